@@ -1,0 +1,15 @@
+#pragma once
+#include "Basework/Number.h"
+#include "Basework/String.h"
+
+// What an argument of "any object" type takes: an object, nil, a number, a truth value or a text.
+struct Any : Ref<BWObject> {
+  using Ref<BWObject>::Ref;
+  Any(Ref<BWObject> o) : Ref<BWObject>(std::move(o)) {}
+  template <class V>
+    requires std::is_arithmetic_v<V> || std::is_enum_v<V>
+  Any(V v) : Ref<BWObject>(BWNumber::box(v)) {}
+  Any(const char* s) : Ref<BWObject>(BWString::box(s)) {}
+  Any(std::string_view s) : Ref<BWObject>(BWString::box(s)) {}
+  Any(const std::string& s) : Ref<BWObject>(BWString::box(s)) {}
+};

@@ -1,0 +1,31 @@
+#pragma once
+#include <initializer_list>
+#include <vector>
+
+#include "Basework/Any.h"
+
+// Objects by text key, in the order in which the keys came. Setting nil removes a key.
+class BWDictionary : public BWObject {
+  BW_CLASS(BWDictionary)
+  BWDictionary() = default;
+  struct Entry {
+    std::string_view key;
+    Any value;
+  };
+  static Ref<BWDictionary> of(std::initializer_list<Entry>);
+  Ref<BWObject> operator[](std::string_view key) const;
+  Ref<BWObject> valueForKey(std::string_view key) const override { return (*this)[key]; }
+  void set(std::string_view key, Any value);
+  void setValue(Any value, std::string_view key) override { set(key, std::move(value)); }
+  void addEntriesFrom(const BWDictionary& other);
+  size_t count() const { return entries_.size(); }
+  auto begin() const { return entries_.begin(); }  // pairs of std::string and Ref<BWObject>
+  auto end() const { return entries_.end(); }
+  bool isEqual(const BWObject& other) const override;  // whatever the order
+  uint64_t hash() const override { return entries_.size(); }
+  std::string description() const override;
+  Ref<BWObject> copy() const override;
+
+ private:
+  std::vector<std::pair<std::string, Ref<BWObject>>> entries_;
+};

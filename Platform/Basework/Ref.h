@@ -1,0 +1,79 @@
+// The one reference to counted objects. A class takes part by three functions found beside it: bwRetain, bwRelease and
+// bwIsNil (true for the shared stand-in that an empty reference calls).
+#pragma once
+#include <concepts>
+#include <initializer_list>
+#include <type_traits>
+#include <utility>
+
+[[noreturn]] void bwNilCalled(const char* function);
+
+template <class T>
+class Ref {
+ public:
+  using element = T;
+  constexpr Ref() = default;
+  constexpr Ref(std::nullptr_t) {}
+  Ref(T* p) : p_(p && !bwIsNil(p) ? p : nullptr) {
+    if (p_) bwRetain(p_);
+  }
+  Ref(const Ref& o) : p_(o.p_) {
+    if (p_) bwRetain(p_);
+  }
+  Ref(Ref&& o) noexcept : p_(std::exchange(o.p_, nullptr)) {}
+  template <class U>
+    requires std::is_convertible_v<U*, T*>
+  Ref(const Ref<U>& o) : Ref(static_cast<T*>(o.get())) {}
+  template <class U>
+    requires std::is_convertible_v<U*, T*>
+  Ref(Ref<U>&& o) noexcept : p_(o.leak()) {}
+  // {{"key", value}, ...} makes a dictionary where one is expected.
+  template <class X = T>
+    requires requires { typename X::Entry; }
+  Ref(std::initializer_list<typename X::Entry> entries) : Ref(X::of(entries)) {}
+  // A plain value where its object form is expected.
+  template <class V>
+    requires requires(V v) {
+      { T::box(v) } -> std::same_as<Ref<T>>;
+    }
+  Ref(V v) : Ref(T::box(v)) {}
+  ~Ref() {
+    if (p_) bwRelease(p_);
+  }
+  Ref& operator=(Ref o) noexcept {
+    std::swap(p_, o.p_);
+    return *this;
+  }
+
+  // Takes over a reference that the caller owns.
+  static Ref adopt(T* p) {
+    Ref r;
+    r.p_ = p;
+    return r;
+  }
+  // Hands the reference to the caller, who owns it from here on.
+  [[nodiscard]] T* leak() { return std::exchange(p_, nullptr); }
+
+  T* get() const { return p_; }
+  // An empty reference calls the stand-in of its class, which reads as zero or empty.
+  T* operator->() const {
+    if (p_) [[likely]]
+      return p_;
+    if constexpr (requires { typename T::NilSafe; }) {
+      if constexpr (std::is_same_v<typename T::NilSafe, T>) return T::nil();
+    }
+    bwNilCalled(__PRETTY_FUNCTION__);
+  }
+  T& operator*() const { return *operator->(); }
+  explicit operator bool() const { return p_; }
+  friend bool operator==(const Ref& a, const Ref& b) { return a.p_ == b.p_; }
+  friend bool operator==(const Ref& a, std::nullptr_t) { return !a.p_; }
+
+ private:
+  T* p_ = nullptr;
+};
+
+template <class T, class... A>
+Ref<T> make(A&&... a) {
+  return Ref<T>::adopt(new T(std::forward<A>(a)...));
+}

@@ -1,0 +1,20 @@
+# The product: one shared library of all layers.
+get_property(layers GLOBAL PROPERTY VELORIN_LAYERS)
+set(objects)
+set(headers)
+foreach(layer IN LISTS layers)
+  list(APPEND objects $<TARGET_OBJECTS:${layer}>)
+  list(APPEND headers ${layer}-headers)
+endforeach()
+
+# What tests of the inside link with: every layer's objects, and every layer's headers.
+add_library(velorin-inside INTERFACE)
+target_sources(velorin-inside INTERFACE ${objects})
+target_link_libraries(velorin-inside INTERFACE ${headers} ${CMAKE_DL_LIBS} Threads::Threads)
+
+add_library(velorin SHARED ${objects})
+add_library(Velorin::Velorin ALIAS velorin)
+set_target_properties(velorin PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR} LINKER_LANGUAGE CXX)
+target_link_libraries(velorin PRIVATE ${headers} ${CMAKE_DL_LIBS} Threads::Threads)
+# Worker threads outlive static destructors, so the library stays loaded.
+target_link_options(velorin PRIVATE -Wl,-z,nodelete -Wl,-Bsymbolic)

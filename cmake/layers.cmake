@@ -1,0 +1,30 @@
+# Every layer, from the ground up, with what it may include. Arrows point down only.
+
+# Small layers on open libraries; they know nothing of Velorin.
+velorin_layer(Platform/Work)
+velorin_layer(Platform/Basework USES Work)
+velorin_layer(Platform/Lattix   USES Basework Work Plexa LINKS PkgConfig::LCMS2)
+velorin_layer(Platform/Plexa    USES Basework Work)
+velorin_layer(Platform/Dequel   USES Basework Plexa Lattix)
+velorin_layer(Platform/Pixway)
+velorin_layer(Platform/Quill)
+velorin_layer(Platform/Quarn    USES Basework Work Plexa)
+velorin_layer(Platform/Codexa   USES Basework Work Lattix Plexa Dequel Pixway LINKS PkgConfig::PNG PkgConfig::JPEG PkgConfig::EXPAT)
+velorin_layer(Platform/Tintwell USES Basework Lattix)
+velorin_layer(Platform/Glyphon  USES Basework Lattix)
+
+# The road of a picture. The stations from kernel to render serve one another while a picture is rendered, so they see
+# each other's headers; the ones before them see only what stands above.
+set(platform Work Basework Lattix Plexa Dequel Pixway)
+set(values core format color surface values)
+set(road image kernel graph render)
+velorin_layer(Framework/internal/core    USES ${platform} LINKS PkgConfig::XXHASH)
+velorin_layer(Framework/internal/format  USES ${platform} core)
+velorin_layer(Framework/internal/color   USES ${platform} core format)
+velorin_layer(Framework/internal/surface USES ${platform} core format color)
+velorin_layer(Framework/internal/values  USES ${platform} core format color surface render graph)
+velorin_layer(Framework/internal/kernel  USES ${platform} ${values} ${road} Quill)
+velorin_layer(Framework/internal/image   USES ${platform} ${values} ${road})
+velorin_layer(Framework/internal/graph   USES ${platform} ${values} ${road})
+velorin_layer(Framework/internal/render  USES ${platform} ${values} ${road})
+velorin_layer(Framework/internal/software USES ${platform} ${values} ${road})

@@ -1,0 +1,58 @@
+#include <gtest/gtest.h>
+
+#include <clocale>
+#include <cmath>
+#include <limits>
+
+#include "Basework/Basework.h"
+
+TEST(Nil, ReadsAsNothingAndKeepsNothing) {
+  Ref<BWDictionary> none;
+  none->set("a", 1);
+  EXPECT_EQ(none->count(), 0u);
+  EXPECT_FALSE(none->copy());
+  EXPECT_EQ((*none)["a"]->doubleValue(), 0);
+  Ref<BWObject> stored(none.operator->());
+  EXPECT_FALSE(stored) << "the stand-in must not enter a reference";
+}
+
+TEST(Boxing, KeepsKindAndIdentity) {
+  Ref<BWDictionary> d = {{"flag", true}, {"count", 8}, {"gone", nullptr}, {"radius", 2.5f}, {"name", "blur"}};
+  EXPECT_EQ(d->count(), 4u);
+  EXPECT_EQ((*d)["flag"], Ref<BWObject>(BWNumber::yes()));
+  EXPECT_EQ(as<BWNumber>((*d)["radius"])->kind(), BWNumber::Float);
+  EXPECT_EQ((*d)["name"]->intValue(), 0);
+  EXPECT_FALSE(as<BWString>((*d)["count"]));
+  EXPECT_TRUE(bwEqual(d->copy().get(), d.get()));
+  EXPECT_EQ(BWNumber::box(std::nan(""))->integerValue(), 0);
+  EXPECT_EQ(BWNumber::box(1e300)->integerValue(), std::numeric_limits<int64_t>::max());
+}
+
+TEST(Format, SpeaksPrintfInEveryLocale) {
+  std::setlocale(LC_ALL, "de_DE.UTF-8");
+  const struct {
+    std::string got, expected;
+  } cases[] = {
+      {bwFormat("%d %5d|%-5d|%05d", -3, 42, 42, -42), "-3    42|42   |-0042"},
+      {bwFormat("%zu %llu %016llX", size_t{7}, ~0ull, 0xabcull), "7 18446744073709551615 0000000000000ABC"},
+      {bwFormat("%x %#x", static_cast<int8_t>(-1), 255), "ff 0xff"},
+      {bwFormat("%g %g %g %g", 0.1f, 1e-7, 1234567.0, -0.0), "0.1 1e-07 1.23457e+06 -0"},
+      {bwFormat("%.2f %8.3f %e", 1.005, 3.14159, 12345.678), "1.00    3.142 1.234568e+04"},
+      {bwFormat("%g %f", HUGE_VAL, -HUGE_VAL), "inf -inf"},
+      {bwFormat("%{public}s: %@ %@", "f", BWNumber::box(3), Ref<BWObject>()), "f: 3 (null)"},
+      {bwFormat("%.3s|%*d|%c%%", "abcdef", 4, 7, 'x'), "abc|   7|x%"},
+      {bwFormat("%s %d", "too few"), "too few "},
+      {bwTextFromDouble(0.5), "0.5"},
+  };
+  for (auto& c : cases) EXPECT_EQ(c.got, c.expected);
+  EXPECT_EQ(bwDoubleFromText("  +1.5e3x"), 1500);
+  EXPECT_EQ(bwDoubleFromText("-1e999"), -HUGE_VAL);
+  EXPECT_EQ(bwDoubleFromText("none"), 0);
+  std::setlocale(LC_ALL, "C");
+}
+
+TEST(Classes, AreFoundByName) {
+  EXPECT_EQ(BWClass::named("BWNumber"), &BWNumber::class_);
+  EXPECT_EQ(BWClass::named("Nothing"), nullptr);
+  EXPECT_THROW(make<BWNumber>()->valueForKey("x"), BWException);
+}
