@@ -1,0 +1,50 @@
+// Integer geometry for tiles and textures, the transform of the render graph, and the matrix that kernel arguments carry.
+#pragma once
+#include <cstdint>
+
+#include "Lattix/Geometry.h"
+
+struct IPoint {
+  int32_t x = 0, y = 0;
+  bool operator==(const IPoint&) const = default;
+};
+struct ISize {
+  uint64_t width = 0, height = 0;
+  bool operator==(const ISize&) const = default;
+};
+struct IRect {
+  int32_t x = 0, y = 0;
+  uint64_t width = 0, height = 0;
+  bool operator==(const IRect&) const = default;
+};
+inline constexpr IRect IRectNull{INT32_MAX, INT32_MAX, 0, 0};
+inline constexpr IRect IRectInfinite{-INT32_MAX, -INT32_MAX, UINT32_MAX, UINT32_MAX};
+
+IRect IRectFromLXRect(const LXRect&);  // the smallest around it; edges within 1e-6 of a whole number count as whole
+LXRect LXRectFromIRect(const IRect&);
+
+// Row-major. The type tells how much of it matters: 2 identity, 1 scale and translation only, 0 anything.
+struct mat3 {
+  float m0 = 0, m1 = 0, m2 = 0, m3 = 0, m4 = 0, m5 = 0, m6 = 0, m7 = 0, m8 = 0;
+  int32_t type = 0;
+  int32_t classify() const {
+    if (m1 != 0 || m3 != 0 || m6 != 0 || m7 != 0 || m8 != 1) return 0;
+    return m0 == 1 && m4 == 1 && m2 == 0 && m5 == 0 ? 2 : 1;
+  }
+};
+static_assert(sizeof(mat3) == 40);
+
+namespace VL {
+
+// The layout of LXAffineTransform. A * B applies A first.
+struct Affine {
+  double a = 1, b = 0, c = 0, d = 1, tx = 0, ty = 0;
+  constexpr Affine() = default;
+  constexpr Affine(double a, double b, double c, double d, double tx, double ty) : a(a), b(b), c(c), d(d), tx(tx), ty(ty) {}
+  constexpr Affine(const LXAffineTransform& m) : a(m.a), b(m.b), c(m.c), d(m.d), tx(m.tx), ty(m.ty) {}
+  constexpr operator LXAffineTransform() const { return {a, b, c, d, tx, ty}; }
+  bool operator==(const Affine&) const = default;
+};
+inline Affine operator*(const Affine& first, const Affine& second) { return LXAffineTransformConcat(first, second); }
+
+}  // namespace VL
