@@ -1,9 +1,13 @@
-// The pixel formats and what each is made of. Every fact about a format follows from its one row in the table.
+// The pixel formats and what each is made of. Every fact about a format follows from its one row in the table and the
+// two bytes of its code.
 #pragma once
 #include <cstddef>
 #include <cstdint>
 
+#include "core/vec.h"
+#include "format/conversion-table.h"
 #include "format/pixel-format-table.h"
+#include "format/swizzle-table.h"
 
 namespace VL {
 
@@ -17,5 +21,103 @@ inline constexpr PixelFormat kVLFormatAllowSRGB = -1;
   inline constexpr PixelFormat kVLFormat##identifier = code;
 VL_PIXEL_FORMATS(VL_FORMAT)
 #undef VL_FORMAT
+
+// The built-in kernels that reorder, pack and unpack channels: kSwizzle_bgra, kSwizzle_rgb1, ...
+enum SwizzleType : uint32_t {
+  kSwizzleNone = 0,
+#define VL_SWIZZLE(number, name, kernel) kSwizzle_##name = number,
+  VL_SWIZZLES(VL_SWIZZLE)
+#undef VL_SWIZZLE
+};
+inline constexpr uint32_t kSwizzleCount = 89;  // with 0, which is none
+
+// The conversions of whole buffers that run before a source is read: kConvert_rgb8_to_rgba8, ...; 0 changes nothing.
+enum ConvertType : uint32_t {
+#define VL_CONVERSION(number, name, input, output, alphaOne) kConvert_##name = number,
+  VL_CONVERSIONS(VL_CONVERSION)
+#undef VL_CONVERSION
+};
+inline constexpr uint32_t kConvertCount = 55;
+
+// How a source is read: bound as `format`, its pixels converted before, its samples swizzled after. Nil: not readable.
+struct input_swizzle_info {
+  PixelFormat format = kVLFormatNil;
+  SwizzleType kind = kSwizzleNone;
+  ConvertType conversion = kConvert_identity;
+};
+
+// How a destination is written. `format1` is the second plane's. The rendered picture is xdiv * ydiv times smaller than
+// the destination, because one rendered pixel carries several; the texture written is xmul * ymul times larger than it.
+struct output_swizzle_info {
+  PixelFormat format = kVLFormatNil;
+  PixelFormat format1 = kVLFormatNil;
+  SwizzleType kind = kSwizzleNone;
+  uint64_t xdiv = 1, ydiv = 1, xmul = 1, ymul = 1;
+};
+
+// Names and sizes. A code without a row is "unknown-format" and has no components and no bits.
+const char* name_for_format(PixelFormat);
+int32_t format_component_count(PixelFormat);
+int32_t format_bits_per_component(PixelFormat);
+int32_t format_bits_per_pixel(PixelFormat);  // of formats in two planes the average of both together
+int32_t format_bytes_per_pixel(PixelFormat);
+size_t format_bytes_per_row(PixelFormat, size_t width);
+size_t format_bytes_for_width_of_plane(PixelFormat, size_t width, int plane);
+size_t buffer_size_for_format(PixelFormat, size_t width, size_t height, size_t rowBytes);
+size_t format_destination_rowbytes_requirement(PixelFormat);  // what a destination's row bytes are a multiple of
+
+// Planes of the Y'CbCr formats in two planes; Nil for any other format or plane. The old form names 10-bit planes R16
+// and RG16, for devices without 10-bit textures.
+PixelFormat format_of_plane(PixelFormat, int plane);
+PixelFormat format_of_plane_old(PixelFormat, int plane);
+
+// Channels.
+bool format_has_alpha(PixelFormat);  // intensity counts as alpha
+bool format_only_alpha(PixelFormat);
+bool format_has_unpremul_alpha(PixelFormat);  // alpha is always stored unpremultiplied
+bool format_is_luminance(PixelFormat);
+bool format_is_r(PixelFormat);
+bool format_is_rg(PixelFormat);
+bool format_is_rgb(PixelFormat);
+bool format_has_x(PixelFormat);                     // has bits without a value where others keep alpha
+PixelFormat format_with_x_for_format(PixelFormat);  // the opaque twin of a format with alpha, else the format itself
+
+// Samples.
+bool format_is_float(PixelFormat);
+bool format_is_half_float(PixelFormat);
+bool format_is_full_float(PixelFormat);
+bool format_is_deep(PixelFormat);      // more than 8 bits
+bool format_is_packed(PixelFormat);    // three 10-bit samples in a word
+bool format_is_extended(PixelFormat);  // holds values outside 0 to 1
+
+// Y'CbCr.
+bool format_is_ycc(PixelFormat);
+bool format_is_ycc_or_ycca(PixelFormat);
+bool format_is_ycc_biplanar(PixelFormat);
+bool format_is_ycc_420(PixelFormat);
+bool format_is_ycc_422(PixelFormat);
+bool format_is_ycc_444(PixelFormat);
+bool format_is_ycc_full_range(PixelFormat);
+int32_t format_get_default_ycc_color_matrix(PixelFormat);  // 601 or 709, when a source does not say; 0 if not Y'CbCr
+vec4 format_get_clear_color(PixelFormat);                  // black, as a shader sees the format's channels
+
+// Where a format may be used.
+bool format_is_supported_source_bitmap(PixelFormat);
+bool format_is_supported_source_provider(PixelFormat);
+bool format_is_supported_render_to_bitmap(PixelFormat);
+
+// The bitmap-info word of the 2-D graphics layer, or invalid_LXBitmapInfo when it has none for the format.
+inline constexpr uint32_t invalid_LXBitmapInfo = 0xffffffff;
+uint32_t format_LXBitmapInfo(PixelFormat, bool premultiplied);
+
+// Conversions. A number past the last one has no formats and the name "unknown-conversion".
+const char* name_for_conversion(ConvertType);
+PixelFormat input_format_for_conversion(ConvertType);
+PixelFormat output_format_for_conversion(ConvertType);
+bool conversion_is_alpha_one(ConvertType);
+
+// The public interface once numbered its formats from 1 to 63. Gives such a number's format and logs the caller's name;
+// returns any other value unchanged.
+PixelFormat format_modernize(PixelFormat, const char* caller);
 
 }  // namespace VL

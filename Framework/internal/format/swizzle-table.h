@@ -1,0 +1,95 @@
+// One row for each built-in swizzle or packing kernel: number, name, kernel. The letters say which
+// channel each of the four results takes; 0 and 1 are constants.
+#pragma once
+
+// clang-format off
+#define VL_SWIZZLES(X) \
+  X(1, bgra, _vl_bgra) \
+  X(2, abgr, _vl_abgr) \
+  X(3, argb, _vl_argb) \
+  X(4, gbra, _vl_gbra) \
+  X(5, grab, _vl_grab) \
+  X(6, gbar, _vl_gbar) \
+  X(7, aaaa, _vl_aaaa) \
+  X(8, rrrr, _vl_rrrr) \
+  X(9, rrrg, _vl_rrrg) \
+  X(10, rgb1, _vl_rgb1) \
+  X(11, bgr1, _vl_bgr1) \
+  X(12, arg1, _vl_arg1) \
+  X(13, gra1, _vl_gra1) \
+  X(14, gba1, _vl_gba1) \
+  X(15, abg1, _vl_abg1) \
+  X(16, 1bgr, _vl_1bgr) \
+  X(17, 1rgb, _vl_1rgb) \
+  X(18, gb1r, _vl_gb1r) \
+  X(19, gr1b, _vl_gr1b) \
+  X(20, 000r, _vl_000r) \
+  X(21, rrr1, _vl_rrr1) \
+  X(22, r001, _vl_r001) \
+  X(23, a001, _vl_a001) \
+  X(24, ra01, _vl_ra01) \
+  X(25, rg01, _vl_rg01) \
+  X(26, aaa1, _vl_aaa1) \
+  X(27, rg_to_rr1, _vl_rg_to_rr1) \
+  X(28, rg_to_ll1, _vl_rg_to_ll1) \
+  X(29, rg_to_a, _vl_rg_to_a) \
+  X(30, rg_to_i, _vl_rg_to_i) \
+  X(31, la_to_rr1, _vl_la_to_rr1) \
+  X(32, la_to_ll1, _vl_la_to_ll1) \
+  X(33, la_to_a, _vl_la_to_a) \
+  X(34, la_to_i, _vl_la_to_i) \
+  X(35, rgba_to_rrgg1, _vl_rgba_to_rrgg1) \
+  X(36, rgba_to_llaa, _vl_rgba_to_llaa) \
+  X(37, to_r16_as_rg8, _vl_to_r16_as_rg8) \
+  X(38, to_l16_as_rg8, _vl_to_l16_as_rg8) \
+  X(39, to_a16_as_rg8, _vl_to_a16_as_rg8) \
+  X(40, to_rg16_as_bgra8, _vl_to_rg16_as_bgra8) \
+  X(41, to_rg16_as_rgba8, _vl_to_rg16_as_rgba8) \
+  X(42, to_la16_as_bgra8, _vl_to_la16_as_bgra8) \
+  X(43, to_la16_as_rgba8, _vl_to_la16_as_rgba8) \
+  X(44, to_YCbYCr_as_rg8, _vl_to_YCbYCr_as_rg8) \
+  X(45, to_CbYCrY_as_rg8, _vl_to_CbYCrY_as_rg8) \
+  X(46, to_rgb_as_r, _vl_to_rgb_as_r) \
+  X(47, to_rgb10_as_rgba8, _vl_to_rgb10_as_rgba8) \
+  X(48, to_a2bgr10_as_rgba8, _vl_to_a2bgr10_as_rgba8) \
+  X(49, to_a2rgb10_as_rgba8, _vl_to_a2rgb10_as_rgba8) \
+  X(50, to_rgb10wide_as_rgba8, _vl_to_rgb10wide_as_rgba8) \
+  X(51, to_rgb10widelinear_as_rgba8, _vl_to_rgb10widelinear_as_rgba8) \
+  X(52, to_argb10wide_as_rgba16, _vl_to_argb10wide_as_rgba16) \
+  X(53, combine_420, _vl_combine_420) \
+  X(54, combine_422, _vl_combine_422) \
+  X(55, combine_444, _vl_combine_444) \
+  X(56, writeSIMD_420, _vl_writeSIMD_42X) \
+  X(57, writeSIMD_422, _vl_writeSIMD_42X) \
+  X(58, writeTG_420, _vl_writeTG_42X) \
+  X(59, writeTG_422, _vl_writeTG_42X) \
+  X(60, swizzle_to_4XX, _vl_swizzle_to_4XX) \
+  X(61, ycc_to_rgb, _vl_ycc_to_rgb) \
+  X(62, swizzle_to_laaa, _vl_swizzle_to_laaa) \
+  X(63, swizzle_rgba8_to_rgb10, _vl_swizzle_rgba8_to_rgb10) \
+  X(64, swizzle_rgba8_to_a2rgb10, _vl_swizzle_rgba8_to_a2rgb10) \
+  X(65, swizzle_rgba8_to_a2bgr10, _vl_swizzle_rgba8_to_a2bgr10) \
+  X(66, swizzle_rgba8_to_rgb10_wide, _vl_swizzle_rgba8_to_rgb10_wide) \
+  X(67, rgb10wide, _vl_rgb10wide) \
+  X(68, bgr10wide, _vl_bgr10wide) \
+  X(69, to_rgb10wide, _vl_to_rgb10wide) \
+  X(70, to_bgr10wide, _vl_to_bgr10wide) \
+  X(71, swizzle_rgba8_to_rgb10widelinear, _vl_swizzle_rgba8_to_rgb10widelinear) \
+  X(72, rgb10widelinear, _vl_rgb10widelinear) \
+  X(73, bgr10widelinear, _vl_bgr10widelinear) \
+  X(74, to_rgb10widelinear, _vl_to_rgb10widelinear) \
+  X(75, to_bgr10widelinear, _vl_to_bgr10widelinear) \
+  X(76, argb10wide, _vl_argb10wide) \
+  X(77, 10of16, _vl_10of16) \
+  X(78, l10, _vl_l10) \
+  X(79, to_10of16, _vl_to_10of16) \
+  X(80, to_l10_as_r16, _vl_to_l10_as_r16) \
+  X(81, combine_rg, _vl_combine_rg) \
+  X(82, combine_r, _vl_combine_r) \
+  X(83, combine_gray, _vl_combine_gray) \
+  X(84, combine_a, _vl_combine_a) \
+  X(85, combine_r16, _vl_combine_r16) \
+  X(86, combine_l16, _vl_combine_l16) \
+  X(87, combine_a16, _vl_combine_a16) \
+  X(88, combine_la, _vl_combine_la)
+// clang-format on
