@@ -1,0 +1,35 @@
+// From kernel text to a checked tree.
+#pragma once
+#include <memory>
+#include <string_view>
+
+#include "Quill/Source.h"
+#include "Quill/Tree.h"
+
+namespace quill {
+
+// Compiles texts into one program. Later texts see the functions, constants and macros of earlier ones. Wrong text
+// never throws: it leaves messages, and the functions without errors stay.
+class Compiler {
+ public:
+  Compiler();
+  ~Compiler();
+  Compiler(const Compiler&) = delete;
+
+  void add(std::string_view text, bool library = false);
+  void addStandardLibrary() { add(standardLibrary(), true); }
+
+  const Program& program() const { return program_; }
+  const Diagnostics& diagnostics() const { return diagnostics_; }
+  bool hasErrors() const;
+
+  // The kernel-language text of the functions that every kernel can use.
+  static std::string_view standardLibrary();
+
+ private:
+  Program program_;
+  Diagnostics diagnostics_;
+  std::unique_ptr<class Macros> macros_;
+};
+
+}  // namespace quill

@@ -1,0 +1,24 @@
+// Positions in a kernel text, and the messages about them.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace quill {
+
+struct Position {
+  uint32_t line = 1, column = 1;  // counted from 1, in bytes
+  uint32_t offset = 0;
+};
+
+enum class Severity : uint32_t { Note = 0, Remark = 1, Warning = 2, Error = 4, Fatal = 8 };
+
+struct Diagnostic {
+  Severity severity;
+  Position at;
+  std::string text;
+};
+
+using Diagnostics = std::vector<Diagnostic>;
+
+}  // namespace quill
