@@ -1,0 +1,42 @@
+#include "Pixway/Half.h"
+
+#if defined(__x86_64__)
+#include <immintrin.h>
+
+namespace {
+
+__attribute__((target("avx,f16c"))) size_t floatsByEight(const uint16_t* from, float* to, size_t count) {
+  size_t i = 0;
+  for (; i + 8 <= count; i += 8)
+    _mm256_storeu_ps(to + i, _mm256_cvtph_ps(_mm_loadu_si128(reinterpret_cast<const __m128i*>(from + i))));
+  return i;
+}
+
+__attribute__((target("avx,f16c"))) size_t halvesByEight(const float* from, uint16_t* to, size_t count) {
+  size_t i = 0;
+  for (; i + 8 <= count; i += 8)
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(to + i),
+                     _mm256_cvtps_ph(_mm256_loadu_ps(from + i), _MM_FROUND_TO_NEAREST_INT));
+  return i;
+}
+
+bool hasF16C() { return __builtin_cpu_supports("avx") && __builtin_cpu_supports("f16c"); }
+
+}  // namespace
+#endif
+
+void PixwayFloatsFromHalves(const uint16_t* from, float* to, size_t count) {
+  size_t i = 0;
+#if defined(__x86_64__)
+  if (hasF16C()) i = floatsByEight(from, to, count);
+#endif
+  for (; i < count; i++) to[i] = PixwayFloatFromHalf(from[i]);
+}
+
+void PixwayHalvesFromFloats(const float* from, uint16_t* to, size_t count) {
+  size_t i = 0;
+#if defined(__x86_64__)
+  if (hasF16C()) i = halvesByEight(from, to, count);
+#endif
+  for (; i < count; i++) to[i] = PixwayHalfFromFloat(from[i]);
+}

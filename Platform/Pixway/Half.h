@@ -1,0 +1,35 @@
+// Half floats (IEEE binary16) as 16-bit words. Both directions round to nearest even and give the same bits for one
+// value as for a row, on every processor.
+#pragma once
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+
+inline constexpr uint16_t kPixwayHalfOne = 0x3c00;
+
+inline float PixwayFloatFromHalf(uint16_t half) {
+  uint32_t bits = (half & 0x7fffu) << 13;
+  uint32_t exponent = bits & 0x0f800000;
+  // Subnormal: place the fraction under 2^-14's exponent, then take 2^-14 away.
+  uint32_t small = std::bit_cast<uint32_t>(std::bit_cast<float>(bits + 0x38800000) - 0x1p-14f);
+  uint32_t special = bits + 0x70000000;
+  special |= special > 0x7f800000 ? 0x00400000 : 0;  // a signalling NaN becomes a quiet one
+  uint32_t normal = bits + 0x38000000;
+  uint32_t result = exponent == 0 ? small : exponent == 0x0f800000 ? special : normal;
+  return std::bit_cast<float>(result | (half & 0x8000u) << 16);
+}
+
+inline uint16_t PixwayHalfFromFloat(float value) {
+  uint32_t bits = std::bit_cast<uint32_t>(value);
+  uint32_t sign = bits >> 16 & 0x8000, magnitude = bits & 0x7fffffff;
+  // Below 2^-14 the addition of 0.5 rounds at the place of a subnormal's last bit.
+  uint32_t small = std::bit_cast<uint32_t>(std::bit_cast<float>(magnitude) + 0.5f) - 0x3f000000;
+  uint32_t normal = (magnitude - 0x38000000 + 0xfff + (magnitude >> 13 & 1)) >> 13;
+  uint32_t special = magnitude > 0x7f800000 ? 0x7e00 | (magnitude >> 13 & 0x3ff) : 0x7c00;
+  uint32_t result = magnitude < 0x38800000 ? small : magnitude >= 0x47800000 ? special : normal;
+  return static_cast<uint16_t>(result | sign);
+}
+
+// Rows of values, which do not overlap.
+void PixwayFloatsFromHalves(const uint16_t* from, float* to, size_t count);
+void PixwayHalvesFromFloats(const float* from, uint16_t* to, size_t count);
