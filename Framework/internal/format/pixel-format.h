@@ -24,7 +24,7 @@ VL_PIXEL_FORMATS(VL_FORMAT)
 
 // The built-in kernels that reorder, pack and unpack channels: kSwizzle_bgra, kSwizzle_rgb1, ...
 enum SwizzleType : uint32_t {
-  kSwizzleNone = 0,
+  kSwizzle_identity = 0,
 #define VL_SWIZZLE(number, name, kernel) kSwizzle_##name = number,
   VL_SWIZZLES(VL_SWIZZLE)
 #undef VL_SWIZZLE
@@ -42,7 +42,7 @@ inline constexpr uint32_t kConvertCount = 55;
 // How a source is read: bound as `format`, its pixels converted before, its samples swizzled after. Nil: not readable.
 struct input_swizzle_info {
   PixelFormat format = kVLFormatNil;
-  SwizzleType kind = kSwizzleNone;
+  SwizzleType kind = kSwizzle_identity;
   ConvertType conversion = kConvert_identity;
 };
 
@@ -51,7 +51,7 @@ struct input_swizzle_info {
 struct output_swizzle_info {
   PixelFormat format = kVLFormatNil;
   PixelFormat format1 = kVLFormatNil;
-  SwizzleType kind = kSwizzleNone;
+  SwizzleType kind = kSwizzle_identity;
   uint64_t xdiv = 1, ydiv = 1, xmul = 1, ymul = 1;
 };
 
