@@ -1,0 +1,126 @@
+#include "Basework/Data.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+
+BW_CLASS_IMPLEMENT(BWData, BWObject)
+
+BWData::~BWData() {
+  if (release_) release_();
+}
+
+Ref<BWData> BWData::withBytesNoCopy(const void* bytes, size_t length, std::function<void()> release) {
+  auto d = make<BWData>();
+  d->bytes_ = {static_cast<const uint8_t*>(bytes), length};
+  d->release_ = std::move(release);
+  return d;
+}
+
+Ref<BWData> BWData::withLength(size_t length, uint8_t** bytes) {
+  *bytes = static_cast<uint8_t*>(std::calloc(std::max<size_t>(length, 1), 1));
+  return *bytes ? withBytesNoCopy(*bytes, length, [p = *bytes] { std::free(p); }) : nullptr;
+}
+
+Ref<BWData> BWData::withBytes(const void* bytes, size_t length) {
+  uint8_t* memory;
+  auto d = withLength(length, &memory);
+  if (d && length) std::memcpy(memory, bytes, length);
+  return d;
+}
+
+namespace {
+struct File {
+  int descriptor;
+  ~File() {
+    if (descriptor >= 0) close(descriptor);
+  }
+};
+}  // namespace
+
+static Ref<BWData> mapped(int file, size_t length) {
+  void* p = mmap(nullptr, length, PROT_READ, MAP_PRIVATE, file, 0);
+  if (p == MAP_FAILED) return nullptr;
+  return BWData::withBytesNoCopy(p, length, [=] { munmap(p, length); });
+}
+
+static Ref<BWData> readWhole(int file, size_t expected) {
+  std::string bytes(expected, '\0');
+  size_t done = 0;
+  for (;;) {
+    if (done == bytes.size()) bytes.resize(done + std::max<size_t>(done / 2, 4096));
+    const ssize_t n = read(file, bytes.data() + done, bytes.size() - done);
+    if (n < 0 && errno == EINTR) continue;
+    if (n < 0) return nullptr;
+    if (n == 0) return BWData::withBytes(bytes.data(), done);
+    done += n;
+  }
+}
+
+Ref<BWData> BWData::withContentsOfFile(const std::string& path, Reading reading, Ref<BWError>* error) {
+  const File file{open(path.c_str(), O_RDONLY | O_CLOEXEC)};
+  struct stat status {};
+  Ref<BWData> d;
+  if (file.descriptor >= 0 && fstat(file.descriptor, &status) == 0) {
+    const size_t length = S_ISREG(status.st_mode) ? status.st_size : 0;  // other kinds tell no length beforehand
+    d = reading == Reading::Mapped && length ? mapped(file.descriptor, length) : readWhole(file.descriptor, length + 1);
+  }
+  if (!d) BWError::setFromErrno(error, errno, path);
+  return d;
+}
+
+// A new file beside the named one, in the same file system.
+static int openBeside(const std::string& path, std::string& name) {
+  static std::atomic<unsigned> next{0};
+  for (;;) {
+    name = bwFormat("%s.%d-%u", path, getpid(), next++);
+    const int file = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (file >= 0 || errno != EEXIST) return file;
+  }
+}
+
+bool BWData::writeToFile(const std::string& path, Ref<BWError>* error) const {
+  std::string temporary;
+  const File file{openBeside(path, temporary)};
+  bool written = file.descriptor >= 0;
+  for (size_t done = 0; written && done < length();) {
+    const ssize_t n = write(file.descriptor, bytes() + done, length() - done);
+    if (n >= 0)
+      done += n;
+    else
+      written = errno == EINTR;
+  }
+  if (written && rename(temporary.c_str(), path.c_str()) == 0) return true;
+  BWError::setFromErrno(error, errno, path);
+  if (file.descriptor >= 0) unlink(temporary.c_str());
+  return false;
+}
+
+Ref<BWData> BWData::subdata(size_t offset, size_t length) const {
+  if (isNil()) return nullptr;
+  offset = std::min(offset, this->length());
+  length = std::min(length, this->length() - offset);
+  return withBytesNoCopy(bytes() + offset, length, [owner = Ref<const BWData>(this)] {});
+}
+
+bool BWData::isEqual(const BWObject& other) const {
+  auto* d = bwCast<BWData>(&other);
+  return d && std::equal(bytes_.begin(), bytes_.end(), d->bytes_.begin(), d->bytes_.end());
+}
+
+uint64_t BWData::hash() const { return std::hash<std::string_view>{}(text().substr(0, 80)); }
+
+std::string BWData::description() const {
+  std::string out = bwFormat("{length = %zu, bytes = 0x", length());
+  for (size_t i = 0; i < std::min<size_t>(length(), 24); i++) out += bwFormat("%02x", bytes_[i]);
+  return out + (length() > 24 ? " …}" : "}");
+}
+
+Ref<BWObject> BWData::copy() const { return const_cast<BWData*>(this); }

@@ -1,0 +1,31 @@
+#include "Basework/Error.h"
+
+#include <system_error>
+
+BW_CLASS_IMPLEMENT(BWError, BWObject)
+
+void BWError::set(Ref<BWError>* slot, std::string_view domain, int64_t code, Ref<BWDictionary> userInfo) {
+  if (slot) *slot = make<BWError>(std::string(domain), code, std::move(userInfo));
+}
+
+void BWError::set(Ref<BWError>* slot, std::string_view domain, int64_t code, std::string_view description) {
+  if (slot) set(slot, domain, code, BWDictionary::of({{kBWLocalizedDescriptionKey, description}}));
+}
+
+void BWError::setFromErrno(Ref<BWError>* slot, int number, std::string_view what) {
+  if (slot) set(slot, kBWPOSIXErrorDomain, number, bwFormat("%s: %s", what, std::generic_category().message(number)));
+}
+
+std::string BWError::localizedDescription() const {
+  const auto text = as<BWString>((*userInfo_)[kBWLocalizedDescriptionKey]);
+  return text ? text->str() : isNil() ? "" : bwFormat("The operation failed. (%s error %d.)", domain_, code_);
+}
+
+bool BWError::isEqual(const BWObject& other) const {
+  auto* e = bwCast<BWError>(&other);
+  return e && e->code_ == code_ && e->domain_ == domain_ && bwEqual(e->userInfo_.get(), userInfo_.get());
+}
+
+std::string BWError::description() const {
+  return bwFormat("Error Domain=%s Code=%d \"%s\"", domain_, code_, localizedDescription());
+}

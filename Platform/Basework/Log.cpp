@@ -1,0 +1,57 @@
+#include "Basework/Log.h"
+
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <syslog.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdio>
+#include <memory>
+#include <mutex>
+
+static constinit std::atomic<bool> sinkIsSet{false};
+static constinit std::mutex sinkLock;
+static std::shared_ptr<const BWLog::Sink>& sink() {
+  static auto& s = *new std::shared_ptr<const BWLog::Sink>;
+  return s;
+}
+
+static bool systemLogListens() {
+  static const bool listens = [] {
+    const int s = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (s < 0) return false;
+    const sockaddr_un address{AF_UNIX, "/dev/log"};
+    const bool connected = connect(s, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+    close(s);
+    return connected;
+  }();
+  return listens;
+}
+
+void BWLog::setSink(Sink f) {
+  std::lock_guard guard(sinkLock);
+  sinkIsSet = static_cast<bool>(f);
+  sink() = f ? std::make_shared<const Sink>(std::move(f)) : nullptr;
+}
+
+bool BWLog::enabled(Level level) const {
+  return level >= Default || sinkIsSet.load(std::memory_order_relaxed) || systemLogListens();
+}
+
+void BWLog::write(Level level, const std::string& text) const {
+  if (sinkIsSet) {
+    std::shared_ptr<const Sink> taker;
+    {
+      std::lock_guard guard(sinkLock);
+      taker = sink();
+    }
+    if (taker) return (*taker)(*this, level, text);
+  }
+  if (systemLogListens()) {
+    static constexpr int priorities[] = {LOG_DEBUG, LOG_INFO, LOG_NOTICE, LOG_ERR, LOG_CRIT};
+    syslog(LOG_USER | priorities[level], "[%s:%s] %s", subsystem_, category_, text.c_str());
+  } else {
+    std::fprintf(stderr, "[%s:%s] %s%s", subsystem_, category_, text.c_str(), text.ends_with('\n') ? "" : "\n");
+  }
+}

@@ -1,0 +1,13 @@
+#pragma once
+#include "Basework/Object.h"
+
+// The one object that stands for "nothing, on purpose" where nil would mean "not given".
+class BWNull : public BWObject {
+  BW_CLASS(BWNull)
+  BWNull() = default;
+  static const Ref<BWNull>& null();
+  bool isEqual(const BWObject& other) const override { return other.isKindOf<BWNull>(); }
+  uint64_t hash() const override { return 0; }
+  std::string description() const override { return "<null>"; }
+  Ref<BWObject> copy() const override;
+};

@@ -1,0 +1,66 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "Basework/Basework.h"
+#include "support/log-capture.h"
+
+namespace fs = std::filesystem;
+
+struct Folder {
+  fs::path path = fs::temp_directory_path() / bwFormat("basework-%d", getpid());
+  Folder() { fs::create_directories(path); }
+  ~Folder() { fs::remove_all(path); }
+  std::string operator/(const char* name) const { return path / name; }
+};
+
+TEST(Data, GoesToAFileAndBack) {
+  const Folder folder;
+  const std::string path = folder / "a b.bin";
+  std::string content(10000, 'x');
+  content[9999] = 'y';
+  ASSERT_TRUE(BWData::withBytes("old", 3)->writeToFile(path));
+  auto old = BWData::withContentsOfFile(path, BWData::Reading::Mapped);
+  ASSERT_TRUE(BWData::withBytes(content.data(), content.size())->writeToFile(path));
+  EXPECT_EQ(old->text(), "old") << "a replaced file must not change what was mapped";
+  for (auto reading : {BWData::Reading::Copied, BWData::Reading::Mapped})
+    EXPECT_EQ(BWData::withContentsOfFile(path, reading)->text(), content);
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path), {}), 1) << "no temporary file stays";
+
+  Ref<BWError> error;
+  EXPECT_FALSE(BWData::withContentsOfFile(folder / "none", BWData::Reading::Copied, &error));
+  EXPECT_EQ(error->code(), ENOENT);
+  EXPECT_FALSE(BWData::withBytes("x", 1)->writeToFile(folder / "no/folder", &error));
+  EXPECT_FALSE(BWData::withContentsOfFile(folder.path));
+  EXPECT_GT(BWData::withContentsOfFile("/proc/self/status")->length(), 100u) << "a file that does not tell its length";
+}
+
+TEST(Data, PartsKeepTheWholeAlive) {
+  bool released = false;
+  auto whole = BWData::withBytesNoCopy("abcdef", 6, [&] { released = true; });
+  auto part = whole->subdata(4, SIZE_MAX);
+  whole = nullptr;
+  EXPECT_FALSE(released);
+  EXPECT_TRUE(part->isEqual(*BWData::withBytes("ef", 2)));
+  part = nullptr;
+  EXPECT_TRUE(released);
+}
+
+TEST(URL, TakesPathsAndTextsApart) {
+  const auto file = BWURL::fileURLWithPath("/tmp/../home/ä 100%.tar.gz");
+  EXPECT_EQ(file->absoluteString(), "file:///home/%C3%A4%20100%25.tar.gz");
+  EXPECT_EQ(file->path(), "/home/ä 100%.tar.gz");
+  EXPECT_EQ(file->pathExtension(), "gz");
+  EXPECT_EQ(file->URLByDeletingLastPathComponent()->URLByAppendingPathComponent("b?c")->path(), "/home/b?c");
+  const auto web = BWURL::URLWithString("https://host/a/b.png?size=1#top");
+  EXPECT_EQ(web->scheme() + " " + web->lastPathComponent(), "https b.png");
+  EXPECT_EQ(BWURL::URLWithString("data:%4")->path(), "%4");
+  EXPECT_FALSE(BWURL::URLWithString("/only/a:path"));
+}
+
+TEST(Log, FormatsForItsSink) {
+  static constexpr BWLog log("org.example", "parts");
+  const LogCapture capture;
+  log.log(BWLog::Info, "%{public}s has %d", "it", 3);
+  EXPECT_EQ(capture.text(), "parts: it has 3\n");
+}

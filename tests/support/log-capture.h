@@ -1,0 +1,27 @@
+// Collects what is logged while it lives: `LogCapture log; ... EXPECT_TRUE(log.has("not a number"));`
+#pragma once
+#include <mutex>
+#include <string>
+
+#include "Basework/Log.h"
+
+class LogCapture {
+ public:
+  LogCapture() {
+    BWLog::setSink([this](const BWLog& log, BWLog::Level, const std::string& text) {
+      std::lock_guard guard(lock_);
+      text_ += std::string(log.category()) + ": " + text + "\n";
+    });
+  }
+  ~LogCapture() { BWLog::setSink(nullptr); }
+  // Each message as a line "category: text".
+  std::string text() const {
+    std::lock_guard guard(lock_);
+    return text_;
+  }
+  bool has(std::string_view part) const { return text().find(part) != std::string::npos; }
+
+ private:
+  mutable std::mutex lock_;
+  std::string text_;
+};
