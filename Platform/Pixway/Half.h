@@ -7,7 +7,7 @@
 
 inline constexpr uint16_t kPixwayHalfOne = 0x3c00;
 
-inline float PixwayFloatFromHalf(uint16_t half) {
+constexpr float PixwayFloatFromHalf(uint16_t half) {
   uint32_t bits = (half & 0x7fffu) << 13;
   uint32_t exponent = bits & 0x0f800000;
   // Subnormal: place the fraction under 2^-14's exponent, then take 2^-14 away.
@@ -19,7 +19,7 @@ inline float PixwayFloatFromHalf(uint16_t half) {
   return std::bit_cast<float>(result | (half & 0x8000u) << 16);
 }
 
-inline uint16_t PixwayHalfFromFloat(float value) {
+constexpr uint16_t PixwayHalfFromFloat(float value) {
   uint32_t bits = std::bit_cast<uint32_t>(value);
   uint32_t sign = bits >> 16 & 0x8000, magnitude = bits & 0x7fffffff;
   // Below 2^-14 the addition of 0.5 rounds at the place of a subnormal's last bit.

@@ -146,14 +146,10 @@ vec4 format_get_clear_color(PixelFormat f) {
   constexpr float grey = 128 / 255.f, black = 16 / 255.f;
   float luma = format_is_ycc_full_range(f) ? 0 : black;
   switch (layout(f)) {
-    case CbYCrY:
-      return {grey, luma, 0, 0};
-    case YCbYCr:
-      return {luma, grey, 0, 0};
-    case AYCbCr:
-      return {luma, grey, grey, 0};
-    default:
-      return {0, 0, 0, 0};
+    case CbYCrY: return {grey, luma, 0, 0};
+    case YCbYCr: return {luma, grey, 0, 0};
+    case AYCbCr: return {luma, grey, grey, 0};
+    default: return {0, 0, 0, 0};
   }
 }
 
@@ -176,45 +172,27 @@ uint32_t format_LXBitmapInfo(PixelFormat f, bool premultiplied) {
 
   uint32_t order = 0;
   switch (kind(f)) {
-    case k8:
-      break;
+    case k8: break;
     case k10:
     case k12:
-    case k16:
-      order = little16;
-      break;
-    case kHalf:
-      order = little16 | floats;
-      break;
-    case kFloat:
-      order = little32 | floats;
-      break;
-    default:
-      return invalid_LXBitmapInfo;
+    case k16: order = little16; break;
+    case kHalf: order = little16 | floats; break;
+    case kFloat: order = little32 | floats; break;
+    default: return invalid_LXBitmapInfo;
   }
   switch (layout(f)) {
     case L:
-    case RGB:
-      return order;
+    case RGB: return order;
     case LA:
-    case RGBA:
-      return order | last;
-    case ARGB:
-      return order | first;
-    case BGRA:
-      return little32 | first;
-    case ABGR:
-      return little32 | last;
-    case RGBX:
-      return order | skipLast;
-    case XRGB:
-      return order | skipFirst;
-    case BGRX:
-      return little32 | skipFirst;
-    case XBGR:
-      return little32 | skipLast;
-    default:
-      return invalid_LXBitmapInfo;
+    case RGBA: return order | last;
+    case ARGB: return order | first;
+    case BGRA: return little32 | first;
+    case ABGR: return little32 | last;
+    case RGBX: return order | skipLast;
+    case XRGB: return order | skipFirst;
+    case BGRX: return little32 | skipFirst;
+    case XBGR: return little32 | skipLast;
+    default: return invalid_LXBitmapInfo;
   }
 }
 
