@@ -15,7 +15,7 @@ velorin_layer(Platform/Glyphon  USES Basework Lattix)
 
 # The road of a picture. The stations from kernel to render serve one another while a picture is rendered, so they see
 # each other's headers; the ones before them see only what stands above.
-set(platform Work Basework Lattix Plexa Dequel Pixway)
+set(platform Work Basework Lattix Plexa Dequel Pixway Quarn)
 set(values core format color surface values)
 set(road image kernel graph render)
 velorin_layer(Framework/internal/core    USES ${platform} LINKS PkgConfig::XXHASH)

@@ -1,0 +1,122 @@
+// Work for the device. A queue runs its command buffers in the order in which they were committed, one after the other;
+// a command buffer runs its commands in the order in which they were encoded.
+#pragma once
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "Basework/Any.h"
+#include "Basework/Dictionary.h"
+#include "Quarn/Resource.h"
+
+class BWError;
+class QRNCommandQueue;
+class QRNComputePipelineState;
+namespace quarn {
+struct CommandList;
+struct Dispatch;
+struct QueueState;
+}  // namespace quarn
+
+// Encodes calls of compute functions. Bindings last until they are changed; each dispatch keeps what it uses alive.
+class QRNComputeCommandEncoder : public BWObject {
+  BW_CLASS(QRNComputeCommandEncoder)
+  QRNComputeCommandEncoder();
+  explicit QRNComputeCommandEncoder(std::shared_ptr<quarn::CommandList>);
+  ~QRNComputeCommandEncoder() override;
+
+  void setComputePipelineState(Ref<QRNComputePipelineState>);
+  void setTexture(Ref<QRNTexture>, uint64_t index);  // nil unbinds; functions can ask for that
+  void setSamplerState(Ref<QRNSamplerState>, uint64_t index);
+  void setBuffer(Ref<QRNBuffer>, uint64_t offset, uint64_t index);
+  void setBytes(const void* bytes, uint64_t length, uint64_t index);
+  void setThreadgroupMemoryLength(uint64_t length, uint64_t index);
+
+  void dispatchThreadgroups(QRNSize groups, QRNSize threadsPerGroup);
+  void dispatchThreadgroups(Ref<QRNBuffer> indirect, uint64_t offset, QRNSize threadsPerGroup);  // three 32-bit counts
+  void dispatchThreads(QRNSize threads, QRNSize threadsPerGroup);  // the last groups are cut off
+  void setLabel(std::string_view label) { label_ = label; }
+  const std::string& label() const { return label_; }
+  void endEncoding();
+
+ private:
+  void add(std::function<bool(quarn::Dispatch&)> size, QRNSize threadsPerGroup);
+  std::shared_ptr<quarn::CommandList> list_;
+  std::unique_ptr<quarn::Dispatch> state_;
+  std::string label_;
+};
+
+// Encodes copies and fills.
+class QRNBlitCommandEncoder : public BWObject {
+  BW_CLASS(QRNBlitCommandEncoder)
+  QRNBlitCommandEncoder() = default;
+  explicit QRNBlitCommandEncoder(std::shared_ptr<quarn::CommandList> list) : list_(std::move(list)) {}
+
+  void copyFromTexture(Ref<QRNTexture> source, uint64_t sourceSlice, QRNOrigin sourceOrigin, QRNSize,
+                       Ref<QRNTexture> destination, uint64_t destinationSlice, QRNOrigin destinationOrigin);
+  void copyFromTexture(Ref<QRNTexture> source, Ref<QRNTexture> destination);  // all slices, as far as both reach
+  void copyFromBuffer(Ref<QRNBuffer> source, uint64_t sourceOffset, Ref<QRNBuffer> destination,
+                      uint64_t destinationOffset, uint64_t length);
+  void fillBuffer(Ref<QRNBuffer>, uint64_t offset, uint64_t length, uint8_t value);
+  void synchronizeResource(const Ref<QRNTexture>&) {}  // memory is shared, so there is nothing to do
+  void endEncoding() { list_ = nullptr; }
+
+ private:
+  std::shared_ptr<quarn::CommandList> list_;
+};
+
+class QRNCommandBuffer : public BWObject {
+  BW_CLASS(QRNCommandBuffer)
+  QRNCommandBuffer();
+  explicit QRNCommandBuffer(Ref<QRNCommandQueue>);
+  ~QRNCommandBuffer() override;
+
+  Ref<QRNDevice> device() const { return isNil() ? nullptr : QRNCreateSystemDefaultDevice(); }
+  const Ref<QRNCommandQueue>& commandQueue() const { return queue_; }
+  Ref<QRNComputeCommandEncoder> computeCommandEncoder();  // nil once the buffer is committed
+  Ref<QRNBlitCommandEncoder> blitCommandEncoder();
+  // Work of the host in its place among the commands. It may read and write what is bound to commands around it.
+  void addHostCommand(std::function<void()>);
+
+  // Handlers run in the order in which they were added, on a thread of the queue's own, and outlive its waiters.
+  using Handler = std::function<void(QRNCommandBuffer&)>;
+  void addScheduledHandler(Handler);
+  void addCompletedHandler(Handler);
+  void commit();
+  void waitUntilScheduled();
+  void waitUntilCompleted();  // returns once the work is done; completed handlers may still run
+
+  QRNCommandBufferStatus status() const;
+  Ref<BWError> error() const;   // why the status is an error
+  double GPUStartTime() const;  // seconds on a steady clock; 0 before
+  double GPUEndTime() const;
+
+  const Ref<BWDictionary>& userDictionary() const { return userDictionary_; }  // whatever callers attach
+  const std::string& label() const { return label_; }
+  void setLabel(std::string_view label) { label_ = label; }
+
+ private:
+  friend struct quarn::QueueState;
+  Ref<QRNCommandQueue> queue_;
+  std::shared_ptr<quarn::CommandList> list_;
+  Ref<BWDictionary> userDictionary_;
+  std::string label_;
+};
+
+class QRNCommandQueue : public BWObject {
+  BW_CLASS(QRNCommandQueue)
+  QRNCommandQueue();
+  ~QRNCommandQueue() override;
+  Ref<QRNDevice> device() const { return isNil() ? nullptr : QRNCreateSystemDefaultDevice(); }
+  Ref<QRNCommandBuffer> commandBuffer();
+  int GPUPriority() const { return priority_; }  // 0 high, 1 normal, 2 low
+  void setGPUPriority(int priority) { priority_ = priority; }
+  const std::string& label() const { return label_; }
+  void setLabel(std::string_view label) { label_ = label; }
+
+ private:
+  friend class QRNCommandBuffer;
+  std::shared_ptr<quarn::QueueState> state_;
+  std::atomic<int> priority_{1};
+  std::string label_;
+};

@@ -1,0 +1,89 @@
+// The device: all cores of the processor behind the interface of a graphics processor. There is one, and it makes
+// everything else.
+#pragma once
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "Basework/Object.h"
+#include "Quarn/Types.h"
+
+class BWData;
+class BWError;
+class BWURL;
+class QRNBinaryArchive;
+class QRNBuffer;
+class QRNCommandQueue;
+class QRNComputePipelineReflection;
+class QRNComputePipelineState;
+class QRNFunction;
+class QRNLibrary;
+class QRNSamplerState;
+class QRNTexture;
+struct Plexa;
+struct QRNBinaryArchiveDescriptor;
+struct QRNCompileOptions;
+struct QRNComputePipelineDescriptor;
+struct QRNImageFilterFunctionInfo;
+struct QRNSamplerDescriptor;
+struct QRNStitchedLibraryDescriptor;
+struct QRNTextureDescriptor;
+
+class QRNDevice : public BWObject {
+  BW_CLASS(QRNDevice)
+  QRNDevice() = default;
+
+  std::string name() const;
+  uint64_t registryID() const { return isNil() ? 0 : 1; }
+  bool isLowPower() const { return false; }
+  bool isRemovable() const { return false; }
+  bool isHeadless() const { return false; }
+  bool hasUnifiedMemory() const { return !isNil(); }
+  bool supportsFamily(int family) const { return !isNil() && family <= 1006; }
+  bool supportsDynamicLibraries() const { return false; }
+  int readWriteTextureSupport() const { return isNil() ? 0 : 2; }  // the tier
+
+  uint64_t maxTextureWidth2D() const { return isNil() ? 0 : 32768; }
+  uint64_t maxTextureHeight2D() const { return isNil() ? 0 : 32768; }
+  uint64_t maxComputeTextures() const { return isNil() ? 0 : 32; }
+  uint64_t maxComputeSamplers() const { return isNil() ? 0 : 32; }
+  uint64_t maxBufferLength() const;
+  uint64_t plexaReadOnlyTextureAlignmentBytes() const { return 4; }
+  uint64_t plexaTextureAlignmentBytes() const { return 4; }
+  uint64_t sharedMemorySize() const;  // the memory of the machine
+  uint64_t dedicatedMemorySize() const { return 0; }
+
+  Ref<QRNCommandQueue> newCommandQueue();
+  Ref<QRNBuffer> newBufferWithLength(uint64_t length);  // nil when there is no memory for it
+  Ref<QRNTexture> newTextureWithDescriptor(const QRNTextureDescriptor&);
+  Ref<QRNTexture> newTextureWithDescriptor(const QRNTextureDescriptor&, Plexa* surface, uint64_t plane);
+  Ref<QRNSamplerState> newSamplerStateWithDescriptor(const QRNSamplerDescriptor&);
+
+  Ref<QRNLibrary> newLibraryWithSource(std::string_view source, const QRNCompileOptions&, Ref<BWError>* = nullptr);
+  Ref<QRNLibrary> newLibraryWithData(const Ref<BWData>&, Ref<BWError>* = nullptr);
+  Ref<QRNLibrary> newLibraryWithURL(const Ref<BWURL>&, Ref<BWError>* = nullptr);
+  // The functions stitched as the graphs say, one function for each graph.
+  Ref<QRNLibrary> newLibraryWithDescriptor(const QRNStitchedLibraryDescriptor&, Ref<BWError>* = nullptr);
+  // The same from the older records: one function, "vlKernelMain", calls functions[i] as infos[i] says, in order.
+  Ref<QRNLibrary> newLibraryWithImageFilterFunctionsSPI(const std::vector<Ref<QRNFunction>>& functions,
+                                                        const std::vector<QRNImageFilterFunctionInfo>& infos,
+                                                        Ref<BWError>* = nullptr);
+
+  Ref<QRNComputePipelineState> newComputePipelineStateWithFunction(const Ref<QRNFunction>&, Ref<BWError>* = nullptr);
+  Ref<QRNComputePipelineState> newComputePipelineStateWithFunction(const Ref<QRNFunction>&,
+                                                                   Ref<QRNComputePipelineReflection>* reflection,
+                                                                   Ref<BWError>* = nullptr);
+  Ref<QRNComputePipelineState> newComputePipelineStateWithDescriptor(const QRNComputePipelineDescriptor&,
+                                                                     uint32_t options,
+                                                                     Ref<QRNComputePipelineReflection>* reflection,
+                                                                     Ref<BWError>* = nullptr);
+  // The same on another thread, which calls the handler.
+  using PipelineHandler = std::function<void(const Ref<QRNComputePipelineState>&, const Ref<BWError>&)>;
+  void newComputePipelineStateWithFunction(const Ref<QRNFunction>&, PipelineHandler);
+
+  Ref<QRNBinaryArchive> newBinaryArchiveWithDescriptor(const QRNBinaryArchiveDescriptor&, Ref<BWError>* = nullptr);
+};
+
+// Nil on processors that have no conversion of half floats or no 256-bit vectors.
+const Ref<QRNDevice>& QRNCreateSystemDefaultDevice();
+std::vector<Ref<QRNDevice>> QRNCopyAllDevices();

@@ -1,0 +1,165 @@
+// Image operations in plain C++ that take part in command buffers: as fast as the machine allows, on all cores.
+#pragma once
+#include <cstdint>
+#include <vector>
+
+#include "Quarn/Command.h"
+
+enum QKBImageEdgeMode : uint32_t { QKBImageEdgeModeZero = 0, QKBImageEdgeModeClamp = 1 };
+struct QKBOffset {
+  int64_t x = 0, y = 0, z = 0;
+};
+
+inline bool QKBSupportsQRNDevice(const QRNDevice* device) { return device && !device->isNil(); }
+
+// One texture in, one out. The destination's clip rectangle is filled; its first pixel has its centre at `offset` in
+// the source.
+class QKBUnaryImageKernel : public BWObject {
+  BW_CLASS(QKBUnaryImageKernel)
+  QKBUnaryImageKernel() = default;
+  void setOptions(uint32_t) {}  // permission for less precision, which would not make it faster
+  void setEdgeMode(QKBImageEdgeMode m) { edgeMode_ = m; }
+  void setOffset(QKBOffset o) { offset_ = o; }
+  void setClipRect(const QRNRegion& r) { clip_ = r; }
+  void encodeToCommandBuffer(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& source,
+                             const Ref<QRNTexture>& destination) const;
+
+ protected:
+  // What the kernel sees of one call. Copies of it are taken, so the kernel object need not outlive the call.
+  struct Job;
+  virtual std::function<void(const Job&)> work() const { return {}; }
+  QKBImageEdgeMode edgeMode_ = QKBImageEdgeModeZero;
+  QKBOffset offset_;
+  QRNRegion clip_{{}, {~uint64_t{0}, ~uint64_t{0}, 1}};
+};
+
+#define QKB_KERNEL(Self) \
+  BW_CLASS(Self)         \
+  Self() = default;      \
+                         \
+ protected:              \
+  std::function<void(const Job&)> work() const override;
+
+class QKBImageGaussianBlur : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageGaussianBlur)
+ public:
+  static Ref<QKBImageGaussianBlur> withDevice(const Ref<QRNDevice>&, float sigma);
+
+ private:
+  float sigma_ = 0;
+};
+
+// The weighted sum around each pixel, plus a bias. Weights run by rows, from the top left.
+class QKBImageConvolution : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageConvolution)
+ public:
+  static Ref<QKBImageConvolution> withDevice(const Ref<QRNDevice>&, uint64_t width, uint64_t height,
+                                             const float* weights);
+  void setBias(float b) { bias_ = b; }
+
+ private:
+  uint64_t width_ = 0, height_ = 0;
+  std::vector<float> weights_;
+  float bias_ = 0;
+};
+
+class QKBImageBox : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageBox)
+ public:
+  static Ref<QKBImageBox> withDevice(const Ref<QRNDevice>&, uint64_t width, uint64_t height);
+
+ private:
+  uint64_t width_ = 0, height_ = 0;
+};
+
+class QKBImageMedian : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageMedian)
+ public:
+  static Ref<QKBImageMedian> withDevice(const Ref<QRNDevice>&, uint64_t diameter);
+  static constexpr uint64_t minKernelDiameter() { return 3; }
+  static constexpr uint64_t maxKernelDiameter() { return 9; }
+
+ private:
+  uint64_t diameter_ = 0;
+};
+
+class QKBImageAreaMax : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageAreaMax)
+ public:
+  static Ref<QKBImageAreaMax> withDevice(const Ref<QRNDevice>&, uint64_t width, uint64_t height);
+
+ protected:
+  uint64_t width_ = 0, height_ = 0;
+};
+class QKBImageAreaMin : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageAreaMin)
+ public:
+  static Ref<QKBImageAreaMin> withDevice(const Ref<QRNDevice>&, uint64_t width, uint64_t height);
+
+ private:
+  uint64_t width_ = 0, height_ = 0;
+};
+
+// maximum where the luminance is above the threshold, else 0; or the other way round.
+class QKBImageThresholdBinary : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageThresholdBinary)
+ public:
+  static Ref<QKBImageThresholdBinary> withDevice(const Ref<QRNDevice>&, float threshold, float maximum);
+
+ protected:
+  float threshold_ = 0, above_ = 0, below_ = 0;
+};
+class QKBImageThresholdBinaryInverse : public QKBImageThresholdBinary {
+  BW_CLASS(QKBImageThresholdBinaryInverse)
+  QKBImageThresholdBinaryInverse() = default;
+  static Ref<QKBImageThresholdBinaryInverse> withDevice(const Ref<QRNDevice>&, float threshold, float maximum);
+};
+
+// Each pixel becomes the sum of all pixels above and to the left of it, itself included.
+class QKBImageIntegral : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageIntegral)
+ public:
+  static Ref<QKBImageIntegral> withDevice(const Ref<QRNDevice>&);
+};
+
+// Statistics of a rectangle of the source, written to the first pixels of the clip rectangle.
+class QKBImageStatisticsMean : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageStatisticsMean)
+ public:
+  static Ref<QKBImageStatisticsMean> withDevice(const Ref<QRNDevice>&);
+  void setClipRectSource(const QRNRegion& r) { source_ = r; }
+
+ private:
+  QRNRegion source_{{}, {~uint64_t{0}, ~uint64_t{0}, 1}};
+};
+class QKBImageStatisticsMinAndMax : public QKBUnaryImageKernel {  // the minimum, then the maximum
+  QKB_KERNEL(QKBImageStatisticsMinAndMax)
+ public:
+  static Ref<QKBImageStatisticsMinAndMax> withDevice(const Ref<QRNDevice>&);
+  void setClipRectSource(const QRNRegion& r) { source_ = r; }
+
+ private:
+  QRNRegion source_{{}, {~uint64_t{0}, ~uint64_t{0}, 1}};
+};
+#undef QKB_KERNEL
+
+struct QKBImageHistogramInfo {
+  uint64_t numberOfHistogramEntries = 256;
+  bool histogramForAlpha = false;
+  float minPixelValue[4] = {0, 0, 0, 0}, maxPixelValue[4] = {1, 1, 1, 1};
+};
+
+// Counts in 32 bits: all entries of red, then those of green, blue and, when asked for, alpha.
+class QKBImageHistogram : public BWObject {
+  BW_CLASS(QKBImageHistogram)
+  QKBImageHistogram() = default;
+  static Ref<QKBImageHistogram> withDevice(const Ref<QRNDevice>&, const QKBImageHistogramInfo&);
+  void setClipRectSource(const QRNRegion& r) { source_ = r; }
+  uint64_t histogramSizeForSourceFormat(uint32_t pixelFormat) const;  // bytes
+  void encodeToCommandBuffer(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& source,
+                             const Ref<QRNBuffer>& histogram, uint64_t histogramOffset) const;
+
+ private:
+  QKBImageHistogramInfo info_;
+  QRNRegion source_{{}, {~uint64_t{0}, ~uint64_t{0}, 1}};
+};

@@ -1,0 +1,113 @@
+// Compiled functions of the shading language.
+#pragma once
+#include <array>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "Quarn/Device.h"
+
+namespace quarn {
+struct Constant;
+struct FunctionCode;
+struct LibraryCode;
+}  // namespace quarn
+
+struct QRNCompileOptions {
+  // "-DNAME", "-DNAME=value" and "-w", separated by blanks. Warnings are never reported.
+  std::string additionalCompilerArguments;
+};
+
+// Values for the function constants of the shading language, by name.
+class QRNFunctionConstantValues : public BWObject {
+  BW_CLASS(QRNFunctionConstantValues)
+  QRNFunctionConstantValues();
+  ~QRNFunctionConstantValues() override;
+  // Takes as many bytes as the type has. Vectors of three take three elements; matrices are packed.
+  void setConstantValue(const void* value, QRNDataType, std::string_view name);
+  std::vector<std::string> namedConstants() const;  // "name : type = value", for people
+  const std::vector<quarn::Constant>& values() const { return values_; }
+
+ private:
+  std::vector<quarn::Constant> values_;
+};
+
+// A constant that a function uses.
+struct QRNFunctionConstant {
+  std::string name;  // with its namespaces
+  QRNDataType type;
+  uint32_t index;
+};
+
+// A parameter: of a function as it was written, or of a pipeline with the place where it is bound.
+struct QRNStructMember {
+  std::string name;
+  QRNDataType dataType;
+};
+struct QRNArgument {
+  std::string name;
+  QRNArgumentType type;
+  QRNDataType dataType;
+  QRNArgumentAccess access = QRNArgumentAccessReadOnly;
+  uint32_t index = 0;
+  std::string structName;                // of a structure, with its namespaces
+  std::vector<QRNStructMember> members;  // of a structure
+};
+
+class QRNFunction : public BWObject {
+  BW_CLASS(QRNFunction)
+  QRNFunction();
+  QRNFunction(std::shared_ptr<const quarn::FunctionCode>, std::vector<quarn::Constant>, std::string name);
+  ~QRNFunction() override;
+
+  const std::string& name() const { return name_; }
+  QRNFunctionType functionType() const;
+  QRNDataType returnType() const;
+  const std::vector<QRNArgument>& arguments() const;
+  const std::vector<QRNFunctionConstant>& functionConstants() const;
+  // Tells functions apart by their code and their constants, whatever they are called.
+  const std::array<uint8_t, 32>& bitCodeHash() const { return hash_; }
+  const std::string& label() const { return label_; }
+  void setLabel(std::string_view label) { label_ = label; }
+
+  const std::shared_ptr<const quarn::FunctionCode>& code() const { return code_; }
+  const std::vector<quarn::Constant>& constants() const { return constants_; }
+
+ private:
+  std::shared_ptr<const quarn::FunctionCode> code_;
+  std::vector<quarn::Constant> constants_;
+  std::array<uint8_t, 32> hash_{};
+  std::string name_, label_;
+};
+
+// How to make a function: which one, with what constants, called what in a stitched graph.
+struct QRNFunctionDescriptor {
+  std::string name, specializedName;
+  Ref<QRNFunctionConstantValues> constantValues;
+  std::vector<Ref<QRNBinaryArchive>> binaryArchives;
+  uint32_t options = 0;
+};
+
+class QRNLibrary : public BWObject {
+  BW_CLASS(QRNLibrary)
+  QRNLibrary();
+  explicit QRNLibrary(std::shared_ptr<const quarn::LibraryCode>);
+  ~QRNLibrary() override;
+
+  std::vector<std::string> functionNames() const;
+  std::vector<std::string> externFunctionNames() const;  // those of plain linkage, neither stitchable nor kernels
+  Ref<QRNFunction> newFunctionWithName(std::string_view name) const;  // nil when there is none
+  Ref<QRNFunction> newExternFunctionWithName(std::string_view name) const;
+  Ref<QRNFunction> newFunctionWithName(std::string_view name, const Ref<QRNFunctionConstantValues>&,
+                                       Ref<BWError>* = nullptr) const;
+  Ref<QRNFunction> newFunctionWithDescriptor(const QRNFunctionDescriptor&, Ref<BWError>* = nullptr) const;
+  bool serializeToURL(const Ref<BWURL>&, Ref<BWError>* = nullptr) const;
+
+  const std::string& label() const { return label_; }
+  void setLabel(std::string_view label) { label_ = label; }
+  const std::shared_ptr<const quarn::LibraryCode>& code() const { return code_; }
+
+ private:
+  std::shared_ptr<const quarn::LibraryCode> code_;
+  std::string label_;
+};
