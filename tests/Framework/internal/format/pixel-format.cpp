@@ -4,6 +4,8 @@
 
 #include <vector>
 
+#include "core/log.h"
+
 using namespace VL;
 
 namespace {
@@ -170,4 +172,22 @@ TEST(PixelFormat, Conversions) {
   EXPECT_EQ(input_format_for_conversion(kConvert_422v10p_to_YCC1vh), kVLFormatYCC422v10Packed);
   EXPECT_STREQ(name_for_conversion(static_cast<ConvertType>(55)), "unknown-conversion");
   EXPECT_EQ(output_format_for_conversion(static_cast<ConvertType>(55)), kVLFormatNil);
+}
+
+TEST(PixelFormat, OldNumbers) {
+  std::vector<std::string> lines;
+  BWLog::setSink([&](const BWLog&, BWLog::Level, const std::string& line) { lines.push_back(line); });
+  const PixelFormat cases[][2] = {{48, kVLFormatYCC420f},
+                                  {1, kVLFormatCbYCrY8},
+                                  {63, kVLFormatRGB10WideGamut},
+                                  {28, 28},
+                                  {64, 64},
+                                  {kVLFormatRGBA8, kVLFormatRGBA8},
+                                  {-1, -1},
+                                  {0, 0}};
+  for (auto& [old, now] : cases) EXPECT_EQ(format_modernize(old, "caller"), now) << old;
+  BWLog::setSink({});
+  EXPECT_EQ(lines, (std::vector<std::string>{"caller an old value for kPixelFormat420f was used.",
+                                             "caller an old value for kPixelFormatCbYCrY8 was used.",
+                                             "caller an old value for kPixelFormatRGB10WideGamut was used."}));
 }
