@@ -1,0 +1,29 @@
+// Things that happen later or from outside. Handlers run on the pool.
+#pragma once
+#include <functional>
+#include <string>
+
+namespace work {
+
+void after(double seconds, std::function<void()>);
+
+// Calls the handler after each write of a file, in place or by a new file moved over it, until the watch is gone. A
+// call that has begun may outlast the watch, so the handler holds what it uses.
+class FileWatch {
+ public:
+  FileWatch(const std::string& path, std::function<void()> handler);
+  ~FileWatch();
+  FileWatch(const FileWatch&) = delete;
+  FileWatch& operator=(const FileWatch&) = delete;
+  explicit operator bool() const { return id_ != 0; }  // false when the file's folder can't be watched
+
+ private:
+  const int id_;
+};
+
+// Calls the handler whenever memory runs short, for the life of the process.
+void onMemoryPressure(std::function<void()> handler);
+// Calls those handlers, as the system's own event does.
+void reportMemoryPressure();
+
+}  // namespace work

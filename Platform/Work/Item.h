@@ -1,0 +1,68 @@
+// How the queues and the pool hold a closure. Only they need this.
+#pragma once
+#include <type_traits>
+#include <utility>
+
+#include "Work/Group.h"
+
+namespace work {
+
+class Item {
+ public:
+  virtual ~Item() = default;
+  virtual void run() = 0;
+  Item* next = nullptr;
+
+  template <class F>
+  static Item* of(F&& f) {
+    struct Closure final : Item {
+      explicit Closure(F&& f) : f(std::forward<F>(f)) {}
+      void run() override { f(); }
+      std::decay_t<F> f;
+    };
+    return new Closure(std::forward<F>(f));
+  }
+  template <class F>
+  static Item* of(const Group& group, F&& f) {
+    struct Closure final : Item {
+      Closure(const Group& group, F&& f) : member(group), f(std::forward<F>(f)) {}
+      void run() override { f(); }
+      GroupMember member;  // outlives the closure: who waits for the group finds all that it held released
+      std::decay_t<F> f;
+    };
+    return new Closure(group, std::forward<F>(f));
+  }
+  // Runs and deletes a list of items. What an item throws ends the process: the thread it would reach is not its own.
+  static void runAll(Item* first) noexcept {
+    while (first) {
+      Item* next = first->next;
+      first->run();
+      delete first;
+      first = next;
+    }
+  }
+};
+
+// First in, first out. The owner guards it.
+class ItemList {
+ public:
+  bool empty() const { return !head_; }
+  void push(Item* i) {
+    i->next = nullptr;
+    (head_ ? tail_->next : head_) = i;
+    tail_ = i;
+  }
+  Item* pop() {
+    Item* i = head_;
+    head_ = i->next;
+    i->next = nullptr;
+    return i;
+  }
+  Item* takeAll() { return std::exchange(head_, nullptr); }
+
+ private:
+  Item* head_ = nullptr;
+  Item* tail_ = nullptr;
+};
+
+}  // namespace work

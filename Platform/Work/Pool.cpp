@@ -1,0 +1,208 @@
+#include "Work/Pool.h"
+
+#include <fcntl.h>
+#include <pthread.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "Work/Thread.h"
+
+namespace work {
+namespace {
+
+// A worker's sleep. Waking costs a system call only once the sleeper has stopped spinning.
+class Sleep {
+ public:
+  void prepare() { state_.store(kSpinning, std::memory_order_relaxed); }
+  void sleep() {
+    for (int i = 0; i < 1000 && state_.load(std::memory_order_acquire) == kSpinning; i++) pause();
+    int expected = kSpinning;
+    if (!state_.compare_exchange_strong(expected, kAsleep)) return;
+    while (state_.load(std::memory_order_acquire) == kAsleep) state_.wait(kAsleep, std::memory_order_acquire);
+  }
+  void wake() {
+    if (state_.exchange(kAwake, std::memory_order_release) == kAsleep) state_.notify_one();
+  }
+
+ private:
+  enum : int { kAwake, kSpinning, kAsleep };
+  std::atomic<int> state_{kAwake};
+};
+
+struct Worker {
+  const pid_t thread = gettid();
+  clockid_t clock;
+  uint64_t seen = 0;      // processor time at the last look of the watcher
+  bool parked = false;    // has nothing to do
+  bool blocking = false;  // inside a BlockingScope
+  bool stalled = false;   // found asleep by the watcher
+  Sleep sleep;
+
+  Worker() { pthread_getcpuclockid(pthread_self(), &clock); }
+  uint64_t processorTime() const {
+    timespec t{};
+    clock_gettime(clock, &t);
+    return static_cast<uint64_t>(t.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(t.tv_nsec);
+  }
+  // Whether the thread waits for something other than a processor.
+  bool asleep() const {
+    char path[64], text[512];
+    std::snprintf(path, sizeof path, "/proc/self/task/%d/stat", thread);
+    const int file = open(path, O_RDONLY | O_CLOEXEC);
+    if (file < 0) return true;
+    const ssize_t length = read(file, text, sizeof text - 1);
+    close(file);
+    if (length <= 0) return true;
+    text[length] = 0;
+    const char* afterName = std::strrchr(text, ')');
+    return afterName && afterName[1] && afterName[2] != 'R';
+  }
+};
+
+class Pool {
+ public:
+  // Never destroyed: its threads outlive static destructors.
+  static Pool& shared() {
+    static Pool& pool = *new Pool;
+    return pool;
+  }
+
+  void push(Item* i) {
+    std::unique_lock guard(lock_);
+    items_.push(i);
+    engage(guard);
+  }
+  // False when the caller is no worker, or is counted already.
+  bool beginBlocking() {
+    if (!self || self->blocking) return false;
+    std::unique_lock guard(lock_);
+    self->blocking = true;
+    if (!std::exchange(self->stalled, false)) running_--;
+    if (!items_.empty()) engage(guard);
+    return true;
+  }
+  void endBlocking() {
+    std::lock_guard guard(lock_);
+    self->blocking = false;
+    running_++;
+  }
+
+ private:
+  static constexpr size_t kMostWorkers = 512;
+  static thread_local Worker* self;
+
+  // Items wait: puts one more thread to work while fewer than the processors run, else lets the watcher look.
+  void engage(std::unique_lock<std::mutex>& guard) {
+    if (running_ < processors_ && !parked_.empty()) {
+      Worker* w = parked_.back();
+      parked_.pop_back();
+      w->parked = false;
+      running_++;
+      guard.unlock();
+      w->sleep.wake();
+    } else if (running_ < processors_ && total_ < kMostWorkers && startThread("work-pool", [this] { serve(); })) {
+      running_++;
+      total_++;
+    } else if (!watching_) {
+      watching_ = true;
+      if (watched_)
+        watch_.notify_one();
+      else
+        watched_ = startThread("work-watch", [this] { watch(); });
+    }
+  }
+
+  void serve() {
+    Worker me;
+    self = &me;
+    std::unique_lock guard(lock_);
+    workers_.push_back(&me);
+    for (;;) {
+      if (std::exchange(me.stalled, false)) running_++;
+      if (!items_.empty() && running_ <= processors_) {
+        Item* i = items_.pop();
+        progress_++;
+        guard.unlock();
+        Item::runAll(i);
+        guard.lock();
+        continue;
+      }
+      running_--;
+      if (parked_.size() >= 2 * processors_) {
+        std::erase(workers_, &me);
+        total_--;
+        return;
+      }
+      me.parked = true;
+      me.sleep.prepare();
+      parked_.push_back(&me);
+      guard.unlock();
+      me.sleep.sleep();
+      guard.lock();
+    }
+  }
+
+  // Looks while items wait although as many threads run as there are processors. Those asleep wait for something that
+  // the pool can't see: it counts them out, so that others run.
+  void watch() {
+    std::unique_lock guard(lock_);
+    for (;;) {
+      while (items_.empty()) {
+        watching_ = false;
+        watch_.wait(guard);
+      }
+      const uint64_t progress = progress_;
+      for (Worker* w : workers_) w->seen = w->processorTime();
+      guard.unlock();
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+      guard.lock();
+      if (items_.empty() || progress_ != progress) continue;
+      for (Worker* w : workers_)
+        if (!w->stalled && !w->blocking && !w->parked && w->processorTime() == w->seen && w->asleep()) {
+          w->stalled = true;
+          running_--;
+        }
+      while (running_ < processors_ && total_ < kMostWorkers) {
+        const size_t before = running_;
+        engage(guard);
+        if (!guard.owns_lock()) guard.lock();
+        if (running_ <= before) break;
+      }
+    }
+  }
+
+  const size_t processors_ = std::max(2u, std::thread::hardware_concurrency());
+  std::mutex lock_;  // guards all of this
+  ItemList items_;
+  uint64_t progress_ = 0;  // items begun
+  size_t total_ = 0;       // threads
+  size_t running_ = 0;     // threads that neither wait nor are parked
+  std::vector<Worker*> workers_, parked_;
+  bool watched_ = false;   // the watcher exists
+  bool watching_ = false;  // and is awake
+  std::condition_variable watch_;
+};
+
+constinit thread_local Worker* Pool::self = nullptr;
+
+}  // namespace
+
+void submit(Item* i) { Pool::shared().push(i); }
+
+BlockingScope::BlockingScope() : counted_(Pool::shared().beginBlocking()) {}
+
+BlockingScope::~BlockingScope() {
+  if (counted_) Pool::shared().endBlocking();
+}
+
+}  // namespace work

@@ -1,0 +1,100 @@
+#pragma once
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "Work/Item.h"
+
+namespace work {
+
+// Runs closures one at a time, in the order in which they came. Queues with the same last target exclude one another. A
+// queue lives on while it has work.
+//
+// An item may run on any thread, that of a waiting sync() included: what it needs of the thread, it sets and restores.
+class Queue : public std::enable_shared_from_this<Queue> {
+  struct Private {};
+
+ public:
+  static std::shared_ptr<Queue> create(std::string label, std::shared_ptr<Queue> target = nullptr) {
+    return std::make_shared<Queue>(Private(), std::move(label), std::move(target));
+  }
+  Queue(Private, std::string label, std::shared_ptr<Queue> target);
+  const std::string& label() const { return label_; }
+
+  template <class F>
+  void async(F&& f) {
+    submit(Item::of(std::forward<F>(f)));
+  }
+  template <class F>
+  void async(const Group& group, F&& f) {
+    submit(Item::of(group, std::forward<F>(f)));
+  }
+  // Runs the closure on this thread after everything queued before, and returns its result. From inside the queue, or
+  // one that excludes it, that would never return: the process stops with a message instead.
+  template <class F>
+  decltype(auto) sync(F&& f) {
+    enter();
+    Turn turn(*this);
+    return f();
+  }
+  // At once on this thread when the queue is idle, else as async: for tiny updates that wait for nothing.
+  template <class F>
+  void soon(F&& f) {
+    if (!enterIfIdle()) return async(std::forward<F>(f));
+    Turn turn(*this);
+    f();
+  }
+
+  // Values that a client attaches under the address of a key of its own. Null removes one.
+  void setSpecific(const void* key, void* value);
+  void* specific(const void* key) const;
+  // The value found first on the way from the current queue to its last target.
+  static void* currentSpecific(const void* key);
+  static Queue* current();  // null outside all queues
+  bool isCurrent() const;   // whether the caller runs in this queue, or in one that leads to it
+
+ private:
+  // The queues whose items the thread is inside, the innermost first.
+  struct Frame {
+    explicit Frame(Queue& q) : queue(q), outer(innermost) { innermost = this; }
+    ~Frame() { innermost = outer; }
+    Frame(const Frame&) = delete;
+    Frame& operator=(const Frame&) = delete;
+    Queue& queue;
+    Frame* const outer;
+    static thread_local Frame* innermost;
+  };
+  struct Turn {
+    explicit Turn(Queue& q) : frame(q) {}
+    ~Turn() { frame.queue.root_.unlock(); }
+    Frame frame;
+  };
+
+  void submit(Item*);
+  void schedule();
+  void serve();
+  bool claim();
+  void enter();
+  bool enterIfIdle();
+  void unlock();
+  Item* takeAll();
+  bool excludesCaller() const;
+
+  const std::string label_;
+  const std::shared_ptr<Queue> target_;
+  Queue& root_;  // the last target; its lock covers every queue that ends there
+
+  // Of a root only.
+  std::mutex running_;                // held while any of its queues runs
+  std::atomic<bool> owed_{false};     // its turn came while it was held: whoever unlocks gives it another
+  std::atomic<uint32_t> waiting_{0};  // callers of sync
+
+  mutable std::mutex lock_;  // guards what follows
+  ItemList items_;
+  bool scheduled_ = false;  // a turn is under way
+  std::vector<std::pair<const void*, void*>> values_;
+};
+
+}  // namespace work

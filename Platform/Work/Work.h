@@ -1,0 +1,6 @@
+// Work queues and event sources, whole.
+#pragma once
+#include "Work/Events.h"
+#include "Work/Group.h"
+#include "Work/Pool.h"
+#include "Work/Queue.h"
