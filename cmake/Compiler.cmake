@@ -10,7 +10,7 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 
 add_compile_options(
-  -Wall -Wextra -Wno-unused-parameter -Wno-missing-field-initializers -Werror
+  -Wall -Wextra -Wno-unused-parameter -Wno-missing-field-initializers -Wno-mismatched-tags -Werror
   -ffp-contract=off -fno-math-errno -fno-trapping-math)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
   add_link_options(-fuse-ld=lld)

@@ -1,0 +1,52 @@
+// The rectangles that the parents of a render node have asked of it during one render, with the requests that each
+// serves. A rectangle that is too large is split into tiles, which are counted here and computed when needed.
+#pragma once
+#include <functional>
+#include <set>
+#include <vector>
+
+#include "render/render-types.h"
+
+namespace VL {
+
+class SerialRectArray {
+ public:
+  struct roiData {
+    LXRect rect = LXRectNull;  // with a size that is not negative; may be empty
+    std::vector<parentROI> parents;
+    std::vector<parentROI> retired;  // requests that were served
+    int32_t tiles = 1;               // a power of two
+    uint64_t load = 0;               // bytes, of the subgraph that makes it
+    std::vector<uint64_t> childLoads;
+  };
+
+  int32_t count() const { return static_cast<int32_t>(entries_.size()); }
+  roiData& operator[](int32_t i) { return entries_[static_cast<size_t>(i)]; }
+  const roiData& operator[](int32_t i) const { return entries_[static_cast<size_t>(i)]; }
+  auto begin() const { return entries_.begin(); }
+  auto end() const { return entries_.end(); }
+
+  void append(const LXRect&, std::vector<parentROI> parents);
+  void replace(const LXRect&, std::vector<parentROI> parents, int32_t i);  // keeps the entry's other fields
+  void remove(int32_t i) { entries_.erase(entries_.begin() + i); }
+  void clear() { entries_.clear(); }
+  LXRect unionRect() const;
+
+  // Moves one link that is equal in all five members to the retired ones; and back.
+  void removeTile(int32_t i, const parentROI&);
+  void restore(int32_t i, const parentROI&);
+
+  // The entries with a link from the same tile and child, whatever its region; the block gets each such link.
+  using LinkVisit = std::function<void(const parentROI& link, int32_t entry)>;
+  std::set<int32_t> findParentROI(const parentROI&, const LinkVisit& = nullptr) const;
+  std::set<int32_t> findRetiredParentROI(const parentROI&, const LinkVisit& = nullptr) const;
+
+  // Appends the n tiles of a rectangle: halves of the longer side, in multiples of 4.
+  static void recurseSubdivide(const LXRect&, int32_t n, LXRectArray& out);
+  LXRectArray tiles(int32_t i) const;
+
+ private:
+  std::vector<roiData> entries_;
+};
+
+}  // namespace VL

@@ -1,0 +1,28 @@
+// The render nodes already made for the images of one graph.
+#pragma once
+#include "graph/node.h"
+#include "image/image.h"
+
+namespace VL {
+
+class ImageToNodeMap {
+ public:
+  void add(const RenderGraphDigestMap&, const Image&, const Ref<Node>&);
+  void add_ImageDigest_to_node(ImageDigest d, const Ref<Node>& n) { byDigest_.try_emplace(d, n); }  // the first one stays
+  void add_ImageDigestForRG_to_node(ImageDigestForRenderGraphCache d, const Ref<Node>& n) {
+    byRenderGraphDigest_.try_emplace(d, n);
+  }
+  bool contains(ImageDigest d) const { return byDigest_.contains(d); }
+  Ref<Node> findAndRef(ImageDigest d) const { return find(byDigest_, d); }
+  Ref<Node> findForRenderGraph(ImageDigestForRenderGraphCache d) const { return find(byRenderGraphDigest_, d); }
+
+ private:
+  using Map = std::map<uint64_t, Ref<Node>>;
+  static Ref<Node> find(const Map& map, uint64_t digest) {
+    const auto found = map.find(digest);
+    return found == map.end() ? nullptr : found->second;
+  }
+  Map byDigest_, byRenderGraphDigest_;
+};
+
+}  // namespace VL

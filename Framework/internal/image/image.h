@@ -1,0 +1,153 @@
+// The recipe of a picture: an immutable graph of images, each an operation on its children or a source. Recipes are
+// shared freely between threads; nothing is computed before a context renders one.
+#pragma once
+#include <map>
+
+#include "core/modes.h"
+#include "image/graph-object.h"
+#include "render/render-types.h"
+
+class BWDictionary;
+class BWObject;
+class LXColorSpace;
+
+namespace VL {
+
+class Context;
+class Image;
+class ImageToNodeMap;
+class XXHashHelper;
+
+// What a render asks of each image, by digest: the union of the rectangles, and the number of readers.
+using RegionMap = std::map<ImageDigest, LXRect>;
+using UseCountMap = std::map<ImageDigest, int32_t>;
+using RenderGraphDigestMap = std::map<ImageIndex, ImageDigestForRenderGraphCache>;
+
+class Image : public GraphObject {
+ public:
+  Image* child(int32_t i) const override = 0;
+
+  // Images of equal digest have equal pixels and share one node in a render. The recipe digest leaves out what the
+  // sources hold.
+  ImageDigest digest() const { return digest_; }
+  ImageDigest recipe_digest() const { return recipeDigest_; }
+  ImageIndex index() const { return index_; }
+  uint32_t depth() const { return depth_; }  // 0 for a source
+  bool cpu_renderable() const { return cpuRenderable_; }
+  bool source_passthrough() const { return sourcePassthrough_; }  // may come down to its source as it is
+
+  // Where it has pixels. An edge clamped to infinity counts in `extent` only.
+  virtual LXRect extent() const = 0;
+  virtual LXRect extent_unclamped() const = 0;
+  virtual bool alpha_one() const = 0;
+  virtual bool is_warp() const { return false; }
+  virtual PixelFormat output_format() const { return kVLFormatNil; }
+  virtual float headroom() const { return 0; }  // 1 is standard range, 0 unknown
+  virtual LXColorSpace* colorspace() const = 0;  // null when it isn't known to be in one
+  LXColorSpace* baseColorspace() const;          // its own, or that of the first one below that has one
+
+  // Of the source, handed upwards.
+  virtual BWDictionary* properties() const = 0;
+  virtual BWObject* rqdepthdata() const { return nullptr; }
+  virtual BWObject* rqmatte() const { return nullptr; }
+  virtual BWObject* ssmatte() const { return nullptr; }
+
+  // What the image interface attaches, right after construction.
+  BWObject* url() const { return url_.get(); }
+  BWObject* user_info() const { return userInfo_.get(); }
+  BWObject* base_obj() const { return baseObj_.get(); }
+  void set_url(Ref<BWObject>);
+  void set_user_info(Ref<BWObject>);
+  void set_base_obj(Ref<BWObject>);
+
+  // The rectangle of child i that a rectangle of this image needs, in whole pixels.
+  virtual LXRect region_of_child(const LXRect&, int32_t i) const;
+  static RegionMap BuildMapToUnionRoi(const Image* root, const LXRect&);
+  static UseCountMap BuildMapToUseCount(const Image* root, const Context&);
+
+  // Building the render graph, children before parents: `render_graph_early_out` before an image's children (true: they
+  // are not needed), `add_render_graph_to_map` after them.
+  bool render_graph_early_out(const RenderGraphDigestMap&, ImageToNodeMap&, const RegionMap&, const UseCountMap&) const;
+  void add_render_graph_to_map(Context&, const RenderGraphDigestMap&, ImageToNodeMap&, const RegionMap&,
+                               const UseCountMap&) const;
+  bool roi_of_child_intersects_extent(const RegionMap&, int32_t i) const;
+  // The arguments alone, for the key under which a render graph is cached.
+  virtual void add_args_to_hash(XXHashHelper&) const {}
+  // Gives the nodes of a cached render graph back what they released after their last render.
+  static void traverse_restoring_resources(const Image* root, const RenderGraphDigestMap&, const ImageToNodeMap&);
+
+  // As a tree, one line for each image. An image met again is only numbered.
+  void print(FILE*, int) const override;
+  static void print_graph(const Image* root, FILE*);
+  virtual void print_for_graph_core(FILE*) const;  // the class's own words
+  mutable LXRect roi = LXRectNull;  // set by the render driver while it prints, on its thread
+
+ protected:
+  Image();
+  ~Image() override;
+
+  // The node for this image, over the nodes that the map holds for its children; an empty fill where nothing shows.
+  virtual Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const = 0;
+  // Restores the node when it is the one this image made; false asks to look further down.
+  virtual bool restore_resources(Node&) const { return false; }
+  // True when the image shows nothing where its child has no pixels.
+  virtual bool is_empty_if_regions_of_children_are_empty() const { return false; }
+  static bool render_graph_allow_reorder();
+  LXRect union_roi(const RegionMap&) const;  // null when nothing is asked
+
+  ImageDigest digest_ = 0, recipeDigest_ = 0;
+  uint32_t depth_ = 0;
+  bool cpuRenderable_ = false, sourcePassthrough_ = false;
+
+ private:
+  void print_for_graph(FILE*) const;
+
+  const ImageIndex index_;
+  Ref<BWObject> url_, userInfo_, baseObj_;
+};
+
+// One child. What is not overridden is the child's.
+class ImageWithChild : public Image {
+ public:
+  int32_t child_count() const override { return 1; }
+  Image* child(int32_t i) const override { return i == 0 ? child_.get() : nullptr; }
+  LXRect extent() const override { return child_->extent(); }
+  LXRect extent_unclamped() const override { return child_->extent_unclamped(); }
+  bool alpha_one() const override { return child_->alpha_one(); }
+  LXColorSpace* colorspace() const override { return nullptr; }
+  BWDictionary* properties() const override { return child_->properties(); }
+  BWObject* rqdepthdata() const override { return child_->rqdepthdata(); }
+  BWObject* rqmatte() const override { return child_->rqmatte(); }
+  BWObject* ssmatte() const override { return child_->ssmatte(); }
+
+ protected:
+  explicit ImageWithChild(Ref<Image> child);  // no child: an empty one
+
+  Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const final;
+  // What the image adds to its child's node.
+  virtual Ref<Node> append_node(Ref<Node> child, Context&, const RegionMap&, int32_t useCount) const = 0;
+  bool is_empty_if_regions_of_children_are_empty() const override { return true; }
+
+  const Ref<Image> child_;
+};
+
+// Any number of children.
+class ImageWithChildren : public Image {
+ public:
+  int32_t child_count() const override { return static_cast<int32_t>(children_.size()); }
+  Image* child(int32_t i) const override {
+    return i >= 0 && i < child_count() ? children_[static_cast<size_t>(i)].get() : nullptr;
+  }
+  BWDictionary* properties() const override { return child(0) ? child(0)->properties() : nullptr; }
+  BWObject* rqdepthdata() const override { return child(0) ? child(0)->rqdepthdata() : nullptr; }
+  BWObject* rqmatte() const override { return child(0) ? child(0)->rqmatte() : nullptr; }
+  BWObject* ssmatte() const override { return child(0) ? child(0)->ssmatte() : nullptr; }
+  LXColorSpace* colorspace() const override { return nullptr; }
+
+ protected:
+  explicit ImageWithChildren(std::vector<Ref<Image>> children);
+
+  const std::vector<Ref<Image>> children_;
+};
+
+}  // namespace VL

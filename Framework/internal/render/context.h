@@ -1,0 +1,213 @@
+// The abstract render context: what a render needs to know of its backend, and what all backends share. The public
+// VLContext owns one; images and nodes ask it while a render graph is built.
+#pragma once
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "core/geometry.h"
+#include "core/modes.h"
+#include "core/object.h"
+#include "format/pixel-format.h"
+#include "render/render-types.h"
+
+class BWDictionary;
+class BWObject;
+class LXColorSpace;
+class LXContext;
+class LXImage;
+class Plexa;
+
+namespace VL {
+
+class Bitmap;
+struct ContextCaches;
+class KernelArguments;
+class MainProgram;
+class Node;
+class ProgramNode;
+class TextureManager;
+class intermediate_t;
+class TileTask;
+enum class KernelArgumentType : int32_t;
+enum class DestinationType : int32_t { Bitmap = 0, Surface = 1 };
+
+// What a context is made of and with; all of it is fixed from then on, except the colour spaces.
+struct ContextOptions {
+  Ref<LXColorSpace> outputColorSpace;   // none: device RGB
+  Ref<LXColorSpace> workingColorSpace;  // none: the default one
+  bool colorManaged = true;             // false: no working space at all
+  PixelFormat workingFormat = kVLFormatRGBAh;
+  bool outputPremultiplied = true;
+  bool allowLowPower = false, allowHalfPrecision = false;
+  uint64_t memoryLimitMB = 0;               // of a render; 0 is none
+  uint64_t intermediateMemoryTargetMB = 0;  // 0 is none
+  uint64_t surfacePoolId = 0;
+
+  ContextOptions();
+  ContextOptions(const ContextOptions&);
+  ~ContextOptions();
+};
+
+class Context : public Object {
+ public:
+  explicit Context(const ContextOptions&);
+  explicit Context(const Context&);  // for shadows: the settings, with an index and empty caches of its own
+  void print(FILE*, int) const override {}
+
+  // Who it is.
+  uint32_t index() const { return index_; }  // from 1, never used twice
+  virtual bool is_cpu() const = 0;
+  virtual const char* name() const = 0;  // "sw", ...
+  virtual std::string deviceName() const = 0;
+  std::string clientName;
+
+  // Colour. A context without colour management has no working space and never gets one.
+  LXColorSpace* outputColorSpace() const { return output_.get(); }
+  LXColorSpace* workingColorSpace() const { return working_.get(); }
+  void updateColorSpace(Ref<LXColorSpace>);
+  void updateWorkingSpace(Ref<LXColorSpace>);
+  static Ref<LXColorSpace> defaultWorkingSpace();
+  static Ref<LXColorSpace> defaultOutputRGBSpace();
+  static Ref<LXColorSpace> defaultOutputGraySpace();
+
+  const PixelFormat workingFormat;
+  const bool outputPremultiplied, allowLowPower, allowHalfPrecision;
+  const uint64_t memoryLimitMB, intermediateMemoryTargetMB, surfacePoolId;
+  bool allowClampToAlpha = true;
+
+  // Settings that backends may keep elsewhere.
+  virtual void setHLGOpticalScale(float v) { hlgOpticalScale_ = v; }
+  virtual float HLGOpticalScale() const { return hlgOpticalScale_; }
+  virtual void setQuality(float);  // -1 to 1
+  virtual float quality() const { return quality_; }
+  virtual void setDownsampleQuality(bool v) { downsampleQuality_ = v; }
+  virtual bool downsampleQuality() const { return downsampleQuality_; }
+  virtual void setCacheVolatility(int32_t);  // -1 (never cached) to 8
+  virtual int32_t cacheVolatility() const { return cacheVolatility_; }
+  virtual void setLossyIntermediates(bool) {}
+  virtual bool lossyIntermediates() const { return false; }
+  virtual void setPriority(int32_t);
+  virtual int32_t priority() const { return 0; }
+  virtual void setAbortflag(bool v) { abort_ = v; }
+  virtual bool abortflag() const { return abort_; }
+  virtual void setDefaultBlendingEnabled(bool v) { blending_ = v; }
+  virtual bool defaultBlendingEnabled() const { return blending_; }
+  // What a switch image's chooser is asked with.
+  virtual BWDictionary* switch_dictionary() const { return nullptr; }
+  virtual void invalidate_switch_dictionary() {}
+
+  // A drawing destination of the client's.
+  virtual void setCTM(const LXAffineTransform& m) { ctm_ = m; }
+  virtual LXAffineTransform CTM() const { return ctm_; }
+  virtual void setBounds(const LXRect& r) { bounds_ = r; }
+  virtual LXRect bounds() const { return bounds_; }
+  void set_lxcontext(Ref<LXContext>);
+  LXContext* lxcontext() const { return lxContext_.get(); }
+
+  // The request being rendered; the public layer and the tiling write it.
+  uint64_t frameNumber = 0, tileCounter = 0;
+  LXRect renderRect = LXRectNull, currentTileRect = LXRectNull;
+  enum class RenderMode : uint32_t { Render = 0, PrepareOnly = 1 };
+  RenderMode renderMode = RenderMode::Render;
+  std::atomic<bool> deviceRemoved{false};  // every later render fails
+  void endFrame();
+
+  // The GPU context that renders for this one what it can't.
+  virtual Context* QRNShadow() { return shadow_.get(); }
+
+  // Formats. "Directly" means without a swizzle or conversion.
+  virtual bool format_is_directly_supported_for_input(PixelFormat) const = 0;
+  virtual bool format_is_directly_supported_for_output(PixelFormat, DestinationType) const = 0;
+  input_swizzle_info swizzler_for_input(PixelFormat) const;
+  output_swizzle_info swizzler_for_output(PixelFormat, DestinationType) const;
+  bool format_is_supported_for_input(PixelFormat f) const { return swizzler_for_input(f).format != kVLFormatNil; }
+  bool format_is_supported_for_output(PixelFormat f, DestinationType t) const {
+    return swizzler_for_output(f, t).format != kVLFormatNil;
+  }
+  enum SRGBUsage : uint8_t { kSRGBRead = 1, kSRGBWrite = 2, kSRGBReadWrite = 3 };
+  virtual bool supports_sRGB_texture_for_format(PixelFormat, uint8_t usage) const { return false; }
+  virtual bool supports_edge_mode(EdgeMode) const = 0;
+  virtual bool supports_sample_mode(SampleMode, PixelFormat) const = 0;
+  virtual uint32_t supported_compute_features() const { return 0; }
+  virtual bool supportsDeferredLXImage() const = 0;
+  virtual size_t bitmap_destination_rowbytes_alignment(PixelFormat f) const { return format_is_half_float(f) ? 8 : 4; }
+  virtual size_t surface_rowbytes_alignment_for_input(PixelFormat) const = 0;
+  virtual size_t surface_rowbytes_alignment_for_output(PixelFormat) const = 0;
+
+  // Limits.
+  virtual uint64_t max_texture_size() const = 0;  // of a side
+  virtual uint64_t max_input_image_size() const = 0;
+  virtual uint64_t max_output_image_size() const = 0;
+  virtual uint64_t max_texture_image_units() const = 0;  // textures that one program may read
+  virtual uint64_t max_fragment_uniform_vectors() const = 0;
+  virtual uint64_t max_fragment_uniform_size() const = 0;
+  virtual uint64_t max_kernel_arguments_size() const { return max_fragment_uniform_size(); }
+  virtual uint64_t resticted_kernel_arguments_size() const { return max_fragment_uniform_size(); }
+  virtual uint64_t max_render_load_bytes() const = 0;
+  virtual uint64_t max_device_memory() const = 0;
+  uint64_t bytesLimit() const;  // what a render may keep in intermediates
+  virtual uint64_t protectionOptions() const { return 0; }
+
+  // Programs. Types and names of the arguments come with the kernel arguments; the attributes are those of
+  // ProgramNode::compute_kernel_attributes.
+  virtual Ref<MainProgram> createMainProgram(NodeIndex, std::string_view name, std::string_view source,
+                                             const KernelArguments&, uint32_t attributes,
+                                             const DestinationDescriptor&) = 0;
+  Ref<MainProgram> findCachedMainProgram(ProgramDigest) const;
+  void cacheMainProgram(ProgramDigest, Ref<MainProgram>);
+  void clearMainProgramCache();
+  ContextCaches& caches() const { return *caches_; }  // render/context-caches.h
+  virtual void clear_caches();  // render graphs, program graphs and surfaces; programs stay
+  virtual size_t kernel_argument_size(KernelArgumentType) const;
+
+  // Binding the inputs of a program: false when it can't be bound.
+  virtual bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t argument) = 0;
+  virtual bool bind_surface(Plexa*, const TextureDescriptor&, bool leafFlag, SampleMode, EdgeMode, int32_t argument,
+                            int32_t plane) = 0;
+  virtual bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t argument) = 0;
+  virtual bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t argument) = 0;
+  // From working coordinates to those in which a texture of that extent is sampled.
+  virtual Affine sampler_transform_for_extent(const LXRect&) const = 0;
+
+  // Destinations: false when it can't be rendered to.
+  virtual bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t xmul) = 0;
+  virtual bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) = 0;
+  virtual bool set_texture_destination(const Texture&, LXSize) = 0;
+  virtual bool set_texture_destination(std::function<Texture()>, LXSize) { return false; }
+  virtual void set_user_destination() = 0;
+  virtual void unset_destination() = 0;
+  virtual DestinationDescriptor destination_descriptor() const { return {}; }
+  virtual void readback_bitmap(Bitmap*, const output_swizzle_info&) {}
+
+  // Rendering. Each closure is called exactly once: `scheduled` when the work is with the device, `completed` when it is
+  // done.
+  using Closure = std::function<void()>;
+  virtual bool pre_render() { return true; }  // false: this tile is not rendered
+  virtual void after_render() = 0;
+  virtual void render_root_node(TileTask&, const parentROI&, Closure scheduled, Closure completed) = 0;
+  virtual void render_intermediate_node(TileTask&, const parentROI&, intermediate_t&, bool synchronizeInputs,
+                                        Closure completed) = 0;
+  virtual void waitForCompletion() = 0;
+  virtual TextureManager& texture_manager() = 0;
+
+ protected:
+  ~Context() override;
+  Ref<Context> shadow_;
+
+ private:
+  const uint32_t index_;
+  const std::unique_ptr<ContextCaches> caches_;
+  Ref<LXColorSpace> output_, working_;
+  Ref<LXContext> lxContext_;
+  float hlgOpticalScale_ = 0, quality_ = 0;
+  bool downsampleQuality_ = true, blending_ = false;
+  std::atomic<bool> abort_{false};
+  int32_t cacheVolatility_ = 1;
+  LXRect bounds_ = LXRectInfinite;
+  LXAffineTransform ctm_;
+};
+
+}  // namespace VL
