@@ -1,105 +1,106 @@
 // One row for each pixel format: code, identifier, name, components, bits of a component, bits of a pixel (of formats in
-// two planes: of both together, averaged).
+// two planes: of both together, averaged), the type of surfaces and video buffers that hold such pixels, and whether it
+// says exactly this or is only the nearest.
 #pragma once
 
 // clang-format off
 #define VL_PIXEL_FORMATS(X) \
-  X(0x101, A8, "A8", 1, 8, 8) \
-  X(0x102, I8, "I8", 1, 8, 8) \
-  X(0x103, L8, "L8", 1, 8, 8) \
-  X(0x104, LA8, "LA8", 2, 8, 16) \
-  X(0x105, R8, "R8", 1, 8, 8) \
-  X(0x106, RG8, "RG8", 2, 8, 16) \
-  X(0x107, RGB8, "RGB8", 3, 8, 24) \
-  X(0x108, RGBA8, "RGBA8", 4, 8, 32) \
-  X(0x109, ARGB8, "ARGB8", 4, 8, 32) \
-  X(0x10a, BGRA8, "BGRA8", 4, 8, 32) \
-  X(0x10b, ABGR8, "ABGR8", 4, 8, 32) \
-  X(0x10c, RGBX8, "RGBX8", 3, 8, 32) \
-  X(0x10d, XRGB8, "XRGB8", 3, 8, 32) \
-  X(0x10e, BGRX8, "BGRX8", 3, 8, 32) \
-  X(0x10f, XBGR8, "XBGR8", 3, 8, 32) \
-  X(0x112, YCC420f, "YCC420f", 3, 8, 12) \
-  X(0x113, YCC444f, "YCC444f", 3, 8, 24) \
-  X(0x114, CbYCrY8f, "CbYCrY8f", 3, 8, 16) \
-  X(0x115, YCbYCr8f, "YCbYCr8f", 3, 8, 16) \
-  X(0x116, YCC422f, "YCC422f", 3, 8, 16) \
-  X(0x212, YCC420v, "YCC420v", 3, 8, 12) \
-  X(0x213, YCC444v, "YCC444v", 3, 8, 24) \
-  X(0x214, CbYCrY8, "CbYCrY8", 3, 8, 16) \
-  X(0x215, YCbYCr8, "YCbYCr8", 3, 8, 16) \
-  X(0x216, YCC422v, "YCC422v", 3, 8, 16) \
-  X(0x217, AYCbCr8, "AYCbCr8", 4, 8, 32) \
-  X(0x303, L10, "L10", 1, 16, 16) \
-  X(0x305, R10, "R10", 1, 16, 16) \
-  X(0x306, RG10, "RG10", 2, 16, 32) \
-  X(0x307, RGB10, "RGB10", 3, 10, 32) \
-  X(0x310, A2RGB10, "A2RGB10", 3, 10, 32) \
-  X(0x311, A2BGR10, "A2BGR10", 3, 10, 32) \
-  X(0x312, YCC420f10, "YCC420f10", 3, 10, 24) \
-  X(0x313, YCC444f10, "YCC444f10", 3, 10, 48) \
-  X(0x316, YCC422f10, "YCC422f10", 3, 10, 32) \
-  X(0x412, YCC420v10, "YCC420v10", 3, 10, 24) \
-  X(0x413, YCC444v10, "YCC444v10", 3, 10, 48) \
-  X(0x416, YCC422v10, "YCC422v10", 3, 10, 32) \
-  X(0x505, R10p, "R10p", 1, 10, 10) \
-  X(0x506, RG10p, "RG10p", 2, 10, 20) \
-  X(0x512, YCC420f10Packed, "YCC420f10Packed", 3, 10, 16) \
-  X(0x513, YCC444f10Packed, "YCC444f10Packed", 3, 10, 32) \
-  X(0x516, YCC422f10Packed, "YCC422f10Packed", 3, 10, 22) \
-  X(0x612, YCC420v10Packed, "YCC420v10Packed", 3, 10, 16) \
-  X(0x613, YCC444v10Packed, "YCC444v10Packed", 3, 10, 32) \
-  X(0x616, YCC422v10Packed, "YCC422v10Packed", 3, 10, 22) \
-  X(0x701, A16, "A16", 1, 16, 16) \
-  X(0x702, I16, "I16", 1, 16, 16) \
-  X(0x703, L16, "L16", 1, 16, 16) \
-  X(0x704, LA16, "LA16", 2, 16, 32) \
-  X(0x705, R16, "R16", 1, 16, 16) \
-  X(0x706, RG16, "RG16", 2, 16, 32) \
-  X(0x707, RGB16, "RGB16", 3, 16, 48) \
-  X(0x708, RGBA16, "RGBA16", 4, 16, 64) \
-  X(0x709, ARGB16, "ARGB16", 4, 16, 64) \
-  X(0x70c, RGBX16, "RGBX16", 3, 16, 64) \
-  X(0x712, YCC420f16, "YCC420f16", 3, 16, 24) \
-  X(0x713, YCC444f16, "YCC444f16", 3, 16, 48) \
-  X(0x716, YCC422f16, "YCC422f16", 3, 16, 32) \
-  X(0x801, Ah, "Ah", 1, 16, 16) \
-  X(0x802, Ih, "Ih", 1, 16, 16) \
-  X(0x803, Lh, "Lh", 1, 16, 16) \
-  X(0x804, LAh, "LAh", 2, 16, 32) \
-  X(0x805, Rh, "Rh", 1, 16, 16) \
-  X(0x806, RGh, "RGh", 2, 16, 32) \
-  X(0x807, RGBh, "RGBh", 3, 16, 48) \
-  X(0x808, RGBAh, "RGBAh", 4, 16, 64) \
-  X(0x80c, RGBXh, "RGBXh", 3, 16, 64) \
-  X(0x812, YCC420fh, "YCC420fh", 3, 16, 24) \
-  X(0x813, YCC444fh, "YCC444fh", 3, 16, 48) \
-  X(0x816, YCC422fh, "YCC422fh", 3, 16, 32) \
-  X(0x901, Af, "Af", 1, 32, 32) \
-  X(0x902, If, "If", 1, 32, 32) \
-  X(0x903, Lf, "Lf", 1, 32, 32) \
-  X(0x904, LAf, "LAf", 2, 32, 64) \
-  X(0x905, Rf, "Rf", 1, 32, 32) \
-  X(0x906, RGf, "RGf", 2, 32, 64) \
-  X(0x907, RGBf, "RGBf", 3, 32, 96) \
-  X(0x908, RGBAf, "RGBAf", 4, 32, 128) \
-  X(0x909, ARGBf, "ARGBf", 4, 32, 128) \
-  X(0x90c, RGBXf, "RGBXf", 3, 32, 128) \
-  X(0xa07, RGB10WideGamut, "RGB10-WideGamut", 3, 10, 32) \
-  X(0xa09, ARGB10WideGamut, "ARGB10-WideGamut", 4, 10, 64) \
-  X(0xb08, RGBA14, "RGBA14", 4, 16, 64) \
-  X(0xc07, RGB10WideLinear, "RGB10-WideLinear", 3, 10, 32) \
-  X(0xc09, ARGB10WideLinear, "ARGB10-WideLinear", 4, 10, 64) \
-  X(0xd03, L12, "L12", 1, 16, 16) \
-  X(0xd05, R12, "R12", 1, 16, 16) \
-  X(0xd06, RG12, "RG12", 2, 16, 32) \
-  X(0xd12, YCC420f12, "YCC420f12", 3, 12, 24) \
-  X(0xd13, YCC444f12, "YCC444f12", 3, 12, 48) \
-  X(0xd16, YCC422f12, "YCC422f12", 3, 12, 32) \
-  X(0xe12, YCC420v12, "YCC420v12", 3, 12, 24) \
-  X(0xe13, YCC444v12, "YCC444v12", 3, 12, 48) \
-  X(0xe16, YCC422v12, "YCC422v12", 3, 12, 32) \
-  X(0xf12, YCC420v16, "YCC420v16", 3, 16, 24) \
-  X(0xf13, YCC444v16, "YCC444v16", 3, 16, 48) \
-  X(0xf16, YCC422v16, "YCC422v16", 3, 16, 32)
+  X(0x101, A8, "A8", 1, 8, 8, "A008", Exact) \
+  X(0x102, I8, "I8", 1, 8, 8, "vlI8", Exact) \
+  X(0x103, L8, "L8", 1, 8, 8, "L008", Exact) \
+  X(0x104, LA8, "LA8", 2, 8, 16, "LA08", Exact) \
+  X(0x105, R8, "R8", 1, 8, 8, "1C08", Exact) \
+  X(0x106, RG8, "RG8", 2, 8, 16, "2C08", Exact) \
+  X(0x107, RGB8, "RGB8", 3, 8, 24, 24, Exact) \
+  X(0x108, RGBA8, "RGBA8", 4, 8, 32, "RGBA", Exact) \
+  X(0x109, ARGB8, "ARGB8", 4, 8, 32, 32, Exact) \
+  X(0x10a, BGRA8, "BGRA8", 4, 8, 32, "BGRA", Exact) \
+  X(0x10b, ABGR8, "ABGR8", 4, 8, 32, "ABGR", Exact) \
+  X(0x10c, RGBX8, "RGBX8", 3, 8, 32, "RGBA", Near) \
+  X(0x10d, XRGB8, "XRGB8", 3, 8, 32, 32, Near) \
+  X(0x10e, BGRX8, "BGRX8", 3, 8, 32, "BGRA", Near) \
+  X(0x10f, XBGR8, "XBGR8", 3, 8, 32, "ABGR", Near) \
+  X(0x112, YCC420f, "YCC420f", 3, 8, 12, "420f", Exact) \
+  X(0x113, YCC444f, "YCC444f", 3, 8, 24, "444f", Exact) \
+  X(0x114, CbYCrY8f, "CbYCrY8f", 3, 8, 16, "2vuf", Exact) \
+  X(0x115, YCbYCr8f, "YCbYCr8f", 3, 8, 16, "yuvf", Exact) \
+  X(0x116, YCC422f, "YCC422f", 3, 8, 16, "422f", Exact) \
+  X(0x212, YCC420v, "YCC420v", 3, 8, 12, "420v", Exact) \
+  X(0x213, YCC444v, "YCC444v", 3, 8, 24, "444v", Exact) \
+  X(0x214, CbYCrY8, "CbYCrY8", 3, 8, 16, "2vuy", Exact) \
+  X(0x215, YCbYCr8, "YCbYCr8", 3, 8, 16, "yuvs", Exact) \
+  X(0x216, YCC422v, "YCC422v", 3, 8, 16, "422v", Exact) \
+  X(0x217, AYCbCr8, "AYCbCr8", 4, 8, 32, "y408", Exact) \
+  X(0x303, L10, "L10", 1, 16, 16, "L010", Exact) \
+  X(0x305, R10, "R10", 1, 16, 16, "1C10", Exact) \
+  X(0x306, RG10, "RG10", 2, 16, 32, "2C10", Exact) \
+  X(0x307, RGB10, "RGB10", 3, 10, 32, "l10r", Near) \
+  X(0x310, A2RGB10, "A2RGB10", 3, 10, 32, "l10r", Exact) \
+  X(0x311, A2BGR10, "A2BGR10", 3, 10, 32, "vl10", Exact) \
+  X(0x312, YCC420f10, "YCC420f10", 3, 10, 24, "xf20", Exact) \
+  X(0x313, YCC444f10, "YCC444f10", 3, 10, 48, "xf44", Exact) \
+  X(0x316, YCC422f10, "YCC422f10", 3, 10, 32, "xf22", Exact) \
+  X(0x412, YCC420v10, "YCC420v10", 3, 10, 24, "x420", Exact) \
+  X(0x413, YCC444v10, "YCC444v10", 3, 10, 48, "x444", Exact) \
+  X(0x416, YCC422v10, "YCC422v10", 3, 10, 32, "x422", Exact) \
+  X(0x505, R10p, "R10p", 1, 10, 10, "1c10", Exact) \
+  X(0x506, RG10p, "RG10p", 2, 10, 20, "2c10", Exact) \
+  X(0x512, YCC420f10Packed, "YCC420f10Packed", 3, 10, 16, "pf20", Exact) \
+  X(0x513, YCC444f10Packed, "YCC444f10Packed", 3, 10, 32, "pf44", Exact) \
+  X(0x516, YCC422f10Packed, "YCC422f10Packed", 3, 10, 22, "pf22", Exact) \
+  X(0x612, YCC420v10Packed, "YCC420v10Packed", 3, 10, 16, "p420", Exact) \
+  X(0x613, YCC444v10Packed, "YCC444v10Packed", 3, 10, 32, "p444", Exact) \
+  X(0x616, YCC422v10Packed, "YCC422v10Packed", 3, 10, 22, "p422", Exact) \
+  X(0x701, A16, "A16", 1, 16, 16, "A016", Exact) \
+  X(0x702, I16, "I16", 1, 16, 16, "vlI6", Exact) \
+  X(0x703, L16, "L16", 1, 16, 16, "L016", Exact) \
+  X(0x704, LA16, "LA16", 2, 16, 32, "LA16", Exact) \
+  X(0x705, R16, "R16", 1, 16, 16, "1C16", Exact) \
+  X(0x706, RG16, "RG16", 2, 16, 32, "2C16", Exact) \
+  X(0x707, RGB16, "RGB16", 3, 16, 48, "l48r", Exact) \
+  X(0x708, RGBA16, "RGBA16", 4, 16, 64, "l64r", Exact) \
+  X(0x709, ARGB16, "ARGB16", 4, 16, 64, "c64r", Exact) \
+  X(0x70c, RGBX16, "RGBX16", 3, 16, 64, "l64r", Near) \
+  X(0x712, YCC420f16, "YCC420f16", 3, 16, 24, "sf20", Exact) \
+  X(0x713, YCC444f16, "YCC444f16", 3, 16, 48, "sf44", Exact) \
+  X(0x716, YCC422f16, "YCC422f16", 3, 16, 32, "sf22", Exact) \
+  X(0x801, Ah, "Ah", 1, 16, 16, "A00h", Exact) \
+  X(0x802, Ih, "Ih", 1, 16, 16, "vlIh", Exact) \
+  X(0x803, Lh, "Lh", 1, 16, 16, "L00h", Exact) \
+  X(0x804, LAh, "LAh", 2, 16, 32, "LA0h", Exact) \
+  X(0x805, Rh, "Rh", 1, 16, 16, "1C0h", Exact) \
+  X(0x806, RGh, "RGh", 2, 16, 32, "2C0h", Exact) \
+  X(0x807, RGBh, "RGBh", 3, 16, 48, "vl3h", Exact) \
+  X(0x808, RGBAh, "RGBAh", 4, 16, 64, "RGhA", Exact) \
+  X(0x80c, RGBXh, "RGBXh", 3, 16, 64, "RGhA", Near) \
+  X(0x812, YCC420fh, "YCC420fh", 3, 16, 24, "hf20", Exact) \
+  X(0x813, YCC444fh, "YCC444fh", 3, 16, 48, "hf44", Exact) \
+  X(0x816, YCC422fh, "YCC422fh", 3, 16, 32, "hf22", Exact) \
+  X(0x901, Af, "Af", 1, 32, 32, "A00f", Exact) \
+  X(0x902, If, "If", 1, 32, 32, "vlIf", Exact) \
+  X(0x903, Lf, "Lf", 1, 32, 32, "L00f", Exact) \
+  X(0x904, LAf, "LAf", 2, 32, 64, "LA0f", Exact) \
+  X(0x905, Rf, "Rf", 1, 32, 32, "1C0f", Exact) \
+  X(0x906, RGf, "RGf", 2, 32, 64, "2C0f", Exact) \
+  X(0x907, RGBf, "RGBf", 3, 32, 96, "vl3f", Exact) \
+  X(0x908, RGBAf, "RGBAf", 4, 32, 128, "RGfA", Exact) \
+  X(0x909, ARGBf, "ARGBf", 4, 32, 128, "RGfA", Near) \
+  X(0x90c, RGBXf, "RGBXf", 3, 32, 128, "RGfA", Near) \
+  X(0xa07, RGB10WideGamut, "RGB10-WideGamut", 3, 10, 32, "w30r", Exact) \
+  X(0xa09, ARGB10WideGamut, "ARGB10-WideGamut", 4, 10, 64, "w40a", Exact) \
+  X(0xb08, RGBA14, "RGBA14", 4, 16, 64, "l64r", Near) \
+  X(0xc07, RGB10WideLinear, "RGB10-WideLinear", 3, 10, 32, "vl30", Exact) \
+  X(0xc09, ARGB10WideLinear, "ARGB10-WideLinear", 4, 10, 64, "vl40", Exact) \
+  X(0xd03, L12, "L12", 1, 16, 16, "L012", Exact) \
+  X(0xd05, R12, "R12", 1, 16, 16, "1C12", Exact) \
+  X(0xd06, RG12, "RG12", 2, 16, 32, "2C12", Exact) \
+  X(0xd12, YCC420f12, "YCC420f12", 3, 12, 24, "tf20", Exact) \
+  X(0xd13, YCC444f12, "YCC444f12", 3, 12, 48, "tf44", Exact) \
+  X(0xd16, YCC422f12, "YCC422f12", 3, 12, 32, "tf22", Exact) \
+  X(0xe12, YCC420v12, "YCC420v12", 3, 12, 24, "tv20", Exact) \
+  X(0xe13, YCC444v12, "YCC444v12", 3, 12, 48, "tv44", Exact) \
+  X(0xe16, YCC422v12, "YCC422v12", 3, 12, 32, "tv22", Exact) \
+  X(0xf12, YCC420v16, "YCC420v16", 3, 16, 24, "sv20", Exact) \
+  X(0xf13, YCC444v16, "YCC444v16", 3, 16, 48, "sv44", Exact) \
+  X(0xf16, YCC422v16, "YCC422v16", 3, 16, 32, "sv22", Exact)
 // clang-format on

@@ -12,7 +12,7 @@ struct Row {
   uint8_t components, bitsPerComponent, bitsPerPixel;
 };
 constexpr Row kRows[] = {{kVLFormatNil, "Nil", 0, 0, 0},
-#define VL_FORMAT(code, identifier, name, components, bitsPerComponent, bitsPerPixel) \
+#define VL_FORMAT(code, identifier, name, components, bitsPerComponent, bitsPerPixel, ...) \
   {code, name, components, bitsPerComponent, bitsPerPixel},
                          VL_PIXEL_FORMATS(VL_FORMAT)
 #undef VL_FORMAT

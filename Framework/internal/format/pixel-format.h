@@ -17,7 +17,7 @@ using PixelFormat = int32_t;
 
 inline constexpr PixelFormat kVLFormatNil = 0;
 inline constexpr PixelFormat kVLFormatAllowSRGB = -1;
-#define VL_FORMAT(code, identifier, name, components, bitsPerComponent, bitsPerPixel) \
+#define VL_FORMAT(code, identifier, name, components, bitsPerComponent, bitsPerPixel, ...) \
   inline constexpr PixelFormat kVLFormat##identifier = code;
 VL_PIXEL_FORMATS(VL_FORMAT)
 #undef VL_FORMAT
