@@ -1,0 +1,44 @@
+// How one setting is read and kept. Only the files of the settings use this.
+#pragma once
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "Basework/Object.h"
+#include "core/settings.h"
+
+namespace VL::setting {
+
+std::optional<std::string> environmentText(const char* name);
+std::optional<std::string> text(const char* name);  // environment, then defaults
+Ref<BWObject> userDefault(const char* name);
+int32_t leadingInteger(std::string_view text);  // 0 when there is none
+
+// Rises when a test overrides a setting, so that all are read again.
+extern std::atomic<uint32_t> generation;
+std::recursive_mutex& lock();
+
+// A value with the moment when it was read.
+template <class T>
+class Kept {
+ public:
+  template <class Read>
+  T get(Read read) {
+    if (readAt_.load(std::memory_order_acquire) != generation.load(std::memory_order_relaxed)) [[unlikely]] {
+      std::lock_guard guard(lock());
+      const uint32_t now = generation;
+      if (readAt_ != now) {
+        value_ = read();
+        readAt_.store(now, std::memory_order_release);
+      }
+    }
+    return value_.load(std::memory_order_relaxed);
+  }
+
+ private:
+  std::atomic<uint32_t> readAt_{0};
+  std::atomic<T> value_{};
+};
+
+}  // namespace VL::setting

@@ -1,0 +1,6 @@
+#pragma once
+#include "Basework/Data.h"
+
+std::string bwBase64(std::span<const uint8_t> bytes);
+// Skips what is not of the alphabet, such as line breaks.
+Ref<BWData> bwDataFromBase64(std::string_view text);

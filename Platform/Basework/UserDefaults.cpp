@@ -1,0 +1,25 @@
+#include "Basework/UserDefaults.h"
+
+#include <cstdlib>
+
+#include "Basework/Log.h"
+#include "Basework/PropertyList.h"
+
+static std::string configurationFolder() {
+  const char* folder = std::getenv("XDG_CONFIG_HOME");
+  if (folder && *folder == '/') return folder;
+  const char* home = std::getenv("HOME");
+  return home && *home == '/' ? std::string(home) + "/.config" : "";
+}
+
+Ref<BWDictionary> bwUserDefaults(std::string_view domain) {
+  const std::string folder = configurationFolder();
+  if (folder.empty() || domain.empty() || domain.find('/') != std::string_view::npos) return nullptr;
+  const auto file = BWData::withContentsOfFile(bwFormat("%s/%s.plist", folder, domain));
+  if (!file) return nullptr;
+  Ref<BWError> error;
+  const auto tree = bwPropertyListFromData(*file, &error);
+  static constexpr BWLog log("basework", "defaults");
+  if (error) log.log(BWLog::Error, "%s/%s.plist is ignored: %s", folder, domain, error->localizedDescription());
+  return as<BWDictionary>(tree);
+}
