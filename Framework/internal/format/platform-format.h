@@ -1,0 +1,16 @@
+// The formats and alpha modes of the platform layers' objects. Nil for no object, and for pixels that no format
+// describes.
+#pragma once
+#include "Lattix/Image.h"
+#include "core/modes.h"
+#include "format/pixel-format.h"
+
+namespace VL {
+
+PixelFormat format_from_LXImage(const Ref<LXImage>&);
+PixelFormat format_from_LXImageProvider(const Ref<LXImageProvider>&);
+
+AlphaMode alpha_mode_from_LXImage(const Ref<LXImage>&);
+AlphaMode alpha_mode_from_LXImageProvider(const Ref<LXImageProvider>&);
+
+}  // namespace VL

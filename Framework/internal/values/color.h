@@ -1,0 +1,35 @@
+// A colour with its space, for kernels that take it in the context's working space.
+#pragma once
+#include "core/object.h"
+#include "values/vector.h"
+
+class LXColor;
+class LXColorSpace;
+
+namespace VL {
+
+class Context;
+
+class Color final : public Object, InstanceCounted<Type::Color> {
+ public:
+  static constexpr Type kType = Type::Color;
+  Color(float red, float green, float blue, float alpha);  // sRGB
+  explicit Color(const Ref<LXColor>&);                     // gray or RGB; of any other model nothing is taken
+
+  Type type() const override { return kType; }
+  std::string description() const override;
+  void print(FILE*, int indent) const override;
+
+  bool isEmpty() const { return r == 0 && g == 0 && b == 0 && a == 0; }
+  bool isExtended() const;
+  // Premultiplied, in the context's working space.
+  Ref<Vector> vector_in_workingspace(const Context&) const;
+
+  float r = 0, g = 0, b = 0, a = 0;  // not premultiplied
+  Ref<LXColorSpace> colorSpace;      // none stands for sRGB
+
+ private:
+  ~Color() override;
+};
+
+}  // namespace VL

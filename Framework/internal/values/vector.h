@@ -1,0 +1,43 @@
+// The numbers of a kernel's argument: a scalar, a vector, a matrix, or a matrix with a rectangle.
+#pragma once
+#include "core/geometry.h"
+#include "core/object.h"
+
+namespace VL {
+
+class Vector final : public Object, InstanceCounted<Type::Vector> {
+ public:
+  static constexpr Type kType = Type::Vector;
+
+  explicit Vector(float x);
+  Vector(float x, float y);
+  Vector(float x, float y, float z);
+  Vector(float x, float y, float z, float w);
+  explicit Vector(const LXRect&);  // x, y, width, height; the infinite one has infinite values
+  explicit Vector(const Affine&);  // nine values, the matrix by rows
+  explicit Vector(const LXAffineTransform& m) : Vector(Affine(m)) {}
+  Vector(const Affine&, const LXRect&);        // the matrix, then the rectangle
+  Vector(const double* values, size_t count);  // the first 16
+
+  void clone(const Vector& other);  // takes over the other's numbers
+
+  Type type() const override { return kType; }
+  std::string description() const override;
+  void print(FILE*, int indent) const override;
+
+  Affine affine() const;  // of a matrix
+  // The numbers as a kernel's arguments hold them; each row of a matrix is followed by a 0. Returns how many were
+  // written.
+  size_t copy_to(float*) const;
+  size_t copy_to(uint16_t* halves) const;
+
+  uint32_t count = 0;
+  float values[16] = {};
+  mat3 matrix;  // the first nine values; of a short vector, the first four are x, y, z, w
+
+ private:
+  void set(std::initializer_list<double>);
+  void set(const double*, size_t count);
+};
+
+}  // namespace VL
