@@ -17,7 +17,7 @@ velorin_layer(Platform/Glyphon  USES Basework Lattix)
 # each other's headers; the ones before them see only what stands above.
 set(platform Work Basework Lattix Plexa Dequel Pixway Quarn)
 set(values core format color surface values)
-set(road image kernel graph render)
+set(road image kernel graph render software)
 velorin_layer(Framework/internal/core    USES ${platform} LINKS PkgConfig::XXHASH)
 velorin_layer(Framework/internal/format  USES ${platform} core)
 velorin_layer(Framework/internal/color   USES ${platform} core format)

@@ -1,0 +1,220 @@
+// Kernels: small functions of one pixel, with all that the render graph and the renderers need to know of them.
+// Built-in ones are constant objects that `vlkgen` makes from .vlkl files; the kernel interface makes the others from
+// client texts.
+#pragma once
+#include <span>
+#include <string>
+#include <vector>
+
+#include "core/geometry.h"
+#include "core/object.h"
+#include "format/pixel-format.h"
+#include "kernel/software-function.h"
+
+class BWDictionary;
+
+namespace VL {
+
+class XXHashHelper;
+
+// Value and printed name.
+// clang-format off
+#define VL_KERNEL_ARGUMENT_TYPES(X) \
+  X(0, nil) X(1, sample) X(2, sampler) X(3, image_chroma) X(4, sampler2D) \
+  X(5, float) X(6, float2) X(7, float3) X(8, float4) X(9, float2x2) X(10, float3x3) X(11, float4x4) \
+  X(12, half) X(13, half2) X(14, half3) X(15, half4) X(16, half2x2) X(17, half3x3) X(18, half4x4) \
+  X(19, int) X(20, int2) X(21, int3) X(22, int4) X(23, uint) X(24, uint2) X(25, uint3) X(26, uint4) \
+  X(27, color) X(28, buffer) X(29, buffer_reference) X(30, dest_coord) \
+  X(31, dest_coord_priv_struct) X(32, dest_coord_priv_struct_half) \
+  X(33, dest_coord_group_struct) X(34, dest_coord_group_struct_half) \
+  X(35, dest_gid) X(36, dest_extent) X(37, dest_transform) X(38, dest_image) X(39, dest_image_plane) \
+  X(40, sampler_transform) X(41, sampler_transform_and_extent) X(42, sampler_transform_row0) \
+  X(43, sampler_transform_row1) X(44, vertex_transform) X(45, vertex_transform_packed) \
+  X(46, vertex_transform_row0) X(47, vertex_transform_row1)
+// clang-format on
+
+// kArgument_sample, kArgument_float4, ... Values from 30 up are supplied by the system, never by the kernel's caller.
+enum KernelArgumentType : int32_t {
+#define VL_ARGUMENT_TYPE(value, name) kArgument_##name = value,
+  VL_KERNEL_ARGUMENT_TYPES(VL_ARGUMENT_TYPE)
+#undef VL_ARGUMENT_TYPE
+};
+constexpr bool is_texture(KernelArgumentType t) { return t >= kArgument_sample && t <= kArgument_sampler2D; }
+constexpr bool is_uniform(KernelArgumentType t) { return t >= kArgument_float && t <= kArgument_color; }
+constexpr bool is_image_argument(KernelArgumentType t) { return t == kArgument_sample || t == kArgument_sampler; }
+
+enum class KernelReturnType : uint32_t { None = 0, Float2 = 1, Float4 = 2, Half4 = 3 };  // None: writes its destination
+enum class KernelKind : uint32_t { General = 1, Color = 2, Warp = 3, Blend = 4 };
+
+// Bits of the word that constructors take.
+enum KernelFlags : uint32_t {
+  kKernelPositionInvariant = 1 << 0,  // the result does not depend on the output position
+  kKernelPreservesAlpha = 1 << 1,     // output alpha is that of image input 0
+  kKernelWritesImagePlane = 1 << 2,   // writes a second plane of its destination
+  kKernelHalfColorInputs = 1 << 4,
+  kKernelPreservesRange = 1 << 5,  // the output stays in the range of the inputs
+  kKernelCanReduceOutputChannels = 1 << 6,
+  kKernelPreservesColorSpace = 1 << 7,  // colour space and headroom are those of image input 0
+};
+
+// The parameters of a kernel that was built at run time. Parameters that the system supplies have no name.
+struct KernelArguments {
+  std::vector<KernelArgumentType> types;
+  std::vector<std::string> names;
+
+  static const char* name_for_type(KernelArgumentType);  // null for a value without a name
+  void print_names(FILE*) const;
+  void print_types(FILE*) const;
+};
+
+// What a built-in kernel object refers to; all of it constant data.
+struct BuiltinKernel {
+  const char* name;
+  const char* source;
+  SWFunction software;
+  KernelReturnType returnType;
+  std::span<const KernelArgumentType> types;
+  const char* const* names;  // of the parameters that the caller supplies
+  uint32_t flags = 0;
+  PixelFormat outputFormat = kVLFormatNil;
+};
+
+class Kernel : public Object {
+ public:
+  // Texts are copied, unless the caller keeps source and quarnSource alive.
+  Kernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts, KernelArguments,
+         uint32_t flags, KernelReturnType, PixelFormat outputFormat = kVLFormatNil, ISize outputSize = {1, 1});
+  constexpr explicit Kernel(const BuiltinKernel& k)
+      : Object(Constant()),
+        name_(k.name),
+        source_(k.source),
+        software_(k.software),
+        returnType_(k.returnType),
+        types_(k.types),
+        staticNames_(k.names),
+        flags_(k.flags),
+        outputFormat_(k.outputFormat) {}
+
+  Type type() const override { return Type::Kernel; }
+  void print(FILE*, int) const override {}
+
+  // The built-in kernel of a swizzle; logs an error and answers null for a value that names none.
+  static const Kernel* builtin(SwizzleType);
+
+  const char* name() const { return name_; }
+  const char* source() const { return source_; }            // kernel language, or null
+  const char* quarnSource() const { return quarnSource_; }  // GPU language, or null
+  const SWFunction& software() const { return software_; }  // empty for kernels built at run time
+  KernelReturnType returnType() const { return returnType_; }
+  PixelFormat outputFormat() const { return outputFormat_; }  // what the output is to be stored in; Nil for any
+  ISize outputSize() const { return outputSize_; }            // the block of pixels that one call makes
+  const char* roi_selector() const;                           // or null
+
+  bool position_invariant() const { return flags_ & kKernelPositionInvariant; }
+  bool preserves_alpha() const { return flags_ & kKernelPreservesAlpha; }
+  bool writes_image_plane() const { return flags_ & kKernelWritesImagePlane; }
+  bool half_color_inputs() const { return flags_ & kKernelHalfColorInputs; }
+  bool preserves_range() const { return flags_ & kKernelPreservesRange; }
+  bool can_reduce_output_channels() const { return flags_ & kKernelCanReduceOutputChannels; }
+  bool preserves_colorspace() const { return flags_ & kKernelPreservesColorSpace; }
+
+  // Parameters, in order. An index that names none gives nil, or null for a name.
+  int32_t num_arguments() const { return static_cast<int32_t>(types_.size()); }
+  KernelArgumentType argument_type(int32_t i) const {
+    return i >= 0 && i < num_arguments() ? types_[static_cast<size_t>(i)] : kArgument_nil;
+  }
+  const char* argument_name(int32_t i) const;
+  int32_t num_apply_arguments() const;  // those that the caller supplies
+  int32_t num_image_arguments() const;
+  int32_t num_sample_arguments() const;
+  int32_t num_sampler_arguments() const;
+  int32_t index_of_nth_image_argument(int32_t n) const;  // or -1
+  int32_t index_of_first_image_argument() const { return index_of_nth_image_argument(0); }
+
+  // For whoever builds a kernel, before it is shared. Built-in kernels do not change.
+  void set_argument_type(int32_t i, KernelArgumentType);
+  void set_output_size(uint64_t width, uint64_t height);
+  void set_preserves_alpha(bool on) { set_flag(kKernelPreservesAlpha, on); }
+  void set_preserves_range(bool on) { set_flag(kKernelPreservesRange, on); }
+  void set_preserves_colorspace(bool on) { set_flag(kKernelPreservesColorSpace, on); }
+  void set_can_reduce_output_channels(bool on) { set_flag(kKernelCanReduceOutputChannels, on); }
+  void set_half_color_inputs(bool on) { set_flag(kKernelHalfColorInputs, on); }
+  void set_roi_selector(const char*);
+
+  // Kernels of a GPU library.
+  virtual const BWDictionary* quarnConstants() const { return nullptr; }
+  virtual const BWDictionary* quarnConstantTypes() const { return nullptr; }
+  virtual uint64_t quarnConstantsDigest() const { return 0; }
+  virtual void add_to_digest(XXHashHelper&) const;  // what tells this kernel from any other
+  virtual const Object* quarn_kernel() const { return nullptr; }
+  static void add_argument_to_digest(XXHashHelper&, const Object* argument, bool useRecipeDigest);
+
+ protected:
+  ~Kernel() override;
+  bool is_dynamic() const { return owned_; }
+  void append_dest_coord();
+
+ private:
+  struct Owned;
+  void set_flag(uint32_t flag, bool on);
+
+  const char* name_;
+  const char* source_ = nullptr;
+  const char* quarnSource_ = nullptr;
+  SWFunction software_;
+  KernelReturnType returnType_;
+  std::span<const KernelArgumentType> types_;
+  const char* const* staticNames_ = nullptr;
+  uint32_t flags_ = 0;
+  PixelFormat outputFormat_ = kVLFormatNil;
+  ISize outputSize_{1, 1};
+  Owned* owned_ = nullptr;  // what a kernel built at run time keeps
+};
+
+// Computes the colour of a pixel from the colours of its inputs at the same place.
+class ColorKernel : public Kernel {
+ public:
+  static constexpr Type kType = Type::ColorKernel;
+  enum BlendKernelExtentType : uint32_t {};
+  enum BlendKernelBehaviorBit : uint32_t {};
+
+  ColorKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts, KernelArguments,
+              uint32_t flags, KernelReturnType, PixelFormat, ISize outputSize, bool usesSamplers, bool addDestCoord);
+  constexpr explicit ColorKernel(const BuiltinKernel& k, bool usesSamplers = false)
+      : Kernel(k), usesSamplers_(usesSamplers) {}
+  Type type() const override { return kType; }
+
+  bool uses_samplers() const { return usesSamplers_; }
+  BlendKernelExtentType extentType() const { return extentType_; }
+  uint32_t blendBehavior() const { return blendBehavior_; }
+  // Both leave built-in kernels alone.
+  virtual void set_extentType(BlendKernelExtentType);
+  virtual void set_blendBehavior(BlendKernelBehaviorBit, bool on);
+
+ private:
+  BlendKernelExtentType extentType_{};
+  uint32_t blendBehavior_ = 0;
+  bool usesSamplers_ = false;
+};
+
+// Computes the position at which its one input is read.
+class WarpKernel : public Kernel {
+ public:
+  static constexpr Type kType = Type::WarpKernel;
+  WarpKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts, KernelArguments,
+             uint32_t flags, KernelReturnType, bool addDestCoord);
+  constexpr explicit WarpKernel(const BuiltinKernel& k) : Kernel(k) {}
+  Type type() const override { return kType; }
+};
+
+// May read its inputs anywhere.
+class GeneralKernel : public Kernel {
+ public:
+  static constexpr Type kType = Type::GeneralKernel;
+  GeneralKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts, KernelArguments,
+                uint32_t flags, KernelReturnType, PixelFormat, ISize outputSize, bool addDestCoord);
+  constexpr explicit GeneralKernel(const BuiltinKernel& k) : Kernel(k) {}
+  Type type() const override { return kType; }
+};
+
+}  // namespace VL

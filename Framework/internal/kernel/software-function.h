@@ -1,0 +1,27 @@
+// The CPU forms of a kernel, as kernels and programs carry them.
+#pragma once
+
+struct IPoint;
+struct SamplerObj;
+
+namespace VL {
+
+struct SWRendererFunctionNode;
+struct SWRendererFunctionArgument;
+struct SWRendererFunctionOutput;
+struct SWRow;
+
+// Fetches a function's arguments for one pixel, calls it, and stores the result as output number `index`.
+using SWAdapter = void (*)(const SWRendererFunctionNode&, const SWRendererFunctionArgument*, SWRendererFunctionOutput*,
+                           SamplerObj*, void* destination, const IPoint&, unsigned long index);
+// Does the same for a run of pixels. False when it can't take its inputs in the form that the row has them.
+using SWRowFunction = bool (*)(const SWRow&);
+
+struct SWFunction {
+  void* function = nullptr;  // of the type that the adapter casts it to
+  SWAdapter adapter = nullptr;
+  const char* name = nullptr;
+  SWRowFunction row = nullptr;  // without it, rows go through the adapter pixel by pixel
+};
+
+}  // namespace VL
