@@ -27,6 +27,7 @@ struct Builtin {
   std::array<const char*, kTargets> spelling;  // null: the name
 
   int parameters() const { return int(signature.size()) - 1; }
+  bool usesDestCoord() const { return name == "samplerCoord"; }
 };
 
 std::span<const Builtin> builtins();

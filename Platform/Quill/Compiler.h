@@ -18,6 +18,8 @@ class Compiler {
 
   void add(std::string_view text, bool library = false);
   void addStandardLibrary() { add(standardLibrary(), true); }
+  // Texts from here on see only the standard library of what was added before.
+  void startUnit();
 
   const Program& program() const { return program_; }
   const Diagnostics& diagnostics() const { return diagnostics_; }
@@ -27,9 +29,10 @@ class Compiler {
   static std::string_view standardLibrary();
 
  private:
+  struct State;
   Program program_;
   Diagnostics diagnostics_;
-  std::unique_ptr<class Macros> macros_;
+  std::unique_ptr<State> state_;
 };
 
 }  // namespace quill

@@ -69,7 +69,7 @@ struct Expression {
     DestCoord,  // the destination coordinate, `_dc`
     Call,       // function or builtin; operands
     Construct,  // vec4(…): as many components as the type has, or one scalar for all, or one larger vector or matrix
-    Convert,    // an implicit conversion of operands[0] to the type: int to float, half to float, a scalar to a vector
+    Convert,    // an implicit conversion of operands[0] to the type: int to float, half to float and back
     Unary,      // Negate, Plus, Not, Increment, Decrement before operands[0]
     Postfix,    // Increment, Decrement after operands[0]
     Binary,     // operands of one type, unless one is a scalar beside a vector, or a matrix is involved
@@ -123,12 +123,12 @@ struct Function {
   std::string name;
   Type result;
   std::vector<std::unique_ptr<Variable>> parameters;
-  StatementPtr body;
+  StatementPtr body;  // null when faulty
   std::vector<Attribute> attributes;
   Position at;
   bool kernel = false;
   bool library = false;  // of the standard library
-  bool faulty = false;   // has errors, or calls a function that has some
+  bool faulty = false;   // has errors, or uses something that has some
 
   // What the body uses, in order of first use and without repetition.
   std::vector<const Function*> calls;

@@ -7,16 +7,19 @@
 namespace quill {
 
 enum class Base : uint8_t {
-  Unknown,  // the type of an expression that was found wrong: fits everywhere, so one fault gives one message
+  // The type of an expression that was found wrong: it fits everywhere, so one fault gives one message.
+  Unknown,
   Void,
   Bool,
   Int,
   Float,
   Half,
+  // An image input, sampled anywhere.
   Sampler,
-  HalfSampler,  // an image input, sampled anywhere
+  HalfSampler,
+  // A table without working-space coordinates.
   Sampler2D,
-  HalfSampler2D,  // a table without working-space coordinates
+  HalfSampler2D,
 };
 
 // What an argument stands for: a vec4 may be one pixel of an input, or a colour that is matched to the working space.
@@ -29,18 +32,18 @@ struct Type {
   Role role = Role::Plain;
   uint32_t length = 0;  // elements of an array; 0 for anything else
 
-  constexpr bool isFloating() const { return base == Base::Float || base == Base::Half; }
+  constexpr bool isFloating() const { return (base == Base::Float || base == Base::Half) && !length; }
   constexpr bool isNumber() const { return (isFloating() || base == Base::Int) && !length; }
   constexpr bool isScalar() const { return size == 1 && !length; }
   constexpr bool isVector() const { return size > 1 && !matrix && !length; }
   constexpr bool isMatrix() const { return matrix && !length; }
   constexpr bool isImage() const { return base >= Base::Sampler; }
+  constexpr bool isSampler() const { return base == Base::Sampler || base == Base::HalfSampler; }
   constexpr int components() const { return matrix ? size * size : size; }
 
   constexpr Type plain() const { return {base, size, matrix, Role::Plain, length}; }
-  constexpr Type element() const {
-    return {base, uint8_t(matrix && !length ? size : length ? size : 1), length && matrix};
-  }
+  // What an index takes out: an element of an array, a column of a matrix, a component of a vector.
+  constexpr Type element() const { return length ? Type{base, size, matrix} : matrix ? Type{base, size} : Type{base}; }
   // The same values; the role is no part of it.
   constexpr bool operator==(const Type& o) const {
     return base == o.base && size == o.size && matrix == o.matrix && length == o.length;

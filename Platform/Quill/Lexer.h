@@ -1,0 +1,39 @@
+// Kernel text as tokens, before macros.
+#pragma once
+#include <string_view>
+
+#include "Quill/Source.h"
+
+namespace quill {
+
+struct Token {
+  enum class Kind : uint8_t { End, Name, Number, Punctuation };
+  Kind kind = Kind::End;
+  bool spaceBefore = false;
+  bool final = false;     // a macro's own name inside the macro, which stays as it is
+  std::string_view text;  // of the source, which outlives it
+  Position at;
+
+  bool is(std::string_view s) const { return kind != Kind::End && text == s; }
+};
+
+class Lexer {
+ public:
+  Lexer(std::string_view text, Diagnostics& diagnostics) : text_(text), diagnostics_(diagnostics) {}
+
+  // The next token; with stopAtLineEnd, End at the end of the line, which is not passed.
+  Token next(bool stopAtLineEnd = false);
+
+ private:
+  char at(size_t i) const { return i < text_.size() ? text_[i] : '\0'; }
+  void newLine() { ++line_, lineStart_ = offset_; }
+  bool skipSpace(bool stopAtLineEnd);  // whether there was any
+  size_t tokenLength(Token::Kind& kind) const;
+
+  std::string_view text_;
+  Diagnostics& diagnostics_;
+  size_t offset_ = 0, lineStart_ = 0;
+  uint32_t line_ = 1;
+};
+
+}  // namespace quill
