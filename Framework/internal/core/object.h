@@ -18,7 +18,7 @@ class Object {
   Object& operator=(const Object&) = delete;
 
   virtual Type type() const = 0;
-  virtual std::string description() const;            // "<VL::Object Kind address ref=count>"
+  virtual std::string description() const;  // "<VL::Object Kind address ref=count>"
   virtual void print(FILE* stream, int indent) const = 0;
 
   // A new object has one reference, its creator's. Ref counts through these two; nothing else needs to call them.
@@ -31,7 +31,7 @@ class Object {
   }
   uint32_t refCount() const { return count_.load(); }
 
-  // Runs the block now or, inside a deferral scope, later on the scope's queue. Destruction goes through here, so that a
+  // Runs the block now or, inside a deferral scope, after the one under way. Destruction goes through here, so that a
   // long chain of objects is destroyed one by one and not by recursion.
   static void performDeferred(std::function<void()>);
   // Opens a deferral scope, runs the block in it, and returns when the block and all that it deferred have run.

@@ -99,11 +99,11 @@ enum class Type : uint32_t {
 };
 inline constexpr uint32_t kTypeCount = 89;
 
-const char* name_for_type(Type);    // "Unknown" for a value without a name
+const char* name_for_type(Type);  // "Unknown" for a value without a name
 bool is_any_TypeImage(Type);
 bool is_any_TypeNode(Type);
-bool is_raster_TypeImage(Type);     // images that read pixels from a source
-bool is_image_type(Type);           // render nodes that do
+bool is_raster_TypeImage(Type);  // images that read pixels from a source
+bool is_image_type(Type);        // render nodes that do
 inline bool is_raster_TypeNode(Type t) { return is_image_type(t); }
 
 }  // namespace VL

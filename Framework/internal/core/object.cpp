@@ -1,0 +1,67 @@
+#include "core/object.h"
+
+#include <deque>
+
+#include "Basework/Format.h"
+#include "Work/Queue.h"
+
+namespace VL {
+
+constinit std::atomic<int32_t> Object::live_[kTypeCount]{};
+
+int32_t Object::liveCount(Type t) {
+  const auto value = static_cast<uint32_t>(t);
+  return value < kTypeCount ? live_[value].load() : 0;
+}
+
+std::string Object::description() const {
+  return bwFormat("<VL::Object %s %p ref=%u>", name_for_type(type()), this, refCount());
+}
+
+void Object::destroy() const {
+  performDeferred([this] { delete this; });
+}
+
+namespace {
+
+// What was deferred on this thread since the scope was opened. An item of some other queue that the thread runs
+// meanwhile has no part in it: what that item releases is gone when it ends.
+class DeferralScope {
+ public:
+  DeferralScope() : outer_(innermost) { innermost = this; }
+  ~DeferralScope() {
+    for (; !deferred_.empty(); deferred_.pop_front()) deferred_.front()();
+    innermost = outer_;
+  }
+  DeferralScope(const DeferralScope&) = delete;
+  DeferralScope& operator=(const DeferralScope&) = delete;
+
+  static DeferralScope* current() {
+    return innermost && innermost->queue_ == work::Queue::current() ? innermost : nullptr;
+  }
+  void add(std::function<void()> f) { deferred_.push_back(std::move(f)); }
+
+ private:
+  static thread_local DeferralScope* innermost;
+  DeferralScope* const outer_;
+  const work::Queue* const queue_ = work::Queue::current();
+  std::deque<std::function<void()>> deferred_;
+};
+
+constinit thread_local DeferralScope* DeferralScope::innermost = nullptr;
+
+}  // namespace
+
+void Object::performDeferred(std::function<void()> f) {
+  if (auto* scope = DeferralScope::current())
+    scope->add(std::move(f));
+  else
+    f();
+}
+
+void Object::performDeferredRoot(std::function<void()> f) {
+  DeferralScope scope;
+  f();
+}
+
+}  // namespace VL
