@@ -1,0 +1,52 @@
+// Where the time of a render goes. Timers nest: with "VL_PRINT_TIME" set to a depth, each down to that depth prints its
+// time and what the ones inside it leave unaccounted.
+#pragma once
+#include "core/settings.h"
+#include "core/signpost.h"
+
+namespace work {
+class Queue;
+}
+
+namespace VL {
+
+// Times a scope. The two numbers are printed with the name: most often a context's index and a node's. The trace code
+// tells tracers what is timed; 0 tells them nothing.
+class TimerBase {
+ public:
+  TimerBase(uint32_t first, uint32_t second, const char* name, uint32_t traceCode);
+  ~TimerBase();
+  TimerBase(const TimerBase&) = delete;
+  TimerBase& operator=(const TimerBase&) = delete;
+
+ private:
+  void print(double elapsed) const;
+
+  const uint32_t first_, second_;
+  const char* const name_;
+  const uint32_t traceCode_;
+  int32_t level_ = 0;  // 0 while nothing is printed
+  const work::Queue* queue_ = nullptr;
+  TimerBase* outer_ = nullptr;
+  double start_ = 0, inside_ = 0;
+};
+
+// A signpost interval and a timer of the same name, for a context and a node (or 0). The verbose kind marks its
+// interval only while "VL_VERBOSE_SIGNPOSTS" is on.
+template <bool verbose>
+class BasicSignpostTimer {
+ public:
+  template <class... A>
+  BasicSignpostTimer(const BWLog& log, uint32_t context, uint32_t node, const char* name, uint32_t traceCode,
+                     std::string_view format = "", const A&... a)
+      : signpost_(log, !verbose || VL_VERBOSE_SIGNPOSTS() ? signpostID(context, node) : 0, name, format, a...),
+        timer_(context, node, name, traceCode) {}
+
+ private:
+  Signpost signpost_;
+  TimerBase timer_;
+};
+using SignpostTimer = BasicSignpostTimer<false>;
+using VerboseSignpostTimer = BasicSignpostTimer<true>;
+
+}  // namespace VL
