@@ -1,6 +1,7 @@
 // The library's logs, one for each category, and those whose categories name signpost intervals.
 #pragma once
 #include "Basework/Log.h"
+#include "core/settings.h"
 
 namespace VL {
 // Names the library to the system: logs, defaults, queues, caches, usage events.
@@ -39,4 +40,9 @@ void x_log_text(const std::string&);
 template <class... A>
 void x_log(std::string_view format, const A&... a) {
   x_log_text(bwFormat(format, a...));
+}
+// The same while "VL_DEBUG_AUTOCROP" is on: the steps of automatic cropping.
+template <class... A>
+void acLog(std::string_view format, const A&... a) {
+  if (VL_DEBUG_AUTOCROP()) x_log(format, a...);
 }
