@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/geometry.h"
 #include "graph/region-list.h"
 #include "image/graph-object.h"
 #include "render/render-types.h"

@@ -1,0 +1,53 @@
+// What the nodes that read pixels from a source have in common: no children, a size, and how the pixels are read.
+#pragma once
+#include "core/modes.h"
+#include "graph/node.h"
+#include "graph/tileable.h"
+
+namespace VL {
+
+// How a source's pixels are read. Nodes and images print it as words, each with a blank before it.
+struct SourceModes {
+  AlphaMode alpha = AlphaMode::Premultiplied;
+  EdgeMode edge = EdgeMode::Black;
+  bool nearest = false;  // sampled without interpolation
+  bool cache = false;    // as the client's hint says: every surface is made anew, outside the surface cache
+
+  std::string words() const;
+};
+
+class LeafNode : public Node {
+ public:
+  int32_t child_count() const final { return 0; }
+  Node* child(int32_t) const final { return nullptr; }
+  void set_child(Ref<Node>, int32_t) final {}
+  bool child_type_is_image(int32_t) const final { return false; }
+
+  LXRect extent() const final { return modes_.edge == EdgeMode::Black ? extent_unclamped() : LXRectInfinite; }
+  LXRect extent_unclamped() const final;
+  bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque; }
+  const SourceModes& modes() const { return modes_; }
+  ImageIndex imageIndex() const final { return imageIndex_; }
+  TextureDescriptor* texture_bindable() final { return &texture_; }
+  const TextureDescriptor& texture() const { return texture_; }
+
+  // The pixels of a region that was recorded on the node; none when no surface can be made.
+  virtual SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) = 0;
+
+  // Regions lie inside the source. One that takes most of it becomes all of it, so that few surfaces serve many
+  // renders.
+  LXRect find_matching_roi(const LXRect&) const final;
+  void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&) final;
+
+ protected:
+  LeafNode(ImageIndex, ImageLeafContentDigest, PixelFormat requested, ISize, const SourceModes&);
+  virtual bool needs_whole_source() const { return false; }
+
+  ImageIndex imageIndex_;
+  ImageLeafContentDigest contentDigest_;
+  TextureDescriptor texture_;  // the format in which the surfaces hold the pixels
+  ISize size_;
+  SourceModes modes_;
+};
+
+}  // namespace VL

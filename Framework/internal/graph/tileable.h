@@ -1,0 +1,52 @@
+// Sources that deliver their pixels tile by tile: a grid of rectangles, and the name under which the surface cache
+// keeps what they deliver.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "core/geometry.h"
+
+namespace VL {
+
+class SurfaceUse;
+
+// [column][row], counted from the origin. Every column has the same rows.
+using TileGrid = std::vector<std::vector<IRect>>;
+
+class Tileable {
+ public:
+  // What it took to deliver surfaces.
+  struct Stats {
+    double seconds = 0;
+    uint64_t pixels = 0;
+  };
+
+  // The last column and row may reach past the image. A tile has at least one pixel.
+  static TileGrid TileRectGridMakeEqualSizedTilesWithImageSize(uint64_t tileWidth, uint64_t tileHeight, uint64_t width,
+                                                               uint64_t height);
+  static TileGrid TileRectGridMakeFromWidthAndHeightArrays(const std::vector<uint64_t>& widths,
+                                                           const std::vector<uint64_t>& heights);
+  static uint64_t widestTile(const TileGrid&);
+  static uint64_t tallestTile(const TileGrid&);
+  // Whether any tile but those of the last column and row is smaller than its follower, or the last two differ.
+  static bool findHasVaryingTileSizes(const TileGrid&);
+
+  const TileGrid& grid() const { return grid_; }
+  IRect tileRect(size_t column, size_t row) const;  // inside the image; null, and logged, when there is no such tile
+  virtual uint32_t surfaceFormat() const = 0;       // the code of the surfaces that hold tiles; 0 when none can
+  virtual SurfaceUse tileSurface(size_t column, size_t row, uint64_t& pixels) const = 0;
+  virtual std::string cacheIdentity(uint64_t frame) const { return identity_; }
+
+ protected:
+  Tileable(TileGrid grid, ISize image) : grid_(std::move(grid)), image_(image) {}
+  ~Tileable() = default;
+  void updateCacheIdentity(std::string identity) { identity_ = std::move(identity); }
+  const std::string& identity() const { return identity_; }
+
+ private:
+  const TileGrid grid_;
+  const ISize image_;
+  std::string identity_;
+};
+
+}  // namespace VL
