@@ -1,6 +1,7 @@
 // Work queues and event sources, whole.
 #pragma once
 #include "Work/Events.h"
+#include "Work/ForEach.h"
 #include "Work/Group.h"
 #include "Work/Pool.h"
 #include "Work/Queue.h"

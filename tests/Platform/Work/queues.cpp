@@ -118,3 +118,19 @@ TEST(Pool, GrowsWhileItsThreadsBlock) {
     all.wait();
   }
 }
+
+TEST(ForEach, CallsEachNumberOnceOnAFewThreadsAtOnce) {
+  std::vector<int> calls(500);
+  std::atomic<int> now = 0, most = 0;
+  work::forEach(calls.size(), 3, [&](size_t i) {
+    const int running = ++now;
+    for (int seen = most; seen < running && !most.compare_exchange_weak(seen, running);) {
+    }
+    calls[i]++;
+    std::this_thread::sleep_for(std::chrono::microseconds(10));
+    now--;
+  });
+  EXPECT_EQ(calls, std::vector<int>(500, 1));
+  EXPECT_LE(most, 3);
+  work::forEach(0, 3, [&](size_t) { ADD_FAILURE(); });
+}
