@@ -3,7 +3,7 @@
 # Small layers on open libraries; they know nothing of Velorin.
 velorin_layer(Platform/Work)
 velorin_layer(Platform/Basework USES Work LINKS PkgConfig::EXPAT)
-velorin_layer(Platform/Lattix   USES Basework Work Plexa LINKS PkgConfig::LCMS2)
+velorin_layer(Platform/Lattix   USES Basework Work Plexa Pixway LINKS PkgConfig::LCMS2)
 velorin_layer(Platform/Plexa    USES Basework Work)
 velorin_layer(Platform/Dequel   USES Basework Plexa Lattix)
 velorin_layer(Platform/Pixway)

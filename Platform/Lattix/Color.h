@@ -1,5 +1,6 @@
 // A colour: components in a space, the last one alpha. And the conversion of single colours.
 #pragma once
+#include <mutex>
 #include <vector>
 
 #include "Lattix/ColorSpace.h"
@@ -31,12 +32,18 @@ bool LXColorEqualToColor(const Ref<LXColor>&, const Ref<LXColor>&);
 // Converts single colours into one gray or RGB space. May be used by several threads.
 class LXColorTransform : public BWObject {
   BW_CLASS(LXColorTransform)
-  LXColorTransform() = default;
-  explicit LXColorTransform(Ref<LXColorSpace> to) : to_(std::move(to)) {}
+  explicit LXColorTransform(Ref<LXColorSpace> to = nullptr);
   const Ref<LXColorSpace>& destination() const { return to_; }
+  struct Steps;
+  std::shared_ptr<const Steps> stepsFrom(const Ref<LXColorSpace>&);  // null when there is no way; keeps the last ones
+
+ protected:
+  ~LXColorTransform() override;
 
  private:
   Ref<LXColorSpace> to_;
+  std::mutex lock_;
+  std::shared_ptr<const Steps> last_;
 };
 
 // Nil when nothing can be converted into the space.

@@ -1,0 +1,78 @@
+#include "Lattix/Color.h"
+
+#include "Lattix/ColorSteps.h"
+
+BW_CLASS_IMPLEMENT(LXColor, BWObject)
+BW_CLASS_IMPLEMENT(LXColorTransform, BWObject)
+
+Ref<LXColor> LXColorCreate(const Ref<LXColorSpace>& space, std::span<const double> components) {
+  if (!space || components.size() != LXColorSpaceGetNumberOfComponents(space) + 1) return nullptr;
+  return make<LXColor>(space, std::vector<double>(components.begin(), components.end()));
+}
+
+Ref<LXColorSpace> LXColorGetColorSpace(const Ref<LXColor>& c) { return c->colorSpace(); }
+size_t LXColorGetNumberOfComponents(const Ref<LXColor>& c) { return c->components().size(); }
+const double* LXColorGetComponents(const Ref<LXColor>& c) { return c ? c->components().data() : nullptr; }
+double LXColorGetAlpha(const Ref<LXColor>& c) { return c ? c->components().back() : 0; }
+bool LXColorEqualToColor(const Ref<LXColor>& a, const Ref<LXColor>& b) { return bwEqual(a.get(), b.get()); }
+
+bool LXColor::isEqual(const BWObject& other) const {
+  const auto* c = bwCast<LXColor>(&other);
+  return c && components_ == c->components_ && LXColorSpaceEqualToColorSpace(space_, c->space_);
+}
+
+uint64_t LXColor::hash() const {
+  uint64_t h = space_->hash();
+  for (double v : components_) h = h * 33 + std::hash<double>{}(v);
+  return h;
+}
+
+std::string LXColor::description() const {
+  std::string text = bwFormat("<LXColor %p [%@] (", this, space_);
+  for (size_t i = 0; i < components_.size(); i++) text += (i ? " " : "") + bwTextFromDouble(components_[i]);
+  return text + ")>";
+}
+
+struct LXColorTransform::Steps {
+  Ref<LXColorSpace> from;
+  LXColorConversionSteps steps;
+};
+
+LXColorTransform::LXColorTransform(Ref<LXColorSpace> to) : to_(std::move(to)) {}
+LXColorTransform::~LXColorTransform() = default;
+
+std::shared_ptr<const LXColorTransform::Steps> LXColorTransform::stepsFrom(const Ref<LXColorSpace>& from) {
+  std::lock_guard guard(lock_);
+  if (!last_ || last_->from != from) {
+    auto made = std::make_shared<Steps>();
+    made->from = from;
+    if (!lxMakeSteps(from->definition(), to_->definition(), 0, {}, made->steps)) return nullptr;
+    last_ = std::move(made);
+  }
+  return last_;
+}
+
+Ref<LXColorTransform> LXColorTransformCreate(const Ref<LXColorSpace>& to) {
+  return to && to->definition().isConvertible() ? make<LXColorTransform>(to) : nullptr;
+}
+
+bool LXColorTransformConvertColorComponents(const Ref<LXColorTransform>& transform, const Ref<LXColorSpace>& from,
+                                            const double* in, double* out) {
+  const auto steps = transform && from ? transform->stepsFrom(from) : nullptr;
+  if (!steps) return false;
+  const bool gray = from->definition().isGray();
+  LXTriple v{in[0], in[gray ? 0 : 1], in[gray ? 0 : 2]};
+  lxEvaluateSteps(steps->steps, v);
+  std::copy_n(v.begin(), transform->destination()->definition().components, out);
+  return true;
+}
+
+Ref<LXColor> LXColorTransformConvertColor(const Ref<LXColorTransform>& transform, const Ref<LXColor>& color) {
+  double out[4];
+  if (!color ||
+      !LXColorTransformConvertColorComponents(transform, color->colorSpace(), color->components().data(), out))
+    return nullptr;
+  const size_t count = transform->destination()->definition().components;
+  out[count] = LXColorGetAlpha(color);
+  return LXColorCreate(transform->destination(), {out, count + 1});
+}

@@ -1,0 +1,47 @@
+// What a colour space is made of. For this layer only.
+#pragma once
+#include <mutex>
+#include <string>
+#include <variant>
+
+#include "Lattix/ColorConversion.h"
+#include "Lattix/Matrix3.h"
+
+enum class LXTransfer : uint8_t { Curve, PQ, HLG };
+
+struct LXColorSpace::Definition {
+  LXColorSpaceType type = LXColorSpaceType::ICC;
+  LXColorSpaceModel model = kLXColorSpaceModelRGB;
+  size_t components = 3;
+  std::string_view name;    // a constant's text
+  std::string description;  // of the ICC profile
+  bool extended = false;
+
+  // Gray and RGB spaces: each channel's way to linear light, and linear RGB's way to XYZ with a D50 white. With a table
+  // these describe what the table leads to.
+  std::array<Ref<LXColorTRC>, 3> decode;  // all nil when the space can't be converted
+  LXMatrix3 toXYZ = LXMatrix3Identity;
+  LXTriple luminance{0, 1, 0};  // weights of linear red, green and blue
+  LXTransfer transfer = LXTransfer::Curve;
+
+  // Profiles with tables; made on first use.
+  bool hasTables = false;
+  mutable std::once_flag tablesOnce[2];
+  mutable Ref<LXColorNxMTransform> tables[2];  // from the space, into the space
+
+  mutable std::once_flag profileOnce;
+  mutable Ref<BWData> profile;
+
+  std::variant<std::monostate, LXCalibratedGrayData, LXCalibratedRGBData, LXLabData> numbers;
+  Ref<LXColorSpace> base;
+  std::vector<uint8_t> colorTable;
+
+  bool isConvertible() const { return decode[0] != nullptr; }
+  bool isGray() const { return model == kLXColorSpaceModelMonochrome; }
+  bool hasOneCurve() const { return decode[0] == decode[1] && decode[0] == decode[2]; }
+};
+using LXColorSpaceDefinition = LXColorSpace::Definition;
+
+void lxSetPrimaries(LXColorSpaceDefinition&, const LXPrimaries&);
+// The wide space in which tables of profiles meet the rest: ITU-R 2020 with the sRGB curve.
+const LXColorSpaceDefinition& lxTableSpace();

@@ -1,0 +1,150 @@
+#include "Lattix/ColorSteps.h"
+
+#include <cmath>
+
+#include "Lattix/Profile.h"
+#include "Lattix/ToneCurve.h"
+#include "Lattix/ToneMapping.h"
+
+namespace {
+
+using Definition = LXColorSpaceDefinition;
+
+class Builder {
+ public:
+  Builder(const LXColorConversionOptions& options, LXColorConversionSteps& steps) : options_(options), steps_(steps) {}
+
+  void curves(const std::array<Ref<LXColorTRC>, 3>& c) {
+    if (!(lxCurveIsLinear(*c[0]) && lxCurveIsLinear(*c[1]) && lxCurveIsLinear(*c[2]))) steps_.push_back({.curves = c});
+  }
+  void curve(const Ref<LXColorTRC>& c) { curves({c, c, c}); }
+  void matrix(const LXMatrix3& m) {
+    // Profiles hold their matrices in steps of 1/65536.
+    if (LXMatrix3IsNearIdentity(m, 1e-4)) return;
+    LXColorMatrix::Rows rows{};
+    for (int i = 0; i < 9; i++) rows[i / 3][i % 3] = static_cast<float>(m[i]);
+    steps_.push_back({.matrix = make<LXColorMatrix>(rows)});
+  }
+  void transform(Ref<LXColorNxMTransform> t) { steps_.push_back({.transform = std::move(t)}); }
+
+  // Linear light in multiples of white, or of 1 cd/m² when it is to be tone-mapped.
+  void decode(const Definition& from, float unit) {
+    const float peak = static_cast<float>(kLXPQPeak) / unit, scale = options_.hlgOpticalScale;
+    switch (from.transfer) {
+      case LXTransfer::Curve: return curves(from.decode);
+      case LXTransfer::PQ: return curve(make<LXColorTRC>(LXColorTRCFunction{.type = kLXColorTRCPQ, .f = peak}));
+      case LXTransfer::HLG:
+        curve(make<LXColorTRC>(LXColorTRCFunction{
+            .type = kLXColorTRCHLGInverse, .d = (scale == 0 ? 1 : scale * options_.referenceWhite / unit) / 12}));
+        if (scale == 0) transform(lxLuminancePower(from.luminance, kLXHLGSystemGamma - 1, kLXHLGPeak / unit));
+    }
+  }
+
+  void encode(const Definition& to) {
+    const float white = options_.referenceWhite, scale = options_.hlgOpticalScale;
+    switch (to.transfer) {
+      case LXTransfer::Curve:
+        if (to.hasOneCurve()) return curve(lxInverseCurve(*to.decode[0]));
+        return curves({lxInverseCurve(*to.decode[0]), lxInverseCurve(*to.decode[1]), lxInverseCurve(*to.decode[2])});
+      case LXTransfer::PQ:
+        return curve(make<LXColorTRC>(
+            LXColorTRCFunction{.type = kLXColorTRCPQInverse, .f = white / static_cast<float>(kLXPQPeak)},
+            kLXColorFunctionClampsOutput));
+      case LXTransfer::HLG:
+        if (scale == 0)
+          transform(lxLuminancePower(to.luminance, 1 / kLXHLGSystemGamma - 1,
+                                     std::pow(white / kLXHLGPeak, 1 / kLXHLGSystemGamma)));
+        return curve(make<LXColorTRC>(LXColorTRCFunction{.type = kLXColorTRCHLG, .e = scale == 0 ? 1 : 1 / scale},
+                                      kLXColorFunctionClampsOutput));
+    }
+  }
+
+ private:
+  const LXColorConversionOptions& options_;
+  LXColorConversionSteps& steps_;
+};
+
+// A space with other curves for each channel, as a grid into or out of the table space.
+Ref<LXColorNxMTransform> gridOfCurves(const Definition& space, bool intoSpace) {
+  const Definition &from = intoSpace ? lxTableSpace() : space, &to = intoSpace ? space : lxTableSpace();
+  LXColorConversionSteps steps;
+  lxMakeSteps(from, to, 0, {}, steps);
+  return lxMakeGrid([&](float* rgb, size_t pixels) {
+    for (float* end = rgb + pixels * 3; rgb < end; rgb += 3) {
+      LXTriple v{rgb[0], rgb[1], rgb[2]};
+      lxEvaluateSteps(steps, v);
+      for (int i = 0; i < 3; i++) rgb[i] = static_cast<float>(v[i]);
+    }
+  });
+}
+
+Ref<LXColorNxMTransform> gridOf(const Definition& d, bool intoSpace) {
+  std::call_once(d.tablesOnce[intoSpace], [&] {
+    d.tables[intoSpace] = d.hasTables ? lxGridFromProfile(*d.profile, intoSpace) : gridOfCurves(d, intoSpace);
+  });
+  return d.tables[intoSpace];
+}
+
+}  // namespace
+
+bool lxMakeSteps(const Definition& from, const Definition& to, int kind, const LXColorConversionOptions& options,
+                 LXColorConversionSteps& steps) {
+  steps.clear();
+  if (!from.isConvertible() || !to.isConvertible()) return false;
+  if (&from == &to) return true;
+  Builder build(options, steps);
+  const auto needsGrid = [&](const Definition& d) { return d.hasTables || (kind > 0 && !d.hasOneCurve()); };
+  const Definition &near = needsGrid(from) ? lxTableSpace() : from, &far = needsGrid(to) ? lxTableSpace() : to;
+  if (needsGrid(from)) {
+    auto grid = gridOf(from, false);
+    if (!grid) return false;
+    build.transform(std::move(grid));
+  }
+
+  const float white = options.referenceWhite;
+  const bool toneMap = near.transfer != LXTransfer::Curve && far.transfer == LXTransfer::Curve && !far.extended;
+  const bool inNits = toneMap && !(options.targetHeadroom > 1);
+  build.decode(near, inNits ? 1 : white);
+  if (toneMap)
+    build.transform(inNits ? lxPQToneMapping(near.luminance, white)
+                           : lxLuminanceGain(near.luminance, white, options.targetHeadroom));
+
+  const double scale = inNits ? 1 / static_cast<double>(white) : 1;
+  LXMatrix3 matrix = LXMatrix3Identity;
+  if (near.isGray()) {
+    // Only the first channel of a gray source means anything.
+    matrix = {1, 0, 0, 1, 0, 0, 1, 0, 0};
+  } else if (far.isGray()) {
+    matrix = {near.toXYZ[3], near.toXYZ[4], near.toXYZ[5], 0, 0, 0, 0, 0, 0};
+  } else if (near.toXYZ != far.toXYZ) {
+    LXMatrix3 inverse;
+    if (!LXMatrix3Invert(far.toXYZ, inverse)) return false;
+    matrix = LXMatrix3Multiply(inverse, near.toXYZ);
+  }
+  for (double& v : matrix) v *= scale;
+  build.matrix(matrix);
+
+  build.encode(far);
+  if (needsGrid(to)) {
+    auto grid = gridOf(to, true);
+    if (!grid) return false;
+    build.transform(std::move(grid));
+  }
+  return true;
+}
+
+void lxEvaluateSteps(const LXColorConversionSteps& steps, LXTriple& v) {
+  for (auto& step : steps) {
+    if (step.matrix) {
+      const auto& rows = step.matrix->rows();
+      LXTriple out;
+      for (int i = 0; i < 3; i++) out[i] = rows[i][0] * v[0] + rows[i][1] * v[1] + rows[i][2] * v[2] + rows[i][3];
+      const bool oneOutput = rows[1] == std::array<float, 4>{} && rows[2] == rows[1];
+      v = oneOutput ? LXTriple{out[0], out[0], out[0]} : out;
+    } else if (step.transform) {
+      lxEvaluateTransform(step.transform->function(), v);
+    } else {
+      for (int i = 0; i < 3; i++) v[i] = lxEvaluateCurve(step.curves[i]->function(), v[i]);
+    }
+  }
+}

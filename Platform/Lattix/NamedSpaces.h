@@ -1,0 +1,17 @@
+// The table of named colour spaces. For this layer only.
+#pragma once
+#include <span>
+
+#include "Lattix/ColorSpaceDefinition.h"
+
+struct LXNamedSpace {
+  const char* name;
+  const char* description;  // of its profile
+  LXColorSpaceModel model;
+  const LXPrimaries* primaries;
+  const Ref<LXColorTRC>& (*curve)();
+  LXTransfer transfer;
+  bool extended;
+};
+std::span<const LXNamedSpace> lxNamedSpaces();
+std::unique_ptr<LXColorSpaceDefinition> lxDefineNamedSpace(const LXNamedSpace&);

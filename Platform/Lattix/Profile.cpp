@@ -1,0 +1,286 @@
+#include "Lattix/Profile.h"
+
+#include <lcms2.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "Lattix/NamedSpaces.h"
+#include "Lattix/ToneCurve.h"
+#include "Lattix/ToneMapping.h"
+#include "Pixway/Half.h"
+
+namespace {
+
+struct CloseProfile {
+  void operator()(void* p) const { cmsCloseProfile(p); }
+};
+using Profile = std::unique_ptr<void, CloseProfile>;
+struct FreeCurve {
+  void operator()(cmsToneCurve* c) const { cmsFreeToneCurve(c); }
+};
+using Curve = std::unique_ptr<cmsToneCurve, FreeCurve>;
+struct DeleteTransform {
+  void operator()(void* t) const { cmsDeleteTransform(t); }
+};
+using Transform = std::unique_ptr<void, DeleteTransform>;
+
+constexpr size_t kLargestProfile = 64 << 20;
+
+Profile open(const BWData& data) {
+  if (data.length() < 128 || data.length() > kLargestProfile) return nullptr;
+  return Profile(cmsOpenProfileFromMem(data.bytes(), static_cast<cmsUInt32Number>(data.length())));
+}
+
+template <class T>
+const T* tag(const Profile& p, cmsTagSignature signature) {
+  return static_cast<const T*>(cmsReadTag(p.get(), signature));
+}
+
+// The parametric form when it has an inverse, else the curve's values.
+Ref<LXColorTRC> readCurve(const cmsToneCurve* curve) {
+  if (!curve) return nullptr;
+  const int type = cmsGetToneCurveParametricType(curve);
+  if (type >= 1 && type <= 5) {
+    static constexpr int counts[] = {1, 3, 4, 5, 7};
+    const double* p = cmsGetToneCurveParams(curve);
+    float q[7] = {1, 1};
+    bool usable = true;
+    for (int i = 0; i < counts[type - 1]; i++) {
+      q[i] = static_cast<float>(p[i]);
+      usable = usable && std::fabs(p[i]) < 1000;
+    }
+    usable = usable && q[0] > 0.01f && q[1] > 0.001f && (type < 4 || q[3] > 1e-5f || q[4] <= 0);
+    if (usable && type == 1) return lxPowerCurve(p[0]);
+    if (usable) return make<LXColorTRC>(LXColorTRCFunction{type - 1, q[0], q[1], q[2], q[3], q[4], q[5], q[6]});
+  }
+  std::vector<float> samples(kLXCurveSamples);
+  for (size_t i = 0; i < kLXCurveSamples; i++) {
+    samples[i] = cmsEvalToneCurveFloat(curve, static_cast<float>(i) / (kLXCurveSamples - 1));
+    if (!std::isfinite(samples[i])) return nullptr;
+  }
+  if (!(samples.back() > samples.front())) return nullptr;
+  return lxCurveFromSamples(std::move(samples));
+}
+
+bool same(const LXColorTRC& a, const LXColorTRC& b) {
+  for (int i = 0; i <= 64; i++)
+    if (std::fabs(lxEvaluateCurve(a.function(), i / 64.0) - lxEvaluateCurve(b.function(), i / 64.0)) > 1e-4)
+      return false;
+  return true;
+}
+
+bool readMatrixAndCurves(const Profile& p, LXColorSpaceDefinition& d) {
+  static constexpr cmsTagSignature curves[] = {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag};
+  static constexpr cmsTagSignature colors[] = {cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag};
+  const auto* first = tag<cmsToneCurve>(p, curves[0]);
+  for (int i = 0; i < 3; i++) {
+    const auto* xyz = tag<cmsCIEXYZ>(p, colors[i]);
+    const auto* curve = tag<cmsToneCurve>(p, curves[i]);
+    d.decode[i] = i > 0 && curve == first ? d.decode[0] : readCurve(curve);  // one curve may serve all
+    if (!xyz || !d.decode[i]) return false;
+    d.toXYZ[i] = xyz->X, d.toXYZ[3 + i] = xyz->Y, d.toXYZ[6 + i] = xyz->Z;
+  }
+  for (int i = 0; i < 3; i += 2)
+    if (d.decode[i] != d.decode[1] && same(*d.decode[i], *d.decode[1])) d.decode[i] = d.decode[1];
+  LXMatrix3 inverse;
+  if (!LXMatrix3Invert(d.toXYZ, inverse)) return false;
+  for (int i = 0; i < 9; i++)
+    if (!(std::fabs(inverse[i]) < 1000)) return false;
+  d.luminance = {d.toXYZ[3], d.toXYZ[4], d.toXYZ[5]};
+  return true;
+}
+
+std::string readDescription(const Profile& p) {
+  wchar_t text[256] = {};
+  if (!cmsGetProfileInfo(p.get(), cmsInfoDescription, "en", "US", text, sizeof text)) return {};
+  std::string utf8;
+  for (size_t i = 0; i < std::size(text) - 1 && text[i]; i++) {
+    const uint32_t c = static_cast<uint32_t>(text[i]);
+    if (c < 0x80) {
+      utf8 += static_cast<char>(c);
+    } else if (c < 0x800) {
+      utf8 += {static_cast<char>(0xc0 | c >> 6), static_cast<char>(0x80 | (c & 63))};
+    } else if (c < 0x10000 && (c < 0xd800 || c > 0xdfff)) {
+      utf8 += {static_cast<char>(0xe0 | c >> 12), static_cast<char>(0x80 | (c >> 6 & 63)),
+               static_cast<char>(0x80 | (c & 63))};
+    }
+  }
+  return utf8;
+}
+
+// Code points of ITU-T H.273, by which a profile names primaries and transfer function of a picture signal.
+struct VideoSignal {
+  const char* name;
+  cmsUInt8Number primaries, transfer;
+};
+constexpr VideoSignal kSignals[] = {
+    {kLXColorSpaceITUR_709_PQ, 1, 16},    {kLXColorSpaceITUR_709_HLG, 1, 18}, {kLXColorSpaceDisplayP3_PQ, 12, 16},
+    {kLXColorSpaceDisplayP3_HLG, 12, 18}, {kLXColorSpaceITUR_2100_PQ, 9, 16}, {kLXColorSpaceITUR_2100_HLG, 9, 18},
+};
+
+const LXNamedSpace* namedSpace(std::string_view name) {
+  for (auto& space : lxNamedSpaces())
+    if (name == space.name) return &space;
+  return nullptr;
+}
+
+bool readSignal(const Profile& p, LXColorSpaceDefinition& d) {
+  const auto* signal = tag<cmsVideoSignalType>(p, cmsSigcicpTag);
+  if (!signal) return false;
+  for (auto& s : kSignals) {
+    if (s.primaries != signal->ColourPrimaries || s.transfer != signal->TransferCharacteristics) continue;
+    auto named = lxDefineNamedSpace(*namedSpace(s.name));
+    d.transfer = named->transfer;
+    d.decode = named->decode;
+    d.toXYZ = named->toXYZ;
+    d.luminance = named->luminance;
+    return true;
+  }
+  return false;
+}
+
+Transform tableTransform(const Profile& p, bool intoSpace) {
+  const Profile wide = open(*lxProfileFromDefinition(lxTableSpace()));
+  const auto &from = intoSpace ? wide : p, &to = intoSpace ? p : wide;
+  return Transform(cmsCreateTransform(from.get(), TYPE_RGB_FLT, to.get(), TYPE_RGB_FLT, INTENT_RELATIVE_COLORIMETRIC,
+                                      cmsFLAGS_NOCACHE | cmsFLAGS_NOOPTIMIZE));
+}
+
+}  // namespace
+
+std::unique_ptr<LXColorSpaceDefinition> lxDefinitionFromProfile(const Ref<BWData>& data) {
+  const Profile p = data ? open(*data) : nullptr;
+  if (!p) return nullptr;
+  const auto deviceClass = cmsGetDeviceClass(p.get());
+  if (deviceClass != cmsSigInputClass && deviceClass != cmsSigDisplayClass && deviceClass != cmsSigOutputClass &&
+      deviceClass != cmsSigColorSpaceClass)
+    return nullptr;
+  auto d = std::make_unique<LXColorSpaceDefinition>();
+  d->profile = data;
+  d->description = readDescription(p);
+  switch (cmsGetColorSpace(p.get())) {
+    case cmsSigGrayData:
+      d->model = kLXColorSpaceModelMonochrome;
+      d->components = 1;
+      d->decode.fill(readCurve(tag<cmsToneCurve>(p, cmsSigGrayTRCTag)));
+      lxSetPrimaries(*d, *namedSpace(kLXColorSpaceLinearGray)->primaries);
+      return d->isConvertible() ? std::move(d) : nullptr;
+    case cmsSigRgbData:
+      if (readSignal(p, *d) || readMatrixAndCurves(p, *d)) return d;
+      if (!tableTransform(p, false)) return nullptr;
+      d->hasTables = true;
+      d->decode = lxTableSpace().decode;
+      d->toXYZ = lxTableSpace().toXYZ;
+      d->luminance = lxTableSpace().luminance;
+      return d;
+    case cmsSigCmykData:
+      d->model = kLXColorSpaceModelCMYK;
+      d->components = 4;
+      return d;
+    case cmsSigLabData: d->model = kLXColorSpaceModelLab; return d;
+    default: return nullptr;
+  }
+}
+
+// What programs show that know neither PQ nor HLG: grays as bright as they are, up to white.
+static Curve signalCurve(LXTransfer transfer) {
+  std::vector<float> samples(4096);
+  for (size_t i = 0; i < samples.size(); i++) {
+    const double x = static_cast<double>(i) / static_cast<double>(samples.size() - 1);
+    const double scene = lxEvaluateCurve({.type = kLXColorTRCHLGInverse, .d = 1 / 12.0f}, x);
+    const double light =
+        transfer == LXTransfer::PQ ? lxLightFromPQ(x) * kLXPQPeak : std::pow(scene, kLXHLGSystemGamma) * kLXHLGPeak;
+    samples[i] = static_cast<float>(std::min(light / LXColorConversionOptions().referenceWhite, 1.0));
+  }
+  return Curve(cmsBuildTabulatedToneCurveFloat(nullptr, static_cast<cmsUInt32Number>(samples.size()), samples.data()));
+}
+
+static Curve writtenCurve(const LXColorTRC& curve) {
+  const LXColorTRCFunction& k = curve.function();
+  if (k.type == kLXColorTRCSampled)
+    return Curve(
+        cmsBuildTabulatedToneCurveFloat(nullptr, static_cast<cmsUInt32Number>(k.samples.size()), k.samples.data()));
+  const double parameters[] = {k.g, k.a, k.b, k.c, k.d, k.e, k.f, 0, 0, 0};
+  return Curve(cmsBuildParametricToneCurve(nullptr, k.type + 1, parameters));
+}
+
+static bool writeText(const Profile& p, cmsTagSignature signature, const std::string& text) {
+  cmsMLU* mlu = cmsMLUalloc(nullptr, 1);
+  const bool written = mlu && cmsMLUsetASCII(mlu, "en", "US", text.c_str()) && cmsWriteTag(p.get(), signature, mlu);
+  cmsMLUfree(mlu);
+  return written;
+}
+
+static bool writeColors(const Profile& p, const LXColorSpaceDefinition& d) {
+  static constexpr cmsTagSignature curves[] = {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag};
+  static constexpr cmsTagSignature colors[] = {cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag};
+  for (int i = 0; i < 3; i++) {
+    const cmsCIEXYZ xyz{d.toXYZ[i], d.toXYZ[3 + i], d.toXYZ[6 + i]};
+    const Curve curve = d.transfer == LXTransfer::Curve ? writtenCurve(*d.decode[i]) : signalCurve(d.transfer);
+    if (!curve || !cmsWriteTag(p.get(), colors[i], &xyz)) return false;
+    if (i > 0 && d.hasOneCurve() ? !cmsLinkTag(p.get(), curves[i], curves[0])
+                                 : !cmsWriteTag(p.get(), curves[i], curve.get()))
+      return false;
+  }
+  for (auto& s : kSignals) {
+    const cmsVideoSignalType signal{s.primaries, s.transfer, 0, 1};
+    if (d.name == s.name && !cmsWriteTag(p.get(), cmsSigcicpTag, &signal)) return false;
+  }
+  return true;
+}
+
+Ref<BWData> lxProfileFromDefinition(const LXColorSpaceDefinition& d) {
+  const Profile p(cmsCreateProfilePlaceholder(nullptr));
+  if (!p || !d.isConvertible()) return nullptr;
+  cmsSetProfileVersion(p.get(), d.transfer == LXTransfer::Curve ? 4.3 : 4.4);
+  cmsSetDeviceClass(p.get(), cmsSigDisplayClass);
+  cmsSetColorSpace(p.get(), d.isGray() ? cmsSigGrayData : cmsSigRgbData);
+  cmsSetPCS(p.get(), cmsSigXYZData);
+  cmsSetHeaderRenderingIntent(p.get(), INTENT_PERCEPTUAL);
+  bool written = writeText(p, cmsSigProfileDescriptionTag, d.description) &&
+                 writeText(p, cmsSigCopyrightTag, "No copyright, use freely") &&
+                 cmsWriteTag(p.get(), cmsSigMediaWhitePointTag, cmsD50_XYZ());
+  if (written && d.isGray())
+    written = cmsWriteTag(p.get(), cmsSigGrayTRCTag, writtenCurve(*d.decode[0]).get());
+  else if (written)
+    written = writeColors(p, d);
+  cmsUInt32Number size = 0;
+  if (!written || !cmsSaveProfileToMem(p.get(), nullptr, &size)) return nullptr;
+  uint8_t* bytes = nullptr;
+  auto data = BWData::withLength(size, &bytes);
+  if (!data || !cmsSaveProfileToMem(p.get(), bytes, &size)) return nullptr;
+  // The header holds the time of writing and the platform; digests need the same bytes every time.
+  static constexpr uint8_t created[12] = {0x07, 0xd5, 0, 4, 0, 1, 0, 1, 0, 1, 0, 1};
+  std::memcpy(bytes + 24, created, sizeof created);
+  std::memset(bytes + 40, 0, 4);
+  return data;
+}
+
+Ref<LXColorNxMTransform> lxMakeGrid(const std::function<void(float*, size_t)>& convert) {
+  constexpr size_t points = 33, count = points * points * points;
+  std::vector<float> rgb(count * 3);
+  for (size_t i = 0; i < count; i++) {
+    rgb[i * 3] = static_cast<float>(i % points) / (points - 1);
+    rgb[i * 3 + 1] = static_cast<float>(i / points % points) / (points - 1);
+    rgb[i * 3 + 2] = static_cast<float>(i / points / points) / (points - 1);
+  }
+  convert(rgb.data(), count);
+  std::vector<std::byte> data(count * 4 * sizeof(uint16_t));
+  auto* samples = reinterpret_cast<uint16_t*>(data.data());
+  for (size_t i = 0; i < count; i++) {
+    for (int c = 0; c < 3; c++) samples[i * 4 + c] = PixwayHalfFromFloat(rgb[i * 3 + c]);
+    samples[i * 4 + 3] = kPixwayHalfOne;
+  }
+  return make<LXColorNxMTransform>(kLXColorNxMGrid, points, std::move(data));
+}
+
+Ref<LXColorNxMTransform> lxGridFromProfile(const BWData& data, bool intoSpace) {
+  const Profile p = open(data);
+  const Transform transform = p ? tableTransform(p, intoSpace) : nullptr;
+  if (!transform) return nullptr;
+  return lxMakeGrid([&](float* rgb, size_t pixels) {
+    cmsDoTransform(transform.get(), rgb, rgb, static_cast<cmsUInt32Number>(pixels));
+  });
+}

@@ -1,0 +1,18 @@
+// Arithmetic of tone curves. For this layer only.
+#pragma once
+#include "Lattix/ColorConversion.h"
+
+double lxEvaluateCurve(const LXColorTRCFunction&, double x);
+Ref<LXColorTRC> lxInverseCurve(const LXColorTRC&);
+bool lxCurveIsLinear(const LXColorTRC&);
+// The parametric curve that a table of values over 0 to 1 was made from, or else a table as curves hold it.
+Ref<LXColorTRC> lxCurveFromSamples(std::vector<float> samples);
+inline constexpr size_t kLXCurveSamples = 1025;
+
+Ref<LXColorTRC> lxPowerCurve(double gamma);
+const Ref<LXColorTRC>& lxLinearCurve();
+const Ref<LXColorTRC>& lxSRGBCurve();
+
+// SMPTE ST 2084: the signal for a luminance as a share of 10,000 cd/m², and back.
+double lxPQFromLight(double light);
+double lxLightFromPQ(double signal);

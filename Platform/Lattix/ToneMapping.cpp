@@ -1,0 +1,134 @@
+#include "Lattix/ToneMapping.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "Lattix/ToneCurve.h"
+#include "Pixway/Half.h"
+
+static std::vector<std::byte> bytesOf(std::span<const float> values) {
+  std::vector<std::byte> bytes(values.size_bytes());
+  std::memcpy(bytes.data(), values.data(), bytes.size());
+  return bytes;
+}
+
+Ref<LXColorNxMTransform> lxLuminancePower(const LXTriple& w, double exponent, double gain) {
+  const float p[] = {static_cast<float>(exponent), static_cast<float>(gain), static_cast<float>(w[0]),
+                     static_cast<float>(w[1]),     static_cast<float>(w[2]), 0};
+  return make<LXColorNxMTransform>(kLXColorNxMHLGLuminance, 0, bytesOf(p));
+}
+
+// The roll-off of ITU-R BT.2390 between a mastering peak and a smaller target, on PQ signals.
+struct RollOff {
+  double peak = lxPQFromLight(kLXHLGPeak / kLXPQPeak), target, knee;
+  explicit RollOff(double brightest) {
+    target = std::min(lxPQFromLight(brightest / kLXPQPeak) / peak, 1.0);
+    knee = 1.5 * target - 0.5;
+  }
+  double operator()(double signal) const {
+    const double e = signal / peak;
+    if (e < knee || knee >= 1) return signal;
+    const double x = (e - knee) / (1 - knee), x2 = x * x, x3 = x2 * x;
+    return peak * ((2 * x3 - 3 * x2 + 1) * knee + (x3 - 2 * x2 + x) * (1 - knee) + (3 * x2 - 2 * x3) * target);
+  }
+};
+
+// Parameters: 0, 1 the exponents and 2 to 4 the constants of PQ; 5, 6 peak and black of the mastering screen, 7, 8
+// brightest and darkest of the target, 9 the knee and 10 one over what is above it, all as PQ signals; 14 to 17
+// weights.
+Ref<LXColorNxMTransform> lxPQToneMapping(const LXTriple& w, double white) {
+  const RollOff curve(white);
+  float p[18] = {0.1593017578125f, 78.84375f, 0.8359375f, 18.8515625f, 18.6875f};
+  p[5] = static_cast<float>(curve.peak);
+  p[7] = static_cast<float>(curve.target);
+  p[9] = static_cast<float>(curve.knee);
+  p[10] = static_cast<float>(1 / (1 - curve.knee));
+  for (int i = 0; i < 3; i++) p[14 + i] = static_cast<float>(w[i]);
+  return make<LXColorNxMTransform>(kLXColorNxMPQToneMapping, 0, bytesOf(p));
+}
+
+Ref<LXColorNxMTransform> lxLuminanceGain(const LXTriple& w, double white, double headroom) {
+  constexpr uint64_t count = kLXCurveSamples;
+  const RollOff curve(white * headroom);
+  std::vector<std::byte> data(36 + count * sizeof(float));
+  float p[7] = {static_cast<float>(kLXPQPeak / white), static_cast<float>(headroom)};
+  for (int i = 0; i < 3; i++) p[2 + i] = static_cast<float>(w[i] * white / kLXPQPeak);
+  p[6] = 1;
+  std::memcpy(data.data(), p, sizeof p);
+  std::memcpy(data.data() + 28, &count, sizeof count);
+  for (uint64_t i = 0; i < count; i++) {
+    const double light = std::max(static_cast<double>(i), 0.01) / (count - 1);
+    const double mapped = std::min(lxLightFromPQ(curve(lxPQFromLight(light))), white * headroom / kLXPQPeak);
+    const float gain = static_cast<float>(std::min(mapped / light, 1.0));
+    std::memcpy(data.data() + 36 + i * sizeof gain, &gain, sizeof gain);
+  }
+  return make<LXColorNxMTransform>(kLXColorNxMLuminanceGain, 0, std::move(data));
+}
+
+static double weighted(const float* w, const LXTriple& v) {
+  return w[0] * v[0] + w[1] * v[1] + w[2] * v[2] + w[3] * std::max({v[0], v[1], v[2]});
+}
+
+static double luminancePower(const float* p, const LXTriple& rgb) {
+  const double y = weighted(p + 2, rgb);
+  return std::copysign(p[1] * std::pow(std::max(std::fabs(y), 1e-4), p[0]), y);
+}
+
+static double pqToneMapping(const float* p, const LXTriple& rgb) {
+  const double light = p[14] * rgb[0] + p[15] * rgb[1] + p[16] * rgb[2];
+  if (light == 0) return 1;
+  double e = lxPQFromLight(light / kLXPQPeak) / p[5];
+  if (e >= p[9]) {
+    const double x = (e - p[9]) * p[10], x2 = x * x, x3 = x2 * x;
+    e = (2 * x3 - 3 * x2 + 1) * p[9] + (x3 - 2 * x2 + x) * (1 - p[9]) + (3 * x2 - 2 * x3) * p[7];
+  }
+  return lxLightFromPQ(e * p[5]) * kLXPQPeak / light;
+}
+
+static double luminanceGain(const std::byte* data, const LXTriple& rgb) {
+  float p[7];
+  uint64_t count;
+  std::memcpy(p, data, sizeof p);
+  std::memcpy(&count, data + 28, sizeof count);
+  const double y = weighted(p + 2, rgb);
+  const LXColorTRCFunction table{.type = kLXColorTRCSampled,
+                                 .samples = {reinterpret_cast<const float*>(data + 36), count}};
+  return std::copysign(lxEvaluateCurve(table, std::fabs(y)) * p[6], y);
+}
+
+static void readGrid(const LXColorNxMTransformFunction& t, LXTriple& rgb) {
+  const uint16_t* samples = static_cast<const uint16_t*>(t.data);
+  size_t cell[3];
+  double part[3];
+  for (int i = 0; i < 3; i++) {
+    const double u = std::clamp(rgb[i], 0.0, 1.0) * static_cast<double>(t.gridPoints - 1);
+    cell[i] = std::min(static_cast<size_t>(u), t.gridPoints - 2);
+    part[i] = u - static_cast<double>(cell[i]);
+  }
+  LXTriple sum{};
+  for (int corner = 0; corner < 8; corner++) {
+    double weight = 1;
+    size_t index = 0;
+    for (int i = 2; i >= 0; i--) {
+      const int up = corner >> i & 1;
+      weight *= up ? part[i] : 1 - part[i];
+      index = index * t.gridPoints + cell[i] + up;
+    }
+    if (weight == 0) continue;
+    for (int i = 0; i < 3; i++) sum[i] += weight * PixwayFloatFromHalf(samples[index * 4 + i]);
+  }
+  rgb = sum;
+}
+
+void lxEvaluateTransform(const LXColorNxMTransformFunction& t, LXTriple& rgb) {
+  const float* p = static_cast<const float*>(t.data);
+  double scale = 1;
+  switch (t.format) {
+    case kLXColorNxMGrid: return readGrid(t, rgb);
+    case kLXColorNxMHLGLuminance: scale = luminancePower(p, rgb); break;
+    case kLXColorNxMPQToneMapping: scale = pqToneMapping(p, rgb); break;
+    case kLXColorNxMLuminanceGain: scale = luminanceGain(static_cast<const std::byte*>(t.data), rgb); break;
+  }
+  for (double& v : rgb) v *= scale;
+}

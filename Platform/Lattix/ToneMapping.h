@@ -1,0 +1,17 @@
+// Steps on the luminance of light with high dynamic range. For this layer only.
+#pragma once
+#include "Lattix/ColorConversion.h"
+#include "Lattix/Matrix3.h"
+
+inline constexpr double kLXPQPeak = 10000;  // cd/m²
+inline constexpr double kLXHLGPeak = 1000;
+inline constexpr double kLXHLGSystemGamma = 1.2;
+
+// Scales each pixel by gain · Y^exponent, Y being its luminance.
+Ref<LXColorNxMTransform> lxLuminancePower(const LXTriple& weights, double exponent, double gain);
+// Compresses light made for a screen of 1000 cd/m² so that `white` is the brightest. Takes and gives cd/m².
+Ref<LXColorNxMTransform> lxPQToneMapping(const LXTriple& weights, double white);
+// The same for a brightest value above white. Takes and gives multiples of white.
+Ref<LXColorNxMTransform> lxLuminanceGain(const LXTriple& weights, double white, double headroom);
+
+void lxEvaluateTransform(const LXColorNxMTransformFunction&, LXTriple& rgb);

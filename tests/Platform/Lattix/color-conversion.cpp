@@ -1,0 +1,214 @@
+#include <gtest/gtest.h>
+#include <lcms2.h>
+
+#include <cmath>
+
+#include "Basework/Basework.h"
+#include "Lattix/Color.h"
+#include "Lattix/ColorConversion.h"
+
+namespace {
+
+using Triple = std::array<double, 3>;
+
+Triple convert(const Ref<LXColorSpace>& from, const Ref<LXColorSpace>& to, Triple in) {
+  Triple out{NAN, NAN, NAN};
+  EXPECT_TRUE(LXColorTransformConvertColorComponents(LXColorTransformCreate(to), from, in.data(), out.data()));
+  return out;
+}
+
+std::string stepsOf(const Ref<LXColorSpace>& from, const Ref<LXColorSpace>& to, int kind = 0,
+                    const LXColorConversionOptions& options = {}) {
+  std::string text;
+  const LXColorConversionCallbacks callbacks{
+      .curve =
+          [&](auto& c) {
+            const auto f = LXColorTRCGetFunction(c[0]);
+            text += bwFormat("curve%d%s%s ", f.type, c[0] == c[1] && c[1] == c[2] ? "" : "each",
+                             LXColorTRCGetGammaID(c[0]) ? "=sRGB" : "");
+            return true;
+          },
+      .matrix = [&](auto&) { return text += "matrix ", true; },
+      .transform = [&](auto& t) { return text += bwFormat("transform%d ", t->function().format), true; },
+  };
+  return LXColorConversionInfoIterateColorSpaceFunctionsWithCallbacks(to, from, kind, callbacks, options) ? text
+                                                                                                          : "none";
+}
+
+Ref<LXColorSpace> named(const char* name) { return LXColorSpaceCreateWithName(name); }
+
+Ref<LXColorSpace> fromProfile(cmsHPROFILE profile) {
+  cmsUInt32Number size = 0;
+  cmsSaveProfileToMem(profile, nullptr, &size);
+  uint8_t* bytes;
+  auto data = BWData::withLength(size, &bytes);
+  cmsSaveProfileToMem(profile, bytes, &size);
+  cmsCloseProfile(profile);
+  return LXColorSpaceCreateWithICCData(data);
+}
+
+constexpr cmsCIExyY kD65{0.3127, 0.329, 1};
+constexpr cmsCIExyYTRIPLE kWide{{0.64, 0.33, 1}, {0.21, 0.71, 1}, {0.15, 0.06, 1}};
+
+// What lcms2 makes of the same profile, as linear sRGB of any size.
+Triple reference(const BWData& profile, Triple in) {
+  const cmsCIExyYTRIPLE primaries{{0.64, 0.33, 1}, {0.30, 0.60, 1}, {0.15, 0.06, 1}};
+  cmsToneCurve* flat = cmsBuildGamma(nullptr, 1);
+  cmsToneCurve* const curves[] = {flat, flat, flat};
+  cmsHPROFILE from = cmsOpenProfileFromMem(profile.bytes(), profile.length());
+  cmsHPROFILE linear = cmsCreateRGBProfile(&kD65, &primaries, curves);
+  cmsHTRANSFORM t = cmsCreateTransform(from, TYPE_RGB_DBL, linear, TYPE_RGB_DBL, INTENT_RELATIVE_COLORIMETRIC,
+                                       cmsFLAGS_NOCACHE | cmsFLAGS_NOOPTIMIZE);
+  Triple v;
+  cmsDoTransform(t, in.data(), v.data(), 1);
+  cmsDeleteTransform(t);
+  cmsCloseProfile(from);
+  cmsCloseProfile(linear);
+  cmsFreeToneCurve(flat);
+  return v;
+}
+
+// As seen, alike on both sides of zero.
+double encoded(double v) {
+  const double x = std::fabs(v);
+  return std::copysign(x <= 0.0031308 ? 12.92 * x : 1.055 * std::pow(x, 1 / 2.4) - 0.055, v);
+}
+
+}  // namespace
+
+TEST(ColorConversion, GivesPublishedValues) {
+  const struct {
+    const char *from, *to;
+    Triple in, out;
+    double tolerance;
+  } cases[] = {
+      {kLXColorSpaceSRGB, kLXColorSpaceLinearSRGB, {0.5, 0.04, 1}, {0.21404114, 0.0030960, 1}, 1e-6},
+      {kLXColorSpaceLinearDisplayP3, kLXColorSpaceExtendedLinearSRGB, {1, 0, 0}, {1.2249, -0.0420, -0.0196}, 1e-4},
+      {kLXColorSpaceITUR_2020, kLXColorSpaceExtendedLinearSRGB, {0, 1, 0}, {-0.5876, 1.1329, -0.1006}, 1e-4},
+      // The white of both systems, 203 cd/m², by its signal.
+      {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceExtendedLinearSRGB, {0.58069, 0.58069, 0.58069}, {1, 1, 1}, 1e-3},
+      {kLXColorSpaceITUR_2100_HLG, kLXColorSpaceExtendedLinearSRGB, {0.75, 0.75, 0.75}, {1, 1, 1}, 5e-3},
+      {kLXColorSpaceITUR_709_PQ, kLXColorSpaceITUR_709_HLG, {0.58069, 0.58069, 0.58069}, {0.75, 0.75, 0.75}, 1e-3},
+      {kLXColorSpaceDisplayP3, kLXColorSpaceLinearGray, {1, 1, 1}, {1, NAN, NAN}, 1e-4},
+      {kLXColorSpaceLinearGray, kLXColorSpaceLinearDisplayP3, {0.25, 9, 9}, {0.25, 0.25, 0.25}, 1e-6},
+  };
+  for (auto& c : cases) {
+    const Triple out = convert(named(c.from), named(c.to), c.in);
+    for (int i = 0; i < 3; i++)
+      if (!std::isnan(c.out[i])) EXPECT_NEAR(out[i], c.out[i], c.tolerance) << c.from << " to " << c.to << " " << i;
+  }
+}
+
+TEST(ColorConversion, EverySpaceLeadsThereAndBack) {
+  const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
+#define CHECK_SPACE(name)                                                                              \
+  if (auto space = named(kLXColorSpace##name); LXColorSpaceGetModel(space) == kLXColorSpaceModelRGB) { \
+    for (Triple in : {Triple{0.02, 0.5, 0.9}, Triple{1, 1, 1}, Triple{0, 0.3, 0.01}}) {                \
+      const Triple back = convert(linear, space, convert(space, linear, in));                          \
+      for (int i = 0; i < 3; i++) EXPECT_NEAR(back[i], in[i], 1e-4) << #name << i;                     \
+    }                                                                                                  \
+  }
+  LX_COLOR_SPACE_NAMES(CHECK_SPACE)
+#undef CHECK_SPACE
+}
+
+TEST(ColorConversion, IsAsShortAsItCanBe) {
+  const auto linear = named(kLXColorSpaceExtendedLinearSRGB), flat = named(kLXColorSpaceLinearSRGB);
+  LXColorConversionOptions bright, scene;
+  bright.targetHeadroom = 2;
+  scene.hlgOpticalScale = 2;
+  EXPECT_EQ(stepsOf(linear, flat), "");
+  EXPECT_EQ(stepsOf(named(kLXColorSpaceSRGB), linear), "curve3=sRGB ");
+  EXPECT_EQ(stepsOf(linear, named(kLXColorSpaceDisplayP3)), "matrix curve4=sRGB ");
+  EXPECT_EQ(stepsOf(named(kLXColorSpaceAdobeRGB1998), linear), "curve0 matrix ");
+  EXPECT_EQ(stepsOf(named(kLXColorSpaceITUR_2100_PQ), linear), "curve6 matrix ");
+  EXPECT_EQ(stepsOf(named(kLXColorSpaceITUR_2100_HLG), linear), "curve8 transform7 matrix ");
+  EXPECT_EQ(stepsOf(named(kLXColorSpaceITUR_2100_HLG), linear, 0, scene), "curve8 matrix ");
+  EXPECT_EQ(stepsOf(named(kLXColorSpaceITUR_2100_PQ), flat), "curve6 transform9 matrix ");
+  EXPECT_EQ(stepsOf(named(kLXColorSpaceITUR_2100_PQ), flat, 0, bright), "curve6 transform11 matrix ");
+  EXPECT_EQ(stepsOf(linear, LXColorSpaceCreateDeviceCMYK()), "none");
+}
+
+TEST(ColorConversion, ToneMappingKeepsDarkTonesAndEndsAtTheTarget) {
+  const auto pq = named(kLXColorSpaceITUR_2100_PQ);
+  // Signals of 50, 100, 203, 500 and 1000 cd/m².
+  const double signals[] = {0.44028, 0.50808, 0.58069, 0.67658, 0.75183};
+  double last = 0;
+  for (double s : signals) {
+    const double mapped = convert(pq, named(kLXColorSpaceLinearSRGB), {s, s, s})[0];
+    EXPECT_GT(mapped, last);
+    last = mapped;
+    if (s == signals[0]) EXPECT_NEAR(mapped, 50 / 203.0, 1e-3);
+  }
+  EXPECT_NEAR(last, 1, 1e-3);
+}
+
+TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
+  cmsToneCurve* gamma = cmsBuildGamma(nullptr, 2.19921875);
+  const double p[5] = {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045};
+  cmsToneCurve* srgb = cmsBuildParametricToneCurve(nullptr, 4, p);
+  std::vector<cmsUInt16Number> table(4096), odd(256);
+  for (size_t i = 0; i < table.size(); i++) table[i] = std::lround(65535 * std::pow(i / 4095.0, 2.2));
+  for (size_t i = 0; i < odd.size(); i++) odd[i] = std::lround(65535 * (0.5 * i / 255 + 0.5 * std::pow(i / 255.0, 4)));
+  cmsToneCurve* sampled = cmsBuildTabulatedToneCurve16(nullptr, 4096, table.data());
+  cmsToneCurve* strange = cmsBuildTabulatedToneCurve16(nullptr, 256, odd.data());
+  const auto rgb = [](cmsToneCurve* r, cmsToneCurve* g, cmsToneCurve* b) {
+    cmsToneCurve* const curves[] = {r, g, b};
+    return cmsCreateRGBProfile(&kD65, &kWide, curves);
+  };
+  // A profile of nothing but a table, into Lab.
+  cmsHPROFILE source = rgb(srgb, srgb, srgb), lab = cmsCreateLab4Profile(nullptr);
+  cmsHTRANSFORM t = cmsCreateTransform(source, TYPE_RGB_16, lab, TYPE_Lab_16, INTENT_RELATIVE_COLORIMETRIC, 0);
+  cmsHPROFILE link = cmsTransform2DeviceLink(t, 4.3, cmsFLAGS_HIGHRESPRECALC);
+  cmsHPROFILE tables = cmsCreateProfilePlaceholder(nullptr);
+  cmsSetProfileVersion(tables, 4.3);
+  cmsSetDeviceClass(tables, cmsSigInputClass);
+  cmsSetColorSpace(tables, cmsSigRgbData);
+  cmsSetPCS(tables, cmsSigLabData);
+  cmsWriteTag(tables, cmsSigAToB0Tag, cmsReadTag(link, cmsSigAToB0Tag));
+  cmsWriteTag(tables, cmsSigMediaWhitePointTag, cmsD50_XYZ());
+
+  const struct {
+    const char* what;
+    cmsHPROFILE profile;
+    int kind;
+    const char* steps;
+    double tolerance;
+  } cases[] = {
+      {"gamma", rgb(gamma, gamma, gamma), 0, "curve0 matrix ", 0.001},
+      {"sampled gamma", rgb(sampled, sampled, sampled), 0, "curve0 matrix ", 0.001},
+      {"other samples", rgb(strange, strange, strange), 0, "curve5 matrix ", 0.001},
+      {"curves that differ", rgb(gamma, srgb, gamma), 0, "curve0each matrix ", 0.001},
+      {"curves that differ, as a table", rgb(gamma, srgb, gamma), 1, "transform1 curve3=sRGB matrix ", 0.005},
+      {"table", tables, 0, "transform1 curve3=sRGB matrix ", 0.005},
+  };
+  const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
+  for (auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    const auto space = fromProfile(c.profile);
+    ASSERT_TRUE(space);
+    EXPECT_EQ(stepsOf(space, linear, c.kind), c.steps);
+    for (int i = 0; i < 125; i++) {
+      const Triple in{i % 5 / 4.0, i / 5 % 5 / 4.0, i / 25 / 4.0};
+      const Triple got = convert(space, linear, in), expected = reference(*LXColorSpaceCopyICCData(space), in);
+      for (int k = 0; k < 3; k++) EXPECT_NEAR(encoded(got[k]), encoded(expected[k]), c.tolerance) << i;
+    }
+  }
+  for (cmsToneCurve* curve : {gamma, srgb, sampled, strange}) cmsFreeToneCurve(curve);
+  cmsDeleteTransform(t);
+  for (cmsHPROFILE profile : {source, lab, link}) cmsCloseProfile(profile);
+}
+
+TEST(Color, ConvertsWithItsAlpha) {
+  const double gray[] = {0.5, 0.25}, wrong[] = {0.5};
+  EXPECT_FALSE(LXColorCreate(LXColorSpaceCreateDeviceGray(), wrong));
+  EXPECT_FALSE(LXColorCreate(nullptr, gray));
+  const auto color = LXColorCreate(LXColorSpaceCreateDeviceGray(), gray);
+  const auto rgb = LXColorTransformConvertColor(LXColorTransformCreate(LXColorSpaceCreateDeviceRGB()), color);
+  ASSERT_EQ(LXColorGetNumberOfComponents(rgb), 4u);
+  EXPECT_NEAR(LXColorGetComponents(rgb)[2], 0.5, 1e-6);
+  EXPECT_EQ(LXColorGetAlpha(rgb), 0.25);
+  EXPECT_TRUE(LXColorEqualToColor(color, LXColorCreate(LXColorSpaceCreateDeviceGray(), gray)));
+  EXPECT_FALSE(LXColorEqualToColor(color, rgb));
+  EXPECT_FALSE(LXColorTransformCreate(LXColorSpaceCreateDeviceCMYK()));
+}
