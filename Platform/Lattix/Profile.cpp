@@ -1,9 +1,10 @@
 #include "Lattix/Profile.h"
 
-#include <lcms2.h>
+#include <lcms2_plugin.h>
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 
 #include "Lattix/NamedSpaces.h"
@@ -28,9 +29,31 @@ using Transform = std::unique_ptr<void, DeleteTransform>;
 
 constexpr size_t kLargestProfile = 64 << 20;
 
+// A few bytes of a hostile profile can ask for gigabytes; no honest one needs as much as this at once.
+constexpr size_t kLargestBlock = 32 << 20;
+void* allocate(cmsContext, cmsUInt32Number size) { return size > kLargestBlock ? nullptr : std::malloc(size); }
+void* reallocate(cmsContext, void* p, cmsUInt32Number size) {
+  return size > kLargestBlock ? nullptr : std::realloc(p, size);
+}
+void release(cmsContext, void* p) { std::free(p); }
+
+cmsContext context() {
+  static const cmsContext shared = [] {
+    cmsPluginMemHandler memory{{cmsPluginMagicNumber, 2000, cmsPluginMemHandlerSig, nullptr},
+                               allocate,
+                               release,
+                               reallocate,
+                               nullptr,
+                               nullptr,
+                               nullptr};
+    return cmsCreateContext(&memory, nullptr);
+  }();
+  return shared;
+}
+
 Profile open(const BWData& data) {
   if (data.length() < 128 || data.length() > kLargestProfile) return nullptr;
-  return Profile(cmsOpenProfileFromMem(data.bytes(), static_cast<cmsUInt32Number>(data.length())));
+  return Profile(cmsOpenProfileFromMemTHR(context(), data.bytes(), static_cast<cmsUInt32Number>(data.length())));
 }
 
 template <class T>
