@@ -1,0 +1,152 @@
+#include "Plexa/Plexa.h"
+
+#include <atomic>
+#include <mutex>
+
+#include "Basework/Dictionary.h"
+#include "Plexa/Pages.h"
+
+BW_CLASS_IMPLEMENT(Plexa, BWObject)
+
+struct Plexa::Contents {
+  PlexaProperties properties;
+  PlexaPlane whole;  // the surface as its own only plane
+  char* base = nullptr;
+  uint32_t id = 0;
+  std::atomic<uint32_t> seed = 0;
+  std::atomic<uint32_t> locks = 0;
+  std::mutex lock;  // guards what follows
+  PlexaPages pages;
+  PlexaPurgeable state = kPlexaNonVolatile;
+  PlexaBulkAttachments attachments;
+  Ref<BWDictionary> values = make<BWDictionary>();
+  std::vector<std::function<void()>> releaseBlocks;
+};
+
+Plexa::Plexa() : contents(std::make_unique<Contents>()) {}
+
+Plexa::~Plexa() {
+  contents->pages = {};
+  for (auto& block : contents->releaseBlocks) block();
+}
+
+static bool isPossible(const PlexaProperties& p) {
+  if (!p.width || !p.height || !p.pixelFormat || !p.bytesPerRow || p.protectionOptions) return false;
+  if (p.width > kPlexaMaximumWidth || p.height > kPlexaMaximumHeight || p.bytesPerRow > kPlexaMaximumBytesPerRow)
+    return false;
+  if (std::string_view("&-/|").find(static_cast<char>(p.pixelFormat >> 24)) != std::string_view::npos) return false;
+  if (p.planes.empty()) return p.allocSize > (p.height - 1) * p.bytesPerRow;
+  for (const PlexaPlane& plane : p.planes) {
+    if (plane.offset > p.allocSize || plane.size > p.allocSize - plane.offset) return false;
+    if (plane.width > p.width || plane.height > p.height || plane.bytesPerRow > kPlexaMaximumBytesPerRow) return false;
+    if (plane.height && plane.size <= (plane.height - 1) * plane.bytesPerRow) return false;
+  }
+  return true;
+}
+
+Ref<Plexa> PlexaCreate(PlexaProperties p) {
+  if (!p.allocSize) p.allocSize = p.height * p.bytesPerRow;
+  if (!isPossible(p)) return nullptr;
+  auto surface = make<Plexa>();
+  auto& c = *surface->contents;
+  if (!p.clientAddress) c.pages = PlexaPages(p.allocSize);
+  c.base = p.clientAddress ? static_cast<char*>(p.clientAddress) : c.pages.base();
+  if (!c.base) return nullptr;
+  static std::atomic<uint32_t> lastID = 0;
+  c.id = ++lastID;
+  c.whole = {.width = p.width,
+             .height = p.height,
+             .bytesPerRow = p.bytesPerRow,
+             .size = p.allocSize,
+             .bytesPerElement = p.bytesPerElement,
+             .elementWidth = p.elementWidth};
+  c.properties = std::move(p);
+  return surface;
+}
+
+void PlexaAddReleaseBlock(const Ref<Plexa>& s, std::function<void()> block) {
+  if (!s) return;
+  std::lock_guard guard(s->contents->lock);
+  s->contents->releaseBlocks.push_back(std::move(block));
+}
+
+PlexaStatus PlexaLock(const Ref<Plexa>& s, uint32_t, uint32_t* seed) {
+  if (!s) return kPlexaBadArgument;
+  s->contents->locks++;
+  if (seed) *seed = PlexaGetSeed(s);
+  return kPlexaSuccess;
+}
+
+PlexaStatus PlexaUnlock(const Ref<Plexa>& s, uint32_t options, uint32_t* seed) {
+  if (!s) return kPlexaBadArgument;
+  uint32_t locks = s->contents->locks;
+  do {
+    if (!locks) return kPlexaError;
+  } while (!s->contents->locks.compare_exchange_weak(locks, locks - 1));
+  if (!(options & kPlexaLockReadOnly)) s->contents->seed++;
+  if (seed) *seed = PlexaGetSeed(s);
+  return kPlexaSuccess;
+}
+
+void* PlexaGetBaseAddress(const Ref<Plexa>& s) { return s->contents->base; }
+
+void* PlexaGetBaseAddressOfPlane(const Ref<Plexa>& s, size_t plane) {
+  const PlexaPlane& p = PlexaGetPlane(s, plane);
+  return p.size ? s->contents->base + p.offset : nullptr;
+}
+
+uint32_t PlexaGetID(const Ref<Plexa>& s) { return s->contents->id; }
+uint32_t PlexaGetSeed(const Ref<Plexa>& s) { return s->contents->seed; }
+uint32_t PlexaGetPixelFormat(const Ref<Plexa>& s) { return s->contents->properties.pixelFormat; }
+uint64_t PlexaGetAllocSize(const Ref<Plexa>& s) { return s->contents->whole.size; }
+uint64_t PlexaGetWidth(const Ref<Plexa>& s) { return s->contents->whole.width; }
+uint64_t PlexaGetHeight(const Ref<Plexa>& s) { return s->contents->whole.height; }
+uint64_t PlexaGetBytesPerRow(const Ref<Plexa>& s) { return s->contents->whole.bytesPerRow; }
+uint32_t PlexaGetBytesPerElement(const Ref<Plexa>& s) { return s->contents->whole.bytesPerElement; }
+size_t PlexaGetPlaneCount(const Ref<Plexa>& s) { return s->contents->properties.planes.size(); }
+
+const PlexaPlane& PlexaGetPlane(const Ref<Plexa>& s, size_t plane) {
+  static const PlexaPlane none;
+  const auto& planes = s->contents->properties.planes;
+  if (planes.empty() && plane == 0) return s->contents->whole;
+  return plane < planes.size() ? planes[plane] : none;
+}
+
+PlexaStatus PlexaSetPurgeable(const Ref<Plexa>& s, uint32_t request, PlexaPurgeable* previous) {
+  if (!s) return kPlexaBadArgument;
+  auto& c = *s->contents;
+  const bool owned = c.pages.base();  // a client's memory is never taken: its states are only kept
+  const auto wanted = static_cast<PlexaPurgeable>(request & 3);
+  std::lock_guard guard(c.lock);
+  if (c.state == kPlexaVolatile && owned && !(wanted == kPlexaNonVolatile ? c.pages.reclaim() : c.pages.isWhole()))
+    c.state = kPlexaEmpty;
+  if (previous) *previous = c.state;
+  if (wanted == kPlexaKeepCurrent || wanted == c.state) return kPlexaSuccess;
+  if (wanted == kPlexaVolatile && c.state == kPlexaEmpty) return kPlexaSuccess;  // nothing is left to offer
+  if (owned && wanted == kPlexaVolatile) c.pages.offer();
+  if (owned && wanted == kPlexaEmpty) c.pages.discard();
+  c.state = wanted;
+  return kPlexaSuccess;
+}
+
+void PlexaSetValue(const Ref<Plexa>& s, std::string_view key, Any value) {
+  if (!s) return;
+  std::lock_guard guard(s->contents->lock);
+  s->contents->values->set(key, std::move(value));
+}
+
+Ref<BWObject> PlexaCopyValue(const Ref<Plexa>& s, std::string_view key) {
+  std::lock_guard guard(s->contents->lock);
+  return (*s->contents->values)[key];
+}
+
+void PlexaSetBulkAttachments(const Ref<Plexa>& s, PlexaBulkAttachments attachments) {
+  if (!s) return;
+  std::lock_guard guard(s->contents->lock);
+  s->contents->attachments = attachments;
+}
+
+PlexaBulkAttachments PlexaGetBulkAttachments(const Ref<Plexa>& s) {
+  std::lock_guard guard(s->contents->lock);
+  return s->contents->attachments;
+}
