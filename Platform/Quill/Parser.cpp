@@ -264,8 +264,11 @@ void Parser::checkKernel(const Function& f) {
   if (!(f.result == vectorOf(Base::Float, 4) || f.result == vectorOf(Base::Half, 4) ||
         f.result == vectorOf(Base::Float, 2) || f.result == kVoid))
     report(f.at, "a kernel returns vec4, hvec4 or vec2");
-  for (const auto& p : f.parameters)
+  for (const auto& p : f.parameters) {
     if (p->passing != Passing::In) report(p->at, "a kernel cannot change its arguments");
+    if (f.result == vectorOf(Base::Float, 2) && (p->type.isSampler() || p->type.role == Role::Sample))
+      report(p->at, "a kernel that returns a position takes no images");
+  }
 }
 
 // Every path of a function ends in a return, so that no target has to define what happens without one.

@@ -49,6 +49,8 @@ struct Combination {
 Combination arithmetic(Operator op, const Type& l, const Type& r) {
   const Base base = commonBase(l.base, r.base);
   const Type left = withBase(l, base), right = withBase(r, base);
+  // Matrices are multiplied, and nothing else.
+  if ((l.matrix || r.matrix) && op != Operator::Multiply) return {};
   if (l.isScalar() || r.isScalar()) return {left, right, l.isScalar() ? right : left};
   if (op == Operator::Multiply && l.matrix != r.matrix && l.size == r.size)
     return {left, right, vectorOf(base, l.size)};
@@ -189,7 +191,7 @@ ExpressionPtr Parser::select(const Position& at, ExpressionPtr condition, Expres
 ExpressionPtr Parser::negate(Operator op, const Position& at, ExpressionPtr operand) {
   if (isUnknown(operand)) return operand;
   const Type type = operand->type;
-  if (op == Operator::Not ? type != kBool : !type.isNumber()) {
+  if (op == Operator::Not ? type != kBool : !type.isNumber() || type.matrix) {
     report(at, quoted(operatorText(op)) + " cannot take " + quoted(type));
     return unknown(at);
   }
@@ -270,8 +272,12 @@ ExpressionPtr Parser::construct(const Position& at, const Type& type, std::vecto
   }
   const bool single = arguments.size() == 1;
   const bool fill = single && given == 1;
-  const bool cut = single && given >= type.components() && arguments[0]->type.matrix == type.matrix;
-  if (!good || !(fill || cut || (given == type.components() && !matrices))) {
+  const bool cut = single && arguments[0]->type.size >= type.size && arguments[0]->type.matrix == type.matrix;
+  // A matrix is made of its columns or of single numbers.
+  const bool uniform = std::all_of(arguments.begin(), arguments.end(), [&](const ExpressionPtr& a) {
+    return a->type.size == (int(arguments.size()) == type.size ? type.size : 1);
+  });
+  if (!good || !(fill || cut || (given == type.components() && !matrices && (!type.matrix || uniform)))) {
     report(at, "these are not the components of " + quoted(type));
     return unknown(at);
   }

@@ -1,0 +1,22 @@
+// What the render graph wants to know of a kernel before it moves or joins it.
+#pragma once
+#include "Quill/Tree.h"
+
+namespace quill {
+
+enum class KernelKind { General = 0, Warp = 1, Color = 2 };
+
+// Warp: returns the position to read; General: samples its inputs where it likes; Color: anything else.
+KernelKind kindOf(const Function& kernel);
+
+// The result does not depend on the output position.
+bool isPositionInvariant(const Function& kernel);
+
+struct Preserved {
+  bool alpha = false;  // the result's alpha is that of the first image input at the same place
+  bool range = false;  // inputs between 0 and 1 give results between 0 and 1
+};
+// Both are answered only when the text shows it plainly.
+Preserved preservedBy(const Function& kernel);
+
+}  // namespace quill

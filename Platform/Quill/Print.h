@@ -1,0 +1,48 @@
+// Trees back to text, in any of the target languages.
+#pragma once
+#include <set>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "Quill/Builtins.h"
+#include "Quill/Tree.h"
+
+namespace quill {
+
+struct PrintStyle {
+  Target target = Target::Kernel;
+  // The type of the last parameter of functions to be stitched.
+  std::string_view destination = "velorin::destination";
+  bool inlineFunctions = false;
+  // Functions that go by another name than their own.
+  const std::unordered_map<const Function*, std::string>* names = nullptr;
+  // Receives the helpers (Prelude.h) that the text calls.
+  std::set<std::string_view>* helpers = nullptr;
+};
+
+// The type as the target writes it. Samplers have no single type there.
+std::string typeText(const Type& type, Target target);
+// The name of a function in the target: not every language has half precision, overloads or the same reserved words.
+std::string functionName(const Function& function, const PrintStyle& style);
+
+std::string printFunction(const Function& function, const PrintStyle& style);
+std::string printConstant(const Variable& constant, Target target);
+
+// The kernel in the kernel language with the constants and client functions that it uses, each function's header on one
+// line and the destination coordinate as `_dc`. Without the word "kernel".
+std::string printKernel(const Program& program, const Function& kernel);
+
+// Functions for stitching: the kernels, marked so, after the constants and functions that they share.
+std::string printLibrary(const Program& program, const std::vector<const Function*>& kernels,
+                         std::string_view destination = "velorin::destination");
+
+// What one image parameter becomes where it is not an object: its type and the suffix of its name.
+struct ImagePart {
+  const char* type;
+  const char* suffix;
+};
+std::vector<ImagePart> imageParts(const Type& type, Target target);
+
+}  // namespace quill
