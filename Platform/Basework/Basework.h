@@ -1,7 +1,11 @@
 // The object layer, whole.
 #pragma once
+#include "Basework/AffineTransform.h"
 #include "Basework/Any.h"
 #include "Basework/Array.h"
+#include "Basework/AttributedString.h"
+#include "Basework/Bundle.h"
+#include "Basework/Coder.h"
 #include "Basework/Data.h"
 #include "Basework/Dictionary.h"
 #include "Basework/Error.h"
@@ -13,4 +17,5 @@
 #include "Basework/Ref.h"
 #include "Basework/String.h"
 #include "Basework/URL.h"
+#include "Basework/UserActivity.h"
 #include "Basework/Value.h"

@@ -10,4 +10,6 @@ class BWNull : public BWObject {
   uint64_t hash() const override { return 0; }
   std::string description() const override { return "<null>"; }
   Ref<BWObject> copy() const override;
+  void encodeWithCoder(BWCoder&) const override {}
+  bool initWithCoder(BWCoder&) override { return true; }
 };

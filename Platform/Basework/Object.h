@@ -17,9 +17,9 @@ struct Any;
 struct BWClass {
   const char* name;
   const BWClass* super;
-  BWObject* (*create)();             // a new instance that the caller owns; null for abstract classes
-  const void* declaration = nullptr; // what a family of classes declares beyond this, as filters do
-  bool library = false;              // declared by the library, not by a client
+  BWObject* (*create)();              // a new instance that the caller owns; null for abstract classes
+  const void* declaration = nullptr;  // what a family of classes declares beyond this, as filters do
+  bool library = false;               // declared by the library, not by a client
   const BWClass* next = nullptr;
   mutable std::atomic<const void*> info{nullptr};  // what that family derives from the declaration, on first use
 
@@ -79,7 +79,8 @@ class BWObject {
   virtual Ref<BWObject> valueForKey(std::string_view key) const;
   virtual void setValue(Any value, std::string_view key);
 
-  virtual void encodeWithCoder(BWCoder&) const {}
+  // Archiving: writes the object's fields; reads them into a new object, false when they don't make one.
+  virtual void encodeWithCoder(BWCoder&) const;
   virtual bool initWithCoder(BWCoder&) { return false; }
 
   using NilSafe = BWObject;
@@ -136,7 +137,7 @@ bool bwEqual(const BWObject* a, const BWObject* b);
   using NilSafe = Self;                                  \
   static Self* nil() { return bwNil<Self>(); }
 // In its source file, once.
-#define BW_CLASS_IMPLEMENT(Self, Super)                                                          \
+#define BW_CLASS_IMPLEMENT(Self, Super)                                                         \
   constinit BWClass Self::class_{#Self, &Super::class_, &bwCreate<Self>, nullptr, bwInLibrary}; \
   static const BWRegistrar Self##_registrar{Self::class_};
 

@@ -4,6 +4,8 @@
 #include <charconv>
 #include <filesystem>
 
+#include "Basework/Coder.h"
+
 BW_CLASS_IMPLEMENT(BWURL, BWObject)
 
 static std::string escaped(std::string_view path) {
@@ -99,6 +101,14 @@ Ref<BWURL> BWURL::URLByDeletingLastPathComponent() const {
 bool BWURL::isEqual(const BWObject& other) const {
   auto* u = bwCast<BWURL>(&other);
   return u && u->text_ == text_;
+}
+
+void BWURL::encodeWithCoder(BWCoder& coder) const { coder.encodeObject(text_, "url"); }
+
+bool BWURL::initWithCoder(BWCoder& coder) {
+  const auto url = URLWithString(coder.decode<BWString>("url")->str());
+  text_ = url->text_;
+  return static_cast<bool>(url);
 }
 
 Ref<BWObject> BWURL::copy() const { return const_cast<BWURL*>(this); }

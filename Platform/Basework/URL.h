@@ -20,6 +20,8 @@ class BWURL : public BWObject {
   uint64_t hash() const override { return std::hash<std::string>{}(text_); }
   std::string description() const override { return text_; }
   Ref<BWObject> copy() const override;
+  void encodeWithCoder(BWCoder&) const override;
+  bool initWithCoder(BWCoder&) override;
 
  private:
   Ref<BWURL> withPath(std::string_view path) const;

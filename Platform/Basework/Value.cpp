@@ -1,6 +1,6 @@
 #include "Basework/Value.h"
 
-#include "Basework/Format.h"
+#include "Basework/Coder.h"
 
 BW_CLASS_IMPLEMENT(BWValue, BWObject)
 
@@ -23,3 +23,16 @@ std::string BWValue::description() const {
 }
 
 Ref<BWObject> BWValue::copy() const { return const_cast<BWValue*>(this); }
+
+void BWValue::encodeWithCoder(BWCoder& coder) const {
+  coder.encodeObject(type_, "type");
+  coder.encodeObject(BWData::withBytes(bytes(), size()), "bytes");
+}
+
+bool BWValue::initWithCoder(BWCoder& coder) {
+  const auto type = coder.decode<BWString>("type");
+  const auto data = coder.decode<BWData>("bytes");
+  type_ = type->str();
+  bytes_.assign(data->bytes(), data->bytes() + data->length());
+  return type && data;
+}

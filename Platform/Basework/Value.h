@@ -29,6 +29,8 @@ class BWValue : public BWObject {
   uint64_t hash() const override { return std::hash<std::string>{}(type_); }
   std::string description() const override;
   Ref<BWObject> copy() const override;
+  void encodeWithCoder(BWCoder&) const override;
+  bool initWithCoder(BWCoder&) override;
 
  private:
   std::string type_;

@@ -1,21 +1,11 @@
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
 #include "Basework/Basework.h"
+#include "support/folder.h"
 #include "support/log-capture.h"
 
-namespace fs = std::filesystem;
-
-struct Folder {
-  fs::path path = fs::temp_directory_path() / bwFormat("basework-%d", getpid());
-  Folder() { fs::create_directories(path); }
-  ~Folder() { fs::remove_all(path); }
-  std::string operator/(const char* name) const { return path / name; }
-};
-
 TEST(Data, GoesToAFileAndBack) {
-  const Folder folder;
+  const TestFolder folder;
   const std::string path = folder / "a b.bin";
   std::string content(10000, 'x');
   content[9999] = 'y';
@@ -25,7 +15,7 @@ TEST(Data, GoesToAFileAndBack) {
   EXPECT_EQ(old->text(), "old") << "a replaced file must not change what was mapped";
   for (auto reading : {BWData::Reading::Copied, BWData::Reading::Mapped})
     EXPECT_EQ(BWData::withContentsOfFile(path, reading)->text(), content);
-  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path), {}), 1) << "no temporary file stays";
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1) << "no temporary file stays";
 
   Ref<BWError> error;
   EXPECT_FALSE(BWData::withContentsOfFile(folder / "none", BWData::Reading::Copied, &error));
@@ -63,4 +53,24 @@ TEST(Log, FormatsForItsSink) {
   const LogCapture capture;
   log.log(BWLog::Info, "%{public}s has %d", "it", 3);
   EXPECT_EQ(capture.text(), "parts: it has 3\n");
+}
+
+TEST(Bundle, FindsItsResources) {
+  const TestFolder folder;
+  folder.write("A.plugin/Info.plist", "<dict><key>BWBundleIdentifier</key><string>org.example.a</string></dict>");
+  folder.write("A.plugin/Resources/en.lproj/Description.strings", "<dict><key>Blur</key><string>Soft</string></dict>");
+  folder.write("A.plugin/mask.vlkernel", "kernel");
+  folder.write("secret.txt", "");
+  const auto bundle = BWBundle::bundleWithPath(folder / "A.plugin");
+  EXPECT_EQ(bundle->bundleIdentifier(), "org.example.a");
+  EXPECT_EQ(bundle->localizedString("Blur", "?", "Description"), "Soft");
+  EXPECT_EQ(bundle->localizedString("Sharpen", "?", "Description"), "?");
+  EXPECT_EQ(bundle->pathForResource("mask", "vlkernel"), bundle->bundlePath() + "/mask.vlkernel");
+  for (const std::string& name : {std::string("../secret"), folder / "secret", std::string("none")})
+    EXPECT_EQ(bundle->pathForResource(name, "txt"), "") << name;
+  Ref<BWError> error;
+  EXPECT_FALSE(bundle->preflight(&error));
+  EXPECT_EQ(error->code(), ENOENT);
+  EXPECT_FALSE(bundle->load(&error));
+  EXPECT_FALSE(BWBundle::bundleWithPath(folder / "B.plugin"));
 }

@@ -3,9 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
 
+#include "support/folder.h"
 #include "support/log-capture.h"
 
 using VL::SettingOverride;
@@ -37,15 +36,17 @@ TEST(Settings, ParseTheEnvironmentByTheirKind) {
 }
 
 TEST(Settings, ComeFromTheDefaultsWhenTheEnvironmentHasNone) {
-  const auto folder = std::filesystem::temp_directory_path() / ("settings-" + std::to_string(getpid()));
-  std::filesystem::create_directories(folder);
-  setenv("XDG_CONFIG_HOME", folder.c_str(), 1);
-  std::ofstream(folder / "org.velorin.plist")
-      << "<plist><dict><key>VL_FORCE_INSERT_NOOPS</key><string>N</string><key>VL_LIMIT_RENDER</key><integer>5</integer>"
-         "<key>VL_NO_CM</key><true/><key>VL_MAX_PROGRAM_DEPTH</key><array/><key>VL_ENABLE_CL_CPU</key><integer>0</"
-         "integer>"
-         "<key>VL_HARVEST_PROCESS_NAME_LIST</key><string>a,b</string><key>word</key><string>Yes</string></dict></"
-         "plist>";
+  const TestFolder folder;
+  setenv("XDG_CONFIG_HOME", folder.path.c_str(), 1);
+  folder.write("org.velorin.plist", R"(<dict>
+    <key>VL_FORCE_INSERT_NOOPS</key><string>N</string>
+    <key>VL_LIMIT_RENDER</key><integer>5</integer>
+    <key>VL_NO_CM</key><true/>
+    <key>VL_MAX_PROGRAM_DEPTH</key><array/>
+    <key>VL_ENABLE_CL_CPU</key><integer>0</integer>
+    <key>VL_HARVEST_PROCESS_NAME_LIST</key><string>a,b</string>
+    <key>word</key><string>Yes</string>
+  </dict>)");
   {
     const SettingOverride readAgain("VL_LIMIT_SAMPLERS", nullptr);
     EXPECT_EQ(VL_FORCE_INSERT_NOOPS(), 'N');
@@ -60,7 +61,6 @@ TEST(Settings, ComeFromTheDefaultsWhenTheEnvironmentHasNone) {
     EXPECT_EQ(VL_LIMIT_RENDER(), 6);
   }
   unsetenv("XDG_CONFIG_HOME");
-  std::filesystem::remove_all(folder);
 }
 
 TEST(Settings, PrintOptionsAreWords) {

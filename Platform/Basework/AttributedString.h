@@ -1,0 +1,27 @@
+#pragma once
+#include <vector>
+
+#include "Basework/Dictionary.h"
+
+// A text whose parts have attributes of their own, such as a font.
+class BWAttributedString : public BWObject {
+  BW_CLASS(BWAttributedString)
+  struct Run {
+    std::string text;
+    Ref<BWDictionary> attributes;
+  };
+  BWAttributedString() = default;
+  explicit BWAttributedString(std::vector<Run> runs) : runs_(std::move(runs)) {}
+  BWAttributedString(std::string text, Ref<BWDictionary> attributes)
+      : runs_{{std::move(text), std::move(attributes)}} {}
+
+  std::string string() const;
+  const std::vector<Run>& runs() const { return runs_; }
+  bool isEqual(const BWObject& other) const override;
+  uint64_t hash() const override { return std::hash<std::string>{}(string()); }
+  std::string description() const override;
+  Ref<BWObject> copy() const override;
+
+ private:
+  std::vector<Run> runs_;
+};

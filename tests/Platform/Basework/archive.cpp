@@ -1,0 +1,81 @@
+#include <gtest/gtest.h>
+
+#include "Basework/Basework.h"
+#include "Basework/PropertyList.h"
+
+namespace {
+
+struct Point : BWObject {
+  BW_CLASS(Point)
+  Point() = default;
+  static inline int made = 0;
+  double x = 0;
+  Ref<BWObject> name;
+  void encodeWithCoder(BWCoder& coder) const override {
+    coder.encodeDouble(x, "x");
+    coder.encodeObject(name, "name");
+  }
+  bool initWithCoder(BWCoder& coder) override {
+    made++;
+    x = coder.decodeDouble("x");
+    name = coder.decode<BWString>("name");
+    return coder.containsValueForKey("x");
+  }
+};
+BW_CLASS_IMPLEMENT(Point, BWObject)
+
+const BWClassSet plain = {&BWDictionary::class_, &BWArray::class_, &BWNumber::class_, &BWString::class_};
+
+}  // namespace
+
+TEST(Archive, KeepsAllKinds) {
+  struct {
+    double a = 1, b = 2, c = 3, d = 4, tx = 5, ty = 6;
+  } transform;
+  const Ref<BWArray> all =
+      BWArray::of(BWAffineTransform::box(transform), BWURL::fileURLWithPath("/a b"), BWValue::of(7.5, "d"),
+                  BWNull::null(), nullptr, true, BWData::withBytes("xyz", 3),
+                  BWDictionary::of({{"$class", "BWError"}, {"nested", BWArray::of(1, 2.5, "three")}}));
+  const auto archive = bwArchivedData(all);
+  const auto read = bwUnarchivedObject({&BWObject::class_}, *archive);
+  EXPECT_TRUE(bwEqual(read.get(), all.get())) << read->description();
+  EXPECT_TRUE(bwArchivedData(all->copy())->isEqual(*archive));
+}
+
+TEST(Archive, MakesOnlyWhatIsAllowed) {
+  auto point = make<Point>();
+  point->x = 3;
+  point->name = BWURL::fileURLWithPath("/not/a/text");
+  const auto archive = bwArchivedData(BWArray::of(point));
+  Point::made = 0;
+  Ref<BWError> error;
+  EXPECT_FALSE(bwUnarchivedObject(plain, *archive, &error));
+  EXPECT_EQ(error->localizedDescription(), "\"Point\" is not expected here");
+  EXPECT_EQ(Point::made, 0);
+  const auto read = as<BWArray>(bwUnarchivedObject({&BWArray::class_, &Point::class_}, *archive));
+  const auto back = as<Point>((*read)[0]);
+  EXPECT_EQ(back->x, 3) << "a refused field leaves the others";
+  EXPECT_FALSE(back->name);
+}
+
+TEST(Archive, FailsWithAnError) {
+  Ref<BWArray> endless = BWArray::of();
+  endless->push_back(endless);
+  for (const Ref<BWObject>& o : {Ref<BWObject>(make<BWError>()), Ref<BWObject>(endless)}) {
+    Ref<BWError> error;
+    EXPECT_FALSE(bwArchivedData(o, &error));
+    EXPECT_TRUE(error);
+  }
+  endless->set(0, nullptr);
+  for (const Ref<BWDictionary>& d :
+       std::initializer_list<Ref<BWDictionary>>{{},
+                                                {{"root", BWDictionary::of({{"$class", "Nonesuch"}})}},
+                                                {{"root", BWDictionary::of({{"$class", "BWObject"}})}},
+                                                {{"root", BWDictionary::of({{"$class", "Point"}})}},
+                                                {{"root", BWDictionary::of({{"$class", "BWValue"}})}}}) {
+    Ref<BWError> error;
+    const auto data = bwDataFromPropertyList(d ? d : make<BWDictionary>());
+    EXPECT_FALSE(bwUnarchivedObject({&BWObject::class_}, *data, &error)) << data->text();
+    EXPECT_TRUE(error);
+  }
+}

@@ -1,0 +1,28 @@
+// A folder for the files of one test, gone at its end.
+#pragma once
+#include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+struct TestFolder {
+  std::filesystem::path path;
+  TestFolder() {
+    static std::atomic<int> next{0};
+    path = std::filesystem::temp_directory_path() /
+           ("velorin-test-" + std::to_string(getpid()) + "-" + std::to_string(next++));
+    std::filesystem::create_directories(path);
+  }
+  ~TestFolder() { std::filesystem::remove_all(path); }
+  TestFolder(const TestFolder&) = delete;
+  TestFolder& operator=(const TestFolder&) = delete;
+  std::string operator/(const std::string& name) const { return path / name; }
+  // Writes a file, and the folders on its way.
+  std::string write(const std::string& name, std::string_view content) const {
+    std::filesystem::create_directories((path / name).parent_path());
+    std::ofstream(path / name, std::ios::binary) << content;
+    return path / name;
+  }
+};
