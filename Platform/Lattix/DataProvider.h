@@ -17,12 +17,15 @@ class LXDataProvider : public BWObject {
   BW_CLASS(LXDataProvider)
   LXDataProvider() = default;
   LXDataProvider(size_t size, LXDataProviderCallbacks callbacks) : size_(size), callbacks_(std::move(callbacks)) {}
+  explicit LXDataProvider(Ref<BWData> data) : size_(data->length()), data_(std::move(data)) {}
   size_t size() const { return size_; }
+  const Ref<BWData>& data() const { return data_; }  // nil when it works by its functions
   const LXDataProviderCallbacks& callbacks() const { return callbacks_; }
 
  private:
   size_t size_ = 0;
   LXDataProviderCallbacks callbacks_;
+  Ref<BWData> data_;
 };
 
 // Give either the two pointer functions or the one that writes bytes.

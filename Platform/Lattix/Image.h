@@ -47,8 +47,7 @@ class LXImage : public BWObject {
   Ref<LXImageProvider> provider_;
   Ref<LXImage> mask_;
   std::vector<double> maskingColors_;
-  mutable std::mutex lock_;
-  Ref<BWDictionary> properties_;
+  LXProperties properties_;
   friend uint32_t LXImageGetIdentifier(const Ref<LXImage>&);
   friend std::optional<float> LXImageGetHeadroomInfo(const Ref<LXImage>&);
 };

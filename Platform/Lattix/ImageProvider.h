@@ -1,13 +1,12 @@
 // An image whose pixels are made when they are asked for, in blocks or as one surface.
 #pragma once
 #include <functional>
-#include <mutex>
 #include <vector>
 
-#include "Basework/Dictionary.h"
 #include "Lattix/BitmapInfo.h"
 #include "Lattix/ColorSpace.h"
 #include "Lattix/Geometry.h"
+#include "Lattix/Properties.h"
 
 class Plexa;
 class LXImageProvider;
@@ -88,6 +87,7 @@ class LXImageProvider : public BWObject {
   const LXImageProviderCallbacks& callbacks() const { return callbacks_; }
   Ref<BWObject> property(std::string_view key) const;
   void setProperty(std::string_view key, Any value);
+  Ref<LXImageProvider> part(const LXRect&) const;  // of an image cut to the rectangle
 
  protected:
   ~LXImageProvider() override;
@@ -101,8 +101,7 @@ class LXImageProvider : public BWObject {
   LXBitmapInfo info_ = 0;
   Ref<LXColorSpace> space_;
   LXImageProviderCallbacks callbacks_;
-  mutable std::mutex lock_;
-  Ref<BWDictionary> properties_;
+  LXProperties properties_;
 };
 
 // The options are the three on alpha. Nil for an impossible size, or a space that is neither gray nor RGB.
