@@ -5,6 +5,7 @@
 
 #include "Basework/Basework.h"
 #include "Lattix/Image.h"
+#include "Plexa/Plexa.h"
 
 namespace {
 
@@ -148,8 +149,8 @@ TEST(ImageProvider, PutsBlocksTogether) {
   const auto provider = LXImageProviderCreate({6, 5}, LXImageComponentType::Integer8, LXColorSpaceCreateDeviceGray(),
                                               {.copyImageBlockSet = tiles}, nullptr);
   const auto image = LXImageCreateWithImageProvider(provider);
-  EXPECT_EQ(rowsOf(image), rowsOf(LXImageCreate(smallGray(), LXDataProviderCreateWithData(
-                                                                 BWData::withBytes(pixels.data(), 50)))));
+  EXPECT_EQ(rowsOf(image),
+            rowsOf(LXImageCreate(smallGray(), LXDataProviderCreateWithData(BWData::withBytes(pixels.data(), 50)))));
   uint8_t some[5];
   EXPECT_EQ(image->dataProvider()->callbacks().getBytesAtPosition(some, 10, 5), 5u);
   EXPECT_EQ(std::vector<int>(some, some + 5), (std::vector{14, 15, 20, 21, 22}));
@@ -163,4 +164,21 @@ TEST(ImageProvider, PutsBlocksTogether) {
     EXPECT_GT(living, 0);
   }
   EXPECT_EQ(living, 0);
+}
+
+TEST(Image, ShowsASurface) {
+  const auto surface = PlexaCreate(
+      {.width = 3, .height = 2, .pixelFormat = 0x42475241 /* BGRA */, .bytesPerRow = 16, .bytesPerElement = 4});
+  ASSERT_TRUE(surface);
+  const auto p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
+  PlexaSetValue(surface, kPlexaColorSpace, LXColorSpaceCopyPropertyList(p3));
+  static_cast<uint8_t*>(PlexaGetBaseAddress(surface))[16] = 77;
+  const auto image = LXImageCreateFromPlexa(surface);
+  ASSERT_TRUE(image);
+  EXPECT_EQ(image->bitmapInfo(), 0x2002u);
+  EXPECT_EQ(LXImageGetColorSpace(image), p3);
+  EXPECT_EQ(rowsOf(LXImageCreateWithImageInRect(image, {0, 1, 1, 1})), std::vector{77});
+  PlexaSetValue(surface, kPlexaAlphaIsOpaque, true);
+  EXPECT_EQ(LXImageCreateFromPlexa(surface)->bitmapInfo(), 0x2006u);
+  EXPECT_FALSE(LXImageCreateFromPlexa(nullptr));
 }
