@@ -2,11 +2,14 @@
 // describes.
 #pragma once
 #include "Lattix/Image.h"
+#include "Plexa/Plexa.h"
 #include "core/modes.h"
 #include "format/pixel-format.h"
 
 namespace VL {
 
+PixelFormat format_from_Plexa(const Ref<Plexa>&);  // the opaque twin when the surface says that its alpha is one
+PixelFormat format_from_Plexa_ignore_values(const Ref<Plexa>&);
 PixelFormat format_from_LXImage(const Ref<LXImage>&);
 PixelFormat format_from_LXImageProvider(const Ref<LXImageProvider>&);
 
