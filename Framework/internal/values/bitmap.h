@@ -1,12 +1,13 @@
 // Pixels in memory: a client's, an image's, one plane of a surface, or the bitmap's own.
 #pragma once
+#include <functional>
+
 #include "core/geometry.h"
 #include "core/object.h"
 #include "format/pixel-format.h"
 
 class BWData;
 class LXColorSpace;
-class LXDataProvider;
 class LXImage;
 class Plexa;
 
@@ -53,12 +54,12 @@ class Bitmap : public Object, InstanceCounted<Type::Bitmap> {
 
   // What keeps the pixels alive.
   Ref<BWData> data_;
-  Ref<LXDataProvider> provider_;
   Ref<Plexa> surface_;
+  std::function<void()> release_;
 };
 
-// Zeroed memory of whole pages, or as many bytes as asked when VL_PLEXA_WRAPPING has bit 2. Nil when there is not that
-// much.
-Ref<BWData> createBWData(size_t length);
+// Zeroed memory for the caller to fill, of whole pages, or of just that length when VL_PLEXA_WRAPPING has bit 2. Nil
+// when there is not that much.
+Ref<BWData> createBWData(size_t length, uint8_t** bytes);
 
 }  // namespace VL
