@@ -12,6 +12,38 @@ function(velorin_include_root out layer folder)
   set(${out} ${root} PARENT_SCOPE)
 endfunction()
 
+# The kernels of a layer's .vlkl files: C++ that vlkgen makes, and a header for each file, <layer>/<file>.h, which declares
+# its kernel objects.
+define_property(GLOBAL PROPERTY VELORIN_KERNELS BRIEF_DOCS "Object libraries of generated kernels")
+function(velorin_kernels layer folder)
+  file(GLOB_RECURSE texts CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}/${folder} ${CMAKE_SOURCE_DIR}/${folder}/*.vlkl)
+  if(NOT texts)
+    return()
+  endif()
+  set(root ${CMAKE_BINARY_DIR}/kernels/${layer})
+  set(sources)
+  set(headers)
+  foreach(text IN LISTS texts)
+    set(out ${root}/${layer}/${text})
+    get_filename_component(directory ${out} DIRECTORY)
+    file(MAKE_DIRECTORY ${directory})
+    add_custom_command(OUTPUT ${out}.cpp ${out}.h
+      COMMAND vlkgen ${CMAKE_SOURCE_DIR}/${folder}/${text} ${layer}/${text} ${out}
+      DEPENDS vlkgen ${CMAKE_SOURCE_DIR}/${folder}/${text} VERBATIM)
+    list(APPEND sources ${out}.cpp)
+    list(APPEND headers ${out}.h)
+  endforeach()
+  add_custom_target(${layer}-kernel-headers DEPENDS ${headers})
+  target_include_directories(${layer}-headers INTERFACE ${root})
+  add_dependencies(${layer}-headers ${layer}-kernel-headers)
+
+  add_library(${layer}-kernels OBJECT ${sources})
+  target_compile_options(${layer}-kernels PRIVATE -O3 -w)
+  target_link_libraries(${layer}-kernels PRIVATE
+    ${layer}-headers kernel-headers software-headers format-headers core-headers Lattix-headers Basework-headers)
+  set_property(GLOBAL APPEND PROPERTY VELORIN_KERNELS ${layer}-kernels)
+endfunction()
+
 function(velorin_layer folder)
   cmake_parse_arguments(ARG "" "" "USES;LINKS;OPTIONS" ${ARGN})
   get_filename_component(layer ${folder} NAME)
@@ -19,6 +51,9 @@ function(velorin_layer folder)
   add_library(${layer}-headers INTERFACE)
   target_include_directories(${layer}-headers INTERFACE ${root})
   target_link_libraries(${layer}-headers INTERFACE ${ARG_LINKS})
+  if(folder MATCHES "^Framework/")
+    velorin_kernels(${layer} ${folder})
+  endif()
 
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
   if(NOT sources)

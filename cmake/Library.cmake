@@ -6,6 +6,10 @@ foreach(layer IN LISTS layers)
   list(APPEND objects $<TARGET_OBJECTS:${layer}>)
   list(APPEND headers ${layer}-headers)
 endforeach()
+get_property(kernels GLOBAL PROPERTY VELORIN_KERNELS)
+foreach(layer IN LISTS kernels)
+  list(APPEND objects $<TARGET_OBJECTS:${layer}>)
+endforeach()
 
 # What tests of the inside link with: every layer's objects, and every layer's headers.
 add_library(velorin-inside INTERFACE)

@@ -217,4 +217,13 @@ class GeneralKernel : public Kernel {
   Type type() const override { return kType; }
 };
 
+// All built-in kernels, in no particular order.
+std::span<const Kernel* const> builtin_kernels();
+
+// For generated code: the objects are constant data, which nothing makes or destroys, and the linker collects their
+// list.
+#define VL_BUILTIN_KERNEL [[clang::no_destroy]]
+#define VL_LIST_KERNEL(name) \
+  __attribute__((section("vl_kernels"), used, retain)) static const Kernel* const name##_listed = &name;
+
 }  // namespace VL

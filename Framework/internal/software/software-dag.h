@@ -11,16 +11,20 @@
 #include "kernel/software-function.h"
 
 namespace VL {
-class BitmapSampler;
+class PixelSampler;
 }
 
 // What a CPU function receives for a `sampler` argument. It lives for one band, within the life of the band's
 // arguments.
 struct SamplerObj {
-  const VL::BitmapSampler* sampler = nullptr;
+  const VL::PixelSampler* sampler = nullptr;
   mat3 transform;  // from working coordinates to the sampler's
   vec4 extent{};   // x, y, width, height
 };
+
+VL_INLINE vec2 mapped(const mat3& m, vec2 p) {
+  return {m.m0 * p.x + m.m1 * p.y + m.m2, m.m3 * p.x + m.m4 * p.y + m.m5};
+}
 
 namespace VL {
 
@@ -31,7 +35,7 @@ inline const vec2* getDC() { return &currentDestCoord; }
 
 struct SWRendererFunctionInputNode {
   enum Kind : uint32_t {
-    kTexture = 0,         // a slot that holds a BitmapSampler
+    kTexture = 0,         // a slot that holds a PixelSampler
     kSampler = 3,         // an entry of the sampler objects
     kBuffer = 4,          // an argument slot
     kOutput = 5,          // what an earlier function node gave
@@ -131,10 +135,10 @@ struct S : Value {
   using type = vec4;
 };
 struct SR {
-  using type = SamplerObj*;
+  using type = const SamplerObj*;
 };
 struct SR2D {
-  using type = const BitmapSampler*;
+  using type = const PixelSampler*;
 };
 struct F3X3 {
   using type = const mat3&;
@@ -150,7 +154,7 @@ VL_INLINE typename Code::type argument(const SWRendererFunctionInputNode& in,
   if constexpr (std::is_same_v<Code, SR>)
     return samplers + in.index;
   else if constexpr (std::is_same_v<Code, SR2D>)
-    return arguments[in.index].template as<const BitmapSampler*>();
+    return arguments[in.index].template as<const PixelSampler*>();
   else if constexpr (std::is_same_v<Code, F3X3>)
     return arguments[in.index].transform;
   else if constexpr (std::is_same_v<Code, GID>)
