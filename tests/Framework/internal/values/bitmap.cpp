@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "Basework/Data.h"
-#include "Lattix/ColorSpace.h"
+#include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
 #include "format/pixel-format-type.h"
 
@@ -51,4 +51,21 @@ TEST(Bitmap, HasMemoryOfItsOwn) {
   EXPECT_EQ(make<Bitmap>(1ull << 40, 1ull << 40, kVLFormatRGBA8, true, nullptr, 1ull << 42)->pixels, nullptr);
   uint8_t pixel[4];
   EXPECT_EQ(make<Bitmap>(pixel, 1, 1, 400, kVLFormatRGBA8, nullptr)->length(), 4u);
+}
+
+TEST(Bitmap, GoesThroughAnImageAndBack) {
+  uint8_t pixels[] = {1, 2, 3, 4, 5, 6, 7, 8, 0, 0, 0, 0, 9, 10, 11, 12, 13, 14, 15, 16};  // the last row ends early
+  const Ref<Bitmap> b = make<Bitmap>(pixels, 2, 2, 12, kVLFormatBGRA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  const Ref<LXImage> image = b->create_LXImage();
+  ASSERT_TRUE(image);
+  const Ref<Bitmap> back = make<Bitmap>(image);
+  EXPECT_EQ(back->format, kVLFormatBGRA8);
+  EXPECT_EQ(back->colorSpace, b->colorSpace);
+  ASSERT_TRUE(back->pixels);
+  EXPECT_EQ(static_cast<uint8_t*>(back->pixels)[back->rowBytes + 7], 16);
+  EXPECT_FALSE(make<Bitmap>(pixels, 2, 2, 12, kVLFormatYCC420f, nullptr)->create_LXImage());
+  EXPECT_FALSE(make<Bitmap>(Ref<LXImage>())->pixels);
+
+  const Ref<Bitmap> gray = make<Bitmap>(2, 2, kVLFormatL8, true, nullptr, 4);
+  EXPECT_TRUE(gray->create_LXImage());
 }
