@@ -1,8 +1,8 @@
 #include "core/hash.h"
 
+#include "Basework/Array.h"
 #include "Basework/Data.h"
-#include "Basework/Number.h"
-#include "Basework/String.h"
+#include "Lattix/Color.h"
 
 namespace VL {
 
@@ -16,5 +16,24 @@ void XXHashHelper::add(const BWNumber* number) {
 }
 
 void XXHashHelper::add(const BWData* data) { data ? add(data->bytes(), data->length()) : add(kNothing); }
+
+static void addPropertyList(XXHashHelper& hash, const BWObject* value) {
+  if (auto* text = bwCast<BWString>(value)) hash.add(text);
+  if (auto* data = bwCast<BWData>(value)) hash.add(data);
+  if (auto* number = bwCast<BWNumber>(value)) hash.add(number);
+  if (auto* array = bwCast<BWArray>(value))
+    for (auto& item : *array) addPropertyList(hash, item.get());
+}
+
+void XXHashHelper::add(const LXColorSpace* space) {
+  if (!space) return addstr("nilLXColorSpaceRef");
+  addPropertyList(*this, LXColorSpaceCopyPropertyList(const_cast<LXColorSpace*>(space)).get());
+}
+
+void XXHashHelper::add(const LXColor* color) {
+  if (!color) return add(kNothing);
+  add(color->colorSpace().get());
+  for (double v : color->components()) add<double>(v);
+}
 
 }  // namespace VL

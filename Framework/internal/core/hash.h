@@ -9,6 +9,8 @@
 class BWData;
 class BWNumber;
 class BWString;
+class LXColor;
+class LXColorSpace;
 
 namespace VL {
 
@@ -33,6 +35,9 @@ class XXHashHelper {
   void add(const BWString* text);
   void add(const BWNumber* number);  // a double or a signed 64-bit integer, as the number's kind is
   void add(const BWData* data);
+  // By name, else by profile, else by type and numbers, so that equal spaces feed the same. None feeds a marker.
+  void add(const LXColorSpace* space);
+  void add(const LXColor* color);
 
  private:
   XXH64_state_t state_;

@@ -1,0 +1,25 @@
+// What the library asks and says of colour spaces. No space at all is allowed everywhere.
+#pragma once
+#include <cstdio>
+#include <string>
+
+#include "Lattix/ColorSpace.h"
+
+namespace VL {
+
+// In a word or a few, for logs, graph dumps and descriptions. Texts of profiles are put in quotes when asked.
+std::string description_cs(const LXColorSpace*, bool quoteNames);
+void fprintf_cs(FILE*, const LXColorSpace*, bool quoteNames);
+
+// False for objects that are no colour space.
+bool ColorSpace_is_RGB(const BWObject*);
+bool ColorSpace_is_RGB_or_Gray(const BWObject*);
+bool ColorSpace_is_RGB_and_supports_output(const BWObject*);
+bool ColorSpace_is_RGB_or_Gray_and_supports_output(const BWObject*);
+bool ColorSpace_is_HDR(const LXColorSpace*);
+
+// The space itself when it is so already.
+Ref<LXColorSpace> ColorSpaceCreateSDRCopy(const Ref<LXColorSpace>&);
+Ref<LXColorSpace> ColorSpaceCreatePQBasedCopy(const Ref<LXColorSpace>&);
+
+}  // namespace VL

@@ -1,0 +1,18 @@
+// Matrices between R'G'B' and Y'CbCr, for samples that read as their code over the largest code.
+#pragma once
+#include "Lattix/Matrix3.h"
+
+namespace VL {
+
+struct YCCMatrix {
+  LXTriple rows[3];  // each is multiplied with the input; R', G', B' or Y', Cb, Cr
+  LXTriple offset;
+};
+
+// Standard is 601, 709, 2020 or 240; depth is 8, 10, 12 or 16 bits, or 0 for floating-point samples. For any other the
+// functions answer false and write nothing.
+bool get_ycc_to_rgb_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);       // add the offset before
+bool get_ycc_to_rgb_bias_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);  // add the offset after
+bool get_rgb_to_ycc_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);       // add the offset after
+
+}  // namespace VL
