@@ -298,7 +298,8 @@ Preserved preservedBy(const Function& kernel) {
   }
   if (first < 0 || kernel.result.size != 4) return {};
   const Value result = Tracer().call(kernel, arguments);
-  return {result.lanes[3] == partOf(first, 3), std::all_of(result.lanes.begin(), result.lanes.end(), [](Origin o) { return isWithinOne(o); })};
+  return {result.lanes[3] == partOf(first, 3),
+          std::all_of(result.lanes.begin(), result.lanes.end(), [](Origin o) { return isWithinOne(o); })};
 }
 
 }  // namespace quill

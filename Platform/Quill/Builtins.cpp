@@ -6,7 +6,7 @@ namespace quill {
 namespace {
 
 // Spelling: kernel language, OpenCL, GLSL, Quarn, Library. Names with a leading underscore are helpers that the printed
-// program brings along (Prelude.cpp). `min` and `max` must ignore an operand that is not a number.
+// program brings along (Prelude.h). `min` and `max` must ignore an operand that is not a number.
 constexpr Builtin kBuiltins[] = {
     {"radians", "GG", {}},
     {"degrees", "GG", {}},
@@ -53,7 +53,7 @@ constexpr Builtin kBuiltins[] = {
     {"refract", "GGGF", {nullptr, "_refract", nullptr, nullptr, nullptr}},
     {"sample", "CS2", {nullptr, "_sample", "_sample", "_sample", nullptr}},
     {"samplerTransform", "2S2", {nullptr, "_samplerTransform", "_samplerTransform", "_samplerTransform", nullptr}},
-    {"samplerCoord", "2S", {nullptr, "_samplerCoord", "_samplerCoord", "_samplerCoord", nullptr}},
+    {"samplerCoord", "2S", {nullptr, "_samplerTransform", "_samplerTransform", "_samplerTransform", nullptr}},
     {"samplerExtent", "4S", {nullptr, "_samplerExtent", "_samplerExtent", "_samplerExtent", nullptr}},
     {"texture2D", "CT2", {nullptr, "_texture2D", nullptr, "_texture2D", nullptr}},
 };

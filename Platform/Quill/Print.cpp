@@ -108,6 +108,8 @@ class Printer {
 
 std::string Printer::variableName(const Variable& v) const {
   if (target_ == Target::Kernel) return v.name;
+  if (style_.names && v.programScope)
+    if (const auto found = style_.names->find(&v); found != style_.names->end()) return found->second;
   bool clash = isReserved(v.name);
   // A variable would hide the function that it shares its name with.
   if (function_)
@@ -488,6 +490,10 @@ void Printer::argument(const Expression& e, const Variable* parameter, bool& fir
 
 void Printer::call(const Expression& e) {
   const char* last = dialect_.lastArgument;
+  // Generated programs read every texture in full precision.
+  const bool narrow =
+      target_ == Target::Quarn && e.builtin && e.builtin->signature[0] == 'C' && e.type.base == Base::Half;
+  if (narrow) out_ += "half4(";
   if (e.builtin) {
     const char* spelling = e.builtin->spelling[int(target_)];
     if (spelling && spelling[0] == '_')
@@ -508,7 +514,7 @@ void Printer::call(const Expression& e) {
     separator(first);
     out_ += last;
   }
-  out_ += ")";
+  out_ += narrow ? "))" : ")";
 }
 
 }  // namespace
@@ -529,7 +535,6 @@ std::string typeText(const Type& type, Target target) {
 
 std::vector<ImagePart> imageParts(const Type& type, Target target) {
   if (!type.isImage()) return {};
-  const bool half = type.base == Base::HalfSampler || type.base == Base::HalfSampler2D;
   std::vector<ImagePart> parts;
   switch (target) {
     case Target::OpenCL:
@@ -542,7 +547,7 @@ std::vector<ImagePart> imageParts(const Type& type, Target target) {
       if (type.isSampler()) parts.insert(parts.end(), {{"mat3", "_transform"}, {"vec4", "_extent"}});
       break;
     case Target::Quarn:
-      parts = {{half ? "texture2d<half>" : "texture2d<float>", ""}, {"sampler", "_sampler"}};
+      parts = {{"texture2d<float>", ""}, {"sampler", "_sampler"}};
       if (type.isSampler()) parts.push_back({"float4x4", "_transform"});
       break;
     default: break;
@@ -568,8 +573,7 @@ std::string printFunction(const Function& function, const PrintStyle& style) {
   return printer.take();
 }
 
-std::string printConstant(const Variable& constant, Target target) {
-  const PrintStyle style{target};
+std::string printConstant(const Variable& constant, const PrintStyle& style) {
   Printer printer(style);
   printer.constant(constant);
   return printer.take();
@@ -579,7 +583,7 @@ std::string printKernel(const Program& program, const Function& kernel) {
   std::vector<const Function*> functions = withHelpers(program, kernel);
   std::erase_if(functions, [](const Function* f) { return f->library; });
   std::string out;
-  for (const Variable* c : constantsOf(program, functions)) out += printConstant(*c, Target::Kernel);
+  for (const Variable* c : constantsOf(program, functions)) out += printConstant(*c, {});
   for (const Function* f : functions) out += printFunction(*f, {});
   return out;
 }
@@ -593,7 +597,7 @@ std::string printLibrary(const Program& program, const std::vector<const Functio
   PrintStyle style{Target::Library};
   style.destination = destination;
   std::string out;
-  for (const Variable* c : constantsOf(program, functions)) out += printConstant(*c, Target::Library);
+  for (const Variable* c : constantsOf(program, functions)) out += printConstant(*c, style);
   for (const Function* f : functions) out += (f->kernel ? "[[stitchable]] " : "") + printFunction(*f, style);
   return out;
 }

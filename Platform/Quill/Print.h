@@ -16,8 +16,8 @@ struct PrintStyle {
   // The type of the last parameter of functions to be stitched.
   std::string_view destination = "velorin::destination";
   bool inlineFunctions = false;
-  // Functions that go by another name than their own.
-  const std::unordered_map<const Function*, std::string>* names = nullptr;
+  // Functions and constants that go by another name than their own.
+  const std::unordered_map<const void*, std::string>* names = nullptr;
   // Receives the helpers (Prelude.h) that the text calls.
   std::set<std::string_view>* helpers = nullptr;
 };
@@ -28,7 +28,7 @@ std::string typeText(const Type& type, Target target);
 std::string functionName(const Function& function, const PrintStyle& style);
 
 std::string printFunction(const Function& function, const PrintStyle& style);
-std::string printConstant(const Variable& constant, Target target);
+std::string printConstant(const Variable& constant, const PrintStyle& style);
 
 // The kernel in the kernel language with the constants and client functions that it uses, each function's header on one
 // line and the destination coordinate as `_dc`. Without the word "kernel".

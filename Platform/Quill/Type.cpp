@@ -68,4 +68,10 @@ int typeCode(const Type& type) {
   return t ? t->code : -1;
 }
 
+Type typeWithCode(int code) {
+  for (const NamedType& t : kTypes)
+    if (t.code == code) return t.type;
+  return kFloat;
+}
+
 }  // namespace quill

@@ -61,5 +61,6 @@ const Type* typeNamed(std::string_view word);
 std::string_view typeName(const Type& type);
 // The number by which callers of the pool know a parameter's or a result's type.
 int typeCode(const Type& type);
+Type typeWithCode(int code);  // float for a code without a type
 
 }  // namespace quill

@@ -5,6 +5,8 @@
 namespace quill {
 class Pool;
 struct PoolKernel;
+struct FilterGraph;
+struct GraphNode;
 }  // namespace quill
 
 // One message of the compiler. The caller frees the record with free(); the text lies in the same block.
@@ -46,3 +48,45 @@ int quill_filter_kernelpool_getNumKernelAttributes(const quill_kernel* kernel);
 const char* quill_filter_kernelpool_getAttributeKeyword(const quill_kernel* kernel, int index);
 bool quill_filter_kernelpool_hasAttributeParameters(const quill_kernel* kernel, int index);
 const char* quill_filter_kernelpool_getAttributeParameters(const quill_kernel* kernel, int index);
+
+// The program of one pass as a graph of kernels. Nodes and texts belong to the graph.
+using quill_graph = quill::FilterGraph;
+using quill_node = quill::GraphNode;
+
+quill_graph* quill_filter_createGraph();
+void quill_filter_destroyGraph(quill_graph* graph);
+
+// Functions, each the last one of a text in the kernel language.
+quill_node* quill_filter_createKernel(quill_graph* graph, const char* text);
+quill_node* quill_filter_createCoordinateTransform(quill_graph* graph, const char* text);
+quill_node* quill_filter_createSampleTransform(quill_graph* graph, const char* text);
+// What the program is given, in the order in which it is created.
+quill_node* quill_filter_createUniform(quill_graph* graph, int index, int typeCode);
+quill_node* quill_filter_createTransformMatrix(quill_graph* graph, int index);
+quill_node* quill_filter_createSampler(quill_graph* graph, int index, bool half);
+quill_node* quill_filter_createImage(quill_graph* graph, int index, bool half);
+// The position of the pixel, and a change of it: what continues from there is computed at the new position.
+quill_node* quill_filter_createUsePosition(quill_graph* graph);
+quill_node* quill_filter_createPositionUpdate(quill_graph* graph);
+void quill_filter_setPositionUpdatePosition(quill_node* update, quill_node* position);
+void quill_filter_setPositionUpdateContinuation(quill_node* update, quill_node* continuation);
+
+void quill_filter_addChild(quill_graph* graph, quill_node* parent, quill_node* child);
+void quill_filter_assignRoot(quill_graph* graph, quill_node* root);
+void quill_filter_addLibraryFunction(quill_graph* graph, const char* text);
+
+void quill_filter_setSamplerNeedsSRGBToLinear(quill_graph* graph);
+void quill_filter_setSamplerSwizzleMask(quill_graph* graph, const char* mask);    // appended to the colour
+void quill_filter_setSamplerSwizzleMacro(quill_graph* graph, const char* macro);  // an expression of the colour `s`
+void quill_filter_setMainEntryPointName(quill_graph* graph, const char* name);
+
+void quill_filter_parseNodesInGraph(quill_graph* graph);
+void quill_filter_synthesizeMainInGraph(quill_graph* graph);
+void quill_filter_synthesizeMainInGraphOfType(quill_graph* graph, int type);  // 0 OpenGL, 1 OpenCL, 2 Quarn
+void quill_filter_dumpGraph(const quill_graph* graph);
+void quill_filter_printGraph(const quill_graph* graph);
+// The program's text, or null when a node's text is wrong or the nodes do not fit together. Bit 0 of the options
+// declares its functions inline.
+const char* quill_filter_getStringForGraphWithOptions(quill_graph* graph, uint32_t options);
+
+int quill_filter_interface_version();

@@ -1,0 +1,58 @@
+// The program of one pass over the pixels as a graph of kernels, and its text in the language of a GPU.
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "Quill/Compiler.h"
+#include "Quill/Prelude.h"
+
+namespace quill {
+
+struct GraphNode {
+  enum class Kind {
+    Kernel,           // children: its arguments
+    Coordinate,       // a function that returns a position; children: its arguments
+    SampleTransform,  // a function that reads images; children: its arguments
+    Uniform,
+    Matrix,
+    Sampler,
+    Image,           // what the program is given
+    Position,        // where the pixel is computed
+    PositionUpdate,  // children: the new position, and what is computed there
+  };
+  Kind kind;
+  std::string text;  // of a function
+  int index = 0;     // as part of the name of what the program is given
+  Type type;
+  std::vector<GraphNode*> children;
+  const Function* function = nullptr;
+};
+
+class Graph {
+ public:
+  GraphNode* add(GraphNode node);
+  void addLibrary(std::string text) { libraries_.push_back(std::move(text)); }
+
+  // Compiles the texts of all nodes. False, with messages on the standard error stream, when one is wrong.
+  bool parse();
+  // The program's text; empty when the graph cannot be a program. Everything that it is given comes in the order in
+  // which its nodes were made.
+  std::string print(Target target, bool inlineFunctions);
+
+  void describe(const GraphNode* node, int indent, std::string& out) const;
+
+  GraphNode* root = nullptr;
+  std::string entryPoint = "vlKernelMain";
+  SampledColor sampled;
+
+  const Compiler& compiler() const { return compiler_; }
+  const std::vector<std::unique_ptr<GraphNode>>& nodes() const { return nodes_; }
+
+ private:
+  std::vector<std::unique_ptr<GraphNode>> nodes_;
+  std::vector<std::string> libraries_;
+  Compiler compiler_;
+};
+
+}  // namespace quill

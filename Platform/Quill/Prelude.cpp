@@ -1,0 +1,111 @@
+#include "Quill/Prelude.h"
+
+#include <span>
+
+namespace quill {
+namespace {
+
+#define SAMPLER_OPENCL "read_only image2d_t i, sampler_t s, float4 t0, float4 t1, float4 e"
+#define SAMPLER_GLSL "sampler2D i, mat3 t, vec4 e"
+#define SAMPLER_QUARN "texture2d<float> i, sampler s, float4x4 t"
+
+// `@` begins a function. A text with `$T` is repeated for every vector type, one with `$N` for every size of matrix.
+struct Helper {
+  std::string_view name;
+  const char *openCL, *glsl, *quarn;
+};
+
+constexpr Helper kHelpers[] = {
+    {"_fract", "@$T _fract($T x) { return x - floor(x); }\n"},
+    {"_mod", "@$T _mod($T x, $T y) { return x - y * floor(x / y); }\n", nullptr,
+     "@$T _mod($T x, $T y) { return x - y * floor(x / y); }\n"},
+    {"_lessThan", "@$T _lessThan($T x, $T y) { return 1.0f - step(y, x); }\n",
+     "@$T _lessThan($T x, $T y) { return 1.0 - step(y, x); }\n",
+     "@$T _lessThan($T x, $T y) { return $T(1) - step(y, x); }\n"},
+    {"_reflect", "@$T _reflect($T i, $T n) { return i - 2.0f * dot(n, i) * n; }\n"},
+    {"_refract",
+     "@$T _refract($T i, $T n, float eta) {\n"
+     "  float d = dot(n, i), k = 1.0f - eta * eta * (1.0f - d * d);\n"
+     "  return k < 0.0f ? ($T)(0) : eta * i - (eta * d + sqrt(k)) * n;\n}\n"},
+    {"_mul",
+     "@float$N _mul(mat$N m, float$N v) {\n"
+     "  float$N r = m.c[0] * v[0];\n  for (int i = 1; i < $N; ++i) r += m.c[i] * v[i];\n  return r;\n}\n"
+     "@float$N _mul(float$N v, mat$N m) {\n"
+     "  float$N r;\n  for (int i = 0; i < $N; ++i) r[i] = dot(v, m.c[i]);\n  return r;\n}\n"
+     "@mat$N _mul(mat$N a, mat$N b) {\n"
+     "  mat$N r;\n  for (int i = 0; i < $N; ++i) r.c[i] = _mul(a, b.c[i]);\n  return r;\n}\n"
+     "@mat$N _mul(mat$N m, float f) {\n  for (int i = 0; i < $N; ++i) m.c[i] *= f;\n  return m;\n}\n"
+     "@mat$N _mul(float f, mat$N m) { return _mul(m, f); }\n"},
+    {"_texture2D",
+     "@float4 _texture2D(read_only image2d_t i, sampler_t s, float2 p) { return read_imagef(i, s, p); }\n", nullptr,
+     "@float4 _texture2D(texture2d<float> i, sampler s, float2 p) { return i.sample(s, p); }\n"},
+    {"_sample", "@float4 _sample(" SAMPLER_OPENCL ", float2 p) { return _sampled(read_imagef(i, s, p)); }\n",
+     "@vec4 _sample(" SAMPLER_GLSL ", vec2 p) { return _sampled(texture2D(i, p)); }\n",
+     "@float4 _sample(" SAMPLER_QUARN ", float2 p) { return _sampled(i.sample(s, p)); }\n"},
+    {"_samplerTransform",
+     "@float2 _samplerTransform(" SAMPLER_OPENCL ", float2 p) {\n"
+     "  return (float2)(dot((float3)(p, 1.0f), t0.xyz), dot((float3)(p, 1.0f), t1.xyz));\n}\n",
+     "@vec2 _samplerTransform(" SAMPLER_GLSL ", vec2 p) { return (vec3(p, 1.0) * t).xy; }\n",
+     "@float2 _samplerTransform(" SAMPLER_QUARN ", float2 p) {\n"
+     "  return float2(dot(float3(p, 1.0), t[0].xyz), dot(float3(p, 1.0), t[1].xyz));\n}\n"},
+    {"_samplerExtent", "@float4 _samplerExtent(" SAMPLER_OPENCL ") { return e; }\n",
+     "@vec4 _samplerExtent(" SAMPLER_GLSL ") { return e; }\n",
+     "@float4 _samplerExtent(" SAMPLER_QUARN ") { return t[3]; }\n"},
+};
+
+// The colour's way from the texture to the kernel; $3 and $4 are vector types.
+constexpr std::string_view kToLinear =
+    "  $3 a = abs(s.xyz);\n"
+    "  s.xyz = sign(s.xyz) * mix(a * 0.077399380804954, pow(a * 0.947867298578199 + 0.052132701421801, $3(2.4)), "
+    "step($3(0.04045), a));\n";
+constexpr std::string_view kToLinearOpenCL =
+    "  float3 a = fabs(s.xyz);\n"
+    "  s.xyz = sign(s.xyz) * mix(a * 0.07739938f, pow(a * 0.9478673f + 0.0521327f, (float3)(2.4f)), "
+    "step((float3)(0.04045f), a));\n";
+
+std::string replaced(std::string text, std::string_view from, std::string_view to) {
+  for (size_t i = 0; (i = text.find(from, i)) != text.npos; i += to.size()) text.replace(i, from.size(), to);
+  return text;
+}
+
+std::string sampledText(Target target, const SampledColor& sampled) {
+  const std::string vec4 = target == Target::GLSL ? "vec4" : "float4";
+  std::string text = "@" + vec4 + " _sampled(" + vec4 + " s) {\n";
+  if (!sampled.expression.empty()) text += "  s = " + sampled.expression + ";\n";
+  if (sampled.srgbToLinear)
+    text += target == Target::OpenCL
+                ? std::string(kToLinearOpenCL)
+                : replaced(std::string(kToLinear), "$3", target == Target::GLSL ? "vec3" : "float3");
+  return text + "  return s;\n}\n";
+}
+
+}  // namespace
+
+std::string helperTexts(Target target, const std::set<std::string_view>& names, const SampledColor& sampled) {
+  static constexpr std::string_view kOpenCL[] = {"float", "float2", "float3", "float4"};
+  static constexpr std::string_view kGLSL[] = {"float", "vec2", "vec3", "vec4"};
+  static constexpr std::string_view kQuarn[] = {"float", "float2", "float3", "float4",
+                                                "half",  "half2",  "half3",  "half4"};
+  const std::span<const std::string_view> types = target == Target::OpenCL ? std::span<const std::string_view>(kOpenCL)
+                                                  : target == Target::GLSL ? std::span<const std::string_view>(kGLSL)
+                                                                           : std::span<const std::string_view>(kQuarn);
+  std::string out;
+  if (target == Target::OpenCL)
+    for (const char* n : {"2", "3", "4"})
+      out += "typedef struct { float" + std::string(n) + " c[" + n + "]; } mat" + n + ";\n";
+  if (names.count("_sample")) out += sampledText(target, sampled);
+  for (const Helper& h : kHelpers) {
+    const char* text = target == Target::OpenCL ? h.openCL : target == Target::GLSL ? h.glsl : h.quarn;
+    if (!text || !names.count(h.name)) continue;
+    const std::string once = text;
+    if (once.find("$T") != once.npos)
+      for (std::string_view type : types) out += replaced(once, "$T", type);
+    else if (once.find("$N") != once.npos)
+      for (const char* n : {"2", "3", "4"}) out += replaced(once, "$N", n);
+    else
+      out += once;
+  }
+  return replaced(std::move(out), "@", target == Target::OpenCL ? "__attribute__((overloadable)) static inline " : "");
+}
+
+}  // namespace quill

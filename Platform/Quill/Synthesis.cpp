@@ -1,0 +1,273 @@
+// A graph of kernels becomes one program: each node is computed once for each position at which it is needed, in plain
+// steps with one call each. Callers extend the text afterwards and rely on its shape: calls and headers hold no
+// parentheses but their own, and the output is declared first and written last.
+#include <algorithm>
+#include <map>
+#include <unordered_set>
+
+#include "Quill/Graph.h"
+#include "Quill/Names.h"
+#include "Quill/Print.h"
+
+namespace quill {
+namespace {
+
+using Kind = GraphNode::Kind;
+
+class Synthesis {
+ public:
+  Synthesis(Graph& graph, Target target, bool inlineFunctions) : graph_(graph), target_(target) {
+    style_.target = target;
+    style_.inlineFunctions = inlineFunctions && target != Target::GLSL;
+    style_.names = &names_;
+    style_.helpers = &helpers_;
+  }
+  std::string run();
+
+ private:
+  // The name of the node's result at the position, after the steps that compute it.
+  std::string evaluate(GraphNode& node, const std::string& position);
+  std::string call(GraphNode& node, const std::string& position, const char* resultName);
+  void bindGiven(const GraphNode& node, const Type& wanted, std::string& arguments) const;
+  std::string typeOf(const Type& type) const { return typeText(type, target_); }
+
+  void addFunctions(const Function& f);
+  template <class Item, class Print, class Key>
+  void addOnce(const Item& item, const Print& print, const Key& key, std::string& out);
+
+  std::string openCLMain(const std::string& result) const;
+  std::string openGLMain(const std::string& result) const;
+  std::string quarnMain(const std::string& result) const;
+
+  Graph& graph_;
+  const Target target_;
+  PrintStyle style_;
+  std::unordered_map<const void*, std::string> names_;
+  std::set<std::string_view> helpers_;
+  std::unordered_set<const void*> added_;     // functions and constants
+  std::map<std::string, std::string> texts_;  // by signature
+  std::string stubs_, constants_, library_, functions_, steps_;
+
+  std::map<std::pair<const GraphNode*, std::string>, std::string> values_;
+  int results_ = 0, positions_ = 0;
+  bool failed_ = false;
+};
+
+// Kernels were written apart: equal definitions become one, others of the same name get a number.
+template <class Item, class Print, class Key>
+void Synthesis::addOnce(const Item& item, const Print& print, const Key& key, std::string& out) {
+  if (!added_.insert(&item).second) return;
+  for (int n = 2;; ++n) {
+    const std::string text = print(item, style_);
+    const auto [known, isNew] = texts_.emplace(key(), text);
+    if (isNew) out += text;
+    if (known->second == text) return;
+    names_[&item] = item.name + "_" + std::to_string(n);
+  }
+}
+
+void Synthesis::addFunctions(const Function& f) {
+  const Program& program = graph_.compiler().program();
+  if (added_.count(&f)) return;
+  const std::vector<const Function*> needed = withHelpers(program, f);
+  for (const Variable* v : constantsOf(program, needed)) {
+    const auto key = [&] { return names_.count(v) ? names_[v] : v->name; };
+    addOnce(*v, printConstant, key, constants_);
+  }
+  const auto add = [&](const Function& function, std::string& out) {
+    const auto key = [&] {
+      std::string types = functionName(function, style_) + "(";
+      for (const auto& p : function.parameters) types += typeOf(p->type) + ",";
+      return types;
+    };
+    addOnce(function, printFunction, key, out);
+  };
+  for (const Function* h : needed) {
+    if (h->library && h->name.starts_with("write")) {
+      // The ways to write pixels come all together and in their order: callers put the real ones in their place.
+      for (const auto& s : program.functions)
+        if (s->library && s->name.starts_with("write")) add(*s, stubs_);
+    } else {
+      add(*h, h->library ? library_ : functions_);
+    }
+  }
+}
+
+// Something the program was given, as its functions take it.
+void Synthesis::bindGiven(const GraphNode& node, const Type& wanted, std::string& arguments) const {
+  const std::string index = std::to_string(node.index);
+  const bool quarn = target_ == Target::Quarn;
+  if (!wanted.isImage()) {
+    arguments += (quarn ? "params." : "") + std::string(node.kind == Kind::Uniform ? "_u" : "_t") + index;
+    if (target_ == Target::OpenCL && wanted.matrix) arguments += "_matrix";
+    return;
+  }
+  static constexpr const char* kArrays[] = {"_samplers[", "_transforms[", "_extents["};
+  const std::string name = (node.kind == Kind::Image ? "_i" : "_s") + index;
+  const std::vector<ImagePart> parts = imageParts(wanted, target_);
+  for (size_t i = 0; i < parts.size(); ++i) {
+    if (i) arguments += ", ";
+    if (target_ == Target::GLSL && node.kind == Kind::Sampler)
+      arguments += kArrays[i] + index + "]";
+    else
+      arguments += (quarn && i == 2 ? "params." : "") + name + parts[i].suffix;
+  }
+}
+
+std::string Synthesis::call(GraphNode& node, const std::string& position, const char* resultName) {
+  const Function* f = node.function;
+  if (!f || f->parameters.size() != node.children.size()) {
+    failed_ = true;
+    return "";
+  }
+  // The main function's own names must not hide the kernel's.
+  static constexpr std::string_view kOwn[] = {"gid", "params", "out", "outputRect", "outputTexture"};
+  const bool numbered =
+      (f->name[0] == 'p' || f->name[0] == 'r') && f->name.find_first_not_of("0123456789", 1) == f->name.npos;
+  if (numbered || isReserved(f->name) || std::find(std::begin(kOwn), std::end(kOwn), f->name) != std::end(kOwn))
+    names_.try_emplace(f, f->name + "_kernel");
+  addFunctions(*f);
+
+  std::string arguments;
+  for (size_t i = 0; i < node.children.size(); ++i) {
+    GraphNode& child = *node.children[i];
+    const Type wanted = f->parameters[i]->type.plain();
+    const bool isImage = child.kind == Kind::Sampler || child.kind == Kind::Image;
+    if (wanted.isImage() != isImage) failed_ = true;
+    if (i) arguments += ", ";
+    if (isImage || child.kind == Kind::Uniform || child.kind == Kind::Matrix) {
+      child.type = wanted;  // the function knows best in which form it takes its argument
+      bindGiven(child, wanted, arguments);
+    } else {
+      arguments += evaluate(child, position);
+    }
+  }
+  if (target_ != Target::GLSL)
+    arguments += (arguments.empty() ? "" : ", ") + position;
+  else if (f->usesDestCoord)
+    steps_ += "  _dc = " + position + ";\n";
+  const std::string text = functionName(*f, style_) + "(" + arguments + ");\n";
+  if (f->result.base != Base::Void) {
+    steps_ += "  " + typeOf(f->result) + " " + resultName + " = " + text;
+  } else {
+    const std::string type = typeOf(vectorOf(Base::Float, 4));
+    steps_ += "  " + text + "  " + type + " " + resultName + " = " +
+              (target_ == Target::OpenCL ? "(" + type + ")" : type) + "(0);\n";
+  }
+  return resultName;
+}
+
+std::string Synthesis::evaluate(GraphNode& node, const std::string& position) {
+  if (node.kind == Kind::Position) return position;
+  const auto key = std::make_pair(static_cast<const GraphNode*>(&node), position);
+  if (const auto found = values_.find(key); found != values_.end()) return found->second;
+  std::string value;
+  if (node.kind == Kind::PositionUpdate && node.children.size() == 2 && node.children[0] && node.children[1]) {
+    const std::string name = "p" + std::to_string(++positions_);
+    value = evaluate(*node.children[1], call(*node.children[0], position, name.c_str()));
+  } else if (node.kind <= Kind::SampleTransform) {
+    const std::string name = "r" + std::to_string(results_++);
+    value = call(node, position, name.c_str());
+  } else {
+    failed_ = true;
+  }
+  return values_[key] = value;
+}
+
+std::string Synthesis::run() {
+  if (!graph_.root) return "";
+  const std::string result = evaluate(*graph_.root, "p0");
+  if (failed_) return "";
+  std::string out = target_ == Target::Quarn  ? "#include <quarn_stdlib>\nusing namespace quarn;\n"
+                    : target_ == Target::GLSL ? "varying highp vec2 p0;\nhighp vec2 _dc;\n"
+                                              : "";
+  out += helperTexts(target_, helpers_, graph_.sampled) + stubs_ + constants_ + library_ + functions_;
+  return out + (target_ == Target::OpenCL ? openCLMain(result)
+                : target_ == Target::GLSL ? openGLMain(result)
+                                          : quarnMain(result));
+}
+
+std::string Synthesis::openCLMain(const std::string& result) const {
+  std::string header = "kernel void " + graph_.entryPoint +
+                       "(write_only image2d_t out, float4 outputRect, float4 vertexTransform0, float4 vertexTransform1";
+  std::string matrices;
+  for (const auto& node : graph_.nodes()) {
+    const std::string index = std::to_string(node->index);
+    if (node->kind == Kind::Image) header += ", read_only image2d_t _i" + index + ", sampler_t _i" + index + "_sampler";
+    if (node->kind == Kind::Sampler) {
+      const std::string name = "_s" + index;
+      header += ", read_only image2d_t " + name + ", sampler_t " + name + "_sampler, float4 " + name +
+                "_transform0, float4 " + name + "_transform1, float4 " + name + "_extent";
+    }
+    if (node->kind != Kind::Uniform && node->kind != Kind::Matrix) continue;
+    const std::string name = (node->kind == Kind::Uniform ? "_u" : "_t") + index;
+    header += node->type.matrix ? ", float16 " + name : ", " + typeOf(node->type) + " " + name;
+    if (!node->type.matrix) continue;
+    // Matrices arrive in sixteen floats; those with three columns have four floats for each.
+    static constexpr const char* kColumns[][4] = {
+        {"s01", "s23"}, {"s012", "s456", "s89a"}, {"s0123", "s4567", "s89ab", "scdef"}};
+    matrices += "  const " + typeOf(node->type) + " " + name + "_matrix = {{";
+    for (int c = 0; c < node->type.size; ++c)
+      matrices += (c ? ", " : "") + name + "." + kColumns[node->type.size - 2][c];
+    matrices += "}};\n";
+  }
+  return header +
+         ") {\n  const int2 _writeLoc = (int2)(get_global_id(0), get_global_id(1));\n"
+         "  if (_writeLoc.x >= outputRect.z || _writeLoc.y >= outputRect.w) return;\n"
+         "  const float3 d = (float3)(convert_float2(_writeLoc) + 0.5f + outputRect.xy, 1.0f);\n"
+         "  const float2 p0 = (float2)(dot(d, vertexTransform0.xyz), dot(d, vertexTransform1.xyz));\n" +
+         matrices + steps_ + "  write_imagef(out, _writeLoc, " + result + ");\n}\n";
+}
+
+std::string Synthesis::openGLMain(const std::string& result) const {
+  std::string uniforms;
+  int samplers = 0;
+  for (const auto& node : graph_.nodes()) {
+    const std::string index = std::to_string(node->index);
+    if (node->kind == Kind::Sampler) samplers = std::max(samplers, node->index + 1);
+    if (node->kind == Kind::Image) uniforms += "uniform lowp sampler2D _i" + index + ";\n";
+    if (node->kind == Kind::Uniform || node->kind == Kind::Matrix)
+      uniforms += "uniform highp " + typeOf(node->type) + (node->kind == Kind::Uniform ? " _u" : " _t") + index + ";\n";
+  }
+  if (samplers) {
+    const std::string length = " [" + std::to_string(samplers) + "];\n";
+    uniforms += "uniform highp sampler2D _samplers" + length + "uniform highp mat3 _transforms" + length +
+                "uniform highp vec4 _extents" + length;
+  }
+  return uniforms + "void main() {\n" + steps_ + "  gl_FragColor = " + result + ";\n}\n";
+}
+
+std::string Synthesis::quarnMain(const std::string& result) const {
+  std::string fields = "struct Params {\n  float4 outputRect;\n  float3x3 vertexTransform;\n", textures;
+  int images = 0;
+  for (const auto& node : graph_.nodes()) {
+    const std::string index = std::to_string(node->index);
+    if (node->kind == Kind::Uniform || node->kind == Kind::Matrix)
+      fields += "  " + typeOf(node->type) + (node->kind == Kind::Uniform ? " _u" : " _t") + index + ";\n";
+    if (node->kind != Kind::Sampler && node->kind != Kind::Image) continue;
+    const std::string name = (node->kind == Kind::Sampler ? "_s" : "_i") + index;
+    if (node->kind == Kind::Sampler) fields += "  float4x4 " + name + "_transform;\n";
+    textures += " texture2d<float> " + name + " [[texture(" + std::to_string(images + 1) + ")]], sampler " + name +
+                "_sampler [[sampler(" + std::to_string(images) + ")]],";
+    ++images;
+  }
+  // The output has no number of its own: a second one may be put beside it.
+  return fields + "};\nkernel void " + graph_.entryPoint + "(texture2d<float, access::write> outputTexture," +
+         textures +
+         " constant Params& params [[buffer(0)]], uint2 gid [[thread_position_in_grid]]) {\n"
+         "  if (gid.x >= abs(params.outputRect.z) || gid.y >= abs(params.outputRect.w)) return;\n"
+         "  float2 p0 = (float3(float2(gid) + 0.5 + params.outputRect.xy, 1.0) * params.vertexTransform).xy;\n"
+         // A negative height turns the output upside down.
+         "  int2 location = int2(gid) + int2(params.outputRect.xy);\n"
+         "  if (params.outputRect.w < 0) location.y += int(-params.outputRect.w) - 1 - 2 * int(gid.y);\n"
+         "  uint2 _wc = uint2(location);\n" +
+         steps_ + "  float4 result = float4(" + result + ");\n  outputTexture.write(result, _wc);\n}\n";
+}
+
+}  // namespace
+
+std::string Graph::print(Target target, bool inlineFunctions) {
+  return Synthesis(*this, target, inlineFunctions).run();
+}
+
+}  // namespace quill
