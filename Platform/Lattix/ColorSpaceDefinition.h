@@ -1,4 +1,4 @@
-// What a colour space is made of. For this layer only.
+// What a colour space is made of. For the colour layers only.
 #pragma once
 #include <mutex>
 #include <string>

@@ -1,4 +1,4 @@
-// ICC profiles, read and written. For this layer only.
+// ICC profiles, read and written. For the colour layers only.
 #pragma once
 #include "Lattix/ColorSpaceDefinition.h"
 

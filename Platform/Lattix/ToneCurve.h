@@ -1,4 +1,4 @@
-// Arithmetic of tone curves. For this layer only.
+// Arithmetic of tone curves. For the colour layers only.
 #pragma once
 #include "Lattix/ColorConversion.h"
 
