@@ -26,6 +26,18 @@ bool grayOrRGB(const Ref<LXColorSpace>& space) {
   return model == kLXColorSpaceModelMonochrome || model == kLXColorSpaceModelRGB;
 }
 
+AlphaMode alphaMode(LXImageAlphaInfo alpha) {
+  switch (alpha) {
+    case kLXImageAlphaNone: return AlphaMode::Opaque;
+    case kLXImageAlphaPremultipliedLast:
+    case kLXImageAlphaPremultipliedFirst:
+    case kLXImageAlphaOnly: return AlphaMode::Premultiplied;
+    case kLXImageAlphaLast:
+    case kLXImageAlphaFirst: return AlphaMode::Unpremultiplied;
+    default: return AlphaMode::Ignored;
+  }
+}
+
 bool isGray(const Ref<LXColorSpace>& space) { return LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome; }
 
 }  // namespace
@@ -72,26 +84,14 @@ AlphaMode alpha_mode_from_LXImage(const Ref<LXImage>& image) {
   if (!image) return AlphaMode::Premultiplied;
   if (format_from_LXImageProvider(image->imageProvider()) != kVLFormatNil)
     return alpha_mode_from_LXImageProvider(image->imageProvider());
-  switch (image->alphaInfo()) {
-    case kLXImageAlphaNone: return AlphaMode::Opaque;
-    case kLXImageAlphaPremultipliedLast:
-    case kLXImageAlphaPremultipliedFirst:
-    case kLXImageAlphaOnly: return AlphaMode::Premultiplied;
-    case kLXImageAlphaLast:
-    case kLXImageAlphaFirst: return AlphaMode::Unpremultiplied;
-    default: return AlphaMode::Ignored;
-  }
+  return alphaMode(image->alphaInfo());
 }
 
 AlphaMode alpha_mode_from_LXImageProvider(const Ref<LXImageProvider>& provider) {
   if (!provider) return AlphaMode::Premultiplied;
-  switch (provider->alphaInfo()) {
-    case kLXImageAlphaNone:
-    case kLXImageAlphaNoneSkipLast: return AlphaMode::Opaque;
-    case kLXImageAlphaPremultipliedLast: return AlphaMode::Premultiplied;
-    case kLXImageAlphaLast: return AlphaMode::Unpremultiplied;
-    default: return AlphaMode::Ignored;
-  }
+  // A provider with a fourth component of no meaning says by that that its alpha is one.
+  const LXImageAlphaInfo alpha = provider->alphaInfo();
+  return alpha == kLXImageAlphaNoneSkipLast ? AlphaMode::Opaque : alphaMode(alpha);
 }
 
 }  // namespace VL

@@ -84,6 +84,9 @@ TEST(PlatformFormat, AProviderHasOneFormatForItsComponentsAndAlpha) {
       {LXImageComponentType::Float16, kLXImageProviderAlphaIsNotPremultiplied, false, kVLFormatRGBAh,
        AlphaMode::Unpremultiplied},
       {LXImageComponentType::Float32, nullptr, true, kVLFormatLf, AlphaMode::Opaque},
+      {LXImageComponentType::Packed10, nullptr, false, kVLFormatRGB10, AlphaMode::Ignored},
+      {LXImageComponentType::Packed10, kLXImageProviderAlphaIsNotPremultiplied, false, kVLFormatA2RGB10,
+       AlphaMode::Unpremultiplied},
   };
   for (auto& c : cases) {
     const Ref<LXImageProvider> p =
