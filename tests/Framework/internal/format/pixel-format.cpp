@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "core/log.h"
+#include "support/log-capture.h"
 
 using namespace VL;
 
@@ -175,8 +175,7 @@ TEST(PixelFormat, Conversions) {
 }
 
 TEST(PixelFormat, OldNumbers) {
-  std::vector<std::string> lines;
-  BWLog::setSink([&](const BWLog&, BWLog::Level, const std::string& line) { lines.push_back(line); });
+  LogCapture log;
   const PixelFormat cases[][2] = {{48, kVLFormatYCC420f},
                                   {1, kVLFormatCbYCrY8},
                                   {63, kVLFormatRGB10WideGamut},
@@ -186,8 +185,8 @@ TEST(PixelFormat, OldNumbers) {
                                   {-1, -1},
                                   {0, 0}};
   for (auto& [old, now] : cases) EXPECT_EQ(format_modernize(old, "caller"), now) << old;
-  BWLog::setSink({});
-  EXPECT_EQ(lines, (std::vector<std::string>{"caller an old value for kPixelFormat420f was used.",
-                                             "caller an old value for kPixelFormatCbYCrY8 was used.",
-                                             "caller an old value for kPixelFormatRGB10WideGamut was used."}));
+  EXPECT_EQ(log.text(),
+            "api: caller an old value for kPixelFormat420f was used.\n"
+            "api: caller an old value for kPixelFormatCbYCrY8 was used.\n"
+            "api: caller an old value for kPixelFormatRGB10WideGamut was used.\n");
 }

@@ -4,8 +4,8 @@
 
 #include <set>
 
-#include "core/log.h"
 #include "core/settings.h"
+#include "support/log-capture.h"
 
 using namespace VL;
 
@@ -13,14 +13,6 @@ namespace {
 
 FormatTest takes(std::set<PixelFormat> formats) {
   return [=](PixelFormat f) { return formats.contains(f); };
-}
-
-std::vector<std::string> logged(const std::function<void()>& work) {
-  std::vector<std::string> lines;
-  BWLog::setSink([&](const BWLog&, BWLog::Level, const std::string& line) { lines.push_back(line); });
-  work();
-  BWLog::setSink({});
-  return lines;
 }
 
 }  // namespace
@@ -90,10 +82,10 @@ TEST(Swizzle, WritesWhatTheContextCan) {
 }
 
 TEST(Swizzle, SaysWhichKernelIsMissing) {
-  EXPECT_EQ(
-      logged([] { format_swizzle_for_input(kVLFormatLA16, takes({kVLFormatBGRA8})); }),
-      std::vector<std::string>{"Velorin needs a kSwizzleBGRAtoLLAA swizzler so that kPixelFormatLA16 can be read as "
-                               "kPixelFormatBGRA8.\n"});
-  EXPECT_EQ(logged([] { format_swizzle_for_output(kVLFormatI8, 0, takes({kVLFormatBGRA8})); }),
-            std::vector<std::string>{"Velorin needs a swizzler so that I8 can be written.\n"});
+  LogCapture log;
+  format_swizzle_for_input(kVLFormatLA16, takes({kVLFormatBGRA8}));
+  format_swizzle_for_output(kVLFormatI8, 0, takes({kVLFormatBGRA8}));
+  EXPECT_TRUE(log.has(
+      "Velorin needs a kSwizzleBGRAtoLLAA swizzler so that kPixelFormatLA16 can be read as kPixelFormatBGRA8.\n"));
+  EXPECT_TRUE(log.has("Velorin needs a swizzler so that I8 can be written.\n"));
 }

@@ -1,0 +1,59 @@
+#include "values/color.h"
+
+#include <algorithm>
+
+#include "Lattix/Color.h"
+#include "color/color-space.h"
+#include "core/print.h"
+#include "core/settings.h"
+#include "render/context.h"
+
+namespace VL {
+
+Color::Color(float red, float green, float blue, float alpha) : r(red), g(green), b(blue), a(alpha) {}
+
+Color::Color(const Ref<LXColor>& color) {
+  const Ref<LXColorSpace> space = LXColorGetColorSpace(color);
+  const double* c = LXColorGetComponents(color);
+  switch (LXColorSpaceGetModel(space)) {
+    case kLXColorSpaceModelMonochrome:
+      r = g = b = static_cast<float>(c[0]);
+      a = static_cast<float>(c[1]);
+      break;
+    case kLXColorSpaceModelRGB:
+      r = static_cast<float>(c[0]);
+      g = static_cast<float>(c[1]);
+      b = static_cast<float>(c[2]);
+      a = static_cast<float>(c[3]);
+      break;
+    default: return;
+  }
+  colorSpace = space;
+}
+
+Color::~Color() = default;
+
+bool Color::isExtended() const { return std::min({r, g, b, a}) < 0 || std::max({r, g, b}) > a || r > 1; }
+
+Ref<Vector> Color::vector_in_workingspace(const Context& context) const {
+  double c[4] = {r, g, b};
+  const Ref<LXColorSpace> working = context.workingColorSpace();
+  if (working && !VL_NO_CM()) {
+    const Ref<LXColorSpace> own = colorSpace ? colorSpace : LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+    const double in[4] = {r, g, b};
+    if (LXColorTransformConvertColorComponents(LXColorTransformCreate(working), own, in, c) &&
+        LXColorSpaceGetModel(working) == kLXColorSpaceModelMonochrome)
+      c[1] = c[2] = c[0];
+  }
+  return make<Vector>(static_cast<float>(c[0]) * a, static_cast<float>(c[1]) * a, static_cast<float>(c[2]) * a, a);
+}
+
+std::string Color::description() const {
+  return bwFormat("<VL::Color %p>[%g %g %g %g]", static_cast<const void*>(this), r, g, b, a);
+}
+
+void Color::print(FILE* stream, int) const {
+  fprintf(stream, "[%g %g %g %g %s]", r, g, b, a, description_cs(colorSpace.get(), false));
+}
+
+}  // namespace VL
