@@ -1,6 +1,9 @@
 #include "core/geometry.h"
 
 #include <algorithm>
+#include <cmath>
+
+#include "core/log.h"
 
 static int32_t clamped(double v) { return static_cast<int32_t>(std::clamp<double>(v, -INT32_MAX, INT32_MAX)); }
 
@@ -16,5 +19,57 @@ IRect IRectFromLXRect(const LXRect& r) {
 LXRect LXRectFromIRect(const IRect& r) {
   if (r == IRectNull) return LXRectNull;
   if (r == IRectInfinite) return LXRectInfinite;
-  return {static_cast<double>(r.x), static_cast<double>(r.y), static_cast<double>(r.width), static_cast<double>(r.height)};
+  return {static_cast<double>(r.x), static_cast<double>(r.y), static_cast<double>(r.width),
+          static_cast<double>(r.height)};
 }
+
+namespace VL {
+
+static bool isWhole(double v, double epsilon) { return std::fabs(v - std::round(v)) < epsilon; }
+
+bool is_near_integral(const LXRect& r, double epsilon) {
+  return isWhole(r.x, epsilon) && isWhole(r.y, epsilon) && isWhole(r.width, epsilon) && isWhole(r.height, epsilon);
+}
+
+Affine Affine::inverse() const {
+  const double det = a * d - c * b;
+  if (!(std::fabs(det) >= 1e-10)) {
+    x_log("Singular matrix cannot be inverted!\n");
+    return {0, 0, 0, 0, 0, 0};
+  }
+  const double k = 1 / det;
+  return {d * k, -b * k, -c * k, a * k, (c * ty - d * tx) * k, (b * tx - a * ty) * k};
+}
+
+bool Affine::isNearIdentity(double epsilon) const {
+  return std::ranges::all_of(std::initializer_list<double>{a - 1, b, c, d - 1, tx, ty},
+                             [&](double v) { return std::fabs(v) < epsilon; });
+}
+
+bool Affine::isOrientationWithIntegralTranslation() const {
+  const auto unit = [](double v) { return v == 0 || v == 1 || v == -1; };
+  return isAxisAligned() && unit(a) && unit(b) && unit(c) && unit(d) && isWhole(tx, 1e-10) && isWhole(ty, 1e-10);
+}
+
+bool Affine::isAxisAligned() const {
+  const auto none = [](double v) { return std::fabs(v) < 0.0001; };
+  return (none(b) && none(c)) || (none(a) && none(d));
+}
+
+LXRect Affine::applyToRect(const LXRect& r) const {
+  if (LXRectIsNull(r) || LXRectIsInfinite(r) || isIdentity()) return r;
+  float x0 = 0, x1 = 0, y0 = 0, y1 = 0;
+  const LXPoint corners[] = {{r.x, r.y}, {r.x + r.width, r.y + r.height}, {r.x + r.width, r.y}, {r.x, r.y + r.height}};
+  for (const LXPoint& corner : corners) {
+    const LXPoint p = LXPointApplyAffineTransform(corner, *this);
+    const float x = static_cast<float>(p.x), y = static_cast<float>(p.y);
+    const bool first = &corner == corners;
+    if (first || x < x0) x0 = x;
+    if (first || x > x1) x1 = x;
+    if (first || y < y0) y0 = y;
+    if (first || y > y1) y1 = y;
+  }
+  return {x0, y0, x1 - x0, y1 - y0};
+}
+
+}  // namespace VL

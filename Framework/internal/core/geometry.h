@@ -1,4 +1,5 @@
-// Integer geometry for tiles and textures, the transform of the render graph, and the matrix that kernel arguments carry.
+// Integer geometry for tiles and textures, the transform of the render graph, and the matrix that kernel arguments
+// carry.
 #pragma once
 #include <cstdint>
 
@@ -40,11 +41,21 @@ namespace VL {
 struct Affine {
   double a = 1, b = 0, c = 0, d = 1, tx = 0, ty = 0;
   constexpr Affine() = default;
-  constexpr Affine(double a, double b, double c, double d, double tx, double ty) : a(a), b(b), c(c), d(d), tx(tx), ty(ty) {}
+  constexpr Affine(double a, double b, double c, double d, double tx, double ty)
+      : a(a), b(b), c(c), d(d), tx(tx), ty(ty) {}
   constexpr Affine(const LXAffineTransform& m) : a(m.a), b(m.b), c(m.c), d(m.d), tx(m.tx), ty(m.ty) {}
   constexpr operator LXAffineTransform() const { return {a, b, c, d, tx, ty}; }
   bool operator==(const Affine&) const = default;
+
+  Affine inverse() const;  // all zero, with a message, when there is none
+  bool isIdentity() const { return *this == Affine(); }
+  bool isNearIdentity(double epsilon) const;
+  // Quarter turns, mirrors and whole steps: every pixel of the result is one of the source.
+  bool isOrientationWithIntegralTranslation() const;
+  bool isAxisAligned() const;               // rectangles stay rectangles
+  LXRect applyToRect(const LXRect&) const;  // the box around it, in single precision
 };
+bool is_near_integral(const LXRect&, double epsilon);  // origin and size are whole numbers, nearly
 inline Affine operator*(const Affine& first, const Affine& second) { return LXAffineTransformConcat(first, second); }
 
 }  // namespace VL

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "Basework/Object.h"
 #include "core/geometry.h"
 #include "core/modes.h"
 #include "core/object.h"
@@ -14,9 +15,7 @@
 #include "render/render-types.h"
 
 class BWDictionary;
-class BWObject;
 class LXColorSpace;
-class LXContext;
 class LXImage;
 class Plexa;
 
@@ -24,14 +23,15 @@ namespace VL {
 
 class Bitmap;
 struct ContextCaches;
-class KernelArguments;
+class Kernel;
 class MainProgram;
 class Node;
 class ProgramNode;
+struct ProgramRequest;
 class TextureManager;
 class intermediate_t;
 class TileTask;
-enum class KernelArgumentType : int32_t;
+enum KernelArgumentType : int32_t;
 enum class DestinationType : int32_t { Bitmap = 0, Surface = 1 };
 
 // What a context is made of and with; all of it is fixed from then on, except the colour spaces.
@@ -104,8 +104,8 @@ class Context : public Object {
   virtual LXAffineTransform CTM() const { return ctm_; }
   virtual void setBounds(const LXRect& r) { bounds_ = r; }
   virtual LXRect bounds() const { return bounds_; }
-  void set_lxcontext(Ref<LXContext>);
-  LXContext* lxcontext() const { return lxContext_.get(); }
+  void set_lxcontext(Ref<BWObject> c) { lxContext_ = std::move(c); }
+  BWObject* lxcontext() const { return lxContext_.get(); }
 
   // The request being rendered; the public layer and the tiling write it.
   uint64_t frameNumber = 0, tileCounter = 0;
@@ -113,7 +113,6 @@ class Context : public Object {
   enum class RenderMode : uint32_t { Render = 0, PrepareOnly = 1 };
   RenderMode renderMode = RenderMode::Render;
   std::atomic<bool> deviceRemoved{false};  // every later render fails
-  void endFrame();
 
   // The GPU context that renders for this one what it can't.
   virtual Context* QRNShadow() { return shadow_.get(); }
@@ -151,16 +150,20 @@ class Context : public Object {
   uint64_t bytesLimit() const;  // what a render may keep in intermediates
   virtual uint64_t protectionOptions() const { return 0; }
 
-  // Programs. Types and names of the arguments come with the kernel arguments; the attributes are those of
-  // ProgramNode::compute_kernel_attributes.
-  virtual Ref<MainProgram> createMainProgram(NodeIndex, std::string_view name, std::string_view source,
-                                             const KernelArguments&, uint32_t attributes,
-                                             const DestinationDescriptor&) = 0;
+  // Programs. How kernels can be put into one program: the answers of all of them must have a bit in common.
+  enum KernelLink : uint8_t { kLinkExtern = 1, kLinkStitchable = 2, kLinkSource = 4, kLinkAny = 7 };
+  virtual uint8_t kernel_links(const Kernel&) const { return kLinkAny; }
+  // Makes the program of a program node. Both add the program's arguments to the node's, which begin with the vertex
+  // transform; the second does it for a program that was found in the cache.
+  virtual Ref<MainProgram> createMainProgram(const ProgramRequest&, ObjectArray& arguments) = 0;
+  virtual void createArguments(const MainProgram&, const ProgramRequest&, ObjectArray& arguments) = 0;
+  // What besides the nodes decides a program's code, such as how it writes that kind of output.
+  virtual uint64_t program_variant(const IntermediateDescriptor&) const { return 0; }
   Ref<MainProgram> findCachedMainProgram(ProgramDigest) const;
   void cacheMainProgram(ProgramDigest, Ref<MainProgram>);
   void clearMainProgramCache();
   ContextCaches& caches() const { return *caches_; }  // render/context-caches.h
-  virtual void clear_caches();  // render graphs, program graphs and surfaces; programs stay
+  virtual void clear_caches();                        // render graphs and program graphs; programs stay
   virtual size_t kernel_argument_size(KernelArgumentType) const;
 
   // Binding the inputs of a program: false when it can't be bound.
@@ -182,8 +185,8 @@ class Context : public Object {
   virtual DestinationDescriptor destination_descriptor() const { return {}; }
   virtual void readback_bitmap(Bitmap*, const output_swizzle_info&) {}
 
-  // Rendering. Each closure is called exactly once: `scheduled` when the work is with the device, `completed` when it is
-  // done.
+  // Rendering. Each closure is called exactly once: `scheduled` when the work is with the device, `completed` when it
+  // is done.
   using Closure = std::function<void()>;
   virtual bool pre_render() { return true; }  // false: this tile is not rendered
   virtual void after_render() = 0;
@@ -201,7 +204,7 @@ class Context : public Object {
   const uint32_t index_;
   const std::unique_ptr<ContextCaches> caches_;
   Ref<LXColorSpace> output_, working_;
-  Ref<LXContext> lxContext_;
+  Ref<BWObject> lxContext_;
   float hlgOpticalScale_ = 0, quality_ = 0;
   bool downsampleQuality_ = true, blending_ = false;
   std::atomic<bool> abort_{false};

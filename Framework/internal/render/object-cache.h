@@ -23,8 +23,8 @@ class ObjectCache {
     return found->second->object;
   }
 
-  // An object that is there already stays. The depth is that of the graph behind the object: deep ones are released in a
-  // deferral scope.
+  // An object that is there already stays. The depth is that of the graph behind the object: deep ones are released in
+  // a deferral scope.
   void insert(const Key& key, Ref<T> object, uint32_t depth = 1) {
     std::list<Entry> dropped;
     {

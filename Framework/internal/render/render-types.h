@@ -26,7 +26,8 @@ using ProcessorArgumentsDigest = uint64_t;
 // The arguments of a kernel in its own order: images or nodes, and value objects.
 using ObjectArray = std::vector<Ref<Object>>;
 using LXRectArray = std::vector<LXRect>;
-// The rectangle of an input that a kernel reads to produce a rectangle of its output. Inputs count image arguments only.
+// The rectangle of an input that a kernel reads to produce a rectangle of its output. Inputs count image arguments
+// only.
 using RoiCallback = std::function<LXRect(int32_t input, const LXRect& output)>;
 
 // One request made of a node: which tile of which region of the parent wants it, as which child, and which of the
@@ -80,9 +81,9 @@ struct TextureDescriptor {
 // How a program's result is stored.
 enum SRGBMode : uint8_t {
   kSRGBLinear = 0,
-  kSRGBEncode = 1,          // the program applies the curve
-  kSRGBTexture = 2,         // the texture does
-  kSRGBConvertBefore = 4,   // converted before it is read
+  kSRGBEncode = 1,         // the program applies the curve
+  kSRGBTexture = 2,        // the texture does
+  kSRGBConvertBefore = 4,  // converted before it is read
 };
 struct DestinationDescriptor {
   PixelFormat format = kVLFormatNil;
