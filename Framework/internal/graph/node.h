@@ -166,7 +166,9 @@ class NodeWithChildren : public Node {
   std::vector<Ref<Node>> children_;
 };
 
-// Identity of a node inside a program, where one node can be reached through several warps.
-uint64_t hash_dag_node_id(const Node*, uint64_t warpDigest, const std::string& path);
+// Identity of a node inside a program, where one node can be reached through several warps; and of an input, which can
+// be bound in several ways.
+uint64_t hash_dag_node_id(const Node*, uint64_t warpDigest, std::string_view path);
+uint64_t hash_image_node_id(const Node*, uint32_t index);
 
 }  // namespace VL

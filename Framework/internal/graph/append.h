@@ -1,0 +1,31 @@
+// How nodes are appended to a graph. Every node class has a static append_to_tree, which takes the child and answers
+// the node to use in its place: a new one, the child itself when there is nothing to do, one further down when two
+// operations cancel, or the top of a rewritten graph.
+#pragma once
+#include "graph/node.h"
+
+namespace VL {
+
+// The child of a node that is stepped over. When others still read that node, the child gets a second parent.
+inline Ref<Node> adopt_child(const Node& skipped, int32_t i = 0) {
+  Node* child = skipped.child(i);
+  if (child && skipped.isMultiUse()) child->setMultiUse();
+  return child;
+}
+
+// Operations on single pixels go below the warps that they alone would see, next to the source, where they meet others
+// of their kind and have fewer pixels to do. `place` makes the node over the child that it is given.
+template <class Place>
+Ref<Node> append_below_warps(Ref<Node> child, bool allow_reorder, Place&& place) {
+  Node* warp = nullptr;
+  Node* target = child.get();
+  while (allow_reorder && target->is_warp() && !target->isMultiUse() && target->child(0)) {
+    warp = target;
+    target = target->child(0);
+  }
+  if (!warp) return place(std::move(child));
+  warp->set_child(place(Ref<Node>(target)), 0);
+  return child;
+}
+
+}  // namespace VL

@@ -1,0 +1,32 @@
+// A colour transform: what each output channel takes of the input's red, green, blue and alpha, and a bias. It acts on
+// unpremultiplied colours. Comparisons allow for matrices that went through files or other computations.
+#pragma once
+#include <array>
+#include <string>
+
+namespace VL {
+
+struct ColorMatrix {
+  using Row = std::array<double, 4>;
+  std::array<Row, 4> rows{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
+  Row bias{};
+
+  bool is_identity() const;
+  bool is_rrra() const;              // (r, r, r, a)
+  bool is_alpha_one() const;         // whatever comes in
+  bool is_alpha_preserving() const;  // alpha comes out as it went in
+  bool is_alpha_biased() const;      // transparent pixels become visible
+  bool is_biased() const;
+
+  // The simplest form that can express it, which decides the kernel.
+  enum class Form { RRRA, Diagonal, Diagonal4, M3x1, M3x3, M3x4, General };
+  Form form() const;
+  bool is_4x3() const;  // General, with alpha left alone and no bias
+};
+ColorMatrix operator*(const ColorMatrix& second, const ColorMatrix& first);
+
+// The names of known conversions between gamuts, and between RGB and Y'CbCr; "3x3" and "3x4" for others.
+std::string name_matrix_3x3(const ColorMatrix&);
+std::string name_matrix_3x4(const ColorMatrix&);
+
+}  // namespace VL

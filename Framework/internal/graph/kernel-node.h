@@ -1,0 +1,154 @@
+// Nodes that apply a kernel to a list of arguments. Some of the arguments are nodes, and those are the children.
+#pragma once
+#include "graph/node.h"
+#include "kernel/kernel.h"
+#include "values/vector.h"
+
+namespace VL {
+
+class KernelNode : public Node {
+ public:
+  const Kernel& kernel() const { return *kernel_; }
+  const ObjectArray& arguments() const { return arguments_; }
+  const Object* get_argument(int32_t i) const {  // null when there is none
+    return i >= 0 && static_cast<size_t>(i) < arguments_.size() ? arguments_[static_cast<size_t>(i)].get() : nullptr;
+  }
+  // The argument that child i is, or -1.
+  int32_t argument_of_child(int32_t i) const {
+    return i >= 0 && i < child_count() ? inputs_[static_cast<size_t>(i)] : -1;
+  }
+
+  int32_t child_count() const override { return static_cast<int32_t>(inputs_.size()); }
+  Node* child(int32_t i) const override;
+  void set_child(Ref<Node>, int32_t i) override;
+  bool child_type_is_image(int32_t i) const override;
+  LXRect extent() const override { return extent_; }
+  LXRect extent_unclamped() const override { return extent_; }
+  bool is_position_invariant() const override { return kernel_->position_invariant(); }
+  bool may_be_extended_range() const override { return true; }
+  int32_t code_complexity() const override;
+  void add_args_to_hash(XXHashHelper&, uint64_t) const override;
+  void add_to_kernel_hash(XXHashHelper&) const override;
+  std::string description() const override;
+  std::string short_name() const override { return kernel_->name(); }
+  void print_for_graph_core(FILE*, const NodeText&) const override;
+
+ protected:
+  KernelNode(const Kernel&, ObjectArray arguments, const LXRect& extent, RoiCallback);
+  virtual const char* word() const = 0;                       // before the kernel's name
+  virtual void print_details(FILE*) const {}                  // behind the arguments of a drawing
+  int32_t image_index(int32_t child) const;                   // among the image arguments, as callbacks count
+  LXRect roi_of_image_child(const LXRect&, int32_t i) const;  // as the callback says
+  void log_missing_callback() const;
+
+  const Ref<const Kernel> kernel_;
+  ObjectArray arguments_;
+  std::vector<int32_t> inputs_;  // arguments that are children
+  const LXRect extent_;
+  RoiCallback roi_;
+};
+
+inline bool format_forces_alpha_one(PixelFormat f) { return f != kVLFormatNil && !format_has_alpha(f); }
+
+// What colour and general kernels say of their output.
+class ImageKernelNode : public KernelNode {
+ public:
+  bool alpha_one() const override { return alphaOne_; }
+  bool output_is_rg() const override;
+  bool output_is_r() const override;
+  int32_t output_depth() const override;
+  PixelFormat output_format() const override { return format_; }
+
+ protected:
+  ImageKernelNode(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne, PixelFormat);
+  void print_details(FILE*) const override;
+  // The first input, when the kernel makes no more channels than that has, and it has no edge.
+  const Node* channels_of() const;
+
+  const PixelFormat format_;
+  const bool alphaOne_;
+};
+
+class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::ColorKernelNode> {
+ public:
+  static constexpr Type kType = Type::ColorKernelNode;
+  static Ref<Node> append_to_tree(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool allow_reorder,
+                                  bool alphaOne, PixelFormat);
+  ColorKernelNode(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback = nullptr, bool alphaOne = false,
+                  PixelFormat = kVLFormatNil);
+
+  Type type() const override { return kType; }
+  LXRect roi_of_child(const LXRect&, int32_t i) const override;
+  LXRect extent_unclamped() const override;
+  bool alpha_one() const override;
+  bool output_is_luma() const override;
+
+ private:
+  const char* word() const override { return "colorkernel"; }
+};
+
+class WarpKernelNode final : public KernelNode, InstanceCounted<Type::WarpKernelNode> {
+ public:
+  static constexpr Type kType = Type::WarpKernelNode;
+  WarpKernelNode(const Kernel& k, ObjectArray arguments, const LXRect& extent, RoiCallback roi)
+      : KernelNode(k, std::move(arguments), extent, std::move(roi)) {}
+
+  // As the program builders see it: a vector that a node supplies is a sample.
+  KernelArgumentType kernel_argument_type(int32_t i) const;
+  void set_roi_callback(RoiCallback c) { roi_ = std::move(c); }
+
+  Type type() const override { return kType; }
+  LXRect roi_of_child(const LXRect&, int32_t i) const override;
+  void release_resources() override { roi_ = nullptr; }
+  bool is_warp() const override { return true; }
+  bool is_position_invariant() const override { return false; }
+  bool may_be_extended_range() const override { return child(0) && child(0)->may_be_extended_range(); }
+  bool alpha_one() const override { return endless_child() && endless_child()->alpha_one(); }
+  bool output_is_rg() const override { return endless() && endless_child()->output_is_rg(); }
+  bool output_is_r() const override { return endless() && endless_child()->output_is_r(); }
+  bool output_is_luma() const override { return endless() && endless_child()->output_is_luma(); }
+  int32_t output_depth() const override { return child(0) ? child(0)->output_depth() : 0; }
+
+ private:
+  const char* word() const override { return "warpkernel"; }
+  // The input when it has no edge: the warp can't bring transparent pixels in.
+  const Node* endless_child() const { return child(0) && LXRectIsInfinite(child(0)->extent()) ? child(0) : nullptr; }
+  bool endless() const { return LXRectIsInfinite(extent_) && endless_child(); }
+};
+
+class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::GeneralKernelNode> {
+ public:
+  static constexpr Type kType = Type::GeneralKernelNode;
+  struct Groups {  // of a compute kernel that chooses them itself; all 0 otherwise
+    std::array<int32_t, 3> threadsPerGroup{}, threadgroupsPerGrid{};
+    bool any() const { return all(threadsPerGroup) || all(threadgroupsPerGrid); }
+    static bool all(const std::array<int32_t, 3>& v) { return v[0] && v[1] && v[2]; }
+  };
+  GeneralKernelNode(const Kernel&, ObjectArray, std::vector<LXRect> roiRects, const LXRect& extent, RoiCallback,
+                    bool alphaOne, PixelFormat);
+
+  Groups groups;
+  const std::vector<LXRect>& roi_rects() const { return roiRects_; }
+  bool child_is_ArgumentTypeSampler(int32_t i) const;
+  bool child_is_ArgumentTypeSample(int32_t i) const;
+  void set_roi_callback(RoiCallback c) { roi_ = std::move(c); }
+
+  Type type() const override { return kType; }
+  LXRect roi_of_child(const LXRect&, int32_t i) const override;
+  void release_resources() override { roi_ = nullptr; }
+  bool is_warp() const override { return kernel_->type() == Type::WarpKernel; }
+  bool is_color_general() const override { return kernel_->num_sample_arguments() > 0; }
+  bool alpha_one() const override;
+  bool output_is_luma() const override;
+
+ private:
+  const char* word() const override { return "kernel"; }
+  void print_details(FILE*) const override;
+
+  const std::vector<LXRect> roiRects_;
+};
+
+// A node's operation as a colour kernel over its child.
+Ref<Node> color_kernel(const ColorKernel&, const NodeWithChild&, std::initializer_list<Ref<Vector>> values = {});
+
+}  // namespace VL

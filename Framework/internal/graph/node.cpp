@@ -1,0 +1,185 @@
+#include "graph/node.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <set>
+
+#include "core/geometry.h"
+#include "core/hash.h"
+#include "graph/clamp-node.h"
+#include "graph/processor-node.h"
+
+namespace VL {
+
+static std::atomic<NodeIndex> lastNode{0};
+
+Node::Node() : index_(++lastNode) {}
+
+size_t Node::unique_child_count() const {
+  std::set<const Node*> children;
+  for (int32_t i = 0; i < child_count(); ++i) children.insert(child(i));
+  return children.size();
+}
+
+void Node::add_to_kernel_hash(XXHashHelper& hash) const { hash.add(static_cast<uint8_t>(type())); }
+
+Node::UseCountMap Node::BuildMapToUseCount(const Node* root) {
+  UseCountMap uses;
+  traverse_preorder_stoppable(root,
+                              [&](const Node* node, const Node*, int32_t, int32_t) { return ++uses[node].count > 1; });
+  return uses;
+}
+
+uint32_t Node::GetNodeUseCount(const UseCountMap* uses, const Node* node) {
+  if (!uses || !node) return 0;
+  const auto found = uses->find(node);
+  return found == uses->end() ? 0 : found->second.count;
+}
+
+uint64_t hash_dag_node_id(const Node* node, uint64_t warpDigest, std::string_view path) {
+  if (!node) return 0;
+  XXHashHelper hash;
+  hash.add(node->index());
+  hash.add(warpDigest);
+  if (node->rois_count() >= 2) hash.addstr(path);
+  return hash.digest();
+}
+
+uint64_t hash_image_node_id(const Node* node, uint32_t index) {
+  if (!node) return 0;
+  return node->index() | (node->rois_count() >= 2 ? static_cast<uint64_t>(index) << 32 : 0);
+}
+
+namespace {
+
+constexpr double kWorthMerging = 1.1;
+
+double area(const LXRect& r) { return r.width * r.height; }
+
+// Merging requests of one node: what each pass demands of the union.
+class Merger {
+ public:
+  Merger(SerialRectArray& rois, uint64_t bytesLimit, uint64_t maxSize, int32_t bytesPerPixel, const LXRect& rect,
+         const parentROI& parent)
+      : rois_(rois),
+        bytesLimit_(bytesLimit),
+        maxSize_(static_cast<double>(maxSize)),
+        bytesPerPixel_(bytesPerPixel),
+        rect_(rect),
+        parents_{parent} {}
+
+  void run() {
+    pass([&](const SerialRectArray::roiData& e, double whole) {
+      return !e.parents.empty() && e.parents.front() == parents_.front() &&
+             whole < kWorthMerging * (area(e.rect) + area(rect_));
+    });
+    pass([&](const SerialRectArray::roiData& e, double whole) {
+      return whole < kWorthMerging * std::min(area(e.rect), area(rect_));
+    });
+    if (bytesLimit_ && bytesPerPixel_)
+      pass([&](const SerialRectArray::roiData& e, double whole) {
+        const double more = whole - std::min(area(e.rect), area(rect_));
+        return !sharesParent(e) && whole < kWorthMerging * std::max(area(e.rect), area(rect_)) &&
+               static_cast<double>(largestLoad(e)) + bytesPerPixel_ * more < static_cast<double>(bytesLimit_);
+      });
+    rois_.append(rect_, std::move(parents_));
+  }
+
+ private:
+  // Takes in every entry that may merge, beginning again after each, since the request has grown.
+  template <class May>
+  void pass(May may) {
+    for (int32_t i = 0; i < rois_.count();) {
+      const SerialRectArray::roiData& entry = rois_[i];
+      const LXRect whole = LXRectUnion(entry.rect, rect_);
+      if (LXRectIsEmpty(entry.rect) || whole.width > maxSize_ || whole.height > maxSize_ || !may(entry, area(whole))) {
+        ++i;
+        continue;
+      }
+      parents_.insert(parents_.end(), entry.parents.begin(), entry.parents.end());
+      rect_ = whole;
+      rois_.remove(i);
+      i = 0;
+    }
+  }
+  bool sharesParent(const SerialRectArray::roiData& entry) const {
+    return std::ranges::any_of(parents_, [&](const parentROI& mine) {
+      return std::ranges::any_of(entry.parents, [&](const parentROI& other) { return other.node == mine.node; });
+    });
+  }
+  uint64_t largestLoad(const SerialRectArray::roiData& entry) const {
+    uint64_t load = 0;
+    for (const auto* links : {&parents_, &entry.parents})
+      for (const parentROI& link : *links)
+        if (link.node && link.roiIndex >= 0 && link.roiIndex < link.node->rois_count())
+          load = std::max(load, std::as_const(*link.node).rois()[link.roiIndex].load);
+    return load;
+  }
+
+  SerialRectArray& rois_;
+  const uint64_t bytesLimit_;
+  const double maxSize_;
+  const int32_t bytesPerPixel_;
+  LXRect rect_;
+  std::vector<parentROI> parents_;
+};
+
+}  // namespace
+
+void Node::add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect& rect, const parentROI& parent) {
+  if (!LXRectIsEmpty(rect)) {
+    Merger(rois_, bytesLimit, maxSize, format_bytes_per_pixel(output_format()), rect, parent).run();
+    return;
+  }
+  for (int32_t i = 0; i < rois_.count(); ++i)
+    if (LXRectIsEmpty(rois_[i].rect)) {
+      std::vector<parentROI> parents{parent};
+      parents.insert(parents.end(), rois_[i].parents.begin(), rois_[i].parents.end());
+      rois_.replace(LXRectNull, std::move(parents), i);
+      return;
+    }
+  rois_.append(rect, {parent});
+}
+
+LXRect Node::find_matching_roi(const LXRect& rect) const {
+  const SerialRectArray::roiData* best = nullptr;
+  for (const SerialRectArray::roiData& entry : rois_)
+    if (LXRectContainsRect(entry.rect, rect) && (!best || area(entry.rect) < area(best->rect))) best = &entry;
+  return best ? best->rect : LXRectNull;
+}
+
+// Outwards to whole blocks of the child's.
+static LXRect aligned(const LXRect& rect, const ISize& block) {
+  if (!block.width || !block.height || LXRectIsNull(rect) || LXRectIsInfinite(rect)) return rect;
+  const LXRect r = LXRectFromIRect(IRectFromLXRect(rect));
+  if (LXRectIsEmpty(r)) return r;
+  const auto down = [](double v, uint64_t step) { return std::floor(v / static_cast<double>(step)) * step; };
+  const double x = down(r.x, block.width), y = down(r.y, block.height);
+  return {x, y, down(r.x + r.width + block.width - 1, block.width) - x,
+          down(r.y + r.height + block.height - 1, block.height) - y};
+}
+
+LXRectArray Node::regions_of_child(const LXRect& rect, int32_t i) const {
+  const Node* c = child(i);
+  if (!c || LXRectIsEmpty(rect)) return {LXRectNull};
+  LXRect r = aligned(roi_of_child(rect, i), c->roiAlignment());
+  const LXRect extent = c->extent();
+  if (const auto* processor = ProcessorNode::from(c);
+      processor && !LXRectIsInfinite(extent) && !processor->allows_partial_output())
+    r = extent;
+  if (const LXRect clamp = c->extent_unclamped(); LXRectIsInfinite(extent) && !LXRectIsInfinite(clamp))
+    return {LXRectIntegral(ClampNode::adjust_roi_for_clamp_rect(r, clamp))};
+  r = LXRectIntersection(r, LXRectInset(extent, -1, -1));
+  if (LXRectIsEmpty(r)) return {LXRectNull};
+  if (LXRectIsInfinite(r)) return {LXRectInfinite};
+  return {LXRectIntegral(LXRectInset(r, 0.001, 0.001))};
+}
+
+LXRect Node::region_of_child(const LXRect& rect, int32_t i) const {
+  LXRect all = LXRectNull;
+  for (const LXRect& region : regions_of_child(rect, i)) all = LXRectUnion(all, region);
+  return all;
+}
+
+}  // namespace VL

@@ -1,0 +1,97 @@
+#include "graph/region-list.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "graph/node.h"
+
+namespace VL {
+
+LXRect parentROI::roi() const {
+  if (!node) return LXRectNull;
+  const LXRectArray tiles = node->rois().tiles(roiIndex);
+  return tileIndex >= 0 && static_cast<size_t>(tileIndex) < tiles.size() ? tiles[static_cast<size_t>(tileIndex)]
+                                                                         : LXRectNull;
+}
+
+LXRectArray roiKeyVec::roi() const {
+  LXRectArray rects;
+  for (const roiKey& key : *this) rects.push_back(key.node->roi(key.roi));
+  return rects;
+}
+
+void SerialRectArray::append(const LXRect& rect, std::vector<parentROI> parents) {
+  roiData entry;
+  entry.rect = LXRectStandardize(rect);
+  entry.parents = std::move(parents);
+  entries_.push_back(std::move(entry));
+}
+
+void SerialRectArray::replace(const LXRect& rect, std::vector<parentROI> parents, int32_t i) {
+  (*this)[i].rect = LXRectStandardize(rect);
+  (*this)[i].parents = std::move(parents);
+}
+
+LXRect SerialRectArray::unionRect() const {
+  LXRect all = LXRectNull;
+  for (const roiData& entry : entries_) all = LXRectUnion(all, entry.rect);
+  return all;
+}
+
+// Moves the first equal link from one list to the other.
+static void move(std::vector<parentROI>& from, std::vector<parentROI>& to, const parentROI& link) {
+  const auto found = std::find(from.begin(), from.end(), link);
+  if (found == from.end()) return;
+  to.push_back(*found);
+  from.erase(found);
+}
+
+void SerialRectArray::removeTile(int32_t i, const parentROI& link) {
+  move((*this)[i].parents, (*this)[i].retired, link);
+}
+void SerialRectArray::restore(int32_t i, const parentROI& link) { move((*this)[i].retired, (*this)[i].parents, link); }
+
+static std::set<int32_t> find(const SerialRectArray& array, std::vector<parentROI> SerialRectArray::roiData::*links,
+                              const parentROI& wanted, const SerialRectArray::LinkVisit& visit) {
+  std::set<int32_t> found;
+  for (int32_t i = 0; i < array.count(); ++i)
+    for (const parentROI& link : array[i].*links)
+      if (link.sameTile(wanted)) {
+        if (visit) visit(link, i);
+        found.insert(i);
+      }
+  return found;
+}
+
+std::set<int32_t> SerialRectArray::findParentROI(const parentROI& wanted, const LinkVisit& visit) const {
+  return find(*this, &roiData::parents, wanted, visit);
+}
+std::set<int32_t> SerialRectArray::findRetiredParentROI(const parentROI& wanted, const LinkVisit& visit) const {
+  return find(*this, &roiData::retired, wanted, visit);
+}
+
+void SerialRectArray::recurseSubdivide(const LXRect& r, int32_t n, LXRectArray& out) {
+  if (n <= 1) {
+    out.push_back(r);
+    return;
+  }
+  const float w = static_cast<float>(r.width), h = static_cast<float>(r.height);
+  const auto half = [](float side) { return std::floor(0.5 * side * 0.25) * 4; };
+  if (w > h) {
+    const double left = half(w);
+    recurseSubdivide({r.x, r.y, left, r.height}, n / 2, out);
+    recurseSubdivide({r.x + left, r.y, r.width - left, r.height}, n / 2, out);
+  } else {
+    const double lower = half(h);
+    recurseSubdivide({r.x, r.y + lower, r.width, r.height - lower}, n / 2, out);
+    recurseSubdivide({r.x, r.y, r.width, lower}, n / 2, out);
+  }
+}
+
+LXRectArray SerialRectArray::tiles(int32_t i) const {
+  LXRectArray tiles;
+  if (i >= 0 && i < count()) recurseSubdivide((*this)[i].rect, (*this)[i].tiles, tiles);
+  return tiles;
+}
+
+}  // namespace VL
