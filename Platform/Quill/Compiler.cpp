@@ -20,10 +20,7 @@ Compiler::Compiler() : state_(std::make_unique<State>()) {}
 Compiler::~Compiler() = default;
 
 void Compiler::add(std::string_view text, bool library) {
-  std::string& kept = state_->texts.emplace_back(text);
-  // A carriage return alone ends a line too; positions stay as they are.
-  for (size_t i = 0; i < kept.size(); ++i)
-    if (kept[i] == '\r' && (i + 1 == kept.size() || kept[i + 1] != '\n')) kept[i] = '\n';
+  const std::string& kept = state_->texts.emplace_back(text);
   const size_t first = diagnostics_.size();
   Parser(state_->macros.process(kept, diagnostics_), program_, state_->visible, diagnostics_, library).parse();
   std::sort(diagnostics_.begin() + first, diagnostics_.end(), [](const Diagnostic& a, const Diagnostic& b) {

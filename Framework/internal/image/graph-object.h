@@ -17,7 +17,8 @@ class GraphObject : public Object {
 
   // The walks keep their own stack, so that no graph is too deep. Blocks take (object, parent, depth, index).
 
-  // Parents first, child 0 first. An object reached twice is visited twice, unless the block returns true: "go no deeper".
+  // Parents first, child 0 first. An object reached twice is visited twice, unless the block returns true: "go no
+  // deeper".
   template <class T, class Visit>
   static void traverse_preorder_stoppable(T* root, Visit&& visit) {
     if (!root) return;
@@ -33,8 +34,8 @@ class GraphObject : public Object {
     }
   }
 
-  // Calls `before` on the way down and `after` on the way up, children before parents. `before` returns true to skip the
-  // object with all below it.
+  // Calls `before` on the way down and `after` on the way up, children before parents. `before` returns true to skip
+  // the object with all below it.
   template <class T, class Before, class After>
   static void traverse_stoppable(T* root, Before&& before, After&& after) {
     if (!root) return;

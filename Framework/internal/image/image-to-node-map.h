@@ -8,12 +8,15 @@ namespace VL {
 class ImageToNodeMap {
  public:
   void add(const RenderGraphDigestMap&, const Image&, const Ref<Node>&);
-  void add_ImageDigest_to_node(ImageDigest d, const Ref<Node>& n) { byDigest_.try_emplace(d, n); }  // the first one stays
+  void add_ImageDigest_to_node(ImageDigest d, const Ref<Node>& n) {
+    byDigest_.try_emplace(d, n);
+  }  // the first one stays
   void add_ImageDigestForRG_to_node(ImageDigestForRenderGraphCache d, const Ref<Node>& n) {
     byRenderGraphDigest_.try_emplace(d, n);
   }
   bool contains(ImageDigest d) const { return byDigest_.contains(d); }
   Ref<Node> findAndRef(ImageDigest d) const { return find(byDigest_, d); }
+  Ref<Node> node_of(const Image&) const;  // an empty fill when there is none
   Ref<Node> findForRenderGraph(ImageDigestForRenderGraphCache d) const { return find(byRenderGraphDigest_, d); }
 
  private:

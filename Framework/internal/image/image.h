@@ -42,7 +42,7 @@ class Image : public GraphObject {
   virtual bool alpha_one() const = 0;
   virtual bool is_warp() const { return false; }
   virtual PixelFormat output_format() const { return kVLFormatNil; }
-  virtual float headroom() const { return 0; }  // 1 is standard range, 0 unknown
+  virtual float headroom() const { return 0; }   // 1 is standard range, 0 unknown
   virtual LXColorSpace* colorspace() const = 0;  // null when it isn't known to be in one
   LXColorSpace* baseColorspace() const;          // its own, or that of the first one below that has one
 
@@ -80,7 +80,7 @@ class Image : public GraphObject {
   void print(FILE*, int) const override;
   static void print_graph(const Image* root, FILE*);
   virtual void print_for_graph_core(FILE*) const;  // the class's own words
-  mutable LXRect roi = LXRectNull;  // set by the render driver while it prints, on its thread
+  mutable LXRect roi = LXRectNull;                 // set by the render driver while it prints, on its thread
 
  protected:
   Image();
@@ -122,6 +122,8 @@ class ImageWithChild : public Image {
 
  protected:
   explicit ImageWithChild(Ref<Image> child);  // no child: an empty one
+  // For the end of a constructor: both digests follow from the type, the child's and add_args_to_hash.
+  void make_digests();
 
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const final;
   // What the image adds to its child's node.

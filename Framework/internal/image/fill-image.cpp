@@ -1,0 +1,38 @@
+#include "image/fill-image.h"
+
+#include "core/hash.h"
+#include "core/print.h"
+#include "graph/fill-node.h"
+#include "kernel/kernel.h"
+
+namespace VL {
+
+FillImage::FillImage(Ref<Color> color) : color_(std::move(color)) {
+  cpuRenderable_ = true;
+  XXHashHelper hash;
+  hash.add(kType);
+  add_args_to_hash(hash);
+  digest_ = recipeDigest_ = hash.digest();
+}
+FillImage::FillImage() : FillImage(Ref<Color>()) {}
+FillImage::FillImage(const Ref<LXColor>& color) : FillImage(make<Color>(color)) {}
+FillImage::FillImage(float r, float g, float b, float a)
+    : FillImage(r != 0 || g != 0 || b != 0 || a != 0 ? make<Color>(r, g, b, a) : nullptr) {}
+
+void FillImage::add_args_to_hash(XXHashHelper& hash) const {
+  if (color_) Kernel::add_argument_to_digest(hash, color_.get(), false);
+}
+
+void FillImage::print_for_graph_core(FILE* f) const {
+  fprintf(f, "fill ");
+  if (color_)
+    color_->print(f, 0);
+  else
+    fprintf(f, "clear");
+}
+
+Ref<Node> FillImage::render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const {
+  return make<FillNode>(color_);
+}
+
+}  // namespace VL

@@ -1,0 +1,101 @@
+#include "image/geometric-images.h"
+
+#include "core/hash.h"
+#include "core/print.h"
+#include "core/settings.h"
+#include "graph/affine-node.h"
+#include "graph/clamp-node.h"
+#include "graph/crop-node.h"
+#include "graph/fill-node.h"
+#include "graph/noop-node.h"
+#include "render/context.h"
+
+namespace VL {
+
+AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
+    : ImageWithChild(std::move(child)), transform_(m), quality_(quality) {
+  sourcePassthrough_ &= m.isOrientationWithIntegralTranslation();
+  make_digests();
+}
+
+LXRect AffineImage::extent_unclamped() const {
+  return transform_.isAxisAligned() ? transform_.applyToRect(child_->extent_unclamped()) : extent();
+}
+
+bool AffineImage::alpha_one() const {
+  if (!child_->alpha_one()) return false;
+  const LXRect e = extent();
+  return LXRectIsInfinite(e) || (transform_.isAxisAligned() && is_near_integral(e, 1e-5));
+}
+
+PixelFormat AffineImage::output_format() const {
+  return LXRectIsInfinite(child_->extent()) || transform_.isAxisAligned() ? child_->output_format() : kVLFormatNil;
+}
+
+void AffineImage::add_args_to_hash(XXHashHelper& hash) const {
+  hash.add(transform_);
+  hash.add(static_cast<int32_t>(quality_));
+}
+
+void AffineImage::print_for_graph_core(FILE* f) const {
+  const Affine& m = transform_;
+  const char* quality = quality_ == Quality::High ? "hiQ " : quality_ == Quality::Low ? "loQ " : "";
+  fprintf(f, "affine %s[%g %g %g %g %g %g]", quality, m.a, m.b, m.c, m.d, m.tx, m.ty);
+}
+
+Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const RegionMap&, int32_t) const {
+  if (child->type() == Type::FillNode) return child;
+  const bool high = quality_ == Quality::High || (quality_ == Quality::Context && context.downsampleQuality());
+  return AffineNode::append_to_tree_with_quality(std::move(child), transform_, high);
+}
+
+CropImage::CropImage(Ref<Image> child, const LXRect& rect) : ImageWithChild(std::move(child)), rect_(rect) {
+  make_digests();
+}
+
+bool CropImage::alpha_one() const {
+  return LXRectContainsRect(child_->extent(), rect_) && LXRectEqualToRect(LXRectIntegral(rect_), rect_) &&
+         child_->alpha_one();
+}
+
+void CropImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(rect_); }
+
+void CropImage::print_for_graph_core(FILE* f) const {
+  fprintf(f, "crop ");
+  fprintf(f, rect_);
+}
+
+Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& regions, int32_t useCount) const {
+  const LXRect asked = union_roi(regions);
+  if (LXRectIsEmpty(asked)) return make<FillNode>();
+  if (LXRectContainsRect(extent(), asked) && !VL_GRAPH_FORCE_CROP()) return child;  // cuts nothing that is asked for
+  return CropNode::append_to_tree(std::move(child), rect_, useCount < 2);
+}
+
+ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : ImageWithChild(std::move(child)), rect_(rect) {
+  make_digests();
+}
+
+LXRect ClampImage::roi_of_child(const LXRect& r, int32_t) const {
+  return ClampNode::adjust_roi_for_clamp_rect(r, rect_);
+}
+void ClampImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(rect_); }
+
+void ClampImage::print_for_graph_core(FILE* f) const {
+  fprintf(f, "clampRect ");
+  fprintf(f, rect_);
+}
+
+Ref<Node> ClampImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t useCount) const {
+  if (child->type() == Type::FillNode) return child;
+  Ref<Node> node = ClampNode::append_to_tree(std::move(child), rect_);
+  return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
+}
+
+void ClampToAlphaImage::print_for_graph_core(FILE* f) const { fprintf(f, "clamp_to_alpha"); }
+
+Ref<Node> ClampToAlphaImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {
+  return ClampToAlphaNode::append_to_tree(std::move(child), render_graph_allow_reorder());
+}
+
+}  // namespace VL

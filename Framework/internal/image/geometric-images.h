@@ -1,0 +1,103 @@
+// Images that change where pixels are, or which of them exist, and compute no colours.
+#pragma once
+#include "core/geometry.h"
+#include "image/image.h"
+
+namespace VL {
+
+class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineImage> {
+ public:
+  static constexpr Type kType = Type::AffineImage;
+  // How it reduces: the context decides unless it is told.
+  enum class Quality : char { Context = 0, High = 'y', Low = 'n' };
+  AffineImage(Ref<Image> child, const Affine&, Quality = Quality::Context);
+  static Ref<Image> append_and_unref(Ref<Image> image, const Affine& m, Quality q = Quality::Context) {
+    return make<AffineImage>(std::move(image), m, q);
+  }
+
+  Type type() const override { return kType; }
+  LXRect roi_of_child(const LXRect& r, int32_t) const override { return transform_.inverse().applyToRect(r); }
+  LXRect extent() const override { return transform_.applyToRect(child_->extent()); }
+  LXRect extent_unclamped() const override;
+  bool alpha_one() const override;
+  bool is_warp() const override { return true; }
+  PixelFormat output_format() const override;
+  float headroom() const override { return child_->headroom(); }
+  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  void add_args_to_hash(XXHashHelper&) const override;
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
+
+ private:
+  const Affine transform_;
+  const Quality quality_;
+};
+
+class CropImage final : public ImageWithChild, InstanceCounted<Type::CropImage> {
+ public:
+  static constexpr Type kType = Type::CropImage;
+  CropImage(Ref<Image> child, const LXRect&);
+
+  Type type() const override { return kType; }
+  LXRect roi_of_child(const LXRect& r, int32_t) const override { return LXRectIntersection(r, rect_); }
+  LXRect extent() const override { return LXRectIntersection(child_->extent(), rect_); }
+  LXRect extent_unclamped() const override { return extent(); }
+  bool alpha_one() const override;
+  float headroom() const override { return child_->headroom(); }
+  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  void add_args_to_hash(XXHashHelper&) const override;
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
+
+ private:
+  const LXRect rect_;
+};
+
+// The edge pixels of the rectangle go on for ever.
+class ClampImage final : public ImageWithChild, InstanceCounted<Type::ClampImage> {
+ public:
+  static constexpr Type kType = Type::ClampImage;
+  ClampImage(Ref<Image> child, const LXRect&);
+
+  Type type() const override { return kType; }
+  LXRect roi_of_child(const LXRect&, int32_t) const override;
+  LXRect extent() const override { return LXRectInfinite; }
+  LXRect extent_unclamped() const override { return rect_; }
+  bool alpha_one() const override { return inside() && child_->alpha_one(); }
+  bool is_warp() const override { return true; }
+  PixelFormat output_format() const override { return inside() ? child_->output_format() : kVLFormatNil; }
+  float headroom() const override { return child_->headroom(); }
+  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  void add_args_to_hash(XXHashHelper&) const override;
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
+
+ private:
+  bool inside() const { return LXRectContainsRect(child_->extent(), rect_); }
+
+  const LXRect rect_;
+};
+
+// Colours into the range that a premultiplied pixel allows.
+class ClampToAlphaImage final : public ImageWithChild, InstanceCounted<Type::ClampToAlphaImage> {
+ public:
+  static constexpr Type kType = Type::ClampToAlphaImage;
+  explicit ClampToAlphaImage(Ref<Image> child) : ImageWithChild(std::move(child)) { make_digests(); }
+
+  Type type() const override { return kType; }
+  PixelFormat output_format() const override { return child_->output_format(); }
+  float headroom() const override { return 1; }
+  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
+};
+
+}  // namespace VL

@@ -1,0 +1,43 @@
+// Which rectangles a render asks of each image of a recipe, and how many readers each has.
+#include "graph/clamp-node.h"
+#include "image/image.h"
+#include "image/switch-image.h"
+
+namespace VL {
+
+LXRect Image::region_of_child(const LXRect& rect, int32_t i) const {
+  const Image* c = child(i);
+  if (!c || LXRectIsEmpty(rect)) return LXRectNull;
+  const LXRect r = roi_of_child(rect, i);
+  const LXRect extent = c->extent();
+  if (const LXRect clamp = c->extent_unclamped(); LXRectIsInfinite(extent) && !LXRectIsInfinite(clamp))
+    return LXRectIntegral(ClampNode::adjust_roi_for_clamp_rect(r, clamp));
+  const LXRect read = LXRectIntersection(r, LXRectInset(extent, -1, -1));
+  if (LXRectIsEmpty(read)) return LXRectNull;
+  return LXRectIntegral(LXRectInset(read, 0.001, 0.001));
+}
+
+RegionMap Image::BuildMapToUnionRoi(const Image* root, const LXRect& rect) {
+  RegionMap regions;
+  traverse_preorder_stoppable(root, [&](const Image* image, const Image* parent, int32_t, int32_t i) {
+    const LXRect asked = parent ? parent->region_of_child(regions[parent->digest()], i) : rect;
+    const auto [entry, added] = regions.try_emplace(image->digest(), asked);
+    if (added) return false;
+    if (LXRectContainsRect(entry->second, asked)) return true;
+    entry->second = LXRectUnion(entry->second, asked);
+    return false;
+  });
+  return regions;
+}
+
+UseCountMap Image::BuildMapToUseCount(const Image* root, const Context& context) {
+  UseCountMap uses;
+  traverse_preorder_stoppable(root, [&](const Image* image, const Image* parent, int32_t, int32_t i) {
+    if (const auto* choice = object_cast<SwitchImage>(parent); choice && choice->callCallback(context) != i)
+      return true;
+    return ++uses[image->digest()] > 1;
+  });
+  return uses;
+}
+
+}  // namespace VL

@@ -1,0 +1,60 @@
+#include "image/image.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "Basework/Object.h"
+#include "core/hash.h"
+#include "core/settings.h"
+#include "image/fill-image.h"
+#include "image/image-to-node-map.h"
+
+namespace VL {
+
+static std::atomic<ImageIndex> lastImage{0};
+
+Image::Image() : index_(++lastImage) {}
+Image::~Image() = default;
+
+LXColorSpace* Image::baseColorspace() const {
+  for (const Image* image = this; image; image = image->child(0))
+    if (LXColorSpace* space = image->colorspace()) return space;
+  return nullptr;
+}
+
+void Image::set_url(Ref<BWObject> o) { url_ = std::move(o); }
+void Image::set_user_info(Ref<BWObject> o) { userInfo_ = std::move(o); }
+void Image::set_base_obj(Ref<BWObject> o) { baseObj_ = std::move(o); }
+
+bool Image::render_graph_allow_reorder() { return VL_GRAPH_ALLOW_REORDER(); }
+
+static Ref<Image> orEmpty(Ref<Image> child) { return child ? std::move(child) : make<FillImage>(); }
+
+ImageWithChild::ImageWithChild(Ref<Image> child) : child_(orEmpty(std::move(child))) {
+  depth_ = child_->depth() + 1;
+  cpuRenderable_ = child_->cpu_renderable();
+  sourcePassthrough_ = child_->source_passthrough();
+}
+
+void ImageWithChild::make_digests() {
+  const auto digest = [&](ImageDigest child) {
+    XXHashHelper hash;
+    hash.add(type());
+    hash.add(child);
+    add_args_to_hash(hash);
+    return hash.digest();
+  };
+  digest_ = digest(child_->digest());
+  recipeDigest_ = digest(child_->recipe_digest());
+}
+
+Ref<Node> ImageWithChild::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
+                                            int32_t useCount) const {
+  return append_node(nodes.node_of(*child_), context, regions, useCount);
+}
+
+ImageWithChildren::ImageWithChildren(std::vector<Ref<Image>> children) : children_(std::move(children)) {
+  for (const Ref<Image>& child : children_) depth_ = std::max(depth_, child->depth() + 1);
+}
+
+}  // namespace VL

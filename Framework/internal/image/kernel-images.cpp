@@ -1,0 +1,233 @@
+#include "image/kernel-images.h"
+
+#include <algorithm>
+
+#include "core/hash.h"
+#include "core/log.h"
+#include "core/print.h"
+#include "graph/fill-node.h"
+#include "graph/noop-node.h"
+#include "graph/swizzle-node.h"
+#include "image/image-to-node-map.h"
+#include "render/context.h"
+#include "values/color.h"
+
+namespace VL {
+
+static std::vector<size_t> image_arguments(const ObjectArray& arguments) {
+  std::vector<size_t> inputs;
+  for (size_t i = 0; i < arguments.size(); ++i)
+    if (arguments[i] && is_any_TypeImage(arguments[i]->type())) inputs.push_back(i);
+  return inputs;
+}
+
+static void feed_arguments(XXHashHelper& hash, const ObjectArray& arguments, bool images, bool recipe) {
+  for (const Ref<Object>& argument : arguments)
+    if (images || !argument || !is_any_TypeImage(argument->type()))
+      Kernel::add_argument_to_digest(hash, argument.get(), recipe);
+}
+
+KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
+                         bool alphaOne, PixelFormat format)
+    : kernel_(&kernel),
+      arguments_(std::move(arguments)),
+      inputs_(image_arguments(arguments_)),
+      extent_(extent),
+      roi_(std::move(roi)),
+      alphaOne_(alphaOne || format_forces_alpha_one(format)),
+      format_(format) {
+  cpuRenderable_ = kernel.software().function;
+  for (int32_t i = 0; i < child_count(); ++i) {
+    depth_ = std::max(depth_, child(i)->depth() + 1);
+    cpuRenderable_ &= child(i)->cpu_renderable();
+  }
+}
+
+void KernelImage::make_digests(bool alphaOne, PixelFormat format) {
+  const auto digest = [&](bool recipe) {
+    XXHashHelper hash;
+    hash.add(type());
+    kernel_->add_to_digest(hash);
+    feed_arguments(hash, arguments_, true, recipe);
+    hash.add(extent_);
+    hash.add(static_cast<uint32_t>(alphaOne));
+    hash.add(format);
+    return hash.digest();
+  };
+  digest_ = digest(false);
+  recipeDigest_ = digest(true);
+}
+
+Image* KernelImage::child(int32_t i) const {
+  return i >= 0 && i < child_count() ? static_cast<Image*>(arguments_[inputs_[static_cast<size_t>(i)]].get()) : nullptr;
+}
+
+bool KernelImage::child_type_is_image(int32_t i) const {
+  return i >= 0 && i < child_count() &&
+         kernel_->argument_type(static_cast<int32_t>(inputs_[static_cast<size_t>(i)])) != kArgument_sampler2D;
+}
+
+LXRect KernelImage::roi_of_child(const LXRect& rect, int32_t i) const {
+  const Image* c = child(i);
+  if (!c) return rect;
+  if (!child_type_is_image(i)) return is_raster_TypeImage(c->type()) ? c->extent_unclamped() : LXRectInfinite;
+  return roi_ ? roi_(i, rect) : rect;
+}
+
+void KernelImage::add_args_to_hash(XXHashHelper& hash) const {
+  kernel_->add_to_digest(hash);
+  hash.add(static_cast<int32_t>(arguments_.size()));
+  feed_arguments(hash, arguments_, false, false);
+  hash.add(kernel_->quarnConstantsDigest());
+}
+
+void print_kernel_arguments(FILE* f, const Kernel& kernel, const ObjectArray& arguments) {
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const char* name = kernel.argument_name(static_cast<int32_t>(i));
+    fprintf(f, "%s%s", i ? "," : "(", name ? name : "");
+    if (!arguments[i] || is_any_TypeImage(arguments[i]->type())) continue;
+    fprintf(f, "=");
+    arguments[i]->print(f, 0);
+  }
+  if (!arguments.empty()) fprintf(f, ")");
+}
+
+void KernelImage::print_for_graph_core(FILE* f) const {
+  fprintf(f, "%s %s", type() == Type::ColorKernelImage ? "colorkernel" : "kernel", kernel_->name());
+  print_kernel_arguments(f, *kernel_, arguments_);
+  if (format_ != kVLFormatNil) fprintf(f, " outputFormat=%s", name_for_format(format_));
+}
+
+bool kernel_needs_other_context(const Kernel& kernel, const Context& context) {
+  if (!kernel.quarn_kernel() || kernel.source() || context.type() == Type::QuarnContext) return false;
+  vl_logger_render().log(BWLog::Error,
+                         "Cannot render image (with Quarn kernel '%{public}s') using an %{public}s context.",
+                         kernel.name(), context.name());
+  return true;
+}
+
+// Colours become vectors; every other value stays as it is.
+static Ref<Object> value_argument(const Ref<Object>& argument, const Context& context) {
+  const auto* color = object_cast<Color>(argument.get());
+  return color ? Ref<Object>(color->vector_in_workingspace(context)) : argument;
+}
+
+ObjectArray KernelImage::node_arguments(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions) const {
+  ObjectArray result;
+  result.reserve(arguments_.size());
+  int32_t i = 0;
+  for (const Ref<Object>& argument : arguments_) {
+    if (!argument || !is_any_TypeImage(argument->type()))
+      result.push_back(value_argument(argument, context));
+    else if (roi_of_child_intersects_extent(regions, i++))
+      result.push_back(nodes.node_of(static_cast<const Image&>(*argument)));
+    else
+      result.push_back(make<FillNode>());
+  }
+  return result;
+}
+
+Ref<Node> KernelImage::with_format_channels(Ref<Node> node) const {
+  const int32_t channels = format_component_count(format_);
+  if (channels != 1 && channels != 2) return node;
+  return SwizzleNode::append_to_tree(std::move(node), channels == 1 ? kSwizzle_r001 : kSwizzle_rg01, true, true);
+}
+
+ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
+                                   bool alphaOne, PixelFormat format, float headroom)
+    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne, format), headroom_(headroom) {
+  make_digests(alphaOne, format);
+}
+
+LXRect ColorKernelImage::extent_unclamped() const {
+  if (!LXRectIsInfinite(extent_) || !kernel_->position_invariant()) return extent_;
+  LXRect all = LXRectNull;
+  for (int32_t i = 0; i < child_count(); ++i) {
+    if (!child_type_is_image(i)) continue;
+    const LXRect e = child(i)->extent();
+    all = LXRectUnion(all, LXRectIsInfinite(e) ? child(i)->extent_unclamped() : LXRectInset(e, -1, -1));
+  }
+  return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : all;
+}
+
+Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
+                                              int32_t useCount) const {
+  if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
+  Ref<Node> node = ColorKernelNode::append_to_tree(*kernel_, node_arguments(context, nodes, regions), extent_, roi_,
+                                                   render_graph_allow_reorder(), alphaOne_, format_);
+  node = with_format_channels(std::move(node));
+  return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
+}
+
+GeneralKernelImage::GeneralKernelImage(const Kernel& kernel, ObjectArray arguments, std::vector<LXRect> roiRects,
+                                       const LXRect& extent, RoiCallback roi, PixelFormat format, bool alphaOne)
+    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne,
+                  format != kVLFormatNil ? format : kernel.outputFormat()),
+      roiRects_(std::move(roiRects)) {
+  make_digests(alphaOne, format);
+}
+
+const Image* GeneralKernelImage::source() const {
+  for (int32_t i = 0; i < child_count(); ++i)
+    if (child_type_is_image(i)) return child(i);
+  return nullptr;
+}
+
+Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
+                                                int32_t) const {
+  if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
+  auto node = make<GeneralKernelNode>(*kernel_, node_arguments(context, nodes, regions), roiRects_, extent_, roi_,
+                                      alphaOne_, format_);
+  node->groups = groups;
+  return with_format_channels(std::move(node));
+}
+
+bool GeneralKernelImage::restore_resources(Node& node) const {
+  auto* own = object_cast<GeneralKernelNode>(&node);
+  if (own) own->set_roi_callback(roi_);
+  return own;
+}
+
+WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectArray arguments, const LXRect& extent,
+                                 RoiCallback roi)
+    : ImageWithChild(std::move(child)),
+      kernel_(&kernel),
+      arguments_(std::move(arguments)),
+      extent_(extent),
+      roi_(std::move(roi)) {
+  cpuRenderable_ &= kernel.software().function != nullptr;
+  sourcePassthrough_ = false;
+  make_digests();
+}
+
+void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {
+  kernel_->add_to_digest(hash);
+  hash.add(static_cast<int32_t>(arguments_.size()));
+  feed_arguments(hash, arguments_, true, false);
+  hash.add(kernel_->quarnConstantsDigest());
+  hash.add(extent_);
+}
+
+void WarpKernelImage::print_for_graph_core(FILE* f) const {
+  fprintf(f, "warpkernel %s", kernel_->name());
+  print_kernel_arguments(f, *kernel_, arguments_);
+  if (output_format() != kVLFormatNil) fprintf(f, " outputFormat=%s", name_for_format(output_format()));
+}
+
+Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const RegionMap& regions,
+                                       int32_t useCount) const {
+  if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
+  ObjectArray arguments;
+  for (const Ref<Object>& argument : arguments_) arguments.push_back(value_argument(argument, context));
+  arguments.push_back(roi_of_child_intersects_extent(regions, 0) ? std::move(child) : Ref<Node>(make<FillNode>()));
+  Ref<Node> node = make<WarpKernelNode>(*kernel_, std::move(arguments), extent_, roi_);
+  return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
+}
+
+bool WarpKernelImage::restore_resources(Node& node) const {
+  auto* own = object_cast<WarpKernelNode>(&node);
+  if (own) own->set_roi_callback(roi_);
+  return own;
+}
+
+}  // namespace VL

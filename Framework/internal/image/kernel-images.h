@@ -1,0 +1,129 @@
+// Images that apply a kernel to images and values.
+#pragma once
+#include <array>
+
+#include "graph/kernel-node.h"
+#include "image/image.h"
+#include "kernel/kernel.h"
+
+namespace VL {
+
+// A kernel with its arguments in the order of its parameters. Image arguments are the children; the region callback
+// counts only them.
+class KernelImage : public Image {
+ public:
+  const Kernel& kernel() const { return *kernel_; }
+  int32_t child_count() const override { return static_cast<int32_t>(inputs_.size()); }
+  Image* child(int32_t i) const override;
+  // False for an image that the kernel reads as a plain texture.
+  bool child_type_is_image(int32_t i) const;
+
+  LXRect roi_of_child(const LXRect&, int32_t i) const override;
+  LXRect extent() const override { return extent_; }
+  LXRect extent_unclamped() const override { return extent_; }
+  PixelFormat output_format() const override { return format_; }
+  float headroom() const override { return like_first_child() ? child(0)->headroom() : 0; }
+  LXColorSpace* colorspace() const override { return like_first_child() ? child(0)->colorspace() : nullptr; }
+  BWDictionary* properties() const override { return source() ? source()->properties() : nullptr; }
+  BWObject* rqdepthdata() const override { return source() ? source()->rqdepthdata() : nullptr; }
+  BWObject* rqmatte() const override { return source() ? source()->rqmatte() : nullptr; }
+  BWObject* ssmatte() const override { return source() ? source()->ssmatte() : nullptr; }
+  void add_args_to_hash(XXHashHelper&) const override;
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  KernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne, PixelFormat);
+  // For the end of a constructor. Both follow the options as the caller gave them.
+  void make_digests(bool alphaOne, PixelFormat);
+  virtual const Image* source() const { return child(0); }  // whose properties the result has
+  bool like_first_child() const { return kernel_->preserves_colorspace() && child(0); }
+  // The arguments of the node: for images their nodes, for colours their values in the working space.
+  ObjectArray node_arguments(Context&, const ImageToNodeMap&, const RegionMap&) const;
+  // A kernel with one or two channels leaves the others as its format has them.
+  Ref<Node> with_format_channels(Ref<Node>) const;
+
+  const Ref<const Kernel> kernel_;
+  const ObjectArray arguments_;
+  const std::vector<size_t> inputs_;  // arguments that are images
+  const LXRect extent_;
+  const RoiCallback roi_;
+  const bool alphaOne_;
+  const PixelFormat format_;
+};
+
+// True, and logged, when the kernel exists for GPU contexts only and this is another.
+bool kernel_needs_other_context(const Kernel&, const Context&);
+void print_kernel_arguments(FILE*, const Kernel&, const ObjectArray&);
+
+class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKernelImage> {
+ public:
+  static constexpr Type kType = Type::ColorKernelImage;
+  ColorKernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne = false,
+                   PixelFormat = kVLFormatNil, float headroom = 0);
+
+  Type type() const override { return kType; }
+  LXRect extent_unclamped() const override;
+  bool alpha_one() const override {
+    return alphaOne_ || (kernel_->preserves_alpha() && child(0) && child(0)->alpha_one());
+  }
+  float headroom() const override { return headroom_ >= 1 ? headroom_ : KernelImage::headroom(); }
+
+ protected:
+  Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
+
+ private:
+  const float headroom_;
+};
+
+class GeneralKernelImage final : public KernelImage, InstanceCounted<Type::GeneralKernelImage> {
+ public:
+  static constexpr Type kType = Type::GeneralKernelImage;
+  GeneralKernelImage(const Kernel&, ObjectArray, std::vector<LXRect> roiRects, const LXRect& extent, RoiCallback,
+                     PixelFormat = kVLFormatNil, bool alphaOne = false);
+
+  GeneralKernelNode::Groups groups;  // for the kernel interface, before the image is shared
+
+  Type type() const override { return kType; }
+  bool alpha_one() const override { return alphaOne_; }
+
+ protected:
+  const Image* source() const override;
+  Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
+  bool restore_resources(Node&) const override;
+
+ private:
+  const std::vector<LXRect> roiRects_;
+};
+
+// A warp kernel reads its child where it says; its arguments are values only.
+class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpKernelImage> {
+ public:
+  static constexpr Type kType = Type::WarpKernelImage;
+  WarpKernelImage(Ref<Image> child, const Kernel&, ObjectArray, const LXRect& extent, RoiCallback);
+
+  Type type() const override { return kType; }
+  LXRect roi_of_child(const LXRect& r, int32_t i) const override { return roi_ && (i == 0 || i == 1) ? roi_(0, r) : r; }
+  LXRect extent() const override { return extent_; }
+  LXRect extent_unclamped() const override { return extent_; }
+  bool alpha_one() const override { return LXRectIsInfinite(child_->extent()) && child_->alpha_one(); }
+  bool is_warp() const override { return true; }
+  PixelFormat output_format() const override {
+    return LXRectIsInfinite(child_->extent()) ? child_->output_format() : kVLFormatNil;
+  }
+  float headroom() const override { return child_->headroom(); }
+  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  void add_args_to_hash(XXHashHelper&) const override;
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t useCount) const override;
+  bool restore_resources(Node&) const override;
+
+ private:
+  const Ref<const Kernel> kernel_;
+  const ObjectArray arguments_;
+  const LXRect extent_;
+  const RoiCallback roi_;
+};
+
+}  // namespace VL

@@ -1,0 +1,75 @@
+#include "image/marker-images.h"
+
+#include "core/hash.h"
+#include "core/print.h"
+#include "graph/noop-node.h"
+#include "graph/sample-mode-node.h"
+
+namespace VL {
+
+SampleModeImage::SampleModeImage(Ref<Image> child, SampleMode mode) : ImageWithChild(std::move(child)), mode_(mode) {
+  sourcePassthrough_ = false;
+  make_digests();
+}
+
+static LXRect grown(const LXRect& r, double by) { return LXRectIntegral(LXRectInset(r, -by, -by)); }
+constexpr double kHalfPixel = 0.499, kSnap = -0.001;
+
+LXRect SampleModeImage::roi_of_child(const LXRect& r, int32_t) const {
+  if (mode_ == SampleMode::Point) return r;
+  return grown(r, mode_ == SampleMode::Linear ? kHalfPixel : kSnap);
+}
+LXRect SampleModeImage::extent() const {
+  const LXRect e = child_->extent();
+  return mode_ == SampleMode::Point ? e : grown(e, kSnap);
+}
+LXRect SampleModeImage::extent_unclamped() const {
+  const LXRect e = child_->extent_unclamped();
+  if (mode_ == SampleMode::Point) return e;
+  return grown(e, mode_ == SampleMode::Linear ? kHalfPixel : kSnap);
+}
+
+void SampleModeImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(mode_); }
+void SampleModeImage::print_for_graph_core(FILE* f) const {
+  fprintf(f, "samplemode %s", SampleModeNode::name_for_sample_mode(mode_));
+}
+
+Ref<Node> SampleModeImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {
+  Ref<Node> node = SampleModeNode::append_to_tree(std::move(child), mode_);
+  return mode_ == SampleMode::Linear ? NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode)
+                                     : node;
+}
+
+void SetPropsImage::print_for_graph_core(FILE* f) const { fprintf(f, "setprops"); }
+
+NoopImage::NoopImage(Ref<Image> child, Trilean cached, bool whole)
+    : ImageWithChild(std::move(child)), cached_(cached), whole_(whole) {
+  sourcePassthrough_ = false;
+  make_digests();
+}
+
+void NoopImage::add_args_to_hash(XXHashHelper& hash) const {
+  hash.add(static_cast<uint32_t>(whole_));
+  hash.add(static_cast<int32_t>(cached_));
+}
+
+void NoopImage::print_for_graph_core(FILE* f) const {
+  fprintf(f, "intermediate%s", cached_ == Trilean::Yes ? "-cached" : cached_ == Trilean::No ? "-uncached" : "");
+}
+
+LXRect NoopImage::region_of_child(const LXRect& r, int32_t) const {
+  const LXRect e = extent();
+  if (!whole_ || LXRectIsInfinite(e) || !LXRectIntersectsRect(r, e)) return r;
+  return LXRectIntegral(LXRectInset(e, -1, -1));
+}
+
+Ref<Node> NoopImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {
+  const bool whole = whole_ && !LXRectIsInfinite(extent());
+  const NoopReason reason = cached_ == Trilean::Yes  ? NoopReason::IntermediateCached
+                            : cached_ == Trilean::No ? NoopReason::IntermediateUncached
+                            : whole                  ? NoopReason::FullIntermediate
+                                                     : NoopReason::Intermediate;
+  return NoopNode::append_to_tree_and_unref(std::move(child), reason);
+}
+
+}  // namespace VL

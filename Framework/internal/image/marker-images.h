@@ -1,0 +1,80 @@
+// Images that change no pixel, and say something to the render instead.
+#pragma once
+#include "Basework/Dictionary.h"
+#include "core/modes.h"
+#include "image/image.h"
+
+namespace VL {
+
+// Whoever reads the image reads it in one way.
+class SampleModeImage final : public ImageWithChild, InstanceCounted<Type::SampleModeImage> {
+ public:
+  static constexpr Type kType = Type::SampleModeImage;
+  SampleModeImage(Ref<Image> child, SampleMode);
+  static Ref<Image> append_and_unref(Ref<Image> image, SampleMode mode) {
+    return make<SampleModeImage>(std::move(image), mode);
+  }
+
+  Type type() const override { return kType; }
+  LXRect roi_of_child(const LXRect&, int32_t) const override;
+  LXRect extent() const override;
+  LXRect extent_unclamped() const override;
+  bool alpha_one() const override { return false; }
+  float headroom() const override { return child_->headroom(); }
+  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  void add_args_to_hash(XXHashHelper&) const override;
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
+
+ private:
+  const SampleMode mode_;
+};
+
+class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetPropsImage> {
+ public:
+  static constexpr Type kType = Type::SetPropsImage;
+  SetPropsImage(Ref<Image> child, Ref<BWDictionary> properties)
+      : ImageWithChild(std::move(child)), properties_(std::move(properties)) {
+    make_digests();
+  }
+
+  Type type() const override { return kType; }
+  PixelFormat output_format() const override { return child_->output_format(); }
+  BWDictionary* properties() const override { return properties_.get(); }
+  float headroom() const override { return child_->headroom(); }
+  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  Ref<Node> append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const override { return child; }
+
+ private:
+  const Ref<BWDictionary> properties_;
+};
+
+// An intermediate is made here.
+class NoopImage final : public ImageWithChild, InstanceCounted<Type::NoopImage> {
+ public:
+  static constexpr Type kType = Type::NoopImage;
+  // Cached: Yes, No, or Unknown for "as it comes". Whole: of the whole extent, whatever is asked for.
+  NoopImage(Ref<Image> child, Trilean cached, bool whole);
+
+  Type type() const override { return kType; }
+  PixelFormat output_format() const override { return child_->output_format(); }
+  float headroom() const override { return child_->headroom(); }
+  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  LXRect region_of_child(const LXRect&, int32_t) const override;
+  void add_args_to_hash(XXHashHelper&) const override;
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
+
+ private:
+  const Trilean cached_;
+  const bool whole_;
+};
+
+}  // namespace VL

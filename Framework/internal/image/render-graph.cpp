@@ -1,0 +1,73 @@
+// From a recipe to its render graph: each image makes its node over those of its children.
+#include "core/settings.h"
+#include "graph/fill-node.h"
+#include "graph/noop-node.h"
+#include "image/image-to-node-map.h"
+#include "image/image.h"
+
+namespace VL {
+
+template <class Map>
+static auto entry(const Map& map, typename Map::key_type key, typename Map::mapped_type none) {
+  const auto found = map.find(key);
+  return found == map.end() ? none : found->second;
+}
+
+LXRect Image::union_roi(const RegionMap& regions) const { return entry(regions, digest_, LXRectNull); }
+
+bool Image::roi_of_child_intersects_extent(const RegionMap& regions, int32_t i) const {
+  return !LXRectIsEmpty(LXRectIntersection(roi_of_child(union_roi(regions), i), child(i)->extent()));
+}
+
+bool Image::render_graph_early_out(const RenderGraphDigestMap& digests, ImageToNodeMap& nodes, const RegionMap& regions,
+                                   const UseCountMap& uses) const {
+  if (nodes.contains(digest_)) return true;
+  const bool asked = !LXRectIsEmpty(union_roi(regions)) && entry(uses, digest_, 0) != 0;
+  const bool shows =
+      !is_empty_if_regions_of_children_are_empty() || child_count() != 1 || roi_of_child_intersects_extent(regions, 0);
+  if (asked && shows) return false;
+  nodes.add(digests, *this, make<FillNode>());
+  return true;
+}
+
+void Image::add_render_graph_to_map(Context& context, const RenderGraphDigestMap& digests, ImageToNodeMap& nodes,
+                                    const RegionMap& regions, const UseCountMap& uses) const {
+  const int32_t useCount = entry(uses, digest_, 0);
+  Ref<Node> node = render_graph_core(context, nodes, regions, useCount);
+  if (!node) node = make<FillNode>();
+  if (VL_DISABLE_MERGING()) node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::DisableMerging);
+  if (useCount >= 2) node->setMultiUse();
+  nodes.add(digests, *this, node);
+}
+
+// Nodes that borrow something for each render. Only they are looked for again.
+static bool borrows(Type t) {
+  return is_raster_TypeImage(t) || t == Type::WarpKernelImage || t == Type::GeneralKernelImage ||
+         t == Type::ProcessorImage;
+}
+
+void ImageToNodeMap::add(const RenderGraphDigestMap& digests, const Image& image, const Ref<Node>& node) {
+  add_ImageDigest_to_node(image.digest(), node);
+  if (!borrows(image.type())) return;
+  if (const auto found = digests.find(image.index()); found != digests.end())
+    add_ImageDigestForRG_to_node(found->second, node);
+}
+
+Ref<Node> ImageToNodeMap::node_of(const Image& image) const {
+  Ref<Node> node = findAndRef(image.digest());
+  return node ? node : make<FillNode>();
+}
+
+void Image::traverse_restoring_resources(const Image* root, const RenderGraphDigestMap& digests,
+                                         const ImageToNodeMap& nodes) {
+  traverse_unique(root, [&](const Image* image, int32_t) {
+    if (!borrows(image->type())) return;
+    const auto digest = digests.find(image->index());
+    if (digest == digests.end()) return;
+    // The image's own node may lie under others that it added, such as a swizzle or a crop.
+    for (Ref<Node> node = nodes.findForRenderGraph(digest->second); node; node = node->child(0))
+      if (image->restore_resources(*node)) return;
+  });
+}
+
+}  // namespace VL

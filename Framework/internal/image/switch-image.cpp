@@ -1,0 +1,42 @@
+#include "image/switch-image.h"
+
+#include "core/hash.h"
+#include "core/print.h"
+#include "graph/fill-node.h"
+#include "image/image-to-node-map.h"
+#include "render/context.h"
+
+namespace VL {
+
+SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser)
+    : ImageWithChildren(std::move(children)), chooser_(std::move(chooser)) {
+  XXHashHelper digest, recipe;
+  digest.add(kType);
+  recipe.add(kType);
+  for (const Ref<Image>& child : children_) {
+    digest.add(child->digest());
+    recipe.add(child->recipe_digest());
+    extent_ = LXRectUnion(extent_, child->extent());
+    extentUnclamped_ = LXRectUnion(extentUnclamped_, child->extent_unclamped());
+    allOpaque_ &= child->alpha_one();
+  }
+  add_args_to_hash(digest);
+  digest_ = digest.digest();
+  recipeDigest_ = recipe.digest();
+  cpuRenderable_ = !children_.empty() && children_.front()->cpu_renderable();
+}
+
+// What choosers do can't be compared: two switches over the same images may choose differently.
+void SwitchImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(index()); }
+
+int32_t SwitchImage::callCallback(const Context& context) const { return chooser_(context.switch_dictionary()); }
+
+void SwitchImage::print_for_graph_core(FILE* f) const { fprintf(f, "switch"); }
+
+Ref<Node> SwitchImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap&,
+                                         int32_t) const {
+  const Image* chosen = child(callCallback(context));
+  return chosen ? nodes.node_of(*chosen) : make<FillNode>();
+}
+
+}  // namespace VL

@@ -1,0 +1,36 @@
+// One of several images: a render's options decide which.
+#pragma once
+#include <functional>
+
+#include "image/image.h"
+
+namespace VL {
+
+class SwitchImage final : public ImageWithChildren, InstanceCounted<Type::SwitchImage> {
+ public:
+  static constexpr Type kType = Type::SwitchImage;
+  // Answers a child's index, the same one for the same options. Any other value gives the empty image.
+  using Chooser = std::function<int32_t(const BWDictionary* options)>;
+  SwitchImage(std::vector<Ref<Image>> children, Chooser);
+
+  int32_t callCallback(const Context&) const;
+
+  Type type() const override { return kType; }
+  LXRect extent() const override { return extent_; }
+  LXRect extent_unclamped() const override { return extentUnclamped_; }
+  bool alpha_one() const override { return allOpaque_; }
+  float headroom() const override { return child(0) ? child(0)->headroom() : 0; }
+  LXColorSpace* colorspace() const override { return child(0) ? child(0)->colorspace() : nullptr; }
+  void add_args_to_hash(XXHashHelper&) const override;
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;
+
+ private:
+  const Chooser chooser_;
+  LXRect extent_ = LXRectNull, extentUnclamped_ = LXRectNull;
+  bool allOpaque_ = true;
+};
+
+}  // namespace VL
