@@ -10,6 +10,8 @@ namespace {
 
 using Definition = LXColorSpaceDefinition;
 
+constexpr LXMatrix3 kFirstChannelToAll{1, 0, 0, 1, 0, 0, 1, 0, 0};  // the others of a gray source mean nothing
+
 class Builder {
  public:
   Builder(const LXColorConversionOptions& options, LXColorConversionSteps& steps) : options_(options), steps_(steps) {}
@@ -95,6 +97,12 @@ bool lxMakeSteps(const Definition& from, const Definition& to, int kind, const L
   Builder build(options, steps);
   const auto needsGrid = [&](const Definition& d) { return d.hasTables || (kind > 0 && !d.hasOneCurve()); };
   const Definition &near = needsGrid(from) ? lxTableSpace() : from, &far = needsGrid(to) ? lxTableSpace() : to;
+  // The curves would only undo one another.
+  if (&near == &from && &far == &to && near.transfer == LXTransfer::Curve && far.transfer == LXTransfer::Curve &&
+      near.decode == far.decode && (near.isGray() || (near.toXYZ == far.toXYZ && !far.isGray()))) {
+    if (near.isGray() && !far.isGray()) build.matrix(kFirstChannelToAll);
+    return true;
+  }
   if (needsGrid(from)) {
     auto grid = gridOf(from, false);
     if (!grid) return false;
@@ -112,8 +120,7 @@ bool lxMakeSteps(const Definition& from, const Definition& to, int kind, const L
   const double scale = inNits ? 1 / static_cast<double>(white) : 1;
   LXMatrix3 matrix = LXMatrix3Identity;
   if (near.isGray()) {
-    // Only the first channel of a gray source means anything.
-    matrix = {1, 0, 0, 1, 0, 0, 1, 0, 0};
+    matrix = kFirstChannelToAll;
   } else if (far.isGray()) {
     matrix = {near.toXYZ[3], near.toXYZ[4], near.toXYZ[5], 0, 0, 0, 0, 0, 0};
   } else if (near.toXYZ != far.toXYZ) {

@@ -61,7 +61,7 @@ static size_t componentCount(const LXImageDescription& d) {
   return LXColorSpaceGetNumberOfComponents(d.colorSpace) + (alpha != kLXImageAlphaNone);
 }
 
-static bool possible(const LXImageDescription& d) {
+bool LXImageDescriptionIsPossible(const LXImageDescription& d) {
   constexpr size_t kLargestSide = 1 << 30, kLargestPixel = 256;
   const size_t bits = d.bitsPerComponent, components = componentCount(d);
   const bool isFloat = d.bitmapInfo & kLXBitmapFloatComponents;
@@ -79,7 +79,8 @@ static bool possible(const LXImageDescription& d) {
 }
 
 Ref<LXImage> LXImageCreate(const LXImageDescription& d, const Ref<LXDataProvider>& data) {
-  return data && possible(d) && data->size() >= bytesNeeded(d) ? LXImageMaker::image(d, data) : nullptr;
+  return data && LXImageDescriptionIsPossible(d) && data->size() >= bytesNeeded(d) ? LXImageMaker::image(d, data)
+                                                                                   : nullptr;
 }
 
 // An image provider's pixels as rows without gaps.

@@ -52,6 +52,8 @@ class LXImage : public BWObject {
   friend std::optional<float> LXImageGetHeadroomInfo(const Ref<LXImage>&);
 };
 
+// Sizes that fit one another, and a kind of pixel that images have.
+bool LXImageDescriptionIsPossible(const LXImageDescription&);
 // Nil when the description is impossible or the provider has too few bytes for it.
 Ref<LXImage> LXImageCreate(const LXImageDescription&, const Ref<LXDataProvider>&);
 Ref<LXImage> LXImageCreateWithImageProvider(const Ref<LXImageProvider>&);

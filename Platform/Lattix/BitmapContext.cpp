@@ -1,0 +1,224 @@
+#include "Lattix/BitmapContext.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <thread>
+
+#include "Lattix/ColorSteps.h"
+#include "Lattix/PixelRow.h"
+#include "Work/ForEach.h"
+
+BW_CLASS_IMPLEMENT(LXContext, BWObject)
+
+Ref<LXContext> LXBitmapContextCreate(void* pixels, const LXImageDescription& description) {
+  LXImageDescription d = description;
+  if (!pixels && d.bytesPerRow == 0) d.bytesPerRow = d.width * d.bitsPerPixel / 8;
+  const auto layout = LXPixelLayout::of(d);
+  if (!layout || !LXImageDescriptionIsPossible(d) || !LXColorSpaceSupportsOutput(d.colorSpace) || !d.decode.empty() ||
+      (layout->hasAlpha() && !layout->isPremultiplied()))
+    return nullptr;
+  auto context = make<LXContext>();
+  context->d_ = d;
+  context->pixels_ = static_cast<uint8_t*>(pixels);
+  if (!pixels) context->own_ = BWData::withLength(d.height * d.bytesPerRow, &context->pixels_);
+  return context->pixels_ ? context : nullptr;
+}
+
+Ref<LXImage> LXBitmapContextCreateImage(const Ref<LXContext>& context) {
+  if (!context) return nullptr;
+  const LXImageDescription& d = context->details();
+  const size_t size = (d.height - 1) * d.bytesPerRow + d.width * d.bitsPerPixel / 8;
+  return LXImageCreate(d, LXDataProviderCreateWithData(BWData::withBytes(context->data(), size)));
+}
+
+namespace {
+
+// Which source pixels one pixel along an axis is made of.
+struct Taps {
+  size_t first;
+  std::vector<float> weights;
+};
+
+// Along one axis: `count` source pixels lie over `length` pixels from `start` on. Reduced pictures take the mean of
+// what a pixel covers, others are read linearly.
+Taps tapsAt(size_t pixel, double start, double length, size_t count) {
+  const double scale = static_cast<double>(count) / length, last = static_cast<double>(count - 1);
+  const double center = (static_cast<double>(pixel) + 0.5 - start) * scale;
+  if (scale <= 1) {
+    const double at = std::clamp(center - 0.5, 0.0, last), low = std::floor(at);
+    const float part = static_cast<float>(at - low);
+    return part == 0 ? Taps{static_cast<size_t>(low), {1}} : Taps{static_cast<size_t>(low), {1 - part, part}};
+  }
+  const double from = std::clamp(center - scale / 2, 0.0, last), to = std::clamp(center + scale / 2, from, last + 1);
+  Taps taps{static_cast<size_t>(from), {}};
+  for (double i = std::floor(from); i < to || taps.weights.empty(); i++)
+    taps.weights.push_back(static_cast<float>((std::min(to, i + 1) - std::max(from, i)) / std::max(to - from, 1e-9)));
+  return taps;
+}
+
+// An image's rows in the colours of a context, premultiplied.
+class Source {
+ public:
+  Source(const Ref<LXImage>& image, const LXColorSpaceDefinition& to) : image_(image), d_(image->details()) {
+    indexed_ = LXColorSpaceGetModel(d_.colorSpace) == kLXColorSpaceModelIndexed;
+    const auto space = indexed_ ? LXColorSpaceGetBaseColorSpace(d_.colorSpace) : d_.colorSpace;
+    const auto layout = LXPixelLayout::of(d_);
+    if (!layout || LXColorSpaceGetNumberOfComponents(space) > 3) return;
+    if (space && !lxMakeSteps(space->definition(), to, 0, {}, steps_)) return;
+    layout_ = *layout;
+    bytes_ = LXDataProviderRetainBytePtr(image->dataProvider());
+    if (!bytes_) copy_ = LXDataProviderCopyData(image->dataProvider());
+    if (image->mask()) mask_ = std::make_unique<Source>(image->mask(), to);
+    usable_ = (bytes_ || copy_) && (!mask_ || mask_->usable_);
+  }
+  ~Source() { LXDataProviderReleaseBytePtr(image_->dataProvider(), bytes_); }
+  Source(const Source&) = delete;
+  Source& operator=(const Source&) = delete;
+
+  bool usable() const { return usable_; }
+
+  void row(size_t y, size_t x, size_t count, float* rgba) const {
+    read(y, x, count, rgba);
+    std::vector<float> mask(mask_ ? count * 4 : 0);
+    if (mask_) mask_->read(y, x, count, mask.data());
+    const auto& limits = image_->maskingColors();
+    const bool ready = layout_.isPremultiplied() && steps_.empty();
+    LXTriple last{-1, -1, -1}, converted{};
+    for (size_t i = 0; i < count; i++, rgba += 4) {
+      const float alpha = rgba[3], scale = limits.empty() || !isMasked(limits, rgba) ? mask_ ? mask[i * 4] : 1 : 0;
+      if (!ready) {
+        const double straight = layout_.isPremultiplied() && alpha != 0 ? 1 / alpha : 1;
+        const LXTriple color{rgba[0] * straight, rgba[1] * straight, rgba[2] * straight};
+        if (color != last) lxEvaluateSteps(steps_, converted = last = color);
+        for (int c = 0; c < 3; c++) rgba[c] = static_cast<float>(converted[c]) * alpha;
+      }
+      for (int c = 0; c < 4; c++) rgba[c] *= scale;
+    }
+  }
+
+ private:
+  // Colours as the image means them, not yet converted.
+  void read(size_t y, size_t x, size_t count, float* rgba) const {
+    const uint8_t* bytes = bytes_ ? bytes_ : copy_->bytes();
+    layout_.read(bytes + y * d_.bytesPerRow + x * layout_.bytes(), count, rgba);
+    if (indexed_) {
+      const auto table = LXColorSpaceGetColorTable(d_.colorSpace);
+      const size_t n = LXColorSpaceGetNumberOfComponents(LXColorSpaceGetBaseColorSpace(d_.colorSpace));
+      for (size_t i = 0; i < count; i++) {
+        const size_t index = std::min(static_cast<size_t>(std::lround(rgba[i * 4] * 255)), table.size() / n - 1);
+        for (size_t c = 0; c < n; c++) rgba[i * 4 + c] = table[index * n + c] / 255.0f;
+      }
+    } else {
+      for (size_t c = 0; c < d_.decode.size() / 2; c++) {
+        const float low = static_cast<float>(d_.decode[c * 2]), high = static_cast<float>(d_.decode[c * 2 + 1]);
+        for (size_t i = 0; i < count; i++) rgba[i * 4 + c] = low + rgba[i * 4 + c] * (high - low);
+      }
+    }
+  }
+
+  static bool isMasked(const std::vector<double>& limits, const float* color) {
+    for (size_t c = 0; c < limits.size() / 2 && c < 3; c++)
+      if (!(color[c] >= limits[c * 2] && color[c] <= limits[c * 2 + 1])) return false;
+    return true;
+  }
+
+  const Ref<LXImage> image_;
+  const LXImageDescription& d_;
+  LXPixelLayout layout_;
+  LXColorConversionSteps steps_;
+  const uint8_t* bytes_ = nullptr;
+  Ref<BWData> copy_;
+  std::unique_ptr<Source> mask_;
+  bool indexed_ = false, usable_ = false;
+};
+
+// A few rows of the context, from the top.
+class Band {
+ public:
+  Band(const LXContext& context, const Source& source, const std::vector<Taps>& columns, size_t left)
+      : context_(context), source_(source), columns_(columns), left_(left) {
+    first_ = columns.front().first;
+    for (auto& taps : columns)
+      first_ = std::min(first_, taps.first), end_ = std::max(end_, taps.first + taps.weights.size());
+    for (auto& row : rows_) row.resize((end_ - first_) * 4);
+    sum_.resize((end_ - first_) * 4);
+    drawn_.resize(columns.size() * 4);
+    scaled_.resize(columns.size() * 4);
+    isExact_ = end_ - first_ == columns.size() &&
+               std::all_of(columns.begin(), columns.end(), [](auto& taps) { return taps.weights.size() == 1; });
+  }
+
+  void drawRow(size_t y, const Taps& taps) {
+    const float* row = taps.weights.size() == 1 ? sourceRow(taps.first).data() : sumOfRows(taps);
+    if (!isExact_) row = scaled(row);
+    uint8_t* pixels = context_.data() + y * context_.details().bytesPerRow + left_ * layout_.bytes();
+    layout_.read(pixels, columns_.size(), drawn_.data());
+    for (size_t i = 0; i < drawn_.size(); i++) drawn_[i] = row[i] + drawn_[i] * (1 - row[i | 3]);
+    layout_.write(drawn_.data(), columns_.size(), pixels);
+  }
+
+ private:
+  const float* sumOfRows(const Taps& taps) {
+    std::fill(sum_.begin(), sum_.end(), 0.0f);
+    for (size_t i = 0; i < taps.weights.size(); i++) {
+      const std::vector<float>& row = sourceRow(taps.first + i);
+      for (size_t k = 0; k < sum_.size(); k++) sum_[k] += row[k] * taps.weights[i];
+    }
+    return sum_.data();
+  }
+  const float* scaled(const float* row) {
+    for (size_t x = 0; x < columns_.size(); x++) {
+      float color[4] = {};
+      for (size_t i = 0; i < columns_[x].weights.size(); i++)
+        for (int c = 0; c < 4; c++) color[c] += row[(columns_[x].first - first_ + i) * 4 + c] * columns_[x].weights[i];
+      std::copy_n(color, 4, &scaled_[x * 4]);
+    }
+    return scaled_.data();
+  }
+
+  // Neighbouring rows of the context share source rows.
+  const std::vector<float>& sourceRow(size_t y) {
+    std::vector<float>& row = rows_[y % 2];
+    if (held_[y % 2] != y) source_.row(y, first_, end_ - first_, row.data());
+    held_[y % 2] = y;
+    return row;
+  }
+
+  const LXContext& context_;
+  const LXPixelLayout layout_ = *LXPixelLayout::of(context_.details());
+  const Source& source_;
+  const std::vector<Taps>& columns_;
+  const size_t left_;
+  size_t first_ = 0, end_ = 0;
+  std::vector<float> rows_[2], sum_, scaled_, drawn_;
+  bool isExact_ = false;  // a source pixel for each pixel
+  size_t held_[2] = {SIZE_MAX, SIZE_MAX};
+};
+
+}  // namespace
+
+bool LXContextDrawImage(const Ref<LXContext>& context, const LXRect& rect, const Ref<LXImage>& image) {
+  if (!context || !image) return false;
+  const Source source(image, context->details().colorSpace->definition());
+  if (!source.usable()) return false;
+  const double width = static_cast<double>(context->width()), height = static_cast<double>(context->height());
+  // From the top, and only pixels whose centre the image covers.
+  const LXRect r = LXRectStandardize({rect.x, height - rect.y - rect.height, rect.width, rect.height});
+  const auto edge = [](double v, double most) {
+    return static_cast<size_t>(std::clamp(std::ceil(v - 0.5), 0.0, most));
+  };
+  const size_t left = edge(r.x, width), right = edge(r.x + r.width, width);
+  const size_t top = edge(r.y, height), bottom = edge(r.y + r.height, height);
+  if (left >= right || top >= bottom) return true;
+  std::vector<Taps> columns;
+  for (size_t x = left; x < right; x++) columns.push_back(tapsAt(x, r.x, r.width, image->width()));
+  constexpr size_t kRows = 64;
+  work::forEach((bottom - top + kRows - 1) / kRows, std::thread::hardware_concurrency(), [&](size_t i) {
+    Band band(*context, source, columns, left);
+    const size_t from = top + i * kRows;
+    for (size_t y = from; y < std::min(bottom, from + kRows); y++)
+      band.drawRow(y, tapsAt(y, r.y, r.height, image->height()));
+  });
+  return true;
+}
