@@ -9,8 +9,7 @@
 
 namespace quill {
 
-void Pool::add(const char* text, bool library) {
-  if (!text) return;
+void Pool::add(std::string_view text, bool library) {
   const auto& functions = compiler_.program().functions;
   size_t next = functions.size();
   compiler_.add(text, library);
@@ -33,8 +32,8 @@ using namespace quill;
 
 Pool* quill_filter_kernelpool_createPool() { return new Pool; }
 void quill_filter_kernelpool_destroyPool(Pool* pool) { delete pool; }
-void quill_filter_kernelpool_addString(Pool* pool, const char* text) { pool->add(text, false); }
-void quill_filter_kernelpool_addLibrary(Pool* pool, const char* text) { pool->add(text, true); }
+void quill_filter_kernelpool_addString(Pool* pool, const char* text) { pool->add(text ? text : "", false); }
+void quill_filter_kernelpool_addLibrary(Pool* pool, const char* text) { pool->add(text ? text : "", true); }
 
 int quill_filter_kernelpool_getNumDiagnostics(const Pool* pool) { return int(pool->compiler().diagnostics().size()); }
 

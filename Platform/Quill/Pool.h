@@ -16,7 +16,7 @@ struct PoolKernel {
 
 class Pool {
  public:
-  void add(const char* text, bool library);
+  void add(std::string_view text, bool library);
   const Compiler& compiler() const { return compiler_; }
   const std::vector<std::unique_ptr<PoolKernel>>& kernels() const { return kernels_; }
 

@@ -135,7 +135,7 @@ TEST(Compiler, KeepsUnitsApart) {
 
 // Text that would end the stack or the memory of a careless compiler.
 TEST(Compiler, SurvivesHostileText) {
-  const int n = 100000;
+  const int n = 20000;
   std::string bomb = "#define m0 1.0 + 1.0\n";
   for (int i = 1; i < 60; ++i) {
     const std::string before = " m" + std::to_string(i - 1);

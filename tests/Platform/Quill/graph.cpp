@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -127,7 +128,7 @@ vec4 all(vec4 s, sampler image, hsampler h, mat3 m, mat2 q, mat4 w, int n, half 
           g.uniform(12), g.uniform(6), g.uniform(7), g.uniform(16), quill_filter_createImage(g.g, 3, false)});
   quill_filter_setSamplerSwizzleMask(g.g, ".bgra * _vl_constants.xxxy + _vl_constants.yyyx");
   quill_filter_setSamplerNeedsSRGBToLinear(g.g);
-  const std::string file = testing::TempDir() + "quill-graph.cl";
+  const std::string file = testing::TempDir() + "quill-graph-" + std::to_string(getpid()) + ".cl";
   std::ofstream(file) << "static constant float4 _vl_constants = (float4)(1.0,0.0,1.0/257.0,256.0/257.0);\n"
                       << g.text(root, 1);
   EXPECT_EQ(

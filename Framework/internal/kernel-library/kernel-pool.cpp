@@ -1,0 +1,36 @@
+#include "kernel-library/kernel-pool.h"
+
+#include "Quill/Pool.h"
+#include "Quill/Print.h"
+#include "core/log.h"
+#include "kernel-library/compatibility.h"
+#include "kernel-library/compile-messages.h"
+
+namespace VL {
+
+std::string_view quarn_prelude() {
+  static constexpr std::string_view text =
+#include "kernel-library/quarn-prelude.qrn.inc"
+      ;
+  return text;
+}
+
+KernelPool::KernelPool(const Ref<BWString>& text, bool compatible, BWArray* messageLog)
+    : pool_(quill_filter_kernelpool_createPool()) {
+  const Ref<BWString> source =
+      compatible && !VL_DISABLE_CRUFT_COMPATABILITY() ? modifiedKernelStringForQuill(text) : text;
+  pool_->add(quill::Compiler::standardLibrary(), true);
+  pool_->add(*source, false);
+  errors_ = check_and_emit_compile_errors(*source, pool_, messageLog);
+  if (QUILL_PRINT_KERNEL_AST())
+    for (const auto& k : pool_->kernels()) x_log("Printed AST of kernel %s:\n%s\n", k->function->name, k->printed);
+}
+
+std::string KernelPool::quarnSource() const {
+  std::vector<const quill::Function*> kernels;
+  for (const auto& k : pool_->kernels()) kernels.push_back(k->function);
+  if (kernels.empty()) return "";
+  return std::string(quarn_prelude()) + quill::printLibrary(pool_->compiler().program(), kernels);
+}
+
+}  // namespace VL

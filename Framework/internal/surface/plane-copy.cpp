@@ -1,0 +1,145 @@
+#include <algorithm>
+#include <cmath>
+
+#include "Pixway/Half.h"
+#include "Plexa/Layout.h"
+#include "surface/planes.h"
+
+namespace {
+
+// The pixels of a 4:4:4 picture: channel 0 is Y', 1 is Cb, 2 is Cr.
+struct Bytes {
+  using Pixel = uint8_t[4];
+  static uint32_t read(const Pixel& p, int channel) { return p[channel]; }
+};
+struct Shorts {
+  using Pixel = uint16_t[4];
+  static uint32_t read(const Pixel& p, int channel) { return p[channel]; }
+};
+struct Halves {
+  using Pixel = uint16_t[4];
+  static float read(const Pixel& p, int channel) { return PixwayFloatFromHalf(p[channel]); }
+};
+struct A2BGR10 {
+  using Pixel = uint32_t;
+  static uint32_t read(Pixel p, int channel) { return p >> 10 * channel & 1023; }
+};
+struct A2RGB10 {
+  using Pixel = uint32_t;
+  static uint32_t read(Pixel p, int channel) { return p >> 10 * (2 - channel) & 1023; }
+};
+
+// How a sample is made from the sum of one, two or four and put at its place in a row.
+template <class T>
+struct Plain {
+  static void write(uint8_t* row, uint64_t i, uint32_t sum, uint32_t count) {
+    reinterpret_cast<T*>(row)[i] = static_cast<T>((sum + count / 2) / count);
+  }
+};
+// Ten bits at the top of sixteen; the lower six keep the fraction of an average.
+struct TenInSixteen {
+  static void write(uint8_t* row, uint64_t i, uint32_t sum, uint32_t count) {
+    reinterpret_cast<uint16_t*>(row)[i] = static_cast<uint16_t>((sum << 6) / count);
+  }
+};
+// Each step rounds to half floats.
+struct Half {
+  static void write(uint8_t* row, uint64_t i, float sum, uint32_t count) {
+    const float rounded = PixwayFloatFromHalf(PixwayHalfFromFloat(sum)) / static_cast<float>(count);
+    reinterpret_cast<uint16_t*>(row)[i] = PixwayHalfFromFloat(rounded);
+  }
+};
+// Three samples in a word; the others and the two highest bits stay as they are.
+struct Packed {
+  static void write(uint8_t* row, uint64_t i, uint32_t sum, uint32_t count) {
+    uint32_t& word = reinterpret_cast<uint32_t*>(row)[i / 3];
+    const uint32_t shift = 10 * (i % 3);
+    word = (word & ~(1023u << shift)) | ((sum + count / 2) / count) << shift;
+  }
+};
+struct PackedFromShorts {
+  static void write(uint8_t* row, uint64_t i, uint32_t sum, uint32_t count) {
+    const auto value = static_cast<float>((sum + count / 2) / count);
+    Packed::write(row, i, static_cast<uint32_t>(std::lround(value * 1023.0f / 65535.0f)), 1);
+  }
+};
+
+struct Picture {
+  const uint8_t* base;
+  uint64_t width, height, bytesPerRow;
+};
+struct Plane {
+  uint8_t* base;
+  int64_t width, height;
+  uint64_t bytesPerRow;
+  int64_t x, y;  // where the picture's corner lies
+};
+
+// Channels from `First` on, `Count` of them in turn, each from DivX × DivY pixels.
+template <class Source, class Store, int First, int Count, int DivX, int DivY>
+void copy(const Picture& from, const Plane& to) {
+  const int64_t left = std::max<int64_t>(0, -to.x), top = std::max<int64_t>(0, -to.y);
+  const int64_t right = std::min<int64_t>(static_cast<int64_t>(from.width) / DivX, to.width - to.x);
+  const int64_t bottom = std::min<int64_t>(static_cast<int64_t>(from.height) / DivY, to.height - to.y);
+  for (int64_t r = top; r < bottom; r++) {
+    uint8_t* const row = to.base + static_cast<uint64_t>(to.y + r) * to.bytesPerRow;
+    const typename Source::Pixel* rows[DivY];
+    for (int j = 0; j < DivY; j++)
+      rows[j] = reinterpret_cast<const typename Source::Pixel*>(from.base + (r * DivY + j) * from.bytesPerRow);
+    for (int64_t c = left; c < right; c++)
+      for (int channel = 0; channel < Count; channel++) {
+        auto sum = Source::read(rows[0][c * DivX], First + channel);
+        for (int k = 1; k < DivX * DivY; k++) sum += Source::read(rows[k / DivX][c * DivX + k % DivX], First + channel);
+        Store::write(row, static_cast<uint64_t>(to.x + c) * Count + channel, sum, DivX * DivY);
+      }
+  }
+}
+
+using Copy = void (*)(const Picture&, const Plane&);
+struct Copies {
+  Copy luma, chroma420, chroma422, chroma444;
+};
+template <class Source, class Store>
+constexpr Copies copies{copy<Source, Store, 0, 1, 1, 1>, copy<Source, Store, 1, 2, 2, 2>,
+                        copy<Source, Store, 1, 2, 2, 1>, copy<Source, Store, 1, 2, 1, 1>};
+
+const Copies* copiesBetween(uint32_t source, uint32_t luma) {
+  const bool packed = luma == '1c10', sixteen = luma == '1C10' || luma == '1C12' || luma == '1C16';
+  switch (source) {
+    case 'RGBA': return luma == '1C08' ? &copies<Bytes, Plain<uint8_t>> : nullptr;
+    case 'RGhA': return luma == '1C0h' ? &copies<Halves, Half> : nullptr;
+    case 'l64r':
+      return packed ? &copies<Shorts, PackedFromShorts> : sixteen ? &copies<Shorts, Plain<uint16_t>> : nullptr;
+    case 'vl10': return packed ? &copies<A2BGR10, Packed> : luma == '1C10' ? &copies<A2BGR10, TenInSixteen> : nullptr;
+    case 'l10r': return packed ? &copies<A2RGB10, Packed> : luma == '1C10' ? &copies<A2RGB10, TenInSixteen> : nullptr;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+PlexaStatus CopyYCC444ToPlanes(const Ref<Plexa>& source, const Ref<Plexa>& destination, int64_t x, int64_t y) {
+  const auto format = biplanar_format(PlexaGetPixelFormat(destination));
+  const Copies* chosen = format ? copiesBetween(PlexaGetPixelFormat(source), format->luma) : nullptr;
+  if (!chosen) return kPlexaBadArgument;
+  const Copy chroma = format->chromaDivY == 2   ? chosen->chroma420
+                      : format->chromaDivX == 2 ? chosen->chroma422
+                                                : chosen->chroma444;
+  const auto write = [&](const Picture& picture) {
+    return SurfaceApplyPlaneBlock(
+        destination, [&](uint8_t* base, size_t plane, uint64_t width, uint64_t height, uint64_t bytesPerRow) {
+          Plane to{base, static_cast<int64_t>(width), static_cast<int64_t>(height), bytesPerRow, x, y};
+          if (plane) {
+            to.x = x / format->chromaDivX;
+            to.y = y / format->chromaDivY;
+          }
+          (plane ? chroma : chosen->luma)(picture, to);
+        });
+  };
+  PlexaStatus written = kPlexaError;
+  const PlexaStatus read = SurfaceApplyPlaneReadOnlyBlock(
+      source, [&](const uint8_t* base, size_t, uint64_t width, uint64_t height, uint64_t bytesPerRow) {
+        written = write({base, width, height, bytesPerRow});
+      });
+  return read ? read : written;
+}

@@ -1,0 +1,20 @@
+// Access to the pixels of surfaces. Memory is touched only inside the blocks, which hold the surface locked.
+#pragma once
+#include <functional>
+
+#include "Plexa/Plexa.h"
+
+using SurfacePlaneBlock =
+    std::function<void(uint8_t* base, size_t plane, uint64_t width, uint64_t height, uint64_t bytesPerRow)>;
+// Calls the block with each plane in order. Surfaces of more than three planes are left alone.
+PlexaStatus SurfaceApplyPlaneBlock(const Ref<Plexa>&, const SurfacePlaneBlock&);
+PlexaStatus SurfaceApplyPlaneReadOnlyBlock(const Ref<Plexa>&, const SurfacePlaneBlock&);
+
+// Fills the surface, the ends of its rows included, with the black of its format.
+void ClearSurface(const Ref<Plexa>&);
+
+// Splits a picture that has Y', Cb, Cr and a fourth channel in each pixel into the planes of a two-plane surface, its
+// corner at the even position (x, y). Pixels that share a chroma sample are averaged; the last one of an odd row or
+// column gives none. What falls outside the destination is left out. Answers kPlexaBadArgument when the samples of the
+// two are not of one kind.
+PlexaStatus CopyYCC444ToPlanes(const Ref<Plexa>& source, const Ref<Plexa>& destination, int64_t x, int64_t y);

@@ -1,0 +1,71 @@
+#include "kernel-library/kernel-pool.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "Basework/Basework.h"
+#include "core/settings.h"
+#include "kernel-library/compatibility.h"
+
+using namespace VL;
+
+TEST(KernelPool, ReportsMessagesWithTheirLines) {
+  Ref<BWArray> log = make<BWArray>();
+  testing::internal::CaptureStderr();
+  const KernelPool pool(BWString::box("kernel vec4 good(__sample s) { return s; }\r"
+                                      "kernel vec4 half_good(__sample s) { if (s.a > 0.5) return s; }\r\n"
+                                      "kernel vec4 bad(__sample s) { return t; }"),
+                        true, log.get());
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "[VLKernelPool] 2:13: WARNING: not every path of 'half_good' returns a value\n"
+            "kernel vec4 half_good(__sample s) { if (s.a > 0.5) return s; }\n"
+            "            ^\n"
+            "[VLKernelPool] 3:38: ERROR: unknown name 't'\n"
+            "kernel vec4 bad(__sample s) { return t; }\n"
+            "                                     ^\n"
+            "1 error generated.\n");
+  EXPECT_TRUE(pool.hasErrors());
+  EXPECT_EQ(pool.count(), 2);
+  ASSERT_EQ(log->count(), 2u);
+  const auto error = as<BWDictionary>((*log)[1]);
+  EXPECT_EQ((*error)["VLKernelMessageType"]->description(), "VLKernelMessageTypeError");
+  EXPECT_EQ((*error)["VLKernelMessageLineNumber"]->integerValue(), 3);
+  EXPECT_EQ((*error)["kVLKernelMessageOffset"]->integerValue(), 144);
+  EXPECT_EQ((*error)["kVLKernelMessageDescription"]->description(), "unknown name 't'");
+}
+
+TEST(KernelPool, TranslatesSharedHelpersOnce) {
+  const KernelPool pool(BWString::box("const float k = 2.0; float twice(float x) { return x * k; }"
+                                      "kernel vec4 a(__sample s) { return s * twice(s.a); }"
+                                      "kernel vec4 b(__sample s) { return s.bgra * twice(k); }"),
+                        false);
+  const std::string source = pool.quarnSource();
+  EXPECT_TRUE(source.starts_with(quarn_prelude()));
+  const auto count = [&](std::string_view part) {
+    int n = 0;
+    for (size_t i = 0; (i = source.find(part, i)) != source.npos; ++i) ++n;
+    return n;
+  };
+  EXPECT_EQ(count("constant float k = 2.0;"), 1);
+  EXPECT_EQ(count("float twice(float x, velorin::destination _dst) {"), 1);
+  EXPECT_EQ(count("[[stitchable]] float4 "), 2);
+  EXPECT_EQ(count("twice(k, _dst)"), 1);
+  EXPECT_EQ(KernelPool(BWString::box("float f() { return 1.0; }"), false).quarnSource(), "");
+}
+
+TEST(Compatibility, RewritesKnownTextsOnly) {
+  const Ref<BWString> whole = BWString::box("float x; float x;"), pieces = BWString::box("texture + filter + texture");
+  const auto key = [](const Ref<BWString>& s) { return bwFormat("0x%llX", kernel_text_hash(*s)); };
+  const Ref<BWDictionary> table = {
+      {key(whole), "float x;"},
+      {key(pieces), BWDictionary::of({{"texture", "tex"}, {"filter", "flt"}})},
+  };
+  EXPECT_EQ(modifiedKernelStringForQuill(whole, *table)->str(), "float x;");
+  EXPECT_EQ(modifiedKernelStringForQuill(pieces, *table)->str(), "tex + flt + tex");
+  EXPECT_EQ(modifiedKernelStringForQuill(BWString::box("float x; float x; "), *table)->str(), "float x; float x; ");
+  EXPECT_FALSE(modifiedKernelStringForQuill(nullptr, *table));
+  EXPECT_EQ(modifiedKernelStringForQuill(whole), whole) << "the library's own table reads";
+  const SettingOverride off("VL_ENABLE_CRUFT_OVERRIDE", "0");
+  EXPECT_EQ(modifiedKernelStringForQuill(whole, *table), whole);
+}
