@@ -56,6 +56,8 @@ void quill_filter_setSamplerSwizzleMask(quill_graph* g, const char* mask) {
   g->graph.sampled.expression = std::string("s") + mask;
 }
 void quill_filter_setSamplerSwizzleMacro(quill_graph* g, const char* macro) { g->graph.sampled.expression = macro; }
+void quill_filter_setKernelWritesDestination(quill_graph* g) { g->graph.writesDestination = true; }
+void quill_filter_setImagesInArrays(quill_graph* g) { g->graph.imagesInArrays = true; }
 void quill_filter_setMainEntryPointName(quill_graph* g, const char* name) { g->graph.entryPoint = name; }
 
 void quill_filter_parseNodesInGraph(quill_graph* g) { g->good = g->graph.parse(); }

@@ -45,6 +45,10 @@ class Graph {
   GraphNode* root = nullptr;
   std::string entryPoint = "vlKernelMain";
   SampledColor sampled;
+  // The root's kernel writes the destination itself, two planes if it likes, and its result is not used.
+  bool writesDestination = false;
+  // OpenGL: images and their transforms are elements of the samplers' arrays.
+  bool imagesInArrays = false;
 
   const Compiler& compiler() const { return compiler_; }
   const std::vector<std::unique_ptr<GraphNode>>& nodes() const { return nodes_; }

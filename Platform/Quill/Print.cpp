@@ -79,6 +79,7 @@ class Printer {
   void declaration(const Statement& s);
   std::string zeroText(const Type& type) const;
   std::string variableName(const Variable& v) const;
+  bool writes(const Function& f) const { return style_.writers && style_.writers->count(&f); }
 
   void expression(const Expression& e, int outer = kAssign);
   void number(const Expression& e);
@@ -153,6 +154,10 @@ void Printer::function(const Function& f) {
     separator(first);
     if (target_ == Target::Library) out_ += style_.destination;
     out_ += dialect_.lastParameter;
+  }
+  if (writes(f)) {
+    separator(first);
+    out_ += style_.writerParameters;
   }
   out_ += ") {\n";
   body(*f.body, 1);
@@ -513,6 +518,10 @@ void Printer::call(const Expression& e) {
   if (last) {
     separator(first);
     out_ += last;
+  }
+  if (e.function && writes(*e.function)) {
+    separator(first);
+    out_ += style_.writerArguments;
   }
   out_ += narrow ? "))" : ")";
 }

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "Quill/Builtins.h"
@@ -16,6 +17,10 @@ struct PrintStyle {
   // The type of the last parameter of functions to be stitched.
   std::string_view destination = "velorin::destination";
   bool inlineFunctions = false;
+  // Functions that write the destination themselves, and what they are handed for that.
+  const std::unordered_set<const Function*>* writers = nullptr;
+  const char* writerParameters = "";
+  const char* writerArguments = "";
   // Functions and constants that go by another name than their own.
   const std::unordered_map<const void*, std::string>* names = nullptr;
   // Receives the helpers (Prelude.h) that the text calls.

@@ -1,6 +1,5 @@
 // A graph of kernels becomes one program: each node is computed once for each position at which it is needed, in plain
-// steps with one call each. Callers extend the text afterwards and rely on its shape: calls and headers hold no
-// parentheses but their own, and the output is declared first and written last.
+// steps with one call each.
 #include <algorithm>
 #include <map>
 #include <unordered_set>
@@ -14,13 +13,64 @@ namespace {
 
 using Kind = GraphNode::Kind;
 
+// How a kernel writes the destination itself: what its functions are handed for that, by the main function and by one
+// another, and what the standard library's ways to write are then.
+struct Writing {
+  const char *parameters, *arguments, *mainArguments;
+  struct Way {
+    std::string_view name;
+    const char* text;
+  } ways[8];
+};
+
+constexpr Writing kOpenCLWriting = {
+    "write_only image2d_t _outputTexture, write_only image2d_t _outputTexturePlane, int2 _writeLoc",
+    "_outputTexture, _outputTexturePlane, _writeLoc",
+    "out, out1, _writeLoc",
+    {{"writeImage", "(c, p, _dc) write_imagef(_outputTexture, convert_int2(p), c)"},
+     {"writeImageWidth", "(_dc) get_image_width(_outputTexture)"},
+     {"writeImageHeight", "(_dc) get_image_height(_outputTexture)"},
+     {"writeImagePlane", "(c, p, _dc) write_imagef(_outputTexturePlane, convert_int2(p), c)"},
+     {"writePixel",
+      "(r, g, b, a, p, _dc) write_imagef(_outputTexture, convert_int2(p), (float4)(r, g, b, a) / 255.0f)"},
+     {"writeCoord", "(_dc) convert_float2(_writeLoc)"}}};
+constexpr Writing kOpenGLWriting = {"",
+                                    "",
+                                    "",
+                                    {{"writeImage", "(c, p) gl_FragData[0] = c"},
+                                     {"writeImagePlane", "(c, p) gl_FragData[1] = c"},
+                                     {"writePixel", "(r, g, b, a, p) gl_FragData[0] = vec4(r, g, b, a) / 255.0"},
+                                     {"writeCoord", "() p0"}}};
+constexpr Writing kQuarnWriting = {
+    "texture2d<float, access::write> _outputTexture, texture2d<float, access::write> _outputTexturePlane, uint2 _wc",
+    "_outputTexture, _outputTexturePlane, _wc",
+    "outputTexture, outputTexture1, _wc",
+    {{"writeImage", "(c, p, _dc) _outputTexture.write(c, uint2(p))"},
+     {"writeImageWidth", "(_dc) int(_outputTexture.get_width())"},
+     {"writeImageHeight", "(_dc) int(_outputTexture.get_height())"},
+     {"writeImagePlane", "(c, p, _dc) _outputTexturePlane.write(c, uint2(p))"},
+     {"writePixel", "(r, g, b, a, p, _dc) _outputTexture.write(float4(r, g, b, a) / 255.0, uint2(p))"},
+     {"writeCoord", "(_dc) float2(_wc)"},
+     {"_vl_simd_shuffle_down", "(c, p, _dc) simd_shuffle_down(c, p)"},
+     {"_vl_simdgroup_barrier", "(f, _dc) simdgroup_barrier(mem_flags::mem_threadgroup)"}}};
+
+const Writing* writingOf(Target target) {
+  return target == Target::OpenCL ? &kOpenCLWriting : target == Target::GLSL ? &kOpenGLWriting : &kQuarnWriting;
+}
+
 class Synthesis {
  public:
-  Synthesis(Graph& graph, Target target, bool inlineFunctions) : graph_(graph), target_(target) {
+  Synthesis(Graph& graph, Target target, bool inlineFunctions)
+      : graph_(graph), target_(target), writing_(graph.writesDestination ? writingOf(target) : nullptr) {
     style_.target = target;
     style_.inlineFunctions = inlineFunctions && target != Target::GLSL;
     style_.names = &names_;
     style_.helpers = &helpers_;
+    if (writing_ && *writing_->parameters) {
+      style_.writers = &writers_;
+      style_.writerParameters = writing_->parameters;
+      style_.writerArguments = writing_->arguments;
+    }
   }
   std::string run();
 
@@ -32,6 +82,7 @@ class Synthesis {
   std::string typeOf(const Type& type) const { return typeText(type, target_); }
 
   void addFunctions(const Function& f);
+  const Writing::Way* wayToWrite(const Function& f) const;
   template <class Item, class Print, class Key>
   void addOnce(const Item& item, const Print& print, const Key& key, std::string& out);
 
@@ -41,12 +92,14 @@ class Synthesis {
 
   Graph& graph_;
   const Target target_;
+  const Writing* const writing_;  // null unless the root's kernel writes the destination
   PrintStyle style_;
   std::unordered_map<const void*, std::string> names_;
   std::set<std::string_view> helpers_;
   std::unordered_set<const void*> added_;     // functions and constants
   std::map<std::string, std::string> texts_;  // by signature
-  std::string stubs_, constants_, library_, functions_, steps_;
+  std::unordered_set<const Function*> writers_;
+  std::string constants_, library_, functions_, steps_;
 
   std::map<std::pair<const GraphNode*, std::string>, std::string> values_;
   int results_ = 0, positions_ = 0;
@@ -83,14 +136,21 @@ void Synthesis::addFunctions(const Function& f) {
     addOnce(function, printFunction, key, out);
   };
   for (const Function* h : needed) {
-    if (h->library && h->name.starts_with("write")) {
-      // The ways to write pixels come all together and in their order: callers put the real ones in their place.
-      for (const auto& s : program.functions)
-        if (s->library && s->name.starts_with("write")) add(*s, stubs_);
-    } else {
-      add(*h, h->library ? library_ : functions_);
+    if (const Writing::Way* way = wayToWrite(*h)) {
+      if (added_.insert(h).second) library_ += "#define " + std::string(way->name) + way->text + "\n";
+      continue;
     }
+    for (const Function* c : h->calls)
+      if (wayToWrite(*c) || writers_.count(c)) writers_.insert(h);
+    add(*h, h->library ? library_ : functions_);
   }
+}
+
+const Writing::Way* Synthesis::wayToWrite(const Function& f) const {
+  if (writing_)
+    for (const Writing::Way& way : writing_->ways)
+      if (way.name == f.name) return &way;
+  return nullptr;
 }
 
 // Something the program was given, as its functions take it.
@@ -98,7 +158,10 @@ void Synthesis::bindGiven(const GraphNode& node, const Type& wanted, std::string
   const std::string index = std::to_string(node.index);
   const bool quarn = target_ == Target::Quarn;
   if (!wanted.isImage()) {
-    arguments += (quarn ? "params." : "") + std::string(node.kind == Kind::Uniform ? "_u" : "_t") + index;
+    if (graph_.imagesInArrays && node.kind == Kind::Matrix)
+      arguments += "_transforms[" + index + "]";
+    else
+      arguments += (quarn ? "params." : "") + std::string(node.kind == Kind::Uniform ? "_u" : "_t") + index;
     if (target_ == Target::OpenCL && wanted.matrix) arguments += "_matrix";
     return;
   }
@@ -107,7 +170,7 @@ void Synthesis::bindGiven(const GraphNode& node, const Type& wanted, std::string
   const std::vector<ImagePart> parts = imageParts(wanted, target_);
   for (size_t i = 0; i < parts.size(); ++i) {
     if (i) arguments += ", ";
-    if (target_ == Target::GLSL && node.kind == Kind::Sampler)
+    if (target_ == Target::GLSL && (node.kind == Kind::Sampler || graph_.imagesInArrays))
       arguments += kArrays[i] + index + "]";
     else
       arguments += (quarn && i == 2 ? "params." : "") + name + parts[i].suffix;
@@ -146,6 +209,7 @@ std::string Synthesis::call(GraphNode& node, const std::string& position, const 
     arguments += (arguments.empty() ? "" : ", ") + position;
   else if (f->usesDestCoord)
     steps_ += "  _dc = " + position + ";\n";
+  if (style_.writers && writers_.count(f)) arguments += ", " + std::string(writing_->mainArguments);
   const std::string text = functionName(*f, style_) + "(" + arguments + ");\n";
   if (f->result.base != Base::Void) {
     steps_ += "  " + typeOf(f->result) + " " + resultName + " = " + text;
@@ -181,15 +245,16 @@ std::string Synthesis::run() {
   std::string out = target_ == Target::Quarn  ? "#include <quarn_stdlib>\nusing namespace quarn;\n"
                     : target_ == Target::GLSL ? "varying highp vec2 p0;\nhighp vec2 _dc;\n"
                                               : "";
-  out += helperTexts(target_, helpers_, graph_.sampled) + stubs_ + constants_ + library_ + functions_;
+  out += helperTexts(target_, helpers_, graph_.sampled) + constants_ + library_ + functions_;
   return out + (target_ == Target::OpenCL ? openCLMain(result)
                 : target_ == Target::GLSL ? openGLMain(result)
                                           : quarnMain(result));
 }
 
 std::string Synthesis::openCLMain(const std::string& result) const {
-  std::string header = "kernel void " + graph_.entryPoint +
-                       "(write_only image2d_t out, float4 outputRect, float4 vertexTransform0, float4 vertexTransform1";
+  std::string header = "kernel void " + graph_.entryPoint + "(write_only image2d_t out, " +
+                       (writing_ ? "write_only image2d_t out1, " : "") +
+                       "float4 outputRect, float4 vertexTransform0, float4 vertexTransform1";
   std::string matrices;
   for (const auto& node : graph_.nodes()) {
     const std::string index = std::to_string(node->index);
@@ -216,7 +281,7 @@ std::string Synthesis::openCLMain(const std::string& result) const {
          "  if (_writeLoc.x >= outputRect.z || _writeLoc.y >= outputRect.w) return;\n"
          "  const float3 d = (float3)(convert_float2(_writeLoc) + 0.5f + outputRect.xy, 1.0f);\n"
          "  const float2 p0 = (float2)(dot(d, vertexTransform0.xyz), dot(d, vertexTransform1.xyz));\n" +
-         matrices + steps_ + "  write_imagef(out, _writeLoc, " + result + ");\n}\n";
+         matrices + steps_ + (writing_ ? "" : "  write_imagef(out, _writeLoc, " + result + ");\n") + "}\n";
 }
 
 std::string Synthesis::openGLMain(const std::string& result) const {
@@ -224,7 +289,9 @@ std::string Synthesis::openGLMain(const std::string& result) const {
   int samplers = 0;
   for (const auto& node : graph_.nodes()) {
     const std::string index = std::to_string(node->index);
-    if (node->kind == Kind::Sampler) samplers = std::max(samplers, node->index + 1);
+    const bool inArray = node->kind == Kind::Sampler || (graph_.imagesInArrays && node->kind == Kind::Image);
+    if (inArray) samplers = std::max(samplers, node->index + 1);
+    if (inArray || (graph_.imagesInArrays && node->kind == Kind::Matrix)) continue;
     if (node->kind == Kind::Image) uniforms += "uniform lowp sampler2D _i" + index + ";\n";
     if (node->kind == Kind::Uniform || node->kind == Kind::Matrix)
       uniforms += "uniform highp " + typeOf(node->type) + (node->kind == Kind::Uniform ? " _u" : " _t") + index + ";\n";
@@ -234,7 +301,7 @@ std::string Synthesis::openGLMain(const std::string& result) const {
     uniforms += "uniform highp sampler2D _samplers" + length + "uniform highp mat3 _transforms" + length +
                 "uniform highp vec4 _extents" + length;
   }
-  return uniforms + "void main() {\n" + steps_ + "  gl_FragColor = " + result + ";\n}\n";
+  return uniforms + "void main() {\n" + steps_ + (writing_ ? "" : "  gl_FragColor = " + result + ";\n") + "}\n";
 }
 
 std::string Synthesis::quarnMain(const std::string& result) const {
@@ -251,9 +318,9 @@ std::string Synthesis::quarnMain(const std::string& result) const {
                 "_sampler [[sampler(" + std::to_string(images) + ")]],";
     ++images;
   }
-  // The output has no number of its own: a second one may be put beside it.
+  // Outputs have no numbers of their own and take those that the inputs leave.
   return fields + "};\nkernel void " + graph_.entryPoint + "(texture2d<float, access::write> outputTexture," +
-         textures +
+         (writing_ ? " texture2d<float, access::write> outputTexture1," : "") + textures +
          " constant Params& params [[buffer(0)]], uint2 gid [[thread_position_in_grid]]) {\n"
          "  if (gid.x >= abs(params.outputRect.z) || gid.y >= abs(params.outputRect.w)) return;\n"
          "  float2 p0 = (float3(float2(gid) + 0.5 + params.outputRect.xy, 1.0) * params.vertexTransform).xy;\n"
@@ -261,7 +328,7 @@ std::string Synthesis::quarnMain(const std::string& result) const {
          "  int2 location = int2(gid) + int2(params.outputRect.xy);\n"
          "  if (params.outputRect.w < 0) location.y += int(-params.outputRect.w) - 1 - 2 * int(gid.y);\n"
          "  uint2 _wc = uint2(location);\n" +
-         steps_ + "  float4 result = float4(" + result + ");\n  outputTexture.write(result, _wc);\n}\n";
+         steps_ + (writing_ ? "" : "  outputTexture.write(float4(" + result + "), _wc);\n") + "}\n";
 }
 
 }  // namespace

@@ -78,6 +78,10 @@ void quill_filter_addLibraryFunction(quill_graph* graph, const char* text);
 void quill_filter_setSamplerNeedsSRGBToLinear(quill_graph* graph);
 void quill_filter_setSamplerSwizzleMask(quill_graph* graph, const char* mask);    // appended to the colour
 void quill_filter_setSamplerSwizzleMacro(quill_graph* graph, const char* macro);  // an expression of the colour `s`
+// The root's kernel writes the destination by the functions of the standard library; nobody writes its result.
+void quill_filter_setKernelWritesDestination(quill_graph* graph);
+// OpenGL: images and their transforms are elements of the samplers' arrays.
+void quill_filter_setImagesInArrays(quill_graph* graph);
 void quill_filter_setMainEntryPointName(quill_graph* graph, const char* name);
 
 void quill_filter_parseNodesInGraph(quill_graph* graph);

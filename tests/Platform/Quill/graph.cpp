@@ -44,6 +44,15 @@ std::string from(const std::string& text, const char* start) {
   return i == text.npos ? "" : text.substr(i);
 }
 
+// The compiler of the build reads OpenCL C.
+void expectValidOpenCL(const std::string& text) {
+  const std::string file = testing::TempDir() + "quill-graph-" + std::to_string(getpid()) + ".cl";
+  std::ofstream(file) << "static constant float4 _vl_constants = (float4)(1.0,0.0,1.0/257.0,256.0/257.0);\n" << text;
+  const std::string command = "clang-19 -x cl -cl-std=CL1.2 -Xclang -finclude-default-header -fsyntax-only -w " + file;
+  EXPECT_EQ(std::system(command.c_str()), 0);
+  std::remove(file.c_str());
+}
+
 }  // namespace
 
 // A warp moves what lies below it; the same read at two positions is computed twice, at one position once.
@@ -98,7 +107,7 @@ TEST(Graph, GivesNoTextForWhatIsWrong) {
   EXPECT_EQ(g.text(quill_filter_createKernel(g.g, "vec4 f(vec4 s) { return s; }"), 0), "") << "an argument is missing";
 }
 
-// The compiler of the build reads OpenCL C: everything that the language has must come out right.
+// Everything that the language has must come out right.
 TEST(Graph, WritesValidOpenCL) {
   Graph g;
   quill_node* root = quill_filter_createKernel(g.g, R"(
@@ -128,11 +137,58 @@ vec4 all(vec4 s, sampler image, hsampler h, mat3 m, mat2 q, mat4 w, int n, half 
           g.uniform(12), g.uniform(6), g.uniform(7), g.uniform(16), quill_filter_createImage(g.g, 3, false)});
   quill_filter_setSamplerSwizzleMask(g.g, ".bgra * _vl_constants.xxxy + _vl_constants.yyyx");
   quill_filter_setSamplerNeedsSRGBToLinear(g.g);
-  const std::string file = testing::TempDir() + "quill-graph-" + std::to_string(getpid()) + ".cl";
-  std::ofstream(file) << "static constant float4 _vl_constants = (float4)(1.0,0.0,1.0/257.0,256.0/257.0);\n"
-                      << g.text(root, 1);
-  EXPECT_EQ(
-      std::system(("clang-19 -x cl -cl-std=CL1.2 -Xclang -finclude-default-header -fsyntax-only -w " + file).c_str()),
-      0);
-  std::remove(file.c_str());
+  expectValidOpenCL(g.text(root, 1));
+}
+
+// Every function on the way to the pixels is handed what it takes to write them.
+TEST(Graph, LetsAKernelWriteItsDestination) {
+  constexpr const char* kernel = R"(
+float half_(float x) { return x * 0.5; }
+void two(vec4 s, vec2 p) { writeImage(s * half_(2.0), p); writePixel(1, 2, 3, 4, p + float(writeImageWidth())); }
+vec4 k(vec4 s) { two(s, writeCoord()); writeImagePlane(s, writeCoord() * 0.5); return s; })";
+  const struct {
+    int type;
+    const char* parts[4];
+  } cases[] = {
+      {0, {"gl_FragData[0] = c", "void two(vec4 s, vec2 p) {", " r0 = k(r1);\n}"}},
+      {1,
+       {"vl_test(write_only image2d_t out, write_only image2d_t out1, float4 outputRect",
+        "float half_(float x, float2 _dc) {",
+        "two(s, writeCoord(_dc), _dc, _outputTexture, _outputTexturePlane, _writeLoc);",
+        "k(r1, p0, out, out1, _writeLoc);\n}"}},
+      {2,
+       {"vl_test(texture2d<float, access::write> outputTexture, texture2d<float, access::write> outputTexture1, ",
+        "two(s, writeCoord(_dc), _dc, _outputTexture, _outputTexturePlane, _wc);",
+        "k(r1, p0, outputTexture, outputTexture1, _wc);\n}"}},
+  };
+  for (const auto& c : cases) {
+    Graph g;
+    quill_filter_setKernelWritesDestination(g.g);
+    const std::string text = g.text(g.with(quill_filter_createKernel(g.g, kernel), {g.read()}), c.type);
+    for (const char* part : c.parts)
+      if (part) EXPECT_NE(text.find(part), text.npos) << part << "\n" << text;
+    if (c.type == 1) expectValidOpenCL(text);
+  }
+}
+
+TEST(Graph, PutsImagesIntoTheSamplersArrays) {
+  Graph g;
+  quill_filter_setImagesInArrays(g.g);
+  quill_node* sampler = quill_filter_createSampler(g.g, g.images++, false);
+  quill_node* read = g.with(quill_filter_createSampleTransform(g.g, kRead),
+                            {quill_filter_createImage(g.g, 1, false), quill_filter_createUsePosition(g.g),
+                             quill_filter_createTransformMatrix(g.g, 1)});
+  quill_node* root =
+      g.with(quill_filter_createKernel(g.g, "vec4 k(sampler a, vec4 b) { return sample(a, samplerCoord(a)) * b; }"),
+             {sampler, read});
+  EXPECT_EQ(from(g.text(root, 0), "uniform"), R"(uniform highp sampler2D _samplers [2];
+uniform highp mat3 _transforms [2];
+uniform highp vec4 _extents [2];
+void main() {
+  vec4 r1 = _read_pixel(_samplers[1], p0, _transforms[1]);
+  _dc = p0;
+  vec4 r0 = k(_samplers[0], _transforms[0], _extents[0], r1);
+  gl_FragColor = r0;
+}
+)");
 }
