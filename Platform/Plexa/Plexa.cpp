@@ -18,7 +18,6 @@ struct Plexa::Contents {
   std::mutex lock;  // guards what follows
   PlexaPages pages;
   PlexaPurgeable state = kPlexaNonVolatile;
-  PlexaBulkAttachments attachments;
   Ref<BWDictionary> values = make<BWDictionary>();
   std::vector<std::function<void()>> releaseBlocks;
 };
@@ -138,15 +137,4 @@ void PlexaSetValue(const Ref<Plexa>& s, std::string_view key, Any value) {
 Ref<BWObject> PlexaCopyValue(const Ref<Plexa>& s, std::string_view key) {
   std::lock_guard guard(s->contents->lock);
   return (*s->contents->values)[key];
-}
-
-void PlexaSetBulkAttachments(const Ref<Plexa>& s, PlexaBulkAttachments attachments) {
-  if (!s) return;
-  std::lock_guard guard(s->contents->lock);
-  s->contents->attachments = attachments;
-}
-
-PlexaBulkAttachments PlexaGetBulkAttachments(const Ref<Plexa>& s) {
-  std::lock_guard guard(s->contents->lock);
-  return s->contents->attachments;
 }

@@ -44,12 +44,6 @@ inline constexpr const char* kPlexaYCbCrMatrix = "PlexaYCbCrMatrix";
 inline constexpr const char* kPlexaYCbCrMatrix_ITU_R_601_4_String = "ITU_R_601_4";
 inline constexpr const char* kPlexaYCbCrMatrix_ITU_R_709_2_String = "ITU_R_709_2";
 
-// Colour tags by number, as video streams carry them.
-struct PlexaBulkAttachments {
-  uint8_t yCbCrMatrix = 0;       // 1 for 709, 6 for 601, 7 for 240, 9 for 2020
-  uint8_t transferFunction = 0;  // 8 for linear
-};
-
 class Plexa : public BWObject {
   BW_CLASS(Plexa)
   Plexa();
@@ -90,5 +84,3 @@ PlexaStatus PlexaSetPurgeable(const Ref<Plexa>&, uint32_t request, PlexaPurgeabl
 
 void PlexaSetValue(const Ref<Plexa>&, std::string_view key, Any value);
 Ref<BWObject> PlexaCopyValue(const Ref<Plexa>&, std::string_view key);
-void PlexaSetBulkAttachments(const Ref<Plexa>&, PlexaBulkAttachments);
-PlexaBulkAttachments PlexaGetBulkAttachments(const Ref<Plexa>&);

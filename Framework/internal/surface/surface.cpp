@@ -9,9 +9,6 @@
 #include "surface/planes.h"
 
 static void setMatrix(const Ref<Plexa>& surface, int32_t standard) {
-  auto attachments = PlexaGetBulkAttachments(surface);
-  attachments.yCbCrMatrix = standard == 709 ? 1 : 6;
-  PlexaSetBulkAttachments(surface, attachments);
   PlexaSetValue(surface, kPlexaYCbCrMatrix,
                 standard == 709 ? kPlexaYCbCrMatrix_ITU_R_709_2_String : kPlexaYCbCrMatrix_ITU_R_601_4_String);
 }

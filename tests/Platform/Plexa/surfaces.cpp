@@ -125,8 +125,6 @@ TEST(Plexa, AClientsMemoryStaysItsOwn) {
     EXPECT_EQ(previous, kPlexaVolatile);
     PlexaSetValue(s, kPlexaAlphaIsOpaque, true);
     EXPECT_TRUE(PlexaCopyValue(s, kPlexaAlphaIsOpaque)->boolValue());
-    PlexaSetBulkAttachments(s, {.yCbCrMatrix = 6});
-    EXPECT_EQ(PlexaGetBulkAttachments(s).yCbCrMatrix, 6);
     EXPECT_TRUE(order.empty());
   }
   EXPECT_EQ(order, std::vector<int>{1});

@@ -4,6 +4,7 @@
 
 #include "Basework/Basework.h"
 #include "Plexa/Layout.h"
+#include "color/color-tags.h"
 #include "core/settings.h"
 #include "format/pixel-format-type.h"
 #include "surface/planes.h"
@@ -24,8 +25,7 @@ TEST(Surface, EveryFormatWithATypeIsAllocatedInItsOwnSize) {
     if (!is_biplanar(code) && !format_is_packed(format))
       EXPECT_EQ(PlexaGetBytesPerRow(surface) * 8, 60u * format_bits_per_pixel(format)) << name_for_format(format);
     EXPECT_EQ(SurfaceGetMemorySize(surface), CreateSurfaceMemorySize(60, 4, 1, code)) << name_for_format(format);
-    const int32_t matrix = format_get_default_ycc_color_matrix(format);
-    EXPECT_EQ(PlexaGetBulkAttachments(surface).yCbCrMatrix, matrix == 709 ? 1 : matrix == 601 ? 6 : 0);
+    EXPECT_EQ(SurfaceGetYCCMatrix(surface), format_get_default_ycc_color_matrix(format)) << name_for_format(format);
   }
 }
 
