@@ -1,6 +1,7 @@
 // What the nodes that read pixels from a source have in common: no children, a size, and how the pixels are read.
 #pragma once
 #include "core/modes.h"
+#include "core/vec.h"
 #include "graph/node.h"
 #include "graph/tileable.h"
 
@@ -27,10 +28,13 @@ class LeafNode : public Node {
   LXRect extent_unclamped() const final;
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque; }
   const SourceModes& modes() const { return modes_; }
+  virtual bool output_is_packed() const { return false; }
   ImageIndex imageIndex() const final { return imageIndex_; }
   TextureDescriptor* texture_bindable() final { return &texture_; }
   const TextureDescriptor& texture() const { return texture_; }
 
+  // From the coordinates of the luma plane to those of the chroma plane; (1, 1) for sources in one plane.
+  virtual vec2 chroma_scale_fix() const { return {1, 1}; }
   // The pixels of a region that was recorded on the node; none when no surface can be made.
   virtual SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) = 0;
 
@@ -42,6 +46,12 @@ class LeafNode : public Node {
  protected:
   LeafNode(ImageIndex, ImageLeafContentDigest, PixelFormat requested, ISize, const SourceModes&);
   virtual bool needs_whole_source() const { return false; }
+  // Whether so little is missing of the source that all of it is used instead.
+  bool takes_nearly_all(const LXRect&) const;
+  void add_modes_to_hash(XXHashHelper&) const;
+
+  // Of a source in two planes, each of which holds so many pixels.
+  static vec2 chroma_scale(PixelFormat, ISize luma, ISize chroma);
 
   ImageIndex imageIndex_;
   ImageLeafContentDigest contentDigest_;

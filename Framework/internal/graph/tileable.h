@@ -34,7 +34,8 @@ class Tileable {
   const TileGrid& grid() const { return grid_; }
   IRect tileRect(size_t column, size_t row) const;  // inside the image; null, and logged, when there is no such tile
   virtual uint32_t surfaceFormat() const = 0;       // the code of the surfaces that hold tiles; 0 when none can
-  virtual SurfaceUse tileSurface(size_t column, size_t row, uint64_t& pixels) const = 0;
+  // Counts the pixels that had to be made.
+  virtual SurfaceUse tileSurface(size_t column, size_t row, uint64_t frame, uint64_t& pixels) const = 0;
   virtual std::string cacheIdentity(uint64_t frame) const { return identity_; }
 
  protected:

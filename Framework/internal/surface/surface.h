@@ -6,6 +6,7 @@
 struct plexa_properties_t {
   uint64_t protectionOptions = 0;        // no surface is made for anything but 0
   uint64_t allocateFromSuperbuffer = 0;  // not 0: the surface belongs to a pool, and is named so
+  bool operator==(const plexa_properties_t&) const = default;
 };
 
 // Rows are multiples of the alignment, 32 for 0. A compressed format gives the layout it would hold. New surfaces carry

@@ -1,0 +1,63 @@
+// The surface cache's inside: its entries and what it counts. Everything here is touched on the cache's queue only.
+#pragma once
+#include <atomic>
+#include <list>
+
+#include "core/object.h"
+#include "render/surface-cache.h"
+
+namespace VL {
+
+class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCacheEntry> {
+ public:
+  static constexpr Type kType = Type::SurfaceCacheEntry;
+  // Without a surface when there is no memory for it.
+  SurfaceCacheEntry(const SurfaceContent&, ISize);
+
+  Type type() const override { return kType; }
+  void print(FILE*, int indent) const override;
+  std::string line() const;
+
+  bool holds(const SurfaceContent&) const;
+  bool isLive() const { return !content.identifier.empty() && !SurfaceIsVolatileEmpty(surface); }
+  bool isPrior() const { return useCount > 0 || (volatility >= kSurfaceVolatilityKept && isLive()); }
+  void empty();  // gives the pixels up
+
+  const Ref<Plexa> surface;
+  const ISize size;  // may exceed the content's
+  const uint64_t memorySize;
+  SurfaceContent content;  // without an identifier nobody finds it
+  int64_t useCount = 0;
+  int32_t volatility = 1;
+  Queue fillQueue;  // where the pixels were last made
+  bool fillFailed = false;
+};
+
+class SurfaceCache {
+ public:
+  static SurfaceCache& shared();
+  const Queue queue;
+
+  // The least recently used first.
+  std::list<Ref<SurfaceCacheEntry>> entries;
+  uint64_t totalBytes() const;
+
+  struct Statistics {
+    uint64_t countAllocated = 0, bytesAllocated = 0, bytesFilled = 0;
+    uint64_t peakCount = 0, peakBytes = 0, peakNonVolatile = 0;
+    uint64_t requests = 0, missed = 0, purgedHits = 0, recycledMisses = 0, inUseMisses = 0;
+  } statistics;
+  std::atomic<uint64_t> fillNanoseconds{0};
+  uint64_t volatileBytes = 0;
+  Ref<BWArray> peakList;
+
+  void updateVolatility();
+  void log(const char* reason);  // as VL_LOG_SURFACE_CACHE asks
+  void logAllocationFailure(const SurfaceContent&, ISize);
+
+ private:
+  SurfaceCache();
+  std::string summary() const;
+};
+
+}  // namespace VL
