@@ -1,0 +1,189 @@
+// Recipes: what makes two of them the same, how they print, and what a render asks of each image.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Basework/Dictionary.h"
+#include "image/fill-image.h"
+#include "image/geometric-images.h"
+#include "image/kernel-images.h"
+#include "image/marker-images.h"
+#include "image/pixel-images.h"
+#include "image/switch-image.h"
+#include "kernel/swizzles.vlkl.h"
+#include "support/graphs.h"
+
+namespace VL {
+namespace {
+
+using In = Ref<Image>;
+constexpr LXRect kExtent{0, 0, 100, 50};
+
+In source(const char* name = "source") { return make<TestSource>(name, kExtent); }
+// Reads both.
+In pair(In a, In b) {
+  return make<ColorKernelImage>(_vl_combine_rg, ObjectArray{a, b}, LXRectUnion(a->extent(), b->extent()), nullptr);
+}
+
+TEST(Recipe, EqualPixelsHaveEqualDigests) {
+  const auto chain = [](const char* name, double edge) -> In {
+    return make<GammaImage>(make<CropImage>(source(name), LXRect{0, 0, edge, 10}), 2.0);
+  };
+  EXPECT_EQ(chain("a", 10)->digest(), chain("a", 10)->digest());
+  EXPECT_NE(chain("a", 10)->digest(), chain("a", std::nextafter(10.0, 11.0))->digest());
+  EXPECT_NE(chain("a", 10)->digest(), chain("b", 10)->digest());
+  EXPECT_EQ(chain("a", 10)->recipe_digest(), chain("b", 10)->recipe_digest());
+  EXPECT_EQ(make<FillImage>(0, 0, 0, 0)->digest(), make<FillImage>()->digest());
+  EXPECT_NE(make<FillImage>(1, 0, 0, 1)->digest(), make<FillImage>(1, 0, 0, 0.5)->digest());
+  // The properties are no pixels.
+  const In s = source();
+  EXPECT_EQ(make<SetPropsImage>(s, nullptr)->digest(), make<SetPropsImage>(s, make<BWDictionary>())->digest());
+}
+
+TEST(Recipe, EqualImagesShareOneNode) {
+  const auto context = make<GraphContext>();
+  const In left = make<GammaImage>(source(), 2.0), right = make<GammaImage>(source(), 2.0);
+  const Ref<Node> node = render_graph(pair(left, right), kExtent, *context);
+  EXPECT_EQ(node->child(0), node->child(1));
+  EXPECT_TRUE(node->child(0)->isMultiUse());
+  const Node::UseCountMap uses = Node::BuildMapToUseCount(node.get());
+  EXPECT_EQ(Node::GetNodeUseCount(&uses, node->child(0)), 2u);
+}
+
+TEST(Recipe, PrintsAsATree) {
+  const In shared = make<GammaImage>(source(), 2.0);
+  const In root = pair(shared, pair(make<PremultiplyImage>(shared, 1), make<FillImage>()));
+  const std::string text = printed([&](FILE* f) { Image::print_graph(root.get(), f); });
+  // Each line up to what follows the words of the image, and the numbers of shared ones.
+  std::string lines;
+  for (size_t at = 0; at < text.size(); at = text.find('\n', at) + 1) {
+    const std::string line = text.substr(at, text.find('\n', at) - at);
+    const size_t words = line.find(" extent"), number = line.rfind(" <");
+    lines += line.substr(0, words) + (words != line.npos && number != line.npos ? line.substr(number) : "") + "\n";
+  }
+  EXPECT_EQ(lines,
+            "  colorkernel _vl_combine_rg(s0,s1)\n"
+            "  ├─gamma 2 <0>\n"
+            "  │   source\n"
+            "  ╰─colorkernel _vl_combine_rg(s0,s1)\n"
+            "    ├─premultiply\n"
+            "    │   <0>\n"
+            "    ╰─fill clear\n");
+  EXPECT_EQ(printed([](FILE* f) { Image::print_graph(nullptr, f); }), "  NULL\n");
+  EXPECT_NE(text.find("source extent=[0 0 100 50]"), text.npos);
+  EXPECT_NE(text.find("fill clear extent=[null][0 0 1 1] recipe="), text.npos);
+}
+
+// What a request of the image asks of its source.
+TEST(Recipe, AsksItsSourcesForWhatItReads) {
+  using Recipe = In (*)(In);
+  const struct {
+    const char* what;
+    Recipe recipe;
+    LXRect request, asked;
+  } rows[] = {
+      {"the pixels themselves", [](In s) -> In { return make<GammaImage>(s, 2.0); }, {10, 10, 5, 5}, {10, 10, 5, 5}},
+      {"one pixel beyond the edge at most",
+       [](In s) -> In { return make<GammaImage>(s, 2.0); },
+       {-50, -50, 500, 500},
+       {-1, -1, 102, 52}},
+      {"edges close to whole ones don't widen",
+       [](In s) -> In { return make<GammaImage>(s, 2.0); },
+       {9.9995, 10, 5.001, 5},
+       {10, 10, 5, 5}},
+      {"a quarter turn",
+       [](In s) -> In { return make<AffineImage>(s, Affine(0, 1, -1, 0, 0, 0)); },
+       {-20, 10, 5, 5},
+       {10, 15, 5, 5}},
+      {"a diagonal one: the box",
+       [](In s) -> In { return make<AffineImage>(s, Affine(1, 1, -1, 1, 0, 0)); },
+       {0, 40, 20, 20},
+       {20, 10, 20, 20}},
+      {"a crop",
+       [](In s) -> In {
+         return make<CropImage>(s, LXRect{5, 5, 20, 20});
+       },
+       {0, 0, 10, 10},
+       {5, 5, 5, 5}},
+      {"a clamp",
+       [](In s) -> In {
+         return make<ClampImage>(s, LXRect{20, 0, 10, 10});
+       },
+       {0, 0, 10, 10},
+       {19, 0, 2, 10}},
+      {"through a clamp",
+       [](In s) -> In {
+         return make<GammaImage>(make<ClampImage>(s, LXRect{20, 0, 10, 10}), 2.0);
+       },
+       {0, 0, 10, 10},
+       {20, 0, 1, 10}},
+      {"linear samples",
+       [](In s) -> In { return make<SampleModeImage>(s, SampleMode::Linear); },
+       {10, 10, 5, 5},
+       {9, 9, 7, 7}},
+      {"a whole intermediate",
+       [](In s) -> In { return make<NoopImage>(s, Trilean::Unknown, true); },
+       {10, 10, 5, 5},
+       {-1, -1, 102, 52}},
+      {"nothing",
+       [](In s) -> In {
+         return make<CropImage>(s, LXRect{5, 5, 20, 20});
+       },
+       {50, 0, 10, 10},
+       LXRectNull},
+  };
+  for (const auto& row : rows) {
+    const In s = source();
+    const RegionMap regions = Image::BuildMapToUnionRoi(row.recipe(s).get(), row.request);
+    EXPECT_EQ(regions.at(s->digest()), row.asked) << row.what;
+  }
+}
+
+TEST(Recipe, RequestsOfAllParentsAreUnited) {
+  const In s = source();
+  const In root = pair(make<CropImage>(s, LXRect{0, 0, 10, 10}), make<CropImage>(s, LXRect{30, 20, 10, 10}));
+  EXPECT_EQ(Image::BuildMapToUnionRoi(root.get(), kExtent).at(s->digest()), LXRect(0, 0, 40, 30));
+  EXPECT_EQ(Image::BuildMapToUseCount(root.get(), *make<GraphContext>()).at(s->digest()), 2);
+}
+
+TEST(Recipe, SwitchesFollowTheOptions) {
+  const auto context = make<GraphContext>();
+  const In a = make<GammaImage>(source("a"), 3.0), b = make<GammaImage>(source("b"), 5.0);
+  const In choice = make<SwitchImage>(std::vector<In>{a, b},
+                                      [](const BWDictionary* o) { return o ? (*o)["branch"]->intValue() : -1; });
+  const char* const graphs[] = {"premul(gamma 3(unpremul(a)))", "premul(gamma 5(unpremul(b)))", "fill clear"};
+  for (int branch = 0; branch < 3; ++branch) {
+    context->options = Ref<BWDictionary>{{"branch", branch}};
+    EXPECT_EQ(in_words(render_graph(choice, kExtent, *context).get()), graphs[branch]);
+  }
+  context->options = nullptr;
+  EXPECT_EQ(in_words(render_graph(choice, kExtent, *context).get()), "fill clear");
+}
+
+TEST(Recipe, DescribesItsPixels) {
+  const In opaque = make<TestSource>("opaque", kExtent, SourceTraits{.opaque = true, .headroom = 2});
+  const auto crop = [&](const LXRect& r) { return make<CropImage>(opaque, r); };
+  EXPECT_TRUE(crop({0, 0, 10, 10})->alpha_one());
+  EXPECT_FALSE(crop({0.5, 0, 10, 10})->alpha_one());
+  EXPECT_FALSE(crop({50, 0, 100, 10})->alpha_one());
+  EXPECT_TRUE(make<AffineImage>(opaque, Affine(1, 0, 0, 1, 3, 0))->alpha_one());
+  EXPECT_FALSE(make<AffineImage>(opaque, Affine(1, 0, 0, 1, 0.5, 0))->alpha_one());
+  EXPECT_FALSE(make<AffineImage>(opaque, Affine(1, 1, -1, 1, 0, 0))->alpha_one());
+  EXPECT_TRUE(make<SwizzleImage>(source(), kSwizzle_rgb1)->alpha_one());
+  EXPECT_FALSE(make<SwizzleImage>(opaque, kSwizzle_rrrr)->alpha_one());
+
+  EXPECT_NEAR(make<GammaImage>(opaque, 2.2)->headroom(), 4.595, 1e-3);
+  EXPECT_NEAR(make<SRGBImage>(opaque, 1)->headroom(), 1.353, 1e-3);
+  EXPECT_NEAR(make<SRGBImage>(opaque, -1)->headroom(), 4.954, 1e-3);
+  EXPECT_EQ(make<ColorMatrixImage>(opaque, ColorMatrix())->headroom(), 2);
+  EXPECT_EQ(make<GammaImage>(source(), 2.2)->headroom(), 0);
+  EXPECT_EQ(make<ClampToAlphaImage>(opaque)->headroom(), 1);
+
+  ColorMatrix fog;
+  fog.bias[3] = 0.5;
+  EXPECT_EQ(make<ColorMatrixImage>(opaque, fog)->extent(), LXRectInfinite);
+  EXPECT_EQ(make<GammaImage>(nullptr, 2.0)->extent(), LXRectNull);
+}
+
+}  // namespace
+}  // namespace VL
