@@ -101,7 +101,7 @@ struct ProgramOptions : Words {
 template <class Options>
 const Options& options() {
   static constinit VL::setting::Kept<const Options*> value;
-  return *value.get([] { return new Options; });
+  return *value.get([] { return &VL::setting::forever(std::make_unique<Options>()); });
 }
 
 }  // namespace

@@ -1,9 +1,11 @@
 // How one setting is read and kept. Only the files of the settings use this.
 #pragma once
 #include <atomic>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "Basework/Object.h"
 #include "core/settings.h"
@@ -18,6 +20,13 @@ int32_t leadingInteger(std::string_view text);  // 0 when there is none
 // Rises when a test overrides a setting, so that all are read again.
 extern std::atomic<uint32_t> generation;
 std::recursive_mutex& lock();
+
+// Keeps a value for the life of the process, as its readers keep pointers to it. Called while the lock is held.
+template <class T>
+const T& forever(std::unique_ptr<T> value) {
+  static auto& all = *new std::vector<std::unique_ptr<T>>;
+  return *all.emplace_back(std::move(value));
+}
 
 // A value with the moment when it was read.
 template <class T>

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
-#include <cstring>
 #include <filesystem>
 #include <map>
 
@@ -62,7 +61,9 @@ static Ref<BWObject> plainDefault(const char* name) {
   return value->isKindOf<BWNumber>() || value->isKindOf<BWString>() ? value : nullptr;
 }
 
-static const char* kept(const std::optional<std::string>& text) { return text ? strdup(text->c_str()) : nullptr; }
+static const char* kept(const std::optional<std::string>& text) {
+  return text ? forever(std::make_unique<std::string>(*text)).c_str() : nullptr;
+}
 
 namespace {
 
