@@ -1,14 +1,16 @@
-# velorin_layer(<folder> [USES <layer>...] [LINKS <target>...] [OPTIONS <flag>...])
+# velorin_layer(<folder> [PUBLIC] [HEADERS_AS <name>] [USES <layer>...] [LINKS <target>...] [OPTIONS <flag>...])
 #
-# One object library for one folder, with all its .cpp files. A layer's headers are included by the folder's name,
-# <layer>/<header>, and only by layers that name it in USES: any other include does not compile.
+# One object library for one folder, with all its .cpp files. A layer's headers are included by the folder's name (or the
+# one given), <layer>/<header>, and only by layers that name it in USES: any other include does not compile. Clients of
+# the product see the headers of public layers, and the product exports what those layers define.
 define_property(GLOBAL PROPERTY VELORIN_LAYERS BRIEF_DOCS "All layers with sources")
+define_property(GLOBAL PROPERTY VELORIN_PUBLIC_LAYERS BRIEF_DOCS "Those that clients see")
 
 # The folder that holds nothing but the layer's own name, so that its include path shows no other layer.
-function(velorin_include_root out layer folder)
+function(velorin_include_root out layer folder name)
   set(root ${CMAKE_BINARY_DIR}/include/${layer})
   file(MAKE_DIRECTORY ${root})
-  file(CREATE_LINK ${CMAKE_SOURCE_DIR}/${folder} ${root}/${layer} SYMBOLIC)
+  file(CREATE_LINK ${CMAKE_SOURCE_DIR}/${folder} ${root}/${name} SYMBOLIC)
   set(${out} ${root} PARENT_SCOPE)
 endfunction()
 
@@ -45,12 +47,18 @@ function(velorin_kernels layer folder)
 endfunction()
 
 function(velorin_layer folder)
-  cmake_parse_arguments(ARG "" "" "USES;LINKS;OPTIONS" ${ARGN})
+  cmake_parse_arguments(ARG "PUBLIC" "HEADERS_AS" "USES;LINKS;OPTIONS" ${ARGN})
   get_filename_component(layer ${folder} NAME)
-  velorin_include_root(root ${layer} ${folder})
+  if(NOT ARG_HEADERS_AS)
+    set(ARG_HEADERS_AS ${layer})
+  endif()
+  velorin_include_root(root ${layer} ${folder} ${ARG_HEADERS_AS})
   add_library(${layer}-headers INTERFACE)
   target_include_directories(${layer}-headers INTERFACE ${root})
   target_link_libraries(${layer}-headers INTERFACE ${ARG_LINKS})
+  if(ARG_PUBLIC)
+    set_property(GLOBAL APPEND PROPERTY VELORIN_PUBLIC_LAYERS ${layer})
+  endif()
   if(folder MATCHES "^Framework/")
     velorin_kernels(${layer} ${folder})
   endif()
@@ -63,6 +71,9 @@ function(velorin_layer folder)
   target_compile_definitions(${layer} PRIVATE VL_BUILDING_LIBRARY)
   target_compile_options(${layer} PRIVATE ${ARG_OPTIONS})
   target_link_libraries(${layer} PRIVATE ${layer}-headers)
+  if(ARG_PUBLIC)
+    set_target_properties(${layer} PROPERTIES CXX_VISIBILITY_PRESET default)
+  endif()
   foreach(used IN LISTS ARG_USES)
     target_link_libraries(${layer} PRIVATE ${used}-headers)
   endforeach()

@@ -20,5 +20,10 @@ add_library(velorin SHARED ${objects})
 add_library(Velorin::Velorin ALIAS velorin)
 set_target_properties(velorin PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR} LINKER_LANGUAGE CXX)
 target_link_libraries(velorin PRIVATE ${headers} ${CMAKE_DL_LIBS} Threads::Threads)
-# Worker threads outlive static destructors, so the library stays loaded.
-target_link_options(velorin PRIVATE -Wl,-z,nodelete -Wl,-Bsymbolic)
+get_property(public GLOBAL PROPERTY VELORIN_PUBLIC_LAYERS)
+foreach(layer IN LISTS public)
+  target_include_directories(velorin INTERFACE $<TARGET_PROPERTY:${layer}-headers,INTERFACE_INCLUDE_DIRECTORIES>)
+endforeach()
+# Worker threads outlive static destructors, so the library stays loaded. Only functions bind within it: a client's program
+# may hold the one copy of a class record, which the library must then use too.
+target_link_options(velorin PRIVATE -Wl,-z,nodelete -Wl,-Bsymbolic-functions)

@@ -2,8 +2,8 @@
 
 # Small layers on open libraries; they know nothing of Velorin.
 velorin_layer(Platform/Work)
-velorin_layer(Platform/Basework USES Work LINKS PkgConfig::EXPAT)
-velorin_layer(Platform/Lattix   USES Basework Work Plexa Pixway LINKS PkgConfig::LCMS2)
+velorin_layer(Platform/Basework PUBLIC USES Work LINKS PkgConfig::EXPAT)
+velorin_layer(Platform/Lattix   PUBLIC USES Basework Work Plexa Pixway LINKS PkgConfig::LCMS2)
 velorin_layer(Platform/Plexa    USES Basework Work)
 velorin_layer(Platform/Dequel   USES Basework Plexa Lattix)
 velorin_layer(Platform/Pixway)
@@ -32,3 +32,6 @@ velorin_layer(Framework/internal/software USES ${platform} ${values} ${road})
 velorin_layer(Framework/internal/kernel-library USES ${platform} ${values} ${road} Quill)
 velorin_embed(Framework/internal/kernel-library/quarn-prelude.qrn)
 velorin_embed(Framework/internal/kernel-library/faulty-kernels.plist)
+
+# The public classes: what clients include as <Velorin/VLImage.h>.
+velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} ${values} ${road})

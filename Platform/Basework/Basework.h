@@ -14,6 +14,7 @@
 #include "Basework/Null.h"
 #include "Basework/Number.h"
 #include "Basework/Object.h"
+#include "Basework/PropertyList.h"
 #include "Basework/Ref.h"
 #include "Basework/String.h"
 #include "Basework/URL.h"

@@ -80,8 +80,9 @@ void formatFloating(std::string& out, const Spec& s, double value) {
     const int precision = s.precision < 0 ? 6 : std::min(s.precision, 60);
     char digits[400];
     const double magnitude = std::fabs(value);
-    const auto r = kind == 'a' && s.precision < 0 ? std::to_chars(digits, digits + sizeof digits, magnitude, how)
-                                                  : std::to_chars(digits, digits + sizeof digits, magnitude, how, precision);
+    const auto r = kind == 'a' && s.precision < 0
+                       ? std::to_chars(digits, digits + sizeof digits, magnitude, how)
+                       : std::to_chars(digits, digits + sizeof digits, magnitude, how, precision);
     body.assign(digits, r.ptr);
     if (kind == 'a') body.insert(0, "0x");
   }
@@ -104,12 +105,22 @@ std::string textOf(const Argument& a) {
 
 void formatOne(std::string& out, const Spec& s, const Argument& a) {
   switch (s.conversion) {
-    case 'd': case 'i': case 'u': case 'x': case 'X': case 'o': case 'p':
-      return formatInteger(out, s, a);
-    case 'f': case 'F': case 'g': case 'G': case 'e': case 'E': case 'a': case 'A':
-      return formatFloating(out, s, floatingValue(a));
-    case 'c':
-      return pad(out, s, "", std::string(1, static_cast<char>(signedValue(a))), false);
+    case 'd':
+    case 'i':
+    case 'u':
+    case 'x':
+    case 'X':
+    case 'o':
+    case 'p': return formatInteger(out, s, a);
+    case 'f':
+    case 'F':
+    case 'g':
+    case 'G':
+    case 'e':
+    case 'E':
+    case 'a':
+    case 'A': return formatFloating(out, s, floatingValue(a));
+    case 'c': return pad(out, s, "", std::string(1, static_cast<char>(signedValue(a))), false);
     default: {
       std::string text = textOf(a);
       if (s.precision >= 0 && text.size() > static_cast<size_t>(s.precision)) text.resize(s.precision);
@@ -146,12 +157,18 @@ std::string bwFormatArguments(std::string_view f, const Argument* arguments, siz
     if (at(i) == '{') i = std::min(f.find('}', i), f.size() - 1) + 1;  // a privacy mark
     Spec s;
     for (;; i++) {
-      if (at(i) == '-') s.left = true;
-      else if (at(i) == '0') s.zero = true;
-      else if (at(i) == '+') s.plus = true;
-      else if (at(i) == ' ') s.space = true;
-      else if (at(i) == '#') s.alternate = true;
-      else break;
+      if (at(i) == '-')
+        s.left = true;
+      else if (at(i) == '0')
+        s.zero = true;
+      else if (at(i) == '+')
+        s.plus = true;
+      else if (at(i) == ' ')
+        s.space = true;
+      else if (at(i) == '#')
+        s.alternate = true;
+      else
+        break;
     }
     number(s.width);
     if (s.width < 0) s.left = true, s.width = -s.width;
@@ -170,19 +187,23 @@ std::string bwTextFromDouble(double value) {
   return out;
 }
 
-double bwDoubleFromText(std::string_view text) {
-  const size_t start = text.find_first_not_of(" \t\r\n");
-  if (start == std::string_view::npos) return 0;
-  text.remove_prefix(start);
-  if (text.starts_with('+')) text.remove_prefix(1);
-  double value = 0;
-  const auto r = std::from_chars(text.data(), text.data() + text.size(), value);
+bool bwTakeDouble(std::string_view& text, double& value) {
+  std::string_view number = text.substr(std::min(text.find_first_not_of(" \t\r\n"), text.size()));
+  if (number.starts_with('+')) number.remove_prefix(1);
+  const char* end = number.data() + number.size();
+  const auto r = std::from_chars(number.data(), end, value);
+  if (r.ptr == number.data()) return false;
   if (r.ec == std::errc::result_out_of_range) {
-    const std::string_view number(text.data(), r.ptr - text.data());
-    const size_t exponent = number.find_first_of("eE");
-    const bool tiny = exponent != std::string_view::npos && number.substr(exponent + 1).starts_with('-');
-    value = tiny ? 0 : HUGE_VAL;
-    return text.starts_with('-') ? -value : value;
+    const std::string_view digits(number.data(), r.ptr - number.data());
+    const size_t exponent = digits.find_first_of("eE");
+    const bool tiny = exponent != std::string_view::npos && digits.substr(exponent + 1).starts_with('-');
+    value = std::copysign(tiny ? 0 : HUGE_VAL, digits.starts_with('-') ? -1.0 : 1.0);
   }
-  return value;
+  text = {r.ptr, static_cast<size_t>(end - r.ptr)};
+  return true;
+}
+
+double bwDoubleFromText(std::string_view text) {
+  double value = 0;
+  return bwTakeDouble(text, value) ? value : 0;
 }

@@ -32,7 +32,10 @@ class BWFormatArgument {
       kind = std::is_signed_v<D> ? Kind::Signed : Kind::Unsigned;
       integer = static_cast<uint64_t>(v);
       size = sizeof(D);
-    } else if constexpr (requires { v.get(); typename D::element; }) {
+    } else if constexpr (requires {
+                           v.get();
+                           typename D::element;
+                         }) {
       *this = BWFormatArgument(v.get());
     } else if constexpr (std::is_pointer_v<D> && std::is_convertible_v<D, const BWObject*>) {
       kind = Kind::Object;
@@ -65,3 +68,5 @@ std::string bwFormat(std::string_view format, const A&... a) {
 std::string bwTextFromDouble(double value);
 // The number at the start of the text, leading space skipped; 0 when there is none.
 double bwDoubleFromText(std::string_view text);
+// The same, taking what it read off the text; false when there is no number.
+bool bwTakeDouble(std::string_view& text, double& value);

@@ -21,6 +21,25 @@ TEST(SerialArray, GrowsBehindItsInlineElements) {
   EXPECT_EQ(VL::SerialValArray<int32_t>(12).capacity(), 12);
 }
 
+TEST(SerialArray, HoldsOneReferenceForEachObject) {
+  struct Thing : VL::Object {
+    VL::Type type() const override { return VL::Type::Unknown; }
+    void print(FILE*, int) const override {}
+  };
+  const auto thing = make<Thing>();
+  {
+    VL::SerialObjectPtrArray a(thing.get(), nullptr);
+    while (a.count() < 12) a.append(thing.get());
+    EXPECT_EQ(thing->refCount(), 12u);
+    const VL::SerialObjectPtrArray copy(a);
+    EXPECT_EQ(thing->refCount(), 23u);
+    a.replace(thing.get(), 0);
+    a.replace(nullptr, 11);
+    EXPECT_EQ(thing->refCount(), 22u);
+  }
+  EXPECT_EQ(thing->refCount(), 1u);
+}
+
 TEST(SerialArray, KeepsTextsApart) {
   VL::SerialStringArray a(1, 2);
   EXPECT_EQ(a.firstIndexOfString(""), -1);

@@ -1,0 +1,74 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Basework/Coder.h"
+#include "Velorin/VLColor.h"
+#include "Velorin/VLVector.h"
+
+template <class T>
+static Ref<T> archivedAndBack(const Ref<T>& object) {
+  return as<T>(bwUnarchivedObject({&T::class_}, *bwArchivedData(object)));
+}
+
+TEST(Vector, ReadsItsOwnTextAndOnlyNumbers) {
+  for (const char* text : {"[]", "[0.5]", "[1 2]", "[1 -2.5 3e+20 inf]", "[1 2 3 4 5 6 7]"})
+    EXPECT_EQ(VLVector::vectorWithString(text)->stringRepresentation(), text);
+  EXPECT_EQ(VLVector::vectorWithString("[1, 2]")->count(), 1u);
+  EXPECT_EQ(VLVector::vectorWithString("x 1")->count(), 0u);
+  std::string many;
+  for (int i = 0; i < 1024; i++) many += "1 ";
+  EXPECT_EQ(VLVector::vectorWithString(many)->count(), 1024u);
+  EXPECT_FALSE(VLVector::vectorWithString(many + "1"));
+}
+
+TEST(Vector, HoldsPointsRectanglesAndTransforms) {
+  const LXAffineTransform t{1, 2, 3, 4, 5, 6};
+  EXPECT_EQ(VLVector::vectorWithLXAffineTransform(t)->LXAffineTransformValue(), t);
+  const Ref<VLVector> r = LXRect{1, 2, 3, 4};
+  EXPECT_EQ(r->LXRectValue(), (LXRect{1, 2, 3, 4}));
+  EXPECT_EQ((Ref<VLVector>(LXPoint{1, 2})->Z()), 0);
+  EXPECT_FALSE(VLVector::vectorWithX(0)->isEqual(*VLVector::vectorWithX(-0.0)));
+  EXPECT_TRUE(VLVector::vectorWithX(NAN)->isEqual(*VLVector::vectorWithX(NAN)));
+  EXPECT_EQ(VLVector::vectorWithX(0.5)->hash(), 545u);
+}
+
+TEST(Vector, IsArchivedAsFloats) {
+  const auto back = archivedAndBack(VLVector::vectorWithValues({0.1, 2, 3, 4, 5}));
+  EXPECT_EQ(back->X(), 0.1f);
+  EXPECT_EQ(back->valueAtIndex(4), 5);
+}
+
+TEST(Color, ReadsTexts) {
+  const struct {
+    const char *text, *color;
+  } cases[] = {{"0.5 0.25", "0.5 0.5 0.5 0.25"},
+               {"1 0 0", "1 0 0 1"},
+               {"(1 0 0 0.5) 7", "1 0 0 0.5"},
+               {"0.25", "0.25 0.25 0.25 1"},
+               {"", "0 0 0 1"}};
+  for (auto& c : cases) EXPECT_EQ(VLColor::colorWithString(c.text)->stringRepresentation(), c.color);
+  EXPECT_EQ(VLColor::clearColor()->stringRepresentation(), "0 0 0 0");
+  EXPECT_TRUE(VLColor::whiteColor()->isEqual(*VLColor::colorWithRed(1, 1, 1)));
+}
+
+TEST(Color, AnswersInRGBWhateverItsSpace) {
+  const double gray[] = {0.5, 0.25};
+  const auto g =
+      VLColor::colorWithLXColor(LXColorCreate(LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2), gray));
+  EXPECT_NEAR(g->red(), 0.5, 0.01);
+  EXPECT_EQ(g->red(), g->blue());
+  EXPECT_EQ(g->alpha(), 0.25);
+  EXPECT_FALSE(VLColor::colorWithRed(1, 1, 1, LXColorSpaceCreateDeviceGray()));
+}
+
+TEST(Color, KeepsWideColorsWhenArchived) {
+  const auto p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
+  const auto back = archivedAndBack(VLColor::colorWithRed(0, 1, 0, 0.5, p3));
+  EXPECT_LT(back->red(), -0.4);
+  EXPECT_GT(back->green(), 1.01);
+  EXPECT_EQ(back->alpha(), 0.5);
+  const auto again = LXColorTransformConvertColor(LXColorTransformCreate(p3), back->lxColor());
+  EXPECT_NEAR(again->components()[0], 0, 1e-3);
+  EXPECT_NEAR(again->components()[1], 1, 1e-3);
+}
