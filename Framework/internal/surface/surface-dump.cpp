@@ -1,0 +1,76 @@
+#include "surface/surface-dump.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <memory>
+
+#include "Plexa/Layout.h"
+#include "Quarn/Types.h"
+#include "surface/planes.h"
+
+namespace {
+
+class File {
+ public:
+  explicit File(const char* path) : file_(std::fopen(path, "wb")), good_(file_) {}
+  ~File() { close(); }
+  File(const File&) = delete;
+  File& operator=(const File&) = delete;
+  void write(const void* bytes, size_t count) { good_ = good_ && std::fwrite(bytes, 1, count, file_) == count; }
+  bool close() {
+    if (file_ && std::fclose(std::exchange(file_, nullptr))) good_ = false;
+    return good_;
+  }
+
+ private:
+  FILE* file_;
+  bool good_;
+};
+
+uint64_t cropped(uint64_t size, double crop) {
+  return crop >= 1 ? static_cast<uint64_t>(std::min(static_cast<double>(size), crop)) : 0;
+}
+
+constexpr struct {
+  uint32_t code;
+  QRNPixelFormat format;
+} textures[] = {
+    {'L008', QRNPixelFormatA8Unorm},     {'1C08', QRNPixelFormatR8Unorm},     {'1C16', QRNPixelFormatR16Unorm},
+    {'1C0h', QRNPixelFormatR16Float},    {'2C08', QRNPixelFormatRG8Unorm},    {'1C0f', QRNPixelFormatR32Float},
+    {'2C16', QRNPixelFormatRG16Unorm},   {'2C0h', QRNPixelFormatRG16Float},   {'RGBA', QRNPixelFormatRGBA8Unorm},
+    {'BGRA', QRNPixelFormatBGRA8Unorm},  {'2C0f', QRNPixelFormatRG32Float},   {'l64r', QRNPixelFormatRGBA16Unorm},
+    {'RGhA', QRNPixelFormatRGBA16Float}, {'RGfA', QRNPixelFormatRGBA32Float},
+};
+
+}  // namespace
+
+bool SurfaceCroppedWriteRawToFile(const Ref<Plexa>& surface, const char* path, double width, double height) {
+  const uint32_t code = PlexaGetPixelFormat(surface);
+  File file(path);
+  const auto status = SurfaceApplyPlaneReadOnlyBlock(surface, [&](const uint8_t* row, size_t plane, uint64_t w,
+                                                                  uint64_t h, uint64_t bytesPerRow) {
+    const uint64_t bytes = std::min(bytesPerRow, min_bytes_per_row(format_for_plane(code, plane), cropped(w, width)));
+    for (uint64_t rows = cropped(h, height); rows; rows--, row += bytesPerRow) file.write(row, bytes);
+  });
+  return file.close() && !status;
+}
+
+bool SurfaceCroppedWriteBqrnToFile(const Ref<Plexa>& surface, const char* path, double cropWidth, double cropHeight) {
+  const uint32_t code = PlexaGetPixelFormat(surface);
+  const auto* texture = std::find_if(std::begin(textures), std::end(textures), [&](auto& t) { return t.code == code; });
+  const auto width = static_cast<uint32_t>(cropped(PlexaGetWidth(surface), cropWidth));
+  const auto height = static_cast<uint32_t>(cropped(PlexaGetHeight(surface), cropHeight));
+  if (texture == std::end(textures) || !width || !height) return false;
+  const uint64_t bytesPerRow = PlexaGetBytesPerRow(surface);
+  const uint32_t header[] = {
+      'NRQB', 2, 2, 48, 2, width, height, 1, 1, texture->format, static_cast<uint32_t>(bytesPerRow), code};
+  static_assert(sizeof header == 48);
+  File file(path);
+  file.write(header, sizeof header);
+  const auto status =
+      SurfaceApplyPlaneReadOnlyBlock(surface, [&](const uint8_t* base, size_t, uint64_t, uint64_t, uint64_t) {
+        // The last row of wrapped memory may end with its last pixel.
+        file.write(base, std::min(bytesPerRow * height, PlexaGetAllocSize(surface)));
+      });
+  return file.close() && !status;
+}
