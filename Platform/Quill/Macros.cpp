@@ -13,8 +13,6 @@ void error(Diagnostics& diagnostics, const Position& at, std::string text) {
   diagnostics.push_back({Severity::Error, at, std::move(text)});
 }
 
-std::string quoted(std::string_view s) { return "'" + std::string(s) + "'"; }
-
 }  // namespace
 
 std::vector<Token> Macros::process(std::string_view text, Diagnostics& diagnostics) {

@@ -1,4 +1,5 @@
-// Tokens to checked tree. Syntax is read by recursive descent (Parser.cpp, Expressions.cpp); types are checked as each
+// Tokens to checked tree. Syntax is read by recursive descent (Parser.cpp, Statements.cpp,
+// Expressions.cpp); types are checked as each
 // node is made (Typing.cpp). A fault in the syntax skips to the next statement, a fault in a type goes on with an
 // unknown type, so that one run finds all of them.
 #pragma once
@@ -22,8 +23,16 @@ class Parser {
   void parse();
 
  private:
+  static constexpr int kMaxErrors = 100;
   struct Fault {};  // thrown after its message was left
-  class Scope;
+  class Scope {
+   public:
+    explicit Scope(Parser& parser) : parser_(parser) { parser.scopes_.emplace_back(); }
+    ~Scope() { parser_.scopes_.pop_back(); }
+
+   private:
+    Parser& parser_;
+  };
   // Counts how deep the text is nested, and stops hostile text before the stack ends.
   class Nested {
    public:
@@ -34,7 +43,7 @@ class Parser {
     Parser& parser_;
   };
 
-  // Parser.cpp: declarations and statements
+  // Parser.cpp: tokens and declarations
   const Token& peek(int ahead = 0) const;
   bool at(std::string_view text, int ahead = 0) const { return peek(ahead).is(text); }
   bool accept(std::string_view text);
@@ -56,6 +65,7 @@ class Parser {
   uint32_t arrayLength();
   void declare(Variable& variable);
 
+  // Statements.cpp
   StatementPtr statement();
   StatementPtr block(bool ownScope = true);
   StatementPtr loopOrBranch();

@@ -9,7 +9,8 @@ namespace {
 #define SAMPLER_GLSL "sampler2D i, mat3 t, vec4 e"
 #define SAMPLER_QUARN "texture2d<float> i, sampler s, float4x4 t"
 
-// `@` begins a function. A text with `$T` is repeated for every vector type, one with `$N` for every size of matrix.
+// `@` begins a function. A text with `$T` is repeated for every vector type, one with `$N` for the
+// sizes of matrices that are asked for by name and size.
 struct Helper {
   std::string_view name;
   const char *openCL, *glsl, *quarn;
@@ -96,14 +97,17 @@ std::string helperTexts(Target target, const std::set<std::string_view>& names, 
   if (names.count("_sample")) out += sampledText(target, sampled);
   for (const Helper& h : kHelpers) {
     const char* text = target == Target::OpenCL ? h.openCL : target == Target::GLSL ? h.glsl : h.quarn;
-    if (!text || !names.count(h.name)) continue;
+    if (!text) continue;
     const std::string once = text;
-    if (once.find("$T") != once.npos)
-      for (std::string_view type : types) out += replaced(once, "$T", type);
-    else if (once.find("$N") != once.npos)
-      for (const char* n : {"2", "3", "4"}) out += replaced(once, "$N", n);
-    else
-      out += once;
+    if (once.find("$N") != once.npos) {
+      for (const char* n : {"2", "3", "4"})
+        if (names.count(std::string(h.name) + n)) out += replaced(once, "$N", n);
+    } else if (names.count(h.name)) {
+      if (once.find("$T") == once.npos)
+        out += once;
+      else
+        for (std::string_view type : types) out += replaced(once, "$T", type);
+    }
   }
   return replaced(std::move(out), "@", target == Target::OpenCL ? "__attribute__((overloadable)) static inline " : "");
 }

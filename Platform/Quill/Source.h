@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace quill {
@@ -20,5 +21,8 @@ struct Diagnostic {
 };
 
 using Diagnostics = std::vector<Diagnostic>;
+
+// A piece of the text, as messages name it.
+inline std::string quoted(std::string_view s) { return "'" + std::string(s) + "'"; }
 
 }  // namespace quill

@@ -8,8 +8,7 @@ namespace {
 
 using Kind = Expression::Kind;
 
-std::string quoted(std::string_view s) { return "'" + std::string(s) + "'"; }
-std::string quoted(const Type& t) { return quoted(std::string(typeName(t)) + (t.length ? "[]" : "")); }
+std::string quoted(const Type& t) { return quill::quoted(std::string(typeName(t)) + (t.length ? "[]" : "")); }
 
 bool isUnknown(const ExpressionPtr& e) { return e->type.base == Base::Unknown; }
 

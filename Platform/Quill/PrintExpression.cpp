@@ -1,0 +1,271 @@
+#include <algorithm>
+#include <cstdlib>
+
+#include "Quill/Printer.h"
+
+namespace quill {
+namespace {
+
+using Kind = Expression::Kind;
+
+// Precedences, loosest first.
+enum : int { kAssign, kSelect, kBinary, kUnary = kBinary + 10, kPostfix };
+
+int precedenceOf(Operator op) {
+  switch (op) {
+    case Operator::Or: return kBinary;
+    case Operator::And: return kBinary + 1;
+    case Operator::BitOr: return kBinary + 2;
+    case Operator::BitXor: return kBinary + 3;
+    case Operator::BitAnd: return kBinary + 4;
+    case Operator::Equal:
+    case Operator::NotEqual: return kBinary + 5;
+    case Operator::Less:
+    case Operator::Greater:
+    case Operator::LessEqual:
+    case Operator::GreaterEqual: return kBinary + 6;
+    case Operator::ShiftLeft:
+    case Operator::ShiftRight: return kBinary + 7;
+    case Operator::Add:
+    case Operator::Subtract: return kBinary + 8;
+    default: return kBinary + 9;
+  }
+}
+
+}  // namespace
+
+int Printer::precedence(const Expression& e) const {
+  switch (e.kind) {
+    case Kind::Assign: return kAssign;
+    case Kind::Select: return kSelect;
+    case Kind::Binary: return precedenceOf(e.op);
+    case Kind::Unary: return kUnary;
+    case Kind::Convert: return isSilent(e.operands[0]->type, e.type) ? precedence(*e.operands[0]) : kPostfix;
+    default: return kPostfix;
+  }
+}
+
+void Printer::expression(const Expression& e, int outer) {
+  const bool parentheses = precedence(e) < outer;
+  if (parentheses) out_ += "(";
+  switch (e.kind) {
+    case Kind::Number: number(e); break;
+    case Kind::Name: {
+      const bool pointer = dialect_.convertFunctions && e.variable->passing != Passing::In;
+      out_ += pointer ? "(*" + variableName(*e.variable) + ")" : variableName(*e.variable);
+      break;
+    }
+    case Kind::DestCoord: out_ += dialect_.destCoord; break;
+    case Kind::Call: call(e); break;
+    case Kind::Construct: construct(e); break;
+    case Kind::Convert: convert(e.operands[0]->type, e.type, *e.operands[0]); break;
+    case Kind::Unary: {
+      out_ += operatorText(e.op);
+      const size_t start = out_.size();
+      expression(*e.operands[0], kUnary);
+      // "- -x" is not "--x".
+      if (out_[start] == out_[start - 1]) out_.insert(start, " ");
+      break;
+    }
+    case Kind::Postfix:
+      expression(*e.operands[0], kPostfix);
+      out_ += operatorText(e.op);
+      break;
+    case Kind::Binary: binary(e); break;
+    case Kind::Assign:
+      expression(*e.operands[0], kPostfix);
+      out_ += " " + std::string(e.op == Operator::None ? "" : operatorText(e.op)) + "= ";
+      expression(*e.operands[1], kAssign);
+      break;
+    case Kind::Swizzle:
+      expression(*e.operands[0], kPostfix);
+      out_ += ".";
+      if (target_ == Target::Kernel)
+        out_ += e.text;
+      else
+        for (int i = 0; i < e.type.size; ++i) out_ += "xyzw"[e.lanes[i]];
+      break;
+    case Kind::Index: index(e); break;
+    case Kind::Select:
+      expression(*e.operands[0], kBinary);
+      out_ += " ? ";
+      expression(*e.operands[1], kSelect);
+      out_ += " : ";
+      expression(*e.operands[2], kSelect);
+      break;
+  }
+  if (parentheses) out_ += ")";
+}
+
+void Printer::number(const Expression& e) {
+  if (!e.type.isFloating()) {
+    out_ += e.text;
+    return;
+  }
+  std::string text = e.text;
+  const bool hex = text.size() > 1 && (text[1] | 0x20) == 'x';
+  const bool suffix = !hex && std::string_view("fFhH").find(text.back()) != std::string_view::npos;
+  if (suffix) text.pop_back();
+  // Written as a whole number, perhaps in another base.
+  if (hex || text.find_first_of(".eE") == text.npos)
+    text = std::to_string(std::strtoul(text.c_str(), nullptr, suffix ? 10 : 0)) + ".0";
+  else if (text.back() == '.')
+    text += '0';
+  out_ += text + (e.type.base == Base::Half ? dialect_.halfSuffix : dialect_.floatSuffix);
+}
+
+// A vector or scalar with another kind of components.
+void Printer::convert(const Type& from, const Type& to, const Expression& e) {
+  if (isSilent(from, to)) return expression(e);
+  const std::string type = typeText(to, target_);
+  out_ += !dialect_.convertFunctions ? type : to.isScalar() ? "(" + type + ")" : "convert_" + type;
+  out_ += "(";
+  expression(e);
+  out_ += ")";
+}
+
+void Printer::construct(const Expression& e) {
+  const std::string type = typeText(e.type, target_);
+  const Type& first = e.operands[0]->type;
+  const bool native = target_ == Target::Kernel || target_ == Target::GLSL;
+  if (!native && e.type.matrix) return matrix(e);
+  if (!native && e.operands.size() == 1 && first.size > 1) {
+    // From a vector of the same length, or the start of a longer one.
+    if (first.size == e.type.size) return convert(first, e.type, *e.operands[0]);
+    if (first.base != e.type.base) out_ += (dialect_.convertFunctions ? "convert_" : "") + type + "(";
+    expression(*e.operands[0], kPostfix);
+    out_ += std::string(".xyzw").substr(0, e.type.size + 1);
+    if (first.base != e.type.base) out_ += ")";
+    return;
+  }
+  out_ += dialect_.convertFunctions ? "(" + type + ")(" : type + "(";
+  bool separate = true;
+  for (const auto& o : e.operands) {
+    separator(separate);
+    const Type component = {e.type.base, o->type.size};
+    if (!native && o->type.size > 1 && o->type.base != e.type.base)
+      convert(o->type, component, *o);
+    else
+      expression(*o);
+  }
+  out_ += ")";
+}
+
+// Column by column. One scalar fills the diagonal; a larger matrix gives its upper left corner.
+void Printer::matrix(const Expression& e) {
+  const int n = e.type.size;
+  const Type column = {e.type.base, uint8_t(n)};
+  const std::string columnText =
+      dialect_.convertFunctions ? "(" + typeText(column, target_) + ")" : typeText(column, target_);
+  out_ += dialect_.convertFunctions ? "(" + typeText(e.type, target_) + "){{" : typeText(e.type, target_) + "{";
+  const bool columns = int(e.operands.size()) == n && e.operands[0]->type.isVector();
+  bool first = true;
+  for (int c = 0; c < n; ++c) {
+    separator(first);
+    if (columns) {
+      expression(*e.operands[c]);
+    } else if (e.operands[0]->type.matrix) {
+      expression(*e.operands[0], kPostfix);
+      out_ += std::string(dialect_.convertFunctions ? ".c[" : "[") + std::to_string(c) + "]";
+      if (e.operands[0]->type.size > n) out_ += std::string(".xyzw").substr(0, n + 1);
+    } else {
+      out_ += columnText + "(";
+      bool firstRow = true;
+      for (int r = 0; r < n; ++r) {
+        separator(firstRow);
+        if (e.operands.size() > 1)
+          expression(*e.operands[c * n + r]);
+        else if (r == c)
+          expression(*e.operands[0]);
+        else
+          out_ += "0";
+      }
+      out_ += ")";
+    }
+  }
+  out_ += dialect_.convertFunctions ? "}}" : "}";
+}
+
+void Printer::index(const Expression& e) {
+  const Type& type = e.operands[0]->type;
+  const Expression& i = *e.operands[1];
+  expression(*e.operands[0], kPostfix);
+  if (dialect_.convertFunctions && type.isMatrix()) out_ += ".c";
+  out_ += "[";
+  const bool known = i.kind == Kind::Number || target_ == Target::Kernel;
+  if (!known) out_ += "clamp(";
+  expression(i);
+  if (!known) out_ += ", 0, " + std::to_string((type.length ? type.length : type.size) - 1) + ")";
+  out_ += "]";
+}
+
+void Printer::binary(const Expression& e) {
+  const Type &left = e.operands[0]->type, &right = e.operands[1]->type;
+  if (dialect_.convertFunctions && (left.matrix || right.matrix)) {
+    static constexpr std::string_view kBySize[] = {"_mul2", "_mul3", "_mul4"};
+    if (style_.helpers) style_.helpers->insert(kBySize[std::max(left.size, right.size) - 2]);
+    out_ += "_mul";
+    out_ += "(";
+    expression(*e.operands[0]);
+    out_ += ", ";
+    expression(*e.operands[1]);
+    out_ += ")";
+    return;
+  }
+  // Vectors compare to one answer.
+  const bool reduce = left.isVector() && e.type == kBool && target_ != Target::Kernel && target_ != Target::GLSL;
+  if (reduce) out_ += e.op == Operator::Equal ? "all(" : "any(";
+  const int p = precedenceOf(e.op);
+  expression(*e.operands[0], p);
+  out_ += std::string(" ") + operatorText(e.op) + " ";
+  expression(*e.operands[1], p + 1);
+  if (reduce) out_ += ")";
+}
+
+void Printer::argument(const Expression& e, const Variable* parameter, bool& first) {
+  const std::vector<ImagePart> parts = imageParts(e.type, target_);
+  for (const ImagePart& part : parts) {
+    separator(first);
+    out_ += variableName(*e.variable) + part.suffix;
+  }
+  if (!parts.empty()) return;
+  separator(first);
+  const bool pointer = dialect_.convertFunctions && parameter && parameter->passing != Passing::In;
+  if (pointer) out_ += "&";
+  expression(e, pointer ? kPostfix : kAssign);
+}
+
+void Printer::call(const Expression& e) {
+  const char* last = dialect_.lastArgument;
+  // Generated programs read every texture in full precision.
+  const bool narrow =
+      target_ == Target::Quarn && e.builtin && e.builtin->signature[0] == 'C' && e.type.base == Base::Half;
+  if (narrow) out_ += "half4(";
+  if (e.builtin) {
+    const char* spelling = e.builtin->spelling[int(target_)];
+    if (spelling && spelling[0] == '_')
+      helper(spelling);
+    else
+      out_ += spelling ? std::string_view(spelling) : e.builtin->name;
+    last = spelling && e.builtin->usesDestCoord() ? "_dc" : nullptr;
+  } else {
+    out_ += functionName(*e.function, style_);
+    // The runtime header's functions know nothing of the destination.
+    if (target_ == Target::Library && e.function->library) last = nullptr;
+  }
+  out_ += "(";
+  bool first = true;
+  for (size_t i = 0; i < e.operands.size(); ++i)
+    argument(*e.operands[i], e.function ? e.function->parameters[i].get() : nullptr, first);
+  if (last) {
+    separator(first);
+    out_ += last;
+  }
+  if (e.function && writes(*e.function)) {
+    separator(first);
+    out_ += style_.writerArguments;
+  }
+  out_ += narrow ? "))" : ")";
+}
+
+}  // namespace quill

@@ -1,0 +1,194 @@
+#include "Quill/Printer.h"
+
+#include "Quill/Names.h"
+
+namespace quill {
+
+std::string Printer::variableName(const Variable& v) const {
+  if (target_ == Target::Kernel) return v.name;
+  if (style_.names && v.programScope)
+    if (const auto found = style_.names->find(&v); found != style_.names->end()) return found->second;
+  bool clash = isReserved(v.name);
+  // A variable would hide the function that it shares its name with.
+  if (function_)
+    for (const Function* f : function_->calls) clash |= f->name == v.name;
+  return clash ? v.name + "_v" : v.name;
+}
+
+void Printer::parameter(const Variable& p, size_t index) {
+  std::string name = variableName(p);
+  if (name.empty() && target_ != Target::Kernel) name = "_p" + std::to_string(index);
+  const std::vector<ImagePart> parts = imageParts(p.type, target_);
+  if (!parts.empty()) {
+    bool first = true;
+    for (const ImagePart& part : parts) {
+      separator(first);
+      out_ += std::string(part.type) + " " + name + part.suffix;
+    }
+    return;
+  }
+  if (p.passing == Passing::In) {
+    out_ += typeText(p.type, target_) + (name.empty() ? "" : " " + name);
+  } else if (dialect_.reference[0]) {
+    out_ +=
+        (dialect_.convertFunctions ? "" : "thread ") + typeText(p.type, target_) + dialect_.reference[0] + " " + name;
+  } else {
+    out_ += (p.passing == Passing::Out ? "out " : "inout ") + typeText(p.type, target_) + " " + name;
+  }
+}
+
+void Printer::function(const Function& f) {
+  function_ = &f;
+  if (dialect_.convertFunctions) out_ += "__attribute__((overloadable)) static\n";
+  if (style_.inlineFunctions) out_ += "inline ";
+  out_ += typeText(f.result, target_) + " " + functionName(f, style_) + "(";
+  bool first = true;
+  for (size_t i = 0; i < f.parameters.size(); ++i) {
+    separator(first);
+    parameter(*f.parameters[i], i);
+  }
+  if (dialect_.lastParameter) {
+    separator(first);
+    if (target_ == Target::Library) out_ += style_.destination;
+    out_ += dialect_.lastParameter;
+  }
+  if (writes(f)) {
+    separator(first);
+    out_ += style_.writerParameters;
+  }
+  out_ += ") {\n";
+  body(*f.body, 1);
+  out_ += "}\n";
+  function_ = nullptr;
+}
+
+void Printer::constant(const Variable& v) {
+  out_ += std::string(dialect_.constant) + " " + typeText(v.type, target_) + " " + variableName(v) + " = ";
+  expression(*v.initializer);
+  out_ += ";\n";
+}
+
+// The statement's contents, to stand between braces of the caller.
+void Printer::body(const Statement& s, int indent) {
+  if (s.kind != Statement::Kind::Block) return statement(s, indent);
+  for (const auto& b : s.body) statement(*b, indent);
+}
+
+// The value of a variable that the text gives none: memory of the process must not show in a picture.
+std::string Printer::zeroText(const Type& type) const {
+  switch (target_) {
+    case Target::Kernel: return "";
+    case Target::GLSL: return type.length ? "" : " = " + typeText(type, target_) + "(0)";
+    case Target::OpenCL: {
+      const Type part = {type.base, type.size};
+      const std::string zero = "(" + typeText(part, target_) + ")(0)";
+      return type.length && type.matrix ? " = {{{" + zero + "}}}"
+             : type.matrix              ? " = {{" + zero + "}}"
+             : type.length              ? " = {" + zero + "}"
+                                        : " = " + zero;
+    }
+    default: return " = {}";
+  }
+}
+
+void Printer::declaration(const Statement& s) {
+  const Type base = {s.variables[0]->type.base, s.variables[0]->type.size, s.variables[0]->type.matrix};
+  if (s.variables[0]->constant) out_ += "const ";
+  out_ += typeText(base, target_) + " ";
+  bool first = true;
+  for (const auto& v : s.variables) {
+    separator(first);
+    out_ += variableName(*v);
+    if (v->type.length) out_ += "[" + std::to_string(v->type.length) + "]";
+    if (v->initializer) {
+      out_ += " = ";
+      expression(*v->initializer);
+    } else {
+      out_ += zeroText(v->type);
+    }
+  }
+}
+
+void Printer::statement(const Statement& s, int indent) {
+  using S = Statement::Kind;
+  const auto condition = [&](const char* word) {
+    out_ += word;
+    expression(*s.expression);
+  };
+  const auto block = [&](const Statement& inner) {
+    out_ += ") {\n";
+    body(inner, indent + 1);
+    line(indent);
+    out_ += "}";
+  };
+  line(indent);
+  switch (s.kind) {
+    case S::Block:
+      out_ += "{\n";
+      body(s, indent + 1);
+      line(indent);
+      out_ += "}";
+      break;
+    case S::Declare:
+      declaration(s);
+      out_ += ";";
+      break;
+    case S::Evaluate:
+      expression(*s.expression);
+      out_ += ";";
+      break;
+    case S::If:
+      condition("if (");
+      block(*s.body[0]);
+      for (const Statement* rest = &s; rest->body.size() == 2;) {
+        rest = rest->body[1].get();
+        out_ += " else ";
+        const bool chain = rest->kind == S::If;
+        if (chain) {
+          out_ += "if (";
+          expression(*rest->expression);
+          out_ += ")";
+        }
+        out_ += chain ? " {\n" : "{\n";
+        body(chain ? *rest->body[0] : *rest, indent + 1);
+        line(indent);
+        out_ += "}";
+        if (!chain) break;
+      }
+      break;
+    case S::While:
+      condition("while (");
+      block(*s.body[0]);
+      break;
+    case S::DoWhile:
+      out_ += "do {\n";
+      body(*s.body[0], indent + 1);
+      line(indent);
+      condition("} while (");
+      out_ += ");";
+      break;
+    case S::For:
+      out_ += "for (";
+      if (s.initial && s.initial->kind == S::Declare) declaration(*s.initial);
+      if (s.initial && s.initial->expression) expression(*s.initial->expression);
+      out_ += "; ";
+      if (s.expression) expression(*s.expression);
+      out_ += "; ";
+      if (s.step) expression(*s.step);
+      block(*s.body[0]);
+      break;
+    case S::Return:
+      out_ += "return";
+      if (s.expression) {
+        out_ += " ";
+        expression(*s.expression);
+      }
+      out_ += ";";
+      break;
+    case S::Break: out_ += "break;"; break;
+    case S::Continue: out_ += "continue;"; break;
+  }
+  out_ += "\n";
+}
+
+}  // namespace quill

@@ -1,0 +1,75 @@
+// Inside the printers: one class for all languages, and what sets them apart.
+#pragma once
+#include <string>
+
+#include "Quill/Print.h"
+
+namespace quill {
+
+// How one language writes things. GLSL and OpenCL know no half precision: floats take its place.
+struct Dialect {
+  const char* vector[3];  // the names of int, float and half vectors, without the size
+  const char* constant;   // before a constant of the program scope
+  const char* floatSuffix;
+  const char* halfSuffix;
+  bool half;
+  bool convertFunctions;      // vectors convert by convert_float4(v) and are made by (float4)(…)
+  const char* reference[2];   // around the name of a parameter that the function changes
+  const char* lastParameter;  // what every function takes besides
+  const char* lastArgument;
+  const char* destCoord;
+};
+
+const Dialect& dialectOf(Target target);
+
+class Printer {
+ public:
+  explicit Printer(const PrintStyle& style) : style_(style), target_(style.target), dialect_(dialectOf(style.target)) {}
+
+  void function(const Function& f);
+  void constant(const Variable& v);
+  std::string take() { return std::move(out_); }
+
+ private:
+  // Printer.cpp: functions and statements
+  void parameter(const Variable& p, size_t index);
+  void separator(bool& first) {
+    if (!first) out_ += ", ";
+    first = false;
+  }
+  void line(int indent) { out_.append(size_t(indent) * 2, ' '); }
+  void body(const Statement& s, int indent);
+  void statement(const Statement& s, int indent);
+  void declaration(const Statement& s);
+  std::string zeroText(const Type& type) const;
+  std::string variableName(const Variable& v) const;
+  bool writes(const Function& f) const { return style_.writers && style_.writers->count(&f); }
+
+  // PrintExpression.cpp
+  void expression(const Expression& e, int outer = 0);
+  void number(const Expression& e);
+  void call(const Expression& e);
+  void construct(const Expression& e);
+  void matrix(const Expression& e);
+  void convert(const Type& from, const Type& to, const Expression& e);
+  void argument(const Expression& e, const Variable* parameter, bool& first);
+  void index(const Expression& e);
+  void binary(const Expression& e);
+  int precedence(const Expression& e) const;
+  // Whether the target needs no word for a conversion.
+  bool isSilent(const Type& from, const Type& to) const {
+    return target_ == Target::Kernel || typeText(from, target_) == typeText(to, target_);
+  }
+  void helper(const char* name) {
+    if (style_.helpers) style_.helpers->insert(name);
+    out_ += name;
+  }
+
+  const PrintStyle& style_;
+  const Target target_;
+  const Dialect& dialect_;
+  const Function* function_ = nullptr;
+  std::string out_;
+};
+
+}  // namespace quill
