@@ -38,7 +38,9 @@ Affine Affine::inverse() const {
     return {0, 0, 0, 0, 0, 0};
   }
   const double k = 1 / det;
-  return {d * k, -b * k, -c * k, a * k, (c * ty - d * tx) * k, (b * tx - a * ty) * k};
+  // Zero is added so that none is negative: digests would tell them apart.
+  return {
+      d * k + 0.0, -b * k + 0.0, -c * k + 0.0, a * k + 0.0, (c * ty - d * tx) * k + 0.0, (b * tx - a * ty) * k + 0.0};
 }
 
 bool Affine::isNearIdentity(double epsilon) const {

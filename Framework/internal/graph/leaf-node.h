@@ -37,6 +37,7 @@ class LeafNode : public Node {
   virtual vec2 chroma_scale_fix() const { return {1, 1}; }
   // The pixels of a region that was recorded on the node; none when no surface can be made.
   virtual SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) = 0;
+  virtual Texture client_texture() const { return {}; }  // of a source that is a texture already
 
   // Regions lie inside the source. One that takes most of it becomes all of it, so that few surfaces serve many
   // renders.

@@ -4,9 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "Plexa/Plexa.h"
 #include "graph/node.h"
-
-class Plexa;
 
 namespace VL {
 
@@ -20,9 +19,9 @@ struct Processor {
   using Callback =
       std::function<void(const std::vector<Ref<Plexa>>& inputSurfaces, const std::vector<Texture>& inputTextures,
                          const std::vector<NodeContentDigest>& inputDigests, const std::vector<LXRect>& inputRects,
-                         const std::vector<bool>& inputsAreSRGB, Plexa* outputSurface, const Texture& outputTexture,
-                         NodeContentDigest digest, const LXRect& outputRect, bool outputIsSRGB, int32_t roiTileIndex,
-                         Context&, TileTask*)>;
+                         const std::vector<bool>& inputsAreSRGB, const Ref<Plexa>& outputSurface,
+                         const Texture& outputTexture, NodeContentDigest digest, const LXRect& outputRect,
+                         bool outputIsSRGB, int32_t roiTileIndex, Context&, TileTask*)>;
 
   std::string name;
   ProcessorArgumentsDigest argumentsDigest = 0;  // 0: not known, so that its results are not shared
@@ -46,6 +45,13 @@ struct Processor {
   LXRect region_of(int32_t input, const LXRect& output) const;
 };
 
+// What was rendered for an input. Leaves have nothing: they are asked for the rectangle.
+struct ProcessorInput {
+  Ref<Plexa> surface;
+  Texture texture;
+  LXRect rect = LXRectNull;
+};
+
 class ProcessorNode : public NodeWithChildren, InstanceCounted<Type::ProcessorNode> {
  public:
   static constexpr Type kType = Type::ProcessorNode;
@@ -66,6 +72,9 @@ class ProcessorNode : public NodeWithChildren, InstanceCounted<Type::ProcessorNo
   void set_callback(Processor::Callback c) { processor_.callback = std::move(c); }
   void set_roi_callback(Processor::Regions r) { processor_.regions = std::move(r); }
   virtual bool is_flipped() const { return true; }
+  // Makes a rectangle of the output, in the surface or the texture. The processor reports errors on the tile task.
+  virtual void render(TileTask*, Context&, const std::vector<ProcessorInput>&, const Ref<Plexa>& surface,
+                      const Texture&, const LXRect&, int32_t roiTileIndex);
   // The program graph knows how the inputs and the output are stored.
   std::vector<bool> inputsAreSRGB;
   bool outputIsSRGB = false;

@@ -1,0 +1,116 @@
+#include "image/processor-image.h"
+
+#include "core/hash.h"
+#include "core/print.h"
+#include "graph/sample-mode-node.h"
+#include "image/image-to-node-map.h"
+#include "image/processor-formats.h"
+#include "render/context.h"
+
+namespace VL {
+
+static void resolve(PixelFormat& format, bool& allowsSRGB) {
+  if (format != kVLFormatAllowSRGB) return;
+  format = kVLFormatNil;
+  allowsSRGB = true;
+}
+
+static Processor resolved(Processor p, size_t inputs) {
+  p.inputFormats.resize(inputs);
+  p.inputsAllowSRGB.resize(inputs);
+  for (size_t i = 0; i < inputs; ++i) {
+    bool allowsSRGB = p.inputsAllowSRGB[i];
+    resolve(p.inputFormats[i], allowsSRGB);
+    p.inputsAllowSRGB[i] = allowsSRGB;
+  }
+  resolve(p.outputFormat, p.outputAllowsSRGB);
+  p.alphaOne |= p.outputFormat != kVLFormatNil && !format_has_alpha(p.outputFormat);
+  if (!inputs) {
+    p.synchronizeInputs = false;
+    p.regions = nullptr;
+  }
+  return p;
+}
+
+ProcessorImage::ProcessorImage(std::vector<Ref<Image>> inputs, const LXRect& extent, Processor processor)
+    : ImageWithChildren(std::move(inputs)),
+      processor_(resolved(std::move(processor), children_.size())),
+      extent_(extent) {
+  const Processor& p = processor_;
+  const auto digest = [&](ImageDigest (Image::*of)() const) {
+    XXHashHelper hash;
+    hash.add(kType);
+    for (const Ref<Image>& child : children_) hash.add((*child.*of)());
+    hash.add(extent_);
+    hash.addstr(p.name);
+    hash.add(p.argumentsDigest);
+    for (const PixelFormat f : p.inputFormats) hash.add(f);
+    hash.add(p.outputFormat);
+    for (const bool flag : p.inputsAllowSRGB) hash.add(static_cast<uint32_t>(flag));
+    for (const bool flag :
+         {p.outputAllowsSRGB, p.alphaOne, p.canReduceOutputChannels, p.allowsPartialOutputRegion, p.synchronizeInputs})
+      hash.add(static_cast<uint32_t>(flag));
+    // Without a digest of its arguments nothing tells its pixels from those of others of its name.
+    if (!p.argumentsDigest && of == &Image::digest) hash.add(index());
+    return hash.digest();
+  };
+  digest_ = digest(&Image::digest);
+  recipeDigest_ = digest(&Image::recipe_digest);
+}
+
+LXRect ProcessorImage::region_of_child(const LXRect& rect, int32_t i) const {
+  if (LXRectIsEmpty(rect)) return LXRectNull;
+  const LXRect r = roi_of_child(rect, i);
+  return LXRectIsEmpty(r) ? LXRectNull : LXRectIntegral(LXRectInset(r, 0.001, 0.001));
+}
+
+void ProcessorImage::add_args_to_hash(XXHashHelper& hash) const {
+  if (processor_.argumentsDigest)
+    hash.add(processor_.argumentsDigest);
+  else
+    hash.add(index());
+  hash.addstr(processor_.name);
+}
+
+void ProcessorImage::print_for_graph_core(FILE* f) const {
+  const Processor& p = processor_;
+  fprintf(f, "processor %s", p.name);
+  if (p.argumentsDigest) fprintf(f, ":%016llX", p.argumentsDigest);
+  if (p.outputFormat != kVLFormatNil) fprintf(f, " outputFormat=%s", name_for_format(p.outputFormat));
+  if (!p.allowsPartialOutputRegion) fprintf(f, " noPartialOutput");
+  if (p.canReduceOutputChannels) fprintf(f, " canReduceChannels");
+  if (p.allowsCompressed) fprintf(f, " supportsCompressed");
+}
+
+// What is read without a program gets one, so that there is an intermediate to hand over. Results of other processors
+// are handed over as they are when the format will do.
+static Ref<Node> input_node(Ref<Node> node, PixelFormat f, Context& context) {
+  const Node* below = node.get();
+  while (below->type() == Type::NoopNode) below = below->child(0);
+  if (ProcessorNode::from(below)) {
+    const PixelFormat o = node->output_format();
+    if ((f == kVLFormatNil) != (o == kVLFormatNil) || (f == o && f != kVLFormatNil)) return node;
+  }
+  if (ProcessorNode::from(below) || is_image_type(below->type()))
+    node = SampleModeNode::append_to_tree(std::move(node), SampleMode::Point);
+  return append_input_format(std::move(node), f, context);
+}
+
+Ref<Node> ProcessorImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap&,
+                                            int32_t) const {
+  std::vector<Ref<Node>> inputs;
+  for (size_t i = 0; i < children_.size(); ++i)
+    inputs.push_back(input_node(nodes.node_of(*children_[i]), processor_.inputFormat(i), context));
+  Ref<Node> node = ProcessorNode::append_to_tree(std::move(inputs), processor_, extent_, context.workingFormat);
+  return append_output_format(std::move(node), processor_.outputFormat, context);
+}
+
+bool ProcessorImage::restore_resources(Node& node) const {
+  if (node.type() != Type::ProcessorNode) return false;
+  auto& own = static_cast<ProcessorNode&>(node);
+  own.set_callback(processor_.callback);
+  own.set_roi_callback(processor_.regions);
+  return true;
+}
+
+}  // namespace VL

@@ -1,0 +1,16 @@
+// Runs one of the pixel conversions between a source and a surface.
+#pragma once
+#include "Plexa/Plexa.h"
+#include "format/pixel-format.h"
+#include "values/bitmap.h"
+
+namespace VL {
+
+class Context;
+
+// Reads from column x and row y on: of the source surface, or without one of the bitmap. Does nothing without a
+// destination, or when the source can't be read.
+void convert_buffer(const Context&, const Ref<Plexa>& source, int64_t x, int64_t y, const Bitmap* bitmap,
+                    const Ref<Plexa>& destination, ConvertType);
+
+}  // namespace VL
