@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Lattix/Color.h"
+#include "color/color-conversion.h"
 #include "color/color-space.h"
 #include "core/print.h"
 #include "core/settings.h"
@@ -36,16 +37,12 @@ Color::~Color() = default;
 bool Color::isExtended() const { return std::min({r, g, b, a}) < 0 || std::max({r, g, b}) > a || r > 1; }
 
 Ref<Vector> Color::vector_in_workingspace(const Context& context) const {
-  double c[4] = {r, g, b};
-  const Ref<LXColorSpace> working = context.workingColorSpace();
-  if (working && !VL_NO_CM()) {
+  float c[3] = {r, g, b};
+  if (!VL_NO_CM()) {
     const Ref<LXColorSpace> own = colorSpace ? colorSpace : LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
-    const double in[4] = {r, g, b};
-    if (LXColorTransformConvertColorComponents(LXColorTransformCreate(working), own, in, c) &&
-        LXColorSpaceGetModel(working) == kLXColorSpaceModelMonochrome)
-      c[1] = c[2] = c[0];
+    match_color(c, own.get(), context.workingColorSpace());
   }
-  return make<Vector>(static_cast<float>(c[0]) * a, static_cast<float>(c[1]) * a, static_cast<float>(c[2]) * a, a);
+  return make<Vector>(c[0] * a, c[1] * a, c[2] * a, a);
 }
 
 std::string Color::description() const {

@@ -1,0 +1,120 @@
+#include "color/color-conversion.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Lattix/Color.h"
+#include "Lattix/ColorSpaceDefinition.h"
+#include "color/color-space.h"
+#include "core/log.h"
+
+namespace VL {
+namespace {
+
+Ref<LXColorSpace> ref(const LXColorSpace* space) { return const_cast<LXColorSpace*>(space); }
+bool is(const Ref<LXColorSpace>& space, const char* name) { return space == LXColorSpaceCreateWithName(name); }
+
+const LXMatrix3& srgb_to_xyz() { return LXColorSpaceCreateWithName(kLXColorSpaceSRGB)->definition().toXYZ; }
+
+// How much each primary of linear sRGB counts in a gray.
+CMatrix luminance() {
+  const LXMatrix3& m = srgb_to_xyz();
+  return {3, 1, {m[3], m[4], m[5]}};
+}
+
+CMatrix to_linear_srgb(const LXMatrix3& toXYZ) {
+  LXMatrix3 fromXYZ = LXMatrix3Identity;
+  LXMatrix3Invert(srgb_to_xyz(), fromXYZ);
+  return CMatrix(3, 3, LXMatrix3Multiply(fromXYZ, toXYZ).data()).transpose();
+}
+
+double decoded(double x, double gamma) {
+  if (gamma == kCurveSRGB)
+    return x < 0.04045 ? x * 0.077399380804954 : std::pow(x * 0.947867298578199 + 0.052132701421801, 2.4);
+  return gamma == 0 || gamma == kCurveLinear ? x : x < 0 ? 0 : std::pow(x, gamma);
+}
+double encoded(double x, double gamma) {
+  if (gamma == kCurveSRGB) return x < 0.0031308 ? 12.92 * x : 1.055 * std::pow(x, 0.4166667) - 0.055;
+  return gamma == 0 || gamma == kCurveLinear ? x : x < 0 ? 0 : std::pow(x, 1 / gamma);
+}
+
+}  // namespace
+
+bool get_colorspace_gamma_and_matrix(const LXColorSpace* s, double& gamma, CMatrix& matrix) {
+  const Ref<LXColorSpace> space = ref(s);
+  const auto found = [&](double g, const CMatrix& m) {
+    gamma = g;
+    matrix = m;
+    return true;
+  };
+  switch (LXColorSpaceGetType(space)) {
+    case LXColorSpaceType::DeviceGray: return found(kCurveSRGB, luminance());
+    case LXColorSpaceType::DeviceRGB: return found(kCurveSRGB, CMatrix::identityMatrix(3));
+    case LXColorSpaceType::CalibratedGray: return found(LXColorSpaceGetCalibratedGrayData(space)->gamma, luminance());
+    case LXColorSpaceType::CalibratedRGB: {
+      const auto& g = LXColorSpaceGetCalibratedRGBData(space)->gamma;
+      return g[0] == g[1] && g[1] == g[2] && found(g[1], to_linear_srgb(space->definition().toXYZ));
+    }
+    case LXColorSpaceType::ICC:
+      if (is(space, kLXColorSpaceLinearSRGB) || is(space, kLXColorSpaceExtendedLinearSRGB))
+        return found(kCurveLinear, CMatrix::identityMatrix(3));
+      if (is(space, kLXColorSpaceSRGB) || is(space, kLXColorSpaceExtendedSRGB))
+        return found(kCurveSRGB, CMatrix::identityMatrix(3));
+      return is(space, kLXColorSpaceGenericGrayGamma2_2) && found(kCurveSRGB, luminance());
+    default: return false;
+  }
+}
+
+ConverterArray createConverterArray(const LXColorSpace* from, const LXColorSpace* to, float hlgScale, float headroom) {
+  const LXColorConversionOptions options{.hlgOpticalScale = hlgScale,
+                                         .referenceWhite = hlgScale != 0 ? 100.0f : 203.0f,
+                                         .targetHeadroom = std::max(headroom, 1.0f)};
+  ConverterArray steps;
+  const LXColorConversionCallbacks callbacks{
+      // A renderer reads at most two tables for it, one of them a grid.
+      .preflight =
+          [](const LXColorConversionSteps& all) {
+            const auto sampled = [](auto& s) { return s.curves[0]->function().type == kLXColorTRCSampled; };
+            const auto grid = [](auto& s) { return s.transform->function().format == kLXColorNxMGrid; };
+            const auto grids = std::count_if(all.begin(), all.end(), grid);
+            return grids < 2 && grids + std::count_if(all.begin(), all.end(), sampled) < 3;
+          },
+      .curve = [&](const auto& c) { return c[0] == c[1] && c[0] == c[2] && (steps.push_back(c[0]), true); },
+      .matrix = [&](const auto& m) { return steps.push_back(m), true; },
+      .transform = [&](const auto& t) { return steps.push_back(t), true; },
+  };
+  // Exact steps first; a table where the channels have different curves.
+  for (int kind = 0; kind < 2; kind++) {
+    steps.clear();
+    if (LXColorConversionInfoIterateColorSpaceFunctionsWithCallbacks(ref(to), ref(from), kind, callbacks, options))
+      return steps;
+  }
+  vl_logger_render().log(BWLog::Error, "Failed to create a Tintwell converter: from %{public}s to %{public}s",
+                         description_cs(from, false), description_cs(to, false));
+  return {};
+}
+
+void match_color(float rgb[3], const LXColorSpace* from, const LXColorSpace* to) {
+  if (from == to || !from || !to) return;
+  double g0, g1;
+  CMatrix m0, m1;
+  if (get_colorspace_gamma_and_matrix(from, g0, m0) && get_colorspace_gamma_and_matrix(to, g1, m1) &&
+      m0.columnCount() == 3 && m1.columnCount() == 3) {
+    const CMatrix change = m0 * m1.inverse();
+    const bool sameGamut = change.isNearIdentity(0.001);
+    if (sameGamut && g0 == g1) return;
+    CMatrix color(1, 3, {decoded(rgb[0], g0), decoded(rgb[1], g0), decoded(rgb[2], g0)});
+    if (!sameGamut) color = color * change;
+    for (uint32_t i = 0; i < 3; i++) rgb[i] = static_cast<float>(encoded(color(0, i), g1));
+    return;
+  }
+  const double in[4] = {rgb[0], rgb[1], rgb[2], 1};
+  double out[4];
+  if (!LXColorTransformConvertColorComponents(LXColorTransformCreate(ref(to)), ref(from), in, out))
+    return vl_logger_render().log(BWLog::Error, "Matching a color failed: from %{public}s to %{public}s",
+                                  description_cs(from, false), description_cs(to, false));
+  const bool gray = LXColorSpaceGetModel(ref(to)) == kLXColorSpaceModelMonochrome;
+  for (int i = 0; i < 3; i++) rgb[i] = static_cast<float>(out[gray ? 0 : i]);
+}
+
+}  // namespace VL
