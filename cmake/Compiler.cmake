@@ -19,6 +19,7 @@ endif()
 if(VELORIN_SANITIZE)
   add_compile_options(-fsanitize=${VELORIN_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${VELORIN_SANITIZE})
+  add_compile_options(-Wno-pass-failed)  # checked loops don't vectorise
 endif()
 
 # One cache for all checkouts: paths below the source folder count as relative.

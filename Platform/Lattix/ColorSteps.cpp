@@ -24,7 +24,7 @@ class Builder {
     // Profiles hold their matrices in steps of 1/65536.
     if (LXMatrix3IsNearIdentity(m, 1e-4)) return;
     LXColorMatrix::Rows rows{};
-    for (int i = 0; i < 9; i++) rows[i / 3][i % 3] = static_cast<float>(m[i]);
+    for (int i = 0; i < 9; i++) rows[i / 3][i % 3] = std::fabs(m[i]) < 1e-9 ? 0 : static_cast<float>(m[i]);
     steps_.push_back({.matrix = make<LXColorMatrix>(rows)});
   }
   void transform(Ref<LXColorNxMTransform> t) { steps_.push_back({.transform = std::move(t)}); }
