@@ -5,25 +5,9 @@
 #include "Basework/Array.h"
 #include "Basework/Base64.h"
 #include "Basework/PropertyList.h"
+#include "Basework/XML.h"
 
 namespace {
-
-// The length of the well-formed UTF-8 character that XML can hold at the start of the text; 0 when there is none.
-size_t characterLength(std::string_view s) {
-  const auto at = [&](size_t i) { return i < s.size() ? static_cast<uint8_t>(s[i]) : 0u; };
-  const uint32_t first = at(0);
-  if (first < 0x80) return first >= 0x20 || first == '\t' || first == '\n' || first == '\r' ? 1 : 0;
-  const size_t length = first >= 0xf0 ? 4 : first >= 0xe0 ? 3 : 2;
-  uint32_t code = first & (0xff >> (length + 1));
-  for (size_t i = 1; i < length; i++) {
-    if ((at(i) & 0xc0) != 0x80) return 0;
-    code = code << 6 | (at(i) & 0x3f);
-  }
-  static constexpr uint32_t smallest[] = {0, 0, 0x80, 0x800, 0x10000};
-  const bool valid = first >= 0xc0 && first < 0xf8 && code >= smallest[length] && code < 0x110000 &&
-                     (code < 0xd800 || code > 0xdfff) && (code & ~1u) != 0xfffe;
-  return valid ? length : 0;
-}
 
 class Writer {
  public:
@@ -56,27 +40,7 @@ class Writer {
   void text(int depth, std::string_view element, std::string_view content) {
     out.append(depth, '\t');
     out += bwFormat("<%s>", element);
-    while (!content.empty()) {
-      const size_t length = characterLength(content);
-      if (!length) return fail("a text holds a character that XML can't");
-      switch (content[0]) {
-        case '&':
-          out += "&amp;";
-          break;
-        case '<':
-          out += "&lt;";
-          break;
-        case '>':
-          out += "&gt;";
-          break;
-        case '\r':
-          out += "&#13;";
-          break;
-        default:
-          out += content.substr(0, length);
-      }
-      content.remove_prefix(length);
-    }
+    if (!bwAppendXMLText(out, content)) return fail("a text holds a character that XML can't");
     out += bwFormat("</%s>\n", element);
   }
   void writeNumber(const BWNumber& n, int depth) {

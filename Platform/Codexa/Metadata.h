@@ -1,0 +1,51 @@
+// What an image file tells about its picture in XMP: properties, each with a namespace, a name and a value.
+#pragma once
+#include <vector>
+
+#include "Basework/Array.h"
+#include "Basework/Data.h"
+
+// One property, element of an array, or field of a structure.
+class LXImageMetadataTag : public BWObject {
+  BW_CLASS(LXImageMetadataTag)
+  enum class Kind { Text, Sequence, Bag, Alternatives, Structure };
+  using Children = std::vector<Ref<LXImageMetadataTag>>;
+  struct Content {
+    std::string space, prefix, name;  // the namespace by its address and by its short name
+    Kind kind = Kind::Text;
+    std::string text;
+    Children children;  // elements or fields
+  };
+  LXImageMetadataTag() = default;
+  explicit LXImageMetadataTag(Content c) : content_(std::move(c)) {}
+
+  const std::string& space() const { return content_.space; }
+  const std::string& prefix() const { return content_.prefix; }
+  const std::string& name() const { return content_.name; }
+  Kind kind() const { return content_.kind; }
+  bool isArray() const { return kind() != Kind::Text && kind() != Kind::Structure; }
+  const std::string& text() const { return content_.text; }
+  const Children& children() const { return content_.children; }
+  std::string description() const override;
+
+ private:
+  Content content_;
+};
+
+class LXImageMetadata : public BWObject {
+  BW_CLASS(LXImageMetadata)
+  LXImageMetadata() = default;
+  explicit LXImageMetadata(LXImageMetadataTag::Children tags) : tags_(std::move(tags)) {}
+  const LXImageMetadataTag::Children& tags() const { return tags_; }
+  std::string description() const override;
+
+ private:
+  LXImageMetadataTag::Children tags_;
+};
+
+// Nil when there is no XMP in the data, or it is damaged.
+Ref<LXImageMetadata> LXImageMetadataCreateFromXMPData(std::span<const uint8_t> xmp);
+// Nil when a name or a text can't stand in XMP.
+Ref<BWData> LXImageMetadataCreateXMPData(const Ref<LXImageMetadata>&);
+// The tag at a path such as "crs:CropAngle" or "hdr:Channels[1].Gamma"; nil when there is none.
+Ref<LXImageMetadataTag> LXImageMetadataCopyTagWithPath(const Ref<LXImageMetadata>&, std::string_view path);

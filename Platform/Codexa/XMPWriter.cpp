@@ -1,0 +1,76 @@
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "Basework/XML.h"
+#include "Codexa/Metadata.h"
+
+namespace {
+
+using Kind = LXImageMetadataTag::Kind;
+
+bool isXMLName(std::string_view name) {
+  const auto is = [](char c, bool first) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || static_cast<unsigned char>(c) >= 0x80 ||
+           (!first && ((c >= '0' && c <= '9') || c == '-' || c == '.'));
+  };
+  return !name.empty() && is(name[0], true) &&
+         std::all_of(name.begin(), name.end(), [&](char c) { return is(c, false); });
+}
+
+class Writer {
+ public:
+  Ref<BWData> write(const LXImageMetadataTag::Children& tags) {
+    for (auto& tag : tags) gatherSpaces(*tag);
+    out_ =
+        "<?xpacket begin=\"\xef\xbb\xbf\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>\n"
+        "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\">\n"
+        "<rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\">\n<rdf:Description rdf:about=\"\"";
+    for (auto& [space, prefix] : prefixes_) {
+      out_ += bwFormat(" xmlns:%s=\"", prefix);
+      append(space);
+      out_ += '"';
+    }
+    out_ += ">\n";
+    for (auto& tag : tags) writeTag(*tag, prefixes_[tag->space()] + ":" + tag->name());
+    out_ += "</rdf:Description>\n</rdf:RDF>\n</x:xmpmeta>\n<?xpacket end=\"w\"?>";
+    return good_ ? BWData::withBytes(out_.data(), out_.size()) : nullptr;
+  }
+
+ private:
+  void append(std::string_view text) { good_ &= bwAppendXMLText(out_, text); }
+
+  // Gives each namespace a prefix of its own: the tag's, unless another has it.
+  void gatherSpaces(const LXImageMetadataTag& tag) {
+    good_ &= isXMLName(tag.name()) && !tag.space().empty();
+    if (!prefixes_.contains(tag.space())) {
+      std::string prefix = isXMLName(tag.prefix()) ? tag.prefix() : "ns";
+      while (!taken_.insert(prefix).second) prefix += '_';
+      prefixes_[tag.space()] = prefix;
+    }
+    for (auto& child : tag.children()) gatherSpaces(*child);
+  }
+
+  void writeTag(const LXImageMetadataTag& tag, const std::string& element) {
+    static constexpr const char* arrays[] = {nullptr, "rdf:Seq", "rdf:Bag", "rdf:Alt", nullptr};
+    const char* array = arrays[static_cast<int>(tag.kind())];
+    out_ += bwFormat("<%s%s>", element, tag.kind() == Kind::Structure ? " rdf:parseType=\"Resource\"" : "");
+    if (array) out_ += bwFormat("<%s>", array);
+    append(tag.text());
+    for (auto& child : tag.children())
+      writeTag(*child, array ? "rdf:li" : prefixes_[child->space()] + ":" + child->name());
+    if (array) out_ += bwFormat("</%s>", array);
+    out_ += bwFormat("</%s>\n", element);
+  }
+
+  std::map<std::string, std::string> prefixes_;
+  std::set<std::string> taken_{"rdf", "x", "xml", "xmlns"};
+  std::string out_;
+  bool good_ = true;
+};
+
+}  // namespace
+
+Ref<BWData> LXImageMetadataCreateXMPData(const Ref<LXImageMetadata>& metadata) {
+  return metadata ? Writer().write(metadata->tags()) : nullptr;
+}

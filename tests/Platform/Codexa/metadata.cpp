@@ -1,0 +1,66 @@
+#include "Codexa/Metadata.h"
+
+#include <gtest/gtest.h>
+
+static Ref<LXImageMetadata> parsed(std::string_view text) {
+  return LXImageMetadataCreateFromXMPData(*BWData::withBytes(text.data(), text.size()));
+}
+
+static const char* const kPacket = R"(<?xpacket begin="" id="x"?><x:xmpmeta xmlns:x="adobe:ns:meta/">
+  <rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
+  <rdf:Description rdf:about="" xmlns:h="http://h/" h:Version="1" h:Headroom="0.5">
+    <h:Channels><rdf:Seq>
+      <rdf:li rdf:parseType="Resource"><h:Min>-0.5</h:Min><h:Max>2</h:Max></rdf:li>
+      <rdf:li><rdf:Description h:Min="-1" h:Gamma="2"/></rdf:li>
+      <rdf:li h:Min="-2"/>
+    </rdf:Seq></h:Channels>
+    <h:Text xml:lang="de">a&lt;b ä</h:Text><h:Empty/>
+  </rdf:Description>
+  <rdf:Description rdf:about="" xmlns:d="http://d/"><d:Words><rdf:Bag><rdf:li>one</rdf:li><rdf:li>two</rdf:li></rdf:Bag>
+  </d:Words></rdf:Description></rdf:RDF></x:xmpmeta><?xpacket end="w"?>)";
+
+TEST(Metadata, ReadsEveryFormOfXMPAndWritesItBack) {
+  const auto first = parsed(kPacket);
+  const auto second = LXImageMetadataCreateFromXMPData(*LXImageMetadataCreateXMPData(first));
+  EXPECT_EQ(first->description(), second->description());
+  const struct {
+    const char *path, *text;
+  } cases[] = {{"h:Version", "1"},
+               {"h:Headroom", "0.5"},
+               {"h:Channels[0].h:Min", "-0.5"},
+               {"h:Channels[0].Max", "2"},
+               {"h:Channels[1].Gamma", "2"},
+               {"h:Channels[2].Min", "-2"},
+               {"h:Channels[3].Min", nullptr},
+               {"h:Channels[", nullptr},
+               {"h:Text", "a<b ä"},
+               {"h:Empty", ""},
+               {"d:Words[1]", "two"},
+               {"h:Words", nullptr}};
+  for (auto& metadata : {first, second})
+    for (auto& c : cases) {
+      const auto tag = LXImageMetadataCopyTagWithPath(metadata, c.path);
+      EXPECT_EQ(static_cast<bool>(tag), c.text != nullptr) << c.path;
+      if (c.text) EXPECT_EQ(tag->text(), c.text) << c.path;
+    }
+}
+
+TEST(Metadata, RefusesDamage) {
+  const std::string packet = kPacket;
+  std::string deep = packet.substr(0, packet.find("<h:Text"));
+  for (int i = 0; i < 5000; i++) deep += "<h:a>";
+  for (const std::string& text : {std::string(), std::string("<a/>"), packet.substr(0, packet.size() / 2), deep,
+                                  "<!DOCTYPE a [<!ENTITY a \"aaaa\">]>" + packet.substr(packet.find("<x:"))})
+    EXPECT_FALSE(parsed(text)) << text.substr(0, 60);
+}
+
+TEST(Metadata, KeepsNamespacesApartThatShareAPrefix) {
+  using Tag = LXImageMetadataTag;
+  const auto metadata =
+      make<LXImageMetadata>(Tag::Children{make<Tag>(Tag::Content{"http://a/", "p", "N", Tag::Kind::Text, "1", {}}),
+                                          make<Tag>(Tag::Content{"http://b/", "p", "N", Tag::Kind::Text, "2", {}})});
+  const auto back = LXImageMetadataCreateFromXMPData(*LXImageMetadataCreateXMPData(metadata));
+  EXPECT_EQ(back->tags()[1]->space() + back->tags()[1]->text(), "http://b/2");
+  const auto wrong = make<LXImageMetadata>(Tag::Children{make<Tag>(Tag::Content{"http://a/", "p", "a b"})});
+  EXPECT_FALSE(LXImageMetadataCreateXMPData(wrong));
+}
