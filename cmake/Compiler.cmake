@@ -17,7 +17,8 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
   add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:SHELL:-Xclang -fno-pch-timestamp>")
 endif()
 if(VELORIN_SANITIZE)
-  add_compile_options(-fsanitize=${VELORIN_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  # Checked loops need not vectorise.
+  add_compile_options(-fsanitize=${VELORIN_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -Wno-pass-failed)
   add_link_options(-fsanitize=${VELORIN_SANITIZE})
   add_compile_options(-Wno-pass-failed)  # checked loops don't vectorise
 endif()

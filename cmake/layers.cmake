@@ -23,7 +23,7 @@ velorin_layer(Framework/internal/core    USES ${platform} Codexa LINKS PkgConfig
 velorin_layer(Framework/internal/format  USES ${platform} core)
 velorin_layer(Framework/internal/color   USES ${platform} Tintwell core format)
 velorin_layer(Framework/internal/surface USES ${platform} core format color)
-velorin_layer(Framework/internal/values  USES ${platform} core format color surface render graph)
+velorin_layer(Framework/internal/values  USES ${platform} core format color surface ${road})
 velorin_layer(Framework/internal/kernel  USES ${platform} ${values} ${road} Quill)
 velorin_layer(Framework/internal/image   USES ${platform} ${values} ${road})
 velorin_layer(Framework/internal/graph   USES ${platform} ${values} ${road})
