@@ -28,7 +28,7 @@ velorin_layer(Framework/internal/kernel  USES ${platform} ${values} ${road} Quil
 velorin_layer(Framework/internal/image   USES ${platform} ${values} ${road})
 velorin_layer(Framework/internal/graph   USES ${platform} ${values} ${road})
 velorin_layer(Framework/internal/render  USES ${platform} ${values} ${road})
-velorin_layer(Framework/internal/software USES ${platform} ${values} ${road})
+velorin_layer(Framework/internal/software USES ${platform} ${values} ${road} OPTIONS -O3 -Wno-pass-failed)
 velorin_layer(Framework/internal/kernel-library USES ${platform} ${values} ${road} Quill)
 velorin_embed(Framework/internal/kernel-library/quarn-prelude.qrn)
 velorin_embed(Framework/internal/kernel-library/faulty-kernels.plist)

@@ -134,8 +134,8 @@ uint8_t* PixelSampler::rowForWriting(IPoint p, int count) const {
     std::abort();
   }
   if (p.x < 0 || p.y < 0 || p.x + int64_t{count} > rows_.width || p.y >= rows_.height) {
-    vl_logger_render().log(BWLog::Fault, "Bitmap write error: Writing to point (%d,%d) out of bounds (%zux%zu)",
-                           p.x, p.y, static_cast<size_t>(rows_.width), static_cast<size_t>(rows_.height));
+    vl_logger_render().log(BWLog::Fault, "Bitmap write error: Writing to point (%d,%d) out of bounds (%zux%zu)", p.x,
+                           p.y, static_cast<size_t>(rows_.width), static_cast<size_t>(rows_.height));
     std::abort();
   }
   return const_cast<uint8_t*>(rows_.row(p.y));

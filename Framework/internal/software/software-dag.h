@@ -98,12 +98,13 @@ struct SWRow {
     const void* slot = nullptr;  // of an argument
     SamplerObj* sampler = nullptr;
   };
-  void* function;
   const Input* inputs;
   RowPlanes output;
   const float* x;  // destination coordinates
   const float* y;
   int count;
+  const PixelSampler* destination = nullptr;
+  IPoint position = {};  // of the first pixel in it
 };
 
 // Adapters. A parameter code tells how an argument is passed and where it comes from; an adapter's name spells its
@@ -169,7 +170,7 @@ template <class Result, class... Codes>
 void adapt(const SWRendererFunctionNode& node, const SWRendererFunctionArgument* arguments,
            SWRendererFunctionOutput* outputs, SamplerObj* samplers, void*, const IPoint& p, unsigned long index) {
   const SWRendererFunctionInputNode* in = node.inputs.data();
-  if (node.setsDestCoord) setDC(adapter::fetch<vec2>(in[sizeof...(Codes)], arguments, outputs));
+  if (node.setsDestCoord) setDC(adapter::fetch<vec2>(node.inputs.back(), arguments, outputs));
   [&]<size_t... K>(std::index_sequence<K...>) {
     auto function = reinterpret_cast<Result (*)(typename Codes::type...)>(node.function.function);
     const Result result = function(adapter::argument<Codes>(in[K], arguments, outputs, samplers, p)...);

@@ -78,7 +78,7 @@ struct Call {
   bool row() {
     const Planes& place = planes[inputs.size() - 1];
     return kernel.software().row(
-        {node.function.function, inputs.data(), planes[inputs.size()].all(), place.values[0], place.values[1], kCount});
+        {inputs.data(), planes[inputs.size()].all(), place.values[0], place.values[1], kCount});
   }
   vec4 rowAt(int i) const { return planes[inputs.size()].at(i); }
 

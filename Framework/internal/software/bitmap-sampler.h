@@ -1,0 +1,26 @@
+// A bitmap that kernels read and write.
+#pragma once
+#include "software/pixel-sampler.h"
+#include "values/bitmap.h"
+
+namespace VL {
+
+class BitmapSampler final : public Bitmap, InstanceCounted<Type::BitmapSampler>, public PixelSampler {
+ public:
+  static constexpr Type kType = Type::BitmapSampler;
+
+  BitmapSampler() = default;  // has no pixels and reads as transparent black
+  // Lock the surface while the pixels are used.
+  BitmapSampler(const Ref<Plexa>&, int plane, bool nearest, bool normalised);
+  BitmapSampler(const Ref<LXImage>&, bool nearest, bool normalised);
+  // The client's memory, which stays the client's.
+  BitmapSampler(void* pixels, uint64_t width, uint64_t height, uint64_t rowBytes, PixelFormat, Ref<LXColorSpace>,
+                bool nearest = false, bool normalised = false);
+
+  Type type() const override { return kType; }
+
+ private:
+  void readAs(bool nearest, bool normalised);
+};
+
+}  // namespace VL
