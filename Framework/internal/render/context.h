@@ -185,13 +185,11 @@ class Context : public Object {
   virtual DestinationDescriptor destination_descriptor() const { return {}; }
   virtual void readback_bitmap(Bitmap*, const output_swizzle_info&) {}
 
-  // What the device may do in place of the CPU, in the order of its other work; false when it doesn't.
-  // Copies a rectangle of a surface into the whole of another of the same format.
+  // Copies a rectangle of a surface into the whole of another of the same format, in the order of the device's other work;
+  // false when the device doesn't, and the CPU must.
   virtual bool blit_surface(const Ref<Plexa>& from, const LXRect&, const Ref<Plexa>& to, const TextureDescriptor&) {
     return false;
   }
-  // Converts a bitmap's pixels into a surface, or else into a texture.
-  virtual bool convert_buffer(const Bitmap&, const Ref<Plexa>&, const Texture&, ConvertType) { return false; }
 
   // Rendering. Each closure is called exactly once: `scheduled` when the work is with the device, `completed` when it
   // is done.

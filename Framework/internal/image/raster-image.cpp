@@ -1,0 +1,122 @@
+#include "image/raster-image.h"
+
+#include "Basework/Dictionary.h"
+#include "color/ycc-matrix.h"
+#include "core/hash.h"
+#include "core/log.h"
+#include "format/pixel-format-type.h"
+#include "graph/color-matrix-node.h"
+#include "graph/convert-node.h"
+#include "graph/crop-node.h"
+#include "graph/fill-node.h"
+#include "graph/noop-node.h"
+#include "graph/premultiply-node.h"
+#include "graph/sample-mode-node.h"
+#include "graph/swizzle-node.h"
+#include "render/context.h"
+
+namespace VL {
+
+RasterImage::RasterImage(ImageLeafContentDigest digest, ISize size, PixelFormat format, const SourceModes& modes,
+                         float headroom, Ref<BWDictionary> properties)
+    : contentDigest_(digest),
+      size_(size),
+      format_(format),
+      modes_(modes),
+      headroom_(headroom),
+      properties_(std::move(properties)) {
+  cpuRenderable_ = true;
+}
+RasterImage::~RasterImage() = default;
+
+LXRect RasterImage::extent_unclamped() const {
+  return {0, 0, static_cast<double>(size_.width), static_cast<double>(size_.height)};
+}
+
+float RasterImage::headroom_or_default(float headroom, PixelFormat f) {
+  return format_is_extended(f) || format_is_float(f) ? headroom : 1;
+}
+
+void RasterImage::add_args_to_hash(XXHashHelper& hash) const {
+  hash.add(format_);
+  hash.add(yccMatrix_);
+  hash.add(modes_.alpha);
+  hash.add(modes_.edge);
+  hash.add(uint32_t{modes_.nearest});
+  hash.add(headroom_);
+}
+
+void RasterImage::add_identity_to_hash(XXHashHelper& hash) const { hash.add(index()); }
+
+void RasterImage::make_digests() {
+  const auto digest = [&](bool recipe) {
+    XXHashHelper hash;
+    hash.add(type());
+    if (!recipe && contentDigest_) hash.add(contentDigest_);
+    if (!recipe && !contentDigest_) add_identity_to_hash(hash);
+    hash.add(size_);
+    add_args_to_hash(hash);
+    return hash.digest();
+  };
+  digest_ = digest(false);
+  recipeDigest_ = digest(true);
+}
+
+bool RasterImage::must_crop(const Context& context, const RegionMap& regions, bool transparentOutside,
+                            EdgeMode& edge) const {
+  edge = EdgeMode::Clamp;
+  const bool clears =
+      modes_.alpha == AlphaMode::PremultipliedClearEdges || modes_.alpha == AlphaMode::UnpremultipliedClearEdges;
+  if (modes_.edge == EdgeMode::Clamp || clears) return false;
+  if (context.type() != Type::CLContext && LXRectContainsRect(extent(), union_roi(regions))) return false;
+  if (!transparentOutside || !context.supports_edge_mode(EdgeMode::Black)) return true;
+  edge = EdgeMode::Black;
+  return false;
+}
+
+// Y'CbCr codes in the channels r, g, b become R'G'B'.
+static Ref<Node> append_rgb(Ref<Node> node, PixelFormat f, int32_t standard) {
+  const unsigned depth = format_is_float(f) ? 0 : format_is_deep(f) ? 10 : 8;
+  YCCMatrix ycc;
+  if (!get_ycc_to_rgb_matrix(standard, format_is_ycc_full_range(f), depth, ycc)) return node;
+  ColorMatrix offset, matrix;
+  for (size_t i = 0; i < 3; i++) {
+    offset.bias[i] = ycc.offset[i];
+    for (size_t j = 0; j < 3; j++) matrix.rows[i][j] = ycc.rows[i][j];
+  }
+  node = ColorMatrixNode::append_to_tree(std::move(node), offset, true);
+  return ColorMatrixNode::append_to_tree(std::move(node), matrix, true);
+}
+
+Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, PixelFormat f,
+                                 const MakeLeaf& leaf) const {
+  const input_swizzle_info swizzle = context.swizzler_for_input(f);
+  const PixelFormat held = swizzle.conversion ? input_format_for_conversion(swizzle.conversion) : swizzle.format;
+  if (!held || !PixelFormatType_approx_from_format(held)) {
+    vl_logger_render().log(BWLog::Error, "Render failed because a pixel format %{public}s is not supported.\n",
+                           name_for_format(f));
+    return make<FillNode>();
+  }
+
+  SourceModes modes = modes_;
+  bool crop = must_crop(context, regions, format_has_alpha(format_), modes.edge);
+  modes.nearest |= !context.supports_sample_mode(SampleMode::Linear, swizzle.format);
+  Ref<Node> node = leaf(held, modes);
+  node = ConvertNode::append_to_tree(std::move(node), swizzle.conversion);
+  node = SwizzleNode::append_to_tree(std::move(node), swizzle.kind, true, false);
+  if (modes.nearest && !modes_.nearest) {
+    // An intermediate can be sampled between its pixels.
+    node = SampleModeNode::append_to_tree(std::move(node), SampleMode::Linear);
+    node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode);
+  }
+  if (modes_.alpha == AlphaMode::Unpremultiplied || modes_.alpha == AlphaMode::UnpremultipliedClearEdges)
+    node = PremultiplyNode::append_to_tree(std::move(node), 1, true);
+  if (modes_.alpha == AlphaMode::Ignored && format_has_alpha(format_)) {
+    node = SwizzleNode::append_to_tree(std::move(node), kSwizzle_rgb1, true, false);
+    crop = modes_.edge == EdgeMode::Black;
+  }
+  if (yccMatrix_) node = append_rgb(std::move(node), f, yccMatrix_);
+  return crop ? CropNode::append_to_tree(std::move(node), extent(), true) : node;
+}
+
+}  // namespace VL

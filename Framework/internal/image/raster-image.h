@@ -1,0 +1,64 @@
+// The sources of recipes: images whose pixels exist, and how each becomes a node that a context can read.
+#pragma once
+#include <functional>
+
+#include "graph/leaf-node.h"
+#include "image/image.h"
+
+namespace VL {
+
+class RasterImage : public Image {
+ public:
+  int32_t child_count() const final { return 0; }
+  Image* child(int32_t) const final { return nullptr; }
+  LXRect extent() const final { return modes_.edge == EdgeMode::Black ? extent_unclamped() : LXRectInfinite; }
+  LXRect extent_unclamped() const final;
+  uint64_t max_dimension() const { return std::max(size_.width, size_.height); }
+  bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque; }
+  PixelFormat output_format() const override { return format_; }
+  float headroom() const final { return headroom_; }
+  LXColorSpace* colorspace() const override { return nullptr; }
+  BWDictionary* properties() const final { return properties_.get(); }
+
+  // What belongs to the picture besides its pixels; the image interface attaches it right after construction.
+  BWObject* rqdepthdata() const final { return depthData_.get(); }
+  BWObject* rqmatte() const final { return portraitMatte_.get(); }
+  BWObject* ssmatte() const final { return segmentationMatte_.get(); }
+  void set_rqdepthdata(Ref<BWObject> o) { depthData_ = std::move(o); }
+  void set_rqmatte(Ref<BWObject> o) { portraitMatte_ = std::move(o); }
+  void set_ssmatte(Ref<BWObject> o) { segmentationMatte_ = std::move(o); }
+
+  // A source whose creator doesn't say what it holds is equal to no other.
+  void add_args_to_hash(XXHashHelper&) const override;
+
+ protected:
+  RasterImage(ImageLeafContentDigest, ISize, PixelFormat, const SourceModes&, float headroom, Ref<BWDictionary>);
+  ~RasterImage() override;
+  void make_digests();
+  // What tells sources without a content digest apart.
+  virtual void add_identity_to_hash(XXHashHelper& hash) const;
+
+  // The nodes over a leaf that reads the format: conversion, swizzle, linear sampling where the context can't sample
+  // the format so, alpha and Y'CbCr, and a crop where the leaf would show more than the image has. `leaf` gets the
+  // format that its surfaces are to hold, and how it is read. Logs, and gives an empty node, when the context can't
+  // read the format.
+  using MakeLeaf = std::function<Ref<Node>(PixelFormat requested, const SourceModes&)>;
+  Ref<Node> read_with(Context&, const RegionMap&, PixelFormat, const MakeLeaf& leaf) const;
+  // Whether the leaf's edge must be cut off, and the leaf's own edge mode.
+  bool must_crop(const Context&, const RegionMap&, bool transparentOutside, EdgeMode&) const;
+
+  static float headroom_or_default(float headroom, PixelFormat);  // 1 for formats that hold no more
+
+  const ImageLeafContentDigest contentDigest_;
+  const ISize size_;
+  const PixelFormat format_;
+  const SourceModes modes_;
+  int32_t yccMatrix_ = 0;  // 601, 709, 240 or 2020; 0 for pictures that are not Y'CbCr
+  const float headroom_;
+
+ private:
+  const Ref<BWDictionary> properties_;
+  Ref<BWObject> depthData_, portraitMatte_, segmentationMatte_;
+};
+
+}  // namespace VL

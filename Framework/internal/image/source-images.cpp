@@ -1,0 +1,180 @@
+#include "image/source-images.h"
+
+#include "Basework/Dictionary.h"
+#include "color/color-tags.h"
+#include "core/hash.h"
+#include "core/print.h"
+#include "format/pixel-format-type.h"
+#include "format/platform-format.h"
+#include "graph/lx-node.h"
+#include "graph/surface-node.h"
+#include "render/surface-cache.h"
+
+namespace VL {
+namespace {
+
+AlphaMode withClearEdges(AlphaMode m) {
+  if (m == AlphaMode::Premultiplied) return AlphaMode::PremultipliedClearEdges;
+  if (m == AlphaMode::Unpremultiplied) return AlphaMode::UnpremultipliedClearEdges;
+  return m;
+}
+
+SourceModes modesOf(const Ref<LXImage>& image, SourceModes modes, bool clearEdges) {
+  modes.alpha = alpha_mode_from_LXImage(image);
+  if (clearEdges) modes.alpha = withClearEdges(modes.alpha);
+  return modes;
+}
+
+float headroomOf(const Ref<LXImage>& image) {
+  const std::optional<float> stated = LXImageGetHeadroomInfo(image);
+  if (stated) return *stated;
+  const PixelFormat f = format_from_LXImage(image);
+  return format_is_extended(f) ? 0 : 1;
+}
+
+float headroomOf(const Ref<Plexa>& surface, PixelFormat f) {
+  if (const Ref<BWObject> stated = PlexaCopyValue(surface, kPlexaContentHeadroom)) return stated->floatValue();
+  return format_is_extended(f) ? 0 : 1;
+}
+
+int32_t matrixOf(const Ref<Plexa>& surface, PixelFormat f) {
+  const int32_t tagged = SurfaceGetYCCMatrix(surface);
+  return tagged ? tagged : format_get_default_ycc_color_matrix(f);
+}
+
+void print_identity(FILE* f, ImageLeafContentDigest digest, const std::string& otherwise) {
+  if (digest)
+    fprintf(f, " content:%016llX", digest);
+  else
+    fprintf(f, "%s", otherwise);
+}
+
+}  // namespace
+
+LXImageLeaf::LXImageLeaf(Ref<LXImage> image, float headroom, ImageLeafContentDigest digest,
+                         Ref<BWDictionary> properties, const SourceModes& modes, bool clearEdges)
+    : RasterImage(digest, {image->width(), image->height()}, format_from_LXImage(image),
+                  modesOf(image, modes, clearEdges), headroom != 0 ? headroom : headroomOf(image),
+                  std::move(properties)),
+      image_(std::move(image)),
+      fillQueue_(work::Queue::create("VL_LXNode_SurfaceCacheQueue")) {
+  sourcePassthrough_ = true;
+  make_digests();
+}
+
+void LXImageLeaf::add_identity_to_hash(XXHashHelper& hash) const { hash.add(LXImageGetIdentifier(image_)); }
+
+void LXImageLeaf::add_args_to_hash(XXHashHelper& hash) const {
+  RasterImage::add_args_to_hash(hash);
+  hash.add(image_->bitmapInfo());
+  hash.add(uint32_t{tileable()});
+}
+
+Ref<Node> LXImageLeaf::render_graph_core(Context& context, const ImageToNodeMap&, const RegionMap& regions,
+                                         int32_t) const {
+  const PixelFormat f = tileable() ? ProviderNode::FormatConversion(format_) : format_;
+  return read_with(context, regions, f, [&](PixelFormat requested, const SourceModes& modes) -> Ref<Node> {
+    return make<LXNode>(index(), image_, contentDigest_, fillQueue_, requested, modes);
+  });
+}
+
+bool LXImageLeaf::restore_resources(Node& node) const {
+  auto* own = object_cast<LXNode>(&node);
+  if (own && own->image() != image_) own->set_image(image_, contentDigest_, fillQueue_);
+  return own;
+}
+
+void LXImageLeaf::print_for_graph_core(FILE* f) const {
+  fprintf(f, "LXImageRef %p", static_cast<const void*>(image_.get()));
+  print_identity(f, contentDigest_, bwFormat("(%d)", LXImageGetIdentifier(image_)));
+  fprintf(f, " %s %ldx%ld%s", name_for_format(format_), size_.width, size_.height, modes_.words());
+}
+
+ProviderImage::ProviderImage(ImageLeafContentDigest digest, std::string name, ProviderBlock provider, ISize size,
+                             TileGrid grid, PixelFormat f, float headroom, int32_t yccMatrix,
+                             Ref<BWDictionary> properties, const SourceModes& modes, bool sharesFrames)
+    : RasterImage(digest, size, f, modes, headroom_or_default(headroom, f), std::move(properties)),
+      name_(std::move(name)),
+      provider_(std::move(provider)),
+      grid_(std::move(grid)),
+      fillQueue_(work::Queue::create("ProviderImageSurfaceCacheQueue")),
+      givenMatrix_(yccMatrix),
+      sharesFrames_(sharesFrames) {
+  if (format_is_ycc_or_ycca(f)) yccMatrix_ = yccMatrix ? yccMatrix : format_get_default_ycc_color_matrix(f);
+  make_digests();
+}
+
+ProviderImage::~ProviderImage() { PurgeCacheEntriesForImage(index()); }
+
+Ref<Node> ProviderImage::render_graph_core(Context& context, const ImageToNodeMap&, const RegionMap& regions,
+                                           int32_t) const {
+  return read_with(context, regions, ProviderNode::FormatConversion(format_),
+                   [&](PixelFormat requested, SourceModes modes) -> Ref<Node> {
+                     modes.cache &= !sharesFrames_;
+                     return make<ProviderNode>(index(), contentDigest_, name_, provider_, fillQueue_, size_, grid_,
+                                               format_, requested, modes, sharesFrames_);
+                   });
+}
+
+bool ProviderImage::restore_resources(Node& node) const {
+  auto* own = object_cast<ProviderNode>(&node);
+  if (own) own->set_provider(index(), contentDigest_, provider_, fillQueue_);
+  return own;
+}
+
+void ProviderImage::print_for_graph_core(FILE* f) const {
+  fprintf(f, "provider");
+  print_identity(f, contentDigest_, bwFormat(" %d", index()));
+  if (!name_.empty()) fprintf(f, ":%s", name_);
+  fprintf(f, " %s", name_for_format(format_));
+  if (givenMatrix_) fprintf(f, "-%d", givenMatrix_);
+  if (!grid_.empty()) {
+    const uint64_t width = Tileable::widestTile(grid_), height = Tileable::tallestTile(grid_);
+    const char* words = Tileable::findHasVaryingTileSizes(grid_) ? " tiles of varying sizes with max" : " tile";
+    if (width == height && !Tileable::findHasVaryingTileSizes(grid_))
+      fprintf(f, "%s %zu", words, width);
+    else
+      fprintf(f, "%s %zu,%zu", words, width, height);
+  }
+  fprintf(f, "%s", modes_.words());
+}
+
+SurfaceImage::SurfaceImage(Ref<Plexa> surface, ImageLeafContentDigest digest, PixelFormat f, float headroom,
+                           int32_t yccMatrix, Ref<BWDictionary> properties, const SourceModes& modes)
+    : RasterImage(digest, {PlexaGetWidth(surface), PlexaGetHeight(surface)}, f, modes,
+                  headroom != 0 ? headroom : headroomOf(surface, f), std::move(properties)),
+      surface_(std::move(surface)) {
+  sourcePassthrough_ = true;
+  if (format_is_ycc_or_ycca(f)) yccMatrix_ = yccMatrix ? yccMatrix : matrixOf(surface_, f);
+  make_digests();
+}
+
+void SurfaceImage::add_args_to_hash(XXHashHelper& hash) const {
+  RasterImage::add_args_to_hash(hash);
+  hash.add(PlexaGetPixelFormat(surface_));
+}
+
+Ref<Node> SurfaceImage::render_graph_core(Context& context, const ImageToNodeMap&, const RegionMap& regions,
+                                          int32_t) const {
+  return read_with(context, regions, format_, [&](PixelFormat requested, const SourceModes& modes) -> Ref<Node> {
+    return make<SurfaceNode>(index(), surface_, contentDigest_, requested, modes);
+  });
+}
+
+bool SurfaceImage::restore_resources(Node& node) const {
+  auto* own = object_cast<SurfaceNode>(&node);
+  if (own && own->surface() != surface_) own->set_surface(index(), contentDigest_, surface_);
+  return own;
+}
+
+void SurfaceImage::print_for_graph_core(FILE* f) const {
+  fprintf(f, "Plexa");
+  print_identity(f, contentDigest_,
+                 bwFormat(" %p(%d) seed:%d", static_cast<const void*>(surface_.get()), PlexaGetID(surface_),
+                          PlexaGetSeed(surface_)));
+  fprintf(f, " %s%s", name_for_format(format_), name_for_compression(PlexaGetPixelFormat(surface_)));
+  if (yccMatrix_) fprintf(f, " %d", yccMatrix_);
+  fprintf(f, "%s", modes_.words());
+}
+
+}  // namespace VL

@@ -1,0 +1,85 @@
+// Images over what clients hand in: pictures of the 2-D graphics layer, surfaces, and blocks that make pixels on
+// demand.
+#pragma once
+#include "Lattix/Image.h"
+#include "Plexa/Plexa.h"
+#include "graph/provider-node.h"
+#include "image/raster-image.h"
+
+namespace VL {
+
+// `modes.alpha` asks for clear edges at most; what the alpha is the image says itself.
+class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
+ public:
+  static constexpr Type kType = Type::LXImage;
+  // A headroom of 0 is the image's own.
+  LXImageLeaf(Ref<LXImage>, float headroom, ImageLeafContentDigest, Ref<BWDictionary> properties, const SourceModes&,
+              bool clearEdges = false);
+
+  const Ref<LXImage>& image() const { return image_; }
+  bool tileable() const { return static_cast<bool>(image_->imageProvider()); }
+
+  Type type() const override { return kType; }
+  bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque || modes_.alpha == AlphaMode::Ignored; }
+  LXColorSpace* colorspace() const override { return image_->colorSpace().get(); }
+  void add_args_to_hash(XXHashHelper&) const override;
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;
+  bool restore_resources(Node&) const override;
+  void add_identity_to_hash(XXHashHelper&) const override;
+
+ private:
+  const Ref<LXImage> image_;
+  const Queue fillQueue_;
+};
+
+class ProviderImage final : public RasterImage, InstanceCounted<Type::ProviderImage> {
+ public:
+  static constexpr Type kType = Type::ProviderImage;
+  // A Y'CbCr matrix of 0 is the format's usual one. `sharesFrames`: the content stays the same from frame to frame.
+  ProviderImage(ImageLeafContentDigest, std::string name, ProviderBlock, ISize, TileGrid, PixelFormat, float headroom,
+                int32_t yccMatrix, Ref<BWDictionary> properties, const SourceModes&, bool sharesFrames);
+
+  Type type() const override { return kType; }
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  ~ProviderImage() override;  // its surfaces leave the cache
+  Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;
+  bool restore_resources(Node&) const override;
+
+ private:
+  const std::string name_;
+  const ProviderBlock provider_;
+  const TileGrid grid_;
+  const Queue fillQueue_;
+  const int32_t givenMatrix_;
+  const bool sharesFrames_;
+};
+
+class SurfaceImage final : public RasterImage, InstanceCounted<Type::SurfaceImage> {
+ public:
+  static constexpr Type kType = Type::SurfaceImage;
+  // Headroom and matrix are the surface's own where they are 0.
+  SurfaceImage(Ref<Plexa>, ImageLeafContentDigest, PixelFormat, float headroom, int32_t yccMatrix,
+               Ref<BWDictionary> properties, const SourceModes&);
+
+  const Ref<Plexa>& surface() const { return surface_; }
+  void set_owner(Ref<BWObject> o) { owner_ = std::move(o); }  // kept as long as the image
+
+  Type type() const override { return kType; }
+  void add_args_to_hash(XXHashHelper&) const override;
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;
+  bool restore_resources(Node&) const override;
+
+ private:
+  const Ref<Plexa> surface_;
+  Ref<BWObject> owner_;
+};
+
+}  // namespace VL
