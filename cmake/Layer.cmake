@@ -46,6 +46,14 @@ function(velorin_kernels layer folder)
   set_property(GLOBAL APPEND PROPERTY VELORIN_KERNELS ${layer}-kernels)
 endfunction()
 
+# The standard headers that nearly every file includes, compiled once.
+file(WRITE ${CMAKE_BINARY_DIR}/precompiled.cpp "")
+add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
+target_compile_definitions(precompiled PRIVATE VL_BUILDING_LIBRARY)
+target_precompile_headers(precompiled PRIVATE
+  <algorithm> <atomic> <cmath> <cstdint> <cstdio> <functional> <map> <memory> <mutex> <optional> <string> <string_view>
+  <unordered_map> <utility> <vector>)
+
 function(velorin_layer folder)
   cmake_parse_arguments(ARG "PUBLIC" "HEADERS_AS" "USES;LINKS;OPTIONS" ${ARGN})
   get_filename_component(layer ${folder} NAME)
@@ -70,6 +78,9 @@ function(velorin_layer folder)
   add_library(${layer} OBJECT ${sources})
   target_compile_definitions(${layer} PRIVATE VL_BUILDING_LIBRARY)
   target_compile_options(${layer} PRIVATE ${ARG_OPTIONS})
+  if(NOT ARG_OPTIONS)
+    target_precompile_headers(${layer} REUSE_FROM precompiled)
+  endif()
   target_link_libraries(${layer} PRIVATE ${layer}-headers)
   if(ARG_PUBLIC)
     set_target_properties(${layer} PROPERTIES CXX_VISIBILITY_PRESET default)
