@@ -44,10 +44,10 @@ VL_INLINE float max(float a, float b) { return b == b ? (a > b ? a : b) : a; }
 VL_INLINE float log2(float x) {
   const uint32_t bits = std::bit_cast<uint32_t>(x);
   const int32_t exponent = static_cast<int32_t>(bits - 0x3f3504f3) >> 23;  // leaves a mantissa around 1
-  const float m = std::bit_cast<float>(bits - (static_cast<uint32_t>(exponent) << 23));
-  const float s = (m - 1.0f) / (m + 1.0f), z = s * s;
-  const float series = 2.88539008f + z * (0.961796679f + z * (0.577082852f + z * (0.411706342f + z * 0.340218392f)));
-  const float r = static_cast<float>(exponent) + s * series;
+  const float t = std::bit_cast<float>(bits - (static_cast<uint32_t>(exponent) << 23)) - 1.0f, t2 = t * t;
+  const float high = (0.287916237f + t * -0.238944947f) + t2 * ((0.215715841f + t * -0.207268972f) + t2 * 0.125835424f);
+  const float low = (1.442695f + t * -0.721347447f) + t2 * (0.480910643f + t * -0.360703677f);
+  const float r = static_cast<float>(exponent) + t * (low + (t2 * t2) * high);
   return x > 0.0f ? (x < kInfinity ? r : x) : x == 0.0f ? -kInfinity : kNaN;
 }
 VL_INLINE float exp2(float x) {

@@ -1,5 +1,6 @@
 #include "software/pixel-sampler.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstdlib>
 #include <cstring>
@@ -11,61 +12,118 @@
 namespace VL {
 namespace {
 
-// From coordinates to pixels.
-struct Placement {
-  float scaleX, scaleY;  // 1, or the size for coordinates from 0 to 1
-  float lastX, lastY;
+// One axis, from coordinates to pixels.
+struct Axis {
+  float scale;   // 1, or the size for coordinates from 0 to 1
   float centre;  // of a pixel; 0 when the nearest is read
+  float last;
 
-  // Clamped before it becomes a whole number, because kernels ask for points far outside and for some that are no
-  // numbers.
-  VL_INLINE static float inside(float at, float last) { return at > 0.0f ? (at < last ? at : last) : 0.0f; }
-
-  VL_INLINE Footprint operator()(float x, float y) const {
-    const float px = inside(x * scaleX - centre, lastX), py = inside(y * scaleY - centre, lastY);
-    const float wholeX = vlk::scalar::floor(px), wholeY = vlk::scalar::floor(py);
-    return {static_cast<int32_t>(wholeX), static_cast<int32_t>(wholeY), centre != 0.0f ? px - wholeX : 0.0f,
-            centre != 0.0f ? py - wholeY : 0.0f};
+  // The pixel before the point, perhaps outside. Kernels ask for points far away and for some that are no numbers, so
+  // this is limited before it becomes a whole number.
+  VL_INLINE float before(float at, float& position) const {
+    constexpr float kFar = 4194304;
+    const float p = at * scale - centre;
+    position = p > -kFar ? (p < kFar ? p : kFar) : p == p ? -kFar : 0.0f;
+    return vlk::scalar::floor(position);
+  }
+  VL_INLINE int32_t inside(float whole) const {
+    return static_cast<int32_t>(whole > 0.0f ? (whole < last ? whole : last) : 0.0f);
+  }
+  // The way to the next pixel; 0 where there is none, and for the nearest.
+  VL_INLINE float fraction(float whole, float position) const {
+    return centre != 0.0f && whole >= 0.0f && whole < last ? position - whole : 0.0f;
+  }
+  VL_INLINE void place(float at, int32_t& pixel, float& way) const {
+    float position;
+    const float whole = before(at, position);
+    pixel = inside(whole), way = fraction(whole, position);
   }
 };
-
-Placement placementOf(const PixelRows& rows, bool nearest, bool normalised) {
-  return {normalised ? static_cast<float>(rows.width) : 1.0f, normalised ? static_cast<float>(rows.height) : 1.0f,
-          static_cast<float>(rows.width - 1), static_cast<float>(rows.height - 1), nearest ? 0.0f : 0.5f};
-}
-
-// What the points of a run have in common.
-struct RunShape {
-  bool sideBySide;  // in one row, one pixel after the other, with the same way to the next row
-  bool between;     // some lie between two columns
+struct Placement {
+  Axis x, y;
+  Placement(const PixelRows& rows, bool nearest, bool normalised)
+      : x{normalised ? static_cast<float>(rows.width) : 1.0f, nearest ? 0.0f : 0.5f,
+          static_cast<float>(rows.width - 1)},
+        y{normalised ? static_cast<float>(rows.height) : 1.0f, nearest ? 0.0f : 0.5f,
+          static_cast<float>(rows.height - 1)} {}
 };
 
-VL_INLINE RunShape placeRun(const Placement& place, const float* x, const float* y, Footprints& at, int count) {
-  VL_ROW_LOOP
-  for (int i = 0; i < count; i++) {
-    const Footprint p = place(x[i], y[i]);
-    at.x[i] = p.x, at.y[i] = p.y, at.fx[i] = p.fx, at.fy[i] = p.fy;
-  }
-  const int32_t x0 = at.x[0], y0 = at.y[0];
-  const uint32_t fy0 = std::bit_cast<uint32_t>(at.fy[0]);
+// A run whose points lie in one row, one pixel after the other.
+struct Run {
+  int32_t first;  // the column of the first one, perhaps outside
+  int32_t y;
+  float fy;
+  bool between;  // some lie between two columns
+  float fx[kRowLength];
+};
+
+// False for points that lie otherwise.
+VL_INLINE bool placeRun(const Placement& place, const float* x, const float* y, Run& run, int count) {
+  const Axis axis = place.x;
+  const uint32_t y0 = std::bit_cast<uint32_t>(y[0]);
+  float position;
+  const float first = axis.before(x[0], position);
   uint32_t different = 0, between = 0;
-  for (int i = 0; i < count; i++) {
-    different |= static_cast<uint32_t>((at.x[i] - x0 - i) | (at.y[i] - y0)) | (std::bit_cast<uint32_t>(at.fy[i]) ^ fy0);
-    between |= std::bit_cast<uint32_t>(at.fx[i]);
-  }
-  return {!different, between != 0};
-}
-
-// One plane, from two rows of one pixel more.
-VL_INLINE void blendRun(const Footprints& at, float fy, const float* row0, const float* row1, float* to, int count) {
+  float* fx = run.fx;
   VL_ROW_LOOP
-  for (int i = 0; i < count; i++) to[i] = blended(at.fx[i], fy, row0[i], row0[i + 1], row1[i], row1[i + 1]);
+  for (int i = 0; i < count; i++) {
+    float at;
+    const float whole = axis.before(x[i], at);
+    fx[i] = axis.fraction(whole, at);
+    different |= (std::bit_cast<uint32_t>(y[i]) ^ y0) | (whole - first != static_cast<float>(i) ? 1u : 0u);
+    between |= std::bit_cast<uint32_t>(fx[i]);
+  }
+  run.first = static_cast<int32_t>(first);
+  run.between = between != 0;
+  place.y.place(y[0], run.y, run.fy);
+  return !different;
+}
+VL_INLINE void placeScattered(const Placement& place, const float* x, const float* y, Footprints& at, int count) {
+  VL_ROW_LOOP
+  for (int i = 0; i < count; i++) place.x.place(x[i], at.x[i], at.fx[i]), place.y.place(y[i], at.y[i], at.fy[i]);
 }
 
+// A run of a row as floats, one pixel longer for the last one's next; beyond the edges the outermost pixel goes on.
 struct DecodedRow {
   float planes[4][kRowLength + 8];
-  RowPlanes all() { return {{planes[0], planes[1], planes[2], planes[3]}}; }
+
+  void read(const PixelReader& reader, const PixelRows& rows, int64_t y, int64_t first, int count) {
+    const int64_t from = std::clamp<int64_t>(first, 0, rows.width - 1);
+    const int64_t to = std::clamp<int64_t>(first + count, 0, rows.width - 1);
+    const int left = static_cast<int>(std::clamp<int64_t>(from - first, 0, count));
+    const int inside = static_cast<int>(to - from) + 1;
+    reader.run(rows.row(y), from, {{planes[0] + left, planes[1] + left, planes[2] + left, planes[3] + left}}, inside);
+    if (inside == count + 1) return;
+    for (float* plane : planes) {
+      std::fill(plane, plane + left, plane[left]);
+      std::fill(plane + left + inside, plane + count + 1, plane[left + inside - 1]);
+    }
+  }
 };
+
+// All planes of a run, from one or two rows.
+template <bool Between, bool TwoRows>
+VL_INLINE void blendPlanes(const Run& run, const DecodedRow& row0, const DecodedRow& row1, const RowPlanes& to,
+                           int count) {
+  const float fy = run.fy;
+  for (int c = 0; c < 4; c++) {
+    const float *above = row0.planes[c], *below = row1.planes[c], *fx = run.fx;
+    float* out = to.component[c];
+    VL_ROW_LOOP
+    for (int i = 0; i < count; i++)
+      out[i] = blended(Between ? fx[i] : 0.0f, TwoRows ? fy : 0.0f, above[i], above[i + Between], below[i],
+                       below[i + Between]);
+  }
+}
+VL_INLINE void blendRun(const Run& run, const DecodedRow& row0, const DecodedRow& row1, const RowPlanes& to,
+                        int count) {
+  if (run.fy == 0)
+    blendPlanes<true, false>(run, row0, row0, to, count);
+  else if (run.between)
+    blendPlanes<true, true>(run, row0, row1, to, count);
+  else
+    blendPlanes<false, true>(run, row0, row1, to, count);
+}
 
 }  // namespace
 
@@ -82,7 +140,9 @@ PixelSampler::PixelSampler(void* pixels, uint64_t width, uint64_t height, uint64
 
 vec4 PixelSampler::read(vec2 p) const {
   if (!rows_.pixels) return {};
-  const Footprint at = placementOf(rows_, nearest_, normalised_)(p.x, p.y);
+  const Placement place(rows_, nearest_, normalised_);
+  Footprint at;
+  place.x.place(p.x, at.x, at.fx), place.y.place(p.y, at.y, at.fy);
   return reader_->between(rows_, at);
 }
 
@@ -101,25 +161,19 @@ void PixelSampler::read(const float* x, const float* y, const RowPlanes& to, int
     for (float* plane : to.component) std::memset(plane, 0, sizeof *plane * static_cast<size_t>(count));
     return;
   }
-  Footprints at;
-  const Placement place = placementOf(rows_, nearest_, normalised_);
-  const RunShape shape = in_best_form<placeRun>(place, x, y, at, count);
-  if (!shape.sideBySide) return reader_->scattered(rows_, at, to, count);
-
-  const uint8_t* row = rows_.row(at.y[0]);
-  const float fy = at.fy[0];
-  if (!shape.between && fy == 0) return reader_->run(row, at.x[0], to, count);
-  // The last point of the row has no next column, and no use for one.
-  const int columns = at.x[0] + count < rows_.width ? count + 1 : count;
-  DecodedRow first, second;
-  first.planes[0][count] = first.planes[1][count] = first.planes[2][count] = first.planes[3][count] = 0;
-  reader_->run(row, at.x[0], first.all(), columns);
-  if (fy != 0) {
-    for (auto& plane : second.planes) plane[count] = 0;
-    reader_->run(row + rows_.rowBytes, at.x[0], second.all(), columns);
+  const Placement place(rows_, nearest_, normalised_);
+  Run run;
+  if (!in_best_form<placeRun>(place, x, y, run, count)) {
+    Footprints at;
+    in_best_form<placeScattered>(place, x, y, at, count);
+    return reader_->scattered(rows_, at, to, count);
   }
-  DecodedRow& below = fy != 0 ? second : first;
-  for (int c = 0; c < 4; c++) in_best_form<blendRun>(at, fy, first.planes[c], below.planes[c], to.component[c], count);
+  const bool inside = run.first >= 0 && run.first + int64_t{count} <= rows_.width;
+  if (inside && !run.between && run.fy == 0) return reader_->run(rows_.row(run.y), run.first, to, count);
+  DecodedRow first, second;
+  first.read(*reader_, rows_, run.y, run.first, count);
+  if (run.fy != 0) second.read(*reader_, rows_, run.y + 1, run.first, count);
+  in_best_form<blendRun>(run, first, run.fy != 0 ? second : first, to, count);
 }
 
 void PixelSampler::read(Tap* taps, int tapCount, int count) const {
