@@ -5,7 +5,7 @@
 
 namespace VL {
 
-class SurfaceNode final : public LeafNode, InstanceCounted<Type::SurfaceNode> {
+class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
  public:
   static constexpr Type kType = Type::SurfaceNode;
   SurfaceNode(ImageIndex, Ref<Plexa>, ImageLeafContentDigest, PixelFormat requested, const SourceModes&);
@@ -29,8 +29,10 @@ class SurfaceNode final : public LeafNode, InstanceCounted<Type::SurfaceNode> {
 
   SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) override;
 
- private:
+ protected:
   ~SurfaceNode() override = default;
+
+ private:
   bool copy(const LXRect&, const Ref<Plexa>& to) const;
 
   Ref<Plexa> surface_;

@@ -1,0 +1,207 @@
+#include "image/color-match-image.h"
+
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+
+#include "color/color-space.h"
+#include "core/hash.h"
+#include "core/log.h"
+#include "core/print.h"
+#include "graph/color-matrix-node.h"
+#include "graph/converter.h"
+#include "graph/curve-node.h"
+#include "graph/premultiply-node.h"
+#include "graph/srgb-node.h"
+#include "render/context.h"
+
+namespace VL {
+
+ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<LXColorSpace> to, bool tone,
+                                 float headroom)
+    : ImageWithChild(std::move(child)),
+      source(std::move(from)),
+      destination(std::move(to)),
+      toneMap(tone && LXColorSpaceIsHDR(source)),
+      targetHeadroom(headroom) {
+  make_digests();
+}
+
+Ref<ColorMatchImage> ColorMatchImage::toSpace(Ref<Image> child, Ref<LXColorSpace> output) {
+  return Ref<ColorMatchImage>::adopt(new ColorMatchImage(std::move(child), nullptr, std::move(output), false, 0));
+}
+Ref<ColorMatchImage> ColorMatchImage::fromSpace(Ref<Image> child, Ref<LXColorSpace> space, bool toSDR) {
+  return fromSpaceToHeadroom(std::move(child), std::move(space), toSDR ? 1 : 0);
+}
+Ref<ColorMatchImage> ColorMatchImage::fromSpaceToHeadroom(Ref<Image> child, Ref<LXColorSpace> space, float headroom) {
+  return Ref<ColorMatchImage>::adopt(
+      new ColorMatchImage(std::move(child), std::move(space), nullptr, headroom != 0, headroom));
+}
+
+// Content without a headroom of its own has that of its space's transfer function.
+static float headroom_in(float childs, const Ref<LXColorSpace>& space) {
+  return childs <= 1 && LXColorSpaceIsHDR(space) ? 1000.0f / 203 : childs;
+}
+
+float ColorMatchImage::headroom() const {
+  return toneMap ? targetHeadroom : headroom_in(child_->headroom(), source ? source : destination);
+}
+
+LXColorSpace* ColorMatchImage::colorspace() const {
+  // The copies are named spaces, which live for ever.
+  return toneMap ? ColorSpaceCreateSDRCopy(source).get() : source ? source.get() : destination.get();
+}
+
+void ColorMatchImage::add_args_to_hash(XXHashHelper& hash) const {
+  hash.add(source.get());
+  hash.add(destination.get());
+  hash.add(static_cast<uint32_t>(toneMap));
+  hash.add(targetHeadroom);
+}
+
+void ColorMatchImage::print_for_graph_core(FILE* f) const {
+  const auto space = [](const Ref<LXColorSpace>& s) { return s ? description_cs(s.get(), true) : "workingspace"; };
+  fprintf(f, "colormatch %s", space(source));
+  if (!toneMap) return fprintf(f, "_to_%s", space(destination));
+  fprintf(f, "_tonemapped");
+  if (targetHeadroom == 1) fprintf(f, "_to_sdr");
+  if (targetHeadroom > 1) fprintf(f, "_to%.2f", targetHeadroom);
+}
+
+namespace {
+
+// The steps between linear sRGB and each space that is not a simple one, for the life of the process.
+class StepCache {
+ public:
+  template <class Make>
+  std::shared_ptr<const ConverterArray> get(const LXColorSpace& space, Make make) {
+    XXHashHelper hash;
+    hash.add(&space);
+    const uint64_t key = hash.digest();
+    {
+      std::lock_guard guard(lock_);
+      if (const auto found = steps_.find(key); found != steps_.end()) return found->second;
+    }
+    // Tables take a while. Two threads may make the same steps; the first ones stay.
+    const auto made = std::make_shared<const ConverterArray>(make());
+    std::lock_guard guard(lock_);
+    return steps_.emplace(key, made).first->second;
+  }
+
+ private:
+  std::mutex lock_;
+  std::unordered_map<uint64_t, std::shared_ptr<const ConverterArray>> steps_;
+};
+
+bool can_convert(const LXColorSpace& space, const char* which) {
+  if (ColorSpace_is_RGB_or_Gray(&space)) return true;
+  vl_logger_render().log(BWLog::Error, "Could not support %s colorspace: %{public}s", which,
+                         description_cs(&space, false));
+  return false;
+}
+
+Ref<LXColorSpace> linear_srgb(bool extended) {
+  return LXColorSpaceCreateWithName(extended ? kLXColorSpaceExtendedLinearSRGB : kLXColorSpaceLinearSRGB);
+}
+
+// What the conversion of one image adds above a node.
+struct Matcher {
+  Context& context;
+  const ImageIndex image;
+  const bool allow;
+
+  Ref<Node> curve(Ref<Node> node, double gamma, bool decode) const {
+    if (gamma == 0 || gamma == kCurveLinear) return node;
+    node = PremultiplyNode::append_to_tree(std::move(node), -1, allow);
+    if (gamma != kCurveSRGB)
+      node = CurveNode::append_to_tree(std::move(node), {decode ? gamma : 1 / gamma, 1, 0, 0, 0, 0, 0}, allow);
+    else if (!decode || !decodes_in_texture(*node))
+      node = SRGBNode::append_to_tree(std::move(node), decode ? -1 : 1, allow);
+    return PremultiplyNode::append_to_tree(std::move(node), 1, allow);
+  }
+
+  // Lets the texture of the source decode sRGB, when nothing between would notice.
+  bool decodes_in_texture(Node& node) const {
+    const int32_t use = VL_INPUT_SRGB_TEXTURES();
+    if (use == 0 || use == 2 || !allow) return false;
+    TextureDescriptor* texture = nullptr;
+    GraphObject::traverse_preorder_stoppable(&node, [&](Node* n, Node*, int32_t, int32_t) {
+      if (texture) return true;
+      texture = n->texture_bindable();
+      return texture || n->child_count() != 1 || !n->is_rgb_invariant(3);
+    });
+    if (!texture || !context.supports_sRGB_texture_for_format(texture->format, Context::kSRGBReadWrite)) return false;
+    texture->srgb = true;
+    return true;
+  }
+
+  // The pixel, as a row, times the matrix. One with a single column makes grays, or takes them from the first channel.
+  Ref<Node> matrix(Ref<Node> node, const CMatrix& m) const {
+    ColorMatrix rows;
+    for (uint32_t i = 0; i < 3; i++)
+      for (uint32_t j = 0; j < 3; j++) rows.rows[i][j] = m(j, m.columnCount() == 1 ? 0 : i);
+    return ColorMatrixNode::append_to_tree(std::move(node), rows, allow);
+  }
+
+  Ref<Node> to_linear(Ref<Node> node, const LXColorSpace& from, bool toneMap, float headroom) const {
+    double gamma;
+    CMatrix m;
+    if (get_colorspace_gamma_and_matrix(&from, gamma, m)) {
+      node = curve(std::move(node), gamma, true);
+      if (m.columnCount() == 1) return matrix(std::move(node), CMatrix(3, 1, {1, 0, 0}));
+      return m.isNearIdentity(0.0001) ? node : matrix(std::move(node), m);
+    }
+    if (!can_convert(from, "source")) return node;
+    const float scale = context.HLGOpticalScale();
+    const auto make = [&] {
+      const bool extended = !toneMap || !VL_EXTENDED_PCS();
+      return createConverterArray(&from, linear_srgb(extended).get(), scale, headroom);
+    };
+    static auto& cache = *new StepCache;
+    const bool keeps = !toneMap && (scale == 2 || !ColorSpace_is_HDR(&from));
+    return AppendConverterArray(context, std::move(node), image, keeps ? *cache.get(from, make) : make(),
+                                ConverterDirection::Normal, allow);
+  }
+
+  Ref<Node> from_linear(Ref<Node> node, const LXColorSpace& to) const {
+    double gamma;
+    CMatrix m;
+    if (get_colorspace_gamma_and_matrix(&to, gamma, m)) {
+      if (m.columnCount() == 1)
+        node = matrix(std::move(node), m);
+      else if (!m.isNearIdentity(0.0001))
+        node = matrix(std::move(node), m.inverse());
+      return curve(std::move(node), gamma, false);
+    }
+    if (!can_convert(to, "destination")) return node;
+    const float scale = context.HLGOpticalScale();
+    const auto make = [&] { return createConverterArray(linear_srgb(VL_EXTENDED_PCS()).get(), &to, scale, 0); };
+    static auto& cache = *new StepCache;
+    const bool bright = ColorSpace_is_HDR(&to), keeps = scale == 2 || !bright;
+    return AppendConverterArray(context, std::move(node), image, keeps ? *cache.get(to, make) : make(),
+                                bright ? ConverterDirection::ToHDR : ConverterDirection::Normal, allow);
+  }
+};
+
+}  // namespace
+
+Ref<Node> ColorMatchImage::append_node(Ref<Node> child, Context& context, const RegionMap&, int32_t) const {
+  LXColorSpace* const working = context.workingColorSpace();
+  const LXColorSpace *from = source ? source.get() : working, *to = destination ? destination.get() : working;
+  if (!from || !to || from == to) return child;
+  const Matcher match{context, index(), render_graph_allow_reorder()};
+  return match.from_linear(match.to_linear(std::move(child), *from, toneMap, targetHeadroom), *to);
+}
+
+TagColorSpaceImage::TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace> space)
+    : ImageWithChild(std::move(child)), space_(std::move(space)) {
+  make_digests();
+}
+
+float TagColorSpaceImage::headroom() const { return headroom_in(child_->headroom(), space_); }
+void TagColorSpaceImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(space_.get()); }
+void TagColorSpaceImage::print_for_graph_core(FILE* f) const {
+  fprintf(f, "tagcolorspace %s", description_cs(space_.get(), true));
+}
+
+}  // namespace VL

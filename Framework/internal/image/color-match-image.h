@@ -1,0 +1,60 @@
+// Colour management in recipes.
+#pragma once
+#include "Lattix/ColorSpace.h"
+#include "image/image.h"
+
+namespace VL {
+
+// Converts between a colour space and the working space of whichever context renders it.
+class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::ColorMatchImage> {
+ public:
+  static constexpr Type kType = Type::ColorMatchImage;
+  // From the working space.
+  static Ref<ColorMatchImage> toSpace(Ref<Image> child, Ref<LXColorSpace> output);
+  // Into the working space. Bright light of an HDR source can be compressed, to white or up to a headroom above 1.
+  static Ref<ColorMatchImage> fromSpace(Ref<Image> child, Ref<LXColorSpace> source, bool toneMapToSDR = false);
+  static Ref<ColorMatchImage> fromSpaceToHeadroom(Ref<Image> child, Ref<LXColorSpace> source, float headroom);
+  static Ref<Image> append_and_unref(Ref<Image> image, Ref<LXColorSpace> source, bool toneMapToSDR) {
+    return fromSpace(std::move(image), std::move(source), toneMapToSDR);
+  }
+
+  const Ref<LXColorSpace> source, destination;  // none stands for the working space
+  const bool toneMap;
+  const float targetHeadroom;  // 0 when none was asked for
+  bool fromWorkingSpace() const { return !source; }
+  bool toWorkingSpace() const { return !destination; }
+
+  Type type() const override { return kType; }
+  float headroom() const override;
+  LXColorSpace* colorspace() const override;
+  void add_args_to_hash(XXHashHelper&) const override;
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
+
+ private:
+  ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> source, Ref<LXColorSpace> destination, bool toneMap,
+                  float headroom);
+};
+
+// Says which space its child is in, and converts nothing.
+class TagColorSpaceImage final : public ImageWithChild, InstanceCounted<Type::TagColorSpaceImage> {
+ public:
+  static constexpr Type kType = Type::TagColorSpaceImage;
+  TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace>);
+
+  Type type() const override { return kType; }
+  float headroom() const override;
+  LXColorSpace* colorspace() const override { return space_.get(); }
+  void add_args_to_hash(XXHashHelper&) const override;
+  void print_for_graph_core(FILE*) const override;
+
+ protected:
+  Ref<Node> append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const override { return child; }
+
+ private:
+  const Ref<LXColorSpace> space_;
+};
+
+}  // namespace VL
