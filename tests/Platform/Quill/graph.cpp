@@ -1,13 +1,10 @@
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <cstdio>
-#include <cstdlib>
-#include <fstream>
 #include <string>
 
 #include "Quill/Compiler.h"
 #include "Quill/quill.h"
+#include "support/opencl.h"
 
 namespace {
 
@@ -42,15 +39,6 @@ struct Graph {
 std::string from(const std::string& text, const char* start) {
   const size_t i = text.find(start);
   return i == text.npos ? "" : text.substr(i);
-}
-
-// The compiler of the build reads OpenCL C.
-void expectValidOpenCL(const std::string& text) {
-  const std::string file = testing::TempDir() + "quill-graph-" + std::to_string(getpid()) + ".cl";
-  std::ofstream(file) << "static constant float4 _vl_constants = (float4)(1.0,0.0,1.0/257.0,256.0/257.0);\n" << text;
-  const std::string command = "clang-19 -x cl -cl-std=CL1.2 -Xclang -finclude-default-header -fsyntax-only -w " + file;
-  EXPECT_EQ(std::system(command.c_str()), 0);
-  std::remove(file.c_str());
 }
 
 }  // namespace
@@ -137,7 +125,8 @@ vec4 all(vec4 s, sampler image, hsampler h, mat3 m, mat2 q, mat4 w, int n, half 
           g.uniform(12), g.uniform(6), g.uniform(7), g.uniform(16), quill_filter_createImage(g.g, 3, false)});
   quill_filter_setSamplerSwizzleMask(g.g, ".bgra * _vl_constants.xxxy + _vl_constants.yyyx");
   quill_filter_setSamplerNeedsSRGBToLinear(g.g);
-  expectValidOpenCL(g.text(root, 1));
+  expectValidOpenCL("static constant float4 _vl_constants = (float4)(1.0,0.0,1.0/257.0,256.0/257.0);\n" +
+                    g.text(root, 1));
 }
 
 // Every function on the way to the pixels is handed what it takes to write them.

@@ -1,0 +1,89 @@
+// The tree of a program as a graph of the kernel-language compiler, and the list of what the program will read: the
+// type, the name and the object of every texture, transform and number.
+#pragma once
+#include <map>
+#include <string>
+#include <unordered_map>
+
+#include "Quill/quill.h"
+#include "graph/kernel-node.h"
+#include "graph/program-node.h"
+#include "kernel/kernel.h"
+#include "values/texture-sampler.h"
+
+namespace VL {
+
+class LeafNode;
+
+// The general kernel around which the program was built, or null.
+const GeneralKernelNode* general_kernel_of(const ProgramNode&);
+
+class QuillAdapter {
+ public:
+  // Appends to the arguments and their objects. `argumentsOnly`: for a program that exists; nothing is compiled.
+  QuillAdapter(Context&, ProgramNode&, KernelArguments&, ObjectArray&, bool argumentsOnly);
+  ~QuillAdapter();
+  QuillAdapter(const QuillAdapter&) = delete;
+  QuillAdapter& operator=(const QuillAdapter&) = delete;
+
+  // The node is the program's root, or with `belowRoot` the root's first child.
+  void convertTree(Node&, bool belowRoot);
+  // The root's kernel writes the destination itself.
+  void setWritesDestination() { quill_filter_setKernelWritesDestination(graph_); }
+  // In the context's language. Empty when the program can't be expressed.
+  std::string constructShader(const std::string& entryPoint, uint32_t options);
+
+ private:
+  // Where a node stands in the tree: as child `index` of the node at the path, read by a kernel or by the output
+  // (null), at a position made by the warps that the digest stands for.
+  struct Place {
+    Node* node;
+    const Kernel* reader;
+    uint64_t digest;
+    std::string path;
+    int32_t index;
+  };
+
+  quill_node* convert(const Place&);
+  quill_node* convert_node(const Place&, const std::string& path, uint64_t key);
+  quill_node* image_kernel(const Place&, const std::string& path, const KernelNode&);
+  quill_node* warp_kernel(const Place&, const std::string& path, const WarpKernelNode&, uint64_t key);
+  quill_node* cast(quill_node*, bool isHalf, const Kernel* reader) const;
+  quill_node* wrap(quill_node*, const char* text) const;
+
+  quill_node* read_pixel(int32_t input, const Kernel* reader);
+  quill_node* read_table(Node&, const std::string& path);
+  quill_node* sampler(Node*, std::string path, KernelArgumentType, const LXRect& domain, bool half);
+
+  quill_node* image(const Ref<TextureSampler>&, KernelArgumentType, bool half);
+  quill_node* transform(const Ref<TextureSampler>&);
+  quill_node* chroma_scale(const LeafNode& leaf);
+  quill_node* uniform(KernelArgumentType, Ref<Object>);
+
+  void argument(KernelArgumentType, std::string name, Ref<Object>);
+  // Makes a node of the compiler's graph, or nothing when only the arguments are wanted.
+  template <class Create, class... A>
+  quill_node* make_node(Create create, A... a) const {
+    return graph_ ? create(graph_, a...) : nullptr;
+  }
+  void add(quill_node* parent, quill_node* child) const {
+    if (graph_) quill_filter_addChild(graph_, parent, child);
+  }
+
+  Context& context_;
+  ProgramNode& program_;
+  KernelArguments& arguments_;
+  ObjectArray& objects_;
+  quill_graph* const graph_;
+
+  std::unordered_map<std::string, int32_t> inputs_;             // by path
+  std::map<std::pair<uint64_t, bool>, quill_node*> converted_;  // with whether it is read in half precision
+  std::unordered_map<uint64_t, quill_node*> images_, chromaImages_, transforms_, chromaScales_;
+  int32_t uniformCount_ = 0, imageCount_ = 0;
+  SwizzleType swizzle_ = kSwizzle_identity;
+  std::vector<int32_t> encoded_;  // inputs that samplers read and have to decode
+  int32_t samplers_ = 0;
+  const bool arrayNames_;  // images are elements of the samplers' arrays
+};
+
+}  // namespace VL

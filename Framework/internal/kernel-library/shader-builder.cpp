@@ -1,0 +1,68 @@
+#include "kernel-library/shader-builder.h"
+
+#include "core/timer.h"
+#include "graph/swizzle-node.h"
+#include "kernel-library/quill-adapter.h"
+#include "render/context.h"
+
+namespace VL {
+namespace {
+
+// Desktop GLSL has no precisions, and its textures are addressed in pixels.
+constexpr const char* kDesktopGLSL =
+    "#define precision /**/\n#define highp /**/\n#define lowp /**/\n#define sampler2D sampler2DRect\n"
+    "#define texture2D texture2DRect\n";
+
+// 1, 0, and the weights of the low and the high byte of a 16-bit value, for the swizzles of samplers.
+const char* constants(Type context) {
+  switch (context) {
+    case Type::CLContext: return "static constant float4 _vl_constants = (float4)(1.0,0.0,1.0/257.0,256.0/257.0);\n";
+    case Type::QuarnContext:
+      return "static constant quarn::float4 _vl_constants = quarn::float4(1.0,0.0,1.0/257.0,256.0/257.0);\n";
+    default: return "const lowp vec4 _vl_constants = vec4(1.0,0.0,1.0/257.0,256.0/257.0);\n";
+  }
+}
+
+KernelArguments vertexTransform(const Context& context) {
+  if (context.type() == Type::CLContext)
+    return {{kArgument_vertex_transform_row0, kArgument_vertex_transform_row1},
+            {"vertexTransform0", "vertexTransform1"}};
+  return {{kArgument_vertex_transform}, {"vertexTransform"}};
+}
+
+// Whether the program's last kernel has no result but writes its pixels itself.
+bool writesDestination(const Node* node) {
+  while (node && node->is_warp()) node = node->child(0);
+  if (const auto* s = object_cast<SwizzleNode>(node)) {
+    const Kernel* kernel = Kernel::builtin(s->swizzletype());
+    return kernel && kernel->returnType() == KernelReturnType::None;
+  }
+  const auto* kernelNode = object_cast<ColorKernelNode>(node);
+  return kernelNode && kernelNode->kernel().returnType() == KernelReturnType::None;
+}
+
+}  // namespace
+
+GeneratedProgram generate_program(Context& context, const ProgramRequest& request, ObjectArray& objects) {
+  constexpr uint32_t kTraceCode = 4, kInline = 5;
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), request.program.index(),
+                                   "construct_shader", kTraceCode);
+  GeneratedProgram out{"", vertexTransform(context)};
+  QuillAdapter adapter(context, request.program, out.arguments, objects, false);
+  adapter.convertTree(request.top, request.affine);
+  if (writesDestination(&request.top)) adapter.setWritesDestination();
+  const std::string text = adapter.constructShader(VL_HARVEST_BIN_ARCHIVE() == 2 ? "vlKernelMain" : request.name,
+                                                   context.type() == Type::CLContext ? kInline : 0);
+  if (text.empty()) return out;
+  if (context.type() == Type::GLContext) out.source = kDesktopGLSL;
+  if (general_kernel_of(request.program)) out.source += constants(context.type());
+  out.source += text;
+  return out;
+}
+
+void generate_arguments(Context& context, const ProgramRequest& request, ObjectArray& objects) {
+  KernelArguments arguments;
+  QuillAdapter(context, request.program, arguments, objects, true).convertTree(request.top, request.affine);
+}
+
+}  // namespace VL

@@ -1,0 +1,20 @@
+// Programs as generated source, for contexts that compile text: OpenCL C, GLSL or the GPU shading language.
+#pragma once
+#include <string>
+
+#include "kernel/kernel.h"
+#include "render/main-program.h"
+
+namespace VL {
+
+struct GeneratedProgram {
+  std::string source;  // empty when the program can't be expressed
+  KernelArguments arguments;
+};
+
+// Appends the objects of the program's arguments behind the vertex transform, which stands there already.
+GeneratedProgram generate_program(Context&, const ProgramRequest&, ObjectArray&);
+// The same for a program that exists: the objects alone.
+void generate_arguments(Context&, const ProgramRequest&, ObjectArray&);
+
+}  // namespace VL

@@ -1,0 +1,162 @@
+// Recipes as programs in the languages of the contexts that compile text.
+#include "kernel-library/shader-builder.h"
+
+#include <gtest/gtest.h>
+
+#include "format/pixel-format-type.h"
+#include "graph/affine-node.h"
+#include "graph/program-node.h"
+#include "graph/surface-node.h"
+#include "image/geometric-images.h"
+#include "image/kernel-images.h"
+#include "image/pixel-images.h"
+#include "support/graphs.h"
+#include "support/opencl.h"
+#include "surface/surface.h"
+#include "test-kernel-library/kernels.vlkl.h"
+#include "values/vector.h"
+
+namespace VL {
+namespace {
+
+constexpr LXRect kExtent{0, 0, 100, 50};
+
+using In = Ref<Image>;
+In source(const char* name = "a") { return make<TestSource>(name, kExtent); }
+In tint(In i) {
+  return make<ColorKernelImage>(test_tint, ObjectArray{i, make<Vector>(1.f, 1.f, 1.f, 1.f)}, kExtent, nullptr);
+}
+In mix(In a, In b) { return make<ColorKernelImage>(test_mix, ObjectArray{a, b}, kExtent, nullptr); }
+In wave(In i) {
+  return make<WarpKernelImage>(i, test_wave, ObjectArray{make<Vector>(2.f)}, kExtent,
+                               [](int32_t, const LXRect& r) { return LXRectInset(r, 0, -2); });
+}
+
+struct Built {
+  GeneratedProgram program;
+  ObjectArray objects;
+  std::string argumentsText() const {
+    std::string out;
+    for (size_t i = 0; i < program.arguments.types.size(); ++i)
+      out += std::string(i ? ", " : "") + KernelArguments::name_for_type(program.arguments.types[i]) + " " +
+             program.arguments.names[i];
+    return out;
+  }
+};
+
+Built build(const Ref<Node>& root, const Ref<GraphContext>& context, bool encodedInputs = false) {
+  NodeToNodeMap nodes;
+  const Ref<Node> node = root->program_graph(*context, nodes, true);
+  auto* program = object_cast<ProgramNode>(node.get());
+  EXPECT_TRUE(program);
+  if (!program) return {};
+  for (int32_t i = 0; encodedInputs && i < program->child_count(); ++i)
+    object_cast<ProgramNode>(program->child(i))->descriptor.srgb = kSRGBEncode;
+  const bool affine = object_cast<AffineNode>(program->root());
+  const ProgramRequest request{*program, affine ? *program->root()->child(0) : *program->root(), "vl_test", affine, 0};
+  Built out;
+  out.program = generate_program(*context, request, out.objects);
+  // Another render with the same program has to find the same arguments.
+  ObjectArray again;
+  generate_arguments(*context, request, again);
+  EXPECT_EQ(again.size(), out.objects.size());
+  return out;
+}
+
+Built build(const In& image, Type kind, uint8_t srgb = kSRGBLinear, bool encodedInputs = false) {
+  const Ref<GraphContext> context = make<GraphContext>();
+  context->kind = kind;
+  context->destination = {kVLFormatRGBAh, srgb};
+  return build(render_graph(image, kExtent, *context), context, encodedInputs);
+}
+
+std::string mainOf(const std::string& text) {
+  const size_t i = text.find("void main()");
+  return i == text.npos ? text : text.substr(i);
+}
+
+}  // namespace
+}  // namespace VL
+
+using namespace VL;
+
+TEST(GeneratedProgram, ReadsInputsWhereWarpsMoveThem) {
+  const In a = source();
+  const Built b = build(mix(tint(a), wave(a)), Type::GLContext, kSRGBEncode);
+  EXPECT_EQ(b.argumentsText(),
+            "vertex_transform vertexTransform, sampler _i0, sampler_transform _t0, float4 _u1, float _u2");
+  EXPECT_EQ(mainOf(b.program.source), R"(void main() {
+  vec4 r3 = _read_pixel(_i0, p0, _t0);
+  vec4 r2 = test_tint(r3, _u1);
+  _dc = p0;
+  vec2 p1 = test_wave(_u2);
+  vec4 r4 = _read_pixel(_i0, p1, _t0);
+  vec4 r1 = test_mix(r2, r4);
+  vec4 r0 = _vl_linear_to_srgb(r1);
+  gl_FragColor = r0;
+}
+)");
+}
+
+TEST(GeneratedProgram, ListsWhatAGeneralKernelReads) {
+  const struct {
+    Type context;
+    const char* arguments;
+  } cases[] = {
+      {Type::GLContext,
+       "vertex_transform vertexTransform, sampler _samplers[0], sampler_transform _transforms[0], sampler "
+       "_samplers[1], "
+       "sampler_transform _transforms[1], float4 _extents[1], float _u0"},
+      {Type::CLContext,
+       "vertex_transform_row0 vertexTransform0, vertex_transform_row1 vertexTransform1, sampler _i0, sampler_transform "
+       "_t0, "
+       "sampler _s1, sampler_transform_row0 _s1_transform0, sampler_transform_row1 _s1_transform1, float4 _s1_extent, "
+       "float _u1"},
+      {Type::QuarnContext,
+       "vertex_transform vertexTransform, sampler _i0, sampler_transform _t0, sampler , sampler_transform_and_extent , "
+       "float _u1"},
+  };
+  const In image = make<GeneralKernelImage>(test_light, ObjectArray{source(), source("b"), make<Vector>(0.5f)},
+                                            std::vector<LXRect>{kExtent, kExtent}, kExtent,
+                                            [](int32_t, const LXRect& r) { return r; });
+  for (const auto& c : cases) {
+    const Built b = build(image, c.context);
+    EXPECT_EQ(b.argumentsText(), c.arguments);
+    EXPECT_NE(b.program.source.find("_vl_constants = "), std::string::npos);
+  }
+}
+
+// What lies between a general kernel and its input becomes part of how the input is sampled.
+TEST(GeneratedProgram, SamplesThroughSwizzlesAndCurves) {
+  const auto soft = [](In i) {
+    return make<GeneralKernelImage>(test_soft, ObjectArray{i}, std::vector<LXRect>{kExtent}, kExtent,
+                                    [](int32_t, const LXRect& r) { return LXRectInset(r, -1, -1); });
+  };
+  const Built plain = build(soft(soft(source())), Type::GLContext);
+  EXPECT_NE(plain.program.source.find("vec4 _sampled(vec4 s) {\n  return s;"), std::string::npos);
+  const Built swizzled = build(soft(make<SwizzleImage>(source(), kSwizzle_bgra)), Type::GLContext);
+  EXPECT_NE(swizzled.program.source.find("  s = s.bgra;"), std::string::npos) << swizzled.program.source;
+  const Built encoded = build(soft(soft(source())), Type::GLContext, kSRGBLinear, true);
+  EXPECT_NE(encoded.program.source.find("pow(a * 0.947867298578199"), std::string::npos) << encoded.program.source;
+}
+
+TEST(GeneratedProgram, LetsKernelsWriteTheirDestination) {
+  const Built b = build(make<SwizzleImage>(source(), kSwizzle_to_rgb_as_r), Type::CLContext);
+  EXPECT_NE(b.program.source.find("r0 = _vl_to_rgb_as_r(r1, p0, out, out1, _writeLoc);\n}"), std::string::npos)
+      << b.program.source;
+  expectValidOpenCL(b.program.source);
+}
+
+TEST(GeneratedProgram, PutsTwoPlanesTogether) {
+  for (PixelFormatType code : {pixelFormatType("420f"), pixelFormatType("pf20")}) {
+    const Ref<GraphContext> context = make<GraphContext>();
+    context->kind = Type::CLContext;
+    const Ref<Node> video = make<SurfaceNode>(1, CreateSurface(96, 48, 0, code, false), 0, kVLFormatNil, SourceModes());
+    const Built b =
+        build(make<ColorKernelNode>(test_tint, ObjectArray{video, make<Vector>(1.f, 1.f, 1.f, 1.f)}, kExtent), context);
+    EXPECT_EQ(b.argumentsText(),
+              "vertex_transform_row0 vertexTransform0, vertex_transform_row1 vertexTransform1, sampler _i0, "
+              "image_chroma _i1, float2 _u0, sampler_transform _t1, float4 _u2");
+    expectValidOpenCL(b.program.source);
+  }
+}
