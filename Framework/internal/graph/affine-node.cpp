@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/hash.h"
 #include "core/print.h"
 #include "graph/append.h"
 #include "graph/crop-node.h"
@@ -61,10 +60,8 @@ Ref<Node> AffineNode::append_to_tree_with_quality(Ref<Node> child, const Affine&
   return append_to_tree(std::move(child), rest);
 }
 
-void AffineNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const { hash.add(transform_); }
-
 void AffineNode::print_for_graph_core(FILE* f, const NodeText& how) const {
-  const Affine& m = transform_;
+  const Affine& m = value_;
   if (how.compact)
     fprintf(f, "affine [%g %g %g %g %g %g]", m.a, m.b, m.c, m.d, m.tx, m.ty);
   else
@@ -72,18 +69,18 @@ void AffineNode::print_for_graph_core(FILE* f, const NodeText& how) const {
 }
 
 LXRect AffineNode::extent_unclamped() const {
-  return transform_.isAxisAligned() ? transform_.applyToRect(child_->extent_unclamped()) : extent();
+  return value_.isAxisAligned() ? value_.applyToRect(child_->extent_unclamped()) : extent();
 }
 
 bool AffineNode::alpha_one() const {
   if (!child_->alpha_one()) return false;
   const LXRect e = extent();
   // Fractional or slanted edges have partly transparent pixels.
-  return LXRectIsInfinite(e) || (transform_.isAxisAligned() && is_near_integral(e, 1e-5));
+  return LXRectIsInfinite(e) || (value_.isAxisAligned() && is_near_integral(e, 1e-5));
 }
 
 Ref<Node> AffineNode::convert_to_kernel_node(Context&) {
-  const Affine i = transform_.inverse();
+  const Affine i = value_.inverse();
   const auto v = [](double x) { return static_cast<float>(x); };
   ObjectArray arguments{make<Vector>(v(i.a), v(i.c), v(i.tx), 0.f), make<Vector>(v(i.b), v(i.d), v(i.ty), 0.f), child_};
   return make<WarpKernelNode>(_vl_affine, std::move(arguments), extent(),

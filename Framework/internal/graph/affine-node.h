@@ -1,34 +1,30 @@
 // Resamples its child through an affine transform. Consecutive transforms become one.
 #pragma once
 #include "core/geometry.h"
-#include "graph/node.h"
+#include "graph/value-node.h"
 
 namespace VL {
 
-class AffineNode final : public NodeWithChild, InstanceCounted<Type::AffineNode> {
+class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
  public:
-  static constexpr Type kType = Type::AffineNode;
-
   // With `force` there is a node for the identity too.
   static Ref<Node> append_to_tree(Ref<Node> child, const Affine&, bool force = false);
   // In high quality a strong reduction is a chain of exact halvings, each an intermediate of its own.
   static Ref<Node> append_to_tree_with_quality(Ref<Node> child, const Affine&, bool highQuality);
 
   // As it is, without merging.
-  AffineNode(Ref<Node> child, const Affine& m) : NodeWithChild(std::move(child)), transform_(m) {}
+  AffineNode(Ref<Node> child, const Affine& m) : ValueNode(std::move(child), m) {}
 
-  const Affine& transform() const { return transform_; }
-  void set_transform(const Affine& m) { transform_ = m; }
-  void append_transform(const Affine& next) { transform_ = transform_ * next; }
+  const Affine& transform() const { return value_; }
+  void set_transform(const Affine& m) { value_ = m; }
+  void append_transform(const Affine& next) { value_ = value_ * next; }
 
-  Type type() const override { return kType; }
-  LXRect roi_of_child(const LXRect& r, int32_t) const override { return transform_.inverse().applyToRect(r); }
-  void add_args_to_hash(XXHashHelper&, uint64_t) const override;
+  LXRect roi_of_child(const LXRect& r, int32_t) const override { return value_.inverse().applyToRect(r); }
   std::string short_name() const override { return "affine"; }
   void print_for_graph_core(FILE*, const NodeText&) const override;
-  LXRect extent() const override { return transform_.applyToRect(child_->extent()); }
+  LXRect extent() const override { return value_.applyToRect(child_->extent()); }
   LXRect extent_unclamped() const override;
-  bool is_identity() const override { return transform_.isIdentity(); }
+  bool is_identity() const override { return value_.isIdentity(); }
   bool is_warp() const override { return true; }
   bool alpha_one() const override;
   bool output_is_rg() const override { return alpha_one() && child_->output_is_rg(); }
@@ -39,9 +35,7 @@ class AffineNode final : public NodeWithChild, InstanceCounted<Type::AffineNode>
   Ref<Node> convert_to_kernel_node(Context&) override;
 
  private:
-  bool exact() const { return transform_.isOrientationWithIntegralTranslation(); }
-
-  Affine transform_;
+  bool exact() const { return value_.isOrientationWithIntegralTranslation(); }
 };
 
 // Whether the node moves whole pixels only.

@@ -79,13 +79,13 @@ Ref<Node> ClampToZeroToOneNode::append_to_tree(Ref<Node> child, bool allow_reord
 }
 
 Ref<Node> ClampNode::convert_to_kernel_node(Context&) {
-  const LXRect centres = LXRectInset(rect_, 0.5, 0.5);
+  const LXRect centres = LXRectInset(value_, 0.5, 0.5);
   const auto v = [](double x) { return static_cast<float>(x); };
   ObjectArray arguments{make<Vector>(v(LXRectGetMinX(centres)), v(LXRectGetMinY(centres)), v(LXRectGetMaxX(centres)),
                                      v(LXRectGetMaxY(centres))),
                         child_};
   return make<WarpKernelNode>(_vl_clamp_rect, std::move(arguments), LXRectInfinite,
-                              [rect = rect_](int32_t, const LXRect& r) { return adjust_roi_for_clamp_rect(r, rect); });
+                              [rect = value_](int32_t, const LXRect& r) { return adjust_roi_for_clamp_rect(r, rect); });
 }
 Ref<Node> ClampToAlphaNode::convert_to_kernel_node(Context&) { return color_kernel(_vl_clamp_to_alpha, *this); }
 Ref<Node> ClampToZeroToOneNode::convert_to_kernel_node(Context&) {

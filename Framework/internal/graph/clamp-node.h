@@ -4,19 +4,17 @@
 
 namespace VL {
 
-class ClampNode final : public RectNode, InstanceCounted<Type::ClampNode> {
+class ClampNode final : public RectNode<Type::ClampNode> {
  public:
-  static constexpr Type kType = Type::ClampNode;
   static Ref<Node> append_to_tree(Ref<Node> child, const LXRect&);
   // The part of the clamp rectangle that clamped reads over a requested one touch.
   static LXRect adjust_roi_for_clamp_rect(const LXRect& requested, const LXRect& clamp);
 
   ClampNode(Ref<Node> child, const LXRect& rect) : RectNode(std::move(child), rect) {}
 
-  Type type() const override { return kType; }
   std::string short_name() const override { return "clampRect"; }
   LXRect extent() const override { return LXRectInfinite; }
-  LXRect extent_unclamped() const override { return rect_; }
+  LXRect extent_unclamped() const override { return value_; }
   bool is_warp() const override { return true; }
   Ref<Node> convert_to_kernel_node(Context&) override;
 };

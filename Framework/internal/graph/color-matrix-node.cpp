@@ -17,7 +17,7 @@ Ref<Node> ColorMatrixNode::append_to_tree(Ref<Node> child, const ColorMatrix& m,
   return append_below_warps(std::move(child), sink, [&](Ref<Node> target) -> Ref<Node> {
     const auto* below = object_cast<ColorMatrixNode>(target.get());
     if (!below) return make<ColorMatrixNode>(std::move(target), m);
-    const ColorMatrix both = m * below->matrix_;
+    const ColorMatrix both = m * below->value_;
     Ref<Node> source = adopt_child(*below);
     if (both.is_identity()) return source;
     return make<ColorMatrixNode>(std::move(source), both);
@@ -41,7 +41,7 @@ static const struct {
 static const auto& row_of(Form form) { return kForms[static_cast<size_t>(form)]; }
 
 Ref<Node> ColorMatrixNode::convert_to_kernel_node(Context&) {
-  const ColorMatrix& m = matrix_;
+  const ColorMatrix& m = value_;
   const auto v = [](double x) { return static_cast<float>(x); };
   const auto column = [&](size_t j) {
     return make<Vector>(v(m.rows[0][j]), v(m.rows[1][j]), v(m.rows[2][j]), v(m.rows[3][j]));
@@ -73,22 +73,21 @@ Ref<Node> ColorMatrixNode::convert_to_kernel_node(Context&) {
                        make<Vector>(v(m.bias[0]), v(m.bias[1]), v(m.bias[2]), v(m.bias[3]))});
 }
 
-void ColorMatrixNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const { hash.add(matrix_); }
-void ColorMatrixNode::add_to_kernel_hash(XXHashHelper& hash) const { hash.addstr(row_of(matrix_.form()).digest); }
+void ColorMatrixNode::add_to_kernel_hash(XXHashHelper& hash) const { hash.addstr(row_of(value_.form()).digest); }
 
 std::string ColorMatrixNode::name() const {
-  const Form form = matrix_.form();
+  const Form form = value_.form();
   const std::string name = row_of(form).name;
-  if (form == Form::M3x3) return name + name_matrix_3x3(matrix_);
-  if (form == Form::M3x4) return name + name_matrix_3x4(matrix_);
-  return form == Form::General && matrix_.is_4x3() ? name + "_4x3" : name;
+  if (form == Form::M3x3) return name + name_matrix_3x3(value_);
+  if (form == Form::M3x4) return name + name_matrix_3x4(value_);
+  return form == Form::General && value_.is_4x3() ? name + "_4x3" : name;
 }
 
 void ColorMatrixNode::print_for_graph_short(FILE* f) const { fprintf(f, "%s", name()); }
 
 void ColorMatrixNode::print_for_graph_core(FILE* f, const NodeText& how) const {
   const char* gap = how.compact ? " " : "\n";
-  const ColorMatrix& m = matrix_;
+  const ColorMatrix& m = value_;
   fprintf(f, "%s", name());
   const auto row = [&](const char* name, const ColorMatrix::Row& r, bool alpha) {
     fprintf(f, "%s%s=[%g %g %g", gap, name, r[0], r[1], r[2]);

@@ -29,15 +29,15 @@ Ref<Node> CropNode::append_to_tree(Ref<Node> child, const LXRect& rect, bool all
 
 bool CropNode::is_identity() const {
   const LXRect asked = roi();
-  return !LXRectIsInfinite(asked) && LXRectContainsRect(LXRectInset(rect_, -0.01, -0.01), asked);
+  return !LXRectIsInfinite(asked) && LXRectContainsRect(LXRectInset(value_, -0.01, -0.01), asked);
 }
 
 Ref<Node> CropNode::convert_to_kernel_node(Context&) {
   // Distances from the edges, half a pixel out: the kernel fades the pixels that an edge cuts.
   const auto v = [](double x) { return static_cast<float>(x); };
   return color_kernel(_vl_crop, *this,
-                      {make<Vector>(v(0.5 - rect_.x), v(rect_.x + rect_.width + 0.5), v(0.5 - rect_.y),
-                                    v(rect_.y + rect_.height + 0.5))});
+                      {make<Vector>(v(0.5 - value_.x), v(value_.x + value_.width + 0.5), v(0.5 - value_.y),
+                                    v(value_.y + value_.height + 0.5))});
 }
 
 }  // namespace VL

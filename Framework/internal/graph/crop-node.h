@@ -4,17 +4,15 @@
 
 namespace VL {
 
-class CropNode final : public RectNode, InstanceCounted<Type::CropNode> {
+class CropNode final : public RectNode<Type::CropNode> {
  public:
-  static constexpr Type kType = Type::CropNode;
   static Ref<Node> append_to_tree(Ref<Node> child, const LXRect&, bool allow_reorder);
 
   CropNode(Ref<Node> child, const LXRect& rect) : RectNode(std::move(child), rect) {}
 
-  Type type() const override { return kType; }
   std::string short_name() const override { return "crop"; }
-  LXRect roi_of_child(const LXRect& r, int32_t) const override { return LXRectIntersection(r, rect_); }
-  LXRect extent() const override { return LXRectIntersection(child_->extent(), rect_); }
+  LXRect roi_of_child(const LXRect& r, int32_t) const override { return LXRectIntersection(r, value_); }
+  LXRect extent() const override { return LXRectIntersection(child_->extent(), value_); }
   LXRect extent_unclamped() const override { return extent(); }
   bool is_identity() const override;  // once the regions are known
   bool is_position_invariant() const override { return false; }

@@ -1,6 +1,6 @@
 // Transfer curves over the colour components, premultiplied or not; alpha stays.
 #pragma once
-#include "graph/node.h"
+#include "graph/value-node.h"
 
 namespace VL {
 
@@ -12,44 +12,32 @@ struct TransferCurve {
   bool is_inverse(const TransferCurve&) const;  // undoes the other
 };
 
-class CurveNode final : public NodeWithChild, InstanceCounted<Type::CurveNode> {
+class CurveNode final : public ValueNode<Type::CurveNode, TransferCurve> {
  public:
-  static constexpr Type kType = Type::CurveNode;
   static Ref<Node> append_to_tree(Ref<Node> child, const TransferCurve&, bool allow_reorder);
-  CurveNode(Ref<Node> child, const TransferCurve& c) : NodeWithChild(std::move(child)), curve_(c) {}
+  CurveNode(Ref<Node> child, const TransferCurve& c) : ValueNode(std::move(child), c) {}
 
-  const TransferCurve& curve() const { return curve_; }
+  const TransferCurve& curve() const { return value_; }
 
-  Type type() const override { return kType; }
-  void add_args_to_hash(XXHashHelper&, uint64_t) const override;
   std::string short_name() const override { return "curve"; }
   void print_for_graph_core(FILE*, const NodeText&) const override;
-  bool is_identity() const override { return curve_.is_identity(); }
+  bool is_identity() const override { return value_.is_identity(); }
   int32_t output_depth() const override { return deep_if_child_is(); }
   int32_t code_complexity() const override { return 2; }
   Ref<Node> convert_to_kernel_node(Context&) override;
-
- private:
-  const TransferCurve curve_;
 };
 
-class GammaNode final : public NodeWithChild, InstanceCounted<Type::GammaNode> {
+class GammaNode final : public ValueNode<Type::GammaNode, double> {
  public:
-  static constexpr Type kType = Type::GammaNode;
   static Ref<Node> append_to_tree(Ref<Node> child, double gamma, bool allow_reorder);
-  GammaNode(Ref<Node> child, double gamma) : NodeWithChild(std::move(child)), gamma_(gamma) {}
+  GammaNode(Ref<Node> child, double gamma) : ValueNode(std::move(child), gamma) {}
 
-  Type type() const override { return kType; }
-  void add_args_to_hash(XXHashHelper&, uint64_t) const override;
   std::string short_name() const override;
   void print_for_graph_core(FILE*, const NodeText&) const override;
   bool is_identity() const override;
   int32_t output_depth() const override { return deep_if_child_is(); }
   Ref<Node> convert_to_kernel_node(Context&) override;
   void add_to_kernel_hash(XXHashHelper&) const override;
-
- private:
-  const double gamma_;
 };
 
 }  // namespace VL

@@ -13,30 +13,28 @@ Ref<Node> PremultiplyNode::append_to_tree(Ref<Node> child, int32_t power, bool a
   if (power == 0) return child;
   return append_below_warps(std::move(child), allow_reorder, [&](Ref<Node> target) -> Ref<Node> {
     if (target->alpha_one()) return target;
-    if (const auto* below = object_cast<PremultiplyNode>(target.get()); below && below->power_ + power == 0)
+    if (const auto* below = object_cast<PremultiplyNode>(target.get()); below && below->value_ + power == 0)
       return adopt_child(*below);
     // Between premultiplying and unpremultiplying, a clamp to alpha is a clamp to 1.
     if (allow_reorder && power == -1 && target->type() == Type::ClampToAlphaNode)
-      if (const auto* below = object_cast<PremultiplyNode>(target->child(0)); below && below->power_ == 1)
+      if (const auto* below = object_cast<PremultiplyNode>(target->child(0)); below && below->value_ == 1)
         return make<ClampToZeroToOneNode>(adopt_child(*adopt_child(*target)));
     return make<PremultiplyNode>(std::move(target), power);
   });
 }
 
-void PremultiplyNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const { hash.add(power_); }
-
 std::string PremultiplyNode::short_name() const {
-  return power_ == 1 ? "premul" : power_ == -1 ? "unpremul" : power_ == 0 ? "nopremul" : "badbremul";
+  return value_ == 1 ? "premul" : value_ == -1 ? "unpremul" : value_ == 0 ? "nopremul" : "badbremul";
 }
 
 void PremultiplyNode::add_to_kernel_hash(XXHashHelper& hash) const {
-  if (power_ == 1) hash.addstr("builtin_premultiply");
-  if (power_ == -1) hash.addstr("builtin_unpremultiply");
+  if (value_ == 1) hash.addstr("builtin_premultiply");
+  if (value_ == -1) hash.addstr("builtin_unpremultiply");
 }
 
 Ref<Node> PremultiplyNode::convert_to_kernel_node(Context&) {
-  if (power_ == 1 || power_ == -1) return color_kernel(power_ == 1 ? _vl_premul : _vl_unpremul, *this);
-  vl_logger_render().log(BWLog::Error, "Invalid premultiply power %d.", power_);
+  if (value_ == 1 || value_ == -1) return color_kernel(value_ == 1 ? _vl_premul : _vl_unpremul, *this);
+  vl_logger_render().log(BWLog::Error, "Invalid premultiply power %d.", value_);
   return nullptr;
 }
 

@@ -15,7 +15,7 @@ Ref<Node> SampleModeNode::append_to_tree(Ref<Node> child, SampleMode mode) {
     const Affine m = object_cast<AffineNode>(child.get())->transform();
     return make<AffineNode>(append_to_tree(adopt_child(*child), mode), m);
   }
-  if (const auto* below = object_cast<SampleModeNode>(child.get()); below && below->mode_ == mode) return child;
+  if (const auto* below = object_cast<SampleModeNode>(child.get()); below && below->value_ == mode) return child;
   return make<SampleModeNode>(std::move(child), mode);
 }
 
@@ -31,22 +31,21 @@ const char* SampleModeNode::name_for_sample_mode(SampleMode mode) {
 static LXRect whole_pixels(const LXRect& r) { return LXRectIntegral(LXRectInset(r, 0.001, 0.001)); }
 
 LXRect SampleModeNode::roi_of_child(const LXRect& r, int32_t) const {
-  return mode_ == SampleMode::Linear ? LXRectIntegral(LXRectInset(r, -0.499, -0.499)) : whole_pixels(r);
+  return value_ == SampleMode::Linear ? LXRectIntegral(LXRectInset(r, -0.499, -0.499)) : whole_pixels(r);
 }
 LXRect SampleModeNode::extent() const { return whole_pixels(child_->extent()); }
 LXRect SampleModeNode::extent_unclamped() const { return whole_pixels(child_->extent_unclamped()); }
 
-void SampleModeNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const { hash.add(mode_); }
 void SampleModeNode::add_to_kernel_hash(XXHashHelper& hash) const {
   Node::add_to_kernel_hash(hash);
-  hash.add(mode_);
+  hash.add(value_);
 }
 
 void SampleModeNode::print_for_graph_short(FILE* f) const { fprintf(f, "samplemode"); }
 void SampleModeNode::print_for_graph_core(FILE* f, const NodeText&) const { fprintf(f, "samplemode %s", short_name()); }
 
 Ref<Node> SampleModeNode::convert_to_kernel_node(Context&) {
-  if (mode_ != SampleMode::Nearest) return color_kernel(_vl_pass_thru, *this);
+  if (value_ != SampleMode::Nearest) return color_kernel(_vl_pass_thru, *this);
   return make<WarpKernelNode>(_vl_nearest, ObjectArray{child_}, extent(),
                               [](int32_t, const LXRect& r) { return whole_pixels(r); });
 }

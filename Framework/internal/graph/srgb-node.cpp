@@ -13,7 +13,7 @@ Ref<Node> SRGBNode::append_to_tree(Ref<Node> child, int32_t direction, bool allo
   if (direction == 0) return child;
   return append_below_warps(std::move(child), allow_reorder, [&](Ref<Node> target) -> Ref<Node> {
     if (const auto* fill = object_cast<FillNode>(target.get()); fill && fill->colorIsEmpty()) return target;
-    if (const auto* below = object_cast<SRGBNode>(target.get()); below && below->direction_ + direction == 0)
+    if (const auto* below = object_cast<SRGBNode>(target.get()); below && below->value_ + direction == 0)
       return adopt_child(*below);
     return make<SRGBNode>(std::move(target), direction);
   });
@@ -28,15 +28,14 @@ const char* SRGBNode::name_for_direction(int32_t direction) {
   }
 }
 
-void SRGBNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const { hash.add(static_cast<int8_t>(direction_)); }
 void SRGBNode::add_to_kernel_hash(XXHashHelper& hash) const { hash.addstr("builtin_" + short_name()); }
 
 Ref<Node> SRGBNode::convert_to_kernel_node(Context&) {
-  switch (direction_) {
+  switch (value_) {
     case -1: return color_kernel(_vl_srgb_to_lin, *this);
     case 0: return color_kernel(_vl_srgb_noop, *this);
     case 1: return color_kernel(_vl_lin_to_srgb, *this);
-    default: vl_logger_render().log(BWLog::Error, "Invalid srgb direction %d.", direction_); return nullptr;
+    default: vl_logger_render().log(BWLog::Error, "Invalid srgb direction %d.", value_); return nullptr;
   }
 }
 

@@ -16,7 +16,7 @@ Ref<Node> SwizzleNode::append_to_tree(Ref<Node> child, SwizzleType t, bool allow
   if (t == kSwizzle_identity) return child;
   return append_below_warps(std::move(child), allow_reorder, [&](Ref<Node> target) -> Ref<Node> {
     if (const auto* below = object_cast<SwizzleNode>(target.get())) {
-      const SwizzleType s = below->swizzle_;
+      const SwizzleType s = below->value_;
       if (t == kSwizzle_bgra && s == kSwizzle_bgra) return adopt_child(*below);
       if (t == kSwizzle_rgb1 && one_of(s, {kSwizzle_rgb1, kSwizzle_bgr1})) return target;
       if (t == kSwizzle_rgb1 && s == kSwizzle_bgra) return make<SwizzleNode>(adopt_child(*below), kSwizzle_bgr1, false);
@@ -26,23 +26,23 @@ Ref<Node> SwizzleNode::append_to_tree(Ref<Node> child, SwizzleType t, bool allow
 }
 
 bool SwizzleNode::is_rgb_invariant(int32_t channels) const {
-  const bool moves = one_of(swizzle_, {kSwizzle_bgra, kSwizzle_gbra, kSwizzle_rgb1, kSwizzle_bgr1, kSwizzle_rrr1});
-  const bool drops = one_of(swizzle_, {kSwizzle_r001, kSwizzle_rg01});
+  const bool moves = one_of(value_, {kSwizzle_bgra, kSwizzle_gbra, kSwizzle_rgb1, kSwizzle_bgr1, kSwizzle_rrr1});
+  const bool drops = one_of(value_, {kSwizzle_r001, kSwizzle_rg01});
   return ((channels & 1) && moves) || ((channels & 2) && drops);
 }
 
 bool SwizzleNode::alpha_one() const {
-  const Trilean own = swizzle_alpha_one(swizzle_);
+  const Trilean own = swizzle_alpha_one(value_);
   return own == Trilean::Unknown ? child_->alpha_one() : own == Trilean::Yes;
 }
 bool SwizzleNode::output_is_rg() const {
-  return one_of(swizzle_,
+  return one_of(value_,
                 {kSwizzle_ra01, kSwizzle_rg01, kSwizzle_rgba_to_rrgg1, kSwizzle_to_r16_as_rg8, kSwizzle_to_l16_as_rg8});
 }
 bool SwizzleNode::output_is_r() const {
-  return one_of(swizzle_, {kSwizzle_r001, kSwizzle_a001, kSwizzle_rg_to_rr1, kSwizzle_la_to_rr1});
+  return one_of(value_, {kSwizzle_r001, kSwizzle_a001, kSwizzle_rg_to_rr1, kSwizzle_la_to_rr1});
 }
-bool SwizzleNode::output_is_luma() const { return one_of(swizzle_, {kSwizzle_rrr1, kSwizzle_aaa1}); }
+bool SwizzleNode::output_is_luma() const { return one_of(value_, {kSwizzle_rrr1, kSwizzle_aaa1}); }
 
 PixelFormat SwizzleNode::output_format() const {
   const PixelFormat f = child_->output_format();
@@ -52,16 +52,15 @@ PixelFormat SwizzleNode::output_format() const {
   return kVLFormatNil;
 }
 
-void SwizzleNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const { hash.add(swizzle_); }
-void SwizzleNode::add_to_kernel_hash(XXHashHelper& hash) const { hash.addstr(SwizzlerName(swizzle_)); }
+void SwizzleNode::add_to_kernel_hash(XXHashHelper& hash) const { hash.addstr(SwizzlerName(value_)); }
 
 Ref<Node> SwizzleNode::convert_to_kernel_node(Context&) {
-  const auto* kernel = object_cast<ColorKernel>(Kernel::builtin(swizzle_));
+  const auto* kernel = object_cast<ColorKernel>(Kernel::builtin(value_));
   if (!kernel) return nullptr;
   // The weights of the pixels that share a chroma sample.
-  if (one_of(swizzle_, {kSwizzle_writeSIMD_420, kSwizzle_writeTG_420}))
+  if (one_of(value_, {kSwizzle_writeSIMD_420, kSwizzle_writeTG_420}))
     return color_kernel(*kernel, *this, {make<Vector>(0.25f, 0.25f, 0.25f, 0.25f)});
-  if (one_of(swizzle_, {kSwizzle_writeSIMD_422, kSwizzle_writeTG_422}))
+  if (one_of(value_, {kSwizzle_writeSIMD_422, kSwizzle_writeTG_422}))
     return color_kernel(*kernel, *this, {make<Vector>(0.5f, 0.5f, 0.f, 0.f)});
   return color_kernel(*kernel, *this);
 }

@@ -1,7 +1,7 @@
 // Rearranges, forces or packs channels with one of the built-in swizzle kernels.
 #pragma once
 #include "core/modes.h"
-#include "graph/node.h"
+#include "graph/value-node.h"
 
 namespace VL {
 
@@ -13,21 +13,17 @@ constexpr bool swizzle_is_simple(SwizzleType t) { return t >= 1 && t <= kSwizzle
 // Whether the result is opaque: yes, no, or as the input is (Unknown).
 Trilean swizzle_alpha_one(SwizzleType);
 
-class SwizzleNode final : public NodeWithChild, InstanceCounted<Type::SwizzleNode> {
+class SwizzleNode final : public ValueNode<Type::SwizzleNode, SwizzleType> {
  public:
-  static constexpr Type kType = Type::SwizzleNode;
   static Ref<Node> append_to_tree(Ref<Node> child, SwizzleType, bool allow_reorder, bool used_for_output_format);
-  SwizzleNode(Ref<Node> child, SwizzleType t, bool forOutput)
-      : NodeWithChild(std::move(child)), swizzle_(t), forOutput_(forOutput) {}
+  SwizzleNode(Ref<Node> child, SwizzleType t, bool forOutput) : ValueNode(std::move(child), t), forOutput_(forOutput) {}
 
-  SwizzleType swizzletype() const { return swizzle_; }
+  SwizzleType swizzletype() const { return value_; }
   // It brings a kernel's result down to the one or two channels of the kernel's output format.
   bool used_for_output_format() const { return forOutput_; }
-  bool isSimple() const { return swizzle_is_simple(swizzle_); }
+  bool isSimple() const { return swizzle_is_simple(value_); }
 
-  Type type() const override { return kType; }
-  void add_args_to_hash(XXHashHelper&, uint64_t) const override;
-  std::string short_name() const override { return SwizzlerName(swizzle_); }
+  std::string short_name() const override { return SwizzlerName(value_); }
   bool is_rgb_invariant(int32_t channels) const override;
   bool alpha_one() const override;
   bool output_is_rg() const override;
@@ -39,7 +35,6 @@ class SwizzleNode final : public NodeWithChild, InstanceCounted<Type::SwizzleNod
   void add_to_kernel_hash(XXHashHelper&) const override;
 
  private:
-  const SwizzleType swizzle_;
   const bool forOutput_;
 };
 

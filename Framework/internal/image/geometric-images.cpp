@@ -49,46 +49,38 @@ Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const Regi
   return AffineNode::append_to_tree_with_quality(std::move(child), transform_, high);
 }
 
-CropImage::CropImage(Ref<Image> child, const LXRect& rect) : ImageWithChild(std::move(child)), rect_(rect) {
-  make_digests();
-}
+CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {}
 
 bool CropImage::alpha_one() const {
-  return LXRectContainsRect(child_->extent(), rect_) && LXRectEqualToRect(LXRectIntegral(rect_), rect_) &&
+  return LXRectContainsRect(child_->extent(), value_) && LXRectEqualToRect(LXRectIntegral(value_), value_) &&
          child_->alpha_one();
 }
 
-void CropImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(rect_); }
-
 void CropImage::print_for_graph_core(FILE* f) const {
   fprintf(f, "crop ");
-  fprintf(f, rect_);
+  fprintf(f, value_);
 }
 
 Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& regions, int32_t useCount) const {
   const LXRect asked = union_roi(regions);
   if (LXRectIsEmpty(asked)) return make<FillNode>();
   if (LXRectContainsRect(extent(), asked) && !VL_GRAPH_FORCE_CROP()) return child;  // cuts nothing that is asked for
-  return CropNode::append_to_tree(std::move(child), rect_, useCount < 2);
+  return CropNode::append_to_tree(std::move(child), value_, useCount < 2);
 }
 
-ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : ImageWithChild(std::move(child)), rect_(rect) {
-  make_digests();
-}
+ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {}
 
 LXRect ClampImage::roi_of_child(const LXRect& r, int32_t) const {
-  return ClampNode::adjust_roi_for_clamp_rect(r, rect_);
+  return ClampNode::adjust_roi_for_clamp_rect(r, value_);
 }
-void ClampImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(rect_); }
-
 void ClampImage::print_for_graph_core(FILE* f) const {
   fprintf(f, "clampRect ");
-  fprintf(f, rect_);
+  fprintf(f, value_);
 }
 
 Ref<Node> ClampImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t useCount) const {
   if (child->type() == Type::FillNode) return child;
-  Ref<Node> node = ClampNode::append_to_tree(std::move(child), rect_);
+  Ref<Node> node = ClampNode::append_to_tree(std::move(child), value_);
   return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
 }
 

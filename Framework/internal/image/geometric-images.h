@@ -1,7 +1,7 @@
 // Images that change where pixels are, or which of them exist, and compute no colours.
 #pragma once
 #include "core/geometry.h"
-#include "image/image.h"
+#include "image/value-image.h"
 
 namespace VL {
 
@@ -35,53 +35,38 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   const Quality quality_;
 };
 
-class CropImage final : public ImageWithChild, InstanceCounted<Type::CropImage> {
+class CropImage final : public SameColorsImage<Type::CropImage, LXRect> {
  public:
-  static constexpr Type kType = Type::CropImage;
   CropImage(Ref<Image> child, const LXRect&);
 
-  Type type() const override { return kType; }
-  LXRect roi_of_child(const LXRect& r, int32_t) const override { return LXRectIntersection(r, rect_); }
-  LXRect extent() const override { return LXRectIntersection(child_->extent(), rect_); }
+  LXRect roi_of_child(const LXRect& r, int32_t) const override { return LXRectIntersection(r, value_); }
+  LXRect extent() const override { return LXRectIntersection(child_->extent(), value_); }
   LXRect extent_unclamped() const override { return extent(); }
   bool alpha_one() const override;
-  float headroom() const override { return child_->headroom(); }
-  LXColorSpace* colorspace() const override { return child_->colorspace(); }
-  void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
-
- private:
-  const LXRect rect_;
 };
 
 // The edge pixels of the rectangle go on for ever.
-class ClampImage final : public ImageWithChild, InstanceCounted<Type::ClampImage> {
+class ClampImage final : public SameColorsImage<Type::ClampImage, LXRect> {
  public:
-  static constexpr Type kType = Type::ClampImage;
   ClampImage(Ref<Image> child, const LXRect&);
 
-  Type type() const override { return kType; }
   LXRect roi_of_child(const LXRect&, int32_t) const override;
   LXRect extent() const override { return LXRectInfinite; }
-  LXRect extent_unclamped() const override { return rect_; }
+  LXRect extent_unclamped() const override { return value_; }
   bool alpha_one() const override { return inside() && child_->alpha_one(); }
   bool is_warp() const override { return true; }
   PixelFormat output_format() const override { return inside() ? child_->output_format() : kVLFormatNil; }
-  float headroom() const override { return child_->headroom(); }
-  LXColorSpace* colorspace() const override { return child_->colorspace(); }
-  void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 
  private:
-  bool inside() const { return LXRectContainsRect(child_->extent(), rect_); }
-
-  const LXRect rect_;
+  bool inside() const { return LXRectContainsRect(child_->extent(), value_); }
 };
 
 // Colours into the range that a premultiplied pixel allows.

@@ -7,37 +7,33 @@
 
 namespace VL {
 
-SampleModeImage::SampleModeImage(Ref<Image> child, SampleMode mode) : ImageWithChild(std::move(child)), mode_(mode) {
-  sourcePassthrough_ = false;
-  make_digests();
-}
+SampleModeImage::SampleModeImage(Ref<Image> child, SampleMode mode) : SameColorsImage(std::move(child), mode, false) {}
 
 static LXRect grown(const LXRect& r, double by) { return LXRectIntegral(LXRectInset(r, -by, -by)); }
 constexpr double kHalfPixel = 0.499, kSnap = -0.001;
 
 LXRect SampleModeImage::roi_of_child(const LXRect& r, int32_t) const {
-  if (mode_ == SampleMode::Point) return r;
-  return grown(r, mode_ == SampleMode::Linear ? kHalfPixel : kSnap);
+  if (value_ == SampleMode::Point) return r;
+  return grown(r, value_ == SampleMode::Linear ? kHalfPixel : kSnap);
 }
 LXRect SampleModeImage::extent() const {
   const LXRect e = child_->extent();
-  return mode_ == SampleMode::Point ? e : grown(e, kSnap);
+  return value_ == SampleMode::Point ? e : grown(e, kSnap);
 }
 LXRect SampleModeImage::extent_unclamped() const {
   const LXRect e = child_->extent_unclamped();
-  if (mode_ == SampleMode::Point) return e;
-  return grown(e, mode_ == SampleMode::Linear ? kHalfPixel : kSnap);
+  if (value_ == SampleMode::Point) return e;
+  return grown(e, value_ == SampleMode::Linear ? kHalfPixel : kSnap);
 }
 
-void SampleModeImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(mode_); }
 void SampleModeImage::print_for_graph_core(FILE* f) const {
-  fprintf(f, "samplemode %s", SampleModeNode::name_for_sample_mode(mode_));
+  fprintf(f, "samplemode %s", SampleModeNode::name_for_sample_mode(value_));
 }
 
 Ref<Node> SampleModeImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {
-  Ref<Node> node = SampleModeNode::append_to_tree(std::move(child), mode_);
-  return mode_ == SampleMode::Linear ? NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode)
-                                     : node;
+  Ref<Node> node = SampleModeNode::append_to_tree(std::move(child), value_);
+  return value_ == SampleMode::Linear ? NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode)
+                                      : node;
 }
 
 void SetPropsImage::print_for_graph_core(FILE* f) const { fprintf(f, "setprops"); }

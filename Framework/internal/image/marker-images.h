@@ -2,34 +2,26 @@
 #pragma once
 #include "Basework/Dictionary.h"
 #include "core/modes.h"
-#include "image/image.h"
+#include "image/value-image.h"
 
 namespace VL {
 
 // Whoever reads the image reads it in one way.
-class SampleModeImage final : public ImageWithChild, InstanceCounted<Type::SampleModeImage> {
+class SampleModeImage final : public SameColorsImage<Type::SampleModeImage, SampleMode> {
  public:
-  static constexpr Type kType = Type::SampleModeImage;
   SampleModeImage(Ref<Image> child, SampleMode);
   static Ref<Image> append_and_unref(Ref<Image> image, SampleMode mode) {
     return make<SampleModeImage>(std::move(image), mode);
   }
 
-  Type type() const override { return kType; }
   LXRect roi_of_child(const LXRect&, int32_t) const override;
   LXRect extent() const override;
   LXRect extent_unclamped() const override;
   bool alpha_one() const override { return false; }
-  float headroom() const override { return child_->headroom(); }
-  LXColorSpace* colorspace() const override { return child_->colorspace(); }
-  void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
-
- private:
-  const SampleMode mode_;
 };
 
 class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetPropsImage> {

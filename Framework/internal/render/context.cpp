@@ -9,6 +9,7 @@
 #include "format/swizzle.h"
 #include "kernel/kernel.h"
 #include "render/context-caches.h"
+#include "render/surface-cache.h"
 
 namespace VL {
 
@@ -54,7 +55,9 @@ Context::Context(const Context& o)
       downsampleQuality_(o.downsampleQuality_),
       cacheVolatility_(o.cacheVolatility_) {}
 
-Context::~Context() = default;
+Context::~Context() { PurgeCacheEntriesForContext(index_); }
+
+void Context::endFrame() { RegularizePriorityForContextEntries(index_); }
 
 // Colour.
 
@@ -112,6 +115,7 @@ void Context::clearMainProgramCache() { caches_->programs.clear(); }
 void Context::clear_caches() {
   caches_->renderGraphs.clear();
   caches_->programGraphs.clear();
+  PurgeCacheEntriesForContext(index_);
 }
 
 size_t Context::kernel_argument_size(KernelArgumentType t) const {

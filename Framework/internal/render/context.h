@@ -113,6 +113,7 @@ class Context : public Object {
   enum class RenderMode : uint32_t { Render = 0, PrepareOnly = 1 };
   RenderMode renderMode = RenderMode::Render;
   std::atomic<bool> deviceRemoved{false};  // every later render fails
+  void endFrame();  // surfaces that were kept for the frame may go
 
   // The GPU context that renders for this one what it can't.
   virtual Context* QRNShadow() { return shadow_.get(); }

@@ -1,0 +1,36 @@
+// An operation on one image that is wholly described by one value.
+#pragma once
+#include "core/hash.h"
+#include "image/image.h"
+
+namespace VL {
+
+template <Type N, class V>
+class ValueImage : public ImageWithChild, InstanceCounted<N> {
+ public:
+  static constexpr Type kType = N;
+  Type type() const final { return N; }
+  void add_args_to_hash(XXHashHelper& hash) const final { hash.add(value_); }
+
+ protected:
+  // Images that compute colours never come down to their source.
+  ValueImage(Ref<Image> child, const V& value, bool maySourcePass) : ImageWithChild(std::move(child)), value_(value) {
+    sourcePassthrough_ &= maySourcePass;
+    make_digests();
+  }
+
+  const V value_;
+};
+
+// One whose colours stay what they are: in the same space, with the same headroom.
+template <Type N, class V>
+class SameColorsImage : public ValueImage<N, V> {
+ public:
+  float headroom() const override { return this->child_->headroom(); }
+  LXColorSpace* colorspace() const override { return this->child_->colorspace(); }
+
+ protected:
+  using ValueImage<N, V>::ValueImage;
+};
+
+}  // namespace VL
