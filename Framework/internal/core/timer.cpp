@@ -40,16 +40,18 @@ TimerBase::~TimerBase() {
   trace(true, traceCode_, first_, second_);
   if (level_ == 0) return;
   const double elapsed = now() - start_;
-  if (elapsed >= 5e-6 && level_ < VL_PRINT_TIME()) print(elapsed);
+  if (elapsed >= 5e-6 && level_ < VL_PRINT_TIME()) {
+    std::string label = queue_ ? queue_->label() : "";
+    if (!label.starts_with("VL::")) label.clear();
+    x_log_text(TimerReport{name_, label, first_, second_, level_, elapsed, inside_}.text());
+  }
   if (level_ > 1) outer_->inside_ += elapsed;
   innermost = outer_;
 }
 
-void TimerBase::print(double elapsed) const {
-  std::string label = queue_ ? queue_->label() : "";
-  if (!label.starts_with("VL::")) label.clear();
+std::string TimerReport::text() const {
   const auto line = [&](int indent, double seconds, const std::string& what) {
-    indent += 2 * level_ + (label.empty() ? 0 : 16);
+    indent += 2 * level + (label.empty() ? 0 : 16);
     std::string dots;
     while (static_cast<int>(dots.size()) < std::min(indent, 146)) dots += " .";
     const bool isLong = seconds > 1.5;
@@ -57,13 +59,11 @@ void TimerBase::print(double elapsed) const {
                     what, label);
   };
   std::string out;
-  const double unaccounted = elapsed - inside_, percent = 100 * unaccounted / elapsed;
-  if (inside_ > 0 && unaccounted >= 1e-6 && percent >= 10 && percent <= 90)
+  const double unaccounted = elapsed - inside, percent = 100 * unaccounted / elapsed;
+  if (inside > 0 && unaccounted >= 1e-6 && percent >= 10 && percent <= 90)
     out = line(2, unaccounted, bwFormat("unaccounted(%.1f%%)", percent));
-  const std::string numbers = second_  ? bwFormat("(c:%u, n:%u)", first_, second_)
-                              : first_ ? bwFormat("(c:%u)", first_)
-                                       : "";
-  x_log_text(out + line(0, elapsed, name_ + numbers + " "));
+  const std::string numbers = second ? bwFormat("(c:%u, n:%u)", first, second) : first ? bwFormat("(c:%u)", first) : "";
+  return out + line(0, elapsed, name + numbers + " ");
 }
 
 }  // namespace VL

@@ -1,6 +1,8 @@
 // Where the time of a render goes. Timers nest: with "VL_PRINT_TIME" set to a depth, each down to that depth prints its
 // time and what the ones inside it leave unaccounted.
 #pragma once
+#include <string>
+
 #include "core/settings.h"
 #include "core/signpost.h"
 
@@ -9,6 +11,15 @@ class Queue;
 }
 
 namespace VL {
+
+// One timer's lines in the report. `inside` is the time of the timers within it.
+struct TimerReport {
+  std::string name, label;  // the label is the queue's
+  uint32_t first = 0, second = 0;
+  int32_t level = 1;
+  double elapsed = 0, inside = 0;
+  std::string text() const;
+};
 
 // Times a scope. The two numbers are printed with the name: most often a context's index and a node's. The trace code
 // tells tracers what is timed; 0 tells them nothing.
@@ -20,8 +31,6 @@ class TimerBase {
   TimerBase& operator=(const TimerBase&) = delete;
 
  private:
-  void print(double elapsed) const;
-
   const uint32_t first_, second_;
   const char* const name_;
   const uint32_t traceCode_;

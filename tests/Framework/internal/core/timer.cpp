@@ -18,23 +18,29 @@ static std::string timed(const char* depth, F&& f) {
   return testing::internal::GetCapturedStderr();
 }
 
-TEST(Timer, PrintsDownToItsDepthAndWhatIsUnaccounted) {
-  const auto work = [](auto outside) {
-    return [=] {
-      const VL::TimerBase outer(3, 0, "outer", 1);
-      std::this_thread::sleep_for(outside);
-      const VL::VerboseSignpostTimer inner(vl_signpost_log_render(), 3, 4, "inner", 2, "%d", 5);
-      std::this_thread::sleep_for(4ms);
-    };
+TEST(Timer, PrintsDownToItsDepth) {
+  const auto work = [] {
+    const VL::TimerBase outer(3, 0, "outer", 1);
+    const VL::VerboseSignpostTimer inner(vl_signpost_log_render(), 3, 4, "inner", 2, "%d", 5);
+    std::this_thread::sleep_for(1ms);
   };
-  const std::string shallow = timed("2", work(4ms));
+  const std::string shallow = timed("2", work);
   EXPECT_NE(shallow.find("ms  . outer(c:3)"), shallow.npos) << shallow;
-  EXPECT_NE(shallow.find("unaccounted("), shallow.npos) << shallow;
   EXPECT_EQ(shallow.find("inner"), shallow.npos) << shallow;
-  const std::string deep = timed("3", [&] { work::Queue::create("VL::test")->sync(work(0ms)); });
+  const std::string deep = timed("3", [&] { work::Queue::create("VL::test")->sync(work); });
   EXPECT_NE(deep.find("inner(c:3, n:4)  VL::test"), deep.npos) << deep;
-  EXPECT_EQ(deep.find("unaccounted("), deep.npos) << deep;
-  EXPECT_EQ(timed("0", work(0ms)), "");
+  EXPECT_EQ(timed("0", work), "");
+}
+
+TEST(Timer, TellsWhatIsUnaccounted) {
+  VL::TimerReport report{.name = "render", .elapsed = 2, .inside = 1.5};
+  EXPECT_EQ(report.text(),
+            "VL_PRINT_TIME   500.000ms  . . unaccounted(25.0%) \n"
+            "VL_PRINT_TIME     2.000s   . render  \n");
+  for (double inside : {0.0, 0.1, 1.9}) {
+    report.inside = inside;
+    EXPECT_EQ(report.text(), "VL_PRINT_TIME     2.000s   . render  \n");
+  }
 }
 
 TEST(KernelStats, ReportsSharesAndTheSlowest) {
