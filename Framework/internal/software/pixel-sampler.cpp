@@ -133,7 +133,8 @@ PixelSampler::PixelSampler(void* pixels, uint64_t width, uint64_t height, uint64
       writer_(writer_for_format(format)),
       nearest_(nearest),
       normalised_(normalised) {
-  if (pixels && width && height && format_bits_per_pixel(format))
+  const bool rowsFit = height == 1 || rowBytes >= format_bytes_per_row(format, width);
+  if (pixels && width && height && format_bits_per_pixel(format) && rowsFit)
     rows_ = {static_cast<uint8_t*>(pixels), static_cast<int64_t>(width), static_cast<int64_t>(height),
              static_cast<int64_t>(rowBytes)};
 }

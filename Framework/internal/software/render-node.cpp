@@ -1,0 +1,169 @@
+// One tile of one program: its inputs as samplers, its region in bands.
+#include "Lattix/Image.h"
+#include "Plexa/Plexa.h"
+#include "Work/ForEach.h"
+#include "core/log.h"
+#include "graph/lx-node.h"
+#include "graph/program-node.h"
+#include "render/surface-cache.h"
+#include "software/software-program.h"
+#include "software/sw-context.h"
+#include "values/texture-sampler.h"
+#include "values/vector.h"
+
+namespace VL {
+
+// The arguments of one render, and what keeps their pixels.
+class SWContext::Inputs {
+ public:
+  Inputs(SWContext& context, ProgramNode& program, const LXRect& tile, const LXRect& place)
+      : context_(context), program_(program), tile_(tile), place_(place) {}
+  ~Inputs() {
+    for (const SurfaceUse& s : surfaces_) PlexaUnlock(s.surface(), kPlexaLockReadOnly);
+  }
+  Inputs(const Inputs&) = delete;
+
+  // The objects that the program binds; empty, with the reason, when one can't be had.
+  ObjectArray prepare(const SoftwareDAG&);
+  std::string reason;
+
+ private:
+  Ref<Object> argument(const SoftwareDAG&, int32_t i);
+  Ref<Object> pixels(KernelArgumentType, const TextureSampler&, bool forKernel);
+  Ref<BitmapSampler> decoded(const BitmapSampler&);
+  Ref<BitmapSampler> over(SurfaceUse, int plane, bool nearest);
+  Ref<Vector> vertex_transform(const Vector&) const;
+  Ref<Object> refuse(std::string why) {
+    if (reason.empty()) reason = std::move(why);
+    return nullptr;
+  }
+
+  SWContext& context_;
+  ProgramNode& program_;
+  const LXRect tile_, place_;
+  std::vector<SurfaceUse> surfaces_;  // locked
+  std::vector<Ref<Bitmap>> bitmaps_;
+};
+
+ObjectArray SWContext::Inputs::prepare(const SoftwareDAG& dag) {
+  ObjectArray prepared;
+  for (size_t i = 0; i < program_.arguments().size(); i++) {
+    prepared.push_back(argument(dag, static_cast<int32_t>(i)));
+    if (!reason.empty()) return {};
+  }
+  return prepared;
+}
+
+Ref<Object> SWContext::Inputs::argument(const SoftwareDAG& dag, int32_t i) {
+  const KernelArgumentType type = dag.argument_type(i);
+  const Ref<Object>& object = program_.arguments()[static_cast<size_t>(i)];
+  const auto* texture = object_cast<TextureSampler>(object.get());
+  if (is_texture(type)) {
+    const bool forKernel = dag.argument_type(i + 1) == kArgument_sampler_transform_and_extent;
+    return texture ? pixels(type, *texture, forKernel) : refuse("an image argument is no texture");
+  }
+  if (type == kArgument_sampler_transform || type == kArgument_sampler_transform_and_extent) {
+    if (!texture) return refuse("a transform has no texture");
+    const Affine m = texture->transform(context_, program_.region_of_child(tile_, texture->index));
+    return type == kArgument_sampler_transform ? make<Vector>(m) : make<Vector>(m, texture->rect);
+  }
+  if (type == kArgument_vertex_transform || type == kArgument_vertex_transform_packed) {
+    const auto* vector = object_cast<Vector>(object.get());
+    return vector ? Ref<Object>(vertex_transform(*vector)) : refuse("the vertex transform is no vector");
+  }
+  return object;
+}
+
+// From the destination's pixels to the coordinates in which the program works.
+Ref<Vector> SWContext::Inputs::vertex_transform(const Vector& program) const {
+  Affine m(1, 0, 0, 1, place_.x, place_.y);
+  if (program_.descriptor.flipped) m = m * Affine(1, 0, 0, -1, 0, 2 * LXRectGetMidY(place_));
+  return make<Vector>(m * program.affine());
+}
+
+Ref<BitmapSampler> SWContext::Inputs::over(SurfaceUse use, int plane, bool nearest) {
+  if (PlexaLock(use.surface(), kPlexaLockReadOnly) != kPlexaSuccess) return nullptr;
+  surfaces_.push_back(std::move(use));
+  return make<BitmapSampler>(surfaces_.back().surface(), plane, nearest, false);
+}
+
+// Linear colours, for kernels that sample between pixels. Programs decode what they read themselves.
+Ref<BitmapSampler> SWContext::Inputs::decoded(const BitmapSampler& from) {
+  const auto pixels = make<Bitmap>(from.width, from.height, kVLFormatRGBAh, true, nullptr,
+                                   format_bytes_per_row(kVLFormatRGBAh, from.width));
+  if (!pixels->pixels) return nullptr;
+  bitmaps_.push_back(pixels);
+  const auto to =
+      make<BitmapSampler>(pixels->pixels, pixels->width, pixels->height, pixels->rowBytes, pixels->format, nullptr);
+  float encoded[4][kRowLength], linear[4][kRowLength], x[kRowLength], y[kRowLength];
+  const SWRow::Input input{.planes = {{encoded[0], encoded[1], encoded[2], encoded[3]}}};
+  const int32_t width = static_cast<int32_t>(from.width), height = static_cast<int32_t>(from.height);
+  for (IPoint p; p.y < height; p.y++)
+    for (p.x = 0; p.x < width; p.x += kRowLength) {
+      const int count = std::min(kRowLength, width - p.x);
+      for (int i = 0; i < count; i++) x[i] = static_cast<float>(p.x + i) + 0.5f, y[i] = static_cast<float>(p.y) + 0.5f;
+      from.PixelSampler::read(x, y, input.planes, count);
+      const SWRow row{&input, {{linear[0], linear[1], linear[2], linear[3]}}, x, y, count};
+      builtin::srgb_to_linear().row(row);
+      to->write(p, row.output, count);
+    }
+  return to;
+}
+
+Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSampler& texture, bool forKernel) {
+  Node* node = texture.node.get();
+  if (!node) return refuse("a texture has no node");
+  const roiKeyVec keys = program_.roiKeys_of_child(tile_, texture.index);
+  if (keys.empty()) return refuse("an input was not asked for this tile");
+  const LXRect region = keys[0].node->roi(keys[0].roi);
+  if (LXRectIsEmpty(region)) return make<BitmapSampler>();
+  const bool chroma = type == kArgument_image_chroma;
+  const bool nearest =
+      texture.sampleMode == SampleMode::Nearest || (!chroma && program_.child_can_sample_nearest(texture.index));
+
+  Ref<BitmapSampler> sampler;
+  if (auto* image = object_cast<LXNode>(node)) {
+    sampler = make<BitmapSampler>(image->lxImageForROI(region), nearest, false);
+  } else if (auto* leaf = dynamic_cast<LeafNode*>(node)) {
+    Tileable::Stats stats;
+    if (SurfaceUse use = leaf->surfaceForROI(context_, region, stats)) sampler = over(std::move(use), chroma, nearest);
+  } else if (node->type() == Type::ProgramNode) {
+    if (const Ref<Plexa> surface = context_.intermediate_surface(keys[0]))
+      sampler = over(RetainSurfaceFromCache(surface), 0, nearest);
+    if (sampler && forKernel && (static_cast<ProgramNode*>(node)->descriptor.srgb & kSRGBEncode))
+      sampler = decoded(*sampler);
+  }
+  if (!sampler || !sampler->pixels) return refuse(bwFormat("no pixels from %s:%d", node->short_name(), node->index()));
+  return sampler;
+}
+
+std::string SWContext::render_node(ProgramNode& program, const LXRect& tile, const LXRect& place,
+                                   const BitmapSampler& destination) {
+  const auto* dag = object_cast<SoftwareDAG>(program.mainProgram().program);
+  if (!dag) return "a kernel can't run on the processor";
+  if (!destination.pixels) return "the destination has no pixels";
+
+  Inputs inputs(*this, program, tile, place);
+  const ObjectArray arguments = inputs.prepare(*dag);
+  if (!inputs.reason.empty()) return inputs.reason;
+  const std::optional<SoftwareDAG::Arguments> slots = dag->bind(arguments);
+  if (!slots) return "the arguments don't fit the program";
+
+  const LXRect inside = LXRectIntersection(LXRectIntersection(tile, place),
+                                           {place.x, place.y, double(destination.width), double(destination.height)});
+  if (LXRectIsEmpty(inside)) return {};
+  const IRect region = IRectFromLXRect(LXRectOffset(inside, -place.x, -place.y));
+
+  constexpr uint64_t kBandRows = 8, kSmall = 64;
+  constexpr size_t kMostThreads = 8;
+  const size_t threads = region.width <= kSmall && region.height <= kSmall ? 1 : kMostThreads;
+  work::forEach((region.height + kBandRows - 1) / kBandRows, threads, [&](size_t i) {
+    const uint64_t y = i * kBandRows;
+    const IRect band{region.x, region.y + static_cast<int32_t>(y), region.width,
+                     std::min(kBandRows, region.height - y)};
+    dag->execute(*slots, band, destination);
+  });
+  return {};
+}
+
+}  // namespace VL

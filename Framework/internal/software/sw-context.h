@@ -1,0 +1,82 @@
+// Renders on the processor: each program runs over its region in bands of rows, on a few threads at once.
+#pragma once
+#include "render/context.h"
+#include "software/bitmap-sampler.h"
+
+namespace VL {
+
+struct roiKey;
+
+// The render driver's part, tasks and intermediates, comes with a class of its own over this one.
+class SWContext : public Context, InstanceCounted<Type::SWContext> {
+ public:
+  static constexpr Type kType = Type::SWContext;
+  explicit SWContext(const ContextOptions&);
+  explicit SWContext(const Context&);  // the software shadow of another context
+
+  Type type() const override { return kType; }
+  bool is_cpu() const override { return true; }
+  const char* name() const override { return "sw"; }
+  std::string deviceName() const override;  // the processor's
+  BWDictionary* switch_dictionary() const override;
+  void invalidate_switch_dictionary() override { switchDictionary_ = nullptr; }
+
+  bool format_is_directly_supported_for_input(PixelFormat) const override;
+  bool format_is_directly_supported_for_output(PixelFormat, DestinationType) const override;
+  bool supports_edge_mode(EdgeMode m) const override { return m == EdgeMode::Clamp; }
+  bool supports_sample_mode(SampleMode, PixelFormat) const override { return true; }
+  bool supportsDeferredLXImage() const override { return true; }
+  size_t surface_rowbytes_alignment_for_input(PixelFormat) const override { return 16; }
+  size_t surface_rowbytes_alignment_for_output(PixelFormat) const override { return 16; }
+
+  uint64_t max_texture_size() const override;
+  uint64_t max_input_image_size() const override { return max_texture_size(); }
+  uint64_t max_output_image_size() const override { return max_texture_size(); }
+  uint64_t max_texture_image_units() const override { return UINT32_MAX; }
+  uint64_t max_fragment_uniform_vectors() const override { return UINT32_MAX; }
+  uint64_t max_fragment_uniform_size() const override { return UINT32_MAX; }
+  uint64_t max_device_memory() const override { return UINT32_MAX; }
+  uint64_t max_render_load_bytes() const override { return 512 << 20; }
+
+  Ref<MainProgram> createMainProgram(const ProgramRequest&, ObjectArray& arguments) override;
+  void createArguments(const MainProgram&, const ProgramRequest&, ObjectArray& arguments) override;
+  Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
+
+  // Inputs are not bound: each render of a program reads them in place.
+  bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t) override { return true; }
+  bool bind_surface(Plexa*, const TextureDescriptor&, bool, SampleMode, EdgeMode, int32_t, int32_t) override {
+    return true;
+  }
+  bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t) override { return true; }
+  bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t) override { return true; }
+
+  // A destination stays until it is unset. A surface is locked for as long.
+  bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t xmul) override;
+  bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override;
+  bool set_texture_destination(const Texture&, LXSize) override { return false; }
+  void set_user_destination() override {}
+  void unset_destination() override;
+  const BitmapSampler* destination() const { return destination_.get(); }
+
+  void after_render() override;
+  void waitForCompletion() override {}  // rendering returns when it is done
+
+  // Computes a tile of the program's result. Pixel (0, 0) of the destination stands at the origin of `place`; nothing
+  // outside of that is written. Returns why nothing was rendered, or an empty text.
+  std::string render_node(ProgramNode&, const LXRect& tile, const LXRect& place, const BitmapSampler& destination);
+
+ protected:
+  ~SWContext() override;
+  // The surface that holds a region of another program's result, from its first pixel on; none when there is none.
+  virtual Ref<Plexa> intermediate_surface(const roiKey&) = 0;
+
+ private:
+  class Inputs;
+
+  Ref<Bitmap> destinationBitmap_;
+  Ref<Plexa> destinationSurface_;
+  Ref<BitmapSampler> destination_;
+  mutable Ref<BWDictionary> switchDictionary_;
+};
+
+}  // namespace VL
