@@ -70,6 +70,26 @@ std::set<int32_t> SerialRectArray::findRetiredParentROI(const parentROI& wanted,
   return find(*this, &roiData::retired, wanted, visit);
 }
 
+void SerialRectArray::updateParents(int32_t i, uint64_t load) const {
+  for (const parentROI& link : (*this)[i].parents)
+    if (link.node) link.node->rois().updateSubGraphLoad(link.roiIndex, load, link.node->child_count());
+}
+
+void SerialRectArray::updateSubGraphLoad(int32_t i, uint64_t load, int32_t childCount) {
+  roiData& entry = (*this)[i];
+  entry.childLoads.push_back(load);
+  if (static_cast<int32_t>(entry.childLoads.size()) == childCount)
+    updateParents(i, std::max(entry.load, *std::max_element(entry.childLoads.begin(), entry.childLoads.end())));
+}
+
+uint32_t SerialRectArray::maxParentDistance() const {
+  uint32_t distance = 0;
+  for (const roiData& entry : entries_)
+    for (const auto* links : {&entry.parents, &entry.retired})
+      for (const parentROI& link : *links) distance = std::max(distance, link.distance);
+  return distance;
+}
+
 void SerialRectArray::recurseSubdivide(const LXRect& r, int32_t n, LXRectArray& out) {
   if (n <= 1) {
     out.push_back(r);

@@ -41,6 +41,11 @@ class SerialRectArray {
   std::set<int32_t> findParentROI(const parentROI&, const LinkVisit& = nullptr) const;
   std::set<int32_t> findRetiredParentROI(const parentROI&, const LinkVisit& = nullptr) const;
 
+  // Loads go up the links: once all children of an entry's node have reported, the entry passes the largest on.
+  void updateParents(int32_t i, uint64_t load) const;
+  void updateSubGraphLoad(int32_t i, uint64_t load, int32_t childCount);
+  uint32_t maxParentDistance() const;  // of any link, served ones too
+
   // Appends the n tiles of a rectangle: halves of the longer side, in multiples of 4.
   static void recurseSubdivide(const LXRect&, int32_t n, LXRectArray& out);
   LXRectArray tiles(int32_t i) const;

@@ -22,6 +22,7 @@ class Plexa;
 namespace VL {
 
 class Bitmap;
+struct ClientTexture;
 struct ContextCaches;
 class Kernel;
 class MainProgram;
@@ -173,6 +174,9 @@ class Context : public Object {
                             int32_t plane) = 0;
   virtual bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t argument) = 0;
   virtual bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t argument) = 0;
+  // How a client's texture can be read.
+  enum class TextureAccess { None, OtherDevice, Direct };
+  virtual TextureAccess texture_access(const ClientTexture&) const { return TextureAccess::None; }
   // From working coordinates to those in which a texture of that extent is sampled.
   virtual Affine sampler_transform_for_extent(const LXRect&) const = 0;
 
