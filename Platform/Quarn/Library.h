@@ -6,9 +6,10 @@
 #include <vector>
 
 #include "Quarn/Device.h"
+#include "Quarn/Reflection.h"
 
 namespace quarn {
-struct Constant;
+struct ConstantValue;
 struct FunctionCode;
 struct LibraryCode;
 }  // namespace quarn
@@ -26,38 +27,16 @@ class QRNFunctionConstantValues : public BWObject {
   // Takes as many bytes as the type has. Vectors of three take three elements; matrices are packed.
   void setConstantValue(const void* value, QRNDataType, std::string_view name);
   std::vector<std::string> namedConstants() const;  // "name : type = value", for people
-  const std::vector<quarn::Constant>& values() const { return values_; }
+  const std::vector<quarn::ConstantValue>& values() const { return values_; }
 
  private:
-  std::vector<quarn::Constant> values_;
-};
-
-// A constant that a function uses.
-struct QRNFunctionConstant {
-  std::string name;  // with its namespaces
-  QRNDataType type;
-  uint32_t index;
-};
-
-// A parameter: of a function as it was written, or of a pipeline with the place where it is bound.
-struct QRNStructMember {
-  std::string name;
-  QRNDataType dataType;
-};
-struct QRNArgument {
-  std::string name;
-  QRNArgumentType type;
-  QRNDataType dataType;
-  QRNArgumentAccess access = QRNArgumentAccessReadOnly;
-  uint32_t index = 0;
-  std::string structName;                // of a structure, with its namespaces
-  std::vector<QRNStructMember> members;  // of a structure
+  std::vector<quarn::ConstantValue> values_;
 };
 
 class QRNFunction : public BWObject {
   BW_CLASS(QRNFunction)
   QRNFunction();
-  QRNFunction(std::shared_ptr<const quarn::FunctionCode>, std::vector<quarn::Constant>, std::string name);
+  QRNFunction(std::shared_ptr<const quarn::FunctionCode>, std::vector<quarn::ConstantValue>, std::string name);
   ~QRNFunction() override;
 
   const std::string& name() const { return name_; }
@@ -71,11 +50,11 @@ class QRNFunction : public BWObject {
   void setLabel(std::string_view label) { label_ = label; }
 
   const std::shared_ptr<const quarn::FunctionCode>& code() const { return code_; }
-  const std::vector<quarn::Constant>& constants() const { return constants_; }
+  const std::vector<quarn::ConstantValue>& constants() const { return constants_; }
 
  private:
   std::shared_ptr<const quarn::FunctionCode> code_;
-  std::vector<quarn::Constant> constants_;
+  std::vector<quarn::ConstantValue> constants_;
   std::array<uint8_t, 32> hash_{};
   std::string name_, label_;
 };

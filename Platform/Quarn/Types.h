@@ -114,7 +114,11 @@ enum QRNCommandBufferStatus : uint32_t {
   QRNCommandBufferStatusCompleted = 4,
   QRNCommandBufferStatusError = 5,
 };
-enum QRNFunctionType : uint32_t { QRNFunctionTypeKernel = 3, QRNFunctionTypeVisible = 5 };
+enum QRNFunctionType : uint32_t {
+  QRNFunctionTypeExtern = 0,  // of plain linkage: takes part in graphs of the older form
+  QRNFunctionTypeKernel = 3,
+  QRNFunctionTypeVisible = 5,  // stitchable
+};
 enum QRNArgumentType : uint32_t {
   QRNArgumentTypeBuffer = 0,
   QRNArgumentTypeThreadgroupMemory = 1,

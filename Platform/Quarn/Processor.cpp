@@ -1,0 +1,10 @@
+#include "Quarn/TextureFunctions.h"
+
+int quarnProcessorLevel() {
+  static const int level = __builtin_cpu_supports("x86-64-v4") ? 4 : __builtin_cpu_supports("x86-64-v3") ? 3 : 0;
+  return level;
+}
+
+const QuarnTextureFunctions& quarnTextureFunctions() {
+  return quarnProcessorLevel() == 4 ? kQuarnTextureFunctionsV4 : kQuarnTextureFunctionsV3;
+}

@@ -1,0 +1,29 @@
+// What functions tell of themselves.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "Quarn/Types.h"
+
+// A constant that a function uses.
+struct QRNFunctionConstant {
+  std::string name;  // with its namespaces
+  QRNDataType type = QRNDataTypeNone;
+  uint32_t index = 0;
+};
+
+// A parameter: of a function as it was written, or of a pipeline with the place where it is bound. Functions that are
+// neither kernels nor stitchable list the members of their structures as parameters, "name.coerce0" and so on.
+struct QRNStructMember {
+  std::string name;
+  QRNDataType dataType = QRNDataTypeNone;
+};
+struct QRNArgument {
+  std::string name;
+  QRNArgumentType type = QRNArgumentTypeValue;
+  QRNDataType dataType = QRNDataTypeNone;
+  QRNArgumentAccess access = QRNArgumentAccessReadOnly;
+  uint32_t index = 0;
+  std::string structName;                // of a structure, with its namespaces
+  std::vector<QRNStructMember> members;  // of a structure
+};

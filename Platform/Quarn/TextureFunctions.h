@@ -1,0 +1,24 @@
+// The texture functions that compiled programs call. There is one set for each processor level; programs are bound to one
+// of them when they are loaded.
+#pragma once
+#include <cstdint>
+
+#include "QuarnLanguage/abi.h"
+
+struct QuarnTextureFunctions {
+  struct Entry {
+    const char* name;  // as programs know it
+    void (*function)();
+  };
+  const Entry* entries;
+  int count;
+  // The same for the host: one texel, and runs of a row in planes of QRN_RUN floats.
+  void (*load)(const qrn_texture&, uint32_t slice, uint32_t x, uint32_t y, float rgba[4]);
+  void (*loadRow)(const qrn_texture&, uint32_t slice, uint32_t x, uint32_t y, uint32_t count, float* planes);
+  void (*storeRow)(const qrn_texture&, uint32_t slice, uint32_t x, uint32_t y, uint32_t count, const float* planes);
+};
+extern const QuarnTextureFunctions kQuarnTextureFunctionsV3, kQuarnTextureFunctionsV4;
+
+// 3 or 4: x86-64-v3 or -v4; 0 when the processor has less.
+int quarnProcessorLevel();
+const QuarnTextureFunctions& quarnTextureFunctions();  // those of this processor

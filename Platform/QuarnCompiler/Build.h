@@ -1,0 +1,9 @@
+#pragma once
+#include "Quarn/Code.h"
+
+namespace quarn {
+
+// A graph to an object file that exports "program", a qrn_program.
+bool buildProgram(const Graph&, int level, std::string& object, std::string& messages);
+
+}  // namespace quarn

@@ -1,0 +1,211 @@
+// Clang in process. It sees no file but those of the language: the source can't include anything of the machine.
+#include "QuarnCompiler/Frontend.h"
+
+#include <mutex>
+
+#include "QuarnCompiler/Declarations.h"
+#include "QuarnCompiler/Separate.h"
+#include "clang/CodeGen/CodeGenAction.h"
+#include "clang/Frontend/CompilerInstance.h"
+#include "clang/Frontend/FrontendActions.h"
+#include "clang/Frontend/MultiplexConsumer.h"
+#include "clang/Frontend/TextDiagnosticPrinter.h"
+#include "clang/Lex/Pragma.h"
+#include "clang/Lex/Preprocessor.h"
+#include "clang/Sema/Sema.h"
+#include "clang/Serialization/ASTWriter.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/VirtualFileSystem.h"
+
+using namespace clang;
+
+namespace quarn {
+
+struct LanguageFile {
+  const char* name;
+  std::string_view text;
+};
+extern const LanguageFile kLanguageFiles[];  // made from the folder QuarnLanguage; ends with an empty name
+
+namespace {
+
+constexpr const char* kHeader = "/quarn/language.h";
+constexpr const char* kPrecompiled = "/quarn/language.pch";
+
+using Files = llvm::IntrusiveRefCntPtr<llvm::vfs::InMemoryFileSystem>;
+Files languageFiles() {
+  auto files = llvm::makeIntrusiveRefCnt<llvm::vfs::InMemoryFileSystem>();
+  for (auto* f = kLanguageFiles; f->name; f++)
+    files->addFile(std::string("/quarn/") + f->name, 0, llvm::MemoryBuffer::getMemBuffer(f->text, f->name));
+  // Sources may name the standard library, which is always there.
+  files->addFile("/quarn/include/quarn_stdlib", 0, llvm::MemoryBuffer::getMemBuffer(""));
+  return files;
+}
+
+std::unique_ptr<CompilerInstance> makeInstance(const Files& files, std::vector<const char*> arguments,
+                                               llvm::raw_ostream& messages) {
+  auto instance = std::make_unique<CompilerInstance>();
+  auto* options = new DiagnosticOptions;
+  options->ShowCarets = true;
+  options->ErrorLimit = 20;
+  instance->createDiagnostics(new TextDiagnosticPrinter(messages, options));
+  instance->setVerboseOutputStream(std::make_unique<llvm::raw_null_ostream>());
+  for (auto* a : {"-triple", "x86_64-unknown-linux-gnu", "-std=c++20", "-O2", "-disable-llvm-passes",
+                  "-disable-free", "-discard-value-names", "-ffp-contract=off", "-fno-rtti",
+                  "-relaxed-aliasing", "-mrelocation-model", "pic", "-pic-level", "2", "-isystem", "/quarn/include",
+                  "-x", "c++"})
+    arguments.push_back(a);
+  CompilerInvocation::CreateFromArgs(instance->getInvocation(), arguments, instance->getDiagnostics());
+  instance->getDiagnostics().setIgnoreAllWarnings(true);
+  LangOptions& language = instance->getLangOpts();
+  language.SinglePrecisionConstants = true;
+  language.GNUAsm = false;  // it could run and read anything
+  instance->createFileManager(files);
+  return instance;
+}
+
+std::string makePrecompiled(std::string& messages) {
+  llvm::raw_string_ostream out(messages);
+  auto files = languageFiles();
+  auto instance = makeInstance(files, {kHeader}, out);
+  instance->getFrontendOpts().Inputs = {
+      FrontendInputFile(kHeader, InputKind(Language::CXX, InputKind::Source, false, InputKind::HeaderUnit_None, true))};
+
+  // As the ordinary action, but into memory.
+  struct Action : GeneratePCHAction {
+    std::shared_ptr<PCHBuffer> buffer = std::make_shared<PCHBuffer>();
+    std::unique_ptr<ASTConsumer> CreateASTConsumer(CompilerInstance& c, StringRef) override {
+      return std::make_unique<PCHGenerator>(c.getPreprocessor(), c.getModuleCache(), "", "", buffer,
+                                            c.getFrontendOpts().ModuleFileExtensions, false, false, false, false);
+    }
+  } action;
+  if (!instance->ExecuteAction(action) || !action.buffer->IsComplete) return {};
+  return {action.buffer->Data.begin(), action.buffer->Data.end()};
+}
+
+// "#pragma quarn_thunks" stands after the source. By then all its functions are declared, and their thunks follow.
+struct ThunkPragma : PragmaHandler {
+  explicit ThunkPragma(Declarations& d) : PragmaHandler("quarn_thunks"), all(d) {}
+  void HandlePragma(Preprocessor& pp, PragmaIntroducer, Token& token) override {
+    std::string text;
+    for (auto& [function, type] : all.functions)
+      if (!function->isInvalidDecl())
+        text += "QRN_THUNK(" + function->getNameAsString() + "$t, " + function->getQualifiedNameAsString() + ")\n";
+    while (token.isNot(tok::eod)) pp.Lex(token);
+    pp.EnterSourceFile(pp.getSourceManager().createFileID(llvm::MemoryBuffer::getMemBufferCopy(text, "thunks")), nullptr,
+                       SourceLocation());
+  }
+  Declarations& all;
+};
+
+// Statements without end would take Clang's parser, which calls itself for each part, past its stack.
+void refuseEndlessStatements(Preprocessor& pp) {
+  constexpr int kTokens = 20000, kElses = 2000;
+  pp.setTokenWatcher([&pp, tokens = 0, elses = 0](const Token& token) mutable {
+    if (token.isOneOf(tok::l_brace, tok::r_brace, tok::semi)) tokens = 0;
+    if (token.is(tok::r_brace)) elses = 0;
+    elses += token.is(tok::kw_else);
+    if (++tokens < kTokens && elses < kElses) return;
+    auto& diagnostics = pp.getDiagnostics();
+    if (!diagnostics.hasFatalErrorOccurred())
+      diagnostics.Report(token.getLocation(),
+                         diagnostics.getCustomDiagID(DiagnosticsEngine::Fatal, "this statement is too long"));
+    tokens = kTokens;
+    const_cast<Token&>(token).setKind(tok::eof);  // the parser gets no further
+  });
+}
+
+struct Action : EmitLLVMOnlyAction {
+  Action(llvm::LLVMContext& c, Declarations& d, LibraryCode& l) : EmitLLVMOnlyAction(&c), all(d), library(l) {}
+
+  bool BeginSourceFileAction(CompilerInstance& instance) override {
+    instance.getPreprocessor().AddPragmaHandler(new ThunkPragma(all));
+    refuseEndlessStatements(instance.getPreprocessor());
+    return EmitLLVMOnlyAction::BeginSourceFileAction(instance);
+  }
+  std::unique_ptr<ASTConsumer> CreateASTConsumer(CompilerInstance& instance, StringRef file) override {
+    std::vector<std::unique_ptr<ASTConsumer>> consumers;
+    consumers.push_back(makeAdjuster(all));
+    consumers.push_back(EmitLLVMOnlyAction::CreateASTConsumer(instance, file));
+    return std::make_unique<MultiplexConsumer>(std::move(consumers));
+  }
+  void EndSourceFileAction() override {
+    if (!getCompilerInstance().getDiagnostics().hasErrorOccurred()) {
+      for (auto& [function, type] : all.functions)
+        library.functions.push_back(std::make_shared<FunctionCode>(describe(function, type, all)));
+      for (auto* v : all.constants) constants.push_back(describeConstant(v, all));
+    }
+    EmitLLVMOnlyAction::EndSourceFileAction();
+  }
+  Declarations& all;
+  LibraryCode& library;
+  std::vector<ConstantUse> constants;
+};
+
+// The macros "kernel" and "threadgroup" are names of attributes too; there they get another spelling of the same length.
+std::string respell(std::string_view source) {
+  std::string text(source);
+  constexpr std::pair<std::string_view, std::string_view> kWords[] = {{"kernel", "kernl_"}, {"threadgroup", "threadgrp__"}};
+  for (size_t at = text.find("[["); at != std::string::npos; at = text.find("[[", at + 2)) {
+    const size_t word = text.find_first_not_of(" \t", at + 2);
+    for (auto& [from, to] : kWords)
+      if (word != std::string::npos && text.compare(word, from.size(), from) == 0 &&
+          !std::isalnum(static_cast<unsigned char>(text[word + from.size()])) && text[word + from.size()] != '_')
+        text.replace(word, to.size(), to);
+  }
+  return text;
+}
+
+// Takes definitions and the switch that warnings never need, nothing else: other switches could name files.
+bool definitions(std::string_view arguments, std::vector<std::string>& out, std::string& messages) {
+  while (!arguments.empty()) {
+    const size_t end = std::min(arguments.find(' '), arguments.size());
+    std::string_view a = arguments.substr(0, end);
+    arguments.remove_prefix(std::min(end + 1, arguments.size()));
+    if (a.empty() || a == "-w") continue;
+    if (!a.starts_with("-D") || a.size() < 3) {
+      messages = "error: unknown argument: '" + std::string(a) + "'\n";
+      return false;
+    }
+    out.emplace_back(a);
+  }
+  return true;
+}
+
+}  // namespace
+
+std::string precompiledLanguage(std::string& messages) { return makePrecompiled(messages); }
+
+bool compileSource(std::string_view source, std::string_view arguments, LibraryCode& library, std::string& messages) {
+  static std::string problem;
+  static const std::string precompiled = makePrecompiled(problem);
+  if (precompiled.empty()) {
+    messages = problem;
+    return false;
+  }
+  std::vector<std::string> defined;
+  if (!definitions(arguments, defined, messages)) return false;
+
+  llvm::raw_string_ostream out(messages);
+  auto files = languageFiles();
+  files->setCurrentWorkingDirectory("/");
+  files->addFile(kPrecompiled, 0, llvm::MemoryBuffer::getMemBuffer(precompiled, "", false));
+  files->addFile("/program_source", 0,
+                 llvm::MemoryBuffer::getMemBufferCopy(respell(source) + "\n;\n#pragma quarn_thunks\n"));
+  std::vector<const char*> switches;
+  for (auto& d : defined) switches.push_back(d.c_str());
+  for (auto* s : {"-include-pch", kPrecompiled, "program_source"}) switches.push_back(s);
+
+  Declarations all;
+  Declarations::current = &all;
+  llvm::LLVMContext context;
+  auto instance = makeInstance(files, switches, out);
+  Action action(context, all, library);
+  const bool done = instance->ExecuteAction(action);
+  Declarations::current = nullptr;
+  auto module = done ? action.takeModule() : nullptr;
+  return module && separate(*module, action.constants, library, messages);
+}
+
+}  // namespace quarn

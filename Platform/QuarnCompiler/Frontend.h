@@ -1,0 +1,15 @@
+// Source to functions.
+#pragma once
+#include <string>
+
+#include "Quarn/Code.h"
+
+namespace quarn {
+
+// Arguments are "-DNAME", "-DNAME=value" and "-w", separated by blanks. False leaves Clang's messages.
+bool compileSource(std::string_view source, std::string_view arguments, LibraryCode&, std::string& messages);
+
+// The language's header in Clang's own form. Compiles without one make it once in a process.
+std::string precompiledLanguage(std::string& messages);
+
+}  // namespace quarn

@@ -1,0 +1,40 @@
+// What compiled functions and the device know of each other: the layout of bound resources and of one dispatch. Read by
+// the shading language too, so it includes nothing.
+#pragma once
+
+struct qrn_texture {
+  unsigned char* base;
+  unsigned width, height, slices, format;
+  long row, slice;  // bytes from one to the next
+};
+
+// A sampler is these bits.
+enum { QRN_LINEAR = 1, QRN_CLAMP_TO_ZERO = 2, QRN_PIXELS = 4 };
+
+struct qrn_dispatch {
+  const qrn_texture* const* textures;  // never null; an unbound one has no pixels
+  const unsigned* samplers;
+  unsigned char* const* buffers;
+  unsigned char* const* threadgroup_arguments;
+  unsigned char* threadgroup_memory;  // of the running group: its variables
+  unsigned char* exchange;            // of the running group: 16 bytes for each thread
+  unsigned char* frames;              // of the running group: where its waiting threads keep their state
+  unsigned long frames_used;
+  unsigned threads_per_grid[3], threads_per_group[3], groups_per_grid[3];
+};
+
+// Where the first thread of a run stands: in the grid, in its group, and its group.
+struct qrn_position {
+  unsigned in_grid[3], in_group[3], group[3];
+};
+
+// What a compiled program tells of itself.
+struct qrn_program {
+  void (*run)(const qrn_dispatch*, unsigned char* scratch, const qrn_position*, unsigned count);
+  void (*dead)(const qrn_dispatch*, unsigned char* flags, const qrn_position*, unsigned count);  // null: all live
+  void* (*thread)(const qrn_dispatch*, const qrn_position*);  // instead of run, where threads wait for one another
+  unsigned scratch_size, threadgroup_size;
+  unsigned grouped;  // a run stays within a group
+  unsigned ordered;  // groups run one after the other
+};
+enum { QRN_RUN = 128, QRN_MAX_THREADS = 1024 };  // the longest run; scratch and flags have room for it

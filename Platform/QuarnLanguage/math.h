@@ -1,0 +1,231 @@
+// Functions on scalars and vectors. All of it is code of this header, so that every processor gives the same bits.
+#pragma once
+#include "types.h"
+
+namespace quarn {
+#define QRN_1 template <class T> QRN_INLINE T
+#define QRN_2 template <class A, class B, class T = meet<A, B>> QRN_INLINE T
+#define QRN_3 template <class A, class B, class C, class T = meet<meet<A, B>, C>> QRN_INLINE T
+
+QRN_1 floor(T x) { return __builtin_elementwise_floor(x); }
+QRN_1 ceil(T x) { return __builtin_elementwise_ceil(x); }
+QRN_1 trunc(T x) { return __builtin_elementwise_trunc(x); }
+QRN_1 rint(T x) { return __builtin_elementwise_roundeven(x); }
+QRN_1 abs(T x) { return __builtin_elementwise_abs(x); }
+QRN_1 fabs(T x) { return __builtin_elementwise_abs(x); }
+QRN_1 round(T x) {  // halves away from zero
+  T t = trunc(x), d = abs(x - t);
+  return t + __builtin_elementwise_copysign(d >= (T)(element<T>)0.5f ? (T)(element<T>)1 : (T)(element<T>)0, x);
+}
+QRN_1 sqrt(T x) { return __builtin_elementwise_sqrt(x); }
+QRN_1 rsqrt(T x) { return (element<T>)1 / sqrt(x); }
+QRN_1 fract(T x) { return x - floor(x); }
+QRN_1 sign(T x) {
+  T one = (T)(element<T>)1, zero = (T)(element<T>)0;
+  return x > zero ? one : x < zero ? -one : zero;
+}
+QRN_2 min(A a, B b) { return __builtin_elementwise_min(to<T>(a), to<T>(b)); }  // of a number and no number: the number
+QRN_2 max(A a, B b) { return __builtin_elementwise_max(to<T>(a), to<T>(b)); }
+QRN_2 fmin(A a, B b) { return min(a, b); }
+QRN_2 fmax(A a, B b) { return max(a, b); }
+QRN_2 copysign(A a, B b) { return __builtin_elementwise_copysign(to<T>(a), to<T>(b)); }
+QRN_2 fmod(A a, B b) { T x = to<T>(a), y = to<T>(b); return x - y * trunc(x / y); }
+QRN_2 step(A edge, B x) { return to<T>(x) < to<T>(edge) ? (T)(element<T>)0 : (T)(element<T>)1; }
+QRN_3 clamp(A x, B low, C high) { return min(max(to<T>(x), to<T>(low)), to<T>(high)); }
+QRN_3 mix(A a, B b, C t) { T x = to<T>(a); return x + (to<T>(b) - x) * to<T>(t); }
+QRN_3 fma(A a, B b, C c) { return __builtin_elementwise_fma(to<T>(a), to<T>(b), to<T>(c)); }
+QRN_3 min3(A a, B b, C c) { return min(min(a, b), c); }
+QRN_3 max3(A a, B b, C c) { return max(max(a, b), c); }
+QRN_3 median3(A a, B b, C c) { return max(min(a, b), min(max(a, b), c)); }
+QRN_1 saturate(T x) { return clamp(x, (element<T>)0, (element<T>)1); }
+QRN_3 smoothstep(A low, B high, C x) {
+  T l = to<T>(low), t = saturate((to<T>(x) - l) / (to<T>(high) - l));
+  return t * t * ((element<T>)3 - (element<T>)2 * t);
+}
+
+// Vectors of comparison results.
+template <class V> QRN_INLINE bool any(V v) {
+  if constexpr (shape<V>::n == 1) return v;
+  else if constexpr (shape<V>::n == 2) return (v.x | v.y) != 0;
+  else if constexpr (shape<V>::n == 3) return (v.x | v.y | v.z) != 0;
+  else return (v.x | v.y | v.z | v.w) != 0;
+}
+template <class V> QRN_INLINE bool all(V v) {
+  if constexpr (shape<V>::n == 1) return v;
+  else if constexpr (shape<V>::n == 2) return v.x != 0 && v.y != 0;
+  else if constexpr (shape<V>::n == 3) return v.x != 0 && v.y != 0 && v.z != 0;
+  else return v.x != 0 && v.y != 0 && v.z != 0 && v.w != 0;
+}
+template <class T, class C> QRN_INLINE T select(T no, T yes, C c) {
+  if constexpr (shape<C>::n == 1) return c ? yes : no;
+  else return __builtin_convertvector(c, decltype(no < no)) != 0 ? yes : no;
+}
+template <class T> QRN_INLINE auto isnan(T x) { return x != x; }
+template <class T> QRN_INLINE auto isinf(T x) { return abs(x) == (T)(element<T>)__builtin_inff(); }
+template <class T> QRN_INLINE auto isfinite(T x) { return abs(x) < (T)(element<T>)__builtin_inff(); }
+
+template <class V> QRN_INLINE element<V> dot(V a, V b) {
+  V c = a * b;
+  if constexpr (shape<V>::n == 2) return c.x + c.y;
+  else if constexpr (shape<V>::n == 3) return c.x + c.y + c.z;
+  else return (c.x + c.y) + (c.z + c.w);
+}
+template <class V> QRN_INLINE V cross(V a, V b) { return a.yzx * b.zxy - a.zxy * b.yzx; }
+template <class V> QRN_INLINE element<V> length_squared(V v) { return dot(v, v); }
+template <class V> QRN_INLINE element<V> length(V v) {
+  if constexpr (shape<V>::n == 1) return abs(v);
+  else return sqrt(dot(v, v));
+}
+template <class V> QRN_INLINE element<V> distance(V a, V b) { return length(a - b); }
+template <class V> QRN_INLINE element<V> distance_squared(V a, V b) { V d = a - b; return dot(d, d); }
+template <class V> QRN_INLINE V normalize(V v) { return v * rsqrt(dot(v, v)); }
+template <class V> QRN_INLINE V reflect(V i, V n) { return i - n * (2 * dot(n, i)); }
+template <class V> QRN_INLINE V refract(V i, V n, element<V> eta) {
+  element<V> d = dot(n, i), k = 1 - eta * eta * (1 - d * d);
+  return k < 0 ? (V)(element<V>)0 : i * eta - n * (eta * d + sqrt(k < 0 ? (element<V>)0 : k));
+}
+QRN_1 popcount(T x) { return __builtin_elementwise_popcount(x); }
+QRN_INLINE uint clz(uint x) { return x ? __builtin_clz(x) : 32; }
+QRN_INLINE uint ctz(uint x) { return x ? __builtin_ctz(x) : 32; }
+
+// Logarithms, powers and angles are worked out in floats, within a few units of the last place. Fused steps are written out:
+// every processor that the device runs on has them.
+template <class T> using in_float = like<T, float>;
+template <class T> using in_int = like<T, int>;
+template <class F, class... C> QRN_INLINE F polynomial(F x, float highest, C... lower) {
+  F r = highest;
+  ((r = __builtin_elementwise_fma(r, x, (F)lower)), ...);
+  return r;
+}
+#define QRN_F(name) \
+  template <class T> QRN_INLINE T name(T x) { return to<T>(name##_(to<in_float<T>>(x))); }
+
+// For positive numbers that are not denormal, in two parts: whole, and the rest with its full precision.
+template <class F> QRN_INLINE F logarithm(F x, F& whole) {
+  typedef in_int<F> I;
+  I b = __builtin_bit_cast(I, x), e = (b - 0x3f2aaaab) >> 23;
+  F m = __builtin_bit_cast(F, b - (e << 23)) - 1.f;  // from -1/3 to 1/3
+  whole = to<F>(e);
+  F p = polynomial(m, 0.167529833f, -0.183603387f, 0.156579515f, -0.176316585f, 0.206250285f, -0.24061232f, 0.288536889f,
+                   -0.360671471f, 0.480898352f, -0.721347526f);
+  return __builtin_elementwise_fma(m, (F)1.44269504f, __builtin_elementwise_fma(m * m, p, m * 1.92596299e-8f));
+}
+// Results reach infinity and zero; denormal ones are zero.
+template <class F> QRN_INLINE F exp2_(F x) {
+  typedef in_int<F> I;
+  F c = min(max(x, -127.f), 128.f), n = floor(c + 0.5f), f = c - n;
+  F p = polynomial(f, 0.000154531629f, 0.00133908634f, 0.00961808256f, 0.0555035711f, 0.240226508f, 0.693147188f, 1.f);
+  F r = __builtin_bit_cast(F, __builtin_bit_cast(I, p) + (to<I>(n) << 23));
+  r = x < -126.f ? (F)0.f : r;
+  r = x >= 128.f ? (F)__builtin_inff() : r;
+  return x == x ? r : x;
+}
+template <class F> QRN_INLINE F log2_(F x) {
+  F whole, rest = logarithm(x, whole), r = whole + rest;
+  r = x < 1.17549435e-38f ? (F)-__builtin_inff() : r;
+  r = x < 0.f ? (F)__builtin_nanf("") : r;
+  return x < __builtin_inff() ? r : x;  // infinity and no number stay
+}
+QRN_F(log2) QRN_F(exp2)
+QRN_1 exp(T x) { return to<T>(exp2_(to<in_float<T>>(x) * 1.44269504f)); }
+QRN_1 exp10(T x) { return to<T>(exp2_(to<in_float<T>>(x) * 3.32192809f)); }
+QRN_1 log(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.693147181f); }
+QRN_1 log10(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.301029996f); }
+// Of a base that is not negative.
+template <class F> QRN_INLINE F power(F x, F y) {
+  F whole, rest = logarithm(x, whole), r = exp2_(y * (whole + rest));
+  F zero = y > 0.f ? (F)0.f : (F)__builtin_inff(), end = y > 0.f ? (F)__builtin_inff() : (F)0.f;
+  r = x < 1.17549435e-38f ? zero : r;
+  r = x == __builtin_inff() ? end : r;
+  r = x == x ? r : x;
+  return y == 0.f ? (F)1.f : r;
+}
+QRN_2 powr(A a, B b) { return to<T>(power(to<in_float<T>>(a), to<in_float<T>>(b))); }
+QRN_2 pow(A a, B b) {  // whole powers of negative numbers too
+  typedef in_float<T> F;
+  F x = to<F>(a), y = to<F>(b), r = power(abs(x), y);
+  F half_ = y * 0.5f, n = floor(half_) == half_ ? r : floor(y) == y ? -r : (F)__builtin_nanf("");
+  return to<T>(x < 0.f ? n : r);
+}
+
+// Quarter turns are taken off in three parts; after that sine and cosine are polynomials.
+template <class F> QRN_INLINE void sincos_(F x, F& sine, F& cosine) {
+  typedef in_int<F> I;
+  F q = floor(x * 0.636619772f + 0.5f);
+  F r = __builtin_elementwise_fma(q, (F)-1.57079601f, x);
+  r = __builtin_elementwise_fma(q, (F)-3.13916473e-7f, r);
+  r = __builtin_elementwise_fma(q, (F)-5.39030253e-15f, r);
+  I k = to<I>(max(min(q, 1e9f), -1e9f));
+  F z = r * r;
+  F s = __builtin_elementwise_fma(r * z, polynomial(z, -1.95152959e-4f, 8.33216087e-3f, -0.166666546f), r);
+  F c = polynomial(z, 2.44331571e-5f, -1.38873162e-3f, 4.16666456e-2f, -0.5f, 1.f);
+  F a = (k & 1) != 0 ? c : s, b = (k & 1) != 0 ? s : c;
+  sine = (k & 2) != 0 ? -a : a;
+  cosine = ((k + 1) & 2) != 0 ? -b : b;
+}
+template <class F> QRN_INLINE F sin_(F x) { F s, c; sincos_(x, s, c); return s; }
+template <class F> QRN_INLINE F cos_(F x) { F s, c; sincos_(x, s, c); return c; }
+template <class F> QRN_INLINE F tan_(F x) { F s, c; sincos_(x, s, c); return s / c; }
+template <class F> QRN_INLINE F atan_(F x) {
+  F a = abs(x);
+  auto large = a > 1.f;
+  F t = large ? 1.f / a : a, z = t * t;
+  F p = polynomial(z, 0.00282363896f, -0.0159569028f, 0.0425049886f, -0.0748900115f, 0.106347926f, -0.142027363f,
+                   0.199926957f, -0.333331018f);
+  F r = __builtin_elementwise_fma(t * z, p, t);
+  r = large ? 1.57079633f - r : r;
+  return __builtin_elementwise_copysign(r, x);
+}
+template <class F> QRN_INLINE F asin_(F x) {
+  F a = abs(x);
+  auto large = a > 0.5f;
+  F z = large ? (1.f - a) * 0.5f : a * a, t = large ? sqrt(z) : a;
+  F p = polynomial(z, 0.0421632007f, 0.0241813119f, 0.0454700254f, 0.0749530248f, 0.166667521f);
+  F r = __builtin_elementwise_fma(t * z, p, t);
+  r = large ? 1.57079633f - 2.f * r : r;
+  return __builtin_elementwise_copysign(r, x);
+}
+template <class F> QRN_INLINE F acos_(F x) { return 1.57079633f - asin_(x); }
+template <class F> QRN_INLINE F sinh_(F x) { F e = exp2_(x * 1.44269504f); return 0.5f * (e - 1.f / e); }
+template <class F> QRN_INLINE F cosh_(F x) { F e = exp2_(x * 1.44269504f); return 0.5f * (e + 1.f / e); }
+template <class F> QRN_INLINE F tanh_(F x) {
+  F e = exp2_(abs(x) * -2.88539008f);
+  return __builtin_elementwise_copysign((1.f - e) / (1.f + e), x);
+}
+QRN_F(sin) QRN_F(cos) QRN_F(tan) QRN_F(atan) QRN_F(asin) QRN_F(acos) QRN_F(sinh) QRN_F(cosh) QRN_F(tanh)
+template <class T> QRN_INLINE T sincos(T x, T& cosine) {
+  in_float<T> s, c;
+  sincos_(to<in_float<T>>(x), s, c);
+  cosine = to<T>(c);
+  return to<T>(s);
+}
+QRN_2 atan2(A a, B b) {
+  typedef in_float<T> F;
+  F y = to<F>(a), x = to<F>(b), ax = abs(x), ay = abs(y);
+  auto steep = ay > ax;
+  F low = steep ? ax : ay, high = steep ? ay : ax;
+  F r = atan_(high == 0.f ? (F)0.f : low == high ? (F)1.f : low / high);
+  r = steep ? 1.57079633f - r : r;
+  r = __builtin_elementwise_copysign((F)1.f, x) < 0.f ? 3.14159265f - r : r;
+  r = x == x && y == y ? r : x + y;
+  return to<T>(__builtin_elementwise_copysign(r, y));
+}
+#undef QRN_F
+#undef QRN_1
+#undef QRN_2
+#undef QRN_3
+namespace fast { using namespace quarn; }
+namespace precise { using namespace quarn; }
+}  // namespace quarn
+#define M_PI_F 3.14159265f
+#define M_PI_2_F 1.57079633f
+#define M_PI_H 3.14159265h
+#define FLT_MAX 3.40282347e+38f
+#define FLT_MIN 1.17549435e-38f
+#define FLT_EPSILON 1.1920929e-7f
+#define HALF_MAX 65504.0h
+#define INT_MAX 2147483647
+#define INT_MIN (-2147483647 - 1)
+#define UINT_MAX 4294967295u
+#define INFINITY __builtin_inff()
+#define NAN __builtin_nanf("")
