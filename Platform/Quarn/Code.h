@@ -18,7 +18,7 @@ struct ConstantValue {
 
 // Where an argument comes from.
 enum class Place : uint8_t {
-  Value,  // the caller's business: a stitched graph says it
+  Value,   // the caller's business: a stitched graph says it
   Output,  // of an earlier call
   Buffer,
   Texture,

@@ -40,7 +40,7 @@ class QRNComputeCommandEncoder : public BWObject {
   void endEncoding();
 
  private:
-  void add(std::function<bool(quarn::Dispatch&)> size, QRNSize threadsPerGroup);
+  void dispatch(QRNSize groups, QRNSize threadsPerGroup, QRNSize threads, Ref<QRNBuffer> indirect, uint64_t offset);
   std::shared_ptr<quarn::CommandList> list_;
   std::unique_ptr<quarn::Dispatch> state_;
   std::string label_;
@@ -83,8 +83,8 @@ class QRNCommandBuffer : public BWObject {
   void addScheduledHandler(Handler);
   void addCompletedHandler(Handler);
   void commit();
-  void waitUntilScheduled();
-  void waitUntilCompleted();  // returns once the work is done; completed handlers may still run
+  void waitUntilScheduled() const;
+  void waitUntilCompleted() const;  // returns once the work is done; completed handlers may still run
 
   QRNCommandBufferStatus status() const;
   Ref<BWError> error() const;   // why the status is an error
@@ -96,10 +96,9 @@ class QRNCommandBuffer : public BWObject {
   void setLabel(std::string_view label) { label_ = label; }
 
  private:
-  friend struct quarn::QueueState;
-  Ref<QRNCommandQueue> queue_;
-  std::shared_ptr<quarn::CommandList> list_;
-  Ref<BWDictionary> userDictionary_;
+  const Ref<QRNCommandQueue> queue_;
+  const std::shared_ptr<quarn::CommandList> list_;
+  const Ref<BWDictionary> userDictionary_;
   std::string label_;
 };
 
@@ -116,7 +115,7 @@ class QRNCommandQueue : public BWObject {
 
  private:
   friend class QRNCommandBuffer;
-  std::shared_ptr<quarn::QueueState> state_;
+  const std::shared_ptr<quarn::QueueState> state_;
   std::atomic<int> priority_{1};
   std::string label_;
 };

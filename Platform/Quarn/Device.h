@@ -20,7 +20,7 @@ class QRNFunction;
 class QRNLibrary;
 class QRNSamplerState;
 class QRNTexture;
-struct Plexa;
+class Plexa;
 struct QRNBinaryArchiveDescriptor;
 struct QRNCompileOptions;
 struct QRNComputePipelineDescriptor;
@@ -56,7 +56,7 @@ class QRNDevice : public BWObject {
   Ref<QRNCommandQueue> newCommandQueue();
   Ref<QRNBuffer> newBufferWithLength(uint64_t length);  // nil when there is no memory for it
   Ref<QRNTexture> newTextureWithDescriptor(const QRNTextureDescriptor&);
-  Ref<QRNTexture> newTextureWithDescriptor(const QRNTextureDescriptor&, Plexa* surface, uint64_t plane);
+  Ref<QRNTexture> newTextureWithDescriptor(const QRNTextureDescriptor&, const Ref<Plexa>& surface, uint64_t plane);
   Ref<QRNSamplerState> newSamplerStateWithDescriptor(const QRNSamplerDescriptor&);
 
   Ref<QRNLibrary> newLibraryWithSource(std::string_view source, const QRNCompileOptions&, Ref<BWError>* = nullptr);

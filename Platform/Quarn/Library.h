@@ -43,7 +43,7 @@ class QRNFunction : public BWObject {
   QRNFunctionType functionType() const;
   QRNDataType returnType() const;
   const std::vector<QRNArgument>& arguments() const;
-  const std::vector<QRNFunctionConstant>& functionConstants() const;
+  std::vector<QRNFunctionConstant> functionConstants() const;  // those that its code uses
   // Tells functions apart by their code and their constants, whatever they are called.
   const std::array<uint8_t, 32>& bitCodeHash() const { return hash_; }
   const std::string& label() const { return label_; }

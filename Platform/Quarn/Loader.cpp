@@ -13,12 +13,7 @@ extern "C" {
 void* memcpy(void*, const void*, size_t);
 void* memset(void*, int, size_t);
 void* memmove(void*, const void*, size_t);
-// Room for the state of a waiting thread.
-void* qrn_frame(qrn_dispatch* d, unsigned size) {
-  void* place = d->frames + d->frames_used;
-  d->frames_used += (size + 63) & ~63u;
-  return place;
-}
+void* qrn_frame(qrn_dispatch*, unsigned size);  // room for the state of a waiting thread
 }
 
 namespace quarn {
@@ -72,7 +67,8 @@ struct Object {
         head[0].e_machine != EM_X86_64 || !read(sections, head[0].e_shoff, head[0].e_shnum))
       return false;
     for (auto& s : sections) {
-      if (s.sh_type != SHT_NOBITS && (s.sh_offset > bytes.size() || s.sh_size > bytes.size() - s.sh_offset)) return false;
+      if (s.sh_type != SHT_NOBITS && (s.sh_offset > bytes.size() || s.sh_size > bytes.size() - s.sh_offset))
+        return false;
       if (s.sh_size > (1u << 30) || s.sh_addralign > kPage) return false;
       if (s.sh_type != SHT_SYMTAB) continue;
       if (!read(symbols, s.sh_offset, s.sh_size / sizeof(Elf64_Sym)) || s.sh_link >= sections.size()) return false;
@@ -133,13 +129,15 @@ std::unique_ptr<const LoadedCode> LoadedCode::load(std::string_view bytes, std::
     } else if (s.st_shndx < o.sections.size()) {
       if (s.st_value > o.sections[s.st_shndx].sh_size) return refuse("The code is damaged.");
       target = values[i] = base + at[s.st_shndx] + s.st_value;
-      if (name == "program" && s.st_size >= sizeof(qrn_program)) code->program_ = reinterpret_cast<qrn_program*>(values[i]);
+      if (name == "program" && s.st_size >= sizeof(qrn_program))
+        code->program_ = reinterpret_cast<qrn_program*>(values[i]);
     }
     new (base + stubs + i * sizeof(Stub)) Stub(target);
   }
 
   for (auto& s : o.sections) {
-    if (s.sh_type != SHT_RELA || s.sh_info >= o.sections.size() || !(o.sections[s.sh_info].sh_flags & SHF_ALLOC)) continue;
+    if (s.sh_type != SHT_RELA || s.sh_info >= o.sections.size() || !(o.sections[s.sh_info].sh_flags & SHF_ALLOC))
+      continue;
     std::vector<Elf64_Rela> entries;
     if (!o.read(entries, s.sh_offset, s.sh_size / sizeof(Elf64_Rela))) return refuse("The code is damaged.");
     for (auto& r : entries) {
@@ -159,7 +157,9 @@ std::unique_ptr<const LoadedCode> LoadedCode::load(std::string_view bytes, std::
         case R_X86_64_REX_GOTPCRELX:
           value = base + stubs + symbol * sizeof(Stub) + offsetof(Stub, address) - place + r.r_addend;
           break;
-        default: return refuse("The code has a relocation of the unknown kind " + std::to_string(ELF64_R_TYPE(r.r_info)) + ".");
+        default:
+          return refuse("The code has a relocation of the unknown kind " + std::to_string(ELF64_R_TYPE(r.r_info)) +
+                        ".");
       }
       if (room - r.r_offset < static_cast<size_t>(size)) return refuse("The code is damaged.");
       std::memcpy(place, &value, size);

@@ -1,13 +1,11 @@
 // Functions as native code, and files that keep such code.
 #pragma once
-#include <mutex>
-#include <unordered_map>
-
 #include "Quarn/Library.h"
 
 namespace quarn {
+class CodeTable;
 struct Program;
-}
+}  // namespace quarn
 
 struct QRNComputePipelineDescriptor {
   Ref<QRNFunction> computeFunction;
@@ -40,30 +38,24 @@ class QRNComputePipelineState : public BWObject {
   std::string label_;
 };
 
+// A file to start with; an archive without one starts empty. So does one whose file is damaged, which the error tells;
+// it then replaces the file when it is written.
 struct QRNBinaryArchiveDescriptor {
-  Ref<BWURL> url;  // a file to start with; an archive without one starts empty
+  Ref<BWURL> url;
 };
 
 // Native code by what it was made from. Code for other processors and from other builds counts as missing.
 class QRNBinaryArchive : public BWObject {
   BW_CLASS(QRNBinaryArchive)
-  QRNBinaryArchive() = default;
+  QRNBinaryArchive();
 
   bool addLibraryWithDescriptor(const QRNStitchedLibraryDescriptor&, Ref<BWError>* = nullptr);
   bool addComputePipelineFunctionsWithDescriptor(const QRNComputePipelineDescriptor&, Ref<BWError>* = nullptr);
   bool addFunctionWithDescriptor(const QRNFunctionDescriptor&, const Ref<QRNLibrary>&, Ref<BWError>* = nullptr);
   bool serializeToURL(const Ref<BWURL>&, Ref<BWError>* = nullptr) const;
-  uint64_t count() const;
 
-  using Key = std::array<uint64_t, 2>;
-  std::shared_ptr<const std::string> find(const Key&) const;  // null when missing
-  void add(const Key&, std::shared_ptr<const std::string> code);
-  bool read(const std::string& path, Ref<BWError>*);
+  const std::shared_ptr<quarn::CodeTable>& code() const { return code_; }
 
  private:
-  struct Hash {
-    size_t operator()(const Key& k) const { return k[0]; }
-  };
-  mutable std::mutex mutex_;
-  std::unordered_map<Key, std::shared_ptr<const std::string>, Hash> code_;
+  std::shared_ptr<quarn::CodeTable> code_;
 };

@@ -5,7 +5,7 @@
 
 #include "Quarn/Device.h"
 
-struct Plexa;
+class Plexa;
 namespace quarn {
 struct Image;
 struct Storage;
@@ -35,7 +35,7 @@ class QRNTexture : public BWObject {
   uint64_t arrayLength() const { return isNil() ? 0 : descriptor_.arrayLength; }
   uint32_t usage() const { return descriptor_.usage; }
   QRNStorageMode storageMode() const { return descriptor_.storageMode; }
-  Plexa* plexa() const;  // the surface below, or null
+  Ref<Plexa> plexa() const;  // the surface below, or nil
   uint64_t plexaPlane() const;
 
   // The same memory in another format of the same size, as one slice (2-D) or several (array); nil when it can't be.

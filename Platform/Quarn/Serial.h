@@ -11,10 +11,8 @@ class Writer {
   static constexpr bool reading = false;
   std::string bytes;
   template <class T>
-    requires std::is_arithmetic_v<T> || std::is_enum_v<T>
-  void operator()(const T& v) {
-    bytes.append(reinterpret_cast<const char*>(&v), sizeof v);
-  }
+  requires std::is_arithmetic_v<T> || std::is_enum_v<T>
+  void operator()(const T& v) { bytes.append(reinterpret_cast<const char*>(&v), sizeof v); }
   void operator()(const std::string& s) {
     (*this)(static_cast<uint64_t>(s.size()));
     bytes += s;
@@ -30,10 +28,8 @@ class Writer {
     if (p) (*this)(*p);
   }
   template <class T>
-    requires std::is_class_v<T>
-  void operator()(const T& v) {
-    transfer(*this, const_cast<T&>(v));
-  }
+  requires std::is_class_v<T>
+  void operator()(const T& v) { transfer(*this, const_cast<T&>(v)); }
 };
 
 // Anything may be in the bytes: what does not fit ends the reading.
@@ -42,9 +38,10 @@ class Reader {
   static constexpr bool reading = true;
   explicit Reader(std::string_view bytes) : left_(bytes) {}
   bool complete() const { return ok_ && left_.empty(); }
+  bool failed() const { return !ok_; }
 
   template <class T>
-    requires std::is_arithmetic_v<T> || std::is_enum_v<T>
+  requires std::is_arithmetic_v<T> || std::is_enum_v<T>
   void operator()(T& v) {
     if (!take(sizeof v)) return;
     std::memcpy(&v, taken_, sizeof v);
@@ -73,10 +70,8 @@ class Reader {
     depth_--;
   }
   template <class T>
-    requires std::is_class_v<T>
-  void operator()(T& v) {
-    transfer(*this, v);
-  }
+  requires std::is_class_v<T>
+  void operator()(T& v) { transfer(*this, v); }
 
  private:
   void fail() { ok_ = false; }
@@ -93,35 +88,57 @@ class Reader {
 };
 
 template <class S>
-void transfer(S& s, QRNFunctionConstant& c) { s(c.name), s(c.type), s(c.index); }
+void transfer(S& s, QRNFunctionConstant& c) {
+  s(c.name), s(c.type), s(c.index);
+}
 template <class S>
-void transfer(S& s, QRNStructMember& m) { s(m.name), s(m.dataType); }
+void transfer(S& s, QRNStructMember& m) {
+  s(m.name), s(m.dataType);
+}
 template <class S>
 void transfer(S& s, QRNArgument& a) {
   s(a.name), s(a.type), s(a.dataType), s(a.access), s(a.index), s(a.structName), s(a.members);
 }
 template <class S>
-void transfer(S& s, ConstantValue& c) { s(c.name), s(c.type), s(c.bytes); }
+void transfer(S& s, ConstantValue& c) {
+  s(c.name), s(c.type), s(c.bytes);
+}
 template <class S>
-void transfer(S& s, Member& m) { s(m.type), s(m.offset), s(m.size); }
+void transfer(S& s, Member& m) {
+  s(m.type), s(m.offset), s(m.size);
+}
 template <class S>
-void transfer(S& s, Parameter& p) { s(p.place), s(p.address), s(p.index), s(p.size), s(p.type), s(p.members); }
+void transfer(S& s, Parameter& p) {
+  s(p.place), s(p.address), s(p.index), s(p.size), s(p.type), s(p.members);
+}
 template <class S>
-void transfer(S& s, ConstantUse& c) { s(c.constant), s(c.symbol); }
+void transfer(S& s, ConstantUse& c) {
+  s(c.constant), s(c.symbol);
+}
 template <class S>
-void transfer(S& s, Input& i) { s(i.place), s(i.index), s(i.offset); }
+void transfer(S& s, Input& i) {
+  s(i.place), s(i.index), s(i.offset);
+}
 template <class S>
-void transfer(S& s, Call& c) { s(c.function), s(c.arguments); }
+void transfer(S& s, Call& c) {
+  s(c.function), s(c.arguments);
+}
 template <class S>
-void transfer(S& s, Part& p) { s(p.code), s(p.constants); }
+void transfer(S& s, Part& p) {
+  s(p.code), s(p.constants);
+}
 template <class S>
-void transfer(S& s, Graph& g) { s(g.functions), s(g.calls), s(g.earlyOut); }
+void transfer(S& s, Graph& g) {
+  s(g.functions), s(g.calls), s(g.earlyOut);
+}
 template <class S>
 void transfer(S& s, FunctionCode& f) {
   s(f.name), s(f.type), s(f.returnType), s(f.returnSize), s(f.serial), s(f.together), s(f.arguments), s(f.parameters),
       s(f.constants), s(f.bitcode), s(f.graph);
 }
 template <class S>
-void transfer(S& s, LibraryCode& l) { s(l.functions); }
+void transfer(S& s, LibraryCode& l) {
+  s(l.functions);
+}
 
 }  // namespace quarn

@@ -1,5 +1,5 @@
-// The texture functions that compiled programs call. There is one set for each processor level; programs are bound to one
-// of them when they are loaded.
+// The texture functions that compiled programs call. There is one set for each processor level; programs are bound to
+// one of them when they are loaded.
 #pragma once
 #include <cstdint>
 

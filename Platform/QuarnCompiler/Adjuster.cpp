@@ -41,9 +41,9 @@ struct Adjuster : ASTConsumer, RecursiveASTVisitor<Adjuster> {
     auto* a = from->getType()->getAs<ExtVectorType>();
     auto* b = cast->getType()->getAs<ExtVectorType>();
     if (!a || !b || a->getNumElements() != b->getNumElements()) return true;
-    cast->setSubExpr(new (*context) ConvertVectorExpr(from, context->getTrivialTypeSourceInfo(cast->getType()),
-                                                      cast->getType(), VK_PRValue, OK_Ordinary, from->getBeginLoc(),
-                                                      from->getEndLoc()));
+    cast->setSubExpr(new (*context)
+                         ConvertVectorExpr(from, context->getTrivialTypeSourceInfo(cast->getType()), cast->getType(),
+                                           VK_PRValue, OK_Ordinary, from->getBeginLoc(), from->getEndLoc()));
     cast->setCastKind(CK_NoOp);
     return true;
   }

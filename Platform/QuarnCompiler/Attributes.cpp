@@ -52,8 +52,8 @@ struct LanguageAttribute : ParsedAttrInfo {
       return AttributeApplied;
     }
     if (name == "qrn_threadgroup") {
-      // A variable of the group, which the next step moves to the group's memory. Parameters and pointers only say where
-      // they point.
+      // A variable of the group, which the next step moves to the group's memory. Parameters and pointers only say
+      // where they point.
       auto* variable = dyn_cast<VarDecl>(decl);
       if (variable && !isa<ParmVarDecl>(decl) && !variable->getType()->isPointerType() &&
           !variable->getType()->isReferenceType())

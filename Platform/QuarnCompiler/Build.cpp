@@ -2,8 +2,6 @@
 
 #include "QuarnCompiler/Program.h"
 #include "llvm/IR/Verifier.h"
-#include "llvm/IR/DiagnosticPrinter.h"
-#include "llvm/IR/DiagnosticInfo.h"
 #include "llvm/Support/raw_ostream.h"
 #include "llvm/Target/TargetMachine.h"
 
@@ -27,10 +25,12 @@ void describe(Emitter& emit, const Runs& runs, const Together& together, bool gr
   auto* null = ConstantPointerNull::get(cast<PointerType>(emit.pointer));
   const auto function = [&](Function* f) -> llvm::Constant* { return f ? static_cast<llvm::Constant*>(f) : null; };
   const auto number = [&](uint32_t v) -> llvm::Constant* { return ConstantInt::get(emit.i32, v); };
-  auto* value = ConstantStruct::getAnon({function(runs.run), function(runs.dead), function(together.thread),
-                                         number(runs.scratch), number(together.memory), number(grouped), number(ordered)});
+  auto* value =
+      ConstantStruct::getAnon({function(runs.run), function(runs.dead), function(together.thread), number(runs.scratch),
+                               number(together.memory), number(grouped), number(ordered)});
   static_assert(sizeof(qrn_program) == 40);
-  auto* table = new GlobalVariable(emit.module, value->getType(), false, GlobalValue::ExternalLinkage, value, "program");
+  auto* table =
+      new GlobalVariable(emit.module, value->getType(), false, GlobalValue::ExternalLinkage, value, "program");
   table->setAlignment(Align(8));
 }
 
@@ -40,10 +40,11 @@ bool buildProgram(const Graph& g, int level, std::string& object, std::string& m
   bool waiting = false;
   for (auto& part : g.functions) waiting |= part.code->together;
   auto target = makeTarget(level);
-  // A loop over threads that did not become wide is faster with the colours' own vectors: then everything is built anew.
+  // A loop over threads that did not become wide is faster with the colours' own vectors: then everything is built
+  // anew.
   for (std::set<std::string> plain;;) {
     LLVMContext context;
-    context.setDiagnosticHandlerCallBack([](const DiagnosticInfo* d, void*) { if(getenv("DIAG")) { DiagnosticPrinterRawOStream p(errs()); d->print(p); errs()<<"\n"; } });  // loops that stay narrow are no news
+    context.setDiagnosticHandlerCallBack([](const DiagnosticInfo* d, void*) {});  // loops that stay narrow are no news
     Module m("", context);
     m.setTargetTriple(target->getTargetTriple().str());
     m.setDataLayout(target->createDataLayout());

@@ -55,7 +55,9 @@ QRNDataType dataType(QualType type, QRNArgumentAccess* access = nullptr) {
   if (name == "quarn::texture2d" || name == "quarn::texture2d_array") {
     const int64_t mode = arguments[1].getAsIntegral().getExtValue();  // sample, read, write, read_write
     if (access)
-      *access = mode == 2 ? QRNArgumentAccessWriteOnly : mode == 3 ? QRNArgumentAccessReadWrite : QRNArgumentAccessReadOnly;
+      *access = mode == 2   ? QRNArgumentAccessWriteOnly
+                : mode == 3 ? QRNArgumentAccessReadWrite
+                            : QRNArgumentAccessReadOnly;
     return QRNDataTypeTexture;
   }
   if (name == "quarn::matrix") {

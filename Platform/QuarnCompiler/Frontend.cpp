@@ -22,12 +22,6 @@ using namespace clang;
 
 namespace quarn {
 
-struct LanguageFile {
-  const char* name;
-  std::string_view text;
-};
-extern const LanguageFile kLanguageFiles[];  // made from the folder QuarnLanguage; ends with an empty name
-
 namespace {
 
 constexpr const char* kHeader = "/quarn/language.h";
@@ -51,10 +45,9 @@ std::unique_ptr<CompilerInstance> makeInstance(const Files& files, std::vector<c
   options->ErrorLimit = 20;
   instance->createDiagnostics(new TextDiagnosticPrinter(messages, options));
   instance->setVerboseOutputStream(std::make_unique<llvm::raw_null_ostream>());
-  for (auto* a : {"-triple", "x86_64-unknown-linux-gnu", "-std=c++20", "-O2", "-disable-llvm-passes",
-                  "-disable-free", "-discard-value-names", "-ffp-contract=off", "-fno-rtti",
-                  "-relaxed-aliasing", "-mrelocation-model", "pic", "-pic-level", "2", "-isystem", "/quarn/include",
-                  "-x", "c++"})
+  for (auto* a : {"-triple", "x86_64-unknown-linux-gnu", "-std=c++20", "-O2", "-disable-llvm-passes", "-disable-free",
+                  "-discard-value-names", "-ffp-contract=off", "-fno-rtti", "-relaxed-aliasing", "-mrelocation-model",
+                  "pic", "-pic-level", "2", "-isystem", "/quarn/include", "-x", "c++"})
     arguments.push_back(a);
   CompilerInvocation::CreateFromArgs(instance->getInvocation(), arguments, instance->getDiagnostics());
   instance->getDiagnostics().setIgnoreAllWarnings(true);
@@ -93,8 +86,8 @@ struct ThunkPragma : PragmaHandler {
       if (!function->isInvalidDecl())
         text += "QRN_THUNK(" + function->getNameAsString() + "$t, " + function->getQualifiedNameAsString() + ")\n";
     while (token.isNot(tok::eod)) pp.Lex(token);
-    pp.EnterSourceFile(pp.getSourceManager().createFileID(llvm::MemoryBuffer::getMemBufferCopy(text, "thunks")), nullptr,
-                       SourceLocation());
+    pp.EnterSourceFile(pp.getSourceManager().createFileID(llvm::MemoryBuffer::getMemBufferCopy(text, "thunks")),
+                       nullptr, SourceLocation());
   }
   Declarations& all;
 };
@@ -143,10 +136,12 @@ struct Action : EmitLLVMOnlyAction {
   std::vector<ConstantUse> constants;
 };
 
-// The macros "kernel" and "threadgroup" are names of attributes too; there they get another spelling of the same length.
+// The macros "kernel" and "threadgroup" are names of attributes too; there they get another spelling of the same
+// length.
 std::string respell(std::string_view source) {
   std::string text(source);
-  constexpr std::pair<std::string_view, std::string_view> kWords[] = {{"kernel", "kernl_"}, {"threadgroup", "threadgrp__"}};
+  constexpr std::pair<std::string_view, std::string_view> kWords[] = {{"kernel", "kernl_"},
+                                                                      {"threadgroup", "threadgrp__"}};
   for (size_t at = text.find("[["); at != std::string::npos; at = text.find("[[", at + 2)) {
     const size_t word = text.find_first_not_of(" \t", at + 2);
     for (auto& [from, to] : kWords)

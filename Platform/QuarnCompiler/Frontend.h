@@ -9,6 +9,13 @@ namespace quarn {
 // Arguments are "-DNAME", "-DNAME=value" and "-w", separated by blanks. False leaves Clang's messages.
 bool compileSource(std::string_view source, std::string_view arguments, LibraryCode&, std::string& messages);
 
+// The texts of the language; the last has no name.
+struct LanguageFile {
+  const char* name;
+  std::string_view text;
+};
+extern const LanguageFile kLanguageFiles[];
+
 // The language's header in Clang's own form. Compiles without one make it once in a process.
 std::string precompiledLanguage(std::string& messages);
 

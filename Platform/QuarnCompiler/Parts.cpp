@@ -7,8 +7,8 @@ using namespace llvm;
 namespace quarn {
 namespace {
 
-// Constants arrive as callers pack them; the language keeps vectors of three in the room of four, matrices by columns, and
-// truth values in vectors as whole integers.
+// Constants arrive as callers pack them; the language keeps vectors of three in the room of four, matrices by columns,
+// and truth values in vectors as whole integers.
 std::string inMemory(const ConstantValue& c) {
   const std::string& from = c.bytes;
   if (c.type >= QRNDataTypeBool2 && c.type <= QRNDataTypeBool4) {
@@ -23,7 +23,8 @@ std::string inMemory(const ConstantValue& c) {
     to.resize(16);
     return to;
   }
-  const int shape = c.type - (half ? QRNDataTypeHalf2x2 : QRNDataTypeFloat2x2), columns = shape / 3 + 2, rows = shape % 3 + 2;
+  const int shape = c.type - (half ? QRNDataTypeHalf2x2 : QRNDataTypeFloat2x2), columns = shape / 3 + 2,
+            rows = shape % 3 + 2;
   const size_t element = half ? 2 : 4, row = rows * element, column = (rows == 3 ? 4 : rows) * element;
   std::string to(columns * column, '\0');
   for (int i = 0; i < columns; i++) to.replace(i * column, row, from, i * row, row);

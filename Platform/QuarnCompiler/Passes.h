@@ -6,7 +6,8 @@ namespace quarn {
 // LLVM's pass machinery with everything registered.
 class Passes {
  public:
-  explicit Passes(llvm::TargetMachine* target = nullptr, llvm::PipelineTuningOptions tuning = {}) : builder(target, tuning) {
+  explicit Passes(llvm::TargetMachine* target = nullptr, llvm::PipelineTuningOptions tuning = {})
+      : builder(target, tuning) {
     builder.registerModuleAnalyses(modules);
     builder.registerCGSCCAnalyses(components);
     builder.registerFunctionAnalyses(functions);

@@ -38,7 +38,8 @@ std::vector<llvm::Function*> linkParts(llvm::Module&, const Graph&, std::string&
 // the run as arguments.
 class CallEmitter {
  public:
-  CallEmitter(Emitter& e, const Graph& g, const std::vector<llvm::Function*>& parts) : emit(e), graph(g), parts(parts) {}
+  CallEmitter(Emitter& e, const Graph& g, const std::vector<llvm::Function*>& parts)
+      : emit(e), graph(g), parts(parts) {}
   struct Thread {
     llvm::Function* function;
     llvm::Value *dispatch, *position, *offset;  // offset from the position; may be null
@@ -58,8 +59,8 @@ class CallEmitter {
   const std::vector<llvm::Function*>& parts;
 };
 
-// Runs of threads, wherever threads are independent. Stages in `plain` keep their vectors of colours instead of handling
-// 16 threads at a time. Returns the names of the functions that are to be made wide.
+// Runs of threads, wherever threads are independent. Stages in `plain` keep their vectors of colours instead of
+// handling 16 threads at a time. Returns the names of the functions that are to be made wide.
 struct Runs {
   std::vector<llvm::Function*> wide;
   llvm::Function* run = nullptr;

@@ -71,8 +71,10 @@ class RunBuilder {
     for (bool slow = false; !left.empty(); slow = !slow) {
       std::vector<uint32_t> rest;
       for (uint32_t i : left) {
-        if (code(i).serial == slow && ready(i)) phase[i] = phases;
-        else rest.push_back(i);
+        if (code(i).serial == slow && ready(i))
+          phase[i] = phases;
+        else
+          rest.push_back(i);
       }
       if (rest.size() == left.size()) continue;
       left = std::move(rest);
@@ -83,7 +85,8 @@ class RunBuilder {
   bool ready(uint32_t call) const {
     for (auto& a : graph.calls[call].arguments)
       for (auto& in : a)
-        if (in.place == Place::Output && (gathers(in.index) ? !ready(in.index) : phase[in.index] == kNone)) return false;
+        if (in.place == Place::Output && (gathers(in.index) ? !ready(in.index) : phase[in.index] == kNone))
+          return false;
     return true;
   }
   template <class F>
@@ -179,7 +182,8 @@ class RunBuilder {
       stages = {{thread, {}}};
     }
     for (auto& s : stages) {
-      auto* f = emit.function(emit.nothing, {emit.pointer, emit.pointer, emit.pointer, emit.i32}, "wide" + Twine(runs.wide.size()));
+      auto* f = emit.function(emit.nothing, {emit.pointer, emit.pointer, emit.pointer, emit.i32},
+                              "wide" + Twine(runs.wide.size()));
       f->addFnAttr(Attribute::NoInline);
       const bool whole = cut && !storesOutside(*s.thread);
       loop(f, s.thread, whole);

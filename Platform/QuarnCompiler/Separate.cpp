@@ -45,8 +45,8 @@ bool callsItself(Module& m, std::string& messages) {
 void inlineAll(Module& m) {
   if (auto* used = m.getNamedGlobal("llvm.compiler.used")) used->eraseFromParent();
   for (auto& f : m) {
-    for (auto* a : {"target-cpu", "target-features", "tune-cpu", "min-legal-vector-width", "stack-protector-buffer-size",
-                    "no-trapping-math", "frame-pointer"})
+    for (auto* a : {"target-cpu", "target-features", "tune-cpu", "min-legal-vector-width",
+                    "stack-protector-buffer-size", "no-trapping-math", "frame-pointer"})
       f.removeFnAttr(a);
     f.removeFnAttr(Attribute::MustProgress);
     if (f.isDeclaration()) continue;

@@ -81,7 +81,8 @@ struct Pending {
     for (auto& a : c->args())
       if (values.contains(a)) return false;
     for (auto* b : branches)
-      if (order.lookup(b->getParent()) < order.lookup(c->getParent()) && !after.dominates(c->getParent(), b->getParent()))
+      if (order.lookup(b->getParent()) < order.lookup(c->getParent()) &&
+          !after.dominates(c->getParent(), b->getParent()))
         return false;
     return true;
   }
@@ -125,7 +126,8 @@ class Cutter {
       return b.CreateInBoundsGEP(emit.f32, emit.at(b, scratch, places[c] + k * kPlane), b.CreateZExt(number, emit.i64));
     };
     if (!last) {
-      // Nothing may come of what is not known yet: branches on it are passed by, and results are kept for the last stage.
+      // Nothing may come of what is not known yet: branches on it are passed by, and results are kept for the last
+      // stage.
       for (auto* branch : pending.branches) {
         auto* next = after.getNode(branch->getParent())->getIDom();
         if (!next || !next->getBlock()) return f->eraseFromParent(), false;
@@ -144,12 +146,14 @@ class Cutter {
       IRBuilder<> b(c);
       Value* result = c->getType()->isVoidTy() ? nullptr : Constant::getNullValue(c->getType());
       if (done.contains(original)) {
-        for (int k = 0; k < 4; k++) result = b.CreateInsertElement(result, b.CreateLoad(emit.f32, plane(b, original, 2 + k)), k);
+        for (int k = 0; k < 4; k++)
+          result = b.CreateInsertElement(result, b.CreateLoad(emit.f32, plane(b, original, 2 + k)), k);
       } else if (is_contained(now, original)) {
         const unsigned fixed = fixedArguments(c);
         for (int k = 0; k < 2; k++) b.CreateStore(c->getArgOperand(fixed + k), plane(b, original, k));
         if (isWrite(c)) {
-          for (int k = 0; k < 4; k++) b.CreateStore(b.CreateExtractElement(c->getArgOperand(4), k), plane(b, original, 2 + k));
+          for (int k = 0; k < 4; k++)
+            b.CreateStore(b.CreateExtractElement(c->getArgOperand(4), k), plane(b, original, 2 + k));
           // Threads that do not come here write outside the texture, which is nowhere.
           if (c->getParent() != &f->getEntryBlock()) {
             IRBuilder<> first(&f->getEntryBlock(), f->getEntryBlock().getFirstNonPHIOrDbgOrAlloca());
@@ -173,8 +177,10 @@ class Cutter {
     const bool edge = is_contained(successors(block), next);
     SmallPtrSet<BasicBlock*, 4> left;
     for (auto* s : successors(block))
-      if (s != next || left.contains(s)) s->removePredecessor(block, true);
-      else left.insert(s);
+      if (s != next || left.contains(s))
+        s->removePredecessor(block, true);
+      else
+        left.insert(s);
     if (!edge)
       for (auto& phi : next->phis()) phi.addIncoming(Constant::getNullValue(phi.getType()), block);
     IRBuilder<>(branch).CreateBr(next);
@@ -215,8 +221,8 @@ Value* common(IRBuilder<>& b, Value* v, Function* thread, Value* dispatch) {
   if (isa<Constant>(v)) return v;
   if (v == thread->getArg(0)) return dispatch;
   auto* i = dyn_cast<Instruction>(v);
-  if (!i || !(isa<LoadInst>(i) || isa<GetElementPtrInst>(i) || isa<CastInst>(i) || isa<BinaryOperator>(i) || isa<CmpInst>(i) ||
-              isa<SelectInst>(i) || isa<ExtractElementInst>(i)))
+  if (!i || !(isa<LoadInst>(i) || isa<GetElementPtrInst>(i) || isa<CastInst>(i) || isa<BinaryOperator>(i) ||
+              isa<CmpInst>(i) || isa<SelectInst>(i) || isa<ExtractElementInst>(i)))
     return nullptr;
   SmallVector<Value*, 4> operands;
   for (auto& o : i->operands()) {

@@ -73,11 +73,11 @@ void markIndependent(Function& f, unsigned width) {
   if (!head) return;
   for (auto* block : predecessors(head)) {
     if (block == &f.getEntryBlock()) continue;
-    MDNode* loop = MDNode::getDistinct(
-        c, {nullptr, MDNode::get(c, {MDString::get(c, "llvm.loop.parallel_accesses"), group}),
-            note("llvm.loop.vectorize.enable", Type::getInt1Ty(c), 1),
-            note("llvm.loop.vectorize.width", Type::getInt32Ty(c), width),
-            note("llvm.loop.interleave.count", Type::getInt32Ty(c), 1)});
+    MDNode* loop =
+        MDNode::getDistinct(c, {nullptr, MDNode::get(c, {MDString::get(c, "llvm.loop.parallel_accesses"), group}),
+                                note("llvm.loop.vectorize.enable", Type::getInt1Ty(c), 1),
+                                note("llvm.loop.vectorize.width", Type::getInt32Ty(c), width),
+                                note("llvm.loop.interleave.count", Type::getInt32Ty(c), 1)});
     loop->replaceOperandWith(0, loop);
     block->getTerminator()->setMetadata(LLVMContext::MD_loop, loop);
   }
@@ -113,8 +113,9 @@ std::unique_ptr<TargetMachine> makeTarget(int level) {
   TargetOptions options;
   options.AllowFPOpFusion = FPOpFusion::Strict;
   return std::unique_ptr<TargetMachine>(TargetRegistry::lookupTarget(triple, error)
-                                            ->createTargetMachine(triple, level == 4 ? "x86-64-v4" : "x86-64-v3", "", options,
-                                                                  Reloc::PIC_, CodeModel::Small, CodeGenOptLevel::Default));
+                                            ->createTargetMachine(triple, level == 4 ? "x86-64-v4" : "x86-64-v3", "",
+                                                                  options, Reloc::PIC_, CodeModel::Small,
+                                                                  CodeGenOptLevel::Default));
 }
 
 bool optimise(Module& m, TargetMachine& target, int level, const std::vector<Function*>& wide,
@@ -127,13 +128,16 @@ bool optimise(Module& m, TargetMachine& target, int level, const std::vector<Fun
   first.addPass(AlwaysInlinerPass());
   first.addPass(GlobalDCEPass());
   passes.run(first, m);
+  if (names.empty()) {  // threads one by one; this splits coroutines too
+    passes.run(passes.builder.buildPerModuleDefaultPipeline(OptimizationLevel::O2), m);
+    return true;
+  }
   for (auto& name : names)
     if (!plain.contains(name)) {
       Function& f = *m.getFunction(name);
       passes.run(splitVectors(), f);
       markIndependent(f, level == 4 ? 16 : 8);
     }
-  if (getenv("IR")) m.print(errs(), nullptr);
   for (auto& f : m) {
     if (f.isDeclaration()) continue;
     if (!is_contained(names, f.getName()) || plain.contains(f.getName().str())) passes.run(tidyFunction(), f);

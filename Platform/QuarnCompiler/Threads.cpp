@@ -87,7 +87,8 @@ void makeCoroutine(Emitter& emit, Function& f, const std::vector<CallInst*>& bar
 
 }  // namespace
 
-bool buildThread(Emitter& emit, const Graph& g, const std::vector<Function*>& parts, Together& out, std::string& messages) {
+bool buildThread(Emitter& emit, const Graph& g, const std::vector<Function*>& parts, Together& out,
+                 std::string& messages) {
   CallEmitter calls(emit, g, parts);
   auto* f = emit.function(emit.pointer, {emit.pointer, emit.pointer}, "thread", true);
   // The device runs other threads while one waits, so nothing is this thread's alone.

@@ -18,8 +18,7 @@ struct qrn_dispatch {
   unsigned char* const* threadgroup_arguments;
   unsigned char* threadgroup_memory;  // of the running group: its variables
   unsigned char* exchange;            // of the running group: 16 bytes for each thread
-  unsigned char* frames;              // of the running group: where its waiting threads keep their state
-  unsigned long frames_used;
+  void* frames;                       // of the running group: where its waiting threads keep their state
   unsigned threads_per_grid[3], threads_per_group[3], groups_per_grid[3];
 };
 

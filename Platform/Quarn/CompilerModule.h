@@ -1,0 +1,12 @@
+// The way to the compiler. It is opened on first need and runs on threads with a stack of their own, as many at a time
+// as ask for it.
+#pragma once
+#include "Quarn/Code.h"
+
+namespace quarn {
+
+// False leaves the reason: the compiler's messages, or why there is no compiler.
+bool compileSource(std::string_view source, std::string_view arguments, LibraryCode&, std::string& messages);
+bool buildProgram(const Graph&, int level, std::string& object, std::string& messages);
+
+}  // namespace quarn

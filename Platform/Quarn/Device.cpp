@@ -1,0 +1,34 @@
+#include "Quarn/Device.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "Quarn/TextureFunctions.h"
+
+BW_CLASS_IMPLEMENT(QRNDevice, BWObject)
+
+const Ref<QRNDevice>& QRNCreateSystemDefaultDevice() {
+  static auto& device = *new Ref<QRNDevice>(quarnProcessorLevel() ? make<QRNDevice>() : nullptr);
+  return device;
+}
+std::vector<Ref<QRNDevice>> QRNCopyAllDevices() {
+  const auto& device = QRNCreateSystemDefaultDevice();
+  return device ? std::vector{device} : std::vector<Ref<QRNDevice>>();
+}
+
+std::string QRNDevice::name() const { return isNil() ? "" : "Software device"; }
+uint64_t QRNDevice::sharedMemorySize() const {
+  return isNil() ? 0 : static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+}
+uint64_t QRNDevice::maxBufferLength() const { return sharedMemorySize() / 2; }
+
+QRNPixelFormatInfo QRNPixelFormatGetInfoForDevice(const QRNDevice*, uint32_t format) {
+  switch (format) {
+#define QRN_FORMAT(number, name, bytes, can) \
+  case number: return {"QRNPixelFormat" #name, can, bytes};
+    QRN_PIXEL_FORMATS(QRN_FORMAT)
+#undef QRN_FORMAT
+    default: return {};
+  }
+}

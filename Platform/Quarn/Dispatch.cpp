@@ -1,0 +1,210 @@
+#include "Quarn/Dispatch.h"
+
+#include <algorithm>
+#include <cstring>
+#include <thread>
+
+#include "Work/ForEach.h"
+
+namespace quarn {
+namespace {
+
+// Memory of one worker, which grows and stays.
+struct Scratch {
+  std::shared_ptr<Storage> storage;
+  uint64_t size = 0;
+  uint8_t* get(uint64_t wanted) {
+    if (wanted > size) storage = Storage::make(size = wanted);
+    return storage ? storage->bytes() : nullptr;
+  }
+};
+
+// The state of the threads that wait, in blocks that stay for the next group.
+struct Frames {
+  std::vector<std::shared_ptr<Storage>> blocks;
+  static constexpr uint64_t kBlock = 1 << 20;
+  size_t block = 0;
+  uint64_t used = 0;
+  void* get(uint64_t size) {
+    size = (size + 63) & ~uint64_t{63};
+    if (size > kBlock) {
+      blocks.insert(blocks.begin() + block, Storage::make(size));
+      return blocks[block++]->bytes();
+    }
+    if (used + size > kBlock) block++, used = 0;
+    if (block == blocks.size()) blocks.push_back(Storage::make(kBlock));
+    void* place = blocks[block]->bytes() + used;
+    used += size;
+    return place;
+  }
+  void clear() { block = used = 0; }
+};
+
+struct Worker {
+  Scratch scratch, group;
+  Frames frames;
+  std::vector<qrn_position> positions;
+  std::vector<void*> waiting;
+};
+Worker& worker() {
+  static thread_local Worker w;
+  return w;
+}
+
+// What stands in for what is not bound.
+constexpr qrn_texture kNoTexture{};
+alignas(64) uint8_t kNoBuffer[64 << 10];
+
+class Run {
+ public:
+  explicit Run(const Dispatch& d) : d(d), program(d.program->code->program()) {
+    for (auto& t : textures) t = &kNoTexture;
+    for (size_t i = 0; i < d.textures.size(); i++)
+      if (d.textures[i]) textures[i] = &d.textures[i]->image()->layout;
+    std::copy(d.samplers.begin(), d.samplers.end(), samplers);
+    for (auto& b : buffers) b = kNoBuffer;
+    for (size_t i = 0; i < d.buffers.size(); i++)
+      if (auto* a = d.buffers[i].address()) buffers[i] = a;
+    shared.textures = textures;
+    shared.samplers = samplers;
+    shared.buffers = buffers;
+    uint64_t groups[3] = {d.groups.width, d.groups.height, d.groups.depth};
+    if (auto* from = d.indirect.address())
+      for (int i = 0; i < 3; i++) groups[i] = reinterpret_cast<const uint32_t*>(from)[i];
+    const uint64_t size[3] = {d.threadsPerGroup.width, d.threadsPerGroup.height, d.threadsPerGroup.depth};
+    const uint64_t cut[3] = {d.threads.width, d.threads.height, d.threads.depth};
+    for (int i = 0; i < 3; i++) {
+      shared.groups_per_grid[i] = static_cast<uint32_t>(groups[i]);
+      shared.threads_per_group[i] = static_cast<uint32_t>(size[i]);
+      shared.threads_per_grid[i] = static_cast<uint32_t>(cut[i] ? cut[i] : groups[i] * size[i]);
+    }
+  }
+
+  bool all() {
+    const uint32_t* grid = shared.threads_per_grid;
+    if (!grid[0] || !grid[1] || !grid[2]) return true;
+    const size_t threads = program.ordered ? 1 : std::thread::hardware_concurrency();
+    if (program.thread) {
+      const uint32_t* g = shared.groups_per_grid;
+      work::forEach(size_t{1} * g[0] * g[1] * g[2], threads, [&](size_t i) {
+        const uint32_t at[3] = {static_cast<uint32_t>(i % g[0]), static_cast<uint32_t>(i / g[0] % g[1]),
+                                static_cast<uint32_t>(i / g[0] / g[1])};
+        group(at);
+      });
+      return !failed;
+    }
+    // Rows in bands: few enough to be cheap, many enough to end together.
+    const size_t rows = size_t{1} * grid[1] * grid[2];
+    const size_t least = std::max<size_t>(1, 8192 / grid[0]),
+                 band = std::clamp<size_t>(rows / (threads * 8), least, 64);
+    work::forEach((rows + band - 1) / band, threads, [&](size_t i) {
+      uint8_t* scratch = worker().scratch.get(program.scratch_size + 64);
+      if (!scratch)
+        failed = true;
+      else
+        for (size_t r = i * band; r < std::min(rows, (i + 1) * band); r++)
+          row(scratch, static_cast<uint32_t>(r % grid[1]), static_cast<uint32_t>(r / grid[1]));
+    });
+    return !failed;
+  }
+
+ private:
+  void row(uint8_t* scratch, uint32_t y, uint32_t z) const {
+    const uint32_t width = shared.threads_per_grid[0], *size = shared.threads_per_group;
+    qrn_position p{{0, y, z}, {0, y, z}, {}};
+    if (program.grouped)
+      for (int i = 1; i < 3; i++) p.in_group[i] = p.in_grid[i] % size[i], p.group[i] = p.in_grid[i] / size[i];
+    alignas(64) uint8_t dead[QRN_RUN];
+    for (uint32_t x = 0, count; x < width; x += count) {
+      count = std::min<uint32_t>(QRN_RUN, width - x);
+      p.in_grid[0] = p.in_group[0] = x;
+      if (program.grouped) {
+        p.group[0] = x / size[0], p.in_group[0] = x % size[0];
+        count = std::min(count, size[0] - p.in_group[0]);
+      }
+      if (program.dead) program.dead(&shared, dead, &p, count);
+      if (!program.dead || !std::memchr(dead, 1, count)) {
+        program.run(&shared, scratch, &p, count);
+        continue;
+      }
+      for (uint32_t i = 0; i < count;) {
+        uint32_t end = i;
+        while (end < count && !dead[end]) end++;
+        if (end > i) {
+          qrn_position live = p;
+          live.in_grid[0] += i, live.in_group[0] += i;
+          program.run(&shared, scratch, &live, end - i);
+        }
+        i = end + 1;
+      }
+    }
+  }
+
+  // The threads of a group run one after the other, from barrier to barrier.
+  void group(const uint32_t (&at)[3]) {
+    Worker& w = worker();
+    qrn_dispatch own = shared;
+    uint32_t count[3];
+    for (int i = 0; i < 3; i++)
+      count[i] = std::min(own.threads_per_group[i], own.threads_per_grid[i] - at[i] * own.threads_per_group[i]);
+
+    const auto aligned = [](uint64_t n) { return (n + 63) & ~uint64_t{63}; };
+    uint64_t size = aligned(program.threadgroup_size) + QRN_MAX_THREADS * 16;
+    for (uint64_t length : d.threadgroupMemory) size += aligned(length);
+    uint8_t* memory = w.group.get(size);
+    if (!memory) {
+      failed = true;
+      return;
+    }
+    std::memset(memory, 0, size - QRN_MAX_THREADS * 16);
+    uint8_t* arguments[32] = {};
+    own.threadgroup_memory = memory;
+    own.threadgroup_arguments = arguments;
+    memory += aligned(program.threadgroup_size);
+    for (size_t i = 0; i < d.threadgroupMemory.size(); i++)
+      arguments[i] = memory, memory += aligned(d.threadgroupMemory[i]);
+    own.exchange = memory;
+    own.frames = &w.frames;
+
+    w.frames.clear();
+    w.waiting.clear();
+    w.positions.resize(size_t{1} * count[0] * count[1] * count[2]);
+    size_t n = 0;
+    for (uint32_t z = 0; z < count[2]; z++)
+      for (uint32_t y = 0; y < count[1]; y++)
+        for (uint32_t x = 0; x < count[0]; x++) {
+          qrn_position& p = w.positions[n++];
+          p = {{x, y, z}, {x, y, z}, {at[0], at[1], at[2]}};
+          for (int i = 0; i < 3; i++) p.in_grid[i] += at[i] * own.threads_per_group[i];
+          if (void* handle = program.thread(&own, &p)) w.waiting.push_back(handle);
+        }
+    // A coroutine begins with the function that resumes it, which is null at its end.
+    using Resume = void (*)(void*);
+    for (bool more = !w.waiting.empty(); more;) {
+      more = false;
+      for (void* handle : w.waiting)
+        if (Resume resume = *static_cast<Resume*>(handle)) resume(handle), more = true;
+    }
+  }
+
+  const Dispatch& d;
+  const qrn_program& program;
+  const qrn_texture* textures[32];
+  uint32_t samplers[32] = {};
+  uint8_t* buffers[32];
+  qrn_dispatch shared{};
+  std::atomic<bool> failed{false};
+};
+
+}  // namespace
+
+uint8_t* BoundBuffer::address() const {
+  if (bytes) return bytes->bytes();
+  return buffer && offset <= buffer->length() ? static_cast<uint8_t*>(buffer->contents()) + offset : nullptr;
+}
+
+bool Dispatch::run() const { return Run(*this).all(); }
+
+}  // namespace quarn
+
+extern "C" void* qrn_frame(qrn_dispatch* d, unsigned size) { return static_cast<quarn::Frames*>(d->frames)->get(size); }

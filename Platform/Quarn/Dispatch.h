@@ -1,0 +1,30 @@
+// One call of a program over a grid of threads.
+#pragma once
+#include "Quarn/Image.h"
+#include "Quarn/Program.h"
+#include "Quarn/Resource.h"
+
+namespace quarn {
+
+struct BoundBuffer {
+  Ref<QRNBuffer> buffer;
+  uint64_t offset = 0;
+  std::shared_ptr<Storage> bytes;  // instead of a buffer
+  uint8_t* address() const;
+};
+
+struct Dispatch {
+  std::shared_ptr<const Program> program;
+  std::vector<Ref<QRNTexture>> textures;
+  std::vector<uint32_t> samplers;
+  std::vector<BoundBuffer> buffers;
+  std::vector<uint64_t> threadgroupMemory;  // lengths
+  QRNSize groups, threadsPerGroup;
+  QRNSize threads;       // not 0: cuts off the last groups
+  BoundBuffer indirect;  // where the number of groups is read when the dispatch runs
+
+  // Returns when all threads are done. False when there is no memory for them.
+  bool run() const;
+};
+
+}  // namespace quarn

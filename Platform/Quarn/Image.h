@@ -1,0 +1,29 @@
+// What textures and buffers are made of.
+#pragma once
+#include <memory>
+
+#include "Plexa/Pages.h"
+#include "Plexa/Plexa.h"
+#include "QuarnLanguage/abi.h"
+
+namespace quarn {
+
+// Memory that starts as zeroes. Programs read up to 16 threads beyond the end of what they are given, so there is more.
+struct Storage {
+  static std::shared_ptr<Storage> make(uint64_t size);  // null when there is not that much
+  uint8_t* bytes() const { return reinterpret_cast<uint8_t*>(pages.base() ? pages.base() : small.get()); }
+  PlexaPages pages;
+  struct Free {
+    void operator()(char* p) const { std::free(p); }
+  };
+  std::unique_ptr<char, Free> small;
+};
+
+struct Image {
+  qrn_texture layout{};
+  std::shared_ptr<Storage> storage;
+  Ref<Plexa> surface;
+  uint64_t plane = 0;
+};
+
+}  // namespace quarn

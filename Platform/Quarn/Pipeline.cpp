@@ -1,0 +1,111 @@
+#include "Quarn/Pipeline.h"
+
+#include "Basework/Data.h"
+#include "Basework/URL.h"
+#include "Quarn/Program.h"
+#include "Quarn/Stitching.h"
+#include "Work/Pool.h"
+
+using namespace quarn;
+
+BW_CLASS_IMPLEMENT(QRNComputePipelineReflection, BWObject)
+BW_CLASS_IMPLEMENT(QRNComputePipelineState, BWObject)
+BW_CLASS_IMPLEMENT(QRNBinaryArchive, BWObject)
+
+namespace {
+
+std::vector<QRNArgument> boundArguments(const QRNFunction& f) {
+  std::vector<QRNArgument> bound;
+  for (auto& a : f.arguments())
+    if (a.type != QRNArgumentTypeValue) bound.push_back(a);
+  return bound;
+}
+
+}  // namespace
+
+Ref<QRNComputePipelineState> QRNDevice::newComputePipelineStateWithDescriptor(
+    const QRNComputePipelineDescriptor& d, uint32_t options, Ref<QRNComputePipelineReflection>* reflection,
+    Ref<BWError>* error) {
+  if (isNil()) return nullptr;
+  std::string message;
+  const bool findOnly = options & QRNOptionFailOnBinaryArchiveMiss;
+  const auto graph = graphOf(*d.computeFunction, message);
+  const auto program = graph ? programFor(*graph, d.binaryArchives, findOnly, message) : nullptr;
+  if (!program) {
+    if (message.empty())
+      message = bwFormat("No compiled code for '%s' in the given binary archives.", d.computeFunction->name());
+    BWError::set(error, kQRNErrorDomain, 1, message);
+    return nullptr;
+  }
+  if (reflection) *reflection = make<QRNComputePipelineReflection>(boundArguments(*d.computeFunction));
+  return make<QRNComputePipelineState>(program, d.label);
+}
+Ref<QRNComputePipelineState> QRNDevice::newComputePipelineStateWithFunction(
+    const Ref<QRNFunction>& f, Ref<QRNComputePipelineReflection>* reflection, Ref<BWError>* error) {
+  return newComputePipelineStateWithDescriptor({f, {}, f->label()}, 0, reflection, error);
+}
+Ref<QRNComputePipelineState> QRNDevice::newComputePipelineStateWithFunction(const Ref<QRNFunction>& f,
+                                                                            Ref<BWError>* error) {
+  return newComputePipelineStateWithFunction(f, nullptr, error);
+}
+void QRNDevice::newComputePipelineStateWithFunction(const Ref<QRNFunction>& f, PipelineHandler handler) {
+  work::async([self = Ref<QRNDevice>(this), f, handler = std::move(handler)] {
+    Ref<BWError> error;
+    const auto pipeline = self->newComputePipelineStateWithFunction(f, nullptr, &error);
+    handler(pipeline, error);
+  });
+}
+
+QRNBinaryArchive::QRNBinaryArchive() : code_(std::make_shared<CodeTable>()) {}
+
+Ref<QRNBinaryArchive> QRNDevice::newBinaryArchiveWithDescriptor(const QRNBinaryArchiveDescriptor& d,
+                                                                Ref<BWError>* error) {
+  if (isNil()) return nullptr;
+  auto archive = make<QRNBinaryArchive>();
+  if (!d.url) return archive;
+  const auto file = BWData::withContentsOfFile(d.url->path(), BWData::Reading::Mapped, error);
+  if (!file) return nullptr;
+  if (std::string message; !archive->code()->read(file->text(), message))
+    BWError::set(error, kQRNErrorDomain, 1, message);
+  return archive;
+}
+
+namespace {
+bool keep(CodeTable& table, const QRNFunction& f, Ref<BWError>* error) {
+  std::string message;
+  const auto graph = graphOf(f, message);
+  const auto program = graph ? programFor(*graph, {}, false, message) : nullptr;
+  if (!program) return BWError::set(error, kQRNErrorDomain, 1, message), false;
+  table.add(digestOf(*graph), program->object);
+  return true;
+}
+}  // namespace
+
+bool QRNBinaryArchive::addLibraryWithDescriptor(const QRNStitchedLibraryDescriptor& d, Ref<BWError>* error) {
+  QRNStitchedLibraryDescriptor plain = d;
+  plain.options = 0;
+  const auto library = QRNCreateSystemDefaultDevice()->newLibraryWithDescriptor(plain, error);
+  if (!library) return false;
+  for (auto& name : library->functionNames())
+    if (!keep(*code_, *library->newFunctionWithName(name), error)) return false;
+  return true;
+}
+bool QRNBinaryArchive::addComputePipelineFunctionsWithDescriptor(const QRNComputePipelineDescriptor& d,
+                                                                 Ref<BWError>* error) {
+  return keep(*code_, *d.computeFunction, error);
+}
+// A function that others are stitched from has no code of its own; the archive only knows it.
+bool QRNBinaryArchive::addFunctionWithDescriptor(const QRNFunctionDescriptor& d, const Ref<QRNLibrary>& library,
+                                                 Ref<BWError>* error) {
+  QRNFunctionDescriptor plain = d;
+  plain.options = 0;
+  const auto f = library->newFunctionWithDescriptor(plain, error);
+  if (!f) return false;
+  code_->add(digestOf(Part{f->code(), f->constants()}), std::make_shared<std::string>());
+  return true;
+}
+
+bool QRNBinaryArchive::serializeToURL(const Ref<BWURL>& url, Ref<BWError>* error) const {
+  const std::string file = code_->write();
+  return BWData::withBytesNoCopy(file.data(), file.size())->writeToFile(url->path(), error);
+}
