@@ -13,8 +13,8 @@ velorin_layer(Platform/QuarnLanguage)
 velorin_layer(Platform/Quarn    USES Basework Work Plexa QuarnLanguage LINKS PkgConfig::XXHASH)
 foreach(level v3 v4)
   string(TOUPPER ${level} name)
-  set_source_files_properties(Platform/Quarn/TextureFunctions${name}.cpp PROPERTIES COMPILE_OPTIONS
-    "-w;-O3;-march=x86-64-${level};-mprefer-vector-width=512")
+  set_source_files_properties(Platform/Quarn/TextureFunctions${name}.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON
+    COMPILE_OPTIONS "-w;-O3;-march=x86-64-${level};-mprefer-vector-width=512")
 endforeach()
 velorin_layer(Platform/Codexa   USES Basework Work Lattix Plexa Dequel Pixway LINKS PkgConfig::PNG PkgConfig::JPEG PkgConfig::EXPAT)
 velorin_layer(Platform/Tintwell USES Basework Lattix)
