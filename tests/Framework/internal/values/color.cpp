@@ -4,7 +4,9 @@
 
 #include "Lattix/Color.h"
 #include "core/print.h"
+#include "core/settings.h"
 #include "core/vec.h"
+#include "support/graph-context.h"
 
 using namespace VL;
 
@@ -33,4 +35,19 @@ TEST(Color, ExtendedRange) {
                {{0, -0.1f, 0, 1}, true},
                {{1, 1, 1, 1}, false}};
   for (auto& [c, extended] : cases) EXPECT_EQ(make<Color>(c.x, c.y, c.z, c.w)->isExtended(), extended) << c.x;
+}
+
+TEST(Color, EntersTheWorkingSpacePremultiplied) {
+  const Ref<GraphContext> context = make<GraphContext>();
+  context->updateWorkingSpace(LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
+  const Ref<Color> color = make<Color>(0.2f, 0.4f, 0.6f, 0.5f);
+  const Ref<Vector> linear = color->vector_in_workingspace(*context);
+  const double expected[] = {0.0331048, 0.1328683, 0.3185468};
+  for (int i = 0; i < 3; i++) EXPECT_NEAR(linear->values[i], 0.5 * expected[i], 2e-4);
+  EXPECT_EQ(linear->values[3], 0.5f);
+
+  const SettingOverride off("VL_NO_CM", "1");
+  const Ref<Vector> same = color->vector_in_workingspace(*context);
+  EXPECT_FLOAT_EQ(same->values[0], 0.1f);
+  EXPECT_FLOAT_EQ(same->values[2], 0.3f);
 }
