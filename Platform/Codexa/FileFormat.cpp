@@ -1,0 +1,13 @@
+#include "Codexa/FileFormat.h"
+
+std::span<const LXFileFormat> LXFileFormats() {
+  static constexpr LXFileFormat formats[] = {
+      {kLXImageTypePNG, nullptr, nullptr, &LXWritePNG},
+  };
+  return formats;
+}
+
+Ref<BWData> LXDataWithVector(std::vector<uint8_t> bytes) {
+  const auto kept = std::make_shared<const std::vector<uint8_t>>(std::move(bytes));
+  return BWData::withBytesNoCopy(kept->data(), kept->size(), [kept] {});
+}

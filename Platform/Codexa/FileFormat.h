@@ -1,0 +1,34 @@
+// What each kind of image file can do. For this layer.
+#pragma once
+#include <memory>
+#include <span>
+
+#include "Codexa/FileError.h"
+#include "Codexa/ImageDestination.h"
+
+// One file, opened. Its functions may be called on several threads at once.
+class LXFileReader {
+ public:
+  virtual ~LXFileReader() = default;
+  virtual size_t count() const { return 1; }
+  virtual Ref<BWDictionary> properties(size_t index) const = 0;
+  // Made smaller by about the factor, when that spares work; the caller sees to the rest.
+  virtual Ref<LXImage> image(size_t index, size_t factor, Ref<BWError>* error) const = 0;
+  virtual Ref<LXImage> thumbnail(size_t) const { return nullptr; }  // the file's own
+  virtual Ref<BWDictionary> auxiliary(size_t, std::string_view) const { return nullptr; }
+};
+
+struct LXFileFormat {
+  const char* type;
+  bool (*matches)(std::span<const uint8_t>);
+  std::unique_ptr<LXFileReader> (*open)(const Ref<BWData>&, Ref<BWError>*);
+  Ref<BWData> (*write)(const LXImageDestination&, Ref<BWError>*);
+};
+
+std::span<const LXFileFormat> LXFileFormats();
+
+Ref<BWData> LXDataWithVector(std::vector<uint8_t>);  // takes the memory over
+
+bool LXIsPNG(std::span<const uint8_t>);
+std::unique_ptr<LXFileReader> LXOpenPNG(const Ref<BWData>&, Ref<BWError>*);
+Ref<BWData> LXWritePNG(const LXImageDestination&, Ref<BWError>*);

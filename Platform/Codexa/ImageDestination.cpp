@@ -1,0 +1,34 @@
+#include "Codexa/ImageDestination.h"
+
+#include "Codexa/FileFormat.h"
+#include "Codexa/ImageRows.h"
+
+BW_CLASS_IMPLEMENT(LXImageDestination, BWObject)
+
+static const LXFileFormat* formatOf(std::string_view type) {
+  for (auto& format : LXFileFormats())
+    if (format.type == type) return &format;
+  return nullptr;
+}
+
+Ref<LXImageDestination> LXImageDestinationCreate(std::string_view type) {
+  const auto* format = formatOf(type);
+  return format && format->write ? make<LXImageDestination>(std::string(type)) : nullptr;
+}
+
+void LXImageDestinationAddImage(const Ref<LXImageDestination>& d, const Ref<LXImage>& image,
+                                const Ref<BWDictionary>& properties) {
+  if (!d) return;
+  d->image = image ? LXPlainImage(image) : nullptr;
+  d->properties = properties;
+}
+
+void LXImageDestinationAddAuxiliaryDataInfo(const Ref<LXImageDestination>& d, std::string_view type,
+                                            const Ref<BWDictionary>& info) {
+  if (d && info) d->auxiliaries.push_back({std::string(type), info});
+}
+
+Ref<BWData> LXImageDestinationFinalize(const Ref<LXImageDestination>& d, Ref<BWError>* error) {
+  if (!d || !d->image) return LXImageFail(error, kLXImageErrorNoPixels, "There is no picture to write.");
+  return formatOf(d->type())->write(*d, error);
+}
