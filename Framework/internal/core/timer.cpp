@@ -1,14 +1,9 @@
 #include "core/timer.h"
 
-#include <chrono>
-
 #include "Work/Queue.h"
+#include "core/clock.h"
 
 namespace VL {
-
-static double now() {
-  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
 
 static thread_local constinit TimerBase* innermost = nullptr;
 

@@ -1,6 +1,5 @@
 // From a program node to a compiled program and its arguments.
-#include <chrono>
-
+#include "core/clock.h"
 #include "core/hash.h"
 #include "core/print.h"
 #include "core/settings.h"
@@ -13,10 +12,6 @@
 #include "values/vector.h"
 
 namespace VL {
-
-static double now() {
-  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
 
 // What programs are known by. The numbers of nodes follow their order in the tree, so that equal trees of other renders
 // give the same.

@@ -114,7 +114,7 @@ class Context : public Object {
   enum class RenderMode : uint32_t { Render = 0, PrepareOnly = 1 };
   RenderMode renderMode = RenderMode::Render;
   std::atomic<bool> deviceRemoved{false};  // every later render fails
-  void endFrame();  // surfaces that were kept for the frame may go
+  void endFrame();                         // surfaces that were kept for the frame may go
 
   // The GPU context that renders for this one what it can't.
   virtual Context* QRNShadow() { return shadow_.get(); }
@@ -190,8 +190,8 @@ class Context : public Object {
   virtual DestinationDescriptor destination_descriptor() const { return {}; }
   virtual void readback_bitmap(Bitmap*, const output_swizzle_info&) {}
 
-  // Copies a rectangle of a surface into the whole of another of the same format, in the order of the device's other work;
-  // false when the device doesn't, and the CPU must.
+  // Copies a rectangle of a surface into the whole of another of the same format, in the order of the device's other
+  // work; false when the device doesn't, and the CPU must.
   virtual bool blit_surface(const Ref<Plexa>& from, const LXRect&, const Ref<Plexa>& to, const TextureDescriptor&) {
     return false;
   }

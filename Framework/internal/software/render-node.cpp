@@ -2,10 +2,12 @@
 #include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
 #include "Work/ForEach.h"
-#include "core/log.h"
+#include "core/clock.h"
+#include "core/timer.h"
 #include "graph/lx-node.h"
 #include "graph/program-node.h"
-#include "render/surface-cache.h"
+#include "render/texture-manager.h"
+#include "render/tile-renderer.h"
 #include "software/software-program.h"
 #include "software/sw-context.h"
 #include "values/texture-sampler.h"
@@ -16,8 +18,8 @@ namespace VL {
 // The arguments of one render, and what keeps their pixels.
 class SWContext::Inputs {
  public:
-  Inputs(SWContext& context, ProgramNode& program, const LXRect& tile, const LXRect& place)
-      : context_(context), program_(program), tile_(tile), place_(place) {}
+  Inputs(SWContext& context, ProgramNode& program, const LXRect& tile, const LXRect& place, TileTask* task)
+      : context_(context), program_(program), tile_(tile), place_(place), task_(task) {}
   ~Inputs() {
     for (const SurfaceUse& s : surfaces_) PlexaUnlock(s.surface(), kPlexaLockReadOnly);
   }
@@ -41,6 +43,7 @@ class SWContext::Inputs {
   SWContext& context_;
   ProgramNode& program_;
   const LXRect tile_, place_;
+  TileTask* const task_;
   std::vector<SurfaceUse> surfaces_;  // locked
   std::vector<Ref<Bitmap>> bitmaps_;
 };
@@ -127,6 +130,10 @@ Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSamp
   } else if (auto* leaf = dynamic_cast<LeafNode*>(node)) {
     Tileable::Stats stats;
     if (SurfaceUse use = leaf->surfaceForROI(context_, region, stats)) sampler = over(std::move(use), chroma, nearest);
+    if (task_) {
+      task_->incrementFillTimeForNode(*leaf, stats.seconds);
+      task_->incrementFillPixelsForNode(*leaf, stats.pixels);
+    }
   } else if (node->type() == Type::ProgramNode) {
     if (const Ref<Plexa> surface = context_.intermediate_surface(keys[0]))
       sampler = over(RetainSurfaceFromCache(surface), 0, nearest);
@@ -138,12 +145,12 @@ Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSamp
 }
 
 std::string SWContext::render_node(ProgramNode& program, const LXRect& tile, const LXRect& place,
-                                   const BitmapSampler& destination) {
+                                   const BitmapSampler& destination, TileTask* task) {
   const auto* dag = object_cast<SoftwareDAG>(program.mainProgram().program);
   if (!dag) return "a kernel can't run on the processor";
   if (!destination.pixels) return "the destination has no pixels";
 
-  Inputs inputs(*this, program, tile, place);
+  Inputs inputs(*this, program, tile, place, task);
   const ObjectArray arguments = inputs.prepare(*dag);
   if (!inputs.reason.empty()) return inputs.reason;
   const std::optional<SoftwareDAG::Arguments> slots = dag->bind(arguments);
@@ -164,6 +171,38 @@ std::string SWContext::render_node(ProgramNode& program, const LXRect& tile, con
     dag->execute(*slots, band, destination);
   });
   return {};
+}
+
+void SWContext::render_timed(TileTask& task, const parentROI& self, const LXRect& place, const BitmapSampler& to) {
+  auto& program = static_cast<ProgramNode&>(*self.node);
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), program.index(), "render_node", 0);
+  const double start = now();
+  task.addROIForNode(program, self.roi());
+  const std::string reason = render_node(program, self.roi(), place, to, &task);
+  if (!reason.empty()) task.setTaskError(bwFormat("Render failed because %s.", reason));
+  task.incrementTimeForNode(program, now() - start);
+  task.completionTime = now();
+}
+
+void SWContext::render_root_node(TileTask& task, const parentROI& self, Closure scheduled, Closure completed) {
+  const BitmapSampler nothing;
+  const BitmapSampler& to = destination_ ? *destination_ : nothing;
+  render_timed(task, self, {0, 0, static_cast<double>(to.width), static_cast<double>(to.height)}, to);
+  scheduled();
+  completed();
+}
+
+void SWContext::render_intermediate_node(TileTask& task, const parentROI& self, intermediate_t& to, bool,
+                                         Closure completed) {
+  const Ref<Plexa>& surface = to.surface.surface();
+  if (PlexaLock(surface, 0) == kPlexaSuccess) {
+    if (!render_processor_node(*this, task, self, surface, {}))
+      render_timed(task, self, LXRectFromIRect(IRectFromLXRect(to.roi)), *make<BitmapSampler>(surface, 0, false, false));
+    PlexaUnlock(surface, 0);
+  } else {
+    task.setTaskError("Render failed because an intermediate has no pixels.");
+  }
+  completed();
 }
 
 }  // namespace VL

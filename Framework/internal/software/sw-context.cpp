@@ -10,6 +10,7 @@
 #include "core/log.h"
 #include "core/timer.h"
 #include "software/software-program.h"
+#include "software/sw-texture-manager.h"
 
 namespace VL {
 
@@ -20,8 +21,9 @@ static ContextOptions withDeepFormat(ContextOptions o) {
   return o;
 }
 
-SWContext::SWContext(const ContextOptions& o) : Context(withDeepFormat(o)) {}
-SWContext::SWContext(const Context& other) : Context(other) {}
+SWContext::SWContext(const ContextOptions& o)
+    : Context(withDeepFormat(o)), textures_(std::make_unique<SWTextureManager>(*this)) {}
+SWContext::SWContext(const Context& other) : Context(other), textures_(std::make_unique<SWTextureManager>(*this)) {}
 SWContext::~SWContext() { SWContext::unset_destination(); }
 
 std::string SWContext::deviceName() const {
@@ -98,12 +100,14 @@ void SWContext::createArguments(const MainProgram&, const ProgramRequest& reques
   create_sw_args(request, *this, arguments);
 }
 
-bool SWContext::set_bitmap_destination(Bitmap* bitmap, LXSize, const TextureDescriptor&, uint64_t) {
+// One texel may hold several pixels of the bitmap, or the other way round.
+bool SWContext::set_bitmap_destination(Bitmap* bitmap, LXSize size, const TextureDescriptor& texture, uint64_t xmul) {
   if (!bitmap || !bitmap->pixels) return false;
-  unset_destination();
+  SWContext::unset_destination();
   destinationBitmap_ = bitmap;
-  destination_ = make<BitmapSampler>(bitmap->pixels, bitmap->width, bitmap->height, bitmap->rowBytes, bitmap->format,
-                                     bitmap->colorSpace);
+  destination_ =
+      make<BitmapSampler>(bitmap->pixels, static_cast<uint64_t>(size.width) * xmul, static_cast<uint64_t>(size.height),
+                          bitmap->rowBytes, texture.format, bitmap->colorSpace);
   return true;
 }
 
@@ -120,6 +124,13 @@ void SWContext::unset_destination() {
   destinationBitmap_ = nullptr;
   if (destinationSurface_) PlexaUnlock(destinationSurface_, 0);
   destinationSurface_ = nullptr;
+}
+
+TextureManager& SWContext::texture_manager() { return *textures_; }
+
+Ref<Plexa> SWContext::intermediate_surface(const roiKey& key) {
+  const Intermediate made = textures_->get_intermediate_for_node(key);
+  return made ? made->surface.surface() : nullptr;
 }
 
 void SWContext::after_render() { const SignpostTimer timer(vl_signpost_log_render(), index(), 0, "after_render", 8); }

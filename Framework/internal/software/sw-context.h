@@ -5,9 +5,9 @@
 
 namespace VL {
 
+class SWTextureManager;
 struct roiKey;
 
-// The render driver's part, tasks and intermediates, comes with a class of its own over this one.
 class SWContext : public Context, InstanceCounted<Type::SWContext> {
  public:
   static constexpr Type kType = Type::SWContext;
@@ -58,21 +58,29 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
   void unset_destination() override;
   const BitmapSampler* destination() const { return destination_.get(); }
 
+  // Rendering returns when it is done.
+  void render_root_node(TileTask&, const parentROI&, Closure scheduled, Closure completed) override;
+  void render_intermediate_node(TileTask&, const parentROI&, intermediate_t&, bool, Closure completed) override;
   void after_render() override;
-  void waitForCompletion() override {}  // rendering returns when it is done
+  void waitForCompletion() override {}
+  TextureManager& texture_manager() override;
 
   // Computes a tile of the program's result. Pixel (0, 0) of the destination stands at the origin of `place`; nothing
   // outside of that is written. Returns why nothing was rendered, or an empty text.
-  std::string render_node(ProgramNode&, const LXRect& tile, const LXRect& place, const BitmapSampler& destination);
+  // The task, if there is one, learns what reading the sources took.
+  std::string render_node(ProgramNode&, const LXRect& tile, const LXRect& place, const BitmapSampler& destination,
+                          TileTask* = nullptr);
 
  protected:
   ~SWContext() override;
   // The surface that holds a region of another program's result, from its first pixel on; none when there is none.
-  virtual Ref<Plexa> intermediate_surface(const roiKey&) = 0;
+  virtual Ref<Plexa> intermediate_surface(const roiKey&);
 
  private:
   class Inputs;
+  void render_timed(TileTask&, const parentROI&, const LXRect& place, const BitmapSampler&);
 
+  const std::unique_ptr<SWTextureManager> textures_;
   Ref<Bitmap> destinationBitmap_;
   Ref<Plexa> destinationSurface_;
   Ref<BitmapSampler> destination_;

@@ -1,0 +1,128 @@
+#include "render/memory-load.h"
+
+#include <algorithm>
+
+#include "graph/leaf-node.h"
+#include "render/context.h"
+#include "surface/surface.h"
+
+namespace VL {
+
+uint64_t area(const LXRect& r) { return LXRectIsEmpty(r) ? 0 : static_cast<uint64_t>(r.width * r.height); }
+
+uint64_t bytes_per_pixel(const Node& node, uint64_t standard) {
+  PixelFormat format = kVLFormatNil;
+  if (is_image_type(node.type()) && node.type() != Type::TextureNode)
+    format = static_cast<const LeafNode&>(node).texture().format;
+  else if (node.type() == Type::ProgramNode)
+    format = node.output_format();
+  return format ? static_cast<uint64_t>(format_bytes_per_pixel(format)) : standard;
+}
+
+bool prefers_full_extent(const Node* node) {
+  if (node->type() == Type::SurfaceNode) return format_is_ycc(static_cast<const LeafNode*>(node)->texture().format);
+  const auto* program = object_cast<ProgramNode>(node);
+  return program && program->descriptor.volatility > IntermediateDescriptor().volatility;
+}
+
+bool is_root(const ProgramNode& program) {
+  const auto& rois = program.rois();
+  return rois.count() == 1 && !rois[0].parents.empty() && !rois[0].parents[0].node;
+}
+
+void RegionUnion::insert(const LXRect& r) {
+  const auto size = [](const LXRect& x) { return x.width * x.height; };
+  for (auto i = rects_.begin(); i != rects_.end(); ++i) {
+    const LXRect both = LXRectUnion(*i, r);
+    if (size(both) >= 1.1 * (size(*i) + size(r))) continue;
+    rects_.erase(i);
+    return insert(both);
+  }
+  rects_.push_back(r);
+}
+
+MemoryLoad::MemoryLoad(const Context& c)
+    : standard(static_cast<uint64_t>(format_bytes_per_pixel(c.workingFormat))),
+      maxSize(std::min(c.max_input_image_size(), c.max_output_image_size())),
+      context_(c) {}
+
+uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const LXRect& region,
+                                bool fullExtents) const {
+  const auto too_large = [&](const LXRect& r) { return std::max(r.width, r.height) > static_cast<double>(maxSize); };
+  if (too_large(region)) return kImpossibleLoad;
+  uint64_t load = area(region) * bytes_per_pixel(program, standard);
+  std::map<Node*, RegionUnion> read;  // a node may be several inputs
+  for (int32_t i = 0; i < program.child_count(); ++i) {
+    Node* input = program.child(i);
+    const bool full = fullExtents && prefers_full_extent(input);
+    for (const LXRect& r : program.compute_regions_of_child(piece, i, maxSize, false, full)) read[input].insert(r);
+  }
+  for (const auto& [input, rects] : read)
+    for (const LXRect& r : rects) {
+      if (too_large(r)) return kImpossibleLoad;
+      load += area(r) * bytes_per_pixel(*input, standard);
+    }
+  return load;
+}
+
+uint64_t MemoryLoad::of_region(ProgramNode& program, int32_t region, bool fullExtents) const {
+  uint64_t most = 0;
+  for (const LXRect& tile : program.rois().tiles(region))
+    most = std::max(most, of_program(program, tile, program.roi(region), fullExtents));
+  return most;
+}
+
+uint64_t MemoryLoad::of_path(const ProgramNode& program, int32_t region) const {
+  const auto& entry = program.rois()[region];
+  return entry.tiles < 2 || is_root(program) ? 0 : area(entry.rect) * bytes_per_pixel(program, standard);
+}
+
+namespace {
+
+class LiveRegions {
+ public:
+  explicit LiveRegions(uint64_t standard) : standard_(standard) {}
+  uint64_t peak = 0;
+
+  void render(const roiKey& key) {
+    if (live_.contains(key)) return;
+    const SerialRectArray& rois = std::as_const(*key.node).rois();
+    for (int32_t tile = 0; tile < rois[key.roi].tiles; ++tile) {
+      std::vector<roiKey> inputs;
+      for (int32_t i = 0; i < key.node->child_count(); ++i) {
+        Node* input = key.node->child(i);
+        for (const int32_t r : std::as_const(*input).rois().findParentROI({key.node, key.roi, tile, i})) {
+          render({input, r});
+          inputs.push_back({input, r});
+        }
+      }
+      if (live_.try_emplace(key, rois[key.roi].parents.size()).second) bytes_ += size(key);
+      peak = std::max(peak, bytes_);
+      for (const roiKey& input : inputs) {
+        const auto found = live_.find(input);
+        if (found == live_.end() || --found->second) continue;
+        bytes_ -= size(input);
+        live_.erase(found);
+      }
+    }
+  }
+
+ private:
+  uint64_t size(const roiKey& key) const {
+    return key.node->type() == Type::TextureNode ? 0
+                                                 : area(key.node->roi(key.roi)) * bytes_per_pixel(*key.node, standard_);
+  }
+  const uint64_t standard_;
+  uint64_t bytes_ = 0;
+  std::map<roiKey, size_t> live_;  // with the readers to come
+};
+
+}  // namespace
+
+uint64_t MemoryLoad::peak(ProgramNode& root) const {
+  LiveRegions live(standard);
+  live.render({&root, 0});
+  return live.peak;
+}
+
+}  // namespace VL

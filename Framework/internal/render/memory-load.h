@@ -1,0 +1,46 @@
+// Estimates, before anything is allocated, of what the intermediates of a program graph take.
+#pragma once
+#include "graph/program-node.h"
+
+namespace VL {
+
+inline constexpr uint64_t kImpossibleLoad = INT64_MAX;  // no texture is that large
+
+uint64_t area(const LXRect&);
+// Of a node's stored pixels. Textures of clients count as the standard.
+uint64_t bytes_per_pixel(const Node&, uint64_t standard);
+bool prefers_full_extent(const Node*);  // whatever part is asked for
+bool is_root(const ProgramNode&);       // writes the destination
+
+class MemoryLoad {
+ public:
+  explicit MemoryLoad(const Context&);
+
+  // The region with all that is read to make a piece of it.
+  uint64_t of_program(ProgramNode&, const LXRect& piece, const LXRect& region, bool fullExtents) const;
+  // The largest of a region's tiles.
+  uint64_t of_region(ProgramNode&, int32_t region, bool fullExtents) const;
+  // What stays while a region's tiles are made one after the other.
+  uint64_t of_path(const ProgramNode&, int32_t region) const;
+  // The most that is alive at once when the graph is rendered in order.
+  uint64_t peak(ProgramNode& root) const;
+
+  const uint64_t standard;  // bytes of a working-format pixel
+  const uint64_t maxSize;   // of a texture's side
+
+ private:
+  const Context& context_;
+};
+
+// What tiles read of one input, joined where the union wastes less than a tenth.
+class RegionUnion {
+ public:
+  void insert(const LXRect&);
+  auto begin() const { return rects_.begin(); }
+  auto end() const { return rects_.end(); }
+
+ private:
+  LXRectArray rects_;
+};
+
+}  // namespace VL

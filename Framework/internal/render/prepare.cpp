@@ -1,0 +1,156 @@
+#include "render/prepare.h"
+
+#include "core/hash.h"
+#include "core/timer.h"
+#include "graph/affine-node.h"
+#include "graph/sample-mode-node.h"
+#include "image/image-to-node-map.h"
+#include "render/context-caches.h"
+#include "render/context.h"
+#include "render/graph-print.h"
+#include "render/output-image.h"
+#include "render/srgb-pruning.h"
+
+namespace VL {
+
+namespace {
+
+// A prepared graph as the context keeps it, with the nodes of its images, which borrow their resources anew for each
+// render.
+class OptimizedGraph final : public NodeWithChildren, InstanceCounted<Type::OptimizedRenderGraph> {
+ public:
+  static constexpr Type kType = Type::OptimizedRenderGraph;
+  OptimizedGraph() : NodeWithChildren({nullptr}) {}
+  Type type() const override { return kType; }
+  void add_args_to_hash(XXHashHelper&, uint64_t) const override {}
+  bool may_be_extended_range() const override { return false; }
+
+  ImageToNodeMap nodes;
+  TextureDescriptor texture;
+};
+
+// What decides the shape of the graph: the images with their arguments, but not what their sources hold.
+RenderGraphDigestMap gather_digests(const Context& context, const Image* root) {
+  const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, "traverse_gathering_digests", 34);
+  RenderGraphDigestMap digests;
+  std::map<ImageDigest, int32_t> numbers;  // images of equal pixels share one node, so they count as one
+  GraphObject::traverse_unique(root, [&](const Image* image, int32_t number) {
+    XXHashHelper hash;
+    hash.add(static_cast<uint8_t>(image->type()));
+    hash.add(image->extent());
+    hash.add(image->child_count());
+    hash.add(numbers.try_emplace(image->digest(), number).first->second);
+    image->add_args_to_hash(hash);
+    for (int32_t i = 0; i < image->child_count(); ++i) hash.add(digests[image->child(i)->index()]);
+    digests[image->index()] = hash.digest();
+  });
+  return digests;
+}
+
+uint64_t request_key(const Context& context, ImageDigestForRenderGraphCache image, const OutputRequest& request) {
+  XXHashHelper hash;
+  hash.add(image);
+  hash.add(request.rect);
+  hash.add(request.colorSpace.get());
+  hash.add(request.format);
+  hash.add(static_cast<uint32_t>(request.swizzle.kind));
+  hash.add(request.transform);
+  hash.add(static_cast<uint32_t>(request.destination != nullptr));
+  hash.add(context.workingColorSpace());
+  hash.add(context.outputColorSpace());
+  hash.add(context.HLGOpticalScale());
+  hash.add(static_cast<uint32_t>(context.downsampleQuality()));
+  hash.add(static_cast<uint32_t>(context.allowClampToAlpha));
+  return hash.digest();
+}
+
+// Each node's digest covers what is below it. Sources of unknown content count the frame.
+void digest_nodes(const Context& context, Node* root) {
+  GraphObject::traverse_unique(root, [&](Node* node, int32_t) {
+    XXHashHelper hash;
+    hash.add(static_cast<uint8_t>(node->type()));
+    hash.add(node->extent());
+    node->add_args_to_hash(hash, context.frameNumber);
+    for (int32_t i = 0; i < node->child_count(); ++i) hash.add(node->child(i)->digest());
+    node->set_digest(hash.digest());
+  });
+}
+
+// The nodes of the image graph, children before parents.
+void build_nodes(Context& context, const Image* image, const OutputRequest& request,
+                 const RenderGraphDigestMap& digests, ImageToNodeMap& nodes) {
+  const RegionMap regions = Image::BuildMapToUnionRoi(image, request.transform.inverse().applyToRect(request.rect));
+  print_initial_graph(context, image, regions, request);
+  const UseCountMap uses = Image::BuildMapToUseCount(image, context);
+  GraphObject::traverse_stoppable(
+      image,
+      [&](const Image* i, const Image*, int32_t, int32_t) {
+        return i->render_graph_early_out(digests, nodes, regions, uses);
+      },
+      [&](const Image* i, const Image*, int32_t, int32_t) {
+        i->add_render_graph_to_map(context, digests, nodes, regions, uses);
+      });
+}
+
+Ref<Node> optimized(Context& context, Ref<Node> root, const OutputRequest& request) {
+  if (!request.transform.isIdentity()) root = AffineNode::append_to_tree(std::move(root), request.transform);
+  const bool sourcesDecode = context.supports_sRGB_texture_for_format(kVLFormatRGBA8, Context::kSRGBRead) ||
+                             context.supports_sRGB_texture_for_format(kVLFormatBGRA8, Context::kSRGBRead);
+  if (VL_INPUT_SRGB_TEXTURES() == 2 && sourcesDecode) prune_input_srgb(context, root.get());
+  if (request.texture && VL_OUTPUT_SRGB_TEXTURES())
+    root = prune_output_srgb(context, std::move(root), *request.texture);
+
+  // What is never computed by a program needs one above it that copies its pixels.
+  const Node* top = root.get();
+  while (top->is_identity() || top->type() == Type::NoopNode) top = top->child(0);
+  if (is_image_type(top->type()) || top->type() == Type::ProcessorNode || top->type() == Type::ConvertNode)
+    root = SampleModeNode::append_to_tree(std::move(root), SampleMode::Point);
+  return root;
+}
+
+}  // namespace
+
+GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, const OutputRequest& request) {
+  const bool cached = VL_CACHE_PROGRAM_GRAPH();
+  auto& cache = context.caches().renderGraphs;
+  RenderGraphDigestMap digests;
+  uint64_t key = 0;
+  if (cached) {
+    digests = gather_digests(context, image.get());
+    key = request_key(context, digests[image->index()], request);
+    if (const Ref<Node> entry = cache.find(key)) {
+      auto& graph = static_cast<OptimizedGraph&>(*entry);
+      if (request.texture) *request.texture = graph.texture;
+      Image::traverse_restoring_resources(image.get(), digests, graph.nodes);
+      digest_nodes(context, graph.child(0));
+      print_optimized_graph(context, graph.child(0), request, "_cacheHit");
+      return {Ref<Node>(graph.child(0)), image->depth()};
+    }
+  }
+
+  const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, "prepare_initial_graph", 1);
+  const Ref<Image> output = output_image(context, image, request);
+  if (cached && output != image) {
+    for (auto& [index, digest] : gather_digests(context, output.get())) digests.try_emplace(index, digest);
+  }
+  const auto graph = make<OptimizedGraph>();
+  build_nodes(context, output.get(), request, digests, graph->nodes);
+  Ref<Node> root = graph->nodes.findAndRef(output->digest());
+  if (!root) return {};
+  root = optimized(context, std::move(root), request);
+  if (cached) {
+    graph->set_child(root, 0);
+    if (request.texture) graph->texture = *request.texture;
+    cache.insert(key, graph, output->depth());
+  }
+  digest_nodes(context, root.get());
+  print_optimized_graph(context, root.get(), request, "");
+  return {root, output->depth()};
+}
+
+void traverse_releasing_resources(Node* root) {
+  if (VL_CACHE_PROGRAM_GRAPH())
+    GraphObject::traverse_unique(root, [](Node* node, int32_t) { node->release_resources(); });
+}
+
+}  // namespace VL

@@ -1,0 +1,32 @@
+// From a recipe to the render graph of one request.
+#pragma once
+#include "core/geometry.h"
+#include "image/image.h"
+
+namespace VL {
+
+class RenderDestination;
+
+// What a request wants of the picture.
+struct OutputRequest {
+  const char* name;  // of the request, in logs and dumps
+  LXRect rect = LXRectNull;
+  const RenderDestination* destination = nullptr;  // given: the image has the destination's colours already
+  Ref<LXColorSpace> colorSpace;
+  PixelFormat format = kVLFormatNil;
+  output_swizzle_info swizzle;
+  Affine transform;                      // from the image to the destination
+  TextureDescriptor* texture = nullptr;  // that is rendered to; may become one that encodes sRGB
+};
+
+struct GraphWithDepth {
+  Ref<Node> node;  // none when the image gave none
+  uint32_t depth = 0;
+};
+
+// The graph comes from the context's cache when an equal request was made before.
+GraphWithDepth prepare_initial_graph(Context&, const Ref<Image>&, const OutputRequest&);
+// After the render: cached graphs give back what they had borrowed.
+void traverse_releasing_resources(Node* root);
+
+}  // namespace VL

@@ -1,0 +1,232 @@
+#include "render/program-regions.h"
+
+#include <algorithm>
+
+#include "core/settings.h"
+#include "graph/processor-node.h"
+#include "render/context.h"
+#include "render/memory-load.h"
+
+namespace VL {
+
+namespace {
+
+constexpr int32_t kMostPieces = 64;  // of all regions of a node
+
+// Programs that lie on every way to a shared one may be asked for several regions at once and compute their union; the
+// others must not, or the shared one would be asked for more than both need.
+void find_mergeable(Node& node, Node* parent, std::vector<Node*>& path, Node::UseCountMap& uses) {
+  if (parent) path.push_back(parent);
+  useCountDepth& use = uses[&node];
+  if (use.ancestors.empty())
+    for (int32_t i = 0; i < node.child_count(); ++i) find_mergeable(*node.child(i), &node, path, uses);
+  if (!parent) return;
+  if (node.child_count() && use.count >= 2) {
+    uint32_t most = 0;
+    for (Node* ancestor : path) most = std::max(most, ++use.ancestors[ancestor]);
+    if (most == use.count) {  // the last way to the node
+      for (const auto& [ancestor, ways] : use.ancestors)
+        if (ways < use.count) uses[ancestor].merge = 0;
+      use.ancestors.clear();
+      use.merge = 0;
+    }
+  }
+  path.pop_back();
+}
+
+struct LinkMaxima {
+  uint64_t path = 0, load = 0;
+  uint32_t distance = 0;
+  explicit LinkMaxima(const SerialRectArray::roiData& entry) {
+    for (const parentROI& link : entry.parents) {
+      path = std::max(path, link.pathLoad);
+      load = std::max(load, link.maxLoad);
+      distance = std::max(distance, link.distance);
+    }
+  }
+};
+
+class RegionRecorder {
+ public:
+  RegionRecorder(Context& c) : context_(c), load_(c), budget_(c.bytesLimit()) {}
+
+  void record(ProgramNode&, bool mergeable);
+  ProgramLoad result;
+
+ private:
+  bool record_union(ProgramNode&);
+  uint64_t split(ProgramNode&, int32_t region, uint64_t above, bool& fullExtents);
+  bool fit(ProgramNode&, int32_t region, uint64_t above, bool fullExtents, uint64_t& load);
+  void split_for_inputs(ProgramNode&, int32_t region, uint64_t above);
+  bool allows_full_extents(const ProgramNode&, uint64_t above) const;
+  bool may_split(const ProgramNode&, int32_t region) const;
+  void ask_inputs(ProgramNode&, int32_t region, const LXRect& piece, const parentROI&, bool fullExtents);
+
+  Context& context_;
+  const MemoryLoad load_;
+  const uint64_t budget_;
+};
+
+bool RegionRecorder::may_split(const ProgramNode& program, int32_t region) const {
+  int32_t pieces = 0;
+  for (const auto& entry : program.rois()) pieces += entry.tiles;
+  const LXRect r = program.roi(region);
+  return pieces < kMostPieces && std::max(r.width, r.height) <= static_cast<double>(load_.maxSize);
+}
+
+// Cuts the region until a piece with its inputs fits the budget.
+bool RegionRecorder::fit(ProgramNode& program, int32_t region, uint64_t above, bool fullExtents, uint64_t& load) {
+  program.rois()[region].tiles = std::max(program.rois()[region].tiles, 1);
+  for (;;) {
+    load = load_.of_region(program, region, fullExtents);
+    if (load != kImpossibleLoad) load += above;
+    if (load <= budget_) return true;
+    if (!may_split(program, region)) return false;
+    program.rois()[region].tiles *= 2;
+  }
+}
+
+// Inputs that are kept whole between renders are read whole, as long as the tile covers the render and they fit.
+bool RegionRecorder::allows_full_extents(const ProgramNode& program, uint64_t above) const {
+  const IRect all = IRectFromLXRect(context_.renderRect), tile = IRectFromLXRect(context_.currentTileRect);
+  if (all.width != tile.width || all.height != tile.height) return false;
+  bool any = false;
+  for (int32_t i = 0; i < program.child_count(); ++i) {
+    Node* input = program.child(i);
+    if (!prefers_full_extent(input)) continue;
+    any = true;
+    auto* below = object_cast<ProgramNode>(input);
+    if (!below) continue;
+    const LXRect extent = below->extent_unclamped();
+    const auto fits = [&](int32_t pieces) {
+      LXRectArray tiles;
+      SerialRectArray::recurseSubdivide(extent, pieces, tiles);
+      return std::all_of(tiles.begin(), tiles.end(), [&](const LXRect& t) {
+        const uint64_t load = load_.of_program(*below, t, extent, false);
+        return load != kImpossibleLoad && load + above <= budget_;
+      });
+    };
+    int32_t pieces = 1;
+    while (pieces <= kMostPieces && !fits(pieces)) pieces *= 2;
+    if (pieces > kMostPieces) return false;
+  }
+  return any;
+}
+
+// Cuts further while an input would need more than what is left for it.
+void RegionRecorder::split_for_inputs(ProgramNode& program, int32_t region, uint64_t above) {
+  const uint64_t own = is_root(program) ? 0 : area(program.roi(region)) * bytes_per_pixel(program, load_.standard);
+  while (may_split(program, region)) {
+    const uint64_t used = load_.of_path(program, region) + above;
+    const uint64_t left = budget_ > used ? budget_ - used : 0;
+    uint64_t largest = 0;
+    for (const LXRect& tile : program.rois().tiles(region))
+      for (int32_t i = 0; i < program.child_count(); ++i) {
+        auto* input = object_cast<ProgramNode>(program.child(i));
+        if (!input) continue;
+        RegionUnion read;
+        for (const LXRect& r : program.compute_regions_of_child(tile, i, load_.maxSize, false, false)) read.insert(r);
+        for (const LXRect& r : read)
+          if (load_.of_program(*input, r, r, false) > left)
+            largest = std::max(largest, area(r) * bytes_per_pixel(*input, load_.standard));
+      }
+    if (largest <= own) return;
+    program.rois()[region].tiles *= 2;
+  }
+}
+
+uint64_t RegionRecorder::split(ProgramNode& program, int32_t region, uint64_t above, bool& fullExtents) {
+  uint64_t load = 0;
+  fullExtents = allows_full_extents(program, above);
+  if (!VL_ENABLE_SUBDIVIDE_ROI() || ProcessorNode::from(program.root()) || context_.type() == Type::CLContext) {
+    load = load_.of_program(program, program.roi(region), program.roi(region), false);
+    return load == kImpossibleLoad ? load : load + above;
+  }
+  if (fullExtents && fit(program, region, above, true, load)) return load;
+  if (fullExtents) program.rois()[region].tiles = 1;
+  fullExtents = false;
+  fit(program, region, above, false, load);
+  split_for_inputs(program, region, above);
+  return load;
+}
+
+void RegionRecorder::ask_inputs(ProgramNode& program, int32_t region, const LXRect& piece, const parentROI& link,
+                                bool fullExtents) {
+  for (int32_t i = 0; i < program.child_count(); ++i) {
+    Node* input = program.child(i);
+    const bool full = fullExtents && prefers_full_extent(input);
+    parentROI asked = link;
+    asked.childIndex = i;
+    asked.regionIndex = 0;
+    for (const LXRect& r : program.compute_regions_of_child(piece, i, load_.maxSize, true, full)) {
+      input->add_roi(budget_, context_.max_texture_size(), r, asked);
+      asked.regionIndex++;
+    }
+  }
+}
+
+// One reading of the inputs for all regions together, where that fits the budget.
+bool RegionRecorder::record_union(ProgramNode& program) {
+  const LXRect all = program.roi();
+  uint64_t above = 0;
+  for (const auto& entry : program.rois()) above = std::max(above, LinkMaxima(entry).path);
+  const uint64_t load = load_.of_program(program, all, all, true);
+  if (load == kImpossibleLoad || above + load >= budget_) return false;
+  for (int32_t j = 0; j < program.rois_count(); ++j) {
+    const LinkMaxima links(program.rois()[j]);
+    program.rois()[j].load = above + load;
+    program.rois().updateParents(j, above + load);
+    const uint64_t path = load_.of_path(program, j) + links.path;
+    result.path = std::max(result.path, path);
+    ask_inputs(program, j, all,
+               {.node = &program,
+                .roiIndex = j,
+                .tileIndex = 0,
+                .pathLoad = path,
+                .maxLoad = std::max(above + load, links.load),
+                .distance = links.distance + 1},
+               true);
+  }
+  return true;
+}
+
+void RegionRecorder::record(ProgramNode& program, bool mergeable) {
+  if (mergeable && program.rois_count() > 1 && record_union(program)) return;
+  for (int32_t j = 0; j < program.rois_count(); ++j) {
+    const LinkMaxima links(program.rois()[j]);
+    bool fullExtents = false;
+    const uint64_t load = split(program, j, links.path, fullExtents);
+    result.bytes = std::max(result.bytes, load);
+    program.rois()[j].load = load;
+    program.rois().updateParents(j, load);
+    const uint64_t path = load_.of_path(program, j) + links.path;
+    result.path = std::max(result.path, path);
+    const LXRectArray pieces = program.rois().tiles(j);
+    for (size_t p = 0; p < pieces.size(); ++p)
+      ask_inputs(program, j, pieces[p],
+                 {.node = &program,
+                  .roiIndex = j,
+                  .tileIndex = static_cast<int32_t>(p),
+                  .pathLoad = path,
+                  .maxLoad = std::max(load, links.load),
+                  .distance = program.rois().maxParentDistance() + 1},
+                 fullExtents);
+  }
+}
+
+}  // namespace
+
+// Parents first, so that a program knows all that is asked of it before it asks its own inputs.
+ProgramLoad record_program_regions(Context& context, ProgramNode& root) {
+  Node::UseCountMap uses = Node::BuildMapToUseCount(&root);
+  std::vector<Node*> path, order;
+  find_mergeable(root, nullptr, path, uses);
+  GraphObject::traverse_unique(static_cast<Node*>(&root), [&](Node* node, int32_t) { order.push_back(node); });
+  RegionRecorder recorder(context);
+  for (auto node = order.rbegin(); node != order.rend(); ++node)
+    if (auto* program = object_cast<ProgramNode>(*node); program && program->rois_count())
+      recorder.record(*program, uses[program].merge != 0);
+  return recorder.result;
+}
+
+}  // namespace VL

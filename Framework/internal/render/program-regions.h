@@ -1,0 +1,16 @@
+// Which rectangles each program of a tile computes, in how many pieces, and what each piece reads.
+#pragma once
+#include "graph/program-node.h"
+
+namespace VL {
+
+struct ProgramLoad {
+  uint64_t bytes = 0;  // the most that any program needs at once
+  uint64_t path = 0;   // the most that stays from one piece to the next
+};
+
+// Records the regions on all programs below the root, whose own first one is there already; it is doubled in pieces
+// that often.
+ProgramLoad record_program_regions(Context&, ProgramNode& root);
+
+}  // namespace VL

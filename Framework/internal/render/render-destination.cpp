@@ -1,0 +1,147 @@
+#include "render/render-destination.h"
+
+#include <cmath>
+#include <cstring>
+
+#include "Lattix/ColorSpace.h"
+#include "core/timer.h"
+#include "format/pixel-format-type.h"
+#include "format/platform-format.h"
+#include "image/geometric-images.h"
+#include "render/context.h"
+#include "render/render-task.h"
+#include "render/render.h"
+#include "surface/planes.h"
+#include "surface/surface.h"
+#include "values/bitmap.h"
+
+namespace VL {
+
+RenderDestination::RenderDestination() = default;
+RenderDestination::~RenderDestination() = default;
+
+LXRect renderRectangle(const Image& image) { return LXRectIntegral(LXRectInset(image.extent(), 0.001f, 0.001f)); }
+
+void clearBitmap(const Bitmap& b, uint64_t width, uint64_t height, int32_t x, int32_t y) {
+  if (x < 0 || y < 0 || !width || !height || format_is_ycc(b.format)) return;
+  const uint64_t left = static_cast<uint64_t>(x), top = static_cast<uint64_t>(y);
+  if (left + width > b.width || top + height > b.height) return;
+  const auto bytes = static_cast<uint64_t>(b.bytesPerPixel);
+  for (uint64_t row = top; row < top + height; ++row)
+    std::memset(static_cast<uint8_t*>(b.pixels) + row * b.rowBytes + left * bytes, 0, width * bytes);
+}
+
+RenderToBitmap::RenderToBitmap(Ref<Bitmap> b) : bitmap_(std::move(b)) { format = bitmap_->format; }
+RenderToBitmap::~RenderToBitmap() = default;
+std::string RenderToBitmap::description() const { return bwFormat("bitmap: %p", bitmap_.get()); }
+const void* RenderToBitmap::pointer() const { return bitmap_->pixels; }
+uint64_t RenderToBitmap::width() const { return bitmap_->width; }
+uint64_t RenderToBitmap::height() const { return bitmap_->height; }
+
+// The destination's first pixel is the origin of the image's coordinates. Only what lies inside is rendered.
+Ref<RenderTask> RenderToBitmap::render(const Ref<Image>& image, const Ref<Context>& context) const {
+  const LXRect inside{0, 0, static_cast<double>(width()), static_cast<double>(height())};
+  const LXRect rect = LXRectIntersection(renderRectangle(*image), inside);
+  if (LXRectIsEmpty(rect)) return RenderTask::failed("No need to render");
+  const auto x = static_cast<uint64_t>(rect.x), y = static_cast<uint64_t>(rect.y);
+  const Ref<LXColorSpace> space(image->colorspace());
+  const auto part = make<Bitmap>(
+      static_cast<uint8_t*>(bitmap_->pixels) + y * bitmap_->rowBytes + format_bytes_per_row(bitmap_->format, x),
+      static_cast<uint64_t>(rect.width), static_cast<uint64_t>(rect.height), bitmap_->rowBytes, bitmap_->format, space);
+  return image_render_to_bitmap(context, image, rect, space, part, this);
+}
+
+RenderToSurface::RenderToSurface(Ref<Plexa> s) : surface_(std::move(s)) {}
+RenderToSurface::~RenderToSurface() = default;
+std::string RenderToSurface::description() const { return bwFormat("surface: %p", surface_.get()); }
+const void* RenderToSurface::pointer() const { return surface_.get(); }
+uint64_t RenderToSurface::width() const { return PlexaGetWidth(surface_); }
+uint64_t RenderToSurface::height() const { return PlexaGetHeight(surface_); }
+
+namespace {
+
+// The format in which a context computes Y', Cb and Cr side by side for a destination in two planes.
+PixelFormat side_by_side(const Context& context, PixelFormat destination) {
+  if (format_is_half_float(destination)) return kVLFormatRGBAh;
+  if (format_bits_per_component(destination) == 10)
+    for (const PixelFormat f : {kVLFormatA2BGR10, kVLFormatA2RGB10})
+      if (context.format_is_directly_supported_for_output(f, DestinationType::Surface)) return f;
+  return format_is_deep(destination) ? kVLFormatRGBA16 : kVLFormatRGBA8;
+}
+
+template <class T>
+void fill(const Ref<Plexa>& surface, const std::vector<T>& pixel) {
+  SurfaceApplyPlaneBlock(surface, [&](uint8_t* base, size_t, uint64_t, uint64_t height, uint64_t rowBytes) {
+    const size_t count = height * rowBytes / sizeof(T);
+    for (size_t i = 0; i < count; ++i) reinterpret_cast<T*>(base)[i] = pixel[i % pixel.size()];
+  });
+}
+
+// Black, for the column or row that is there only to make the sides even.
+void fill_black(const Ref<Plexa>& surface, PixelFormat format, bool fullRange) {
+  constexpr uint32_t kHalfChroma = 512;
+  const uint32_t luma10 = fullRange ? 0 : 64;
+  switch (format) {
+    case kVLFormatA2RGB10: return fill<uint32_t>(surface, {luma10 << 20 | kHalfChroma << 10 | kHalfChroma});
+    case kVLFormatA2BGR10: return fill<uint32_t>(surface, {luma10 | kHalfChroma << 10 | kHalfChroma << 20});
+    case kVLFormatRGBAh: return fill<uint16_t>(surface, {0, 0, 0, 0x3c00});
+    case kVLFormatRGBA16:
+      return fill<uint16_t>(surface, {static_cast<uint16_t>(fullRange ? 0 : 16 << 8), 32768, 32768, 65535});
+    default: return fill<uint8_t>(surface, {static_cast<uint8_t>(fullRange ? 0 : 16), 128, 128, 255});
+  }
+}
+
+bool starts_even(const LXRect& r) {
+  const IRect i = IRectFromLXRect(r);
+  return !(i.x & 1) && !(i.y & 1);
+}
+
+}  // namespace
+
+static Ref<RenderTask> render_side_by_side(const Ref<Image>& image, const Ref<Context>& context,
+                                           const Ref<Plexa>& surface, PixelFormat format, const RenderDestination* to) {
+  const IRect r = IRectFromLXRect(renderRectangle(*image));
+  const int64_t x0 = r.x & ~1, y0 = r.y & ~1;
+  const uint64_t width = (static_cast<uint64_t>(r.x - x0) + r.width + 1) & ~uint64_t{1};
+  const uint64_t height = (static_cast<uint64_t>(r.y - y0) + r.height + 1) & ~uint64_t{1};
+  const PixelFormat between = side_by_side(*context, format);
+  vl_logger_performance().log(BWLog::Info,
+                              "%{public}s VL_CONVERSIONS: Rendered via an intermediate YCC444 (%{public}s) buffer "
+                              "instead of directly to a (%zux%zu) %{public}s surface.",
+                              "render", name_for_format(between), to->width(), to->height(), name_for_format(format));
+  const Ref<Plexa> pixels = CreateSurface(width, height, context->surface_rowbytes_alignment_for_output(between),
+                                          PixelFormatType_from_format(between), false);
+  if (!pixels) return RenderTask::failed("Could not allocate memory.");
+  fill_black(pixels, between, format_is_ycc_full_range(format));
+
+  const Ref<Image> moved =
+      make<AffineImage>(image, Affine(1, 0, 0, 1, -static_cast<double>(x0), -static_cast<double>(y0)));
+  const Ref<RenderTask> task = image_render_to_surface(context, moved, moved->extent(), pixels, to);
+  if (!task->error().empty() || task->waitUntilCompleted()) return task;
+  const SignpostTimer timer(vl_signpost_log_render(), context->index(), 0, "convert_YCC444_to_420", 29);
+  if (CopyYCC444ToPlanes(pixels, surface, x0, y0) != kPlexaSuccess) {
+    vl_logger_api().log(BWLog::Error, "%{public}s could not access surface.", "render");
+    task->raise("Could not access memory of destination surface.");
+  }
+  return task;
+}
+
+Ref<RenderTask> RenderToSurface::render(const Ref<Image>& image, const Ref<Context>& context) const {
+  const PixelFormat f = format_from_Plexa(surface_);
+  const size_t alignment = context->surface_rowbytes_alignment_for_output(f);
+  const bool aligned = SurfaceIsRowBytesAligned(surface_, alignment);
+  const LXRect rect = renderRectangle(*image);
+  if (!format_is_ycc_biplanar(f)) {
+    if (!aligned) return RenderTask::failed("Surface rowbytes must be a multiple of %ld.", alignment);
+    return image_render_to_surface(context, image, rect, surface_, this);
+  }
+  bool direct = context->format_is_directly_supported_for_output(f, DestinationType::Surface);
+  if (!direct)
+    direct = !format_is_packed(f) && !(context->type() == Type::CLContext && format_is_half_float(f)) &&
+             starts_even(rect) && context->format_is_supported_for_output(f, DestinationType::Surface);
+  if (direct && aligned && std::max(width(), height()) <= context->max_texture_size())
+    return image_render_to_surface(context, image, rect, surface_, this);
+  return render_side_by_side(image, context, surface_, f, this);
+}
+
+}  // namespace VL

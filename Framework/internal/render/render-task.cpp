@@ -1,0 +1,58 @@
+#include "render/render-task.h"
+
+#include "core/clock.h"
+#include "core/timer.h"
+#include "render/render-destination.h"
+
+namespace VL {
+
+RenderTask::RenderTask(const char* name, Ref<Context> c, Ref<Node> root, const LXRect& r, PixelFormat f,
+                       const RenderDestination* destination)
+    : label(name),
+      context(std::move(c)),
+      node(std::move(root)),
+      frameNumber(context->frameNumber),
+      rect(r),
+      format(f || !destination ? f : destination->format),
+      destinationLabel(destination ? destination->label : ""),
+      destinationPointer(destination ? destination->pointer() : nullptr),
+      destWidth(destination ? destination->width() : 0),
+      destHeight(destination ? destination->height() : 0),
+      start_(now()) {}
+
+void RenderTask::addTileTask(Ref<TileTask> tile) {
+  if (error_.empty()) tiles_.push_back(std::move(tile));
+}
+
+void RenderTask::waitUntilScheduled() const {
+  for (auto& tile : tiles_) tile->scheduled.wait();
+}
+
+Ref<BWError> RenderTask::waitUntilCompleted() {
+  if (tiles_.empty()) return nullptr;
+  const SignpostTimer timer(vl_signpost_log_render(), context->index(), 0, "wait", 19);
+  for (auto& tile : tiles_) tile->completed.wait();
+  totals_ = {};
+  for (auto& tile : tiles_) {
+    if (auto error = tile->commandBufferError()) return error;
+    totals_.execution += tile->executionTime();
+    totals_.compile += tile->compileTime();
+    totals_.compileWait += tile->compileWaitTime();
+    totals_.cycles += tile->executionCycles();
+    totals_.passes += tile->passes();
+    totals_.pixelsProcessed += tile->pixelsProcessed();
+    totals_.pixelsOverdrawn += tile->pixelsOverdrawn();
+  }
+  return nullptr;
+}
+
+double RenderTask::completionTime() const {
+  if (tiles_.empty()) return 0;
+  double end = 0;
+  for (auto& tile : tiles_) end = std::max(end, tile->completionTime.load());
+  if (end > 0) return end - start_;
+  vl_logger_render().log(BWLog::Debug, "Bad timestamp in RenderTask::completionTime()");
+  return 0;
+}
+
+}  // namespace VL

@@ -1,0 +1,176 @@
+#include "render/render.h"
+
+#include <cmath>
+
+#include "core/clock.h"
+#include "core/log.h"
+#include "format/pixel-format-type.h"
+#include "format/platform-format.h"
+#include "render/context.h"
+#include "render/render-destination.h"
+#include "render/tiling.h"
+#include "surface/planes.h"
+#include "values/bitmap.h"
+
+namespace VL {
+
+namespace {
+
+// One request from preparation to the release of what it borrowed.
+Ref<RenderTask> run(const Ref<Context>& context, const Ref<Image>& image, OutputRequest& request,
+                    const std::function<bool()>& set_destination) {
+  const double start = now();
+  const GraphWithDepth graph = prepare_initial_graph(*context, image, request);
+  if (!graph.node) return RenderTask::failed("%s: the image gives no graph to render", request.name);
+  Ref<RenderTask> task;
+  if (set_destination()) {
+    task = tile_node_graph(context, graph, request);
+    context->unset_destination();
+  } else {
+    task = RenderTask::failed("%s: the context can't render to this destination", request.name);
+  }
+  traverse_releasing_resources(graph.node.get());
+  if (task->error().empty() && VL_PRINT_TIME() &&
+      VL_PRINT_TIME_context(static_cast<int32_t>(context->index()), context->clientName.c_str())) {
+    const char* priority = context->priority() < 0 ? "lowp " : context->priority() > 0 ? "highp " : "";
+    const std::string format = request.format ? bwFormat(" %s", name_for_format(request.format)) : "";
+    vl_logger_render().log(BWLog::Default,
+                           "VL_PRINT_TIME %{public}s (%{public}s%{public}s context %d%{public}s%{public}s frame %lu) "
+                           "(%llux%llu%{public}s) = %.2fms%{public}s\n\n",
+                           request.name, priority, context->name(), context->index(),
+                           context->clientName.empty() ? "" : ":", context->clientName, context->frameNumber,
+                           static_cast<uint64_t>(std::ceil(request.rect.width)),
+                           static_cast<uint64_t>(std::ceil(request.rect.height)), format, 1000 * (now() - start),
+                           context->abortflag() ? " (aborted)" : "");
+  }
+  return task;
+}
+
+// Kernels that exchange values between neighbours, or write several pixels at once, leave out the last odd ones.
+void use_kernels_for_odd_sizes(output_swizzle_info& swizzle, const LXRect& rect) {
+  const bool oddWidth = static_cast<int64_t>(rect.width) & 1, oddHeight = static_cast<int64_t>(rect.height) & 1;
+  const auto replace = [&](SwizzleType combine, SwizzleType simd, SwizzleType by, bool odd) {
+    if (!odd || (swizzle.kind != combine && swizzle.kind != simd)) return;
+    vl_logger_performance().log(
+        BWLog::Info, "%{public}s Rendering a region that has odd width (%d) or height (%d) may impact performance",
+        "image_render_to_surface", static_cast<int64_t>(rect.width), static_cast<int64_t>(rect.height));
+    swizzle.kind = by;
+    swizzle.xdiv = swizzle.ydiv = swizzle.xmul = swizzle.ymul = 1;
+  };
+  replace(kSwizzle_combine_420, kSwizzle_writeSIMD_420, kSwizzle_writeTG_420, oddWidth || oddHeight);
+  replace(kSwizzle_combine_422, kSwizzle_writeSIMD_422, kSwizzle_writeTG_422, oddWidth);
+}
+
+// Writes zeroes where the image has no pixels: above, below and beside it.
+void clear_around(const Bitmap& bitmap, const LXRect& rect, const LXRect& covered) {
+  if (LXRectIsEmpty(covered) || LXRectIsInfinite(covered)) return;
+  const auto up = [](double v) { return static_cast<uint64_t>(std::max(std::ceil(v), 0.0)); };
+  const uint64_t width = up(rect.width), height = up(rect.height);
+  const uint64_t left = up(covered.x - rect.x), right = up(LXRectGetMaxX(rect) - LXRectGetMaxX(covered));
+  const uint64_t first = up(covered.y - rect.y), last = up(LXRectGetMaxY(rect) - LXRectGetMaxY(covered));
+  const uint64_t between = height > first + last ? height - first - last : 0;
+  clearBitmap(bitmap, width, first, 0, 0);
+  clearBitmap(bitmap, width, last, 0, static_cast<int32_t>(height - last));
+  clearBitmap(bitmap, left, between, 0, static_cast<int32_t>(first));
+  clearBitmap(bitmap, right, between, static_cast<int32_t>(width - right), static_cast<int32_t>(first));
+}
+
+LXSize texture_size(uint64_t width, uint64_t height, const output_swizzle_info& s) {
+  return {static_cast<double>(width / s.xdiv * s.xmul), static_cast<double>(height / s.ydiv * s.ymul)};
+}
+
+LXRect scaled(const LXRect& r, const output_swizzle_info& s) {
+  const double x = 1.0 / static_cast<double>(s.xdiv), y = 1.0 / static_cast<double>(s.ydiv);
+  return {r.x * x, r.y * y, std::ceil(r.width * x), std::ceil(r.height * y)};
+}
+
+bool needs_bitmap_route(const Context& context, PixelFormat f) {
+  const bool gl = context.type() == Type::GLContext;
+  if (gl && format_is_packed(f) && !format_is_ycc(f)) return true;
+  return (gl || context.type() == Type::CLContext) &&
+         (f == kVLFormatRGB8 || f == kVLFormatRGB16 || f == kVLFormatRGBh || f == kVLFormatRGBf);
+}
+
+}  // namespace
+
+Ref<RenderTask> image_render(const char* name, const Ref<Context>& context, const Ref<Image>& image,
+                             const RenderDestination* destination) {
+  OutputRequest request{.name = name, .rect = image->extent(), .destination = destination};
+  return run(context, image, request, [] { return true; });
+}
+
+void image_render_to_display(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
+                             PixelFormat format) {
+  if (!context || !image) return;
+  OutputRequest request{.name = "render_to_display", .rect = rect, .format = format};
+  run(context, image, request, [&] {
+    context->set_user_destination();
+    return true;
+  });
+}
+
+Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
+                                        const Ref<Plexa>& surface, const RenderDestination* destination) {
+  if (!context) return RenderTask::failed("Invalid context");
+  const uint32_t code = PlexaGetPixelFormat(surface);
+  const PixelFormat format = format_from_Plexa(surface);
+  if (!plexa_destination_format_supported_p(code)) {
+    if (code < 41) return RenderTask::failed("render:toPlexa: failed because format was %ld.", code);
+    const char text[] = {char(code >> 24), char(code >> 16), char(code >> 8), char(code), 0};
+    return RenderTask::failed("render:toPlexa: failed because format was %.4s.", text);
+  }
+  output_swizzle_info swizzle = context->swizzler_for_output(format, DestinationType::Surface);
+  use_kernels_for_odd_sizes(swizzle, rect);
+
+  const uint64_t width = PlexaGetWidth(surface), height = PlexaGetHeight(surface);
+  const LXSize size = texture_size(width, height, swizzle);
+  const bool direct = !needs_bitmap_route(*context, format) && width % swizzle.xdiv == 0 &&
+                      height % swizzle.ydiv == 0 &&
+                      std::max(size.width, size.height) <= static_cast<double>(context->max_texture_size());
+  if (direct) {
+    TextureDescriptor texture{swizzle.format};
+    OutputRequest request{.name = "render_to_surface",
+                          .rect = scaled(rect, swizzle),
+                          .destination = destination,
+                          .format = format,
+                          .swizzle = swizzle,
+                          .texture = &texture};
+    return run(context, image, request, [&] { return context->set_surface_destination(surface.get(), size, texture); });
+  }
+  if (PlexaGetPlaneCount(surface) >= 2) return RenderTask::failed("Unsupported format for large or biplanar surfaces");
+  const LXRect shown = LXRectIntersection(rect, image->extent());
+  Ref<RenderTask> task;
+  const PlexaStatus status = SurfaceApplyPlaneBlock(surface, [&](uint8_t*, size_t, uint64_t, uint64_t, uint64_t) {
+    const auto bitmap = make<Bitmap>(surface, IRectFromLXRect(shown), format);
+    task = image_render_to_bitmap(context, image, shown, nullptr, bitmap, destination);
+    task->waitUntilCompleted();
+  });
+  return status == kPlexaSuccess && task ? task : RenderTask::failed("Could not access memory of destination surface.");
+}
+
+Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
+                                       const Ref<LXColorSpace>& colorSpace, const Ref<Bitmap>& bitmap,
+                                       const RenderDestination* destination) {
+  if (!context) return RenderTask::failed("Invalid context");
+  clear_around(*bitmap, rect, LXRectIntersection(rect, image->extent()));
+  const output_swizzle_info swizzle = context->swizzler_for_output(bitmap->format, DestinationType::Bitmap);
+  if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(bitmap->format));
+  TextureDescriptor texture{swizzle.format};
+  // The bitmap's first pixel is the rectangle's origin.
+  OutputRequest request{.name = "get_bitmap",
+                        .rect = scaled({0, 0, rect.width, rect.height}, swizzle),
+                        .destination = destination,
+                        .colorSpace = colorSpace,
+                        .format = bitmap->format,
+                        .swizzle = swizzle,
+                        .transform = Affine(1, 0, 0, 1, -rect.x / static_cast<double>(swizzle.xdiv), -rect.y),
+                        .texture = &texture};
+  const Ref<RenderTask> task = run(context, image, request, [&] {
+    return context->set_bitmap_destination(
+        bitmap.get(), texture_size(bitmap->width, bitmap->height, {.xdiv = swizzle.xdiv}), texture, swizzle.xmul);
+  });
+  if (task->error().empty()) context->readback_bitmap(bitmap.get(), swizzle);
+  return task;
+}
+
+}  // namespace VL

@@ -1,0 +1,29 @@
+// The ways into a render. Each prepares the render graph, cuts the rectangle into tiles that fit the memory, renders
+// them and gives back what the graph had borrowed. Failures are tasks with the reason, never null.
+#pragma once
+#include "core/object.h"
+#include "format/pixel-format.h"
+#include "render/render-types.h"
+
+class LXColorSpace;
+class Plexa;
+
+namespace VL {
+
+class Bitmap;
+class Context;
+class Image;
+class RenderDestination;
+class RenderTask;
+
+// The whole image, into the destination that is set on the context.
+Ref<RenderTask> image_render(const char* name, const Ref<Context>&, const Ref<Image>&, const RenderDestination*);
+// Into what the context draws on itself.
+void image_render_to_display(const Ref<Context>&, const Ref<Image>&, const LXRect&, PixelFormat);
+Ref<RenderTask> image_render_to_surface(const Ref<Context>&, const Ref<Image>&, const LXRect&, const Ref<Plexa>&,
+                                        const RenderDestination*);
+// The bitmap's first pixel is the rectangle's origin. What the image doesn't cover becomes zero.
+Ref<RenderTask> image_render_to_bitmap(const Ref<Context>&, const Ref<Image>&, const LXRect&, const Ref<LXColorSpace>&,
+                                       const Ref<Bitmap>&, const RenderDestination*);
+
+}  // namespace VL

@@ -1,0 +1,56 @@
+// The intermediates of the renders in progress: what one program computed and others read.
+#pragma once
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+
+#include "render/surface-cache.h"
+
+namespace VL {
+
+// The result of one program for one region. Whoever still reads it holds it.
+class intermediate_t {
+ public:
+  virtual ~intermediate_t() = default;  // backends free their texture
+
+  SurfaceUse surface;  // none while VL_PLEXA_INTERMEDIATES is off
+  Texture texture;
+  LXRect roi = LXRectNull;
+  bool needsRendering = true;  // false when an earlier render left the pixels
+};
+using Intermediate = std::shared_ptr<intermediate_t>;
+
+class TextureManager {
+ public:
+  virtual ~TextureManager() = default;
+
+  struct Request {
+    const IntermediateDescriptor& descriptor;
+    NodeContentDigest digest;
+    LXRect region;
+    uint64_t step;  // surfaces are rounded up to it, so that more requests can share them
+  };
+  virtual Intermediate create_intermediate(const Request&) = 0;  // null when there is no memory for it
+  // One that an earlier render made of the same content, if it is still there.
+  virtual Intermediate find_intermediate(const Request&) { return nullptr; }
+
+  // By the region that it was made for, until that region's last reader has it.
+  void add_intermediate_for_node(const roiKey&, Intermediate);
+  Intermediate get_intermediate_for_node(const roiKey&) const;
+  Intermediate release_intermediate_for_node(const roiKey&);
+
+  // What a pass is about to read stays, whatever the memory.
+  void add_to_pending(const roiKey&);
+  void remove_from_pending(const roiKey&);
+  // Lets go of an intermediate that is not pending and is cheap to make again when a reader wants it. Returns its
+  // bytes, 0 when there is none.
+  uint64_t releaseDeepIntermediate();
+
+ private:
+  mutable std::mutex lock_;
+  std::map<roiKey, Intermediate> intermediates_;
+  std::multiset<roiKey> pending_;
+};
+
+}  // namespace VL

@@ -1,0 +1,221 @@
+#include "render/tile-renderer.h"
+
+#include <algorithm>
+
+#include "core/timer.h"
+#include "graph/processor-node.h"
+#include "render/context.h"
+#include "render/texture-manager.h"
+
+namespace VL {
+
+namespace {
+
+// An input of one pass: a region of another program or of a leaf, and the link that asked for it.
+struct PassInput {
+  roiKey key;
+  parentROI link;
+};
+
+class TileRenderer {
+ public:
+  TileRenderer(Context& c, TileTask& t) : context_(c), task_(t), textures_(c.texture_manager()) {}
+
+  // False after an error; nothing above is rendered then.
+  bool render(const roiKey&, bool isRoot, bool synchronizeInputs);
+  void abandon();
+
+ private:
+  std::vector<PassInput> inputs_of_pass(ProgramNode&, const parentROI& self);
+  bool render_inputs(const std::vector<PassInput>&, bool synchronizeInputs);
+  Intermediate make_intermediate(ProgramNode&, const roiKey&, const TextureManager::Request&);
+  void issue(ProgramNode&, const parentROI& self, bool isRoot, const Intermediate&, const std::vector<PassInput>&,
+             bool synchronizeInputs);
+  void withdraw(const roiKey&, const parentROI& link);
+  void make_room();
+
+  Context& context_;
+  TileTask& task_;
+  TextureManager& textures_;
+  std::vector<std::weak_ptr<intermediate_t>> made_;
+};
+
+bool is_read_by_processor(const Node& node) {
+  for (const auto& entry : node.rois())
+    for (const parentROI& link : entry.parents)
+      if (auto* reader = object_cast<ProgramNode>(link.node); reader && ProcessorNode::from(reader->root()))
+        return true;
+  return false;
+}
+
+// The regions of the program's inputs that were asked for by this tile's pass, those with the shortest way up first.
+std::vector<PassInput> TileRenderer::inputs_of_pass(ProgramNode& program, const parentROI& self) {
+  std::multimap<uint32_t, PassInput> byDistance;
+  for (int32_t c = 0; c < program.child_count(); ++c) {
+    Node* input = program.child(c);
+    parentROI wanted = self;
+    wanted.childIndex = c;
+    for (int32_t r = 0; r < input->rois_count(); ++r) {
+      input->rois().restore(r, wanted);
+      for (const parentROI& link : input->rois()[r].parents)
+        if (link == wanted) byDistance.emplace(input->rois().maxParentDistance(), PassInput{{input, r}, link});
+    }
+  }
+  std::vector<PassInput> inputs;
+  for (auto& [distance, input] : byDistance) inputs.push_back(input);
+  return inputs;
+}
+
+bool TileRenderer::render_inputs(const std::vector<PassInput>& inputs, bool synchronizeInputs) {
+  for (const PassInput& input : inputs) {
+    Node& node = *input.key.node;
+    if (LXRectIsEmpty(node.roi(input.key.roi)) || is_image_type(node.type())) continue;
+    if (!textures_.get_intermediate_for_node(input.key) && !render(input.key, false, synchronizeInputs)) return false;
+  }
+  return true;
+}
+
+// Before the next intermediate: lets finished work give its memory back, then gives up what can be made again.
+void TileRenderer::make_room() {
+  const bool limited = context_.intermediateMemoryTargetMB || context_.memoryLimitMB || VL_RENDER_MB_LIMIT();
+  const uint64_t limit = limited ? context_.bytesLimit() : context_.max_device_memory() / 2;
+  const uint64_t used = context_.memoryLimitMB ? GetSurfaceCacheNonVolatileSizeForContext(context_.index())
+                                               : GetSurfaceCacheNonVolatileSize();
+  if (used <= limit) return;
+  const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "wait_for_cache", 19);
+  context_.waitForCompletion();
+  while (GetSurfaceCacheNonVolatileSizeForContext(context_.index()) > limit && textures_.releaseDeepIntermediate()) {
+  }
+}
+
+Intermediate TileRenderer::make_intermediate(ProgramNode& program, const roiKey& key,
+                                             const TextureManager::Request& request) {
+  make_room();
+  const SignpostTimer timer(vl_signpost_log_render(), context_.index(), program.index(), "create_intermediate", 9);
+  Intermediate made = LXRectIsInfinite(request.region) ? nullptr : textures_.create_intermediate(request);
+  if (!made) {
+    task_.setTaskError("Render failed because of failure to allocate intermediate.");
+    return nullptr;
+  }
+  made_.push_back(made);
+  textures_.add_intermediate_for_node(key, made);
+  return made;
+}
+
+// The inputs stay until the backend is done with them, since the closure holds them.
+void TileRenderer::issue(ProgramNode& program, const parentROI& self, bool isRoot, const Intermediate& result,
+                         const std::vector<PassInput>& inputs, bool synchronizeInputs) {
+  if (LXRectIsEmpty(self.roi())) {
+    vl_logger_render().log(BWLog::Info, "Skipping render due to error in computation of destination ROI");
+    return;
+  }
+  std::vector<Intermediate> read;
+  for (const PassInput& input : inputs) read.push_back(textures_.get_intermediate_for_node(input.key));
+  task_.completed.enter();
+  const Context::Closure completed = [read = std::move(read), result, done = task_.completed,
+                                      context = Ref<Context>(&context_)] { done.leave(); };
+  if (!isRoot) return context_.render_intermediate_node(task_, self, *result, synchronizeInputs, completed);
+  task_.scheduled.enter();
+  context_.render_root_node(
+      task_, self, [group = task_.scheduled] { group.leave(); }, completed);
+}
+
+// One reader less. After the last one the intermediate goes; where none was made, because nothing needed it, its own
+// inputs lose a reader too.
+void TileRenderer::withdraw(const roiKey& key, const parentROI& link) {
+  SerialRectArray& rois = key.node->rois();
+  rois.removeTile(key.roi, link);
+  if (is_image_type(key.node->type()) || !rois[key.roi].parents.empty()) return;
+  if (textures_.release_intermediate_for_node(key)) return;
+  std::vector<PassInput> below;
+  for (int32_t c = 0; c < key.node->child_count(); ++c)
+    for (int32_t tile = 0; tile < rois[key.roi].tiles; ++tile)
+      key.node->child(c)->rois().findParentROI({key.node, key.roi, tile, c}, [&](const parentROI& l, int32_t entry) {
+        below.push_back({{key.node->child(c), entry}, l});
+      });
+  for (const PassInput& input : below) withdraw(input.key, input.link);
+}
+
+bool TileRenderer::render(const roiKey& key, bool isRoot, bool synchronizeInputs) {
+  auto* program = object_cast<ProgramNode>(key.node);
+  if (!program) return true;
+  const LXRect region = program->roi(key.roi);
+  IntermediateDescriptor descriptor = program->descriptor;
+  if (!descriptor.format) descriptor.format = context_.workingFormat;
+  const ProcessorNode* processor = ProcessorNode::from(program->root());
+  const uint64_t step = processor || is_read_by_processor(*program) ? 1 : 64;
+  const TextureManager::Request request{descriptor, program->digest(), region, step};
+
+  Intermediate result;
+  if (!isRoot && (result = textures_.find_intermediate(request))) textures_.add_intermediate_for_node(key, result);
+  const bool reused = result && !result->needsRendering;
+  if (processor && processor->processor().synchronizeInputs && program->child_count()) synchronizeInputs = true;
+
+  const LXRectArray tiles = program->rois().tiles(key.roi);
+  for (int32_t i = 0; i < static_cast<int32_t>(tiles.size()); ++i) {
+    // Where a processor reads several regions of an input, it runs once for each.
+    size_t passes = 1;
+    for (int32_t c = 0; c < program->child_count(); ++c)
+      passes = std::max(passes, program->roiKeys_of_child(tiles[static_cast<size_t>(i)], c).size());
+    for (int32_t j = 0; j < static_cast<int32_t>(passes); ++j) {
+      const VerboseSignpostTimer timer(vl_signpost_log_render(), context_.index(), program->index(), "render_quad", 6);
+      const parentROI self{.node = program, .roiIndex = key.roi, .tileIndex = i, .childIndex = -1, .regionIndex = j};
+      const std::vector<PassInput> inputs = inputs_of_pass(*program, self);
+      for (const PassInput& input : inputs) textures_.add_to_pending(input.key);
+      const bool ready = reused || render_inputs(inputs, synchronizeInputs);
+      if (ready && !isRoot && !result) result = make_intermediate(*program, key, request);
+      if (ready && (isRoot || (result && result->needsRendering)))
+        issue(*program, self, isRoot, result, inputs, synchronizeInputs);
+      for (const PassInput& input : inputs) textures_.remove_from_pending(input.key);
+      if (!ready || !task_.taskError().empty()) return false;
+      for (const PassInput& input : inputs) withdraw(input.key, input.link);
+    }
+  }
+  return true;
+}
+
+// After an error nothing of this tile may be taken for valid by a later render.
+void TileRenderer::abandon() {
+  context_.waitForCompletion();
+  for (const auto& made : made_)
+    if (const Intermediate intermediate = made.lock()) ForgetSurfaceContent(intermediate->surface.surface());
+  GraphObject::traverse_unique(static_cast<Node*>(task_.program.get()), [&](Node* node, int32_t) {
+    for (int32_t r = 0; r < node->rois_count(); ++r) textures_.release_intermediate_for_node({node, r});
+  });
+}
+
+}  // namespace
+
+Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, const LXRect& tile) {
+  auto task = make<TileTask>(context, program, tile);
+  if (context.renderMode == Context::RenderMode::PrepareOnly || !context.pre_render()) return task;
+  TileRenderer renderer(context, *task);
+  if (!renderer.render({program.get(), 0}, true, false)) renderer.abandon();
+  return task;
+}
+
+bool render_processor_node(Context& context, TileTask& task, const parentROI& self, const Ref<Plexa>& surface,
+                           const Texture& texture) {
+  auto* program = object_cast<ProgramNode>(self.node);
+  ProcessorNode* processor = program ? ProcessorNode::from(program->root()) : nullptr;
+  if (!processor) return false;
+  std::vector<ProcessorInput> inputs(static_cast<size_t>(program->child_count()));
+  for (int32_t c = 0; c < program->child_count(); ++c) {
+    Node* child = program->child(c);
+    parentROI wanted = self;
+    wanted.childIndex = c;
+    child->rois().findParentROI(wanted, [&](const parentROI& link, int32_t entry) {
+      if (link.regionIndex != self.regionIndex) return;
+      ProcessorInput& input = inputs[static_cast<size_t>(c)];
+      input.rect = child->roi(entry);
+      if (const Intermediate made = context.texture_manager().get_intermediate_for_node({child, entry})) {
+        input.surface = made->surface.surface();
+        input.texture = made->texture;
+      }
+    });
+  }
+  processor->render(&task, context, inputs, surface, texture, self.roi(), self.regionIndex);
+  return true;
+}
+
+}  // namespace VL

@@ -1,0 +1,74 @@
+// One tile of a render: what has become of it, and what it cost. The render's thread makes it; the backend reports to
+// it from threads of its own.
+#pragma once
+#include <map>
+#include <string>
+#include <unordered_map>
+
+#include "Basework/Error.h"
+#include "Work/Group.h"
+#include "core/queue.h"
+#include "graph/program-node.h"
+
+namespace VL {
+
+class Context;
+
+class TileTask final : public Object {
+ public:
+  static constexpr Type kType = Type::TileTask;
+  TileTask(const Context&, Ref<ProgramNode>, const LXRect& tile);
+  Type type() const override { return kType; }
+  void print(FILE*, int) const override {}
+
+  const uint64_t number;  // of the tile within its request
+  const Ref<ProgramNode> program;
+  const LXRect rect;
+
+  // Entered for each pass of the root program, and left when it is with the device, and when it is done.
+  work::Group scheduled, completed;
+  std::atomic<double> completionTime{0};  // on the clock of work::now(); 0 until the backend is done
+
+  // The first error of each kind stays.
+  void setTaskError(std::string message);
+  std::string taskError() const;
+  void setCommandBufferError(Ref<BWError>);
+  Ref<BWError> commandBufferError() const;
+
+  // What a node has cost; figures that are 0 change nothing.
+  using Stats = Node::NodeStats;
+  void incrementTimeForNode(const Node&, double seconds);
+  void setCompileTimeForNode(const Node&, double seconds);
+  void incrementCompileWaitTimeForNode(const Node&, double seconds);
+  void incrementCyclesForNode(const Node&, uint64_t);
+  void incrementNanoSecForNode(const Node&, uint64_t);
+  void incrementFillTimeForNode(const Node&, double seconds);
+  void incrementFillPixelsForNode(const Node&, uint64_t);
+  void addROIForNode(const ProgramNode&, const LXRect&);  // a region that it has rendered
+
+  double executionTime() const;
+  double compileTime() const;
+  double compileWaitTime() const;
+  uint64_t executionCycles() const;   // 0 when a node has not told its own
+  uint64_t executionNanoSec() const;  // likewise
+  uint64_t passes() const;            // regions rendered
+  uint64_t pixelsProcessed() const;
+  uint64_t pixelsOverdrawn() const;  // computed more than once
+  Node::StatsMap stats() const;
+
+ private:
+  template <class T>
+  void update(const Node&, T Stats::*field, T value, bool add = true);
+  template <class T>
+  T total(T Stats::*field) const;
+  template <class T>
+  T totalOfAll(T Stats::*field) const;
+
+  const Queue queue_;  // on which the rest is read and written
+  Node::StatsMap stats_;
+  std::map<const ProgramNode*, LXRectArray> regions_;
+  Ref<BWError> commandBufferError_;
+  std::string taskError_;
+};
+
+}  // namespace VL

@@ -1,0 +1,173 @@
+#include "render/tiling.h"
+
+#include <bit>
+#include <cmath>
+
+#include "core/hash.h"
+#include "core/timer.h"
+#include "graph/processor-node.h"
+#include "render/context-caches.h"
+#include "render/context.h"
+#include "render/graph-print.h"
+#include "render/memory-load.h"
+#include "render/program-regions.h"
+#include "render/tile-renderer.h"
+
+namespace VL {
+
+namespace {
+
+class Tiling {
+ public:
+  Tiling(Context& c, const GraphWithDepth& g, const OutputRequest& o, RenderTask& t)
+      : context_(c), graph_(g), request_(o), task_(t) {}
+  void cover(const LXRect&);
+
+ private:
+  Ref<ProgramNode> program_graph(const LXRect& tile, std::string& refusal);
+  bool fits(const LXRect& tile, uint64_t load) const;
+  uint64_t record_regions(ProgramNode&, const LXRect& tile);
+  ProgramLoad record_regions(ProgramNode&, const LXRect& tile, int doublings);
+  void create_programs(ProgramNode&);
+  void render(const Ref<ProgramNode>&, const LXRect& tile);
+
+  Context& context_;
+  const GraphWithDepth& graph_;
+  const OutputRequest& request_;
+  RenderTask& task_;
+};
+
+ProgramLoad Tiling::record_regions(ProgramNode& root, const LXRect& tile, int doublings) {
+  GraphObject::traverse_unique(static_cast<Node*>(&root), [](Node* node, int32_t) { node->clear_rois(); });
+  GraphObject::traverse_unique(root.root(), [](Node* node, int32_t) { node->clear_rois(); });
+  root.add_roi(context_.bytesLimit(), context_.max_texture_size(), tile, {});
+  root.rois()[0].tiles <<= doublings;
+  return record_program_regions(context_, root);
+}
+
+uint64_t Tiling::record_regions(ProgramNode& root, const LXRect& tile) {
+  const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "gather_rois_for_program_graph", 36);
+  constexpr int32_t kMostPieces = 64;
+  constexpr uint64_t kSmallBudget = 256 << 20;
+  const uint64_t budget = context_.bytesLimit();
+  const ProgramLoad load = record_regions(root, tile, 0);
+  const auto pieces = [&] { return root.rois()[0].tiles; };
+  if (context_.memoryLimitMB) {
+    const MemoryLoad estimate(context_);
+    for (;;) {
+      const uint64_t peak = estimate.peak(root);
+      if (peak <= budget || pieces() >= kMostPieces) return peak;
+      record_regions(root, tile, std::bit_width(static_cast<uint32_t>(pieces())));
+    }
+  }
+  // Without a cache of intermediates, two halves may keep less than the whole.
+  if (load.path && pieces() <= 1 && std::min(tile.width, tile.height) > 16 && budget < kSmallBudget &&
+      context_.cacheVolatility() == -1) {
+    const ProgramLoad halves = record_regions(root, tile, 1);
+    return halves.path < load.path ? halves.bytes : record_regions(root, tile, 0).bytes;
+  }
+  return load.bytes;
+}
+
+// Small tiles may go beyond the budget, as long as the device has the memory: cutting them gains little.
+bool Tiling::fits(const LXRect& tile, uint64_t load) const {
+  const uint64_t budget = context_.bytesLimit();
+  if (load <= budget) return true;
+  if (context_.memoryLimitMB) return false;
+  constexpr uint64_t kSmallTile = 4 << 20;
+  const PixelFormat format = request_.swizzle.format ? request_.swizzle.format : context_.workingFormat;
+  const uint64_t generous = std::max(VL_RENDER_MB_LIMIT() << 20, context_.max_device_memory() / 2);
+  return load <= generous &&
+         area(tile) * request_.swizzle.xmul * static_cast<uint64_t>(format_bytes_per_pixel(format)) <= kSmallTile;
+}
+
+void Tiling::create_programs(ProgramNode& root) {
+  const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "create_program_and_arguments", 37);
+  GraphObject::traverse_unique(static_cast<Node*>(&root), [&](Node* node, int32_t) {
+    auto* program = object_cast<ProgramNode>(node);
+    if (!program) return;
+    program->release_program_and_arguments();
+    if (!ProcessorNode::from(program->root())) program->create_program_and_arguments(context_, "main");
+  });
+}
+
+Ref<ProgramNode> Tiling::program_graph(const LXRect& tile, std::string& refusal) {
+  const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "make_program_graph_if_renderable", 2);
+  const double width = tile.width * static_cast<double>(request_.swizzle.xmul);
+  if (std::max(width, tile.height) > static_cast<double>(context_.max_output_image_size())) {
+    refusal = bwFormat("destination %dx%d too big", static_cast<int64_t>(width), static_cast<int64_t>(tile.height));
+    return nullptr;
+  }
+  NodeToNodeMap map;
+  const Ref<Node> root = [&] {
+    const SignpostTimer inner(vl_signpost_log_render(), context_.index(), 0, "make_program_graph", 35);
+    return graph_.node->program_graph(context_, map, true);
+  }();
+  const Ref<ProgramNode> program(object_cast<ProgramNode>(root.get()));
+  if (!program) {
+    refusal = "it has no program";
+    return nullptr;
+  }
+  const uint64_t load = record_regions(*program, tile);
+  if (!fits(tile, load)) {
+    refusal = bwFormat("memory requirement of %llu too big", load);
+    return nullptr;
+  }
+  create_programs(*program);
+  return program;
+}
+
+void Tiling::render(const Ref<ProgramNode>& program, const LXRect& tile) {
+  const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "render_tile", 3);
+  context_.tileCounter++;
+  print_program_graph(context_, program.get(), request_, tile);
+  const Ref<TileTask> rendered = render_tile(context_, program, tile);
+  context_.after_render();
+  task_.addTileTask(rendered);
+  if (const std::string error = rendered->taskError(); !error.empty()) task_.raise(error);
+}
+
+void Tiling::cover(const LXRect& tile) {
+  if (!task_.error().empty()) return;
+  context_.currentTileRect = tile;
+  std::string refusal;
+  if (const Ref<ProgramNode> program = program_graph(tile, refusal)) return render(program, tile);
+  if (tile.width < 16 && tile.height < 16)
+    return task_.raise(bwFormat("Failed to render part of the image because %s", refusal));
+  const auto half = [](double side) { return std::floor(side * 0.5 * 0.25) * 4; };
+  if (tile.width > tile.height) {
+    const double w = half(tile.width);
+    cover({tile.x, tile.y, w, tile.height});
+    cover({tile.x + w, tile.y, tile.width - w, tile.height});
+  } else {
+    const double h = half(tile.height);
+    cover({tile.x, tile.y, tile.width, h});
+    cover({tile.x, tile.y + h, tile.width, tile.height - h});
+  }
+}
+
+}  // namespace
+
+Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDepth& graph,
+                                const OutputRequest& request) {
+  if (!context) return RenderTask::failed("Invalid context");
+  if (!graph.node) return RenderTask::failed("Invalid graph");
+  if (context->deviceRemoved) return RenderTask::failed("The context's device was removed");
+  if (context->abortflag()) return RenderTask::failed("Render aborted");
+  const LXRect shown = LXRectIntegral(LXRectInset(graph.node->extent(), 0.001f, 0.001f));
+  const LXRect rect = LXRectIntersection(shown, request.rect);
+  if (LXRectIsEmpty(rect)) return RenderTask::failed("No need to render");
+  if (LXRectIsInfinite(rect)) return RenderTask::failed("Cannot render to infinite output region.");
+
+  const auto task = make<RenderTask>(request.name, context, graph.node, rect, request.format, request.destination);
+  Tiling(*context, graph, request, *task).cover(rect);
+  if (!task->error().empty() && !context->abortflag()) {
+    uint64_t done = 0;
+    for (const auto& tile : task->tiles()) done += area(tile->rect);
+    vl_logger_render().log(BWLog::Error, "Failed to render %llu of %llu pixels",
+                           area(rect) - std::min(done, area(rect)), area(rect));
+  }
+  return task;
+}
+
+}  // namespace VL

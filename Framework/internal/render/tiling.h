@@ -1,0 +1,10 @@
+// Covers a request with tiles whose intermediates fit the memory, and renders them one after the other.
+#pragma once
+#include "render/prepare.h"
+#include "render/render-task.h"
+
+namespace VL {
+
+Ref<RenderTask> tile_node_graph(const Ref<Context>&, const GraphWithDepth&, const OutputRequest&);
+
+}  // namespace VL

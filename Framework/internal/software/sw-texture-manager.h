@@ -1,0 +1,18 @@
+#pragma once
+#include "render/texture-manager.h"
+
+namespace VL {
+
+class Context;
+
+// Intermediates are surfaces of the cache, which keeps what they hold for later renders.
+class SWTextureManager final : public TextureManager {
+ public:
+  explicit SWTextureManager(const Context& c) : context_(c) {}
+  Intermediate create_intermediate(const Request&) override;
+
+ private:
+  const Context& context_;
+};
+
+}  // namespace VL

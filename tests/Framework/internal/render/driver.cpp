@@ -1,0 +1,188 @@
+// Whole renders of recipes on the software renderer, against plain loops.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <thread>
+
+#include "core/settings.h"
+#include "format/pixel-format-type.h"
+#include "image/geometric-images.h"
+#include "image/kernel-images.h"
+#include "image/pixel-images.h"
+#include "image/source-images.h"
+#include "render/render-destination.h"
+#include "render/render-task.h"
+#include "render/render.h"
+#include "software/sw-context.h"
+#include "surface/surface.h"
+#include "test-render/kernels.vlkl.h"
+#include "values/bitmap.h"
+#include "values/vector.h"
+
+namespace VL {
+namespace {
+
+constexpr int kWidth = 300, kHeight = 200;
+vec4 colorAt(int x, int y) {
+  if (x < 0 || y < 0 || x >= kWidth || y >= kHeight) return {};
+  return {float(x) / 512, float(y) / 256, float((x * 7 + y * 3) % 64) / 64, 1};
+}
+
+Ref<Image> source() {
+  const Ref<Plexa> s = CreateSurface(kWidth, kHeight, 0, PixelFormatType_from_format(kVLFormatRGBAf), true);
+  const auto pixels = make<BitmapSampler>(s, 0, false, false);
+  for (int y = 0; y < kHeight; y++)
+    for (int x = 0; x < kWidth; x++) pixels->write({x, y}, colorAt(x, y));
+  return make<SurfaceImage>(s, 0, kVLFormatRGBAf, 0, 0, nullptr, SourceModes());
+}
+
+// Reads `reach` pixels to each side.
+Ref<Image> blurred(Ref<Image> image, float reach) {
+  const LXRect extent = LXRectInset(image->extent(), -reach, -reach);
+  return make<GeneralKernelImage>(_test_spread, ObjectArray{image, make<Vector>(reach)},
+                                  std::vector<LXRect>{image->extent()}, extent,
+                                  [reach](int32_t, const LXRect& r) { return LXRectInset(r, -reach, -reach); });
+}
+vec4 blurredAt(int x, int y, int reach) {
+  return (colorAt(x - reach, y) + colorAt(x + reach, y) + colorAt(x, y - reach) + colorAt(x, y + reach)) * 0.25f;
+}
+
+struct Rendered {
+  Ref<Bitmap> bitmap;
+  Ref<RenderTask> task;
+  vec4 at(int x, int y) const {
+    return reinterpret_cast<const vec4*>(static_cast<const uint8_t*>(bitmap->pixels) + size_t(y) * bitmap->rowBytes)[x];
+  }
+};
+Rendered render(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect) {
+  Rendered r;
+  const auto w = uint64_t(rect.width), h = uint64_t(rect.height);
+  r.bitmap = make<Bitmap>(w, h, kVLFormatRGBAf, true, nullptr, w * 16);
+  memset(r.bitmap->pixels, 0xff, w * h * 16);
+  context->frameNumber++;
+  context->renderRect = rect;
+  r.task = image_render_to_bitmap(context, image, rect, nullptr, r.bitmap, nullptr);
+  EXPECT_FALSE(r.task->waitUntilCompleted());
+  return r;
+}
+
+void expectColors(const Rendered& r, const LXRect& rect, const std::function<vec4(int, int)>& expected,
+                  float tolerance = 2e-3f) {
+  ASSERT_EQ(r.task->error(), "");
+  int wrong = 0;
+  for (int y = 0; y < int(rect.height); y++)
+    for (int x = 0; x < int(rect.width); x++) {
+      const vec4 got = r.at(x, y), want = expected(x + int(rect.x), y + int(rect.y)), d = got - want;
+      if (std::max({std::fabs(d.x), std::fabs(d.y), std::fabs(d.z), std::fabs(d.w)}) <= tolerance) continue;
+      if (!wrong++)
+        ADD_FAILURE() << "(" << x << ", " << y << ") is " << got.x << " " << got.y << " " << got.z << " " << got.w
+                      << ", not " << want.x << " " << want.y << " " << want.z << " " << want.w;
+    }
+  EXPECT_EQ(wrong, 0);
+}
+
+Ref<Context> context(uint64_t memoryMB = 0) {
+  ContextOptions o;
+  o.colorManaged = false;
+  o.memoryLimitMB = memoryMB;
+  return make<SWContext>(o);
+}
+
+TEST(Driver, RendersAnyRectangle) {
+  const auto c = context();
+  const Ref<Image> image = source();
+  for (const LXRect rect :
+       {LXRect{0, 0, kWidth, kHeight}, LXRect{-10, -20, 77, 51}, LXRect{250, 150, 90, 101}, LXRect{100, 100, 1, 1}})
+    expectColors(render(c, image, rect), rect, colorAt, 0);
+  const Ref<Image> halfTurn = make<AffineImage>(image, Affine(-1, 0, 0, -1, kWidth, kHeight));
+  const LXRect rect{10, 10, 150, 150};
+  expectColors(render(c, halfTurn, rect), rect, [](int x, int y) { return colorAt(kWidth - 1 - x, kHeight - 1 - y); });
+}
+
+TEST(Driver, InputsOfSeveralReadersAreRenderedOnce) {
+  const Ref<Image> once = blurred(source(), 3);
+  const Ref<Image> both = make<ColorKernelImage>(
+      _test_mean, ObjectArray{blurred(once, 5), make<AffineImage>(once, Affine(1, 0, 0, 1, 4, 0))},
+      LXRect{0, 0, kWidth, kHeight}, [](int32_t, const LXRect& r) { return r; });
+  const auto twice = [](int x, int y) {
+    return (blurredAt(x - 5, y, 3) + blurredAt(x + 5, y, 3) + blurredAt(x, y - 5, 3) + blurredAt(x, y + 5, 3)) * 0.25f;
+  };
+  const LXRect rect{0, 0, kWidth, kHeight};
+  const auto r = render(context(), both, rect);
+  expectColors(r, rect, [&](int x, int y) { return (twice(x, y) + blurredAt(x - 4, y, 3)) * 0.5f; });
+  EXPECT_LE(r.task->totals().passes, 4u);
+}
+
+TEST(Driver, TilesMeetWithoutSeams) {
+  const Ref<Image> image = blurred(blurred(source(), 6), 4);
+  const LXRect rect{-20, -20, kWidth + 40, kHeight + 40};
+  const auto whole = render(context(), image, rect), tiled = render(context(1), image, rect);
+  EXPECT_GT(tiled.task->totals().passes, whole.task->totals().passes);
+  expectColors(
+      tiled, rect, [&](int x, int y) { return whole.at(x + 20, y + 20); }, 0);
+}
+
+TEST(Driver, EqualRequestsShareTheirGraph) {
+  const auto c = context();
+  const LXRect rect{0, 0, 50, 50};
+  const auto first = render(c, make<GammaImage>(source(), 2.0), rect);
+  const auto second = render(c, make<GammaImage>(source(), 2.0), rect);
+  EXPECT_EQ(first.task->node, second.task->node);
+  const auto square = [](int x, int y) {
+    const vec4 v = colorAt(x, y);
+    return vec4{v.x * v.x, v.y * v.y, v.z * v.z, v.w};
+  };
+  expectColors(second, rect, square);
+}
+
+TEST(Driver, WritesEveryFormat) {
+  const Ref<Image> image = source();
+  const LXRect rect{0, 0, 64, 33};
+  for (const PixelFormat f : {kVLFormatRGBA8, kVLFormatBGRA8, kVLFormatARGB8, kVLFormatRGBX8, kVLFormatRGBA16,
+                              kVLFormatRGBAh, kVLFormatRGBf, kVLFormatR8, kVLFormatRG8}) {
+    const auto bitmap = make<Bitmap>(64, 33, f, true, nullptr, format_bytes_per_row(f, 64));
+    const auto task = image_render_to_bitmap(context(), image, rect, nullptr, bitmap, nullptr);
+    ASSERT_EQ(task->error(), "") << name_for_format(f);
+    const auto read = make<BitmapSampler>(bitmap->pixels, 64, 33, bitmap->rowBytes, f, nullptr);
+    const bool native = f != kVLFormatARGB8 && f != kVLFormatRGBX8;
+    if (!native) continue;
+    const vec4 got = read->read(vec2{40.5f, 20.5f}), want = colorAt(40, 20);
+    EXPECT_NEAR(got.x, want.x, 1 / 255.0) << name_for_format(f);
+  }
+}
+
+TEST(Driver, SurfacesInTwoPlanes) {
+  const Ref<Image> luma = make<ColorKernelImage>(_test_flat, ObjectArray{}, LXRect{0, 0, 37, 21}, nullptr);
+  for (const PixelFormat f : {kVLFormatYCC420f, kVLFormatYCC422f, kVLFormatYCC444f}) {
+    const Ref<Plexa> s = CreateSurface(37, 21, 0, PixelFormatType_from_format(f), true);
+    ASSERT_TRUE(s);
+    const auto task = make<RenderToSurface>(s)->render(luma, context());
+    ASSERT_EQ(task->error(), "") << name_for_format(f);
+    const auto y = make<BitmapSampler>(s, 0, true, false), c = make<BitmapSampler>(s, 1, true, false);
+    EXPECT_NEAR(y->read(vec2{30.5f, 18.5f}).x, 0.25, 1 / 255.0) << name_for_format(f);
+    EXPECT_NEAR(c->read(vec2{10.5f, 5.5f}).y, 0.75, 1 / 255.0) << name_for_format(f);
+  }
+}
+
+TEST(Driver, FailuresSayWhy) {
+  const auto c = context();
+  const LXRect outside{1000, 1000, 10, 10}, inside{0, 0, 10, 10};
+  EXPECT_EQ(render(c, source(), outside).task->error(), "No need to render");
+  c->setAbortflag(true);
+  EXPECT_EQ(render(c, source(), inside).task->error(), "Render aborted");
+  c->setAbortflag(false);
+  EXPECT_EQ(render(c, source(), inside).task->error(), "");
+}
+
+TEST(Driver, ManyContextsShareARecipe) {
+  const Ref<Image> image = blurred(source(), 2);
+  const LXRect rect{0, 0, kWidth, kHeight};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; i++)
+    threads.emplace_back(
+        [&] { expectColors(render(context(), image, rect), rect, [](int x, int y) { return blurredAt(x, y, 2); }); });
+  for (auto& t : threads) t.join();
+}
+
+}  // namespace
+}  // namespace VL
