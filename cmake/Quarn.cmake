@@ -31,5 +31,34 @@ target_compile_options(quarn-compiler PRIVATE -fno-rtti -ffunction-sections -fda
 target_link_libraries(quarn-compiler PRIVATE clangFrontend clangCodeGen LLVM)
 target_link_options(quarn-compiler PRIVATE -Wl,--gc-sections -s
   -Wl,--version-script=${CMAKE_SOURCE_DIR}/Platform/QuarnCompiler/exports.map)
-add_dependencies(velorin quarn-compiler)
-add_dependencies(Quarn-headers quarn-compiler)
+
+# quarnc: texts to library files, at build time.
+add_executable(quarnc tools/quarnc/main.cpp Platform/Quarn/CompilerModule.cpp Platform/Quarn/LibraryFile.cpp)
+target_include_directories(quarnc PRIVATE ${CMAKE_SOURCE_DIR}/Platform)
+target_link_libraries(quarnc PRIVATE PkgConfig::XXHASH ${CMAKE_DL_LIBS} Threads::Threads)
+
+# The language's header as Clang reads it fastest. The compiler does without, but then starts slower.
+set(precompiled ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/quarn-language.pch)
+add_custom_command(OUTPUT ${precompiled} COMMAND quarnc --language ${precompiled} DEPENDS quarnc quarn-compiler VERBATIM)
+add_custom_target(quarn-language ALL DEPENDS ${precompiled})
+add_dependencies(velorin quarn-language)
+
+# velorin_quarn_library(<name> [EXTERN] [BEFORE <text>...] [DEFINES <-Dname>...] TEXTS <text>...)
+#
+# A library of functions beside the product, <name>.quarnlib. Each text is compiled by itself, after those of BEFORE. With
+# EXTERN its functions can be linked by name instead of stitched.
+function(velorin_quarn_library name)
+  cmake_parse_arguments(ARG "EXTERN" "" "BEFORE;DEFINES;TEXTS" ${ARGN})
+  set(out ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${name}.quarnlib)
+  set(arguments ${ARG_DEFINES})
+  if(ARG_EXTERN)
+    list(APPEND arguments --extern)
+  endif()
+  foreach(text IN LISTS ARG_BEFORE)
+    list(APPEND arguments --before ${text})
+  endforeach()
+  add_custom_command(OUTPUT ${out} COMMAND quarnc -o ${out} ${arguments} ${ARG_TEXTS}
+    DEPENDS quarnc quarn-language ${ARG_BEFORE} ${ARG_TEXTS} VERBATIM)
+  add_custom_target(${name}-quarnlib ALL DEPENDS ${out})
+  add_dependencies(velorin ${name}-quarnlib)
+endfunction()

@@ -13,7 +13,7 @@ velorin_layer(Platform/QuarnLanguage)
 velorin_layer(Platform/Quarn    USES Basework Work Plexa QuarnLanguage LINKS PkgConfig::XXHASH)
 foreach(level v3 v4)
   string(TOUPPER ${level} name)
-  set_source_files_properties(Platform/Quarn/TextureFunctions${name}.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON
+  set_source_files_properties(Platform/Quarn/Processor${name}.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON
     COMPILE_OPTIONS "-w;-O3;-march=x86-64-${level};-mprefer-vector-width=512")
 endforeach()
 velorin_layer(Platform/Codexa   USES Basework Work Lattix Plexa Dequel Pixway LINKS PkgConfig::PNG PkgConfig::JPEG PkgConfig::EXPAT)

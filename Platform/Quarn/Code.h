@@ -98,6 +98,8 @@ struct Compiler {
   bool (*compile)(std::string_view source, std::string_view arguments, std::string& library, std::string& messages);
   // A graph to an object file for a processor level, 3 or 4.
   bool (*build)(const Graph&, int level, std::string& object, std::string& messages);
+  // The contents of the file "quarn-language.pch", with which the compiler starts faster when it stands beside it.
+  bool (*precompile)(std::string& file, std::string& messages);
 };
 inline constexpr const char* kCompilerSymbol = "quarn_compiler";
 

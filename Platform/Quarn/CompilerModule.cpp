@@ -69,4 +69,10 @@ bool buildProgram(const Graph& graph, int level, std::string& object, std::strin
   return c && onDeepStack([&] { done = c->build(graph, level, object, messages); }, messages) && done;
 }
 
+bool precompileLanguage(std::string& file, std::string& messages) {
+  const Compiler* c = compiler(messages);
+  bool done = false;
+  return c && onDeepStack([&] { done = c->precompile(file, messages); }, messages) && done;
+}
+
 }  // namespace quarn

@@ -23,10 +23,10 @@ class QKBUnaryImageKernel : public BWObject {
   void setClipRect(const QRNRegion& r) { clip_ = r; }
   void encodeToCommandBuffer(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& source,
                              const Ref<QRNTexture>& destination) const;
+  struct Job;  // one call, as the kernel sees it
 
  protected:
-  // What the kernel sees of one call. Copies of it are taken, so the kernel object need not outlive the call.
-  struct Job;
+  // What is to be done holds all that it needs, so the kernel object need not outlive the call.
   virtual std::function<void(const Job&)> work() const { return {}; }
   QKBImageEdgeMode edgeMode_ = QKBImageEdgeModeZero;
   QKBOffset offset_;
@@ -100,7 +100,7 @@ class QKBImageAreaMin : public QKBUnaryImageKernel {
   uint64_t width_ = 0, height_ = 0;
 };
 
-// maximum where the luminance is above the threshold, else 0; or the other way round.
+// Each component by itself: the maximum where it is above the threshold, else 0; or the other way round.
 class QKBImageThresholdBinary : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageThresholdBinary)
  public:

@@ -15,6 +15,8 @@ struct QuarnTextureFunctions {
   // The same for the host: one texel, and runs of a row in planes of QRN_RUN floats.
   void (*load)(const qrn_texture&, uint32_t slice, uint32_t x, uint32_t y, float rgba[4]);
   void (*loadRow)(const qrn_texture&, uint32_t slice, uint32_t x, uint32_t y, uint32_t count, float* planes);
+  void (*sampleRun)(const qrn_texture*, uint32_t sampler, uint32_t slice, const float* x, const float* y,
+                    uint32_t count, float* planes);
   void (*storeRow)(const qrn_texture&, uint32_t slice, uint32_t x, uint32_t y, uint32_t count, const float* planes);
 };
 extern const QuarnTextureFunctions kQuarnTextureFunctionsV3, kQuarnTextureFunctionsV4;

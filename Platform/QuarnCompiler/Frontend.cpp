@@ -1,7 +1,7 @@
 // Clang in process. It sees no file but those of the language: the source can't include anything of the machine.
 #include "QuarnCompiler/Frontend.h"
 
-#include <mutex>
+#include <dlfcn.h>
 
 #include "QuarnCompiler/Declarations.h"
 #include "QuarnCompiler/Separate.h"
@@ -16,6 +16,7 @@
 #include "clang/Serialization/ASTWriter.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/Path.h"
 #include "llvm/Support/VirtualFileSystem.h"
 
 using namespace clang;
@@ -84,7 +85,7 @@ struct ThunkPragma : PragmaHandler {
     std::string text;
     for (auto& [function, type] : all.functions)
       if (!function->isInvalidDecl())
-        text += "QRN_THUNK(" + function->getNameAsString() + "$t, " + function->getQualifiedNameAsString() + ")\n";
+        text += "QRN_THUNK(" + function->getNameAsString() + "$t, ::" + function->getQualifiedNameAsString() + ")\n";
     while (token.isNot(tok::eod)) pp.Lex(token);
     pp.EnterSourceFile(pp.getSourceManager().createFileID(llvm::MemoryBuffer::getMemBufferCopy(text, "thunks")),
                        nullptr, SourceLocation());
@@ -94,9 +95,9 @@ struct ThunkPragma : PragmaHandler {
 
 // Statements without end would take Clang's parser, which calls itself for each part, past its stack.
 void refuseEndlessStatements(Preprocessor& pp) {
-  constexpr int kTokens = 20000, kElses = 2000;
+  constexpr int kTokens = 6000, kElses = 2000;
   pp.setTokenWatcher([&pp, tokens = 0, elses = 0](const Token& token) mutable {
-    if (token.isOneOf(tok::l_brace, tok::r_brace, tok::semi)) tokens = 0;
+    if (token.isOneOf(tok::l_brace, tok::r_brace, tok::semi, tok::comma)) tokens = 0;
     if (token.is(tok::r_brace)) elses = 0;
     elses += token.is(tok::kw_else);
     if (++tokens < kTokens && elses < kElses) return;
@@ -170,11 +171,33 @@ bool definitions(std::string_view arguments, std::vector<std::string>& out, std:
 
 }  // namespace
 
-std::string precompiledLanguage(std::string& messages) { return makePrecompiled(messages); }
+constexpr uint64_t kBuild =
+#include "compiler-build.inc"
+    ;
+
+std::string precompiledLanguage(std::string& messages) {
+  const std::string language = makePrecompiled(messages);
+  return language.empty() ? language : std::string(reinterpret_cast<const char*>(&kBuild), sizeof kBuild) + language;
+}
+
+namespace {
+// The file beside this module, if it is of this build, else made anew.
+std::string findPrecompiled(std::string& messages) {
+  Dl_info here{};
+  dladdr(&kBuild, &here);
+  SmallString<128> path(here.dli_fname ? here.dli_fname : "");
+  llvm::sys::path::remove_filename(path);
+  llvm::sys::path::append(path, "quarn-language.pch");
+  auto file = llvm::MemoryBuffer::getFile(path);
+  if (!file || !(*file)->getBuffer().starts_with(StringRef(reinterpret_cast<const char*>(&kBuild), sizeof kBuild)))
+    return makePrecompiled(messages);
+  return (*file)->getBuffer().drop_front(sizeof kBuild).str();
+}
+}  // namespace
 
 bool compileSource(std::string_view source, std::string_view arguments, LibraryCode& library, std::string& messages) {
   static std::string problem;
-  static const std::string precompiled = makePrecompiled(problem);
+  static const std::string precompiled = findPrecompiled(problem);
   if (precompiled.empty()) {
     messages = problem;
     return false;

@@ -16,7 +16,7 @@ struct LanguageFile {
 };
 extern const LanguageFile kLanguageFiles[];
 
-// The language's header in Clang's own form. Compiles without one make it once in a process.
+// The language's header in Clang's own form, after a mark of this build. A file of this stands beside the module.
 std::string precompiledLanguage(std::string& messages);
 
 }  // namespace quarn

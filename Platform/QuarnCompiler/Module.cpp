@@ -18,7 +18,12 @@ static bool compile(std::string_view source, std::string_view arguments, std::st
   return true;
 }
 
+static bool precompile(std::string& file, std::string& messages) {
+  file = precompiledLanguage(messages);
+  return !file.empty();
+}
+
 }  // namespace quarn
 
 extern "C" __attribute__((visibility("default"))) const quarn::Compiler quarn_compiler;
-const quarn::Compiler quarn_compiler = {quarn::compile, quarn::buildProgram};
+const quarn::Compiler quarn_compiler = {quarn::compile, quarn::buildProgram, quarn::precompile};

@@ -84,7 +84,11 @@ template <class V> QRN_INLINE V refract(V i, V n, element<V> eta) {
   element<V> d = dot(n, i), k = 1 - eta * eta * (1 - d * d);
   return k < 0 ? (V)(element<V>)0 : i * eta - n * (eta * d + sqrt(k < 0 ? (element<V>)0 : k));
 }
-QRN_1 popcount(T x) { return __builtin_elementwise_popcount(x); }
+QRN_1 popcount(T x) {
+  if constexpr (shape<T>::n == 1) return __builtin_popcountg((unsigned long)x & (~0ul >> (64 - 8 * sizeof x)));
+  else for (int i = 0; i < shape<T>::n; i++) x[i] = popcount(x[i]);
+  return x;
+}
 QRN_INLINE uint clz(uint x) { return x ? __builtin_clz(x) : 32; }
 QRN_INLINE uint ctz(uint x) { return x ? __builtin_ctz(x) : 32; }
 

@@ -33,3 +33,119 @@ kernel void sum(constant float* in [[buffer(0)]], device float* out [[buffer(1)]
   });
   EXPECT_EQ(values<float>(out), want);
 }
+
+TEST(Compute, AtomicsExchangesAndPartialGroups) {
+  auto functions = library(R"(
+kernel void count(device atomic_uint* bins [[buffer(0)]], uint2 p [[thread_position_in_grid]], uint2 size [[threads_per_grid]]) {
+  atomic_fetch_add_explicit(&bins[(p.x + p.y * size.x) % 7], 1u, memory_order_relaxed);
+}
+kernel void order(device atomic_float* sum [[buffer(0)]], uint i [[thread_position_in_grid]]) {
+  atomic_fetch_add_explicit(sum, 1.0 / float(i + 1), memory_order_relaxed);
+}
+kernel void neighbours(device uint* out [[buffer(0)]], uint i [[thread_position_in_grid]],
+                       ushort lane [[thread_index_in_simdgroup]], threadgroup uint* shared [[threadgroup(0)]]) {
+  shared[i % 64] = i;
+  uint below = simd_shuffle_down(i, 1), sum = simd_sum(uint(lane)), largest = simd_max(i);
+  threadgroup_barrier(mem_flags::mem_threadgroup);
+  out[i] = below + sum * 1000 + (shared[63 - i % 64] % 64) * 1000000 + (largest % 32) * 100000000;
+})");
+  const auto dispatch = [&](const char* name, const Ref<QRNBuffer>& out, QRNSize threads, QRNSize group) {
+    run([&](QRNComputeCommandEncoder& e) {
+      e.setComputePipelineState(pipeline(functions->newFunctionWithName(name)));
+      e.setBuffer(out, 0, 0);
+      e.setThreadgroupMemoryLength(256, 0);
+      e.dispatchThreads(threads, group);
+    });
+  };
+  auto bins = buffer(std::vector<uint32_t>(7));
+  dispatch("count", bins, {101, 53, 1}, {16, 16, 1});  // the last groups are cut off
+  EXPECT_EQ(values<uint32_t>(bins), (std::vector<uint32_t>{765, 765, 765, 765, 765, 764, 764}));
+
+  // Sums of floats depend on the order, which is always the same.
+  std::vector<float> sums;
+  float want = 0;
+  for (int i = 0; i < 100000; i++) want += 1.f / static_cast<float>(i + 1);
+  for (int i = 0; i < 3; i++) {
+    auto sum = buffer(std::vector<float>(1));
+    dispatch("order", sum, {100000, 1, 1}, {128, 1, 1});
+    EXPECT_EQ(values<float>(sum)[0], want);
+  }
+
+  auto out = buffer(std::vector<uint32_t>(128));
+  dispatch("neighbours", out, {128, 1, 1}, {64, 1, 1});
+  const auto got = values<uint32_t>(out);
+  for (uint32_t i = 0; i < 128; i++)
+    ASSERT_EQ(got[i], (i % 32 == 31 ? i : i + 1) + 496000 + (63 - i % 64) * 1000000 + 3100000000u) << i;
+}
+
+TEST(Compute, ArraysOfTexturesIndirectSizesAndUnboundTextures) {
+  auto f = pipeline(R"(
+kernel void f(texture2d_array<float, access::read> in [[texture(0)]], texture2d_array<float, access::write> out [[texture(1)]],
+              texture2d<float, access::read> none [[texture(2)]], texture2d<uint, access::read_write> marks [[texture(3)]],
+              constant short& scale [[buffer(0)]], uint3 p [[thread_position_in_grid]]) {
+  if (p.x >= in.get_width() || p.y >= in.get_height()) return;
+  uint last = in.get_array_size() - 1;
+  out.write(in.read(p.xy, last - p.z) * float(scale) + (is_null_texture(none) ? 0.5 : 0.0), p.xy, p.z);
+  if (p.z == 0) marks.write(marks.read(p.xy) + 3000000000u, p.xy);
+})",
+                    "f");
+  const uint32_t w = 19, h = 5, slices = 3;
+  auto in = texture(QRNPixelFormatR32Float, w, h, slices), out = texture(QRNPixelFormatR32Float, w, h, slices);
+  auto marks = texture(QRNPixelFormatR32Uint, w, h);
+  for (uint32_t s = 0; s < slices; s++) fill(in, std::vector<float>(w * h, static_cast<float>(s + 1)), s);
+  fill(marks, std::vector<uint32_t>(w * h, 7));
+  const int16_t scale = -2;
+  run([&](QRNComputeCommandEncoder& e) {
+    e.setComputePipelineState(f);
+    e.setTexture(in, 0);
+    e.setTexture(out, 1);
+    e.setTexture(marks, 3);
+    e.setBytes(&scale, 2, 0);
+    e.dispatchThreadgroups(buffer(std::vector<uint32_t>{99, 3, 2, 3}), 4, {8, 4, 1});
+  });
+  for (uint32_t s = 0; s < slices; s++)
+    EXPECT_EQ(texels<float>(out, 1, s), std::vector<float>(w * h, -2 * static_cast<float>(slices - s) + 0.5f)) << s;
+  EXPECT_EQ(texels<uint32_t>(marks, 1), std::vector<uint32_t>(w * h, 3000000007u));
+
+  // One slice seen as a plain texture, and its copy to another slice.
+  auto slice = out->newTextureViewWithPixelFormat(QRNPixelFormatR32Float, QRNTextureType2D, 1, 1);
+  EXPECT_EQ(texels<float>(slice, 1)[0], -3.5f);
+  auto commands = device()->newCommandQueue()->commandBuffer();
+  auto blit = commands->blitCommandEncoder();
+  blit->copyFromTexture(slice, 0, {2, 0, 0}, {4, 2, 1}, out, 0, {0, 1, 0});
+  blit->endEncoding();
+  commands->commit();
+  commands->waitUntilCompleted();
+  const auto copied = texels<float>(out, 1, 0);
+  EXPECT_EQ(copied[w], -3.5f);
+  EXPECT_EQ(copied[w + 4], -5.5f);
+  EXPECT_EQ(copied[0], -5.5f);
+}
+
+TEST(Commands, RunInOrderAndTellWhenTheyAreDone) {
+  auto queue = device()->newCommandQueue();
+  std::vector<int> order;
+  std::vector<Ref<QRNCommandBuffer>> buffers;
+  for (int i = 0; i < 20; i++) {
+    auto b = queue->commandBuffer();
+    b->addHostCommand([&order, i] { order.push_back(i); });
+    buffers.push_back(b);
+  }
+  std::atomic<int> handled{0};
+  buffers[19]->addScheduledHandler([&](QRNCommandBuffer&) { handled += 1; });
+  buffers[19]->addCompletedHandler([&](QRNCommandBuffer& b) {
+    EXPECT_EQ(b.status(), QRNCommandBufferStatusCompleted);
+    buffers[0]->waitUntilCompleted();  // handlers may wait
+    handled += 10;
+    handled.notify_all();
+  });
+  buffers[19]->waitUntilCompleted();  // never committed: returns at once
+  EXPECT_EQ(buffers[19]->status(), QRNCommandBufferStatusNotEnqueued);
+  for (auto& b : buffers) b->commit();
+  buffers[19]->waitUntilCompleted();
+  EXPECT_EQ(order.size(), 20u);
+  EXPECT_TRUE(std::is_sorted(order.begin(), order.end()));
+  EXPECT_GE(buffers[19]->GPUEndTime(), buffers[0]->GPUStartTime());
+  EXPECT_FALSE(buffers[0]->computeCommandEncoder());  // too late
+  while (handled != 11) handled.wait(handled.load());
+}

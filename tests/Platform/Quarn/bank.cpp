@@ -1,0 +1,176 @@
+// The kernel bank against plain loops over doubles.
+#include <cmath>
+
+#include "device.h"
+
+namespace {
+
+constexpr int kWidth = 301, kHeight = 77, kOutWidth = 290, kOutHeight = 70;
+
+// Noise, edges and a slope, in four components.
+std::vector<float> picture() {
+  std::vector<float> v;
+  for (int y = 0; y < kHeight; y++)
+    for (int x = 0; x < kWidth; x++)
+      for (int k = 0; k < 4; k++)
+        v.push_back(0.3f * static_cast<float>((x * 37 + y * 91 + k * 11) % 23) / 23 + (x > 120 && y > 30 ? 0.4f : 0) +
+                    0.3f * static_cast<float>(x) / kWidth);
+  return v;
+}
+struct Reader {
+  std::vector<float> pixels = picture();
+  QKBImageEdgeMode mode = QKBImageEdgeModeZero;
+  double operator()(int x, int y, int k) const {
+    if (mode == QKBImageEdgeModeZero && (x < 0 || y < 0 || x >= kWidth || y >= kHeight)) return 0;
+    return pixels[(std::clamp(y, 0, kHeight - 1) * kWidth + std::clamp(x, 0, kWidth - 1)) * 4 + k];
+  }
+};
+
+using Want = std::function<double(const Reader&, int x, int y, int k)>;
+void expectKernel(const char* name, const Ref<QKBUnaryImageKernel>& kernel, double tolerance, const Want& want) {
+  ASSERT_TRUE(kernel) << name;
+  for (auto mode : {QKBImageEdgeModeZero, QKBImageEdgeModeClamp}) {
+    Reader source;
+    source.mode = mode;
+    auto from = texture(QRNPixelFormatRGBA32Float, kWidth, kHeight),
+         to = texture(QRNPixelFormatRGBA32Float, kOutWidth, kOutHeight);
+    fill(from, source.pixels);
+    constexpr int kX = 5, kY = -3;  // where the result's first pixel is in the source
+    kernel->setEdgeMode(mode);
+    kernel->setOffset({kX, kY, 0});
+    auto commands = device()->newCommandQueue()->commandBuffer();
+    kernel->encodeToCommandBuffer(commands, from, to);
+    commands->commit();
+    commands->waitUntilCompleted();
+    const auto got = texels<float>(to, 4);
+    for (int y = 0; y < kOutHeight; y += 3)
+      for (int x = 0; x < kOutWidth; x++)
+        ASSERT_NEAR(got[(y * kOutWidth + x) * 4 + x % 4], want(source, x + kX, y + kY, x % 4), tolerance)
+            << name << ", edge mode " << mode << " at " << x << ", " << y;
+  }
+}
+
+Want gaussian(double sigma) {
+  return [=](const Reader& s, int x, int y, int k) {
+    const int r = static_cast<int>(std::ceil(4 * sigma));
+    double sum = 0, weights = 0;
+    for (int j = -r; j <= r; j++)
+      for (int i = -r; i <= r; i++) {
+        const double w = std::exp(-(i * i + j * j) / (2 * sigma * sigma));
+        sum += w * s(x + i, y + j, k), weights += w;
+      }
+    return sum / weights;
+  };
+}
+Want over(int width, int height, std::function<double(std::vector<double>)> f) {
+  return [=](const Reader& s, int x, int y, int k) {
+    std::vector<double> v;
+    for (int j = 0; j < height; j++)
+      for (int i = 0; i < width; i++) v.push_back(s(x + i - width / 2, y + j - height / 2, k));
+    return f(v);
+  };
+}
+double mean(const std::vector<double>& v) {
+  double sum = 0;
+  for (double d : v) sum += d;
+  return sum / static_cast<double>(v.size());
+}
+
+}  // namespace
+
+TEST(KernelBank, NeighbourhoodsMatchPlainLoops) {
+  const auto d = device();
+  expectKernel("blur 1.7", QKBImageGaussianBlur::withDevice(d, 1.7f), 0.002, gaussian(1.7));
+  expectKernel("blur 9", QKBImageGaussianBlur::withDevice(d, 9), 0.004, gaussian(9));
+  std::vector<float> weights;
+  for (int i = 0; i < 15; i++) weights.push_back(0.02f * static_cast<float>(i * i % 11 - 3));
+  auto convolution = QKBImageConvolution::withDevice(d, 5, 3, weights.data());
+  convolution->setBias(0.25f);
+  expectKernel("convolution", convolution, 1e-5, over(5, 3, [=](const std::vector<double>& v) {
+                 double sum = 0.25;
+                 for (size_t i = 0; i < v.size(); i++) sum += v[i] * weights[i];
+                 return sum;
+               }));
+  for (auto [w, h] : {std::pair{1, 1}, {3, 3}, {13, 1}, {1, 22}, {7, 10}}) {
+    expectKernel("box", QKBImageBox::withDevice(d, w, h), 1e-5, over(w, h, mean));
+    expectKernel("least", QKBImageAreaMin::withDevice(d, w, h), 0,
+                 over(w, h, [](auto v) { return *std::min_element(v.begin(), v.end()); }));
+    expectKernel("most", QKBImageAreaMax::withDevice(d, w, h), 0,
+                 over(w, h, [](auto v) { return *std::max_element(v.begin(), v.end()); }));
+  }
+  for (int n : {3, 5, 7, 9})
+    expectKernel("median", QKBImageMedian::withDevice(d, n), 0, over(n, n, [](auto v) {
+                   std::sort(v.begin(), v.end());
+                   return v[v.size() / 2];
+                 }));
+  EXPECT_FALSE(QKBImageMedian::withDevice(d, 4));
+  expectKernel("threshold", QKBImageThresholdBinary::withDevice(d, 0.5f, 2), 0,
+               over(1, 1, [](auto v) { return v[0] > 0.5f ? 2.0 : 0; }));
+  expectKernel("inverse", QKBImageThresholdBinaryInverse::withDevice(d, 0.5f, 2), 0,
+               over(1, 1, [](auto v) { return v[0] > 0.5f ? 0 : 2.0; }));
+}
+
+TEST(KernelBank, ATextureMayBeItsOwnResult) {
+  auto t = texture(QRNPixelFormatR32Float, 500, 300);
+  std::vector<float> v(500 * 300);
+  for (size_t i = 0; i < v.size(); i++) v[i] = static_cast<float>(i % 97);
+  fill(t, v);
+  auto commands = device()->newCommandQueue()->commandBuffer();
+  QKBImageAreaMax::withDevice(device(), 3, 3)->encodeToCommandBuffer(commands, t, t);
+  commands->commit();
+  commands->waitUntilCompleted();
+  const auto got = texels<float>(t, 1);
+  for (int y = 1; y < 299; y++)
+    for (int x = 1; x < 499; x++) {
+      float most = 0;
+      for (int j = -1; j <= 1; j++)
+        for (int i = -1; i <= 1; i++) most = std::max(most, v[(y + j) * 500 + x + i]);
+      ASSERT_EQ(got[y * 500 + x], most) << x << ", " << y;
+    }
+}
+
+TEST(KernelBank, Statistics) {
+  const Reader source;
+  auto from = texture(QRNPixelFormatRGBA32Float, kWidth, kHeight), to = texture(QRNPixelFormatRGBA32Float, 4, 2),
+       sums = texture(QRNPixelFormatRGBA32Float, kWidth, kHeight);
+  fill(from, source.pixels);
+  const QRNRegion region{{10, 7, 0}, {200, 60, 1}};
+  auto commands = device()->newCommandQueue()->commandBuffer();
+  auto average = QKBImageStatisticsMean::withDevice(device());
+  average->setClipRectSource(region);
+  average->encodeToCommandBuffer(commands, from, to);
+  auto extremes = QKBImageStatisticsMinAndMax::withDevice(device());
+  extremes->setClipRectSource(region);
+  extremes->setClipRect({{1, 1, 0}, {2, 1, 1}});
+  extremes->encodeToCommandBuffer(commands, from, to);
+  QKBImageIntegral::withDevice(device())->encodeToCommandBuffer(commands, from, sums);
+  QKBImageHistogramInfo info;
+  info.numberOfHistogramEntries = 16, info.histogramForAlpha = true;
+  auto histogram = QKBImageHistogram::withDevice(device(), info);
+  histogram->setClipRectSource(region);
+  auto counts = device()->newBufferWithLength(histogram->histogramSizeForSourceFormat(from->pixelFormat()) + 8);
+  histogram->encodeToCommandBuffer(commands, from, counts, 8);
+  commands->commit();
+  commands->waitUntilCompleted();
+
+  const auto got = texels<float>(to, 4), integral = texels<float>(sums, 4);
+  const auto bins = values<uint32_t>(counts);
+  for (int k = 0; k < 4; k++) {
+    double least = 9, most = -9, sum = 0;
+    std::vector<uint32_t> want(16);
+    for (int y = 7; y < 67; y++)
+      for (int x = 10; x < 210; x++) {
+        const double v = source(x, y, k);
+        least = std::min(least, v), most = std::max(most, v), sum += v;
+        want[std::clamp(static_cast<int>(static_cast<float>(v) * 16), 0, 15)]++;
+      }
+    EXPECT_NEAR(got[k], sum / 12000, 1e-5);
+    EXPECT_EQ(got[(4 + 1) * 4 + k], static_cast<float>(least));
+    EXPECT_EQ(got[(4 + 2) * 4 + k], static_cast<float>(most));
+    EXPECT_EQ(std::vector<uint32_t>(bins.begin() + 2 + k * 16, bins.begin() + 2 + (k + 1) * 16), want);
+    double total = 0;
+    for (int y = 0; y <= 50; y++)
+      for (int x = 0; x <= 280; x++) total += source(x, y, k);
+    EXPECT_NEAR(integral[(50 * kWidth + 280) * 4 + k], total, total * 1e-6);
+  }
+}

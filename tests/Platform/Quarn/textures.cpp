@@ -1,0 +1,128 @@
+// Pixel formats and sampling. Programs read and write whole runs of pixels; single threads must see the same.
+#include <cmath>
+
+#include "Plexa/Plexa.h"
+#include "device.h"
+
+TEST(Textures, FormatsStoreAndGiveBack) {
+  struct Case {
+    QRNPixelFormat format;
+    std::vector<uint8_t> stored;  // of the colour (0.25, 0.5, 0.75, 1)
+    std::array<float, 4> read;
+  };
+  const float q = 64 / 255.f, h = 128 / 255.f, t = 191 / 255.f;
+  const Case cases[] = {
+      {QRNPixelFormatA8Unorm, {255}, {0, 0, 0, 1}},
+      {QRNPixelFormatR8Unorm, {64}, {q, 0, 0, 1}},
+      {QRNPixelFormatRG8Unorm, {64, 128}, {q, h, 0, 1}},
+      {QRNPixelFormatRGBA8Unorm, {64, 128, 191, 255}, {q, h, t, 1}},
+      {QRNPixelFormatBGRA8Unorm, {191, 128, 64, 255}, {q, h, t, 1}},
+      {QRNPixelFormatRGBA8Unorm_sRGB, {137, 188, 225, 255}, {0.25f, 0.5f, 0.75f, 1}},
+      {QRNPixelFormatBGRA8Unorm_sRGB, {225, 188, 137, 255}, {0.25f, 0.5f, 0.75f, 1}},
+      {QRNPixelFormatR16Unorm, {0x00, 0x40}, {0.25f, 0, 0, 1}},
+      {QRNPixelFormatRGBA16Unorm, {0x00, 0x40, 0x00, 0x80, 0xff, 0xbf, 0xff, 0xff}, {0.25f, 0.5f, 0.75f, 1}},
+      {QRNPixelFormatR16Float, {0x00, 0x34}, {0.25f, 0, 0, 1}},
+      {QRNPixelFormatRG16Float, {0x00, 0x34, 0x00, 0x38}, {0.25f, 0.5f, 0, 1}},
+      {QRNPixelFormatRGBA16Float, {0x00, 0x34, 0x00, 0x38, 0x00, 0x3a, 0x00, 0x3c}, {0.25f, 0.5f, 0.75f, 1}},
+      {QRNPixelFormatR32Float, {0, 0, 0x80, 0x3e}, {0.25f, 0, 0, 1}},
+      {QRNPixelFormatRGB10A2Unorm, {0x00, 0x01, 0xf8, 0xef}, {256 / 1023.f, 512 / 1023.f, 767 / 1023.f, 1}},
+      {QRNPixelFormatBGR10A2Unorm, {0xff, 0x02, 0x08, 0xd0}, {256 / 1023.f, 512 / 1023.f, 767 / 1023.f, 1}},
+      {QRNPixelFormatR10Unorm, {0x00, 0x40}, {256 / 1023.f, 0, 0, 1}},
+      {QRNPixelFormatBGRA10_XR,
+       {0xc0, 0xbf, 0xc0, 0x9f, 0x00, 0x80, 0x80, 0xdf},
+       {128 / 510.f, 255 / 510.f, 383 / 510.f, 1}},
+  };
+  const auto write = pipeline(R"(
+kernel void f(texture2d<float, access::write> t, uint2 p [[thread_position_in_grid]]) { t.write(float4(0.25, 0.5, 0.75, 1.0), p); })",
+                              "f");
+  const auto read = pipeline(R"(
+kernel void f(texture2d<float> t, device float4* out, uint2 p [[thread_position_in_grid]]) {
+  constexpr sampler s(coord::pixel, filter::linear);
+  out[p.x * 3] = t.read(p); out[p.x * 3 + 1] = t.sample(s, float2(p) + 0.5); out[p.x * 3 + 2] = t.sample(s, float2(p) + 0.75);
+})",
+                             "f");
+  for (auto& c : cases) {
+    const auto* name = QRNPixelFormatGetInfoForDevice(nullptr, c.format).name;
+    auto picture = texture(c.format, 5, 2);
+    auto out = buffer(std::vector<float>(60));
+    run([&](QRNComputeCommandEncoder& e) {
+      e.setTexture(picture, 0);
+      e.setBuffer(out, 0, 0);
+      e.setComputePipelineState(write);
+      e.dispatchThreads({5, 2, 1}, {4, 2, 1});
+      e.setComputePipelineState(read);
+      e.dispatchThreads({5, 1, 1}, {4, 1, 1});
+    });
+    const auto bytes = texels<uint8_t>(picture, c.stored.size());
+    EXPECT_EQ(std::vector<uint8_t>(bytes.end() - c.stored.size(), bytes.end()), c.stored) << name;
+    const auto got = values<float>(out);
+    for (size_t i = 0; i < got.size(); i++) ASSERT_NEAR(got[i], c.read[i % 4], 0.003) << name << " value " << i;
+  }
+}
+
+TEST(Textures, RunsOfPixelsAndSinglePixelsAgreeToTheBit) {
+  // The same positions, once in a run, once in a loop that keeps the threads apart.
+  const auto f = library(R"(
+float2 place(uint2 p, constant float4& m) { return float2(dot(float2(p), m.xy), dot(float2(p), m.zw)) - 9.0; }
+constant uint kind [[function_constant(0)]];
+float4 sampled(texture2d<float> t, float2 p) {
+  if (kind == 0) return t.sample(sampler(coord::pixel, filter::linear, address::clamp_to_edge), p);
+  if (kind == 1) return t.sample(sampler(coord::pixel, filter::linear, address::clamp_to_zero), p);
+  return t.sample(sampler(coord::normalized, filter::nearest, address::clamp_to_edge), p / 64.0);
+}
+kernel void runs(texture2d<float> t, device float4* out, constant float4& m, uint2 p [[thread_position_in_grid]]) {
+  out[p.y * 200 + p.x] = sampled(t, place(p, m));
+}
+kernel void single(texture2d<float> t, device float4* out, constant float4& m, constant int& n, uint2 p [[thread_position_in_grid]]) {
+  float4 c = 0; for (int i = 0; i < n; i++) c = sampled(t, place(p, m));
+  out[p.y * 200 + p.x] = c;
+})");
+  const std::array<float, 4> matrices[] = {
+      {1, 0, 0, 1}, {0.4f, 0.1f, -0.1f, 0.7f}, {0.5f, 0, 0, 0.5f}, {1e30f, 0, NAN, 1}};
+  for (auto format : {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float,
+                      QRNPixelFormatR8Unorm, QRNPixelFormatRGBA8Unorm_sRGB}) {
+    auto t = texture(format, 64, 40);
+    const uint32_t bytes = QRNPixelFormatGetInfoForDevice(nullptr, format).bytesPerPixel;
+    std::vector<uint8_t> noise(64 * 40 * bytes);
+    for (size_t i = 0; i < noise.size(); i++) noise[i] = static_cast<uint8_t>(i * i / 7 + i * 31) & 0x7b;
+    fill(t, noise);
+    for (uint32_t kind = 0; kind < 3; kind++)
+      for (auto& m : matrices) {
+        std::vector<uint32_t> results[2];
+        for (int single = 0; single < 2; single++) {
+          auto constants = make<QRNFunctionConstantValues>();
+          constants->setConstantValue(&kind, QRNDataTypeUInt, "kind");
+          auto out = buffer(std::vector<float>(200 * 60 * 4));
+          const int one = 1;
+          run([&](QRNComputeCommandEncoder& e) {
+            e.setComputePipelineState(pipeline(f->newFunctionWithName(single ? "single" : "runs", constants)));
+            e.setTexture(t, 0);
+            e.setBuffer(out, 0, 0);
+            e.setBytes(m.data(), 16, 1);
+            e.setBytes(&one, 4, 2);
+            e.dispatchThreads({200, 60, 1}, {8, 8, 1});
+          });
+          results[single] = values<uint32_t>(out);
+        }
+        EXPECT_EQ(results[0], results[1]) << "format " << format << ", sampler " << kind << ", matrix " << m[0];
+      }
+  }
+}
+
+TEST(Textures, SurfacesShareTheirMemory) {
+  PlexaProperties p;
+  p.width = 33, p.height = 7, p.bytesPerRow = 33 * 4, p.bytesPerElement = 4, p.pixelFormat = 'BGRA';
+  auto surface = PlexaCreate(p);
+  ASSERT_TRUE(surface);
+  QRNTextureDescriptor d;
+  d.pixelFormat = QRNPixelFormatBGRA8Unorm, d.width = 33, d.height = 7;
+  auto t = device()->newTextureWithDescriptor(d, surface, 0);
+  ASSERT_TRUE(t);
+  EXPECT_EQ(t->plexa(), surface);
+  fill(t, std::vector<uint32_t>(33 * 7, 0x11223344));
+  EXPECT_EQ(static_cast<uint32_t*>(PlexaGetBaseAddress(surface))[33 * 7 - 1], 0x11223344u);
+  d.height = 8;
+  EXPECT_FALSE(device()->newTextureWithDescriptor(d, surface, 0));
+  d.height = 7, d.width = 34;
+  EXPECT_FALSE(device()->newTextureWithDescriptor(d, surface, 0));
+}
