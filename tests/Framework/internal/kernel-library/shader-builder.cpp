@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "Platform/Quarn/device.h"
 #include "format/pixel-format-type.h"
 #include "graph/affine-node.h"
 #include "graph/program-node.h"
@@ -159,4 +160,34 @@ TEST(GeneratedProgram, PutsTwoPlanesTogether) {
               "image_chroma _i1, float2 _u0, sampler_transform _t1, float4 _u2");
     expectValidOpenCL(b.program.source);
   }
+}
+
+// The device reads its arguments where the program expects them: the output's rectangle, then one field for each.
+TEST(GeneratedProgram, RunsOnTheDevice) {
+  const Built b = build(tint(source()), Type::QuarnContext);
+  ASSERT_EQ(b.argumentsText(), "vertex_transform vertexTransform, sampler _i0, sampler_transform _t0, float4 _u1");
+  const auto program = pipeline(b.program.source, "vl_test");
+  struct {
+    float outputRect[4] = {0, 0, 4, -2};                               // upside down
+    float vertexTransform[12] = {1, 0, 1, 0, 0, 1, 0, 0, 0, 0, 1, 0};  // one pixel to the right
+    float imageTransform[12] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0};
+    float color[4] = {1, 10, 0, 2};
+  } arguments;
+  std::vector<float> in, want;
+  for (float y = 0; y < 2; ++y)
+    for (float x = 0; x < 4; ++x) {
+      in.insert(in.end(), {x, y, 5, 1});
+      want.insert(want.end(), {std::min(x + 1, 3.f), 10 * (1 - y), 0, 2});
+    }
+  const auto image = texture(QRNPixelFormatRGBA32Float, 4, 2), output = texture(QRNPixelFormatRGBA32Float, 4, 2);
+  fill(image, in);
+  run([&](QRNComputeCommandEncoder& e) {
+    e.setComputePipelineState(program);
+    e.setTexture(output, 0);
+    e.setTexture(image, 1);
+    e.setSamplerState(device()->newSamplerStateWithDescriptor({.normalizedCoordinates = false}), 0);
+    e.setBytes(&arguments, sizeof arguments, 0);
+    e.dispatchThreadgroups({1, 1, 1}, {8, 8, 1});
+  });
+  EXPECT_EQ(texels<float>(output, 4), want);
 }
