@@ -262,11 +262,8 @@ std::string cppConstant(const Variable& v) {
 
 Diagnostics unsupportedIn(const Function& f) {
   Diagnostics found;
-  const auto refuse = [&](Position at, const char* what) { found.push_back({Severity::Error, at, what}); };
-  for (const auto& p : f.parameters)
-    if (p->type.matrix) refuse(p->at, "built-in kernels have no matrices; pass their rows");
   eachExpression(*f.body, [&](const Expression& e) {
-    if (e.type.matrix) refuse(e.at, "built-in kernels have no matrices; use their rows");
+    if (e.type.matrix) found.push_back({Severity::Error, e.at, "built-in kernels have no matrices; use their rows"});
   });
   return found;
 }

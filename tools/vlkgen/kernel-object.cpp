@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <sstream>
 
 #include "Quill/Analysis.h"
 #include "Quill/Print.h"
@@ -12,7 +13,7 @@ using namespace quill;
 
 namespace {
 
-// What `__attribute__((…))` can say of a kernel, besides outputFormat(name) and the class.
+// What `__attribute__((…))` can say of a kernel, besides general, outputFormat(name) and blend(words).
 constexpr struct {
   std::string_view keyword;
   const char* flag;
@@ -21,6 +22,20 @@ constexpr struct {
                    {"preservesColorSpace", "kKernelPreservesColorSpace"},
                    {"canReduceOutputChannels", "kKernelCanReduceOutputChannels"},
                    {"writesImagePlane", "kKernelWritesImagePlane"}};
+
+// The words of `blend(…)`: where the result has pixels, then what it is when an input has none.
+constexpr struct {
+  std::string_view word;
+  const char* value;
+  bool extent;
+} kBlendWords[] = {{"union", "ColorKernel::kExtentUnion", true},
+                   {"intersection", "ColorKernel::kExtentIntersection", true},
+                   {"foreground", "ColorKernel::kExtentForeground", true},
+                   {"background", "ColorKernel::kExtentBackground", true},
+                   {"backgroundIfForegroundEmpty", "ColorKernel::kBackgroundIfForegroundEmpty", false},
+                   {"foregroundIfBackgroundEmpty", "ColorKernel::kForegroundIfBackgroundEmpty", false},
+                   {"emptyIfForegroundEmpty", "ColorKernel::kEmptyIfForegroundEmpty", false},
+                   {"emptyIfBackgroundEmpty", "ColorKernel::kEmptyIfBackgroundEmpty", false}};
 
 // An argument's type in kernel objects, its letters in adapter names, and its code in adapters.
 struct Kind {
@@ -60,11 +75,14 @@ KernelObject::KernelObject(const Program& program, const Function& kernel)
            : samplers                    ? "GeneralKernel"
                                          : "ColorKernel";
   for (const Attribute& a : kernel.attributes) {
-    const bool known = a.keyword == "general" || (a.keyword == "outputFormat" && a.hasArguments) ||
+    const bool known = a.keyword == "general" || a.keyword == "blend" ||
+                       (a.keyword == "outputFormat" && a.hasArguments) ||
                        std::any_of(std::begin(kAttributes), std::end(kAttributes),
                                    [&](const auto& row) { return row.keyword == a.keyword; });
     if (!known) refuse("an attribute that says nothing about kernels");
   }
+
+  if (const Attribute* blend = kernel.attribute("blend")) setBlend(blend->arguments);
 
   const std::optional<std::vector<int>> taps = tapsOf(kernel);
   letters_ = warp ? "f2" : writes_ ? "none" : "f4";
@@ -85,7 +103,25 @@ KernelObject::KernelObject(const Program& program, const Function& kernel)
     append(arguments_, "a" + std::to_string(i));
   }
   append(types_, writes_ ? "kArgument_dest_coord_priv_struct" : "kArgument_dest_coord");
-  for (const Diagnostic& d : unsupportedIn(kernel)) diagnostics_.push_back(d);
+  for (const Function* f : withHelpers(program, kernel))
+    for (const Diagnostic& d : unsupportedIn(*f)) diagnostics_.push_back(d);
+}
+
+void KernelObject::setBlend(const std::string& words) {
+  std::string extent = "ColorKernel::kExtentUnion", behavior;
+  std::istringstream list(words);
+  for (std::string word; std::getline(list >> std::ws, word, ',');) {
+    word.erase(word.find_last_not_of(" \n") + 1);
+    const auto* row = std::find_if(std::begin(kBlendWords), std::end(kBlendWords),
+                                   [&](const auto& known) { return known.word == word; });
+    if (row == std::end(kBlendWords))
+      refuse("blend(...) takes an extent and what happens to empty inputs");
+    else if (row->extent)
+      extent = row->value;
+    else
+      behavior += (behavior.empty() ? "" : " | ") + std::string(row->value);
+  }
+  blend_ = ", " + extent + ", " + (behavior.empty() ? "0" : behavior);
 }
 
 std::string KernelObject::adapterName() const { return letters_; }
@@ -140,6 +176,6 @@ std::string KernelObject::definition() const {
           : result == "vec2" ? "Float2"
                              : "Float4") +
          ", " + name + "_types, " + name + "_names, " + flags() + (format ? ", kVLFormat" + format->arguments : "") +
-         "});\nVL_LIST_KERNEL(" + name + ")\n}\n\n";
+         "}" + blend_ + ");\nVL_LIST_KERNEL(" + name + ")\n}\n\n";
   return out;
 }

@@ -1,6 +1,5 @@
 // The constant kernel object of a kernel, and what it refers to.
 #pragma once
-#include <set>
 #include <string>
 
 #include "Quill/Tree.h"
@@ -16,8 +15,8 @@ class KernelObject {
   std::string definition() const;
 
  private:
-  struct Parameter;
   std::string flags() const;
+  void setBlend(const std::string& words);
   void refuse(const char* what) { diagnostics_.push_back({quill::Severity::Error, kernel_.at, what}); }
 
   const quill::Program& program_;
@@ -25,5 +24,5 @@ class KernelObject {
   quill::Diagnostics diagnostics_;
   const char* class_ = "ColorKernel";
   bool writes_ = false;  // writes its destination itself
-  std::string codes_, letters_, types_, names_, parameters_, arguments_;
+  std::string codes_, letters_, types_, names_, parameters_, arguments_, blend_;
 };

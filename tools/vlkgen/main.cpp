@@ -20,8 +20,11 @@ namespace {
 
 int faults = 0;
 
+// Each message once, though several kernels use what it is about.
 void report(const char* path, const Diagnostics& diagnostics) {
+  static std::set<std::pair<uint32_t, std::string>> told;
   for (const Diagnostic& d : diagnostics) {
+    if (!told.emplace(d.at.offset, d.text).second) continue;
     const bool error = d.severity >= Severity::Error;
     std::fprintf(stderr, "%s:%u:%u: %s: %s\n", path, d.at.line, d.at.column, error ? "error" : "warning",
                  d.text.c_str());

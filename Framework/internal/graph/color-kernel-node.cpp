@@ -13,14 +13,6 @@ ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, co
 
 namespace {
 
-// Bits of a blend kernel's behaviour: what it gives when its foreground (argument 0) or background is empty.
-enum BlendBehavior : uint32_t {
-  kBackgroundIfForegroundEmpty = 1,
-  kForegroundIfBackgroundEmpty = 2,
-  kEmptyIfForegroundEmpty = 4,
-  kEmptyIfBackgroundEmpty = 8,
-};
-
 bool is_empty_fill(const Ref<Object>& o) {
   const auto* fill = object_cast<FillNode>(o.get());
   return fill && LXRectIsEmpty(fill->extent());
@@ -33,10 +25,10 @@ Ref<Node> blend_shortcut(const Kernel& kernel, const ObjectArray& arguments) {
   if (!behavior || kernel.num_image_arguments() != 2 || arguments.size() < 2) return nullptr;
   const bool noForeground = is_empty_fill(arguments[0]), noBackground = is_empty_fill(arguments[1]);
   const auto node = [&](size_t i) { return Ref<Node>(static_cast<Node*>(arguments[i].get())); };
-  if (noForeground && (kernel.preserves_alpha() || (behavior & kEmptyIfForegroundEmpty))) return make<FillNode>();
-  if (noBackground && (behavior & kEmptyIfBackgroundEmpty)) return make<FillNode>();
-  if (noForeground && (behavior & kBackgroundIfForegroundEmpty)) return node(1);
-  if (noBackground && (behavior & kForegroundIfBackgroundEmpty)) return node(0);
+  if (noForeground && (kernel.preserves_alpha() || (behavior & ColorKernel::kEmptyIfForegroundEmpty))) return make<FillNode>();
+  if (noBackground && (behavior & ColorKernel::kEmptyIfBackgroundEmpty)) return make<FillNode>();
+  if (noForeground && (behavior & ColorKernel::kBackgroundIfForegroundEmpty)) return node(1);
+  if (noBackground && (behavior & ColorKernel::kForegroundIfBackgroundEmpty)) return node(0);
   return nullptr;
 }
 

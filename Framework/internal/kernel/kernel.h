@@ -175,13 +175,21 @@ class Kernel : public Object {
 class ColorKernel : public Kernel {
  public:
   static constexpr Type kType = Type::ColorKernel;
-  enum BlendKernelExtentType : uint32_t {};
-  enum BlendKernelBehaviorBit : uint32_t {};
+  // Of a kernel that blends a foreground (image input 0) with a background: where the result has pixels, and what it is
+  // when one of them has none.
+  enum BlendKernelExtentType : uint32_t { kExtentUnion, kExtentIntersection, kExtentForeground, kExtentBackground };
+  enum BlendKernelBehaviorBit : uint32_t {
+    kBackgroundIfForegroundEmpty = 1,
+    kForegroundIfBackgroundEmpty = 2,
+    kEmptyIfForegroundEmpty = 4,
+    kEmptyIfBackgroundEmpty = 8,
+  };
 
   ColorKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts, KernelArguments,
               uint32_t flags, KernelReturnType, PixelFormat, ISize outputSize, bool usesSamplers, bool addDestCoord);
-  constexpr explicit ColorKernel(const BuiltinKernel& k, bool usesSamplers = false)
-      : Kernel(k), usesSamplers_(usesSamplers) {}
+  constexpr explicit ColorKernel(const BuiltinKernel& k, BlendKernelExtentType extentType = kExtentUnion,
+                                 uint32_t blendBehavior = 0)
+      : Kernel(k), extentType_(extentType), blendBehavior_(blendBehavior) {}
   Type type() const override { return kType; }
 
   bool uses_samplers() const { return usesSamplers_; }
@@ -192,7 +200,7 @@ class ColorKernel : public Kernel {
   virtual void set_blendBehavior(BlendKernelBehaviorBit, bool on);
 
  private:
-  BlendKernelExtentType extentType_{};
+  BlendKernelExtentType extentType_ = kExtentUnion;
   uint32_t blendBehavior_ = 0;
   bool usesSamplers_ = false;
 };

@@ -9,6 +9,7 @@
 #include "software/pixel-sampler.h"
 #include "software/processor.h"
 #include "software/software-dag.h"
+#include "test-software/forms.vlkl.h"
 
 namespace VL {
 namespace {
@@ -115,6 +116,12 @@ TEST(KernelForms, RowsHaveTheBitsOfPixels) {
   }
   use_wide_rows() = processor_is_wide();
   EXPECT_GE(kernels, 96);
+}
+
+TEST(KernelForms, AttributesReachTheKernelObject) {
+  EXPECT_EQ(_test_average.outputFormat(), kVLFormatRGBAh);
+  EXPECT_EQ(_test_average.extentType(), ColorKernel::kExtentIntersection);
+  EXPECT_EQ(_test_average.blendBehavior(), 12u);
 }
 
 }  // namespace
