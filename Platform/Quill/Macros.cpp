@@ -18,6 +18,9 @@ void error(Diagnostics& diagnostics, const Position& at, std::string text) {
 std::vector<Token> Macros::process(std::string_view text, Diagnostics& diagnostics) {
   Lexer lexer(text, diagnostics);
   Tokens out, run;
+  constexpr size_t kCharactersPerToken = 4;
+  out.reserve(text.size() / kCharactersPerToken);
+  run.reserve(text.size() / kCharactersPerToken);
   produced_ = 0;
   uint32_t line = 0;
   for (;;) {
