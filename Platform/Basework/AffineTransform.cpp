@@ -1,6 +1,8 @@
 #include "Basework/AffineTransform.h"
 
+#include "Basework/Array.h"
 #include "Basework/Coder.h"
+#include "Basework/Value.h"
 
 BW_CLASS_IMPLEMENT(BWAffineTransform, BWObject)
 
@@ -11,6 +13,22 @@ bool BWAffineTransform::isEqual(const BWObject& other) const {
 
 std::string BWAffineTransform::description() const {
   return bwFormat("{m11:%g, m12:%g, m21:%g, m22:%g, tX:%g, tY:%g}", m_.m11, m_.m12, m_.m21, m_.m22, m_.tX, m_.tY);
+}
+
+bool BWAffineTransform::fromObject(const BWObject* o, Struct& m) {
+  if (!o) {
+    m = {};
+  } else if (auto* t = bwCast<BWAffineTransform>(o)) {
+    m = t->m_;
+  } else if (auto* v = bwCast<BWValue>(o)) {
+    return (v->objCType() == "{LXAffineTransform=dddddd}" || v->objCType() == "{?=dddddd}") && v->getValue(m);
+  } else if (auto* a = bwCast<BWArray>(o); a && a->count() == 6) {
+    const auto at = [&](size_t i) { return (*a)[i]->doubleValue(); };
+    m = {at(0), at(1), at(2), at(3), at(4), at(5)};
+  } else {
+    return false;
+  }
+  return true;
 }
 
 Ref<BWObject> BWAffineTransform::copy() const { return isNil() ? nullptr : make<BWAffineTransform>(m_); }

@@ -20,6 +20,9 @@ class BWAffineTransform : public BWObject {
   requires requires(T t) { t.a, t.b, t.c, t.d, t.tx, t.ty; }
   T transform() const { return {m_.m11, m_.m12, m_.m21, m_.m22, m_.tX, m_.tY}; }
   const Struct& transformStruct() const { return m_; }
+  // Of a BWAffineTransform, a transform in a BWValue, or an array of six numbers; the identity for nil. False, and
+  // nothing written, for anything else.
+  static bool fromObject(const BWObject*, Struct&);
 
   bool isEqual(const BWObject& other) const override;
   uint64_t hash() const override { return std::hash<double>{}(m_.m11 + 3 * m_.tX); }

@@ -91,8 +91,9 @@ std::string printed(F write) {
   return stream_to_string(write)->str();
 }
 
-// A node with what it reads, on one line: "crop [0 0 4 4](affine [2 0 0 2 0 0](source))".
-inline std::string in_words(const Node* node) {
+// A node or an image with what it reads, on one line: "crop [0 0 4 4](affine [2 0 0 2 0 0](source))".
+template <class T>
+std::string in_words(const T* node) {
   if (!node) return "none";
   std::string text = printed([&](FILE* f) { node->print_for_graph_core(f); });
   for (int32_t i = 0; i < node->child_count(); ++i) text += (i ? ", " : "(") + in_words(node->child(i));

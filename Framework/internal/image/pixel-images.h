@@ -37,6 +37,7 @@ class GammaImage final : public ValueImage<Type::GammaImage, double> {
 class PremultiplyImage final : public SameColorsImage<Type::PremultiplyImage, int32_t> {
  public:
   PremultiplyImage(Ref<Image> child, int32_t direction);  // 1 premultiplies, -1 unpremultiplies
+  int32_t direction() const { return value_; }
 
   void print_for_graph_core(FILE*) const override;
 

@@ -1,0 +1,167 @@
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "Basework/Array.h"
+#include "Basework/Observers.h"
+#include "Velorin/VLFilterDeclaration.h"
+#include "Velorin/VLImage.h"
+
+class VLKernel;
+
+// A filter holds named inputs and makes images of them: recipes, as VLImage describes them. Inputs are set at any time;
+// each call of outputImage() takes them as they are then. One filter is used by one thread at a time.
+//
+// A filter class is its inputs and one function. It appears in the registry by itself, and its defaults, attributes and
+// archives follow from the declaration:
+//
+//   class SoftGlow : public VLFilter {
+//     VL_FILTER(SoftGlow, VLFilter, .categories = {Stylize, StillImage})
+//     VL_INPUT(VLImage, inputImage);
+//     VL_INPUT(BWNumber, inputAmount, .type = Scalar, .def = 0.5, .min = 0, .max = 1);
+//
+//     Ref<VLImage> output() override {
+//       return inputImage->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 8 * inputAmount->doubleValue()}});
+//     }
+//   };
+class VLFilter : public BWObject {
+ public:
+  static BWClass class_;
+  const BWClass& isa() const override { return class_; }
+  using NilSafe = VLFilter;
+  static VLFilter* nil() { return bwNil<VLFilter>(); }
+  VLFilter();
+
+  // With its defaults, and then the given inputs, set. Nil when there is no filter of that name.
+  static Ref<VLFilter> filterWithName(std::string_view name);
+  static Ref<VLFilter> filterWithName(std::string_view name, const Ref<BWDictionary>& inputs);
+  static Ref<VLFilter> filterWithNameSetDefaults(std::string_view name, bool setDefaults);
+  // As an older version of the filter computed; -1 for the current one.
+  static Ref<VLFilter> filterWithNameCompatibilityVersion(std::string_view name, int version);
+
+  // Filters that something else than a class of their name makes. What the constructor answers is final.
+  using Constructor = std::function<Ref<VLFilter>(std::string_view name)>;
+  static void registerFilterName(std::string_view name, Constructor,
+                                 const Ref<BWDictionary>& classAttributes = nullptr);
+  static void unregisterFilterName(std::string_view name);
+  // Called with each name that is registered, on a thread of the library, for as long as the result lives.
+  [[nodiscard]] static std::shared_ptr<void> observeRegistrations(std::function<void(const std::string&)>);
+
+  // The names of all filters that are in every one of the categories, sorted.
+  static std::vector<std::string> filterNamesInCategories(const std::vector<std::string>& categories);
+  static std::vector<std::string> filterNamesInCategory(std::string_view category) {
+    return filterNamesInCategories({std::string(category)});
+  }
+  static std::vector<std::string> allCategories(bool withPrivate = false);
+  static std::string localizedNameForFilterName(std::string_view name);
+  static std::string localizedNameForCategory(std::string_view category);
+  static std::string localizedDescriptionForFilterName(std::string_view name);
+  static Ref<BWURL> localizedReferenceDocumentationForFilterName(std::string_view name);
+
+  const std::vector<std::string>& inputKeys() const;  // in the order of their declaration, parents' first
+  const std::vector<std::string>& outputKeys() const;
+  // What there is to know of the filter, and under each input's key of that input.
+  Ref<BWDictionary> attributes() const;
+  virtual void setDefaults();
+  void setIdentity();  // inputs that change nothing, where there are such
+
+  void setValue(Any value, std::string_view key) override;
+  Ref<BWObject> valueForKey(std::string_view key) const override;
+  virtual void setValueForUndefinedKey(Any value, std::string_view key);
+  virtual Ref<BWObject> valueForUndefinedKey(std::string_view key) const;
+  // Called after each change of the input, or of any input for "outputImage", for as long as the result lives.
+  [[nodiscard]] std::shared_ptr<void> observe(std::string_view key, std::function<void()>);
+
+  Ref<VLImage> outputImage();
+
+  std::string name() const;  // that of the class unless another was set
+  void setName(std::string_view);
+  bool isEnabled() const;  // for those who chain filters; it changes nothing in the output
+  void setEnabled(bool);
+  Ref<BWObject> userInfo() const;
+  void setUserInfo(const Any&);
+  int compatibilityVersion() const;
+
+  // Applies a kernel to arguments, over the extent that the options give, and asks regionOf which rectangle of each
+  // image it reads.
+  Ref<VLImage> apply(const Ref<VLKernel>&, const Ref<BWArray>& arguments, const Ref<BWDictionary>& options = nullptr);
+
+  uint64_t hash() const override;
+  Ref<BWObject> copy() const override;
+  std::string description() const override;
+  std::string debugDescription() const;
+
+  // For filter classes.
+
+  virtual Ref<VLImage> output() { return nullptr; }
+  virtual bool isIdentity() { return false; }  // the inputs as they are leave the image as it is
+  // Attributes that no declaration can hold, because they depend on the host; they go over the declared ones.
+  virtual Ref<BWDictionary> customAttributes() const { return nullptr; }
+  virtual int _defaultVersion() const { return 0; }
+  virtual int _maxVersion() const { return 0; }  // 0 for filters that have always computed the same
+  // The rectangle of a kernel's image argument that a rectangle of its result needs. `selector` is the name that the
+  // kernel gives its own, or empty. Called on a copy of the filter, made when the kernel was applied.
+  virtual std::optional<LXRect> regionOf(std::string_view selector, int index, const LXRect& dest,
+                                         const Any& userInfo) {
+    return std::nullopt;
+  }
+
+  // The words of declarations.
+#define VL_WORD(name) static constexpr const char* name = #name;
+  VL_ATTRIBUTE_TYPES(VL_WORD)
+  VL_EFFECT_CATEGORIES(VL_WORD)
+  VL_OTHER_CATEGORIES(VL_WORD)
+  VL_WORD(Basic)
+  VL_WORD(Intermediate)
+  VL_WORD(Advanced)
+  VL_WORD(Development)
+#undef VL_WORD
+
+ protected:
+  ~VLFilter() override;
+
+ private:
+  template <class T>
+  friend class VLInput;
+  friend struct VLOutput;
+  friend struct VLFilterClassInfo;
+  struct State;  // what few filters have
+  State& state();
+  Ref<BWObject>& slot(const VLFilterClassInfo::Input& i) const;
+  void declare(const VLInputDeclaration&, const void* input);
+  void declare(const char* outputKey, VLOutput::Compute);
+
+  VLFilterClassInfo* discovery_;  // set only in the one that is made to read the declaration
+  std::unique_ptr<State> state_;
+};
+
+template <class T>
+VLInput<T>::VLInput(VLFilter* owner, const VLInputDeclaration& d) {
+  static_assert(sizeof(VLInput) == sizeof(Ref<BWObject>));
+  if (owner->discovery_) [[unlikely]]
+    owner->declare(d, this);
+}
+inline VLOutput::VLOutput(VLFilter* owner, const char* key, Compute compute) {
+  if (owner->discovery_) [[unlikely]]
+    owner->declare(key, compute);
+}
+
+// The name of the class and of the one above it, then the members of VLFilterDeclaration. A class that gives none has
+// those of the one above.
+#define VL_FILTER(Self, Super, ...)                                                                           \
+ public:                                                                                                      \
+  using Self_ = Self;                                                                                         \
+  static constexpr VLFilterDeclaration declaration_{__VA_ARGS__};                                             \
+  static inline constinit BWClass class_{#Self, &Super::class_, &bwCreate<Self>, &declaration_, bwInLibrary}; \
+  static inline const BWRegistrar registrar_{class_};                                                         \
+  const BWClass& isa() const override { return class_; }
+// The class and the key of an input, then the members of VLInputDeclaration.
+#define VL_INPUT(Type, key_, ...)                                                                           \
+  static constexpr VLInputDeclaration key_##_{.key = #key_, .className = #Type __VA_OPT__(, ) __VA_ARGS__}; \
+  VLInput<Type> key_ { this, key_##_ }
+// The class and the key of another output; the body that makes it follows: VL_OUTPUT(BWArray, outputPalette) { ... }
+#define VL_OUTPUT(Type, key_)                                                                                          \
+  [[no_unique_address]] VLOutput key_##_{this, #key_,                                                                  \
+                                         [](VLFilter* f) -> Ref<BWObject> { return static_cast<Self_*>(f)->key_(); }}; \
+  Ref<Type> key_()

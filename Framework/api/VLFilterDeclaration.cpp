@@ -1,0 +1,64 @@
+// The declarations of filter classes, read once from an instance of each.
+#include "Velorin/VLFilterDeclaration.h"
+
+#include "Basework/AffineTransform.h"
+#include "Velorin/VLColor.h"
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLVector.h"
+
+Ref<BWObject> VLFilterValue::object(std::string_view className) const {
+  switch (kind_) {
+    case None: return nullptr;
+    case Int: return BWNumber::box(static_cast<int>(few_[0]));
+    case Double: return BWNumber::box(few_[0]);
+    case Bool: return BWNumber::box(few_[0] != 0);
+    case Text: return BWString::box(text_);
+    case Numbers: break;
+  }
+  if (className == "VLColor") return VLColor::colorWithRed(few_[0], few_[1], few_[2], count_ > 3 ? few_[3] : 1);
+  if (className == "BWAffineTransform")
+    return make<BWAffineTransform>(BWAffineTransform::Struct{few_[0], few_[1], few_[2], few_[3], few_[4], few_[5]});
+  return VLVector::vectorWithValues(many_ ? many_ : few_, count_);
+}
+
+static constinit thread_local VLFilterClassInfo* discovering = nullptr;
+
+VLFilterClassInfo* VLFilterClassInfo::takeDiscovery() { return std::exchange(discovering, nullptr); }
+
+void VLFilter::declare(const VLInputDeclaration& d, const void* input) {
+  const auto isSame = [&](const auto& i) { return std::string_view(i.declaration->key) == d.key; };
+  std::erase_if(discovery_->inputs, isSame);  // a parent's that the class declares again
+  std::erase(discovery_->inputKeys, d.key);
+  discovery_->inputs.push_back({&d, static_cast<const char*>(input) - reinterpret_cast<const char*>(this)});
+  discovery_->inputKeys.push_back(d.key);
+}
+
+void VLFilter::declare(const char* key, VLOutput::Compute compute) {
+  discovery_->outputs.push_back({key, compute});
+  discovery_->outputKeys.push_back(key);
+}
+
+const VLFilterClassInfo& VLFilterClassInfo::of(const BWClass& c) {
+  const void* known = c.info.load(std::memory_order_acquire);
+  if (known) return *static_cast<const VLFilterClassInfo*>(known);
+  auto info = std::make_unique<VLFilterClassInfo>();
+  if (c.create) {
+    discovering = info.get();
+    const auto instance = Ref<BWObject>::adopt(c.create());
+    discovering = nullptr;
+  }
+  // Two threads may have read it; the first one's stays.
+  if (c.info.compare_exchange_strong(known, info.get())) return *info.release();
+  return *static_cast<const VLFilterClassInfo*>(known);
+}
+
+const VLFilterClassInfo::Input* VLFilterClassInfo::input(std::string_view key) const {
+  for (const auto& i : inputs)
+    if (key == i.declaration->key) return &i;
+  return nullptr;
+}
+const VLFilterClassInfo::Output* VLFilterClassInfo::output(std::string_view key) const {
+  for (const auto& o : outputs)
+    if (key == o.key) return &o;
+  return nullptr;
+}

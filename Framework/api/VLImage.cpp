@@ -1,0 +1,95 @@
+#include "Velorin/VLImage.h"
+
+#include "Velorin/VLColor.h"
+#include "core/print.h"
+#include "core/settings.h"
+#include "image/fill-image.h"
+
+// Clients and the library number formats alike.
+#define VL_SAME_FORMAT(code, name) static_assert(::kVLFormat##name == VL::kVLFormat##name);
+VL_PUBLIC_FORMATS(VL_SAME_FORMAT)
+
+BW_CLASS_IMPLEMENT(VLImage, BWObject)
+
+VLImage::VLImage() = default;
+VLImage::VLImage(Ref<VL::Image> image) : image_(std::move(image)) {}
+VLImage::~VLImage() {
+  // However deep the recipe is, it is not released by recursion.
+  if (image_) VL::Object::performDeferredRoot([this] { image_ = nullptr; });
+}
+
+Ref<VLImage> VLImage::imageWithInternalRepresentation(Ref<VL::Image> image) {
+  return image ? make<VLImage>(std::move(image)) : nullptr;
+}
+
+Ref<VLImage> VLImage::imageWithColor(const Ref<VLColor>& color) {
+  return color ? imageWithInternalRepresentation(make<VL::FillImage>(color->lxColor())) : nullptr;
+}
+Ref<VLImage> VLImage::withColorR(double r, double g, double b, double a) {
+  return imageWithInternalRepresentation(
+      make<VL::FillImage>(static_cast<float>(r), static_cast<float>(g), static_cast<float>(b), static_cast<float>(a)));
+}
+Ref<VLImage> VLImage::withEmptyClearColor() { return imageWithInternalRepresentation(make<VL::FillImage>()); }
+
+#define VL_SHARED_IMAGE(name, value)                       \
+  const Ref<VLImage>& VLImage::name() {                    \
+    static const auto& image = *new Ref<VLImage>((value)); \
+    return image;                                          \
+  }
+VL_SHARED_IMAGE(emptyImage, withEmptyClearColor())
+VL_SHARED_IMAGE(blackImage, imageWithColor(VLColor::blackColor()))
+VL_SHARED_IMAGE(whiteImage, imageWithColor(VLColor::whiteColor()))
+VL_SHARED_IMAGE(grayImage, imageWithColor(VLColor::grayColor()))
+VL_SHARED_IMAGE(redImage, imageWithColor(VLColor::redColor()))
+VL_SHARED_IMAGE(greenImage, imageWithColor(VLColor::greenColor()))
+VL_SHARED_IMAGE(blueImage, imageWithColor(VLColor::blueColor()))
+VL_SHARED_IMAGE(cyanImage, imageWithColor(VLColor::cyanColor()))
+VL_SHARED_IMAGE(magentaImage, imageWithColor(VLColor::magentaColor()))
+VL_SHARED_IMAGE(yellowImage, imageWithColor(VLColor::yellowColor()))
+VL_SHARED_IMAGE(clearImage, imageWithColor(VLColor::clearColor()))
+
+LXRect VLImage::extent() const {
+  if (!image_) return {};
+  // An edge within a thousandth of a whole number adds no row or column.
+  constexpr double kOverhang = 0.001f;
+  return LXRectIntegral(LXRectInset(image_->extent(), kOverhang, kOverhang));
+}
+
+Ref<BWDictionary> VLImage::properties() const { return image_ ? image_->properties() : nullptr; }
+Ref<LXColorSpace> VLImage::colorSpace() const { return image_ ? image_->colorspace() : nullptr; }
+Ref<LXColorSpace> VLImage::baseColorSpace() const { return image_ ? image_->baseColorspace() : nullptr; }
+float VLImage::contentHeadroom() const { return image_ ? image_->headroom() : 0; }
+bool VLImage::isOpaque() const { return image_ && image_->alpha_one(); }
+VLFormat VLImage::outputFormat() const { return image_ ? image_->output_format() : 0; }
+Ref<BWURL> VLImage::url() const { return image_ ? bwCast<BWURL>(image_->url()) : nullptr; }
+Ref<BWObject> VLImage::userInfo() const { return image_ ? image_->user_info() : nullptr; }
+void VLImage::setUserInfo(const Any& info) {
+  if (image_) image_->set_user_info(info);
+}
+uint64_t VLImage::digest() const { return image_ ? image_->digest() : 0; }
+uint64_t VLImage::recipeDigest() const { return image_ ? image_->recipe_digest() : 0; }
+Ref<BWObject> VLImage::copy() const { return self(); }
+
+std::string VLImage::description() const {
+  const LXRect r = extent();
+  const std::string where = LXRectIsInfinite(r) ? "infinite"
+                            : LXRectIsEmpty(r)  ? "empty"
+                                                : bwFormat("%g %g %g %g", r.x, r.y, r.width, r.height);
+  return bwFormat("<VLImage: %p extent [%s]>", this, where);
+}
+
+std::string VLImage::debugDescription() const {
+  return VL::stream_to_string([this](FILE* f) {
+           VL::fprintf(f, "%s\n", description());
+           VL::Image::print_graph(image_.get(), f);
+         })
+      ->str();
+}
+
+void VLImage::printTree() const {
+  VL::stream_to_file(VL_LOG_FILE(), [this](FILE* f) {
+    VL::fprintf(f, "<VLImage: %p> printTree:\n", this);
+    VL::Image::print_graph(image_.get(), f);
+    VL::fprintf(f, "\n\n");
+  });
+}

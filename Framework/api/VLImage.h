@@ -1,0 +1,149 @@
+#pragma once
+#include <functional>
+#include <optional>
+
+#include "Basework/Data.h"
+#include "Basework/URL.h"
+#include "Lattix/ColorSpace.h"
+#include "Lattix/Geometry.h"
+#include "Velorin/VLFormat.h"
+#include "Velorin/VLImageOptions.h"
+
+class LXImage;
+class Plexa;
+class VLColor;
+namespace VL {
+class Image;
+}
+
+// The recipe of a picture. Images never change: each operation answers a new one that holds what it is made of, or the
+// image itself where there is nothing to do. Nothing is computed before a VLContext renders an image. Any thread may
+// use any image. Coordinates grow to the right and upwards.
+//
+// Operations on no image give no image, so a chain of them needs one check at its end.
+class VLImage : public BWObject {
+  BW_CLASS(VLImage)
+  VLImage();  // the stand-in for no image; withEmptyClearColor() makes an empty one
+
+  // One colour, everywhere.
+  static Ref<VLImage> imageWithColor(const Ref<VLColor>&);
+  static Ref<VLImage> withColorR(double r, double g, double b, double a);  // empty when all are 0
+  static Ref<VLImage> withEmptyClearColor();
+  // Always the same objects.
+  static const Ref<VLImage>& emptyImage();
+  static const Ref<VLImage>& nullImage() { return emptyImage(); }
+  static const Ref<VLImage>& blackImage();
+  static const Ref<VLImage>& whiteImage();
+  static const Ref<VLImage>& grayImage();
+  static const Ref<VLImage>& redImage();
+  static const Ref<VLImage>& greenImage();
+  static const Ref<VLImage>& blueImage();
+  static const Ref<VLImage>& cyanImage();
+  static const Ref<VLImage>& magentaImage();
+  static const Ref<VLImage>& yellowImage();
+  static const Ref<VLImage>& clearImage();  // transparent everywhere, where emptyImage() is nowhere
+
+  // From pixels, which must not change while the image is used. The options are those of VLImageOptions.h. Nil, with a
+  // message in the log, when the source can't be read.
+  static Ref<VLImage> imageWithPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLImage> imageWithBitmapData(const Ref<BWData>&, size_t bytesPerRow, LXSize, VLFormat,
+                                          const Ref<BWDictionary>& options = nullptr);
+  // No colour space: values are taken as they are.
+  static Ref<VLImage> imageWithBitmapData(const Ref<BWData>&, size_t bytesPerRow, LXSize, VLFormat,
+                                          const Ref<LXColorSpace>&);
+  // Writes the pixels of a rectangle whenever a render needs them; rows count from the top.
+  using ProviderBlock =
+      std::function<void(void* memory, size_t bytesPerRow, size_t x, size_t y, size_t width, size_t height)>;
+  static Ref<VLImage> withImageProvider(ProviderBlock, size_t width, size_t height, VLFormat, const Ref<LXColorSpace>&,
+                                        const Ref<BWDictionary>& options = nullptr);
+
+  // Where it has pixels, in whole ones. Infinite for a colour or a clamped image.
+  LXRect extent() const;
+  Ref<BWDictionary> properties() const;
+  Ref<LXColorSpace> colorSpace() const;      // nil when it isn't known to be in one
+  Ref<LXColorSpace> baseColorSpace() const;  // that of the source, if need be
+  float contentHeadroom() const;             // 1 is standard range, 0 not known
+  float headroom() const { return contentHeadroom(); }
+  bool isOpaque() const;  // known to be
+  VLFormat outputFormat() const;
+  Ref<BWURL> url() const;  // of the file that it was read from
+  Ref<BWObject> userInfo() const;
+  void setUserInfo(const Any&);   // the one thing that can be changed, for all images of the same recipe
+  uint64_t digest() const;        // equal for equal pixels
+  uint64_t recipeDigest() const;  // equal for equal operations, whatever the sources hold
+
+  // Geometry.
+  Ref<VLImage> imageByApplyingTransform(const LXAffineTransform&) const;
+  Ref<VLImage> imageByApplyingTransform(const LXAffineTransform&, bool highQualityDownsample) const;
+  LXAffineTransform imageTransformForOrientation(int orientation) const;
+  Ref<VLImage> imageByApplyingOrientation(int orientation) const;  // 1 to 8, as image files have it
+  Ref<VLImage> imageByCroppingToRect(const LXRect&) const;
+  Ref<VLImage> imageByClampingToExtent() const;
+  Ref<VLImage> imageByClampingToRect(const LXRect&) const;  // its edge pixels go on for ever
+
+  // Colours.
+  Ref<VLImage> imageByPremultiplyingAlpha() const;
+  Ref<VLImage> imageByUnpremultiplyingAlpha() const;
+  Ref<VLImage> imageBySettingAlphaOneInExtent(const LXRect&) const;
+  // Between a colour space and the working space of whichever context renders. Nil for spaces that can't be used so.
+  Ref<VLImage> imageByColorMatchingWorkingSpaceToColorSpace(const Ref<LXColorSpace>&) const;
+  Ref<VLImage> imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(const Ref<LXColorSpace>&) const;
+  Ref<VLImage> imageByColorMatchingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&) const;
+  Ref<VLImage> imageByToneMappingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&) const;  // down to standard range
+  Ref<VLImage> imageByTaggingWithColorSpace(const Ref<LXColorSpace>&) const;                // converts nothing
+
+  // Filters, by name. The receiver becomes the filter's "inputImage". Nil when there is no such filter.
+  Ref<VLImage> imageByApplyingFilter(std::string_view name, const Ref<BWDictionary>& inputs = nullptr) const;
+  // The same; a key given with nil unsets that input.
+  Ref<VLImage> filteredImage(std::string_view name, std::initializer_list<BWDictionary::Entry> keysAndValues) const;
+  Ref<VLImage> imageByApplyingGaussianBlurWithSigma(double) const;
+  Ref<VLImage> imageByCompositingOverImage(const Ref<VLImage>& background) const;
+
+  // What renders do with it.
+  Ref<VLImage> imageBySamplingNearest() const;
+  Ref<VLImage> imageBySamplingLinear() const;
+  Ref<VLImage> imageByInsertingIntermediate() const;  // computed by itself, cached as the context likes
+  Ref<VLImage> imageByInsertingIntermediate(bool cache) const;
+  Ref<VLImage> imageBySettingProperties(const Ref<BWObject>& dictionary) const;
+  Ref<VLImage> imageBySettingPropertiesNoCopy(const Ref<BWObject>& dictionary) const;
+
+  std::string description() const override;
+  std::string debugDescription() const;  // with the recipe as a tree
+  void printTree() const;                // that, to the stream that VL_LOG_FILE names
+  Ref<BWObject> copy() const override;
+
+  // For the library.
+  static Ref<VLImage> imageWithInternalRepresentation(Ref<VL::Image>);  // nil for none
+  VL::Image* _internalRepresentation() const { return image_.get(); }
+  static Ref<VLImage> _withPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options, const Ref<BWObject>& owner);
+  static Ref<VLImage> _withImageProvider(ProviderBlock, size_t width, size_t height, VLFormat, const Ref<LXColorSpace>&,
+                                         bool surfaceCache, const Ref<BWDictionary>& options);
+  Ref<VLImage> _imageByClampingAlpha() const;
+  Ref<VLImage> _imageByApplyingGamma(double) const;
+  struct Vector3 {
+    float x = 0, y = 0, z = 0;
+  };
+  // Rows: what red, green and blue give to each channel.
+  Ref<VLImage> _imageByApplyingColorMatrixRed(Vector3 red, Vector3 green, Vector3 blue, Vector3 bias) const;
+  Ref<VLImage> _imageByToneMappingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&, float targetHeadroom) const;
+  Ref<VLImage> _imageByRenderingToIntermediate() const;
+
+ protected:
+  ~VLImage() override;
+
+ private:
+  explicit VLImage(Ref<VL::Image>);
+  template <class T, class... A>
+  friend Ref<T> make(A&&...);
+  Ref<VLImage> self() const;
+  Ref<VLImage> empty() const;
+  Ref<VLImage> over(Ref<VL::Image>) const;
+  template <class T, class... A>
+  Ref<VLImage> append(const A&...) const;
+  Ref<VLImage> transformed(const LXAffineTransform&, char quality) const;
+  Ref<VLImage> withAlpha(int32_t direction) const;
+  Ref<VLImage> withIntermediate(std::optional<bool> cached, bool whole) const;
+  Ref<VLImage> matchedToSpace(const Ref<LXColorSpace>&, const char* caller) const;
+
+  Ref<VL::Image> image_;
+};

@@ -1,0 +1,33 @@
+// Operations on images that are filters.
+#include "Velorin/VLFilter.h"
+
+Ref<VLImage> VLImage::filteredImage(std::string_view name,
+                                    std::initializer_list<BWDictionary::Entry> keysAndValues) const {
+  if (isNil()) return nullptr;
+  const auto filter = VLFilter::filterWithName(name);
+  if (!filter) return nullptr;
+  filter->setValue(self(), kVLInputImageKey);
+  for (const auto& [key, value] : keysAndValues) filter->setValue(value, key);
+  return filter->outputImage();
+}
+
+Ref<VLImage> VLImage::imageByApplyingFilter(std::string_view name, const Ref<BWDictionary>& inputs) const {
+  if (isNil()) return nullptr;
+  const auto filter = VLFilter::filterWithNameSetDefaults(name, true);
+  if (!filter) return nullptr;
+  if (VLFilterClassInfo::of(filter->isa()).input(kVLInputImageKey)) filter->setValue(self(), kVLInputImageKey);
+  for (const auto& [key, value] : *inputs) filter->setValue(value, key);
+  return filter->outputImage();
+}
+
+Ref<VLImage> VLImage::imageByApplyingGaussianBlurWithSigma(double sigma) const {
+  return sigma < 0.16 ? self() : imageByApplyingFilter("VLGaussianBlur", {{kVLInputRadiusKey, sigma}});
+}
+
+Ref<VLImage> VLImage::imageByCompositingOverImage(const Ref<VLImage>& background) const {
+  if (isNil()) return nullptr;
+  const bool nothing = LXRectIsEmpty(extent());
+  if (LXRectIsEmpty(background->extent())) return nothing ? empty() : self();
+  if (nothing) return background;
+  return filteredImage("VLSourceOverCompositing", {{kVLInputBackgroundImageKey, background}});
+}

@@ -1,0 +1,37 @@
+// The options with which images are made from pixels. Flags count only when they are `true`, not 1.
+#pragma once
+
+// Sources are upside down: their first row is the top one. On unless it is false.
+inline constexpr const char* kVLImageFlipped = "flipped";
+inline constexpr const char* kVLImageFlipped_Pell = "VLImageFlipped";  // when there is no kVLImageFlipped
+// Whether colours are multiplied with alpha already. As the source's format says, unless given.
+inline constexpr const char* kVLImagePremultiplied = "premultiplied";
+inline constexpr const char* kVLImagePremultiplied_Pell = "VLImagePremultiplied";  // when the other is missing
+inline constexpr const char* kVLImageAlphaOne = "kVLImageAlphaOne";                // alpha is not looked at
+inline constexpr const char* kVLImageEdgesAreClear = "VLImageEdgesAreClear";       // flag: the outermost pixels are
+inline constexpr const char* kVLImageClampToEdge = "VLImageClampToEdge";           // flag: the edge goes on for ever
+inline constexpr const char* kVLImageEdgeRepeat = "VLImageEdgeRepeat";             // not supported, and logged
+inline constexpr const char* kVLImageNearestSampling = "VLImageNearestSampling";   // flag
+inline constexpr const char* kVLImageCacheHint = "kVLImageCacheHint";              // flag
+inline constexpr const char* kVLImageCacheImmediately = "kVLImageCacheImmediately";
+// An LXColorSpace in place of the source's own; the null object for "no colour matching".
+inline constexpr const char* kVLImageColorSpace = "VLImageColorSpace";
+inline constexpr const char* kVLImageToneMapHDRtoSDR = "kVLImageToneMapHDRtoSDR";  // flag
+inline constexpr const char* kVLImageProperties = "VLImageProperties";             // a dictionary of metadata
+// Turns the picture as the "Orientation" of its properties says.
+inline constexpr const char* kVLImageApplyOrientationProperty = "kVLImageApplyOrientationProperty";
+inline constexpr const char* kVLImageYCCMatrix = "kVLImageYCCMatrix";              // 601, 709, 240 or 2020
+inline constexpr const char* kVLImageContentHeadroom = "kVLImageContentHeadroom";  // 0 for "not known", or from 1 on
+// A number, or at least 16 bytes or characters, that tell these pixels from all others: caches then know them again.
+inline constexpr const char* kVLImageContentDigest = "kVLImageContentDigest";
+
+// Of images whose pixels a block delivers.
+inline constexpr const char* kVLImageProviderName = "kVLImageProviderName";
+inline constexpr const char* kVLImageProviderContentDigest = "kVLImageProviderContentDigest";
+// The size of the tiles that are asked for: a number, two numbers, a VLVector, the null object for the usual size, or
+// kVLImageProviderMaximumTileSize. One tile for the whole image, unless given.
+inline constexpr const char* kVLImageProviderTileSize = "tile_size";
+inline constexpr const char* kVLImageProviderMaximumTileSize = "kVLImageProviderMaximumTileSize";
+// The widths of the columns and the heights of the rows. The last one is repeated as often as the image needs.
+inline constexpr const char* kVLImageProviderTileWidthArray = "kVLImageProviderTileWidthArray";
+inline constexpr const char* kVLImageProviderTileHeightArray = "kVLImageProviderTileHeightArray";

@@ -1,0 +1,17 @@
+// Filters of bundles: folders "*.vlfilter" whose description names, under "VLFilterList", the filter classes that their
+// code defines. Those in the system's folder are loaded when a filter is first looked for.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "Basework/Bundle.h"
+
+struct SystemFilter {
+  std::string name;
+  Ref<BWBundle> bundle;
+};
+// Loads the bundles of the folders, in the order of their names, and logs what it can't use.
+std::vector<SystemFilter> loadFilterBundles(const std::vector<std::string>& folders);
+
+const std::vector<SystemFilter>& systemFilters();
+Ref<BWBundle> systemFilterBundle(std::string_view className);  // nil for all other classes

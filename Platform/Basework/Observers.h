@@ -1,0 +1,34 @@
+// Blocks to be called when something happens, each for as long as the handle lives that its observer was given.
+#pragma once
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+template <class... A>
+class BWObservers {
+ public:
+  using Block = std::function<void(A...)>;
+  [[nodiscard]] std::shared_ptr<void> add(Block block) {
+    auto kept = std::make_shared<Block>(std::move(block));
+    std::lock_guard guard(lock_);
+    std::erase_if(blocks_, [](auto& b) { return b.expired(); });
+    blocks_.push_back(kept);
+    return kept;
+  }
+  // Blocks may add and drop observers.
+  void notify(const A&... a) const {
+    std::vector<std::weak_ptr<Block>> blocks;
+    {
+      std::lock_guard guard(lock_);
+      blocks = blocks_;
+    }
+    for (auto& b : blocks)
+      if (const auto block = b.lock()) (*block)(a...);
+  }
+
+ private:
+  mutable std::mutex lock_;
+  std::vector<std::weak_ptr<Block>> blocks_;
+};

@@ -1,0 +1,197 @@
+// Images as recipes: what each operation adds, and where it has nothing to add.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Basework/Array.h"
+#include "Basework/Null.h"
+#include "Velorin/VLColor.h"
+#include "Velorin/VLImage.h"
+#include "support/graphs.h"
+#include "support/log-capture.h"
+
+namespace {
+
+using Image = Ref<VLImage>;
+
+Image source(const LXRect& extent = {0, 0, 100, 50}, VL::SourceTraits traits = {}) {
+  return VLImage::imageWithInternalRepresentation(make<VL::TestSource>("source", extent, traits));
+}
+std::string recipe(const Image& i) { return i ? VL::in_words(i->_internalRepresentation()) : "nil"; }
+Ref<LXColorSpace> named(const char* name) { return LXColorSpaceCreateWithName(name); }
+
+TEST(Image, OperationsBecomeRecipes) {
+  const Image s = source(), opaque = source({0, 0, 100, 50}, {.opaque = true}), color = VLImage::redImage();
+  const auto none = Image();
+  const auto sRGB = named(kLXColorSpaceSRGB), p3 = named(kLXColorSpaceDisplayP3), pq = named(kLXColorSpaceITUR_2100_PQ);
+  const struct {
+    Image result;
+    const char* recipe;
+  } cases[] = {
+      {s->imageByApplyingTransform({2, 0, 0, 2, 0, 0}), "affine [2 0 0 2 0 0](source)"},
+      {s->imageByApplyingTransform({0, 0, 0, 0, 1, 1}), "fill clear"},
+      {s->imageByClampingToExtent()->imageByApplyingTransform({0, 0, 0, 0, 1, 1}), "nil"},
+      {s->imageByApplyingOrientation(6), "affine [0 -1 1 0 0 100](source)"},
+      {s->imageByCroppingToRect({10.2, 10.2, 0.5, 0.5}), "crop [10.2 10.2 0.5 0.5](source)"},
+      {s->imageByCroppingToRect({100, 0, 10, 10}), "fill clear"},
+      {s->imageByClampingToRect({0, 0, 10, 10}), "clampRect [0 0 10 10](source)"},
+      {s->imageByClampingToRect({200, 0, 10, 10}), "fill clear"},
+      {s->imageByPremultiplyingAlpha()->imageByPremultiplyingAlpha(), "premultiply(premultiply(source))"},
+      {s->imageByUnpremultiplyingAlpha()->imageByPremultiplyingAlpha(), "source"},
+      {opaque->imageByPremultiplyingAlpha(), "source"},
+      {s->imageBySettingAlphaOneInExtent({0, 0, 10, 10}), "crop [0 0 10 10](swizzle_rgb1(source))"},
+      {s->_imageByApplyingGamma(1.02), "gamma 1.02(source)"},
+      {s->imageByColorMatchingWorkingSpaceToColorSpace(p3)->imageByColorMatchingColorSpaceToWorkingSpace(p3), "source"},
+      {s->imageByColorMatchingColorSpaceToWorkingSpace(p3)->imageByColorMatchingWorkingSpaceToColorSpace(p3), "source"},
+      {s->imageByToneMappingColorSpaceToWorkingSpace(sRGB), "nil"},
+      {s->_imageByToneMappingColorSpaceToWorkingSpace(pq, 17), "nil"},
+      {s->imageByInsertingIntermediate(true), "intermediate-cached(source)"},
+      {s->imageByInsertingIntermediate(false), "intermediate-uncached(source)"},
+      {s->imageByInsertingIntermediate(), "intermediate(source)"},
+      {s->imageBySamplingNearest(), "samplemode nearest(source)"},
+      // No image gives no image, however long the chain.
+      {none->imageByCroppingToRect({0, 0, 1, 1})->imageByClampingToExtent()->imageBySamplingLinear(), "nil"},
+      {none->imageByPremultiplyingAlpha(), "nil"},
+      {none->imageBySettingAlphaOneInExtent({0, 0, 1, 1}), "nil"},
+      {none->imageByColorMatchingWorkingSpaceToColorSpace(p3), "nil"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(recipe(c.result), c.recipe);
+
+  const Image same[] = {s->imageByApplyingTransform({}),
+                        s->imageByCroppingToRect({0, 0, 100, 50}),
+                        s->imageByClampingToRect(LXRectInfinite),
+                        s->_imageByApplyingGamma(1.005),
+                        s->_imageByApplyingColorMatrixRed({1, 0, 0}, {0, 1, 0}, {0, 0, 1.0002f}, {}),
+                        s->imageByApplyingOrientation(9),
+                        s->imageByApplyingOrientation(1),
+                        s->imageByCompositingOverImage(nullptr),
+                        s->imageByApplyingGaussianBlurWithSigma(0.1)};
+  for (const auto& i : same) EXPECT_EQ(i, s) << recipe(i);
+  EXPECT_EQ(color->imageByClampingToExtent(), color);
+  EXPECT_EQ(color->imageByApplyingOrientation(3), color);
+  EXPECT_EQ(color->imageByApplyingTransform({0, 0, 0, 0, 1, 1}), color);
+
+  const LogCapture log;
+  EXPECT_EQ(s->imageByApplyingTransform({1, 0, 0, 1, NAN, 0}), VLImage::emptyImage());
+  EXPECT_TRUE(log.has("transform contains NAN values."));
+  EXPECT_EQ(s->imageBySettingProperties(BWNumber::box(1)), s);
+}
+
+// Light that an output without headroom can't show is compressed before it is converted.
+TEST(Image, BrightSourcesAreToneMappedForPlainOutputs) {
+  const auto pq = named(kLXColorSpaceITUR_2100_PQ);
+  const Image bright = source()->imageByTaggingWithColorSpace(pq);
+  const std::string plain = recipe(bright->imageByColorMatchingWorkingSpaceToColorSpace(named(kLXColorSpaceSRGB)));
+  EXPECT_NE(plain.find("tonemapped_to_sdr"), plain.npos) << plain;
+  const std::string extended =
+      recipe(bright->imageByColorMatchingWorkingSpaceToColorSpace(named(kLXColorSpaceExtendedSRGB)));
+  EXPECT_EQ(extended.find("tonemapped"), extended.npos) << extended;
+}
+
+TEST(Image, ExtentIsInWholePixels) {
+  EXPECT_EQ(source({0, 0, 10.0005, 10})->extent(), (LXRect{0, 0, 10, 10}));
+  EXPECT_EQ(source({0.5, 0.5, 10, 10})->extent(), (LXRect{0, 0, 11, 11}));
+  EXPECT_TRUE(LXRectIsInfinite(VLImage::clearImage()->extent()));
+  EXPECT_TRUE(LXRectIsNull(VLImage::withColorR(0, 0, 0, 0)->extent()));
+  EXPECT_EQ(VLImage::emptyImage(), VLImage::nullImage());
+  EXPECT_NE(VLImage::withEmptyClearColor(), VLImage::emptyImage());
+  EXPECT_FALSE(VLImage::imageWithColor(nullptr));
+}
+
+// The corner of a picture that is turned upright stands at the origin.
+TEST(Image, OrientationsFillTheUprightRectangle) {
+  const Image s = source({0, 0, 4000, 3000});
+  for (int o = 1; o <= 8; o++)
+    EXPECT_EQ(s->imageByApplyingOrientation(o)->extent(),
+              (o < 5 ? LXRect{0, 0, 4000, 3000} : LXRect{0, 0, 3000, 4000}));
+  EXPECT_EQ(source({100, 50, 40, 20})->imageByApplyingOrientation(2)->extent(), (LXRect{-100, 50, 40, 20}));
+}
+
+TEST(Image, DeepRecipesAreReleased) {
+  Image i = source();
+  for (int n = 0; n < 200000; n++) i = i->_imageByClampingAlpha();
+  i = nullptr;
+}
+
+Ref<BWData> pixels(size_t length) {
+  uint8_t* bytes;
+  return BWData::withLength(length, &bytes);
+}
+
+TEST(Image, BitmapsAreReadInPlaceOrOnDemand) {
+  const auto data = pixels(404 * 10);
+  const auto recipeOf = [&](size_t rowBytes, LXSize size, VLFormat f, Ref<BWDictionary> options = nullptr) {
+    return VLImage::imageWithBitmapData(data, rowBytes, size, f, options);
+  };
+  // Sizes are rounded up where rows can be wrapped, down where they are copied.
+  EXPECT_EQ(recipeOf(404, {100.5, 10}, kVLFormatRGBA8)->extent(), (LXRect{0, 0, 101, 10}));
+  EXPECT_EQ(recipeOf(402, {100.5, 10}, kVLFormatRGBA8)->extent(), (LXRect{0, 0, 100, 10}));
+
+  const Image wrapped = recipeOf(404, {100, 10}, kVLFormatRGBA8);
+  const std::string words = recipe(wrapped);
+  EXPECT_TRUE(words.starts_with("affine [1 0 0 -1 0 10](colormatch")) << words;
+  EXPECT_EQ(recipe(recipeOf(404, {100, 1}, kVLFormatRGBA8)).find("affine"), words.npos);
+  const std::string bare =
+      recipe(VLImage::imageWithBitmapData(data, 404, {100, 10}, kVLFormatRGBA8, Ref<LXColorSpace>()));
+  EXPECT_EQ(bare.find("colormatch"), words.npos) << bare;
+
+  const LogCapture log;
+  EXPECT_FALSE(recipeOf(404, {100, 11}, kVLFormatRGBA8));
+  EXPECT_TRUE(log.has("data length was less than height times bytesPerRow."));
+  EXPECT_FALSE(recipeOf(SIZE_MAX / 4 + 1, {100, 4}, kVLFormatRGBA8));
+  EXPECT_FALSE(recipeOf(404, {100, 10}, 0x7777));
+  EXPECT_TRUE(log.has("is not supported."));
+  EXPECT_FALSE(recipeOf(404, {0, 10}, kVLFormatRGBA8));
+  EXPECT_FALSE(recipeOf(404, {NAN, 10}, kVLFormatRGBA8));
+}
+
+TEST(Image, OptionsSayHowASourceIsRead) {
+  const auto data = pixels(400 * 10);
+  const auto with = [&](Ref<BWDictionary> options) {
+    return VLImage::imageWithBitmapData(data, 400, {100, 10}, kVLFormatRGBA8, options);
+  };
+  const auto properties = BWDictionary::of(
+      {{"Orientation", 6}, {"Artist", "A"}, {"nested", BWDictionary::of({{"Orientation", 6}, {"x", 1}})}});
+
+  const Image turned = with({{kVLImageProperties, properties}, {kVLImageApplyOrientationProperty, true}});
+  EXPECT_EQ(turned->extent(), (LXRect{0, 0, 10, 100}));
+  EXPECT_TRUE(
+      turned->properties()->isEqual(*BWDictionary::of({{"Artist", "A"}, {"nested", BWDictionary::of({{"x", 1}})}})));
+  EXPECT_TRUE(with({{kVLImageProperties, properties}})->properties()->isEqual(*properties));
+
+  // Flags are set by `true` alone.
+  EXPECT_TRUE(LXRectIsInfinite(with({{kVLImageClampToEdge, true}})->extent()));
+  EXPECT_FALSE(LXRectIsInfinite(with({{kVLImageClampToEdge, 1}})->extent()));
+  EXPECT_TRUE(with({{kVLImageAlphaOne, 1}})->isOpaque());
+
+  // A content digest tells pixels apart wherever they come from.
+  const char *name = "sixteen letters!", *other = "sixteen letters?";
+  EXPECT_EQ(with({{kVLImageContentDigest, name}})->digest(), with({{kVLImageContentDigest, name}})->digest());
+  EXPECT_NE(with({{kVLImageContentDigest, name}})->digest(), with({{kVLImageContentDigest, other}})->digest());
+
+  const LogCapture log;
+  with({{kVLImageContentDigest, "fifteen letters"}});
+  EXPECT_TRUE(log.has("is not a BWString of at least length 16."));
+  EXPECT_EQ(with({{kVLImageContentHeadroom, 0.5}})->contentHeadroom(), 1);
+  EXPECT_TRUE(log.has("should be 0 or greater than or equal to 1.0."));
+  EXPECT_EQ(with({{kVLImageContentHeadroom, 4.0}})->contentHeadroom(), 4);
+}
+
+TEST(Image, ProviderTilesMustCoverTheImage) {
+  const auto with = [](Ref<BWDictionary> options) {
+    return static_cast<bool>(VLImage::withImageProvider([](void*, size_t, size_t, size_t, size_t, size_t) {}, 250, 200,
+                                                        kVLFormatRGBAh, nullptr, options));
+  };
+  EXPECT_TRUE(with({{kVLImageProviderTileSize, BWNull::null()}}));
+  EXPECT_TRUE(with({{kVLImageProviderTileSize, BWArray::of(0, 64)}}));
+  EXPECT_TRUE(with({{kVLImageProviderTileWidthArray, BWArray::of(100)}}));
+  const LogCapture log;
+  EXPECT_FALSE(with({{kVLImageProviderTileSize, "64"}}));
+  EXPECT_FALSE(with({{kVLImageProviderTileWidthArray, BWArray::of(100, 0)}}));
+  EXPECT_TRUE(log.has("has an entry that is less than or equal to 0."));
+  EXPECT_FALSE(with({{kVLImageProviderTileWidthArray, BWArray::of("x")}}));
+  EXPECT_FALSE(with({{kVLImageProviderTileHeightArray, 100}}));
+  EXPECT_TRUE(log.has("kVLImageProviderTileHeightArray value present but not an BWArray."));
+}
+
+}  // namespace
