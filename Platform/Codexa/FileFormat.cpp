@@ -2,7 +2,8 @@
 
 std::span<const LXFileFormat> LXFileFormats() {
   static constexpr LXFileFormat formats[] = {
-      {kLXImageTypePNG, nullptr, nullptr, &LXWritePNG},
+      {kLXImageTypePNG, &LXIsPNG, &LXOpenPNG, &LXWritePNG},
+      {kLXImageTypeJPEG, &LXIsJPEG, &LXOpenJPEG, &LXWriteJPEG},
   };
   return formats;
 }

@@ -32,3 +32,6 @@ Ref<BWData> LXDataWithVector(std::vector<uint8_t>);  // takes the memory over
 bool LXIsPNG(std::span<const uint8_t>);
 std::unique_ptr<LXFileReader> LXOpenPNG(const Ref<BWData>&, Ref<BWError>*);
 Ref<BWData> LXWritePNG(const LXImageDestination&, Ref<BWError>*);
+bool LXIsJPEG(std::span<const uint8_t>);
+std::unique_ptr<LXFileReader> LXOpenJPEG(const Ref<BWData>&, Ref<BWError>*);
+Ref<BWData> LXWriteJPEG(const LXImageDestination&, Ref<BWError>*);

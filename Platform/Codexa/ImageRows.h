@@ -4,8 +4,8 @@
 #include "Codexa/PixelKind.h"
 #include "Lattix/PixelRow.h"
 
-// The image itself, or, when it has a mask, limits for its values or colours that are neither gray nor RGB, a drawing of
-// it. Nil when it can't be drawn.
+// The image itself, or, when it has a mask, limits for its values or colours that are neither gray nor RGB, a drawing
+// of it. Nil when it can't be drawn.
 Ref<LXImage> LXPlainImage(const Ref<LXImage>&);
 
 // The nearest kind without loss.

@@ -1,12 +1,23 @@
 #include <png.h>
 
+#include <algorithm>
+
 #include "Codexa/FileFormat.h"
+#include "Codexa/FileMetadata.h"
 #include "Codexa/ImageRows.h"
 
 namespace {
 
 // Little is gained beyond the third level, and it takes several times as long.
 constexpr int kCompressionLevel = 3;
+
+struct Extras {
+  Ref<BWData> profile;
+  bool isSRGB = false;
+  std::vector<uint8_t> exif;
+  std::string xmp;
+  uint32_t dotsPerMeterX = 0, dotsPerMeterY = 0;
+};
 
 class Writer {
  public:
@@ -28,7 +39,7 @@ class Writer {
   Writer& operator=(const Writer&) = delete;
 
   // The library leaves its functions by a jump, so nothing that needs a destructor is made between here and there.
-  bool begin(const LXImage& image, const LXPixelKind& kind, const BWData* profile, bool isSRGB) {
+  bool begin(const LXImage& image, const LXPixelKind& kind, Extras& extras) {
     if (!info_ || setjmp(png_jmpbuf(png_))) return false;
     png_set_user_limits(png_, PNG_UINT_31_MAX, PNG_UINT_31_MAX);
     png_set_compression_level(png_, kCompressionLevel);
@@ -37,11 +48,20 @@ class Writer {
     png_set_IHDR(png_, info_, static_cast<uint32_t>(image.width()), static_cast<uint32_t>(image.height()),
                  static_cast<int>(8 * kind.sampleBytes()), color, PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT,
                  PNG_FILTER_TYPE_DEFAULT);
-    if (isSRGB)
+    if (extras.isSRGB)
       png_set_sRGB(png_, info_, PNG_sRGB_INTENT_RELATIVE);
-    else if (profile)
-      png_set_iCCP(png_, info_, "ICC profile", PNG_COMPRESSION_TYPE_BASE, profile->bytes(),
-                   static_cast<uint32_t>(profile->length()));
+    else if (extras.profile)
+      png_set_iCCP(png_, info_, "ICC profile", PNG_COMPRESSION_TYPE_BASE, extras.profile->bytes(),
+                   static_cast<uint32_t>(extras.profile->length()));
+    if (!extras.exif.empty())
+      png_set_eXIf_1(png_, info_, static_cast<uint32_t>(extras.exif.size()), extras.exif.data());
+    if (extras.dotsPerMeterX)
+      png_set_pHYs(png_, info_, extras.dotsPerMeterX, extras.dotsPerMeterY, PNG_RESOLUTION_METER);
+    if (!extras.xmp.empty()) {
+      char key[] = "XML:com.adobe.xmp", none[] = "";
+      png_text text{PNG_ITXT_COMPRESSION_NONE, key, extras.xmp.data(), 0, 0, none, none};
+      png_set_text(png_, info_, &text, 1);
+    }
     png_write_info(png_, info_);
     if (!kind.gray && !alpha) png_set_filler(png_, 0, PNG_FILLER_AFTER);
     if (kind.sampleBytes() == 2) png_set_swap(png_);
@@ -71,9 +91,17 @@ Ref<BWData> LXWritePNG(const LXImageDestination& d, Ref<BWError>* error) {
   if (kind.sample != LXSample::Integer8) kind.sample = LXSample::Integer16;
   if (kind.alpha != LXAlpha::None) kind.alpha = LXAlpha::Straight;
   LXImageRows rows(d.image, kind);
-  const auto profile = LXColorSpaceCopyICCData(rows.colorSpace());
+  Extras extras{.profile = LXColorSpaceCopyICCData(rows.colorSpace()),
+                .isSRGB = LXColorSpaceGetName(rows.colorSpace()) == kLXColorSpaceSRGB};
+  if (const LXTagBlock tags = LXTagsForFile(d); !tags.isEmpty()) extras.exif = LXWriteTags(tags);
+  if (const auto xmp = LXXMPForFile(d)) extras.xmp = xmp->text();
+  const auto dots = [&](const char* key) {
+    return static_cast<uint32_t>(std::clamp((*d.properties)[key]->doubleValue() / 0.0254 + 0.5, 0.0, 1e6));
+  };
+  extras.dotsPerMeterX = dots(kLXImagePropertyDPIWidth);
+  extras.dotsPerMeterY = dots(kLXImagePropertyDPIHeight);
   Writer writer;
-  if (!writer.begin(*d.image, kind, profile.get(), LXColorSpaceGetName(rows.colorSpace()) == kLXColorSpaceSRGB))
+  if (!writer.begin(*d.image, kind, extras))
     return LXImageFail(error, kLXImageErrorUnsupported, "The picture doesn't fit into a PNG file.");
   for (size_t y = 0; y < d.image->height(); y++) {
     const uint8_t* row = rows.next();

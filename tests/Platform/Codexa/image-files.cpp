@@ -1,24 +1,267 @@
+// Pictures written and read back, for every kind of file.
 #include <gtest/gtest.h>
 
-#include "Codexa/ImageDestination.h"
+#include <random>
 
-static Ref<LXImage> gradient(size_t width, size_t height) {
+#include "Codexa/ImageDestination.h"
+#include "Codexa/ImageSource.h"
+#include "Lattix/PixelRow.h"
+#include "Pixway/Half.h"
+
+namespace {
+
+struct Layout {
+  const char* name;
+  size_t bits, pixelBits;
+  LXBitmapInfo info;
+  const char* space;
+};
+
+// Smooth, so that lossy files keep it; alpha too.
+Ref<LXImage> picture(const Layout& l, size_t width, size_t height) {
+  LXImageDescription d{.width = width,
+                       .height = height,
+                       .bitsPerComponent = l.bits,
+                       .bitsPerPixel = l.pixelBits,
+                       .bytesPerRow = width * l.pixelBits / 8,
+                       .colorSpace = LXColorSpaceCreateWithName(l.space),
+                       .bitmapInfo = l.info};
   uint8_t* bytes;
-  const auto data = BWData::withLength(width * height * 4, &bytes);
-  for (size_t i = 0; i < width * height * 4; i++) bytes[i] = static_cast<uint8_t>(i * 7);
-  return LXImageCreate({.width = width,
-                        .height = height,
-                        .bytesPerRow = width * 4,
-                        .colorSpace = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3),
-                        .bitmapInfo = kLXImageAlphaLast},
-                       LXDataProviderCreateWithData(data));
+  const auto data = BWData::withLength(d.bytesPerRow * height, &bytes);
+  const auto layout = *LXPixelLayout::of(d);
+  std::vector<float> row(4 * width);
+  for (size_t y = 0; y < height; y++) {
+    const float v = static_cast<float>(y) / static_cast<float>(height);
+    for (size_t x = 0; x < width; x++) {
+      const float u = static_cast<float>(x) / static_cast<float>(width), a = layout.hasAlpha() ? 0.5f + 0.5f * v : 1;
+      const float c[] = {u, v, 0.5f + 0.25f * (u - v)};
+      for (int i = 0; i < 3; i++) row[4 * x + i] = c[i] * (layout.isPremultiplied() ? a : 1);
+      row[4 * x + 3] = a;
+    }
+    layout.write(row.data(), width, bytes + y * d.bytesPerRow);
+  }
+  return LXImageCreate(d, LXDataProviderCreateWithData(data));
 }
 
-TEST(ImageFiles, WritePNG) {
-  const auto destination = LXImageDestinationCreate(kLXImageTypePNG);
-  LXImageDestinationAddImage(destination, gradient(50, 20), nullptr);
-  const auto file = LXImageDestinationFinalize(destination);
-  ASSERT_TRUE(file);
-  EXPECT_TRUE(file->text().starts_with("\x89PNG"));
-  if (const char* path = getenv("CODEXA_OUT")) file->writeToFile(path);
+std::vector<float> valuesOf(const Ref<LXImage>& image) {
+  const auto data = LXDataProviderCopyData(image->dataProvider());
+  const auto layout = *LXPixelLayout::of(image->details());
+  std::vector<float> values(4 * image->width() * image->height());
+  for (size_t y = 0; y < image->height(); y++)
+    layout.read(data->bytes() + y * image->bytesPerRow(), image->width(), &values[4 * image->width() * y]);
+  if (layout.isPremultiplied())
+    for (size_t i = 0; i < values.size(); i++)
+      if (i % 4 != 3) values[i] /= values[i | 3];
+  return values;
+}
+
+double largestDifference(const Ref<LXImage>& a, const Ref<LXImage>& b) {
+  if (!a || !b || a->width() != b->width() || a->height() != b->height()) return INFINITY;
+  const auto x = valuesOf(a), y = valuesOf(b);
+  double largest = 0;
+  for (size_t i = 0; i < x.size(); i++) largest = std::max(largest, std::abs(double{x[i]} - y[i]));
+  return largest;
+}
+
+Ref<BWData> written(const char* type, const Ref<LXImage>& image, const Ref<BWDictionary>& properties = nullptr) {
+  const auto destination = LXImageDestinationCreate(type);
+  LXImageDestinationAddImage(destination, image, properties);
+  Ref<BWError> error;
+  const auto file = LXImageDestinationFinalize(destination, &error);
+  EXPECT_TRUE(file) << type << error->description();
+  if (const char* folder = getenv("CODEXA_FILES"); folder && file)  // for a look with other programs
+    file->writeToFile(bwFormat("%s/%s-%u", folder, type, LXImageGetIdentifier(image)));
+  return file;
+}
+
+constexpr LXBitmapInfo k16 = kLXBitmapByteOrder16Little, kHalf = k16 | kLXBitmapFloatComponents,
+                       kFloat = kLXBitmapByteOrder32Little | kLXBitmapFloatComponents;
+constexpr Layout kRGBA8{"RGBA8", 8, 32, kLXImageAlphaLast, kLXColorSpaceDisplayP3};
+constexpr Layout kRGB8{"RGB8", 8, 32, kLXImageAlphaNoneSkipLast, kLXColorSpaceSRGB};
+constexpr Layout kBGRA8{"BGRA8", 8, 32, kLXBitmapByteOrder32Little | kLXImageAlphaPremultipliedFirst,
+                        kLXColorSpaceSRGB};
+constexpr Layout kGray8{"L8", 8, 8, 0, kLXColorSpaceGenericGrayGamma2_2};
+constexpr Layout kRGBA16{"RGBA16", 16, 64, k16 | kLXImageAlphaLast, kLXColorSpaceITUR_2020};
+constexpr Layout kRGB16{"RGB16", 16, 64, k16 | kLXImageAlphaNoneSkipLast, kLXColorSpaceDisplayP3};
+constexpr Layout kGray16{"L16", 16, 16, k16, kLXColorSpaceGenericGrayGamma2_2};
+constexpr Layout kRGBAHalf{"RGBAh", 16, 64, kHalf | kLXImageAlphaPremultipliedLast, kLXColorSpaceExtendedLinearSRGB};
+constexpr Layout kRGBAFloat{"RGBAf", 32, 128, kFloat | kLXImageAlphaPremultipliedLast, kLXColorSpaceExtendedLinearSRGB};
+
+struct Case {
+  const char* type;
+  Layout layout;
+  double step;  // what the file may change, in its own terms
+};
+const Case kCases[] = {
+    {kLXImageTypePNG, kRGBA8, 0},         {kLXImageTypePNG, kRGB8, 0},
+    {kLXImageTypePNG, kBGRA8, 2.0 / 255},  // alpha is at least one half, so dividing it out doubles the step
+    {kLXImageTypePNG, kGray8, 0},         {kLXImageTypePNG, kRGBA16, 0},
+    {kLXImageTypePNG, kRGB16, 0},         {kLXImageTypePNG, kGray16, 0},
+    {kLXImageTypePNG, kRGBAHalf, 0.001},  {kLXImageTypePNG, kRGBAFloat, 0.0001},
+    {kLXImageTypeJPEG, kRGB8, 8.0 / 255}, {kLXImageTypeJPEG, kGray8, 3.0 / 255},
+};
+
+const Ref<BWDictionary>& cameraProperties() {
+  static const Ref<BWDictionary> properties = {
+      {kLXImagePropertyOrientation, 6},
+      {kLXImagePropertyTIFFDictionary, BWDictionary::of({{kLXImagePropertyTIFFModel, "Example One"}})},
+      {kLXImagePropertyExifDictionary, BWDictionary::of({{kLXImagePropertyExifFlash, 9},
+                                                         {"ExposureTime", 1.0 / 60},
+                                                         {"ExposureBiasValue", -0.5},
+                                                         {"ISOSpeedRatings", BWArray::of(200)},
+                                                         {"LensModel", "Objektiv ä"}})},
+      {kLXImagePropertyGPSDictionary, BWDictionary::of({{"Latitude", BWArray::of(52.0, 30.0, 12.25)}})},
+      {kLXImagePropertyMakerTavrinDictionary, BWDictionary::of({{"33", 1.25}, {"48", 0.0075}})},
+      {kLXImagePropertyMetadata,
+       LXImageMetadataCreateWithValues("http://h/", "h", {{"Version", "1"}, {"Channels[0].Gamma", "2"}})}};
+  return properties;
+}
+
+}  // namespace
+
+TEST(ImageFiles, KeepPixelsColoursAndMetadata) {
+  for (auto& c : kCases) {
+    SCOPED_TRACE(std::string(c.type) + " " + c.layout.name);
+    const auto image = picture(c.layout, 150, 70);
+    const auto source = LXImageSourceCreateWithData(written(c.type, image, cameraProperties()));
+    EXPECT_EQ(LXImageSourceGetType(source), c.type);
+    const auto back = LXImageSourceCreateImageAtIndex(source, 0);
+    EXPECT_LE(largestDifference(image, back), c.step + 1e-6);
+    EXPECT_EQ(LXColorSpaceCopyICCProfileDescription(back->colorSpace()),
+              LXColorSpaceCopyICCProfileDescription(image->colorSpace()));
+
+    const auto properties = LXImageSourceCopyPropertiesAtIndex(source, 0);
+    EXPECT_EQ((*properties)[kLXImagePropertyPixelWidth]->intValue(), 150);
+    EXPECT_EQ((*properties)[kLXImagePropertyOrientation]->intValue(), 6);
+    const auto in = [&](const char* dictionary, const char* key) {
+      return (*as<BWDictionary>((*properties)[dictionary]))[key];
+    };
+    EXPECT_EQ(in(kLXImagePropertyTIFFDictionary, "Model")->description(), "Example One");
+    EXPECT_EQ(in(kLXImagePropertyExifDictionary, "Flash")->intValue(), 9);
+    EXPECT_NEAR(in(kLXImagePropertyExifDictionary, "ExposureTime")->doubleValue(), 1.0 / 60, 1e-12);
+    EXPECT_EQ(in(kLXImagePropertyExifDictionary, "ExposureBiasValue")->doubleValue(), -0.5);
+    EXPECT_EQ(in(kLXImagePropertyExifDictionary, "LensModel")->description(), "Objektiv ä");
+    EXPECT_EQ(in(kLXImagePropertyExifDictionary, "PixelXDimension")->intValue(), 150);
+    EXPECT_EQ((*as<BWArray>(in(kLXImagePropertyGPSDictionary, "Latitude")))[2]->doubleValue(), 12.25);
+    EXPECT_EQ(in(kLXImagePropertyMakerTavrinDictionary, "33")->doubleValue(), 1.25);
+    EXPECT_NEAR(in(kLXImagePropertyMakerTavrinDictionary, "48")->doubleValue(), 0.0075, 1e-9);
+    const auto metadata = as<LXImageMetadata>((*properties)[kLXImagePropertyMetadata]);
+    EXPECT_EQ(LXImageMetadataCopyTagWithPath(metadata, "h:Channels[0].Gamma")->text(), "2");
+  }
+}
+
+TEST(ImageFiles, SmallerPicturesAreMeansOfTheWhole) {
+  for (const char* type : {kLXImageTypePNG, kLXImageTypeJPEG}) {
+    const auto file = written(type, picture(kRGB8, 805, 403), {{kLXImageDestinationEmbedThumbnail, true}});
+    const auto source = LXImageSourceCreateWithData(file);
+    const auto quarter = LXImageSourceCreateImageAtIndex(source, 0, {{kLXImageSourceSubsampleFactor, 4}});
+    EXPECT_LE(largestDifference(quarter, picture(kRGB8, 202, 101)), 0.02) << type;
+    const auto small = LXImageSourceCreateThumbnailAtIndex(source, 0, {{kLXImageSourceThumbnailMaxPixelSize, 100}});
+    EXPECT_LE(largestDifference(small, picture(kRGB8, 100, 50)), 0.03) << type;
+    const auto own = LXImageSourceCreateThumbnailAtIndex(source, 0);
+    EXPECT_EQ(static_cast<bool>(own), std::string_view(type) == kLXImageTypeJPEG);
+    if (own) EXPECT_LE(largestDifference(own, picture(kRGB8, 160, 80)), 0.06);
+  }
+}
+
+TEST(ImageFiles, CarryAuxiliaryPictures) {
+  const size_t width = 60, height = 40;
+  std::vector<uint16_t> depth(width * height);
+  std::vector<uint8_t> matte(64 * height), gains(width * 4 * height);
+  for (size_t i = 0; i < depth.size(); i++) depth[i] = PixwayHalfFromFloat(0.5f + static_cast<float>(i % width) / 20);
+  for (size_t i = 0; i < matte.size(); i++) matte[i] = static_cast<uint8_t>(i % 64 * 4);
+  for (size_t i = 0; i < gains.size(); i++) gains[i] = static_cast<uint8_t>(i / 4 % width * 4);
+  const auto info = [&](const auto& pixels, size_t rowBytes, uint32_t format) -> Ref<BWDictionary> {
+    return {
+        {kLXImageAuxiliaryDataInfoData, BWData::withBytes(pixels.data(), pixels.size() * sizeof pixels[0])},
+        {kLXImageAuxiliaryDataInfoDataDescription,
+         BWDictionary::of({{"Width", width}, {"Height", height}, {"BytesPerRow", rowBytes}, {"PixelFormat", format}})},
+        {kLXImageAuxiliaryDataInfoMetadata, LXImageMetadataCreateWithValues("http://g/", "g", {{"Version", "7"}})}};
+  };
+  for (const char* type : {kLXImageTypeJPEG}) {
+    const auto destination = LXImageDestinationCreate(type);
+    LXImageDestinationAddImage(destination, picture(kRGB8, 120, 80), cameraProperties());
+    const auto add = [&](const char* kind, const Ref<BWDictionary>& i) {
+      LXImageDestinationAddAuxiliaryDataInfo(destination, kind, i);
+    };
+    add(kLXImageAuxiliaryDataTypeDepth, info(depth, 2 * width, 'hdep'));
+    add(kLXImageAuxiliaryDataTypePortraitEffectsMatte, info(matte, 64, 'L008'));
+    add(kLXImageAuxiliaryDataTypeISOGainMap, info(gains, 4 * width, 'RGBA'));
+    add(kLXImageAuxiliaryDataTypeHDRGainMap, info(matte, 6400, 'L008'));  // more than there is: left out
+    const auto file = LXImageDestinationFinalize(destination);
+    const auto source = LXImageSourceCreateWithData(file);
+    EXPECT_TRUE(LXImageSourceCreateImageAtIndex(source, 0)) << type;
+
+    const auto check = [&](const char* kind, auto value, double step) {
+      const auto found = LXImageSourceCopyAuxiliaryDataInfoAtIndex(source, 0, kind);
+      const auto metadata = as<LXImageMetadata>((*found)[kLXImageAuxiliaryDataInfoMetadata]);
+      EXPECT_EQ(LXImageMetadataCopyTagWithPath(metadata, "g:Version")->text(), "7");
+      const auto data = as<BWData>((*found)[kLXImageAuxiliaryDataInfoData]);
+      const auto description = as<BWDictionary>((*found)[kLXImageAuxiliaryDataInfoDataDescription]);
+      EXPECT_EQ((*description)["Width"]->intValue(), width);
+      double worst = data ? 0 : INFINITY;
+      for (size_t y = 0; data && y < height; y++)
+        for (size_t x = 0; x < width; x++)
+          worst = std::max<double>(
+              worst, std::abs(value(data->bytes() + y * (*description)["BytesPerRow"]->integerValue(), x)));
+      EXPECT_LE(worst, step) << type << kind;
+      return found;
+    };
+    check(
+        kLXImageAuxiliaryDataTypeDepth,
+        [&](const uint8_t* row, size_t x) {
+          return PixwayFloatFromHalf(reinterpret_cast<const uint16_t*>(row)[x]) - PixwayFloatFromHalf(depth[x]);
+        },
+        0.05);
+    check(
+        kLXImageAuxiliaryDataTypePortraitEffectsMatte,
+        [&](const uint8_t* row, size_t x) { return 1.0 * row[x] - matte[x]; }, 4);
+    const auto gain = check(
+        kLXImageAuxiliaryDataTypeISOGainMap,
+        [&](const uint8_t* row, size_t x) { return 1.0 * row[4 * x] - gains[4 * x]; }, 4);
+    EXPECT_TRUE((*gain)[kLXImageAuxiliaryDataInfoPixelBuffer]);
+    EXPECT_FALSE(LXImageSourceCopyAuxiliaryDataInfoAtIndex(source, 0, kLXImageAuxiliaryDataTypeHDRGainMap));
+  }
+}
+
+TEST(ImageFiles, DamageGivesNoImageAndAnError) {
+  Ref<BWError> error;
+  EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes("", 0), nullptr, &error));
+  EXPECT_EQ(error->code(), kLXImageErrorDamaged);
+  EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes("GIF87a..............", 20), nullptr, &error));
+  EXPECT_EQ(error->code(), kLXImageErrorUnknownType);
+  std::mt19937 random(1);
+  for (const char* type : {kLXImageTypePNG, kLXImageTypeJPEG}) {
+    const auto file = written(type, picture(kRGB8, 200, 100), cameraProperties());
+    // Cut anywhere.
+    for (size_t length = 8; length < file->length() - 16; length += 1 + length / 4) {
+      error = nullptr;
+      const auto source = LXImageSourceCreateWithData(file->subdata(0, length), nullptr, &error);
+      EXPECT_FALSE(source && LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error)) << type << length;
+      EXPECT_TRUE(error) << type << length;
+    }
+    // Changed anywhere: an image or an error, never both or neither.
+    for (int i = 0; i < 300; i++) {
+      std::string bytes(file->text());
+      for (int n = 0; n < 4; n++) bytes[random() % bytes.size()] = static_cast<char>(random());
+      error = nullptr;
+      const auto source = LXImageSourceCreateWithData(BWData::withBytes(bytes.data(), bytes.size()), nullptr, &error);
+      const auto image = source ? LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error) : nullptr;
+      EXPECT_NE(static_cast<bool>(image), static_cast<bool>(error)) << type;
+    }
+  }
+}
+
+TEST(ImageFiles, HugeClaimsTakeNoMemory) {
+  const auto claim = [](const char* type, std::string_view before, uint64_t size, size_t digits) {
+    std::string bytes(written(type, picture(kGray8, 8, 8))->text());
+    const size_t at = bytes.find(before) + before.size();
+    for (size_t i = 0; i < digits; i++) bytes[at + i] = static_cast<char>(size >> 8 * (digits - 1 - i));
+    Ref<BWError> error;
+    const auto source = LXImageSourceCreateWithData(BWData::withBytes(bytes.data(), bytes.size()), nullptr, &error);
+    EXPECT_FALSE(source && LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error)) << type;
+    EXPECT_TRUE(error);
+  };
+  claim(kLXImageTypePNG, "IHDR", 0x7FFFFFFF7FFFFFFF, 8);
+  claim(kLXImageTypeJPEG, std::string_view("\xFF\xC0\0\x0B\x08", 5), 0xFFFFFFFF, 4);
 }

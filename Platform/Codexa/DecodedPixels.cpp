@@ -1,0 +1,57 @@
+#include "Codexa/DecodedPixels.h"
+
+#include "Plexa/Layout.h"
+
+static uint32_t surfaceCode(const LXPixelKind& kind) {
+  static constexpr uint32_t codes[3][4] = {
+      {'L008', 'L016', 'L00h', 'L00f'}, {'LA08', 'LA16', 'LA0h', 'LA0f'}, {'RGBA', 'l64r', 'RGhA', 'RGfA'}};
+  return codes[!kind.gray ? 2 : kind.alpha != LXAlpha::None][static_cast<int>(kind.sample)];
+}
+
+LXDecodedPixels::LXDecodedPixels(size_t width, size_t height, const LXPixelKind& kind)
+    : width_(width), height_(height), kind_(kind) {
+  if (const auto layout = PlexaLayout(width, height, 16, surfaceCode(kind))) surface_ = PlexaCreate(*layout);
+  if (surface_) {
+    rowBytes_ = PlexaGetBytesPerRow(surface_);
+    base_ = static_cast<uint8_t*>(PlexaGetBaseAddress(surface_));
+  } else if (width && height && width < SIZE_MAX / 16 / height) {
+    rowBytes_ = width * kind.bytes();
+    data_ = BWData::withLength(rowBytes_ * height, &base_);
+  }
+}
+
+Ref<LXColorSpace> LXUntaggedColorSpace(bool gray) {
+  return LXColorSpaceCreateWithName(gray ? kLXColorSpaceGenericGrayGamma2_2 : kLXColorSpaceSRGB);
+}
+
+Ref<LXImage> LXDecodedPixels::image(const Ref<LXColorSpace>& tagged) const {
+  static constexpr LXImageComponentType types[] = {LXImageComponentType::Integer8, LXImageComponentType::Integer16,
+                                                   LXImageComponentType::Float16, LXImageComponentType::Float32};
+  const auto model = kind_.gray ? kLXColorSpaceModelMonochrome : kLXColorSpaceModelRGB;
+  const auto space = LXColorSpaceGetModel(tagged) == model ? tagged : LXUntaggedColorSpace(kind_.gray);
+  if (surface_) {
+    PlexaSetValue(surface_, kPlexaColorSpace, LXColorSpaceCopyPropertyList(space));
+    if (kind_.alpha == LXAlpha::None) PlexaSetValue(surface_, kPlexaAlphaIsOpaque, true);
+  }
+  LXImageProviderCallbacks callbacks;
+  callbacks.copyImageBlockSet = [pixels = *this](LXImageProvider&, const LXRect& rect,
+                                                 const Ref<BWDictionary>& options) -> Ref<LXImageBlockSet> {
+    if ((*options)[kLXImageBlockFormatRequest] || (*options)[kLXImageBlockColorSpaceRequest]) return nullptr;
+    const uint8_t* first = pixels.row(static_cast<size_t>(rect.y)) + static_cast<size_t>(rect.x) * pixels.kind_.bytes();
+    const auto block = make<LXImageBlock>(rect, first, pixels.rowBytes_, [kept = pixels] {});
+    return make<LXImageBlockSet>(rect, std::vector{block});
+  };
+  if (surface_)
+    callbacks.copyPlexa = [surface = surface_](LXImageProvider&, const Ref<BWDictionary>& options) -> Ref<Plexa> {
+      const auto wanted = (*options)[kLXImageSurfaceFormatRequest];
+      return wanted && wanted->integerValue() != PlexaGetPixelFormat(surface) ? nullptr : surface;
+    };
+  const char* alpha = kind_.alpha == LXAlpha::Straight        ? kLXImageProviderAlphaIsNotPremultiplied
+                      : kind_.alpha == LXAlpha::Premultiplied ? kLXImageProviderAlphaIsPremultiplied
+                                                              : kLXImageProviderAlphaIsOne;
+  const bool said = !kind_.gray || kind_.alpha != LXAlpha::None;  // gray without alpha has no second component
+  const LXSize size{static_cast<double>(width_), static_cast<double>(height_)};
+  return LXImageCreateWithImageProvider(LXImageProviderCreate(size, types[static_cast<int>(kind_.sample)], space,
+                                                              std::move(callbacks),
+                                                              said ? BWDictionary::of({{alpha, true}}) : nullptr));
+}

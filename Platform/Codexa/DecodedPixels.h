@@ -1,0 +1,33 @@
+// Memory for the pixels of a file, and the image over it. For this layer.
+#pragma once
+#include "Codexa/PixelKind.h"
+#include "Lattix/Image.h"
+#include "Plexa/Plexa.h"
+
+class LXDecodedPixels {
+ public:
+  // Takes no more than address space until rows are written. False as a condition when there is not that much.
+  LXDecodedPixels(size_t width, size_t height, const LXPixelKind&);
+  explicit operator bool() const { return base_; }
+  size_t width() const { return width_; }
+  size_t height() const { return height_; }
+  const LXPixelKind& kind() const { return kind_; }
+  size_t rowBytes() const { return rowBytes_; }
+  uint8_t* row(size_t y) const { return base_ + y * rowBytes_; }
+
+  // Clients get the memory itself, as a block or as a surface, so nothing is written after this. A space of another
+  // model than the pixels' is replaced by a plain one.
+  Ref<LXImage> image(const Ref<LXColorSpace>&) const;
+
+ private:
+  size_t width_, height_, rowBytes_ = 0;
+  LXPixelKind kind_;
+  uint8_t* base_ = nullptr;
+  Ref<Plexa> surface_;  // none for sizes that no surface has
+  Ref<BWData> data_;
+};
+
+// sRGB, or gray with a similar curve: what files mean that say nothing.
+Ref<LXColorSpace> LXUntaggedColorSpace(bool gray);
+// As large as asked for, each pixel the mean of those it covers. The image is plain and not smaller.
+Ref<LXImage> LXImageCreateReduced(const Ref<LXImage>&, size_t width, size_t height);

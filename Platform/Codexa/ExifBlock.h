@@ -1,0 +1,42 @@
+// Directories of numbered tags, as they stand in TIFF files and in the Exif blocks of all others. For this layer.
+#pragma once
+#include <cstdint>
+#include <map>
+#include <span>
+#include <vector>
+
+enum class LXTagType : uint16_t {
+  Byte = 1,
+  Text = 2,
+  Short = 3,
+  Long = 4,
+  Rational = 5,
+  Undefined = 7,
+  SignedLong = 9,
+  SignedRational = 10,
+  Float = 11,
+  Double = 12,
+};
+
+struct LXTag {
+  LXTagType type = LXTagType::Undefined;
+  std::vector<uint8_t> bytes;  // little-endian
+
+  size_t count() const;
+  double number(size_t index = 0) const;  // 0 where there is none
+};
+using LXTagDirectory = std::map<uint16_t, LXTag>;
+
+struct LXTagBlock {
+  LXTagDirectory main, exif, gps;
+  LXTagDirectory maker;                // the maker's own tags, where they form a directory of the kind read here
+  std::span<const uint8_t> thumbnail;  // a JPEG file within the bytes that were read, or to write
+  bool isEmpty() const { return main.empty() && exif.empty() && gps.empty(); }
+};
+
+// Damage costs the tags that it hits, never more. Pages count the main directories of a TIFF file.
+LXTagBlock LXReadTags(std::span<const uint8_t>, size_t page = 0);
+std::vector<uint8_t> LXWriteTags(const LXTagBlock&);
+// Makes the block's main directory that of the TIFF file, which is little-endian and has one page. Nothing when it
+// isn't such a file.
+bool LXReplaceTags(std::vector<uint8_t>& tiff, const LXTagBlock&);

@@ -1,0 +1,17 @@
+// What a file tells about a picture before anything is decoded. For this layer.
+#pragma once
+#include "Codexa/ExifBlock.h"
+#include "Codexa/PixelKind.h"
+#include "Lattix/ColorSpace.h"
+
+struct LXFileInfo {
+  size_t width = 0, height = 0;
+  size_t depth = 8;  // bits of a component
+  LXPixelKind kind;  // of the decoded pixels
+  Ref<LXColorSpace> colorSpace;
+  double dotsPerInchX = 0, dotsPerInchY = 0;  // 0 when not told
+  LXTagBlock tags;
+  std::span<const uint8_t> xmp;
+};
+
+Ref<BWDictionary> LXPropertiesOf(const LXFileInfo&);

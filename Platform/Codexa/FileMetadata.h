@@ -1,0 +1,12 @@
+// What is written beside the pixels of every kind of file. For this layer.
+#pragma once
+#include "Codexa/ExifBlock.h"
+#include "Codexa/ImageDestination.h"
+#include "Codexa/Metadata.h"
+
+// The picture's camera tags with what holds for the file that is written; empty when there is nothing to tell.
+LXTagBlock LXTagsForFile(const LXImageDestination&);
+// The picture's XMP; nil when there is none, or it can't be written.
+Ref<BWData> LXXMPForFile(const LXImageDestination&);
+// From 0 to 100; the fallback when none was asked for.
+int LXQualityForFile(const LXImageDestination&, int fallback);

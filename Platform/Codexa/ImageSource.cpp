@@ -1,0 +1,91 @@
+#include "Codexa/ImageSource.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Codexa/DecodedPixels.h"
+#include "Codexa/FileFormat.h"
+
+BW_CLASS_IMPLEMENT(LXImageSource, BWObject)
+
+LXImageSource::LXImageSource() = default;
+LXImageSource::LXImageSource(std::string type, std::unique_ptr<LXFileReader> reader, Ref<BWDictionary> options)
+    : type_(std::move(type)), reader_(std::move(reader)), options_(std::move(options)) {}
+LXImageSource::~LXImageSource() = default;
+
+Ref<LXImageSource> LXImageSourceCreateWithData(const Ref<BWData>& data, const Ref<BWDictionary>& options,
+                                               Ref<BWError>* error) {
+  if (!data || data->length() == 0) return LXImageFail(error, kLXImageErrorDamaged, "The image file is empty.");
+  for (auto& format : LXFileFormats()) {
+    if (!format.matches || !format.matches(*data)) continue;
+    auto reader = format.open(data, error);
+    return reader ? make<LXImageSource>(format.type, std::move(reader), options) : nullptr;
+  }
+  return LXImageFail(error, kLXImageErrorUnknownType, "The data are no image file of a known kind.");
+}
+
+Ref<LXImageSource> LXImageSourceCreateWithURL(const Ref<BWURL>& url, const Ref<BWDictionary>& options,
+                                              Ref<BWError>* error) {
+  if (!url->isFileURL()) return LXImageFail(error, kLXImageErrorUnsupported, "Only files can be read.");
+  const auto data = BWData::withContentsOfFile(url->path(), BWData::Reading::Copied, error);
+  return data ? LXImageSourceCreateWithData(data, options, error) : nullptr;
+}
+
+std::string_view LXImageSourceGetType(const Ref<LXImageSource>& s) { return s->type(); }
+
+size_t LXImageSourceGetCount(const Ref<LXImageSource>& s) { return s ? s->reader().count() : 0; }
+
+static bool has(const Ref<LXImageSource>& s, size_t index, Ref<BWError>* error = nullptr) {
+  if (index < LXImageSourceGetCount(s)) return true;
+  LXImageFail(error, kLXImageErrorNoPixels, "The file has no such picture.");
+  return false;
+}
+
+Ref<BWDictionary> LXImageSourceCopyPropertiesAtIndex(const Ref<LXImageSource>& s, size_t index,
+                                                     const Ref<BWDictionary>&) {
+  return has(s, index) ? s->reader().properties(index) : nullptr;
+}
+
+// The image, decoded at about the size that is wanted and reduced to it.
+static Ref<LXImage> reduced(const LXFileReader& reader, size_t index, size_t factor, size_t width, size_t height,
+                            Ref<BWError>* error) {
+  const auto image = reader.image(index, factor, error);
+  if (!image || (image->width() <= width && image->height() <= height)) return image;
+  const auto small = LXImageCreateReduced(image, width, height);
+  if (!small) LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+  return small;
+}
+
+Ref<LXImage> LXImageSourceCreateImageAtIndex(const Ref<LXImageSource>& s, size_t index,
+                                             const Ref<BWDictionary>& options, Ref<BWError>* error) {
+  if (!has(s, index, error)) return nullptr;
+  const auto asked = (*options)[kLXImageSourceSubsampleFactor];
+  const int64_t factor = (asked ? asked : (*s->options())[kLXImageSourceSubsampleFactor])->integerValue();
+  if (factor != 2 && factor != 4 && factor != 8) return s->reader().image(index, 1, error);
+  const auto properties = s->reader().properties(index);
+  const auto side = [&](const char* key) { return ((*properties)[key]->integerValue() + factor - 1) / factor; };
+  return reduced(s->reader(), index, factor, side(kLXImagePropertyPixelWidth), side(kLXImagePropertyPixelHeight),
+                 error);
+}
+
+Ref<LXImage> LXImageSourceCreateThumbnailAtIndex(const Ref<LXImageSource>& s, size_t index,
+                                                 const Ref<BWDictionary>& options, Ref<BWError>* error) {
+  if (!has(s, index, error)) return nullptr;
+  const auto own = s->reader().thumbnail(index);
+  const double largest = (*options)[kLXImageSourceThumbnailMaxPixelSize]->doubleValue();
+  if (!(largest >= 1)) return own;
+  const auto properties = s->reader().properties(index);
+  const double width = (*properties)[kLXImagePropertyPixelWidth]->doubleValue();
+  const double height = (*properties)[kLXImagePropertyPixelHeight]->doubleValue();
+  const double scale = std::min(1.0, largest / std::max(width, height));
+  const auto side = [&](double whole) { return static_cast<size_t>(std::max(1.0, std::round(whole * scale))); };
+  if (own && own->width() == side(width) && own->height() == side(height)) return own;
+  size_t factor = 1;
+  while (factor < 8 && 2.0 * static_cast<double>(factor) * scale <= 1) factor *= 2;
+  return reduced(s->reader(), index, factor, side(width), side(height), error);
+}
+
+Ref<BWDictionary> LXImageSourceCopyAuxiliaryDataInfoAtIndex(const Ref<LXImageSource>& s, size_t index,
+                                                            std::string_view type) {
+  return has(s, index) ? s->reader().auxiliary(index, type) : nullptr;
+}

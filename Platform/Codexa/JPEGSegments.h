@@ -1,0 +1,20 @@
+// The segments of a JPEG file before its pixels: what it tells of itself without decoding. For this layer.
+#pragma once
+#include "Codexa/FileInfo.h"
+
+struct LXJPEGSegments {
+  LXFileInfo info;
+  size_t components = 0;
+  uint8_t samplingX = 1, samplingY = 1;  // pixels that share a colour sample
+  std::vector<uint8_t> profile;
+  // Further JPEG files behind this one, in the order of the index that this one has.
+  std::vector<std::span<const uint8_t>> others;
+};
+
+inline constexpr std::string_view kLXExifSignature{"Exif\0\0", 6};
+inline constexpr std::string_view kLXXMPSignature{"http://ns.adobe.com/xap/1.0/\0", 29};
+inline constexpr std::string_view kLXPictureIndexSignature{"MPF\0", 4};
+inline constexpr std::string_view kLXProfileSignature{"ICC_PROFILE\0", 12};
+
+// Refers to the file's bytes. False when there is no picture in it.
+bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments&);
