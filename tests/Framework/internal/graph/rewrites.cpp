@@ -166,6 +166,13 @@ const Row kRows[] = {
     {"what another reads too stays as it is", [](In s) { return mix(turned(s), matrix(turned(s), 2)); },
      "colorkernel test_mix(a,b)(affine [0 1 -1 0 0 0](source), "
      "color_matrix_diag [2, 1, 1](affine [0 1 -1 0 0 0](source)))"},
+    {"nor does a merged transform change what the first one reads",
+     [](In s) {
+       const In first = scaled(wave(s), 2, 2);
+       return mix(first, matrix(scaled(first, 3, 3), 2));
+     },
+     "colorkernel test_mix(a,b)(affine [2 0 0 2 0 0](warpkernel test_wave(height=2)(source)), "
+     "affine [6 0 0 6 0 0](color_matrix_diag [2, 1, 1](warpkernel test_wave(height=2)(source))))"},
     {"nothing to reduce", [](In) { return reduced(make<FillImage>(0, 0, 0, 0), 0.1, 0.1); }, "fill clear"},
 };
 
