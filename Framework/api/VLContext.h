@@ -1,0 +1,110 @@
+#pragma once
+#include <mutex>
+
+#include "Basework/Array.h"
+#include "Basework/Error.h"
+#include "Velorin/VLContextOptions.h"
+#include "Velorin/VLImage.h"
+
+class DQPixelBuffer;
+class VLFilter;
+class VLRenderDestination;
+class VLRenderTask;
+namespace VL {
+class Context;
+struct ContextOptions;
+}  // namespace VL
+
+// Renders images into memory. Any thread may use a context; renders on one context take turns, and each uses all
+// processors. What contexts keep between renders makes the next one faster, so a program has one or a few. Nothing that
+// a render calls, such as an image's provider block, renders on the same context.
+class VLContext : public BWObject {
+  BW_CLASS(VLContext)
+  VLContext();  // the stand-in for no context; context() makes one
+  static Ref<VLContext> context() { return contextWithOptions(nullptr); }
+  // The options are those of VLContextOptions.h. Nil, with a message in the log, for a colour space that can't be used.
+  static Ref<VLContext> contextWithOptions(const Ref<BWDictionary>&);
+
+  // The pixels that the bounds cover, which are rounded down to whole ones; the topmost row first. With negative row
+  // bytes the address is that of the topmost row, and the others lie before it. The memory stays untouched, with a
+  // message in the log, when the format, the colour space or the row bytes won't do. Without a colour space, values are
+  // those of the working space.
+  void render(const Ref<VLImage>&, void* bitmap, ptrdiff_t rowBytes, const LXRect& bounds, VLFormat,
+              const Ref<LXColorSpace>&);
+  // The bounds address the same pixels of the buffer as of the image.
+  void render(const Ref<VLImage>&, const Ref<Plexa>&, const LXRect& bounds, const Ref<LXColorSpace>&);
+  void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&, const LXRect& bounds, const Ref<LXColorSpace>&);
+  void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&);  // the whole buffer, in its own colour space
+
+  // The same for any destination, with an error when it fails and a report of what it cost. The image's origin lands in
+  // the destination's bottom left corner, or `fromRect` with its corner at the point. Nil when it can't start.
+  Ref<VLRenderTask> startTaskToRender(const Ref<VLImage>&, const Ref<VLRenderDestination>&,
+                                      Ref<BWError>* error = nullptr);
+  Ref<VLRenderTask> startTaskToRender(const Ref<VLImage>&, const LXRect& fromRect, const Ref<VLRenderDestination>&,
+                                      LXPoint atPoint, Ref<BWError>* error = nullptr);
+  Ref<VLRenderTask> startTaskToClear(const Ref<VLRenderDestination>&, Ref<BWError>* error = nullptr);
+  // Does everything but the rendering itself, so that the same render then starts at once.
+  bool prepareRender(const Ref<VLImage>&, const LXRect& fromRect, const Ref<VLRenderDestination>&, LXPoint atPoint,
+                     Ref<BWError>* error = nullptr);
+
+  // A table of colours run through the filters, for VLColorCube: dimension³ RGBA8 pixels, red fastest. Nil for
+  // dimensions below 2 and when nothing was rendered.
+  Ref<BWData> createColorCubeDataForFilters(const std::vector<Ref<VLFilter>>&, int dimension,
+                                            const Ref<LXColorSpace>& = nullptr);
+
+  LXSize inputImageMaximumSize() const;
+  LXSize outputImageMaximumSize() const;
+  uint64_t maximumInputImageSize() const;  // of a side
+  uint64_t maximumOutputImageSize() const;
+  void clearCaches();
+  void abort();  // what is being rendered now stops where it is; later renders are not affected
+
+  VLFormat workingFormat() const;
+  Ref<LXColorSpace> workingColorSpace() const;
+  // The options that can be read and changed. A key or value that won't do is logged.
+  Ref<BWObject> objectForKey(std::string_view key) const;
+  void setObject(Any value, std::string_view key);
+
+  static Ref<LXColorSpace> defaultWorkingColorSpace();
+  static Ref<LXColorSpace> defaultRGBColorSpace();
+  static Ref<LXColorSpace> defaultGrayColorSpace();
+
+  uint32_t identifier() const;  // another for each context of the process
+  std::string description() const override;
+
+  // For the library.
+  static Ref<VLContext> _singletonContext();
+  // One context for all who use the name. It keeps no intermediates.
+  static Ref<VLContext> _cachedContext(const std::string& name, const Ref<BWDictionary>& options);
+  static Ref<VLContext> _withInternalRepresentation(Ref<VL::Context>, const char* method);  // nil for none
+  const Ref<VL::Context>& _internalContext() const { return context_; }
+  Ref<VLContext> _createClone() const;  // the same settings with caches of its own, for renders at the same time
+  // Runs the block when it is this caller's turn, as one frame of the context.
+  void _renderInTurn(const std::function<void()>&);
+
+ protected:
+  ~VLContext() override;
+
+ private:
+  explicit VLContext(Ref<VL::Context>);
+  template <class T, class... A>
+  friend Ref<T> make(A&&...);
+  Ref<VLRenderTask> start(const char* method, Ref<VLImage>, const Ref<VLRenderDestination>&, bool prepareOnly,
+                          Ref<BWError>*);
+  bool canRender(const char* method) const;
+  void renderTo(const char* method, const Ref<VLImage>&, const Ref<VLRenderDestination>&, const LXRect& bounds,
+                LXPoint at, const Ref<LXColorSpace>&);
+
+  const Ref<VL::Context> context_;
+  std::mutex turn_;
+};
+
+// What the cache of surfaces that all contexts share has held.
+struct VLContextCache {
+  static void resetStatistics();
+  static uint64_t peakNonVolatileSize();  // bytes that the system could not have taken back
+  static uint64_t currentNonVolatileSize();
+  static uint64_t countAllocated();
+  static float fillTime();  // seconds
+  static Ref<BWArray> peakNonVolatileList();
+};

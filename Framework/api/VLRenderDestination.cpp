@@ -1,0 +1,207 @@
+#include "Velorin/VLRenderDestination.h"
+
+#include <algorithm>
+
+#include "Basework/Null.h"
+#include "color/color-space.h"
+#include "color/color-tags.h"
+#include "core/log.h"
+#include "format/platform-format.h"
+#include "render/render-destination.h"
+#include "values/bitmap.h"
+
+BW_CLASS_IMPLEMENT(VLRenderDestination, BWObject)
+
+template <class... A>
+static std::nullptr_t refuse(const char* format, const A&... a) {
+  vl_logger_api().log(BWLog::Error, format, a...);
+  return nullptr;
+}
+
+static constexpr size_t kLongestSide = 1'000'000, kLongestRow = 4'000'000;
+static bool isPossible(size_t side) { return side >= 1 && side <= kLongestSide; }
+
+VLRenderDestination::VLRenderDestination() = default;
+VLRenderDestination::~VLRenderDestination() = default;
+
+VLRenderDestination::VLRenderDestination(Ref<VL::RenderDestination> destination, size_t width, size_t height,
+                                         VLFormat f, const Ref<LXColorSpace>& space)
+    : destination_(std::move(destination)), width_(width), height_(height), format_(f) {
+  destination_->colorspace = space;
+  const bool wide = f == VL::kVLFormatRGB10WideGamut || f == VL::kVLFormatARGB10WideGamut ||
+                    f == VL::kVLFormatRGB10WideLinear || f == VL::kVLFormatARGB10WideLinear;
+  const bool unpremultiplied = VL::format_has_unpremul_alpha(f);
+  alphaMode_ = unpremultiplied ? Unpremultiplied : VL::format_has_alpha(f) ? Premultiplied : None;
+  clamped_ = unpremultiplied || (!wide && !VL::format_only_alpha(f) && !VL::format_is_float(f));
+}
+
+// Memory.
+
+// Has a name that tells, in a report of the crash, whose fault it is.
+[[gnu::noinline]] static void crashed_because_nonaddressable_memory_was_passed_to_a_render(
+    const volatile uint8_t* first, const volatile uint8_t* last) {
+  static_cast<void>(*first);
+  static_cast<void>(*last);
+}
+
+static Ref<LXColorSpace> usualColorSpace(VLFormat f) {
+  const bool linear = VL::format_is_float(f);
+  if (VL::format_is_rgb(f))
+    return LXColorSpaceCreateWithName(linear ? kLXColorSpaceExtendedLinearSRGB : kLXColorSpaceSRGB);
+  if (VL::format_is_luminance(f))
+    return LXColorSpaceCreateWithName(linear ? kLXColorSpaceExtendedLinearGray : kLXColorSpaceGenericGrayGamma2_2);
+  return nullptr;
+}
+
+Ref<VLRenderDestination> VLRenderDestination::withBitmapData(void* data, size_t width, size_t height,
+                                                             size_t bytesPerRow, VLFormat format) {
+  constexpr const char* kMethod = "withBitmapData";
+  if (!data) return refuse("%{public}s requires a valid data argument.", kMethod);
+  if (!isPossible(width) || !isPossible(height))
+    return refuse("%{public}s requires a valid width and height.", kMethod);
+  if (bytesPerRow > kLongestRow) return refuse("%{public}s requires a valid bytesPerRow.", kMethod);
+  const VLFormat f = VL::format_modernize(format, kMethod);
+  if (!VL::format_is_supported_render_to_bitmap(f))
+    return refuse("%{public}s format %{public}s is unsupported.", kMethod, VL::name_for_format(f));
+  const size_t row = VL::format_bytes_per_row(f, width);
+  if (bytesPerRow < std::max(row, width * static_cast<size_t>(VL::format_bytes_per_pixel(f))))
+    return refuse("%{public}s bytesPerRow must be greater than or equal to width times format's bytes per pixel .",
+                  kMethod);
+  if (const size_t step = VL::format_destination_rowbytes_requirement(f); bytesPerRow % step)
+    return refuse("%{public}s rowBytes must be a multiple of %ld.", kMethod, step);
+  const auto* first = static_cast<const uint8_t*>(data);
+  crashed_because_nonaddressable_memory_was_passed_to_a_render(first, first + (height - 1) * bytesPerRow + row - 1);
+
+  const auto space = usualColorSpace(f);
+  const auto bitmap = make<VL::Bitmap>(data, width, height, bytesPerRow, f, space);
+  const auto made = make<VLRenderDestination>(make<VL::RenderToBitmap>(bitmap), width, height, f, space);
+  made->bytesPerRow_ = bytesPerRow;
+  return made;
+}
+
+// Surfaces.
+
+static bool isDestinationFormat(VLFormat f) {
+  switch (f) {
+    case VL::kVLFormatI8:
+    case VL::kVLFormatI16:
+    case VL::kVLFormatIh:
+    case VL::kVLFormatIf:
+    case VL::kVLFormatLAh:
+    case VL::kVLFormatRGBh:
+    case VL::kVLFormatRGBf:
+    case VL::kVLFormatRGBA14:
+    case VL::kVLFormatR10p:
+    case VL::kVLFormatRG10p: return false;
+    case VL::kVLFormatAYCbCr8: return true;
+    default:
+      return VL::format_component_count(f) && !VL::format_only_alpha(f) &&
+             (VL::format_is_ycc_biplanar(f) || !VL::format_is_ycc(f));
+  }
+}
+
+Ref<VLRenderDestination> VLRenderDestination::withSurface(const char* method, const char* what,
+                                                          const Ref<Plexa>& surface) {
+  if (!surface) return refuse("%{public}s requires a valid %s argument.", method, what);
+  const size_t width = PlexaGetWidth(surface), height = PlexaGetHeight(surface);
+  if (!isPossible(width) || !isPossible(height))
+    return refuse("%{public}s requires a %s with valid width and height.", method, what);
+  const VLFormat f = VL::format_from_Plexa(surface);
+  if (!isDestinationFormat(f)) return refuse("%{public}s unsupported %s format.", method, what);
+  if (VL::format_is_ycc_biplanar(f) != (PlexaGetPlaneCount(surface) >= 2))
+    return refuse("%{public}s unsupported %s plane count.", method, what);
+
+  const auto made =
+      make<VLRenderDestination>(make<VL::RenderToSurface>(surface), width, height, f, CopySurfaceColorSpace(surface));
+  made->surface_ = surface;
+  if (PlexaCopyValue(surface, kPlexaAlphaIsOpaque)->boolValue()) made->alphaMode_ = None;
+  if (VL::format_is_ycc_or_ycca(f)) {
+    made->yccMatrix_ = SurfaceGetYCCMatrix(surface);
+    if (!made->yccMatrix_) {
+      made->yccMatrix_ = VL::format_get_default_ycc_color_matrix(f);
+      vl_logger_api().log(BWLog::Info,
+                          "VLRenderDestination will use Rec. %d YCC Matrix because the %s was not tagged with a %s.",
+                          made->yccMatrix_, what, kPlexaYCbCrMatrix);
+    }
+  }
+  return made;
+}
+
+Ref<VLRenderDestination> VLRenderDestination::withPlexa(const Ref<Plexa>& surface) {
+  return withSurface("withPlexa", "surface", surface);
+}
+
+Ref<VLRenderDestination> VLRenderDestination::withPixelBuffer(const Ref<DQPixelBuffer>& buffer) {
+  auto made = withSurface("withPixelBuffer", "pixelBuffer", buffer ? buffer->plexa() : nullptr);
+  if (made && made->alphaMode_ == Premultiplied &&
+      buffer->attachment(kDQImageBufferAlphaChannelModeKey)->description() ==
+          kDQImageBufferAlphaChannelMode_StraightAlpha)
+    made->alphaMode_ = Unpremultiplied;
+  return made;
+}
+
+Ref<Plexa> VLRenderDestination::surface() const { return as<Plexa>(surface_); }
+
+// Settings.
+
+bool VLRenderDestination::_canHoldColorSpace(VLFormat f, const Ref<LXColorSpace>& space) {
+  return LXColorSpaceSupportsOutput(space) &&
+         LXColorSpaceGetModel(space) ==
+             (VL::format_is_luminance(f) ? kLXColorSpaceModelMonochrome : kLXColorSpaceModelRGB);
+}
+
+Ref<LXColorSpace> VLRenderDestination::colorSpace() const { return destination_ ? destination_->colorspace : nullptr; }
+void VLRenderDestination::setColorSpace(const Ref<LXColorSpace>& space) {
+  if (!destination_ || space == destination_->colorspace) return;
+  if (space && !_canHoldColorSpace(format_, space)) {
+    refuse("%{public}s unsupported colorspace for this destination.", "setColorSpace");
+    return;
+  }
+  destination_->colorspace = space;
+}
+
+void VLRenderDestination::setAlphaMode(AlphaMode mode) {
+  if (mode >= None && mode <= Unpremultiplied)
+    alphaMode_ = mode;
+  else
+    refuse("%{public}s unsupported alpha mode.", "setAlphaMode");
+}
+
+uint32_t VLRenderDestination::ditherDepth() const {
+  return static_cast<uint32_t>(VL::format_bits_per_component(format_));
+}
+
+std::string VLRenderDestination::label() const { return destination_ ? destination_->label : ""; }
+void VLRenderDestination::setLabel(std::string_view label) {
+  if (destination_) destination_->label = label;
+}
+
+Ref<VLImage> VLRenderDestination::imageRepresentation() const {
+  if (!destination_) return nullptr;
+  Ref<BWDictionary> options = {{kVLImageFlipped, flipped_}};
+  options->set(kVLImageColorSpace,
+               colorSpace() ? Any(Ref<BWObject>(colorSpace())) : Any(Ref<BWObject>(BWNull::null())));
+  if (alphaMode_ != None) options->set(kVLImagePremultiplied, alphaMode_ == Premultiplied);
+  if (yccMatrix_) options->set(kVLImageYCCMatrix, yccMatrix_);
+  const Ref<VLImage> image =
+      surface_ ? VLImage::imageWithPlexa(surface(), options)
+               : VLImage::imageWithBitmapData(BWData::withBytes(destination_->pointer(), height_ * bytesPerRow_),
+                                              bytesPerRow_, {double(width_), double(height_)}, format_, options);
+  const bool alphaIsNone = alphaMode_ == None && VL::format_has_alpha(format_);
+  return alphaIsNone ? image->imageBySettingAlphaOneInExtent(image->extent()) : image;
+}
+
+std::string VLRenderDestination::description() const {
+  if (!destination_) return BWObject::description();
+  return bwFormat("<VLRenderDestination: %p%s format: %s size: %ux%u %s>", this,
+                  label().empty() ? "" : " (" + label() + ")", VL::name_for_format(format_), width_, height_,
+                  destination_->description());
+}
+
+std::string VLRenderDestination::debugDescription() const {
+  if (!destination_) return BWObject::description();
+  static constexpr const char* kAlphaModes[] = {"None", "Premultiplied", "Unpremultiplied"};
+  return bwFormat("%s\n    colorspace: %s\n    alphaMode: %s\n    flipped: %d\n    dithered: %d\n    clamped: %d",
+                  description(), VL::description_cs(destination_->colorspace.get(), true), kAlphaModes[alphaMode_],
+                  flipped_, dithered_, clamped_);
+}

@@ -1,0 +1,68 @@
+#pragma once
+#include "Velorin/VLImage.h"
+
+class DQPixelBuffer;
+namespace VL {
+class RenderDestination;
+}
+
+// Where a render goes, and how its pixels are stored there. The memory is the caller's, and outlives all renders to it.
+// A destination may serve any number of them; its settings count from the next one on.
+class VLRenderDestination : public BWObject {
+  BW_CLASS(VLRenderDestination)
+  VLRenderDestination();  // the stand-in for no destination
+
+  // Each is nil, with a message in the log, when the sizes or the format won't do.
+  static Ref<VLRenderDestination> withBitmapData(void*, size_t width, size_t height, size_t bytesPerRow, VLFormat);
+  static Ref<VLRenderDestination> withPlexa(const Ref<Plexa>&);
+  static Ref<VLRenderDestination> withPixelBuffer(const Ref<DQPixelBuffer>&);
+
+  size_t width() const { return width_; }
+  size_t height() const { return height_; }
+  VLFormat format() const { return format_; }
+  Ref<Plexa> surface() const;  // nil for memory
+
+  // None for values as they are in the working space. At first that of the surface, or the usual one for the format.
+  Ref<LXColorSpace> colorSpace() const;
+  void setColorSpace(const Ref<LXColorSpace>&);
+  enum AlphaMode : int64_t { None, Premultiplied, Unpremultiplied };
+  AlphaMode alphaMode() const { return alphaMode_; }
+  void setAlphaMode(AlphaMode);
+  bool isFlipped() const { return flipped_; }  // the first row is the topmost; so it is at first
+  void setFlipped(bool on) { flipped_ = on; }
+  bool isClamped() const { return clamped_; }  // colours are kept from 0 to alpha
+  void setClamped(bool on) { clamped_ = on; }
+  bool isDithered() const { return dithered_; }  // hides the steps of formats with few bits
+  void setDithered(bool on) { dithered_ = on; }
+  uint32_t ditherDepth() const;  // bits of a component
+  std::string label() const;     // shows up in logs
+  void setLabel(std::string_view);
+
+  Ref<VLImage> imageRepresentation() const;  // what the destination holds now
+  std::string description() const override;
+  std::string debugDescription() const;
+
+  // For the library.
+  const Ref<VL::RenderDestination>& _internalRenderDestination() const { return destination_; }
+  int32_t _yccMatrix() const { return yccMatrix_; }  // 601, 709, 240 or 2020; 0 for formats of other colours
+  // Whether values of the format can be in the space.
+  static bool _canHoldColorSpace(VLFormat, const Ref<LXColorSpace>&);
+
+ protected:
+  ~VLRenderDestination() override;
+
+ private:
+  VLRenderDestination(Ref<VL::RenderDestination>, size_t width, size_t height, VLFormat, const Ref<LXColorSpace>&);
+  template <class T, class... A>
+  friend Ref<T> make(A&&...);
+  static Ref<VLRenderDestination> withSurface(const char* method, const char* what, const Ref<Plexa>&);
+
+  const Ref<VL::RenderDestination> destination_;
+  Ref<BWObject> surface_;
+  const size_t width_ = 0, height_ = 0;
+  const VLFormat format_ = 0;
+  size_t bytesPerRow_ = 0;  // of memory
+  int32_t yccMatrix_ = 0;
+  AlphaMode alphaMode_ = None;
+  bool flipped_ = true, dithered_ = false, clamped_ = false;
+};

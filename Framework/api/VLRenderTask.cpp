@@ -1,0 +1,53 @@
+#include "Velorin/VLRenderTask.h"
+
+#include "core/log.h"
+#include "render/render-task.h"
+
+BW_CLASS_IMPLEMENT(VLRenderTask, BWObject)
+BW_CLASS_IMPLEMENT(VLRenderInfo, BWObject)
+
+VLRenderTask::VLRenderTask() = default;
+VLRenderTask::VLRenderTask(Ref<VL::RenderTask> task) : task_(std::move(task)) {}
+VLRenderTask::~VLRenderTask() = default;
+
+Ref<VLRenderInfo> VLRenderTask::waitUntilCompleted(Ref<BWError>* error) const {
+  if (!task_) return nullptr;
+  const Ref<BWError> failure = task_->waitUntilCompleted();
+  if (!failure) return make<VLRenderInfo>(task_);
+  constexpr const char* kText = "Unexpected error in the backing renderer.";
+  BWError::set(error, "VLRenderTaskWaitUntilCompleted", 1,
+               {{"VLNonLocalizedDescriptionKey", kText},
+                {kBWLocalizedDescriptionKey, kText},
+                {kBWUnderlyingErrorKey, Ref<BWObject>(failure)}});
+  vl_logger_api().log(BWLog::Error, "%{public}s Unexpected error in the backing renderer: %{public}@.",
+                      "waitUntilCompleted", failure);
+  return nullptr;
+}
+
+VLRenderInfo::VLRenderInfo() = default;
+VLRenderInfo::VLRenderInfo(Ref<VL::RenderTask> task) : task_(std::move(task)) {}
+VLRenderInfo::~VLRenderInfo() = default;
+
+#define VL_TOTAL(type, name, total) \
+  type VLRenderInfo::name() const { return task_ ? static_cast<type>(task_->totals().total) : 0; }
+VL_TOTAL(double, kernelExecutionTime, execution)
+VL_TOTAL(double, kernelCompileTime, compile)
+VL_TOTAL(int64_t, kernelExecutionCycles, cycles)
+VL_TOTAL(int64_t, passCount, passes)
+VL_TOTAL(int64_t, pixelsProcessed, pixelsProcessed)
+VL_TOTAL(int64_t, pixelsOverdrawn, pixelsOverdrawn)
+#undef VL_TOTAL
+
+std::string VLRenderInfo::description() const {
+  if (!task_) return BWObject::description();
+  const auto& t = task_->totals();
+  std::string text =
+      bwFormat("<VLRenderInfo: %p> {\n  passCount: %ld \n  pixelsProcessed: %ld \n", this, t.passes, t.pixelsProcessed);
+  const auto time = [&](const char* name, double seconds) {
+    if (seconds > 0) text += bwFormat("  %s: %.3fms \n", name, 1000 * seconds);
+  };
+  time("kernelExecutionTime", t.execution);
+  time("compileWaitTime", t.compileWait);
+  time("compileTime", t.compile);
+  return text + "}\n";
+}

@@ -1,0 +1,253 @@
+// Contexts: their options and settings, what calls and destinations refuse, and where pixels land.
+#include <gtest/gtest.h>
+
+#include "Basework/Null.h"
+#include "Dequel/PixelBuffer.h"
+#include "Velorin/VLColor.h"
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
+#include "core/usage-event.h"
+#include "support/log-capture.h"
+#include "support/pixels.h"
+
+namespace {
+
+const Ref<BWNull>& null = BWNull::null();
+Ref<LXColorSpace> named(const char* name) { return LXColorSpaceCreateWithName(name); }
+// Without colour matching on the way in or out.
+const Ref<BWDictionary> asTheyAre = {{kVLImageColorSpace, Ref<BWObject>(null)}};
+
+TEST(Context, TakesOptionsAndSettings) {
+  const struct {
+    Ref<BWDictionary> options;
+    const char* key;
+    Any value;
+  } cases[] = {
+      {nullptr, kVLContextQuality, 0.0},
+      {nullptr, kVLContextAllowClampToAlpha, true},
+      {{{kVLContextQuality, 0.5}}, kVLContextQuality, 0.5},
+      {{{kVLContextAllowClampToAlpha, 0}}, kVLContextAllowClampToAlpha, false},
+      {{{kVLContextAllowClampToAlpha, 2}}, kVLContextAllowClampToAlpha, true},
+      {{{kVLContextHLGOpticalScale, 2}}, kVLContextHLGOpticalScale, 2.0},
+      {{{kVLContextHLGOpticalScale, "2"}}, kVLContextHLGOpticalScale, 0.0},
+      {{{kVLContextWorkingColorSpace, Ref<BWObject>(null)}}, kVLContextWorkingColorSpace, Ref<BWObject>(null)},
+      {{{kVLContextWorkingColorSpace, Ref<BWObject>(named(kLXColorSpaceDisplayP3))}},
+       kVLContextWorkingColorSpace,
+       Ref<BWObject>(named(kLXColorSpaceDisplayP3))},
+      {{{kVLContextOutputColorSpace, Ref<BWObject>(named(kLXColorSpaceLinearGray))}},
+       kVLContextOutputColorSpace,
+       Ref<BWObject>(named(kLXColorSpaceLinearGray))},
+  };
+  for (const auto& c : cases) {
+    const auto found = VLContext::contextWithOptions(c.options)->objectForKey(c.key);
+    EXPECT_EQ(found->description(), c.value->description()) << c.options->description();
+  }
+  EXPECT_FALSE(
+      VLContext::contextWithOptions({{kVLContextOutputColorSpace, Ref<BWObject>(LXColorSpaceCreateDeviceCMYK())}}));
+  EXPECT_FALSE(VLContext::contextWithOptions({{kVLContextWorkingColorSpace, "sRGB"}}));
+
+  LogCapture log;
+  EXPECT_EQ(VLContext::contextWithOptions({{kVLContextWorkingFormat, kVLFormatRGBA16}})->workingFormat(),
+            kVLFormatRGBAh);
+  EXPECT_TRUE(log.has("Ignoring request for RGBA16."));
+  const auto context = VLContext::context();
+  context->setObject("night", kVLContextName);
+  context->setObject(7, kVLContextName);
+  context->setObject(7, "no such key");
+  context->setObject(Ref<BWObject>(named(kLXColorSpaceDisplayP3)), kVLContextWorkingColorSpace);
+  EXPECT_TRUE(log.has("unsupported object 7 for key kVLContextName."));
+  EXPECT_TRUE(log.has("unsupported key no such key."));
+  EXPECT_TRUE(context->description().find("name: night") != std::string::npos) << context->description();
+  EXPECT_EQ(context->workingColorSpace(), named(kLXColorSpaceDisplayP3));
+}
+
+TEST(Context, IsSharedByName) {
+  const auto context = VLContext::_cachedContext("shared by name", nullptr);
+  EXPECT_EQ(VLContext::_cachedContext("shared by name", nullptr), context);
+  EXPECT_NE(VLContext::_cachedContext("another", nullptr), context);
+  EXPECT_EQ(VLContext::_singletonContext(), VLContext::_singletonContext());
+  EXPECT_NE(context->_createClone()->identifier(), context->identifier());
+}
+
+TEST(Context, TellsWhoWantsToKnow) {
+  std::string text;
+  VL::setUsageEventHook([&](const std::string& name, const Ref<BWDictionary>& details) {
+    text = name + " " + (*details)["contextMethod"]->description() + " " + (*details)["backing"]->description();
+  });
+  VLContext::context();
+  VL::setUsageEventHook(nullptr);
+  EXPECT_EQ(text, "org.velorin.CreateVLContext initWithOptions sw");
+}
+
+// Red counts the columns, green the rows from the bottom.
+Ref<VLImage> positions(size_t side) {
+  Pixels p(side, side, kVLFormatRGBA8);
+  for (size_t y = 0; y < side; ++y)
+    for (size_t x = 0; x < side; ++x) {
+      const uint8_t c[] = {uint8_t(x), uint8_t(side - 1 - y), 0, 255};
+      std::copy_n(c, 4, p.row<uint8_t>(y) + 4 * x);
+    }
+  return p.image(asTheyAre);
+}
+using Bytes = std::vector<uint8_t>;
+Bytes pixel(const Pixels& p, size_t x, size_t y) { return Bytes(p.at<uint8_t>(x, y), p.at<uint8_t>(x, y) + 4); }
+
+TEST(ContextRender, PutsPixelsWhereTheyBelong) {
+  const auto context = VLContext::context();
+  const auto image = positions(20);
+  // The top row comes first; the bounds are rounded down, and what the image doesn't cover is clear.
+  Pixels p(10, 10, kVLFormatRGBA8, 16);
+  context->render(image, p.bytes.data(), static_cast<ptrdiff_t>(p.rowBytes), {15.5, 12.5, 10.9, 10.9}, p.format,
+                  nullptr);
+  EXPECT_EQ(pixel(p, 0, 9), (Bytes{15, 12, 0, 255}));
+  EXPECT_EQ(pixel(p, 4, 2), (Bytes{19, 19, 0, 255}));
+  EXPECT_EQ(pixel(p, 5, 2), (Bytes{0, 0, 0, 0}));
+  EXPECT_EQ(pixel(p, 0, 1), (Bytes{0, 0, 0, 0}));
+  EXPECT_EQ(p.bytes[10 * 4 + 8], Pixels::kUntouched);  // between the rows
+
+  // The same picture from the bottom up.
+  Pixels up(10, 10, kVLFormatRGBA8, 16);
+  context->render(image, up.row<uint8_t>(9), -static_cast<ptrdiff_t>(up.rowBytes), {15, 12, 10, 10}, up.format,
+                  nullptr);
+  for (size_t y = 0; y < 10; ++y)
+    EXPECT_EQ(Bytes(up.row<uint8_t>(9 - y), up.row<uint8_t>(9 - y) + 40),
+              Bytes(p.row<uint8_t>(y), p.row<uint8_t>(y) + 40));
+
+  // Bounds address a surface as they do the image.
+  const auto buffer = DQPixelBufferCreate(10, 10, 'BGRA');
+  context->render(image, buffer, {2, 3, 4, 4}, nullptr);
+  const auto* pixels = static_cast<const uint8_t*>(PlexaGetBaseAddress(buffer->plexa()));
+  const auto at = [&](size_t x, size_t y) { return pixels + y * PlexaGetBytesPerRow(buffer->plexa()) + 4 * x; };
+  EXPECT_EQ(Bytes(at(2, 6), at(2, 6) + 4), (Bytes{0, 3, 2, 255}));
+  EXPECT_EQ(Bytes(at(1, 6), at(1, 6) + 4), (Bytes{0, 0, 0, 0}));
+}
+
+TEST(ContextRender, LeavesMemoryAloneWhenItCannotRender) {
+  const auto context = VLContext::context();
+  const auto gray = named(kLXColorSpaceLinearGray);
+  const struct {
+    Ref<VLImage> image;
+    ptrdiff_t rowBytes;
+    LXRect bounds;
+    VLFormat format;
+    Ref<LXColorSpace> space;
+    const char* message;
+  } cases[] = {
+      {nullptr, 64, {0, 0, 4, 4}, kVLFormatRGBA8, nullptr, ""},
+      {positions(4), 64, {4, 0, 4, 4}, kVLFormatRGBA8, nullptr, ""},
+      {positions(4), 64, {0, 0, 4, 4}, kVLFormatYCC420f, nullptr, "format YCC420f is unsupported."},
+      {positions(4), 64, {0, 0, 4, 4}, kVLFormatRGBA8, gray, "unsupported colorspace."},
+      {positions(4), 62, {0, 0, 4, 4}, kVLFormatRGBA8, nullptr, "rowBytes must be a multiple of 4."},
+      {positions(4), 60, {0, 0, 4, 4}, kVLFormatRGBAf, nullptr, "greater than or equal to width times"},
+  };
+  for (const auto& c : cases) {
+    LogCapture log;
+    Bytes memory(256, Pixels::kUntouched);
+    context->render(c.image, memory.data(), c.rowBytes, c.bounds, c.format, c.space);
+    EXPECT_TRUE(log.has(c.message)) << c.message << log.text();
+    EXPECT_EQ(memory, Bytes(256, Pixels::kUntouched)) << c.message;
+  }
+}
+
+TEST(ContextRender, OneAbortDoesNotBlockTheContext) {
+  const auto context = VLContext::context();
+  context->abort();
+  Pixels p(4, 4, kVLFormatRGBA8);
+  p.render(context, positions(4));
+  EXPECT_EQ(pixel(p, 3, 0), (Bytes{3, 3, 0, 255}));
+}
+
+TEST(ContextRender, TasksTellWhyTheyFailAndWhatTheyCost) {
+  const auto context = VLContext::context();
+  Pixels p(8, 8, kVLFormatRGBA8);
+  const auto destination = VLRenderDestination::withBitmapData(p.bytes.data(), 8, 8, p.rowBytes, p.format);
+  const auto failure = [&](const Ref<VLContext>& c, const Ref<VLImage>& image, const Ref<VLRenderDestination>& d) {
+    Ref<BWError> error;
+    EXPECT_FALSE(c->startTaskToRender(image, d, &error));
+    return error->localizedDescription();
+  };
+  LogCapture log;
+  EXPECT_EQ(failure(nullptr, positions(4), destination), "The VLContext is invalid.");
+  EXPECT_EQ(failure(context, positions(4), nullptr), "The destination is nil.");
+  EXPECT_EQ(failure(context, nullptr, destination), "The image extent and destination extent do not intersect.");
+
+  EXPECT_TRUE(context->prepareRender(positions(8), {0, 0, 8, 8}, destination, {}));
+  EXPECT_EQ(p.bytes[0], Pixels::kUntouched);
+  const auto info = context->startTaskToRender(positions(8), {2, 2, 4, 4}, destination, {1, 0})->waitUntilCompleted();
+  ASSERT_TRUE(info);
+  EXPECT_EQ(info->pixelsProcessed(), 16);
+  EXPECT_EQ(info->passCount(), 1);
+  EXPECT_EQ(pixel(p, 1, 7)[3], 255);
+  EXPECT_EQ(pixel(p, 0, 7), Bytes(4, Pixels::kUntouched));
+  EXPECT_TRUE(context->startTaskToClear(destination)->waitUntilCompleted());
+  EXPECT_EQ(pixel(p, 1, 7), Bytes(4, 0));
+}
+
+TEST(Destination, FollowsItsFormat) {
+  std::vector<uint8_t> memory(4096);
+  using D = VLRenderDestination;
+  const struct {
+    VLFormat format;
+    D::AlphaMode alpha;
+    bool clamped;
+    const char* space;
+  } cases[] = {
+      {kVLFormatRGBA8, D::Premultiplied, true, kLXColorSpaceSRGB},
+      {kVLFormatRGBX8, D::None, true, kLXColorSpaceSRGB},
+      {kVLFormatRGBAf, D::Premultiplied, false, kLXColorSpaceExtendedLinearSRGB},
+      {kVLFormatL8, D::None, true, kLXColorSpaceGenericGrayGamma2_2},
+      {kVLFormatA8, D::Premultiplied, false, nullptr},
+  };
+  for (const auto& c : cases) {
+    const auto d = D::withBitmapData(memory.data(), 4, 4, 64, c.format);
+    EXPECT_EQ(d->alphaMode(), c.alpha) << d->debugDescription();
+    EXPECT_EQ(d->isClamped(), c.clamped) << d->debugDescription();
+    EXPECT_EQ(d->colorSpace(), c.space ? named(c.space) : nullptr) << d->debugDescription();
+  }
+  LogCapture log;
+  EXPECT_FALSE(D::withBitmapData(nullptr, 4, 4, 64, kVLFormatRGBA8));
+  EXPECT_FALSE(D::withBitmapData(memory.data(), 0, 4, 64, kVLFormatRGBA8));
+  EXPECT_FALSE(D::withBitmapData(memory.data(), 4, 1'000'001, 64, kVLFormatRGBA8));
+  EXPECT_FALSE(D::withBitmapData(memory.data(), 4, 4, 4'000'001, kVLFormatRGBA8));
+  const auto d = D::withBitmapData(memory.data(), 4, 4, 64, kVLFormatRGBA8);
+  d->setColorSpace(named(kLXColorSpaceLinearGray));
+  d->setAlphaMode(static_cast<D::AlphaMode>(3));
+  EXPECT_EQ(d->colorSpace(), named(kLXColorSpaceSRGB));
+  EXPECT_EQ(d->alphaMode(), D::Premultiplied);
+}
+
+TEST(Destination, ShowsWhatItHolds) {
+  const auto context = VLContext::context();
+  Pixels p(4, 4, kVLFormatRGBA8), again(4, 4, kVLFormatRGBA8);
+  const auto destination = VLRenderDestination::withBitmapData(p.bytes.data(), 4, 4, p.rowBytes, p.format);
+  destination->setColorSpace(nullptr);
+  context->startTaskToRender(positions(4), destination)->waitUntilCompleted();
+  again.render(context, destination->imageRepresentation());
+  EXPECT_EQ(again.bytes, p.bytes);
+}
+
+// Makes colours twice as bright.
+class Brighter : public VLFilter {
+  VL_FILTER(Brighter, VLFilter)
+  VL_INPUT(VLImage, inputImage);
+  Ref<VLImage> output() override {
+    return inputImage->_imageByApplyingColorMatrixRed({2, 0, 0}, {0, 2, 0}, {0, 0, 2}, {});
+  }
+};
+
+TEST(ColorCube, RunsTheTableThroughTheFilters) {
+  const auto context = VLContext::context();
+  const auto linear = named(kLXColorSpaceLinearSRGB);
+  const auto plain = context->createColorCubeDataForFilters({}, 2, linear);
+  EXPECT_EQ(Bytes(plain->bytes(), plain->bytes() + 12), (Bytes{0, 0, 0, 255, 255, 0, 0, 255, 0, 255, 0, 255}));
+  const auto filter = make<Brighter>();
+  filter->setValue(VLImage::redImage(), "inputImage");
+  const auto cube = context->createColorCubeDataForFilters({filter}, 4, linear);
+  EXPECT_EQ(Bytes(cube->bytes(), cube->bytes() + 12), (Bytes{0, 0, 0, 255, 170, 0, 0, 255, 255, 0, 0, 255}));
+  EXPECT_EQ(as<VLImage>(filter->valueForKey("inputImage")), VLImage::redImage());
+  EXPECT_FALSE(context->createColorCubeDataForFilters({}, 1));
+  EXPECT_FALSE(context->createColorCubeDataForFilters({nullptr}, 2));
+}
+
+}  // namespace
