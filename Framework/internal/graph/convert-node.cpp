@@ -4,9 +4,13 @@
 
 #include "core/geometry.h"
 #include "core/print.h"
+#include "core/timer.h"
 #include "graph/append.h"
 #include "graph/crop-node.h"
+#include "graph/lx-node.h"
+#include "render/context.h"
 #include "render/convert-buffer.h"
+#include "render/surface-cache.h"
 
 namespace VL {
 
@@ -70,6 +74,28 @@ ConvertNode::ConvertNode(Ref<Node> child, ConvertType c)
     : ProcessorNode({child}, converter(*child, c), child->extent(), kVLFormatNil),
       conversion_(c),
       extentUnclamped_(child->extent_unclamped()) {}
+
+// A picture of the 2-D graphics layer that no surface can hold is converted from its own bytes.
+void ConvertNode::render(TileTask* task, Context& context, const std::vector<ProcessorInput>& inputs,
+                         const Ref<Plexa>& surface, const Texture& texture, const LXRect& rect, int32_t roiTileIndex) {
+  auto* picture = object_cast<LXNode>(child(0));
+  if (!picture || inputs.empty() || inputs[0].surface)
+    return ProcessorNode::render(task, context, inputs, surface, texture, rect, roiTileIndex);
+  const LXRect read = inputs[0].rect;
+  Tileable::Stats stats;
+  if (const SurfaceUse use = picture->surfaceForROI(context, read, stats))
+    return ProcessorNode::render(task, context, {{.surface = use.surface(), .rect = read}}, surface, texture, rect,
+                                 roiTileIndex);
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "convert_processor", 0);
+  const Ref<LXImage> image = picture->lxImageForROI(LXRectIntersection(read, rect));
+  if (!image) return;
+  const auto bitmap = make<Bitmap>();
+  if (bitmap->init(image))
+    convert_buffer(context, nullptr, 0, 0, bitmap.get(), surface, conversion_);
+  else
+    vl_logger_render().log(BWLog::Debug, "Failed to render - cannot access data from LXImage %p",
+                           static_cast<const void*>(image.get()));
+}
 
 void ConvertNode::print_for_graph_core(FILE* f, const NodeText&) const {
   fprintf(f, "%s", name_for_conversion(conversion_));

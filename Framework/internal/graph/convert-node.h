@@ -20,6 +20,8 @@ class ConvertNode final : public ProcessorNode {
   void print_for_graph_core(FILE*, const NodeText&) const override;
   LXRect extent_unclamped() const override { return extentUnclamped_; }
   void release_resources() override {}
+  void render(TileTask*, Context&, const std::vector<ProcessorInput>&, const Ref<Plexa>& surface, const Texture&,
+              const LXRect&, int32_t roiTileIndex) override;
 
  private:
   const ConvertType conversion_;

@@ -19,7 +19,7 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
 }
 
 LXRect AffineImage::extent_unclamped() const {
-  return transform_.isAxisAligned() ? transform_.applyToRect(child_->extent_unclamped()) : extent();
+  return transform_.isAxisAligned() ? transform_.applyToRect(ImageWithChild::extent_unclamped()) : extent();
 }
 
 bool AffineImage::alpha_one() const {
@@ -29,7 +29,8 @@ bool AffineImage::alpha_one() const {
 }
 
 PixelFormat AffineImage::output_format() const {
-  return LXRectIsInfinite(child_->extent()) || transform_.isAxisAligned() ? child_->output_format() : kVLFormatNil;
+  return LXRectIsInfinite(ImageWithChild::extent()) || transform_.isAxisAligned() ? child_->output_format()
+                                                                                  : kVLFormatNil;
 }
 
 void AffineImage::add_args_to_hash(XXHashHelper& hash) const {
@@ -52,7 +53,7 @@ Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const Regi
 CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {}
 
 bool CropImage::alpha_one() const {
-  return LXRectContainsRect(child_->extent(), value_) && LXRectEqualToRect(LXRectIntegral(value_), value_) &&
+  return LXRectContainsRect(ImageWithChild::extent(), value_) && LXRectEqualToRect(LXRectIntegral(value_), value_) &&
          child_->alpha_one();
 }
 

@@ -17,7 +17,7 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
 
   Type type() const override { return kType; }
   LXRect roi_of_child(const LXRect& r, int32_t) const override { return transform_.inverse().applyToRect(r); }
-  LXRect extent() const override { return transform_.applyToRect(child_->extent()); }
+  LXRect extent() const override { return transform_.applyToRect(ImageWithChild::extent()); }
   LXRect extent_unclamped() const override;
   bool alpha_one() const override;
   bool is_warp() const override { return true; }
@@ -40,7 +40,7 @@ class CropImage final : public SameColorsImage<Type::CropImage, LXRect> {
   CropImage(Ref<Image> child, const LXRect&);
 
   LXRect roi_of_child(const LXRect& r, int32_t) const override { return LXRectIntersection(r, value_); }
-  LXRect extent() const override { return LXRectIntersection(child_->extent(), value_); }
+  LXRect extent() const override { return LXRectIntersection(ImageWithChild::extent(), value_); }
   LXRect extent_unclamped() const override { return extent(); }
   bool alpha_one() const override;
   void print_for_graph_core(FILE*) const override;
@@ -66,7 +66,7 @@ class ClampImage final : public SameColorsImage<Type::ClampImage, LXRect> {
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 
  private:
-  bool inside() const { return LXRectContainsRect(child_->extent(), value_); }
+  bool inside() const { return LXRectContainsRect(ImageWithChild::extent(), value_); }
 };
 
 // Colours into the range that a premultiplied pixel allows.

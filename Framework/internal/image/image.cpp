@@ -30,7 +30,10 @@ bool Image::render_graph_allow_reorder() { return VL_GRAPH_ALLOW_REORDER(); }
 
 static Ref<Image> orEmpty(Ref<Image> child) { return child ? std::move(child) : make<FillImage>(); }
 
-ImageWithChild::ImageWithChild(Ref<Image> child) : child_(orEmpty(std::move(child))) {
+ImageWithChild::ImageWithChild(Ref<Image> child)
+    : child_(orEmpty(std::move(child))),
+      childExtent_(child_->extent()),
+      childExtentUnclamped_(child_->extent_unclamped()) {
   depth_ = child_->depth() + 1;
   cpuRenderable_ = child_->cpu_renderable();
   sourcePassthrough_ = child_->source_passthrough();

@@ -111,8 +111,9 @@ class ImageWithChild : public Image {
  public:
   int32_t child_count() const override { return 1; }
   Image* child(int32_t i) const override { return i == 0 ? child_.get() : nullptr; }
-  LXRect extent() const override { return child_->extent(); }
-  LXRect extent_unclamped() const override { return child_->extent_unclamped(); }
+  // The child's, known from the start: a walk down a long chain for each image of it would take too long.
+  LXRect extent() const override { return childExtent_; }
+  LXRect extent_unclamped() const override { return childExtentUnclamped_; }
   bool alpha_one() const override { return child_->alpha_one(); }
   LXColorSpace* colorspace() const override { return nullptr; }
   BWDictionary* properties() const override { return child_->properties(); }
@@ -131,6 +132,9 @@ class ImageWithChild : public Image {
   bool is_empty_if_regions_of_children_are_empty() const override { return true; }
 
   const Ref<Image> child_;
+
+ private:
+  const LXRect childExtent_, childExtentUnclamped_;
 };
 
 // Any number of children.

@@ -105,10 +105,10 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   LXRect roi_of_child(const LXRect& r, int32_t i) const override { return roi_ && (i == 0 || i == 1) ? roi_(0, r) : r; }
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override { return extent_; }
-  bool alpha_one() const override { return LXRectIsInfinite(child_->extent()) && child_->alpha_one(); }
+  bool alpha_one() const override { return LXRectIsInfinite(ImageWithChild::extent()) && child_->alpha_one(); }
   bool is_warp() const override { return true; }
   PixelFormat output_format() const override {
-    return LXRectIsInfinite(child_->extent()) ? child_->output_format() : kVLFormatNil;
+    return LXRectIsInfinite(ImageWithChild::extent()) ? child_->output_format() : kVLFormatNil;
   }
   float headroom() const override { return child_->headroom(); }
   LXColorSpace* colorspace() const override { return child_->colorspace(); }

@@ -17,11 +17,11 @@ LXRect SampleModeImage::roi_of_child(const LXRect& r, int32_t) const {
   return grown(r, value_ == SampleMode::Linear ? kHalfPixel : kSnap);
 }
 LXRect SampleModeImage::extent() const {
-  const LXRect e = child_->extent();
+  const LXRect e = ImageWithChild::extent();
   return value_ == SampleMode::Point ? e : grown(e, kSnap);
 }
 LXRect SampleModeImage::extent_unclamped() const {
-  const LXRect e = child_->extent_unclamped();
+  const LXRect e = ImageWithChild::extent_unclamped();
   if (value_ == SampleMode::Point) return e;
   return grown(e, value_ == SampleMode::Linear ? kHalfPixel : kSnap);
 }

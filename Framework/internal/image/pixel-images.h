@@ -10,7 +10,7 @@ class ColorMatrixImage final : public ValueImage<Type::ColorMatrixImage, ColorMa
   ColorMatrixImage(Ref<Image> child, const ColorMatrix&);
   static bool is_identity(const ColorMatrix& m) { return m.is_identity(); }
 
-  LXRect extent() const override { return value_.is_alpha_biased() ? LXRectInfinite : child_->extent(); }
+  LXRect extent() const override { return value_.is_alpha_biased() ? LXRectInfinite : ImageWithChild::extent(); }
   bool alpha_one() const override {
     return value_.is_alpha_one() || (value_.is_alpha_preserving() && child_->alpha_one());
   }
