@@ -25,6 +25,10 @@ void affine(Program& p, const Pixels& from) {
   const mat3 turned{0.98f, 0.17f, -3, -0.17f, 0.98f, 60, 0, 0, 1, 0};
   p.finish(p.add(builtin::read_pixel(), {p.texture(from), p.transform(turned), kPlace}));
 }
+void half(Program& p, const Pixels& from) {
+  const mat3 twice{2, 0, 0, 0, 2, 0, 0, 0, 1, 1};
+  p.finish(p.add(builtin::read_pixel(), {p.texture(from), p.transform(twice), kPlace}));
+}
 void copy(Program& p, const Pixels& from) {
   p.finish(p.add(builtin::read_pixel(), {p.texture(from), p.transform(kSame), kPlace}));
 }
@@ -58,6 +62,8 @@ PROGRAM(four_color_kernels_8bit, colorChain, kVLFormatRGBA8)
 PROGRAM(four_color_kernels_half, colorChain, kVLFormatRGBAh)
 PROGRAM(affine_8bit, affine, kVLFormatRGBA8)
 PROGRAM(affine_half, affine, kVLFormatRGBAh)
+PROGRAM(half_size_8bit, half, kVLFormatRGBA8)
+PROGRAM(half_size_half, half, kVLFormatRGBAh)
 PROGRAM(nine_taps_across_half, nineTaps<false>, kVLFormatRGBAh)
 PROGRAM(nine_taps_down_half, nineTaps<true>, kVLFormatRGBAh)
 

@@ -83,6 +83,46 @@ VL_INLINE void placeScattered(const Placement& place, const float* x, const floa
   for (int i = 0; i < count; i++) place.x.place(x[i], at.x[i], at.fx[i]), place.y.place(y[i], at.y[i], at.fy[i]);
 }
 
+// The stretch of columns in which the points of a run lie, when they lie in one row, as those of a scaled picture do.
+struct Stretch {
+  static constexpr int32_t kLongest = 4 * kRowLength;
+  bool inOneRow;
+  int32_t first, last;
+};
+VL_INLINE Stretch stretchOf(const Footprints& at, int count) {
+  const uint32_t y0 = static_cast<uint32_t>(at.y[0]), fy0 = std::bit_cast<uint32_t>(at.fy[0]);
+  uint32_t different = 0;
+  int32_t first = at.x[0], last = at.x[0];
+  for (int i = 0; i < count; i++) {
+    different |= (static_cast<uint32_t>(at.y[i]) ^ y0) | (std::bit_cast<uint32_t>(at.fy[i]) ^ fy0);
+    first = std::min(first, at.x[i]), last = std::max(last, at.x[i]);
+  }
+  return {!different && last - first < Stretch::kLongest, first, last};
+}
+// Its pixels as floats, and one more that the last may ask for and never weighs.
+struct DecodedStretch {
+  float planes[4][Stretch::kLongest + 8];
+
+  void read(const PixelReader& reader, const PixelRows& rows, int64_t y, const Stretch& s) {
+    const int count = static_cast<int>(std::min<int64_t>(s.last + 2, rows.width) - s.first);
+    reader.run(rows.row(y), s.first, {{planes[0], planes[1], planes[2], planes[3]}}, count);
+    for (float* plane : planes) plane[count] = 0;
+  }
+};
+VL_INLINE void pickRun(const Footprints& at, int32_t first, const DecodedStretch& row0, const DecodedStretch& row1,
+                       const RowPlanes& to, int count) {
+  const float fy = at.fy[0];
+  for (int c = 0; c < 4; c++) {
+    const float *above = row0.planes[c], *below = row1.planes[c];
+    float* out = to.component[c];
+    VL_ROW_LOOP
+    for (int i = 0; i < count; i++) {
+      const int32_t x = at.x[i] - first;
+      out[i] = blended(at.fx[i], fy, above[x], above[x + 1], below[x], below[x + 1]);
+    }
+  }
+}
+
 // A run of a row as floats, one pixel longer for the last one's next; beyond the edges the outermost pixel goes on.
 struct DecodedRow {
   float planes[4][kRowLength + 8];
@@ -167,7 +207,12 @@ void PixelSampler::read(const float* x, const float* y, const RowPlanes& to, int
   if (!in_best_form<placeRun>(place, x, y, run, count)) {
     Footprints at;
     in_best_form<placeScattered>(place, x, y, at, count);
-    return reader_->scattered(rows_, at, to, count);
+    const Stretch stretch = in_best_form<stretchOf>(at, count);
+    if (!stretch.inOneRow) return reader_->scattered(rows_, at, to, count);
+    DecodedStretch first, second;
+    first.read(*reader_, rows_, at.y[0], stretch);
+    if (at.fy[0] != 0) second.read(*reader_, rows_, at.y[0] + 1, stretch);
+    return in_best_form<pickRun>(at, stretch.first, first, at.fy[0] != 0 ? second : first, to, count);
   }
   const bool inside = run.first >= 0 && run.first + int64_t{count} <= rows_.width;
   if (inside && !run.between && run.fy == 0) return reader_->run(rows_.row(run.y), run.first, to, count);

@@ -111,7 +111,7 @@ TEST(PixelSampler, ReadsWhatWasWritten) {
 TEST(PixelSampler, RowsHaveTheBitsOfPixels) {
   constexpr int kWidth = 200, kHeight = 20;
   std::mt19937 random(1);
-  float x[8][kRowLength], y[8][kRowLength];
+  float x[10][kRowLength], y[10][kRowLength];
   for (int i = 0; i < kRowLength; i++) {
     x[0][i] = 10.5f + float(i), y[0][i] = 3.5f;             // pixel centres
     x[1][i] = 10.8f + float(i), y[1][i] = 3.5f;             // between columns
@@ -121,6 +121,8 @@ TEST(PixelSampler, RowsHaveTheBitsOfPixels) {
     x[5][i] = 150.25f + float(i), y[5][i] = 30;             // over the right one
     x[6][i] = 5 + float(i) * 0.7f, y[6][i] = float(i) / 9;  // turned
     x[7][i] = float(random() % 2200) / 10 - 10, y[7][i] = float(random() % 300) / 10 - 5;
+    x[8][i] = float(i) * 1.7f - 3, y[8][i] = 4.2f;      // made smaller, over both edges
+    x[9][i] = 150 + float(i) * 0.45f, y[9][i] = 19.5f;  // made larger
   }
   x[7][5] = kNaN, y[7][6] = kInfinity, x[7][7] = -kInfinity;
 
@@ -134,7 +136,7 @@ TEST(PixelSampler, RowsHaveTheBitsOfPixels) {
         // Random floats are mostly not numbers or huge; keep the others in the picture.
         if (format_is_full_float(f))
           for (size_t i = 0; i + 4 <= p.bytes.size(); i += 4) p.bytes[i + 3] = 0x3e;
-        for (int run = 0; run < 8; run++) {
+        for (int run = 0; run < 10; run++) {
           for (int count : {kRowLength, 37}) {
             Planes planes;
             p.sampler.read(x[run], y[run], planes.all(), count);
