@@ -21,10 +21,12 @@ struct Axis {
   // The pixel before the point, perhaps outside. Kernels ask for points far away and for some that are no numbers, so
   // this is limited before it becomes a whole number.
   VL_INLINE float before(float at, float& position) const {
-    constexpr float kFar = 4194304;
+    constexpr float kFar = 2097152, kWhole = 12582912;
     const float p = at * scale - centre;
-    position = p > -kFar ? (p < kFar ? p : kFar) : p == p ? -kFar : 0.0f;
-    return vlk::scalar::floor(position);
+    position = p > -kFar ? p : -kFar;
+    position = position < kFar ? position : kFar;
+    const float nearest = (position + kWhole) - kWhole;  // its fraction falls off the end
+    return nearest > position ? nearest - 1.0f : nearest;
   }
   VL_INLINE int32_t inside(float whole) const {
     return static_cast<int32_t>(whole > 0.0f ? (whole < last ? whole : last) : 0.0f);
@@ -141,18 +143,22 @@ struct DecodedRow {
   }
 };
 
-// All planes of a run, from one or two rows.
+// All planes of a run, from one or two rows. These are the sums of `blended`, less what is known to be nothing.
 template <bool Between, bool TwoRows>
 VL_INLINE void blendPlanes(const Run& run, const DecodedRow& row0, const DecodedRow& row1, const RowPlanes& to,
                            int count) {
-  const float fy = run.fy;
+  const float fy = run.fy, gy = 1.0f - fy;
   for (int c = 0; c < 4; c++) {
-    const float *above = row0.planes[c], *below = row1.planes[c], *fx = run.fx;
+    const float *above = row0.planes[c], *below = row1.planes[c], *way = run.fx;
     float* out = to.component[c];
     VL_ROW_LOOP
-    for (int i = 0; i < count; i++)
-      out[i] = blended(Between ? fx[i] : 0.0f, TwoRows ? fy : 0.0f, above[i], above[i + Between], below[i],
-                       below[i + Between]);
+    for (int i = 0; i < count; i++) {
+      const float fx = Between ? way[i] : 0.0f, gx = 1.0f - fx;
+      float sum = (TwoRows ? gx * gy : gx) * above[i];
+      sum = sum + (Between ? weighted(TwoRows ? fx * gy : fx, above[i + 1]) : 0.0f);
+      if (TwoRows) sum = sum + gx * fy * below[i];
+      out[i] = sum + (Between && TwoRows ? weighted(fx * fy, below[i + 1]) : 0.0f);
+    }
   }
 }
 VL_INLINE void blendRun(const Run& run, const DecodedRow& row0, const DecodedRow& row1, const RowPlanes& to,
