@@ -5,6 +5,7 @@
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
 #include "image/processor-image.h"
+#include "image/source-images.h"
 #include "kernel/swizzles.vlkl.h"
 #include "support/graphs.h"
 #include "support/log-capture.h"
@@ -112,6 +113,33 @@ TEST(Processor, RunsOnWhatItsInputsGave) {
   convert->render(nullptr, *context, inputs, halves, {}, {12, 0, 2, 2}, 0);
   EXPECT_EQ(read(0), 0);
   EXPECT_EQ(read(1), 0x3c00);  // 1.0
+}
+
+TEST(Processor, PicturesAreConvertedFromTheirOwnBytes) {
+  const std::string bytes = "abcdefghijkl";  // 2 x 2 pixels of three
+  const Ref<LXImage> picture = LXImageCreate({.width = 2,
+                                              .height = 2,
+                                              .bitsPerComponent = 8,
+                                              .bitsPerPixel = 24,
+                                              .bytesPerRow = 6,
+                                              .colorSpace = LXColorSpaceCreateWithName(kLXColorSpaceSRGB)},
+                                             LXDataProviderCreateWithData(BWData::withBytes(bytes.data(), 12)));
+  const auto context = make<GraphContext>();
+  context->unsupported = {kVLFormatRGB8};
+  const In image = make<LXImageLeaf>(picture, 0.f, 0, nullptr, SourceModes());
+  const Ref<Node> node = render_graph(image, {0, 0, 2, 2}, *context);
+  ASSERT_EQ(node->type(), Type::ConvertNode) << in_words(node.get());
+  const Ref<Plexa> output = CreateSurface(2, 2, 0, 'RGBA', true);
+  ProcessorNode::from(node.get())->render(nullptr, *context, {{.rect = {0, 0, 2, 2}}}, output, {}, {0, 0, 2, 2}, 0);
+  std::string pixels;
+  SurfaceApplyPlaneReadOnlyBlock(output, [&](uint8_t* row, size_t, uint64_t, uint64_t, uint64_t rowBytes) {
+    for (const uint8_t* r : {row, row + rowBytes}) pixels.append(reinterpret_cast<const char*>(r), 8);
+  });
+  EXPECT_EQ(pixels,
+            "abc\xff"
+            "def\xff"
+            "ghi\xff"
+            "jkl\xff");
 }
 
 TEST(Processor, NodesOfACachedGraphGetTheirBlocksBack) {
