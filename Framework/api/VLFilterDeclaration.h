@@ -60,6 +60,7 @@ class VLInput {
   inline VLInput(VLFilter* owner, const VLInputDeclaration&);
   T* get() const { return bwCast<T>(value_.get()); }
   T* operator->() const { return Ref<T>(get()).operator->(); }
+  T& operator*() const { return *operator->(); }
   operator Ref<T>() const { return Ref<T>(get()); }
   operator Any() const { return value_; }
   explicit operator bool() const { return get(); }

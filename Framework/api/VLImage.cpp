@@ -1,6 +1,7 @@
 #include "Velorin/VLImage.h"
 
 #include "Velorin/VLColor.h"
+#include "Velorin/VLFilterShape.h"
 #include "core/print.h"
 #include "core/settings.h"
 #include "image/fill-image.h"
@@ -71,11 +72,7 @@ uint64_t VLImage::recipeDigest() const { return image_ ? image_->recipe_digest()
 Ref<BWObject> VLImage::copy() const { return self(); }
 
 std::string VLImage::description() const {
-  const LXRect r = extent();
-  const std::string where = LXRectIsInfinite(r) ? "infinite"
-                            : LXRectIsEmpty(r)  ? "empty"
-                                                : bwFormat("%g %g %g %g", r.x, r.y, r.width, r.height);
-  return bwFormat("<VLImage: %p extent [%s]>", this, where);
+  return bwFormat("<VLImage: %p extent %s>", this, VLFilterShape::extentText(extent()));
 }
 
 std::string VLImage::debugDescription() const {

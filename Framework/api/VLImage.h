@@ -1,4 +1,5 @@
 #pragma once
+#include <array>
 #include <functional>
 #include <optional>
 
@@ -56,6 +57,12 @@ class VLImage : public BWObject {
       std::function<void(void* memory, size_t bytesPerRow, size_t x, size_t y, size_t width, size_t height)>;
   static Ref<VLImage> withImageProvider(ProviderBlock, size_t width, size_t height, VLFormat, const Ref<LXColorSpace>&,
                                         const Ref<BWDictionary>& options = nullptr);
+
+  // One of several: which, the selector says from what a context tells of itself. The others are not computed.
+  static Ref<VLImage> imageWithArrayOfImages(const std::vector<Ref<VLImage>>&,
+                                             std::function<int(const BWDictionary* context)> selector);
+  static Ref<VLImage> imageForRenderingWithQuarn(const Ref<VLImage>& quarn, const Ref<VLImage>& other);
+  static Ref<VLImage> imageForRenderingWithQKB(const Ref<VLImage>& bank, const Ref<VLImage>& other);
 
   // Where it has pixels, in whole ones. Infinite for a colour or a clamped image.
   LXRect extent() const;
@@ -124,6 +131,8 @@ class VLImage : public BWObject {
     float x = 0, y = 0, z = 0;
   };
   // Rows: what red, green and blue give to each channel.
+  Ref<VLImage> _imageByApplyingColorMatrix(
+      const std::array<std::array<double, 4>, 5>&) const;  // with alpha's, and bias
   Ref<VLImage> _imageByApplyingColorMatrixRed(Vector3 red, Vector3 green, Vector3 blue, Vector3 bias) const;
   Ref<VLImage> _imageByToneMappingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&, float targetHeadroom) const;
   Ref<VLImage> _imageByRenderingToIntermediate() const;

@@ -11,6 +11,7 @@
 #include "image/geometric-images.h"
 #include "image/marker-images.h"
 #include "image/pixel-images.h"
+#include "image/switch-image.h"
 
 using VL::object_cast;
 
@@ -96,11 +97,14 @@ Ref<VLImage> VLImage::_imageByApplyingGamma(double gamma) const {
   return std::fabs(gamma - 1) < 0.01 ? self() : append<VL::GammaImage>(gamma);
 }
 
-Ref<VLImage> VLImage::_imageByApplyingColorMatrixRed(Vector3 r, Vector3 g, Vector3 b, Vector3 bias) const {
+Ref<VLImage> VLImage::_imageByApplyingColorMatrix(const std::array<std::array<double, 4>, 5>& rows) const {
   if (LXRectIsEmpty(extent())) return empty();
-  const VL::ColorMatrix m{{{{r.x, r.y, r.z, 0}, {g.x, g.y, g.z, 0}, {b.x, b.y, b.z, 0}, {0, 0, 0, 1}}},
-                          {bias.x, bias.y, bias.z, 0}};
+  const VL::ColorMatrix m{{rows[0], rows[1], rows[2], rows[3]}, rows[4]};
   return m.is_identity() ? self() : append<VL::ColorMatrixImage>(m);
+}
+Ref<VLImage> VLImage::_imageByApplyingColorMatrixRed(Vector3 r, Vector3 g, Vector3 b, Vector3 bias) const {
+  const auto row = [](Vector3 v) { return std::array<double, 4>{v.x, v.y, v.z, 0}; };
+  return _imageByApplyingColorMatrix({row(r), row(g), row(b), {0, 0, 0, 1}, row(bias)});
 }
 
 // Colour spaces.
@@ -207,4 +211,31 @@ Ref<VLImage> VLImage::imageBySettingPropertiesNoCopy(const Ref<BWObject>& proper
   if (auto* p = bwCast<BWDictionary>(properties.get())) return append<VL::SetPropsImage>(entries(*p, false));
   refused("%{public}s properties is not a BWDictionary.", "imageBySettingPropertiesNoCopy");
   return self();
+}
+
+// One of several.
+
+Ref<VLImage> VLImage::imageWithArrayOfImages(const std::vector<Ref<VLImage>>& images,
+                                             std::function<int(const BWDictionary*)> selector) {
+  std::vector<Ref<VL::Image>> children;
+  for (const auto& image : images) {
+    if (!image) {
+      vl_logger_api().log(BWLog::Error, "%{public}s object at index %d of array is not a VLImage.",
+                          "-[VLImage initWithArrayOfImages:selector:]", static_cast<int>(children.size()));
+      return nullptr;
+    }
+    children.push_back(image->_internalRepresentation());
+  }
+  if (children.empty()) return nullptr;
+  return imageWithInternalRepresentation(make<VL::SwitchImage>(std::move(children), std::move(selector)));
+}
+
+static std::function<int(const BWDictionary*)> selectorOf(const char* key) {
+  return [key](const BWDictionary* context) { return (*context)[key]->boolValue() ? 1 : 0; };
+}
+Ref<VLImage> VLImage::imageForRenderingWithQuarn(const Ref<VLImage>& quarn, const Ref<VLImage>& other) {
+  return imageWithArrayOfImages({other, quarn}, selectorOf("kContextInfoIsQuarn"));
+}
+Ref<VLImage> VLImage::imageForRenderingWithQKB(const Ref<VLImage>& bank, const Ref<VLImage>& other) {
+  return imageWithArrayOfImages({other, bank}, selectorOf("kContextInfoSupportsQKB"));
 }

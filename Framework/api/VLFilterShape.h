@@ -1,0 +1,31 @@
+#pragma once
+#include "Basework/Object.h"
+#include "Lattix/Geometry.h"
+
+// Where an image has pixels: everywhere, or in a rectangle with whole edges. Shapes never change.
+class VLFilterShape : public BWObject {
+  BW_CLASS(VLFilterShape)
+  VLFilterShape() = default;  // everywhere
+  static Ref<VLFilterShape> shapeWithRect(const LXRect&);
+
+  LXRect extent() const { return rect_; }
+  Ref<VLFilterShape> unionWith(const Ref<VLFilterShape>&) const;  // nil for nil
+  Ref<VLFilterShape> intersectWith(const Ref<VLFilterShape>&) const;
+  Ref<VLFilterShape> unionWithRect(const LXRect&) const;
+  Ref<VLFilterShape> intersectWithRect(const LXRect&) const;
+  Ref<VLFilterShape> insetByX(int dx, int dy) const;  // negative values grow it
+  // The whole pixels that the transformed shape touches or, with `interior`, those that it covers.
+  Ref<VLFilterShape> transformBy(const LXAffineTransform&, bool interior) const;
+
+  static std::string extentText(const LXRect&);  // "[infinite]", "[empty]" or "[x y width height]"
+  std::string description() const override;
+  bool isEqual(const BWObject& other) const override;
+  uint64_t hash() const override;
+  Ref<BWObject> copy() const override;
+
+ private:
+  explicit VLFilterShape(const LXRect& r) : rect_(r) {}
+  template <class T, class... A>
+  friend Ref<T> make(A&&...);
+  LXRect rect_ = LXRectInfinite;
+};

@@ -1,0 +1,87 @@
+#pragma once
+#include <functional>
+#include <vector>
+
+#include "Basework/Array.h"
+#include "Velorin/VLImage.h"
+
+namespace VL {
+class Kernel;
+enum class KernelKind : uint32_t;
+}  // namespace VL
+
+// A kernel is a small function that computes one pixel; applied to images and values it gives an image. There are four
+// kinds. Colour kernels see the pixels of their images at their own place, warp kernels say where their one image is
+// read, blend kernels are colour kernels of two images, and general kernels, which are plain VLKernels, read anywhere.
+//
+// Kernels live for as long as one of their images does. Any thread may apply any kernel.
+class VLKernel : public BWObject {
+  BW_CLASS(VLKernel)
+  VLKernel();  // the stand-in for no kernel
+
+  // Values of a kernel's parameters in their order: images, samplers, numbers, vectors, colours, data.
+  struct Arguments : std::vector<Any> {
+    Arguments() = default;
+    Arguments(std::initializer_list<Any> list) : std::vector<Any>(list) {}
+    Arguments(const Ref<BWArray>& array) : std::vector<Any>(array->begin(), array->end()) {}
+  };
+  // The rectangle of the image argument with this index, counted among the images, that a rectangle of the result
+  // needs.
+  using ROICallback = std::function<LXRect(int index, LXRect dest)>;
+
+  // The first kernel of a text in the kernel language, as an object of the class of its kind. Nil, with messages in the
+  // log, when there is none without errors.
+  static Ref<VLKernel> kernelWithString(std::string_view text);
+  // All of them. Messages of the compiler are appended to the log as dictionaries.
+  static std::vector<Ref<VLKernel>> kernelsWithString(std::string_view text, const Ref<BWArray>& messageLog = nullptr);
+  // The same object for the same text, until clearCache().
+  static Ref<VLKernel> cachedKernelWithString(std::string_view text);
+  static void clearCache();
+
+  std::string name() const;
+  VLFormat outputFormat() const;  // 0 for that of the context
+  LXSize outputGroupSize() const;
+  void setOutputGroupSize(LXSize);
+  // What the kernel promises, so that renders may do less. Without an image there is nothing to promise; kernels of the
+  // library itself can't be changed.
+  virtual bool perservesAlpha() const;  // the result has the alpha of the first image
+  virtual void setPerservesAlpha(bool);
+  virtual bool preservesRange() const;
+  virtual void setPreservesRange(bool);
+  virtual bool canReduceOutputChannels() const;
+  virtual void setCanReduceOutputChannels(bool);
+  // The word with which VLFilter::regionOf is asked for this kernel.
+  std::string ROISelector() const;
+  void setROISelector(std::string_view);
+  Ref<BWArray> parameters() const;  // name, class and size of each, as dictionaries
+
+  // Computes the extent. Without a callback each pixel needs its own place alone. Nil, with the reason in the log, when
+  // the arguments don't fit; the empty image for an empty extent.
+  virtual Ref<VLImage> applyWithExtent(const LXRect& extent, const ROICallback&, const Arguments&,
+                                       const Ref<BWDictionary>& options = nullptr) const;
+
+  std::string description() const override;
+  std::string debugDescription() const;
+
+  // For the library: an object for a kernel, of the class of its kind.
+  static Ref<VLKernel> kernelWithInternalRepresentation(Ref<const VL::Kernel>);
+  VL::Kernel* _internalRepresentation() const { return kernel_.get(); }
+  static Ref<VLKernel> colorMatrixBiasKernel();
+
+ protected:
+  explicit VLKernel(Ref<const VL::Kernel>);
+  ~VLKernel() override;
+  template <class T, class... A>
+  friend Ref<T> make(A&&...);
+  friend Ref<VLKernel> kernelOfKind(VL::KernelKind, Ref<const VL::Kernel>);
+  bool readsImages() const;
+
+ private:
+  Ref<VL::Kernel> kernel_;
+};
+
+// Options of applyWithExtent, beside kVLImageAlphaOne.
+inline constexpr const char* kVLKernelOutputFormat = "kVLKernelOutputFormat";
+// Three numbers each: how a device divides its work.
+inline constexpr const char* kVLKernelThreadsPerThreadgroup = "kVLKernelThreadsPerThreadgroup";
+inline constexpr const char* kVLKernelThreadgroupsPerGrid = "kVLKernelThreadgroupsPerGrid";

@@ -1,0 +1,18 @@
+// What clients give for a kernel's parameters, as the core takes it.
+#pragma once
+#include "Velorin/VLKernel.h"
+#include "image/image.h"
+#include "kernel/kernel.h"
+
+// Whether the object can be the argument. `onePixelImages`: an image of one pixel may stand for four numbers.
+bool verify_argument_type(const BWObject*, VL::KernelArgumentType, bool onePixelImages);
+std::string expected_argument_type(VL::KernelArgumentType);  // for messages
+Ref<VL::Object> object_for_argument(const BWObject*, VL::KernelArgumentType);
+// The class of objects for a parameter, and their size, if they have one.
+void describe_argument_type(VL::KernelArgumentType, BWDictionary&);
+
+VL::PixelFormat outputFormatOf(const VL::Kernel&, const BWDictionary* options);
+
+// All arguments, tested first; false, with a message that names the method, when they don't fit.
+bool argumentsOf(const VL::Kernel&, const VLKernel::Arguments&, bool onePixelImages, const char* method,
+                 VL::ObjectArray& objects);

@@ -1,0 +1,96 @@
+#include "filters/filter-kit.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <cstring>
+
+#include "Quarn/Device.h"
+#include "Quarn/KernelBank.h"
+#include "core/settings.h"
+
+Ref<VLImage> kernelImage(const VL::ColorKernel& kernel, const LXRect& extent, const Arguments& arguments,
+                         const Ref<BWDictionary>& options) {
+  return as<VLColorKernel>(VLKernel::kernelWithInternalRepresentation(&kernel))
+      ->applyWithExtent(extent, arguments, options);
+}
+Ref<VLImage> kernelImage(const VL::GeneralKernel& kernel, const LXRect& extent, const Region& region,
+                         const Arguments& arguments, const Ref<BWDictionary>& options) {
+  return VLKernel::kernelWithInternalRepresentation(&kernel)->applyWithExtent(extent, region, arguments, options);
+}
+Ref<VLImage> kernelImage(const VL::WarpKernel& kernel, const LXRect& extent, const Region& region,
+                         const Ref<VLImage>& image, const Arguments& arguments) {
+  return as<VLWarpKernel>(VLKernel::kernelWithInternalRepresentation(&kernel))
+      ->applyWithExtent(extent, region, image, arguments);
+}
+
+Region grownBy(double dx, double dy) {
+  return [=](int, LXRect r) { return LXRectInset(r, -dx, -dy); };
+}
+Region scaledBy(double sx, double sy) {
+  return [=](int, LXRect r) {
+    return LXRectIsInfinite(r) ? r : LXRectIntegral({r.x * sx, r.y * sy, r.width * sx, r.height * sy});
+  };
+}
+
+Ref<VLImage> onStraightColor(const Ref<VLImage>& image, const VL::ColorKernel& kernel, Arguments others) {
+  if (!image) return nullptr;
+  const auto straight = image->imageByUnpremultiplyingAlpha();
+  others.insert(others.begin(), straight);
+  return kernelImage(kernel, straight->extent(), others)->imageByPremultiplyingAlpha();
+}
+
+Ref<VLImage> inColorSpace(const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
+                          const std::function<Ref<VLImage>(const Ref<VLImage>&)>& f) {
+  if (!space) return f(image);
+  return f(image->imageByColorMatchingWorkingSpaceToColorSpace(space))
+      ->imageByColorMatchingColorSpaceToWorkingSpace(space);
+}
+
+Ref<VLImage> tableImage(const char* name, const Ref<BWData>& data, size_t width, size_t height, VLFormat format,
+                        bool opaque) {
+  const size_t row = VL::format_bytes_per_row(format, width), pixel = width ? row / width : 0;
+  if (!row || height > data->length() / row) return nullptr;
+  return VLImage::withImageProvider(
+      [=](void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {
+        for (size_t r = 0; r < h; ++r)
+          std::memcpy(static_cast<uint8_t*>(memory) + r * rowBytes, data->bytes() + (y + r) * row + x * pixel,
+                      w * pixel);
+      },
+      width, height, format, nullptr,
+      {{kVLImageProviderName, name},
+       {kVLImageProviderContentDigest, data},
+       {kVLImageFlipped, false},
+       {kVLImageClampToEdge, true},
+       {kVLImageCacheHint, true},
+       {kVLImageAlphaOne, opaque}});
+}
+
+Ref<VLImage> halvings(Ref<VLImage> image, int count, const VL::GeneralKernel& kernel) {
+  for (; image && count > 0; --count) {
+    const LXRect e = image->extent();
+    image = kernelImage(kernel, {e.x, e.y, std::ceil(e.width / 2), std::ceil(e.height / 2)}, scaledBy(2),
+                        {image, vec(e.width, e.height)});
+  }
+  return image;
+}
+
+Ref<VLImage> meanOver(const Ref<VLImage>& image, const LXRect& extent) {
+  return image->imageByApplyingFilter("VLAreaAverage", {{kVLInputExtentKey, VLVector::vectorWithLXRect(extent)}})
+      ->imageByClampingToExtent();
+}
+
+Ref<VLImage> withBankForm(const Ref<VLImage>& image, const std::function<Ref<VLImage>()>& f) {
+  if (!image || !VL_ENABLE_QKB() || !QKBSupportsQRNDevice(QRNCreateSystemDefaultDevice().get())) return image;
+  const auto bank = f();
+  return bank ? VLImage::imageForRenderingWithQKB(bank, image) : image;
+}
+
+int truncated(double number) {
+  return static_cast<int>(std::clamp<int64_t>(BWNumber::truncated(number), INT_MIN, INT_MAX));
+}
+
+double alphaOf(const Ref<BWObject>& color) {
+  if (const auto vector = as<VLVector>(color)) return vector->count() > 3 ? vector->W() : 1;
+  return as<VLColor>(color)->alpha();
+}

@@ -1,0 +1,59 @@
+// What filters are written with. A filter is a class in a .cpp file of its family's folder, and its kernels stand in
+// the .vlkl file beside it, which gives a header: "filters/<family>/<file>.vlkl.h" declares kernel _name as VL::_name.
+//
+//   class VLCheckerboardGenerator final : public VLFilter { VL_FILTER(…) VL_INPUT(…) … output() override { … } };
+//
+// Everything here answers no image for no image.
+#pragma once
+#include "Velorin/VLBlendKernel.h"
+#include "Velorin/VLColor.h"
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLVector.h"
+#include "Velorin/VLWarpKernel.h"
+#include "kernel/kernel.h"
+
+using Arguments = VLKernel::Arguments;
+using Region = VLKernel::ROICallback;
+
+// Kernels of .vlkl files, applied: kernelImage(VL::_checkerboard, LXRectInfinite, {vec(x, y), color}).
+Ref<VLImage> kernelImage(const VL::ColorKernel&, const LXRect& extent, const Arguments&,
+                         const Ref<BWDictionary>& options = nullptr);
+Ref<VLImage> kernelImage(const VL::GeneralKernel&, const LXRect& extent, const Region&, const Arguments&,
+                         const Ref<BWDictionary>& options = nullptr);
+Ref<VLImage> kernelImage(const VL::WarpKernel&, const LXRect& extent, const Region&, const Ref<VLImage>&,
+                         const Arguments&);
+
+// Which rectangle of its image a kernel reads. Region callbacks outlive the filter: they hold values, never the filter
+// or its inputs.
+Region grownBy(double dx, double dy);
+inline Region grownBy(double d) { return grownBy(d, d); }
+Region scaledBy(double sx, double sy);  // about the origin, in whole pixels: (2, 2) for a kernel that halves its image
+inline Region scaledBy(double s) { return scaledBy(s, s); }
+
+// A colour kernel on colours that are not multiplied with alpha, over the whole image, which is its first argument.
+Ref<VLImage> onStraightColor(const Ref<VLImage>&, const VL::ColorKernel&, Arguments others = {});
+// What `f` makes of the image when the colours are those of the space; of the image as it is without a space.
+Ref<VLImage> inColorSpace(const Ref<VLImage>&, const Ref<LXColorSpace>&,
+                          const std::function<Ref<VLImage>(const Ref<VLImage>&)>& f);
+
+// Values for a kernel to look up: pixels row by row, without colour matching, their edges clamped. Equal data are one
+// table to the caches.
+Ref<VLImage> tableImage(const char* name, const Ref<BWData>&, size_t width, size_t height, VLFormat,
+                        bool opaque = true);
+
+// Applies a kernel of (sampler, vec2 size) again and again, each time to half the width and height.
+Ref<VLImage> halvings(Ref<VLImage>, int count, const VL::GeneralKernel&);
+// The mean colour of the extent, everywhere.
+Ref<VLImage> meanOver(const Ref<VLImage>&, const LXRect& extent);
+
+// The image, or in contexts that have the device's kernel bank what `f` makes, which is faster and looks the same.
+Ref<VLImage> withBankForm(const Ref<VLImage>&, const std::function<Ref<VLImage>()>& f);
+
+template <class... N>
+Ref<VLVector> vec(N... numbers) {
+  return VLVector::vectorWithValues({static_cast<double>(numbers)...});
+}
+// A client's number as a count: its whole part, whatever its size; 0 for what is not a number.
+int truncated(double);
+// Of a colour input, which may hold a vector.
+double alphaOf(const Ref<BWObject>& color);

@@ -1,0 +1,96 @@
+#include "kernel-library/kernel-reflection.h"
+
+#include <algorithm>
+
+#include "core/log.h"
+
+namespace VL {
+
+void VLKernelError(Ref<BWError>* error, int code, std::string_view message) {
+  BWError::set(error, kKernelErrorDomain, code, BWDictionary::of({{"VLNonLocalizedDescriptionKey", message}}));
+}
+
+// The argument types for the compiler's codes; nil where there is none.
+static constexpr KernelArgumentType kTypeOfCode[] = {
+    kArgument_float,    kArgument_float2,   kArgument_float3,   kArgument_float4,    kArgument_color,
+    kArgument_float3x3, kArgument_float4x4, kArgument_int,      kArgument_sampler2D, kArgument_sample,
+    kArgument_sampler,  kArgument_nil,      kArgument_float2x2, kArgument_nil,       kArgument_nil,
+    kArgument_nil,      kArgument_half,     kArgument_half2,    kArgument_half3,     kArgument_half4,
+    kArgument_half2x2,  kArgument_half3x3,  kArgument_half4x4,  kArgument_nil,       kArgument_sampler2D,
+    kArgument_sample,   kArgument_sampler};
+constexpr int kFirstHalfImage = 24;
+
+static PixelFormat formatNamed(std::string_view text) {
+  constexpr std::string_view kPrefix = "kVLFormat";
+  constexpr PixelFormat kFormats[] = {kVLFormatR8,    kVLFormatRG8, kVLFormatRGBA8, kVLFormatRh,   kVLFormatRGh,
+                                      kVLFormatRGBAh, kVLFormatRf,  kVLFormatRGf,   kVLFormatRGBAf};
+  if (text.starts_with(kPrefix))
+    for (const PixelFormat f : kFormats)
+      if (text.substr(kPrefix.size()) == name_for_format(f)) return f;
+  vl_logger_api().log(BWLog::Info, "%{public}s is not an known pixel format name. Will use working format instead.",
+                      text);
+  return kVLFormatNil;
+}
+
+bool KernelReflection::reflect(const KernelPool& pool, int index, Ref<BWError>* error) {
+  const auto* kernel = index < pool.count() ? quill_filter_kernelpool_getKernelByIdx(pool.get(), index) : nullptr;
+  if (!kernel) {
+    VLKernelError(error, 4, "No valid kernels were in the string");
+    vl_logger_compile().log(BWLog::Error,
+                            "[VLKernel initWithString:] failed because no valid kernels were in the string.");
+    return false;
+  }
+  name = quill_filter_kernelpool_getKernelName(kernel);
+  source = quill_filter_kernelpool_getPrintedKernel(kernel);
+  const int kindCode = quill_filter_kernelpool_getKernelKind(kernel);
+  kind = kindCode == 1 ? KernelKind::Warp : kindCode == 2 ? KernelKind::Color : KernelKind::General;
+  switch (quill_filter_kernelpool_getKernelReturnType(kernel)) {
+    case 1: returnType = KernelReturnType::Float2; break;
+    case 3: returnType = KernelReturnType::Float4; break;
+    case 19: returnType = KernelReturnType::Half4; break;
+    default: break;
+  }
+
+  bool hasImage = false;
+  for (int i = 0; i < quill_filter_kernelpool_getNumKernelParameters(kernel); ++i) {
+    const char* parameter = quill_filter_kernelpool_getParamName(kernel, i);
+    const int code = quill_filter_kernelpool_getParamType(kernel, i);
+    const bool known = code >= 0 && static_cast<size_t>(code) < std::size(kTypeOfCode);
+    const KernelArgumentType type = known ? kTypeOfCode[code] : kArgument_nil;
+    if (type == kArgument_nil) {
+      VLKernelError(error, 4, bwFormat("Kernel %s has an unsupported type for the parameter %s", name, parameter));
+      vl_logger_compile().log(BWLog::Error,
+                              "[VLKernel initWithString:] failed because '%{public}s', the first kernel in the string, "
+                              "has an unsupported type for the parameter '%{public}s'.",
+                              name, parameter);
+      return false;
+    }
+    arguments.types.push_back(type);
+    arguments.names.push_back(parameter);
+    hasImage |= is_image_argument(type);
+    hasSampler |= type == kArgument_sampler;
+    if (code >= kFirstHalfImage) flags |= kKernelHalfColorInputs;
+  }
+  if (quill_filter_kernelpool_isPositionInvariant(kernel)) flags |= kKernelPositionInvariant;
+  if (hasImage && quill_filter_kernelpool_preservesAlpha(kernel)) flags |= kKernelPreservesAlpha;
+  for (int i = 0; i < quill_filter_kernelpool_getNumKernelAttributes(kernel); ++i)
+    if (std::string_view(quill_filter_kernelpool_getAttributeKeyword(kernel, i)) == "outputFormat" &&
+        quill_filter_kernelpool_hasAttributeParameters(kernel, i))
+      outputFormat = formatNamed(quill_filter_kernelpool_getAttributeParameters(kernel, i));
+  return true;
+}
+
+Ref<const Kernel> KernelReflection::makeKernel() const {
+  constexpr ISize kOnePixel{1, 1};
+  const char *n = name.c_str(), *text = source.c_str();
+  switch (kind) {
+    case KernelKind::Warp: return make<WarpKernel>(n, text, nullptr, false, arguments, flags, returnType, true);
+    case KernelKind::General:
+      return make<GeneralKernel>(n, text, nullptr, false, arguments, flags, returnType, outputFormat, kOnePixel, true);
+    default:
+      return make<ColorKernel>(n, text, nullptr, false, arguments, flags, returnType, outputFormat, kOnePixel,
+                               hasSampler, true);
+  }
+}
+
+}  // namespace VL

@@ -1,0 +1,226 @@
+// Kernels from texts and from the library, and what they take.
+#include <gtest/gtest.h>
+
+#include "Velorin/VLBlendKernel.h"
+#include "Velorin/VLColor.h"
+#include "Velorin/VLConstants.h"
+#include "Velorin/VLFilterShape.h"
+#include "Velorin/VLSampler.h"
+#include "Velorin/VLVector.h"
+#include "Velorin/VLWarpKernel.h"
+#include "support/graphs.h"
+#include "support/log-capture.h"
+#include "support/pictures.h"
+
+namespace {
+
+constexpr LXRect kExtent{0, 0, 10, 10};
+constexpr const char* kFade = "kernel vec4 fade(__sample s, float amount) { return s * amount; }";
+constexpr const char* kShift = "kernel vec2 shift(vec2 by) { return destCoord() + by; }";
+constexpr const char* kNear = "kernel vec4 near(sampler s, vec4 c) { return sample(s, samplerCoord(s)) + c; }";
+
+Ref<VLImage> source(const LXRect& e = kExtent) {
+  return VLImage::imageWithInternalRepresentation(make<VL::TestSource>("source", e));
+}
+
+TEST(Kernel, HasTheClassOfItsKind) {
+  EXPECT_TRUE(VLKernel::kernelWithString(kFade)->isKindOf<VLColorKernel>());
+  EXPECT_TRUE(VLKernel::kernelWithString(kShift)->isKindOf<VLWarpKernel>());
+  EXPECT_EQ(&VLKernel::kernelWithString(kNear)->isa(), &VLKernel::class_);
+  EXPECT_EQ(VLKernel::kernelWithString(std::string(kFade) + kShift)->name(), "fade");
+  EXPECT_EQ(VLKernel::kernelsWithString(std::string(kFade) + kShift).size(), 2u);
+
+  const LogCapture log;
+  EXPECT_FALSE(VLWarpKernel::kernelWithString(kFade));
+  EXPECT_TRUE(log.has("[VLWarpKernel kernelWithString:] failed because 'fade', the first kernel in the string"));
+  EXPECT_FALSE(VLColorKernel::kernelWithString(kNear));
+  EXPECT_FALSE(VLKernel::kernelWithString(""));
+  EXPECT_TRUE(log.has("+[VLKernel kernelWithString:] passed an empty or nil string."));
+  EXPECT_FALSE(VLKernel::kernelWithString("vec4 f() { return vec4(0.0); }"));
+  EXPECT_TRUE(log.has("no valid kernels"));
+  EXPECT_FALSE(VLBlendKernel::kernelWithString(kFade));
+  const auto messages = make<BWArray>();
+  EXPECT_TRUE(VLKernel::kernelsWithString("kernel vec4 f(__sample s) { return t; }", messages).empty());
+  EXPECT_GT(messages->count(), 0u);
+}
+
+TEST(Kernel, CachesKnowWhatAKernelWasMadeFor) {
+  const char* add = "kernel vec4 add(__sample a, __sample b) { return a + b; }";
+  EXPECT_EQ(VLKernel::cachedKernelWithString(add), VLKernel::cachedKernelWithString(add));
+  const auto all = VLBlendKernel::cachedKernelWithString(add, VLBlendKernel::Union);
+  const auto common = VLBlendKernel::cachedKernelWithString(add, VLBlendKernel::Intersection);
+  EXPECT_EQ(all->applyWithForeground(source(), source({5, 5, 10, 10}))->extent(), (LXRect{0, 0, 15, 15}));
+  EXPECT_EQ(common->applyWithForeground(source(), source({5, 5, 10, 10}))->extent(), (LXRect{5, 5, 5, 5}));
+  VLKernel::clearCache();
+  EXPECT_NE(VLBlendKernel::cachedKernelWithString(add, VLBlendKernel::Union), all);
+}
+
+// Each parameter type with values that it takes and values that it refuses.
+TEST(Kernel, TestsItsArguments) {
+  const auto vector = [](size_t n) {
+    const double values[16] = {};
+    return Any(VLVector::vectorWithValues(values, n));
+  };
+  const struct {
+    const char* type;
+    std::vector<Any> taken, refused;
+  } cases[] = {
+      {"float", {1, vector(1)}, {"1", vector(2), nullptr}},
+      {"vec2", {vector(2), vector(5)}, {vector(1), 1}},
+      {"vec3", {vector(3), vector(4)}, {vector(2)}},
+      {"vec4",
+       {vector(3), vector(4), VLColor::redColor(), source({3, 3, 1, 1})},
+       {vector(2), vector(5), source({0, 0, 2, 1})}},
+      {"mat3", {vector(6), vector(9)}, {vector(8)}},
+      {"int", {1}, {vector(1)}},
+      {"__color", {VLColor::redColor(), vector(1)}, {1}},
+      {"__sample", {source(), VLSampler::samplerWithImage(source())}, {1}},
+  };
+  const LogCapture log;
+  for (const auto& c : cases) {
+    const auto kernel =
+        VLColorKernel::kernelWithString(bwFormat("kernel vec4 k(__sample s, %s v) { return s; }", c.type));
+    ASSERT_TRUE(kernel) << c.type;
+    for (const Any& v : c.taken)
+      EXPECT_TRUE(kernel->applyWithExtent(kExtent, {source(), v})) << c.type << " " << v->description();
+    for (const Any& v : c.refused)
+      EXPECT_FALSE(kernel->applyWithExtent(kExtent, {source(), v})) << c.type << " " << v->description();
+  }
+  EXPECT_TRUE(
+      log.has("type mismatch for kernel 'k' parameter 1. Expected a VLVector of count 2 or more. Got BWNumber."));
+  const auto fade = VLColorKernel::kernelWithString(kFade);
+  EXPECT_FALSE(fade->applyWithExtent(kExtent, {source()}));
+  EXPECT_TRUE(log.has("expected 2 but saw 1."));
+  // Where there is nothing to compute, nothing is looked at.
+  EXPECT_EQ(fade->applyWithExtent({}, {}), VLImage::emptyImage());
+}
+
+TEST(Kernel, AppliesAsItsKindDoes) {
+  const LogCapture log;
+  const auto shift = VLWarpKernel::kernelWithString(kShift);
+  const VLKernel::Arguments by{VLVector::vectorWithX(1, 2)};
+  EXPECT_TRUE(shift->applyWithExtent(kExtent, nullptr, source(), by));
+  EXPECT_EQ(shift->applyWithExtent(kExtent, nullptr, Ref<VLImage>(), by), VLImage::emptyImage());
+  EXPECT_FALSE(shift->applyWithExtent(kExtent, nullptr, by));
+  EXPECT_TRUE(log.has("is not supported.  Use applyWithExtent:roiCallback:inputImage:arguments:options: instead."));
+
+  const auto near = VLKernel::kernelWithString(kNear);
+  const VLKernel::Arguments arguments{source(), VLColor::redColor()};
+  const auto format = [&](VLFormat f) {
+    return near->applyWithExtent(kExtent, nullptr, arguments, {{kVLKernelOutputFormat, f}})->outputFormat();
+  };
+  EXPECT_EQ(format(kVLFormatRGBA8), kVLFormatBGRA8);
+  EXPECT_EQ(format(kVLFormatRh), kVLFormatRh);
+  EXPECT_EQ(format(kVLFormatA16), 0);
+  EXPECT_TRUE(log.has("kVLKernelOutputFormat value (A16) is not supported."));
+
+  EXPECT_EQ(VLColorKernel::kernelWithString(kFade)->debugDescription().substr(0, 13), "<VLColorKerne");
+  EXPECT_EQ((*as<BWDictionary>((*near->parameters())[1]))["VLVectorSize"]->intValue(), 4);
+}
+
+TEST(Kernel, BuiltInOnesCannotBeChanged) {
+  const auto kernel = VLBlendKernel::sourceIn();
+  kernel->setIsClearIfBackIsClear(false);
+  EXPECT_TRUE(kernel->isClearIfBackIsClear());
+  const auto matrix = VLKernel::colorMatrixBiasKernel();
+  const bool before = matrix->preservesRange();
+  matrix->setPreservesRange(!before);
+  EXPECT_EQ(matrix->preservesRange(), before);
+}
+
+TEST(BlendKernel, TakesShortcutsForEmptyImages) {
+  const auto s = source(), none = VLImage::emptyImage();
+  EXPECT_EQ(VLBlendKernel::sourceOver()->applyWithForeground(s, none), s);
+  EXPECT_EQ(VLBlendKernel::sourceOver()->applyWithForeground(none, s), s);
+  EXPECT_EQ(VLBlendKernel::sourceIn()->applyWithForeground(s, none), none);
+  EXPECT_EQ(VLBlendKernel::source()->applyWithForeground(none, s), none);
+  EXPECT_EQ(VLBlendKernel::sourceOut()->applyWithForeground(s, source({5, 5, 50, 50}))->extent(), kExtent);
+}
+
+// Separable modes of two colours, and the results of the others for colours worked out by hand.
+TEST(BlendKernel, ComputesItsFormula) {
+  const vec4 fore{0.5f, 0.2f, 0.75f, 1}, back{0.25f, 0.6f, 0.4f, 1};
+  const auto a = VL::picture(4, 4, [&](int, int) { return fore; }),
+             b = VL::picture(4, 4, [&](int, int) { return back; });
+  const struct {
+    const char* name;
+    Ref<VLBlendKernel> kernel;
+    std::function<float(float s, float d)> formula;
+  } cases[] = {
+      {"multiply", VLBlendKernel::multiply(), [](float s, float d) { return s * d; }},
+      {"screen", VLBlendKernel::screen(), [](float s, float d) { return s + d - s * d; }},
+      {"overlay", VLBlendKernel::overlay(),
+       [](float s, float d) { return d < 0.5f ? 2 * s * d : 1 - 2 * (1 - s) * (1 - d); }},
+      {"hardLight", VLBlendKernel::hardLight(),
+       [](float s, float d) { return s < 0.5f ? 2 * s * d : 1 - 2 * (1 - s) * (1 - d); }},
+      {"colorDodge", VLBlendKernel::colorDodge(), [](float s, float d) { return std::min(d / (1 - s), 1.0f); }},
+      {"colorBurn", VLBlendKernel::colorBurn(), [](float s, float d) { return std::max(1 - (1 - d) / s, 0.0f); }},
+      {"softLight", VLBlendKernel::softLight(),
+       [](float s, float d) {
+         const float e = d <= 0.25f ? ((16 * d - 12) * d + 4) * d : std::sqrt(d);
+         return s <= 0.5f ? d - (1 - 2 * s) * d * (1 - d) : d + (2 * s - 1) * (e - d);
+       }},
+      {"vividLight", VLBlendKernel::vividLight(),
+       [](float s, float d) { return std::clamp(s < 0.5f ? 1 - (1 - d) / (2 * s) : d / (2 * (1 - s)), 0.0f, 1.0f); }},
+      {"pinLight", VLBlendKernel::pinLight(),
+       [](float s, float d) { return s < 0.5f ? std::min(d, 2 * s) : std::max(d, 2 * s - 1); }},
+      {"hardMix", VLBlendKernel::hardMix(), [](float s, float d) { return s + d > 1 ? 1.0f : 0.0f; }},
+      {"divide", VLBlendKernel::divide(), [](float s, float d) { return std::min(d / s, 1.0f); }},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    VL::expectPicture(c.kernel->applyWithForeground(a, b), {0, 0, 4, 4}, [&](int, int) {
+      return vec4{c.formula(fore.x, back.x), c.formula(fore.y, back.y), c.formula(fore.z, back.z), 1};
+    });
+  }
+  // Luminosity is 0.3505 of the foreground and 0.473 of the background.
+  const auto lum = [](vec4 c) { return 0.3f * c.x + 0.59f * c.y + 0.11f * c.z; };
+  const auto pixel = [&](const Ref<VLBlendKernel>& k) {
+    return VL::rendered(k->applyWithForeground(a, b), {0, 0, 4, 4}).at(1, 1);
+  };
+  EXPECT_NEAR(lum(pixel(VLBlendKernel::color())), lum(back), 1e-3);
+  EXPECT_NEAR(lum(pixel(VLBlendKernel::hue())), lum(back), 1e-3);
+  EXPECT_NEAR(lum(pixel(VLBlendKernel::saturation())), lum(back), 1e-3);
+  EXPECT_NEAR(lum(pixel(VLBlendKernel::luminosity())), lum(fore), 1e-3);
+  EXPECT_NEAR(pixel(VLBlendKernel::darkerColor()).x, fore.x, 1e-3);
+  EXPECT_NEAR(pixel(VLBlendKernel::lighterColor()).x, back.x, 1e-3);
+  // Half of it is there.
+  const auto half = VL::picture(4, 4, [&](int, int) { return fore * 0.5f; });
+  VL::expectPicture(VLBlendKernel::multiply()->applyWithForeground(half, b), {0, 0, 4, 4}, [&](int, int) {
+    return back * 0.5f + vec4{0.125f, 0.12f, 0.3f, 1} * 0.5f;
+  });
+}
+
+TEST(Sampler, TurnsOptionsIntoOperations) {
+  const auto recipe = [](const Ref<BWDictionary>& options) {
+    return VL::in_words(VLSampler::samplerWithImage(source(), options)->_internalRepresentation());
+  };
+  EXPECT_EQ(recipe({{kVLSamplerWrapMode, kVLSamplerWrapClamp},
+                    {kVLSamplerFilterMode, kVLSamplerFilterNearest},
+                    {kVLSamplerAffineMatrix, BWArray::of(2, 0, 0, 2, 0, 0)}}),
+            "affine [2 0 0 2 0 0](samplemode nearest(clampRect [0 0 10 10](source)))");
+  const LogCapture log;
+  EXPECT_EQ(recipe({{kVLSamplerAffineMatrix, BWArray::of(2, 0, 0, 2, 0)},
+                    {kVLSamplerWrapMode, kVLSamplerWrapPeriodic},
+                    {kVLSamplerColorSpace, 1}}),
+            "source");
+  EXPECT_TRUE(log.has("kVLSamplerAffineMatrix value because it is not a valid object"));
+  EXPECT_FALSE(VLSampler::samplerWithImage(nullptr));
+}
+
+TEST(FilterShape, KeepsWholeEdges) {
+  const auto shape = [](const LXRect& r) { return VLFilterShape::shapeWithRect(r); };
+  const auto s = shape({0.5, 0.5, 1, 1}), everywhere = make<VLFilterShape>();
+  EXPECT_EQ(s->extent(), (LXRect{0, 0, 2, 2}));
+  EXPECT_EQ(shape({2, 2, -2, -2})->extent(), (LXRect{0, 0, 2, 2}));
+  EXPECT_TRUE(s->intersectWith(shape({5, 5, 1, 1}))->description().ends_with("[empty]>"));
+  EXPECT_EQ(s->intersectWith(everywhere)->extent(), s->extent());
+  EXPECT_TRUE(LXRectIsInfinite(s->unionWith(everywhere)->extent()));
+  EXPECT_FALSE(s->unionWith(nullptr));
+  const LXAffineTransform half{1, 0, 0, 1, 0.5, 0};
+  EXPECT_EQ(s->transformBy(half, false)->extent(), (LXRect{0, 0, 3, 2}));
+  EXPECT_EQ(s->transformBy(half, true)->extent(), (LXRect{1, 0, 1, 2}));
+  EXPECT_TRUE(LXRectIsInfinite(everywhere->insetByX(3, 3)->extent()));
+}
+
+}  // namespace

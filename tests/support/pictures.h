@@ -1,0 +1,88 @@
+// Rendered pictures, and what they should look like: `expectPicture(image, rect, [](int x, int y) { return vec4{…};
+// })`.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "Velorin/VLImage.h"
+#include "core/vec.h"
+#include "image/image.h"
+#include "render/render-task.h"
+#include "render/render.h"
+#include "software/sw-context.h"
+#include "values/bitmap.h"
+
+namespace VL {
+
+// Premultiplied, as the kernels see them; (x, y) counts in the image's own coordinates.
+using Colors = std::function<vec4(int x, int y)>;
+
+struct Picture {
+  LXRect rect;
+  Ref<Bitmap> bitmap;
+  vec4 at(int x, int y) const {
+    const auto row = static_cast<size_t>(int(rect.y + rect.height) - 1 - y),
+               column = static_cast<size_t>(x - int(rect.x));
+    return reinterpret_cast<const vec4*>(static_cast<const uint8_t*>(bitmap->pixels) + row * bitmap->rowBytes)[column];
+  }
+};
+
+// Without colour matching, so that numbers stay what they are.
+inline Picture rendered(const Ref<VLImage>& image, const LXRect& rect) {
+  ContextOptions options;
+  options.colorManaged = false;
+  const Ref<Context> context = make<SWContext>(options);
+  const auto w = static_cast<uint64_t>(rect.width), h = static_cast<uint64_t>(rect.height);
+  Picture p{rect, make<Bitmap>(w, h, VL::kVLFormatRGBAf, true, nullptr, w * 16)};
+  if (!image) {
+    ADD_FAILURE() << "no image";
+    return p;
+  }
+  // Bitmaps begin with their top row.
+  const auto turned = image->imageByApplyingTransform({1, 0, 0, -1, 0, 2 * rect.y + rect.height});
+  context->frameNumber++;
+  context->renderRect = rect;
+  const auto task =
+      image_render_to_bitmap(context, turned->_internalRepresentation(), rect, nullptr, p.bitmap, nullptr);
+  task->waitUntilCompleted();
+  EXPECT_EQ(task->error(), "");
+  return p;
+}
+
+inline void expectPicture(const Ref<VLImage>& image, const LXRect& rect, const Colors& expected,
+                          float tolerance = 2e-3f) {
+  const Picture p = rendered(image, rect);
+  int wrong = 0;
+  for (int y = int(rect.y); y < int(rect.y + rect.height); y++)
+    for (int x = int(rect.x); x < int(rect.x + rect.width); x++) {
+      const vec4 got = p.at(x, y), want = expected(x, y), d = got - want;
+      if (std::max({std::fabs(d.x), std::fabs(d.y), std::fabs(d.z), std::fabs(d.w)}) <= tolerance) continue;
+      if (!wrong++)
+        ADD_FAILURE() << "(" << x << ", " << y << ") is " << got.x << " " << got.y << " " << got.z << " " << got.w
+                      << ", not " << want.x << " " << want.y << " " << want.z << " " << want.w;
+    }
+  EXPECT_EQ(wrong, 0) << "of " << rect.width * rect.height << " pixels";
+}
+
+// An image of such colours, at the origin.
+inline Ref<VLImage> picture(int width, int height, const Colors& colors) {
+  return VLImage::withImageProvider(
+      [=](void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {
+        for (size_t r = 0; r < h; r++)
+          for (size_t c = 0; c < w; c++)
+            reinterpret_cast<vec4*>(static_cast<uint8_t*>(memory) + r * rowBytes)[c] =
+                colors(int(x + c), height - 1 - int(y + r));
+      },
+      static_cast<size_t>(width), static_cast<size_t>(height), ::kVLFormatRGBAf, nullptr);
+}
+
+// Soft colours, half of them half transparent, that differ from each of their neighbours.
+inline vec4 testColor(int x, int y) {
+  const float a = (x / 8 + y / 8) % 2 ? 1.0f : 0.5f;
+  return vec4{float((x * 5) % 64) / 80, float((y * 7) % 64) / 100, float((x + 3 * y) % 50) / 64, 1} * a;
+}
+inline Ref<VLImage> testPicture(int width = 64, int height = 48) { return picture(width, height, testColor); }
+
+}  // namespace VL
