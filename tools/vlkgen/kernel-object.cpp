@@ -138,10 +138,16 @@ std::string KernelObject::declaration() const {
 
 std::string KernelObject::flags() const {
   std::string text;
+  const auto add = [&](const char* flag) { text += (text.empty() ? "" : " | ") + std::string(flag); };
   for (const auto& row : kAttributes)
-    if (kernel_.attribute(row.keyword)) text += (text.empty() ? "" : " | ") + std::string(row.flag);
-  if (!kernel_.usesDestCoord && !kernel_.attribute("writesImagePlane"))
-    text += (text.empty() ? "" : " | ") + std::string("kKernelPositionInvariant");
+    if (kernel_.attribute(row.keyword)) add(row.flag);
+  if (!kernel_.usesDestCoord && !kernel_.attribute("writesImagePlane")) add("kKernelPositionInvariant");
+  const auto isHalfImage = [](const auto& p) {
+    const Type& t = p->type;
+    return (t.role == Role::Sample && t.base == Base::Half) || t.base == Base::HalfSampler ||
+           t.base == Base::HalfSampler2D;
+  };
+  if (std::any_of(kernel_.parameters.begin(), kernel_.parameters.end(), isHalfImage)) add("kKernelHalfColorInputs");
   return text.empty() ? "0" : text;
 }
 

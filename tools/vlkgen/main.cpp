@@ -3,6 +3,12 @@
 // Turns the kernels of one text into <output>.cpp and <output>.h: for each its C++ function, its row function and its
 // constant kernel object. The header is included as "<name>.h". Writes all messages about a wrong text, and then no
 // files.
+//
+// In a kernel's parameters `__sample` is an image's colour at the output position, `__color` a colour that is matched
+// to the working space, `sampler` an image that the kernel samples where it likes, and `sampler2D` a table. A kernel
+// that returns a vec2 is a warp, one with a `sampler` a general kernel, any other a colour kernel. Attributes say what
+// the render graph may rely on, as in `__attribute__((preservesAlpha, outputFormat(RGBAf)))`; kernel-object.cpp lists
+// them.
 #include <algorithm>
 #include <cstdio>
 #include <fstream>

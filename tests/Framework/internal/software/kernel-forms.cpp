@@ -122,6 +122,7 @@ TEST(KernelForms, AttributesReachTheKernelObject) {
   EXPECT_EQ(_test_average.outputFormat(), kVLFormatRGBAh);
   EXPECT_EQ(_test_average.extentType(), ColorKernel::kExtentIntersection);
   EXPECT_EQ(_test_average.blendBehavior(), 12u);
+  EXPECT_TRUE(_test_half.half_color_inputs() && !_test_average.half_color_inputs());
 }
 
 }  // namespace
