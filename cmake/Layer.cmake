@@ -90,3 +90,21 @@ function(velorin_layer folder)
   endforeach()
   set_property(GLOBAL APPEND PROPERTY VELORIN_LAYERS ${layer})
 endfunction()
+
+# velorin_module(<folder> <name> USES <layer>... LINKS <target>...)
+#
+# Code that is opened on first need, <name>.so beside the product, because of what it links with. It shares plain headers
+# with the layers it names and links with none of them.
+define_property(GLOBAL PROPERTY VELORIN_MODULES BRIEF_DOCS "All modules")
+
+function(velorin_module folder name)
+  cmake_parse_arguments(ARG "" "" "USES;LINKS" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
+  add_library(${name} MODULE ${sources})
+  set_target_properties(${name} PROPERTIES PREFIX "")
+  foreach(used IN LISTS ARG_USES)
+    target_include_directories(${name} PRIVATE ${CMAKE_BINARY_DIR}/include/${used})
+  endforeach()
+  target_link_libraries(${name} PRIVATE ${ARG_LINKS})
+  set_property(GLOBAL APPEND PROPERTY VELORIN_MODULES ${name})
+endfunction()

@@ -16,7 +16,9 @@ foreach(level v3 v4)
   set_source_files_properties(Platform/Quarn/Processor${name}.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON
     COMPILE_OPTIONS "-w;-O3;-march=x86-64-${level};-mprefer-vector-width=512")
 endforeach()
-velorin_layer(Platform/Codexa   USES Basework Work Lattix Plexa Dequel Pixway LINKS PkgConfig::PNG PkgConfig::JPEG PkgConfig::EXPAT)
+velorin_layer(Platform/Codexa   USES Basework Work Lattix Plexa Dequel Pixway LINKS PkgConfig::PNG PkgConfig::JPEG PkgConfig::EXPAT OpenEXRCore)
+velorin_module(Platform/CodexaTIFF codexa-tiff USES Codexa LINKS PkgConfig::TIFF)
+velorin_module(Platform/CodexaHEIF codexa-heif USES Codexa LINKS PkgConfig::HEIF)
 velorin_layer(Platform/Tintwell USES Basework Lattix)
 velorin_layer(Platform/Glyphon  USES Basework Lattix)
 

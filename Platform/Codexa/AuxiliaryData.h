@@ -1,13 +1,14 @@
 // Pictures that a file carries beside its main one: depth, mattes, gain maps.
 #pragma once
 
-#define LX_AUXILIARY_TYPES(X)                                                                            \
-  X(Depth)                                                                                               \
-  X(Disparity)                                                                                           \
-  X(PortraitEffectsMatte)                                                                                \
-  X(SemanticSegmentationSkinMatte)                                                                       \
-  X(SemanticSegmentationHairMatte) X(SemanticSegmentationTeethMatte) X(SemanticSegmentationGlassesMatte) \
-      X(SemanticSegmentationSkyMatte) X(HDRGainMap) X(ISOGainMap)
+#define LX_AUXILIARY_TYPES(X)       \
+  X(Depth)                          \
+  X(Disparity)                      \
+  X(PortraitEffectsMatte)           \
+  X(SemanticSegmentationSkinMatte)  \
+  X(SemanticSegmentationHairMatte)  \
+  X(SemanticSegmentationTeethMatte) \
+  X(SemanticSegmentationGlassesMatte) X(SemanticSegmentationSkyMatte) X(HDRGainMap) X(ISOGainMap)
 #define LX_AUXILIARY_TYPE(name) \
   inline constexpr const char* kLXImageAuxiliaryDataType##name = "kLXImageAuxiliaryDataType" #name;
 LX_AUXILIARY_TYPES(LX_AUXILIARY_TYPE)

@@ -1,5 +1,8 @@
 #include "Codexa/DecodedPixels.h"
 
+#include <cstring>
+
+#include "Pixway/Half.h"
 #include "Plexa/Layout.h"
 
 static uint32_t surfaceCode(const LXPixelKind& kind) {
@@ -18,6 +21,15 @@ LXDecodedPixels::LXDecodedPixels(size_t width, size_t height, const LXPixelKind&
     rowBytes_ = width * kind.bytes();
     data_ = BWData::withLength(rowBytes_ * height, &base_);
   }
+}
+
+void LXDecodedPixels::fillUnused() const {
+  if (kind_.gray || kind_.alpha != LXAlpha::None) return;
+  constexpr uint32_t ones[] = {0xff, 0xffff, kPixwayHalfOne, std::bit_cast<uint32_t>(1.0f)};
+  const size_t sample = kind_.sampleBytes();
+  for (size_t y = 0; y < height_; y++)
+    for (size_t x = 0; x < width_; x++)
+      std::memcpy(row(y) + (4 * x + 3) * sample, &ones[static_cast<int>(kind_.sample)], sample);
 }
 
 Ref<LXColorSpace> LXUntaggedColorSpace(bool gray) {

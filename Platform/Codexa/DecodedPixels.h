@@ -15,6 +15,8 @@ class LXDecodedPixels {
   size_t rowBytes() const { return rowBytes_; }
   uint8_t* row(size_t y) const { return base_ + y * rowBytes_; }
 
+  void fillUnused() const;  // gives the component without a meaning its largest value
+
   // Clients get the memory itself, as a block or as a surface, so nothing is written after this. A space of another
   // model than the pixels' is replaced by a plain one.
   Ref<LXImage> image(const Ref<LXColorSpace>&) const;

@@ -4,6 +4,9 @@ std::span<const LXFileFormat> LXFileFormats() {
   static constexpr LXFileFormat formats[] = {
       {kLXImageTypePNG, &LXIsPNG, &LXOpenPNG, &LXWritePNG},
       {kLXImageTypeJPEG, &LXIsJPEG, &LXOpenJPEG, &LXWriteJPEG},
+      {kLXImageTypeTIFF, &LXIsTIFF, &LXOpenTIFF, &LXWriteTIFF},
+      {kLXImageTypeHEIC, &LXIsHEIF, &LXOpenHEIF, &LXWriteHEIF},
+      {kLXImageTypeOpenEXR, &LXIsEXR, &LXOpenEXR, &LXWriteEXR},
   };
   return formats;
 }

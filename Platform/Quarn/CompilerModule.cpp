@@ -1,32 +1,18 @@
 #include "Quarn/CompilerModule.h"
 
-#include <dlfcn.h>
 #include <pthread.h>
 
+#include "Basework/Module.h"
 #include "Quarn/Serial.h"
 
 namespace quarn {
 namespace {
 
-// The module stands beside the code that asks for it, or where programs keep their libraries.
-const Compiler* open(std::string& message) {
-  Dl_info here{};
-  dladdr(reinterpret_cast<const void*>(&compileSource), &here);
-  std::string folder = here.dli_fname ? here.dli_fname : "";
-  folder.resize(folder.find_last_of('/') == std::string::npos ? 0 : folder.find_last_of('/') + 1);
-  for (auto* place : {"", "../lib/", "velorin/"}) {
-    void* module = dlopen((folder + place + "quarn-compiler.so").c_str(), RTLD_NOW | RTLD_LOCAL);
-    if (auto* found = module ? static_cast<const Compiler*>(dlsym(module, kCompilerSymbol)) : nullptr) return found;
-    if (message.empty()) message = dlerror();
-  }
-  message = "The compiler for the device's programs can't be opened: " + message;
-  return nullptr;
-}
-
 const Compiler* compiler(std::string& messages) {
   static std::string problem;
-  static const Compiler* const found = open(problem);
-  if (!found) messages = problem;
+  static const auto* const found =
+      static_cast<const Compiler*>(bwOpenModule("quarn-compiler.so", kCompilerSymbol, problem));
+  if (!found) messages = "The compiler for the device's programs can't be opened: " + problem;
   return found;
 }
 

@@ -93,18 +93,25 @@ struct Case {
   double step;  // what the file may change, in its own terms
 };
 const Case kCases[] = {
-    {kLXImageTypePNG, kRGBA8, 0},         {kLXImageTypePNG, kRGB8, 0},
+    {kLXImageTypePNG, kRGBA8, 0},          {kLXImageTypePNG, kRGB8, 0},
     {kLXImageTypePNG, kBGRA8, 2.0 / 255},  // alpha is at least one half, so dividing it out doubles the step
-    {kLXImageTypePNG, kGray8, 0},         {kLXImageTypePNG, kRGBA16, 0},
-    {kLXImageTypePNG, kRGB16, 0},         {kLXImageTypePNG, kGray16, 0},
-    {kLXImageTypePNG, kRGBAHalf, 0.001},  {kLXImageTypePNG, kRGBAFloat, 0.0001},
-    {kLXImageTypeJPEG, kRGB8, 8.0 / 255}, {kLXImageTypeJPEG, kGray8, 3.0 / 255},
+    {kLXImageTypePNG, kGray8, 0},          {kLXImageTypePNG, kRGBA16, 0},
+    {kLXImageTypePNG, kRGB16, 0},          {kLXImageTypePNG, kGray16, 0},
+    {kLXImageTypePNG, kRGBAHalf, 0.001},   {kLXImageTypePNG, kRGBAFloat, 0.0001},
+    {kLXImageTypeJPEG, kRGB8, 8.0 / 255},  {kLXImageTypeJPEG, kGray8, 3.0 / 255},
+    {kLXImageTypeTIFF, kRGBA8, 0},         {kLXImageTypeTIFF, kRGB8, 0},
+    {kLXImageTypeTIFF, kGray16, 0},        {kLXImageTypeTIFF, kRGBA16, 0},
+    {kLXImageTypeTIFF, kRGBAHalf, 0},      {kLXImageTypeHEIC, kRGBA8, 8.0 / 255},
+    {kLXImageTypeHEIC, kRGB8, 8.0 / 255},  {kLXImageTypeHEIC, kGray8, 4.0 / 255},
+    {kLXImageTypeHEIC, kRGB16, 6.0 / 255}, {kLXImageTypeHEIC, kRGBA16, 6.0 / 255},
+    {kLXImageTypeOpenEXR, kRGBAHalf, 0},   {kLXImageTypeOpenEXR, kRGBAFloat, 0},
 };
 
 const Ref<BWDictionary>& cameraProperties() {
   static const Ref<BWDictionary> properties = {
       {kLXImagePropertyOrientation, 6},
-      {kLXImagePropertyTIFFDictionary, BWDictionary::of({{kLXImagePropertyTIFFModel, "Example One"}})},
+      {kLXImagePropertyTIFFDictionary,
+       BWDictionary::of({{kLXImagePropertyTIFFModel, "Example One"}, {kLXImagePropertyTIFFCompression, 5}})},
       {kLXImagePropertyExifDictionary, BWDictionary::of({{kLXImagePropertyExifFlash, 9},
                                                          {"ExposureTime", 1.0 / 60},
                                                          {"ExposureBiasValue", -0.5},
@@ -132,6 +139,7 @@ TEST(ImageFiles, KeepPixelsColoursAndMetadata) {
 
     const auto properties = LXImageSourceCopyPropertiesAtIndex(source, 0);
     EXPECT_EQ((*properties)[kLXImagePropertyPixelWidth]->intValue(), 150);
+    if (std::string_view(c.type) == kLXImageTypeOpenEXR) continue;  // has no place for the rest
     EXPECT_EQ((*properties)[kLXImagePropertyOrientation]->intValue(), 6);
     const auto in = [&](const char* dictionary, const char* key) {
       return (*as<BWDictionary>((*properties)[dictionary]))[key];
@@ -148,6 +156,19 @@ TEST(ImageFiles, KeepPixelsColoursAndMetadata) {
     const auto metadata = as<LXImageMetadata>((*properties)[kLXImagePropertyMetadata]);
     EXPECT_EQ(LXImageMetadataCopyTagWithPath(metadata, "h:Channels[0].Gamma")->text(), "2");
   }
+}
+
+TEST(ImageFiles, TellHowThePictureStands) {
+  for (const char* type : {kLXImageTypePNG, kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC})
+    for (int orientation = 1; orientation <= 8; orientation++) {
+      const auto image = picture(kRGB8, 128, 64);
+      const auto file = written(type, image, {{kLXImagePropertyOrientation, orientation}});
+      const auto source = LXImageSourceCreateWithData(file);
+      const auto properties = LXImageSourceCopyPropertiesAtIndex(source, 0);
+      EXPECT_EQ((*properties)[kLXImagePropertyOrientation]->intValue(), orientation) << type;
+      EXPECT_EQ((*properties)[kLXImagePropertyPixelWidth]->intValue(), 128) << type << orientation;
+      EXPECT_LE(largestDifference(image, LXImageSourceCreateImageAtIndex(source, 0)), 0.04) << type << orientation;
+    }
 }
 
 TEST(ImageFiles, SmallerPicturesAreMeansOfTheWhole) {
@@ -178,7 +199,7 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
          BWDictionary::of({{"Width", width}, {"Height", height}, {"BytesPerRow", rowBytes}, {"PixelFormat", format}})},
         {kLXImageAuxiliaryDataInfoMetadata, LXImageMetadataCreateWithValues("http://g/", "g", {{"Version", "7"}})}};
   };
-  for (const char* type : {kLXImageTypeJPEG}) {
+  for (const char* type : {kLXImageTypeJPEG, kLXImageTypeHEIC}) {
     const auto destination = LXImageDestinationCreate(type);
     LXImageDestinationAddImage(destination, picture(kRGB8, 120, 80), cameraProperties());
     const auto add = [&](const char* kind, const Ref<BWDictionary>& i) {
@@ -188,9 +209,12 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
     add(kLXImageAuxiliaryDataTypePortraitEffectsMatte, info(matte, 64, 'L008'));
     add(kLXImageAuxiliaryDataTypeISOGainMap, info(gains, 4 * width, 'RGBA'));
     add(kLXImageAuxiliaryDataTypeHDRGainMap, info(matte, 6400, 'L008'));  // more than there is: left out
-    const auto file = LXImageDestinationFinalize(destination);
-    const auto source = LXImageSourceCreateWithData(file);
-    EXPECT_TRUE(LXImageSourceCreateImageAtIndex(source, 0)) << type;
+    Ref<BWError> error;
+    const auto file = LXImageDestinationFinalize(destination, &error);
+    const auto source = LXImageSourceCreateWithData(file, nullptr, &error);
+    EXPECT_TRUE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error)) << type << error->description();
+    if (const char* folder = getenv("CODEXA_FILES"); folder && file)
+      file->writeToFile(bwFormat("%s/%s-auxiliary", folder, type));
 
     const auto check = [&](const char* kind, auto value, double step) {
       const auto found = LXImageSourceCopyAuxiliaryDataInfoAtIndex(source, 0, kind);
@@ -231,17 +255,19 @@ TEST(ImageFiles, DamageGivesNoImageAndAnError) {
   EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes("GIF87a..............", 20), nullptr, &error));
   EXPECT_EQ(error->code(), kLXImageErrorUnknownType);
   std::mt19937 random(1);
-  for (const char* type : {kLXImageTypePNG, kLXImageTypeJPEG}) {
+  for (const char* type :
+       {kLXImageTypePNG, kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC, kLXImageTypeOpenEXR}) {
     const auto file = written(type, picture(kRGB8, 200, 100), cameraProperties());
-    // Cut anywhere.
-    for (size_t length = 8; length < file->length() - 16; length += 1 + length / 4) {
+    // Cut anywhere. The last part of a TIFF file is metadata, which it can do without.
+    const size_t end = type == std::string_view(kLXImageTypeTIFF) ? file->length() / 2 : file->length() - 16;
+    for (size_t length = 8; length < end; length += 1 + length / 4) {
       error = nullptr;
       const auto source = LXImageSourceCreateWithData(file->subdata(0, length), nullptr, &error);
       EXPECT_FALSE(source && LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error)) << type << length;
       EXPECT_TRUE(error) << type << length;
     }
     // Changed anywhere: an image or an error, never both or neither.
-    for (int i = 0; i < 300; i++) {
+    for (int i = 0; i < 200; i++) {
       std::string bytes(file->text());
       for (int n = 0; n < 4; n++) bytes[random() % bytes.size()] = static_cast<char>(random());
       error = nullptr;

@@ -1,0 +1,24 @@
+// The boxes of a HEIF file that describe its pictures, read and changed where the library for such files does neither.
+// For this layer.
+#pragma once
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+struct LXHEIFItem {
+  int orientation = 1;  // as in camera tags
+  bool gray = false;
+};
+// 0 stands for the main picture. Damage gives what holds for most.
+LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);
+// Makes every picture appear as it is stored. False when there was nothing to do.
+bool LXRemoveHEIFOrientations(std::vector<uint8_t>& file);
+
+struct LXHEIFLink {
+  uint32_t item, master;
+  std::string type;  // a name with a scheme, such as "urn:…"
+};
+// Adds what the library doesn't write, or not soundly: how the main picture is turned, and which pictures are
+// auxiliaries of others. False, and the file unchanged, for one that is not as the library writes it.
+bool LXCompleteHEIFFile(std::vector<uint8_t>& file, uint32_t main, int orientation, std::span<const LXHEIFLink>);

@@ -1,0 +1,20 @@
+#include "Codexa/ModuleAccess.h"
+
+#include "Basework/Module.h"
+
+template <class Module>
+static const Module* open(const char* file, const char* kind, Ref<BWError>* error) {
+  static std::string problem;
+  static const auto* const module = static_cast<const Module*>(bwOpenModule(file, codexa::kModuleSymbol, problem));
+  if (!module)
+    LXImageFail(error, kLXImageErrorMissingModule,
+                bwFormat("The module for %s files can't be opened: %s", kind, problem));
+  return module;
+}
+
+const codexa::TIFFModule* LXGetTIFFModule(Ref<BWError>* error) {
+  return open<codexa::TIFFModule>("codexa-tiff.so", "TIFF", error);
+}
+const codexa::HEIFModule* LXGetHEIFModule(Ref<BWError>* error) {
+  return open<codexa::HEIFModule>("codexa-heif.so", "HEIF", error);
+}

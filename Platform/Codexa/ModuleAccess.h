@@ -1,0 +1,7 @@
+// The modules, opened on first need. Null with an error when one is missing. For this layer.
+#pragma once
+#include "Codexa/FileError.h"
+#include "Codexa/Modules.h"
+
+const codexa::TIFFModule* LXGetTIFFModule(Ref<BWError>*);
+const codexa::HEIFModule* LXGetHEIFModule(Ref<BWError>*);

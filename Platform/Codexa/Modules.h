@@ -1,0 +1,74 @@
+// What this layer and its modules say to each other: plain data and functions, so that a module links with nothing of
+// the library.
+#pragma once
+#include <functional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "Codexa/PixelKind.h"
+
+namespace codexa {
+
+using File = std::span<const uint8_t>;
+
+struct Picture {
+  size_t width = 0, height = 0;
+  int bits = 8;  // of a component as the file has them
+  LXPixelKind kind;
+};
+
+// Gives the next row from the top; null when it can't be had.
+using NextRow = std::function<const uint8_t*()>;
+
+struct TIFFModule {
+  // False for pages that are damaged or of no known kind.
+  bool (*describe)(File, size_t page, Picture&);
+  size_t (*countPages)(File);
+  bool (*decode)(File, size_t page, const Picture&, uint8_t* pixels, size_t rowBytes);
+  // A file with nothing but the pixels, in components of 8 or 16 bits or floats of 32.
+  bool (*encode)(const Picture&, bool compressed, const NextRow&, std::vector<uint8_t>& file);
+};
+
+// Colours by the numbers of ISO 23091-2; 2 is "not told".
+struct ColorCode {
+  uint16_t primaries = 2, transfer = 2, matrix = 2;
+  bool operator==(const ColorCode&) const = default;
+};
+
+struct HEIFPicture : Picture {
+  uint32_t item = 0, master = 0;  // an auxiliary picture has a master
+  std::vector<uint8_t> profile, exif, xmp;
+  ColorCode color;
+  std::vector<HEIFPicture> auxiliaries;  // other than alpha
+};
+
+struct HEIFInput : Picture {
+  NextRow row;
+  // In place of rows: 10 bits of luma, then of the two colour differences of every four pixels in turn, in the upper
+  // bits of 16.
+  const uint16_t* luma = nullptr;
+  const uint16_t* chroma = nullptr;
+  size_t lumaRow = 0, chromaRow = 0;  // in samples
+  int quality = 0;
+  int thumbnailSide = 0;  // none for 0
+  uint16_t lightLevel = 0;
+  ColorCode color;
+  File profile, exif, xmp;
+};
+
+// Memory for the pixels, and the distance of its rows; null when there is none.
+using MakePixels = std::function<uint8_t*(size_t width, size_t height, size_t& rowBytes)>;
+
+struct HEIFModule {
+  // The pictures that stand for themselves, the main one first.
+  bool (*describe)(File, std::vector<HEIFPicture>&);
+  // The kind of the pixels is the picture's; their number can be another, where a file describes itself wrongly.
+  bool (*decode)(File, const HEIFPicture&, const MakePixels&);
+  // The first is the main picture. `items` are their numbers in the file.
+  bool (*encode)(std::span<const HEIFInput>, std::vector<uint8_t>& file, std::vector<uint32_t>& items);
+};
+
+inline constexpr const char* kModuleSymbol = "codexa_module";
+
+}  // namespace codexa

@@ -1,0 +1,146 @@
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+#include "Context.h"
+
+namespace {
+
+Context open(codexa::File file) {
+  Context context(heif_context_alloc());
+  const bool good =
+      isGood(heif_context_read_from_memory_without_copy(context.get(), file.data(), file.size(), nullptr));
+  return good ? std::move(context) : nullptr;
+}
+
+void readMetadata(const heif_image_handle* h, codexa::HEIFPicture& p) {
+  std::vector<heif_item_id> ids(heif_image_handle_get_number_of_metadata_blocks(h, nullptr));
+  heif_image_handle_get_list_of_metadata_block_IDs(h, nullptr, ids.data(), static_cast<int>(ids.size()));
+  for (const heif_item_id id : ids) {
+    const std::string_view type = heif_image_handle_get_metadata_type(h, id);
+    const std::string_view content = heif_image_handle_get_metadata_content_type(h, id);
+    auto* to = type == "Exif" ? &p.exif : content == "application/rdf+xml" ? &p.xmp : nullptr;
+    if (!to) continue;
+    to->resize(heif_image_handle_get_metadata_size(h, id));
+    if (to->empty() || !isGood(heif_image_handle_get_metadata(h, id, to->data()))) to->clear();
+  }
+}
+
+codexa::HEIFPicture describe(const heif_image_handle* h, uint32_t item) {
+  codexa::HEIFPicture p;
+  p.item = item;
+  p.width = std::max(0, heif_image_handle_get_width(h));
+  p.height = std::max(0, heif_image_handle_get_height(h));
+  p.bits = heif_image_handle_get_luma_bits_per_pixel(h);
+  if (p.bits < 8) p.bits = 8;
+  p.kind.sample = p.bits > 8 ? LXSample::Integer16 : LXSample::Integer8;
+  if (heif_image_handle_has_alpha_channel(h))
+    p.kind.alpha = heif_image_handle_is_premultiplied_alpha(h) ? LXAlpha::Premultiplied : LXAlpha::Straight;
+  p.profile.resize(heif_image_handle_get_raw_color_profile_size(h));
+  if (!p.profile.empty() && !isGood(heif_image_handle_get_raw_color_profile(h, p.profile.data()))) p.profile.clear();
+  heif_color_profile_nclx* told = nullptr;
+  if (isGood(heif_image_handle_get_nclx_color_profile(h, &told)) && told) {
+    const ColorProfile owner(told);
+    p.color = {static_cast<uint16_t>(told->color_primaries), static_cast<uint16_t>(told->transfer_characteristics),
+               static_cast<uint16_t>(told->matrix_coefficients)};
+  }
+  readMetadata(h, p);
+  return p;
+}
+
+void readAuxiliaries(const heif_image_handle* h, codexa::HEIFPicture& p) {
+  std::vector<heif_item_id> ids(
+      heif_image_handle_get_number_of_auxiliary_images(h, LIBHEIF_AUX_IMAGE_FILTER_OMIT_ALPHA));
+  heif_image_handle_get_list_of_auxiliary_image_IDs(h, LIBHEIF_AUX_IMAGE_FILTER_OMIT_ALPHA, ids.data(),
+                                                    static_cast<int>(ids.size()));
+  for (const heif_item_id id : ids) {
+    heif_image_handle* auxiliary = nullptr;
+    if (!isGood(heif_image_handle_get_auxiliary_image_handle(h, id, &auxiliary))) continue;
+    const Handle owner(auxiliary);
+    p.auxiliaries.push_back(describe(auxiliary, id));
+    p.auxiliaries.back().master = p.item;
+  }
+}
+
+Handle handleOf(heif_context* context, const codexa::HEIFPicture& p) {
+  heif_image_handle* handle = nullptr;
+  heif_context_get_image_handle(context, p.master ? p.master : p.item, &handle);
+  if (!p.master || !handle) return Handle(handle);
+  const Handle master(handle);
+  heif_image_handle* auxiliary = nullptr;
+  heif_image_handle_get_auxiliary_image_handle(handle, p.item, &auxiliary);
+  return Handle(auxiliary);
+}
+
+// Takes `taken` of the four components of each pixel, the last of them the fourth. Samples of more than 8 bits are
+// widened to 16.
+void copyRow(const uint8_t* from, int width, int bits, size_t taken, uint8_t* to) {
+  for (int x = 0; x < width; x++)
+    for (size_t i = 0; i < taken; i++) {
+      const size_t component = 4 * size_t(x) + (i > 0 && i + 1 == taken ? 3 : i);
+      if (bits <= 8) {
+        *to++ = from[component];
+        continue;
+      }
+      uint16_t v;
+      std::memcpy(&v, from + 2 * component, 2);
+      v = static_cast<uint16_t>(v << (16 - bits) | v >> (2 * bits - 16));
+      std::memcpy(to, &v, 2);
+      to += 2;
+    }
+}
+
+}  // namespace
+
+std::vector<heif_item_id> standingAlone(heif_context* context) {
+  std::vector<heif_item_id> ids(heif_context_get_number_of_top_level_images(context));
+  heif_context_get_list_of_top_level_image_IDs(context, ids.data(), static_cast<int>(ids.size()));
+  return ids;
+}
+
+bool describe(codexa::File file, std::vector<codexa::HEIFPicture>& pictures) {
+  const Context context = open(file);
+  if (!context) return false;
+  heif_item_id primary = 0;
+  heif_context_get_primary_image_ID(context.get(), &primary);
+  std::vector<heif_item_id> ids = standingAlone(context.get());
+  if (const auto first = std::find(ids.begin(), ids.end(), primary); first != ids.end())
+    std::rotate(ids.begin(), first, first + 1);
+  for (const heif_item_id id : ids) {
+    heif_image_handle* handle = nullptr;
+    if (!isGood(heif_context_get_image_handle(context.get(), id, &handle))) continue;
+    const Handle owner(handle);
+    pictures.push_back(describe(handle, id));
+    readAuxiliaries(handle, pictures.back());
+  }
+  return !pictures.empty();
+}
+
+bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakePixels& make) {
+  const Context context = open(file);
+  const Handle handle = context ? handleOf(context.get(), p) : nullptr;
+  if (!handle) return false;
+  const std::unique_ptr<heif_decoding_options, Releaser<heif_decoding_options_free>> options(
+      heif_decoding_options_alloc());
+  options->strict_decoding = 1;
+  // Gray is asked for as RGB too: pictures made of tiles are to be had in no other way.
+  const bool wide = p.bits > 8;
+  heif_image* decoded = nullptr;
+  if (!isGood(heif_decode_image(handle.get(), &decoded, heif_colorspace_RGB,
+                                wide ? heif_chroma_interleaved_RRGGBBAA_LE : heif_chroma_interleaved_RGBA,
+                                options.get())))
+    return false;
+  const Image image(decoded);
+  int stride = 0;
+  const uint8_t* plane = heif_image_get_plane_readonly(decoded, heif_channel_interleaved, &stride);
+  const int width = heif_image_get_width(decoded, heif_channel_interleaved);
+  const int height = heif_image_get_height(decoded, heif_channel_interleaved);
+  const int bits = heif_image_get_bits_per_pixel_range(decoded, heif_channel_interleaved);
+  if (!plane || width < 1 || height < 1 || bits > 16 || (bits > 8) != wide) return false;
+  size_t rowBytes = 0;
+  uint8_t* pixels = make(width, height, rowBytes);
+  if (!pixels) return false;
+  for (int y = 0; y < height; y++)
+    copyRow(plane + ptrdiff_t{y} * stride, width, bits, p.kind.components(), pixels + y * rowBytes);
+  return true;
+}

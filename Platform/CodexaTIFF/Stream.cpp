@@ -1,0 +1,55 @@
+#include "Stream.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+Stream& of(thandle_t handle) { return *static_cast<Stream*>(handle); }
+size_t sizeOf(const Stream& s) { return s.output ? s.output->size() : s.input.size(); }
+
+tmsize_t readBytes(thandle_t handle, void* to, tmsize_t count) {
+  Stream& s = of(handle);
+  const codexa::File bytes = s.output ? codexa::File(*s.output) : s.input;
+  const size_t there = s.at < bytes.size() ? std::min<size_t>(count, bytes.size() - s.at) : 0;
+  if (there) std::memcpy(to, bytes.data() + s.at, there);
+  s.at += there;
+  return static_cast<tmsize_t>(there);
+}
+
+tmsize_t writeBytes(thandle_t handle, void* from, tmsize_t count) {
+  Stream& s = of(handle);
+  if (!s.output) return 0;
+  if (s.at + count > s.output->size()) s.output->resize(s.at + count);
+  std::memcpy(s.output->data() + s.at, from, count);
+  s.at += count;
+  return count;
+}
+
+toff_t seek(thandle_t handle, toff_t offset, int from) {
+  Stream& s = of(handle);
+  s.at = offset + (from == SEEK_CUR ? s.at : from == SEEK_END ? sizeOf(s) : 0);
+  return s.at;
+}
+
+// Read files are used in place.
+int map(thandle_t handle, void** base, toff_t* size) {
+  const Stream& s = of(handle);
+  *base = const_cast<uint8_t*>(s.input.data());
+  *size = s.input.size();
+  return !s.output;
+}
+
+}  // namespace
+
+TIFFFile openStream(Stream& s) {
+  const std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> options(TIFFOpenOptionsAlloc(),
+                                                                                 &TIFFOpenOptionsFree);
+  const auto silent = [](TIFF*, void*, const char*, const char*, va_list) { return 1; };
+  TIFFOpenOptionsSetErrorHandlerExtR(options.get(), silent, nullptr);
+  TIFFOpenOptionsSetWarningHandlerExtR(options.get(), silent, nullptr);
+  return TIFFFile(TIFFClientOpenExt(
+      "image", s.output ? "wl" : "r", &s, readBytes, writeBytes, seek, [](thandle_t) { return 0; },
+      [](thandle_t handle) { return static_cast<toff_t>(sizeOf(of(handle))); }, map, [](thandle_t, void*, toff_t) {},
+      options.get()));
+}

@@ -1,0 +1,20 @@
+// A TIFF file in memory, opened by libtiff without a word to the host's standard error.
+#pragma once
+#include <tiffio.h>
+
+#include <memory>
+
+#include "Codexa/Modules.h"
+
+struct Stream {
+  codexa::File input;
+  std::vector<uint8_t>* output = nullptr;  // in place of the input
+  size_t at = 0;
+};
+struct CloseTIFF {
+  void operator()(TIFF* t) const { TIFFClose(t); }
+};
+using TIFFFile = std::unique_ptr<TIFF, CloseTIFF>;
+
+// The stream outlives the file.
+TIFFFile openStream(Stream&);
