@@ -42,7 +42,7 @@ velorin_embed(Framework/internal/kernel-library/quarn-prelude.qrn)
 velorin_embed(Framework/internal/kernel-library/faulty-kernels.plist)
 
 # The public classes: what clients include as <Velorin/VLImage.h>.
-velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} ${values} ${road} kernel-library Quill)
+velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa ${values} ${road} kernel-library Quill)
 
 # What clients ask for by name. One layer for all families: a family is a folder.
 velorin_layer(Framework/filters USES ${platform} core format kernel api)

@@ -47,6 +47,43 @@ class VLContext : public BWObject {
   bool prepareRender(const Ref<VLImage>&, const LXRect& fromRect, const Ref<VLRenderDestination>&, LXPoint atPoint,
                      Ref<BWError>* error = nullptr);
 
+  // An image of the 2-D graphics layer, which other code and image files take; the caller's from then on. Pictures of
+  // more than 4096 pixels to a side are rendered piece by piece when their pixels are asked for, unless `deferred`
+  // says. Without a format and a space those of the context's output are taken. Nil, with a message in the log, when
+  // they won't do.
+  Ref<LXImage> createLXImage(const Ref<VLImage>&, const LXRect& fromRect);
+  Ref<LXImage> createLXImage(const Ref<VLImage>&, const LXRect& fromRect, VLFormat);
+  Ref<LXImage> createLXImage(const Ref<VLImage>&, const LXRect& fromRect, VLFormat, const Ref<LXColorSpace>&);
+  Ref<LXImage> createLXImage(const Ref<VLImage>&, const LXRect& fromRect, VLFormat, const Ref<LXColorSpace>&,
+                             bool deferred);
+  // Told of each piece that was rendered, or why it wasn't.
+  using RenderCallback = std::function<void(LXRect, Ref<BWError>)>;
+  Ref<LXImage> createLXImage(const Ref<VLImage>&, const LXRect& fromRect, VLFormat, bool premultiplied,
+                             const Ref<LXColorSpace>&, bool deferred, RenderCallback);
+
+  // Image files, in memory or under a name that gets the whole file or none. The extent of the image is what they show.
+  // The options are those of VLImageRepresentation.h.
+  Ref<BWData> PNGRepresentationOfImage(const Ref<VLImage>&, VLFormat, const Ref<LXColorSpace>&,
+                                       const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
+  Ref<BWData> TIFFRepresentationOfImage(const Ref<VLImage>&, VLFormat, const Ref<LXColorSpace>&,
+                                        const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
+  Ref<BWData> JPEGRepresentationOfImage(const Ref<VLImage>&, const Ref<LXColorSpace>&,
+                                        const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
+  Ref<BWData> HEIFRepresentationOfImage(const Ref<VLImage>&, VLFormat, const Ref<LXColorSpace>&,
+                                        const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
+  Ref<BWData> OpenEXRRepresentationOfImage(const Ref<VLImage>&, const Ref<BWDictionary>& options = nullptr,
+                                           Ref<BWError>* error = nullptr);
+  bool writePNGRepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&, VLFormat, const Ref<LXColorSpace>&,
+                                     const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
+  bool writeTIFFRepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&, VLFormat, const Ref<LXColorSpace>&,
+                                      const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
+  bool writeJPEGRepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&, const Ref<LXColorSpace>&,
+                                      const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
+  bool writeHEIFRepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&, VLFormat, const Ref<LXColorSpace>&,
+                                      const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
+  bool writeOpenEXRRepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&,
+                                         const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
+
   // A table of colours run through the filters, for VLColorCube: dimension³ RGBA8 pixels, red fastest. Nil for
   // dimensions below 2 and when nothing was rendered.
   Ref<BWData> createColorCubeDataForFilters(const std::vector<Ref<VLFilter>>&, int dimension,
@@ -91,6 +128,9 @@ class VLContext : public BWObject {
   friend Ref<T> make(A&&...);
   Ref<VLRenderTask> start(const char* method, Ref<VLImage>, const Ref<VLRenderDestination>&, bool prepareOnly,
                           Ref<BWError>*);
+  enum class Deferred { No, Unspecified, Yes };
+  Ref<LXImage> makeLXImage(const Ref<VLImage>&, const LXRect&, VLFormat, bool premultiplied, const Ref<LXColorSpace>&,
+                           Deferred, const RenderCallback&);
   bool canRender(const char* method) const;
   void renderTo(const char* method, const Ref<VLImage>&, const Ref<VLRenderDestination>&, const LXRect& bounds,
                 LXPoint at, const Ref<LXColorSpace>&);

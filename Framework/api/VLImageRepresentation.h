@@ -1,0 +1,26 @@
+// What JPEG and HEIF files carry beside their picture, as options of the functions that make them. Values are VLImages
+// unless it says otherwise. Options of Codexa's destinations, such as kLXImageDestinationLossyCompressionQuality, are
+// taken too.
+#pragma once
+
+#define VL_REPRESENTATION(name) \
+  inline constexpr const char* kVLImageRepresentation##name = "kVLImageRepresentation" #name;
+VL_REPRESENTATION(DisparityImage)  // instead of a depth image, when both are given
+VL_REPRESENTATION(DepthImage)
+VL_REPRESENTATION(PortraitEffectsMatteImage)
+VL_REPRESENTATION(SemanticSegmentationSkinMatteImage)
+VL_REPRESENTATION(SemanticSegmentationHairMatteImage)
+VL_REPRESENTATION(SemanticSegmentationTeethMatteImage)
+VL_REPRESENTATION(SemanticSegmentationGlassesMatteImage)
+VL_REPRESENTATION(SemanticSegmentationSkyMatteImage)
+
+// How much brighter than white the picture becomes where the map says so.
+VL_REPRESENTATION(HDRGainMapImage)
+VL_REPRESENTATION(HDRGainMapHeadroom)  // a number
+VL_REPRESENTATION(ISOGainMapImage)
+VL_REPRESENTATION(ISOGainMapBaseHeadroom)       // numbers, all in stops; 0 unless given
+VL_REPRESENTATION(ISOGainMapAlternateHeadroom)  // without it the file says nothing of the map
+VL_REPRESENTATION(ISOGainMapMin)                // that of the base unless given
+VL_REPRESENTATION(ISOGainMapMax)                // that of the alternate unless given
+VL_REPRESENTATION(ISOGainMapOffset)             // 0.00001 unless given
+#undef VL_REPRESENTATION

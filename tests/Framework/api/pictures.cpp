@@ -1,0 +1,208 @@
+// Whole pictures, through the public interface alone, against plain loops over doubles.
+#include <gtest/gtest.h>
+
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <thread>
+
+#include "Basework/Null.h"
+#include "Velorin/VLColor.h"
+#include "support/pixels.h"
+
+namespace {
+
+const Any asTheyAre = Ref<BWObject>(BWNull::null());  // in place of a colour space
+
+double halfToDouble(uint16_t h) {
+  const int exponent = h >> 10 & 31;
+  const double fraction = (h & 1023) / 1024.0;
+  return (h >> 15 ? -1 : 1) * (exponent ? std::ldexp(1 + fraction, exponent - 15) : std::ldexp(fraction, -14));
+}
+
+// How a format keeps its channels: the letters in the order of memory. X and what is missing reads as 1.
+struct Stored {
+  VLFormat format;
+  const char* channels;
+  enum Sample { Byte, Word, Half, Float, Ten } sample;
+
+  double valueAt(const Pixels& p, size_t x, size_t y, size_t i) const {
+    const size_t count = std::strlen(channels);
+    switch (sample) {
+      case Byte: return *(p.at<uint8_t>(x, y, count) + i) / 255.0;
+      case Word: return *(p.at<uint16_t>(x, y, count) + i) / 65535.0;
+      case Half: return halfToDouble(*(p.at<uint16_t>(x, y, count) + i));
+      case Float: return *(p.at<float>(x, y, count) + i);
+      case Ten: return (*p.at<uint32_t>(x, y, 1) >> (20 - 10 * i) & 1023) / 1023.0;
+    }
+    return 0;
+  }
+  double step() const { return sample == Byte ? 1 / 255.0 : sample == Ten ? 1 / 1023.0 : 1 / 2048.0; }
+};
+constexpr Stored kStored[] = {
+    {kVLFormatRGBA8, "RGBA", Stored::Byte},  {kVLFormatBGRA8, "BGRA", Stored::Byte},
+    {kVLFormatARGB8, "ARGB", Stored::Byte},  {kVLFormatABGR8, "ABGR", Stored::Byte},
+    {kVLFormatRGBX8, "RGBX", Stored::Byte},  {kVLFormatXRGB8, "XRGB", Stored::Byte},
+    {kVLFormatBGRX8, "BGRX", Stored::Byte},  {kVLFormatXBGR8, "XBGR", Stored::Byte},
+    {kVLFormatRGB8, "RGB", Stored::Byte},    {kVLFormatR8, "R", Stored::Byte},
+    {kVLFormatRG8, "RG", Stored::Byte},      {kVLFormatA8, "A", Stored::Byte},
+    {kVLFormatRGBA16, "RGBA", Stored::Word}, {kVLFormatARGB16, "ARGB", Stored::Word},
+    {kVLFormatRGBX16, "RGBX", Stored::Word}, {kVLFormatRGB16, "RGB", Stored::Word},
+    {kVLFormatR16, "R", Stored::Word},       {kVLFormatRG16, "RG", Stored::Word},
+    {kVLFormatA16, "A", Stored::Word},       {kVLFormatRGBAh, "RGBA", Stored::Half},
+    {kVLFormatRGBXh, "RGBX", Stored::Half},  {kVLFormatRGBh, "RGB", Stored::Half},
+    {kVLFormatRh, "R", Stored::Half},        {kVLFormatRGh, "RG", Stored::Half},
+    {kVLFormatAh, "A", Stored::Half},        {kVLFormatRGBAf, "RGBA", Stored::Float},
+    {kVLFormatARGBf, "ARGB", Stored::Float}, {kVLFormatRGBXf, "RGBX", Stored::Float},
+    {kVLFormatRGBf, "RGB", Stored::Float},   {kVLFormatRf, "R", Stored::Float},
+    {kVLFormatRGf, "RG", Stored::Float},     {kVLFormatAf, "A", Stored::Float},
+    {kVLFormatRGB10, "RGB", Stored::Ten},    {kVLFormatL8, "L", Stored::Byte},
+    {kVLFormatLA8, "LA", Stored::Byte},      {kVLFormatL16, "L", Stored::Word},
+    {kVLFormatLA16, "LA", Stored::Word},     {kVLFormatLh, "L", Stored::Half},
+    {kVLFormatLf, "L", Stored::Float},
+};
+
+// Premultiplied; gray where the format is.
+RGBA colorAt(size_t x, size_t y, bool gray) {
+  const double a = 0.25 + 0.75 * double(x % 5) / 4, v = double((x * 7 + y * 13) % 32) / 31;
+  return gray ? RGBA{v * a, v * a, v * a, a} : RGBA{v * a, (1 - v) * a, double(y % 8) / 7 * a, a};
+}
+
+TEST(Pictures, EveryFormatHoldsThem) {
+  constexpr size_t kWidth = 37, kHeight = 19;
+  for (const bool premultiplied : {true, false}) {
+    const auto context = VLContext::contextWithOptions({{kVLContextOutputPremultiplied, premultiplied}});
+    for (const Stored& s : kStored) {
+      const bool gray = s.channels[0] == 'L';
+      const auto image = floatPixels(kWidth, kHeight, [&](size_t x, size_t y) {
+                           return colorAt(x, y, gray);
+                         }).image({{kVLImageColorSpace, asTheyAre}});
+      Pixels p(kWidth, kHeight, s.format);
+      p.render(context, image);
+      int wrong = 0;
+      for (size_t y = 0; y < kHeight; ++y)
+        for (size_t x = 0; x < kWidth; ++x)
+          for (size_t i = 0; s.channels[i]; ++i) {
+            const RGBA c = colorAt(x, y, gray);
+            const double alpha = c[3], scale = premultiplied ? 1 : 1 / alpha;
+            const char* place = std::strchr("RGBAXL", s.channels[i]);
+            const double values[] = {c[0] * scale, c[1] * scale, c[2] * scale, alpha, 1, c[0] * scale};
+            const double want = values[place - "RGBAXL"], got = s.valueAt(p, x, y, i);
+            if (s.channels[i] == 'X' || std::fabs(got - want) <= s.step()) continue;
+            if (!wrong++)
+              ADD_FAILURE() << VL::name_for_format(s.format) << (premultiplied ? "" : " unpremultiplied") << " at " << x
+                            << ", " << y << ": " << s.channels[i] << " is " << got << ", not " << want;
+          }
+    }
+  }
+}
+
+// A picture without edges of its own, opaque.
+RGBA wave(double x, double y) {
+  return {0.5 + 0.5 * std::sin(x / 9), 0.5 + 0.5 * std::cos(y / 7), 0.5 + 0.5 * std::sin((x + y) / 13), 1};
+}
+constexpr size_t kWidth = 421, kHeight = 307;
+Ref<VLImage> waves() {
+  return floatPixels(kWidth, kHeight, [](size_t x, size_t y) { return wave(double(x), double(kHeight - 1 - y)); })
+      .image({{kVLImageColorSpace, asTheyAre}});
+}
+RGBA pixelOf(double x, double y) {
+  return x < 0 || y < 0 || x >= double(kWidth) || y >= double(kHeight) ? RGBA{} : wave(x, y);
+}
+// Between the centres of four pixels.
+RGBA between(LXPoint at) {
+  const double x = at.x - 0.5, y = at.y - 0.5, x0 = std::floor(x), y0 = std::floor(y), u = x - x0, v = y - y0;
+  const RGBA a = pixelOf(x0, y0), b = pixelOf(x0 + 1, y0), c = pixelOf(x0, y0 + 1), d = pixelOf(x0 + 1, y0 + 1);
+  RGBA sum;
+  for (size_t i = 0; i < 4; ++i) sum[i] = (a[i] * (1 - u) + b[i] * u) * (1 - v) + (c[i] * (1 - u) + d[i] * u) * v;
+  return sum;
+}
+// Floats, whose rows count from the top.
+void expectPicture(const Pixels& p, LXPoint origin, const std::function<RGBA(double, double)>& expected,
+                   double tolerance) {
+  int wrong = 0;
+  for (size_t y = 0; y < p.height; ++y)
+    for (size_t x = 0; x < p.width; ++x) {
+      const float* got = p.at<float>(x, y);
+      const RGBA want = expected(origin.x + double(x), origin.y + double(p.height - 1 - y));
+      double off = 0;
+      for (size_t i = 0; i < 4; ++i) off = std::max(off, std::fabs(got[i] - want[i]));
+      if (off > tolerance && !wrong++)
+        ADD_FAILURE() << "at " << x << ", " << y << ": " << got[0] << " " << got[1] << " " << got[2] << " " << got[3]
+                      << ", not " << want[0] << " " << want[1] << " " << want[2] << " " << want[3];
+    }
+  EXPECT_EQ(wrong, 0);
+}
+
+TEST(Pictures, TurnAndScaleAcrossTiles) {
+  const LXAffineTransform transforms[] = {
+      {0.9, 0.3, -0.3, 0.9, 20, -30}, {1.7, 0, 0, 1.4, 0.25, 0.5}, {0, 1, -1, 0, 300, 0}, {1, 0, 0, 1, 0.5, 0.5}};
+  for (const int megabytes : {0, 1}) {  // the second makes several tiles
+    const auto context =
+        VLContext::contextWithOptions({{kVLContextMemoryLimit, megabytes}, {kVLContextWorkingFormat, kVLFormatRGBAf}});
+    for (const auto& t : transforms) {
+      const auto back = LXAffineTransformInvert(t);
+      const LXPoint origin{-13, -7};
+      Pixels p(503, 409, kVLFormatRGBAf);
+      p.render(context, waves()->imageByInsertingIntermediate()->imageByApplyingTransform(t), origin);
+      // Within a pixel of the edge, how much of a pixel is covered is the renderer's choice.
+      const auto inside = [&](LXPoint q) {
+        return q.x > 1.5 && q.y > 1.5 && q.x < double(kWidth) - 1.5 && q.y < double(kHeight) - 1.5;
+      };
+      const auto outside = [&](LXPoint q) {
+        return q.x < -1.5 || q.y < -1.5 || q.x > double(kWidth) + 1.5 || q.y > double(kHeight) + 1.5;
+      };
+      expectPicture(
+          p, origin,
+          [&](double x, double y) {
+            const LXPoint q = LXPointApplyAffineTransform({x + 0.5, y + 0.5}, back);
+            if (inside(q) || outside(q)) return between(q);
+            const float* got = p.at<float>(size_t(x - origin.x), p.height - 1 - size_t(y - origin.y));
+            return RGBA{got[0], got[1], got[2], got[3]};
+          },
+          2e-3);
+    }
+  }
+}
+
+TEST(Pictures, WithoutEndOrWithoutPixels) {
+  const auto context = VLContext::context();
+  const LXPoint far{-1e5, 1e5};
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  const auto color = VLColor::colorWithRed(0.25, 0.5, 0.75, 0.5, linear);
+  expectPicture(
+      Pixels(9, 5, kVLFormatRGBAf).render(context, VLImage::imageWithColor(color), far), far,
+      [](double, double) {
+        return RGBA{0.125, 0.25, 0.375, 0.5};
+      },
+      1e-3);
+  // The corner pixel goes on for ever.
+  expectPicture(
+      Pixels(9, 5, kVLFormatRGBAf).render(context, waves()->imageByClampingToExtent(), far), far,
+      [](double, double) { return pixelOf(0, double(kHeight) - 1); }, 2e-3);
+  expectPicture(
+      Pixels(9, 5, kVLFormatRGBAf).render(context, VLImage::clearImage()), {}, [](double, double) { return RGBA{}; },
+      0);
+  Pixels untouched(9, 5, kVLFormatRGBAf);
+  const auto before = untouched.bytes;
+  EXPECT_EQ(untouched.render(context, VLImage::emptyImage()).bytes, before);
+  EXPECT_EQ(untouched.render(context, waves(), {1000, 0}).bytes, before);
+}
+
+TEST(Pictures, EightThreadsRenderOneRecipe) {
+  const auto shared = VLContext::context();
+  const auto image = waves()->imageByInsertingIntermediate()->imageByApplyingTransform({0.8, 0.2, -0.2, 0.8, 40, 0});
+  const Pixels reference = Pixels(400, 300, kVLFormatRGBA8).render(VLContext::context(), image);
+  std::vector<std::thread> threads;
+  std::atomic<int> same = 0;
+  for (int i = 0; i < 8; ++i)
+    threads.emplace_back([&, i] {
+      const auto context = i % 2 ? shared : VLContext::context();
+      for (int n = 0; n < 5; ++n)
+        same += Pixels(400, 300, kVLFormatRGBA8).render(context, image).bytes == reference.bytes;
+    });
+  for (auto& t : threads) t.join();
+  EXPECT_EQ(same, 40);
+}
+
+}  // namespace
