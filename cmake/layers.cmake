@@ -10,7 +10,7 @@ velorin_layer(Platform/Pixway)
 velorin_layer(Platform/Quill)
 velorin_embed(Platform/Quill/stdlib.vlkl)
 velorin_layer(Platform/QuarnLanguage)
-velorin_layer(Platform/Quarn    USES Basework Work Plexa QuarnLanguage LINKS PkgConfig::XXHASH)
+velorin_layer(Platform/Quarn PUBLIC USES Basework Work Plexa QuarnLanguage LINKS PkgConfig::XXHASH)
 foreach(level v3 v4)
   string(TOUPPER ${level} name)
   set_source_files_properties(Platform/Quarn/Processor${name}.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON

@@ -60,38 +60,39 @@ Work byRows(uint32_t width, uint32_t height, F f) {
   };
 }
 
+// Some columns or a row of a tile: few enough to stay near the processor while they are gone over several times.
+struct Strip {
+  float* first;
+  uint32_t width, height, row;
+};
+
 // Joins each number with the size - 1 that follow it to the right or below, in as many steps as the size has digits:
-// each number comes to stand for 2, 4, 8… of them. The result is in `sums` or, for the least and the greatest, in the
-// tile.
-void joinAlong(Join how, Tile& t, int k, uint32_t size, bool down, std::vector<float>& sums) {
+// each number comes to stand for 2, 4, 8… of them.
+void joinAlong(Join how, const Strip& s, uint32_t size, bool down, std::vector<float>& sums) {
   const auto& f = bankFunctions();
-  const auto shifted = [&](uint32_t shift, auto g) {
-    const uint32_t rows = down ? t.height - std::min(shift, t.height) : t.height;
-    const uint32_t count = down ? t.width : t.width - std::min(shift, t.width);
-    for (uint32_t y = 0; y < rows; y++)
-      g(t.at(k, y), down ? t.at(k, y + shift) : t.at(k, y) + shift, count, size_t{1} * y * t.row);
-  };
-  const auto itself = [&](uint32_t shift) {
-    shifted(shift, [&](float* a, const float* b, uint32_t n, size_t) { f.join(how, a, b, n, a); });
+  const uint32_t length = down ? s.height : s.width;
+  const size_t step = down ? s.row : 1;
+  // to[i] becomes the join of itself and from[i + shift].
+  const auto join = [&](float* to, size_t row, uint32_t shift) {
+    if (shift >= length) return;
+    const uint32_t rows = down ? length - shift : s.height, count = down ? s.width : length - shift;
+    for (size_t y = 0; y < rows; y++)
+      f.join(how, to + y * row, s.first + y * s.row + shift * step, count, to + y * row);
   };
   if (how != Join::Sum) {  // these may see a number twice
-    for (uint32_t reach = 1; reach < size;) {
-      const uint32_t shift = std::min(reach, size - reach);
-      itself(shift);
-      reach += shift;
-    }
+    for (uint32_t reach = 1, shift; reach < size; reach += shift)
+      join(s.first, s.row, shift = std::min(reach, size - reach));
     return;
   }
-  sums.assign(size_t{1} * t.height * t.row, 0.f);
+  sums.assign(size_t{1} * s.height * s.width, 0.f);
   for (uint32_t reach = 1, taken = 0; reach <= size; reach *= 2) {
     if (size & reach) {
-      shifted(taken,
-              [&](const float*, const float* b, uint32_t n, size_t at) { f.join(how, &sums[at], b, n, &sums[at]); });
+      join(sums.data(), s.width, taken);
       taken += reach;
     }
-    if (2 * reach <= size) itself(reach);
+    if (2 * reach <= size) join(s.first, s.row, reach);
   }
-  std::memcpy(t.at(k, 0), sums.data(), sums.size() * sizeof(float));
+  for (size_t y = 0; y < s.height; y++) std::copy_n(&sums[y * s.width], s.width, s.first + y * s.row);
 }
 
 Work aroundEach(Join how, uint64_t width, uint64_t height) {
@@ -100,8 +101,9 @@ Work aroundEach(Join how, uint64_t width, uint64_t height) {
     eachTile(j.source, j.destination, j.area, marginsFor(w, h), j.edgeMode, [&](Tile& in, Tile& out) {
       static thread_local std::vector<float> sums;
       for (int k = 0; k < 4; k++) {
-        joinAlong(how, in, k, h, true, sums);
-        joinAlong(how, in, k, w, false, sums);
+        for (uint32_t x = 0; x < in.width; x += 64)
+          joinAlong(how, {in.at(k, 0) + x, std::min(64u, in.width - x), in.height, in.row}, h, true, sums);
+        for (uint32_t y = 0; y < out.height; y++) joinAlong(how, {in.at(k, y), in.width, 1, in.row}, w, false, sums);
         for (uint32_t y = 0; y < out.height; y++) {
           const float* from = in.at(k, y);
           float* to = out.at(k, y);

@@ -70,7 +70,7 @@ void reduce(const qrn_texture& source, QKBImageEdgeMode mode, int64_t left, int6
         planes[k * QRN_RUN + c] = sum * scale;
       }
     }
-    quarnTextureFunctions().storeRow(to.layout, 0, x, y, count, planes);
+    quarnTextureFunctions().storeRow(to.layout, 0, x, y, count, planes, QRN_RUN);
   });
 }
 
@@ -78,7 +78,7 @@ void reduce(const qrn_texture& source, QKBImageEdgeMode mode, int64_t left, int6
 // off.
 bool blurReduced(const QKBUnaryImageKernel::Job& j, double sigma) {
   uint32_t factor = 2;
-  while (sigma / factor > 6) factor *= 2;
+  while (sigma / factor > 3) factor *= 2;
   const double f = factor, rest = std::sqrt(sigma * sigma / (f * f) - (1 - 1 / (f * f)) / 12 - 1. / 6);
   const auto margin = static_cast<int64_t>(std::ceil(rest * 3.2)) + 2;
   const auto cell = [&](int64_t p) { return static_cast<int64_t>(std::floor(static_cast<double>(p) / f)); };
@@ -105,7 +105,7 @@ bool blurReduced(const QKBUnaryImageKernel::Job& j, double sigma) {
           v[i] = static_cast<float>((static_cast<double>(j.area.sourceY + y) + 0.5) / f - static_cast<double>(top));
         }
         functions.sampleRun(&blurred.layout, QRN_LINEAR | QRN_PIXELS, 0, u, v, (count + 15) & ~15u, planes);
-        functions.storeRow(j.destination, 0, j.area.x + x, j.area.y + y, count, planes);
+        functions.storeRow(j.destination, 0, j.area.x + x, j.area.y + y, count, planes, QRN_RUN);
       }
   });
   return true;

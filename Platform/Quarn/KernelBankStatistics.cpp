@@ -1,6 +1,5 @@
 // Numbers of whole pictures. Rows are taken together in bands of fixed size, so that sums don't depend on the machine.
 #include <algorithm>
-#include <cstring>
 #include <limits>
 #include <thread>
 
@@ -31,7 +30,7 @@ std::vector<Result> byBands(const qrn_texture& t, const Area& a, const Result& s
          y < std::min(a.height, (static_cast<uint32_t>(band) + 1) * kBand); y++)
       for (uint32_t x = 0; x < a.width; x += QRN_RUN) {
         const uint32_t count = std::min<uint32_t>(QRN_RUN, a.width - x);
-        quarnTextureFunctions().loadRow(t, 0, a.x + x, a.y + y, count, planes);
+        quarnTextureFunctions().loadRow(t, 0, a.x + x, a.y + y, count, planes, QRN_RUN);
         f(results[band], planes, count);
       }
   });
@@ -64,7 +63,7 @@ void put(const QKBUnaryImageKernel::Job& j, uint32_t place, const float (&colour
   if (place >= j.area.width) return;
   float planes[4 * QRN_RUN];
   for (int k = 0; k < 4; k++) planes[k * QRN_RUN] = colour[k];
-  quarnTextureFunctions().storeRow(j.destination, 0, j.area.x + place, j.area.y, 1, planes);
+  quarnTextureFunctions().storeRow(j.destination, 0, j.area.x + place, j.area.y, 1, planes, QRN_RUN);
 }
 
 }  // namespace
@@ -141,7 +140,6 @@ Work QKBImageIntegral::work() const {
       in.read(j.source, j.edgeMode);
       auto& columns = bands[band].columns;
       columns.resize(size_t{4} * a.width);
-      alignas(64) float planes[4 * QRN_RUN];
       for (uint32_t y = 0; y < rows; y++) {
         for (int k = 0; k < 4; k++) {
           double along = 0;
@@ -149,11 +147,9 @@ Work QKBImageIntegral::work() const {
           for (uint32_t x = 0; x < a.width; x++)
             row[x] = static_cast<float>(columns[size_t{1} * k * a.width + x] += along += row[x]);
         }
-        for (uint32_t x = 0; store && x < a.width; x += QRN_RUN) {
-          const uint32_t count = std::min<uint32_t>(QRN_RUN, a.width - x);
-          for (int k = 0; k < 4; k++) std::memcpy(planes + k * QRN_RUN, in.at(k, y) + x, count * sizeof(float));
-          quarnTextureFunctions().storeRow(j.destination, 0, a.x + x, a.y + first + y, count, planes);
-        }
+        if (store)
+          quarnTextureFunctions().storeRow(j.destination, 0, a.x, a.y + first + y, a.width, in.at(0, y),
+                                           static_cast<long>(in.plane()));
       }
     };
     work::forEach(bands.size(), std::thread::hardware_concurrency(), [&](size_t i) { run(i, false); });

@@ -38,21 +38,23 @@ struct Layout {
 };
 template <int F>
 struct Format;
-#define QRN_FORMAT_LAYOUTS(X)                                                                                          \
-  X(1, uchar, 1, Unorm, 0x0444)                                                                                        \
-  X(10, uchar, 1, Unorm, 0x3210)                                                                                       \
-  X(11, uchar, 1, SRGB, 0x3210)                                                                                        \
-  X(13, uchar, 1, Uint, 0x3210) X(20, ushort, 1, Unorm, 0x3210) X(23, ushort, 1, Uint, 0x3210)                         \
-      X(25, half, 1, Float, 0x3210) X(30, uchar, 2, Unorm, 0x3210) X(31, uchar, 2, SRGB, 0x3210)                       \
-          X(53, uint, 1, Uint, 0x3210) X(54, int, 1, Uint, 0x3210) X(55, float, 1, Float, 0x3210)                      \
-              X(60, ushort, 2, Unorm, 0x3210) X(65, half, 2, Float, 0x3210) X(70, uchar, 4, Unorm, 0x3210)             \
-                  X(71, uchar, 4, SRGB, 0x3210) X(73, uchar, 4, Uint, 0x3210) X(80, uchar, 4, Unorm, 0x3012) X(        \
-                      81, uchar, 4, SRGB, 0x3012) X(90, uint, 1, Packed10, 0x3210) X(94, uint, 1, Packed10, 0x3012)    \
-                      X(103, uint, 2, Uint, 0x3210) X(105, float, 2, Float, 0x3210) X(110, ushort, 4, Unorm, 0x3210)   \
-                          X(115, half, 4, Float, 0x3210) X(123, uint, 4, Uint, 0x3210) X(125, float, 4, Float, 0x3210) \
-                              X(240, uchar, 2, YCC, 0) X(241, uchar, 2, YCC, 1) X(552, ushort, 4, Wide10, 0x3012)      \
-                                  X(576, ushort, 1, Ten, 0x3210) X(578, ushort, 2, Ten, 0x3210)                        \
-                                      X(588, uint, 1, Packed10, 0x3012) X(589, uint, 1, Packed10, 0x3012)
+#define QRN_FORMAT_LAYOUTS(X)                                                                                        \
+  X(1, uchar, 1, Unorm, 0x0444)                                                                                      \
+  X(10, uchar, 1, Unorm, 0x3210)                                                                                     \
+  X(11, uchar, 1, SRGB, 0x3210)                                                                                      \
+  X(13, uchar, 1, Uint, 0x3210)                                                                                      \
+  X(20, ushort, 1, Unorm, 0x3210)                                                                                    \
+  X(23, ushort, 1, Uint, 0x3210) X(25, half, 1, Float, 0x3210) X(30, uchar, 2, Unorm, 0x3210)                        \
+      X(31, uchar, 2, SRGB, 0x3210) X(53, uint, 1, Uint, 0x3210) X(54, int, 1, Uint, 0x3210)                         \
+          X(55, float, 1, Float, 0x3210) X(60, ushort, 2, Unorm, 0x3210) X(65, half, 2, Float, 0x3210)               \
+              X(70, uchar, 4, Unorm, 0x3210) X(71, uchar, 4, SRGB, 0x3210) X(73, uchar, 4, Uint, 0x3210)             \
+                  X(80, uchar, 4, Unorm, 0x3012) X(81, uchar, 4, SRGB, 0x3012) X(90, uint, 1, Packed10, 0x3210)      \
+                      X(94, uint, 1, Packed10, 0x3012) X(103, uint, 2, Uint, 0x3210) X(105, float, 2, Float, 0x3210) \
+                          X(110, ushort, 4, Unorm, 0x3210) X(115, half, 4, Float, 0x3210)                            \
+                              X(123, uint, 4, Uint, 0x3210) X(125, float, 4, Float, 0x3210) X(240, uchar, 2, YCC, 0) \
+                                  X(241, uchar, 2, YCC, 1) X(552, ushort, 4, Wide10, 0x3012)                         \
+                                      X(576, ushort, 1, Ten, 0x3210) X(578, ushort, 2, Ten, 0x3210)                  \
+                                          X(588, uint, 1, Packed10, 0x3012) X(589, uint, 1, Packed10, 0x3012)
 #define QRN_LAYOUT(number, E, N, kind, order) \
   template <>                                 \
   struct Format<number> : Layout<E, N, kind, order> {};

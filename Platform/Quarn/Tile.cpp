@@ -29,15 +29,15 @@ Margins marginsFor(uint32_t width, uint32_t height) {
 void Tile::resize(int64_t left, int64_t top, uint32_t w, uint32_t h) {
   x = left, y = top, width = w, height = h;
   row = ((w + 15) & ~15u) + 64;
-  if (values.size() < size_t{4} * row * h) values.resize(size_t{4} * row * h);
+  if (values.size() < 4 * plane() + 16) values.resize(4 * plane() + 16);
+  first = values.data() + (64 - reinterpret_cast<uintptr_t>(values.data()) % 64) / 4 % 16;
 }
 
 void Tile::read(const qrn_texture& t, QKBImageEdgeMode mode) {
   const auto& functions = quarnTextureFunctions();
   const bool clamp = mode == QKBImageEdgeModeClamp;
   // The part of each row that the picture has.
-  const int64_t first = std::clamp<int64_t>(-x, 0, width), last = std::clamp<int64_t>(t.width - x, first, width);
-  alignas(64) float planes[4 * QRN_RUN];
+  const int64_t begin = std::clamp<int64_t>(-x, 0, width), last = std::clamp<int64_t>(t.width - x, begin, width);
   for (uint32_t j = 0; j < height; j++) {
     const int64_t from = std::clamp<int64_t>(y + j, 0, t.height - 1);
     const bool inside = from == y + j;
@@ -45,19 +45,17 @@ void Tile::read(const qrn_texture& t, QKBImageEdgeMode mode) {
       for (int k = 0; k < 4; k++) std::fill_n(at(k, j), width, 0.f);
       continue;
     }
-    for (int64_t i = first; i < last; i += QRN_RUN) {
-      const auto count = static_cast<uint32_t>(std::min<int64_t>(QRN_RUN, last - i));
-      functions.loadRow(t, 0, static_cast<uint32_t>(x + i), static_cast<uint32_t>(from), count, planes);
-      for (int k = 0; k < 4; k++) std::memcpy(at(k, j) + i, planes + k * QRN_RUN, count * sizeof(float));
-    }
-    if (first == 0 && last == width) continue;
+    if (last > begin)
+      functions.loadRow(t, 0, static_cast<uint32_t>(x + begin), static_cast<uint32_t>(from),
+                        static_cast<uint32_t>(last - begin), at(0, j) + begin, static_cast<long>(plane()));
+    if (begin == 0 && last == width) continue;
     float left[4] = {}, right[4] = {};
     if (clamp) {
       functions.load(t, 0, 0, static_cast<uint32_t>(from), left);
       functions.load(t, 0, t.width - 1, static_cast<uint32_t>(from), right);
     }
     for (int k = 0; k < 4; k++) {
-      std::fill_n(at(k, j), first, left[k]);
+      std::fill_n(at(k, j), begin, left[k]);
       std::fill(at(k, j) + last, at(k, j) + width, right[k]);
     }
   }
@@ -75,13 +73,9 @@ void eachTile(const qrn_texture& source, const qrn_texture& destination, const A
     in.read(source, mode);
     out.resize(area.x + x, area.y + y, w, h);
     f(in, out);
-    alignas(64) float planes[4 * QRN_RUN];
     for (uint32_t j = 0; j < h; j++)
-      for (uint32_t c = 0; c < w; c += QRN_RUN) {
-        const uint32_t count = std::min<uint32_t>(QRN_RUN, w - c);
-        for (int k = 0; k < 4; k++) std::memcpy(planes + k * QRN_RUN, out.at(k, j) + c, count * sizeof(float));
-        quarnTextureFunctions().storeRow(destination, 0, area.x + x + c, area.y + y + j, count, planes);
-      }
+      quarnTextureFunctions().storeRow(destination, 0, area.x + x, area.y + y + j, w, out.at(0, j),
+                                       static_cast<long>(out.plane()));
   });
 }
 

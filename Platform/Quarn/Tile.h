@@ -16,11 +16,15 @@ struct Tile {
   int64_t x = 0, y = 0;  // of the first pixel, in the picture
   uint32_t width = 0, height = 0;
   uint32_t row = 0;  // numbers from one row to the next
-  std::vector<float> values;
-  float* at(int component, uint32_t y) { return values.data() + (size_t{1} * component * height + y) * row; }
+  size_t plane() const { return size_t{1} * height * row; }
+  float* at(int component, uint32_t y) { return first + component * plane() + size_t{1} * y * row; }
   void resize(int64_t x, int64_t y, uint32_t width, uint32_t height);
   // Beyond the picture's edges stand zeroes, or what the edge has.
   void read(const qrn_texture&, QKBImageEdgeMode);
+
+ private:
+  std::vector<float> values;
+  float* first = nullptr;  // where a line of the cache begins
 };
 
 // Which pixels of the destination are written, and where the first of them is in the source.
