@@ -109,7 +109,9 @@ class Run {
   }
 
  private:
-  void row(uint8_t* scratch, uint32_t y, uint32_t z) const {
+  // Compiled programs have no marks of their type before them, which the sanitizer would look for.
+#define QRN_CALLS_PROGRAMS __attribute__((no_sanitize("function")))
+  QRN_CALLS_PROGRAMS void row(uint8_t* scratch, uint32_t y, uint32_t z) const {
     const uint32_t width = shared.threads_per_grid[0], *size = shared.threads_per_group;
     qrn_position p{{0, y, z}, {0, y, z}, {}};
     if (program.grouped)
@@ -141,7 +143,7 @@ class Run {
   }
 
   // The threads of a group run one after the other, from barrier to barrier.
-  void group(const uint32_t (&at)[3]) {
+  QRN_CALLS_PROGRAMS void group(const uint32_t (&at)[3]) {
     Worker& w = worker();
     qrn_dispatch own = shared;
     uint32_t count[3];
