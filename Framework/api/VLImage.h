@@ -127,6 +127,7 @@ class VLImage : public BWObject {
                                          bool surfaceCache, const Ref<BWDictionary>& options);
   Ref<VLImage> _imageByClampingAlpha() const;
   Ref<VLImage> _imageByApplyingGamma(double) const;
+  Ref<VLImage> _imageByApplyingSRGBCurve(bool encode) const;  // of linear colours, or back
   struct Vector3 {
     float x = 0, y = 0, z = 0;
   };

@@ -97,6 +97,8 @@ Ref<VLImage> VLImage::_imageByApplyingGamma(double gamma) const {
   return std::fabs(gamma - 1) < 0.01 ? self() : append<VL::GammaImage>(gamma);
 }
 
+Ref<VLImage> VLImage::_imageByApplyingSRGBCurve(bool encode) const { return append<VL::SRGBImage>(encode ? 1 : -1); }
+
 Ref<VLImage> VLImage::_imageByApplyingColorMatrix(const std::array<std::array<double, 4>, 5>& rows) const {
   if (LXRectIsEmpty(extent())) return empty();
   const VL::ColorMatrix m{{rows[0], rows[1], rows[2], rows[3]}, rows[4]};

@@ -1,0 +1,64 @@
+// The geometric operations of images as filters.
+#include <cmath>
+
+#include "core/host.h"
+#include "filters/filter-kit.h"
+#include "filters/geometry/transform-input.h"
+
+namespace {
+
+class VLAffineTransform final : public VLFilter {
+  VL_FILTER(VLAffineTransform, VLFilter, "5", "10.4", {GeometryAdjustment, Video, StillImage, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWAffineTransform, inputTransform, .type = Transform, .def = {1, 0, 0, 1, 0, 0},
+           .identity = {1, 0, 0, 1, 0, 0});
+
+  Ref<VLImage> output() override {
+    const auto m = inputImage ? transformOf(*this, inputTransform.object()) : std::nullopt;
+    return m ? inputImage->imageByApplyingTransform(*m) : nullptr;
+  }
+};
+
+class VLAffineClamp final : public VLFilter {
+  VL_FILTER(VLAffineClamp, VLFilter, "6", "10.4", {TileEffect, Video, StillImage, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWAffineTransform, inputTransform, .type = Transform, .def = {0.4, 0, 0, 0.4, 0, 0},
+           .identity = {1, 0, 0, 1, 0, 0});
+
+  Ref<BWDictionary> customAttributes() const override { return identityOffTheDesktop(); }
+  Ref<VLImage> output() override {
+    const auto m = inputImage ? transformOf(*this, inputTransform.object()) : std::nullopt;
+    if (!m) return nullptr;
+    const bool flat = std::fabs(m->a * m->d - m->b * m->c) < 0.0016;
+    const Ref<VLImage> image = LXRectIsInfinite(inputImage->extent()) ? Ref<VLImage>(inputImage)
+                                                                      : inputImage->imageByClampingToExtent();
+    return image->imageByApplyingTransform(flat ? LXAffineTransform{0, 0, 0, 0, m->tx, m->ty} : *m);
+  }
+};
+
+class VLCrop final : public VLFilter {
+  VL_FILTER(VLCrop, VLFilter, "5", "10.4", {GeometryAdjustment, Video, StillImage, BuiltIn})
+  static constexpr double kEverywhere[] = {LXRectInfinite.x, LXRectInfinite.y, LXRectInfinite.width,
+                                           LXRectInfinite.height};
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputRectangle, .type = Rectangle, .def = kEverywhere, .identity = kEverywhere);
+
+  // Old desktop programs were made for another default.
+  Ref<BWDictionary> customAttributes() const override {
+    if (!VL::host().desktop || VL::host().current) return nullptr;
+    return BWDictionary::of({{"inputRectangle", BWDictionary::of({{kVLAttributeDefault, vec(0, 0, 300, 300)}})}});
+  }
+  Ref<VLImage> output() override {
+    return inputRectangle ? inputImage->imageByCroppingToRect(inputRectangle->LXRectValue()) : Ref<VLImage>(inputImage);
+  }
+};
+
+class VLClamp final : public VLFilter {
+  VL_FILTER(VLClamp, VLFilter, "10", "10.12", {TileEffect, Video, StillImage, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputExtent);
+
+  Ref<VLImage> output() override { return inputImage->imageByClampingToRect(inputExtent->LXRectValue()); }
+};
+
+}  // namespace

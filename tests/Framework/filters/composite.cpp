@@ -1,0 +1,104 @@
+// Compositing operators and blend modes, against their formulas for straight colours.
+#include <algorithm>
+
+#include "Velorin/VLFilter.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+vec4 foreAt(int x, int y) {
+  const float a = 0.25f + float(x % 4) / 5;
+  return {a * float(y % 7) / 7, a * 0.5f, a * float(x % 5) / 5, a};
+}
+vec4 backAt(int x, int y) {
+  const float a = 0.2f + float(y % 3) / 4;
+  return {a * 0.75f, a * float(x % 6) / 6, a * float(y % 5) / 5, a};
+}
+const LXRect kRect{0, 0, 60, 35};
+Ref<VLImage> fore() { return picture(60, 35, foreAt); }
+Ref<VLImage> back() { return picture(60, 35, backAt); }
+
+TEST(Compositing, FollowsTheOperators) {
+  const auto each = [](auto f) {
+    return [=](vec4 s, vec4 d) { return vec4{f(s.x, d.x), f(s.y, d.y), f(s.z, d.z), f(s.w, d.w)}; };
+  };
+  const struct {
+    const char* name;
+    std::function<vec4(vec4, vec4)> formula;
+  } cases[] = {
+      {"VLSourceOverCompositing", [](vec4 s, vec4 d) { return s + d * (1 - s.w); }},
+      {"VLSourceInCompositing", [](vec4 s, vec4 d) { return s * d.w; }},
+      {"VLSourceOutCompositing", [](vec4 s, vec4 d) { return s * (1 - d.w); }},
+      {"VLSourceAtopCompositing", [](vec4 s, vec4 d) { return s * d.w + d * (1 - s.w); }},
+      {"VLAdditionCompositing", [](vec4 s, vec4 d) { return s + d; }},
+      {"VLMultiplyCompositing", [](vec4 s, vec4 d) { return s * d; }},
+      {"VLMinimumCompositing", each([](float a, float b) { return std::min(a, b); })},
+      {"VLMaximumCompositing", each([](float a, float b) { return std::max(a, b); })},
+      {"VLPlusLighterCompositing", [](vec4 s, vec4 d) { return s + d; }},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    expectPicture(fore()->imageByApplyingFilter(c.name, {{"inputBackgroundImage", back()}}), kRect,
+                  [&](int x, int y) { return c.formula(foreAt(x, y), backAt(x, y)); });
+    EXPECT_FALSE(fore()->imageByApplyingFilter(c.name));
+  }
+  const auto background = back();
+  EXPECT_EQ(VLImage::emptyImage()->imageByApplyingFilter("VLSourceOverCompositing",
+                                                         {{"inputBackgroundImage", background}}),
+            background);
+}
+
+TEST(BlendModes, MixWhereBothAre) {
+  using Blend = std::function<vec3(vec3 s, vec3 b)>;
+  const auto each = [](auto f) -> Blend {
+    return [=](vec3 s, vec3 b) { return vec3{f(s.x, b.x), f(s.y, b.y), f(s.z, b.z)}; };
+  };
+  const auto hard = [](float s, float b) { return s <= 0.5f ? 2 * s * b : 1 - 2 * (1 - s) * (1 - b); };
+  const struct {
+    const char* name;
+    Blend blend;
+  } cases[] = {
+      {"VLMultiplyBlendMode", each([](float s, float b) { return s * b; })},
+      {"VLScreenBlendMode", each([](float s, float b) { return s + b - s * b; })},
+      {"VLDarkenBlendMode", each([](float s, float b) { return std::min(s, b); })},
+      {"VLLightenBlendMode", each([](float s, float b) { return std::max(s, b); })},
+      {"VLDifferenceBlendMode", each([](float s, float b) { return std::fabs(s - b); })},
+      {"VLExclusionBlendMode", each([](float s, float b) { return s + b - 2 * s * b; })},
+      {"VLHardLightBlendMode", each(hard)},
+      {"VLOverlayBlendMode", each([=](float s, float b) { return hard(b, s); })},
+      {"VLLinearDodgeBlendMode", each([](float s, float b) { return std::min(s + b, 1.0f); })},
+      {"VLLinearBurnBlendMode", each([](float s, float b) { return std::max(s + b - 1, 0.0f); })},
+      {"VLSubtractBlendMode", each([](float s, float b) { return std::max(b - s, 0.0f); })},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const auto mixed = [&](int x, int y) {
+      const vec4 s = foreAt(x, y), b = backAt(x, y);
+      const vec3 m = c.blend({s.x / s.w, s.y / s.w, s.z / s.w}, {b.x / b.w, b.y / b.w, b.z / b.w});
+      const vec4 both{m.x, m.y, m.z, 1};
+      return both * (s.w * b.w) + s * (1 - b.w) + b * (1 - s.w);
+    };
+    expectPicture(fore()->imageByApplyingFilter(c.name, {{"inputBackgroundImage", back()}}), kRect, mixed);
+  }
+}
+
+TEST(BlendModes, KeepTheirFirstFormula) {
+  const auto one = [](vec4 c) { return picture(2, 2, [=](int, int) { return c; }); };
+  const auto blended = [&](const char* name, vec4 s, vec4 b, int version) {
+    return one(s)->imageByApplyingFilter(name, {{"inputBackgroundImage", one(b)}, {"__inputVersion", version}});
+  };
+  const vec4 middle{0.5f, 0.5f, 0.5f, 1}, orange{0.8f, 0.4f, 0.2f, 1};
+  expectPicture(blended("VLHueBlendMode", middle, orange, 0), {0, 0, 2, 2}, [](int, int) {
+    return vec4{0.8f, 0.2f, 0.2f, 1};
+  });
+  expectPicture(blended("VLSaturationBlendMode", middle, orange, 0), {0, 0, 2, 2}, [](int, int) {
+    return vec4{0.5f, 0.5f, 0.5f, 1};
+  });
+  EXPECT_FALSE(blended("VLHueBlendMode", middle, orange, 2));
+  const auto only = one(orange);
+  EXPECT_EQ(only->imageByApplyingFilter("VLHueBlendMode"), only);
+}
+
+}  // namespace
+}  // namespace VL

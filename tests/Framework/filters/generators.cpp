@@ -1,0 +1,62 @@
+// Images without an input, against their formulas.
+#include "Velorin/VLColor.h"
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLVector.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+const Ref<VLColor>& red() { return VLColor::redColor(); }
+vec4 gray(double v) { return {float(v), float(v), float(v), 1}; }
+
+TEST(Generators, FillThePlane) {
+  const auto linear = [](int x, int y) { return std::clamp(((x + 0.5) + (y + 0.5)) / 400, 0.0, 1.0); };
+  const auto square = [](int x, int y) {
+    const auto cell = [](int v) { return int(std::floor((v - 150) / 80.0)); };
+    return (cell(x) + cell(y)) % 2 == 0;
+  };
+  const struct {
+    const char* name;
+    Ref<BWDictionary> inputs;
+    Colors expected;
+  } cases[] = {
+      {"VLConstantColorGenerator", nullptr,
+       [](int, int) {
+         return vec4{1, 0, 0, 1};
+       }},
+      {"VLLinearGradient", nullptr, [=](int x, int y) { return gray(1 - linear(x, y)); }},
+      {"VLSmoothLinearGradient", nullptr,
+       [=](int x, int y) {
+         const double t = linear(x, y);
+         return gray(1 - t * t * (3 - 2 * t));
+       }},
+      {"VLCheckerboardGenerator", nullptr, [=](int x, int y) { return gray(square(x, y)); }},
+      {"VLCheckerboardGenerator", {{"inputWidth", 0}, {"inputColor0", red()}},
+       [](int, int) {
+         return vec4{1, 0, 0, 1};
+       }},
+      {"VLStripesGenerator", nullptr, [](int x, int) { return gray(int(std::floor((x - 150) / 80.0)) % 2 != 0); }},
+      {"VLStripesGenerator", {{"inputWidth", 0}, {"inputColor0", red()}},
+       [](int, int) {
+         return vec4{1, 0, 0, 1};
+       }},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const auto image = VLFilter::filterWithName(c.name, c.inputs)->outputImage();
+    EXPECT_TRUE(LXRectIsInfinite(image->extent()));
+    expectPicture(image, {-100, -30, 333, 301}, c.expected);
+  }
+}
+
+TEST(Generators, NothingOfNothing) {
+  EXPECT_FALSE(VLFilter::filterWithName("VLLinearGradient", {{"inputColor0", VLColor::clearColor()},
+                                                             {"inputColor1", VLColor::clearColor()}})
+                   ->outputImage());
+  const auto dot = VLFilter::filterWithName("VLLinearGradient", {{"inputPoint1", VLVector::vectorWithX(0, 0)}});
+  expectPicture(dot->outputImage(), {-2, -2, 4, 4}, [](int, int) { return gray(1); });
+}
+
+}  // namespace
+}  // namespace VL

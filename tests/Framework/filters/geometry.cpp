@@ -1,0 +1,56 @@
+// Moves, crops, clamps and tiles of a picture.
+#include "Basework/AffineTransform.h"
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLVector.h"
+#include "support/log-capture.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+constexpr int kWidth = 50, kHeight = 30;
+vec4 colorAt(int x, int y) {
+  return x < 0 || y < 0 || x >= kWidth || y >= kHeight ? vec4{} : vec4{float(x) / 64, float(y) / 32, 0.5f, 1};
+}
+int wrap(int v, int size) { return (v % size + size) % size; }
+
+TEST(Geometry, MovesPixels) {
+  const Ref<VLImage> image = picture(kWidth, kHeight, colorAt);
+  const auto transform = [](double a, double b, double c, double d, double x, double y) {
+    return BWAffineTransform::box(LXAffineTransform{a, b, c, d, x, y});
+  };
+  const auto clamped = [](int x, int y) { return colorAt(std::clamp(x, 0, kWidth - 1), std::clamp(y, 0, kHeight - 1)); };
+  const auto tiled = [](int x, int y) { return colorAt(wrap(x, kWidth), wrap(y, kHeight)); };
+  const struct {
+    const char* name;
+    Ref<BWDictionary> inputs;
+    Colors expected;
+  } cases[] = {
+      {"VLAffineTransform", {{"inputTransform", transform(0, 1, -1, 0, 30, 0)}},
+       [](int x, int y) { return colorAt(y, kHeight - 1 - x); }},
+      {"VLCrop", {{"inputRectangle", VLVector::vectorWithX(10, 5, 20, 10)}},
+       [](int x, int y) { return x >= 10 && x < 30 && y >= 5 && y < 15 ? colorAt(x, y) : vec4{}; }},
+      {"VLClamp", {{"inputExtent", VLVector::vectorWithX(0, 0, kWidth, kHeight)}}, clamped},
+      {"VLAffineClamp", {{"inputTransform", transform(1, 0, 0, 1, 3, -2)}},
+       [=](int x, int y) { return clamped(x - 3, y + 2); }},
+      {"VLSimpleTile", nullptr, tiled},
+      {"VLAffineTile", {{"inputTransform", transform(1, 0, 0, 1, 7, 9)}},
+       [=](int x, int y) { return tiled(x - 7, y - 9); }},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    expectPicture(image->imageByApplyingFilter(c.name, c.inputs), {-70, -40, 200, 111}, c.expected);
+  }
+}
+
+TEST(Geometry, RefusesWhatIsNoTransform) {
+  const LogCapture log;
+  const Ref<VLImage> image = picture(kWidth, kHeight, colorAt);
+  EXPECT_FALSE(image->imageByApplyingFilter("VLAffineTransform", {{"inputTransform", "a turn"}}));
+  EXPECT_TRUE(log.has("VLAffineTransform: inputTransfom is not a valid object."));
+  EXPECT_EQ(image->imageByApplyingFilter("VLAffineTransform"), image);
+  EXPECT_EQ(image->imageByApplyingFilter("VLCrop"), image);
+}
+
+}  // namespace
+}  // namespace VL
