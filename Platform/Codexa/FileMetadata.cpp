@@ -5,18 +5,22 @@
 
 #include "Codexa/ExifProperties.h"
 
-LXTagBlock LXTagsForFile(const LXImageDestination& d) {
-  LXTagBlock block = LXTagsWithProperties(d.properties);
+LXWrittenPicture LXPictureOf(const LXImageDestination& d) {
+  return {d.properties, d.image->width(), d.image->height(), d.image->colorSpace()};
+}
+
+LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
+  LXTagBlock block = LXTagsWithProperties(p.properties);
   if (block.exif.empty()) return block;
-  block.exif[0xA002] = LXTagWithNumber(LXTagType::Long, static_cast<double>(d.image->width()));
-  block.exif[0xA003] = LXTagWithNumber(LXTagType::Long, static_cast<double>(d.image->height()));
+  block.exif[0xA002] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.width));
+  block.exif[0xA003] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.height));
   block.exif[0xA001] =
-      LXTagWithNumber(LXTagType::Short, LXColorSpaceGetName(d.image->colorSpace()) == kLXColorSpaceSRGB ? 1 : 65535);
+      LXTagWithNumber(LXTagType::Short, LXColorSpaceGetName(p.colorSpace) == kLXColorSpaceSRGB ? 1 : 65535);
   return block;
 }
 
-Ref<BWData> LXXMPForFile(const LXImageDestination& d) {
-  const auto metadata = as<LXImageMetadata>((*d.properties)[kLXImagePropertyMetadata]);
+Ref<BWData> LXXMPForFile(const LXWrittenPicture& p) {
+  const auto metadata = as<LXImageMetadata>((*p.properties)[kLXImagePropertyMetadata]);
   LXImageMetadataTag::Children tags;
   // Copies of camera tags may no longer hold, such as the orientation.
   for (auto& tag : metadata->tags())
@@ -25,7 +29,7 @@ Ref<BWData> LXXMPForFile(const LXImageDestination& d) {
   return tags.empty() ? nullptr : LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags)));
 }
 
-int LXQualityForFile(const LXImageDestination& d, int fallback) {
-  const auto quality = (*d.properties)[kLXImageDestinationLossyCompressionQuality];
+int LXQualityForFile(const LXWrittenPicture& p, int fallback) {
+  const auto quality = (*p.properties)[kLXImageDestinationLossyCompressionQuality];
   return quality ? static_cast<int>(std::lround(100 * std::clamp(quality->doubleValue(), 0.0, 1.0))) : fallback;
 }

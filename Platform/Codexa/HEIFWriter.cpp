@@ -37,19 +37,19 @@ std::string typeOf(std::string_view type) {
 
 }  // namespace
 
-Ref<BWData> LXMakeHEIFFile(const LXImageDestination& d, const Ref<LXColorSpace>& space, codexa::HEIFInput in,
-                           Ref<BWError>* error) {
+Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXImageDestination::Auxiliary> auxiliaries,
+                           codexa::HEIFInput in, Ref<BWError>* error) {
   const auto* module = LXGetHEIFModule(error);
   if (!module) return nullptr;
   std::vector<uint8_t> exif;
-  if (const LXTagBlock tags = LXTagsForFile(d); !tags.isEmpty()) exif = LXWriteTags(tags);
-  const auto xmp = LXXMPForFile(d);
-  const int64_t orientation = (*d.properties)[kLXImagePropertyOrientation]->integerValue();
-  const codexa::ColorCode color = LXColorCodeOf(space);
+  if (const LXTagBlock tags = LXTagsForFile(picture); !tags.isEmpty()) exif = LXWriteTags(tags);
+  const auto xmp = LXXMPForFile(picture);
+  const int64_t orientation = (*picture.properties)[kLXImagePropertyOrientation]->integerValue();
+  const codexa::ColorCode color = LXColorCodeOf(picture.colorSpace);
   // The curves of HDR spaces have no exact profile.
-  const auto profile = LXColorSpaceIsHDR(space) ? nullptr : LXColorSpaceCopyICCData(space);
-  in.quality = LXQualityForFile(d, kUsualQuality);
-  if ((*d.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) in.thumbnailSide = kThumbnailSide;
+  const auto profile = LXColorSpaceIsHDR(picture.colorSpace) ? nullptr : LXColorSpaceCopyICCData(picture.colorSpace);
+  in.quality = LXQualityForFile(picture, kUsualQuality);
+  if ((*picture.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) in.thumbnailSide = kThumbnailSide;
   in.color.primaries = color.primaries;
   in.color.transfer = color.transfer;
   if (in.color.matrix == codexa::ColorCode().matrix) in.color.matrix = kITU601Matrix;
@@ -60,13 +60,13 @@ Ref<BWData> LXMakeHEIFFile(const LXImageDestination& d, const Ref<LXColorSpace>&
   std::vector<codexa::HEIFInput> inputs{in};
   std::vector<Beside> others;
   std::vector<LXHEIFLink> links;
-  for (auto& auxiliary : d.auxiliaries) {
-    const auto picture = LXAuxiliaryPictureWithInfo(auxiliary.type, auxiliary.info, 10);
-    if (!picture) continue;
-    const LXPixelKind kind = LXPixelKindOf(picture->image);
-    others.push_back({*picture, LXImageMetadataCreateXMPData(picture->metadata),
-                      std::make_unique<LXImageRows>(picture->image, kind)});
-    inputs.push_back(inputOf(picture->image, *others.back().rows, kind));
+  for (auto& auxiliary : auxiliaries) {
+    const auto beside = LXAuxiliaryPictureWithInfo(auxiliary.type, auxiliary.info, 10);
+    if (!beside) continue;
+    const LXPixelKind kind = LXPixelKindOf(beside->image);
+    others.push_back(
+        {*beside, LXImageMetadataCreateXMPData(beside->metadata), std::make_unique<LXImageRows>(beside->image, kind)});
+    inputs.push_back(inputOf(beside->image, *others.back().rows, kind));
     inputs.back().quality = kAuxiliaryQuality;
     if (others.back().xmp) inputs.back().xmp = *others.back().xmp;
     links.push_back({0, 0, typeOf(auxiliary.type)});
@@ -91,5 +91,5 @@ Ref<BWData> LXWriteHEIF(const LXImageDestination& d, Ref<BWError>* error) {
   if (kind.sample != LXSample::Integer8) kind.sample = LXSample::Integer16;  // of which 10 bits are kept
   if (kind.alpha != LXAlpha::None) kind.alpha = LXAlpha::Straight;
   LXImageRows rows(d.image, kind);
-  return LXMakeHEIFFile(d, d.image->colorSpace(), inputOf(d.image, rows, kind), error);
+  return LXMakeHEIFFile(LXPictureOf(d), d.auxiliaries, inputOf(d.image, rows, kind), error);
 }

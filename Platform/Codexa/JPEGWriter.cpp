@@ -175,7 +175,7 @@ std::vector<uint8_t> thumbnail(const Ref<LXImage>& image) {
 }
 
 Settings settingsOf(const LXImageDestination& d) {
-  Settings s{.quality = LXQualityForFile(d, kUsualQuality)};
+  Settings s{.quality = LXQualityForFile(LXPictureOf(d), kUsualQuality)};
   const auto among = as<BWDictionary>((*d.properties)[kLXImagePropertyJPEGDictionary]);
   const auto set = [&](int& sampling, const char* key) {
     const auto asked = (*d.properties)[key] ? (*d.properties)[key] : (*among)[key];
@@ -193,12 +193,12 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   const auto add = [&](Segment s) {
     if (s.bytes.size() <= kLargestSegment) segments.push_back(std::move(s));
   };
-  LXTagBlock tags = LXTagsForFile(d);
+  LXTagBlock tags = LXTagsForFile(LXPictureOf(d));
   std::vector<uint8_t> small;
   if ((*d.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) small = thumbnail(d.image);
   tags.thumbnail = small;
   if (!tags.isEmpty() || !small.empty()) add(segment(1, kLXExifSignature, LXWriteTags(tags)));
-  if (const auto xmp = LXXMPForFile(d)) add(segment(1, kLXXMPSignature, *xmp));
+  if (const auto xmp = LXXMPForFile(LXPictureOf(d))) add(segment(1, kLXXMPSignature, *xmp));
 
   std::vector<std::vector<uint8_t>> others;
   for (auto& auxiliary : d.auxiliaries) {

@@ -93,8 +93,8 @@ Ref<BWData> LXWritePNG(const LXImageDestination& d, Ref<BWError>* error) {
   LXImageRows rows(d.image, kind);
   Extras extras{.profile = LXColorSpaceCopyICCData(rows.colorSpace()),
                 .isSRGB = LXColorSpaceGetName(rows.colorSpace()) == kLXColorSpaceSRGB};
-  if (const LXTagBlock tags = LXTagsForFile(d); !tags.isEmpty()) extras.exif = LXWriteTags(tags);
-  if (const auto xmp = LXXMPForFile(d)) extras.xmp = xmp->text();
+  if (const LXTagBlock tags = LXTagsForFile(LXPictureOf(d)); !tags.isEmpty()) extras.exif = LXWriteTags(tags);
+  if (const auto xmp = LXXMPForFile(LXPictureOf(d))) extras.xmp = xmp->text();
   const auto dots = [&](const char* key) {
     return static_cast<uint32_t>(std::clamp((*d.properties)[key]->doubleValue() / 0.0254 + 0.5, 0.0, 1e6));
   };

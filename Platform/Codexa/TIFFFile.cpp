@@ -97,11 +97,11 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
     return LXImageFail(error, kLXImageErrorNoPixels,
                        "The picture's pixels can't be had, or don't fit into a TIFF file.");
 
-  LXTagBlock tags = LXTagsForFile(d);
+  LXTagBlock tags = LXTagsForFile(LXPictureOf(d));
   tags.main.merge(LXReadTags(file).main);
   if (const auto profile = LXColorSpaceCopyICCData(d.image->colorSpace()))
     tags.main[kProfile] = {LXTagType::Undefined, {profile->bytes(), profile->bytes() + profile->length()}};
-  if (const auto xmp = LXXMPForFile(d))
+  if (const auto xmp = LXXMPForFile(LXPictureOf(d)))
     tags.main[kXMP] = {LXTagType::Byte, {xmp->bytes(), xmp->bytes() + xmp->length()}};
   if (!LXReplaceTags(file, tags))
     return LXImageFail(error, kLXImageErrorUnsupported, "The picture is too large for a TIFF file.");

@@ -34,6 +34,7 @@ DQ_TEXT(YCbCrMatrix_SMPTE_240M_1995, "SMPTE_240M_1995")
 DQ_TEXT(YCbCrMatrix_ITU_R_2020, "ITU_R_2020")
 DQ_TEXT(YCbCrMatrix_DCI_P3, "DCI_P3")
 DQ_TEXT(YCbCrMatrix_P3_D65, "P3_D65")
+DQ_TEXT(ContentLightLevelInfoKey, "ContentLightLevelInfo")  // data: the largest and the mean level, big-endian
 DQ_TEXT(ColorPrimariesKey, kPlexaColorPrimaries)
 DQ_TEXT(ColorPrimaries_ITU_R_709_2, "ITU_R_709_2")
 DQ_TEXT(ColorPrimaries_EBU_3213, "EBU_3213")

@@ -1,0 +1,42 @@
+// Writes photographs from video pixel buffers into HEIF files, with 10 bits: from luma and colour differences ("xf20")
+// as they are, and from gray ("L010", "LA16") and RGB ("l64r") in 16 bits with straight alpha. What the buffers'
+// attachments say of colours and light goes into the file.
+#pragma once
+#include "Basework/Data.h"
+#include "Codexa/FileError.h"
+#include "Dequel/PixelBuffer.h"
+
+#define ZR_KEY(name) inline constexpr const char* kZRPhoto##name = "kZRPhoto" #name;
+ZR_KEY(CompressionContainerOption_Format)          // 0, HEIF, is the only one
+ZR_KEY(CompressionContainerOption_ImageCountHint)  // one picture goes into a container
+ZR_KEY(CompressionContainerOption_BackingType)     // 1, memory, is the only one
+ZR_KEY(CompressionOption_ImageOrientation)
+ZR_KEY(CompressionOption_QualityControllerType)  // 3, a value for the quality, is the only one
+ZR_KEY(CompressionOption_QualityControllerParameters)
+ZR_KEY(QualityControllerParameter_QualityValue)  // from 0 to 1
+#undef ZR_KEY
+
+using ZRStatus = int32_t;
+inline constexpr ZRStatus kZRSuccess = 0, kZRUnsupported = -1, kZRWrongOrder = -2;
+inline constexpr int kZRPhotoAuxiliaryAlpha = 3;
+
+class ZRPhotoCompressionSession : public BWObject {
+  BW_CLASS(ZRPhotoCompressionSession)
+  bool open = false;
+  Ref<DQPixelBuffer> image, alpha;
+  Ref<BWDictionary> options, properties;
+};
+
+Ref<ZRPhotoCompressionSession> ZRPhotoCompressionSessionCreate();  // nil when HEIF files can't be written here
+ZRStatus ZRPhotoCompressionSessionOpenEmptyContainer(const Ref<ZRPhotoCompressionSession>&,
+                                                     const Ref<BWDictionary>& options);
+ZRStatus ZRPhotoCompressionSessionAddImage(const Ref<ZRPhotoCompressionSession>&, const Ref<BWDictionary>& options,
+                                           const Ref<DQPixelBuffer>&);
+// The alpha of the buffer that is the image; without this call alpha is left out.
+ZRStatus ZRPhotoCompressionSessionAddAuxiliaryImage(const Ref<ZRPhotoCompressionSession>&, int type,
+                                                    const Ref<DQPixelBuffer>&);
+ZRStatus ZRPhotoCompressionSessionAddMetadataFromImageProperties(const Ref<ZRPhotoCompressionSession>&,
+                                                                 const Ref<BWDictionary>& properties);
+// The file; the pictures are compressed now.
+Ref<BWData> ZRPhotoCompressionSessionCloseContainerAndCopyBackingData(const Ref<ZRPhotoCompressionSession>&,
+                                                                      Ref<BWError>* error = nullptr);
