@@ -98,6 +98,7 @@ bool add(heif_context* context, const codexa::HEIFInput& in, bool first) {
   heif_nclx_color_profile_set_transfer_characteristics(color.get(), in.color.transfer);
   heif_nclx_color_profile_set_matrix_coefficients(color.get(), in.color.matrix);
   color->full_range_flag = 1;
+  heif_image_set_nclx_color_profile(image.get(), color.get());  // what is written; the option is what is converted to
   // Version 5: with alpha, cut to size by a property in place of a grid of one tile, both a profile and colour numbers.
   const heif_encoding_options options{5, 1, 0, 1, color.get(), 0, heif_orientation_normal};
   heif_image_handle* handle = nullptr;

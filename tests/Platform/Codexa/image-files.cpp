@@ -248,6 +248,38 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
   }
 }
 
+TEST(ImageFiles, PixelsMadeOnDemandAreAskedForInBands) {
+  constexpr size_t kWidth = 64, kHeight = 100;
+  std::vector<uint8_t> band(kWidth * 4 * 16, 77);
+  double largest = 0;
+  bool fails = false;
+  LXImageProviderCallbacks callbacks;
+  callbacks.copyImageBlockSet = [&](LXImageProvider&, const LXRect& rect,
+                                    const Ref<BWDictionary>&) -> Ref<LXImageBlockSet> {
+    largest = std::max(largest, rect.height);
+    if (fails && LXRectGetMaxY(rect) > 50) return nullptr;
+    return make<LXImageBlockSet>(rect, std::vector{make<LXImageBlock>(rect, band.data(), kWidth * 4, nullptr)});
+  };
+  const auto provider = LXImageProviderCreate({kWidth, kHeight}, LXImageComponentType::Integer8,
+                                              LXColorSpaceCreateWithName(kLXColorSpaceSRGB), callbacks,
+                                              {{kLXImageProviderAlphaIsOne, true}});
+  provider->setProperty(kLXImageProviderPreferedBandHeight, 16);
+  for (const char* type :
+       {kLXImageTypePNG, kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC, kLXImageTypeOpenEXR}) {
+    if (type != std::string_view(kLXImageTypeOpenEXR)) {  // which converts the whole picture first
+      fails = false;
+      EXPECT_TRUE(written(type, LXImageCreateWithImageProvider(provider)));
+      EXPECT_EQ(largest, 16) << type;
+    }
+    fails = true;
+    const auto destination = LXImageDestinationCreate(type);
+    LXImageDestinationAddImage(destination, LXImageCreateWithImageProvider(provider), nullptr);
+    Ref<BWError> error;
+    EXPECT_FALSE(LXImageDestinationFinalize(destination, &error)) << type;
+    EXPECT_EQ(error->code(), kLXImageErrorNoPixels) << type;
+  }
+}
+
 TEST(ImageFiles, DamageGivesNoImageAndAnError) {
   Ref<BWError> error;
   EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes("", 0), nullptr, &error));
