@@ -2,7 +2,9 @@
 
 #include "Basework/AffineTransform.h"
 #include "Basework/Value.h"
+#include "Velorin/VLFilterInterposer.h"
 #include "Velorin/private/filter-attributes.h"
+#include "core/settings.h"
 
 BW_CLASS_IMPLEMENT(VLFilter, BWObject)
 
@@ -21,7 +23,9 @@ VLFilter::State& VLFilter::state() {
   return *state_;
 }
 
-Ref<VLImage> VLFilter::outputImage() { return output(); }
+Ref<VLImage> VLFilter::outputImage() {
+  return VL_ENABLE_FILTER_INTERPOSING() ? VLFilterInterposer::outputOf(*this) : output();
+}
 
 const std::vector<std::string>& VLFilter::inputKeys() const { return VLFilterClassInfo::of(isa()).inputKeys; }
 const std::vector<std::string>& VLFilter::outputKeys() const { return VLFilterClassInfo::of(isa()).outputKeys; }
@@ -55,6 +59,9 @@ void VLFilter::setValue(Any value, std::string_view key) {
   const auto* input = VLFilterClassInfo::of(isa()).input(key);
   if (!input) return setValueForUndefinedKey(std::move(value), key);
   slot(*input) = std::move(value);
+  changed(key);
+}
+void VLFilter::changed(std::string_view key) {
   if (state_) state_->observers.notify(key);
 }
 

@@ -6,9 +6,7 @@
 #include "Basework/Array.h"
 #include "Basework/Observers.h"
 #include "Velorin/VLFilterDeclaration.h"
-#include "Velorin/VLImage.h"
-
-class VLKernel;
+#include "Velorin/VLKernel.h"
 
 // A filter holds named inputs and makes images of them: recipes, as VLImage describes them. Inputs are set at any time;
 // each call of outputImage() takes them as they are then. One filter is used by one thread at a time.
@@ -59,10 +57,10 @@ class VLFilter : public BWObject {
   static std::string localizedDescriptionForFilterName(std::string_view name);
   static Ref<BWURL> localizedReferenceDocumentationForFilterName(std::string_view name);
 
-  const std::vector<std::string>& inputKeys() const;  // in the order of their declaration, parents' first
-  const std::vector<std::string>& outputKeys() const;
+  virtual const std::vector<std::string>& inputKeys() const;  // in the order of their declaration, parents' first
+  virtual const std::vector<std::string>& outputKeys() const;
   // What there is to know of the filter, and under each input's key of that input.
-  Ref<BWDictionary> attributes() const;
+  virtual Ref<BWDictionary> attributes() const;
   virtual void setDefaults();
   void setIdentity();  // inputs that change nothing, where there are such
 
@@ -85,12 +83,23 @@ class VLFilter : public BWObject {
 
   // Applies a kernel to arguments, over the extent that the options give, and asks regionOf which rectangle of each
   // image it reads.
-  Ref<VLImage> apply(const Ref<VLKernel>&, const Ref<BWArray>& arguments, const Ref<BWDictionary>& options = nullptr);
+  Ref<VLImage> apply(const Ref<VLKernel>&, const VLKernel::Arguments&, const Ref<BWDictionary>& options = nullptr);
+
+  // Adjustments of a photo as its XMP metadata, and back. Filters say for themselves what they store; those of the
+  // category XMPSerializable are stored as they are. The extent is the photo's. Nil when nothing can be stored, and no
+  // filters from damaged data.
+  static Ref<BWData> serializedXMPFromFilters(const std::vector<Ref<VLFilter>>&, const LXRect& inputImageExtent);
+  static std::vector<Ref<VLFilter>> filterArrayFromSerializedXMP(const Ref<BWData>&, const LXRect& inputImageExtent);
+  static Ref<VLFilter> filterWithString(std::string_view text);  // "VLExposureAdjust,EV=0.5"
+  static Ref<BWArray> _propertyArrayFromFilters(const std::vector<Ref<VLFilter>>&, const LXRect& inputImageExtent);
+  static std::vector<Ref<VLFilter>> _filterArrayFromProperties(const Ref<BWArray>&, const LXRect& inputImageExtent);
 
   uint64_t hash() const override;
   Ref<BWObject> copy() const override;
   std::string description() const override;
   std::string debugDescription() const;
+  void encodeWithCoder(BWCoder&) const override;
+  bool initWithCoder(BWCoder&) override;
 
   // For filter classes.
 
@@ -106,6 +115,9 @@ class VLFilter : public BWObject {
                                          const Any& userInfo) {
     return std::nullopt;
   }
+  // The metadata properties that describe it, nil for a filter without; and whether it could be set up from them.
+  virtual Ref<BWArray> _outputProperties() const { return nullptr; }
+  virtual bool _initFromProperties(const Ref<BWArray>&) { return false; }
 
   // The words of declarations.
 #define VL_WORD(name) static constexpr const char* name = #name;
@@ -120,12 +132,14 @@ class VLFilter : public BWObject {
 
  protected:
   ~VLFilter() override;
+  void changed(std::string_view inputKey);  // tells observers
 
  private:
   template <class T>
   friend class VLInput;
   friend struct VLOutput;
   friend struct VLFilterClassInfo;
+  Ref<BWString> _serializedXMPString() const;
   struct State;  // what few filters have
   State& state();
   Ref<BWObject>& slot(const VLFilterClassInfo::Input& i) const;

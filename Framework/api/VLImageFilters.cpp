@@ -1,4 +1,6 @@
 // Operations on images that are filters.
+#include <algorithm>
+
 #include "Velorin/VLFilter.h"
 
 Ref<VLImage> VLImage::filteredImage(std::string_view name,
@@ -15,7 +17,8 @@ Ref<VLImage> VLImage::imageByApplyingFilter(std::string_view name, const Ref<BWD
   if (isNil()) return nullptr;
   const auto filter = VLFilter::filterWithNameSetDefaults(name, true);
   if (!filter) return nullptr;
-  if (VLFilterClassInfo::of(filter->isa()).input(kVLInputImageKey)) filter->setValue(self(), kVLInputImageKey);
+  const auto& keys = filter->inputKeys();
+  if (std::find(keys.begin(), keys.end(), kVLInputImageKey) != keys.end()) filter->setValue(self(), kVLInputImageKey);
   for (const auto& [key, value] : *inputs) filter->setValue(value, key);
   return filter->outputImage();
 }

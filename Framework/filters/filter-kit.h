@@ -55,5 +55,6 @@ Ref<VLVector> vec(N... numbers) {
 }
 // A client's number as a count: its whole part, whatever its size; 0 for what is not a number.
 int truncated(double);
-// Of a colour input, which may hold a vector.
+// Of what a colour input holds, which may be a vector: its alpha, and the colour itself, clear when there is none.
 double alphaOf(const Ref<BWObject>& color);
+inline Any orClear(const Ref<BWObject>& color) { return color ? color : VLColor::clearColor(); }

@@ -5,6 +5,10 @@
 
 #include "Codexa/Metadata.h"
 
+// The namespace of the adjustments that filters make, and its prefix.
+inline constexpr std::string_view kAdjustmentSpace = "http://ns.velorin.org/adjustment-settings/1.0/";
+inline constexpr std::string_view kAdjustmentPrefix = "vuz";
+
 // Where a property belongs: the address of its namespace, that namespace's prefix, and its name.
 struct MetadataName {
   std::string_view space, prefix, name;

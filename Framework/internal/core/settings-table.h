@@ -25,6 +25,7 @@
   X(Int, VL_DISABLE_WORKAROUND, 0, "turn off a workaround in the OpenGL backend's sRGB-texture check") \
   X(EnvInt, VL_ENABLE_CL_CPU, 1, "allow the OpenCL CPU device") \
   X(Bool, VL_ENABLE_CRUFT_OVERRIDE, true, "allow the overrides of the kernel compatibility rewrites") \
+  X(EnvInt, VL_ENABLE_FILTER_INTERPOSING, 0, "allow other filters to be put before, behind or in place of a class's") \
   X(Bool, VL_ENABLE_FUNCTION_STITCHING, true, "GPU function stitching") \
   X(Bool, VL_ENABLE_HALF_KERNELS, true, "half-float variants of precompiled and stitchable GPU kernels") \
   X(Bool, VL_ENABLE_KERNEL_CACHE, true, "cache of compiled programs") \

@@ -41,7 +41,11 @@ TEST(ColorFilters, ComputeTheirFormulas) {
        [](vec4 c) {
          return vec4{c.x / 2, c.y / 2, c.z / 2, c.w};
        }},
-      {"VLGammaAdjust", {{"inputPower", 2}}, [](vec4 c) { return vec4{c.x * c.x, c.y * c.y, c.z * c.z, c.w}; }},
+      {"VLGammaAdjust",
+       {{"inputPower", 2}},
+       [](vec4 c) {
+         return vec4{c.x * c.x, c.y * c.y, c.z * c.z, c.w};
+       }},
       {"VLColorInvert", nullptr,
        [](vec4 c) {
          return vec4{1 - c.x, 1 - c.y, 1 - c.z, c.w};

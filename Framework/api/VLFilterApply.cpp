@@ -1,0 +1,63 @@
+// Kernels applied from within a filter.
+#include "Velorin/VLColorKernel.h"
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLFilterShape.h"
+#include "Velorin/VLWarpKernel.h"
+#include "core/log.h"
+
+static constexpr const char* kMethod = "-[VLFilter apply:arguments:options:]";
+
+// From a shape or an array of four numbers.
+static std::optional<LXRect> rectangleOf(const Ref<BWObject>& o) {
+  if (const auto shape = as<VLFilterShape>(o)) return shape->extent();
+  const auto array = as<BWArray>(o);
+  if (array->count() != 4) return std::nullopt;
+  const auto at = [&](size_t i) { return (*array)[i]->doubleValue(); };
+  return LXRect{at(0), at(1), at(2), at(3)};
+}
+
+// What the filter answers for the kernel; the rectangle itself when it has no answer.
+static VLKernel::ROICallback regionsOf(const VLFilter& filter, const std::string& selector, const Any& userInfo) {
+  const auto asIs = as<VLFilter>(filter.copy());
+  return [=](int index, LXRect dest) { return asIs->regionOf(selector, index, dest, userInfo).value_or(dest); };
+}
+
+Ref<VLImage> VLFilter::apply(const Ref<VLKernel>& kernel, const VLKernel::Arguments& arguments,
+                             const Ref<BWDictionary>& options) {
+  if (!kernel) {
+    vl_logger_api().log(BWLog::Error, "%{public}s first parameter should be VLKernel.", kMethod);
+    return nullptr;
+  }
+  LXRect extent = LXRectInfinite;
+  if (const auto definition = (*options)[kVLApplyOptionDefinition]) {
+    const auto r = rectangleOf(definition);
+    if (!r) {
+      vl_logger_api().log(
+          BWLog::Error, "%{public}s kVLApplyOptionDefinition is not a VLFilterShape or an BWArray with four elements.",
+          kMethod);
+      return nullptr;
+    }
+    extent = *r;
+  } else if (const auto given = (*options)[kVLApplyOptionExtent]) {
+    const auto r = given->isKindOf<BWArray>() ? rectangleOf(given) : std::nullopt;
+    if (!r)
+      vl_logger_api().log(BWLog::Info,
+                          "%{public}s kVLApplyOptionExtent is not an BWArray with four elements. Ignoring.", kMethod);
+    extent = r.value_or(extent);
+  }
+
+  const auto regions = [&] { return regionsOf(*this, kernel->ROISelector(), Any((*options)[kVLApplyOptionUserInfo])); };
+  Ref<VLImage> result;
+  if (const auto color = as<VLColorKernel>(kernel)) {
+    result = color->applyWithExtent(extent, arguments);
+  } else if (const auto warp = as<VLWarpKernel>(kernel)) {
+    VLKernel::Arguments values = arguments;
+    const auto input = values.empty() ? nullptr : as<VLImage>(values.front());
+    if (!values.empty()) values.erase(values.begin());
+    result = warp->applyWithExtent(extent, regions(), input, values);
+  } else {
+    result = kernel->applyWithExtent(extent, regions(), arguments);
+  }
+  const auto space = as<LXColorSpace>((*options)[kVLApplyOptionColorSpace]);
+  return space ? result->imageByColorMatchingColorSpaceToWorkingSpace(space) : result;
+}

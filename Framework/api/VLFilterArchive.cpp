@@ -1,0 +1,51 @@
+// Filters in archives: their inputs, name, version and whether they are enabled.
+#include "Basework/AffineTransform.h"
+#include "Basework/Coder.h"
+#include "Basework/Value.h"
+#include "Velorin/VLColor.h"
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLVector.h"
+
+// Colour spaces have a prefix of their own: they are stored as the graphics layer describes them.
+static std::string keyOf(const char* prefix, std::string_view input) {
+  return std::string(prefix) + std::string(input);
+}
+static constexpr const char *kValue = "VL_", *kSpace = "VLCS_", *kName = "VLName", *kEnabled = "VLEnabled",
+                            *kVersion = "VLVersion";
+
+void VLFilter::encodeWithCoder(BWCoder& coder) const {
+  for (const auto& key : inputKeys()) {
+    const auto value = valueForKey(key);
+    if (const auto space = as<LXColorSpace>(value))
+      coder.encodeObject(LXColorSpaceCopyPropertyList(space), keyOf(kSpace, key));
+    else
+      coder.encodeObject(value, keyOf(kValue, key));
+  }
+  if (name() != isa().name) coder.encodeObject(name(), kName);
+  if (!isEnabled()) coder.encodeBool(false, kEnabled);
+  coder.encodeObject(valueForUndefinedKey(kVLInputVersionKey), kVersion);
+}
+
+bool VLFilter::initWithCoder(BWCoder& coder) {
+  static const BWClassSet kForms{&BWData::class_, &BWString::class_, &BWArray::class_, &BWDictionary::class_,
+                                 &BWNumber::class_};
+  for (const auto& input : VLFilterClassInfo::of(isa()).inputs) {
+    const std::string_view key = input.declaration->key;
+    if (coder.containsValueForKey(keyOf(kSpace, key))) {
+      setValue(LXColorSpaceCreateWithPropertyList(coder.decodeObject(kForms, keyOf(kSpace, key))), key);
+      continue;
+    }
+    BWClassSet allowed{
+        &BWNumber::class_, &VLImage::class_,      &VLColor::class_, &VLVector::class_, &BWAffineTransform::class_,
+        &BWArray::class_,  &BWDictionary::class_, &BWValue::class_, &BWData::class_,   &BWString::class_,
+        &BWURL::class_};
+    // The input's own, unless that would let in anything.
+    const BWClass* own = BWClass::named(input.declaration->className);
+    if (own && own != &BWObject::class_) allowed.push_back(own);
+    if (const auto value = coder.decodeObject(allowed, keyOf(kValue, key))) setValue(value, key);
+  }
+  if (const auto name = coder.decode<BWString>(kName)) setName(name->str());
+  if (coder.containsValueForKey(kEnabled)) setEnabled(coder.decodeBool(kEnabled));
+  if (const auto version = coder.decode<BWNumber>(kVersion)) setValue(version, kVLInputVersionKey);
+  return true;
+}

@@ -1,0 +1,91 @@
+#pragma once
+#include "Velorin/VLFilter.h"
+
+// A value that goes from a key of one object to a key of another.
+class VLFilterGeneratorConnection : public BWObject {
+  BW_CLASS(VLFilterGeneratorConnection)
+  VLFilterGeneratorConnection() = default;
+  VLFilterGeneratorConnection(Ref<BWObject> source, std::string_view sourceKey, Ref<BWObject> target,
+                              std::string_view targetKey, Ref<BWObject> userInfo)
+      : source_(std::move(source)),
+        target_(std::move(target)),
+        sourceKey_(sourceKey),
+        targetKey_(targetKey),
+        userInfo_(std::move(userInfo)) {}
+  const Ref<BWObject>& sourceObject() const { return source_; }
+  const std::string& sourceKey() const { return sourceKey_; }  // empty: the value is the source itself
+  const Ref<BWObject>& targetObject() const { return target_; }
+  const std::string& targetKey() const { return targetKey_; }
+  // For clients.
+  int32_t type() const { return type_; }
+  void setType(int32_t type) { type_ = type; }
+  const Ref<BWObject>& userInfo() const { return userInfo_; }
+  void setUserInfo(Ref<BWObject> info) { userInfo_ = std::move(info); }
+  std::string description() const override;
+
+ private:
+  Ref<BWObject> source_, target_;
+  std::string sourceKey_, targetKey_;
+  Ref<BWObject> userInfo_;
+  int32_t type_ = 0;
+};
+
+// A filter made of others without code: a graph of filters and plain values, and the keys of them that the whole has as
+// its own. It can be changed, saved, and registered under a name; filter() makes a filter of it as it is then.
+class VLFilterGenerator : public BWObject {
+  BW_CLASS(VLFilterGenerator)
+  VLFilterGenerator() = default;
+  // Empty when there is no such file. Raises "VLFilterGenerator" when it is of another version or names an unknown
+  // filter.
+  static Ref<VLFilterGenerator> filterGeneratorWithContentsOfURL(const Ref<BWURL>&);
+  bool writeToURL(const Ref<BWURL>&) const;
+
+  using Connection = VLFilterGeneratorConnection;
+  // Either object may be nil, but not both.
+  Ref<Connection> connectObject(const Any& source, std::string_view sourceKey, const Any& target,
+                                std::string_view targetKey, const Any& userInfo = nullptr);
+  void disconnectObject(const Any& source, std::string_view sourceKey, const Any& target, std::string_view targetKey);
+  // An object without connections loses its exported keys too.
+  void removeConnection(const Ref<Connection>&);
+  const std::vector<Ref<Connection>>& connections() const { return connections_; }
+  std::vector<Ref<Connection>> connectionsForObject(const BWObject*) const;
+
+  // A name may stand for keys of several objects; it reads as the first one.
+  struct ExportedKey {
+    Ref<BWObject> object;
+    std::string key;
+  };
+  using ExportedKeys = std::vector<std::pair<std::string, std::vector<ExportedKey>>>;
+  void exportKey(std::string_view key, const Any& object, std::string_view name = "");  // by its own name, unless given
+  void removeExportedKey(std::string_view name);
+  const ExportedKeys& exportedKeys() const { return exported_; }
+
+  void setAttributesForExportedKey(const Ref<BWDictionary>&, std::string_view name);
+  const Ref<BWDictionary>& customAttributes() const { return customAttributes_; }
+  const Ref<BWDictionary>& classAttributes() const { return classAttributes_; }
+  void setClassAttributes(Ref<BWDictionary> attributes) { classAttributes_ = std::move(attributes); }
+  const Ref<BWObject>& userInfo() const { return userInfo_; }
+  void setUserInfo(Ref<BWObject> info) { userInfo_ = std::move(info); }
+
+  Ref<VLFilter> filter() const;
+  void registerFilterName(std::string_view name);
+
+  // Of its own objects. The connections stand in the order in which values flow.
+  Ref<BWObject> copy() const override;
+  std::string description() const override;
+  void encodeWithCoder(BWCoder&) const override;
+  bool initWithCoder(BWCoder&) override;
+
+ private:
+  std::vector<Ref<BWObject>> objects() const;
+  void sortConnections();
+  void dropExportsOf(const BWObject*);
+  Ref<BWDictionary> archive() const;
+  void read(const BWDictionary& archive);
+
+  std::vector<Ref<Connection>> connections_;
+  ExportedKeys exported_;
+  Ref<BWDictionary> customAttributes_ = make<BWDictionary>();
+  Ref<BWDictionary> classAttributes_;
+  Ref<BWObject> userInfo_;
+};

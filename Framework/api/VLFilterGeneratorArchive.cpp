@@ -1,0 +1,181 @@
+// Filter generators in files: a property list with the objects by number, and connections and exported keys that name
+// those numbers.
+#include "Basework/AffineTransform.h"
+#include "Basework/Coder.h"
+#include "Basework/PropertyList.h"
+#include "Velorin/VLColor.h"
+#include "Velorin/VLFilterGenerator.h"
+#include "Velorin/VLVector.h"
+#include "core/log.h"
+
+static constexpr int kVersion = 1;
+static constexpr const char* kFilterClass = "VLFilter";
+static constexpr const char* kExportedObject = "VLFilterGeneratorExportedKeyTargetObject";
+static constexpr const char* kExportedKey = "VLFilterGeneratorExportedKey";
+
+[[noreturn]] static void raise(const char* why) { throw BWException("VLFilterGenerator", why); }
+
+static constexpr std::pair<const char*, double BWAffineTransform::Struct::*> kTransform[] = {
+    {"_m11", &BWAffineTransform::Struct::m11}, {"_m12", &BWAffineTransform::Struct::m12},
+    {"_m21", &BWAffineTransform::Struct::m21}, {"_m22", &BWAffineTransform::Struct::m22},
+    {"_tX", &BWAffineTransform::Struct::tX},   {"_tY", &BWAffineTransform::Struct::tY}};
+
+// Values that a file can hold; nil for images and others.
+static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key) {
+  if (as<BWNumber>(value)) return value;
+  if (const auto vector = as<VLVector>(value)) return BWString::box(vector->stringRepresentation());
+  if (const auto color = as<VLColor>(value)) return BWString::box(color->stringRepresentation());
+  const auto transform = as<BWAffineTransform>(value);
+  if (!transform) return nullptr;
+  auto parts = make<BWDictionary>();
+  for (const auto& [suffix, member] : kTransform)
+    parts->set(key + suffix, static_cast<float>(transform->transformStruct().*member));
+  return parts;
+}
+
+static Ref<BWObject> decoded(const Ref<BWObject>& stored, const std::string& key, std::string_view className) {
+  if (className == "BWNumber") return as<BWNumber>(stored);
+  const auto text = as<BWString>(stored);
+  if (text && className == "VLVector") return VLVector::vectorWithString(*text);
+  if (text && className == "VLColor") return VLColor::colorWithString(*text);
+  const auto parts = as<BWDictionary>(stored);
+  if (!parts || className != "BWAffineTransform") return nullptr;
+  BWAffineTransform::Struct m;
+  for (const auto& [suffix, member] : kTransform) m.*member = (*parts)[key + suffix]->floatValue();
+  return make<BWAffineTransform>(m);
+}
+
+static Ref<BWObject> archived(const Ref<BWObject>& object) {
+  auto entry = make<BWDictionary>();
+  const auto filter = as<VLFilter>(object);
+  entry->set("objectClass", filter ? kFilterClass : object->isa().name);
+  if (!filter) {
+    entry->set("objectValue", object);
+    return entry;
+  }
+  auto values = make<BWDictionary>();
+  for (const auto& key : filter->inputKeys()) values->set(key, encoded(filter->valueForKey(key), key));
+  entry->set("filterName", (*filter->attributes())[kVLAttributeFilterName]);
+  entry->set("filterKeyDefinitions", values);
+  return entry;
+}
+
+Ref<BWDictionary> VLFilterGenerator::archive() const {
+  const auto all = objects();
+  const auto numberOf = [&](const Ref<BWObject>& o) -> Any {
+    for (size_t i = 0; i < all.size(); ++i)
+      if (o && bwEqual(all[i].get(), o.get())) return i;
+    return nullptr;
+  };
+  auto objects = make<BWDictionary>(), exported = make<BWDictionary>();
+  for (size_t i = 0; i < all.size(); ++i) objects->set(std::to_string(i), archived(all[i]));
+  auto connections = make<BWArray>();
+  for (const auto& c : connections_) {
+    const auto key = [](const std::string& k) -> Any { return k.empty() ? Any(nullptr) : Any(k); };
+    connections->push_back(BWDictionary::of({{"sourceObject", numberOf(c->sourceObject())},
+                                             {"sourceKey", key(c->sourceKey())},
+                                             {"targetObject", numberOf(c->targetObject())},
+                                             {"targetKey", key(c->targetKey())},
+                                             {"connectionType", static_cast<uint32_t>(c->type())},
+                                             {"userInfo", c->userInfo()}}));
+  }
+  for (const auto& [name, entries] : exported_) {
+    auto list = make<BWArray>();
+    for (const auto& e : entries)
+      list->push_back(BWDictionary::of({{kExportedObject, numberOf(e.object)}, {kExportedKey, e.key}}));
+    exported->set(name, list);
+  }
+  return BWDictionary::of({{"archive_version", kVersion},
+                           {"objects", objects},
+                           {"connections", connections},
+                           {"exportedKeys", exported},
+                           {"customAttributes", customAttributes_},
+                           {"classAttributes", classAttributes_},
+                           {"userInfo", userInfo_}});
+}
+
+// Nil, and `unknown` set, for a filter that isn't there. A file that somebody sends must not make a filter that writes
+// files.
+static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
+  const auto className = as<BWString>((*entry)["objectClass"]), name = as<BWString>((*entry)["filterName"]);
+  if (!className || className->str() != kFilterClass) return (*entry)["objectValue"];
+  const auto filter = name && name->str() != "VLImageWriter" ? VLFilter::filterWithName(*name) : nullptr;
+  if (!filter) {
+    unknown = true;
+    return nullptr;
+  }
+  const auto attributes = filter->attributes();
+  const auto values = as<BWDictionary>((*entry)["filterKeyDefinitions"]);
+  for (const auto& [key, value] : *values) {
+    if (std::ranges::find(filter->inputKeys(), key) == filter->inputKeys().end()) continue;
+    const auto type = (*as<BWDictionary>((*attributes)[key]))[kVLAttributeClass];
+    filter->setValue(decoded(value, key, type->description()), key);
+  }
+  return filter;
+}
+
+void VLFilterGenerator::read(const BWDictionary& archive) {
+  const auto version = as<BWNumber>(archive["archive_version"]);
+  if (!version || version->integerValue() != kVersion) raise("Invalid version of the filter generator archive");
+  const auto stored = as<BWDictionary>(archive["objects"]);
+  bool unknown = false;
+  std::vector<Ref<BWObject>> objects;  // with empty places, so that numbers stay what they are
+  for (size_t i = 0; i < stored->count(); ++i)
+    objects.push_back(restored(as<BWDictionary>((*stored)[std::to_string(i)]), unknown));
+  const auto at = [&](const Ref<BWObject>& index) -> Any {
+    if (!index) return nullptr;
+    const int64_t i = index->integerValue();
+    if (i < 0 || static_cast<size_t>(i) >= objects.size()) raise("Invalid object in filter generator archive");
+    return objects[static_cast<size_t>(i)];
+  };
+  const auto text = [](const Ref<BWObject>& o) { return as<BWString>(o)->str(); };
+
+  const auto connections = as<BWArray>(archive["connections"]);
+  for (const auto& entry : *connections) {
+    const auto c = as<BWDictionary>(entry);
+    const auto made = connectObject(at((*c)["sourceObject"]), text((*c)["sourceKey"]), at((*c)["targetObject"]),
+                                    text((*c)["targetKey"]), (*c)["userInfo"]);
+    if (made) made->setType(static_cast<int32_t>((*c)["connectionType"]->integerValue()));
+  }
+  const auto exported = as<BWDictionary>(archive["exportedKeys"]);
+  for (const auto& [name, list] : *exported) {
+    const auto entries = as<BWArray>(list);
+    for (const auto& entry : *entries) {
+      const auto e = as<BWDictionary>(entry);
+      exportKey(text((*e)[kExportedKey]), at((*e)[kExportedObject]), name);
+    }
+  }
+  if (const auto custom = as<BWDictionary>(archive["customAttributes"])) customAttributes_ = custom;
+  classAttributes_ = as<BWDictionary>(archive["classAttributes"]);
+  userInfo_ = archive["userInfo"];
+  if (unknown) raise("Unknown filer in filter generator archive");
+}
+
+Ref<VLFilterGenerator> VLFilterGenerator::filterGeneratorWithContentsOfURL(const Ref<BWURL>& url) {
+  auto generator = make<VLFilterGenerator>();
+  const auto data = url->isFileURL() ? BWData::withContentsOfFile(url->path()) : nullptr;
+  if (const auto archive = data ? as<BWDictionary>(bwPropertyListFromData(*data)) : nullptr) generator->read(*archive);
+  return generator;
+}
+
+bool VLFilterGenerator::writeToURL(const Ref<BWURL>& url) const {
+  Ref<BWError> error;
+  const auto dictionary = archive();
+  const auto data = bwDataFromPropertyList(dictionary, &error);
+  if (!data) {
+    vl_logger_filter().log(BWLog::Error, "failed to write dictionary: \n%@", dictionary);
+    vl_logger_filter().log(BWLog::Error, "%@", error);
+  }
+  return data && url->isFileURL() && data->writeToFile(url->path());
+}
+
+static constexpr const char* kArchive = "VLFilterGeneratorArchive";
+
+void VLFilterGenerator::encodeWithCoder(BWCoder& coder) const { coder.encodeObject(archive(), kArchive); }
+
+bool VLFilterGenerator::initWithCoder(BWCoder& coder) {
+  const auto archive = coder.decodeObject(
+      {&BWDictionary::class_, &BWArray::class_, &BWString::class_, &BWNumber::class_, &BWData::class_}, kArchive);
+  read(archive ? static_cast<const BWDictionary&>(*archive) : *make<BWDictionary>());
+  return true;
+}

@@ -1,0 +1,129 @@
+#include "Velorin/VLFilterInterposer.h"
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+#include "core/log.h"
+#include "core/settings.h"
+
+namespace {
+
+struct Inserted {
+  std::string filter, imageName;
+  Ref<BWDictionary> settings;
+};
+struct Changes {
+  std::vector<Inserted> before, after;
+  std::optional<Inserted> instead;
+  bool skip = false;
+};
+struct Table {
+  std::mutex lock;
+  std::map<std::string, Changes, std::less<>> byClass;
+};
+Table& table() {
+  static auto& t = *new Table;
+  return t;
+}
+
+bool has(const VLFilter& f, std::string_view input) {
+  return std::ranges::find(f.inputKeys(), input) != f.inputKeys().end();
+}
+
+Ref<VLFilter> made(const Inserted& i) {
+  auto filter = VLFilter::filterWithNameSetDefaults(i.filter, true);
+  if (filter)
+    for (const auto& [key, value] : *i.settings) filter->setValue(value, key);
+  return filter;
+}
+
+void copyInputs(const VLFilter& from, VLFilter& to) {
+  for (const auto& key : from.inputKeys())
+    if (const auto value = from.valueForKey(key); value && has(to, key)) to.setValue(value, key);
+}
+
+void prepend(VLFilter& f, const Inserted& i) {
+  if (!has(f, i.imageName))
+    return vl_logger_filter().log(BWLog::Error, "No input on filter %@ named %@", f.isa().name, i.imageName);
+  const auto filter = made(i);
+  if (!filter) return;
+  copyInputs(f, *filter);
+  if (!has(f, kVLInputImageKey) && has(*filter, kVLInputImageKey))
+    filter->setValue(f.valueForKey(i.imageName), kVLInputImageKey);
+  f.setValue(filter->outputImage(), i.imageName);
+}
+
+Ref<VLImage> append(VLFilter& f, const Ref<VLImage>& image, const Inserted& i) {
+  const auto filter = made(i);
+  if (!filter) return image;
+  if (has(*filter, kVLInputImageKey)) filter->setValue(image, kVLInputImageKey);
+  if (has(*filter, "inputOriginalFilter")) filter->setValue(Ref<VLFilter>(&f), "inputOriginalFilter");
+  return filter->outputImage();
+}
+
+Ref<VLImage> replace(VLFilter& f, const Ref<VLImage>& image, const Inserted& i) {
+  const auto filter = VLFilter::filterWithNameSetDefaults(i.filter, true);
+  if (!filter) return image;
+  copyInputs(f, *filter);
+  for (const auto& [key, value] : *i.settings) filter->setValue(value, key);
+  if (has(*filter, "inputOutputImage")) filter->setValue(image, "inputOutputImage");
+  return filter->outputImage();
+}
+
+// Changes what is done with the class, if it is a filter's and interposing is on.
+template <class Change>
+Ref<BWDictionary> change(std::string_view className, const Ref<BWDictionary>& arguments, Change apply) {
+  const BWClass* c = VL_ENABLE_FILTER_INTERPOSING() ? BWClass::named(className) : nullptr;
+  if (!c || !c->isSubclassOf(VLFilter::class_)) return nullptr;
+  auto settings = arguments ? as<BWDictionary>(arguments->copy()) : make<BWDictionary>();
+  Table& t = table();
+  std::lock_guard guard(t.lock);
+  apply(t.byClass[std::string(className)], settings);
+  return settings;
+}
+
+}  // namespace
+
+Ref<BWDictionary> VLFilterInterposer::filterNameAppend(std::string_view className, std::string_view appended,
+                                                       const Ref<BWDictionary>& arguments) {
+  return change(className, arguments, [&](Changes& c, const Settings& settings) {
+    c.after.push_back({std::string(appended), "", settings});
+  });
+}
+Ref<BWDictionary> VLFilterInterposer::filterNamePrepend(std::string_view className, std::string_view prepended,
+                                                        std::string_view imageName,
+                                                        const Ref<BWDictionary>& arguments) {
+  return change(className, arguments, [&](Changes& c, const Settings& settings) {
+    c.before.push_back({std::string(prepended), std::string(imageName), settings});
+  });
+}
+Ref<BWDictionary> VLFilterInterposer::filterNameReplacement(std::string_view className, std::string_view replacement,
+                                                            const Ref<BWDictionary>& arguments) {
+  if (!VLFilter::filterWithName(replacement, arguments)) return nullptr;
+  return change(className, arguments, [&](Changes& c, const Settings& settings) {
+    c.instead = Inserted{std::string(replacement), "", settings};
+  });
+}
+void VLFilterInterposer::addFilterToSkip(std::string_view className) {
+  change(className, nullptr, [](Changes& c, const Settings&) { c.skip = true; });
+}
+
+Ref<VLImage> VLFilterInterposer::outputOf(VLFilter& f) {
+  Changes changes;
+  {
+    Table& t = table();
+    std::lock_guard guard(t.lock);
+    const auto found = t.byClass.find(std::string_view(f.isa().name));
+    if (found != t.byClass.end()) changes = found->second;
+  }
+  if (changes.skip) {
+    const auto image = has(f, kVLInputImageKey) ? as<VLImage>(f.valueForKey(kVLInputImageKey)) : nullptr;
+    return image ? image : VLImage::emptyImage();
+  }
+  for (const auto& i : changes.before) prepend(f, i);
+  Ref<VLImage> image = f.output();
+  if (changes.instead) image = replace(f, image, *changes.instead);
+  for (const auto& i : changes.after) image = append(f, image, i);
+  return image;
+}

@@ -1,0 +1,61 @@
+#pragma once
+#include <vector>
+
+#include "Velorin/VLImage.h"
+#include "Velorin/VLImageProcessorInOut.h"
+
+// A step of a client's own code in a recipe. It gets whole rectangles of its images and writes one of its result, on
+// the processor or on the device. A class has one object without state, which all threads use:
+//
+//   class Sorter : public VLImageProcessorKernel {
+//     VL_PROCESSOR(Sorter)
+//     bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,
+//                            const Ref<VLImageProcessorOutput>& output, Ref<BWError>* error) const override { … }
+//   };
+//   auto sorted = Sorter::shared().applyWithExtent(image->extent(), {image}, {{"key", 1}});
+class VLImageProcessorKernel : public BWObject {
+ public:
+  static BWClass class_;
+  const BWClass& isa() const override { return class_; }
+  using Inputs = std::vector<Ref<VLImageProcessorInput>>;
+
+  // Nothing runs before the image is rendered. Nil, with an error, when the class asks for a format that it can't have.
+  // Arguments are numbers, texts, data, vectors, colours, images, or arrays and dictionaries of them: of others the
+  // caches can't tell whether they are the same.
+  Ref<VLImage> applyWithExtent(const LXRect& extent, const std::vector<Ref<VLImage>>& inputs,
+                               const Ref<BWDictionary>& arguments = nullptr, Ref<BWError>* error = nullptr) const;
+
+  // Fills the output's region. False when that failed.
+  virtual bool processWithInputs(const Inputs&, const Ref<BWDictionary>& arguments, const Ref<VLImageProcessorOutput>&,
+                                 Ref<BWError>*) const = 0;
+
+  // The part of an input that a rectangle of the output needs; or several, and then the processor is called for each.
+  virtual LXRect roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect& outputRect) const {
+    return outputRect;
+  }
+  virtual std::vector<LXRect> roiTileArrayForInput(int input, const Ref<BWDictionary>& arguments,
+                                                   const LXRect& outputRect) const {
+    return {roiForInput(input, arguments, outputRect)};
+  }
+
+  // R8, RG8, BGRA8, Rh, RGh, RGBAh, Rf, RGf, RGBAf; 0 for that of the context.
+  virtual VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>& arguments) const { return 0; }
+  virtual VLFormat outputFormat(const Ref<BWDictionary>& arguments) const { return 0; }
+  virtual bool skipFormatChecks() const { return false; }
+  virtual bool outputIsOpaque() const { return false; }
+  virtual bool canReduceOutputChannels() const { return false; }  // writes as few channels as its first input has
+  virtual bool allowPartialOutputRegion() const { return true; }  // may be asked for a part of its extent
+  virtual bool synchronizeInputs() const { return true; }         // starts when the device is done with its inputs
+  virtual bool allowCompressedInputsAndOutputs() const { return false; }
+  virtual bool canOutputLossyCompressed() const { return false; }
+  virtual std::string logDescription(const Ref<BWDictionary>& arguments) const { return isa().name; }
+};
+
+#define VL_PROCESSOR(Self)                                                                                       \
+ public:                                                                                                         \
+  static inline constinit BWClass class_{#Self, &VLImageProcessorKernel::class_, nullptr, nullptr, bwInLibrary}; \
+  const BWClass& isa() const override { return class_; }                                                         \
+  static const Self& shared() {                                                                                  \
+    static Self* const one = new Self;                                                                           \
+    return *one;                                                                                                 \
+  }

@@ -1,0 +1,26 @@
+// The filter that a generator makes: its inputs and outputs are the exported names, and each read lets the values flow
+// through the generator's connections first.
+#pragma once
+#include "Velorin/VLFilterGenerator.h"
+
+class VLFilterGeneratorVLFilter final : public VLFilter {
+  VL_FILTER(VLFilterGeneratorVLFilter, VLFilter)
+  VLFilterGeneratorVLFilter() = default;
+  explicit VLFilterGeneratorVLFilter(Ref<VLFilterGenerator> own);
+
+  const std::vector<std::string>& inputKeys() const override { return inputs_; }
+  const std::vector<std::string>& outputKeys() const override { return outputs_; }
+  Ref<BWDictionary> attributes() const override;
+  void setDefaults() override {}  // the values are those of the generator's filters
+  void setValue(Any value, std::string_view key) override;
+  Ref<BWObject> valueForKey(std::string_view key) const override;
+  Ref<VLImage> output() override { return as<VLImage>(valueForKey(kVLOutputImageKey)); }
+  Ref<BWObject> copy() const override;
+
+ private:
+  const std::vector<VLFilterGenerator::ExportedKey>* exported(std::string_view name) const;
+  void propagateConnections() const;
+
+  const Ref<VLFilterGenerator> generator_;  // nobody else's
+  std::vector<std::string> inputs_, outputs_;
+};

@@ -1,0 +1,38 @@
+#include <gtest/gtest.h>
+
+#include "Velorin/VLFilterInterposer.h"
+#include "core/settings.h"
+#include "support/pictures.h"
+
+namespace {
+
+class Halved final : public VLFilter {
+  VL_FILTER(Halved, VLFilter)
+  VL_INPUT(VLImage, inputImage);
+  Ref<VLImage> output() override { return inputImage->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -1}}); }
+};
+
+TEST(Interposer, PutsFiltersAroundAClass) {
+  EXPECT_FALSE(VLFilterInterposer::filterNameAppend("Halved", "VLExposureAdjust"));
+  const VL::SettingOverride on("VL_ENABLE_FILTER_INTERPOSING", "1");
+  const auto expectFactor = [](float factor) {
+    VL::expectPicture(VL::testPicture()->imageByApplyingFilter("Halved"), {0, 0, 64, 48}, [=](int x, int y) {
+      const vec4 c = VL::testColor(x, y);
+      return vec4{c.x * factor, c.y * factor, c.z * factor, c.w};
+    });
+  };
+  EXPECT_FALSE(VLFilterInterposer::filterNameAppend("NoSuchFilter", "VLExposureAdjust"));
+  expectFactor(0.5f);
+  const auto settings = VLFilterInterposer::filterNameAppend("Halved", "VLExposureAdjust", {{"inputEV", -1}});
+  expectFactor(0.25f);
+  settings->set("inputEV", -2);
+  expectFactor(0.125f);
+  VLFilterInterposer::filterNamePrepend("Halved", "VLExposureAdjust", "inputImage", {{"inputEV", 1}});
+  expectFactor(0.25f);
+  VLFilterInterposer::filterNameReplacement("Halved", "VLExposureAdjust", {{"inputEV", 0}});
+  expectFactor(0.5f);
+  VLFilterInterposer::addFilterToSkip("Halved");
+  expectFactor(1);
+}
+
+}  // namespace

@@ -1,0 +1,81 @@
+// Processors: client code in recipes.
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "Basework/Array.h"
+#include "Basework/Null.h"
+#include "Velorin/VLImageProcessorKernel.h"
+#include "Velorin/VLVector.h"
+#include "Velorin/private/processor-arguments.h"
+#include "support/pictures.h"
+
+namespace {
+
+// Each pixel from the one `shift` to its left.
+class Shift final : public VLImageProcessorKernel {
+  VL_PROCESSOR(Shift)
+  VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  VLFormat outputFormat(const Ref<BWDictionary>& a) const override {
+    const auto f = (*a)["format"];
+    return f ? f->intValue() : kVLFormatRGBAf;
+  }
+  LXRect roiForInput(int, const Ref<BWDictionary>& a, const LXRect& r) const override {
+    return LXRectOffset(r, -(*a)["shift"]->doubleValue(), 0);
+  }
+  bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& a, const Ref<VLImageProcessorOutput>& output,
+                         Ref<BWError>*) const override {
+    if ((*a)["fails"]) return false;
+    const auto& in = inputs[0];
+    const LXRect to = output->region(), from = in->region();
+    const auto pixel = [](auto* base, size_t rowBytes, const LXRect& r, double x, double y) {
+      auto* row = reinterpret_cast<const char*>(base) + size_t(r.y + r.height - 1 - y) * rowBytes;
+      return const_cast<vec4*>(reinterpret_cast<const vec4*>(row)) + size_t(x - r.x);
+    };
+    const double shift = (*a)["shift"]->doubleValue();
+    for (double y = to.y; y < to.y + to.height; y++)
+      for (double x = to.x; x < to.x + to.width; x++)
+        *pixel(output->baseAddress(), output->bytesPerRow(), to, x, y) =
+            *pixel(in->baseAddress(), in->bytesPerRow(), from, x - shift, y);
+    return true;
+  }
+};
+
+TEST(Processor, ReadsAndWritesPictures) {
+  const auto image = VL::testPicture();
+  const auto shifted = Shift::shared().applyWithExtent({5, 0, 59, 48}, {image}, {{"shift", 5}});
+  VL::expectPicture(shifted, {5, 0, 59, 48}, [](int x, int y) { return VL::testColor(x - 5, y); });
+  EXPECT_EQ(Shift::shared().applyWithExtent({}, {image}), VLImage::emptyImage());
+}
+
+TEST(Processor, RefusesFormatsThatItCannotHave) {
+  Ref<BWError> error;
+  EXPECT_FALSE(
+      Shift::shared().applyWithExtent({0, 0, 4, 4}, {VL::testPicture()}, {{"format", kVLFormatRGBA8}}, &error));
+  EXPECT_EQ(error->code(), 1);
+  EXPECT_FALSE(Shift::shared().applyWithExtent({0, 0, 4, 4}, {nullptr}, nullptr, &error));
+}
+
+// Same arguments, same digest; and no two lists of objects look the same.
+TEST(Processor, ArgumentsAreToldApart) {
+  const auto digest = [](const Ref<BWDictionary>& d) { return digestOfArguments(d); };
+  EXPECT_EQ(digest({{"a", 1}, {"b", "x"}}), digest({{"b", "x"}, {"a", 1}}));
+  const Ref<BWDictionary> different[] = {{{"a", 1}},
+                                         {{"a", 1.0}},
+                                         {{"a", true}},
+                                         {{"a", "1"}},
+                                         {{"a", BWNull::null()}},
+                                         {{"a", BWArray::of("1", "")}},
+                                         {{"a", BWArray::of("", "1")}},
+                                         {{"a", BWArray::of(BWArray::of("1"), "")}},
+                                         {{"a", VLVector::vectorWithX(1)}},
+                                         {{"a", 1}, {"b", 1}}};
+  std::set<uint64_t> digests;
+  for (const auto& d : different) digests.insert(digest(d));
+  EXPECT_EQ(digests.size(), std::size(different));
+  EXPECT_FALSE(digests.contains(0));
+  EXPECT_EQ(digest({{"a", make<BWObject>()}}), 0u);
+  EXPECT_NE(digest(nullptr), 0u);
+}
+
+}  // namespace

@@ -1,0 +1,213 @@
+// Filters that were stored: in archives, in a photo's metadata, in generator files and in plug-ins.
+#include <gtest/gtest.h>
+
+#include "Basework/AffineTransform.h"
+#include "Basework/Coder.h"
+#include "Basework/PropertyList.h"
+#include "Velorin/VLColor.h"
+#include "Velorin/VLFilterGenerator.h"
+#include "Velorin/VLPlugIn.h"
+#include "Velorin/VLVector.h"
+#include "core/metadata-property.h"
+#include "support/folder.h"
+#include "support/log-capture.h"
+#include "support/pictures.h"
+
+namespace {
+
+class Stored final : public VLFilter {
+  VL_FILTER(Stored, VLFilter, .categories = {ColorEffect, XMPSerializable})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputAmount, .def = 0.5);
+  VL_INPUT(VLVector, inputPlace, .def = {1, 2});
+  VL_INPUT(VLColor, inputTint, .def = {1, 0, 0, 1});
+  VL_INPUT(LXColorSpace, inputSpace);
+  VL_INPUT(BWAffineTransform, inputTransform, .def = {1, 0, 0, 1, 3, 4});
+  VL_INPUT(BWString, inputText);
+  Ref<VLImage> output() override { return inputImage; }
+};
+// What a photo stores of its crop and turn.
+class Turned : public VLFilter {
+  VL_FILTER(Turned, VLFilter)
+  VL_INPUT(BWAffineTransform, inputTransform);
+  Ref<BWArray> _outputProperties() const override { return make<BWArray>(); }
+};
+class Cropped : public VLFilter {
+  VL_FILTER(Cropped, VLFilter)
+  VL_INPUT(VLVector, inputRectangle);
+  Ref<BWArray> _outputProperties() const override { return make<BWArray>(); }
+};
+
+template <class T>
+Ref<T> archivedAndBack(const Ref<T>& object) {
+  return as<T>(bwUnarchivedObject({&T::class_}, *bwArchivedData(object)));
+}
+
+TEST(StoredFilter, ComesBackFromAnArchive) {
+  const auto f = VLFilter::filterWithName("Stored");
+  f->setValue(LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3), "inputSpace");
+  f->setName("mine");
+  f->setEnabled(false);
+  f->setValue(3, kVLInputVersionKey);
+  const Ref<VLFilter> back = archivedAndBack(f);
+  ASSERT_TRUE(back);
+  for (const auto& key : f->inputKeys())
+    EXPECT_TRUE(bwEqual(back->valueForKey(key).get(), f->valueForKey(key).get())) << key;
+  EXPECT_EQ(back->name(), "mine");
+  EXPECT_FALSE(back->isEnabled());
+  EXPECT_EQ(back->compatibilityVersion(), 3);
+  EXPECT_EQ(archivedAndBack(VLFilter::filterWithName("Stored"))->name(), "Stored");
+}
+
+TEST(StoredFilter, ComesBackFromAPhoto) {
+  const LXRect photo{0, 0, 100, 50};
+  const auto ev = VLFilter::filterWithName("VLExposureAdjust", {{"inputEV", 0.5}});
+  const auto xmp = VLFilter::serializedXMPFromFilters({ev}, photo);
+  const auto back = VLFilter::filterArrayFromSerializedXMP(xmp, photo);
+  ASSERT_EQ(back.size(), 1u);
+  EXPECT_EQ(back[0]->isa().name, std::string("VLExposureAdjust"));
+  EXPECT_EQ(back[0]->valueForKey("inputEV")->doubleValue(), 0.5);
+  EXPECT_FALSE(VLFilter::serializedXMPFromFilters({VLFilter::filterWithName("VLColorControls")}, photo));
+  EXPECT_TRUE(VLFilter::filterArrayFromSerializedXMP(BWData::withBytes("<x", 2), photo).empty());
+
+  const auto f = VLFilter::filterWithString("Stored,Amount=2,Place=[3 4],Text=\"a b\",Tint=nil,Nothing=1,Amount");
+  EXPECT_EQ(f->valueForKey("inputAmount")->intValue(), 2);
+  EXPECT_EQ(f->valueForKey("inputPlace")->description(), "[3 4]");
+  EXPECT_EQ(f->valueForKey("inputText")->description(), "a b");
+  EXPECT_FALSE(f->valueForKey("inputTint"));
+  // A photo's text makes only filters that are meant for photos.
+  EXPECT_FALSE(VLFilter::filterWithString("VLColorControls,Contrast=2"));
+  EXPECT_FALSE(VLFilter::filterWithString("NoSuchFilter"));
+}
+
+TEST(StoredFilter, DescribesTheCropOfAPhoto) {
+  const LXRect photo{0, 0, 100, 50};
+  const auto number = [](const Ref<BWArray>& p, const char* name) {
+    return metadataPropertyArrayGetDouble(p, "http://ns.velorin.org/camera-raw-settings/1.0/", name).value_or(-1);
+  };
+  const auto crop = VLFilter::filterWithName("Cropped");
+  crop->setName("VLCrop");
+  crop->setValue(VLVector::vectorWithX(10, 5, 80, 40), "inputRectangle");
+  const auto cropped = VLFilter::_propertyArrayFromFilters({crop}, photo);
+  EXPECT_EQ(number(cropped, "CropAngle"), 0);
+  EXPECT_NEAR(number(cropped, "CropLeft"), 0.1, 1e-6);
+  EXPECT_NEAR(number(cropped, "CropRight"), 0.9, 1e-6);
+  EXPECT_NEAR(number(cropped, "CropTop"), 0.1, 1e-6);
+  EXPECT_NEAR(number(cropped, "CropBottom"), 0.9, 1e-6);
+  EXPECT_EQ(VLFilter::_propertyArrayFromFilters({crop, crop}, photo)->count(), 0u);
+
+  const auto turn = VLFilter::filterWithName("Turned");
+  turn->setName("VLAffineTransform");
+  const auto turnedBy = [&](double degrees) {
+    const auto t = LXAffineTransformMakeRotation(degrees * 3.14159265358979 / 180);
+    turn->setValue(BWAffineTransform::box(t), "inputTransform");
+    return VLFilter::_propertyArrayFromFilters({turn}, photo);
+  };
+  EXPECT_NEAR(number(turnedBy(90), "CropAngle"), 90, 1e-3);
+  EXPECT_EQ(turnedBy(45)->count(), 0u);
+}
+
+// Exposure, then inversion, with the amount and the image as inputs of the whole.
+Ref<VLFilterGenerator> negative() {
+  const auto generator = make<VLFilterGenerator>();
+  const auto exposure = VLFilter::filterWithName("VLExposureAdjust", {{"inputEV", -1}});
+  const auto invert = VLFilter::filterWithName("VLColorInvert");
+  generator->connectObject(exposure, "outputImage", invert, "inputImage");
+  generator->exportKey("inputImage", exposure);
+  generator->exportKey("inputEV", exposure, "inputAmount");
+  generator->exportKey("outputImage", invert);
+  return generator;
+}
+
+void expectNegative(const Ref<VLFilter>& filter, float factor) {
+  ASSERT_TRUE(filter);
+  filter->setValue(VL::testPicture(), "inputImage");
+  VL::expectPicture(filter->outputImage(), {0, 0, 64, 48}, [=](int x, int y) {
+    const vec4 c = VL::testColor(x, y);
+    return vec4{c.w - c.x * factor, c.w - c.y * factor, c.w - c.z * factor, c.w};
+  });
+}
+
+TEST(FilterGenerator, MakesAFilterOfOthers) {
+  const auto generator = negative();
+  const auto filter = generator->filter();
+  EXPECT_EQ(filter->inputKeys(), (std::vector<std::string>{"inputImage", "inputAmount"}));
+  expectNegative(filter, 0.5f);
+  filter->setValue(-2, "inputAmount");
+  expectNegative(filter, 0.25f);
+  expectNegative(as<VLFilter>(filter->copy()), 0.25f);
+  expectNegative(generator->filter(), 0.5f);  // as it was
+
+  generator->registerFilterName("Negative");
+  expectNegative(VLFilter::filterWithName("Negative"), 0.5f);
+  VLFilter::unregisterFilterName("Negative");
+
+  const auto connection = generator->connections()[0];
+  generator->removeConnection(connection);
+  for (const auto& [name, entries] : generator->exportedKeys()) EXPECT_TRUE(entries.empty()) << name;
+}
+
+TEST(FilterGenerator, ComesBackFromAFile) {
+  const TestFolder folder;
+  const auto url = BWURL::fileURLWithPath(folder / "negative.plist");
+  ASSERT_TRUE(negative()->writeToURL(url));
+  expectNegative(VLFilterGenerator::filterGeneratorWithContentsOfURL(url)->filter(), 0.5f);
+  expectNegative(archivedAndBack(negative())->filter(), 0.5f);
+  EXPECT_TRUE(VLFilterGenerator::filterGeneratorWithContentsOfURL(BWURL::fileURLWithPath(folder / "none"))
+                  ->connections()
+                  .empty());
+
+  const auto text = std::string(BWData::withContentsOfFile(url->path())->text());
+  const auto damaged = [&](const char* from, const char* to) {
+    std::string t = text;
+    t.replace(t.find(from), strlen(from), to);
+    const auto file = BWURL::fileURLWithPath(folder.write("damaged.plist", t));
+    try {
+      VLFilterGenerator::filterGeneratorWithContentsOfURL(file);
+      return std::string("nothing");
+    } catch (const BWException& e) {
+      return e.reason;
+    }
+  };
+  EXPECT_EQ(damaged("VLColorInvert", "VLColorNothing"), "Unknown filer in filter generator archive");
+  EXPECT_EQ(damaged("VLColorInvert", "VLImageWriter"), "Unknown filer in filter generator archive");
+  EXPECT_EQ(damaged("<key>archive_version</key>", "<key>archive</key>"),
+            "Invalid version of the filter generator archive");
+}
+
+TEST(PlugIn, MakesFiltersOfKernelFiles) {
+  const TestFolder folder;
+  const auto path = [&](const char* name) { return std::string("Fade.plugin/") + name; };
+  folder.write(path("Info.plist"), "<plist><dict/></plist>");
+  folder.write(path("fade.vlkernel"),
+               "kernel vec4 fade(sampler s, float amount) { return sample(s, samplerCoord(s)) * amount; }");
+  folder.write(path("Description.plist"), R"(<plist><dict><key>VLPlugInFilterList</key><dict>
+    <key>Fade</key><dict>
+      <key>VLFilterClass</key><string>TestFade</string>
+      <key>VLKernelFile</key><string>fade</string>
+      <key>VLFilterAttributes</key><dict>
+        <key>VLAttributeFilterCategories</key><array><string>VLCategoryStylize</string></array>
+        <key>VLInputs</key><array>
+          <dict><key>VLAttributeName</key><string>inputImage</string><key>VLAttributeClass</key><string>VLImage</string></dict>
+          <dict><key>VLAttributeName</key><string>inputAmount</string><key>VLAttributeClass</key><string>BWNumber</string>
+            <key>VLAttributeDefault</key><string>0.25</string></dict>
+        </array></dict></dict>
+    <key>Code</key><dict><key>VLFilterClass</key><string>TestCode</string></dict>
+  </dict></dict></plist>)");
+  VLPlugIn::loadNonExecutablePlugIn(BWURL::fileURLWithPath(folder / "Fade.plugin"));
+  const auto filter = VLFilter::filterWithName("TestFade");
+  ASSERT_TRUE(filter);
+  EXPECT_EQ(filter->valueForKey("inputAmount")->doubleValue(), 0.25);
+  const auto image = VL::testPicture()->imageByApplyingFilter("TestFade", {{"inputAmount", 0.5}});
+  EXPECT_TRUE(image);
+  EXPECT_FALSE(VLFilter::filterWithName("TestCode"));
+  const auto names = VLFilter::filterNamesInCategory(kVLCategoryStylize);
+  EXPECT_EQ(std::count(names.begin(), names.end(), "TestFade"), 1);
+  VLFilter::unregisterFilterName("TestFade");
+
+  const LogCapture log;
+  VLPlugIn::loadPlugInAllowExecutableCode(BWURL::fileURLWithPath(folder.write("a.txt", "")), true);
+  EXPECT_TRUE(log.has("has an unexpected file extension."));
+}
+
+}  // namespace
