@@ -1,13 +1,18 @@
 // Whole pictures, through the public interface alone, against plain loops over doubles.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <fstream>
 #include <thread>
 
 #include "Basework/Null.h"
 #include "Velorin/VLColor.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
 #include "support/pixels.h"
 
 namespace {
@@ -204,5 +209,51 @@ TEST(Pictures, EightThreadsRenderOneRecipe) {
   for (auto& t : threads) t.join();
   EXPECT_EQ(same, 40);
 }
+
+// Three steps of so many pixels, each of which is kept for the next.
+Ref<VLImage> inSteps(size_t width, size_t height) {
+  auto image = waves()->imageByApplyingTransform({double(width) / kWidth, 0, 0, double(height) / kHeight, 0, 0});
+  for (int i = 0; i < 3; ++i)
+    image = image->imageByInsertingIntermediate()->imageByApplyingTransform({1, 0.01, 0, 1, 0, 0});
+  return image;
+}
+
+TEST(Pictures, StayWithinTheMemoryLimit) {
+  constexpr int kMegabytes = 4;  // of 24 for each step
+  const auto context = VLContext::contextWithOptions({{kVLContextMemoryLimit, kMegabytes}});
+  VLContextCache::resetStatistics();
+  Pixels p(2000, 1500, kVLFormatRGBA8);
+  p.render(context, inSteps(p.width, p.height));
+  EXPECT_EQ(p.at<uint8_t>(1000, 700)[3], 255);
+  EXPECT_GT(VLContextCache::countAllocated(), 3u);
+  EXPECT_LE(VLContextCache::peakNonVolatileSize() >> 20, kMegabytes);
+}
+
+#if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)
+TEST(Pictures, WithoutMemoryFailAlone) {
+  const auto context = VLContext::context();
+  const auto image = inSteps(4000, 3000);  // of 96 MB
+  Pixels small(100, 100, kVLFormatRGBA8), large(4000, 3000, kVLFormatRGBA8);
+  small.render(context, inSteps(100, 100));
+  const auto before = small.bytes;
+  const auto destination =
+      VLRenderDestination::withBitmapData(large.bytes.data(), large.width, large.height, large.rowBytes, large.format);
+  Ref<BWError> error;
+  {
+    rlimit usual{}, tight{};
+    getrlimit(RLIMIT_AS, &usual);
+    size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    tight = {pages * static_cast<size_t>(getpagesize()) + (48 << 20), usual.rlim_max};
+    setrlimit(RLIMIT_AS, &tight);
+    EXPECT_FALSE(context->startTaskToRender(image, destination, &error));
+    setrlimit(RLIMIT_AS, &usual);
+  }
+  EXPECT_EQ(error->code(), 5) << error->localizedDescription();
+  std::ranges::fill(small.bytes, Pixels::kUntouched);
+  EXPECT_EQ(small.render(context, inSteps(100, 100)).bytes, before);
+  EXPECT_TRUE(context->startTaskToRender(image, destination, &error)->waitUntilCompleted());
+}
+#endif
 
 }  // namespace
