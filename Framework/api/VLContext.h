@@ -126,8 +126,8 @@ class VLContext : public BWObject {
   explicit VLContext(Ref<VL::Context>);
   template <class T, class... A>
   friend Ref<T> make(A&&...);
-  Ref<VLRenderTask> start(const char* method, Ref<VLImage>, const Ref<VLRenderDestination>&, bool prepareOnly,
-                          Ref<BWError>*);
+  enum class Purpose { Render, Prepare, Clear };
+  Ref<VLRenderTask> start(const char* method, Purpose, Ref<VLImage>, const Ref<VLRenderDestination>&, Ref<BWError>*);
   enum class Deferred { No, Unspecified, Yes };
   Ref<LXImage> makeLXImage(const Ref<VLImage>&, const LXRect&, VLFormat, bool premultiplied, const Ref<LXColorSpace>&,
                            Deferred, const RenderCallback&);

@@ -1,8 +1,11 @@
 // Renders as tasks: what becomes of an image on its way into a destination, and the turn in which it is rendered.
-#include "Velorin/VLColor.h"
+#include <cmath>
+
 #include "Velorin/VLContext.h"
+#include "Velorin/VLFilter.h"
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
+#include "api/private/dither.vlkl.h"
 #include "color/color-space.h"
 #include "color/ycc-matrix.h"
 #include "core/log.h"
@@ -36,27 +39,50 @@ static Ref<VLImage> inYCC(const Ref<VLImage>& image, int32_t matrix, VLFormat f)
       ->imageByPremultiplyingAlpha();
 }
 
+// Without a source of noise the image stays as it is.
+static Ref<VLImage> dithered(const Ref<VLImage>& image, uint32_t depth) {
+  constexpr uint32_t kFine = 10;  // bits whose steps nobody sees
+  const auto noise = depth < kFine ? VLFilter::filterWithName("VLRandomGenerator")->outputImage() : nullptr;
+  if (!noise) return image;
+  return VLColorKernel::kernelWithInternalRepresentation(&VL::_destDither)
+      ->applyWithExtent(image->extent(), nullptr,
+                        {image->imageByUnpremultiplyingAlpha(), noise, std::exp2(-static_cast<double>(depth))})
+      ->imageByPremultiplyingAlpha();
+}
+
+// Over what the destination holds.
+static Ref<VLImage> blended(const VLRenderDestination& d, const Ref<VLImage>& image, const Ref<LXColorSpace>& space) {
+  Ref<VLImage> back = d.imageRepresentation();
+  if (!back) return image;
+  if (d.blendKernel()->isBackIfForeIsClear()) back = back->imageByCroppingToRect(image->extent());
+  return d.blendKernel()->applyWithForeground(image,
+                                              back->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space));
+}
+
 // The image as the destination stores it, in the order of its rows.
-static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image) {
+static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, bool blend) {
   const auto alpha = image->isOpaque() ? VLRenderDestination::Premultiplied : d.alphaMode();
-  if (const auto space = d.colorSpace(); space && !VL_NO_CM() && !VL::format_only_alpha(d.format())) {
-    const auto base = image->baseColorSpace();
-    if (VL::ColorSpace_is_HDR(base.get()) && !VL::ColorSpace_is_HDR(space.get()) &&
-        !LXColorSpaceUsesExtendedRange(space))
-      image =
-          image->imageByColorMatchingWorkingSpaceToColorSpace(base)->imageByToneMappingColorSpaceToWorkingSpace(base);
-    image = image->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space);
-  }
+  const bool matches = !VL_NO_CM() && !VL::format_only_alpha(d.format());
+  const auto space = matches ? d.colorSpace() : nullptr;
+  if (const auto base = image->baseColorSpace(); space && VL::ColorSpace_is_HDR(base.get()) &&
+                                                 !VL::ColorSpace_is_HDR(space.get()) &&
+                                                 !LXColorSpaceUsesExtendedRange(space))
+    image = image->imageByColorMatchingWorkingSpaceToColorSpace(base)->imageByToneMappingColorSpaceToWorkingSpace(base);
+  blend = blend && d.blendKernel();
+  if (blend && !d.blendsInDestinationColorSpace()) image = blended(d, image, nullptr);
+  image = image->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space);
+  if (blend && d.blendsInDestinationColorSpace()) image = blended(d, image, space);
   image = image->imageByCroppingToRect(whole(d));
   if (alpha == VLRenderDestination::None) image = image->imageBySettingAlphaOneInExtent(image->extent());
   if (d.isClamped()) image = image->_imageByClampingAlpha();
   if (d._yccMatrix()) image = inYCC(image, d._yccMatrix(), d.format());
+  if (d.isDithered()) image = dithered(image, d.ditherDepth());
   if (alpha == VLRenderDestination::Unpremultiplied) image = image->imageByUnpremultiplyingAlpha();
   return d.isFlipped() ? image->imageByApplyingTransform({1, 0, 0, -1, 0, static_cast<double>(d.height())}) : image;
 }
 
-Ref<VLRenderTask> VLContext::start(const char* method, Ref<VLImage> image, const Ref<VLRenderDestination>& destination,
-                                   bool prepareOnly, Ref<BWError>* error) {
+Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLImage> image,
+                                   const Ref<VLRenderDestination>& destination, Ref<BWError>* error) {
   const auto refuse = [&](int code, const char* text) { return fail(method, error, "VLContextStartTask", code, text); };
   if (!context_) return refuse(1, "The VLContext is invalid.");
   if (context_->deviceRemoved) return refuse(4, "The VLContext is invalid due to device ejection.");
@@ -65,7 +91,7 @@ Ref<VLRenderTask> VLContext::start(const char* method, Ref<VLImage> image, const
   if (LXRectIsEmpty(LXRectIntersection(image->extent(), whole(*destination))))
     return refuse(4, "The image extent and destination extent do not intersect.");
 
-  image = storedIn(*destination, std::move(image));
+  image = storedIn(*destination, std::move(image), purpose != Purpose::Clear);
   Ref<VL::RenderTask> task;
   _renderInTurn([&] {
     VL::Context& c = *context_;
@@ -73,9 +99,10 @@ Ref<VLRenderTask> VLContext::start(const char* method, Ref<VLImage> image, const
     c.renderRect = image->extent();
     c.tileCounter = 0;
     c.setAbortflag(false);
-    c.renderMode = prepareOnly ? VL::Context::RenderMode::PrepareOnly : VL::Context::RenderMode::Render;
+    using enum VL::Context::RenderMode;
+    c.renderMode = purpose == Purpose::Prepare ? PrepareOnly : Render;
     task = destination->_internalRenderDestination()->render(image->_internalRepresentation(), context_);
-    c.renderMode = VL::Context::RenderMode::Render;
+    c.renderMode = Render;
     task->waitUntilScheduled();
   });
   if (!task->error().empty()) return fail(method, error, "VLContextRenderDestination", 5, task->error());
@@ -89,17 +116,18 @@ static Ref<VLImage> moved(const Ref<VLImage>& image, const LXRect& from, LXPoint
 
 Ref<VLRenderTask> VLContext::startTaskToRender(const Ref<VLImage>& image, const Ref<VLRenderDestination>& destination,
                                                Ref<BWError>* error) {
-  return start("startTaskToRender", image, destination, false, error);
+  return start("startTaskToRender", Purpose::Render, image, destination, error);
 }
 Ref<VLRenderTask> VLContext::startTaskToRender(const Ref<VLImage>& image, const LXRect& fromRect,
                                                const Ref<VLRenderDestination>& destination, LXPoint atPoint,
                                                Ref<BWError>* error) {
-  return start("startTaskToRender", moved(image, fromRect, atPoint), destination, false, error);
+  return start("startTaskToRender", Purpose::Render, moved(image, fromRect, atPoint), destination, error);
 }
 Ref<VLRenderTask> VLContext::startTaskToClear(const Ref<VLRenderDestination>& destination, Ref<BWError>* error) {
-  return start("startTaskToClear", VLImage::clearImage(), destination, false, error);
+  return start("startTaskToClear", Purpose::Clear, VLImage::clearImage(), destination, error);
 }
 bool VLContext::prepareRender(const Ref<VLImage>& image, const LXRect& fromRect,
                               const Ref<VLRenderDestination>& destination, LXPoint atPoint, Ref<BWError>* error) {
-  return static_cast<bool>(start("prepareRender", moved(image, fromRect, atPoint), destination, true, error));
+  return static_cast<bool>(
+      start("prepareRender", Purpose::Prepare, moved(image, fromRect, atPoint), destination, error));
 }

@@ -201,7 +201,17 @@ std::string VLRenderDestination::description() const {
 std::string VLRenderDestination::debugDescription() const {
   if (!destination_) return BWObject::description();
   static constexpr const char* kAlphaModes[] = {"None", "Premultiplied", "Unpremultiplied"};
-  return bwFormat("%s\n    colorspace: %s\n    alphaMode: %s\n    flipped: %d\n    dithered: %d\n    clamped: %d",
-                  description(), VL::description_cs(destination_->colorspace.get(), true), kAlphaModes[alphaMode_],
-                  flipped_, dithered_, clamped_);
+  std::string text = description() + "\n";
+  const auto line = [&](const char* format, const auto& value) { text += "    " + bwFormat(format, value) + "\n"; };
+  line("colorspace: %s", VL::description_cs(destination_->colorspace.get(), true));
+  line("alphaMode: %s", kAlphaModes[alphaMode_]);
+  if (blendKernel_) {
+    line("blendKernel: %s", blendKernel_->description());
+    line("blendsInDestinationColorSpace: %d", blendsInOwnSpace_);
+  }
+  line("flipped: %d", flipped_);
+  line("dithered: %d", dithered_);
+  line("clamped: %d", clamped_);
+  text.pop_back();
+  return text;
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include "Velorin/VLImage.h"
+#include "Velorin/VLBlendKernel.h"
 
 class DQPixelBuffer;
 namespace VL {
@@ -35,7 +35,12 @@ class VLRenderDestination : public BWObject {
   bool isDithered() const { return dithered_; }  // hides the steps of formats with few bits
   void setDithered(bool on) { dithered_ = on; }
   uint32_t ditherDepth() const;  // bits of a component
-  std::string label() const;     // shows up in logs
+  // Mixes the image, as the foreground, with what the destination holds. Nil replaces that.
+  const Ref<VLBlendKernel>& blendKernel() const { return blendKernel_; }
+  void setBlendKernel(const Ref<VLBlendKernel>& k) { blendKernel_ = k; }
+  bool blendsInDestinationColorSpace() const { return blendsInOwnSpace_; }  // else in the working space
+  void setBlendsInDestinationColorSpace(bool on) { blendsInOwnSpace_ = on; }
+  std::string label() const;  // shows up in logs
   void setLabel(std::string_view);
 
   Ref<VLImage> imageRepresentation() const;  // what the destination holds now
@@ -64,5 +69,6 @@ class VLRenderDestination : public BWObject {
   size_t bytesPerRow_ = 0;  // of memory
   int32_t yccMatrix_ = 0;
   AlphaMode alphaMode_ = None;
-  bool flipped_ = true, dithered_ = false, clamped_ = false;
+  bool flipped_ = true, dithered_ = false, clamped_ = false, blendsInOwnSpace_ = false;
+  Ref<VLBlendKernel> blendKernel_;
 };

@@ -227,6 +227,58 @@ TEST(Destination, ShowsWhatItHolds) {
   EXPECT_EQ(again.bytes, p.bytes);
 }
 
+TEST(Destination, MixesWithWhatItHolds) {
+  const auto context = VLContext::context();
+  const auto gray = [](double v) {
+    const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
+    return VLImage::imageWithColor(VLColor::colorWithRed(v, v, v, 1, linear))->imageByCroppingToRect({0, 0, 2, 4});
+  };
+  for (const bool inOwnSpace : {false, true}) {
+    Pixels p(4, 4, kVLFormatRGBA8);
+    const auto d = VLRenderDestination::withBitmapData(p.bytes.data(), 4, 4, p.rowBytes, p.format);
+    context->startTaskToClear(d)->waitUntilCompleted();
+    d->setBlendKernel(VLBlendKernel::linearDodge());
+    d->setBlendsInDestinationColorSpace(inOwnSpace);
+    for (int i = 0; i < 2; ++i) context->startTaskToRender(gray(0.1), d)->waitUntilCompleted();
+    // 0.1 is 89 in sRGB, 0.2 is 124.
+    EXPECT_NEAR(pixel(p, 1, 1)[0], inOwnSpace ? 2 * 89 : 124, 1);
+    EXPECT_EQ(pixel(p, 3, 1), Bytes(4, 0));
+    context->startTaskToClear(d)->waitUntilCompleted();
+    EXPECT_EQ(pixel(p, 1, 1), Bytes(4, 0));
+    EXPECT_TRUE(d->blendKernel());
+  }
+}
+
+TEST(Destination, DithersBetweenItsSteps) {
+  // Black and white in turns, in place of noise.
+  VLFilter::registerFilterName("VLRandomGenerator", [](std::string_view) -> Ref<VLFilter> {
+    class Noise : public VLFilter {
+      Ref<VLImage> output() override {
+        return floatPixels(4, 4,
+                           [](size_t x, size_t) {
+                             const double v = x % 2;
+                             return RGBA{v, v, v, v};
+                           })
+            .image(asTheyAre);
+      }
+    };
+    return make<Noise>();
+  });
+  const auto context = VLContext::context();
+  const double step = 1.0 / 255;
+  const auto between = floatPixels(4, 4, [&](size_t, size_t) { return RGBA{100.4 * step, 0, 1, 1}; }).image(asTheyAre);
+  for (const bool on : {false, true}) {
+    Pixels p(4, 4, kVLFormatRGBA8);
+    const auto d = VLRenderDestination::withBitmapData(p.bytes.data(), 4, 4, p.rowBytes, p.format);
+    d->setColorSpace(nullptr);
+    d->setDithered(on);
+    context->startTaskToRender(between, d)->waitUntilCompleted();
+    EXPECT_EQ(pixel(p, 0, 0), (Bytes{100, 0, 255, 255}));
+    EXPECT_EQ(pixel(p, 1, 0), (Bytes{on ? uint8_t{101} : uint8_t{100}, 0, 255, 255}));
+  }
+  VLFilter::unregisterFilterName("VLRandomGenerator");
+}
+
 // Makes colours twice as bright.
 class Brighter : public VLFilter {
   VL_FILTER(Brighter, VLFilter)
