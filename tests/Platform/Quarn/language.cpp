@@ -124,6 +124,7 @@ TEST(Language, WhatIsWrongIsSaid) {
   const std::pair<std::string, const char*> cases[] = {
       {"kernel void f(device float* o) {\n  o[0] = none;\n}",
        "program_source:2:10: error: use of undeclared identifier 'none'"},
+      {"int a;\n#line 7 \"mine\"\nkernel void f() { none; }", "mine:7:19: error: use of undeclared identifier 'none'"},
       {"#include \"/etc/passwd\"\n", "'/etc/passwd' file not found"},
       {"#include <stdio.h>\n", "'stdio.h' file not found"},
       {"kernel void f() { asm(\"hlt\"); }", "inline assembly"},
