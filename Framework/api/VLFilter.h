@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "Basework/Array.h"
+#include "Basework/AttributedString.h"
 #include "Basework/Observers.h"
 #include "Velorin/VLFilterDeclaration.h"
 #include "Velorin/VLKernel.h"
@@ -98,6 +99,7 @@ class VLFilter : public BWObject {
   Ref<BWObject> copy() const override;
   std::string description() const override;
   std::string debugDescription() const;
+  Ref<BWAttributedString> debugGlimpseObject() const;  // a page about it; runs are "bold" or "code"
   void encodeWithCoder(BWCoder&) const override;
   bool initWithCoder(BWCoder&) override;
 
