@@ -47,7 +47,7 @@ inline Picture rendered(const Ref<VLImage>& image, const LXRect& rect) {
   const auto task =
       image_render_to_bitmap(context, turned->_internalRepresentation(), rect, nullptr, p.bitmap, nullptr);
   task->waitUntilCompleted();
-  EXPECT_EQ(task->error(), "");
+  if (task->error() != "No need to render") EXPECT_EQ(task->error(), "");  // as where the picture isn't
   return p;
 }
 

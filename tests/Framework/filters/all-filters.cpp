@@ -1,4 +1,7 @@
 // What holds for every filter of the library, without naming any.
+#include <cstdio>
+
+#include "Velorin/VLContext.h"
 #include "Velorin/private/filter-registry.h"
 #include "filters/filter-kit.h"
 #include "support/pictures.h"
@@ -13,18 +16,21 @@ Ref<VLImage> spread(const Ref<VLImage>& image) {
   return kernelImage(_test_spread, LXRectInset(image->extent(), -3, -3), grownBy(3), {image});
 }
 
+// In steps that half floats hold, wherever a render puts such in between.
+vec4 coarse(vec4 c) {
+  const auto step = [](float v) { return std::round(v * 256) / 256; };
+  return {step(c.x), step(c.y), step(c.z), step(c.w)};
+}
+
 // With its defaults, and pictures for all its images.
-Ref<VLFilter> filterWithPictures(const char* name) {
+Ref<VLFilter> filterWithPictures(const char* name, const std::function<Ref<VLImage>(int number)>& pictureFor) {
   const auto filter = VLFilter::filterWithName(name);
-  if (!filter) return nullptr;
   const auto attributes = filter->attributes();
   int number = 0;
   for (const auto& key : filter->inputKeys())
-    if ((*as<BWDictionary>((*attributes)[key]))[kVLAttributeClass]->description() == "VLImage") {
-      const int shift = 7 * number++;
-      filter->setValue(spread(picture(kWidth, kHeight, [=](int x, int y) { return testColor(x + shift, y); })), key);
-    }
-  return number ? filter : nullptr;
+    if ((*as<BWDictionary>((*attributes)[key]))[kVLAttributeClass]->description() == "VLImage")
+      filter->setValue(pictureFor(number++), key);
+  return filter;
 }
 
 // A filter says which part of its images a part of its output needs. Where it says too little, a picture that is
@@ -32,7 +38,9 @@ Ref<VLFilter> filterWithPictures(const char* name) {
 TEST(AllFilters, PiecesFitTogether) {
   int count = 0;
   for (const char* name : builtinFilterNames()) {
-    const auto filter = filterWithPictures(name);
+    const auto filter = filterWithPictures(name, [](int number) {
+      return spread(picture(kWidth, kHeight, [=](int x, int y) { return coarse(testColor(x + 7 * number, y)); }));
+    });
     const auto image = filter->outputImage();
     if (!image) continue;
     count++;
@@ -45,7 +53,7 @@ TEST(AllFilters, PiecesFitTogether) {
         for (int j = y; j < y + int(r.height); j++)
           for (int i = x; i < x + 100; i++) {
             const vec4 a = whole.at(i, j), b = piece.at(i, j), d = a - b;
-            if (std::max({std::fabs(d.x), std::fabs(d.y), std::fabs(d.z), std::fabs(d.w)}) > 1e-3f) wrong++;
+            if (std::max({std::fabs(d.x), std::fabs(d.y), std::fabs(d.z), std::fabs(d.w)}) > 0) wrong++;
           }
       }
     // A formula that divides by nearly nothing may differ in single pixels; a missing region shows along an edge.
@@ -59,6 +67,55 @@ TEST(AllFilters, HaveNoOutputWithoutTheirImages) {
     const auto filter = VLFilter::filterWithName(name);
     if (filter) EXPECT_NO_THROW(filter->outputImage()) << name;
   }
+}
+
+// Something with a top and a left, edges, soft shades and every hue: a ball before a striped wall.
+vec4 sceneAt(int px, int py) {
+  const float x = (float(px) - 150) / 90, y = (float(py) - 150) / 90, r = x * x + y * y;
+  if (r < 1) {
+    const float light = std::max(0.15f, 0.6f * std::sqrt(1 - r) + 0.5f * y - 0.3f * x), hue = std::atan2(y, x);
+    const auto shade = [&](float at) { return std::min(light * (0.55f + 0.45f * std::cos(hue - at)), 1.0f); };
+    return {shade(0), shade(2.1f), shade(4.2f), 1};
+  }
+  if (px > 300 && (px + py) / 12 % 2) return {0.1f, 0.1f, 0.15f, 1};
+  const float shade = 0.25f + 0.002f * float(py);
+  return py < 40 ? vec4{0.35f, 0.22f, 0.1f, 1} : vec4{shade * 0.7f, shade * 0.85f, shade, 1};
+}
+
+vec4 shadesAt(int x, int y) {
+  const float s = float(x) / 400, t = float(y) / 300;
+  return {s, t, 1 - s, 1};
+}
+
+// All filters at a glance, in filters.png. It is made on request, as it is for the eye alone:
+//   test-filters --gtest_also_run_disabled_tests --gtest_filter='*ContactSheet'
+TEST(AllFilters, DISABLED_ContactSheet) {
+  constexpr int kColumns = 10;
+  constexpr double kAcross = 210, kDown = 160;
+  const LXRect frame{0, 0, 400, 300};
+  const auto gray = VLImage::imageWithColor(VLColor::colorWithRed(0.5, 0.5, 0.5));
+  auto sheet = gray;
+  int count = 0;
+  for (const char* name : builtinFilterNames()) {
+    const auto image = filterWithPictures(name, [](int number) {
+                         return picture(400, 300, number ? shadesAt : sceneAt);
+                       })->outputImage();
+    if (!image) continue;
+    const int column = count % kColumns, row = count / kColumns;
+    if (column == 0) std::printf("\nrow %d:", row + 1);
+    std::printf(" %s", name);
+    sheet = image->imageByCompositingOverImage(gray)
+                ->imageByCroppingToRect(frame)
+                ->imageByApplyingTransform({0.5, 0, 0, 0.5, column * kAcross + 5, (row + 1) * -kDown + 5})
+                ->imageByCompositingOverImage(sheet);
+    count++;
+  }
+  const double height = std::ceil(double(count) / kColumns) * kDown;
+  const char* path = "filters.png";
+  EXPECT_TRUE(VLContext::context()->writePNGRepresentationOfImage(
+      sheet->imageByCroppingToRect({0, -height, kColumns * kAcross, height}), BWURL::fileURLWithPath(path),
+      ::kVLFormatRGBX8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
+  std::printf("\n%s\n", path);
 }
 
 }  // namespace

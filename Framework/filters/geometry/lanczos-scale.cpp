@@ -1,0 +1,51 @@
+// Scales with windowed sinc functions: sharp, with a little ringing at hard edges.
+#include <cmath>
+
+#include "filters/geometry/lanczos-scale.vlkl.h"
+#include "filters/geometry/scaling-pass.h"
+
+namespace {
+
+// Three lobes going down, two going up.
+constexpr double kLobesDown = 3, kLobesUp = 2;
+
+Ref<VLImage> halvedAcross(const Ref<VLImage>& image) {
+  return scaled(image, VL::_lanczosDown2, ScalingPass::horizontal(0.5, kLobesDown), {vec(2, 1, 1, 0)});
+}
+Ref<VLImage> halvedDown(const Ref<VLImage>& image) {
+  return scaled(image, VL::_lanczosDown2, ScalingPass::vertical(0.5, kLobesDown), {vec(1, 2, 0, 1)});
+}
+
+class VLLanczosScaleTransform final : public VLFilter {
+  VL_FILTER(VLLanczosScaleTransform, VLFilter, "6", "10.4", {GeometryAdjustment, Video, StillImage, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputScale, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0.05, .sliderMax = 1.5,
+           .identity = 1);
+  VL_INPUT(BWNumber, inputAspectRatio, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0.5, .sliderMax = 2,
+           .identity = 1);
+
+  bool isIdentity() override { return inputScale->doubleValue() == 1 && inputAspectRatio->doubleValue() == 1; }
+  Ref<VLImage> output() override {
+    if (!inputImage || isIdentity()) return inputImage;
+    const auto finite = [](double factor) { return std::isfinite(factor) ? factor : 0; };
+    double sy = finite(inputScale->doubleValue()), sx = finite(sy * inputAspectRatio->doubleValue());
+    if (sx < 1e-6f || sy < 1e-6f) return inputImage->imageByApplyingTransform({sx, 0, 0, sy, 0, 0});
+    const LXRect extent =
+        wholePixels(LXRectApplyAffineTransform(inputImage->extent(), LXAffineTransformMakeScale(sx, sy)));
+
+    Ref<VLImage> image = inputImage;
+    constexpr double kHalf = 0.50001;
+    for (; sx < kHalf && sy < kHalf; sx *= 2, sy *= 2) image = halvedDown(halvedAcross(image));
+    for (; sx < kHalf; sx *= 2) image = halvedAcross(image);
+    for (; sy < kHalf; sy *= 2) image = halvedDown(image);
+    if (sx < 0.99999)
+      image = scaled(image, VL::_lanczosDownH, ScalingPass::horizontal(sx, kLobesDown), {vec(1 / sx, 1, 1, 0)});
+    if (sy < 0.99999)
+      image = scaled(image, VL::_lanczosDownV, ScalingPass::vertical(sy, kLobesDown), {vec(1, 1 / sy, 0, 1)});
+    if (sx > 1.00001) image = scaled(image, VL::_lanczosUpH, ScalingPass::horizontal(sx, kLobesUp), {1 / sx});
+    if (sy > 1.00001) image = scaled(image, VL::_lanczosUpV, ScalingPass::vertical(sy, kLobesUp), {1 / sy});
+    return image->imageByCroppingToRect(extent);
+  }
+};
+
+}  // namespace

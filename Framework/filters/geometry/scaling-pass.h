@@ -1,0 +1,17 @@
+// How the scaling filters change the size of a picture: step by step, each step one kernel.
+#pragma once
+#include "filters/filter-kit.h"
+
+struct ScalingPass {
+  double sx = 1, sy = 1;  // the size of the result over that of the image
+  // What the kernel reads around a place, and how far its result fades out, counted in the larger pixels of the two.
+  double marginX = 0, marginY = 0;
+
+  static constexpr ScalingPass horizontal(double s, double margin) { return {s, 1, margin, 0}; }
+  static constexpr ScalingPass vertical(double s, double margin) { return {1, s, 0, margin}; }
+};
+// A kernel of (sampler, parameters…) that reads the image at its own place divided by the factors, between pixels too.
+Ref<VLImage> scaled(const Ref<VLImage>&, const VL::GeneralKernel&, const ScalingPass&, const Arguments& parameters);
+
+// Outward, but not for an edge that a rounding error put past a whole number.
+LXRect wholePixels(const LXRect&);

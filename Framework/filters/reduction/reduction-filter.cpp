@@ -1,0 +1,35 @@
+#include "filters/reduction/reduction-filter.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "filters/reduction/reduction-filter.vlkl.h"
+
+Ref<VLImage> VLReductionFilter::offsetAndCrop() const {
+  const LXRect r = LXRectStandardize(LXRectIntersection(inputImage->extent(), inputExtent->LXRectValue()));
+  if (LXRectIsEmpty(r) || LXRectIsInfinite(r)) return nullptr;
+  const double x = std::ceil(r.x), y = std::ceil(r.y);
+  const double w = std::floor(r.x + r.width) - x, h = std::floor(r.y + r.height) - y;
+  if (!(w > 0 && h > 0)) return nullptr;
+  return inputImage->imageByApplyingTransform({1, 0, 0, 1, -x, -y})->imageByCroppingToRect({0, 0, w, h});
+}
+
+Ref<VLImage> VLAreaReductionFilter::output() {
+  Ref<VLImage> image = offsetAndCrop();
+  if (!image) return VLImage::emptyImage();
+  double w = image->extent().width, h = image->extent().height;
+  int pass = 0;
+  const auto reduce = [&](const VL::GeneralKernel* kernel, int across, int down) {
+    const Any bound = across == 1 ? Any(h) : down == 1 ? Any(w) : Any(vec(w, h));
+    const LXRect whole{0, 0, w, h};
+    const Region region = [=](int, const LXRect& r) { return LXRectIntersection(scaledBy(across, down)(0, r), whole); };
+    w = std::ceil(w / across), h = std::ceil(h / down);
+    image = kernel ? kernelImage(*kernel, {0, 0, w, h}, region, {image, bound, pass++}) : nullptr;
+  };
+  while (image && _reduce4X4() && w > 2 && h > 2) reduce(_reduce4X4(), 4, 4);
+  while (image && _reduce2X2() && w > 1 && h > 1) reduce(_reduce2X2(), 2, 2);
+  while (image && h > 1) reduce(_reduce1X4(), 1, 4);
+  while (image && w > 1) reduce(_reduce4X1(), 4, 1);
+  if (!image) return VLImage::emptyImage();
+  return kernelImage(VL::_reduceCrop, {0, 0, 1, 1}, grownBy(0), {image});
+}
