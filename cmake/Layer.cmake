@@ -14,9 +14,10 @@ function(velorin_include_root out layer folder name)
   set(${out} ${root} PARENT_SCOPE)
 endfunction()
 
-# The kernels of a layer's .vlkl files: C++ that vlkgen makes, and a header for each file, <layer>/<file>.h, which declares
-# its kernel objects.
+# The kernels of a layer's .vlkl files: C++ that vlkgen makes, a header for each file, <layer>/<file>.h, which declares
+# its kernel objects, and a text in the GPU language.
 define_property(GLOBAL PROPERTY VELORIN_KERNELS BRIEF_DOCS "Object libraries of generated kernels")
+define_property(GLOBAL PROPERTY VELORIN_GPU_TEXTS BRIEF_DOCS "The library's kernels in the GPU language")
 function(velorin_kernels layer folder)
   file(GLOB_RECURSE texts CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}/${folder} ${CMAKE_SOURCE_DIR}/${folder}/*.vlkl)
   if(NOT texts)
@@ -29,11 +30,14 @@ function(velorin_kernels layer folder)
     set(out ${root}/${layer}/${text})
     get_filename_component(directory ${out} DIRECTORY)
     file(MAKE_DIRECTORY ${directory})
-    add_custom_command(OUTPUT ${out}.cpp ${out}.h
+    add_custom_command(OUTPUT ${out}.cpp ${out}.h ${out}.qrn
       COMMAND vlkgen ${CMAKE_SOURCE_DIR}/${folder}/${text} ${layer}/${text} ${out}
       DEPENDS vlkgen ${CMAKE_SOURCE_DIR}/${folder}/${text} VERBATIM)
     list(APPEND sources ${out}.cpp)
     list(APPEND headers ${out}.h)
+    if(folder MATCHES "^Framework/")
+      set_property(GLOBAL APPEND PROPERTY VELORIN_GPU_TEXTS ${out}.qrn)
+    endif()
   endforeach()
   add_custom_target(${layer}-kernel-headers DEPENDS ${headers})
   target_include_directories(${layer}-headers INTERFACE ${root})

@@ -39,7 +39,9 @@ velorin_layer(Framework/internal/render  USES ${platform} ${values} ${road})
 velorin_layer(Framework/internal/software USES ${platform} ${values} ${road} OPTIONS -O3 -Wno-pass-failed)
 velorin_layer(Framework/internal/kernel-library USES ${platform} ${values} ${road} Quill)
 velorin_embed(Framework/internal/kernel-library/quarn-prelude.qrn)
+velorin_embed(Framework/internal/kernel-library/quarn-runtime.qrn)
 velorin_embed(Framework/internal/kernel-library/faulty-kernels.plist)
+velorin_layer(Framework/internal/gpu USES ${platform} ${values} ${road} kernel-library)
 
 # The public classes: what clients include as <Velorin/VLImage.h>.
 velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa ${values} ${road} kernel-library Quill)

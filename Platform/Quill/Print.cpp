@@ -87,16 +87,26 @@ std::string printKernel(const Program& program, const Function& kernel) {
 }
 
 std::string printLibrary(const Program& program, const std::vector<const Function*>& kernels,
-                         std::string_view destination) {
-  std::vector<const Function*> functions;
-  for (const Function* kernel : kernels)
-    for (const Function* f : withHelpers(program, *kernel))
-      if (!f->library && std::find(functions.begin(), functions.end(), f) == functions.end()) functions.push_back(f);
+                         const std::vector<const Function*>& writers) {
+  const auto withTheirHelpers = [&](const std::vector<const Function*>& of) {
+    std::vector<const Function*> functions;
+    for (const Function* kernel : of)
+      for (const Function* f : withHelpers(program, *kernel))
+        if (!f->library && std::find(functions.begin(), functions.end(), f) == functions.end()) functions.push_back(f);
+    return functions;
+  };
   PrintStyle style{Target::Library};
-  style.destination = destination;
+  const std::vector<const Function*> plain = withTheirHelpers(kernels), writing = withTheirHelpers(writers);
+  std::vector<const Function*> all = plain;
+  all.insert(all.end(), writing.begin(), writing.end());
   std::string out;
-  for (const Variable* c : constantsOf(program, functions)) out += printConstant(*c, style);
-  for (const Function* f : functions) out += (f->kernel ? "[[stitchable]] " : "") + printFunction(*f, style);
+  for (const Variable* c : constantsOf(program, all)) out += printConstant(*c, style);
+  const auto print = [&](const std::vector<const Function*>& functions) {
+    for (const Function* f : functions) out += (f->kernel ? "[[stitchable]] " : "") + printFunction(*f, style);
+  };
+  print(plain);
+  style.destination = "velorin::priv::destination";
+  print(writing);
   return out;
 }
 

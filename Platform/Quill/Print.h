@@ -39,9 +39,10 @@ std::string printConstant(const Variable& constant, const PrintStyle& style);
 // line and the destination coordinate as `_dc`. Without the word "kernel".
 std::string printKernel(const Program& program, const Function& kernel);
 
-// Functions for stitching: the kernels, marked so, after the constants and functions that they share.
+// Functions for stitching: the kernels, marked so, after the constants and functions that they share. Writers are kernels
+// that write their pixels themselves, and get a destination for that.
 std::string printLibrary(const Program& program, const std::vector<const Function*>& kernels,
-                         std::string_view destination = "velorin::destination");
+                         const std::vector<const Function*>& writers = {});
 
 // What one image parameter becomes where it is not an object: its type and the suffix of its name.
 struct ImagePart {

@@ -13,6 +13,7 @@ class KernelObject {
   std::string adapter() const;      // the C++ text that names the adapter of the kernel's signature
   std::string adapterName() const;
   std::string definition() const;
+  bool writes() const { return writes_; }  // its destination itself
 
  private:
   std::string flags() const;

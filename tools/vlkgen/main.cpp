@@ -1,8 +1,8 @@
 // vlkgen <text.vlkl> <name> <output>
 //
 // Turns the kernels of one text into <output>.cpp and <output>.h: for each its C++ function, its row function and its
-// constant kernel object. The header is included as "<name>.h". Writes all messages about a wrong text, and then no
-// files.
+// constant kernel object. The header is included as "<name>.h". <output>.qrn has the kernels as functions of the GPU
+// language. Writes all messages about a wrong text, and then no files.
 //
 // In a kernel's parameters `__sample` is an image's colour at the output position, `__color` a colour that is matched
 // to the working space, `sampler` an image that the kernel samples where it likes, and `sampler2D` a table. A kernel
@@ -17,6 +17,7 @@
 #include <set>
 
 #include "Quill/Compiler.h"
+#include "Quill/Print.h"
 #include "cpp-printer.h"
 #include "kernel-object.h"
 
@@ -85,12 +86,14 @@ int main(int argc, char** argv) {
   const std::vector<const Function*> kernels = program.kernels();
   std::string declarations, definitions;
   std::map<std::string, std::string> adapters;
+  std::vector<const Function*> plain, writers;
   for (const Function* k : kernels) {
     const KernelObject object(program, *k);
     report(path, object.diagnostics());
     declarations += object.declaration();
     definitions += object.definition();
     adapters[object.adapterName()] = object.adapter();
+    (object.writes() ? writers : plain).push_back(k);
   }
   if (faults) return 1;
 
@@ -99,5 +102,6 @@ int main(int argc, char** argv) {
   write(output + ".h", "#pragma once\n#include \"kernel/kernel.h\"\n\nnamespace VL {\n" + declarations + "}\n");
   write(output + ".cpp", "#include \"" + name + ".h\"\n#include \"software/kernel-taps.h\"\n\nnamespace VL {\n" +
                              signatures + "}\nnamespace {\n" + helpersOf(program, kernels) + "}\n\n" + definitions);
+  write(output + ".qrn", printLibrary(program, plain, writers));
   return faults ? 1 : 0;
 }

@@ -144,8 +144,7 @@ quill_node* QuillAdapter::warp_kernel(const Place& place, const std::string& pat
 quill_node* QuillAdapter::read_pixel(int32_t input, const Kernel* reader) {
   Node* node = program_.child(input);
   const auto* program = object_cast<ProgramNode>(node);
-  // What the texture decodes itself is linear already.
-  const bool decode = program && (program->descriptor.srgb & kSRGBEncode) && !(program->descriptor.srgb & kSRGBTexture);
+  const bool decode = program && (program->descriptor.srgb & kSRGBEncode);
   const bool half = reader && reader->half_color_inputs() && !decode;
   const bool leaf = node->type() == Type::SurfaceNode || node->type() == Type::ProviderNode;
   const LeafNode* planes = leaf && node->plane_count() == 2 ? static_cast<const LeafNode*>(node) : nullptr;
@@ -187,17 +186,14 @@ quill_node* QuillAdapter::sampler(Node* node, std::string path, KernelArgumentTy
   if (input == inputs_.end()) return nullptr;
 
   Node* source = program_.child(input->second);
-  if (auto* program = object_cast<ProgramNode>(source); program && (program->descriptor.srgb & kSRGBEncode)) {
-    if (VL_INTERMEDIATE_SRGB_TEXTURES() &&
-        context_.supports_sRGB_texture_for_format(program->descriptor.format, Context::kSRGBRead))
-      program->descriptor.srgb |= kSRGBTexture;
-    else
-      encoded_.push_back(input->second);
+  const auto texture =
+      make<TextureSampler>(Ref<Node>(source), input->second, affine.inverse(), domain, sampleMode, edgeMode);
+  if (const auto* program = object_cast<ProgramNode>(source); program && (program->descriptor.srgb & kSRGBEncode)) {
+    texture->decodesSRGB = context_.supports_sRGB_texture_for_format(program->descriptor.format, Context::kSRGBRead);
+    if (!texture->decodesSRGB) encoded_.push_back(input->second);
   }
   ++samplers_;
 
-  const Ref<Object> texture =
-      make<TextureSampler>(Ref<Node>(source), input->second, affine.inverse(), domain, sampleMode, edgeMode);
   const Ref<Object> extent = make<Vector>(domain);
   const int32_t index = imageCount_++;
   const std::string name = bwFormat("_s%d", index);

@@ -1,8 +1,25 @@
 #include "render/texture-manager.h"
 
+#include "format/pixel-format-type.h"
 #include "graph/node.h"
+#include "render/context.h"
+#include "surface/surface.h"
 
 namespace VL {
+
+const Ref<Plexa>& empty_surface() {
+  static const Ref<Plexa>& surface =
+      *new Ref<Plexa>(CreateSurface(1, 1, 0, PixelFormatType_from_format(kVLFormatBGRA8), false));
+  return surface;
+}
+
+SurfaceContent TextureManager::content_of(const Request& request, const Context& context) {
+  return {.format = PixelFormatType_from_format(request.descriptor.format),
+          .rect = IRectFromLXRect(request.region),
+          .identifier = bwFormat("%llX(%04X)", request.digest, request.descriptor.format),
+          .contextIndex = context.index(),
+          .properties = {.allocateFromSuperbuffer = context.surfacePoolId}};
+}
 
 void TextureManager::add_intermediate_for_node(const roiKey& key, Intermediate i) {
   std::lock_guard guard(lock_);

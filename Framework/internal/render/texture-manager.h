@@ -9,6 +9,8 @@
 
 namespace VL {
 
+class Context;
+
 // The result of one program for one region. Whoever still reads it holds it.
 class intermediate_t {
  public:
@@ -20,6 +22,8 @@ class intermediate_t {
   bool needsRendering = true;  // false when an earlier render left the pixels
 };
 using Intermediate = std::shared_ptr<intermediate_t>;
+
+const Ref<Plexa>& empty_surface();  // one clear pixel, for what has no region
 
 class TextureManager {
  public:
@@ -34,6 +38,8 @@ class TextureManager {
   virtual Intermediate create_intermediate(const Request&) = 0;  // null when there is no memory for it
   // One that an earlier render made of the same content, if it is still there.
   virtual Intermediate find_intermediate(const Request&) { return nullptr; }
+  // Its pixels as a texture that decodes sRGB. It lives as long as the intermediate.
+  virtual Texture decoding_texture(intermediate_t& i) { return i.texture; }
 
   // By the region that it was made for, until that region's last reader has it.
   void add_intermediate_for_node(const roiKey&, Intermediate);
@@ -46,6 +52,10 @@ class TextureManager {
   // Lets go of an intermediate that is not pending and is cheap to make again when a reader wants it. Returns its
   // bytes, 0 when there is none.
   uint64_t releaseDeepIntermediate();
+
+ protected:
+  // How the surface cache knows an intermediate.
+  static SurfaceContent content_of(const Request&, const Context&);
 
  private:
   mutable std::mutex lock_;

@@ -1,15 +1,11 @@
 // From the nodes of a program to the functions that compute it.
 #include <map>
-#include <unordered_map>
 
 #include "core/log.h"
 #include "core/timer.h"
-#include "graph/affine-node.h"
-#include "graph/clamp-node.h"
 #include "graph/kernel-node.h"
 #include "graph/leaf-node.h"
 #include "graph/program-node.h"
-#include "graph/sample-mode-node.h"
 #include "render/context.h"
 #include "software/software-program.h"
 #include "values/texture-sampler.h"
@@ -47,17 +43,13 @@ class DAGHelper {
   Input read(int32_t input, const Place&);
   const ImageArguments& image(int32_t input);
   Input sampler(const KernelNode&, int32_t argument, int32_t child);
-  int32_t input_here() const {
-    const auto found = inputs_.find(path_);
-    return found == inputs_.end() ? -1 : found->second;
-  }
+  int32_t input_here() const { return program_.input_at(path_); }
 
   const ProgramRequest& request_;
   const ProgramNode& program_;
   Context& context_;
   ObjectArray& arguments_;
   std::string path_;
-  std::unordered_map<std::string_view, int32_t> inputs_;
   std::map<uint64_t, Input> colors_;  // of nodes that are computed already
   std::map<uint64_t, ImageArguments> images_;
   bool good_ = true;
@@ -68,10 +60,7 @@ DAGHelper::DAGHelper(const ProgramRequest& request, Context& context, ObjectArra
       request_(request),
       program_(request.program),
       context_(context),
-      arguments_(arguments) {
-  for (int32_t i = 0; i < program_.child_count(); i++)
-    inputs_.try_emplace(program_.inputs()[static_cast<size_t>(i)].path, i);
-}
+      arguments_(arguments) {}
 
 Input DAGHelper::argument(KernelArgumentType type, Ref<Object> object, Input::Kind kind) {
   types.push_back(type);
@@ -176,35 +165,13 @@ Input DAGHelper::read(int32_t input, const Place& place) {
   return a.encoded ? function(builtin::srgb_to_linear(), {color}) : color;
 }
 
-// An input that a kernel samples where it likes. Nodes on the way to it only tell how: by a transform, a sample mode or
-// a clamped edge.
+// An input that a kernel samples where it likes.
 Input DAGHelper::sampler(const KernelNode& kernel, int32_t i, int32_t child) {
-  const Node* node = kernel.child(child);
-  const size_t length = path_.size();
-  Affine toInput;
-  SampleMode sample = SampleMode::Point;
-  EdgeMode edge = EdgeMode::Default;
-  for (; input_here() < 0 && node && node->child_count() > 0; node = node->child(0), path_.push_back('0')) {
-    if (const auto* affine = object_cast<AffineNode>(node))
-      toInput = affine->transform() * toInput;
-    else if (const auto* mode = object_cast<SampleModeNode>(node))
-      sample = mode->mode();
-    else if (node->type() == Type::ClampNode)
-      edge = EdgeMode::Clamp;
-  }
-  const int32_t input = input_here();
-  path_.resize(length);
-  if (input < 0) {
+  const Ref<Object> texture = program_.sampler_of_argument(kernel, i, child, path_);
+  if (!texture) {
     good_ = false;
     return {};
   }
-  const auto* general = object_cast<GeneralKernelNode>(&kernel);
-  size_t image = 0;
-  for (int32_t before = 0; before < i; before++) image += is_image_argument(kernel.kernel().argument_type(before));
-  const LXRect domain =
-      general && image < general->roi_rects().size() ? general->roi_rects()[image] : kernel.child(child)->extent();
-  const Ref<Object> texture =
-      make<TextureSampler>(program_.child(input), input, toInput.inverse(), domain, sample, edge);
   const Input slot = argument(kArgument_sampler, texture, Input::kTexture);
   const Input transform = argument(kArgument_sampler_transform_and_extent, texture);
   return {dag.add_sampler_builder(slot.index, transform.index), Input::kBuilderOutput};

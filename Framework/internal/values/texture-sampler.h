@@ -30,6 +30,7 @@ class TextureSampler final : public Object, InstanceCounted<Type::TextureSampler
   const LXRect rect;
   SampleMode sampleMode = SampleMode::Linear;
   EdgeMode edgeMode = EdgeMode::Clamp;
+  bool decodesSRGB = false;  // of an intermediate that was stored with the curve, for kernels that mix its pixels
 
  private:
   ~TextureSampler() override;

@@ -1,0 +1,235 @@
+#include "gpu/quarn-context.h"
+
+#include "Basework/Dictionary.h"
+#include "Basework/Number.h"
+#include "Lattix/ColorSpace.h"
+#include "Lattix/Image.h"
+#include "Plexa/Plexa.h"
+#include "core/log.h"
+#include "format/pixel-format-type.h"
+#include "format/platform-format.h"
+#include "format/swizzle.h"
+#include "gpu/kernel-set.h"
+#include "gpu/quarn-program.h"
+#include "gpu/quarn-texture-manager.h"
+#include "graph/texture-node.h"
+#include "kernel-library/shader-builder.h"
+#include "render/surface-cache.h"
+#include "surface/surface.h"
+#include "values/bitmap.h"
+
+namespace VL {
+
+static ContextOptions withFormat(ContextOptions o) {
+  if (!o.workingFormat) o.workingFormat = kVLFormatRGBAh;
+  return o;
+}
+
+QuarnContext::QuarnContext(Ref<QRNCommandQueue> queue, const char* label, const ContextOptions& o)
+    : Context(withFormat(o)),
+      queue_(std::move(queue)),
+      device_(queue_->device()),
+      label_(label),
+      limits_(VLQuarnDeviceGetLimits(device_)),
+      textures_(std::make_unique<QuarnTextureManager>(*this)) {
+  begin();
+}
+QuarnContext::QuarnContext(const Context& other, const char* label)
+    : Context(other),
+      queue_(VLQuarnCommandQueueCreate(label, VLQuarnCopyDefaultDevice(other.allowLowPower))),
+      device_(queue_->device()),
+      label_(label),
+      limits_(VLQuarnDeviceGetLimits(device_)),
+      textures_(std::make_unique<QuarnTextureManager>(*this)) {
+  begin();
+}
+
+void QuarnContext::begin() {
+  for (const bool linear : {false, true})
+    for (const bool clamp : {false, true})
+      samplers_[linear][clamp] = VLQuarnSamplerCreate(label_, device_, linear, !clamp);
+  if (device_) KernelSet::prepare();
+}
+
+QuarnContext::~QuarnContext() = default;
+
+const char* QuarnContext::name() const {
+  return device_->isLowPower()         ? "quarn-LP"
+         : device_->isRemovable()      ? "quarn-EG"
+         : device_->hasUnifiedMemory() ? "quarn"
+                                       : "quarn-DG";
+}
+std::string QuarnContext::deviceName() const {
+  const std::string name = device_->name();
+  return name.empty() ? "Unknown Quarn Device" : name;
+}
+
+BWDictionary* QuarnContext::switch_dictionary() const {
+  if (switchDictionary_) return switchDictionary_.get();
+  switchDictionary_ = make<BWDictionary>();
+  switchDictionary_->set("kContextInfoSupportsQKB", QKBSupportsQRNDevice(device_.get()));
+  switchDictionary_->set("kContextInfoIsQuarn", true);
+  switchDictionary_->set("kContextInfoWorkingFormat", workingFormat);
+  if (workingColorSpace()) switchDictionary_->set("kContextInfoWorkingSpace", Ref<LXColorSpace>(workingColorSpace()));
+  return switchDictionary_.get();
+}
+
+TextureManager& QuarnContext::texture_manager() { return *textures_; }
+
+// Formats.
+
+static bool can(const Ref<QRNDevice>& device, uint32_t format, uint32_t flags) {
+  return format && (QRNPixelFormatGetInfoForDevice(device.get(), format).flags & flags) == flags;
+}
+constexpr uint32_t kReads = 1, kWrites = 2;
+
+PixelFormat QuarnContext::supported_plane_format(PixelFormat f, uint64_t plane) const {
+  const PixelFormat own = format_of_plane(f, static_cast<int>(plane));
+  return format_is_directly_supported_for_input(own) ? own : format_of_plane_old(f, static_cast<int>(plane));
+}
+
+bool QuarnContext::format_is_directly_supported_for_input(PixelFormat f) const {
+  if (f == kVLFormatNil) return false;
+  if (!format_is_ycc_biplanar(f)) return can(device_, VLQuarnFormatForFormat(f, false), kReads);
+  const auto both = [&](auto planeOf) {
+    return format_is_directly_supported_for_input(planeOf(f, 0)) &&
+           format_is_directly_supported_for_input(planeOf(f, 1));
+  };
+  return both(format_of_plane) || both(format_of_plane_old);
+}
+
+bool QuarnContext::format_is_directly_supported_for_output(PixelFormat f, DestinationType) const {
+  return f != kVLFormatA8 && !format_is_ycc(f) && can(device_, VLQuarnFormatForFormat(f, false), kReads | kWrites);
+}
+
+bool QuarnContext::supports_sRGB_texture_for_format(PixelFormat f, uint8_t usage) const {
+  const uint32_t plain = VLQuarnFormatForFormat(f, false), srgb = VLQuarnFormatForFormat(f, true);
+  return srgb != plain && usage >= kSRGBRead && usage <= kSRGBReadWrite && can(device_, srgb, usage);
+}
+
+// The device has no groups that run in step, through which neighbours could share their chroma.
+uint32_t QuarnContext::supported_compute_features() const { return kComputeScatter | kComputePackWords; }
+
+// Programs.
+
+uint8_t QuarnContext::kernel_links(const Kernel& kernel) const {
+  const uint8_t source = kernel.source() ? kLinkSource : 0;
+  return KernelSet::stitchable().contains(kernel.name()) ? source | kLinkStitchable | kLinkExtern : source;
+}
+
+Ref<MainProgram> QuarnContext::createMainProgram(const ProgramRequest& request, ObjectArray& arguments) {
+  if (VL_ENABLE_QUARN_DAG())
+    if (Ref<MainProgram> program = create_quarn_dag(request, *this, arguments)) return program;
+  GeneratedProgram generated = generate_program(*this, request, arguments);
+  if (generated.source.empty()) return nullptr;
+  return make<QuarnMainProgram>(*this, request.name, std::move(generated.source), std::move(generated.arguments));
+}
+
+void QuarnContext::createArguments(const MainProgram& program, const ProgramRequest& request, ObjectArray& arguments) {
+  if (program.type() == Type::QuarnDAG)
+    create_quarn_args(request, *this, arguments);
+  else
+    generate_arguments(*this, request, arguments);
+}
+
+// Inputs.
+
+bool QuarnContext::bind_texture(const Texture& texture, SampleMode sample, EdgeMode edge, int32_t argument) {
+  const auto index = static_cast<size_t>(argument);
+  if (!texture || index >= kPlaneTexture - 1) return false;
+  if (bound_.size() <= index) bound_.resize(index + 1);
+  bound_[index] = {plane_of(texture), samplers_[sample != SampleMode::Nearest][edge == EdgeMode::Clamp]};
+  return true;
+}
+
+bool QuarnContext::bind_surface(Plexa* surface, const TextureDescriptor& d, bool, SampleMode sample, EdgeMode edge,
+                                int32_t argument, int32_t plane) {
+  if (!surface) return false;
+  const auto n = static_cast<uint64_t>(plane);
+  const bool two = PlexaGetPlaneCount(Ref<Plexa>(surface)) == 2;
+  const uint32_t format = two ? VLQuarnFormatForFormat(supported_plane_format(d.format, n), false)
+                              : VLQuarnFormatForFormat(d.format, d.srgb);
+  const Ref<QRNTexture> texture =
+      VLQuarnTextureCreateFromPlexa(label_, device_, Ref<Plexa>(surface), n, format, QRNTextureUsageShaderRead);
+  return bind_texture(texture_of(texture), sample, edge, argument);
+}
+
+// Images without surfaces of their own: their bytes become a texture.
+bool QuarnContext::bind_lximage(LXImage* image, const TextureDescriptor& d, SampleMode sample, EdgeMode edge,
+                                int32_t argument) {
+  if (!image) return false;
+  const auto bitmap = make<Bitmap>(Ref<LXImage>(image));
+  if (std::max(bitmap->width, bitmap->height) > max_texture_size()) {
+    vl_logger_render().log(BWLog::Error, "Cannot handle a (%lu x %lu) sized texture with the given context!\n",
+                           bitmap->width, bitmap->height);
+    return false;
+  }
+  if (!bitmap->pixels || bitmap->bytesPerPixel != format_bytes_per_pixel(d.format)) return false;
+  const Ref<QRNTexture> texture = VLQuarnTextureCreate(label_, device_, VLQuarnFormatForFormat(d.format, d.srgb),
+                                                       bitmap->width, bitmap->height, QRNTextureUsageShaderRead);
+  if (texture) VLQuarnTextureSetBytes(texture, bitmap->pixels, bitmap->rowBytes);
+  return bind_texture(texture_of(texture), sample, edge, argument);
+}
+
+Context::TextureAccess QuarnContext::texture_access(const ClientTexture& t) const {
+  const auto texture = as<QRNTexture>(t.object);
+  if (!texture) return TextureAccess::None;
+  return texture->device()->registryID() == device_->registryID() ? TextureAccess::Direct : TextureAccess::OtherDevice;
+}
+
+// Destinations.
+
+// The device writes a bitmap's memory where it can show it as a surface.
+bool QuarnContext::set_bitmap_destination(Bitmap* bitmap, LXSize size, const TextureDescriptor& d, uint64_t xmul) {
+  const uint32_t format = VLQuarnFormatForFormat(d.format, d.srgb);
+  if (!bitmap || !bitmap->pixels || !format) return false;
+  const uint64_t width = static_cast<uint64_t>(size.width) * xmul, height = static_cast<uint64_t>(size.height);
+  const Ref<Plexa> wrapped =
+      CreateSurfaceWrapped(width, height, PixelFormatType_from_format(d.format), bitmap->rowBytes, bitmap->pixels);
+  Ref<QRNTexture> texture =
+      VLQuarnTextureCreateFromPlexa(label_, device_, wrapped, 0, format, QRNTextureUsageShaderWrite);
+  const bool readBack = !texture;
+  if (readBack) texture = VLQuarnTextureCreate(label_, device_, format, width, height, QRNTextureUsageShaderWrite);
+  destination_ = {{texture, nullptr}, {d.format, d.srgb ? kSRGBTexture : kSRGBLinear}, nullptr, readBack};
+  return static_cast<bool>(texture);
+}
+
+bool QuarnContext::set_surface_destination(Plexa* surface, LXSize size, const TextureDescriptor& d) {
+  const Ref<Plexa> kept(surface);
+  if (!surface || !d.format) return false;
+  destination_ = {{}, {d.format, d.srgb ? kSRGBTexture : kSRGBLinear}, nullptr, false};
+  if (PlexaGetPlaneCount(kept) == 2) {
+    const PixelFormat format = format_from_Plexa(kept);
+    for (uint64_t i = 0; i < 2; ++i)
+      destination_.planes[i] = VLQuarnTextureCreateFromPlexa(
+          label_, device_, kept, i, VLQuarnFormatForFormat(supported_plane_format(format, i), false),
+          QRNTextureUsageShaderWrite);
+  } else {
+    destination_.planes[0] = VLQuarnTextureCreateFromPaddedPlexa(
+        static_cast<uint64_t>(size.width), static_cast<uint64_t>(size.height), label_, device_, kept, 0,
+        VLQuarnFormatForFormat(d.format, d.srgb), QRNTextureUsageShaderWrite);
+  }
+  return static_cast<bool>(destination_.planes[0]);
+}
+
+bool QuarnContext::set_texture_destination(const Texture& texture, LXSize) {
+  if (!texture) return false;
+  destination_ = {{plane_of(texture), plane_of(texture, 1)}, {}, nullptr, false};
+  bool srgb = false;
+  destination_.descriptor.format = VLFormatFromVLQuarnTextureFormat(destination_.planes[0]->pixelFormat(), &srgb);
+  if (srgb) destination_.descriptor.srgb = kSRGBTexture;
+  return true;
+}
+bool QuarnContext::set_texture_destination(std::function<Texture()> provider, LXSize) {
+  if (!provider) return false;
+  destination_ = {{}, {}, std::move(provider), false};
+  return true;
+}
+
+// What is to be read back stays until then.
+void QuarnContext::unset_destination() {
+  if (!destination_.readBack) destination_ = {};
+  clientBuffer_ = nullptr;
+}
+
+}  // namespace VL

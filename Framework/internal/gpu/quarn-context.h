@@ -1,0 +1,136 @@
+// Renders on the device: each program is one dispatch, in a command buffer of its own. Renders of one context follow
+// one another on its queue, and so does the work of its clients who use that queue.
+#pragma once
+#include "gpu/quarn-utilities.h"
+#include "render/context.h"
+
+namespace VL {
+
+class QuarnProgram;
+class QuarnTextureManager;
+class SurfaceUse;
+
+class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
+ public:
+  static constexpr Type kType = Type::QuarnContext;
+  // The second plane of a destination is bound here, behind all inputs.
+  static constexpr uint64_t kPlaneTexture = 31;
+
+  // The label must outlive the context. Without a queue nothing can be rendered.
+  QuarnContext(Ref<QRNCommandQueue>, const char* label, const ContextOptions&);
+  QuarnContext(const Context&, const char* label);  // the GPU shadow of another context, with a queue of its own
+
+  Type type() const override { return kType; }
+  bool is_cpu() const override { return false; }
+  const char* name() const override;
+  std::string deviceName() const override;
+  const Ref<QRNCommandQueue>& queue() const { return queue_; }
+  const Ref<QRNDevice>& device() const { return device_; }
+  const char* label() const { return label_; }
+  BWDictionary* switch_dictionary() const override;
+  void invalidate_switch_dictionary() override { switchDictionary_ = nullptr; }
+  void setPriority(int32_t p) override { VLQuarnCommandQueueSetPriority(queue_, p); }
+  int32_t priority() const override { return 1 - queue_->GPUPriority(); }
+
+  bool format_is_directly_supported_for_input(PixelFormat) const override;
+  bool format_is_directly_supported_for_output(PixelFormat, DestinationType) const override;
+  bool supports_sRGB_texture_for_format(PixelFormat, uint8_t usage) const override;
+  bool supports_edge_mode(EdgeMode m) const override { return m == EdgeMode::Black || m == EdgeMode::Clamp; }
+  bool supports_sample_mode(SampleMode, PixelFormat) const override { return true; }
+  uint32_t supported_compute_features() const override;
+  bool supportsDeferredLXImage() const override { return true; }
+  size_t bitmap_destination_rowbytes_alignment(PixelFormat) const override { return 64; }
+  size_t surface_rowbytes_alignment_for_input(PixelFormat) const override { return limits_.readAlignment; }
+  size_t surface_rowbytes_alignment_for_output(PixelFormat) const override { return limits_.writeAlignment; }
+  PixelFormat supported_plane_format(PixelFormat, uint64_t plane) const;  // of a format in two planes
+
+  uint64_t max_texture_size() const override { return limits_.textureSize; }
+  uint64_t max_input_image_size() const override { return limits_.textureSize; }
+  uint64_t max_output_image_size() const override { return limits_.textureSize; }
+  uint64_t max_texture_image_units() const override { return kPlaneTexture - 1; }  // the destination has two
+  uint64_t max_fragment_uniform_vectors() const override { return limits_.bufferLength; }
+  uint64_t max_fragment_uniform_size() const override { return limits_.bufferLength; }
+  uint64_t max_render_load_bytes() const override { return memoryLimitMB ? memoryLimitMB << 20 : 256 << 20; }
+  uint64_t max_device_memory() const override {
+    return limits_.dedicatedMemory ? limits_.dedicatedMemory : limits_.sharedMemory;
+  }
+
+  uint8_t kernel_links(const Kernel&) const override;
+  Ref<MainProgram> createMainProgram(const ProgramRequest&, ObjectArray& arguments) override;
+  void createArguments(const MainProgram&, const ProgramRequest&, ObjectArray& arguments) override;
+  Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
+
+  // Textures are objects of the device, by address.
+  bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t argument) override;
+  bool bind_surface(Plexa*, const TextureDescriptor&, bool, SampleMode, EdgeMode, int32_t argument,
+                    int32_t plane) override;
+  bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t argument) override;
+  bool bind_intermediate(const Texture& t, SampleMode s, EdgeMode e, int32_t argument) override {
+    return bind_texture(t, s, e, argument);
+  }
+  TextureAccess texture_access(const ClientTexture&) const override;
+
+  // A client's command buffer takes what is rendered until the destination is unset. Committing it is the client's
+  // business.
+  void set_command_buffer(Ref<QRNCommandBuffer> b) { clientBuffer_ = std::move(b); }
+  bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t xmul) override;
+  bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override;
+  bool set_texture_destination(const Texture&, LXSize) override;
+  bool set_texture_destination(std::function<Texture()>, LXSize) override;
+  void set_user_destination() override {}
+  void unset_destination() override;
+  DestinationDescriptor destination_descriptor() const override { return destination_.descriptor; }
+  void readback_bitmap(Bitmap*, const output_swizzle_info&) override;
+  bool blit_surface(const Ref<Plexa>& from, const LXRect&, const Ref<Plexa>& to, const TextureDescriptor&) override;
+
+  void render_root_node(TileTask&, const parentROI&, Closure scheduled, Closure completed) override;
+  void render_intermediate_node(TileTask&, const parentROI&, intermediate_t&, bool synchronizeInputs,
+                                Closure completed) override;
+  void after_render() override;
+  void waitForCompletion() override;
+  TextureManager& texture_manager() override;
+
+ protected:
+  ~QuarnContext() override;
+
+ private:
+  struct Destination {
+    Ref<QRNTexture> planes[2];
+    DestinationDescriptor descriptor;
+    std::function<Texture()> provider;  // asked when the pixels are wanted
+    bool readBack = false;              // a bitmap whose memory the device can't write
+  };
+  struct BoundTexture {
+    Ref<QRNTexture> texture;
+    Ref<QRNSamplerState> sampler;
+  };
+  struct Output {  // of one dispatch
+    const Ref<QRNTexture> (&planes)[2];
+    const LXRect place;  // in working space
+  };
+
+  void begin();
+  Ref<QRNCommandBuffer> command_buffer(bool own);
+  void finish(TileTask&, const parentROI&, std::string reason, std::vector<SurfaceUse>, Closure completed);
+  // All return why nothing was rendered, or an empty text.
+  std::string render_node(TileTask&, const parentROI&, const Output&, std::vector<SurfaceUse>& sources);
+  std::string bind_arguments(TileTask&, const ProgramNode&, const QuarnProgram&, const LXRect& tile, const Output&,
+                             ISize threads, std::vector<uint8_t>& buffer, std::vector<SurfaceUse>& sources);
+  void encode(const QuarnProgram&, const Ref<QRNComputePipelineState>&, const Node& root, const Output&, ISize threads,
+              const std::vector<uint8_t>& buffer);
+
+  const Ref<QRNCommandQueue> queue_;
+  const Ref<QRNDevice> device_;
+  const char* const label_;
+  const VLQuarnDeviceLimits limits_;
+  const std::unique_ptr<QuarnTextureManager> textures_;
+  Ref<QRNSamplerState> samplers_[2][2];  // [linear][clamped]
+  mutable Ref<BWDictionary> switchDictionary_;
+
+  Destination destination_;
+  Ref<QRNCommandBuffer> clientBuffer_, current_;
+  std::vector<BoundTexture> bound_;  // of the dispatch that is being encoded
+  bool rendered_ = false;            // the destination has its pixels
+};
+
+}  // namespace VL

@@ -1,0 +1,71 @@
+// Programs of the device: compiled on first need, once, whoever asks. A compile that failed is not tried again.
+#pragma once
+#include <mutex>
+
+#include "gpu/argument-layout.h"
+#include "gpu/dag-descriptor.h"
+#include "render/main-program.h"
+
+namespace VL {
+
+class QuarnContext;
+
+class QuarnProgram : public MainProgram {
+ public:
+  // The offset of argument i in the argument buffer, or -1.
+  int32_t argument_offset(int32_t i) const { return layout_.offsets[static_cast<size_t>(i)]; }
+  uint64_t argument_buffer_size() const { return layout_.size; }
+
+  void compile(NodeIndex) override;
+  void compileAsync(NodeIndex) override;
+  // Nil when it can't be compiled.
+  const Ref<QRNComputePipelineState>& pipeline(NodeIndex node) {
+    compile(node);
+    return pipeline_;
+  }
+
+ protected:
+  QuarnProgram(const QuarnContext&, std::string name, std::string source, KernelArguments, ArgumentLayout);
+  virtual Ref<QRNComputePipelineState> make_pipeline() = 0;
+
+  const Ref<QRNDevice> device_;
+  const char* const label_;
+
+ private:
+  const ArgumentLayout layout_;
+  std::once_flag compiled_;
+  Ref<QRNComputePipelineState> pipeline_;
+};
+
+// From generated source.
+class QuarnMainProgram final : public QuarnProgram, InstanceCounted<Type::QuarnMainProgram> {
+ public:
+  static constexpr Type kType = Type::QuarnMainProgram;
+  QuarnMainProgram(const QuarnContext&, std::string name, std::string source, KernelArguments);
+  Type type() const override { return kType; }
+
+ private:
+  Ref<QRNComputePipelineState> make_pipeline() override;
+};
+
+// From functions that are compiled already.
+class QuarnDAG final : public QuarnProgram, InstanceCounted<Type::QuarnDAG> {
+ public:
+  static constexpr Type kType = Type::QuarnDAG;
+  QuarnDAG(const QuarnContext&, std::string name, DAGDescriptor, KernelArguments, ArgumentLayout);
+  Type type() const override { return kType; }
+  void print_program(FILE* f) const override { dag_.print(f); }
+  const char* get_type_name() const override { return dag_.stitched() ? "quarnlibV2" : "quarnlibV1"; }
+
+ private:
+  Ref<QRNComputePipelineState> make_pipeline() override;
+  const DAGDescriptor dag_;
+};
+
+// Makes the program of a program node without source, and adds what it reads to the node's arguments, which begin with
+// the vertex transform. None, and nothing added, when a kernel has no function for the device.
+Ref<MainProgram> create_quarn_dag(const ProgramRequest&, QuarnContext&, ObjectArray& arguments);
+// Adds the same arguments for a program that exists.
+void create_quarn_args(const ProgramRequest&, QuarnContext&, ObjectArray& arguments);
+
+}  // namespace VL

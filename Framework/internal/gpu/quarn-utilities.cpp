@@ -1,0 +1,250 @@
+#include "gpu/quarn-utilities.h"
+
+#include <algorithm>
+
+#include "Basework/Error.h"
+#include "Plexa/Plexa.h"
+#include "core/log.h"
+
+using namespace VL;
+
+namespace {
+
+// Which way a pair of formats holds, and how sRGB comes in.
+enum : uint8_t { kBoth = 1, kHasSRGB = 2, kIsSRGB = 4 };
+struct FormatRow {
+  PixelFormat format;
+  uint32_t quarn;
+  uint8_t flags;
+};
+constexpr FormatRow kFormats[] = {
+    {kVLFormatA8, 1, kBoth},
+    {kVLFormatR8, 10, kBoth | kHasSRGB},
+    {kVLFormatRG8, 30, kBoth | kHasSRGB},
+    {kVLFormatRGBA8, 70, kBoth | kHasSRGB},
+    {kVLFormatBGRA8, 80, kBoth | kHasSRGB},
+    {kVLFormatR16, 20, kBoth},
+    {kVLFormatRG16, 60, kBoth},
+    {kVLFormatRGBA16, 110, kBoth},
+    {kVLFormatRh, 25, kBoth},
+    {kVLFormatRGh, 65, kBoth},
+    {kVLFormatRGBAh, 115, kBoth},
+    {kVLFormatRf, 55, kBoth},
+    {kVLFormatRGf, 105, kBoth},
+    {kVLFormatRGBAf, 125, kBoth},
+    {kVLFormatA2BGR10, 90, kBoth},
+    {kVLFormatA2RGB10, 94, kBoth},
+    {kVLFormatARGB10WideLinear, 552, kBoth},
+    {kVLFormatARGB10WideGamut, 553, kBoth | kIsSRGB},
+    {kVLFormatRGB10WideLinear, 554, kBoth},
+    {kVLFormatRGB10WideGamut, 555, kBoth | kIsSRGB},
+    {kVLFormatR10, 576, 0},
+    {kVLFormatRG10, 578, 0},
+    {kVLFormatR10p, 588, 0},
+    {kVLFormatRG10p, 589, 0},
+    {kVLFormatYCbYCr8f, 240, 0},
+    {kVLFormatYCbYCr8, 240, 0},
+    {kVLFormatCbYCrY8f, 241, 0},
+    {kVLFormatCbYCrY8, 241, 0},
+    {kVLFormatYCC420f, 540, 0},
+    {kVLFormatYCC420v, 540, 0},
+    {kVLFormatYCC422f, 541, 0},
+    {kVLFormatYCC422v, 541, 0},
+    {kVLFormatYCC444f, 542, 0},
+    {kVLFormatYCC444v, 542, 0},
+    {kVLFormatYCC422f10, 544, 0},
+    {kVLFormatYCC422v10, 544, 0},
+    {kVLFormatYCC444f10, 545, 0},
+    {kVLFormatYCC444v10, 545, 0},
+    {kVLFormatYCC420f10Packed, 546, 0},
+    {kVLFormatYCC420v10Packed, 546, 0},
+    {kVLFormatYCC422f10Packed, 547, 0},
+    {kVLFormatYCC422v10Packed, 547, 0},
+    {kVLFormatYCC444f10Packed, 548, 0},
+    {kVLFormatYCC444v10Packed, 548, 0},
+};
+
+template <class T>
+Ref<T> labelled(Ref<T> object, const char* label) {
+  if (object && label && VL_ENABLE_QUARN_LABEL()) object->setLabel(label);
+  return object;
+}
+
+bool wasCommitted(const Ref<QRNCommandBuffer>& buffer) {
+  if (buffer->status() >= QRNCommandBufferStatusCommitted) return true;
+  vl_logger_render().log(BWLog::Default,
+                         "Quarn command buffer was not committed due to some compile/render failure.\n");
+  return false;
+}
+
+QRNRegion whole(const Ref<QRNTexture>& t) { return {{}, {t->width(), t->height(), 1}}; }
+
+}  // namespace
+
+uint32_t VLQuarnFormatForFormat(PixelFormat f, bool srgb) {
+  for (const FormatRow& row : kFormats)
+    if (row.format == f) return row.quarn + (srgb && row.flags & kHasSRGB);
+  return 0;
+}
+
+PixelFormat VLFormatFromVLQuarnTextureFormat(uint32_t format, bool* srgb) {
+  if (srgb) *srgb = false;
+  for (const FormatRow& row : kFormats) {
+    const bool encoded = row.flags & kHasSRGB && format == row.quarn + 1;
+    if (!(row.flags & kBoth) || (format != row.quarn && !encoded)) continue;
+    if (srgb) *srgb = encoded || row.flags & kIsSRGB;
+    return row.format;
+  }
+  return kVLFormatNil;
+}
+
+Ref<QRNDevice> VLQuarnCopyDefaultDevice(bool allowLowPower, bool preferRemovable) {
+  if (!VL_ENABLE_QUARN_GPU()) return nullptr;
+  const Ref<QRNDevice>& usual = QRNCreateSystemDefaultDevice();
+  Ref<QRNDevice> same, lowPower, removable;
+  for (const Ref<QRNDevice>& d : QRNCopyAllDevices()) {
+    if (d->isHeadless()) continue;
+    const bool isUsual = d->registryID() == usual->registryID();
+    if (d->isLowPower() && !lowPower) lowPower = d;
+    if (d->isRemovable() && (!removable || isUsual)) removable = d;
+    if (isUsual) same = d;
+  }
+  return allowLowPower && lowPower ? lowPower : preferRemovable && removable ? removable : same;
+}
+
+bool can_use_quarn() {
+  static const bool can = [] {
+    if (!VL_ENABLE_QUARN_GPU()) {
+      vl_logger_render().log(BWLog::Error, "Quarn disabled via VL_ENABLE_QUARN_GPU envar.");
+      return false;
+    }
+    const bool found = static_cast<bool>(VLQuarnCopyDefaultDevice(true));
+    if (!found) vl_logger_render().log(BWLog::Default, "No Quarn renderer available.");
+    return found;
+  }();
+  return can;
+}
+
+VLQuarnDeviceLimits VLQuarnDeviceGetLimits(const Ref<QRNDevice>& d) {
+  const uint64_t side = std::min(d->maxTextureWidth2D(), d->maxTextureHeight2D());
+  return {std::min(side, static_cast<uint64_t>(VL_MAX_TEXTURE_SIZE())),
+          std::min(d->maxComputeTextures(), d->maxComputeSamplers()),
+          d->maxBufferLength(),
+          d->plexaReadOnlyTextureAlignmentBytes(),
+          d->plexaTextureAlignmentBytes(),
+          d->sharedMemorySize(),
+          d->dedicatedMemorySize()};
+}
+
+Ref<QRNCommandQueue> VLQuarnCommandQueueCreate(const char* label, const Ref<QRNDevice>& device) {
+  return labelled(device->newCommandQueue(), label);
+}
+void VLQuarnCommandQueueSetPriority(const Ref<QRNCommandQueue>& queue, int priority) {
+  queue->setGPUPriority(priority < 0 ? 2 : priority == 0 ? 1 : 0);
+}
+
+Ref<QRNCommandBuffer> VLQuarnCommandBufferCreate(const char* label, const Ref<QRNCommandQueue>& queue) {
+  return labelled(queue->commandBuffer(), label);
+}
+
+void VLQuarnCommandBufferAddCompletionHandler(const Ref<QRNCommandBuffer>& buffer, QRNCommandBuffer::Handler block) {
+  if (!block) return;
+  buffer->addCompletedHandler([block = std::move(block)](QRNCommandBuffer& done) {
+    if (const Ref<BWError> error = done.error(); error && done.status() == QRNCommandBufferStatusError)
+      vl_logger_render().log(BWLog::Error, "Error excuting command buffer = %{public}@ (%{public}s)",
+                             error->description(), done.label());
+    block(done);
+  });
+}
+
+void VLQuarnCommandBufferWaitUntilCompleted(const Ref<QRNCommandBuffer>& buffer) {
+  if (wasCommitted(buffer)) buffer->waitUntilCompleted();
+}
+void VLQuarnCommandBufferWaitUntilScheduled(const Ref<QRNCommandBuffer>& buffer) {
+  if (wasCommitted(buffer)) buffer->waitUntilScheduled();
+}
+double VLQuarnCommandBufferGetGPUTime(const QRNCommandBuffer& buffer) {
+  return buffer.status() >= QRNCommandBufferStatusCompleted ? buffer.GPUEndTime() - buffer.GPUStartTime() : -1.0;
+}
+
+void VLQuarnCommandBufferCopyTexture(const Ref<QRNCommandBuffer>& buffer, const Ref<QRNTexture>& to,
+                                     const Ref<QRNTexture>& from, IPoint place, const IRect& region) {
+  if (!buffer || !to || !from || place.x < 0 || place.y < 0 || region.x < 0 || region.y < 0) return;
+  const auto blit = buffer->blitCommandEncoder();
+  blit->copyFromTexture(from, 0, {static_cast<uint64_t>(region.x), static_cast<uint64_t>(region.y), 0},
+                        {region.width, region.height, 1}, to, 0,
+                        {static_cast<uint64_t>(place.x), static_cast<uint64_t>(place.y), 0});
+  blit->endEncoding();
+}
+
+static QRNTextureDescriptor textureDescriptor(uint32_t format, uint64_t width, uint64_t height, uint32_t usage) {
+  QRNTextureDescriptor d;
+  d.pixelFormat = format, d.width = width, d.height = height, d.usage = usage;
+  return d;
+}
+
+Ref<QRNTexture> VLQuarnTextureCreate(const char* label, const Ref<QRNDevice>& device, uint32_t format, uint64_t width,
+                                     uint64_t height, uint32_t usage) {
+  if (!format) return nullptr;
+  QRNTextureDescriptor d = textureDescriptor(format, width, height, usage);
+  if (usage == (QRNTextureUsageShaderRead | QRNTextureUsageShaderWrite)) d.storageMode = QRNStorageModePrivate;
+  return labelled(device->newTextureWithDescriptor(d), label);
+}
+
+Ref<QRNTexture> VLQuarnTextureCreateFromPaddedPlexa(uint64_t width, uint64_t height, const char* label,
+                                                    const Ref<QRNDevice>& device, const Ref<Plexa>& surface,
+                                                    uint64_t plane, uint32_t format, uint32_t usage) {
+  if (!surface || !width || !height || !format) return nullptr;
+  return labelled(device->newTextureWithDescriptor(textureDescriptor(format, width, height, usage), surface, plane),
+                  label);
+}
+
+Ref<QRNTexture> VLQuarnTextureCreateFromPlexa(const char* label, const Ref<QRNDevice>& device,
+                                              const Ref<Plexa>& surface, uint64_t plane, uint32_t format,
+                                              uint32_t usage) {
+  if (!surface) return nullptr;
+  const PlexaPlane& p = PlexaGetPlane(surface, plane);
+  return VLQuarnTextureCreateFromPaddedPlexa(p.width, p.height, label, device, surface, plane, format, usage);
+}
+
+void VLQuarnTextureGetBytes(const Ref<QRNTexture>& t, void* bytes, uint64_t rowBytes) {
+  t->getBytes(bytes, rowBytes, whole(t));
+}
+void VLQuarnTextureSetBytes(const Ref<QRNTexture>& t, const void* bytes, uint64_t rowBytes) {
+  t->replaceRegion(whole(t), bytes, rowBytes);
+}
+
+// Coordinates count pixels.
+Ref<QRNSamplerState> VLQuarnSamplerCreate(const char* label, const Ref<QRNDevice>& device, bool linear,
+                                          bool clampToZero) {
+  QRNSamplerDescriptor d;
+  d.minFilter = d.magFilter = linear ? QRNSamplerFilterLinear : QRNSamplerFilterNearest;
+  d.sAddressMode = d.tAddressMode = clampToZero ? QRNSamplerAddressModeClampToZero : QRNSamplerAddressModeClampToEdge;
+  d.normalizedCoordinates = false;
+  if (label && VL_ENABLE_QUARN_LABEL()) d.label = label;
+  return device->newSamplerStateWithDescriptor(d);
+}
+
+Ref<QRNComputePipelineState> CreateComputePipelineState(const Ref<QRNDevice>& device, const Ref<QRNFunction>& function,
+                                                        const QRNBinaryArchives& archives) {
+  if (!function) return nullptr;
+  const QRNComputePipelineDescriptor d{function, archives, function->label()};
+  if (VL_LOG_BIN_ARCHIVE_MISS() & 1) {
+    if (archives.empty()) {
+      vl_logger_compile().log(BWLog::Default, "No binary archive avaialble to find PSO for function %{public}@\n",
+                              function->name());
+    } else if (auto found =
+                   device->newComputePipelineStateWithDescriptor(d, QRNOptionFailOnBinaryArchiveMiss, nullptr)) {
+      return found;
+    } else {
+      vl_logger_compile().log(BWLog::Default, "Failed to find PSO for function %{public}@ in the binary archive\n",
+                              function->name());
+    }
+  }
+  Ref<BWError> error;
+  auto made = device->newComputePipelineStateWithDescriptor(d, 0, nullptr, &error);
+  if (!made)
+    vl_logger_compile().log(BWLog::Error, "Quarn compute pipeline state creation failed: %{public}@\n",
+                            error->localizedDescription());
+  return made;
+}

@@ -1,0 +1,48 @@
+// What the library does with the device, and what its parts that do GPU work themselves share: objects with the
+// library's labels and usages, formats, waits.
+#pragma once
+#include "Quarn/Quarn.h"
+#include "core/geometry.h"
+#include "format/pixel-format.h"
+
+// Formats. The flag asks for, or tells of, textures that decode sRGB when they are read and encode it when written. 0
+// is no format of the device, or none of the library.
+uint32_t VLQuarnFormatForFormat(VL::PixelFormat, bool srgb);
+VL::PixelFormat VLFormatFromVLQuarnTextureFormat(uint32_t format, bool* srgb = nullptr);
+
+// The device.
+Ref<QRNDevice> VLQuarnCopyDefaultDevice(bool allowLowPower = false, bool preferRemovable = false);  // nil without one
+bool can_use_quarn();  // asked once for the process
+struct VLQuarnDeviceLimits {
+  uint64_t textureSize = 0, textures = 0, bufferLength = 0;
+  uint64_t readAlignment = 0, writeAlignment = 0;  // of a surface's rows
+  uint64_t sharedMemory = 0, dedicatedMemory = 0;
+};
+VLQuarnDeviceLimits VLQuarnDeviceGetLimits(const Ref<QRNDevice>&);
+
+// Queues and command buffers.
+Ref<QRNCommandQueue> VLQuarnCommandQueueCreate(const char* label, const Ref<QRNDevice>&);
+void VLQuarnCommandQueueSetPriority(const Ref<QRNCommandQueue>&, int priority);  // below, at or above 0
+Ref<QRNCommandBuffer> VLQuarnCommandBufferCreate(const char* label, const Ref<QRNCommandQueue>&);
+// Logs what went wrong before it calls the block.
+void VLQuarnCommandBufferAddCompletionHandler(const Ref<QRNCommandBuffer>&, QRNCommandBuffer::Handler);
+void VLQuarnCommandBufferWaitUntilCompleted(const Ref<QRNCommandBuffer>&);  // logs when it was never committed
+void VLQuarnCommandBufferWaitUntilScheduled(const Ref<QRNCommandBuffer>&);
+double VLQuarnCommandBufferGetGPUTime(const QRNCommandBuffer&);  // seconds; -1 while it isn't done
+void VLQuarnCommandBufferCopyTexture(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& to,
+                                     const Ref<QRNTexture>& from, IPoint place, const IRect& region);
+
+// Textures, samplers, pipelines. All give nil for what can't be made.
+Ref<QRNTexture> VLQuarnTextureCreate(const char* label, const Ref<QRNDevice>&, uint32_t format, uint64_t width,
+                                     uint64_t height, uint32_t usage);
+Ref<QRNTexture> VLQuarnTextureCreateFromPaddedPlexa(uint64_t width, uint64_t height, const char* label,
+                                                    const Ref<QRNDevice>&, const Ref<Plexa>&, uint64_t plane,
+                                                    uint32_t format, uint32_t usage);
+Ref<QRNTexture> VLQuarnTextureCreateFromPlexa(const char* label, const Ref<QRNDevice>&, const Ref<Plexa>&,
+                                              uint64_t plane, uint32_t format, uint32_t usage);
+void VLQuarnTextureGetBytes(const Ref<QRNTexture>&, void* bytes, uint64_t rowBytes);  // all of it
+void VLQuarnTextureSetBytes(const Ref<QRNTexture>&, const void* bytes, uint64_t rowBytes);
+Ref<QRNSamplerState> VLQuarnSamplerCreate(const char* label, const Ref<QRNDevice>&, bool linear, bool clampToZero);
+using QRNBinaryArchives = std::vector<Ref<QRNBinaryArchive>>;
+Ref<QRNComputePipelineState> CreateComputePipelineState(const Ref<QRNDevice>&, const Ref<QRNFunction>&,
+                                                        const QRNBinaryArchives&);

@@ -1,0 +1,19 @@
+// How programs of backends with textures get their inputs: each sampler argument finds its texture.
+#pragma once
+#include <vector>
+
+#include "render/surface-cache.h"
+
+namespace VL {
+
+class Context;
+class TextureSampler;
+class TileTask;
+enum KernelArgumentType : int32_t;
+
+// Binds the region of an input to an argument, by the context's bind functions; false when there is nothing to bind.
+// The surfaces that the device then reads are handed to the caller, who keeps them until it is done.
+bool bind_sampler(Context&, const TextureSampler&, const roiKey&, int32_t argument, KernelArgumentType, TileTask&,
+                  std::vector<SurfaceUse>& held);
+
+}  // namespace VL

@@ -1,0 +1,14 @@
+# The library's own functions for the device: what programs are made of besides kernels, and every built-in kernel. Each
+# library exists twice, with functions to stitch and with functions to link by name.
+set(texts ${CMAKE_SOURCE_DIR}/Framework/internal/kernel-library)
+get_property(kernels GLOBAL PROPERTY VELORIN_GPU_TEXTS)
+set(defines -D__VLKERNEL_QUARN_VERSION__=300 -D__BUILDING_RUNTIME_COMPILE_HEADER__)
+foreach(suffix _stitchable "")
+  set(extern)
+  if(NOT suffix)
+    set(extern EXTERN)
+  endif()
+  velorin_quarn_library(vl_stdlib${suffix} ${extern} DEFINES ${defines} TEXTS ${texts}/quarn-runtime.qrn)
+  velorin_quarn_library(vl_filters${suffix} ${extern} DEFINES ${defines} -D_BUILDING_VELORIN_LIB_
+    BEFORE ${texts}/quarn-runtime.qrn ${texts}/quarn-prelude.qrn TEXTS ${kernels})
+endforeach()
