@@ -3,12 +3,6 @@
 set(texts ${CMAKE_SOURCE_DIR}/Framework/internal/kernel-library)
 get_property(kernels GLOBAL PROPERTY VELORIN_GPU_TEXTS)
 set(defines -D__VLKERNEL_QUARN_VERSION__=300 -D__BUILDING_RUNTIME_COMPILE_HEADER__)
-foreach(suffix _stitchable "")
-  set(extern)
-  if(NOT suffix)
-    set(extern EXTERN)
-  endif()
-  velorin_quarn_library(vl_stdlib${suffix} ${extern} DEFINES ${defines} TEXTS ${texts}/quarn-runtime.qrn)
-  velorin_quarn_library(vl_filters${suffix} ${extern} DEFINES ${defines} -D_BUILDING_VELORIN_LIB_
-    BEFORE ${texts}/quarn-runtime.qrn ${texts}/quarn-prelude.qrn TEXTS ${kernels})
-endforeach()
+velorin_quarn_library(vl_stdlib_stitchable EXTERN vl_stdlib DEFINES ${defines} TEXTS ${texts}/quarn-runtime.qrn)
+velorin_quarn_library(vl_filters_stitchable EXTERN vl_filters DEFINES ${defines} -D_BUILDING_VELORIN_LIB_
+  BEFORE ${texts}/quarn-runtime.qrn ${texts}/quarn-prelude.qrn TEXTS ${kernels})

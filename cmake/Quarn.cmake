@@ -43,22 +43,24 @@ add_custom_command(OUTPUT ${precompiled} COMMAND quarnc --language ${precompiled
 add_custom_target(quarn-language ALL DEPENDS ${precompiled})
 add_dependencies(velorin quarn-language)
 
-# velorin_quarn_library(<name> [EXTERN] [BEFORE <text>...] [DEFINES <-Dname>...] TEXTS <text>...)
+# velorin_quarn_library(<name> [EXTERN <name>] [BEFORE <text>...] [DEFINES <-Dname>...] TEXTS <text>...)
 #
-# A library of functions beside the product, <name>.quarnlib. Each text is compiled by itself, after those of BEFORE. With
-# EXTERN its functions can be linked by name instead of stitched.
+# A library of functions beside the product, <name>.quarnlib. Each text is compiled by itself, after those of BEFORE.
+# EXTERN makes a second one, whose functions can be linked by name instead of stitched.
 function(velorin_quarn_library name)
-  cmake_parse_arguments(ARG "EXTERN" "" "BEFORE;DEFINES;TEXTS" ${ARGN})
+  cmake_parse_arguments(ARG "" "EXTERN" "BEFORE;DEFINES;TEXTS" ${ARGN})
   set(out ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${name}.quarnlib)
+  set(outputs ${out})
   set(arguments ${ARG_DEFINES})
   if(ARG_EXTERN)
-    list(APPEND arguments --extern)
+    list(APPEND outputs ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${ARG_EXTERN}.quarnlib)
+    list(APPEND arguments --extern ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${ARG_EXTERN}.quarnlib)
   endif()
   foreach(text IN LISTS ARG_BEFORE)
     list(APPEND arguments --before ${text})
   endforeach()
-  add_custom_command(OUTPUT ${out} COMMAND quarnc -o ${out} ${arguments} ${ARG_TEXTS}
+  add_custom_command(OUTPUT ${outputs} COMMAND quarnc -o ${out} ${arguments} ${ARG_TEXTS}
     DEPENDS quarnc quarn-language ${ARG_BEFORE} ${ARG_TEXTS} VERBATIM)
-  add_custom_target(${name}-quarnlib ALL DEPENDS ${out})
+  add_custom_target(${name}-quarnlib ALL DEPENDS ${outputs})
   add_dependencies(velorin ${name}-quarnlib)
 endfunction()

@@ -1,8 +1,8 @@
 // Compiles texts in the shading language to a library file:
-//   quarnc -o out.quarnlib [--extern] [--before text]... [-DNAME[=value]]... text...
+//   quarnc -o out.quarnlib [--extern plain.quarnlib] [--before text]... [-DNAME[=value]]... text...
 //   quarnc --language out.pch
-// Each text is compiled by itself, with those named by --before in front of it. With --extern, stitchable functions
-// become plain ones. The second form writes the language's own header for the compiler.
+// Each text is compiled by itself, with those named by --before in front of it. --extern names a second library, in
+// which stitchable functions are plain ones. The second form writes the language's own header for the compiler.
 #include <cstdio>
 #include <fstream>
 #include <set>
@@ -35,9 +35,8 @@ void write(const std::string& path, const std::string& bytes) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  std::string out, before, definitions;
+  std::string out, plain, before, definitions;
   std::vector<std::string> texts;
-  bool plain = false;
   for (int i = 1; i < count; i++) {
     const std::string a = arguments[i];
     const auto next = [&]() -> std::string { return ++i < count ? arguments[i] : (stop(a + " needs a value"), ""); };
@@ -52,7 +51,7 @@ int main(int count, char** arguments) {
     else if (a == "--before")
       before += read(next()) + "\n";
     else if (a == "--extern")
-      plain = true;
+      plain = next();
     else if (a.starts_with("-D"))
       definitions += a + " ";
     else if (a.starts_with("-"))
@@ -61,7 +60,7 @@ int main(int count, char** arguments) {
       texts.push_back(a);
   }
   if (out.empty() || texts.empty())
-    stop("usage: quarnc -o out.quarnlib [--extern] [--before text]... [-DNAME]... text...");
+    stop("usage: quarnc -o out.quarnlib [--extern plain.quarnlib] [--before text]... [-DNAME]... text...");
 
   quarn::LibraryCode library;
   std::set<std::string> names;
@@ -73,9 +72,12 @@ int main(int count, char** arguments) {
       stop(messages);
     for (auto& f : one.functions) {
       if (!names.insert(f->name).second) stop("two functions are called " + f->name);
-      if (plain && f->type == QRNFunctionTypeVisible) const_cast<quarn::FunctionCode&>(*f).type = QRNFunctionTypeExtern;
       library.functions.push_back(f);
     }
   }
   write(out, quarn::writeLibrary(library));
+  if (plain.empty()) return 0;
+  for (auto& f : library.functions)
+    if (f->type == QRNFunctionTypeVisible) const_cast<quarn::FunctionCode&>(*f).type = QRNFunctionTypeExtern;
+  write(plain, quarn::writeLibrary(library));
 }
