@@ -24,6 +24,7 @@ struct LXTag {
 
   size_t count() const;
   double number(size_t index = 0) const;  // 0 where there is none
+  size_t place() const;                   // a distance in the file; 0 for tags of another kind
 };
 using LXTagDirectory = std::map<uint16_t, LXTag>;
 

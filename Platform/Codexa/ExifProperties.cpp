@@ -111,7 +111,7 @@ Any objectOf(const LXTag& tag) {
   if (tag.type == Bytes) return BWData::withBytes(bytes, tag.bytes.size());
   const auto number = [&](size_t i) -> Any {
     const double v = tag.number(i);
-    const bool whole = v == std::floor(v) && tag.type != Ratio && tag.type != SignedRatio;
+    const bool whole = tag.type != Ratio && tag.type != SignedRatio && tag.type < LXTagType::Float;
     return whole ? Any(static_cast<int64_t>(v)) : Any(v);
   };
   if (tag.count() == 1) return number(0);

@@ -95,6 +95,10 @@ double LXTag::number(size_t index) const {
   }
 }
 
+size_t LXTag::place() const {
+  return type == LXTagType::Long || type == LXTagType::Short ? static_cast<size_t>(number()) : 0;
+}
+
 LXTagBlock LXReadTags(std::span<const uint8_t> bytes, size_t page) {
   LXTagBlock block;
   if (bytes.size() < 8 || (std::memcmp(bytes.data(), "II*\0", 4) && std::memcmp(bytes.data(), "MM\0*", 4)))
@@ -103,7 +107,7 @@ LXTagBlock LXReadTags(std::span<const uint8_t> bytes, size_t page) {
   size_t at = reader.number(4, 4);
   for (; page > 0 && page < kMostPages && at; page--) at = reader.next(at);
   block.main = reader.directory(at);
-  const auto linked = [&](uint16_t tag) { return static_cast<size_t>(block.main[tag].number()); };
+  const auto linked = [&](uint16_t tag) { return block.main[tag].place(); };
   std::span<const uint8_t> note;
   block.exif = reader.directory(linked(kExif), &note);
   block.gps = reader.directory(linked(kGPS));
@@ -114,7 +118,7 @@ LXTagBlock LXReadTags(std::span<const uint8_t> bytes, size_t page) {
   const auto second = reader.directory(reader.next(at));
   const auto start = second.find(kThumbnail), size = second.find(kThumbnailSize);
   if (start != second.end() && size != second.end()) {
-    const auto from = static_cast<size_t>(start->second.number()), length = static_cast<size_t>(size->second.number());
+    const auto from = start->second.place(), length = size->second.place();
     if (from <= bytes.size() && length <= bytes.size() - from) block.thumbnail = bytes.subspan(from, length);
   }
   return block;

@@ -104,6 +104,9 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
       // The other way, top and bottom change places: that and half a turn.
       if (!(number(content, 0, 1) & 1)) turns += 2;
       mirrored = !mirrored;
+    } else if (type == "colr" && number(content, 0, 4) == 0x6e636c78) {  // "nclx"
+      const auto code = [&](size_t at) { return static_cast<uint16_t>(number(content, at, 2)); };
+      result.color = {code(4), code(6), code(8)};
     }
   });
   forEachProperty(meta, tileOf(meta, item), [&](uint32_t index) {

@@ -6,9 +6,12 @@
 #include <string>
 #include <vector>
 
+#include "Codexa/Modules.h"
+
 struct LXHEIFItem {
   int orientation = 1;  // as in camera tags
   bool gray = false;
+  codexa::ColorCode color;
 };
 // 0 stands for the main picture. Damage gives what holds for most.
 LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);

@@ -13,14 +13,6 @@ namespace {
 
 constexpr uint16_t kOrientation = 0x0112;
 
-Ref<LXColorSpace> spaceOf(const codexa::HEIFPicture& p) {
-  const auto coded = p.kind.gray ? nullptr : LXColorSpaceWithColorCode(p.color);
-  if (LXColorSpaceIsHDR(coded)) return coded;
-  if (const auto space = LXColorSpaceCreateWithICCData(BWData::withBytes(p.profile.data(), p.profile.size())))
-    return space;
-  return coded ? coded : LXUntaggedColorSpace(p.kind.gray);
-}
-
 // The block begins with the distance to its tags.
 LXTagBlock tagsOf(std::span<const uint8_t> exif) {
   if (exif.size() < 4) return {};
@@ -79,6 +71,14 @@ class Reader : public LXFileReader {
 
  private:
   void describe(codexa::HEIFPicture& p) const { p.kind.gray = LXDescribeHEIFItem(*file_, p.item).gray; }
+
+  Ref<LXColorSpace> spaceOf(const codexa::HEIFPicture& p) const {
+    const auto coded = p.kind.gray ? nullptr : LXColorSpaceWithColorCode(LXDescribeHEIFItem(*file_, p.item).color);
+    if (LXColorSpaceIsHDR(coded)) return coded;
+    if (const auto space = LXColorSpaceCreateWithICCData(BWData::withBytes(p.profile.data(), p.profile.size())))
+      return space;
+    return coded ? coded : LXUntaggedColorSpace(p.kind.gray);
+  }
 
   Ref<LXImage> decode(const codexa::HEIFPicture& p, Ref<BWError>* error) const {
     std::optional<LXDecodedPixels> pixels;

@@ -39,7 +39,6 @@ struct ColorCode {
 struct HEIFPicture : Picture {
   uint32_t item = 0, master = 0;  // an auxiliary picture has a master
   std::vector<uint8_t> profile, exif, xmp;
-  ColorCode color;
   std::vector<HEIFPicture> auxiliaries;  // other than alpha
 };
 

@@ -8,8 +8,8 @@
 
 namespace {
 
-// Little is gained beyond the third level, and it takes several times as long.
-constexpr int kCompressionLevel = 3;
+// More effort saves a few hundredths of a photograph's file and takes several times as long.
+constexpr int kCompressionLevel = 1, kFilters = PNG_FILTER_SUB | PNG_FILTER_UP;
 
 struct Extras {
   Ref<BWData> profile;
@@ -43,6 +43,7 @@ class Writer {
     if (!info_ || setjmp(png_jmpbuf(png_))) return false;
     png_set_user_limits(png_, PNG_UINT_31_MAX, PNG_UINT_31_MAX);
     png_set_compression_level(png_, kCompressionLevel);
+    png_set_filter(png_, PNG_FILTER_TYPE_BASE, kFilters);
     const bool alpha = kind.alpha != LXAlpha::None;
     const int color = (kind.gray ? 0 : PNG_COLOR_MASK_COLOR) | (alpha ? PNG_COLOR_MASK_ALPHA : 0);
     png_set_IHDR(png_, info_, static_cast<uint32_t>(image.width()), static_cast<uint32_t>(image.height()),

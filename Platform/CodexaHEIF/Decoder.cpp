@@ -38,12 +38,6 @@ codexa::HEIFPicture describe(const heif_image_handle* h, uint32_t item) {
     p.kind.alpha = heif_image_handle_is_premultiplied_alpha(h) ? LXAlpha::Premultiplied : LXAlpha::Straight;
   p.profile.resize(heif_image_handle_get_raw_color_profile_size(h));
   if (!p.profile.empty() && !isGood(heif_image_handle_get_raw_color_profile(h, p.profile.data()))) p.profile.clear();
-  heif_color_profile_nclx* told = nullptr;
-  if (isGood(heif_image_handle_get_nclx_color_profile(h, &told)) && told) {
-    const ColorProfile owner(told);
-    p.color = {static_cast<uint16_t>(told->color_primaries), static_cast<uint16_t>(told->transfer_characteristics),
-               static_cast<uint16_t>(told->matrix_coefficients)};
-  }
   readMetadata(h, p);
   return p;
 }
