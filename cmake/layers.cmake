@@ -19,8 +19,10 @@ endforeach()
 velorin_layer(Platform/Codexa   USES Basework Work Lattix Plexa Dequel Pixway LINKS PkgConfig::PNG PkgConfig::JPEG PkgConfig::EXPAT OpenEXRCore)
 velorin_module(Platform/CodexaTIFF codexa-tiff USES Codexa LINKS PkgConfig::TIFF)
 velorin_module(Platform/CodexaHEIF codexa-heif USES Codexa LINKS PkgConfig::HEIF)
+velorin_layer(Platform/Mediary  USES Basework Plexa Dequel Pixway Codexa)
 velorin_layer(Platform/Tintwell USES Basework Lattix)
 velorin_layer(Platform/Glyphon  USES Basework Lattix)
+velorin_module(Platform/GlyphonDraw glyphon-draw USES Glyphon LINKS PkgConfig::PANGOCAIRO)
 
 # The road of a picture. The stations from kernel to render serve one another while a picture is rendered, so they see
 # each other's headers; the ones before them see only what stands above.
@@ -44,7 +46,7 @@ velorin_embed(Framework/internal/kernel-library/faulty-kernels.plist)
 velorin_layer(Framework/internal/gpu USES ${platform} ${values} ${road} kernel-library)
 
 # The public classes: what clients include as <Velorin/VLImage.h>.
-velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa ${values} ${road} kernel-library Quill)
+velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa Mediary Glyphon ${values} ${road} kernel-library Quill)
 
 # What clients ask for by name. One layer for all families: a family is a folder.
 velorin_layer(Framework/filters USES ${platform} core format kernel api)

@@ -10,6 +10,7 @@
 #include "Work/ForEach.h"
 
 BW_CLASS_IMPLEMENT(LXContext, BWObject)
+BW_CLASS_IMPLEMENT(LXLayer, BWObject)
 
 Ref<LXContext> LXBitmapContextCreate(void* pixels, const LXImageDescription& description) {
   LXImageDescription d = description;
@@ -31,6 +32,19 @@ Ref<LXImage> LXBitmapContextCreateImage(const Ref<LXContext>& context) {
   const size_t size = (d.height - 1) * d.bytesPerRow + d.width * d.bitsPerPixel / 8;
   return LXImageCreate(d, LXDataProviderCreateWithData(BWData::withBytes(context->data(), size)));
 }
+
+Ref<LXLayer> LXLayerCreateWithContext(const Ref<LXContext>& like, LXSize size) {
+  constexpr double kLeast = 0.5, kMost = 1 << 30;
+  if (!like || !(size.width >= kLeast && size.width <= kMost && size.height >= kLeast && size.height <= kMost))
+    return nullptr;
+  LXImageDescription d = like->details();
+  d.width = static_cast<size_t>(std::ceil(size.width));
+  d.height = static_cast<size_t>(std::ceil(size.height));
+  d.bytesPerRow = 0;
+  const auto context = LXBitmapContextCreate(nullptr, d);
+  return context ? make<LXLayer>(size, context) : nullptr;
+}
+Ref<LXContext> LXLayerGetContext(const Ref<LXLayer>& layer) { return layer->context(); }
 
 namespace {
 

@@ -28,3 +28,19 @@ Ref<LXContext> LXBitmapContextCreate(void* pixels, const LXImageDescription&);
 bool LXContextDrawImage(const Ref<LXContext>&, const LXRect&, const Ref<LXImage>&);
 // The bitmap as it is now.
 Ref<LXImage> LXBitmapContextCreateImage(const Ref<LXContext>&);
+
+// A drawing that is kept to be drawn again: a bitmap like that of the context it is made for, for a size in points,
+// whose parts of pixels count as whole ones. Nil below half a pixel.
+class LXLayer : public BWObject {
+  BW_CLASS(LXLayer)
+  LXLayer() = default;
+  LXLayer(LXSize size, Ref<LXContext> context) : size_(size), context_(std::move(context)) {}
+  LXSize size() const { return size_; }
+  const Ref<LXContext>& context() const { return context_; }
+
+ private:
+  LXSize size_;
+  Ref<LXContext> context_;
+};
+Ref<LXLayer> LXLayerCreateWithContext(const Ref<LXContext>&, LXSize);
+Ref<LXContext> LXLayerGetContext(const Ref<LXLayer>&);

@@ -1,0 +1,80 @@
+#include "Glyphon/Text.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Basework/Module.h"
+#include "Lattix/Color.h"
+
+BW_CLASS_IMPLEMENT(GYFont, BWObject)
+BW_CLASS_IMPLEMENT(GYFrame, BWObject)
+
+bool GYFont::isEqual(const BWObject& other) const {
+  auto* f = bwCast<GYFont>(&other);
+  return f && f->name_ == name_ && f->size_ == size_;
+}
+Ref<GYFont> GYFontCreateWithName(std::string_view name, double size) {
+  constexpr double kLargest = 1e5;
+  return size > 0 && size <= kLargest ? make<GYFont>(std::string(name), size) : nullptr;
+}
+
+static const glyphon::DrawModule* module(Ref<BWError>* error) {
+  static std::string problem;
+  static const auto* const found =
+      static_cast<const glyphon::DrawModule*>(bwOpenModule("glyphon-draw.so", glyphon::kModuleSymbol, problem));
+  if (!found)
+    BWError::set(error, kGYErrorDomain, kGYErrorMissingModule,
+                 "The module that draws text can't be opened: " + problem);
+  return found;
+}
+
+static glyphon::Run runOf(const BWAttributedString::Run& from) {
+  glyphon::Run run{.text = from.text, .font = "Helvetica"};
+  if (const auto font = as<GYFont>((*from.attributes)[kGYFontAttributeName])) {
+    run.font = font->name();
+    run.size = font->size();
+  }
+  if (const auto color = as<LXColor>((*from.attributes)[kGYForegroundColorAttributeName])) {
+    static const auto toSRGB = LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+    const auto converted = LXColorTransformConvertColor(toSRGB, color);
+    for (size_t i = 0; i < converted->components().size() && i < 4; ++i)
+      run.color[i] = std::clamp(converted->components()[i], 0.0, 1.0);
+  }
+  return run;
+}
+
+Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* error) {
+  const auto* draws = module(error);
+  if (!draws) return nullptr;
+  std::vector<glyphon::Run> runs;
+  for (const auto& run : text->runs()) runs.push_back(runOf(run));
+  glyphon::Measure measure;
+  if (draws->measure(runs, measure)) return make<GYFrame>(std::move(runs), measure);
+  BWError::set(error, kGYErrorDomain, kGYErrorNoLayout, "The text can't be laid out.");
+  return nullptr;
+}
+
+bool GYFrameDraw(const Ref<GYFrame>& frame, const Ref<LXContext>& context, LXPoint at, double scale) {
+  const auto* draws = module(nullptr);
+  if (!draws || !context) return false;
+  const size_t width = context->width(), height = context->height(), rowBytes = width * 4;
+  uint8_t* pixels = nullptr;
+  const auto data = BWData::withLength(rowBytes * height, &pixels);
+  const double top = static_cast<double>(height) - at.y - frame->size().height * scale;
+  if (!data || !draws->draw(frame->runs(), at.x, top, scale, pixels, width, height, rowBytes)) return false;
+  const auto drawn = LXImageCreate({.width = width,
+                                    .height = height,
+                                    .bytesPerRow = rowBytes,
+                                    .colorSpace = LXColorSpaceCreateWithName(kLXColorSpaceSRGB),
+                                    .bitmapInfo = kLXBitmapByteOrder32Little | kLXImageAlphaPremultipliedFirst},
+                                   LXDataProviderCreateWithData(data));
+  return LXContextDrawImage(context, {0, 0, static_cast<double>(width), static_cast<double>(height)}, drawn);
+}
+
+std::string GYFrame::description() const {
+  std::string all;
+  for (const auto& run : runs_)
+    all += bwFormat("%zu %s %.17g [%g %g %g %g] %s\n", run.text.size(), run.font, run.size, run.color[0], run.color[1],
+                    run.color[2], run.color[3], run.text);
+  return all;
+}

@@ -1,0 +1,52 @@
+// Text in fonts, measured and drawn into bitmaps. What draws it is a module that is opened when the first text is laid
+// out.
+#pragma once
+#include "Basework/AttributedString.h"
+#include "Basework/Error.h"
+#include "Glyphon/DrawModule.h"
+#include "Lattix/BitmapContext.h"
+
+class GYFont : public BWObject {
+  BW_CLASS(GYFont)
+  GYFont() = default;
+  GYFont(std::string name, double size) : name_(std::move(name)), size_(size) {}
+  const std::string& name() const { return name_; }
+  double size() const { return size_; }
+  bool isEqual(const BWObject& other) const override;
+  uint64_t hash() const override { return std::hash<std::string>{}(name_); }
+  std::string description() const override { return bwFormat("%s %g", name_, size_); }
+
+ private:
+  std::string name_;
+  double size_ = 12;
+};
+// Whichever font is nearest when there is none of that name.
+Ref<GYFont> GYFontCreateWithName(std::string_view name, double size);
+
+// The attributes of text: a GYFont, Helvetica in 12 points without; an LXColor, black without.
+inline constexpr const char* kGYFontAttributeName = "GYFont";
+inline constexpr const char* kGYForegroundColorAttributeName = "GYForegroundColor";
+
+// A text laid out in lines as it has them. Any thread may draw it.
+class GYFrame : public BWObject {
+  BW_CLASS(GYFrame)
+  GYFrame() = default;
+  GYFrame(std::vector<glyphon::Run> runs, const glyphon::Measure& m) : runs_(std::move(runs)), measure_(m) {}
+  LXSize size() const { return {measure_.width, measure_.height}; }
+  // How far the glyphs reach, which can be outside of the size.
+  double left() const { return measure_.inkLeft; }
+  double right() const { return measure_.inkRight; }
+  const std::vector<glyphon::Run>& runs() const { return runs_; }
+  std::string description() const override;  // the text and all that decides how it looks
+
+ private:
+  std::vector<glyphon::Run> runs_;
+  glyphon::Measure measure_;
+};
+
+enum GYError : int64_t { kGYErrorMissingModule = 1, kGYErrorNoLayout = 2 };
+inline constexpr const char* kGYErrorDomain = "GYErrorDomain";
+
+Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>&, Ref<BWError>* error = nullptr);
+// The bottom left corner of its size comes to the point, counted from that of the context.
+bool GYFrameDraw(const Ref<GYFrame>&, const Ref<LXContext>&, LXPoint at, double scale);

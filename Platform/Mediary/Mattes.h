@@ -1,0 +1,40 @@
+// Which pixels of a picture show a person, or a part of one.
+#pragma once
+#include "Basework/Dictionary.h"
+#include "Dequel/PixelBuffer.h"
+
+// One 8-bit channel: 255 where the pixel belongs to it. Never changes.
+class RQMatte : public BWObject {
+  BW_CLASS(RQMatte)
+  RQMatte() = default;
+  RQMatte(std::string type, Ref<DQPixelBuffer> image, Ref<BWObject> metadata)
+      : type_(std::move(type)), image_(std::move(image)), metadata_(std::move(metadata)) {}
+  const std::string& matteType() const { return type_; }  // Codexa's name for this type of picture
+  const Ref<DQPixelBuffer>& mattingImage() const { return image_; }
+  const Ref<BWObject>& metadata() const { return metadata_; }  // an LXImageMetadata
+
+ private:
+  std::string type_;
+  Ref<DQPixelBuffer> image_;
+  Ref<BWObject> metadata_;
+};
+
+class RQPortraitEffectsMatte : public RQMatte {  // all that is in front
+  BW_CLASS(RQPortraitEffectsMatte)
+  using RQMatte::RQMatte;
+};
+class RQSemanticSegmentationMatte : public RQMatte {  // skin, hair, teeth, glasses or sky
+  BW_CLASS(RQSemanticSegmentationMatte)
+  using RQMatte::RQMatte;
+};
+
+// From dictionaries as Codexa describes auxiliary pictures, and back. Nil when one holds no matte.
+Ref<RQPortraitEffectsMatte> RQPortraitEffectsMatteFromDictionary(const Ref<BWDictionary>&);
+Ref<RQSemanticSegmentationMatte> RQSemanticSegmentationMatteFromDictionary(const Ref<BWDictionary>&,
+                                                                           std::string_view auxiliaryType);
+Ref<BWDictionary> RQPortraitEffectsMatteDictionaryRepresentation(const Ref<RQPortraitEffectsMatte>&,
+                                                                 std::string* auxiliaryType);
+Ref<BWDictionary> RQSemanticSegmentationMatteDictionaryRepresentationForAuxiliaryType(
+    const Ref<RQSemanticSegmentationMatte>&, std::string* auxiliaryType);
+Ref<DQPixelBuffer> RQFPortraitEffectsMatteImage(const Ref<RQPortraitEffectsMatte>&);
+Ref<DQPixelBuffer> RQSemanticSegmentationMatteImage(const Ref<RQSemanticSegmentationMatte>&);
