@@ -2,6 +2,7 @@
 
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterShape.h"
+#include "core/log.h"
 #include "core/print.h"
 #include "core/settings.h"
 #include "image/fill-image.h"
@@ -56,6 +57,8 @@ LXRect VLImage::extent() const {
   return LXRectIntegral(LXRectInset(image_->extent(), kOverhang, kOverhang));
 }
 
+Ref<VLFilterShape> VLImage::definition() const { return VLFilterShape::shapeWithRect(extent()); }
+
 Ref<BWDictionary> VLImage::properties() const { return image_ ? image_->properties() : nullptr; }
 Ref<LXColorSpace> VLImage::colorSpace() const { return image_ ? image_->colorspace() : nullptr; }
 Ref<LXColorSpace> VLImage::baseColorSpace() const { return image_ ? image_->baseColorspace() : nullptr; }
@@ -70,6 +73,10 @@ void VLImage::setUserInfo(const Any& info) {
 uint64_t VLImage::digest() const { return image_ ? image_->digest() : 0; }
 uint64_t VLImage::recipeDigest() const { return image_ ? image_->recipe_digest() : 0; }
 Ref<BWObject> VLImage::copy() const { return self(); }
+void VLImage::setValue(Any, std::string_view key) {
+  vl_logger_api().log(BWLog::Error, "%{public}s not supported for keypath %{public}@.",
+                      "-[VLImage setValue:forKeyPath:]", key);
+}
 
 std::string VLImage::description() const {
   return bwFormat("<VLImage: %p extent %s>", this, VLFilterShape::extentText(extent()));

@@ -2,6 +2,7 @@
 #include <array>
 #include <functional>
 #include <optional>
+#include <vector>
 
 #include "Basework/Data.h"
 #include "Basework/URL.h"
@@ -10,9 +11,17 @@
 #include "Velorin/VLFormat.h"
 #include "Velorin/VLImageOptions.h"
 
+class BWAttributedString;
+class DQPixelBuffer;
 class LXImage;
+class LXImageSource;
+class LXLayer;
 class Plexa;
+class RQDepthData;
+class RQPortraitEffectsMatte;
+class RQSemanticSegmentationMatte;
 class VLColor;
+class VLFilterShape;
 namespace VL {
 class Image;
 }
@@ -25,6 +34,7 @@ class Image;
 class VLImage : public BWObject {
   BW_CLASS(VLImage)
   VLImage();  // the stand-in for no image; withEmptyClearColor() makes an empty one
+  ~VLImage() override;
 
   // One colour, everywhere.
   static Ref<VLImage> imageWithColor(const Ref<VLColor>&);
@@ -44,6 +54,11 @@ class VLImage : public BWObject {
   static const Ref<VLImage>& yellowImage();
   static const Ref<VLImage>& clearImage();  // transparent everywhere, where emptyImage() is nowhere
 
+  // 256 x 256 random colours, always the same ones. The padded one has a border of a pixel that repeats the other side.
+  static const Ref<VLImage>& noiseImage();
+  static const Ref<VLImage>& noiseImageNearest();
+  static const Ref<VLImage>& noiseImagePadded();
+
   // From pixels, which must not change while the image is used. The options are those of VLImageOptions.h. Nil, with a
   // message in the log, when the source can't be read.
   static Ref<VLImage> imageWithPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options = nullptr);
@@ -57,15 +72,45 @@ class VLImage : public BWObject {
       std::function<void(void* memory, size_t bytesPerRow, size_t x, size_t y, size_t width, size_t height)>;
   static Ref<VLImage> withImageProvider(ProviderBlock, size_t width, size_t height, VLFormat, const Ref<LXColorSpace>&,
                                         const Ref<BWDictionary>& options = nullptr);
+  // Small pictures that make their pixels on demand do so now, others when they are rendered. A picture that was made
+  // from an image gives that image back.
+  static Ref<VLImage> imageWithLXImage(const Ref<LXImage>&, const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLImage> imageWithLXLayer(const Ref<LXLayer>&, const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLImage> imageWithDQPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& options = nullptr);
 
-  // One of several: which, the selector says from what a context tells of itself. The others are not computed.
-  static Ref<VLImage> imageWithArrayOfImages(const std::vector<Ref<VLImage>>&,
-                                             std::function<int(const BWDictionary* context)> selector);
+  // From image files. The options also ask for the pictures that some files carry beside the main one. Nil for what is
+  // no image file, and for pictures that a file doesn't have.
+  static Ref<VLImage> imageWithContentsOfURL(const Ref<BWURL>&, const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLImage> imageWithContentsOfFile(std::string_view path, const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLImage> imageWithData(const Ref<BWData>&, const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLImage> imageWithLXImageSource(const Ref<LXImageSource>&, size_t index,
+                                             const Ref<BWDictionary>& options = nullptr);
+
+  // Lines of text, drawn when they are rendered, with fonts and colours as Glyphon/Text.h names them. Nil, with a message
+  // in the log, without the module that draws them.
+  static Ref<VLImage> imageWithAttributedString(const Ref<BWAttributedString>&, VLFormat,
+                                                const Ref<BWDictionary>& options = nullptr);
+
+  // Depth and mattes as pictures of their own. Those of an image file are read with it, by the options above.
+  static Ref<VLImage> imageWithDepthData(const Ref<RQDepthData>&, const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLImage> imageWithPortraitEffectsMatte(const Ref<RQPortraitEffectsMatte>&,
+                                                    const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLImage> imageWithSemanticSegmentationMatte(const Ref<RQSemanticSegmentationMatte>&,
+                                                         const Ref<BWDictionary>& options = nullptr);
+  Ref<RQDepthData> depthData() const;
+  Ref<RQPortraitEffectsMatte> portraitEffectsMatte() const;
+  Ref<RQSemanticSegmentationMatte> semanticSegmentationMatte() const;
+
+  // One of several, which each render chooses: the selector is asked with what there is to know of the context. Numbers
+  // outside the list leave the picture clear.
+  using Selector = std::function<int(const BWDictionary* context)>;
+  static Ref<VLImage> imageWithArrayOfImages(const std::vector<Ref<VLImage>>&, Selector);
   static Ref<VLImage> imageForRenderingWithQuarn(const Ref<VLImage>& quarn, const Ref<VLImage>& other);
   static Ref<VLImage> imageForRenderingWithQKB(const Ref<VLImage>& bank, const Ref<VLImage>& other);
 
   // Where it has pixels, in whole ones. Infinite for a colour or a clamped image.
   LXRect extent() const;
+  Ref<VLFilterShape> definition() const;  // the same as a shape
   Ref<BWDictionary> properties() const;
   Ref<LXColorSpace> colorSpace() const;      // nil when it isn't known to be in one
   Ref<LXColorSpace> baseColorSpace() const;  // that of the source, if need be
@@ -73,7 +118,9 @@ class VLImage : public BWObject {
   float headroom() const { return contentHeadroom(); }
   bool isOpaque() const;  // known to be
   VLFormat outputFormat() const;
-  Ref<BWURL> url() const;  // of the file that it was read from
+  Ref<BWURL> url() const;        // of the file that it was read from
+  Ref<LXImage> lxImage() const;  // what it was made from, without options that change how it looks
+  Ref<DQPixelBuffer> pixelBuffer() const;
   Ref<BWObject> userInfo() const;
   void setUserInfo(const Any&);   // the one thing that can be changed, for all images of the same recipe
   uint64_t digest() const;        // equal for equal pixels
@@ -99,12 +146,31 @@ class VLImage : public BWObject {
   Ref<VLImage> imageByToneMappingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&) const;  // down to standard range
   Ref<VLImage> imageByTaggingWithColorSpace(const Ref<LXColorSpace>&) const;                // converts nothing
 
+  // Y'CbCr values, one in each channel, and back. The matrix is 601, 709, 2020 or 240; the precision is the bits of the
+  // codes that the values stand for: 8, 10, 12, 16, or 0 for chroma around 0. Nil for other numbers. The space is that
+  // of the colours, none for the working space.
+  static Ref<VLImage> imageWithYCCImage(const Ref<VLImage>&, int matrix, bool fullRange, const Ref<LXColorSpace>&,
+                                        int precision = 8);
+  static Ref<VLImage> imageWithYImage(const Ref<VLImage>& luma, const Ref<VLImage>& chroma, int chromaScale, int matrix,
+                                      bool fullRange, const Ref<LXColorSpace>&, int precision = 8);
+  static Ref<VLImage> imageYCC444(const Ref<VLImage>&, int matrix, bool fullRange, const Ref<LXColorSpace>&,
+                                  int precision = 8);
+  Ref<VLImage> imageByConvertingWorkingSpaceToLab() const;  // L*, a* and b* as they are, up to 100 and more
+  Ref<VLImage> imageByConvertingLabToWorkingSpace() const;
+
+  // The picture with the light that its gain map, one of the pictures in its file, adds: up to `headroom` times white,
+  // or as bright as it gets for 0. The image itself when the map doesn't tell what it means.
+  Ref<VLImage> imageByApplyingGainMap(const Ref<VLImage>& gainMap, float headroom = 0) const;
+
   // Filters, by name. The receiver becomes the filter's "inputImage". Nil when there is no such filter.
   Ref<VLImage> imageByApplyingFilter(std::string_view name, const Ref<BWDictionary>& inputs = nullptr) const;
   // The same; a key given with nil unsets that input.
   Ref<VLImage> filteredImage(std::string_view name, std::initializer_list<BWDictionary::Entry> keysAndValues) const;
   Ref<VLImage> imageByApplyingGaussianBlurWithSigma(double) const;
   Ref<VLImage> imageByCompositingOverImage(const Ref<VLImage>& background) const;
+
+  // The rectangle of an image below this one that a rectangle of this one needs; null when it isn't there.
+  LXRect regionOfInterestForImage(const Ref<VLImage>& input, const LXRect&) const;
 
   // What renders do with it.
   Ref<VLImage> imageBySamplingNearest() const;
@@ -117,7 +183,12 @@ class VLImage : public BWObject {
   std::string description() const override;
   std::string debugDescription() const;  // with the recipe as a tree
   void printTree() const;                // that, to the stream that VL_LOG_FILE names
+  Ref<BWData> TIFFRepresentation() const;  // 1024 pixels to a side where there is no end
+  bool writeToTIFF(std::string_view path) const;
   Ref<BWObject> copy() const override;
+  void encodeWithCoder(BWCoder&) const override;  // the pixels, so the extent must be finite
+  bool initWithCoder(BWCoder&) override;
+  void setValue(Any value, std::string_view key) override;  // only logs: images don't change
 
   // For the library.
   static Ref<VLImage> imageWithInternalRepresentation(Ref<VL::Image>);  // nil for none
@@ -137,9 +208,7 @@ class VLImage : public BWObject {
   Ref<VLImage> _imageByApplyingColorMatrixRed(Vector3 red, Vector3 green, Vector3 blue, Vector3 bias) const;
   Ref<VLImage> _imageByToneMappingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&, float targetHeadroom) const;
   Ref<VLImage> _imageByRenderingToIntermediate() const;
-
- protected:
-  ~VLImage() override;
+  float _makernoteCindralHeadroom() const;  // how bright a camera says that its picture gets; NaN if it doesn't
 
  private:
   explicit VLImage(Ref<VL::Image>);

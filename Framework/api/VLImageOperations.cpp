@@ -214,30 +214,3 @@ Ref<VLImage> VLImage::imageBySettingPropertiesNoCopy(const Ref<BWObject>& proper
   refused("%{public}s properties is not a BWDictionary.", "imageBySettingPropertiesNoCopy");
   return self();
 }
-
-// One of several.
-
-Ref<VLImage> VLImage::imageWithArrayOfImages(const std::vector<Ref<VLImage>>& images,
-                                             std::function<int(const BWDictionary*)> selector) {
-  std::vector<Ref<VL::Image>> children;
-  for (const auto& image : images) {
-    if (!image) {
-      vl_logger_api().log(BWLog::Error, "%{public}s object at index %d of array is not a VLImage.",
-                          "-[VLImage initWithArrayOfImages:selector:]", static_cast<int>(children.size()));
-      return nullptr;
-    }
-    children.push_back(image->_internalRepresentation());
-  }
-  if (children.empty()) return nullptr;
-  return imageWithInternalRepresentation(make<VL::SwitchImage>(std::move(children), std::move(selector)));
-}
-
-static std::function<int(const BWDictionary*)> selectorOf(const char* key) {
-  return [key](const BWDictionary* context) { return (*context)[key]->boolValue() ? 1 : 0; };
-}
-Ref<VLImage> VLImage::imageForRenderingWithQuarn(const Ref<VLImage>& quarn, const Ref<VLImage>& other) {
-  return imageWithArrayOfImages({other, quarn}, selectorOf("kContextInfoIsQuarn"));
-}
-Ref<VLImage> VLImage::imageForRenderingWithQKB(const Ref<VLImage>& bank, const Ref<VLImage>& other) {
-  return imageWithArrayOfImages({other, bank}, selectorOf("kContextInfoSupportsQKB"));
-}

@@ -35,3 +35,30 @@ inline constexpr const char* kVLImageProviderMaximumTileSize = "kVLImageProvider
 // The widths of the columns and the heights of the rows. The last one is repeated as often as the image needs.
 inline constexpr const char* kVLImageProviderTileWidthArray = "kVLImageProviderTileWidthArray";
 inline constexpr const char* kVLImageProviderTileHeightArray = "kVLImageProviderTileHeightArray";
+
+// What belongs to the picture besides its pixels: an RQDepthData, RQPortraitEffectsMatte or
+// RQSemanticSegmentationMatte.
+inline constexpr const char* kVLImageRQDepthData = "kVLImageRQDepthData";
+inline constexpr const char* kVLImageRQPortraitEffectsMatte = "kVLImageRQPortraitEffectsMatte";
+inline constexpr const char* kVLImageRQSemanticSegmentationMatte = "kVLImageRQSemanticSegmentationMatte";
+
+// Of image files: another picture of the file instead of the main one. The first in this order that is true counts.
+#define VL_AUXILIARY_OPTIONS(X)    \
+  X(Depth)                         \
+  X(Disparity)                     \
+  X(PortraitEffectsMatte)          \
+  X(SemanticSegmentationSkinMatte) \
+  X(SemanticSegmentationHairMatte) \
+  X(SemanticSegmentationTeethMatte) X(SemanticSegmentationGlassesMatte) X(SemanticSegmentationSkyMatte) X(HDRGainMap)
+#define VL_AUXILIARY_OPTION(name) inline constexpr const char* kVLImageAuxiliary##name = "kVLImageAuxiliary" #name;
+VL_AUXILIARY_OPTIONS(VL_AUXILIARY_OPTION)
+#undef VL_AUXILIARY_OPTION
+inline constexpr const char* kVLImageAuxiliaryGainMapPreference =
+    "kVLImageAuxiliaryGainMapPreference";  // accepted; it chooses nothing
+// Flags: the main picture as bright as its gain map makes it; the second is accepted, and changes nothing.
+inline constexpr const char* kVLImageExpandToHDR = "kVLImageExpandToHDR";
+inline constexpr const char* kVLImageGenerateFlexGTC = "kVLImageGenerateFlexGTC";
+
+// Of text: pixels for a point, 1 unless given; and the margin on each side in pixels, from 0 to 200, 1 unless given.
+inline constexpr const char* kVLImageTextScaleFactor = "kVLImageTextScaleFactor";
+inline constexpr const char* kVLImageTextPadding = "kVLImageTextPadding";

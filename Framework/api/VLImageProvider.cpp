@@ -121,8 +121,10 @@ Ref<VLImage> VLImage::_withImageProvider(ProviderBlock provider, size_t width, s
   if (!o.digest) o.digest = getContentDigestFromOptions(options.get(), kVLImageProviderContentDigest);
   const auto name = as<BWString>((*options)[kVLImageProviderName]);
   // What a client's code throws must not end the render: the tile keeps what was written.
-  const auto block = [provider = std::move(provider)](void* memory, uint64_t plane, uint64_t rowBytes, uint64_t x,
-                                                      uint64_t y, uint64_t w, uint64_t h) {
+  const auto block = [provider = std::move(provider), name](void* memory, uint64_t plane, uint64_t rowBytes, uint64_t x,
+                                                            uint64_t y, uint64_t w, uint64_t h) {
+    if (VL_LOG_IMAGE_PROVIDER())
+      vl_logger_api().log(BWLog::Info, "VLImageProvider <%{public}@> %zux%zu at %zu,%zu", name, w, h, x, y);
     try {
       if (plane == 0) provider(memory, rowBytes, x, y, w, h);
     } catch (...) {

@@ -3,11 +3,12 @@
 #include <cstring>
 
 #include "Basework/Null.h"
+#include "Mediary/DepthData.h"
+#include "Mediary/Mattes.h"
 #include "Pixway/Half.h"
 #include "Plexa/Plexa.h"
 #include "Velorin/private/leaf-options.h"
 #include "color/color-tags.h"
-#include "core/log.h"
 #include "core/settings.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
@@ -15,16 +16,6 @@
 #include "surface/surface.h"
 
 using enum VL::AlphaMode;
-
-// Says which pixels a surface holds where its own format can't.
-static constexpr const char* kSurfaceFormat = "VLImageSurfaceFormat";
-static constexpr const char* kAlphaSkip = "kVLImageAlphaSkip";
-
-template <class... A>
-static Ref<VLImage> failed(const char* format, const A&... a) {
-  vl_logger_api().log(BWLog::Error, format, a...);
-  return nullptr;
-}
 
 Ref<VLImage> VLImage::imageWithPlexa(const Ref<Plexa>& surface, const Ref<BWDictionary>& options) {
   return _withPlexa(surface, options, nullptr);
@@ -112,6 +103,9 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
   auto leaf = make<VL::SurfaceImage>(surface, o.digest, format, o.headroom, (*options)[kVLImageYCCMatrix]->intValue(),
                                      o.properties, o.modes);
   if (owner) leaf->set_owner(owner);
+  leaf->set_rqdepthdata(as<RQDepthData>((*options)[kVLImageRQDepthData]));
+  leaf->set_rqmatte(as<RQPortraitEffectsMatte>((*options)[kVLImageRQPortraitEffectsMatte]));
+  leaf->set_ssmatte(as<RQSemanticSegmentationMatte>((*options)[kVLImageRQSemanticSegmentationMatte]));
   return finishedLeaf(leaf, {width, height}, matchingSpace(options.get(), ownSpace), o);
 }
 

@@ -5,7 +5,6 @@
 #include "Basework/Null.h"
 #include "Velorin/private/orientation.h"
 #include "core/hash.h"
-#include "core/log.h"
 #include "image/color-match-image.h"
 #include "image/geometric-images.h"
 
@@ -111,4 +110,23 @@ Ref<VLImage> finishedLeaf(Ref<VL::Image> leaf, ISize size, const Ref<LXColorSpac
     leaf =
         VL::AffineImage::append_and_unref(std::move(leaf), orientationTransform(o.orientation, {0, 0, width, height}));
   return VLImage::imageWithInternalRepresentation(std::move(leaf));
+}
+
+Ref<BWDictionary> editableOptions(const Ref<BWDictionary>& options) {
+  return options ? as<BWDictionary>(options->copy()) : make<BWDictionary>();
+}
+
+Ref<VLImage> withOriginal(Ref<VLImage> image, const Ref<BWObject>& original, const BWDictionary* options) {
+  static constexpr std::string_view kHarmless[] = {kVLImageCacheHint,
+                                                   kVLImageCacheImmediately,
+                                                   kVLImageContentDigest,
+                                                   kVLImageEdgesAreClear,
+                                                   kVLImageProperties,
+                                                   kVLImageRQDepthData,
+                                                   kVLImageRQPortraitEffectsMatte,
+                                                   kVLImageRQSemanticSegmentationMatte};
+  const auto harmless = [](const auto& entry) { return std::ranges::count(kHarmless, entry.first) > 0; };
+  if (image && (!options || std::all_of(options->begin(), options->end(), harmless)))
+    image->_internalRepresentation()->set_base_obj(original);
+  return image;
 }

@@ -1,7 +1,19 @@
 // What the ways to make an image from pixels have in common: reading their options, and the steps behind the source.
 #pragma once
 #include "Velorin/VLImage.h"
+#include "core/log.h"
 #include "graph/leaf-node.h"
+
+// Options that only the library gives.
+inline constexpr const char* kSurfaceFormat = "VLImageSurfaceFormat";  // of the pixels, where no surface is of it
+inline constexpr const char* kAlphaSkip = "kVLImageAlphaSkip";
+inline constexpr const char* kRequestSurfaceFormat = "kVLImageRequestSurfaceFormat";  // of pictures made on demand
+
+template <class... A>
+std::nullptr_t failed(const char* format, const A&... a) {
+  vl_logger_api().log(BWLog::Error, format, a...);
+  return nullptr;
+}
 
 // Set only when it is the object for true: a number does not set it.
 bool optionFlag(const BWDictionary* options, const char* key);
@@ -36,3 +48,8 @@ VL::AlphaMode alphaMode(VL::AlphaMode, bool clearEdges);
 
 // Over the source: colour matching when there is a space, the flip that puts its first row on top, its orientation.
 Ref<VLImage> finishedLeaf(Ref<VL::Image> leaf, ISize, const Ref<LXColorSpace>&, const LeafOptions&);
+
+// The options in a dictionary that may be changed.
+Ref<BWDictionary> editableOptions(const Ref<BWDictionary>&);
+// Remembers what an image was made from, unless options changed how it looks.
+Ref<VLImage> withOriginal(Ref<VLImage>, const Ref<BWObject>& original, const BWDictionary* options);

@@ -1,0 +1,40 @@
+#pragma once
+#include <memory>
+
+#include "Velorin/VLImage.h"
+
+// A picture that is made step by step, as by painting: each update is rendered over what is there. Images that were
+// taken out keep showing what they showed then. Any thread may update and read; updates are rendered in their order,
+// and reading waits for those before it.
+class VLImageAccumulator : public BWObject {
+  BW_CLASS(VLImageAccumulator)
+  VLImageAccumulator();  // the stand-in for no accumulator
+
+  // With 8-bit, half-float or float pixels. The options may hold "color_space", the space of the stored colours,
+  // "blend_kernel", a VLBlendKernel that puts updates over what is there instead of replacing it, and options of
+  // VLContext.
+  // Nil, with a message in the log, for an empty extent and for other formats.
+  static Ref<VLImageAccumulator> imageAccumulatorWithExtent(const LXRect& extent, VLFormat,
+                                                            const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLImageAccumulator> imageAccumulatorWithExtent(const LXRect& extent, VLFormat, const Ref<LXColorSpace>&);
+
+  LXRect extent() const;
+  VLFormat format() const;
+  Ref<LXColorSpace> colorSpace() const;
+  Ref<VLImage> image() const;
+  // Replaces the part of the picture that lies inside the rectangle; where the image has no pixels it becomes clear.
+  void setImage(const Ref<VLImage>&, const LXRect& dirtyRect = LXRectInfinite);
+  void clear();
+  void commitUpdates();  // returns when every update so far is done
+  std::string description() const override;
+
+ protected:
+  ~VLImageAccumulator() override;
+
+ private:
+  struct Store;
+  explicit VLImageAccumulator(std::shared_ptr<Store>);
+  template <class T, class... A>
+  friend Ref<T> make(A&&...);
+  const std::shared_ptr<Store> store_;
+};

@@ -1,0 +1,70 @@
+// Opens a photo, applies filters by name, and writes the result under every name given, in the format that its ending
+// tells:
+//
+//   photo holiday.jpg VLSepiaTone,inputIntensity=0.6 VLGaussianBlur,inputRadius=2 --deep out.png out.heic out.exr
+//
+// Files after --deep have more than 8 bits where their format can.
+#include <Velorin/VLContext.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+// A filter's name and its numbers, as above.
+static Ref<VLImage> filtered(const Ref<VLImage>& image, const std::string& words) {
+  const size_t end = words.find(',');
+  auto inputs = make<BWDictionary>();
+  for (size_t at = end; at != std::string::npos;) {
+    const size_t next = words.find(',', at + 1), equals = words.find('=', at);
+    if (equals < next) inputs->set(words.substr(at + 1, equals - at - 1), std::atof(words.c_str() + equals + 1));
+    at = next;
+  }
+  return image->imageByApplyingFilter(words.substr(0, end), inputs);
+}
+
+static bool write(const Ref<VLContext>& context, const Ref<VLImage>& image, const std::string& path, bool deep,
+                  Ref<BWError>* error) {
+  const auto url = BWURL::fileURLWithPath(path);
+  const auto space = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
+  const std::string type = url->pathExtension();
+  if (type == "jpg" || type == "jpeg")
+    return context->writeJPEGRepresentationOfImage(image, url, space, nullptr, error);
+  if (type == "exr") return context->writeOpenEXRRepresentationOfImage(image, url, nullptr, error);
+  const VLFormat format = deep ? kVLFormatRGBA16 : kVLFormatRGBA8;
+  if (type == "png") return context->writePNGRepresentationOfImage(image, url, format, space, nullptr, error);
+  if (type == "tif" || type == "tiff")
+    return context->writeTIFFRepresentationOfImage(image, url, format, space, nullptr, error);
+  if (type == "heic") return context->writeHEIFRepresentationOfImage(image, url, format, space, nullptr, error);
+  BWError::set(error, "photo", 1, "No format ends in ." + type);
+  return false;
+}
+
+int main(int count, char** words) {
+  if (count < 3) {
+    std::fprintf(stderr, "photo <file> [<filter>[,<input>=<number>]...]... [--deep] <file>...\n");
+    return 2;
+  }
+  // Turned upright, as the camera noted.
+  auto image = VLImage::imageWithContentsOfFile(words[1], {{kVLImageApplyOrientationProperty, true}});
+  if (!image) {
+    std::fprintf(stderr, "%s is no image file that can be read.\n", words[1]);
+    return 1;
+  }
+  const auto context = VLContext::context();
+  bool deep = false;
+  for (int i = 2; i < count; ++i) {
+    const std::string word = words[i];
+    if (word == "--deep") {
+      deep = true;
+    } else if (word.starts_with("VL")) {
+      image = filtered(image, word);
+      if (!image) {
+        std::fprintf(stderr, "There is no filter %s.\n", words[i]);
+        return 1;
+      }
+    } else if (Ref<BWError> error; !write(context, image, word, deep, &error)) {
+      std::fprintf(stderr, "%s: %s\n", words[i], error->localizedDescription().c_str());
+      return 1;
+    }
+  }
+}

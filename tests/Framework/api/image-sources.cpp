@@ -1,0 +1,369 @@
+// Images from pictures, buffers and files: which pixels come out, and what is refused.
+#include <gtest/gtest.h>
+
+#include "Basework/Coder.h"
+#include "Basework/Null.h"
+#include "Basework/PropertyList.h"
+#include "Codexa/ImageDestination.h"
+#include "Codexa/ImageSource.h"
+#include "Dequel/PixelBuffer.h"
+#include "Lattix/BitmapContext.h"
+#include "Mediary/DepthData.h"
+#include "Mediary/Mattes.h"
+#include "Velorin/VLImageRowReader.h"
+#include "core/settings.h"
+#include "support/folder.h"
+#include "support/graphs.h"
+#include "support/log-capture.h"
+#include "support/pixels.h"
+
+namespace {
+
+const Ref<VLContext>& context() {
+  static const Ref<VLContext> c = VLContext::context();
+  return c;
+}
+Ref<LXColorSpace> sRGB() { return LXColorSpaceCreateWithName(kLXColorSpaceSRGB); }
+std::string recipe(const Ref<VLImage>& i) { return i ? VL::in_words(i->_internalRepresentation()) : "nil"; }
+
+// 8-bit pixels that tell their column in red and their row from the top in green.
+Ref<BWData> bytes(size_t width, size_t height) {
+  uint8_t* b;
+  const auto data = BWData::withLength(width * height * 4, &b);
+  for (size_t y = 0; y < height; ++y)
+    for (size_t x = 0; x < width; ++x) {
+      const uint8_t c[] = {static_cast<uint8_t>(10 * x), static_cast<uint8_t>(10 * y), 100, 255};
+      std::copy_n(c, 4, b + 4 * (y * width + x));
+    }
+  return data;
+}
+constexpr size_t kWidth = 12, kHeight = 8;
+LXImageDescription description() {
+  return {.width = kWidth,
+          .height = kHeight,
+          .bytesPerRow = kWidth * 4,
+          .colorSpace = sRGB(),
+          .bitmapInfo = kLXImageAlphaPremultipliedLast};
+}
+Ref<LXImage> picture(LXImageDescription d = description()) {
+  return LXImageCreate(d, LXDataProviderCreateWithData(bytes(kWidth, kHeight)));
+}
+Ref<LXImage> pictureOnDemand() {
+  const auto pixels = bytes(kWidth, kHeight);
+  return LXImageCreateWithImageProvider(LXImageProviderCreate(
+      {kWidth, kHeight}, LXImageComponentType::Integer8, sRGB(),
+      {.copyImageBlockSet =
+           [pixels](LXImageProvider&, const LXRect& r, const Ref<BWDictionary>&) {
+             const size_t at = 4 * (static_cast<size_t>(r.y) * kWidth + static_cast<size_t>(r.x));
+             return make<LXImageBlockSet>(
+                 r, std::vector{make<LXImageBlock>(r, pixels->bytes() + at, kWidth * 4, [pixels] {})});
+           }},
+      {{kLXImageProviderAlphaIsPremultiplied, true}}));
+}
+
+void expectPicture(const Ref<VLImage>& image, const char* what) {
+  ASSERT_TRUE(image) << what;
+  ASSERT_EQ(image->extent(), (LXRect{0, 0, kWidth, kHeight})) << what;
+  const Pixels p = Pixels(kWidth, kHeight, kVLFormatRGBA8).render(context(), image, {}, sRGB());
+  for (size_t y = 0; y < kHeight; ++y)
+    for (size_t x = 0; x < kWidth; ++x) {
+      const uint8_t* c = p.at<uint8_t>(x, y);
+      ASSERT_NEAR(c[0], 10.0 * static_cast<double>(x), 1) << what << " " << x << " " << y;
+      ASSERT_NEAR(c[1], 10.0 * static_cast<double>(y), 1) << what << " " << x << " " << y;
+    }
+}
+
+TEST(Pictures, ShowTheirPixelsHoweverTheyAreRead) {
+  const Ref<BWDictionary> now = {{kVLImageCacheImmediately, true}}, later = {{kVLImageCacheImmediately, false}};
+  expectPicture(VLImage::imageWithLXImage(picture()), "in memory");
+  expectPicture(VLImage::imageWithLXImage(pictureOnDemand(), now), "at once");
+  expectPicture(VLImage::imageWithLXImage(pictureOnDemand(), later), "when rendered");
+  {
+    const VL::SettingOverride copied("VL_PLEXA_WRAPPING", "0");
+    expectPicture(VLImage::imageWithLXImage(pictureOnDemand(), now), "copied");
+  }
+  EXPECT_NE(recipe(VLImage::imageWithLXImage(pictureOnDemand(), now)),
+            recipe(VLImage::imageWithLXImage(pictureOnDemand(), later)));
+
+  const LogCapture log;
+  LXImageDescription inverted = description();
+  inverted.decode = {1, 0, 0, 1, 0, 1};
+  const auto drawn = VLImage::imageWithLXImage(picture(inverted));
+  const Pixels p = Pixels(kWidth, kHeight, kVLFormatRGBA8).render(context(), drawn, {}, sRGB());
+  EXPECT_NEAR(p.at<uint8_t>(3, 2)[0], 255 - 30, 1);
+  EXPECT_NEAR(p.at<uint8_t>(3, 2)[1], 20, 1);
+
+  EXPECT_FALSE(VLImage::imageWithLXImage(nullptr));
+  EXPECT_TRUE(log.has("failed because the LXImage is nil."));
+}
+
+TEST(Pictures, AreRememberedAndGiveTheirRecipeBack) {
+  const auto source = picture();
+  EXPECT_EQ(VLImage::imageWithLXImage(source)->lxImage(), source);
+  EXPECT_EQ(VLImage::imageWithLXImage(source, {{kVLImageProperties, BWDictionary::of({{"a", 1}})}})->lxImage(), source);
+  EXPECT_FALSE(VLImage::imageWithLXImage(source, {{kVLImageClampToEdge, true}})->lxImage());
+
+  const auto made = pictureOnDemand();
+  const auto image = VLImage::redImage()->imageByCroppingToRect({0, 0, kWidth, kHeight});
+  made->imageProvider()->setProperty("VLImage", image);
+  EXPECT_EQ(VLImage::imageWithLXImage(made), image);
+  const auto described = VLImage::imageWithLXImage(made, {{kVLImageProperties, BWDictionary::of({{"a", 1}})}});
+  EXPECT_EQ((*described->properties())["a"]->intValue(), 1);
+  EXPECT_NE(VLImage::imageWithLXImage(made, {{kVLImageClampToEdge, true}}), image);
+}
+
+TEST(PixelBuffers, SayHowTheirAlphaIsMeant) {
+  const auto buffer = DQPixelBufferCreate(4, 4, 'BGRA');
+  const auto image = VLImage::imageWithDQPixelBuffer(buffer);
+  EXPECT_EQ(image->pixelBuffer(), buffer);
+  EXPECT_FALSE(image->isOpaque());
+  PlexaLock(buffer->plexa(), 0);
+  auto* pixels = static_cast<uint8_t*>(PlexaGetBaseAddress(buffer->plexa()));
+  std::fill_n(pixels, PlexaGetAllocSize(buffer->plexa()), uint8_t{128});
+  PlexaUnlock(buffer->plexa(), 0);
+  const Ref<BWDictionary> raw = {{kVLImageColorSpace, BWNull::null()}};
+  const auto red = [&] {
+    return Pixels(1, 1, kVLFormatRGBAf)
+        .render(context(), VLImage::imageWithDQPixelBuffer(buffer, raw))
+        .at<float>(0, 0)[0];
+  };
+  EXPECT_NEAR(red(), 128 / 255.0, 0.002);
+  buffer->setAttachment(kDQImageBufferAlphaChannelModeKey, kDQImageBufferAlphaChannelMode_StraightAlpha);
+  EXPECT_NEAR(red(), 128 / 255.0 * 128 / 255.0, 0.002);
+  const LogCapture log;
+  EXPECT_FALSE(VLImage::imageWithDQPixelBuffer(nullptr));
+  EXPECT_TRUE(log.has("failed because the buffer is nil."));
+}
+
+Ref<BWData> file(const char* type, const Ref<BWDictionary>& properties = nullptr, const char* auxiliary = nullptr,
+                 const Ref<BWDictionary>& info = nullptr) {
+  const auto destination = LXImageDestinationCreate(type);
+  LXImageDestinationAddImage(destination, picture(), properties);
+  if (auxiliary) LXImageDestinationAddAuxiliaryDataInfo(destination, auxiliary, info);
+  return LXImageDestinationFinalize(destination);
+}
+
+TEST(ImageFiles, BecomeImages) {
+  const TestFolder folder;
+  const auto png = file(kLXImageTypePNG, {{kLXImagePropertyOrientation, 6}});
+  const std::string path = folder.write("a picture.png", png->text());
+  const auto image = VLImage::imageWithContentsOfFile(path);
+  expectPicture(image, "file");
+  expectPicture(VLImage::imageWithData(png), "data");
+  EXPECT_EQ(image->url()->path(), path);
+  EXPECT_EQ((*image->properties())[kLXImagePropertyOrientation]->intValue(), 6);
+  EXPECT_EQ(VLImage::imageWithData(png, {{kVLImageApplyOrientationProperty, true}})->extent(),
+            (LXRect{0, 0, kHeight, kWidth}));
+  EXPECT_EQ(VLImage::imageWithData(png, {{kLXImageSourceSubsampleFactor, 4}})->extent(), (LXRect{0, 0, 3, 2}));
+
+  const auto jpeg = VLImage::imageWithData(file(kLXImageTypeJPEG));
+  ASSERT_TRUE(jpeg);
+  EXPECT_FALSE((*jpeg->properties())[kLXImagePropertyJPEGDictionary]);
+
+  EXPECT_FALSE(VLImage::imageWithContentsOfFile(folder / "nothing.png"));
+  EXPECT_FALSE(VLImage::imageWithData(nullptr));
+  for (const size_t length : {size_t{0}, size_t{7}, png->length() / 2})
+    EXPECT_FALSE(VLImage::imageWithData(png->subdata(0, length))) << length;
+}
+
+Ref<DQPixelBuffer> buffer(uint32_t format, const std::vector<float>& values) {
+  const auto b = DQPixelBufferCreate(values.size(), 1, format);
+  PlexaLock(b->plexa(), 0);
+  for (size_t i = 0; i < values.size(); ++i) {
+    if (format == 'L008')
+      static_cast<uint8_t*>(PlexaGetBaseAddress(b->plexa()))[i] = static_cast<uint8_t>(values[i]);
+    else
+      static_cast<float*>(PlexaGetBaseAddress(b->plexa()))[i] = values[i];
+  }
+  PlexaUnlock(b->plexa(), 0);
+  return b;
+}
+float firstValue(const Ref<VLImage>& image, size_t x = 0) {
+  return Pixels(x + 1, 1, kVLFormatRGBAf).render(context(), image).at<float>(x, 0)[0];
+}
+
+TEST(ImageFiles, GiveThePicturesBesideTheMainOne) {
+  const auto depth = make<RQDepthData>(buffer(kRQDepthDataTypeDisparityFloat32, {0.25f, 0.5f, 2}), nullptr);
+  std::string type;
+  auto info = RQFDepthDataDictionaryRepresentation(depth, &type);
+  EXPECT_EQ(type, kLXImageAuxiliaryDataTypeDisparity);
+  const auto withDepth = file(kLXImageTypeJPEG, nullptr, type.c_str(), info);
+  const auto disparity = VLImage::imageWithData(withDepth, {{kVLImageAuxiliaryDisparity, true}});
+  ASSERT_TRUE(disparity);
+  EXPECT_EQ(RQFDepthDataType(disparity->depthData()), kRQDepthDataTypeDisparityFloat16);
+  EXPECT_NEAR(firstValue(disparity), 0.25, 0.01);
+  // Depth is asked for before disparity, and made of it.
+  const auto metres =
+      VLImage::imageWithData(withDepth, {{kVLImageAuxiliaryDisparity, true}, {kVLImageAuxiliaryDepth, true}});
+  EXPECT_NEAR(firstValue(metres), 4, 0.1);
+  EXPECT_NEAR(firstValue(metres, 2), 0.5, 0.01);
+  EXPECT_FALSE(VLImage::imageWithData(withDepth, {{kVLImageAuxiliaryPortraitEffectsMatte, true}}));
+
+  const auto matte = make<RQSemanticSegmentationMatte>(kLXImageAuxiliaryDataTypeSemanticSegmentationSkyMatte,
+                                                       buffer('L008', {255, 0}), nullptr);
+  info = RQSemanticSegmentationMatteDictionaryRepresentationForAuxiliaryType(matte, &type);
+  const auto sky = VLImage::imageWithData(file(kLXImageTypeJPEG, nullptr, type.c_str(), info),
+                                          {{kVLImageAuxiliarySemanticSegmentationSkyMatte, true}});
+  ASSERT_TRUE(sky);
+  EXPECT_EQ(sky->semanticSegmentationMatte()->matteType(), type);
+  EXPECT_NEAR(firstValue(sky), 1, 0.01);
+  EXPECT_EQ(VLImage::imageWithDepthData(depth)->depthData(), depth);
+  EXPECT_FALSE(VLImage::imageWithDepthData(make<RQDepthData>()));
+
+  // A description that claims more than its data holds.
+  const auto described = as<BWDictionary>((*info)[kLXImageAuxiliaryDataInfoDataDescription]);
+  for (const char* key : {"Width", "Height", "BytesPerRow"}) {
+    const auto value = (*described)[key];
+    described->set(key, INT64_MAX);
+    EXPECT_FALSE(RQPortraitEffectsMatteFromDictionary(info)) << key;
+    described->set(key, value);
+  }
+  EXPECT_TRUE(RQPortraitEffectsMatteFromDictionary(info));
+}
+
+// The values of a gain map that are not those of a map from 1 to 4 times the light.
+Ref<VLImage> gainMap(std::vector<std::pair<std::string, std::string>> other) {
+  std::map<std::string, std::string> values = {{"Version", "1"},
+                                               {"BaseHeadroom", "0"},
+                                               {"AlternateHeadroom", "2"},
+                                               {"ChannelMetadata[0].BaseOffset", "0"},
+                                               {"ChannelMetadata[0].AlternateOffset", "0"},
+                                               {"ChannelMetadata[0].GainMapMin", "0"},
+                                               {"ChannelMetadata[0].GainMapMax", "2"},
+                                               {"ChannelMetadata[0].Gamma", "1"}};
+  for (auto& [key, value] : other) values[key] = value;
+  std::erase_if(values, [](auto& v) { return v.second.empty(); });
+  const auto metadata = LXImageMetadataCreateWithValues("http://hdr/", "HDRToneMap", {values.begin(), values.end()});
+  return VLImage::imageWithDQPixelBuffer(
+      buffer('L008', {255, 255}),
+      {{kVLImageColorSpace, BWNull::null()},
+       {kVLImageProperties, BWDictionary::of({{kLXImageAuxiliaryDataInfoMetadata, metadata}})}});
+}
+
+TEST(GainMaps, BrightenUpToAHeadroom) {
+  const auto base = VLImage::withColorR(0.25, 0.25, 0.25, 1)->imageByCroppingToRect({0, 0, 8, 4});
+  const struct {
+    std::vector<std::pair<std::string, std::string>> values;
+    float headroom, gain;
+  } cases[] = {
+      {{}, 0, 4},
+      {{}, 2, 2},
+      {{}, 8, 4},
+      {{}, 0.5, 1},
+      {{{"BaseHeadroom", "2"}, {"AlternateHeadroom", "0"}}, 1, 0.25},
+      {{{"ChannelMetadata[0].GainMapMax", "1"}}, 0, 2},
+  };
+  for (const auto& c : cases) {
+    const auto bright = base->imageByApplyingGainMap(gainMap(c.values), c.headroom);
+    ASSERT_NE(bright, base);
+    EXPECT_NEAR(firstValue(bright, 7), firstValue(base) * c.gain, 1e-3) << c.headroom;
+  }
+  EXPECT_FLOAT_EQ(base->imageByApplyingGainMap(gainMap({}), 2)->contentHeadroom(), 2);
+
+  LogCapture log;
+  EXPECT_EQ(base->imageByApplyingGainMap(nullptr), base);
+  EXPECT_EQ(base->imageByApplyingGainMap(gainMap({{"Version", ""}})), base);
+  EXPECT_TRUE(log.has("no version tag was present."));
+  EXPECT_EQ(base->imageByApplyingGainMap(gainMap({{"Version", "2"}})), base);
+  EXPECT_TRUE(log.has("FlexRange version value was not supported."));
+  EXPECT_EQ(base->imageByApplyingGainMap(gainMap({{"ChannelMetadata[0].GainMapMin", ""}})), base);
+  EXPECT_TRUE(log.has("some of its values are missing."));
+}
+
+TEST(GainMaps, OfOneStrengthTakeItFromTheCamera) {
+  const auto base = VLImage::withColorR(0.25, 0.25, 0.25, 1)->imageByCroppingToRect({0, 0, 2, 1});
+  const auto noted = [&](Any a, Any b) {
+    return base->imageBySettingProperties(
+        BWDictionary::of({{kLXImagePropertyMakerTavrinDictionary, BWDictionary::of({{"33", a}, {"48", b}})}}));
+  };
+  EXPECT_FLOAT_EQ(noted(0.5, 0.005)->_makernoteCindralHeadroom(), std::exp2(1.7f));
+  EXPECT_FLOAT_EQ(noted(2, 0.5)->_makernoteCindralHeadroom(), std::exp2(2.1515f));
+  EXPECT_TRUE(std::isnan(noted(2, nullptr)->_makernoteCindralHeadroom()));
+
+  const auto map = [](std::vector<std::pair<std::string, std::string>> values) {
+    return VLImage::imageWithDQPixelBuffer(
+        buffer('L008', {255, 255}),
+        {{kVLImageColorSpace, BWNull::null()},
+         {kVLImageProperties,
+          BWDictionary::of({{kLXImageAuxiliaryDataInfoMetadata,
+                             LXImageMetadataCreateWithValues("http://gain/", "HDRGainMap", values)}})}});
+  };
+  const auto plain = map({{"HDRGainMapVersion", "65536"}});
+  const auto photo = noted(0.5, 0.005);
+  EXPECT_NEAR(firstValue(photo->imageByApplyingGainMap(plain)), firstValue(base) * std::exp2(1.7), 1e-3);
+  EXPECT_NEAR(firstValue(photo->imageByApplyingGainMap(plain, 2)), firstValue(base) * 2, 1e-3);
+  EXPECT_EQ(photo->imageByApplyingGainMap(plain, 0.5), photo);
+  // Files without a camera's notes say it themselves.
+  EXPECT_NEAR(
+      firstValue(base->imageByApplyingGainMap(map({{"HDRGainMapVersion", "131072"}, {"HDRGainMapHeadroom", "3"}}))),
+      firstValue(base) * 3, 1e-3);
+  LogCapture log;
+  EXPECT_EQ(base->imageByApplyingGainMap(plain), base);
+  EXPECT_TRUE(log.has("no headroom metadata was present."));
+  EXPECT_EQ(base->imageByApplyingGainMap(map({{"HDRGainMapVersion", "196608"}})), base);
+  EXPECT_TRUE(log.has("GainMap version value was not supported."));
+}
+
+TEST(Archives, HoldPixels) {
+  const auto allowed = BWClassSet{&VLImage::class_};
+  const auto image = VLImage::imageWithLXImage(picture());
+  const auto archive = bwArchivedData(image->imageByApplyingTransform({1, 0, 0, 1, 7, 9}));
+  ASSERT_TRUE(archive);
+  expectPicture(as<VLImage>(bwUnarchivedObject(allowed, *archive)), "archive");
+  EXPECT_FALSE(bwArchivedData(VLImage::redImage()));
+  // Sizes that the data doesn't hold.
+  std::string text(archive->text());
+  const size_t height = text.find("<integer>8<", text.find("VLLXImageHeight"));
+  ASSERT_NE(height, text.npos);
+  text.replace(height, 10, "<integer>8000");
+  EXPECT_FALSE(bwUnarchivedObject(allowed, *BWData::withBytes(text.data(), text.size())));
+
+  expectPicture(VLImage::imageWithData(image->TIFFRepresentation()), "TIFF");
+  EXPECT_FALSE(VLImage::emptyImage()->TIFFRepresentation());
+  const TestFolder folder;
+  ASSERT_TRUE(image->writeToTIFF(folder / "i.tiff"));
+  expectPicture(VLImage::imageWithContentsOfFile(folder / "i.tiff"), "TIFF file");
+}
+
+TEST(Layers, BecomeImages) {
+  const auto context = LXBitmapContextCreate(nullptr, description());
+  EXPECT_FALSE(LXLayerCreateWithContext(context, {0.4, 100}));
+  EXPECT_FALSE(VLImage::imageWithLXLayer(nullptr));
+  const auto layer = LXLayerCreateWithContext(context, {kWidth - 0.8, kHeight - 0.8});
+  LXContextDrawImage(LXLayerGetContext(layer), {0, 0, kWidth, kHeight}, picture());
+  expectPicture(VLImage::imageWithLXLayer(layer), "layer");
+}
+
+TEST(RowReader, HoldsPlainPixels) {
+  const auto image = VLImage::imageWithLXImage(picture())->imageByApplyingTransform({1, 0, 0, 1, 10, 20});
+  const auto reader = VLImageRowReader::forImage(image, context(), sRGB());
+  ASSERT_EQ(reader->width(), kWidth);
+  ASSERT_EQ(reader->height(), kHeight);
+  EXPECT_NEAR(reader->rowAtIndex(3)[4 * 5 + reader->red()], 50, 1);
+  EXPECT_NEAR(reader->rowAtIndex(3)[4 * 5 + reader->green()], 30, 1);
+  EXPECT_FALSE(reader->rowAtIndex(kHeight));
+  EXPECT_EQ(VLImageRowReader::forImage(image, 6, sRGB(), context())->height(), 4u);
+  EXPECT_EQ(VLImageRowReader::forImage(image, 600, sRGB(), context())->height(), kHeight);
+  EXPECT_FALSE(VLImageRowReader::forImage(VLImage::redImage(), 6, sRGB(), context()));
+  EXPECT_FALSE(VLImageRowReader::forImage(VLImage::redImage(), context())->rowAtIndex(0));
+
+  const TestFolder folder;
+  const auto drawn = VLImageRowReader::fromImageFile(folder.write("p.png", file(kLXImageTypePNG)->text()));
+  ASSERT_TRUE(drawn);
+  EXPECT_EQ(drawn->rowAtIndex(3)[4 * 5 + drawn->red()], 50);
+  EXPECT_FALSE(VLImageRowReader::fromImageFile(folder / "none"));
+
+  ASSERT_TRUE(drawn->dumpImageAsDict(folder / "dump"));
+  const auto list = as<BWDictionary>(bwPropertyListFromData(*BWData::withContentsOfFile(folder / "dump")));
+  const auto again = VLImageRowReader::withDictionary(list);
+  ASSERT_TRUE(again);
+  EXPECT_TRUE(std::equal(drawn->rowAtIndex(0), drawn->rowAtIndex(0) + kWidth * kHeight * 4, again->rowAtIndex(0)));
+  for (const char* key : {"width", "height", "bpr", "green", "bytes"}) {
+    const auto value = (*list)[key];
+    list->set(key, INT64_MAX);
+    EXPECT_FALSE(VLImageRowReader::withDictionary(list)) << key;
+    list->set(key, value);
+  }
+}
+
+}  // namespace

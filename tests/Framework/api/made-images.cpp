@@ -1,0 +1,153 @@
+// Images that the library makes itself, colour models, choices of a render, and pictures made step by step.
+#include <gtest/gtest.h>
+
+#include "Basework/Null.h"
+#include "Velorin/VLBlendKernel.h"
+#include "Velorin/VLImageAccumulator.h"
+#include "support/log-capture.h"
+#include "support/pixels.h"
+
+namespace {
+
+const Ref<VLContext>& context() {
+  static const Ref<VLContext> c = VLContext::contextWithOptions({{kVLContextWorkingColorSpace, BWNull::null()}});
+  return c;
+}
+// One pixel, as it is.
+RGBA colorAt(const Ref<VLImage>& image, double x = 0, double y = 0) {
+  const Pixels p = Pixels(1, 1, kVLFormatRGBAf).render(context(), image, {x, y});
+  const float* c = p.at<float>(0, 0);
+  return {c[0], c[1], c[2], c[3]};
+}
+void expectColor(const RGBA& got, const RGBA& want, double tolerance, const char* what) {
+  for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(got[i], want[i], tolerance) << what << " " << i;
+}
+Ref<VLImage> colored(double r, double g, double b, double a = 1, const LXRect& extent = {0, 0, 8, 4}) {
+  return VLImage::withColorR(r, g, b, a)->imageByCroppingToRect(extent);
+}
+
+TEST(Noise, IsAlwaysTheSameAndLeavesTheHostsGeneratorAlone) {
+  srandom(7);
+  const long first = random();
+  srandom(7);
+  EXPECT_EQ(VLImage::noiseImage(), VLImage::noiseImage());
+  const auto padded = VLImage::noiseImagePadded();
+  EXPECT_EQ(random(), first);
+
+  srandom(42);
+  double expected[4];
+  for (double& e : expected) e = static_cast<double>(random() & 255) / 255;
+  // The first result is the last byte: alpha. The picture's top left pixel is the first.
+  const RGBA c = colorAt(VLImage::noiseImage(), 0, 255);
+  expectColor(c, {expected[1], expected[2], expected[3], expected[0]}, 1e-4, "first pixel");
+  for (const double at : {1.0, 77.0, 256.0}) {
+    expectColor(colorAt(padded, 0, at), colorAt(padded, 256, at), 0, "left border");
+    expectColor(colorAt(padded, 257, at), colorAt(padded, 1, at), 0, "right border");
+    expectColor(colorAt(padded, at, 0), colorAt(padded, at, 256), 0, "bottom border");
+    expectColor(colorAt(padded, at, 257), colorAt(padded, at, 1), 0, "top border");
+  }
+}
+
+TEST(ColorModels, GoThereAndBack) {
+  const auto image = colored(0.8, 0.4, 0.2);
+  for (const int matrix : {601, 709, 2020, 240})
+    for (const bool full : {true, false})
+      for (const int precision : {0, 8, 10, 16}) {
+        const auto ycc = VLImage::imageYCC444(image, matrix, full, nullptr, precision);
+        const auto back = VLImage::imageWithYCCImage(ycc, matrix, full, nullptr, precision);
+        expectColor(colorAt(back), {0.8, 0.4, 0.2, 1}, 2e-3, "Y'CbCr");
+      }
+  EXPECT_NEAR(colorAt(VLImage::imageYCC444(colored(1, 1, 1), 709, false, nullptr))[0], 235 / 255.0, 1e-3);
+  EXPECT_EQ(colorAt(VLImage::imageYCC444(colored(0.2, 0.2, 0.2, 0.5), 709, false, nullptr))[3], 1);
+  EXPECT_FALSE(VLImage::imageWithYCCImage(image, 700, true, nullptr));
+  EXPECT_FALSE(VLImage::imageWithYCCImage(image, 709, true, nullptr, 9));
+  EXPECT_EQ(VLImage::imageWithYCCImage(VLImage::emptyImage(), 709, true, nullptr), VLImage::emptyImage());
+
+  // A chroma plane of half the size covers the whole picture.
+  const auto ycc = VLImage::imageYCC444(image, 709, true, nullptr);
+  const RGBA c = colorAt(ycc);
+  const auto joined = VLImage::imageWithYImage(ycc, colored(c[1], c[2], 0, 1, {0, 0, 4, 2}), 2, 709, true, nullptr);
+  EXPECT_EQ(joined->extent(), image->extent());
+  expectColor(colorAt(joined, 7, 3), {0.8, 0.4, 0.2, 1}, 2e-3, "planes");
+
+  expectColor(colorAt(colored(1, 1, 1)->imageByConvertingWorkingSpaceToLab()), {100, 0, 0, 1}, 0.1, "white");
+  expectColor(colorAt(image->imageByConvertingWorkingSpaceToLab()->imageByConvertingLabToWorkingSpace()),
+              {0.8, 0.4, 0.2, 1}, 5e-3, "Lab");
+}
+
+TEST(Choices, AreMadeByEachRender) {
+  const auto red = colored(1, 0, 0), blue = colored(0, 0, 1, 1, {4, 0, 8, 4});
+  for (const int choice : {0, 1, 2, -1}) {
+    const auto image = VLImage::imageWithArrayOfImages({red, blue}, [choice](auto*) { return choice; });
+    EXPECT_EQ(image->extent(), (LXRect{0, 0, 12, 4}));
+    const double isRed = choice == 0, isBlue = choice == 1;
+    expectColor(colorAt(image, 5, 1), {isRed, 0, isBlue, isRed + isBlue}, 0, "choice");
+  }
+  expectColor(colorAt(VLImage::imageForRenderingWithQuarn(red, blue), 5, 1), {0, 0, 1, 1}, 0, "software");
+  const LogCapture log;
+  EXPECT_FALSE(VLImage::imageWithArrayOfImages({red, nullptr}, [](auto*) { return 0; }));
+  EXPECT_TRUE(log.has("object at index 1 of array is not a VLImage."));
+  EXPECT_FALSE(VLImage::imageWithArrayOfImages({}, [](auto*) { return 0; }));
+}
+
+TEST(Regions, TellWhatAnImageBelowNeeds) {
+  const Pixels source(40, 30, kVLFormatRGBA8);
+  const auto input = source.image(), image = input->imageByApplyingTransform({2, 0, 0, 2, 0, 0});
+  const LXRect half = image->regionOfInterestForImage(input, {20.0002, 20, 10, 10});
+  EXPECT_TRUE(LXRectContainsRect(half, {10, 10, 5, 5}) && half.width <= 7) << half.x << " " << half.width;
+  EXPECT_EQ(input->regionOfInterestForImage(input, {35, 25, 10, 10}), (LXRect{35, 25, 5, 5}));
+  EXPECT_TRUE(LXRectIsNull(image->regionOfInterestForImage(input, {100, 0, 10, 10})));
+  EXPECT_TRUE(LXRectIsNull(image->regionOfInterestForImage(colored(1, 1, 1), {0, 0, 10, 10})));
+}
+
+TEST(Accumulator, KeepsWhatWasTakenOut) {
+  const LXRect extent{10, 20, 16, 8};
+  const auto store = VLImageAccumulator::imageAccumulatorWithExtent(extent, kVLFormatRGBAf);
+  ASSERT_TRUE(store);
+  expectColor(colorAt(store->image(), 12, 22), {0, 0, 0, 0}, 0, "new");
+  store->setImage(colored(1, 0, 0, 1, {0, 0, 100, 100}));
+  const auto red = store->image();
+  EXPECT_EQ(red->extent(), extent);
+  // Half of it, with a rectangle that is cut down to the whole pixels inside.
+  store->setImage(VLImage::blueImage(), {9.5, 19.5, 8.7, 20});
+  const auto both = store->image();
+  expectColor(colorAt(red, 12, 22), {1, 0, 0, 1}, 0, "taken out");
+  expectColor(colorAt(both, 17, 22), {0, 0, 1, 1}, 0, "inside");
+  expectColor(colorAt(both, 18, 22), {1, 0, 0, 1}, 0, "outside");
+  // Where a small image leaves the rectangle open it becomes clear.
+  store->setImage(colored(0, 1, 0, 1, {10, 20, 2, 2}), {10, 20, 4, 4});
+  const auto open = store->image();
+  expectColor(colorAt(open, 11, 21), {0, 1, 0, 1}, 0, "covered");
+  expectColor(colorAt(open, 13, 21), {0, 0, 0, 0}, 0, "open");
+  expectColor(colorAt(open, 20, 27), {1, 0, 0, 1}, 0, "untouched");
+  store->clear();
+  expectColor(colorAt(store->image(), 20, 27), {0, 0, 0, 0}, 0, "cleared");
+  store->setImage(VLImage::blueImage(), {10, 20, 1, 1});
+  expectColor(colorAt(store->image(), 20, 27), {0, 0, 0, 0}, 0, "clear around the next update");
+  expectColor(colorAt(open, 20, 27), {1, 0, 0, 1}, 0, "held all the time");
+}
+
+TEST(Accumulator, BlendsWithWhatIsThere) {
+  LogCapture log;
+  const auto with = [](Any kernel) {
+    return VLImageAccumulator::imageAccumulatorWithExtent({10, 20, 16, 8}, kVLFormatRGBAf, {{"blend_kernel", kernel}});
+  };
+  const auto store = with(VLBlendKernel::componentAdd());
+  for (int i = 0; i < 3; ++i) store->setImage(colored(0.25, 0, 0, 0.25, {0, 0, 12, 100}));
+  expectColor(colorAt(store->image(), 11, 22), {0.1875, 0, 0, 0.75}, 1e-6, "sum");
+  expectColor(colorAt(store->image(), 13, 22), {0, 0, 0, 0}, 0, "beside");
+  EXPECT_EQ(log.text(), "");
+  EXPECT_TRUE(with("no kernel"));
+  EXPECT_TRUE(log.has("blendKernel ignored (invalid value of type 'BWString')."));
+}
+
+TEST(Accumulator, RefusesWhatItCantStore) {
+  const LogCapture log;
+  EXPECT_EQ(VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 4, 4}, kVLFormatRGBA8)->format(), kVLFormatBGRA8);
+  EXPECT_FALSE(VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 4, 4}, kVLFormatL8));
+  EXPECT_TRUE(log.has("failed because the format 'L8' is not supported."));
+  EXPECT_FALSE(VLImageAccumulator::imageAccumulatorWithExtent({}, kVLFormatRGBA8));
+  EXPECT_TRUE(log.has("failed because the extent is empty."));
+}
+
+}  // namespace
