@@ -106,7 +106,10 @@ static Ref<Plexa> surfaceOf(const Ref<LXImage>& image, BWDictionary& options) {
   const auto block = (*set)[0];
   const size_t rowBytes = block->bytesPerRow();
   constexpr size_t kAlignment = 16;
-  if (VL_PLEXA_WRAPPING(1) && rowBytes % 4 == 0 && reinterpret_cast<uintptr_t>(block->data()) % kAlignment == 0) {
+  // Rows with a gap may be a part of a larger picture, whose memory can end with the last row's pixels.
+  const size_t row = image->width() * provider->pixelSize();
+  if (VL_PLEXA_WRAPPING(1) && rowBytes == row && rowBytes % 4 == 0 &&
+      reinterpret_cast<uintptr_t>(block->data()) % kAlignment == 0) {
     surface =
         CreateSurfaceWrapped(image->width(), image->height(), nearest, rowBytes, const_cast<uint8_t*>(block->data()));
     if (surface) PlexaAddReleaseBlock(surface, [set] {});
@@ -114,7 +117,6 @@ static Ref<Plexa> surfaceOf(const Ref<LXImage>& image, BWDictionary& options) {
   if (!surface) {
     surface = CreateSurface(image->width(), image->height(), kAlignment, nearest, false);
     if (!surface) return nullptr;
-    const size_t row = image->width() * provider->pixelSize();
     PlexaLock(surface, 0);
     auto* to = static_cast<uint8_t*>(PlexaGetBaseAddress(surface));
     for (size_t y = 0; y < image->height(); ++y)
