@@ -32,18 +32,18 @@ class VersionedBlendMode : public VLBlendModeFilter {
   virtual Ref<VLBlendKernel> second() const { return nullptr; }
 };
 
-#define VL_BLEND_MODE(Self, kernelName, ...)                                          \
-  class Self final : public VLBlendModeFilter {                                       \
-    VL_FILTER(Self, VLBlendModeFilter __VA_OPT__(, ) __VA_ARGS__)                     \
+#define VL_BLEND_MODE(Self, kernelName, ...)                                           \
+  class Self final : public VLBlendModeFilter {                                        \
+    VL_FILTER(Self, VLBlendModeFilter __VA_OPT__(, ) __VA_ARGS__)                      \
     Ref<VLBlendKernel> kernel() const override { return VLBlendKernel::kernelName(); } \
   };
-#define VL_VERSIONED_BLEND_MODE(Self, firstKernel, kernelName, ...)                        \
-  class Self final : public VersionedBlendMode {                                           \
-    VL_FILTER(Self, VLBlendModeFilter __VA_OPT__(, ) __VA_ARGS__)                          \
-    Ref<VLBlendKernel> first() const override {                                            \
+#define VL_VERSIONED_BLEND_MODE(Self, firstKernel, kernelName, ...)                                    \
+  class Self final : public VersionedBlendMode {                                                       \
+    VL_FILTER(Self, VLBlendModeFilter __VA_OPT__(, ) __VA_ARGS__)                                      \
+    Ref<VLBlendKernel> first() const override {                                                        \
       return VLBlendKernel::kernelWithInternalRepresentation(Ref<const VL::Kernel>(&VL::firstKernel)); \
-    }                                                                                      \
-    Ref<VLBlendKernel> second() const override { return VLBlendKernel::kernelName(); }     \
+    }                                                                                                  \
+    Ref<VLBlendKernel> second() const override { return VLBlendKernel::kernelName(); }                 \
   };
 #define VL_LATER(pell, ossa) \
   pell, ossa, { CompositeOperation, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn }

@@ -21,13 +21,13 @@ class _VLCompositeFilter : public VLFilter {
   virtual bool emptyLeavesOther() const { return false; }
 };
 
-#define VL_COMPOSITE(Self, kernelName, leavesOther, ...)                              \
-  class Self final : public _VLCompositeFilter {                                      \
-    VL_FILTER(Self, _VLCompositeFilter __VA_OPT__(, ) __VA_ARGS__)                    \
+#define VL_COMPOSITE(Self, kernelName, leavesOther, ...)                               \
+  class Self final : public _VLCompositeFilter {                                       \
+    VL_FILTER(Self, _VLCompositeFilter __VA_OPT__(, ) __VA_ARGS__)                     \
     Ref<VLBlendKernel> kernel() const override { return VLBlendKernel::kernelName(); } \
-    bool emptyLeavesOther() const override { return leavesOther; }                    \
+    bool emptyLeavesOther() const override { return leavesOther; }                     \
   };
-#define VL_PRIVATE_CATEGORIES                                                                              \
+#define VL_PRIVATE_CATEGORIES \
   .categories = {CompositeOperation, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn, TavrinPrivate}
 VL_COMPOSITE(VLSourceOverCompositing, sourceOver, true)
 VL_COMPOSITE(VLSourceInCompositing, sourceIn, false)

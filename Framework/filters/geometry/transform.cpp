@@ -30,8 +30,8 @@ class VLAffineClamp final : public VLFilter {
     const auto m = inputImage ? transformOf(*this, inputTransform.object()) : std::nullopt;
     if (!m) return nullptr;
     const bool flat = std::fabs(m->a * m->d - m->b * m->c) < 0.0016;
-    const Ref<VLImage> image = LXRectIsInfinite(inputImage->extent()) ? Ref<VLImage>(inputImage)
-                                                                      : inputImage->imageByClampingToExtent();
+    const Ref<VLImage> image =
+        LXRectIsInfinite(inputImage->extent()) ? Ref<VLImage>(inputImage) : inputImage->imageByClampingToExtent();
     return image->imageByApplyingTransform(flat ? LXAffineTransform{0, 0, 0, 0, m->tx, m->ty} : *m);
   }
 };

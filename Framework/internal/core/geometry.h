@@ -58,4 +58,22 @@ struct Affine {
 bool is_near_integral(const LXRect&, double epsilon);  // origin and size are whole numbers, nearly
 inline Affine operator*(const Affine& first, const Affine& second) { return LXAffineTransformConcat(first, second); }
 
+// A rectangle for a chain of steps, each of which leaves no rectangle and the infinite one as they are.
+class Rectangle {
+ public:
+  Rectangle() : rect_(LXRectNull) {}
+  Rectangle(const LXRect& r) : rect_(r) {}
+  operator LXRect() const { return rect_; }
+  Rectangle inset(double dx, double dy) const { return LXRectInset(rect_, dx, dy); }
+  Rectangle scale(double sx, double sy) const {
+    if (LXRectIsNull(rect_) || LXRectIsInfinite(rect_)) return rect_;
+    return LXRect{rect_.x * sx, rect_.y * sy, rect_.width * sx, rect_.height * sy};
+  }
+  // To whole pixels around it; edges that close to a whole number count as whole.
+  Rectangle integralize(double tolerance) const { return LXRectIntegral(LXRectInset(rect_, tolerance, tolerance)); }
+
+ private:
+  LXRect rect_;
+};
+
 }  // namespace VL

@@ -44,9 +44,9 @@ TEST(Compositing, FollowsTheOperators) {
     EXPECT_FALSE(fore()->imageByApplyingFilter(c.name));
   }
   const auto background = back();
-  EXPECT_EQ(VLImage::emptyImage()->imageByApplyingFilter("VLSourceOverCompositing",
-                                                         {{"inputBackgroundImage", background}}),
-            background);
+  EXPECT_EQ(
+      VLImage::emptyImage()->imageByApplyingFilter("VLSourceOverCompositing", {{"inputBackgroundImage", background}}),
+      background);
 }
 
 TEST(BlendModes, MixWhereBothAre) {

@@ -32,12 +32,14 @@ TEST(Generators, FillThePlane) {
          return gray(1 - t * t * (3 - 2 * t));
        }},
       {"VLCheckerboardGenerator", nullptr, [=](int x, int y) { return gray(square(x, y)); }},
-      {"VLCheckerboardGenerator", {{"inputWidth", 0}, {"inputColor0", red()}},
+      {"VLCheckerboardGenerator",
+       {{"inputWidth", 0}, {"inputColor0", red()}},
        [](int, int) {
          return vec4{1, 0, 0, 1};
        }},
       {"VLStripesGenerator", nullptr, [](int x, int) { return gray(int(std::floor((x - 150) / 80.0)) % 2 != 0); }},
-      {"VLStripesGenerator", {{"inputWidth", 0}, {"inputColor0", red()}},
+      {"VLStripesGenerator",
+       {{"inputWidth", 0}, {"inputColor0", red()}},
        [](int, int) {
          return vec4{1, 0, 0, 1};
        }},
@@ -51,8 +53,8 @@ TEST(Generators, FillThePlane) {
 }
 
 TEST(Generators, NothingOfNothing) {
-  EXPECT_FALSE(VLFilter::filterWithName("VLLinearGradient", {{"inputColor0", VLColor::clearColor()},
-                                                             {"inputColor1", VLColor::clearColor()}})
+  EXPECT_FALSE(VLFilter::filterWithName(
+                   "VLLinearGradient", {{"inputColor0", VLColor::clearColor()}, {"inputColor1", VLColor::clearColor()}})
                    ->outputImage());
   const auto dot = VLFilter::filterWithName("VLLinearGradient", {{"inputPoint1", VLVector::vectorWithX(0, 0)}});
   expectPicture(dot->outputImage(), {-2, -2, 4, 4}, [](int, int) { return gray(1); });

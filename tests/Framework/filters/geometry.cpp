@@ -19,22 +19,28 @@ TEST(Geometry, MovesPixels) {
   const auto transform = [](double a, double b, double c, double d, double x, double y) {
     return BWAffineTransform::box(LXAffineTransform{a, b, c, d, x, y});
   };
-  const auto clamped = [](int x, int y) { return colorAt(std::clamp(x, 0, kWidth - 1), std::clamp(y, 0, kHeight - 1)); };
+  const auto clamped = [](int x, int y) {
+    return colorAt(std::clamp(x, 0, kWidth - 1), std::clamp(y, 0, kHeight - 1));
+  };
   const auto tiled = [](int x, int y) { return colorAt(wrap(x, kWidth), wrap(y, kHeight)); };
   const struct {
     const char* name;
     Ref<BWDictionary> inputs;
     Colors expected;
   } cases[] = {
-      {"VLAffineTransform", {{"inputTransform", transform(0, 1, -1, 0, 30, 0)}},
+      {"VLAffineTransform",
+       {{"inputTransform", transform(0, 1, -1, 0, 30, 0)}},
        [](int x, int y) { return colorAt(y, kHeight - 1 - x); }},
-      {"VLCrop", {{"inputRectangle", VLVector::vectorWithX(10, 5, 20, 10)}},
+      {"VLCrop",
+       {{"inputRectangle", VLVector::vectorWithX(10, 5, 20, 10)}},
        [](int x, int y) { return x >= 10 && x < 30 && y >= 5 && y < 15 ? colorAt(x, y) : vec4{}; }},
       {"VLClamp", {{"inputExtent", VLVector::vectorWithX(0, 0, kWidth, kHeight)}}, clamped},
-      {"VLAffineClamp", {{"inputTransform", transform(1, 0, 0, 1, 3, -2)}},
+      {"VLAffineClamp",
+       {{"inputTransform", transform(1, 0, 0, 1, 3, -2)}},
        [=](int x, int y) { return clamped(x - 3, y + 2); }},
       {"VLSimpleTile", nullptr, tiled},
-      {"VLAffineTile", {{"inputTransform", transform(1, 0, 0, 1, 7, 9)}},
+      {"VLAffineTile",
+       {{"inputTransform", transform(1, 0, 0, 1, 7, 9)}},
        [=](int x, int y) { return tiled(x - 7, y - 9); }},
   };
   for (const auto& c : cases) {

@@ -1,0 +1,96 @@
+#include "filters/blur/gaussian-pass.h"
+
+#include <array>
+#include <cmath>
+
+#include "core/host.h"
+#include "filters/blur/gaussian-blur.vlkl.h"
+
+namespace {
+
+constexpr int kMostReach = 9;
+using Taps = std::array<double, kMostReach + 1>;  // the middle one first
+
+Taps tapsOf(double variance, bool reduced) {
+  Taps taps{};
+  const double sigma = std::sqrt(variance);
+  if (!reduced) {  // the mass over each pixel
+    const double a = 0.7071067811865476 / sigma;
+    for (int i = 0; i <= kMostReach; ++i) taps[i] = 0.5 * (std::erf((0.5 - i) * a) - std::erf((-0.5 - i) * a));
+  } else if (sigma < 0.570644) {  // too narrow to sample: fitted
+    taps[1] = std::max(0.0, 0.33 * variance + 0.14 * sigma - 0.036442);
+    taps[0] = 1 - 2 * taps[1];
+  } else {
+    for (int i = 0; i <= kMostReach; ++i) taps[i] = std::exp(-i * i / (2 * variance)) / (2.5066282746310002 * sigma);
+  }
+  return taps;
+}
+
+// Drops the outer taps that hardly count; the one that stays outermost takes their mass. Returns its distance.
+int trim(Taps& taps, double least) {
+  double dropped = 0;
+  for (int i = kMostReach; i > 0; --i) {
+    if (dropped + taps[i] >= least) {
+      taps[i] += dropped;
+      return i;
+    }
+    dropped += std::exchange(taps[i], 0);
+  }
+  return 0;
+}
+
+// Taps in pairs, each read as one between its two pixels. The middle one is shared by both sides.
+struct Pairs {
+  std::array<double, 5> offset{}, weight{};
+  int reach = 1;
+  explicit Pairs(const Taps& t) {
+    weight[0] = t[0] * 0.5 + t[1];
+    offset[0] = t[1] / weight[0];
+    for (int i = 1; i < 5; ++i) {
+      const double a = t[2 * i], b = t[2 * i + 1];
+      if (a + b < 0.00001) continue;
+      weight[i] = a + b;
+      offset[i] = 2 * i + b / weight[i];
+      reach = 2 * i + 1;
+    }
+  }
+};
+
+}  // namespace
+
+Ref<VLImage> gaussianPass(const Ref<VLImage>& image, double variance, bool horizontal, bool reduced) {
+  Taps t = tapsOf(variance, reduced);
+  int reach = trim(t, reduced ? 0.003f : 0.0015f);
+  if (!reach) return image;
+  const auto pass = [&](const VL::GeneralKernel& kernel, const Arguments& arguments) {
+    const double dx = horizontal ? reach : 0, dy = horizontal ? 0 : reach;
+    const Region region = [=](int, const LXRect& r) {
+      return LXRectIsEmpty(r) ? r : LXRectIntegral(LXRectInset(r, -dx, -dy));
+    };
+    return kernelImage(kernel, LXRectInset(image->extent(), -dx, -dy), region, arguments);
+  };
+
+  if (VL::host().current) {
+    const auto step = horizontal ? vec(1, 0) : vec(0, 1);
+    const auto inner = vec(t[0], t[1], t[2], reach == 2 ? 0 : t[3]);
+    if (reach == 2) return pass(VL::_gaussianBlur5, {image, step, inner});
+    if (reach == 4) return pass(VL::_gaussianBlur9, {image, step, inner});
+    if (reach == 6) return pass(VL::_gaussianBlur13, {image, step, inner, vec(t[4], t[5], t[6], 0)});
+  }
+
+  const Pairs p(t);
+  reach = p.reach;
+  const auto places = [&](double a, double b) { return horizontal ? vec(a, 0, b, 0) : vec(0, a, 0, b); };
+  const auto o01 = places(p.offset[0], p.offset[1]), o23 = places(p.offset[2], p.offset[3]);
+  const auto weights = vec(p.weight[0], p.weight[1], p.weight[2], p.weight[3]);
+  switch (reach) {
+    case 1: return pass(VL::_gaussianBlur3, {image, o01});
+    case 3: return pass(VL::_gaussianBlur7, {image, o01, vec(p.weight[0], p.weight[1])});
+    case 5: return pass(VL::_gaussianBlur11, {image, o01, o23, weights});
+    case 7: return pass(VL::_gaussianBlur15, {image, o01, o23, weights});
+    default: {
+      const auto o4 = horizontal ? vec(p.offset[4], 0) : vec(0, p.offset[4]);
+      return pass(VL::_gaussianBlur19, {image, o01, o23, o4, weights, vec(p.weight[4], 0)});
+    }
+  }
+}

@@ -1,0 +1,42 @@
+#include <cmath>
+
+#include "filters/blur/sharpen.vlkl.h"
+#include "filters/filter-kit.h"
+
+namespace {
+
+class VLSharpenLuminance final : public VLFilter {
+  VL_FILTER(VLSharpenLuminance, VLFilter, "6", "10.4", {Sharpen, Video, StillImage, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputSharpness, .type = Scalar, .def = 0.4, .sliderMin = 0, .sliderMax = 2, .identity = 0);
+  VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 1.69, .sliderMin = 0, .sliderMax = 20, .identity = 0);
+
+  bool isIdentity() override {
+    return std::fabs(static_cast<double>(inputSharpness->floatValue())) <= 0.001 || inputRadius->floatValue() < 0.16;
+  }
+  Ref<VLImage> output() override {
+    if (!inputImage || isIdentity()) return inputImage;
+    const auto clamped = inputImage->imageByClampingToExtent();
+    const auto blurred = clamped->imageByApplyingGaussianBlurWithSigma(inputRadius->floatValue());
+    return kernelImage(VL::_sharpenLuminance, clamped->extent(), {clamped, blurred, inputSharpness})
+        ->imageByCroppingToRect(inputImage->extent());
+  }
+};
+
+class VLUnsharpMask final : public VLFilter {
+  VL_FILTER(VLUnsharpMask, VLFilter, "6", "10.4", {Sharpen, Video, StillImage, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 2.5, .min = 0, .sliderMin = 0, .sliderMax = 100,
+           .identity = 0);
+  VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 0.5, .min = 0, .sliderMin = 0, .sliderMax = 1,
+           .identity = 0);
+
+  bool isIdentity() override { return inputRadius->doubleValue() < 0.16 || inputIntensity->doubleValue() < 0.001; }
+  Ref<VLImage> output() override {
+    if (!inputImage || isIdentity()) return inputImage;
+    const auto blurred = inputImage->imageByApplyingGaussianBlurWithSigma(inputRadius->doubleValue());
+    return kernelImage(VL::_unsharpmask, inputImage->extent(), {inputImage, blurred, inputIntensity});
+  }
+};
+
+}  // namespace

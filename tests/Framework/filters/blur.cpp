@@ -1,0 +1,141 @@
+// Blurs and convolutions against sums over the pixels around.
+#include <cmath>
+#include <vector>
+
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLVector.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+constexpr int kWidth = 70, kHeight = 50;
+vec4 colorAt(int x, int y) {
+  if (x < 0 || y < 0 || x >= kWidth || y >= kHeight) return {};
+  const float a = (x + y) % 11 ? 1 : 0.5f;
+  return vec4{float((x * 13 + y * 7) % 32) / 32, float(x) / 70, (x / 8 + y / 8) % 2 ? 1.0f : 0.0f, 1} * a;
+}
+
+// The weights of all pixels at (dx, dy), counted upwards.
+vec4 sum(int x, int y, int reach, const std::function<double(int dx, int dy)>& weight) {
+  double r = 0, g = 0, b = 0, a = 0;
+  for (int dy = -reach; dy <= reach; dy++)
+    for (int dx = -reach; dx <= reach; dx++) {
+      const vec4 c = colorAt(x + dx, y + dy);
+      const double w = weight(dx, dy);
+      r += w * c.x, g += w * c.y, b += w * c.z, a += w * c.w;
+    }
+  return {float(r), float(g), float(b), float(a)};
+}
+const LXRect kRect{-15, -15, kWidth + 30, kHeight + 30};
+
+TEST(Convolutions, AddUpWeightedPixels) {
+  const auto square = [](const std::vector<double>& w, int dx, int dy) {
+    const int n = int(std::lround(std::sqrt(double(w.size())))), h = n / 2;
+    return std::abs(dx) > h || std::abs(dy) > h ? 0 : w[size_t((h - dy) * n + dx + h)];
+  };
+  std::vector<double> uneven5(25), uneven7(49), binomial;
+  for (size_t i = 0; i < 25; i++) uneven5[i] = double((i * 7) % 11 - 3.0) / 60;
+  for (size_t i = 0; i < 49; i++) uneven7[i] = double((i * 5) % 13 - 4.0) / 120;
+  for (const double a : {1, 4, 6, 4, 1})
+    for (const double b : {1, 4, 6, 4, 1}) binomial.push_back(a * b / 256);
+  const struct {
+    const char* name;
+    std::vector<double> weights;
+  } cases[] = {
+      {"VLConvolution3X3", std::vector<double>(9, 1 / 9.0)},
+      {"VLConvolution3X3", {0.0625, 0.125, 0.0625, 0.125, 0.25, 0.125, 0.0625, 0.125, 0.0625}},
+      {"VLConvolution3X3", {0, -1, 0, -1, 4.5, -1, 0, -1, 0}},
+      {"VLConvolution3X3", {0.1, 0.2, 0, 0, 0.3, 0.1, 0.05, 0.25, 0}},
+      {"VLConvolution5X5", binomial},
+      {"VLConvolution5X5", uneven5},
+      {"VLConvolution7X7", uneven7},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(bwFormat("%s with %g first", c.name, c.weights[0]));
+    const auto weights = VLVector::vectorWithValues(c.weights.data(), c.weights.size());
+    const auto image = picture(kWidth, kHeight, colorAt);
+    const auto at = [&](int x, int y) {
+      return sum(x, y, 3, [&](int dx, int dy) { return square(c.weights, dx, dy); });
+    };
+    expectPicture(image->imageByApplyingFilter(c.name, {{"inputWeights", weights}}), kRect, at, 4e-3f);
+    const std::string keepsAlpha = std::string("VLConvolutionRGB") + (c.name + 13);
+    expectPicture(
+        image->imageByApplyingFilter(keepsAlpha, {{"inputWeights", weights}, {"inputBias", 0.25}}), kRect,
+        [&](int x, int y) {
+          vec4 v = at(x, y) + 0.25f;
+          v.w = colorAt(x, y).w;
+          return v;
+        },
+        4e-3f);
+  }
+}
+
+TEST(Convolutions, InRowsAndColumns) {
+  const auto image = picture(kWidth, kHeight, colorAt);
+  const auto first = VLVector::vectorWithValues({1, 0, 0, 0, 0, 0, 0, 0, 0});
+  expectPicture(image->imageByApplyingFilter("VLConvolution9Vertical", {{"inputWeights", first}}), kRect,
+                [](int x, int y) { return colorAt(x, y + 4); });
+  expectPicture(image->imageByApplyingFilter("VLConvolution9Horizontal", {{"inputWeights", first}}), kRect,
+                [](int x, int y) { return colorAt(x - 4, y); });
+  const auto few = VLVector::vectorWithX(1, 2);
+  EXPECT_FALSE(image->imageByApplyingFilter("VLConvolution9Vertical", {{"inputWeights", few}}));
+  EXPECT_THROW(image->imageByApplyingFilter("VLConvolution5X5", {{"inputWeights", few}}), BWException);
+  EXPECT_EQ(image->imageByApplyingFilter("VLConvolution7X7"), image);
+}
+
+TEST(Blurs, BoxesAreMeans) {
+  const auto image = picture(kWidth, kHeight, colorAt);
+  for (const int radius : {3, 6, 10, 16, 18, 24, 30}) {
+    const int reach = int(std::floor(radius * 0.5 - 0.25)), n = 2 * reach + 1;
+    SCOPED_TRACE(n);
+    expectPicture(
+        image->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", radius}}), kRect,
+        [&](int x, int y) { return sum(x, y, reach, [&](int, int) { return 1.0 / (n * n); }); }, 4e-3f);
+  }
+  EXPECT_EQ(image->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", 2.4}}), image);
+}
+
+// Wide blurs go through reduced copies, which may differ a little from the true sum.
+TEST(Blurs, GaussiansFollowTheirSigma) {
+  const auto image = picture(kWidth, kHeight, colorAt);
+  const struct {
+    double sigma;
+    float tolerance;
+  } cases[] = {{0.3, 0.01f}, {0.6, 0.01f}, {1, 0.01f}, {1.5, 0.01f}, {2.8, 0.01f}, {4, 0.02f}, {9, 0.02f}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.sigma);
+    const int reach = int(4 * c.sigma) + 1;
+    std::vector<double> mass;
+    for (int i = -reach; i <= reach; i++)
+      mass.push_back(0.5 *
+                     (std::erf((i + 0.5) / c.sigma / std::sqrt(2)) - std::erf((i - 0.5) / c.sigma / std::sqrt(2))));
+    expectPicture(
+        image->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", c.sigma}}), {0, 0, kWidth, kHeight},
+        [&](int x, int y) {
+          return sum(x, y, reach, [&](int dx, int dy) { return mass[size_t(dx + reach)] * mass[size_t(dy + reach)]; });
+        },
+        c.tolerance);
+  }
+  EXPECT_EQ(image->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 0.1}}), image);
+}
+
+TEST(Sharpening, AddsTheDifferenceFromTheBlur) {
+  const auto flat = picture(40, 40, [](int x, int) {
+    return x < 20 ? vec4{0.25f, 0.25f, 0.25f, 1} : vec4{0.5f, 0.5f, 0.5f, 1};
+  });
+  const Picture blurred =
+      rendered(flat->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(2), {5, 5, 30, 30});
+  for (const auto& [name, strength] :
+       {std::pair("VLUnsharpMask", "inputIntensity"), {"VLSharpenLuminance", "inputSharpness"}})
+    expectPicture(
+        flat->imageByApplyingFilter(name, {{"inputRadius", 2}, {strength, 0.5}}), {12, 12, 16, 16},
+        [&](int x, int y) {
+          const vec4 s = x < 20 ? vec4{0.25f, 0.25f, 0.25f, 1} : vec4{0.5f, 0.5f, 0.5f, 1};
+          return s + (s - blurred.at(x, y)) * 0.5f;
+        },
+        4e-3f);
+}
+
+}  // namespace
+}  // namespace VL
