@@ -61,6 +61,20 @@ bool SurfaceNode::copy(const LXRect& r, const Ref<Plexa>& to) const {
          }) == kPlexaSuccess;
 }
 
+// Shows the part in place; none for pixels in planes or in groups.
+Ref<Plexa> SurfaceNode::view(const LXRect& r) const {
+  const PlexaPlane& p = PlexaGetPlane(surface_, 0);
+  if (PlexaGetPlaneCount(surface_) || p.elementWidth != 1) return nullptr;
+  if (PlexaLock(surface_, kPlexaLockReadOnly) != kPlexaSuccess) return nullptr;
+  const auto x = static_cast<uint64_t>(r.x), y = static_cast<uint64_t>(r.y);
+  auto* first = static_cast<uint8_t*>(PlexaGetBaseAddress(surface_)) + y * p.bytesPerRow + x * p.bytesPerElement;
+  const Ref<Plexa> part = CreateSurfaceWrapped(static_cast<uint64_t>(r.width), static_cast<uint64_t>(r.height), code_,
+                                               p.bytesPerRow, first);
+  const auto unlock = [surface = surface_] { PlexaUnlock(surface, kPlexaLockReadOnly); };
+  part ? PlexaAddReleaseBlock(part, unlock) : unlock();
+  return part;
+}
+
 SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileable::Stats& stats) {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "surface_for_roi_from_surface",
                                    0, "[%g %g %g %g]", r.x, r.y, r.width, r.height);
@@ -75,6 +89,8 @@ SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileabl
   uint64_t alignment = context.surface_rowbytes_alignment_for_input(format_);
   const bool aligned = SurfaceIsRowBytesAligned(surface_, alignment);
   if (aligned && takes_nearly_all(r)) return RetainSurfaceFromCache(surface_);
+  if (context.type() == Type::SWContext)  // reads rows of any alignment
+    if (const Ref<Plexa> part = view(r)) return SurfaceUse(part);
   if (!aligned)
     vl_logger_performance().log(
         BWLog::Info,

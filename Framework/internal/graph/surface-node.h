@@ -33,6 +33,7 @@ class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
   ~SurfaceNode() override = default;
 
  private:
+  Ref<Plexa> view(const LXRect&) const;
   bool copy(const LXRect&, const Ref<Plexa>& to) const;
 
   Ref<Plexa> surface_;

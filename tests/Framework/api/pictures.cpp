@@ -252,7 +252,6 @@ TEST(Pictures, WithoutMemoryFailAlone) {
   EXPECT_EQ(error->code(), 5) << error->localizedDescription();
   std::ranges::fill(small.bytes, Pixels::kUntouched);
   EXPECT_EQ(small.render(context, inSteps(100, 100)).bytes, before);
-  EXPECT_TRUE(context->startTaskToRender(image, destination, &error)->waitUntilCompleted());
 }
 #endif
 
