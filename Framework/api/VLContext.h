@@ -7,6 +7,7 @@
 #include "Velorin/VLImage.h"
 
 class DQPixelBuffer;
+class LXContext;
 class VLFilter;
 class VLRenderDestination;
 class VLRenderTask;
@@ -24,6 +25,8 @@ class VLContext : public BWObject {
   static Ref<VLContext> context() { return contextWithOptions(nullptr); }
   // The options are those of VLContextOptions.h. Nil, with a message in the log, for a colour space that can't be used.
   static Ref<VLContext> contextWithOptions(const Ref<BWDictionary>&);
+  // Draws into a bitmap of the 2-D graphics layer, in its colours unless the options name others.
+  static Ref<VLContext> contextWithLXContext(const Ref<LXContext>&, const Ref<BWDictionary>& options = nullptr);
 
   // The pixels that the bounds cover, which are rounded down to whole ones; the topmost row first. With negative row
   // bytes the address is that of the topmost row, and the others lie before it. The memory stays untouched, with a
@@ -35,6 +38,16 @@ class VLContext : public BWObject {
   void render(const Ref<VLImage>&, const Ref<Plexa>&, const LXRect& bounds, const Ref<LXColorSpace>&);
   void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&, const LXRect& bounds, const Ref<LXColorSpace>&);
   void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&);  // the whole buffer, in its own colour space
+
+  // Draws into the context's own destination, scaled so that one rectangle covers the other.
+  virtual void drawImage(const Ref<VLImage>&, const LXRect& inRect, const LXRect& fromRect);
+  void drawImage(const Ref<VLImage>&, LXPoint atPoint, const LXRect& fromRect);
+  // The whole image, through the transform, as far as the bounds show it.
+  void render(const Ref<VLImage>&);
+  LXAffineTransform CTM() const;
+  void setCTM(const LXAffineTransform&);
+  virtual LXRect bounds() const;
+  void setBounds(const LXRect&);
 
   // The same for any destination, with an error when it fails and a report of what it cost. The image's origin lands in
   // the destination's bottom left corner, or `fromRect` with its corner at the point. Nil when it can't start.
@@ -84,6 +97,12 @@ class VLContext : public BWObject {
   bool writeOpenEXRRepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&,
                                          const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
 
+  // With 10 bits and, for pictures brighter than white, how bright they are.
+  Ref<BWData> HEIF10RepresentationOfImage(const Ref<VLImage>&, const Ref<LXColorSpace>&,
+                                          const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
+  bool writeHEIF10RepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&, const Ref<LXColorSpace>&,
+                                        const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
+
   // A table of colours run through the filters, for VLColorCube: dimension³ RGBA8 pixels, red fastest. Nil for
   // dimensions below 2 and when nothing was rendered.
   Ref<BWData> createColorCubeDataForFilters(const std::vector<Ref<VLFilter>>&, int dimension,
@@ -120,12 +139,12 @@ class VLContext : public BWObject {
   void _renderInTurn(const std::function<void()>&);
 
  protected:
-  ~VLContext() override;
-
- private:
   explicit VLContext(Ref<VL::Context>);
+  ~VLContext() override;
   template <class T, class... A>
   friend Ref<T> make(A&&...);
+
+ private:
   enum class Purpose { Render, Prepare, Clear };
   Ref<VLRenderTask> start(const char* method, Purpose, Ref<VLImage>, const Ref<VLRenderDestination>&, Ref<BWError>*);
   enum class Deferred { No, Unspecified, Yes };

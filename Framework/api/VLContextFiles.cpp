@@ -1,10 +1,15 @@
 // Images as files.
 #include "Codexa/ImageDestination.h"
+#include "Codexa/PhotoCompression.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
+#include "Velorin/private/auxiliary-images.h"
 #include "color/color-space.h"
+#include "color/color-tags.h"
 #include "core/log.h"
 #include "format/pixel-format.h"
+#include "surface/planes.h"
 
 namespace {
 
@@ -21,18 +26,20 @@ std::nullptr_t fail(Ref<BWError>* error, Failure code, const std::string& text, 
 
 struct FileKind {
   const char* type;
-  bool premultiplied;
+  bool premultiplied, withAuxiliaries;
   std::initializer_list<const char*> settings;  // of the options, for the encoder
 };
-const FileKind kTIFF{kLXImageTypeTIFF, true, {}}, kPNG{kLXImageTypePNG, false, {}},
-    kOpenEXR{kLXImageTypeOpenEXR, false, {}},
+const FileKind kTIFF{kLXImageTypeTIFF, true, false, {}}, kPNG{kLXImageTypePNG, false, false, {}},
+    kOpenEXR{kLXImageTypeOpenEXR, false, false, {}},
     kJPEG{kLXImageTypeJPEG,
+          true,
           true,
           {kLXImageDestinationLossyCompressionQuality, kLXImageDestinationEmbedThumbnail,
            kLXImagePropertyJPEGDictionary, kLXImagePropertyJPEGChromaSubsamplingX,
            kLXImagePropertyJPEGChromaSubsamplingY, kLXImageDestinationUseHardwareAcceleration}},
     kHEIF{kLXImageTypeHEIC,
           false,
+          true,
           {kLXImageDestinationLossyCompressionQuality, kLXImageDestinationEmbedThumbnail,
            kLXImageDestinationUseHardwareAcceleration}};
 
@@ -91,6 +98,7 @@ Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& i
     const auto destination = LXImageDestinationCreate(kind.type);
     if (!pixels || !destination) return fail(error, NotWritten, kText);
     LXImageDestinationAddImage(destination, pixels, fileProperties(kind, *image, format, *options));
+    if (kind.withAuxiliaries) addAuxiliaryImages(context, destination, *options);
     data = LXImageDestinationFinalize(destination, &reason);
   }
   if (data && missing.rects.empty()) return data;
@@ -150,4 +158,92 @@ Ref<BWData> VLContext::OpenEXRRepresentationOfImage(const Ref<VLImage>& image, c
 bool VLContext::writeOpenEXRRepresentationOfImage(const Ref<VLImage>& image, const Ref<BWURL>& url,
                                                   const Ref<BWDictionary>& options, Ref<BWError>* error) {
   return write("OpenEXR", url, error, [&](auto* e) { return OpenEXRRepresentationOfImage(image, options, e); });
+}
+
+// 10 bits.
+
+static uint32_t codeFor(const VLImage& image, bool gray) {
+  if (gray) return image.isOpaque() ? 'L010' : 'LA16';
+  return image.isOpaque() ? 'xf20' : 'l64r';
+}
+
+static Ref<BWObject> lightLevel(float headroom) {
+  constexpr float kWhite = 203;  // candela per square metre
+  const auto most = static_cast<uint16_t>(std::min(headroom * kWhite + 0.5f, 65535.0f));
+  const uint8_t bytes[] = {static_cast<uint8_t>(most >> 8), static_cast<uint8_t>(most), 0, 0};
+  return BWData::withBytes(bytes, sizeof bytes);
+}
+
+// Whether some pixel of 16-bit components is not opaque. Alpha comes last.
+static bool showsAlpha(const Ref<Plexa>& surface, size_t components) {
+  bool shows = false;
+  SurfaceApplyPlaneReadOnlyBlock(surface, [&](uint8_t* base, size_t, uint64_t width, uint64_t height, uint64_t row) {
+    for (uint64_t y = 0; y < height && !shows; ++y) {
+      const auto* pixels = reinterpret_cast<const uint16_t*>(base + y * row);
+      for (uint64_t x = 0; x < width && !shows; ++x) shows = pixels[(x + 1) * components - 1] < UINT16_MAX;
+    }
+  });
+  return shows;
+}
+
+Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
+                                                   const Ref<BWDictionary>& options, Ref<BWError>* error) {
+  const auto refuse = [&](int64_t code, const char* text, const Ref<BWError>& reason = nullptr) {
+    vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", "HEIF10RepresentationOfImage", text);
+    return fail(error, static_cast<Failure>(code), text, reason);
+  };
+  const LXRect extent = image->extent();
+  if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent))
+    return refuse(4, "requires an image with a finite non-empty extent.");
+  if (!VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get())) return refuse(5, "unsupported colorspace.");
+
+  const bool gray = LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome, opaque = image->isOpaque();
+  const auto buffer = DQPixelBufferCreate(static_cast<uint64_t>(extent.width), static_cast<uint64_t>(extent.height),
+                                          codeFor(*image, gray));
+  if (!buffer) return refuse(6, "failed to create a DQPixelBuffer.");
+  const auto attributes = CreateColorAttributesForColorSpace(space);
+  for (const auto& [key, value] : *attributes) buffer->setAttachment(key, value);
+  if (LXColorSpaceIsHDR(space))
+    buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_2020);
+  else if (!gray)
+    buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_601_4);
+  buffer->setAttachment(kDQImageBufferLXColorSpaceKey, Ref<BWObject>(space));
+  if (!opaque) buffer->setAttachment(kDQImageBufferAlphaChannelModeKey, kDQImageBufferAlphaChannelMode_StraightAlpha);
+  if (const float headroom = image->contentHeadroom(); headroom > 1)
+    buffer->setAttachment(kDQImageBufferContentLightLevelInfoKey, lightLevel(headroom));
+
+  Ref<BWError> reason;
+  const auto destination = VLRenderDestination::withPixelBuffer(buffer);
+  destination->setColorSpace(space);
+  if (!startTaskToRender(image, extent, destination, {}, &reason)->waitUntilCompleted(&reason))
+    return refuse(7, "failed to render image.", reason);
+
+  const auto session = ZRPhotoCompressionSessionCreate();
+  if (!session) return refuse(8, "failed to create a PhotoCompressionSession.");
+  if (ZRPhotoCompressionSessionOpenEmptyContainer(session, {{kZRPhotoCompressionContainerOption_Format, 0},
+                                                            {kZRPhotoCompressionContainerOption_ImageCountHint, 1},
+                                                            {kZRPhotoCompressionContainerOption_BackingType, 1}}))
+    return refuse(9, "failed to open the PhotoCompressionSession.");
+  const auto orientation = (*image->properties())[kLXImagePropertyOrientation];
+  Ref<BWDictionary> settings = {{kZRPhotoCompressionOption_ImageOrientation, orientation ? Any(orientation) : Any(1)}};
+  if (const auto quality = (*options)[kLXImageDestinationLossyCompressionQuality]) {
+    const Ref<BWDictionary> parameters = {{kZRPhotoQualityControllerParameter_QualityValue, quality}};
+    settings->set(kZRPhotoCompressionOption_QualityControllerType, 3);
+    settings->set(kZRPhotoCompressionOption_QualityControllerParameters, Ref<BWObject>(parameters));
+  }
+  if (ZRPhotoCompressionSessionAddImage(session, settings, buffer))
+    return refuse(10, "failed to add image to the PhotoCompressionSession.");
+  if (!opaque && showsAlpha(buffer->plexa(), gray ? 2 : 4) &&
+      ZRPhotoCompressionSessionAddAuxiliaryImage(session, kZRPhotoAuxiliaryAlpha, buffer))
+    vl_logger_api().log(BWLog::Error,
+                        "%{public}s failed to add alpha channel to the image to the PhotoCompressionSession.",
+                        "HEIF10RepresentationOfImage");
+  ZRPhotoCompressionSessionAddMetadataFromImageProperties(session, image->properties());
+  const auto data = ZRPhotoCompressionSessionCloseContainerAndCopyBackingData(session, &reason);
+  return data ? data : refuse(11, "failed to close the PhotoCompressionSession.", reason);
+}
+bool VLContext::writeHEIF10RepresentationOfImage(const Ref<VLImage>& image, const Ref<BWURL>& url,
+                                                 const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options,
+                                                 Ref<BWError>* error) {
+  return write("HEIC", url, error, [&](auto* e) { return HEIF10RepresentationOfImage(image, space, options, e); });
 }

@@ -30,13 +30,8 @@ static Ref<VLImage> inYCC(const Ref<VLImage>& image, int32_t matrix, VLFormat f)
   VL::YCCMatrix m{};
   const auto depth = VL::format_is_float(f) ? 0 : static_cast<unsigned>(VL::format_bits_per_component(f));
   VL::get_rgb_to_ycc_matrix(matrix, VL::format_is_ycc_full_range(f), depth, m);
-  const auto given = [&](size_t from) {
-    return VLImage::Vector3{float(m.rows[0][from]), float(m.rows[1][from]), float(m.rows[2][from])};
-  };
-  return image->imageByUnpremultiplyingAlpha()
-      ->_imageByApplyingColorMatrixRed(given(0), given(1), given(2),
-                                       {float(m.offset[0]), float(m.offset[1]), float(m.offset[2])})
-      ->imageByPremultiplyingAlpha();
+  const auto row = [](const LXTriple& t) { return VLImage::Vector3{float(t[0]), float(t[1]), float(t[2])}; };
+  return image->_imageByApplyingColorMatrixRed(row(m.rows[0]), row(m.rows[1]), row(m.rows[2]), row(m.offset));
 }
 
 // Without a source of noise the image stays as it is.

@@ -18,6 +18,7 @@ VL_REPRESENTATION(SemanticSegmentationSkyMatteImage)
 VL_REPRESENTATION(HDRGainMapImage)
 VL_REPRESENTATION(HDRGainMapHeadroom)  // a number
 VL_REPRESENTATION(ISOGainMapImage)
+VL_REPRESENTATION(HDRGainMapAsRGB)              // flag: an ISO gain map has a gain for each colour
 VL_REPRESENTATION(ISOGainMapBaseHeadroom)       // numbers, all in stops; 0 unless given
 VL_REPRESENTATION(ISOGainMapAlternateHeadroom)  // without it the file says nothing of the map
 VL_REPRESENTATION(ISOGainMapMin)                // that of the base unless given

@@ -136,7 +136,7 @@ Ref<RenderTask> RenderToSurface::render(const Ref<Image>& image, const Ref<Conte
     return image_render_to_surface(context, image, rect, surface_, this);
   }
   bool direct = context->format_is_directly_supported_for_output(f, DestinationType::Surface);
-  if (!direct)
+  if (!direct && context->type() != Type::SWContext)  // which writes no planes, and would be asked in vain
     direct = !format_is_packed(f) && !(context->type() == Type::CLContext && format_is_half_float(f)) &&
              starts_even(rect) && context->format_is_supported_for_output(f, DestinationType::Surface);
   if (direct && aligned && std::max(width(), height()) <= context->max_texture_size())

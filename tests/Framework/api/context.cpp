@@ -227,6 +227,30 @@ TEST(Destination, ShowsWhatItHolds) {
   EXPECT_EQ(again.bytes, p.bytes);
 }
 
+TEST(Destination, StoresLumaAndChroma) {
+  const struct {
+    uint32_t code;
+    const char* matrix;
+    Ref<VLImage> color;
+    Bytes expected;  // Y', Cb, Cr
+  } cases[] = {
+      {'420v', kDQImageBufferYCbCrMatrix_ITU_R_709_2, VLImage::redImage(), {63, 102, 240}},
+      {'420f', kDQImageBufferYCbCrMatrix_ITU_R_601_4, VLImage::redImage(), {76, 85, 255}},
+      {'420v', kDQImageBufferYCbCrMatrix_ITU_R_709_2, VLImage::blueImage(), {32, 240, 118}},
+      {'444v', kDQImageBufferYCbCrMatrix_ITU_R_601_4, VLImage::whiteImage(), {235, 128, 128}},
+  };
+  for (const auto& c : cases) {
+    const auto buffer = DQPixelBufferCreate(8, 6, c.code);
+    buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, c.matrix);
+    VLContext::context()->render(c.color, buffer, {0, 0, 8, 6}, named(kLXColorSpaceSRGB));
+    const auto* luma = static_cast<const uint8_t*>(PlexaGetBaseAddressOfPlane(buffer->plexa(), 0));
+    const auto* chroma = static_cast<const uint8_t*>(PlexaGetBaseAddressOfPlane(buffer->plexa(), 1));
+    EXPECT_NEAR(luma[3], c.expected[0], 1) << c.matrix;
+    EXPECT_NEAR(chroma[2], c.expected[1], 1) << c.matrix;
+    EXPECT_NEAR(chroma[3], c.expected[2], 1) << c.matrix;
+  }
+}
+
 TEST(Destination, MixesWithWhatItHolds) {
   const auto context = VLContext::context();
   const auto gray = [](double v) {

@@ -3,8 +3,11 @@
 
 #include "Basework/Null.h"
 #include "Codexa/ImageSource.h"
+#include "Lattix/BitmapContext.h"
 #include "Plexa/Plexa.h"
+#include "Velorin/VLBitmapContext.h"
 #include "Velorin/VLColor.h"
+#include "Velorin/VLImageRepresentation.h"
 #include "support/folder.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
@@ -82,6 +85,8 @@ TEST(FileOutput, ReadsBackAsItWasWritten) {
       {context->PNGRepresentationOfImage(positions(200, 100, 204), kVLFormatRGBA8, sRGB), 1, 8},
       {context->PNGRepresentationOfImage(positions(200, 100), kVLFormatRGBA16, sRGB), 1, 16},
       {context->JPEGRepresentationOfImage(positions(200, 100), sRGB), 12, 8},
+      {context->TIFFRepresentationOfImage(positions(200, 100), kVLFormatRGBA8, sRGB), 1, 8},
+      {context->HEIFRepresentationOfImage(positions(200, 100), kVLFormatRGBA8, sRGB), 12, 8},
   };
   for (const auto& c : cases) {
     const auto read = LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(c.file), 0);
@@ -120,6 +125,92 @@ TEST(FileOutput, LeavesNoHalfFiles) {
   }
   EXPECT_TRUE(LXImageSourceCreateWithURL(url));  // the old one is still whole
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
+}
+
+TEST(FileOutput, CarriesOtherPictures) {
+  const auto context = VLContext::context();
+  const auto level = [](double v) {
+    const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+    return Ref<BWObject>(
+        VLImage::imageWithColor(VLColor::colorWithRed(v, v, v, 1, linear))->imageByCroppingToRect({100, 50, 17, 9}));
+  };
+  LogCapture log;
+  const auto file = context->JPEGRepresentationOfImage(positions(64, 48), sRGB,
+                                                       {{kVLImageRepresentationHDRGainMapImage, level(0.5)},
+                                                        {kVLImageRepresentationHDRGainMapHeadroom, 2.5},
+                                                        {kVLImageRepresentationSemanticSegmentationSkyMatteImage, 7},
+                                                        {kVLImageRepresentationDisparityImage, level(3)},
+                                                        {kVLImageRepresentationDepthImage, level(1)}});
+  const auto source = LXImageSourceCreateWithData(file);
+  const auto info = [&](const char* type) { return LXImageSourceCopyAuxiliaryDataInfoAtIndex(source, 0, type); };
+  const auto gain = info(kLXImageAuxiliaryDataTypeHDRGainMap), disparity = info(kLXImageAuxiliaryDataTypeDisparity);
+  ASSERT_TRUE(gain);
+  const auto size = as<BWDictionary>((*gain)[kLXImageAuxiliaryDataInfoDataDescription]);
+  EXPECT_EQ((*size)["Width"]->intValue(), 17);
+  EXPECT_NEAR(as<BWData>((*gain)[kLXImageAuxiliaryDataInfoData])->bytes()[0], 128, 2);
+  const auto metadata = as<LXImageMetadata>((*gain)[kLXImageAuxiliaryDataInfoMetadata]);
+  EXPECT_EQ(LXImageMetadataCopyTagWithPath(metadata, "HDRGainMap:HDRGainMapHeadroom")->text(), "2.5");
+  ASSERT_TRUE(disparity);
+  constexpr uint16_t kThree = 0x4200;  // as a half float
+  EXPECT_NEAR(*reinterpret_cast<const uint16_t*>(as<BWData>((*disparity)[kLXImageAuxiliaryDataInfoData])->bytes()),
+              kThree, 1);
+  EXPECT_FALSE(info(kLXImageAuxiliaryDataTypeDepth));
+  EXPECT_TRUE(log.has("requires a VLImage object"));
+}
+
+TEST(FileOutput, HasTenBitsInPhotographs) {
+  const auto context = VLContext::context();
+  Ref<BWError> error;
+  for (const auto& image : {positions(64, 48), positions(64, 48, 128)}) {
+    const auto file = context->HEIF10RepresentationOfImage(image, sRGB, nullptr, &error);
+    ASSERT_TRUE(file) << error->localizedDescription();
+    const auto read = LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(file), 0);
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->width(), 64u);
+    EXPECT_EQ(read->bitsPerComponent(), 16u);
+    const Values got = pixel(read, 50, 30);
+    EXPECT_NEAR(got[1], 50, 8);
+    EXPECT_NEAR(got[3], 30, 8);
+  }
+  LogCapture log;
+  EXPECT_FALSE(context->HEIF10RepresentationOfImage(VLImage::redImage(), sRGB, nullptr, &error));
+  EXPECT_EQ(error->code(), 4);
+}
+
+TEST(Drawing, GoesIntoTheContextsOwnBitmap) {
+  const auto image = positions(10, 10, 255)->imageByApplyingTransform({1, 0, 0, 1, 100, 100});
+  // A bitmap of the client's, in gray: what isn't drawn becomes clear.
+  LogCapture log;
+  Pixels p(100, 100, kVLFormatL8);
+  const auto own = VLBitmapContext::contextWithBitmap(p.bytes.data(), static_cast<ptrdiff_t>(p.rowBytes),
+                                                      {0, 0, 100, 100}, p.format);
+  ASSERT_TRUE(own);
+  own->drawImage(VLImage::whiteImage(), {40, 40, 20, 20}, {0, 0, 10, 10});
+  EXPECT_TRUE(log.has("Using default grayscale output colorspace instead."));
+  EXPECT_EQ(*p.at<uint8_t>(50, 50, 1), 255);
+  EXPECT_FALSE(own->setBitmap(p.bytes.data(), 16, {0, 0, 1e6, 1}, p.format));
+  EXPECT_TRUE(own->setBitmap(nullptr, 0, {}, p.format));
+
+  // One of the 2-D graphics layer: the image goes over what is there.
+  std::vector<uint8_t> pixels(64 * 48 * 4, 77);
+  const auto drawing = LXBitmapContextCreate(pixels.data(), {.width = 64,
+                                                             .height = 48,
+                                                             .bytesPerRow = 64 * 4,
+                                                             .colorSpace = sRGB,
+                                                             .bitmapInfo = kLXImageAlphaPremultipliedLast});
+  const auto context = VLContext::contextWithLXContext(drawing);
+  EXPECT_EQ(context->bounds(), (LXRect{0, 0, 64, 48}));
+  context->drawImage(image, {20, 10, 10, 10}, {100, 100, 10, 10});
+  const auto at = [&](size_t x, size_t y) { return Values(&pixels[(y * 64 + x) * 4], &pixels[(y * 64 + x) * 4] + 4); };
+  EXPECT_EQ(at(19, 30), Values(4, 77));
+  EXPECT_NEAR(at(25, 30)[0], 5, 1);  // the sixth column, the third row from the top
+  EXPECT_NEAR(at(25, 30)[1], 2, 1);
+  context->setCTM(LXAffineTransformMakeTranslation(-100, -100));
+  context->render(image);
+  EXPECT_EQ(at(5, 47)[3], 255);
+  EXPECT_NEAR(at(5, 47)[1], 9, 1);
+  VLContext::context()->drawImage(image, LXPoint{0, 0}, {100, 100, 10, 10});
+  EXPECT_TRUE(log.has("requires a VLContext created with a GL context or a LX context."));
 }
 
 }  // namespace

@@ -1,0 +1,74 @@
+// Contexts with a destination of their own: a bitmap of the 2-D graphics layer.
+#include "Lattix/BitmapContext.h"
+#include "Velorin/VLContext.h"
+#include "color/color-space.h"
+#include "core/log.h"
+#include "render/context.h"
+
+Ref<VLContext> VLContext::contextWithLXContext(const Ref<LXContext>& drawing, const Ref<BWDictionary>& options) {
+  if (!drawing) return contextWithOptions(options);
+  const auto all = make<BWDictionary>();
+  all->set(kVLContextOutputColorSpace, Ref<BWObject>(drawing->details().colorSpace));
+  all->addEntriesFrom(*options);
+  auto context = contextWithOptions(all);
+  if (!context) return nullptr;
+  context->context_->set_lxcontext(Ref<BWObject>(drawing));
+  context->setBounds({0, 0, static_cast<double>(drawing->width()), static_cast<double>(drawing->height())});
+  return context;
+}
+
+LXAffineTransform VLContext::CTM() const { return context_ ? context_->CTM() : LXAffineTransform(); }
+void VLContext::setCTM(const LXAffineTransform& m) {
+  if (context_) context_->setCTM(m);
+}
+LXRect VLContext::bounds() const { return context_ ? context_->bounds() : LXRectNull; }
+void VLContext::setBounds(const LXRect& r) {
+  if (context_) context_->setBounds(r);
+}
+
+// The nearest format to that of the bitmap.
+static VLFormat formatOf(const LXImageDescription& d) {
+  const bool gray = LXColorSpaceGetModel(d.colorSpace) == kLXColorSpaceModelMonochrome;
+  if (d.bitmapInfo & kLXBitmapFloatComponents) {
+    if (gray) return kVLFormatLAf;
+    return d.bitsPerComponent <= 16 ? kVLFormatRGBAh : kVLFormatRGBAf;
+  }
+  if (d.bitsPerComponent <= 8) return gray ? kVLFormatLA8 : kVLFormatRGBA8;
+  return gray ? kVLFormatLA16 : kVLFormatRGBA16;
+}
+
+void VLContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect, const LXRect& fromRect) {
+  constexpr const char* kMethod = "drawImage";
+  const Ref<LXContext> drawing(context_ ? bwCast<LXContext>(context_->lxcontext()) : nullptr);
+  if (!drawing) {
+    vl_logger_api().log(BWLog::Error, "%{public}s requires a VLContext created with a GL context or a LX context.",
+                        kMethod);
+    return;
+  }
+  const LXRect in = LXRectStandardize(inRect), from = LXRectStandardize(fromRect);
+  if (!image || LXRectIsEmpty(in) || LXRectIsEmpty(LXRectIntersection(from, image->extent()))) return;
+  if (LXRectIsInfinite(in) || LXRectIsInfinite(from)) {
+    vl_logger_api().log(BWLog::Error, "%{public}s given an infinite rect", kMethod);
+    return;
+  }
+  const LXImageDescription& d = drawing->details();
+  if (const auto picture = createLXImage(image, from, formatOf(d), d.colorSpace))
+    LXContextDrawImage(drawing, in, picture);
+}
+
+void VLContext::drawImage(const Ref<VLImage>& image, LXPoint at, const LXRect& fromRect) {
+  const LXRect from = LXRectStandardize(fromRect);
+  if (!LXRectIsEmpty(image->extent())) drawImage(image, {at.x, at.y, from.width, from.height}, from);
+}
+
+void VLContext::render(const Ref<VLImage>& image) {
+  if (LXRectIsEmpty(image->extent())) return;
+  const auto shown = image->imageByApplyingTransform(CTM())->_imageByRenderingToIntermediate();
+  LXRect rect = bounds();
+  if (LXRectIsInfinite(rect)) rect = shown->extent();
+  if (LXRectIsInfinite(rect)) {
+    vl_logger_api().log(BWLog::Error, "%{public}s cannot render an infinite image into an infinite context.", "render");
+    return;
+  }
+  drawImage(shown, rect, rect);
+}
