@@ -53,7 +53,9 @@ TEST(AllFilters, PiecesFitTogether) {
         for (int j = y; j < y + int(r.height); j++)
           for (int i = x; i < x + 100; i++) {
             const vec4 a = whole.at(i, j), b = piece.at(i, j), d = a - b;
-            if (std::max({std::fabs(d.x), std::fabs(d.y), std::fabs(d.z), std::fabs(d.w)}) > 0) wrong++;
+            // A place between two pixels may round the other way, and so may the half float that is read there.
+            constexpr float kStep = 1e-3f;
+            if (std::max({std::fabs(d.x), std::fabs(d.y), std::fabs(d.z), std::fabs(d.w)}) > kStep) wrong++;
           }
       }
     // A formula that divides by nearly nothing may differ in single pixels; a missing region shows along an edge.
