@@ -32,7 +32,7 @@ set(road image kernel graph render software)
 velorin_layer(Framework/internal/core    USES ${platform} Codexa LINKS PkgConfig::XXHASH)
 velorin_layer(Framework/internal/format  USES ${platform} core)
 velorin_layer(Framework/internal/color   USES ${platform} Tintwell core format)
-velorin_layer(Framework/internal/surface USES ${platform} core format color)
+velorin_layer(Framework/internal/surface USES ${platform} Codexa core format color)
 velorin_layer(Framework/internal/values  USES ${platform} core format color surface ${road})
 velorin_layer(Framework/internal/kernel  USES ${platform} ${values} ${road} Quill)
 velorin_layer(Framework/internal/image   USES ${platform} ${values} ${road})
@@ -49,4 +49,4 @@ velorin_layer(Framework/internal/gpu USES ${platform} ${values} ${road} kernel-l
 velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa Mediary Glyphon ${values} ${road} kernel-library Quill)
 
 # What clients ask for by name. One layer for all families: a family is a folder.
-velorin_layer(Framework/filters USES ${platform} core format kernel api)
+velorin_layer(Framework/filters USES ${platform} Codexa core format kernel api)

@@ -3,6 +3,7 @@
 
 #include "core/host.h"
 #include "filters/filter-kit.h"
+#include "filters/geometry/number-properties.h"
 #include "filters/geometry/transform-input.h"
 
 namespace {
@@ -16,6 +17,20 @@ class VLAffineTransform final : public VLFilter {
   Ref<VLImage> output() override {
     const auto m = inputImage ? transformOf(*this, inputTransform.object()) : std::nullopt;
     return m ? inputImage->imageByApplyingTransform(*m) : nullptr;
+  }
+
+  static constexpr const char* kProperties[] = {"AffineA", "AffineB", "AffineC", "AffineD", "AffineX", "AffineY"};
+  Ref<BWArray> _outputProperties() const override {
+    BWAffineTransform::Struct m;
+    if (!BWAffineTransform::fromObject(inputTransform.object().get(), m)) return make<BWArray>();
+    return numberProperties(kProperties, {m.m11, m.m12, m.m21, m.m22, m.tX, m.tY});
+  }
+  bool _initFromProperties(const Ref<BWArray>& properties) override {
+    const auto n = numbersOf(properties, kProperties);
+    if (n)
+      inputTransform = make<BWAffineTransform>(
+          BWAffineTransform::Struct{n->at(0), n->at(1), n->at(2), n->at(3), n->at(4), n->at(5)});
+    return n.has_value();
   }
 };
 
@@ -50,6 +65,21 @@ class VLCrop final : public VLFilter {
   }
   Ref<VLImage> output() override {
     return inputRectangle ? inputImage->imageByCroppingToRect(inputRectangle->LXRectValue()) : Ref<VLImage>(inputImage);
+  }
+
+  static constexpr const char* kProperties[] = {"CropX", "CropY", "CropW", "CropH"};
+  Ref<BWArray> _outputProperties() const override {
+    const LXRect r = LXRectStandardize(inputRectangle->LXRectValue());
+    return numberProperties(kProperties, {r.x, r.y, r.width, r.height});
+  }
+  bool _initFromProperties(const Ref<BWArray>& properties) override {
+    const auto n = numbersOf(properties, kProperties);
+    if (!n) return false;
+    // Six digits of the largest number are a little less, or more than there is.
+    const bool everywhere = n->at(2) > 1.7e308 && n->at(3) > 1.7e308;
+    inputRectangle =
+        everywhere ? VLVector::vectorWithLXRect(LXRectInfinite) : vec(n->at(0), n->at(1), n->at(2), n->at(3));
+    return true;
   }
 };
 

@@ -8,8 +8,10 @@
 #include "format/platform-format.h"
 #include "render/context.h"
 #include "render/render-destination.h"
+#include "render/render-dump.h"
 #include "render/tiling.h"
 #include "surface/planes.h"
+#include "surface/surface-image.h"
 #include "values/bitmap.h"
 
 namespace VL {
@@ -135,7 +137,10 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
                           .format = format,
                           .swizzle = swizzle,
                           .texture = &texture};
-    return run(context, image, request, [&] { return context->set_surface_destination(surface.get(), size, texture); });
+    const Ref<RenderTask> task =
+        run(context, image, request, [&] { return context->set_surface_destination(surface.get(), size, texture); });
+    dump_output(*context, *task, [&] { return SurfaceCreateLXImage(surface, nullptr); });
+    return task;
   }
   if (PlexaGetPlaneCount(surface) >= 2) return RenderTask::failed("Unsupported format for large or biplanar surfaces");
   const LXRect shown = LXRectIntersection(rect, image->extent());
@@ -170,6 +175,7 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
         bitmap.get(), texture_size(bitmap->width, bitmap->height, {.xdiv = swizzle.xdiv}), texture, swizzle.xmul);
   });
   if (task->error().empty()) context->readback_bitmap(bitmap.get(), swizzle);
+  dump_output(*context, *task, [&] { return bitmap->create_LXImage(); });
   return task;
 }
 

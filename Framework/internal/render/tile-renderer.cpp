@@ -5,6 +5,7 @@
 #include "core/timer.h"
 #include "graph/processor-node.h"
 #include "render/context.h"
+#include "render/render-dump.h"
 #include "render/texture-manager.h"
 
 namespace VL {
@@ -113,7 +114,10 @@ void TileRenderer::issue(ProgramNode& program, const parentROI& self, bool isRoo
   for (const PassInput& input : inputs) read.push_back(textures_.get_intermediate_for_node(input.key));
   task_.completed.enter();
   const Context::Closure completed = [read = std::move(read), result, done = task_.completed,
-                                      context = Ref<Context>(&context_)] { done.leave(); };
+                                      context = Ref<Context>(&context_), name = program.index()] {
+    if (result) dump_intermediate(*context, *result, name);
+    done.leave();
+  };
   if (!isRoot) return context_.render_intermediate_node(task_, self, *result, synchronizeInputs, completed);
   task_.scheduled.enter();
   context_.render_root_node(

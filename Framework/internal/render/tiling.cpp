@@ -11,6 +11,7 @@
 #include "render/graph-print.h"
 #include "render/memory-load.h"
 #include "render/program-regions.h"
+#include "render/render-dump.h"
 #include "render/tile-renderer.h"
 
 namespace VL {
@@ -123,6 +124,7 @@ void Tiling::render(const Ref<ProgramNode>& program, const LXRect& tile) {
   print_program_graph(context_, program.get(), request_, tile);
   const Ref<TileTask> rendered = render_tile(context_, program, tile);
   context_.after_render();
+  dump_timing(context_, *rendered);
   task_.addTileTask(rendered);
   if (const std::string error = rendered->taskError(); !error.empty()) task_.raise(error);
 }

@@ -4,9 +4,11 @@
 #include <cstdio>
 #include <memory>
 
+#include "Codexa/ImageDestination.h"
 #include "Plexa/Layout.h"
 #include "Quarn/Types.h"
 #include "surface/planes.h"
+#include "surface/surface-image.h"
 
 namespace {
 
@@ -43,6 +45,27 @@ constexpr struct {
 };
 
 }  // namespace
+
+bool WriteLXImageToFile(const Ref<LXImage>& image, const std::string& path) {
+  const auto names = [&](const char* ending) { return path.find(ending) != std::string::npos; };
+  const auto file = LXImageDestinationCreate(names(".jpg")   ? "public.jpeg"
+                                             : names(".png") ? "public.png"
+                                                             : "public.tiff");
+  if (!image || !file) return false;
+  LXImageDestinationAddImage(file, image, nullptr);
+  const auto data = LXImageDestinationFinalize(file);
+  return data && data->writeToFile(path);
+}
+
+bool SurfaceWriteToFile(const Ref<Plexa>& surface, const Ref<LXColorSpace>& space, const std::string& path) {
+  return WriteLXImageToFile(SurfaceCreateLXImage(surface, space), path);
+}
+
+bool SurfaceCroppedWriteToFile(const Ref<Plexa>& surface, const Ref<LXColorSpace>& space, const std::string& path,
+                               double width, double height) {
+  const auto image = SurfaceCreateLXImage(surface, space);
+  return image && WriteLXImageToFile(LXImageCreateWithImageInRect(image, {0, 0, width, height}), path);
+}
 
 bool SurfaceCroppedWriteRawToFile(const Ref<Plexa>& surface, const char* path, double width, double height) {
   const uint32_t code = PlexaGetPixelFormat(surface);

@@ -1,7 +1,16 @@
-// The bytes of surfaces in files, for looking at them elsewhere. False when the file isn't complete; what was written
-// of it stays.
+// Surfaces in files, for looking at them elsewhere.
 #pragma once
+#include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
+
+// As an image file: JPEG or PNG when the path says so, else TIFF. No space: the surface's own.
+bool SurfaceWriteToFile(const Ref<Plexa>&, const Ref<LXColorSpace>&, const std::string& path);
+// Its first rows and pixels.
+bool SurfaceCroppedWriteToFile(const Ref<Plexa>&, const Ref<LXColorSpace>&, const std::string& path, double width,
+                               double height);
+bool WriteLXImageToFile(const Ref<LXImage>&, const std::string& path);
+
+// The bytes. False when the file isn't complete; what was written of it stays.
 
 // The first rows and pixels of every plane, one row after the other, without a header.
 bool SurfaceCroppedWriteRawToFile(const Ref<Plexa>&, const char* path, double width, double height);

@@ -49,6 +49,25 @@ TEST(Geometry, MovesPixels) {
   }
 }
 
+TEST(Geometry, IsStoredAsNumbers) {
+  const struct {
+    const char* name;
+    Ref<BWDictionary> inputs;
+  } cases[] = {
+      {"VLAffineTransform", {{"inputTransform", BWAffineTransform::box(LXAffineTransform{1, 2, 3, 4, 5.5, -6})}}},
+      {"VLAffineTransform", nullptr},
+      {"VLCrop", {{"inputRectangle", VLVector::vectorWithX(1, 2, 30, 40)}}},
+      {"VLCrop", nullptr},
+  };
+  for (const auto& c : cases) {
+    const auto filter = VLFilter::filterWithName(c.name, c.inputs), read = VLFilter::filterWithName(c.name);
+    ASSERT_TRUE(read->_initFromProperties(filter->_outputProperties())) << c.name;
+    for (const auto& key : filter->inputKeys())
+      EXPECT_TRUE(bwEqual(filter->valueForKey(key).get(), read->valueForKey(key).get())) << c.name << " " << key;
+    EXPECT_FALSE(read->_initFromProperties(make<BWArray>()));
+  }
+}
+
 TEST(Geometry, RefusesWhatIsNoTransform) {
   const LogCapture log;
   const Ref<VLImage> image = picture(kWidth, kHeight, colorAt);

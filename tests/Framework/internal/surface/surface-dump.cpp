@@ -23,6 +23,18 @@ class SurfaceDump : public testing::Test {
 
 }  // namespace
 
+TEST_F(SurfaceDump, ImageFilesAreNamedByTheirEnding) {
+  const auto surface = CreateSurface(10, 5, 64, 'BGRA', true);
+  ASSERT_TRUE(SurfaceCroppedWriteToFile(surface, nullptr, path_, 4, 4) || !std::filesystem::exists(path_));
+  const std::string png = path_ + ".png";
+  ASSERT_TRUE(SurfaceWriteToFile(surface, nullptr, png));
+  std::string magic(4, 0);
+  std::ifstream(png, std::ios::binary).read(magic.data(), 4);
+  EXPECT_EQ(magic, "\x89PNG");
+  std::filesystem::remove(png);
+  EXPECT_FALSE(SurfaceWriteToFile(surface, nullptr, "/none/file.png"));
+}
+
 TEST_F(SurfaceDump, TextureHeaderNamesSizeAndFormat) {
   const auto surface = CreateSurface(100, 50, 64, 'BGRA', true);
   ASSERT_TRUE(SurfaceCroppedWriteBqrnToFile(surface, path_.c_str(), 64, 64));

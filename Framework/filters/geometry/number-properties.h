@@ -1,0 +1,12 @@
+// Filters whose inputs are a few numbers, in the metadata of a photo.
+#pragma once
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "Velorin/VLFilter.h"
+
+using PropertyNames = std::span<const char* const>;
+Ref<BWArray> numberProperties(PropertyNames, const std::vector<double>& values);
+// Nothing when one is missing.
+std::optional<std::vector<double>> numbersOf(const Ref<BWArray>& properties, PropertyNames);

@@ -1,0 +1,76 @@
+#include "render/render-dump.h"
+
+#include <unistd.h>
+
+#include <cmath>
+
+#include "Lattix/ColorSpace.h"
+#include "core/log.h"
+#include "core/print.h"
+#include "core/settings.h"
+#include "format/platform-format.h"
+#include "surface/surface-dump.h"
+
+namespace VL {
+
+static bool asks_for(const Context& context) {
+  const auto frame = static_cast<uint64_t>(VL_PRINT_TREE_frame());
+  return VL_PRINT_TREE_context(static_cast<int32_t>(context.index()), context.clientName.c_str()) &&
+         (!frame || frame == context.frameNumber);
+}
+
+// "<folder>/<process>_<what>_<number>_<x>_<y>_<width>_<height>"
+static std::string path_of(const char* what, NodeIndex number, const LXRect& r) {
+  const auto whole = [](double v) { return static_cast<int64_t>(v); };
+  return bwFormat("%s/%d_%s_%d_%d_%d_%d_%d", VL_TEMP_DIR(), getpid(), what, number, whole(r.x), whole(r.y),
+                  whole(r.width), whole(r.height));
+}
+
+static void tell(bool written, const char* what, const std::string& path) {
+  if (written) vl_logger_render().log(BWLog::Default, "Dumped %{public}s to: %{public}s\n", what, path);
+}
+
+void dump_output(const Context& context, RenderTask& task, const std::function<Ref<LXImage>()>& show) {
+  if (!VL_PRINT_TREE_dump_outputs() || !task.error().empty() || !asks_for(context) || task.waitUntilCompleted()) return;
+  const std::string path = path_of("output", task.node->index(), task.rect) + ".png";
+  tell(WriteLXImageToFile(show(), path), "output", path);
+}
+
+void dump_intermediate(const Context& context, const intermediate_t& made, NodeIndex number) {
+  const bool picture = VL_PRINT_TREE_dump_intermediates(), raw = VL_PRINT_TREE_dump_raw_intermediates(),
+             texture = VL_PRINT_TREE_dump_bqrn_intermediates();
+  if (!(picture || raw || texture) || !made.surface || !asks_for(context)) return;
+  const Ref<Plexa>& surface = made.surface.surface();
+  const std::string path = path_of("intermediate", number, made.roi);
+  const double width = made.roi.width, height = made.roi.height;
+  if (picture) {
+    const bool deep = format_is_deep(format_from_Plexa(surface));
+    const auto space = LXColorSpaceCreateWithName(deep ? kLXColorSpaceLinearSRGB : kLXColorSpaceSRGB);
+    tell(SurfaceCroppedWriteToFile(surface, space, path + ".png", width, height), "intermediate", path + ".png");
+  }
+  if (raw)
+    tell(SurfaceCroppedWriteRawToFile(surface, (path + ".raw").c_str(), width, height), "raw intermediate",
+         path + ".raw");
+  if (texture)
+    tell(SurfaceCroppedWriteBqrnToFile(surface, (path + ".bqrn").c_str(), width, height), "bqrn intermediate",
+         path + ".bqrn");
+}
+
+void dump_timing(const Context& context, const TileTask& tile) {
+  if (!VL_PRINT_TREE_dump_timing() || !asks_for(context)) return;
+  tile.completed.wait();
+  const auto milliseconds = [](double seconds) { return static_cast<int64_t>(std::lround(1000 * seconds)); };
+  stream_to_file(VL_LOG_FILE(), [&](FILE* f) {
+    fprintf(f,
+            "program graph (%s context %d frame %lu tile %lu) executionTime=%dms compileTime=%.1fms compileWait=%.1fms",
+            context.name(), context.index(), context.frameNumber, tile.number, milliseconds(tile.executionTime()),
+            1000 * tile.compileTime(), 1000 * tile.compileWaitTime());
+    fprintf(f, " peakNonVolatile=%ldMB roi=", GetSurfaceCachePeakNonVolatileSize() >> 20);
+    fprintf(f, tile.rect);
+    fprintf(f, " = \n");
+    Node::print_graph(tile.program.get(), f, tile.stats());
+    fprintf(f, "\n");
+  });
+}
+
+}  // namespace VL

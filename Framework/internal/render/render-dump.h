@@ -1,0 +1,18 @@
+// What a render makes, as files in VL_TEMP_DIR, where VL_PRINT_TREE asks for them.
+#pragma once
+#include <functional>
+
+#include "Lattix/Image.h"
+#include "render/render-task.h"
+#include "render/texture-manager.h"
+
+namespace VL {
+
+// Once the render is complete; `show` is asked for the destination's pixels only then.
+void dump_output(const Context&, RenderTask&, const std::function<Ref<LXImage>()>& show);
+// Once its program is done. The names hold the number of the program's node and the region.
+void dump_intermediate(const Context&, const intermediate_t&, NodeIndex);
+// A tile's program graph with what each node took, when timings are asked for.
+void dump_timing(const Context&, const TileTask&);
+
+}  // namespace VL
