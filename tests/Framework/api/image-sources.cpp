@@ -10,6 +10,7 @@
 #include "Lattix/BitmapContext.h"
 #include "Mediary/DepthData.h"
 #include "Mediary/Mattes.h"
+#include "Mediary/PicturePixels.h"
 #include "Velorin/VLImageRowReader.h"
 #include "core/settings.h"
 #include "support/folder.h"
@@ -302,6 +303,20 @@ TEST(GainMaps, OfOneStrengthTakeItFromTheCamera) {
   EXPECT_TRUE(log.has("no headroom metadata was present."));
   EXPECT_EQ(base->imageByApplyingGainMap(map({{"HDRGainMapVersion", "196608"}})), base);
   EXPECT_TRUE(log.has("GainMap version value was not supported."));
+}
+
+TEST(GainMaps, OfImageFilesExpandThePicture) {
+  const auto metadata = LXImageMetadataCreateWithValues("http://gain/", "HDRGainMap",
+                                                        {{"HDRGainMapVersion", "65536"}, {"HDRGainMapHeadroom", "4"}});
+  const auto info = RQInfoWithPixelBuffer(buffer('L008', {255, 255}), metadata);
+  const auto jpeg = file(kLXImageTypeJPEG, nullptr, kLXImageAuxiliaryDataTypeHDRGainMap, info);
+  const auto plain = VLImage::imageWithData(jpeg);
+  const auto bright = VLImage::imageWithData(jpeg, {{kVLImageExpandToHDR, true}});
+  ASSERT_TRUE(plain && bright);
+  EXPECT_NEAR(firstValue(bright, 10), 4 * firstValue(plain, 10), 0.02);
+  EXPECT_EQ((*bright->properties())[kLXImagePropertyDepth]->intValue(), 10);
+  EXPECT_TRUE(LXColorSpaceIsPQBased(bright->colorSpace()));
+  expectPicture(VLImage::imageWithData(file(kLXImageTypePNG), {{kVLImageExpandToHDR, true}}), "without a gain map");
 }
 
 TEST(Archives, HoldPixels) {
