@@ -13,8 +13,7 @@
 #include "core/metadata-property.h"
 
 static constexpr MetadataName kFilters{kAdjustmentSpace, kAdjustmentPrefix, "Filters"};
-static constexpr std::string_view kCropSpace = "http://ns.velorin.org/camera-raw-settings/1.0/";
-static MetadataName crop(std::string_view name) { return {kCropSpace, "crs", name}; }
+static MetadataName crop(std::string_view name) { return {kCameraRawSpace, kCameraRawPrefix, name}; }
 
 // A photo is described by its crop and turn, in fractions of the picture that they were applied to, the top one first.
 
@@ -61,13 +60,13 @@ static void appendCrop(BWArray& properties, const VLFilter* affine, const VLFilt
 }
 
 static void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<Ref<VLFilter>>& filters) {
-  if (!metadataPropertyArrayGetBool(properties, kCropSpace, "HasCrop").value_or(false) ||
-      metadataPropertyArrayGetBool(properties, kCropSpace, "AlreadyApplied").value_or(true))
+  if (!metadataPropertyArrayGetBool(properties, kCameraRawSpace, "HasCrop").value_or(false) ||
+      metadataPropertyArrayGetBool(properties, kCameraRawSpace, "AlreadyApplied").value_or(true))
     return;
   const auto affine = VLFilter::filterWithName("VLAffineTransform"), cropper = VLFilter::filterWithName("VLCrop");
   if (!affine || !cropper) return;
   const auto number = [&](const char* name, double standard) {
-    return metadataPropertyArrayGetDouble(properties, kCropSpace, name).value_or(standard);
+    return metadataPropertyArrayGetDouble(properties, kCameraRawSpace, name).value_or(standard);
   };
   const double w = extent.width, h = extent.height;
   const LXPoint p0{number("CropLeft", 0) * w, h - number("CropTop", 0) * h};

@@ -8,6 +8,9 @@
 // The namespace of the adjustments that filters make, and its prefix.
 inline constexpr std::string_view kAdjustmentSpace = "http://ns.velorin.org/adjustment-settings/1.0/";
 inline constexpr std::string_view kAdjustmentPrefix = "vuz";
+// That of developed photographs, which other programs read too.
+inline constexpr std::string_view kCameraRawSpace = "http://ns.velorin.org/camera-raw-settings/1.0/";
+inline constexpr std::string_view kCameraRawPrefix = "crs";
 
 // Where a property belongs: the address of its namespace, that namespace's prefix, and its name.
 struct MetadataName {

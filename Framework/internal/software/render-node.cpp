@@ -137,6 +137,12 @@ Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSamp
   } else if (node->type() == Type::ProgramNode) {
     if (const Ref<Plexa> surface = context_.intermediate_surface(keys[0]))
       sampler = over(RetainSurfaceFromCache(surface), 0, nearest);
+    // The surface may be larger than the region, whose edge pixels stand for all beyond it.
+    const IRect made = IRectFromLXRect(region);
+    if (sampler && (made.width < sampler->width || made.height < sampler->height))
+      sampler = make<BitmapSampler>(sampler->pixels, std::min(made.width, sampler->width),
+                                    std::min(made.height, sampler->height), sampler->rowBytes, sampler->format,
+                                    sampler->colorSpace, nearest);
     if (sampler && forKernel && (static_cast<ProgramNode*>(node)->descriptor.srgb & kSRGBEncode))
       sampler = decoded(*sampler);
   }
@@ -197,7 +203,8 @@ void SWContext::render_intermediate_node(TileTask& task, const parentROI& self, 
   const Ref<Plexa>& surface = to.surface.surface();
   if (PlexaLock(surface, 0) == kPlexaSuccess) {
     if (!render_processor_node(*this, task, self, surface, {}))
-      render_timed(task, self, LXRectFromIRect(IRectFromLXRect(to.roi)), *make<BitmapSampler>(surface, 0, false, false));
+      render_timed(task, self, LXRectFromIRect(IRectFromLXRect(to.roi)),
+                   *make<BitmapSampler>(surface, 0, false, false));
     PlexaUnlock(surface, 0);
   } else {
     task.setTaskError("Render failed because an intermediate has no pixels.");

@@ -67,6 +67,12 @@ TEST(StoredFilter, ComesBackFromAPhoto) {
   ASSERT_EQ(back.size(), 1u);
   EXPECT_EQ(back[0]->isa().name, std::string("VLExposureAdjust"));
   EXPECT_EQ(back[0]->valueForKey("inputEV")->doubleValue(), 0.5);
+  // One with words of its own for photos.
+  const auto vibrance = VLFilter::filterWithName("VLVibrance", {{"inputAmount", 0.5}});
+  const auto vibrant =
+      VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({vibrance}, photo), photo);
+  ASSERT_EQ(vibrant.size(), 1u);
+  EXPECT_EQ(vibrant[0]->valueForKey("inputAmount")->doubleValue(), 0.5);
   EXPECT_FALSE(VLFilter::serializedXMPFromFilters({VLFilter::filterWithName("VLColorControls")}, photo));
   EXPECT_TRUE(VLFilter::filterArrayFromSerializedXMP(BWData::withBytes("<x", 2), photo).empty());
 

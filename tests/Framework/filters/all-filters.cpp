@@ -99,10 +99,11 @@ TEST(AllFilters, DISABLED_ContactSheet) {
   auto sheet = gray;
   int count = 0;
   for (const char* name : builtinFilterNames()) {
-    const auto image = filterWithPictures(name, [](int number) {
-                         return picture(400, 300, number ? shadesAt : sceneAt);
-                       })->outputImage();
+    auto image = filterWithPictures(name, [](int number) {
+                   return picture(400, 300, number ? shadesAt : sceneAt);
+                 })->outputImage();
     if (!image) continue;
+    if (image->extent().width == 1) image = image->imageByClampingToExtent();  // so that it is seen
     const int column = count % kColumns, row = count / kColumns;
     if (column == 0) std::printf("\nrow %d:", row + 1);
     std::printf(" %s", name);

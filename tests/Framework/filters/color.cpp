@@ -1,4 +1,7 @@
 // Colour filters against their formulas, which take and give colours that are not multiplied with alpha.
+#include <array>
+
+#include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
 #include "support/pictures.h"
@@ -55,6 +58,106 @@ TEST(ColorFilters, ComputeTheirFormulas) {
        [](vec4 c) {
          return vec4{c.x, c.y, c.z, c.w / 2};
        }},
+      {"VLColorPolynomial",
+       {{"inputRedCoefficients", VLVector::vectorWithX(0.1, 0.5, 0.25, 0.125)}},
+       [](vec4 c) {
+         return vec4{0.1f + c.x * (0.5f + c.x * (0.25f + c.x / 8)), c.y, c.z, c.w};
+       }},
+      {"VLColorPolynomialInverse",
+       {{"inputRedCoefficients", VLVector::vectorWithX(0, 2, 0, 0)},
+        {"inputGreenCoefficients", VLVector::vectorWithX(0, 0, 1, 0)},
+        {"inputBlueCoefficients", VLVector::vectorWithX(0, 0, 0, 1)}},
+       [](vec4 c) {
+         return vec4{c.x / 2, std::sqrt(c.y), std::cbrt(c.z), c.w};
+       }},
+      {"VLColorCrossPolynomial",
+       {{"inputRedCoefficients", VLVector::vectorWithValues({0, 0.5, 0, 0, 0, 0, 0.25, 0, 0, 0.125})}},
+       [](vec4 c) {
+         return vec4{c.y / 2 + c.x * c.y / 4 + 0.125f, c.y, c.z, c.w};
+       }},
+      {"VLColorClamp",
+       {{"inputMinComponents", VLVector::vectorWithX(0.3, 0, 0, 0)},
+        {"inputMaxComponents", VLVector::vectorWithX(0.5, 0.2, 1, 1)}},
+       [](vec4 c) {
+         return vec4{std::clamp(c.x, 0.3f, 0.5f), std::min(c.y, 0.2f), c.z, c.w};
+       }},
+      {"VLColorThreshold",
+       {{"inputThreshold", 0.375}},
+       [](vec4 c) {
+         return vec4{float(c.x >= 0.375f), float(c.y >= 0.375f), float(c.z >= 0.375f), c.w};
+       }},
+      {"VLColorPosterize",
+       {{"inputLevels", 5}},
+       [](vec4 c) {
+         return vec4{std::floor(c.x * 4 + 0.5f) / 4, std::floor(c.y * 4 + 0.5f) / 4, std::floor(c.z * 4 + 0.5f) / 4,
+                     c.w};
+       }},
+      {"VLColorAbsoluteDifference",
+       {{"inputImage2", VLImage::imageWithColor(VLColor::colorWithRed(0.25, 0.25, 0.25))}},
+       [](vec4 c) {
+         return vec4{std::fabs(c.x - 0.25f), std::fabs(c.y - 0.25f), std::fabs(c.z - 0.25f), c.w};
+       }},
+      {"VLMinimumComponent", nullptr,
+       [](vec4 c) {
+         const float least = std::min({c.x, c.y, c.z});
+         return vec4{least, least, least, c.w};
+       }},
+      {"VLMaximumComponent", nullptr,
+       [](vec4 c) {
+         const float most = std::max({c.x, c.y, c.z});
+         return vec4{most, most, most, c.w};
+       }},
+      {"VLMaskToAlpha", nullptr,
+       [](vec4 c) {
+         return vec4{1, 1, 1, c.y * c.w};
+       }},
+      {"VLPremultiply", nullptr,
+       [](vec4 c) {
+         return vec4{c.x * c.w, c.y * c.w, c.z * c.w, c.w};
+       }},
+      {"VLUnpremultiply", nullptr,
+       [](vec4 c) {
+         return vec4{c.x / c.w, c.y / c.w, c.z / c.w, c.w};
+       }},
+      {"VLWhitePointAdjust",
+       {{"inputColor", VLColor::colorWithRed(0.5, 1, 0.25)}},
+       [](vec4 c) {
+         return vec4{c.x / 2, c.y, c.z / 4, c.w};
+       }},
+      {"VLColorMap",
+       {{"inputGradientImage", picture(101, 1,
+                                       [](int x, int) {
+                                         return vec4{float(x) / 100, 0, 1 - float(x) / 100, 1};
+                                       })}},
+       [=](vec4 c) {
+         return vec4{gray(c), 0, 1 - gray(c), c.w};
+       }},
+      {"VLPalettize",
+       {{"inputPaletteImage", picture(3, 1,
+                                      [](int x, int) {
+                                        return vec4{float(x == 0), float(x == 1), float(x == 2), 1};
+                                      })}},
+       [](vec4 c) {
+         const float most = std::max({c.x, c.y, c.z});
+         return vec4{float(c.x == most), float(c.x < most && c.y == most), float(c.x < most && c.y < most), c.w};
+       }},
+      {"VLColorMonochrome",
+       {{"inputColor", VLColor::colorWithRed(0.5, 1, 0)}},
+       [=](vec4 c) {
+         const float l = gray(c);
+         return vec4{l, std::min(2 * l, 1.0f), std::max(2 * l - 1, 0.0f), c.w};
+       }},
+      {"VLDesaturateShadows",
+       {{"inputThreshold", 5}, {"inputSoftness", -1}},
+       [](vec4 c) {
+         const float y = 0.299f * c.x + 0.587f * c.y + 0.114f * c.z;
+         return vec4{y, y, y, c.w};
+       }},
+      {"VLFalseColor", nullptr,
+       [=](vec4 c) {
+         const float l = gray(c);
+         return vec4{0.3f + 0.7f * l, 0.9f * l, 0.8f * l, c.w};
+       }},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.filter);
@@ -73,6 +176,62 @@ TEST(ColorFilters, LeaveTheImageAloneWhenTheyChangeNothing) {
   EXPECT_EQ(image->imageByApplyingFilter("VLColorControls", {{"inputSaturation", 1.00001}}), image);
   EXPECT_EQ(image->imageByApplyingFilter("VLHueAdjust", {{"inputAngle", 6.2831853}}), image);
   EXPECT_EQ(image->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 0}}), VLImage::emptyImage());
+}
+
+Ref<VLImage> flat(double r, double g, double b) { return VLImage::imageWithColor(VLColor::colorWithRed(r, g, b)); }
+vec4 pixelOf(const Ref<VLImage>& image) { return rendered(image, {0, 0, 1, 1}).at(0, 0); }
+
+TEST(ColorFilters, MoveColorsTheRightWay) {
+  const auto vibrant = [](double amount, double r, double g, double b) {
+    const vec4 c = pixelOf(flat(r, g, b)->imageByApplyingFilter("VLVibrance", {{"inputAmount", amount}}));
+    return std::max({c.x, c.y, c.z}) - std::min({c.x, c.y, c.z});
+  };
+  EXPECT_NEAR(vibrant(1, 0.5, 0.5, 0.5), 0, 1e-4) << "gray stays gray";
+  EXPECT_GT(vibrant(1, 0.3, 0.4, 0.5), 0.25);
+  EXPECT_LT(vibrant(-1, 0.3, 0.4, 0.5), 0.15);
+  EXPECT_LT(vibrant(1, 0.5, 0.4, 0.3), vibrant(1, 0.3, 0.4, 0.5)) << "skin follows less";
+
+  const auto mapped = [](const char* name, double luma) {
+    const vec4 c = pixelOf(flat(luma, luma, luma)->imageByApplyingFilter(name));
+    return std::array{std::lround(c.x * 255), std::lround(c.y * 255), std::lround(c.z * 255)};
+  };
+  EXPECT_EQ(mapped("VLXRay", 0), (std::array{242l, 247l, 206l}));
+  EXPECT_EQ(mapped("VLXRay", 1), (std::array{0l, 0l, 0l}));
+  EXPECT_EQ(mapped("VLThermal", 55 / 255.0), (std::array{253l, 162l, 61l}));
+  EXPECT_EQ(mapped("VLThermal", 1), (std::array{25l, 0l, 246l}));
+
+  const auto white = picture(80, 60, [](int, int) { return vec4{1, 1, 1, 1}; });
+  const auto vignette = rendered(white->imageByApplyingFilter("VLVignette", {{"inputIntensity", 0.5}}), {0, 0, 80, 60});
+  EXPECT_NEAR(vignette.at(40, 30).x, 1, 1e-2);
+  EXPECT_NEAR(vignette.at(0, 0).x, 1 - 2500.0 / 8100, 1e-2) << "black at three times half the height";
+  const Ref<BWDictionary> ring{{"inputCenter", VLVector::vectorWithX(0, 0)}, {"inputRadius", 20}, {"inputFalloff", 0}};
+  const auto effect = rendered(white->imageByApplyingFilter("VLVignetteEffect", ring), {0, 0, 80, 60});
+  EXPECT_NEAR(effect.at(3, 3).x, 1, 1e-2);
+  EXPECT_NEAR(effect.at(40, 5).x, 0, 1e-2);
+
+  const vec4 sepia = pixelOf(flat(0.5, 0.5, 0.5)->imageByApplyingFilter("VLSepiaTone"));
+  EXPECT_GT(sepia.x, sepia.y);
+  EXPECT_GT(sepia.y, sepia.z);
+
+  const auto balanced = [](double warmth) {
+    return pixelOf(flat(0.6, 0.5, 0.3)
+                       ->imageByApplyingFilter("VLColorBalance", {{"inputColor", VLColor::colorWithRed(0.6, 0.5, 0.3)},
+                                                                  {"inputStrength", 1},
+                                                                  {"inputDamping", 0},
+                                                                  {"inputWarmth", warmth}}));
+  };
+  EXPECT_NEAR(balanced(0.5).x, balanced(0.5).z, 5e-3) << "what was called neutral is gray";
+  EXPECT_GT(balanced(0.8).x, balanced(0.8).z + 0.05);
+}
+
+TEST(ColorFilters, RefuseToInvertWhatTurnsBack) {
+  const auto inverted = [](double b, double c, double d) {
+    return testPicture()->imageByApplyingFilter("VLColorPolynomialInverse",
+                                                {{"inputRedCoefficients", VLVector::vectorWithX(0, b, c, d)}});
+  };
+  EXPECT_EQ(inverted(0, 0, 0), VLImage::emptyImage());
+  EXPECT_EQ(inverted(1, 2, 1), VLImage::emptyImage());
+  EXPECT_NE(inverted(3, 3, 1), VLImage::emptyImage());
 }
 
 }  // namespace

@@ -68,6 +68,13 @@ TEST(Geometry, IsStoredAsNumbers) {
   }
 }
 
+// Strong reductions take a step in between.
+TEST(Geometry, ReducesWhatIsClamped) {
+  const vec4 color{0.5f, 0.25f, 0, 1};
+  expectPicture(picture(kWidth, kHeight, [=](int, int) { return color; })->imageByApplyingFilter("VLAffineClamp"),
+                {-150, -100, 400, 300}, [=](int, int) { return color; });
+}
+
 TEST(Geometry, RefusesWhatIsNoTransform) {
   const LogCapture log;
   const Ref<VLImage> image = picture(kWidth, kHeight, colorAt);

@@ -1,0 +1,91 @@
+// Colours chosen by luminance, or from a palette.
+#include <cmath>
+
+#include "core/log.h"
+#include "filters/color/color-maps.vlkl.h"
+#include "filters/filter-kit.h"
+
+namespace {
+
+// The input at its own place, and all of the second image.
+Region wholeSecond(const LXRect& second) {
+  return [second](int i, const LXRect& r) { return i == 0 ? r : second; };
+}
+
+class VLColorMap final : public VLFilter {
+  VL_FILTER(VLColorMap, VLFilter, "6", "10.4", {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLImage, inputGradientImage);
+
+  Ref<VLImage> output() override {
+    if (!inputImage || !inputGradientImage) return nullptr;
+    const LXRect gradient = inputGradientImage->extent();
+    if (LXRectIsInfinite(gradient)) {
+      vl_logger_filter().log(BWLog::Error, "%s requires the inputGradientImage to be finite",
+                             "-[VLColorMap outputImage]");
+      return nullptr;
+    }
+    return kernelImage(VL::_colorMap, inputImage->extent(), wholeSecond(gradient),
+                       {inputImage, inputGradientImage, gradient.width - 1});
+  }
+};
+
+class VLColorMonochrome final : public VLFilter {
+  VL_FILTER(VLColorMonochrome, VLFilter, "5", "10.4",
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLColor, inputColor, .type = OpaqueColor, .def = {0.6, 0.45, 0.3});
+  VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 1, .sliderMin = 0, .sliderMax = 1, .identity = 0);
+
+  Ref<VLImage> output() override {
+    if (!inputImage || !inputColor.object()) return nullptr;
+    if (inputIntensity->floatValue() < 0.001) return inputImage;
+    return onStraightColor(inputImage, VL::_colorMonochrome, {inputColor, inputIntensity});
+  }
+};
+
+class VLPalettize final : public VLFilter {
+  VL_FILTER(VLPalettize, VLFilter, "13", "10.15", {ColorEffect, Video, StillImage, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLImage, inputPaletteImage);
+  VL_INPUT(BWNumber, inputPerceptual, .type = Boolean, .def = false, .min = false, .max = true);
+
+  Ref<VLImage> output() override {
+    if (!inputImage || !inputPaletteImage) return VLImage::emptyImage();
+    const LXRect p = inputPaletteImage->extent();
+    if (LXRectIsInfinite(p) || p.height > 1) {
+      vl_logger_api().log(BWLog::Error,
+                          "%{public}s The input palette should be a K x 1 image but received %.1f x %.1f]",
+                          "-[VLPalettize outputImage]", p.width, p.height);
+      return VLImage::emptyImage();
+    }
+    const bool perceptual = inputPerceptual->boolValue();
+    const auto encoded = [&](const Ref<VLImage>& image) {
+      return perceptual ? image->imageByApplyingFilter("VLLinearToSRGBToneCurve") : image;
+    };
+    const double count = std::floor(p.width);
+    const Ref<VLImage> result =
+        kernelImage(VL::_palettize, LXRectInfinite, wholeSecond({0, 0, count, 1}),
+                    {encoded(inputImage)->imageByUnpremultiplyingAlpha(),
+                     encoded(inputPaletteImage->imageByApplyingTransform({1, 0, 0, 1, -p.x, -p.y})), count})
+            ->imageByCroppingToRect(inputImage->extent())
+            ->imageByPremultiplyingAlpha();
+    return perceptual ? result->imageByApplyingFilter("VLSRGBToneCurveToLinear") : result;
+  }
+};
+
+class VLDesaturateShadows final : public VLFilter {
+  VL_FILTER(VLDesaturateShadows, VLFilter, "12", "10.14",
+            {ColorEffect, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn, TavrinPrivate})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 1, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1);
+  VL_INPUT(BWNumber, inputThreshold, .type = Scalar, .def = 0.05, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1);
+  VL_INPUT(BWNumber, inputSoftness, .type = Scalar, .def = 1, .min = 0, .max = 2, .sliderMin = 0, .sliderMax = 1);
+
+  Ref<VLImage> output() override {
+    return onStraightColor(inputImage, VL::_shadowdesat,
+                           {inputThreshold, inputIntensity, 1 - inputSoftness->doubleValue()});
+  }
+};
+
+}  // namespace

@@ -1,0 +1,93 @@
+// Small changes of the components of each pixel.
+#include <cmath>
+
+#include "filters/color/components.vlkl.h"
+#include "filters/filter-kit.h"
+
+namespace {
+
+class VLColorAbsoluteDifference final : public VLFilter {
+  VL_FILTER(VLColorAbsoluteDifference, VLFilter, "14", "11.0",
+            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLImage, inputImage2);
+
+  Ref<VLImage> output() override {
+    const LXRect shared = LXRectIntersection(inputImage->extent(), inputImage2->extent());
+    if (!inputImage || !inputImage2 || LXRectIsEmpty(shared)) return VLImage::emptyImage();
+    return kernelImage(VL::_colorAbsDiff, shared,
+                       {inputImage->imageByUnpremultiplyingAlpha(), inputImage2->imageByUnpremultiplyingAlpha()})
+        ->imageByPremultiplyingAlpha();
+  }
+};
+
+class VLColorClamp final : public VLFilter {
+  VL_FILTER(VLColorClamp, VLFilter, "7", "10.9",
+            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputMinComponents, .def = {0, 0, 0, 0});
+  VL_INPUT(VLVector, inputMaxComponents, .def = {1, 1, 1, 1});
+
+  Ref<VLImage> output() override {
+    if (!inputImage) return nullptr;
+    const VLVector &low = *inputMinComponents, &high = *inputMaxComponents;
+    const bool shows = low.W() > 0;  // even where the image isn't
+    return kernelImage(shows || high.W() < 1 ? VL::_colorClamp : VL::_colorClampAP,
+                       shows ? LXRectInfinite : inputImage->extent(),
+                       {inputImage->imageByUnpremultiplyingAlpha(), vec(low.X(), low.Y(), low.Z(), low.W()),
+                        vec(high.X(), high.Y(), high.Z(), high.W())})
+        ->imageByPremultiplyingAlpha();
+  }
+};
+
+class VLColorThreshold final : public VLFilter {
+  VL_FILTER(VLColorThreshold, VLFilter, "14", "11.0",
+            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputThreshold, .type = Scalar, .def = 0.5, .sliderMin = 0, .sliderMax = 1);
+
+  Ref<VLImage> output() override {
+    if (LXRectIsEmpty(inputImage->extent())) return VLImage::emptyImage();
+    return onStraightColor(inputImage, VL::_colorThreshold, {inputThreshold->floatValue()});
+  }
+};
+
+class VLColorPosterize final : public VLFilter {
+  VL_FILTER(VLColorPosterize, VLFilter, "6", "10.4",
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputLevels, .type = Scalar, .def = 6, .min = 1, .sliderMin = 2, .sliderMax = 30, .identity = 300);
+
+  bool isIdentity() override { return inputLevels->doubleValue() >= 300; }
+  Ref<VLImage> output() override {
+    if (isIdentity()) return inputImage;
+    const float steps = std::floor(inputLevels->floatValue() - 1);
+    return onStraightColor(inputImage, VL::_colorPosterize, {steps > 0 ? vec(steps, 1 / steps) : vec(0, 1)});
+  }
+};
+
+// Of the colours as they are, multiplied with alpha.
+#define VL_COMPONENT_FILTER(Self, kernelName, ossa, ...)                                                        \
+  class Self final : public VLFilter {                                                                          \
+    VL_FILTER(Self, VLFilter, "6", ossa,                                                                        \
+              {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, __VA_OPT__(__VA_ARGS__, ) BuiltIn}) \
+    VL_INPUT(VLImage, inputImage);                                                                              \
+    Ref<VLImage> output() override {                                                                            \
+      return inputImage ? kernelImage(VL::kernelName, inputImage->extent(), {inputImage}) : nullptr;            \
+    }                                                                                                           \
+  };
+VL_COMPONENT_FILTER(VLMinimumComponent, _minimumComponent, "10.5", HighDynamicRange)
+VL_COMPONENT_FILTER(VLMaximumComponent, _maximumComponent, "10.5", HighDynamicRange)
+VL_COMPONENT_FILTER(VLMaskToAlpha, _maskToAlpha, "10.4")
+
+#define VL_ALPHA_FILTER(Self, operation)                                                                               \
+  class Self final : public VLFilter {                                                                                 \
+    VL_FILTER(Self, VLFilter,                                                                                          \
+              .categories = {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn, TavrinPrivate}) \
+    VL_INPUT(VLImage, inputImage);                                                                                     \
+    Ref<VLImage> output() override { return inputImage->operation(); }                                                 \
+  };
+VL_ALPHA_FILTER(VLPremultiply, imageByPremultiplyingAlpha)
+VL_ALPHA_FILTER(VLUnpremultiply, imageByUnpremultiplyingAlpha)
+
+}  // namespace

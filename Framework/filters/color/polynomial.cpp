@@ -1,0 +1,85 @@
+// Each component through a polynomial: of itself, backwards, or of all three colours.
+#include <cmath>
+
+#include "core/log.h"
+#include "filters/color/polynomial.vlkl.h"
+#include "filters/filter-kit.h"
+
+namespace {
+
+constexpr double kNone = 0.00001;  // coefficients below it count as missing
+
+bool isNone(double coefficient) { return std::fabs(coefficient) < kNone; }
+
+class VLColorPolynomial : public VLFilter {
+  VL_FILTER(VLColorPolynomial, VLFilter, "7", "10.9",
+            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputRedCoefficients, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0});
+  VL_INPUT(VLVector, inputGreenCoefficients, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0});
+  VL_INPUT(VLVector, inputBlueCoefficients, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0});
+  VL_INPUT(VLVector, inputAlphaCoefficients, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0});
+
+  static bool changesNothing(const VLVector& c) {
+    return isNone(c.X()) && isNone(1 - c.Y()) && isNone(c.Z()) && isNone(c.W());
+  }
+  bool isIdentity() override {
+    return changesNothing(*inputRedCoefficients) && changesNothing(*inputGreenCoefficients) &&
+           changesNothing(*inputBlueCoefficients) && changesNothing(*inputAlphaCoefficients);
+  }
+  Ref<VLImage> output() override {
+    if (!inputImage || isIdentity()) return inputImage;
+    const VLVector &r = *inputRedCoefficients, &g = *inputGreenCoefficients, &b = *inputBlueCoefficients,
+                   &a = *inputAlphaCoefficients;
+    const Ref<VLImage> straight = inputImage->imageByUnpremultiplyingAlpha();
+    // Alpha that comes from nothing is everywhere.
+    return kernelImage(changesNothing(a) ? kernelRGB() : kernel(), a.X() == 0 ? inputImage->extent() : LXRectInfinite,
+                       {straight, vec(r.X(), g.X(), b.X(), a.X()), vec(r.Y(), g.Y(), b.Y(), a.Y()),
+                        vec(r.Z(), g.Z(), b.Z(), a.Z()), vec(r.W(), g.W(), b.W(), a.W())})
+        ->imageByPremultiplyingAlpha();
+  }
+  virtual const VL::ColorKernel& kernel() const { return VL::_colorPolynomial; }
+  virtual const VL::ColorKernel& kernelRGB() const { return VL::_colorPolynomialRGB; }
+};
+
+class VLColorPolynomialInverse final : public VLColorPolynomial {
+  VL_FILTER(VLColorPolynomialInverse, VLColorPolynomial, "14", "11.0",
+            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn, TavrinPrivate})
+
+  // It must rise or fall all the way; a quadratic is taken for the half that does.
+  static bool isInvertible(const VLVector& v) {
+    if (isNone(v.W())) return !isNone(v.Z()) || !isNone(v.Y());
+    return v.Z() * v.Z() <= 3 * v.W() * v.Y();
+  }
+  Ref<VLImage> output() override {
+    if (isInvertible(*inputRedCoefficients) && isInvertible(*inputGreenCoefficients) &&
+        isInvertible(*inputBlueCoefficients) && isInvertible(*inputAlphaCoefficients))
+      return VLColorPolynomial::output();
+    vl_logger_filter().log(BWLog::Error, "%{public}@: input coefficients are not inverable.",
+                           BWString::box(isa().name));
+    return VLImage::emptyImage();
+  }
+  const VL::ColorKernel& kernel() const override { return VL::_colorPolynomialInverse; }
+  const VL::ColorKernel& kernelRGB() const override { return VL::_colorPolynomialInverseRGB; }
+};
+
+class VLColorCrossPolynomial final : public VLFilter {
+  VL_FILTER(VLColorCrossPolynomial, VLFilter, "7", "10.9",
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+  // Of r, g, b, r², g², b², rg, gb, br, 1.
+  static constexpr double kRed[10] = {1}, kGreen[10] = {0, 1}, kBlue[10] = {0, 0, 1};
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputRedCoefficients, .def = kRed, .identity = kRed);
+  VL_INPUT(VLVector, inputGreenCoefficients, .def = kGreen, .identity = kGreen);
+  VL_INPUT(VLVector, inputBlueCoefficients, .def = kBlue, .identity = kBlue);
+
+  Ref<VLImage> output() override {
+    Arguments terms;
+    for (size_t i = 0; i < 10; ++i)
+      terms.push_back(vec(inputRedCoefficients->valueAtIndex(i), inputGreenCoefficients->valueAtIndex(i),
+                          inputBlueCoefficients->valueAtIndex(i)));
+    return onStraightColor(inputImage, VL::_colorCrossPolynomial, terms);
+  }
+};
+
+}  // namespace
