@@ -74,6 +74,18 @@ class VLPalettize final : public VLFilter {
   }
 };
 
+class VLDither final : public VLFilter {
+  VL_FILTER(VLDither, VLFilter, "12", "10.14", {ColorEffect, Video, StillImage, HighDynamicRange, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 0.1, .min = 0, .max = 5, .sliderMin = 0, .sliderMax = 1);
+
+  Ref<VLImage> output() override {
+    if (inputIntensity->floatValue() < 0.0001) return inputImage;
+    return onStraightColor(inputImage, VL::_ddither,
+                           {VLFilter::filterWithName("VLRandomGenerator")->outputImage(), inputIntensity});
+  }
+};
+
 class VLDesaturateShadows final : public VLFilter {
   VL_FILTER(VLDesaturateShadows, VLFilter, "12", "10.14",
             {ColorEffect, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn, TavrinPrivate})

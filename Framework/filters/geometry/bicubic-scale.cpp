@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "filters/geometry/bicubic-scale.vlkl.h"
+#include "filters/geometry/cubic-upsample.vlkl.h"
 #include "filters/geometry/scaling-pass.h"
 
 namespace {
@@ -77,6 +78,7 @@ class VLBicubicScaleTransform final : public VLFilter {
 
     const ScalingPass up{std::max(sx, 1.0f), std::max(sy, 1.0f), kReach, kReach};
     const Ref<VLVector> step = vec(1 / up.sx, 1 / up.sy);
+    if (b() == 1 && c() == 0) return scaled(image, VL::_cubicUpsample10, up, {step});
     return scaled(image, c() == 0 ? VL::_cubicUpsampleX0 : VL::_cubicUpsample, up, {step, near, far});
   }
 

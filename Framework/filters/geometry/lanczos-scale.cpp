@@ -1,6 +1,7 @@
 // Scales with windowed sinc functions: sharp, with a little ringing at hard edges.
 #include <cmath>
 
+#include "core/geometry.h"
 #include "filters/geometry/lanczos-scale.vlkl.h"
 #include "filters/geometry/scaling-pass.h"
 
@@ -30,8 +31,7 @@ class VLLanczosScaleTransform final : public VLFilter {
     const auto finite = [](double factor) { return std::isfinite(factor) ? factor : 0; };
     double sy = finite(inputScale->doubleValue()), sx = finite(sy * inputAspectRatio->doubleValue());
     if (sx < 1e-6f || sy < 1e-6f) return inputImage->imageByApplyingTransform({sx, 0, 0, sy, 0, 0});
-    const LXRect extent =
-        wholePixels(LXRectApplyAffineTransform(inputImage->extent(), LXAffineTransformMakeScale(sx, sy)));
+    const LXRect extent = VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001);
 
     Ref<VLImage> image = inputImage;
     constexpr double kHalf = 0.50001;

@@ -12,6 +12,3 @@ struct ScalingPass {
 };
 // A kernel of (sampler, parameters…) that reads the image at its own place divided by the factors, between pixels too.
 Ref<VLImage> scaled(const Ref<VLImage>&, const VL::GeneralKernel&, const ScalingPass&, const Arguments& parameters);
-
-// Outward, but not for an edge that a rounding error put past a whole number.
-LXRect wholePixels(const LXRect&);

@@ -1,8 +1,7 @@
 #include <algorithm>
 
-#include "core/geometry.h"
-#include "filters/filter-kit.h"
 #include "filters/geometry/cubic-upsample.vlkl.h"
+#include "filters/geometry/scaling-pass.h"
 
 namespace {
 
@@ -23,15 +22,10 @@ class VLSoftCubicUpsample final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     const auto [sx, sy] = scale();
-    const double gx = sx == 1 ? 0 : 2, gy = sy == 1 ? 0 : 2;  // the spline's reach
-    const LXRect extent = VL::Rectangle(inputImage->extent()).inset(-gx, -gy).scale(sx, sy).integralize(0.0001);
-    const Region region = [=](int, const LXRect& r) {
-      return LXRectIsEmpty(r) ? r : LXRect(VL::Rectangle(r).scale(1 / sx, 1 / sy).inset(-gx, -gy).integralize(0.0001));
-    };
-    const Ref<VLImage> image = inputImage->imageBySamplingLinear();
-    if (sx == 1) return kernelImage(VL::_cubicUpsample10v, extent, region, {image, 1 / sy});
-    if (sy == 1) return kernelImage(VL::_cubicUpsample10h, extent, region, {image, 1 / sx});
-    return kernelImage(VL::_cubicUpsample10, extent, region, {image, vec(1 / sx, 1 / sy)});
+    constexpr double kReach = 2;  // of the spline
+    if (sx == 1) return scaled(inputImage, VL::_cubicUpsample10v, ScalingPass::vertical(sy, kReach), {1 / sy});
+    if (sy == 1) return scaled(inputImage, VL::_cubicUpsample10h, ScalingPass::horizontal(sx, kReach), {1 / sx});
+    return scaled(inputImage, VL::_cubicUpsample10, {sx, sy, kReach, kReach}, {vec(1 / sx, 1 / sy)});
   }
 };
 

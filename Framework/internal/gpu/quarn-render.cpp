@@ -1,5 +1,6 @@
 // One program, one dispatch: its inputs as textures, everything else in one buffer, the part of its destination that it
 // writes.
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 

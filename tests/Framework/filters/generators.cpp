@@ -52,6 +52,22 @@ TEST(Generators, FillThePlane) {
   }
 }
 
+TEST(Generators, NoiseRepeatsAndHasAlpha) {
+  const auto noise = VLFilter::filterWithName("VLRandomGenerator")->outputImage();
+  const Picture here = rendered(noise, {0, 0, 64, 64}), there = rendered(noise, {-256, 512, 64, 64});
+  int same = 0;
+  for (int y = 0; y < 64; y++)
+    for (int x = 0; x < 64; x++) same += here.at(x, y) == there.at(x - 256, y + 512);
+  EXPECT_EQ(same, 64 * 64);
+  double sum = 0, squares = 0;
+  for (int i = 0; i < 64 * 64; i++) {
+    const double a = here.at(i % 64, i / 64).w;
+    sum += a, squares += a * a;
+  }
+  EXPECT_NEAR(sum / 4096, 0.5, 0.03);
+  EXPECT_NEAR(squares / 4096 - 0.25, 1 / 12.0, 0.02);
+}
+
 TEST(Generators, NothingOfNothing) {
   EXPECT_FALSE(VLFilter::filterWithName(
                    "VLLinearGradient", {{"inputColor0", VLColor::clearColor()}, {"inputColor1", VLColor::clearColor()}})

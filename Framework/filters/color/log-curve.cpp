@@ -1,0 +1,18 @@
+// Light as a logarithm, so that many stops fit into a file, and back.
+#include "filters/color/log-curve.vlkl.h"
+#include "filters/filter-kit.h"
+
+namespace {
+
+#define VL_LOG_CURVE(Self, kernelName)                                                                     \
+  class Self final : public VLFilter {                                                                     \
+    VL_FILTER(Self, VLFilter, "18", "15.0",                                                                \
+              {ColorAdjustment, Video, Interlaced, HighDynamicRange, NonSquarePixels, StillImage, BuiltIn, \
+               TavrinPrivate})                                                                             \
+    VL_INPUT(VLImage, inputImage);                                                                         \
+    Ref<VLImage> output() override { return onStraightColor(inputImage, VL::kernelName); }                 \
+  };
+VL_LOG_CURVE(VLLinearToTavrinLog, _linearToTavrinLog)
+VL_LOG_CURVE(VLTavrinLogToLinear, _tavrinLogToLinear)
+
+}  // namespace

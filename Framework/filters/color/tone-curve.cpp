@@ -1,0 +1,72 @@
+// One smooth curve through five points, for colours as a screen encodes them.
+#include <array>
+#include <cmath>
+
+#include "filters/color/tone-curve.vlkl.h"
+#include "filters/filter-kit.h"
+
+namespace {
+
+// A piece of the curve: a + b·t + c·t² + d·t³, with t counted from its own x.
+struct Piece {
+  double x, a, b, c, d;
+};
+
+// The natural spline; the last piece holds the value and the slope at the end. Where an x doesn't lie after the one
+// before, it counts as lying just after it.
+std::array<Piece, 5> spline(std::array<LXPoint, 5> p) {
+  double h[4], mu[4] = {}, z[4] = {};
+  for (int i = 0; i < 4; ++i) {
+    if (!(p[i + 1].x > p[i].x + 1e-6)) p[i + 1].x = p[i].x + 1e-6;
+    h[i] = p[i + 1].x - p[i].x;
+  }
+  for (int i = 1; i < 4; ++i) {
+    const double bend = 3 * ((p[i + 1].y - p[i].y) / h[i] - (p[i].y - p[i - 1].y) / h[i - 1]);
+    const double l = 2 * (p[i + 1].x - p[i - 1].x) - h[i - 1] * mu[i - 1];
+    mu[i] = h[i] / l;
+    z[i] = (bend - h[i - 1] * z[i - 1]) / l;
+  }
+  std::array<Piece, 5> s{};
+  for (int i = 3; i >= 0; --i) {
+    const double next = s[i + 1].c, c = z[i] - mu[i] * next;
+    s[i] = {p[i].x, p[i].y, (p[i + 1].y - p[i].y) / h[i] - h[i] * (2 * c + next) / 3, c, (next - c) / (3 * h[i])};
+  }
+  const Piece& last = s[3];
+  const double t = h[3];
+  s[4] = {p[4].x, last.a + t * (last.b + t * (last.c + t * last.d)), last.b + t * (2 * last.c + t * 3 * last.d), 0, 0};
+  return s;
+}
+
+class VLToneCurve final : public VLFilter {
+  VL_FILTER(VLToneCurve, VLFilter, "5", "10.7",
+            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputPoint0, .type = Offset, .def = {0, 0}, .identity = {0, 0});
+  VL_INPUT(VLVector, inputPoint1, .type = Offset, .def = {0.25, 0.25}, .identity = {0.25, 0.25});
+  VL_INPUT(VLVector, inputPoint2, .type = Offset, .def = {0.5, 0.5}, .identity = {0.5, 0.5});
+  VL_INPUT(VLVector, inputPoint3, .type = Offset, .def = {0.75, 0.75}, .identity = {0.75, 0.75});
+  VL_INPUT(VLVector, inputPoint4, .type = Offset, .def = {1, 1}, .identity = {1, 1});
+  VL_INPUT(BWNumber, inputExtrapolate, .type = Boolean, .def = false, .min = false, .max = true);
+
+  std::array<LXPoint, 5> points() const {
+    const auto point = [](const VLVector& v) { return LXPoint{v.X(), v.Y()}; };
+    return {point(*inputPoint0), point(*inputPoint1), point(*inputPoint2), point(*inputPoint3), point(*inputPoint4)};
+  }
+  bool isIdentity() override {
+    const auto all = points();
+    return std::ranges::all_of(all, [](const LXPoint& p) { return std::fabs(p.x - p.y) < 0.001; });
+  }
+  Ref<VLImage> output() override {
+    if (!inputImage || isIdentity()) return inputImage;
+    Arguments curve;
+    for (const Piece& s : spline(points())) {
+      curve.push_back(s.x);
+      curve.push_back(vec(s.a, s.b, s.c, s.d));
+    }
+    curve.push_back(inputExtrapolate->boolValue() ? 1.0 : 0.0);
+    return onStraightColor(inputImage->imageByApplyingFilter("VLLinearToSRGBToneCurve"), VL::_toneCurve, curve)
+        ->imageByApplyingFilter("VLSRGBToneCurveToLinear");
+  }
+};
+
+}  // namespace

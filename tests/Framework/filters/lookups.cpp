@@ -1,0 +1,105 @@
+// Colours through tables and curves.
+#include <array>
+
+#include "Basework/Data.h"
+#include "Basework/Null.h"
+#include "Lattix/ColorSpace.h"
+#include "Velorin/VLColor.h"
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLVector.h"
+#include "support/log-capture.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+template <class T, size_t N>
+Ref<BWData> dataOf(const std::array<T, N>& values) {
+  return BWData::withBytes(values.data(), sizeof values);
+}
+vec4 filtered(const char* filter, const Ref<BWDictionary>& inputs, double r, double g, double b) {
+  const auto image = VLImage::imageWithColor(VLColor::colorWithRed(r, g, b))->imageByApplyingFilter(filter, inputs);
+  return rendered(image, {0, 0, 1, 1}).at(0, 0);
+}
+void expectColor(vec4 c, double r, double g, double b) {
+  EXPECT_NEAR(c.x, r, 2e-3);
+  EXPECT_NEAR(c.y, g, 2e-3);
+  EXPECT_NEAR(c.z, b, 2e-3);
+}
+
+// Red and blue change places.
+constexpr std::array<float, 32> kSwap{0, 0, 0, 1, 0, 0, 1, 1, 0, 1, 0, 1, 0, 1, 1, 1,
+                                      1, 0, 0, 1, 1, 0, 1, 1, 1, 1, 0, 1, 1, 1, 1, 1};
+
+TEST(Lookups, MapColors) {
+  const Ref<BWDictionary> swap{{"inputCubeData", dataOf(kSwap)}};
+  expectPicture(testPicture()->imageByApplyingFilter("VLColorCube"), {0, 0, 64, 48}, testColor);
+  expectPicture(testPicture()->imageByApplyingFilter("VLColorCube", swap), {0, 0, 64, 48}, [](int x, int y) {
+    const vec4 c = testColor(x, y);
+    return vec4{c.z, c.y, c.x, c.w};
+  });
+  std::array<uint8_t, 32> bytes;
+  for (size_t i = 0; i < bytes.size(); i++) bytes[i] = static_cast<uint8_t>(kSwap[i] * 255);
+  expectColor(filtered("VLColorCube", {{"inputCubeData", dataOf(bytes)}}, 0.2, 0.4, 0.6), 0.6, 0.4, 0.2);
+  expectColor(filtered("VLColorCube", {{"inputCubeData", dataOf(kSwap)}, {"inputExtrapolate", true}}, 1.5, 0.3, 0.3),
+              0.3, 0.3, 1.5);
+  expectColor(
+      filtered("VLColorCubeWithColorSpace",
+               {{"inputCubeData", dataOf(kSwap)}, {"inputColorSpace", LXColorSpaceCreateWithName(kLXColorSpaceSRGB)}},
+               0.2, 0.4, 0.6),
+      0.6, 0.4, 0.2);
+
+  const auto curves = dataOf(std::array<float, 6>{0, 0, 1, 1, 0.5, 0});
+  expectColor(filtered("VLColorCurves", {{"inputCurvesData", curves}}, 0.2, 0.4, 0.6), 0.2, 0.2, 0.4);
+  expectColor(filtered("VLColorCurves", {{"inputCurvesDomain", VLVector::vectorWithX(0, 2)}}, 0.2, 0.4, 3), 0.1, 0.2,
+              1);
+}
+
+TEST(Lookups, RefuseWhatIsNoTable) {
+  const LogCapture log;
+  const auto image = testPicture();
+  const struct {
+    const char* filter;
+    Ref<BWDictionary> inputs;
+    const char* message;
+  } cases[] = {
+      {"VLColorCube", {{"inputCubeDimension", 129}}, "VLColorCube inputCubeDimension must be from 2 through 128."},
+      {"VLColorCube", {{"inputCubeDimension", 3}}, "VLColorCube inputCubeData is not of the expected length."},
+      {"VLColorCube", {{"inputCubeData", 1}}, "VLColorCube inputCubeData must be of type BWData."},
+      {"VLColorCubeWithColorSpace",
+       {{"inputColorSpace", LXColorSpaceCreateWithName(kLXColorSpaceLinearGray)}},
+       "VLColorCubeWithColorSpace inputColorSpace must be an RGB LXColorSpaceRef"},
+      {"VLColorCurves",
+       {{"inputCurvesData", dataOf(std::array<float, 3>{})}},
+       "VLColorCurves inputCurvesData is not of the expected length."},
+      {"VLColorCurves",
+       {{"inputCurvesDomain", VLVector::vectorWithX(1, 1)}},
+       "VLColorCurves inputCurvesDomain X must be less than Y."},
+  };
+  for (const auto& c : cases) {
+    EXPECT_FALSE(image->imageByApplyingFilter(c.filter, c.inputs)) << c.message;
+    EXPECT_TRUE(log.has(c.message)) << c.message;
+  }
+}
+
+TEST(ToneCurve, GoesThroughItsPoints) {
+  const auto linear = [](double encoded) { return std::pow((encoded + 0.055) / 1.055, 2.4); };
+  const Ref<BWDictionary> contrast{{"inputPoint1", VLVector::vectorWithX(0.25, 0.2)},
+                                   {"inputPoint3", VLVector::vectorWithX(0.75, 0.8)}};
+  expectColor(filtered("VLToneCurve", contrast, linear(0.25), linear(0.5), linear(0.75)), linear(0.2), linear(0.5),
+              linear(0.8));
+  expectColor(filtered("VLToneCurve", contrast, 0, 1, 3), 0, 1, 1);
+  const Ref<BWDictionary> on{{"inputPoint1", VLVector::vectorWithX(0.25, 0.2)}, {"inputExtrapolate", true}};
+  EXPECT_GT(filtered("VLToneCurve", on, 3, 3, 3).x, 2);
+  // Points in one place make no holes.
+  const auto step = filtered("VLToneCurve", {{"inputPoint2", VLVector::vectorWithX(0.25, 0.9)}}, 0.5, 0.5, 0.5);
+  EXPECT_TRUE(step.x >= 0 && step.x <= 1) << step.x;
+}
+
+TEST(LogCurve, HoldsManyStops) {
+  expectColor(filtered("VLLinearToTavrinLog", nullptr, 0, 0.01, 1), 0.1505, 0.2086, 0.6946);
+  expectColor(filtered("VLTavrinLogToLinear", nullptr, 0.1505, 0.2086, 0.6946), 0, 0.01, 1);
+}
+
+}  // namespace
+}  // namespace VL
