@@ -5,6 +5,7 @@
 #include "core/timer.h"
 #include "gpu/kernel-set.h"
 #include "gpu/quarn-context.h"
+#include "gpu/quarn-kernel.h"
 #include "gpu/quarn-program.h"
 #include "graph/kernel-node.h"
 #include "graph/leaf-node.h"
@@ -98,7 +99,13 @@ int64_t QuarnDAGHelper::call(const std::string& name, Arguments inputs) {
   return calls_++;
 }
 
-int64_t QuarnDAGHelper::call(const Kernel& kernel, Arguments inputs) { return call(kernel.name(), std::move(inputs)); }
+int64_t QuarnDAGHelper::call(const Kernel& kernel, Arguments inputs) {
+  const QuarnKernel* own = QuarnKernel::of(kernel);
+  if (!own) return call(kernel.name(), std::move(inputs));
+  good_ &= static_cast<bool>(own->function());
+  if (dag_) dag_->add_call(own->function(), std::move(inputs));
+  return calls_++;
+}
 
 // An argument that lies in the buffer.
 DAGArgument QuarnDAGHelper::value(KernelArgumentType type, Ref<Object> object) {

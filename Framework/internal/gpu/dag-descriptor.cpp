@@ -10,7 +10,7 @@ void DAGDescriptor::add_call(Ref<QRNFunction> function, std::vector<DAGArgument>
   calls_.push_back({std::move(function), std::move(arguments)});
 }
 
-Ref<QRNFunction> DAGDescriptor::function(const Ref<QRNDevice>& device, const char* label) const {
+Ref<QRNLibrary> DAGDescriptor::library(const Ref<QRNDevice>& device) const {
   std::vector<Ref<QRNFunction>> functions;
   std::vector<QRNImageFilterFunctionInfo> infos;
   for (const Call& call : calls_) {
@@ -18,14 +18,10 @@ Ref<QRNFunction> DAGDescriptor::function(const Ref<QRNDevice>& device, const cha
     infos.push_back({0, call.arguments.size(), call.arguments.data()});
   }
   Ref<BWError> error;
-  const Ref<QRNLibrary> library = device->newLibraryWithImageFilterFunctionsSPI(functions, infos, &error);
-  if (!library) {
+  Ref<QRNLibrary> library = device->newLibraryWithImageFilterFunctionsSPI(functions, infos, &error);
+  if (!library)
     vl_logger_compile().log(BWLog::Error, "Quarn library creation failed: %{public}@\n", error->localizedDescription());
-    return nullptr;
-  }
-  Ref<QRNFunction> made = library->newFunctionWithName("vlKernelMain");
-  if (made && VL_ENABLE_QUARN_LABEL()) made->setLabel(label);
-  return made;
+  return library;
 }
 
 static std::string text(const DAGArgument& a) {

@@ -18,8 +18,8 @@ class DAGDescriptor {
   bool stitched() const { return stitched_; }
 
   void add_call(Ref<QRNFunction>, std::vector<DAGArgument>);
-  // The whole program as one function; nil, and logged, when the calls don't fit together.
-  Ref<QRNFunction> function(const Ref<QRNDevice>&, const char* label) const;
+  // The whole program as one function, "vlKernelMain"; nil, and logged, when the calls don't fit together.
+  Ref<QRNLibrary> library(const Ref<QRNDevice>&) const;
   void print(FILE*) const;
 
  private:

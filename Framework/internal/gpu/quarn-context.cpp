@@ -9,7 +9,9 @@
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
 #include "format/swizzle.h"
+#include "gpu/kernel-archive.h"
 #include "gpu/kernel-set.h"
+#include "gpu/quarn-kernel.h"
 #include "gpu/quarn-program.h"
 #include "gpu/quarn-texture-manager.h"
 #include "graph/texture-node.h"
@@ -31,6 +33,7 @@ QuarnContext::QuarnContext(Ref<QRNCommandQueue> queue, const char* label, const 
       device_(queue_->device()),
       label_(label),
       limits_(VLQuarnDeviceGetLimits(device_)),
+      archive_(KernelArchive::ofAllNamed(index())),
       textures_(std::make_unique<QuarnTextureManager>(*this)) {
   begin();
 }
@@ -40,6 +43,7 @@ QuarnContext::QuarnContext(const Context& other, const char* label)
       device_(queue_->device()),
       label_(label),
       limits_(VLQuarnDeviceGetLimits(device_)),
+      archive_(KernelArchive::ofAllNamed(index())),
       textures_(std::make_unique<QuarnTextureManager>(*this)) {
   begin();
 }
@@ -112,8 +116,17 @@ uint32_t QuarnContext::supported_compute_features() const { return kComputeScatt
 
 // Programs.
 
+void QuarnContext::add_archive(const std::string& name) {
+  KernelArchivePair pair = KernelArchive::named(name);
+  if (!VL_USE_ARCHIVED_KERNELS() || (!pair.library && !pair.binary)) return;
+  vl_logger_render().log(BWLog::Info, "Context[%d] uses %{public}@ archive", index(), name);
+  archive_->add(std::move(pair));
+}
+
 uint8_t QuarnContext::kernel_links(const Kernel& kernel) const {
   const uint8_t source = kernel.source() ? kLinkSource : 0;
+  if (const QuarnKernel* own = QuarnKernel::of(kernel))
+    return own->function() ? source | kLinkStitchable | kLinkExtern : source;
   return KernelSet::stitchable().contains(kernel.name()) ? source | kLinkStitchable | kLinkExtern : source;
 }
 

@@ -6,6 +6,7 @@
 
 namespace VL {
 
+class KernelArchive;
 class QuarnProgram;
 class QuarnTextureManager;
 class SurfaceUse;
@@ -27,6 +28,10 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   const Ref<QRNCommandQueue>& queue() const { return queue_; }
   const Ref<QRNDevice>& device() const { return device_; }
   const char* label() const { return label_; }
+  // Programs that were compiled ahead of time. A context begins with all named archives; one that is named later can be
+  // added.
+  const std::shared_ptr<KernelArchive>& archive() const { return archive_; }
+  void add_archive(const std::string& name);
   BWDictionary* switch_dictionary() const override;
   void invalidate_switch_dictionary() override { switchDictionary_ = nullptr; }
   void setPriority(int32_t p) override { VLQuarnCommandQueueSetPriority(queue_, p); }
@@ -111,7 +116,8 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
 
   void begin();
   Ref<QRNCommandBuffer> command_buffer(bool own);
-  void finish(TileTask&, const parentROI&, std::string reason, std::vector<SurfaceUse>, Closure completed);
+  void finish(TileTask&, const parentROI&, Ref<Plexa> result, std::string reason, std::vector<SurfaceUse>,
+              Closure completed);
   // All return why nothing was rendered, or an empty text.
   std::string render_node(TileTask&, const parentROI&, const Output&, std::vector<SurfaceUse>& sources);
   std::string bind_arguments(TileTask&, const ProgramNode&, const QuarnProgram&, const LXRect& tile, const Output&,
@@ -123,6 +129,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   const Ref<QRNDevice> device_;
   const char* const label_;
   const VLQuarnDeviceLimits limits_;
+  const std::shared_ptr<KernelArchive> archive_;
   const std::unique_ptr<QuarnTextureManager> textures_;
   Ref<QRNSamplerState> samplers_[2][2];  // [linear][clamped]
   mutable Ref<BWDictionary> switchDictionary_;

@@ -8,6 +8,7 @@
 
 namespace VL {
 
+class KernelArchive;
 class QuarnContext;
 
 class QuarnProgram : public MainProgram {
@@ -26,12 +27,15 @@ class QuarnProgram : public MainProgram {
 
  protected:
   QuarnProgram(const QuarnContext&, std::string name, std::string source, KernelArguments, ArgumentLayout);
-  virtual Ref<QRNComputePipelineState> make_pipeline() = 0;
+  virtual Ref<QRNFunction> make_function() = 0;  // the whole program; nil, and logged, when it can't be made
+  bool from_archive() const { return fromArchive_; }
 
   const Ref<QRNDevice> device_;
   const char* const label_;
 
  private:
+  const std::shared_ptr<const KernelArchive> archive_;
+  std::atomic<bool> fromArchive_{false};
   const ArgumentLayout layout_;
   std::once_flag compiled_;
   Ref<QRNComputePipelineState> pipeline_;
@@ -43,9 +47,10 @@ class QuarnMainProgram final : public QuarnProgram, InstanceCounted<Type::QuarnM
   static constexpr Type kType = Type::QuarnMainProgram;
   QuarnMainProgram(const QuarnContext&, std::string name, std::string source, KernelArguments);
   Type type() const override { return kType; }
+  const char* get_type_name() const override { return from_archive() ? "vlkl-from_archive" : "vlkl"; }
 
  private:
-  Ref<QRNComputePipelineState> make_pipeline() override;
+  Ref<QRNFunction> make_function() override;
 };
 
 // From functions that are compiled already.
@@ -55,10 +60,13 @@ class QuarnDAG final : public QuarnProgram, InstanceCounted<Type::QuarnDAG> {
   QuarnDAG(const QuarnContext&, std::string name, DAGDescriptor, KernelArguments, ArgumentLayout);
   Type type() const override { return kType; }
   void print_program(FILE* f) const override { dag_.print(f); }
-  const char* get_type_name() const override { return dag_.stitched() ? "quarnlibV2" : "quarnlibV1"; }
+  const char* get_type_name() const override {
+    if (from_archive()) return dag_.stitched() ? "quarnlibV2-from_archive" : "quarnlibV1-from_archive";
+    return dag_.stitched() ? "quarnlibV2" : "quarnlibV1";
+  }
 
  private:
-  Ref<QRNComputePipelineState> make_pipeline() override;
+  Ref<QRNFunction> make_function() override;
   const DAGDescriptor dag_;
 };
 

@@ -94,7 +94,7 @@ void QuarnContext::render_root_node(TileTask& task, const parentROI& self, Closu
     scheduled();
   else
     current_->addScheduledHandler([scheduled = std::move(scheduled)](QRNCommandBuffer&) { scheduled(); });
-  finish(task, self, std::move(reason), std::move(sources), std::move(completed));
+  finish(task, self, nullptr, std::move(reason), std::move(sources), std::move(completed));
 }
 
 void QuarnContext::render_intermediate_node(TileTask& task, const parentROI& self, intermediate_t& to,
@@ -119,21 +119,24 @@ void QuarnContext::render_intermediate_node(TileTask& task, const parentROI& sel
     const Ref<QRNTexture> planes[2] = {plane_of(to.texture), plane_of(to.texture, 1)};
     reason = render_node(task, self, {planes, LXRectFromIRect(IRectFromLXRect(to.roi))}, sources);
   }
-  finish(task, self, std::move(reason), std::move(sources), std::move(completed));
+  finish(task, self, to.surface.surface(), std::move(reason), std::move(sources), std::move(completed));
 }
 
 // Hands the work over. What the program reads stays until it is done.
-void QuarnContext::finish(TileTask& task, const parentROI& self, std::string reason, std::vector<SurfaceUse> sources,
-                          Closure completed) {
+void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> result, std::string reason,
+                          std::vector<SurfaceUse> sources, Closure completed) {
   auto& program = static_cast<ProgramNode&>(*self.node);
   if (!reason.empty()) task.setTaskError(bwFormat("Render failed because %s.", reason));
   task.addROIForNode(program, self.roi());
   const bool isClients = current_ == clientBuffer_;
   VLQuarnCommandBufferAddCompletionHandler(
       current_, [task = Ref<TileTask>(&task), program = Ref<ProgramNode>(&program), isClients,
-                 sources = std::make_shared<std::vector<SurfaceUse>>(std::move(sources)),
+                 result = std::move(result), sources = std::make_shared<std::vector<SurfaceUse>>(std::move(sources)),
                  completed = std::move(completed)](QRNCommandBuffer& buffer) {
-        if (buffer.status() == QRNCommandBufferStatusError) task->setCommandBufferError(buffer.error());
+        if (buffer.status() == QRNCommandBufferStatusError) {
+          task->setCommandBufferError(buffer.error());
+          if (result) ForgetSurfaceContent(result);
+        }
         const double seconds = VLQuarnCommandBufferGetGPUTime(buffer);
         if (VL_PRINT_TIME() & kPrintGPU)
           x_log("VL_PRINT_TIME [GPU] program (%s) = %.1f ms\n", program->make_function_name(), 1000 * seconds);

@@ -15,6 +15,13 @@ std::string_view quarn_prelude() {
   return text;
 }
 
+std::string_view quarn_runtime() {
+  static constexpr std::string_view text =
+#include "kernel-library/quarn-runtime.qrn.inc"
+      ;
+  return text;
+}
+
 KernelPool::KernelPool(const Ref<BWString>& text, bool compatible, BWArray* messageLog)
     : pool_(quill_filter_kernelpool_createPool()) {
   const Ref<BWString> source =

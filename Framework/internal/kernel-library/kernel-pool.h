@@ -10,6 +10,8 @@ namespace VL {
 
 // What stands in front of functions that come from the kernel language: it lets them compile over the runtime header.
 std::string_view quarn_prelude();
+// What functions in the GPU language find around them. It stands before the prelude.
+std::string_view quarn_runtime();
 
 class KernelPool {
  public:

@@ -1,0 +1,136 @@
+#include "gpu/harvest.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+
+#include "Basework/Error.h"
+#include "Basework/URL.h"
+#include "Work/Events.h"
+#include "core/log.h"
+#include "core/queue.h"
+
+namespace VL {
+namespace {
+
+enum Mode : int32_t { kCode = 1, kLibraries = 2 };
+enum Method : int32_t { kAtExit = 0, kAtOnce = 1, kAfterDelay = 2 };
+
+// What is found there is run later, so nobody else may write there. Empty when there is no such folder.
+std::string make_folder() {
+  const char *path = VL_HARVEST_BIN_ARCHIVE_ABSOLUTE_PATH(), *name = VL_HARVEST_BIN_ARCHIVE_FOLDER_NAME();
+  const std::string folder = path ? path : std::filesystem::temp_directory_path() / (name ? name : kIdentifier);
+  std::error_code error;
+  if (std::filesystem::create_directories(folder, error))
+    std::filesystem::permissions(folder, std::filesystem::perms::owner_all, error);
+  struct stat s {};
+  if (error || stat(folder.c_str(), &s) || !S_ISDIR(s.st_mode) || s.st_uid != geteuid() || s.st_mode & S_IWOTH) {
+    vl_logger_render().log(BWLog::Error, "Error creating Velorin harvesting directory path: %{public}@",
+                           error ? error.message() : folder + " belongs to others");
+    return "";
+  }
+  return folder;
+}
+const std::string& folder() {
+  static const std::string& made = *new std::string(make_folder());
+  return made;
+}
+
+bool write_index(const std::string& path, ProgramDigest digest, const std::string& programName) {
+  errno = 0;
+  if (std::ofstream file(path); file << bwFormat("0x%016llX %s\n", digest, programName) << std::flush) return true;
+  vl_logger_render().log(BWLog::Error, "Failed writing descriptor fot %{public}s: %d - message: %{public}s",
+                         programName, errno, strerror(errno));
+  return false;
+}
+
+struct Archive {
+  const Queue queue = work::Queue::create("VelorinBinaryArchive");  // on which the rest is used
+  Ref<BWURL> url;
+  Ref<QRNBinaryArchive> code;
+  bool pending = false;
+
+  Archive() {
+    const std::string name = VL_ADD_PROCESS_NAME_TO_BIN_ARCHIVE()
+                                 ? bwFormat("vl_archive_%s_%d.bin", program_invocation_short_name, getpid())
+                                 : "vl_archive.bin";
+    url = BWURL::fileURLWithPath(folder() + "/" + name);
+    QRNBinaryArchiveDescriptor d;
+    if (std::filesystem::exists(url->path())) d.url = url;
+    Ref<BWError> error;
+    code = QRNCreateSystemDefaultDevice()->newBinaryArchiveWithDescriptor(d, &error);
+    if (error)
+      vl_logger_render().log(BWLog::Error, "Binary archive newBinaryArchiveWithDescriptor: %{public}@ : %{public}@\n",
+                             url->path(), error->localizedDescription());
+    if (VL_BIN_ARCHIVE_SERIALIZATION_METHOD() == kAtExit)
+      std::atexit([] { shared().queue->sync([] { shared().write(); }); });
+  }
+  static Archive& shared() {
+    static Archive& archive = *new Archive;
+    return archive;
+  }
+
+  void write() {
+    Ref<BWError> error;
+    pending = false;
+    if (code->serializeToURL(url, &error))
+      vl_logger_render().log(BWLog::Info, "Serialized binary archive to %{public}@\n", url->path());
+    else
+      vl_logger_render().log(BWLog::Error, "Failed serializing binary archive to %{public}@ : %{public}@\n",
+                             url->path(), error->localizedDescription());
+  }
+  void write_soon() {
+    if (VL_BIN_ARCHIVE_SERIALIZATION_METHOD() == kAtOnce) return write();
+    if (VL_BIN_ARCHIVE_SERIALIZATION_METHOD() != kAfterDelay || pending) return;
+    pending = true;
+    work::after(VL_BIN_ARCHIVE_SERIALIZATION_DELAY() / 1000, [this] { queue->sync([this] { write(); }); });
+  }
+};
+
+bool is_harvested_process() {
+  const char* list = VL_HARVEST_PROCESS_NAME_LIST();
+  return !list || std::string_view(list).find(program_invocation_short_name) != std::string_view::npos;
+}
+
+}  // namespace
+
+void harvest_pipeline(const Ref<QRNFunction>& function, ProgramDigest digest, const std::string& programName) {
+  if (VL_HARVEST_BIN_ARCHIVE() != kCode || !digest || !function || !is_harvested_process() || folder().empty()) return;
+  Archive& archive = Archive::shared();
+  archive.queue->sync([&] {
+    if (VL_PREVENT_HARVEST_DUPLICATE_ENTRIES()) {
+      const std::string index = folder() + bwFormat("/vl_%016llX.txt", digest);
+      if (std::filesystem::exists(index)) return;
+      write_index(index, digest, programName);
+    }
+    Ref<BWError> error;
+    if (!archive.code->addComputePipelineFunctionsWithDescriptor({function, {}, {}}, &error)) {
+      vl_logger_render().log(BWLog::Error,
+                             "Failed addComputePipelineFunctionsWithDescriptor for binary archive: %{public}@\n",
+                             error->localizedDescription());
+      return;
+    }
+    vl_logger_render().log(BWLog::Info, "%{public}s program added to %{public}@\n", programName, archive.url->path());
+    archive.write_soon();
+  });
+}
+
+}  // namespace VL
+
+void ArchiveLibrary(const Ref<QRNLibrary>& library, VL::ProgramDigest digest, const std::string& programName) {
+  if (VL_HARVEST_BIN_ARCHIVE() != VL::kLibraries || !digest || !library || VL::folder().empty()) return;
+  const std::string path = VL::folder() + bwFormat("/vl_%016llX", digest);
+  const std::string process =
+      VL_ADD_PROCESS_NAME_TO_BIN_ARCHIVE() ? bwFormat("_%s", program_invocation_short_name) : std::string();
+  VL::write_index(path + process + ".txt", digest, programName);
+  Ref<BWError> error;
+  if (library->serializeToURL(BWURL::fileURLWithPath(path + ".quarnlib"), &error))
+    vl_logger_render().log(BWLog::Info, "VL library serialized to : %{public}@ for %{public}s", path + ".quarnlib",
+                           programName);
+  else
+    vl_logger_render().log(BWLog::Error, "Library serialization failed : %{public}@ ", error->localizedDescription());
+}

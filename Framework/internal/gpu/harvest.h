@@ -1,0 +1,13 @@
+// Records what was compiled, so that it can be shipped. "VL_HARVEST_BIN_ARCHIVE" says what: 1 native code, in one
+// archive for the process; 2 every library, in a file of its own.
+#pragma once
+#include "gpu/quarn-utilities.h"
+#include "render/render-types.h"
+
+// In mode 2 writes the library beside a line that names its program.
+void ArchiveLibrary(const Ref<QRNLibrary>&, VL::ProgramDigest, const std::string& programName);
+
+namespace VL {
+// In mode 1 adds a program's code to the archive, which is written soon after.
+void harvest_pipeline(const Ref<QRNFunction>&, ProgramDigest, const std::string& programName);
+}  // namespace VL

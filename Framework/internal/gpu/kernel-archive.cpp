@@ -1,0 +1,99 @@
+#include "gpu/kernel-archive.h"
+
+#include <mutex>
+
+#include "Basework/Error.h"
+#include "Basework/URL.h"
+#include "core/log.h"
+
+Ref<QRNBinaryArchive> VLLoadBinaryArchive(const Ref<BWURL>& url) {
+  if (!url) return nullptr;
+  Ref<BWError> error;
+  Ref<QRNBinaryArchive> archive = QRNCreateSystemDefaultDevice()->newBinaryArchiveWithDescriptor({url}, &error);
+  if (archive && !error) return archive;
+  vl_logger_api().log(BWLog::Error,
+                      "%{public}s Failed loading the binary archive from %{public}@ with error: %{public}@",
+                      "VLLoadBinaryArchive", url->path(), error->localizedDescription());
+  return nullptr;
+}
+
+Ref<QRNLibrary> VLLoadQIRArchive(const Ref<BWURL>& url) {
+  return url ? QRNCreateSystemDefaultDevice()->newLibraryWithURL(url) : nullptr;
+}
+
+namespace VL {
+
+void KernelArchive::add(KernelArchivePair pair) {
+  std::unique_lock guard(lock_);
+  if (!pair.library) {
+    if (pair.binary) loose_.push_back(std::move(pair.binary));
+    return;
+  }
+  Entry entry{std::move(pair), {}};
+  for (std::string& name : entry.pair.library->functionNames()) entry.names.insert(std::move(name));
+  if (VL_LOG_QIR_ARCHIVE_ACTIVITY())
+    vl_logger_render().log(BWLog::Default, "An archive loaded with %d functions", entry.names.size());
+  entries_.push_back(std::move(entry));
+}
+
+KernelArchive::Found KernelArchive::find(ProgramDigest digest, const std::string& programName) const {
+  std::shared_lock guard(lock_);
+  if (entries_.empty()) return {};
+  const std::string key = bwFormat("vl_%016llX", digest);
+  Found found;
+  for (size_t i = 0; i < entries_.size() && !found.function; ++i) {
+    if (!entries_[i].names.contains(key)) continue;
+    found.function = entries_[i].pair.library->newFunctionWithName(key);
+    if (entries_[i].pair.binary) found.archives = {entries_[i].pair.binary};
+    if (VL_LOG_QIR_ARCHIVE_ACTIVITY())
+      vl_logger_render().log(BWLog::Default, "Found function %{public}@ for %{public}s in the archive %d/%zu", key,
+                             programName, i, entries_.size());
+    break;
+  }
+  if (!found.function && (VL_LOG_QIR_ARCHIVE_MISS() || VL_LOG_QIR_ARCHIVE_ACTIVITY()))
+    vl_logger_render().log(BWLog::Default, "Failed to find function %{public}@ for %{public}s in any qir archive", key,
+                           programName);
+  return found;
+}
+
+QRNBinaryArchives KernelArchive::loose() const {
+  std::shared_lock guard(lock_);
+  return loose_;
+}
+
+namespace {
+struct Named {
+  std::mutex lock;
+  std::map<std::string, KernelArchivePair> pairs;
+};
+Named& all() {
+  static Named& named = *new Named;
+  return named;
+}
+}  // namespace
+
+void KernelArchive::setNamed(const std::string& name, KernelArchivePair pair) {
+  std::lock_guard guard(all().lock);
+  all().pairs[name] = std::move(pair);
+}
+void KernelArchive::clearNamed() {
+  std::lock_guard guard(all().lock);
+  all().pairs.clear();
+}
+KernelArchivePair KernelArchive::named(const std::string& name) {
+  std::lock_guard guard(all().lock);
+  const auto found = all().pairs.find(name);
+  return found == all().pairs.end() ? KernelArchivePair() : found->second;
+}
+std::shared_ptr<KernelArchive> KernelArchive::ofAllNamed(uint32_t contextIndex) {
+  auto archive = std::make_shared<KernelArchive>();
+  if (!VL_USE_ARCHIVED_KERNELS()) return archive;
+  std::lock_guard guard(all().lock);
+  for (auto& [name, pair] : all().pairs) {
+    vl_logger_render().log(BWLog::Info, "Context[%d] uses %{public}@ archive", contextIndex, name);
+    archive->add(pair);
+  }
+  return archive;
+}
+
+}  // namespace VL

@@ -1,0 +1,53 @@
+// Programs that were compiled ahead of time.
+#pragma once
+#include <map>
+#include <memory>
+#include <set>
+#include <shared_mutex>
+
+#include "gpu/quarn-utilities.h"
+#include "render/render-types.h"
+
+class BWURL;
+
+// Nil, and logged, for a file that can't be used.
+Ref<QRNBinaryArchive> VLLoadBinaryArchive(const Ref<BWURL>&);
+Ref<QRNLibrary> VLLoadQIRArchive(const Ref<BWURL>&);
+
+namespace VL {
+
+// A library whose functions are named after the digests of programs, "vl_" and 16 digits; the native code that came
+// with it; or such code alone.
+struct KernelArchivePair {
+  Ref<QRNLibrary> library;
+  Ref<QRNBinaryArchive> binary;
+};
+
+// Only ever grows. Safe to use from several threads.
+class KernelArchive {
+ public:
+  void add(KernelArchivePair);
+  struct Found {
+    Ref<QRNFunction> function;  // or nil
+    QRNBinaryArchives archives;
+  };
+  Found find(ProgramDigest, const std::string& programName) const;
+  QRNBinaryArchives loose() const;  // code that came without a library
+
+  // The archives that every new context uses, by name.
+  static void setNamed(const std::string& name, KernelArchivePair);
+  static void clearNamed();
+  static KernelArchivePair named(const std::string& name);  // empty when there is none
+  static std::shared_ptr<KernelArchive> ofAllNamed(uint32_t contextIndex);
+
+ private:
+  struct Entry {
+    KernelArchivePair pair;
+    std::set<std::string, std::less<>> names;
+  };
+  mutable std::shared_mutex lock_;
+  std::vector<Entry> entries_;
+  QRNBinaryArchives loose_;
+};
+
+}  // namespace VL

@@ -1,0 +1,124 @@
+// Kernels that clients write in the GPU language, and programs that were compiled ahead of time.
+#include "Basework/Array.h"
+#include "Basework/Error.h"
+#include "Basework/URL.h"
+#include "core/hash.h"
+#include "core/settings.h"
+#include "gpu/kernel-archive.h"
+#include "gpu/quarn-context.h"
+#include "gpu/quarn-kernel.h"
+#include "image/kernel-images.h"
+#include "kernel-library/kernel-pool.h"
+#include "support/folder.h"
+#include "support/log-capture.h"
+#include "support/renderings.h"
+#include "values/vector.h"
+
+namespace VL {
+namespace {
+
+constexpr LXRect kAll{0, 0, 61, 33};  // odd, so that groups reach over the edge
+
+Ref<Context> gpu() {
+  ContextOptions o;
+  o.colorManaged = false;
+  return make<QuarnContext>(VLQuarnCommandQueueCreate("test", VLQuarnCopyDefaultDevice()), "test", o);
+}
+vec4 colorAt(int x, int y) { return {float(x) / 64, float(y) / 64, 0.25f, 1}; }
+Ref<Image> source() { return imageOf(surfaceOf(61, 33, kVLFormatRGBAf, colorAt), kVLFormatRGBAf); }
+
+Ref<QRNLibrary> library() {
+  Ref<BWError> error;
+  auto made = QRNCreateSystemDefaultDevice()->newLibraryWithSource(std::string(quarn_runtime()) + R"(
+constant float gain [[function_constant(0)]];
+constant float2 lift [[function_constant(1)]];
+extern "C" {
+[[stitchable]] float4 tint(velorin::sample_t s, float k, velorin::destination d) {
+  return float4(s.rg * gain + lift, k * d.coord().x, s.a);
+}
+[[stitchable]] float4 quad(velorin::sampler s, velorin::group::destination d) {
+  float2 c = s.coord();
+  d.write(s.sample(c), s.sample(c + float2(1, 0)), s.sample(c + float2(0, 1)), float4(1, 0, 0, 1));
+  return 0;
+}
+})",
+                                                                   {"-w -D_BUILDING_VELORIN_LIB_"}, &error);
+  EXPECT_TRUE(made) << error->localizedDescription();
+  return made;
+}
+Ref<QuarnKernel> kernel(const char* name, double gain = 2) {
+  return make<QuarnKernel>(name, library(), "", BWDictionary::of({{"gain", gain}, {"lift", BWArray::of(0.5, 0.25)}}),
+                           BWDictionary::of({{"lift", QRNDataTypeFloat2}}), false);
+}
+
+TEST(PrecompiledKernels, TakePartInPrograms) {
+  const auto tint = make<PrecompiledColorKernel>(kernel("tint"), "tint", nullptr, nullptr, false,
+                                                 KernelArguments{{kArgument_sample, kArgument_float}, {"s", "k"}}, 0u,
+                                                 KernelReturnType::Float4, kVLFormatNil, ISize{1, 1}, false, true);
+  const Ref<Image> image = make<ColorKernelImage>(*tint, ObjectArray{source(), make<Vector>(0.01f)}, kAll, nullptr);
+  expectRendering(
+      renderImage(gpu(), image, kAll), kAll,
+      [](int x, int y) {
+        return vec4{float(x) / 32 + 0.5f, float(y) / 32 + 0.25f, 0.01f * (float(x) + 0.5f), 1};
+      },
+      1e-5f);
+}
+
+TEST(PrecompiledKernels, WriteGroupsOfPixels) {
+  const auto quad =
+      make<PrecompiledGeneralKernel>(kernel("quad"), "quad", nullptr, nullptr, false,
+                                     KernelArguments{{kArgument_sampler, kArgument_dest_coord_group_struct}, {"s"}}, 0u,
+                                     KernelReturnType::None, kVLFormatNil, ISize{2, 2}, false);
+  const Ref<Image> image = make<GeneralKernelImage>(*quad, ObjectArray{source()}, std::vector<LXRect>{kAll}, kAll,
+                                                    [](int32_t, const LXRect& r) { return LXRectInset(r, -2, -2); });
+  expectRendering(
+      renderImage(gpu(), image, kAll), kAll,
+      [](int x, int y) {
+        return x & 1 && y & 1 ? vec4{1, 0, 0, 1} : colorAt(x, y);
+      },
+      1e-5f);
+}
+
+TEST(PrecompiledKernels, AreToldApartByCodeAndConstants) {
+  const auto digest = [](const Ref<QuarnKernel>& k) {
+    XXHashHelper hash;
+    k->add_to_digest(hash);
+    return hash.digest();
+  };
+  EXPECT_EQ(digest(kernel("tint")), digest(kernel("tint")));
+  EXPECT_NE(digest(kernel("tint", 3)), digest(kernel("tint")));
+  EXPECT_NE(digest(kernel("quad")), digest(kernel("tint")));
+}
+
+TEST(KernelArchive, FindsProgramsByTheirDigest) {
+  const auto made = QRNCreateSystemDefaultDevice()->newLibraryWithSource(
+      "using namespace quarn; kernel void vl_00000000000000AB(device float* f [[buffer(0)]]) { *f = 1; }", {});
+  KernelArchive archive;
+  archive.add({made, nullptr});
+  EXPECT_TRUE(archive.find(0xab, "known").function);
+  EXPECT_FALSE(archive.find(0xac, "other").function);
+}
+
+TEST(KernelArchive, ASecondStartNeedsNoCompiler) {
+  const TestFolder folder;
+  const auto url = BWURL::fileURLWithPath(folder / "vl_archive.bin");
+  {
+    const SettingOverride mode("VL_HARVEST_BIN_ARCHIVE", "1"), method("VL_BIN_ARCHIVE_SERIALIZATION_METHOD", "1"),
+        name("VL_ADD_PROCESS_NAME_TO_BIN_ARCHIVE", "0"),
+        path("VL_HARVEST_BIN_ARCHIVE_ABSOLUTE_PATH", folder.path.c_str());
+    renderImage(gpu(), source(), kAll);
+  }
+  KernelArchive::setNamed("harvested", {nullptr, VLLoadBinaryArchive(url)});
+  const SettingOverride misses("VL_LOG_BIN_ARCHIVE_MISS", "1");
+  LogCapture log;
+  expectRendering(renderImage(gpu(), source(), kAll), kAll, colorAt, 0);
+  KernelArchive::clearNamed();
+  EXPECT_FALSE(log.has("Failed to find PSO"));
+  EXPECT_FALSE(log.has("No binary archive"));
+
+  folder.write("vl_archive.bin", "damaged");
+  EXPECT_FALSE(VLLoadBinaryArchive(url));
+}
+
+}  // namespace
+}  // namespace VL
