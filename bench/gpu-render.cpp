@@ -57,16 +57,20 @@ void render(benchmark::State& state, Ref<Context> (*makeContext)(), Ref<Image> (
                                           f));
   const size_t row = (format_bytes_per_row(f, kWidth) + 63) / 64 * 64;
   const auto bitmap = make<Bitmap>(kWidth, kHeight, f, true, nullptr, row);
-  for (auto _ : state) {
+  const auto once = [&] {
     context->frameNumber++;
     const auto task = image_render_to_bitmap(context, image, kAll, nullptr, bitmap, nullptr);
     if (!task->error().empty()) state.SkipWithError(task->error().c_str());
-  }
+  };
+  once();  // compiles the program, and takes memory
+  for (auto _ : state) once();
 }
-#define RENDER(recipe)                                                                  \
-  BENCHMARK_CAPTURE(render, recipe##_8bit, gpu, recipe, kVLFormatRGBA8)->UseRealTime(); \
-  BENCHMARK_CAPTURE(render, recipe##_half, gpu, recipe, kVLFormatRGBAh)->UseRealTime(); \
-  BENCHMARK_CAPTURE(render, recipe##_8bit_software, software, recipe, kVLFormatRGBA8)->UseRealTime();
+#define RENDER(recipe)                                                                                           \
+  BENCHMARK_CAPTURE(render, recipe##_8bit, gpu, recipe, kVLFormatRGBA8)->MeasureProcessCPUTime()->UseRealTime(); \
+  BENCHMARK_CAPTURE(render, recipe##_half, gpu, recipe, kVLFormatRGBAh)->MeasureProcessCPUTime()->UseRealTime(); \
+  BENCHMARK_CAPTURE(render, recipe##_8bit_software, software, recipe, kVLFormatRGBA8)                            \
+      ->MeasureProcessCPUTime()                                                                                  \
+      ->UseRealTime();
 RENDER(same)
 RENDER(colors)
 RENDER(turned)
@@ -79,8 +83,8 @@ void copyOnAllCores(benchmark::State& state, size_t pixel) {
   for (auto _ : state)
     work::forEach(kHeight / 50, 8, [&](size_t i) { memcpy(&to[i * 50 * row], &from[i * 50 * row], 50 * row); });
 }
-BENCHMARK_CAPTURE(copyOnAllCores, 8bit, 4)->UseRealTime();
-BENCHMARK_CAPTURE(copyOnAllCores, half, 8)->UseRealTime();
+BENCHMARK_CAPTURE(copyOnAllCores, 8bit, 4)->MeasureProcessCPUTime()->UseRealTime();
+BENCHMARK_CAPTURE(copyOnAllCores, half, 8)->MeasureProcessCPUTime()->UseRealTime();
 
 // A program that this process has not seen, to its pipeline.
 void compile(benchmark::State& state) {
@@ -90,7 +94,7 @@ void compile(benchmark::State& state) {
   const auto bitmap = make<Bitmap>(8, 8, kVLFormatRGBA8, true, nullptr, 64);
   int depth = 0;
   for (auto _ : state) {
-    Ref<Image> image = turned(from);
+    Ref<Image> image = from;
     for (int i = 0, d = ++depth; d; ++i, d /= 2)  // another order of kernels each time
       image = d & 1 ? Ref<Image>(make<GammaImage>(image, gamma += 0.01))
                     : Ref<Image>(make<PremultiplyImage>(image, i & 1 ? 1 : -1));
