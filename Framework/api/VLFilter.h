@@ -113,10 +113,7 @@ class VLFilter : public BWObject {
   virtual int _maxVersion() const { return 0; }  // 0 for filters that have always computed the same
   // The rectangle of a kernel's image argument that a rectangle of its result needs. `selector` is the name that the
   // kernel gives its own, or empty. Called on a copy of the filter, made when the kernel was applied.
-  virtual std::optional<LXRect> regionOf(std::string_view selector, int index, const LXRect& dest,
-                                         const Any& userInfo) {
-    return std::nullopt;
-  }
+  virtual std::optional<LXRect> regionOf(std::string_view selector, int index, const LXRect& dest, const Any& userInfo);
   // The metadata properties that describe it, nil for a filter without; and whether it could be set up from them.
   virtual Ref<BWArray> _outputProperties() const { return nullptr; }
   virtual bool _initFromProperties(const Ref<BWArray>&) { return false; }

@@ -16,6 +16,8 @@ static std::optional<LXRect> rectangleOf(const Ref<BWObject>& o) {
   return LXRect{at(0), at(1), at(2), at(3)};
 }
 
+std::optional<LXRect> VLFilter::regionOf(std::string_view, int, const LXRect&, const Any&) { return std::nullopt; }
+
 // What the filter answers for the kernel; the rectangle itself when it has no answer.
 static VLKernel::ROICallback regionsOf(const VLFilter& filter, const std::string& selector, const Any& userInfo) {
   const auto asIs = as<VLFilter>(filter.copy());

@@ -13,6 +13,16 @@
 
 constinit BWClass VLImageProcessorKernel::class_{"VLImageProcessorKernel", &BWObject::class_, nullptr, nullptr, true};
 
+// What a class leaves as it is.
+LXRect VLImageProcessorKernel::roiForInput(int, const Ref<BWDictionary>&, const LXRect& r) const { return r; }
+std::vector<LXRect> VLImageProcessorKernel::roiTileArrayForInput(int input, const Ref<BWDictionary>& arguments,
+                                                                 const LXRect& r) const {
+  return {roiForInput(input, arguments, r)};
+}
+VLFormat VLImageProcessorKernel::formatForInputAtIndex(int, const Ref<BWDictionary>&) const { return 0; }
+VLFormat VLImageProcessorKernel::outputFormat(const Ref<BWDictionary>&) const { return 0; }
+std::string VLImageProcessorKernel::logDescription(const Ref<BWDictionary>&) const { return isa().name; }
+
 static constexpr const char* kDomain = "VLImageProcessorKernel";
 
 static bool isSupported(VL::PixelFormat f, bool input) {

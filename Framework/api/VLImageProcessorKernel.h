@@ -30,17 +30,13 @@ class VLImageProcessorKernel : public BWObject {
                                  Ref<BWError>*) const = 0;
 
   // The part of an input that a rectangle of the output needs; or several, and then the processor is called for each.
-  virtual LXRect roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect& outputRect) const {
-    return outputRect;
-  }
+  virtual LXRect roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect& outputRect) const;
   virtual std::vector<LXRect> roiTileArrayForInput(int input, const Ref<BWDictionary>& arguments,
-                                                   const LXRect& outputRect) const {
-    return {roiForInput(input, arguments, outputRect)};
-  }
+                                                   const LXRect& outputRect) const;
 
   // R8, RG8, BGRA8, Rh, RGh, RGBAh, Rf, RGf, RGBAf; 0 for that of the context.
-  virtual VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>& arguments) const { return 0; }
-  virtual VLFormat outputFormat(const Ref<BWDictionary>& arguments) const { return 0; }
+  virtual VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>& arguments) const;
+  virtual VLFormat outputFormat(const Ref<BWDictionary>& arguments) const;
   virtual bool skipFormatChecks() const { return false; }
   virtual bool outputIsOpaque() const { return false; }
   virtual bool canReduceOutputChannels() const { return false; }  // writes as few channels as its first input has
@@ -48,7 +44,7 @@ class VLImageProcessorKernel : public BWObject {
   virtual bool synchronizeInputs() const { return true; }         // starts when the device is done with its inputs
   virtual bool allowCompressedInputsAndOutputs() const { return false; }
   virtual bool canOutputLossyCompressed() const { return false; }
-  virtual std::string logDescription(const Ref<BWDictionary>& arguments) const { return isa().name; }
+  virtual std::string logDescription(const Ref<BWDictionary>& arguments) const;
 };
 
 #define VL_PROCESSOR(Self)                                                                                       \

@@ -48,10 +48,18 @@ Ref<BWObject> VLFilterGeneratorVLFilter::valueForKey(std::string_view key) const
   return (*entries)[0].object->valueForKey((*entries)[0].key);
 }
 
+// A text or an address is a picture's file, if there is one.
+static Ref<BWObject> loaded(const Ref<BWObject>& value) {
+  const auto path = as<BWString>(value);
+  const auto url = path ? BWURL::fileURLWithPath(*path) : as<BWURL>(value);
+  const auto image = url ? VLImage::imageWithContentsOfURL(url) : nullptr;
+  return image ? Ref<BWObject>(image) : value;
+}
+
 void VLFilterGeneratorVLFilter::propagateConnections() const try {
   for (const auto& c : generator_->connections()) {
     const auto& source = c->sourceObject();
-    const auto value = c->sourceKey().empty() ? source : source->valueForKey(c->sourceKey());
+    const auto value = loaded(c->sourceKey().empty() ? source : source->valueForKey(c->sourceKey()));
     if (value && c->targetObject()) c->targetObject()->setValue(value, c->targetKey());
   }
 } catch (const BWException& e) {

@@ -48,6 +48,15 @@ bool isDebugging() {
   return on;
 }
 
+Ref<VLImage> imageNamed(const std::string& name, const BWBundle& bundle) {
+  const size_t dot = name.rfind('.');
+  const std::string resource =
+      bundle.pathForResource(name.substr(0, dot), dot == name.npos ? "" : std::string_view(name).substr(dot + 1));
+  const auto image = VLImage::imageWithContentsOfURL(BWURL::fileURLWithPath(resource.empty() ? name : resource));
+  if (!image) report("Unable to find image \"%@\".", name);
+  return image ? image : VLImage::withEmptyClearColor();
+}
+
 // The value with which an input begins; nil for a class whose values can't be made.
 Ref<BWObject> defaultValue(const std::string& className, const Ref<BWObject>& given, const BWBundle& bundle) {
   const BWClass* c = BWClass::named(className);
@@ -56,7 +65,7 @@ Ref<BWObject> defaultValue(const std::string& className, const Ref<BWObject>& gi
   if (className == "BWNumber") return BWNumber::box(given->doubleValue());
   if (className == "VLColor") return text ? VLColor::colorWithString(*text) : make<VLColor>();
   if (className == "VLVector") return text ? VLVector::vectorWithString(*text) : make<VLVector>();
-  if (className == "VLImage") return text ? nullptr : VLImage::withEmptyClearColor();
+  if (className == "VLImage") return text ? imageNamed(text->str(), bundle) : VLImage::withEmptyClearColor();
   return nullptr;
 }
 

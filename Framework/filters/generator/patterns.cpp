@@ -45,10 +45,9 @@ class VLStripesGenerator final : public VLFilter {
   Ref<VLImage> output() override {
     const double width = inputWidth->doubleValue();
     if (isThin(width)) return VLImage::imageWithColor(inputColor0);
-    const auto given = [](const Ref<VLColor>& c) { return c ? c : VLColor::clearColor(); };
     return kernelImage(VL::_stripes, LXRectInfinite,
-                       {vec(inputCenter->X(), inputCenter->Y()), given(inputColor0), given(inputColor1),
-                        edge(1 / (2 * width), inputSharpness->doubleValue())});
+                       {vec(inputCenter->X(), inputCenter->Y()), orClear(inputColor0.object()),
+                        orClear(inputColor1.object()), edge(1 / (2 * width), inputSharpness->doubleValue())});
   }
 };
 

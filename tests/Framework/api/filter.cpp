@@ -10,6 +10,7 @@
 #include "Velorin/private/filter-attributes.h"
 #include "Velorin/private/system-filters.h"
 #include "core/host.h"
+#include "image/image.h"
 #include "support/folder.h"
 #include "support/log-capture.h"
 
@@ -115,6 +116,43 @@ TEST(Filter, Describes) {
   EXPECT_EQ(f->description(), bwFormat("<Plain: %p inputImage=nil inputRadius=5>\n", f.get()));
   const auto c = VLFilter::filterWithName("Centered");
   EXPECT_NE(c->debugDescription().find("    inputTransform=(a:2 b:0 c:0 d:2 tx:0 ty:0)\n"), std::string::npos);
+}
+
+class Asked final : public VLFilter {
+  VL_FILTER(Asked, VLFilter)
+  std::optional<LXRect> regionOf(std::string_view selector, int, const LXRect& r, const Any& userInfo) override {
+    return selector.empty() && !userInfo ? std::nullopt
+                                         : std::optional(LXRectInset(r, selector == "mine" ? -5 : -1, 0));
+  }
+};
+
+TEST(Filter, AppliesKernels) {
+  const auto filter = make<Asked>();
+  const auto kernel = VLKernel::kernelWithString("kernel vec4 k(sampler s) { return sample(s, samplerCoord(s)); }");
+  const VLKernel::Arguments arguments{VLImage::redImage()};
+  const auto extentFor = [&](const Ref<BWDictionary>& options) {
+    return filter->apply(kernel, arguments, options)->extent();
+  };
+  const auto rectangle = [](double size) { return BWArray::of(0, 0, size, size); };
+  EXPECT_EQ(extentFor({{kVLApplyOptionExtent, rectangle(10)}}), (LXRect{0, 0, 10, 10}));
+  EXPECT_EQ(extentFor({{kVLApplyOptionExtent, rectangle(10)}, {kVLApplyOptionDefinition, rectangle(20)}}),
+            (LXRect{0, 0, 20, 20}));
+
+  // Which part of its image the kernel reads, the filter says.
+  const auto regionFor = [&](const Ref<BWDictionary>& options) {
+    return filter->apply(kernel, arguments, options)->_internalRepresentation()->roi_of_child({0, 0, 4, 4}, 0);
+  };
+  EXPECT_EQ(regionFor(nullptr), (LXRect{0, 0, 4, 4}));
+  EXPECT_EQ(regionFor({{kVLApplyOptionUserInfo, 1}}), (LXRect{-1, 0, 6, 4}));
+  kernel->setROISelector("mine");
+  EXPECT_EQ(regionFor(nullptr), (LXRect{-5, 0, 14, 4}));
+
+  const LogCapture log;
+  EXPECT_TRUE(LXRectIsInfinite(extentFor({{kVLApplyOptionExtent, BWArray::of(1, 2, 3)}})));
+  EXPECT_TRUE(log.has("is not an BWArray with four elements. Ignoring."));
+  EXPECT_FALSE(filter->apply(kernel, arguments, {{kVLApplyOptionDefinition, 1}}));
+  EXPECT_FALSE(filter->apply(nullptr, arguments));
+  EXPECT_TRUE(log.has("first parameter should be VLKernel."));
 }
 
 TEST(Registry, AsksConstructorsFirst) {
