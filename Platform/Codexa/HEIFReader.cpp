@@ -61,6 +61,12 @@ class Reader : public LXFileReader {
     return decode(pictures_[index], error);
   }
 
+  Ref<LXImage> thumbnail(size_t index) const override {
+    codexa::HEIFPicture small = pictures_[index];
+    small.master = std::exchange(small.item, small.thumbnail);
+    return small.thumbnail ? decode(small, nullptr) : nullptr;
+  }
+
   Ref<BWDictionary> auxiliary(size_t index, std::string_view type) const override {
     for (auto& p : pictures_[index].auxiliaries) {
       const auto metadata = LXImageMetadataCreateFromXMPData(p.xmp);

@@ -13,9 +13,9 @@
 inline constexpr const char* kLXImageSourceSubsampleFactor =
     "kLXImageSourceSubsampleFactor";  // 2, 4 or 8: so much smaller
 inline constexpr const char* kLXImageSourceThumbnailMaxPixelSize = "kLXImageSourceThumbnailMaxPixelSize";
-// The bytes tell their type, so the hint matters only where they leave it open.
+// Taken from callers that state them: the bytes tell their type, and images are always decoded at once, with straight
+// alpha.
 inline constexpr const char* kLXImageSourceTypeIdentifierHint = "kLXImageSourceTypeIdentifierHint";
-// Taken from callers that state them. Images are always decoded so: at once, with straight alpha.
 inline constexpr const char* kLXImageSourceShouldCache = "kLXImageSourceShouldCache";
 inline constexpr const char* kLXImageSourceShouldCacheImmediately = "kLXImageSourceShouldCacheImmediately";
 inline constexpr const char* kLXImageSourceUseHardwareAcceleration = "kLXImageSourceUseHardwareAcceleration";

@@ -37,7 +37,8 @@ struct ColorCode {
 };
 
 struct HEIFPicture : Picture {
-  uint32_t item = 0, master = 0;  // an auxiliary picture has a master
+  uint32_t item = 0, master = 0;  // a picture beside another has a master
+  uint32_t thumbnail = 0;         // the item that is a small form of this one
   std::vector<uint8_t> profile, exif, xmp;
   std::vector<HEIFPicture> auxiliaries;  // other than alpha
 };

@@ -61,9 +61,10 @@ Handle handleOf(heif_context* context, const codexa::HEIFPicture& p) {
   heif_context_get_image_handle(context, p.master ? p.master : p.item, &handle);
   if (!p.master || !handle) return Handle(handle);
   const Handle master(handle);
-  heif_image_handle* auxiliary = nullptr;
-  heif_image_handle_get_auxiliary_image_handle(handle, p.item, &auxiliary);
-  return Handle(auxiliary);
+  heif_image_handle* beside = nullptr;
+  if (!isGood(heif_image_handle_get_auxiliary_image_handle(handle, p.item, &beside)))
+    heif_image_handle_get_thumbnail(handle, p.item, &beside);
+  return Handle(beside);
 }
 
 // Takes `taken` of the four components of each pixel, the last of them the fourth. Samples of more than 8 bits are
@@ -106,6 +107,7 @@ bool describe(codexa::File file, std::vector<codexa::HEIFPicture>& pictures) {
     const Handle owner(handle);
     pictures.push_back(describe(handle, id));
     readAuxiliaries(handle, pictures.back());
+    heif_image_handle_get_list_of_thumbnail_IDs(handle, &pictures.back().thumbnail, 1);
   }
   return !pictures.empty();
 }

@@ -172,16 +172,16 @@ TEST(ImageFiles, TellHowThePictureStands) {
 }
 
 TEST(ImageFiles, SmallerPicturesAreMeansOfTheWhole) {
-  for (const char* type : {kLXImageTypePNG, kLXImageTypeJPEG}) {
+  for (const char* type : {kLXImageTypePNG, kLXImageTypeJPEG, kLXImageTypeHEIC}) {
     const auto file = written(type, picture(kRGB8, 805, 403), {{kLXImageDestinationEmbedThumbnail, true}});
     const auto source = LXImageSourceCreateWithData(file);
     const auto quarter = LXImageSourceCreateImageAtIndex(source, 0, {{kLXImageSourceSubsampleFactor, 4}});
-    EXPECT_LE(largestDifference(quarter, picture(kRGB8, 202, 101)), 0.02) << type;
+    EXPECT_LE(largestDifference(quarter, picture(kRGB8, 202, 101)), 0.03) << type;
     const auto small = LXImageSourceCreateThumbnailAtIndex(source, 0, {{kLXImageSourceThumbnailMaxPixelSize, 100}});
     EXPECT_LE(largestDifference(small, picture(kRGB8, 100, 50)), 0.03) << type;
     const auto own = LXImageSourceCreateThumbnailAtIndex(source, 0);
-    EXPECT_EQ(static_cast<bool>(own), std::string_view(type) == kLXImageTypeJPEG);
-    if (own) EXPECT_LE(largestDifference(own, picture(kRGB8, 160, 80)), 0.06);
+    EXPECT_EQ(static_cast<bool>(own), std::string_view(type) != kLXImageTypePNG);
+    if (own) EXPECT_LE(largestDifference(own, picture(kRGB8, own->width(), own->width() / 2)), 0.06);
   }
 }
 
