@@ -1,6 +1,7 @@
 // Renders on the device: each program is one dispatch, in a command buffer of its own. Renders of one context follow
 // one another on its queue, and so does the work of its clients who use that queue.
 #pragma once
+#include "Work/Group.h"
 #include "gpu/quarn-utilities.h"
 #include "render/context.h"
 
@@ -136,6 +137,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
 
   Destination destination_;
   Ref<QRNCommandBuffer> clientBuffer_, current_;
+  const work::Group pending_;        // what is with the device
   std::vector<BoundTexture> bound_;  // of the dispatch that is being encoded
   bool rendered_ = false;            // the destination has its pixels
 };

@@ -122,27 +122,37 @@ void QuarnContext::render_intermediate_node(TileTask& task, const parentROI& sel
   finish(task, self, to.surface.surface(), std::move(reason), std::move(sources), std::move(completed));
 }
 
-// Hands the work over. What the program reads stays until it is done.
+// Hands the work over. What the program reads stays until it is done, and is gone when the group is left.
 void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> result, std::string reason,
                           std::vector<SurfaceUse> sources, Closure completed) {
+  struct Work {
+    Ref<TileTask> task;
+    Ref<ProgramNode> program;
+    Ref<Plexa> result;
+    std::vector<SurfaceUse> sources;
+    Closure completed;
+  };
   auto& program = static_cast<ProgramNode&>(*self.node);
   if (!reason.empty()) task.setTaskError(bwFormat("Render failed because %s.", reason));
   task.addROIForNode(program, self.roi());
   const bool isClients = current_ == clientBuffer_;
+  if (!isClients) pending_.enter();
+  auto work = std::make_shared<Work>(Work{Ref<TileTask>(&task), Ref<ProgramNode>(&program), std::move(result),
+                                          std::move(sources), std::move(completed)});
   VLQuarnCommandBufferAddCompletionHandler(
-      current_, [task = Ref<TileTask>(&task), program = Ref<ProgramNode>(&program), isClients,
-                 result = std::move(result), sources = std::make_shared<std::vector<SurfaceUse>>(std::move(sources)),
-                 completed = std::move(completed)](QRNCommandBuffer& buffer) {
+      current_, [work = std::move(work), isClients, pending = pending_](QRNCommandBuffer& buffer) mutable {
         if (buffer.status() == QRNCommandBufferStatusError) {
-          task->setCommandBufferError(buffer.error());
-          if (result) ForgetSurfaceContent(result);
+          work->task->setCommandBufferError(buffer.error());
+          if (work->result) ForgetSurfaceContent(work->result);
         }
         const double seconds = VLQuarnCommandBufferGetGPUTime(buffer);
         if (VL_PRINT_TIME() & kPrintGPU)
-          x_log("VL_PRINT_TIME [GPU] program (%s) = %.1f ms\n", program->make_function_name(), 1000 * seconds);
-        if (!isClients) task->incrementTimeForNode(*program, seconds);
-        task->completionTime = now();
-        completed();
+          x_log("VL_PRINT_TIME [GPU] program (%s) = %.1f ms\n", work->program->make_function_name(), 1000 * seconds);
+        if (!isClients) work->task->incrementTimeForNode(*work->program, seconds);
+        work->task->completionTime = now();
+        work->completed();
+        work = nullptr;
+        if (!isClients) pending.leave();
       });
   if (!isClients) current_->commit();
 }
@@ -269,7 +279,9 @@ void QuarnContext::after_render() {
 }
 
 void QuarnContext::waitForCompletion() {
-  if (current_ && current_ != clientBuffer_) VLQuarnCommandBufferWaitUntilCompleted(current_);
+  if (!current_ || current_ == clientBuffer_) return;
+  VLQuarnCommandBufferWaitUntilCompleted(current_);
+  pending_.wait();  // what was held for it is free then
 }
 
 void QuarnContext::readback_bitmap(Bitmap* bitmap, const output_swizzle_info&) {
