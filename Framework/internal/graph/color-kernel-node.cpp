@@ -61,6 +61,9 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
   const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
     return make<ColorKernelNode>(kernel, std::move(a), e, roi, opaque, format);
   };
+  // Without an image that ends there, nothing else keeps the colours within the extent.
+  if (images.empty() && !LXRectIsInfinite(extent))
+    return CropNode::append_to_tree(node(std::move(arguments), extent, alphaOne), extent, false);
   if (!allow_reorder || !kernel.position_invariant() || images.empty())
     return node(std::move(arguments), extent, alphaOne);
 

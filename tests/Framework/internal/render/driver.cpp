@@ -113,6 +113,18 @@ TEST(Driver, InputsOfSeveralReadersAreRenderedOnce) {
   EXPECT_LE(r.task->totals().passes, 4u);
 }
 
+TEST(Driver, ColorsEndWithTheirExtent) {
+  const auto region = [](int32_t, const LXRect& r) { return r; };
+  const Ref<Image> patch = make<ColorKernelImage>(_test_flat, ObjectArray{}, LXRect{10, 10, 20, 20}, nullptr);
+  const Ref<Image> both =
+      make<ColorKernelImage>(_test_mean, ObjectArray{patch, source()}, LXRect{0, 0, 60, 60}, region);
+  const LXRect rect{0, 0, 60, 60};
+  expectColors(render(context(), both, rect), rect, [](int x, int y) {
+    const bool inside = x >= 10 && x < 30 && y >= 10 && y < 30;
+    return (colorAt(x, y) + (inside ? vec4{0.25f, 0.5f, 0.75f, 1} : vec4{})) * 0.5f;
+  });
+}
+
 TEST(Driver, TilesMeetWithoutSeams) {
   const Ref<Image> image = blurred(blurred(source(), 6), 4);
   const LXRect rect{-20, -20, kWidth + 40, kHeight + 40};
