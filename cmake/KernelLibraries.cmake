@@ -6,3 +6,10 @@ set(defines -D__VLKERNEL_QUARN_VERSION__=300 -D__BUILDING_RUNTIME_COMPILE_HEADER
 velorin_quarn_library(vl_stdlib_stitchable EXTERN vl_stdlib DEFINES ${defines} TEXTS ${texts}/quarn-runtime.qrn)
 velorin_quarn_library(vl_filters_stitchable EXTERN vl_filters DEFINES ${defines} -D_BUILDING_VELORIN_LIB_
   BEFORE ${texts}/quarn-runtime.qrn ${texts}/quarn-prelude.qrn TEXTS ${kernels})
+
+# The compute functions of filters and features.
+file(GLOB_RECURSE compute CONFIGURE_DEPENDS
+  ${CMAKE_SOURCE_DIR}/Framework/filters/*.qrn ${CMAKE_SOURCE_DIR}/Framework/features/*.qrn)
+if(compute)
+  velorin_quarn_library(default TEXTS ${compute})
+endif()

@@ -46,7 +46,7 @@ velorin_embed(Framework/internal/kernel-library/faulty-kernels.plist)
 velorin_layer(Framework/internal/gpu USES ${platform} ${values} ${road} kernel-library)
 
 # The public classes: what clients include as <Velorin/VLImage.h>.
-velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa Mediary Glyphon ${values} ${road} kernel-library Quill)
+velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa Mediary Glyphon ${values} ${road} kernel-library gpu Quill)
 
 # What clients ask for by name. One layer for all families: a family is a folder.
 velorin_layer(Framework/filters USES ${platform} Codexa core format kernel api)

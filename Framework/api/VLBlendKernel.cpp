@@ -12,12 +12,12 @@ Ref<VLBlendKernel> VLBlendKernel::kernelWithInternalRepresentation(Ref<const VL:
   return VL::object_cast<VL::ColorKernel>(kernel.get()) ? make<VLBlendKernel>(std::move(kernel)) : nullptr;
 }
 
-static VL::ColorKernel* core(const VLBlendKernel& k) {
+static VL::ColorKernel* blendOf(const VLBlendKernel& k) {
   return VL::object_cast<VL::ColorKernel>(k._internalRepresentation());
 }
-bool VLBlendKernel::behavior(uint32_t bit) const { return core(*this) && core(*this)->blendBehavior() & bit; }
+bool VLBlendKernel::behavior(uint32_t bit) const { return blendOf(*this) && blendOf(*this)->blendBehavior() & bit; }
 void VLBlendKernel::setBehavior(uint32_t bit, bool on) {
-  if (core(*this)) core(*this)->set_blendBehavior(static_cast<VL::ColorKernel::BlendKernelBehaviorBit>(bit), on);
+  if (blendOf(*this)) blendOf(*this)->set_blendBehavior(static_cast<VL::ColorKernel::BlendKernelBehaviorBit>(bit), on);
 }
 
 static LXRect extentOf(VL::ColorKernel::BlendKernelExtentType type, const LXRect& fore, const LXRect& back) {
@@ -30,13 +30,13 @@ static LXRect extentOf(VL::ColorKernel::BlendKernelExtentType type, const LXRect
 }
 
 Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const Ref<VLImage>& back) const {
-  if (!core(*this)) return nullptr;
+  if (!blendOf(*this)) return nullptr;
   const LXRect foreExtent = fore->extent(), backExtent = back->extent();
   const bool noFore = LXRectIsEmpty(foreExtent), noBack = LXRectIsEmpty(backExtent);
   if (noFore && isBackIfForeIsClear()) return back;
   if (noBack && isForeIfBackIsClear()) return fore;
   if ((noFore && isClearIfForeIsClear()) || (noBack && isClearIfBackIsClear())) return VLImage::emptyImage();
-  return applyWithExtent(extentOf(core(*this)->extentType(), foreExtent, backExtent), Arguments{fore, back});
+  return applyWithExtent(extentOf(blendOf(*this)->extentType(), foreExtent, backExtent), Arguments{fore, back});
 }
 
 Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const Ref<VLImage>& back,

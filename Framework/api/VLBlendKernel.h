@@ -9,6 +9,8 @@ class VLBlendKernel : public VLColorKernel {
   // Nil when the first kernel takes anything but two images.
   static Ref<VLBlendKernel> kernelWithString(std::string_view text, ExtentType = Union);
   static Ref<VLBlendKernel> cachedKernelWithString(std::string_view text, ExtentType);
+  static Ref<VLBlendKernel> kernelWithFunctionName(std::string_view name, const Ref<BWObject>& library,
+                                                   const Ref<BWDictionary>& options = nullptr, Ref<BWError>* = nullptr);
   static Ref<VLBlendKernel> kernelWithInternalRepresentation(Ref<const VL::Kernel>);  // nil for other kinds
 
   // What the result is when one of the images is clear. The kernels below can't be changed.

@@ -9,9 +9,11 @@ BW_CLASS_IMPLEMENT(VLColorKernel, VLKernel)
 Ref<VLImage> VLColorKernel::applyWithExtent(const LXRect& extent, const Arguments& arguments,
                                             const Ref<BWDictionary>& options) const {
   constexpr const char* kMethod = "-[VLColorKernel applyWithExtent:arguments:options:]";
+  if (!_internalRepresentation()) return nullptr;
+  if (LXRectIsEmpty(extent)) return VLImage::emptyImage();
+  takeImages(arguments);
   const auto* kernel = VL::object_cast<VL::ColorKernel>(_internalRepresentation());
   if (!kernel) return nullptr;
-  if (LXRectIsEmpty(extent)) return VLImage::emptyImage();
   VL::ObjectArray objects;
   if (!argumentsOf(*kernel, arguments, true, kMethod, objects)) return nullptr;
 

@@ -8,11 +8,13 @@
 #include "api/private/blend-kernels.vlkl.h"
 #include "core/log.h"
 #include "image/kernel-images.h"
+#include "kernel-library/quarn-kernel.h"
 
 BW_CLASS_IMPLEMENT(VLKernel, BWObject)
 
 // Built-in kernels are constant; what would change one leaves it alone.
-VLKernel::VLKernel(Ref<const VL::Kernel> kernel) : kernel_(const_cast<VL::Kernel*>(kernel.get())) {}
+VLKernel::VLKernel(Ref<const VL::Kernel> kernel)
+    : versions_{const_cast<VL::Kernel*>(kernel.get())}, kernel_(versions_[0].get()) {}
 VLKernel::VLKernel() = default;
 VLKernel::~VLKernel() = default;
 
@@ -40,44 +42,44 @@ Ref<VLKernel> VLKernel::colorMatrixBiasKernel() {
 
 // What it says of itself.
 
-bool VLKernel::readsImages() const { return kernel_ && kernel_->num_image_arguments() > 0; }
-std::string VLKernel::name() const { return kernel_ ? kernel_->name() : ""; }
-VLFormat VLKernel::outputFormat() const { return kernel_ ? kernel_->outputFormat() : 0; }
+bool VLKernel::readsImages() const { return core() && core()->num_image_arguments() > 0; }
+std::string VLKernel::name() const { return core() ? core()->name() : ""; }
+VLFormat VLKernel::outputFormat() const { return core() ? core()->outputFormat() : 0; }
 LXSize VLKernel::outputGroupSize() const {
-  if (!kernel_) return {};
-  const ISize s = kernel_->outputSize();
+  if (!core()) return {};
+  const ISize s = core()->outputSize();
   return {static_cast<double>(s.width), static_cast<double>(s.height)};
 }
 void VLKernel::setOutputGroupSize(LXSize s) {
   const auto whole = [](double d) { return static_cast<uint64_t>(std::max(BWNumber::truncated(d), int64_t{0})); };
-  if (kernel_) kernel_->set_output_size(whole(s.width), whole(s.height));
+  if (core()) core()->set_output_size(whole(s.width), whole(s.height));
 }
-bool VLKernel::perservesAlpha() const { return readsImages() && kernel_->preserves_alpha(); }
+bool VLKernel::perservesAlpha() const { return readsImages() && core()->preserves_alpha(); }
 void VLKernel::setPerservesAlpha(bool on) {
-  if (readsImages()) kernel_->set_preserves_alpha(on);
+  if (readsImages()) core()->set_preserves_alpha(on);
 }
-bool VLKernel::preservesRange() const { return readsImages() && kernel_->preserves_range(); }
+bool VLKernel::preservesRange() const { return readsImages() && core()->preserves_range(); }
 void VLKernel::setPreservesRange(bool on) {
-  if (readsImages()) kernel_->set_preserves_range(on);
+  if (readsImages()) core()->set_preserves_range(on);
 }
-bool VLKernel::canReduceOutputChannels() const { return readsImages() && kernel_->can_reduce_output_channels(); }
+bool VLKernel::canReduceOutputChannels() const { return readsImages() && core()->can_reduce_output_channels(); }
 void VLKernel::setCanReduceOutputChannels(bool on) {
-  if (readsImages()) kernel_->set_can_reduce_output_channels(on);
+  if (readsImages()) core()->set_can_reduce_output_channels(on);
 }
 std::string VLKernel::ROISelector() const {
-  const char* selector = kernel_ ? kernel_->roi_selector() : nullptr;
+  const char* selector = core() ? core()->roi_selector() : nullptr;
   return selector ? selector : "";
 }
 void VLKernel::setROISelector(std::string_view selector) {
-  if (kernel_) kernel_->set_roi_selector(std::string(selector).c_str());
+  if (core()) core()->set_roi_selector(std::string(selector).c_str());
 }
 
 Ref<BWArray> VLKernel::parameters() const {
   auto all = make<BWArray>();
-  for (int i = 0; kernel_ && i < kernel_->num_apply_arguments(); ++i) {
-    const char* name = kernel_->argument_name(i);
+  for (int i = 0; core() && i < core()->num_apply_arguments(); ++i) {
+    const char* name = core()->argument_name(i);
     auto parameter = BWDictionary::of({{kVLAttributeName, name && *name ? std::string(name) : bwFormat("_arg%d", i)}});
-    describe_argument_type(kernel_->argument_type(i), *parameter);
+    describe_argument_type(core()->argument_type(i), *parameter);
     all->push_back(parameter);
   }
   return all;
@@ -87,9 +89,9 @@ std::string VLKernel::description() const { return bwFormat("<%s: %s>", isa().na
 
 std::string VLKernel::debugDescription() const {
   std::string text = bwFormat("<%s: %p>", isa().name, this);
-  if (!kernel_) return text;
+  if (!core()) return text;
   text += "\n    name: " + name();
-  if (kernel_->position_invariant()) text += "\n    positionInvariant";
+  if (core()->position_invariant()) text += "\n    positionInvariant";
   if (preservesRange()) text += "\n    preservesRange";
   if (perservesAlpha()) text += "\n    preservesAlpha";
   if (canReduceOutputChannels()) text += "\n    canReduceOutputChannels";
@@ -110,6 +112,41 @@ std::string VLKernel::debugDescription() const {
 
 // Application of general kernels.
 
+void VLKernel::takeImages(const Arguments& arguments) const {
+  const VL::QuarnKernel* function = core()->quarn_kernel();
+  if (!function || !function->retyped) return;
+  static std::mutex lock;
+  const std::lock_guard guard(lock);
+  const VL::Kernel& now = *core();
+  std::vector<VL::KernelArgumentType> types;
+  bool changed = false, halfColors = false;
+  for (int32_t i = 0; i < now.num_arguments(); ++i) {
+    const VL::KernelArgumentType t = now.argument_type(i);
+    const BWObject* o = static_cast<size_t>(i) < arguments.size() ? arguments[static_cast<size_t>(i)].get() : nullptr;
+    const bool half = t == VL::kArgument_half4, image = verify_argument_type(o, VL::kArgument_sample, false);
+    types.push_back(image && (half || t == VL::kArgument_float4) ? VL::kArgument_sample : t);
+    if (types.back() == t) continue;
+    halfColors = half;
+    changed = true;
+  }
+  if (!changed) return;
+  const Ref<const VL::Kernel> made = now.quarn_kernel()->retyped(std::move(types));
+  auto* next = const_cast<VL::Kernel*>(made.get());
+  next->set_half_color_inputs(halfColors);
+  next->set_preserves_alpha(now.preserves_alpha());
+  next->set_preserves_range(now.preserves_range());
+  next->set_can_reduce_output_channels(now.can_reduce_output_channels());
+  next->set_output_size(now.outputSize().width, now.outputSize().height);
+  next->set_roi_selector(now.roi_selector());
+  if (const auto* blend = VL::object_cast<VL::ColorKernel>(&now)) {
+    auto* color = static_cast<VL::ColorKernel*>(next);
+    color->set_extentType(blend->extentType());
+    color->set_blendBehavior(static_cast<VL::ColorKernel::BlendKernelBehaviorBit>(blend->blendBehavior()), true);
+  }
+  versions_.push_back(next);
+  kernel_ = next;
+}
+
 // Three whole numbers, from a vector or an array.
 static std::optional<std::array<int32_t, 3>> threeOf(const BWDictionary* options, const char* key) {
   const auto value = options ? (*options)[key] : nullptr;
@@ -127,21 +164,22 @@ static std::optional<std::array<int32_t, 3>> threeOf(const BWDictionary* options
 Ref<VLImage> VLKernel::applyWithExtent(const LXRect& extent, const ROICallback& roi, const Arguments& arguments,
                                        const Ref<BWDictionary>& options) const {
   constexpr const char* kMethod = "-[VLKernel applyWithExtent:roiCallback:arguments:options:]";
-  if (!kernel_) return nullptr;
+  if (!core()) return nullptr;
   if (LXRectIsEmpty(extent)) return VLImage::emptyImage();
+  takeImages(arguments);
   VL::ObjectArray objects;
-  if (!argumentsOf(*kernel_, arguments, false, kMethod, objects)) return nullptr;
+  if (!argumentsOf(*core(), arguments, false, kMethod, objects)) return nullptr;
   std::vector<LXRect> inputs;
   for (size_t i = 0; i < objects.size(); ++i)
-    if (VL::is_image_argument(kernel_->argument_type(static_cast<int32_t>(i))))
+    if (VL::is_image_argument(core()->argument_type(static_cast<int32_t>(i))))
       inputs.push_back(static_cast<const VL::Image*>(objects[i].get())->extent());
   if (inputs.empty()) {
     vl_logger_api().log(BWLog::Error, "%{public}s no image in arguments array.", kMethod);
     return nullptr;
   }
   auto image =
-      make<VL::GeneralKernelImage>(*kernel_, std::move(objects), std::move(inputs), extent, roi,
-                                   outputFormatOf(*kernel_, options.get()), (*options)[kVLImageAlphaOne]->boolValue());
+      make<VL::GeneralKernelImage>(*core(), std::move(objects), std::move(inputs), extent, roi,
+                                   outputFormatOf(*core(), options.get()), (*options)[kVLImageAlphaOne]->boolValue());
   if (const auto n = threeOf(options.get(), kVLKernelThreadsPerThreadgroup)) image->groups.threadsPerGroup = *n;
   if (const auto n = threeOf(options.get(), kVLKernelThreadgroupsPerGrid)) image->groups.threadgroupsPerGrid = *n;
   return VLImage::imageWithInternalRepresentation(image);

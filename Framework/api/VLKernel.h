@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <functional>
 #include <vector>
 
@@ -30,13 +31,27 @@ class VLKernel : public BWObject {
   using ROICallback = std::function<LXRect(int index, LXRect dest)>;
 
   // The first kernel of a text in the kernel language, as an object of the class of its kind. Nil, with messages in the
-  // log, when there is none without errors.
-  static Ref<VLKernel> kernelWithString(std::string_view text);
+  // log, when there is none without errors. Its function may come from a library that was compiled before.
+  static Ref<VLKernel> kernelWithString(std::string_view text, const Ref<BWData>& functions = nullptr);
   // All of them. Messages of the compiler are appended to the log as dictionaries.
-  static std::vector<Ref<VLKernel>> kernelsWithString(std::string_view text, const Ref<BWArray>& messageLog = nullptr);
+  static std::vector<Ref<VLKernel>> kernelsWithString(std::string_view text, const Ref<BWArray>& messageLog = nullptr,
+                                                      const Ref<BWData>& functions = nullptr);
   // The same object for the same text, until clearCache().
   static Ref<VLKernel> cachedKernelWithString(std::string_view text);
   static void clearCache();
+
+  // Kernels in the GPU language: functions with [[stitchable]] before them. An error tells what is wrong with the
+  // source, and where.
+  static std::vector<Ref<VLKernel>> kernelsWithQuarnString(std::string_view source, Ref<BWError>* = nullptr);
+  // The same from a compiled library, given as its data or as the URL of its file. Asked of a class for one kind of
+  // kernels, it makes no others.
+  static Ref<VLKernel> kernelWithFunctionName(std::string_view name, const Ref<BWObject>& library,
+                                              const Ref<BWDictionary>& options = nullptr, Ref<BWError>* = nullptr);
+  // Libraries in files and their kernels are made once, until clearCache().
+  static Ref<VLKernel> cachedKernelWithFunctionName(std::string_view name, const Ref<BWURL>& library,
+                                                    const Ref<BWDictionary>& options = nullptr,
+                                                    Ref<BWError>* = nullptr);
+  static std::vector<std::string> kernelNamesFromQuarnLibrary(const Ref<BWObject>& library);
 
   std::string name() const;
   VLFormat outputFormat() const;  // 0 for that of the context
@@ -65,7 +80,7 @@ class VLKernel : public BWObject {
 
   // For the library: an object for a kernel, of the class of its kind.
   static Ref<VLKernel> kernelWithInternalRepresentation(Ref<const VL::Kernel>);
-  VL::Kernel* _internalRepresentation() const { return kernel_.get(); }
+  VL::Kernel* _internalRepresentation() const { return kernel_; }
   static Ref<VLKernel> colorMatrixBiasKernel();
 
  protected:
@@ -75,12 +90,18 @@ class VLKernel : public BWObject {
   friend Ref<T> make(A&&...);
   friend Ref<VLKernel> kernelOfKind(VL::KernelKind, Ref<const VL::Kernel>);
   bool readsImages() const;
+  // Functions of the GPU language don't tell images from four numbers. Whoever first applies one to images decides.
+  void takeImages(const Arguments&) const;
 
  private:
-  Ref<VL::Kernel> kernel_;
+  VL::Kernel* core() const { return kernel_; }
+  mutable std::vector<Ref<VL::Kernel>> versions_;  // of which others may still use older ones
+  mutable std::atomic<VL::Kernel*> kernel_ = nullptr;
 };
 
-// Options of applyWithExtent, beside kVLImageAlphaOne.
+// Option of kernels from libraries: values for the function's constants, numbers or arrays of numbers by name.
+inline constexpr const char* kVLKernelFunctionConstants = "kVLKernelFunctionConstants";
+// Options of applyWithExtent, beside kVLImageAlphaOne. The first is one of kernels from libraries, too.
 inline constexpr const char* kVLKernelOutputFormat = "kVLKernelOutputFormat";
 // Three numbers each: how a device divides its work.
 inline constexpr const char* kVLKernelThreadsPerThreadgroup = "kVLKernelThreadsPerThreadgroup";

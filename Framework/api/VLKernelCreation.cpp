@@ -5,14 +5,13 @@
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLConstants.h"
 #include "Velorin/VLWarpKernel.h"
+#include "Velorin/private/kernel-creation.h"
 #include "core/log.h"
 #include "core/signpost.h"
 #include "core/usage-event.h"
 #include "kernel-library/kernel-reflection.h"
 
-Ref<VLKernel> kernelOfKind(VL::KernelKind, Ref<const VL::Kernel>);
-
-static void reportCreation(const char* kind, const char* method, size_t count) {
+void reportKernelCreation(const char* kind, const char* method, size_t count) {
   if (count)
     VL::reportUsage("CreateVLKernel", [=] {
       return BWDictionary::of({{"kernelType", kind}, {"kernelMethod", method}, {"kernelCount", count}});
@@ -25,13 +24,34 @@ static bool isText(std::string_view text, const char* method) {
   return false;
 }
 
+// A kernel's function is that of its name in the client's library, or else made of the text. False when the first one
+// is of another kind than the one wanted.
+static bool takeFunction(VL::KernelReflection& r, const VL::KernelPool& pool, const Ref<VLKernelLibrary>& library,
+                         VL::KernelKind wanted = VL::KernelKind::General) {
+  VL::KernelReflection function;
+  if (!library || !function.reflect(library, r.name)) {
+    r.take_function(pool);
+  } else if (wanted != VL::KernelKind::General && function.kind != wanted) {
+    const char* name = wanted == VL::KernelKind::Warp ? "VLWarpKernel" : "VLColorKernel";
+    vl_logger_api().log(BWLog::Error,
+                        "[%s kernelWithString:fromQuarnLibraryData:] Function '%{public}s' does not conform to the "
+                        "calling conventions of a %s.",
+                        name, r.name, name);
+    return false;
+  } else {
+    r.take_function(function);
+  }
+  return true;
+}
+
 // The first kernel of the text, which must be of the wanted kind unless that is General.
-static Ref<VLKernel> firstKernel(std::string_view text, VL::KernelKind wanted, const char* className) {
+static Ref<VLKernel> firstKernel(std::string_view text, VL::KernelKind wanted, const char* className,
+                                 const Ref<BWData>& library = nullptr) {
   using VL::KernelKind;
   const VL::Signpost interval(vl_signpost_log_kernel(), 1, "kernelWithString", "%s", className);
   if (!isText(text, bwFormat("+[%s kernelWithString:]", className).c_str())) return nullptr;
   // Texts of old applications were written for plain kernels.
-  const VL::KernelPool pool(BWString::box(text), wanted == KernelKind::General);
+  const VL::KernelPool pool(BWString::box(text), wanted == KernelKind::General && !library);
   const auto fail = [&](const char* why) -> Ref<VLKernel> {
     vl_logger_compile().log(BWLog::Error, "[%{public}s kernelWithString:] failed %s", className, why);
     return nullptr;
@@ -50,15 +70,16 @@ static Ref<VLKernel> firstKernel(std::string_view text, VL::KernelKind wanted, c
                             base, r.name, base);
     return nullptr;
   }
+  if (!takeFunction(r, pool, library ? VLKernelLibrary::libraryWithData(library) : nullptr, needed)) return nullptr;
   if (r.name.starts_with('_'))
     vl_logger_api().log(BWLog::Info, "WARNING: Client VLKL function name %{public}s must not start with '_'\n", r.name);
   const auto kernel = kernelOfKind(wanted == KernelKind::Blend ? wanted : r.kind, r.makeKernel());
-  reportCreation(kernel->isa().name, "kernelWithString", 1);
+  reportKernelCreation(kernel->isa().name, "kernelWithString", 1);
   return kernel;
 }
 
-Ref<VLKernel> VLKernel::kernelWithString(std::string_view text) {
-  return firstKernel(text, VL::KernelKind::General, class_.name);
+Ref<VLKernel> VLKernel::kernelWithString(std::string_view text, const Ref<BWData>& library) {
+  return firstKernel(text, VL::KernelKind::General, class_.name, library);
 }
 Ref<VLColorKernel> VLColorKernel::kernelWithString(std::string_view text) {
   return as<VLColorKernel>(firstKernel(text, VL::KernelKind::Color, class_.name));
@@ -79,23 +100,30 @@ Ref<VLBlendKernel> VLBlendKernel::kernelWithString(std::string_view text, Extent
   return kernel;
 }
 
-std::vector<Ref<VLKernel>> VLKernel::kernelsWithString(std::string_view text, const Ref<BWArray>& messageLog) {
+std::vector<Ref<VLKernel>> VLKernel::kernelsWithString(std::string_view text, const Ref<BWArray>& messageLog,
+                                                       const Ref<BWData>& libraryData) {
   const VL::Signpost interval(vl_signpost_log_kernel(), 1, "kernelsWithString", "%s", class_.name);
   if (!isText(text, "+[VLKernel kernelsWithString:andVLKernelLibrary:messageLog:]")) return {};
   const VL::KernelPool pool(BWString::box(text), false, messageLog.get());
+  const auto library = libraryData ? VLKernelLibrary::libraryWithData(libraryData) : nullptr;
   std::vector<Ref<VLKernel>> kernels;
   for (int i = 0; i < pool.count(); ++i)
-    if (VL::KernelReflection r; r.reflect(pool, i)) kernels.push_back(kernelOfKind(r.kind, r.makeKernel()));
-  reportCreation(class_.name, "kernelsWithString", kernels.size());
+    if (VL::KernelReflection r; r.reflect(pool, i) && takeFunction(r, pool, library))
+      kernels.push_back(kernelOfKind(r.kind, r.makeKernel()));
+  reportKernelCreation(class_.name, "kernelsWithString", kernels.size());
   return kernels;
 }
 
-// Kernels by what they were asked for as, and their text. Nil for a text that made none.
+// Kernels by what they were asked for as, and their text or function.
 
 namespace {
 struct Cache {
+  struct Entry {
+    Ref<VLKernel> kernel;  // nil when there was none to make
+    Ref<BWError> error;
+  };
   std::mutex lock;
-  std::map<std::string, Ref<VLKernel>, std::less<>> kernels;
+  std::map<std::string, Entry, std::less<>> kernels;
 };
 Cache& cache() {
   static auto& c = *new Cache;
@@ -103,25 +131,31 @@ Cache& cache() {
 }
 }  // namespace
 
-template <class Create>
-static Ref<VLKernel> cached(const std::string& key, const Create& create) {
+Ref<VLKernel> cachedKernel(const std::string& key, const std::function<Ref<VLKernel>(Ref<BWError>*)>& create,
+                           Ref<BWError>* error) {
   Cache& c = cache();
   std::lock_guard guard(c.lock);
-  const auto found = c.kernels.find(key);
-  return found != c.kernels.end() ? found->second : c.kernels.emplace(key, create()).first->second;
+  const auto [entry, isNew] = c.kernels.try_emplace(key);
+  if (isNew) entry->second.kernel = create(&entry->second.error);
+  if (error && entry->second.error) *error = entry->second.error;
+  return entry->second.kernel;
 }
 
 Ref<VLKernel> VLKernel::cachedKernelWithString(std::string_view text) {
   if (text.empty()) return nullptr;
-  return cached(bwFormat("any %s", text), [&]() -> Ref<VLKernel> { return kernelWithString(text); });
+  return cachedKernel(bwFormat("any %s", text), [&](Ref<BWError>*) { return kernelWithString(text); });
 }
 Ref<VLBlendKernel> VLBlendKernel::cachedKernelWithString(std::string_view text, ExtentType extentType) {
-  return as<VLBlendKernel>(cached(bwFormat("blend %u %s", extentType, text),
-                                  [&]() -> Ref<VLKernel> { return kernelWithString(text, extentType); }));
+  return as<VLBlendKernel>(cachedKernel(bwFormat("blend %u %s", extentType, text), [&](Ref<BWError>*) -> Ref<VLKernel> {
+    return kernelWithString(text, extentType);
+  }));
 }
 
 void VLKernel::clearCache() {
-  Cache& c = cache();
-  std::lock_guard guard(c.lock);
-  c.kernels.clear();
+  {
+    Cache& c = cache();
+    std::lock_guard guard(c.lock);
+    c.kernels.clear();
+  }
+  VLKernelLibrary::clearCache();
 }

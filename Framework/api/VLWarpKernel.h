@@ -6,6 +6,8 @@ class VLWarpKernel : public VLKernel {
   BW_CLASS(VLWarpKernel)
   VLWarpKernel() = default;
   static Ref<VLWarpKernel> kernelWithString(std::string_view text);  // nil when the first kernel is of another kind
+  static Ref<VLWarpKernel> kernelWithFunctionName(std::string_view name, const Ref<BWObject>& library,
+                                                  const Ref<BWDictionary>& options = nullptr, Ref<BWError>* = nullptr);
 
   Ref<VLImage> applyWithExtent(const LXRect& extent, const ROICallback&, const Ref<VLImage>& inputImage,
                                const Arguments&) const;

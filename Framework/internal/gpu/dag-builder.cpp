@@ -5,11 +5,11 @@
 #include "core/timer.h"
 #include "gpu/kernel-set.h"
 #include "gpu/quarn-context.h"
-#include "gpu/quarn-kernel.h"
 #include "gpu/quarn-program.h"
 #include "graph/kernel-node.h"
 #include "graph/leaf-node.h"
 #include "graph/program-node.h"
+#include "kernel-library/quarn-kernel.h"
 #include "values/buffer.h"
 #include "values/texture-sampler.h"
 #include "values/vector.h"
@@ -46,6 +46,7 @@ class QuarnDAGHelper {
     bool encoded = false;  // with the sRGB curve
   };
 
+  int64_t call(Ref<QRNFunction>, Arguments);
   int64_t call(const std::string& name, Arguments);
   int64_t call(const Kernel&, Arguments);
   DAGArgument value(KernelArgumentType, Ref<Object>);
@@ -89,22 +90,22 @@ QuarnDAGHelper::QuarnDAGHelper(const ProgramRequest& request, QuarnContext& cont
   layout.add(kArgument_vertex_transform_packed);
 }
 
-int64_t QuarnDAGHelper::call(const std::string& name, Arguments inputs) {
+int64_t QuarnDAGHelper::call(Ref<QRNFunction> function, Arguments inputs) {
   if (dag_) {
-    const KernelSet& set = dag_->stitched() ? KernelSet::stitchable() : KernelSet::linkable();
-    Ref<QRNFunction> function = set.function(name);
     good_ &= static_cast<bool>(function);
     dag_->add_call(std::move(function), std::move(inputs));
   }
   return calls_++;
 }
 
+int64_t QuarnDAGHelper::call(const std::string& name, Arguments inputs) {
+  const KernelSet& set = dag_ && dag_->stitched() ? KernelSet::stitchable() : KernelSet::linkable();
+  return call(dag_ ? set.function(name) : nullptr, std::move(inputs));
+}
+
 int64_t QuarnDAGHelper::call(const Kernel& kernel, Arguments inputs) {
-  const QuarnKernel* own = QuarnKernel::of(kernel);
-  if (!own) return call(kernel.name(), std::move(inputs));
-  good_ &= static_cast<bool>(own->function());
-  if (dag_) dag_->add_call(own->function(), std::move(inputs));
-  return calls_++;
+  const QuarnKernel* own = kernel.quarn_kernel();
+  return own ? call(own->function(), std::move(inputs)) : call(std::string(kernel.name()), std::move(inputs));
 }
 
 // An argument that lies in the buffer.

@@ -11,10 +11,10 @@
 #include "format/swizzle.h"
 #include "gpu/kernel-archive.h"
 #include "gpu/kernel-set.h"
-#include "gpu/quarn-kernel.h"
 #include "gpu/quarn-program.h"
 #include "gpu/quarn-texture-manager.h"
 #include "graph/texture-node.h"
+#include "kernel-library/quarn-kernel.h"
 #include "kernel-library/shader-builder.h"
 #include "render/surface-cache.h"
 #include "surface/surface.h"
@@ -125,9 +125,12 @@ void QuarnContext::add_archive(const std::string& name) {
 
 uint8_t QuarnContext::kernel_links(const Kernel& kernel) const {
   const uint8_t source = kernel.source() ? kLinkSource : 0;
-  if (const QuarnKernel* own = QuarnKernel::of(kernel))
-    return own->function() ? source | kLinkStitchable | kLinkExtern : source;
-  return KernelSet::stitchable().contains(kernel.name()) ? source | kLinkStitchable | kLinkExtern : source;
+  if (const QuarnKernel* own = kernel.quarn_kernel()) {
+    if ((source && !VL_USE_QRN_DAG_FOR_VLKL_SRC()) || !own->function()) return source;
+    return source | (own->stitchable() ? kLinkStitchable : kLinkExtern);
+  }
+  const bool known = kernel.is_builtin() && KernelSet::stitchable().contains(kernel.name());
+  return known ? source | kLinkStitchable | kLinkExtern : source;
 }
 
 Ref<MainProgram> QuarnContext::createMainProgram(const ProgramRequest& request, ObjectArray& arguments) {

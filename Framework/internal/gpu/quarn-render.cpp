@@ -13,6 +13,7 @@
 #include "graph/kernel-node.h"
 #include "graph/processor-node.h"
 #include "graph/program-node.h"
+#include "kernel/argument-bytes.h"
 #include "render/sampler-binding.h"
 #include "render/tile-renderer.h"
 #include "values/bitmap.h"
@@ -50,23 +51,9 @@ class ArgumentWriter {
     write(offset, m);
     write(offset + 48, more, 4);
   }
-  // Only as many numbers as the argument takes: others lie right behind it.
   void write(int64_t offset, const Vector& v, KernelArgumentType type) {
-    const auto taken = [type](KernelArgumentType one, size_t given) {
-      return type >= one && type < one + 4 ? std::min<size_t>(given, static_cast<size_t>(type - one) + 1) : given;
-    };
-    if (type >= kArgument_int && type <= kArgument_uint4) {
-      int32_t whole[4];
-      const size_t count = static_cast<size_t>(type - kArgument_int) % 4 + 1;
-      for (size_t i = 0; i < count; ++i) whole[i] = static_cast<int32_t>(v.values[i]);
-      write(offset, whole, count);
-    } else if (type >= kArgument_half && type <= kArgument_half4x4) {
-      uint16_t halves[16];
-      write(offset, halves, taken(kArgument_half, v.copy_to(halves)));
-    } else {
-      float floats[16];
-      write(offset, floats, taken(kArgument_float, v.copy_to(floats)));
-    }
+    uint8_t bytes[64];
+    write(offset, bytes, copy_argument(v, type, bytes));
   }
 
  private:

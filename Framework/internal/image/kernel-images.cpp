@@ -14,6 +14,9 @@
 
 namespace VL {
 
+// Others than built-in ones are compiled when they are rendered, not before.
+static bool runs_on_processor(const Kernel& kernel) { return kernel.quarn_kernel() || kernel.software().function; }
+
 static std::vector<size_t> image_arguments(const ObjectArray& arguments) {
   std::vector<size_t> inputs;
   for (size_t i = 0; i < arguments.size(); ++i)
@@ -36,7 +39,7 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
       roi_(std::move(roi)),
       alphaOne_(alphaOne || format_forces_alpha_one(format)),
       format_(format) {
-  cpuRenderable_ = kernel.software().function;
+  cpuRenderable_ = runs_on_processor(kernel);
   for (int32_t i = 0; i < child_count(); ++i) {
     depth_ = std::max(depth_, child(i)->depth() + 1);
     cpuRenderable_ &= child(i)->cpu_renderable();
@@ -100,6 +103,7 @@ void KernelImage::print_for_graph_core(FILE* f) const {
 
 bool kernel_needs_other_context(const Kernel& kernel, const Context& context) {
   if (!kernel.quarn_kernel() || kernel.source() || context.type() == Type::QuarnContext) return false;
+  if (context.type() == Type::SWContext && kernel.software().function) return false;
   vl_logger_render().log(BWLog::Error,
                          "Cannot render image (with Quarn kernel '%{public}s') using an %{public}s context.",
                          kernel.name(), context.name());
@@ -195,7 +199,7 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
       arguments_(std::move(arguments)),
       extent_(extent),
       roi_(std::move(roi)) {
-  cpuRenderable_ &= kernel.software().function != nullptr;
+  cpuRenderable_ &= runs_on_processor(kernel);
   sourcePassthrough_ = false;
   make_digests();
 }

@@ -15,13 +15,6 @@ std::string_view quarn_prelude() {
   return text;
 }
 
-std::string_view quarn_runtime() {
-  static constexpr std::string_view text =
-#include "kernel-library/quarn-runtime.qrn.inc"
-      ;
-  return text;
-}
-
 KernelPool::KernelPool(const Ref<BWString>& text, bool compatible, BWArray* messageLog)
     : pool_(quill_filter_kernelpool_createPool()) {
   const Ref<BWString> source =
@@ -38,6 +31,11 @@ std::string KernelPool::quarnSource() const {
   for (const auto& k : pool_->kernels()) kernels.push_back(k->function);
   if (kernels.empty()) return "";
   return std::string(quarn_prelude()) + quill::printLibrary(pool_->compiler().program(), kernels);
+}
+
+const Ref<VLKernelLibrary>& KernelPool::library() const {
+  if (!library_) library_ = VLKernelLibrary::libraryWithSourceOnDemand(quarnSource());
+  return library_;
 }
 
 }  // namespace VL

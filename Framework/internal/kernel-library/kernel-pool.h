@@ -5,13 +5,12 @@
 
 #include "Basework/Array.h"
 #include "Quill/quill.h"
+#include "kernel-library/kernel-library.h"
 
 namespace VL {
 
 // What stands in front of functions that come from the kernel language: it lets them compile over the runtime header.
 std::string_view quarn_prelude();
-// What functions in the GPU language find around them. It stands before the prelude.
-std::string_view quarn_runtime();
 
 class KernelPool {
  public:
@@ -29,10 +28,13 @@ class KernelPool {
   // All kernels as stitchable functions of the GPU language, with the prelude; the runtime header goes before it. Empty
   // when there are no kernels.
   std::string quarnSource() const;
+  // The same as a library, which compiles when it is needed. One for all kernels of the pool.
+  const Ref<VLKernelLibrary>& library() const;
 
  private:
   quill_kernelpool* const pool_;
   bool errors_ = false;
+  mutable Ref<VLKernelLibrary> library_;
 };
 
 }  // namespace VL

@@ -3,12 +3,9 @@
 #include <algorithm>
 
 #include "core/log.h"
+#include "kernel-library/quarn-kernel.h"
 
 namespace VL {
-
-void VLKernelError(Ref<BWError>* error, int code, std::string_view message) {
-  BWError::set(error, kKernelErrorDomain, code, BWDictionary::of({{"VLNonLocalizedDescriptionKey", message}}));
-}
 
 // The argument types for the compiler's codes; nil where there is none.
 static constexpr KernelArgumentType kTypeOfCode[] = {
@@ -80,16 +77,55 @@ bool KernelReflection::reflect(const KernelPool& pool, int index, Ref<BWError>* 
   return true;
 }
 
-Ref<const Kernel> KernelReflection::makeKernel() const {
-  constexpr ISize kOnePixel{1, 1};
-  const char *n = name.c_str(), *text = source.c_str();
+void KernelReflection::take_function(const KernelPool& pool) {
+  if (returnType == KernelReturnType::None) return;  // it writes its pixels itself, in generated programs
+  library = pool.library();
+  arguments.types.push_back(kArgument_dest_coord);
+}
+
+void KernelReflection::take_function(const KernelReflection& f) {
+  KernelReflection merged = f;
+  merged.source = std::move(source);
+  merged.outputFormat = outputFormat;
+  merged.hasSampler = hasSampler;
+  merged.flags |= flags;
+  merged.arguments.names = std::move(arguments.names);
+  std::copy_n(arguments.types.begin(), std::min(arguments.types.size(), merged.arguments.types.size()),
+              merged.arguments.types.begin());
+  *this = std::move(merged);
+}
+
+Ref<const Kernel> KernelReflection::makeKernel(const Ref<BWDictionary>& constants,
+                                               const Ref<BWDictionary>& constantTypes) const {
+  const char *n = name.c_str(), *text = source.empty() ? nullptr : source.c_str();
+  if (!library) {
+    switch (kind) {
+      case KernelKind::Warp: return make<WarpKernel>(n, text, nullptr, false, arguments, flags, returnType, true);
+      case KernelKind::General:
+        return make<GeneralKernel>(n, text, nullptr, false, arguments, flags, returnType, outputFormat, outputSize,
+                                   true);
+      default:
+        return make<ColorKernel>(n, text, nullptr, false, arguments, flags, returnType, outputFormat, outputSize,
+                                 hasSampler, true);
+    }
+  }
+  const char* functions = library->source().empty() ? nullptr : library->source().c_str();
+  auto quarn = std::make_unique<QuarnKernel>(name, library, isStitchable, constants, constantTypes);
+  if (!text)
+    quarn->retyped = [=, record = *this](std::vector<KernelArgumentType> types) mutable {
+      record.arguments.types = std::move(types);
+      return record.makeKernel(constants, constantTypes);
+    };
   switch (kind) {
-    case KernelKind::Warp: return make<WarpKernel>(n, text, nullptr, false, arguments, flags, returnType, true);
+    case KernelKind::Warp:
+      return make<PrecompiledKernel<WarpKernel>>(std::move(quarn), n, text, functions, false, arguments, flags,
+                                                 returnType, false);
     case KernelKind::General:
-      return make<GeneralKernel>(n, text, nullptr, false, arguments, flags, returnType, outputFormat, kOnePixel, true);
+      return make<PrecompiledKernel<GeneralKernel>>(std::move(quarn), n, text, functions, false, arguments, flags,
+                                                    returnType, outputFormat, outputSize, false);
     default:
-      return make<ColorKernel>(n, text, nullptr, false, arguments, flags, returnType, outputFormat, kOnePixel,
-                               hasSampler, true);
+      return make<PrecompiledKernel<ColorKernel>>(std::move(quarn), n, text, functions, false, arguments, flags,
+                                                  returnType, outputFormat, outputSize, hasSampler, false);
   }
 }
 

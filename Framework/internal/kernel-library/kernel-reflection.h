@@ -1,6 +1,7 @@
-// What a kernel's text says of it, in one record from which its object is made.
+// What a kernel's text or function says of it, in one record from which its object is made.
 #pragma once
-#include "Basework/Error.h"
+#include "kernel-library/kernel-error.h"
+#include "kernel-library/kernel-library.h"
 #include "kernel-library/kernel-pool.h"
 #include "kernel/kernel.h"
 
@@ -10,19 +11,29 @@ struct KernelReflection {
   KernelKind kind = KernelKind::General;
   KernelReturnType returnType = KernelReturnType::None;
   std::string name, source;
-  KernelArguments arguments;
+  Ref<VLKernelLibrary> library;  // that has the kernel's function
+  KernelArguments arguments;     // of a function with those that the system supplies
   uint32_t flags = 0;
   PixelFormat outputFormat = kVLFormatNil;
+  ISize outputSize{1, 1};
   bool hasSampler = false;
+  bool isStitchable = true;  // the function; otherwise it is linked by name
 
-  // From a kernel of a pool. False, with an error and a message in the log, when no kernel object can be made of it.
+  // From a kernel of a pool, or from a function of a library. False, with an error and a message in the log, when no
+  // kernel object can be made of it.
   bool reflect(const KernelPool&, int index, Ref<BWError>* = nullptr);
-  // A blend kernel's is a colour kernel.
-  Ref<const Kernel> makeKernel() const;
-};
+  bool reflect(const Ref<VLKernelLibrary>&, std::string_view function, Ref<BWError>* = nullptr);
 
-// The error of everything that makes kernels.
-inline constexpr const char* kKernelErrorDomain = "VLKernel";
-void VLKernelError(Ref<BWError>*, int code, std::string_view message);
+  // The record of a pool's kernel takes the function that the pool's library has for it.
+  void take_function(const KernelPool&);
+  // Or another one of its name: what the text says stays.
+  void take_function(const KernelReflection&);
+  // What a client can set for the function: type codes by name.
+  Ref<BWDictionary> function_constants() const;
+
+  // A blend kernel's is a colour kernel.
+  Ref<const Kernel> makeKernel(const Ref<BWDictionary>& constants = nullptr,
+                               const Ref<BWDictionary>& constantTypes = nullptr) const;
+};
 
 }  // namespace VL

@@ -127,10 +127,10 @@ ColorKernel::ColorKernel(const char* name, const char* source, const char* quarn
   if (addDestCoord) append_dest_coord();
 }
 void ColorKernel::set_extentType(BlendKernelExtentType type) {
-  if (is_dynamic()) extentType_ = type;
+  if (!is_builtin()) extentType_ = type;
 }
 void ColorKernel::set_blendBehavior(BlendKernelBehaviorBit bits, bool on) {
-  if (is_dynamic()) blendBehavior_ = on ? blendBehavior_ | bits : blendBehavior_ & ~bits;
+  if (!is_builtin()) blendBehavior_ = on ? blendBehavior_ | bits : blendBehavior_ & ~bits;
 }
 
 WarpKernel::WarpKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts,

@@ -15,6 +15,7 @@ class BWDictionary;
 
 namespace VL {
 
+class QuarnKernel;
 class XXHashHelper;
 
 // Value and printed name.
@@ -104,7 +105,8 @@ class Kernel : public Object {
   const char* name() const { return name_; }
   const char* source() const { return source_; }            // kernel language, or null
   const char* quarnSource() const { return quarnSource_; }  // GPU language, or null
-  const SWFunction& software() const { return software_; }  // empty for kernels built at run time
+  // Empty for kernels that can't run on the processor. Those that are built at run time compile it on first need.
+  virtual const SWFunction& software() const { return software_; }
   KernelReturnType returnType() const { return returnType_; }
   PixelFormat outputFormat() const { return outputFormat_; }  // what the output is to be stored in; Nil for any
   ISize outputSize() const { return outputSize_; }            // the block of pixels that one call makes
@@ -117,6 +119,8 @@ class Kernel : public Object {
   bool preserves_range() const { return flags_ & kKernelPreservesRange; }
   bool can_reduce_output_channels() const { return flags_ & kKernelCanReduceOutputChannels; }
   bool preserves_colorspace() const { return flags_ & kKernelPreservesColorSpace; }
+
+  bool is_builtin() const { return !owned_; }
 
   // Parameters, in order. An index that names none gives nil, or null for a name.
   int32_t num_arguments() const { return static_cast<int32_t>(types_.size()); }
@@ -141,17 +145,16 @@ class Kernel : public Object {
   void set_half_color_inputs(bool on) { set_flag(kKernelHalfColorInputs, on); }
   void set_roi_selector(const char*);
 
-  // Kernels of a GPU library.
+  // Kernels whose code is a function of a GPU library (kernel-library/quarn-kernel.h).
   virtual const BWDictionary* quarnConstants() const { return nullptr; }
   virtual const BWDictionary* quarnConstantTypes() const { return nullptr; }
   virtual uint64_t quarnConstantsDigest() const { return 0; }
   virtual void add_to_digest(XXHashHelper&) const;  // what tells this kernel from any other
-  virtual const Object* quarn_kernel() const { return nullptr; }
+  virtual const QuarnKernel* quarn_kernel() const { return nullptr; }
   static void add_argument_to_digest(XXHashHelper&, const Object* argument, bool useRecipeDigest);
 
  protected:
   ~Kernel() override;
-  bool is_dynamic() const { return owned_; }
   void append_dest_coord();
 
  private:

@@ -34,8 +34,8 @@ class DAGHelper {
   };
 
   Input argument(KernelArgumentType, Ref<Object>, Input::Kind = Input::kBuffer);
-  Input function(const SWFunction& f, SoftwareDAGDescriptor::Inputs inputs) {
-    return {dag.add_function(f, std::move(inputs)), Input::kOutput};
+  Input function(const SWFunction& f, SoftwareDAGDescriptor::Inputs inputs, const Object* owner = nullptr) {
+    return {dag.add_function(f, std::move(inputs), owner), Input::kOutput};
   }
   Input color(Node&, const Place&);
   Input kernel(const KernelNode&, const Place&);
@@ -105,7 +105,7 @@ Input DAGHelper::color(Node& node, const Place& place) {
 // Adds the function of a kernel, after those that its arguments need.
 Input DAGHelper::kernel(const KernelNode& node, const Place& place) {
   const Kernel& k = node.kernel();
-  good_ &= k.software().function && !k.quarn_kernel();
+  good_ &= k.software().function != nullptr;
   const bool warp = node.type() == Type::WarpKernelNode;
   SoftwareDAGDescriptor::Inputs inputs;
   for (int32_t i = 0, child = 0; i < k.num_apply_arguments(); i++) {
@@ -119,7 +119,7 @@ Input DAGHelper::kernel(const KernelNode& node, const Place& place) {
     }
   }
   inputs.push_back(place.coordinate);
-  return function(k.software(), std::move(inputs));
+  return function(k.software(), std::move(inputs), k.is_builtin() ? nullptr : &k);
 }
 
 Input DAGHelper::kernel_argument(const KernelNode& node, int32_t i, int32_t child, const Place& place) {

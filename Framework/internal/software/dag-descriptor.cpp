@@ -22,14 +22,18 @@ std::string SWRendererFunctionInputNode::description() const {
   return "Unknown";
 }
 
-uint64_t SoftwareDAGDescriptor::add_function(const SWFunction& function, Inputs inputs) {
-  functions_.push_back({std::move(inputs), function});
+uint64_t SoftwareDAGDescriptor::add_function(const SWFunction& function, Inputs inputs, Ref<const Object> owner) {
+  functions_.push_back({std::move(inputs), function, std::move(owner)});
   return functions_.size() - 1;
 }
 
 uint64_t SoftwareDAGDescriptor::add_sampler_builder(uint64_t textureSlot, uint64_t transformSlot) {
   samplerBuilders_.push_back({textureSlot, transformSlot});
   return samplerBuilders_.size() - 1;
+}
+
+bool SoftwareDAGDescriptor::has_compiled_kernels() const {
+  return std::ranges::any_of(functions_, [](const SWRendererFunctionNode& f) { return static_cast<bool>(f.owner); });
 }
 
 void SoftwareDAGDescriptor::create_pipeline() {
@@ -128,8 +132,14 @@ void SoftwareDAGDescriptor::Band::prepareRows(const SoftwareDAGDescriptor& dag) 
         row.slot = &arguments_[in.index];
       inputs_.push_back(row);
     }
-    rows_.push_back(
-        {inputs_.data() + first, planesOf(i), place.component[0], place.component[1], 0, &destination_, {}});
+    rows_.push_back({inputs_.data() + first,
+                     planesOf(i),
+                     place.component[0],
+                     place.component[1],
+                     0,
+                     &destination_,
+                     {},
+                     functions_[i].function.function});
   }
 }
 

@@ -27,9 +27,11 @@ class SoftwareDAGDescriptor {
   using Inputs = std::vector<SWRendererFunctionInputNode>;
 
   // Adds a node and returns its number. A kernel's last input is its destination coordinate.
-  uint64_t add_function(const SWFunction&, Inputs);
+  // The owner keeps the function, unless that is part of the library.
+  uint64_t add_function(const SWFunction&, Inputs, Ref<const Object> owner = nullptr);
   uint64_t add_sampler_builder(uint64_t textureSlot, uint64_t transformSlot);
   void create_pipeline();
+  bool has_compiled_kernels() const;  // which read images as the device does
 
   // Computes the pixels of the rectangle, by rows. Does the same pixel by pixel where `byRows` is off.
   void execute(const SWRendererFunctionArgument*, const IRect&, const PixelSampler& destination,

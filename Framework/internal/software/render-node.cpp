@@ -8,6 +8,7 @@
 #include "graph/program-node.h"
 #include "render/texture-manager.h"
 #include "render/tile-renderer.h"
+#include "software/compiled-kernel.h"
 #include "software/software-program.h"
 #include "software/sw-context.h"
 #include "values/texture-sampler.h"
@@ -31,8 +32,8 @@ class SWContext::Inputs {
 
  private:
   Ref<Object> argument(const SoftwareDAG&, int32_t i);
-  Ref<Object> pixels(KernelArgumentType, const TextureSampler&, bool forKernel);
-  Ref<BitmapSampler> decoded(const BitmapSampler&);
+  Ref<Object> pixels(KernelArgumentType, const TextureSampler&, bool forKernel, bool forDevice);
+  Ref<BitmapSampler> copied(const BitmapSampler&, PixelFormat, bool decodeSRGB);
   Ref<BitmapSampler> over(SurfaceUse, int plane, bool nearest);
   Ref<Vector> vertex_transform(const Vector&) const;
   Ref<Object> refuse(std::string why) {
@@ -63,7 +64,8 @@ Ref<Object> SWContext::Inputs::argument(const SoftwareDAG& dag, int32_t i) {
   const auto* texture = object_cast<TextureSampler>(object.get());
   if (is_texture(type)) {
     const bool forKernel = dag.argument_type(i + 1) == kArgument_sampler_transform_and_extent;
-    return texture ? pixels(type, *texture, forKernel) : refuse("an image argument is no texture");
+    const bool forDevice = dag.has_compiled_kernels() && (forKernel || type == kArgument_sampler2D);
+    return texture ? pixels(type, *texture, forKernel, forDevice) : refuse("an image argument is no texture");
   }
   if (type == kArgument_sampler_transform || type == kArgument_sampler_transform_and_extent) {
     if (!texture) return refuse("a transform has no texture");
@@ -90,14 +92,15 @@ Ref<BitmapSampler> SWContext::Inputs::over(SurfaceUse use, int plane, bool neare
   return make<BitmapSampler>(surfaces_.back().surface(), plane, nearest, false);
 }
 
-// Linear colours, for kernels that sample between pixels. Programs decode what they read themselves.
-Ref<BitmapSampler> SWContext::Inputs::decoded(const BitmapSampler& from) {
-  const auto pixels = make<Bitmap>(from.width, from.height, kVLFormatRGBAh, true, nullptr,
-                                   format_bytes_per_row(kVLFormatRGBAh, from.width));
+// For kernels that sample between pixels, which want linear colours, and perhaps a format that the device reads.
+// Programs decode what they read themselves.
+Ref<BitmapSampler> SWContext::Inputs::copied(const BitmapSampler& from, PixelFormat format, bool decodeSRGB) {
+  const auto pixels =
+      make<Bitmap>(from.width, from.height, format, true, nullptr, format_bytes_per_row(format, from.width));
   if (!pixels->pixels) return nullptr;
   bitmaps_.push_back(pixels);
-  const auto to =
-      make<BitmapSampler>(pixels->pixels, pixels->width, pixels->height, pixels->rowBytes, pixels->format, nullptr);
+  const auto to = make<BitmapSampler>(pixels->pixels, pixels->width, pixels->height, pixels->rowBytes, pixels->format,
+                                      nullptr, from.nearest());
   float encoded[4][kRowLength], linear[4][kRowLength], x[kRowLength], y[kRowLength];
   const SWRow::Input input{.planes = {{encoded[0], encoded[1], encoded[2], encoded[3]}}};
   const int32_t width = static_cast<int32_t>(from.width), height = static_cast<int32_t>(from.height);
@@ -107,13 +110,14 @@ Ref<BitmapSampler> SWContext::Inputs::decoded(const BitmapSampler& from) {
       for (int i = 0; i < count; i++) x[i] = static_cast<float>(p.x + i) + 0.5f, y[i] = static_cast<float>(p.y) + 0.5f;
       from.PixelSampler::read(x, y, input.planes, count);
       const SWRow row{&input, {{linear[0], linear[1], linear[2], linear[3]}}, x, y, count};
-      builtin::srgb_to_linear().row(row);
-      to->write(p, row.output, count);
+      if (decodeSRGB) builtin::srgb_to_linear().row(row);
+      to->write(p, decodeSRGB ? row.output : input.planes, count);
     }
   return to;
 }
 
-Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSampler& texture, bool forKernel) {
+Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSampler& texture, bool forKernel,
+                                      bool forDevice) {
   Node* node = texture.node.get();
   if (!node) return refuse("a texture has no node");
   const roiKeyVec keys = program_.roiKeys_of_child(tile_, texture.index);
@@ -144,8 +148,10 @@ Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSamp
                                     std::min(made.height, sampler->height), sampler->rowBytes, sampler->format,
                                     sampler->colorSpace, nearest);
     if (sampler && forKernel && (static_cast<ProgramNode*>(node)->descriptor.srgb & kSRGBEncode))
-      sampler = decoded(*sampler);
+      sampler = copied(*sampler, kVLFormatRGBAh, true);
   }
+  if (forDevice && sampler && sampler->pixels && !quarn_format_for_sampling(sampler->format))
+    sampler = copied(*sampler, kVLFormatRGBAf, false);
   if (!sampler || !sampler->pixels) return refuse(bwFormat("no pixels from %s:%d", node->short_name(), node->index()));
   return sampler;
 }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/geometry.h"
+#include "core/object.h"
 #include "core/vec.h"
 #include "kernel/software-function.h"
 
@@ -51,6 +52,7 @@ struct SWRendererFunctionInputNode {
 struct SWRendererFunctionNode {
   std::vector<SWRendererFunctionInputNode> inputs;
   SWFunction function;
+  Ref<const Object> owner;     // keeps the function, unless that is part of the library
   bool setsDestCoord = false;  // the adapter stores the destination coordinate before the call
 };
 
@@ -104,7 +106,8 @@ struct SWRow {
   const float* y;
   int count;
   const PixelSampler* destination = nullptr;
-  IPoint position = {};  // of the first pixel in it
+  IPoint position = {};            // of the first pixel in it
+  const void* function = nullptr;  // the SWFunction's
 };
 
 // Adapters. A parameter code tells how an argument is passed and where it comes from; an adapter's name spells its

@@ -1,5 +1,6 @@
 #include "software/software-program.h"
 
+#include "kernel/argument-bytes.h"
 #include "software/bitmap-sampler.h"
 #include "values/vector.h"
 
@@ -21,7 +22,9 @@ std::optional<SoftwareDAG::Arguments> SoftwareDAG::bind(const ObjectArray& objec
     }
     const auto* vector = object_cast<Vector>(objects[i].get());
     if (!vector) return {};
-    if (is_uniform(type)) {
+    if (is_uniform(type) && type > kArgument_float4 && type != kArgument_color) {
+      copy_argument(*vector, type, slots[i].bytes);
+    } else if (is_uniform(type)) {
       slots[i].set(vec4{vector->values[0], vector->values[1], vector->values[2], vector->values[3]});
     } else {
       const float* v = vector->values;

@@ -16,6 +16,7 @@ class SoftwareDAG final : public MainProgram {
   const char* get_type_name() const override { return "SWDAG"; }
   void print_program(FILE* f) const override { dag_.print(f); }
   void compile(NodeIndex) override {}  // there is nothing to compile
+  bool has_compiled_kernels() const { return dag_.has_compiled_kernels(); }
 
   // The arguments as the functions read them, for any number of bands. Textures are BitmapSamplers and everything else
   // is a Vector, and both must outlive the bands; nothing when an argument is something else.

@@ -5,8 +5,10 @@
 
 #include "Basework/Array.h"
 #include "Basework/Null.h"
+#include "Quarn/Quarn.h"
 #include "Velorin/VLImageProcessorKernel.h"
 #include "Velorin/VLVector.h"
+#include "Velorin/private/generic-quarn-processor.h"
 #include "Velorin/private/processor-arguments.h"
 #include "support/pictures.h"
 
@@ -76,6 +78,48 @@ TEST(Processor, ArgumentsAreToldApart) {
   EXPECT_FALSE(digests.contains(0));
   EXPECT_EQ(digest({{"a", make<BWObject>()}}), 0u);
   EXPECT_NE(digest(nullptr), 0u);
+}
+
+class Mixer final : public VLGenericQuarnProcessor {
+  VL_PROCESSOR(Mixer)
+  VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  Ref<QRNLibrary> functions() const override {
+    return QRNCreateSystemDefaultDevice()->newLibraryWithSource(R"(
+using namespace quarn;
+kernel void mixed(texture2d<float, access::read> a, texture2d<float, access::read> b,
+                  texture2d<float, access::write> to, constant float& amount, constant float4* weights,
+                  constant float4* _regions, uint2 p [[thread_position_in_grid]]) {
+  uint2 q = p + uint2(_regions[0].x - _regions[1].x, 0);
+  to.write(mix(a.read(q), b.read(p) * weights[0], amount), p);
+}
+kernel void inPlace(texture2d<float, access::read_write> t, uint2 p [[thread_position_in_grid]]) {
+  t.write(t.read(p), p);
+})",
+                                                                {});
+  }
+};
+
+TEST(Processor, RunsComputeFunctionsOfTheDevice) {
+  const auto image = VL::testPicture();
+  const LXRect part{8, 4, 32, 24};
+  const auto mixed = Mixer::shared().applyWithExtent(
+      part, "mixed", {image, image}, {{"amount", 0.25}, {"weights", VLVector::vectorWithX(0, 1, 2, 1)}},
+      {.insets = BWArray::of(VLVector::vectorWithX(-2, 0), VLVector::vectorWithX(0, 0))});
+  VL::expectPicture(mixed, part, [](int x, int y) {
+    const vec4 c = VL::testColor(x, y);
+    return c * 0.75f + vec4{0, c.y, 2 * c.z, c.w} * 0.25f;
+  });
+  EXPECT_EQ(Mixer::shared().applyWithExtent(part, "", {image}), VLImage::emptyImage());
+
+  const auto roi = [](const Ref<BWDictionary>& arguments) {
+    return VLGenericQuarnProcessor::shared().roiForInput(0, arguments, {10, 20, 100, 50});
+  };
+  EXPECT_EQ(roi(make<BWDictionary>()), (LXRect{10, 20, 100, 50}));
+  const auto methods = BWArray::of("halfOutput");
+  EXPECT_EQ(roi({{"_roiMethods", methods}}), (LXRect{5, 10, 50, 25}));
+  EXPECT_EQ(roi({{"_roiMethods", methods}, {"_scaleFactors", BWArray::of(VLVector::vectorWithX(2, 3))}}),
+            (LXRect{20, 60, 200, 150}));
 }
 
 }  // namespace

@@ -6,9 +6,8 @@
 #include "core/settings.h"
 #include "gpu/kernel-archive.h"
 #include "gpu/quarn-context.h"
-#include "gpu/quarn-kernel.h"
 #include "image/kernel-images.h"
-#include "kernel-library/kernel-pool.h"
+#include "kernel-library/quarn-kernel.h"
 #include "support/folder.h"
 #include "support/log-capture.h"
 #include "support/renderings.h"
@@ -27,9 +26,7 @@ Ref<Context> gpu() {
 vec4 colorAt(int x, int y) { return {float(x) / 64, float(y) / 64, 0.25f, 1}; }
 Ref<Image> source() { return imageOf(surfaceOf(61, 33, kVLFormatRGBAf, colorAt), kVLFormatRGBAf); }
 
-Ref<QRNLibrary> library() {
-  Ref<BWError> error;
-  auto made = QRNCreateSystemDefaultDevice()->newLibraryWithSource(std::string(quarn_runtime()) + R"(
+constexpr const char* kFunctions = R"(
 constant float gain [[function_constant(0)]];
 constant float2 lift [[function_constant(1)]];
 extern "C" {
@@ -41,21 +38,25 @@ extern "C" {
   d.write(s.sample(c), s.sample(c + float2(1, 0)), s.sample(c + float2(0, 1)), float4(1, 0, 0, 1));
   return 0;
 }
-})",
-                                                                   {"-w -D_BUILDING_VELORIN_LIB_"}, &error);
-  EXPECT_TRUE(made) << error->localizedDescription();
-  return made;
+})";
+
+std::unique_ptr<const QuarnKernel> function(const char* name, double gain = 2, const std::string& text = kFunctions) {
+  Ref<BWError> error;
+  const auto library = VLKernelLibrary::libraryWithSource(text, &error);
+  EXPECT_TRUE(library) << error->localizedDescription();
+  return std::make_unique<QuarnKernel>(name, library, true,
+                                       BWDictionary::of({{"gain", gain}, {"lift", BWArray::of(0.5, 0.25)}}),
+                                       BWDictionary::of({{"lift", QRNDataTypeFloat2}}));
 }
-Ref<QuarnKernel> kernel(const char* name, double gain = 2) {
-  return make<QuarnKernel>(name, library(), "", BWDictionary::of({{"gain", gain}, {"lift", BWArray::of(0.5, 0.25)}}),
-                           BWDictionary::of({{"lift", QRNDataTypeFloat2}}), false);
+Ref<const ColorKernel> tint(std::unique_ptr<const QuarnKernel> f) {
+  return make<PrecompiledKernel<ColorKernel>>(std::move(f), "tint", nullptr, nullptr, false,
+                                              KernelArguments{{kArgument_sample, kArgument_float}, {"s", "k"}}, 0u,
+                                              KernelReturnType::Float4, kVLFormatNil, ISize{1, 1}, false, true);
 }
 
 TEST(PrecompiledKernels, TakePartInPrograms) {
-  const auto tint = make<PrecompiledColorKernel>(kernel("tint"), "tint", nullptr, nullptr, false,
-                                                 KernelArguments{{kArgument_sample, kArgument_float}, {"s", "k"}}, 0u,
-                                                 KernelReturnType::Float4, kVLFormatNil, ISize{1, 1}, false, true);
-  const Ref<Image> image = make<ColorKernelImage>(*tint, ObjectArray{source(), make<Vector>(0.01f)}, kAll, nullptr);
+  const Ref<Image> image =
+      make<ColorKernelImage>(*tint(function("tint")), ObjectArray{source(), make<Vector>(0.01f)}, kAll, nullptr);
   expectRendering(
       renderImage(gpu(), image, kAll), kAll,
       [](int x, int y) {
@@ -65,10 +66,10 @@ TEST(PrecompiledKernels, TakePartInPrograms) {
 }
 
 TEST(PrecompiledKernels, WriteGroupsOfPixels) {
-  const auto quad =
-      make<PrecompiledGeneralKernel>(kernel("quad"), "quad", nullptr, nullptr, false,
-                                     KernelArguments{{kArgument_sampler, kArgument_dest_coord_group_struct}, {"s"}}, 0u,
-                                     KernelReturnType::None, kVLFormatNil, ISize{2, 2}, false);
+  const auto quad = make<PrecompiledKernel<GeneralKernel>>(
+      function("quad"), "quad", nullptr, nullptr, false,
+      KernelArguments{{kArgument_sampler, kArgument_dest_coord_group_struct}, {"s"}}, 0u, KernelReturnType::None,
+      kVLFormatNil, ISize{2, 2}, false);
   const Ref<Image> image = make<GeneralKernelImage>(*quad, ObjectArray{source()}, std::vector<LXRect>{kAll}, kAll,
                                                     [](int32_t, const LXRect& r) { return LXRectInset(r, -2, -2); });
   expectRendering(
@@ -80,14 +81,15 @@ TEST(PrecompiledKernels, WriteGroupsOfPixels) {
 }
 
 TEST(PrecompiledKernels, AreToldApartByCodeAndConstants) {
-  const auto digest = [](const Ref<QuarnKernel>& k) {
+  const auto digest = [](std::unique_ptr<const QuarnKernel> f) {
     XXHashHelper hash;
-    k->add_to_digest(hash);
+    tint(std::move(f))->add_to_digest(hash);
     return hash.digest();
   };
-  EXPECT_EQ(digest(kernel("tint")), digest(kernel("tint")));
-  EXPECT_NE(digest(kernel("tint", 3)), digest(kernel("tint")));
-  EXPECT_NE(digest(kernel("quad")), digest(kernel("tint")));
+  EXPECT_EQ(digest(function("tint")), digest(function("tint")));
+  EXPECT_NE(digest(function("tint", 3)), digest(function("tint")));
+  EXPECT_NE(digest(function("tint", 2, std::string(kFunctions) + "\nconstant float more = 1;")),
+            digest(function("tint")));
 }
 
 TEST(KernelArchive, FindsProgramsByTheirDigest) {

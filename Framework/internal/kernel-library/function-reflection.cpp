@@ -1,0 +1,204 @@
+// Kernels by the functions of a GPU library: parameters of images and of the destination come as structures, or as the
+// members of such.
+#include <algorithm>
+
+#include "core/log.h"
+#include "kernel-library/kernel-reflection.h"
+#include "kernel-library/quarn-kernel.h"
+
+namespace VL {
+namespace {
+
+struct Element {
+  std::string name;
+  QRNDataType type;
+  bool isTexture = false;  // a parameter of its own, not the part of a sampler or destination
+  KernelArgumentType destination = kArgument_nil;
+};
+
+KernelArgumentType destination_named(std::string_view name) {
+  const bool half = name.ends_with("_h");
+  if (half) name.remove_suffix(2);
+  if (name == "velorin::priv::destination")
+    return half ? kArgument_dest_coord_priv_struct_half : kArgument_dest_coord_priv_struct;
+  if (name == "velorin::group::destination")
+    return half ? kArgument_dest_coord_group_struct_half : kArgument_dest_coord_group_struct;
+  return kArgument_nil;
+}
+
+std::vector<Element> elements_of(const QRNFunction& function) {
+  std::vector<Element> all;
+  for (const QRNArgument& a : function.arguments()) {
+    if (a.dataType != QRNDataTypeStruct) {
+      all.push_back({a.name, a.dataType, a.type == QRNArgumentTypeTexture});
+    } else if (const KernelArgumentType destination = destination_named(a.structName)) {
+      all.push_back({a.name, a.dataType, false, destination});
+    } else {
+      for (size_t i = 0; i < a.members.size(); ++i)
+        all.push_back({bwFormat("%s.coerce%zu", a.name, i), a.members[i].dataType});
+    }
+  }
+  return all;
+}
+
+// Types that mean the same wherever they stand.
+KernelArgumentType plain_type(QRNDataType t) {
+  switch (t) {
+    case QRNDataTypeFloat: return kArgument_float;
+    case QRNDataTypeFloat2: return kArgument_float2;
+    case QRNDataTypeFloat3: return kArgument_float3;
+    case QRNDataTypeFloat4: return kArgument_float4;
+    case QRNDataTypeFloat2x2: return kArgument_float2x2;
+    case QRNDataTypeFloat3x3: return kArgument_float3x3;
+    case QRNDataTypeFloat4x4: return kArgument_float4x4;
+    case QRNDataTypeHalf: return kArgument_half;
+    case QRNDataTypeHalf2: return kArgument_half2;
+    case QRNDataTypeHalf3: return kArgument_half3;
+    case QRNDataTypeHalf4: return kArgument_half4;
+    case QRNDataTypeHalf2x2: return kArgument_half2x2;
+    case QRNDataTypeHalf3x3: return kArgument_half3x3;
+    case QRNDataTypeHalf4x4: return kArgument_half4x4;
+    case QRNDataTypeInt: return kArgument_int;
+    case QRNDataTypeInt2: return kArgument_int2;
+    case QRNDataTypeInt3: return kArgument_int3;
+    case QRNDataTypeInt4: return kArgument_int4;
+    case QRNDataTypeUInt: return kArgument_uint;
+    case QRNDataTypeUInt2: return kArgument_uint2;
+    case QRNDataTypeUInt3: return kArgument_uint3;
+    case QRNDataTypeUInt4: return kArgument_uint4;
+    default: return kArgument_nil;
+  }
+}
+
+// Reads the elements in order. A sampler is a texture, a sampler state, a matrix and a coordinate; a destination is as
+// many of its own parts as the function takes, and stands last.
+class Reader {
+ public:
+  enum Result { Taken, Unsupported, TwoDestinations };
+  Result take(const Element& e, bool isLast);
+
+  KernelArguments arguments;
+  bool hasSampler = false;
+  int destinationParts = 0;
+
+ private:
+  void add(KernelArgumentType t, std::string name) {
+    arguments.types.push_back(t);
+    arguments.names.push_back(name.empty() ? KernelArguments::name_for_type(t) : std::move(name));
+  }
+  int samplerParts_ = 0;
+};
+
+Reader::Result Reader::take(const Element& e, bool isLast) {
+  constexpr KernelArgumentType kParts[] = {kArgument_dest_coord,     kArgument_dest_gid,   kArgument_dest_extent,
+                                           kArgument_dest_transform, kArgument_dest_image, kArgument_dest_image_plane};
+  constexpr QRNDataType kPartTypes[] = {QRNDataTypeFloat2,   QRNDataTypeUInt2,   QRNDataTypeFloat4,
+                                        QRNDataTypeFloat4x4, QRNDataTypeTexture, QRNDataTypeTexture};
+  const size_t coerce = e.name.find(".coerce");
+  const bool isMember = coerce != e.name.npos;
+  if (e.destination) {
+    const bool group = e.destination >= kArgument_dest_coord_group_struct;
+    destinationParts = group ? 5 : 6;
+    return add(e.destination, e.name), Taken;
+  }
+  if (e.type == QRNDataTypeFloat2 && samplerParts_ == 3) {
+    samplerParts_ = 0;
+    hasSampler = true;
+    return add(kArgument_sampler, e.name.substr(0, coerce)), Taken;
+  }
+  if (e.type == QRNDataTypeFloat2 && (isMember || (isLast && e.name.empty()))) {
+    if (destinationParts) return TwoDestinations;
+    destinationParts = 1;
+    return add(kArgument_dest_coord, e.name), Taken;
+  }
+  if (destinationParts > 0 && destinationParts < 6 && e.type == kPartTypes[destinationParts] && !e.isTexture)
+    return add(kParts[destinationParts++], e.name), Taken;
+  if (e.isTexture) return add(kArgument_sampler2D, e.name), Taken;
+  switch (e.type) {
+    case QRNDataTypeTexture:
+      if (destinationParts) return Unsupported;
+      samplerParts_ = 1;
+      return Taken;
+    case QRNDataTypeSampler: return samplerParts_ == 1 ? samplerParts_ = 2, Taken : Unsupported;
+    case QRNDataTypePointer:
+      if (samplerParts_ == 2) return samplerParts_ = 3, Taken;
+      return add(isMember ? kArgument_buffer : kArgument_buffer_reference, e.name), Taken;
+    default: break;
+  }
+  const KernelArgumentType type = plain_type(e.type);
+  if (type == kArgument_nil) return Unsupported;
+  return add(type, e.name.substr(0, coerce)), Taken;
+}
+
+}  // namespace
+
+bool KernelReflection::reflect(const Ref<VLKernelLibrary>& from, std::string_view functionName, Ref<BWError>* error) {
+  const auto fail = [&](int code, std::string_view message, std::string_view logged) {
+    VLKernelError(error, code, message);
+    vl_logger_api().log(BWLog::Error, "Function '%{public}s' %{public}s.", functionName, logged);
+    return false;
+  };
+  library = from;
+  name = functionName;
+  const Ref<QRNFunction> function = from->functionWithName(name);
+  if (!function) {
+    const bool empty = from->functionNames().empty();
+    return fail(1,
+                std::string("Function does not exist in library data. ") +
+                    (empty ? "Check if Quarn library is linked with -vlkernel option." : ""),
+                "does not exist");
+  }
+  switch (function->returnType()) {
+    case QRNDataTypeNone:
+    case QRNDataTypeUnknown: returnType = KernelReturnType::None; break;
+    case QRNDataTypeFloat2: returnType = KernelReturnType::Float2; break;
+    case QRNDataTypeFloat4: returnType = KernelReturnType::Float4; break;
+    case QRNDataTypeHalf4: returnType = KernelReturnType::Half4; break;
+    default:
+      return fail(2,
+                  "Function does not return a supported type, which must be float2 (for VLWarpKernels)or float4 or "
+                  "half4 (for all other kernels).",
+                  "has an unsupported return type");
+  }
+  isStitchable = function->functionType() == QRNFunctionTypeVisible;
+
+  Reader reader;
+  const std::vector<Element> elements = elements_of(*function);
+  for (const Element& e : elements) switch (reader.take(e, &e == &elements.back())) {
+      case Reader::Taken: break;
+      case Reader::TwoDestinations:
+        return fail(5, "Function has too many destination parameters.", "has too many destination parameters");
+      case Reader::Unsupported:
+        return fail(3, bwFormat("Unsupported type for parameter '%s'.", e.name),
+                    bwFormat("has an unsupported type for the parameter '%s'", e.name));
+    }
+  arguments = std::move(reader.arguments);
+  hasSampler = reader.hasSampler;
+  if (returnType == KernelReturnType::Float2) {
+    kind = KernelKind::Warp;
+    if (hasSampler)
+      return fail(5, "VLWarpKernels cannot have velorin:sampler arguments.", "cannot have velorin:sampler arguments");
+    if (!reader.destinationParts)
+      return fail(6, "VLWarpKernels must have velorin:destination argument.",
+                  "does not have a velorin:destination argument");
+  } else {
+    kind = hasSampler ? KernelKind::General : KernelKind::Color;
+  }
+  if (!reader.destinationParts)
+    flags |= kKernelPositionInvariant;
+  else if (arguments.types.back() < kArgument_dest_coord)
+    return fail(4, "If specified, destination must be the last parameter of a VLKernel function.",
+                "has parameters behind its destination");
+  if (reader.destinationParts == 5) outputSize = {2, 2};
+  return true;
+}
+
+Ref<BWDictionary> KernelReflection::function_constants() const {
+  auto all = make<BWDictionary>();
+  if (const Ref<QRNFunction> function = library->functionWithName(name))
+    for (const QRNFunctionConstant& c : function->functionConstants())
+      if (c.name != kNormalizedConstant) all->set(c.name, static_cast<int>(c.type));
+  return all;
+}
+
+}  // namespace VL

@@ -1,0 +1,80 @@
+// Kernels whose code is a function of a GPU library, the client's or one that was made from the kernel's text.
+#pragma once
+#include <functional>
+#include <mutex>
+
+#include "Basework/Dictionary.h"
+#include "core/hash.h"
+#include "kernel-library/kernel-library.h"
+#include "kernel/kernel.h"
+#include "software/compiled-kernel.h"
+
+namespace VL {
+
+// What such a kernel has besides. Libraries that compile on demand do so when the function is first asked for.
+class QuarnKernel {
+ public:
+  // The constants are numbers and arrays of numbers by name, with the device's codes for their types.
+  QuarnKernel(std::string name, Ref<VLKernelLibrary>, bool stitchable, Ref<BWDictionary> constants = nullptr,
+              Ref<BWDictionary> constantTypes = nullptr);
+
+  const Ref<QRNFunction>& function() const;        // with the constants; nil when there is none
+  bool stitchable() const { return stitchable_; }  // or linked by name
+  const BWDictionary* constants() const { return constants_.get(); }
+  const BWDictionary* constantTypes() const { return constantTypes_.get(); }
+  uint64_t constantsDigest() const { return constantsDigest_; }
+  // Another kernel of the same function, whose parameters of four numbers may be the colours of images.
+  using Retype = std::function<Ref<const Kernel>(std::vector<KernelArgumentType>)>;
+  Retype retyped;
+  uint64_t codeDigest() const;  // compiles nothing
+
+ private:
+  const std::string name_;
+  const Ref<VLKernelLibrary> library_;
+  const bool stitchable_;
+  const Ref<BWDictionary> constants_, constantTypes_;
+  uint64_t constantsDigest_ = 0;
+  mutable std::once_flag made_;
+  mutable Ref<QRNFunction> function_;
+};
+
+// The values as the device takes them, and the runtime's own. Those that don't fit their types are logged and left out.
+Ref<QRNFunctionConstantValues> function_constants(const BWDictionary* constants, const BWDictionary* types);
+// Feeds them in the order of their names, each value with its type.
+void add_constants_to_digest(XXHashHelper&, const BWDictionary* constants, const BWDictionary* types);
+// Texture positions count pixels: the one constant of the runtime, which clients don't set.
+inline constexpr const char* kNormalizedConstant = "velorin::_texture2D_is_normalized";
+
+// A core kernel with its function.
+template <class Base>
+class PrecompiledKernel final : public Base {
+ public:
+  template <class... Arguments>
+  PrecompiledKernel(std::unique_ptr<const QuarnKernel> quarn, Arguments&&... arguments)
+      : Base(std::forward<Arguments>(arguments)...), quarn_(std::move(quarn)) {}
+
+  const QuarnKernel* quarn_kernel() const override { return quarn_.get(); }
+  const BWDictionary* quarnConstants() const override { return quarn_->constants(); }
+  const BWDictionary* quarnConstantTypes() const override { return quarn_->constantTypes(); }
+  uint64_t quarnConstantsDigest() const override { return quarn_->constantsDigest(); }
+  void add_to_digest(XXHashHelper& hash) const override {
+    Base::add_to_digest(hash);
+    hash.add(quarn_->constantsDigest());
+    hash.add(quarn_->codeDigest());
+  }
+  const SWFunction& software() const override {
+    std::call_once(compiled_, [this] {
+      software_ = CompiledKernel::make(*this, quarn_->function());
+      if (software_) softwareFunction_ = software_->function(this->name());
+    });
+    return softwareFunction_;
+  }
+
+ private:
+  const std::unique_ptr<const QuarnKernel> quarn_;
+  mutable std::once_flag compiled_;
+  mutable std::unique_ptr<const CompiledKernel> software_;
+  mutable SWFunction softwareFunction_;
+};
+
+}  // namespace VL

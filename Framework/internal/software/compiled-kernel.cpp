@@ -1,0 +1,206 @@
+#include "software/compiled-kernel.h"
+
+#include <cstring>
+
+#include "Basework/Error.h"
+#include "Quarn/Stitching.h"
+#include "core/log.h"
+#include "software/bitmap-sampler.h"
+
+namespace VL {
+namespace {
+
+// Planes lie kRowLength numbers apart.
+constexpr const char* kRowText = R"(
+using namespace quarn;
+#define PLANES(p, i, n) p[i + n * 128]
+[[stitchable]] float2 place(device const float* p, uint2 i) { return float2(PLANES(p, i.x, 0), PLANES(p, i.x, 1)); }
+[[stitchable]] float4 color(device const float* p, uint2 i) {
+  return float4(PLANES(p, i.x, 0), PLANES(p, i.x, 1), PLANES(p, i.x, 2), PLANES(p, i.x, 3));
+}
+[[stitchable]] half4 color_h(device const float* p, uint2 i) { return half4(color(p, i)); }
+[[stitchable]] void keep2(device float* p, float2 v, uint2 i) { PLANES(p, i.x, 0) = v.x, PLANES(p, i.x, 1) = v.y; }
+[[stitchable]] void keep4(device float* p, float4 v, uint2 i) {
+  PLANES(p, i.x, 0) = v.x, PLANES(p, i.x, 1) = v.y, PLANES(p, i.x, 2) = v.z, PLANES(p, i.x, 3) = v.w;
+}
+[[stitchable]] void keep4_h(device float* p, half4 v, uint2 i) { keep4(p, float4(v), i); }
+)";
+static_assert(kRowLength == 128 && kRowLength == kQRNCallThreads);
+
+constexpr uint32_t kPlane = kRowLength * sizeof(float), kPlace = 0, kResult = 2 * kPlane, kInputs = 6 * kPlane,
+                   kSlot = 64;
+constexpr uint32_t kRoom = 64;  // compiled code reads a little beyond its last pixel
+
+Ref<QRNFunction> rowFunction(const char* name) {
+  static const Ref<QRNLibrary>& library = *new Ref<QRNLibrary>([] {
+    Ref<BWError> error;
+    auto made = QRNCreateSystemDefaultDevice()->newLibraryWithSource(kRowText, {}, &error);
+    if (!made) vl_logger_compile().log(BWLog::Error, "%{public}s", error->localizedDescription());
+    return made;
+  }());
+  return library->newFunctionWithName(name);
+}
+
+// A kernel of calls, each with its arguments.
+class Calls {
+ public:
+  using Argument = QRNImageFilterArgumentInfo;
+  static Argument buffer(uint32_t offset) { return {Argument::Buffer, 0, offset}; }
+  static Argument output(size_t call) { return {Argument::FunctionOutput, call, 0}; }
+  static constexpr Argument kThread{Argument::ThreadPositionInGrid, 0, 0};
+
+  Argument add(Ref<QRNFunction> f, std::vector<Argument> arguments) {
+    functions_.push_back(std::move(f));
+    arguments_.push_back(std::move(arguments));
+    return output(functions_.size() - 1);
+  }
+  Ref<QRNComputePipelineState> pipeline(Ref<BWError>* error) const {
+    std::vector<QRNImageFilterFunctionInfo> infos;
+    for (const auto& a : arguments_) infos.push_back({0, a.size(), a.data()});
+    const Ref<QRNDevice>& device = QRNCreateSystemDefaultDevice();
+    const Ref<QRNLibrary> library = device->newLibraryWithImageFilterFunctionsSPI(functions_, infos, error);
+    return library ? device->newComputePipelineStateWithFunction(library->newFunctionWithName("vlKernelMain"), error)
+                   : nullptr;
+  }
+
+ private:
+  std::vector<Ref<QRNFunction>> functions_;
+  std::vector<std::vector<Argument>> arguments_;
+};
+
+// One pixel, as a row.
+void onePixel(const SWRendererFunctionNode& node, const SWRendererFunctionArgument* arguments,
+              SWRendererFunctionOutput* outputs, SamplerObj* samplers, void*, const IPoint& p, unsigned long index) {
+  using In = SWRendererFunctionInputNode;
+  std::vector<SWRow::Input> inputs;
+  const auto planesOf = [](vec4& v) -> RowPlanes { return {{&v.x, &v.y, &v.z, &v.w}}; };
+  for (const In& in : node.inputs) {
+    SWRow::Input& row = inputs.emplace_back();
+    if (in.kind == In::kOutput)
+      row.planes = planesOf(outputs[in.index].value);
+    else if (in.kind == In::kSampler || in.kind == In::kBuilderOutput)
+      row.sampler = samplers + in.index;
+    else
+      row.slot = arguments + in.index;
+  }
+  const RowPlanes& place = inputs.back().planes;
+  node.function.row({inputs.data(), planesOf(outputs[index].value), place.component[0], place.component[1], 1, nullptr,
+                     p, node.function.function});
+}
+
+}  // namespace
+
+uint32_t quarn_format_for_sampling(PixelFormat f) {
+  switch (f) {
+    case kVLFormatR8: return QRNPixelFormatR8Unorm;
+    case kVLFormatRG8: return QRNPixelFormatRG8Unorm;
+    case kVLFormatRGBA8: return QRNPixelFormatRGBA8Unorm;
+    case kVLFormatBGRA8: return QRNPixelFormatBGRA8Unorm;
+    case kVLFormatRGBA16: return QRNPixelFormatRGBA16Unorm;
+    case kVLFormatRh: return QRNPixelFormatR16Float;
+    case kVLFormatRGBAh: return QRNPixelFormatRGBA16Float;
+    case kVLFormatRf: return QRNPixelFormatR32Float;
+    case kVLFormatRGBAf: return QRNPixelFormatRGBA32Float;
+    default: return 0;
+  }
+}
+
+std::unique_ptr<const CompiledKernel> CompiledKernel::make(const Kernel& kernel, const Ref<QRNFunction>& function) {
+  if (!function || kernel.returnType() == KernelReturnType::None || kernel.outputSize() != ISize{1, 1}) return nullptr;
+  const bool half = kernel.half_color_inputs();
+  std::unique_ptr<CompiledKernel> made(new CompiledKernel);
+  Calls calls;
+  const auto place = calls.add(rowFunction("place"), {Calls::buffer(kPlace), Calls::kThread});
+  std::vector<Calls::Argument> arguments;
+  uint32_t end = kInputs;
+  uint64_t textures = 0;
+  const auto texture = [&] {
+    arguments.push_back({Calls::Argument::Texture2D, textures, 0});
+    return textures++;
+  };
+  for (int32_t i = 0; i < kernel.num_arguments(); i++) {
+    const KernelArgumentType type = kernel.argument_type(i);
+    if (type == kArgument_dest_coord) {
+      arguments.push_back(place);
+      continue;
+    }
+    if (type > kArgument_dest_coord || type == kArgument_buffer || type == kArgument_buffer_reference) return nullptr;
+    made->inputs_.push_back({type, end});
+    if (type == kArgument_sample) {
+      arguments.push_back(calls.add(rowFunction(half ? "color_h" : "color"), {Calls::buffer(end), Calls::kThread}));
+      end += 4 * kPlane;
+      continue;
+    }
+    if (type == kArgument_sampler) arguments.push_back({Calls::Argument::Sampler, texture(), 0});
+    if (type == kArgument_sampler2D)
+      texture();
+    else
+      arguments.push_back(Calls::buffer(end));
+    if (type == kArgument_sampler) arguments.push_back(place);
+    end += kSlot;
+  }
+  const auto result = calls.add(function, std::move(arguments));
+  const char* keep = kernel.returnType() == KernelReturnType::Float2  ? "keep2"
+                     : kernel.returnType() == KernelReturnType::Half4 ? "keep4_h"
+                                                                      : "keep4";
+  calls.add(rowFunction(keep), {Calls::buffer(kResult), result, Calls::kThread});
+  made->size_ = end + kRoom;
+  Ref<BWError> error;
+  made->pipeline_ = calls.pipeline(&error);
+  if (made->pipeline_) return made;
+  vl_logger_compile().log(BWLog::Error, "Kernel '%{public}s' can't be compiled for the processor: %{public}s",
+                          kernel.name(), error->localizedDescription());
+  return nullptr;
+}
+
+SWFunction CompiledKernel::function(const char* name) const {
+  return {const_cast<CompiledKernel*>(this), onePixel, name, row};
+}
+
+bool CompiledKernel::row(const SWRow& r) { return static_cast<const CompiledKernel*>(r.function)->run(r); }
+
+bool CompiledKernel::run(const SWRow& row) const {
+  struct alignas(64) Line {
+    uint8_t bytes[64];
+  };
+  static thread_local std::vector<Line> memory;
+  if (memory.size() * sizeof(Line) < size_) memory.resize((size_ + sizeof(Line) - 1) / sizeof(Line));
+  uint8_t* block = memory.data()->bytes;
+  const size_t length = static_cast<size_t>(row.count) * sizeof(float);
+  std::memcpy(block + kPlace, row.x, length);
+  std::memcpy(block + kPlace + kPlane, row.y, length);
+
+  QRNCallTexture textures[32];
+  size_t count = 0;
+  const auto bind = [&](const PixelSampler* pixels) {
+    // Whatever programs bind is one of these.
+    const auto& b = *static_cast<const BitmapSampler*>(pixels);
+    if (count < std::size(textures))
+      textures[count++] = {b.pixels, b.width, b.height, b.rowBytes, quarn_format_for_sampling(b.format), !b.nearest()};
+  };
+  const SWRow::Input* in = row.inputs;
+  for (const Input& i : inputs_) {
+    uint8_t* to = block + i.offset;
+    if (i.type == kArgument_sample) {
+      for (int c = 0; c < 4; c++) std::memcpy(to + c * kPlane, in->planes.component[c], length);
+    } else if (i.type == kArgument_sampler) {
+      const SamplerObj& s = *in->sampler;
+      const mat3& m = s.transform;
+      const float rows[16] = {m.m0, m.m1, m.m2, 0, m.m3,       m.m4,       m.m5,       0,
+                              0,    0,    1,    0, s.extent.x, s.extent.y, s.extent.z, s.extent.w};
+      std::memcpy(to, rows, sizeof rows);
+      bind(s.sampler);
+    } else if (i.type == kArgument_sampler2D) {
+      bind(static_cast<const SWRendererFunctionArgument*>(in->slot)->as<const PixelSampler*>());
+    } else {
+      std::memcpy(to, in->slot, kSlot);
+    }
+    in++;
+  }
+  if (!QRNCall(*pipeline_, {textures, count}, block, static_cast<uint32_t>(row.count))) return false;
+  const int planes = row.output.component[2] ? 4 : 2;
+  for (int c = 0; c < planes; c++) std::memcpy(row.output.component[c], block + kResult + c * kPlane, length);
+  return true;
+}
+
+}  // namespace VL

@@ -1,0 +1,53 @@
+#include "Quarn/Call.h"
+
+#include "Quarn/Image.h"
+#include "Quarn/Program.h"
+
+using namespace quarn;
+
+// Compiled programs have no marks of their type before them, which the sanitizer would look for.
+__attribute__((no_sanitize("function"))) bool QRNCall(const QRNComputePipelineState& pipeline,
+                                                      std::span<const QRNCallTexture> from, void* buffer,
+                                                      uint32_t threads) {
+  constexpr size_t kMost = 32;
+  static constexpr qrn_texture kNone{};
+  static_assert(kQRNCallThreads <= QRN_RUN);
+  const auto& program = pipeline.program();
+  const qrn_program* code = program ? &program->code->program() : nullptr;
+  if (!code || code->thread || from.size() > kMost || threads > kQRNCallThreads) return false;
+
+  qrn_texture textures[kMost];
+  const qrn_texture* bound[kMost];
+  unsigned samplers[kMost] = {};
+  for (size_t i = 0; i < kMost; i++) {
+    bound[i] = &kNone;
+    if (i >= from.size()) continue;
+    const QRNCallTexture& t = from[i];
+    textures[i] = {static_cast<unsigned char*>(const_cast<void*>(t.pixels)),
+                   static_cast<unsigned>(t.width),
+                   static_cast<unsigned>(t.height),
+                   1,
+                   t.pixelFormat,
+                   static_cast<long>(t.bytesPerRow),
+                   0};
+    bound[i] = &textures[i];
+    samplers[i] = QRN_PIXELS | (t.linear ? QRN_LINEAR : 0);
+  }
+  unsigned char* buffers[kMost] = {static_cast<unsigned char*>(buffer)};
+  const qrn_dispatch dispatch{.textures = bound,
+                              .samplers = samplers,
+                              .buffers = buffers,
+                              .threads_per_grid = {threads, 1, 1},
+                              .threads_per_group = {threads, 1, 1},
+                              .groups_per_grid = {1, 1, 1}};
+  static thread_local std::shared_ptr<Storage> scratch;
+  static thread_local size_t size = 0;
+  if (const size_t wanted = code->scratch_size + 64; wanted > size) {
+    scratch = Storage::make(wanted);
+    size = scratch ? wanted : 0;
+    if (!scratch) return false;
+  }
+  const qrn_position first{};
+  code->run(&dispatch, scratch->bytes(), &first, threads);
+  return true;
+}
