@@ -36,6 +36,19 @@ Ref<VLImage> colorChain() {
 }
 Ref<VLImage> turned() { return photo()->imageByApplyingTransform({0.98, 0.17, -0.17, 0.98, 200, -300}); }
 Ref<VLImage> same() { return photo(); }
+template <int sigma>
+Ref<VLImage> blurred() {
+  return photo()->imageByApplyingGaussianBlurWithSigma(sigma);
+}
+// Exposure, saturation, rotation, blur and blend.
+Ref<VLImage> wholeChain() {
+  return photo()
+      ->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 0.5}})
+      ->imageByApplyingFilter("VLColorControls", {{"inputSaturation", 1.2}})
+      ->imageByApplyingTransform({0.98, 0.17, -0.17, 0.98, 200, -300})
+      ->imageByApplyingGaussianBlurWithSigma(2)
+      ->imageByApplyingFilter("VLSoftLightBlendMode", {{"inputBackgroundImage", photo()}});
+}
 
 void render(benchmark::State& state, Ref<VLImage> (*make)(), bool managed) {
   const auto sRGB = managed ? LXColorSpaceCreateWithName(kLXColorSpaceSRGB) : nullptr;
@@ -59,6 +72,10 @@ void copy(benchmark::State& state) {
 #define PICTURE(name, ...) \
   BENCHMARK_CAPTURE(render, name, __VA_ARGS__)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond)
 BENCHMARK(copy)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+PICTURE(blur_2, blurred<2>, true);
+PICTURE(blur_10, blurred<10>, true);
+PICTURE(blur_50, blurred<50>, true);
+PICTURE(whole_chain, wholeChain, true);
 PICTURE(five_color_operations, colorChain, true);
 PICTURE(affine, turned, true);
 PICTURE(affine_without_color_management, turned, false);
