@@ -1,5 +1,6 @@
 #pragma once
 #include <mutex>
+#include <vector>
 
 #include "Basework/Array.h"
 #include "Basework/Error.h"
@@ -48,6 +49,8 @@ class VLContext : public BWObject {
   void setCTM(const LXAffineTransform&);
   virtual LXRect bounds() const;
   void setBounds(const LXRect&);
+  // What drawing the image into the context's bounds reads of each of the others; empty when there is no image.
+  std::vector<LXRect> measureRequirementsOf(const Ref<VLImage>&, const std::vector<Ref<VLImage>>& query) const;
 
   // The same for any destination, with an error when it fails and a report of what it cost. The image's origin lands in
   // the destination's bottom left corner, or `fromRect` with its corner at the point. Nil when it can't start.

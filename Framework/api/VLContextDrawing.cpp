@@ -21,6 +21,15 @@ LXAffineTransform VLContext::CTM() const { return context_ ? context_->CTM() : L
 void VLContext::setCTM(const LXAffineTransform& m) {
   if (context_) context_->setCTM(m);
 }
+std::vector<LXRect> VLContext::measureRequirementsOf(const Ref<VLImage>& image,
+                                                     const std::vector<Ref<VLImage>>& query) const {
+  std::vector<LXRect> rects;
+  if (!image || isNil()) return rects;
+  const LXRect shown = LXRectApplyAffineTransform(bounds(), LXAffineTransformInvert(CTM()));
+  for (const Ref<VLImage>& source : query) rects.push_back(image->regionOfInterestForImage(source, shown));
+  return rects;
+}
+
 LXRect VLContext::bounds() const { return context_ ? context_->bounds() : LXRectNull; }
 void VLContext::setBounds(const LXRect& r) {
   if (context_) context_->setBounds(r);

@@ -150,6 +150,19 @@ TEST(ContextRender, LeavesMemoryAloneWhenItCannotRender) {
   }
 }
 
+TEST(ContextRender, MeasuresWhatItWouldRead) {
+  const auto context = VLContext::context();
+  const auto sheet = VLImage::redImage()->imageByCroppingToRect({0, 0, 100, 100});
+  const auto moved = sheet->imageByApplyingTransform({1, 0, 0, 1, 30, 0});
+  context->setBounds({0, 0, 100, 50});
+  context->setCTM({2, 0, 0, 2, 0, 0});
+  const auto rects = context->measureRequirementsOf(moved, {sheet, VLImage::blueImage()});
+  ASSERT_EQ(rects.size(), 2u);
+  EXPECT_TRUE(LXRectEqualToRect(rects[0], {0, 0, 20, 25})) << rects[0].x << " " << rects[0].width;
+  EXPECT_TRUE(LXRectIsEmpty(rects[1]));
+  EXPECT_TRUE(context->measureRequirementsOf(nullptr, {sheet}).empty());
+}
+
 TEST(ContextRender, OneAbortDoesNotBlockTheContext) {
   const auto context = VLContext::context();
   context->abort();
