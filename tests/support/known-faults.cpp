@@ -1,0 +1,11 @@
+// What libraries of others do, and the sanitizers tell of.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+  return "leak:libx265\n"         // a little for each HEIF picture that is written
+         "leak:libfontconfig\n";  // the fonts that a text was looked up in
+}
+// Their locks are not seen.
+extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {
+  return "race:libfontconfig\n"
+         "race:libglib\n"
+         "race:libpango\n";
+}
