@@ -35,8 +35,8 @@ struct Rendering {
     return reinterpret_cast<const vec4*>(static_cast<const uint8_t*>(bitmap->pixels) + size_t(y) * bitmap->rowBytes)[x];
   }
 };
-// In 32-bit floats.
-inline Rendering renderImage(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect) {
+// In 32-bit floats. The render may fail, as its task then tells.
+inline Rendering tryToRender(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect) {
   Rendering r;
   const auto w = uint64_t(rect.width), h = uint64_t(rect.height);
   r.bitmap = make<Bitmap>(w, h, kVLFormatRGBAf, true, nullptr, w * 16);
@@ -45,6 +45,10 @@ inline Rendering renderImage(const Ref<Context>& context, const Ref<Image>& imag
   context->renderRect = rect;
   r.task = image_render_to_bitmap(context, image, rect, nullptr, r.bitmap, nullptr);
   EXPECT_FALSE(r.task->waitUntilCompleted());
+  return r;
+}
+inline Rendering renderImage(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect) {
+  Rendering r = tryToRender(context, image, rect);
   EXPECT_EQ(r.task->error(), "");
   return r;
 }

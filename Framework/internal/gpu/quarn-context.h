@@ -45,7 +45,6 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   bool supports_sample_mode(SampleMode, PixelFormat) const override { return true; }
   uint32_t supported_compute_features() const override;
   bool supportsDeferredLXImage() const override { return true; }
-  size_t bitmap_destination_rowbytes_alignment(PixelFormat) const override { return 64; }
   size_t surface_rowbytes_alignment_for_input(PixelFormat) const override { return limits_.readAlignment; }
   size_t surface_rowbytes_alignment_for_output(PixelFormat) const override { return limits_.writeAlignment; }
   PixelFormat supported_plane_format(PixelFormat, uint64_t plane) const;  // of a format in two planes

@@ -1,6 +1,5 @@
 #include "graph/program-node.h"
 
-#include <set>
 
 #include "graph/affine-node.h"
 #include "graph/kernel-node.h"
@@ -175,48 +174,6 @@ void ProgramNode::traverse_graph_preorder_stoppable(const std::function<bool(con
     const int32_t in = depth > 0 ? input_at(path) : -1;
     return block({node, parent, depth, index, in}) || in >= 0;
   });
-}
-
-struct ProgramNode::DagWalk {
-  const ProgramNode& program;
-  const DagBlock& before;
-  const DagBlock& after;
-  const DagFilter& skip;
-  std::string path;
-  std::set<uint64_t> met;
-
-  void visit(Node* node, Node* parent, int32_t depth, int32_t index, Node* warp, uint64_t warpDigest) {
-    const int32_t in = path.empty() ? -1 : program.input_at(path);
-    if (in >= 0) node = program.child(in);
-    if (!node) return;
-    const uint64_t id = hash_dag_node_id(node, warpDigest, path);
-    if (!met.insert(id).second && (!skip || skip(node))) return;
-    const auto call = [&](const DagBlock& block) {
-      if (block) block({node, parent, depth, index, warp, warpDigest, path, in});
-    };
-    call(before);
-    if (in < 0)
-      for (int32_t i = 0; i < node->child_count(); ++i) {
-        path.push_back(static_cast<char>('0' + i));
-        const bool isWarp = node->is_warp();
-        visit(node->child(i), node, depth + 1, i, isWarp ? node : warp, isWarp ? id : warpDigest);
-        path.pop_back();
-      }
-    call(after);
-  }
-
-  // The start is reached from the root by child 0 at every level.
-  void run(Node* start) {
-    for (const Node* node = program.root(); node && node != start; node = node->child(0)) path.push_back('0');
-    visit(start, nullptr, static_cast<int32_t>(path.size()), 0, nullptr, 0);
-  }
-};
-
-void ProgramNode::traverse_dag(Node* start, const DagBlock& after, const DagFilter& skip) const {
-  DagWalk{*this, nullptr, after, skip, {}, {}}.run(start);
-}
-void ProgramNode::traverse_dag_preorder(Node* start, const DagBlock& before, const DagFilter& skip) const {
-  DagWalk{*this, before, nullptr, skip, {}, {}}.run(start);
 }
 
 }  // namespace VL

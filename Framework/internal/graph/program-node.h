@@ -84,21 +84,6 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
     int32_t depth, index, input;
   };
   void traverse_graph_preorder_stoppable(const std::function<bool(const TreeVisit&)>&) const;
-  // Walks the tree as a graph in which a node counts once for each warp that reads it. `before` is called before its
-  // children, `after` after them; `skip` decides whether a node met again is left out, and without it always is.
-  struct DagVisit {
-    Node* node;  // for an input, the input itself
-    Node* parent;
-    int32_t depth, index;
-    Node* warp;  // the nearest one above, and its identity
-    uint64_t warpDigest;
-    std::string_view path;
-    int32_t input;
-  };
-  using DagBlock = std::function<void(const DagVisit&)>;
-  using DagFilter = std::function<bool(Node*)>;
-  void traverse_dag(Node* start, const DagBlock& after, const DagFilter& skip = nullptr) const;
-  void traverse_dag_preorder(Node* start, const DagBlock& before, const DagFilter& skip = nullptr) const;
 
   Type type() const override { return kType; }
   std::string description() const override;
@@ -126,7 +111,6 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   ~ProgramNode() override;
 
  private:
-  struct DagWalk;
   const Input* input(int32_t i) const {
     return i >= 0 && i < child_count() ? &inputs_[static_cast<size_t>(i)] : nullptr;
   }

@@ -134,7 +134,6 @@ class Context : public Object {
   virtual bool supports_sample_mode(SampleMode, PixelFormat) const = 0;
   virtual uint32_t supported_compute_features() const { return 0; }
   virtual bool supportsDeferredLXImage() const = 0;
-  virtual size_t bitmap_destination_rowbytes_alignment(PixelFormat f) const { return format_is_half_float(f) ? 8 : 4; }
   virtual size_t surface_rowbytes_alignment_for_input(PixelFormat) const = 0;
   virtual size_t surface_rowbytes_alignment_for_output(PixelFormat) const = 0;
 
@@ -146,7 +145,6 @@ class Context : public Object {
   virtual uint64_t max_fragment_uniform_vectors() const = 0;
   virtual uint64_t max_fragment_uniform_size() const = 0;
   virtual uint64_t max_kernel_arguments_size() const { return max_fragment_uniform_size(); }
-  virtual uint64_t resticted_kernel_arguments_size() const { return max_fragment_uniform_size(); }
   virtual uint64_t max_render_load_bytes() const = 0;
   virtual uint64_t max_device_memory() const = 0;
   uint64_t bytesLimit() const;  // what a render may keep in intermediates

@@ -37,11 +37,11 @@ TEST(Data, PartsKeepTheWholeAlive) {
 }
 
 TEST(URL, TakesPathsAndTextsApart) {
-  const auto file = BWURL::fileURLWithPath("/tmp/../home/ä 100%.tar.gz");
-  EXPECT_EQ(file->absoluteString(), "file:///home/%C3%A4%20100%25.tar.gz");
-  EXPECT_EQ(file->path(), "/home/ä 100%.tar.gz");
+  const auto file = BWURL::fileURLWithPath("/tmp/../photos/ä 100%.tar.gz");
+  EXPECT_EQ(file->absoluteString(), "file:///photos/%C3%A4%20100%25.tar.gz");
+  EXPECT_EQ(file->path(), "/photos/ä 100%.tar.gz");
   EXPECT_EQ(file->pathExtension(), "gz");
-  EXPECT_EQ(file->URLByDeletingLastPathComponent()->URLByAppendingPathComponent("b?c")->path(), "/home/b?c");
+  EXPECT_EQ(file->URLByDeletingLastPathComponent()->URLByAppendingPathComponent("b?c")->path(), "/photos/b?c");
   const auto web = BWURL::URLWithString("https://host/a/b.png?size=1#top");
   EXPECT_EQ(web->scheme() + " " + web->lastPathComponent(), "https b.png");
   EXPECT_EQ(BWURL::URLWithString("data:%4")->path(), "%4");

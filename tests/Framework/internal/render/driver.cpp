@@ -9,14 +9,11 @@
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
 #include "image/pixel-images.h"
-#include "image/source-images.h"
 #include "render/render-destination.h"
-#include "render/render-task.h"
 #include "render/render.h"
 #include "software/sw-context.h"
-#include "surface/surface.h"
+#include "support/renderings.h"
 #include "test-render/kernels.vlkl.h"
-#include "values/bitmap.h"
 #include "values/vector.h"
 
 namespace VL {
@@ -28,13 +25,7 @@ vec4 colorAt(int x, int y) {
   return {float(x) / 512, float(y) / 256, float((x * 7 + y * 3) % 64) / 64, 1};
 }
 
-Ref<Image> source() {
-  const Ref<Plexa> s = CreateSurface(kWidth, kHeight, 0, PixelFormatType_from_format(kVLFormatRGBAf), true);
-  const auto pixels = make<BitmapSampler>(s, 0, false, false);
-  for (int y = 0; y < kHeight; y++)
-    for (int x = 0; x < kWidth; x++) pixels->write({x, y}, colorAt(x, y));
-  return make<SurfaceImage>(s, 0, kVLFormatRGBAf, 0, 0, nullptr, SourceModes());
-}
+Ref<Image> source() { return imageOf(surfaceOf(kWidth, kHeight, kVLFormatRGBAf, colorAt), kVLFormatRGBAf); }
 
 // Reads `reach` pixels to each side.
 Ref<Image> blurred(Ref<Image> image, float reach) {
@@ -47,38 +38,12 @@ vec4 blurredAt(int x, int y, int reach) {
   return (colorAt(x - reach, y) + colorAt(x + reach, y) + colorAt(x, y - reach) + colorAt(x, y + reach)) * 0.25f;
 }
 
-struct Rendered {
-  Ref<Bitmap> bitmap;
-  Ref<RenderTask> task;
-  vec4 at(int x, int y) const {
-    return reinterpret_cast<const vec4*>(static_cast<const uint8_t*>(bitmap->pixels) + size_t(y) * bitmap->rowBytes)[x];
-  }
-};
-Rendered render(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect) {
-  Rendered r;
-  const auto w = uint64_t(rect.width), h = uint64_t(rect.height);
-  r.bitmap = make<Bitmap>(w, h, kVLFormatRGBAf, true, nullptr, w * 16);
-  memset(r.bitmap->pixels, 0xff, w * h * 16);
-  context->frameNumber++;
-  context->renderRect = rect;
-  r.task = image_render_to_bitmap(context, image, rect, nullptr, r.bitmap, nullptr);
-  EXPECT_FALSE(r.task->waitUntilCompleted());
-  return r;
-}
-
-void expectColors(const Rendered& r, const LXRect& rect, const std::function<vec4(int, int)>& expected,
+// The colours are those of the image's own places.
+void expectColors(const Rendering& r, const LXRect& rect, const std::function<vec4(int, int)>& expected,
                   float tolerance = 2e-3f) {
   ASSERT_EQ(r.task->error(), "");
-  int wrong = 0;
-  for (int y = 0; y < int(rect.height); y++)
-    for (int x = 0; x < int(rect.width); x++) {
-      const vec4 got = r.at(x, y), want = expected(x + int(rect.x), y + int(rect.y)), d = got - want;
-      if (std::max({std::fabs(d.x), std::fabs(d.y), std::fabs(d.z), std::fabs(d.w)}) <= tolerance) continue;
-      if (!wrong++)
-        ADD_FAILURE() << "(" << x << ", " << y << ") is " << got.x << " " << got.y << " " << got.z << " " << got.w
-                      << ", not " << want.x << " " << want.y << " " << want.z << " " << want.w;
-    }
-  EXPECT_EQ(wrong, 0);
+  expectRendering(
+      r, rect, [&](int x, int y) { return expected(x + int(rect.x), y + int(rect.y)); }, tolerance);
 }
 
 Ref<Context> context(uint64_t memoryMB = 0) {
@@ -93,10 +58,11 @@ TEST(Driver, RendersAnyRectangle) {
   const Ref<Image> image = source();
   for (const LXRect rect :
        {LXRect{0, 0, kWidth, kHeight}, LXRect{-10, -20, 77, 51}, LXRect{250, 150, 90, 101}, LXRect{100, 100, 1, 1}})
-    expectColors(render(c, image, rect), rect, colorAt, 0);
+    expectColors(tryToRender(c, image, rect), rect, colorAt, 0);
   const Ref<Image> halfTurn = make<AffineImage>(image, Affine(-1, 0, 0, -1, kWidth, kHeight));
   const LXRect rect{10, 10, 150, 150};
-  expectColors(render(c, halfTurn, rect), rect, [](int x, int y) { return colorAt(kWidth - 1 - x, kHeight - 1 - y); });
+  expectColors(tryToRender(c, halfTurn, rect), rect,
+               [](int x, int y) { return colorAt(kWidth - 1 - x, kHeight - 1 - y); });
 }
 
 TEST(Driver, InputsOfSeveralReadersAreRenderedOnce) {
@@ -108,7 +74,7 @@ TEST(Driver, InputsOfSeveralReadersAreRenderedOnce) {
     return (blurredAt(x - 5, y, 3) + blurredAt(x + 5, y, 3) + blurredAt(x, y - 5, 3) + blurredAt(x, y + 5, 3)) * 0.25f;
   };
   const LXRect rect{0, 0, kWidth, kHeight};
-  const auto r = render(context(), both, rect);
+  const auto r = tryToRender(context(), both, rect);
   expectColors(r, rect, [&](int x, int y) { return (twice(x, y) + blurredAt(x - 4, y, 3)) * 0.5f; });
   EXPECT_LE(r.task->totals().passes, 4u);
 }
@@ -119,7 +85,7 @@ TEST(Driver, ColorsEndWithTheirExtent) {
   const Ref<Image> both =
       make<ColorKernelImage>(_test_mean, ObjectArray{patch, source()}, LXRect{0, 0, 60, 60}, region);
   const LXRect rect{0, 0, 60, 60};
-  expectColors(render(context(), both, rect), rect, [](int x, int y) {
+  expectColors(tryToRender(context(), both, rect), rect, [](int x, int y) {
     const bool inside = x >= 10 && x < 30 && y >= 10 && y < 30;
     return (colorAt(x, y) + (inside ? vec4{0.25f, 0.5f, 0.75f, 1} : vec4{})) * 0.5f;
   });
@@ -128,7 +94,7 @@ TEST(Driver, ColorsEndWithTheirExtent) {
 TEST(Driver, TilesMeetWithoutSeams) {
   const Ref<Image> image = blurred(blurred(source(), 6), 4);
   const LXRect rect{-20, -20, kWidth + 40, kHeight + 40};
-  const auto whole = render(context(), image, rect), tiled = render(context(1), image, rect);
+  const auto whole = tryToRender(context(), image, rect), tiled = tryToRender(context(1), image, rect);
   EXPECT_GT(tiled.task->totals().passes, whole.task->totals().passes);
   expectColors(
       tiled, rect, [&](int x, int y) { return whole.at(x + 20, y + 20); }, 0);
@@ -137,8 +103,8 @@ TEST(Driver, TilesMeetWithoutSeams) {
 TEST(Driver, EqualRequestsShareTheirGraph) {
   const auto c = context();
   const LXRect rect{0, 0, 50, 50};
-  const auto first = render(c, make<GammaImage>(source(), 2.0), rect);
-  const auto second = render(c, make<GammaImage>(source(), 2.0), rect);
+  const auto first = tryToRender(c, make<GammaImage>(source(), 2.0), rect);
+  const auto second = tryToRender(c, make<GammaImage>(source(), 2.0), rect);
   EXPECT_EQ(first.task->node, second.task->node);
   const auto square = [](int x, int y) {
     const vec4 v = colorAt(x, y);
@@ -179,11 +145,11 @@ TEST(Driver, SurfacesInTwoPlanes) {
 TEST(Driver, FailuresSayWhy) {
   const auto c = context();
   const LXRect outside{1000, 1000, 10, 10}, inside{0, 0, 10, 10};
-  EXPECT_EQ(render(c, source(), outside).task->error(), "No need to render");
+  EXPECT_EQ(tryToRender(c, source(), outside).task->error(), "No need to render");
   c->setAbortflag(true);
-  EXPECT_EQ(render(c, source(), inside).task->error(), "Render aborted");
+  EXPECT_EQ(tryToRender(c, source(), inside).task->error(), "Render aborted");
   c->setAbortflag(false);
-  EXPECT_EQ(render(c, source(), inside).task->error(), "");
+  EXPECT_EQ(tryToRender(c, source(), inside).task->error(), "");
 }
 
 TEST(Driver, ManyContextsShareARecipe) {
@@ -191,8 +157,9 @@ TEST(Driver, ManyContextsShareARecipe) {
   const LXRect rect{0, 0, kWidth, kHeight};
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; i++)
-    threads.emplace_back(
-        [&] { expectColors(render(context(), image, rect), rect, [](int x, int y) { return blurredAt(x, y, 2); }); });
+    threads.emplace_back([&] {
+      expectColors(tryToRender(context(), image, rect), rect, [](int x, int y) { return blurredAt(x, y, 2); });
+    });
   for (auto& t : threads) t.join();
 }
 
