@@ -15,19 +15,36 @@ add_compile_options(
 if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
   add_link_options(-fuse-ld=lld)
   add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:SHELL:-Xclang -fno-pch-timestamp>")
+  # CMake would also name the header's text, by a path that ties cached objects to one checkout.
+  set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -include-pch -Xclang <PCH_FILE>)
 endif()
 if(VELORIN_SANITIZE)
   # Checked loops need not vectorise.
   add_compile_options(-fsanitize=${VELORIN_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -Wno-pass-failed)
   add_link_options(-fsanitize=${VELORIN_SANITIZE})
-  add_compile_options(-Wno-pass-failed)  # checked loops don't vectorise
 endif()
 
 # One cache for all checkouts: paths below the source folder count as relative.
 find_program(CCACHE ccache)
 if(CCACHE)
   set(launcher ${CMAKE_COMMAND} -E env CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
-    CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+    CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_PCH_EXTSUM=1 ${CCACHE})
   set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
   set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
+
+# velorin_precompiled(<target> <header>...)
+#
+# System headers compiled once, for targets that reuse them. The result differs from checkout to checkout, so the cache
+# knows it by a digest of the headers' text.
+function(velorin_precompiled target)
+  set(source ${CMAKE_BINARY_DIR}/${target}.cpp)
+  list(TRANSFORM ARGN PREPEND "#include " OUTPUT_VARIABLE lines)
+  list(JOIN lines "\n" lines)
+  file(CONFIGURE OUTPUT ${source} CONTENT "${lines}\n")
+  add_library(${target} OBJECT ${source})
+  target_precompile_headers(${target} PRIVATE ${ARGN})
+  execute_process(COMMAND ${CMAKE_CXX_COMPILER} -std=c++20 -E -P ${source} OUTPUT_VARIABLE text COMMAND_ERROR_IS_FATAL ANY)
+  string(MD5 digest "${text}")
+  file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.pch.sum CONTENT "${digest}\n")
+endfunction()

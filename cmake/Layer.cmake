@@ -51,12 +51,10 @@ function(velorin_kernels layer folder)
 endfunction()
 
 # The standard headers that nearly every file includes, compiled once.
-file(WRITE ${CMAKE_BINARY_DIR}/precompiled.cpp "")
-add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cpp)
-target_compile_definitions(precompiled PRIVATE VL_BUILDING_LIBRARY)
-target_precompile_headers(precompiled PRIVATE
+velorin_precompiled(precompiled
   <algorithm> <atomic> <cmath> <cstdint> <cstdio> <functional> <map> <memory> <mutex> <optional> <string> <string_view>
   <unordered_map> <utility> <vector>)
+target_compile_definitions(precompiled PRIVATE VL_BUILDING_LIBRARY)
 
 function(velorin_layer folder)
   cmake_parse_arguments(ARG "PUBLIC" "HEADERS_AS" "USES;LINKS;OPTIONS" ${ARGN})
