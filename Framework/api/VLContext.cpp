@@ -5,6 +5,7 @@
 #include "core/print.h"
 #include "core/timer.h"
 #include "core/usage-event.h"
+#include "gpu/quarn-context.h"
 #include "render/object-cache.h"
 #include "render/surface-cache.h"
 #include "software/sw-context.h"
@@ -16,10 +17,14 @@ VLContext::VLContext(Ref<VL::Context> context) : context_(std::move(context)) {}
 VLContext::~VLContext() = default;
 
 Ref<VLContext> VLContext::contextWithOptions(const Ref<BWDictionary>& options) {
-  constexpr const char* kMethod = "initWithOptions";
+  constexpr const char *kMethod = "initWithOptions", *kLabel = "Velorin";
   const auto read = readContextOptions(*options);
   if (!read) return nullptr;
-  const auto context = make<VL::SWContext>(*read);
+  Ref<VL::Context> context;
+  if ((*options)[kVLContextUseSoftwareRenderer]->intValue() || !can_use_quarn())
+    context = make<VL::SWContext>(*read);
+  else
+    context = make<VL::QuarnContext>(VLQuarnCommandQueueCreate(kLabel, VLQuarnCopyDefaultDevice()), kLabel, *read);
   applyContextSettings(*context, *options, kMethod);
   return _withInternalRepresentation(context, kMethod);
 }
@@ -43,6 +48,8 @@ Ref<VLContext> VLContext::_withInternalRepresentation(Ref<VL::Context> context, 
 }
 
 Ref<VLContext> VLContext::_createClone() const {
+  if (auto* gpu = object_cast<VL::QuarnContext>(context_.get()))
+    return make<VLContext>(make<VL::QuarnContext>(static_cast<const VL::Context&>(*gpu), gpu->label()));
   auto* software = object_cast<VL::SWContext>(context_.get());
   return software ? make<VLContext>(make<VL::SWContext>(static_cast<const VL::Context&>(*software))) : nullptr;
 }

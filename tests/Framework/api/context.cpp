@@ -77,7 +77,7 @@ TEST(Context, TellsWhoWantsToKnow) {
   });
   VLContext::context();
   VL::setUsageEventHook(nullptr);
-  EXPECT_EQ(text, "org.velorin.CreateVLContext initWithOptions sw");
+  EXPECT_EQ(text, "org.velorin.CreateVLContext initWithOptions quarn");
 }
 
 // Red counts the columns, green the rows from the bottom.

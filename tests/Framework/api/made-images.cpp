@@ -83,7 +83,7 @@ TEST(Choices, AreMadeByEachRender) {
     const double isRed = choice == 0, isBlue = choice == 1;
     expectColor(colorAt(image, 5, 1), {isRed, 0, isBlue, isRed + isBlue}, 0, "choice");
   }
-  expectColor(colorAt(VLImage::imageForRenderingWithQuarn(red, blue), 5, 1), {0, 0, 1, 1}, 0, "software");
+  expectColor(colorAt(VLImage::imageForRenderingWithQuarn(red, blue), 5, 1), {1, 0, 0, 1}, 0, "device");
   const LogCapture log;
   EXPECT_FALSE(VLImage::imageWithArrayOfImages({red, nullptr}, [](auto*) { return 0; }));
   EXPECT_TRUE(log.has("object at index 1 of array is not a VLImage."));
