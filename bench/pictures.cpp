@@ -1,84 +1,248 @@
-// Whole renders of 4000 x 3000 pixels through the public interface, each beside a copy of the same bytes.
+// Whole renders of 4000 x 3000 pixels through the public interface: each kind of work in each way of rendering, as
+// "work/way". The counter "copies" is the time in copies of one picture's bytes on all cores, measured in the same run.
 #include <benchmark/benchmark.h>
 
+#include <chrono>
 #include <cstring>
 #include <thread>
 
 #include "Basework/Null.h"
+#include "Velorin/VLColorKernel.h"
 #include "Velorin/VLContext.h"
+#include "Velorin/VLVector.h"
+#include "Velorin/VLWarpKernel.h"
+#include "Work/ForEach.h"
 
 namespace {
 
-constexpr size_t kWidth = 4000, kHeight = 3000, kRow = kWidth * 4;
+constexpr size_t kWidth = 4000, kHeight = 3000;
 constexpr LXRect kWhole{0, 0, kWidth, kHeight};
+using Image = Ref<VLImage>;
 
-Ref<VLImage> photo() {
-  static const auto& image = *new Ref<VLImage>([] {
-    uint8_t* bytes = nullptr;
-    const auto data = BWData::withLength(kRow * kHeight, &bytes);
-    for (size_t i = 0; i < kRow * kHeight; ++i)
-      bytes[i] = i % 4 == 3 ? 255 : uint8_t(i / 4 % kWidth / 16 + i / kRow / 32);
-    const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
-    return VLImage::imageWithBitmapData(data, kRow, {kWidth, kHeight}, kVLFormatRGBX8, sRGB);
-  }());
-  return image;
-}
+// The work.
 
-// Exposure, contrast, a gamma, a mix of the channels and saturation: with the conversions from sRGB and back, one
-// program.
-Ref<VLImage> colorChain() {
-  return photo()
-      ->_imageByApplyingColorMatrixRed({1.2f, 0, 0}, {0, 1.2f, 0}, {0, 0, 1.2f}, {})
-      ->_imageByApplyingGamma(0.9)
-      ->_imageByApplyingColorMatrixRed({0.9f, 0.1f, 0}, {0.1f, 0.8f, 0.1f}, {0, 0.1f, 0.9f}, {0.01f, 0, 0})
-      ->_imageByApplyingGamma(1.2)
-      ->_imageByApplyingColorMatrixRed({1.1f, -0.05f, -0.05f}, {-0.05f, 1.1f, -0.05f}, {-0.05f, -0.05f, 1.1f}, {});
-}
-Ref<VLImage> turned() { return photo()->imageByApplyingTransform({0.98, 0.17, -0.17, 0.98, 200, -300}); }
-Ref<VLImage> same() { return photo(); }
-template <int sigma>
-Ref<VLImage> blurred() {
-  return photo()->imageByApplyingGaussianBlurWithSigma(sigma);
-}
-// Exposure, saturation, rotation, blur and blend.
-Ref<VLImage> wholeChain() {
-  return photo()
-      ->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 0.5}})
+Image colorChain(const Image& photo) {
+  return photo->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 0.5}})
+      ->imageByApplyingFilter("VLColorControls", {{"inputContrast", 1.1}})
       ->imageByApplyingFilter("VLColorControls", {{"inputSaturation", 1.2}})
-      ->imageByApplyingTransform({0.98, 0.17, -0.17, 0.98, 200, -300})
-      ->imageByApplyingGaussianBlurWithSigma(2)
-      ->imageByApplyingFilter("VLSoftLightBlendMode", {{"inputBackgroundImage", photo()}});
+      ->imageByApplyingFilter("VLHueAdjust", {{"inputAngle", 0.2}})
+      ->imageByApplyingFilter("VLGammaAdjust", {{"inputPower", 0.8}});
+}
+Image turned(const Image& photo) { return photo->imageByApplyingTransform({0.9988, 0.05, -0.05, 0.9988, 60.3, -90.7}); }
+Image blurred(const Image& photo, double sigma) { return photo->imageByApplyingGaussianBlurWithSigma(sigma); }
+Image softLight(const Image& over, const Image& under) {
+  return over->imageByApplyingFilter("VLSoftLightBlendMode", {{"inputBackgroundImage", under}});
+}
+Image sharpened(const Image& photo) {
+  const auto weights = VLVector::vectorWithString("[0 -1 0 -1 5 -1 0 -1 0]");
+  return photo->imageByApplyingFilter("VLConvolution3X3", {{"inputWeights", weights}})
+      ->imageByApplyingFilter("VLUnsharpMask", {{"inputRadius", 2}});
 }
 
-void render(benchmark::State& state, Ref<VLImage> (*make)(), bool managed) {
-  const auto sRGB = managed ? LXColorSpaceCreateWithName(kLXColorSpaceSRGB) : nullptr;
-  const auto context =
-      managed ? VLContext::context()
-              : VLContext::contextWithOptions({{kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null())}});
-  const auto image = make();
-  std::vector<uint8_t> to(kRow * kHeight);
-  for (auto _ : state) context->render(image, to.data(), kRow, kWhole, kVLFormatRGBA8, sRGB);
+// Kernels of a client, one for each kind of code that filters are made of.
+Image twirled(const Image& photo) {
+  static const auto kernel = VLWarpKernel::kernelWithString(R"(
+    kernel vec2 twirl(vec2 center, float radius) {
+      vec2 p = destCoord() - center;
+      float t = max(1.0 - length(p) / radius, 0.0), angle = 3.0 * t * t;
+      return center + vec2(p.x * cos(angle) - p.y * sin(angle), p.x * sin(angle) + p.y * cos(angle));
+    })");
+  return kernel->applyWithExtent(kWhole, [](int, LXRect) { return kWhole; }, photo,
+                                 {VLVector::vectorWithString("[2000 1500]"), 1400});
 }
-void copy(benchmark::State& state) {
-  const std::vector<uint8_t> from(kRow * kHeight, 1);
-  std::vector<uint8_t> to(from.size());
-  for (auto _ : state) {
-    std::memcpy(to.data(), from.data(), from.size());
-    benchmark::DoNotOptimize(to.data());
-    benchmark::ClobberMemory();
+Image smeared(const Image& photo) {
+  static const auto kernel = VLKernel::kernelWithString(R"(
+    kernel vec4 smear(sampler image, float taps) {
+      vec4 sum = vec4(0.0);
+      for (float i = 0.0; i < taps; i += 1.0)
+        sum += sample(image, samplerTransform(image, destCoord() + vec2(0.9, 0.4) * i));
+      return sum / taps;
+    })");
+  return kernel->applyWithExtent(kWhole, [](int, LXRect r) { return LXRectInset(r, -9, -9); }, {photo, 9});
+}
+Image iterated(const Image& photo) {
+  static const auto kernel = VLColorKernel::kernelWithString(R"(
+    kernel vec4 escape(__sample s) {
+      vec2 c = destCoord() / 1200.0 - vec2(2.2, 1.25), z = c;
+      for (float i = 0.0; i < 32.0; i += 1.0) {
+        if (dot(z, z) > 4.0) return vec4(s.rgb * (i / 32.0), s.a);
+        z = vec2(z.x * z.x - z.y * z.y, 2.0 * z.x * z.y) + c;
+      }
+      return s;
+    })");
+  return kernel->applyWithExtent(kWhole, {photo});
+}
+
+struct Pictures {
+  Image photo, overlay;  // the one opaque, the other of all opacities
+};
+const struct Work {
+  const char* name;
+  Image (*recipe)(const Pictures&);
+  LXRect bounds = kWhole;
+} kWork[] = {
+    {"same_pixels", [](auto& p) { return p.photo; }},
+    {"color_chain", [](auto& p) { return colorChain(p.photo); }},
+    {"affine", [](auto& p) { return turned(p.photo); }},
+    {"affine_and_color_chain", [](auto& p) { return colorChain(turned(p.photo)); }},
+    {"blur_2", [](auto& p) { return blurred(p.photo, 2); }},
+    {"blur_10", [](auto& p) { return blurred(p.photo, 10); }},
+    {"blur_50", [](auto& p) { return blurred(p.photo, 50); }},
+    {"source_over", [](auto& p) { return p.overlay->imageByCompositingOverImage(p.photo); }},
+    {"soft_light", [](auto& p) { return softLight(p.overlay, p.photo); }},
+    {"convolution_and_unsharp_mask", [](auto& p) { return sharpened(p.photo); }},
+    {"mean",
+     [](auto& p) {
+       return p.photo->imageByApplyingFilter("VLAreaAverage", {{"inputExtent", VLVector::vectorWithLXRect(kWhole)}});
+     },
+     {0, 0, 1, 1}},
+    {"whole_chain", [](auto& p) { return softLight(blurred(turned(colorChain(p.photo)), 2), p.overlay); }},
+    {"lanczos_to_70_percent",
+     [](auto& p) {
+       return p.photo->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.7}});
+     },
+     {0, 0, 2800, 2100}},
+    {"warp_with_angles", [](auto& p) { return twirled(p.photo); }},
+    {"loop_of_nine_taps", [](auto& p) { return smeared(p.photo); }},
+    {"loop_with_exits", [](auto& p) { return iterated(p.photo); }},
+};
+
+// The ways.
+
+const struct Way {
+  const char* name;
+  VLFormat format, photoFormat;
+  size_t bytesPerPixel;
+  bool managed, software;
+} kWays[] = {
+    {"stored", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, false},  // on the values as they are, as other libraries work
+    {"managed", kVLFormatRGBA8, kVLFormatRGBX8, 4, true, false},  // the default: in linear light, from sRGB and back
+    {"half", kVLFormatRGBAh, kVLFormatRGBAh, 8, false, false},
+    {"software", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, true},
+};
+
+Ref<LXColorSpace> spaceOf(const Way& way) {
+  return way.managed ? LXColorSpaceCreateWithName(kLXColorSpaceSRGB) : nullptr;
+}
+
+// It keeps nothing from one render for the next.
+Ref<VLContext> contextFor(const Way& way) {
+  const auto options = BWDictionary::of({{kVLContextCacheIntermediates, false}});
+  if (!way.managed) options->set(kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null()));
+  if (way.software) options->set(kVLContextUseSoftwareRenderer, 2);
+  return VLContext::contextWithOptions(options);
+}
+
+// Ramps and a little noise.
+Image picture(const Way& way, bool opaque, size_t width = kWidth, size_t height = kHeight) {
+  uint8_t* bytes = nullptr;
+  const auto data = BWData::withLength(width * height * way.bytesPerPixel, &bytes);
+  uint32_t random = 1;
+  for (size_t y = 0; y < height; ++y)
+    for (size_t x = 0; x < width; ++x) {
+      random = random * 1664525 + 1013904223;
+      const size_t noise = random >> 29, alpha = opaque ? 255 : (x + y) / 8 % 256;
+      for (const size_t v : {(x / 16 + noise) % 256, (y / 12 + noise) % 256, (x + y) / 28 % 256, size_t{255}}) {
+        const size_t level = v * alpha / 255;
+        const auto half = static_cast<_Float16>(static_cast<float>(level) / 255);
+        std::memcpy(bytes, way.bytesPerPixel == 8 ? static_cast<const void*>(&half) : &level, way.bytesPerPixel / 4);
+        bytes += way.bytesPerPixel / 4;
+      }
+    }
+  return VLImage::imageWithBitmapData(data, width * way.bytesPerPixel, {double(width), double(height)},
+                                      opaque ? way.photoFormat : way.format, spaceOf(way));
+}
+const Pictures& picturesFor(const Way& way) {
+  static auto* const all = new Pictures[std::size(kWays)];
+  Pictures& p = all[&way - kWays];
+  if (!p.photo) p = {picture(way, true), picture(way, false)};
+  return p;
+}
+
+// The measurements.
+
+template <class F>
+double secondsOf(F f) {
+  const auto start = std::chrono::steady_clock::now();
+  f();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+struct Copy {
+  explicit Copy(const Way& way) : from(kWidth * kHeight * way.bytesPerPixel, 1), to(from) {}
+  void operator()() {
+    const size_t parts = 100, part = from.size() / parts;
+    work::forEach(parts, std::thread::hardware_concurrency(),
+                  [&](size_t i) { std::memcpy(&to[i * part], &from[i * part], part); });
   }
+  std::vector<uint8_t> from, to;
+};
+double secondsOfCopy(const Way& way) {
+  static double all[std::size(kWays)];
+  double& mean = all[&way - kWays];
+  if (mean > 0) return mean;
+  constexpr int kTimes = 50;
+  Copy copy(way);
+  for (int i = 0; i < kTimes; ++i) mean += secondsOf(std::ref(copy)) / kTimes;
+  return mean;
+}
+void copy(benchmark::State& state, const Way& way) {
+  Copy copy(way);
+  for (auto _ : state) copy();
 }
 
-#define PICTURE(name, ...) \
-  BENCHMARK_CAPTURE(render, name, __VA_ARGS__)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond)
-BENCHMARK(copy)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
-PICTURE(blur_2, blurred<2>, true);
-PICTURE(blur_10, blurred<10>, true);
-PICTURE(blur_50, blurred<50>, true);
-PICTURE(whole_chain, wholeChain, true);
-PICTURE(five_color_operations, colorChain, true);
-PICTURE(affine, turned, true);
-PICTURE(affine_without_color_management, turned, false);
-PICTURE(same_pixels, same, true);
+void render(benchmark::State& state, const Work& work, const Way& way) {
+  const auto context = contextFor(way);
+  const auto space = spaceOf(way);
+  const Image image = work.recipe(picturesFor(way));
+  if (!image) return state.SkipWithError("no image");
+  const size_t row = static_cast<size_t>(work.bounds.width) * way.bytesPerPixel;
+  std::vector<uint8_t> to(row * static_cast<size_t>(work.bounds.height));
+  const auto once = [&] { context->render(image, to.data(), ptrdiff_t(row), work.bounds, way.format, space); };
+  once();  // makes the programs
+  double seconds = 0;
+  for (auto _ : state) seconds += secondsOf(once);
+  state.counters["copies"] = benchmark::Counter(seconds / secondsOfCopy(way), benchmark::Counter::kAvgIterations);
+}
+
+// From a recipe to its first pixels: a transform and five filters, between the conversions from sRGB and back. Each
+// number gives other filters, and so another program.
+void program(benchmark::State& state, bool cached) {
+  const std::pair<const char*, const char*> filters[] = {{"VLGammaAdjust", "inputPower"},
+                                                         {"VLSepiaTone", "inputIntensity"},
+                                                         {"VLVibrance", "inputAmount"},
+                                                         {"VLColorControls", "inputContrast"}};
+  const Way& way = kWays[1];
+  const auto context = contextFor(way);
+  const Image photo = picture(way, true, 8, 8);
+  const auto once = [&](size_t number) {
+    Image image = photo->imageByApplyingTransform({0.9, 0.1, -0.1, 0.9, 0, 0});
+    for (size_t i = 0, kind = 0; i < 5; ++i, number /= 3) {
+      kind = (kind + 1 + number % 3) % std::size(filters);  // never the same twice, which might become one
+      image = image->imageByApplyingFilter(filters[kind].first, {{filters[kind].second, 0.7}});
+    }
+    uint8_t to[8 * 8 * 4];
+    context->render(image, to, 8 * 4, {0, 0, 8, 8}, way.format, spaceOf(way));
+  };
+  static size_t made = 0;
+  once(0);
+  for (auto _ : state) once(cached ? 0 : ++made);
+}
+
+benchmark::internal::Benchmark* onAllCores(benchmark::internal::Benchmark* b) {
+  return b->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+}
+
+[[maybe_unused]] const bool registered = [] {
+  const auto name = [](const std::string& work, const Way& way) { return work + "/" + way.name; };
+  for (const Way& way : kWays) {
+    onAllCores(benchmark::RegisterBenchmark(name("copy", way).c_str(), [&](auto& s) { copy(s, way); }));
+    for (const Work& work : kWork)
+      onAllCores(benchmark::RegisterBenchmark(name(work.name, way).c_str(), [&](auto& s) { render(s, work, way); }));
+  }
+  onAllCores(benchmark::RegisterBenchmark("program/new", program, false))->Iterations(40);
+  onAllCores(benchmark::RegisterBenchmark("program/cached", program, true));
+  return true;
+}();
 
 }  // namespace
