@@ -25,8 +25,10 @@ add_dependencies(velorin ${modules})
 target_link_libraries(velorin PRIVATE ${headers} ${CMAKE_DL_LIBS} Threads::Threads)
 get_property(public GLOBAL PROPERTY VELORIN_PUBLIC_LAYERS)
 foreach(layer IN LISTS public)
-  target_include_directories(velorin INTERFACE $<TARGET_PROPERTY:${layer}-headers,INTERFACE_INCLUDE_DIRECTORIES>)
+  target_include_directories(velorin INTERFACE
+    $<BUILD_INTERFACE:$<TARGET_PROPERTY:${layer}-headers,INTERFACE_INCLUDE_DIRECTORIES>>)
 endforeach()
+target_compile_features(velorin INTERFACE cxx_std_20)
 # Worker threads outlive static destructors, so the library stays loaded. Only functions bind within it: a client's program
 # may hold the one copy of a class record, which the library must then use too.
 target_link_options(velorin PRIVATE -Wl,-z,nodelete -Wl,-Bsymbolic-functions)

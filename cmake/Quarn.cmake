@@ -42,6 +42,7 @@ set(precompiled ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/quarn-language.pch)
 add_custom_command(OUTPUT ${precompiled} COMMAND quarnc --language ${precompiled} DEPENDS quarnc quarn-compiler VERBATIM)
 add_custom_target(quarn-language ALL DEPENDS ${precompiled})
 add_dependencies(velorin quarn-language)
+set_property(GLOBAL APPEND PROPERTY VELORIN_DEVICE_FILES ${precompiled})
 
 # velorin_quarn_library(<name> [EXTERN <name>] [BEFORE <text>...] [DEFINES <-Dname>...] TEXTS <text>...)
 #
@@ -63,4 +64,5 @@ function(velorin_quarn_library name)
     DEPENDS quarnc quarn-language ${ARG_BEFORE} ${ARG_TEXTS} VERBATIM)
   add_custom_target(${name}-quarnlib ALL DEPENDS ${outputs})
   add_dependencies(velorin ${name}-quarnlib)
+  set_property(GLOBAL APPEND PROPERTY VELORIN_DEVICE_FILES ${outputs})
 endfunction()

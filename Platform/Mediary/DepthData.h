@@ -16,8 +16,10 @@ class RQDepthData : public BWObject {
   Ref<BWObject> metadata_;
 };
 
-inline constexpr uint32_t kRQDepthDataTypeDepthFloat16 = 'hdep', kRQDepthDataTypeDepthFloat32 = 'fdep',
-                          kRQDepthDataTypeDisparityFloat16 = 'hdis', kRQDepthDataTypeDisparityFloat32 = 'fdis';
+inline constexpr uint32_t kRQDepthDataTypeDepthFloat16 = 0x68646570;      // 'hdep'
+inline constexpr uint32_t kRQDepthDataTypeDepthFloat32 = 0x66646570;      // 'fdep'
+inline constexpr uint32_t kRQDepthDataTypeDisparityFloat16 = 0x68646973;  // 'hdis'
+inline constexpr uint32_t kRQDepthDataTypeDisparityFloat32 = 0x66646973;  // 'fdis'
 
 // From a dictionary as Codexa describes auxiliary pictures; nil when it holds no depth.
 Ref<RQDepthData> RQFDepthDataFromDictionary(const Ref<BWDictionary>&);

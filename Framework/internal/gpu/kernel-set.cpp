@@ -1,29 +1,20 @@
 #include "gpu/kernel-set.h"
 
-#include <dlfcn.h>
-
 #include <map>
 #include <mutex>
 
+#include "Basework/Module.h"
 #include "Basework/URL.h"
 #include "Work/Pool.h"
 #include "core/log.h"
 
-// Files stand beside the code that asks for them, or where programs keep their libraries.
 Ref<QRNLibrary> internalLibraryWithName(std::string_view name) {
   static std::mutex lock;
   static auto& known = *new std::map<std::string, Ref<QRNLibrary>, std::less<>>;
   std::lock_guard guard(lock);
   if (const auto found = known.find(name); found != known.end()) return found->second;
-  Dl_info here{};
-  dladdr(reinterpret_cast<const void*>(&internalLibraryWithName), &here);
-  std::string folder = here.dli_fname ? here.dli_fname : "";
-  folder.resize(folder.rfind('/') + 1);
-  Ref<QRNLibrary> library;
-  for (const char* place : {"", "../lib/", "velorin/"}) {
-    const std::string path = folder + place + std::string(name) + ".quarnlib";
-    if (!library) library = QRNCreateSystemDefaultDevice()->newLibraryWithURL(BWURL::fileURLWithPath(path));
-  }
+  const auto file = BWURL::fileURLWithPath(bwProductFile(std::string(name) + ".quarnlib"));
+  const Ref<QRNLibrary> library = QRNCreateSystemDefaultDevice()->newLibraryWithURL(file);
   if (!library) x_log("Failed to load '%s' Quarn library.", name);
   return known[std::string(name)] = library;
 }

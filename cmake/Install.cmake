@@ -1,0 +1,57 @@
+# What `cmake --install` puts in place: the library, the files that it opens later, the public headers, the compiler of
+# kernel libraries, and a package each for CMake and pkg-config.
+include(GNUInstallDirs)
+include(CMakePackageConfigHelpers)
+set(own_folder ${CMAKE_INSTALL_LIBDIR}/velorin)
+set(header_folder ${CMAKE_INSTALL_INCLUDEDIR}/velorin)
+set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Velorin)
+
+set_target_properties(velorin PROPERTIES EXPORT_NAME Velorin)
+install(TARGETS velorin EXPORT Velorin INCLUDES DESTINATION ${header_folder})
+
+get_property(modules GLOBAL PROPERTY VELORIN_MODULES)
+get_property(files GLOBAL PROPERTY VELORIN_DEVICE_FILES)
+install(TARGETS ${modules} quarn-compiler DESTINATION ${own_folder})
+install(FILES ${files} DESTINATION ${own_folder})
+
+# The compiler stands beside its module, and a link leads there from where programs are looked for.
+install(TARGETS quarnc EXPORT Velorin DESTINATION ${own_folder})
+cmake_path(RELATIVE_PATH CMAKE_INSTALL_FULL_LIBDIR BASE_DIRECTORY ${CMAKE_INSTALL_FULL_BINDIR} OUTPUT_VARIABLE way)
+file(CREATE_LINK ${way}/velorin/quarnc ${CMAKE_BINARY_DIR}/quarnc-link SYMBOLIC)
+install(FILES ${CMAKE_BINARY_DIR}/quarnc-link DESTINATION ${CMAKE_INSTALL_BINDIR} RENAME quarnc)
+
+# A header is public when <Velorin/Velorin.h> includes it, directly or not.
+set(pending Velorin/Velorin.h)
+set(installed)
+while(pending)
+  list(POP_FRONT pending header)
+  list(APPEND installed ${header})
+  string(REGEX REPLACE "^Velorin/" "../Framework/api/" file ${header})
+  cmake_path(ABSOLUTE_PATH file BASE_DIRECTORY ${CMAKE_SOURCE_DIR}/Platform NORMALIZE)
+  cmake_path(GET header PARENT_PATH folder)
+  install(FILES ${file} DESTINATION ${header_folder}/${folder})
+  file(STRINGS ${file} includes REGEX "^#include \"")
+  list(TRANSFORM includes REPLACE "^#include \"([^\"]*)\".*" "\\1")
+  list(FILTER includes INCLUDE REGEX "\\.h$")
+  list(APPEND pending ${includes})
+  list(REMOVE_DUPLICATES pending)
+  list(REMOVE_ITEM pending ${installed})
+endwhile()
+
+install(EXPORT Velorin NAMESPACE Velorin:: FILE VelorinConfig.cmake DESTINATION ${package_folder})
+write_basic_package_version_file(VelorinConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES ${CMAKE_BINARY_DIR}/VelorinConfigVersion.cmake DESTINATION ${package_folder})
+
+# Paths count from the file itself, so that the prefix can be chosen when installing.
+cmake_path(RELATIVE_PATH CMAKE_INSTALL_FULL_INCLUDEDIR BASE_DIRECTORY ${CMAKE_INSTALL_FULL_LIBDIR} OUTPUT_VARIABLE way)
+file(CONFIGURE OUTPUT velorin.pc @ONLY CONTENT [[
+libdir=${pcfiledir}/..
+includedir=${libdir}/@way@/velorin
+
+Name: Velorin
+Description: Image processing by recipes
+Version: @PROJECT_VERSION@
+Cflags: -I${includedir}
+Libs: -L${libdir} -lvelorin
+]])
+install(FILES ${CMAKE_BINARY_DIR}/velorin.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
