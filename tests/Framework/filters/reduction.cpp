@@ -28,6 +28,9 @@ vec4 eachChannel(const std::vector<vec4>& pixels) {
   for (const vec4& p : pixels) out = {pick(out.x, p.x), pick(out.y, p.y), pick(out.z, p.z), pick(out.w, p.w)};
   return out;
 }
+vec4 redRange(const std::vector<vec4>& pixels) {
+  return {eachChannel<std::min<float>>(pixels).x, eachChannel<std::max<float>>(pixels).x, 0, 1};
+}
 bool lessAlpha(const vec4& a, const vec4& b) { return a.w < b.w; }
 
 TEST(Reductions, LeaveOnePixelOfARegion) {
@@ -36,6 +39,7 @@ TEST(Reductions, LeaveOnePixelOfARegion) {
       {"VLAreaAverage", mean},
       {"VLAreaMaximum", eachChannel<std::max<float>>},
       {"VLAreaMinimum", eachChannel<std::min<float>>},
+      {"VLAreaMinMaxRed", redRange},
       {"VLAreaMaximumAlpha", [](const std::vector<vec4>& p) { return *std::ranges::max_element(p, lessAlpha); }},
       {"VLAreaMinimumAlpha", [](const std::vector<vec4>& p) { return *std::ranges::min_element(p, lessAlpha); }},
   };

@@ -1,0 +1,18 @@
+// Each channel becomes the median of its 3 × 3 neighbours: specks go, edges stay.
+#include "filters/blur/median.vlkl.h"
+#include "filters/filter-kit.h"
+
+namespace {
+
+class VLMedianFilter final : public VLFilter {
+  VL_FILTER(VLMedianFilter, VLFilter, "9", "10.4", {Blur, StillImage, Video, BuiltIn})
+  VL_INPUT(VLImage, inputImage);
+
+  Ref<VLImage> output() override {
+    const LXRect extent = inputImage->extent();
+    if (LXRectIsEmpty(extent)) return VLImage::emptyImage();
+    return kernelImage(VL::_median3x3, extent, grownBy(1), {inputImage});
+  }
+};
+
+}  // namespace

@@ -1,0 +1,24 @@
+// The lowest and the highest red of a region, as the pixel (lowest, highest, 0, 1).
+#include "filters/reduction/red-range.vlkl.h"
+#include "filters/reduction/reduction-filter.h"
+
+namespace {
+
+class VLAreaMinMaxRed final : public VLAreaReductionFilter {
+  VL_FILTER(VLAreaMinMaxRed, VLAreaReductionFilter, "11", "10.13",
+            {Reduction, Video, StillImage, HighDynamicRange, BuiltIn})
+  const VL::GeneralKernel* _reduce4X4() const override { return &VL::_areaMinMaxRed16; }
+  const VL::GeneralKernel* _reduce2X2() const override { return &VL::_areaMinMaxRed4; }
+  const VL::GeneralKernel* _reduce1X4() const override { return &VL::_vertMinMaxRed4; }
+  const VL::GeneralKernel* _reduce4X1() const override { return &VL::_horizMinMaxRed4; }
+
+  // The pyramid has no pass for a single pixel, whose green would then stand for the highest red.
+  Ref<VLImage> output() override {
+    const LXRect one{0, 0, 1, 1};
+    const auto region = offsetAndCrop();
+    if (region->extent() != one) return VLAreaReductionFilter::output();
+    return kernelImage(VL::_horizMinMaxRed4, one, grownBy(0), {region, 1, 0});
+  }
+};
+
+}  // namespace
