@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "Codexa/DecodedPixels.h"
+#include "Codexa/EXRAttributes.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/ImageRows.h"
@@ -155,7 +156,11 @@ class Reader : public LXFileReader {
     return true;
   }
 
-  Ref<BWDictionary> properties(size_t) const override { return LXPropertiesOf(info_); }
+  Ref<BWDictionary> properties(size_t) const override {
+    const auto properties = LXPropertiesOf(info_);
+    if (File f; f.openToRead(*file_)) LXAddEXRProperties(f, *properties);
+    return properties;
+  }
 
   Ref<LXImage> image(size_t, size_t, Ref<BWError>* error) const override {
     File f;
@@ -207,7 +212,8 @@ Ref<LXImage> linear(const Ref<LXImage>& image) {
   return context && LXContextDrawImage(context, all, image) ? LXBitmapContextCreateImage(context) : nullptr;
 }
 
-bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, bool& havePixels) {
+bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, const BWDictionary& properties,
+            bool& havePixels) {
   const auto width = static_cast<int32_t>(image->width()), height = static_cast<int32_t>(image->height());
   exr_attr_box2i_t window{};
   window.max.x = width - 1;
@@ -226,7 +232,8 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, b
   int32_t lines = 0;
   good = good &&
          (kind.gray || exr_attr_set_chromaticities(f, part, "chromaticities", primariesOf(image)) == EXR_ERR_SUCCESS) &&
-         exr_write_header(f) == EXR_ERR_SUCCESS && exr_get_scanlines_per_chunk(f, part, &lines) == EXR_ERR_SUCCESS;
+         LXWriteEXRAttributes(f, properties) && exr_write_header(f) == EXR_ERR_SUCCESS &&
+         exr_get_scanlines_per_chunk(f, part, &lines) == EXR_ERR_SUCCESS;
 
   LXImageRows rows(image, kind);
   const size_t rowBytes = image->width() * kind.bytes();
@@ -272,7 +279,7 @@ Ref<BWData> LXWriteEXR(const LXImageDestination& d, Ref<BWError>* error) {
   File f;
   bool havePixels = true;
   std::vector<uint8_t> bytes;
-  if (f.openToWrite() && encode(f, image, kind, havePixels)) bytes = f.close();
+  if (f.openToWrite() && encode(f, image, kind, *d.properties, havePixels)) bytes = f.close();
   if (!havePixels) return LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
   if (bytes.empty()) return LXImageFail(error, kLXImageErrorUnsupported, "The OpenEXR file could not be made.");
   return LXDataWithVector(std::move(bytes));

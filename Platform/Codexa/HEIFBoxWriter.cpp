@@ -153,8 +153,13 @@ bool LXCompleteHEIFFile(std::vector<uint8_t>& file, uint32_t main, int orientati
   Boxes properties(*meta.find("iprp"), 0);
   const Bytes* table = properties.find("ipma");
   if (!properties.find("ipco") || !table || table->size() < 8 || (*table)[0]) return false;
+  // Other programs turn each picture as its own properties say.
   addOrientation(properties, main, orientation);
+  if (const Bytes* references = meta.find("iref"))
+    for (const auto& [type, content] : Boxes(*references, 4).all)
+      if (type == "thmb") addOrientation(properties, number(content, 0, 2), orientation);
   for (const LXHEIFLink& link : links) {
+    addOrientation(properties, link.item, orientation);
     addReference(meta, link);
     addProperty(properties, link.item, auxiliaryType(link.type));
     hide(*meta.find("iinf"), link.item);

@@ -47,7 +47,8 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
   const int64_t orientation = (*picture.properties)[kLXImagePropertyOrientation]->integerValue();
   const codexa::ColorCode color = LXColorCodeOf(picture.colorSpace);
   // The curves of HDR spaces have no exact profile.
-  const auto profile = LXColorSpaceIsHDR(picture.colorSpace) ? nullptr : LXColorSpaceCopyICCData(picture.colorSpace);
+  const auto profile =
+      LXColorSpaceIsHDR(picture.colorSpace) ? nullptr : LXColorSpaceCopyEquivalentICCData(picture.colorSpace);
   in.quality = LXQualityForFile(picture, kUsualQuality);
   if ((*picture.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) in.thumbnailSide = kThumbnailSide;
   in.color.primaries = color.primaries;

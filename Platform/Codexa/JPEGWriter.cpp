@@ -25,6 +25,7 @@ constexpr double kThumbnailSide = 160;
 struct Settings {
   int quality = kUsualQuality;
   int samplingX = 2, samplingY = 2;
+  uint16_t dotsPerInchX = 0, dotsPerInchY = 0;  // 0 when not told
 };
 struct Segment {
   int marker;
@@ -83,6 +84,11 @@ class Encoder {
       jpeg_.comp_info[0].h_samp_factor = settings.samplingX;
       jpeg_.comp_info[0].v_samp_factor = settings.samplingY;
     }
+    if (settings.dotsPerInchX) {
+      jpeg_.density_unit = 1;
+      jpeg_.X_density = settings.dotsPerInchX;
+      jpeg_.Y_density = settings.dotsPerInchY ? settings.dotsPerInchY : settings.dotsPerInchX;
+    }
     jpeg_start_compress(&jpeg_, TRUE);
     for (auto& s : segments) jpeg_write_marker(&jpeg_, s.marker, s.bytes.data(), static_cast<unsigned>(s.bytes.size()));
     if (profile) jpeg_write_icc_profile(&jpeg_, profile->bytes(), static_cast<unsigned>(profile->length()));
@@ -112,7 +118,7 @@ std::vector<uint8_t> encode(const Ref<LXImage>& image, const Settings& settings,
                             bool tagged, Ref<BWError>* error) {
   const LXPixelKind kind{LXSample::Integer8, LXPixelKindOf(image).gray, LXAlpha::None};
   LXImageRows rows(image, kind);
-  const auto profile = tagged ? LXColorSpaceCopyICCData(image->colorSpace()) : nullptr;
+  const auto profile = tagged ? LXColorSpaceCopyEquivalentICCData(image->colorSpace()) : nullptr;
   Encoder encoder;
   if (!encoder.start(image->width(), image->height(), kind.gray, settings, segments, profile.get())) {
     LXImageFail(error, kLXImageErrorUnsupported, "The picture doesn't fit into a JPEG file.");
@@ -183,7 +189,28 @@ Settings settingsOf(const LXImageDestination& d) {
   };
   set(s.samplingX, kLXImagePropertyJPEGChromaSubsamplingX);
   set(s.samplingY, kLXImagePropertyJPEGChromaSubsamplingY);
+  const auto dots = [&](const char* key) {
+    return static_cast<uint16_t>(std::fmin(std::fmax((*d.properties)[key]->doubleValue() + 0.5, 0), UINT16_MAX));
+  };
+  s.dotsPerInchX = dots(kLXImagePropertyDPIWidth);
+  s.dotsPerInchY = dots(kLXImagePropertyDPIHeight);
   return s;
+}
+
+// All tags stand in one segment. Where they don't fit, the thumbnail gives way, then the largest of them, so that the
+// orientation and the other small ones always stay.
+Segment cameraTags(LXTagBlock tags) {
+  for (;;) {
+    Segment s = segment(1, kLXExifSignature, LXWriteTags(tags));
+    if (s.bytes.size() <= kLargestSegment) return s;
+    if (!std::exchange(tags.thumbnail, {}).empty()) continue;
+    LXTagDirectory* holder = nullptr;
+    LXTagDirectory::iterator largest;
+    for (LXTagDirectory* directory : {&tags.main, &tags.exif, &tags.gps, &tags.maker})
+      for (auto tag = directory->begin(); tag != directory->end(); ++tag)
+        if (!holder || tag->second.bytes.size() > largest->second.bytes.size()) holder = directory, largest = tag;
+    holder->erase(largest);
+  }
 }
 
 }  // namespace
@@ -197,7 +224,7 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   std::vector<uint8_t> small;
   if ((*d.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) small = thumbnail(d.image);
   tags.thumbnail = small;
-  if (!tags.isEmpty() || !small.empty()) add(segment(1, kLXExifSignature, LXWriteTags(tags)));
+  if (!tags.isEmpty() || !small.empty()) add(cameraTags(tags));
   if (const auto xmp = LXXMPForFile(LXPictureOf(d))) add(segment(1, kLXXMPSignature, *xmp));
 
   std::vector<std::vector<uint8_t>> others;

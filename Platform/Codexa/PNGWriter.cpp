@@ -92,7 +92,7 @@ Ref<BWData> LXWritePNG(const LXImageDestination& d, Ref<BWError>* error) {
   if (kind.sample != LXSample::Integer8) kind.sample = LXSample::Integer16;
   if (kind.alpha != LXAlpha::None) kind.alpha = LXAlpha::Straight;
   LXImageRows rows(d.image, kind);
-  Extras extras{.profile = LXColorSpaceCopyICCData(rows.colorSpace()),
+  Extras extras{.profile = LXColorSpaceCopyEquivalentICCData(rows.colorSpace()),
                 .isSRGB = LXColorSpaceGetName(rows.colorSpace()) == kLXColorSpaceSRGB};
   if (const LXTagBlock tags = LXTagsForFile(LXPictureOf(d)); !tags.isEmpty()) extras.exif = LXWriteTags(tags);
   if (const auto xmp = LXXMPForFile(LXPictureOf(d))) extras.xmp = xmp->text();

@@ -99,7 +99,7 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
 
   LXTagBlock tags = LXTagsForFile(LXPictureOf(d));
   tags.main.merge(LXReadTags(file).main);
-  if (const auto profile = LXColorSpaceCopyICCData(d.image->colorSpace()))
+  if (const auto profile = LXColorSpaceCopyEquivalentICCData(d.image->colorSpace()))
     tags.main[kProfile] = {LXTagType::Undefined, {profile->bytes(), profile->bytes() + profile->length()}};
   if (const auto xmp = LXXMPForFile(LXPictureOf(d)))
     tags.main[kXMP] = {LXTagType::Byte, {xmp->bytes(), xmp->bytes() + xmp->length()}};

@@ -221,6 +221,12 @@ Ref<BWData> LXColorSpaceCopyICCData(Space s) {
   return d.profile;
 }
 
+Ref<BWData> LXColorSpaceCopyEquivalentICCData(Space s) {
+  const LXColorSpaceType type = LXColorSpaceGetType(s);
+  const bool calibrated = type == LXColorSpaceType::CalibratedGray || type == LXColorSpaceType::CalibratedRGB;
+  return calibrated ? lxProfileFromDefinition(s->definition()) : LXColorSpaceCopyICCData(s);
+}
+
 std::string LXColorSpaceCopyICCProfileDescription(Space s) { return s ? s->definition().description : std::string(); }
 
 template <class T>

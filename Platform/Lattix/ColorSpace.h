@@ -26,12 +26,14 @@ enum LXColorSpaceModel : int32_t {
   kLXColorSpaceModelIndexed = 5,
 };
 
-#define LX_COLOR_SPACE_NAMES(X)                                                                                        \
-  X(SRGB)                                                                                                              \
-  X(ExtendedSRGB)                                                                                                      \
-  X(LinearSRGB) X(ExtendedLinearSRGB) X(DisplayP3) X(ExtendedDisplayP3) X(LinearDisplayP3) X(ExtendedLinearDisplayP3)  \
-      X(DisplayP3_PQ) X(DisplayP3_HLG) X(ITUR_709) X(ITUR_709_PQ) X(ITUR_709_HLG) X(ITUR_2020) X(ExtendedITUR_2020)    \
-          X(LinearITUR_2020) X(ExtendedLinearITUR_2020) X(ITUR_2100_PQ) X(ITUR_2100_HLG) X(AdobeRGB1998) X(GenericRGB) \
+#define LX_COLOR_SPACE_NAMES(X)                                                                                    \
+  X(SRGB)                                                                                                          \
+  X(ExtendedSRGB)                                                                                                  \
+  X(LinearSRGB)                                                                                                    \
+  X(ExtendedLinearSRGB)                                                                                            \
+  X(DisplayP3) X(ExtendedDisplayP3) X(LinearDisplayP3) X(ExtendedLinearDisplayP3) X(DisplayP3_PQ) X(DisplayP3_HLG) \
+      X(ITUR_709) X(ITUR_709_PQ) X(ITUR_709_HLG) X(ITUR_2020) X(ExtendedITUR_2020) X(LinearITUR_2020)              \
+          X(ExtendedLinearITUR_2020) X(ITUR_2100_PQ) X(ITUR_2100_HLG) X(AdobeRGB1998) X(GenericRGB)                \
               X(GenericRGBLinear) X(GenericGray) X(GenericGrayGamma2_2) X(LinearGray) X(ExtendedLinearGray)
 #define LX_COLOR_SPACE_NAME(name) inline constexpr const char* kLXColorSpace##name = "kLXColorSpace" #name;
 LX_COLOR_SPACE_NAMES(LX_COLOR_SPACE_NAME)
@@ -91,6 +93,8 @@ LXColorSpaceModel LXColorSpaceGetModel(const Ref<LXColorSpace>&);
 size_t LXColorSpaceGetNumberOfComponents(const Ref<LXColorSpace>&);
 std::string_view LXColorSpaceGetName(const Ref<LXColorSpace>&);  // empty unless made by name
 Ref<BWData> LXColorSpaceCopyICCData(const Ref<LXColorSpace>&);   // of named and ICC spaces
+// That, or for a calibrated space a profile of the same colours: for files, which know no other description.
+Ref<BWData> LXColorSpaceCopyEquivalentICCData(const Ref<LXColorSpace>&);
 std::string LXColorSpaceCopyICCProfileDescription(const Ref<LXColorSpace>&);
 const LXCalibratedGrayData* LXColorSpaceGetCalibratedGrayData(
     const Ref<LXColorSpace>&);                                                          // null when not calibrated gray

@@ -139,18 +139,18 @@ TEST(ImageFiles, KeepPixelsColoursAndMetadata) {
 
     const auto properties = LXImageSourceCopyPropertiesAtIndex(source, 0);
     EXPECT_EQ((*properties)[kLXImagePropertyPixelWidth]->intValue(), 150);
-    if (std::string_view(c.type) == kLXImageTypeOpenEXR) continue;  // has no place for the rest
     EXPECT_EQ((*properties)[kLXImagePropertyOrientation]->intValue(), 6);
     const auto in = [&](const char* dictionary, const char* key) {
       return (*as<BWDictionary>((*properties)[dictionary]))[key];
     };
     EXPECT_EQ(in(kLXImagePropertyTIFFDictionary, "Model")->description(), "Example One");
-    EXPECT_EQ(in(kLXImagePropertyExifDictionary, "Flash")->intValue(), 9);
-    EXPECT_NEAR(in(kLXImagePropertyExifDictionary, "ExposureTime")->doubleValue(), 1.0 / 60, 1e-12);
-    EXPECT_EQ(in(kLXImagePropertyExifDictionary, "ExposureBiasValue")->doubleValue(), -0.5);
+    EXPECT_NEAR(in(kLXImagePropertyExifDictionary, "ExposureTime")->doubleValue(), 1.0 / 60, 1e-9);
     EXPECT_EQ(in(kLXImagePropertyExifDictionary, "LensModel")->description(), "Objektiv ä");
+    EXPECT_NEAR((*as<BWArray>(in(kLXImagePropertyGPSDictionary, "Latitude")))[2]->doubleValue(), 12.25, 0.01);
+    if (std::string_view(c.type) == kLXImageTypeOpenEXR) continue;  // has no place for the rest
+    EXPECT_EQ(in(kLXImagePropertyExifDictionary, "Flash")->intValue(), 9);
+    EXPECT_EQ(in(kLXImagePropertyExifDictionary, "ExposureBiasValue")->doubleValue(), -0.5);
     EXPECT_EQ(in(kLXImagePropertyExifDictionary, "PixelXDimension")->intValue(), 150);
-    EXPECT_EQ((*as<BWArray>(in(kLXImagePropertyGPSDictionary, "Latitude")))[2]->doubleValue(), 12.25);
     EXPECT_EQ(in(kLXImagePropertyMakerTavrinDictionary, "33")->doubleValue(), 1.25);
     EXPECT_NEAR(in(kLXImagePropertyMakerTavrinDictionary, "48")->doubleValue(), 0.0075, 1e-9);
     const auto metadata = as<LXImageMetadata>((*properties)[kLXImagePropertyMetadata]);
@@ -169,6 +169,18 @@ TEST(ImageFiles, TellHowThePictureStands) {
       EXPECT_EQ((*properties)[kLXImagePropertyPixelWidth]->intValue(), 128) << type << orientation;
       EXPECT_LE(largestDifference(image, LXImageSourceCreateImageAtIndex(source, 0)), 0.04) << type << orientation;
     }
+}
+
+TEST(ImageFiles, TagsTooLargeForJPEGCostNoOthers) {
+  const auto properties = as<BWDictionary>(cameraProperties()->copy());
+  properties->set(kLXImagePropertyTIFFDictionary,
+                  BWDictionary::of({{"ImageDescription", std::string(70'000, 'x')}, {"Artist", "Me"}}));
+  properties->set(kLXImagePropertyDPIWidth, 300);
+  const auto source = LXImageSourceCreateWithData(written(kLXImageTypeJPEG, picture(kRGB8, 16, 16), properties));
+  const auto read = LXImageSourceCopyPropertiesAtIndex(source, 0);
+  EXPECT_EQ((*read)[kLXImagePropertyOrientation]->intValue(), 6);
+  EXPECT_EQ((*read)[kLXImagePropertyDPIHeight]->intValue(), 300);
+  EXPECT_EQ((*as<BWDictionary>((*read)[kLXImagePropertyTIFFDictionary]))["Artist"]->description(), "Me");
 }
 
 TEST(ImageFiles, SmallerPicturesAreMeansOfTheWhole) {
