@@ -34,6 +34,7 @@ static bool write(const Ref<VLContext>& context, const Ref<VLImage>& image, cons
   if (type == "png") return context->writePNGRepresentationOfImage(image, url, format, space, nullptr, error);
   if (type == "tif" || type == "tiff")
     return context->writeTIFFRepresentationOfImage(image, url, format, space, nullptr, error);
+  if (type == "heic" && deep) return context->writeHEIF10RepresentationOfImage(image, url, space, nullptr, error);
   if (type == "heic") return context->writeHEIFRepresentationOfImage(image, url, format, space, nullptr, error);
   BWError::set(error, "photo", 1, "No format ends in ." + type);
   return false;
@@ -63,7 +64,9 @@ int main(int count, char** words) {
         return 1;
       }
     } else if (Ref<BWError> error; !write(context, image, word, deep, &error)) {
-      std::fprintf(stderr, "%s: %s\n", words[i], error->localizedDescription().c_str());
+      // The first error says what failed, those under it why.
+      for (; error; error = as<BWError>((*error->userInfo())[kBWUnderlyingErrorKey]))
+        std::fprintf(stderr, "%s: %s\n", words[i], error->localizedDescription().c_str());
       return 1;
     }
   }

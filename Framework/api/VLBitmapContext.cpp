@@ -1,7 +1,5 @@
 #include "Velorin/VLBitmapContext.h"
 
-#include <cmath>
-
 #include "Velorin/VLRenderDestination.h"
 #include "core/log.h"
 #include "render/context.h"
@@ -29,6 +27,7 @@ bool VLBitmapContext::setBitmap(void* bitmap, ptrdiff_t rowBytes, const LXRect& 
     vl_logger_api().log(BWLog::Error, text, kMethod, a...);
     return false;
   };
+  if (isNil()) return false;
   bitmap_ = nullptr;
   const LXRect bounds = LXRectStandardize(asked);
   if (!bitmap || LXRectIsEmpty(bounds)) return true;

@@ -5,6 +5,7 @@
 class VLBitmapContext : public VLContext {
   BW_CLASS(VLBitmapContext)
   VLBitmapContext() = default;
+  static Ref<VLBitmapContext> context() { return contextWithOptions(nullptr); }  // without a bitmap so far
   static Ref<VLBitmapContext> contextWithOptions(const Ref<BWDictionary>&);
   // Nil, with a message in the log, when the bitmap won't do.
   static Ref<VLBitmapContext> contextWithBitmap(void*, ptrdiff_t rowBytes, const LXRect& bounds, VLFormat,
@@ -14,6 +15,7 @@ class VLBitmapContext : public VLContext {
   LXRect bounds() const override;
   // Everything in the bitmap that the image doesn't cover becomes clear.
   void drawImage(const Ref<VLImage>&, const LXRect& inRect, const LXRect& fromRect) override;
+  using VLContext::drawImage;
 
  private:
   using VLContext::VLContext;

@@ -1,4 +1,6 @@
 // Images as files.
+#include <cmath>
+
 #include "Codexa/ImageDestination.h"
 #include "Codexa/PhotoCompression.h"
 #include "Velorin/VLContext.h"
@@ -14,7 +16,20 @@
 namespace {
 
 constexpr const char* kDomain = "VLNonLocalizedDescriptionKey";
-enum Failure : int64_t { NoExtent = 1, WrongSpace = 2, NotWritten = 3 };
+enum Failure : int64_t {
+  NoExtent = 1,
+  WrongSpace,
+  NotWritten,
+  // Of files with 10 bits.
+  PhotoWithoutExtent,
+  PhotoInWrongSpace,
+  NoPixelBuffer,
+  NotRendered,
+  NoSession,
+  NotOpened,
+  NotAdded,
+  NotClosed,
+};
 
 std::nullptr_t fail(Ref<BWError>* error, Failure code, const std::string& text, const Ref<BWError>& reason = nullptr) {
   if (!error) return nullptr;
@@ -75,30 +90,39 @@ Ref<BWDictionary> fileProperties(const FileKind& kind, const VLImage& image, VLF
   return properties;
 }
 
-// Pixels are rendered while the encoder asks for them, so that a large picture is never in memory as a whole.
-Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& image, VLFormat format,
-                 const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options, Ref<BWError>* error) {
-  const LXRect extent = image->extent();
-  if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) {
-    vl_logger_api().log(BWLog::Error, "%{public}s requires an image with a finite non-empty extent.", kind.type);
-    return fail(error, NoExtent, "image extent must be finite and non-empty.");
+bool hasExtent(const VLImage& image) { return !LXRectIsEmpty(image.extent()) && !LXRectIsInfinite(image.extent()); }
+
+bool canCreateDataRepresentation(const VLImage& image, const Ref<LXColorSpace>& space, VLFormat format,
+                                 Ref<BWError>* error) {
+  if (!hasExtent(image)) {
+    vl_logger_api().log(BWLog::Error, "%{public}s requires an image with a finite non-empty extent.", __func__);
+    fail(error, NoExtent, "image extent must be finite and non-empty.");
+    return false;
   }
   if (!VLRenderDestination::_canHoldColorSpace(format, space) ||
       !(VL::format_is_luminance(format) || VL::format_is_rgb(format))) {
-    vl_logger_api().log(BWLog::Error, "%{public}s unsupported colorspace.", kind.type);
-    return fail(error, WrongSpace, "unsupported colorspace.");
+    vl_logger_api().log(BWLog::Error, "%{public}s unsupported colorspace.", __func__);
+    fail(error, WrongSpace, "unsupported colorspace.");
+    return false;
   }
+  return true;
+}
+
+// Pixels are rendered while the encoder asks for them, so that a large picture is never in memory as a whole.
+Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& image, VLFormat format,
+                 const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options, Ref<BWError>* error) {
+  if (!canCreateDataRepresentation(*image, space, format, error)) return nullptr;
   constexpr const char* kText = "failed to create data representation.";
   Missing missing;
   Ref<BWError> reason;
   Ref<BWData> data;
   {
-    const auto pixels = context.createLXImage(image, extent, format, kind.premultiplied, space, true,
+    const auto pixels = context.createLXImage(image, image->extent(), format, kind.premultiplied, space, true,
                                               [&](LXRect r, const Ref<BWError>& e) { missing.note(r, e); });
     const auto destination = LXImageDestinationCreate(kind.type);
     if (!pixels || !destination) return fail(error, NotWritten, kText);
     LXImageDestinationAddImage(destination, pixels, fileProperties(kind, *image, format, *options));
-    if (kind.withAuxiliaries) addAuxiliaryImages(context, destination, *options);
+    if (kind.withAuxiliaries) addAuxiliaryImages(context, destination, image, space, *options);
     data = LXImageDestinationFinalize(destination, &reason);
   }
   if (data && missing.rects.empty()) return data;
@@ -118,7 +142,7 @@ bool write(const char* name, const Ref<BWURL>& url, Ref<BWError>* error,
   return false;
 }
 
-VLFormat formatForJPEG(const Ref<LXColorSpace>& space) {
+VLFormat opaqueFormatFor(const Ref<LXColorSpace>& space) {
   return LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome ? VL::kVLFormatL8 : VL::kVLFormatRGBX8;
 }
 
@@ -142,7 +166,7 @@ VL_FILE_WITH_FORMAT(HEIF, "HEIC")
 
 Ref<BWData> VLContext::JPEGRepresentationOfImage(const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
                                                  const Ref<BWDictionary>& options, Ref<BWError>* error) {
-  return file(*this, kJPEG, image, formatForJPEG(space), space, options, error);
+  return file(*this, kJPEG, image, opaqueFormatFor(space), space, options, error);
 }
 bool VLContext::writeJPEGRepresentationOfImage(const Ref<VLImage>& image, const Ref<BWURL>& url,
                                                const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options,
@@ -164,7 +188,9 @@ bool VLContext::writeOpenEXRRepresentationOfImage(const Ref<VLImage>& image, con
 
 static uint32_t codeFor(const VLImage& image, bool gray) {
   if (gray) return image.isOpaque() ? 'L010' : 'LA16';
-  return image.isOpaque() ? 'xf20' : 'l64r';
+  // Where four pixels share a colour sample, those of an odd edge would share it with nothing, and turn pale.
+  const bool even = std::fmod(image.extent().width, 2) == 0 && std::fmod(image.extent().height, 2) == 0;
+  return image.isOpaque() && even ? 'xf20' : 'l64r';
 }
 
 static Ref<BWObject> lightLevel(float headroom) {
@@ -188,19 +214,19 @@ static bool showsAlpha(const Ref<Plexa>& surface, size_t components) {
 
 Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
                                                    const Ref<BWDictionary>& options, Ref<BWError>* error) {
-  const auto refuse = [&](int64_t code, const char* text, const Ref<BWError>& reason = nullptr) {
+  const auto refuse = [&](Failure code, const char* text, const Ref<BWError>& reason = nullptr) {
     vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", "HEIF10RepresentationOfImage", text);
-    return fail(error, static_cast<Failure>(code), text, reason);
+    return fail(error, code, text, reason);
   };
   const LXRect extent = image->extent();
-  if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent))
-    return refuse(4, "requires an image with a finite non-empty extent.");
-  if (!VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get())) return refuse(5, "unsupported colorspace.");
+  if (!hasExtent(*image)) return refuse(PhotoWithoutExtent, "requires an image with a finite non-empty extent.");
+  if (!VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()))
+    return refuse(PhotoInWrongSpace, "unsupported colorspace.");
 
   const bool gray = LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome, opaque = image->isOpaque();
   const auto buffer = DQPixelBufferCreate(static_cast<uint64_t>(extent.width), static_cast<uint64_t>(extent.height),
                                           codeFor(*image, gray));
-  if (!buffer) return refuse(6, "failed to create a DQPixelBuffer.");
+  if (!buffer) return refuse(NoPixelBuffer, "failed to create a DQPixelBuffer.");
   const auto attributes = CreateColorAttributesForColorSpace(space);
   for (const auto& [key, value] : *attributes) buffer->setAttachment(key, value);
   if (LXColorSpaceIsHDR(space))
@@ -216,14 +242,14 @@ Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, co
   const auto destination = VLRenderDestination::withPixelBuffer(buffer);
   destination->setColorSpace(space);
   if (!startTaskToRender(image, extent, destination, {}, &reason)->waitUntilCompleted(&reason))
-    return refuse(7, "failed to render image.", reason);
+    return refuse(NotRendered, "failed to render image.", reason);
 
   const auto session = ZRPhotoCompressionSessionCreate();
-  if (!session) return refuse(8, "failed to create a PhotoCompressionSession.");
+  if (!session) return refuse(NoSession, "failed to create a PhotoCompressionSession.");
   if (ZRPhotoCompressionSessionOpenEmptyContainer(session, {{kZRPhotoCompressionContainerOption_Format, 0},
                                                             {kZRPhotoCompressionContainerOption_ImageCountHint, 1},
                                                             {kZRPhotoCompressionContainerOption_BackingType, 1}}))
-    return refuse(9, "failed to open the PhotoCompressionSession.");
+    return refuse(NotOpened, "failed to open the PhotoCompressionSession.");
   const auto orientation = (*image->properties())[kLXImagePropertyOrientation];
   Ref<BWDictionary> settings = {{kZRPhotoCompressionOption_ImageOrientation, orientation ? Any(orientation) : Any(1)}};
   if (const auto quality = (*options)[kLXImageDestinationLossyCompressionQuality]) {
@@ -232,7 +258,7 @@ Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, co
     settings->set(kZRPhotoCompressionOption_QualityControllerParameters, Ref<BWObject>(parameters));
   }
   if (ZRPhotoCompressionSessionAddImage(session, settings, buffer))
-    return refuse(10, "failed to add image to the PhotoCompressionSession.");
+    return refuse(NotAdded, "failed to add image to the PhotoCompressionSession.");
   if (!opaque && showsAlpha(buffer->plexa(), gray ? 2 : 4) &&
       ZRPhotoCompressionSessionAddAuxiliaryImage(session, kZRPhotoAuxiliaryAlpha, buffer))
     vl_logger_api().log(BWLog::Error,
@@ -240,10 +266,11 @@ Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, co
                         "HEIF10RepresentationOfImage");
   ZRPhotoCompressionSessionAddMetadataFromImageProperties(session, image->properties());
   const auto data = ZRPhotoCompressionSessionCloseContainerAndCopyBackingData(session, &reason);
-  return data ? data : refuse(11, "failed to close the PhotoCompressionSession.", reason);
+  return data ? data : refuse(NotClosed, "failed to close the PhotoCompressionSession.", reason);
 }
 bool VLContext::writeHEIF10RepresentationOfImage(const Ref<VLImage>& image, const Ref<BWURL>& url,
                                                  const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options,
                                                  Ref<BWError>* error) {
-  return write("HEIC", url, error, [&](auto* e) { return HEIF10RepresentationOfImage(image, space, options, e); });
+  return canCreateDataRepresentation(*image, space, opaqueFormatFor(space), error) &&
+         write("HEIC", url, error, [&](auto* e) { return HEIF10RepresentationOfImage(image, space, options, e); });
 }

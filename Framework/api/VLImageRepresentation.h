@@ -2,6 +2,7 @@
 // unless it says otherwise. Options of Codexa's destinations, such as kLXImageDestinationLossyCompressionQuality, are
 // taken too.
 #pragma once
+#include "Codexa/ImageDestination.h"
 
 #define VL_REPRESENTATION(name) \
   inline constexpr const char* kVLImageRepresentation##name = "kVLImageRepresentation" #name;
@@ -13,8 +14,14 @@ VL_REPRESENTATION(SemanticSegmentationHairMatteImage)
 VL_REPRESENTATION(SemanticSegmentationTeethMatteImage)
 VL_REPRESENTATION(SemanticSegmentationGlassesMatteImage)
 VL_REPRESENTATION(SemanticSegmentationSkyMatteImage)
+// The same as objects of the media library, such as VLImage::depthData() gives.
+VL_REPRESENTATION(RQDepthData)                   // unless there is a depth or disparity image
+VL_REPRESENTATION(RQPortraitEffectsMatte)        // unless there is such an image
+VL_REPRESENTATION(RQSemanticSegmentationMattes)  // an array
 
-// How much brighter than white the picture becomes where the map says so.
+// The picture as a bright display is to show it. The file gets the ISO gain map that leads there, and its numbers.
+VL_REPRESENTATION(HDRImage)
+// Or a map that is ready: how much brighter than white the picture becomes where it says so.
 VL_REPRESENTATION(HDRGainMapImage)
 VL_REPRESENTATION(HDRGainMapHeadroom)  // a number
 VL_REPRESENTATION(ISOGainMapImage)

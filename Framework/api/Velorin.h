@@ -39,6 +39,7 @@
 #include "Velorin/VLImageRepresentation.h"
 #include "Velorin/VLImageRowReader.h"
 #include "Velorin/VLKernel.h"
+#include "Velorin/VLLXContext.h"
 #include "Velorin/VLLXSFilter.h"
 #include "Velorin/VLPlugIn.h"
 #include "Velorin/VLRenderDestination.h"

@@ -3,5 +3,6 @@
 #include "Codexa/ImageDestination.h"
 #include "Velorin/VLContext.h"
 
-// What can't be written is left out, with a message in the log.
-void addAuxiliaryImages(VLContext&, const Ref<LXImageDestination>&, const BWDictionary& options);
+// The image and the space are those of the main picture. What can't be written is left out.
+void addAuxiliaryImages(VLContext&, const Ref<LXImageDestination>&, const Ref<VLImage>&, const Ref<LXColorSpace>&,
+                        const BWDictionary& options);

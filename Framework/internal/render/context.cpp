@@ -1,6 +1,7 @@
 #include "render/context.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "Lattix/ColorSpace.h"
 #include "core/host.h"
@@ -57,7 +58,18 @@ Context::Context(const Context& o)
 
 Context::~Context() { PurgeCacheEntriesForContext(index_); }
 
+void Context::beginFrame(const LXRect& rect) {
+  ++frameNumber;
+  renderRect = rect;
+  tileCounter = 0;
+  setAbortflag(false);
+}
 void Context::endFrame() { RegularizePriorityForContextEntries(index_); }
+
+void Context::AbortIfUnhandledError(const std::string& description) {
+  if (strcasestr(description.c_str(), "Render failed because of failure to allocate intermediate."))
+    vl_logger_render().log(BWLog::Fault, "%{public}s", description);
+}
 
 // Colour.
 

@@ -114,7 +114,11 @@ class Context : public Object {
   enum class RenderMode : uint32_t { Render = 0, PrepareOnly = 1 };
   RenderMode renderMode = RenderMode::Render;
   std::atomic<bool> deviceRemoved{false};  // every later render fails
+  void beginFrame(const LXRect&);          // of a request for that rectangle
   void endFrame();                         // surfaces that were kept for the frame may go
+
+  // For the error of a render that nobody asked to receive: a lack of memory is too grave to pass in silence.
+  static void AbortIfUnhandledError(const std::string& description);
 
   // The GPU context that renders for this one what it can't.
   virtual Context* QRNShadow() { return shadow_.get(); }

@@ -6,11 +6,11 @@
 #include "Lattix/BitmapContext.h"
 #include "Plexa/Plexa.h"
 #include "Velorin/VLBitmapContext.h"
-#include "Velorin/VLColor.h"
-#include "Velorin/VLImageRepresentation.h"
+#include "Velorin/VLImageProcessorKernel.h"
 #include "support/folder.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
+#include "support/renderers.h"
 
 namespace {
 
@@ -40,8 +40,12 @@ std::vector<int> pixel(const Ref<LXImage>& image, size_t x, size_t y) {
 }
 using Values = std::vector<int>;
 
-TEST(LXImageOutput, RendersNowOrWhenPixelsAreRead) {
-  const auto context = VLContext::context();
+using LXImageOutput = OnBothRenderers;
+using FileOutput = OnBothRenderers;
+VL_ON_BOTH_RENDERERS(LXImageOutput);
+VL_ON_BOTH_RENDERERS(FileOutput);
+
+TEST_P(LXImageOutput, RendersNowOrWhenPixelsAreRead) {
   const auto image = positions(200, 100);
   const LXRect part{10, 20, 100, 50};  // its top row is row 30 of the image
   std::vector<LXRect> rendered;
@@ -67,6 +71,10 @@ TEST(LXImageOutput, RendersNowOrWhenPixelsAreRead) {
   EXPECT_TRUE(context->createLXImage(wide, wide->extent())->imageProvider());
   EXPECT_FALSE(context->createLXImage(wide, wide->extent(), kVLFormatRGBA8, sRGB, false)->imageProvider());
   EXPECT_FALSE(context->createLXImage(wide, wide->extent(), kVLFormatA2RGB10, sRGB, true)->imageProvider());
+  const LXRect panorama{-70'000, 0, 70'200, 100};  // wider than any texture
+  for (const bool deferred : {false, true})
+    EXPECT_EQ(pixel(context->createLXImage(image, panorama, kVLFormatRGBA8, sRGB, deferred), 70'005, 7),
+              (Values{5, 7, 0, 255}));
 
   LogCapture log;
   EXPECT_FALSE(context->createLXImage(VLImage::redImage(), LXRectInfinite));
@@ -75,33 +83,175 @@ TEST(LXImageOutput, RendersNowOrWhenPixelsAreRead) {
   EXPECT_FALSE(context->createLXImage(image, part, kVLFormatR8, sRGB));
 }
 
-TEST(FileOutput, ReadsBackAsItWasWritten) {
-  const auto context = VLContext::context();
+TEST_P(LXImageOutput, GivesBlocksAsTheyAreAskedFor) {
+  // Without a colour space, and with a rectangle whose upper rows lie beside the image.
+  const auto image = VLImage::redImage()->imageByCroppingToRect({0, 0, 30, 10});
+  const auto made = context->createLXImage(image, {0, 0, 30, 40}, kVLFormatRGBA8, nullptr, true);
+  EXPECT_EQ(pixel(made, 3, 5), Values(4, 0));
+  EXPECT_EQ(pixel(made, 3, 35), (Values{255, 0, 0, 255}));
+  const auto block = [&](const Ref<BWDictionary>& options) {
+    return (*LXImageProviderCopyImageBlockSetWithOptions(made->imageProvider(), {0, 0, 30, 40}, options))[0];
+  };
+  const auto aligned = block({{kLXImageBlockBaseAddressAlignmentRequest, 1024},
+                              {kLXImageBlockBytesPerRowAlignmentRequest, 100},
+                              {kLXImageBlockMarkAsReadOnlyRequest, true}});
+  ASSERT_TRUE(aligned);
+  EXPECT_EQ(reinterpret_cast<uintptr_t>(aligned->data()) % 1024, 0u);
+  EXPECT_EQ(aligned->bytesPerRow() % 100, 0u);
+  EXPECT_EQ(aligned->data()[39 * aligned->bytesPerRow()], 255);
+  EXPECT_FALSE(block({{kLXImageBlockBaseAddressAlignmentRequest, 24}}));
+  const auto surface =
+      LXImageProviderCopyPlexa(made->imageProvider(), {{kLXImageSurfaceFormatRequest, uint32_t{'BGRA'}}});
+  EXPECT_EQ(pixel(LXImageCreateFromPlexa(surface), 3, 35), (Values{0, 0, 255, 255}));
+  EXPECT_EQ(pixel(LXImageCreateFromPlexa(surface), 3, 5), Values(4, 0));
+}
+
+TEST_P(LXImageOutput, HandsOnUnchangedSources) {
+  const auto p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
+  const LXRect all{0, 0, 64, 48}, part{10, 20, 30, 15};
+  const auto stored = [&](VLFormat format, const Ref<LXColorSpace>& space, uint8_t alpha = 255) {
+    return VLImage::imageWithLXImage(
+        context->createLXImage(positions(64, 48, alpha)->imageByInsertingIntermediate(), all, format, space, false));
+  };
+  const auto opaque = stored(kVLFormatRGBA8, sRGB), clear = stored(kVLFormatRGBA8, sRGB, 128);
+  Pixels bytes(64, 48, kVLFormatARGB8);
+  bytes.render(context, positions(64, 48, 128), {}, sRGB);
+  const auto named = contextWith({{kVLContextName, "Skinframe"}});
   const struct {
-    Ref<BWData> file;
-    double tolerance;
-    size_t bits;
+    const char* name;
+    bool handedOn;
+    Ref<VLImage> image;
+    LXRect rect;
+    VLFormat format = kVLFormatRGBA8;
+    Ref<LXColorSpace> space = sRGB;
+    Ref<VLContext> context;
   } cases[] = {
-      {context->PNGRepresentationOfImage(positions(200, 100, 204), kVLFormatRGBA8, sRGB), 1, 8},
-      {context->PNGRepresentationOfImage(positions(200, 100), kVLFormatRGBA16, sRGB), 1, 16},
-      {context->JPEGRepresentationOfImage(positions(200, 100), sRGB), 12, 8},
-      {context->TIFFRepresentationOfImage(positions(200, 100), kVLFormatRGBA8, sRGB), 1, 8},
-      {context->HEIFRepresentationOfImage(positions(200, 100), kVLFormatRGBA8, sRGB), 12, 8},
+      {"whole", true, opaque, all},
+      {"cut and moved", true, opaque->imageByCroppingToRect(part)->imageByApplyingTransform({1, 0, 0, 1, 7, -9}),
+       LXRectOffset(part, 7, -9)},
+      {"with alpha", true, clear, part},
+      {"wide colours", true, stored(kVLFormatRGBA16, p3), part, kVLFormatRGBA16, p3},
+      {"surface", true, positions(64, 48, 128), all},
+      {"surface in another order", true, bytes.image({{kVLImageColorSpace, sRGB}}), all},
+      {"part of a surface", false, positions(64, 48, 128), part},
+      {"another space", false, opaque, part, kVLFormatRGBA8, p3},
+      {"linear", false, opaque, part, kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceLinearSRGB)},
+      {"more bits", false, opaque, part, kVLFormatRGBA16},
+      {"floats for integers", false, stored(kVLFormatRGBAh, sRGB), part, kVLFormatRGBA16},
+      {"alpha not wanted", false, clear, part, kVLFormatRGBX8},
+      {"between pixels", false, opaque, {10.5, 20, 30, 15}},
+      {"past the edge", false, opaque, {50, 20, 30, 15}},
+      {"turned", false, opaque->imageByApplyingOrientation(3), part},
+      {"a client that wants its own", false, opaque, part, kVLFormatRGBA8, sRGB, named},
   };
   for (const auto& c : cases) {
-    const auto read = LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(c.file), 0);
-    ASSERT_TRUE(read);
-    EXPECT_EQ(read->bitsPerComponent(), c.bits);
-    EXPECT_TRUE(LXColorSpaceEqualToColorSpace(read->colorSpace(), sRGB)) << read->colorSpace()->description();
-    const Values got = pixel(read, 150, 90);
-    const size_t high = c.bits == 16 ? 1 : 0, step = c.bits / 8;  // little-endian samples
-    EXPECT_NEAR(got[high], 150, c.tolerance);
-    EXPECT_NEAR(got[high + step], 90, c.tolerance);
+    SCOPED_TRACE(c.name);
+    bool rendered = false;
+    const auto made = (c.context ? c.context : context)
+                          ->createLXImage(c.image, c.rect, c.format, true, c.space, false,
+                                          [&](const LXRect&, const Ref<BWError>&) { rendered = true; });
+    EXPECT_EQ(rendered, !c.handedOn);
+    EXPECT_TRUE(LXColorSpaceEqualToColorSpace(made->colorSpace(), c.space));
+    if (rendered) continue;
+    Pixels got(made->width(), made->height(), kVLFormatRGBA8), wanted = got;
+    EXPECT_EQ(got.render(context, VLImage::imageWithLXImage(made), {}, sRGB).bytes,
+              wanted.render(context, c.image, {c.rect.x, c.rect.y}, sRGB).bytes);
   }
 }
 
-TEST(FileOutput, LeavesNoHalfFiles) {
-  const auto context = VLContext::context();
+class Failing final : public VLImageProcessorKernel {
+  VL_PROCESSOR(Failing)
+  bool processWithInputs(const Inputs&, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>& output,
+                         Ref<BWError>*) const override {
+    Ref<BWError> error;
+    BWError::set(&error, "test", 1, "It fails.");
+    output->setError(error);
+    return false;
+  }
+};
+
+TEST_P(FileOutput, FailsWithItsRender) {
+  const auto image = Failing::shared().applyWithExtent({0, 0, 64, 48}, {});
+  LogCapture log;
+  EXPECT_FALSE(context->createLXImage(image, image->extent()));
+  Ref<BWError> error;
+  EXPECT_FALSE(context->JPEGRepresentationOfImage(image, sRGB, nullptr, &error));
+  EXPECT_EQ(error->code(), 3);
+  EXPECT_TRUE((*error->userInfo())[kBWUnderlyingErrorKey]);
+  EXPECT_FALSE(context->HEIF10RepresentationOfImage(image, sRGB, nullptr, &error));
+  EXPECT_EQ(error->code(), 7);
+}
+
+TEST_P(FileOutput, ReadsBackAsItWasWritten) {
+  enum Type { PNG, TIFF, JPEG, HEIF, HEIF10, OpenEXR };
+  const auto p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  const auto calibrated = LXColorSpaceCreateCalibratedGray({.whitePoint = {0.95, 1, 1.09}, .gamma = 1.4});
+  constexpr double k8 = 1.0 / 255, k16 = 1.0 / 65535, kHalf = 1.0 / 1024, kLossy = 6 * k8;
+  const struct {
+    Type type;
+    VLFormat format;
+    Ref<LXColorSpace> space;
+    double alpha;
+    int bits;
+    double step;
+    size_t width = 100, height = 70;
+  } cases[] = {
+      {PNG, kVLFormatRGBA8, p3, 0.8, 8, k8},
+      {PNG, kVLFormatRGBA16, p3, 0.8, 16, k16},
+      {PNG, kVLFormatL8, calibrated, 1, 8, k8},
+      {TIFF, kVLFormatBGRA8, sRGB, 0.8, 8, k8},
+      {TIFF, kVLFormatRGBAh, linear, 0.8, 32, kHalf},
+      {TIFF, kVLFormatLA16, gray, 0.8, 16, k16},
+      {JPEG, kVLFormatRGBX8, p3, 1, 8, kLossy},
+      {JPEG, kVLFormatL8, gray, 1, 8, kLossy},
+      {HEIF, kVLFormatRGBA8, p3, 0.8, 8, kLossy},
+      {HEIF10, 0, p3, 1, 10, kLossy},
+      {HEIF10, 0, p3, 1, 10, kLossy, 101, 71},
+      {HEIF10, 0, sRGB, 0.8, 10, kLossy},
+      {HEIF10, 0, gray, 1, 10, kLossy},
+      {OpenEXR, 0, linear, 0.8, 16, kHalf},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const bool isGray = LXColorSpaceGetModel(c.space) == kLXColorSpaceModelMonochrome;
+    const auto image = floatPixels(c.width, c.height,
+                                   [&](size_t x, size_t y) {
+                                     const double r = 0.2 + x / 150.0, g = isGray ? r : 0.2 + y / 100.0,
+                                                  b = isGray ? r : 0.3;
+                                     return RGBA{r * c.alpha, g * c.alpha, b * c.alpha, c.alpha};
+                                   })
+                           .image({{kVLImageColorSpace, linear},
+                                   {kVLImageAlphaOne, c.alpha == 1},
+                                   {kVLImageProperties, BWDictionary::of({{kLXImagePropertyOrientation, 6}})}})
+                           ->imageByApplyingTransform({1, 0, 0, 1, 30, -7});
+    const auto read =
+        VLImage::imageWithData(c.type == PNG      ? context->PNGRepresentationOfImage(image, c.format, c.space)
+                               : c.type == TIFF   ? context->TIFFRepresentationOfImage(image, c.format, c.space)
+                               : c.type == JPEG   ? context->JPEGRepresentationOfImage(image, c.space)
+                               : c.type == HEIF   ? context->HEIFRepresentationOfImage(image, c.format, c.space)
+                               : c.type == HEIF10 ? context->HEIF10RepresentationOfImage(image, c.space)
+                                                  : context->OpenEXRRepresentationOfImage(image));
+    ASSERT_EQ(read->extent(), LXRectMake(0, 0, c.width, c.height));
+    const auto& properties = *read->properties();
+    EXPECT_EQ(properties[kLXImagePropertyOrientation]->intValue(), 6);
+    EXPECT_EQ(properties[kLXImagePropertyDepth]->intValue(), c.bits);
+    if (c.type == TIFF && c.bits == 8)  // LZW leaves far less than the pixels take
+      EXPECT_LT(context->TIFFRepresentationOfImage(image, c.format, c.space)->length(), 2 * c.width * c.height);
+
+    // In the file's own space, where its steps are even.
+    Pixels got(c.width, c.height, isGray ? kVLFormatLAf : kVLFormatRGBAf), wanted = got;
+    got.render(context, read, {}, c.space);
+    wanted.render(context, image, {30, -7}, c.space);
+    double largest = 0;
+    for (size_t y = 0; y < c.height; ++y)
+      for (size_t i = 0; i < c.width * (isGray ? 2 : 4); ++i)
+        largest = std::max<double>(largest, std::fabs(got.row<float>(y)[i] - wanted.row<float>(y)[i]));
+    EXPECT_LE(largest, c.step);
+  }
+}
+
+TEST_P(FileOutput, LeavesNoHalfFiles) {
   const TestFolder folder;
   const auto url = BWURL::fileURLWithPath(folder / "picture.png");
   const auto nowhere = BWURL::fileURLWithPath(folder / "no/such/folder/picture.png");
@@ -127,54 +277,28 @@ TEST(FileOutput, LeavesNoHalfFiles) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
 }
 
-TEST(FileOutput, CarriesOtherPictures) {
-  const auto context = VLContext::context();
-  const auto level = [](double v) {
-    const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
-    return Ref<BWObject>(
-        VLImage::imageWithColor(VLColor::colorWithRed(v, v, v, 1, linear))->imageByCroppingToRect({100, 50, 17, 9}));
+TEST_P(FileOutput, PhotographsTellTheirLightAndTheirAlpha) {
+  const auto photograph = [&](float headroom, double alpha) {
+    const auto pixels = floatPixels(64, 64, [=](size_t x, size_t) { return RGBA{0.2, 0.2, 0.2, x == 63 ? alpha : 1}; });
+    return context->HEIF10RepresentationOfImage(pixels.image({{kVLImageContentHeadroom, headroom}}),
+                                                LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ));
   };
-  LogCapture log;
-  const auto file = context->JPEGRepresentationOfImage(positions(64, 48), sRGB,
-                                                       {{kVLImageRepresentationHDRGainMapImage, level(0.5)},
-                                                        {kVLImageRepresentationHDRGainMapHeadroom, 2.5},
-                                                        {kVLImageRepresentationSemanticSegmentationSkyMatteImage, 7},
-                                                        {kVLImageRepresentationDisparityImage, level(3)},
-                                                        {kVLImageRepresentationDepthImage, level(1)}});
-  const auto source = LXImageSourceCreateWithData(file);
-  const auto info = [&](const char* type) { return LXImageSourceCopyAuxiliaryDataInfoAtIndex(source, 0, type); };
-  const auto gain = info(kLXImageAuxiliaryDataTypeHDRGainMap), disparity = info(kLXImageAuxiliaryDataTypeDisparity);
-  ASSERT_TRUE(gain);
-  const auto size = as<BWDictionary>((*gain)[kLXImageAuxiliaryDataInfoDataDescription]);
-  EXPECT_EQ((*size)["Width"]->intValue(), 17);
-  EXPECT_NEAR(as<BWData>((*gain)[kLXImageAuxiliaryDataInfoData])->bytes()[0], 128, 2);
-  const auto metadata = as<LXImageMetadata>((*gain)[kLXImageAuxiliaryDataInfoMetadata]);
-  EXPECT_EQ(LXImageMetadataCopyTagWithPath(metadata, "HDRGainMap:HDRGainMapHeadroom")->text(), "2.5");
-  ASSERT_TRUE(disparity);
-  constexpr uint16_t kThree = 0x4200;  // as a half float
-  EXPECT_NEAR(*reinterpret_cast<const uint16_t*>(as<BWData>((*disparity)[kLXImageAuxiliaryDataInfoData])->bytes()),
-              kThree, 1);
-  EXPECT_FALSE(info(kLXImageAuxiliaryDataTypeDepth));
-  EXPECT_TRUE(log.has("requires a VLImage object"));
-}
-
-TEST(FileOutput, HasTenBitsInPhotographs) {
-  const auto context = VLContext::context();
-  Ref<BWError> error;
-  for (const auto& image : {positions(64, 48), positions(64, 48, 128)}) {
-    const auto file = context->HEIF10RepresentationOfImage(image, sRGB, nullptr, &error);
-    ASSERT_TRUE(file) << error->localizedDescription();
-    const auto read = LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(file), 0);
-    ASSERT_TRUE(read);
-    EXPECT_EQ(read->width(), 64u);
-    EXPECT_EQ(read->bitsPerComponent(), 16u);
-    const Values got = pixel(read, 50, 30);
-    EXPECT_NEAR(got[1], 50, 8);
-    EXPECT_NEAR(got[3], 30, 8);
+  for (const auto& [headroom, candela] : {std::pair{4.0f, 812}, {400.0f, 65535}}) {
+    const auto file = photograph(headroom, 1);
+    const size_t box = file->text().find("clli");
+    ASSERT_NE(box, std::string_view::npos);
+    EXPECT_EQ(file->bytes()[box + 4] << 8 | file->bytes()[box + 5], candela);
   }
+  for (const double alpha : {1.0, 0.9})
+    EXPECT_EQ((*VLImage::imageWithData(photograph(1, alpha))->properties())[kLXImagePropertyHasAlpha]->boolValue(),
+              alpha < 1);
+
   LogCapture log;
+  Ref<BWError> error;
   EXPECT_FALSE(context->HEIF10RepresentationOfImage(VLImage::redImage(), sRGB, nullptr, &error));
   EXPECT_EQ(error->code(), 4);
+  EXPECT_FALSE(context->writeHEIF10RepresentationOfImage(VLImage::redImage(), nullptr, sRGB, nullptr, &error));
+  EXPECT_EQ(error->code(), 1);
 }
 
 TEST(Drawing, GoesIntoTheContextsOwnBitmap) {

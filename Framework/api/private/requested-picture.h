@@ -1,0 +1,34 @@
+// What a client asks an image of the 2-D graphics layer to show, and the three ways to make one.
+#pragma once
+#include <cmath>
+
+#include "Lattix/Image.h"
+#include "Velorin/VLContext.h"
+#include "Velorin/VLRenderDestination.h"
+
+struct RequestedPicture {
+  Ref<VLContext> context;
+  Ref<VLImage> mirrored;  // the client's image with the rectangle upside down, so that rows count from the top
+  LXRect rect;
+  VLFormat format = 0;
+  Ref<LXColorSpace> space;  // nil for values as they are
+  VLRenderDestination::AlphaMode alpha = VLRenderDestination::None;
+  VLContext::RenderCallback callback;
+
+  static size_t pixels(double length) { return static_cast<size_t>(std::ceil(length)); }
+  size_t width() const { return pixels(rect.width); }
+  size_t height() const { return pixels(rect.height); }
+  Ref<LXColorSpace> taggedSpace() const;  // images of that layer always have one
+
+  // Renders a part of the mirrored image into a destination that is clear, waits, and tells the callback.
+  bool render(const LXRect& part, const Ref<VLRenderDestination>&) const;
+  // The same into memory, in several pieces where the context renders none so large.
+  bool render(const LXRect& part, void* memory, size_t rowBytes) const;
+};
+
+// Each is nil when it fails.
+Ref<LXImage> renderedNow(const RequestedPicture&);
+// Rendered piece by piece, by a context of its own, whenever its pixels are asked for.
+Ref<LXImage> renderedOnDemand(RequestedPicture);
+// Without a render: a picture that is a plain cut of its source, with as many bits, is made of the source's pixels.
+Ref<LXImage> unchangedSource(const RequestedPicture&);

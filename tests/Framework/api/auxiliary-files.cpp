@@ -1,0 +1,191 @@
+// What JPEG and HEIF files carry beside their picture, written by a context and read again.
+#include "Basework/Null.h"
+#include "Codexa/ImageDestination.h"
+#include "Codexa/ImageSource.h"
+#include "Mediary/DepthData.h"
+#include "Mediary/Mattes.h"
+#include "Velorin/VLImageRepresentation.h"
+#include "support/log-capture.h"
+#include "support/pixels.h"
+#include "support/renderers.h"
+
+namespace {
+
+const Ref<LXColorSpace> displayP3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
+const Ref<LXColorSpace> linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+
+// The colours are a function of the place, from 0 to 1 across and down.
+using Colors = std::function<RGBA(double u, double v)>;
+Ref<VLImage> picture(size_t width, size_t height, const Colors& colors, float headroom = 0) {
+  return floatPixels(width, height, [&](size_t x, size_t y) { return colors((x + 0.5) / width, (y + 0.5) / height); })
+      .image({{kVLImageColorSpace, linear}, {kVLImageAlphaOne, true}, {kVLImageContentHeadroom, headroom}})
+      ->imageByApplyingTransform({1, 0, 0, 1, 100, -50});
+}
+Ref<VLImage> level(double value) {
+  return picture(17, 9, [=](double, double) { return RGBA{value, value, value, 1}; });
+}
+RGBA scene(double u, double v) { return {0.3 + 0.6 * u, 0.3 + 0.5 * v, 0.5, 1}; }
+// Once as bright at the left, four times at the right; blue may get less of it.
+Colors brightened(double blue) {
+  return [=](double u, double v) {
+    const double stops = std::clamp(4 * u - 1, 0.0, 2.0);
+    const RGBA c = scene(u, v);
+    return RGBA{c[0] * std::exp2(stops), c[1] * std::exp2(stops), c[2] * std::exp2(blue * stops), 1};
+  };
+}
+
+Ref<BWDictionary> info(const Ref<BWData>& file, const char* type) {
+  return LXImageSourceCopyAuxiliaryDataInfoAtIndex(LXImageSourceCreateWithData(file), 0, type);
+}
+std::string tag(const Ref<BWDictionary>& info, const char* path) {
+  return LXImageMetadataCopyTagWithPath(as<LXImageMetadata>((*info)[kLXImageAuxiliaryDataInfoMetadata]), path)->text();
+}
+
+struct AuxiliaryFiles : OnBothRenderers {
+  Ref<BWData> jpeg(const Ref<BWDictionary>& options, const Ref<VLImage>& image = picture(64, 48, scene)) const {
+    return context->JPEGRepresentationOfImage(image, displayP3, options);
+  }
+  Ref<BWData> heif(const Ref<BWDictionary>& options, const Ref<VLImage>& image = picture(64, 48, scene)) const {
+    return context->HEIFRepresentationOfImage(image, kVLFormatRGBA8, displayP3, options);
+  }
+  // Of the picture that the option asks for.
+  double valueIn(const Ref<BWData>& file, const char* option) const {
+    const auto image = VLImage::imageWithData(file, {{option, true}, {kVLImageColorSpace, BWNull::null()}});
+    return image ? Pixels(1, 1, kVLFormatRGBAf).render(context, image, {3, 3}).at<float>(0, 0)[0] : NAN;
+  }
+  // As a part of the expected value.
+  double largestError(const Ref<VLImage>& image, const Colors& expected) const {
+    Pixels p(size_t(image->extent().width), size_t(image->extent().height), kVLFormatRGBAf);
+    p.render(context, image, {}, linear);
+    double largest = 0;
+    for (size_t y = 0; y < p.height; ++y)
+      for (size_t x = 0; x < p.width; ++x)
+        for (size_t c = 0; c < 3; ++c) {
+          const double error =
+              std::fabs(p.at<float>(x, y)[c] / expected((x + 0.5) / p.width, (y + 0.5) / p.height)[c] - 1);
+          if (!(error <= largest)) largest = error;
+        }
+    return largest;
+  }
+};
+VL_ON_BOTH_RENDERERS(AuxiliaryFiles);
+
+TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
+  const auto fourfold = [](double u, double v) {
+    const RGBA c = scene(u, v);
+    return RGBA{4 * c[0], 4 * c[1], 4 * c[2], 1};
+  };
+  const struct {
+    const char* name;
+    size_t width, height;  // of the bright picture; the other is 161 × 121
+    Colors colors;
+    bool asRGB;
+    float headroom;
+    int mapWidth;
+  } cases[] = {
+      {"one gain", 161, 121, brightened(1), false, 4, 161},
+      {"a gain for each colour", 161, 121, brightened(0.5), true, 4, 161},
+      {"measured headroom", 161, 121, brightened(1), false, 0, 161},
+      {"smaller", 80, 60, brightened(1), false, 4, 80},
+      {"larger", 322, 242, brightened(1), false, 4, 161},
+      {"the same gain everywhere", 161, 121, fourfold, false, 4, 161},
+  };
+  for (const auto& c : cases) {
+    const Ref<BWDictionary> options = {
+        {kVLImageRepresentationHDRImage, picture(c.width, c.height, c.colors, c.headroom)},
+        {kVLImageRepresentationHDRGainMapAsRGB, c.asRGB},
+        {kLXImageDestinationLossyCompressionQuality, 1}};
+    for (const auto& file : {jpeg(options, picture(161, 121, scene)), heif(options, picture(161, 121, scene))}) {
+      SCOPED_TRACE(bwFormat("%s in %s", c.name, LXImageSourceCreateWithData(file)->type()));
+      const auto map = info(file, kLXImageAuxiliaryDataTypeISOGainMap);
+      EXPECT_EQ((*as<BWDictionary>((*map)[kLXImageAuxiliaryDataInfoDataDescription]))["Width"]->intValue(), c.mapWidth);
+      EXPECT_LT(largestError(VLImage::imageWithData(file), scene), 0.06);  // three steps of the file
+      const auto bright = VLImage::imageWithData(file, {{kVLImageExpandToHDR, true}});
+      EXPECT_LT(largestError(bright, c.colors), 0.06);
+      EXPECT_NEAR(bright->contentHeadroom(), c.headroom ? c.headroom : 4 * 0.9, c.headroom ? 1e-4 : 0.1);
+    }
+  }
+}
+
+TEST_P(AuxiliaryFiles, HaveAGainMapOnlyForBrightPictures) {
+  const auto mapFor = [&](const Ref<VLImage>& standard, const Ref<VLImage>& bright) {
+    const auto file =
+        jpeg({{kVLImageRepresentationHDRImage, bright}, {kVLImageRepresentationDepthImage, level(2)}}, standard);
+    EXPECT_NEAR(valueIn(file, kVLImageAuxiliaryDepth), 2, 0.01);  // with a map and without
+    return info(file, kLXImageAuxiliaryDataTypeISOGainMap);
+  };
+  constexpr const char *kLeast = "HDRToneMap:ChannelMetadata[0].GainMapMin",
+                       *kMost = "HDRToneMap:ChannelMetadata[0].GainMapMax";
+  EXPECT_FALSE(mapFor(level(0.5), level(1)));
+  EXPECT_FALSE(mapFor(level(0.5), level(3)->imageByClampingToExtent()));
+  EXPECT_EQ(tag(mapFor(level(1), picture(
+                                     17, 9,
+                                     [](double, double) {
+                                       return RGBA{0.995, 0.995, 0.995, 1};
+                                     },
+                                     2)),
+                kLeast),
+            "0");
+  EXPECT_NEAR(bwDoubleFromText(tag(mapFor(level(0), level(3)), kMost)), 16, 0.01);  // not infinite
+}
+
+TEST_P(AuxiliaryFiles, TellTheHeadroomOfAGainMap) {
+  const auto own = VLImage::imageWithData(
+      jpeg({{kVLImageRepresentationHDRGainMapImage, level(0.5)}, {kVLImageRepresentationHDRGainMapHeadroom, 2.5}}),
+      {{kVLImageAuxiliaryHDRGainMap, true}});
+  const auto plain = picture(64, 48, scene);
+  const auto noted = plain->imageBySettingProperties(
+      BWDictionary::of({{kLXImagePropertyMakerTavrinDictionary, BWDictionary::of({{"33", 2}, {"48", 0}})}}));
+  const struct {
+    Ref<VLImage> image, map;
+    Any headroom;
+    const char *version, *written;
+  } cases[] = {
+      {plain, level(0.5), 2, "131072", "2"},  {plain, level(0.5), 0.5, "65536", ""},
+      {plain, level(0.5), nullptr, "", ""},   {noted, level(0.5), nullptr, "131072", "8"},
+      {noted, own, nullptr, "131072", "2.5"}, {noted, own, 3, "131072", "3"},
+  };
+  for (const auto& c : cases) {
+    const auto file =
+        jpeg({{kVLImageRepresentationHDRGainMapImage, c.map}, {kVLImageRepresentationHDRGainMapHeadroom, c.headroom}},
+             c.image);
+    EXPECT_NEAR(valueIn(file, kVLImageAuxiliaryHDRGainMap), 0.5, 0.01);
+    const auto map = info(file, kLXImageAuxiliaryDataTypeHDRGainMap);
+    EXPECT_EQ(tag(map, "HDRGainMap:HDRGainMapVersion"), c.version) << &c - cases;
+    EXPECT_EQ(tag(map, "HDRGainMap:HDRGainMapHeadroom"), c.written) << &c - cases;
+  }
+}
+
+TEST_P(AuxiliaryFiles, HoldDepthAndMattesOfImagesAndOfObjects) {
+  LogCapture log;
+  const auto first = heif({{kVLImageRepresentationSemanticSegmentationSkyMatteImage, 7},
+                           {kVLImageRepresentationSemanticSegmentationHairMatteImage, level(0.25)},
+                           {kVLImageRepresentationPortraitEffectsMatteImage, level(0.75)},
+                           {kVLImageRepresentationDisparityImage, level(4)},
+                           {kVLImageRepresentationDepthImage, level(1)}});
+  EXPECT_TRUE(log.has("SkyMatteImage option requires a VLImage object"));
+  EXPECT_FALSE(info(first, kLXImageAuxiliaryDataTypeDepth));
+
+  const auto read = [&](const char* option) { return VLImage::imageWithData(first, {{option, true}}); };
+  const auto disparity = read(kVLImageAuxiliaryDisparity);
+  const auto hair = read(kVLImageAuxiliarySemanticSegmentationHairMatte)->semanticSegmentationMatte();
+  const auto second = jpeg({{kVLImageRepresentationRQDepthData, disparity->depthData()},
+                            {kVLImageRepresentationRQPortraitEffectsMatte,
+                             read(kVLImageAuxiliaryPortraitEffectsMatte)->portraitEffectsMatte()},
+                            {kVLImageRepresentationRQSemanticSegmentationMattes, BWArray::of(hair, "no matte")}});
+  for (const auto& file : {first, second}) {
+    EXPECT_NEAR(valueIn(file, kVLImageAuxiliaryDisparity), 4, 0.01);
+    EXPECT_NEAR(valueIn(file, kVLImageAuxiliarySemanticSegmentationHairMatte), 0.25, 0.01);
+    EXPECT_NEAR(valueIn(file, kVLImageAuxiliaryPortraitEffectsMatte), 0.75, 0.01);
+  }
+
+  // An edited map takes the place of the one that its depth data came with.
+  const auto halved = disparity->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -1}})
+                          ->imageByApplyingTransform({1, 0, 0, 1, 500, 0});
+  ASSERT_TRUE(halved->depthData());
+  const auto third = jpeg(
+      {{kVLImageRepresentationDisparityImage, halved}, {kVLImageRepresentationRQDepthData, disparity->depthData()}});
+  EXPECT_NEAR(valueIn(third, kVLImageAuxiliaryDisparity), 2, 0.01);
+}
+
+}  // namespace
