@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "Codexa/AuxiliaryData.h"
+#include "Codexa/Metadata.h"
 #include "Mediary/PicturePixels.h"
 #include "Pixway/Half.h"
 
@@ -22,7 +23,8 @@ static bool isKnown(uint32_t type) {
 Ref<RQDepthData> RQFDepthDataFromDictionary(const Ref<BWDictionary>& info) {
   const auto map = RQPixelBufferWithInfo(info, {kRQDepthDataTypeDepthFloat16, kRQDepthDataTypeDepthFloat32,
                                                 kRQDepthDataTypeDisparityFloat16, kRQDepthDataTypeDisparityFloat32});
-  return map ? make<RQDepthData>(map, (*info)[kLXImageAuxiliaryDataInfoMetadata]) : nullptr;
+  const auto metadata = as<LXImageMetadata>((*info)[kLXImageAuxiliaryDataInfoMetadata]);
+  return map ? make<RQDepthData>(map, metadata, RQCalibrationOfMetadata(metadata)) : nullptr;
 }
 
 Ref<BWDictionary> RQFDepthDataDictionaryRepresentation(const Ref<RQDepthData>& depth, std::string* auxiliaryType) {
@@ -30,11 +32,15 @@ Ref<BWDictionary> RQFDepthDataDictionaryRepresentation(const Ref<RQDepthData>& d
   if (auxiliaryType)
     *auxiliaryType =
         isDepth(RQFDepthDataType(depth)) ? kLXImageAuxiliaryDataTypeDepth : kLXImageAuxiliaryDataTypeDisparity;
-  return RQInfoWithPixelBuffer(depth->map(), depth->metadata());
+  return RQInfoWithPixelBuffer(
+      depth->map(), RQMetadataWithCalibration(as<LXImageMetadata>(depth->metadata()), depth->cameraCalibrationData()));
 }
 
 uint32_t RQFDepthDataType(const Ref<RQDepthData>& depth) { return PlexaGetPixelFormat(depth->map()->plexa()); }
 Ref<DQPixelBuffer> RQFDepthDataMap(const Ref<RQDepthData>& depth) { return depth->map(); }
+Ref<RQCameraCalibrationData> RQFDepthCameraCalibrationData(const Ref<RQDepthData>& depth) {
+  return depth->cameraCalibrationData();
+}
 
 Ref<RQDepthData> RQFDepthDataByConvertingToDepthDataType(const Ref<RQDepthData>& depth, uint32_t type) {
   const uint32_t own = RQFDepthDataType(depth);
@@ -63,10 +69,11 @@ Ref<RQDepthData> RQFDepthDataByConvertingToDepthDataType(const Ref<RQDepthData>&
   }
   PlexaUnlock(to, 0);
   PlexaUnlock(from, kPlexaLockReadOnly);
-  return make<RQDepthData>(buffer, depth->metadata());
+  return RQFDepthDataByReplacingDepthDataMapWithPixelBuffer(depth, buffer);
 }
 
 Ref<RQDepthData> RQFDepthDataByReplacingDepthDataMapWithPixelBuffer(const Ref<RQDepthData>& depth,
                                                                     const Ref<DQPixelBuffer>& map) {
-  return depth && isKnown(PlexaGetPixelFormat(map->plexa())) ? make<RQDepthData>(map, depth->metadata()) : nullptr;
+  if (!depth || !isKnown(PlexaGetPixelFormat(map->plexa()))) return nullptr;
+  return make<RQDepthData>(map, depth->metadata(), depth->cameraCalibrationData());
 }

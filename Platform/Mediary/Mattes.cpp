@@ -37,3 +37,7 @@ Ref<DQPixelBuffer> RQFPortraitEffectsMatteImage(const Ref<RQPortraitEffectsMatte
 Ref<DQPixelBuffer> RQSemanticSegmentationMatteImage(const Ref<RQSemanticSegmentationMatte>& m) {
   return m->mattingImage();
 }
+std::string RQSemanticSegmentationMatteType(const Ref<RQSemanticSegmentationMatte>& m) { return m->matteType(); }
+uint32_t RQSemanticSegmentationMatteDataType(const Ref<RQSemanticSegmentationMatte>& m) {
+  return PlexaGetPixelFormat(m->mattingImage()->plexa());
+}

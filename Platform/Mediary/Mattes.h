@@ -38,3 +38,5 @@ Ref<BWDictionary> RQSemanticSegmentationMatteDictionaryRepresentationForAuxiliar
     const Ref<RQSemanticSegmentationMatte>&, std::string* auxiliaryType);
 Ref<DQPixelBuffer> RQFPortraitEffectsMatteImage(const Ref<RQPortraitEffectsMatte>&);
 Ref<DQPixelBuffer> RQSemanticSegmentationMatteImage(const Ref<RQSemanticSegmentationMatte>&);
+std::string RQSemanticSegmentationMatteType(const Ref<RQSemanticSegmentationMatte>&);   // empty for none
+uint32_t RQSemanticSegmentationMatteDataType(const Ref<RQSemanticSegmentationMatte>&);  // its pixel format; 0 for none
