@@ -10,6 +10,7 @@
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/ImageRows.h"
+#include "Codexa/Primaries.h"
 #include "Lattix/BitmapContext.h"
 
 namespace {
@@ -107,20 +108,28 @@ void placeChannels(Pipeline& p, const LXPixelKind& kind, uint8_t* pixels, size_t
   }
 }
 
-bool decode(const File& f, const LXFileInfo& info, int top, const LXDecodedPixels& pixels) {
-  int32_t lines = 0;
-  if (exr_get_scanlines_per_chunk(f, 0, &lines) != EXR_ERR_SUCCESS || lines < 1) return false;
+// A file is made of bands of rows or of tiles; of these only the largest level is read.
+bool decode(const File& f, const LXFileInfo& info, int top, bool tiled, const LXDecodedPixels& pixels) {
+  int32_t across = static_cast<int32_t>(info.width), down = 0;
+  if ((tiled ? exr_get_tile_sizes(f, 0, 0, 0, &across, &down) : exr_get_scanlines_per_chunk(f, 0, &down)) !=
+          EXR_ERR_SUCCESS ||
+      across < 1 || down < 1)
+    return false;
   exr_decode_pipeline_t p = EXR_DECODE_PIPELINE_INITIALIZER;
-  bool good = true;
-  for (size_t y = 0; good && y < info.height; y += lines) {
+  const auto read = [&](size_t x, size_t y) {
     exr_chunk_info_t chunk;
-    good = exr_read_scanline_chunk_info(f, 0, top + static_cast<int>(y), &chunk) == EXR_ERR_SUCCESS &&
-           (y ? exr_decoding_update(f, 0, &chunk, &p) : exr_decoding_initialize(f, 0, &chunk, &p)) == EXR_ERR_SUCCESS;
-    if (!good) break;
-    placeChannels(p, info.kind, pixels.row(y), pixels.rowBytes());
-    good = (y || exr_decoding_choose_default_routines(f, 0, &p) == EXR_ERR_SUCCESS) &&
+    if ((tiled ? exr_read_tile_chunk_info(f, 0, static_cast<int>(x / across), static_cast<int>(y / down), 0, 0, &chunk)
+               : exr_read_scanline_chunk_info(f, 0, top + static_cast<int>(y), &chunk)) != EXR_ERR_SUCCESS ||
+        x + static_cast<uint32_t>(chunk.width) > info.width || y + static_cast<uint32_t>(chunk.height) > info.height ||
+        (x || y ? exr_decoding_update(f, 0, &chunk, &p) : exr_decoding_initialize(f, 0, &chunk, &p)) != EXR_ERR_SUCCESS)
+      return false;
+    placeChannels(p, info.kind, pixels.row(y) + x * info.kind.bytes(), pixels.rowBytes());
+    return exr_decoding_choose_default_routines(f, 0, &p) == EXR_ERR_SUCCESS &&
            exr_decoding_run(f, 0, &p) == EXR_ERR_SUCCESS;
-  }
+  };
+  bool good = true;
+  for (size_t y = 0; good && y < info.height; y += down)
+    for (size_t x = 0; good && x < info.width; x += across) good = read(x, y);
   exr_decoding_destroy(f, &p);
   return good;
 }
@@ -140,16 +149,21 @@ class Reader : public LXFileReader {
     top_ = window.min.y;
     info_.width = static_cast<size_t>(int64_t{window.max.x} - window.min.x + 1);
     info_.height = static_cast<size_t>(int64_t{window.max.y} - window.min.y + 1);
-    bool color = false, gray = false, alpha = false, deep = false;
+    bool color = false, gray = false, alpha = false, deep = false, subsampled = false;
     for (int i = 0; i < channels->num_channels; i++) {
       const std::string_view name = channels->entries[i].name.str;
       color |= name == "R";
       gray |= name == "Y";
       alpha |= name == "A";
+      subsampled |= channels->entries[i].x_sampling != 1 || channels->entries[i].y_sampling != 1;
       deep |= channels->entries[i].pixel_type != EXR_PIXEL_HALF;
     }
-    if (storage != EXR_STORAGE_SCANLINE || (!color && !gray))
-      return LXImageFail(error, kLXImageErrorUnsupported, "Only rows of gray or RGB pixels can be read."), false;
+    tiled_ = storage == EXR_STORAGE_TILED;
+    if ((storage != EXR_STORAGE_SCANLINE && !tiled_) || (!color && !gray) || subsampled)
+      return LXImageFail(error, kLXImageErrorUnsupported, "Only flat gray and RGB pictures can be read."), false;
+    exr_compression_t compression;
+    if (exr_get_compression(f, 0, &compression) != EXR_ERR_SUCCESS || compression >= EXR_COMPRESSION_DWAA)
+      return LXImageFail(error, kLXImageErrorUnsupported, "This compression of OpenEXR files can't be read."), false;
     info_.depth = deep ? 32 : 16;
     info_.kind = {deep ? LXSample::Float32 : LXSample::Float16, !color, alpha ? LXAlpha::Premultiplied : LXAlpha::None};
     info_.colorSpace = spaceOf(f);
@@ -169,7 +183,7 @@ class Reader : public LXFileReader {
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size.");
     const LXDecodedPixels pixels(info_.width, info_.height, info_.kind);
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
-    if (!f.openToRead(*file_) || !decode(f, info_, top_, pixels))
+    if (!f.openToRead(*file_) || !decode(f, info_, top_, tiled_, pixels))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged.");
     pixels.fillUnused();
     return pixels.image(info_.colorSpace);
@@ -180,19 +194,20 @@ class Reader : public LXFileReader {
     if (info_.kind.gray) return LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearGray);
     exr_attr_chromaticities_t told;
     if (exr_attr_get_chromaticities(f, 0, "chromaticities", &told) != EXR_ERR_SUCCESS) told = kSpaces[0].primaries;
-    const auto near = [&](const exr_attr_chromaticities_t& c) {
-      const float differences[] = {told.red_x - c.red_x,     told.red_y - c.red_y,   told.green_x - c.green_x,
-                                   told.green_y - c.green_y, told.blue_x - c.blue_x, told.blue_y - c.blue_y};
-      return std::all_of(std::begin(differences), std::end(differences), [](float d) { return std::abs(d) < 0.002f; });
+    const auto primaries = [](const exr_attr_chromaticities_t& c) {
+      return LXPrimaries{{c.red_x, c.red_y}, {c.green_x, c.green_y}, {c.blue_x, c.blue_y}, {c.white_x, c.white_y}};
     };
-    const auto* found =
-        std::find_if(std::begin(kSpaces), std::end(kSpaces), [&](auto& s) { return near(s.primaries); });
-    return LXColorSpaceCreateWithName((found == std::end(kSpaces) ? kSpaces : found)->name);
+    for (auto& space : kSpaces)
+      if (LXPrimariesAreAlike(primaries(told), primaries(space.primaries)))
+        return LXColorSpaceCreateWithName(space.name);
+    const auto own = LXColorSpaceCreateExtendedLinearized(LXColorSpaceWithPrimaries(primaries(told), 1));
+    return own ? own : LXColorSpaceCreateWithName(kSpaces[0].name);
   }
 
   Ref<BWData> file_;
   LXFileInfo info_;
   int top_ = 0;
+  bool tiled_ = false;
 };
 
 const exr_attr_chromaticities_t* primariesOf(const Ref<LXImage>& image) {

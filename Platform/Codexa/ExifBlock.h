@@ -32,9 +32,11 @@ struct LXTagBlock {
   LXTagDirectory main, exif, gps;
   LXTagDirectory maker;                // the maker's own tags, where they form a directory of the kind read here
   std::span<const uint8_t> thumbnail;  // a JPEG file within the bytes that were read, or to write
+  std::vector<uint16_t> lost;          // main tags whose values would lie behind the end of the bytes that were read
   bool isEmpty() const { return main.empty() && exif.empty() && gps.empty(); }
 };
 
+bool LXBeginsWithTags(std::span<const uint8_t>);
 // Damage costs the tags that it hits, never more. Pages count the main directories of a TIFF file.
 LXTagBlock LXReadTags(std::span<const uint8_t>, size_t page = 0);
 std::vector<uint8_t> LXWriteTags(const LXTagBlock&);

@@ -17,37 +17,48 @@ constexpr size_t wordSize(uint16_t type) { return type == 5 || type == 10 ? 4 : 
 
 class Reader {
  public:
-  Reader(std::span<const uint8_t> bytes, bool bigEndian) : bytes_(bytes), bigEndian_(bigEndian) {}
+  // In the big form of TIFF, counts and places have 8 bytes.
+  Reader(std::span<const uint8_t> bytes, bool bigEndian, bool big = false)
+      : bytes_(bytes), bigEndian_(bigEndian), word_(big ? 8 : 4), head_(big ? 8 : 2), entry_(4 + 2 * word_) {}
 
-  uint32_t number(size_t at, size_t size) const {
-    uint32_t v = 0;
-    if (at > bytes_.size() || size > bytes_.size() - at) return 0;
-    for (size_t i = 0; i < size; i++) v |= uint32_t{bytes_[at + i]} << 8 * (bigEndian_ ? size - 1 - i : i);
-    return v;
-  }
-
+  size_t first() const { return number(word_, word_); }
   // Where the next directory stands; 0 for none.
-  size_t next(size_t at) const { return number(at + 2 + 12 * number(at, 2), 4); }
+  size_t next(size_t at) const { return at ? number(at + head_ + entry_ * number(at, head_), word_) : 0; }
 
   // `note` is told where the maker's note stands.
-  LXTagDirectory directory(size_t at, std::span<const uint8_t>* note = nullptr) const {
+  LXTagDirectory directory(size_t at, std::span<const uint8_t>* note = nullptr) {
     LXTagDirectory tags;
-    const size_t count = number(at, 2);
+    const size_t count = number(at, head_);
     if (at == 0 || count > kMostTags) return tags;
-    for (size_t entry = at + 2; entry < at + 2 + 12 * count && entry + 12 <= bytes_.size(); entry += 12) {
+    size_t left = bytes_.size();  // values that overlap could be the whole file a thousand times
+    for (size_t i = 0, entry = at + head_; i < count && entry + entry_ <= bytes_.size(); i++, entry += entry_) {
       const auto type = static_cast<uint16_t>(number(entry + 2, 2));
-      const uint64_t size = uint64_t{unitSize(type)} * number(entry + 4, 4);
-      const size_t value = size <= 4 ? entry + 8 : number(entry + 8, 4);
-      if (size == 0 || value > bytes_.size() || size > bytes_.size() - value) continue;
-      const auto part = bytes_.subspan(value, size);
+      const size_t size = unitSize(type) * std::min<size_t>(number(entry + 4, word_), left + 1);
+      const size_t value = size <= word_ ? entry + 4 + word_ : number(entry + 4 + word_, word_);
       const auto tag = static_cast<uint16_t>(number(entry, 2));
+      if (size == 0) continue;
+      if (size > left || value > bytes_.size() || size > bytes_.size() - value) {
+        lost.push_back(tag);
+        continue;
+      }
+      left -= size;
+      const auto part = bytes_.subspan(value, size);
       if (tag == kMakerNote && note) *note = part;
       tags[tag] = {static_cast<LXTagType>(type == 13 ? 4 : type), littleEndian(part, wordSize(type))};
     }
     return tags;
   }
 
+  std::vector<uint16_t> lost;  // of the directories read so far
+
  private:
+  uint64_t number(size_t at, size_t size) const {
+    uint64_t v = 0;
+    if (at > bytes_.size() || size > bytes_.size() - at) return 0;
+    for (size_t i = 0; i < size; i++) v |= uint64_t{bytes_[at + i]} << 8 * (bigEndian_ ? size - 1 - i : i);
+    return v;
+  }
+
   std::vector<uint8_t> littleEndian(std::span<const uint8_t> part, size_t word) const {
     std::vector<uint8_t> out(part.begin(), part.end());
     if (bigEndian_ && word > 1)
@@ -57,6 +68,7 @@ class Reader {
 
   std::span<const uint8_t> bytes_;
   bool bigEndian_;
+  size_t word_, head_, entry_;  // bytes of a place, of a directory's count, of one of its entries
 };
 
 // A name and a version in 12 bytes, the byte order in two, then a directory whose offsets count from the note's start.
@@ -99,14 +111,19 @@ size_t LXTag::place() const {
   return type == LXTagType::Long || type == LXTagType::Short ? static_cast<size_t>(number()) : 0;
 }
 
+bool LXBeginsWithTags(std::span<const uint8_t> bytes) {
+  constexpr char marks[][5] = {"II*\0", "MM\0*", "II+\0", "MM\0+"};
+  return bytes.size() >= 8 && std::ranges::any_of(marks, [&](auto& m) { return !std::memcmp(bytes.data(), m, 4); });
+}
+
 LXTagBlock LXReadTags(std::span<const uint8_t> bytes, size_t page) {
   LXTagBlock block;
-  if (bytes.size() < 8 || (std::memcmp(bytes.data(), "II*\0", 4) && std::memcmp(bytes.data(), "MM\0*", 4)))
-    return block;
-  const Reader reader(bytes, bytes[0] == 'M');
-  size_t at = reader.number(4, 4);
+  if (!LXBeginsWithTags(bytes)) return block;
+  Reader reader(bytes, bytes[0] == 'M', bytes[2] == '+' || bytes[3] == '+');
+  size_t at = reader.first();
   for (; page > 0 && page < kMostPages && at; page--) at = reader.next(at);
   block.main = reader.directory(at);
+  block.lost = reader.lost;
   const auto linked = [&](uint16_t tag) { return block.main[tag].place(); };
   std::span<const uint8_t> note;
   block.exif = reader.directory(linked(kExif), &note);

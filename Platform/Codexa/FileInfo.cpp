@@ -4,6 +4,18 @@
 #include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata.h"
 
+// Across and down, as the file itself or its tags have them; 0 when neither does.
+static std::pair<double, double> dotsPerInch(const LXFileInfo& info) {
+  constexpr uint16_t kAcross = 0x011A, kDown = 0x011B, kUnit = 0x0128, kInches = 2, kCentimetres = 3;
+  if (info.dotsPerInchX > 0) return {info.dotsPerInchX, info.dotsPerInchY};
+  const auto number = [&](uint16_t tag, double otherwise) {
+    const auto found = info.tags.main.find(tag);
+    return found == info.tags.main.end() ? otherwise : found->second.number();
+  };
+  const double unit = number(kUnit, kInches), factor = unit == kInches ? 1 : unit == kCentimetres ? 2.54 : 0;
+  return {factor * number(kAcross, 0), factor * number(kDown, number(kAcross, 0))};
+}
+
 Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
   const Ref<BWDictionary> properties = {
       {kLXImagePropertyPixelWidth, info.width},
@@ -15,9 +27,9 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
   if (const auto name = LXColorSpaceCopyICCProfileDescription(info.colorSpace); !name.empty())
     properties->set(kLXImagePropertyProfileName, name);
   LXAddTagProperties(info.tags, *properties);
-  if (info.dotsPerInchX > 0) {
-    properties->set(kLXImagePropertyDPIWidth, info.dotsPerInchX);
-    properties->set(kLXImagePropertyDPIHeight, info.dotsPerInchY);
+  if (const auto [across, down] = dotsPerInch(info); across > 0) {
+    properties->set(kLXImagePropertyDPIWidth, across);
+    properties->set(kLXImagePropertyDPIHeight, down);
   }
   if (!info.xmp.empty()) properties->set(kLXImagePropertyMetadata, LXImageMetadataCreateFromXMPData(info.xmp));
   return properties;

@@ -94,9 +94,11 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
   LXHEIFItem result;
   uint32_t turns = 0;     // quarters to the right, before
   bool mirrored = false;  // left and right changed places
+  bool told = false;
   forEachProperty(meta, item, [&](uint32_t index) {
     if (index == 0 || index > properties.size()) return;
     const auto& [type, content] = properties[index - 1];
+    told |= type == "irot" || type == "imir";
     if (type == "irot") {
       const uint32_t right = 4 - (number(content, 0, 1) & 3);
       turns += mirrored ? 4 - right : right;
@@ -113,7 +115,7 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
     if (index > 0 && index <= properties.size()) result.gray |= isGray(properties[index - 1]);
   });
   constexpr int orientations[2][4] = {{1, 6, 3, 8}, {2, 5, 4, 7}};
-  result.orientation = orientations[mirrored][turns & 3];
+  if (told) result.orientation = orientations[mirrored][turns & 3];
   return result;
 }
 

@@ -9,7 +9,7 @@
 #include "Codexa/Modules.h"
 
 struct LXHEIFItem {
-  int orientation = 1;  // as in camera tags
+  int orientation = 0;  // as in camera tags; 0 when no box tells it
   bool gray = false;
   codexa::ColorCode color;
 };

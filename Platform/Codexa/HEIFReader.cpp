@@ -25,14 +25,14 @@ class Reader : public LXFileReader {
   Reader(const codexa::HEIFModule& module, const Ref<BWData>& file) : module_(module), file_(file) {}
 
   bool open() {
-    const LXHEIFItem main = LXDescribeHEIFItem(*file_, 0);
-    orientation_ = main.orientation;
+    const Ref<BWData> original = file_;
     // Pictures are given as they are stored; to turn them is the client's choice.
     if (std::vector<uint8_t> changed(file_->bytes(), file_->bytes() + file_->length());
         LXRemoveHEIFOrientations(changed))
       file_ = LXDataWithVector(std::move(changed));
     if (!module_.describe(*file_, pictures_)) return false;
     for (auto& picture : pictures_) {
+      orientations_.push_back(static_cast<uint8_t>(LXDescribeHEIFItem(*original, picture.item).orientation));
       describe(picture);
       for (auto& auxiliary : picture.auxiliaries) describe(auxiliary);
     }
@@ -50,9 +50,9 @@ class Reader : public LXFileReader {
     info.kind = p.kind;
     info.colorSpace = spaceOf(p);
     info.tags = tagsOf(p.exif);
-    // What the camera's tags say of it is not to be followed.
-    info.tags.main.erase(kOrientation);
-    if (index == 0) info.tags.main[kOrientation] = {LXTagType::Short, {static_cast<uint8_t>(orientation_), 0}};
+    // The boxes hold. Some programs write none, and leave it to the camera's tags that they copy.
+    if (orientations_[index] || !info.tags.main.contains(kOrientation))
+      info.tags.main[kOrientation] = {LXTagType::Short, {std::max(orientations_[index], uint8_t{1}), 0}};
     info.xmp = p.xmp;
     return LXPropertiesOf(info);
   }
@@ -101,7 +101,7 @@ class Reader : public LXFileReader {
   const codexa::HEIFModule& module_;
   Ref<BWData> file_;
   std::vector<codexa::HEIFPicture> pictures_;
-  int orientation_ = 1;
+  std::vector<uint8_t> orientations_;  // of each picture
 };
 
 }  // namespace

@@ -72,9 +72,8 @@ bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
   bool framed = false;
   std::map<uint8_t, std::span<const uint8_t>> profile;  // its parts by number
   for (size_t at = 2; at + 4 <= file.size();) {
-    if (file[at] != 0xFF) return false;
     const uint8_t marker = file[at + 1];
-    if (marker == 0xFF) {  // filling
+    if (file[at] != 0xFF || marker == 0xFF || marker == 0) {  // filling, or stray bytes as some cameras leave them
       at++;
       continue;
     }

@@ -21,6 +21,8 @@ struct Picture {
 // Gives the next row from the top; null when it can't be had.
 using NextRow = std::function<const uint8_t*()>;
 
+inline constexpr size_t kLargestTIFFRatio = 4096;  // no compression that files use makes them smaller by more
+
 struct TIFFModule {
   // False for pages that are damaged or of no known kind.
   bool (*describe)(File, size_t page, Picture&);

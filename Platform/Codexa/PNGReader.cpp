@@ -3,24 +3,39 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <optional>
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
+#include "Codexa/JPEGSegments.h"
+#include "Codexa/Primaries.h"
 
 namespace {
 
 constexpr char kXMPKeyword[] = "XML:com.adobe.xmp";
 
-// Whether the chunks are as long as they say: libpng takes the memory before it looks.
-bool isWhole(std::span<const uint8_t> file) {
+// The chunks that may also stand behind the pixels, where libpng would have to decode those to find them.
+struct Chunks {
+  std::span<const uint8_t> exif, xmp;
+};
+
+// Nothing when they aren't as long as they say: libpng takes the memory before it looks.
+std::optional<Chunks> chunksOf(std::span<const uint8_t> file) {
+  // The keyword, then: not compressed, no language, no translation.
+  const std::string xmpStart = kXMPKeyword + std::string(5, '\0');
+  Chunks chunks;
   for (size_t at = 8; at + 12 <= file.size();) {
     const size_t length = size_t{file[at]} << 24 | file[at + 1] << 16 | file[at + 2] << 8 | file[at + 3];
-    if (length > file.size() - at - 12) return false;
-    if (std::memcmp(&file[at + 4], "IEND", 4) == 0) return true;
+    if (length > file.size() - at - 12) break;
+    const std::string_view text(reinterpret_cast<const char*>(&file[at + 4]), 4 + length);  // with its type
+    if (text.starts_with("IEND")) return chunks;
+    if (text.starts_with("eXIf")) chunks.exif = file.subspan(at + 8, length);
+    if (text.starts_with("iTXt") && text.substr(4).starts_with(xmpStart))
+      chunks.xmp = file.subspan(at + 8, length).subspan(xmpStart.size());
     at += 12 + length;
   }
-  return false;
+  return {};
 }
 
 // libpng at work on one file. It leaves its functions by a jump, so nothing that needs a destructor is made between
@@ -79,20 +94,18 @@ Ref<LXColorSpace> spaceOf(const Decoder& d, bool gray) {
   if (png_get_sRGB(d.png(), d.info(), &intent)) return LXUntaggedColorSpace(gray);
   if (png_get_iCCP(d.png(), d.info(), &name, &compression, &profile, &length))
     if (const auto space = LXColorSpaceCreateWithICCData(BWData::withBytes(profile, length))) return space;
-  double wx, wy, rx, ry, gx, gy, bx, by, gamma;
+  double gamma;
   if (!png_get_gAMA(d.png(), d.info(), &gamma) || gamma <= 0) return LXUntaggedColorSpace(gray);
-  const bool primaries = png_get_cHRM(d.png(), d.info(), &wx, &wy, &rx, &ry, &gx, &gy, &bx, &by);
-  const auto white = [&](double x, double y) { return std::array{x / y, 1.0, (1 - x - y) / y}; };
-  const auto d65 = white(0.3127, 0.3290);
-  if (gray) return LXColorSpaceCreateCalibratedGray({d65, {}, 1 / gamma});
+  LXPrimaries p = kLXPrimariesOfSRGB;
+  png_get_cHRM(d.png(), d.info(), &p.white.x, &p.white.y, &p.red.x, &p.red.y, &p.green.x, &p.green.y, &p.blue.x,
+               &p.blue.y);
   // The usual gamma stands for the sRGB curve.
-  if (!primaries && std::abs(gamma - 0.45455) < 0.001) return LXUntaggedColorSpace(false);
-  double m[9];
-  if (!primaries || !png_get_cHRM_XYZ(d.png(), d.info(), &m[0], &m[1], &m[2], &m[3], &m[4], &m[5], &m[6], &m[7], &m[8]))
-    return LXUntaggedColorSpace(false);
-  LXCalibratedRGBData data{white(wx, wy), {}, {1 / gamma, 1 / gamma, 1 / gamma}, {}};
-  std::copy(m, m + 9, data.matrix.begin());
-  return LXColorSpaceCreateCalibratedRGB(data);
+  if (std::abs(gamma - 0.45455) < 0.001 && (gray || LXPrimariesAreAlike(p, kLXPrimariesOfSRGB)))
+    return LXUntaggedColorSpace(gray);
+  const auto space =
+      gray ? LXColorSpaceCreateCalibratedGray({LXChromaticityToXYZ(kLXPrimariesOfSRGB.white), {}, 1 / gamma})
+           : LXColorSpaceWithPrimaries(p, 1 / gamma);
+  return space ? space : LXUntaggedColorSpace(gray);
 }
 
 class Reader : public LXFileReader {
@@ -100,8 +113,9 @@ class Reader : public LXFileReader {
   explicit Reader(const Ref<BWData>& file) : file_(file) {}
 
   bool open() {
+    const auto chunks = chunksOf(*file_);
     Decoder d(*file_);
-    if (!d.readHeader()) return false;
+    if (!chunks || !d.readHeader()) return false;
     info_.width = png_get_image_width(d.png(), d.info());
     info_.height = png_get_image_height(d.png(), d.info());
     info_.depth = png_get_bit_depth(d.png(), d.info());
@@ -110,7 +124,7 @@ class Reader : public LXFileReader {
     info_.kind = {info_.depth == 16 ? LXSample::Integer16 : LXSample::Integer8, !(color & PNG_COLOR_MASK_COLOR),
                   alpha ? LXAlpha::Straight : LXAlpha::None};
     info_.colorSpace = spaceOf(d, info_.kind.gray);
-    readTexts(d);
+    readMetadata(d, *chunks);
     constexpr double kMetersPerInch = 0.0254;
     info_.dotsPerInchX = std::round(png_get_x_pixels_per_meter(d.png(), d.info()) * kMetersPerInch);
     info_.dotsPerInchY = std::round(png_get_y_pixels_per_meter(d.png(), d.info()) * kMetersPerInch);
@@ -135,11 +149,12 @@ class Reader : public LXFileReader {
   }
 
  private:
-  void readTexts(const Decoder& d) {
-    png_uint_32 length = 0;
-    png_bytep exif = nullptr;
-    if (png_get_eXIf_1(d.png(), d.info(), &length, &exif)) info_.tags = LXReadTags({exif, length});
-    info_.tags.thumbnail = {};
+  void readMetadata(const Decoder& d, Chunks chunks) {
+    // Some programs leave the signature that the block had in a JPEG file.
+    if (std::ranges::equal(chunks.exif.first(std::min(chunks.exif.size(), kLXExifSignature.size())), kLXExifSignature))
+      chunks.exif = chunks.exif.subspan(kLXExifSignature.size());
+    info_.tags = LXReadTags(chunks.exif);
+    info_.xmp = chunks.xmp;
     png_textp texts = nullptr;
     const int count = png_get_text(d.png(), d.info(), &texts, nullptr);
     for (int i = 0; i < count; i++) {
@@ -161,6 +176,6 @@ bool LXIsPNG(std::span<const uint8_t> file) { return file.size() >= 8 && png_sig
 
 std::unique_ptr<LXFileReader> LXOpenPNG(const Ref<BWData>& file, Ref<BWError>* error) {
   auto reader = std::make_unique<Reader>(file);
-  if (isWhole(*file) && reader->open()) return reader;
+  if (reader->open()) return reader;
   return LXImageFail(error, kLXImageErrorDamaged, "The PNG file is damaged.");
 }

@@ -1,4 +1,4 @@
-#include <cstring>
+#include <algorithm>
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
@@ -9,10 +9,8 @@
 
 namespace {
 
-constexpr uint16_t kProfile = 34675, kXMP = 700;
+constexpr uint16_t kPalette = 320, kProfile = 34675, kXMP = 700;
 constexpr int kLZW = 5;
-// No compression that files use makes them smaller by more.
-constexpr size_t kLargestRatio = 4096;
 
 // The tags are read here; the module knows the pixels.
 class Reader : public LXFileReader {
@@ -32,8 +30,12 @@ class Reader : public LXFileReader {
     LXFileInfo info;
     codexa::Picture picture;
     if (!read(page, picture, info))
-      return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is damaged, or of a kind that can't be read.");
-    if (picture.width * picture.height / 8 * picture.bits / kLargestRatio > file_->length())
+      return LXImageFail(error, kLXImageErrorUnsupported,
+                         "The picture of the TIFF file is of a kind that can't be read.");
+    // libtiff would go on without them, in wrong colours.
+    if (std::ranges::any_of(info.tags.lost, [](uint16_t tag) { return tag == kPalette || tag == kProfile; }))
+      return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file ends too early.");
+    if (picture.width * picture.height / 8 / codexa::kLargestTIFFRatio * picture.bits > file_->length())
       return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is too short for its size.");
     const LXDecodedPixels pixels(picture.width, picture.height, picture.kind);
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
@@ -71,9 +73,7 @@ class Reader : public LXFileReader {
 
 }  // namespace
 
-bool LXIsTIFF(std::span<const uint8_t> f) {
-  return f.size() >= 8 && (!std::memcmp(f.data(), "II*\0", 4) || !std::memcmp(f.data(), "MM\0*", 4));
-}
+bool LXIsTIFF(std::span<const uint8_t> file) { return LXBeginsWithTags(file); }
 
 std::unique_ptr<LXFileReader> LXOpenTIFF(const Ref<BWData>& file, Ref<BWError>* error) {
   const auto* module = LXGetTIFFModule(error);

@@ -31,7 +31,7 @@ struct Layout {
     return (integers || floats) && (isGray() || (photometric == PHOTOMETRIC_RGB && samples >= 3));
   }
   LXPixelKind kind() const {
-    if (!isDirect()) return {LXSample::Integer8, false, LXAlpha::Premultiplied};
+    if (!isDirect()) return {LXSample::Integer8, false, extras > 0 ? LXAlpha::Premultiplied : LXAlpha::None};
     LXPixelKind kind{bits == 8 ? LXSample::Integer8 : bits == 32 ? LXSample::Float32 : LXSample::Integer16, isGray()};
     if (bits == 16 && format == SAMPLEFORMAT_IEEEFP) kind.sample = LXSample::Float16;
     if (extras > 0 && extraKinds && samples > (isGray() ? 1 : 3)) {
@@ -110,10 +110,12 @@ bool decodeByLibrary(TIFF* t, const Layout& l, const Target& to) {
   // In the order in which the rows are stored.
   uint16_t orientation = ORIENTATION_TOPLEFT;
   TIFFGetFieldDefaulted(t, TIFFTAG_ORIENTATION, &orientation);
-  std::vector<uint32_t> raster(size_t{l.width} * l.height);
-  if (!TIFFReadRGBAImageOriented(t, l.width, l.height, raster.data(), orientation, 1)) return false;
-  for (uint32_t y = 0; y < l.height; y++)
-    std::memcpy(to.pixels + y * to.rowBytes, &raster[size_t{y} * l.width], size_t{l.width} * 4);
+  if (!TIFFReadRGBAImageOriented(t, l.width, l.height, reinterpret_cast<uint32_t*>(to.pixels), orientation, 1))
+    return false;
+  // They came without gaps.
+  const size_t row = size_t{l.width} * 4;
+  for (size_t y = l.height; y-- > 1 && row != to.rowBytes;)
+    std::memmove(to.pixels + y * to.rowBytes, to.pixels + y * row, row);
   return true;
 }
 
@@ -132,7 +134,9 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
   const Layout l(t.get());
   picture = {l.width, l.height, l.bits, l.kind()};
   char why[1024];
-  return l.width && l.height && (l.isDirect() || TIFFRGBAImageOK(t.get(), why));
+  // libtiff would make colours of inks without regard to their profile.
+  return l.width && l.height && l.photometric != PHOTOMETRIC_SEPARATED &&
+         (l.isDirect() || TIFFRGBAImageOK(t.get(), why));
 }
 
 bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint8_t* pixels, size_t rowBytes) {
@@ -140,6 +144,8 @@ bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint
   const TIFFFile t = openStream(stream);
   if (!t || !TIFFSetDirectory(t.get(), static_cast<tdir_t>(page))) return false;
   const Layout l(t.get());
+  // A small picture can claim huge tiles, or thousands of samples for each pixel.
+  if (Division(t.get(), l).bytes / codexa::kLargestTIFFRatio > file.size()) return false;
   const Target target{pixels, rowBytes, picture.kind};
   if (!l.isDirect()) return decodeByLibrary(t.get(), l, target);
   if (!decodeDirect(t.get(), l, target)) return false;

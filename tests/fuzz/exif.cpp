@@ -1,0 +1,21 @@
+// Blocks of camera tags, bare or in the segments of a JPEG file: what is read can be written, and then means the same.
+#include <cstdlib>
+
+#include "Codexa/ExifProperties.h"
+#include "Codexa/JPEGSegments.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  LXJPEGSegments segments;
+  LXReadJPEGSegments({data, size}, segments);
+  LXReadTags({data, size}, 2);
+
+  LXFileInfo info;
+  info.tags = LXReadTags({data, size});
+  const LXTagBlock kept = LXTagsWithProperties(LXPropertiesOf(info));
+  const std::vector<uint8_t> written = LXWriteTags(kept);
+  const LXTagBlock again = LXReadTags(written);
+  if (again.main.size() != kept.main.size() || again.gps.size() != kept.gps.size() ||
+      again.maker.size() < kept.maker.size())
+    std::abort();
+  return 0;
+}
