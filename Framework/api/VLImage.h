@@ -22,6 +22,7 @@ class RQPortraitEffectsMatte;
 class RQSemanticSegmentationMatte;
 class VLColor;
 class VLFilterShape;
+class VLImageProvider;
 namespace VL {
 class Image;
 }
@@ -72,11 +73,18 @@ class VLImage : public BWObject {
       std::function<void(void* memory, size_t bytesPerRow, size_t x, size_t y, size_t width, size_t height)>;
   static Ref<VLImage> withImageProvider(ProviderBlock, size_t width, size_t height, VLFormat, const Ref<LXColorSpace>&,
                                         const Ref<BWDictionary>& options = nullptr);
+  // The same from an object, which the image keeps. No colour space: values are taken as they are.
+  static Ref<VLImage> imageWithImageProvider(const Ref<VLImageProvider>&, size_t width, size_t height, VLFormat,
+                                             const Ref<LXColorSpace>&, const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLImage> imageWithImageProvider(const Ref<VLImageProvider>&, const Any& userInfo, LXSize, VLFormat,
+                                             bool flipped, const Ref<LXColorSpace>&);
   // Small pictures that make their pixels on demand do so now, others when they are rendered. A picture that was made
   // from an image gives that image back.
   static Ref<VLImage> imageWithLXImage(const Ref<LXImage>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithLXLayer(const Ref<LXLayer>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithDQPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& options = nullptr);
+  // A frame of video as it comes; those that are no pixel buffers are refused.
+  static Ref<VLImage> imageWithDQImageBuffer(const Ref<BWObject>&, const Ref<BWDictionary>& options = nullptr);
 
   // From image files. The options also ask for the pictures that some files carry beside the main one. Nil for what is
   // no image file, and for pictures that a file doesn't have.
@@ -86,8 +94,8 @@ class VLImage : public BWObject {
   static Ref<VLImage> imageWithLXImageSource(const Ref<LXImageSource>&, size_t index,
                                              const Ref<BWDictionary>& options = nullptr);
 
-  // Lines of text, drawn when they are rendered, with fonts and colours as Glyphon/Text.h names them. Nil, with a message
-  // in the log, without the module that draws them.
+  // Lines of text, drawn when they are rendered, with fonts and colours as Glyphon/Text.h names them. Nil, with a
+  // message in the log, without the module that draws them.
   static Ref<VLImage> imageWithAttributedString(const Ref<BWAttributedString>&, VLFormat,
                                                 const Ref<BWDictionary>& options = nullptr);
 
@@ -106,6 +114,8 @@ class VLImage : public BWObject {
   using Selector = std::function<int(const BWDictionary* context)>;
   static Ref<VLImage> imageWithArrayOfImages(const std::vector<Ref<VLImage>>&, Selector);
   static Ref<VLImage> imageForRenderingWithQuarn(const Ref<VLImage>& quarn, const Ref<VLImage>& other);
+  static Ref<VLImage> imageForRenderingWithQuarnContext(const Ref<VLImage>& quarn, const Ref<VLImage>& openGLUsingQuarn,
+                                                        const Ref<VLImage>& other);
   static Ref<VLImage> imageForRenderingWithQKB(const Ref<VLImage>& bank, const Ref<VLImage>& other);
 
   // Where it has pixels, in whole ones. Infinite for a colour or a clamped image.
@@ -149,12 +159,17 @@ class VLImage : public BWObject {
   // Y'CbCr values, one in each channel, and back. The matrix is 601, 709, 2020 or 240; the precision is the bits of the
   // codes that the values stand for: 8, 10, 12, 16, or 0 for chroma around 0. Nil for other numbers. The space is that
   // of the colours, none for the working space.
-  static Ref<VLImage> imageWithYCCImage(const Ref<VLImage>&, int matrix, bool fullRange, const Ref<LXColorSpace>&,
-                                        int precision = 8);
+  static Ref<VLImage> imageWithYCCImage(const Ref<VLImage>&, int matrix, bool fullRange, int precision,
+                                        const Ref<LXColorSpace>&);
   static Ref<VLImage> imageWithYImage(const Ref<VLImage>& luma, const Ref<VLImage>& chroma, int chromaScale, int matrix,
-                                      bool fullRange, const Ref<LXColorSpace>&, int precision = 8);
-  static Ref<VLImage> imageYCC444(const Ref<VLImage>&, int matrix, bool fullRange, const Ref<LXColorSpace>&,
-                                  int precision = 8);
+                                      bool fullRange, int precision, const Ref<LXColorSpace>&);
+  static Ref<VLImage> imageYCC444(const Ref<VLImage>&, int matrix, bool fullRange, int precision,
+                                  const Ref<LXColorSpace>&);
+  // With 8 bits.
+  static Ref<VLImage> imageWithYCCImage(const Ref<VLImage>&, int matrix, bool fullRange, const Ref<LXColorSpace>&);
+  static Ref<VLImage> imageWithYImage(const Ref<VLImage>& luma, const Ref<VLImage>& chroma, int chromaScale, int matrix,
+                                      bool fullRange, const Ref<LXColorSpace>&);
+  static Ref<VLImage> imageYCC444(const Ref<VLImage>&, int matrix, bool fullRange, const Ref<LXColorSpace>&);
   Ref<VLImage> imageByConvertingWorkingSpaceToLab() const;  // L*, a* and b* as they are, up to 100 and more
   Ref<VLImage> imageByConvertingLabToWorkingSpace() const;
 
@@ -181,8 +196,8 @@ class VLImage : public BWObject {
   Ref<VLImage> imageBySettingPropertiesNoCopy(const Ref<BWObject>& dictionary) const;
 
   std::string description() const override;
-  std::string debugDescription() const;  // with the recipe as a tree
-  void printTree() const;                // that, to the stream that VL_LOG_FILE names
+  std::string debugDescription() const;    // with the recipe as a tree
+  void printTree() const;                  // that, to the stream that VL_LOG_FILE names
   Ref<BWData> TIFFRepresentation() const;  // 1024 pixels to a side where there is no end
   bool writeToTIFF(std::string_view path) const;
   Ref<BWObject> copy() const override;
@@ -194,8 +209,6 @@ class VLImage : public BWObject {
   static Ref<VLImage> imageWithInternalRepresentation(Ref<VL::Image>);  // nil for none
   VL::Image* _internalRepresentation() const { return image_.get(); }
   static Ref<VLImage> _withPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options, const Ref<BWObject>& owner);
-  static Ref<VLImage> _withImageProvider(ProviderBlock, size_t width, size_t height, VLFormat, const Ref<LXColorSpace>&,
-                                         bool surfaceCache, const Ref<BWDictionary>& options);
   Ref<VLImage> _imageByClampingAlpha() const;
   Ref<VLImage> _imageByApplyingGamma(double) const;
   Ref<VLImage> _imageByApplyingSRGBCurve(bool encode) const;  // of linear colours, or back

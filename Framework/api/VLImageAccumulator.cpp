@@ -21,6 +21,23 @@ BW_CLASS_IMPLEMENT(VLImageAccumulator, BWObject)
 static constexpr const char* kMethod = "-[VLImageAccumulator initWithExtent:format:options:]";
 static constexpr const char *kColorSpace = "color_space", *kBlendKernel = "blend_kernel";
 
+// Between two surfaces of one layout. The rectangle counts from the bottom.
+static void copyPixels(const Ref<Plexa>& from, const Ref<Plexa>& to, const LXRect& r) {
+  if (LXRectIsEmpty(r)) return;
+  const size_t pixel = PlexaGetBytesPerElement(from), rowBytes = PlexaGetBytesPerRow(from);
+  const size_t end = PlexaGetHeight(from) - static_cast<size_t>(r.y);
+  PlexaLock(from, kPlexaLockReadOnly);
+  PlexaLock(to, 0);
+  const auto* in = static_cast<const uint8_t*>(PlexaGetBaseAddress(from));
+  auto* out = static_cast<uint8_t*>(PlexaGetBaseAddress(to));
+  for (size_t row = end - static_cast<size_t>(r.height); row < end; ++row) {
+    const size_t at = row * rowBytes + static_cast<size_t>(r.x) * pixel;
+    std::memcpy(out + at, in + at, static_cast<size_t>(r.width) * pixel);
+  }
+  PlexaUnlock(to, 0);
+  PlexaUnlock(from, kPlexaLockReadOnly);
+}
+
 // The pixels. All functions but the constructor run on the queue.
 struct VLImageAccumulator::Store {
   LXRect extent;
@@ -32,6 +49,9 @@ struct VLImageAccumulator::Store {
 
   Ref<Plexa> current, other;
   bool cleared = true;
+  LXRect dirty = LXRectNull;  // where the two differ, counted from their bottom left corner
+
+  LXRect whole() const { return {0, 0, std::floor(extent.width), std::floor(extent.height)}; }
 
   Ref<Plexa> makeSurface() const {
     return CreateSurface(static_cast<uint64_t>(extent.width), static_cast<uint64_t>(extent.height), 32,
@@ -45,13 +65,8 @@ struct VLImageAccumulator::Store {
     if (!isHeld(current)) return true;
     Ref<Plexa> next = other && !isHeld(other) ? other : makeSurface();
     if (!next) return false;
-    if (!cleared) {
-      PlexaLock(current, kPlexaLockReadOnly);
-      PlexaLock(next, 0);
-      std::memcpy(PlexaGetBaseAddress(next), PlexaGetBaseAddress(current), PlexaGetAllocSize(current));
-      PlexaUnlock(next, 0);
-      PlexaUnlock(current, kPlexaLockReadOnly);
-    }
+    if (!cleared) copyPixels(current, next, next == other ? dirty : whole());
+    dirty = LXRectNull;
     other = std::exchange(current, std::move(next));
     return true;
   }
@@ -62,16 +77,21 @@ struct VLImageAccumulator::Store {
     const auto update =
         below ? blendKernel->applyWithForeground(given, below)->imageByCroppingToRect(given->extent()) : given;
     if (!update || !leaveHeldSurface()) return;
-    if (std::exchange(cleared, false)) ClearSurface(current);
+    if (std::exchange(cleared, false)) {
+      ClearSurface(current);
+      dirty = whole();
+    }
     const auto destination = VLRenderDestination::withPlexa(current);
     destination->setColorSpace(colorSpace);
-    const LXRect r = update->extent();
-    context->startTaskToRender(update, r, destination, {r.x - extent.x, r.y - extent.y})->waitUntilCompleted();
+    const LXRect r = update->extent(), place = LXRectOffset(r, -extent.x, -extent.y);
+    context->startTaskToRender(update, r, destination, {place.x, place.y})->waitUntilCompleted();
+    dirty = LXRectUnion(dirty, LXRectIntersection(LXRectIntegral(place), whole()));
   }
 
   Ref<VLImage> image() const {
     if (cleared) return clearImage(extent);
-    return VLImage::imageWithPlexa(current, {{kVLImageColorSpace, colorSpace ? Any(colorSpace) : Any(BWNull::null())}})
+    // Without a space nothing was converted on the way in, so the pixels are taken for sRGB, as most sources' are.
+    return VLImage::imageWithPlexa(current, {{kVLImageColorSpace, colorSpace}})
         ->imageByApplyingTransform({1, 0, 0, 1, extent.x, extent.y});
   }
 };

@@ -1,6 +1,7 @@
 // Images of which each render takes one, and what a render needs of an image below another.
 #include "Velorin/private/own-kernels.h"
 #include "core/log.h"
+#include "gpu/quarn-utilities.h"
 #include "image/color-match-image.h"
 #include "image/pixel-images.h"
 #include "image/switch-image.h"
@@ -41,6 +42,14 @@ static Ref<VLImage> specialWhere(const char* key, const Ref<VLImage>& special, c
 }
 Ref<VLImage> VLImage::imageForRenderingWithQuarn(const Ref<VLImage>& quarn, const Ref<VLImage>& other) {
   return specialWhere("kContextInfoIsQuarn", quarn, other);
+}
+Ref<VLImage> VLImage::imageForRenderingWithQuarnContext(const Ref<VLImage>& quarn, const Ref<VLImage>& openGLUsingQuarn,
+                                                        const Ref<VLImage>& other) {
+  if (!quarn || !openGLUsingQuarn || !other) return nullptr;
+  return switched({other, openGLUsingQuarn, quarn}, [](const BWDictionary* context) {
+    if (context && (*context)["kContextInfoIsQuarn"]->boolValue()) return 2;
+    return context && !(*context)["kContextInfoIsSoftware"]->boolValue() && can_use_quarn() ? 1 : 0;
+  });
 }
 Ref<VLImage> VLImage::imageForRenderingWithQKB(const Ref<VLImage>& bank, const Ref<VLImage>& other) {
   return specialWhere("kContextInfoSupportsQKB", bank, other);

@@ -14,8 +14,8 @@ static Ref<VLImage> multiplied(const Ref<VLImage>& image, const VL::YCCMatrix& y
   return VLImage::imageWithInternalRepresentation(make<VL::ColorMatrixImage>(image->_internalRepresentation(), m));
 }
 
-Ref<VLImage> VLImage::imageWithYCCImage(const Ref<VLImage>& image, int matrix, bool fullRange,
-                                        const Ref<LXColorSpace>& space, int precision) {
+Ref<VLImage> VLImage::imageWithYCCImage(const Ref<VLImage>& image, int matrix, bool fullRange, int precision,
+                                        const Ref<LXColorSpace>& space) {
   VL::YCCMatrix m;
   if (!image || precision < 0 ||
       !VL::get_ycc_to_rgb_bias_matrix(matrix, fullRange, static_cast<unsigned>(precision), m))
@@ -25,17 +25,17 @@ Ref<VLImage> VLImage::imageWithYCCImage(const Ref<VLImage>& image, int matrix, b
 }
 
 Ref<VLImage> VLImage::imageWithYImage(const Ref<VLImage>& luma, const Ref<VLImage>& chroma, int chromaScale, int matrix,
-                                      bool fullRange, const Ref<LXColorSpace>& space, int precision) {
+                                      bool fullRange, int precision, const Ref<LXColorSpace>& space) {
   const auto scale = static_cast<double>(chromaScale);
   const auto colors = chroma->imageByClampingToExtent()->imageByApplyingTransform({scale, 0, 0, scale, 0, 0});
   if (!luma || !colors) return nullptr;
   const auto both =
       applied(VL::_yccCombiner, luma->extent(), {luma->_internalRepresentation(), colors->_internalRepresentation()});
-  return imageWithYCCImage(both, matrix, fullRange, space, precision);
+  return imageWithYCCImage(both, matrix, fullRange, precision, space);
 }
 
-Ref<VLImage> VLImage::imageYCC444(const Ref<VLImage>& image, int matrix, bool fullRange, const Ref<LXColorSpace>& space,
-                                  int precision) {
+Ref<VLImage> VLImage::imageYCC444(const Ref<VLImage>& image, int matrix, bool fullRange, int precision,
+                                  const Ref<LXColorSpace>& space) {
   VL::YCCMatrix m;
   if (!image || precision < 0 || !VL::get_rgb_to_ycc_matrix(matrix, fullRange, static_cast<unsigned>(precision), m))
     return nullptr;
@@ -43,6 +43,19 @@ Ref<VLImage> VLImage::imageYCC444(const Ref<VLImage>& image, int matrix, bool fu
   auto colors = image->imageByColorMatchingWorkingSpaceToColorSpace(space);
   if (!colors->isOpaque()) colors = colors->imageBySettingAlphaOneInExtent(colors->extent());
   return multiplied(colors, m);
+}
+
+Ref<VLImage> VLImage::imageWithYCCImage(const Ref<VLImage>& image, int matrix, bool fullRange,
+                                        const Ref<LXColorSpace>& space) {
+  return imageWithYCCImage(image, matrix, fullRange, 8, space);
+}
+Ref<VLImage> VLImage::imageWithYImage(const Ref<VLImage>& luma, const Ref<VLImage>& chroma, int chromaScale, int matrix,
+                                      bool fullRange, const Ref<LXColorSpace>& space) {
+  return imageWithYImage(luma, chroma, chromaScale, matrix, fullRange, 8, space);
+}
+Ref<VLImage> VLImage::imageYCC444(const Ref<VLImage>& image, int matrix, bool fullRange,
+                                  const Ref<LXColorSpace>& space) {
+  return imageYCC444(image, matrix, fullRange, 8, space);
 }
 
 Ref<VLImage> VLImage::imageByConvertingWorkingSpaceToLab() const {

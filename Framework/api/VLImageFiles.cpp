@@ -156,7 +156,8 @@ Ref<VLImage> VLImage::imageWithLXImageSource(const Ref<LXImageSource>& source, s
   for (const auto& which : kAuxiliaries)
     if (optionBool(options.get(), {which.option}, false)) return auxiliaryImage(which, source, index, options);
   const auto own = decodingOptions(source, index, options);
-  const auto image = imageWithLXImage(LXImageSourceCreateImageAtIndex(source, index, own), own);
+  const auto picture = LXImageSourceCreateImageAtIndex(source, index, own);
+  const auto image = picture ? imageWithLXImage(picture, own) : nullptr;
   if (!image || !optionFlag(options.get(), kVLImageExpandToHDR)) return image;
   return expanded(image, AuxiliaryPicture(source, index, options).gainMap());
 }

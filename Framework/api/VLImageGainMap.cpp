@@ -66,12 +66,12 @@ Ref<VLImage> withFlexibleRange(const Ref<VLImage>& base, const Ref<VLImage>& map
     return ignored("some of its values are missing.");
 
   const float lowest = std::exp2(std::min(from, to)), highest = std::exp2(std::max(from, to));
-  const float target = headroom == 0 ? highest : std::clamp(headroom, lowest, highest);
+  const float target = headroom == 0 ? highest : std::fmax(lowest, std::fmin(headroom, highest));
   const float stops = std::log2(target);
   const float part = from == to ? 0 : std::clamp((stops - from) / (to - from), 0.0f, 1.0f);
   const auto own = values.text("HDRToneMap:BaseColorIsWorkingColor") == "True" ? base->colorSpace() : nullptr;
-  const auto space = own ? LXColorSpaceCreateExtendedLinearized(own)
-                         : LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearITUR_2020);
+  auto space = LXColorSpaceCreateExtendedLinearized(own);  // none for profiles with tables
+  if (!space) space = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearITUR_2020);
   const auto linear = base->imageByColorMatchingWorkingSpaceToColorSpace(space);
   if (!linear) return nullptr;
   return applied(VL::_flexMap, linear->extent(),

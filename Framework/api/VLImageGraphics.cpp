@@ -1,8 +1,7 @@
-// Images from pictures of the 2-D graphics layer and from video buffers.
+// Images from pictures of the 2-D graphics layer.
 #include <cmath>
 #include <cstring>
 
-#include "Dequel/PixelBuffer.h"
 #include "Lattix/BitmapContext.h"
 #include "Velorin/private/leaf-options.h"
 #include "core/settings.h"
@@ -12,9 +11,6 @@
 #include "surface/surface.h"
 
 Ref<LXImage> VLImage::lxImage() const { return image_ ? Ref<LXImage>(bwCast<LXImage>(image_->base_obj())) : nullptr; }
-Ref<DQPixelBuffer> VLImage::pixelBuffer() const {
-  return image_ ? Ref<DQPixelBuffer>(bwCast<DQPixelBuffer>(image_->base_obj())) : nullptr;
-}
 
 // Nothing but metadata and how a file was decoded.
 static bool changeNothing(const Ref<BWDictionary>& options) {
@@ -175,14 +171,4 @@ Ref<VLImage> VLImage::imageWithLXImage(const Ref<LXImage>& image, const Ref<BWDi
 Ref<VLImage> VLImage::imageWithLXLayer(const Ref<LXLayer>& layer, const Ref<BWDictionary>& options) {
   const auto drawn = LXBitmapContextCreateImage(LXLayerGetContext(layer));
   return drawn ? imageWithLXImage(drawn, options) : nullptr;
-}
-
-Ref<VLImage> VLImage::imageWithDQPixelBuffer(const Ref<DQPixelBuffer>& buffer, const Ref<BWDictionary>& options) {
-  if (!buffer->plexa())
-    return failed("%{public}s failed because the buffer is nil.", "-[VLImage initWithDQPixelBuffer:options:]");
-  const auto own = editableOptions(options);
-  const auto mode = as<BWString>(buffer->attachment(kDQImageBufferAlphaChannelModeKey));
-  if (mode->str() == kDQImageBufferAlphaChannelMode_StraightAlpha) own->set(kVLImagePremultiplied, false);
-  if (buffer->attachment(kDQImageBufferAlphaChannelIsOpaque) == BWNumber::yes()) own->set(kAlphaSkip, true);
-  return withOriginal(_withPlexa(buffer->plexa(), own, buffer), buffer, options.get());
 }

@@ -25,7 +25,9 @@ inline constexpr const char* kVLImageContentHeadroom = "kVLImageContentHeadroom"
 // A number, or at least 16 bytes or characters, that tell these pixels from all others: caches then know them again.
 inline constexpr const char* kVLImageContentDigest = "kVLImageContentDigest";
 
-// Of images whose pixels a block delivers.
+// Of images whose pixels a block or a VLImageProvider delivers. Numbers count as flags here. These images are neither
+// tone-mapped nor turned by their orientation.
+inline constexpr const char* kVLImageProviderUserInfo = "user_info";  // any object, for a VLImageProvider
 inline constexpr const char* kVLImageProviderName = "kVLImageProviderName";
 inline constexpr const char* kVLImageProviderContentDigest = "kVLImageProviderContentDigest";
 // The size of the tiles that are asked for: a number, two numbers, a VLVector, the null object for the usual size, or

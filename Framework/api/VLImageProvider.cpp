@@ -1,5 +1,5 @@
 // Images whose pixels a block delivers, tile by tile.
-#include <numeric>
+#include "Velorin/VLImageProvider.h"
 
 #include "Basework/Array.h"
 #include "Basework/Null.h"
@@ -84,11 +84,11 @@ static std::vector<uint64_t> tileLengths(const Ref<BWObject>& option, const char
 static VL::TileGrid tileGrid(const BWDictionary* options, ISize image) {
   if (!options) return {};
   const auto widths = (*options)[kVLImageProviderTileWidthArray], heights = (*options)[kVLImageProviderTileHeightArray];
+  const ISize tile = tileSize((*options)[kVLImageProviderTileSize], image);
   if (widths || heights)
     return VL::Tileable::TileRectGridMakeFromWidthAndHeightArrays(
         tileLengths(widths, kVLImageProviderTileWidthArray, image.width),
         tileLengths(heights, kVLImageProviderTileHeightArray, image.height));
-  const ISize tile = tileSize((*options)[kVLImageProviderTileSize], image);
   if (tile == image) return {};
   return VL::Tileable::TileRectGridMakeEqualSizedTilesWithImageSize(tile.width, tile.height, image.width, image.height);
 }
@@ -102,38 +102,78 @@ static VL::AlphaMode providerAlpha(VL::PixelFormat format, const BWDictionary* o
   return alphaMode(premultiplied ? Premultiplied : Unpremultiplied, clearEdges);
 }
 
-Ref<VLImage> VLImage::withImageProvider(ProviderBlock provider, size_t width, size_t height, VLFormat format,
-                                        const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options) {
-  return _withImageProvider(std::move(provider), width, height, format, space, true, options);
+// A client's provider has fewer options than other sources, and any number but 0 sets a flag.
+static LeafOptions clientOptions(const BWDictionary* options) {
+  const auto set = [&](const char* key) { return optionBool(options, {key}, false); };
+  LeafOptions o;
+  o.flipped = optionBool(options, {kVLImageFlipped}, true);
+  o.clearEdges = set(kVLImageEdgesAreClear);
+  o.modes.edge = set(kVLImageClampToEdge) ? VL::EdgeMode::Clamp : VL::EdgeMode::Black;
+  o.modes.nearest = set(kVLImageNearestSampling);
+  o.modes.cache = set(kVLImageCacheHint);
+  if (set(kVLImageEdgeRepeat) && !set(kVLImageClampToEdge))
+    vl_logger_api().log(BWLog::Default, "VLImage kVLImageEdgeRepeat not supported.");
+  o.digest = getContentDigestFromOptions(options);
+  if (options) {
+    o.properties = as<BWDictionary>((*options)[kVLImageProperties]);
+    o.headroom = (*options)[kVLImageContentHeadroom]->floatValue();
+  }
+  return o;
 }
 
-Ref<VLImage> VLImage::_withImageProvider(ProviderBlock provider, size_t width, size_t height, VLFormat format,
-                                         const Ref<LXColorSpace>& space, bool surfaceCache,
-                                         const Ref<BWDictionary>& options) try {
+Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat format, const Ref<LXColorSpace>& space,
+                           const Ref<BWDictionary>& options, LeafOptions o, bool surfaceCache) try {
   constexpr size_t kLargest = INT32_MAX;
-  if (!provider || !width || !height || width > kLargest || height > kLargest) return nullptr;
+  if (!provider || !size.width || !size.height || size.width > kLargest || size.height > kLargest) return nullptr;
   format = VL::format_modernize(format, kMethod);
   if (!VL::format_is_supported_source_provider(format))
     refuse("%{public}s format %{public}s is not supported.", VL::name_for_format(format));
 
-  LeafOptions o(options.get(), "initWithImageProvider:", true);
   o.modes.alpha = providerAlpha(format, options.get(), o.clearEdges);
   if (!o.digest) o.digest = getContentDigestFromOptions(options.get(), kVLImageProviderContentDigest);
-  const auto name = as<BWString>((*options)[kVLImageProviderName]);
   // What a client's code throws must not end the render: the tile keeps what was written.
-  const auto block = [provider = std::move(provider), name](void* memory, uint64_t plane, uint64_t rowBytes, uint64_t x,
-                                                            uint64_t y, uint64_t w, uint64_t h) {
-    if (VL_LOG_IMAGE_PROVIDER())
-      vl_logger_api().log(BWLog::Info, "VLImageProvider <%{public}@> %zux%zu at %zu,%zu", name, w, h, x, y);
+  const auto block = [provider = std::move(provider)](void* memory, uint64_t plane, uint64_t rowBytes, uint64_t x,
+                                                      uint64_t y, uint64_t w, uint64_t h) {
     try {
       if (plane == 0) provider(memory, rowBytes, x, y, w, h);
     } catch (...) {
     }
   };
-  const ISize size{width, height};
-  return finishedLeaf(make<VL::ProviderImage>(o.digest, name->str(), block, size, tileGrid(options.get(), size), format,
-                                              o.headroom, 0, o.properties, o.modes, surfaceCache),
-                      size, VL_NO_CM() ? nullptr : space, o);
+  const auto leaf = make<VL::ProviderImage>(o.digest, as<BWString>((*options)[kVLImageProviderName])->str(), block,
+                                            size, tileGrid(options.get(), size), format, o.headroom, 0, o.properties,
+                                            o.modes, surfaceCache);
+  return finishedLeaf(leaf, size, VL_NO_CM() ? nullptr : space, o);
 } catch (const Refused&) {
   return nullptr;
+}
+
+Ref<VLImage> VLImage::withImageProvider(ProviderBlock provider, size_t width, size_t height, VLFormat format,
+                                        const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options) {
+  return providedImage(std::move(provider), {width, height}, format, space, options, clientOptions(options.get()));
+}
+
+Ref<VLImage> VLImage::imageWithImageProvider(const Ref<VLImageProvider>& provider, size_t width, size_t height,
+                                             VLFormat format, const Ref<LXColorSpace>& space,
+                                             const Ref<BWDictionary>& options) {
+  if (!provider)
+    return failed("%{public}s provider does not implement provideImageData:bytesPerRow:origin::size::userInfo:.",
+                  "-[VLImage(VLImageProvider) initWithImageProvider:size::format:colorSpace:options:]");
+  const auto own = editableOptions(options);
+  if (!(*own)[kVLImageProviderName]) own->set(kVLImageProviderName, provider->isa().name);
+  const auto block = [provider, userInfo = (*own)[kVLImageProviderUserInfo]](void* memory, size_t rowBytes, size_t x,
+                                                                             size_t y, size_t w, size_t h) {
+    if (VL_LOG_IMAGE_PROVIDER())
+      vl_logger_api().log(BWLog::Info, "VLImageProvider <%{public}s %p> %zux%zu at %zu,%zu", provider->isa().name,
+                          provider.get(), w, h, x, y);
+    provider->provideImageData(memory, rowBytes, x, y, w, h, userInfo);
+  };
+  return providedImage(block, {width, height}, format, space, own, clientOptions(own.get()),
+                       !provider->providesImageTexture());
+}
+
+Ref<VLImage> VLImage::imageWithImageProvider(const Ref<VLImageProvider>& provider, const Any& userInfo, LXSize size,
+                                             VLFormat format, bool flipped, const Ref<LXColorSpace>& space) {
+  const auto whole = [](double length) { return static_cast<size_t>(BWNumber::truncated(std::max(length, 0.0))); };
+  return imageWithImageProvider(provider, whole(size.width), whole(size.height), format, space,
+                                {{kVLImageProviderUserInfo, userInfo}, {kVLImageFlipped, flipped}});
 }

@@ -1,4 +1,4 @@
-// Images from surfaces and from memory.
+// Images from surfaces, video buffers and memory.
 #include <cmath>
 #include <cstring>
 
@@ -63,6 +63,16 @@ static void copyPlanes(const Ref<Plexa>& surface, bool floats, void* memory, siz
   PlexaUnlock(surface, kPlexaLockReadOnly);
 }
 
+static bool isInThreePlanes(uint32_t code) { return code == 'rg3h' || code == 'rg3f'; }
+static bool isReadable(uint32_t code) { return isInThreePlanes(code) || VL::PixelFormatType_is_source_supported(code); }
+
+// The first codes are plain numbers, the others four characters.
+static std::string nameOfCode(uint32_t code) {
+  if (code < 41) return std::to_string(code);
+  return {static_cast<char>(code >> 24), static_cast<char>(code >> 16), static_cast<char>(code >> 8),
+          static_cast<char>(code)};
+}
+
 Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictionary>& options,
                                  const Ref<BWObject>& owner) {
   if (!surface) return nullptr;
@@ -73,19 +83,15 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
     return space ? space : LXColorSpaceCreateDeviceRGB();
   };
 
-  const bool halves = code == VL::pixelFormatType("rg3h"), floats = code == VL::pixelFormatType("rg3f");
-  if (halves || floats) {
+  if (!isReadable(code))
+    return failed("[VLImage initWithPlexa:options:] failed because surface format was %{public}s.", nameOfCode(code));
+  LeafOptions o(options.get(), "initWithPlexa:options:");
+  if (isInThreePlanes(code)) {
     if (PlexaGetPlaneCount(surface) < 3) return nullptr;
-    return withImageProvider([surface, floats](void* memory, size_t rowBytes, size_t x, size_t y, size_t w,
-                                               size_t h) { copyPlanes(surface, floats, memory, rowBytes, x, y, w, h); },
-                             width, height, kVLFormatRGBAh, matchingSpace(options.get(), ownSpace), options);
-  }
-  if (!VL::PixelFormatType_is_source_supported(code)) {
-    if (code < 41) return failed("[VLImage initWithPlexa:options:] failed because surface format was %ld.", code);
-    const char letters[] = {static_cast<char>(code >> 24), static_cast<char>(code >> 16), static_cast<char>(code >> 8),
-                            static_cast<char>(code)};
-    return failed("[VLImage initWithPlexa:options:] failed because surface format was %{public}s.",
-                  std::string_view(letters, 4));
+    const auto block = [surface, code](void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {
+      copyPlanes(surface, code == 'rg3f', memory, rowBytes, x, y, w, h);
+    };
+    return providedImage(block, {width, height}, kVLFormatRGBAh, matchingSpace(options.get(), ownSpace), options, o);
   }
 
   VL::PixelFormat format = VL::format_from_Plexa(surface);
@@ -98,7 +104,6 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
     format = asked;
   }
 
-  LeafOptions o(options.get(), "initWithPlexa:options:");
   o.modes.alpha = surfaceAlpha(format, options.get(), o.clearEdges);
   auto leaf = make<VL::SurfaceImage>(surface, o.digest, format, o.headroom, (*options)[kVLImageYCCMatrix]->intValue(),
                                      o.properties, o.modes);
@@ -107,6 +112,31 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
   leaf->set_rqmatte(as<RQPortraitEffectsMatte>((*options)[kVLImageRQPortraitEffectsMatte]));
   leaf->set_ssmatte(as<RQSemanticSegmentationMatte>((*options)[kVLImageRQSemanticSegmentationMatte]));
   return finishedLeaf(leaf, {width, height}, matchingSpace(options.get(), ownSpace), o);
+}
+
+Ref<VLImage> VLImage::imageWithDQPixelBuffer(const Ref<DQPixelBuffer>& buffer, const Ref<BWDictionary>& options) {
+  constexpr const char* kMethod = "-[VLImage initWithDQPixelBuffer:options:]";
+  const auto& surface = buffer->plexa();
+  if (!surface) return failed("%{public}s failed because the buffer is nil.", kMethod);
+  if (const uint32_t code = PlexaGetPixelFormat(surface); !isReadable(code))
+    return failed("%{public}s failed because its pixel format %{public}s is not supported.", kMethod, nameOfCode(code));
+  const auto own = editableOptions(options);
+  if (const int32_t matrix = SurfaceGetYCCMatrix(surface)) own->set(kVLImageYCCMatrix, matrix);
+  const auto mode = as<BWString>(buffer->attachment(kDQImageBufferAlphaChannelModeKey));
+  if (mode->str() == kDQImageBufferAlphaChannelMode_StraightAlpha) own->set(kVLImagePremultiplied, false);
+  if (buffer->attachment(kDQImageBufferAlphaChannelIsOpaque) == BWNumber::yes()) own->set(kAlphaSkip, true);
+  return withOriginal(_withPlexa(surface, own, buffer), buffer, options.get());
+}
+
+Ref<VLImage> VLImage::imageWithDQImageBuffer(const Ref<BWObject>& buffer, const Ref<BWDictionary>& options) {
+  constexpr const char* kMethod = "-[VLImage initWithDQImageBuffer:options:]";
+  if (!buffer) return failed("%{public}s failed because the buffer is nil.", kMethod);
+  if (const auto pixels = as<DQPixelBuffer>(buffer)) return imageWithDQPixelBuffer(pixels, options);
+  return failed("%{public}s failed because the type of buffer is not yet supported.", kMethod);
+}
+
+Ref<DQPixelBuffer> VLImage::pixelBuffer() const {
+  return image_ ? Ref<DQPixelBuffer>(bwCast<DQPixelBuffer>(image_->base_obj())) : nullptr;
 }
 
 // Sizes and rows that the data holds, without overflow.
@@ -136,15 +166,15 @@ static Ref<VLImage> providedBitmap(const Ref<BWData>& data, size_t bytesPerRow, 
   const auto width = static_cast<size_t>(size.width), height = static_cast<size_t>(size.height);
   if (!width || !height || VL::format_bytes_per_row(format, width) > bytesPerRow) return nullptr;
   const auto pixel = static_cast<size_t>(VL::format_bytes_per_pixel(format));
-  return VLImage::withImageProvider(
+  return providedImage(
       [=](void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {
         for (size_t r = 0; r < h; ++r)
           std::memcpy(static_cast<uint8_t*>(memory) + r * rowBytes, data->bytes() + (y + r) * bytesPerRow + x * pixel,
                       w * pixel);
       },
-      width, height, format,
+      {width, height}, format,
       matchingSpace(options.get(), [&] { return CopySurfaceColorSpace(CreateSurface(1, 1, 0, surfaceCode, false)); }),
-      options);
+      options, LeafOptions(options.get(), "initWithBitmapData:"));
 }
 
 Ref<VLImage> VLImage::imageWithBitmapData(const Ref<BWData>& data, size_t bytesPerRow, LXSize size, VLFormat format,

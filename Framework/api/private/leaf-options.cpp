@@ -69,13 +69,11 @@ Ref<LXColorSpace> matchingSpace(const BWDictionary* options, const std::function
   return given ? as<LXColorSpace>(given) : own();
 }
 
-LeafOptions::LeafOptions(const BWDictionary* options, const char* caller, bool numbersCount)
+LeafOptions::LeafOptions(const BWDictionary* options, const char* caller)
     : flipped(optionBool(options, {kVLImageFlipped, kVLImageFlipped_Pell}, true)),
       headroom(OptionHeadroom(options)),
       digest(getContentDigestFromOptions(options)) {
-  const auto set = [&](const char* key) {
-    return numbersCount ? optionBool(options, {key}, false) : optionFlag(options, key);
-  };
+  const auto set = [&](const char* key) { return optionFlag(options, key); };
   clearEdges = set(kVLImageEdgesAreClear);
   toneMap = set(kVLImageToneMapHDRtoSDR);
   modes.edge = set(kVLImageClampToEdge) ? VL::EdgeMode::Clamp : VL::EdgeMode::Black;

@@ -32,10 +32,10 @@ Ref<BWDictionary> dictionaryDeepCopyExceptOrientation(const BWDictionary*);
 // is off.
 Ref<LXColorSpace> matchingSpace(const BWDictionary* options, const std::function<Ref<LXColorSpace>()>& own);
 
-// The options that all sources read in one way. `caller` is the method's name for the log. With `numbersCount`, any
-// number but 0 sets a flag.
+// The options that all sources read in one way. `caller` is the method's name for the log.
 struct LeafOptions {
-  LeafOptions(const BWDictionary* options, const char* caller, bool numbersCount = false);
+  LeafOptions() = default;
+  LeafOptions(const BWDictionary* options, const char* caller);
   VL::SourceModes modes;  // alpha is the source's own affair
   bool clearEdges = false, flipped = true, toneMap = false;
   Ref<BWDictionary> properties;
@@ -48,6 +48,10 @@ VL::AlphaMode alphaMode(VL::AlphaMode, bool clearEdges);
 
 // Over the source: colour matching when there is a space, the flip that puts its first row on top, its orientation.
 Ref<VLImage> finishedLeaf(Ref<VL::Image> leaf, ISize, const Ref<LXColorSpace>&, const LeafOptions&);
+
+// The whole image over a block. Of the dictionary only alpha, tiles and what providers alone have are read.
+Ref<VLImage> providedImage(VLImage::ProviderBlock, ISize, VLFormat, const Ref<LXColorSpace>&,
+                           const Ref<BWDictionary>& options, LeafOptions, bool surfaceCache = true);
 
 // The options in a dictionary that may be changed.
 Ref<BWDictionary> editableOptions(const Ref<BWDictionary>&);

@@ -53,14 +53,14 @@ TEST(ColorModels, GoThereAndBack) {
   for (const int matrix : {601, 709, 2020, 240})
     for (const bool full : {true, false})
       for (const int precision : {0, 8, 10, 16}) {
-        const auto ycc = VLImage::imageYCC444(image, matrix, full, nullptr, precision);
-        const auto back = VLImage::imageWithYCCImage(ycc, matrix, full, nullptr, precision);
+        const auto ycc = VLImage::imageYCC444(image, matrix, full, precision, nullptr);
+        const auto back = VLImage::imageWithYCCImage(ycc, matrix, full, precision, nullptr);
         expectColor(colorAt(back), {0.8, 0.4, 0.2, 1}, 2e-3, "Y'CbCr");
       }
   EXPECT_NEAR(colorAt(VLImage::imageYCC444(colored(1, 1, 1), 709, false, nullptr))[0], 235 / 255.0, 1e-3);
   EXPECT_EQ(colorAt(VLImage::imageYCC444(colored(0.2, 0.2, 0.2, 0.5), 709, false, nullptr))[3], 1);
   EXPECT_FALSE(VLImage::imageWithYCCImage(image, 700, true, nullptr));
-  EXPECT_FALSE(VLImage::imageWithYCCImage(image, 709, true, nullptr, 9));
+  EXPECT_FALSE(VLImage::imageWithYCCImage(image, 709, true, 9, nullptr));
   EXPECT_EQ(VLImage::imageWithYCCImage(VLImage::emptyImage(), 709, true, nullptr), VLImage::emptyImage());
 
   // A chroma plane of half the size covers the whole picture.

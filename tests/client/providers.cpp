@@ -1,0 +1,95 @@
+// Images whose pixels a client delivers: what it is asked for, and how often.
+#include <set>
+
+#include "client.h"
+#include "support/log-capture.h"
+
+namespace {
+
+using Tile = std::array<size_t, 4>;  // x, y from the top, width, height
+
+// Red tells the column of tiles of 100, green their row.
+struct Provider : VLImageProvider {
+  void provideImageData(void* memory, size_t rowBytes, size_t x, size_t y, size_t width, size_t height,
+                        const Ref<BWObject>& userInfo) override {
+    asked.insert({x, y, width, height});
+    given = userInfo;
+    for (size_t r = 0; r < height; r++)
+      for (size_t c = 0; c < width; c++)
+        reinterpret_cast<Pixel*>(static_cast<uint8_t*>(memory) + r * rowBytes)[c] = {
+            static_cast<uint8_t>((x + c) / 100), static_cast<uint8_t>((y + r) / 100), 0, 255};
+  }
+  bool providesImageTexture() const override { return hasTexture; }
+
+  bool hasTexture = false;
+  std::multiset<Tile> asked;
+  Ref<BWObject> given;
+};
+
+TEST(Providers, AreAskedOnlyForTheTilesThatARenderNeeds) {
+  const struct {
+    Ref<BWDictionary> options;
+    LXRect rect;
+    std::multiset<Tile> tiles;
+  } cases[] = {
+      {{{kVLImageProviderTileSize, 100}}, {1210, 2710, 50, 50}, {{1200, 200, 100, 100}}},
+      {{{kVLImageProviderTileSize, 100}}, {1250, 2710, 100, 50}, {{1200, 200, 100, 100}, {1300, 200, 100, 100}}},
+      {{{kVLImageProviderTileSize, BWNull::null()}}, {3900, 10, 20, 20}, {{3584, 2560, 416, 440}}},
+      {{{kVLImageProviderTileSize, BWArray::of(0, 64)}}, {600, 2950, 20, 20}, {{512, 0, 512, 64}}},
+      {{{kVLImageProviderTileWidthArray, BWArray::of(30, 200)}, {kVLImageProviderTileHeightArray, BWArray::of(70)}},
+       {250, 2900, 20, 20},
+       {{230, 70, 200, 70}}},
+  };
+  for (const auto& context : contexts())
+    for (const auto& c : cases) {
+      SCOPED_TRACE(context->description() + c.options->description());
+      const auto provider = make<Provider>();
+      const auto image = VLImage::imageWithImageProvider(provider, 4000, 3000, kVLFormatRGBA8, sRGB(), c.options);
+      EXPECT_TRUE(provider->asked.empty());
+      for (int again = 0; again < 2; again++) {
+        const Pixel corner = pixelsOf(image, c.rect, context).back();
+        EXPECT_EQ(corner[0], static_cast<int>(c.rect.x + c.rect.width - 1) / 100);
+        EXPECT_EQ(corner[1], static_cast<int>(2999 - c.rect.y) / 100);
+        EXPECT_EQ(provider->asked, c.tiles);
+      }
+    }
+}
+
+TEST(Providers, AreNotAskedAgainForAnotherPartOfATile) {
+  const auto provider = make<Provider>();
+  const auto image =
+      VLImage::imageWithImageProvider(provider, 400, 300, kVLFormatRGBA8, sRGB(), {{kVLImageProviderTileSize, 100}});
+  pixelsOf(image, {110, 110, 20, 20});
+  pixelsOf(image, {150, 150, 30, 30});
+  EXPECT_EQ(provider->asked.size(), 1u);
+}
+
+TEST(Providers, WithTexturesAreAskedByEachRender) {
+  for (const auto& context : contexts()) {
+    const auto provider = make<Provider>();
+    provider->hasTexture = true;
+    const auto image = VLImage::imageWithImageProvider(provider, "for you", {10.5, 200}, kVLFormatRGBA8, false, sRGB());
+    for (int i = 0; i < 2; i++) EXPECT_EQ(pixelsOf(image, {0, 150, 1, 1}, context)[0][1], 1) << "not flipped";
+    EXPECT_EQ(provider->asked, (std::multiset<Tile>{{0, 0, 10, 200}, {0, 0, 10, 200}}));
+    EXPECT_EQ(as<BWString>(provider->given)->str(), "for you");
+  }
+}
+
+TEST(Providers, HaveOptionsOfTheirOwn) {
+  const LogCapture log;
+  const auto with = [](const Ref<BWDictionary>& options) {
+    return VLImage::imageWithImageProvider(make<Provider>(), 30, 20, kVLFormatRGBA8, nullptr, options);
+  };
+  const Ref<BWDictionary> properties = {{kLXImagePropertyOrientation, 6}};
+  const auto unturned = with({{kVLImageProperties, properties}, {kVLImageApplyOrientationProperty, true}});
+  EXPECT_EQ(unturned->extent(), (LXRect{0, 0, 30, 20}));
+  EXPECT_EQ(unturned->properties(), properties);
+  EXPECT_TRUE(LXRectIsInfinite(with({{kVLImageClampToEdge, 1}, {kVLImageEdgeRepeat, 1}})->extent()));
+  EXPECT_EQ(log.text(), "");
+  EXPECT_TRUE(with({{kVLImageEdgeRepeat, 1}}));
+  EXPECT_TRUE(log.has("VLImage kVLImageEdgeRepeat not supported."));
+  EXPECT_FALSE(VLImage::imageWithImageProvider(nullptr, 30, 20, kVLFormatRGBA8, nullptr));
+  EXPECT_TRUE(log.has("provider does not implement provideImageData"));
+}
+
+}  // namespace

@@ -1,0 +1,38 @@
+// What a client meets where the modules for TIFF files, HEIF files and drawing are not installed.
+#include "client.h"
+#include "support/log-capture.h"
+
+TEST(WithoutModules, TheirFilesAreNeitherReadNorWritten) {
+  for (const char* name : {"alpha-tiled.tif", "alpha.heic"}) {
+    Ref<BWError> error;
+    EXPECT_FALSE(LXImageSourceCreateWithURL(BWURL::fileURLWithPath(name), nullptr, &error));
+    EXPECT_EQ(error->code(), kLXImageErrorMissingModule) << name;
+    EXPECT_FALSE(VLImage::imageWithContentsOfFile(name));
+  }
+  const auto image = VLImage::redImage()->imageByCroppingToRect({0, 0, 8, 8});
+  for (const char* type : {kLXImageTypeTIFF, kLXImageTypeHEIC}) {
+    const auto file = LXImageDestinationCreate(type);
+    LXImageDestinationAddImage(file, contexts()[0]->createLXImage(image, image->extent()), nullptr);
+    Ref<BWError> error;
+    EXPECT_FALSE(LXImageDestinationFinalize(file, &error));
+    EXPECT_EQ(error->code(), kLXImageErrorMissingModule) << type;
+  }
+  Ref<BWError> error;
+  EXPECT_FALSE(contexts()[0]->HEIF10RepresentationOfImage(image, sRGB(), nullptr, &error));
+  EXPECT_TRUE(error);
+  EXPECT_FALSE(image->TIFFRepresentation());
+}
+
+TEST(WithoutModules, TextIsNotDrawn) {
+  const LogCapture log;
+  EXPECT_FALSE(VLImage::imageWithAttributedString(make<BWAttributedString>("text", nullptr), kVLFormatRGBA8));
+  EXPECT_TRUE(log.has("The module that draws text can't be opened"));
+}
+
+TEST(WithoutModules, AllOtherFilesAreReadAndWritten) {
+  for (const char* name : {"linear.png", "progressive.jpg", "tiled.exr"}) {
+    const auto png =
+        contexts()[0]->PNGRepresentationOfImage(VLImage::imageWithContentsOfFile(name), kVLFormatRGBA8, sRGB());
+    EXPECT_LE(distance(pixelAt(VLImage::imageWithData(png), 5, 17), {80, 30, 100, 255}), 4) << name;
+  }
+}
