@@ -124,8 +124,9 @@ static Ref<VLImage> auxiliaryImage(const Auxiliary& which, const Ref<LXImageSour
 static Ref<BWDictionary> decodingOptions(const Ref<LXImageSource>& source, size_t index,
                                          const Ref<BWDictionary>& options) {
   auto own = editableOptions(options);
-  if (const auto cached = (*own)[kLXImageSourceShouldCacheImmediately]; cached && !(*own)[kVLImageCacheImmediately])
-    own->set(kVLImageCacheImmediately, cached->boolValue());
+  // The decoder's memory is a surface already. However large it is, reading it in place costs less than copying tiles.
+  if (const auto cached = (*own)[kLXImageSourceShouldCacheImmediately]; !(*own)[kVLImageCacheImmediately])
+    own->set(kVLImageCacheImmediately, !cached || cached->boolValue());
   own->set(kLXImageSourceShouldCacheImmediately, false);
   if ((*own)[kVLImageProperties]) return own;
 
