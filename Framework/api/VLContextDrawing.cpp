@@ -1,7 +1,6 @@
 // Contexts with a destination of their own: a bitmap of the 2-D graphics layer.
 #include "Lattix/BitmapContext.h"
 #include "Velorin/VLContext.h"
-#include "color/color-space.h"
 #include "core/log.h"
 #include "render/context.h"
 
@@ -10,7 +9,7 @@ Ref<VLContext> VLContext::contextWithLXContext(const Ref<LXContext>& drawing, co
   const auto all = make<BWDictionary>();
   all->set(kVLContextOutputColorSpace, Ref<BWObject>(drawing->details().colorSpace));
   all->addEntriesFrom(*options);
-  auto context = contextWithOptions(all);
+  auto context = _withInternalRepresentation(contextWithOptions(all)->context_, "contextWithLXContext");
   if (!context) return nullptr;
   context->context_->set_lxcontext(Ref<BWObject>(drawing));
   context->setBounds({0, 0, static_cast<double>(drawing->width()), static_cast<double>(drawing->height())});
@@ -54,6 +53,7 @@ void VLContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect, const
                         kMethod);
     return;
   }
+  if (!canRender(kMethod)) return;
   const LXRect in = LXRectStandardize(inRect), from = LXRectStandardize(fromRect);
   if (!image || LXRectIsEmpty(in) || LXRectIsEmpty(LXRectIntersection(from, image->extent()))) return;
   if (LXRectIsInfinite(in) || LXRectIsInfinite(from)) {

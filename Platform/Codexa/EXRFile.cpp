@@ -239,6 +239,8 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
   bool good = exr_add_part(f, "", EXR_STORAGE_SCANLINE, &part) == EXR_ERR_SUCCESS &&
               exr_initialize_required_attr(f, part, &window, &window, 1, &center, 1, EXR_LINEORDER_INCREASING_Y,
                                            EXR_COMPRESSION_ZIP) == EXR_ERR_SUCCESS;
+  // More effort saves little of a photograph's file and takes several times as long.
+  good = good && exr_set_zip_compression_level(f, part, 1) == EXR_ERR_SUCCESS;
   const bool alpha = kind.alpha != LXAlpha::None;
   for (const char* channel : kind.gray ? std::initializer_list<const char*>{"A", "Y"}
                                        : std::initializer_list<const char*>{"A", "B", "G", "R"})

@@ -113,6 +113,17 @@ void hide(Bytes& items, uint32_t item) {
   items = list.joined();
 }
 
+// The library names its brands anew for each picture, which some programs then can't read.
+void nameBrandsOnce(Bytes& type) {
+  constexpr size_t kFirst = 8, kBrand = 4;
+  for (size_t at = kFirst; at + kBrand <= type.size(); at += kBrand)
+    for (size_t later = at + kBrand; later + kBrand <= type.size();)
+      if (number(type, later, kBrand) == number(type, at, kBrand))
+        type.erase(type.begin() + later, type.begin() + later + kBrand);
+      else
+        later += kBrand;
+}
+
 // The pictures' data have moved by so many bytes.
 bool moveData(Bytes& places, uint32_t by) {
   const int version = places[0];
@@ -143,8 +154,10 @@ bool moveData(Bytes& places, uint32_t by) {
 bool LXCompleteHEIFFile(std::vector<uint8_t>& file, uint32_t main, int orientation, std::span<const LXHEIFLink> links) {
   Boxes top(file, 0);
   Bytes* metaBytes = top.find("meta");
-  if (!top.good || !metaBytes) return false;
-  const size_t before = metaBytes->size();
+  Bytes* type = top.find("ftyp");
+  if (!top.good || !metaBytes || !type) return false;
+  const size_t before = type->size() + metaBytes->size();
+  nameBrandsOnce(*type);
   Boxes meta(*metaBytes, 4);
   if (!meta.good || !meta.find("iprp") || !meta.find("iinf") || !meta.find("iloc") || meta.find("iloc")->size() < 8)
     return false;
@@ -165,7 +178,7 @@ bool LXCompleteHEIFFile(std::vector<uint8_t>& file, uint32_t main, int orientati
     hide(*meta.find("iinf"), link.item);
   }
   *meta.find("iprp") = properties.joined();
-  if (!moveData(*meta.find("iloc"), static_cast<uint32_t>(meta.joined().size() - before))) return false;
+  if (!moveData(*meta.find("iloc"), static_cast<uint32_t>(type->size() + meta.joined().size() - before))) return false;
   *metaBytes = meta.joined();
   file = top.joined();
   return true;

@@ -5,12 +5,13 @@
 #include "Velorin/VLContext.h"
 
 struct OnBothRenderers : testing::TestWithParam<bool> {
-  static Ref<VLContext> contextWith(const Ref<BWDictionary>& options) {
+  // With what chooses the renderer.
+  static Ref<BWDictionary> options(Ref<BWDictionary> others = make<BWDictionary>()) {
     constexpr int kSoftware = 2;
-    if (GetParam()) options->set(kVLContextUseSoftwareRenderer, kSoftware);
-    return VLContext::contextWithOptions(options);
+    if (GetParam()) others->set(kVLContextUseSoftwareRenderer, kSoftware);
+    return others;
   }
-  const Ref<VLContext> context = contextWith(make<BWDictionary>());
+  const Ref<VLContext> context = VLContext::contextWithOptions(options());
 };
 
 #define VL_ON_BOTH_RENDERERS(Suite) \

@@ -42,8 +42,10 @@ using Values = std::vector<int>;
 
 using LXImageOutput = OnBothRenderers;
 using FileOutput = OnBothRenderers;
+using Drawing = OnBothRenderers;
 VL_ON_BOTH_RENDERERS(LXImageOutput);
 VL_ON_BOTH_RENDERERS(FileOutput);
+VL_ON_BOTH_RENDERERS(Drawing);
 
 TEST_P(LXImageOutput, RendersNowOrWhenPixelsAreRead) {
   const auto image = positions(200, 100);
@@ -116,7 +118,7 @@ TEST_P(LXImageOutput, HandsOnUnchangedSources) {
   const auto opaque = stored(kVLFormatRGBA8, sRGB), clear = stored(kVLFormatRGBA8, sRGB, 128);
   Pixels bytes(64, 48, kVLFormatARGB8);
   bytes.render(context, positions(64, 48, 128), {}, sRGB);
-  const auto named = contextWith({{kVLContextName, "Skinframe"}});
+  const auto named = VLContext::contextWithOptions(options({{kVLContextName, "Skinframe"}}));
   const struct {
     const char* name;
     bool handedOn;
@@ -301,7 +303,7 @@ TEST_P(FileOutput, PhotographsTellTheirLightAndTheirAlpha) {
   EXPECT_EQ(error->code(), 1);
 }
 
-TEST(Drawing, GoesIntoTheContextsOwnBitmap) {
+TEST_P(Drawing, GoesIntoTheContextsOwnBitmap) {
   const auto image = positions(10, 10, 255)->imageByApplyingTransform({1, 0, 0, 1, 100, 100});
   // A bitmap of the client's, in gray: what isn't drawn becomes clear.
   LogCapture log;
@@ -322,7 +324,7 @@ TEST(Drawing, GoesIntoTheContextsOwnBitmap) {
                                                              .bytesPerRow = 64 * 4,
                                                              .colorSpace = sRGB,
                                                              .bitmapInfo = kLXImageAlphaPremultipliedLast});
-  const auto context = VLContext::contextWithLXContext(drawing);
+  const auto context = VLContext::contextWithLXContext(drawing, options());
   EXPECT_EQ(context->bounds(), (LXRect{0, 0, 64, 48}));
   context->drawImage(image, {20, 10, 10, 10}, {100, 100, 10, 10});
   const auto at = [&](size_t x, size_t y) { return Values(&pixels[(y * 64 + x) * 4], &pixels[(y * 64 + x) * 4] + 4); };
@@ -335,6 +337,40 @@ TEST(Drawing, GoesIntoTheContextsOwnBitmap) {
   EXPECT_NEAR(at(5, 47)[1], 9, 1);
   VLContext::context()->drawImage(image, LXPoint{0, 0}, {100, 100, 10, 10});
   EXPECT_TRUE(log.has("requires a VLContext created with a GL context or a LX context."));
+}
+
+TEST_P(Drawing, KeepsTheDepthAndColorsOfTheBitmap) {
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  constexpr LXBitmapInfo kAlpha = kLXImageAlphaPremultipliedLast, k16 = kLXBitmapByteOrder16Little,
+                         k32 = kLXBitmapByteOrder32Little, kFloat = kLXBitmapFloatComponents;
+  const struct {
+    size_t bits, pixelBits;
+    LXBitmapInfo info;
+    Ref<LXColorSpace> space;
+    double value, tolerance;
+  } cases[] = {
+      {8, 32, k32 | kLXImageAlphaPremultipliedFirst, LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3), 0.3, 5e-3},
+      {8, 8, kLXImageAlphaNone, gray, 0.3, 5e-3},
+      {16, 64, k16 | kAlpha, sRGB, 0.3, 5e-5},
+      {16, 64, k16 | kFloat | kAlpha, linear, 2.3, 2e-3},
+      {32, 128, k32 | kFloat | kAlpha, linear, 2.3, 1e-5},
+  };
+  for (const auto& c : cases) {
+    const auto drawing = LXBitmapContextCreate(nullptr, {.width = 50,
+                                                         .height = 4,
+                                                         .bitsPerComponent = c.bits,
+                                                         .bitsPerPixel = c.pixelBits,
+                                                         .colorSpace = c.space,
+                                                         .bitmapInfo = c.info});
+    // So wide that it is rendered while it is drawn.
+    const auto image = floatPixels(5000, 4, [&](size_t, size_t) { return RGBA{c.value, c.value, c.value, 1}; });
+    VLContext::contextWithLXContext(drawing, options())
+        ->drawImage(image.image({{kVLImageColorSpace, linear}}), {0, 0, 50, 4}, {0, 0, 5000, 4});
+    const auto drawn = VLImage::imageWithLXImage(LXBitmapContextCreateImage(drawing));
+    EXPECT_NEAR(Pixels(1, 1, kVLFormatRGBAf).render(context, drawn, {40, 2}, linear).at<float>(0, 0)[1], c.value,
+                c.tolerance)
+        << &c - cases;
+  }
 }
 
 }  // namespace
