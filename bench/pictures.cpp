@@ -137,6 +137,8 @@ Ref<VLContext> contextFor(const Way& way) {
 Image picture(const Way& way, bool opaque, size_t width = kWidth, size_t height = kHeight) {
   uint8_t* bytes = nullptr;
   const auto data = BWData::withLength(width * height * way.bytesPerPixel, &bytes);
+  _Float16 halves[256];
+  for (int i = 0; i < 256; ++i) halves[i] = static_cast<_Float16>(static_cast<float>(i) / 255);
   uint32_t random = 1;
   for (size_t y = 0; y < height; ++y)
     for (size_t x = 0; x < width; ++x) {
@@ -144,8 +146,10 @@ Image picture(const Way& way, bool opaque, size_t width = kWidth, size_t height 
       const size_t noise = random >> 29, alpha = opaque ? 255 : (x + y) / 8 % 256;
       for (const size_t v : {(x / 16 + noise) % 256, (y / 12 + noise) % 256, (x + y) / 28 % 256, size_t{255}}) {
         const size_t level = v * alpha / 255;
-        const auto half = static_cast<_Float16>(static_cast<float>(level) / 255);
-        std::memcpy(bytes, way.bytesPerPixel == 8 ? static_cast<const void*>(&half) : &level, way.bytesPerPixel / 4);
+        if (way.bytesPerPixel == 8)
+          std::memcpy(bytes, &halves[level], 2);
+        else
+          *bytes = static_cast<uint8_t>(level);
         bytes += way.bytesPerPixel / 4;
       }
     }

@@ -1,6 +1,5 @@
 #include "Quarn/Call.h"
 
-#include "Quarn/Image.h"
 #include "Quarn/Program.h"
 
 using namespace quarn;
@@ -11,7 +10,6 @@ __attribute__((no_sanitize("function"))) bool QRNCall(const QRNComputePipelineSt
                                                       uint32_t threads) {
   constexpr size_t kMost = 32;
   static constexpr qrn_texture kNone{};
-  static_assert(kQRNCallThreads <= QRN_RUN);
   const auto& program = pipeline.program();
   const qrn_program* code = program ? &program->code->program() : nullptr;
   if (!code || code->thread || from.size() > kMost || threads > kQRNCallThreads) return false;
@@ -40,14 +38,7 @@ __attribute__((no_sanitize("function"))) bool QRNCall(const QRNComputePipelineSt
                               .threads_per_grid = {threads, 1, 1},
                               .threads_per_group = {threads, 1, 1},
                               .groups_per_grid = {1, 1, 1}};
-  static thread_local std::shared_ptr<Storage> scratch;
-  static thread_local size_t size = 0;
-  if (const size_t wanted = code->scratch_size + 64; wanted > size) {
-    scratch = Storage::make(wanted);
-    size = scratch ? wanted : 0;
-    if (!scratch) return false;
-  }
   const qrn_position first{};
-  code->run(&dispatch, scratch->bytes(), &first, threads);
+  if (threads) code->run(&dispatch, &first, threads);
   return true;
 }

@@ -59,7 +59,6 @@ struct FunctionCode {
   QRNFunctionType type = QRNFunctionTypeVisible;
   QRNDataType returnType = QRNDataTypeNone;
   uint32_t returnSize = 0;
-  bool serial = false;    // calls texture functions in a loop, so that threads run one after the other
   bool together = false;  // threads wait for one another, or share memory
   std::vector<QRNArgument> arguments;
   std::vector<Parameter> parameters;

@@ -41,7 +41,7 @@ struct Frames {
 };
 
 struct Worker {
-  Scratch scratch, group;
+  Scratch group;
   Frames frames;
   std::vector<qrn_position> positions;
   std::vector<void*> waiting;
@@ -98,48 +98,22 @@ class Run {
     const size_t least = std::max<size_t>(1, 8192 / grid[0]),
                  band = std::clamp<size_t>(rows / (threads * 8), least, 64);
     work::forEach((rows + band - 1) / band, threads, [&](size_t i) {
-      uint8_t* scratch = worker().scratch.get(program.scratch_size + 64);
-      if (!scratch)
-        failed = true;
-      else
-        for (size_t r = i * band; r < std::min(rows, (i + 1) * band); r++)
-          row(scratch, static_cast<uint32_t>(r % grid[1]), static_cast<uint32_t>(r / grid[1]));
+      for (size_t r = i * band; r < std::min(rows, (i + 1) * band); r++)
+        row(static_cast<uint32_t>(r % grid[1]), static_cast<uint32_t>(r / grid[1]));
     });
-    return !failed;
+    return true;
   }
 
  private:
   // Compiled programs have no marks of their type before them, which the sanitizer would look for.
 #define QRN_CALLS_PROGRAMS __attribute__((no_sanitize("function")))
-  QRN_CALLS_PROGRAMS void row(uint8_t* scratch, uint32_t y, uint32_t z) const {
+  QRN_CALLS_PROGRAMS void row(uint32_t y, uint32_t z) const {
     const uint32_t width = shared.threads_per_grid[0], *size = shared.threads_per_group;
     qrn_position p{{0, y, z}, {0, y, z}, {}};
-    if (program.grouped)
-      for (int i = 1; i < 3; i++) p.in_group[i] = p.in_grid[i] % size[i], p.group[i] = p.in_grid[i] / size[i];
-    alignas(64) uint8_t dead[QRN_RUN];
-    for (uint32_t x = 0, count; x < width; x += count) {
-      count = std::min<uint32_t>(QRN_RUN, width - x);
-      p.in_grid[0] = p.in_group[0] = x;
-      if (program.grouped) {
-        p.group[0] = x / size[0], p.in_group[0] = x % size[0];
-        count = std::min(count, size[0] - p.in_group[0]);
-      }
-      if (program.dead) program.dead(&shared, dead, &p, count);
-      if (!program.dead || !std::memchr(dead, 1, count)) {
-        program.run(&shared, scratch, &p, count);
-        continue;
-      }
-      for (uint32_t i = 0; i < count;) {
-        uint32_t end = i;
-        while (end < count && !dead[end]) end++;
-        if (end > i) {
-          qrn_position live = p;
-          live.in_grid[0] += i, live.in_group[0] += i;
-          program.run(&shared, scratch, &live, end - i);
-        }
-        i = end + 1;
-      }
-    }
+    if (!program.grouped) return program.run(&shared, &p, width);
+    for (int i = 1; i < 3; i++) p.in_group[i] = p.in_grid[i] % size[i], p.group[i] = p.in_grid[i] / size[i];
+    for (; p.in_grid[0] < width; p.in_grid[0] += size[0], p.group[0]++)
+      program.run(&shared, &p, std::min(size[0], width - p.in_grid[0]));
   }
 
   // The threads of a group run one after the other, from barrier to barrier.

@@ -8,7 +8,7 @@ namespace quarn {
 namespace {
 
 // Of the form of functions and of what they know of the device: QuarnLanguage/abi.h and Quarn/Serial.h.
-constexpr uint64_t kLibraryVersion = 1;
+constexpr uint64_t kLibraryVersion = 2;
 constexpr char kLibraryMark[5] = "QRNL";
 
 struct Head {

@@ -133,7 +133,7 @@ void transfer(S& s, Graph& g) {
 }
 template <class S>
 void transfer(S& s, FunctionCode& f) {
-  s(f.name), s(f.type), s(f.returnType), s(f.returnSize), s(f.serial), s(f.together), s(f.arguments), s(f.parameters),
+  s(f.name), s(f.type), s(f.returnType), s(f.returnSize), s(f.together), s(f.arguments), s(f.parameters),
       s(f.constants), s(f.bitcode), s(f.graph);
 }
 template <class S>

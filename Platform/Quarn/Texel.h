@@ -1,20 +1,78 @@
-// How each pixel format is stored. Included once for each processor level, in a namespace of its own.
-#include "QuarnLanguage/language.h"
-#undef static_cast
-#undef constant
-#undef device
-#undef thread
-#undef kernel
+// How each pixel format is stored. The same code serves one pixel and a vector of them, so that both give the same
+// bits.
+#pragma once
+#include "Quarn/Vectors.h"
 
 namespace quarn {
+
+template <class F>
+struct Color {
+  F c[4];  // red, green, blue, alpha
+  QRN_INLINE F& operator[](int i) { return c[i]; }
+  QRN_INLINE const F& operator[](int i) const { return c[i]; }
+};
+
+enum Kind { Unorm, SRGB, Float, Uint, Ten, Packed10, Wide10, YCC };
+enum Order { RGBA, BGRA, Alpha, LumaFirst, ChromaFirst };
+
+template <class E, int N, Kind K, Order O>
+struct Layout {
+  typedef E element;
+  static constexpr int components = N, bytes = sizeof(E) * N, bits = 8 * sizeof(E);
+  static constexpr Kind kind = K;
+  static constexpr Order order = O;
+  // The colour that stands in the i-th place.
+  static constexpr int color(int i) { return O == Alpha ? 3 : O == BGRA && i % 2 == 0 ? 2 - i : i; }
+};
+
+// Calls f with the format's layout. Formats that the device does not have are never bound.
+template <class Function>
+QRN_INLINE void withFormat(uint format, Function f) {
+  switch (format) {
+    case 1: return f(Layout<uchar, 1, Unorm, Alpha>());
+    case 10: return f(Layout<uchar, 1, Unorm, RGBA>());
+    case 11: return f(Layout<uchar, 1, SRGB, RGBA>());
+    case 13: return f(Layout<uchar, 1, Uint, RGBA>());
+    case 20: return f(Layout<ushort, 1, Unorm, RGBA>());
+    case 23: return f(Layout<ushort, 1, Uint, RGBA>());
+    case 25: return f(Layout<half, 1, Float, RGBA>());
+    case 30: return f(Layout<uchar, 2, Unorm, RGBA>());
+    case 31: return f(Layout<uchar, 2, SRGB, RGBA>());
+    case 53: return f(Layout<uint, 1, Uint, RGBA>());
+    case 54: return f(Layout<int, 1, Uint, RGBA>());
+    case 55: return f(Layout<float, 1, Float, RGBA>());
+    case 60: return f(Layout<ushort, 2, Unorm, RGBA>());
+    case 65: return f(Layout<half, 2, Float, RGBA>());
+    case 70: return f(Layout<uchar, 4, Unorm, RGBA>());
+    case 71: return f(Layout<uchar, 4, SRGB, RGBA>());
+    case 73: return f(Layout<uchar, 4, Uint, RGBA>());
+    case 80: return f(Layout<uchar, 4, Unorm, BGRA>());
+    case 81: return f(Layout<uchar, 4, SRGB, BGRA>());
+    case 90: return f(Layout<uint, 1, Packed10, RGBA>());
+    case 94:
+    case 588:
+    case 589: return f(Layout<uint, 1, Packed10, BGRA>());
+    case 103: return f(Layout<uint, 2, Uint, RGBA>());
+    case 105: return f(Layout<float, 2, Float, RGBA>());
+    case 110: return f(Layout<ushort, 4, Unorm, RGBA>());
+    case 115: return f(Layout<half, 4, Float, RGBA>());
+    case 123: return f(Layout<uint, 4, Uint, RGBA>());
+    case 125: return f(Layout<float, 4, Float, RGBA>());
+    case 240: return f(Layout<uchar, 2, YCC, LumaFirst>());
+    case 241: return f(Layout<uchar, 2, YCC, ChromaFirst>());
+    case 552: return f(Layout<ushort, 4, Wide10, BGRA>());
+    case 576: return f(Layout<ushort, 1, Ten, RGBA>());
+    case 578: return f(Layout<ushort, 2, Ten, RGBA>());
+  }
+}
+
 // x^2.4, for the table of the sRGB curve.
 constexpr double power24(double x) {
-  if (x <= 0) return 0;
   double square = x * x, root = 1;  // the fifth root of the square
   for (int i = 0; i < 60; i++) root = (4 * root + square / (root * root * root * root)) / 5;
-  return square * root * root / root;
+  return square * root;
 }
-struct SRGBTable {
+struct alignas(64) SRGBTable {
   float v[256];
   constexpr SRGBTable() : v() {
     for (int i = 0; i < 256; i++) {
@@ -24,155 +82,128 @@ struct SRGBTable {
   }
 };
 inline constexpr SRGBTable kLinear;
-QRN_INLINE float4 encodeSRGB(float4 c) {
-  float3 s = saturate(c.rgb), e = powr(s, 1 / 2.4f) * 1.055f - 0.055f;
-  return make_float4(s <= 0.0031308f ? s * 12.92f : e, c.a);
+
+template <class F>
+QRN_INLINE F encodeSRGB(F linear) {
+  const F s = saturate(linear);
+  return s <= 0.0031308f ? s * 12.92f : fma(ordinary_exp2(ordinary_log2(s) * (1 / 2.4f)), 1.055f, -0.055f);
 }
 
-enum Kind { Unorm, SRGB, Float, Uint, Ten, Packed10, Wide10, YCC };
-// `order` is the place in memory of r, g, b and a, counted from the lowest.
-template <class E, int N, Kind K, int Order = 0x3210>
-struct Layout {
-  typedef E element;
-  enum { components = N, kind = K, order = Order, bytes = sizeof(E) * N };
-};
-template <int F>
-struct Format;
-#define QRN_FORMAT_LAYOUTS(X)                                                                                        \
-  X(1, uchar, 1, Unorm, 0x0444)                                                                                      \
-  X(10, uchar, 1, Unorm, 0x3210)                                                                                     \
-  X(11, uchar, 1, SRGB, 0x3210)                                                                                      \
-  X(13, uchar, 1, Uint, 0x3210)                                                                                      \
-  X(20, ushort, 1, Unorm, 0x3210)                                                                                    \
-  X(23, ushort, 1, Uint, 0x3210) X(25, half, 1, Float, 0x3210) X(30, uchar, 2, Unorm, 0x3210)                        \
-      X(31, uchar, 2, SRGB, 0x3210) X(53, uint, 1, Uint, 0x3210) X(54, int, 1, Uint, 0x3210)                         \
-          X(55, float, 1, Float, 0x3210) X(60, ushort, 2, Unorm, 0x3210) X(65, half, 2, Float, 0x3210)               \
-              X(70, uchar, 4, Unorm, 0x3210) X(71, uchar, 4, SRGB, 0x3210) X(73, uchar, 4, Uint, 0x3210)             \
-                  X(80, uchar, 4, Unorm, 0x3012) X(81, uchar, 4, SRGB, 0x3012) X(90, uint, 1, Packed10, 0x3210)      \
-                      X(94, uint, 1, Packed10, 0x3012) X(103, uint, 2, Uint, 0x3210) X(105, float, 2, Float, 0x3210) \
-                          X(110, ushort, 4, Unorm, 0x3210) X(115, half, 4, Float, 0x3210)                            \
-                              X(123, uint, 4, Uint, 0x3210) X(125, float, 4, Float, 0x3210) X(240, uchar, 2, YCC, 0) \
-                                  X(241, uchar, 2, YCC, 1) X(552, ushort, 4, Wide10, 0x3012)                         \
-                                      X(576, ushort, 1, Ten, 0x3210) X(578, ushort, 2, Ten, 0x3210)                  \
-                                          X(588, uint, 1, Packed10, 0x3012) X(589, uint, 1, Packed10, 0x3012)
-#define QRN_LAYOUT(number, E, N, kind, order) \
-  template <>                                 \
-  struct Format<number> : Layout<E, N, kind, order> {};
-QRN_FORMAT_LAYOUTS(QRN_LAYOUT)
-#undef QRN_LAYOUT
-
-// Calls f with the format's own type. Formats that the device does not have are never bound.
-template <class Function>
-QRN_INLINE void withFormat(uint format, Function f) {
-  switch (format) {
-#define QRN_CASE(number, ...) \
-  case number: return f(Format<number>());
-    QRN_FORMAT_LAYOUTS(QRN_CASE)
-#undef QRN_CASE
-  }
+template <class U>
+QRN_INLINE U bitsOf(U word, int first, int count) {
+  return word >> first & ~0u >> (32 - count);
+}
+template <class U>
+QRN_INLINE like<U, float> numberOf(U small) {
+  return to<like<U, float>>(to<like<U, int>>(small));
+}
+// The nearest of the steps from 0 to `most`.
+template <class F>
+QRN_INLINE like<F, uint> stepOf(F v, float most) {
+  return to<like<F, uint>>(to<like<F, int>>(v * most + 0.5f));
 }
 
-// One texel. Missing colours are 0, a missing alpha is 1.
-template <class L>
-QRN_INLINE float4 load(const uchar* row, long x) {
+template <class L, class U, class F = like<U, float>>
+QRN_INLINE F decodeComponent(U raw, bool alpha) {
   typedef typename L::element E;
-  if constexpr (L::kind == YCC) {
-    const uchar* pair = row + (x & ~1l) * 2;
-    int luma = L::order, chroma = 1 - L::order;
-    return float4{(float)pair[chroma + 2], (float)pair[luma + (x & 1) * 2], (float)pair[chroma], 255.f} * (1 / 255.f);
-  } else if constexpr (L::kind == Packed10) {
-    uint v;
-    __builtin_memcpy(&v, row + x * 4, 4);
-    float4 c = float4{(float)(v & 1023), (float)(v >> 10 & 1023), (float)(v >> 20 & 1023), (float)(v >> 30)} *
-               float4{1 / 1023.f, 1 / 1023.f, 1 / 1023.f, 1 / 3.f};
-    return L::order == 0x3012 ? c.zyxw : c;
-  } else {
-    constexpr int N = L::components;
-    vec<E, N> raw;
-    __builtin_memcpy(&raw, row + x * (long)L::bytes, L::bytes);
-    like<decltype(raw), float> v;
-    if constexpr (L::kind == Unorm)
-      v = to<decltype(v)>(raw) * (1.f / (E) ~(E)0);
-    else if constexpr (L::kind == Ten)
-      v = to<decltype(v)>((decltype(raw))(raw >> 6)) * (1 / 1023.f);
-    else if constexpr (L::kind == Wide10)
-      v = (to<decltype(v)>((decltype(raw))(raw >> 6)) - 384.f) * (1 / 510.f);
-    else if constexpr (L::kind == SRGB) {
-      if constexpr (N == 1)
-        v = kLinear.v[raw];
-      else
-        for (int i = 0; i < N; i++) v[i] = i < 3 ? kLinear.v[raw[i]] : (float)raw[i] * (1 / 255.f);
-    } else
-      v = to<decltype(v)>(raw);
-    if constexpr (L::order == 0x0444)
-      return float4{0, 0, 0, v};
-    else if constexpr (N == 1)
-      return float4{v, 0, 0, 1};
-    else if constexpr (N == 2)
-      return float4{v.x, v.y, 0, 1};
-    else
-      return L::order == 0x3012 ? v.zyxw : v;
-  }
-}
-// Texels with four plain components are mixed as they are stored, and brought to their range afterwards.
-template <class L>
-inline constexpr bool plain = L::components == 4 && (L::kind == Unorm || L::kind == Float);
-template <class L>
-inline constexpr float unit = L::kind != Unorm ? 1
-                              : L::bytes == 4  ? 1 / 255.f
-                                               : 1 / 65535.f;
-template <class L>
-QRN_INLINE float4 loadStored(const uchar* row, long x) {
-  if constexpr (!plain<L>)
-    return load<L>(row, x);
-  else {
-    vec<typename L::element, 4> raw;
-    __builtin_memcpy(&raw, row + x * (long)L::bytes, L::bytes);
-    return to<float4>(raw);
-  }
-}
-template <class L>
-QRN_INLINE float4 inRange(float4 c) {
-  if constexpr (!plain<L>)
-    return c;
+  if constexpr (L::kind == Ten)
+    return numberOf(raw >> 6) * (1 / 1023.f);
+  else if constexpr (L::kind == Wide10)
+    return (numberOf(raw >> 6) - 384.f) * (1 / 510.f);
+  else if constexpr (L::kind == SRGB)
+    return alpha ? numberOf(raw) * (1 / 255.f) : lookUp(kLinear.v, raw);
+  else if constexpr (L::kind == Unorm)
+    return numberOf(raw) * (1.f / (E) ~(E)0);
+  else if constexpr (L::bits == 32)
+    return to<F>(as_type<like<U, E>>(raw));
+  else if constexpr (L::kind == Float)
+    return to<F>(as_type<like<U, half>>(to<like<U, ushort>>(raw)));
   else
-    return (L::order == 0x3012 ? c.zyxw : c) * unit<L>;
+    return numberOf(raw);
 }
-// Two neighbours, side by side.
-template <class L>
-QRN_INLINE vec<float, 8> loadPair(const uchar* row, long x) {
-  vec<typename L::element, 8> raw;
-  __builtin_memcpy(&raw, row + x * (long)L::bytes, sizeof raw);
-  if constexpr (L::kind == Unorm)
-    return __builtin_convertvector(__builtin_convertvector(raw, vec<int, 8>), vec<float, 8>);
+template <class L, class F, class U = like<F, uint>>
+QRN_INLINE U encodeComponent(F v, bool alpha) {
+  typedef typename L::element E;
+  if constexpr (L::kind == Ten)
+    return stepOf(saturate(v), 1023) << 6;
+  else if constexpr (L::kind == Wide10)
+    return stepOf(clamp(v * 510.f + 384.f, 0.f, 1023.f), 1) << 6;
+  else if constexpr (L::kind == SRGB)
+    return stepOf(alpha ? saturate(v) : encodeSRGB(v), 255);
+  else if constexpr (L::kind == Unorm)
+    return stepOf(saturate(v), (E) ~(E)0);
+  else if constexpr (L::kind == Uint)
+    return to<U>(clamp(v, 0.f, L::bits == 32 ? 2147483520.f : (float)(E) ~(E)0));
+  else if constexpr (L::bits == 32)
+    return as_type<U>(v);
   else
-    return __builtin_convertvector(raw, vec<float, 8>);
+    return to<U>(as_type<like<F, ushort>>(to<like<F, half>>(v)));
 }
 
-template <class L>
-QRN_INLINE void store(uchar* row, long x, float4 c) {
-  typedef typename L::element E;
+// The first or second texel of the words. Missing colours are 0, a missing alpha is 1.
+template <class L, int Bytes, int N, class F = vec<float, N>>
+QRN_INLINE Color<F> decode(const Words<Bytes, N>& w, int texel = 0) {
+  Color<F> c{0.f, 0.f, 0.f, 1.f};
   if constexpr (L::kind == Packed10) {
-    float4 s = saturate(L::order == 0x3012 ? c.zyxw : c) * float4{1023, 1023, 1023, 3} + 0.5f;
-    uint4 v = to<uint4>(to<int4>(s));
-    uint word = v.x | v.y << 10 | v.z << 20 | v.w << 30;
-    __builtin_memcpy(row + x * 4, &word, 4);
-  } else if constexpr (L::kind != YCC) {
-    if constexpr (L::kind == SRGB) c = encodeSRGB(c);
-    if constexpr (L::order == 0x3012) c = c.zyxw;
-    if constexpr (L::order == 0x0444) c = c.wwww;
-    vec<E, 4> v;
-    if constexpr (L::kind == Unorm || L::kind == SRGB)
-      v = to<vec<E, 4>>(to<int4>(saturate(c) * (float)(E) ~(E)0 + 0.5f));
-    else if constexpr (L::kind == Ten)
-      v = to<vec<E, 4>>(to<int4>(saturate(c) * 1023.f + 0.5f) << 6);
-    else if constexpr (L::kind == Wide10)
-      v = to<vec<E, 4>>(to<int4>(clamp(c * 510.f + 384.5f, 0.f, 1023.f)) << 6);
-    else if constexpr (L::kind == Uint)
-      v = to<vec<E, 4>>(clamp(c, 0.f, sizeof(E) == 4 ? 2147483520.f : (float)(E) ~(E)0));
-    else
-      v = to<vec<E, 4>>(c);
-    __builtin_memcpy(row + x * (long)L::bytes, &v, L::bytes);
+    for (int i = 0; i < 3; i++) c[L::color(i)] = numberOf(bitsOf(w.word[texel], 10 * i, 10)) * (1 / 1023.f);
+    c[3] = numberOf(w.word[texel] >> 30) * (1 / 3.f);
+  } else {
+#pragma unroll
+    for (int i = 0; i < L::components; i++) {
+      const int first = (texel * L::components + i) * L::bits;
+      c[L::color(i)] = decodeComponent<L>(bitsOf(w.word[first / 32], first % 32, L::bits), i == 3);
+    }
   }
+  return c;
 }
+template <class L, class F>
+QRN_INLINE Words<L::bytes, shape<F>::n> encode(const Color<F>& c) {
+  Words<L::bytes, shape<F>::n> w{};
+  if constexpr (L::kind == Packed10) {
+    for (int i = 0; i < 4; i++) w.word[0] |= stepOf(saturate(c[L::color(i)]), i < 3 ? 1023 : 3) << 10 * i;
+  } else {
+#pragma unroll
+    for (int i = 0; i < L::components; i++)
+      w.word[i * L::bits / 32] |= encodeComponent<L>(c[L::color(i)], i == 3) << i * L::bits % 32;
+  }
+  return w;
+}
+
+// One slice of a texture. Positions are inside it.
+template <class L>
+struct Texels {
+  uchar* base;
+  long row;
+  QRN_INLINE Texels(const qrn_texture& t, uint slice) : base(t.base + slice * t.slice), row(t.row) {}
+  template <class I>
+  QRN_INLINE like<I, long> offset(I x, I y) const {
+    return to<like<I, long>>(to<like<I, uint>>(y)) * row + to<like<I, long>>(to<like<I, uint>>(x * L::bytes));
+  }
+
+  // Each texel from a place of its own.
+  template <class I, class F = like<I, float>>
+  QRN_INLINE Color<F> at(I x, I y) const {
+    constexpr int N = shape<I>::n;
+    if constexpr (L::kind != YCC) {
+      return decode<L>(Words<L::bytes, N>::gather(base, offset(x, y)));
+    } else {  // two texels share their chroma
+      const auto pair = Words<4, N>::gather(base, offset(x & ~1, y)).word[0];
+      constexpr int luma = L::order == LumaFirst ? 0 : 8, chroma = 8 - luma;
+      const auto byte = [](auto word, int first) { return numberOf(bitsOf(word, first, 8)) * (1 / 255.f); };
+      return {byte(pair, chroma + 16), byte((x & 1) != 0 ? pair >> 16 : pair, luma), byte(pair, chroma), 1.f};
+    }
+  }
+  // Neighbours in a row, from this one on.
+  QRN_INLINE Color<Floats> from(int x, int y) const {
+    if constexpr (L::kind == YCC)
+      return at(x + laneNumbers(), (Ints)y);
+    else
+      return decode<L>(Words<L::bytes, kWidth>::load(base + offset(x, y)));
+  }
+  template <class F>
+  QRN_INLINE void put(int x, int y, const Color<F>& c) const {
+    if constexpr (L::kind != YCC) encode<L>(c).store(base + offset(x, y));
+  }
+};
+
 }  // namespace quarn

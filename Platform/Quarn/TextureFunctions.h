@@ -5,6 +5,8 @@
 
 #include "QuarnLanguage/abi.h"
 
+enum { QRN_RUN = 128 };  // pixels that the host takes at a time
+
 struct QuarnTextureFunctions {
   struct Entry {
     const char* name;  // as programs know it
@@ -13,7 +15,7 @@ struct QuarnTextureFunctions {
   const Entry* entries;
   int count;
   // The same for the host: one texel, and pixels of a row in planes of red, green, blue and alpha, `stride` numbers
-  // apart. Up to three numbers beyond the last pixel are written too.
+  // apart.
   void (*load)(const qrn_texture&, uint32_t slice, uint32_t x, uint32_t y, float rgba[4]);
   void (*loadRow)(const qrn_texture&, uint32_t slice, uint32_t x, uint32_t y, uint32_t count, float* planes,
                   long stride);

@@ -1,4 +1,5 @@
 #pragma once
+#include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/Passes/PassBuilder.h"
 
 namespace quarn {
@@ -6,13 +7,15 @@ namespace quarn {
 // LLVM's pass machinery with everything registered.
 class Passes {
  public:
-  explicit Passes(llvm::TargetMachine* target = nullptr, llvm::PipelineTuningOptions tuning = {})
-      : builder(target, tuning) {
-    builder.registerModuleAnalyses(modules);
-    builder.registerCGSCCAnalyses(components);
-    builder.registerFunctionAnalyses(functions);
-    builder.registerLoopAnalyses(loops);
-    builder.crossRegisterProxies(loops, functions, components, modules);
+  explicit Passes(llvm::TargetMachine* target = nullptr) : builder(target) { registerAll(); }
+  // For a target that is none of LLVM's.
+  explicit Passes(const llvm::TargetIRAnalysis& target) {
+    functions.registerPass([&] { return target; });
+    registerAll();
+  }
+  template <class A>
+  typename A::Result& get(llvm::Function& f) {
+    return functions.getResult<A>(f);
   }
   template <class P>
   void run(P&& passes, llvm::Module& m) {
@@ -25,6 +28,14 @@ class Passes {
   llvm::PassBuilder builder;
 
  private:
+  void registerAll() {
+    builder.registerModuleAnalyses(modules);
+    builder.registerCGSCCAnalyses(components);
+    builder.registerFunctionAnalyses(functions);
+    builder.registerLoopAnalyses(loops);
+    builder.crossRegisterProxies(loops, functions, components, modules);
+  }
+
   llvm::LoopAnalysisManager loops;
   llvm::FunctionAnalysisManager functions;
   llvm::CGSCCAnalysisManager components;

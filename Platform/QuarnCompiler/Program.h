@@ -1,7 +1,5 @@
 // A graph of calls on its way to native code.
 #pragma once
-#include <set>
-
 #include "Quarn/Code.h"
 #include "QuarnLanguage/abi.h"
 #include "llvm/IR/IRBuilder.h"
@@ -23,6 +21,9 @@ struct Emitter {
 
   llvm::Function* function(llvm::Type* result, llvm::ArrayRef<llvm::Type*> parameters, const llvm::Twine& name,
                            bool exported = false);
+  llvm::BasicBlock* block(llvm::IRBuilder<>& b) {  // a new one, in the function that the builder is in
+    return llvm::BasicBlock::Create(context, "", b.GetInsertBlock()->getParent());
+  }
   llvm::Value* at(llvm::IRBuilder<>& b, llvm::Value* base, uint64_t offset) {
     return offset ? b.CreateConstInBoundsGEP1_64(i8, base, offset) : base;
   }
@@ -59,15 +60,12 @@ class CallEmitter {
   const std::vector<llvm::Function*>& parts;
 };
 
-// Runs of threads, wherever threads are independent. Stages in `plain` keep their vectors of colours instead of
-// handling 16 threads at a time. Returns the names of the functions that are to be made wide.
-struct Runs {
-  std::vector<llvm::Function*> wide;
-  llvm::Function* run = nullptr;
-  llvm::Function* dead = nullptr;
-  uint32_t scratch = 0;
+// Runs of threads, wherever threads are independent: so many side by side if that can be done, else one by one.
+struct Run {
+  llvm::Function* function = nullptr;
+  bool wide = false;
 };
-bool buildRuns(Emitter&, const Graph&, const std::vector<llvm::Function*>& parts, Runs&);
+Run buildRun(Emitter&, const Graph&, const std::vector<llvm::Function*>& parts, unsigned lanes);
 
 // One thread after the other, from barrier to barrier.
 struct Together {
@@ -80,9 +78,7 @@ bool buildThread(Emitter&, const Graph&, const std::vector<llvm::Function*>& par
 void tidy(llvm::Module&);
 
 std::unique_ptr<llvm::TargetMachine> makeTarget(int level);
-// Makes the wide functions' loops handle many threads at a time. False lists those where that failed.
-bool optimise(llvm::Module&, llvm::TargetMachine&, int level, const std::vector<llvm::Function*>& wide,
-              const std::set<std::string>& plain, std::set<std::string>& failed);
+void optimise(llvm::Module&, llvm::TargetMachine&, bool wide);
 std::string emitObject(llvm::Module&, llvm::TargetMachine&);
 
 }  // namespace quarn

@@ -3,10 +3,8 @@
 #include "QuarnCompiler/Passes.h"
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
-#include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Bitcode/BitcodeWriter.h"
 #include "llvm/Demangle/Demangle.h"
-#include "llvm/IR/Dominators.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/raw_ostream.h"
@@ -81,8 +79,6 @@ void inlineAll(Module& m) {
 
 // What the device must know of a function to run its threads.
 void inspect(Function& thunk, FunctionCode& f) {
-  DominatorTree dominators(thunk);
-  LoopInfo loops(dominators);
   for (auto& block : thunk)
     for (auto& i : block) {
       auto* call = dyn_cast<CallInst>(&i);
@@ -90,8 +86,6 @@ void inspect(Function& thunk, FunctionCode& f) {
       const StringRef name = call->getCalledFunction()->getName();
       if (call->getIntrinsicID() == Intrinsic::var_annotation || name == "qrn_barrier" || name == "qrn_exchange")
         f.together = true;
-      else if (name.starts_with("qrn_") && loops.getLoopFor(&block))
-        f.serial = true;
     }
   for (auto& p : f.parameters) f.together |= p.place == Place::ThreadgroupMemory;
 }

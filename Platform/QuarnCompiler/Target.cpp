@@ -2,7 +2,6 @@
 #include "QuarnCompiler/Passes.h"
 #include "QuarnCompiler/Program.h"
 #include "llvm/IR/LegacyPassManager.h"
-#include "llvm/IR/Verifier.h"
 #include "llvm/MC/TargetRegistry.h"
 #include "llvm/Support/TargetSelect.h"
 #include "llvm/Support/raw_ostream.h"
@@ -10,14 +9,13 @@
 #include "llvm/Transforms/IPO/AlwaysInliner.h"
 #include "llvm/Transforms/IPO/GlobalDCE.h"
 #include "llvm/Transforms/InstCombine/InstCombine.h"
+#include "llvm/Transforms/Scalar/ADCE.h"
 #include "llvm/Transforms/Scalar/EarlyCSE.h"
 #include "llvm/Transforms/Scalar/LICM.h"
 #include "llvm/Transforms/Scalar/LoopPassManager.h"
 #include "llvm/Transforms/Scalar/SROA.h"
-#include "llvm/Transforms/Scalar/Scalarizer.h"
 #include "llvm/Transforms/Scalar/SimplifyCFG.h"
-#include "llvm/Transforms/Utils/LowerSwitch.h"
-#include "llvm/Transforms/Vectorize/LoopVectorize.h"
+#include "llvm/Transforms/Utils/Mem2Reg.h"
 
 using namespace llvm;
 
@@ -33,64 +31,16 @@ FunctionPassManager tidyFunction() {
   return p;
 }
 
-// Colours become four numbers, so that a loop over threads can put the numbers of 16 threads side by side.
-FunctionPassManager splitVectors() {
-  FunctionPassManager p = tidyFunction();
-  ScalarizerPassOptions options;
-  options.ScalarizeLoadStore = true;
-  options.ScalarizeVariableInsertExtract = true;
-  p.addPass(ScalarizerPass(options));
-  p.addPass(InstCombinePass());
-  p.addPass(EarlyCSEPass(true));
-  return p;
-}
-
-// What is the same for all threads leaves their loop, which then becomes wide where it can.
-FunctionPassManager makeLoops() {
+// Wide code was tidied while it was that of one thread. What is the same for all threads leaves their loop.
+FunctionPassManager finishWide() {
   FunctionPassManager p;
-  p.addPass(LowerSwitchPass());  // a switch would keep the loop narrow
-  LoopPassManager loops;
-  loops.addPass(LICMPass(LICMOptions()));
-  p.addPass(createFunctionToLoopPassAdaptor(std::move(loops), true));
-  p.addPass(LoopVectorizePass());
-  p.addPass(InstCombinePass());
-  p.addPass(EarlyCSEPass(true));
-  p.addPass(SimplifyCFGPass(SimplifyCFGOptions().convertSwitchToLookupTable(true).hoistCommonInsts(true)));
+  p.addPass(PromotePass());
+  p.addPass(EarlyCSEPass());
+  p.addPass(ADCEPass());
+  p.addPass(SimplifyCFGPass());
+  p.addPass(createFunctionToLoopPassAdaptor(LICMPass(LICMOptions()), true));
+  p.addPass(EarlyCSEPass());
   return p;
-}
-
-// Says of the outer loop that its iterations are independent, as threads are.
-void markIndependent(Function& f, unsigned width) {
-  LLVMContext& c = f.getContext();
-  MDNode* group = MDNode::getDistinct(c, {});
-  for (auto& block : f)
-    for (auto& i : block)
-      if (i.mayReadOrWriteMemory()) i.setMetadata(LLVMContext::MD_access_group, group);
-  const auto note = [&](const char* name, Type* type, unsigned value) {
-    return MDNode::get(c, {MDString::get(c, name), ConstantAsMetadata::get(ConstantInt::get(type, value))});
-  };
-  BasicBlock* head = f.getEntryBlock().getSingleSuccessor();
-  if (!head) return;
-  for (auto* block : predecessors(head)) {
-    if (block == &f.getEntryBlock()) continue;
-    MDNode* loop =
-        MDNode::getDistinct(c, {nullptr, MDNode::get(c, {MDString::get(c, "llvm.loop.parallel_accesses"), group}),
-                                note("llvm.loop.vectorize.enable", Type::getInt1Ty(c), 1),
-                                note("llvm.loop.vectorize.width", Type::getInt32Ty(c), width),
-                                note("llvm.loop.interleave.count", Type::getInt32Ty(c), 1)});
-    loop->replaceOperandWith(0, loop);
-    block->getTerminator()->setMetadata(LLVMContext::MD_loop, loop);
-  }
-}
-
-bool isWide(const Function& f) {
-  for (auto& block : f)
-    if (auto* loop = block.getTerminator()->getMetadata(LLVMContext::MD_loop))
-      for (auto& o : loop->operands())
-        if (auto* n = dyn_cast<MDNode>(o); n && n->getNumOperands())
-          if (auto* name = dyn_cast<MDString>(n->getOperand(0)); name && name->getString() == "llvm.loop.isvectorized")
-            return true;
-  return false;
 }
 
 }  // namespace
@@ -118,34 +68,15 @@ std::unique_ptr<TargetMachine> makeTarget(int level) {
                                                                   CodeGenOptLevel::Default));
 }
 
-bool optimise(Module& m, TargetMachine& target, int level, const std::vector<Function*>& wide,
-              const std::set<std::string>& plain, std::set<std::string>& failed) {
-  std::vector<std::string> names;
-  for (auto* f : wide) names.push_back(f->getName().str());
+void optimise(Module& m, TargetMachine& target, bool wide) {
   for (auto& f : m) f.addFnAttr("prefer-vector-width", "512");
   Passes passes(&target);
-  ModulePassManager first;
-  first.addPass(AlwaysInlinerPass());
-  first.addPass(GlobalDCEPass());
-  passes.run(first, m);
-  if (names.empty()) {  // threads one by one; this splits coroutines too
-    passes.run(passes.builder.buildPerModuleDefaultPipeline(OptimizationLevel::O2), m);
-    return true;
-  }
-  for (auto& name : names)
-    if (!plain.contains(name)) {
-      Function& f = *m.getFunction(name);
-      passes.run(splitVectors(), f);
-      markIndependent(f, level == 4 ? 16 : 8);
-    }
-  for (auto& f : m) {
-    if (f.isDeclaration()) continue;
-    if (!is_contained(names, f.getName()) || plain.contains(f.getName().str())) passes.run(tidyFunction(), f);
-    passes.run(makeLoops(), f);
-  }
-  for (auto& name : names)
-    if (auto* f = m.getFunction(name); f && !plain.contains(name) && !isWide(*f)) failed.insert(name);
-  return failed.empty();
+  if (!wide)
+    return passes.run(passes.builder.buildPerModuleDefaultPipeline(OptimizationLevel::O2), m);  // splits coroutines too
+  ModulePassManager p;
+  p.addPass(GlobalDCEPass());
+  p.addPass(createModuleToFunctionPassAdaptor(finishWide()));
+  passes.run(p, m);
 }
 
 std::string emitObject(Module& m, TargetMachine& target) {

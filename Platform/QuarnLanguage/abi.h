@@ -29,11 +29,17 @@ struct qrn_position {
 
 // What a compiled program tells of itself.
 struct qrn_program {
-  void (*run)(const qrn_dispatch*, unsigned char* scratch, const qrn_position*, unsigned count);
-  void (*dead)(const qrn_dispatch*, unsigned char* flags, const qrn_position*, unsigned count);  // null: all live
+  void (*run)(const qrn_dispatch*, const qrn_position*, unsigned count);  // neighbours in a row, one at least
   void* (*thread)(const qrn_dispatch*, const qrn_position*);  // instead of run, where threads wait for one another
-  unsigned scratch_size, threadgroup_size;
+  unsigned threadgroup_size;
   unsigned grouped;  // a run stays within a group
   unsigned ordered;  // groups run one after the other
 };
-enum { QRN_RUN = 128, QRN_MAX_THREADS = 1024 };  // the longest run; scratch and flags have room for it
+enum { QRN_MAX_THREADS = 1024 };  // of a group
+
+// Threads that run side by side call a texture function together, with their positions and colours in this.
+enum { QRN_LANES = 32 };
+struct alignas(64) qrn_lanes {
+  float x[QRN_LANES], y[QRN_LANES];  // whole numbers for reading and writing
+  float color[4][QRN_LANES];
+};

@@ -104,46 +104,39 @@ template <class F, class... C> QRN_INLINE F polynomial(F x, float highest, C... 
 #define QRN_F(name) \
   template <class T> QRN_INLINE T name(T x) { return to<T>(name##_(to<in_float<T>>(x))); }
 
-// For positive numbers that are not denormal, in two parts: whole, and the rest with its full precision.
-template <class F> QRN_INLINE F logarithm(F x, F& whole) {
+// Of numbers that are positive, finite and not denormal. Wrong by at most 3e-7 of the result; powers of 2 are exact.
+template <class F> QRN_INLINE F ordinary_log2(F x) {
   typedef in_int<F> I;
-  I b = __builtin_bit_cast(I, x), e = (b - 0x3f2aaaab) >> 23;
-  F m = __builtin_bit_cast(F, b - (e << 23)) - 1.f;  // from -1/3 to 1/3
-  whole = to<F>(e);
-  F p = polynomial(m, 0.167529833f, -0.183603387f, 0.156579515f, -0.176316585f, 0.206250285f, -0.24061232f, 0.288536889f,
-                   -0.360671471f, 0.480898352f, -0.721347526f);
-  return __builtin_elementwise_fma(m, (F)1.44269504f, __builtin_elementwise_fma(m * m, p, m * 1.92596299e-8f));
+  I b = __builtin_bit_cast(I, x), e = (I)(__builtin_bit_cast(like<F, uint>, x) - 0x3f3504f3u) & -0x800000;
+  F m = __builtin_bit_cast(F, b - e) - 1.f;  // 1 + m lies between the roots of 1/2 and of 2
+  F p = polynomial(m, -0.145811617f, 0.234042332f, -0.24887687f, 0.287098706f, -0.360239625f, 0.480923235f, -0.721352816f,
+                   1.4426949f);
+  return __builtin_elementwise_fma(m, p, to<F>(e >> 23));
 }
-// Results reach infinity and zero; denormal ones are zero.
+// Of numbers from -127 to 128; the last half at these ends gives zero and infinity. Wrong by at most 2e-7 of the result.
+template <class F> QRN_INLINE F ordinary_exp2(F x) {
+  constexpr float shift = 0x1.8p23f + 127;  // adding it rounds, and leaves the result's exponent in the lowest bits
+  F n = x + shift, f = x - (n - shift);
+  F p = polynomial(f, 0.00132647273f, 0.00967151299f, 0.0555073358f, 0.240222424f, 0.693147004f, 1.f);
+  return p * __builtin_bit_cast(F, __builtin_bit_cast(like<F, uint>, n) << 23);
+}
 template <class F> QRN_INLINE F exp2_(F x) {
-  typedef in_int<F> I;
-  F c = min(max(x, -127.f), 128.f), n = floor(c + 0.5f), f = c - n;
-  F p = polynomial(f, 0.000154531629f, 0.00133908634f, 0.00961808256f, 0.0555035711f, 0.240226508f, 0.693147188f, 1.f);
-  F r = __builtin_bit_cast(F, __builtin_bit_cast(I, p) + (to<I>(n) << 23));
-  r = x < -126.f ? (F)0.f : r;
-  r = x >= 128.f ? (F)__builtin_inff() : r;
-  return x == x ? r : x;
+  x = x < -127.f ? (F)-127.f : x;  // no number stays
+  return ordinary_exp2(x > 128.f ? (F)128.f : x);
 }
-template <class F> QRN_INLINE F log2_(F x) {
-  F whole, rest = logarithm(x, whole), r = whole + rest;
-  r = x < 1.17549435e-38f ? (F)-__builtin_inff() : r;
-  r = x < 0.f ? (F)__builtin_nanf("") : r;
-  return x < __builtin_inff() ? r : x;  // infinity and no number stay
+// Of numbers that are not negative; denormal ones count as zero.
+template <class F> QRN_INLINE F logarithm(F x) {
+  F r = x <= 1.17549421e-38f ? (F)-__builtin_inff() : ordinary_log2(x);
+  return x <= 3.40282347e+38f ? r : x;  // infinity and no number stay
 }
+template <class F> QRN_INLINE F log2_(F x) { return x < 0.f ? (F)__builtin_nanf("") : logarithm(x); }
 QRN_F(log2) QRN_F(exp2)
 QRN_1 exp(T x) { return to<T>(exp2_(to<in_float<T>>(x) * 1.44269504f)); }
 QRN_1 exp10(T x) { return to<T>(exp2_(to<in_float<T>>(x) * 3.32192809f)); }
 QRN_1 log(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.693147181f); }
 QRN_1 log10(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.301029996f); }
 // Of a base that is not negative.
-template <class F> QRN_INLINE F power(F x, F y) {
-  F whole, rest = logarithm(x, whole), r = exp2_(y * (whole + rest));
-  F zero = y > 0.f ? (F)0.f : (F)__builtin_inff(), end = y > 0.f ? (F)__builtin_inff() : (F)0.f;
-  r = x < 1.17549435e-38f ? zero : r;
-  r = x == __builtin_inff() ? end : r;
-  r = x == x ? r : x;
-  return y == 0.f ? (F)1.f : r;
-}
+template <class F> QRN_INLINE F power(F x, F y) { return y == 0.f ? (F)1.f : exp2_(y * logarithm(x)); }
 QRN_2 powr(A a, B b) { return to<T>(power(to<in_float<T>>(a), to<in_float<T>>(b))); }
 QRN_2 pow(A a, B b) {  // whole powers of negative numbers too
   typedef in_float<T> F;

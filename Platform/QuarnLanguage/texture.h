@@ -1,5 +1,4 @@
-// Textures and samplers. The functions named qrn_… are the device's own. They take any coordinates, so a program may call
-// them for a whole run of threads at once.
+// Textures and samplers. The functions named qrn_… are the device's own. They take any coordinates.
 #pragma once
 #include "matrix.h"
 
@@ -8,7 +7,6 @@ extern "C" {
 quarn::float4 qrn_sample(const qrn_texture*, quarn::uint sampler, quarn::uint slice, float x, float y) QRN_READS;
 quarn::float4 qrn_read(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y) QRN_READS;
 void qrn_write(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y, quarn::float4) __attribute__((nothrow));
-quarn::float4 qrn_gather(const qrn_texture*, quarn::uint sampler, quarn::uint slice, float x, float y, int component) QRN_READS;
 quarn::uint4 qrn_read_integers(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y) QRN_READS;
 void qrn_write_integers(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y, quarn::uint4) __attribute__((nothrow));
 }
@@ -49,8 +47,12 @@ template <class T> struct texture_base {
 
  protected:
   QRN_INLINE texel sample_(sampler s, uint slice, float2 p) const { return to<texel>(qrn_sample(t, s.bits, slice, p.x, p.y)); }
+  // The four texels around a position, against the clock from the lower left.
   QRN_INLINE texel gather_(sampler s, uint slice, float2 p, component c) const {
-    return to<texel>(qrn_gather(t, s.bits, slice, p.x, p.y, (int)c));
+    p = floor((s.bits & QRN_PIXELS ? p : p * float2{(float)t->width, (float)t->height}) - 0.5f);
+    const uint nearest = (s.bits & QRN_CLAMP_TO_ZERO) | QRN_PIXELS;
+    const auto at = [&](float x, float y) { return qrn_sample(t, nearest, slice, p.x + x, p.y + y)[(int)c]; };
+    return to<texel>(float4{at(0.5f, 1.5f), at(1.5f, 1.5f), at(1.5f, 0.5f), at(0.5f, 0.5f)});
   }
   QRN_INLINE texel read_(uint slice, uint2 p) const {
     if constexpr (is_floating<T>::value) return to<texel>(qrn_read(t, slice, p.x, p.y));

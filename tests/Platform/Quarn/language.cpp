@@ -11,9 +11,10 @@ TEST(Language, FunctionsAreRight) {
     double relative = 4e-7, absolute = 1e-7;
   };
   const Case cases[] = {
-      {"exp2(x)", [](double x, double) { return std::exp2(x); }, -20, 20},
+      {"exp2(x)", [](double x, double) { return std::exp2(x); }, -120, 120, 2e-7, 0},
       {"exp(x)", [](double x, double) { return std::exp(x); }, -10, 10, 2e-6},
       {"log2(x)", [](double x, double) { return std::log2(x); }, 0.001f, 1000},
+      {"log2(x)", [](double x, double) { return std::log2(x); }, 0.5f, 2, 3e-7, 0},
       {"log(x)", [](double x, double) { return std::log(x); }, 0.001f, 1000},
       {"log10(x)", [](double x, double) { return std::log10(x); }, 0.001f, 1000},
       {"pow(x, y)", [](double x, double y) { return std::pow(x, y); }, 0.01f, 10, 3e-6},

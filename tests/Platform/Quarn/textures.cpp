@@ -43,15 +43,15 @@ kernel void f(texture2d<float> t, device float4* out, uint2 p [[thread_position_
                              "f");
   for (auto& c : cases) {
     const auto* name = QRNPixelFormatGetInfoForDevice(nullptr, c.format).name;
-    auto picture = texture(c.format, 5, 2);
-    auto out = buffer(std::vector<float>(60));
+    auto picture = texture(c.format, 37, 2);
+    auto out = buffer(std::vector<float>(37 * 12));
     run([&](QRNComputeCommandEncoder& e) {
       e.setTexture(picture, 0);
       e.setBuffer(out, 0, 0);
       e.setComputePipelineState(write);
-      e.dispatchThreads({5, 2, 1}, {4, 2, 1});
+      e.dispatchThreads({37, 2, 1}, {4, 2, 1});
       e.setComputePipelineState(read);
-      e.dispatchThreads({5, 1, 1}, {4, 1, 1});
+      e.dispatchThreads({37, 1, 1}, {4, 1, 1});
     });
     const auto bytes = texels<uint8_t>(picture, c.stored.size());
     EXPECT_EQ(std::vector<uint8_t>(bytes.end() - c.stored.size(), bytes.end()), c.stored) << name;
@@ -61,45 +61,48 @@ kernel void f(texture2d<float> t, device float4* out, uint2 p [[thread_position_
 }
 
 TEST(Textures, RunsOfPixelsAndSinglePixelsAgreeToTheBit) {
-  // The same positions, once in a run, once in a loop that keeps the threads apart.
+  // The same positions, once in a run, once with a barrier that keeps the threads apart.
   const auto f = library(R"(
-float2 place(uint2 p, constant float4& m) { return float2(dot(float2(p), m.xy), dot(float2(p), m.zw)) - 9.0; }
+float2 place(uint2 p, constant float4& m) { return float2(dot(float2(p), m.xy), dot(float2(p), m.zw)) - 8.5; }
 constant uint kind [[function_constant(0)]];
 float4 sampled(texture2d<float> t, float2 p) {
   if (kind == 0) return t.sample(sampler(coord::pixel, filter::linear, address::clamp_to_edge), p);
   if (kind == 1) return t.sample(sampler(coord::pixel, filter::linear, address::clamp_to_zero), p);
+  if (kind == 2) return t.read(uint2(int2(clamp(p, -99.0, 999.0))));
   return t.sample(sampler(coord::normalized, filter::nearest, address::clamp_to_edge), p / 64.0);
 }
 kernel void runs(texture2d<float> t, device float4* out, constant float4& m, uint2 p [[thread_position_in_grid]]) {
   out[p.y * 200 + p.x] = sampled(t, place(p, m));
 }
-kernel void single(texture2d<float> t, device float4* out, constant float4& m, constant int& n, uint2 p [[thread_position_in_grid]]) {
-  float4 c = 0; for (int i = 0; i < n; i++) c = sampled(t, place(p, m));
-  out[p.y * 200 + p.x] = c;
+kernel void single(texture2d<float> t, device float4* out, constant float4& m, uint2 p [[thread_position_in_grid]]) {
+  threadgroup_barrier(mem_flags::mem_none);
+  out[p.y * 200 + p.x] = sampled(t, place(p, m));
 })");
-  const std::array<float, 4> matrices[] = {
-      {1, 0, 0, 1}, {0.4f, 0.1f, -0.1f, 0.7f}, {0.5f, 0, 0, 0.5f}, {1e30f, 0, NAN, 1}};
-  for (auto format : {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float,
-                      QRNPixelFormatR8Unorm, QRNPixelFormatRGBA8Unorm_sRGB}) {
+  // On the texels, between those of one row, of two rows, of both; slanting, enlarged, nowhere.
+  const std::array<float, 4> matrices[] = {{1, 0, 0, 1},       {1, 0.25f, 0, 1},          {1, 0, 0, 0.7f},
+                                           {1, 0.3f, 0, 0.7f}, {0.4f, 0.1f, -0.1f, 0.7f}, {0.5f, 0, 0, 0.5f},
+                                           {1e30f, 0, NAN, 1}};
+  for (auto format :
+       {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatR8Unorm,
+        QRNPixelFormatRG8Unorm, QRNPixelFormatRGBA8Unorm_sRGB, QRNPixelFormatRGB10A2Unorm, QRNPixelFormatRGBA32Float}) {
     auto t = texture(format, 64, 40);
     const uint32_t bytes = QRNPixelFormatGetInfoForDevice(nullptr, format).bytesPerPixel;
     std::vector<uint8_t> noise(64 * 40 * bytes);
-    for (size_t i = 0; i < noise.size(); i++) noise[i] = static_cast<uint8_t>(i * i / 7 + i * 31) & 0x7b;
+    const bool floats = format == QRNPixelFormatRGBA16Float || format == QRNPixelFormatRGBA32Float;  // stay finite
+    for (size_t i = 0; i < noise.size(); i++) noise[i] = (i * i / 7 + i * 31) & (floats ? 0x7b : 0xff);
     fill(t, noise);
-    for (uint32_t kind = 0; kind < 3; kind++)
+    for (uint32_t kind = 0; kind < 4; kind++)
       for (auto& m : matrices) {
         std::vector<uint32_t> results[2];
         for (int single = 0; single < 2; single++) {
           auto constants = make<QRNFunctionConstantValues>();
           constants->setConstantValue(&kind, QRNDataTypeUInt, "kind");
           auto out = buffer(std::vector<float>(200 * 60 * 4));
-          const int one = 1;
           run([&](QRNComputeCommandEncoder& e) {
             e.setComputePipelineState(pipeline(f->newFunctionWithName(single ? "single" : "runs", constants)));
             e.setTexture(t, 0);
             e.setBuffer(out, 0, 0);
             e.setBytes(m.data(), 16, 1);
-            e.setBytes(&one, 4, 2);
             e.dispatchThreads({200, 60, 1}, {8, 8, 1});
           });
           results[single] = values<uint32_t>(out);

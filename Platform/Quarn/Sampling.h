@@ -1,0 +1,109 @@
+// Colours between the texels, for one position or a vector of them. Positions may be anything, also no numbers. However
+// the texels are fetched, they are mixed in the same steps.
+#pragma once
+#include "Quarn/Texel.h"
+
+namespace quarn {
+
+// Positions along one axis, as the texel before each and the weight of the next one.
+template <class F>
+struct Position {
+  typedef like<F, int> I;
+  I texel;
+  F weight;
+  int size;
+  bool between;  // whether any next texel counts
+
+  QRN_INLINE Position(F p, uint size, uint sampler) : size(size) {
+    const bool linear = sampler & QRN_LINEAR;
+    p = p * (sampler & QRN_PIXELS ? 1.f : (float)size) - (linear ? 0.5f : 0.f);
+    p = clamp(p, -2.f, 1e9f);  // so that it fits an integer
+    const F whole = floor(p);
+    texel = to<I>(whole);
+    weight = linear ? p - whole : (F)0.f;
+    between = anyOf(weight != 0.f);
+  }
+  QRN_INLINE auto has(I v) const { return to<like<F, uint>>(v) < (uint)size; }
+  QRN_INLINE I nearest(I v) const { return clamp(v, 0, size - 1); }
+  QRN_INLINE auto inside() const { return to<like<F, uint>>(texel) < (uint)(size - between); }
+  QRN_INLINE auto near() const { return to<like<F, uint>>(texel + 1) <= (uint)size; }
+};
+
+// A texel without weight is left out: infinity times nothing is no number.
+template <class L, class F>
+QRN_INLINE Color<F> mixed(Color<F> a, const Color<F>& b, F weight) {
+  for (int i = 0; i < 4; i++) {
+    const F m = fma(b[i] - a[i], weight, a[i]);
+    a[i] = L::kind != Float ? m : weight != 0.f ? m : a[i];
+  }
+  return a;
+}
+
+template <class C, class F>
+QRN_INLINE Color<F> orNothing(C there, Color<F> c) {
+  for (int i = 0; i < 4; i++) c[i] = there ? c[i] : (F)0.f;
+  return c;
+}
+
+// f(0), or that mixed with f(1).
+template <class L, class F, class Fetch>
+QRN_INLINE Color<F> along(const Position<F>& p, Fetch f) {
+  const Color<F> first = f(0);
+  return p.between ? mixed<L>(first, f(1), p.weight) : first;
+}
+#define QRN_LAMBDA __attribute__((always_inline))
+
+template <class L, class F>
+QRN_INLINE Color<F> sampleAnywhere(Texels<L> t, uint sampler, const Position<F>& x, const Position<F>& y) {
+  const bool zero = sampler & QRN_CLAMP_TO_ZERO;
+  if (zero && !anyOf(x.near() & y.near())) return {};
+  Color<F> rows[2], texels[2];
+#pragma nounroll
+  for (int dy = 0; dy <= y.between; dy++) {
+#pragma nounroll
+    for (int dx = 0; dx <= x.between; dx++) {
+      texels[dx] = t.at(x.nearest(x.texel + dx), y.nearest(y.texel + dy));
+      if (zero) texels[dx] = orNothing(x.has(x.texel + dx) & y.has(y.texel + dy), texels[dx]);
+    }
+    rows[dy] = along<L>(x, [&](int dx) { return texels[dx]; });
+  }
+  return along<L>(y, [&](int dy) { return rows[dy]; });
+}
+
+// The processor does not foresee slanting ways through memory, but the next threads will likely go on as these do.
+template <class L>
+QRN_INLINE void fetchAhead(Texels<L> t, Ints x, Ints y) {
+  constexpr long kAhead = 128 / kWidth, kLine = 64;  // vectors; bytes
+  const long dx = x[kWidth - 1] - x[0], dy = y[kWidth - 1] - y[0];
+  const ulong step = dy * t.row + dx * L::bytes, first = (ulong)t.base + t.offset(x[0], y[0]) + kAhead * step;
+  constexpr int kLines = (kWidth * L::bytes + kLine - 1) / kLine;
+  for (int i = 0; i < kLines; i++) {
+    const ulong at = first + dy * i / kLines * t.row + dx * i / kLines * L::bytes;
+    __builtin_prefetch((void*)at);
+    __builtin_prefetch((void*)(at + t.row));
+  }
+}
+
+// All texels that count are inside the texture. Each comes with its right neighbour in one load.
+template <class L>
+QRN_INLINE Color<Floats> sampleInside(Texels<L> t, const Position<Floats>& x, const Position<Floats>& y) {
+  fetchAhead(t, x.texel, y.texel);
+  const auto offsets = t.offset(x.texel, y.texel);
+  return along<L>(y, [&](int dy) QRN_LAMBDA {
+    if (!x.between) return decode<L>(Words<L::bytes, kWidth>::gather(t.base + dy * t.row, offsets));
+    const auto pairs = Words<2 * L::bytes, kWidth>::gather(t.base + dy * t.row, offsets);
+    return mixed<L>(decode<L>(pairs, 0), decode<L>(pairs, 1), x.weight);
+  });
+}
+
+// They are inside, and follow one another in a row.
+template <class L>
+QRN_INLINE Color<Floats> sampleInRow(Texels<L> t, const Position<Floats>& x, const Position<Floats>& y) {
+  return along<L>(y, [&](int dy) QRN_LAMBDA {
+    return along<L>(x, [&](int dx) QRN_LAMBDA { return t.from(x.texel[0] + dx, y.texel[0] + dy); });
+  });
+}
+
+QRN_INLINE bool inRow(Ints x, Ints y) { return allOf((x == x[0] + laneNumbers()) & (y == y[0])); }
+
+}  // namespace quarn

@@ -1,0 +1,204 @@
+#include "QuarnCompiler/Lanes.h"
+
+#include "llvm/ADT/SmallVectorExtras.h"
+#include "llvm/Analysis/VectorUtils.h"
+#include "llvm/IR/IntrinsicInst.h"
+
+using namespace llvm;
+
+namespace quarn {
+namespace {
+
+unsigned elementsOf(const Type* t) {
+  const auto* vector = dyn_cast<FixedVectorType>(t);
+  return vector ? vector->getNumElements() : !t->isVoidTy();
+}
+bool hasVectors(const Instruction& i) {
+  return i.getType()->isVectorTy() || any_of(i.operands(), [](const Use& o) { return o->getType()->isVectorTy(); });
+}
+
+// The device's texture functions for many threads. They take the first arguments as those for one thread do, if all
+// threads agree in them; then the mask, and a qrn_lanes with the other arguments, in which the result comes back.
+constexpr struct TextureFunction {
+  StringLiteral one, many;
+  unsigned common;
+} kTextureFunctions[] = {
+    {"qrn_sample", "qrn_sample_lanes", 3}, {"qrn_read", "qrn_read_lanes", 2}, {"qrn_write", "qrn_write_lanes", 2}};
+
+}  // namespace
+
+SmallVector<Type*, 4> Lanes::typesOf(const Value* v) const {
+  if (isUniform(v)) return {v->getType()};
+  return SmallVector<Type*, 4>(elementsOf(v->getType()), wideType(v->getType()));
+}
+
+Value* Lanes::asItIs(Value* v) { return isa<Instruction, Argument>(v) ? values[v][0] : v; }
+
+Value* Lanes::wide(Value* v, unsigned element) {
+  if (!isUniform(v)) return values[v][element];
+  Value* one = asItIs(v);
+  return b.CreateVectorSplat(count, one->getType()->isVectorTy() ? b.CreateExtractElement(one, element) : one);
+}
+
+Value* Lanes::variable(Type* type) {
+  BasicBlock& entry = b.GetInsertBlock()->getParent()->getEntryBlock();
+  auto* v = IRBuilder<>(&entry, entry.begin()).CreateAlloca(type);
+  v->setAlignment(Align(64));
+  return v;
+}
+
+void Lanes::add(Instruction& i, Value* mask) {
+  if (auto* hint = dyn_cast<IntrinsicInst>(&i); hint && hint->isAssumeLikeIntrinsic() && i.use_empty()) return;
+  Parts result;
+  if (isUniform(&i)) {
+    result = {copy(i, [&](Value* o) { return asItIs(o); })};
+  } else if (hasVectors(i)) {
+    if (!elements(i, result) && !texture(i, mask, result)) result = laneByLane(i, mask);
+  } else {
+    Value* v = isa<AllocaInst, GetElementPtrInst, LoadInst, StoreInst>(i) ? memory(i, mask) : arithmetic(i, mask);
+    result = v ? Parts{v} : laneByLane(i, mask);
+  }
+  values[&i] = std::move(result);
+}
+
+Value* Lanes::copy(Instruction& i, function_ref<Value*(Value*)> operand) {
+  Instruction* made = i.clone();
+  made->dropUnknownNonDebugMetadata();
+  for (Use& o : made->operands()) o.set(operand(o));
+  return b.Insert(made);
+}
+
+Value* Lanes::arithmetic(Instruction& i, Value* mask) {
+  if (auto* call = dyn_cast<CallInst>(&i)) return intrinsic(*call);
+  if (!isa<UnaryOperator, BinaryOperator, CastInst, CmpInst, SelectInst, FreezeInst>(i)) return nullptr;
+  if (i.isIntDivRem() && !isa<Constant>(i.getOperand(1))) {  // idle lanes must not divide by 0
+    Value* divisor = b.CreateSelect(mask, wide(i.getOperand(1)), ConstantInt::get(wideType(i.getType()), 1));
+    return b.CreateBinOp(cast<BinaryOperator>(i).getOpcode(), wide(i.getOperand(0)), divisor);
+  }
+  Value* made = copy(i, [&](Value* o) { return wide(o); });
+  made->mutateType(wideType(i.getType()));
+  return made;
+}
+
+Value* Lanes::intrinsic(CallInst& call) {
+  const Intrinsic::ID id = call.getIntrinsicID();
+  if (!isTriviallyVectorizable(id)) return nullptr;
+  SmallVector<Value*, 4> arguments;
+  SmallVector<Type*, 2> overloads;
+  if (isVectorIntrinsicWithOverloadTypeAtArg(id, -1)) overloads.push_back(wideType(call.getType()));
+  for (unsigned k = 0; k < call.arg_size(); k++) {
+    Value* a = call.getArgOperand(k);
+    const bool single = isVectorIntrinsicWithScalarOpAtArg(id, k);
+    if (single && !isUniform(a)) return nullptr;
+    arguments.push_back(single ? asItIs(a) : wide(a));
+    if (isVectorIntrinsicWithOverloadTypeAtArg(id, k)) overloads.push_back(arguments.back()->getType());
+  }
+  return b.CreateIntrinsic(id, overloads, arguments);
+}
+
+Value* Lanes::memory(Instruction& i, Value* mask) {
+  if (auto* own = dyn_cast<AllocaInst>(&i)) {
+    Type* room = ArrayType::get(emit.i8, alignTo(*own->getAllocationSize(i.getDataLayout()), own->getAlign()));
+    return b.CreateGEP(room, variable(ArrayType::get(room, count)), b.CreateStepVector(wideType(emit.i32)));
+  }
+  if (auto* address = dyn_cast<GetElementPtrInst>(&i)) {
+    SmallVector<Value*, 4> indices;
+    for (Value* index : address->indices()) indices.push_back(asItIs(index));
+    Value* made = b.CreateGEP(address->getSourceElementType(), asItIs(address->getPointerOperand()), indices);
+    return made->getType()->isVectorTy() ? made : b.CreateVectorSplat(count, made);
+  }
+  if (i.isAtomic() || i.isVolatile()) return nullptr;
+  Value* addresses = wide(getLoadStorePointerOperand(&i));
+  if (auto* store = dyn_cast<StoreInst>(&i))
+    return b.CreateMaskedScatter(wide(store->getValueOperand()), addresses, store->getAlign(), mask);
+  return b.CreateMaskedGather(wideType(i.getType()), addresses, getLoadStoreAlignment(&i), mask);
+}
+
+// Vectors are only left where calls take or give them.
+bool Lanes::elements(Instruction& i, Parts& result) {
+  const unsigned given = elementsOf(i.getOperand(0)->getType());
+  if (auto* shuffle = dyn_cast<ShuffleVectorInst>(&i)) {
+    for (const int k : shuffle->getShuffleMask())
+      result.push_back(k < 0 ? PoisonValue::get(wideType(i.getType())) : wide(i.getOperand(k / given), k % given));
+    return true;
+  }
+  const auto* index = dyn_cast<ConstantInt>(i.getOperand(i.getNumOperands() - 1));
+  if (!isa<ExtractElementInst, InsertElementInst>(i) || !index || index->uge(given)) return false;
+  const auto at = static_cast<unsigned>(index->getZExtValue());
+  if (isa<ExtractElementInst>(i))
+    result = {wide(i.getOperand(0), at)};
+  else
+    for (unsigned k = 0; k < given; k++) result.push_back(k == at ? wide(i.getOperand(1)) : wide(i.getOperand(0), k));
+  return true;
+}
+
+bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
+  auto* call = dyn_cast<CallInst>(&i);
+  if (!call) return false;
+  const auto* f = find_if(kTextureFunctions, [&](auto& f) { return call->getCalledOperand()->getName() == f.one; });
+  if (f == std::end(kTextureFunctions)) return false;
+  SmallVector<Value*, 5> arguments;
+  for (Value* a : make_range(call->arg_begin(), call->arg_begin() + f->common)) {
+    if (!isUniform(a)) return false;
+    arguments.push_back(asItIs(a));
+  }
+  if (!texels) texels = variable(ArrayType::get(emit.i8, sizeof(qrn_lanes)));
+  arguments.append({bitsOf(mask), texels});
+
+  constexpr size_t kPlane = sizeof(qrn_lanes::x);
+  size_t place = 0;
+  for (Value* a : drop_begin(call->args(), f->common))
+    for (unsigned k = 0; k < elementsOf(a->getType()); k++, place += kPlane)
+      b.CreateAlignedStore(wide(a, k), emit.at(b, texels, place), Align(64));
+  const auto types = map_to_vector(arguments, [](Value* a) { return a->getType(); });
+  auto* many =
+      b.CreateCall(emit.module.getOrInsertFunction(f->many, FunctionType::get(emit.nothing, types, false)), arguments);
+  // Buffers stay as they are, so that what is read from them can be read once for the whole run.
+  many->setOnlyAccessesInaccessibleMemOrArgMem();
+  many->addParamAttr(0, Attribute::ReadOnly);
+  many->addParamAttr(f->common + 1, Attribute::NoCapture);
+  many->addFnAttr(Attribute::WillReturn);
+  many->setDoesNotThrow();
+  for (unsigned k = 0; k < elementsOf(i.getType()); k++)
+    result.push_back(b.CreateAlignedLoad(wideType(emit.f32),
+                                         emit.at(b, texels, offsetof(qrn_lanes, color) + k * kPlane), Align(64)));
+  return true;
+}
+
+// What has no wide form happens for one thread of the mask after the other.
+Lanes::Parts Lanes::laneByLane(Instruction& i, Value* mask) {
+  Type* type = i.getType()->getScalarType();
+  Type* stored = type->isIntegerTy() ? b.getIntNTy(i.getDataLayout().getTypeAllocSizeInBits(type)) : type;
+  Parts result;
+  for (unsigned k = 0; k < elementsOf(i.getType()); k++) result.push_back(variable(wideType(stored)));
+
+  Value* all = bitsOf(mask);
+  BasicBlock *before = b.GetInsertBlock(), *body = emit.block(b), *done = emit.block(b);
+  b.CreateCondBr(b.CreateIsNotNull(all), body, done);
+  b.SetInsertPoint(body);
+  PHINode* left = b.CreatePHI(emit.i32, 2);
+  Value* lane = b.CreateBinaryIntrinsic(Intrinsic::cttz, left, b.getTrue());
+  Value* one = copy(i, [&](Value* o) {
+    if (isUniform(o)) return asItIs(o);
+    if (!o->getType()->isVectorTy()) return b.CreateExtractElement(wide(o), lane);
+    Value* vector = PoisonValue::get(o->getType());
+    for (unsigned k = 0; k < elementsOf(o->getType()); k++)
+      vector = b.CreateInsertElement(vector, b.CreateExtractElement(wide(o, k), lane), k);
+    return vector;
+  });
+  for (auto [k, lanes] : enumerate(result)) {
+    Value* element = i.getType()->isVectorTy() ? b.CreateExtractElement(one, k) : one;
+    b.CreateStore(b.CreateZExt(element, stored), b.CreateGEP(stored, lanes, lane));
+  }
+  Value* rest = b.CreateAnd(left, b.CreateSub(left, b.getInt32(1)));
+  left->addIncoming(all, before);
+  left->addIncoming(rest, body);
+  b.CreateCondBr(b.CreateIsNotNull(rest), body, done);
+
+  b.SetInsertPoint(done);
+  for (Value*& lanes : result)
+    lanes = b.CreateTrunc(b.CreateAlignedLoad(wideType(stored), lanes, Align(64)), wideType(type));
+  return result;
+}
+
+}  // namespace quarn

@@ -1,0 +1,49 @@
+#pragma once
+#include "QuarnCompiler/Program.h"
+#include "llvm/Analysis/UniformityAnalysis.h"
+
+namespace quarn {
+
+// The instructions of one thread, written anew for several threads side by side. What is the same for all stays one
+// value and is worked out once; any other number becomes a vector with a lane for each thread. A mask has a bit for
+// each lane whose thread takes part; the other lanes may hold anything, and have no effect.
+class Lanes {
+ public:
+  using Parts = llvm::SmallVector<llvm::Value*, 4>;  // one for each element of a value that is a vector itself
+
+  Lanes(Emitter& e, llvm::IRBuilder<>& b, const llvm::UniformityInfo& u, unsigned count)
+      : emit(e), b(b), uniformity(u), count(count) {}
+  static bool canHold(const llvm::Type* t) { return t->isVoidTy() || t->isSingleValueType(); }
+
+  // Anything but a choice between values by the way that led to it, or the end of a block.
+  void add(llvm::Instruction&, llvm::Value* mask);
+
+  bool isUniform(const llvm::Value* v) const { return !uniformity.isDivergent(v); }
+  llvm::SmallVector<llvm::Type*, 4> typesOf(const llvm::Value*) const;  // of its parts
+  Parts& partsOf(const llvm::Value* v) { return values[v]; }
+  llvm::Value* asItIs(llvm::Value*);                      // one value or lanes
+  llvm::Value* wide(llvm::Value*, unsigned element = 0);  // lanes, even of what is uniform
+
+  llvm::Value* any(llvm::Value* mask) { return b.CreateIsNotNull(bitsOf(mask)); }
+  llvm::Value* variable(llvm::Type*);  // on the stack of the function that is being built
+
+ private:
+  llvm::Type* wideType(llvm::Type* t) const { return llvm::FixedVectorType::get(t->getScalarType(), count); }
+  llvm::Value* bitsOf(llvm::Value* mask) { return b.CreateZExt(b.CreateBitCast(mask, b.getIntNTy(count)), emit.i32); }
+  llvm::Value* copy(llvm::Instruction&, llvm::function_ref<llvm::Value*(llvm::Value*)> operand);
+  llvm::Value* arithmetic(llvm::Instruction&, llvm::Value* mask);
+  llvm::Value* intrinsic(llvm::CallInst&);
+  llvm::Value* memory(llvm::Instruction&, llvm::Value* mask);
+  bool elements(llvm::Instruction&, Parts& result);
+  bool texture(llvm::Instruction&, llvm::Value* mask, Parts& result);
+  Parts laneByLane(llvm::Instruction&, llvm::Value* mask);
+
+  Emitter& emit;
+  llvm::IRBuilder<>& b;
+  const llvm::UniformityInfo& uniformity;
+  const unsigned count;
+  llvm::DenseMap<const llvm::Value*, Parts> values;
+  llvm::Value* texels = nullptr;  // a qrn_lanes
+};
+
+}  // namespace quarn
