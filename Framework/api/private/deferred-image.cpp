@@ -121,7 +121,9 @@ class Renderer {
   // Nil unless the settings ask for renders into surfaces, and one can show the memory.
   Ref<VLRenderDestination> surfaceOver(void* memory, size_t width, size_t height, size_t rowBytes) const {
     const uint32_t code = VL::PixelFormatType_from_format(p_.format);
-    if (!VL_PLEXA_WRAPPING(2) || !code || std::max(width, height) > context().max_texture_size()) return nullptr;
+    if (!VL_PLEXA_WRAPPING(2) || !code || std::max(width, height) > context().max_texture_size() ||
+        rowBytes % context().surface_rowbytes_alignment_for_output(p_.format))
+      return nullptr;
     const auto wrapped = CreateSurfaceWrapped(width, height, code, rowBytes, memory);
     return wrapped ? VLRenderDestination::withPlexa(wrapped) : nullptr;
   }

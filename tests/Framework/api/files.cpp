@@ -175,7 +175,7 @@ class Failing final : public VLImageProcessorKernel {
 TEST_P(FileOutput, FailsWithItsRender) {
   const auto image = Failing::shared().applyWithExtent({0, 0, 64, 48}, {});
   LogCapture log;
-  EXPECT_FALSE(context->createLXImage(image, image->extent()));
+  EXPECT_FALSE(VLContext::contextWithOptions(options())->createLXImage(image, image->extent()));
   Ref<BWError> error;
   EXPECT_FALSE(context->JPEGRepresentationOfImage(image, sRGB, nullptr, &error));
   EXPECT_EQ(error->code(), 3);
