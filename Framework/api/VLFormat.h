@@ -21,3 +21,6 @@ using VLFormat = int32_t;
 #define VL_PUBLIC_FORMAT(code, name) inline constexpr VLFormat kVLFormat##name = code;
 VL_PUBLIC_FORMATS(VL_PUBLIC_FORMAT)
 #undef VL_PUBLIC_FORMAT
+
+// For processor blocks: the context's format, whose values may be stored with the sRGB curve where they have 8 bits.
+inline constexpr VLFormat kVLFormatAllowSRGB = -1;

@@ -23,6 +23,8 @@ class RQSemanticSegmentationMatte;
 class VLColor;
 class VLFilterShape;
 class VLImageProvider;
+class VLImageProcessorInput;
+class VLImageProcessorOutput;
 namespace VL {
 class Image;
 }
@@ -183,6 +185,15 @@ class VLImage : public BWObject {
   Ref<VLImage> filteredImage(std::string_view name, std::initializer_list<BWDictionary::Entry> keysAndValues) const;
   Ref<VLImage> imageByApplyingGaussianBlurWithSigma(double) const;
   Ref<VLImage> imageByCompositingOverImage(const Ref<VLImage>& background) const;
+
+  // A step of the caller's own code over this image, as VLImageProcessorKernel.h describes it. Blocks of one description
+  // and digest are taken to compute the same; 0 is the digest of blocks that are like no other. A format of 0 is the
+  // context's. Nil, with a message in the log, without a block and for formats that processors can't have.
+  using ProcessorRegionBlock = std::function<LXRect(int input, const LXRect& outputRect)>;
+  using ProcessorBlock = std::function<void(const Ref<VLImageProcessorInput>&, const Ref<VLImageProcessorOutput>&)>;
+  Ref<VLImage> imageWithExtent(const LXRect& extent, std::string_view processorDescription, uint64_t argumentDigest,
+                               VLFormat inputFormat, VLFormat outputFormat, const Ref<BWDictionary>& options,
+                               ProcessorRegionBlock, ProcessorBlock) const;
 
   // The rectangle of an image below this one that a rectangle of this one needs; null when it isn't there.
   LXRect regionOfInterestForImage(const Ref<VLImage>& input, const LXRect&) const;

@@ -38,6 +38,14 @@ inline constexpr const char* kVLImageProviderMaximumTileSize = "kVLImageProvider
 inline constexpr const char* kVLImageProviderTileWidthArray = "kVLImageProviderTileWidthArray";
 inline constexpr const char* kVLImageProviderTileHeightArray = "kVLImageProviderTileHeightArray";
 
+// Of images that a processor block computes, beside kVLImageAlphaOne. The first two are on unless given;
+// VLImageProcessorKernel.h tells what they mean.
+inline constexpr const char* kVLImageProcessorSynchronizeInputs = "kVLImageProcessorSynchronizeInputs";
+inline constexpr const char* kVLImageProcessorAllowPartialOutputRegion = "kVLImageProcessorAllowPartialOutputRegion";
+inline constexpr const char* kVLImageProcessorAllowCompressedInputsAndOutputs =
+    "kVLImageProcessorAllowCompressedInputsAndOutputs";
+inline constexpr const char* kVLImageProcessorCanOutputLossyCompressed = "kVLImageProcessorCanOutputLossyCompressed";
+
 // What belongs to the picture besides its pixels: an RQDepthData, RQPortraitEffectsMatte or
 // RQSemanticSegmentationMatte.
 inline constexpr const char* kVLImageRQDepthData = "kVLImageRQDepthData";

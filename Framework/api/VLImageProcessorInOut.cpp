@@ -1,11 +1,13 @@
 #include "Velorin/VLImageProcessorInOut.h"
 
 #include "Dequel/PixelBuffer.h"
-#include "Quarn/Command.h"
+#include "Velorin/VLContext.h"
 #include "Velorin/VLFilterShape.h"
+#include "Velorin/private/processor-call.h"
 #include "core/log.h"
 #include "format/platform-format.h"
-#include "render/context.h"
+#include "gpu/quarn-context.h"
+#include "gpu/quarn-texture-manager.h"
 #include "render/tile-task.h"
 
 #define VL_ABSTRACT_CLASS(Self, Super)                                                  \
@@ -15,13 +17,16 @@ VL_ABSTRACT_CLASS(VLImageProcessorInOut, BWObject)
 VL_ABSTRACT_CLASS(VLImageProcessorInput, VLImageProcessorInOut)
 VL_ABSTRACT_CLASS(VLImageProcessorOutput, VLImageProcessorInOut)
 
-VLImageProcessorInOut::VLImageProcessorInOut(Ref<Plexa> surface, uint64_t digest, const LXRect& region,
-                                             VL::Context& context, bool writes)
-    : context_(context),
-      region_(LXRectIntegral(region)),
-      surface_(std::move(surface)),
-      digest_(digest),
-      writes_(writes) {}
+template <class... A>
+static std::nullptr_t refuse(const char* format, const A&... a) {
+  vl_logger_api().log(BWLog::Error, format, a...);
+  return nullptr;
+}
+
+VLImageProcessorInOut::VLImageProcessorInOut(const VL::ProcessorPixels& p, VL::Context& context, bool writes)
+    : context_(context), region_(LXRectIntegral(p.region)), surface_(p.surface), digest_(p.digest), writes_(writes) {
+  if (object_cast<VL::QuarnContext>(&context)) texture_ = VL::plane_of(p.texture);
+}
 
 VLImageProcessorInOut::~VLImageProcessorInOut() {
   if (locked_) PlexaUnlock(surface_, writes_ ? 0 : kPlexaLockReadOnly);
@@ -38,49 +43,34 @@ uint64_t VLImageProcessorInOut::digest() const { return isEmpty() ? 0 : digest_;
 
 void* VLImageProcessorInOut::pixels() {
   if (isEmpty()) return nullptr;
-  if (PlexaGetPlaneCount(surface_) > 1) {
-    vl_logger_api().log(BWLog::Error,
-                        "%{public}s a biplanar VLProcessor%{public}s cannot be accessed via its base address.",
-                        "baseAddress", writes_ ? "Output" : "Input");
-    return nullptr;
-  }
+  if (PlexaGetPlaneCount(surface_) > 1)
+    return refuse("%{public}s a biplanar VLProcessor%{public}s cannot be accessed via its base address.", "baseAddress",
+                  side());
   if (!locked_) locked_ = PlexaLock(surface_, writes_ ? 0 : kPlexaLockReadOnly) == kPlexaSuccess;
   return locked_ ? PlexaGetBaseAddress(surface_) : nullptr;
 }
 
-// The device's names for the formats that processors may ask for.
-static uint32_t deviceFormat(VL::PixelFormat f) {
-  switch (f) {
-    case VL::kVLFormatR8: return QRNPixelFormatR8Unorm;
-    case VL::kVLFormatRG8: return QRNPixelFormatRG8Unorm;
-    case VL::kVLFormatRGBA8: return QRNPixelFormatRGBA8Unorm;
-    case VL::kVLFormatBGRA8: return QRNPixelFormatBGRA8Unorm;
-    case VL::kVLFormatA2RGB10: return QRNPixelFormatBGR10A2Unorm;
-    case VL::kVLFormatA2BGR10: return QRNPixelFormatRGB10A2Unorm;
-    case VL::kVLFormatRh: return QRNPixelFormatR16Float;
-    case VL::kVLFormatRGh: return QRNPixelFormatRG16Float;
-    case VL::kVLFormatRGBAh: return QRNPixelFormatRGBA16Float;
-    case VL::kVLFormatRf: return QRNPixelFormatR32Float;
-    case VL::kVLFormatRGf: return QRNPixelFormatRG32Float;
-    case VL::kVLFormatRGBAf: return QRNPixelFormatRGBA32Float;
-    default: return QRNPixelFormatInvalid;
-  }
+Ref<QRNDevice> VLImageProcessorInOut::device() const {
+  const auto* gpu = object_cast<VL::QuarnContext>(&context_);
+  return gpu ? gpu->device() : VLQuarnCopyDefaultDevice(context_.allowLowPower);
 }
 
 Ref<QRNTexture> VLImageProcessorInOut::quarnTexture() {
-  if (texture_ || isEmpty()) return texture_;
-  const uint32_t f = PlexaGetPlaneCount(surface_) > 1 ? QRNPixelFormatInvalid : deviceFormat(format());
-  if (!f) {
-    vl_logger_api().log(BWLog::Error, "%{public}s The VLProcessor%{public}s cannot be accessed via a Quarn texture.",
-                        "quarnTexture", writes_ ? "Output" : "Input");
-    return nullptr;
-  }
-  texture_ = QRNCreateSystemDefaultDevice()->newTextureWithDescriptor(
-      {.pixelFormat = f,
-       .width = PlexaGetWidth(surface_),
-       .height = PlexaGetHeight(surface_),
-       .usage = writes_ ? QRNTextureUsageShaderWrite | QRNTextureUsageRenderTarget : QRNTextureUsageShaderRead},
-      surface_, 0);
+  constexpr const char* kMethod = "quarnTexture";
+  if (isEmpty()) return nullptr;
+  if (PlexaGetPlaneCount(surface_) > 1)
+    return refuse("%{public}s A biplanar VLProcessor%{public}s cannot be accessed via a Quarn texture.", kMethod,
+                  side());
+  const uint32_t f = VLQuarnFormatForFormat(format(), false);
+  if (!(writes_ ? formatIsWritable(device(), f) : formatIsReadable(device(), f)))
+    return refuse(
+        "%{public}s The VLProcessor%{public}s cannot be accessed via a Quarn texture because the format %{public}s is "
+        "not %{public}s.",
+        kMethod, side(), stringForQuarnTextureFormat(f), writes_ ? "writable" : "readable");
+  if (!texture_)
+    texture_ = VLQuarnTextureCreateFromPlexa(
+        VL::kIdentifier, device(), surface_, 0, f,
+        writes_ ? QRNTextureUsageShaderWrite | QRNTextureUsageRenderTarget : QRNTextureUsageShaderRead);
   return texture_;
 }
 
@@ -89,25 +79,39 @@ std::string VLImageProcessorInOut::description() const {
                   VLFilterShape::extentText(region_));
 }
 
-VLImageProcessorInput::VLImageProcessorInput(Ref<Plexa> surface, uint64_t digest, const LXRect& region,
-                                             VL::Context& context, size_t tile, size_t tileCount)
-    : VLImageProcessorInOut(std::move(surface), digest, region, context, false), tile_(tile), tileCount_(tileCount) {}
+std::string VLImageProcessorInOut::debugDescription() const {
+  const std::string& name = context_.clientName;
+  return description() + bwFormat("\n    Plexa: %p(%d)\n    VLContext: (%s context %d%s%s)",
+                                  static_cast<const void*>(surface_.get()), PlexaGetID(surface_), context_.name(),
+                                  context_.index(), name.empty() ? "" : ":", name);
+}
+
+VLImageProcessorInput::VLImageProcessorInput(const VL::ProcessorPixels& p, VL::Context& context, size_t tile,
+                                             size_t tileCount)
+    : VLImageProcessorInOut(p, context, false), tile_(tile), tileCount_(tileCount) {}
 VLImageProcessorInput::~VLImageProcessorInput() = default;
 
-VLImageProcessorOutput::VLImageProcessorOutput(Ref<Plexa> surface, uint64_t digest, const LXRect& region,
-                                               VL::Context& context, VL::TileTask* task)
-    : VLImageProcessorInOut(std::move(surface), digest, region, context, true), task_(task) {}
+VLImageProcessorOutput::VLImageProcessorOutput(const VL::ProcessorPixels& p, VL::Context& context, VL::TileTask* task)
+    : VLImageProcessorInOut(p, context, true), task_(task) {}
 VLImageProcessorOutput::~VLImageProcessorOutput() = default;
 
 Ref<QRNCommandBuffer> VLImageProcessorOutput::quarnCommandBuffer() {
-  static const auto& queue = *new Ref<QRNCommandQueue>([] {
-    auto q = QRNCreateSystemDefaultDevice()->newCommandQueue();
-    if (q) q->setLabel(VL::kIdentifier);
-    return q;
-  }());
-  if (!commands_ && queue) commands_ = queue->commandBuffer();
-  return commands_;
+  if (commands_) return commands_;
+  if (const auto* gpu = object_cast<VL::QuarnContext>(&context_)) return commands_ = gpu->current_command_buffer();
+  static const auto& queue = *new Ref<QRNCommandQueue>(VLQuarnCommandQueueCreate(VL::kIdentifier, device()));
+  return commands_ = VLQuarnCommandBufferCreate(VL::kIdentifier, queue);
 }
+
+Ref<VLContext> VLImageProcessorOutput::quarnContext() {
+  const auto* gpu = object_cast<VL::QuarnContext>(&context_);
+  if (gpu && !quarnContext_) {
+    const auto copy = make<VL::QuarnContext>(*gpu);
+    copy->setCacheVolatility(-1);
+    quarnContext_ = make<VLContext>(copy);
+  }
+  return quarnContext_;
+}
+
 Ref<LXColorSpace> VLImageProcessorOutput::workingColorSpace() const { return context_.workingColorSpace(); }
 uint32_t VLImageProcessorOutput::contextID() const { return context_.index(); }
 void VLImageProcessorOutput::setError(const Ref<BWError>& error) {

@@ -7,37 +7,45 @@
 class DQPixelBuffer;
 class Plexa;
 class QRNCommandBuffer;
+class QRNDevice;
 class QRNTexture;
+class VLContext;
 namespace VL {
 class Context;
 class TileTask;
+struct ProcessorPixels;
 }  // namespace VL
 
-// The pixels that a processor reads or writes: a rectangle of an image, in memory that the device can reach too. Valid
-// while the processor runs.
+// The pixels that a processor reads or writes: a rectangle of an image, in memory that the device can reach too, with
+// its top row first. Valid while the processor runs.
 class VLImageProcessorInOut : public BWObject {
  public:
   static BWClass class_;
   const BWClass& isa() const override { return class_; }
 
   const LXRect& region() const { return region_; }  // in whole pixels
+  Ref<Plexa> surface() const;
   // All of these are nil or 0 for an empty region.
   size_t bytesPerRow() const;
   VLFormat format() const;
-  Ref<Plexa> surface() const;
   Ref<DQPixelBuffer> pixelBuffer() const;
   uint64_t digest() const;         // tells this content from any other
   Ref<QRNTexture> quarnTexture();  // nil for surfaces in planes, which have none
+
+  Ref<QRNDevice> device() const;  // of the textures and the command buffer; nil on a machine without one
+  bool usesSRGBTransferFunction() const { return false; }
   std::string description() const override;
+  std::string debugDescription() const;
 
  protected:
-  VLImageProcessorInOut(Ref<Plexa>, uint64_t digest, const LXRect& region, VL::Context&, bool writes);
+  VLImageProcessorInOut(const VL::ProcessorPixels&, VL::Context&, bool writes);
   ~VLImageProcessorInOut() override;
-  void* pixels();  // the top row; locks the surface until the object is gone
+  void* pixels();  // locks the surface until the object is gone
   VL::Context& context_;
 
  private:
   bool isEmpty() const;
+  const char* side() const { return writes_ ? "Output" : "Input"; }
 
   const LXRect region_;
   const Ref<Plexa> surface_;
@@ -57,7 +65,7 @@ class VLImageProcessorInput final : public VLImageProcessorInOut {
   size_t roiTileCount() const { return tileCount_; }
 
  private:
-  VLImageProcessorInput(Ref<Plexa>, uint64_t digest, const LXRect& region, VL::Context&, size_t tile, size_t tileCount);
+  VLImageProcessorInput(const VL::ProcessorPixels&, VL::Context&, size_t tile, size_t tileCount);
   ~VLImageProcessorInput() override;
   template <class T, class... A>
   friend Ref<T> make(A&&...);
@@ -69,18 +77,22 @@ class VLImageProcessorOutput final : public VLImageProcessorInOut {
   static BWClass class_;
   const BWClass& isa() const override { return class_; }
   void* baseAddress() { return pixels(); }
-  // For work on the device. It is committed when the processor returns, and awaited.
+  // For work on the device, which runs after the inputs' and before that of whatever reads the output. The render
+  // commits it, never the processor.
   Ref<QRNCommandBuffer> quarnCommandBuffer();
   bool quarnCommandBufferRequested() const { return static_cast<bool>(commands_); }
+  // For renders of the processor's own, on the queue of the render that runs it. Nil unless that is on the device.
+  Ref<VLContext> quarnContext();
   Ref<LXColorSpace> workingColorSpace() const;
   uint32_t contextID() const;
   void setError(const Ref<BWError>&);  // the render fails with it
 
  private:
-  VLImageProcessorOutput(Ref<Plexa>, uint64_t digest, const LXRect& region, VL::Context&, VL::TileTask*);
+  VLImageProcessorOutput(const VL::ProcessorPixels&, VL::Context&, VL::TileTask*);
   ~VLImageProcessorOutput() override;
   template <class T, class... A>
   friend Ref<T> make(A&&...);
   VL::TileTask* const task_;
   Ref<QRNCommandBuffer> commands_;
+  Ref<VLContext> quarnContext_;
 };

@@ -1,26 +1,8 @@
 #include "Plexa/Plexa.h"
 
-#include <atomic>
-#include <mutex>
-
-#include "Basework/Dictionary.h"
-#include "Plexa/Pages.h"
+#include "Plexa/Contents.h"
 
 BW_CLASS_IMPLEMENT(Plexa, BWObject)
-
-struct Plexa::Contents {
-  PlexaProperties properties;
-  PlexaPlane whole;  // the surface as its own only plane
-  char* base = nullptr;
-  uint32_t id = 0;
-  std::atomic<uint32_t> seed = 0;
-  std::atomic<uint32_t> locks = 0;
-  std::mutex lock;  // guards what follows
-  PlexaPages pages;
-  PlexaPurgeable state = kPlexaNonVolatile;
-  Ref<BWDictionary> values = make<BWDictionary>();
-  std::vector<std::function<void()>> releaseBlocks;
-};
 
 Plexa::Plexa() : contents(std::make_unique<Contents>()) {}
 
@@ -69,8 +51,9 @@ void PlexaAddReleaseBlock(const Ref<Plexa>& s, std::function<void()> block) {
   s->contents->releaseBlocks.push_back(std::move(block));
 }
 
-PlexaStatus PlexaLock(const Ref<Plexa>& s, uint32_t, uint32_t* seed) {
+PlexaStatus PlexaLock(const Ref<Plexa>& s, uint32_t options, uint32_t* seed) {
   if (!s) return kPlexaBadArgument;
+  PlexaWaitForDevices(s, options);
   s->contents->locks++;
   if (seed) *seed = PlexaGetSeed(s);
   return kPlexaSuccess;

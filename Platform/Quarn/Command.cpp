@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "Basework/Error.h"
+#include "Plexa/DeviceWork.h"
 #include "Quarn/Dispatch.h"
 #include "Quarn/Pipeline.h"
 #include "Work/Pool.h"
@@ -27,6 +28,7 @@ struct QueueState {
 struct CommandList {
   // Each returns what there was no memory for, or null.
   std::vector<std::function<const char*()>> commands;
+  std::vector<std::pair<Ref<Plexa>, bool>> surfaces;  // that they touch, and whether they write them
   std::atomic<uint32_t> status{QRNCommandBufferStatusNotEnqueued};
   std::mutex mutex;  // guards what follows
   std::vector<QRNCommandBuffer::Handler> scheduled, completed;
@@ -34,6 +36,12 @@ struct CommandList {
   std::atomic<double> start{0}, end{0};
 
   bool open() const { return status.load() == QRNCommandBufferStatusNotEnqueued; }
+  void use(Ref<Plexa> surface, bool writes) {
+    if (!surface) return;
+    // Later commands of this buffer see other pixels, so whoever encodes them must see another seed.
+    if (writes && PlexaLock(surface, kPlexaLockAvoidSync) == kPlexaSuccess) PlexaUnlock(surface, 0);
+    surfaces.emplace_back(std::move(surface), writes);
+  }
   void reach(QRNCommandBufferStatus s) {
     status.store(s);
     status.notify_all();
@@ -107,6 +115,7 @@ void QRNComputeCommandEncoder::dispatch(QRNSize groups, QRNSize size, QRNSize th
                                         uint64_t offset) {
   if (!list_ || !list_->open() || !state_->program) return;
   if (!size.width || !size.height || !size.depth || size.width * size.height * size.depth > QRN_MAX_THREADS) return;
+  for (const Ref<QRNTexture>& t : state_->textures) list_->use(t->plexa(), t->usage() & QRNTextureUsageShaderWrite);
   auto d = std::make_shared<Dispatch>(*state_);
   d->groups = groups, d->threadsPerGroup = size, d->threads = threads,
   d->indirect = {std::move(indirect), offset, nullptr};
@@ -122,6 +131,8 @@ void QRNBlitCommandEncoder::copyFromTexture(Ref<QRNTexture> source, uint64_t sou
   if (sourceSlice >= source->arrayLength() || destinationSlice >= destination->arrayLength()) return;
   if (from.x >= source->width() || from.y >= source->height()) return;
   size = {std::min(size.width, source->width() - from.x), std::min(size.height, source->height() - from.y), 1};
+  list_->use(source->plexa(), false);
+  list_->use(destination->plexa(), true);
   list_->commands.emplace_back([=]() -> const char* {
     const qrn_texture& s = source->image()->layout;
     destination->replaceRegion({to, size}, s.base + sourceSlice * s.slice + from.y * s.row + from.x * pixel, s.row,
@@ -170,6 +181,9 @@ void QRNCommandBuffer::addHostCommand(std::function<void()> f) {
       return nullptr;
     });
 }
+void QRNCommandBuffer::useSurface(const Ref<Plexa>& surface, bool writes) {
+  if (queue_ && list_->open()) list_->use(surface, writes);
+}
 
 void QRNCommandBuffer::addScheduledHandler(Handler h) {
   std::lock_guard lock(list_->mutex);
@@ -188,20 +202,29 @@ void QRNCommandBuffer::commit() {
       for (auto& h : handlers) h(*buffer);
     });
   };
-  queue_->state_->work->async([buffer = Ref<QRNCommandBuffer>(this), handle] {
+  // Queues and surfaces must agree on the order of commits, or two buffers could wait for each other.
+  static std::mutex order;
+  const std::lock_guard inOrder(order);
+  const auto own = std::make_shared<PlexaDeviceWork>();
+  PlexaDeviceWork::List earlier;
+  for (const auto& [surface, writes] : list_->surfaces) PlexaAddDeviceWork(surface, writes, own, earlier);
+  queue_->state_->work->async([buffer = Ref<QRNCommandBuffer>(this), handle, own, earlier = std::move(earlier)] {
     CommandList& list = *buffer->list_;
     list.reach(QRNCommandBufferStatusScheduled);
     if (!list.scheduled.empty()) handle(buffer, &CommandList::scheduled);
-    list.start = seconds();
     const char* missing = nullptr;
-    for (auto& c : list.commands)
-      if ((missing = c())) break;
-    list.end = seconds();
+    own->run(earlier, [&] {
+      list.start = seconds();
+      for (auto& c : list.commands)
+        if ((missing = c())) break;
+      list.end = seconds();
+    });
     if (missing) {
       std::lock_guard lock(list.mutex);
       BWError::set(&list.error, kQRNErrorDomain, 2, bwFormat("Command buffer: no memory for %s.", missing));
     }
     list.commands.clear();  // releases what they hold
+    list.surfaces.clear();
     list.reach(missing ? QRNCommandBufferStatusError : QRNCommandBufferStatusCompleted);
     if (!list.completed.empty()) handle(buffer, &CommandList::completed);
   });

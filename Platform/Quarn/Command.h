@@ -1,5 +1,6 @@
 // Work for the device. A queue runs its command buffers in the order in which they were committed, one after the other;
-// a command buffer runs its commands in the order in which they were encoded.
+// a command buffer runs its commands in the order in which they were encoded. Where command buffers of different queues
+// share a surface they run in the order of their commits too, and PlexaLock waits for those that were committed.
 #pragma once
 #include <functional>
 #include <memory>
@@ -77,6 +78,8 @@ class QRNCommandBuffer : public BWObject {
   Ref<QRNBlitCommandEncoder> blitCommandEncoder();
   // Work of the host in its place among the commands. It may read and write what is bound to commands around it.
   void addHostCommand(std::function<void()>);
+  // Tells of a surface that host commands touch; the encoders know theirs.
+  void useSurface(const Ref<Plexa>&, bool writes);
 
   // Handlers run in the order in which they were added, on a thread of the queue's own, and outlive its waiters.
   using Handler = std::function<void(QRNCommandBuffer&)>;

@@ -17,6 +17,7 @@
 #include "kernel-library/quarn-kernel.h"
 #include "kernel-library/shader-builder.h"
 #include "render/surface-cache.h"
+#include "software/sw-context.h"
 #include "surface/surface.h"
 #include "values/bitmap.h"
 
@@ -38,8 +39,11 @@ QuarnContext::QuarnContext(Ref<QRNCommandQueue> queue, const char* label, const 
   begin();
 }
 QuarnContext::QuarnContext(const Context& other, const char* label)
+    : QuarnContext(other, VLQuarnCommandQueueCreate(label, VLQuarnCopyDefaultDevice(other.allowLowPower)), label) {}
+QuarnContext::QuarnContext(const QuarnContext& other) : QuarnContext(other, other.queue_, other.label_) {}
+QuarnContext::QuarnContext(const Context& other, Ref<QRNCommandQueue> queue, const char* label)
     : Context(other),
-      queue_(VLQuarnCommandQueueCreate(label, VLQuarnCopyDefaultDevice(other.allowLowPower))),
+      queue_(std::move(queue)),
       device_(queue_->device()),
       label_(label),
       limits_(VLQuarnDeviceGetLimits(device_)),
@@ -55,7 +59,14 @@ void QuarnContext::begin() {
   if (device_) KernelSet::prepare();
 }
 
-QuarnContext::~QuarnContext() = default;
+QuarnContext::~QuarnContext() { clearMainProgramCache(); }
+
+Ref<Context> QuarnContext::QRNShadow(Context& other) {
+  return other.shadow([&] { return can_use_quarn() ? make<QuarnContext>(other, kIdentifier) : nullptr; });
+}
+Ref<Context> QuarnContext::SWShadow() {
+  return shadow([&] { return make<SWContext>(static_cast<const Context&>(*this)); });
+}
 
 const char* QuarnContext::name() const {
   return device_->isLowPower()         ? "quarn-LP"
@@ -82,11 +93,6 @@ TextureManager& QuarnContext::texture_manager() { return *textures_; }
 
 // Formats.
 
-static bool can(const Ref<QRNDevice>& device, uint32_t format, uint32_t flags) {
-  return format && (QRNPixelFormatGetInfoForDevice(device.get(), format).flags & flags) == flags;
-}
-constexpr uint32_t kReads = 1, kWrites = 2;
-
 PixelFormat QuarnContext::supported_plane_format(PixelFormat f, uint64_t plane) const {
   const PixelFormat own = format_of_plane(f, static_cast<int>(plane));
   return format_is_directly_supported_for_input(own) ? own : format_of_plane_old(f, static_cast<int>(plane));
@@ -94,7 +100,7 @@ PixelFormat QuarnContext::supported_plane_format(PixelFormat f, uint64_t plane) 
 
 bool QuarnContext::format_is_directly_supported_for_input(PixelFormat f) const {
   if (f == kVLFormatNil) return false;
-  if (!format_is_ycc_biplanar(f)) return can(device_, VLQuarnFormatForFormat(f, false), kReads);
+  if (!format_is_ycc_biplanar(f)) return formatIsReadable(device_, VLQuarnFormatForFormat(f, false));
   const auto both = [&](auto planeOf) {
     return format_is_directly_supported_for_input(planeOf(f, 0)) &&
            format_is_directly_supported_for_input(planeOf(f, 1));
@@ -103,12 +109,13 @@ bool QuarnContext::format_is_directly_supported_for_input(PixelFormat f) const {
 }
 
 bool QuarnContext::format_is_directly_supported_for_output(PixelFormat f, DestinationType) const {
-  return f != kVLFormatA8 && !format_is_ycc(f) && can(device_, VLQuarnFormatForFormat(f, false), kReads | kWrites);
+  return f != kVLFormatA8 && !format_is_ycc(f) && formatIsWritable(device_, VLQuarnFormatForFormat(f, false));
 }
 
 bool QuarnContext::supports_sRGB_texture_for_format(PixelFormat f, uint8_t usage) const {
   const uint32_t plain = VLQuarnFormatForFormat(f, false), srgb = VLQuarnFormatForFormat(f, true);
-  return srgb != plain && usage >= kSRGBRead && usage <= kSRGBReadWrite && can(device_, srgb, usage);
+  if (srgb == plain || usage < kSRGBRead || usage > kSRGBReadWrite) return false;
+  return usage & kSRGBWrite ? formatIsWritable(device_, srgb) : formatIsReadable(device_, srgb);
 }
 
 // The device has no groups that run in step, through which neighbours could share their chroma.
@@ -205,6 +212,7 @@ bool QuarnContext::set_bitmap_destination(Bitmap* bitmap, LXSize size, const Tex
   Ref<QRNTexture> texture =
       VLQuarnTextureCreateFromPlexa(label_, device_, wrapped, 0, format, QRNTextureUsageShaderWrite);
   const bool readBack = !texture;
+  rendered_ = false;
   if (readBack) texture = VLQuarnTextureCreate(label_, device_, format, width, height, QRNTextureUsageShaderWrite);
   destination_ = {{texture, nullptr}, {d.format, d.srgb ? kSRGBTexture : kSRGBLinear}, nullptr, readBack};
   return static_cast<bool>(texture);

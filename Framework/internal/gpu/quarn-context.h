@@ -21,6 +21,11 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   // The label must outlive the context. Without a queue nothing can be rendered.
   QuarnContext(Ref<QRNCommandQueue>, const char* label, const ContextOptions&);
   QuarnContext(const Context&, const char* label);  // the GPU shadow of another context, with a queue of its own
+  QuarnContext(const QuarnContext&);                // on the same queue
+
+  // The shadows, for whoever has the context's turn.
+  static Ref<Context> QRNShadow(Context&);  // none without a device
+  Ref<Context> SWShadow();
 
   Type type() const override { return kType; }
   bool is_cpu() const override { return false; }
@@ -78,6 +83,9 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   // A client's command buffer takes what is rendered until the destination is unset. Committing it is the client's
   // business.
   void set_command_buffer(Ref<QRNCommandBuffer> b) { clientBuffer_ = std::move(b); }
+  // Of the node that is being rendered.
+  const Ref<QRNCommandBuffer>& current_command_buffer() const { return current_; }
+  bool has_client_command_buffer() const { return static_cast<bool>(clientBuffer_); }
   bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t xmul) override;
   bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override;
   bool set_texture_destination(const Texture&, LXSize) override;
@@ -86,7 +94,6 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   void unset_destination() override;
   DestinationDescriptor destination_descriptor() const override { return destination_.descriptor; }
   void readback_bitmap(Bitmap*, const output_swizzle_info&) override;
-  bool blit_surface(const Ref<Plexa>& from, const LXRect&, const Ref<Plexa>& to, const TextureDescriptor&) override;
 
   void render_root_node(TileTask&, const parentROI&, Closure scheduled, Closure completed) override;
   void render_intermediate_node(TileTask&, const parentROI&, intermediate_t&, bool synchronizeInputs,
@@ -114,6 +121,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
     const LXRect place;  // in working space
   };
 
+  QuarnContext(const Context&, Ref<QRNCommandQueue>, const char* label);
   void begin();
   Ref<QRNCommandBuffer> command_buffer(bool own);
   void finish(TileTask&, const parentROI&, Ref<Plexa> result, std::string reason, std::vector<SurfaceUse>,

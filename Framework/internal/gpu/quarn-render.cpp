@@ -11,7 +11,6 @@
 #include "gpu/quarn-program.h"
 #include "gpu/quarn-texture-manager.h"
 #include "graph/kernel-node.h"
-#include "graph/processor-node.h"
 #include "graph/program-node.h"
 #include "kernel/argument-bytes.h"
 #include "render/sampler-binding.h"
@@ -87,22 +86,10 @@ void QuarnContext::render_root_node(TileTask& task, const parentROI& self, Closu
 void QuarnContext::render_intermediate_node(TileTask& task, const parentROI& self, intermediate_t& to,
                                             bool synchronizeInputs, Closure completed) {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), self.node->index(), "render_node", 0);
-  const Ref<QRNCommandBuffer> before = current_;
+  current_ = command_buffer(synchronizeInputs);
   std::vector<SurfaceUse> sources;
   std::string reason;
-  const auto* program = object_cast<ProgramNode>(self.node);
-  if (const ProcessorNode* processor = program ? ProcessorNode::from(program->root()) : nullptr) {
-    if (processor->processor().synchronizeInputs && processor->child_count() && before) {
-      const VerboseSignpostTimer wait(vl_signpost_log_render(), index(), self.node->index(), "processor_syncinputs", 0);
-      if (before == clientBuffer_)
-        reason = "a processor can't wait for a client's command buffer";
-      else
-        VLQuarnCommandBufferWaitUntilCompleted(before);
-    }
-    current_ = command_buffer(synchronizeInputs);
-    if (reason.empty()) render_processor_node(*this, task, self, to.surface.surface(), to.texture);
-  } else {
-    current_ = command_buffer(synchronizeInputs);
+  if (!render_processor_node(*this, task, self, to.surface.surface(), to.texture)) {
     const Ref<QRNTexture> planes[2] = {plane_of(to.texture), plane_of(to.texture, 1)};
     reason = render_node(task, self, {planes, LXRectFromIRect(IRectFromLXRect(to.roi))}, sources);
   }
@@ -124,14 +111,14 @@ void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> resu
   task.addROIForNode(program, self.roi());
   const bool isClients = current_ == clientBuffer_;
   if (!isClients) pending_.enter();
+  if (isClients && result) SetSurfaceContentPromised(result, true);  // the client may commit it late, or never
   auto work = std::make_shared<Work>(Work{Ref<TileTask>(&task), Ref<ProgramNode>(&program), std::move(result),
                                           std::move(sources), std::move(completed)});
   VLQuarnCommandBufferAddCompletionHandler(
       current_, [work = std::move(work), isClients, pending = pending_](QRNCommandBuffer& buffer) mutable {
-        if (buffer.status() == QRNCommandBufferStatusError) {
-          work->task->setCommandBufferError(buffer.error());
-          if (work->result) ForgetSurfaceContent(work->result);
-        }
+        if (buffer.status() == QRNCommandBufferStatusError) work->task->setCommandBufferError(buffer.error());
+        if (isClients && work->result && !work->task->commandBufferError())
+          SetSurfaceContentPromised(work->result, false);
         const double seconds = VLQuarnCommandBufferGetGPUTime(buffer);
         if (VL_PRINT_TIME() & kPrintGPU)
           x_log("VL_PRINT_TIME [GPU] program (%s) = %.1f ms\n", work->program->make_function_name(), 1000 * seconds);
@@ -263,13 +250,11 @@ void QuarnContext::encode(const QuarnProgram& program, const Ref<QRNComputePipel
 
 void QuarnContext::after_render() {
   const SignpostTimer timer(vl_signpost_log_render(), index(), 0, "after_render", 8);
+  current_ = nullptr;
 }
 
-void QuarnContext::waitForCompletion() {
-  if (!current_ || current_ == clientBuffer_) return;
-  VLQuarnCommandBufferWaitUntilCompleted(current_);
-  pending_.wait();  // what was held for it is free then
-}
+// What was held for the work is free then.
+void QuarnContext::waitForCompletion() { pending_.wait(); }
 
 void QuarnContext::readback_bitmap(Bitmap* bitmap, const output_swizzle_info&) {
   const SignpostTimer timer(vl_signpost_log_render(), index(), 0, "readback_bitmap", 0);
@@ -277,21 +262,6 @@ void QuarnContext::readback_bitmap(Bitmap* bitmap, const output_swizzle_info&) {
   if (bitmap && rendered_ && destination_.readBack)
     VLQuarnTextureGetBytes(destination_.planes[0], bitmap->pixels, bitmap->rowBytes);
   destination_ = {};
-}
-
-bool QuarnContext::blit_surface(const Ref<Plexa>& from, const LXRect& rect, const Ref<Plexa>& to,
-                                const TextureDescriptor& d) {
-  const uint32_t format = VLQuarnFormatForFormat(d.format, d.srgb);
-  const auto texture = [&](const Ref<Plexa>& s, uint32_t usage) {
-    return VLQuarnTextureCreateFromPlexa(label_, device_, s, 0, format, usage);
-  };
-  const Ref<QRNTexture> source = texture(from, QRNTextureUsageShaderRead),
-                        copy = texture(to, QRNTextureUsageShaderWrite);
-  if (!source || !copy) return false;
-  const Ref<QRNCommandBuffer> buffer = VLQuarnCommandBufferCreate(label_, queue_);
-  VLQuarnCommandBufferCopyTexture(buffer, copy, source, {0, 0}, IRectFromLXRect(rect));
-  buffer->commit();
-  return true;
 }
 
 }  // namespace VL

@@ -50,6 +50,12 @@ Intermediate QuarnTextureManager::find_intermediate(const Request& request) {
   return surface ? over(std::move(surface), request, false) : nullptr;
 }
 
+// What is in a client's command buffer runs when the client likes, after work that is encoded later too.
+void QuarnTextureManager::retire(const intermediate_t& i) {
+  if (context_.cacheVolatility() == kSurfaceVolatilityInFlight && !context_.has_client_command_buffer())
+    MarkSurfaceInFlight(i.surface.surface());
+}
+
 Texture QuarnTextureManager::decoding_texture(intermediate_t& i) {
   auto& made = static_cast<QuarnIntermediate&>(i);
   const PixelFormat format = VLFormatFromVLQuarnTextureFormat(made.planes[0]->pixelFormat());

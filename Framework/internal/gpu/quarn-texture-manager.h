@@ -21,6 +21,7 @@ class QuarnTextureManager final : public TextureManager {
   Intermediate create_intermediate(const Request&) override;
   Intermediate find_intermediate(const Request&) override;
   Texture decoding_texture(intermediate_t&) override;
+  void retire(const intermediate_t&) override;
 
  private:
   Intermediate over(SurfaceUse, const Request&, bool needsRendering) const;

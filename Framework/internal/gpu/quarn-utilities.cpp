@@ -98,6 +98,19 @@ PixelFormat VLFormatFromVLQuarnTextureFormat(uint32_t format, bool* srgb) {
   return kVLFormatNil;
 }
 
+bool formatIsReadable(const Ref<QRNDevice>& device, uint32_t format) {
+  return device && QRNPixelFormatGetInfoForDevice(device.get(), format).flags & 1;
+}
+bool formatIsWritable(const Ref<QRNDevice>& device, uint32_t format) {
+  return device && QRNPixelFormatGetInfoForDevice(device.get(), format).flags & 2;
+}
+
+const char* stringForQuarnTextureFormat(uint32_t format) {
+  constexpr std::string_view kPrefix = "QRNPixelFormat";
+  const char* name = QRNPixelFormatGetInfoForDevice(nullptr, format).name;
+  return name && std::string_view(name).size() > kPrefix.size() ? name + kPrefix.size() : "Unknown";
+}
+
 Ref<QRNDevice> VLQuarnCopyDefaultDevice(bool allowLowPower, bool preferRemovable) {
   if (!VL_ENABLE_QUARN_GPU()) return nullptr;
   const Ref<QRNDevice>& usual = QRNCreateSystemDefaultDevice();

@@ -9,6 +9,9 @@
 // is no format of the device, or none of the library.
 uint32_t VLQuarnFormatForFormat(VL::PixelFormat, bool srgb);
 VL::PixelFormat VLFormatFromVLQuarnTextureFormat(uint32_t format, bool* srgb = nullptr);
+bool formatIsReadable(const Ref<QRNDevice>&, uint32_t format);
+bool formatIsWritable(const Ref<QRNDevice>&, uint32_t format);
+const char* stringForQuarnTextureFormat(uint32_t format);  // "RGBA8Unorm"; "Unknown"
 
 // The device.
 Ref<QRNDevice> VLQuarnCopyDefaultDevice(bool allowLowPower = false, bool preferRemovable = false);  // nil without one

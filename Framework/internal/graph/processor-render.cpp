@@ -1,4 +1,5 @@
 // Runs a processor on what was rendered for its inputs.
+#include "Plexa/DeviceWork.h"
 #include "core/timer.h"
 #include "graph/leaf-node.h"
 #include "graph/processor-node.h"
@@ -40,6 +41,11 @@ void ProcessorNode::render(TileTask* task, Context& context, const std::vector<P
       }
       surfaces[i] = uses[i].surface();
     }
+  }
+  if (processor_.synchronizeInputs || !count) {
+    const VerboseSignpostTimer wait(vl_signpost_log_render(), context.index(), index(), "processor_syncinputs", 0);
+    for (const Ref<Plexa>& input : surfaces) PlexaWaitForDevices(input, kPlexaLockReadOnly);
+    PlexaWaitForDevices(surface, 0);  // earlier passes may still read what it held before
   }
   if (processor_.callback)
     processor_.callback(surfaces, textures, digests, rects, inputsAreSRGB, surface, texture, digest(), rect,

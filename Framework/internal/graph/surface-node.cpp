@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstring>
 
+#include "Plexa/DeviceWork.h"
 #include "Plexa/Layout.h"
 #include "core/hash.h"
 #include "core/log.h"
@@ -65,13 +66,11 @@ bool SurfaceNode::copy(const LXRect& r, const Ref<Plexa>& to) const {
 Ref<Plexa> SurfaceNode::view(const LXRect& r) const {
   const PlexaPlane& p = PlexaGetPlane(surface_, 0);
   if (PlexaGetPlaneCount(surface_) || p.elementWidth != 1) return nullptr;
-  if (PlexaLock(surface_, kPlexaLockReadOnly) != kPlexaSuccess) return nullptr;
   const auto x = static_cast<uint64_t>(r.x), y = static_cast<uint64_t>(r.y);
   auto* first = static_cast<uint8_t*>(PlexaGetBaseAddress(surface_)) + y * p.bytesPerRow + x * p.bytesPerElement;
   const Ref<Plexa> part = CreateSurfaceWrapped(static_cast<uint64_t>(r.width), static_cast<uint64_t>(r.height), code_,
                                                p.bytesPerRow, first);
-  const auto unlock = [surface = surface_] { PlexaUnlock(surface, kPlexaLockReadOnly); };
-  part ? PlexaAddReleaseBlock(part, unlock) : unlock();
+  PlexaSetWhole(part, surface_);
   return part;
 }
 
@@ -86,10 +85,11 @@ SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileabl
   } clock{stats.seconds};
   stats.pixels += static_cast<uint64_t>(r.width) * static_cast<uint64_t>(r.height);
 
-  uint64_t alignment = context.surface_rowbytes_alignment_for_input(format_);
+  const uint64_t alignment = context.surface_rowbytes_alignment_for_input(format_);
   const bool aligned = SurfaceIsRowBytesAligned(surface_, alignment);
   if (aligned && takes_nearly_all(r)) return RetainSurfaceFromCache(surface_);
-  if (context.type() == Type::SWContext)  // reads rows of any alignment
+  // The software renderer reads rows of any alignment, and the device shares the processor's memory.
+  if (context.type() == Type::SWContext || (aligned && context.type() == Type::QuarnContext && VL_ENABLE_QUARN_BLIT()))
     if (const Ref<Plexa> part = view(r)) return SurfaceUse(part);
   if (!aligned)
     vl_logger_performance().log(
@@ -98,15 +98,9 @@ SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileabl
         "alignment (of %d bytes).",
         size_.width, size_.height, alignment);
 
-  const bool blits = VL_ENABLE_QUARN_BLIT() && context.type() == Type::QuarnContext;
-  if (blits) alignment = context.surface_rowbytes_alignment_for_output(format_);
   const Ref<Plexa> part =
       CreateSurface(static_cast<uint64_t>(r.width), static_cast<uint64_t>(r.height), alignment, code_, false);
   if (!part) return {};
-  if (blits && plane_count() == 1 && std::max(size_.width, size_.height) <= context.max_texture_size() &&
-      SurfaceIsRowBytesAligned(surface_, alignment) && context.blit_surface(surface_, r, part, texture_))
-    return SurfaceUse(part);
-
   PlexaLock(surface_, kPlexaLockReadOnly);
   const bool copied = copy(r, part);
   PlexaUnlock(surface_, kPlexaLockReadOnly);

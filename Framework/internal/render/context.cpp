@@ -37,24 +37,29 @@ Context::Context(const ContextOptions& o)
 }
 
 Context::Context(const Context& o)
-    : clientName(o.clientName),
-      workingFormat(o.workingFormat),
+    : workingFormat(o.workingFormat),
       outputPremultiplied(o.outputPremultiplied),
       allowLowPower(o.allowLowPower),
       allowHalfPrecision(o.allowHalfPrecision),
       memoryLimitMB(o.memoryLimitMB),
       intermediateMemoryTargetMB(o.intermediateMemoryTargetMB),
       surfacePoolId(o.surfacePoolId),
-      allowClampToAlpha(o.allowClampToAlpha),
       index_(++lastContext),
-      caches_(std::make_unique<ContextCaches>()),
-      output_(o.output_),
-      working_(o.working_),
-      lxContext_(o.lxContext_),
-      hlgOpticalScale_(o.hlgOpticalScale_),
-      quality_(o.quality_),
-      downsampleQuality_(o.downsampleQuality_),
-      cacheVolatility_(o.cacheVolatility_) {}
+      caches_(std::make_unique<ContextCaches>()) {
+  copySettings(o);
+}
+
+void Context::copySettings(const Context& o) {
+  clientName = o.clientName;
+  allowClampToAlpha = o.allowClampToAlpha;
+  output_ = o.output_;
+  working_ = o.working_;
+  lxContext_ = o.lxContext_;
+  hlgOpticalScale_ = o.hlgOpticalScale_;
+  quality_ = o.quality_;
+  downsampleQuality_ = o.downsampleQuality_;
+  cacheVolatility_ = o.cacheVolatility_;
+}
 
 Context::~Context() { PurgeCacheEntriesForContext(index_); }
 
@@ -69,6 +74,23 @@ void Context::endFrame() { RegularizePriorityForContextEntries(index_); }
 void Context::AbortIfUnhandledError(const std::string& description) {
   if (strcasestr(description.c_str(), "Render failed because of failure to allocate intermediate."))
     vl_logger_render().log(BWLog::Fault, "%{public}s", description);
+}
+
+Ref<Context> Context::shadow() const {
+  const std::lock_guard guard(shadowLock_);
+  return shadow_;
+}
+
+Ref<Context> Context::shadow(const std::function<Ref<Context>()>& make) {
+  const Ref<Context> other = [&] {
+    const std::lock_guard guard(shadowLock_);
+    return shadow_ ? shadow_ : shadow_ = make();
+  }();
+  if (!other) return nullptr;
+  const std::lock_guard guard(other->turn);
+  other->copySettings(*this);
+  other->invalidate_switch_dictionary();
+  return other;
 }
 
 // Colour.
@@ -128,6 +150,10 @@ void Context::clear_caches() {
   caches_->renderGraphs.clear();
   caches_->programGraphs.clear();
   PurgeCacheEntriesForContext(index_);
+  if (const Ref<Context> other = shadow()) {
+    const std::lock_guard guard(other->turn);
+    other->clear_caches();
+  }
 }
 
 size_t Context::kernel_argument_size(KernelArgumentType t) const {

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -116,12 +117,15 @@ class Context : public Object {
   std::atomic<bool> deviceRemoved{false};  // every later render fails
   void beginFrame(const LXRect&);          // of a request for that rectangle
   void endFrame();                         // surfaces that were kept for the frame may go
+  std::mutex turn;                         // held for a frame, and to change settings
 
   // For the error of a render that nobody asked to receive: a lack of memory is too grave to pass in silence.
   static void AbortIfUnhandledError(const std::string& description);
 
-  // The GPU context that renders for this one what it can't.
-  virtual Context* QRNShadow() { return shadow_.get(); }
+  // The context of the other kind that renders for this one: a GPU for the software renderer, and the other way round.
+  // It is made when it is first asked for, and gets the settings that may have changed each time.
+  Ref<Context> shadow(const std::function<Ref<Context>()>& make);
+  Ref<Context> shadow() const;  // none before that
 
   // Formats. "Directly" means without a swizzle or conversion.
   virtual bool format_is_directly_supported_for_input(PixelFormat) const = 0;
@@ -192,12 +196,6 @@ class Context : public Object {
   virtual DestinationDescriptor destination_descriptor() const { return {}; }
   virtual void readback_bitmap(Bitmap*, const output_swizzle_info&) {}
 
-  // Copies a rectangle of a surface into the whole of another of the same format, in the order of the device's other
-  // work; false when the device doesn't, and the CPU must.
-  virtual bool blit_surface(const Ref<Plexa>& from, const LXRect&, const Ref<Plexa>& to, const TextureDescriptor&) {
-    return false;
-  }
-
   // Rendering. Each closure is called exactly once: `scheduled` when the work is with the device, `completed` when it
   // is done.
   using Closure = std::function<void()>;
@@ -211,10 +209,13 @@ class Context : public Object {
 
  protected:
   ~Context() override;
-  Ref<Context> shadow_;
 
  private:
+  void copySettings(const Context&);
+
   const uint32_t index_;
+  mutable std::mutex shadowLock_;
+  Ref<Context> shadow_;
   const std::unique_ptr<ContextCaches> caches_;
   Ref<LXColorSpace> output_, working_;
   Ref<BWObject> lxContext_;

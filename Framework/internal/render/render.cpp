@@ -174,7 +174,8 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
     return context->set_bitmap_destination(
         bitmap.get(), texture_size(bitmap->width, bitmap->height, {.xdiv = swizzle.xdiv}), texture, swizzle.xmul);
   });
-  if (task->error().empty()) context->readback_bitmap(bitmap.get(), swizzle);
+  // Also after a failure: the tiles before it are still being written, and the memory is the caller's.
+  context->readback_bitmap(bitmap.get(), swizzle);
   dump_output(*context, *task, [&] { return bitmap->create_LXImage(); });
   return task;
 }

@@ -37,7 +37,7 @@ SurfaceCacheEntry::SurfaceCacheEntry(const SurfaceContent& c, ISize s)
       content(c) {}
 
 bool SurfaceCacheEntry::holds(const SurfaceContent& c) const {
-  return surface && !content.identifier.empty() && content.contextIndex == c.contextIndex &&
+  return surface && !promised && !content.identifier.empty() && content.contextIndex == c.contextIndex &&
          content.imageIndex == c.imageIndex && content.rect == c.rect && content.format == c.format &&
          content.properties == c.properties && content.identifier == c.identifier;
 }

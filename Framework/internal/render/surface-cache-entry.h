@@ -31,6 +31,7 @@ class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCach
   int32_t volatility = 1;
   Queue fillQueue;  // where the pixels were last made
   bool fillFailed = false;
+  bool inFlight = false, promised = false;
 };
 
 class SurfaceCache {

@@ -13,10 +13,13 @@ const Ref<Plexa>& empty_surface() {
   return surface;
 }
 
+// The same pixels are other content where they are stored in another way.
 SurfaceContent TextureManager::content_of(const Request& request, const Context& context) {
-  return {.format = PixelFormatType_from_format(request.descriptor.format),
+  const IntermediateDescriptor& d = request.descriptor;
+  return {.format = PixelFormatType_from_format(d.format),
           .rect = IRectFromLXRect(request.region),
-          .identifier = bwFormat("%llX(%04X)", request.digest, request.descriptor.format),
+          .identifier = bwFormat("%llX(%04X)%s%s%s", request.digest, d.format, d.srgb ? " srgb" : "",
+                                 d.flipped ? " flipped" : "", request.step == 1 ? " exact" : ""),
           .contextIndex = context.index(),
           .properties = {.allocateFromSuperbuffer = context.surfacePoolId}};
 }

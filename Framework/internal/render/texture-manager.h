@@ -40,6 +40,8 @@ class TextureManager {
   virtual Intermediate find_intermediate(const Request&) { return nullptr; }
   // Its pixels as a texture that decodes sRGB. It lives as long as the intermediate.
   virtual Texture decoding_texture(intermediate_t& i) { return i.texture; }
+  // Its last reader has been handed to the backend.
+  virtual void retire(const intermediate_t&) {}
 
   // By the region that it was made for, until that region's last reader has it.
   void add_intermediate_for_node(const roiKey&, Intermediate);

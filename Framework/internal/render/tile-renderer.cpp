@@ -20,18 +20,17 @@ struct PassInput {
 
 class TileRenderer {
  public:
-  TileRenderer(Context& c, TileTask& t) : context_(c), task_(t), textures_(c.texture_manager()) {}
+  TileRenderer(Context&, TileTask&);
 
   // False after an error; nothing above is rendered then.
-  bool render(const roiKey&, bool isRoot, bool synchronizeInputs);
+  bool render(const roiKey&, bool isRoot);
   void abandon();
 
  private:
   std::vector<PassInput> inputs_of_pass(ProgramNode&, const parentROI& self);
-  bool render_inputs(const std::vector<PassInput>&, bool synchronizeInputs);
+  bool render_inputs(const std::vector<PassInput>&);
   Intermediate make_intermediate(ProgramNode&, const roiKey&, const TextureManager::Request&);
-  void issue(ProgramNode&, const parentROI& self, bool isRoot, const Intermediate&, const std::vector<PassInput>&,
-             bool synchronizeInputs);
+  void issue(ProgramNode&, const parentROI& self, bool isRoot, const Intermediate&, const std::vector<PassInput>&);
   void withdraw(const roiKey&, const parentROI& link);
   void make_room();
 
@@ -39,7 +38,17 @@ class TileRenderer {
   TileTask& task_;
   TextureManager& textures_;
   std::vector<std::weak_ptr<intermediate_t>> made_;
+  std::set<const Node*> awaited_;  // processors that start when their inputs are complete, and all below them
 };
+
+TileRenderer::TileRenderer(Context& c, TileTask& t) : context_(c), task_(t), textures_(c.texture_manager()) {
+  GraphObject::traverse_unique(static_cast<Node*>(t.program.get()), [&](Node* node, int32_t) {
+    const auto* program = object_cast<ProgramNode>(node);
+    const ProcessorNode* processor = program ? ProcessorNode::from(program->root()) : nullptr;
+    if (processor && processor->processor().synchronizeInputs)
+      GraphObject::traverse_unique(node, [&](Node* below, int32_t) { awaited_.insert(below); });
+  });
+}
 
 bool is_read_by_processor(const Node& node) {
   for (const auto& entry : node.rois())
@@ -67,11 +76,11 @@ std::vector<PassInput> TileRenderer::inputs_of_pass(ProgramNode& program, const 
   return inputs;
 }
 
-bool TileRenderer::render_inputs(const std::vector<PassInput>& inputs, bool synchronizeInputs) {
+bool TileRenderer::render_inputs(const std::vector<PassInput>& inputs) {
   for (const PassInput& input : inputs) {
     Node& node = *input.key.node;
     if (LXRectIsEmpty(node.roi(input.key.roi)) || is_image_type(node.type())) continue;
-    if (!textures_.get_intermediate_for_node(input.key) && !render(input.key, false, synchronizeInputs)) return false;
+    if (!textures_.get_intermediate_for_node(input.key) && !render(input.key, false)) return false;
   }
   return true;
 }
@@ -105,7 +114,7 @@ Intermediate TileRenderer::make_intermediate(ProgramNode& program, const roiKey&
 
 // The inputs stay until the backend is done with them, since the closure holds them.
 void TileRenderer::issue(ProgramNode& program, const parentROI& self, bool isRoot, const Intermediate& result,
-                         const std::vector<PassInput>& inputs, bool synchronizeInputs) {
+                         const std::vector<PassInput>& inputs) {
   if (LXRectIsEmpty(self.roi())) {
     vl_logger_render().log(BWLog::Info, "Skipping render due to error in computation of destination ROI");
     return;
@@ -113,12 +122,18 @@ void TileRenderer::issue(ProgramNode& program, const parentROI& self, bool isRoo
   std::vector<Intermediate> read;
   for (const PassInput& input : inputs) read.push_back(textures_.get_intermediate_for_node(input.key));
   task_.completed.enter();
-  const Context::Closure completed = [read = std::move(read), result, done = task_.completed,
+  const Context::Closure completed = [read = std::move(read), result, task = Ref<TileTask>(&task_),
                                       context = Ref<Context>(&context_), name = program.index()] {
+    if (result && task->commandBufferError()) ForgetSurfaceContent(result->surface.surface());
     if (result) dump_intermediate(*context, *result, name);
-    done.leave();
+    task->completed.leave();
   };
-  if (!isRoot) return context_.render_intermediate_node(task_, self, *result, synchronizeInputs, completed);
+  if (!isRoot) {
+    context_.render_intermediate_node(task_, self, *result, awaited_.contains(&program), completed);
+    // What a processor has failed to make is known at once, and the next render may come before the device is done.
+    if (task_.commandBufferError()) ForgetSurfaceContent(result->surface.surface());
+    return;
+  }
   task_.scheduled.enter();
   context_.render_root_node(
       task_, self, [group = task_.scheduled] { group.leave(); }, completed);
@@ -130,7 +145,7 @@ void TileRenderer::withdraw(const roiKey& key, const parentROI& link) {
   SerialRectArray& rois = key.node->rois();
   rois.removeTile(key.roi, link);
   if (is_image_type(key.node->type()) || !rois[key.roi].parents.empty()) return;
-  if (textures_.release_intermediate_for_node(key)) return;
+  if (const Intermediate last = textures_.release_intermediate_for_node(key)) return textures_.retire(*last);
   std::vector<PassInput> below;
   for (int32_t c = 0; c < key.node->child_count(); ++c)
     for (int32_t tile = 0; tile < rois[key.roi].tiles; ++tile)
@@ -140,7 +155,7 @@ void TileRenderer::withdraw(const roiKey& key, const parentROI& link) {
   for (const PassInput& input : below) withdraw(input.key, input.link);
 }
 
-bool TileRenderer::render(const roiKey& key, bool isRoot, bool synchronizeInputs) {
+bool TileRenderer::render(const roiKey& key, bool isRoot) {
   auto* program = object_cast<ProgramNode>(key.node);
   if (!program) return true;
   const LXRect region = program->roi(key.roi);
@@ -153,7 +168,6 @@ bool TileRenderer::render(const roiKey& key, bool isRoot, bool synchronizeInputs
   Intermediate result;
   if (!isRoot && (result = textures_.find_intermediate(request))) textures_.add_intermediate_for_node(key, result);
   const bool reused = result && !result->needsRendering;
-  if (processor && processor->processor().synchronizeInputs && program->child_count()) synchronizeInputs = true;
 
   const LXRectArray tiles = program->rois().tiles(key.roi);
   for (int32_t i = 0; i < static_cast<int32_t>(tiles.size()); ++i) {
@@ -166,10 +180,10 @@ bool TileRenderer::render(const roiKey& key, bool isRoot, bool synchronizeInputs
       const parentROI self{.node = program, .roiIndex = key.roi, .tileIndex = i, .childIndex = -1, .regionIndex = j};
       const std::vector<PassInput> inputs = inputs_of_pass(*program, self);
       for (const PassInput& input : inputs) textures_.add_to_pending(input.key);
-      const bool ready = reused || render_inputs(inputs, synchronizeInputs);
+      const bool ready = reused || render_inputs(inputs);
       if (ready && !isRoot && !result) result = make_intermediate(*program, key, request);
       if (ready && (isRoot || (result && result->needsRendering)))
-        issue(*program, self, isRoot, result, inputs, synchronizeInputs);
+        issue(*program, self, isRoot, result, inputs);
       for (const PassInput& input : inputs) textures_.remove_from_pending(input.key);
       if (!ready || !task_.taskError().empty()) return false;
       for (const PassInput& input : inputs) withdraw(input.key, input.link);
@@ -194,7 +208,7 @@ Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, con
   auto task = make<TileTask>(context, program, tile);
   if (context.renderMode == Context::RenderMode::PrepareOnly || !context.pre_render()) return task;
   TileRenderer renderer(context, *task);
-  if (!renderer.render({program.get(), 0}, true, false)) renderer.abandon();
+  if (!renderer.render({program.get(), 0}, true)) renderer.abandon();
   return task;
 }
 
