@@ -2,13 +2,10 @@
 
 #include "Velorin/private/context-settings.h"
 #include "color/color-space.h"
-#include "core/print.h"
+#include "Velorin/VLFilterShape.h"
 #include "core/timer.h"
-#include "core/usage-event.h"
 #include "gpu/quarn-context.h"
-#include "render/object-cache.h"
 #include "render/surface-cache.h"
-#include "software/sw-context.h"
 
 BW_CLASS_IMPLEMENT(VLContext, BWObject)
 
@@ -16,62 +13,13 @@ VLContext::VLContext() = default;
 VLContext::VLContext(Ref<VL::Context> context) : context_(std::move(context)) {}
 VLContext::~VLContext() = default;
 
-Ref<VLContext> VLContext::contextWithOptions(const Ref<BWDictionary>& options) {
-  constexpr const char *kMethod = "initWithOptions", *kLabel = "Velorin";
-  const auto read = readContextOptions(*options);
-  if (!read) return nullptr;
-  Ref<VL::Context> context;
-  if ((*options)[kVLContextUseSoftwareRenderer]->intValue() || !can_use_quarn())
-    context = make<VL::SWContext>(*read);
-  else
-    context = make<VL::QuarnContext>(VLQuarnCommandQueueCreate(kLabel, VLQuarnCopyDefaultDevice()), kLabel, *read);
-  applyContextSettings(*context, *options, kMethod);
-  return _withInternalRepresentation(context, kMethod);
+bool VLContext::isQuarnBased() const { return object_cast<VL::QuarnContext>(context_.get()); }
+Ref<QRNDevice> VLContext::device() const { return internalCommandQueue()->device(); }
+Ref<QRNCommandQueue> VLContext::internalCommandQueue() const {
+  const auto* gpu = object_cast<VL::QuarnContext>(context_.get());
+  return gpu ? gpu->queue() : nullptr;
 }
-
-Ref<VLContext> VLContext::_withInternalRepresentation(Ref<VL::Context> context, const char* method) {
-  if (!context) return nullptr;
-  const auto index = static_cast<int32_t>(context->index());
-  const std::string& name = context->clientName;
-  if ((VL_PRINT_TREE() && VL_PRINT_TREE_context(index, name.c_str())) ||
-      (VL_PRINT_TIME() && VL_PRINT_TIME_context(index, name.c_str())))
-    vl_logger_api().log(BWLog::Info, "Created VLContext (%{public}s context %{public}d%{public}s%{public}s)",
-                        context->name(), index, name.empty() ? "" : ":", name);
-  VL::reportUsage("CreateVLContext", [context, method]() -> Ref<BWDictionary> {
-    return {{"contextMethod", method},
-            {"cacheIntermediates", context->cacheVolatility() == -1 ? 0 : 1},
-            {"workingFormat", VL::name_for_format(context->workingFormat)},
-            {"backing", context->name()},
-            {"device", context->is_cpu() ? std::string() : context->deviceName()}};
-  });
-  return make<VLContext>(std::move(context));
-}
-
-Ref<VLContext> VLContext::_createClone() const {
-  if (auto* gpu = object_cast<VL::QuarnContext>(context_.get()))
-    return make<VLContext>(make<VL::QuarnContext>(static_cast<const VL::Context&>(*gpu), gpu->label()));
-  auto* software = object_cast<VL::SWContext>(context_.get());
-  return software ? make<VLContext>(make<VL::SWContext>(static_cast<const VL::Context&>(*software))) : nullptr;
-}
-
-Ref<VLContext> VLContext::_singletonContext() {
-  static const auto& context = *new Ref<VLContext>(contextWithOptions({{kVLContextName, "VLSingletonContext"},
-                                                                       {kVLContextCacheIntermediates, false},
-                                                                       {kVLContextAllowLowPower, true}}));
-  return context;
-}
-
-Ref<VLContext> VLContext::_cachedContext(const std::string& name, const Ref<BWDictionary>& options) {
-  static auto& cache = *new VL::ObjectCache<VLContext, std::string>(256);
-  if (auto found = cache.find(name)) return found;
-  const auto all = make<BWDictionary>();
-  all->addEntriesFrom(*options);
-  all->set(kVLContextName, name);
-  all->set(kVLContextCacheIntermediates, false);
-  all->set(kVLContextAllowLowPower, true);
-  if (auto made = contextWithOptions(all)) cache.insert(name, made);
-  return cache.find(name);  // the first one, when two threads made one each
-}
+Ref<QRNCommandQueue> VLContext::clientCommandQueue() const { return onClientQueue_ ? internalCommandQueue() : nullptr; }
 
 // Settings.
 
@@ -87,7 +35,7 @@ Ref<BWObject> VLContext::objectForKey(std::string_view key) const {
 }
 void VLContext::setObject(Any value, std::string_view key) {
   if (!context_) return;
-  const std::lock_guard turn(turn_);  // a render keeps the settings that it started with
+  const std::lock_guard turn(context_->turn);  // a render keeps the settings that it started with
   changeContextSetting(*context_, key, value, "setObject");
 }
 
@@ -99,16 +47,18 @@ LXSize VLContext::outputImageMaximumSize() const { return square(maximumOutputIm
 
 void VLContext::clearCaches() {
   if (!context_) return;
-  const std::lock_guard turn(turn_);
+  const std::lock_guard turn(context_->turn);
   context_->clear_caches();
 }
 void VLContext::abort() {
-  if (context_) context_->setAbortflag(true);
+  if (!context_) return;
+  context_->setAbortflag(true);
+  if (const Ref<VL::Context> shadow = context_->shadow()) shadow->setAbortflag(true);
 }
 
 void VLContext::_renderInTurn(const std::function<void()>& render) {
   constexpr uint32_t kFrameBegins = 0x2b420004, kFrameEnds = 0x2b420008;
-  const std::lock_guard turn(turn_);
+  const std::lock_guard turn(context_->turn);
   const uint32_t index = context_->index();
   if (VL_KDEBUG()) VL::tracePoint(kFrameBegins, index, context_->frameNumber + 1);
   {
@@ -123,8 +73,13 @@ void VLContext::_renderInTurn(const std::function<void()>& render) {
 std::string VLContext::description() const {
   if (!context_) return BWObject::description();
   const VL::Context& c = *context_;
-  std::string text = bwFormat("<VLContext: %p (%s %d)>\n", this, c.name(), c.index());
+  std::string text = bwFormat("<VLContext: %p (%s %d)", this, c.name(), c.index());
+  if (isQuarnBased()) text += bwFormat(" QRNDevice=%p", static_cast<const void*>(device().get()));
+  if (!LXRectIsInfinite(c.bounds())) text += " bounds=" + VLFilterShape::extentText(c.bounds());
+  text += ">\n";
   const auto line = [&](const char* format, const auto& value) { text += "    " + bwFormat(format, value) + "\n"; };
+  if (onClientQueue_) line("withQRNCommandQueue: %p", static_cast<const void*>(clientCommandQueue().get()));
+  if (c.lxcontext()) line("withLXContext: %p", static_cast<const void*>(c.lxcontext()));
   if (!c.clientName.empty()) line("name: %s", c.clientName);
   line("cacheIntermediates: %s", c.cacheVolatility() == -1 ? "no" : "yes");
   if (const int32_t p = c.priority(); p >= -1 && p <= 1)

@@ -1,5 +1,4 @@
 #pragma once
-#include <mutex>
 #include <vector>
 
 #include "Basework/Array.h"
@@ -9,6 +8,9 @@
 
 class DQPixelBuffer;
 class LXContext;
+class QRNCommandBuffer;
+class QRNCommandQueue;
+class QRNDevice;
 class VLFilter;
 class VLRenderDestination;
 class VLRenderTask;
@@ -26,6 +28,10 @@ class VLContext : public BWObject {
   static Ref<VLContext> context() { return contextWithOptions(nullptr); }
   // The options are those of VLContextOptions.h. Nil, with a message in the log, for a colour space that can't be used.
   static Ref<VLContext> contextWithOptions(const Ref<BWDictionary>&);
+  // On a device of <Quarn/Quarn.h>; or on a queue, where renders then take their places among the caller's own work.
+  static Ref<VLContext> contextWithQRNDevice(const Ref<QRNDevice>&, const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLContext> contextWithQRNCommandQueue(const Ref<QRNCommandQueue>&,
+                                                   const Ref<BWDictionary>& options = nullptr);
   // Draws into a bitmap of the 2-D graphics layer, in its colours unless the options name others.
   static Ref<VLContext> contextWithLXContext(const Ref<LXContext>&, const Ref<BWDictionary>& options = nullptr);
 
@@ -39,6 +45,11 @@ class VLContext : public BWObject {
   void render(const Ref<VLImage>&, const Ref<Plexa>&, const LXRect& bounds, const Ref<LXColorSpace>&);
   void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&, const LXRect& bounds, const Ref<LXColorSpace>&);
   void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&);  // the whole buffer, in its own colour space
+  // Does not wait: the work goes into the command buffer, which the caller commits, or without one to the context's
+  // queue. The bottom left corner of the bounds lands on the texture's first pixel. The software renderer can only fill
+  // a texture over a surface, without a command buffer, and does so as it fills surfaces.
+  void render(const Ref<VLImage>&, const Ref<QRNTexture>&, const Ref<QRNCommandBuffer>&, const LXRect& bounds,
+              const Ref<LXColorSpace>&);
 
   // Draws into the context's own destination, scaled so that one rectangle covers the other.
   virtual void drawImage(const Ref<VLImage>&, const LXRect& inRect, const LXRect& fromRect);
@@ -116,7 +127,7 @@ class VLContext : public BWObject {
   uint64_t maximumInputImageSize() const;  // of a side
   uint64_t maximumOutputImageSize() const;
   void clearCaches();
-  void abort();  // what is being rendered now stops where it is; later renders are not affected
+  void abort();  // a render that is being started fails after its current tile; later ones are not affected
 
   VLFormat workingFormat() const;
   Ref<LXColorSpace> workingColorSpace() const;
@@ -128,6 +139,11 @@ class VLContext : public BWObject {
   static Ref<LXColorSpace> defaultRGBColorSpace();
   static Ref<LXColorSpace> defaultGrayColorSpace();
 
+  bool isQuarnBased() const;  // else it is the software renderer, for which the next three are nil
+  Ref<QRNDevice> device() const;
+  Ref<QRNCommandQueue> internalCommandQueue() const;
+  Ref<QRNCommandQueue> clientCommandQueue() const;  // the same, if the context was made with it
+
   uint32_t identifier() const;  // another for each context of the process
   std::string description() const override;
 
@@ -138,6 +154,7 @@ class VLContext : public BWObject {
   static Ref<VLContext> _withInternalRepresentation(Ref<VL::Context>, const char* method);  // nil for none
   const Ref<VL::Context>& _internalContext() const { return context_; }
   Ref<VLContext> _createClone() const;  // the same settings with caches of its own, for renders at the same time
+  Ref<VLContext> _CPUShadow();          // the software renderer with the same settings; this context if it is that
   // Runs the block when it is this caller's turn, as one frame of the context.
   void _renderInTurn(const std::function<void()>&);
 
@@ -154,11 +171,11 @@ class VLContext : public BWObject {
   Ref<LXImage> makeLXImage(const Ref<VLImage>&, const LXRect&, VLFormat, bool premultiplied, const Ref<LXColorSpace>&,
                            Deferred, const RenderCallback&);
   bool canRender(const char* method) const;
-  void renderTo(const char* method, const Ref<VLImage>&, const Ref<VLRenderDestination>&, const LXRect& bounds,
-                LXPoint at, const Ref<LXColorSpace>&);
+  Ref<VLRenderTask> renderTo(const char* method, const Ref<VLImage>&, const Ref<VLRenderDestination>&,
+                             const LXRect& bounds, LXPoint at, const Ref<LXColorSpace>&);
 
   const Ref<VL::Context> context_;
-  std::mutex turn_;
+  bool onClientQueue_ = false;
 };
 
 // What the cache of surfaces that all contexts share has held.

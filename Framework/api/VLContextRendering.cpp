@@ -1,8 +1,9 @@
-// Renders that return when the pixels are there.
+// Renders without a task: into memory, which return when the pixels are there, and into textures.
 #include <cmath>
 #include <cstring>
 
 #include "Dequel/PixelBuffer.h"
+#include "Quarn/Command.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLRenderDestination.h"
@@ -22,13 +23,13 @@ bool VLContext::canRender(const char* method) const {
   return context_ && !context_->deviceRemoved;
 }
 
-void VLContext::renderTo(const char* method, const Ref<VLImage>& image, const Ref<VLRenderDestination>& destination,
+Ref<VLRenderTask> VLContext::renderTo(const char* method, const Ref<VLImage>& image, const Ref<VLRenderDestination>& destination,
                          const LXRect& bounds, LXPoint at, const Ref<LXColorSpace>& space) {
-  if (!destination || !canRender(method)) return;
+  if (!destination || !canRender(method)) return nullptr;
   destination->setColorSpace(space);
   if (!context_->outputPremultiplied) destination->setAlphaMode(VLRenderDestination::Unpremultiplied);
   if (!context_->allowClampToAlpha) destination->setClamped(false);
-  startTaskToRender(image, bounds, destination, at)->waitUntilCompleted();
+  return startTaskToRender(image, bounds, destination, at);
 }
 
 void VLContext::render(const Ref<VLImage>& image, void* bitmap, ptrdiff_t rowBytes, const LXRect& asked, VLFormat code,
@@ -57,18 +58,18 @@ void VLContext::render(const Ref<VLImage>& image, void* bitmap, ptrdiff_t rowByt
   // What the image doesn't cover is transparent.
   if (!LXRectContainsRect(image->extent(), bounds))
     for (size_t y = 0; y < height; ++y) std::memset(first + y * stride, 0, VL::format_bytes_per_row(format, width));
-  renderTo(kMethod, image, destination, bounds, {}, space);
+  renderTo(kMethod, image, destination, bounds, {}, space)->waitUntilCompleted();
 }
 
 void VLContext::render(const Ref<VLImage>& image, const Ref<Plexa>& surface, const LXRect& bounds,
                        const Ref<LXColorSpace>& space) {
   if (!image || !surface) return;
-  renderTo("render", image, VLRenderDestination::withPlexa(surface), bounds, {bounds.x, bounds.y}, space);
+  renderTo("render", image, VLRenderDestination::withPlexa(surface), bounds, {bounds.x, bounds.y}, space)->waitUntilCompleted();
 }
 void VLContext::render(const Ref<VLImage>& image, const Ref<DQPixelBuffer>& buffer, const LXRect& bounds,
                        const Ref<LXColorSpace>& space) {
   if (!image || !buffer) return;
-  renderTo("render", image, VLRenderDestination::withPixelBuffer(buffer), bounds, {bounds.x, bounds.y}, space);
+  renderTo("render", image, VLRenderDestination::withPixelBuffer(buffer), bounds, {bounds.x, bounds.y}, space)->waitUntilCompleted();
 }
 void VLContext::render(const Ref<VLImage>& image, const Ref<DQPixelBuffer>& buffer) {
   if (!buffer) return;
@@ -76,6 +77,21 @@ void VLContext::render(const Ref<VLImage>& image, const Ref<DQPixelBuffer>& buff
   render(image, buffer,
          {0, 0, static_cast<double>(PlexaGetWidth(surface)), static_cast<double>(PlexaGetHeight(surface))},
          CopySurfaceColorSpace(surface));
+}
+
+void VLContext::render(const Ref<VLImage>& image, const Ref<QRNTexture>& texture, const Ref<QRNCommandBuffer>& commands,
+                       const LXRect& asked, const Ref<LXColorSpace>& space) {
+  constexpr const char* kMethod = "render";
+  const LXRect bounds = LXRectStandardize(asked);
+  if (LXRectIsEmpty(LXRectIntersection(bounds, image->extent())) || !canRender(kMethod)) return;
+  if (texture->textureType() != QRNTextureType2D)
+    complain("%{public}s texture type must be QRNTextureType2D.", kMethod);
+  else if (isQuarnBased())
+    renderTo(kMethod, image, VLRenderDestination::withQRNTexture(texture, commands), bounds, {}, space);
+  else if (!commands && texture->plexa())
+    render(image, texture->plexa(), bounds, space);
+  else
+    complain("%{public}s requires a Quarn context (with the same device used to create the given texture).", kMethod);
 }
 
 Ref<BWData> VLContext::createColorCubeDataForFilters(const std::vector<Ref<VLFilter>>& filters, int dimension,

@@ -1,6 +1,7 @@
 // Renders as tasks: what becomes of an image on its way into a destination, and the turn in which it is rendered.
 #include <cmath>
 
+#include "Plexa/Plexa.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLRenderDestination.h"
@@ -9,8 +10,8 @@
 #include "color/color-space.h"
 #include "color/ycc-matrix.h"
 #include "core/log.h"
+#include "gpu/quarn-context.h"
 #include "image/image.h"
-#include "render/context.h"
 #include "render/render-destination.h"
 #include "render/render-task.h"
 
@@ -76,6 +77,17 @@ static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, b
   return d.isFlipped() ? image->imageByApplyingTransform({1, 0, 0, -1, 0, static_cast<double>(d.height())}) : image;
 }
 
+// The other kind of context, where it does this render better or is the only one that can.
+static Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image, const VLRenderDestination& d) {
+  // The device writes memory as a surface.
+  const bool fitsDevice = d.width() <= kPlexaMaximumWidth && d.height() <= kPlexaMaximumHeight;
+  if (auto* gpu = object_cast<VL::QuarnContext>(&context)) return fitsDevice ? nullptr : gpu->SWShadow();
+  const double side = VL_MAX_CPU_RENDER_SIZE();
+  const bool small = image.extent().width * image.extent().height <= side * side;
+  if (context.cpuOnly || !fitsDevice || (small && image.cpu_renderable())) return nullptr;
+  return VL::QuarnContext::QRNShadow(context);
+}
+
 Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLImage> image,
                                    const Ref<VLRenderDestination>& destination, Ref<BWError>* error) {
   const auto refuse = [&](int code, const char* text) { return fail(method, error, "VLContextStartTask", code, text); };
@@ -88,17 +100,22 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
 
   image = storedIn(*destination, std::move(image), purpose != Purpose::Clear);
   Ref<VL::RenderTask> task;
-  _renderInTurn([&] {
-    VL::Context& c = *context_;
-    ++c.frameNumber;
-    c.renderRect = image->extent();
-    c.tileCounter = 0;
-    c.setAbortflag(false);
+  const auto renderOn = [&](const Ref<VL::Context>& c) {
+    ++c->frameNumber;
+    c->renderRect = image->extent();
+    c->tileCounter = 0;
+    c->setAbortflag(false);
     using enum VL::Context::RenderMode;
-    c.renderMode = purpose == Purpose::Prepare ? PrepareOnly : Render;
-    task = destination->_internalRenderDestination()->render(image->_internalRepresentation(), context_);
-    c.renderMode = Render;
-    task->waitUntilScheduled();
+    c->renderMode = purpose == Purpose::Prepare ? PrepareOnly : Render;
+    task = destination->_internalRenderDestination()->render(image->_internalRepresentation(), c);
+    c->renderMode = Render;
+    if (!onClientQueue_) task->waitUntilScheduled();
+  };
+  _renderInTurn([&] {
+    if (const Ref<VL::Context> shadow = shadowFor(*context_, *image->_internalRepresentation(), *destination))
+      make<VLContext>(shadow)->_renderInTurn([&] { renderOn(shadow); });
+    else
+      renderOn(context_);
   });
   if (!task->error().empty()) return fail(method, error, "VLContextRenderDestination", 5, task->error());
   return make<VLRenderTask>(task);

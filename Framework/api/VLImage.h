@@ -17,6 +17,7 @@ class LXImage;
 class LXImageSource;
 class LXLayer;
 class Plexa;
+class QRNTexture;
 class RQDepthData;
 class RQPortraitEffectsMatte;
 class RQSemanticSegmentationMatte;
@@ -87,6 +88,9 @@ class VLImage : public BWObject {
   static Ref<VLImage> imageWithDQPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& options = nullptr);
   // A frame of video as it comes; those that are no pixel buffers are refused.
   static Ref<VLImage> imageWithDQImageBuffer(const Ref<BWObject>&, const Ref<BWDictionary>& options = nullptr);
+  // Reads the texture as it is when a render's work runs. Unless the options say otherwise its first row is the bottom
+  // one, and its values are taken as they are.
+  static Ref<VLImage> imageWithQRNTexture(const Ref<QRNTexture>&, const Ref<BWDictionary>& options = nullptr);
 
   // From image files. The options also ask for the pictures that some files carry beside the main one. Nil for what is
   // no image file, and for pictures that a file doesn't have.
@@ -133,6 +137,7 @@ class VLImage : public BWObject {
   Ref<BWURL> url() const;        // of the file that it was read from
   Ref<LXImage> lxImage() const;  // what it was made from, without options that change how it looks
   Ref<DQPixelBuffer> pixelBuffer() const;
+  Ref<QRNTexture> quarnTexture() const;
   Ref<BWObject> userInfo() const;
   void setUserInfo(const Any&);   // the one thing that can be changed, for all images of the same recipe
   uint64_t digest() const;        // equal for equal pixels

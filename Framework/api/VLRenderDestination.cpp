@@ -7,7 +7,8 @@
 #include "color/color-tags.h"
 #include "core/log.h"
 #include "format/platform-format.h"
-#include "render/render-destination.h"
+#include "gpu/quarn-utilities.h"
+#include "gpu/texture-destination.h"
 #include "values/bitmap.h"
 
 BW_CLASS_IMPLEMENT(VLRenderDestination, BWObject)
@@ -44,10 +45,10 @@ VLRenderDestination::VLRenderDestination(Ref<VL::RenderDestination> destination,
   static_cast<void>(*last);
 }
 
-static Ref<LXColorSpace> usualColorSpace(VLFormat f) {
+static Ref<LXColorSpace> usualColorSpace(VLFormat f, bool textureEncodes = false) {
   const bool linear = VL::format_is_float(f);
   if (VL::format_is_rgb(f))
-    return LXColorSpaceCreateWithName(linear ? kLXColorSpaceExtendedLinearSRGB : kLXColorSpaceSRGB);
+    return LXColorSpaceCreateWithName(linear || textureEncodes ? kLXColorSpaceExtendedLinearSRGB : kLXColorSpaceSRGB);
   if (VL::format_is_luminance(f))
     return LXColorSpaceCreateWithName(linear ? kLXColorSpaceExtendedLinearGray : kLXColorSpaceGenericGrayGamma2_2);
   return nullptr;
@@ -142,6 +143,45 @@ Ref<VLRenderDestination> VLRenderDestination::withPixelBuffer(const Ref<DQPixelB
 
 Ref<Plexa> VLRenderDestination::surface() const { return as<Plexa>(surface_); }
 
+// Textures.
+
+Ref<VLRenderDestination> VLRenderDestination::withQRNTexture(const Ref<QRNTexture>& texture,
+                                                             const Ref<QRNCommandBuffer>& commands) {
+  constexpr const char* kMethod = "withQRNTexture";
+  if (!texture) return refuse("%{public}s requires a valid QRNTexture argument.", kMethod);
+  if (texture->textureType() != QRNTextureType2D)
+    return refuse("%{public}s texture type must be QRNTextureType2D.", kMethod);
+  if (!(texture->usage() & QRNTextureUsageShaderWrite))
+    return refuse("%{public}s texture usage must include QRNTextureUsageShaderWrite.", kMethod);
+  bool srgb = false;
+  const VLFormat f = VLFormatFromVLQuarnTextureFormat(texture->pixelFormat(), &srgb);
+  if (!f) return refuse("%{public}s unsupported QRNPixelFormat.", kMethod);
+  const auto made = make<VLRenderDestination>(make<VL::RenderToQRNTexture>(texture, commands, f), texture->width(),
+                                              texture->height(), f, usualColorSpace(f, srgb));
+  made->flipped_ = false;
+  return made;
+}
+
+Ref<VLRenderDestination> VLRenderDestination::withWidth(size_t width, size_t height, uint32_t textureFormat,
+                                                        const Ref<QRNCommandBuffer>& commands,
+                                                        std::function<Ref<QRNTexture>()> provider) {
+  constexpr const char* kMethod = "withWidth";
+  if (!provider) return refuse("%{public}s requires a valid quarn texture provider block.", kMethod);
+  if (!isPossible(width) || !isPossible(height))
+    return refuse("%{public}s requires a valid width and height.", kMethod);
+  bool srgb = false;
+  const VLFormat f = VLFormatFromVLQuarnTextureFormat(textureFormat, &srgb);
+  if (!f) return refuse("%{public}s unsupported QRNPixelFormat.", kMethod);
+  return make<VLRenderDestination>(
+      make<VL::RenderToQRNTextureProvider>(std::move(provider), commands, ISize{width, height}, textureFormat, f),
+      width, height, f, usualColorSpace(f, srgb));
+}
+
+static const VL::RenderToTexture* asTexture(const VL::RenderDestination* d) {
+  const bool is = d && (d->type() == VL::Type::RenderToQRNTexture || d->type() == VL::Type::RenderToQRNTextureProvider);
+  return is ? static_cast<const VL::RenderToTexture*>(d) : nullptr;
+}
+
 // Settings.
 
 bool VLRenderDestination::_canHoldColorSpace(VLFormat f, const Ref<LXColorSpace>& space) {
@@ -167,6 +207,16 @@ void VLRenderDestination::setAlphaMode(AlphaMode mode) {
     refuse("%{public}s unsupported alpha mode.", "setAlphaMode");
 }
 
+void VLRenderDestination::setBlendKernel(const Ref<VLBlendKernel>& kernel) {
+  if (!destination_) return;
+  if (kernel && destination_->type() == VL::Type::RenderToQRNTexture &&
+      !(asTexture(destination_.get())->texture()->usage() & QRNTextureUsageShaderRead))
+    refuse("%{public}s destination texture usage must include QRNTextureUsageShaderRead to support blending.",
+           "setBlendKernel");
+  else
+    blendKernel_ = kernel;
+}
+
 uint32_t VLRenderDestination::ditherDepth() const {
   return static_cast<uint32_t>(VL::format_bits_per_component(format_));
 }
@@ -183,10 +233,18 @@ Ref<VLImage> VLRenderDestination::imageRepresentation() const {
                colorSpace() ? Any(Ref<BWObject>(colorSpace())) : Any(Ref<BWObject>(BWNull::null())));
   if (alphaMode_ != None) options->set(kVLImagePremultiplied, alphaMode_ == Premultiplied);
   if (yccMatrix_) options->set(kVLImageYCCMatrix, yccMatrix_);
-  const Ref<VLImage> image =
-      surface_ ? VLImage::imageWithPlexa(surface(), options)
-               : VLImage::imageWithBitmapData(BWData::withBytes(destination_->pointer(), height_ * bytesPerRow_),
-                                              bytesPerRow_, {double(width_), double(height_)}, format_, options);
+  Ref<VLImage> image;
+  if (const VL::RenderToTexture* to = asTexture(destination_.get())) {
+    if (!(to->texture()->usage() & QRNTextureUsageShaderRead))
+      return refuse("Using a blend kernel is not supported for this VLRenderDestination%{public}s.",
+                    " because the QRNTexture usage does not inlude QRNTextureUsageShaderRead");
+    image = VLImage::imageWithQRNTexture(to->texture(), options);
+  } else if (surface_) {
+    image = VLImage::imageWithPlexa(surface(), options);
+  } else {
+    image = VLImage::imageWithBitmapData(BWData::withBytes(destination_->pointer(), height_ * bytesPerRow_),
+                                         bytesPerRow_, {double(width_), double(height_)}, format_, options);
+  }
   const bool alphaIsNone = alphaMode_ == None && VL::format_has_alpha(format_);
   return alphaIsNone ? image->imageBySettingAlphaOneInExtent(image->extent()) : image;
 }

@@ -2,6 +2,7 @@
 #include "Velorin/VLBlendKernel.h"
 
 class DQPixelBuffer;
+class QRNCommandBuffer;
 namespace VL {
 class RenderDestination;
 }
@@ -16,11 +17,17 @@ class VLRenderDestination : public BWObject {
   static Ref<VLRenderDestination> withBitmapData(void*, size_t width, size_t height, size_t bytesPerRow, VLFormat);
   static Ref<VLRenderDestination> withPlexa(const Ref<Plexa>&);
   static Ref<VLRenderDestination> withPixelBuffer(const Ref<DQPixelBuffer>&);
+  // A texture that shaders may write; at first it is not flipped. With a command buffer, renders are encoded into it and
+  // their tasks end only after the caller has committed it.
+  static Ref<VLRenderDestination> withQRNTexture(const Ref<QRNTexture>&, const Ref<QRNCommandBuffer>& = nullptr);
+  // The same, but flipped, with a texture that is asked for once in each render, when its pixels are wanted.
+  static Ref<VLRenderDestination> withWidth(size_t width, size_t height, uint32_t textureFormat,
+                                            const Ref<QRNCommandBuffer>&, std::function<Ref<QRNTexture>()> provider);
 
   size_t width() const { return width_; }
   size_t height() const { return height_; }
   VLFormat format() const { return format_; }
-  Ref<Plexa> surface() const;  // nil for memory
+  Ref<Plexa> surface() const;  // nil for memory and textures
 
   // None for values as they are in the working space. At first that of the surface, or the usual one for the format.
   Ref<LXColorSpace> colorSpace() const;
@@ -37,7 +44,7 @@ class VLRenderDestination : public BWObject {
   uint32_t ditherDepth() const;  // bits of a component
   // Mixes the image, as the foreground, with what the destination holds. Nil replaces that.
   const Ref<VLBlendKernel>& blendKernel() const { return blendKernel_; }
-  void setBlendKernel(const Ref<VLBlendKernel>& k) { blendKernel_ = k; }
+  void setBlendKernel(const Ref<VLBlendKernel>&);
   bool blendsInDestinationColorSpace() const { return blendsInOwnSpace_; }  // else in the working space
   void setBlendsInDestinationColorSpace(bool on) { blendsInOwnSpace_ = on; }
   std::string label() const;  // shows up in logs

@@ -38,6 +38,11 @@ bool onDeepStack(F f, std::string& messages) {
 
 }  // namespace
 
+bool hasCompiler() {
+  std::string messages;
+  return compiler(messages);
+}
+
 bool compileSource(std::string_view source, std::string_view arguments, LibraryCode& library, std::string& messages) {
   const Compiler* c = compiler(messages);
   std::string bytes;

@@ -5,6 +5,7 @@
 
 namespace quarn {
 
+bool hasCompiler();
 // False leaves the reason: the compiler's messages, or why there is no compiler.
 bool compileSource(std::string_view source, std::string_view arguments, LibraryCode&, std::string& messages);
 bool buildProgram(const Graph&, int level, std::string& object, std::string& messages);

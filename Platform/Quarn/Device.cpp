@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "Quarn/CompilerModule.h"
 #include "Quarn/TextureFunctions.h"
 
 BW_CLASS_IMPLEMENT(QRNDevice, BWObject)
@@ -18,6 +19,7 @@ std::vector<Ref<QRNDevice>> QRNCopyAllDevices() {
 }
 
 std::string QRNDevice::name() const { return isNil() ? "" : "Software device"; }
+bool QRNDevice::canCompile() const { return !isNil() && quarn::hasCompiler(); }
 uint64_t QRNDevice::sharedMemorySize() const {
   return isNil() ? 0 : static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
 }

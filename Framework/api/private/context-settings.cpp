@@ -11,8 +11,7 @@ static void complain(const char* format, const A&... a) {
   vl_logger_api().log(BWLog::Error, format, a...);
 }
 
-// True, false, 1 or 0; nothing for all else.
-static std::optional<bool> asSwitch(const BWObject* o) {
+std::optional<bool> asSwitch(const BWObject* o) {
   auto* n = bwCast<BWNumber>(o);
   if (!n || n->isFloating() || n->integerValue() < 0 || n->integerValue() > 1) return {};
   return n->boolValue();
@@ -163,6 +162,7 @@ Ref<BWObject> contextSetting(const VL::Context& c, std::string_view key, const c
 }
 
 void applyContextSettings(VL::Context& c, const BWDictionary& options, const char* method) {
+  if (options[kSkinframe]) c.clientName = kSkinframe;
   for (auto& s : kSettings)
     if (const auto value = options[s.key]; value && !s.isColorSpace) changeContextSetting(c, s.key, value, method);
   const auto isOn = [&](const char* key) { return asSwitch(options[key].get()); };

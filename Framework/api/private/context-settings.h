@@ -5,6 +5,10 @@
 #include "Basework/Dictionary.h"
 #include "render/context.h"
 
+// The option by which the toolkit of user interfaces marks its contexts, and their name.
+inline constexpr const char* kSkinframe = "Skinframe";
+
+std::optional<bool> asSwitch(const BWObject*);  // true, false, 1 or 0; nothing for all else
 // Nothing, with a message in the log, for a colour space that can't be used.
 std::optional<VL::ContextOptions> readContextOptions(const BWDictionary&);
 // The settings that the options hold, given to a new context.

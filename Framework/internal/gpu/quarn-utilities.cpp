@@ -131,7 +131,7 @@ bool can_use_quarn() {
       vl_logger_render().log(BWLog::Error, "Quarn disabled via VL_ENABLE_QUARN_GPU envar.");
       return false;
     }
-    const bool found = static_cast<bool>(VLQuarnCopyDefaultDevice(true));
+    const bool found = VLQuarnCopyDefaultDevice(true)->canCompile();
     if (!found) vl_logger_render().log(BWLog::Default, "No Quarn renderer available.");
     return found;
   }();

@@ -15,7 +15,7 @@ const char* stringForQuarnTextureFormat(uint32_t format);  // "RGBA8Unorm"; "Unk
 
 // The device.
 Ref<QRNDevice> VLQuarnCopyDefaultDevice(bool allowLowPower = false, bool preferRemovable = false);  // nil without one
-bool can_use_quarn();  // asked once for the process
+bool can_use_quarn();  // whether there is one that can make programs; asked once for the process
 struct VLQuarnDeviceLimits {
   uint64_t textureSize = 0, textures = 0, bufferLength = 0;
   uint64_t readAlignment = 0, writeAlignment = 0;  // of a surface's rows

@@ -29,6 +29,7 @@ class TextureNode final : public LeafNode, InstanceCounted<Type::TextureNode> {
   void print_for_graph_core(FILE*, const NodeText&) const override;
   bool may_be_extended_range() const override { return format_is_deep(texture_.format); }
   int32_t output_depth() const override { return format_is_deep(texture_.format) ? 1 : -1; }
+  void release_resources() override { texture_ = {.format = texture_.format}; }
   SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) override;
 
  protected:

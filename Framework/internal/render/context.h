@@ -47,6 +47,7 @@ struct ContextOptions {
   uint64_t memoryLimitMB = 0;               // of a render; 0 is none
   uint64_t intermediateMemoryTargetMB = 0;  // 0 is none
   uint64_t surfacePoolId = 0;
+  bool cpuOnly = false;  // of the software renderer: it leaves no render to a GPU
 
   ContextOptions();
   ContextOptions(const ContextOptions&);
@@ -76,7 +77,7 @@ class Context : public Object {
   static Ref<LXColorSpace> defaultOutputGraySpace();
 
   const PixelFormat workingFormat;
-  const bool outputPremultiplied, allowLowPower, allowHalfPrecision;
+  const bool outputPremultiplied, allowLowPower, allowHalfPrecision, cpuOnly;
   const uint64_t memoryLimitMB, intermediateMemoryTargetMB, surfacePoolId;
   bool allowClampToAlpha = true;
 

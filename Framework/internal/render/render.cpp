@@ -23,14 +23,12 @@ Ref<RenderTask> run(const Ref<Context>& context, const Ref<Image>& image, Output
                     const std::function<bool()>& set_destination) {
   const double start = now();
   const GraphWithDepth graph = prepare_initial_graph(*context, image, request);
-  if (!graph.node) return RenderTask::failed("%s: the image gives no graph to render", request.name);
-  Ref<RenderTask> task;
-  if (set_destination()) {
-    task = tile_node_graph(context, graph, request);
-    context->unset_destination();
-  } else {
-    task = RenderTask::failed("%s: the context can't render to this destination", request.name);
-  }
+  const Ref<RenderTask> task =
+      !graph.node         ? RenderTask::failed("%s: the image gives no graph to render", request.name)
+      : set_destination() ? tile_node_graph(context, graph, request)
+                          : RenderTask::failed("%s: the context can't render to this destination", request.name);
+  context->unset_destination();
+  if (!graph.node) return task;
   traverse_releasing_resources(graph.node.get());
   if (task->error().empty() && VL_PRINT_TIME() &&
       VL_PRINT_TIME_context(static_cast<int32_t>(context->index()), context->clientName.c_str())) {

@@ -131,6 +131,7 @@ void Tiling::render(const Ref<ProgramNode>& program, const LXRect& tile) {
 
 void Tiling::cover(const LXRect& tile) {
   if (!task_.error().empty()) return;
+  if (context_.abortflag()) return task_.raise("Render aborted");
   context_.currentTileRect = tile;
   std::string refusal;
   if (const Ref<ProgramNode> program = program_graph(tile, refusal)) return render(program, tile);
