@@ -129,7 +129,7 @@ Ref<LXColorSpace> spaceOf(const Way& way) {
 Ref<VLContext> contextFor(const Way& way) {
   const auto options = BWDictionary::of({{kVLContextCacheIntermediates, false}});
   if (!way.managed) options->set(kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null()));
-  if (way.software) options->set(kVLContextUseSoftwareRenderer, 2);
+  if (way.software) options->set(kVLContextUseSoftwareRenderer, true);
   return VLContext::contextWithOptions(options);
 }
 

@@ -7,9 +7,7 @@ velorin_quarn_library(vl_stdlib_stitchable EXTERN vl_stdlib DEFINES ${defines} T
 velorin_quarn_library(vl_filters_stitchable EXTERN vl_filters DEFINES ${defines} -D_BUILDING_VELORIN_LIB_
   BEFORE ${texts}/quarn-runtime.qrn ${texts}/quarn-prelude.qrn TEXTS ${kernels})
 
-# The compute functions of filters and features.
-file(GLOB_RECURSE compute CONFIGURE_DEPENDS
+# The compute functions of the backend, of filters and of features.
+file(GLOB_RECURSE compute CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Framework/internal/gpu/*.qrn
   ${CMAKE_SOURCE_DIR}/Framework/filters/*.qrn ${CMAKE_SOURCE_DIR}/Framework/features/*.qrn)
-if(compute)
-  velorin_quarn_library(default TEXTS ${compute})
-endif()
+velorin_quarn_library(default TEXTS ${compute})

@@ -197,6 +197,12 @@ class Context : public Object {
   virtual DestinationDescriptor destination_descriptor() const { return {}; }
   virtual void readback_bitmap(Bitmap*, const output_swizzle_info&) {}
 
+  // While a convert node is rendered: has the device convert so many pixels, which are copied at once, into the corner
+  // of the surface. False when it doesn't, and the CPU must.
+  virtual bool convert_on_device(const void* pixels, uint64_t rowBytes, ISize, const Ref<Plexa>&, ConvertType) const {
+    return false;
+  }
+
   // Rendering. Each closure is called exactly once: `scheduled` when the work is with the device, `completed` when it
   // is done.
   using Closure = std::function<void()>;

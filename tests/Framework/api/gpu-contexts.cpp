@@ -1,0 +1,405 @@
+// Contexts on the device: which renderer is chosen, textures in and out, and work that is done later.
+#include <thread>
+
+#include "Plexa/Plexa.h"
+#include "Velorin/VLColor.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
+#include "core/settings.h"
+#include "support/device.h"
+#include "support/log-capture.h"
+#include "surface/surface.h"
+
+namespace {
+
+using VL::testColor;
+constexpr int kWidth = 64, kHeight = 48;
+const LXRect kAll{0, 0, kWidth, kHeight};
+
+bool describes(const Ref<VLContext>& c, const char* text) { return c->description().find(text) != std::string::npos; }
+Ref<VLContext> exactContext(const Ref<BWDictionary>& more = nullptr) {
+  return VLContext::contextWithOptions(exactOptions(more));
+}
+// In a pass of its own.
+Ref<VLImage> halved(const Ref<VLImage>& image) {
+  return image->_imageByApplyingColorMatrixRed({0.5, 0, 0}, {0, 0.5, 0}, {0, 0, 0.5}, {})
+      ->imageByInsertingIntermediate();
+}
+VL::Colors half(VL::Colors colors) {
+  return [=](int x, int y) { return colors(x, y) * vec4{0.5, 0.5, 0.5, 1}; };
+}
+VL::Colors plain(vec4 c) {
+  return [=](int, int) { return c; };
+}
+Ref<VLImage> filled(vec4 c) { return VL::picture(kWidth, kHeight, plain(c)); }
+Ref<Plexa> newSurface() { return CreateSurface(kWidth, kHeight, 0, 'RGfA', true); }
+Ref<QRNTexture> textureOver(const Ref<Plexa>& surface) {
+  return device()->newTextureWithDescriptor({.pixelFormat = QRNPixelFormatRGBA32Float,
+                                             .width = kWidth,
+                                             .height = kHeight,
+                                             .usage = QRNTextureUsageShaderRead | QRNTextureUsageShaderWrite},
+                                            surface, 0);
+}
+void expectSurface(const Ref<Plexa>& s, const VL::Colors& expected, bool topFirst = true) {
+  PlexaLock(s, kPlexaLockReadOnly);
+  expectFloats(PlexaGetBaseAddress(s), PlexaGetBytesPerRow(s), kWidth, kHeight, topFirst, expected);
+  PlexaUnlock(s, kPlexaLockReadOnly);
+}
+void finish(const Ref<QRNCommandBuffer>& commands) {
+  commands->commit();
+  commands->waitUntilCompleted();
+}
+
+TEST(ContextChoice, FollowsOptionsAndSettings) {
+  constexpr const char *kSoftware = kVLContextUseSoftwareRenderer, *kQuarn = kVLContextUseQuarnRenderer;
+  const struct {
+    Ref<BWDictionary> options;
+    const char* useSW;
+    bool onDevice;
+    const char* line;
+  } cases[] = {
+      {nullptr, nullptr, true, "priority: default"},
+      {{{kSoftware, true}}, nullptr, false, ""},
+      {{{kSoftware, 2}}, "N", false, ""},
+      {{{kSoftware, 3}}, nullptr, true, "priority: default"},
+      {{{kSoftware, true}}, "N", true, "priority: low"},
+      {nullptr, "Y", false, ""},
+      {{{kQuarn, false}}, nullptr, false, ""},
+      {{{kQuarn, true}}, nullptr, true, "QRNDevice="},
+      {{{kVLContextPriorityRequestLow, true}, {kVLContextPriorityRequestHigh, true}}, nullptr, true, "priority: high"},
+      {{{"Skinframe", true}}, nullptr, true, "name: Skinframe"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.options->description());
+    const VL::SettingOverride setting("VL_USE_SW", c.useSW);
+    const auto context = VLContext::contextWithOptions(c.options);
+    EXPECT_EQ(context->isQuarnBased(), c.onDevice);
+    EXPECT_EQ(context->device(), c.onDevice ? device() : nullptr);
+    EXPECT_TRUE(describes(context, c.line)) << context->description();
+  }
+}
+
+TEST(ContextChoice, TakesTheCallersDeviceOrQueue) {
+  const auto queue = device()->newCommandQueue();
+  const auto onQueue = VLContext::contextWithQRNCommandQueue(queue);
+  const auto onDevice = VLContext::contextWithQRNDevice(device());
+  EXPECT_EQ(onQueue->clientCommandQueue(), queue);
+  EXPECT_EQ(onQueue->_createClone()->internalCommandQueue(), queue);
+  EXPECT_TRUE(onDevice->internalCommandQueue());
+  EXPECT_FALSE(onDevice->clientCommandQueue());
+  EXPECT_FALSE(VLContext::contextWithQRNDevice(nullptr));
+  EXPECT_FALSE(VLContext::contextWithQRNCommandQueue(nullptr));
+  EXPECT_FALSE(VLContext::contextWithQRNDevice(device(), {{kVLContextWorkingColorSpace, "sRGB"}}));
+
+  onDevice->setObject(0.5, kVLContextQuality);
+  const auto shadow = onDevice->_CPUShadow();
+  EXPECT_FALSE(shadow->isQuarnBased());
+  EXPECT_EQ(shadow->objectForKey(kVLContextQuality)->doubleValue(), 0.5);
+  EXPECT_EQ(shadow->_CPUShadow(), shadow);
+}
+
+TEST(ContextChoice, LeavesToTheShadowWhatItDoesBetter) {
+  const auto telling =
+      VLImage::imageForRenderingWithQuarn(VLImage::withColorR(1, 1, 1, 1), VLImage::withColorR(0, 0, 0, 1));
+  const struct {
+    Any software;
+    size_t width, height;
+    bool onDevice;
+  } cases[] = {{2, 512, 512, false}, {2, 600, 600, true}, {true, 600, 600, false}, {2, 40000, 8, false},
+               {false, 8, 8, true},  {false, 40000, 2, false}};
+  for (const auto& c : cases) {
+    Pixels p(c.width, c.height, kVLFormatRGBA8);
+    p.render(exactContext({{kVLContextUseSoftwareRenderer, c.software}}), telling);
+    EXPECT_EQ(p.at<uint8_t>(c.width - 1, c.height - 1)[0], c.onDevice ? 255 : 0) << c.width;
+  }
+
+  // It has the settings of the moment.
+  const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}});
+  const auto gray = VLImage::imageWithColor(VLColor::colorWithRed(0.5, 0.5, 0.5));
+  Pixels p(600, 600, kVLFormatRGBA8);
+  EXPECT_NEAR(p.render(context, gray).bytes[0], 55, 1);
+  context->setObject(Ref<BWObject>(LXColorSpaceCreateWithName(kLXColorSpaceSRGB)), kVLContextWorkingColorSpace);
+  EXPECT_NEAR(p.render(context, gray).bytes[0], 128, 1);
+}
+
+TEST(Textures, AreWrittenAndRead) {
+  const auto context = exactContext();
+  const auto first = newTexture(kWidth, kHeight), second = newTexture(kWidth - 4, kHeight - 2);
+  const auto commands = context->internalCommandQueue()->commandBuffer();
+  const auto image = VLImage::imageWithQRNTexture(first);
+  context->render(VL::testPicture(), first, commands, kAll, nullptr);
+  context->render(halved(halved(image)), second, commands, {4, 2, kWidth, kHeight}, nullptr);
+  expectTexture(second, plain({}));  // nothing runs before the commit
+  finish(commands);
+  expectTexture(first, testColor);
+  expectTexture(second, half(half([](int x, int y) { return testColor(x + 4, y + 2); })));
+  EXPECT_EQ(image->quarnTexture(), first);
+
+  // Each render sees what the texture holds then.
+  context->render(filled({1, 0, 0, 1}), first, nullptr, kAll, nullptr);
+  expectRendered(context, halved(halved(image)), kWidth, kHeight, half(half(plain({1, 0, 0, 1}))));
+}
+
+TEST(Textures, AreReadAsTheOptionsSay) {
+  const auto context = VLContext::contextWithOptions({{kVLContextWorkingFormat, kVLFormatRGBAf}});
+  const Ref<BWObject> srgb = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  constexpr float kFifth = 0.2f, kDecoded = 0.0331048f;
+  const struct {
+    uint32_t format;
+    Ref<BWDictionary> options;
+    vec4 bottom, top;
+  } cases[] = {
+      {QRNPixelFormatRGBA8Unorm, nullptr, {kFifth, 0, 0, 1}, {0, 0, kFifth, kFifth}},
+      {QRNPixelFormatBGRA8Unorm, {{kVLImageFlipped, true}}, {kFifth, 0, 0, kFifth}, {0, 0, kFifth, 1}},
+      {QRNPixelFormatRGBA8Unorm, {{kVLImagePremultiplied, false}}, {kFifth, 0, 0, 1}, {0, 0, 0.04f, kFifth}},
+      {QRNPixelFormatRGBA8Unorm, {{kVLImageColorSpace, srgb}}, {kDecoded, 0, 0, 1}, {0, 0, kFifth, kFifth}},
+      {QRNPixelFormatRGBA8Unorm_sRGB, nullptr, {kDecoded, 0, 0, 1}, {0, 0, kDecoded, kFifth}},
+      {QRNPixelFormatR8Unorm, nullptr, {kFifth, 0, 0, 1}, {0, 0, 0, 1}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(bwFormat("%d %@", c.format, c.options));
+    const uint8_t bytes[] = {51, 0, 0, 255, 0, 0, 51, 51};
+    const auto texture = newTexture(1, 2, c.format);
+    texture->replaceRegion({{}, {1, 2, 1}}, bytes, 4);
+    // Clear beside it, whether it has alpha or not.
+    expectRendered(context, VLImage::imageWithQRNTexture(texture, c.options), 2, 2,
+                   [&](int x, int y) { return x ? vec4{} : y ? c.top : c.bottom; });
+  }
+}
+
+TEST(Textures, GetTheUsualColorsOfTheirFormats) {
+  const auto context = VLContext::context();
+  const auto gray = VLImage::imageWithColor(VLColor::colorWithRed(0.5, 0.25, 1));
+  const struct {
+    uint32_t format;
+    std::vector<uint8_t> bytes;
+  } cases[] = {{QRNPixelFormatRGBA8Unorm, {128, 64, 255, 255}},
+               {QRNPixelFormatBGRA8Unorm_sRGB, {255, 64, 128, 255}},
+               {QRNPixelFormatA8Unorm, {255}}};
+  for (const auto& c : cases) {
+    const auto texture = newTexture(3, 3, c.format);
+    ASSERT_TRUE(context->startTaskToRender(gray, VLRenderDestination::withQRNTexture(texture))->waitUntilCompleted());
+    uint8_t got[4];
+    texture->getBytes(got, 4, {{2, 2, 0}, {1, 1, 1}});
+    for (size_t i = 0; i < c.bytes.size(); i++) EXPECT_NEAR(got[i], c.bytes[i], 1) << c.format << " " << i;
+  }
+}
+
+TEST(Textures, AreAskedForOnceAndBlendedInto) {
+  const auto context = exactContext({{kVLContextMemoryLimit, 1}});
+  constexpr int kSide = 400;
+  const auto texture = newTexture(kSide, kSide);
+  int asked = 0;
+  const auto destination = VLRenderDestination::withWidth(kSide, kSide, QRNPixelFormatRGBA32Float, nullptr, [&] {
+    ++asked;
+    return texture;
+  });
+  const auto image = halved(halved(VL::testPicture(kSide, kSide)));
+  EXPECT_GT(context->startTaskToRender(image, destination)->waitUntilCompleted()->passCount(), 3);
+  EXPECT_EQ(asked, 1);
+  const VL::Colors once = half(half(testColor));
+  expectTexture(texture, once, true);
+
+  destination->setBlendKernel(VLBlendKernel::sourceOver());
+  ASSERT_TRUE(context->startTaskToRender(image, destination)->waitUntilCompleted());
+  EXPECT_EQ(asked, 2);
+  expectTexture(texture, [&](int x, int y) { return once(x, y) * (2 - once(x, y).w); }, true);
+}
+
+TEST(Textures, ServeTheSoftwareRendererThroughTheirSurfaces) {
+  const auto context = exactContext({{kVLContextUseSoftwareRenderer, true}});
+  const auto surface = newSurface();
+  const auto texture = textureOver(surface);
+  context->render(VL::testPicture(), texture, nullptr, kAll, nullptr);
+  expectSurface(surface, testColor);
+  expectRendered(context, VLImage::imageWithQRNTexture(texture), kWidth, kHeight, testColor);
+  context->startTaskToRender(VL::testPicture(), VLRenderDestination::withQRNTexture(texture))->waitUntilCompleted();
+  expectSurface(surface, testColor, false);
+}
+
+TEST(Textures, AreRefusedWithTheReason) {
+  const auto gpu = VLContext::context(), software = exactContext({{kVLContextUseSoftwareRenderer, true}});
+  const auto image = VL::testPicture();
+  const auto both = newTexture(4, 4), readOnly = newTexture(4, 4, 70, QRNTextureUsageShaderRead),
+             writeOnly = newTexture(4, 4, 70, QRNTextureUsageShaderWrite);
+  const auto slices = device()->newTextureWithDescriptor(
+      {.textureType = QRNTextureType2DArray, .pixelFormat = 70, .width = 4, .height = 4, .arrayLength = 2, .usage = 3});
+  const auto committed = gpu->internalCommandQueue()->commandBuffer();
+  committed->commit();
+  using D = VLRenderDestination;
+  const auto fails = [&](const Ref<VLContext>& c, const Ref<D>& d) { EXPECT_FALSE(c->startTaskToRender(image, d)); };
+  const std::pair<const char*, std::function<void()>> cases[] = {
+      {"must be QRNTextureType2D.", [&] { EXPECT_FALSE(VLImage::imageWithQRNTexture(slices)); }},
+      {"must include QRNTextureUsageShaderRead.", [&] { EXPECT_FALSE(VLImage::imageWithQRNTexture(writeOnly)); }},
+      {"must be QRNTextureType2D.", [&] { EXPECT_FALSE(D::withQRNTexture(slices)); }},
+      {"must include QRNTextureUsageShaderWrite.", [&] { EXPECT_FALSE(D::withQRNTexture(readOnly)); }},
+      {"unsupported QRNPixelFormat.", [&] { EXPECT_FALSE(D::withQRNTexture(newTexture(4, 4, QRNPixelFormatR8Uint))); }},
+      {"provider block.", [&] { EXPECT_FALSE(D::withWidth(4, 4, 70, nullptr, nullptr)); }},
+      {"to support blending.", [&] { D::withQRNTexture(writeOnly)->setBlendKernel(VLBlendKernel::sourceOver()); }},
+      {"committed already.", [&] { fails(gpu, D::withQRNTexture(both, committed)); }},
+      {"there is no destination", [&] { fails(gpu, D::withWidth(4, 4, 70, nullptr, [] { return nullptr; })); }},
+      {"is not supported on the", [&] { fails(gpu, D::withWidth(4, 4, 555, nullptr, [&] { return both; })); }},
+      {"requires a Quarn-backed VLContext.", [&] { fails(software, D::withQRNTexture(both)); }},
+      {"requires a Quarn context.", [&] { fails(software, D::withWidth(4, 4, 70, nullptr, [&] { return both; })); }},
+      {"requires a Quarn context (", [&] { software->render(image, both, nullptr, kAll, nullptr); }},
+  };
+  for (const auto& [text, attempt] : cases) {
+    LogCapture log;
+    attempt();
+    EXPECT_TRUE(log.has(text)) << text << "\n" << log.text();
+  }
+}
+
+TEST(Conversions, RunOnTheDeviceWhenTheSettingAsks) {
+  for (const VLFormat format : {kVLFormatRGB8, kVLFormatRGB16, kVLFormatRGBh, kVLFormatRGBf}) {
+    SCOPED_TRACE(VL::name_for_format(format));
+    Pixels source(133, 40, format), want(129, 9, kVLFormatRGBAf), got = want;
+    for (size_t i = 0; i < source.bytes.size(); i++) source.bytes[i] = uint8_t(i * 7 % 59);
+    want.render(exactContext(), source.image(), {3, 5});
+    const VL::SettingOverride setting("VL_ENABLE_QUARN_CONVERT", "1");
+    LogCapture log;
+    EXPECT_EQ(got.render(exactContext(), source.image(), {3, 5}).bytes, want.bytes);
+    EXPECT_TRUE(log.has("VL_CONVERSION: (Quarn)")) << log.text();
+  }
+}
+
+TEST(LaterWork, WhatAClientHasNotCommittedIsNotTakenForDone) {
+  const auto context = exactContext();
+  const auto source = floatPixels(kWidth, kHeight, [](size_t, size_t) { return RGBA{1, 1, 1, 1}; }).image();
+  const auto texture = newTexture(kWidth, kHeight);
+  const auto expected = half(half(plain({1, 1, 1, 1})));
+  const auto passesInto = [&](const Ref<VLImage>& image) {
+    const auto commands = context->internalCommandQueue()->commandBuffer();
+    const auto task = context->startTaskToRender(image, VLRenderDestination::withQRNTexture(texture, commands));
+    commands->commit();
+    return task->waitUntilCompleted()->passCount();
+  };
+  const auto image = halved(halved(source));
+  auto late = context->internalCommandQueue()->commandBuffer();
+  context->render(image, texture, late, kAll, nullptr);
+  expectRendered(context, image, kWidth, kHeight, expected);
+  context->clearCaches();
+  context->render(image, texture, late, kAll, nullptr);
+  late = nullptr;  // never
+  const int64_t all = passesInto(image);
+  expectTexture(texture, expected);
+  EXPECT_LT(passesInto(image), all);  // but what was committed is kept
+}
+
+TEST(LaterWork, SurfacesWaitForIt) {
+  const auto queue = device()->newCommandQueue();
+  const auto context = VLContext::contextWithQRNCommandQueue(queue, exactOptions());
+  const Ref<VLContext> others[] = {context, exactContext(), exactContext({{kVLContextUseSoftwareRenderer, true}})};
+  const auto surface = newSurface();
+  const auto image = halved(halved(VLImage::imageWithPlexa(surface)));
+  const auto startFilling = [&](float v) {
+    return context->startTaskToRender(filled({v, v, v, 1}), VLRenderDestination::withPlexa(surface));
+  };
+  startFilling(1)->waitUntilCompleted();
+
+  // Readers get the new pixels, not what they kept of the old ones; in whole and in part.
+  float v = 0;
+  for (const auto& reader : others)
+    for (const int width : {kWidth, 8}) {
+      expectRendered(reader, image, width, kHeight, half(half(plain({v ? v : 1, v ? v : 1, v ? v : 1, 1}))));
+      Gate gate(queue);
+      startFilling(v += 0.125f);
+      gate.openSoon();
+      expectRendered(reader, image, width, kHeight, half(half(plain({v, v, v, 1}))));
+    }
+  {
+    Gate gate(queue);
+    startFilling(1);
+    gate.openSoon();
+    expectSurface(surface, plain({1, 1, 1, 1}));
+  }
+
+  // A writer waits for those who read.
+  const auto texture = newTexture(kWidth, kHeight);
+  Gate gate(queue);
+  const auto task = context->startTaskToRender(image, VLRenderDestination::withQRNTexture(texture));
+  gate.openSoon();
+  PlexaLock(surface, 0);
+  std::memset(PlexaGetBaseAddress(surface), 0, PlexaGetAllocSize(surface));
+  PlexaUnlock(surface, 0);
+  task->waitUntilCompleted();
+  expectTexture(texture, half(half(plain({1, 1, 1, 1}))));
+}
+
+TEST(LaterWork, KeepsWhatItNeeds) {
+  const auto queue = device()->newCommandQueue();
+  const auto texture = newTexture(kWidth, kHeight);
+  {
+    const Gate gate(queue);
+    const auto context = VLContext::contextWithQRNCommandQueue(queue, exactOptions());
+    const auto source = floatPixels(2 * kWidth, kHeight, [](size_t, size_t) { return RGBA{1, 0, 1, 1}; }).image();
+    context->render(halved(halved(source))->imageByCompositingOverImage(halved(VL::testPicture())), texture, nullptr,
+                    kAll, nullptr);
+    context->clearCaches();
+  }
+  finish(queue->commandBuffer());
+  expectTexture(texture, half(half(plain({1, 0, 1, 1}))));
+}
+
+// Without a cache, surfaces of earlier passes are used again while the device is still behind.
+TEST(LaterWork, IntermediatesAreUsedAgainOnlyAfterTheirLastReader) {
+  const auto queue = device()->newCommandQueue();
+  const auto context =
+      VLContext::contextWithQRNCommandQueue(queue, exactOptions({{kVLContextCacheIntermediates, false}}));
+  const auto first = halved(VL::testPicture(200, 136));
+  const auto mirrored = [](const Ref<VLImage>& i) { return i->imageByApplyingTransform({-1, 0, 0, 1, 200, 0}); };
+  auto last = first;
+  constexpr int kSteps = 12;
+  for (int i = 0; i < kSteps; i++) last = mirrored(last)->imageByInsertingIntermediate();
+  const auto texture = newTexture(200, 136);
+  const uint64_t before = VLContextCache::countAllocated();
+  {
+    const Gate gate(queue);
+    context->render(halved(last)->imageByCompositingOverImage(first), texture, nullptr, first->extent(), nullptr);
+  }
+  finish(queue->commandBuffer());
+  expectTexture(texture, [](int x, int y) {
+    return half(half(testColor))(x, y) + half(testColor)(x, y) * (1 - testColor(x, y).w);
+  });
+  EXPECT_LT(VLContextCache::countAllocated() - before, kSteps / 2);
+}
+
+TEST(LaterWork, ThreadsShareContextsAndImages) {
+  constexpr int kSide = 260;
+  const auto image = halved(halved(VL::testPicture(kSide, kSide)));
+  const auto gpu = exactContext();
+  const Ref<VLContext> contexts[] = {gpu, gpu->_createClone(), gpu->_CPUShadow(), gpu->_CPUShadow(),
+                                     exactContext({{kVLContextMemoryLimit, 1}, {kVLContextCacheIntermediates, false}})};
+  std::vector<std::thread> threads;
+  for (size_t t = 0; t < 4; t++)
+    threads.emplace_back([&, t] {
+      for (size_t i = 0; i < 10; i++) {
+        const auto& context = contexts[(t / 2 + i) % std::size(contexts)];
+        if (i % 4 == t) context->clearCaches();
+        expectRendered(context, image, kSide, kSide, half(half(testColor)));
+      }
+    });
+  for (auto& thread : threads) thread.join();
+}
+
+TEST(LaterWork, AnAbortedRenderEndsAfterItsTile) {
+  constexpr size_t kSide = 600;
+  const VL::SettingOverride small("VL_MAX_TEXTURE_SIZE", "256");
+  const auto tiling = exactContext();
+  bool aborts = true;
+  const auto image = VL::picture(kSide, kSide, [&](int x, int y) {
+    if (aborts) tiling->abort();
+    return testColor(x, y);
+  });
+  {
+    Pixels p(kSide, kSide, kVLFormatRGBAf);
+    Ref<BWError> error;
+    EXPECT_FALSE(tiling->startTaskToRender(
+        halved(image), VLRenderDestination::withBitmapData(p.bytes.data(), kSide, kSide, p.rowBytes, p.format), &error));
+    EXPECT_EQ(error->localizedDescription(), "Render aborted");
+  }
+  aborts = false;
+  expectRendered(tiling, halved(image), kSide, kSide, half(testColor));
+}
+
+}  // namespace
