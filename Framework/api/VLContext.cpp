@@ -1,8 +1,8 @@
 #include "Velorin/VLContext.h"
 
+#include "Velorin/VLFilterShape.h"
 #include "Velorin/private/context-settings.h"
 #include "color/color-space.h"
-#include "Velorin/VLFilterShape.h"
 #include "core/timer.h"
 #include "gpu/quarn-context.h"
 #include "render/surface-cache.h"

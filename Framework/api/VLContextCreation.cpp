@@ -1,7 +1,7 @@
 // Making contexts: which renderer the options, the settings and the machine lead to.
 #include "Velorin/VLContext.h"
 #include "Velorin/private/context-settings.h"
-#include "core/print.h"
+#include "core/log.h"
 #include "core/settings.h"
 #include "core/usage-event.h"
 #include "gpu/quarn-context.h"

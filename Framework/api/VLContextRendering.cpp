@@ -23,8 +23,9 @@ bool VLContext::canRender(const char* method) const {
   return context_ && !context_->deviceRemoved;
 }
 
-Ref<VLRenderTask> VLContext::renderTo(const char* method, const Ref<VLImage>& image, const Ref<VLRenderDestination>& destination,
-                         const LXRect& bounds, LXPoint at, const Ref<LXColorSpace>& space) {
+Ref<VLRenderTask> VLContext::renderTo(const char* method, const Ref<VLImage>& image,
+                                      const Ref<VLRenderDestination>& destination, const LXRect& bounds, LXPoint at,
+                                      const Ref<LXColorSpace>& space) {
   if (!destination || !canRender(method)) return nullptr;
   destination->setColorSpace(space);
   if (!context_->outputPremultiplied) destination->setAlphaMode(VLRenderDestination::Unpremultiplied);
@@ -64,12 +65,14 @@ void VLContext::render(const Ref<VLImage>& image, void* bitmap, ptrdiff_t rowByt
 void VLContext::render(const Ref<VLImage>& image, const Ref<Plexa>& surface, const LXRect& bounds,
                        const Ref<LXColorSpace>& space) {
   if (!image || !surface) return;
-  renderTo("render", image, VLRenderDestination::withPlexa(surface), bounds, {bounds.x, bounds.y}, space)->waitUntilCompleted();
+  renderTo("render", image, VLRenderDestination::withPlexa(surface), bounds, {bounds.x, bounds.y}, space)
+      ->waitUntilCompleted();
 }
 void VLContext::render(const Ref<VLImage>& image, const Ref<DQPixelBuffer>& buffer, const LXRect& bounds,
                        const Ref<LXColorSpace>& space) {
   if (!image || !buffer) return;
-  renderTo("render", image, VLRenderDestination::withPixelBuffer(buffer), bounds, {bounds.x, bounds.y}, space)->waitUntilCompleted();
+  renderTo("render", image, VLRenderDestination::withPixelBuffer(buffer), bounds, {bounds.x, bounds.y}, space)
+      ->waitUntilCompleted();
 }
 void VLContext::render(const Ref<VLImage>& image, const Ref<DQPixelBuffer>& buffer) {
   if (!buffer) return;

@@ -101,10 +101,7 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
   image = storedIn(*destination, std::move(image), purpose != Purpose::Clear);
   Ref<VL::RenderTask> task;
   const auto renderOn = [&](const Ref<VL::Context>& c) {
-    ++c->frameNumber;
-    c->renderRect = image->extent();
-    c->tileCounter = 0;
-    c->setAbortflag(false);
+    c->beginFrame(image->extent());
     using enum VL::Context::RenderMode;
     c->renderMode = purpose == Purpose::Prepare ? PrepareOnly : Render;
     task = destination->_internalRenderDestination()->render(image->_internalRepresentation(), c);

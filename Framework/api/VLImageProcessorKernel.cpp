@@ -6,6 +6,8 @@
 #include "image/processor-image.h"
 
 constinit BWClass VLImageProcessorKernel::class_{"VLImageProcessorKernel", &BWObject::class_, nullptr, nullptr, true};
+constinit BWClass VLImageProcessorArgument::class_{"VLImageProcessorArgument", &BWObject::class_, nullptr, nullptr,
+                                                   true};
 
 // What a class leaves as it is.
 LXRect VLImageProcessorKernel::roiForInput(int, const Ref<BWDictionary>&, const LXRect& r) const { return r; }

@@ -20,8 +20,8 @@ class VLImageProcessorKernel : public BWObject {
   using Inputs = std::vector<Ref<VLImageProcessorInput>>;
 
   // Nothing runs before the image is rendered. Nil, with an error, when the class asks for a format that it can't have.
-  // Arguments are numbers, texts, data, vectors, colours, images, or arrays and dictionaries of them: of others the
-  // caches can't tell whether they are the same.
+  // Arguments are numbers, texts, data, vectors, colours, images, pipelines, processors, VLImageProcessorArguments, or
+  // arrays and dictionaries of them: of others the caches can't tell whether they are the same.
   Ref<VLImage> applyWithExtent(const LXRect& extent, const std::vector<Ref<VLImage>>& inputs,
                                const Ref<BWDictionary>& arguments = nullptr, Ref<BWError>* error = nullptr) const;
 
@@ -45,6 +45,15 @@ class VLImageProcessorKernel : public BWObject {
   virtual bool allowCompressedInputsAndOutputs() const { return false; }
   virtual bool canOutputLossyCompressed() const { return false; }
   virtual std::string logDescription(const Ref<BWDictionary>& arguments) const;
+};
+
+// The base of a client's own kinds of argument.
+class VLImageProcessorArgument : public BWObject {
+ public:
+  static BWClass class_;
+  const BWClass& isa() const override { return class_; }
+  // An argument of another kind that is equal where two of these have the same effect.
+  virtual Ref<BWObject> VLImageProcessorDigestObject() const = 0;
 };
 
 #define VL_PROCESSOR(Self)                                                                                       \

@@ -23,6 +23,11 @@ std::vector<QRNArgument> boundArguments(const QRNFunction& f) {
 
 }  // namespace
 
+uint64_t QRNComputePipelineState::nextIdentifier() {
+  static std::atomic<uint64_t> last{0};
+  return ++last;
+}
+
 Ref<QRNComputePipelineState> QRNDevice::newComputePipelineStateWithDescriptor(
     const QRNComputePipelineDescriptor& d, uint32_t options, Ref<QRNComputePipelineReflection>* reflection,
     Ref<BWError>* error) {

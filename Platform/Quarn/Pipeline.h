@@ -30,10 +30,13 @@ class QRNComputePipelineState : public BWObject {
       : program_(std::move(p)), label_(std::move(label)) {}
   uint64_t threadExecutionWidth() const { return isNil() ? 0 : 32; }
   uint64_t maxTotalThreadsPerThreadgroup() const { return isNil() ? 0 : 1024; }
+  uint64_t uniqueIdentifier() const { return identifier_; }  // another for each pipeline of the process
   const std::string& label() const { return label_; }
   const std::shared_ptr<const quarn::Program>& program() const { return program_; }
 
  private:
+  static uint64_t nextIdentifier();
+  const uint64_t identifier_ = nextIdentifier();
   std::shared_ptr<const quarn::Program> program_;
   std::string label_;
 };

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr const char *kShader = "_shader", *kMethods = "_roiMethods", *kScaleFactors = "_scaleFactors",
-                     *kInsets = "_insetRects", *kRegions = "_regions";
+                     *kInsets = "_insetRects", *kClass = "_class", *kRegions = "_regions";
 
 struct Function {
   Ref<QRNComputePipelineState> pipeline;
@@ -73,6 +73,7 @@ Ref<VLImage> VLGenericQuarnProcessor::applyWithExtent(const LXRect& extent, std:
   if (regions.methods) all->set(kMethods, regions.methods);
   if (regions.scaleFactors) all->set(kScaleFactors, regions.scaleFactors);
   if (regions.insets) all->set(kInsets, regions.insets);
+  if (regions.like) all->set(kClass, Ref<BWObject>(const_cast<VLImageProcessorKernel*>(regions.like)));
   return VLImageProcessorKernel::applyWithExtent(extent, inputs, all, error);
 }
 
@@ -126,6 +127,8 @@ bool VLGenericQuarnProcessor::processWithInputs(const Inputs& inputs, const Ref<
 }
 
 LXRect VLGenericQuarnProcessor::roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect& r) const {
+  if (const auto* other = bwCast<VLImageProcessorKernel>((*arguments)[kClass].get()); other && other != this)
+    return other->roiForInput(input, arguments, r);
   const auto entry = [&](const char* key) {
     const auto all = as<BWArray>((*arguments)[key]);
     return all ? (*all)[static_cast<size_t>(input)] : nullptr;

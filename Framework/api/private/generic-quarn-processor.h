@@ -12,9 +12,10 @@ class VLGenericQuarnProcessor : public VLImageProcessorKernel {
 
   // What of each input a rectangle of the output needs, an entry for each input. A method is "identity", "halfOutput"
   // or "doubleOutput"; factors multiply the output's rectangle instead, and insets then take from it on all sides.
-  // Whoever needs more derives a class.
+  // Another processor, if one is given, decides in place of them all.
   struct Regions {
     Ref<BWArray> methods, scaleFactors, insets;  // of texts, and of vectors of two
+    const VLImageProcessorKernel* like;
   };
   // The empty image when no function is named.
   Ref<VLImage> applyWithExtent(const LXRect& extent, std::string_view shader, const std::vector<Ref<VLImage>>& inputs,

@@ -6,8 +6,9 @@
 #include "Basework/Null.h"
 #include "Basework/Value.h"
 #include "Lattix/Image.h"
+#include "Quarn/Pipeline.h"
 #include "Velorin/VLColor.h"
-#include "Velorin/VLImage.h"
+#include "Velorin/VLImageProcessorKernel.h"
 #include "Velorin/VLVector.h"
 #include "core/hash.h"
 #include "core/log.h"
@@ -16,6 +17,12 @@
 static void begin(VL::XXHashHelper& hash, const BWClass& c, uint64_t length) {
   hash.addstr(c.name);
   hash.add(length);
+}
+
+template <class... A>
+static bool failed(const char* format, const A&... a) {
+  vl_logger_performance().log(BWLog::Default, format, "digestAdd", a...);
+  return false;
 }
 
 static bool add(VL::XXHashHelper& hash, const BWObject* o) {
@@ -32,8 +39,13 @@ static bool add(VL::XXHashHelper& hash, const BWObject* o) {
   }
   if (bwCast<BWNull>(o)) return bytes(BWNull::class_, nullptr, 0);
   if (auto* v = bwCast<BWValue>(o)) {
-    if (v->objCType().empty() || v->objCType().find_first_of("^*@") != std::string::npos) return false;
-    hash.addstr(v->objCType());
+    const auto& type = v->objCType();
+    if (type.empty())
+      return failed("%{public}s failed for BWValue object because it has no type encoding information.");
+    if (type.find_first_of("^*@") != type.npos)
+      return failed("%{public}s failed for BWValue object because its encoding %{public}s contains %{public}s.", type,
+                    type.find_first_of("^*") != type.npos ? "a pointer" : "an object");
+    hash.addstr(type);
     return bytes(BWValue::class_, v->bytes(), v->size());
   }
   if (auto* c = bwCast<VLColor>(o)) {
@@ -68,9 +80,14 @@ static bool add(VL::XXHashHelper& hash, const BWObject* o) {
     const uint32_t identifier = LXImageGetIdentifier(Ref<LXImage>(static_cast<LXImage*>(const_cast<BWObject*>(o))));
     return bytes(LXImage::class_, &identifier, sizeof identifier);
   }
-  vl_logger_performance().log(BWLog::Default, "%{public}s failed for %{public}s object.", "digestAdd",
-                              o ? o->isa().name : "nil");
-  return false;
+  if (auto* p = bwCast<QRNComputePipelineState>(o)) {
+    const uint64_t identifier = p->uniqueIdentifier();
+    return bytes(QRNComputePipelineState::class_, &identifier, sizeof identifier);
+  }
+  if (bwCast<VLImageProcessorKernel>(o)) return bytes(o->isa(), nullptr, 0);  // it has no state
+  if (auto* own = bwCast<VLImageProcessorArgument>(o))
+    if (const Ref<BWObject> standIn = own->VLImageProcessorDigestObject()) return add(hash, standIn.get());
+  return failed("%{public}s failed for %{public}s object.", o ? o->isa().name : "nil");
 }
 
 uint64_t digestOfArguments(const Ref<BWDictionary>& arguments) {

@@ -62,8 +62,7 @@ void copyRows(const Ref<Plexa>& from, const IRect& source, const Ref<Plexa>& to,
 }
 
 // A tile of what was rendered of an input, in a surface of its own; what lies outside is black.
-Ref<Plexa> cutOut(Context& context, const Ref<Plexa>& from, const IRect& rendered, const IRect& tile,
-                  bool isComplete) {
+Ref<Plexa> cutOut(Context& context, const Ref<Plexa>& from, const IRect& rendered, const IRect& tile, bool isComplete) {
   const IRect common = IRectFromLXRect(LXRectIntersection(LXRectFromIRect(rendered), LXRectFromIRect(tile)));
   const Ref<Plexa> to = CreateSurface(tile.width, tile.height, 0, PlexaGetPixelFormat(from), common != tile);
   if (!to || !common.width || !common.height) return to;
@@ -96,7 +95,7 @@ void post_process(const VLImageProcessorKernel::Inputs& inputs, VLImageProcessor
   if (object_cast<QuarnContext>(&context))
     return commands->addCompletedHandler([held](QRNCommandBuffer&) { held->clear(); });
   commands->commit();
-  commands->waitUntilCompleted();
+  VLQuarnCommandBufferWaitUntilCompleted(commands);
   output.setError(commands->error());
 }
 

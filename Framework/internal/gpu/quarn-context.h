@@ -40,6 +40,8 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   void add_archive(const std::string& name);
   BWDictionary* switch_dictionary() const override;
   void invalidate_switch_dictionary() override { switchDictionary_ = nullptr; }
+  void setLossyIntermediates(bool on) override { lossyIntermediates_ = on; }  // the device compresses nothing
+  bool lossyIntermediates() const override { return lossyIntermediates_; }
   void setPriority(int32_t p) override { VLQuarnCommandQueueSetPriority(queue_, p); }
   int32_t priority() const override { return 1 - queue_->GPUPriority(); }
 
@@ -142,6 +144,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   const std::unique_ptr<QuarnTextureManager> textures_;
   Ref<QRNSamplerState> samplers_[2][2];  // [linear][clamped]
   mutable Ref<BWDictionary> switchDictionary_;
+  bool lossyIntermediates_ = false;
 
   Destination destination_;
   Ref<QRNCommandBuffer> clientBuffer_, current_;

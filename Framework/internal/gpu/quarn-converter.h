@@ -6,7 +6,8 @@
 
 class VLQuarnConverter {
  public:
-  static std::optional<VLQuarnConverter> withDevice(const Ref<QRNDevice>&, std::string_view kernelName);  // if it exists
+  static std::optional<VLQuarnConverter> withDevice(const Ref<QRNDevice>&,
+                                                    std::string_view kernelName);  // if it exists
   // Fills all of the texture.
   void encodeToCommandBuffer(const Ref<QRNCommandBuffer>&, const Ref<QRNBuffer>& source, uint64_t sourceRowBytes,
                              const Ref<QRNTexture>& destination) const;

@@ -35,12 +35,25 @@ Intermediate QuarnTextureManager::over(SurfaceUse surface, const Request& reques
   return made;
 }
 
+// In memory of its own, so nothing of it is kept.
+Intermediate QuarnTextureManager::plain(const Request& request) const {
+  const auto made = std::make_shared<QuarnIntermediate>();
+  const IRect rect = IRectFromLXRect(request.region);
+  const uint32_t format = VLQuarnFormatForFormat(request.descriptor.format, request.descriptor.srgb & kSRGBTexture);
+  made->planes[0] = VLQuarnTextureCreate(context_.label(), context_.device(), format, rect.width, rect.height, kUsage);
+  made->texture = texture_of(made->planes[0]);
+  made->roi = request.region;
+  return made->planes[0] ? made : nullptr;
+}
+
 Intermediate QuarnTextureManager::create_intermediate(const Request& request) {
   const SurfaceContent content = content_of(request, context_);
   if (!content.rect.width || !content.rect.height || !content.format) return nullptr;
+  const IntermediateDescriptor& d = request.descriptor;
+  const bool needsSurface = d.readByProcessor || d.writtenByProcessor || format_is_ycc_biplanar(d.format);
+  if (!needsSurface && !VL_PLEXA_INTERMEDIATES()) return plain(request);
   bool needsRendering = true;
-  SurfaceUse surface =
-      GetSurfaceFromCache(content, {request.step, request.step}, request.descriptor.volatility, needsRendering);
+  SurfaceUse surface = GetSurfaceFromCache(content, {request.step, request.step}, d.volatility, needsRendering);
   return surface ? over(std::move(surface), request, needsRendering) : nullptr;
 }
 
@@ -52,8 +65,7 @@ Intermediate QuarnTextureManager::find_intermediate(const Request& request) {
 
 // What is in a client's command buffer runs when the client likes, after work that is encoded later too.
 void QuarnTextureManager::retire(const intermediate_t& i) {
-  if (context_.cacheVolatility() == kSurfaceVolatilityInFlight && !context_.has_client_command_buffer())
-    MarkSurfaceInFlight(i.surface.surface());
+  if (i.surface && !context_.has_client_command_buffer()) MarkSurfaceInFlight(i.surface.surface());
 }
 
 Texture QuarnTextureManager::decoding_texture(intermediate_t& i) {

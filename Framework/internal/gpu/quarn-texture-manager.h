@@ -25,6 +25,7 @@ class QuarnTextureManager final : public TextureManager {
 
  private:
   Intermediate over(SurfaceUse, const Request&, bool needsRendering) const;
+  Intermediate plain(const Request&) const;
   const QuarnContext& context_;
 };
 

@@ -70,13 +70,6 @@ Ref<T> labelled(Ref<T> object, const char* label) {
   return object;
 }
 
-bool wasCommitted(const Ref<QRNCommandBuffer>& buffer) {
-  if (buffer->status() >= QRNCommandBufferStatusCommitted) return true;
-  vl_logger_render().log(BWLog::Default,
-                         "Quarn command buffer was not committed due to some compile/render failure.\n");
-  return false;
-}
-
 QRNRegion whole(const Ref<QRNTexture>& t) { return {{}, {t->width(), t->height(), 1}}; }
 
 }  // namespace
@@ -171,10 +164,9 @@ void VLQuarnCommandBufferAddCompletionHandler(const Ref<QRNCommandBuffer>& buffe
 }
 
 void VLQuarnCommandBufferWaitUntilCompleted(const Ref<QRNCommandBuffer>& buffer) {
-  if (wasCommitted(buffer)) buffer->waitUntilCompleted();
-}
-void VLQuarnCommandBufferWaitUntilScheduled(const Ref<QRNCommandBuffer>& buffer) {
-  if (wasCommitted(buffer)) buffer->waitUntilScheduled();
+  if (buffer->status() >= QRNCommandBufferStatusCommitted) return buffer->waitUntilCompleted();
+  vl_logger_render().log(BWLog::Default,
+                         "Quarn command buffer was not committed due to some compile/render failure.\n");
 }
 double VLQuarnCommandBufferGetGPUTime(const QRNCommandBuffer& buffer) {
   return buffer.status() >= QRNCommandBufferStatusCompleted ? buffer.GPUEndTime() - buffer.GPUStartTime() : -1.0;

@@ -30,8 +30,7 @@ Ref<QRNCommandBuffer> VLQuarnCommandBufferCreate(const char* label, const Ref<QR
 // Logs what went wrong before it calls the block.
 void VLQuarnCommandBufferAddCompletionHandler(const Ref<QRNCommandBuffer>&, QRNCommandBuffer::Handler);
 void VLQuarnCommandBufferWaitUntilCompleted(const Ref<QRNCommandBuffer>&);  // logs when it was never committed
-void VLQuarnCommandBufferWaitUntilScheduled(const Ref<QRNCommandBuffer>&);
-double VLQuarnCommandBufferGetGPUTime(const QRNCommandBuffer&);  // seconds; -1 while it isn't done
+double VLQuarnCommandBufferGetGPUTime(const QRNCommandBuffer&);             // seconds; -1 while it isn't done
 void VLQuarnCommandBufferCopyTexture(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& to,
                                      const Ref<QRNTexture>& from, IPoint place, const IRect& region);
 

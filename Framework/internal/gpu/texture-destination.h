@@ -2,6 +2,7 @@
 // commits it.
 #pragma once
 #include "Quarn/Command.h"
+#include "core/geometry.h"
 #include "render/render-destination.h"
 
 namespace VL {

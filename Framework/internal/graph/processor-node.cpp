@@ -89,6 +89,7 @@ LXRectArray ProcessorNode::regions_of_child(const LXRect& rect, int32_t i) const
 void ProcessorNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
   hash.addstr(processor_.name);
   hash.add(processor_.argumentsDigest ? processor_.argumentsDigest : frame);
+  if (!processor_.argumentsDigest) hash.add(index());  // a frame may have two of one name
 }
 
 void ProcessorNode::print_for_graph_core(FILE* f, const NodeText& how) const {

@@ -65,8 +65,8 @@ SurfaceUse GetValidSurfaceFromCache(const SurfaceContent&, int32_t volatility);
 SurfaceUse RetainSurfaceFromCache(const Ref<Plexa>&);  // another use
 void ReturnSurfaceToCache(Ref<Plexa>);                 // what SurfaceUse does
 
-// All that reads or writes the surface is with the device. If its content is not to be kept and it has no other use, the
-// same context may have it for other content now, since the device works in order.
+// All that reads or writes the surface is with the device. If its content is not to be kept and it has no other use,
+// the same context may have it for other content now, since the device works in order.
 void MarkSurfaceInFlight(const Ref<Plexa>&);
 // While its pixels are only promised nobody finds them, and they are forgotten when the last use ends.
 void SetSurfaceContentPromised(const Ref<Plexa>&, bool);

@@ -182,8 +182,7 @@ bool TileRenderer::render(const roiKey& key, bool isRoot) {
       for (const PassInput& input : inputs) textures_.add_to_pending(input.key);
       const bool ready = reused || render_inputs(inputs);
       if (ready && !isRoot && !result) result = make_intermediate(*program, key, request);
-      if (ready && (isRoot || (result && result->needsRendering)))
-        issue(*program, self, isRoot, result, inputs);
+      if (ready && (isRoot || (result && result->needsRendering))) issue(*program, self, isRoot, result, inputs);
       for (const PassInput& input : inputs) textures_.remove_from_pending(input.key);
       if (!ready || !task_.taskError().empty()) return false;
       for (const PassInput& input : inputs) withdraw(input.key, input.link);

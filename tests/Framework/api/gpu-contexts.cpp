@@ -105,8 +105,8 @@ TEST(ContextChoice, LeavesToTheShadowWhatItDoesBetter) {
     Any software;
     size_t width, height;
     bool onDevice;
-  } cases[] = {{2, 512, 512, false}, {2, 600, 600, true}, {true, 600, 600, false}, {2, 40000, 8, false},
-               {false, 8, 8, true},  {false, 40000, 2, false}};
+  } cases[] = {{2, 512, 512, false}, {2, 600, 600, true}, {true, 600, 600, false},
+               {2, 40000, 8, false}, {false, 8, 8, true}, {false, 40000, 2, false}};
   for (const auto& c : cases) {
     Pixels p(c.width, c.height, kVLFormatRGBA8);
     p.render(exactContext({{kVLContextUseSoftwareRenderer, c.software}}), telling);
@@ -162,8 +162,9 @@ TEST(Textures, AreReadAsTheOptionsSay) {
     const auto texture = newTexture(1, 2, c.format);
     texture->replaceRegion({{}, {1, 2, 1}}, bytes, 4);
     // Clear beside it, whether it has alpha or not.
-    expectRendered(context, VLImage::imageWithQRNTexture(texture, c.options), 2, 2,
-                   [&](int x, int y) { return x ? vec4{} : y ? c.top : c.bottom; });
+    expectRendered(context, VLImage::imageWithQRNTexture(texture, c.options), 2, 2, [&](int x, int y) {
+      return x ? vec4{} : y ? c.top : c.bottom;
+    });
   }
 }
 
@@ -203,7 +204,8 @@ TEST(Textures, AreAskedForOnceAndBlendedInto) {
   destination->setBlendKernel(VLBlendKernel::sourceOver());
   ASSERT_TRUE(context->startTaskToRender(image, destination)->waitUntilCompleted());
   EXPECT_EQ(asked, 2);
-  expectTexture(texture, [&](int x, int y) { return once(x, y) * (2 - once(x, y).w); }, true);
+  expectTexture(
+      texture, [&](int x, int y) { return once(x, y) * (2 - once(x, y).w); }, true);
 }
 
 TEST(Textures, ServeTheSoftwareRendererThroughTheirSurfaces) {
@@ -395,7 +397,8 @@ TEST(LaterWork, AnAbortedRenderEndsAfterItsTile) {
     Pixels p(kSide, kSide, kVLFormatRGBAf);
     Ref<BWError> error;
     EXPECT_FALSE(tiling->startTaskToRender(
-        halved(image), VLRenderDestination::withBitmapData(p.bytes.data(), kSide, kSide, p.rowBytes, p.format), &error));
+        halved(image), VLRenderDestination::withBitmapData(p.bytes.data(), kSide, kSide, p.rowBytes, p.format),
+        &error));
     EXPECT_EQ(error->localizedDescription(), "Render aborted");
   }
   aborts = false;

@@ -2,6 +2,7 @@
 #include "Velorin/VLImageProcessorKernel.h"
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
+#include "core/settings.h"
 #include "support/device.h"
 #include "support/log-capture.h"
 
@@ -32,16 +33,16 @@ void stepOnCPU(In in, Out out) {
       pixel(out->baseAddress(), *out, x, y) = step(pixel(in->baseAddress(), *in, x, y), y);
 }
 void stepOnGPU(In in, Out out) {
-  static const auto& pipeline = *new Ref(device()->newComputePipelineStateWithFunction(
-      device()
-          ->newLibraryWithSource(R"(
+  static const auto& pipeline =
+      *new Ref(device()->newComputePipelineStateWithFunction(device()
+                                                                 ->newLibraryWithSource(R"(
 using namespace quarn;
 kernel void half_(texture2d<float, access::read> from, texture2d<float, access::write> to, constant int4& place,
                   uint2 p [[thread_position_in_grid]]) {
   to.write(from.read(p + uint2(place.x, place.y)) * 0.5 + float4(float(place.z - int(p.y)) / 1024, 0, 0, 0), p);
 })",
-                                 {})
-          ->newFunctionWithName("half_")));
+                                                                                        {})
+                                                                 ->newFunctionWithName("half_")));
   const LXRect from = in->region(), to = out->region();
   const int32_t place[] = {int32_t(to.x - from.x), int32_t(LXRectGetMaxY(from) - LXRectGetMaxY(to)),
                            int32_t(LXRectGetMaxY(to)) - 1, 0};
@@ -64,7 +65,8 @@ vec4 dim(vec4 c) { return {c.x / 2, c.y / 2, c.z / 2, c.w}; }
 // The first steps are read by processors of both kinds and by a program.
 Ref<VLImage> recipe() {
   const auto shared = dimmed(onGPU(dimmed(VL::testPicture(kWidth, kHeight))));
-  return onGPU(shared)->imageByCompositingOverImage(dimmed(onGPU(onCPU(onCPU(onGPU(shared))))))
+  return onGPU(shared)
+      ->imageByCompositingOverImage(dimmed(onGPU(onCPU(onCPU(onGPU(shared))))))
       ->imageByCompositingOverImage(shared);
 }
 vec4 recipeColor(int x, int y) {
@@ -88,6 +90,11 @@ TEST(ProcessorOrder, HoldsOnEveryRenderer) {
       const auto context = VLContext::contextWithOptions(options);
       for (int again = 0; again < 2; again++) expectRendered(context, image, kWidth, kHeight, recipeColor);
     }
+}
+
+TEST(ProcessorOrder, HoldsAmongIntermediatesWithoutSurfaces) {
+  const VL::SettingOverride setting("VL_PLEXA_INTERMEDIATES", "0");
+  expectRendered(VLContext::contextWithOptions(exactOptions()), recipe(), kWidth, kHeight, recipeColor);
 }
 
 TEST(ProcessorOrder, HoldsWhileTheQueueIsBusy) {
@@ -173,6 +180,18 @@ TEST(ProcessorOrder, WhatWasKeptForAProgramIsNotHandedToAProcessor) {
   const auto color = [](int, int y) { return dim(vec4{0, float(y) / 64, 0, 1}); };
   expectRendered(context, dimmed(kept), 64, 64, [&](int x, int y) { return dim(color(x, y)); });
   expectRendered(context, onCPU(kept), 64, 64, [&](int x, int y) { return step(color(x, y), y); });
+}
+
+TEST(ProcessorOrder, BlocksWithoutDigestsAreNeverTheSame) {
+  const auto source = VL::testPicture();
+  const auto filling = [&](vec4 color) {
+    return source->imageWithExtent({0, 0, 1, 1}, "", 0, kVLFormatRGBAf, kVLFormatRGBAf, nullptr, nullptr,
+                                   [=](In, Out out) { pixel(out->baseAddress(), *out, 0, 0) = color; });
+  };
+  const auto image = filling({0.5, 0, 0, 0.5})->imageByCompositingOverImage(filling({0, 1, 0, 1}));
+  expectRendered(VLContext::contextWithOptions(exactOptions()), image, 1, 1, [](int, int) {
+    return vec4{0.5, 0.5, 0, 1};
+  });
 }
 
 TEST(ProcessorOrder, WhatFailedIsNotKept) {

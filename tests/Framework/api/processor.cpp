@@ -78,6 +78,15 @@ TEST(Processor, ArgumentsAreToldApart) {
   EXPECT_FALSE(digests.contains(0));
   EXPECT_EQ(digest({{"a", make<BWObject>()}}), 0u);
   EXPECT_NE(digest(nullptr), 0u);
+
+  struct Own final : VLImageProcessorArgument {
+    Ref<BWObject> standIn;
+    Ref<BWObject> VLImageProcessorDigestObject() const override { return standIn; }
+  };
+  const auto own = make<Own>();
+  EXPECT_EQ(digest({{"a", Ref<BWObject>(own)}}), 0u);
+  own->standIn = BWString::box("1");
+  EXPECT_EQ(digest({{"a", Ref<BWObject>(own)}}), digest({{"a", "1"}}));
 }
 
 class Mixer final : public VLGenericQuarnProcessor {
@@ -120,6 +129,9 @@ TEST(Processor, RunsComputeFunctionsOfTheDevice) {
   EXPECT_EQ(roi({{"_roiMethods", methods}}), (LXRect{5, 10, 50, 25}));
   EXPECT_EQ(roi({{"_roiMethods", methods}, {"_scaleFactors", BWArray::of(VLVector::vectorWithX(2, 3))}}),
             (LXRect{20, 60, 200, 150}));
+  const auto shifted = Mixer::shared().applyWithExtent(part, "mixed", {image}, {{"shift", 3}},
+                                                       {.methods = methods, .like = &Shift::shared()});
+  EXPECT_EQ(shifted->regionOfInterestForImage(image, part), LXRectOffset(part, -3, 0));
 }
 
 }  // namespace
