@@ -142,8 +142,9 @@ uint64_t RegionRecorder::split(ProgramNode& program, int32_t region, uint64_t ab
     load = load_.of_program(program, program.roi(region), program.roi(region), false);
     return load == kImpossibleLoad ? load : load + above;
   }
+  const int32_t asked = program.rois()[region].tiles;  // the tiling may have cut the root already
   if (fullExtents && fit(program, region, above, true, load)) return load;
-  if (fullExtents) program.rois()[region].tiles = 1;
+  program.rois()[region].tiles = asked;
   fullExtents = false;
   fit(program, region, above, false, load);
   split_for_inputs(program, region, above);

@@ -106,7 +106,7 @@ SurfaceCacheEntry* choose(SurfaceCache& cache, const SurfaceContent& content, IS
       continue;
     if (e->useCount > 0) {
       // The work of one context runs in order, so what only waits for the last reader's end can be written after it.
-      if (VL_USE_INFLIGHT_INTERMEDIATES() && !inFlight && e->inFlight && e->useCount == 1 &&
+      if (VL_USE_INFLIGHT_INTERMEDIATES() && !inFlight && e->inFlight &&
           e->volatility == kSurfaceVolatilityInFlight && c.contextIndex == content.contextIndex)
         inFlight = e.get();
       else if (!inFlight)
@@ -164,7 +164,7 @@ SurfaceCacheEntry* provide(SurfaceCache& cache, const SurfaceContent& content, I
   entry->content = content;
   entry->volatility = volatility;
   entry->fillQueue = nullptr;
-  entry->fillFailed = entry->inFlight = entry->promised = false;
+  entry->fillFailed = entry->inFlight = entry->shared = entry->promised = false;
   if (++entry->useCount == 1) SurfaceSetVolatileEmpty(entry->surface);
   SurfaceSetNonVolatile(entry->surface);
   moveToEnd(cache, entry);
@@ -173,7 +173,7 @@ SurfaceCacheEntry* provide(SurfaceCache& cache, const SurfaceContent& content, I
 
 // Another use of an entry that holds what is asked for; false when the system has taken the pixels.
 bool use(SurfaceCache& cache, SurfaceCacheEntry* entry) {
-  entry->useCount++;
+  entry->shared = entry->useCount++ > 0;
   entry->inFlight = false;
   moveToEnd(cache, entry);
   return SurfaceSetNonVolatile(entry->surface);
@@ -386,7 +386,7 @@ void forget(SurfaceCacheEntry& e) {
 void MarkSurfaceInFlight(const Ref<Plexa>& surface) {
   change(
       "MarkSurfaceInFlight", [surface](auto& e) { return e.surface == surface; },
-      [](SurfaceCacheEntry& e) { e.inFlight = true; });
+      [](SurfaceCacheEntry& e) { e.inFlight = !e.shared; });
 }
 
 void SetSurfaceContentPromised(const Ref<Plexa>& surface, bool promised) {

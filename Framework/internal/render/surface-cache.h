@@ -65,7 +65,7 @@ SurfaceUse GetValidSurfaceFromCache(const SurfaceContent&, int32_t volatility);
 SurfaceUse RetainSurfaceFromCache(const Ref<Plexa>&);  // another use
 void ReturnSurfaceToCache(Ref<Plexa>);                 // what SurfaceUse does
 
-// All that reads or writes the surface is with the device. If its content is not to be kept and it has no other use,
+// All that reads or writes the surface is with the device. If its content is not to be kept and nobody else found it,
 // the same context may have it for other content now, since the device works in order.
 void MarkSurfaceInFlight(const Ref<Plexa>&);
 // While its pixels are only promised nobody finds them, and they are forgotten when the last use ends.

@@ -23,7 +23,7 @@ Ref<VLContext> exactContext(const Ref<BWDictionary>& more = nullptr) {
 // In a pass of its own.
 Ref<VLImage> halved(const Ref<VLImage>& image) {
   return image->_imageByApplyingColorMatrixRed({0.5, 0, 0}, {0, 0.5, 0}, {0, 0, 0.5}, {})
-      ->imageByInsertingIntermediate();
+      ->_imageByRenderingToIntermediate();
 }
 VL::Colors half(VL::Colors colors) {
   return [=](int x, int y) { return colors(x, y) * vec4{0.5, 0.5, 0.5, 1}; };
@@ -352,7 +352,7 @@ TEST(LaterWork, IntermediatesAreUsedAgainOnlyAfterTheirLastReader) {
   const auto mirrored = [](const Ref<VLImage>& i) { return i->imageByApplyingTransform({-1, 0, 0, 1, 200, 0}); };
   auto last = first;
   constexpr int kSteps = 12;
-  for (int i = 0; i < kSteps; i++) last = mirrored(last)->imageByInsertingIntermediate();
+  for (int i = 0; i < kSteps; i++) last = mirrored(last)->_imageByRenderingToIntermediate();
   const auto texture = newTexture(200, 136);
   const uint64_t before = VLContextCache::countAllocated();
   {
@@ -382,6 +382,15 @@ TEST(LaterWork, ThreadsShareContextsAndImages) {
       }
     });
   for (auto& thread : threads) thread.join();
+}
+
+TEST(MemoryLimit, IsMetWithIntermediatesThatWouldLikeToBeWhole) {
+  const auto whole = halved(VL::testPicture(300, 200))->imageByInsertingIntermediate();
+  const auto image = halved(halved(whole)->imageByInsertingIntermediate())->imageByCompositingOverImage(whole);
+  for (const int megabytes : {2, 3})
+    expectRendered(exactContext({{kVLContextMemoryLimit, megabytes}}), image, 300, 200, [](int x, int y) {
+      return half(half(half(testColor)))(x, y) + half(testColor)(x, y) * (1 - testColor(x, y).w);
+    });
 }
 
 TEST(LaterWork, AnAbortedRenderEndsAfterItsTile) {

@@ -58,7 +58,7 @@ Ref<VLImage> onCPU(const Ref<VLImage>& image) { return processed(image, "cpu", n
 Ref<VLImage> onGPU(const Ref<VLImage>& image) { return processed(image, "gpu", unsynchronized, stepOnGPU); }
 Ref<VLImage> dimmed(const Ref<VLImage>& image) {
   return image->_imageByApplyingColorMatrixRed({0.5, 0, 0}, {0, 0.5, 0}, {0, 0, 0.5}, {})
-      ->imageByInsertingIntermediate();
+      ->_imageByRenderingToIntermediate();
 }
 vec4 dim(vec4 c) { return {c.x / 2, c.y / 2, c.z / 2, c.w}; }
 
