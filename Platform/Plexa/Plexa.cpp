@@ -30,8 +30,8 @@ Ref<Plexa> PlexaCreate(PlexaProperties p) {
   if (!isPossible(p)) return nullptr;
   auto surface = make<Plexa>();
   auto& c = *surface->contents;
-  if (!p.clientAddress) c.pages = PlexaPages(p.allocSize);
-  c.base = p.clientAddress ? static_cast<char*>(p.clientAddress) : c.pages.base();
+  if (!p.clientAddress) c.pages = std::make_shared<PlexaPurgeablePages>(p.allocSize);
+  c.base = p.clientAddress ? static_cast<char*>(p.clientAddress) : c.pages->base();
   if (!c.base) return nullptr;
   static std::atomic<uint32_t> lastID = 0;
   c.id = ++lastID;
@@ -96,18 +96,9 @@ const PlexaPlane& PlexaGetPlane(const Ref<Plexa>& s, size_t plane) {
 
 PlexaStatus PlexaSetPurgeable(const Ref<Plexa>& s, uint32_t request, PlexaPurgeable* previous) {
   if (!s) return kPlexaBadArgument;
-  auto& c = *s->contents;
-  const bool owned = c.pages.base();  // a client's memory is never taken: its states are only kept
-  const auto wanted = static_cast<PlexaPurgeable>(request & 3);
-  std::lock_guard guard(c.lock);
-  if (c.state == kPlexaVolatile && owned && !(wanted == kPlexaNonVolatile ? c.pages.reclaim() : c.pages.isWhole()))
-    c.state = kPlexaEmpty;
-  if (previous) *previous = c.state;
-  if (wanted == kPlexaKeepCurrent || wanted == c.state) return kPlexaSuccess;
-  if (wanted == kPlexaVolatile && c.state == kPlexaEmpty) return kPlexaSuccess;  // nothing is left to offer
-  if (owned && wanted == kPlexaVolatile) c.pages.offer();
-  if (owned && wanted == kPlexaEmpty) c.pages.discard();
-  c.state = wanted;
+  const PlexaPurgeable was =
+      s->contents->pages->exchange(static_cast<PlexaPurgeable>(request & 3), request & kPlexaMayBeReusedSoon);
+  if (previous) *previous = was;
   return kPlexaSuccess;
 }
 

@@ -31,6 +31,8 @@ enum PlexaStatus : uint32_t { kPlexaSuccess = 0, kPlexaError = 0xE00002BC, kPlex
 enum PlexaLockOptions : uint32_t { kPlexaLockReadOnly = 1, kPlexaLockAvoidSync = 2 };
 // KeepCurrent only asks. A volatile surface may lose its pixels to other uses of the memory; it is empty from then on.
 enum PlexaPurgeable : uint32_t { kPlexaNonVolatile, kPlexaVolatile, kPlexaEmpty, kPlexaKeepCurrent };
+// With such a request: the memory is given up only when it has not been taken back for a moment.
+inline constexpr uint32_t kPlexaMayBeReusedSoon = 1 << 7;
 
 // Keys of values, and what some of them may be.
 inline constexpr const char* kPlexaName = "PlexaName";

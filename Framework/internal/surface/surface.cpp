@@ -76,7 +76,7 @@ static void giveAway(const Ref<Plexa>& surface, uint32_t request) {
     SurfaceApplyPlaneBlock(surface, [](uint8_t* base, size_t, uint64_t, uint64_t height, uint64_t bytesPerRow) {
       std::memset(base, 0xBF, bytesPerRow * height);
     });
-  PlexaSetPurgeable(surface, request, nullptr);
+  PlexaSetPurgeable(surface, request | kPlexaMayBeReusedSoon, nullptr);
 }
 
 void SurfaceSetVolatile(const Ref<Plexa>& surface, uint32_t priority) {

@@ -107,6 +107,16 @@ TEST(Plexa, TellsWhetherVolatilePixelsWereLost) {
     EXPECT_EQ(request(kPlexaVolatile), kPlexaEmpty);
     EXPECT_EQ(request(kPlexaNonVolatile), kPlexaEmpty);
     EXPECT_TRUE(hold(0));
+
+    std::memset(pixels, 0x5A, size);
+    request(kPlexaEmpty | kPlexaMayBeReusedSoon);
+    EXPECT_EQ(request(kPlexaNonVolatile), kPlexaEmpty);
+    std::memset(pixels, 0x5B, size);
+    usleep(600'000);
+    EXPECT_TRUE(hold(0x5B)) << "memory that is in use again is not given up later";
+    request(kPlexaEmpty | kPlexaMayBeReusedSoon);
+    for (int i = 0; i < 1000 && !hold(0); i++) usleep(10'000);
+    EXPECT_TRUE(hold(0));
   }
 }
 

@@ -1,0 +1,54 @@
+#include "Plexa/Purgeable.h"
+
+#include <atomic>
+
+#include "Work/Events.h"
+
+static constexpr double kRestSeconds = 0.5;
+static constexpr uint64_t kMostResting = 512 << 20;
+static std::atomic<uint64_t> bytesResting = 0;
+
+PlexaPurgeablePages::PlexaPurgeablePages(uint64_t size) : size_(size), pages_(size ? PlexaPages(size) : PlexaPages()) {}
+PlexaPurgeablePages::~PlexaPurgeablePages() { endRest(); }
+
+PlexaPurgeable PlexaPurgeablePages::exchange(PlexaPurgeable wanted, bool mayRest) {
+  const std::lock_guard guard(lock_);
+  const bool offered = state_ == kPlexaVolatile && base() && !resting_;
+  if (offered && !(wanted == kPlexaNonVolatile ? pages_.reclaim() : pages_.isWhole())) state_ = kPlexaEmpty;
+  const PlexaPurgeable previous = state_;
+  if (wanted == kPlexaKeepCurrent || wanted == state_) return previous;
+  if (wanted == kPlexaVolatile && state_ == kPlexaEmpty) return previous;  // nothing is left to offer
+  state_ = wanted;
+  endRest();
+  if (wanted != kPlexaNonVolatile && base() && !(mayRest && !offered && beginRest())) tellKernel();
+  return previous;
+}
+
+void PlexaPurgeablePages::tellKernel() { state_ == kPlexaVolatile ? pages_.offer() : pages_.discard(); }
+
+bool PlexaPurgeablePages::beginRest() {
+  resting_ = true;
+  if ((bytesResting += size_) > kMostResting) return endRest(), false;
+  since_ = std::chrono::steady_clock::now();
+  if (!timed_) wakeAfter(kRestSeconds);
+  return true;
+}
+void PlexaPurgeablePages::endRest() {
+  if (std::exchange(resting_, false)) bytesResting -= size_;
+}
+
+// One timer serves all rests that begin before it fires.
+void PlexaPurgeablePages::wakeAfter(double seconds) {
+  timed_ = true;
+  work::after(seconds, [weak = weak_from_this()] {
+    const auto self = weak.lock();
+    if (!self) return;
+    const std::lock_guard guard(self->lock_);
+    self->timed_ = false;
+    if (!self->resting_) return;
+    const std::chrono::duration<double> rested = std::chrono::steady_clock::now() - self->since_;
+    if (rested.count() < kRestSeconds) return self->wakeAfter(kRestSeconds - rested.count());
+    self->endRest();
+    self->tellKernel();
+  });
+}
