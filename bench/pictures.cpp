@@ -96,6 +96,16 @@ const struct Work {
        return p.photo->imageByApplyingFilter("VLAreaAverage", {{"inputExtent", VLVector::vectorWithLXRect(kWhole)}});
      },
      {0, 0, 1, 1}},
+    {"histogram",
+     [](auto& p) {
+       return p.photo->imageByApplyingFilter(
+           "VLAreaHistogram", {{"inputExtent", VLVector::vectorWithLXRect(kWhole)}, {"inputCount", 256}});
+     },
+     {0, 0, 256, 1}},
+    {"box_blur_21",
+     [](auto& p) {
+       return p.photo->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", 21}});
+     }},
     {"whole_chain", [](auto& p) { return softLight(blurred(turned(colorChain(p.photo)), 2), p.overlay); }},
     {"lanczos_to_70_percent",
      [](auto& p) {
@@ -114,8 +124,10 @@ const struct Way {
   VLFormat format, photoFormat;
   size_t bytesPerPixel;
   bool managed, software;
+  VLFormat workingFormat = kVLFormatRGBAh;
 } kWays[] = {
     {"stored", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, false},  // on the values as they are, as other libraries work
+    {"bytes", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, false, kVLFormatRGBA8},  // and with 8 bits between the steps
     {"managed", kVLFormatRGBA8, kVLFormatRGBX8, 4, true, false},  // the default: in linear light, from sRGB and back
     {"half", kVLFormatRGBAh, kVLFormatRGBAh, 8, false, false},
     {"software", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, true},
@@ -127,7 +139,8 @@ Ref<LXColorSpace> spaceOf(const Way& way) {
 
 // It keeps nothing from one render for the next.
 Ref<VLContext> contextFor(const Way& way) {
-  const auto options = BWDictionary::of({{kVLContextCacheIntermediates, false}});
+  const auto options =
+      BWDictionary::of({{kVLContextCacheIntermediates, false}, {kVLContextWorkingFormat, way.workingFormat}});
   if (!way.managed) options->set(kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null()));
   if (way.software) options->set(kVLContextUseSoftwareRenderer, true);
   return VLContext::contextWithOptions(options);
@@ -216,7 +229,7 @@ void program(benchmark::State& state, bool cached) {
                                                          {"VLSepiaTone", "inputIntensity"},
                                                          {"VLVibrance", "inputAmount"},
                                                          {"VLColorControls", "inputContrast"}};
-  const Way& way = kWays[1];
+  const Way& way = kWays[2];
   const auto context = contextFor(way);
   const Image photo = picture(way, true, 8, 8);
   const auto once = [&](size_t number) {

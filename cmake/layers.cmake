@@ -13,7 +13,8 @@ velorin_layer(Platform/QuarnLanguage)
 velorin_layer(Platform/Quarn PUBLIC USES Basework Work Plexa QuarnLanguage LINKS PkgConfig::XXHASH)
 foreach(level v3 v4)
   string(TOUPPER ${level} name)
-  set_source_files_properties(Platform/Quarn/Processor${name}.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON
+  set_source_files_properties(Platform/Quarn/Processor${name}.cpp Platform/Quarn/Bank${name}.cpp
+    PROPERTIES SKIP_PRECOMPILE_HEADERS ON
     COMPILE_OPTIONS "-w;-O3;-march=x86-64-${level};-mprefer-vector-width=512")
 endforeach()
 velorin_layer(Platform/Codexa   PUBLIC USES Basework Work Lattix Plexa Dequel Pixway LINKS PkgConfig::PNG PkgConfig::JPEG PkgConfig::EXPAT OpenEXRCore)

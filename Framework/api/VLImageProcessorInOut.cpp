@@ -26,6 +26,9 @@ static std::nullptr_t refuse(const char* format, const A&... a) {
 VLImageProcessorInOut::VLImageProcessorInOut(const VL::ProcessorPixels& p, VL::Context& context, bool writes)
     : context_(context), region_(LXRectIntegral(p.region)), surface_(p.surface), digest_(p.digest), writes_(writes) {
   if (object_cast<VL::QuarnContext>(&context)) texture_ = VL::plane_of(p.texture);
+  if (const VL::ProcessorReading& r = p.reading; r.stored)
+    texture_ = VLQuarnTextureCreateFromPlexa(VL::kIdentifier, device(), surface_, 0,
+                                             VLQuarnFormatForFormat(r.stored, r.srgb), QRNTextureUsageShaderRead);
 }
 
 VLImageProcessorInOut::~VLImageProcessorInOut() {
@@ -88,7 +91,10 @@ std::string VLImageProcessorInOut::debugDescription() const {
 
 VLImageProcessorInput::VLImageProcessorInput(const VL::ProcessorPixels& p, VL::Context& context, size_t tile,
                                              size_t tileCount)
-    : VLImageProcessorInOut(p, context, false), tile_(tile), tileCount_(tileCount) {}
+    : VLImageProcessorInOut(p, context, false),
+      tile_(tile),
+      tileCount_(tileCount),
+      surroundings_{p.reading.window, p.reading.clamped, p.reading.opaque} {}
 VLImageProcessorInput::~VLImageProcessorInput() = default;
 
 VLImageProcessorOutput::VLImageProcessorOutput(const VL::ProcessorPixels& p, VL::Context& context, VL::TileTask* task)

@@ -64,12 +64,20 @@ class VLImageProcessorInput final : public VLImageProcessorInOut {
   size_t roiTileIndex() const { return tile_; }
   size_t roiTileCount() const { return tileCount_; }
 
+  // Beyond the window the picture is clear, or repeats its edge. An opaque one has alpha 1 in it, whatever is stored.
+  struct Surroundings {
+    LXRect window;
+    bool clamped, opaque;
+  };
+  const Surroundings& _surroundings() const { return surroundings_; }
+
  private:
   VLImageProcessorInput(const VL::ProcessorPixels&, VL::Context&, size_t tile, size_t tileCount);
   ~VLImageProcessorInput() override;
   template <class T, class... A>
   friend Ref<T> make(A&&...);
   const size_t tile_, tileCount_;
+  const Surroundings surroundings_;
 };
 
 class VLImageProcessorOutput final : public VLImageProcessorInOut {

@@ -3,6 +3,7 @@
 #include "Velorin/private/processor-arguments.h"
 #include "Velorin/private/processor-call.h"
 #include "core/log.h"
+#include "gpu/kernel-set.h"
 #include "image/processor-image.h"
 
 constinit BWClass VLImageProcessorKernel::class_{"VLImageProcessorKernel", &BWObject::class_, nullptr, nullptr, true};
@@ -18,6 +19,8 @@ std::vector<LXRect> VLImageProcessorKernel::roiTileArrayForInput(int input, cons
 VLFormat VLImageProcessorKernel::formatForInputAtIndex(int, const Ref<BWDictionary>&) const { return 0; }
 VLFormat VLImageProcessorKernel::outputFormat(const Ref<BWDictionary>&) const { return 0; }
 std::string VLImageProcessorKernel::logDescription(const Ref<BWDictionary>&) const { return isa().name; }
+
+Ref<QRNLibrary> VLImageProcessorKernel::_functions() { return internalLibraryWithName("default"); }
 
 static constexpr const char* kDomain = "VLImageProcessorKernel";
 
@@ -63,6 +66,8 @@ Ref<VLImage> VLImageProcessorKernel::applyWithExtent(const LXRect& extent, const
   p.canReduceOutputChannels = canReduceOutputChannels();
   p.allowsPartialOutputRegion = allowPartialOutputRegion();
   p.synchronizeInputs = synchronizeInputs();
+  p.readsSources = _readsSources();
+  p.suppliesEdges = _suppliesEdges();
   p.callback = VL::processorCallback(p, [this, arguments](const Inputs& in, const Ref<VLImageProcessorOutput>& out) {
     Ref<BWError> failure;
     if (!processWithInputs(in, arguments, out, &failure) && !failure)

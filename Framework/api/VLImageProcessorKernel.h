@@ -4,6 +4,8 @@
 #include "Velorin/VLImage.h"
 #include "Velorin/VLImageProcessorInOut.h"
 
+class QRNLibrary;
+
 // A step of a client's own code in a recipe. It gets whole rectangles of its images and writes one of its result, on
 // the processor or on the device. A class has one object without state, which all threads use:
 //
@@ -45,6 +47,12 @@ class VLImageProcessorKernel : public BWObject {
   virtual bool allowCompressedInputsAndOutputs() const { return false; }
   virtual bool canOutputLossyCompressed() const { return false; }
   virtual std::string logDescription(const Ref<BWDictionary>& arguments) const;
+
+  // For the library's own, which work on the device and heed `_surroundings()` of their first input. That then comes in
+  // any format unless they name one, even as a source stores it; and only as far as the picture goes.
+  virtual bool _readsSources() const { return false; }
+  virtual bool _suppliesEdges() const { return false; }
+  static Ref<QRNLibrary> _functions();  // the compute functions of all filters
 };
 
 // The base of a client's own kinds of argument.

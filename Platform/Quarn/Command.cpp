@@ -177,7 +177,11 @@ Ref<QRNBlitCommandEncoder> QRNCommandBuffer::blitCommandEncoder() {
 void QRNCommandBuffer::addHostCommand(std::function<void()> f) {
   if (queue_ && list_->open())
     list_->commands.emplace_back([f = std::move(f)]() -> const char* {
-      f();
+      try {
+        f();
+      } catch (const std::bad_alloc&) {
+        return "work of the host";
+      }
       return nullptr;
     });
 }

@@ -12,25 +12,48 @@ struct QKBOffset {
 
 inline bool QKBSupportsQRNDevice(const QRNDevice* device) { return device && !device->isNil(); }
 
+namespace quarn {
+struct Source;
+}
+
+// How a kernel reads its source.
+class QKBKernel : public BWObject {
+  BW_CLASS(QKBKernel)
+  QKBKernel() = default;
+  void setOptions(uint32_t) {}  // permission for less precision, which would not make it faster
+  void setClipRectSource(const QRNRegion& r) { sourceClip_ = r; }    // the picture is this part of the texture
+  void setEdgeMode(QKBImageEdgeMode m) { edgeMode_ = m; }            // and this lies beyond it
+  void setSourceIsOpaque(bool opaque) { sourceIsOpaque_ = opaque; }  // alpha is 1, whatever the texture holds
+
+ protected:
+  static constexpr QRNRegion kAll{{}, {~uint64_t{0}, ~uint64_t{0}, 1}};
+  quarn::Source sourceFor(const QRNTexture&) const;
+
+ private:
+  QRNRegion sourceClip_ = kAll;
+  QKBImageEdgeMode edgeMode_ = QKBImageEdgeModeZero;
+  bool sourceIsOpaque_ = false;
+};
+
 // One texture in, one out. The destination's clip rectangle is filled; its first pixel has its centre at `offset` in
-// the source.
-class QKBUnaryImageKernel : public BWObject {
+// the source's texture.
+class QKBUnaryImageKernel : public QKBKernel {
   BW_CLASS(QKBUnaryImageKernel)
   QKBUnaryImageKernel() = default;
-  void setOptions(uint32_t) {}  // permission for less precision, which would not make it faster
-  void setEdgeMode(QKBImageEdgeMode m) { edgeMode_ = m; }
   void setOffset(QKBOffset o) { offset_ = o; }
   void setClipRect(const QRNRegion& r) { clip_ = r; }
   void encodeToCommandBuffer(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& source,
                              const Ref<QRNTexture>& destination) const;
   struct Job;  // one call, as the kernel sees it
+  // What is to be done holds all that it needs, so the kernel object need not outlive the call.
+  using Work = std::function<void(const Job&)>;
 
  protected:
-  // What is to be done holds all that it needs, so the kernel object need not outlive the call.
-  virtual std::function<void(const Job&)> work() const { return {}; }
-  QKBImageEdgeMode edgeMode_ = QKBImageEdgeModeZero;
+  virtual Work work() const { return {}; }
+
+ private:
   QKBOffset offset_;
-  QRNRegion clip_{{}, {~uint64_t{0}, ~uint64_t{0}, 1}};
+  QRNRegion clip_ = kAll;
 };
 
 #define QKB_KERNEL(Self) \
@@ -38,18 +61,24 @@ class QKBUnaryImageKernel : public BWObject {
   Self() = default;      \
                          \
  protected:              \
-  std::function<void(const Job&)> work() const override;
+  Work work() const override;
 
 class QKBImageGaussianBlur : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageGaussianBlur)
  public:
+  static constexpr float kMostSigma = 10000;
   static Ref<QKBImageGaussianBlur> withDevice(const Ref<QRNDevice>&, float sigma);
+  static int64_t reachForSigma(float sigma);  // no pixel further away counts
+  // Wide blurs work on smaller copies, whose pixels have a corner at this place of the source's texture. Parts of a
+  // picture that are blurred one by one fit together when it is the same place of the picture for all.
+  void setGridOrigin(QKBOffset o) { grid_ = o; }
 
  private:
   float sigma_ = 0;
+  QKBOffset grid_;
 };
 
-// The weighted sum around each pixel, plus a bias. Weights run by rows, from the top left.
+// The weighted sum around each pixel, plus a bias. Weights run by rows, from the top left. Sizes are odd, up to 19.
 class QKBImageConvolution : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageConvolution)
  public:
@@ -58,18 +87,9 @@ class QKBImageConvolution : public QKBUnaryImageKernel {
   void setBias(float b) { bias_ = b; }
 
  private:
-  uint64_t width_ = 0, height_ = 0;
+  uint32_t width_ = 0, height_ = 0;
   std::vector<float> weights_;
   float bias_ = 0;
-};
-
-class QKBImageBox : public QKBUnaryImageKernel {
-  QKB_KERNEL(QKBImageBox)
- public:
-  static Ref<QKBImageBox> withDevice(const Ref<QRNDevice>&, uint64_t width, uint64_t height);
-
- private:
-  uint64_t width_ = 0, height_ = 0;
 };
 
 class QKBImageMedian : public QKBUnaryImageKernel {
@@ -80,24 +100,34 @@ class QKBImageMedian : public QKBUnaryImageKernel {
   static constexpr uint64_t maxKernelDiameter() { return 9; }
 
  private:
-  uint64_t diameter_ = 0;
+  uint32_t diameter_ = 0;
 };
 
-class QKBImageAreaMax : public QKBUnaryImageKernel {
+// The mean, the maximum or the minimum of a rectangle around each pixel.
+class QKBAreaKernel : public QKBUnaryImageKernel {
+  BW_CLASS(QKBAreaKernel)
+  QKBAreaKernel() = default;
+  static constexpr int kMostSize = 4096;
+
+ protected:
+  template <class Kernel>
+  static Ref<Kernel> made(const Ref<QRNDevice>&, uint64_t width, uint64_t height);
+  uint32_t width_ = 1, height_ = 1;
+};
+class QKBImageBox : public QKBAreaKernel {
+  QKB_KERNEL(QKBImageBox)
+ public:
+  static Ref<QKBImageBox> withDevice(const Ref<QRNDevice>&, uint64_t width, uint64_t height);
+};
+class QKBImageAreaMax : public QKBAreaKernel {
   QKB_KERNEL(QKBImageAreaMax)
  public:
   static Ref<QKBImageAreaMax> withDevice(const Ref<QRNDevice>&, uint64_t width, uint64_t height);
-
- protected:
-  uint64_t width_ = 0, height_ = 0;
 };
-class QKBImageAreaMin : public QKBUnaryImageKernel {
+class QKBImageAreaMin : public QKBAreaKernel {
   QKB_KERNEL(QKBImageAreaMin)
  public:
   static Ref<QKBImageAreaMin> withDevice(const Ref<QRNDevice>&, uint64_t width, uint64_t height);
-
- private:
-  uint64_t width_ = 0, height_ = 0;
 };
 
 // Each component by itself: the maximum where it is above the threshold, else 0; or the other way round.
@@ -122,24 +152,16 @@ class QKBImageIntegral : public QKBUnaryImageKernel {
   static Ref<QKBImageIntegral> withDevice(const Ref<QRNDevice>&);
 };
 
-// Statistics of a rectangle of the source, written to the first pixels of the clip rectangle.
+// Statistics of the source, written to the first pixels of the clip rectangle.
 class QKBImageStatisticsMean : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageStatisticsMean)
  public:
   static Ref<QKBImageStatisticsMean> withDevice(const Ref<QRNDevice>&);
-  void setClipRectSource(const QRNRegion& r) { source_ = r; }
-
- private:
-  QRNRegion source_{{}, {~uint64_t{0}, ~uint64_t{0}, 1}};
 };
 class QKBImageStatisticsMinAndMax : public QKBUnaryImageKernel {  // the minimum, then the maximum
   QKB_KERNEL(QKBImageStatisticsMinAndMax)
  public:
   static Ref<QKBImageStatisticsMinAndMax> withDevice(const Ref<QRNDevice>&);
-  void setClipRectSource(const QRNRegion& r) { source_ = r; }
-
- private:
-  QRNRegion source_{{}, {~uint64_t{0}, ~uint64_t{0}, 1}};
 };
 #undef QKB_KERNEL
 
@@ -150,16 +172,14 @@ struct QKBImageHistogramInfo {
 };
 
 // Counts in 32 bits: all entries of red, then those of green, blue and, when asked for, alpha.
-class QKBImageHistogram : public BWObject {
+class QKBImageHistogram : public QKBKernel {
   BW_CLASS(QKBImageHistogram)
   QKBImageHistogram() = default;
   static Ref<QKBImageHistogram> withDevice(const Ref<QRNDevice>&, const QKBImageHistogramInfo&);
-  void setClipRectSource(const QRNRegion& r) { source_ = r; }
   uint64_t histogramSizeForSourceFormat(uint32_t pixelFormat) const;  // bytes
   void encodeToCommandBuffer(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& source,
                              const Ref<QRNBuffer>& histogram, uint64_t histogramOffset) const;
 
  private:
   QKBImageHistogramInfo info_;
-  QRNRegion source_{{}, {~uint64_t{0}, ~uint64_t{0}, 1}};
 };

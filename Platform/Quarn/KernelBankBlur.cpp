@@ -1,11 +1,12 @@
-#include <algorithm>
+// The Gaussian blur, by the steps of QKBGaussianSteps along both axes at once.
+#include <bit>
 #include <cmath>
-#include <thread>
+#include <cstdlib>
+#include <mutex>
 
-#include "Quarn/Image.h"
-#include "Quarn/KernelBank.h"
-#include "Quarn/Tile.h"
-#include "Work/ForEach.h"
+#include "Plexa/Purgeable.h"
+#include "Quarn/BankRows.h"
+#include "Quarn/GaussianSteps.h"
 
 using namespace quarn;
 
@@ -13,114 +14,176 @@ BW_CLASS_IMPLEMENT(QKBImageGaussianBlur, QKBUnaryImageKernel)
 
 namespace {
 
-std::vector<float> gaussian(double sigma) {
-  const int radius = std::max(1, static_cast<int>(std::ceil(sigma * 3.2)));
-  std::vector<double> exact(2 * radius + 1);
-  double sum = 0;
-  for (int i = -radius; i <= radius; i++) sum += exact[i + radius] = std::exp(-i * i / (2 * sigma * sigma));
-  std::vector<float> weights;
-  for (double w : exact) weights.push_back(static_cast<float>(w / sum));
-  return weights;
-}
+int64_t floorOf(int64_t a, uint64_t powerOfTwo) { return a >> std::countr_zero(powerOfTwo); }
 
-void blur(const qrn_texture& source, const qrn_texture& destination, const Area& area, QKBImageEdgeMode mode,
-          double sigma) {
-  const auto weights = gaussian(sigma);
-  const auto n = static_cast<uint32_t>(weights.size());
-  eachTile(source, destination, area, marginsFor(n, n), mode, [&](Tile& in, Tile& out) {
-    for (int k = 0; k < 4; k++)
-      for (uint32_t y = 0; y < out.height; y++) {
-        // Rows above are done with, so the sums down the columns may take the place of the first row that they come
-        // from.
-        bankFunctions().weigh(in.at(k, y), in.row, in.width, weights.data(), 1, n, in.at(k, y));
-        bankFunctions().weigh(in.at(k, y), 0, out.width, weights.data(), n, 1, out.at(k, y));
-      }
-  });
-}
-
-// A picture of our own in floats.
-struct Reduced {
-  qrn_texture layout;
-  std::shared_ptr<Storage> storage;
-  Reduced(uint32_t width, uint32_t height) : storage(Storage::make(size_t{16} * width * height)) {
-    layout = {storage ? storage->bytes() : nullptr, width, height, 1, QRNPixelFormatRGBA32Float, long{16} * width, 0};
-  }
+// Pixels along one axis, with the last.
+struct Span {
+  int64_t first, last;
+  uint32_t size() const { return static_cast<uint32_t>(last - first + 1); }
+  Span within(Span o) const { return {std::clamp(first, o.first, o.last), std::clamp(last, o.first, o.last)}; }
 };
 
-// Each pixel of the result is the mean of factor times factor pixels.
-void reduce(const qrn_texture& source, QKBImageEdgeMode mode, int64_t left, int64_t top, uint32_t factor,
-            const Reduced& to) {
-  constexpr uint32_t kCells = QRN_RUN;
-  const uint32_t columns = (to.layout.width + kCells - 1) / kCells;
-  work::forEach(size_t{1} * columns * to.layout.height, std::thread::hardware_concurrency(), [&](size_t i) {
-    static thread_local Tile in;
-    const uint32_t x = static_cast<uint32_t>(i % columns) * kCells, y = static_cast<uint32_t>(i / columns);
-    const uint32_t count = std::min(kCells, to.layout.width - x);
-    in.resize((left + x) * factor, (top + y) * factor, count * factor, factor);
-    in.read(source, mode);
-    alignas(64) float planes[4 * QRN_RUN];
-    const float scale = 1.f / static_cast<float>(factor * factor);
-    for (int k = 0; k < 4; k++) {
-      for (uint32_t j = 1; j < factor; j++)
-        bankFunctions().join(QuarnBankFunctions::Sum, in.at(k, 0), in.at(k, j), in.width, in.at(k, 0));
-      const float* from = in.at(k, 0);
-      for (uint32_t c = 0; c < count; c++, from += factor) {
-        float sum = 0;
-        for (uint32_t j = 0; j < factor; j++) sum += from[j];
-        planes[k * QRN_RUN + c] = sum * scale;
-      }
+// One weighted sum along each axis, for every `step`th pixel.
+struct Pass {
+  std::vector<float> weights;
+  uint32_t step;
+
+  int64_t beyond() const { return static_cast<int64_t>(weights.size() - step) / 2; }
+  Span reads(Span s) const { return {s.first * step - beyond(), (s.last + 1) * step - 1 + beyond()}; }
+  // Where the result differs from pixel to pixel, when its source does only there; and the first pixels that don't.
+  Span varies(Span s) const { return {floorOf(s.first - beyond(), step) - 1, floorOf(s.last + beyond(), step) + 1}; }
+};
+
+// The reductions are given as reads between two pixels, to both sides of where `step` pixels have their middle.
+struct Read {
+  double distance, weight;
+};
+Pass reduction(uint32_t step, std::initializer_list<Read> reads) {
+  const size_t side = 2 * step + 1;
+  std::vector<float> weights(2 * side);
+  for (const auto [distance, weight] : reads) {
+    const double place = static_cast<double>(side) - 0.5 + distance, nearer = std::floor(place);
+    for (const double i : {nearer, nearer + 1}) {
+      const auto share = static_cast<float>(weight * (1 - std::fabs(place - i)));
+      weights[static_cast<size_t>(i)] += share;
+      weights[2 * side - 1 - static_cast<size_t>(i)] += share;
     }
-    quarnTextureFunctions().storeRow(to.layout, 0, x, y, count, planes, QRN_RUN);
+  }
+  return {weights, step};
+}
+
+std::vector<Pass> passesOf(const QKBGaussianSteps& steps) {
+  std::vector<Pass> passes;
+  passes.insert(passes.end(), steps.quarterings,
+                reduction(4, {{0, 0.2491057 / 2},
+                              {1.950197, 0.2049953},
+                              {3.90137, 0.1142297},
+                              {5.858401, 0.0433552},
+                              {7.868863, 0.01286697}}));
+  passes.insert(passes.end(), steps.halvings,
+                reduction(2, {{0, 0.4322908 / 2}, {1.846239, 0.2406165}, {3.745181, 0.04323813}}));
+  Pass rest{{}, 1};
+  for (int i = -steps.reach; i <= steps.reach; i++) rest.weights.push_back(static_cast<float>(steps.taps[std::abs(i)]));
+  passes.insert(passes.end(), steps.passes, rest);
+  if (passes.empty()) passes.push_back({{1}, 1});
+  return passes;
+}
+
+// The four small pixels around the middle of a large one: the first of them, and the weights of all.
+int64_t firstAround(int64_t p, int64_t factor) { return floorOf(2 * p + 1 - factor, 2 * factor) - 1; }
+QuarnBankFunctions::Spline splineAt(int64_t p, int64_t factor, int64_t origin) {
+  const int64_t first = firstAround(p, factor);
+  const float t = (static_cast<float>(p - (first + 1) * factor) + 0.5f) / static_cast<float>(factor) - 0.5f;
+  const auto near = [](float d) { return (d * d * (3 * d - 6) + 4) / 6; };
+  const auto far = [](float d) { return d * d * d / 6; };
+  return {static_cast<uint32_t>(first - origin), {far(1 - t), near(t), near(1 - t), far(t)}};
+}
+Span around(Span s, int64_t factor) { return {firstAround(s.first, factor), firstAround(s.last, factor) + 3}; }
+
+// Along the rows first, of which the small picture has few.
+void enlarge(const Source& small, const Destination& destination, int64_t factor) {
+  const auto& f = bankFunctions();
+  eachTile(destination, kTileWidth, kTileHeight, [&](const Tile& tile) {
+    const Span columns = around({tile.x, tile.x + tile.width - 1}, factor);
+    std::vector<QuarnBankFunctions::Spline> splines(tile.width);
+    for (uint32_t i = 0; i < tile.width; i++) splines[i] = splineAt(tile.x + i, factor, columns.first);
+    const Rows narrow(columns.size(), 1), out(tile.width, 1);
+    Window window(tile.width, 4, [&](int64_t y, float* row) {
+      small.read(columns.first, y, columns.size(), narrow[0]);
+      f.interpolate(narrow[0], splines.data(), tile.width, row);
+    });
+    for (int64_t y = tile.y; y < tile.bottom(); y++) {
+      f.weigh(window.at(firstAround(y, factor)), 1, 4, splineAt(y, factor, 0).weights, 0, tile.width, out[0]);
+      destination.write(tile.x, y, tile.width, out[0]);
+    }
   });
 }
 
-// A wide blur of a picture is a narrow one of a smaller picture. What making it smaller and larger again blurs is taken
-// off.
-bool blurReduced(const QKBUnaryImageKernel::Job& j, double sigma) {
-  uint32_t factor = 2;
-  while (sigma / factor > 3) factor *= 2;
-  const double f = factor, rest = std::sqrt(sigma * sigma / (f * f) - (1 - 1 / (f * f)) / 12 - 1. / 6);
-  const auto margin = static_cast<int64_t>(std::ceil(rest * 3.2)) + 2;
-  const auto cell = [&](int64_t p) { return static_cast<int64_t>(std::floor(static_cast<double>(p) / f)); };
-  const int64_t left = cell(j.area.sourceX) - 1, top = cell(j.area.sourceY) - 1;
-  const auto width = static_cast<uint32_t>(cell(j.area.sourceX + j.area.width) + 2 - left),
-             height = static_cast<uint32_t>(cell(j.area.sourceY + j.area.height) + 2 - top);
-  const Reduced small(width + 2 * static_cast<uint32_t>(margin), height + 2 * static_cast<uint32_t>(margin)),
-      blurred(width, height);
-  if (!small.storage || !blurred.storage) return false;
-  reduce(j.source, j.edgeMode, left - margin, top - margin, factor, small);
-  blur(small.layout, blurred.layout, {0, 0, width, height, margin, margin}, QKBImageEdgeModeClamp, rest);
+// Memory for the pictures between passes. Fresh pages cost more than the blur does, so the last ones are kept for the
+// next blur, which takes them if they are still there.
+class Scratch {
+ public:
+  explicit Scratch(uint64_t size) {
+    if (const std::lock_guard guard(lock); kept && kept->size() >= size) pages_ = std::move(kept);
+    if (!pages_) pages_ = std::make_shared<PlexaPurgeablePages>(size);
+    if (!pages_->base()) throw std::bad_alloc();
+    pages_->exchange(kPlexaNonVolatile, false);
+  }
+  ~Scratch() {
+    pages_->exchange(kPlexaEmpty, true);
+    const std::lock_guard guard(lock);
+    std::swap(kept, pages_);
+  }
+  uint8_t* bytes() const { return reinterpret_cast<uint8_t*>(pages_->base()); }
 
-  const auto& functions = quarnTextureFunctions();
-  const uint32_t columns = (j.area.width + QRN_RUN - 1) / QRN_RUN, rows = 16;
-  work::forEach(size_t{1} * (j.area.height + rows - 1) / rows, std::thread::hardware_concurrency(), [&](size_t band) {
-    alignas(64) float planes[4 * QRN_RUN], u[QRN_RUN], v[QRN_RUN];
-    for (uint32_t y = static_cast<uint32_t>(band) * rows;
-         y < std::min(j.area.height, (static_cast<uint32_t>(band) + 1) * rows); y++)
-      for (uint32_t c = 0; c < columns; c++) {
-        const uint32_t x = c * QRN_RUN, count = std::min<uint32_t>(QRN_RUN, j.area.width - x);
-        for (uint32_t i = 0; i < QRN_RUN; i++) {
-          u[i] = static_cast<float>((static_cast<double>(j.area.sourceX + x + std::min(i, count - 1)) + 0.5) / f -
-                                    static_cast<double>(left));
-          v[i] = static_cast<float>((static_cast<double>(j.area.sourceY + y) + 0.5) / f - static_cast<double>(top));
-        }
-        functions.sampleRun(&blurred.layout, QRN_LINEAR | QRN_PIXELS, 0, u, v, (count + 15) & ~15u, planes);
-        functions.storeRow(j.destination, 0, j.area.x + x, j.area.y + y, count, planes, QRN_RUN);
-      }
-  });
-  return true;
+ private:
+  static inline std::mutex lock;
+  [[clang::no_destroy]] static inline constinit std::shared_ptr<PlexaPurgeablePages> kept;
+  std::shared_ptr<PlexaPurgeablePages> pages_;
+};
+
+// Between passes pictures are no more precise than the result will be.
+uint32_t formatBetween(uint32_t result) {
+  const bool full =
+      result == QRNPixelFormatRGBA32Float || result == QRNPixelFormatRG32Float || result == QRNPixelFormatR32Float;
+  return full ? QRNPixelFormatRGBA32Float : QRNPixelFormatRGBA16Float;
 }
+
+// What each pass has to make along one axis: what the next one reads, but of the even plain beyond the picture only the
+// first pixel.
+std::vector<Span> spansOf(const std::vector<Pass>& passes, Span source, Span last) {
+  std::vector<Span> spans(passes.size());
+  for (size_t i = passes.size(); i-- > 0; last = passes[i].reads(last)) spans[i] = last;
+  for (size_t i = 0; i < passes.size(); i++) spans[i] = spans[i].within(source = passes[i].varies(source));
+  return spans;
+}
+
+void blur(Source source, const Destination& destination, const std::vector<Pass>& passes, int64_t factor) {
+  if (factor == 1) return weighBothWays(source, destination, passes[0].weights, 1);
+  const auto spans = [&](int64_t from, uint32_t fromSize, int64_t to, uint32_t toSize) {
+    return spansOf(passes, {from, from + fromSize - 1}, around({to, to + toSize - 1}, factor));
+  };
+  const auto columns = spans(source.left, source.texture.width, destination.left, destination.texture.width);
+  const auto rows = spans(source.top, source.texture.height, destination.top, destination.texture.height);
+  const uint32_t format = formatBetween(destination.texture.format);
+  const uint64_t pixel = QRNPixelFormatGetInfoForDevice(nullptr, format).bytesPerPixel;
+  const auto rowBytes = [&](size_t i) { return (columns[i].size() * pixel + 63) & ~uint64_t{63}; };
+  uint64_t size = 0;
+  for (size_t i = 0; i < passes.size(); i++) size += rowBytes(i) * rows[i].size();
+  const Scratch scratch(size);
+  uint8_t* next = scratch.bytes();
+  for (size_t i = 0; i < passes.size(); next += rowBytes(i) * rows[i].size(), i++) {
+    const qrn_texture made{next, columns[i].size(), rows[i].size(), 1, format, static_cast<long>(rowBytes(i)), 0};
+    weighBothWays(source, {made, columns[i].first, rows[i].first}, passes[i].weights, passes[i].step);
+    source = {.texture = made, .left = columns[i].first, .top = rows[i].first};
+  }
+  enlarge(source, destination, factor);
+}
+
+QKBGaussianSteps stepsFor(float sigma) { return {sigma, sigma >= QKBGaussianSteps::kWide}; }
 
 }  // namespace
 
 Ref<QKBImageGaussianBlur> QKBImageGaussianBlur::withDevice(const Ref<QRNDevice>& device, float sigma) {
-  if (!device || !(sigma >= 0) || sigma > 4096) return nullptr;
+  if (!device || !(sigma >= 0 && sigma <= kMostSigma)) return nullptr;
   auto k = make<QKBImageGaussianBlur>();
   k->sigma_ = sigma;
   return k;
 }
-std::function<void(const QKBUnaryImageKernel::Job&)> QKBImageGaussianBlur::work() const {
-  return [sigma = std::max(sigma_, 0.01f)](const Job& j) {
-    if (sigma <= 6 || !blurReduced(j, sigma)) blur(j.source, j.destination, j.area, j.edgeMode, sigma);
+
+int64_t QKBImageGaussianBlur::reachForSigma(float sigma) {
+  const QKBGaussianSteps steps = stepsFor(sigma);
+  // The spline's last small pixel ends up to two and a half of them away.
+  int64_t reach = steps.factor > 1 ? int64_t{steps.factor} * 5 / 2 : 0, size = 1;
+  for (const Pass& pass : passesOf(steps)) reach += size * pass.beyond(), size *= pass.step;
+  return reach;
+}
+
+QKBUnaryImageKernel::Work QKBImageGaussianBlur::work() const {
+  const QKBGaussianSteps steps = stepsFor(sigma_);
+  return [passes = passesOf(steps), factor = steps.factor, grid = grid_](Job j) {
+    j.source.left -= grid.x, j.destination.left -= grid.x;
+    j.source.top -= grid.y, j.destination.top -= grid.y;
+    blur(j.source, j.destination, passes, factor);
   };
 }

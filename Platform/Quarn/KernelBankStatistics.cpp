@@ -1,69 +1,114 @@
 // Numbers of whole pictures. Rows are taken together in bands of fixed size, so that sums don't depend on the machine.
-#include <algorithm>
+#include <array>
 #include <limits>
-#include <thread>
+#include <mutex>
 
-#include "Quarn/Image.h"
-#include "Quarn/KernelBank.h"
-#include "Quarn/Tile.h"
-#include "Work/ForEach.h"
+#include "Quarn/BankRows.h"
 
 using namespace quarn;
-using Work = std::function<void(const QKBUnaryImageKernel::Job&)>;
 
 BW_CLASS_IMPLEMENT(QKBImageIntegral, QKBUnaryImageKernel)
 BW_CLASS_IMPLEMENT(QKBImageStatisticsMean, QKBUnaryImageKernel)
 BW_CLASS_IMPLEMENT(QKBImageStatisticsMinAndMax, QKBUnaryImageKernel)
-BW_CLASS_IMPLEMENT(QKBImageHistogram, BWObject)
+BW_CLASS_IMPLEMENT(QKBImageHistogram, QKBKernel)
 
 namespace {
 
 constexpr uint32_t kBand = 32;
 
-// Calls f(result of the band, planes, count) for runs of the area's pixels, and returns the bands' results.
-template <class Result, class F>
-std::vector<Result> byBands(const qrn_texture& t, const Area& a, const Result& start, F f) {
-  std::vector<Result> results((a.height + kBand - 1) / kBand, start);
-  work::forEach(results.size(), std::thread::hardware_concurrency(), [&](size_t band) {
-    alignas(64) float planes[4 * QRN_RUN];
-    for (uint32_t y = static_cast<uint32_t>(band) * kBand;
-         y < std::min(a.height, (static_cast<uint32_t>(band) + 1) * kBand); y++)
-      for (uint32_t x = 0; x < a.width; x += QRN_RUN) {
-        const uint32_t count = std::min<uint32_t>(QRN_RUN, a.width - x);
-        quarnTextureFunctions().loadRow(t, 0, a.x + x, a.y + y, count, planes, QRN_RUN);
-        f(results[band], planes, count);
-      }
+struct Band {
+  size_t index;
+  uint32_t top, bottom;
+};
+size_t bandCount(const qrn_texture& t) { return (t.height + kBand - 1) / kBand; }
+template <class F>
+void eachBand(const qrn_texture& t, const F& f) {
+  work::forEach(bandCount(t), std::thread::hardware_concurrency(), [&](size_t i) {
+    const uint32_t top = static_cast<uint32_t>(i) * kBand;
+    f(Band{i, top, std::min(top + kBand, t.height)});
   });
-  return results;
 }
 
-struct Measure {
-  float least[4], most[4];
-  double sum[4] = {};
-  Measure() {
-    std::fill_n(least, 4, std::numeric_limits<float>::infinity());
-    std::fill_n(most, 4, -std::numeric_limits<float>::infinity());
+// Calls f(pixels, count) for the band's pixels, a run at a time.
+template <class F>
+void eachRun(const Source& s, const Band& band, const F& f) {
+  const Rows run(kTileWidth, 1);
+  for (uint32_t y = band.top; y < band.bottom; y++)
+    for (uint32_t x = 0; x < s.texture.width; x += kTileWidth) {
+      const uint32_t count = std::min(kTileWidth, s.texture.width - x);
+      bankFunctions().load(s.texture, x, y, count, s.opaque, run[0]);
+      f(run[0], count);
+    }
+}
+
+// Pixels of four plain bytes are added and counted as they are stored.
+bool isBytes(const qrn_texture& t) {
+  return t.format == QRNPixelFormatRGBA8Unorm || t.format == QRNPixelFormatBGRA8Unorm;
+}
+const uint8_t* bytesOf(const qrn_texture& t, uint32_t y) { return t.base + y * t.row; }
+
+using Sums = std::array<double, 4>;
+Sums sumOf(const Source& s, const Band& band) {
+  Sums sums{};
+  if (!isBytes(s.texture)) {
+    eachRun(s, band, [&](const float* pixels, uint32_t count) { bankFunctions().sum(pixels, count, sums.data()); });
+    return sums;
+  }
+  for (uint32_t y = band.top; y < band.bottom; y++)
+    bankFunctions().sumBytes(bytesOf(s.texture, y), s.texture.width, sums.data());
+  for (double& sum : sums) sum /= 255;
+  if (s.texture.format == QRNPixelFormatBGRA8Unorm) std::swap(sums[0], sums[2]);
+  if (s.opaque) sums[3] = static_cast<double>(s.texture.width) * (band.bottom - band.top);
+  return sums;
+}
+
+// How often each byte stands at each of the four places of a pixel. Neighbours are often alike, and a count that was
+// just written is slow to read: so they count in tables of their own.
+struct ByteCounts {
+  static constexpr uint32_t kTables = 4;
+  uint32_t counts[kTables][4][256 + 16] = {};
+
+  template <uint32_t Places>
+  void add(const uint8_t* pixels, uint32_t count) {
+    const auto one = [&](uint32_t table, const uint8_t* pixel) {
+      for (uint32_t k = 0; k < Places; k++) counts[table][k][pixel[k]]++;
+    };
+    for (; count >= kTables; count -= kTables)
+      for (uint32_t table = 0; table < kTables; table++, pixels += 4) one(table, pixels);
+    for (; count; count--, pixels += 4) one(0, pixels);
+  }
+  uint32_t of(uint32_t place, uint32_t byte) const {
+    uint32_t all = 0;
+    for (const auto& table : counts) all += table[place][byte];
+    return all;
   }
 };
-Measure measure(const qrn_texture& t, const Area& a) {
-  Measure all;
-  for (auto& m : byBands(t, a, Measure(), [](Measure&m, const float*planes, uint32_t count) {
-         for (int k = 0; k < 4; k++)
-           bankFunctions().measure(planes + k * QRN_RUN, count, m.least[k], m.most[k], m.sum[k]);
-       }))
-    for (int k = 0; k < 4; k++) {
-      all.least[k] = std::min(all.least[k], m.least[k]);
-      all.most[k] = std::max(all.most[k], m.most[k]);
-      all.sum[k] += m.sum[k];
+
+// Adds the band to the counts of all four components.
+void count(const Source& s, const Band& band, const QKBImageHistogramInfo& info, uint32_t* counts) {
+  const auto bins = static_cast<uint32_t>(info.numberOfHistogramEntries);
+  if (!isBytes(s.texture))
+    return eachRun(s, band, [&](const float* pixels, uint32_t n) {
+      bankFunctions().bin(pixels, n, info.minPixelValue, info.maxPixelValue, bins, counts);
+    });
+  ByteCounts bytes;
+  for (uint32_t y = band.top; y < band.bottom; y++)
+    s.opaque ? bytes.add<3>(bytesOf(s.texture, y), s.texture.width)
+             : bytes.add<4>(bytesOf(s.texture, y), s.texture.width);
+  if (s.opaque) bytes.counts[0][3][255] = s.texture.width * (band.bottom - band.top);
+  for (uint32_t k = 0; k < 4; k++) {
+    const uint32_t place = s.texture.format == QRNPixelFormatBGRA8Unorm && k % 2 == 0 ? 2 - k : k;
+    const float low = info.minPixelValue[k], scale = static_cast<float>(bins) / (info.maxPixelValue[k] - low);
+    for (uint32_t byte = 0; byte < 256; byte++) {
+      const float bin = (static_cast<float>(byte) * (1 / 255.f) - low) * scale;
+      counts[k * bins + static_cast<uint32_t>(std::min(bin > 0 ? bin : 0, static_cast<float>(bins - 1)))] +=
+          bytes.of(place, byte);
     }
-  return all;
+  }
 }
 
-void put(const QKBUnaryImageKernel::Job& j, uint32_t place, const float (&colour)[4]) {
-  if (place >= j.area.width) return;
-  float planes[4 * QRN_RUN];
-  for (int k = 0; k < 4; k++) planes[k * QRN_RUN] = colour[k];
-  quarnTextureFunctions().storeRow(j.destination, 0, j.area.x + place, j.area.y, 1, planes, QRN_RUN);
+void put(const Destination& d, uint32_t place, const float* color) {
+  if (place < d.texture.width) d.write(d.left + place, d.top, 1, color);
 }
 
 }  // namespace
@@ -71,25 +116,41 @@ void put(const QKBUnaryImageKernel::Job& j, uint32_t place, const float (&colour
 Ref<QKBImageStatisticsMean> QKBImageStatisticsMean::withDevice(const Ref<QRNDevice>& device) {
   return device ? make<QKBImageStatisticsMean>() : nullptr;
 }
-Work QKBImageStatisticsMean::work() const {
-  return [region = source_](const Job& j) {
-    const Area a = covered(j.source, region);
-    const Measure m = measure(j.source, a);
+QKBUnaryImageKernel::Work QKBImageStatisticsMean::work() const {
+  return [](const Job& j) {
+    const qrn_texture& t = j.source.texture;
+    std::vector<Sums> bands(bandCount(t));
+    eachBand(t, [&](const Band& band) { bands[band.index] = sumOf(j.source, band); });
     float mean[4] = {};
-    if (a.width && a.height)
-      for (int k = 0; k < 4; k++) mean[k] = static_cast<float>(m.sum[k] / a.width / a.height);
-    put(j, 0, mean);
+    for (int k = 0; k < 4 && t.width && t.height; k++) {
+      double sum = 0;
+      for (const Sums& band : bands) sum += band[k];
+      mean[k] = static_cast<float>(sum / t.width / t.height);
+    }
+    put(j.destination, 0, mean);
   };
 }
 
 Ref<QKBImageStatisticsMinAndMax> QKBImageStatisticsMinAndMax::withDevice(const Ref<QRNDevice>& device) {
   return device ? make<QKBImageStatisticsMinAndMax>() : nullptr;
 }
-Work QKBImageStatisticsMinAndMax::work() const {
-  return [region = source_](const Job& j) {
-    const Measure m = measure(j.source, covered(j.source, region));
-    put(j, 0, m.least);
-    put(j, 1, m.most);
+QKBUnaryImageKernel::Work QKBImageStatisticsMinAndMax::work() const {
+  return [](const Job& j) {
+    constexpr float kEnd = std::numeric_limits<float>::infinity();
+    struct Extremes {
+      float least[4] = {kEnd, kEnd, kEnd, kEnd}, most[4] = {-kEnd, -kEnd, -kEnd, -kEnd};
+    } all;
+    std::vector<Extremes> bands(bandCount(j.source.texture));
+    eachBand(j.source.texture, [&](const Band& band) {
+      Extremes& e = bands[band.index];
+      eachRun(j.source, band,
+              [&](const float* pixels, uint32_t n) { bankFunctions().extremes(pixels, n, e.least, e.most); });
+    });
+    for (const Extremes& e : bands)
+      for (int k = 0; k < 4; k++)
+        all.least[k] = std::min(all.least[k], e.least[k]), all.most[k] = std::max(all.most[k], e.most[k]);
+    put(j.destination, 0, all.least);
+    put(j.destination, 1, all.most);
   };
 }
 
@@ -102,23 +163,21 @@ Ref<QKBImageHistogram> QKBImageHistogram::withDevice(const Ref<QRNDevice>& devic
 uint64_t QKBImageHistogram::histogramSizeForSourceFormat(uint32_t) const {
   return info_.numberOfHistogramEntries * (info_.histogramForAlpha ? 4 : 3) * sizeof(uint32_t);
 }
-void QKBImageHistogram::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& commands, const Ref<QRNTexture>& source,
+void QKBImageHistogram::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& commands, const Ref<QRNTexture>& texture,
                                               const Ref<QRNBuffer>& histogram, uint64_t offset) const {
-  if (!source || offset > histogram->length() || histogram->length() - offset < histogramSizeForSourceFormat(0)) return;
-  commands->addHostCommand([=, info = info_, region = source_] {
-    const qrn_texture& t = source->image()->layout;
-    const auto bins = static_cast<uint32_t>(info.numberOfHistogramEntries);
-    const int components = info.histogramForAlpha ? 4 : 3;
+  const uint64_t size = histogramSizeForSourceFormat(0);
+  if (!texture || offset % sizeof(uint32_t) || offset > histogram->length() || histogram->length() - offset < size)
+    return;
+  commands->addHostCommand([texture, histogram, offset, size, info = info_, source = sourceFor(*texture)] {
     auto* all = reinterpret_cast<uint32_t*>(static_cast<char*>(histogram->contents()) + offset);
-    std::fill_n(all, size_t{1} * bins * components, 0u);
-    for (auto& counts :
-         byBands(t, covered(t, region), std::vector<uint32_t>(), [&](auto&counts, const float*planes, uint32_t count) {
-           counts.resize(size_t{1} * bins * components);
-           for (int k = 0; k < components; k++)
-             bankFunctions().bin(planes + k * QRN_RUN, count, info.minPixelValue[k], info.maxPixelValue[k], bins,
-                                 &counts[size_t{1} * k * bins]);
-         }))
-      for (size_t i = 0; i < counts.size(); i++) all[i] += counts[i];
+    std::fill_n(all, size / sizeof(uint32_t), 0u);
+    std::mutex lock;
+    eachBand(source.texture, [&](const Band& band) {
+      std::vector<uint32_t> counts(4 * info.numberOfHistogramEntries);
+      count(source, band, info, counts.data());
+      const std::lock_guard guard(lock);
+      for (size_t i = 0; i < size / sizeof(uint32_t); i++) all[i] += counts[i];
+    });
   });
 }
 
@@ -126,41 +185,28 @@ Ref<QKBImageIntegral> QKBImageIntegral::withDevice(const Ref<QRNDevice>& device)
   return device ? make<QKBImageIntegral>() : nullptr;
 }
 // Bands first find what they add to the columns below them. With that from all bands above, each makes its rows.
-Work QKBImageIntegral::work() const {
+QKBUnaryImageKernel::Work QKBImageIntegral::work() const {
   return [](const Job& j) {
-    const Area& a = j.area;
-    struct Band {
-      std::vector<double> columns;  // four components of each column: the sums along the rows, added up
-    };
-    std::vector<Band> bands((a.height + kBand - 1) / kBand);
-    const auto run = [&](size_t band, bool store) {
-      static thread_local Tile in;
-      const uint32_t first = static_cast<uint32_t>(band) * kBand, rows = std::min(kBand, a.height - first);
-      in.resize(a.sourceX, a.sourceY + first, a.width, rows);
-      in.read(j.source, j.edgeMode);
-      auto& columns = bands[band].columns;
-      columns.resize(size_t{4} * a.width);
-      for (uint32_t y = 0; y < rows; y++) {
-        for (int k = 0; k < 4; k++) {
-          double along = 0;
-          float* row = in.at(k, y);
-          for (uint32_t x = 0; x < a.width; x++)
-            row[x] = static_cast<float>(columns[size_t{1} * k * a.width + x] += along += row[x]);
-        }
-        if (store)
-          quarnTextureFunctions().storeRow(j.destination, 0, a.x, a.y + first + y, a.width, in.at(0, y),
-                                           static_cast<long>(in.plane()));
+    const Destination& d = j.destination;
+    const size_t numbers = size_t{4} * d.texture.width;
+    // For each column: the sums along the rows, added up.
+    std::vector<std::vector<double>> bands(bandCount(d.texture), std::vector<double>(numbers));
+    const auto run = [&](const Band& band, bool store) {
+      const Rows rows(d.texture.width, 1);
+      float* row = rows[0];
+      double* columns = bands[band.index].data();
+      for (int64_t y = d.top + band.top; y < d.top + band.bottom; y++) {
+        j.source.read(d.left, y, d.texture.width, row);
+        double along[4] = {};
+        for (size_t x = 0; x < numbers; x += 4)
+          for (size_t k = 0; k < 4; k++) row[x + k] = static_cast<float>(columns[x + k] += along[k] += row[x + k]);
+        if (store) d.write(d.left, y, d.texture.width, row);
       }
     };
-    work::forEach(bands.size(), std::thread::hardware_concurrency(), [&](size_t i) { run(i, false); });
-    std::vector<double> above(size_t{4} * a.width);
-    for (auto& band : bands) {
-      for (size_t i = 0; i < above.size(); i++) {
-        const double own = band.columns[i];
-        band.columns[i] = above[i];
-        above[i] += own;
-      }
-    }
-    work::forEach(bands.size(), std::thread::hardware_concurrency(), [&](size_t i) { run(i, true); });
+    eachBand(d.texture, [&](const Band& band) { run(band, false); });
+    std::vector<double> above(numbers);
+    for (auto& columns : bands)
+      for (size_t i = 0; i < numbers; i++) above[i] += std::exchange(columns[i], above[i]);
+    eachBand(d.texture, [&](const Band& band) { run(band, true); });
   };
 }

@@ -1,6 +1,4 @@
 // What is made for processors of the level x86-64-v3; the build compiles this file for them.
 #define quarn quarn_v3
 #define QRN_TABLE kQuarnTextureFunctionsV3
-#define QRN_BANK kQuarnBankFunctionsV3
-#include "Quarn/BankFunctions.inc"
 #include "Quarn/TextureFunctions.inc"

@@ -14,16 +14,11 @@ struct QuarnTextureFunctions {
   };
   const Entry* entries;
   int count;
-  // The same for the host: one texel, and pixels of a row in planes of red, green, blue and alpha, `stride` numbers
-  // apart.
-  void (*load)(const qrn_texture&, uint32_t slice, uint32_t x, uint32_t y, float rgba[4]);
+  // For the host: pixels of a row in planes of red, green, blue and alpha, `stride` numbers apart.
   void (*loadRow)(const qrn_texture&, uint32_t slice, uint32_t x, uint32_t y, uint32_t count, float* planes,
                   long stride);
   void (*storeRow)(const qrn_texture&, uint32_t slice, uint32_t x, uint32_t y, uint32_t count, const float* planes,
                    long stride);
-  void (*sampleRun)(const qrn_texture*, uint32_t sampler, uint32_t slice, const float* x, const float* y,
-                    uint32_t count,
-                    float* planes);  // of up to QRN_RUN pixels, which is the stride
 };
 extern const QuarnTextureFunctions kQuarnTextureFunctionsV3, kQuarnTextureFunctionsV4;
 

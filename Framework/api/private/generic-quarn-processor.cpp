@@ -60,7 +60,7 @@ std::optional<std::vector<uint8_t>> bytesOf(const BWObject* value) {
 
 }  // namespace
 
-Ref<QRNLibrary> VLGenericQuarnProcessor::functions() const { return internalLibraryWithName("default"); }
+Ref<QRNLibrary> VLGenericQuarnProcessor::functions() const { return _functions(); }
 
 Ref<VLImage> VLGenericQuarnProcessor::applyWithExtent(const LXRect& extent, std::string_view shader,
                                                       const std::vector<Ref<VLImage>>& inputs,

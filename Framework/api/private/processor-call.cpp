@@ -105,8 +105,8 @@ Processor::Callback processorCallback(const Processor& p, ProcessorWork work) {
   return [name = p.name, regions = p.regions, synchronized = p.synchronizeInputs, work = std::move(work)](
              const std::vector<Ref<Plexa>>& surfaces, const std::vector<Texture>& textures,
              const std::vector<NodeContentDigest>& digests, const std::vector<LXRect>& rects, const std::vector<bool>&,
-             const Ref<Plexa>& outputSurface, const Texture& outputTexture, NodeContentDigest digest,
-             const LXRect& rect, bool, int32_t tileIndex, Context& context, TileTask* task) {
+             const ProcessorReading& first, const Ref<Plexa>& outputSurface, const Texture& outputTexture,
+             NodeContentDigest digest, const LXRect& rect, bool, int32_t tileIndex, Context& context, TileTask* task) {
     const auto output =
         make<VLImageProcessorOutput>(ProcessorPixels{outputSurface, outputTexture, digest, rect}, context, task);
     const auto index = static_cast<size_t>(tileIndex);
@@ -115,7 +115,7 @@ Processor::Callback processorCallback(const Processor& p, ProcessorWork work) {
     for (size_t i = 0; i < surfaces.size(); ++i) {
       const std::vector<LXRect> tiles = regions(static_cast<int32_t>(i), rect);
       if (i == 0) tileCount = tiles.size();
-      ProcessorPixels in{surfaces[i], textures[i], digests[i], rects[i]};
+      ProcessorPixels in{surfaces[i], textures[i], digests[i], rects[i], i ? ProcessorReading() : first};
       if (in.surface && tiles.size() > 1 && index < tiles.size()) {
         const IRect tile = wholePixels(tiles[index]), rendered = wholePixels(in.region);
         if (tile != rendered)

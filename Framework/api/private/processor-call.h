@@ -11,6 +11,7 @@ struct ProcessorPixels {
   Texture texture;
   NodeContentDigest digest = 0;
   LXRect region = LXRectNull;
+  ProcessorReading reading;
 };
 
 using ProcessorWork = std::function<void(const VLImageProcessorKernel::Inputs&, const Ref<VLImageProcessorOutput>&)>;

@@ -2,8 +2,8 @@
 #include <climits>
 #include <cmath>
 
+#include "filters/blur/blur-processors.h"
 #include "filters/blur/box-blur.vlkl.h"
-#include "filters/filter-kit.h"
 
 namespace {
 
@@ -53,7 +53,8 @@ class VLBoxBlur final : public VLFilter {
     const int n = static_cast<int>(width);
     const Ref<VLImage> image = inputImage->imageBySamplingLinear();
     if (n == 3) return kernelImage(VL::_boxBlur3x3, LXRectInset(image->extent(), -1, -1), grownBy(1), {image});
-    return boxBlurImage(boxBlurImage(image, n, true), n, false);
+    return withBankForm(boxBlurImage(boxBlurImage(image, n, true), n, false),
+                        [&] { return n <= 9 ? bankBox(inputImage, n, n) : bankBox(bankBox(inputImage, n, 1), 1, n); });
   }
 };
 

@@ -5,8 +5,8 @@
 #include <cmath>
 #include <optional>
 
+#include "filters/blur/blur-processors.h"
 #include "filters/blur/convolution.vlkl.h"
-#include "filters/filter-kit.h"
 
 namespace {
 
@@ -131,6 +131,11 @@ class Convolution : public VLFilter {
   virtual Ref<VLImage> wrongCount() const { return nullptr; }
   virtual Ref<VLImage> convolved(const Ref<VLImage>&) const = 0;
   double bias() const { return inputBias->doubleValue(); }
+  // The bank treats all four channels alike.
+  Ref<VLImage> orByBank(const Ref<VLImage>& result, int width, int height) const {
+    if (keepsAlpha()) return result;
+    return withBankForm(result, [&] { return bankConvolution(inputImage, width, height, bias(), inputWeights); });
+  }
 };
 
 template <int Size>
@@ -153,10 +158,12 @@ class SquareConvolution : public Convolution<Size * Size> {
       if (const auto places = symmetric(matrix, bias))
         return sumOver(kSymmetric(keepsAlpha), image->extent(), 1, 1, bias, {image, places});
     } else if (const auto f = matrix.factors()) {
-      return convolveLine(convolveLine(image, f->across, 0, true, keepsAlpha), f->down, bias, false, keepsAlpha);
+      const auto across = convolveLine(image, f->across, 0, true, keepsAlpha);
+      return this->orByBank(convolveLine(across, f->down, bias, false, keepsAlpha), Size, Size);
     }
-    return sumOver(kKernels[Size / 2 - 1](keepsAlpha), image->extent(), Size / 2, Size / 2, bias,
-                   matrix.arguments(image, bias));
+    const auto result = sumOver(kKernels[Size / 2 - 1](keepsAlpha), image->extent(), Size / 2, Size / 2, bias,
+                                matrix.arguments(image, bias));
+    return this->orByBank(result, Size, Size);
   }
 };
 
@@ -166,7 +173,8 @@ class LineConvolution : public Convolution<9> {
   Ref<VLImage> convolved(const Ref<VLImage>& image) const override {
     std::array<double, 9> weights;
     std::copy_n(inputWeights->_values(), 9, weights.begin());
-    return convolveLine(image, weights, bias(), horizontal, keepsAlpha());
+    return orByBank(convolveLine(image, weights, bias(), horizontal, keepsAlpha()), horizontal ? 9 : 1,
+                    horizontal ? 1 : 9);
   }
 };
 

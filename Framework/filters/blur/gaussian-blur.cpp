@@ -5,70 +5,56 @@
 
 #include "core/geometry.h"
 #include "core/host.h"
+#include "filters/blur/blur-processors.h"
 #include "filters/blur/gaussian-blur.vlkl.h"
 #include "filters/blur/gaussian-pass.h"
 
 namespace {
 
-// What a reduction does to one axis of the picture.
 struct Reduction {
   const VL::GeneralKernel& kernel;
-  int factor;
-  double reach;     // of the kernel, in pixels of the larger image
-  double variance;  // that it blurs with, in those pixels
+  double factor;
+  double reach;  // of the kernel, in pixels of the larger image
+  int QKBGaussianSteps::*count;
 };
-constexpr Reduction kQuarter{VL::_gaussianReduce4, 4, 7, 9.9225}, kHalf{VL::_gaussianReduce2, 2, 4, 3.0625};
-constexpr double kUpsampling = 0.35809962195672995;  // the variance that enlarging adds, in pixels of the reduced image
+constexpr Reduction kReductions[] = {{VL::_gaussianReduce4, 4, 7, &QKBGaussianSteps::quarterings},
+                                     {VL::_gaussianReduce2, 2, 4, &QKBGaussianSteps::halvings}};
 
-struct Axis {
-  bool horizontal;
-  double variance;  // still to come, in pixels of the image as it is now
-  double factor = 1;
+Ref<VLImage> reduced(const Ref<VLImage>& image, const Reduction& r, bool horizontal) {
+  const double sx = horizontal ? r.factor : 1, sy = horizontal ? 1 : r.factor;
+  const double gx = horizontal ? r.reach : 0, gy = horizontal ? 0 : r.reach;
+  const Region region = [=](int, const LXRect& d) {
+    return LXRectIsEmpty(d) ? d : LXRect(VL::Rectangle(d).scale(sx, sy).inset(-gx - 1, -gy - 1).integralize(0.0001));
+  };
+  return kernelImage(r.kernel, VL::Rectangle(image->extent()).inset(-gx, -gy).scale(1 / sx, 1 / sy).integralize(0.0001),
+                     region, {image, vec(sx, sy, horizontal, !horizontal)});
+}
 
-  double after(const Reduction& r) const { return (variance - r.variance) / (r.factor * r.factor); }
-  bool takes(const Reduction& r) const { return after(r) >= kUpsampling; }
-
-  Ref<VLImage> reduce(const Ref<VLImage>& image, const Reduction& r) {
-    variance = after(r);
-    factor *= r.factor;
-    const double sx = horizontal ? r.factor : 1, sy = horizontal ? 1 : r.factor;
-    const double gx = horizontal ? r.reach : 0, gy = horizontal ? 0 : r.reach;
-    const Region region = [=](int, const LXRect& d) {
-      return LXRectIsEmpty(d) ? d : LXRect(VL::Rectangle(d).scale(sx, sy).inset(-gx - 1, -gy - 1).integralize(0.0001));
-    };
-    return kernelImage(r.kernel,
-                       VL::Rectangle(image->extent()).inset(-gx, -gy).scale(1 / sx, 1 / sy).integralize(0.0001), region,
-                       {image, vec(sx, sy, horizontal, !horizontal)});
-  }
-
-  Ref<VLImage> blur(Ref<VLImage> image) const {
-    constexpr double kMost = 11.111111111111112;  // that one pass carries
-    const double rest = factor > 1 ? variance - kUpsampling : variance;
-    if (!(rest > 0.000001)) return image;
-    const int passes = static_cast<int>(std::ceil(rest / kMost));
-    for (int i = 0; i < passes; ++i) image = gaussianPass(image, rest / passes, horizontal, factor > 1);
-    return image;
-  }
-};
-
-Ref<VLImage> blurImage(const Ref<VLImage>& source, double sigmaX, double sigmaY) {
-  constexpr double kMost = 10000, kWide = 3;
-  sigmaX = sigmaX < kMost ? sigmaX : kMost;  // also for what is not a number
-  sigmaY = sigmaY < kMost ? sigmaY : kMost;
+Ref<VLImage> blurredByKernels(const Ref<VLImage>& source, double sigmaX, double sigmaY) {
+  const bool shrinks = std::max(sigmaX, sigmaY) >= QKBGaussianSteps::kWide;
+  const QKBGaussianSteps x(sigmaX, shrinks), y(sigmaY, shrinks);
   Ref<VLImage> image = source->imageBySamplingLinear();
-  std::array axes{Axis{true, sigmaX * sigmaX}, Axis{false, sigmaY * sigmaY}};
-  if (std::max(sigmaX, sigmaY) >= kWide)
-    for (const Reduction& r : {kQuarter, kHalf})
-      while (axes[0].takes(r) || axes[1].takes(r))
-        for (Axis& axis : axes)
-          if (axis.takes(r)) image = axis.reduce(image, r);
-  for (const Axis& axis : axes) image = axis.blur(image);
-  if (axes[0].factor > 1 || axes[1].factor > 1)
-    image =
-        image->imageByApplyingFilter("VLSoftCubicUpsample", {{kVLInputScaleKey, vec(axes[0].factor, axes[1].factor)}});
+  for (const Reduction& r : kReductions)
+    for (int i = 0; i < std::max(x.*r.count, y.*r.count); ++i) {
+      if (i < x.*r.count) image = reduced(image, r, true);
+      if (i < y.*r.count) image = reduced(image, r, false);
+    }
+  for (int i = 0; i < x.passes; ++i) image = gaussianPass(image, x, true);
+  for (int i = 0; i < y.passes; ++i) image = gaussianPass(image, y, false);
+  if (x.factor > 1 || y.factor > 1)
+    image = image->imageByApplyingFilter("VLSoftCubicUpsample", {{kVLInputScaleKey, vec(x.factor, y.factor)}});
   if (!VL::host().current) return image;
   return image->imageByCroppingToRect(
       VL::Rectangle(source->extent()).inset(-3 * sigmaX, -3 * sigmaY).integralize(0.0001));
+}
+
+Ref<VLImage> blurImage(const Ref<VLImage>& source, double sigmaX, double sigmaY) {
+  constexpr double kMost = 10000, kAlike = 1.01;
+  sigmaX = sigmaX < kMost ? sigmaX : kMost;  // also for what is not a number
+  sigmaY = sigmaY < kMost ? sigmaY : kMost;
+  const Ref<VLImage> image = blurredByKernels(source, sigmaX, sigmaY);
+  if (!(std::max(sigmaX, sigmaY) <= kAlike * std::min(sigmaX, sigmaY))) return image;
+  return withBankForm(image, [&] { return bankGaussianBlur(source, (sigmaX + sigmaY) / 2, image->extent()); });
 }
 
 // Narrow blurs as one matrix: the mass of the normal distribution over each pixel.

@@ -1,49 +1,17 @@
 #include "filters/blur/gaussian-pass.h"
 
 #include <array>
-#include <cmath>
 
 #include "core/host.h"
 #include "filters/blur/gaussian-blur.vlkl.h"
 
 namespace {
 
-constexpr int kMostReach = 9;
-using Taps = std::array<double, kMostReach + 1>;  // the middle one first
-
-Taps tapsOf(double variance, bool reduced) {
-  Taps taps{};
-  const double sigma = std::sqrt(variance);
-  if (!reduced) {  // the mass over each pixel
-    const double a = 0.7071067811865476 / sigma;
-    for (int i = 0; i <= kMostReach; ++i) taps[i] = 0.5 * (std::erf((0.5 - i) * a) - std::erf((-0.5 - i) * a));
-  } else if (sigma < 0.570644) {  // too narrow to sample: fitted
-    taps[1] = std::max(0.0, 0.33 * variance + 0.14 * sigma - 0.036442);
-    taps[0] = 1 - 2 * taps[1];
-  } else {
-    for (int i = 0; i <= kMostReach; ++i) taps[i] = std::exp(-i * i / (2 * variance)) / (2.5066282746310002 * sigma);
-  }
-  return taps;
-}
-
-// Drops the outer taps that hardly count; the one that stays outermost takes their mass. Returns its distance.
-int trim(Taps& taps, double least) {
-  double dropped = 0;
-  for (int i = kMostReach; i > 0; --i) {
-    if (dropped + taps[i] >= least) {
-      taps[i] += dropped;
-      return i;
-    }
-    dropped += std::exchange(taps[i], 0);
-  }
-  return 0;
-}
-
 // Taps in pairs, each read as one between its two pixels. The middle one is shared by both sides.
 struct Pairs {
   std::array<double, 5> offset{}, weight{};
   int reach = 1;
-  explicit Pairs(const Taps& t) {
+  explicit Pairs(const QKBGaussianSteps::Taps& t) {
     weight[0] = t[0] * 0.5 + t[1];
     offset[0] = t[1] / weight[0];
     for (int i = 1; i < 5; ++i) {
@@ -58,10 +26,9 @@ struct Pairs {
 
 }  // namespace
 
-Ref<VLImage> gaussianPass(const Ref<VLImage>& image, double variance, bool horizontal, bool reduced) {
-  Taps t = tapsOf(variance, reduced);
-  int reach = trim(t, reduced ? 0.003f : 0.0015f);
-  if (!reach) return image;
+Ref<VLImage> gaussianPass(const Ref<VLImage>& image, const QKBGaussianSteps& steps, bool horizontal) {
+  const auto& t = steps.taps;
+  int reach = steps.reach;
   const auto pass = [&](const VL::GeneralKernel& kernel, const Arguments& arguments) {
     const double dx = horizontal ? reach : 0, dy = horizontal ? 0 : reach;
     const Region region = [=](int, const LXRect& r) {

@@ -1,6 +1,6 @@
 // Each channel becomes the median of its 3 × 3 neighbours: specks go, edges stay.
+#include "filters/blur/blur-processors.h"
 #include "filters/blur/median.vlkl.h"
-#include "filters/filter-kit.h"
 
 namespace {
 
@@ -11,7 +11,8 @@ class VLMedianFilter final : public VLFilter {
   Ref<VLImage> output() override {
     const LXRect extent = inputImage->extent();
     if (LXRectIsEmpty(extent)) return VLImage::emptyImage();
-    return kernelImage(VL::_median3x3, extent, grownBy(1), {inputImage});
+    return withBankForm(kernelImage(VL::_median3x3, extent, grownBy(1), {inputImage->imageBySamplingLinear()}),
+                        [&] { return bankMedian(inputImage); });
   }
 };
 

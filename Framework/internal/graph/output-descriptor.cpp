@@ -20,6 +20,7 @@ static void describe_for_processor(IntermediateDescriptor& d, const Context& con
                                    PixelFormat format, bool allowsSRGB) {
   d.format = format < 1 ? context.workingFormat : format;
   d.srgb = format < 0 || allowsSRGB ? srgb_mode(d.format, context) : static_cast<uint8_t>(kSRGBLinear);
+  if (node.processor().readsSources && d.srgb == kSRGBEncode) d.srgb = kSRGBLinear;  // it leaves the curve to textures
   d.compressedAllowed = node.processor().allowsCompressed;
   d.flipped = VL_FLIP_IMAGE_PROCESSOR() && node.is_flipped();
 }
@@ -48,7 +49,10 @@ void describe_output(ProgramNode& program, Context& context, bool output) {
       if (!input) continue;
       const Processor& p = processor->processor();
       const auto n = static_cast<size_t>(i);
-      describe_for_processor(input->descriptor, context, *processor, p.inputFormat(n), p.inputAllowsSRGB(n));
+      // One that takes any format leaves it as other processors need it.
+      const bool settled = input->descriptor.readByProcessor || input->descriptor.writtenByProcessor;
+      if (!(settled && p.readsSources && p.inputAllowsSRGB(n)))
+        describe_for_processor(input->descriptor, context, *processor, p.inputFormat(n), p.inputAllowsSRGB(n));
       input->descriptor.readByProcessor = true;
       if (input->descriptor.srgb) processor->inputsAreSRGB[n] = true;
     }

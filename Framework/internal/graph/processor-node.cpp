@@ -10,7 +10,10 @@
 namespace VL {
 
 LXRectArray Processor::regions_of(int32_t input, const LXRect& output) const {
-  return regions ? regions(input, output) : LXRectArray{output};
+  LXRectArray read = regions ? regions(input, output) : LXRectArray{output};
+  if (input == 0)
+    for (LXRect& r : read) r = reading.region_of_node(r);
+  return read;
 }
 
 LXRect Processor::region_of(int32_t input, const LXRect& output) const {
@@ -90,6 +93,7 @@ void ProcessorNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
   hash.addstr(processor_.name);
   hash.add(processor_.argumentsDigest ? processor_.argumentsDigest : frame);
   if (!processor_.argumentsDigest) hash.add(index());  // a frame may have two of one name
+  if (processor_.readsSources) processor_.reading.add_to_hash(hash);
 }
 
 void ProcessorNode::print_for_graph_core(FILE* f, const NodeText& how) const {

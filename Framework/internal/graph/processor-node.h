@@ -6,6 +6,7 @@
 
 #include "Plexa/Plexa.h"
 #include "graph/node.h"
+#include "graph/processor-reading.h"
 
 namespace VL {
 
@@ -19,9 +20,9 @@ struct Processor {
   using Callback =
       std::function<void(const std::vector<Ref<Plexa>>& inputSurfaces, const std::vector<Texture>& inputTextures,
                          const std::vector<NodeContentDigest>& inputDigests, const std::vector<LXRect>& inputRects,
-                         const std::vector<bool>& inputsAreSRGB, const Ref<Plexa>& outputSurface,
-                         const Texture& outputTexture, NodeContentDigest digest, const LXRect& outputRect,
-                         bool outputIsSRGB, int32_t roiTileIndex, Context&, TileTask*)>;
+                         const std::vector<bool>& inputsAreSRGB, const ProcessorReading& firstInput,
+                         const Ref<Plexa>& outputSurface, const Texture& outputTexture, NodeContentDigest digest,
+                         const LXRect& outputRect, bool outputIsSRGB, int32_t roiTileIndex, Context&, TileTask*)>;
 
   std::string name;
   ProcessorArgumentsDigest argumentsDigest = 0;  // 0: not known, so that its results are not shared
@@ -37,6 +38,10 @@ struct Processor {
   bool canReduceOutputChannels = false;  // writes as few channels as input 0 has
   bool allowsPartialOutputRegion = true;
   bool synchronizeInputs = false;  // inputs must be complete before it starts
+  // Of the library's own: it takes input 0 in any format unless it names one, also a source as that is stored; and it
+  // needs no pixels of what lies beyond that input's edges.
+  bool readsSources = false, suppliesEdges = false;
+  ProcessorReading reading;  // what came of that in a render graph
 
   PixelFormat inputFormat(size_t i) const { return i < inputFormats.size() ? inputFormats[i] : kVLFormatNil; }
   bool inputAllowsSRGB(size_t i) const { return i < inputsAllowSRGB.size() && inputsAllowSRGB[i]; }

@@ -40,6 +40,7 @@ void ProcessorNode::render(TileTask* task, Context& context, const std::vector<P
         textures[i] = leaf->client_texture();
       }
       surfaces[i] = uses[i].surface();
+      if (i == 0) rects[i] = processor_.reading.placement.applyToRect(rects[i]);
     }
   }
   if (processor_.synchronizeInputs || !count) {
@@ -48,8 +49,8 @@ void ProcessorNode::render(TileTask* task, Context& context, const std::vector<P
     PlexaWaitForDevices(surface, 0);  // earlier passes may still read what it held before
   }
   if (processor_.callback)
-    processor_.callback(surfaces, textures, digests, rects, inputsAreSRGB, surface, texture, digest(), rect,
-                        outputIsSRGB, roiTileIndex, context, task);
+    processor_.callback(surfaces, textures, digests, rects, inputsAreSRGB, processor_.reading, surface, texture,
+                        digest(), rect, outputIsSRGB, roiTileIndex, context, task);
 }
 
 }  // namespace VL

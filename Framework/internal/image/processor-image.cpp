@@ -19,11 +19,12 @@ static Processor resolved(Processor p, size_t inputs) {
   p.inputFormats.resize(inputs);
   p.inputsAllowSRGB.resize(inputs);
   for (size_t i = 0; i < inputs; ++i) {
-    bool allowsSRGB = p.inputsAllowSRGB[i];
+    bool allowsSRGB = p.inputsAllowSRGB[i] || (p.readsSources && p.inputFormats[i] == kVLFormatNil);
     resolve(p.inputFormats[i], allowsSRGB);
     p.inputsAllowSRGB[i] = allowsSRGB;
   }
   resolve(p.outputFormat, p.outputAllowsSRGB);
+  p.outputAllowsSRGB |= p.readsSources && p.outputFormat == kVLFormatNil;
   p.alphaOne |= p.outputFormat != kVLFormatNil && !format_has_alpha(p.outputFormat);
   if (!inputs) {
     p.synchronizeInputs = false;
@@ -98,10 +99,16 @@ static Ref<Node> input_node(Ref<Node> node, PixelFormat f, Context& context) {
 
 Ref<Node> ProcessorImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap&,
                                             int32_t) const {
+  Processor p = processor_;
   std::vector<Ref<Node>> inputs;
-  for (size_t i = 0; i < children_.size(); ++i)
-    inputs.push_back(input_node(nodes.node_of(*children_[i]), processor_.inputFormat(i), context));
-  Ref<Node> node = ProcessorNode::append_to_tree(std::move(inputs), processor_, extent_, context.workingFormat);
+  for (size_t i = 0; i < children_.size(); ++i) {
+    Ref<Node> input = nodes.node_of(*children_[i]);
+    // Where a picture ends, so does its alpha.
+    if (p.suppliesEdges && !LXRectIsInfinite(input->extent())) p.canReduceOutputChannels = false;
+    if (i == 0) p.reading = processor_reading(input, p, extent_);
+    inputs.push_back(i == 0 && p.reading.stored ? input : input_node(input, p.inputFormat(i), context));
+  }
+  Ref<Node> node = ProcessorNode::append_to_tree(std::move(inputs), std::move(p), extent_, context.workingFormat);
   return append_output_format(std::move(node), processor_.outputFormat, context);
 }
 

@@ -1,6 +1,8 @@
 // The kernel bank against plain loops over doubles.
 #include <cmath>
 
+#include "Quarn/BankFunctions.h"
+#include "Quarn/TextureFunctions.h"
 #include "device.h"
 
 namespace {
@@ -50,16 +52,17 @@ void expectKernel(const char* name, const Ref<QKBUnaryImageKernel>& kernel, doub
   }
 }
 
+// The mass of the normal distribution over each pixel.
 Want gaussian(double sigma) {
+  const int r = static_cast<int>(std::ceil(4 * sigma));
+  std::vector<double> mass;
+  for (int i = -r; i <= r; i++)
+    mass.push_back((std::erf((i + 0.5) / sigma / std::sqrt(2)) - std::erf((i - 0.5) / sigma / std::sqrt(2))) / 2);
   return [=](const Reader& s, int x, int y, int k) {
-    const int r = static_cast<int>(std::ceil(4 * sigma));
-    double sum = 0, weights = 0;
+    double sum = 0;
     for (int j = -r; j <= r; j++)
-      for (int i = -r; i <= r; i++) {
-        const double w = std::exp(-(i * i + j * j) / (2 * sigma * sigma));
-        sum += w * s(x + i, y + j, k), weights += w;
-      }
-    return sum / weights;
+      for (int i = -r; i <= r; i++) sum += mass[j + r] * mass[i + r] * s(x + i, y + j, k);
+    return sum;
   };
 }
 Want over(int width, int height, std::function<double(std::vector<double>)> f) {
@@ -91,7 +94,7 @@ TEST(KernelBank, NeighbourhoodsMatchPlainLoops) {
                  for (size_t i = 0; i < v.size(); i++) sum += v[i] * weights[i];
                  return sum;
                }));
-  for (auto [w, h] : {std::pair{1, 1}, {3, 3}, {13, 1}, {1, 22}, {7, 10}}) {
+  for (auto [w, h] : {std::pair{1, 1}, {3, 3}, {13, 1}, {1, 22}, {7, 10}, {21, 21}}) {
     expectKernel("box", QKBImageBox::withDevice(d, w, h), 1e-5, over(w, h, mean));
     expectKernel("least", QKBImageAreaMin::withDevice(d, w, h), 0,
                  over(w, h, [](auto v) { return *std::min_element(v.begin(), v.end()); }));
@@ -173,4 +176,34 @@ TEST(KernelBank, Statistics) {
       for (int x = 0; x <= 280; x++) total += source(x, y, k);
     EXPECT_NEAR(integral[(50 * kWidth + 280) * 4 + k], total, total * 1e-6);
   }
+}
+
+TEST(KernelBank, AllProcessorLevelsGiveTheSameBits) {
+  if (quarnProcessorLevel() < 4) GTEST_SKIP() << "this processor has only one of them";
+  constexpr uint32_t kCount = 45, kRow = 4 * (kCount + kBankSpare);
+  const std::vector<float> in = picture();
+  const auto results = [&](const QuarnBankFunctions& f) {
+    std::vector<float> all, out(kBankRowsAtOnce * kRow);
+    const auto keep = [&](uint32_t row = 0) { all.insert(all.end(), &out[row * kRow], &out[row * kRow + 4 * kCount]); };
+    std::vector<const float*> rows;
+    for (int y = 0; y < kHeight; y++) rows.push_back(&in[4 * y * kWidth]);
+    const float* weights = rows[40];
+    float* const outs[] = {&out[0], &out[kRow], &out[2 * kRow], &out[3 * kRow]};
+    for (const auto [taps, step] : {std::pair{1u, 1u}, {5, 1}, {19, 1}, {10, 2}, {18, 4}}) {
+      f.weighDown(rows.data(), taps, step, weights, kCount, outs), keep(3);
+      f.weighAcross(rows[1], taps, step, weights, kCount, outs[0]), keep();
+    }
+    f.weigh(rows.data(), 7, 3, weights, 0.1f, kCount, outs[0]), keep();
+    for (const uint32_t format : {QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatRGBA8Unorm_sRGB}) {
+      alignas(8) uint8_t bytes[8 * kCount];
+      const qrn_texture t{bytes, kCount, 1, 1, format, sizeof bytes, 0};
+      f.store(t, 0, 0, kCount, rows[2]);
+      f.load(t, 0, 0, kCount, false, outs[0]), keep();
+    }
+    double sums[4] = {};
+    f.sum(rows[3], kWidth, sums);
+    all.insert(all.end(), sums, sums + 4);
+    return all;
+  };
+  EXPECT_EQ(results(kQuarnBankFunctionsV3), results(kQuarnBankFunctionsV4));
 }

@@ -1,0 +1,41 @@
+#include "filters/bank-processor.h"
+
+#include "core/settings.h"
+
+bool BankProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,
+                                      const Ref<VLImageProcessorOutput>& output, Ref<BWError>*) const {
+  const Ref<QRNCommandBuffer> commands = output->quarnCommandBuffer();
+  return commands && inputs[0]->quarnTexture() && output->quarnTexture() &&
+         process({arguments, commands, commands->device(), *inputs[0], *output});
+}
+
+QKBOffset BankProcessor::Call::placeInInput(const LXRect& r) const {
+  const LXRect& all = input.region();
+  const double row = VL_FLIP_IMAGE_PROCESSOR() ? LXRectGetMaxY(all) - LXRectGetMaxY(r) : r.y - all.y;
+  return {static_cast<int64_t>(r.x - all.x), static_cast<int64_t>(row), 0};
+}
+
+void BankProcessor::Call::readOnly(QKBKernel& kernel, const LXRect& rect) const {
+  const auto& surroundings = input._surroundings();
+  const LXRect part = LXRectIntersection(LXRectIntersection(rect, surroundings.window), input.region());
+  const QKBOffset place = placeInInput(part);
+  kernel.setClipRectSource({{static_cast<uint64_t>(place.x), static_cast<uint64_t>(place.y), 0},
+                            {static_cast<uint64_t>(part.width), static_cast<uint64_t>(part.height), 1}});
+  kernel.setEdgeMode(surroundings.clamped ? QKBImageEdgeModeClamp : QKBImageEdgeModeZero);
+  kernel.setSourceIsOpaque(surroundings.opaque);
+}
+
+bool BankProcessor::Call::encode(const Ref<QKBUnaryImageKernel>& kernel) const {
+  constexpr uint32_t kReducedPrecision = 2;
+  kernel->setOptions(kReducedPrecision);
+  kernel->encodeToCommandBuffer(commands, input.quarnTexture(), output.quarnTexture());
+  return true;
+}
+
+bool NeighborhoodProcessor::process(const Call& call) const {
+  const Ref<QKBUnaryImageKernel> k = kernel(call);
+  if (!k) return false;
+  call.readOnly(*k, call.input.region());
+  k->setOffset(call.placeInInput(call.output.region()));
+  return call.encode(k);
+}

@@ -1,0 +1,56 @@
+// What the kernel-bank forms of filters are written with: processors that hand their one input to a kernel of the bank.
+// Filters offer them by `withBankForm`.
+#pragma once
+#include "Quarn/KernelBank.h"
+#include "Velorin/VLImageProcessorKernel.h"
+#include "filters/filter-kit.h"
+
+class BankProcessor : public VLImageProcessorKernel {
+ public:
+  bool processWithInputs(const Inputs&, const Ref<BWDictionary>& arguments, const Ref<VLImageProcessorOutput>&,
+                         Ref<BWError>*) const final;
+  bool synchronizeInputs() const final { return false; }
+  bool _readsSources() const final { return true; }
+
+ protected:
+  // One call, with all that it needs.
+  struct Call {
+    const Ref<BWDictionary>& arguments;
+    const Ref<QRNCommandBuffer> commands;
+    const Ref<QRNDevice> device;
+    VLImageProcessorInput& input;
+    VLImageProcessorOutput& output;
+
+    // Where a rectangle of the picture has its first pixel in the input's texture.
+    QKBOffset placeInInput(const LXRect&) const;
+    void readOnly(QKBKernel&, const LXRect&) const;  // that rectangle of the input is the kernel's picture
+    bool encode(const Ref<QKBUnaryImageKernel>&) const;
+  };
+  virtual bool process(const Call&) const = 0;
+};
+
+// Each pixel of the result comes from those around it in the input.
+class NeighborhoodProcessor : public BankProcessor {
+ public:
+  bool allowCompressedInputsAndOutputs() const final { return true; }
+  bool _suppliesEdges() const final { return true; }
+
+ protected:
+  virtual Ref<QKBUnaryImageKernel> kernel(const Call&) const = 0;
+
+ private:
+  bool process(const Call&) const final;
+};
+
+// The result tells of the rectangle that is the argument "region".
+class RegionProcessor : public BankProcessor {
+ public:
+  static constexpr double kMostSize = 4096;  // of a side; larger regions are rendered in pieces, by other means
+  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect&) const final { return regionOf(arguments); }
+  bool allowPartialOutputRegion() const final { return false; }
+
+ protected:
+  static LXRect regionOf(const Ref<BWDictionary>& arguments) {
+    return as<VLVector>((*arguments)["region"])->LXRectValue();
+  }
+};

@@ -1,0 +1,110 @@
+#include "filters/blur/blur-processors.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/settings.h"
+#include "filters/bank-processor.h"
+
+namespace {
+
+class VLBlurProcessor final : public NeighborhoodProcessor {
+  VL_PROCESSOR(VLBlurProcessor)
+
+  // Wide blurs reach further than three sigmas. With less than they read, tiles would not fit together.
+  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
+    const double sigma = sigmaOf(arguments);
+    const double reach =
+        std::max(3 * sigma, static_cast<double>(QKBImageGaussianBlur::reachForSigma(sigmaOf(arguments))));
+    return LXRectInset(r, -reach, -reach);
+  }
+  bool canReduceOutputChannels() const override { return true; }
+  std::string logDescription(const Ref<BWDictionary>& arguments) const override {
+    return bwFormat("VLBlurProcessor-%@", (*arguments)["sigma"]);
+  }
+
+ private:
+  static float sigmaOf(const Ref<BWDictionary>& arguments) { return (*arguments)["sigma"]->floatValue(); }
+  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
+    const auto blur = QKBImageGaussianBlur::withDevice(call.device, sigmaOf(call.arguments));
+    if (blur) blur->setGridOrigin(call.placeInInput(LXRectZero));
+    return blur;
+  }
+};
+
+// With weights a convolution, without them a box.
+class VLConvolutionProcessor final : public NeighborhoodProcessor {
+  VL_PROCESSOR(VLConvolutionProcessor)
+
+  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
+    return LXRectInset(r, -(((*arguments)["w"]->intValue() - 1) / 2), -(((*arguments)["h"]->intValue() - 1) / 2));
+  }
+  std::string logDescription(const Ref<BWDictionary>& arguments) const override {
+    if (!(*arguments)["weights"]) return "VLConvolutionProcessor-Box";
+    return bwFormat("VLConvolutionProcessor-%@x%@", (*arguments)["w"], (*arguments)["h"]);
+  }
+
+ private:
+  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
+    const BWDictionary& arguments = *call.arguments;
+    const size_t w = arguments["w"]->intValue(), h = arguments["h"]->intValue();
+    const auto given = as<VLVector>(arguments["weights"]);
+    if (!given) return QKBImageBox::withDevice(call.device, w, h);
+    float weights[7 * 7];
+    if (w * h != given->count() || w * h > std::size(weights)) return nullptr;
+    for (size_t row = 0; row < h; ++row)  // in the order of the textures' rows
+      std::copy_n(given->_values() + (VL_FLIP_IMAGE_PROCESSOR() ? row : h - 1 - row) * w, w, weights + row * w);
+    const auto convolution = QKBImageConvolution::withDevice(call.device, w, h, weights);
+    if (convolution) convolution->setBias(arguments["bias"]->floatValue());
+    return convolution;
+  }
+};
+
+class VLMedianProcessor final : public NeighborhoodProcessor {
+  VL_PROCESSOR(VLMedianProcessor)
+
+  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
+    const int reach = (*arguments)["w"]->intValue() / 2;
+    return LXRectInset(r, -reach, -reach);
+  }
+  bool canReduceOutputChannels() const override { return true; }
+  std::string logDescription(const Ref<BWDictionary>& arguments) const override {
+    return bwFormat("VLMedianProcessor-%@", (*arguments)["w"]);
+  }
+
+ private:
+  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
+    return QKBImageMedian::withDevice(call.device, (*call.arguments)["w"]->intValue());
+  }
+};
+
+LXRect grown(const Ref<VLImage>& image, int width, int height) {
+  return LXRectInset(image->extent(), -(width / 2), -(height / 2));
+}
+
+}  // namespace
+
+Ref<VLImage> bankGaussianBlur(const Ref<VLImage>& image, double sigma, const LXRect& extent) {
+  if (!(sigma >= 0 && sigma <= QKBImageGaussianBlur::kMostSigma)) return nullptr;
+  // Renders ask for a pixel more than an extent has and count on its being clear, which the end of a blur is not.
+  return VLBlurProcessor::shared()
+      .applyWithExtent(LXRectInset(extent, -1, -1), {image}, {{"sigma", sigma}})
+      ->imageByCroppingToRect(extent);
+}
+
+Ref<VLImage> bankConvolution(const Ref<VLImage>& image, int width, int height, double bias,
+                             const Ref<VLVector>& weights) {
+  return VLConvolutionProcessor::shared().applyWithExtent(
+      std::fabs(bias) < 1e-10 ? grown(image, width, height) : LXRectInfinite, {image},
+      {{"w", width}, {"h", height}, {"bias", bias}, {"weights", weights}});
+}
+
+Ref<VLImage> bankBox(const Ref<VLImage>& image, int width, int height) {
+  if (!image || std::max(width, height) > QKBImageBox::kMostSize) return nullptr;
+  return VLConvolutionProcessor::shared().applyWithExtent(grown(image, width, height), {image},
+                                                          {{"w", width}, {"h", height}});
+}
+
+Ref<VLImage> bankMedian(const Ref<VLImage>& image) {
+  return VLMedianProcessor::shared().applyWithExtent(image->extent(), {image}, {{"w", 3}});
+}

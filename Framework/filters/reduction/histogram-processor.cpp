@@ -1,0 +1,74 @@
+#include "filters/reduction/histogram-processor.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "Quarn/Quarn.h"
+#include "filters/bank-processor.h"
+#include "filters/reduction/area-histogram.vlkl.h"
+
+namespace {
+
+constexpr uint32_t kByteValues = 256;
+
+// There is one device.
+const Ref<QRNComputePipelineState>& conversion() {
+  static const auto& pipeline =
+      *new Ref<QRNComputePipelineState>(QRNCreateSystemDefaultDevice()->newComputePipelineStateWithFunction(
+          VLImageProcessorKernel::_functions()->newFunctionWithName("convertQKBHistogram")));
+  return pipeline;
+}
+
+class VLAreaHistogramProcessor final : public RegionProcessor {
+  VL_PROCESSOR(VLAreaHistogramProcessor)
+
+  VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>& arguments) const override {
+    return binsOf(arguments) > kByteValues ? kVLFormatRGBAh : kVLFormatBGRA8;
+  }
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAh; }
+  std::string logDescription(const Ref<BWDictionary>& arguments) const override {
+    return bwFormat("VLAreaHistogramQKB_%ubins", binsOf(arguments));
+  }
+
+ private:
+  static uint32_t binsOf(const Ref<BWDictionary>& arguments) { return (*arguments)["bins"]->intValue(); }
+
+  bool process(const Call& call) const override {
+    const uint32_t bins = binsOf(call.arguments), entries = std::max(bins, kByteValues);
+    const float scale = (*call.arguments)["scale"]->floatValue();
+    const auto histogram =
+        QKBImageHistogram::withDevice(call.device, {.numberOfHistogramEntries = entries, .histogramForAlpha = true});
+    if (!histogram || !conversion()) return false;
+    const Ref<QRNTexture> source = call.input.quarnTexture();
+    const auto counts =
+        call.device->newBufferWithLength(histogram->histogramSizeForSourceFormat(source->pixelFormat()));
+    if (!counts) return false;
+    call.readOnly(*histogram, regionOf(call.arguments));
+    histogram->encodeToCommandBuffer(call.commands, source, counts, 0);
+
+    const auto encoder = call.commands->computeCommandEncoder();
+    encoder->setComputePipelineState(conversion());
+    encoder->setBytes(&bins, sizeof bins, 0);
+    encoder->setBytes(&entries, sizeof entries, 1);
+    encoder->setBytes(&scale, sizeof scale, 2);
+    encoder->setBuffer(counts, 0, 3);
+    encoder->setTexture(call.output.quarnTexture(), 0);
+    const uint64_t threads = std::min<uint64_t>(std::bit_ceil(bins), conversion()->maxTotalThreadsPerThreadgroup());
+    encoder->dispatchThreadgroups({(bins + threads - 1) / threads, 1, 1}, {threads, 1, 1});
+    encoder->endEncoding();
+    return true;
+  }
+};
+
+}  // namespace
+
+Ref<VLImage> bankHistogram(const Ref<VLImage>& image, const LXRect& region, int bins, double scale) {
+  if (std::max(region.width, region.height) > RegionProcessor::kMostSize) return nullptr;
+  const auto counted = static_cast<uint32_t>(bins) >= kByteValues
+                           ? image
+                           : kernelImage(VL::_VLAreaHistogramScaleAndClamp, image->extent(),
+                                         {image, static_cast<double>(bins) / kByteValues, kByteValues - 1});
+  return VLAreaHistogramProcessor::shared().applyWithExtent(
+      {0, 0, static_cast<double>(bins), 1}, {counted},
+      {{"region", VLVector::vectorWithLXRect(region)}, {"bins", bins}, {"scale", scale}});
+}

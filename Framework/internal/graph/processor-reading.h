@@ -1,0 +1,28 @@
+// The library's own processors read any format, and know what lies beyond a picture's edge. So they need no program to
+// copy a source for them, nor one that draws the nothing around it.
+#pragma once
+#include "core/geometry.h"
+#include "graph/node.h"
+
+namespace VL {
+
+struct Processor;
+
+// How the pixels of a node stand for a processor's input.
+struct ProcessorReading {
+  Affine placement;                   // from the node's coordinates to the input's; it moves whole pixels
+  LXRect window = LXRectInfinite;     // in the input's coordinates. Beyond it the input is clear,
+  bool clamped = false;               // or repeats the window's edge
+  PixelFormat stored = kVLFormatNil;  // of a source that is read as it is
+  bool srgb = false, opaque = false;  // its colours are to be decoded; its alpha is to be taken for 1
+
+  // What is read of the node for a region of the input: at least one pixel.
+  LXRect region_of_node(const LXRect&) const;
+  void add_to_hash(XXHashHelper&) const;
+};
+
+// How the processor reads its first input, when its result has that extent. Where it can read a source as it is, the
+// node becomes that source.
+ProcessorReading processor_reading(Ref<Node>& input, const Processor&, const LXRect& extent);
+
+}  // namespace VL

@@ -1,0 +1,231 @@
+// Filters as the device's kernel bank renders them, against their kernels on the software renderer.
+#include <cmath>
+#include <cstring>
+
+#include "Basework/Null.h"
+#include "Velorin/VLContext.h"
+#include "Velorin/VLImageProcessorKernel.h"
+#include "filters/filter-kit.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+constexpr int kWidth = 150, kHeight = 90;
+constexpr LXRect kAll{0, 0, kWidth, kHeight};
+
+Ref<LXColorSpace> sRGB() { return LXColorSpaceCreateWithName(kLXColorSpaceSRGB); }
+
+// Noise on blocks of black, bright and half transparent pixels: whatever is off by a pixel shows.
+Ref<VLImage> bytes(VLFormat format, const Ref<LXColorSpace>& space, int channels = 4) {
+  uint8_t* p = nullptr;
+  const size_t row = (kWidth * channels + 3) & ~3;
+  const auto data = BWData::withLength(row * kHeight, &p);
+  for (int y = 0; y < kHeight; y++)
+    for (int x = 0; x < kWidth; x++)
+      for (int k = 0; k < channels; k++) {
+        const int block = (x / 37 + y / 23) % 3, alpha = block == 2 ? 128 : 255;
+        p[y * row + x * channels + k] = uint8_t(k == 3 ? alpha : block ? (x * 37 + y * 91 + k * 71) % alpha : k);
+      }
+  return VLImage::imageWithBitmapData(data, row, {kWidth, kHeight}, format, space);
+}
+
+Ref<VLImage> moved(const Ref<VLImage>& i, double x, double y) {
+  return i->imageByApplyingTransform({1, 0, 0, 1, x, y});
+}
+
+// Every way in which a picture reaches the bank: as it is stored, or through a program; with each kind of edge.
+std::vector<std::pair<const char*, Ref<VLImage>>> inputs() {
+  const auto plain = bytes(::kVLFormatRGBA8, nullptr), photo = bytes(::kVLFormatRGBX8, sRGB());
+  return {
+      {"stored", plain},
+      {"blue first", bytes(::kVLFormatBGRA8, nullptr)},
+      {"opaque sRGB", photo},
+      {"transparent sRGB", bytes(::kVLFormatRGBA8, sRGB())},
+      {"one channel", bytes(::kVLFormatR8, nullptr, 1)},
+      {"one channel, clamped", bytes(::kVLFormatR8, nullptr, 1)->imageByClampingToExtent()},
+      {"provided floats", testPicture(kWidth, kHeight)},
+      {"cropped and moved", moved(photo->imageByCroppingToRect({11, 6, 100, 70}), -14, 9)},
+      {"clamped", photo->imageByClampingToExtent()},
+      {"clamped within", plain->imageByClampingToRect({30, 20, 70, 41})},
+      {"clamped, then cropped", plain->imageByClampingToExtent()->imageByCroppingToRect({-9, -9, 120, 120})},
+      {"cropped between pixels", plain->imageByCroppingToRect({10.5, 7.25, 90, 60})},
+      {"upside down", plain->imageByApplyingTransform({1, 0, 0, -1, 0, kHeight})},
+      {"moved between pixels", moved(plain, 0.5, -3.25)},
+      {"graded and clamped", photo->imageByApplyingFilter("VLColorInvert")->imageByClampingToExtent()},
+      {"blurred before", plain->imageByApplyingGaussianBlurWithSigma(1.5)},
+      {"infinite", VLFilter::filterWithName("VLCheckerboardGenerator", {{"inputWidth", 13}})->outputImage()},
+  };
+}
+
+struct Form {
+  const char* filter;
+  Ref<BWDictionary> inputs;
+};
+Ref<VLVector> uneven(size_t count) {
+  std::vector<double> w;
+  for (size_t i = 0; i < count; i++) w.push_back((double(i * 7 % 11) - 2) / 3 / double(count));
+  return VLVector::vectorWithValues(w.data(), count);
+}
+std::vector<Form> forms() {
+  std::vector<Form> all;
+  for (const double sigma : {0.8, 1.2, 2.3, 3.0, 10.0, 23.0})
+    all.push_back({"VLGaussianBlur", {{"inputRadius", sigma}}});
+  all.push_back({"VLGaussianBlurXY", {{"inputSigmaX", 0.2}, {"inputSigmaY", 0.2}}});
+  for (const int radius : {5, 12, 44}) all.push_back({"VLBoxBlur", {{"inputRadius", radius}}});
+  all.push_back({"VLConvolution3X3", {{"inputWeights", uneven(9)}}});
+  all.push_back({"VLConvolution5X5", {{"inputWeights", uneven(25)}, {"inputBias", 0.125}}});
+  all.push_back({"VLConvolution9Horizontal", {{"inputWeights", uneven(9)}}});
+  all.push_back({"VLConvolution9Vertical", {{"inputWeights", uneven(9)}}});
+  all.push_back({"VLMedianFilter", make<BWDictionary>()});
+  all.push_back({"VLAreaAverage", {{"inputExtent", vec(3, 5, 131, 77)}}});
+  return all;
+}
+
+Ref<VLContext> context(bool software, VLFormat working, const Ref<BWDictionary>& more = nullptr) {
+  const auto options = BWDictionary::of({{kVLContextWorkingFormat, working}, {kVLContextCacheIntermediates, false}});
+  if (software) options->set(kVLContextUseSoftwareRenderer, 2);
+  if (more) options->addEntriesFrom(*more);
+  return VLContext::contextWithOptions(options);
+}
+
+// In the working space, or as the bytes of an sRGB picture.
+std::vector<float> pixels(const Ref<VLContext>& c, const Ref<VLImage>& image, const LXRect& r, bool asBytes = false) {
+  const auto width = static_cast<ptrdiff_t>(r.width);
+  std::vector<float> floats(size_t(4 * r.width * r.height));
+  std::vector<uint8_t> stored(floats.size());
+  if (!asBytes) return c->render(image, floats.data(), 16 * width, r, ::kVLFormatRGBAf, nullptr), floats;
+  c->render(image, stored.data(), 4 * width, r, ::kVLFormatRGBA8, sRGB());
+  return {stored.begin(), stored.end()};
+}
+
+::testing::AssertionResult alike(const std::vector<float>& got, const std::vector<float>& want, float step) {
+  for (size_t i = 0; i < want.size(); i++)
+    if (!(std::fabs(got[i] - want[i]) <= step))
+      return ::testing::AssertionFailure()
+             << "pixel " << i / 4 << "." << i % 4 << " is " << got[i] << ", not " << want[i];
+  return ::testing::AssertionSuccess();
+}
+
+bool usesBank(const Ref<VLImage>& image) { return image->debugDescription().find("processor VL") != std::string::npos; }
+
+TEST(BankForms, EqualTheKernels) {
+  const auto device = context(false, ::kVLFormatRGBAf), software = context(true, ::kVLFormatRGBAf);
+  const LXRect rects[] = {{-72, -35, 260, 160}, {41, 30, 19, 7}, {-1, -1, 3, 3}, {700, 20, 9, 9}};
+  for (const auto& [name, input] : inputs())
+    for (const Form& form : forms()) {
+      const auto image = input->imageByApplyingFilter(form.filter, form.inputs);
+      ASSERT_TRUE(usesBank(image)) << form.filter;
+      for (const LXRect& r : rects)
+        EXPECT_TRUE(alike(pixels(device, image, r), pixels(software, image, r), 2e-4f))
+            << form.filter << " " << form.inputs->description() << " of " << name << ", " << r.width << " wide";
+    }
+}
+
+// Eight bits between the steps must hold the curve, or dark colours would lose several steps.
+TEST(BankForms, KeepTheStepsOfNarrowerFormats) {
+  const auto exact = context(true, ::kVLFormatRGBAf);
+  const auto photo = bytes(::kVLFormatRGBX8, sRGB())->imageByClampingToExtent();
+  for (const VLFormat working : {::kVLFormatRGBAh, ::kVLFormatRGBA8}) {
+    const auto device = context(false, working);
+    for (const auto& input : {photo, photo->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -1}})})
+      for (const Form& form : forms()) {
+        if (std::strstr(form.filter, "Convolution")) continue;  // whose colours 8 bits can't hold
+        const auto image = input->imageByApplyingFilter(form.filter, form.inputs);
+        EXPECT_TRUE(alike(pixels(device, image, kAll, true), pixels(exact, image, kAll, true), 1))
+            << form.filter << " " << form.inputs->description() << " in " << name_for_format(working);
+      }
+  }
+}
+
+TEST(BankForms, TilesAreThePixelsOfTheWhole) {
+  const auto whole = context(false, ::kVLFormatRGBAh);
+  const auto tiled = context(false, ::kVLFormatRGBAh, {{kVLContextMemoryLimit, 1}});
+  const auto large = bytes(::kVLFormatRGBA8, nullptr)->imageByApplyingTransform({6, 0, 0, 7, -3, 5});
+  const LXRect r{-50, -50, 1000, 700};
+  for (const Form& form : forms()) {
+    const auto image = large->imageByApplyingFilter(form.filter, form.inputs);
+    EXPECT_TRUE(alike(pixels(tiled, image, r), pixels(whole, image, r), 1e-3f)) << form.inputs->description();
+  }
+}
+
+TEST(BankForms, HugeBlursNeedNoMoreThanThePicture) {
+  const auto image = bytes(::kVLFormatRGBA8, nullptr);
+  const auto device = context(false, ::kVLFormatRGBAf), software = context(true, ::kVLFormatRGBAf);
+  const auto wide = image->imageByApplyingGaussianBlurWithSigma(300);
+  EXPECT_TRUE(alike(pixels(device, wide, kAll), pixels(software, wide, kAll), 1e-5f));
+  // Next to nothing is left of a picture but its four corners.
+  const auto flat = pixels(device, image->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(1e6), kAll);
+  const auto plain = pixels(device, image, kAll);
+  constexpr size_t kRow = 4 * kWidth, kLast = kRow * (kHeight - 1);
+  for (size_t k = 0; k < 4; k++)
+    EXPECT_NEAR(flat[k], (plain[k] + plain[kRow - 4 + k] + plain[kLast + k] + plain[kLast + kRow - 4 + k]) / 4, 0.01);
+}
+
+TEST(Histograms, CountEachChannel) {
+  const LXRect region{3.5, 5, 130.2, 77}, area{3, 5, 131, 77};
+  const auto device = context(false, ::kVLFormatRGBAh), software = context(true, ::kVLFormatRGBAh);
+  const auto exact = context(true, ::kVLFormatRGBAf);
+  const auto plain = bytes(::kVLFormatRGBA8, nullptr);
+  // Values that every format on the way holds exactly, none of them on the border of a bin; some beyond 0 to 1.
+  const auto beyond = picture(kWidth, kHeight, [](int x, int y) {
+    const float values[] = {-0.25f, 0.171875f, 0.421875f, 0.828125f, 1.5f};
+    return vec4{values[x % 5], values[y % 3], values[(x + y) % 4 + 1], 1};
+  });
+  const struct {
+    Ref<VLImage> image;
+    std::vector<int> counts;
+  } cases[] = {{plain, {256}},
+               {bytes(::kVLFormatBGRA8, nullptr), {256}},
+               {bytes(::kVLFormatRGBX8, nullptr), {256}},
+               {plain->imageByClampingToRect({30, 20, 70, 41}), {256}},
+               {beyond, {1, 64, 100, 256, 300, 2048}}};
+  for (const auto& c : cases)
+    for (const int n : c.counts) {
+      SCOPED_TRACE(n);
+      std::vector<float> want(4 * n);
+      const auto values = pixels(exact, c.image, area);
+      for (size_t i = 0; i < values.size(); i++) {
+        const double v = values[i], bin = n < 256 ? v * n * 255 / 256 : n == 256 ? v * 255 + 0.5 : v * n;
+        want[4 * std::clamp(int(std::floor(bin)), 0, n - 1) + i % 4]++;
+      }
+      const auto filter =
+          VLFilter::filterWithName("VLAreaHistogram", {{"inputImage", c.image},
+                                                       {"inputExtent", VLVector::vectorWithLXRect(region)},
+                                                       {"inputCount", n},
+                                                       {"inputScale", 0.5}});
+      const auto data = as<BWData>(filter->valueForKey("outputData"));
+      ASSERT_EQ(data->length(), 16u * n);
+      const auto* counts = reinterpret_cast<const uint32_t*>(data->bytes());
+      EXPECT_TRUE(alike({counts, counts + 4 * n}, want, 0));
+      for (float& count : want) count *= 0.5f / float(area.width * area.height);
+      const auto image = filter->outputImage();
+      EXPECT_EQ(image->extent(), LXRectMake(0, 0, n, 1));
+      const auto got = pixels(device, image, image->extent());
+      EXPECT_TRUE(alike(got, want, 0.5f / 2048));
+      EXPECT_TRUE(alike(pixels(software, image, image->extent()), got, 1e-5f));
+      EXPECT_TRUE(alike(pixels(software, image, {n - 1.0, 0, 2, 1}),
+                        {got[4 * n - 4], got[4 * n - 3], got[4 * n - 2], got[4 * n - 1], 0, 0, 0, 0}, 1e-5f));
+    }
+}
+
+TEST(Histograms, OfNothingOrTooMuch) {
+  const auto color = VLImage::imageWithColor(VLColor::colorWithRed(1, 0, 0));
+  const auto of = [&](const Ref<VLVector>& region, int count, double scale = 1) {
+    return color->imageByApplyingFilter("VLAreaHistogram",
+                                        {{"inputExtent", region}, {"inputCount", count}, {"inputScale", scale}});
+  };
+  EXPECT_FALSE(of(vec(0, 0, 9, 9), 0));
+  EXPECT_FALSE(of(vec(0, 0, 9, 9), 2049));
+  EXPECT_FALSE(of(vec(0, 0, 32769, 1), 64));
+  const auto device = context(false, ::kVLFormatRGBAh);
+  for (const auto& nothing : {of(vec(0, 0, 0, 9), 2), of(vec(0, 0, 9, 9), 2, 0)}) {
+    EXPECT_EQ(nothing->extent(), LXRectMake(0, 0, 2, 1));
+    EXPECT_TRUE(alike(pixels(device, nothing, {0, 0, 2, 1}), std::vector<float>(8), 0));
+  }
+  // Too wide for the bank.
+  EXPECT_TRUE(alike(pixels(device, of(vec(0, 0, 32768, 2), 2), {0, 0, 2, 1}), {0, 1, 1, 0, 1, 0, 0, 1}, 0));
+}
+
+}  // namespace
+}  // namespace VL
