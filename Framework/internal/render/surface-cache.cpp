@@ -176,7 +176,7 @@ bool use(SurfaceCache& cache, SurfaceCacheEntry* entry) {
   entry->shared = entry->useCount++ > 0;
   entry->inFlight = false;
   moveToEnd(cache, entry);
-  return SurfaceSetNonVolatile(entry->surface);
+  return entry->shared || SurfaceSetNonVolatile(entry->surface);
 }
 
 // Content that is asked for again at a level below the kept ones is kept for the rest of the frame.
@@ -304,7 +304,7 @@ SurfaceUse GetValidSurfaceFromCache(const SurfaceContent& wanted, int32_t volati
   return cache.queue->sync([&]() -> SurfaceUse {
     SurfaceCacheEntry* entry = find(cache, content);
     if (!entry || !entry->isLive()) return {};
-    if (!SurfaceSetNonVolatile(entry->surface)) {
+    if (!entry->useCount && !SurfaceSetNonVolatile(entry->surface)) {
       entry->empty();
       return {};
     }

@@ -9,6 +9,7 @@
 #include "Velorin/VLPlugIn.h"
 #include "Velorin/VLVector.h"
 #include "core/metadata-property.h"
+#include "support/device.h"
 #include "support/folder.h"
 #include "support/log-capture.h"
 #include "support/pictures.h"
@@ -205,7 +206,9 @@ TEST(PlugIn, MakesFiltersOfKernelFiles) {
   ASSERT_TRUE(filter);
   EXPECT_EQ(filter->valueForKey("inputAmount")->doubleValue(), 0.25);
   const auto image = VL::testPicture()->imageByApplyingFilter("TestFade", {{"inputAmount", 0.5}});
-  EXPECT_TRUE(image);
+  const auto faded = [](int x, int y) { return VL::testColor(x, y) * 0.5f; };
+  VL::expectPicture(image, {0, 0, 64, 48}, faded);
+  expectRendered(VLContext::contextWithOptions(exactOptions()), image, 64, 48, faded);
   EXPECT_FALSE(VLFilter::filterWithName("TestCode"));
   const auto names = VLFilter::filterNamesInCategory(kVLCategoryStylize);
   EXPECT_EQ(std::count(names.begin(), names.end(), "TestFade"), 1);
