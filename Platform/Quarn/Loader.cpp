@@ -13,6 +13,8 @@ extern "C" {
 void* memcpy(void*, const void*, size_t);
 void* memset(void*, int, size_t);
 void* memmove(void*, const void*, size_t);
+float fminf(float, float);  // for some comparisons of halves
+float fmaxf(float, float);
 void* qrn_frame(qrn_dispatch*, unsigned size);  // room for the state of a waiting thread
 }
 
@@ -22,10 +24,9 @@ namespace {
 using Function = void (*)();
 Function deviceFunction(std::string_view name) {
   static const QuarnTextureFunctions::Entry kCommon[] = {
-      {"memcpy", reinterpret_cast<Function>(memcpy)},
-      {"memset", reinterpret_cast<Function>(memset)},
-      {"memmove", reinterpret_cast<Function>(memmove)},
-      {"qrn_frame", reinterpret_cast<Function>(qrn_frame)},
+      {"memcpy", reinterpret_cast<Function>(memcpy)},   {"memset", reinterpret_cast<Function>(memset)},
+      {"memmove", reinterpret_cast<Function>(memmove)}, {"fminf", reinterpret_cast<Function>(fminf)},
+      {"fmaxf", reinterpret_cast<Function>(fmaxf)},     {"qrn_frame", reinterpret_cast<Function>(qrn_frame)},
   };
   for (auto& e : kCommon)
     if (name == e.name) return e.function;

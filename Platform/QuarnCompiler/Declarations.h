@@ -24,7 +24,6 @@ struct Declarations {
   std::vector<std::pair<const clang::FunctionDecl*, QRNFunctionType>> functions;
   std::map<const clang::Decl*, std::vector<Attribute>> attributes;
   std::vector<const clang::VarDecl*> constants;
-  std::string problem;  // the first thing that the source may not do
 
   static thread_local Declarations* current;
 };

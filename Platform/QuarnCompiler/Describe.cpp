@@ -150,6 +150,10 @@ FunctionCode describe(const FunctionDecl* decl, QRNFunctionType type, const Decl
              : a.dataType == QRNDataTypeSampler ? QRNArgumentTypeSampler
              : q.address                        ? QRNArgumentTypePointer
                                                 : QRNArgumentTypeValue;
+    // What a function takes by reference lies in a buffer, whole.
+    const bool inBuffer =
+        type != QRNFunctionTypeKernel && p->getType()->isReferenceType() && a.type == QRNArgumentTypeValue;
+    if (inBuffer) a.type = QRNArgumentTypePointer, a.dataType = QRNDataTypePointer;
     if (a.dataType == QRNDataTypeStruct) describeMembers(c, t, a, q);
     if (type == QRNFunctionTypeKernel) {
       q.place = a.type == QRNArgumentTypeTexture   ? Place::Texture

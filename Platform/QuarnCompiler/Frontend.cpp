@@ -3,13 +3,17 @@
 
 #include <dlfcn.h>
 
+#include <set>
+
 #include "QuarnCompiler/Declarations.h"
+#include "QuarnCompiler/Limits.h"
 #include "QuarnCompiler/Separate.h"
 #include "clang/CodeGen/CodeGenAction.h"
 #include "clang/Frontend/CompilerInstance.h"
 #include "clang/Frontend/FrontendActions.h"
 #include "clang/Frontend/MultiplexConsumer.h"
 #include "clang/Frontend/TextDiagnosticPrinter.h"
+#include "clang/Lex/LexDiagnostic.h"
 #include "clang/Lex/Pragma.h"
 #include "clang/Lex/Preprocessor.h"
 #include "clang/Sema/Sema.h"
@@ -48,8 +52,8 @@ std::unique_ptr<CompilerInstance> makeInstance(const Files& files, std::vector<c
   instance->createDiagnostics(new TextDiagnosticPrinter(messages, options));
   instance->setVerboseOutputStream(std::make_unique<llvm::raw_null_ostream>());
   for (auto* a : {"-triple", "x86_64-unknown-linux-gnu", "-std=c++20", "-O2", "-disable-llvm-passes",
-                  "-discard-value-names", "-ffp-contract=off", "-fno-rtti", "-relaxed-aliasing", "-mrelocation-model",
-                  "pic", "-pic-level", "2", "-isystem", "/quarn/include", "-x", "c++"})
+                  "-discard-value-names", "-ffp-contract=off", "-fno-rtti", "-fno-strict-return", "-relaxed-aliasing",
+                  "-mrelocation-model", "pic", "-pic-level", "2", "-isystem", "/quarn/include", "-x", "c++"})
     arguments.push_back(a);
   CompilerInvocation::CreateFromArgs(instance->getInvocation(), arguments, instance->getDiagnostics());
   instance->getDiagnostics().setIgnoreAllWarnings(true);
@@ -79,14 +83,32 @@ std::string makePrecompiled(std::string& messages) {
   return {action.buffer->Data.begin(), action.buffer->Data.end()};
 }
 
-// "#pragma quarn_thunks" stands after the source. By then all its functions are declared, and their thunks follow.
+// This stands after the source. By then all its functions are declared, and their thunks follow.
+constexpr std::string_view kThunks = "#pragma quarn_thunks\n";
 struct ThunkPragma : PragmaHandler {
   explicit ThunkPragma(Declarations& d) : PragmaHandler("quarn_thunks"), all(d) {}
   void HandlePragma(Preprocessor& pp, PragmaIntroducer, Token& token) override {
+    // A function may have been declared several times.
+    std::set<const FunctionDecl*> seen;
+    std::erase_if(all.functions, [&](auto& entry) {
+      if (auto* definition = entry.first->getDefinition()) entry.first = definition;
+      return entry.first->isInvalidDecl() || !seen.insert(entry.first).second;
+    });
+    std::set<std::string> names;
     std::string text;
-    for (auto& [function, type] : all.functions)
-      if (!function->isInvalidDecl())
-        text += "QRN_THUNK(" + function->getNameAsString() + "$t, ::" + function->getQualifiedNameAsString() + ")\n";
+    for (auto& [function, type] : all.functions) {
+      const std::string name = function->getNameAsString();
+      if (!names.insert(name).second)
+        pp.Diag(function->getLocation(), diag::err_pp_hash_error)
+            << "the library has a function '" + name + "' already";
+      PrintingPolicy policy(pp.getLangOpts());
+      policy.SuppressUnwrittenScope = true;
+      llvm::raw_string_ostream out(text);
+      out << "QRN_THUNK(" << name << "$t, ::";
+      function->printQualifiedName(out, policy);
+      out << ")\n";
+    }
+    if (pp.getDiagnostics().hasErrorOccurred()) text.clear();
     while (token.isNot(tok::eod)) pp.Lex(token);
     pp.EnterSourceFile(pp.getSourceManager().createFileID(llvm::MemoryBuffer::getMemBufferCopy(text, "thunks")),
                        nullptr, SourceLocation());
@@ -94,29 +116,13 @@ struct ThunkPragma : PragmaHandler {
   Declarations& all;
 };
 
-// Statements without end would take Clang's parser, which calls itself for each part, past its stack.
-void refuseEndlessStatements(Preprocessor& pp) {
-  constexpr int kTokens = 6000, kElses = 2000;
-  pp.setTokenWatcher([&pp, tokens = 0, elses = 0](const Token& token) mutable {
-    if (token.isOneOf(tok::l_brace, tok::r_brace, tok::semi, tok::comma)) tokens = 0;
-    if (token.is(tok::r_brace)) elses = 0;
-    elses += token.is(tok::kw_else);
-    if (++tokens < kTokens && elses < kElses) return;
-    auto& diagnostics = pp.getDiagnostics();
-    if (!diagnostics.hasFatalErrorOccurred())
-      diagnostics.Report(token.getLocation(),
-                         diagnostics.getCustomDiagID(DiagnosticsEngine::Fatal, "this statement is too long"));
-    tokens = kTokens;
-    const_cast<Token&>(token).setKind(tok::eof);  // the parser gets no further
-  });
-}
-
 struct Action : EmitLLVMOnlyAction {
-  Action(llvm::LLVMContext& c, Declarations& d, LibraryCode& l) : EmitLLVMOnlyAction(&c), all(d), library(l) {}
+  Action(llvm::LLVMContext& c, Declarations& d, LibraryCode& l, size_t thunks)
+      : EmitLLVMOnlyAction(&c), all(d), library(l), thunksAt(static_cast<unsigned>(thunks)) {}
 
   bool BeginSourceFileAction(CompilerInstance& instance) override {
     instance.getPreprocessor().AddPragmaHandler(new ThunkPragma(all));
-    refuseEndlessStatements(instance.getPreprocessor());
+    limitText(instance, thunksAt);
     return EmitLLVMOnlyAction::BeginSourceFileAction(instance);
   }
   std::unique_ptr<ASTConsumer> CreateASTConsumer(CompilerInstance& instance, StringRef file) override {
@@ -124,6 +130,11 @@ struct Action : EmitLLVMOnlyAction {
     consumers.push_back(makeAdjuster(all));
     consumers.push_back(EmitLLVMOnlyAction::CreateASTConsumer(instance, file));
     return std::make_unique<MultiplexConsumer>(std::move(consumers));
+  }
+  void ExecuteAction() override {
+    getCompilerInstance().createSema(getTranslationUnitKind(), nullptr);
+    limitTemplates(getCompilerInstance());
+    EmitLLVMOnlyAction::ExecuteAction();
   }
   void EndSourceFileAction() override {
     if (!getCompilerInstance().getDiagnostics().hasErrorOccurred()) {
@@ -135,6 +146,7 @@ struct Action : EmitLLVMOnlyAction {
   }
   Declarations& all;
   LibraryCode& library;
+  const unsigned thunksAt;
   std::vector<ConstantUse> constants;
 };
 
@@ -210,8 +222,8 @@ bool compileSource(std::string_view source, std::string_view arguments, LibraryC
   auto files = languageFiles();
   files->setCurrentWorkingDirectory("/");
   files->addFile(kPrecompiled, 0, llvm::MemoryBuffer::getMemBuffer(precompiled, "", false));
-  files->addFile("/program_source", 0,
-                 llvm::MemoryBuffer::getMemBufferCopy(respell(source) + "\n;\n#pragma quarn_thunks\n"));
+  const std::string text = respell(source) + "\n;\n" + std::string(kThunks);
+  files->addFile("/program_source", 0, llvm::MemoryBuffer::getMemBuffer(text));
   std::vector<const char*> switches;
   for (auto& d : defined) switches.push_back(d.c_str());
   for (auto* s : {"-include-pch", kPrecompiled, "program_source"}) switches.push_back(s);
@@ -220,7 +232,7 @@ bool compileSource(std::string_view source, std::string_view arguments, LibraryC
   Declarations::current = &all;
   llvm::LLVMContext context;
   auto instance = makeInstance(files, switches, out);
-  Action action(context, all, library);
+  Action action(context, all, library, text.size() - kThunks.size());
   const bool done = instance->ExecuteAction(action);
   Declarations::current = nullptr;
   auto module = done ? action.takeModule() : nullptr;

@@ -1,10 +1,8 @@
 #include "QuarnCompiler/Separate.h"
 
 #include "QuarnCompiler/Passes.h"
-#include "llvm/ADT/SCCIterator.h"
-#include "llvm/Analysis/CallGraph.h"
+#include "QuarnCompiler/Sound.h"
 #include "llvm/Bitcode/BitcodeWriter.h"
-#include "llvm/Demangle/Demangle.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/raw_ostream.h"
@@ -24,21 +22,6 @@ using namespace llvm;
 
 namespace quarn {
 namespace {
-
-bool isThunk(const GlobalValue& v) { return v.getName().ends_with("$t"); }
-
-bool callsItself(Module& m, std::string& messages) {
-  CallGraph graph(m);
-  for (auto scc = scc_begin(&graph); !scc.isAtEnd(); ++scc)
-    if (scc.hasCycle())
-      for (auto* node : *scc)
-        if (auto* f = node->getFunction(); f && !f->isDeclaration()) {
-          messages += "program_source: error: function '" + demangle(f->getName()) +
-                      "' calls itself, which programs for the device can't do\n";
-          return true;
-        }
-  return false;
-}
 
 void inlineAll(Module& m) {
   if (auto* used = m.getNamedGlobal("llvm.compiler.used")) used->eraseFromParent();
@@ -92,9 +75,18 @@ void inspect(Function& thunk, FunctionCode& f) {
 
 }  // namespace
 
+bool isThunk(const GlobalValue& v) { return v.getName().ends_with("$t"); }
+
 bool separate(Module& m, const std::vector<ConstantUse>& constants, LibraryCode& library, std::string& messages) {
-  if (callsItself(m, messages)) return false;
+  const std::vector<std::string> computed = callInitialisers(m);
+  if (!canBeInlined(m, messages)) return false;
+  guardDivisions(m);
   inlineAll(m);
+  if (!computed.empty()) {
+    makeLocal(m, computed);
+    inlineAll(m);
+  }
+  if (!isSelfContained(m, messages)) return false;
   m.setModuleIdentifier("");
   m.setSourceFileName("");
   for (auto& shared : library.functions) {

@@ -2,13 +2,16 @@
 #include "Quarn/Code.h"
 
 namespace llvm {
+class GlobalValue;
 class Module;
-}
+}  // namespace llvm
 
 namespace quarn {
 
+bool isThunk(const llvm::GlobalValue&);  // through which an exported function is called
+
 // Gives each function of the library its own bitcode, with all that it calls inlined and cleaned up once and for all.
-// False leaves a message: a function that calls itself can't be inlined.
+// False leaves a message: the source asks for what a device can't do.
 bool separate(llvm::Module&, const std::vector<ConstantUse>&, LibraryCode&, std::string& messages);
 
 }  // namespace quarn

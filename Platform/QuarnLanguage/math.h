@@ -24,8 +24,17 @@ QRN_1 sign(T x) {
   T one = (T)(element<T>)1, zero = (T)(element<T>)0;
   return x > zero ? one : x < zero ? -one : zero;
 }
-QRN_2 min(A a, B b) { return __builtin_elementwise_min(to<T>(a), to<T>(b)); }  // of a number and no number: the number
-QRN_2 max(A a, B b) { return __builtin_elementwise_max(to<T>(a), to<T>(b)); }
+// Of a number and no number: the number. For halves the compiler's own forms would call the C library for each.
+QRN_2 min(A a, B b) {
+  T x = to<T>(a), y = to<T>(b);
+  if constexpr (is_same<element<T>, half>::value) return y == y ? (x < y ? x : y) : x;
+  else return __builtin_elementwise_min(x, y);
+}
+QRN_2 max(A a, B b) {
+  T x = to<T>(a), y = to<T>(b);
+  if constexpr (is_same<element<T>, half>::value) return y == y ? (x > y ? x : y) : x;
+  else return __builtin_elementwise_max(x, y);
+}
 QRN_2 fmin(A a, B b) { return min(a, b); }
 QRN_2 fmax(A a, B b) { return max(a, b); }
 QRN_2 copysign(A a, B b) { return __builtin_elementwise_copysign(to<T>(a), to<T>(b)); }
@@ -66,7 +75,8 @@ template <class T> QRN_INLINE auto isfinite(T x) { return abs(x) < (T)(element<T
 
 template <class V> QRN_INLINE element<V> dot(V a, V b) {
   V c = a * b;
-  if constexpr (shape<V>::n == 2) return c.x + c.y;
+  if constexpr (shape<V>::n == 1) return c;
+  else if constexpr (shape<V>::n == 2) return c.x + c.y;
   else if constexpr (shape<V>::n == 3) return c.x + c.y + c.z;
   else return (c.x + c.y) + (c.z + c.w);
 }

@@ -46,6 +46,10 @@ QRN_MATRIX matrix<E, C, R> operator*(matrix<E, C, R> m, E s) { for (int i = 0; i
 QRN_MATRIX matrix<E, C, R> operator*(E s, matrix<E, C, R> m) { return m * s; }
 QRN_MATRIX matrix<E, C, R> operator+(matrix<E, C, R> a, const matrix<E, C, R>& b) { for (int i = 0; i < C; i++) a[i] += b[i]; return a; }
 QRN_MATRIX matrix<E, C, R> operator-(matrix<E, C, R> a, const matrix<E, C, R>& b) { for (int i = 0; i < C; i++) a[i] -= b[i]; return a; }
+template <class E, int C, int R, class X> QRN_INLINE matrix<E, C, R>& operator*=(matrix<E, C, R>& m, const X& x) { return m = m * x; }
+template <class E, int N> QRN_INLINE vec<E, N>& operator*=(vec<E, N>& v, const matrix<E, N, N>& m) { return v = v * m; }
+QRN_MATRIX matrix<E, C, R>& operator+=(matrix<E, C, R>& a, const matrix<E, C, R>& b) { return a = a + b; }
+QRN_MATRIX matrix<E, C, R>& operator-=(matrix<E, C, R>& a, const matrix<E, C, R>& b) { return a = a - b; }
 QRN_MATRIX matrix<E, R, C> transpose(const matrix<E, C, R>& m) {
   matrix<E, R, C> r;
   for (int i = 0; i < R; i++)

@@ -1,6 +1,7 @@
 // The shading language: its functions against the C library's, its types, and what it refuses.
 #include <cmath>
 
+#include "Basework/Format.h"
 #include "device.h"
 
 TEST(Language, FunctionsAreRight) {
@@ -118,22 +119,51 @@ kernel void f(device float* out) {
   EXPECT_EQ(values<float>(out), want);
 }
 
+static std::string times(int n, std::string_view text) {
+  std::string all;
+  while (n--) all += text;
+  return all;
+}
+
 TEST(Language, WhatIsWrongIsSaid) {
-  const std::string deep(100000, '-');
-  std::string elses = "kernel void f(device int* o) { ";
-  for (int i = 0; i < 20000; i++) elses += "if (o[0] == " + std::to_string(i) + ") o[1] = 1; else ";
+  const auto body = [](const std::string& text) { return "kernel void f(device int* o) { " + text + " }"; };
+  std::string doubling = "#define A0\n";
+  for (int i = 0; i < 50; i++) doubling += bwFormat("#define A%d A%d A%d\n", i + 1, i, i);
   const std::pair<std::string, const char*> cases[] = {
       {"kernel void f(device float* o) {\n  o[0] = none;\n}",
        "program_source:2:10: error: use of undeclared identifier 'none'"},
       {"int a;\n#line 7 \"mine\"\nkernel void f() { none; }", "mine:7:19: error: use of undeclared identifier 'none'"},
+      {"[[stitchable]] void f(int) {}\n[[stitchable]] void f(float) {}",
+       ":2:21: error: the library has a function 'f'"},
+      // The machine stays out of reach.
       {"#include \"/etc/passwd\"\n", "'/etc/passwd' file not found"},
       {"#include <stdio.h>\n", "'stdio.h' file not found"},
-      {"kernel void f() { asm(\"hlt\"); }", "inline assembly"},
-      {"float f(float x) { return x > 0 ? f(x - 1) : 0; } kernel void g(device float* o) { o[0] = f(o[1]); }",
-       "calls itself"},
-      {"kernel void f(device float* o) { o[0] = " + deep + "1; }", "too long"},
-      {elses + "{} }", "too long"},
+      {"constant char t[] = {\n#embed \"/etc/passwd\"\n};", "'/etc/passwd' file not found"},
+      {"#if !__has_include(\"/etc/passwd\") && !__has_embed(\"/etc/passwd\")\n#error unseen\n#endif", "unseen"},
+      {"asm(\".incbin \\\"/etc/passwd\\\"\");", "inline assembly"},
+      {body("asm(\"hlt\");"), "inline assembly"},
+      {body("((void (*)())o)();"), "through a pointer"},
+      {"#pragma clang __debug crash\n_Pragma(\"clang __debug overflow_stack\")\n#error alive", "alive"},
+      // Nothing goes on without end: calls, templates, macros, nesting.
+      {"int g(int x) { return x > 0 ? g(x - 1) : 0; }" + body("o[0] = g(o[1]);"), "calls itself"},
+      {"struct A { virtual int g(A* a) { return a->g(this) + 1; } };" + body("A a; *o = a.g(&a);"),
+       "through a pointer"},
+      {"template<int N> int g(int x) { if constexpr (N) return g<N - 1>(x) * g<N - 1>(x + 1); else return x; }" +
+           body("*o = g<40>(*o);"),
+       "too long with all that it calls"},
       {"template<int N> struct A { typedef typename A<N + 1>::t t; }; A<0>::t x;", "depth"},
+      {"template<int, class> struct P; template<int N, class T> struct B : B<N - 1, P<0, T>>, B<N - 1, P<1, T>> {};"
+       "template<class T> struct B<0, T> {}; B<50, int> b;",
+       "too many instances"},
+      {doubling + "A50", "grow too long"},
+      {"#define D(x) x x\n" + times(40, "D(") + ";" + times(40, ")"), "grow too long"},
+      {"#define D(x) x\n" + times(50000, "D(") + times(50000, ")"), "grow too long"},
+      {"#if " + times(1000000, "!") + "1\n#endif", "too deeply"},
+      {body(times(20000, "if (o[0] == 1) {} else ") + "{}"), "too deeply"},
+      {body("o[0] = 1" + times(100000, " + quarn::min(o[1], 1)") + ";"), "too long"},
+      {body("o[0]" + times(100000, ", 1") + ";"), "too long"},
+      {body("int t[20000000]; t[o[0]] = 1; o[1] = t[o[2]];"), "more than 512 KB"},
+      {body("int t[o[0]]; t[o[0]] = 1; o[1] = t[o[2]];"), "no constant"},
   };
   for (auto& [source, message] : cases) {
     Ref<BWError> error;
@@ -146,6 +176,12 @@ TEST(Language, WhatIsWrongIsSaid) {
   EXPECT_TRUE(
       device()->newLibraryWithSource("#include <quarn_stdlib>\n#if A != 3\n#error\n#endif\n", {"-w -DA=3"}, &error))
       << error->localizedDescription();
+
+  // A long table is no long statement, and functions may be declared before they are defined.
+  EXPECT_EQ(library("constant int t[] = {" + times(9000, "-1, ") + "};" +
+                    "namespace { [[stitchable]] int f(int); [[stitchable]] int f(int i) { return t[i]; } }")
+                ->functionNames(),
+            std::vector<std::string>{"f"});
 
   // A call of what the device does not have is found when the program is made.
   const auto calls =
