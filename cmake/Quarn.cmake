@@ -32,9 +32,11 @@ target_link_libraries(quarn-compiler PRIVATE clangFrontend clangCodeGen LLVM)
 target_link_options(quarn-compiler PRIVATE -Wl,--gc-sections -s
   -Wl,--version-script=${CMAKE_SOURCE_DIR}/Platform/QuarnCompiler/exports.map)
 
-# quarnc: texts to library files, at build time.
-add_executable(quarnc tools/quarnc/main.cpp Platform/Quarn/CompilerModule.cpp Platform/Quarn/LibraryFile.cpp)
-target_include_directories(quarnc PRIVATE ${CMAKE_SOURCE_DIR}/Platform)
+# quarnc: texts to library files, at build time and for clients. It carries the runtime header.
+add_executable(quarnc tools/quarnc/main.cpp Platform/Quarn/CompilerModule.cpp Platform/Quarn/LibraryFile.cpp
+  Framework/internal/kernel-library/kernel-source.cpp)
+target_include_directories(quarnc PRIVATE ${CMAKE_SOURCE_DIR}/Platform ${CMAKE_SOURCE_DIR}/Framework/internal
+  ${CMAKE_BINARY_DIR}/embedded)
 target_link_libraries(quarnc PRIVATE PkgConfig::XXHASH ${CMAKE_DL_LIBS} Threads::Threads)
 
 # The language's header as Clang reads it fastest. The compiler does without, but then starts slower.

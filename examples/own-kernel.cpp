@@ -29,7 +29,8 @@ kernel vec4 map(float scale, float steps) {
 }
 )";
 
-// The same in the language of the GPU.
+// The same in the language of the GPU. It could as well be compiled ahead, `quarnc -vlkernel -o map.quarnlib map.qrn`,
+// and loaded by VLColorKernel::kernelWithFunctionName("map", BWURL::fileURLWithPath("map.quarnlib")).
 constexpr const char* kSameMap = R"(
 #include <Velorin/Velorin.h>
 using namespace quarn;
@@ -63,7 +64,11 @@ int main(int argc, char** argv) {
   // Messages say where the fault is, here and in the log that is handed over.
   const auto messages = make<BWArray>();
   VLKernel::kernelsWithString("kernel vec4 faulty(__sample s) {\n  return s * strength;\n}", messages);
-  std::printf("%zu message about the faulty kernel\n", messages->count());
+  for (const auto& entry : *messages) {
+    const BWDictionary& message = *as<BWDictionary>(entry);
+    std::printf("Line %d of the faulty kernel: %s\n", message[kVLKernelMessageLineNumber]->intValue(),
+                message[kVLKernelMessageDescription]->description().c_str());
+  }
 
   Ref<BWError> error;
   const auto kernel = VLColorKernel::kernelWithString(kMap);

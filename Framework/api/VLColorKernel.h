@@ -7,8 +7,10 @@ class VLColorKernel : public VLKernel {
   BW_CLASS(VLColorKernel)
   VLColorKernel() = default;
   static Ref<VLColorKernel> kernelWithString(std::string_view text);  // nil when the first kernel is of another kind
-  static Ref<VLColorKernel> kernelWithFunctionName(std::string_view name, const Ref<BWObject>& library,
-                                                   const Ref<BWDictionary>& options = nullptr, Ref<BWError>* = nullptr);
+  static Ref<VLColorKernel> cachedKernelWithString(std::string_view text) {
+    return as<VLColorKernel>(VLKernel::cachedKernelWithString(text));
+  }
+  VL_KERNELS_FROM_LIBRARIES(VLColorKernel)
 
   // Also takes kVLImageContentHeadroom.
   Ref<VLImage> applyWithExtent(const LXRect& extent, const Arguments&,

@@ -4,12 +4,39 @@
 #include <vector>
 
 #include "Basework/Array.h"
+#include "Basework/Data.h"
+#include "Basework/Error.h"
+#include "Basework/URL.h"
 #include "Velorin/VLImage.h"
+#include "Velorin/VLKernelMessages.h"
 
 namespace VL {
 class Kernel;
 enum class KernelKind : uint32_t;
 }  // namespace VL
+
+// Options of kernels from libraries. Values for the function's constants: numbers or arrays of numbers, by name.
+inline constexpr const char* kVLKernelFunctionConstants = "kVLKernelFunctionConstants";
+inline constexpr const char* kVLKernelOutputFormat = "kVLKernelOutputFormat";  // of applyWithExtent, too
+
+// Each class of kernels makes its own kind from a function of a library that `quarnc -vlkernel` has compiled, given as
+// its data or as the URL of its file. The cached forms take a URL, and make each kernel once until clearCache().
+#define VL_KERNELS_FROM_LIBRARIES(Class)                                  \
+  VL_KERNEL_WITH_FUNCTION(Class, kernelWithFunctionName, BWObject, false) \
+  VL_KERNEL_WITH_FUNCTION(Class, cachedKernelWithFunctionName, BWURL, true)
+#define VL_KERNEL_WITH_FUNCTION(Class, method, Library, cached)                                            \
+  static Ref<Class> method(std::string_view name, const Ref<Library>& library,                             \
+                           const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr) {    \
+    return as<Class>(withFunction(class_, name, library, cached, options, error));                         \
+  }                                                                                                        \
+  static Ref<Class> method(std::string_view name, const Ref<Library>& library, VLFormat outputPixelFormat, \
+                           Ref<BWError>* error = nullptr) {                                                \
+    return method(name, library, BWDictionary::of({{kVLKernelOutputFormat, outputPixelFormat}}), error);   \
+  }                                                                                                        \
+  static Ref<Class> method##Constants(std::string_view name, const Ref<Library>& library,                  \
+                                      const Ref<BWDictionary>& constants, Ref<BWError>* error = nullptr) { \
+    return method(name, library, BWDictionary::of({{kVLKernelFunctionConstants, constants}}), error);      \
+  }
 
 // A kernel is a small function that computes one pixel; applied to images and values it gives an image. There are four
 // kinds. Colour kernels see the pixels of their images at their own place, warp kernels say where their one image is
@@ -33,7 +60,7 @@ class VLKernel : public BWObject {
   // The first kernel of a text in the kernel language, as an object of the class of its kind. Nil, with messages in the
   // log, when there is none without errors. Its function may come from a library that was compiled before.
   static Ref<VLKernel> kernelWithString(std::string_view text, const Ref<BWData>& functions = nullptr);
-  // All of them. Messages of the compiler are appended to the log as dictionaries.
+  // All of them. Messages of the compiler are appended to the log, as VLKernelMessages.h says.
   static std::vector<Ref<VLKernel>> kernelsWithString(std::string_view text, const Ref<BWArray>& messageLog = nullptr,
                                                       const Ref<BWData>& functions = nullptr);
   // The same object for the same text, until clearCache().
@@ -43,15 +70,9 @@ class VLKernel : public BWObject {
   // Kernels in the GPU language: functions with [[stitchable]] before them. An error tells what is wrong with the
   // source, and where.
   static std::vector<Ref<VLKernel>> kernelsWithQuarnString(std::string_view source, Ref<BWError>* = nullptr);
-  // The same from a compiled library, given as its data or as the URL of its file. Asked of a class for one kind of
-  // kernels, it makes no others.
-  static Ref<VLKernel> kernelWithFunctionName(std::string_view name, const Ref<BWObject>& library,
-                                              const Ref<BWDictionary>& options = nullptr, Ref<BWError>* = nullptr);
-  // Libraries in files and their kernels are made once, until clearCache().
-  static Ref<VLKernel> cachedKernelWithFunctionName(std::string_view name, const Ref<BWURL>& library,
-                                                    const Ref<BWDictionary>& options = nullptr,
-                                                    Ref<BWError>* = nullptr);
-  static std::vector<std::string> kernelNamesFromQuarnLibrary(const Ref<BWObject>& library);
+  VL_KERNELS_FROM_LIBRARIES(VLKernel)
+  static std::vector<std::string> kernelNamesFromQuarnLibraryData(const Ref<BWData>&);  // empty when it is no library
+  static std::vector<std::string> kernelNamesFromQuarnLibrary(const Ref<BWURL>&);
 
   std::string name() const;
   VLFormat outputFormat() const;  // 0 for that of the context
@@ -89,6 +110,8 @@ class VLKernel : public BWObject {
   template <class T, class... A>
   friend Ref<T> make(A&&...);
   friend Ref<VLKernel> kernelOfKind(VL::KernelKind, Ref<const VL::Kernel>);
+  static Ref<VLKernel> withFunction(const BWClass&, std::string_view name, const Ref<BWObject>& library, bool cached,
+                                    const Ref<BWDictionary>& options, Ref<BWError>*);
   bool readsImages() const;
   // Functions of the GPU language don't tell images from four numbers. Whoever first applies one to images decides.
   void takeImages(const Arguments&) const;
@@ -99,10 +122,6 @@ class VLKernel : public BWObject {
   mutable std::atomic<VL::Kernel*> kernel_ = nullptr;
 };
 
-// Option of kernels from libraries: values for the function's constants, numbers or arrays of numbers by name.
-inline constexpr const char* kVLKernelFunctionConstants = "kVLKernelFunctionConstants";
-// Options of applyWithExtent, beside kVLImageAlphaOne. The first is one of kernels from libraries, too.
-inline constexpr const char* kVLKernelOutputFormat = "kVLKernelOutputFormat";
-// Three numbers each: how a device divides its work.
+// Options of applyWithExtent, beside kVLImageAlphaOne. Three numbers each: how a device divides its work.
 inline constexpr const char* kVLKernelThreadsPerThreadgroup = "kVLKernelThreadsPerThreadgroup";
 inline constexpr const char* kVLKernelThreadgroupsPerGrid = "kVLKernelThreadgroupsPerGrid";

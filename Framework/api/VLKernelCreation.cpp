@@ -48,7 +48,8 @@ static bool takeFunction(VL::KernelReflection& r, const VL::KernelPool& pool, co
 static Ref<VLKernel> firstKernel(std::string_view text, VL::KernelKind wanted, const char* className,
                                  const Ref<BWData>& library = nullptr) {
   using VL::KernelKind;
-  const VL::Signpost interval(vl_signpost_log_kernel(), 1, "kernelWithString", "%s", className);
+  const VL::Signpost interval(vl_signpost_log_kernel(), 1,
+                              library ? "kernelWithString:fromQuarnLibraryData" : "kernelWithString", "%s", className);
   if (!isText(text, bwFormat("+[%s kernelWithString:]", className).c_str())) return nullptr;
   // Texts of old applications were written for plain kernels.
   const VL::KernelPool pool(BWString::box(text), wanted == KernelKind::General && !library);
@@ -100,17 +101,37 @@ Ref<VLBlendKernel> VLBlendKernel::kernelWithString(std::string_view text, Extent
   return kernel;
 }
 
+static Ref<BWDictionary> dictionaryOf(const VL::CompileMessage& m) {
+  using M = VL::CompileMessage;
+  const char* type = m.kind == M::Remark    ? kVLKernelMessageTypeRemark
+                     : m.kind == M::Warning ? kVLKernelMessageTypeWarning
+                     : m.kind == M::Error   ? kVLKernelMessageTypeError
+                     : m.kind == M::Fatal   ? kVLKernelMessageTypeFatal
+                                            : kVLKernelMessageTypeNote;
+  return BWDictionary::of({{kVLKernelMessageType, type},
+                           {kVLKernelMessageLineNumber, m.line},
+                           {kVLKernelMessageOffset, m.offset},
+                           {kVLKernelMessageDescription, m.text}});
+}
+
 std::vector<Ref<VLKernel>> VLKernel::kernelsWithString(std::string_view text, const Ref<BWArray>& messageLog,
                                                        const Ref<BWData>& libraryData) {
-  const VL::Signpost interval(vl_signpost_log_kernel(), 1, "kernelsWithString", "%s", class_.name);
+  const VL::Signpost interval(vl_signpost_log_kernel(), 1,
+                              libraryData ? "kernelsWithString:fromQuarnLibraryData" : "kernelsWithString", "%s",
+                              class_.name);
   if (!isText(text, "+[VLKernel kernelsWithString:andVLKernelLibrary:messageLog:]")) return {};
-  const VL::KernelPool pool(BWString::box(text), false, messageLog.get());
+  VL::CompileMessages messages;
+  const VL::KernelPool pool(BWString::box(text), true, &messages);
+  if (messageLog)
+    for (const VL::CompileMessage& m : messages) messageLog->push_back(dictionaryOf(m));
   const auto library = libraryData ? VLKernelLibrary::libraryWithData(libraryData) : nullptr;
   std::vector<Ref<VLKernel>> kernels;
   for (int i = 0; i < pool.count(); ++i)
     if (VL::KernelReflection r; r.reflect(pool, i) && takeFunction(r, pool, library))
       kernels.push_back(kernelOfKind(r.kind, r.makeKernel()));
-  reportKernelCreation(class_.name, "kernelsWithString", kernels.size());
+  const bool withLibrary = library || VL_USE_QRN_DAG_FOR_VLKL_SRC();
+  reportKernelCreation(class_.name, withLibrary ? "kernelsWithString_andQuarnLibrary" : "kernelsWithString",
+                       static_cast<size_t>(pool.count()));
   return kernels;
 }
 
@@ -142,6 +163,7 @@ Ref<VLKernel> cachedKernel(const std::string& key, const std::function<Ref<VLKer
 }
 
 Ref<VLKernel> VLKernel::cachedKernelWithString(std::string_view text) {
+  const VL::Signpost interval(vl_signpost_log_kernel(), 1, "cachedKernelWithString", "%s", class_.name);
   if (text.empty()) return nullptr;
   return cachedKernel(bwFormat("any %s", text), [&](Ref<BWError>*) { return kernelWithString(text); });
 }

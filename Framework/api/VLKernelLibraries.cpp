@@ -68,6 +68,14 @@ bool hasConstants(const BWDictionary& types, const BWDictionary& values, Ref<BWE
   return true;
 }
 
+// The values are read when the kernel is first rendered, and the client may change its own until then.
+Ref<BWDictionary> copyOf(const Ref<BWDictionary>& constants) {
+  if (!constants) return nullptr;
+  const auto copy = make<BWDictionary>();
+  for (const auto& [name, value] : *constants) copy->set(name, as<BWArray>(value) ? value->copy() : value);
+  return copy;
+}
+
 Ref<VLKernel> functionKernel(KernelKind wanted, std::string_view name, const Ref<VLKernelLibrary>& library,
                              const Ref<BWDictionary>& options, Ref<BWError>* error) {
   if (!VL_ENABLE_QUARN_DAG()) {
@@ -76,7 +84,7 @@ Ref<VLKernel> functionKernel(KernelKind wanted, std::string_view name, const Ref
   }
   VL::KernelReflection r;
   if (!r.reflect(library, name, error)) return nullptr;
-  const auto constants = as<BWDictionary>((*options)[kVLKernelFunctionConstants]);
+  const auto constants = copyOf(as<BWDictionary>((*options)[kVLKernelFunctionConstants]));
   const auto types = constants ? r.function_constants() : nullptr;
   r.outputFormat =
       VL::format_modernize(static_cast<VL::PixelFormat>((*options)[kVLKernelOutputFormat]->intValue()), kMethod);
@@ -95,58 +103,55 @@ Ref<VLKernel> functionKernel(KernelKind wanted, std::string_view name, const Ref
   return kernelOfKind(r.kind, r.makeKernel(constants, types));
 }
 
-Ref<VLKernelLibrary> libraryOf(const Ref<BWObject>& from, bool cached, Ref<BWError>* error) {
-  if (const auto data = as<BWData>(from)) return VLKernelLibrary::libraryWithData(data, error);
-  const auto url = as<BWURL>(from);
-  if (!url) return nullptr;
-  return cached ? VLKernelLibrary::cachedLibraryWithURL(url, error) : VLKernelLibrary::libraryWithURL(url, error);
+std::string cacheKeyForFunctionName(KernelKind wanted, std::string_view name, const VLKernelLibrary& library,
+                                    const BWDictionary& options) {
+  VL::XXHashHelper hash;
+  hash.add(wanted);
+  hash.addstr(name);
+  hash.add(library.digest());
+  VL::add_constants_to_digest(hash, as<BWDictionary>(options[kVLKernelFunctionConstants]).get(), nullptr);
+  hash.add(options[kVLKernelOutputFormat]->integerValue());
+  return bwFormat("%016llX", hash.digest());
 }
 
-Ref<VLKernel> functionKernel(KernelKind wanted, std::string_view name, const Ref<BWObject>& from,
-                             const Ref<BWDictionary>& options, Ref<BWError>* error) {
-  const VL::Signpost interval(vl_signpost_log_kernel(), 1, "kernelWithFunctionName:fromQuarnLibrary", "%s %s",
-                              nameOf(wanted), name);
-  Ref<BWError> cause;
-  if (const auto library = libraryOf(from, false, &cause)) return functionKernel(wanted, name, library, options, error);
-  fail(error, 6, bwFormat("Cannot initialize kernel with given library %s.", as<BWURL>(from) ? "URL" : "data"), cause);
-  return nullptr;
+template <class From>
+std::vector<std::string> functionNames(const char* method, const char* what, const Ref<From>& from,
+                                       Ref<VLKernelLibrary> (*open)(const Ref<From>&, Ref<BWError>*)) {
+  const VL::Signpost interval(vl_signpost_log_kernel(), 1, method);
+  Ref<BWError> error;
+  if (const auto library = from ? open(from, &error) : nullptr) return library->functionNames();
+  vl_logger_api().log(BWLog::Error, "+[VLKernel %s:] [VLKernel %s:] %{public}s", method, method,
+                      from ? bwFormat("error creating Quarn library for %s = %s", what, error->localizedDescription())
+                           : bwFormat("passed an incorrect Quarn library %s argument", what));
+  return {};
 }
 
 }  // namespace
 
-Ref<VLKernel> VLKernel::kernelWithFunctionName(std::string_view name, const Ref<BWObject>& library,
-                                               const Ref<BWDictionary>& options, Ref<BWError>* error) {
-  return functionKernel(KernelKind::General, name, library, options, error);
-}
-Ref<VLColorKernel> VLColorKernel::kernelWithFunctionName(std::string_view name, const Ref<BWObject>& library,
-                                                         const Ref<BWDictionary>& options, Ref<BWError>* error) {
-  return as<VLColorKernel>(functionKernel(KernelKind::Color, name, library, options, error));
-}
-Ref<VLWarpKernel> VLWarpKernel::kernelWithFunctionName(std::string_view name, const Ref<BWObject>& library,
-                                                       const Ref<BWDictionary>& options, Ref<BWError>* error) {
-  return as<VLWarpKernel>(functionKernel(KernelKind::Warp, name, library, options, error));
-}
-Ref<VLBlendKernel> VLBlendKernel::kernelWithFunctionName(std::string_view name, const Ref<BWObject>& library,
-                                                         const Ref<BWDictionary>& options, Ref<BWError>* error) {
-  return as<VLBlendKernel>(functionKernel(KernelKind::Blend, name, library, options, error));
-}
-
-Ref<VLKernel> VLKernel::cachedKernelWithFunctionName(std::string_view name, const Ref<BWURL>& url,
-                                                     const Ref<BWDictionary>& options, Ref<BWError>* error) {
+Ref<VLKernel> VLKernel::withFunction(const BWClass& asked, std::string_view name, const Ref<BWObject>& from,
+                                     bool cached, const Ref<BWDictionary>& options, Ref<BWError>* error) {
+  const KernelKind wanted = &asked == &VLBlendKernel::class_   ? KernelKind::Blend
+                            : &asked == &VLColorKernel::class_ ? KernelKind::Color
+                            : &asked == &VLWarpKernel::class_  ? KernelKind::Warp
+                                                               : KernelKind::General;
+  const auto data = as<BWData>(from);
+  const VL::Signpost interval(
+      vl_signpost_log_kernel(), 1,
+      data ? "kernelWithFunctionName:fromQuarnLibraryData" : "kernelWithFunctionName:fromQuarnLibrary", "%s %s",
+      asked.name, name);
   Ref<BWError> cause;
-  const auto library = libraryOf(url, true, &cause);
+  const auto library = data     ? VLKernelLibrary::libraryWithData(data, &cause)
+                       : cached ? VLKernelLibrary::cachedLibraryWithURL(as<BWURL>(from), &cause)
+                                : VLKernelLibrary::libraryWithURL(as<BWURL>(from), &cause);
   if (!library) {
-    fail(error, 6, "Cannot initialize kernel with given library URL.", cause);
+    fail(error, 6, bwFormat("Cannot initialize kernel with given library %s.", as<BWURL>(from) ? "URL" : "data"),
+         cause);
     return nullptr;
   }
-  VL::XXHashHelper hash;
-  hash.addstr(name);
-  hash.add(library->digest());
-  VL::add_constants_to_digest(hash, as<BWDictionary>((*options)[kVLKernelFunctionConstants]).get(), nullptr);
-  hash.add((*options)[kVLKernelOutputFormat]->integerValue());
-  return cachedKernel(
-      bwFormat("%016llX", hash.digest()),
-      [&](Ref<BWError>* slot) { return functionKernel(KernelKind::General, name, library, options, slot); }, error);
+  const auto create = [&](Ref<BWError>* e) { return functionKernel(wanted, name, library, options, e); };
+  if (!cached) return create(error);
+  const VL::Signpost lookUp(vl_signpost_log_kernel(), 1, "cachedKernelWithFunctionName", "%s %s", asked.name, name);
+  return cachedKernel(cacheKeyForFunctionName(wanted, name, *library, *options), create, error);
 }
 
 std::vector<Ref<VLKernel>> VLKernel::kernelsWithQuarnString(std::string_view source, Ref<BWError>* error) {
@@ -171,11 +176,10 @@ std::vector<Ref<VLKernel>> VLKernel::kernelsWithQuarnString(std::string_view sou
   return kernels;
 }
 
-std::vector<std::string> VLKernel::kernelNamesFromQuarnLibrary(const Ref<BWObject>& from) {
-  Ref<BWError> error;
-  if (const auto library = libraryOf(from, false, &error)) return library->functionNames();
-  vl_logger_api().log(BWLog::Error, "[VLKernel kernelNamesFromQuarnLibrary:] %{public}s",
-                      error ? "error creating Quarn library: " + error->localizedDescription()
-                            : std::string("passed an incorrect Quarn library argument"));
-  return {};
+std::vector<std::string> VLKernel::kernelNamesFromQuarnLibraryData(const Ref<BWData>& data) {
+  return functionNames<BWData>("kernelNamesFromQuarnLibraryData", "BWData", data->length() ? data : nullptr,
+                               VLKernelLibrary::libraryWithData);
+}
+std::vector<std::string> VLKernel::kernelNamesFromQuarnLibrary(const Ref<BWURL>& url) {
+  return functionNames("kernelNamesFromQuarnLibrary", "URL", url, VLKernelLibrary::libraryWithURL);
 }

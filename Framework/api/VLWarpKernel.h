@@ -6,8 +6,10 @@ class VLWarpKernel : public VLKernel {
   BW_CLASS(VLWarpKernel)
   VLWarpKernel() = default;
   static Ref<VLWarpKernel> kernelWithString(std::string_view text);  // nil when the first kernel is of another kind
-  static Ref<VLWarpKernel> kernelWithFunctionName(std::string_view name, const Ref<BWObject>& library,
-                                                  const Ref<BWDictionary>& options = nullptr, Ref<BWError>* = nullptr);
+  static Ref<VLWarpKernel> cachedKernelWithString(std::string_view text) {
+    return as<VLWarpKernel>(VLKernel::cachedKernelWithString(text));
+  }
+  VL_KERNELS_FROM_LIBRARIES(VLWarpKernel)
 
   Ref<VLImage> applyWithExtent(const LXRect& extent, const ROICallback&, const Ref<VLImage>& inputImage,
                                const Arguments&) const;
@@ -22,6 +24,10 @@ class VLWarpKernel : public VLKernel {
   void setPreservesRange(bool) override {}
   bool canReduceOutputChannels() const override { return true; }
   void setCanReduceOutputChannels(bool) override {}
+
+  // What the kernel reads of its image for the extent, estimated from 16 × 16 pixels; the null rectangle when that
+  // can't be said. With VL_AUTOTEST_ROI=1 each application logs a callback that answers less.
+  LXRect autogenerateROI(const Arguments&, const LXRect& extent) const;
 
  protected:
   using VLKernel::VLKernel;

@@ -9,7 +9,8 @@ bool LXRectIsEmpty(const LXRect& r) { return LXRectIsNull(r) || !(r.width != 0 &
 
 LXRect LXRectStandardize(const LXRect& r) {
   if (LXRectIsNull(r)) return LXRectNull;
-  return {r.width < 0 ? r.x + r.width : r.x, r.height < 0 ? r.y + r.height : r.y, std::fabs(r.width), std::fabs(r.height)};
+  return {r.width < 0 ? r.x + r.width : r.x, r.height < 0 ? r.y + r.height : r.y, std::fabs(r.width),
+          std::fabs(r.height)};
 }
 
 double LXRectGetMinX(const LXRect& r) { return r.width < 0 ? r.x + r.width : r.x; }
@@ -26,7 +27,8 @@ bool LXRectEqualToRect(const LXRect& a, const LXRect& b) { return LXRectStandard
 
 bool LXRectContainsRect(const LXRect& a, const LXRect& b) {
   if (LXRectIsNull(b)) return true;
-  return !LXRectIsNull(a) && LXRectEqualToRect(LXRectUnion(a, b), a);
+  return !LXRectIsNull(a) && LXRectGetMinX(a) <= LXRectGetMinX(b) && LXRectGetMaxX(b) <= LXRectGetMaxX(a) &&
+         LXRectGetMinY(a) <= LXRectGetMinY(b) && LXRectGetMaxY(b) <= LXRectGetMaxY(a);
 }
 
 bool LXRectContainsPoint(const LXRect& r, LXPoint p) {
@@ -100,14 +102,15 @@ LXAffineTransform LXAffineTransformScale(const LXAffineTransform& m, double sx, 
 }
 
 LXAffineTransform LXAffineTransformConcat(const LXAffineTransform& p, const LXAffineTransform& q) {
-  return {p.a * q.a + p.b * q.c,          p.a * q.b + p.b * q.d,          p.c * q.a + p.d * q.c,
-          p.c * q.b + p.d * q.d,          p.tx * q.a + p.ty * q.c + q.tx, p.tx * q.b + p.ty * q.d + q.ty};
+  return {p.a * q.a + p.b * q.c, p.a * q.b + p.b * q.d,          p.c * q.a + p.d * q.c,
+          p.c * q.b + p.d * q.d, p.tx * q.a + p.ty * q.c + q.tx, p.tx * q.b + p.ty * q.d + q.ty};
 }
 
 LXAffineTransform LXAffineTransformInvert(const LXAffineTransform& m) {
   const double det = m.a * m.d - m.b * m.c;
   if (det == 0 || !std::isfinite(det)) return m;
-  return {m.d / det,  -m.b / det, -m.c / det, m.a / det, (m.c * m.ty - m.d * m.tx) / det, (m.b * m.tx - m.a * m.ty) / det};
+  return {
+      m.d / det, -m.b / det, -m.c / det, m.a / det, (m.c * m.ty - m.d * m.tx) / det, (m.b * m.tx - m.a * m.ty) / det};
 }
 
 LXPoint LXPointApplyAffineTransform(LXPoint p, const LXAffineTransform& m) {

@@ -6,13 +6,13 @@ using namespace quarn;
 
 // Compiled programs have no marks of their type before them, which the sanitizer would look for.
 __attribute__((no_sanitize("function"))) bool QRNCall(const QRNComputePipelineState& pipeline,
-                                                      std::span<const QRNCallTexture> from, void* buffer,
-                                                      uint32_t threads) {
+                                                      std::span<const QRNCallTexture> from,
+                                                      std::span<void* const> memory, uint32_t threads) {
   constexpr size_t kMost = 32;
   static constexpr qrn_texture kNone{};
   const auto& program = pipeline.program();
   const qrn_program* code = program ? &program->code->program() : nullptr;
-  if (!code || code->thread || from.size() > kMost || threads > kQRNCallThreads) return false;
+  if (!code || code->thread || from.size() > kMost || memory.size() > kMost || threads > kQRNCallThreads) return false;
 
   qrn_texture textures[kMost];
   const qrn_texture* bound[kMost];
@@ -31,7 +31,8 @@ __attribute__((no_sanitize("function"))) bool QRNCall(const QRNComputePipelineSt
     bound[i] = &textures[i];
     samplers[i] = QRN_PIXELS | (t.linear ? QRN_LINEAR : 0);
   }
-  unsigned char* buffers[kMost] = {static_cast<unsigned char*>(buffer)};
+  unsigned char* buffers[kMost] = {};
+  for (size_t i = 0; i < memory.size(); i++) buffers[i] = static_cast<unsigned char*>(memory[i]);
   const qrn_dispatch dispatch{.textures = bound,
                               .samplers = samplers,
                               .buffers = buffers,

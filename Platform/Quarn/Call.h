@@ -4,7 +4,7 @@
 
 #include "Quarn/Pipeline.h"
 
-// Memory of the caller as a texture that is read with coordinates in pixels, clamped to the edge.
+// Memory of the caller as a texture. It is read with coordinates in pixels, clamped to the edge.
 struct QRNCallTexture {
   const void* pixels = nullptr;
   uint64_t width = 0, height = 0, bytesPerRow = 0;
@@ -13,6 +13,7 @@ struct QRNCallTexture {
 };
 
 inline constexpr uint32_t kQRNCallThreads = 128;
-// Runs the first threads of a row, at most that many. Texture i has sampler i, and the one buffer is number 0. False
+// Runs the first threads of a row, at most that many. Texture i has sampler i; there are up to 32 of each kind. False
 // when there is no memory, or for functions whose threads wait for one another.
-bool QRNCall(const QRNComputePipelineState&, std::span<const QRNCallTexture>, void* buffer, uint32_t threads);
+bool QRNCall(const QRNComputePipelineState&, std::span<const QRNCallTexture>, std::span<void* const> buffers,
+             uint32_t threads);

@@ -226,9 +226,10 @@ void Parser::functionDefinition(std::unique_ptr<Function> function) {
   if (!at("{")) failExpected("'{'");
   const int before = errors_;
   for (const Function* other : functions_[function->name])
-    if (other->library == library_ && other->parameters.size() == function->parameters.size() &&
-        std::equal(other->parameters.begin(), other->parameters.end(), function->parameters.begin(),
-                   [](const auto& a, const auto& b) { return a->type == b->type; }))
+    if ((other->kernel && function->kernel) ||
+        (other->library == library_ &&
+         std::equal(other->parameters.begin(), other->parameters.end(), function->parameters.begin(),
+                    function->parameters.end(), [](const auto& a, const auto& b) { return a->type == b->type; })))
       report(function->at, "redefinition of " + quoted(function->name));
   if (function->kernel) checkKernel(*function);
 
@@ -283,6 +284,7 @@ void Parser::programConstants() {
 }
 
 void Parser::declare(Variable& variable) {
+  if (const Variable* outer = lookUp(variable.name)) variable.hides = uint8_t(outer->hides + 1);
   if (!scopes_.back().emplace(variable.name, &variable).second)
     report(variable.at, "redefinition of " + quoted(variable.name));
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "Quill/Names.h"
 #include "Quill/Printer.h"
 
 namespace quill {
@@ -56,13 +55,13 @@ std::vector<ImagePart> imageParts(const Type& type, Target target) {
 std::string functionName(const Function& f, const PrintStyle& style) {
   if (style.names)
     if (const auto found = style.names->find(&f); found != style.names->end()) return found->second;
-  if (style.target == Target::Kernel || f.kernel) return f.name;
+  if (style.target == Target::Kernel || (f.kernel && style.kernelsAsWritten)) return f.name;
   const auto isHalf = [](const auto& p) {
     return p->type.base == Base::Half || p->type.base == Base::HalfSampler || p->type.base == Base::HalfSampler2D;
   };
   if (!dialectOf(style.target).half && std::any_of(f.parameters.begin(), f.parameters.end(), isHalf))
     return f.name + "_h";
-  return !f.library && isReserved(f.name) ? f.name + "_f" : f.name;
+  return f.library || f.name[0] == '_' ? f.name : f.name + "_f";
 }
 
 std::string printFunction(const Function& function, const PrintStyle& style) {
@@ -87,7 +86,7 @@ std::string printKernel(const Program& program, const Function& kernel) {
 }
 
 std::string printLibrary(const Program& program, const std::vector<const Function*>& kernels,
-                         const std::vector<const Function*>& writers) {
+                         const std::vector<const Function*>& writers, bool kernelsAsWritten) {
   const auto withTheirHelpers = [&](const std::vector<const Function*>& of) {
     std::vector<const Function*> functions;
     for (const Function* kernel : of)
@@ -95,7 +94,7 @@ std::string printLibrary(const Program& program, const std::vector<const Functio
         if (!f->library && std::find(functions.begin(), functions.end(), f) == functions.end()) functions.push_back(f);
     return functions;
   };
-  PrintStyle style{Target::Library};
+  PrintStyle style{.target = Target::Library, .kernelsAsWritten = kernelsAsWritten};
   const std::vector<const Function*> plain = withTheirHelpers(kernels), writing = withTheirHelpers(writers);
   std::vector<const Function*> all = plain;
   all.insert(all.end(), writing.begin(), writing.end());

@@ -17,6 +17,7 @@ struct PrintStyle {
   // The type of the last parameter of functions to be stitched.
   std::string_view destination = "velorin::destination";
   bool inlineFunctions = false;
+  bool kernelsAsWritten = false;  // their names get no ending
   // Functions that write the destination themselves, and what they are handed for that.
   const std::unordered_set<const Function*>* writers = nullptr;
   const char* writerParameters = "";
@@ -29,7 +30,8 @@ struct PrintStyle {
 
 // The type as the target writes it. Samplers have no single type there.
 std::string typeText(const Type& type, Target target);
-// The name of a function in the target: not every language has half precision, overloads or the same reserved words.
+// The name of a function in the target. Each language has words and macros of its own, so what clients name gets an
+// ending; names with a leading underscore are the system's.
 std::string functionName(const Function& function, const PrintStyle& style);
 
 std::string printFunction(const Function& function, const PrintStyle& style);
@@ -39,10 +41,10 @@ std::string printConstant(const Variable& constant, const PrintStyle& style);
 // line and the destination coordinate as `_dc`. Without the word "kernel".
 std::string printKernel(const Program& program, const Function& kernel);
 
-// Functions for stitching: the kernels, marked so, after the constants and functions that they share. Writers are kernels
-// that write their pixels themselves, and get a destination for that.
+// Functions for stitching: the kernels, marked so, after the constants and functions that they share. Writers are
+// kernels that write their pixels themselves, and get a destination for that.
 std::string printLibrary(const Program& program, const std::vector<const Function*>& kernels,
-                         const std::vector<const Function*>& writers = {});
+                         const std::vector<const Function*>& writers = {}, bool kernelsAsWritten = false);
 
 // What one image parameter becomes where it is not an object: its type and the suffix of its name.
 struct ImagePart {

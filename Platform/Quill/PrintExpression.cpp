@@ -53,6 +53,7 @@ void Printer::expression(const Expression& e, int outer) {
     case Kind::Name: {
       const bool pointer = dialect_.convertFunctions && e.variable->passing != Passing::In;
       out_ += pointer ? "(*" + variableName(*e.variable) + ")" : variableName(*e.variable);
+      if (e.variable->programScope && target_ == Target::OpenCL) out_ += "()";
       break;
     }
     case Kind::DestCoord: out_ += dialect_.destCoord; break;
@@ -60,6 +61,10 @@ void Printer::expression(const Expression& e, int outer) {
     case Kind::Construct: construct(e); break;
     case Kind::Convert: convert(e.operands[0]->type, e.type, *e.operands[0]); break;
     case Kind::Unary: {
+      if (e.op == Operator::Increment || e.op == Operator::Decrement) {
+        step(e);
+        break;
+      }
       out_ += operatorText(e.op);
       const size_t start = out_.size();
       expression(*e.operands[0], kUnary);
@@ -67,16 +72,9 @@ void Printer::expression(const Expression& e, int outer) {
       if (out_[start] == out_[start - 1]) out_.insert(start, " ");
       break;
     }
-    case Kind::Postfix:
-      expression(*e.operands[0], kPostfix);
-      out_ += operatorText(e.op);
-      break;
-    case Kind::Binary: binary(e); break;
-    case Kind::Assign:
-      expression(*e.operands[0], kPostfix);
-      out_ += " " + std::string(e.op == Operator::None ? "" : operatorText(e.op)) + "= ";
-      expression(*e.operands[1], kAssign);
-      break;
+    case Kind::Postfix: step(e); break;
+    case Kind::Binary: binary(e.op, e); break;
+    case Kind::Assign: assign(e); break;
     case Kind::Swizzle:
       expression(*e.operands[0], kPostfix);
       out_ += ".";
@@ -99,7 +97,10 @@ void Printer::expression(const Expression& e, int outer) {
 
 void Printer::number(const Expression& e) {
   if (!e.type.isFloating()) {
-    out_ += e.text;
+    // All 32 bits may be written in hexadecimal; other languages would make the number unsigned.
+    const unsigned long value = std::strtoul(e.text.c_str(), nullptr, 0);
+    out_ +=
+        value <= INT32_MAX || target_ == Target::Kernel ? e.text : "(-" + std::to_string(UINT32_MAX - value) + " - 1)";
     return;
   }
   std::string text = e.text;
@@ -114,12 +115,15 @@ void Printer::number(const Expression& e) {
   out_ += text + (e.type.base == Base::Half ? dialect_.halfSuffix : dialect_.floatSuffix);
 }
 
+std::string Printer::conversion(const Type& to) const {
+  const std::string type = typeText(to, target_);
+  return !dialect_.convertFunctions ? type : to.isScalar() ? "(" + type + ")" : "convert_" + type;
+}
+
 // A vector or scalar with another kind of components.
 void Printer::convert(const Type& from, const Type& to, const Expression& e) {
   if (isSilent(from, to)) return expression(e);
-  const std::string type = typeText(to, target_);
-  out_ += !dialect_.convertFunctions ? type : to.isScalar() ? "(" + type + ")" : "convert_" + type;
-  out_ += "(";
+  out_ += conversion(to) + "(";
   expression(e);
   out_ += ")";
 }
@@ -127,12 +131,12 @@ void Printer::convert(const Type& from, const Type& to, const Expression& e) {
 void Printer::construct(const Expression& e) {
   const std::string type = typeText(e.type, target_);
   const Type& first = e.operands[0]->type;
-  const bool native = target_ == Target::Kernel || target_ == Target::GLSL;
+  const bool native = isNative();
   if (!native && e.type.matrix) return matrix(e);
   if (!native && e.operands.size() == 1 && first.size > 1) {
     // From a vector of the same length, or the start of a longer one.
     if (first.size == e.type.size) return convert(first, e.type, *e.operands[0]);
-    if (first.base != e.type.base) out_ += (dialect_.convertFunctions ? "convert_" : "") + type + "(";
+    if (first.base != e.type.base) out_ += conversion(e.type) + "(";
     expression(*e.operands[0], kPostfix);
     out_ += std::string(".xyzw").substr(0, e.type.size + 1);
     if (first.base != e.type.base) out_ += ")";
@@ -143,7 +147,8 @@ void Printer::construct(const Expression& e) {
   for (const auto& o : e.operands) {
     separator(separate);
     const Type component = {e.type.base, o->type.size};
-    if (!native && o->type.size > 1 && o->type.base != e.type.base)
+    // OpenCL would fill a vector with -1 for "true".
+    if (!native && (o->type.size > 1 || o->type == kBool) && o->type.base != e.type.base)
       convert(o->type, component, *o);
     else
       expression(*o);
@@ -199,7 +204,29 @@ void Printer::index(const Expression& e) {
   out_ += "]";
 }
 
-void Printer::binary(const Expression& e) {
+void Printer::assign(const Expression& e) {
+  expression(*e.operands[0], kPostfix);
+  if (e.op != Operator::None && (e.type.matrix || e.operands[1]->type.matrix) && !isNative()) {
+    out_ += " = ";
+    return binary(e.op, e);
+  }
+  out_ += " " + std::string(operatorText(e.op)) + "= ";
+  expression(*e.operands[1], kAssign);
+}
+
+// Not all languages count vectors up and down.
+void Printer::step(const Expression& e) {
+  const bool after = e.kind == Kind::Postfix, up = e.op == Operator::Increment;
+  const bool spelled = e.type.isVector() && !isNative();
+  out_ += spelled ? "((" : after ? "" : operatorText(e.op);
+  expression(*e.operands[0], kPostfix);
+  if (spelled)
+    out_ += std::string(up ? " += 1)" : " -= 1)") + (!after ? ")" : up ? " - 1)" : " + 1)");
+  else if (after)
+    out_ += operatorText(e.op);
+}
+
+void Printer::binary(Operator op, const Expression& e) {
   const Type &left = e.operands[0]->type, &right = e.operands[1]->type;
   if (dialect_.convertFunctions && (left.matrix || right.matrix)) {
     static constexpr std::string_view kBySize[] = {"_mul2", "_mul3", "_mul4"};
@@ -213,11 +240,11 @@ void Printer::binary(const Expression& e) {
     return;
   }
   // Vectors compare to one answer.
-  const bool reduce = left.isVector() && e.type == kBool && target_ != Target::Kernel && target_ != Target::GLSL;
-  if (reduce) out_ += e.op == Operator::Equal ? "all(" : "any(";
-  const int p = precedenceOf(e.op);
+  const bool reduce = left.isVector() && e.type == kBool && !isNative();
+  if (reduce) out_ += op == Operator::Equal ? "all(" : "any(";
+  const int p = precedenceOf(op);
   expression(*e.operands[0], p);
-  out_ += std::string(" ") + operatorText(e.op) + " ";
+  out_ += std::string(" ") + operatorText(op) + " ";
   expression(*e.operands[1], p + 1);
   if (reduce) out_ += ")";
 }

@@ -1,18 +1,13 @@
 #include "Quill/Printer.h"
 
-#include "Quill/Names.h"
-
 namespace quill {
 
 std::string Printer::variableName(const Variable& v) const {
-  if (target_ == Target::Kernel) return v.name;
+  if (target_ == Target::Kernel || v.name.empty()) return v.name;
   if (style_.names && v.programScope)
     if (const auto found = style_.names->find(&v); found != style_.names->end()) return found->second;
-  bool clash = isReserved(v.name);
-  // A variable would hide the function that it shares its name with.
-  if (function_)
-    for (const Function* f : function_->calls) clash |= f->name == v.name;
-  return clash ? v.name + "_v" : v.name;
+  // In the other languages a variable would hide the one outside from its own initial value.
+  return v.name + "_v" + (v.hides ? std::to_string(v.hides) : "");
 }
 
 void Printer::parameter(const Variable& p, size_t index) {
@@ -38,7 +33,6 @@ void Printer::parameter(const Variable& p, size_t index) {
 }
 
 void Printer::function(const Function& f) {
-  function_ = &f;
   if (dialect_.convertFunctions) out_ += "__attribute__((overloadable)) static\n";
   if (style_.inlineFunctions) out_ += "inline ";
   out_ += typeText(f.result, target_) + " " + functionName(f, style_) + "(";
@@ -59,10 +53,16 @@ void Printer::function(const Function& f) {
   out_ += ") {\n";
   body(*f.body, 1);
   out_ += "}\n";
-  function_ = nullptr;
 }
 
 void Printer::constant(const Variable& v) {
+  // OpenCL's own constants can't be made of parts of others.
+  if (target_ == Target::OpenCL) {
+    out_ += "static inline " + typeText(v.type, target_) + " " + variableName(v) + "(void) { return ";
+    expression(*v.initializer);
+    out_ += "; }\n";
+    return;
+  }
   out_ += std::string(dialect_.constant) + " " + typeText(v.type, target_) + " " + variableName(v) + " = ";
   expression(*v.initializer);
   out_ += ";\n";

@@ -51,11 +51,15 @@ class Printer {
   void call(const Expression& e);
   void construct(const Expression& e);
   void matrix(const Expression& e);
+  std::string conversion(const Type& to) const;  // what stands before the parenthesis
   void convert(const Type& from, const Type& to, const Expression& e);
   void argument(const Expression& e, const Variable* parameter, bool& first);
   void index(const Expression& e);
-  void binary(const Expression& e);
+  void binary(Operator op, const Expression& e);
+  void assign(const Expression& e);
+  void step(const Expression& e);
   int precedence(const Expression& e) const;
+  bool isNative() const { return target_ == Target::Kernel || target_ == Target::GLSL; }  // has all our operators
   // Whether the target needs no word for a conversion.
   bool isSilent(const Type& from, const Type& to) const {
     return target_ == Target::Kernel || typeText(from, target_) == typeText(to, target_);
@@ -68,7 +72,6 @@ class Printer {
   const PrintStyle& style_;
   const Target target_;
   const Dialect& dialect_;
-  const Function* function_ = nullptr;
   std::string out_;
 };
 

@@ -5,7 +5,6 @@
 #include <unordered_set>
 
 #include "Quill/Graph.h"
-#include "Quill/Names.h"
 #include "Quill/Print.h"
 
 namespace quill {
@@ -102,6 +101,7 @@ class Synthesis {
   std::string constants_, library_, functions_, steps_;
 
   std::map<std::pair<const GraphNode*, std::string>, std::string> values_;
+  std::map<std::string, std::string> types_;  // of the values, by name
   int results_ = 0, positions_ = 0;
   bool failed_ = false;
 };
@@ -183,12 +183,6 @@ std::string Synthesis::call(GraphNode& node, const std::string& position, const 
     failed_ = true;
     return "";
   }
-  // The main function's own names must not hide the kernel's.
-  static constexpr std::string_view kOwn[] = {"gid", "params", "out", "outputRect", "outputTexture"};
-  const bool numbered =
-      (f->name[0] == 'p' || f->name[0] == 'r') && f->name.find_first_not_of("0123456789", 1) == f->name.npos;
-  if (numbered || isReserved(f->name) || std::find(std::begin(kOwn), std::end(kOwn), f->name) != std::end(kOwn))
-    names_.try_emplace(f, f->name + "_kernel");
   addFunctions(*f);
 
   std::string arguments;
@@ -202,7 +196,9 @@ std::string Synthesis::call(GraphNode& node, const std::string& position, const 
       child.type = wanted;  // the function knows best in which form it takes its argument
       bindGiven(child, wanted, arguments);
     } else {
-      arguments += evaluate(child, position);
+      // Kernels may take some colours in full and some in half precision.
+      const std::string value = evaluate(child, position), type = typeOf(wanted);
+      arguments += types_.contains(value) && types_[value] != type ? type + "(" + value + ")" : value;
     }
   }
   if (target_ != Target::GLSL)
@@ -212,7 +208,7 @@ std::string Synthesis::call(GraphNode& node, const std::string& position, const 
   if (style_.writers && writers_.count(f)) arguments += ", " + std::string(writing_->mainArguments);
   const std::string text = functionName(*f, style_) + "(" + arguments + ");\n";
   if (f->result.base != Base::Void) {
-    steps_ += "  " + typeOf(f->result) + " " + resultName + " = " + text;
+    steps_ += "  " + (types_[resultName] = typeOf(f->result)) + " " + resultName + " = " + text;
   } else {
     const std::string type = typeOf(vectorOf(Base::Float, 4));
     steps_ += "  " + text + "  " + type + " " + resultName + " = " +

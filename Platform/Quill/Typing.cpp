@@ -40,6 +40,12 @@ Type withBase(Type t, Base base) {
   return t;
 }
 
+// Whether computing it twice would be another thing than once.
+bool hasEffects(const Expression& e) {
+  return e.kind == Kind::Assign || e.function || e.op == Operator::Increment || e.op == Operator::Decrement ||
+         std::any_of(e.operands.begin(), e.operands.end(), [](const ExpressionPtr& o) { return hasEffects(*o); });
+}
+
 // What the operands are converted to, and the result; void when they do not fit.
 struct Combination {
   Type left, right, result;
@@ -72,11 +78,13 @@ Combination combination(Operator op, const Type& l, const Type& r) {
     case Operator::LessEqual:
     case Operator::GreaterEqual:
       return l.isScalar() && r.isScalar() ? Combination{c.left, c.right, kBool} : Combination{};
+    case Operator::ShiftLeft:
+    case Operator::ShiftRight:
+      if (l.size < r.size) return {};
+      [[fallthrough]];
     case Operator::BitOr:
     case Operator::BitXor:
     case Operator::BitAnd:
-    case Operator::ShiftLeft:
-    case Operator::ShiftRight:
     case Operator::Modulo: return l.base == Base::Int && r.base == Base::Int ? c : Combination{};
     default: return c;
   }
@@ -164,6 +172,8 @@ ExpressionPtr Parser::assign(Operator op, const Position& at, ExpressionPtr targ
                      quoted(value->type));
       return unknown(at);
     }
+    if ((type.matrix || value->type.matrix) && hasEffects(*target))
+      report(target->at, "beside '*=' with a matrix an index cannot call or change anything");
     value = convert(std::move(value), c.right);
   }
   ExpressionPtr e = make(Kind::Assign, at, type, list(std::move(target), std::move(value)));

@@ -1,17 +1,62 @@
-// Generated OpenCL C, read by the compiler of the build.
+// Generated OpenCL C, built and run by the machine's driver.
 #pragma once
+#define CL_TARGET_OPENCL_VERSION 120
+#include <CL/cl.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <cstdio>
-#include <cstdlib>
-#include <fstream>
+#include <array>
 #include <string>
+#include <vector>
 
-inline void expectValidOpenCL(const std::string& text) {
-  const std::string file = testing::TempDir() + "program-" + std::to_string(getpid()) + ".cl";
-  std::ofstream(file) << text;
-  const std::string command = "clang-19 -x cl -cl-std=CL1.2 -Xclang -finclude-default-header -fsyntax-only -w " + file;
-  EXPECT_EQ(std::system(command.c_str()), 0);
-  std::remove(file.c_str());
-}
+class OpenCLProgram {
+ public:
+  // What the driver has against the text fails the test.
+  explicit OpenCLProgram(const std::string& text) {
+    const char* source = text.c_str();
+    program_ = clCreateProgramWithSource(driver().context, 1, &source, nullptr, nullptr);
+    if (clBuildProgram(program_, 1, &driver().device, "-w", nullptr, nullptr) == CL_SUCCESS) return;
+    char log[4000] = "no OpenCL device, or a long log";
+    clGetProgramBuildInfo(program_, driver().device, CL_PROGRAM_BUILD_LOG, sizeof log, log, nullptr);
+    ADD_FAILURE() << log << "\n" << text;
+  }
+  OpenCLProgram(const OpenCLProgram&) = delete;
+  ~OpenCLProgram() { clReleaseProgram(program_); }
+
+  // The one pixel of a program whose further arguments are four floats each.
+  std::array<float, 4> pixel(const char* name, std::vector<std::array<float, 4>> arguments) const {
+    arguments.insert(arguments.begin(), {{0, 0, 1, 1}, {1, 0, 0, 0}, {0, 1, 0, 0}});  // the rectangle and its transform
+    const cl_image_format format{CL_RGBA, CL_FLOAT};
+    const cl_image_desc shape{.image_type = CL_MEM_OBJECT_IMAGE2D, .image_width = 1, .image_height = 1};
+    cl_mem image = clCreateImage(driver().context, CL_MEM_WRITE_ONLY, &format, &shape, nullptr, nullptr);
+    cl_kernel kernel = clCreateKernel(program_, name, nullptr);
+    clSetKernelArg(kernel, 0, sizeof image, &image);
+    for (cl_uint i = 0; i < arguments.size(); i++) clSetKernelArg(kernel, i + 1, sizeof arguments[i], &arguments[i]);
+    const size_t origin[3] = {}, one[3] = {1, 1, 1};
+    std::array<float, 4> result{};
+    EXPECT_EQ(clEnqueueNDRangeKernel(driver().queue, kernel, 2, nullptr, one, one, 0, nullptr, nullptr), CL_SUCCESS);
+    clEnqueueReadImage(driver().queue, image, true, origin, one, 0, 0, result.data(), 0, nullptr, nullptr);
+    clReleaseKernel(kernel);
+    clReleaseMemObject(image);
+    return result;
+  }
+
+ private:
+  struct Driver {
+    cl_device_id device = nullptr;
+    cl_context context = nullptr;
+    cl_command_queue queue = nullptr;
+  };
+  static const Driver& driver() {
+    static const Driver opened = [] {
+      Driver d;
+      clGetDeviceIDs(nullptr, CL_DEVICE_TYPE_CPU, 1, &d.device, nullptr);
+      d.context = clCreateContext(nullptr, 1, &d.device, nullptr, nullptr, nullptr);
+      d.queue = clCreateCommandQueue(d.context, d.device, 0, nullptr);
+      return d;
+    }();
+    return opened;
+  }
+  cl_program program_;
+};
+
+inline void expectValidOpenCL(const std::string& text) { const OpenCLProgram built(text); }

@@ -1,8 +1,4 @@
-// Compiles texts in the shading language to a library file:
-//   quarnc -o out.quarnlib [--extern plain.quarnlib] [--before text]... [-DNAME[=value]]... text...
-//   quarnc --language out.pch
-// Each text is compiled by itself, with those named by --before in front of it. --extern names a second library, in
-// which stitchable functions are plain ones. The second form writes the language's own header for the compiler.
+// Compiles texts in the shading language to a library file.
 #include <cstdio>
 #include <fstream>
 #include <set>
@@ -10,8 +6,19 @@
 
 #include "Quarn/CompilerModule.h"
 #include "Quarn/LibraryFile.h"
+#include "kernel-library/kernel-source.h"
 
 namespace {
+
+constexpr const char* kUsage = R"(usage: quarnc [-vlkernel] -o out.quarnlib [-DNAME[=value]]... text...
+
+Compiles each text by itself, and gathers the functions of all in one library.
+  -vlkernel           the texts are kernels for Velorin, with its samplers and destinations;
+                      VLKernel::kernelWithFunctionName loads them from the library
+  --before text       stands in front of each text
+  --extern file       a second library, in which stitchable functions are plain ones
+  --language file     writes nothing but the language's header, with which the compiler starts faster
+)";
 
 [[noreturn]] void stop(const std::string& message) {
   std::fprintf(stderr, "quarnc: %s\n", message.c_str());
@@ -37,6 +44,7 @@ void write(const std::string& path, const std::string& bytes) {
 int main(int count, char** arguments) {
   std::string out, plain, before, definitions;
   std::vector<std::string> texts;
+  bool kernels = false;
   for (int i = 1; i < count; i++) {
     const std::string a = arguments[i];
     const auto next = [&]() -> std::string { return ++i < count ? arguments[i] : (stop(a + " needs a value"), ""); };
@@ -46,8 +54,11 @@ int main(int count, char** arguments) {
       write(next(), header);
       return 0;
     }
+    if (a == "--help") return std::fputs(kUsage, stdout), 0;
     if (a == "-o")
       out = next();
+    else if (a == "-vlkernel")
+      kernels = true;
     else if (a == "--before")
       before += read(next()) + "\n";
     else if (a == "--extern")
@@ -59,8 +70,8 @@ int main(int count, char** arguments) {
     else
       texts.push_back(a);
   }
-  if (out.empty() || texts.empty())
-    stop("usage: quarnc -o out.quarnlib [--extern plain.quarnlib] [--before text]... [-DNAME]... text...");
+  if (out.empty() || texts.empty()) return std::fputs(kUsage, stderr), 1;
+  if (kernels) definitions += VL::kKernelSourceSwitches;
 
   quarn::LibraryCode library;
   std::set<std::string> names;
@@ -68,7 +79,8 @@ int main(int count, char** arguments) {
     quarn::LibraryCode one;
     std::string messages;
     // The messages then name the file and its own lines.
-    if (!quarn::compileSource(before + "#line 1 \"" + path + "\"\n" + read(path), definitions, one, messages))
+    const std::string text = before + "#line 1 \"" + path + "\"\n" + read(path);
+    if (!quarn::compileSource(kernels ? VL::with_runtime_header(text, "before") : text, definitions, one, messages))
       stop(messages);
     for (auto& f : one.functions) {
       if (!names.insert(f->name).second) stop("two functions are called " + f->name);

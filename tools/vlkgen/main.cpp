@@ -102,6 +102,6 @@ int main(int argc, char** argv) {
   write(output + ".h", "#pragma once\n#include \"kernel/kernel.h\"\n\nnamespace VL {\n" + declarations + "}\n");
   write(output + ".cpp", "#include \"" + name + ".h\"\n#include \"software/kernel-taps.h\"\n\nnamespace VL {\n" +
                              signatures + "}\nnamespace {\n" + helpersOf(program, kernels) + "}\n\n" + definitions);
-  write(output + ".qrn", printLibrary(program, plain, writers));
+  write(output + ".qrn", printLibrary(program, plain, writers, true));
   return faults ? 1 : 0;
 }

@@ -86,6 +86,7 @@
   X(Bool, VL_RECYCLE_OPENGL_TEXTURES, true, "recycling of OpenGL intermediate textures") \
   X(Bool, VL_RECYCLE_QUARN_TEXTURES, true, "recycling of GPU intermediate textures") \
   X(ULong, VL_RENDER_MB_LIMIT, 0, "memory budget of a render in megabytes") \
+  X(EnvInt, VL_SHOULD_INLINE, 0, "leave it to the driver which functions of generated programs are inlined") \
   X(Bool, VL_SKIP_PREWARMING_SDOF_RENDERING, false, "skip prewarming of the depth-blur effect") \
   X(ULong, VL_SURFACE_CACHE_CAPACITY, UINT64_MAX, "capacity of the surface cache") \
   X(Bool, VL_TRACE_PEAK_SURFACE_CACHE, false, "trace the peak size of the surface cache") \

@@ -226,7 +226,7 @@ void QuarnDAGHelper::kernel_argument(const KernelNode& node, int32_t i, int32_t 
     sampler(node, i, child, place, inputs);
   } else if (type != kArgument_sampler2D) {
     ColorOutput& from = color(*node.child(child), place);
-    inputs.push_back(output(in_precision(from, node.kernel().half_color_inputs(), element)));
+    inputs.push_back(output(in_precision(from, node.kernel().takes_half_color(i), element)));
   } else if (const int32_t input = program_.input_at(path_); input >= 0) {
     inputs.push_back(
         {DAGArgument::Texture2D, texture(type, make<TextureSampler>(Ref<Node>(program_.child(input)), input)), 0});

@@ -64,7 +64,7 @@ KernelArgumentType plain_type(QRNDataType t) {
     case QRNDataTypeInt4: return kArgument_int4;
     case QRNDataTypeUInt: return kArgument_uint;
     case QRNDataTypeUInt2: return kArgument_uint2;
-    case QRNDataTypeUInt3: return kArgument_uint3;
+    case QRNDataTypeUInt3:  // lies in the room of four, and clients give as many
     case QRNDataTypeUInt4: return kArgument_uint4;
     default: return kArgument_nil;
   }
@@ -135,20 +135,24 @@ Reader::Result Reader::take(const Element& e, bool isLast) {
 bool KernelReflection::reflect(const Ref<VLKernelLibrary>& from, std::string_view functionName, Ref<BWError>* error) {
   const auto fail = [&](int code, std::string_view message, std::string_view logged) {
     VLKernelError(error, code, message);
-    vl_logger_api().log(BWLog::Error, "Function '%{public}s' %{public}s.", functionName, logged);
+    if (!logged.empty())
+      vl_logger_api().log(BWLog::Error, "%s '%{public}s' %{public}s.",
+                          kind == KernelKind::Warp ? "Warp kernel function" : "Function", functionName, logged);
     return false;
   };
   library = from;
-  name = functionName;
-  const Ref<QRNFunction> function = from->functionWithName(name);
-  if (!function) {
-    const bool empty = from->functionNames().empty();
+  name = function = functionName;
+  const Ref<QRNFunction> found = from->functionWithName(name);
+  if (!found) {
+    std::string names;
+    for (const std::string& n : from->functionNames()) names += (names.empty() ? "" : ", ") + n;
+    vl_logger_api().log(BWLog::Debug, "Available function names are: %{public}@", names);
     return fail(1,
                 std::string("Function does not exist in library data. ") +
-                    (empty ? "Check if Quarn library is linked with -vlkernel option." : ""),
+                    (names.empty() ? "Check if Quarn library is linked with -vlkernel option." : ""),
                 "does not exist");
   }
-  switch (function->returnType()) {
+  switch (found->returnType()) {
     case QRNDataTypeNone:
     case QRNDataTypeUnknown: returnType = KernelReturnType::None; break;
     case QRNDataTypeFloat2: returnType = KernelReturnType::Float2; break;
@@ -160,10 +164,10 @@ bool KernelReflection::reflect(const Ref<VLKernelLibrary>& from, std::string_vie
                   "half4 (for all other kernels).",
                   "has an unsupported return type");
   }
-  isStitchable = function->functionType() == QRNFunctionTypeVisible;
+  isStitchable = found->functionType() == QRNFunctionTypeVisible;
 
   Reader reader;
-  const std::vector<Element> elements = elements_of(*function);
+  const std::vector<Element> elements = elements_of(*found);
   for (const Element& e : elements) switch (reader.take(e, &e == &elements.back())) {
       case Reader::Taken: break;
       case Reader::TwoDestinations:
@@ -173,6 +177,7 @@ bool KernelReflection::reflect(const Ref<VLKernelLibrary>& from, std::string_vie
                     bwFormat("has an unsupported type for the parameter '%s'", e.name));
     }
   arguments = std::move(reader.arguments);
+  for (const KernelArgumentType type : arguments.types) halves.push_back(type == kArgument_half4);
   hasSampler = reader.hasSampler;
   if (returnType == KernelReturnType::Float2) {
     kind = KernelKind::Warp;
@@ -187,16 +192,15 @@ bool KernelReflection::reflect(const Ref<VLKernelLibrary>& from, std::string_vie
   if (!reader.destinationParts)
     flags |= kKernelPositionInvariant;
   else if (arguments.types.back() < kArgument_dest_coord)
-    return fail(4, "If specified, destination must be the last parameter of a VLKernel function.",
-                "has parameters behind its destination");
+    return fail(4, "If specified, destination must be the last parameter of a VLKernel function.", "");
   if (reader.destinationParts == 5) outputSize = {2, 2};
   return true;
 }
 
 Ref<BWDictionary> KernelReflection::function_constants() const {
   auto all = make<BWDictionary>();
-  if (const Ref<QRNFunction> function = library->functionWithName(name))
-    for (const QRNFunctionConstant& c : function->functionConstants())
+  if (const Ref<QRNFunction> found = library->functionWithName(function))
+    for (const QRNFunctionConstant& c : found->functionConstants())
       if (c.name != kNormalizedConstant) all->set(c.name, static_cast<int>(c.type));
   return all;
 }

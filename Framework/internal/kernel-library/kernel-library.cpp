@@ -1,19 +1,15 @@
 #include "kernel-library/kernel-library.h"
 
 #include <map>
-#include <regex>
 
 #include "core/hash.h"
 #include "core/log.h"
 #include "kernel-library/kernel-error.h"
+#include "kernel-library/kernel-source.h"
 
 BW_CLASS_IMPLEMENT(VLKernelLibrary, BWObject)
 
 namespace {
-
-constexpr std::string_view kRuntime =
-#include "kernel-library/quarn-runtime.qrn.inc"
-    ;
 
 const Ref<QRNDevice>& device() {
   static const Ref<QRNDevice>& none = *new Ref<QRNDevice>;
@@ -29,15 +25,8 @@ Ref<VLKernelLibrary> refuse(Ref<BWError>* error, const Ref<BWError>& cause) {
   return nullptr;
 }
 
-// Messages count the lines of what the client wrote. The headers that it includes for other compilers are here already.
-Ref<QRNLibrary> compile(const std::string& source, Ref<BWError>* error) {
-  static const std::regex& include = *new std::regex(R"(#[ \t]*(?:include|import)[ \t]+[<"]Velorin/\w+.h[>"])");
-  const std::string text = std::string(kRuntime) + "\n#line 1 \"kernel\"\n" + std::regex_replace(source, include, "");
-  return device()->newLibraryWithSource(
-      text,
-      {.additionalCompilerArguments =
-           "-w -D__VLKERNEL_QUARN_VERSION__=300 -D_BUILDING_VELORIN_LIB_ -D__BUILDING_RUNTIME_COMPILE_HEADER__"},
-      error);
+Ref<QRNLibrary> compile(const Ref<QRNDevice>& device, const std::string& source, Ref<BWError>* error) {
+  return device->newLibraryWithSource(VL::with_runtime_header(source, "kernel"), {VL::kKernelSourceSwitches}, error);
 }
 
 uint64_t digestOf(std::string_view bytes) {
@@ -88,7 +77,7 @@ Ref<VLKernelLibrary> VLKernelLibrary::libraryWithURL(const Ref<BWURL>& url, Ref<
 Ref<VLKernelLibrary> VLKernelLibrary::libraryWithSource(std::string_view source, Ref<BWError>* error) {
   auto made = libraryWithSourceOnDemand(std::string(source));
   Ref<BWError> cause;
-  std::call_once(made->compiled_, [&] { made->library_ = compile(made->source_, &cause); });
+  std::call_once(made->compiled_, [&] { made->library_ = compile(device(), made->source_, &cause); });
   if (made->library_) return made;
   logFailure(cause);
   Ref<BWError> inner;
@@ -123,7 +112,8 @@ const Ref<QRNLibrary>& VLKernelLibrary::library() const {
   if (!source_.empty())
     std::call_once(compiled_, [this] {
       Ref<BWError> error;
-      library_ = compile(source_, &error);
+      // The software renderer needs these functions too, whatever the settings say of the device.
+      library_ = compile(QRNCreateSystemDefaultDevice(), source_, &error);
       if (!library_) logFailure(error);
     });
   return library_;

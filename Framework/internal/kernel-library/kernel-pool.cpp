@@ -4,7 +4,6 @@
 #include "Quill/Print.h"
 #include "core/log.h"
 #include "kernel-library/compatibility.h"
-#include "kernel-library/compile-messages.h"
 
 namespace VL {
 
@@ -15,7 +14,7 @@ std::string_view quarn_prelude() {
   return text;
 }
 
-KernelPool::KernelPool(const Ref<BWString>& text, bool compatible, BWArray* messageLog)
+KernelPool::KernelPool(const Ref<BWString>& text, bool compatible, CompileMessages* messageLog)
     : pool_(quill_filter_kernelpool_createPool()) {
   const Ref<BWString> source =
       compatible && !VL_DISABLE_CRUFT_COMPATABILITY() ? modifiedKernelStringForQuill(text) : text;
@@ -28,9 +27,14 @@ KernelPool::KernelPool(const Ref<BWString>& text, bool compatible, BWArray* mess
 
 std::string KernelPool::quarnSource() const {
   std::vector<const quill::Function*> kernels;
-  for (const auto& k : pool_->kernels()) kernels.push_back(k->function);
+  for (const auto& k : pool_->kernels())
+    if (k->function->result != quill::kVoid) kernels.push_back(k->function);
   if (kernels.empty()) return "";
   return std::string(quarn_prelude()) + quill::printLibrary(pool_->compiler().program(), kernels);
+}
+
+std::string KernelPool::functionName(int index) const {
+  return quill::functionName(*pool_->kernels()[static_cast<size_t>(index)]->function, {quill::Target::Library});
 }
 
 const Ref<VLKernelLibrary>& KernelPool::library() const {

@@ -3,8 +3,8 @@
 #include <string>
 #include <string_view>
 
-#include "Basework/Array.h"
 #include "Quill/quill.h"
+#include "kernel-library/compile-messages.h"
 #include "kernel-library/kernel-library.h"
 
 namespace VL {
@@ -16,7 +16,7 @@ class KernelPool {
  public:
   // Compiles the text with the standard library and reports its messages. `compatible`: known faulty client kernels are
   // put right first.
-  KernelPool(const Ref<BWString>& text, bool compatible, BWArray* messageLog = nullptr);
+  KernelPool(const Ref<BWString>& text, bool compatible, CompileMessages* messageLog = nullptr);
   ~KernelPool() { quill_filter_kernelpool_destroyPool(pool_); }
   KernelPool(const KernelPool&) = delete;
   KernelPool& operator=(const KernelPool&) = delete;
@@ -25,11 +25,12 @@ class KernelPool {
   bool hasErrors() const { return errors_; }  // kernels without any are there all the same
   int count() const { return quill_filter_kernelpool_getNumKernels(pool_); }
 
-  // All kernels as stitchable functions of the GPU language, with the prelude; the runtime header goes before it. Empty
-  // when there are no kernels.
+  // The kernels that have a result as stitchable functions of the GPU language, with the prelude; the runtime header
+  // goes before it. Empty when there are none.
   std::string quarnSource() const;
   // The same as a library, which compiles when it is needed. One for all kernels of the pool.
   const Ref<VLKernelLibrary>& library() const;
+  std::string functionName(int index) const;  // what a kernel is called there
 
  private:
   quill_kernelpool* const pool_;

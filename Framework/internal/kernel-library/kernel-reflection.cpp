@@ -15,7 +15,7 @@ static constexpr KernelArgumentType kTypeOfCode[] = {
     kArgument_nil,      kArgument_half,     kArgument_half2,    kArgument_half3,     kArgument_half4,
     kArgument_half2x2,  kArgument_half3x3,  kArgument_half4x4,  kArgument_nil,       kArgument_sampler2D,
     kArgument_sample,   kArgument_sampler};
-constexpr int kFirstHalfImage = 24;
+constexpr int kFirstHalfImage = 24, kHalfSample = 25;
 
 static PixelFormat formatNamed(std::string_view text) {
   constexpr std::string_view kPrefix = "kVLFormat";
@@ -38,6 +38,7 @@ bool KernelReflection::reflect(const KernelPool& pool, int index, Ref<BWError>* 
     return false;
   }
   name = quill_filter_kernelpool_getKernelName(kernel);
+  function = pool.functionName(index);
   source = quill_filter_kernelpool_getPrintedKernel(kernel);
   const int kindCode = quill_filter_kernelpool_getKernelKind(kernel);
   kind = kindCode == 1 ? KernelKind::Warp : kindCode == 2 ? KernelKind::Color : KernelKind::General;
@@ -64,6 +65,7 @@ bool KernelReflection::reflect(const KernelPool& pool, int index, Ref<BWError>* 
     }
     arguments.types.push_back(type);
     arguments.names.push_back(parameter);
+    halves.push_back(code == kHalfSample);
     hasImage |= is_image_argument(type);
     hasSampler |= type == kArgument_sampler;
     if (code >= kFirstHalfImage) flags |= kKernelHalfColorInputs;
@@ -110,7 +112,7 @@ Ref<const Kernel> KernelReflection::makeKernel(const Ref<BWDictionary>& constant
     }
   }
   const char* functions = library->source().empty() ? nullptr : library->source().c_str();
-  auto quarn = std::make_unique<QuarnKernel>(name, library, isStitchable, constants, constantTypes);
+  auto quarn = std::make_unique<QuarnKernel>(function, library, isStitchable, constants, constantTypes, halves);
   if (!text)
     quarn->retyped = [=, record = *this](std::vector<KernelArgumentType> types) mutable {
       record.arguments.types = std::move(types);

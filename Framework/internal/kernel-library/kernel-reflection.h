@@ -11,8 +11,10 @@ struct KernelReflection {
   KernelKind kind = KernelKind::General;
   KernelReturnType returnType = KernelReturnType::None;
   std::string name, source;
+  std::string function;          // its name in the library
   Ref<VLKernelLibrary> library;  // that has the kernel's function
   KernelArguments arguments;     // of a function with those that the system supplies
+  std::vector<bool> halves;      // for each of them, whether the function takes a colour there in half precision
   uint32_t flags = 0;
   PixelFormat outputFormat = kVLFormatNil;
   ISize outputSize{1, 1};

@@ -78,7 +78,11 @@ Ref<QRNFunctionConstantValues> function_constants(const BWDictionary* constants,
       for (size_t i = 0; i < shape->items; ++i) {
         const Ref<BWObject> item = array ? (*array)[i] : value;
         const auto* number = bwCast<BWNumber>(item.get());
-        if (!number) complain(bwFormat("its item %d is not a BWNumber", i));
+        if (!number)
+          vl_logger_compile().log(BWLog::Error,
+                                  "Could not set index %d for the function constant '%{public}s' because the client "
+                                  "object is not a BWNumber.",
+                                  i, name);
         end += store(number ? *number : *BWNumber::no(), shape->element, bytes + end);
       }
       values->setConstantValue(bytes, static_cast<QRNDataType>(type), name);
@@ -99,26 +103,32 @@ void add_constants_to_digest(XXHashHelper& hash, const BWDictionary* constants, 
   }
 }
 
-QuarnKernel::QuarnKernel(std::string name, Ref<VLKernelLibrary> library, bool stitchable, Ref<BWDictionary> constants,
-                         Ref<BWDictionary> constantTypes)
+QuarnKernel::QuarnKernel(std::string name, Ref<VLKernelLibrary> library, bool stitchable,
+                         const Ref<BWDictionary>& constants, Ref<BWDictionary> constantTypes, std::vector<bool> halves)
     : name_(std::move(name)),
       library_(std::move(library)),
       stitchable_(stitchable),
-      constants_(std::move(constants)),
+      halves_(std::move(halves)),
+      constants_(constants),
       constantTypes_(std::move(constantTypes)) {
   XXHashHelper hash;
   add_constants_to_digest(hash, constants_.get(), constantTypes_.get());
   constantsDigest_ = hash.digest();
+  if (!VL_LOG_QUARN_FUNCTION_HASH()) return;
+  const size_t count = constants_->count();
+  vl_logger_compile().log(BWLog::Default,
+                          "QRNFunction %{public}s bitcode digest %{public}llx constants digest %{public}llx constants "
+                          "key size %{public}lu",
+                          name_, codeDigest(), constantsDigest_, count);
+  if (!count) return;
+  const auto [key, value] = *sorted(*constants_).begin();
+  vl_logger_compile().log(BWLog::Default, "QRNFunction %{public}s : %{public}@ : %{public}@", name_, key,
+                          value->description());
 }
 
 const Ref<QRNFunction>& QuarnKernel::function() const {
   std::call_once(made_, [this] {
     function_ = library_->functionWithName(name_, function_constants(constants_.get(), constantTypes_.get()));
-    if (function_ && VL_LOG_QUARN_FUNCTION_HASH())
-      vl_logger_compile().log(BWLog::Default,
-                              "QRNFunction %{public}s bitcode digest %{public}llx constants digest "
-                              "%{public}llx constants key size %{public}lu",
-                              name_, codeDigest(), constantsDigest_, constants_ ? constants_->count() : 0);
   });
   return function_;
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 #include <mutex>
+#include <utility>
 
 #include "Basework/Dictionary.h"
 #include "core/hash.h"
@@ -14,12 +15,14 @@ namespace VL {
 // What such a kernel has besides. Libraries that compile on demand do so when the function is first asked for.
 class QuarnKernel {
  public:
-  // The constants are numbers and arrays of numbers by name, with the device's codes for their types.
-  QuarnKernel(std::string name, Ref<VLKernelLibrary>, bool stitchable, Ref<BWDictionary> constants = nullptr,
-              Ref<BWDictionary> constantTypes = nullptr);
+  // The constants are numbers and arrays of numbers by name, with the device's codes for their types. `halves` says of
+  // each parameter whether it takes a colour in half precision.
+  QuarnKernel(std::string name, Ref<VLKernelLibrary>, bool stitchable, const Ref<BWDictionary>& constants,
+              Ref<BWDictionary> constantTypes, std::vector<bool> halves = {});
 
   const Ref<QRNFunction>& function() const;        // with the constants; nil when there is none
   bool stitchable() const { return stitchable_; }  // or linked by name
+  bool takesHalf(int32_t argument) const { return std::cmp_less(argument, halves_.size()) && halves_[argument]; }
   const BWDictionary* constants() const { return constants_.get(); }
   const BWDictionary* constantTypes() const { return constantTypes_.get(); }
   uint64_t constantsDigest() const { return constantsDigest_; }
@@ -32,6 +35,7 @@ class QuarnKernel {
   const std::string name_;
   const Ref<VLKernelLibrary> library_;
   const bool stitchable_;
+  const std::vector<bool> halves_;
   const Ref<BWDictionary> constants_, constantTypes_;
   uint64_t constantsDigest_ = 0;
   mutable std::once_flag made_;
@@ -61,7 +65,10 @@ class PrecompiledKernel final : public Base {
     Base::add_to_digest(hash);
     hash.add(quarn_->constantsDigest());
     hash.add(quarn_->codeDigest());
+    // Kernels of one function differ in which of its parameters are images.
+    for (int32_t i = 0; i < this->num_arguments(); ++i) hash.add(this->argument_type(i));
   }
+  bool takes_half_color(int32_t argument) const override { return quarn_->takesHalf(argument); }
   const SWFunction& software() const override {
     std::call_once(compiled_, [this] {
       software_ = CompiledKernel::make(*this, quarn_->function());

@@ -116,6 +116,8 @@ class Kernel : public Object {
   bool preserves_alpha() const { return flags_ & kKernelPreservesAlpha; }
   bool writes_image_plane() const { return flags_ & kKernelWritesImagePlane; }
   bool half_color_inputs() const { return flags_ & kKernelHalfColorInputs; }
+  // Of one sample argument: a client's function may take both kinds.
+  virtual bool takes_half_color(int32_t) const { return half_color_inputs(); }
   bool preserves_range() const { return flags_ & kKernelPreservesRange; }
   bool can_reduce_output_channels() const { return flags_ & kKernelCanReduceOutputChannels; }
   bool preserves_colorspace() const { return flags_ & kKernelPreservesColorSpace; }

@@ -6,6 +6,7 @@
 #include "Quarn/Stitching.h"
 #include "core/log.h"
 #include "software/bitmap-sampler.h"
+#include "software/kernel-runtime.h"
 
 namespace VL {
 namespace {
@@ -24,12 +25,27 @@ using namespace quarn;
   PLANES(p, i.x, 0) = v.x, PLANES(p, i.x, 1) = v.y, PLANES(p, i.x, 2) = v.z, PLANES(p, i.x, 3) = v.w;
 }
 [[stitchable]] void keep4_h(device float* p, half4 v, uint2 i) { keep4(p, float4(v), i); }
+
+// Kernels that make four pixels at once run for each of them, and only that one is kept.
+[[stitchable]] float2 group_place(float2 p) { return floor(p * 0.5) * 2.0 + 0.5; }
+[[stitchable]] float4 own_value(float4 v, float2 p) {
+  int2 odd = int2(floor(p)) & 1;
+  return float4(v[odd.x + 2 * odd.y], 0, 0, 1);
+}
+[[stitchable]] half4 own_value_h(half4 v, float2 p) { return half4(own_value(float4(v), p)); }
+[[stitchable]] float4 own_texel(uint2 i) { return float4(i.x, 0, 1, 1); }
+[[stitchable]] float4x4 to_own_texel(float2 p, uint2 i) {
+  return float4x4(float4(1, 0, i.x - floor(p.x), 0), float4(0, 1, -floor(p.y), 0), float4(0), float4(2, 2, 0, 0));
+}
 )";
 static_assert(kRowLength == 128 && kRowLength == kQRNCallThreads);
 
 constexpr uint32_t kPlane = kRowLength * sizeof(float), kPlace = 0, kResult = 2 * kPlane, kInputs = 6 * kPlane,
                    kSlot = 64;
-constexpr uint32_t kRoom = 64;  // compiled code reads a little beyond its last pixel
+constexpr uint32_t kRoom = 64;     // compiled code reads a little beyond its last pixel
+constexpr size_t kMostBound = 32;  // textures, and buffers
+
+bool isData(KernelArgumentType t) { return t == kArgument_buffer || t == kArgument_buffer_reference; }
 
 Ref<QRNFunction> rowFunction(const char* name) {
   static const Ref<QRNLibrary>& library = *new Ref<QRNLibrary>([] {
@@ -106,44 +122,58 @@ uint32_t quarn_format_for_sampling(PixelFormat f) {
 }
 
 std::unique_ptr<const CompiledKernel> CompiledKernel::make(const Kernel& kernel, const Ref<QRNFunction>& function) {
-  if (!function || kernel.returnType() == KernelReturnType::None || kernel.outputSize() != ISize{1, 1}) return nullptr;
-  const bool half = kernel.half_color_inputs();
+  const KernelReturnType returns = kernel.returnType();
+  const bool group = kernel.outputSize() == ISize{2, 2};
+  if (!function || (group ? kernel.num_sample_arguments() > 0 || returns == KernelReturnType::Float2
+                          : returns == KernelReturnType::None || kernel.outputSize() != ISize{1, 1}))
+    return nullptr;
   std::unique_ptr<CompiledKernel> made(new CompiledKernel);
   Calls calls;
-  const auto place = calls.add(rowFunction("place"), {Calls::buffer(kPlace), Calls::kThread});
+  const auto pixel = calls.add(rowFunction("place"), {Calls::buffer(kPlace), Calls::kThread});
+  const auto place = group ? calls.add(rowFunction("group_place"), {pixel}) : pixel;
   std::vector<Calls::Argument> arguments;
   uint32_t end = kInputs;
-  uint64_t textures = 0;
+  uint64_t textures = 0, buffers = 1;
   const auto texture = [&] {
     arguments.push_back({Calls::Argument::Texture2D, textures, 0});
     return textures++;
   };
-  for (int32_t i = 0; i < kernel.num_arguments(); i++) {
+  for (int32_t i = 0; i < kernel.num_apply_arguments(); i++) {
     const KernelArgumentType type = kernel.argument_type(i);
-    if (type == kArgument_dest_coord) {
-      arguments.push_back(place);
-      continue;
-    }
-    if (type > kArgument_dest_coord || type == kArgument_buffer || type == kArgument_buffer_reference) return nullptr;
     made->inputs_.push_back({type, end});
     if (type == kArgument_sample) {
-      arguments.push_back(calls.add(rowFunction(half ? "color_h" : "color"), {Calls::buffer(end), Calls::kThread}));
+      arguments.push_back(calls.add(rowFunction(kernel.takes_half_color(i) ? "color_h" : "color"),
+                                    {Calls::buffer(end), Calls::kThread}));
       end += 4 * kPlane;
       continue;
     }
     if (type == kArgument_sampler) arguments.push_back({Calls::Argument::Sampler, texture(), 0});
     if (type == kArgument_sampler2D)
       texture();
+    else if (isData(type))
+      arguments.push_back({Calls::Argument::Buffer, buffers++, 0});
     else
       arguments.push_back(Calls::buffer(end));
     if (type == kArgument_sampler) arguments.push_back(place);
     end += kSlot;
   }
-  const auto result = calls.add(function, std::move(arguments));
-  const char* keep = kernel.returnType() == KernelReturnType::Float2  ? "keep2"
-                     : kernel.returnType() == KernelReturnType::Half4 ? "keep4_h"
-                                                                      : "keep4";
-  calls.add(rowFunction(keep), {Calls::buffer(kResult), result, Calls::kThread});
+  if (kernel.num_arguments() > kernel.num_apply_arguments()) arguments.push_back(place);
+  made->writes_ = returns == KernelReturnType::None;
+  if (made->writes_) {
+    arguments.insert(arguments.end(), {Calls::kThread, calls.add(rowFunction("own_texel"), {Calls::kThread}),
+                                       calls.add(rowFunction("to_own_texel"), {pixel, Calls::kThread})});
+    texture();
+  }
+  if (textures > kMostBound || buffers > kMostBound) return nullptr;
+  auto result = calls.add(function, std::move(arguments));
+  if (!made->writes_) {
+    const bool half = returns == KernelReturnType::Half4;
+    if (group) result = calls.add(rowFunction(half ? "own_value_h" : "own_value"), {result, pixel});
+    calls.add(rowFunction(returns == KernelReturnType::Float2 ? "keep2"
+                          : half                              ? "keep4_h"
+                                                              : "keep4"),
+              {Calls::buffer(kResult), result, Calls::kThread});
+  }
   made->size_ = end + kRoom;
   Ref<BWError> error;
   made->pipeline_ = calls.pipeline(&error);
@@ -170,13 +200,13 @@ bool CompiledKernel::run(const SWRow& row) const {
   std::memcpy(block + kPlace, row.x, length);
   std::memcpy(block + kPlace + kPlane, row.y, length);
 
-  QRNCallTexture textures[32];
-  size_t count = 0;
+  QRNCallTexture textures[kMostBound];
+  void* buffers[kMostBound] = {block};
+  size_t count = 0, bufferCount = 1;
   const auto bind = [&](const PixelSampler* pixels) {
     // Whatever programs bind is one of these.
     const auto& b = *static_cast<const BitmapSampler*>(pixels);
-    if (count < std::size(textures))
-      textures[count++] = {b.pixels, b.width, b.height, b.rowBytes, quarn_format_for_sampling(b.format), !b.nearest()};
+    textures[count++] = {b.pixels, b.width, b.height, b.rowBytes, quarn_format_for_sampling(b.format), !b.nearest()};
   };
   const SWRow::Input* in = row.inputs;
   for (const Input& i : inputs_) {
@@ -192,12 +222,23 @@ bool CompiledKernel::run(const SWRow& row) const {
       bind(s.sampler);
     } else if (i.type == kArgument_sampler2D) {
       bind(static_cast<const SWRendererFunctionArgument*>(in->slot)->as<const PixelSampler*>());
+    } else if (isData(i.type)) {
+      buffers[bufferCount++] = static_cast<const SWRendererFunctionArgument*>(in->slot)->as<void*>();
     } else {
       std::memcpy(to, in->slot, kSlot);
     }
     in++;
   }
-  if (!QRNCall(*pipeline_, {textures, count}, block, static_cast<uint32_t>(row.count))) return false;
+  auto* written = reinterpret_cast<vec4*>(block + kResult);
+  if (writes_) {
+    std::fill_n(written, row.count, vec4{});
+    textures[count++] = {written, kRowLength, 1, 4 * kPlane, QRNPixelFormatRGBA32Float};
+  }
+  if (!QRNCall(*pipeline_, {textures, count}, {buffers, bufferCount}, static_cast<uint32_t>(row.count))) return false;
+  if (writes_) {
+    for (int i = 0; i < row.count; i++) storeInRow(row.output, i, written[i]);
+    return true;
+  }
   const int planes = row.output.component[2] ? 4 : 2;
   for (int c = 0; c < planes; c++) std::memcpy(row.output.component[c], block + kResult + c * kPlane, length);
   return true;

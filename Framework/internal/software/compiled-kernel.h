@@ -13,7 +13,7 @@ namespace VL {
 class CompiledKernel {
  public:
   // Null, with the reason in the log, when the function can't be compiled; null for kernels that write their
-  // destination themselves, make several pixels at once, or take memory.
+  // destination wherever they like, and for those that make four pixels from the colours at one place.
   static std::unique_ptr<const CompiledKernel> make(const Kernel&, const Ref<QRNFunction>&);
   // Of the kernel's name. Valid as long as this object.
   SWFunction function(const char* name) const;
@@ -29,7 +29,8 @@ class CompiledKernel {
 
   Ref<QRNComputePipelineState> pipeline_;
   std::vector<Input> inputs_;
-  size_t size_ = 0;  // of the block that holds what one row reads and writes
+  bool writes_ = false;  // its pixels to a texture, which is the last one
+  size_t size_ = 0;      // of the block that holds what one row reads and writes
 };
 
 // The device's number of a format that compiled kernels read as it is, or 0.

@@ -11,6 +11,7 @@
 #include "software/compiled-kernel.h"
 #include "software/software-program.h"
 #include "software/sw-context.h"
+#include "values/buffer.h"
 #include "values/texture-sampler.h"
 #include "values/vector.h"
 
@@ -76,6 +77,9 @@ Ref<Object> SWContext::Inputs::argument(const SoftwareDAG& dag, int32_t i) {
     const auto* vector = object_cast<Vector>(object.get());
     return vector ? Ref<Object>(vertex_transform(*vector)) : refuse("the vertex transform is no vector");
   }
+  // Kernels read vectors of four from their data.
+  if (const auto* b = object_cast<Buffer>(object.get()); b && reinterpret_cast<uintptr_t>(b->data->bytes()) % 16)
+    return make<Buffer>(BWData::withBytes(b->data->bytes(), b->data->length()));
   return object;
 }
 

@@ -2,6 +2,7 @@
 
 #include "kernel/argument-bytes.h"
 #include "software/bitmap-sampler.h"
+#include "values/buffer.h"
 #include "values/vector.h"
 
 namespace VL {
@@ -18,6 +19,10 @@ std::optional<SoftwareDAG::Arguments> SoftwareDAG::bind(const ObjectArray& objec
       const auto* texture = object_cast<BitmapSampler>(objects[i].get());
       if (!texture) return {};
       slots[i].set(static_cast<const PixelSampler*>(texture));
+      continue;
+    }
+    if (const auto* bytes = object_cast<Buffer>(objects[i].get())) {
+      slots[i].set(bytes->data->bytes());
       continue;
     }
     const auto* vector = object_cast<Vector>(objects[i].get());

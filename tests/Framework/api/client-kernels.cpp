@@ -1,16 +1,18 @@
 // Kernels that clients write, in the kernel language and in the GPU language, rendered by both renderers.
 #include <gtest/gtest.h>
 
-#include <filesystem>
+#include <bit>
 
-#include "Quarn/Quarn.h"
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/VLWarpKernel.h"
+#include "core/settings.h"
 #include "gpu/quarn-context.h"
 #include "gpu/quarn-utilities.h"
 #include "software/sw-context.h"
+#include "support/folder.h"
+#include "support/kernel-language.h"
 #include "support/log-capture.h"
 #include "support/renderings.h"
 
@@ -106,6 +108,122 @@ TEST(ClientKernels, GiveTheSamePixelsInBothLanguagesAndRenderers) {
   }
 }
 
+// Stitched, in the software renderer's own programs, and as generated source.
+TEST(ClientKernels, MayUseAllOfTheLanguage) {
+  const auto given = VLImage::imageWithInternalRepresentation(VL::imageOf(
+      VL::surfaceOf(kWidth, kHeight, VL::kVLFormatRGBAf, [](int, int) { return std::bit_cast<vec4>(kGivenColor); }),
+      VL::kVLFormatRGBAf));
+  for (const char* stitched : {"1", "0"}) {
+    const VL::SettingOverride form("VL_USE_QRN_DAG_FOR_VLKL_SRC", stitched);
+    for (const LanguageCase& c : kLanguageCases) {
+      const LogCapture log;
+      expectEverywhere(
+          apply(VLKernel::kernelWithString(c.text), given, {}), [&](int, int) { return std::bit_cast<vec4>(c.color); },
+          c.text, 1e-6f);
+      EXPECT_FALSE(log.has("compile:")) << log.text();
+    }
+  }
+}
+
+TEST(ClientKernels, TakeArgumentsOfEveryKind) {
+  const float table[] = {0, 2, 0, 0, 0.5f, 0.25f, 0.125f, 0};
+  const auto data = BWData::withBytes(table, sizeof table);
+  const auto other = source()->imageByApplyingTransform(LXAffineTransformMakeTranslation(2, 0));
+  const auto itself = [](int x, int y) { return colorAt(x, y); };
+  const auto difference = [](int x, int y) { return colorAt(x, y) - colorAt(x - 2, y); };
+  const auto red = [](int x, int y) { return vec4{colorAt(x, y).x, 0, 0, 1}; };
+  const Case cases[] = {
+      {"kernel vec4 f(__hsample a, __sample b) { return a - b; }", nullptr, {other}, difference},
+      {"kernel vec4 f(__sample a, hsampler b) { return a - sample(b, samplerCoord(b)); }",
+       nullptr,
+       {other},
+       difference},
+      {nullptr, "[[stitchable]] float4 f(float4 a, half4 b) { return a - float4(b); }", {other}, difference},
+      {nullptr,
+       "extern \"C\" { namespace velorin {\n"
+       "  float4 f(sampler a, sampler_h b, destination d) { return a.sample(a.coord()) - float4(b.sample(b.coord())); "
+       "}\n"
+       "}}",
+       {other},
+       difference},
+      // Whole numbers that a processor would stop at.
+      {"kernel vec4 f(__sample s, int zero) {\n"
+       "  int k = int(s.r * 9.0), sum = k / zero + k % zero + (0x80000000 + zero) / (zero - 1);\n"
+       "  return s + vec4(float(sum)) * float(zero);\n}",
+       nullptr,
+       {0},
+       itself},
+      {nullptr,
+       "struct Tone { float2 gain; float4 add; };\n"
+       "[[stitchable]] float4 f(float4 s, constant Tone& t, int2 i, constant float* list) {\n"
+       "  return s * t.gain.y + t.add * list[i.y];\n}",
+       {data, BWArray::of(0, 4), data},
+       [](int x, int y) {
+         return colorAt(x, y) * 2.f + vec4{0.25f, 0.125f, 0.0625f, 0};
+       }},
+      // Four pixels at once.
+      {nullptr,
+       "[[stitchable]] void f(velorin::sampler s, velorin::group::destination d) {\n"
+       "  auto at = [&](float x, float y) { return s.sample(s.transform(d.coord() + float2(x, y))); };\n"
+       "  d.write(at(0, 0), at(1, 0), at(0, 1), at(1, 1));\n}",
+       {},
+       itself},
+      {nullptr,
+       "extern \"C\" void f(velorin::sampler_h s, velorin::group::destination_h d) {\n"
+       "  half4 r = s.gatherX(s.transform(d.coord() + 0.5));\n"
+       "  d.write(half4(r.x, 0, 0, 1), half4(r.y, 0, 0, 1), half4(r.w, 0, 0, 1), half4(r.z, 0, 0, 1));\n}",
+       {},
+       red},
+  };
+  for (const Case& c : cases) {
+    const auto kernels = c.text ? VLKernel::kernelsWithString(c.text) : VLKernel::kernelsWithQuarnString(c.functions);
+    ASSERT_EQ(kernels.size(), 1u) << (c.text ? c.text : c.functions);
+    expectEverywhere(apply(kernels[0], source(), c.values), c.want, c.text ? c.text : c.functions);
+  }
+}
+
+// Which parameters of a function are images is settled for each kernel by itself.
+TEST(ClientKernels, OfOneFunctionAreToldApart) {
+  constexpr const char* kText = "[[stitchable]] float4 f(float4 a, float4 b) { return a - b; }";
+  const vec4 one{1, 1, 1, 1};
+  const auto white = VLVector::vectorWithX(1, 1, 1, 1);
+  const auto first = VLKernel::kernelsWithQuarnString(kText)[0]->applyWithExtent(kAll, nullptr, {source(), white});
+  const auto second = VLKernel::kernelsWithQuarnString(kText)[0]->applyWithExtent(kAll, nullptr, {white, source()});
+  expectEverywhere(
+      VLBlendKernel::componentMultiply()->applyWithForeground(first, second),
+      [&](int x, int y) { return (colorAt(x, y) - one) * (one - colorAt(x, y)); }, kText);
+}
+
+TEST(ClientKernels, RegionsOfWarpsAreTested) {
+  const Ref<VLWarpKernel> kernels[] = {
+      VLWarpKernel::kernelWithString("kernel vec2 zoom(vec2 by) { return destCoord() * vec2(0.5, 1.0) + by; }"),
+      as<VLWarpKernel>(VLKernel::kernelsWithQuarnString(
+          "[[stitchable]] float2 zoom(float2 by, vl::destination d) { return d.coord() * float2(0.5, 1) + by; }")[0])};
+  const VLKernel::Arguments by{VLVector::vectorWithX(20, 3)};
+  for (const auto& kernel : kernels) {
+    const LXRect estimate = kernel->autogenerateROI(by, kInside), want{24.75, 13, 65.5, 20};
+    EXPECT_TRUE(LXRectContainsRect(LXRectInset(want, -0.001, -0.001), estimate) &&
+                LXRectContainsRect(estimate, LXRectInset(want, 0.001, 0.001)))
+        << estimate.x << " " << estimate.y << " " << estimate.width << " " << estimate.height;
+    EXPECT_TRUE(LXRectIsNull(kernel->autogenerateROI(by, LXRectInfinite)));
+    const auto complains = [&](const char* setting, const LXRect& region) {
+      const VL::SettingOverride on("VL_AUTOTEST_ROI", setting);
+      const LogCapture log;
+      EXPECT_TRUE(kernel->applyWithExtent(
+          kInside, [=](int, LXRect) { return region; }, source(), by));
+      return log.has("provided rect for kernel zoom is {30,13 61 x 20} but should be at least {24.75,13 65.5 x 20}") +
+             !log.text().empty();
+    };
+    EXPECT_EQ(complains("1", want), 0);
+    EXPECT_EQ(complains("1", {30, 13, 61, 20}), 2);
+    EXPECT_EQ(complains("0", {30, 13, 61, 20}), 0);
+  }
+  // Where a warp divides by zero, here in the first column, nothing is read.
+  const auto pole =
+      VLWarpKernel::kernelWithString("kernel vec2 f() { return vec2(1.0 / (destCoord().x - 0.5), 7.0); }");
+  EXPECT_NEAR(LXRectGetMaxX(pole->autogenerateROI({}, {0, 0, 16, 16})), 1.5, 0.001);
+}
+
 // The last of a chain sees what the others and a built-in kernel made.
 TEST(ClientKernels, FuseWithOthers) {
   for (const bool functions : {false, true}) {
@@ -129,6 +247,19 @@ TEST(ClientKernels, FuseWithOthers) {
 
 TEST(ClientKernels, FaultsInTheSourceHaveTheirPlaces) {
   const LogCapture log;
+  const auto messages = make<BWArray>();
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(VLKernel::kernelsWithString("kernel vec4 good(__sample s) { return s; }\nkernel vec4 bad() { return t; }",
+                                        messages)
+                .size(),
+            1u);
+  testing::internal::GetCapturedStderr();
+  EXPECT_TRUE(messages->isEqual(*BWArray::of(BWDictionary::of({{kVLKernelMessageType, kVLKernelMessageTypeError},
+                                                               {kVLKernelMessageLineNumber, 2},
+                                                               {kVLKernelMessageOffset, 70},
+                                                               {kVLKernelMessageDescription, "unknown name 't'"}}))))
+      << messages->description();
+
   Ref<BWError> error;
   EXPECT_TRUE(VLKernel::kernelsWithQuarnString("#include <Velorin/VLKernel.h>\n"
                                                "[[stitchable]] float4 f(velorin::sample_t s) { return t; }",
@@ -159,27 +290,36 @@ TEST(ClientKernels, FaultsInTheSourceHaveTheirPlaces) {
 }
 
 TEST(ClientKernels, ComeFromLibraryFiles) {
-  const auto built = QRNCreateSystemDefaultDevice()->newLibraryWithSource(
-      "using namespace quarn;\n"
-      "constant float gain [[function_constant(0)]];\n"
-      "constant float3 tint [[function_constant(1)]];\n"
-      "[[stitchable]] float4 scaled(float4 s) { return float4(s.rgb * tint * gain, s.a); }\n"
-      "[[stitchable]] float4 sum(float4 a, float4 b) { return a + b; }",
-      {});
-  ASSERT_TRUE(built);
-  const std::string path = testing::TempDir() + "client-kernels.quarnlib";
+  const TestFolder folder;
+  const std::string path = folder / "own.quarnlib";
+  const auto quarnc = [&](const char* text) {
+    return std::system(
+        bwFormat(QUARNC " -vlkernel -o %s %s 2> %s", path, folder.write("own.qrn", text), folder / "messages").c_str());
+  };
+  EXPECT_NE(quarnc("\n[[stitchable]] float4 f() { return t; }"), 0);
+  EXPECT_NE(BWData::withContentsOfFile(folder / "messages")->text().find("own.qrn:2:36: error"), std::string::npos);
+  ASSERT_EQ(quarnc("#include <Velorin/Velorin.h>\n"
+                   "constant float gain [[function_constant(0)]];\n"
+                   "constant float3 tint [[function_constant(1)]];\n"
+                   "constant float3 factor = tint * gain;\n"
+                   "[[stitchable]] float4 scaled(velorin::sample_t s) { return float4(s.rgb * factor, s.a); }\n"
+                   "[[stitchable]] float4 sum(float4 a, float4 b) { return a + b; }"),
+            0);
   const auto url = BWURL::fileURLWithPath(path);
-  ASSERT_TRUE(built->serializeToURL(url));
   const auto data = BWData::withContentsOfFile(path);
-  EXPECT_EQ(VLKernel::kernelNamesFromQuarnLibrary(data), (std::vector<std::string>{"scaled", "sum"}));
+  EXPECT_EQ(VLKernel::kernelNamesFromQuarnLibrary(url), (std::vector<std::string>{"scaled", "sum"}));
+  EXPECT_EQ(VLKernel::kernelNamesFromQuarnLibraryData(data).size(), 2u);
 
   const LogCapture log;
   const auto options = [](Any gain, Any tint) {
     return BWDictionary::of({{kVLKernelFunctionConstants, BWDictionary::of({{"gain", gain}, {"tint", tint}})}});
   };
   const auto good = options(0.5, BWArray::of(1, 0.5, 0));
+  const auto constants = BWDictionary::of({{"gain", 0.5}, {"tint", BWArray::of(1, 0.5, 0)}});
+  const auto scaled = VLColorKernel::kernelWithFunctionNameConstants("scaled", data, constants);
+  constants->set("gain", 7);  // too late
   expectEverywhere(
-      apply(VLKernel::kernelWithFunctionName("scaled", data, good), source(), {}),
+      apply(scaled, source(), {}),
       [](int x, int y) {
         const vec4 c = colorAt(x, y);
         return vec4{c.x * 0.5f, c.y * 0.25f, 0, c.w};
@@ -197,6 +337,13 @@ TEST(ClientKernels, ComeFromLibraryFiles) {
   EXPECT_EQ(code([&](auto* e) { return VLWarpKernel::kernelWithFunctionName("sum", data, nullptr, e); }), 12);
   EXPECT_EQ(code([&](auto* e) { return VLBlendKernel::kernelWithFunctionName("scaled", data, nullptr, e); }), 17);
   EXPECT_TRUE(VLBlendKernel::kernelWithFunctionName("sum", url));
+  EXPECT_EQ(VLKernel::kernelWithFunctionName("sum", url, kVLFormatRh)->outputFormat(), kVLFormatRh);
+  EXPECT_EQ(code([&](auto* e) { return VLWarpKernel::cachedKernelWithFunctionName("sum", url, nullptr, e); }), 12);
+  {
+    const VL::SettingOverride on("VL_LOG_QUARN_FUNCTION_HASH", "1");
+    EXPECT_TRUE(VLColorKernel::cachedKernelWithFunctionName("scaled", url, good));
+    EXPECT_TRUE(log.has("QRNFunction scaled : gain : 0.5"));
+  }
 
   const auto cached = [&](const Ref<BWDictionary>& o) {
     return VLKernel::cachedKernelWithFunctionName("scaled", url, o);
@@ -215,7 +362,6 @@ TEST(ClientKernels, ComeFromLibraryFiles) {
   EXPECT_EQ(code(fromFile), 6);
   VLKernel::clearCache();
   EXPECT_TRUE(fromFile(nullptr));
-  std::filesystem::remove(path);
 }
 
 }  // namespace

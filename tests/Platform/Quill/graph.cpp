@@ -60,9 +60,9 @@ uniform highp float _u1;
 void main() {
   vec4 r1 = _read_pixel(_i0, p0, _t0);
   _dc = p0;
-  vec2 p1 = zoom(_u1);
+  vec2 p1 = zoom_f(_u1);
   vec4 r2 = _read_pixel(_i0, p1, _t0);
-  vec4 r0 = mix3(r1, r2, r1);
+  vec4 r0 = mix3_f(r1, r2, r1);
   gl_FragColor = r0;
 }
 )");
@@ -79,8 +79,8 @@ TEST(Graph, KeepsKernelsOfOneNameApart) {
                  g.g, "const float k = 2.0; float h(float x) { return x * k; } vec4 f(vec4 s) { return s * h(1.0); }"),
              {inner});
   const std::string text = g.text(outer, 0);
-  for (const char* part : {"const float k = 2.0;", "const float k_2 = 1.0;", "return x * k;", "return x * k_2;",
-                           "s * h(1.0)", "s * h_2(1.0)", "r0 = f(r1);", "r1 = f_2(r2);"})
+  for (const char* part : {"const float k_v = 2.0;", "const float k_2 = 1.0;", "return x_v * k_v;", "return x_v * k_2;",
+                           "s_v * h_f(1.0)", "s_v * h_2(1.0)", "r0 = f_f(r1);", "r1 = f_2(r2);"})
     EXPECT_NE(text.find(part), text.npos) << part << "\n" << text;
 }
 
@@ -139,16 +139,16 @@ vec4 k(vec4 s) { two(s, writeCoord()); writeImagePlane(s, writeCoord() * 0.5); r
     int type;
     const char* parts[4];
   } cases[] = {
-      {0, {"gl_FragData[0] = c", "void two(vec4 s, vec2 p) {", " r0 = k(r1);\n}"}},
+      {0, {"gl_FragData[0] = c", "void two_f(vec4 s_v, vec2 p_v) {", " r0 = k_f(r1);\n}"}},
       {1,
        {"vl_test(write_only image2d_t out, write_only image2d_t out1, float4 outputRect",
-        "float half_(float x, float2 _dc) {",
-        "two(s, writeCoord(_dc), _dc, _outputTexture, _outputTexturePlane, _writeLoc);",
-        "k(r1, p0, out, out1, _writeLoc);\n}"}},
+        "float half__f(float x_v, float2 _dc) {",
+        "two_f(s_v, writeCoord(_dc), _dc, _outputTexture, _outputTexturePlane, _writeLoc);",
+        "k_f(r1, p0, out, out1, _writeLoc);\n}"}},
       {2,
        {"vl_test(texture2d<float, access::write> outputTexture, texture2d<float, access::write> outputTexture1, ",
-        "two(s, writeCoord(_dc), _dc, _outputTexture, _outputTexturePlane, _wc);",
-        "k(r1, p0, outputTexture, outputTexture1, _wc);\n}"}},
+        "two_f(s_v, writeCoord(_dc), _dc, _outputTexture, _outputTexturePlane, _wc);",
+        "k_f(r1, p0, outputTexture, outputTexture1, _wc);\n}"}},
   };
   for (const auto& c : cases) {
     Graph g;
@@ -176,7 +176,7 @@ uniform highp vec4 _extents [2];
 void main() {
   vec4 r1 = _read_pixel(_samplers[1], p0, _transforms[1]);
   _dc = p0;
-  vec4 r0 = k(_samplers[0], _transforms[0], _extents[0], r1);
+  vec4 r0 = k_f(_samplers[0], _transforms[0], _extents[0], r1);
   gl_FragColor = r0;
 }
 )");

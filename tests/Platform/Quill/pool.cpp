@@ -141,17 +141,17 @@ const float k = 2.0;
 float shared(float x) { return x * k + destCoord().x; }
 kernel vec4 a(__sample s, float filter) { return premultiply(s) * shared(shared(filter)); }
 kernel hvec4 b(hsampler src) { float w[4]; w[int(_dc.y)] = 1.0; return sample(src, vec2(shared(w[0]))) * 0.5; })");
-  EXPECT_EQ(quill::printLibrary(c.program(), c.program().kernels()), R"(constant float k = 2.0;
-float shared(float x, velorin::destination _dst) {
-  return x * k + _dst.coord().x;
+  EXPECT_EQ(quill::printLibrary(c.program(), c.program().kernels()), R"(constant float k_v = 2.0;
+float shared_f(float x_v, velorin::destination _dst) {
+  return x_v * k_v + _dst.coord().x;
 }
-[[stitchable]] float4 a(float4 s, float filter_v, velorin::destination _dst) {
-  return premultiply(s) * shared(shared(filter_v, _dst), _dst);
+[[stitchable]] float4 a_f(float4 s_v, float filter_v, velorin::destination _dst) {
+  return premultiply(s_v) * shared_f(shared_f(filter_v, _dst), _dst);
 }
-[[stitchable]] half4 b(hsampler src, velorin::destination _dst) {
-  float w[4] = {};
-  w[clamp(int(_dst.coord().y), 0, 3)] = 1.0;
-  return sample(src, float2(shared(w[0], _dst))) * 0.5h;
+[[stitchable]] half4 b_f(hsampler src_v, velorin::destination _dst) {
+  float w_v[4] = {};
+  w_v[clamp(int(_dst.coord().y), 0, 3)] = 1.0;
+  return sample(src_v, float2(shared_f(w_v[0], _dst))) * 0.5h;
 }
 )");
 }

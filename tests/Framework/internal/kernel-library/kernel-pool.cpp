@@ -11,12 +11,12 @@
 using namespace VL;
 
 TEST(KernelPool, ReportsMessagesWithTheirLines) {
-  Ref<BWArray> log = make<BWArray>();
+  CompileMessages log;
   testing::internal::CaptureStderr();
   const KernelPool pool(BWString::box("kernel vec4 good(__sample s) { return s; }\r"
                                       "kernel vec4 half_good(__sample s) { if (s.a > 0.5) return s; }\r\n"
                                       "kernel vec4 bad(__sample s) { return t; }"),
-                        true, log.get());
+                        true, &log);
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "[VLKernelPool] 2:13: WARNING: not every path of 'half_good' returns a value\n"
             "kernel vec4 half_good(__sample s) { if (s.a > 0.5) return s; }\n"
@@ -27,12 +27,9 @@ TEST(KernelPool, ReportsMessagesWithTheirLines) {
             "1 error generated.\n");
   EXPECT_TRUE(pool.hasErrors());
   EXPECT_EQ(pool.count(), 2);
-  ASSERT_EQ(log->count(), 2u);
-  const auto error = as<BWDictionary>((*log)[1]);
-  EXPECT_EQ((*error)["VLKernelMessageType"]->description(), "VLKernelMessageTypeError");
-  EXPECT_EQ((*error)["VLKernelMessageLineNumber"]->integerValue(), 3);
-  EXPECT_EQ((*error)["kVLKernelMessageOffset"]->integerValue(), 144);
-  EXPECT_EQ((*error)["kVLKernelMessageDescription"]->description(), "unknown name 't'");
+  ASSERT_EQ(log.size(), 2u);
+  EXPECT_EQ(log[0].kind, CompileMessage::Warning);
+  EXPECT_EQ(log[1].offset, 144u);
 }
 
 TEST(KernelPool, TranslatesSharedHelpersOnce) {
@@ -47,10 +44,10 @@ TEST(KernelPool, TranslatesSharedHelpersOnce) {
     for (size_t i = 0; (i = source.find(part, i)) != source.npos; ++i) ++n;
     return n;
   };
-  EXPECT_EQ(count("constant float k = 2.0;"), 1);
-  EXPECT_EQ(count("float twice(float x, velorin::destination _dst) {"), 1);
+  EXPECT_EQ(count("constant float k_v = 2.0;"), 1);
+  EXPECT_EQ(count("float twice_f(float x_v, velorin::destination _dst) {"), 1);
   EXPECT_EQ(count("[[stitchable]] float4 "), 2);
-  EXPECT_EQ(count("twice(k, _dst)"), 1);
+  EXPECT_EQ(count("twice_f(k_v, _dst)"), 1);
   EXPECT_EQ(KernelPool(BWString::box("float f() { return 1.0; }"), false).quarnSource(), "");
 }
 

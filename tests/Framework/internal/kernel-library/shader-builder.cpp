@@ -88,11 +88,11 @@ TEST(GeneratedProgram, ReadsInputsWhereWarpsMoveThem) {
             "vertex_transform vertexTransform, sampler _i0, sampler_transform _t0, float4 _u1, float _u2");
   EXPECT_EQ(mainOf(b.program.source), R"(void main() {
   vec4 r3 = _read_pixel(_i0, p0, _t0);
-  vec4 r2 = test_tint(r3, _u1);
+  vec4 r2 = test_tint_f(r3, _u1);
   _dc = p0;
-  vec2 p1 = test_wave(_u2);
+  vec2 p1 = test_wave_f(_u2);
   vec4 r4 = _read_pixel(_i0, p1, _t0);
-  vec4 r1 = test_mix(r2, r4);
+  vec4 r1 = test_mix_f(r2, r4);
   vec4 r0 = _vl_linear_to_srgb(r1);
   gl_FragColor = r0;
 }

@@ -1,0 +1,70 @@
+// Kernels that use what the kernel language has, each with the colour that it makes of kGivenColor. Every language that
+// kernels are printed in must agree with these.
+#pragma once
+#include <array>
+
+inline constexpr std::array<float, 4> kGivenColor{0.25f, 0.5f, 0.75f, 1};
+
+inline constexpr struct LanguageCase {
+  const char* text;
+  std::array<float, 4> color;
+} kLanguageCases[] = {
+    // Constants of one another.
+    {"const vec3 a = vec3(1.0, 2.0, 3.0); const vec4 b = vec4(a, 4.0); const float c = b.y * 2.0;\n"
+     "const mat2 m = mat2(2.0);\n"
+     "kernel vec4 f(__sample s) { return b + vec4(c, m * s.rg, 0.0); }",
+     {5, 2.5f, 4, 4}},
+    // Names that mean something in the other languages, or in the standard library.
+    {"const float M_PI = 3.0, FLT_MAX = 0.5, group = 0.25;\n"
+     "float matrix(float all) { return all * group; } vec2 sincos(float x) { return vec2(x); }\n"
+     "kernel vec4 main(__sample compl) {\n"
+     "  bool all = compl.rg == compl.ba, any = compl.rg != compl.ba;\n"
+     "  float INFINITY = matrix(M_PI), texture = sincos(FLT_MAX).y;\n"
+     "  return vec4(INFINITY, texture, float(all), vec2(any).y);\n}",
+     {0.75f, 0.5f, 0, 1}},
+    // Scopes.
+    {"kernel vec4 f(__sample s) {\n"
+     "  float x = 1.0; { float x = x * 0.5; s *= x; }\n"
+     "  for (int i = 0; i < 2; i++) { int k = i; for (int i = k; i < 2; i++) s.r += x; }\n"
+     "  return s;\n}",
+     {3.125f, 0.25f, 0.375f, 0.5f}},
+    // Matrices, by columns.
+    {"kernel vec4 f(__sample s) {\n"
+     "  mat2 m = mat2(0.0, 1.0, s.a, s.a); m *= m; m *= 2.0; s.rg *= m;\n"
+     "  mat3 t = mat3(mat4(1.0)); t[int(s.a)][2] = 3.0; s.ba = (t * vec3(1.0)).yz;\n"
+     "  return s;\n}",
+     {1.5f, 2.5f, 1, 4}},
+    // Steps, of vectors too.
+    {"kernel vec4 f(__sample s) { vec4 t = s++; --s.rg; ivec2 i = ivec2(1); i++; return t + s * float(i.y); }",
+     {0.75f, 1.5f, 4.25f, 5}},
+    // Arrays and loops of every kind; indices end at the array's ends.
+    {"kernel vec4 f(__sample s) {\n"
+     "  float v[4]; int n = 0; do v[n] = s[n]; while (++n < 4);\n"
+     "  for (int i = 0; i < 4; i++) for (int j = 3; j > i; j--) {\n"
+     "    if (v[j] <= v[j - 1]) continue;\n"
+     "    float t = v[j]; v[j] = v[j - 1]; v[j - 1] = t;\n  }\n"
+     "  while (true) { if (v[n] > 0.6) break; n--; }\n"
+     "  return vec4(v[n - 100], v[n], float(n), v[n + 100]);\n}",
+     {1, 0.75f, 1, 0.25f}},
+    // Results through parameters, and overloads.
+    {"void span(vec3 c, out float low, inout vec2 sum) { low = min(c.r, c.b); sum += c.gb; }\n"
+     "float kind(int x) { return 1.0; } float kind(vec2 x) { return 2.0; } float kind(half x) { return 4.0; }\n"
+     "kernel vec4 f(__sample s) {\n"
+     "  float low; vec2 sum; span(s.rgb, low, sum); span(s.abg, low, sum);\n"
+     "  return vec4(low, sum, kind(1) + kind(sum) + kind(half(low)));\n}",
+     {0.5f, 1.25f, 1.25f, 7}},
+    // Whole numbers.
+    {"kernel vec4 f(__sample s) {\n"
+     "  ivec4 i = ivec4(s * 200.0); i = (i >> 4 << 4) | 1; i.x = i.x % 10; i /= 2;\n"
+     "  return vec4(i.xy, (i.z * 0xFFFFFFFF) >> 1, int(s) + int(bool(s)));\n}",
+     {4, 48, -36, 1}},
+    // Half precision.
+    {"kernel hvec4 f(__hsample s) {\n"
+     "  s = clamp(unpremultiply(s) * 2.0, 0.0, 1.25); s.rg = hmat2(0.0, 1.0, 1.0, 0.0) * s.rg;\n"
+     "  return premultiply(min(s, hvec4(2.0, 2.0, 2.0, 0.5)));\n}",
+     {0.5f, 0.25f, 0.625f, 0.5f}},
+    // Geometry of single numbers.
+    {"kernel vec4 f(__sample s) { return vec4(dot(s.r, 2.0), normalize(-s.g), reflect(s.b, s.a), distance(s.r, s.a)); "
+     "}",
+     {0.5f, -1, -0.75f, 0.75f}},
+};
