@@ -109,6 +109,8 @@ class VLImage : public BWObject {
   static Ref<VLImage> imageWithDepthData(const Ref<RQDepthData>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithPortraitEffectsMatte(const Ref<RQPortraitEffectsMatte>&,
                                                     const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLImage> imageWithPortaitEffectsMatte(const Ref<RQPortraitEffectsMatte>&,  // the older spelling
+                                                   const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithSemanticSegmentationMatte(const Ref<RQSemanticSegmentationMatte>&,
                                                          const Ref<BWDictionary>& options = nullptr);
   Ref<RQDepthData> depthData() const;
@@ -191,9 +193,9 @@ class VLImage : public BWObject {
   Ref<VLImage> imageByApplyingGaussianBlurWithSigma(double) const;
   Ref<VLImage> imageByCompositingOverImage(const Ref<VLImage>& background) const;
 
-  // A step of the caller's own code over this image, as VLImageProcessorKernel.h describes it. Blocks of one description
-  // and digest are taken to compute the same; 0 is the digest of blocks that are like no other. A format of 0 is the
-  // context's. Nil, with a message in the log, without a block and for formats that processors can't have.
+  // A step of the caller's own code over this image, as VLImageProcessorKernel.h describes it. Blocks of one
+  // description and digest are taken to compute the same; 0 is the digest of blocks that are like no other. A format of
+  // 0 is the context's. Nil, with a message in the log, without a block and for formats that processors can't have.
   using ProcessorRegionBlock = std::function<LXRect(int input, const LXRect& outputRect)>;
   using ProcessorBlock = std::function<void(const Ref<VLImageProcessorInput>&, const Ref<VLImageProcessorOutput>&)>;
   Ref<VLImage> imageWithExtent(const LXRect& extent, std::string_view processorDescription, uint64_t argumentDigest,

@@ -30,6 +30,10 @@ Ref<VLImage> VLImage::imageWithPortraitEffectsMatte(const Ref<RQPortraitEffectsM
                                                     const Ref<BWDictionary>& options) {
   return imageOf(RQFPortraitEffectsMatteImage(matte), kVLImageRQPortraitEffectsMatte, matte, options);
 }
+Ref<VLImage> VLImage::imageWithPortaitEffectsMatte(const Ref<RQPortraitEffectsMatte>& matte,
+                                                   const Ref<BWDictionary>& options) {
+  return imageWithPortraitEffectsMatte(matte, options);
+}
 Ref<VLImage> VLImage::imageWithSemanticSegmentationMatte(const Ref<RQSemanticSegmentationMatte>& matte,
                                                          const Ref<BWDictionary>& options) {
   return imageOf(RQSemanticSegmentationMatteImage(matte), kVLImageRQSemanticSegmentationMatte, matte, options);

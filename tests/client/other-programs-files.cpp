@@ -23,8 +23,9 @@ std::vector<File> files() {
                            {"alpha-tiled.tif", 1},     {"gray-palette.tif", 1},
                            {"alpha-16-planes.tif", 1}, {"big-p3.tif", 4},
                            {"alpha.heic", 12},         {"ten-bits.heic", 12},
-                           {"tiled.exr", 1},           {"turned-6.png", 4},
-                           {"turned-7.tif", 4},        {"turned-5.heic", 12}};
+                           {"tiled.exr", 1},           {"own-primaries.exr", 1},
+                           {"turned-6.png", 4},        {"turned-7.tif", 4},
+                           {"turned-5.heic", 12}};
   for (int orientation = 1; orientation <= 8; orientation++) all.push_back({bwFormat("turned-%d.jpg", orientation), 4});
   return all;
 }
@@ -44,6 +45,12 @@ TEST(OtherProgramsFiles, ShowTheirPictureUpright) {
         EXPECT_LE(worst, steps) << name << " " << atOnce << " " << context->description();
       }
     }
+}
+
+TEST(OtherProgramsFiles, MayHaveStrayBytesBetweenTheirSegments) {
+  std::string bytes(BWData::withContentsOfFile("gray.jpg")->text());
+  bytes.insert(bytes.find("\xFF\xDB"), "\0\0\7", 3);
+  EXPECT_EQ(VLImage::imageWithData(BWData::withBytes(bytes.data(), bytes.size()))->extent().width, kWidth);
 }
 
 // Of a file that gives no image.
