@@ -1,4 +1,5 @@
 // Images of the 2-D graphics layer: which pixels they get, and which way they are made.
+#include "Velorin/private/context-settings.h"
 #include "Velorin/private/requested-picture.h"
 #include "core/log.h"
 #include "image/image.h"
@@ -58,7 +59,7 @@ Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& ask
                         (deferred == Deferred::Unspecified && std::max(p.width(), p.height()) > kLargestAtOnce);
 
   // That client relies on pixels of its own when it asks for them at once.
-  const bool mustRender = deferred == Deferred::No && context_->clientName == "Skinframe";
+  const bool mustRender = deferred == Deferred::No && context_->clientName == kSkinframe;
   Ref<LXImage> result = mustRender ? nullptr : unchangedSource(p);
   if (!result || (result->imageProvider() && !onDemand)) {
     result = onDemand ? renderedOnDemand(p) : renderedNow(p);
