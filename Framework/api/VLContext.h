@@ -29,6 +29,7 @@ class VLContext : public BWObject {
   // The options are those of VLContextOptions.h. Nil, with a message in the log, for a colour space that can't be used.
   static Ref<VLContext> contextWithOptions(const Ref<BWDictionary>&);
   // On a device of <Quarn/Quarn.h>; or on a queue, where renders then take their places among the caller's own work.
+  // Handlers of a queue's command buffers take turns with those of its renders, so they never wait for one.
   static Ref<VLContext> contextWithQRNDevice(const Ref<QRNDevice>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLContext> contextWithQRNCommandQueue(const Ref<QRNCommandQueue>&,
                                                    const Ref<BWDictionary>& options = nullptr);

@@ -122,6 +122,16 @@ TEST(ContextChoice, LeavesToTheShadowWhatItDoesBetter) {
   EXPECT_NEAR(p.render(context, gray).bytes[0], 128, 1);
 }
 
+TEST(DeviceRender, ReachesMemoryThatNoSurfaceCanShow) {
+  const auto context = exactContext();
+  Pixels p(8, 2, kVLFormatRGBAf, kPlexaMaximumBytesPerRow);
+  expectFloats(p.render(context, VL::testPicture()).bytes.data(), p.rowBytes, 8, 2, true, testColor);
+  const auto before = p.bytes;
+  const auto destination = VLRenderDestination::withBitmapData(p.bytes.data(), 8, 2, p.rowBytes, p.format);
+  EXPECT_TRUE(context->prepareRender(filled({1, 1, 1, 1}), kAll, destination, {}));
+  EXPECT_TRUE(p.bytes == before);
+}
+
 TEST(Textures, AreWrittenAndRead) {
   const auto context = exactContext();
   const auto first = newTexture(kWidth, kHeight), second = newTexture(kWidth - 4, kHeight - 2);
