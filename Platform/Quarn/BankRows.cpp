@@ -20,6 +20,13 @@ qrn_texture partOf(const qrn_texture& whole, const QRNRegion& r) {
   return part;
 }
 
+void prefetch(const qrn_texture& t, int64_t x, int64_t y, uint32_t count) {
+  if (y < 0 || y >= t.height) return;
+  const int64_t pixel = QRNPixelFormatGetInfoForDevice(nullptr, t.format).bytesPerPixel;
+  const int64_t end = std::min<int64_t>(x + count, t.width) * pixel;
+  for (int64_t i = std::max<int64_t>(x, 0) * pixel; i < end; i += 64) __builtin_prefetch(t.base + y * t.row + i, 0, 2);
+}
+
 void Source::read(int64_t x, int64_t y, uint32_t count, float* out) const {
   x -= left, y -= top;
   const bool clamps = edgeMode == QKBImageEdgeModeClamp;
@@ -61,17 +68,23 @@ void weighBothWays(const Source& source, const Destination& destination, const s
   const auto taps = static_cast<uint32_t>(weights.size());
   const int64_t before = (taps - step) / 2;
   eachTile(destination, kTileWidth / step, kTileHeight * 2 / (step + 1), [&](const Tile& tile) {
-    const uint32_t width = (tile.width - 1) * step + taps;
-    auto window = windowOver(source, tile.x * step - before, width, (kBankRowsAtOnce - 1) * step + taps);
-    const Rows rows(width, kBankRowsAtOnce + 1);
+    const auto widthFor = [&](uint32_t count) { return (count - 1) * step + taps; };
+    const int64_t left = tile.x * step - before;
+    auto window = windowOver(source, left, widthFor(tile.width), widthFor(kBankRowsAtOnce));
+    const Rows rows(widthFor(kRunLength / step), kBankRowsAtOnce + 1);
     float *columnSums[kBankRowsAtOnce], *out = rows[kBankRowsAtOnce];
     for (uint32_t i = 0; i < kBankRowsAtOnce; i++) columnSums[i] = rows[i];
     for (int64_t y = tile.y; y < tile.bottom(); y += kBankRowsAtOnce) {
-      f.weighDown(window.at(y * step - before), taps, step, weights.data(), width, columnSums);
-      for (uint32_t i = 0; i < kBankRowsAtOnce && y + i < tile.bottom(); i++) {
-        f.weighAcross(columnSums[i], taps, step, weights.data(), tile.width, out);
-        destination.write(tile.x, y + i, tile.width, out);
-      }
+      const int64_t top = y * step - before, next = top + widthFor(kBankRowsAtOnce);
+      float* const* in = window.at(top);
+      tile.eachRun(kRunLength / step, [&](uint32_t x, uint32_t count) {
+        f.weighDown(in, x * step, taps, step, weights.data(), widthFor(count), columnSums);
+        for (uint32_t i = 0; i < kBankRowsAtOnce && y + i < tile.bottom(); i++) {
+          for (uint32_t j = 0; j < step; j++) source.expect(left + x * step, next + i * step + j, widthFor(count));
+          f.weighAcross(columnSums[i], taps, step, weights.data(), count, out);
+          destination.write(tile.x + x, y + i, count, out);
+        }
+      });
     }
   });
 }

@@ -16,6 +16,10 @@ const QuarnBankFunctions& bankFunctions();  // those of this processor
 // The part of a texture that the region has, as a texture.
 qrn_texture partOf(const qrn_texture&, const QRNRegion&);
 
+// Has the pixels fetched, as far as there are such. Memory is kept busy while the processor computes when each short run
+// of work does so for one that comes soon.
+void prefetch(const qrn_texture&, int64_t x, int64_t y, uint32_t count);
+
 // A picture without end: beyond the texture's edges stand zeroes, or what the edge has.
 struct Source {
   qrn_texture texture;
@@ -23,6 +27,7 @@ struct Source {
   bool opaque = false;
   int64_t left = 0, top = 0;  // where the texture's first pixel is
   void read(int64_t x, int64_t y, uint32_t count, float* out) const;
+  void expect(int64_t x, int64_t y, uint32_t count) const { prefetch(texture, x - left, y - top, count); }
 };
 
 // A texture that is to be filled, and where its first pixel is.
@@ -30,6 +35,7 @@ struct Destination {
   qrn_texture texture;
   int64_t left = 0, top = 0;
   void write(int64_t x, int64_t y, uint32_t count, const float* in) const {
+    prefetch(texture, x - left, y - top + kBankRowsAtOnce, count);
     bankFunctions().store(texture, static_cast<uint32_t>(x - left), static_cast<uint32_t>(y - top), count, in);
   }
 };
@@ -80,6 +86,11 @@ struct Tile {
   int64_t x, y;
   uint32_t width, height;
   int64_t bottom() const { return y + height; }
+  // Calls f(first, count) for the runs of a row. What passes from one step to the next then stays in the nearest cache.
+  template <class F>
+  void eachRun(uint32_t length, const F& f) const {
+    for (uint32_t first = 0; first < width; first += length) f(first, std::min(length, width - first));
+  }
 };
 // Calls f(tile) on all cores for tiles of at most that size, which cover the destination.
 template <class F>
@@ -94,7 +105,7 @@ void eachTile(const Destination& d, uint32_t width, uint32_t height, const F& f)
   });
 }
 // For work that looks only a few rows ahead.
-inline constexpr uint32_t kTileWidth = 1024, kTileHeight = 128;
+inline constexpr uint32_t kTileWidth = 512, kTileHeight = 128, kRunLength = 128;
 
 // Weighted sums down the columns and then along the rows, with the same weights. Each pixel of the destination stands
 // for `step` by `step` pixels of the source, and the taps lie evenly around their middle.

@@ -45,16 +45,20 @@ void QKBUnaryImageKernel::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& com
   });
 }
 
-// Calls f(rows, count, out) for each row of the result, with the rows of the rectangles around its pixels.
+// Calls f(rows, first, count, out) for each run of the result, with the rows of the rectangles around its pixels.
 template <class F>
 static QKBUnaryImageKernel::Work byRows(uint32_t width, uint32_t height, F f) {
   return [=](const QKBUnaryImageKernel::Job& j) {
     eachTile(j.destination, kTileWidth, kTileHeight, [&](const Tile& tile) {
       auto window = windowOver(j.source, tile.x - width / 2, tile.width + width - 1, height);
-      const Rows out(tile.width, 1);
+      const Rows out(kRunLength, 1);
       for (int64_t y = tile.y; y < tile.bottom(); y++) {
-        f(window.at(y - height / 2), tile.width, out[0]);
-        j.destination.write(tile.x, y, tile.width, out[0]);
+        float* const* rows = window.at(y - height / 2);
+        tile.eachRun(kRunLength, [&](uint32_t x, uint32_t count) {
+          j.source.expect(tile.x + x, y + height / 2 + 2, count);
+          f(rows, x, count, out[0]);
+          j.destination.write(tile.x + x, y, count, out[0]);
+        });
       }
     });
   };
@@ -71,8 +75,8 @@ Ref<QKBImageConvolution> QKBImageConvolution::withDevice(const Ref<QRNDevice>& d
 }
 QKBUnaryImageKernel::Work QKBImageConvolution::work() const {
   return byRows(width_, height_,
-                [w = width_, h = height_, weights = weights_, bias = bias_](auto rows, uint32_t count, float* out) {
-                  bankFunctions().weigh(rows, w, h, weights.data(), bias, count, out);
+                [w = width_, h = height_, weights = weights_, bias = bias_](auto rows, uint32_t x, uint32_t count, float* out) {
+                  bankFunctions().weigh(rows, x, w, h, weights.data(), bias, count, out);
                 });
 }
 
@@ -83,8 +87,8 @@ Ref<QKBImageMedian> QKBImageMedian::withDevice(const Ref<QRNDevice>& device, uin
   return k;
 }
 QKBUnaryImageKernel::Work QKBImageMedian::work() const {
-  return byRows(diameter_, diameter_, [d = diameter_](auto rows, uint32_t count, float* out) {
-    bankFunctions().median(rows, d, count, out);
+  return byRows(diameter_, diameter_, [d = diameter_](auto rows, uint32_t x, uint32_t count, float* out) {
+    bankFunctions().median(rows, x, d, count, out);
   });
 }
 
@@ -103,7 +107,7 @@ Ref<QKBImageThresholdBinaryInverse> QKBImageThresholdBinaryInverse::withDevice(c
   return k;
 }
 QKBUnaryImageKernel::Work QKBImageThresholdBinary::work() const {
-  return byRows(1, 1, [limit = threshold_, above = above_, below = below_](auto rows, uint32_t count, float* out) {
-    bankFunctions().threshold(rows[0], count, limit, above, below, out);
+  return byRows(1, 1, [limit = threshold_, above = above_, below = below_](auto rows, uint32_t x, uint32_t count, float* out) {
+    bankFunctions().threshold(rows[0] + 4 * x, count, limit, above, below, out);
   });
 }

@@ -39,6 +39,7 @@ void joinAround(Join how, uint32_t width, uint32_t height, const QKBUnaryImageKe
     float *start = rows[0], *out = rows[1];
     Window window(tile.width, 2 * height - 1, [&](int64_t y, float* row) {
       if (y - (height - 1 - height / 2) >= tile.bottom()) return;
+      j.source.expect(tile.x, y + kBankRowsAtOnce, tile.width);
       j.source.read(tile.x - width / 2, y, tile.width + width - 1, width > 1 ? wide[0] : row);
       if (width > 1) joinAcross(how, wide[0], width, tile.width, row);
     });
@@ -49,7 +50,7 @@ void joinAround(Join how, uint32_t width, uint32_t height, const QKBUnaryImageKe
       for (uint32_t i = 0; i < height && y + i < tile.bottom(); i++) {
         if (i > 1) f.join(how, below, block[height + i - 1], tile.width, start);
         if (i > 0) f.join(how, block[i], below = i > 1 ? start : block[height], tile.width, block[i]);
-        if (scale != 1) f.weigh(block + i, 1, 1, &scale, 0, tile.width, out);
+        if (scale != 1) f.weigh(block + i, 0, 1, 1, &scale, 0, tile.width, out);
         j.destination.write(tile.x, y + i, tile.width, scale != 1 ? out : block[i]);
       }
     }

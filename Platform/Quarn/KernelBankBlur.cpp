@@ -80,10 +80,10 @@ QuarnBankFunctions::Spline splineAt(int64_t p, int64_t factor, int64_t origin) {
 }
 Span around(Span s, int64_t factor) { return {firstAround(s.first, factor), firstAround(s.last, factor) + 3}; }
 
-// Along the rows first, of which the small picture has few.
+// Along the rows first, of which the small picture has few. Four of a narrow tile stay in the nearest cache.
 void enlarge(const Source& small, const Destination& destination, int64_t factor) {
   const auto& f = bankFunctions();
-  eachTile(destination, kTileWidth, kTileHeight, [&](const Tile& tile) {
+  eachTile(destination, kTileWidth / 2, 2 * kTileHeight, [&](const Tile& tile) {
     const Span columns = around({tile.x, tile.x + tile.width - 1}, factor);
     std::vector<QuarnBankFunctions::Spline> splines(tile.width);
     for (uint32_t i = 0; i < tile.width; i++) splines[i] = splineAt(tile.x + i, factor, columns.first);
@@ -93,7 +93,7 @@ void enlarge(const Source& small, const Destination& destination, int64_t factor
       f.interpolate(narrow[0], splines.data(), tile.width, row);
     });
     for (int64_t y = tile.y; y < tile.bottom(); y++) {
-      f.weigh(window.at(firstAround(y, factor)), 1, 4, splineAt(y, factor, 0).weights, 0, tile.width, out[0]);
+      f.weigh(window.at(firstAround(y, factor)), 0, 1, 4, splineAt(y, factor, 0).weights, 0, tile.width, out[0]);
       destination.write(tile.x, y, tile.width, out[0]);
     }
   });

@@ -36,14 +36,21 @@ void eachRun(const Source& s, const Band& band, const F& f) {
   for (uint32_t y = band.top; y < band.bottom; y++)
     for (uint32_t x = 0; x < s.texture.width; x += kTileWidth) {
       const uint32_t count = std::min(kTileWidth, s.texture.width - x);
+      prefetch(s.texture, x, y + 1, count);
       bankFunctions().load(s.texture, x, y, count, s.opaque, run[0]);
       f(run[0], count);
     }
 }
 
-// Pixels of four plain bytes are added and counted as they are stored.
+// Pixels of four bytes are counted as they are stored; plain ones are added so too.
 bool isBytes(const qrn_texture& t) {
   return t.format == QRNPixelFormatRGBA8Unorm || t.format == QRNPixelFormatBGRA8Unorm;
+}
+bool isCurvedBytes(const qrn_texture& t) {
+  return t.format == QRNPixelFormatRGBA8Unorm_sRGB || t.format == QRNPixelFormatBGRA8Unorm_sRGB;
+}
+bool isBlueFirst(const qrn_texture& t) {
+  return t.format == QRNPixelFormatBGRA8Unorm || t.format == QRNPixelFormatBGRA8Unorm_sRGB;
 }
 const uint8_t* bytesOf(const qrn_texture& t, uint32_t y) { return t.base + y * t.row; }
 
@@ -57,7 +64,7 @@ Sums sumOf(const Source& s, const Band& band) {
   for (uint32_t y = band.top; y < band.bottom; y++)
     bankFunctions().sumBytes(bytesOf(s.texture, y), s.texture.width, sums.data());
   for (double& sum : sums) sum /= 255;
-  if (s.texture.format == QRNPixelFormatBGRA8Unorm) std::swap(sums[0], sums[2]);
+  if (isBlueFirst(s.texture)) std::swap(sums[0], sums[2]);
   if (s.opaque) sums[3] = static_cast<double>(s.texture.width) * (band.bottom - band.top);
   return sums;
 }
@@ -84,27 +91,31 @@ struct ByteCounts {
   }
 };
 
-// Adds the band to the counts of all four components.
-void count(const Source& s, const Band& band, const QKBImageHistogramInfo& info, uint32_t* counts) {
-  const auto bins = static_cast<uint32_t>(info.numberOfHistogramEntries);
-  if (!isBytes(s.texture))
-    return eachRun(s, band, [&](const float* pixels, uint32_t n) {
-      bankFunctions().bin(pixels, n, info.minPixelValue, info.maxPixelValue, bins, counts);
-    });
+// Where in the counts each byte belongs, for each component.
+using BytePlaces = std::array<std::array<uint32_t, 4>, 256>;
+BytePlaces placesOfBytes(uint32_t format, const QKBImageHistogramInfo& info) {
+  uint8_t ramp[4 * 256];
+  for (uint32_t i = 0; i < sizeof ramp; i++) ramp[i] = static_cast<uint8_t>(i / 4);
+  const Rows values(256, 1);
+  bankFunctions().load({ramp, 256, 1, 1, format, sizeof ramp, 0}, 0, 0, 256, false, values[0]);
+  const auto bins = static_cast<float>(info.numberOfHistogramEntries);
+  BytePlaces places;
+  for (uint32_t i = 0; i < sizeof ramp; i++) {
+    const float low = info.minPixelValue[i % 4], bin = (values[0][i] - low) * (bins / (info.maxPixelValue[i % 4] - low));
+    places[i / 4][i % 4] = i % 4 * static_cast<uint32_t>(bins) + static_cast<uint32_t>(std::min(bin > 0 ? bin : 0, bins - 1));
+  }
+  return places;
+}
+
+void countBytes(const Source& s, const Band& band, const BytePlaces& places, uint32_t* counts) {
   ByteCounts bytes;
   for (uint32_t y = band.top; y < band.bottom; y++)
     s.opaque ? bytes.add<3>(bytesOf(s.texture, y), s.texture.width)
              : bytes.add<4>(bytesOf(s.texture, y), s.texture.width);
   if (s.opaque) bytes.counts[0][3][255] = s.texture.width * (band.bottom - band.top);
-  for (uint32_t k = 0; k < 4; k++) {
-    const uint32_t place = s.texture.format == QRNPixelFormatBGRA8Unorm && k % 2 == 0 ? 2 - k : k;
-    const float low = info.minPixelValue[k], scale = static_cast<float>(bins) / (info.maxPixelValue[k] - low);
-    for (uint32_t byte = 0; byte < 256; byte++) {
-      const float bin = (static_cast<float>(byte) * (1 / 255.f) - low) * scale;
-      counts[k * bins + static_cast<uint32_t>(std::min(bin > 0 ? bin : 0, static_cast<float>(bins - 1)))] +=
-          bytes.of(place, byte);
-    }
-  }
+  for (uint32_t k = 0; k < 4; k++)
+    for (uint32_t byte = 0; byte < 256; byte++)
+      counts[places[byte][k]] += bytes.of(isBlueFirst(s.texture) && k % 2 == 0 ? 2 - k : k, byte);
 }
 
 void put(const Destination& d, uint32_t place, const float* color) {
@@ -171,10 +182,16 @@ void QKBImageHistogram::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& comma
   commands->addHostCommand([texture, histogram, offset, size, info = info_, source = sourceFor(*texture)] {
     auto* all = reinterpret_cast<uint32_t*>(static_cast<char*>(histogram->contents()) + offset);
     std::fill_n(all, size / sizeof(uint32_t), 0u);
+    const auto bins = static_cast<uint32_t>(info.numberOfHistogramEntries);
+    const bool bytes = isBytes(source.texture) || isCurvedBytes(source.texture);
+    const BytePlaces places = bytes ? placesOfBytes(source.texture.format, info) : BytePlaces();
     std::mutex lock;
     eachBand(source.texture, [&](const Band& band) {
-      std::vector<uint32_t> counts(4 * info.numberOfHistogramEntries);
-      count(source, band, info, counts.data());
+      std::vector<uint32_t> counts(4 * bins);
+      const auto countFloats = [&](const float* pixels, uint32_t n) {
+        bankFunctions().bin(pixels, n, info.minPixelValue, info.maxPixelValue, bins, counts.data());
+      };
+      bytes ? countBytes(source, band, places, counts.data()) : eachRun(source, band, countFloats);
       const std::lock_guard guard(lock);
       for (size_t i = 0; i < size / sizeof(uint32_t); i++) all[i] += counts[i];
     });

@@ -36,8 +36,12 @@ class VLAreaHistogramProcessor final : public RegionProcessor {
   bool process(const Call& call) const override {
     const uint32_t bins = binsOf(call.arguments), entries = std::max(bins, kByteValues);
     const float scale = (*call.arguments)["scale"]->floatValue();
-    const auto histogram =
-        QKBImageHistogram::withDevice(call.device, {.numberOfHistogramEntries = entries, .histogramForAlpha = true});
+    QKBImageHistogramInfo info{.numberOfHistogramEntries = entries, .histogramForAlpha = true};
+    if (entries == kByteValues) {  // the nearest byte, also for colours of a source that are decoded as they are read
+      std::fill_n(info.minPixelValue, 4, -0.5f / 255);
+      std::fill_n(info.maxPixelValue, 4, 255.5f / 255);
+    }
+    const auto histogram = QKBImageHistogram::withDevice(call.device, info);
     if (!histogram || !conversion()) return false;
     const Ref<QRNTexture> source = call.input.quarnTexture();
     const auto counts =

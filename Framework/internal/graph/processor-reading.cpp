@@ -61,7 +61,7 @@ class Descent {
     const bool bytes = f == kVLFormatRGBA8 || f == kVLFormatBGRA8;
     const bool readable =
         bytes || (!reading.srgb && (f == kVLFormatRGBA16 || f == kVLFormatRGBAh || f == kVLFormatRGBAf));
-    const bool fits = wanted == kVLFormatNil || (!reading.srgb && (wanted == f || (wanted == kVLFormatBGRA8 && bytes)));
+    const bool fits = wanted == kVLFormatNil || wanted == f || (wanted == kVLFormatBGRA8 && bytes);
     const Affine& m = reading.placement;
     return readable && fits && leaf.type() != Type::TextureNode && m.a == 1 &&
            m.d == (VL_FLIP_IMAGE_PROCESSOR() ? -1 : 1) &&

@@ -178,6 +178,7 @@ TEST(Histograms, CountEachChannel) {
   } cases[] = {{plain, {256}},
                {bytes(::kVLFormatBGRA8, nullptr), {256}},
                {bytes(::kVLFormatRGBX8, nullptr), {256}},
+{bytes(::kVLFormatRGBX8, sRGB()), {256}},
                {plain->imageByClampingToRect({30, 20, 70, 41}), {256}},
                {beyond, {1, 64, 100, 256, 300, 2048}}};
   for (const auto& c : cases)

@@ -190,10 +190,10 @@ TEST(KernelBank, AllProcessorLevelsGiveTheSameBits) {
     const float* weights = rows[40];
     float* const outs[] = {&out[0], &out[kRow], &out[2 * kRow], &out[3 * kRow]};
     for (const auto [taps, step] : {std::pair{1u, 1u}, {5, 1}, {19, 1}, {10, 2}, {18, 4}}) {
-      f.weighDown(rows.data(), taps, step, weights, kCount, outs), keep(3);
+      f.weighDown(rows.data(), 4, taps, step, weights, kCount, outs), keep(3);
       f.weighAcross(rows[1], taps, step, weights, kCount, outs[0]), keep();
     }
-    f.weigh(rows.data(), 7, 3, weights, 0.1f, kCount, outs[0]), keep();
+    f.weigh(rows.data(), 4, 7, 3, weights, 0.1f, kCount, outs[0]), keep();
     for (const uint32_t format : {QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatRGBA8Unorm_sRGB}) {
       alignas(8) uint8_t bytes[8 * kCount];
       const qrn_texture t{bytes, kCount, 1, 1, format, sizeof bytes, 0};
