@@ -97,8 +97,9 @@ VLImageProcessorInput::VLImageProcessorInput(const VL::ProcessorPixels& p, VL::C
       surroundings_{p.reading.window, p.reading.clamped, p.reading.opaque} {}
 VLImageProcessorInput::~VLImageProcessorInput() = default;
 
-VLImageProcessorOutput::VLImageProcessorOutput(const VL::ProcessorPixels& p, VL::Context& context, VL::TileTask* task)
-    : VLImageProcessorInOut(p, context, true), task_(task) {}
+VLImageProcessorOutput::VLImageProcessorOutput(const VL::ProcessorPixels& p, VL::Context& context, VL::TileTask* task,
+                                               bool clampsToAlpha)
+    : VLImageProcessorInOut(p, context, true), task_(task), clampsToAlpha_(clampsToAlpha) {}
 VLImageProcessorOutput::~VLImageProcessorOutput() = default;
 
 Ref<QRNCommandBuffer> VLImageProcessorOutput::quarnCommandBuffer() {

@@ -94,13 +94,16 @@ class VLImageProcessorOutput final : public VLImageProcessorInOut {
   Ref<LXColorSpace> workingColorSpace() const;
   uint32_t contextID() const;
   void setError(const Ref<BWError>&);  // the render fails with it
+  // The library's own may write the render's destination, in which no colour is to exceed alpha.
+  bool _clampsToAlpha() const { return clampsToAlpha_; }
 
  private:
-  VLImageProcessorOutput(const VL::ProcessorPixels&, VL::Context&, VL::TileTask*);
+  VLImageProcessorOutput(const VL::ProcessorPixels&, VL::Context&, VL::TileTask*, bool clampsToAlpha);
   ~VLImageProcessorOutput() override;
   template <class T, class... A>
   friend Ref<T> make(A&&...);
   VL::TileTask* const task_;
+  const bool clampsToAlpha_;
   Ref<QRNCommandBuffer> commands_;
   Ref<VLContext> quarnContext_;
 };

@@ -36,6 +36,7 @@ bool NeighborhoodProcessor::process(const Call& call) const {
   const Ref<QKBUnaryImageKernel> k = kernel(call);
   if (!k) return false;
   call.readOnly(*k, call.input.region());
+  k->setClampsToAlpha(call.output._clampsToAlpha());
   k->setOffset(call.placeInInput(call.output.region()));
   return call.encode(k);
 }

@@ -14,16 +14,16 @@ inline constexpr uint32_t kBankRowsAtOnce = 4;
 struct QuarnBankFunctions {
   // `opaque`: alpha is 1, whatever is stored.
   void (*load)(const qrn_texture&, uint32_t x, uint32_t y, uint32_t count, bool opaque, float* out);
-  void (*store)(const qrn_texture&, uint32_t x, uint32_t y, uint32_t count, const float* in);
+  void (*store)(const qrn_texture&, uint32_t x, uint32_t y, uint32_t count, bool clampsToAlpha, const float* in);
 
   // Of several rows, pixels count from `first`.
   // out[x] is the bias and `width` pixels from x on of `height` rows, each times its weight. The width is odd.
-  void (*weigh)(const float* const* rows, uint32_t first, uint32_t width, uint32_t height, const float* weights, float bias,
-                uint32_t count, float* out);
+  void (*weigh)(const float* const* rows, uint32_t first, uint32_t width, uint32_t height, const float* weights,
+                float bias, uint32_t count, float* out);
   // kBankRowsAtOnce weighted sums of `taps` rows, each starting `step` rows below the one before. With a step of 1 the
   // number of taps is odd; steps of 2 and 4 have 10 and 18. The weights are the same from both ends.
-  void (*weighDown)(const float* const* rows, uint32_t first, uint32_t taps, uint32_t step, const float* weights, uint32_t count,
-                    float* const* out);
+  void (*weighDown)(const float* const* rows, uint32_t first, uint32_t taps, uint32_t step, const float* weights,
+                    uint32_t count, float* const* out);
   // The same along a row.
   void (*weighAcross)(const float* in, uint32_t taps, uint32_t step, const float* weights, uint32_t count, float* out);
   // out[x] is four pixels in a row, each times its weight.

@@ -16,8 +16,8 @@ const QuarnBankFunctions& bankFunctions();  // those of this processor
 // The part of a texture that the region has, as a texture.
 qrn_texture partOf(const qrn_texture&, const QRNRegion&);
 
-// Has the pixels fetched, as far as there are such. Memory is kept busy while the processor computes when each short run
-// of work does so for one that comes soon.
+// Has the pixels fetched, as far as there are such. Memory is kept busy while the processor computes when each short
+// run of work does so for one that comes soon.
 void prefetch(const qrn_texture&, int64_t x, int64_t y, uint32_t count);
 
 // A picture without end: beyond the texture's edges stand zeroes, or what the edge has.
@@ -34,9 +34,11 @@ struct Source {
 struct Destination {
   qrn_texture texture;
   int64_t left = 0, top = 0;
+  bool clampsToAlpha = false;
   void write(int64_t x, int64_t y, uint32_t count, const float* in) const {
     prefetch(texture, x - left, y - top + kBankRowsAtOnce, count);
-    bankFunctions().store(texture, static_cast<uint32_t>(x - left), static_cast<uint32_t>(y - top), count, in);
+    bankFunctions().store(texture, static_cast<uint32_t>(x - left), static_cast<uint32_t>(y - top), count,
+                          clampsToAlpha, in);
   }
 };
 

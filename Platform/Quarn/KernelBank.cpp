@@ -15,6 +15,10 @@ BW_CLASS_IMPLEMENT(QKBImageMedian, QKBUnaryImageKernel)
 BW_CLASS_IMPLEMENT(QKBImageThresholdBinary, QKBUnaryImageKernel)
 BW_CLASS_IMPLEMENT(QKBImageThresholdBinaryInverse, QKBImageThresholdBinary)
 
+static bool overlap(const qrn_texture& a, const qrn_texture& b) {
+  return std::less()(a.base, b.base + b.height * b.row) && std::less()(b.base, a.base + a.height * a.row);
+}
+
 // The texture's pixels in memory of their own, which lasts as long as what is returned.
 static std::shared_ptr<Storage> moveToCopy(qrn_texture& t) {
   const size_t row = size_t{t.width} * QRNPixelFormatGetInfoForDevice(nullptr, t.format).bytesPerPixel;
@@ -34,13 +38,13 @@ void QKBUnaryImageKernel::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& com
                                                 const Ref<QRNTexture>& destination) const {
   Work f = work();
   if (!f || !source || !destination) return;
-  const Job job{sourceFor(*source), {partOf(destination->image()->layout, clip_), offset_.x, offset_.y}};
+  const Job job{sourceFor(*source),
+                {partOf(destination->image()->layout, clip_), offset_.x, offset_.y, clampsToAlpha_}};
   if (!job.destination.texture.width || !job.destination.texture.height) return;
-  commands->addHostCommand([=, f = std::move(f)] {
+  commands->addHostCommand([job, f = std::move(f), held = std::pair(source, destination)] {
     // What still reads the pixels around must not find new ones there.
     Job j = job;
-    const bool inPlace = source->image()->layout.base == destination->image()->layout.base;
-    const auto copy = inPlace ? moveToCopy(j.source.texture) : nullptr;
+    const auto copy = overlap(j.source.texture, j.destination.texture) ? moveToCopy(j.source.texture) : nullptr;
     f(j);
   });
 }
@@ -74,10 +78,11 @@ Ref<QKBImageConvolution> QKBImageConvolution::withDevice(const Ref<QRNDevice>& d
   return k;
 }
 QKBUnaryImageKernel::Work QKBImageConvolution::work() const {
-  return byRows(width_, height_,
-                [w = width_, h = height_, weights = weights_, bias = bias_](auto rows, uint32_t x, uint32_t count, float* out) {
-                  bankFunctions().weigh(rows, x, w, h, weights.data(), bias, count, out);
-                });
+  return byRows(
+      width_, height_,
+      [w = width_, h = height_, weights = weights_, bias = bias_](auto rows, uint32_t x, uint32_t count, float* out) {
+        bankFunctions().weigh(rows, x, w, h, weights.data(), bias, count, out);
+      });
 }
 
 Ref<QKBImageMedian> QKBImageMedian::withDevice(const Ref<QRNDevice>& device, uint64_t diameter) {
@@ -107,7 +112,8 @@ Ref<QKBImageThresholdBinaryInverse> QKBImageThresholdBinaryInverse::withDevice(c
   return k;
 }
 QKBUnaryImageKernel::Work QKBImageThresholdBinary::work() const {
-  return byRows(1, 1, [limit = threshold_, above = above_, below = below_](auto rows, uint32_t x, uint32_t count, float* out) {
-    bankFunctions().threshold(rows[0] + 4 * x, count, limit, above, below, out);
-  });
+  return byRows(
+      1, 1, [limit = threshold_, above = above_, below = below_](auto rows, uint32_t x, uint32_t count, float* out) {
+        bankFunctions().threshold(rows[0] + 4 * x, count, limit, above, below, out);
+      });
 }

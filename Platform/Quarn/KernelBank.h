@@ -42,6 +42,7 @@ class QKBUnaryImageKernel : public QKBKernel {
   QKBUnaryImageKernel() = default;
   void setOffset(QKBOffset o) { offset_ = o; }
   void setClipRect(const QRNRegion& r) { clip_ = r; }
+  void setClampsToAlpha(bool clamps) { clampsToAlpha_ = clamps; }  // colours of the result lie between 0 and its alpha
   void encodeToCommandBuffer(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& source,
                              const Ref<QRNTexture>& destination) const;
   struct Job;  // one call, as the kernel sees it
@@ -54,6 +55,7 @@ class QKBUnaryImageKernel : public QKBKernel {
  private:
   QKBOffset offset_;
   QRNRegion clip_ = kAll;
+  bool clampsToAlpha_ = false;
 };
 
 #define QKB_KERNEL(Self) \

@@ -101,8 +101,10 @@ BytePlaces placesOfBytes(uint32_t format, const QKBImageHistogramInfo& info) {
   const auto bins = static_cast<float>(info.numberOfHistogramEntries);
   BytePlaces places;
   for (uint32_t i = 0; i < sizeof ramp; i++) {
-    const float low = info.minPixelValue[i % 4], bin = (values[0][i] - low) * (bins / (info.maxPixelValue[i % 4] - low));
-    places[i / 4][i % 4] = i % 4 * static_cast<uint32_t>(bins) + static_cast<uint32_t>(std::min(bin > 0 ? bin : 0, bins - 1));
+    const float low = info.minPixelValue[i % 4],
+                bin = (values[0][i] - low) * (bins / (info.maxPixelValue[i % 4] - low));
+    places[i / 4][i % 4] =
+        i % 4 * static_cast<uint32_t>(bins) + static_cast<uint32_t>(std::min(bin > 0 ? bin : 0, bins - 1));
   }
   return places;
 }

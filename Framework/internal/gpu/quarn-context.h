@@ -98,6 +98,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   void readback_bitmap(Bitmap*, const output_swizzle_info&) override;
   bool convert_on_device(const void*, uint64_t rowBytes, ISize, const Ref<Plexa>&, ConvertType) const override;
 
+  LXRect plain_destination() const override;
   void render_root_node(TileTask&, const parentROI&, Closure scheduled, Closure completed) override;
   void render_intermediate_node(TileTask&, const parentROI&, intermediate_t&, bool synchronizeInputs,
                                 Closure completed) override;

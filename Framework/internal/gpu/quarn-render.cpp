@@ -67,6 +67,12 @@ Ref<QRNCommandBuffer> QuarnContext::command_buffer(bool own) {
              : VLQuarnCommandBufferCreate(label_, clientBuffer_ ? clientBuffer_->commandQueue() : queue_);
 }
 
+LXRect QuarnContext::plain_destination() const {
+  const Ref<QRNTexture>& to = destination_.planes[0];
+  if (!to->plexa() || PlexaGetPlaneCount(to->plexa()) > 1) return LXRectNull;
+  return {0, 0, static_cast<double>(to->width()), static_cast<double>(to->height())};
+}
+
 void QuarnContext::render_root_node(TileTask& task, const parentROI& self, Closure scheduled, Closure completed) {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), self.node->index(), "render_node", 0);
   current_ = command_buffer(false);
@@ -74,7 +80,9 @@ void QuarnContext::render_root_node(TileTask& task, const parentROI& self, Closu
   const Ref<QRNTexture>& to = destination_.planes[0];
   const LXRect place{0, 0, static_cast<double>(to->width()), static_cast<double>(to->height())};
   std::vector<SurfaceUse> sources;
-  std::string reason = render_node(task, self, {destination_.planes, place}, sources);
+  std::string reason;
+  if (!render_processor_node(*this, task, self, to->plexa(), texture_of(to)))
+    reason = render_node(task, self, {destination_.planes, place}, sources);
   rendered_ = reason.empty();
   if (current_ == clientBuffer_)
     scheduled();

@@ -17,12 +17,12 @@ struct Processor {
   // The rectangles of an input that are read for a rectangle of the output; without it, that same rectangle.
   using Regions = std::function<std::vector<LXRect>(int32_t input, const LXRect& output)>;
   // Records its errors on the tile task.
-  using Callback =
-      std::function<void(const std::vector<Ref<Plexa>>& inputSurfaces, const std::vector<Texture>& inputTextures,
-                         const std::vector<NodeContentDigest>& inputDigests, const std::vector<LXRect>& inputRects,
-                         const std::vector<bool>& inputsAreSRGB, const ProcessorReading& firstInput,
-                         const Ref<Plexa>& outputSurface, const Texture& outputTexture, NodeContentDigest digest,
-                         const LXRect& outputRect, bool outputIsSRGB, int32_t roiTileIndex, Context&, TileTask*)>;
+  using Callback = std::function<void(
+      const std::vector<Ref<Plexa>>& inputSurfaces, const std::vector<Texture>& inputTextures,
+      const std::vector<NodeContentDigest>& inputDigests, const std::vector<LXRect>& inputRects,
+      const std::vector<bool>& inputsAreSRGB, const ProcessorReading& firstInput, const Ref<Plexa>& outputSurface,
+      const Texture& outputTexture, NodeContentDigest digest, const LXRect& outputRect, bool outputIsSRGB,
+      bool clampsToAlpha, int32_t roiTileIndex, Context&, TileTask*)>;
 
   std::string name;
   ProcessorArgumentsDigest argumentsDigest = 0;  // 0: not known, so that its results are not shared

@@ -5,6 +5,7 @@
 #include "graph/processor-node.h"
 #include "render/context.h"
 #include "render/surface-cache.h"
+#include "render/tile-task.h"
 
 namespace VL {
 
@@ -50,7 +51,8 @@ void ProcessorNode::render(TileTask* task, Context& context, const std::vector<P
   }
   if (processor_.callback)
     processor_.callback(surfaces, textures, digests, rects, inputsAreSRGB, processor_.reading, surface, texture,
-                        digest(), rect, outputIsSRGB, roiTileIndex, context, task);
+                        digest(), rect, outputIsSRGB, task && task->processorThatClampsToAlpha == this, roiTileIndex,
+                        context, task);
 }
 
 }  // namespace VL

@@ -208,6 +208,8 @@ class Context : public Object {
   using Closure = std::function<void()>;
   virtual bool pre_render() { return true; }  // false: this tile is not rendered
   virtual void after_render() = 0;
+  // All of the destination, when a processor can be the root node and write it.
+  virtual LXRect plain_destination() const { return LXRectNull; }
   virtual void render_root_node(TileTask&, const parentROI&, Closure scheduled, Closure completed) = 0;
   virtual void render_intermediate_node(TileTask&, const parentROI&, intermediate_t&, bool synchronizeInputs,
                                         Closure completed) = 0;

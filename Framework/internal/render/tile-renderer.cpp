@@ -5,6 +5,7 @@
 #include "core/timer.h"
 #include "graph/processor-node.h"
 #include "render/context.h"
+#include "render/direct-output.h"
 #include "render/render-dump.h"
 #include "render/texture-manager.h"
 
@@ -207,7 +208,9 @@ Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, con
   auto task = make<TileTask>(context, program, tile);
   if (context.renderMode == Context::RenderMode::PrepareOnly || !context.pre_render()) return task;
   TileRenderer renderer(context, *task);
-  if (!renderer.render({program.get(), 0}, true)) renderer.abandon();
+  const DirectOutput direct = direct_output(context, *program);
+  if (direct.clampsToAlpha) task->processorThatClampsToAlpha = direct.program->root();
+  if (!renderer.render({direct.program ? direct.program : program.get(), 0}, true)) renderer.abandon();
   return task;
 }
 

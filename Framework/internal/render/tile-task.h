@@ -29,6 +29,8 @@ class TileTask final : public Object {
   work::Group scheduled, completed;
   std::atomic<double> completionTime{0};  // on the clock of work::now(); 0 until the backend is done
 
+  const Node* processorThatClampsToAlpha = nullptr;  // in the place of the root program
+
   // The first error of each kind stays.
   void setTaskError(std::string message);
   std::string taskError() const;

@@ -138,6 +138,39 @@ TEST(BankForms, KeepTheStepsOfNarrowerFormats) {
   }
 }
 
+// Without colour matching nothing is left to do after the bank, which then writes the destination itself.
+TEST(BankForms, FillDestinationsOfAnyLayout) {
+  const Ref<BWDictionary> unmanaged{{kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null())}};
+  const auto device = context(false, ::kVLFormatRGBAh, unmanaged),
+             software = context(true, ::kVLFormatRGBAf, unmanaged);
+  const auto source = bytes(::kVLFormatRGBA8, nullptr);
+  const auto sharpened =
+      source->imageByApplyingFilter("VLConvolution3X3", {{"inputWeights", vec(0, -1, 0, -1, 4, 0, 0, -1, 0)}});
+  const auto upsideDown = sharpened->imageByApplyingTransform({1, 0, 0, -1, 0, kHeight});
+  for (const auto& image : {sharpened, upsideDown, moved(source->imageByApplyingGaussianBlurWithSigma(5), 7, -3)})
+    for (const VLFormat format : {::kVLFormatRGBA8, ::kVLFormatBGRA8, ::kVLFormatARGB8, ::kVLFormatRG8})
+      for (const LXRect& r : {kAll, LXRect{20, 11, 64, 50}, LXRect{100, 0, 80, 30}}) {
+        const auto renderedBy = [&](const Ref<VLContext>& c) {
+          std::vector<uint8_t> stored(4 * kWidth * kHeight, 77);
+          c->render(image, stored.data(), 4 * kWidth, r, format, nullptr);
+          return std::vector<float>(stored.begin(), stored.end());
+        };
+        EXPECT_TRUE(alike(renderedBy(device), renderedBy(software), 1)) << name_for_format(format) << " at " << r.x;
+      }
+
+  // Also over the very pixels that it reads.
+  uint8_t* memory = nullptr;
+  const auto data = BWData::withLength(4 * kWidth * kHeight, &memory);
+  device->render(source, memory, 4 * kWidth, kAll, ::kVLFormatRGBA8, nullptr);
+  const auto own =
+      VLImage::imageWithBitmapData(data, 4 * kWidth, {kWidth, kHeight}, ::kVLFormatRGBA8, Ref<LXColorSpace>());
+  const LXRect lower{0, 0, kWidth, kHeight - 9};
+  const auto want = pixels(software, source->imageByApplyingGaussianBlurWithSigma(2), lower, true);
+  uint8_t* first = memory + 4 * kWidth * 9;
+  device->render(own->imageByApplyingGaussianBlurWithSigma(2), first, 4 * kWidth, lower, ::kVLFormatRGBA8, nullptr);
+  EXPECT_TRUE(alike({first, first + want.size()}, want, 1));
+}
+
 TEST(BankForms, TilesAreThePixelsOfTheWhole) {
   const auto whole = context(false, ::kVLFormatRGBAh);
   const auto tiled = context(false, ::kVLFormatRGBAh, {{kVLContextMemoryLimit, 1}});
@@ -178,7 +211,7 @@ TEST(Histograms, CountEachChannel) {
   } cases[] = {{plain, {256}},
                {bytes(::kVLFormatBGRA8, nullptr), {256}},
                {bytes(::kVLFormatRGBX8, nullptr), {256}},
-{bytes(::kVLFormatRGBX8, sRGB()), {256}},
+               {bytes(::kVLFormatRGBX8, sRGB()), {256}},
                {plain->imageByClampingToRect({30, 20, 70, 41}), {256}},
                {beyond, {1, 64, 100, 256, 300, 2048}}};
   for (const auto& c : cases)

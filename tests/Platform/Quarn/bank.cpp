@@ -197,7 +197,7 @@ TEST(KernelBank, AllProcessorLevelsGiveTheSameBits) {
     for (const uint32_t format : {QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatRGBA8Unorm_sRGB}) {
       alignas(8) uint8_t bytes[8 * kCount];
       const qrn_texture t{bytes, kCount, 1, 1, format, sizeof bytes, 0};
-      f.store(t, 0, 0, kCount, rows[2]);
+      f.store(t, 0, 0, kCount, true, rows[2]);
       f.load(t, 0, 0, kCount, false, outs[0]), keep();
     }
     double sums[4] = {};

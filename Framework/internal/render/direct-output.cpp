@@ -1,0 +1,34 @@
+#include "render/direct-output.h"
+
+#include "graph/affine-node.h"
+#include "graph/crop-node.h"
+#include "graph/processor-node.h"
+#include "render/context.h"
+
+namespace VL {
+
+DirectOutput direct_output(const Context& context, ProgramNode& root) {
+  auto* below = root.child_count() == 1 ? object_cast<ProgramNode>(root.child(0)) : nullptr;
+  const ProcessorNode* processor = below ? ProcessorNode::from(below->root()) : nullptr;
+  if (!processor || !processor->processor().suppliesEdges) return {};
+  LXRect rect = root.roi(0);
+  if (rect != context.plain_destination() || root.descriptor.srgb & kSRGBEncode || root.rois()[0].tiles > 1) return {};
+
+  bool flipped = root.descriptor.flipped, clampsToAlpha = false;
+  for (const Node* node = root.root(); node != processor; node = node->child(0)) {
+    if (const auto* affine = object_cast<AffineNode>(node); is_exact_affine(node) && affine->transform().a == 1) {
+      rect = affine->roi_of_child(rect, 0);
+      flipped ^= affine->transform().d < 0;
+    } else if (node->type() == Type::ClampToAlphaNode) {
+      clampsToAlpha = true;
+    } else if (const auto* crop = object_cast<CropNode>(node)) {
+      if (!LXRectContainsRect(crop->rect(), rect)) return {};
+    } else if (node->type() != Type::SampleModeNode) {
+      return {};
+    }
+  }
+  if (flipped != below->descriptor.flipped || below->rois_count() != 1 || below->roi(0) != rect) return {};
+  return {below, clampsToAlpha};
+}
+
+}  // namespace VL
