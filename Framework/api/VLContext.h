@@ -130,6 +130,22 @@ class VLContext : public BWObject {
   void clearCaches();
   void abort();  // a render that is being started fails after its current tile; later ones are not affected
 
+  // Programs that were compiled ahead of time, so that a process that uses them starts without compiling. A run with
+  // VL_HARVEST_BIN_ARCHIVE=1 writes such a file. It holds native code: load only what you would run. Contexts that are
+  // made afterwards use all archives that are loaded. False, with a message in the log, for files that can't be used;
+  // programs are compiled then, as are those that an archive lacks.
+  static bool loadArchiveWithURL(const Ref<BWURL>&);  // its name is that of the file without its extension
+  // "<name>_bin.quarnlib" and, where there is one, the library of its functions, "<name>.quarnlib".
+  static bool loadArchiveWithName(const std::string& name, const Ref<BWURL>& folder);
+  static bool loadArchive(const std::string& name);   // the same among the product's own files
+  static void purgeArchive(const std::string& name);  // contexts that use it go on doing so
+  static void clearArchives();
+  static void testArchive(const std::string& name);  // logs whether one of the product's has the code of its library
+  // The same, and this context uses the archive too. False for contexts that don't render on the GPU.
+  bool addArchiveWithURL(const Ref<BWURL>&);
+  bool addArchiveWithName(const std::string& name, const Ref<BWURL>& folder);
+  bool addArchive(const std::string& name);
+
   VLFormat workingFormat() const;
   Ref<LXColorSpace> workingColorSpace() const;
   // The options that can be read and changed. A key or value that won't do is logged.

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <thread>
 
+#include "Quarn/TextureFunctions.h"
 #include "Work/ForEach.h"
 
 namespace quarn {
@@ -45,6 +46,7 @@ struct Worker {
   Frames frames;
   std::vector<qrn_position> positions;
   std::vector<void*> waiting;
+  std::vector<float> numbers;
 };
 Worker& worker() {
   static thread_local Worker w;
@@ -93,10 +95,11 @@ class Run {
       });
       return !failed;
     }
-    // Rows in bands: few enough to be cheap, many enough to end together.
+    // Rows in bands: few enough to be cheap, many enough to end together. Pairs of rows stay together, for
+    // write_mean().
     const size_t rows = size_t{1} * grid[1] * grid[2];
     const size_t least = std::max<size_t>(1, 8192 / grid[0]),
-                 band = std::clamp<size_t>(rows / (threads * 8), least, 64);
+                 band = (std::min<size_t>(std::max(rows / (threads * 8), least), 64) + 1) & ~size_t{1};
     work::forEach((rows + band - 1) / band, threads, [&](size_t i) {
       for (size_t r = i * band; r < std::min(rows, (i + 1) * band); r++)
         row(static_cast<uint32_t>(r % grid[1]), static_cast<uint32_t>(r / grid[1]));
@@ -182,5 +185,11 @@ uint8_t* BoundBuffer::address() const {
 bool Dispatch::run() const { return Run(*this).all(); }
 
 }  // namespace quarn
+
+float* quarnWorkerMemory(uint64_t count) {
+  std::vector<float>& numbers = quarn::worker().numbers;
+  if (numbers.size() < count) numbers.resize(count);
+  return numbers.data();
+}
 
 extern "C" void* qrn_frame(qrn_dispatch* d, unsigned size) { return static_cast<quarn::Frames*>(d->frames)->get(size); }

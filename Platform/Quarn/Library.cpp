@@ -81,16 +81,6 @@ void QRNFunctionConstantValues::setConstantValue(const void* value, QRNDataType 
     *old = std::move(c);
 }
 
-std::vector<std::string> QRNFunctionConstantValues::namedConstants() const {
-  std::vector<std::string> list;
-  for (auto& c : values_) {
-    std::string text = bwFormat("%s : %s = 0x", c.name, nameOf(c.type));
-    for (unsigned char b : c.bytes) text += bwFormat("%02x", b);
-    list.push_back(std::move(text));
-  }
-  return list;
-}
-
 QRNFunction::QRNFunction() = default;
 QRNFunction::~QRNFunction() = default;
 QRNFunction::QRNFunction(std::shared_ptr<const FunctionCode> code, std::vector<ConstantValue> constants,
@@ -110,6 +100,19 @@ std::vector<QRNFunctionConstant> QRNFunction::functionConstants() const {
   std::vector<QRNFunctionConstant> all;
   if (code_) collectConstants(*code_, all);
   return all;
+}
+std::vector<std::string> QRNFunction::namedConstants() const {
+  std::vector<std::string> list;
+  for (auto& used : functionConstants())
+    for (auto& c : constants_) {
+      if (c.name != used.name) continue;
+      list.push_back(bwFormat("%s : %s = 0x", c.name, nameOf(c.type)));
+      for (unsigned char b : c.bytes) list.back() += bwFormat("%02x", b);
+    }
+  return list;
+}
+Ref<QRNFunction> QRNFunction::withName(std::string name) const {
+  return make<QRNFunction>(code_, constants_, std::move(name));
 }
 
 QRNLibrary::QRNLibrary() = default;

@@ -26,7 +26,6 @@ class QRNFunctionConstantValues : public BWObject {
   ~QRNFunctionConstantValues() override;
   // Takes as many bytes as the type has. Vectors of three take three elements; matrices are packed.
   void setConstantValue(const void* value, QRNDataType, std::string_view name);
-  std::vector<std::string> namedConstants() const;  // "name : type = value", for people
   const std::vector<quarn::ConstantValue>& values() const { return values_; }
 
  private:
@@ -44,6 +43,8 @@ class QRNFunction : public BWObject {
   QRNDataType returnType() const;
   const std::vector<QRNArgument>& arguments() const;
   std::vector<QRNFunctionConstant> functionConstants() const;  // those that its code uses
+  std::vector<std::string> namedConstants() const;             // the same for people: "name : type = value"
+  Ref<QRNFunction> withName(std::string name) const;  // the same function, for graphs that have another of its name
   // Tells functions apart by their code and their constants, whatever they are called.
   const std::array<uint8_t, 32>& bitCodeHash() const { return hash_; }
   const std::string& label() const { return label_; }

@@ -3,7 +3,6 @@
 #include "Basework/Data.h"
 #include "Basework/URL.h"
 #include "Quarn/Program.h"
-#include "Quarn/Stitching.h"
 #include "Work/Pool.h"
 
 using namespace quarn;
@@ -75,29 +74,14 @@ Ref<QRNBinaryArchive> QRNDevice::newBinaryArchiveWithDescriptor(const QRNBinaryA
   return archive;
 }
 
-namespace {
-bool keep(CodeTable& table, const QRNFunction& f, Ref<BWError>* error) {
-  std::string message;
-  const auto graph = graphOf(f, message);
-  const auto program = graph ? programFor(*graph, {}, false, message) : nullptr;
-  if (!program) return BWError::set(error, kQRNErrorDomain, 1, message), false;
-  table.add(digestOf(*graph), program->object);
-  return true;
-}
-}  // namespace
-
-bool QRNBinaryArchive::addLibraryWithDescriptor(const QRNStitchedLibraryDescriptor& d, Ref<BWError>* error) {
-  QRNStitchedLibraryDescriptor plain = d;
-  plain.options = 0;
-  const auto library = QRNCreateSystemDefaultDevice()->newLibraryWithDescriptor(plain, error);
-  if (!library) return false;
-  for (auto& name : library->functionNames())
-    if (!keep(*code_, *library->newFunctionWithName(name), error)) return false;
-  return true;
-}
 bool QRNBinaryArchive::addComputePipelineFunctionsWithDescriptor(const QRNComputePipelineDescriptor& d,
                                                                  Ref<BWError>* error) {
-  return keep(*code_, *d.computeFunction, error);
+  std::string message;
+  const auto graph = graphOf(*d.computeFunction, message);
+  const auto program = graph ? programFor(*graph, {}, false, message) : nullptr;
+  if (!program) return BWError::set(error, kQRNErrorDomain, 1, message), false;
+  code_->add(digestOf(*graph), program->object);
+  return true;
 }
 // A function that others are stitched from has no code of its own; the archive only knows it.
 bool QRNBinaryArchive::addFunctionWithDescriptor(const QRNFunctionDescriptor& d, const Ref<QRNLibrary>& library,

@@ -52,7 +52,6 @@ class QRNBinaryArchive : public BWObject {
   BW_CLASS(QRNBinaryArchive)
   QRNBinaryArchive();
 
-  bool addLibraryWithDescriptor(const QRNStitchedLibraryDescriptor&, Ref<BWError>* = nullptr);
   bool addComputePipelineFunctionsWithDescriptor(const QRNComputePipelineDescriptor&, Ref<BWError>* = nullptr);
   bool addFunctionWithDescriptor(const QRNFunctionDescriptor&, const Ref<QRNLibrary>&, Ref<BWError>* = nullptr);
   bool serializeToURL(const Ref<BWURL>&, Ref<BWError>* = nullptr) const;

@@ -28,9 +28,15 @@ std::shared_ptr<Storage> Storage::make(uint64_t size) {
 namespace {
 
 uint32_t bytesPerPixel(uint32_t format) { return QRNPixelFormatGetInfoForDevice(nullptr, format).bytesPerPixel; }
+uint64_t bytesOfRow(const QRNTextureDescriptor& d) {
+  const uint64_t packed = d.pixelFormat == QRNPixelFormatR10Packed    ? 1
+                          : d.pixelFormat == QRNPixelFormatRG10Packed ? 2
+                                                                      : 0;
+  return packed ? (packed * d.width + 2) / 3 * 4 : d.width * bytesPerPixel(d.pixelFormat);
+}
 bool isValid(const QRNTextureDescriptor& d) {
-  return bytesPerPixel(d.pixelFormat) && d.width && d.height && d.arrayLength && d.width <= 32768 &&
-         d.height <= 32768 && d.arrayLength <= 2048 && (d.textureType == QRNTextureType2DArray || d.arrayLength == 1);
+  return bytesOfRow(d) && d.height && d.arrayLength && d.width <= 32768 && d.height <= 32768 && d.arrayLength <= 2048 &&
+         (d.textureType == QRNTextureType2DArray || d.arrayLength == 1);
 }
 
 // The part of a region that lies within the texture.
@@ -42,9 +48,9 @@ QRNRegion clipped(const qrn_texture& t, const QRNRegion& r) {
 }  // namespace
 
 Ref<QRNTexture> QRNDevice::newTextureWithDescriptor(const QRNTextureDescriptor& d) {
-  if (isNil() || !isValid(d)) return nullptr;
+  if (isNil() || !isValid(d) || !bytesPerPixel(d.pixelFormat)) return nullptr;
   auto image = std::make_shared<Image>();
-  const uint64_t row = (d.width * bytesPerPixel(d.pixelFormat) + 63) & ~uint64_t{63}, slice = row * d.height;
+  const uint64_t row = (bytesOfRow(d) + 63) & ~uint64_t{63}, slice = row * d.height;
   image->storage = Storage::make(slice * d.arrayLength);
   if (!image->storage) return nullptr;
   image->layout = {image->storage->bytes(),
@@ -61,7 +67,7 @@ Ref<QRNTexture> QRNDevice::newTextureWithDescriptor(const QRNTextureDescriptor& 
                                                     uint64_t plane) {
   if (isNil() || !isValid(d) || !surface || d.arrayLength != 1) return nullptr;
   const PlexaPlane& p = PlexaGetPlane(surface, plane);
-  const uint64_t used = d.width * bytesPerPixel(d.pixelFormat);
+  const uint64_t used = bytesOfRow(d);
   if (!p.bytesPerRow || used > p.bytesPerRow || d.height > p.size / p.bytesPerRow + (p.size % p.bytesPerRow >= used))
     return nullptr;
   auto image = std::make_shared<Image>();
@@ -85,8 +91,8 @@ Ref<QRNTexture> QRNTexture::newTextureViewWithPixelFormat(uint32_t format) const
 }
 Ref<QRNTexture> QRNTexture::newTextureViewWithPixelFormat(uint32_t format, QRNTextureType type, uint64_t first,
                                                           uint64_t count) const {
-  if (!image_ || bytesPerPixel(format) != bytesPerPixel(pixelFormat()) || !count || first >= arrayLength() ||
-      count > arrayLength() - first || (type == QRNTextureType2D && count != 1))
+  if (!image_ || !bytesPerPixel(format) || bytesPerPixel(format) != bytesPerPixel(pixelFormat()) || !count ||
+      first >= arrayLength() || count > arrayLength() - first || (type == QRNTextureType2D && count != 1))
     return nullptr;
   auto view = std::make_shared<Image>(*image_);
   view->layout.base += first * view->layout.slice;

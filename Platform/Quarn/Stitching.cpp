@@ -34,25 +34,6 @@ Ref<Node> Node::earlyReturn(Ref<Node> condition) {
   return n;
 }
 
-std::string QRNFunctionStitchingGraph::description() const {
-  std::map<const Node*, size_t> positions;
-  std::string text = functionName + "\n";
-  for (auto& n : nodes) {
-    positions.emplace(n.get(), positions.size());
-    text += bwFormat("#%d = %s(", positions[n.get()], n->kind() == Node::EarlyReturn ? "return if" : n->name());
-    for (size_t i = 0; i < n->arguments().size(); i++) {
-      const Node& a = *n->arguments()[i];
-      constexpr const char* kNames[] = {
-          "Texture%d",  "Sampler%d", "Buffer%d+%d", "ThreadPositionInGrid", "ThreadPositionInThreadgroup",
-          "Imageblock", "#%d",       "#%d"};
-      const uint64_t number = a.kind() >= Node::Function ? positions[&a] : a.bindIndex();
-      text += (i ? ", " : "") + bwFormat(kNames[a.kind()], number, a.byteOffset());
-    }
-    text += ")\n";
-  }
-  return text;
-}
-
 namespace {
 
 // Turns nodes into calls, whatever a node refers to first.

@@ -48,7 +48,6 @@ class QRNFunctionStitchingNode : public BWObject {
 struct QRNFunctionStitchingGraph {
   std::string functionName;
   QRNFunctionStitchingNode::Nodes nodes;
-  std::string description() const;  // one line a node, for people
 };
 
 struct QRNStitchedLibraryDescriptor {

@@ -12,7 +12,7 @@ struct Color {
   QRN_INLINE const F& operator[](int i) const { return c[i]; }
 };
 
-enum Kind { Unorm, SRGB, Float, Uint, Ten, Packed10, Wide10, YCC };
+enum Kind { Unorm, SRGB, Float, Uint, Ten, Packed10, Wide10, YCC, ThreeInWord };
 enum Order { RGBA, BGRA, Alpha, LumaFirst, ChromaFirst };
 
 template <class E, int N, Kind K, Order O>
@@ -21,6 +21,7 @@ struct Layout {
   static constexpr int components = N, bytes = sizeof(E) * N, bits = 8 * sizeof(E);
   static constexpr Kind kind = K;
   static constexpr Order order = O;
+  static constexpr bool shared = K == YCC || K == ThreeInWord;  // texels share their bytes, and are only read
   // The colour that stands in the i-th place.
   static constexpr int color(int i) { return O == Alpha ? 3 : O == BGRA && i % 2 == 0 ? 2 - i : i; }
 };
@@ -49,9 +50,7 @@ QRN_INLINE void withFormat(uint format, Function f) {
     case 80: return f(Layout<uchar, 4, Unorm, BGRA>());
     case 81: return f(Layout<uchar, 4, SRGB, BGRA>());
     case 90: return f(Layout<uint, 1, Packed10, RGBA>());
-    case 94:
-    case 588:
-    case 589: return f(Layout<uint, 1, Packed10, BGRA>());
+    case 94: return f(Layout<uint, 1, Packed10, BGRA>());
     case 103: return f(Layout<uint, 2, Uint, RGBA>());
     case 105: return f(Layout<float, 2, Float, RGBA>());
     case 110: return f(Layout<ushort, 4, Unorm, RGBA>());
@@ -63,6 +62,8 @@ QRN_INLINE void withFormat(uint format, Function f) {
     case 552: return f(Layout<ushort, 4, Wide10, BGRA>());
     case 576: return f(Layout<ushort, 1, Ten, RGBA>());
     case 578: return f(Layout<ushort, 2, Ten, RGBA>());
+    case 588: return f(Layout<ushort, 1, ThreeInWord, RGBA>());
+    case 589: return f(Layout<ushort, 2, ThreeInWord, RGBA>());
   }
 }
 
@@ -184,8 +185,17 @@ struct Texels {
   template <class I, class F = like<I, float>>
   QRN_INLINE Color<F> at(I x, I y) const {
     constexpr int N = shape<I>::n;
-    if constexpr (L::kind != YCC) {
+    if constexpr (!L::shared) {
       return decode<L>(Words<L::bytes, N>::gather(base, offset(x, y)));
+    } else if constexpr (L::kind == ThreeInWord) {
+      typedef like<I, uint> U;
+      Color<F> c{0.f, 0.f, 0.f, 1.f};
+      for (uint i = 0; i < L::components; i++) {
+        const U sample = to<U>(x) * L::components + i, word = sample / 3;
+        const U bits = Words<4, N>::gather(base, offset((I)0, y) + to<like<I, long>>(4 * word)).word[0];
+        c[i] = numberOf(bits >> 10 * (sample - 3 * word) & 1023) * (1 / 1023.f);
+      }
+      return c;
     } else {  // two texels share their chroma
       const auto pair = Words<4, N>::gather(base, offset(x & ~1, y)).word[0];
       constexpr int luma = L::order == LumaFirst ? 0 : 8, chroma = 8 - luma;
@@ -195,14 +205,14 @@ struct Texels {
   }
   // Neighbours in a row, from this one on.
   QRN_INLINE Color<Floats> from(int x, int y) const {
-    if constexpr (L::kind == YCC)
+    if constexpr (L::shared)
       return at(x + laneNumbers(), (Ints)y);
     else
       return decode<L>(Words<L::bytes, kWidth>::load(base + offset(x, y)));
   }
   template <class F>
   QRN_INLINE void put(int x, int y, const Color<F>& c) const {
-    if constexpr (L::kind != YCC) encode<L>(c).store(base + offset(x, y));
+    if constexpr (!L::shared) encode<L>(c).store(base + offset(x, y));
   }
 };
 

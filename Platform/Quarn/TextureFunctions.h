@@ -22,6 +22,9 @@ struct QuarnTextureFunctions {
 };
 extern const QuarnTextureFunctions kQuarnTextureFunctionsV3, kQuarnTextureFunctionsV4;
 
+// Numbers of the calling thread, which stay as they are as long as no more are asked for.
+float* quarnWorkerMemory(uint64_t count);
+
 // 3 or 4: x86-64-v3 or -v4; 0 when the processor has less.
 int quarnProcessorLevel();
 const QuarnTextureFunctions& quarnTextureFunctions();  // those of this processor

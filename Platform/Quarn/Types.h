@@ -51,8 +51,8 @@ struct QRNRegion {
   X(552, BGRA10_XR, 8, 7) \
   X(576, R10Unorm, 2, 7)           /* in the upper bits of 16 */ \
   X(578, RG10Unorm, 4, 7) \
-  X(588, R10Packed, 4, 5)          /* three values in four bytes; a texel is all three */ \
-  X(589, RG10Packed, 4, 5)
+  X(588, R10Packed, 0, 5)          /* three values in four bytes; only over surfaces, and not copied */ \
+  X(589, RG10Packed, 0, 5)
 // clang-format on
 
 enum QRNPixelFormat : uint32_t {

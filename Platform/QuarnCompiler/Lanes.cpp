@@ -22,8 +22,10 @@ bool hasVectors(const Instruction& i) {
 constexpr struct TextureFunction {
   StringLiteral one, many;
   unsigned common;
-} kTextureFunctions[] = {
-    {"qrn_sample", "qrn_sample_lanes", 3}, {"qrn_read", "qrn_read_lanes", 2}, {"qrn_write", "qrn_write_lanes", 2}};
+} kTextureFunctions[] = {{"qrn_sample", "qrn_sample_lanes", 3},
+                         {"qrn_read", "qrn_read_lanes", 2},
+                         {"qrn_write", "qrn_write_lanes", 2},
+                         {"qrn_write_mean", "qrn_write_mean_lanes", 2}};
 
 }  // namespace
 

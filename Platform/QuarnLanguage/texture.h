@@ -7,6 +7,7 @@ extern "C" {
 quarn::float4 qrn_sample(const qrn_texture*, quarn::uint sampler, quarn::uint slice, float x, float y) QRN_READS;
 quarn::float4 qrn_read(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y) QRN_READS;
 void qrn_write(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y, quarn::float4) __attribute__((nothrow));
+void qrn_write_mean(const qrn_texture*, quarn::uint rows, quarn::uint x, quarn::uint y, quarn::float4) __attribute__((nothrow));
 quarn::uint4 qrn_read_integers(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y) QRN_READS;
 void qrn_write_integers(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y, quarn::uint4) __attribute__((nothrow));
 }
@@ -72,6 +73,9 @@ template <class T, access A = access::sample> struct texture2d : texture_base<T>
   QRN_INLINE texel read(ushort2 p, ushort = 0) const { return this->read_(0, to<uint2>(p)); }
   QRN_INLINE void write(texel v, uint2 p, uint = 0) const { this->write_(v, 0, p); }
   QRN_INLINE void write(texel v, ushort2 p, ushort = 0) const { this->write_(v, 0, to<uint2>(p)); }
+  // Threads whose p lies in one block of 2 columns and 1 or 2 rows leave their mean at p / (2, rows). p is the position
+  // in the grid, moved by even numbers; groups have even sides; a function has one such call. Textures of two channels.
+  QRN_INLINE void write_mean(texel v, uint2 p, uint rows) const { qrn_write_mean(this->t, rows, p.x, p.y, to<float4>(v)); }
 };
 template <class T, access A = access::sample> struct texture2d_array : texture_base<T> {
   typedef vec<T, 4> texel;

@@ -50,8 +50,7 @@ constexpr Writing kQuarnWriting = {
      {"writeImagePlane", "(c, p, _dc) _outputTexturePlane.write(c, uint2(p))"},
      {"writePixel", "(r, g, b, a, p, _dc) _outputTexture.write(float4(r, g, b, a) / 255.0, uint2(p))"},
      {"writeCoord", "(_dc) float2(_wc)"},
-     {"_vl_simd_shuffle_down", "(c, p, _dc) simd_shuffle_down(c, p)"},
-     {"_vl_simdgroup_barrier", "(f, _dc) simdgroup_barrier(mem_flags::mem_threadgroup)"}}};
+     {"_vl_writeImagePlaneMean", "(c, p, rows, _dc) _outputTexturePlane.write_mean(c, uint2(p), rows)"}}};
 
 const Writing* writingOf(Target target) {
   return target == Target::OpenCL ? &kOpenCLWriting : target == Target::GLSL ? &kOpenGLWriting : &kQuarnWriting;

@@ -1,5 +1,5 @@
 // Rendered pictures, and what they should look like: `expectPicture(image, rect, [](int x, int y) { return vec4{…};
-// })`.
+// })`. Whatever is rendered here is rendered by both renderers.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -8,6 +8,7 @@
 
 #include "Velorin/VLImage.h"
 #include "core/vec.h"
+#include "gpu/quarn-context.h"
 #include "image/image.h"
 #include "render/render-task.h"
 #include "render/render.h"
@@ -29,11 +30,20 @@ struct Picture {
   }
 };
 
+enum class Renderer { GPU, Software };
+inline constexpr Renderer kRenderers[] = {Renderer::GPU, Renderer::Software};
+inline const char* nameOf(Renderer r) { return r == Renderer::GPU ? "on the GPU" : "in software"; }
+
 // Without colour matching, so that numbers stay what they are.
-inline Picture rendered(const Ref<VLImage>& image, const LXRect& rect) {
+inline Ref<Context> plainContext(Renderer renderer) {
   ContextOptions options;
   options.colorManaged = false;
-  const Ref<Context> context = make<SWContext>(options);
+  if (renderer == Renderer::Software) return make<SWContext>(options);
+  return make<QuarnContext>(VLQuarnCommandQueueCreate("test", VLQuarnCopyDefaultDevice()), "test", options);
+}
+
+inline Picture rendered(Renderer renderer, const Ref<VLImage>& image, const LXRect& rect) {
+  const Ref<Context> context = plainContext(renderer);
   const auto w = static_cast<uint64_t>(rect.width), h = static_cast<uint64_t>(rect.height);
   Picture p{rect, make<Bitmap>(w, h, VL::kVLFormatRGBAf, true, nullptr, w * 16)};
   if (!image) {
@@ -51,19 +61,46 @@ inline Picture rendered(const Ref<VLImage>& image, const LXRect& rect) {
   return p;
 }
 
+// The pixels that differ from the colours by more than the tolerance, and the first of them in words.
+struct Differences {
+  int count = 0;
+  std::string first;
+};
+inline Differences differences(const Picture& p, const Colors& expected, float tolerance) {
+  const auto same = [&](float a, float b) { return std::fabs(a - b) <= tolerance || a == b || (a != a && b != b); };
+  Differences found;
+  for (int y = int(p.rect.y); y < int(p.rect.y + p.rect.height); y++)
+    for (int x = int(p.rect.x); x < int(p.rect.x + p.rect.width); x++) {
+      const vec4 got = p.at(x, y), want = expected(x, y);
+      if (same(got.x, want.x) && same(got.y, want.y) && same(got.z, want.z) && same(got.w, want.w)) continue;
+      if (!found.count++)
+        found.first = bwFormat("(%d, %d) is %g %g %g %g, not %g %g %g %g", x, y, got.x, got.y, got.z, got.w, want.x,
+                               want.y, want.z, want.w);
+    }
+  return found;
+}
+
+// What the two renderers may differ by: a step of 8 bits.
+inline constexpr float kRendererStep = 1.f / 255;
+inline Differences differences(const Picture& p, const Picture& other, float tolerance = kRendererStep) {
+  return differences(
+      p, [&](int x, int y) { return other.at(x, y); }, tolerance);
+}
+
+// For tests that look at pixels themselves: the GPU's picture, with which the software renderer's must agree.
+inline Picture rendered(const Ref<VLImage>& image, const LXRect& rect) {
+  Picture p = rendered(Renderer::GPU, image, rect);
+  const Differences d = differences(p, rendered(Renderer::Software, image, rect));
+  EXPECT_EQ(d.count, 0) << "on the GPU " << d.first << " as in software";
+  return p;
+}
+
 inline void expectPicture(const Ref<VLImage>& image, const LXRect& rect, const Colors& expected,
                           float tolerance = 2e-3f) {
-  const Picture p = rendered(image, rect);
-  int wrong = 0;
-  for (int y = int(rect.y); y < int(rect.y + rect.height); y++)
-    for (int x = int(rect.x); x < int(rect.x + rect.width); x++) {
-      const vec4 got = p.at(x, y), want = expected(x, y), d = got - want;
-      if (std::max({std::fabs(d.x), std::fabs(d.y), std::fabs(d.z), std::fabs(d.w)}) <= tolerance) continue;
-      if (!wrong++)
-        ADD_FAILURE() << "(" << x << ", " << y << ") is " << got.x << " " << got.y << " " << got.z << " " << got.w
-                      << ", not " << want.x << " " << want.y << " " << want.z << " " << want.w;
-    }
-  EXPECT_EQ(wrong, 0) << "of " << rect.width * rect.height << " pixels";
+  for (const Renderer renderer : kRenderers) {
+    const Differences d = differences(rendered(renderer, image, rect), expected, tolerance);
+    EXPECT_EQ(d.count, 0) << "of " << rect.width * rect.height << " pixels; " << nameOf(renderer) << " " << d.first;
+  }
 }
 
 // An image of such colours, at the origin.

@@ -11,7 +11,7 @@
   X(EnvInt, VL_ASSEMBLE_INPUT_TILES, 1, "assemble tiled leaf inputs from their tiles") \
   X(Int, VL_ASYNC_KERNEL_COMPILE, 2, "mode of asynchronous program creation and compilation") \
   X(Bool, VL_AUTOTEST_ROI, false, "self-test of region-of-interest callbacks when warp kernels are applied") \
-  X(Double, VL_BIN_ARCHIVE_SERIALIZATION_DELAY, 10.0, "seconds before harvested binary archives are written") \
+  X(Double, VL_BIN_ARCHIVE_SERIALIZATION_DELAY, 10.0, "milliseconds before harvested binary archives are written") \
   X(Int, VL_BIN_ARCHIVE_SERIALIZATION_METHOD, 2, "how harvested binary archives are written") \
   X(EnvInt, VL_DEBUG_AUTOCROP, 0, "debugging output of automatic cropping") \
   X(Int, VL_DEBUG_CONTEXT_COLOR, 0, "tint a context's output with a backend-dependent colour matrix (1 or 2 choose the form)") \

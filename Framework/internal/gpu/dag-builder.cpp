@@ -25,10 +25,39 @@ struct ColorOutput {
 };
 constexpr const char* kGroup[] = {"00", "10", "01", "11"};
 
+// What the kernels of a program have in common.
+struct Analysis {
+  uint8_t links = Context::kLinkStitchable | Context::kLinkExtern;  // the forms in which all of them can be had
+  KernelOrigins origins;
+};
+
+Analysis analyze_kernels(const ProgramNode& program, QuarnContext& context) {
+  Analysis all;
+  program.traverse_graph_preorder_stoppable([&](const ProgramNode::TreeVisit& v) {
+    if (v.input >= 0) return true;
+    const Ref<Node> converted = v.node->convert_to_kernel_node(context);
+    const auto* node = dynamic_cast<const KernelNode*>(converted ? converted.get() : v.node);
+    if (!node) return false;
+    all.links &= context.kernel_links(node->kernel());
+    if (const QuarnKernel* own = node->kernel().quarn_kernel()) {
+      const char* list = VL_HARVESTING_SPECIFIC_LIBRARY_LIST();
+      all.origins.onlyBuiltin = false;
+      all.origins.fromHarvestList |= list && own->isFromLibrary(list);
+    }
+    return !all.links;
+  });
+  return all;
+}
+
 class QuarnDAGHelper {
  public:
-  // Without a descriptor only the arguments are made.
-  QuarnDAGHelper(const ProgramRequest&, QuarnContext&, ObjectArray&, DAGDescriptor*);
+  // The calls of a program, with the functions to take for them.
+  struct Target {
+    ConcatenatedDAGDescriptor& dag;
+    const KernelSet& set;
+  };
+  // Without a target only the arguments are made.
+  QuarnDAGHelper(const ProgramRequest&, QuarnContext&, ObjectArray&, const Target*);
   bool build();
 
   KernelArguments arguments;
@@ -36,40 +65,41 @@ class QuarnDAGHelper {
   ISize group{1, 1};
 
  private:
-  using Arguments = std::vector<DAGArgument>;
   struct Place {  // at which a node is read
     int64_t coordinate;
     uint64_t warpDigest;
   };
   struct ImageArguments {
     uint64_t texture = 0, transform = 0, chroma = 0, chromaScale = 0;
+    const char* read = "_vl_read_pixel";
     bool encoded = false;  // with the sRGB curve
   };
 
-  int64_t call(Ref<QRNFunction>, Arguments);
-  int64_t call(const std::string& name, Arguments);
-  int64_t call(const Kernel&, Arguments);
+  Ref<QRNFunction> function(const std::string& name);
+  int64_t call(Ref<QRNFunction>, DAGArguments);
+  int64_t call(const std::string& name, DAGArguments inputs) { return call(function(name), std::move(inputs)); }
+  int64_t call(const Kernel&, DAGArguments);
+  void append_structure(DAGArguments&, const std::string& builder, DAGArguments members);
   DAGArgument value(KernelArgumentType, Ref<Object>);
   uint64_t texture(KernelArgumentType, const Ref<Object>&);
   DAGArgument destination_transform() { return value(kArgument_dest_transform, objects_[0]); }
 
-  ColorOutput& color(Node&, const Place&);
+  ColorOutput& color(Node&, const Place&, bool halfWanted);
   ColorOutput kernel(const KernelNode&, const Place&);
   int64_t kernel_call(const KernelNode&, const Place&, size_t element);
-  void kernel_argument(const KernelNode&, int32_t argument, int32_t child, const Place&, size_t element, Arguments&);
-  void system_argument(KernelArgumentType, const Place&, Arguments&);
+  void kernel_argument(const KernelNode&, int32_t argument, int32_t child, const Place&, size_t element, DAGArguments&);
+  void system_argument(KernelArgumentType, const Place&, DAGArguments&);
   int64_t in_precision(ColorOutput&, bool half, size_t element);
-  int64_t read(int32_t input, const Place&);
+  int64_t read(int32_t input, const Place&, bool half);
   const ImageArguments& image(int32_t input);
-  void sampler(const KernelNode&, int32_t argument, int32_t child, const Place&, Arguments&);
-  void write(ColorOutput&, int64_t coordinate);
+  void sampler(const KernelNode&, int32_t argument, int32_t child, const Place&, DAGArguments&);
+  void write(ColorOutput&, int64_t coordinate, bool allThreads);
 
   const ProgramRequest& request_;
   const ProgramNode& program_;
   QuarnContext& context_;
   ObjectArray& objects_;
-  DAGDescriptor* const dag_;
-  int64_t calls_ = 0;
+  const Target* const target_;
   uint64_t textures_ = 1;  // 0 is the destination
   std::string path_;
   std::map<uint64_t, ColorOutput> colors_;  // of nodes that are computed already
@@ -77,35 +107,39 @@ class QuarnDAGHelper {
   bool good_ = true;
 };
 
-DAGArgument output(int64_t call) { return {DAGArgument::FunctionOutput, static_cast<uint64_t>(call), 0}; }
+DAGArgument output(int64_t call) { return result_of(static_cast<uint64_t>(call)); }
 constexpr DAGArgument kThread{DAGArgument::ThreadPositionInGrid, 0, 0};
 constexpr DAGArgument kOutputRect{DAGArgument::Buffer, 0, 0};
 constexpr DAGArgument kDestination{DAGArgument::Texture2DWrite, 0, 0};
 constexpr DAGArgument kDestinationPlane{DAGArgument::Texture2DWrite, QuarnContext::kPlaneTexture, 0};
+std::string suffix(bool half) { return half ? "_h" : ""; }
 
 QuarnDAGHelper::QuarnDAGHelper(const ProgramRequest& request, QuarnContext& context, ObjectArray& objects,
-                               DAGDescriptor* dag)
-    : request_(request), program_(request.program), context_(context), objects_(objects), dag_(dag) {
+                               const Target* target)
+    : request_(request), program_(request.program), context_(context), objects_(objects), target_(target) {
   arguments.types.push_back(kArgument_vertex_transform_packed);  // the program node's first argument
   layout.add(kArgument_vertex_transform_packed);
 }
 
-int64_t QuarnDAGHelper::call(Ref<QRNFunction> function, Arguments inputs) {
-  if (dag_) {
-    good_ &= static_cast<bool>(function);
-    dag_->add_call(std::move(function), std::move(inputs));
-  }
-  return calls_++;
+Ref<QRNFunction> QuarnDAGHelper::function(const std::string& name) {
+  return target_ && good_ ? target_->set.function(name) : nullptr;
 }
 
-int64_t QuarnDAGHelper::call(const std::string& name, Arguments inputs) {
-  const KernelSet& set = dag_ && dag_->stitched() ? KernelSet::stitchable() : KernelSet::linkable();
-  return call(dag_ ? set.function(name) : nullptr, std::move(inputs));
+int64_t QuarnDAGHelper::call(Ref<QRNFunction> f, DAGArguments inputs) {
+  good_ &= f || !target_;
+  return target_ && good_ ? static_cast<int64_t>(target_->dag.add_call(std::move(f), std::move(inputs))) : 0;
 }
 
-int64_t QuarnDAGHelper::call(const Kernel& kernel, Arguments inputs) {
+int64_t QuarnDAGHelper::call(const Kernel& kernel, DAGArguments inputs) {
   const QuarnKernel* own = kernel.quarn_kernel();
-  return own ? call(own->function(), std::move(inputs)) : call(std::string(kernel.name()), std::move(inputs));
+  return call(own ? own->function() : function(kernel.name()), std::move(inputs));
+}
+
+void QuarnDAGHelper::append_structure(DAGArguments& inputs, const std::string& builder, DAGArguments members) {
+  Ref<QRNFunction> f = function(builder);
+  good_ &= f || !target_;
+  if (!target_ || !good_) return;
+  for (const DAGArgument& a : target_->dag.structure(std::move(f), std::move(members))) inputs.push_back(a);
 }
 
 // An argument that lies in the buffer.
@@ -122,45 +156,54 @@ uint64_t QuarnDAGHelper::texture(KernelArgumentType type, const Ref<Object>& obj
   value(type, object);
   return textures_++;
 }
-static void append_texture(std::vector<DAGArgument>& inputs, uint64_t texture) {
+void append_texture(DAGArguments& inputs, uint64_t texture) {
   inputs.push_back({DAGArgument::Texture2D, texture, 0});
   inputs.push_back({DAGArgument::Sampler, texture - 1, 0});
 }
 
 bool QuarnDAGHelper::build() {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context_.index(), program_.index(), "build_dag", 5);
-  const int64_t coordinate = call(
-      "_vl_init_destcoord", {kThread, kOutputRect, {DAGArgument::Buffer, 0, static_cast<uint64_t>(layout.offsets[0])}});
+  const DAGArgument vertex{DAGArgument::Buffer, 0, static_cast<uint64_t>(layout.offsets[0])};
+  // A kernel that chooses its groups counts on all of their threads, those beyond the picture too.
+  const auto* general = object_cast<GeneralKernelNode>(program_.root());
+  const bool allThreads = general && general->groups.any();
+  if (target_) {
+    Ref<QRNFunction> earlyOut = function(allThreads ? "_vl_early_out_nothing" : "_vl_early_out");
+    if (!earlyOut) return false;
+    target_->dag.add_early_out(std::move(earlyOut), {kThread, vertex});
+  }
+  const int64_t coordinate = call("_vl_init_destcoord", {kThread, kOutputRect, vertex});
   if (request_.affine) path_ = "0";  // the root's transform is the vertex transform
-  write(color(request_.top, {coordinate, 0}), coordinate);
+  write(color(request_.top, {coordinate, 0}, false), coordinate, allThreads);
   return good_;
 }
 
-void QuarnDAGHelper::write(ColorOutput& c, int64_t coordinate) {
+void QuarnDAGHelper::write(ColorOutput& c, int64_t coordinate, bool allThreads) {
   if (c.full[0] < 0 && c.half[0] < 0) return;  // the kernel has written its pixels
   const bool half = c.half[0] >= 0;
-  const std::string suffix = half ? "_h" : "";
-  const auto& from = half ? c.half : c.full;
-  if (c.isGroup()) {
-    const DAGArgument transform = destination_transform();
-    for (size_t i = 0; i < 4; ++i)
-      call("_vl_group_write_" + std::string(kGroup[i]) + suffix,
-           {kDestination, output(from[i]), output(coordinate), kOutputRect, transform});
+  const auto stored = [&](size_t i) {
+    const DAGArgument color = output(half ? c.half[i] : c.full[i]);
+    return program_.descriptor.srgb & kSRGBEncode ? output(call("_vl_linear_to_srgb" + suffix(half), {color})) : color;
+  };
+  if (!c.isGroup() && !allThreads) {
+    call("_vl_write_pixel" + suffix(half), {kDestination, stored(0), kThread, kOutputRect});
     return;
   }
-  int64_t out = from[0];
-  if (program_.descriptor.srgb & kSRGBEncode) out = call("_vl_linear_to_srgb" + suffix, {output(out)});
-  call("_vl_write_pixel" + suffix, {kDestination, output(out), kThread, kOutputRect});
+  // These leave out what lies beyond the rectangle.
+  const DAGArgument transform = destination_transform();
+  for (size_t i = 0; i < (c.isGroup() ? 4 : 1); ++i)
+    call("_vl_group_write_" + (kGroup[i] + suffix(half)),
+         {kDestination, stored(i), output(coordinate), kOutputRect, transform});
 }
 
 // The colour of the node at the end of the path. Each node is computed once for each warp that reads it.
-ColorOutput& QuarnDAGHelper::color(Node& node, const Place& place) {
+ColorOutput& QuarnDAGHelper::color(Node& node, const Place& place, bool halfWanted) {
   const int32_t input = program_.input_at(path_);
   const uint64_t id = hash_dag_node_id(input < 0 ? &node : program_.child(input), place.warpDigest, path_);
   if (const auto known = colors_.find(id); known != colors_.end()) return known->second;
   ColorOutput result;
   if (input >= 0) {
-    result.full[0] = read(input, place);
+    (halfWanted ? result.half : result.full)[0] = read(input, place, halfWanted);
     return colors_[id] = result;
   }
   const Ref<Node> converted = node.convert_to_kernel_node(context_);
@@ -169,7 +212,7 @@ ColorOutput& QuarnDAGHelper::color(Node& node, const Place& place) {
     case Type::WarpKernelNode: {
       const int64_t coordinate = kernel_call(static_cast<const KernelNode&>(form), place, 0);
       path_.push_back('0');
-      result = color(*node.child(0), {coordinate, id});
+      result = color(*node.child(0), {coordinate, id}, halfWanted);
       path_.pop_back();
       break;
     }
@@ -191,8 +234,7 @@ ColorOutput QuarnDAGHelper::kernel(const KernelNode& node, const Place& place) {
     to[0] = -1;
   } else if (k.outputSize() == ISize{2, 2}) {
     const DAGArgument all = output(to[0]);
-    for (size_t i = 0; i < 4; ++i)
-      to[i] = call("_vl_group_output_" + std::string(kGroup[i]) + (half ? "_h" : ""), {all});
+    for (size_t i = 0; i < 4; ++i) to[i] = call("_vl_group_output_" + (kGroup[i] + suffix(half)), {all});
   } else if (std::any_of(colors_.begin(), colors_.end(), [](const auto& c) { return c.second.isGroup(); })) {
     for (size_t i = 1; i < 4; ++i) to[i] = kernel_call(node, place, i);
   }
@@ -202,7 +244,7 @@ ColorOutput QuarnDAGHelper::kernel(const KernelNode& node, const Place& place) {
 int64_t QuarnDAGHelper::kernel_call(const KernelNode& node, const Place& place, size_t element) {
   const Kernel& k = node.kernel();
   const bool warp = node.type() == Type::WarpKernelNode;
-  Arguments inputs;
+  DAGArguments inputs;
   for (int32_t i = 0, child = 0; i < k.num_arguments(); ++i) {
     const KernelArgumentType type = k.argument_type(i);
     if (type >= kArgument_dest_coord) {
@@ -219,14 +261,14 @@ int64_t QuarnDAGHelper::kernel_call(const KernelNode& node, const Place& place, 
 }
 
 void QuarnDAGHelper::kernel_argument(const KernelNode& node, int32_t i, int32_t child, const Place& place,
-                                     size_t element, Arguments& inputs) {
+                                     size_t element, DAGArguments& inputs) {
   path_.push_back(static_cast<char>('0' + child));
   const KernelArgumentType type = node.kernel().argument_type(i);
   if (type == kArgument_sampler) {
     sampler(node, i, child, place, inputs);
   } else if (type != kArgument_sampler2D) {
-    ColorOutput& from = color(*node.child(child), place);
-    inputs.push_back(output(in_precision(from, node.kernel().takes_half_color(i), element)));
+    const bool half = node.kernel().takes_half_color(i);
+    inputs.push_back(output(in_precision(color(*node.child(child), place, half), half, element)));
   } else if (const int32_t input = program_.input_at(path_); input >= 0) {
     inputs.push_back(
         {DAGArgument::Texture2D, texture(type, make<TextureSampler>(Ref<Node>(program_.child(input)), input)), 0});
@@ -236,21 +278,21 @@ void QuarnDAGHelper::kernel_argument(const KernelNode& node, int32_t i, int32_t 
   path_.pop_back();
 }
 
-// What kernels are told of their place and their destination, structures by their members.
-void QuarnDAGHelper::system_argument(KernelArgumentType type, const Place& place, Arguments& inputs) {
-  const auto structure = [&] {
-    inputs.insert(inputs.end(),
-                  {output(place.coordinate), kThread, kOutputRect, destination_transform(), kDestination});
-  };
+// What kernels are told of their place and their destination.
+void QuarnDAGHelper::system_argument(KernelArgumentType type, const Place& place, DAGArguments& inputs) {
+  const DAGArgument coordinate = output(place.coordinate);
   switch (type) {
-    case kArgument_dest_coord: inputs.push_back(output(place.coordinate)); break;
+    case kArgument_dest_coord: inputs.push_back(coordinate); break;
     case kArgument_dest_coord_priv_struct:
     case kArgument_dest_coord_priv_struct_half:
-      structure();
-      inputs.push_back(kDestinationPlane);
+      append_structure(inputs, "_vl_dest_struct_builder" + suffix(type == kArgument_dest_coord_priv_struct_half),
+                       {coordinate, kThread, kOutputRect, destination_transform(), kDestination, kDestinationPlane});
       break;
     case kArgument_dest_coord_group_struct:
-    case kArgument_dest_coord_group_struct_half: structure(); break;
+    case kArgument_dest_coord_group_struct_half:
+      append_structure(inputs, "_vl_group_destination_builder" + suffix(type == kArgument_dest_coord_group_struct_half),
+                       {coordinate, kThread, kOutputRect, destination_transform(), kDestination});
+      break;
     case kArgument_dest_gid: inputs.push_back(kThread); break;
     case kArgument_dest_extent: inputs.push_back(kOutputRect); break;
     case kArgument_dest_transform: inputs.push_back(destination_transform()); break;
@@ -280,6 +322,7 @@ const QuarnDAGHelper::ImageArguments& QuarnDAGHelper::image(int32_t input) {
   a.texture = texture(kArgument_sampler, sampler);
   a.transform = value(kArgument_sampler_transform, sampler).offset;
   if (const auto* leaf = dynamic_cast<const LeafNode*>(node); leaf && leaf->plane_count() > 1) {
+    a.read = leaf->output_depth() == 1 ? "_vl_read_pixel_420_r_rg" : "_vl_read_pixel_420";
     const vec2 scale = leaf->chroma_scale_fix();
     a.chroma = texture(kArgument_image_chroma, make<TextureSampler>(Ref<Node>(node), input));
     a.chromaScale = value(kArgument_float2, make<Vector>(scale.x, scale.y)).offset;
@@ -289,9 +332,9 @@ const QuarnDAGHelper::ImageArguments& QuarnDAGHelper::image(int32_t input) {
   return a;
 }
 
-int64_t QuarnDAGHelper::read(int32_t input, const Place& place) {
+int64_t QuarnDAGHelper::read(int32_t input, const Place& place, bool half) {
   const ImageArguments& a = image(input);
-  Arguments inputs;
+  DAGArguments inputs;
   append_texture(inputs, a.texture);
   inputs.push_back(output(place.coordinate));
   inputs.push_back({DAGArgument::Buffer, 0, a.transform});
@@ -299,13 +342,13 @@ int64_t QuarnDAGHelper::read(int32_t input, const Place& place) {
     append_texture(inputs, a.chroma);
     inputs.push_back({DAGArgument::Buffer, 0, a.chromaScale});
   }
-  const int64_t color = call(a.chroma ? "_vl_read_pixel_420" : "_vl_read_pixel", std::move(inputs));
-  return a.encoded ? call("_vl_srgb_to_linear", {output(color)}) : color;
+  const int64_t color = call(a.read + suffix(half), std::move(inputs));
+  return a.encoded ? call("_vl_srgb_to_linear" + suffix(half), {output(color)}) : color;
 }
 
 // An input that a kernel samples where it likes.
 void QuarnDAGHelper::sampler(const KernelNode& kernel, int32_t i, int32_t child, const Place& place,
-                             Arguments& inputs) {
+                             DAGArguments& inputs) {
   const Ref<TextureSampler> sampler = program_.sampler_of_argument(kernel, i, child, path_);
   if (!sampler) {
     good_ = false;
@@ -313,39 +356,30 @@ void QuarnDAGHelper::sampler(const KernelNode& kernel, int32_t i, int32_t child,
   }
   const auto* program = object_cast<ProgramNode>(sampler->node.get());
   sampler->decodesSRGB = program && program->descriptor.srgb & kSRGBEncode;
-  append_texture(inputs, texture(kArgument_sampler, sampler));
-  inputs.push_back(value(kArgument_sampler_transform_and_extent, sampler));
-  inputs.push_back(output(place.coordinate));
-}
-
-// How the program's kernels can be had: all in one form, or not at all.
-uint8_t links_of(const ProgramNode& program, const QuarnContext& context) {
-  uint8_t links = Context::kLinkStitchable | Context::kLinkExtern;
-  program.traverse_graph_preorder_stoppable([&](const ProgramNode::TreeVisit& v) {
-    if (v.input >= 0) return true;
-    const Ref<Node> converted = v.node->convert_to_kernel_node(const_cast<QuarnContext&>(context));
-    if (const auto* node = dynamic_cast<const KernelNode*>(converted ? converted.get() : v.node))
-      links &= context.kernel_links(node->kernel());
-    return !links;
-  });
-  return links;
+  DAGArguments members;
+  append_texture(members, texture(kArgument_sampler, sampler));
+  members.push_back(value(kArgument_sampler_transform_and_extent, sampler));
+  members.push_back(output(place.coordinate));
+  append_structure(inputs, "_vl_sampler_builder", std::move(members));
 }
 
 }  // namespace
 
 Ref<MainProgram> create_quarn_dag(const ProgramRequest& request, QuarnContext& context, ObjectArray& objects) {
-  const uint8_t links = links_of(request.program, context);
-  const bool stitched = VL_ENABLE_FUNCTION_STITCHING() && links & Context::kLinkStitchable;
-  if (!stitched && !(links & Context::kLinkExtern)) return nullptr;
+  const Analysis analysis = analyze_kernels(request.program, context);
+  const bool stitched =
+      VL_ENABLE_FUNCTION_STITCHING() && analysis.links & Context::kLinkStitchable && !KernelSet::stitchable().empty();
+  if (!stitched && (!(analysis.links & Context::kLinkExtern) || KernelSet::linkable().empty())) return nullptr;
+  auto dag = stitched ? ConcatenatedDAGDescriptor::stitchable() : ConcatenatedDAGDescriptor::legacy();
+  const QuarnDAGHelper::Target target{*dag, stitched ? KernelSet::stitchable() : KernelSet::linkable()};
   const size_t before = objects.size();
-  DAGDescriptor dag(stitched);
-  QuarnDAGHelper helper(request, context, objects, &dag);
+  QuarnDAGHelper helper(request, context, objects, &target);
   if (!helper.build()) {
     objects.resize(before);
     return nullptr;
   }
-  const auto program =
-      make<QuarnDAG>(context, request.name, std::move(dag), std::move(helper.arguments), std::move(helper.layout));
+  const auto program = make<QuarnDAG>(context, request.name, std::move(dag), analysis.origins,
+                                      std::move(helper.arguments), std::move(helper.layout));
   program->groupWidth = helper.group.width;
   program->groupHeight = helper.group.height;
   return program;

@@ -1,34 +1,40 @@
 // A program that needs no source: calls of the device's functions, each on arguments and on the results of earlier
-// ones.
+// ones. It has two forms, because functions are compiled either to be stitched or to be linked by name.
 #pragma once
 #include <cstdio>
+#include <memory>
 #include <vector>
 
 #include "gpu/quarn-utilities.h"
 
 namespace VL {
 
-// Where a call gets an argument. A function whose parameter is a structure takes one for each member.
+// Where a call gets an argument.
 using DAGArgument = QRNImageFilterArgumentInfo;
+using DAGArguments = std::vector<DAGArgument>;
+inline DAGArgument result_of(uint64_t call) { return {DAGArgument::FunctionOutput, call, 0}; }
 
-class DAGDescriptor {
+class ConcatenatedDAGDescriptor {
  public:
-  // `stitched`: of functions to stitch, not of such that are linked by name.
-  explicit DAGDescriptor(bool stitched) : stitched_(stitched) {}
-  bool stitched() const { return stitched_; }
+  static std::unique_ptr<ConcatenatedDAGDescriptor> legacy();
+  static std::unique_ptr<ConcatenatedDAGDescriptor> stitchable();
+  virtual ~ConcatenatedDAGDescriptor() = default;
 
-  void add_call(Ref<QRNFunction>, std::vector<DAGArgument>);
-  // The whole program as one function, "vlKernelMain"; nil, and logged, when the calls don't fit together.
-  Ref<QRNLibrary> library(const Ref<QRNDevice>&) const;
+  // The first call: a thread ends when its result is true.
+  virtual void add_early_out(Ref<QRNFunction>, DAGArguments) = 0;
+  // Returns the number by which later calls name its result.
+  virtual uint64_t add_call(Ref<QRNFunction>, DAGArguments) = 0;
+  // What to pass for a structure with these members: what the builder makes of them, or the members themselves.
+  virtual DAGArguments structure(Ref<QRNFunction> builder, DAGArguments members) = 0;
+
+  // A library whose only function is the whole program; nil, and logged, when the calls don't fit together.
+  virtual Ref<QRNLibrary> library(const Ref<QRNDevice>&, const std::string& name, const QRNBinaryArchives&) const = 0;
+  virtual const char* get_type_name(bool fromArchive) const = 0;
   void print(FILE*) const;
 
- private:
-  struct Call {
-    Ref<QRNFunction> function;
-    std::vector<DAGArgument> arguments;
-  };
-  const bool stitched_;
-  std::vector<Call> calls_;
+ protected:
+  virtual void print_calls(FILE*) const = 0;
+  std::vector<Ref<QRNFunction>> functions_;
 };
 
 }  // namespace VL

@@ -18,7 +18,7 @@ namespace VL {
 namespace {
 
 enum Mode : int32_t { kCode = 1, kLibraries = 2 };
-enum Method : int32_t { kAtExit = 0, kAtOnce = 1, kAfterDelay = 2 };
+enum Method : int32_t { kAtOnce = 1, kAfterDelay = 2 };  // else when the process ends
 
 // What is found there is run later, so nobody else may write there. Empty when there is no such folder.
 std::string make_folder() {
@@ -52,7 +52,7 @@ struct Archive {
   const Queue queue = work::Queue::create("VelorinBinaryArchive");  // on which the rest is used
   Ref<BWURL> url;
   Ref<QRNBinaryArchive> code;
-  bool pending = false;
+  bool pending = false;  // there is code that the file lacks
 
   Archive() {
     const std::string name = VL_ADD_PROCESS_NAME_TO_BIN_ARCHIVE()
@@ -66,8 +66,7 @@ struct Archive {
     if (error)
       vl_logger_render().log(BWLog::Error, "Binary archive newBinaryArchiveWithDescriptor: %{public}@ : %{public}@\n",
                              url->path(), error->localizedDescription());
-    if (VL_BIN_ARCHIVE_SERIALIZATION_METHOD() == kAtExit)
-      std::atexit([] { shared().queue->sync([] { shared().write(); }); });
+    std::atexit([] { shared().flush(); });  // a process may also end within the delay
   }
   static Archive& shared() {
     static Archive& archive = *new Archive;
@@ -85,9 +84,13 @@ struct Archive {
   }
   void write_soon() {
     if (VL_BIN_ARCHIVE_SERIALIZATION_METHOD() == kAtOnce) return write();
-    if (VL_BIN_ARCHIVE_SERIALIZATION_METHOD() != kAfterDelay || pending) return;
-    pending = true;
-    work::after(VL_BIN_ARCHIVE_SERIALIZATION_DELAY() / 1000, [this] { queue->sync([this] { write(); }); });
+    if (!std::exchange(pending, true) && VL_BIN_ARCHIVE_SERIALIZATION_METHOD() == kAfterDelay)
+      work::after(VL_BIN_ARCHIVE_SERIALIZATION_DELAY() / 1000, [this] { flush(); });
+  }
+  void flush() {
+    queue->sync([this] {
+      if (pending) write();
+    });
   }
 };
 
@@ -98,8 +101,24 @@ bool is_harvested_process() {
 
 }  // namespace
 
-void harvest_pipeline(const Ref<QRNFunction>& function, ProgramDigest digest, const std::string& programName) {
+bool harvests_libraries() { return VL_HARVEST_BIN_ARCHIVE() == kLibraries; }
+
+bool is_harvested(const KernelOrigins& origins) {
+  switch (VL_HARVEST_BIN_ARCHIVE_PROGRAM_TYPE()) {
+    case 1: return origins.onlyBuiltin;
+    case 2: return !origins.onlyBuiltin;
+    case 3: return origins.fromHarvestList;
+    case 4: return !origins.fromHarvestList;
+    default: return true;
+  }
+}
+
+void harvest_pipeline(const Ref<QRNFunction>& function, const QRNBinaryArchives& archives, ProgramDigest digest,
+                      const std::string& programName) {
   if (VL_HARVEST_BIN_ARCHIVE() != kCode || !digest || !function || !is_harvested_process() || folder().empty()) return;
+  if (QRNCreateSystemDefaultDevice()->newComputePipelineStateWithDescriptor({function, archives, {}},
+                                                                            QRNOptionFailOnBinaryArchiveMiss, nullptr))
+    return;
   Archive& archive = Archive::shared();
   archive.queue->sync([&] {
     if (VL_PREVENT_HARVEST_DUPLICATE_ENTRIES()) {
@@ -114,7 +133,8 @@ void harvest_pipeline(const Ref<QRNFunction>& function, ProgramDigest digest, co
                              error->localizedDescription());
       return;
     }
-    vl_logger_render().log(BWLog::Info, "%{public}s program added to %{public}@\n", programName, archive.url->path());
+    vl_logger_render().log(BWLog::Info, "%{public}s program added to %{public}@\n", programName,
+                           archive.url->lastPathComponent());
     archive.write_soon();
   });
 }
@@ -122,7 +142,7 @@ void harvest_pipeline(const Ref<QRNFunction>& function, ProgramDigest digest, co
 }  // namespace VL
 
 void ArchiveLibrary(const Ref<QRNLibrary>& library, VL::ProgramDigest digest, const std::string& programName) {
-  if (VL_HARVEST_BIN_ARCHIVE() != VL::kLibraries || !digest || !library || VL::folder().empty()) return;
+  if (!VL::harvests_libraries() || !digest || !library || VL::folder().empty()) return;
   const std::string path = VL::folder() + bwFormat("/vl_%016llX", digest);
   const std::string process =
       VL_ADD_PROCESS_NAME_TO_BIN_ARCHIVE() ? bwFormat("_%s", program_invocation_short_name) : std::string();

@@ -8,6 +8,17 @@
 void ArchiveLibrary(const Ref<QRNLibrary>&, VL::ProgramDigest, const std::string& programName);
 
 namespace VL {
-// In mode 1 adds a program's code to the archive, which is written soon after.
-void harvest_pipeline(const Ref<QRNFunction>&, ProgramDigest, const std::string& programName);
+
+bool harvests_libraries();  // mode 2
+
+// Where the kernels of a program come from. "VL_HARVEST_BIN_ARCHIVE_PROGRAM_TYPE" chooses programs by that.
+struct KernelOrigins {
+  bool onlyBuiltin = true;
+  bool fromHarvestList = false;  // one is from a library that "VL_HARVESTING_SPECIFIC_LIBRARY_LIST" names
+};
+bool is_harvested(const KernelOrigins&);
+
+// In mode 1 adds a program's code to the archive, which is written soon after; unless the given archives have it.
+void harvest_pipeline(const Ref<QRNFunction>&, const QRNBinaryArchives&, ProgramDigest, const std::string& programName);
+
 }  // namespace VL

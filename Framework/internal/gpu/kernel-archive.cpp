@@ -21,6 +21,17 @@ Ref<QRNLibrary> VLLoadQIRArchive(const Ref<BWURL>& url) {
   return url ? QRNCreateSystemDefaultDevice()->newLibraryWithURL(url) : nullptr;
 }
 
+void testBinaryArchive(const Ref<QRNLibrary>& library, const Ref<QRNBinaryArchive>& archive) {
+  for (const std::string& name : library->functionNames()) {
+    x_log("Trying %@", name);
+    Ref<BWError> error;
+    if (!QRNCreateSystemDefaultDevice()->newComputePipelineStateWithDescriptor(
+            {library->newFunctionWithName(name), {archive}, {}}, QRNOptionFailOnBinaryArchiveMiss, nullptr, &error))
+      return x_log("%@ -> Can't find %@ ", error->localizedDescription(), name);
+  }
+  x_log("Done with all functions");
+}
+
 namespace VL {
 
 void KernelArchive::add(KernelArchivePair pair) {
@@ -31,8 +42,11 @@ void KernelArchive::add(KernelArchivePair pair) {
   }
   Entry entry{std::move(pair), {}};
   for (std::string& name : entry.pair.library->functionNames()) entry.names.insert(std::move(name));
-  if (VL_LOG_QIR_ARCHIVE_ACTIVITY())
-    vl_logger_render().log(BWLog::Default, "An archive loaded with %d functions", entry.names.size());
+  if (VL_LOG_QIR_ARCHIVE_ACTIVITY()) {
+    std::string names;
+    for (const std::string& name : entry.names) names += (names.empty() ? "" : ", ") + name;
+    vl_logger_render().log(BWLog::Default, "An archive loaded with these functions %{public}@", names);
+  }
   entries_.push_back(std::move(entry));
 }
 
@@ -41,7 +55,7 @@ KernelArchive::Found KernelArchive::find(ProgramDigest digest, const std::string
   if (entries_.empty()) return {};
   const std::string key = bwFormat("vl_%016llX", digest);
   Found found;
-  for (size_t i = 0; i < entries_.size() && !found.function; ++i) {
+  for (size_t i = 0; i < entries_.size(); ++i) {
     if (!entries_[i].names.contains(key)) continue;
     found.function = entries_[i].pair.library->newFunctionWithName(key);
     if (entries_[i].pair.binary) found.archives = {entries_[i].pair.binary};
@@ -50,7 +64,9 @@ KernelArchive::Found KernelArchive::find(ProgramDigest digest, const std::string
                              programName, i, entries_.size());
     break;
   }
-  if (!found.function && (VL_LOG_QIR_ARCHIVE_MISS() || VL_LOG_QIR_ARCHIVE_ACTIVITY()))
+  if (!found.function && VL_LOG_QIR_ARCHIVE_MISS())
+    vl_logger_render().log(BWLog::Default, "Failed to find function %{public}@ in any qir archive", key);
+  if (!found.function && VL_LOG_QIR_ARCHIVE_ACTIVITY())
     vl_logger_render().log(BWLog::Default, "Failed to find function %{public}@ for %{public}s in any qir archive", key,
                            programName);
   return found;
@@ -75,6 +91,10 @@ Named& all() {
 void KernelArchive::setNamed(const std::string& name, KernelArchivePair pair) {
   std::lock_guard guard(all().lock);
   all().pairs[name] = std::move(pair);
+}
+void KernelArchive::removeNamed(const std::string& name) {
+  std::lock_guard guard(all().lock);
+  all().pairs.erase(name);
 }
 void KernelArchive::clearNamed() {
   std::lock_guard guard(all().lock);

@@ -13,6 +13,8 @@ class BWURL;
 // Nil, and logged, for a file that can't be used.
 Ref<QRNBinaryArchive> VLLoadBinaryArchive(const Ref<BWURL>&);
 Ref<QRNLibrary> VLLoadQIRArchive(const Ref<BWURL>&);
+// Tells the log whether the archive has the code of each of the library's functions.
+void testBinaryArchive(const Ref<QRNLibrary>&, const Ref<QRNBinaryArchive>&);
 
 namespace VL {
 
@@ -21,6 +23,7 @@ namespace VL {
 struct KernelArchivePair {
   Ref<QRNLibrary> library;
   Ref<QRNBinaryArchive> binary;
+  explicit operator bool() const { return library || binary; }
 };
 
 // Only ever grows. Safe to use from several threads.
@@ -36,6 +39,7 @@ class KernelArchive {
 
   // The archives that every new context uses, by name.
   static void setNamed(const std::string& name, KernelArchivePair);
+  static void removeNamed(const std::string& name);
   static void clearNamed();
   static KernelArchivePair named(const std::string& name);  // empty when there is none
   static std::shared_ptr<KernelArchive> ofAllNamed(uint32_t contextIndex);

@@ -3,19 +3,28 @@
 #include <map>
 #include <mutex>
 
+#include "Basework/Error.h"
 #include "Basework/Module.h"
-#include "Basework/URL.h"
 #include "Work/Pool.h"
 #include "core/log.h"
+
+Ref<BWURL> internalLibraryURL(std::string_view name) {
+  if (name.find('/') != name.npos) return nullptr;
+  const std::string path = bwProductFile(std::string(name) + ".quarnlib");
+  std::error_code ignored;
+  return std::filesystem::exists(path, ignored) ? BWURL::fileURLWithPath(path) : nullptr;
+}
 
 Ref<QRNLibrary> internalLibraryWithName(std::string_view name) {
   static std::mutex lock;
   static auto& known = *new std::map<std::string, Ref<QRNLibrary>, std::less<>>;
   std::lock_guard guard(lock);
   if (const auto found = known.find(name); found != known.end()) return found->second;
-  const auto file = BWURL::fileURLWithPath(bwProductFile(std::string(name) + ".quarnlib"));
-  const Ref<QRNLibrary> library = QRNCreateSystemDefaultDevice()->newLibraryWithURL(file);
+  const Ref<BWURL> url = internalLibraryURL(name);
+  Ref<BWError> error;
+  const Ref<QRNLibrary> library = url ? QRNCreateSystemDefaultDevice()->newLibraryWithURL(url, &error) : nullptr;
   if (!library) x_log("Failed to load '%s' Quarn library.", name);
+  if (error) x_log("%s: %s", url->path(), error->localizedDescription());
   return known[std::string(name)] = library;
 }
 
@@ -33,9 +42,12 @@ KernelSet::KernelSet(std::initializer_list<const char*> libraries, bool linkable
   const auto values = constants();
   for (const char* name : libraries) {
     const Ref<QRNLibrary> library = internalLibraryWithName(name);
+    if (!library) {  // one is of no use without the other
+      functions_.clear();
+      return;
+    }
     for (const std::string& function : linkable ? library->externFunctionNames() : library->functionNames()) {
-      Ref<QRNFunction> made =
-          linkable ? library->newExternFunctionWithName(function) : library->newFunctionWithName(function, values);
+      Ref<QRNFunction> made = library->newFunctionWithName(function, values);
       if (made) functions_.try_emplace(made->name(), made);
     }
   }

@@ -4,9 +4,12 @@
 #include <unordered_map>
 #include <vector>
 
+#include "Basework/URL.h"
 #include "Quarn/Quarn.h"
 
-// A library file of the product; nil when it isn't there or is damaged. Files are read once.
+// A library file of the product, "<name>.quarnlib"; nil when there is none.
+Ref<BWURL> internalLibraryURL(std::string_view name);
+// Nil, and logged, when it isn't there or is damaged. Files are read once.
 Ref<QRNLibrary> internalLibraryWithName(std::string_view name);
 
 namespace VL {
@@ -18,6 +21,7 @@ class KernelSet {
   static const KernelSet& linkable();  // the same functions with plain linkage
   static void prepare();               // begins to load the first one
 
+  bool empty() const { return functions_.empty(); }  // when a file is missing or damaged
   bool contains(std::string_view name) const { return functions_.contains(name); }
   Ref<QRNFunction> function(std::string_view name) const;  // nil, and logged, when there is none
 

@@ -118,14 +118,15 @@ bool QuarnContext::supports_sRGB_texture_for_format(PixelFormat f, uint8_t usage
   return usage & kSRGBWrite ? formatIsWritable(device_, srgb) : formatIsReadable(device_, srgb);
 }
 
-// The device has no groups that run in step, through which neighbours could share their chroma.
-uint32_t QuarnContext::supported_compute_features() const { return kComputeScatter | kComputePackWords; }
+uint32_t QuarnContext::supported_compute_features() const {
+  return kComputeScatter | kComputePackWords | kComputeWriteYCC | kComputeSIMDGroups;
+}
 
 // Programs.
 
 void QuarnContext::add_archive(const std::string& name) {
   KernelArchivePair pair = KernelArchive::named(name);
-  if (!VL_USE_ARCHIVED_KERNELS() || (!pair.library && !pair.binary)) return;
+  if (!VL_USE_ARCHIVED_KERNELS() || !pair) return;
   vl_logger_render().log(BWLog::Info, "Context[%d] uses %{public}@ archive", index(), name);
   archive_->add(std::move(pair));
 }
@@ -136,8 +137,10 @@ uint8_t QuarnContext::kernel_links(const Kernel& kernel) const {
     if ((source && !VL_USE_QRN_DAG_FOR_VLKL_SRC()) || !own->function()) return source;
     return source | (own->stitchable() ? kLinkStitchable : kLinkExtern);
   }
-  const bool known = kernel.is_builtin() && KernelSet::stitchable().contains(kernel.name());
-  return known ? source | kLinkStitchable | kLinkExtern : source;
+  if (!kernel.is_builtin()) return source;
+  // Both sets have the same functions, so the second one is loaded only where it is needed.
+  if (KernelSet::stitchable().contains(kernel.name())) return source | kLinkStitchable | kLinkExtern;
+  return KernelSet::linkable().contains(kernel.name()) ? source | kLinkExtern : source;
 }
 
 Ref<MainProgram> QuarnContext::createMainProgram(const ProgramRequest& request, ObjectArray& arguments) {

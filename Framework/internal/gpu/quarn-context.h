@@ -11,6 +11,7 @@ class KernelArchive;
 class QuarnProgram;
 class QuarnTextureManager;
 class SurfaceUse;
+struct ThreadGrid;
 
 class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
  public:
@@ -134,8 +135,8 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   std::string render_node(TileTask&, const parentROI&, const Output&, std::vector<SurfaceUse>& sources);
   std::string bind_arguments(TileTask&, const ProgramNode&, const QuarnProgram&, const LXRect& tile, const Output&,
                              ISize threads, std::vector<uint8_t>& buffer, std::vector<SurfaceUse>& sources);
-  void encode(const QuarnProgram&, const Ref<QRNComputePipelineState>&, const Node& root, const Output&, ISize threads,
-              const std::vector<uint8_t>& buffer);
+  void encode(TileTask&, const QuarnProgram&, const Ref<QRNComputePipelineState>&, const Output&, ISize threads,
+              const ThreadGrid&, const std::vector<uint8_t>& buffer);
 
   const Ref<QRNCommandQueue> queue_;
   const Ref<QRNDevice> device_;

@@ -4,6 +4,7 @@
 
 #include "gpu/argument-layout.h"
 #include "gpu/dag-descriptor.h"
+#include "gpu/harvest.h"
 #include "render/main-program.h"
 
 namespace VL {
@@ -27,13 +28,17 @@ class QuarnProgram : public MainProgram {
 
  protected:
   QuarnProgram(const QuarnContext&, std::string name, std::string source, KernelArguments, ArgumentLayout);
-  virtual Ref<QRNFunction> make_function() = 0;  // the whole program; nil, and logged, when it can't be made
+  // The whole program; nil, and logged, when it can't be made.
+  virtual Ref<QRNFunction> make_function(const QRNBinaryArchives&) = 0;
+  virtual ProgramDigest harvest_digest() const { return digest; }  // 0 for a program that is not to be harvested
+  std::string entry_name() const;
+  Ref<QRNFunction> entry(const Ref<QRNLibrary>& ofProgram, std::string_view entryName) const;
   bool from_archive() const { return fromArchive_; }
 
   const Ref<QRNDevice> device_;
-  const char* const label_;
 
  private:
+  const char* const label_;
   const std::shared_ptr<const KernelArchive> archive_;
   std::atomic<bool> fromArchive_{false};
   const ArgumentLayout layout_;
@@ -50,24 +55,24 @@ class QuarnMainProgram final : public QuarnProgram, InstanceCounted<Type::QuarnM
   const char* get_type_name() const override { return from_archive() ? "vlkl-from_archive" : "vlkl"; }
 
  private:
-  Ref<QRNFunction> make_function() override;
+  Ref<QRNFunction> make_function(const QRNBinaryArchives&) override;
 };
 
 // From functions that are compiled already.
 class QuarnDAG final : public QuarnProgram, InstanceCounted<Type::QuarnDAG> {
  public:
   static constexpr Type kType = Type::QuarnDAG;
-  QuarnDAG(const QuarnContext&, std::string name, DAGDescriptor, KernelArguments, ArgumentLayout);
+  QuarnDAG(const QuarnContext&, std::string name, std::unique_ptr<const ConcatenatedDAGDescriptor>, KernelOrigins,
+           KernelArguments, ArgumentLayout);
   Type type() const override { return kType; }
-  void print_program(FILE* f) const override { dag_.print(f); }
-  const char* get_type_name() const override {
-    if (from_archive()) return dag_.stitched() ? "quarnlibV2-from_archive" : "quarnlibV1-from_archive";
-    return dag_.stitched() ? "quarnlibV2" : "quarnlibV1";
-  }
+  void print_program(FILE* f) const override { dag_->print(f); }
+  const char* get_type_name() const override { return dag_->get_type_name(from_archive()); }
 
  private:
-  Ref<QRNFunction> make_function() override;
-  const DAGDescriptor dag_;
+  Ref<QRNFunction> make_function(const QRNBinaryArchives&) override;
+  ProgramDigest harvest_digest() const override { return is_harvested(origins_) ? digest : 0; }
+  const std::unique_ptr<const ConcatenatedDAGDescriptor> dag_;
+  const KernelOrigins origins_;
 };
 
 // Makes the program of a program node without source, and adds what it reads to the node's arguments, which begin with

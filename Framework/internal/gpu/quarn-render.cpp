@@ -15,12 +15,17 @@
 #include "kernel/argument-bytes.h"
 #include "render/sampler-binding.h"
 #include "render/tile-renderer.h"
+#include "surface/surface.h"
 #include "values/bitmap.h"
 #include "values/buffer.h"
 #include "values/texture-sampler.h"
 #include "values/vector.h"
 
 namespace VL {
+
+struct ThreadGrid {
+  QRNSize groups, each;
+};
 
 namespace {
 
@@ -58,6 +63,46 @@ class ArgumentWriter {
  private:
   std::vector<uint8_t>& buffer_;
 };
+
+// Enough groups for the threads, unless a general kernel says how many, or how large.
+ThreadGrid thread_grid(const Node& root, const QRNComputePipelineState& pipeline, ISize threads) {
+  using Groups = GeneralKernelNode::Groups;
+  const auto* general = object_cast<GeneralKernelNode>(&root);
+  const Groups asked = general ? general->groups : Groups();
+  const auto askedOr = [](int32_t n, uint64_t usual) { return n > 0 ? static_cast<uint64_t>(n) : usual; };
+  const uint64_t width = askedOr(asked.threadsPerGroup[0], pipeline.threadExecutionWidth());
+  const uint64_t height =
+      askedOr(asked.threadsPerGroup[1], std::max<uint64_t>(pipeline.maxTotalThreadsPerThreadgroup() / width, 1));
+  const QRNSize each{width, height, askedOr(asked.threadsPerGroup[2], 1)};
+  if (const auto& n = asked.threadgroupsPerGrid; Groups::all(n))
+    return {{askedOr(n[0], 1), askedOr(n[1], 1), askedOr(n[2], 1)}, each};
+  return {{(threads.width + width - 1) / width, (threads.height + height - 1) / height, 1}, each};
+}
+
+void trace_dispatch(QRNCommandBuffer& buffer, ISize threads) {
+  constexpr uint32_t kBegins = 0x2b420034, kEnds = 0x2b420038;
+  const auto point = [threads](uint32_t code) {
+    return
+        [=](QRNCommandBuffer& b) { tracePoint(code, reinterpret_cast<uint64_t>(&b), threads.width, threads.height); };
+  };
+  buffer.addScheduledHandler(point(kBegins));
+  buffer.addCompletedHandler(point(kEnds));
+}
+
+// The pixels of a volatile surface may have gone while they were read.
+Ref<BWError> volatile_input_error(const QRNTexture& input) {
+  const Ref<Plexa> surface = input.plexa();
+  if (!surface || !SurfaceIsVolatile(surface)) return nullptr;
+  const uint32_t code = PlexaGetPixelFormat(surface);
+  const std::string format =
+      code < 41 ? std::to_string(code) : std::string{char(code >> 24), char(code >> 16), char(code >> 8), char(code)};
+  vl_logger_render().log(BWLog::Error,
+                         "Internal error: Input texture: (%s: %lu x %lu) has volatile backing (%{public}s) surface",
+                         format, input.width(), input.height(), PlexaCopyValue(surface, kPlexaName)->description());
+  Ref<BWError> error;
+  BWError::set(&error, kIdentifier, 1, "Input texture has volatile backing surface");
+  return error;
+}
 
 }  // namespace
 
@@ -128,8 +173,12 @@ void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> resu
         if (isClients && work->result && !work->task->commandBufferError())
           SetSurfaceContentPromised(work->result, false);
         const double seconds = VLQuarnCommandBufferGetGPUTime(buffer);
-        if (VL_PRINT_TIME() & kPrintGPU)
-          x_log("VL_PRINT_TIME [GPU] program (%s) = %.1f ms\n", work->program->make_function_name(), 1000 * seconds);
+        const bool isRoot = work->program == work->task->program;
+        if (VL_PRINT_TIME() & kPrintGPU && !isClients)
+          x_log("VL_PRINT_TIME [GPU] %s program (%s) = %.1f ms\n", isRoot ? "root" : "intermediate",
+                work->program->make_function_name(), 1000 * seconds);
+        else if (VL_PRINT_TIME() & kPrintGPU && isRoot)
+          x_log("VL_PRINT_TIME [GPU] command buffer (%p) = %.1f ms\n", &buffer, 1000 * seconds);
         if (!isClients) work->task->incrementTimeForNode(*work->program, seconds);
         work->task->completionTime = now();
         work->completed();
@@ -163,11 +212,15 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
   const ISize threads{count(part.width, program.groupWidth), count(part.height, program.groupHeight)};
   const float rect[] = {static_cast<float>(part.x - to.place.x), static_cast<float>(part.y - to.place.y),
                         static_cast<float>(part.width), static_cast<float>(part.height)};
+  const ThreadGrid grid = thread_grid(*node.root(), *pipeline, VL_LIMIT_RENDER() ? ISize{1, 1} : threads);
+  if (const QRNSize& n = grid.each; static_cast<double>(n.width * n.height) * static_cast<double>(n.depth) >
+                                    static_cast<double>(pipeline->maxTotalThreadsPerThreadgroup()))
+    return "a kernel asks for more threads in a group than the device has";
 
   std::vector<uint8_t> buffer((program.argument_buffer_size() + 15) & ~uint64_t{15});
   ArgumentWriter(buffer).write(0, rect, 4);
   std::string reason = bind_arguments(task, node, program, tile, to, threads, buffer, sources);
-  if (reason.empty()) encode(program, pipeline, *node.root(), to, threads, buffer);
+  if (reason.empty()) encode(task, program, pipeline, to, threads, grid, buffer);
   bound_.clear();
   return reason;
 }
@@ -222,8 +275,8 @@ std::string QuarnContext::bind_arguments(TileTask& task, const ProgramNode& node
   return {};
 }
 
-void QuarnContext::encode(const QuarnProgram& program, const Ref<QRNComputePipelineState>& pipeline, const Node& root,
-                          const Output& to, ISize threads, const std::vector<uint8_t>& buffer) {
+void QuarnContext::encode(TileTask& task, const QuarnProgram& program, const Ref<QRNComputePipelineState>& pipeline,
+                          const Output& to, ISize threads, const ThreadGrid& grid, const std::vector<uint8_t>& buffer) {
   const Ref<QRNComputeCommandEncoder> encoder = current_->computeCommandEncoder();
   if (VL_ENABLE_QUARN_LABEL()) encoder->setLabel(program.name());
   encoder->setComputePipelineState(pipeline);
@@ -237,23 +290,19 @@ void QuarnContext::encode(const QuarnProgram& program, const Ref<QRNComputePipel
     encoder->setTexture(to.planes[1], program.type() == Type::QuarnDAG ? kPlaneTexture : bound_.size() + 1);
   encoder->setBytes(buffer.data(), buffer.size(), 0);
 
-  const auto size = [](const std::array<int32_t, 3>& v) {
-    return QRNSize{static_cast<uint64_t>(v[0]), static_cast<uint64_t>(v[1]), static_cast<uint64_t>(v[2])};
-  };
-  using Groups = GeneralKernelNode::Groups;
-  const auto* general = object_cast<GeneralKernelNode>(&root);
-  const Groups groups = general ? general->groups : Groups();
-  const uint64_t width = pipeline->threadExecutionWidth();
-  const QRNSize each = Groups::all(groups.threadsPerGroup)
-                           ? size(groups.threadsPerGroup)
-                           : QRNSize{width, pipeline->maxTotalThreadsPerThreadgroup() / width, 1};
-  if (Groups::all(groups.threadgroupsPerGrid))
-    encoder->dispatchThreadgroups(size(groups.threadgroupsPerGrid), each);
-  else if (VL_LIMIT_RENDER())
-    encoder->dispatchThreads({1, 1, 1}, each);
-  else
-    encoder->dispatchThreads({threads.width, threads.height, 1}, each);
+  encoder->dispatchThreadgroups(grid.groups, grid.each);
   encoder->endEncoding();
+
+  if (VL_ENABLE_QUARN_LABEL() && current_->label() == kIdentifier)
+    current_->setLabel(current_->label() + "." + program.name());
+  if (VL_KDEBUG()) trace_dispatch(*current_, threads);
+  std::vector<Ref<QRNTexture>> inputs;
+  for (const BoundTexture& b : bound_) inputs.push_back(b.texture);
+  current_->addCompletedHandler([inputs = std::move(inputs), task = Ref<TileTask>(&task)](QRNCommandBuffer&) mutable {
+    for (const Ref<QRNTexture>& input : std::exchange(inputs, {}))
+      if (Ref<BWError> error = volatile_input_error(*input)) task->setCommandBufferError(std::move(error));
+    task = nullptr;
+  });
 }
 
 void QuarnContext::after_render() {

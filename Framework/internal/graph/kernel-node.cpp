@@ -168,6 +168,12 @@ bool GeneralKernelNode::output_is_luma() const {
   return (format_is_luminance(format_) && alpha_one()) || (channels_of() && channels_of()->output_is_luma());
 }
 
+// A program whose kernel chooses its groups keeps the threads that lie beyond the picture.
+void GeneralKernelNode::add_to_kernel_hash(XXHashHelper& hash) const {
+  KernelNode::add_to_kernel_hash(hash);
+  hash.add(static_cast<uint32_t>(groups.any()));
+}
+
 void GeneralKernelNode::print_details(FILE* f) const {
   ImageKernelNode::print_details(f);
   const auto print = [&](const char* name, const std::array<int32_t, 3>& v) {

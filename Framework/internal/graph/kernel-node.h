@@ -140,6 +140,7 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
   bool is_color_general() const override { return kernel_->num_sample_arguments() > 0; }
   bool alpha_one() const override;
   bool output_is_luma() const override;
+  void add_to_kernel_hash(XXHashHelper&) const override;
 
  private:
   const char* word() const override { return "kernel"; }

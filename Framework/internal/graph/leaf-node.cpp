@@ -73,15 +73,19 @@ void clampSide(double& start, double& length, double sourceLength) {
 
 }  // namespace
 
+LXRect clamped_region(const LXRect& rect, const LXRect& source) {
+  LXRect region = LXRectFromIRect(IRectFromLXRect(rect));
+  if (LXRectIsInfinite(region)) return source;
+  clampSide(region.x, region.width, source.width);
+  clampSide(region.y, region.height, source.height);
+  return region;
+}
+
 void LeafNode::add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect& rect, const parentROI& parent) {
   const LXRect all = extent_unclamped();
   if (LXRectIsEmpty(rect) || LXRectIsEmpty(all)) return Node::add_roi(bytesLimit, maxSize, rect, parent);
-  LXRect region = LXRectFromIRect(IRectFromLXRect(rect));
-  if (modes_.edge == EdgeMode::Clamp && !LXRectIsInfinite(region)) {
-    clampSide(region.x, region.width, all.width);
-    clampSide(region.y, region.height, all.height);
-  }
-  region = LXRectIntersection(region, all);
+  LXRect region = modes_.edge == EdgeMode::Clamp ? clamped_region(rect, all)
+                                                 : LXRectIntersection(LXRectFromIRect(IRectFromLXRect(rect)), all);
   const bool most = std::max(all.width, all.height) <= kSmallSource && 4 * area(region) >= 3 * area(all);
   if (!LXRectIsNull(region) && (most || needs_whole_source() || takes_nearly_all(region))) region = all;
   Node::add_roi(bytesLimit, maxSize, region, parent);

@@ -1,8 +1,8 @@
 #include "graph/program-node.h"
 
-
 #include "graph/affine-node.h"
 #include "graph/kernel-node.h"
+#include "graph/leaf-node.h"
 #include "graph/sample-mode-node.h"
 #include "render/main-program.h"
 
@@ -112,6 +112,13 @@ bool ProgramNode::reads_between_pixels(const Input& in) const {
 }
 
 // Regions.
+
+// The conversion of a source has no more pixels than the source.
+void ProgramNode::add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect& rect, const parentROI& parent) {
+  const bool ofSource = root_->type() == Type::ConvertNode && is_image_type(root_->child(0)->type());
+  Node::add_roi(bytesLimit, maxSize,
+                ofSource && !LXRectIsEmpty(rect) ? clamped_region(rect, root_->extent_unclamped()) : rect, parent);
+}
 
 LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i, uint64_t maxSize, bool record,
                                                   bool wholeExtent) {

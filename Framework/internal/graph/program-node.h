@@ -40,6 +40,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
 
   // What the program reads of input i to make a rectangle. Recording also tells the nodes in between what is asked of
   // them; with `wholeExtent` all of the input is read.
+  void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&) override;
   LXRectArray compute_regions_of_child(const LXRect&, int32_t i, uint64_t maxSize, bool record, bool wholeExtent);
   // The recorded regions of input i that serve one tile of this program.
   roiKeyVec roiKeys_of_child(const LXRect& tile, int32_t i) const;

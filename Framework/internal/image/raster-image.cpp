@@ -99,7 +99,12 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
   }
 
   SourceModes modes = modes_;
-  bool crop = must_crop(context, regions, format_has_alpha(format_), modes.edge);
+  const bool unpremultiplied =
+      modes_.alpha == AlphaMode::Unpremultiplied || modes_.alpha == AlphaMode::UnpremultipliedClearEdges;
+  // Zeroes around the texture fade its edge only where they stand for clear, and colours fade with their alpha.
+  const bool fadesToClear = format_has_alpha(format_) && !unpremultiplied && !yccMatrix_ &&
+                            (swizzle.kind == kSwizzle_identity || swizzle_is_simple(swizzle.kind));
+  bool crop = must_crop(context, regions, fadesToClear, modes.edge);
   modes.nearest |= !context.supports_sample_mode(SampleMode::Linear, swizzle.format);
   Ref<Node> node = leaf(held, modes);
   node = ConvertNode::append_to_tree(std::move(node), swizzle.conversion);
@@ -109,8 +114,7 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
     node = SampleModeNode::append_to_tree(std::move(node), SampleMode::Linear);
     node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode);
   }
-  if (modes_.alpha == AlphaMode::Unpremultiplied || modes_.alpha == AlphaMode::UnpremultipliedClearEdges)
-    node = PremultiplyNode::append_to_tree(std::move(node), 1, true);
+  if (unpremultiplied) node = PremultiplyNode::append_to_tree(std::move(node), 1, true);
   if (modes_.alpha == AlphaMode::Ignored && format_has_alpha(format_)) {
     node = SwizzleNode::append_to_tree(std::move(node), kSwizzle_rgb1, true, false);
     crop = modes_.edge == EdgeMode::Black;

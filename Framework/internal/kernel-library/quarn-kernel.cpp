@@ -133,6 +133,10 @@ const Ref<QRNFunction>& QuarnKernel::function() const {
   return function_;
 }
 
+bool QuarnKernel::isFromLibrary(std::string_view list) const {
+  return library_->url() && list.find(library_->url()->lastPathComponent()) != list.npos;
+}
+
 uint64_t QuarnKernel::codeDigest() const {
   if (!library_->source().empty()) return library_->digest();  // the text says it all
   if (!function()) return 0;

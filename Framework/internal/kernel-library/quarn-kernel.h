@@ -29,7 +29,8 @@ class QuarnKernel {
   // Another kernel of the same function, whose parameters of four numbers may be the colours of images.
   using Retype = std::function<Ref<const Kernel>(std::vector<KernelArgumentType>)>;
   Retype retyped;
-  uint64_t codeDigest() const;  // compiles nothing
+  bool isFromLibrary(std::string_view list) const;  // whether the text names the file of its library
+  uint64_t codeDigest() const;                      // compiles nothing
 
  private:
   const std::string name_;

@@ -148,9 +148,10 @@ quill_node* QuillAdapter::read_pixel(int32_t input, const Kernel* reader) {
   const bool half = reader && reader->half_color_inputs() && !decode;
   const bool leaf = node->type() == Type::SurfaceNode || node->type() == Type::ProviderNode;
   const LeafNode* planes = leaf && node->plane_count() == 2 ? static_cast<const LeafNode*>(node) : nullptr;
-  const PixelRead read = !planes                                                    ? PixelRead::OnePlane
-                         : planes->output_depth() > 0 && planes->output_is_packed() ? PixelRead::TwoPackedPlanes
-                                                                                    : PixelRead::TwoPlanes;
+  // A context that takes packed planes as they are unpacks them as it samples.
+  const bool packed =
+      planes && planes->output_is_packed() && !context_.format_is_directly_supported_for_input(kVLFormatR10p);
+  const PixelRead read = !planes ? PixelRead::OnePlane : packed ? PixelRead::TwoPackedPlanes : PixelRead::TwoPlanes;
   quill_node* function = make_node(quill_filter_createSampleTransform, pixel_read_text(read, half).c_str());
   const Ref<TextureSampler> texture = make<TextureSampler>(Ref<Node>(node), input);
   add(function, image(texture, kArgument_sampler, half));

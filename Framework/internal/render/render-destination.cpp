@@ -8,6 +8,7 @@
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
 #include "image/geometric-images.h"
+#include "image/source-images.h"
 #include "render/context.h"
 #include "render/render-task.h"
 #include "render/render.h"
@@ -69,26 +70,13 @@ PixelFormat side_by_side(const Context& context, PixelFormat destination) {
   return format_is_deep(destination) ? kVLFormatRGBA16 : kVLFormatRGBA8;
 }
 
-template <class T>
-void fill(const Ref<Plexa>& surface, const std::vector<T>& pixel) {
-  SurfaceApplyPlaneBlock(surface, [&](uint8_t* base, size_t, uint64_t, uint64_t height, uint64_t rowBytes) {
-    const size_t count = height * rowBytes / sizeof(T);
-    for (size_t i = 0; i < count; ++i) reinterpret_cast<T*>(base)[i] = pixel[i % pixel.size()];
+bool reads(const Image& image, const Ref<Plexa>& surface) {
+  bool found = false;
+  GraphObject::traverse_unique(&image, [&](const Image* each, int32_t) {
+    const auto* source = object_cast<SurfaceImage>(each);
+    found |= source && source->surface() == surface;
   });
-}
-
-// Black, for the column or row that is there only to make the sides even.
-void fill_black(const Ref<Plexa>& surface, PixelFormat format, bool fullRange) {
-  constexpr uint32_t kHalfChroma = 512;
-  const uint32_t luma10 = fullRange ? 0 : 64;
-  switch (format) {
-    case kVLFormatA2RGB10: return fill<uint32_t>(surface, {luma10 << 20 | kHalfChroma << 10 | kHalfChroma});
-    case kVLFormatA2BGR10: return fill<uint32_t>(surface, {luma10 | kHalfChroma << 10 | kHalfChroma << 20});
-    case kVLFormatRGBAh: return fill<uint16_t>(surface, {0, 0, 0, 0x3c00});
-    case kVLFormatRGBA16:
-      return fill<uint16_t>(surface, {static_cast<uint16_t>(fullRange ? 0 : 16 << 8), 32768, 32768, 65535});
-    default: return fill<uint8_t>(surface, {static_cast<uint8_t>(fullRange ? 0 : 16), 128, 128, 255});
-  }
+  return found;
 }
 
 bool starts_even(const LXRect& r) {
@@ -101,25 +89,21 @@ bool starts_even(const LXRect& r) {
 static Ref<RenderTask> render_side_by_side(const Ref<Image>& image, const Ref<Context>& context,
                                            const Ref<Plexa>& surface, PixelFormat format, const RenderDestination* to) {
   const IRect r = IRectFromLXRect(renderRectangle(*image));
-  const int64_t x0 = r.x & ~1, y0 = r.y & ~1;
-  const uint64_t width = (static_cast<uint64_t>(r.x - x0) + r.width + 1) & ~uint64_t{1};
-  const uint64_t height = (static_cast<uint64_t>(r.y - y0) + r.height + 1) & ~uint64_t{1};
   const PixelFormat between = side_by_side(*context, format);
   vl_logger_performance().log(BWLog::Info,
                               "%{public}s VL_CONVERSIONS: Rendered via an intermediate YCC444 (%{public}s) buffer "
                               "instead of directly to a (%zux%zu) %{public}s surface.",
                               "render", name_for_format(between), to->width(), to->height(), name_for_format(format));
-  const Ref<Plexa> pixels = CreateSurface(width, height, context->surface_rowbytes_alignment_for_output(between),
+  const Ref<Plexa> pixels = CreateSurface(r.width, r.height, context->surface_rowbytes_alignment_for_output(between),
                                           PixelFormatType_from_format(between), false);
   if (!pixels) return RenderTask::failed("Could not allocate memory.");
-  fill_black(pixels, between, format_is_ycc_full_range(format));
 
   const Ref<Image> moved =
-      make<AffineImage>(image, Affine(1, 0, 0, 1, -static_cast<double>(x0), -static_cast<double>(y0)));
+      make<AffineImage>(image, Affine(1, 0, 0, 1, -static_cast<double>(r.x), -static_cast<double>(r.y)));
   const Ref<RenderTask> task = image_render_to_surface(context, moved, moved->extent(), pixels, to);
   if (!task->error().empty() || task->waitUntilCompleted()) return task;
   const SignpostTimer timer(vl_signpost_log_render(), context->index(), 0, "convert_YCC444_to_420", 29);
-  if (CopyYCC444ToPlanes(pixels, surface, x0, y0) != kPlexaSuccess) {
+  if (CopyYCC444ToPlanes(pixels, surface, r.x, r.y) != kPlexaSuccess) {
     vl_logger_api().log(BWLog::Error, "%{public}s could not access surface.", "render");
     task->raise("Could not access memory of destination surface.");
   }
@@ -139,6 +123,8 @@ Ref<RenderTask> RenderToSurface::render(const Ref<Image>& image, const Ref<Conte
   if (!direct && context->type() != Type::SWContext)  // which writes no planes, and would be asked in vain
     direct = !format_is_packed(f) && !(context->type() == Type::CLContext && format_is_half_float(f)) &&
              starts_even(rect) && context->format_is_supported_for_output(f, DestinationType::Surface);
+  // A pixel is read with the chroma of its neighbours, which must not have been replaced by then.
+  direct = direct && (format_is_ycc_444(f) || !reads(*image, surface_));
   if (direct && aligned && std::max(width(), height()) <= context->max_texture_size())
     return image_render_to_surface(context, image, rect, surface_, this);
   return render_side_by_side(image, context, surface_, f, this);

@@ -72,26 +72,32 @@ struct Plane {
   uint8_t* base;
   int64_t width, height;
   uint64_t bytesPerRow;
-  int64_t x, y;  // where the picture's corner lies
+  int64_t x, y;  // where the picture's corner lies, in pixels
 };
 
-// Channels from `First` on, `Count` of them in turn, each from DivX × DivY pixels.
+// Channels from `First` on, `Count` of them in turn, each from DivX × DivY pixels. Where the picture has only some of
+// those, they stand in for the others.
 template <class Source, class Store, int First, int Count, int DivX, int DivY>
 void copy(const Picture& from, const Plane& to) {
-  const int64_t left = std::max<int64_t>(0, -to.x), top = std::max<int64_t>(0, -to.y);
-  const int64_t right = std::min<int64_t>(static_cast<int64_t>(from.width) / DivX, to.width - to.x);
-  const int64_t bottom = std::min<int64_t>(static_cast<int64_t>(from.height) / DivY, to.height - to.y);
+  const auto width = static_cast<int64_t>(from.width), height = static_cast<int64_t>(from.height);
+  const int64_t left = std::max<int64_t>(to.x, 0) / DivX, top = std::max<int64_t>(to.y, 0) / DivY;
+  const int64_t right = std::min((to.x + width + DivX - 1) / DivX, to.width);
+  const int64_t bottom = std::min((to.y + height + DivY - 1) / DivY, to.height);
   for (int64_t r = top; r < bottom; r++) {
-    uint8_t* const row = to.base + static_cast<uint64_t>(to.y + r) * to.bytesPerRow;
+    uint8_t* const row = to.base + static_cast<uint64_t>(r) * to.bytesPerRow;
     const typename Source::Pixel* rows[DivY];
-    for (int j = 0; j < DivY; j++)
-      rows[j] = reinterpret_cast<const typename Source::Pixel*>(from.base + (r * DivY + j) * from.bytesPerRow);
-    for (int64_t c = left; c < right; c++)
+    for (int j = 0; j < DivY; j++) {
+      const auto y = static_cast<uint64_t>(std::clamp<int64_t>(r * DivY + j - to.y, 0, height - 1));
+      rows[j] = reinterpret_cast<const typename Source::Pixel*>(from.base + y * from.bytesPerRow);
+    }
+    for (int64_t c = left; c < right; c++) {
+      const int64_t columns[] = {std::max<int64_t>(c * DivX - to.x, 0), std::min(c * DivX + 1 - to.x, width - 1)};
       for (int channel = 0; channel < Count; channel++) {
-        auto sum = Source::read(rows[0][c * DivX], First + channel);
-        for (int k = 1; k < DivX * DivY; k++) sum += Source::read(rows[k / DivX][c * DivX + k % DivX], First + channel);
-        Store::write(row, static_cast<uint64_t>(to.x + c) * Count + channel, sum, DivX * DivY);
+        auto sum = Source::read(rows[0][columns[0]], First + channel);
+        for (int k = 1; k < DivX * DivY; k++) sum += Source::read(rows[k / DivX][columns[k % DivX]], First + channel);
+        Store::write(row, static_cast<uint64_t>(c) * Count + channel, sum, DivX * DivY);
       }
+    }
   }
 }
 
@@ -128,11 +134,7 @@ PlexaStatus CopyYCC444ToPlanes(const Ref<Plexa>& source, const Ref<Plexa>& desti
   const auto write = [&](const Picture& picture) {
     return SurfaceApplyPlaneBlock(
         destination, [&](uint8_t* base, size_t plane, uint64_t width, uint64_t height, uint64_t bytesPerRow) {
-          Plane to{base, static_cast<int64_t>(width), static_cast<int64_t>(height), bytesPerRow, x, y};
-          if (plane) {
-            to.x = x / format->chromaDivX;
-            to.y = y / format->chromaDivY;
-          }
+          const Plane to{base, static_cast<int64_t>(width), static_cast<int64_t>(height), bytesPerRow, x, y};
           (plane ? chroma : chosen->luma)(picture, to);
         });
   };

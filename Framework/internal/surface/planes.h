@@ -14,7 +14,6 @@ PlexaStatus SurfaceApplyPlaneReadOnlyBlock(const Ref<Plexa>&, const SurfacePlane
 void ClearSurface(const Ref<Plexa>&);
 
 // Splits a picture that has Y', Cb, Cr and a fourth channel in each pixel into the planes of a two-plane surface, its
-// corner at the even position (x, y). Pixels that share a chroma sample are averaged; the last one of an odd row or
-// column gives none. What falls outside the destination is left out. Answers kPlexaBadArgument when the samples of the
-// two are not of one kind.
+// corner at (x, y). Those of its pixels that share a chroma sample are averaged. What falls outside the destination is
+// left out. Answers kPlexaBadArgument when the samples of the two are not of one kind.
 PlexaStatus CopyYCC444ToPlanes(const Ref<Plexa>& source, const Ref<Plexa>& destination, int64_t x, int64_t y);

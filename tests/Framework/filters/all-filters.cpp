@@ -4,6 +4,7 @@
 #include "Velorin/VLContext.h"
 #include "Velorin/private/filter-registry.h"
 #include "filters/filter-kit.h"
+#include "support/in-parallel.h"
 #include "support/pictures.h"
 #include "test-filters/kernels.vlkl.h"
 
@@ -33,35 +34,73 @@ Ref<VLFilter> filterWithPictures(const char* name, const std::function<Ref<VLIma
   return filter;
 }
 
+// Made by a program, so that it is no larger than the filter asks for.
+Ref<VLImage> computedPicture(int number) {
+  return spread(picture(kWidth, kHeight, [=](int x, int y) { return coarse(testColor(x + 7 * number, y)); }));
+}
+
+// A formula that divides by nearly nothing, or one with a threshold, may differ in single pixels. A fault shows along
+// an edge at least.
+constexpr int kSinglePixels = 30;
+
 // A filter says which part of its images a part of its output needs. Where it says too little, a picture that is
 // rendered in pieces differs from the whole.
 TEST(AllFilters, PiecesFitTogether) {
-  int count = 0;
-  for (const char* name : builtinFilterNames()) {
-    const auto filter = filterWithPictures(name, [](int number) {
-      return spread(picture(kWidth, kHeight, [=](int x, int y) { return coarse(testColor(x + 7 * number, y)); }));
-    });
-    const auto image = filter->outputImage();
-    if (!image) continue;
+  std::atomic<int> count = 0;
+  forEachInParallel(builtinFilterNames(), [&](const char* name) {
+    const auto image = filterWithPictures(name, computedPicture)->outputImage();
+    if (!image) return;
     count++;
-    const Picture whole = rendered(image, {0, 0, kWidth, kHeight});
-    int wrong = 0;
-    for (int y = 0; y < kHeight; y += 70)
-      for (int x = 0; x < kWidth; x += 100) {
-        const LXRect r{double(x), double(y), 100, double(std::min(70, kHeight - y))};
-        const Picture piece = rendered(image, r);
-        for (int j = y; j < y + int(r.height); j++)
-          for (int i = x; i < x + 100; i++) {
-            const vec4 a = whole.at(i, j), b = piece.at(i, j), d = a - b;
-            // A place between two pixels may round the other way, and so may the half float that is read there.
-            constexpr float kStep = 1e-3f;
-            if (std::max({std::fabs(d.x), std::fabs(d.y), std::fabs(d.z), std::fabs(d.w)}) > kStep) wrong++;
-          }
-      }
-    // A formula that divides by nearly nothing may differ in single pixels; a missing region shows along an edge.
-    EXPECT_LT(wrong, 30) << name;
-  }
+    for (const Renderer renderer : kRenderers) {
+      const Picture whole = rendered(renderer, image, {0, 0, kWidth, kHeight});
+      // A place between two pixels may round the other way, and so may the half float that is read there.
+      constexpr float kStep = 1e-3f;
+      int wrong = 0;
+      for (const LXPoint p : {LXPoint{0, 0}, {100, 0}, {0, 70}, {100, 70}})
+        wrong += differences(rendered(renderer, image, {p.x, p.y, 100, 70}), whole, kStep).count;
+      EXPECT_LT(wrong, kSinglePixels) << name << " " << nameOf(renderer);
+    }
+  });
   EXPECT_GT(count, 5);
+}
+
+// The defaults of many filters change nothing. This moves each number that has a slider a part of the way to its
+// farther end. False when there is none.
+bool moveSliders(VLFilter& filter) {
+  const auto attributes = filter.attributes();
+  bool moved = false;
+  for (const auto& key : filter.inputKeys()) {
+    const auto input = as<BWDictionary>((*attributes)[key]);
+    const auto low = (*input)[kVLAttributeSliderMin], high = (*input)[kVLAttributeSliderMax];
+    if (!as<BWNumber>(low) || !as<BWNumber>(high)) continue;
+    const double now = filter.valueForKey(key)->doubleValue();
+    const double end = (high->doubleValue() - now > now - low->doubleValue() ? high : low)->doubleValue();
+    filter.setValue(now + 0.13 * (end - now), key);
+    moved = true;
+  }
+  return moved;
+}
+
+TEST(AllFilters, GiveTheSamePixelsOnBothRenderers) {
+  constexpr LXRect kRect{-10, -10, kWidth + 20, kHeight + 20};
+  const auto compare = [&](VLFilter& filter) {
+    const auto image = filter.outputImage();
+    if (!image) return 0;
+    const Differences d =
+        differences(rendered(Renderer::GPU, image, kRect), rendered(Renderer::Software, image, kRect));
+    // Of a picture that has only a few pixels, every one counts.
+    const LXRect shown = LXRectIntersection(image->extent(), kRect);
+    EXPECT_LE(d.count, std::min(kSinglePixels, int(shown.width * shown.height / 1000)))
+        << filter.description() << "\non the GPU " << d.first;
+    return 1;
+  };
+  std::atomic<int> count = 0;
+  forEachInParallel(builtinFilterNames(), [&](const char* name) {
+    const auto filter = filterWithPictures(name, computedPicture);
+    count += compare(*filter);
+    if (moveSliders(*filter)) count += compare(*filter);
+  });
+  EXPECT_GT(count, 100);
 }
 
 TEST(AllFilters, HaveNoOutputWithoutTheirImages) {

@@ -238,7 +238,6 @@ TEST(Archives, KeepCodeAndSayWhenTheyAreDamaged) {
   const auto d = stitched(again, "cross", true, {});
   const QRNComputePipelineDescriptor program{stitch(d), {}, {}};
   auto archive = device()->newBinaryArchiveWithDescriptor({});
-  EXPECT_TRUE(archive->addLibraryWithDescriptor(d, &error));
   EXPECT_TRUE(archive->addComputePipelineFunctionsWithDescriptor(program, &error));
   ASSERT_TRUE(archive->serializeToURL(archiveURL));
 
@@ -267,7 +266,7 @@ TEST(Archives, KeepCodeAndSayWhenTheyAreDamaged) {
   archive = device()->newBinaryArchiveWithDescriptor({archiveURL}, &error);
   EXPECT_EQ(error->localizedDescription(), "The binary archive is damaged.");
   EXPECT_FALSE(find(archive, program));
-  ASSERT_TRUE(archive->addLibraryWithDescriptor(d) && archive->serializeToURL(archiveURL));
+  ASSERT_TRUE(archive->addComputePipelineFunctionsWithDescriptor(program) && archive->serializeToURL(archiveURL));
   EXPECT_TRUE(find(device()->newBinaryArchiveWithDescriptor({archiveURL}), program));
   std::remove(archiveURL->path().c_str());
   std::remove(libraryURL->path().c_str());

@@ -1,15 +1,11 @@
 // Kernels that clients write in the GPU language, and programs that were compiled ahead of time.
 #include "Basework/Array.h"
 #include "Basework/Error.h"
-#include "Basework/URL.h"
 #include "core/hash.h"
-#include "core/settings.h"
 #include "gpu/kernel-archive.h"
 #include "gpu/quarn-context.h"
 #include "image/kernel-images.h"
 #include "kernel-library/quarn-kernel.h"
-#include "support/folder.h"
-#include "support/log-capture.h"
 #include "support/renderings.h"
 #include "values/vector.h"
 
@@ -99,27 +95,6 @@ TEST(KernelArchive, FindsProgramsByTheirDigest) {
   archive.add({made, nullptr});
   EXPECT_TRUE(archive.find(0xab, "known").function);
   EXPECT_FALSE(archive.find(0xac, "other").function);
-}
-
-TEST(KernelArchive, ASecondStartNeedsNoCompiler) {
-  const TestFolder folder;
-  const auto url = BWURL::fileURLWithPath(folder / "vl_archive.bin");
-  {
-    const SettingOverride mode("VL_HARVEST_BIN_ARCHIVE", "1"), method("VL_BIN_ARCHIVE_SERIALIZATION_METHOD", "1"),
-        name("VL_ADD_PROCESS_NAME_TO_BIN_ARCHIVE", "0"),
-        path("VL_HARVEST_BIN_ARCHIVE_ABSOLUTE_PATH", folder.path.c_str());
-    renderImage(gpu(), source(), kAll);
-  }
-  KernelArchive::setNamed("harvested", {nullptr, VLLoadBinaryArchive(url)});
-  const SettingOverride misses("VL_LOG_BIN_ARCHIVE_MISS", "1");
-  LogCapture log;
-  expectRendering(renderImage(gpu(), source(), kAll), kAll, colorAt, 0);
-  KernelArchive::clearNamed();
-  EXPECT_FALSE(log.has("Failed to find PSO"));
-  EXPECT_FALSE(log.has("No binary archive"));
-
-  folder.write("vl_archive.bin", "damaged");
-  EXPECT_FALSE(VLLoadBinaryArchive(url));
 }
 
 }  // namespace

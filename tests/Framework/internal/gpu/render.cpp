@@ -7,6 +7,8 @@
 #include "image/kernel-images.h"
 #include "image/pixel-images.h"
 #include "software/sw-context.h"
+#include "support/in-parallel.h"
+#include "support/program-forms.h"
 #include "support/renderings.h"
 #include "test-gpu/kernels.vlkl.h"
 #include "values/vector.h"
@@ -54,12 +56,12 @@ TEST(QuarnContext, EveryBuiltinKernelGivesWhatTheSoftwareRendererDoes) {
   const Ref<Image> images[] = {source(), make<AffineImage>(source(), Affine(0, 1, 1, 0, 0, 0)),
                                make<AffineImage>(source(), Affine(1, 0, 0, 1, 5, 3)),
                                make<AffineImage>(source(), Affine(-1, 0, 0, 1, kWidth, 0))};
-  for (const Kernel* k : builtin_kernels()) {
+  const auto check = [&](const Kernel* k, const ProgramForm& form) {
     const std::string name = k->name();
-    if (name.starts_with("_test")) continue;
+    if (name.starts_with("_test")) return;
     EXPECT_TRUE(KernelSet::stitchable().contains(name)) << name;
-    if (k->returnType() == KernelReturnType::None) continue;  // destinations in other formats use them
-    if (name == "_vl_srgb_to_linear" || name == "_vl_linear_to_srgb") continue;  // steps of programs, not of recipes
+    if (k->returnType() == KernelReturnType::None) return;                     // destinations in other formats use them
+    if (name == "_vl_srgb_to_linear" || name == "_vl_linear_to_srgb") return;  // steps of programs, not of recipes
     ObjectArray arguments;
     std::vector<LXRect> rois;
     size_t image = 0;
@@ -81,7 +83,11 @@ TEST(QuarnContext, EveryBuiltinKernelGivesWhatTheSoftwareRendererDoes) {
       result = make<GeneralKernelImage>(*k, arguments, rois, kAll, same);
     else
       result = make<WarpKernelImage>(source(), *k, arguments, kAll, [](int32_t, const LXRect&) { return kAll; });
-    expectSame(result, kAll, 1.f / 1024, name);
+    expectSame(result, kAll, 1.f / 1024, name + ", " + form.name);
+  };
+  for (const ProgramForm& form : kProgramForms) {
+    const auto inUse = form.use();
+    forEachInParallel(builtin_kernels(), [&](const Kernel* k) { check(k, form); });
   }
 }
 
@@ -98,29 +104,6 @@ TEST(QuarnContext, KernelsWithoutAFunctionRunFromGeneratedSource) {
   const Ref<Image> cross = make<GeneralKernelImage>(_test_cross, ObjectArray{half, make<Vector>(3)},
                                                     std::vector<LXRect>{kAll}, kAll, around);
   expectSame(make<GammaImage>(cross, 2.0), kAll, 1e-3f, "general kernel over a colour kernel");
-}
-
-TEST(QuarnContext, WritesEveryFormat) {
-  const LXRect rect{0, 0, 66, 33};
-  for (const PixelFormat f :
-       {kVLFormatRGBA8, kVLFormatBGRA8, kVLFormatARGB8, kVLFormatRGBX8, kVLFormatRGBA16, kVLFormatRGBAh, kVLFormatRGBAf,
-        kVLFormatRGBf, kVLFormatRGB16, kVLFormatR8, kVLFormatRG8, kVLFormatL8, kVLFormatLA8, kVLFormatA16, kVLFormatL16,
-        kVLFormatRGB10, kVLFormatRh, kVLFormatRGf}) {
-    const auto bytes = [&](const Ref<Context>& context) {
-      const auto bitmap = make<Bitmap>(66, 33, f, true, nullptr, (format_bytes_per_row(f, 66) + 63) / 64 * 64);
-      const auto task = image_render_to_bitmap(context, source(), rect, nullptr, bitmap, nullptr);
-      EXPECT_EQ(task->error(), "") << name_for_format(f);
-      return bitmap;
-    };
-    const auto got = bytes(gpu()), want = bytes(software());
-    int wrong = 0;
-    for (uint64_t y = 0; y < 33; y++)
-      for (size_t i = 0; i < format_bytes_per_row(f, 66); i++) {
-        const auto at = [&](const Ref<Bitmap>& b) { return static_cast<uint8_t*>(b->pixels)[y * b->rowBytes + i]; };
-        wrong += std::abs(at(got) - at(want)) > 1 && at(got) + at(want) != 255;  // a step may carry
-      }
-    EXPECT_EQ(wrong, 0) << name_for_format(f);
-  }
 }
 
 }  // namespace

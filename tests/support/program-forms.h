@@ -1,0 +1,13 @@
+// The three ways in which the GPU context makes a program. While a form lives, new programs are made in that way.
+#pragma once
+#include "core/settings.h"
+
+struct ProgramForm {
+  const char *name, *stitching, *dag;
+
+  struct InUse {
+    VL::SettingOverride stitching, dag;
+  };
+  InUse use() const { return {{"VL_ENABLE_FUNCTION_STITCHING", stitching}, {"VL_ENABLE_QUARN_DAG", dag}}; }
+};
+inline constexpr ProgramForm kProgramForms[] = {{"stitched", "1", "1"}, {"linked", "0", "1"}, {"generated", "1", "0"}};
