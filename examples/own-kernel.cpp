@@ -1,9 +1,7 @@
 // A kernel of one's own: what the compiler says of a wrong one, the picture that the right one makes alone, and the
 // same among built-in filters, all of them fused into one pass over the pixels.
 //   own-kernel [file.png]
-#include <Velorin/VLColor.h>
-#include <Velorin/VLColorKernel.h>
-#include <Velorin/VLContext.h>
+#include <Velorin/Velorin.h>
 
 #include <algorithm>
 #include <cmath>
@@ -89,6 +87,10 @@ int main(int argc, char** argv) {
                          ->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 0.5}})
                          ->imageByApplyingFilter("VLColorInvert")
                          ->imageByCroppingToRect({0, 0, kSide, kSide});
+  std::vector<uint32_t> memory(size_t{kSide} * kSide);
+  const auto destination = VLRenderDestination::withBitmapData(memory.data(), kSide, kSide, 4 * kSide, kVLFormatRGBA8);
+  std::printf("With three filters it takes %d pass over the pixels\n",
+              static_cast<int>(context->startTaskToRender(night, destination)->waitUntilCompleted()->passCount()));
   const auto both = night->imageByApplyingTransform(LXAffineTransformMakeTranslation(kSide, 0))
                         ->imageByCompositingOverImage(draw(kernel));
   const char* path = argc > 1 ? argv[1] : "own-kernel.png";

@@ -26,7 +26,7 @@ static LXRect between(double x0, double y0, double x1, double y1) { return {x0, 
 bool LXRectEqualToRect(const LXRect& a, const LXRect& b) { return LXRectStandardize(a) == LXRectStandardize(b); }
 
 bool LXRectContainsRect(const LXRect& a, const LXRect& b) {
-  if (LXRectIsNull(b)) return true;
+  if (LXRectIsNull(b) || LXRectIsInfinite(a)) return true;
   return !LXRectIsNull(a) && LXRectGetMinX(a) <= LXRectGetMinX(b) && LXRectGetMaxX(b) <= LXRectGetMaxX(a) &&
          LXRectGetMinY(a) <= LXRectGetMinY(b) && LXRectGetMaxY(b) <= LXRectGetMaxY(a);
 }

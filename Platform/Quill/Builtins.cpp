@@ -8,8 +8,8 @@ namespace {
 // Spelling: kernel language, OpenCL, GLSL, Quarn, Library. Names with a leading underscore are helpers that the printed
 // program brings along (Prelude.h). `min` and `max` must ignore an operand that is not a number.
 constexpr Builtin kBuiltins[] = {
-    {"radians", "GG", {}},
-    {"degrees", "GG", {}},
+    {"radians", "GG", {nullptr, nullptr, nullptr, "_radians", nullptr}},
+    {"degrees", "GG", {nullptr, nullptr, nullptr, "_degrees", nullptr}},
     {"sin", "GG", {}},
     {"cos", "GG", {}},
     {"tan", "GG", {}},

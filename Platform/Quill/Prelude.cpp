@@ -17,6 +17,8 @@ struct Helper {
 };
 
 constexpr Helper kHelpers[] = {
+    {"_radians", nullptr, nullptr, "@$T _radians($T x) { return x * $T(M_PI_F / 180.0); }\n"},
+    {"_degrees", nullptr, nullptr, "@$T _degrees($T x) { return x * $T(180.0 / M_PI_F); }\n"},
     {"_fract", "@$T _fract($T x) { return x - floor(x); }\n"},
     {"_mod", "@$T _mod($T x, $T y) { return x - y * floor(x / y); }\n", nullptr,
      "@$T _mod($T x, $T y) { return x - y * floor(x / y); }\n"},

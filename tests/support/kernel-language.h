@@ -63,6 +63,11 @@ inline constexpr struct LanguageCase {
      "  s = clamp(unpremultiply(s) * 2.0, 0.0, 1.25); s.rg = hmat2(0.0, 1.0, 1.0, 0.0) * s.rg;\n"
      "  return premultiply(min(s, hvec4(2.0, 2.0, 2.0, 0.5)));\n}",
      {0.5f, 0.25f, 0.625f, 0.5f}},
+    // Functions that some of the languages lack.
+    {"kernel vec4 f(__sample s) {\n"
+     "  return vec4(floor(degrees(radians(s.r * 100.0)) + 0.5), mod(-s.g, 2.0), fract(-s.b), lessThan(s.rg, "
+     "s.gr).x);\n}",
+     {25, 1.5f, 0.25f, 1}},
     // Geometry of single numbers.
     {"kernel vec4 f(__sample s) { return vec4(dot(s.r, 2.0), normalize(-s.g), reflect(s.b, s.a), distance(s.r, s.a)); "
      "}",
