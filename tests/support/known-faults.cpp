@@ -1,7 +1,8 @@
 // What libraries of others do, and the sanitizers tell of.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
-  return "leak:libx265\n"         // a little for each HEIF picture that is written
-         "leak:libfontconfig\n";  // the fonts that a text was looked up in
+  return "leak:libx265\n"                   // a little for each HEIF picture that is written
+         "leak:libpocl\nleak:libLLVM-15\n"  // the OpenCL driver and its compiler
+         "leak:libfontconfig\n";            // the fonts that a text was looked up in
 }
 // Their locks are not seen.
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {
