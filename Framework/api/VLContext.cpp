@@ -50,6 +50,9 @@ void VLContext::clearCaches() {
   const std::lock_guard turn(context_->turn);
   context_->clear_caches();
 }
+void VLContext::flatten(const Ref<VLImage>&, const LXRect&, VLFormat, const Ref<LXColorSpace>&) {
+  vl_logger_api().log(BWLog::Info, "%{public}s was called but ignored.", "flatten");
+}
 void VLContext::abort() {
   if (!context_) return;
   context_->setAbortflag(true);

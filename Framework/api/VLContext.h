@@ -8,6 +8,7 @@
 
 class DQPixelBuffer;
 class LXContext;
+class LXLayer;
 class QRNCommandBuffer;
 class QRNCommandQueue;
 class QRNDevice;
@@ -61,6 +62,8 @@ class VLContext : public BWObject {
   void setCTM(const LXAffineTransform&);
   virtual LXRect bounds() const;
   void setBounds(const LXRect&);
+  // A clear layer of the 2-D graphics library, with 8 bits in the working space. Nil below half a pixel.
+  Ref<LXLayer> createLXLayerWithSize(LXSize) const;
   // What drawing the image into the context's bounds reads of each of the others; empty when there is no image.
   std::vector<LXRect> measureRequirementsOf(const Ref<VLImage>&, const std::vector<Ref<VLImage>>& query) const;
 
@@ -128,6 +131,10 @@ class VLContext : public BWObject {
   uint64_t maximumInputImageSize() const;  // of a side
   uint64_t maximumOutputImageSize() const;
   void clearCaches();
+  // For callers that make these calls; a context needs none of them.
+  void reclaimResources() {}
+  void invalidate() {}
+  void flatten(const Ref<VLImage>&, const LXRect& fromRect, VLFormat, const Ref<LXColorSpace>&);
   void abort();  // a render that is being started fails after its current tile; later ones are not affected
 
   // Programs that were compiled ahead of time, so that a process that uses them starts without compiling. A run with

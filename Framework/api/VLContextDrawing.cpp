@@ -34,6 +34,14 @@ void VLContext::setBounds(const LXRect& r) {
   if (context_) context_->setBounds(r);
 }
 
+Ref<LXLayer> VLContext::createLXLayerWithSize(LXSize size) const {
+  if (isNil()) return nullptr;
+  const auto space = workingColorSpace() ? workingColorSpace() : defaultRGBColorSpace();
+  const auto like = LXBitmapContextCreate(
+      nullptr, {.width = 1, .height = 1, .colorSpace = space, .bitmapInfo = kLXImageAlphaPremultipliedFirst});
+  return LXLayerCreateWithContext(like, size);
+}
+
 // The nearest format to that of the bitmap.
 static VLFormat formatOf(const LXImageDescription& d) {
   const bool gray = LXColorSpaceGetModel(d.colorSpace) == kLXColorSpaceModelMonochrome;

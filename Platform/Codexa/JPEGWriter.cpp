@@ -4,11 +4,13 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 
 extern "C" {
 #include <jpeglib.h>
 }
 
+#include "Basework/Log.h"
 #include "Codexa/AuxiliaryPicture.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
@@ -197,6 +199,8 @@ Settings settingsOf(const LXImageDestination& d) {
   return s;
 }
 
+constexpr BWLog kLog("codexa", "jpeg");
+
 // All tags stand in one segment. Where they don't fit, the thumbnail gives way, then the largest of them, so that the
 // orientation and the other small ones always stay.
 Segment cameraTags(LXTagBlock tags) {
@@ -209,34 +213,54 @@ Segment cameraTags(LXTagBlock tags) {
     for (LXTagDirectory* directory : {&tags.main, &tags.exif, &tags.gps, &tags.maker})
       for (auto tag = directory->begin(); tag != directory->end(); ++tag)
         if (!holder || tag->second.bytes.size() > largest->second.bytes.size()) holder = directory, largest = tag;
+    kLog.log(BWLog::Default, "The camera tag %#x is too large for a JPEG file and is left out.", largest->first);
     holder->erase(largest);
   }
+}
+
+// The same for the properties of XMP.
+std::optional<Segment> xmpProperties(const LXWrittenPicture& picture) {
+  const auto sizeOf = [](const Ref<LXImageMetadataTag>& tag) {
+    return LXImageMetadataCreateXMPData(make<LXImageMetadata>(LXImageMetadataTag::Children{tag}))->length();
+  };
+  Ref<BWData> xmp = LXXMPForFile(picture);
+  while (xmp) {
+    Segment s = segment(1, kLXXMPSignature, *xmp);
+    if (s.bytes.size() <= kLargestSegment) return s;
+    auto tags = LXImageMetadataCreateFromXMPData(*xmp)->tags();
+    const auto largest = std::ranges::max_element(tags, {}, sizeOf);
+    if (largest == tags.end()) break;
+    kLog.log(BWLog::Default, "The property %s:%s is too large for a JPEG file and is left out.", (*largest)->prefix(),
+             (*largest)->name());
+    tags.erase(largest);
+    xmp = LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags)));
+  }
+  return {};
 }
 
 }  // namespace
 
 Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   std::vector<Segment> segments;
-  const auto add = [&](Segment s) {
-    if (s.bytes.size() <= kLargestSegment) segments.push_back(std::move(s));
-  };
   LXTagBlock tags = LXTagsForFile(LXPictureOf(d));
   std::vector<uint8_t> small;
   if ((*d.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) small = thumbnail(d.image);
   tags.thumbnail = small;
-  if (!tags.isEmpty() || !small.empty()) add(cameraTags(tags));
-  if (const auto xmp = LXXMPForFile(LXPictureOf(d))) add(segment(1, kLXXMPSignature, *xmp));
+  if (!tags.isEmpty() || !small.empty()) segments.push_back(cameraTags(tags));
+  if (auto xmp = xmpProperties(LXPictureOf(d))) segments.push_back(std::move(*xmp));
 
   std::vector<std::vector<uint8_t>> others;
   for (auto& auxiliary : d.auxiliaries) {
     const auto picture = LXAuxiliaryPictureWithInfo(auxiliary.type, auxiliary.info, 8);
     if (!picture) continue;
     const Segment xmp = segment(1, kLXXMPSignature, *LXImageMetadataCreateXMPData(picture->metadata));
-    if (xmp.bytes.size() > kLargestSegment) continue;
-    auto file = encode(picture->image, {kAuxiliaryQuality, 1, 1}, {&xmp, 1}, false, nullptr);
-    if (!file.empty()) others.push_back(std::move(file));
+    if (xmp.bytes.size() > kLargestSegment)
+      return LXImageFail(error, kLXImageErrorUnsupported, "An auxiliary image has too much metadata for a JPEG file.");
+    auto file = encode(picture->image, {kAuxiliaryQuality, 1, 1}, {&xmp, 1}, false, error);
+    if (file.empty()) return nullptr;
+    others.push_back(std::move(file));
   }
-  if (!others.empty()) add(pictureIndex(1 + others.size()));
+  if (!others.empty()) segments.push_back(pictureIndex(1 + others.size()));
 
   auto file = encode(d.image, settingsOf(d), segments, true, error);
   if (file.empty()) return nullptr;

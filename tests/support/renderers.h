@@ -7,8 +7,7 @@
 struct OnBothRenderers : testing::TestWithParam<bool> {
   // With what chooses the renderer.
   static Ref<BWDictionary> options(Ref<BWDictionary> others = make<BWDictionary>()) {
-    constexpr int kSoftware = 2;
-    if (GetParam()) others->set(kVLContextUseSoftwareRenderer, kSoftware);
+    if (GetParam()) others->set(kVLContextUseSoftwareRenderer, true);
     return others;
   }
   const Ref<VLContext> context = VLContext::contextWithOptions(options());

@@ -347,6 +347,9 @@ TEST(Layers, BecomeImages) {
   const auto layer = LXLayerCreateWithContext(context, {kWidth - 0.8, kHeight - 0.8});
   LXContextDrawImage(LXLayerGetContext(layer), {0, 0, kWidth, kHeight}, picture());
   expectPicture(VLImage::imageWithLXLayer(layer), "layer");
+
+  const auto own = VLContext::context()->createLXLayerWithSize({3, 2});
+  EXPECT_EQ(VLImage::imageWithLXLayer(own)->extent(), (LXRect{0, 0, 3, 2}));
 }
 
 TEST(RowReader, HoldsPlainPixels) {

@@ -84,7 +84,7 @@ std::vector<Form> forms() {
 
 Ref<VLContext> context(bool software, VLFormat working, const Ref<BWDictionary>& more = nullptr) {
   const auto options = BWDictionary::of({{kVLContextWorkingFormat, working}, {kVLContextCacheIntermediates, false}});
-  if (software) options->set(kVLContextUseSoftwareRenderer, 2);
+  if (software) options->set(kVLContextUseSoftwareRenderer, true);
   if (more) options->addEntriesFrom(*more);
   return VLContext::contextWithOptions(options);
 }

@@ -176,11 +176,16 @@ TEST(ImageFiles, TagsTooLargeForJPEGCostNoOthers) {
   properties->set(kLXImagePropertyTIFFDictionary,
                   BWDictionary::of({{"ImageDescription", std::string(70'000, 'x')}, {"Artist", "Me"}}));
   properties->set(kLXImagePropertyDPIWidth, 300);
+  properties->set(
+      kLXImagePropertyMetadata,
+      LXImageMetadataCreateWithValues("http://h/", "h", {{"Long", std::string(70'000, 'x')}, {"Short", "1"}}));
   const auto source = LXImageSourceCreateWithData(written(kLXImageTypeJPEG, picture(kRGB8, 16, 16), properties));
   const auto read = LXImageSourceCopyPropertiesAtIndex(source, 0);
   EXPECT_EQ((*read)[kLXImagePropertyOrientation]->intValue(), 6);
   EXPECT_EQ((*read)[kLXImagePropertyDPIHeight]->intValue(), 300);
   EXPECT_EQ((*as<BWDictionary>((*read)[kLXImagePropertyTIFFDictionary]))["Artist"]->description(), "Me");
+  EXPECT_EQ(LXImageMetadataCopyTagWithPath(as<LXImageMetadata>((*read)[kLXImagePropertyMetadata]), "h:Short")->text(),
+            "1");
 }
 
 TEST(ImageFiles, SmallerPicturesAreMeansOfTheWhole) {
