@@ -33,6 +33,9 @@ struct QuarnBankFunctions {
   };
   void (*interpolate)(const float* in, const Spline* splines, uint32_t count, float* out);
 
+  // `blurred` becomes the picture with so much of its difference from it added.
+  void (*unsharp)(const float* picture, float intensity, uint32_t count, float* blurred);
+
   void (*median)(const float* const* rows, uint32_t first, uint32_t diameter, uint32_t count, float* out);
   // out[x] of a[x] and b[x]; `out` may be `a`, and `b` lie ahead in it.
   enum Join { Sum, Minimum, Maximum };

@@ -63,7 +63,7 @@ Rows::~Rows() {
 }
 
 void weighBothWays(const Source& source, const Destination& destination, const std::vector<float>& weights,
-                   uint32_t step) {
+                   uint32_t step, std::optional<float> unsharp) {
   const auto& f = bankFunctions();
   const auto taps = static_cast<uint32_t>(weights.size());
   const int64_t before = (taps - step) / 2;
@@ -82,6 +82,7 @@ void weighBothWays(const Source& source, const Destination& destination, const s
         for (uint32_t i = 0; i < kBankRowsAtOnce && y + i < tile.bottom(); i++) {
           for (uint32_t j = 0; j < step; j++) source.expect(left + x * step, next + i * step + j, widthFor(count));
           f.weighAcross(columnSums[i], taps, step, weights.data(), count, out);
+          if (unsharp) f.unsharp(in[i + before] + 4 * (x + before), *unsharp, count, out);
           destination.write(tile.x + x, y + i, count, out);
         }
       });

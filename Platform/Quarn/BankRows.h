@@ -2,6 +2,7 @@
 // the few rows that are needed at a time kept as floats near the processor.
 #pragma once
 #include <algorithm>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -110,8 +111,10 @@ void eachTile(const Destination& d, uint32_t width, uint32_t height, const F& f)
 inline constexpr uint32_t kTileWidth = 512, kTileHeight = 128, kRunLength = 128;
 
 // Weighted sums down the columns and then along the rows, with the same weights. Each pixel of the destination stands
-// for `step` by `step` pixels of the source, and the taps lie evenly around their middle.
-void weighBothWays(const Source&, const Destination&, const std::vector<float>& weights, uint32_t step);
+// for `step` by `step` pixels of the source, and the taps lie evenly around their middle. With a step
+// of 1 the sums may serve as an unsharp mask of that intensity.
+void weighBothWays(const Source&, const Destination&, const std::vector<float>& weights, uint32_t step,
+                   std::optional<float> unsharp = {});
 
 }  // namespace quarn
 

@@ -80,6 +80,16 @@ class QKBImageGaussianBlur : public QKBUnaryImageKernel {
   QKBOffset grid_;
 };
 
+// Adds to the colours their difference from a Gaussian blur, in the same pass. Only for sigmas below 3.
+class QKBImageUnsharpMask : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageUnsharpMask)
+ public:
+  static Ref<QKBImageUnsharpMask> withDevice(const Ref<QRNDevice>&, float sigma, float intensity);
+
+ private:
+  float sigma_ = 0, intensity_ = 0;
+};
+
 // The weighted sum around each pixel, plus a bias. Weights run by rows, from the top left. Sizes are odd, up to 19.
 class QKBImageConvolution : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageConvolution)

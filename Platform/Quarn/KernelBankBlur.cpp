@@ -11,6 +11,7 @@
 using namespace quarn;
 
 BW_CLASS_IMPLEMENT(QKBImageGaussianBlur, QKBUnaryImageKernel)
+BW_CLASS_IMPLEMENT(QKBImageUnsharpMask, QKBUnaryImageKernel)
 
 namespace {
 
@@ -185,5 +186,17 @@ QKBUnaryImageKernel::Work QKBImageGaussianBlur::work() const {
     j.source.left -= grid.x, j.destination.left -= grid.x;
     j.source.top -= grid.y, j.destination.top -= grid.y;
     blur(j.source, j.destination, passes, factor);
+  };
+}
+
+Ref<QKBImageUnsharpMask> QKBImageUnsharpMask::withDevice(const Ref<QRNDevice>& device, float sigma, float intensity) {
+  if (!device || !(sigma >= 0 && sigma < QKBGaussianSteps::kWide)) return nullptr;
+  auto k = make<QKBImageUnsharpMask>();
+  k->sigma_ = sigma, k->intensity_ = intensity;
+  return k;
+}
+QKBUnaryImageKernel::Work QKBImageUnsharpMask::work() const {
+  return [weights = passesOf(stepsFor(sigma_))[0].weights, intensity = intensity_](const Job& j) {
+    weighBothWays(j.source, j.destination, weights, 1, intensity);
   };
 }

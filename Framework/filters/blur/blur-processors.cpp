@@ -3,20 +3,25 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Quarn/GaussianSteps.h"
 #include "core/settings.h"
 #include "filters/bank-processor.h"
 
 namespace {
 
+float sigmaOf(const Ref<BWDictionary>& arguments) { return (*arguments)["sigma"]->floatValue(); }
+
+// Wide blurs reach further than three sigmas. With less than they read, tiles would not fit together.
+LXRect readByBlur(const LXRect& r, float sigma) {
+  const double reach = std::max(3.0 * sigma, static_cast<double>(QKBImageGaussianBlur::reachForSigma(sigma)));
+  return LXRectInset(r, -reach, -reach);
+}
+
 class VLBlurProcessor final : public NeighborhoodProcessor {
   VL_PROCESSOR(VLBlurProcessor)
 
-  // Wide blurs reach further than three sigmas. With less than they read, tiles would not fit together.
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
-    const double sigma = sigmaOf(arguments);
-    const double reach =
-        std::max(3 * sigma, static_cast<double>(QKBImageGaussianBlur::reachForSigma(sigmaOf(arguments))));
-    return LXRectInset(r, -reach, -reach);
+    return readByBlur(r, sigmaOf(arguments));
   }
   bool canReduceOutputChannels() const override { return true; }
   std::string logDescription(const Ref<BWDictionary>& arguments) const override {
@@ -24,11 +29,24 @@ class VLBlurProcessor final : public NeighborhoodProcessor {
   }
 
  private:
-  static float sigmaOf(const Ref<BWDictionary>& arguments) { return (*arguments)["sigma"]->floatValue(); }
   Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
     const auto blur = QKBImageGaussianBlur::withDevice(call.device, sigmaOf(call.arguments));
     if (blur) blur->setGridOrigin(call.placeInInput(LXRectZero));
     return blur;
+  }
+};
+
+class VLUnsharpMaskProcessor final : public NeighborhoodProcessor {
+  VL_PROCESSOR(VLUnsharpMaskProcessor)
+
+  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
+    return readByBlur(r, sigmaOf(arguments));
+  }
+
+ private:
+  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
+    return QKBImageUnsharpMask::withDevice(call.device, sigmaOf(call.arguments),
+                                           (*call.arguments)["intensity"]->floatValue());
   }
 };
 
@@ -90,6 +108,12 @@ Ref<VLImage> bankGaussianBlur(const Ref<VLImage>& image, double sigma, const LXR
   return VLBlurProcessor::shared()
       .applyWithExtent(LXRectInset(extent, -1, -1), {image}, {{"sigma", sigma}})
       ->imageByCroppingToRect(extent);
+}
+
+Ref<VLImage> bankUnsharpMask(const Ref<VLImage>& image, double sigma, double intensity) {
+  if (!(sigma > kWidestGaussianMatrix && static_cast<float>(sigma) < QKBGaussianSteps::kWide)) return nullptr;
+  return VLUnsharpMaskProcessor::shared().applyWithExtent(image->extent(), {image},
+                                                          {{"sigma", sigma}, {"intensity", intensity}});
 }
 
 Ref<VLImage> bankConvolution(const Ref<VLImage>& image, int width, int height, double bias,

@@ -86,7 +86,7 @@ class VLGaussianBlur final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     const double r = inputRadius->doubleValue();
-    return r <= 1.12 ? convolved(inputImage, r) : blurImage(inputImage, r, r);
+    return r <= kWidestGaussianMatrix ? convolved(inputImage, r) : blurImage(inputImage, r, r);
   }
 };
 

@@ -1,7 +1,7 @@
 #include <cmath>
 
+#include "filters/blur/blur-processors.h"
 #include "filters/blur/sharpen.vlkl.h"
-#include "filters/filter-kit.h"
 
 namespace {
 
@@ -35,7 +35,9 @@ class VLUnsharpMask final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     const auto blurred = inputImage->imageByApplyingGaussianBlurWithSigma(inputRadius->doubleValue());
-    return kernelImage(VL::_unsharpmask, inputImage->extent(), {inputImage, blurred, inputIntensity});
+    return withBankForm(
+        kernelImage(VL::_unsharpmask, inputImage->extent(), {inputImage, blurred, inputIntensity}),
+        [&] { return bankUnsharpMask(inputImage, inputRadius->doubleValue(), inputIntensity->doubleValue()); });
   }
 };
 

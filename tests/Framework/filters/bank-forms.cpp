@@ -77,6 +77,7 @@ std::vector<Form> forms() {
   all.push_back({"VLConvolution5X5", {{"inputWeights", uneven(25)}, {"inputBias", 0.125}}});
   all.push_back({"VLConvolution9Horizontal", {{"inputWeights", uneven(9)}}});
   all.push_back({"VLConvolution9Vertical", {{"inputWeights", uneven(9)}}});
+  all.push_back({"VLUnsharpMask", {{"inputRadius", 2.5}, {"inputIntensity", 0.3}}});
   all.push_back({"VLMedianFilter", make<BWDictionary>()});
   all.push_back({"VLAreaAverage", {{"inputExtent", vec(3, 5, 131, 77)}}});
   return all;
@@ -130,7 +131,8 @@ TEST(BankForms, KeepTheStepsOfNarrowerFormats) {
     const auto device = context(false, working);
     for (const auto& input : {photo, photo->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -1}})})
       for (const Form& form : forms()) {
-        if (std::strstr(form.filter, "Convolution")) continue;  // whose colours 8 bits can't hold
+        if (std::strstr(form.filter, "Convolution") || std::strstr(form.filter, "Mask"))
+          continue;  // whose colours 8 bits can't hold
         const auto image = input->imageByApplyingFilter(form.filter, form.inputs);
         EXPECT_TRUE(alike(pixels(device, image, kAll, true), pixels(exact, image, kAll, true), 1))
             << form.filter << " " << form.inputs->description() << " in " << name_for_format(working);

@@ -194,6 +194,7 @@ TEST(KernelBank, AllProcessorLevelsGiveTheSameBits) {
       f.weighAcross(rows[1], taps, step, weights, kCount, outs[0]), keep();
     }
     f.weigh(rows.data(), 4, 7, 3, weights, 0.1f, kCount, outs[0]), keep();
+    f.unsharp(rows[5], 0.7f, kCount, outs[0]), keep();
     for (const uint32_t format : {QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatRGBA8Unorm_sRGB}) {
       alignas(8) uint8_t bytes[8 * kCount];
       const qrn_texture t{bytes, kCount, 1, 1, format, sizeof bytes, 0};
