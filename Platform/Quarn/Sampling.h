@@ -67,7 +67,7 @@ QRN_INLINE Color<F> sampleAnywhere(Texels<L> t, uint sampler, const Position<F>&
     }
     rows[dy] = along<L>(x, [&](int dx) { return texels[dx]; });
   }
-  return along<L>(y, [&](int dy) { return rows[dy]; });
+  return inRange<L>(along<L>(y, [&](int dy) { return rows[dy]; }));
 }
 
 // The processor does not foresee slanting ways through memory, but the next threads will likely go on as these do.
@@ -89,21 +89,32 @@ template <class L>
 QRN_INLINE Color<Floats> sampleInside(Texels<L> t, const Position<Floats>& x, const Position<Floats>& y) {
   fetchAhead(t, x.texel, y.texel);
   const auto offsets = t.offset(x.texel, y.texel);
-  return along<L>(y, [&](int dy) QRN_LAMBDA {
-    if (!x.between) return decode<L>(Words<L::bytes, kWidth>::gather(t.base + dy * t.row, offsets));
-    const auto pairs = Words<2 * L::bytes, kWidth>::gather(t.base + dy * t.row, offsets);
+  return inRange<L>(along<L>(y, [&](int dy) QRN_LAMBDA {
+    if (!x.between) return decode<L>(L::template Stored<1, kWidth>::gather(t.base + dy * t.row, offsets));
+    const auto pairs = L::template Stored<2, kWidth>::gather(t.base + dy * t.row, offsets);
     return mixed<L>(decode<L>(pairs, 0), decode<L>(pairs, 1), x.weight);
-  });
+  }));
 }
 
-// They are inside, and follow one another in a row.
+// Where a picture is scaled, the texels lie in one row, within two vectors from the first. Those are loaded whole.
+QRN_INLINE Ints closeTogether(const Position<Floats>& x) {
+  const int first = x.texel[0];
+  if (first < 0 || first + 2 * kWidth > x.size) return 0;
+  return (Uints)(x.texel - first) < 2u * kWidth - x.between;
+}
 template <class L>
-QRN_INLINE Color<Floats> sampleInRow(Texels<L> t, const Position<Floats>& x, const Position<Floats>& y) {
-  return along<L>(y, [&](int dy) QRN_LAMBDA {
-    return along<L>(x, [&](int dx) QRN_LAMBDA { return t.from(x.texel[0] + dx, y.texel[0] + dy); });
-  });
+QRN_INLINE Color<Floats> sampleClose(Texels<L> t, const Position<Floats>& x, const Position<Floats>& y) {
+  typedef Words<uint, L::bytes / 4, kWidth> Vector;
+  return inRange<L>(along<L>(y, [&](int dy) QRN_LAMBDA {
+    const uchar* row = t.base + t.offset(x.texel[0], y.texel[0] + dy);
+    const Vector first = Vector::load(row), second = Vector::load(row + sizeof first);
+    return along<L>(x, [&](int dx) QRN_LAMBDA {
+      Vector picked;
+      for (int k = 0; k < L::bytes / 4; k++)
+        picked.word[k] = pick(first.word[k], second.word[k], x.texel - x.texel[0] + dx);
+      return decode<L>(picked);
+    });
+  }));
 }
-
-QRN_INLINE bool inRow(Ints x, Ints y) { return allOf((x == x[0] + laneNumbers()) & (y == y[0])); }
 
 }  // namespace quarn

@@ -22,6 +22,9 @@ struct Layout {
   static constexpr Kind kind = K;
   static constexpr Order order = O;
   static constexpr bool shared = K == YCC || K == ThreeInWord;  // texels share their bytes, and are only read
+  // So many texels side by side, for each of the lanes. Bytes are taken apart in registers, all else while loading.
+  template <int Texels, int Lanes, int Size = sizeof(E) == 1 ? (Texels* N < 4 ? Texels * N : 4) : sizeof(E)>
+  using Stored = Words<Unsigned<Size>, Texels * bytes / Size, Lanes>;
   // The colour that stands in the i-th place.
   static constexpr int color(int i) { return O == Alpha ? 3 : O == BGRA && i % 2 == 0 ? 2 - i : i; }
 };
@@ -104,6 +107,15 @@ QRN_INLINE like<F, uint> stepOf(F v, float most) {
   return to<like<F, uint>>(to<like<F, int>>(v * most + 0.5f));
 }
 
+// Texels are mixed as the numbers that are stored, where that comes to the same, and brought to their range afterwards.
+template <class L>
+inline constexpr float kFull = L::kind == Unorm ? (float)((1ul << L::bits) - 1) : 1;
+template <class L, class F>
+QRN_INLINE Color<F> inRange(Color<F> c) {
+  for (int i = 0; i < 4; i++) c[i] *= 1 / kFull<L>;
+  return c;
+}
+
 template <class L, class U, class F = like<U, float>>
 QRN_INLINE F decodeComponent(U raw, bool alpha) {
   typedef typename L::element E;
@@ -113,8 +125,6 @@ QRN_INLINE F decodeComponent(U raw, bool alpha) {
     return (numberOf(raw >> 6) - 384.f) * (1 / 510.f);
   else if constexpr (L::kind == SRGB)
     return alpha ? numberOf(raw) * (1 / 255.f) : lookUp(kLinear.v, raw);
-  else if constexpr (L::kind == Unorm)
-    return numberOf(raw) * (1.f / (E) ~(E)0);
   else if constexpr (L::bits == 32)
     return to<F>(as_type<like<U, E>>(raw));
   else if constexpr (L::kind == Float)
@@ -132,7 +142,7 @@ QRN_INLINE U encodeComponent(F v, bool alpha) {
   else if constexpr (L::kind == SRGB)
     return stepOf(alpha ? saturate(v) : encodeSRGB(v), 255);
   else if constexpr (L::kind == Unorm)
-    return stepOf(saturate(v), (E) ~(E)0);
+    return stepOf(saturate(v), kFull<L>);
   else if constexpr (L::kind == Uint)
     return to<U>(clamp(v, 0.f, L::bits == 32 ? 2147483520.f : (float)(E) ~(E)0));
   else if constexpr (L::bits == 32)
@@ -141,10 +151,11 @@ QRN_INLINE U encodeComponent(F v, bool alpha) {
     return to<U>(as_type<like<F, ushort>>(to<like<F, half>>(v)));
 }
 
-// The first or second texel of the words. Missing colours are 0, a missing alpha is 1.
-template <class L, int Bytes, int N, class F = vec<float, N>>
-QRN_INLINE Color<F> decode(const Words<Bytes, N>& w, int texel = 0) {
-  Color<F> c{0.f, 0.f, 0.f, 1.f};
+// The first or second texel of the words, not yet in its range. Missing colours are 0, a missing alpha is full.
+template <class L, class Word, int Count, int N, class F = vec<float, N>>
+QRN_INLINE Color<F> decode(const Words<Word, Count, N>& w, int texel = 0) {
+  constexpr int kBits = 8 * sizeof(Word);
+  Color<F> c{0.f, 0.f, 0.f, kFull<L>};
   if constexpr (L::kind == Packed10) {
     for (int i = 0; i < 3; i++) c[L::color(i)] = numberOf(bitsOf(w.word[texel], 10 * i, 10)) * (1 / 1023.f);
     c[3] = numberOf(w.word[texel] >> 30) * (1 / 3.f);
@@ -152,25 +163,28 @@ QRN_INLINE Color<F> decode(const Words<Bytes, N>& w, int texel = 0) {
 #pragma unroll
     for (int i = 0; i < L::components; i++) {
       const int first = (texel * L::components + i) * L::bits;
-      c[L::color(i)] = decodeComponent<L>(bitsOf(w.word[first / 32], first % 32, L::bits), i == 3);
+      const auto word = to<vec<uint, N>>(w.word[first / kBits]);
+      c[L::color(i)] = decodeComponent<L>(bitsOf(word, first % kBits, L::bits), i == 3);
     }
   }
   return c;
 }
 template <class L, class F>
-QRN_INLINE Words<L::bytes, shape<F>::n> encode(const Color<F>& c) {
-  Words<L::bytes, shape<F>::n> w{};
+QRN_INLINE auto encode(const Color<F>& c) {
+  typename L::template Stored<1, shape<F>::n> w{};
+  typedef __remove_cvref(decltype(w.word[0])) Word;
+  constexpr int kBits = 8 * sizeof(element<Word>);
   if constexpr (L::kind == Packed10) {
     for (int i = 0; i < 4; i++) w.word[0] |= stepOf(saturate(c[L::color(i)]), i < 3 ? 1023 : 3) << 10 * i;
   } else {
 #pragma unroll
     for (int i = 0; i < L::components; i++)
-      w.word[i * L::bits / 32] |= encodeComponent<L>(c[L::color(i)], i == 3) << i * L::bits % 32;
+      w.word[i * L::bits / kBits] |= to<Word>(encodeComponent<L>(c[L::color(i)], i == 3) << i * L::bits % kBits);
   }
   return w;
 }
 
-// One slice of a texture. Positions are inside it.
+// One slice of a texture. Positions are inside it; colours come as decode() gives them.
 template <class L>
 struct Texels {
   uchar* base;
@@ -186,18 +200,18 @@ struct Texels {
   QRN_INLINE Color<F> at(I x, I y) const {
     constexpr int N = shape<I>::n;
     if constexpr (!L::shared) {
-      return decode<L>(Words<L::bytes, N>::gather(base, offset(x, y)));
+      return decode<L>(L::template Stored<1, N>::gather(base, offset(x, y)));
     } else if constexpr (L::kind == ThreeInWord) {
       typedef like<I, uint> U;
       Color<F> c{0.f, 0.f, 0.f, 1.f};
       for (uint i = 0; i < L::components; i++) {
         const U sample = to<U>(x) * L::components + i, word = sample / 3;
-        const U bits = Words<4, N>::gather(base, offset((I)0, y) + to<like<I, long>>(4 * word)).word[0];
+        const U bits = Words<uint, 1, N>::gather(base, offset((I)0, y) + to<like<I, long>>(4 * word)).word[0];
         c[i] = numberOf(bits >> 10 * (sample - 3 * word) & 1023) * (1 / 1023.f);
       }
       return c;
     } else {  // two texels share their chroma
-      const auto pair = Words<4, N>::gather(base, offset(x & ~1, y)).word[0];
+      const auto pair = L::template Stored<2, N>::gather(base, offset(x & ~1, y)).word[0];
       constexpr int luma = L::order == LumaFirst ? 0 : 8, chroma = 8 - luma;
       const auto byte = [](auto word, int first) { return numberOf(bitsOf(word, first, 8)) * (1 / 255.f); };
       return {byte(pair, chroma + 16), byte((x & 1) != 0 ? pair >> 16 : pair, luma), byte(pair, chroma), 1.f};
@@ -208,7 +222,7 @@ struct Texels {
     if constexpr (L::shared)
       return at(x + laneNumbers(), (Ints)y);
     else
-      return decode<L>(Words<L::bytes, kWidth>::load(base + offset(x, y)));
+      return decode<L>(L::template Stored<1, kWidth>::load(base + offset(x, y)));
   }
   template <class F>
   QRN_INLINE void put(int x, int y, const Color<F>& c) const {

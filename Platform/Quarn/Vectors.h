@@ -25,6 +25,8 @@ struct shape<E __attribute__((ext_vector_type(kWidth)))> {
 typedef vec<float, kWidth> Floats;
 typedef vec<int, kWidth> Ints;
 typedef vec<uint, kWidth> Uints;
+template <int Bytes>
+using Unsigned = __type_pack_element<__builtin_ctz(Bytes), uchar, ushort, uint, ulong>;
 
 template <class T>
 QRN_INLINE T loadFrom(const void* from) {
@@ -36,6 +38,9 @@ template <class T>
 QRN_INLINE void storeTo(void* to, T v) {
   __builtin_memcpy(to, &v, sizeof v);
 }
+
+// Cuts off the fraction; of what does not fit, and of no number, the least integer.
+QRN_INLINE int wholeOf(float v) { return _mm_cvtt_ss2si(_mm_set1_ps(v)); }
 
 // 0, 1, 2 …
 QRN_INLINE Ints laneNumbers() {
@@ -52,6 +57,16 @@ QRN_INLINE bool anyOf(bool c) { return c; }
 QRN_INLINE bool anyOf(Ints c) { return maskOf(c); }
 QRN_INLINE bool allOf(Ints c) { return !maskOf(~c); }
 
+// For each lane, the element of two vectors that its index names.
+QRN_INLINE Uints pick(Uints first, Uints second, Ints index) {
+#ifdef __AVX512F__
+  return _mm512_permutex2var_epi32(first, index, second);
+#else
+  const Uints a = _mm256_permutevar8x32_epi32(first, index), b = _mm256_permutevar8x32_epi32(second, index);
+  return index < kWidth ? a : b;
+#endif
+}
+
 QRN_INLINE float lookUp(const float (&table)[256], uint index) { return table[index]; }
 QRN_INLINE Floats lookUp(const float (&table)[256], Uints index) {
 #ifdef __AVX512F__
@@ -67,36 +82,46 @@ QRN_INLINE Floats lookUp(const float (&table)[256], Uints index) {
 #endif
 }
 
-// So many bytes of each of N pixels: word[0] has the first four of all pixels, and so on.
-template <int Bytes, int N>
+// f<0, 1 … N - 1>()
+template <int N, class F>
+QRN_INLINE auto eachNumber(F f) {
+  return [&]<int... I>(indices<I...>) { return f.template operator()<I...>(); }
+  (typename __make_integer_seq<indices_of, int, N>::type());
+}
+// N elements of a vector, so many apart.
+template <int Step, int First, int N, class V>
+QRN_INLINE auto every(V v) {
+  return eachNumber<N>([&]<int... I>() { return __builtin_shufflevector(v, v, First + I * Step...); });
+}
+// The elements of two vectors of N.
+template <int N, class V>
+QRN_INLINE auto inTurns(V a, V b) {
+  return eachNumber<2 * N>([&]<int... I>() { return __builtin_shufflevector(a, b, I / 2 + I % 2 * N...); });
+}
+
+// So many words of each of N pixels: word[0] has the first of all pixels, and so on.
+template <class Word, int Count, int N>
 struct Words {
-  static constexpr int kCount = (Bytes + 3) / 4;
-  vec<uint, N> word[kCount];
+  vec<Word, N> word[Count];
 
   // From and to the pixels' bytes, one pixel after the other.
   static QRN_INLINE Words load(const void* from) {
-    Words w;
-    if constexpr (Bytes < 4) {
-      w.word[0] = to<vec<uint, N>>(loadFrom<vec<Piece, N>>(from));
-    } else if constexpr (N == 1 || kCount == 1) {
-      w = loadFrom<Words>(from);
+    if constexpr (N == 1 || Count == 1) {
+      return loadFrom<Words>(from);
     } else {
-      const auto all = loadFrom<vec<uint, N * kCount>>(from);
-#pragma unroll
-      for (int i = 0; i < N * kCount; i++) w.word[i % kCount][i / kCount] = all[i];
+      const auto all = loadFrom<vec<Word, N * Count>>(from);
+      Words w;
+      eachNumber<Count>([&]<int... K>() { ((w.word[K] = every<Count, K, N>(all)), ...); });
+      return w;
     }
-    return w;
   }
   QRN_INLINE void store(void* place) const {
-    if constexpr (Bytes < 4) {
-      storeTo(place, to<vec<Piece, N>>(word[0]));
-    } else if constexpr (N == 1 || kCount == 1) {
+    if constexpr (N == 1 || Count == 1) {
       storeTo(place, *this);
+    } else if constexpr (Count == 2) {
+      storeTo(place, inTurns<N>(word[0], word[1]));
     } else {
-      vec<uint, N * kCount> all;
-#pragma unroll
-      for (int i = 0; i < N * kCount; i++) all[i] = word[i % kCount][i / kCount];
-      storeTo(place, all);
+      storeTo(place, inTurns<2 * N>(inTurns<N>(word[0], word[2]), inTurns<N>(word[1], word[3])));
     }
   }
   // From anywhere.
@@ -104,16 +129,21 @@ struct Words {
     if constexpr (N == 1) {
       return load(base + offsets);
     } else {
-      vec<Piece, N * kPieces> all;
+      constexpr int kBytes = Count * sizeof(Word), kPiece = kBytes < 8 ? kBytes : 8, kPieces = kBytes / kPiece;
+      vec<Unsigned<kPiece>, N * kPieces> all;
+      // Single loads are faster than the instruction that gathers, to which the compiler would turn if it saw through
+      // this.
+      long places[N];
+      storeTo(places, offsets);
+      const volatile long* place = places;
 #pragma unroll
-      for (int i = 0; i < N * kPieces; i++) all[i] = loadFrom<Piece>(base + offsets[i / kPieces] + i % kPieces * 8);
+      for (int i = 0; i < N; i++) {
+        const uchar* from = base + place[i];
+        for (int k = 0; k < kPieces; k++) all[i * kPieces + k] = loadFrom<Unsigned<kPiece>>(from + k * kPiece);
+      }
       return load(&all);
     }
   }
-
- private:
-  typedef __type_pack_element<__builtin_ctz(Bytes < 8 ? Bytes : 8), uchar, ushort, uint, ulong> Piece;  // one load
-  static constexpr int kPieces = Bytes / sizeof(Piece);
 };
 
 }  // namespace quarn

@@ -18,7 +18,7 @@ bool hasVectors(const Instruction& i) {
 }
 
 // The device's texture functions for many threads. They take the first arguments as those for one thread do, if all
-// threads agree in them; then the mask, and a qrn_lanes with the other arguments, in which the result comes back.
+// threads agree in them; then the mask, a qrn_lanes with the other arguments and room for the result, and a qrn_guess.
 constexpr struct TextureFunction {
   StringLiteral one, many;
   unsigned common;
@@ -63,7 +63,7 @@ void Lanes::add(Instruction& i, Value* mask) {
   values[&i] = std::move(result);
 }
 
-Value* Lanes::copy(Instruction& i, function_ref<Value*(Value*)> operand) {
+Value* Lanes::copy(Instruction& i, Operands operand) {
   Instruction* made = i.clone();
   made->dropUnknownNonDebugMetadata();
   for (Use& o : made->operands()) o.set(operand(o));
@@ -71,28 +71,36 @@ Value* Lanes::copy(Instruction& i, function_ref<Value*(Value*)> operand) {
 }
 
 Value* Lanes::arithmetic(Instruction& i, Value* mask) {
-  if (auto* call = dyn_cast<CallInst>(&i)) return intrinsic(*call);
-  if (!isa<UnaryOperator, BinaryOperator, CastInst, CmpInst, SelectInst, FreezeInst>(i)) return nullptr;
   if (i.isIntDivRem() && !isa<Constant>(i.getOperand(1))) {  // idle lanes must not divide by 0
     Value* divisor = b.CreateSelect(mask, wide(i.getOperand(1)), ConstantInt::get(wideType(i.getType()), 1));
     return b.CreateBinOp(cast<BinaryOperator>(i).getOpcode(), wide(i.getOperand(0)), divisor);
   }
-  Value* made = copy(i, [&](Value* o) { return wide(o); });
-  made->mutateType(wideType(i.getType()));
-  return made;
+  auto* call = dyn_cast<CallInst>(&i);
+  if (call ? !isTriviallyVectorizable(call->getIntrinsicID())
+           : !isa<UnaryOperator, BinaryOperator, CastInst, CmpInst, SelectInst, FreezeInst>(i))
+    return nullptr;
+  // Processors compute halves as floats. The back end would do that lane by lane.
+  const bool asFloats = !isa<SelectInst, FreezeInst, BitCastInst, FPExtInst, FPTruncInst>(i);
+  const auto typeOf = [&](Value* v) {
+    return wideType(asFloats && v->getType()->isHalfTy() ? emit.f32 : v->getType());
+  };
+  const auto operand = [&](Value* o) { return b.CreateFPExt(wide(o), typeOf(o)); };
+  Value* made = call ? intrinsic(*call, typeOf(&i), operand) : copy(i, operand);
+  if (!made) return nullptr;
+  made->mutateType(typeOf(&i));
+  return b.CreateFPTrunc(made, wideType(i.getType()));
 }
 
-Value* Lanes::intrinsic(CallInst& call) {
+Value* Lanes::intrinsic(CallInst& call, Type* result, Operands operand) {
   const Intrinsic::ID id = call.getIntrinsicID();
-  if (!isTriviallyVectorizable(id)) return nullptr;
   SmallVector<Value*, 4> arguments;
   SmallVector<Type*, 2> overloads;
-  if (isVectorIntrinsicWithOverloadTypeAtArg(id, -1)) overloads.push_back(wideType(call.getType()));
+  if (isVectorIntrinsicWithOverloadTypeAtArg(id, -1)) overloads.push_back(result);
   for (unsigned k = 0; k < call.arg_size(); k++) {
     Value* a = call.getArgOperand(k);
     const bool single = isVectorIntrinsicWithScalarOpAtArg(id, k);
     if (single && !isUniform(a)) return nullptr;
-    arguments.push_back(single ? asItIs(a) : wide(a));
+    arguments.push_back(single ? asItIs(a) : operand(a));
     if (isVectorIntrinsicWithOverloadTypeAtArg(id, k)) overloads.push_back(arguments.back()->getType());
   }
   return b.CreateIntrinsic(id, overloads, arguments);
@@ -139,13 +147,13 @@ bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
   if (!call) return false;
   const auto* f = find_if(kTextureFunctions, [&](auto& f) { return call->getCalledOperand()->getName() == f.one; });
   if (f == std::end(kTextureFunctions)) return false;
-  SmallVector<Value*, 5> arguments;
+  SmallVector<Value*, 6> arguments;
   for (Value* a : make_range(call->arg_begin(), call->arg_begin() + f->common)) {
     if (!isUniform(a)) return false;
     arguments.push_back(asItIs(a));
   }
   if (!texels) texels = variable(ArrayType::get(emit.i8, sizeof(qrn_lanes)));
-  arguments.append({bitsOf(mask), texels});
+  arguments.append({bitsOf(mask), texels, variable(ArrayType::get(emit.i8, sizeof(qrn_guess)))});
 
   constexpr size_t kPlane = sizeof(qrn_lanes::x);
   size_t place = 0;
@@ -158,7 +166,7 @@ bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
   // Buffers stay as they are, so that what is read from them can be read once for the whole run.
   many->setOnlyAccessesInaccessibleMemOrArgMem();
   many->addParamAttr(0, Attribute::ReadOnly);
-  many->addParamAttr(f->common + 1, Attribute::NoCapture);
+  for (unsigned k = f->common + 1; k < arguments.size(); k++) many->addParamAttr(k, Attribute::NoCapture);
   many->addFnAttr(Attribute::WillReturn);
   many->setDoesNotThrow();
   for (unsigned k = 0; k < elementsOf(i.getType()); k++)

@@ -28,11 +28,12 @@ class Lanes {
   llvm::Value* variable(llvm::Type*);  // on the stack of the function that is being built
 
  private:
+  using Operands = llvm::function_ref<llvm::Value*(llvm::Value*)>;  // the new one for each
   llvm::Type* wideType(llvm::Type* t) const { return llvm::FixedVectorType::get(t->getScalarType(), count); }
   llvm::Value* bitsOf(llvm::Value* mask) { return b.CreateZExt(b.CreateBitCast(mask, b.getIntNTy(count)), emit.i32); }
-  llvm::Value* copy(llvm::Instruction&, llvm::function_ref<llvm::Value*(llvm::Value*)> operand);
+  llvm::Value* copy(llvm::Instruction&, Operands);
   llvm::Value* arithmetic(llvm::Instruction&, llvm::Value* mask);
-  llvm::Value* intrinsic(llvm::CallInst&);
+  llvm::Value* intrinsic(llvm::CallInst&, llvm::Type* result, Operands);
   llvm::Value* memory(llvm::Instruction&, llvm::Value* mask);
   bool elements(llvm::Instruction&, Parts& result);
   bool texture(llvm::Instruction&, llvm::Value* mask, Parts& result);

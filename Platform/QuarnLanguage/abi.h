@@ -43,3 +43,7 @@ struct alignas(64) qrn_lanes {
   float x[QRN_LANES], y[QRN_LANES];  // whole numbers for reading and writing
   float color[4][QRN_LANES];
 };
+// Each such call in a program has one of these, for where its next threads will likely be. At first it holds anything.
+struct qrn_guess {
+  unsigned x, y;
+};

@@ -155,24 +155,33 @@ QRN_2 pow(A a, B b) {  // whole powers of negative numbers too
   return to<T>(x < 0.f ? n : r);
 }
 
-// Quarter turns are taken off in three parts; after that sine and cosine are polynomials.
-template <class F> QRN_INLINE void sincos_(F x, F& sine, F& cosine) {
-  typedef in_int<F> I;
-  F q = floor(x * 0.636619772f + 0.5f);
-  F r = __builtin_elementwise_fma(q, (F)-1.57079601f, x);
-  r = __builtin_elementwise_fma(q, (F)-3.13916473e-7f, r);
-  r = __builtin_elementwise_fma(q, (F)-5.39030253e-15f, r);
-  I k = to<I>(max(min(q, 1e9f), -1e9f));
-  F z = r * r;
-  F s = __builtin_elementwise_fma(r * z, polynomial(z, -1.95152959e-4f, 8.33216087e-3f, -0.166666546f), r);
-  F c = polynomial(z, 2.44331571e-5f, -1.38873162e-3f, 4.16666456e-2f, -0.5f, 1.f);
-  F a = (k & 1) != 0 ? c : s, b = (k & 1) != 0 ? s : c;
-  sine = (k & 2) != 0 ? -a : a;
-  cosine = ((k + 1) & 2) != 0 ? -b : b;
+// Half turns are taken off in three parts; of the rest, sine and cosine are polynomials that never exceed 1. Both are
+// wrong by at most 2e-7.
+template <class F> struct angle {
+  F turns, rest;
+  QRN_INLINE explicit angle(F x) : turns(rint(x * 0.318309886f)) {
+    rest = __builtin_elementwise_fma(turns, (F)-3.14159203f, x);
+    rest = __builtin_elementwise_fma(turns, (F)-6.27832947e-7f, rest);
+    rest = __builtin_elementwise_fma(turns, (F)-1.07806051e-14f, rest);
+  }
+  QRN_INLINE F turned(F v) const {  // each half turn changes the sign
+    typedef like<F, uint> U;
+    return __builtin_bit_cast(F, __builtin_bit_cast(U, v) ^ __builtin_bit_cast(U, turns + 0x1.8p23f) << 31);
+  }
+};
+template <class F> QRN_INLINE F sine_of_rest(F r) {
+  F z = r * r, p = polynomial(z, -2.38859528e-8f, 2.75252205e-6f, -0.000198408656f, 0.00833333097f, -0.166666672f);
+  return __builtin_elementwise_fma(r * z, p, r);
 }
-template <class F> QRN_INLINE F sin_(F x) { F s, c; sincos_(x, s, c); return s; }
-template <class F> QRN_INLINE F cos_(F x) { F s, c; sincos_(x, s, c); return c; }
-template <class F> QRN_INLINE F tan_(F x) { F s, c; sincos_(x, s, c); return s / c; }
+template <class F> QRN_INLINE F sin_(F x) { angle<F> a(x); return a.turned(sine_of_rest(a.rest)); }
+template <class F> QRN_INLINE F cos_(F x) {
+  angle<F> a(x);
+  return a.turned(polynomial(a.rest * a.rest, -2.60734311e-7f, 2.47616863e-5f, -0.00138884003f, 0.0416666418f, -0.5f, 1.f));
+}
+template <class F> QRN_INLINE F tan_(F x) {  // a small cosine is more precise as a sine
+  F r = angle<F>(x).rest;
+  return sine_of_rest(r) / sine_of_rest((1.57079637f - abs(r)) - 4.37113883e-8f);
+}
 template <class F> QRN_INLINE F atan_(F x) {
   F a = abs(x);
   auto large = a > 1.f;
@@ -200,12 +209,7 @@ template <class F> QRN_INLINE F tanh_(F x) {
   return __builtin_elementwise_copysign((1.f - e) / (1.f + e), x);
 }
 QRN_F(sin) QRN_F(cos) QRN_F(tan) QRN_F(atan) QRN_F(asin) QRN_F(acos) QRN_F(sinh) QRN_F(cosh) QRN_F(tanh)
-template <class T> QRN_INLINE T sincos(T x, T& cosine) {
-  in_float<T> s, c;
-  sincos_(to<in_float<T>>(x), s, c);
-  cosine = to<T>(c);
-  return to<T>(s);
-}
+template <class T> QRN_INLINE T sincos(T x, T& cosine) { cosine = cos(x); return sin(x); }
 QRN_2 atan2(A a, B b) {
   typedef in_float<T> F;
   F y = to<F>(a), x = to<F>(b), ax = abs(x), ay = abs(y);

@@ -78,16 +78,16 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
   threadgroup_barrier(mem_flags::mem_none);
   out[p.y * 200 + p.x] = sampled(t, place(p, m));
 })");
-  // On the texels, between those of one row, of two rows, of both; slanting, enlarged, nowhere.
-  const std::array<float, 4> matrices[] = {{1, 0, 0, 1},       {1, 0.25f, 0, 1},          {1, 0, 0, 0.7f},
-                                           {1, 0.3f, 0, 0.7f}, {0.4f, 0.1f, -0.1f, 0.7f}, {0.5f, 0, 0, 0.5f},
-                                           {1e30f, 0, NAN, 1}};
+  // On the texels, between those of one row, of two rows, of both; slanting, enlarged, reduced, nowhere.
+  const std::array<float, 4> matrices[] = {
+      {1, 0, 0, 1},       {1, 0.25f, 0, 1}, {1, 0, 0, 0.7f}, {1, 0.3f, 0, 0.7f}, {0.4f, 0.1f, -0.1f, 0.7f},
+      {0.5f, 0, 0, 0.5f}, {1.3f, 0, 0, 1},  {2, 0, 0, 2},    {1e30f, 0, NAN, 1}};
   for (auto format :
        {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatR8Unorm,
         QRNPixelFormatRG8Unorm, QRNPixelFormatRGBA8Unorm_sRGB, QRNPixelFormatRGB10A2Unorm, QRNPixelFormatRGBA32Float}) {
-    auto t = texture(format, 64, 40);
+    auto t = texture(format, 164, 40);
     const uint32_t bytes = QRNPixelFormatGetInfoForDevice(nullptr, format).bytesPerPixel;
-    std::vector<uint8_t> noise(64 * 40 * bytes);
+    std::vector<uint8_t> noise(164 * 40 * bytes);
     const bool floats = format == QRNPixelFormatRGBA16Float || format == QRNPixelFormatRGBA32Float;  // stay finite
     for (size_t i = 0; i < noise.size(); i++) noise[i] = (i * i / 7 + i * 31) & (floats ? 0x7b : 0xff);
     fill(t, noise);
