@@ -124,10 +124,6 @@ std::vector<std::string> QRNLibrary::externFunctionNames() const { return names(
 Ref<QRNFunction> QRNLibrary::newFunctionWithName(std::string_view name) const {
   return newFunctionWithName(name, nullptr, nullptr);
 }
-Ref<QRNFunction> QRNLibrary::newExternFunctionWithName(std::string_view name) const {
-  auto f = newFunctionWithName(name);
-  return f->functionType() == QRNFunctionTypeExtern ? f : nullptr;
-}
 Ref<QRNFunction> QRNLibrary::newFunctionWithName(std::string_view name, const Ref<QRNFunctionConstantValues>& constants,
                                                  Ref<BWError>* error) const {
   return newFunctionWithDescriptor({.name = std::string(name), .constantValues = constants}, error);

@@ -77,7 +77,6 @@ class QRNLibrary : public BWObject {
   std::vector<std::string> functionNames() const;
   std::vector<std::string> externFunctionNames() const;  // those of plain linkage, neither stitchable nor kernels
   Ref<QRNFunction> newFunctionWithName(std::string_view name) const;  // nil when there is none
-  Ref<QRNFunction> newExternFunctionWithName(std::string_view name) const;
   Ref<QRNFunction> newFunctionWithName(std::string_view name, const Ref<QRNFunctionConstantValues>&,
                                        Ref<BWError>* = nullptr) const;
   Ref<QRNFunction> newFunctionWithDescriptor(const QRNFunctionDescriptor&, Ref<BWError>* = nullptr) const;

@@ -83,16 +83,6 @@ bool QRNBinaryArchive::addComputePipelineFunctionsWithDescriptor(const QRNComput
   code_->add(digestOf(*graph), program->object);
   return true;
 }
-// A function that others are stitched from has no code of its own; the archive only knows it.
-bool QRNBinaryArchive::addFunctionWithDescriptor(const QRNFunctionDescriptor& d, const Ref<QRNLibrary>& library,
-                                                 Ref<BWError>* error) {
-  QRNFunctionDescriptor plain = d;
-  plain.options = 0;
-  const auto f = library->newFunctionWithDescriptor(plain, error);
-  if (!f) return false;
-  code_->add(digestOf(Part{f->code(), f->constants()}), std::make_shared<std::string>());
-  return true;
-}
 
 bool QRNBinaryArchive::serializeToURL(const Ref<BWURL>& url, Ref<BWError>* error) const {
   const std::string file = code_->write();

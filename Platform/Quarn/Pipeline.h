@@ -53,7 +53,6 @@ class QRNBinaryArchive : public BWObject {
   QRNBinaryArchive();
 
   bool addComputePipelineFunctionsWithDescriptor(const QRNComputePipelineDescriptor&, Ref<BWError>* = nullptr);
-  bool addFunctionWithDescriptor(const QRNFunctionDescriptor&, const Ref<QRNLibrary>&, Ref<BWError>* = nullptr);
   bool serializeToURL(const Ref<BWURL>&, Ref<BWError>* = nullptr) const;
 
   const std::shared_ptr<quarn::CodeTable>& code() const { return code_; }

@@ -32,7 +32,9 @@ TEST(Archives, DISABLED_Client) {
 struct Installation : TestFolder {
   Installation() {
     const fs::path self = fs::read_symlink("/proc/self/exe");
-    fs::copy_file(self, path / "client");
+    std::error_code otherDisk;
+    fs::create_hard_link(self, path / "client", otherDisk);
+    if (otherDisk) fs::copy_file(self, path / "client");
     for (const auto& file : fs::directory_iterator(self.parent_path() / "../lib"))
       fs::create_symlink(file.path(), path / file.path().filename());
   }

@@ -208,7 +208,7 @@ TEST(Stitching, OlderRecordsTakeStructuresByTheirMembers) {
   Ref<BWError> error;
   auto made = device()->newLibraryWithImageFilterFunctionsSPI(
       {functions->newFunctionWithName("early"), functions->newFunctionWithName("place"),
-       functions->newFunctionWithName("cross"), other->newExternFunctionWithName("read"),
+       functions->newFunctionWithName("cross"), other->newFunctionWithName("read"),
        functions->newFunctionWithName("write")},
       infos, &error);
   ASSERT_TRUE(made) << error->localizedDescription();
