@@ -9,6 +9,7 @@
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "format/pixel-format-type.h"
+#include "render/context.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
 #include "support/program-forms.h"
@@ -21,9 +22,12 @@ constexpr VLFormat kFormats[] = {
 #undef VL_FORMAT
 };
 
+// One that leaves nothing to the GPU, not even large pictures.
 Ref<VLContext> software(const Ref<BWDictionary>& options = {{kVLContextName, "test"}}) {
   options->set(kVLContextUseSoftwareRenderer, 2);
-  return VLContext::contextWithOptions(options);
+  const auto context = VLContext::contextWithOptions(options);
+  context->_internalContext()->cpuOnly = true;
+  return context;
 }
 
 // Rows of a bitmap, or of one plane of a surface.
@@ -257,6 +261,7 @@ TEST(BothRenderers, ShareChromaInLargePictures) {
         render(VLContext::context(), colors(width, height), alone.destination());
         EXPECT_FALSE(log.has("intermediate YCC444")) << "the GPU writes the planes itself";
         expectSameWritten(VLContext::context(), cpu, Kind::Surface, format, width, height, kWays[0]);
+        EXPECT_TRUE(log.has("intermediate YCC444")) << "the software renderer doesn't";
       }
 }
 
