@@ -9,7 +9,6 @@
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "format/pixel-format-type.h"
-#include "render/context.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
 #include "support/program-forms.h"
@@ -24,10 +23,8 @@ constexpr VLFormat kFormats[] = {
 
 // One that leaves nothing to the GPU, not even large pictures.
 Ref<VLContext> software(const Ref<BWDictionary>& options = {{kVLContextName, "test"}}) {
-  options->set(kVLContextUseSoftwareRenderer, 2);
-  const auto context = VLContext::contextWithOptions(options);
-  context->_internalContext()->cpuOnly = true;
-  return context;
+  options->set(kVLContextUseSoftwareRenderer, true);
+  return VLContext::contextWithOptions(options);
 }
 
 // Rows of a bitmap, or of one plane of a surface.
