@@ -14,6 +14,12 @@ vec4 colorAt(int x, int y) {
 }
 int wrap(int v, int size) { return (v % size + size) % size; }
 
+TEST(Geometry, TheEdgeOfAnEnlargedPictureIsNotDrawnOut) {
+  const auto large = picture(kWidth, kHeight, colorAt)->imageByApplyingTransform({8, 0, 0, 8, 0, 0});
+  const auto blurred = large->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", 21}});
+  EXPECT_NEAR(rendered(blurred, {-10, 100, 4, 4}).at(-9, 100).w, 2.0 / 21, 0.05);  // two columns of the box have pixels
+}
+
 TEST(Geometry, MovesPixels) {
   const Ref<VLImage> image = picture(kWidth, kHeight, colorAt);
   const auto transform = [](double a, double b, double c, double d, double x, double y) {

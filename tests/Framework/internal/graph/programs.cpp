@@ -69,7 +69,7 @@ TEST(Programs, EndWhereTheRulesSay) {
        [] {
          return blur(affine(source(), {1.5, 0, 0, 1.5, 0, 0}));
        },
-       "test_blur\ndescendent of GeneralKernel is a resampling Affine: affine\nchild is a raster leaf: source"},
+       "test_blur\ndescendent of GeneralKernel is a resampling Affine: crop_affine\nchild is a raster leaf: source"},
       {"a quarter turn that it reads",
        [] {
          return blur(affine(source(), {0, 1, -1, 0, 50, 0}));
