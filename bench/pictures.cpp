@@ -2,6 +2,7 @@
 // "work/way". The counter "copies" is the time in copies of one picture's bytes on all cores, measured in the same run.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <thread>
@@ -196,12 +197,14 @@ struct Copy {
 };
 double secondsOfCopy(const Way& way) {
   static double all[std::size(kWays)];
-  double& mean = all[&way - kWays];
-  if (mean > 0) return mean;
-  constexpr int kTimes = 50;
+  double& median = all[&way - kWays];
+  if (median > 0) return median;
   Copy copy(way);
-  for (int i = 0; i < kTimes; ++i) mean += secondsOf(std::ref(copy)) / kTimes;
-  return mean;
+  std::vector<double> times(200);
+  for (size_t i = 0; i < times.size(); ++i) copy();  // until threads and caches are warm
+  for (double& t : times) t = secondsOf(std::ref(copy));
+  std::ranges::sort(times);
+  return median = times[times.size() / 2];
 }
 void copy(benchmark::State& state, const Way& way) {
   Copy copy(way);

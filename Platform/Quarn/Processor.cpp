@@ -1,7 +1,12 @@
+#include <cstdlib>
+
 #include "Quarn/TextureFunctions.h"
 
 int quarnProcessorLevel() {
-  static const int level = __builtin_cpu_supports("x86-64-v4") ? 4 : __builtin_cpu_supports("x86-64-v3") ? 3 : 0;
+  static const int level = [] {
+    if (__builtin_cpu_supports("x86-64-v4") && !std::getenv("QRN_NARROW_VECTORS")) return 4;
+    return __builtin_cpu_supports("x86-64-v3") ? 3 : 0;
+  }();
   return level;
 }
 

@@ -108,12 +108,7 @@ QRN_INLINE Color<Floats> sampleClose(Texels<L> t, const Position<Floats>& x, con
   return inRange<L>(along<L>(y, [&](int dy) QRN_LAMBDA {
     const uchar* row = t.base + t.offset(x.texel[0], y.texel[0] + dy);
     const Vector first = Vector::load(row), second = Vector::load(row + sizeof first);
-    return along<L>(x, [&](int dx) QRN_LAMBDA {
-      Vector picked;
-      for (int k = 0; k < L::bytes / 4; k++)
-        picked.word[k] = pick(first.word[k], second.word[k], x.texel - x.texel[0] + dx);
-      return decode<L>(picked);
-    });
+    return along<L>(x, [&](int dx) QRN_LAMBDA { return decode<L>(picked(first, second, x.texel - x.texel[0] + dx)); });
   }));
 }
 

@@ -47,10 +47,10 @@ QRN_INLINE void withFormat(uint format, Function f) {
     case 55: return f(Layout<float, 1, Float, RGBA>());
     case 60: return f(Layout<ushort, 2, Unorm, RGBA>());
     case 65: return f(Layout<half, 2, Float, RGBA>());
-    case 70: return f(Layout<uchar, 4, Unorm, RGBA>());
+    case QRN_RGBA8: return f(Layout<uchar, 4, Unorm, RGBA>());
     case 71: return f(Layout<uchar, 4, SRGB, RGBA>());
     case 73: return f(Layout<uchar, 4, Uint, RGBA>());
-    case 80: return f(Layout<uchar, 4, Unorm, BGRA>());
+    case QRN_BGRA8: return f(Layout<uchar, 4, Unorm, BGRA>());
     case 81: return f(Layout<uchar, 4, SRGB, BGRA>());
     case 90: return f(Layout<uint, 1, Packed10, RGBA>());
     case 94: return f(Layout<uint, 1, Packed10, BGRA>());

@@ -25,6 +25,7 @@ extern const QuarnTextureFunctions kQuarnTextureFunctionsV3, kQuarnTextureFuncti
 // Numbers of the calling thread, which stay as they are as long as no more are asked for.
 float* quarnWorkerMemory(uint64_t count);
 
-// 3 or 4: x86-64-v3 or -v4; 0 when the processor has less.
+// 3 or 4: x86-64-v3 or -v4; 0 when the processor has less. With "QRN_NARROW_VECTORS" in the environment at most 3,
+// so that both can be tried on one machine.
 int quarnProcessorLevel();
 const QuarnTextureFunctions& quarnTextureFunctions();  // those of this processor

@@ -41,6 +41,13 @@ QRN_INLINE void storeTo(void* to, T v) {
 
 // Cuts off the fraction; of what does not fit, and of no number, the least integer.
 QRN_INLINE int wholeOf(float v) { return _mm_cvtt_ss2si(_mm_set1_ps(v)); }
+QRN_INLINE Ints wholeOf(Floats v) {
+#ifdef __AVX512F__
+  return _mm512_cvttps_epi32(v);
+#else
+  return _mm256_cvttps_epi32(v);
+#endif
+}
 
 // 0, 1, 2 …
 QRN_INLINE Ints laneNumbers() {
@@ -145,5 +152,12 @@ struct Words {
     }
   }
 };
+
+// For each lane, the pixel of two vectors that its index names.
+template <int Count>
+QRN_INLINE auto picked(Words<uint, Count, kWidth> first, const Words<uint, Count, kWidth>& second, Ints index) {
+  for (int k = 0; k < Count; k++) first.word[k] = pick(first.word[k], second.word[k], index);
+  return first;
+}
 
 }  // namespace quarn

@@ -1,33 +1,25 @@
 #include "QuarnCompiler/Lanes.h"
 
-#include "llvm/ADT/SmallVectorExtras.h"
 #include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/IntrinsicInst.h"
+#include "llvm/IR/IntrinsicsX86.h"
+#include "llvm/IR/PatternMatch.h"
 
 using namespace llvm;
 
 namespace quarn {
 namespace {
 
-unsigned elementsOf(const Type* t) {
-  const auto* vector = dyn_cast<FixedVectorType>(t);
-  return vector ? vector->getNumElements() : !t->isVoidTy();
-}
 bool hasVectors(const Instruction& i) {
   return i.getType()->isVectorTy() || any_of(i.operands(), [](const Use& o) { return o->getType()->isVectorTy(); });
 }
 
-// The device's texture functions for many threads. They take the first arguments as those for one thread do, if all
-// threads agree in them; then the mask, a qrn_lanes with the other arguments and room for the result, and a qrn_guess.
-constexpr struct TextureFunction {
-  StringLiteral one, many;
-  unsigned common;
-} kTextureFunctions[] = {{"qrn_sample", "qrn_sample_lanes", 3},
-                         {"qrn_read", "qrn_read_lanes", 2},
-                         {"qrn_write", "qrn_write_lanes", 2},
-                         {"qrn_write_mean", "qrn_write_mean_lanes", 2}};
-
 }  // namespace
+
+unsigned Lanes::elementsOf(const Type* t) {
+  const auto* vector = dyn_cast<FixedVectorType>(t);
+  return vector ? vector->getNumElements() : !t->isVoidTy();
+}
 
 SmallVector<Type*, 4> Lanes::typesOf(const Value* v) const {
   if (isUniform(v)) return {v->getType()};
@@ -66,6 +58,7 @@ void Lanes::add(Instruction& i, Value* mask) {
 Value* Lanes::copy(Instruction& i, Operands operand) {
   Instruction* made = i.clone();
   made->dropUnknownNonDebugMetadata();
+  if (isa<LoadInst>(made)) made->setMetadata(LLVMContext::MD_noalias, texelScope());
   for (Use& o : made->operands()) o.set(operand(o));
   return b.Insert(made);
 }
@@ -118,10 +111,43 @@ Value* Lanes::memory(Instruction& i, Value* mask) {
     return made->getType()->isVectorTy() ? made : b.CreateVectorSplat(count, made);
   }
   if (i.isAtomic() || i.isVolatile()) return nullptr;
+  if (Value* found = lookUp(i)) return found;
   Value* addresses = wide(getLoadStorePointerOperand(&i));
   if (auto* store = dyn_cast<StoreInst>(&i))
     return b.CreateMaskedScatter(wide(store->getValueOperand()), addresses, store->getAlign(), mask);
   return b.CreateMaskedGather(wideType(i.getType()), addresses, getLoadStoreAlignment(&i), mask);
+}
+
+// A constant table of 16 floats stays in registers, from which each lane picks its own.
+Value* Lanes::lookUp(Instruction& i) {
+  using namespace PatternMatch;
+  constexpr unsigned kEntries = 16;
+  auto* address = isa<LoadInst>(i) ? dyn_cast<GetElementPtrInst>(i.getOperand(0)) : nullptr;
+  auto* table = address ? dyn_cast<GlobalVariable>(address->getPointerOperand()) : nullptr;
+  Type* floats = ArrayType::get(emit.f32, kEntries);
+  if (!table || !table->isConstant() || table->getValueType() != floats || i.getType() != emit.f32 ||
+      address->getResultElementType() != emit.f32 ||
+      (address->getNumIndices() > 1 && !match(address->getOperand(1), m_Zero())))
+    return nullptr;
+  Value* index = wide(address->getOperand(address->getNumIndices()));
+  match(index, m_ZExt(m_Value(index)));
+  if (Value * whole; match(index, m_And(m_Value(whole), m_SpecificInt(kEntries - 1))))
+    index = whole;  // picking looks at no other bits
+  index = b.CreateZExtOrTrunc(index, wideType(emit.i32));
+  const unsigned width = count / 2;  // of the processor's vectors
+  const auto pick = [&](Value* part, unsigned first) {
+    Value* entries = b.CreateAlignedLoad(FixedVectorType::get(emit.f32, width), emit.at(b, table, 4 * first), Align(4));
+    return b.CreateIntrinsic(width == kEntries ? Intrinsic::x86_avx512_permvar_sf_512 : Intrinsic::x86_avx2_permps, {},
+                             {entries, part});
+  };
+  SmallVector<Value*, 2> halves;
+  for (const unsigned first : {0u, width}) {
+    Value* part = b.CreateShuffleVector(index, createSequentialMask(first, width, 0));
+    Value* found = pick(part, 0);
+    if (width < kEntries) found = b.CreateSelect(b.CreateIsNull(b.CreateAnd(part, width)), found, pick(part, width));
+    halves.push_back(found);
+  }
+  return concatenateVectors(b, halves);
 }
 
 // Vectors are only left where calls take or give them.
@@ -139,39 +165,6 @@ bool Lanes::elements(Instruction& i, Parts& result) {
     result = {wide(i.getOperand(0), at)};
   else
     for (unsigned k = 0; k < given; k++) result.push_back(k == at ? wide(i.getOperand(1)) : wide(i.getOperand(0), k));
-  return true;
-}
-
-bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
-  auto* call = dyn_cast<CallInst>(&i);
-  if (!call) return false;
-  const auto* f = find_if(kTextureFunctions, [&](auto& f) { return call->getCalledOperand()->getName() == f.one; });
-  if (f == std::end(kTextureFunctions)) return false;
-  SmallVector<Value*, 6> arguments;
-  for (Value* a : make_range(call->arg_begin(), call->arg_begin() + f->common)) {
-    if (!isUniform(a)) return false;
-    arguments.push_back(asItIs(a));
-  }
-  if (!texels) texels = variable(ArrayType::get(emit.i8, sizeof(qrn_lanes)));
-  arguments.append({bitsOf(mask), texels, variable(ArrayType::get(emit.i8, sizeof(qrn_guess)))});
-
-  constexpr size_t kPlane = sizeof(qrn_lanes::x);
-  size_t place = 0;
-  for (Value* a : drop_begin(call->args(), f->common))
-    for (unsigned k = 0; k < elementsOf(a->getType()); k++, place += kPlane)
-      b.CreateAlignedStore(wide(a, k), emit.at(b, texels, place), Align(64));
-  const auto types = map_to_vector(arguments, [](Value* a) { return a->getType(); });
-  auto* many =
-      b.CreateCall(emit.module.getOrInsertFunction(f->many, FunctionType::get(emit.nothing, types, false)), arguments);
-  // Buffers stay as they are, so that what is read from them can be read once for the whole run.
-  many->setOnlyAccessesInaccessibleMemOrArgMem();
-  many->addParamAttr(0, Attribute::ReadOnly);
-  for (unsigned k = f->common + 1; k < arguments.size(); k++) many->addParamAttr(k, Attribute::NoCapture);
-  many->addFnAttr(Attribute::WillReturn);
-  many->setDoesNotThrow();
-  for (unsigned k = 0; k < elementsOf(i.getType()); k++)
-    result.push_back(b.CreateAlignedLoad(wideType(emit.f32),
-                                         emit.at(b, texels, offsetof(qrn_lanes, color) + k * kPlane), Align(64)));
   return true;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "QuarnCompiler/Program.h"
+#include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/UniformityAnalysis.h"
 
 namespace quarn {
@@ -11,8 +12,8 @@ class Lanes {
  public:
   using Parts = llvm::SmallVector<llvm::Value*, 4>;  // one for each element of a value that is a vector itself
 
-  Lanes(Emitter& e, llvm::IRBuilder<>& b, const llvm::UniformityInfo& u, unsigned count)
-      : emit(e), b(b), uniformity(u), count(count) {}
+  Lanes(Emitter& e, llvm::IRBuilder<>& b, const llvm::UniformityInfo& u, const llvm::LoopInfo& l, unsigned count)
+      : emit(e), b(b), uniformity(u), loops(l), count(count) {}
   static bool canHold(const llvm::Type* t) { return t->isVoidTy() || t->isSingleValueType(); }
 
   // Anything but a choice between values by the way that led to it, or the end of a block.
@@ -29,22 +30,34 @@ class Lanes {
 
  private:
   using Operands = llvm::function_ref<llvm::Value*(llvm::Value*)>;  // the new one for each
+  static unsigned elementsOf(const llvm::Type*);
   llvm::Type* wideType(llvm::Type* t) const { return llvm::FixedVectorType::get(t->getScalarType(), count); }
   llvm::Value* bitsOf(llvm::Value* mask) { return b.CreateZExt(b.CreateBitCast(mask, b.getIntNTy(count)), emit.i32); }
   llvm::Value* copy(llvm::Instruction&, Operands);
   llvm::Value* arithmetic(llvm::Instruction&, llvm::Value* mask);
   llvm::Value* intrinsic(llvm::CallInst&, llvm::Type* result, Operands);
   llvm::Value* memory(llvm::Instruction&, llvm::Value* mask);
+  llvm::Value* lookUp(llvm::Instruction&);
   bool elements(llvm::Instruction&, Parts& result);
-  bool texture(llvm::Instruction&, llvm::Value* mask, Parts& result);
   Parts laneByLane(llvm::Instruction&, llvm::Value* mask);
+
+  // In LanesTextures.cpp.
+  struct TextureCall;
+  bool texture(llvm::Instruction&, llvm::Value* mask, Parts& result);
+  Parts callDevice(const TextureCall&);
+  llvm::Value* guessedTexels(const TextureCall&, llvm::Value* hasBytes, llvm::BasicBlock* otherwise);
+  Parts readBytes(llvm::Value* texels, llvm::Value* blueFirst);
+  void writeBytes(llvm::Value* texels, llvm::Value* blueFirst, llvm::ArrayRef<llvm::Value*> color);
+  llvm::MDNode* texelScope();
 
   Emitter& emit;
   llvm::IRBuilder<>& b;
   const llvm::UniformityInfo& uniformity;
+  const llvm::LoopInfo& loops;
   const unsigned count;
   llvm::DenseMap<const llvm::Value*, Parts> values;
-  llvm::Value* texels = nullptr;  // a qrn_lanes
+  llvm::Value* handed = nullptr;  // a qrn_lanes
+  unsigned readsInLine = 0;
 };
 
 }  // namespace quarn

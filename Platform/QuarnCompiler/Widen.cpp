@@ -62,7 +62,7 @@ class Widener {
         after(analyses.get<PostDominatorTreeAnalysis>(f)),
         loops(analyses.get<LoopAnalysis>(f)),
         uniformity(analyses.get<UniformityInfoAnalysis>(f)),
-        lanes(e, b, uniformity, maskType->getNumElements()) {
+        lanes(e, b, uniformity, loops, maskType->getNumElements()) {
     for (BasicBlock* block : order) {
       waiting[block] = variable(block->isEntryBlock() ? mask : Constant::getNullValue(maskType));
       for (PHINode& phi : block->phis())

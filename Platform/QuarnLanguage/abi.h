@@ -8,6 +8,11 @@ struct qrn_texture {
   long row, slice;  // bytes from one to the next
 };
 
+// The formats that programs read and write by themselves.
+enum { QRN_RGBA8 = 70, QRN_BGRA8 = 80 };
+// Bytes along a row. What the processor fetches ahead by itself stops at the end of each page.
+enum { QRN_FETCH_AHEAD = 2048 };
+
 // A sampler is these bits.
 enum { QRN_LINEAR = 1, QRN_CLAMP_TO_ZERO = 2, QRN_PIXELS = 4 };
 
@@ -43,7 +48,7 @@ struct alignas(64) qrn_lanes {
   float x[QRN_LANES], y[QRN_LANES];  // whole numbers for reading and writing
   float color[4][QRN_LANES];
 };
-// Each such call in a program has one of these, for where its next threads will likely be. At first it holds anything.
+// Each such call in a program has one of these, for where its next threads will likely be. It may be wrong in any way.
 struct qrn_guess {
   unsigned x, y;
 };

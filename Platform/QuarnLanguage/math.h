@@ -115,14 +115,21 @@ template <class F, class... C> QRN_INLINE F polynomial(F x, float highest, C... 
   template <class T> QRN_INLINE T name(T x) { return to<T>(name##_(to<in_float<T>>(x))); }
 
 // Of numbers that are positive, finite and not denormal. Wrong by at most 3e-7 of the result; powers of 2 are exact.
-template <class F> QRN_INLINE F ordinary_log2(F x) {
-  typedef in_int<F> I;
-  I b = __builtin_bit_cast(I, x), e = (I)(__builtin_bit_cast(like<F, uint>, x) - 0x3f3504f3u) & -0x800000;
-  F m = __builtin_bit_cast(F, b - e) - 1.f;  // 1 + m lies between the roots of 1/2 and of 2
-  F p = polynomial(m, -0.145811617f, 0.234042332f, -0.24887687f, 0.287098706f, -0.360239625f, 0.480923235f, -0.721352816f,
-                   1.4426949f);
-  return __builtin_elementwise_fma(m, p, to<F>(e >> 23));
-}
+template <class F> struct logarithm_parts {
+  F whole, m;  // 1 + m lies between the roots of 1/2 and of 2, whatever the number is
+  QRN_INLINE explicit logarithm_parts(F x) {
+    typedef like<F, uint> U;
+    const U b = __builtin_bit_cast(U, x), e = (b - 0x3f3504f3u) & 0xff800000u;
+    whole = to<F>((in_int<F>)e >> 23);
+    m = __builtin_bit_cast(F, b - e) - 1.f;
+  }
+  QRN_INLINE F sum() const {
+    F p = polynomial(m, -0.145811617f, 0.234042332f, -0.24887687f, 0.287098706f, -0.360239625f, 0.480923235f,
+                     -0.721352816f, 1.4426949f);
+    return __builtin_elementwise_fma(m, p, whole);
+  }
+};
+template <class F> QRN_INLINE F ordinary_log2(F x) { return logarithm_parts<F>(x).sum(); }
 // Of numbers from -127 to 128; the last half at these ends gives zero and infinity. Wrong by at most 2e-7 of the result.
 template <class F> QRN_INLINE F ordinary_exp2(F x) {
   constexpr float shift = 0x1.8p23f + 127;  // adding it rounds, and leaves the result's exponent in the lowest bits
@@ -136,8 +143,10 @@ template <class F> QRN_INLINE F exp2_(F x) {
 }
 // Of numbers that are not negative; denormal ones count as zero.
 template <class F> QRN_INLINE F logarithm(F x) {
-  F r = x <= 1.17549421e-38f ? (F)-__builtin_inff() : ordinary_log2(x);
-  return x <= 3.40282347e+38f ? r : x;  // infinity and no number stay
+  logarithm_parts<F> parts(x);  // the rare numbers are dealt with while the polynomial is worked out
+  parts.whole = x <= 1.17549421e-38f ? (F)-__builtin_inff() : parts.whole;
+  parts.whole = x <= 3.40282347e+38f ? parts.whole : x;  // infinity and no number stay
+  return parts.sum();
 }
 template <class F> QRN_INLINE F log2_(F x) { return x < 0.f ? (F)__builtin_nanf("") : logarithm(x); }
 QRN_F(log2) QRN_F(exp2)
@@ -146,13 +155,45 @@ QRN_1 exp10(T x) { return to<T>(exp2_(to<in_float<T>>(x) * 3.32192809f)); }
 QRN_1 log(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.693147181f); }
 QRN_1 log10(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.301029996f); }
 // Of a base that is not negative.
-template <class F> QRN_INLINE F power(F x, F y) { return y == 0.f ? (F)1.f : exp2_(y * logarithm(x)); }
+template <class F> QRN_INLINE F power(F x, F y) { return exp2_(y == 0.f ? (F)0.f : y * logarithm(x)); }
 QRN_2 powr(A a, B b) { return to<T>(power(to<in_float<T>>(a), to<in_float<T>>(b))); }
 QRN_2 pow(A a, B b) {  // whole powers of negative numbers too
   typedef in_float<T> F;
   F x = to<F>(a), y = to<F>(b), r = power(abs(x), y);
   F half_ = y * 0.5f, n = floor(half_) == half_ ? r : floor(y) == y ? -r : (F)__builtin_nanf("");
   return to<T>(x < 0.f ? n : r);
+}
+
+// The two powers of the sRGB curve, of ordinary numbers without their sign. The power of the exponent comes from two
+// tables, one for each half of its bits, which takes half the time of a logarithm and back. Wrong by at most 6e-7.
+struct twelve_fifths {
+  static constexpr float fine[16] = {
+      1.45519152e-11f, 7.6805469e-11f, 4.05381696e-10f, 2.13961742e-09f, 1.12929684e-08f, 5.96046448e-08f, 3.14595201e-07f, 1.66044343e-06f,
+      8.76387295e-06f, 4.62559987e-05f, 0.000244140625f, 0.00128858194f, 0.00680117628f, 0.0358968236f, 0.189464571f, 1.f};
+  static constexpr float coarse[16] = {
+      0.f, 0.f, 0.f, 0.f, 2.09577425e-35f, 7.60144807e-24f, 2.75707237e-12f, 1.f,
+      3.62703573e+11f, 1.31553882e+23f, 4.77150629e+34f, __builtin_inff(), __builtin_inff(), __builtin_inff(), __builtin_inff(), __builtin_inff()};
+  template <class F> static QRN_INLINE F of_mantissa(F m) {
+    return polynomial(m - 1.f, 0.00425531781f, -0.0285973921f, 0.222059735f, 1.68033348f, 2.39998195f, 1.f);
+  }
+};
+struct five_twelfths {
+  static constexpr float fine[16] = {
+      0.0131390065f, 0.0175384695f, 0.0234110481f, 0.03125f, 0.0417137454f, 0.0556811699f, 0.0743254447f, 0.0992125657f,
+      0.132432887f, 0.176776695f, 0.235968578f, 0.314980262f, 0.420448208f, 0.561231024f, 0.749153538f, 1.f};
+  static constexpr float coarse[16] = {
+      8.9522775e-15f, 9.09494702e-13f, 9.23989022e-11f, 9.38714333e-09f, 9.53674316e-07f, 9.68872712e-05f, 0.0098431332f, 1.f,
+      101.593667f, 10321.2732f, 1048576.f, 106528681.f, 1.08226394e+10f, 1.09951163e+12f, 1.11703419e+14f, 1.13483599e+16f};
+  template <class F> static QRN_INLINE F of_mantissa(F m) {
+    return polynomial(m - 1.f, -0.00293132774f, 0.0140421331f, -0.0336713828f, 0.061986591f, -0.121240062f, 0.41665366f, 1.f);
+  }
+};
+template <class P> QRN_INLINE float ordinary_power(float x) {
+  const uint bits = as_type<uint>(x);
+  return P::coarse[bits >> 27 & 15] * P::fine[bits >> 23 & 15] * P::of_mantissa(as_type<float>((bits & 0x7fffff) | 0x3f800000));
+}
+template <class P> QRN_INLINE float3 ordinary_power(float3 v) {
+  return {ordinary_power<P>(v.x), ordinary_power<P>(v.y), ordinary_power<P>(v.z)};
 }
 
 // Half turns are taken off in three parts; of the rest, sine and cosine are polynomials that never exceed 1. Both are

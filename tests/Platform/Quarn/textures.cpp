@@ -78,10 +78,20 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
   threadgroup_barrier(mem_flags::mem_none);
   out[p.y * 200 + p.x] = sampled(t, place(p, m));
 })");
-  // On the texels, between those of one row, of two rows, of both; slanting, enlarged, reduced, nowhere.
-  const std::array<float, 4> matrices[] = {
-      {1, 0, 0, 1},       {1, 0.25f, 0, 1}, {1, 0, 0, 0.7f}, {1, 0.3f, 0, 0.7f}, {0.4f, 0.1f, -0.1f, 0.7f},
-      {0.5f, 0, 0, 0.5f}, {1.3f, 0, 0, 1},  {2, 0, 0, 2},    {1e30f, 0, NAN, 1}};
+  // On the texels, between those of one row, of two rows, of both; slanting, enlarged, reduced, nowhere; turned a
+  // little, backwards and upwards, and too far for a few rows.
+  const std::array<float, 4> matrices[] = {{1, 0, 0, 1},
+                                           {1, 0.25f, 0, 1},
+                                           {1, 0, 0, 0.7f},
+                                           {1, 0.3f, 0, 0.7f},
+                                           {0.4f, 0.1f, -0.1f, 0.7f},
+                                           {0.5f, 0, 0, 0.5f},
+                                           {1.3f, 0, 0, 1},
+                                           {2, 0, 0, 2},
+                                           {1e30f, 0, NAN, 1},
+                                           {1, 0, 0.05f, 1},
+                                           {-1.9f, 7, -0.2f, 1.3f},
+                                           {0.7f, 0, 0.6f, 0.3f}};
   for (auto format :
        {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatR8Unorm,
         QRNPixelFormatRG8Unorm, QRNPixelFormatRGBA8Unorm_sRGB, QRNPixelFormatRGB10A2Unorm, QRNPixelFormatRGBA32Float}) {
@@ -109,6 +119,32 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
         }
         EXPECT_EQ(results[0], results[1]) << "format " << format << ", sampler " << kind << ", matrix " << m[0];
       }
+  }
+}
+
+TEST(Textures, RunsOfPixelsAreWrittenAsSinglePixelsAre) {
+  // Colours in and out of range and no numbers, to rows that end beyond the texture, with a gap and a jump.
+  const auto f = library(R"(
+void put(texture2d<float, access::write> t, uint2 p) {
+  float v = float(p.x + 300 * p.y) / 1020.0 - 0.1;
+  if (p.x != 100 || p.y != 1) t.write(float4(v, 1.0 - v, sqrt(v - 0.5), 3.0 * v), p + uint2(p.x > 170 && p.y == 2, 0));
+}
+kernel void runs(texture2d<float, access::write> t, uint2 p [[thread_position_in_grid]]) { put(t, p); }
+kernel void single(texture2d<float, access::write> t, uint2 p [[thread_position_in_grid]]) {
+  threadgroup_barrier(mem_flags::mem_none);
+  put(t, p);
+})");
+  for (auto format : {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA8Unorm_sRGB}) {
+    const auto written = [&](const char* name) {
+      auto t = texture(format, 287, 5);
+      run([&](QRNComputeCommandEncoder& e) {
+        e.setComputePipelineState(pipeline(f->newFunctionWithName(name)));
+        e.setTexture(t, 0);
+        e.dispatchThreads({330, 4, 1}, {8, 2, 1});
+      });
+      return texels<uint32_t>(t, 1);
+    };
+    EXPECT_EQ(written("runs"), written("single")) << "format " << format;
   }
 }
 
