@@ -46,10 +46,10 @@ QRN_INLINE Color<F> orNothing(C there, Color<F> c) {
 }
 
 // f(0), or that mixed with f(1).
-template <class L, class F, class Fetch>
-QRN_INLINE Color<F> along(const Position<F>& p, Fetch f) {
-  const Color<F> first = f(0);
-  return p.between ? mixed<L>(first, f(1), p.weight) : first;
+template <class L, class W, class Fetch>
+QRN_INLINE auto along(const Position<W>& p, Fetch f) {
+  const auto first = f(0);
+  return p.between ? mixed<L>(first, f(1), to<__remove_cvref(decltype(first[0]))>(p.weight)) : first;
 }
 #define QRN_LAMBDA __attribute__((always_inline))
 
@@ -103,10 +103,10 @@ QRN_INLINE Ints closeTogether(const Position<Floats>& x) {
   return (Uints)(x.texel - first) < 2u * kWidth - x.between;
 }
 template <class L>
-QRN_INLINE Color<Floats> sampleClose(Texels<L> t, const Position<Floats>& x, const Position<Floats>& y) {
+QRN_INLINE Color<Floats> sampleClose(Texels<L> t, const Position<Floats>& x, const Position<float>& y) {
   typedef Words<uint, L::bytes / 4, kWidth> Vector;
   return inRange<L>(along<L>(y, [&](int dy) QRN_LAMBDA {
-    const uchar* row = t.base + t.offset(x.texel[0], y.texel[0] + dy);
+    const uchar* row = t.base + t.offset(x.texel[0], y.texel + dy);
     const Vector first = Vector::load(row), second = Vector::load(row + sizeof first);
     return along<L>(x, [&](int dx) QRN_LAMBDA { return decode<L>(picked(first, second, x.texel - x.texel[0] + dx)); });
   }));

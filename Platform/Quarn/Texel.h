@@ -57,7 +57,7 @@ QRN_INLINE void withFormat(uint format, Function f) {
     case 103: return f(Layout<uint, 2, Uint, RGBA>());
     case 105: return f(Layout<float, 2, Float, RGBA>());
     case 110: return f(Layout<ushort, 4, Unorm, RGBA>());
-    case 115: return f(Layout<half, 4, Float, RGBA>());
+    case QRN_RGBA_HALF: return f(Layout<half, 4, Float, RGBA>());
     case 123: return f(Layout<uint, 4, Uint, RGBA>());
     case 125: return f(Layout<float, 4, Float, RGBA>());
     case 240: return f(Layout<uchar, 2, YCC, LumaFirst>());

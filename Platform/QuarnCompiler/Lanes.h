@@ -45,9 +45,15 @@ class Lanes {
   struct TextureCall;
   bool texture(llvm::Instruction&, llvm::Value* mask, Parts& result);
   Parts callDevice(const TextureCall&);
-  llvm::Value* guessedTexels(const TextureCall&, llvm::Value* hasBytes, llvm::BasicBlock* otherwise);
-  Parts readBytes(llvm::Value* texels, llvm::Value* blueFirst);
-  void writeBytes(llvm::Value* texels, llvm::Value* blueFirst, llvm::ArrayRef<llvm::Value*> color);
+  llvm::Value* textureField(const TextureCall&, llvm::Type*, size_t offset);
+  std::pair<llvm::Value*, llvm::Value*> guessedPlace(const TextureCall&, llvm::Value* suits,
+                                                     llvm::BasicBlock* otherwise);
+  llvm::Value* fetchAhead(llvm::Value* texels, unsigned bytesOfOne);
+  Parts decodeBytes(llvm::Value* texels, llvm::Value* blueFirst);
+  Parts decodeHalves(llvm::Value* texels);
+  llvm::Value* encodeBytes(llvm::ArrayRef<llvm::Value*> color, llvm::Value* blueFirst);
+  llvm::Value* encodeHalves(llvm::ArrayRef<llvm::Value*> color);
+  void store(llvm::Value* words, llvm::Value* texels);
   llvm::MDNode* texelScope();
 
   Emitter& emit;

@@ -1,7 +1,8 @@
-// How threads that run side by side read and write textures: through the device's functions or, in the most common
-// case, by a few instructions of the program's own, which give the same bits.
+// How threads that run side by side read and write textures: through the device's functions or, for whole rows
+// of the most common formats, by a few instructions of the program's own, which give the same bits.
 #include "QuarnCompiler/Lanes.h"
 #include "llvm/ADT/SmallVectorExtras.h"
+#include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/MDBuilder.h"
 
 using namespace llvm;
@@ -55,30 +56,39 @@ bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
     result = callDevice(call);
     return true;
   }
-  BasicBlock *otherwise = emit.block(b), *done = emit.block(b);
-  Value* format = emit.load(b, emit.i32, call.common[0], offsetof(qrn_texture, format));
-  cast<Instruction>(format)->setMetadata(LLVMContext::MD_noalias, texelScope());
-  Value* blueFirst = b.CreateICmpEQ(format, b.getInt32(QRN_BGRA8));
-  Value* texels = guessedTexels(call, b.CreateOr(blueFirst, b.CreateICmpEQ(format, b.getInt32(QRN_RGBA8))), otherwise);
-  Parts inLine;
-  if (call.results)
-    inLine = readBytes(texels, blueFirst);
-  else
-    writeBytes(texels, blueFirst, ArrayRef(call.planes).drop_front(2));
-  BasicBlock* guessed = b.GetInsertBlock();
-  b.CreateBr(done);
+  BasicBlock *bytes = emit.block(b), *halves = emit.block(b), *otherwise = emit.block(b), *done = emit.block(b);
+  Value* format = textureField(call, emit.i32, offsetof(qrn_texture, format));
+  const auto is = [&](unsigned number) { return b.CreateICmpEQ(format, b.getInt32(number)); };
+  Value* blueFirst = is(QRN_BGRA8);
+  // With narrow vectors, sorting the halves would make the program a fifth dearer to compile.
+  Value* hasHalves = count == QRN_LANES ? is(QRN_RGBA_HALF) : b.getFalse();
+  const auto [row, x] = guessedPlace(call, b.CreateOr({is(QRN_RGBA8), blueFirst, hasHalves}), otherwise);
+  b.CreateCondBr(hasHalves, halves, bytes);
 
+  for (unsigned k = 0; k < call.results; k++) result.push_back(IRBuilder<>(done).CreatePHI(wideType(emit.f32), 3));
+  const auto finish = [&](const Parts& color) {
+    for (const auto [all, one] : zip(result, color)) cast<PHINode>(all)->addIncoming(one, b.GetInsertBlock());
+    b.CreateBr(done);
+  };
+  const auto color = ArrayRef(call.planes).drop_front(2);
+  b.SetInsertPoint(bytes);
+  Value* texels = fetchAhead(b.CreateGEP(emit.i32, row, x), 4);
+  if (!call.results) store(encodeBytes(color, blueFirst), texels);
+  finish(call.results ? decodeBytes(texels, blueFirst) : Parts());
+  b.SetInsertPoint(halves);
+  texels = fetchAhead(b.CreateGEP(emit.i64, row, x), 8);
+  if (!call.results) store(encodeHalves(color), texels);
+  finish(call.results ? decodeHalves(texels) : Parts());
   b.SetInsertPoint(otherwise);
-  const Parts called = callDevice(call);
-  b.CreateBr(done);
+  finish(callDevice(call));
   b.SetInsertPoint(done);
-  for (const auto [own, devices] : zip(inLine, called)) {
-    PHINode* either = b.CreatePHI(own->getType(), 2);
-    either->addIncoming(own, guessed);
-    either->addIncoming(devices, otherwise);
-    result.push_back(either);
-  }
   return true;
+}
+
+Value* Lanes::textureField(const TextureCall& call, Type* type, size_t offset) {
+  auto* value = cast<Instruction>(emit.load(b, type, call.common[0], offset));
+  value->setMetadata(LLVMContext::MD_noalias, texelScope());
+  return value;
 }
 
 Lanes::Parts Lanes::callDevice(const TextureCall& call) {
@@ -104,27 +114,23 @@ Lanes::Parts Lanes::callDevice(const TextureCall& call) {
   return result;
 }
 
-// The address of the guessed texels, where the threads stand on just those. As it doesn't come from their positions,
+// The guessed row and column, where the threads stand on just those texels. As they don't come from their positions,
 // the processor fetches the texels while it is still working those out.
-Value* Lanes::guessedTexels(const TextureCall& call, Value* hasBytes, BasicBlock* otherwise) {
+std::pair<Value*, Value*> Lanes::guessedPlace(const TextureCall& call, Value* suits, BasicBlock* otherwise) {
   const auto require = [&](ArrayRef<Value*> all) {
     BasicBlock* next = emit.block(b);
     b.CreateCondBr(b.CreateAnd(all), next, otherwise, MDBuilder(emit.context).createBranchWeights(8, 1));
     b.SetInsertPoint(next);
   };
-  const auto field = [&](Type* type, size_t offset) {
-    auto* value = cast<Instruction>(emit.load(b, type, call.common[0], offset));
-    value->setMetadata(LLVMContext::MD_noalias, texelScope());
-    return value;
-  };
+  const auto field = [&](Type* type, size_t offset) { return textureField(call, type, offset); };
   const auto large = [&](Value* v) { return b.CreateZExt(v, emit.i64); };
   Value *base = field(emit.pointer, offsetof(qrn_texture, base)), *row = field(emit.i64, offsetof(qrn_texture, row));
   Value *x = emit.load(b, emit.i32, call.guess, offsetof(qrn_guess, x)),
         *y = emit.load(b, emit.i32, call.guess, offsetof(qrn_guess, y));
   Value* end = b.CreateAdd(large(x), b.getInt64(count));
   const bool samples = call.function.kind == TextureFunction::Samples;
-  if (samples) hasBytes = b.CreateAnd(hasBytes, b.CreateIsNotNull(b.CreateAnd(call.common[1], QRN_PIXELS)));
-  require({hasBytes, b.CreateICmpULT(y, field(emit.i32, offsetof(qrn_texture, height))),
+  if (samples) suits = b.CreateAnd(suits, b.CreateIsNotNull(b.CreateAnd(call.common[1], QRN_PIXELS)));
+  require({suits, b.CreateICmpULT(y, field(emit.i32, offsetof(qrn_texture, height))),
            b.CreateICmpULE(end, large(field(emit.i32, offsetof(qrn_texture, width))))});
 
   const auto isAt = [&](Value* positions, Value* first, Value* steps) {
@@ -140,8 +146,11 @@ Value* Lanes::guessedTexels(const TextureCall& call, Value* hasBytes, BasicBlock
   require(b.CreateNot(any(b.CreateNot(call.results ? right : b.CreateAnd(right, call.mask)))));
 
   b.CreateStore(b.CreateTrunc(end, emit.i32), emit.at(b, call.guess, offsetof(qrn_guess, x)));
-  Value* texels = b.CreateGEP(emit.i32, b.CreateGEP(emit.i8, base, b.CreateMul(large(y), row)), large(x));
-  for (unsigned line = 0; line < 4 * count; line += 64) {
+  return {b.CreateGEP(emit.i8, base, b.CreateMul(large(y), row)), large(x)};
+}
+
+Value* Lanes::fetchAhead(Value* texels, unsigned bytesOfOne) {
+  for (unsigned line = 0; line < bytesOfOne * count; line += 64) {
     auto* ahead = b.CreateIntrinsic(Intrinsic::prefetch, {emit.pointer},
                                     {b.CreateConstGEP1_64(emit.i8, texels, QRN_FETCH_AHEAD + line), b.getInt32(0),
                                      b.getInt32(3), b.getInt32(1)});  // data, to be read soon
@@ -151,7 +160,7 @@ Value* Lanes::guessedTexels(const TextureCall& call, Value* hasBytes, BasicBlock
 }
 
 // Colours are made of their bytes where they stand: a power of two in the factor changes no bit of the result.
-Lanes::Parts Lanes::readBytes(Value* texels, Value* blueFirst) {
+Lanes::Parts Lanes::decodeBytes(Value* texels, Value* blueFirst) {
   Value* words = b.CreateAlignedLoad(wideType(emit.i32), texels, Align(1));
   const auto scaled = [&](Value* numbers, Value* factor) {
     return b.CreateFMul(b.CreateSIToFP(numbers, wideType(emit.f32)), b.CreateVectorSplat(count, factor));
@@ -167,7 +176,7 @@ Lanes::Parts Lanes::readBytes(Value* texels, Value* blueFirst) {
   return color;
 }
 
-void Lanes::writeBytes(Value* texels, Value* blueFirst, ArrayRef<Value*> color) {
+Value* Lanes::encodeBytes(ArrayRef<Value*> color, Value* blueFirst) {
   const auto number = [&](float v) { return ConstantFP::get(wideType(emit.f32), v); };
   Value* words = Constant::getNullValue(wideType(emit.i32));
   for (int k = 0; k < 4; k++) {
@@ -177,6 +186,27 @@ void Lanes::writeBytes(Value* texels, Value* blueFirst, ArrayRef<Value*> color) 
     if (k % 2 == 0) place = b.CreateSelect(blueFirst, b.getInt32(8 * (2 - k)), place);
     words = b.CreateOr(b.CreateShl(step, b.CreateVectorSplat(count, place)), words);
   }
+  return words;
+}
+
+Lanes::Parts Lanes::decodeHalves(Value* texels) {
+  Value* all = b.CreateAlignedLoad(FixedVectorType::get(b.getInt16Ty(), 4 * count), texels, Align(1));
+  Parts color;
+  for (unsigned k = 0; k < 4; k++) {
+    Value* plane = b.CreateShuffleVector(all, createStrideMask(k, 4, count));
+    color.push_back(b.CreateFPExt(b.CreateBitCast(plane, wideType(b.getHalfTy())), wideType(emit.f32)));
+  }
+  return color;
+}
+
+Value* Lanes::encodeHalves(ArrayRef<Value*> color) {
+  const auto planes = map_to_vector(color, [&](Value* plane) {
+    return b.CreateBitCast(b.CreateFPTrunc(plane, wideType(b.getHalfTy())), wideType(b.getInt16Ty()));
+  });
+  return b.CreateShuffleVector(concatenateVectors(b, planes), createInterleaveMask(count, 4));
+}
+
+void Lanes::store(Value* words, Value* texels) {
   b.CreateAlignedStore(words, texels, Align(1))->setMetadata(LLVMContext::MD_alias_scope, texelScope());
 }
 

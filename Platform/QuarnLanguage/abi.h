@@ -9,7 +9,7 @@ struct qrn_texture {
 };
 
 // The formats that programs read and write by themselves.
-enum { QRN_RGBA8 = 70, QRN_BGRA8 = 80 };
+enum { QRN_RGBA8 = 70, QRN_BGRA8 = 80, QRN_RGBA_HALF = 115 };
 // Bytes along a row. What the processor fetches ahead by itself stops at the end of each page.
 enum { QRN_FETCH_AHEAD = 2048 };
 

@@ -188,12 +188,11 @@ struct five_twelfths {
     return polynomial(m - 1.f, -0.00293132774f, 0.0140421331f, -0.0336713828f, 0.061986591f, -0.121240062f, 0.41665366f, 1.f);
   }
 };
-template <class P> QRN_INLINE float ordinary_power(float x) {
-  const uint bits = as_type<uint>(x);
-  return P::coarse[bits >> 27 & 15] * P::fine[bits >> 23 & 15] * P::of_mantissa(as_type<float>((bits & 0x7fffff) | 0x3f800000));
-}
-template <class P> QRN_INLINE float3 ordinary_power(float3 v) {
-  return {ordinary_power<P>(v.x), ordinary_power<P>(v.y), ordinary_power<P>(v.z)};
+template <class P> QRN_INLINE float3 ordinary_power(float3 x) {
+  const auto entries = [](const float* table, uint3 i) { return float3{table[i.x], table[i.y], table[i.z]}; };
+  const uint3 bits = as_type<uint3>(x);
+  const float3 of_exponent = entries(P::coarse, bits >> 27 & 15) * entries(P::fine, bits >> 23 & 15);
+  return of_exponent * P::of_mantissa(as_type<float3>((bits & 0x7fffff) | 0x3f800000));
 }
 
 // Half turns are taken off in three parts; of the rest, sine and cosine are polynomials that never exceed 1. Both are

@@ -134,7 +134,8 @@ kernel void single(texture2d<float, access::write> t, uint2 p [[thread_position_
   threadgroup_barrier(mem_flags::mem_none);
   put(t, p);
 })");
-  for (auto format : {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA8Unorm_sRGB}) {
+  for (auto format :
+       {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA8Unorm_sRGB, QRNPixelFormatRGBA16Float}) {
     const auto written = [&](const char* name) {
       auto t = texture(format, 287, 5);
       run([&](QRNComputeCommandEncoder& e) {
@@ -142,7 +143,7 @@ kernel void single(texture2d<float, access::write> t, uint2 p [[thread_position_
         e.setTexture(t, 0);
         e.dispatchThreads({330, 4, 1}, {8, 2, 1});
       });
-      return texels<uint32_t>(t, 1);
+      return texels<uint8_t>(t, QRNPixelFormatGetInfoForDevice(nullptr, format).bytesPerPixel);
     };
     EXPECT_EQ(written("runs"), written("single")) << "format " << format;
   }
