@@ -8,5 +8,6 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {
   return "race:libfontconfig\n"
          "race:libglib\n"
+         "race:llvm::ManagedStaticBase\nrace:llvm::Timer\n"
          "race:libpango\n";
 }

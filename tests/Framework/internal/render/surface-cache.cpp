@@ -8,6 +8,7 @@
 #include "Work/Events.h"
 #include "core/settings.h"
 #include "format/pixel-format-type.h"
+#include "render/surface-cache-entry.h"
 #include "surface/planes.h"
 
 using namespace VL;
@@ -32,15 +33,17 @@ SurfaceFillBlock writes(uint8_t value, std::atomic<int>* calls = nullptr, bool s
   };
 }
 
-// Handlers of memory pressure run on the pool: waits until an unused surface is gone.
+// Handlers of memory pressure run on the pool: waits until an unused surface is gone. A second report might be handled
+// in the middle of the test.
 void dropUnused() {
-  const SurfaceContent marker = content("marker", {0, 0, 3, 3});
   bool needsFill;
-  GetSurfaceFromCache(marker, {1, 1}, kSurfaceVolatilityResident, needsFill);
-  do {
-    work::reportMemoryPressure();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  } while (GetValidSurfaceFromCache(marker, kSurfaceVolatilityResident));
+  const Ref<Plexa> marker =
+      GetSurfaceFromCache(content("marker", {0, 0, 3, 3}), {1, 1}, kSurfaceVolatilityResident, needsFill).surface();
+  SurfaceCache& cache = SurfaceCache::shared();
+  const auto isKept = [&] { return std::ranges::any_of(cache.entries, [&](auto& e) { return e->surface == marker; }); };
+  ASSERT_TRUE(cache.queue->sync(isKept));
+  work::reportMemoryPressure();
+  while (cache.queue->sync(isKept)) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 class SurfaceCacheTest : public testing::Test {
