@@ -20,6 +20,14 @@ TEST(Geometry, TheEdgeOfAnEnlargedPictureIsNotDrawnOut) {
   EXPECT_NEAR(rendered(blurred, {-10, 100, 4, 4}).at(-9, 100).w, 2.0 / 21, 0.05);  // two columns of the box have pixels
 }
 
+TEST(Geometry, BlursFarBesideAClampedPictureShowItsEdge) {
+  const auto scaled =
+      picture(kWidth, kHeight, colorAt)->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 1.126}});
+  const auto blurred = scaled->imageByInsertingIntermediate(false)->imageByClampingToExtent()->imageByApplyingFilter(
+      "VLBoxBlur", {{"inputRadius", 21}});
+  EXPECT_GT(rendered(blurred, {20, 200, 20, 4}).at(25, 200).w, 0.5);
+}
+
 TEST(Geometry, MovesPixels) {
   const Ref<VLImage> image = picture(kWidth, kHeight, colorAt);
   const auto transform = [](double a, double b, double c, double d, double x, double y) {
