@@ -19,11 +19,11 @@ foreach(level v3 v4)
 endforeach()
 velorin_layer(Platform/Codexa   PUBLIC USES Basework Work Lattix Plexa Dequel Pixway LINKS PkgConfig::PNG PkgConfig::JPEG PkgConfig::EXPAT OpenEXRCore)
 velorin_module(Platform/CodexaTIFF codexa-tiff USES Codexa LINKS PkgConfig::TIFF)
-velorin_module(Platform/CodexaHEIF codexa-heif USES Codexa LINKS PkgConfig::HEIF)
+velorin_module(Platform/CodexaHEIF codexa-heif USES Basework Codexa LINKS PkgConfig::HEIF)
 velorin_layer(Platform/Mediary  PUBLIC USES Basework Lattix Plexa Dequel Pixway Codexa)
 velorin_layer(Platform/Tintwell USES Basework Lattix)
 velorin_layer(Platform/Glyphon  PUBLIC USES Basework Lattix)
-velorin_module(Platform/GlyphonDraw glyphon-draw USES Glyphon LINKS PkgConfig::PANGOCAIRO)
+velorin_module(Platform/GlyphonDraw glyphon-draw USES Basework Glyphon LINKS PkgConfig::PANGOCAIRO)
 
 # The road of a picture. The stations from kernel to render serve one another while a picture is rendered, so they see
 # each other's headers; the ones before them see only what stands above.

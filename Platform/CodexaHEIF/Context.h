@@ -4,20 +4,14 @@
 
 #include <memory>
 
+#include "Basework/Owned.h"
 #include "Codexa/Modules.h"
 
-template <auto release>
-struct Releaser {
-  template <class T>
-  void operator()(T* p) const {
-    release(p);
-  }
-};
-using Context = std::unique_ptr<heif_context, Releaser<heif_context_free>>;
-using Handle = std::unique_ptr<heif_image_handle, Releaser<heif_image_handle_release>>;
-using Image = std::unique_ptr<heif_image, Releaser<heif_image_release>>;
-using Encoder = std::unique_ptr<heif_encoder, Releaser<heif_encoder_release>>;
-using ColorProfile = std::unique_ptr<heif_color_profile_nclx, Releaser<heif_nclx_color_profile_free>>;
+using Context = BWOwned<heif_context, heif_context_free>;
+using Handle = BWOwned<heif_image_handle, heif_image_handle_release>;
+using Image = BWOwned<heif_image, heif_image_release>;
+using Encoder = BWOwned<heif_encoder, heif_encoder_release>;
+using ColorProfile = BWOwned<heif_color_profile_nclx, heif_nclx_color_profile_free>;
 
 inline bool isGood(const heif_error& e) { return e.code == heif_error_Ok; }
 

@@ -116,8 +116,7 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   const Context context = open(file);
   const Handle handle = context ? handleOf(context.get(), p) : nullptr;
   if (!handle) return false;
-  const std::unique_ptr<heif_decoding_options, Releaser<heif_decoding_options_free>> options(
-      heif_decoding_options_alloc());
+  const BWOwned<heif_decoding_options, heif_decoding_options_free> options(heif_decoding_options_alloc());
   options->strict_decoding = 1;
   // Gray is asked for as RGB too: pictures made of tiles are to be had in no other way.
   const bool wide = p.bits > 8;

@@ -4,23 +4,17 @@
 #include <climits>
 #include <memory>
 
+#include "Basework/Owned.h"
 #include "Glyphon/DrawModule.h"
 
 namespace {
 
-template <auto release>
-struct Release {
-  template <class T>
-  void operator()(T* p) const {
-    release(p);
-  }
-};
-using Object = std::unique_ptr<void, Release<g_object_unref>>;
-using FontOptions = std::unique_ptr<cairo_font_options_t, Release<cairo_font_options_destroy>>;
-using Surface = std::unique_ptr<cairo_surface_t, Release<cairo_surface_destroy>>;
-using Cairo = std::unique_ptr<cairo_t, Release<cairo_destroy>>;
-using Attributes = std::unique_ptr<PangoAttrList, Release<pango_attr_list_unref>>;
-using FontDescription = std::unique_ptr<PangoFontDescription, Release<pango_font_description_free>>;
+using Object = BWOwned<void, g_object_unref>;
+using FontOptions = BWOwned<cairo_font_options_t, cairo_font_options_destroy>;
+using Surface = BWOwned<cairo_surface_t, cairo_surface_destroy>;
+using Cairo = BWOwned<cairo_t, cairo_destroy>;
+using Attributes = BWOwned<PangoAttrList, pango_attr_list_unref>;
+using FontDescription = BWOwned<PangoFontDescription, pango_font_description_free>;
 
 // Fonts for this thread alone: font maps can't be shared. Glyphs stand where the font says, not on whole pixels.
 PangoContext* fonts() {

@@ -1,0 +1,13 @@
+// An object of a C library, with the function that frees it. Needs no linking, so modules can use it.
+#pragma once
+#include <memory>
+
+template <auto release>
+struct BWReleaser {
+  template <class T>
+  void operator()(T* p) const {
+    release(p);
+  }
+};
+template <class T, auto release>
+using BWOwned = std::unique_ptr<T, BWReleaser<release>>;
