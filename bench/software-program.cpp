@@ -4,7 +4,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include "graph/node-kernels.vlkl.h"
+#include "graph/nodes/node-kernels.vlkl.h"
 #include "velorin-bench/kernels.vlkl.h"
 
 namespace VL {

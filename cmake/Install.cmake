@@ -10,8 +10,8 @@ set_target_properties(velorin PROPERTIES EXPORT_NAME Velorin)
 install(TARGETS velorin EXPORT Velorin INCLUDES DESTINATION ${header_folder})
 
 get_property(modules GLOBAL PROPERTY VELORIN_MODULES)
-get_property(files GLOBAL PROPERTY VELORIN_DEVICE_FILES)
-install(TARGETS ${modules} quarn-compiler DESTINATION ${own_folder})
+get_property(files GLOBAL PROPERTY VELORIN_PRODUCT_FILES)
+install(TARGETS ${modules} DESTINATION ${own_folder})
 install(FILES ${files} DESTINATION ${own_folder})
 
 # The compiler stands beside its module, and a link leads there from where programs are looked for.

@@ -5,6 +5,7 @@
 # the product see the headers of public layers, and the product exports what those layers define.
 define_property(GLOBAL PROPERTY VELORIN_LAYERS BRIEF_DOCS "All layers with sources")
 define_property(GLOBAL PROPERTY VELORIN_PUBLIC_LAYERS BRIEF_DOCS "Those that clients see")
+define_property(GLOBAL PROPERTY VELORIN_PLATFORM_LAYERS BRIEF_DOCS "Those of Platform")
 
 # The folder that holds nothing but the layer's own name, so that its include path shows no other layer.
 function(velorin_include_root out layer folder name)
@@ -71,6 +72,8 @@ function(velorin_layer folder)
   endif()
   if(folder MATCHES "^Framework/")
     velorin_kernels(${layer} ${folder})
+  else()
+    set_property(GLOBAL APPEND PROPERTY VELORIN_PLATFORM_LAYERS ${layer})
   endif()
 
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
@@ -93,20 +96,35 @@ function(velorin_layer folder)
   set_property(GLOBAL APPEND PROPERTY VELORIN_LAYERS ${layer})
 endfunction()
 
-# velorin_module(<folder> <name> USES <layer>... LINKS <target>...)
+# velorin_module(<folder> <name> [USES <layer>...] LINKS <target>...)
 #
-# Code that is opened on first need, <name>.so beside the product, because of what it links with. It shares plain headers
-# with the layers it names and links with none of them.
+# Code that is opened on first need, <name>.so beside the product, because of what it links with. Its folder lies inside
+# a layer of Platform, which is declared first and does without these sources. It shares plain headers with that layer
+# and those it names, and links with none of them.
 define_property(GLOBAL PROPERTY VELORIN_MODULES BRIEF_DOCS "All modules")
 
 function(velorin_module folder name)
   cmake_parse_arguments(ARG "" "" "USES;LINKS" ${ARGN})
-  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
+  string(REGEX REPLACE "^Platform/([^/]+)/.*" "\\1" layer ${folder})
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
+  get_target_property(others ${layer} SOURCES)
+  list(REMOVE_ITEM others ${sources})
+  set_target_properties(${layer} PROPERTIES SOURCES "${others}")
+
   add_library(${name} MODULE ${sources})
   set_target_properties(${name} PROPERTIES PREFIX "")
-  foreach(used IN LISTS ARG_USES)
+  foreach(used IN LISTS layer ARG_USES)
     target_include_directories(${name} PRIVATE ${CMAKE_BINARY_DIR}/include/${used})
   endforeach()
   target_link_libraries(${name} PRIVATE ${ARG_LINKS})
   set_property(GLOBAL APPEND PROPERTY VELORIN_MODULES ${name})
+endfunction()
+
+# velorin_product_files(<file>...)
+#
+# Files in the build's lib folder that the library finds by bwProductFile; they are installed beside the modules.
+define_property(GLOBAL PROPERTY VELORIN_PRODUCT_FILES BRIEF_DOCS "What the library opens besides modules")
+
+function(velorin_product_files)
+  set_property(GLOBAL APPEND PROPERTY VELORIN_PRODUCT_FILES ${ARGN})
 endfunction()

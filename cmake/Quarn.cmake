@@ -1,7 +1,7 @@
 # The compiler of the device's programs: a module that is opened on first need, so that nobody else carries Clang and LLVM.
-file(GLOB language CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Platform/QuarnLanguage/*.h)
-file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Platform/QuarnCompiler/*.cpp)
-file(GLOB headers CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Platform/QuarnCompiler/*.h)
+file(GLOB language CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Platform/Quarn/Language/*.h)
+file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Platform/Quarn/Compiler/*.cpp)
+file(GLOB headers CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Platform/Quarn/Compiler/*.h)
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${language} ${sources} ${headers})
 
 # Its texts, and a number that tells code of one build from that of another.
@@ -23,14 +23,11 @@ file(CONFIGURE OUTPUT ${embedded}/language-files.inc CONTENT "${texts}" @ONLY)
 file(CONFIGURE OUTPUT ${embedded}/compiler-build.inc CONTENT "0x${build}\n")
 target_include_directories(Quarn PRIVATE ${embedded})
 
-add_library(quarn-compiler MODULE ${sources})
-set_target_properties(quarn-compiler PROPERTIES PREFIX "")
-target_include_directories(quarn-compiler PRIVATE ${CMAKE_SOURCE_DIR}/Platform ${embedded})
+target_include_directories(quarn-compiler PRIVATE ${embedded})
 target_include_directories(quarn-compiler SYSTEM PRIVATE ${LLVM_INCLUDE_DIRS} ${CLANG_INCLUDE_DIRS})
 target_compile_options(quarn-compiler PRIVATE -fno-rtti -ffunction-sections -fdata-sections -fno-sanitize=all)
-target_link_libraries(quarn-compiler PRIVATE clangFrontend clangCodeGen LLVM)
 target_link_options(quarn-compiler PRIVATE -Wl,--gc-sections -s
-  -Wl,--version-script=${CMAKE_SOURCE_DIR}/Platform/QuarnCompiler/exports.map)
+  -Wl,--version-script=${CMAKE_SOURCE_DIR}/Platform/Quarn/Compiler/exports.map)
 
 # quarnc: texts to library files, at build time and for clients. It carries the runtime header.
 add_executable(quarnc tools/quarnc/main.cpp Platform/Quarn/CompilerModule.cpp Platform/Quarn/LibraryFile.cpp
@@ -45,7 +42,7 @@ add_custom_command(OUTPUT ${precompiled} COMMAND quarnc --language ${precompiled
 add_custom_target(quarn-language ALL DEPENDS ${precompiled})
 add_dependencies(velorin quarn-language)
 add_dependencies(velorin-inside quarn-language)
-set_property(GLOBAL APPEND PROPERTY VELORIN_DEVICE_FILES ${precompiled})
+velorin_product_files(${precompiled})
 
 # velorin_quarn_library(<name> [EXTERN <name>] [BEFORE <text>...] [DEFINES <-Dname>...] TEXTS <text>...)
 #
@@ -55,18 +52,31 @@ function(velorin_quarn_library name)
   cmake_parse_arguments(ARG "" "EXTERN" "BEFORE;DEFINES;TEXTS" ${ARGN})
   set(out ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${name}.quarnlib)
   set(outputs ${out})
-  set(arguments ${ARG_DEFINES})
+  set(extern)
   if(ARG_EXTERN)
     list(APPEND outputs ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${ARG_EXTERN}.quarnlib)
-    list(APPEND arguments --extern ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${ARG_EXTERN}.quarnlib)
+    set(extern --extern ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${ARG_EXTERN}.quarnlib)
   endif()
+  set(arguments ${ARG_DEFINES})
   foreach(text IN LISTS ARG_BEFORE)
     list(APPEND arguments --before ${text})
   endforeach()
-  add_custom_command(OUTPUT ${outputs} COMMAND quarnc -o ${out} ${arguments} ${ARG_TEXTS}
-    DEPENDS quarnc quarn-language ${ARG_BEFORE} ${ARG_TEXTS} VERBATIM)
+  # A small library of each text first, so that a changed text is compiled alone.
+  set(folder ${CMAKE_BINARY_DIR}/functions/${name})
+  file(MAKE_DIRECTORY ${folder})
+  set(parts)
+  foreach(text IN LISTS ARG_TEXTS)
+    cmake_path(GET text STEM stem)
+    string(MD5 place ${text})
+    string(SUBSTRING ${place} 0 6 place)
+    set(part ${folder}/${stem}-${place}.quarnlib)
+    add_custom_command(OUTPUT ${part} COMMAND quarnc -o ${part} ${arguments} ${text}
+      DEPENDS quarnc quarn-language ${precompiled} ${ARG_BEFORE} ${text} VERBATIM)
+    list(APPEND parts ${part})
+  endforeach()
+  add_custom_command(OUTPUT ${outputs} COMMAND quarnc -o ${out} ${extern} ${parts} DEPENDS quarnc ${parts} VERBATIM)
   add_custom_target(${name}-quarnlib ALL DEPENDS ${outputs})
   add_dependencies(velorin ${name}-quarnlib)
   add_dependencies(velorin-inside ${name}-quarnlib)
-  set_property(GLOBAL APPEND PROPERTY VELORIN_DEVICE_FILES ${outputs})
+  velorin_product_files(${outputs})
 endfunction()

@@ -9,33 +9,33 @@ velorin_layer(Platform/Dequel   PUBLIC USES Basework Plexa Lattix)
 velorin_layer(Platform/Pixway)
 velorin_layer(Platform/Quill)
 velorin_embed(Platform/Quill/stdlib.vlkl)
-velorin_layer(Platform/QuarnLanguage)
-velorin_layer(Platform/Quarn PUBLIC USES Basework Work Plexa QuarnLanguage LINKS PkgConfig::XXHASH)
+velorin_layer(Platform/Quarn PUBLIC USES Basework Work Plexa LINKS PkgConfig::XXHASH)
+velorin_module(Platform/Quarn/Compiler quarn-compiler LINKS clangFrontend clangCodeGen LLVM)
 foreach(level v3 v4)
   string(TOUPPER ${level} name)
-  set_source_files_properties(Platform/Quarn/Processor${name}.cpp Platform/Quarn/Bank${name}.cpp
+  set_source_files_properties(Platform/Quarn/Processor${name}.cpp Platform/Quarn/Bank/Bank${name}.cpp
     PROPERTIES SKIP_PRECOMPILE_HEADERS ON
     COMPILE_OPTIONS "-w;-O3;-march=x86-64-${level};-mprefer-vector-width=512")
 endforeach()
 velorin_layer(Platform/Codexa   PUBLIC USES Basework Work Lattix Plexa Dequel Pixway LINKS PkgConfig::PNG PkgConfig::JPEG PkgConfig::EXPAT OpenEXRCore)
-velorin_module(Platform/CodexaTIFF codexa-tiff USES Codexa LINKS PkgConfig::TIFF)
-velorin_module(Platform/CodexaHEIF codexa-heif USES Basework Codexa LINKS PkgConfig::HEIF)
+velorin_module(Platform/Codexa/TIFF/Module codexa-tiff LINKS PkgConfig::TIFF)
+velorin_module(Platform/Codexa/HEIF/Module codexa-heif USES Basework LINKS PkgConfig::HEIF)
 velorin_layer(Platform/Mediary  PUBLIC USES Basework Lattix Plexa Dequel Pixway Codexa)
 velorin_layer(Platform/Tintwell USES Basework Lattix)
 velorin_layer(Platform/Glyphon  PUBLIC USES Basework Lattix)
-velorin_module(Platform/GlyphonDraw glyphon-draw USES Basework Glyphon LINKS PkgConfig::PANGOCAIRO)
+velorin_module(Platform/Glyphon/Draw glyphon-draw USES Basework LINKS PkgConfig::PANGOCAIRO)
 
-# The road of a picture. The stations from kernel to render serve one another while a picture is rendered, so they see
+# The road of a picture. The stations from image to software serve one another while a picture is rendered, so they see
 # each other's headers; the ones before them see only what stands above.
 set(platform Work Basework Lattix Plexa Dequel Pixway Quarn)
-set(values core format color surface values)
-set(road image kernel graph render software)
+set(values core format color surface values kernel)
+set(road image graph render software)
 velorin_layer(Framework/internal/core    USES ${platform} Codexa LINKS PkgConfig::XXHASH)
 velorin_layer(Framework/internal/format  USES ${platform} core)
 velorin_layer(Framework/internal/color   USES ${platform} Tintwell core format)
 velorin_layer(Framework/internal/surface USES ${platform} Codexa core format color)
-velorin_layer(Framework/internal/values  USES ${platform} core format color surface ${road})
-velorin_layer(Framework/internal/kernel  USES ${platform} ${values} ${road} Quill)
+velorin_layer(Framework/internal/values  USES ${platform} core format color surface)
+velorin_layer(Framework/internal/kernel  USES ${platform} core format color surface values Quill)
 velorin_layer(Framework/internal/image   USES ${platform} ${values} ${road})
 velorin_layer(Framework/internal/graph   USES ${platform} ${values} ${road})
 velorin_layer(Framework/internal/render  USES ${platform} ${values} ${road})
@@ -50,4 +50,12 @@ velorin_layer(Framework/internal/gpu USES ${platform} ${values} ${road} kernel-l
 velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa Mediary Glyphon ${values} ${road} kernel-library gpu Quill)
 
 # What clients ask for by name. One layer for all families: a family is a folder.
-velorin_layer(Framework/filters USES ${platform} Codexa core format kernel api)
+get_property(whole_platform GLOBAL PROPERTY VELORIN_PLATFORM_LAYERS)
+set(recipes ${whole_platform} core format color kernel api)
+velorin_layer(Framework/filters USES ${recipes})
+
+# What is more than a filter. Each folder is a layer; features build on filters and on one another.
+file(GLOB features RELATIVE ${CMAKE_SOURCE_DIR}/Framework/features CONFIGURE_DEPENDS Framework/features/*)
+foreach(feature IN LISTS features)
+  velorin_layer(Framework/features/${feature} USES ${recipes} filters ${features})
+endforeach()

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "Basework/Export.h"
 #include "Basework/Ref.h"
 
 class BWObject;

@@ -1,6 +1,6 @@
 #include "Codexa/FileInfo.h"
 
-#include "Codexa/ExifProperties.h"
+#include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata.h"
 

@@ -1,6 +1,6 @@
 // What a file tells about a picture before anything is decoded. For this layer.
 #pragma once
-#include "Codexa/ExifBlock.h"
+#include "Codexa/Metadata/ExifBlock.h"
 #include "Codexa/PixelKind.h"
 #include "Lattix/ColorSpace.h"
 

@@ -4,7 +4,7 @@
 
 #include "Plexa/Pages.h"
 #include "Plexa/Plexa.h"
-#include "QuarnLanguage/abi.h"
+#include "Quarn/Language/abi.h"
 
 namespace quarn {
 

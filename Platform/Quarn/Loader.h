@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "QuarnLanguage/abi.h"
+#include "Quarn/Language/abi.h"
 
 namespace quarn {
 

@@ -3,7 +3,7 @@
 #pragma once
 #include <cstdint>
 
-#include "QuarnLanguage/abi.h"
+#include "Quarn/Language/abi.h"
 
 enum { QRN_RUN = 128 };  // pixels that the host takes at a time
 

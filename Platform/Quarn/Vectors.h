@@ -3,7 +3,7 @@
 #pragma once
 #include <immintrin.h>
 
-#include "QuarnLanguage/language.h"
+#include "Quarn/Language/language.h"
 #undef static_cast
 #undef constant
 #undef device

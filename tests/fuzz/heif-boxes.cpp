@@ -1,7 +1,7 @@
 // The boxes of HEIF files, read and rewritten.
 #include <cstdlib>
 
-#include "Codexa/HEIFBoxes.h"
+#include "Codexa/HEIF/HEIFBoxes.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const std::vector<uint8_t> original(data, data + size);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Quarn/GaussianSteps.h"
+#include "Quarn/Bank/GaussianSteps.h"
 #include "core/settings.h"
 #include "filters/bank-processor.h"
 

@@ -6,12 +6,12 @@
 #include "gpu/kernel-set.h"
 #include "gpu/quarn-context.h"
 #include "gpu/quarn-program.h"
-#include "graph/kernel-node.h"
-#include "graph/leaf-node.h"
-#include "graph/program-node.h"
+#include "graph/nodes/kernel-node.h"
+#include "graph/nodes/leaf-node.h"
+#include "graph/programs/program-node.h"
 #include "kernel-library/quarn-kernel.h"
 #include "values/buffer.h"
-#include "values/texture-sampler.h"
+#include "graph/programs/texture-sampler.h"
 #include "values/vector.h"
 
 namespace VL {

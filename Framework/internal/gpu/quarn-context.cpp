@@ -13,7 +13,7 @@
 #include "gpu/kernel-set.h"
 #include "gpu/quarn-program.h"
 #include "gpu/quarn-texture-manager.h"
-#include "graph/texture-node.h"
+#include "graph/nodes/texture-node.h"
 #include "kernel-library/quarn-kernel.h"
 #include "kernel-library/shader-builder.h"
 #include "render/surface-cache.h"

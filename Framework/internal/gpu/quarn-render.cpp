@@ -10,15 +10,15 @@
 #include "gpu/quarn-context.h"
 #include "gpu/quarn-program.h"
 #include "gpu/quarn-texture-manager.h"
-#include "graph/kernel-node.h"
-#include "graph/program-node.h"
+#include "graph/nodes/kernel-node.h"
+#include "graph/programs/program-node.h"
 #include "kernel/argument-bytes.h"
 #include "render/sampler-binding.h"
 #include "render/tile-renderer.h"
 #include "surface/surface.h"
 #include "values/bitmap.h"
 #include "values/buffer.h"
-#include "values/texture-sampler.h"
+#include "graph/programs/texture-sampler.h"
 #include "values/vector.h"
 
 namespace VL {

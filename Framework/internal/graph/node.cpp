@@ -7,8 +7,8 @@
 
 #include "core/geometry.h"
 #include "core/hash.h"
-#include "graph/clamp-node.h"
-#include "graph/processor-node.h"
+#include "graph/nodes/clamp-node.h"
+#include "graph/nodes/processor-node.h"
 
 namespace VL {
 

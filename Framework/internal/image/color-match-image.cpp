@@ -8,11 +8,11 @@
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
-#include "graph/color-matrix-node.h"
-#include "graph/converter.h"
-#include "graph/curve-node.h"
-#include "graph/premultiply-node.h"
-#include "graph/srgb-node.h"
+#include "graph/nodes/color-matrix-node.h"
+#include "graph/nodes/converter.h"
+#include "graph/nodes/curve-node.h"
+#include "graph/nodes/premultiply-node.h"
+#include "graph/nodes/srgb-node.h"
 #include "render/context.h"
 
 namespace VL {

@@ -2,7 +2,8 @@
 
 #include "core/hash.h"
 #include "core/print.h"
-#include "graph/fill-node.h"
+#include "graph/nodes/fill-node.h"
+#include "image/argument-digest.h"
 #include "kernel/kernel.h"
 
 namespace VL {
@@ -20,7 +21,7 @@ FillImage::FillImage(float r, float g, float b, float a)
     : FillImage(r != 0 || g != 0 || b != 0 || a != 0 ? make<Color>(r, g, b, a) : nullptr) {}
 
 void FillImage::add_args_to_hash(XXHashHelper& hash) const {
-  if (color_) Kernel::add_argument_to_digest(hash, color_.get(), false);
+  if (color_) add_argument_to_digest(hash, color_.get(), false);
 }
 
 void FillImage::print_for_graph_core(FILE* f) const {

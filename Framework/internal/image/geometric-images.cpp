@@ -3,11 +3,11 @@
 #include "core/hash.h"
 #include "core/print.h"
 #include "core/settings.h"
-#include "graph/affine-node.h"
-#include "graph/clamp-node.h"
-#include "graph/crop-node.h"
-#include "graph/fill-node.h"
-#include "graph/noop-node.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/nodes/clamp-node.h"
+#include "graph/nodes/crop-node.h"
+#include "graph/nodes/fill-node.h"
+#include "graph/nodes/noop-node.h"
 #include "render/context.h"
 
 namespace VL {

@@ -1,5 +1,5 @@
 // Which rectangles a render asks of each image of a recipe, and how many readers each has.
-#include "graph/clamp-node.h"
+#include "graph/nodes/clamp-node.h"
 #include "image/image.h"
 #include "image/switch-image.h"
 

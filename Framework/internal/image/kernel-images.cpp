@@ -5,11 +5,12 @@
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
-#include "graph/fill-node.h"
-#include "graph/noop-node.h"
-#include "graph/swizzle-node.h"
+#include "graph/nodes/fill-node.h"
+#include "graph/nodes/noop-node.h"
+#include "graph/nodes/swizzle-node.h"
 #include "image/image-to-node-map.h"
 #include "render/context.h"
+#include "image/argument-digest.h"
 #include "values/color.h"
 
 namespace VL {
@@ -27,7 +28,7 @@ static std::vector<size_t> image_arguments(const ObjectArray& arguments) {
 static void feed_arguments(XXHashHelper& hash, const ObjectArray& arguments, bool images, bool recipe) {
   for (const Ref<Object>& argument : arguments)
     if (images || !argument || !is_any_TypeImage(argument->type()))
-      Kernel::add_argument_to_digest(hash, argument.get(), recipe);
+      add_argument_to_digest(hash, argument.get(), recipe);
 }
 
 KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
@@ -113,7 +114,7 @@ bool kernel_needs_other_context(const Kernel& kernel, const Context& context) {
 // Colours become vectors; every other value stays as it is.
 static Ref<Object> value_argument(const Ref<Object>& argument, const Context& context) {
   const auto* color = object_cast<Color>(argument.get());
-  return color ? Ref<Object>(color->vector_in_workingspace(context)) : argument;
+  return color ? Ref<Object>(color->vector_in_workingspace(context.workingColorSpace())) : argument;
 }
 
 ObjectArray KernelImage::node_arguments(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions) const {

@@ -2,7 +2,7 @@
 #pragma once
 #include <array>
 
-#include "graph/kernel-node.h"
+#include "graph/nodes/kernel-node.h"
 #include "image/image.h"
 #include "kernel/kernel.h"
 

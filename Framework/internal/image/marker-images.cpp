@@ -2,8 +2,8 @@
 
 #include "core/hash.h"
 #include "core/print.h"
-#include "graph/noop-node.h"
-#include "graph/sample-mode-node.h"
+#include "graph/nodes/noop-node.h"
+#include "graph/nodes/sample-mode-node.h"
 
 namespace VL {
 

@@ -1,6 +1,6 @@
 // Images that change each pixel by a fixed rule.
 #pragma once
-#include "graph/color-matrix.h"
+#include "graph/nodes/color-matrix.h"
 #include "image/value-image.h"
 
 namespace VL {

@@ -2,7 +2,7 @@
 
 #include "core/hash.h"
 #include "core/print.h"
-#include "graph/sample-mode-node.h"
+#include "graph/nodes/sample-mode-node.h"
 #include "image/image-to-node-map.h"
 #include "image/processor-formats.h"
 #include "render/context.h"

@@ -6,8 +6,8 @@
 #include "core/print.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
-#include "graph/lx-node.h"
-#include "graph/surface-node.h"
+#include "graph/nodes/lx-node.h"
+#include "graph/nodes/surface-node.h"
 #include "render/surface-cache.h"
 
 namespace VL {

@@ -2,7 +2,7 @@
 
 #include "core/hash.h"
 #include "core/print.h"
-#include "graph/fill-node.h"
+#include "graph/nodes/fill-node.h"
 #include "image/image-to-node-map.h"
 #include "render/context.h"
 

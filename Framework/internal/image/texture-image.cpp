@@ -5,11 +5,11 @@
 #include "core/log.h"
 #include "core/print.h"
 #include "format/platform-format.h"
-#include "graph/affine-node.h"
-#include "graph/crop-node.h"
-#include "graph/fill-node.h"
-#include "graph/premultiply-node.h"
-#include "graph/surface-node.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/nodes/crop-node.h"
+#include "graph/nodes/fill-node.h"
+#include "graph/nodes/premultiply-node.h"
+#include "graph/nodes/surface-node.h"
 #include "render/context.h"
 
 namespace VL {

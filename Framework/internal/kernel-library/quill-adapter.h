@@ -6,10 +6,10 @@
 #include <unordered_map>
 
 #include "Quill/quill.h"
-#include "graph/kernel-node.h"
-#include "graph/program-node.h"
+#include "graph/nodes/kernel-node.h"
+#include "graph/programs/program-node.h"
 #include "kernel/kernel.h"
-#include "values/texture-sampler.h"
+#include "graph/programs/texture-sampler.h"
 
 namespace VL {
 

@@ -1,7 +1,7 @@
 #include "kernel-library/shader-builder.h"
 
 #include "core/timer.h"
-#include "graph/swizzle-node.h"
+#include "graph/nodes/swizzle-node.h"
 #include "kernel-library/quill-adapter.h"
 #include "render/context.h"
 

@@ -153,7 +153,6 @@ class Kernel : public Object {
   virtual uint64_t quarnConstantsDigest() const { return 0; }
   virtual void add_to_digest(XXHashHelper&) const;  // what tells this kernel from any other
   virtual const QuarnKernel* quarn_kernel() const { return nullptr; }
-  static void add_argument_to_digest(XXHashHelper&, const Object* argument, bool useRecipeDigest);
 
  protected:
   ~Kernel() override;

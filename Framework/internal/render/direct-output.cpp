@@ -1,8 +1,8 @@
 #include "render/direct-output.h"
 
-#include "graph/affine-node.h"
-#include "graph/crop-node.h"
-#include "graph/processor-node.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/nodes/crop-node.h"
+#include "graph/nodes/processor-node.h"
 #include "render/context.h"
 
 namespace VL {

@@ -2,7 +2,7 @@
 
 #include "core/print.h"
 #include "core/settings.h"
-#include "graph/program-node.h"
+#include "graph/programs/program-node.h"
 #include "render/context.h"
 #include "render/render-destination.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "graph/leaf-node.h"
+#include "graph/nodes/leaf-node.h"
 #include "render/context.h"
 #include "surface/surface.h"
 

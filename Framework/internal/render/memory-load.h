@@ -1,6 +1,6 @@
 // Estimates, before anything is allocated, of what the intermediates of a program graph take.
 #pragma once
-#include "graph/program-node.h"
+#include "graph/programs/program-node.h"
 
 namespace VL {
 

@@ -2,8 +2,8 @@
 
 #include "core/hash.h"
 #include "core/timer.h"
-#include "graph/affine-node.h"
-#include "graph/sample-mode-node.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/nodes/sample-mode-node.h"
 #include "image/image-to-node-map.h"
 #include "render/context-caches.h"
 #include "render/context.h"

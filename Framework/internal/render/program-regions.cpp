@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/settings.h"
-#include "graph/processor-node.h"
+#include "graph/nodes/processor-node.h"
 #include "render/context.h"
 #include "render/memory-load.h"
 

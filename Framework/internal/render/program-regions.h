@@ -1,6 +1,6 @@
 // Which rectangles each program of a tile computes, in how many pieces, and what each piece reads.
 #pragma once
-#include "graph/program-node.h"
+#include "graph/programs/program-node.h"
 
 namespace VL {
 

@@ -5,15 +5,15 @@
 #include "core/clock.h"
 #include "core/settings.h"
 #include "format/pixel-format-type.h"
-#include "graph/leaf-node.h"
-#include "graph/lx-node.h"
-#include "graph/provider-node.h"
+#include "graph/nodes/leaf-node.h"
+#include "graph/nodes/lx-node.h"
+#include "graph/nodes/provider-node.h"
 #include "kernel/kernel.h"
 #include "render/context.h"
 #include "render/texture-manager.h"
 #include "render/tile-task.h"
 #include "surface/planes.h"
-#include "values/texture-sampler.h"
+#include "graph/programs/texture-sampler.h"
 
 namespace VL {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <unordered_set>
 
-#include "graph/srgb-node.h"
-#include "graph/swizzle-node.h"
+#include "graph/nodes/srgb-node.h"
+#include "graph/nodes/swizzle-node.h"
 #include "render/context.h"
 
 namespace VL {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/timer.h"
-#include "graph/processor-node.h"
+#include "graph/nodes/processor-node.h"
 #include "render/context.h"
 #include "render/direct-output.h"
 #include "render/render-dump.h"

@@ -8,7 +8,7 @@
 #include "Basework/Error.h"
 #include "Work/Group.h"
 #include "core/queue.h"
-#include "graph/program-node.h"
+#include "graph/programs/program-node.h"
 
 namespace VL {
 

@@ -5,7 +5,7 @@
 
 #include "core/hash.h"
 #include "core/timer.h"
-#include "graph/processor-node.h"
+#include "graph/nodes/processor-node.h"
 #include "render/context-caches.h"
 #include "render/context.h"
 #include "render/graph-print.h"

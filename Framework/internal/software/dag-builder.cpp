@@ -3,12 +3,12 @@
 
 #include "core/log.h"
 #include "core/timer.h"
-#include "graph/kernel-node.h"
-#include "graph/leaf-node.h"
-#include "graph/program-node.h"
+#include "graph/nodes/kernel-node.h"
+#include "graph/nodes/leaf-node.h"
+#include "graph/programs/program-node.h"
 #include "render/context.h"
 #include "software/software-program.h"
-#include "values/texture-sampler.h"
+#include "graph/programs/texture-sampler.h"
 
 namespace VL {
 namespace {

@@ -7,7 +7,6 @@
 #include "color/color-space.h"
 #include "core/print.h"
 #include "core/settings.h"
-#include "render/context.h"
 
 namespace VL {
 
@@ -36,11 +35,11 @@ Color::~Color() = default;
 
 bool Color::isExtended() const { return std::min({r, g, b, a}) < 0 || std::max({r, g, b}) > a || r > 1; }
 
-Ref<Vector> Color::vector_in_workingspace(const Context& context) const {
+Ref<Vector> Color::vector_in_workingspace(const LXColorSpace* workingSpace) const {
   float c[3] = {r, g, b};
   if (!VL_NO_CM()) {
     const Ref<LXColorSpace> own = colorSpace ? colorSpace : LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
-    match_color(c, own.get(), context.workingColorSpace());
+    match_color(c, own.get(), workingSpace);
   }
   return make<Vector>(c[0] * a, c[1] * a, c[2] * a, a);
 }

@@ -8,8 +8,6 @@ class LXColorSpace;
 
 namespace VL {
 
-class Context;
-
 class Color final : public Object, InstanceCounted<Type::Color> {
  public:
   static constexpr Type kType = Type::Color;
@@ -22,8 +20,8 @@ class Color final : public Object, InstanceCounted<Type::Color> {
 
   bool isEmpty() const { return r == 0 && g == 0 && b == 0 && a == 0; }
   bool isExtended() const;
-  // Premultiplied, in the context's working space.
-  Ref<Vector> vector_in_workingspace(const Context&) const;
+  // Premultiplied, in a context's working space.
+  Ref<Vector> vector_in_workingspace(const LXColorSpace* workingSpace) const;
 
   float r = 0, g = 0, b = 0, a = 0;  // not premultiplied
   Ref<LXColorSpace> colorSpace;      // none stands for sRGB

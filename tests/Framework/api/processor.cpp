@@ -8,8 +8,8 @@
 #include "Quarn/Quarn.h"
 #include "Velorin/VLImageProcessorKernel.h"
 #include "Velorin/VLVector.h"
-#include "Velorin/private/generic-quarn-processor.h"
-#include "Velorin/private/processor-arguments.h"
+#include "Velorin/kernel/generic-quarn-processor.h"
+#include "Velorin/kernel/processor-arguments.h"
 #include "support/pictures.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include <cstdio>
 
 #include "Velorin/VLContext.h"
-#include "Velorin/private/filter-registry.h"
+#include "Velorin/filter/filter-registry.h"
 #include "filters/filter-kit.h"
 #include "support/in-parallel.h"
 #include "support/pictures.h"

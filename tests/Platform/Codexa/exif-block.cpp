@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "Codexa/ExifProperties.h"
+#include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/ImageProperties.h"
 
 // Numbers of other types than a tag has by its standard, as damaged files hold them.

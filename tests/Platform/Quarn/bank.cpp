@@ -1,7 +1,7 @@
 // The kernel bank against plain loops over doubles.
 #include <cmath>
 
-#include "Quarn/BankFunctions.h"
+#include "Quarn/Bank/BankFunctions.h"
 #include "Quarn/TextureFunctions.h"
 #include "device.h"
 

@@ -2,7 +2,7 @@
 #include "gpu/kernel-set.h"
 #include "gpu/quarn-context.h"
 #include "gpu/quarn-program.h"
-#include "graph/node-kernels.vlkl.h"
+#include "graph/nodes/node-kernels.vlkl.h"
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
 #include "image/pixel-images.h"

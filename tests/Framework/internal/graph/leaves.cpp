@@ -2,15 +2,15 @@
 
 #include "core/settings.h"
 #include "format/pixel-format-type.h"
-#include "graph/lx-node.h"
-#include "graph/program-node.h"
-#include "graph/provider-node.h"
-#include "graph/surface-node.h"
+#include "graph/nodes/lx-node.h"
+#include "graph/programs/program-node.h"
+#include "graph/nodes/provider-node.h"
+#include "graph/nodes/surface-node.h"
 #include "render/surface-cache.h"
 #include "support/graphs.h"
 #include "support/log-capture.h"
 #include "surface/planes.h"
-#include "values/texture-sampler.h"
+#include "graph/programs/texture-sampler.h"
 
 namespace VL {
 namespace {

@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "core/settings.h"
-#include "graph/affine-node.h"
-#include "graph/program-node.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/programs/program-node.h"
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
 #include "image/marker-images.h"

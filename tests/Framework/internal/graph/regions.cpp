@@ -1,10 +1,10 @@
 // What a node's parents ask of it: merged, matched, split, aligned and withdrawn.
 #include <gtest/gtest.h>
 
-#include "graph/affine-node.h"
-#include "graph/clamp-node.h"
-#include "graph/curve-node.h"
-#include "graph/noop-node.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/nodes/clamp-node.h"
+#include "graph/nodes/curve-node.h"
+#include "graph/nodes/noop-node.h"
 #include "support/graphs.h"
 
 namespace VL {

@@ -1,7 +1,7 @@
 // How recipes become render graphs: which nodes merge, cancel, sink or go.
 #include <gtest/gtest.h>
 
-#include "graph/kernel-node.h"
+#include "graph/nodes/kernel-node.h"
 #include "image/fill-image.h"
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"

@@ -5,8 +5,8 @@
 #include <deque>
 
 #include "Lattix/Color.h"
-#include "graph/kernel-node.h"
-#include "graph/surface-node.h"
+#include "graph/nodes/kernel-node.h"
+#include "graph/nodes/surface-node.h"
 #include "image/color-match-image.h"
 #include "support/graphs.h"
 #include "support/software-program.h"

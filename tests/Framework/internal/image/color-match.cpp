@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "Pixway/Half.h"
-#include "graph/surface-node.h"
+#include "graph/nodes/surface-node.h"
 #include "image/color-match-image.h"
 #include "support/graphs.h"
 #include "support/log-capture.h"

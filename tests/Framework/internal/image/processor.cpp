@@ -1,7 +1,7 @@
 // Images made by code: the formats that it reads and writes, and how it is run.
 #include <gtest/gtest.h>
 
-#include "graph/convert-node.h"
+#include "graph/nodes/convert-node.h"
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
 #include "image/processor-image.h"

@@ -5,9 +5,9 @@
 
 #include "Platform/Quarn/device.h"
 #include "format/pixel-format-type.h"
-#include "graph/affine-node.h"
-#include "graph/program-node.h"
-#include "graph/surface-node.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/programs/program-node.h"
+#include "graph/nodes/surface-node.h"
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
 #include "image/pixel-images.h"

@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "core/print.h"
-#include "graph/node-kernels.vlkl.h"
+#include "graph/nodes/node-kernels.vlkl.h"
 #include "kernel/swizzles.vlkl.h"
 #include "software/dag-descriptor.h"
 #include "support/software-program.h"

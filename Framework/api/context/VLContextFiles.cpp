@@ -1,0 +1,276 @@
+// Images as files.
+#include <cmath>
+
+#include "Codexa/ImageDestination.h"
+#include "Codexa/PhotoCompression.h"
+#include "Velorin/VLContext.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
+#include "Velorin/context/auxiliary-images.h"
+#include "color/color-space.h"
+#include "color/color-tags.h"
+#include "core/log.h"
+#include "format/pixel-format.h"
+#include "surface/planes.h"
+
+namespace {
+
+constexpr const char* kDomain = "VLNonLocalizedDescriptionKey";
+enum Failure : int64_t {
+  NoExtent = 1,
+  WrongSpace,
+  NotWritten,
+  // Of files with 10 bits.
+  PhotoWithoutExtent,
+  PhotoInWrongSpace,
+  NoPixelBuffer,
+  NotRendered,
+  NoSession,
+  NotOpened,
+  NotAdded,
+  NotClosed,
+};
+
+std::nullptr_t fail(Ref<BWError>* error, Failure code, const std::string& text, const Ref<BWError>& reason = nullptr) {
+  if (!error) return nullptr;
+  Ref<BWDictionary> info = {{kDomain, text}, {kBWLocalizedDescriptionKey, text}};
+  if (reason) info->set(kBWUnderlyingErrorKey, Ref<BWObject>(reason));
+  BWError::set(error, kDomain, code, info);
+  return nullptr;
+}
+
+struct FileKind {
+  const char* type;
+  bool premultiplied, withAuxiliaries;
+  std::initializer_list<const char*> settings;  // of the options, for the encoder
+};
+const FileKind kTIFF{kLXImageTypeTIFF, true, false, {}}, kPNG{kLXImageTypePNG, false, false, {}},
+    kOpenEXR{kLXImageTypeOpenEXR, false, false, {}},
+    kJPEG{kLXImageTypeJPEG,
+          true,
+          true,
+          {kLXImageDestinationLossyCompressionQuality, kLXImageDestinationEmbedThumbnail,
+           kLXImagePropertyJPEGDictionary, kLXImagePropertyJPEGChromaSubsamplingX,
+           kLXImagePropertyJPEGChromaSubsamplingY, kLXImageDestinationUseHardwareAcceleration}},
+    kHEIF{kLXImageTypeHEIC,
+          false,
+          true,
+          {kLXImageDestinationLossyCompressionQuality, kLXImageDestinationEmbedThumbnail,
+           kLXImageDestinationUseHardwareAcceleration}};
+
+// The pieces of a picture that failed to render and have not been rendered since.
+struct Missing {
+  std::vector<LXRect> rects;
+  Ref<BWError> error;
+  void note(const LXRect& r, const Ref<BWError>& e) {
+    if (e) {
+      rects.push_back(r);
+      error = e;
+    } else {
+      std::erase_if(rects, [&](const LXRect& missing) { return LXRectContainsRect(r, missing); });
+    }
+  }
+};
+
+Ref<BWDictionary> fileProperties(const FileKind& kind, const VLImage& image, VLFormat f, const BWDictionary& options) {
+  auto properties = make<BWDictionary>();
+  properties->addEntriesFrom(*image.properties());
+  for (const char* key :
+       {kLXImagePropertyDepth, kLXImagePropertyHasAlpha, kLXImagePropertyColorModel, kLXImagePropertyProfileName})
+    properties->set(key, nullptr);
+  for (const char* key : kind.settings)
+    if (const auto value = options[key]) properties->set(key, value);
+  if (&kind == &kTIFF) {
+    constexpr int kLZW = 5;
+    auto tiff = make<BWDictionary>();
+    tiff->addEntriesFrom(*as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary]));
+    tiff->set(kLXImagePropertyTIFFCompression, VL::format_is_deep(f) ? Any(nullptr) : Any(kLZW));
+    properties->set(kLXImagePropertyTIFFDictionary, Ref<BWObject>(tiff));
+  }
+  return properties;
+}
+
+bool hasExtent(const VLImage& image) { return !LXRectIsEmpty(image.extent()) && !LXRectIsInfinite(image.extent()); }
+
+bool canCreateDataRepresentation(const VLImage& image, const Ref<LXColorSpace>& space, VLFormat format,
+                                 Ref<BWError>* error) {
+  if (!hasExtent(image)) {
+    vl_logger_api().log(BWLog::Error, "%{public}s requires an image with a finite non-empty extent.", __func__);
+    fail(error, NoExtent, "image extent must be finite and non-empty.");
+    return false;
+  }
+  if (!VLRenderDestination::_canHoldColorSpace(format, space) ||
+      !(VL::format_is_luminance(format) || VL::format_is_rgb(format))) {
+    vl_logger_api().log(BWLog::Error, "%{public}s unsupported colorspace.", __func__);
+    fail(error, WrongSpace, "unsupported colorspace.");
+    return false;
+  }
+  return true;
+}
+
+// Pixels are rendered while the encoder asks for them, so that a large picture is never in memory as a whole.
+Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& image, VLFormat format,
+                 const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options, Ref<BWError>* error) {
+  if (!canCreateDataRepresentation(*image, space, format, error)) return nullptr;
+  constexpr const char* kText = "failed to create data representation.";
+  Missing missing;
+  Ref<BWError> reason;
+  Ref<BWData> data;
+  {
+    const auto pixels = context.createLXImage(image, image->extent(), format, kind.premultiplied, space, true,
+                                              [&](LXRect r, const Ref<BWError>& e) { missing.note(r, e); });
+    const auto destination = LXImageDestinationCreate(kind.type);
+    if (!pixels || !destination) return fail(error, NotWritten, kText);
+    LXImageDestinationAddImage(destination, pixels, fileProperties(kind, *image, format, *options));
+    if (kind.withAuxiliaries) addAuxiliaryImages(context, destination, image, space, *options);
+    data = LXImageDestinationFinalize(destination, &reason);
+  }
+  if (data && missing.rects.empty()) return data;
+  return fail(error, NotWritten, kText, missing.error ? missing.error : reason);
+}
+
+bool write(const char* name, const Ref<BWURL>& url, Ref<BWError>* error,
+           const std::function<Ref<BWData>(Ref<BWError>*)>& make) {
+  Ref<BWError> reason;
+  const auto data = make(&reason);
+  if (data && url->isFileURL() && data->writeToFile(url->path(), &reason)) return true;
+  if (!data && reason->code() < NotWritten) {  // the image or the space is at fault, not the file
+    if (error) *error = reason;
+  } else {
+    fail(error, NotWritten, bwFormat("failed to write %s data to file.", name), reason);
+  }
+  return false;
+}
+
+VLFormat opaqueFormatFor(const Ref<LXColorSpace>& space) {
+  return LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome ? VL::kVLFormatL8 : VL::kVLFormatRGBX8;
+}
+
+}  // namespace
+
+#define VL_FILE_WITH_FORMAT(kind, text)                                                                            \
+  Ref<BWData> VLContext::kind##RepresentationOfImage(const Ref<VLImage>& image, VLFormat format,                   \
+                                                     const Ref<LXColorSpace>& space, const Ref<BWDictionary>& o,   \
+                                                     Ref<BWError>* error) {                                        \
+    return file(*this, k##kind, image, VL::format_modernize(format, #kind), space, o, error);                      \
+  }                                                                                                                \
+  bool VLContext::write##kind##RepresentationOfImage(const Ref<VLImage>& image, const Ref<BWURL>& url, VLFormat f, \
+                                                     const Ref<LXColorSpace>& space, const Ref<BWDictionary>& o,   \
+                                                     Ref<BWError>* error) {                                        \
+    return write(text, url, error, [&](auto* e) { return kind##RepresentationOfImage(image, f, space, o, e); });   \
+  }
+VL_FILE_WITH_FORMAT(PNG, "PNG")
+VL_FILE_WITH_FORMAT(TIFF, "TIFF")
+VL_FILE_WITH_FORMAT(HEIF, "HEIC")
+#undef VL_FILE_WITH_FORMAT
+
+Ref<BWData> VLContext::JPEGRepresentationOfImage(const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
+                                                 const Ref<BWDictionary>& options, Ref<BWError>* error) {
+  return file(*this, kJPEG, image, opaqueFormatFor(space), space, options, error);
+}
+bool VLContext::writeJPEGRepresentationOfImage(const Ref<VLImage>& image, const Ref<BWURL>& url,
+                                               const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options,
+                                               Ref<BWError>* error) {
+  return write("JPEG", url, error, [&](auto* e) { return JPEGRepresentationOfImage(image, space, options, e); });
+}
+
+Ref<BWData> VLContext::OpenEXRRepresentationOfImage(const Ref<VLImage>& image, const Ref<BWDictionary>& options,
+                                                    Ref<BWError>* error) {
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  return file(*this, kOpenEXR, image, VL::kVLFormatRGBAh, linear, options, error);
+}
+bool VLContext::writeOpenEXRRepresentationOfImage(const Ref<VLImage>& image, const Ref<BWURL>& url,
+                                                  const Ref<BWDictionary>& options, Ref<BWError>* error) {
+  return write("OpenEXR", url, error, [&](auto* e) { return OpenEXRRepresentationOfImage(image, options, e); });
+}
+
+// 10 bits.
+
+static uint32_t codeFor(const VLImage& image, bool gray) {
+  if (gray) return image.isOpaque() ? 'L010' : 'LA16';
+  // Where four pixels share a colour sample, those of an odd edge would share it with nothing, and turn pale.
+  const bool even = std::fmod(image.extent().width, 2) == 0 && std::fmod(image.extent().height, 2) == 0;
+  return image.isOpaque() && even ? 'xf20' : 'l64r';
+}
+
+static Ref<BWObject> lightLevel(float headroom) {
+  constexpr float kWhite = 203;  // candela per square metre
+  const auto most = static_cast<uint16_t>(std::min(headroom * kWhite + 0.5f, 65535.0f));
+  const uint8_t bytes[] = {static_cast<uint8_t>(most >> 8), static_cast<uint8_t>(most), 0, 0};
+  return BWData::withBytes(bytes, sizeof bytes);
+}
+
+// Whether some pixel of 16-bit components is not opaque. Alpha comes last.
+static bool showsAlpha(const Ref<Plexa>& surface, size_t components) {
+  bool shows = false;
+  SurfaceApplyPlaneReadOnlyBlock(surface, [&](uint8_t* base, size_t, uint64_t width, uint64_t height, uint64_t row) {
+    for (uint64_t y = 0; y < height && !shows; ++y) {
+      const auto* pixels = reinterpret_cast<const uint16_t*>(base + y * row);
+      for (uint64_t x = 0; x < width && !shows; ++x) shows = pixels[(x + 1) * components - 1] < UINT16_MAX;
+    }
+  });
+  return shows;
+}
+
+Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
+                                                   const Ref<BWDictionary>& options, Ref<BWError>* error) {
+  const auto refuse = [&](Failure code, const char* text, const Ref<BWError>& reason = nullptr) {
+    vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", "HEIF10RepresentationOfImage", text);
+    return fail(error, code, text, reason);
+  };
+  const LXRect extent = image->extent();
+  if (!hasExtent(*image)) return refuse(PhotoWithoutExtent, "requires an image with a finite non-empty extent.");
+  if (!VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()))
+    return refuse(PhotoInWrongSpace, "unsupported colorspace.");
+
+  const bool gray = LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome, opaque = image->isOpaque();
+  const auto buffer = DQPixelBufferCreate(static_cast<uint64_t>(extent.width), static_cast<uint64_t>(extent.height),
+                                          codeFor(*image, gray));
+  if (!buffer) return refuse(NoPixelBuffer, "failed to create a DQPixelBuffer.");
+  const auto attributes = CreateColorAttributesForColorSpace(space);
+  for (const auto& [key, value] : *attributes) buffer->setAttachment(key, value);
+  if (LXColorSpaceIsHDR(space))
+    buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_2020);
+  else if (!gray)
+    buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_601_4);
+  buffer->setAttachment(kDQImageBufferLXColorSpaceKey, Ref<BWObject>(space));
+  if (!opaque) buffer->setAttachment(kDQImageBufferAlphaChannelModeKey, kDQImageBufferAlphaChannelMode_StraightAlpha);
+  if (const float headroom = image->contentHeadroom(); headroom > 1)
+    buffer->setAttachment(kDQImageBufferContentLightLevelInfoKey, lightLevel(headroom));
+
+  Ref<BWError> reason;
+  const auto destination = VLRenderDestination::withPixelBuffer(buffer);
+  destination->setColorSpace(space);
+  if (!startTaskToRender(image, extent, destination, {}, &reason)->waitUntilCompleted(&reason))
+    return refuse(NotRendered, "failed to render image.", reason);
+
+  const auto session = ZRPhotoCompressionSessionCreate();
+  if (!session) return refuse(NoSession, "failed to create a PhotoCompressionSession.");
+  if (ZRPhotoCompressionSessionOpenEmptyContainer(session, {{kZRPhotoCompressionContainerOption_Format, 0},
+                                                            {kZRPhotoCompressionContainerOption_ImageCountHint, 1},
+                                                            {kZRPhotoCompressionContainerOption_BackingType, 1}}))
+    return refuse(NotOpened, "failed to open the PhotoCompressionSession.");
+  const auto orientation = (*image->properties())[kLXImagePropertyOrientation];
+  Ref<BWDictionary> settings = {{kZRPhotoCompressionOption_ImageOrientation, orientation ? Any(orientation) : Any(1)}};
+  if (const auto quality = (*options)[kLXImageDestinationLossyCompressionQuality]) {
+    const Ref<BWDictionary> parameters = {{kZRPhotoQualityControllerParameter_QualityValue, quality}};
+    settings->set(kZRPhotoCompressionOption_QualityControllerType, 3);
+    settings->set(kZRPhotoCompressionOption_QualityControllerParameters, Ref<BWObject>(parameters));
+  }
+  if (ZRPhotoCompressionSessionAddImage(session, settings, buffer))
+    return refuse(NotAdded, "failed to add image to the PhotoCompressionSession.");
+  if (!opaque && showsAlpha(buffer->plexa(), gray ? 2 : 4) &&
+      ZRPhotoCompressionSessionAddAuxiliaryImage(session, kZRPhotoAuxiliaryAlpha, buffer))
+    vl_logger_api().log(BWLog::Error,
+                        "%{public}s failed to add alpha channel to the image to the PhotoCompressionSession.",
+                        "HEIF10RepresentationOfImage");
+  ZRPhotoCompressionSessionAddMetadataFromImageProperties(session, image->properties());
+  const auto data = ZRPhotoCompressionSessionCloseContainerAndCopyBackingData(session, &reason);
+  return data ? data : refuse(NotClosed, "failed to close the PhotoCompressionSession.", reason);
+}
+bool VLContext::writeHEIF10RepresentationOfImage(const Ref<VLImage>& image, const Ref<BWURL>& url,
+                                                 const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options,
+                                                 Ref<BWError>* error) {
+  return canCreateDataRepresentation(*image, space, opaqueFormatFor(space), error) &&
+         write("HEIC", url, error, [&](auto* e) { return HEIF10RepresentationOfImage(image, space, options, e); });
+}

@@ -1,0 +1,106 @@
+// Images of the 2-D graphics layer: which pixels they get, and which way they are made.
+#include "Velorin/context/context-settings.h"
+#include "Velorin/context/requested-picture.h"
+#include "core/log.h"
+#include "image/image.h"
+#include "render/context.h"
+
+namespace {
+
+constexpr const char* kMethod = "createLXImage";
+constexpr const char* kDeferredKey = "org.velorin.deferred";
+
+template <class... A>
+std::nullptr_t refuse(const char* why, const A&... a) {
+  vl_logger_api().log(BWLog::Error, std::string("[VLContext createLXImage:fromRect:format:colorSpace:] ") + why, a...);
+  return nullptr;
+}
+
+VLFormat withoutAlpha(VLFormat f) {
+  constexpr VLFormat kGrayAndAlphaAfterGray = VL::kVLFormatLA8 - VL::kVLFormatL8;
+  return VL::format_is_luminance(f) && VL::format_has_alpha(f) ? f - kGrayAndAlphaAfterGray
+                                                               : VL::format_with_x_for_format(f);
+}
+
+// How much brighter than white the stored values can be.
+float mostHeadroom(VLFormat f, const Ref<LXColorSpace>& space) {
+  constexpr float kWhite = 203;  // candela per square metre
+  if (LXColorSpaceIsPQBased(space)) return 10000 / kWhite;
+  if (LXColorSpaceIsHDR(space)) return 1000 / kWhite;
+  return LXColorSpaceUsesExtendedRange(space) && VL::format_is_float(f) ? 10000 / kWhite : 1;
+}
+
+}  // namespace
+
+Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& asked, VLFormat code, bool premultiplied,
+                                    const Ref<LXColorSpace>& space, Deferred deferred, const RenderCallback& callback) {
+  if (!context_) return nullptr;
+  if (context_->deviceRemoved) return refuse("will return nil because the VLContext belongs to an ejected GPU.");
+  const LXRect rect = LXRectStandardize(asked);
+  if (LXRectIsInfinite(rect) || LXRectIsEmpty(LXRectIntersection(rect, image->extent()))) return nullptr;
+  const VLFormat format = VL::format_modernize(code, kMethod);
+  if (VL::format_LXBitmapInfo(format, true) == VL::invalid_LXBitmapInfo)
+    return refuse("unsupported format %{public}s.", VL::name_for_format(format));
+  if (space && !VLRenderDestination::_canHoldColorSpace(format, space)) return refuse("unsupported colorspace.");
+
+  RequestedPicture p{.context = this,
+                     .mirrored = image->imageByApplyingTransform({1, 0, 0, -1, 0, 2 * LXRectGetMidY(rect)}),
+                     .rect = rect,
+                     .format = format,
+                     .space = space,
+                     .callback = callback};
+  if (p.mirrored->isOpaque() && LXRectContainsRect(p.mirrored->extent(), rect)) p.format = withoutAlpha(format);
+  if (VL::format_has_alpha(p.format))
+    p.alpha = premultiplied && !VL::format_has_unpremul_alpha(p.format) ? VLRenderDestination::Premultiplied
+                                                                        : VLRenderDestination::Unpremultiplied;
+  constexpr size_t kLargestAtOnce = 4096;
+  if (!context_->supportsDeferredLXImage() || VL::format_has_unpremul_alpha(format)) deferred = Deferred::No;
+  const bool onDemand = deferred == Deferred::Yes ||
+                        (deferred == Deferred::Unspecified && std::max(p.width(), p.height()) > kLargestAtOnce);
+
+  // That client relies on pixels of its own when it asks for them at once.
+  const bool mustRender = deferred == Deferred::No && context_->clientName == kSkinframe;
+  Ref<LXImage> result = mustRender ? nullptr : unchangedSource(p);
+  if (!result || (result->imageProvider() && !onDemand)) {
+    result = onDemand ? renderedOnDemand(p) : renderedNow(p);
+    if (!result) return nullptr;
+    result->setProperty(kDeferredKey, onDemand);
+  }
+  const float headroom = p.mirrored->contentHeadroom();
+  return headroom >= 1 ? LXImageCreateCopyWithHeadroom(result, std::min(headroom, mostHeadroom(p.format, space)))
+                       : result;
+}
+
+Ref<LXImage> VLContext::createLXImage(const Ref<VLImage>& image, const LXRect& rect) {
+  if (!context_) return nullptr;
+  const Ref<LXColorSpace> space(context_->outputColorSpace());
+  const bool bright = LXColorSpaceUsesExtendedRange(space) || LXColorSpaceIsHDR(space);
+  switch (LXColorSpaceGetModel(space)) {
+    case kLXColorSpaceModelRGB: return createLXImage(image, rect, bright ? kVLFormatRGBAh : kVLFormatRGBA8, space);
+    case kLXColorSpaceModelMonochrome: return createLXImage(image, rect, kVLFormatLA8, space);
+    default: return createLXImage(image, rect, kVLFormatRGBA8, defaultRGBColorSpace());
+  }
+}
+Ref<LXImage> VLContext::createLXImage(const Ref<VLImage>& image, const LXRect& rect, VLFormat code) {
+  if (!context_) return nullptr;
+  const VLFormat format = VL::format_modernize(code, kMethod);
+  const Ref<LXColorSpace> space(context_->outputColorSpace());
+  const bool fits = VLRenderDestination::_canHoldColorSpace(format, space);
+  return createLXImage(image, rect, format,
+                       fits                              ? space
+                       : VL::format_is_luminance(format) ? defaultGrayColorSpace()
+                                                         : defaultRGBColorSpace());
+}
+Ref<LXImage> VLContext::createLXImage(const Ref<VLImage>& image, const LXRect& rect, VLFormat format,
+                                      const Ref<LXColorSpace>& space) {
+  return makeLXImage(image, rect, format, !context_ || context_->outputPremultiplied, space, Deferred::Unspecified, {});
+}
+Ref<LXImage> VLContext::createLXImage(const Ref<VLImage>& image, const LXRect& rect, VLFormat format,
+                                      const Ref<LXColorSpace>& space, bool deferred) {
+  return createLXImage(image, rect, format, !context_ || context_->outputPremultiplied, space, deferred, {});
+}
+Ref<LXImage> VLContext::createLXImage(const Ref<VLImage>& image, const LXRect& rect, VLFormat format,
+                                      bool premultiplied, const Ref<LXColorSpace>& space, bool deferred,
+                                      RenderCallback callback) {
+  return makeLXImage(image, rect, format, premultiplied, space, deferred ? Deferred::Yes : Deferred::No, callback);
+}

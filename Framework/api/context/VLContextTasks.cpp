@@ -1,0 +1,142 @@
+// Renders as tasks: what becomes of an image on its way into a destination, and the turn in which it is rendered.
+#include <cmath>
+
+#include "Plexa/Plexa.h"
+#include "Velorin/VLContext.h"
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
+#include "api/context/dither.vlkl.h"
+#include "color/color-space.h"
+#include "color/ycc-matrix.h"
+#include "core/log.h"
+#include "gpu/quarn-context.h"
+#include "image/image.h"
+#include "render/render-destination.h"
+#include "render/render-task.h"
+
+static std::nullptr_t fail(const char* method, Ref<BWError>* error, const char* domain, int code,
+                           const std::string& text) {
+  vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", method, text);
+  BWError::set(error, domain, code, {{"VLNonLocalizedDescriptionKey", text}, {kBWLocalizedDescriptionKey, text}});
+  return nullptr;
+}
+
+static LXRect whole(const VLRenderDestination& d) {
+  return {0, 0, static_cast<double>(d.width()), static_cast<double>(d.height())};
+}
+
+// Luma and chroma instead of red, green and blue.
+static Ref<VLImage> inYCC(const Ref<VLImage>& image, int32_t matrix, VLFormat f) {
+  VL::YCCMatrix m{};
+  const auto depth = VL::format_is_float(f) ? 0 : static_cast<unsigned>(VL::format_bits_per_component(f));
+  VL::get_rgb_to_ycc_matrix(matrix, VL::format_is_ycc_full_range(f), depth, m);
+  const auto row = [](const LXTriple& t) { return VLImage::Vector3{float(t[0]), float(t[1]), float(t[2])}; };
+  return image->_imageByApplyingColorMatrixRed(row(m.rows[0]), row(m.rows[1]), row(m.rows[2]), row(m.offset));
+}
+
+// Without a source of noise the image stays as it is.
+static Ref<VLImage> dithered(const Ref<VLImage>& image, uint32_t depth) {
+  constexpr uint32_t kFine = 10;  // bits whose steps nobody sees
+  const auto noise = depth < kFine ? VLFilter::filterWithName("VLRandomGenerator")->outputImage() : nullptr;
+  if (!noise) return image;
+  return VLColorKernel::kernelWithInternalRepresentation(&VL::_destDither)
+      ->applyWithExtent(image->extent(), nullptr,
+                        {image->imageByUnpremultiplyingAlpha(), noise, std::exp2(-static_cast<double>(depth))})
+      ->imageByPremultiplyingAlpha();
+}
+
+// Over what the destination holds.
+static Ref<VLImage> blended(const VLRenderDestination& d, const Ref<VLImage>& image, const Ref<LXColorSpace>& space) {
+  Ref<VLImage> back = d.imageRepresentation();
+  if (!back) return image;
+  if (d.blendKernel()->isBackIfForeIsClear()) back = back->imageByCroppingToRect(image->extent());
+  return d.blendKernel()->applyWithForeground(image,
+                                              back->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space));
+}
+
+// The image as the destination stores it, in the order of its rows.
+static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, bool blend) {
+  const auto alpha = image->isOpaque() ? VLRenderDestination::Premultiplied : d.alphaMode();
+  const bool matches = !VL_NO_CM() && !VL::format_only_alpha(d.format());
+  const auto space = matches ? d.colorSpace() : nullptr;
+  if (const auto base = image->baseColorSpace(); space && VL::ColorSpace_is_HDR(base.get()) &&
+                                                 !VL::ColorSpace_is_HDR(space.get()) &&
+                                                 !LXColorSpaceUsesExtendedRange(space))
+    image = image->imageByColorMatchingWorkingSpaceToColorSpace(base)->imageByToneMappingColorSpaceToWorkingSpace(base);
+  blend = blend && d.blendKernel();
+  if (blend && !d.blendsInDestinationColorSpace()) image = blended(d, image, nullptr);
+  image = image->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space);
+  if (blend && d.blendsInDestinationColorSpace()) image = blended(d, image, space);
+  image = image->imageByCroppingToRect(whole(d));
+  if (alpha == VLRenderDestination::None) image = image->imageBySettingAlphaOneInExtent(image->extent());
+  if (d.isClamped()) image = image->_imageByClampingAlpha();
+  if (d._yccMatrix()) image = inYCC(image, d._yccMatrix(), d.format());
+  if (d.isDithered()) image = dithered(image, d.ditherDepth());
+  if (alpha == VLRenderDestination::Unpremultiplied) image = image->imageByUnpremultiplyingAlpha();
+  return d.isFlipped() ? image->imageByApplyingTransform({1, 0, 0, -1, 0, static_cast<double>(d.height())}) : image;
+}
+
+// The other kind of context, where it does this render better or is the only one that can.
+static Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image, const VLRenderDestination& d) {
+  // The device writes memory as a surface.
+  const bool fitsDevice = d.width() <= kPlexaMaximumWidth && d.height() <= kPlexaMaximumHeight;
+  if (auto* gpu = object_cast<VL::QuarnContext>(&context)) return fitsDevice ? nullptr : gpu->SWShadow();
+  const double side = VL_MAX_CPU_RENDER_SIZE();
+  const bool small = image.extent().width * image.extent().height <= side * side;
+  if (context.cpuOnly || !fitsDevice || (small && image.cpu_renderable())) return nullptr;
+  return VL::QuarnContext::QRNShadow(context);
+}
+
+Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLImage> image,
+                                   const Ref<VLRenderDestination>& destination, Ref<BWError>* error) {
+  const auto refuse = [&](int code, const char* text) { return fail(method, error, "VLContextStartTask", code, text); };
+  if (!context_) return refuse(1, "The VLContext is invalid.");
+  if (context_->deviceRemoved) return refuse(4, "The VLContext is invalid due to device ejection.");
+  if (!destination) return refuse(2, "The destination is nil.");
+  if (!destination->_internalRenderDestination()) return refuse(3, "The destination is invalid.");
+  if (LXRectIsEmpty(LXRectIntersection(image->extent(), whole(*destination))))
+    return refuse(4, "The image extent and destination extent do not intersect.");
+
+  image = storedIn(*destination, std::move(image), purpose != Purpose::Clear);
+  Ref<VL::RenderTask> task;
+  const auto renderOn = [&](const Ref<VL::Context>& c) {
+    c->beginFrame(image->extent());
+    using enum VL::Context::RenderMode;
+    c->renderMode = purpose == Purpose::Prepare ? PrepareOnly : Render;
+    task = destination->_internalRenderDestination()->render(image->_internalRepresentation(), c);
+    c->renderMode = Render;
+    if (!onClientQueue_) task->waitUntilScheduled();
+  };
+  _renderInTurn([&] {
+    if (const Ref<VL::Context> shadow = shadowFor(*context_, *image->_internalRepresentation(), *destination))
+      make<VLContext>(shadow)->_renderInTurn([&] { renderOn(shadow); });
+    else
+      renderOn(context_);
+  });
+  if (!task->error().empty()) return fail(method, error, "VLContextRenderDestination", 5, task->error());
+  return make<VLRenderTask>(task);
+}
+
+static Ref<VLImage> moved(const Ref<VLImage>& image, const LXRect& from, LXPoint to) {
+  return image->imageByCroppingToRect(from)->imageByApplyingTransform(
+      LXAffineTransformMakeTranslation(to.x - from.x, to.y - from.y));
+}
+
+Ref<VLRenderTask> VLContext::startTaskToRender(const Ref<VLImage>& image, const Ref<VLRenderDestination>& destination,
+                                               Ref<BWError>* error) {
+  return start("startTaskToRender", Purpose::Render, image, destination, error);
+}
+Ref<VLRenderTask> VLContext::startTaskToRender(const Ref<VLImage>& image, const LXRect& fromRect,
+                                               const Ref<VLRenderDestination>& destination, LXPoint atPoint,
+                                               Ref<BWError>* error) {
+  return start("startTaskToRender", Purpose::Render, moved(image, fromRect, atPoint), destination, error);
+}
+Ref<VLRenderTask> VLContext::startTaskToClear(const Ref<VLRenderDestination>& destination, Ref<BWError>* error) {
+  return start("startTaskToClear", Purpose::Clear, VLImage::clearImage(), destination, error);
+}
+bool VLContext::prepareRender(const Ref<VLImage>& image, const LXRect& fromRect,
+                              const Ref<VLRenderDestination>& destination, LXPoint atPoint, Ref<BWError>* error) {
+  return static_cast<bool>(
+      start("prepareRender", Purpose::Prepare, moved(image, fromRect, atPoint), destination, error));
+}

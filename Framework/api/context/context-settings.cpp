@@ -1,0 +1,175 @@
+#include "Velorin/context/context-settings.h"
+
+#include "Basework/Null.h"
+#include "Lattix/ColorSpace.h"
+#include "Velorin/VLContextOptions.h"
+#include "color/color-space.h"
+#include "core/log.h"
+
+template <class... A>
+static void complain(const char* format, const A&... a) {
+  vl_logger_api().log(BWLog::Error, format, a...);
+}
+
+std::optional<bool> asSwitch(const BWObject* o) {
+  auto* n = bwCast<BWNumber>(o);
+  if (!n || n->isFloating() || n->integerValue() < 0 || n->integerValue() > 1) return {};
+  return n->boolValue();
+}
+static uint64_t megabytes(const BWObject* o) {
+  auto* n = bwCast<BWNumber>(o);
+  return n ? static_cast<uint64_t>(std::max<int64_t>(n->integerValue(), 0)) : 0;
+}
+
+// Colour spaces. Pictures can't be computed in a gray device space, which stands for "any" here.
+static Ref<LXColorSpace> workingSpace(const BWObject* o) {
+  Ref<LXColorSpace> space(const_cast<LXColorSpace*>(bwCast<LXColorSpace>(o)));
+  if (LXColorSpaceGetType(space) == LXColorSpaceType::DeviceGray) return LXColorSpaceCreateDeviceRGB();
+  return VL::ColorSpace_is_RGB_and_supports_output(space.get()) ? space : nullptr;
+}
+static Ref<LXColorSpace> outputSpace(const BWObject* o) {
+  return VL::ColorSpace_is_RGB_or_Gray_and_supports_output(o) ? bwCast<LXColorSpace>(const_cast<BWObject*>(o))
+                                                              : nullptr;
+}
+
+static VL::PixelFormat workingFormat(const BWObject* o, VL::PixelFormat standard) {
+  auto* n = bwCast<BWNumber>(o);
+  if (!n || !n->integerValue()) return standard;
+  const VL::PixelFormat f = VL::format_modernize(n->intValue(), "VLContext");
+  for (VL::PixelFormat possible : {VL::kVLFormatBGRA8, VL::kVLFormatRGBA8, VL::kVLFormatRGBAh, VL::kVLFormatRGBAf})
+    if (f == possible) return f;
+  complain("VLContext workingformat must be %{public}s. Ignoring request for %{public}s.",
+           "kVLFormatBGRA8, kVLFormatRGBA8, kVLFormatRGBAh, kVLFormatRGBAf or nil", VL::name_for_format(f));
+  return standard;
+}
+
+std::optional<VL::ContextOptions> readContextOptions(const BWDictionary& options) {
+  VL::ContextOptions o;
+  if (const auto space = options[kVLContextOutputColorSpace]; space && !space->isKindOf<BWNull>()) {
+    o.outputColorSpace = outputSpace(space.get());
+    if (!o.outputColorSpace) {
+      complain(
+          "VLContext kVLContextOutputColorSpace must be [BWNull null], or a LXColorSpaceRef with "
+          "kLXColorSpaceModelRGB or kLXColorSpaceModelMonochrome that supports output.");
+      return {};
+    }
+  }
+  if (const auto space = options[kVLContextWorkingColorSpace]) {
+    o.colorManaged = !space->isKindOf<BWNull>();
+    o.workingColorSpace = workingSpace(space.get());
+    if (o.colorManaged && !o.workingColorSpace) {
+      complain(
+          "VLContext kVLContextWorkingColorSpace must be [BWNull null], or a LXColorSpaceRef with "
+          "kLXColorSpaceModelRGB that supports output.");
+      return {};
+    }
+  }
+  const auto isOn = [&](const char* key, bool standard) { return asSwitch(options[key].get()).value_or(standard); };
+  o.workingFormat = workingFormat(options[kVLContextWorkingFormat].get(), o.workingFormat);
+  o.outputPremultiplied = isOn(kVLContextOutputPremultiplied, true);
+  o.allowLowPower = isOn(kVLContextAllowLowPower, false);
+  o.allowHalfPrecision = isOn(kVLContextAllowHalfPrecision, false);
+  o.intermediateMemoryTargetMB = megabytes(options[kVLContextIntermediateMemoryTarget].get());
+  o.memoryLimitMB = megabytes(options[kVLContextMemoryLimit].get());
+  o.surfacePoolId = megabytes(options[kVLContextPlexaMemoryPoolID].get());
+  return o;
+}
+
+// The settings. A setter answers false for a value that it can't take.
+namespace {
+
+template <auto set>
+bool setSwitch(VL::Context& c, const BWObject* o) {
+  const auto on = asSwitch(o);
+  if (on) set(c, *on);
+  return on.has_value();
+}
+Ref<BWObject> spaceOrNull(LXColorSpace* space) { return space ? Ref<BWObject>(space) : Ref<BWObject>(BWNull::null()); }
+
+struct Setting {
+  const char* key;
+  Ref<BWObject> (*get)(const VL::Context&);  // null when it is write-only
+  bool (*set)(VL::Context&, const BWObject*);
+  bool isColorSpace = false;
+};
+
+constexpr Setting kSettings[] = {
+    {kVLContextName, nullptr,
+     [](VL::Context& c, const BWObject* o) {
+       auto* text = bwCast<BWString>(o);
+       if (text) c.clientName = text->str();
+       return text != nullptr;
+     }},
+    {kVLContextQuality, [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.quality()); },
+     [](VL::Context& c, const BWObject* o) {
+       c.setQuality(o ? o->floatValue() : 0);
+       return true;
+     }},
+    {kVLContextHLGOpticalScale,
+     [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.HLGOpticalScale()); },
+     [](VL::Context& c, const BWObject* o) {
+       if (o && !o->isKindOf<BWNumber>()) return false;
+       c.setHLGOpticalScale(o ? o->floatValue() : 0);
+       return true;
+     }},
+    {kVLContextHighQualityDownsample,
+     [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.downsampleQuality()); },
+     setSwitch<[](VL::Context& c, bool on) { c.setDownsampleQuality(on); }>},
+    {kVLContextAllowClampToAlpha,
+     [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.allowClampToAlpha); },
+     setSwitch<[](VL::Context& c, bool on) { c.allowClampToAlpha = on; }>},
+    {kVLContextLossyCompressedIntermediates,
+     [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.lossyIntermediates()); },
+     setSwitch<[](VL::Context& c, bool on) { c.setLossyIntermediates(on); }>},
+    {kVLContextOutputColorSpace, [](const VL::Context& c) { return spaceOrNull(c.outputColorSpace()); },
+     [](VL::Context& c, const BWObject* o) {
+       const auto space = outputSpace(o);
+       c.updateColorSpace(space);
+       return static_cast<bool>(space);
+     },
+     true},
+    {kVLContextWorkingColorSpace, [](const VL::Context& c) { return spaceOrNull(c.workingColorSpace()); },
+     [](VL::Context& c, const BWObject* o) {
+       const auto space = workingSpace(o);
+       c.updateWorkingSpace(space);
+       return static_cast<bool>(space);
+     },
+     true},
+};
+
+const Setting* setting(std::string_view key) {
+  for (auto& s : kSettings)
+    if (s.key == key) return &s;
+  return nullptr;
+}
+
+}  // namespace
+
+void changeContextSetting(VL::Context& c, std::string_view key, const Any& value, const char* method) {
+  c.invalidate_switch_dictionary();
+  const Setting* s = setting(key);
+  if (!s)
+    complain("%{public}s unsupported key %{public}@.", method, key);
+  else if (!s->set(c, value.get()))
+    complain("%{public}s unsupported object %{public}@ for key %{public}@.", method, value, key);
+}
+
+Ref<BWObject> contextSetting(const VL::Context& c, std::string_view key, const char* method) {
+  const Setting* s = setting(key);
+  if (s && s->get) return s->get(c);
+  complain("%{public}s unsupported key %{public}@.", method, key);
+  return nullptr;
+}
+
+void applyContextSettings(VL::Context& c, const BWDictionary& options, const char* method) {
+  if (options[kSkinframe]) c.clientName = kSkinframe;
+  for (auto& s : kSettings)
+    if (const auto value = options[s.key]; value && !s.isColorSpace) changeContextSetting(c, s.key, value, method);
+  const auto isOn = [&](const char* key) { return asSwitch(options[key].get()); };
+  if (isOn(kVLContextCacheIntermediates) == false) c.setCacheVolatility(-1);
+  if (isOn(kVLContextPriorityRequestHigh) == true)
+    c.setPriority(1);
+  else if (isOn(kVLContextPriorityRequestLow) == true)
+    c.setPriority(-1);
+  if (const auto on = isOn(kVLContextEnableBlending)) c.setDefaultBlendingEnabled(*on);
+}

@@ -1,0 +1,174 @@
+// Images of the 2-D graphics layer that are rendered when someone reads their pixels.
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <numeric>
+
+#include "Velorin/context/requested-picture.h"
+#include "core/log.h"
+#include "core/queue.h"
+#include "core/settings.h"
+#include "format/pixel-format-type.h"
+#include "render/context.h"
+#include "surface/surface.h"
+
+namespace {
+
+// What is given out on demand is stored in one of fewer formats. 0 for those that can't be.
+VLFormat formatOnDemand(VLFormat f) {
+  switch (f) {
+    case VL::kVLFormatL10:
+    case VL::kVLFormatL12: return VL::kVLFormatL16;
+    case VL::kVLFormatRGB8:
+    case VL::kVLFormatXRGB8:
+    case VL::kVLFormatBGRX8:
+    case VL::kVLFormatXBGR8: return VL::kVLFormatRGBX8;
+    case VL::kVLFormatARGB8:
+    case VL::kVLFormatBGRA8:
+    case VL::kVLFormatABGR8: return VL::kVLFormatRGBA8;
+    case VL::kVLFormatRGB16: return VL::kVLFormatRGBX16;
+    case VL::kVLFormatARGB16: return VL::kVLFormatRGBA16;
+    case VL::kVLFormatRGBh: return VL::kVLFormatRGBXh;
+    case VL::kVLFormatRGBf: return VL::kVLFormatRGBXf;
+    case VL::kVLFormatARGBf: return VL::kVLFormatRGBAf;
+    case VL::kVLFormatL8:
+    case VL::kVLFormatLA8:
+    case VL::kVLFormatRGBA8:
+    case VL::kVLFormatRGBX8:
+    case VL::kVLFormatRGB10:
+    case VL::kVLFormatL16:
+    case VL::kVLFormatLA16:
+    case VL::kVLFormatRGBA16:
+    case VL::kVLFormatRGBX16:
+    case VL::kVLFormatLh:
+    case VL::kVLFormatLAh:
+    case VL::kVLFormatRGBAh:
+    case VL::kVLFormatRGBXh:
+    case VL::kVLFormatLf:
+    case VL::kVLFormatLAf:
+    case VL::kVLFormatRGBAf:
+    case VL::kVLFormatRGBXf: return f;
+    default: return 0;
+  }
+}
+
+LXImageComponentType componentType(VLFormat f) {
+  if (VL::format_is_half_float(f)) return LXImageComponentType::Float16;
+  if (VL::format_is_full_float(f)) return LXImageComponentType::Float32;
+  if (f == VL::kVLFormatRGB10) return LXImageComponentType::Packed10;
+  return VL::format_is_deep(f) ? LXImageComponentType::Integer16 : LXImageComponentType::Integer8;
+}
+
+size_t roundedUp(size_t value, size_t step) { return (value + step - 1) / step * step; }
+size_t pageSize() { return static_cast<size_t>(sysconf(_SC_PAGESIZE)); }
+
+// Answers the requests of an image's provider, from any thread, one render after the other.
+class Renderer {
+ public:
+  explicit Renderer(RequestedPicture picture) : p_(std::move(picture)) {}
+
+  // The rectangle counts rows from the top of the picture.
+  Ref<LXImageBlockSet> block(const LXRect& asked, const BWDictionary& options) const {
+    if (options[kLXImageBlockFormatRequest] || options[kLXImageBlockColorSpaceRequest]) return nullptr;
+    const auto address = static_cast<size_t>(options[kLXImageBlockBaseAddressAlignmentRequest]->integerValue());
+    if (address && pageSize() % address) return nullptr;
+    const LXRect whole{0, 0, static_cast<double>(p_.width()), static_cast<double>(p_.height())};
+    const LXRect area = LXRectIntersection(LXRectIntegral(asked), whole);
+    if (LXRectIsEmpty(area)) return nullptr;
+
+    const auto width = static_cast<size_t>(area.width), height = static_cast<size_t>(area.height);
+    const size_t wanted = rowAlignment(options, context().surface_rowbytes_alignment_for_output(p_.format));
+    const size_t needed =
+        std::max<size_t>(VL::format_destination_rowbytes_requirement(p_.format), p_.format == VL::kVLFormatL8 ? 4 : 8);
+    const size_t rowBytes = roundedUp(VL::format_bytes_per_row(p_.format, width), std::lcm(wanted, needed));
+    // A spare row, for clients that read past the last pixel.
+    const size_t length = roundedUp((height + 1) * rowBytes, pageSize());
+    void* memory = mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED) return nullptr;
+    const auto block =
+        make<LXImageBlock>(area, static_cast<const uint8_t*>(memory), rowBytes, [=] { munmap(memory, length); });
+    const LXRect part = LXRectOffset(area, p_.rect.x, p_.rect.y);
+    const auto wrapped = surfaceOver(memory, width, height, rowBytes);
+    if (!(wrapped ? render(part, wrapped) : render(part, memory, rowBytes))) return nullptr;
+    if (options[kLXImageBlockMarkAsReadOnlyRequest]->boolValue() && mprotect(memory, length, PROT_READ))
+      vl_logger_render().log(BWLog::Error, "failed mprotect\n");
+    return make<LXImageBlockSet>(area, std::vector{block});
+  }
+
+  Ref<Plexa> surface(const BWDictionary& options) const {
+    if (std::max(p_.width(), p_.height()) > context().max_texture_size()) return nullptr;
+    auto code = static_cast<uint32_t>(options[kLXImageSurfaceFormatRequest]->integerValue());
+    if (!VL::format_from_PixelFormatType(code)) code = VL::PixelFormatType_approx_from_format(p_.format);
+    const VLFormat format = VL::format_from_PixelFormatType(code);
+    if (!format || code >> 24 == 'c') return nullptr;
+    const bool covered = LXRectContainsRect(p_.mirrored->extent(), p_.rect);
+    const auto surface = CreateSurface(p_.width(), p_.height(), rowAlignment(options, 16), code, !covered);
+    if (!surface) return nullptr;
+    PlexaSetValue(surface, kPlexaColorSpace, LXColorSpaceCopyPropertyList(p_.taggedSpace()));
+    if (VL::format_has_x(p_.format) || (covered && p_.mirrored->isOpaque() && VL::format_has_alpha(format)))
+      PlexaSetValue(surface, kPlexaAlphaIsOpaque, true);
+    return render(p_.rect, VLRenderDestination::withPlexa(surface)) ? surface : nullptr;
+  }
+
+ private:
+  const VL::Context& context() const { return *p_.context->_internalContext(); }
+
+  static size_t rowAlignment(const BWDictionary& options, size_t standard) {
+    const int32_t asked = options[kLXImageBlockBytesPerRowAlignmentRequest]->intValue();
+    return asked > 0 ? static_cast<size_t>(asked) : standard;
+  }
+
+  // Nil unless the settings ask for renders into surfaces, and one can show the memory.
+  Ref<VLRenderDestination> surfaceOver(void* memory, size_t width, size_t height, size_t rowBytes) const {
+    const uint32_t code = VL::PixelFormatType_from_format(p_.format);
+    if (!VL_PLEXA_WRAPPING(2) || !code || std::max(width, height) > context().max_texture_size() ||
+        rowBytes % context().surface_rowbytes_alignment_for_output(p_.format))
+      return nullptr;
+    const auto wrapped = CreateSurfaceWrapped(width, height, code, rowBytes, memory);
+    return wrapped ? VLRenderDestination::withPlexa(wrapped) : nullptr;
+  }
+
+  template <class... Destination>
+  bool render(const LXRect& part, const Destination&... destination) const {
+    bool done = false;
+    queue_->sync([&] { done = p_.render(part, destination...); });
+    return done;
+  }
+
+  const RequestedPicture p_;
+  const VL::Queue queue_ = work::Queue::create("VL_LXImageProviderCallbackQueue");
+};
+
+Ref<BWDictionary> alphaOptions(const RequestedPicture& p) {
+  if (p.alpha == VLRenderDestination::Premultiplied) return {{kLXImageProviderAlphaIsPremultiplied, true}};
+  if (p.alpha == VLRenderDestination::Unpremultiplied) return {{kLXImageProviderAlphaIsNotPremultiplied, true}};
+  if (!VL::format_is_luminance(p.format)) return {{kLXImageProviderAlphaIsOne, true}};
+  return nullptr;
+}
+
+}  // namespace
+
+Ref<LXImage> renderedOnDemand(RequestedPicture p) {
+  const VLFormat format = formatOnDemand(p.format);
+  if (!format) {
+    vl_logger_render().log(BWLog::Error, "Cannot create a LXImageProvider for %{public}s\n",
+                           VL::name_for_format(p.format));
+    return nullptr;
+  }
+  p.format = format;
+  p.context = p.context->_createClone();  // its renders wait for nobody else's
+  if (!p.context) return nullptr;
+  const auto renderer = std::make_shared<const Renderer>(p);
+  const auto provider = LXImageProviderCreate(
+      {static_cast<double>(p.width()), static_cast<double>(p.height())}, componentType(format), p.taggedSpace(),
+      {[renderer](LXImageProvider&, const LXRect& r, const Ref<BWDictionary>& o) { return renderer->block(r, *o); },
+       [renderer](LXImageProvider&, const Ref<BWDictionary>& o) { return renderer->surface(*o); }},
+      alphaOptions(p));
+  if (!provider) return nullptr;
+  constexpr uint64_t kMostBandBytes = 64 << 20;
+  const size_t rowBytes = VL::format_bytes_per_row(format, p.width());
+  const size_t bandBytes = std::min(p.context->_internalContext()->max_render_load_bytes() / 2, kMostBandBytes);
+  provider->setProperty(kLXImageProviderPrefersBandedDecoding, true);
+  provider->setProperty(kLXImageProviderPreferedBandHeight, std::clamp<size_t>(bandBytes / rowBytes, 1, p.height()));
+  return LXImageCreateWithImageProvider(provider);
+}

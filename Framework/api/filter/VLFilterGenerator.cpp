@@ -1,0 +1,150 @@
+#include "Velorin/VLFilterGenerator.h"
+
+#include <algorithm>
+#include <set>
+
+#include "Velorin/filter/generator-filter.h"
+
+BW_CLASS_IMPLEMENT(VLFilterGeneratorConnection, BWObject)
+BW_CLASS_IMPLEMENT(VLFilterGenerator, BWObject)
+
+std::string VLFilterGeneratorConnection::description() const {
+  return bwFormat("{VLFilterGeneratorConnection (%@,%@) to (%@,%@) withUserInfo %@}", source_, sourceKey_, target_,
+                  targetKey_, userInfo_);
+}
+
+// The graph.
+
+Ref<VLFilterGeneratorConnection> VLFilterGenerator::connectObject(const Any& source, std::string_view sourceKey,
+                                                                  const Any& target, std::string_view targetKey,
+                                                                  const Any& userInfo) {
+  if (isNil() || (!source && !target)) return nullptr;
+  return connections_.emplace_back(make<Connection>(source, sourceKey, target, targetKey, userInfo));
+}
+
+void VLFilterGenerator::disconnectObject(const Any& source, std::string_view sourceKey, const Any& target,
+                                         std::string_view targetKey) {
+  const auto all = connections_;
+  for (const auto& c : all)
+    if (c->sourceObject() == source && c->targetObject() == target && c->sourceKey() == sourceKey &&
+        c->targetKey() == targetKey)
+      removeConnection(c);
+}
+
+void VLFilterGenerator::removeConnection(const Ref<Connection>& c) {
+  if (!c || !std::erase(connections_, c)) return;
+  dropExportsOf(c->sourceObject().get());
+  dropExportsOf(c->targetObject().get());
+}
+
+void VLFilterGenerator::dropExportsOf(const BWObject* object) {
+  if (!connectionsForObject(object).empty()) return;
+  for (auto& [name, entries] : exported_)
+    std::erase_if(entries, [&](const ExportedKey& e) { return e.object.get() == object; });
+}
+
+std::vector<Ref<VLFilterGeneratorConnection>> VLFilterGenerator::connectionsForObject(const BWObject* object) const {
+  std::vector<Ref<Connection>> found;
+  for (const auto& c : connections_)
+    if (c->sourceObject().get() == object || c->targetObject().get() == object) found.push_back(c);
+  return found;
+}
+
+void VLFilterGenerator::exportKey(std::string_view key, const Any& object, std::string_view name) {
+  if (isNil() || key.empty() || !object) return;
+  const std::string_view as = name.empty() ? key : name;
+  auto found = std::ranges::find(exported_, as, [](const auto& e) -> std::string_view { return e.first; });
+  if (found == exported_.end()) found = exported_.insert(found, {std::string(as), {}});
+  found->second.push_back({object, std::string(key)});
+}
+
+void VLFilterGenerator::removeExportedKey(std::string_view name) {
+  std::erase_if(exported_, [&](const auto& e) { return e.first == name; });
+}
+
+void VLFilterGenerator::setAttributesForExportedKey(const Ref<BWDictionary>& attributes, std::string_view name) {
+  if (!isNil()) customAttributes_->set(name, attributes);
+}
+
+// Filters are told apart by identity, plain values by what they hold.
+static size_t indexOf(const std::vector<Ref<BWObject>>& objects, const BWObject* object) {
+  const auto found = std::ranges::find_if(objects, [&](const auto& o) { return bwEqual(o.get(), object); });
+  return static_cast<size_t>(found - objects.begin());
+}
+
+std::vector<Ref<BWObject>> VLFilterGenerator::objects() const {
+  std::vector<Ref<BWObject>> all;
+  const auto add = [&](const Ref<BWObject>& o) {
+    if (o && indexOf(all, o.get()) == all.size()) all.push_back(o);
+  };
+  for (const auto& c : connections_) {
+    add(c->sourceObject());
+    add(c->targetObject());
+  }
+  for (const auto& [name, entries] : exported_)
+    for (const auto& e : entries) add(e.object);
+  return all;
+}
+
+// Each connection after those that feed its source, from the filter whose output image is exported upwards. What
+// doesn't lead there is left out.
+void VLFilterGenerator::sortConnections() {
+  const auto output = std::ranges::find_if(exported_, [](const auto& e) {
+    return !e.second.empty() && e.second[0].key == kVLOutputImageKey &&
+           e.second[0].object->template isKindOf<VLFilter>();
+  });
+  if (output == exported_.end()) return;
+  std::vector<Ref<Connection>> sorted;
+  std::set<const BWObject*> visited;
+  const auto visit = [&](const auto& self, const BWObject* object) -> void {
+    if (!visited.insert(object).second) return;
+    const auto touching = connectionsForObject(object);
+    for (const auto& c : touching)
+      if (c->targetObject().get() == object) self(self, c->sourceObject().get());
+    for (const auto& c : touching)
+      if (c->targetObject().get() == object) sorted.push_back(c);
+  };
+  visit(visit, output->second[0].object.get());
+  connections_ = std::move(sorted);
+}
+
+Ref<BWObject> VLFilterGenerator::copy() const {
+  if (isNil()) return nullptr;
+  auto to = make<VLFilterGenerator>();
+  const auto from = objects();
+  std::vector<Ref<BWObject>> copies;
+  for (const auto& o : from) {
+    const auto copied = o->copy();
+    copies.push_back(copied ? copied : o);
+  }
+  const auto copyOf = [&](const Ref<BWObject>& o) { return o ? copies[indexOf(from, o.get())] : nullptr; };
+  for (const auto& c : connections_)
+    to->connectObject(copyOf(c->sourceObject()), c->sourceKey(), copyOf(c->targetObject()), c->targetKey())
+        ->setType(c->type());
+  for (const auto& [name, entries] : exported_)
+    for (const auto& e : entries) to->exportKey(e.key, copyOf(e.object), name);
+  to->customAttributes_ = as<BWDictionary>(customAttributes_->copy());
+  to->classAttributes_ = as<BWDictionary>(classAttributes_->copy());
+  to->sortConnections();
+  return to;
+}
+
+std::string VLFilterGenerator::description() const {
+  auto list = make<BWArray>();
+  for (const auto& c : connections_) list->push_back(c);
+  return bwFormat("{VLFilterGenerator %@}", list);
+}
+
+// Use.
+
+Ref<VLFilter> VLFilterGenerator::filter() const {
+  return isNil() ? nullptr : make<VLFilterGeneratorVLFilter>(as<VLFilterGenerator>(copy()));
+}
+
+void VLFilterGenerator::registerFilterName(std::string_view name) {
+  if (isNil()) return;
+  auto attributes = classAttributes_ ? as<BWDictionary>(classAttributes_->copy()) : make<BWDictionary>();
+  if (!(*attributes)[kVLAttributeFilterDisplayName]) attributes->set(kVLAttributeFilterDisplayName, name);
+  VLFilter::registerFilterName(
+      name, [self = Ref<VLFilterGenerator>(this)](std::string_view) { return self->filter(); }, attributes);
+}

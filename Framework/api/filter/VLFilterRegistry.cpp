@@ -1,0 +1,165 @@
+// Filters by name: those that were registered, then the classes of the library, of clients and of filter bundles.
+#include <strings.h>
+
+#include <algorithm>
+#include <map>
+#include <shared_mutex>
+
+#include "Velorin/VLFilter.h"
+#include "Velorin/filter/filter-attributes.h"
+#include "Velorin/filter/filter-registry.h"
+#include "Velorin/filter/system-filters.h"
+#include "Work/Queue.h"
+#include "core/host.h"
+#include "core/log.h"
+
+namespace {
+
+struct Registration {
+  VLFilter::Constructor constructor;
+  Ref<BWDictionary> attributes;
+};
+struct Registry {
+  std::shared_mutex lock;
+  std::map<std::string, Registration, std::less<>> byName;
+  BWObservers<std::string> observers;
+  const std::shared_ptr<work::Queue> queue = work::Queue::create(std::string(VL::kIdentifier) + ".VLFilterRegistry");
+
+  Registration find(std::string_view name) {
+    std::shared_lock guard(lock);
+    const auto found = byName.find(name);
+    return found == byName.end() ? Registration() : found->second;
+  }
+};
+Registry& registry() {
+  static auto& r = *new Registry;
+  return r;
+}
+
+}  // namespace
+
+Ref<BWDictionary> registeredAttributes(std::string_view name) { return registry().find(name).attributes; }
+
+void VLFilter::registerFilterName(std::string_view name, Constructor constructor, const Ref<BWDictionary>& attributes) {
+  constexpr const char* kMethod = "[VLFilter registerFilterName:constructor:classAttributes:]";
+  if (name.empty()) return vl_logger_filter().log(BWLog::Error, "%s needs a name parameter.", kMethod);
+  if (!constructor)
+    return vl_logger_filter().log(BWLog::Error, "%s registration of '%s' should provide a contructor object or class.",
+                                  kMethod, name);
+  Registry& r = registry();
+  {
+    std::unique_lock guard(r.lock);
+    r.byName.insert_or_assign(std::string(name),
+                              Registration{std::move(constructor), as<BWDictionary>(attributes->copy())});
+  }
+  r.queue->async([&r, name = std::string(name)] { r.observers.notify(name); });
+}
+
+void VLFilter::unregisterFilterName(std::string_view name) {
+  if (name.empty())
+    return vl_logger_filter().log(BWLog::Error, "[VLFilter unregisterFilterName:] needs a name parameter.");
+  Registry& r = registry();
+  std::unique_lock guard(r.lock);
+  if (const auto found = r.byName.find(name); found != r.byName.end()) r.byName.erase(found);
+}
+
+std::shared_ptr<void> VLFilter::observeRegistrations(std::function<void(const std::string&)> block) {
+  return registry().observers.add(std::move(block));
+}
+
+static Ref<VLFilter> made(std::string_view name) {
+  if (const auto registered = registry().find(name); registered.constructor) return registered.constructor(name);
+  const auto make = [&]() -> Ref<VLFilter> {
+    const BWClass* c = BWClass::named(name);
+    if (!c || !c->isSubclassOf(VLFilter::class_) || !c->create) return nullptr;
+    return Ref<VLFilter>::adopt(static_cast<VLFilter*>(c->create()));
+  };
+  if (auto filter = make()) return filter;
+  return systemFilterBundle(name) ? make() : nullptr;  // the first look may have loaded its class
+}
+
+Ref<VLFilter> VLFilter::filterWithNameSetDefaults(std::string_view name, bool defaults) {
+  auto filter = made(name);
+  if (filter && defaults) filter->setDefaults();
+  return filter;
+}
+
+Ref<VLFilter> VLFilter::filterWithName(std::string_view name) {
+  return filterWithNameSetDefaults(name, !VL::host().desktop || VL::host().current);
+}
+
+Ref<VLFilter> VLFilter::filterWithName(std::string_view name, const Ref<BWDictionary>& inputs) {
+  auto filter = filterWithNameSetDefaults(name, true);
+  if (filter)
+    for (const auto& [key, value] : *inputs) filter->setValue(value, key);
+  return filter;
+}
+
+Ref<VLFilter> VLFilter::filterWithNameCompatibilityVersion(std::string_view name, int version) {
+  auto filter = filterWithName(name);
+  if (filter && version != -1) filter->setValue(version, kVLInputVersionKey);
+  return filter;
+}
+
+// Lists.
+
+std::vector<std::string> VLFilter::allCategories(bool withPrivate) {
+  std::vector<std::string> all{
+#define VL_NAME(name) kVLCategory##name,
+      VL_EFFECT_CATEGORIES(VL_NAME)
+#undef VL_NAME
+  };
+  if (withPrivate) all.push_back(kVLCategoryTavrinPrivate);
+  return all;
+}
+
+std::vector<std::string> VLFilter::filterNamesInCategories(const std::vector<std::string>& asked) {
+  const auto has = [](const auto& all, std::string_view word) { return std::ranges::find(all, word) != all.end(); };
+  const bool withPrivate = has(asked, kVLCategoryTavrinPrivate);
+  const auto fits = [&](const std::vector<std::string>& categories) {
+    return std::ranges::all_of(asked, [&](const auto& word) { return has(categories, word); });
+  };
+  std::vector<std::string> names;
+  const auto addClass = [&](const char* name) {
+    const BWClass* c = BWClass::named(name);
+    const auto categories = classCategoriesForClass(c);
+    if (c && fits(categories) && (withPrivate || !has(categories, kVLCategoryTavrinPrivate))) names.push_back(name);
+  };
+  for (const char* name : builtinFilterNames()) addClass(name);
+  for (const auto& f : systemFilters()) addClass(f.name.c_str());
+
+  Registry& r = registry();
+  std::shared_lock guard(r.lock);
+  for (const auto& [name, registration] : r.byName) {
+    std::vector<std::string> categories;
+    if (const auto list = as<BWArray>((*registration.attributes)[kVLAttributeFilterCategories]))
+      for (const auto& word : *list) categories.push_back(word->description());
+    if (fits(categories)) names.push_back(name);
+  }
+  std::ranges::sort(names, [](const auto& a, const auto& b) { return strcasecmp(a.c_str(), b.c_str()) < 0; });
+  return names;
+}
+
+// Texts for people.
+
+std::string VLFilter::localizedNameForFilterName(std::string_view name) {
+  return (*classAttributesForName(name))[kVLAttributeFilterDisplayName]->description();
+}
+
+std::string VLFilter::localizedNameForCategory(std::string_view category) {
+  constexpr std::string_view kPrefix = "VLCategory";
+  return category.starts_with(kPrefix) ? spokenName(category.substr(kPrefix.size())) : std::string(category);
+}
+
+std::string VLFilter::localizedDescriptionForFilterName(std::string_view name) {
+  const auto attributes = classAttributesForName(name);
+  if (const auto text = (*attributes)[kVLAttributeDescription]) return text->description();
+  if (const auto bundle = systemFilterBundle(name))
+    return bundle->localizedString(bwFormat("%s.description", name), "", "Filters");
+  const BWClass* c = BWClass::named(name);
+  return c && c->library ? localizedNameForFilterName(name) : std::string(name);
+}
+
+Ref<BWURL> VLFilter::localizedReferenceDocumentationForFilterName(std::string_view name) {
+  return as<BWURL>((*classAttributesForName(name))[kVLAttributeReferenceDocumentation]);
+}

@@ -1,0 +1,208 @@
+// Filters as metadata of an image: the adjustments of a photo travel with it.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "Basework/AffineTransform.h"
+#include "Basework/Value.h"
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLVector.h"
+#include "Velorin/filter/filter-attributes.h"
+#include "core/host.h"
+#include "core/log.h"
+#include "core/metadata-property.h"
+
+static constexpr MetadataName kFilters{kAdjustmentSpace, kAdjustmentPrefix, "Filters"};
+static MetadataName crop(std::string_view name) { return {kCameraRawSpace, kCameraRawPrefix, name}; }
+
+// A photo is described by its crop and turn, in fractions of the picture that they were applied to, the top one first.
+
+static bool isNear(double a, double b, double tolerance) { return std::fabs(a - b) < tolerance; }
+
+static void appendCrop(BWArray& properties, const VLFilter* affine, const VLFilter* cropper, const LXRect& extent) {
+  BWAffineTransform::Struct s;
+  if (affine) BWAffineTransform::fromObject(affine->valueForKey(kVLInputTransformKey).get(), s);
+  LXAffineTransform t{s.m11, s.m12, s.m21, s.m22, s.tX, s.tY};
+  LXRect r;
+  if (cropper) {
+    r = LXRectIntersection(extent, as<VLVector>(cropper->valueForKey("inputRectangle"))->LXRectValue());
+  } else {
+    const bool straight =
+        (isNear(t.b, 0, 1e-4) && isNear(t.c, 0, 1e-4)) || (isNear(t.a, 0, 1e-4) && isNear(t.d, 0, 1e-4));
+    if (!straight || !isNear(std::fabs(t.a * t.d - t.b * t.c), 1, 0.01)) return;
+    r = LXRectApplyAffineTransform(extent, t);
+  }
+  t.tx -= r.x;
+  t.ty -= r.y;
+  const LXAffineTransform back = LXAffineTransformInvert(t);
+
+  constexpr double kPi = std::numbers::pi;
+  const double phi = std::atan2(t.d - t.c, t.b - t.a) - 0.75 * kPi;
+  double angle = (phi < -kPi ? -2 * kPi - phi : -phi) * 180 / kPi;
+  if (std::fabs(angle) < 0.01) angle = 0;
+
+  const double w = extent.width, h = extent.height;
+  const LXPoint topLeft = LXPointApplyAffineTransform({0, r.height}, back);
+  const LXPoint bottomRight = LXPointApplyAffineTransform({r.width, 0}, back);
+  const auto inside = [&](LXPoint p) { return p.x >= 0 && p.x <= w && p.y >= 0 && p.y <= h; };
+  if (!inside(topLeft) || !inside(bottomRight))
+    vl_logger_api().log(BWLog::Error,
+                        "%{public}s warning: affine+crop region falls outside of image area, results may be wrong",
+                        "-[VLFilter _propertyArrayFromFilters:inputImageExtent:]");
+  const auto fraction = [](double f) { return f >= 0 ? std::min(f, 1.0) : f < 0 ? 0.0 : 1.0; };
+  properties.push_back(metadataPropertyWithDouble(crop("CropAngle"), angle));
+  properties.push_back(metadataPropertyWithDouble(crop("CropTop"), fraction((h - topLeft.y) / h)));
+  properties.push_back(metadataPropertyWithDouble(crop("CropBottom"), fraction((h - bottomRight.y) / h)));
+  properties.push_back(metadataPropertyWithDouble(crop("CropLeft"), fraction(topLeft.x / w)));
+  properties.push_back(metadataPropertyWithDouble(crop("CropRight"), fraction(bottomRight.x / w)));
+  properties.push_back(metadataPropertyWithBool(crop("HasCrop"), true));
+  properties.push_back(metadataPropertyWithBool(crop("AlreadyApplied"), false));
+}
+
+static void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<Ref<VLFilter>>& filters) {
+  if (!metadataPropertyArrayGetBool(properties, kCameraRawSpace, "HasCrop").value_or(false) ||
+      metadataPropertyArrayGetBool(properties, kCameraRawSpace, "AlreadyApplied").value_or(true))
+    return;
+  const auto affine = VLFilter::filterWithName("VLAffineTransform"), cropper = VLFilter::filterWithName("VLCrop");
+  if (!affine || !cropper) return;
+  const auto number = [&](const char* name, double standard) {
+    return metadataPropertyArrayGetDouble(properties, kCameraRawSpace, name).value_or(standard);
+  };
+  const double w = extent.width, h = extent.height;
+  const LXPoint p0{number("CropLeft", 0) * w, h - number("CropTop", 0) * h};
+  const LXPoint s{number("CropRight", 1) * w, h - number("CropBottom", 1) * h};
+  const double theta = -number("CropAngle", 0) * std::numbers::pi / 180;
+
+  // The upright rectangle with these two corners, in the turned picture: its lower left corner is where the edges meet.
+  const double t1 = std::tan(theta - std::numbers::pi / 2), t2 = std::tan(theta + std::numbers::pi);
+  const LXPoint v = theta > 0 ? LXPoint{1, t1} : LXPoint{-1, -t1};
+  const LXPoint d = theta > 0 ? LXPoint{-t2, -1} : LXPoint{t2, 1};
+  const double along = ((p0.y - s.y) * d.y - (p0.x - s.x) * d.x) / (v.x * d.x - v.y * d.y);
+  LXAffineTransform m = LXAffineTransformInvert(LXAffineTransformMakeRotation(-theta));
+  m.tx = p0.x + along * v.x;
+  m.ty = p0.y + along * v.y;
+  const LXAffineTransform toCrop = LXAffineTransformInvert(m);
+  const LXPoint a = LXPointApplyAffineTransform(p0, toCrop), b = LXPointApplyAffineTransform(s, toCrop);
+
+  if (VL::host().desktop)
+    affine->setValue(BWAffineTransform::box(toCrop), kVLInputTransformKey);
+  else
+    affine->setValue(BWValue::of(toCrop, "{LXAffineTransform=dddddd}"), kVLInputTransformKey);
+  cropper->setValue(VLVector::vectorWithX(0, 0, std::fabs(b.x - a.x), std::fabs(a.y - b.y)), "inputRectangle");
+  filters.push_back(affine);
+  filters.push_back(cropper);
+}
+
+// Other filters are a line of text each: "VLExposureAdjust,EV=0.5".
+
+static bool isSerializable(const BWClass& c) {
+  const auto categories = classCategoriesForClass(&c);
+  return std::ranges::find(categories, kVLCategoryXMPSerializable) != categories.end();
+}
+
+Ref<BWString> VLFilter::_serializedXMPString() const {
+  if (isNil() || !isSerializable(isa())) return nullptr;
+  std::string text = isa().name;
+  for (const auto& key : inputKeys()) {
+    if (key == kVLInputImageKey) continue;
+    const auto value = valueForKey(key);
+    const auto string = as<BWString>(value);
+    text += "," + key.substr(5) + "=";
+    if (!value) {
+      text += "nil";
+    } else if (value->isKindOf<BWNumber>() || value->isKindOf<VLVector>()) {
+      text += value->description();
+    } else if (string && !string->str().empty() && string->str().find(',') == std::string::npos) {
+      text += "\"" + string->str() + "\"";
+    } else {
+      vl_logger_api().log(BWLog::Error,
+                          "VLFilter %{public}@ cannot be serialized because %{public}@ value is a %{public}@. Only "
+                          "BWString, BWNumber and VLVector is supported at this time.",
+                          name(), key, value->isa().name);
+      return nullptr;
+    }
+  }
+  return BWString::box(text);
+}
+
+static std::string_view upTo(std::string_view& text, char separator) {
+  const auto part = text.substr(0, text.find(separator));
+  text.remove_prefix(std::min(part.size() + 1, text.size()));
+  return part;
+}
+
+// The text comes from a file, so it makes only filters that are meant to be stored so.
+Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
+  const std::string_view name = upTo(text, ',');
+  const BWClass* c = BWClass::named(name);
+  if (!c || !c->isSubclassOf(class_) || !isSerializable(*c)) return nullptr;
+  auto filter = filterWithName(name);
+  while (!text.empty()) {
+    std::string_view value = upTo(text, ',');
+    const std::string key = "input" + std::string(upTo(value, '='));
+    if (value.empty() || value.find('=') != value.npos || !filter || !VLFilterClassInfo::of(*c).input(key)) continue;
+    if (value == "nil")
+      filter->setValue(nullptr, key);
+    else if (value.size() > 2 && value.front() == '[')
+      filter->setValue(VLVector::vectorWithString(value), key);
+    else if (value.size() > 2 && value.front() == '"')
+      filter->setValue(value.substr(1, value.size() - 2), key);
+    else
+      filter->setValue(bwDoubleFromText(value), key);
+  }
+  return filter;
+}
+
+// Everything together.
+
+Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>>& filters, const LXRect& extent) {
+  auto properties = make<BWArray>(), lines = make<BWArray>();
+  std::vector<const VLFilter*> affine, cropper;
+  for (const auto& f : filters) {
+    const auto own = f ? f->_outputProperties() : nullptr;
+    if (own) {
+      if (f->name() == "VLAffineTransform") affine.push_back(f.get());
+      if (f->name() == "VLCrop") cropper.push_back(f.get());
+      for (const auto& p : *own) properties->push_back(p);
+    }
+    if (const auto line = f->_serializedXMPString()) lines->push_back(line);
+  }
+  if (affine.size() <= 1 && cropper.size() <= 1 && affine.size() + cropper.size() > 0)
+    appendCrop(*properties, affine.empty() ? nullptr : affine[0], cropper.empty() ? nullptr : cropper[0], extent);
+  if (lines->count()) properties->push_back(metadataPropertyWithArray(kFilters, lines));
+  return properties;
+}
+
+std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArray>& properties, const LXRect& extent) {
+  std::vector<Ref<VLFilter>> filters;
+  bool cropped = false;
+  for (const char* name : {"VLRedEyeCorrections", "VLFaceBalance", "VLVibrance", "VLToneCurve",
+                           "VLHighlightShadowAdjust", "VLAffineTransform", "VLCrop"}) {
+    const BWClass* c = BWClass::named(name);
+    if (!c || !c->isSubclassOf(class_) || !c->create) continue;
+    auto filter = Ref<VLFilter>::adopt(static_cast<VLFilter*>(c->create()));
+    if (!filter->_initFromProperties(properties)) continue;
+    cropped |= std::string_view(name) == "VLAffineTransform" || std::string_view(name) == "VLCrop";
+    filters.push_back(std::move(filter));
+  }
+  if (!cropped) readCrop(properties, extent, filters);
+  const auto lines = metadataPropertyArrayGetArrayOfStrings(properties, kFilters.space, kFilters.name);
+  for (const auto& line : *lines)
+    if (auto filter = filterWithString(line->description())) filters.push_back(std::move(filter));
+  return filters;
+}
+
+Ref<BWData> VLFilter::serializedXMPFromFilters(const std::vector<Ref<VLFilter>>& filters, const LXRect& extent) {
+  const auto properties = _propertyArrayFromFilters(filters, extent);
+  LXImageMetadataTag::Children tags;
+  for (const auto& p : *properties) tags.push_back(as<LXImageMetadataTag>(p));
+  return tags.empty() ? nullptr : LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags)));
+}
+
+std::vector<Ref<VLFilter>> VLFilter::filterArrayFromSerializedXMP(const Ref<BWData>& xmp, const LXRect& extent) {
+  const auto metadata = LXImageMetadataCreateFromXMPData(*xmp);
+  if (!metadata) return {};
+  auto properties = make<BWArray>();
+  for (const auto& tag : metadata->tags()) properties->push_back(tag);
+  return _filterArrayFromProperties(properties, extent);
+}

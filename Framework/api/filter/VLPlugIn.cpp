@@ -1,0 +1,144 @@
+#include "Velorin/VLPlugIn.h"
+
+#include <strings.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <set>
+
+#include "Basework/PropertyList.h"
+#include "Velorin/VLFilter.h"
+#include "Velorin/filter/kernel-file-filter.h"
+#include "core/log.h"
+
+BW_CLASS_IMPLEMENT(VLPlugInRegistration, BWObject)
+
+namespace fs = std::filesystem;
+
+namespace {
+
+enum Allowed : uint32_t { kCode = 1, kKernelFiles = 2 };
+
+template <class... A>
+void report(const char* format, const A&... a) {
+  vl_logger_filter().log(BWLog::Error, format, a...);
+}
+
+// A loaded bundle, for the life of the process: it makes the filters that it registered.
+struct PlugIn {
+  Ref<BWBundle> bundle;
+  uint32_t allowed;
+
+  // Whether there is code and it agrees to be used.
+  bool loadCode() const {
+    Ref<BWError> error;
+    if (!bundle->load(&error)) {
+      report("Unable to load plug-in \"%@\": %@", bundle->bundlePath(), error);
+      return false;
+    }
+    const BWClass* c = bundle->principalClass();
+    if (!c || !c->isSubclassOf(VLPlugInRegistration::class_) || !c->create) return false;
+    static auto& loaders = *new std::vector<Ref<BWObject>>;  // as long as their code
+    loaders.push_back(Ref<BWObject>::adopt(c->create()));
+    return as<VLPlugInRegistration>(loaders.back())->load(bundle);
+  }
+
+  Ref<VLFilter> filter(const Ref<BWDictionary>& description, std::string_view name) const {
+    const auto kernelFile = as<BWString>((*description)["VLKernelFile"]);
+    if (kernelFile && allowed & kKernelFiles) return kernelFileFilter(description, *kernelFile, bundle);
+    const BWClass* c = allowed & kCode ? BWClass::named(name) : nullptr;
+    if (!c || !c->isSubclassOf(VLFilter::class_) || !c->create || !bundle->defines(*c)) return nullptr;
+    return Ref<VLFilter>::adopt(static_cast<VLFilter*>(c->create()));
+  }
+
+  void registerFilter(const Ref<BWDictionary>& description) const {
+    const auto name = as<BWString>((*description)["VLFilterClass"]);
+    const bool fromKernelFile = (*description)["VLKernelFile"] && allowed & kKernelFiles;
+    if (!name || !(fromKernelFile || allowed & kCode)) return;
+    auto attributes = as<BWDictionary>((*description)["VLFilterAttributes"]->copy());
+    if (!attributes) attributes = make<BWDictionary>();
+    const auto text = [&](const char* key) { return as<BWString>((*attributes)[key])->str(); };
+    const auto localized = [&](const std::string& s) { return bundle->localizedString(s, s, "Description"); };
+
+    if (const std::string page = text(kVLAttributeReferenceDocumentation); !page.empty()) {
+      std::string path = bundle->pathForResource(page, "html");
+      if (path.empty()) path = bundle->pathForResource(fs::path(page).stem().string(), "html");
+      if (path.empty())
+        report("Unable to find filter reference documentation \"%@\".", page);
+      else
+        attributes->set(kVLAttributeReferenceDocumentation, BWURL::fileURLWithPath(path));
+    }
+    if (text(kVLAttributeFilterName).empty()) attributes->set(kVLAttributeFilterName, name);
+    const std::string shown = text(kVLAttributeFilterDisplayName);
+    attributes->set(kVLAttributeFilterDisplayName, localized(shown.empty() ? text(kVLAttributeFilterName) : shown));
+    attributes->set(kVLAttributeDescription, localized(text(kVLAttributeDescription)));
+    VLFilter::registerFilterName(
+        *name, [plugIn = *this, description](std::string_view n) { return plugIn.filter(description, n); }, attributes);
+  }
+};
+
+void load(const fs::path& path, uint32_t allowed) {
+  static auto& known = *new std::set<std::string>;
+  std::error_code missing;
+  const std::string identity = fs::canonical(path, missing);
+  if (missing || known.contains(identity)) return;
+  if (strcasecmp(path.extension().c_str(), ".plugin") != 0)
+    return report("Filtlet \"%@\" has an unexpected file extension. Not loading.", path.string());
+  PlugIn plugIn{BWBundle::bundleWithPath(identity), allowed};
+  if (!plugIn.bundle) return report("Failed to load filtlet \"%@\".", path.string());
+  if (Ref<BWError> error; allowed & kCode && !plugIn.bundle->preflight(&error)) {
+    plugIn.allowed &= ~kCode;
+    if (!plugIn.allowed) {
+      report("Unable to preflight \"%@\": %@", path.string(), error);
+      return report("Failed to load filtlet \"%@\".", path.string());
+    }
+  }
+  known.insert(identity);
+  if (plugIn.allowed & kCode && !plugIn.loadCode()) return;
+
+  const std::string file = plugIn.bundle->pathForResource("Description", "plist");
+  const auto data = file.empty() ? nullptr : BWData::withContentsOfFile(file);
+  const auto description = data ? as<BWDictionary>(bwPropertyListFromData(*data)) : nullptr;
+  const auto filters = as<BWDictionary>((*description)["VLPlugInFilterList"]);
+  for (const auto& [name, filter] : *filters)
+    if (const auto entry = as<BWDictionary>(filter)) plugIn.registerFilter(entry);
+}
+
+// Bundles are not looked into.
+void loadFolder(const fs::path& folder, uint32_t allowed) {
+  std::error_code error;
+  for (fs::recursive_directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
+    if (at->path().filename().string().starts_with('.')) {
+      at.disable_recursion_pending();
+      continue;
+    }
+    if (at->is_directory(error) && at->path().has_extension()) at.disable_recursion_pending();
+    if (at->path().extension() == ".vlfilter") continue;
+    try {
+      load(at->path(), allowed);
+    } catch (const std::exception& e) {
+      report("Loading filtlet at \"%@\" caused an exception to be thrown: %@", at->path().string(), e.what());
+    }
+  }
+}
+
+void loadAll(uint32_t allowed) {
+  const char *data = std::getenv("XDG_DATA_HOME"), *home = std::getenv("HOME");
+  const fs::path own = data && *data ? fs::path(data) : fs::path(home ? home : "") / ".local/share";
+  for (const fs::path& folder : {own, fs::path("/usr/local/share")}) loadFolder(folder / "Graphics/Filtlets", allowed);
+}
+
+void loadOne(const Ref<BWURL>& url, uint32_t allowed) {
+  if (url->isFileURL()) load(url->path(), allowed);
+}
+
+}  // namespace
+
+void VLPlugIn::loadAllPlugIns() { loadAll(kCode | kKernelFiles); }
+void VLPlugIn::loadNonExecutablePlugIns() { loadAll(kKernelFiles); }
+void VLPlugIn::loadPlugInAllowExecutableCode(const Ref<BWURL>& url, bool allow) {
+  loadOne(url, allow ? kCode | kKernelFiles : uint32_t{kKernelFiles});
+}
+void VLPlugIn::loadPlugInAllowNonExecutable(const Ref<BWURL>& url, bool allow) {
+  loadOne(url, allow ? kCode | kKernelFiles : uint32_t{kCode});
+}

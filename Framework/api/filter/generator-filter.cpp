@@ -1,0 +1,77 @@
+#include "Velorin/filter/generator-filter.h"
+
+#include <algorithm>
+
+#include "core/log.h"
+
+static bool contains(const std::vector<std::string>& keys, std::string_view key) {
+  return std::ranges::find(keys, key) != keys.end();
+}
+
+VLFilterGeneratorVLFilter::VLFilterGeneratorVLFilter(Ref<VLFilterGenerator> own) : generator_(std::move(own)) {
+  for (const auto& [name, entries] : generator_->exportedKeys()) {
+    const auto filter = entries.empty() ? nullptr : as<VLFilter>(entries[0].object);
+    if (!filter) continue;
+    if (contains(filter->inputKeys(), entries[0].key)) inputs_.push_back(name);
+    if (contains(filter->outputKeys(), entries[0].key)) outputs_.push_back(name);
+  }
+}
+
+const std::vector<VLFilterGenerator::ExportedKey>* VLFilterGeneratorVLFilter::exported(std::string_view name) const {
+  if (generator_)
+    for (const auto& [exported, entries] : generator_->exportedKeys())
+      if (exported == name && !entries.empty()) return &entries;
+  return nullptr;
+}
+
+Ref<BWDictionary> VLFilterGeneratorVLFilter::attributes() const {
+  if (!generator_) return nullptr;
+  auto all = as<BWDictionary>(generator_->customAttributes()->copy());
+  if (generator_->classAttributes()) all->addEntriesFrom(*generator_->classAttributes());
+  for (const auto& [name, entries] : generator_->exportedKeys()) {
+    const auto filter = entries.empty() ? nullptr : as<VLFilter>(entries[0].object);
+    if (filter && !(*all)[name]) all->set(name, (*filter->attributes())[entries[0].key]);
+  }
+  return all;
+}
+
+void VLFilterGeneratorVLFilter::setValue(Any value, std::string_view key) {
+  if (!contains(inputs_, key)) return setValueForUndefinedKey(std::move(value), key);
+  for (const auto& e : *exported(key)) e.object->setValue(value, e.key);
+  changed(key);
+}
+
+Ref<BWObject> VLFilterGeneratorVLFilter::valueForKey(std::string_view key) const {
+  const auto* entries = exported(key);
+  if (!entries) return nullptr;
+  propagateConnections();
+  return (*entries)[0].object->valueForKey((*entries)[0].key);
+}
+
+// A text or an address is a picture's file, if there is one.
+static Ref<BWObject> loaded(const Ref<BWObject>& value) {
+  const auto path = as<BWString>(value);
+  const auto url = path ? BWURL::fileURLWithPath(*path) : as<BWURL>(value);
+  const auto image = url ? VLImage::imageWithContentsOfURL(url) : nullptr;
+  return image ? Ref<BWObject>(image) : value;
+}
+
+void VLFilterGeneratorVLFilter::propagateConnections() const try {
+  for (const auto& c : generator_->connections()) {
+    const auto& source = c->sourceObject();
+    const auto value = loaded(c->sourceKey().empty() ? source : source->valueForKey(c->sourceKey()));
+    if (value && c->targetObject()) c->targetObject()->setValue(value, c->targetKey());
+  }
+} catch (const BWException& e) {
+  vl_logger_filter().log(BWLog::Error,
+                         "The filter graph is not conclusive. Most likely an input image has not been set. %@: %@",
+                         e.name, e.reason);
+}
+
+Ref<BWObject> VLFilterGeneratorVLFilter::copy() const {
+  if (!generator_) return nullptr;
+  auto filter = make<VLFilterGeneratorVLFilter>(as<VLFilterGenerator>(generator_->copy()));
+  filter->setName(name());
+  filter->setEnabled(isEnabled());
+  return filter;
+}

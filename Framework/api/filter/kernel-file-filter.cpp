@@ -1,0 +1,165 @@
+#include "Velorin/filter/kernel-file-filter.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "Basework/UserDefaults.h"
+#include "Velorin/VLColor.h"
+#include "Velorin/VLKernel.h"
+#include "Velorin/VLSampler.h"
+#include "Velorin/VLVector.h"
+#include "Work/Events.h"
+#include "core/log.h"
+
+namespace {
+
+template <class... A>
+void report(const char* format, const A&... a) {
+  vl_logger_filter().log(BWLog::Error, format, a...);
+}
+
+// The kernel of a file. While filters are being written, it follows the file.
+class KernelFile {
+ public:
+  explicit KernelFile(std::string path) : path_(std::move(path)) { load(); }
+  Ref<VLKernel> kernel() const {
+    std::lock_guard guard(lock_);
+    return kernel_;
+  }
+  void load() {
+    Ref<BWError> error;
+    const auto text = BWData::withContentsOfFile(path_, BWData::Reading::Copied, &error);
+    if (!text) report("Unable to load kernel code at \"%@\": %@", path_, error);
+    const auto kernel = text ? VLKernel::kernelWithString(text->text()) : nullptr;
+    if (text && !kernel) report("Unable to parse kernel code at \"%@\".", path_);
+    std::lock_guard guard(lock_);
+    kernel_ = kernel;
+  }
+  const std::string& path() const { return path_; }
+
+ private:
+  const std::string path_;
+  mutable std::mutex lock_;
+  Ref<VLKernel> kernel_;
+};
+
+bool isDebugging() {
+  static const bool on = (*bwUserDefaults("org.velorin.filtlets"))["debugFiltlets"]->boolValue();
+  return on;
+}
+
+Ref<VLImage> imageNamed(const std::string& name, const BWBundle& bundle) {
+  const size_t dot = name.rfind('.');
+  const std::string resource =
+      bundle.pathForResource(name.substr(0, dot), dot == name.npos ? "" : std::string_view(name).substr(dot + 1));
+  const auto image = VLImage::imageWithContentsOfURL(BWURL::fileURLWithPath(resource.empty() ? name : resource));
+  if (!image) report("Unable to find image \"%@\".", name);
+  return image ? image : VLImage::withEmptyClearColor();
+}
+
+// The value with which an input begins; nil for a class whose values can't be made.
+Ref<BWObject> defaultValue(const std::string& className, const Ref<BWObject>& given, const BWBundle& bundle) {
+  const BWClass* c = BWClass::named(className);
+  if (given && c && given->isa().isSubclassOf(*c)) return given;
+  const auto text = as<BWString>(given);
+  if (className == "BWNumber") return BWNumber::box(given->doubleValue());
+  if (className == "VLColor") return text ? VLColor::colorWithString(*text) : make<VLColor>();
+  if (className == "VLVector") return text ? VLVector::vectorWithString(*text) : make<VLVector>();
+  if (className == "VLImage") return text ? imageNamed(text->str(), bundle) : VLImage::withEmptyClearColor();
+  return nullptr;
+}
+
+class VLPlugInStandardFilter final : public VLFilter {
+  VL_FILTER(VLPlugInStandardFilter, VLFilter)
+  VLPlugInStandardFilter() = default;
+  VLPlugInStandardFilter(std::shared_ptr<KernelFile> file, Ref<BWDictionary> attributes, const Ref<BWBundle>& bundle)
+      : file_(std::move(file)), attributes_(std::move(attributes)), bundle_(bundle) {
+    if (isDebugging()) watch_ = std::make_shared<work::FileWatch>(file_->path(), [file = file_] { file->load(); });
+  }
+
+  // False when an input can't be made.
+  bool setupInputs() {
+    const auto list = as<BWArray>((*attributes_)["VLInputs"]);
+    for (const auto& entry : *list) {
+      auto input = as<BWDictionary>(entry->copy());
+      const auto text = [&](const char* key) { return as<BWString>((*input)[key])->str(); };
+      const std::string key = text(kVLAttributeName), shown = text(kVLAttributeDisplayName);
+      const auto value = defaultValue(text(kVLAttributeClass), (*input)[kVLAttributeDefault], *bundle_);
+      if (!value || key.empty()) {
+        report("Filter input class is invalid (%@).", text(kVLAttributeClass));
+        return false;
+      }
+      const std::string& name = shown.empty() ? key : shown;
+      input->set(kVLAttributeDisplayName, bundle_->localizedString(name, name, "Description"));
+      input->set(kVLAttributeDefault, value);
+      inputs_->set(key, value);
+      keys_.push_back(key);
+      attributes_->set(key, input);
+    }
+    attributes_->set(kVLOutputImageKey, BWDictionary::of({{kVLAttributeClass, "VLImage"}}));
+    return true;
+  }
+
+  const std::vector<std::string>& inputKeys() const override { return keys_; }
+  Ref<BWDictionary> attributes() const override { return attributes_; }
+  void setDefaults() override {
+    for (const auto& key : keys_) setValue((*as<BWDictionary>((*attributes_)[key]))[kVLAttributeDefault], key);
+  }
+  void setValue(Any value, std::string_view key) override {
+    if (std::ranges::find(keys_, key) == keys_.end()) return setValueForUndefinedKey(std::move(value), key);
+    if (value) inputs_->set(key, std::move(value));
+    changed(key);
+  }
+  Ref<BWObject> valueForKey(std::string_view key) const override {
+    return std::ranges::find(keys_, key) == keys_.end() ? VLFilter::valueForKey(key) : (*inputs_)[key];
+  }
+  Ref<BWObject> copy() const override {
+    auto filter = ::make<VLPlugInStandardFilter>(*this);
+    filter->setName(name());
+    filter->setEnabled(isEnabled());
+    return filter;
+  }
+
+  Ref<VLImage> output() override {
+    VLKernel::Arguments arguments;
+    for (const auto& key : keys_) {
+      const auto value = (*inputs_)[key];
+      const auto image = as<VLImage>(value);
+      arguments.push_back(image ? Any(VLSampler::samplerWithImage(image)) : Any(value));
+    }
+    return apply(file_ ? file_->kernel() : nullptr, arguments);
+  }
+
+  VLPlugInStandardFilter(const VLPlugInStandardFilter& other)
+      : file_(other.file_),
+        attributes_(other.attributes_),
+        bundle_(other.bundle_),
+        inputs_(as<BWDictionary>(other.inputs_->copy())),
+        keys_(other.keys_),
+        watch_(other.watch_) {}
+
+ private:
+  const std::shared_ptr<KernelFile> file_;
+  const Ref<BWDictionary> attributes_;
+  const Ref<BWBundle> bundle_;
+  const Ref<BWDictionary> inputs_ = make<BWDictionary>();
+  std::vector<std::string> keys_;
+  std::shared_ptr<work::FileWatch> watch_;
+};
+
+}  // namespace
+
+Ref<VLFilter> kernelFileFilter(const Ref<BWDictionary>& description, std::string_view kernelFile,
+                               const Ref<BWBundle>& bundle) {
+  const std::string path = bundle->pathForResource(kernelFile, "vlkernel");
+  if (path.empty()) {
+    report("Kernel file \"%@\" could not be found. The Filtlet seems to be defect.", kernelFile);
+    return nullptr;
+  }
+  auto attributes = as<BWDictionary>((*description)["VLFilterAttributes"]->copy());
+  if (!attributes) attributes = make<BWDictionary>();
+  const std::string shown = as<BWString>((*attributes)[kVLAttributeFilterDisplayName])->str();
+  attributes->set(kVLAttributeFilterDisplayName, bundle->localizedString(shown, shown, "Description"));
+  const auto filter = make<VLPlugInStandardFilter>(std::make_shared<KernelFile>(path), std::move(attributes), bundle);
+  return filter->setupInputs() ? filter : nullptr;
+}

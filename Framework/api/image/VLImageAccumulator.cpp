@@ -1,0 +1,196 @@
+#include "Velorin/VLImageAccumulator.h"
+
+#include <cmath>
+#include <cstring>
+
+#include "Basework/Null.h"
+#include "Plexa/Plexa.h"
+#include "Velorin/VLBlendKernel.h"
+#include "Velorin/VLContext.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
+#include "Velorin/image/own-kernels.h"
+#include "Work/Queue.h"
+#include "core/log.h"
+#include "format/pixel-format-type.h"
+#include "surface/planes.h"
+#include "surface/surface.h"
+
+BW_CLASS_IMPLEMENT(VLImageAccumulator, BWObject)
+
+static constexpr const char* kMethod = "-[VLImageAccumulator initWithExtent:format:options:]";
+static constexpr const char *kColorSpace = "color_space", *kBlendKernel = "blend_kernel";
+
+// Between two surfaces of one layout. The rectangle counts from the bottom.
+static void copyPixels(const Ref<Plexa>& from, const Ref<Plexa>& to, const LXRect& r) {
+  if (LXRectIsEmpty(r)) return;
+  const size_t pixel = PlexaGetBytesPerElement(from), rowBytes = PlexaGetBytesPerRow(from);
+  const size_t end = PlexaGetHeight(from) - static_cast<size_t>(r.y);
+  PlexaLock(from, kPlexaLockReadOnly);
+  PlexaLock(to, 0);
+  const auto* in = static_cast<const uint8_t*>(PlexaGetBaseAddress(from));
+  auto* out = static_cast<uint8_t*>(PlexaGetBaseAddress(to));
+  for (size_t row = end - static_cast<size_t>(r.height); row < end; ++row) {
+    const size_t at = row * rowBytes + static_cast<size_t>(r.x) * pixel;
+    std::memcpy(out + at, in + at, static_cast<size_t>(r.width) * pixel);
+  }
+  PlexaUnlock(to, 0);
+  PlexaUnlock(from, kPlexaLockReadOnly);
+}
+
+// The pixels. All functions but the constructor run on the queue.
+struct VLImageAccumulator::Store {
+  LXRect extent;
+  VLFormat format = 0;
+  Ref<LXColorSpace> colorSpace;
+  Ref<VLContext> context;
+  Ref<VLBlendKernel> blendKernel;
+  const std::shared_ptr<work::Queue> queue = work::Queue::create("VLImageAccumulator");
+
+  Ref<Plexa> current, other;
+  bool cleared = true;
+  LXRect dirty = LXRectNull;  // where the two differ, counted from their bottom left corner
+
+  LXRect whole() const { return {0, 0, std::floor(extent.width), std::floor(extent.height)}; }
+
+  Ref<Plexa> makeSurface() const {
+    return CreateSurface(static_cast<uint64_t>(extent.width), static_cast<uint64_t>(extent.height), 32,
+                         VL::PixelFormatType_from_format(format), false);
+  }
+
+  // Images show their surface in place, so one that an image holds is never drawn into again: the picture goes on in
+  // another.
+  static bool isHeld(const Ref<Plexa>& surface) { return bwRetainCount(surface.get()) > 1; }
+  bool leaveHeldSurface() {
+    if (!isHeld(current)) return true;
+    Ref<Plexa> next = other && !isHeld(other) ? other : makeSurface();
+    if (!next) return false;
+    if (!cleared) copyPixels(current, next, next == other ? dirty : whole());
+    dirty = LXRectNull;
+    other = std::exchange(current, std::move(next));
+    return true;
+  }
+
+  void draw(const Ref<VLImage>& given) {
+    // The blend reads the surface that the picture leaves.
+    const auto below = blendKernel ? image() : nullptr;
+    const auto update =
+        below ? blendKernel->applyWithForeground(given, below)->imageByCroppingToRect(given->extent()) : given;
+    if (!update || !leaveHeldSurface()) return;
+    if (std::exchange(cleared, false)) {
+      ClearSurface(current);
+      dirty = whole();
+    }
+    const auto destination = VLRenderDestination::withPlexa(current);
+    destination->setColorSpace(colorSpace);
+    const LXRect r = update->extent(), place = LXRectOffset(r, -extent.x, -extent.y);
+    context->startTaskToRender(update, r, destination, {place.x, place.y})->waitUntilCompleted();
+    dirty = LXRectUnion(dirty, LXRectIntersection(LXRectIntegral(place), whole()));
+  }
+
+  Ref<VLImage> image() const {
+    if (cleared) return clearImage(extent);
+    // Without a space nothing was converted on the way in, so the pixels are taken for sRGB, as most sources' are.
+    return VLImage::imageWithPlexa(current, {{kVLImageColorSpace, colorSpace}})
+        ->imageByApplyingTransform({1, 0, 0, 1, extent.x, extent.y});
+  }
+};
+
+VLImageAccumulator::VLImageAccumulator() = default;
+VLImageAccumulator::VLImageAccumulator(std::shared_ptr<Store> s) : store_(std::move(s)) {}
+VLImageAccumulator::~VLImageAccumulator() { commitUpdates(); }
+
+// The stored format for the one asked for; 0 when there is none.
+static VLFormat storedFormat(VLFormat f) {
+  switch (f) {
+    case kVLFormatRGBA8:
+    case kVLFormatARGB8:
+    case kVLFormatABGR8:
+    case kVLFormatBGRA8: return kVLFormatBGRA8;
+    case kVLFormatRGBA16:
+    case VL::kVLFormatRGBA14:
+    case kVLFormatRGBAh: return kVLFormatRGBAh;
+    case kVLFormatRGBAf: return kVLFormatRGBAf;
+    default: return 0;
+  }
+}
+
+static Ref<BWDictionary> contextOptions(const Ref<BWDictionary>& given, bool hasSpace) {
+  auto own = BWDictionary::of({{kVLContextEnableBlending, false}, {kVLContextName, "VLImageAccumulator"}});
+  if (!hasSpace) own->set(kVLContextWorkingColorSpace, BWNull::null());
+  for (const char* key : {kVLContextCacheIntermediates, kVLContextAllowLowPower, kVLContextPriorityRequestLow,
+                          kVLContextPriorityRequestHigh, kVLContextUseQuarnRenderer, kVLContextQuality,
+                          kVLContextHighQualityDownsample, kVLContextName})
+    if (const auto value = (*given)[key]) own->set(key, value);
+  return own;
+}
+
+Ref<VLImageAccumulator> VLImageAccumulator::imageAccumulatorWithExtent(const LXRect& extent, VLFormat format,
+                                                                       const Ref<BWDictionary>& options) {
+  const auto refuse = [](const char* why, const auto&... a) -> Ref<VLImageAccumulator> {
+    if (*why) vl_logger_api().log(BWLog::Error, why, kMethod, a...);
+    vl_logger_api().log(BWLog::Error, "%{public}s failed.\n", kMethod);
+    return nullptr;
+  };
+  if (LXRectIsEmpty(extent)) return refuse("%{public}s failed because the extent is empty.\n");
+  auto store = std::make_shared<Store>();
+  store->format = storedFormat(format);
+  if (!store->format)
+    return refuse("%{public}s failed because the format '%{public}s' is not supported.\n", VL::name_for_format(format));
+  store->extent = extent;
+  store->colorSpace = as<LXColorSpace>((*options)[kColorSpace]);
+  const auto blend = (*options)[kBlendKernel];
+  if (blend && &blend->isa() == &VLBlendKernel::class_)
+    store->blendKernel = as<VLBlendKernel>(blend);
+  else if (blend)
+    vl_logger_api().log(BWLog::Error, "%{public}s blendKernel ignored (invalid value of type '%{public}s').\n", kMethod,
+                        blend->isa().name);
+  store->context = VLContext::contextWithOptions(contextOptions(options, static_cast<bool>(store->colorSpace)));
+  if (!store->context || LXRectIsInfinite(extent) || !(store->current = store->makeSurface())) return refuse("");
+  return make<VLImageAccumulator>(std::move(store));
+}
+
+Ref<VLImageAccumulator> VLImageAccumulator::imageAccumulatorWithExtent(const LXRect& extent, VLFormat format,
+                                                                       const Ref<LXColorSpace>& space) {
+  return imageAccumulatorWithExtent(extent, format, BWDictionary::of({{kColorSpace, space}}));
+}
+
+LXRect VLImageAccumulator::extent() const { return store_ ? store_->extent : LXRect{}; }
+VLFormat VLImageAccumulator::format() const { return store_ ? store_->format : 0; }
+Ref<LXColorSpace> VLImageAccumulator::colorSpace() const { return store_ ? store_->colorSpace : nullptr; }
+
+Ref<VLImage> VLImageAccumulator::image() const {
+  return store_ ? store_->queue->sync([this] { return store_->image(); }) : nullptr;
+}
+
+// The whole pixels inside a rectangle.
+static LXRect wholePixelsInside(const LXRect& rect) {
+  if (LXRectIsInfinite(rect) || LXRectIsEmpty(rect)) return rect;
+  const LXRect r = LXRectStandardize(rect);
+  const double x0 = std::ceil(r.x), y0 = std::ceil(r.y), x1 = std::floor(r.x + r.width),
+               y1 = std::floor(r.y + r.height);
+  return x1 > x0 && y1 > y0 ? LXRect{x0, y0, x1 - x0, y1 - y0} : LXRectNull;
+}
+
+void VLImageAccumulator::setImage(const Ref<VLImage>& image, const LXRect& dirtyRect) {
+  if (!store_) return;
+  if (!image) return clear();
+  const LXRect r = LXRectIntersection(wholePixelsInside(dirtyRect), store_->extent);
+  if (LXRectIsEmpty(r)) return;
+  // What the image leaves open becomes clear.
+  const auto update = LXRectContainsRect(image->extent(), r) ? image->imageByCroppingToRect(r) : amidClear(image, r);
+  store_->queue->async([store = store_, update] { store->draw(update); });
+}
+
+void VLImageAccumulator::clear() {
+  if (store_) store_->queue->async([store = store_] { store->cleared = true; });
+}
+void VLImageAccumulator::commitUpdates() {
+  if (store_) store_->queue->sync([] {});
+}
+
+std::string VLImageAccumulator::description() const {
+  const LXRect e = extent();
+  return bwFormat("<VLImageAccumulator: %p extent [%g %g %g %g] format %s>", this, e.x, e.y, e.width, e.height,
+                  VL::name_for_format(format()));
+}

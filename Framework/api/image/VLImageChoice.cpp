@@ -1,0 +1,70 @@
+// Images of which each render takes one, and what a render needs of an image below another.
+#include "Velorin/image/own-kernels.h"
+#include "core/log.h"
+#include "gpu/quarn-utilities.h"
+#include "image/color-match-image.h"
+#include "image/pixel-images.h"
+#include "image/switch-image.h"
+
+// Whichever is chosen has pixels in the whole extent, clear ones at least: a render writes all that it says it does.
+static Ref<VLImage> switched(const std::vector<Ref<VLImage>>& images, VL::SwitchImage::Chooser chooser) {
+  LXRect extent = LXRectNull;
+  for (const auto& image : images) extent = LXRectUnion(extent, image->extent());
+  std::vector<Ref<VL::Image>> children;
+  for (const auto& image : images) {
+    const auto whole = LXRectContainsRect(image->extent(), extent) ? image : amidClear(image, extent);
+    children.push_back(whole->_internalRepresentation());
+  }
+  return VLImage::imageWithInternalRepresentation(make<VL::SwitchImage>(std::move(children), std::move(chooser)));
+}
+
+Ref<VLImage> VLImage::imageWithArrayOfImages(const std::vector<Ref<VLImage>>& images, Selector selector) {
+  if (images.empty() || !selector) return nullptr;
+  for (size_t i = 0; i < images.size(); ++i)
+    if (!images[i] || !images[i]->image_) {
+      vl_logger_api().log(BWLog::Error, "%{public}s object at index %d of array is not a VLImage.",
+                          "-[VLImage initWithArrayOfImages:selector:]", static_cast<int>(i));
+      return nullptr;
+    }
+  auto all = images;
+  all.push_back(emptyImage());  // for numbers outside the list
+  const auto count = static_cast<int>(images.size());
+  return switched(all, [count, selector = std::move(selector)](const BWDictionary* context) {
+    const int chosen = selector(context);
+    return chosen >= 0 && chosen < count ? chosen : count;
+  });
+}
+
+static Ref<VLImage> specialWhere(const char* key, const Ref<VLImage>& special, const Ref<VLImage>& other) {
+  if (!special || !other) return nullptr;
+  return switched({other, special},
+                  [key](const BWDictionary* context) { return context && (*context)[key]->boolValue() ? 1 : 0; });
+}
+Ref<VLImage> VLImage::imageForRenderingWithQuarn(const Ref<VLImage>& quarn, const Ref<VLImage>& other) {
+  return specialWhere("kContextInfoIsQuarn", quarn, other);
+}
+Ref<VLImage> VLImage::imageForRenderingWithQuarnContext(const Ref<VLImage>& quarn, const Ref<VLImage>& openGLUsingQuarn,
+                                                        const Ref<VLImage>& other) {
+  if (!quarn || !openGLUsingQuarn || !other) return nullptr;
+  return switched({other, openGLUsingQuarn, quarn}, [](const BWDictionary* context) {
+    if (context && (*context)["kContextInfoIsQuarn"]->boolValue()) return 2;
+    return context && !(*context)["kContextInfoIsSoftware"]->boolValue() && can_use_quarn() ? 1 : 0;
+  });
+}
+Ref<VLImage> VLImage::imageForRenderingWithQKB(const Ref<VLImage>& bank, const Ref<VLImage>& other) {
+  return specialWhere("kContextInfoSupportsQKB", bank, other);
+}
+
+LXRect VLImage::regionOfInterestForImage(const Ref<VLImage>& input, const LXRect& r) const {
+  constexpr double kOverhang = 0.001;
+  if (!image_ || LXRectIsEmpty(r)) return LXRectNull;
+  const LXRect wanted = LXRectIntersection(LXRectIntegral(LXRectInset(r, kOverhang, kOverhang)), extent());
+  if (LXRectIsEmpty(wanted)) return LXRectNull;
+  // What sources are made into when they are opened doesn't hide them.
+  const VL::Image* i = input->_internalRepresentation();
+  while (VL::object_cast<VL::PremultiplyImage>(i) || VL::object_cast<VL::ColorMatchImage>(i)) i = i->child(0);
+  if (!i) return LXRectNull;
+  const auto regions = VL::Image::BuildMapToUnionRoi(image_.get(), wanted);
+  const auto found = regions.find(i->digest());
+  return found == regions.end() ? LXRectNull : LXRectIntegral(LXRectIntersection(found->second, i->extent()));
+}

@@ -1,0 +1,164 @@
+// Images from image files, and the pictures that some files carry beside the main one.
+#include "Basework/Null.h"
+#include "Codexa/ImageSource.h"
+#include "Mediary/DepthData.h"
+#include "Mediary/Mattes.h"
+#include "Mediary/PicturePixels.h"
+#include "Velorin/image/leaf-options.h"
+#include "color/color-space.h"
+#include "image/image.h"
+
+Ref<VLImage> VLImage::imageWithContentsOfURL(const Ref<BWURL>& url, const Ref<BWDictionary>& options) {
+  const auto image = imageWithLXImageSource(LXImageSourceCreateWithURL(url), 0, options);
+  if (image) image->image_->set_url(url);
+  return image;
+}
+
+Ref<VLImage> VLImage::imageWithContentsOfFile(std::string_view path, const Ref<BWDictionary>& options) {
+  return imageWithContentsOfURL(BWURL::fileURLWithPath(path), options);
+}
+
+Ref<VLImage> VLImage::imageWithData(const Ref<BWData>& data, const Ref<BWDictionary>& options) {
+  auto own = make<BWDictionary>();
+  for (const char* key : {kLXImageSourceTypeIdentifierHint, kLXImageSourceSubsampleFactor})
+    own->set(key, (*options)[key]);
+  return imageWithLXImageSource(LXImageSourceCreateWithData(data, own), 0, options);
+}
+
+namespace {
+
+// Which auxiliary picture an option asks for.
+struct Auxiliary {
+  const char *option, *type;
+};
+#define VL_AUXILIARY(name) {kVLImageAuxiliary##name, kLXImageAuxiliaryDataType##name},
+constexpr Auxiliary kAuxiliaries[] = {VL_AUXILIARY_OPTIONS(VL_AUXILIARY)};
+#undef VL_AUXILIARY
+
+// One auxiliary picture of a source, on its way to an image.
+class AuxiliaryPicture {
+ public:
+  AuxiliaryPicture(const Ref<LXImageSource>& source, size_t index, const Ref<BWDictionary>& options)
+      : source_(source), index_(index), given_(options) {}
+
+  Ref<VLImage> depth(uint32_t type) {
+    if (!find({kLXImageAuxiliaryDataTypeDisparity, kLXImageAuxiliaryDataTypeDepth})) return nullptr;
+    const auto depth = RQFDepthDataByConvertingToDepthDataType(RQFDepthDataFromDictionary(info_), type);
+    own_->set(kVLImageRQDepthData, depth);
+    return image(RQFDepthDataMap(depth));
+  }
+
+  Ref<VLImage> matte(const char* type) {
+    if (!find({type})) return nullptr;
+    own_->set(kVLImageColorSpace, (*given_)[kVLImageColorSpace]);
+    if (type == std::string_view(kLXImageAuxiliaryDataTypePortraitEffectsMatte)) {
+      const auto matte = RQPortraitEffectsMatteFromDictionary(info_);
+      own_->set(kVLImageRQPortraitEffectsMatte, matte);
+      return image(linear(RQFPortraitEffectsMatteImage(matte)));
+    }
+    const auto matte = RQSemanticSegmentationMatteFromDictionary(info_, type);
+    own_->set(kVLImageRQSemanticSegmentationMatte, matte);
+    return image(linear(RQSemanticSegmentationMatteImage(matte)));
+  }
+
+  Ref<VLImage> gainMap() {
+    if (!find({kLXImageAuxiliaryDataTypeISOGainMap, kLXImageAuxiliaryDataTypeHDRGainMap})) return nullptr;
+    const auto space = (*given_)[kVLImageColorSpace];
+    own_->set(kVLImageColorSpace, space ? space : BWNull::null());
+    const auto ready = as<DQPixelBuffer>((*info_)[kLXImageAuxiliaryDataInfoPixelBuffer]);
+    return image(ready ? ready : linear(RQPixelBufferWithInfo(info_, {'L008'})));
+  }
+
+ private:
+  // The first type that the file has.
+  bool find(std::initializer_list<const char*> types) {
+    for (const char* type : types) {
+      info_ = LXImageSourceCopyAuxiliaryDataInfoAtIndex(source_, index_, type);
+      if (info_->count()) return true;
+    }
+    return false;
+  }
+
+  static Ref<DQPixelBuffer> linear(Ref<DQPixelBuffer> buffer) {
+    if (buffer) {
+      buffer->setAttachment(kDQImageBufferTransferFunctionKey, kDQImageBufferTransferFunction_Linear);
+      buffer->setAttachment(kDQImageBufferColorPrimariesKey, kDQImageBufferColorPrimaries_ITU_R_709_2);
+    }
+    return buffer;
+  }
+
+  // It lies over the main picture, so it is turned as that one is.
+  Ref<VLImage> image(const Ref<DQPixelBuffer>& buffer) {
+    if (!buffer) return nullptr;
+    auto properties = make<BWDictionary>();
+    if (optionBool(given_.get(), {kVLImageApplyOrientationProperty}, false)) {
+      const auto orientation = (*LXImageSourceCopyPropertiesAtIndex(source_, index_))[kLXImagePropertyOrientation];
+      if (orientation->integerValue() >= 1 && orientation->integerValue() <= 8) {
+        own_->set(kVLImageApplyOrientationProperty, true);
+        properties->set(kLXImagePropertyOrientation, orientation);
+      }
+    }
+    properties->set(kLXImageAuxiliaryDataInfoMetadata, (*info_)[kLXImageAuxiliaryDataInfoMetadata]);
+    if (properties->count()) own_->set(kVLImageProperties, properties);
+    return VLImage::imageWithDQPixelBuffer(buffer, own_);
+  }
+
+  const Ref<LXImageSource> source_;
+  const size_t index_;
+  const Ref<BWDictionary> given_, own_ = make<BWDictionary>();
+  Ref<BWDictionary> info_;
+};
+
+}  // namespace
+
+static Ref<VLImage> auxiliaryImage(const Auxiliary& which, const Ref<LXImageSource>& source, size_t index,
+                                   const Ref<BWDictionary>& options) {
+  AuxiliaryPicture picture(source, index, options);
+  const std::string_view option = which.option;
+  if (option == kVLImageAuxiliaryDepth) return picture.depth(kRQDepthDataTypeDepthFloat16);
+  if (option == kVLImageAuxiliaryDisparity) return picture.depth(kRQDepthDataTypeDisparityFloat16);
+  return option == kVLImageAuxiliaryHDRGainMap ? picture.gainMap() : picture.matte(which.type);
+}
+
+// What the decoder and the image are to know of the file, over what the caller says.
+static Ref<BWDictionary> decodingOptions(const Ref<LXImageSource>& source, size_t index,
+                                         const Ref<BWDictionary>& options) {
+  auto own = editableOptions(options);
+  // The decoder's memory is a surface already. However large it is, reading it in place costs less than copying tiles.
+  if (const auto cached = (*own)[kLXImageSourceShouldCacheImmediately]; !(*own)[kVLImageCacheImmediately])
+    own->set(kVLImageCacheImmediately, !cached || cached->boolValue());
+  own->set(kLXImageSourceShouldCacheImmediately, false);
+  if ((*own)[kVLImageProperties]) return own;
+
+  const auto properties = editableOptions(LXImageSourceCopyPropertiesAtIndex(source, index, own));
+  const auto jpeg = as<BWDictionary>((*properties)[kLXImagePropertyJPEGDictionary]);
+  for (const char* key : {kLXImagePropertyJPEGChromaSubsamplingX, kLXImagePropertyJPEGChromaSubsamplingY})
+    if ((*jpeg)[key]->integerValue() == 1) own->set(kRequestSurfaceFormat, uint32_t{'BGRA'});
+  properties->set(kLXImagePropertyJPEGDictionary, nullptr);
+  own->set(kVLImageProperties, properties);
+  return own;
+}
+
+// The picture with its gain map, in a colour space that holds so much light.
+static Ref<VLImage> expanded(const Ref<VLImage>& image, const Ref<VLImage>& gainMap) {
+  const auto bright = gainMap ? image->imageByApplyingGainMap(gainMap) : image;
+  if (bright == image) return image;
+  const auto space = VL::ColorSpaceCreatePQBasedCopy(image->colorSpace());
+  auto properties = editableOptions(image->properties());
+  properties->set(kLXImagePropertyDepth, 10);
+  const std::string profile = LXColorSpaceCopyICCProfileDescription(space);
+  if (!profile.empty()) properties->set(kLXImagePropertyProfileName, profile);
+  return bright->imageByTaggingWithColorSpace(space)->imageBySettingProperties(properties);
+}
+
+Ref<VLImage> VLImage::imageWithLXImageSource(const Ref<LXImageSource>& source, size_t index,
+                                             const Ref<BWDictionary>& options) {
+  if (!source) return nullptr;
+  for (const auto& which : kAuxiliaries)
+    if (optionBool(options.get(), {which.option}, false)) return auxiliaryImage(which, source, index, options);
+  const auto own = decodingOptions(source, index, options);
+  const auto picture = LXImageSourceCreateImageAtIndex(source, index, own);
+  const auto image = picture ? imageWithLXImage(picture, own) : nullptr;
+  if (!image || !optionFlag(options.get(), kVLImageExpandToHDR)) return image;
+  return expanded(image, AuxiliaryPicture(source, index, options).gainMap());
+}

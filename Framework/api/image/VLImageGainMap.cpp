@@ -1,0 +1,126 @@
+// Gain maps: small pictures that tell how much brighter each pixel of a photo is to become on a bright display.
+#include <cmath>
+
+#include "Basework/Number.h"
+#include "Codexa/AuxiliaryData.h"
+#include "Codexa/ImageProperties.h"
+#include "Codexa/Metadata.h"
+#include "Velorin/image/own-kernels.h"
+#include "api/image/image-kernels.vlkl.h"
+#include "core/log.h"
+#include "values/vector.h"
+
+namespace {
+
+// The values that a gain map's metadata give, NaN for those that are missing.
+class Values {
+ public:
+  explicit Values(Ref<LXImageMetadata> metadata) : metadata_(std::move(metadata)) {}
+  std::string text(const std::string& path) const {
+    const auto tag = LXImageMetadataCopyTagWithPath(metadata_, path);
+    return tag->kind() == LXImageMetadataTag::Kind::Text ? tag->text() : "";
+  }
+  int64_t version(const char* path) const { return BWNumber::truncated(bwDoubleFromText(text(path))); }
+  float number(const std::string& path) const {
+    const std::string t = text(path);
+    return t.empty() ? NAN : static_cast<float>(bwDoubleFromText(t));
+  }
+  // The first channel's value stands for those that have none of their own.
+  vec3 channels(const char* name) const {
+    float v[3];
+    for (int c = 0; c < 3; ++c) {
+      v[c] = number(bwFormat("HDRToneMap:ChannelMetadata[%d].%s", c, name));
+      if (std::isnan(v[c])) v[c] = v[0];
+    }
+    return {v[0], v[1], v[2]};
+  }
+
+ private:
+  const Ref<LXImageMetadata> metadata_;
+};
+
+bool isFinite(const vec3& v) { return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z); }
+Ref<VL::Object> argument(const vec3& v) { return make<VL::Vector>(v.x, v.y, v.z); }
+
+std::nullptr_t ignored(const char* why) {
+  vl_logger_api().log(BWLog::Default, "Image's gain map will be ignored because %s", why);
+  return nullptr;
+}
+
+// Both pictures lie at the origin.
+Ref<VLImage> stretched(const Ref<VLImage>& map, const LXRect& over) {
+  const LXRect own = map->extent();
+  return map->imageByApplyingTransform({over.width / own.width, 0, 0, over.height / own.height, 0, 0});
+}
+
+// With a range for each channel. Headrooms of the metadata are in stops.
+Ref<VLImage> withFlexibleRange(const Ref<VLImage>& base, const Ref<VLImage>& map, const Values& values,
+                               float headroom) {
+  const float from = values.number("HDRToneMap:BaseHeadroom"), to = values.number("HDRToneMap:AlternateHeadroom");
+  const vec3 least = values.channels("GainMapMin"), most = values.channels("GainMapMax"),
+             gamma = values.channels("Gamma"), before = values.channels("BaseOffset"),
+             after = values.channels("AlternateOffset");
+  const vec3 inverse{1 / gamma.x, 1 / gamma.y, 1 / gamma.z};
+  if (!std::isfinite(from + to) || !isFinite(least) || !isFinite(most) || !isFinite(inverse) || !isFinite(before) ||
+      !isFinite(after))
+    return ignored("some of its values are missing.");
+
+  const float lowest = std::exp2(std::min(from, to)), highest = std::exp2(std::max(from, to));
+  const float target = headroom == 0 ? highest : std::fmax(lowest, std::fmin(headroom, highest));
+  const float stops = std::log2(target);
+  const float part = from == to ? 0 : std::clamp((stops - from) / (to - from), 0.0f, 1.0f);
+  const auto own = values.text("HDRToneMap:BaseColorIsWorkingColor") == "True" ? base->colorSpace() : nullptr;
+  auto space = LXColorSpaceCreateExtendedLinearized(own);  // none for profiles with tables
+  if (!space) space = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearITUR_2020);
+  const auto linear = base->imageByColorMatchingWorkingSpaceToColorSpace(space);
+  if (!linear) return nullptr;
+  return applied(VL::_flexMap, linear->extent(),
+                 {linear->_internalRepresentation(), map->_internalRepresentation(), argument(inverse), argument(least),
+                  argument(most), make<VL::Vector>(from < stops ? part : -part), argument(before), argument(after)},
+                 target)
+      ->imageByColorMatchingColorSpaceToWorkingSpace(space);
+}
+
+// With one strength for all, which the camera noted or the file's writer did.
+Ref<VLImage> withOneStrength(const Ref<VLImage>& base, const Ref<VLImage>& map, const Values& values, float headroom) {
+  float most = base->_makernoteCindralHeadroom();
+  if (std::isnan(most)) most = values.number("HDRGainMap:HDRGainMapHeadroom");
+  if (!std::isfinite(most)) return ignored("no headroom metadata was present.");
+  const float amount = headroom == 0 ? most : std::min(most, std::max(headroom, 1.0f));
+  if (!(amount > 1)) return nullptr;
+  return applied(VL::_gainMap, base->extent(),
+                 {base->_internalRepresentation(), map->_internalRepresentation(), make<VL::Vector>(amount)}, amount);
+}
+
+Ref<VLImage> combined(const Ref<VLImage>& base, const Ref<VLImage>& map, float headroom) {
+  const LXRect all = base->extent(), own = map->extent();
+  if (LXRectIsEmpty(all) || LXRectIsInfinite(all) || LXRectIsEmpty(own) || LXRectIsInfinite(own)) return nullptr;
+  const Values values(as<LXImageMetadata>((*map->properties())[kLXImageAuxiliaryDataInfoMetadata]));
+  const int64_t flexible = values.version("HDRToneMap:Version");
+  const int64_t simple = values.version("HDRGainMap:HDRGainMapVersion");
+  if (flexible == 1) return withFlexibleRange(base, stretched(map, all), values, headroom);
+  if (flexible > 1) ignored("FlexRange version value was not supported.");
+  if (simple == 0x10000 || simple == 0x20000) return withOneStrength(base, stretched(map, all), values, headroom);
+  if (flexible > 1) return nullptr;
+  return ignored(simple ? "GainMap version value was not supported." : "no version tag was present.");
+}
+
+}  // namespace
+
+Ref<VLImage> VLImage::imageByApplyingGainMap(const Ref<VLImage>& map, float headroom) const {
+  if (isNil()) return nullptr;
+  const auto bright = map ? combined(self(), map, headroom) : nullptr;
+  return bright ? bright : self();
+}
+
+// Two numbers of the camera's own notes, and the curves that make stops of them.
+float VLImage::_makernoteCindralHeadroom() const {
+  const auto notes = as<BWDictionary>((*properties())[kLXImagePropertyMakerTavrinDictionary]);
+  const auto first = (*notes)["33"], second = (*notes)["48"];
+  if (!first || !second) return NAN;
+  const float b = second->floatValue();
+  const bool steep = b <= 0.01f;
+  const float stops = first->floatValue() < 1 ? (steep ? -20.0f * b + 1.8f : -0.101f * b + 1.601f)
+                                              : (steep ? -70.0f * b + 3.0f : -0.303f * b + 2.303f);
+  return std::exp2(stops);
+}

@@ -1,0 +1,63 @@
+// Images of text, drawn when they are rendered.
+#include <cmath>
+#include <cstring>
+
+#include "Glyphon/Text.h"
+#include "Velorin/image/leaf-options.h"
+
+static constexpr const char* kMethod = "-[VLImage(TextImage) initWithAttributedString:format:options:]";
+
+static LXImageDescription bitmapOf(VLFormat format, const Ref<LXColorSpace>& space, size_t width, size_t height,
+                                   size_t rowBytes) {
+  return {.width = width,
+          .height = height,
+          .bitsPerComponent = static_cast<size_t>(VL::format_bits_per_component(format)),
+          .bitsPerPixel = static_cast<size_t>(VL::format_bits_per_pixel(format)),
+          .bytesPerRow = rowBytes,
+          .colorSpace = space,
+          .bitmapInfo = VL::format_LXBitmapInfo(format, true)};
+}
+
+// Equal for texts that look the same.
+static Ref<BWData> digestOf(const Ref<GYFrame>& frame, VLFormat format, float scale, double margin,
+                            const Ref<LXColorSpace>& space) {
+  const std::string text = frame->description() + bwFormat("format %d scale %.9g margin %g\n", format, scale, margin) +
+                           (space ? std::string(LXColorSpaceCopyICCData(space)->text()) : "");
+  return BWData::withBytes(text.data(), text.size());
+}
+
+Ref<VLImage> VLImage::imageWithAttributedString(const Ref<BWAttributedString>& string, VLFormat code,
+                                                const Ref<BWDictionary>& options) {
+  if (!string) return nullptr;
+  const VLFormat format = VL::format_modernize(code, kMethod);
+  const auto given = as<LXColorSpace>((*options)[kVLImageColorSpace]);
+  const auto space = given                             ? given
+                     : VL::format_is_luminance(format) ? LXColorSpaceCreateDeviceGray()
+                                                       : LXColorSpaceCreateDeviceRGB();
+  const auto scaleOption = (*options)[kVLImageTextScaleFactor], marginOption = (*options)[kVLImageTextPadding];
+  const float scale = scaleOption ? scaleOption->floatValue() : 1;
+  const double margin = marginOption ? std::clamp(std::ceil(marginOption->doubleValue()), 0.0, 200.0) : 1;
+  if (!LXBitmapContextCreate(nullptr, bitmapOf(format, space, 1, 1, 0)))
+    return failed("%{public}s text can't be drawn in format %{public}s.", kMethod, VL::name_for_format(format));
+
+  Ref<BWError> error;
+  const auto frame = GYFrameCreate(string, &error);
+  if (!frame) return failed("%{public}s %{public}@", kMethod, error->localizedDescription());
+  // Glyphs may begin left of the text, and end right of it.
+  const double shift = frame->left() < 0 ? std::ceil(-0.001 - frame->left()) : 0;
+  const auto pixels = [&](double points) { return std::ceil(std::ceil(points * scale - 0.001) + 2 * margin); };
+  const double width = pixels(std::max(frame->size().width, frame->right()) + shift);
+  const double height = pixels(frame->size().height);
+  constexpr double kLargest = 32767;
+  if (!(scale > 0 && width >= 1 && height >= 1 && width <= kLargest && height <= kLargest)) return nullptr;
+
+  // There is one tile, so the block is always asked for the whole picture.
+  return withImageProvider(
+      [=](void* memory, size_t rowBytes, size_t, size_t, size_t w, size_t h) {
+        std::memset(memory, 0, rowBytes * h);
+        GYFrameDraw(frame, LXBitmapContextCreate(memory, bitmapOf(format, space, w, h, rowBytes)),
+                    {margin + shift * scale, margin}, scale);
+      },
+      static_cast<size_t>(width), static_cast<size_t>(height), format, space,
+      {{kVLImageProviderContentDigest, digestOf(frame, format, scale, margin, given)}});
+}

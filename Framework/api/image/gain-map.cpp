@@ -1,0 +1,100 @@
+#include "Velorin/image/gain-map.h"
+
+#include <cmath>
+#include <optional>
+
+#include "Pixway/Half.h"
+#include "Velorin/VLColorKernel.h"
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLImageRepresentation.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
+#include "Velorin/VLVector.h"
+#include "api/image/gain-map.vlkl.h"
+
+namespace {
+
+constexpr float kOffset = 0.00001f;
+constexpr float kSmallestHalf = 0x1p-24f, kLargestHalf = 65504;
+
+Ref<VLImage> atOrigin(const Ref<VLImage>& image) {
+  const LXRect extent = image->extent();
+  return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-extent.x, -extent.y), false);
+}
+
+// Never enlarges; the edges stay opaque.
+Ref<VLImage> downScale(const Ref<VLImage>& image, double sx, double sy) {
+  if (sx >= 1 && sy >= 1) return image;
+  const LXAffineTransform scale = LXAffineTransformMakeScale(std::min(sx, 1.0), std::min(sy, 1.0));
+  return image->imageByClampingToExtent()
+      ->imageByApplyingTransform(scale, true)
+      ->imageByCroppingToRect(image->imageByApplyingTransform(scale)->extent());
+}
+
+Ref<VLImage> noLargerThan(const Ref<VLImage>& image, const LXRect& other) {
+  return downScale(image, other.width / image->extent().width, other.height / image->extent().height);
+}
+
+// Red and green of what a reduction filter makes of the image at an eighth of its size, where single pixels count
+// little. Nothing when the render fails.
+std::optional<std::array<float, 2>> measured(VLContext& context, const Ref<VLImage>& image, const char* filter) {
+  const auto small = downScale(image, 0.125, 0.125);
+  const auto pixel =
+      small->imageByApplyingFilter(filter, {{kVLInputExtentKey, VLVector::vectorWithLXRect(small->extent())}});
+  alignas(16) uint16_t halves[8] = {};
+  const auto destination = VLRenderDestination::withBitmapData(halves, 1, 1, sizeof halves, kVLFormatRGh);
+  if (!context.startTaskToRender(pixel, {0, 0, 1, 1}, destination, {})->waitUntilCompleted()) return {};
+  std::array<float, 2> values;
+  PixwayFloatsFromHalves(halves, values.data(), values.size());
+  for (float& v : values) v = std::fmin(std::fmax(v, kSmallestHalf), kLargestHalf);  // each has a logarithm
+  return values;
+}
+
+Ref<VLImage> applied(const VL::ColorKernel& kernel, const LXRect& extent, const VLKernel::Arguments& arguments,
+                     const Ref<BWDictionary>& options = nullptr) {
+  return VLColorKernel::kernelWithInternalRepresentation(&kernel)->applyWithExtent(extent, nullptr, arguments, options);
+}
+
+}  // namespace
+
+Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<VLImage> bright,
+                                 const Ref<LXColorSpace>& space, bool asRGB) {
+  if (LXRectIsEmpty(bright->extent()) || LXRectIsInfinite(bright->extent())) return nullptr;
+  float headroom = bright->contentHeadroom();
+  auto linear = LXColorSpaceCreateExtendedLinearized(space);
+  if (!linear) linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  standard = atOrigin(standard->imageByColorMatchingWorkingSpaceToColorSpace(linear)->_imageByClampingAlpha());
+  bright = noLargerThan(atOrigin(bright->imageByColorMatchingWorkingSpaceToColorSpace(linear)), standard->extent());
+  const LXRect extent = bright->extent();
+  standard = noLargerThan(standard, extent);
+
+  if (headroom == 0)
+    if (const auto most = measured(context, bright->imageByApplyingFilter("VLMaximumComponent"), "VLAreaMaximum"))
+      headroom = (*most)[0];
+  if (!(headroom > 1)) return nullptr;
+
+  const auto gains = [&](const VL::ColorKernel& kernel, VLFormat format) {
+    return applied(kernel, extent, {bright, standard, kOffset, kOffset}, {{kVLKernelOutputFormat, format}});
+  };
+  const auto gain = gains(VL::_flexMapLinGain, kVLFormatRh);
+  // Among clear pixels the corners would have a median of 0.
+  const auto smooth =
+      gain->imageByClampingToExtent()->imageByApplyingFilter("VLMedianFilter")->imageByCroppingToRect(extent);
+  const auto range = measured(context, smooth, "VLAreaMinMaxRed");
+  if (!range) return nullptr;
+  float logMin = std::log2((*range)[0]);
+  const float logMax = std::log2((*range)[1]);
+  if (logMin > -0.01f && logMin <= 0) logMin = 0;
+
+  const auto map =
+      asRGB ? applied(VL::_flexMapImageRGB, extent, {gains(VL::_flexMapLinGainRGB, kVLFormatRGBAh), logMin, logMax})
+            : applied(VL::_flexMapImage, extent, {gain, logMin, logMax});
+  if (!map) return nullptr;
+  return {{kVLImageRepresentationISOGainMapAlternateHeadroom, std::log2(double{headroom})},
+          {kVLImageRepresentationISOGainMapBaseHeadroom, 0.0},
+          {kVLImageRepresentationISOGainMapMin, logMin},
+          {kVLImageRepresentationISOGainMapMax, logMax},
+          {kVLImageRepresentationISOGainMapOffset, kOffset},
+          {kVLImageRepresentationHDRGainMapAsRGB, asRGB},
+          {kVLImageRepresentationISOGainMapImage, map}};
+}

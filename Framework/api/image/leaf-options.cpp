@@ -1,0 +1,130 @@
+#include "Velorin/image/leaf-options.h"
+
+#include <cmath>
+
+#include "Basework/Null.h"
+#include "Velorin/image/orientation.h"
+#include "core/hash.h"
+#include "image/color-match-image.h"
+#include "image/geometric-images.h"
+
+static Ref<BWObject> option(const BWDictionary* options, const char* key) {
+  return options ? (*options)[key] : nullptr;
+}
+
+bool optionFlag(const BWDictionary* options, const char* key) { return option(options, key) == BWNumber::yes(); }
+
+bool optionBool(const BWDictionary* options, std::initializer_list<const char*> keys, bool standard) {
+  for (const char* key : keys)
+    if (const auto value = option(options, key)) return value->boolValue();
+  return standard;
+}
+
+float OptionHeadroom(const BWDictionary* options) {
+  const float headroom = option(options, kVLImageContentHeadroom)->floatValue();
+  if (headroom == 0 || !(headroom < 1)) return headroom;
+  vl_logger_api().log(BWLog::Error, "kVLImageContentHeadroom option should be 0 or greater than or equal to 1.0.");
+  return 0;
+}
+
+uint64_t getContentDigestFromOptions(const BWDictionary* options, const char* key) {
+  constexpr size_t kShortest = 16;
+  const auto hashed = [&](const void* bytes, size_t length, const char* problem) -> uint64_t {
+    if (length >= kShortest) return XXH64(bytes, length, 0);
+    vl_logger_api().log(BWLog::Error, problem, "getContentDigestFromOptions", key);
+    return 0;
+  };
+  const auto value = option(options, key);
+  if (const auto number = as<BWNumber>(value)) return static_cast<uint64_t>(number->integerValue());
+  if (const auto data = as<BWData>(value))
+    return hashed(data->bytes(), data->length(), "%{public}s %{public}@ value is not BWData of at least 16 bytes.");
+  if (const auto text = as<BWString>(value))
+    return hashed(text->str().data(), text->str().size(),
+                  "%{public}s %{public}@ value is not a BWString of at least length 16.");
+  return 0;
+}
+
+static constexpr const char* kOrientation = "Orientation";
+
+static Ref<BWDictionary> deepCopy(const BWDictionary* from, bool withOrientation) {
+  if (!from) return nullptr;
+  auto to = make<BWDictionary>();
+  for (auto& [key, value] : *from) {
+    if (!withOrientation && key == kOrientation) continue;
+    Ref<BWObject> copied;
+    if (auto* nested = bwCast<BWDictionary>(value.get()))
+      copied = deepCopy(nested, withOrientation);
+    else
+      copied = value->copy();
+    to->set(key, copied ? copied : value);
+  }
+  return to;
+}
+Ref<BWDictionary> dictionaryDeepCopy(const BWDictionary* d) { return deepCopy(d, true); }
+Ref<BWDictionary> dictionaryDeepCopyExceptOrientation(const BWDictionary* d) { return deepCopy(d, false); }
+
+Ref<LXColorSpace> matchingSpace(const BWDictionary* options, const std::function<Ref<LXColorSpace>()>& own) {
+  const auto given = option(options, kVLImageColorSpace);
+  if (VL_NO_CM() || given->isKindOf<BWNull>()) return nullptr;
+  return given ? as<LXColorSpace>(given) : own();
+}
+
+LeafOptions::LeafOptions(const BWDictionary* options, const char* caller)
+    : flipped(optionBool(options, {kVLImageFlipped, kVLImageFlipped_Pell}, true)),
+      headroom(OptionHeadroom(options)),
+      digest(getContentDigestFromOptions(options)) {
+  const auto set = [&](const char* key) { return optionFlag(options, key); };
+  clearEdges = set(kVLImageEdgesAreClear);
+  toneMap = set(kVLImageToneMapHDRtoSDR);
+  modes.edge = set(kVLImageClampToEdge) ? VL::EdgeMode::Clamp : VL::EdgeMode::Black;
+  modes.nearest = set(kVLImageNearestSampling);
+  modes.cache = set(kVLImageCacheHint);
+  if (set(kVLImageEdgeRepeat))
+    vl_logger_api().log(BWLog::Error, "[VLImage %{public}s] kVLImageEdgeRepeat option not supported. Ignoring.",
+                        caller);
+
+  const auto given = as<BWDictionary>(option(options, kVLImageProperties));
+  if (optionBool(options, {kVLImageApplyOrientationProperty}, false)) {
+    const int64_t stored = (*given)[kOrientation]->integerValue();
+    orientation = stored >= 1 && stored <= 8 ? static_cast<int>(stored) : 0;
+    properties = dictionaryDeepCopyExceptOrientation(given.get());
+  } else {
+    properties = dictionaryDeepCopy(given.get());
+  }
+}
+
+VL::AlphaMode alphaMode(VL::AlphaMode mode, bool clearEdges) {
+  using enum VL::AlphaMode;
+  if (!clearEdges) return mode;
+  return mode == Premultiplied ? PremultipliedClearEdges : mode == Unpremultiplied ? UnpremultipliedClearEdges : mode;
+}
+
+Ref<VLImage> finishedLeaf(Ref<VL::Image> leaf, ISize size, const Ref<LXColorSpace>& space, const LeafOptions& o) {
+  const auto width = static_cast<double>(size.width), height = static_cast<double>(size.height);
+  if (space) leaf = VL::ColorMatchImage::append_and_unref(std::move(leaf), space, o.toneMap);
+  if (o.flipped && size.height != 1)
+    leaf = VL::AffineImage::append_and_unref(std::move(leaf), {1, 0, 0, -1, 0, height});
+  if (o.orientation >= 2)
+    leaf =
+        VL::AffineImage::append_and_unref(std::move(leaf), orientationTransform(o.orientation, {0, 0, width, height}));
+  return VLImage::imageWithInternalRepresentation(std::move(leaf));
+}
+
+Ref<BWDictionary> editableOptions(const Ref<BWDictionary>& options) {
+  return options ? as<BWDictionary>(options->copy()) : make<BWDictionary>();
+}
+
+Ref<VLImage> withOriginal(Ref<VLImage> image, const Ref<BWObject>& original, const BWDictionary* options) {
+  static constexpr std::string_view kHarmless[] = {kVLImageCacheHint,
+                                                   kVLImageCacheImmediately,
+                                                   kVLImageContentDigest,
+                                                   kVLImageEdgesAreClear,
+                                                   kVLImageProperties,
+                                                   kVLImageRQDepthData,
+                                                   kVLImageRQPortraitEffectsMatte,
+                                                   kVLImageRQSemanticSegmentationMatte};
+  const auto harmless = [](const auto& entry) { return std::ranges::count(kHarmless, entry.first) > 0; };
+  if (image && (!options || std::all_of(options->begin(), options->end(), harmless)))
+    image->_internalRepresentation()->set_base_obj(original);
+  return image;
+}

@@ -1,0 +1,137 @@
+#include "Velorin/kernel/processor-call.h"
+
+#include <cstring>
+
+#include "core/timer.h"
+#include "format/platform-format.h"
+#include "gpu/quarn-context.h"
+#include "render/surface-cache.h"
+#include "surface/planes.h"
+
+namespace VL {
+
+bool processorFormatIsSupported(PixelFormat f, bool input) {
+  switch (f) {
+    case kVLFormatNil:
+    case kVLFormatR8:
+    case kVLFormatRG8:
+    case kVLFormatBGRA8:
+    case kVLFormatA2RGB10:
+    case kVLFormatA2BGR10:
+    case kVLFormatRh:
+    case kVLFormatRGh:
+    case kVLFormatRGBAh:
+    case kVLFormatRf:
+    case kVLFormatRGf:
+    case kVLFormatRGBAf: return true;
+    case kVLFormatYCC420f:
+    case kVLFormatYCC420v:
+    case kVLFormatYCC420f10:
+    case kVLFormatYCC420v10:
+    case kVLFormatYCC420f10Packed:
+    case kVLFormatYCC420v10Packed:
+    case kVLFormatYCC420fh: return input;
+    default: return false;
+  }
+}
+
+namespace {
+
+// Edges within a thousandth of a whole number count as whole.
+IRect wholePixels(const LXRect& r) { return IRectFromLXRect(LXRectInset(r, 0.001, 0.001)); }
+
+// Where a part of a region lies in the region's surface, whose first row is the top one.
+IRect placeIn(const IRect& region, const IRect& part) {
+  const auto top = [](const IRect& r) { return r.y + static_cast<int32_t>(r.height); };
+  return {part.x - region.x, top(region) - top(part), part.width, part.height};
+}
+
+void copyRows(const Ref<Plexa>& from, const IRect& source, const Ref<Plexa>& to, const IRect& place) {
+  SurfaceApplyPlaneReadOnlyBlock(from, [&](uint8_t* in, size_t plane, uint64_t width, uint64_t height, uint64_t inRow) {
+    const PlexaPlane& p = PlexaGetPlane(to, plane);
+    const uint64_t xStep = (width < PlexaGetWidth(from) ? 2 : 1) * p.elementWidth;
+    const uint64_t yStep = height < PlexaGetHeight(from) ? 2 : 1;
+    const auto offset = [&](const IRect& r, uint64_t rowBytes) {
+      return static_cast<uint64_t>(r.y) / yStep * rowBytes + static_cast<uint64_t>(r.x) / xStep * p.bytesPerElement;
+    };
+    auto* out = static_cast<uint8_t*>(PlexaGetBaseAddressOfPlane(to, plane)) + offset(place, p.bytesPerRow);
+    for (uint64_t y = 0; y < (source.height + yStep - 1) / yStep; ++y)
+      std::memcpy(out + y * p.bytesPerRow, in + offset(source, inRow) + y * inRow,
+                  (source.width + xStep - 1) / xStep * p.bytesPerElement);
+  });
+}
+
+// A tile of what was rendered of an input, in a surface of its own; what lies outside is black.
+Ref<Plexa> cutOut(Context& context, const Ref<Plexa>& from, const IRect& rendered, const IRect& tile, bool isComplete) {
+  const IRect common = IRectFromLXRect(LXRectIntersection(LXRectFromIRect(rendered), LXRectFromIRect(tile)));
+  const Ref<Plexa> to = CreateSurface(tile.width, tile.height, 0, PlexaGetPixelFormat(from), common != tile);
+  if (!to || !common.width || !common.height) return to;
+  const IRect source = placeIn(rendered, common), place = placeIn(tile, common);
+  const auto* gpu = object_cast<QuarnContext>(&context);
+  if (isComplete || !gpu || !gpu->has_client_command_buffer()) {
+    copyRows(from, source, to, place);
+    return to;
+  }
+  // Nobody can wait for pixels that a client's command buffer is going to make.
+  const uint32_t format = VLQuarnFormatForFormat(format_from_Plexa_ignore_values(from), false);
+  const auto texture = [&](const Ref<Plexa>& s, uint32_t usage) {
+    return VLQuarnTextureCreateFromPlexa("VLImageProcessor::createTileInput", gpu->device(), s, 0, format, usage);
+  };
+  VLQuarnCommandBufferCopyTexture(gpu->current_command_buffer(), texture(to, QRNTextureUsageShaderWrite),
+                                  texture(from, QRNTextureUsageShaderRead), {place.x, place.y}, source);
+  return to;
+}
+
+// The device's work is put in order with all other work on the same surfaces, and keeps them from the cache.
+void post_process(const VLImageProcessorKernel::Inputs& inputs, VLImageProcessorOutput& output, Context& context) {
+  if (!output.quarnCommandBufferRequested()) return;
+  const Ref<QRNCommandBuffer> commands = output.quarnCommandBuffer();
+  const auto held = std::make_shared<std::vector<SurfaceUse>>();
+  for (const auto& input : inputs) {
+    commands->useSurface(input->surface(), false);
+    held->push_back(RetainSurfaceFromCache(input->surface()));
+  }
+  commands->useSurface(output.surface(), true);
+  if (object_cast<QuarnContext>(&context))
+    return commands->addCompletedHandler([held](QRNCommandBuffer&) { held->clear(); });
+  commands->commit();
+  VLQuarnCommandBufferWaitUntilCompleted(commands);
+  output.setError(commands->error());
+}
+
+}  // namespace
+
+Processor::Callback processorCallback(const Processor& p, ProcessorWork work) {
+  return [name = p.name, regions = p.regions, synchronized = p.synchronizeInputs, work = std::move(work)](
+             const std::vector<Ref<Plexa>>& surfaces, const std::vector<Texture>& textures,
+             const std::vector<NodeContentDigest>& digests, const std::vector<LXRect>& rects, const std::vector<bool>&,
+             const ProcessorReading& first, const Ref<Plexa>& outputSurface, const Texture& outputTexture,
+             NodeContentDigest digest, const LXRect& rect, bool, bool clampsToAlpha, int32_t tileIndex,
+             Context& context, TileTask* task) {
+    const auto output = make<VLImageProcessorOutput>(ProcessorPixels{outputSurface, outputTexture, digest, rect},
+                                                     context, task, clampsToAlpha);
+    const auto index = static_cast<size_t>(tileIndex);
+    VLImageProcessorKernel::Inputs inputs;
+    size_t tileCount = 1;
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+      const std::vector<LXRect> tiles = regions(static_cast<int32_t>(i), rect);
+      if (i == 0) tileCount = tiles.size();
+      ProcessorPixels in{surfaces[i], textures[i], digests[i], rects[i], i ? ProcessorReading() : first};
+      if (in.surface && tiles.size() > 1 && index < tiles.size()) {
+        const IRect tile = wholePixels(tiles[index]), rendered = wholePixels(in.region);
+        if (tile != rendered)
+          in = {cutOut(context, in.surface, rendered, tile, synchronized), {}, in.digest, LXRectFromIRect(tile)};
+      }
+      inputs.push_back(make<VLImageProcessorInput>(in, context, index, tileCount));
+    }
+    {
+      const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, "processor_process", 0, "%{public}s",
+                                name);
+      work(inputs, output);
+    }
+    const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, "processor_postprocess", 0);
+    post_process(inputs, *output, context);
+  };
+}
+
+}  // namespace VL

@@ -1,0 +1,26 @@
+// How a render calls a client's processor, whether that is a class or a block.
+#pragma once
+#include "Velorin/VLImageProcessorKernel.h"
+#include "graph/nodes/processor-node.h"
+
+namespace VL {
+
+// One rectangle of pixels as the render has it.
+struct ProcessorPixels {
+  Ref<Plexa> surface;
+  Texture texture;
+  NodeContentDigest digest = 0;
+  LXRect region = LXRectNull;
+  ProcessorReading reading;
+};
+
+using ProcessorWork = std::function<void(const VLImageProcessorKernel::Inputs&, const Ref<VLImageProcessorOutput>&)>;
+// The callback for a processor whose name and regions are set. It hands the work its inputs, each cut to the tile that
+// was asked for, and keeps them until the device is done with what the work has encoded.
+Processor::Callback processorCallback(const Processor&, ProcessorWork);
+
+// The formats that processors may ask for; 0 is among them.
+bool processorFormatIsSupported(PixelFormat, bool input);
+inline constexpr const char* kProcessorFormats = "R8, Rh, Rf, BGRA8, RGBAh, RGBAf";  // as messages name them
+
+}  // namespace VL

@@ -1,0 +1,47 @@
+// Resamples its child through an affine transform. Consecutive transforms become one.
+#pragma once
+#include "core/geometry.h"
+#include "graph/nodes/value-node.h"
+
+namespace VL {
+
+class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
+ public:
+  // With `force` there is a node for the identity too.
+  static Ref<Node> append_to_tree(Ref<Node> child, const Affine&, bool force = false);
+  // In high quality a strong reduction is a chain of exact halvings, each an intermediate of its own.
+  static Ref<Node> append_to_tree_with_quality(Ref<Node> child, const Affine&, bool highQuality);
+
+  // As it is, without merging.
+  AffineNode(Ref<Node> child, const Affine& m) : ValueNode(std::move(child), m) {}
+
+  const Affine& transform() const { return value_; }
+  void set_transform(const Affine& m) { value_ = m; }
+  void append_transform(const Affine& next) { value_ = value_ * next; }
+
+  LXRect roi_of_child(const LXRect& r, int32_t) const override { return value_.inverse().applyToRect(r); }
+  std::string short_name() const override { return "affine"; }
+  void print_for_graph_core(FILE*, const NodeText&) const override;
+  LXRect extent() const override { return value_.applyToRect(child_->extent()); }
+  LXRect extent_unclamped() const override;
+  bool is_identity() const override { return value_.isIdentity(); }
+  bool is_warp() const override { return true; }
+  bool alpha_one() const override;
+  bool output_is_rg() const override { return alpha_one() && child_->output_is_rg(); }
+  bool output_is_r() const override { return alpha_one() && child_->output_is_r(); }
+  bool output_is_luma() const override { return alpha_one() && child_->output_is_luma(); }
+  int32_t output_depth() const override { return exact() ? child_->output_depth() : deep_if_child_is(); }
+  PixelFormat output_format() const override { return exact() ? child_->output_format() : kVLFormatNil; }
+  Ref<Node> convert_to_kernel_node(Context&) override;
+
+ private:
+  bool exact() const { return value_.isOrientationWithIntegralTranslation(); }
+};
+
+// Whether the node moves whole pixels only.
+inline bool is_exact_affine(const Node* n) {
+  const auto* affine = object_cast<AffineNode>(n);
+  return affine && affine->transform().isOrientationWithIntegralTranslation();
+}
+
+}  // namespace VL

@@ -1,0 +1,95 @@
+#include "graph/nodes/clamp-node.h"
+
+#include <algorithm>
+
+#include "graph/nodes/affine-node.h"
+#include "graph/append.h"
+#include "graph/nodes/crop-node.h"
+#include "graph/nodes/kernel-node.h"
+#include "graph/nodes/node-kernels.vlkl.h"
+
+namespace VL {
+
+namespace {
+struct Span {
+  double start, size;
+};
+}  // namespace
+
+// One axis of a clamp that follows another. Where they are apart, only the inner one's pixels at the nearer edge show.
+static Span bothClamps(double from, double to, double innerFrom, double innerTo) {
+  const double pixel = std::min(1.0, innerTo - innerFrom);
+  if (to <= innerFrom) return {innerFrom, pixel};
+  if (innerTo <= from) return {innerTo - pixel, pixel};
+  const double start = std::max(from, innerFrom);
+  return {start, std::min(to, innerTo) - start};
+}
+
+static LXRect both(const LXRect& r, const LXRect& inner) {
+  const Span x = bothClamps(LXRectGetMinX(r), LXRectGetMaxX(r), LXRectGetMinX(inner), LXRectGetMaxX(inner));
+  const Span y = bothClamps(LXRectGetMinY(r), LXRectGetMaxY(r), LXRectGetMinY(inner), LXRectGetMaxY(inner));
+  return {x.start, y.start, x.size, y.size};
+}
+
+Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
+  if (child->type() == Type::FillNode) return child;
+  if (LXRectIsInfinite(child->extent()) && LXRectContainsRect(rect, child->extent_unclamped())) return child;
+  if (const auto* clamp = object_cast<ClampNode>(child.get()))
+    return append_to_tree(adopt_child(*clamp), both(rect, clamp->rect()));
+  if (const auto* affine = object_cast<AffineNode>(child.get()); affine && affine->transform().isAxisAligned()) {
+    const LXRect inner = LXRectApplyAffineTransform(rect, LXAffineTransformInvert(affine->transform()));
+    return make<AffineNode>(append_to_tree(adopt_child(*affine), inner), affine->transform());
+  }
+  if (const auto* crop = object_cast<CropNode>(child.get())) {
+    const Node* source = crop->child(0);
+    if (LXRectEqualToRect(rect, crop->extent()) && LXRectIsInfinite(source->extent()) &&
+        LXRectEqualToRect(rect, source->extent_unclamped()))
+      return adopt_child(*crop);
+    if (LXRectContainsRect(crop->rect(), rect)) return append_to_tree(adopt_child(*crop), rect);
+  }
+  return make<ClampNode>(std::move(child), rect);
+}
+
+// One axis. Reads beside the clamp touch the two pixels at its nearer edge.
+static Span clampedSpan(double from, double to, double clampFrom, double clampTo) {
+  if (to <= clampFrom) return {clampFrom - 1, 2};
+  if (clampTo <= from) return {clampTo - 1, 2};
+  const double start = std::max(static_cast<float>(from), static_cast<float>(clampFrom));
+  return {start, std::min(static_cast<float>(to), static_cast<float>(clampTo)) - start};
+}
+
+LXRect ClampNode::adjust_roi_for_clamp_rect(const LXRect& r, const LXRect& k) {
+  const Span x = clampedSpan(LXRectGetMinX(r), LXRectGetMaxX(r), LXRectGetMinX(k), LXRectGetMaxX(k));
+  const Span y = clampedSpan(LXRectGetMinY(r), LXRectGetMaxY(r), LXRectGetMinY(k), LXRectGetMaxY(k));
+  return {x.start, y.start, x.size, y.size};
+}
+
+Ref<Node> ClampToAlphaNode::append_to_tree(Ref<Node> child, bool allow_reorder) {
+  return append_below_warps(std::move(child), allow_reorder, [](Ref<Node> target) -> Ref<Node> {
+    if (!target->may_be_extended_range()) return target;
+    return make<ClampToAlphaNode>(std::move(target));
+  });
+}
+
+Ref<Node> ClampToZeroToOneNode::append_to_tree(Ref<Node> child, bool allow_reorder) {
+  return append_below_warps(std::move(child), allow_reorder, [](Ref<Node> target) -> Ref<Node> {
+    if (target->type() == kType) return target;
+    return make<ClampToZeroToOneNode>(std::move(target));
+  });
+}
+
+Ref<Node> ClampNode::convert_to_kernel_node(Context&) {
+  const LXRect centres = LXRectInset(value_, 0.5, 0.5);
+  const auto v = [](double x) { return static_cast<float>(x); };
+  ObjectArray arguments{make<Vector>(v(LXRectGetMinX(centres)), v(LXRectGetMinY(centres)), v(LXRectGetMaxX(centres)),
+                                     v(LXRectGetMaxY(centres))),
+                        child_};
+  return make<WarpKernelNode>(_vl_clamp_rect, std::move(arguments), LXRectInfinite,
+                              [rect = value_](int32_t, const LXRect& r) { return adjust_roi_for_clamp_rect(r, rect); });
+}
+Ref<Node> ClampToAlphaNode::convert_to_kernel_node(Context&) { return color_kernel(_vl_clamp_to_alpha, *this); }
+Ref<Node> ClampToZeroToOneNode::convert_to_kernel_node(Context&) {
+  return color_kernel(_vl_clamp_to_zero_to_one, *this);
+}
+
+}  // namespace VL

@@ -1,0 +1,61 @@
+// Clamps: of positions to a rectangle, so that its edge pixels go on for ever, and of colours to a range.
+#pragma once
+#include "graph/nodes/rect-node.h"
+
+namespace VL {
+
+class ClampNode final : public RectNode<Type::ClampNode> {
+ public:
+  static Ref<Node> append_to_tree(Ref<Node> child, const LXRect&);
+  // The part of the clamp rectangle that clamped reads over a requested one touch.
+  static LXRect adjust_roi_for_clamp_rect(const LXRect& requested, const LXRect& clamp);
+
+  ClampNode(Ref<Node> child, const LXRect& rect) : RectNode(std::move(child), rect) {}
+
+  std::string short_name() const override { return "clampRect"; }
+  // A processor may ask for nothing but pixels beside the rectangle.
+  LXRect roi_of_child(const LXRect& r, int32_t) const override {
+    return LXRectUnion(r, adjust_roi_for_clamp_rect(r, value_));
+  }
+  LXRect extent() const override { return LXRectInfinite; }
+  LXRect extent_unclamped() const override { return value_; }
+  bool is_warp() const override { return true; }
+  Ref<Node> convert_to_kernel_node(Context&) override;
+};
+
+// Each colour component of a premultiplied pixel into 0 to alpha.
+class ClampToAlphaNode final : public NodeWithChild, InstanceCounted<Type::ClampToAlphaNode> {
+ public:
+  static constexpr Type kType = Type::ClampToAlphaNode;
+  static Ref<Node> append_to_tree(Ref<Node> child, bool allow_reorder);
+
+  explicit ClampToAlphaNode(Ref<Node> child) : NodeWithChild(std::move(child)) {}
+
+  Type type() const override { return kType; }
+  void add_args_to_hash(XXHashHelper&, uint64_t) const override {}
+  std::string short_name() const override { return "clamp_to_alpha"; }
+  bool may_be_extended_range() const override { return false; }
+  int32_t output_depth() const override { return 0; }
+  PixelFormat output_format() const override { return child_->output_format(); }
+  Ref<Node> convert_to_kernel_node(Context&) override;
+};
+
+// Every component into 0 to 1.
+class ClampToZeroToOneNode final : public NodeWithChild, InstanceCounted<Type::ClampToZeroToOneNode> {
+ public:
+  static constexpr Type kType = Type::ClampToZeroToOneNode;
+  static Ref<Node> append_to_tree(Ref<Node> child, bool allow_reorder);
+
+  explicit ClampToZeroToOneNode(Ref<Node> child) : NodeWithChild(std::move(child)) {}
+
+  Type type() const override { return kType; }
+  void add_args_to_hash(XXHashHelper&, uint64_t) const override {}
+  std::string short_name() const override { return "clamp_to_zero_one"; }
+  // Unpremultiplied, a value up to 1 can still exceed it.
+  bool may_be_extended_range() const override { return !child_->alpha_one() && child_->may_be_extended_range(); }
+  int32_t output_depth() const override { return 0; }
+  PixelFormat output_format() const override { return child_->output_format(); }
+  Ref<Node> convert_to_kernel_node(Context&) override;
+};
+
+}  // namespace VL

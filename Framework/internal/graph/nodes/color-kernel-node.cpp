@@ -1,0 +1,119 @@
+#include "graph/nodes/affine-node.h"
+#include "graph/append.h"
+#include "graph/nodes/crop-node.h"
+#include "graph/nodes/fill-node.h"
+#include "graph/nodes/kernel-node.h"
+
+namespace VL {
+
+ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
+                                 bool alphaOne, PixelFormat format)
+    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi), alphaOne || format_forces_alpha_one(format),
+                      format) {}
+
+namespace {
+
+bool is_empty_fill(const Ref<Object>& o) {
+  const auto* fill = object_cast<FillNode>(o.get());
+  return fill && LXRectIsEmpty(fill->extent());
+}
+
+// What a blend comes to when an input is empty; nothing when it must be computed.
+Ref<Node> blend_shortcut(const Kernel& kernel, const ObjectArray& arguments) {
+  const auto* blend = object_cast<ColorKernel>(&kernel);
+  const uint32_t behavior = blend ? blend->blendBehavior() : 0;
+  if (!behavior || kernel.num_image_arguments() != 2 || arguments.size() < 2) return nullptr;
+  const bool noForeground = is_empty_fill(arguments[0]), noBackground = is_empty_fill(arguments[1]);
+  const auto node = [&](size_t i) { return Ref<Node>(static_cast<Node*>(arguments[i].get())); };
+  if (noForeground && (kernel.preserves_alpha() || (behavior & ColorKernel::kEmptyIfForegroundEmpty))) return make<FillNode>();
+  if (noBackground && (behavior & ColorKernel::kEmptyIfBackgroundEmpty)) return make<FillNode>();
+  if (noForeground && (behavior & ColorKernel::kBackgroundIfForegroundEmpty)) return node(1);
+  if (noBackground && (behavior & ColorKernel::kForegroundIfBackgroundEmpty)) return node(0);
+  return nullptr;
+}
+
+// Where the image arguments stand.
+std::vector<size_t> image_arguments(const Kernel& kernel) {
+  std::vector<size_t> indices;
+  for (int32_t n = 0; n < kernel.num_image_arguments(); ++n)
+    indices.push_back(static_cast<size_t>(kernel.index_of_nth_image_argument(n)));
+  return indices;
+}
+
+// The exact transform that all inputs can be freed of, when they are fills or moved by whole pixels only.
+const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<size_t>& images) {
+  const AffineNode* first = nullptr;
+  for (const size_t i : images) {
+    const Object* input = arguments[i].get();
+    if (input->type() == Type::FillNode) continue;
+    if (input->type() != Type::AffineNode || !is_exact_affine(static_cast<const Node*>(input))) return nullptr;
+    if (!first) first = object_cast<AffineNode>(input);
+  }
+  return first;
+}
+
+}  // namespace
+
+Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray arguments, const LXRect& extent,
+                                          RoiCallback roi, bool allow_reorder, bool alphaOne, PixelFormat format) {
+  if (Ref<Node> known = blend_shortcut(kernel, arguments)) return known;
+  const std::vector<size_t> images = image_arguments(kernel);
+  const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
+    return make<ColorKernelNode>(kernel, std::move(a), e, roi, opaque, format);
+  };
+  // Without an image that ends there, nothing else keeps the colours within the extent.
+  if (images.empty() && !LXRectIsInfinite(extent))
+    return CropNode::append_to_tree(node(std::move(arguments), extent, alphaOne), extent, false);
+  if (!allow_reorder || !kernel.position_invariant() || images.empty())
+    return node(std::move(arguments), extent, alphaOne);
+
+  if (images.size() == 1) {
+    const Ref<Node> input = static_cast<Node*>(arguments[images[0]].get());
+    const LXRect reach = input->extent();
+    if (LXRectEqualToRect(extent, reach))
+      return append_below_warps(input, true, [&](Ref<Node> target) {
+        const LXRect e = target->extent();
+        const bool sunk = target != input;
+        arguments[images[0]] = std::move(target);
+        return node(std::move(arguments), e, !sunk && alphaOne);
+      });
+    Ref<Node> result = node(std::move(arguments), extent, alphaOne);
+    return LXRectContainsRect(extent, reach) ? result : CropNode::append_to_tree(std::move(result), extent, false);
+  }
+
+  if (const AffineNode* affine = common_affine(arguments, images)) {
+    const Affine m = affine->transform(), back = m.inverse();
+    for (const size_t i : images)
+      arguments[i] = AffineNode::append_to_tree(static_cast<Node*>(arguments[i].get()), back);
+    return AffineNode::append_to_tree(node(std::move(arguments), back.applyToRect(extent), false), m);
+  }
+  return node(std::move(arguments), extent, alphaOne);
+}
+
+LXRect ColorKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {
+  const Node* c = child(i);
+  if (!c) return rect;
+  if (!child_type_is_image(i)) return is_image_type(c->type()) ? c->extent_unclamped() : LXRectInfinite;
+  return roi_of_image_child(rect, i);
+}
+
+LXRect ColorKernelNode::extent_unclamped() const {
+  if (!LXRectIsInfinite(extent_) || !kernel_->position_invariant()) return extent_;
+  LXRect all = LXRectNull;
+  for (const size_t i : image_arguments(*kernel_)) {
+    if (i >= arguments_.size() || !arguments_[i] || !is_any_TypeNode(arguments_[i]->type())) continue;
+    const auto* input = static_cast<const Node*>(arguments_[i].get());
+    const LXRect e = input->extent();
+    all = LXRectUnion(all, LXRectIsInfinite(e) ? input->extent_unclamped() : LXRectInset(e, -1, -1));
+  }
+  return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : all;
+}
+
+bool ColorKernelNode::alpha_one() const {
+  return alphaOne_ || (kernel_->preserves_alpha() && child(0) && child(0)->alpha_one());
+}
+bool ColorKernelNode::output_is_luma() const {
+  return format_is_r(format_) || (channels_of() && channels_of()->output_is_luma());
+}
+
+}  // namespace VL

@@ -1,0 +1,163 @@
+#include "graph/nodes/converter.h"
+
+#include <cstring>
+
+#include "Pixway/Half.h"
+#include "color/color-management.vlkl.h"
+#include "core/host.h"
+#include "core/log.h"
+#include "graph/nodes/clamp-node.h"
+#include "graph/nodes/color-matrix-node.h"
+#include "graph/nodes/curve-node.h"
+#include "graph/nodes/kernel-node.h"
+#include "graph/nodes/premultiply-node.h"
+#include "graph/nodes/srgb-node.h"
+#include "graph/nodes/table-node.h"
+
+namespace VL {
+namespace {
+
+class Appender {
+ public:
+  Appender(Context& context, Ref<Node> node, ImageIndex index, bool allow)
+      : context_(context), top_(std::move(node)), index_(index), allow_(allow) {}
+
+  void curve(const Ref<LXColorTRC>& curve, bool clamps) {
+    premultiply(-1);
+    transfer(curve);
+    if (clamps && curve->properties() & kLXColorFunctionClampsOutput) clamp();
+    premultiply(1);
+  }
+
+  void matrix(const LXColorMatrix& matrix) {
+    const auto& rows = matrix.rows();
+    const bool oneOutput = rows[1] == std::array<float, 4>{} && rows[2] == rows[1];
+    ColorMatrix m;
+    // The offset of a row goes with alpha, so that premultiplied colours may stay so.
+    for (size_t i = 0; i < 3; i++) std::copy_n(rows[oneOutput ? 0 : i].begin(), 4, m.rows[i].begin());
+    top_ = ColorMatrixNode::append_to_tree(std::move(top_), m, allow_);
+  }
+
+  // True when the result needs a clamp once all is done.
+  bool transform(const LXColorNxMTransformFunction& t) {
+    const float* p = static_cast<const float*>(t.data);
+    premultiply(-1);
+    switch (t.format) {
+      case kLXColorNxMHLGLuminance: kernel(_hlg_lumscale, {vector(p + 2, 4), vector(p, 2)}); break;
+      case kLXColorNxMPQToneMapping: {
+        const float levels[] = {p[5], p[6], p[12], p[13]}, luminance[] = {p[8], p[7]};
+        kernel(_pq_tonemapping, {vector(p, 2), vector(p + 2, 3), vector(levels, 4), vector(luminance, 2),
+                                 vector(p + 9, 2), vector(p + 14, 4)});
+        break;
+      }
+      case kLXColorNxMLuminanceGain: {
+        uint64_t count;
+        std::memcpy(&count, p + 7, sizeof count);
+        kernel(_flexLumaScaling, {vector(p, 2), vector(p + 2, 4), vector(p + 6, 1),
+                                  curveTable("flexlut", {p + 9, static_cast<size_t>(count)}), ends(count)});
+        break;
+      }
+      case kLXColorNxMGrid: grid(t); break;
+      default: vl_logger_render().log(BWLog::Error, "Could not support LXColorNxMTransform format %d.", t.format);
+    }
+    premultiply(1);
+    return t.format == kLXColorNxMPQToneMapping;
+  }
+
+  void clamp() { top_ = ClampToZeroToOneNode::append_to_tree(std::move(top_), allow_); }
+  Ref<Node> take() { return std::move(top_); }
+
+ private:
+  void premultiply(int32_t power) { top_ = PremultiplyNode::append_to_tree(std::move(top_), power, allow_); }
+
+  void transfer(const Ref<LXColorTRC>& curve) {
+    const LXColorTRCFunction k = curve->function();
+    const double start = k.b == 0 ? 0 : -k.b / k.a;
+    const auto parametric = [&](const TransferCurve& c) {
+      top_ = CurveNode::append_to_tree(std::move(top_), c, allow_);
+    };
+    const LXColorGammaID id = LXColorTRCGetGammaID(curve);
+    if (id != kLXColorGammaOther) {
+      top_ = SRGBNode::append_to_tree(std::move(top_), id == kLXColorGammaSRGB ? -1 : 1, allow_);
+      return;
+    }
+    switch (k.type) {
+      case kLXColorTRCPower: return parametric({k.g, 1, 0, 0, 0, 0, 0});
+      case kLXColorTRCType1: return parametric({k.g, k.a, k.b, 0, start, 0, 0});
+      case kLXColorTRCType2: return parametric({k.g, k.a, k.b, 0, start, k.c, k.c});
+      case kLXColorTRCType3: return parametric({k.g, k.a, k.b, k.c, k.d, 0, 0});
+      case kLXColorTRCType4: return parametric({k.g, k.a, k.b, k.c, k.d, k.e, k.f});
+      case kLXColorTRCSampled: return kernel(_cmlut, {curveTable("cmlut", k.samples), ends(k.samples.size())});
+      case kLXColorTRCPQ: return kernel(_pq_eotf, {vector(&k.f, 1)});
+      case kLXColorTRCPQInverse: return kernel(_pq_inv_eotf, {vector(&k.f, 1)});
+      case kLXColorTRCHLGInverse: return kernel(_hlg_inv_oetf, {vector(&k.d, 1)});
+      case kLXColorTRCHLG: return kernel(_hlg_oetf, {vector(&k.e, 1)});
+    }
+    vl_logger_render().log(BWLog::Error, "Could not support LXColorTRCType type: %d", k.type);
+  }
+
+  void grid(const LXColorNxMTransformFunction& t) {
+    const size_t n = t.gridPoints;
+    const std::span<const uint16_t> samples(static_cast<const uint16_t*>(t.data), n * n * n * 4);
+    const uint64_t hash = calc_hash(samples.data(), samples.size_bytes());
+    const float points = static_cast<float>(n), unit = texelUnit(n);
+    const float dims[] = {points - 1, 1 / (points - 1), unit, host().desktop ? 1 : unit / points};
+    kernel(_cmcubeopaque,
+           {make_table_node(context_, index_, bwFormat("cm%zux%zulut %016llX", t.inputs, t.outputs, hash), hash,
+                            {n, n * n}, samples),
+            vector(dims, 4)});
+  }
+
+  Ref<Object> curveTable(const char* name, std::span<const float> entries) {
+    const uint64_t hash = calc_hash(entries.data(), entries.size_bytes());
+    std::vector<uint16_t> samples(entries.size() * 4, kPixwayHalfOne);
+    for (size_t i = 0; i < entries.size(); i++) std::fill_n(&samples[i * 4], 3, PixwayHalfFromFloat(entries[i]));
+    return make_table_node(context_, index_, bwFormat("%s %016llX", name, hash), hash, {entries.size(), 1}, samples);
+  }
+
+  // Samplers count in pixels for desktop programs, and from 0 to 1 for others.
+  static float texelUnit(size_t count) { return host().desktop ? 1 : 1 / static_cast<float>(count); }
+  // Brings 0 and 1 to the centres of a table's first and last entry.
+  static Ref<Object> ends(size_t count) {
+    const float unit = texelUnit(count), dim[] = {static_cast<float>(count - 1) * unit, 0.5f * unit};
+    return vector(dim, 2);
+  }
+
+  static Ref<Object> vector(const float* v, size_t count) {
+    const double values[4] = {v[0], count > 1 ? v[1] : 0, count > 2 ? v[2] : 0, count > 3 ? v[3] : 0};
+    return make<Vector>(values, count);
+  }
+
+  void kernel(const ColorKernel& k, std::initializer_list<Ref<Object>> arguments) {
+    for (auto& argument : arguments)
+      if (!argument) return;  // a table for which there was no memory
+    ObjectArray all{top_};
+    all.insert(all.end(), arguments);
+    const LXRect extent = top_->extent();
+    const bool alphaOne = top_->alpha_one();
+    top_ = nullptr;
+    top_ = ColorKernelNode::append_to_tree(k, std::move(all), extent, nullptr, allow_, alphaOne, kVLFormatNil);
+  }
+
+  Context& context_;
+  Ref<Node> top_;
+  const ImageIndex index_;
+  const bool allow_;
+};
+
+}  // namespace
+
+Ref<Node> AppendConverterArray(Context& context, Ref<Node> node, ImageIndex index, const ConverterArray& steps,
+                               ConverterDirection direction, bool allow) {
+  Appender chain(context, std::move(node), index, allow);
+  bool clampAtEnd = false;
+  for (const Ref<LXColorFunction>& step : steps) {
+    if (const auto curve = as<LXColorTRC>(step)) chain.curve(curve, direction == ConverterDirection::ToHDR);
+    if (const auto matrix = as<LXColorMatrix>(step)) chain.matrix(*matrix);
+    if (const auto transform = as<LXColorNxMTransform>(step)) clampAtEnd |= chain.transform(transform->function());
+  }
+  if (clampAtEnd) chain.clamp();
+  return chain.take();
+}
+
+}  // namespace VL

@@ -1,0 +1,23 @@
+// Keeps a rectangle of its child.
+#pragma once
+#include "graph/nodes/rect-node.h"
+
+namespace VL {
+
+class CropNode final : public RectNode<Type::CropNode> {
+ public:
+  static Ref<Node> append_to_tree(Ref<Node> child, const LXRect&, bool allow_reorder);
+
+  CropNode(Ref<Node> child, const LXRect& rect) : RectNode(std::move(child), rect) {}
+
+  std::string short_name() const override { return "crop"; }
+  LXRect roi_of_child(const LXRect& r, int32_t) const override { return LXRectIntersection(r, value_); }
+  LXRect extent() const override { return LXRectIntersection(child_->extent(), value_); }
+  LXRect extent_unclamped() const override { return extent(); }
+  bool is_identity() const override;  // once the regions are known
+  bool is_position_invariant() const override { return false; }
+  bool is_rgb_invariant(int32_t channels) const override { return channels & 2; }
+  Ref<Node> convert_to_kernel_node(Context&) override;
+};
+
+}  // namespace VL

@@ -1,0 +1,194 @@
+#include "graph/nodes/kernel-node.h"
+
+#include <algorithm>
+
+#include "core/hash.h"
+#include "core/log.h"
+#include "core/print.h"
+#include "image/argument-digest.h"
+#include "core/settings.h"
+
+namespace VL {
+
+// Where nodes stand among the arguments.
+static std::vector<int32_t> node_arguments(const ObjectArray& arguments) {
+  std::vector<int32_t> inputs;
+  for (size_t i = 0; i < arguments.size(); ++i)
+    if (arguments[i] && is_any_TypeNode(arguments[i]->type())) inputs.push_back(static_cast<int32_t>(i));
+  return inputs;
+}
+
+KernelNode::KernelNode(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi)
+    : kernel_(&kernel),
+      arguments_(std::move(arguments)),
+      inputs_(node_arguments(arguments_)),
+      extent_(extent),
+      roi_(std::move(roi)) {}
+
+Node* KernelNode::child(int32_t i) const {
+  const int32_t argument = argument_of_child(i);
+  return argument < 0 ? nullptr : static_cast<Node*>(arguments_[static_cast<size_t>(argument)].get());
+}
+
+void KernelNode::set_child(Ref<Node> node, int32_t i) {
+  if (const int32_t argument = argument_of_child(i); argument >= 0)
+    arguments_[static_cast<size_t>(argument)] = std::move(node);
+}
+
+bool KernelNode::child_type_is_image(int32_t i) const {
+  const int32_t argument = argument_of_child(i);
+  return argument >= 0 && kernel_->argument_type(argument) != kArgument_sampler2D;
+}
+
+int32_t KernelNode::image_index(int32_t child) const {
+  int32_t index = 0;
+  for (int32_t i = 0; i < child; ++i) index += is_texture(kernel_->argument_type(argument_of_child(i)));
+  return index;
+}
+
+LXRect KernelNode::roi_of_image_child(const LXRect& rect, int32_t i) const {
+  return roi_ ? roi_(image_index(i), rect) : rect;
+}
+
+void KernelNode::log_missing_callback() const {
+  vl_logger_render().log(BWLog::Error, "Error %s kernel %{public}s no longer has its ROI callback.",
+                         type() == Type::WarpKernelNode ? "warp" : "general", kernel_->name());
+}
+
+int32_t KernelNode::code_complexity() const {
+  const std::string_view source = kernel_->source() ? kernel_->source() : "";
+  return static_cast<int32_t>(std::count(source.begin(), source.end(), ';'));
+}
+
+void KernelNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
+  add_to_kernel_hash(hash);
+  for (const Ref<Object>& argument : arguments_) add_argument_to_digest(hash, argument.get(), false);
+  hash.add(kernel_->quarnConstantsDigest());
+}
+
+void KernelNode::add_to_kernel_hash(XXHashHelper& hash) const { kernel_->add_to_digest(hash); }
+
+std::string KernelNode::description() const {
+  return bwFormat("<VL::%s %p, %s>", name_for_type(type()), this, kernel_->name());
+}
+
+void KernelNode::print_for_graph_core(FILE* f, const NodeText& how) const {
+  fprintf(f, "%s %s", word(), kernel_->name());
+  const bool warp = type() == Type::WarpKernelNode;
+  const size_t count = arguments_.size() - (warp && kernel_->type() == Type::WarpKernel && !arguments_.empty());
+  for (size_t i = 0; i < count; ++i) {
+    const char* name = kernel_->argument_name(static_cast<int32_t>(i));
+    fprintf(f, "%s%s", !how.compact ? "\n" : i ? "," : "(", name ? name : "");
+    const Object* argument = arguments_[i].get();
+    if (!argument) continue;
+    if (!is_any_TypeNode(argument->type())) {
+      fprintf(f, "=");
+      argument->print(f, 0);
+    } else if (!warp) {
+      const auto* node = static_cast<const Node*>(argument);
+      const auto number = how.numbers ? how.numbers->find(node) : decltype(how.numbers->end()){};
+      if (VL_GRAPHVIZ_INTERNAL())
+        fprintf(f, "=(%d)", node->index());
+      else if (how.numbers && number != how.numbers->end())
+        fprintf(f, "=(%d)", number->second);
+    }
+  }
+  if (how.compact) return void(count && std::fputc(')', f));
+  print_details(f);
+}
+
+ImageKernelNode::ImageKernelNode(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
+                                 bool alphaOne, PixelFormat format)
+    : KernelNode(kernel, std::move(arguments), extent, std::move(roi)),
+      format_(format != kVLFormatNil ? format : kernel.outputFormat()),
+      alphaOne_(alphaOne) {}
+
+const Node* ImageKernelNode::channels_of() const {
+  const Node* c = kernel_->can_reduce_output_channels() ? child(0) : nullptr;
+  return c && LXRectIsInfinite(c->extent()) ? c : nullptr;
+}
+
+bool ImageKernelNode::output_is_rg() const {
+  return format_is_rg(format_) || (channels_of() && channels_of()->output_is_rg());
+}
+bool ImageKernelNode::output_is_r() const {
+  return format_is_r(format_) || (channels_of() && channels_of()->output_is_r());
+}
+
+int32_t ImageKernelNode::output_depth() const {
+  if (format_ != kVLFormatNil) return format_is_deep(format_) ? 1 : -1;
+  return kernel_->preserves_range() && child(0) ? std::max(child(0)->output_depth(), 0) : 0;
+}
+
+void ImageKernelNode::print_details(FILE* f) const {
+  if (format_ != kVLFormatNil) fprintf(f, "\noutputFormat=%s", name_for_format(format_));
+}
+
+KernelArgumentType WarpKernelNode::kernel_argument_type(int32_t i) const {
+  const KernelArgumentType t = kernel_->argument_type(i);
+  const Object* argument = get_argument(i);
+  const bool node = argument && is_any_TypeNode(argument->type());
+  return node && (t == kArgument_float4 || t == kArgument_half4) ? kArgument_sample : t;
+}
+
+LXRect WarpKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {
+  if (i != 0 && i != 1) return rect;
+  if (roi_) return roi_(0, rect);
+  log_missing_callback();
+  return rect;
+}
+
+GeneralKernelNode::GeneralKernelNode(const Kernel& kernel, ObjectArray arguments, std::vector<LXRect> roiRects,
+                                     const LXRect& extent, RoiCallback roi, bool alphaOne, PixelFormat format)
+    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi),
+                      alphaOne || format_forces_alpha_one(format != kVLFormatNil ? format : kernel.outputFormat()),
+                      format),
+      roiRects_(std::move(roiRects)) {
+  std::erase_if(inputs_, [&](int32_t argument) {
+    const KernelArgumentType t = kernel.argument_type(argument);
+    return !is_image_argument(t) && t != kArgument_sampler2D;
+  });
+}
+
+bool GeneralKernelNode::child_is_ArgumentTypeSampler(int32_t i) const {
+  return kernel_->argument_type(argument_of_child(i)) == kArgument_sampler;
+}
+bool GeneralKernelNode::child_is_ArgumentTypeSample(int32_t i) const {
+  return kernel_->argument_type(argument_of_child(i)) == kArgument_sample;
+}
+
+LXRect GeneralKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {
+  if (i < 0 || static_cast<size_t>(i) >= arguments_.size()) return rect;
+  if (!child_type_is_image(i)) return LXRectInfinite;
+  if (!roi_) log_missing_callback();
+  return roi_of_image_child(rect, i);
+}
+
+bool GeneralKernelNode::alpha_one() const { return alphaOne_ || (channels_of() && channels_of()->alpha_one()); }
+bool GeneralKernelNode::output_is_luma() const {
+  return (format_is_luminance(format_) && alpha_one()) || (channels_of() && channels_of()->output_is_luma());
+}
+
+// A program whose kernel chooses its groups keeps the threads that lie beyond the picture.
+void GeneralKernelNode::add_to_kernel_hash(XXHashHelper& hash) const {
+  KernelNode::add_to_kernel_hash(hash);
+  hash.add(static_cast<uint32_t>(groups.any()));
+}
+
+void GeneralKernelNode::print_details(FILE* f) const {
+  ImageKernelNode::print_details(f);
+  const auto print = [&](const char* name, const std::array<int32_t, 3>& v) {
+    if (Groups::all(v)) fprintf(f, "\n%s=(%d,%d,%d)", name, v[0], v[1], v[2]);
+  };
+  print("threadsPerGroup", groups.threadsPerGroup);
+  print("threadgroupsPerGrid", groups.threadgroupsPerGrid);
+}
+
+Ref<Node> color_kernel(const ColorKernel& kernel, const NodeWithChild& node,
+                       std::initializer_list<Ref<Vector>> values) {
+  ObjectArray arguments{Ref<Object>(node.child(0))};
+  arguments.insert(arguments.end(), values.begin(), values.end());
+  return make<ColorKernelNode>(kernel, std::move(arguments), node.extent());
+}
+
+}  // namespace VL

@@ -1,0 +1,48 @@
+#include "graph/nodes/noop-node.h"
+
+#include <algorithm>
+
+#include "core/print.h"
+#include "graph/programs/node-map.h"
+#include "graph/programs/program-node.h"
+
+namespace VL {
+
+const char* name_for_reason(NoopReason reason) {
+  static constexpr const char* names[] = {"noop_intermediate",
+                                          "noop_full_intermediate",
+                                          "noop_intermediate_uncached",
+                                          "noop_intermediate_cached",
+                                          "noop_affine",
+                                          "noop_multiuse",
+                                          "noop_samplemode",
+                                          "noop_disablemerging"};
+  const auto i = static_cast<size_t>(reason);
+  return names[i < std::size(names) ? i : 0];
+}
+
+void NoopNode::print_for_graph_core(FILE* f, const NodeText&) const { fprintf(f, "%s", name_for_reason(reason_)); }
+
+Ref<Node> NoopNode::program_graph(Context& context, NodeToNodeMap& map, bool output) {
+  if (Ref<Node> known = map.findAndRef(this)) return known;
+  Ref<Node> program = child_->program_graph(context, map, output);
+  if (auto* p = object_cast<ProgramNode>(program.get())) {
+    constexpr int32_t kKept = 7, kAboveDefault = 2;
+    int32_t& volatility = p->descriptor.volatility;
+    if (reason_ == NoopReason::IntermediateCached) volatility = std::max(volatility, kKept);
+    if (reason_ == NoopReason::IntermediateUncached) volatility = -1;
+    if (reason_ == NoopReason::FullIntermediate) volatility = std::max(volatility, kAboveDefault);
+  }
+  map.add(this, program);
+  return program;
+}
+
+LXRectArray NoopNode::regions_of_child(const LXRect& r, int32_t) const {
+  const bool whole = reason_ == NoopReason::FullIntermediate || reason_ == NoopReason::IntermediateCached;
+  const LXRect all = extent_unclamped();
+  if (whole && !LXRectIsInfinite(all) && LXRectIntersectsRect(r, extent()))
+    return {LXRectIntegral(LXRectInset(all, -1 + 0.001, -1 + 0.001))};
+  return {LXRectIntegral(LXRectInset(r, 0.001, 0.001))};
+}
+
+}  // namespace VL

@@ -1,0 +1,110 @@
+#include "graph/nodes/processor-reading.h"
+
+#include <algorithm>
+
+#include "core/hash.h"
+#include "core/settings.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/append.h"
+#include "graph/nodes/clamp-node.h"
+#include "graph/nodes/crop-node.h"
+#include "graph/nodes/leaf-node.h"
+#include "graph/nodes/noop-node.h"
+#include "graph/nodes/processor-node.h"
+#include "graph/nodes/srgb-node.h"
+#include "graph/nodes/swizzle-node.h"
+
+namespace VL {
+
+LXRect ProcessorReading::region_of_node(const LXRect& region) const {
+  if (LXRectIsEmpty(region) || LXRectIsInfinite(window)) return region;
+  const auto side = [](double from, double to, double start, double end) {
+    from = std::clamp(from, start, end - 1);
+    return std::pair(from, std::clamp(to, from + 1, end) - from);
+  };
+  const auto [x, width] = side(region.x, LXRectGetMaxX(region), window.x, LXRectGetMaxX(window));
+  const auto [y, height] = side(region.y, LXRectGetMaxY(region), window.y, LXRectGetMaxY(window));
+  return placement.inverse().applyToRect({x, y, width, height});
+}
+
+void ProcessorReading::add_to_hash(XXHashHelper& hash) const {
+  hash.add(placement);
+  hash.add(window);
+  for (const bool flag : {clamped, srgb, opaque}) hash.add(uint32_t{flag});
+}
+
+namespace {
+
+// Goes down from an input, as long as the nodes do nothing that a reading can't tell.
+class Descent {
+ public:
+  ProcessorReading reading;
+
+  bool passes(const Node& node) {
+    if (const auto* affine = object_cast<AffineNode>(&node)) {
+      reading.placement = affine->transform() * reading.placement;
+      return is_exact_affine(affine);
+    }
+    if (const auto* crop = object_cast<CropNode>(&node)) return ends_at(crop->rect(), false);
+    if (const auto* clamp = object_cast<ClampNode>(&node)) return ends_at(clamp->rect(), true);
+    if (const auto* swizzle = object_cast<SwizzleNode>(&node))
+      return reading.opaque = swizzle->swizzletype() == kSwizzle_rgb1;
+    if (const auto* curve = object_cast<SRGBNode>(&node))
+      return curve->direction() == -1 && !std::exchange(reading.srgb, true);
+    if (const auto* noop = object_cast<NoopNode>(&node)) return noop->reason() == NoopReason::MultiUse;
+    return node.type() == Type::SampleModeNode;
+  }
+
+  // Sources have their first row at the least y; the processor must find it where it expects its own first row.
+  bool arrives(const LeafNode& leaf, PixelFormat wanted) {
+    const PixelFormat f = reading.stored = leaf.texture().format;
+    const bool bytes = f == kVLFormatRGBA8 || f == kVLFormatBGRA8;
+    const bool readable =
+        bytes || (!reading.srgb && (f == kVLFormatRGBA16 || f == kVLFormatRGBAh || f == kVLFormatRGBAf));
+    const bool fits = wanted == kVLFormatNil || wanted == f || (wanted == kVLFormatBGRA8 && bytes);
+    const Affine& m = reading.placement;
+    return readable && fits && leaf.type() != Type::TextureNode && m.a == 1 &&
+           m.d == (VL_FLIP_IMAGE_PROCESSOR() ? -1 : 1) &&
+           ends_at(leaf.extent_unclamped(), leaf.modes().edge == EdgeMode::Clamp);
+  }
+
+ private:
+  // A reading has one kind of edge all round, and nothing is done to what is clear.
+  bool ends_at(const LXRect& own, bool clamps) {
+    const LXRect rect = reading.placement.applyToRect(own);
+    if (LXRectContainsRect(rect, reading.window)) return true;
+    const bool first = LXRectIsInfinite(reading.window);
+    if (LXRectIntegral(rect) != rect || (clamps ? !first : reading.clamped || reading.opaque)) return false;
+    reading.window = first ? rect : LXRectIntersection(reading.window, rect);
+    reading.clamped = clamps;
+    return !LXRectIsEmpty(reading.window);
+  }
+};
+
+// Of a node that is rendered first.
+ProcessorReading edges_of(Ref<Node>& node) {
+  const bool clamped = LXRectIsInfinite(node->extent());
+  const LXRect extent = clamped ? node->extent_unclamped() : node->extent();
+  if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return {};
+  if (node->type() == Type::CropNode && ProcessorNode::from(node->child(0)) && LXRectIntegral(extent) == extent)
+    node = adopt_child(*node);
+  const double margin = ProcessorNode::from(node.get()) ? 0 : 1;  // what was resampled shows a little beyond its extent
+  return {.window = LXRectIntegral(LXRectInset(extent, -margin, -margin)), .clamped = clamped};
+}
+
+}  // namespace
+
+ProcessorReading processor_reading(Ref<Node>& input, const Processor& p, const LXRect& extent) {
+  if (!p.readsSources) return {};
+  Descent descent;
+  Node* node = input.get();
+  while (!is_image_type(node->type()) && descent.passes(*node)) node = node->child(0);
+  if (is_image_type(node->type()) && descent.arrives(static_cast<LeafNode&>(*node), p.inputFormat(0)) &&
+      (p.suppliesEdges || LXRectContainsRect(descent.reading.window, p.region_of(0, extent)))) {
+    input = Ref<Node>(node);
+    return descent.reading;
+  }
+  return p.suppliesEdges ? edges_of(input) : ProcessorReading();
+}
+
+}  // namespace VL

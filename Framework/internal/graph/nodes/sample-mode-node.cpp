@@ -1,0 +1,53 @@
+#include "graph/nodes/sample-mode-node.h"
+
+#include "core/hash.h"
+#include "core/print.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/append.h"
+#include "graph/nodes/kernel-node.h"
+#include "graph/nodes/node-kernels.vlkl.h"
+
+namespace VL {
+
+Ref<Node> SampleModeNode::append_to_tree(Ref<Node> child, SampleMode mode) {
+  if (child->type() == Type::FillNode) return child;
+  if (is_exact_affine(child.get())) {
+    const Affine m = object_cast<AffineNode>(child.get())->transform();
+    return make<AffineNode>(append_to_tree(adopt_child(*child), mode), m);
+  }
+  if (const auto* below = object_cast<SampleModeNode>(child.get()); below && below->value_ == mode) return child;
+  return make<SampleModeNode>(std::move(child), mode);
+}
+
+const char* SampleModeNode::name_for_sample_mode(SampleMode mode) {
+  switch (mode) {
+    case SampleMode::Point: return "point";
+    case SampleMode::Nearest: return "nearest";
+    case SampleMode::Linear: return "linear";
+  }
+  return "unknown";
+}
+
+static LXRect whole_pixels(const LXRect& r) { return LXRectIntegral(LXRectInset(r, 0.001, 0.001)); }
+
+LXRect SampleModeNode::roi_of_child(const LXRect& r, int32_t) const {
+  return value_ == SampleMode::Linear ? LXRectIntegral(LXRectInset(r, -0.499, -0.499)) : whole_pixels(r);
+}
+LXRect SampleModeNode::extent() const { return whole_pixels(child_->extent()); }
+LXRect SampleModeNode::extent_unclamped() const { return whole_pixels(child_->extent_unclamped()); }
+
+void SampleModeNode::add_to_kernel_hash(XXHashHelper& hash) const {
+  Node::add_to_kernel_hash(hash);
+  hash.add(value_);
+}
+
+void SampleModeNode::print_for_graph_short(FILE* f) const { fprintf(f, "samplemode"); }
+void SampleModeNode::print_for_graph_core(FILE* f, const NodeText&) const { fprintf(f, "samplemode %s", short_name()); }
+
+Ref<Node> SampleModeNode::convert_to_kernel_node(Context&) {
+  if (value_ != SampleMode::Nearest) return color_kernel(_vl_pass_thru, *this);
+  return make<WarpKernelNode>(_vl_nearest, ObjectArray{child_}, extent(),
+                              [](int32_t, const LXRect& r) { return whole_pixels(r); });
+}
+
+}  // namespace VL

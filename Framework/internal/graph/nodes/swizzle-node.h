@@ -1,0 +1,41 @@
+// Rearranges, forces or packs channels with one of the built-in swizzle kernels.
+#pragma once
+#include "core/modes.h"
+#include "graph/nodes/value-node.h"
+
+namespace VL {
+
+const char* SwizzlerName(SwizzleType);
+// What, written behind a colour in the kernel language, swizzles it; null for the swizzles that need a kernel.
+const char* SwizzlerMask(SwizzleType);
+// Channels are only moved, repeated or forced.
+constexpr bool swizzle_is_simple(SwizzleType t) { return t >= 1 && t <= kSwizzle_rgba_to_llaa; }
+// Whether the result is opaque: yes, no, or as the input is (Unknown).
+Trilean swizzle_alpha_one(SwizzleType);
+
+class SwizzleNode final : public ValueNode<Type::SwizzleNode, SwizzleType> {
+ public:
+  static Ref<Node> append_to_tree(Ref<Node> child, SwizzleType, bool allow_reorder, bool used_for_output_format);
+  SwizzleNode(Ref<Node> child, SwizzleType t, bool forOutput) : ValueNode(std::move(child), t), forOutput_(forOutput) {}
+
+  SwizzleType swizzletype() const { return value_; }
+  // It brings a kernel's result down to the one or two channels of the kernel's output format.
+  bool used_for_output_format() const { return forOutput_; }
+  bool isSimple() const { return swizzle_is_simple(value_); }
+
+  std::string short_name() const override { return SwizzlerName(value_); }
+  bool is_rgb_invariant(int32_t channels) const override;
+  bool alpha_one() const override;
+  bool output_is_rg() const override;
+  bool output_is_r() const override;
+  bool output_is_luma() const override;
+  PixelFormat output_format() const override;
+  int32_t code_complexity() const override { return 0; }
+  Ref<Node> convert_to_kernel_node(Context&) override;
+  void add_to_kernel_hash(XXHashHelper&) const override;
+
+ private:
+  const bool forOutput_;
+};
+
+}  // namespace VL

@@ -1,0 +1,75 @@
+#include "graph/programs/output-descriptor.h"
+
+#include "core/settings.h"
+#include "graph/nodes/processor-node.h"
+#include "render/context.h"
+
+namespace VL {
+
+// Colours in 8 bits are stored with the sRGB curve, by the texture where there are such textures.
+static uint8_t srgb_mode(PixelFormat f, const Context& context) {
+  if (VL_NO_CM() || !context.workingColorSpace() || format_bits_per_component(f) > 8) return kSRGBLinear;
+  const bool texture =
+      VL_INTERMEDIATE_SRGB_TEXTURES() && context.supports_sRGB_texture_for_format(f, Context::kSRGBReadWrite);
+  return texture ? kSRGBTexture : kSRGBEncode;
+}
+
+// For a surface that a processor reads or writes. A format below 1 is the working format; -1 allows sRGB as the flag
+// does.
+static void describe_for_processor(IntermediateDescriptor& d, const Context& context, const ProcessorNode& node,
+                                   PixelFormat format, bool allowsSRGB) {
+  d.format = format < 1 ? context.workingFormat : format;
+  d.srgb = format < 0 || allowsSRGB ? srgb_mode(d.format, context) : static_cast<uint8_t>(kSRGBLinear);
+  if (node.processor().readsSources && d.srgb == kSRGBEncode) d.srgb = kSRGBLinear;  // it leaves the curve to textures
+  d.compressedAllowed = node.processor().allowsCompressed;
+  d.flipped = VL_FLIP_IMAGE_PROCESSOR() && node.is_flipped();
+}
+
+static PixelFormat intermediate_format(const Node& root, const Context& context) {
+  if (const PixelFormat own = root.output_format(); own != kVLFormatNil) return own;
+  const bool r = root.output_is_r(), rg = root.output_is_rg();
+  const bool full = format_is_full_float(context.workingFormat);
+  bool deep = format_is_float(context.workingFormat) || root.output_depth() == 1;
+  const PixelFormat shallow = r ? kVLFormatR8 : rg ? kVLFormatRG8 : kVLFormatBGRA8;
+  if (root.output_depth() == -1 && context.supports_sRGB_texture_for_format(shallow, Context::kSRGBReadWrite))
+    deep = false;
+  if (context.type() == Type::GLContext && (full || deep)) return full ? kVLFormatRGBAf : kVLFormatRGBAh;
+  if (r) return full ? kVLFormatRf : deep ? kVLFormatRh : kVLFormatR8;
+  if (rg) return full ? kVLFormatRGf : deep ? kVLFormatRGh : kVLFormatRG8;
+  return full ? kVLFormatRGBAf : deep ? kVLFormatRGBAh : kVLFormatBGRA8;
+}
+
+void describe_output(ProgramNode& program, Context& context, bool output) {
+  constexpr int32_t kDefaultVolatility = 1;
+  IntermediateDescriptor& d = program.descriptor;
+  ProcessorNode* processor = ProcessorNode::from(program.root());
+  if (processor)
+    for (int32_t i = 0; i < program.child_count(); ++i) {
+      auto* input = object_cast<ProgramNode>(program.child(i));
+      if (!input) continue;
+      const Processor& p = processor->processor();
+      const auto n = static_cast<size_t>(i);
+      // One that takes any format leaves it as other processors need it.
+      const bool settled = input->descriptor.readByProcessor || input->descriptor.writtenByProcessor;
+      if (!(settled && p.readsSources && p.inputAllowsSRGB(n)))
+        describe_for_processor(input->descriptor, context, *processor, p.inputFormat(n), p.inputAllowsSRGB(n));
+      input->descriptor.readByProcessor = true;
+      if (input->descriptor.srgb) processor->inputsAreSRGB[n] = true;
+    }
+  if (output) {
+    static_cast<DestinationDescriptor&>(d) = context.destination_descriptor();
+    d.volatility = kDefaultVolatility;
+    return;
+  }
+  d.volatility = context.cacheVolatility();
+  if (processor) {
+    describe_for_processor(d, context, *processor, processor->output_format(), processor->processor().outputAllowsSRGB);
+    d.writtenByProcessor = true;
+    if (d.srgb) processor->outputIsSRGB = true;
+  } else {
+    d.format = intermediate_format(*program.root(), context);
+    d.srgb = srgb_mode(d.format, context);
+  }
+}
+
+}  // namespace VL

@@ -1,0 +1,179 @@
+// From a program node to a compiled program and its arguments.
+#include "core/clock.h"
+#include "core/hash.h"
+#include "core/print.h"
+#include "core/settings.h"
+#include "core/timer.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/nodes/kernel-node.h"
+#include "graph/programs/program-node.h"
+#include "render/context.h"
+#include "render/main-program.h"
+#include "values/vector.h"
+
+namespace VL {
+
+// What programs are known by. The numbers of nodes follow their order in the tree, so that equal trees of other renders
+// give the same.
+ProgramDigest ProgramNode::compute_kernel_digest(const Context& context) const {
+  XXHashHelper hash;
+  std::unordered_map<const Node*, uint64_t> numbers;
+  traverse_graph_preorder_stoppable([&](const TreeVisit& v) {
+    hash.add(numbers.try_emplace(v.node, numbers.size() + 1).first->second);
+    if (v.input < 0) {
+      hash.add(v.node->rois_count());
+      v.node->add_to_kernel_hash(hash);
+      hash.add(static_cast<uint64_t>(v.node->unique_child_count()));
+      return false;
+    }
+    const Node* in = child(v.input);
+    const auto* program = object_cast<ProgramNode>(in);
+    const bool planes = v.node->type() == Type::SurfaceNode || v.node->type() == Type::ProviderNode;
+    hash.add(static_cast<uint64_t>(unique_index(v.input)));
+    hash.add(in->rois_count());
+    hash.add(static_cast<uint32_t>(program ? program->descriptor.srgb & kSRGBEncode : 0));
+    hash.add(planes ? v.node->plane_count() : 1);
+    return true;
+  });
+  hash.add(static_cast<uint64_t>(unique_child_count()));
+  hash.add(static_cast<uint32_t>(descriptor.srgb & kSRGBEncode));
+  hash.add(context.program_variant(descriptor));
+  return hash.digest();
+}
+
+NodeContentDigest ProgramNode::digest() const {
+  XXHashHelper hash;
+  hash.add(root_->digest());
+  for (const bool flag :
+       {descriptor.readByProcessor, descriptor.writtenByProcessor, descriptor.compressedAllowed, descriptor.flipped})
+    hash.add(static_cast<uint32_t>(flag));
+  hash.add(descriptor.srgb);
+  hash.add(descriptor.format);
+  return hash.digest();
+}
+
+uint32_t ProgramNode::compute_kernel_attributes(Context& context) const {
+  bool invariant = true, preservesAlpha = true, writesPlane = false;
+  traverse_graph_preorder_stoppable([&](const TreeVisit& v) {
+    if (v.input >= 0) return true;
+    const Ref<Node> converted = v.node->convert_to_kernel_node(context);
+    const Node* node = converted ? converted.get() : v.node;
+    if (const Type t = node->type();
+        t != Type::ColorKernelNode && t != Type::WarpKernelNode && t != Type::GeneralKernelNode)
+      return false;
+    const Kernel& kernel = static_cast<const KernelNode*>(node)->kernel();
+    invariant &= kernel.position_invariant();
+    preservesAlpha &= kernel.preserves_alpha();
+    writesPlane |= kernel.writes_image_plane();
+    return false;
+  });
+  return invariant + 2u * preservesAlpha + 4u * writesPlane;
+}
+
+std::string ProgramNode::make_function_name() const {
+  std::string name = "vl";
+  traverse_graph_preorder_stoppable([&](const TreeVisit& v) {
+    if (v.input >= 0) return true;
+    const std::string part = v.node->short_name();
+    if (!part.starts_with('_')) name += '_';
+    name += part;
+    return false;
+  });
+  return name;
+}
+
+void ProgramNode::on_queue(const Context& context, std::function<void()> work) {
+  if (VL_ASYNC_KERNEL_COMPILE() == 0 || context.renderMode == Context::RenderMode::PrepareOnly)
+    work();
+  else
+    queue_->async(std::move(work));
+}
+
+// OpenCL takes the rows of the transform one by one.
+static int32_t vertex_arguments(const Context& context) { return context.type() == Type::CLContext ? 2 : 1; }
+
+void ProgramNode::create_program_and_arguments(Context& context, const std::string& name) {
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "create_program_and_arguments",
+                                   0);
+  release_program_and_arguments();
+  const auto* affine = object_cast<AffineNode>(root_.get());
+  Node& top = affine ? *affine->child(0) : *root_;
+  const Affine vertex = affine ? affine->transform().inverse() : Affine();
+  for (int32_t i = 0; i < vertex_arguments(context); ++i) arguments_.push_back(make<Vector>(vertex));
+  kernelDigest_ = compute_kernel_digest(context);
+  program_ = context.findCachedMainProgram(kernelDigest_);
+  createdHere_ = !program_;
+  if (program_)
+    context.createArguments(*program_, {*this, top, program_->name(), affine != nullptr, 0}, arguments_);
+  else
+    on_queue(context, [this, context = Ref<Context>(&context), top = Ref<Node>(&top), isAffine = affine != nullptr,
+                       name] { create_program(*context, *top, isAffine, name); });
+}
+
+void ProgramNode::create_program(Context& context, Node& top, bool affine, const std::string& shortName) {
+  constexpr int32_t kFullNames = 0x100;
+  const bool fullName =
+      context.type() == Type::CLContext || context.type() == Type::QuarnContext || (VL_PRINT_TIME() & kFullNames);
+  const std::string name = fullName ? make_function_name() : shortName;
+  const double start = now();
+  const ProgramRequest request{*this, top, name, affine, compute_kernel_attributes(context)};
+  program_ = context.createMainProgram(request, arguments_);
+  if (!program_) return;
+  program_->creationTime = now() - start;
+  program_->digest = kernelDigest_;
+  if (VL_ENABLE_KERNEL_CACHE()) {
+    context.cacheMainProgram(kernelDigest_, program_);
+    // Another render may have been first.
+    if (Ref<MainProgram> cached = context.findCachedMainProgram(kernelDigest_)) {
+      createdHere_ = cached == program_;
+      program_ = std::move(cached);
+    }
+  }
+  if (VL_PRINT_PROGRAM() && VL_PRINT_PROGRAM_context(static_cast<int32_t>(context.index()), context.clientName.c_str()))
+    print_program(context, name);
+  if (program_->num_arguments() != static_cast<int32_t>(arguments_.size()))
+    stream_to_file(VL_LOG_FILE(), [&](FILE* f) {
+      fprintf(f, "Argument count mismatch for program (%s) <%016llx> (%d != %d).\n\n", name, kernelDigest_,
+              program_->num_arguments(), arguments_.size());
+      fprintf(f, "[argument types]\n");
+      program_->print_argument_types(f);
+      fprintf(f, "\n[argument names]\n");
+      program_->print_argument_names(f);
+      fprintf(f, "\n[argument objects]\n");
+      print_arguments(f);
+      fprintf(f, "\n");
+    });
+  constexpr int32_t kCompileAtOnce = 2;
+  if (VL_ASYNC_KERNEL_COMPILE() >= kCompileAtOnce) program_->compileAsync(index());
+}
+
+ProgramNode::Waited ProgramNode::mainProgram() const {
+  const double start = now();
+  queue_->sync([] {});
+  return {program_.get(), now() - start};
+}
+
+void ProgramNode::release_program_and_arguments() {
+  queue_->sync([] {});
+  program_ = nullptr;
+  arguments_.clear();
+}
+
+Affine ProgramNode::addDestinationTransform(Context& context, const Affine& m) {
+  auto* affine = object_cast<AffineNode>(root_.get());
+  if (!affine) return {};
+  const Affine before = affine->transform();
+  affine->append_transform(m);
+  if (rois_count() > 0) rois().replace(LXRectApplyAffineTransform(roi(0), m), {}, 0);
+  on_queue(context, [this, vertex = affine->transform().inverse(), count = vertex_arguments(context)] {
+    for (int32_t i = 0; i < count && i < static_cast<int32_t>(arguments_.size()); ++i)
+      arguments_[static_cast<size_t>(i)] = make<Vector>(vertex);
+  });
+  return before;
+}
+
+void ProgramNode::restoreDestinationTransform(const Affine& before) {
+  if (auto* affine = object_cast<AffineNode>(root_.get())) affine->set_transform(before);
+}
+
+}  // namespace VL

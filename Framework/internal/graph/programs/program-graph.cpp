@@ -1,0 +1,237 @@
+// Cuts a render graph into programs: which nodes a program takes in, and where and why it ends.
+#include <algorithm>
+#include <cmath>
+
+#include "Basework/Dictionary.h"
+#include "core/settings.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/nodes/crop-node.h"
+#include "graph/nodes/kernel-node.h"
+#include "graph/nodes/noop-node.h"
+#include "graph/programs/output-descriptor.h"
+#include "graph/programs/program-node.h"
+#include "graph/nodes/swizzle-node.h"
+#include "render/context.h"
+
+namespace VL {
+
+Ref<Node> Node::program_graph(Context& context, NodeToNodeMap& map, bool output) {
+  if (Ref<Node> known = map.findAndRef(this)) return known;
+  Ref<Node> program = ProgramNode::build_program_graph(*this, context, map, output);
+  map.add(this, program);
+  return program;
+}
+
+namespace {
+
+// Leaves are read as they are, and what is no operation stands for itself.
+bool has_program(Type t) {
+  return t == Type::AffineNode || (t >= Type::ClampNode && t <= Type::SRGBNode) || t == Type::PremultiplyNode ||
+         t == Type::ProcessorNode || t == Type::ConvertNode || t == Type::SampleModeNode || t == Type::SwizzleNode ||
+         t == Type::ColorKernelNode || t == Type::WarpKernelNode || t == Type::GeneralKernelNode;
+}
+
+const Kernel* kernel_of(const Node& node) {
+  const Type t = node.type();
+  const bool kernel = t == Type::ColorKernelNode || t == Type::WarpKernelNode || t == Type::GeneralKernelNode;
+  return kernel ? &static_cast<const KernelNode&>(node).kernel() : nullptr;
+}
+
+class Builder {
+ public:
+  Builder(Node& root, Context& context, const NodeToNodeMap& map)
+      : root_(root),
+        context_(context),
+        map_(map),
+        quarn_(context.type() == Type::QuarnContext),
+        maxInputs_(static_cast<int64_t>(std::min<uint64_t>(context.max_texture_image_units(),
+                                                           static_cast<uint64_t>(VL_MAX_PROGRAM_INPUT_TEXTURES())))) {}
+
+  // Null when the node was taken in; otherwise why the program ends above it.
+  const char* visit(const Node& node, const Node* parent, int32_t depth, int32_t index) {
+    if (context_.type() == Type::CLContext) complexity_ += node.code_complexity();
+    int32_t planes = 0;
+    for (int32_t i = 0; i < node.child_count(); ++i) planes += node.child(i)->plane_count();
+    inputs_ += planes;
+    if (general_ && parent == general_) belowSampler_ = general_->child_is_ArgumentTypeSampler(index);
+    const Kernel* kernel = kernel_of(node);
+    const uint8_t links = kernel && quarn_ ? links_ & context_.kernel_links(*kernel) : links_;
+    if (parent)
+      if (const char* reason = stop(node, kernel, links, depth)) {
+        inputs_ -= planes;
+        return reason;
+      }
+    absorb(node, kernel, links, depth);
+    return nullptr;
+  }
+
+ private:
+  const char* stop(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) const;
+  const char* stop_below_sampler(const Node&) const;
+  void absorb(const Node&, const Kernel*, uint8_t links, int32_t depth);
+  bool conflicts(const Kernel*) const;
+
+  const Node& root_;
+  Context& context_;
+  const NodeToNodeMap& map_;
+  const bool quarn_;
+  const int64_t maxInputs_;
+  int64_t inputs_ = 0;  // textures that the program would read if nothing more was taken in
+  int64_t complexity_ = 0;
+  const GeneralKernelNode* general_ = nullptr;
+  bool belowSampler_ = false;     // below a sampler argument of the general kernel
+  bool generalMayFollow_ = true;  // what was taken in asks for whole pixels only
+  uint8_t links_ = Context::kLinkAny;
+  Ref<BWDictionary> constants_;
+};
+
+const char* noop_stop(NoopReason reason) {
+  switch (reason) {
+    case NoopReason::FullIntermediate: return "child is a Noop full_intermediate";
+    case NoopReason::IntermediateUncached: return "child is a Noop intermediate_uncached";
+    case NoopReason::IntermediateCached: return "child is a Noop intermediate_cached";
+    case NoopReason::Affine: return "child is a Noop affine";
+    case NoopReason::MultiUse: return "child is a Noop multiuse";
+    case NoopReason::SampleMode: return "child is a Noop samplemode";
+    case NoopReason::DisableMerging: return "child is a Noop disablemerging";
+    default: return "child is a Noop intermediate";
+  }
+}
+
+const char* link_stop(uint8_t links) {
+  if (links & Context::kLinkExtern)
+    return "program with non-Quarn-extern kernels can't be linked with a Quarn-extern kernels";
+  if (links & Context::kLinkStitchable)
+    return "program with non-Quarn-stitchable kernels can't be linked with a Quarn-stitchable kernels";
+  if (links & Context::kLinkSource) return "program with non-VLKL kernels can't be linked with a VLKL kernel";
+  return "program can't be linked with the child's kernel";
+}
+
+bool Builder::conflicts(const Kernel* kernel) const {
+  const BWDictionary* constants = kernel ? kernel->quarnConstants() : nullptr;
+  return constants && constants_ && std::any_of(constants->begin(), constants->end(), [&](const auto& entry) {
+           const Ref<BWObject> known = (*constants_)[entry.first];
+           return known && !bwEqual(known.get(), entry.second.get());
+         });
+}
+
+// The rules, in the order in which they hold.
+const char* Builder::stop(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) const {
+  const Type t = node.type();
+  if (root_.type() == Type::ProcessorNode) return "this is a Processor";
+  if (root_.type() == Type::ConvertNode) return "this is a Convert";
+  const auto* general = object_cast<GeneralKernelNode>(&node);
+  if (general && general_) return "program can only contain one General Kernel node";
+  if (general && general->groups.any()) return "child sets threadgroup dimensions";
+  if (conflicts(kernel)) return "child contains conflicting kernel constants";
+  if (t == Type::ProcessorNode) return "child is a Processor";
+  if (t == Type::ConvertNode) return "child is a Convert";
+  if (const auto* noop = object_cast<NoopNode>(&node)) return noop_stop(noop->reason());
+  if (is_image_type(t)) return "child is a raster leaf";
+  // Cheap steps over a leaf are better done twice than stored.
+  const bool overLeaf =
+      (t == Type::SwizzleNode || t == Type::ColorMatrixNode) && node.child(0) && is_image_type(node.child(0)->type());
+  if (!overLeaf && map_.findAndRef(&node)) return "child is a previously seen program";
+  constexpr int32_t kDepthForFewChannels = 1024;
+  const int32_t deepest = node.output_is_r() || node.output_is_rg()
+                              ? std::max(VL_MAX_PROGRAM_DEPTH(), kDepthForFewChannels)
+                              : VL_MAX_PROGRAM_DEPTH();
+  if (t != Type::SampleModeNode && depth > deepest) return "beyond VL_MAX_PROGRAM_DEPTH";
+  if (context_.type() == Type::CLContext && complexity_ > VL_MAX_CL_COMPLEXITY() && !node.is_warp())
+    return "beyond VL_MAX_CL_COMPLEXITY";
+  if (kernel && kernel->returnType() == KernelReturnType::None)
+    return depth == 1 && is_exact_affine(&root_) ? nullptr : "child is a kernel with ReturnTypeNone";
+  if (inputs_ > maxInputs_) return "beyond max_texture_units";
+  if (!links) return link_stop(links_);
+  if (general_ && belowSampler_) return stop_below_sampler(node);
+  if (!general) return nullptr;
+  if (VL_DISABLE_MERGING_POST_GENERAL()) return "VL_DISABLE_MERGING_POST_GENERAL";
+  return generalMayFollow_ ? nullptr : "child is a GeneralKernel";
+}
+
+const char* Builder::stop_below_sampler(const Node& node) const {
+  if (VL_DISABLE_MERGING_PRE_GENERAL()) return "VL_DISABLE_MERGING_PRE_GENERAL";
+  switch (node.type()) {
+    case Type::AffineNode:
+      return is_exact_affine(&node) ? nullptr : "descendent of GeneralKernel is a resampling Affine";
+    case Type::ClampNode: return "descendent of GeneralKernel is a Clamp";
+    case Type::SampleModeNode: return nullptr;
+    case Type::SwizzleNode: {
+      if (!static_cast<const SwizzleNode&>(node).isSimple())
+        return "descendent of GeneralKernel is non-trivial Swizzle";
+      if (general_->child_count() >= 2) return "descendent of multi-child GeneralKernel is a Swizzle";
+      if (context_.type() == Type::SWContext) return "descendent of SW GeneralKernel is a Swizzle";
+      constexpr uint8_t precompiled = Context::kLinkStitchable | Context::kLinkExtern;
+      if (VL_ENABLE_QUARN_DAG() && quarn_ && (context_.kernel_links(general_->kernel()) & precompiled))
+        return "descendent of precompiled GeneralKernel is a Swizzle";
+      return nullptr;
+    }
+    default: return "this program contains a GeneralKernel";
+  }
+}
+
+void Builder::absorb(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) {
+  inputs_ -= node.plane_count();
+  links_ = links;
+  if (const BWDictionary* constants = kernel ? kernel->quarnConstants() : nullptr) {
+    if (!constants_) constants_ = make<BWDictionary>();
+    constants_->addEntriesFrom(*constants);
+  }
+  if (const auto* general = object_cast<GeneralKernelNode>(&node)) general_ = general;
+  if (general_ || !generalMayFollow_) return;
+  if (depth == 0 && node.type() == Type::AffineNode)
+    generalMayFollow_ = is_exact_affine(&node);
+  else if (node.is_warp())
+    generalMayFollow_ = node.type() == Type::ClampNode;
+  else {
+    const auto* color = object_cast<ColorKernel>(kernel);
+    generalMayFollow_ = node.child_count() == 1 && !(color && color->uses_samplers());
+  }
+}
+
+// The soft edge of what is enlarged reaches more than half a pixel beyond its extent.
+bool spills_over(const Node& node) {
+  const auto* affine = object_cast<AffineNode>(&node);
+  if (!affine || LXRectIsInfinite(node.extent())) return false;
+  const Affine& m = affine->transform();
+  return std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d)) > 1.001;
+}
+
+// Readers take the pixels around an intermediate's extent for all that lies beyond, so those must be clear.
+Ref<Node> with_clear_border(Node& root, std::vector<ProgramNode::Input>& inputs) {
+  const Kernel* kernel = kernel_of(root);
+  const bool mustBeRoot = root.type() == Type::GeneralKernelNode || root.output_format() != kVLFormatNil ||
+                          (kernel && kernel->returnType() == KernelReturnType::None);
+  if (mustBeRoot || root.type() == Type::CropNode || LXRectIsInfinite(root.extent())) return Ref<Node>(&root);
+  const Ref<Node> crop = make<CropNode>(Ref<Node>(&root), LXRectIntegral(root.extent()));
+  crop->set_digest(root.digest());
+  for (ProgramNode::Input& input : inputs) input.path.insert(0, "0");
+  return crop;
+}
+
+}  // namespace
+
+Ref<Node> ProgramNode::build_program_graph(Node& root, Context& context, NodeToNodeMap& map, bool output) {
+  if (root.type() == Type::SRGBNode && root.is_identity()) return root.child(0)->program_graph(context, map, output);
+  if (!has_program(root.type())) return &root;
+  Builder builder(root, context, map);
+  std::vector<Input> inputs;
+  std::string path;
+  bool spills = false;
+  traverse_preorder_stoppable(&root, [&](Node* node, Node* parent, int32_t depth, int32_t index) {
+    if (parent) {
+      path.resize(static_cast<size_t>(depth - 1));
+      path.push_back(static_cast<char>('0' + index));
+    }
+    const char* reason = builder.visit(*node, parent, depth, index);
+    if (reason) inputs.push_back({node->program_graph(context, map, false), path, reason});
+    spills |= !reason && spills_over(*node);
+    return reason != nullptr;
+  });
+  const Ref<Node> top = spills && !output ? with_clear_border(root, inputs) : Ref<Node>(&root);
+  auto program = make<ProgramNode>(*top, std::move(inputs));
+  describe_output(*program, context, output);
+  return program;
+}
+
+}  // namespace VL

@@ -1,0 +1,186 @@
+#include "graph/programs/program-node.h"
+
+#include "graph/nodes/affine-node.h"
+#include "graph/nodes/kernel-node.h"
+#include "graph/nodes/leaf-node.h"
+#include "graph/nodes/sample-mode-node.h"
+#include "render/main-program.h"
+
+namespace VL {
+
+// Programs are made on at most four threads at once; those of one node follow one another.
+static Queue program_queue() {
+  static QueuePool<4> pool("VL::MainProgramArgsQ");
+  return pool.get();
+}
+
+ProgramNode::ProgramNode(Node& root, std::vector<Input> inputs)
+    : root_(&root), inputs_(std::move(inputs)), queue_(program_queue()) {
+  set_rois(root.rois());
+  for (int32_t i = 0; i < child_count(); ++i) byPath_.try_emplace(inputs_[static_cast<size_t>(i)].path, i);
+  number_inputs();
+}
+
+ProgramNode::~ProgramNode() { release_program_and_arguments(); }
+
+void ProgramNode::number_inputs() {
+  unique_.clear();
+  for (const Input& in : inputs_) unique_.try_emplace(in.node.get(), unique_.size());
+}
+
+void ProgramNode::set_child(Ref<Node> node, int32_t i) {
+  if (!input(i)) return;
+  inputs_[static_cast<size_t>(i)].node = std::move(node);
+  number_inputs();
+}
+
+std::string ProgramNode::description() const { return bwFormat("<VL::%s %p>", name_for_type(type()), this); }
+
+// How inputs are read.
+
+static int32_t index_of(char step) { return static_cast<unsigned char>(step) - '0'; }
+
+int32_t ProgramNode::input_at(std::string_view path) const {
+  const auto found = byPath_.find(path);
+  return found == byPath_.end() ? -1 : found->second;
+}
+
+Node* ProgramNode::above(const Input& in) const {
+  Node* node = root_.get();
+  for (size_t i = 0; i + 1 < in.path.size(); ++i) node = node->child(index_of(in.path[i]));
+  return node;
+}
+
+int32_t ProgramNode::child_depth(int32_t i) const { return input(i) ? static_cast<int32_t>(input(i)->path.size()) : 0; }
+
+bool ProgramNode::child_type_is_image(int32_t i) const {
+  const Input* in = input(i);
+  return in && !in->path.empty() && above(*in)->child_type_is_image(index_of(in->path.back()));
+}
+
+// Whether the node hands each output pixel exactly one pixel of its child.
+static bool keeps_pixels(const Node* node, int32_t child) {
+  switch (node->type()) {
+    case Type::ClampNode:
+    case Type::ClampToAlphaNode:
+    case Type::ClampToZeroToOneNode:
+    case Type::ColorMatrixNode:
+    case Type::CropNode:
+    case Type::FillNode:
+    case Type::GammaNode:
+    case Type::CurveNode:
+    case Type::SRGBNode:
+    case Type::PremultiplyNode:
+    case Type::SampleModeNode:
+    case Type::SwizzleNode: return true;
+    case Type::AffineNode: return is_exact_affine(node);
+    case Type::ColorKernelNode: return node->child_type_is_image(child);
+    default: return false;
+  }
+}
+
+static bool is_nearest(const Node* node) {
+  const auto* mode = object_cast<SampleModeNode>(node);
+  return mode && mode->mode() == SampleMode::Nearest;
+}
+
+bool ProgramNode::child_can_sample_nearest(int32_t i) const {
+  const Input* in = input(i);
+  if (!in || in->path.empty()) return false;
+  if (is_nearest(above(*in))) return true;
+  const Node* node = root_.get();
+  for (const char step : in->path) {
+    if (!keeps_pixels(node, index_of(step))) return false;
+    node = node->child(index_of(step));
+  }
+  return true;
+}
+
+// Whether a read may mix neighbouring pixels of the input: below a transform, a warp or a sampler of a kernel.
+bool ProgramNode::reads_between_pixels(const Input& in) const {
+  if (is_nearest(above(in))) return false;
+  const Node* node = root_.get();
+  for (const char step : in.path) {
+    const int32_t i = index_of(step);
+    const auto* general = object_cast<GeneralKernelNode>(node);
+    if (node->type() == Type::WarpKernelNode || (node->type() == Type::AffineNode && !is_exact_affine(node)) ||
+        (general && general->child_is_ArgumentTypeSampler(i)))
+      return true;
+    node = node->child(i);
+  }
+  return false;
+}
+
+// Regions.
+
+// The conversion of a source has no more pixels than the source.
+void ProgramNode::add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect& rect, const parentROI& parent) {
+  const bool ofSource = root_->type() == Type::ConvertNode && is_image_type(root_->child(0)->type());
+  Node::add_roi(bytesLimit, maxSize,
+                ofSource && !LXRectIsEmpty(rect) ? clamped_region(rect, root_->extent_unclamped()) : rect, parent);
+}
+
+LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i, uint64_t maxSize, bool record,
+                                                  bool wholeExtent) {
+  const Input* in = input(i);
+  if (!in || in->path.empty()) return {LXRectNull};
+  LXRectArray rects{rect};
+  Node* node = root_.get();
+  parentROI link;
+  for (const char step : in->path) {
+    if (record)
+      for (const LXRect& r : rects) node->add_roi(0, maxSize, r, link);
+    const int32_t child = index_of(step);
+    LXRectArray below;
+    for (const LXRect& r : rects)
+      for (const LXRect& region : node->regions_of_child(r, child)) below.push_back(region);
+    rects = std::move(below);
+    link = {.node = node, .roiIndex = node->rois_count() - 1, .tileIndex = 0, .childIndex = child};
+    node = node->child(child);
+  }
+  const LXRect extent = in->node->extent_unclamped();
+  if (wholeExtent && !LXRectIsInfinite(extent)) return {LXRectIntegral(LXRectInset(extent, -1 + 0.001, -1 + 0.001))};
+  if (reads_between_pixels(*in)) {
+    const LXRect edge = LXRectIntegral(LXRectInset(in->node->extent(), -1, -1));
+    for (LXRect& r : rects)
+      if (!LXRectIsEmpty(r)) r = LXRectIntersection(LXRectIntegral(LXRectInset(r, -0.499, -0.499)), edge);
+  }
+  return rects;
+}
+
+roiKeyVec ProgramNode::roiKeys_of_child(const LXRect& tile, int32_t i) const {
+  roiKeyVec keys;
+  const Input* in = input(i);
+  if (!in) return keys;
+  const SerialRectArray& asked = std::as_const(*in->node).rois();
+  for (const auto find : {&SerialRectArray::findParentROI, &SerialRectArray::findRetiredParentROI})
+    for (int32_t e = 0; e < rois_count(); ++e) {
+      const LXRectArray tiles = rois().tiles(e);
+      for (size_t j = 0; j < tiles.size(); ++j) {
+        if (!LXRectEqualToRect(tiles[j], tile)) continue;
+        const parentROI link{.node = const_cast<ProgramNode*>(this),
+                             .roiIndex = e,
+                             .tileIndex = static_cast<int32_t>(j),
+                             .childIndex = i};
+        for (const int32_t entry : (asked.*find)(link, nullptr)) keys.push_back({in->node.get(), entry});
+        if (!keys.empty()) return keys;
+      }
+    }
+  return keys;
+}
+
+// Walks.
+
+void ProgramNode::traverse_graph_preorder_stoppable(const std::function<bool(const TreeVisit&)>& block) const {
+  std::string path;
+  traverse_preorder_stoppable(root_.get(), [&](Node* node, Node* parent, int32_t depth, int32_t index) {
+    if (depth > 0) {
+      path.resize(static_cast<size_t>(depth - 1));
+      path.push_back(static_cast<char>('0' + index));
+    }
+    const int32_t in = depth > 0 ? input_at(path) : -1;
+    return block({node, parent, depth, index, in}) || in >= 0;
+  });
+}
+
+}  // namespace VL

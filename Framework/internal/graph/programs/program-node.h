@@ -1,0 +1,138 @@
+// One program: a tree of render nodes that a backend computes in one pass. Its children are its inputs: other programs,
+// or leaves that are read directly.
+#pragma once
+#include <functional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "core/geometry.h"
+#include "core/queue.h"
+#include "graph/programs/node-map.h"
+#include "graph/node.h"
+
+namespace VL {
+
+class KernelNode;
+class MainProgram;
+class TextureSampler;
+
+class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
+ public:
+  static constexpr Type kType = Type::ProgramNode;
+
+  struct Input {
+    Ref<Node> node;
+    std::string path;             // child indices from the root down, '0' + index each
+    const char* stopReason = "";  // why the program ends here
+  };
+  ProgramNode(Node& root, std::vector<Input>);
+
+  // What stands for a node in the program graph: a program that takes in as many nodes below as the rules allow, or the
+  // node itself when its kind is never computed. `output`: the program writes the destination.
+  static Ref<Node> build_program_graph(Node&, Context&, NodeToNodeMap&, bool output);
+
+  Node* root() const { return root_.get(); }
+  const std::vector<Input>& inputs() const { return inputs_; }
+  size_t unique_index(int32_t i) const { return unique_.at(child(i)); }  // of input i among the different ones
+  IntermediateDescriptor descriptor;                                     // how the result is stored
+
+  // What the program reads of input i to make a rectangle. Recording also tells the nodes in between what is asked of
+  // them; with `wholeExtent` all of the input is read.
+  void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&) override;
+  LXRectArray compute_regions_of_child(const LXRect&, int32_t i, uint64_t maxSize, bool record, bool wholeExtent);
+  // The recorded regions of input i that serve one tile of this program.
+  roiKeyVec roiKeys_of_child(const LXRect& tile, int32_t i) const;
+
+  // Takes the compiled program from the context's cache or has it made, on a queue of the node's own unless
+  // "VL_ASYNC_KERNEL_COMPILE" is 0, and fills the arguments: the vertex transform first. The name is used where no
+  // longer one is wanted.
+  void create_program_and_arguments(Context&, const std::string& name);
+  void release_program_and_arguments();
+  struct Waited {
+    MainProgram* program;  // null when none could be made
+    double seconds;
+  };
+  Waited mainProgram() const;  // waits until it is there
+  // After mainProgram() has answered.
+  const ObjectArray& arguments() const { return arguments_; }
+  bool created_here() const { return createdHere_; }  // not found in the cache
+
+  // Moves the result of a root that is an affine, for one render. The first returns the transform that the second
+  // needs.
+  Affine addDestinationTransform(Context&, const Affine&);
+  void restoreDestinationTransform(const Affine&);
+
+  std::string make_function_name() const;
+  uint32_t compute_kernel_attributes(Context&) const;  // as in ProgramRequest
+  ProgramDigest compute_kernel_digest(const Context&) const;
+  NodeContentDigest digest() const override;
+
+  // How input i is read.
+  int32_t child_depth(int32_t i) const;            // nodes from the root to it
+  bool child_can_sample_nearest(int32_t i) const;  // at the centres of its pixels only
+  bool child_type_is_image(int32_t i) const override;
+  int32_t input_at(std::string_view path) const;  // the input that stands there, or -1
+  // How a kernel samples what its argument gives. Nodes on the way to the input only tell how: by a transform, a sample
+  // mode or a clamped edge. The path is that of the argument's node; none when it leads to no input.
+  Ref<TextureSampler> sampler_of_argument(const KernelNode&, int32_t argument, int32_t child, std::string path) const;
+
+  // Walks the tree, inputs included, with the input's index or -1. The block returns true to go no deeper.
+  struct TreeVisit {
+    Node* node;
+    Node* parent;
+    int32_t depth, index, input;
+  };
+  void traverse_graph_preorder_stoppable(const std::function<bool(const TreeVisit&)>&) const;
+
+  Type type() const override { return kType; }
+  std::string description() const override;
+  int32_t child_count() const override { return static_cast<int32_t>(inputs_.size()); }
+  Node* child(int32_t i) const override {
+    return i >= 0 && i < child_count() ? inputs_[static_cast<size_t>(i)].node.get() : nullptr;
+  }
+  void set_child(Ref<Node>, int32_t i) override;
+  LXRect roi_of_child(const LXRect&, int32_t) const override { return LXRectNull; }
+  LXRectArray regions_of_child(const LXRect& r, int32_t i) const override { return roiKeys_of_child(r, i).roi(); }
+  void add_args_to_hash(XXHashHelper&, uint64_t) const override {}
+  void print_for_graph_core(FILE*, const NodeText&) const override;
+  LXRect extent() const override { return root_->extent(); }
+  LXRect extent_unclamped() const override { return root_->extent_unclamped(); }
+  bool is_position_invariant() const override { return false; }
+  bool may_be_extended_range() const override { return root_->may_be_extended_range(); }
+  bool alpha_one() const override { return root_->alpha_one(); }
+  bool output_is_rg() const override { return root_->output_is_rg(); }
+  bool output_is_r() const override { return root_->output_is_r(); }
+  bool output_is_luma() const override { return root_->output_is_luma(); }
+  int32_t output_depth() const override { return root_->output_depth(); }
+  PixelFormat output_format() const override { return descriptor.format; }
+
+ protected:
+  ~ProgramNode() override;
+
+ private:
+  const Input* input(int32_t i) const {
+    return i >= 0 && i < child_count() ? &inputs_[static_cast<size_t>(i)] : nullptr;
+  }
+  Node* above(const Input&) const;  // the node that reads it
+  void number_inputs();
+  bool reads_between_pixels(const Input&) const;
+  void create_program(Context&, Node& top, bool affine, const std::string& name);
+  void on_queue(const Context&, std::function<void()>);
+  void print_program(const Context&, const std::string& name) const;
+  void print_arguments(FILE*) const;
+
+  const Ref<Node> root_;
+  std::vector<Input> inputs_;
+  std::unordered_map<std::string_view, int32_t> byPath_;
+  std::unordered_map<const Node*, size_t> unique_;
+
+  const Queue queue_;  // on which the rest is written
+  Ref<MainProgram> program_;
+  ObjectArray arguments_;
+  ProgramDigest kernelDigest_ = 0;
+  bool createdHere_ = false;
+};
+
+}  // namespace VL

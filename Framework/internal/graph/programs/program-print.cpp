@@ -1,0 +1,69 @@
+// Programs in debugging prints.
+#include "core/print.h"
+#include "core/settings.h"
+#include "graph/programs/program-node.h"
+#include "render/context.h"
+#include "render/main-program.h"
+
+namespace VL {
+
+void ProgramNode::print_for_graph_core(FILE* f, const NodeText&) const {
+  const MainProgram* program = mainProgram().program;
+  fprintf(f, "program");
+  if (kernelDigest_) fprintf(f, "=%08X", static_cast<uint32_t>(kernelDigest_));
+  fprintf(f, " ");
+  if (program) {
+    fprintf(f, "type=%s ", program->get_type_name());
+    if (createdHere_) fprintf(f, "compileTime=%0.1fms ", (program->compileTime + program->creationTime) * 1e3);
+  }
+  // The tree as calls: node(node(0),1), with numbers for the inputs.
+  int32_t open = 0;
+  bool first = true;
+  traverse_graph_preorder_stoppable([&](const TreeVisit& v) {
+    for (; open > v.depth; --open) fprintf(f, ")");
+    if (!first && v.index > 0) fprintf(f, ",");
+    first = false;
+    if (v.input >= 0) {
+      fprintf(f, "%d", v.input);
+      return true;
+    }
+    v.node->print_for_graph_short(f);
+    fprintf(f, "(");
+    ++open;
+    return false;
+  });
+  for (; open > 0; --open) fprintf(f, ")");
+  if (descriptor.format != kVLFormatNil)
+    fprintf(f, " format=%s%s", name_for_format(descriptor.format),
+            descriptor.srgb == kSRGBEncode    ? "s"
+            : descriptor.srgb == kSRGBTexture ? "s'"
+                                              : "");
+  if (const NodeContentDigest d = digest()) fprintf(f, " digest=%08X", static_cast<uint32_t>(d));
+}
+
+void ProgramNode::print_arguments(FILE* f) const {
+  for (size_t i = 0; i < arguments_.size(); ++i) {
+    const Object* argument = arguments_[i].get();
+    fprintf(f, "[%i] = %p <%s> ", i, argument, argument ? name_for_type(argument->type()) : "Nil");
+    if (argument) argument->print(f, 0);
+    fprintf(f, "\n");
+  }
+}
+
+void ProgramNode::print_program(const Context& context, const std::string& name) const {
+  stream_to_file(VL_LOG_FILE(), [&](FILE* f) {
+    fprintf(f, "VL_PRINT_PROGRAM %s (%s context %d%s%s frame %lu) node:%d digest:%016llX = \n", name, context.name(),
+            context.index(), context.clientName.empty() ? "" : ":", context.clientName, context.frameNumber, index(),
+            kernelDigest_);
+    fprintf(f, "// Argument Names\n");
+    program_->print_argument_names(f);
+    fprintf(f, "\n// Argument Types\n");
+    program_->print_argument_types(f);
+    fprintf(f, "\n// Arguments\n");
+    print_arguments(f);
+    fprintf(f, "\n");
+    program_->print_program(f);
+  });
+}
+
+}  // namespace VL

@@ -1,0 +1,24 @@
+#include "image/argument-digest.h"
+
+#include "image/image.h"
+#include "values/buffer.h"
+#include "values/color.h"
+#include "values/vector.h"
+
+namespace VL {
+
+void add_argument_to_digest(XXHashHelper& hash, const Object* argument, bool useRecipeDigest) {
+  if (const auto* color = object_cast<Color>(argument)) {
+    for (const float component : {color->r, color->g, color->b, color->a}) hash.add(component);
+    hash.add(color->colorSpace.get());
+  } else if (const auto* vector = object_cast<Vector>(argument)) {
+    hash.add(vector->values, vector->count * sizeof(float));
+  } else if (const auto* buffer = object_cast<Buffer>(argument)) {
+    hash.add(buffer->data.get());
+  } else if (argument && is_any_TypeImage(argument->type())) {
+    const auto& image = static_cast<const Image&>(*argument);
+    hash.add(useRecipeDigest ? image.recipe_digest() : image.digest());
+  }
+}
+
+}  // namespace VL

@@ -1,0 +1,89 @@
+#include "Codexa/EXR/EXRAttributes.h"
+
+#include <cmath>
+
+#include "Basework/Array.h"
+#include "Codexa/ImageProperties.h"
+
+namespace {
+
+constexpr const char *kTIFF = kLXImagePropertyTIFFDictionary, *kExif = kLXImagePropertyExifDictionary,
+                     *kGPS = kLXImagePropertyGPSDictionary;
+
+struct Attribute {
+  const char *name, *dictionary, *key;
+};
+constexpr Attribute kTexts[] = {
+    {"owner", kTIFF, "Copyright"},     {"comments", kTIFF, "ImageDescription"}, {"cameraMake", kTIFF, "Make"},
+    {"cameraModel", kTIFF, "Model"},   {"capDate", kExif, "DateTimeOriginal"},  {"lensMake", kExif, "LensMake"},
+    {"lensModel", kExif, "LensModel"},
+};
+constexpr Attribute kNumbers[] = {
+    {"expTime", kExif, "ExposureTime"},           {"aperture", kExif, "FNumber"},
+    {"isoSpeed", kExif, "ISOSpeedRatings"},       {"focus", kExif, "SubjectDistance"},
+    {"nominalFocalLength", kExif, "FocalLength"},
+};
+// Signed degrees here; degrees, minutes, seconds and a side among the properties.
+constexpr struct {
+  const char *name, *key, *sideKey, *positive, *negative;
+} kPlaces[] = {{"latitude", "Latitude", "LatitudeRef", "N", "S"}, {"longitude", "Longitude", "LongitudeRef", "E", "W"}};
+// The format has no attribute of its own for it.
+constexpr const char* kOrientation = "Orientation";
+
+Ref<BWObject> valueOf(const BWDictionary& properties, const char* dictionary, const char* key) {
+  return (*as<BWDictionary>(properties[dictionary]))[key];
+}
+
+void setValue(BWDictionary& properties, const char* dictionary, const char* key, const Any& value) {
+  if (!properties[dictionary]) properties.set(dictionary, make<BWDictionary>());
+  as<BWDictionary>(properties[dictionary])->set(key, value);
+}
+
+double degreesOf(const Ref<BWObject>& value) {
+  const auto parts = as<BWArray>(value);
+  if (parts->count() != 3) return value->doubleValue();
+  return (*parts)[0]->doubleValue() + (*parts)[1]->doubleValue() / 60 + (*parts)[2]->doubleValue() / 3600;
+}
+
+}  // namespace
+
+bool LXWriteEXRAttributes(exr_context_t file, const BWDictionary& properties) {
+  bool good = true;
+  const auto check = [&](exr_result_t result) { good &= result == EXR_ERR_SUCCESS; };
+  for (const auto& [name, dictionary, key] : kTexts)
+    if (const auto text = as<BWString>(valueOf(properties, dictionary, key)); !text->str().empty())
+      check(exr_attr_set_string(file, 0, name, text->str().c_str()));
+  for (const auto& [name, dictionary, key] : kNumbers)
+    if (const auto number = as<BWNumber>(valueOf(properties, dictionary, key)))
+      check(exr_attr_set_float(file, 0, name, number->floatValue()));
+  for (const auto& place : kPlaces)
+    if (const auto value = valueOf(properties, kGPS, place.key)) {
+      const bool negative = as<BWString>(valueOf(properties, kGPS, place.sideKey))->str() == place.negative;
+      check(exr_attr_set_float(file, 0, place.name, static_cast<float>((negative ? -1 : 1) * degreesOf(value))));
+    }
+  if (const int32_t orientation = properties[kLXImagePropertyOrientation]->intValue(); orientation > 1)
+    check(exr_attr_set_int(file, 0, kOrientation, orientation));
+  return good;
+}
+
+void LXAddEXRProperties(exr_const_context_t file, BWDictionary& properties) {
+  for (const auto& [name, dictionary, key] : kTexts) {
+    int32_t length = 0;
+    const char* text = nullptr;
+    if (exr_attr_get_string(file, 0, name, &length, &text) == EXR_ERR_SUCCESS && length > 0)
+      setValue(properties, dictionary, key, std::string(text, static_cast<size_t>(length)));
+  }
+  float number = 0;
+  for (const auto& [name, dictionary, key] : kNumbers)
+    if (exr_attr_get_float(file, 0, name, &number) == EXR_ERR_SUCCESS) setValue(properties, dictionary, key, number);
+  for (const auto& place : kPlaces)
+    if (exr_attr_get_float(file, 0, place.name, &number) == EXR_ERR_SUCCESS) {
+      const double degrees = std::fabs(number), minutes = std::fmod(degrees, 1) * 60;
+      setValue(properties, kGPS, place.key,
+               BWArray::of(std::floor(degrees), std::floor(minutes), std::fmod(minutes, 1) * 60));
+      setValue(properties, kGPS, place.sideKey, number < 0 ? place.negative : place.positive);
+    }
+  int32_t orientation = 0;
+  if (exr_attr_get_int(file, 0, kOrientation, &orientation) == EXR_ERR_SUCCESS && orientation >= 1 && orientation <= 8)
+    properties.set(kLXImagePropertyOrientation, orientation);
+}

@@ -1,0 +1,303 @@
+#include <OpenEXR/openexr.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <string_view>
+
+#include "Codexa/DecodedPixels.h"
+#include "Codexa/EXR/EXRAttributes.h"
+#include "Codexa/FileFormat.h"
+#include "Codexa/FileInfo.h"
+#include "Codexa/ImageRows.h"
+#include "Codexa/Primaries.h"
+#include "Lattix/BitmapContext.h"
+
+namespace {
+
+// Values are linear light; the primaries may differ.
+constexpr struct {
+  const char* name;
+  exr_attr_chromaticities_t primaries;
+} kSpaces[] = {
+    {kLXColorSpaceExtendedLinearSRGB, {0.64f, 0.33f, 0.30f, 0.60f, 0.15f, 0.06f, 0.3127f, 0.3290f}},
+    {kLXColorSpaceExtendedLinearDisplayP3, {0.68f, 0.32f, 0.265f, 0.69f, 0.15f, 0.06f, 0.3127f, 0.3290f}},
+    {kLXColorSpaceExtendedLinearITUR_2020, {0.708f, 0.292f, 0.17f, 0.797f, 0.131f, 0.046f, 0.3127f, 0.3290f}},
+};
+constexpr size_t kLargestRatio = 4096;  // no compression of these files makes them smaller by more
+
+void ignore(exr_const_context_t, int, const char*) {}
+
+// Where a channel goes in a pixel; below 0 for those that have no place.
+int placeOf(std::string_view channel, bool gray) {
+  if (gray) return channel == "Y" ? 0 : channel == "A" ? 1 : -1;
+  return channel == "R" ? 0 : channel == "G" ? 1 : channel == "B" ? 2 : channel == "A" ? 3 : -1;
+}
+
+class File {
+ public:
+  File() = default;
+  ~File() {
+    if (context_) exr_finish(&context_);
+  }
+  File(const File&) = delete;
+  File& operator=(const File&) = delete;
+  operator exr_context_t() const { return context_; }
+
+  bool openToRead(std::span<const uint8_t> bytes) {
+    input_ = bytes;
+    exr_context_initializer_t setup = EXR_DEFAULT_CONTEXT_INITIALIZER;
+    setup.user_data = this;
+    setup.error_handler_fn = &ignore;
+    setup.size_fn = [](exr_const_context_t, void* self) {
+      return static_cast<int64_t>(static_cast<File*>(self)->input_.size());
+    };
+    setup.read_fn = [](exr_const_context_t, void* self, void* to, uint64_t count, uint64_t at,
+                       exr_stream_error_func_ptr_t) {
+      const auto from = static_cast<File*>(self)->input_;
+      const uint64_t there = at < from.size() ? std::min<uint64_t>(count, from.size() - at) : 0;
+      if (there) std::memcpy(to, from.data() + at, there);
+      return static_cast<int64_t>(there);
+    };
+    return exr_start_read(&context_, "image", &setup) == EXR_ERR_SUCCESS;
+  }
+
+  bool openToWrite() {
+    exr_context_initializer_t setup = EXR_DEFAULT_CONTEXT_INITIALIZER;
+    setup.user_data = this;
+    setup.error_handler_fn = &ignore;
+    setup.write_fn = [](exr_const_context_t, void* self, const void* from, uint64_t count, uint64_t at,
+                        exr_stream_error_func_ptr_t) {
+      auto& out = static_cast<File*>(self)->output_;
+      if (out.size() < at + count) out.resize(at + count);
+      std::memcpy(out.data() + at, from, count);
+      return static_cast<int64_t>(count);
+    };
+    return exr_start_write(&context_, "image", EXR_WRITE_FILE_DIRECTLY, &setup) == EXR_ERR_SUCCESS;
+  }
+  // The file is whole once it is closed.
+  std::vector<uint8_t> close() {
+    const bool good = exr_finish(&context_) == EXR_ERR_SUCCESS;
+    context_ = nullptr;
+    return good ? std::move(output_) : std::vector<uint8_t>();
+  }
+
+ private:
+  exr_context_t context_ = nullptr;
+  std::span<const uint8_t> input_;
+  std::vector<uint8_t> output_;
+};
+
+// Both pipelines describe their channels alike.
+template <class Pipeline>
+void placeChannels(Pipeline& p, const LXPixelKind& kind, uint8_t* pixels, size_t rowBytes) {
+  for (int i = 0; i < p.channel_count; i++) {
+    auto& c = p.channels[i];
+    const int place = placeOf(c.channel_name, kind.gray);
+    const bool taken =
+        place >= 0 && place < static_cast<int>(kind.components()) && c.x_samples == 1 && c.y_samples == 1;
+    uint8_t* at = taken ? pixels + place * kind.sampleBytes() : nullptr;
+    if constexpr (requires { c.decode_to_ptr; })
+      c.decode_to_ptr = at;
+    else
+      c.encode_from_ptr = at;
+    c.user_pixel_stride = static_cast<int32_t>(kind.bytes());
+    c.user_line_stride = static_cast<int32_t>(rowBytes);
+    c.user_bytes_per_element = static_cast<int16_t>(kind.sampleBytes());
+    c.user_data_type = kind.sample == LXSample::Float32 ? EXR_PIXEL_FLOAT : EXR_PIXEL_HALF;
+  }
+}
+
+// A file is made of bands of rows or of tiles; of these only the largest level is read.
+bool decode(const File& f, const LXFileInfo& info, int top, bool tiled, const LXDecodedPixels& pixels) {
+  int32_t across = static_cast<int32_t>(info.width), down = 0;
+  if ((tiled ? exr_get_tile_sizes(f, 0, 0, 0, &across, &down) : exr_get_scanlines_per_chunk(f, 0, &down)) !=
+          EXR_ERR_SUCCESS ||
+      across < 1 || down < 1)
+    return false;
+  exr_decode_pipeline_t p = EXR_DECODE_PIPELINE_INITIALIZER;
+  const auto read = [&](size_t x, size_t y) {
+    exr_chunk_info_t chunk;
+    if ((tiled ? exr_read_tile_chunk_info(f, 0, static_cast<int>(x / across), static_cast<int>(y / down), 0, 0, &chunk)
+               : exr_read_scanline_chunk_info(f, 0, top + static_cast<int>(y), &chunk)) != EXR_ERR_SUCCESS ||
+        x + static_cast<uint32_t>(chunk.width) > info.width || y + static_cast<uint32_t>(chunk.height) > info.height ||
+        (x || y ? exr_decoding_update(f, 0, &chunk, &p) : exr_decoding_initialize(f, 0, &chunk, &p)) != EXR_ERR_SUCCESS)
+      return false;
+    placeChannels(p, info.kind, pixels.row(y) + x * info.kind.bytes(), pixels.rowBytes());
+    return exr_decoding_choose_default_routines(f, 0, &p) == EXR_ERR_SUCCESS &&
+           exr_decoding_run(f, 0, &p) == EXR_ERR_SUCCESS;
+  };
+  bool good = true;
+  for (size_t y = 0; good && y < info.height; y += down)
+    for (size_t x = 0; good && x < info.width; x += across) good = read(x, y);
+  exr_decoding_destroy(f, &p);
+  return good;
+}
+
+class Reader : public LXFileReader {
+ public:
+  explicit Reader(const Ref<BWData>& file) : file_(file) {}
+
+  bool open(Ref<BWError>* error) {
+    File f;
+    exr_attr_box2i_t window;
+    const exr_attr_chlist_t* channels = nullptr;
+    exr_storage_t storage;
+    if (!f.openToRead(*file_) || exr_get_data_window(f, 0, &window) != EXR_ERR_SUCCESS ||
+        exr_get_channels(f, 0, &channels) != EXR_ERR_SUCCESS || exr_get_storage(f, 0, &storage) != EXR_ERR_SUCCESS)
+      return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged."), false;
+    top_ = window.min.y;
+    info_.width = static_cast<size_t>(int64_t{window.max.x} - window.min.x + 1);
+    info_.height = static_cast<size_t>(int64_t{window.max.y} - window.min.y + 1);
+    bool color = false, gray = false, alpha = false, deep = false, subsampled = false;
+    for (int i = 0; i < channels->num_channels; i++) {
+      const std::string_view name = channels->entries[i].name.str;
+      color |= name == "R";
+      gray |= name == "Y";
+      alpha |= name == "A";
+      subsampled |= channels->entries[i].x_sampling != 1 || channels->entries[i].y_sampling != 1;
+      deep |= channels->entries[i].pixel_type != EXR_PIXEL_HALF;
+    }
+    tiled_ = storage == EXR_STORAGE_TILED;
+    if ((storage != EXR_STORAGE_SCANLINE && !tiled_) || (!color && !gray) || subsampled)
+      return LXImageFail(error, kLXImageErrorUnsupported, "Only flat gray and RGB pictures can be read."), false;
+    exr_compression_t compression;
+    if (exr_get_compression(f, 0, &compression) != EXR_ERR_SUCCESS || compression >= EXR_COMPRESSION_DWAA)
+      return LXImageFail(error, kLXImageErrorUnsupported, "This compression of OpenEXR files can't be read."), false;
+    info_.depth = deep ? 32 : 16;
+    info_.kind = {deep ? LXSample::Float32 : LXSample::Float16, !color, alpha ? LXAlpha::Premultiplied : LXAlpha::None};
+    info_.colorSpace = spaceOf(f);
+    return true;
+  }
+
+  Ref<BWDictionary> properties(size_t) const override {
+    const auto properties = LXPropertiesOf(info_);
+    if (File f; f.openToRead(*file_)) LXAddEXRProperties(f, *properties);
+    return properties;
+  }
+
+  Ref<LXImage> image(size_t, size_t, Ref<BWError>* error) const override {
+    File f;
+    if (info_.width > SIZE_MAX / 16 / info_.height ||
+        info_.width * info_.height * info_.kind.sampleBytes() / kLargestRatio > file_->length())
+      return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size.");
+    const LXDecodedPixels pixels(info_.width, info_.height, info_.kind);
+    if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+    if (!f.openToRead(*file_) || !decode(f, info_, top_, tiled_, pixels))
+      return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged.");
+    pixels.fillUnused();
+    return pixels.image(info_.colorSpace);
+  }
+
+ private:
+  Ref<LXColorSpace> spaceOf(const File& f) const {
+    if (info_.kind.gray) return LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearGray);
+    exr_attr_chromaticities_t told;
+    if (exr_attr_get_chromaticities(f, 0, "chromaticities", &told) != EXR_ERR_SUCCESS) told = kSpaces[0].primaries;
+    const auto primaries = [](const exr_attr_chromaticities_t& c) {
+      return LXPrimaries{{c.red_x, c.red_y}, {c.green_x, c.green_y}, {c.blue_x, c.blue_y}, {c.white_x, c.white_y}};
+    };
+    for (auto& space : kSpaces)
+      if (LXPrimariesAreAlike(primaries(told), primaries(space.primaries)))
+        return LXColorSpaceCreateWithName(space.name);
+    const auto own = LXColorSpaceCreateExtendedLinearized(LXColorSpaceWithPrimaries(primaries(told), 1));
+    return own ? own : LXColorSpaceCreateWithName(kSpaces[0].name);
+  }
+
+  Ref<BWData> file_;
+  LXFileInfo info_;
+  int top_ = 0;
+  bool tiled_ = false;
+};
+
+const exr_attr_chromaticities_t* primariesOf(const Ref<LXImage>& image) {
+  const auto name = LXColorSpaceGetName(image->colorSpace());
+  const auto* found = std::find_if(std::begin(kSpaces), std::end(kSpaces), [&](auto& s) { return s.name == name; });
+  return found == std::end(kSpaces) ? nullptr : &found->primaries;
+}
+
+// Pictures in other spaces are converted.
+Ref<LXImage> linear(const Ref<LXImage>& image) {
+  if (primariesOf(image) || LXColorSpaceGetName(image->colorSpace()) == kLXColorSpaceExtendedLinearGray) return image;
+  const LXPixelKind half{LXSample::Float16, false, LXAlpha::Premultiplied};
+  const auto context = LXBitmapContextCreate(
+      nullptr,
+      LXImageDescriptionOf(half, image->width(), image->height(), LXColorSpaceCreateWithName(kSpaces[0].name)));
+  const LXRect all{0, 0, static_cast<double>(image->width()), static_cast<double>(image->height())};
+  return context && LXContextDrawImage(context, all, image) ? LXBitmapContextCreateImage(context) : nullptr;
+}
+
+bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, const BWDictionary& properties,
+            bool& havePixels) {
+  const auto width = static_cast<int32_t>(image->width()), height = static_cast<int32_t>(image->height());
+  exr_attr_box2i_t window{};
+  window.max.x = width - 1;
+  window.max.y = height - 1;
+  const exr_attr_v2f_t center{};
+  const exr_pixel_type_t type = kind.sample == LXSample::Float32 ? EXR_PIXEL_FLOAT : EXR_PIXEL_HALF;
+  int part;
+  bool good = exr_add_part(f, "", EXR_STORAGE_SCANLINE, &part) == EXR_ERR_SUCCESS &&
+              exr_initialize_required_attr(f, part, &window, &window, 1, &center, 1, EXR_LINEORDER_INCREASING_Y,
+                                           EXR_COMPRESSION_ZIP) == EXR_ERR_SUCCESS;
+  // More effort saves little of a photograph's file and takes several times as long.
+  good = good && exr_set_zip_compression_level(f, part, 1) == EXR_ERR_SUCCESS;
+  const bool alpha = kind.alpha != LXAlpha::None;
+  for (const char* channel : kind.gray ? std::initializer_list<const char*>{"A", "Y"}
+                                       : std::initializer_list<const char*>{"A", "B", "G", "R"})
+    if (*channel != 'A' || alpha)
+      good = good && exr_add_channel(f, part, channel, type, EXR_PERCEPTUALLY_LOGARITHMIC, 1, 1) == EXR_ERR_SUCCESS;
+  int32_t lines = 0;
+  good = good &&
+         (kind.gray || exr_attr_set_chromaticities(f, part, "chromaticities", primariesOf(image)) == EXR_ERR_SUCCESS) &&
+         LXWriteEXRAttributes(f, properties) && exr_write_header(f) == EXR_ERR_SUCCESS &&
+         exr_get_scanlines_per_chunk(f, part, &lines) == EXR_ERR_SUCCESS;
+
+  LXImageRows rows(image, kind);
+  const size_t rowBytes = image->width() * kind.bytes();
+  std::vector<uint8_t> chunkRows(rowBytes * lines);
+  exr_encode_pipeline_t p = EXR_ENCODE_PIPELINE_INITIALIZER;
+  for (int32_t y = 0; good && y < height; y += lines) {
+    for (int32_t i = 0; i < std::min(lines, height - y); i++) {
+      const uint8_t* row = rows.next();
+      if (!row) {
+        exr_encoding_destroy(f, &p);
+        return havePixels = false;
+      }
+      std::memcpy(&chunkRows[i * rowBytes], row, rowBytes);
+    }
+    exr_chunk_info_t chunk;
+    good = exr_write_scanline_chunk_info(f, part, y, &chunk) == EXR_ERR_SUCCESS &&
+           (y ? exr_encoding_update(f, part, &chunk, &p) : exr_encoding_initialize(f, part, &chunk, &p)) ==
+               EXR_ERR_SUCCESS;
+    if (!good) break;
+    placeChannels(p, kind, chunkRows.data(), rowBytes);
+    good = (y || exr_encoding_choose_default_routines(f, part, &p) == EXR_ERR_SUCCESS) &&
+           exr_encoding_run(f, part, &p) == EXR_ERR_SUCCESS;
+  }
+  exr_encoding_destroy(f, &p);
+  return good;
+}
+
+}  // namespace
+
+bool LXIsEXR(std::span<const uint8_t> f) { return f.size() >= 8 && !std::memcmp(f.data(), "\x76\x2f\x31\x01", 4); }
+
+std::unique_ptr<LXFileReader> LXOpenEXR(const Ref<BWData>& file, Ref<BWError>* error) {
+  auto reader = std::make_unique<Reader>(file);
+  return reader->open(error) ? std::move(reader) : nullptr;
+}
+
+Ref<BWData> LXWriteEXR(const LXImageDestination& d, Ref<BWError>* error) {
+  const auto image = linear(d.image);
+  if (!image) return LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
+  LXPixelKind kind = LXPixelKindOf(image);
+  if (!kind.isFloat()) kind.sample = kind.sample == LXSample::Integer8 ? LXSample::Float16 : LXSample::Float32;
+  if (kind.alpha != LXAlpha::None) kind.alpha = LXAlpha::Premultiplied;
+  File f;
+  bool havePixels = true;
+  std::vector<uint8_t> bytes;
+  if (f.openToWrite() && encode(f, image, kind, *d.properties, havePixels)) bytes = f.close();
+  if (!havePixels) return LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
+  if (bytes.empty()) return LXImageFail(error, kLXImageErrorUnsupported, "The OpenEXR file could not be made.");
+  return LXDataWithVector(std::move(bytes));
+}

@@ -1,0 +1,123 @@
+#include <algorithm>
+#include <string_view>
+
+#include "Codexa/AuxiliaryPicture.h"
+#include "Codexa/ColorCodes.h"
+#include "Codexa/DecodedPixels.h"
+#include "Codexa/FileFormat.h"
+#include "Codexa/FileInfo.h"
+#include "Codexa/HEIF/HEIFBoxes.h"
+#include "Codexa/ModuleAccess.h"
+
+namespace {
+
+constexpr uint16_t kOrientation = 0x0112;
+
+// The block begins with the distance to its tags.
+LXTagBlock tagsOf(std::span<const uint8_t> exif) {
+  if (exif.size() < 4) return {};
+  const size_t start = size_t{4} + (uint32_t{exif[0]} << 24 | exif[1] << 16 | exif[2] << 8 | exif[3]);
+  return start < exif.size() ? LXReadTags(exif.subspan(start)) : LXTagBlock();
+}
+
+class Reader : public LXFileReader {
+ public:
+  Reader(const codexa::HEIFModule& module, const Ref<BWData>& file) : module_(module), file_(file) {}
+
+  bool open() {
+    const Ref<BWData> original = file_;
+    // Pictures are given as they are stored; to turn them is the client's choice.
+    if (std::vector<uint8_t> changed(file_->bytes(), file_->bytes() + file_->length());
+        LXRemoveHEIFOrientations(changed))
+      file_ = LXDataWithVector(std::move(changed));
+    if (!module_.describe(*file_, pictures_)) return false;
+    for (auto& picture : pictures_) {
+      orientations_.push_back(static_cast<uint8_t>(LXDescribeHEIFItem(*original, picture.item).orientation));
+      describe(picture);
+      for (auto& auxiliary : picture.auxiliaries) describe(auxiliary);
+    }
+    return true;
+  }
+
+  size_t count() const override { return pictures_.size(); }
+
+  Ref<BWDictionary> properties(size_t index) const override {
+    const auto& p = pictures_[index];
+    LXFileInfo info;
+    info.width = p.width;
+    info.height = p.height;
+    info.depth = p.bits;
+    info.kind = p.kind;
+    info.colorSpace = spaceOf(p);
+    info.tags = tagsOf(p.exif);
+    // The boxes hold. Some programs write none, and leave it to the camera's tags that they copy.
+    if (orientations_[index] || !info.tags.main.contains(kOrientation))
+      info.tags.main[kOrientation] = {LXTagType::Short, {std::max(orientations_[index], uint8_t{1}), 0}};
+    info.xmp = p.xmp;
+    return LXPropertiesOf(info);
+  }
+
+  Ref<LXImage> image(size_t index, size_t, Ref<BWError>* error) const override {
+    return decode(pictures_[index], error);
+  }
+
+  Ref<LXImage> thumbnail(size_t index) const override {
+    codexa::HEIFPicture small = pictures_[index];
+    small.master = std::exchange(small.item, small.thumbnail);
+    return small.thumbnail ? decode(small, nullptr) : nullptr;
+  }
+
+  Ref<BWDictionary> auxiliary(size_t index, std::string_view type) const override {
+    for (auto& p : pictures_[index].auxiliaries) {
+      const auto metadata = LXImageMetadataCreateFromXMPData(p.xmp);
+      if (LXAuxiliaryTypeOf(metadata) == type) return LXAuxiliaryInfo(type, decode(p, nullptr), metadata);
+    }
+    return nullptr;
+  }
+
+ private:
+  void describe(codexa::HEIFPicture& p) const { p.kind.gray = LXDescribeHEIFItem(*file_, p.item).gray; }
+
+  Ref<LXColorSpace> spaceOf(const codexa::HEIFPicture& p) const {
+    const auto coded = p.kind.gray ? nullptr : LXColorSpaceWithColorCode(LXDescribeHEIFItem(*file_, p.item).color);
+    if (LXColorSpaceIsHDR(coded)) return coded;
+    if (const auto space = LXColorSpaceCreateWithICCData(BWData::withBytes(p.profile.data(), p.profile.size())))
+      return space;
+    return coded ? coded : LXUntaggedColorSpace(p.kind.gray);
+  }
+
+  Ref<LXImage> decode(const codexa::HEIFPicture& p, Ref<BWError>* error) const {
+    std::optional<LXDecodedPixels> pixels;
+    const auto make = [&](size_t width, size_t height, size_t& rowBytes) -> uint8_t* {
+      pixels.emplace(width, height, p.kind);
+      rowBytes = pixels->rowBytes();
+      return *pixels ? pixels->row(0) : nullptr;
+    };
+    if (!module_.decode(*file_, p, make))
+      return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is damaged, or of a kind that can't be read.");
+    return pixels->image(spaceOf(p));
+  }
+
+  const codexa::HEIFModule& module_;
+  Ref<BWData> file_;
+  std::vector<codexa::HEIFPicture> pictures_;
+  std::vector<uint8_t> orientations_;  // of each picture
+};
+
+}  // namespace
+
+bool LXIsHEIF(std::span<const uint8_t> f) {
+  if (f.size() < 12) return false;
+  const std::string_view text(reinterpret_cast<const char*>(f.data()), 12);
+  constexpr std::string_view brands[] = {"heic", "heix", "heim", "heis", "hevc", "hevx", "mif1", "msf1", "avif"};
+  return text.substr(4, 4) == "ftyp" &&
+         std::find(std::begin(brands), std::end(brands), text.substr(8)) != std::end(brands);
+}
+
+std::unique_ptr<LXFileReader> LXOpenHEIF(const Ref<BWData>& file, Ref<BWError>* error) {
+  const auto* module = LXGetHEIFModule(error);
+  if (!module) return nullptr;
+  auto reader = std::make_unique<Reader>(*module, file);
+  if (reader->open()) return reader;
+  return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is damaged.");
+}

@@ -1,0 +1,96 @@
+#include "Codexa/AuxiliaryPicture.h"
+#include "Codexa/ColorCodes.h"
+#include "Codexa/FileFormat.h"
+#include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/HEIF/HEIFBoxes.h"
+#include "Codexa/HEIF/HEIFFile.h"
+#include "Codexa/ImageRows.h"
+#include "Codexa/ModuleAccess.h"
+
+namespace {
+
+constexpr int kUsualQuality = 80, kAuxiliaryQuality = 90, kThumbnailSide = 320;
+constexpr uint16_t kITU601Matrix = 6;
+constexpr const char* kDepthType = "urn:mpeg:hevc:2015:auxid:2";
+constexpr const char* kOtherTypes = "urn:velorin:auxiliary:";
+
+// A picture beside the main one, with what its description refers to.
+struct Beside {
+  LXAuxiliaryPicture picture;
+  Ref<BWData> xmp;
+  std::unique_ptr<LXImageRows> rows;
+};
+
+codexa::HEIFInput inputOf(const Ref<LXImage>& image, LXImageRows& rows, const LXPixelKind& kind) {
+  codexa::HEIFInput in;
+  in.width = image->width();
+  in.height = image->height();
+  in.kind = kind;
+  in.row = [&rows] { return rows.next(); };
+  return in;
+}
+
+std::string typeOf(std::string_view type) {
+  const bool isDepth = type == kLXImageAuxiliaryDataTypeDepth || type == kLXImageAuxiliaryDataTypeDisparity;
+  return isDepth ? kDepthType : kOtherTypes + std::string(type);
+}
+
+}  // namespace
+
+Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXImageDestination::Auxiliary> auxiliaries,
+                           codexa::HEIFInput in, Ref<BWError>* error) {
+  const auto* module = LXGetHEIFModule(error);
+  if (!module) return nullptr;
+  std::vector<uint8_t> exif;
+  if (const LXTagBlock tags = LXTagsForFile(picture); !tags.isEmpty()) exif = LXWriteTags(tags);
+  const auto xmp = LXXMPForFile(picture);
+  const int64_t orientation = (*picture.properties)[kLXImagePropertyOrientation]->integerValue();
+  const codexa::ColorCode color = LXColorCodeOf(picture.colorSpace);
+  // The curves of HDR spaces have no exact profile.
+  const auto profile =
+      LXColorSpaceIsHDR(picture.colorSpace) ? nullptr : LXColorSpaceCopyEquivalentICCData(picture.colorSpace);
+  in.quality = LXQualityForFile(picture, kUsualQuality);
+  if ((*picture.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) in.thumbnailSide = kThumbnailSide;
+  in.color.primaries = color.primaries;
+  in.color.transfer = color.transfer;
+  if (in.color.matrix == codexa::ColorCode().matrix) in.color.matrix = kITU601Matrix;
+  in.exif = exif;
+  if (profile) in.profile = *profile;
+  if (xmp) in.xmp = *xmp;
+
+  std::vector<codexa::HEIFInput> inputs{in};
+  std::vector<Beside> others;
+  std::vector<LXHEIFLink> links;
+  for (auto& auxiliary : auxiliaries) {
+    const auto beside = LXAuxiliaryPictureWithInfo(auxiliary.type, auxiliary.info, 10);
+    if (!beside) continue;
+    const LXPixelKind kind = LXPixelKindOf(beside->image);
+    others.push_back(
+        {*beside, LXImageMetadataCreateXMPData(beside->metadata), std::make_unique<LXImageRows>(beside->image, kind)});
+    inputs.push_back(inputOf(beside->image, *others.back().rows, kind));
+    inputs.back().quality = kAuxiliaryQuality;
+    if (others.back().xmp) inputs.back().xmp = *others.back().xmp;
+    links.push_back({0, 0, typeOf(auxiliary.type)});
+  }
+
+  std::vector<uint8_t> file;
+  std::vector<uint32_t> items;
+  if (!module->encode(inputs, file, items))
+    return LXImageFail(error, kLXImageErrorNoPixels,
+                       "The picture's pixels can't be had, or don't fit into a HEIF file.");
+  for (size_t i = 0; i < links.size(); i++) {
+    links[i].item = items[i + 1];
+    links[i].master = items[0];
+  }
+  if (!LXCompleteHEIFFile(file, items[0], static_cast<int>(orientation), links))
+    return LXImageFail(error, kLXImageErrorUnsupported, "The HEIF file could not be completed.");
+  return LXDataWithVector(std::move(file));
+}
+
+Ref<BWData> LXWriteHEIF(const LXImageDestination& d, Ref<BWError>* error) {
+  LXPixelKind kind = LXPixelKindOf(d.image);
+  if (kind.sample != LXSample::Integer8) kind.sample = LXSample::Integer16;  // of which 10 bits are kept
+  if (kind.alpha != LXAlpha::None) kind.alpha = LXAlpha::Straight;
+  LXImageRows rows(d.image, kind);
+  return LXMakeHEIFFile(LXPictureOf(d), d.auxiliaries, inputOf(d.image, rows, kind), error);
+}

@@ -1,0 +1,151 @@
+#include <algorithm>
+#include <csetjmp>
+#include <cstdio>
+#include <cstring>
+
+extern "C" {
+#include <jerror.h>
+#include <jpeglib.h>
+}
+
+#include "Codexa/AuxiliaryPicture.h"
+#include "Codexa/DecodedPixels.h"
+#include "Codexa/FileFormat.h"
+#include "Codexa/JPEG/JPEGSegments.h"
+
+namespace {
+
+// libjpeg at work on one file. It leaves its functions by a jump, so nothing that needs a destructor is made between
+// here and there.
+class Decoder {
+ public:
+  explicit Decoder(std::span<const uint8_t> file) {
+    jpeg_.err = jpeg_std_error(&errors_);
+    jpeg_.client_data = this;
+    errors_.error_exit = [](j_common_ptr j) { longjmp(static_cast<Decoder*>(j->client_data)->jump_, 1); };
+    errors_.output_message = [](j_common_ptr) {};
+    errors_.emit_message = [](j_common_ptr j, int level) {
+      if (level < 0 && isDamage(j->err->msg_code)) j->err->error_exit(j);
+    };
+    if (setjmp(jump_)) return;
+    jpeg_create_decompress(&jpeg_);
+    // A short file can hold any number of scans, and each costs as much as the whole picture.
+    progress_.progress_monitor = [](j_common_ptr j) {
+      if (reinterpret_cast<j_decompress_ptr>(j)->input_scan_number > kMostScans) j->err->error_exit(j);
+    };
+    jpeg_.progress = &progress_;
+    jpeg_mem_src(&jpeg_, file.data(), file.size());
+    made_ = true;
+  }
+  ~Decoder() { jpeg_destroy_decompress(&jpeg_); }
+  Decoder(const Decoder&) = delete;
+  Decoder& operator=(const Decoder&) = delete;
+
+  bool start(bool gray, size_t factor) {
+    if (!made_ || setjmp(jump_)) return false;
+    jpeg_read_header(&jpeg_, TRUE);
+    jpeg_.out_color_space = gray ? JCS_GRAYSCALE : JCS_EXT_RGBX;
+    jpeg_.scale_denom = static_cast<unsigned>(factor);
+    jpeg_start_decompress(&jpeg_);
+    return true;
+  }
+  size_t width() const { return jpeg_.output_width; }
+  size_t height() const { return jpeg_.output_height; }
+  bool read(const LXDecodedPixels& pixels) {
+    if (setjmp(jump_)) return false;
+    while (jpeg_.output_scanline < jpeg_.output_height) {
+      JSAMPROW row = pixels.row(jpeg_.output_scanline);
+      jpeg_read_scanlines(&jpeg_, &row, 1);
+    }
+    jpeg_finish_decompress(&jpeg_);
+    return true;
+  }
+
+ private:
+  static constexpr int kMostScans = 500;
+  // Warnings about pixels that had to be guessed.
+  static bool isDamage(int message) {
+    constexpr int damages[] = {JWRN_BOGUS_PROGRESSION, JWRN_HIT_MARKER,  JWRN_HUFF_BAD_CODE,
+                               JWRN_JPEG_EOF,          JWRN_MUST_RESYNC, JWRN_NOT_SEQUENTIAL};
+    return std::find(std::begin(damages), std::end(damages), message) != std::end(damages);
+  }
+
+  jpeg_decompress_struct jpeg_{};
+  jpeg_error_mgr errors_{};
+  jpeg_progress_mgr progress_{};
+  jmp_buf jump_;
+  bool made_ = false;
+};
+
+Ref<LXImage> decode(std::span<const uint8_t> file, const LXFileInfo& info, size_t factor, Ref<BWError>* error) {
+  // A block of 64 pixels takes a bit at least; twice that is allowed for.
+  constexpr size_t kMostPixelsPerByte = 1024;
+  if (info.width * info.height / kMostPixelsPerByte > file.size())
+    return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is too short for its size.");
+  Decoder d(file);
+  if (!d.start(info.kind.gray, factor)) return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
+  const LXDecodedPixels pixels(d.width(), d.height(), info.kind);
+  if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+  if (!d.read(pixels)) return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
+  return pixels.image(info.colorSpace);
+}
+
+class Reader : public LXFileReader {
+ public:
+  explicit Reader(const Ref<BWData>& file) : file_(file) {}
+
+  bool open() {
+    if (!LXReadJPEGSegments(*file_, s_)) return false;
+    s_.info.colorSpace = LXColorSpaceCreateWithICCData(BWData::withBytes(s_.profile.data(), s_.profile.size()));
+    if (!s_.info.colorSpace) s_.info.colorSpace = LXUntaggedColorSpace(s_.info.kind.gray);
+    return true;
+  }
+
+  Ref<BWDictionary> properties(size_t) const override {
+    const auto properties = LXPropertiesOf(s_.info);
+    if (s_.components == 3)
+      properties->set(kLXImagePropertyJPEGDictionary,
+                      BWDictionary::of({{kLXImagePropertyJPEGChromaSubsamplingX, s_.samplingX},
+                                        {kLXImagePropertyJPEGChromaSubsamplingY, s_.samplingY}}));
+    return properties;
+  }
+
+  Ref<LXImage> image(size_t, size_t factor, Ref<BWError>* error) const override {
+    if (s_.components != 1 && s_.components != 3)
+      return LXImageFail(error, kLXImageErrorUnsupported, "Only gray and RGB pictures can be read.");
+    return decode(*file_, s_.info, factor, error);
+  }
+
+  Ref<LXImage> thumbnail(size_t) const override {
+    LXJPEGSegments own;
+    if (!LXReadJPEGSegments(s_.info.tags.thumbnail, own) || (own.components != 1 && own.components != 3))
+      return nullptr;
+    own.info.colorSpace = s_.info.colorSpace;
+    return decode(s_.info.tags.thumbnail, own.info, 1, nullptr);
+  }
+
+  Ref<BWDictionary> auxiliary(size_t, std::string_view type) const override {
+    for (const auto& file : s_.others) {
+      LXJPEGSegments other;
+      if (!LXReadJPEGSegments(file, other) || (other.components != 1 && other.components != 3)) continue;
+      const auto metadata = LXImageMetadataCreateFromXMPData(other.info.xmp);
+      if (LXAuxiliaryTypeOf(metadata) != type) continue;
+      return LXAuxiliaryInfo(type, decode(file, other.info, 1, nullptr), metadata);
+    }
+    return nullptr;
+  }
+
+ private:
+  Ref<BWData> file_;
+  LXJPEGSegments s_;
+};
+
+}  // namespace
+
+bool LXIsJPEG(std::span<const uint8_t> f) { return f.size() >= 3 && f[0] == 0xFF && f[1] == 0xD8 && f[2] == 0xFF; }
+
+std::unique_ptr<LXFileReader> LXOpenJPEG(const Ref<BWData>& file, Ref<BWError>* error) {
+  auto reader = std::make_unique<Reader>(file);
+  if (reader->open()) return reader;
+  return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
+}

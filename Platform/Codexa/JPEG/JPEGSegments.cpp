@@ -1,0 +1,94 @@
+#include "Codexa/JPEG/JPEGSegments.h"
+
+#include <cstring>
+
+namespace {
+
+enum Marker : uint8_t { SOI = 0xD8, EOI = 0xD9, SOS = 0xDA, APP0 = 0xE0, APP1 = 0xE1, APP2 = 0xE2 };
+
+uint32_t big(std::span<const uint8_t> s, size_t at, size_t size) {
+  uint32_t v = 0;
+  for (size_t i = 0; i < size; i++) v = v << 8 | s[at + i];
+  return v;
+}
+
+bool isFrame(uint8_t marker) {
+  return marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
+}
+
+// Removes the signature that stands first.
+bool take(std::span<const uint8_t>& segment, std::string_view signature) {
+  if (segment.size() < signature.size() || std::memcmp(segment.data(), signature.data(), signature.size()))
+    return false;
+  segment = segment.subspan(signature.size());
+  return true;
+}
+
+bool readFrame(std::span<const uint8_t> s, LXJPEGSegments& out) {
+  if (s.size() < 6 || s.size() < 6 + size_t{3} * s[5]) return false;
+  out.info.depth = s[0];
+  out.info.height = big(s, 1, 2);
+  out.info.width = big(s, 3, 2);
+  out.components = s[5];
+  out.info.kind = {LXSample::Integer8, out.components == 1, LXAlpha::None};
+  if (out.components == 3 && s[10] >> 4 && s[10] & 15) {
+    out.samplingX = static_cast<uint8_t>((s[7] >> 4) / (s[10] >> 4));
+    out.samplingY = static_cast<uint8_t>((s[7] & 15) / (s[10] & 15));
+  }
+  return out.info.width && out.info.height;
+}
+
+void readDensity(std::span<const uint8_t> s, LXFileInfo& info) {
+  if (s.size() < 12 || s[7] == 0) return;
+  const double unit = s[7] == 2 ? 2.54 : 1;
+  info.dotsPerInchX = unit * big(s, 8, 2);
+  info.dotsPerInchY = unit * big(s, 10, 2);
+}
+
+// The index is a directory of tags whose offsets count from its own start.
+void readIndex(std::span<const uint8_t> index, std::span<const uint8_t> file, LXJPEGSegments& out) {
+  constexpr uint16_t kEntries = 0xB002;
+  constexpr size_t kEntrySize = 16;
+  const bool bigEndian = !index.empty() && index[0] == 'M';
+  const LXTagBlock block = LXReadTags(index);
+  const auto entries = block.main.find(kEntries);
+  if (entries == block.main.end()) return;
+  const auto& bytes = entries->second.bytes;  // of no type, so in the order of the file
+  const auto number = [&](size_t at) {
+    uint32_t v = 0;
+    for (size_t i = 0; i < 4; i++) v |= uint32_t{bytes[at + i]} << 8 * (bigEndian ? 3 - i : i);
+    return size_t{v};
+  };
+  const size_t start = index.data() - file.data();
+  for (size_t at = kEntrySize; at + kEntrySize <= bytes.size(); at += kEntrySize) {  // the first is this file
+    const size_t size = number(at + 4), from = start + number(at + 8);
+    if (size > 0 && from < file.size() && size <= file.size() - from) out.others.push_back(file.subspan(from, size));
+  }
+}
+
+}  // namespace
+
+bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
+  bool framed = false;
+  std::map<uint8_t, std::span<const uint8_t>> profile;  // its parts by number
+  for (size_t at = 2; at + 4 <= file.size();) {
+    const uint8_t marker = file[at + 1];
+    if (file[at] != 0xFF || marker == 0xFF || marker == 0) {  // filling, or stray bytes as some cameras leave them
+      at++;
+      continue;
+    }
+    if (marker == SOS || marker == EOI) break;
+    const size_t length = big(file, at + 2, 2);
+    if (length < 2 || length > file.size() - at - 2) return false;
+    auto s = file.subspan(at + 4, length - 2);
+    at += 2 + length;
+    if (isFrame(marker)) framed = readFrame(s, out);
+    if (marker == APP0 && s.size() >= 5 && !std::memcmp(s.data(), "JFIF", 5)) readDensity(s, out.info);
+    if (marker == APP1 && take(s, kLXExifSignature)) out.info.tags = LXReadTags(s);
+    if (marker == APP1 && take(s, kLXXMPSignature)) out.info.xmp = s;
+    if (marker == APP2 && take(s, kLXProfileSignature) && s.size() > 2) profile[s[0]] = s.subspan(2);
+    if (marker == APP2 && take(s, kLXPictureIndexSignature)) readIndex(s, file, out);
+  }
+  for (auto& [number, part] : profile) out.profile.insert(out.profile.end(), part.begin(), part.end());
+  return framed;
+}

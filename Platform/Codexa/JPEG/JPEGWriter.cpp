@@ -1,0 +1,270 @@
+#include <algorithm>
+#include <cmath>
+#include <csetjmp>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <optional>
+
+extern "C" {
+#include <jpeglib.h>
+}
+
+#include "Basework/Log.h"
+#include "Codexa/AuxiliaryPicture.h"
+#include "Codexa/DecodedPixels.h"
+#include "Codexa/FileFormat.h"
+#include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/ImageRows.h"
+#include "Codexa/JPEG/JPEGSegments.h"
+
+namespace {
+
+constexpr int kUsualQuality = 85, kAuxiliaryQuality = 95;
+constexpr size_t kLargestSegment = 65533;
+constexpr double kThumbnailSide = 160;
+
+struct Settings {
+  int quality = kUsualQuality;
+  int samplingX = 2, samplingY = 2;
+  uint16_t dotsPerInchX = 0, dotsPerInchY = 0;  // 0 when not told
+};
+struct Segment {
+  int marker;
+  std::vector<uint8_t> bytes;
+};
+
+Segment segment(int marker, std::string_view signature, std::span<const uint8_t> bytes) {
+  Segment s{JPEG_APP0 + marker, {signature.begin(), signature.end()}};
+  s.bytes.insert(s.bytes.end(), bytes.begin(), bytes.end());
+  return s;
+}
+
+// Memory that grows as the file does.
+struct Output : jpeg_destination_mgr {
+  std::vector<uint8_t> bytes;
+  Output() : jpeg_destination_mgr{} {
+    init_destination = [](j_compress_ptr j) { of(j).grow(1 << 16); };
+    empty_output_buffer = [](j_compress_ptr j) -> boolean { return of(j).grow(of(j).bytes.size()), TRUE; };
+    term_destination = [](j_compress_ptr j) { of(j).bytes.resize(of(j).bytes.size() - of(j).free_in_buffer); };
+  }
+  static Output& of(j_compress_ptr j) { return *static_cast<Output*>(j->dest); }
+  void grow(size_t more) {
+    bytes.resize(bytes.size() + more);
+    next_output_byte = bytes.data() + bytes.size() - more;
+    free_in_buffer = more;
+  }
+};
+
+// libjpeg at work on one file. It leaves its functions by a jump, so nothing that needs a destructor is made between
+// here and there.
+class Encoder {
+ public:
+  Encoder() {
+    jpeg_.err = jpeg_std_error(&errors_);
+    jpeg_.client_data = this;
+    errors_.error_exit = [](j_common_ptr j) { longjmp(static_cast<Encoder*>(j->client_data)->jump_, 1); };
+    errors_.output_message = [](j_common_ptr) {};
+  }
+  ~Encoder() { jpeg_destroy_compress(&jpeg_); }
+  Encoder(const Encoder&) = delete;
+  Encoder& operator=(const Encoder&) = delete;
+
+  bool start(size_t width, size_t height, bool gray, const Settings& settings, std::span<const Segment> segments,
+             const BWData* profile) {
+    if (setjmp(jump_)) return false;
+    jpeg_create_compress(&jpeg_);
+    jpeg_.client_data = this;
+    jpeg_.dest = &output_;
+    jpeg_.image_width = static_cast<JDIMENSION>(width);
+    jpeg_.image_height = static_cast<JDIMENSION>(height);
+    jpeg_.input_components = gray ? 1 : 4;
+    jpeg_.in_color_space = gray ? JCS_GRAYSCALE : JCS_EXT_RGBX;
+    jpeg_set_defaults(&jpeg_);
+    jpeg_set_quality(&jpeg_, settings.quality, TRUE);
+    if (!gray) {
+      jpeg_.comp_info[0].h_samp_factor = settings.samplingX;
+      jpeg_.comp_info[0].v_samp_factor = settings.samplingY;
+    }
+    if (settings.dotsPerInchX) {
+      jpeg_.density_unit = 1;
+      jpeg_.X_density = settings.dotsPerInchX;
+      jpeg_.Y_density = settings.dotsPerInchY ? settings.dotsPerInchY : settings.dotsPerInchX;
+    }
+    jpeg_start_compress(&jpeg_, TRUE);
+    for (auto& s : segments) jpeg_write_marker(&jpeg_, s.marker, s.bytes.data(), static_cast<unsigned>(s.bytes.size()));
+    if (profile) jpeg_write_icc_profile(&jpeg_, profile->bytes(), static_cast<unsigned>(profile->length()));
+    return true;
+  }
+  bool row(const uint8_t* bytes) {
+    if (setjmp(jump_)) return false;
+    auto* row = const_cast<JSAMPROW>(bytes);
+    jpeg_write_scanlines(&jpeg_, &row, 1);
+    return true;
+  }
+  bool end() {
+    if (setjmp(jump_)) return false;
+    jpeg_finish_compress(&jpeg_);
+    return true;
+  }
+  std::vector<uint8_t> file() { return std::move(output_.bytes); }
+
+ private:
+  jpeg_compress_struct jpeg_{};
+  jpeg_error_mgr errors_{};
+  jmp_buf jump_;
+  Output output_;
+};
+
+std::vector<uint8_t> encode(const Ref<LXImage>& image, const Settings& settings, std::span<const Segment> segments,
+                            bool tagged, Ref<BWError>* error) {
+  const LXPixelKind kind{LXSample::Integer8, LXPixelKindOf(image).gray, LXAlpha::None};
+  LXImageRows rows(image, kind);
+  const auto profile = tagged ? LXColorSpaceCopyEquivalentICCData(image->colorSpace()) : nullptr;
+  Encoder encoder;
+  if (!encoder.start(image->width(), image->height(), kind.gray, settings, segments, profile.get())) {
+    LXImageFail(error, kLXImageErrorUnsupported, "The picture doesn't fit into a JPEG file.");
+    return {};
+  }
+  for (size_t y = 0; y < image->height(); y++) {
+    const uint8_t* row = rows.next();
+    if (row && encoder.row(row)) continue;
+    LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
+    return {};
+  }
+  if (!encoder.end()) {
+    LXImageFail(error, kLXImageErrorNoMemory, "The JPEG file could not be made.");
+    return {};
+  }
+  return encoder.file();
+}
+
+void put(std::vector<uint8_t>& out, size_t at, size_t value) {
+  for (size_t i = 0; i < 4; i++) out[at + i] = static_cast<uint8_t>(value >> 8 * i);
+}
+
+// The index of the pictures in the file: a directory of tags with an entry of 16 bytes for each picture. Sizes and
+// places follow once they are known.
+constexpr size_t kIndexEntry = 16;
+Segment pictureIndex(size_t count) {
+  LXTagBlock block;
+  block.main[0xB000] = {LXTagType::Undefined, {'0', '1', '0', '0'}};
+  block.main[0xB001] = {LXTagType::Long, {static_cast<uint8_t>(count), 0, 0, 0}};
+  block.main[0xB002] = {LXTagType::Undefined, std::vector<uint8_t>(kIndexEntry * count)};
+  return segment(2, kLXPictureIndexSignature, LXWriteTags(block));
+}
+
+void fillIndex(std::vector<uint8_t>& file, const std::vector<std::vector<uint8_t>>& others) {
+  constexpr size_t kPrimary = 0x20030000;
+  const auto lengthAt = [&](size_t segment) { return size_t{file[segment + 2]} << 8 | file[segment + 3]; };
+  size_t segment = 2;
+  while (std::memcmp(&file[segment + 4], kLXPictureIndexSignature.data(), kLXPictureIndexSignature.size()) != 0)
+    segment += 2 + lengthAt(segment);
+  const size_t start = segment + 4 + kLXPictureIndexSignature.size();  // what places count from
+  // The entries are the last thing in the segment.
+  size_t entry = segment + 2 + lengthAt(segment) - kIndexEntry * (1 + others.size());
+  put(file, entry, kPrimary);
+  put(file, entry + 4, file.size());
+  size_t place = file.size();
+  for (auto& other : others) {
+    entry += kIndexEntry;
+    put(file, entry + 4, other.size());
+    put(file, entry + 8, place - start);
+    place += other.size();
+  }
+}
+
+std::vector<uint8_t> thumbnail(const Ref<LXImage>& image) {
+  const double scale = kThumbnailSide / static_cast<double>(std::max(image->width(), image->height()));
+  if (scale >= 1) return {};
+  const auto side = [&](size_t whole) { return std::max<size_t>(1, std::lround(static_cast<double>(whole) * scale)); };
+  const auto small = LXImageCreateReduced(image, side(image->width()), side(image->height()));
+  return small ? encode(small, {}, {}, false, nullptr) : std::vector<uint8_t>();
+}
+
+Settings settingsOf(const LXImageDestination& d) {
+  Settings s{.quality = LXQualityForFile(LXPictureOf(d), kUsualQuality)};
+  const auto among = as<BWDictionary>((*d.properties)[kLXImagePropertyJPEGDictionary]);
+  const auto set = [&](int& sampling, const char* key) {
+    const auto asked = (*d.properties)[key] ? (*d.properties)[key] : (*among)[key];
+    if (asked->integerValue() == 1 || asked->integerValue() == 2) sampling = asked->intValue();
+  };
+  set(s.samplingX, kLXImagePropertyJPEGChromaSubsamplingX);
+  set(s.samplingY, kLXImagePropertyJPEGChromaSubsamplingY);
+  const auto dots = [&](const char* key) {
+    return static_cast<uint16_t>(std::fmin(std::fmax((*d.properties)[key]->doubleValue() + 0.5, 0), UINT16_MAX));
+  };
+  s.dotsPerInchX = dots(kLXImagePropertyDPIWidth);
+  s.dotsPerInchY = dots(kLXImagePropertyDPIHeight);
+  return s;
+}
+
+constexpr BWLog kLog("codexa", "jpeg");
+
+// All tags stand in one segment. Where they don't fit, the thumbnail gives way, then the largest of them, so that the
+// orientation and the other small ones always stay.
+Segment cameraTags(LXTagBlock tags) {
+  for (;;) {
+    Segment s = segment(1, kLXExifSignature, LXWriteTags(tags));
+    if (s.bytes.size() <= kLargestSegment) return s;
+    if (!std::exchange(tags.thumbnail, {}).empty()) continue;
+    LXTagDirectory* holder = nullptr;
+    LXTagDirectory::iterator largest;
+    for (LXTagDirectory* directory : {&tags.main, &tags.exif, &tags.gps, &tags.maker})
+      for (auto tag = directory->begin(); tag != directory->end(); ++tag)
+        if (!holder || tag->second.bytes.size() > largest->second.bytes.size()) holder = directory, largest = tag;
+    kLog.log(BWLog::Default, "The camera tag %#x is too large for a JPEG file and is left out.", largest->first);
+    holder->erase(largest);
+  }
+}
+
+// The same for the properties of XMP.
+std::optional<Segment> xmpProperties(const LXWrittenPicture& picture) {
+  const auto sizeOf = [](const Ref<LXImageMetadataTag>& tag) {
+    return LXImageMetadataCreateXMPData(make<LXImageMetadata>(LXImageMetadataTag::Children{tag}))->length();
+  };
+  Ref<BWData> xmp = LXXMPForFile(picture);
+  while (xmp) {
+    Segment s = segment(1, kLXXMPSignature, *xmp);
+    if (s.bytes.size() <= kLargestSegment) return s;
+    auto tags = LXImageMetadataCreateFromXMPData(*xmp)->tags();
+    const auto largest = std::ranges::max_element(tags, {}, sizeOf);
+    if (largest == tags.end()) break;
+    kLog.log(BWLog::Default, "The property %s:%s is too large for a JPEG file and is left out.", (*largest)->prefix(),
+             (*largest)->name());
+    tags.erase(largest);
+    xmp = LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags)));
+  }
+  return {};
+}
+
+}  // namespace
+
+Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
+  std::vector<Segment> segments;
+  LXTagBlock tags = LXTagsForFile(LXPictureOf(d));
+  std::vector<uint8_t> small;
+  if ((*d.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) small = thumbnail(d.image);
+  tags.thumbnail = small;
+  if (!tags.isEmpty() || !small.empty()) segments.push_back(cameraTags(tags));
+  if (auto xmp = xmpProperties(LXPictureOf(d))) segments.push_back(std::move(*xmp));
+
+  std::vector<std::vector<uint8_t>> others;
+  for (auto& auxiliary : d.auxiliaries) {
+    const auto picture = LXAuxiliaryPictureWithInfo(auxiliary.type, auxiliary.info, 8);
+    if (!picture) continue;
+    const Segment xmp = segment(1, kLXXMPSignature, *LXImageMetadataCreateXMPData(picture->metadata));
+    if (xmp.bytes.size() > kLargestSegment)
+      return LXImageFail(error, kLXImageErrorUnsupported, "An auxiliary image has too much metadata for a JPEG file.");
+    auto file = encode(picture->image, {kAuxiliaryQuality, 1, 1}, {&xmp, 1}, false, error);
+    if (file.empty()) return nullptr;
+    others.push_back(std::move(file));
+  }
+  if (!others.empty()) segments.push_back(pictureIndex(1 + others.size()));
+
+  auto file = encode(d.image, settingsOf(d), segments, true, error);
+  if (file.empty()) return nullptr;
+  if (!others.empty()) fillIndex(file, others);
+  for (auto& other : others) file.insert(file.end(), other.begin(), other.end());
+  return LXDataWithVector(std::move(file));
+}

@@ -1,0 +1,142 @@
+#include <algorithm>
+#include <cstring>
+
+#include "Codexa/Metadata/ExifBlock.h"
+
+namespace {
+
+constexpr uint16_t kExif = 0x8769, kGPS = 0x8825, kMakerNote = 0x927C, kThumbnail = 0x0201, kThumbnailSize = 0x0202;
+constexpr size_t kMostTags = 1000, kMostPages = 10000;
+
+constexpr size_t unitSize(uint16_t type) {
+  constexpr uint8_t sizes[] = {0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4};
+  return type < std::size(sizes) ? sizes[type] : 0;
+}
+// Rationals are two numbers of 4 bytes each.
+constexpr size_t wordSize(uint16_t type) { return type == 5 || type == 10 ? 4 : unitSize(type); }
+
+class Reader {
+ public:
+  // In the big form of TIFF, counts and places have 8 bytes.
+  Reader(std::span<const uint8_t> bytes, bool bigEndian, bool big = false)
+      : bytes_(bytes), bigEndian_(bigEndian), word_(big ? 8 : 4), head_(big ? 8 : 2), entry_(4 + 2 * word_) {}
+
+  size_t first() const { return number(word_, word_); }
+  // Where the next directory stands; 0 for none.
+  size_t next(size_t at) const { return at ? number(at + head_ + entry_ * number(at, head_), word_) : 0; }
+
+  // `note` is told where the maker's note stands.
+  LXTagDirectory directory(size_t at, std::span<const uint8_t>* note = nullptr) {
+    LXTagDirectory tags;
+    const size_t count = number(at, head_);
+    if (at == 0 || count > kMostTags) return tags;
+    size_t left = bytes_.size();  // values that overlap could be the whole file a thousand times
+    for (size_t i = 0, entry = at + head_; i < count && entry + entry_ <= bytes_.size(); i++, entry += entry_) {
+      const auto type = static_cast<uint16_t>(number(entry + 2, 2));
+      const size_t size = unitSize(type) * std::min<size_t>(number(entry + 4, word_), left + 1);
+      const size_t value = size <= word_ ? entry + 4 + word_ : number(entry + 4 + word_, word_);
+      const auto tag = static_cast<uint16_t>(number(entry, 2));
+      if (size == 0) continue;
+      if (size > left || value > bytes_.size() || size > bytes_.size() - value) {
+        lost.push_back(tag);
+        continue;
+      }
+      left -= size;
+      const auto part = bytes_.subspan(value, size);
+      if (tag == kMakerNote && note) *note = part;
+      tags[tag] = {static_cast<LXTagType>(type == 13 ? 4 : type), littleEndian(part, wordSize(type))};
+    }
+    return tags;
+  }
+
+  std::vector<uint16_t> lost;  // of the directories read so far
+
+ private:
+  uint64_t number(size_t at, size_t size) const {
+    uint64_t v = 0;
+    if (at > bytes_.size() || size > bytes_.size() - at) return 0;
+    for (size_t i = 0; i < size; i++) v |= uint64_t{bytes_[at + i]} << 8 * (bigEndian_ ? size - 1 - i : i);
+    return v;
+  }
+
+  std::vector<uint8_t> littleEndian(std::span<const uint8_t> part, size_t word) const {
+    std::vector<uint8_t> out(part.begin(), part.end());
+    if (bigEndian_ && word > 1)
+      for (size_t i = 0; i + word <= out.size(); i += word) std::reverse(&out[i], &out[i] + word);
+    return out;
+  }
+
+  std::span<const uint8_t> bytes_;
+  bool bigEndian_;
+  size_t word_, head_, entry_;  // bytes of a place, of a directory's count, of one of its entries
+};
+
+// A name and a version in 12 bytes, the byte order in two, then a directory whose offsets count from the note's start.
+LXTagDirectory readMakerNote(std::span<const uint8_t> note) {
+  constexpr size_t kStart = 14;
+  if (note.size() < kStart + 2 || (std::memcmp(&note[12], "MM", 2) && std::memcmp(&note[12], "II", 2))) return {};
+  return Reader(note, note[12] == 'M').directory(kStart);
+}
+
+}  // namespace
+
+size_t LXTag::count() const { return bytes.size() / unitSize(static_cast<uint16_t>(type)); }
+
+double LXTag::number(size_t index) const {
+  if (index >= count()) return 0;
+  const uint8_t* at = &bytes[index * unitSize(static_cast<uint16_t>(type))];
+  const auto as = [at]<class T>(T v, size_t offset = 0) {
+    std::memcpy(&v, at + offset, sizeof v);
+    return static_cast<double>(v);
+  };
+  const auto ratio = [](double a, double b) { return b == 0 ? 0 : a / b; };
+  switch (type) {
+    case LXTagType::Short: return as(uint16_t{});
+    case LXTagType::Long: return as(uint32_t{});
+    case LXTagType::Rational: return ratio(as(uint32_t{}), as(uint32_t{}, 4));
+    case LXTagType::SignedLong: return as(int32_t{});
+    case LXTagType::SignedRational: return ratio(as(int32_t{}), as(int32_t{}, 4));
+    case LXTagType::Float: return as(float{});
+    case LXTagType::Double: return as(double{});
+    default: break;
+  }
+  switch (static_cast<uint16_t>(type)) {
+    case 6: return as(int8_t{});
+    case 8: return as(int16_t{});
+    default: return *at;
+  }
+}
+
+size_t LXTag::place() const {
+  return type == LXTagType::Long || type == LXTagType::Short ? static_cast<size_t>(number()) : 0;
+}
+
+bool LXBeginsWithTags(std::span<const uint8_t> bytes) {
+  constexpr char marks[][5] = {"II*\0", "MM\0*", "II+\0", "MM\0+"};
+  return bytes.size() >= 8 && std::ranges::any_of(marks, [&](auto& m) { return !std::memcmp(bytes.data(), m, 4); });
+}
+
+LXTagBlock LXReadTags(std::span<const uint8_t> bytes, size_t page) {
+  LXTagBlock block;
+  if (!LXBeginsWithTags(bytes)) return block;
+  Reader reader(bytes, bytes[0] == 'M', bytes[2] == '+' || bytes[3] == '+');
+  size_t at = reader.first();
+  for (; page > 0 && page < kMostPages && at; page--) at = reader.next(at);
+  block.main = reader.directory(at);
+  block.lost = reader.lost;
+  const auto linked = [&](uint16_t tag) { return block.main[tag].place(); };
+  std::span<const uint8_t> note;
+  block.exif = reader.directory(linked(kExif), &note);
+  block.gps = reader.directory(linked(kGPS));
+  block.maker = readMakerNote(note);
+  block.main.erase(kExif);
+  block.main.erase(kGPS);
+  // In Exif blocks the second directory describes a small picture.
+  const auto second = reader.directory(reader.next(at));
+  const auto start = second.find(kThumbnail), size = second.find(kThumbnailSize);
+  if (start != second.end() && size != second.end()) {
+    const auto from = start->second.place(), length = size->second.place();
+    if (from <= bytes.size() && length <= bytes.size() - from) block.thumbnail = bytes.subspan(from, length);
+  }
+  return block;
+}

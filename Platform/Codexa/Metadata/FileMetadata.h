@@ -1,0 +1,19 @@
+// What is written beside the pixels of every kind of file. For this layer.
+#pragma once
+#include "Codexa/Metadata/ExifBlock.h"
+#include "Codexa/ImageDestination.h"
+#include "Codexa/Metadata.h"
+
+struct LXWrittenPicture {
+  Ref<BWDictionary> properties;
+  size_t width = 0, height = 0;
+  Ref<LXColorSpace> colorSpace;
+};
+LXWrittenPicture LXPictureOf(const LXImageDestination&);
+
+// The picture's camera tags with what holds for the file that is written; empty when there is nothing to tell.
+LXTagBlock LXTagsForFile(const LXWrittenPicture&);
+// The picture's XMP; nil when there is none, or it can't be written.
+Ref<BWData> LXXMPForFile(const LXWrittenPicture&);
+// From 0 to 100; the fallback when none was asked for.
+int LXQualityForFile(const LXWrittenPicture&, int fallback);

@@ -1,0 +1,181 @@
+#include <png.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <optional>
+
+#include "Codexa/DecodedPixels.h"
+#include "Codexa/FileFormat.h"
+#include "Codexa/FileInfo.h"
+#include "Codexa/JPEG/JPEGSegments.h"
+#include "Codexa/Primaries.h"
+
+namespace {
+
+constexpr char kXMPKeyword[] = "XML:com.adobe.xmp";
+
+// The chunks that may also stand behind the pixels, where libpng would have to decode those to find them.
+struct Chunks {
+  std::span<const uint8_t> exif, xmp;
+};
+
+// Nothing when they aren't as long as they say: libpng takes the memory before it looks.
+std::optional<Chunks> chunksOf(std::span<const uint8_t> file) {
+  // The keyword, then: not compressed, no language, no translation.
+  const std::string xmpStart = kXMPKeyword + std::string(5, '\0');
+  Chunks chunks;
+  for (size_t at = 8; at + 12 <= file.size();) {
+    const size_t length = size_t{file[at]} << 24 | file[at + 1] << 16 | file[at + 2] << 8 | file[at + 3];
+    if (length > file.size() - at - 12) break;
+    const std::string_view text(reinterpret_cast<const char*>(&file[at + 4]), 4 + length);  // with its type
+    if (text.starts_with("IEND")) return chunks;
+    if (text.starts_with("eXIf")) chunks.exif = file.subspan(at + 8, length);
+    if (text.starts_with("iTXt") && text.substr(4).starts_with(xmpStart))
+      chunks.xmp = file.subspan(at + 8, length).subspan(xmpStart.size());
+    at += 12 + length;
+  }
+  return {};
+}
+
+// libpng at work on one file. It leaves its functions by a jump, so nothing that needs a destructor is made between
+// here and there.
+class Decoder {
+ public:
+  explicit Decoder(std::span<const uint8_t> file)
+      : rest_(file),
+        png_(png_create_read_struct(
+            PNG_LIBPNG_VER_STRING, nullptr, [](png_structp png, png_const_charp) { longjmp(png_jmpbuf(png), 1); },
+            [](png_structp, png_const_charp) {})),
+        info_(png_create_info_struct(png_)) {
+    png_set_read_fn(png_, this, [](png_structp png, png_bytep to, size_t count) {
+      auto& rest = static_cast<Decoder*>(png_get_io_ptr(png))->rest_;
+      if (count > rest.size()) png_error(png, "too short");
+      std::memcpy(to, rest.data(), count);
+      rest = rest.subspan(count);
+    });
+  }
+  ~Decoder() { png_destroy_read_struct(&png_, &info_, nullptr); }
+  Decoder(const Decoder&) = delete;
+  Decoder& operator=(const Decoder&) = delete;
+  png_structp png() const { return png_; }
+  png_infop info() const { return info_; }
+
+  bool readHeader() {
+    if (!info_ || setjmp(png_jmpbuf(png_))) return false;
+    png_set_user_limits(png_, PNG_UINT_31_MAX, PNG_UINT_31_MAX);
+    png_read_info(png_, info_);
+    return true;
+  }
+
+  bool readPixels(const LXPixelKind& kind, uint8_t** rows) {
+    if (setjmp(png_jmpbuf(png_))) return false;
+    png_set_expand(png_);
+    if (kind.sampleBytes() == 2) png_set_swap(png_);
+    if (!kind.gray && kind.alpha == LXAlpha::None) png_set_filler(png_, 0xffff, PNG_FILLER_AFTER);
+    png_set_interlace_handling(png_);
+    png_read_update_info(png_, info_);
+    png_read_image(png_, rows);
+    png_read_end(png_, nullptr);
+    return true;
+  }
+
+ private:
+  std::span<const uint8_t> rest_;
+  png_structp png_;
+  png_infop info_;
+};
+
+Ref<LXColorSpace> spaceOf(const Decoder& d, bool gray) {
+  png_charp name;
+  png_bytep profile;
+  png_uint_32 length;
+  int intent, compression;
+  if (png_get_sRGB(d.png(), d.info(), &intent)) return LXUntaggedColorSpace(gray);
+  if (png_get_iCCP(d.png(), d.info(), &name, &compression, &profile, &length))
+    if (const auto space = LXColorSpaceCreateWithICCData(BWData::withBytes(profile, length))) return space;
+  double gamma;
+  if (!png_get_gAMA(d.png(), d.info(), &gamma) || gamma <= 0) return LXUntaggedColorSpace(gray);
+  LXPrimaries p = kLXPrimariesOfSRGB;
+  png_get_cHRM(d.png(), d.info(), &p.white.x, &p.white.y, &p.red.x, &p.red.y, &p.green.x, &p.green.y, &p.blue.x,
+               &p.blue.y);
+  // The usual gamma stands for the sRGB curve.
+  if (std::abs(gamma - 0.45455) < 0.001 && (gray || LXPrimariesAreAlike(p, kLXPrimariesOfSRGB)))
+    return LXUntaggedColorSpace(gray);
+  const auto space =
+      gray ? LXColorSpaceCreateCalibratedGray({LXChromaticityToXYZ(kLXPrimariesOfSRGB.white), {}, 1 / gamma})
+           : LXColorSpaceWithPrimaries(p, 1 / gamma);
+  return space ? space : LXUntaggedColorSpace(gray);
+}
+
+class Reader : public LXFileReader {
+ public:
+  explicit Reader(const Ref<BWData>& file) : file_(file) {}
+
+  bool open() {
+    const auto chunks = chunksOf(*file_);
+    Decoder d(*file_);
+    if (!chunks || !d.readHeader()) return false;
+    info_.width = png_get_image_width(d.png(), d.info());
+    info_.height = png_get_image_height(d.png(), d.info());
+    info_.depth = png_get_bit_depth(d.png(), d.info());
+    const int color = png_get_color_type(d.png(), d.info());
+    const bool alpha = color & PNG_COLOR_MASK_ALPHA || png_get_valid(d.png(), d.info(), PNG_INFO_tRNS);
+    info_.kind = {info_.depth == 16 ? LXSample::Integer16 : LXSample::Integer8, !(color & PNG_COLOR_MASK_COLOR),
+                  alpha ? LXAlpha::Straight : LXAlpha::None};
+    info_.colorSpace = spaceOf(d, info_.kind.gray);
+    readMetadata(d, *chunks);
+    constexpr double kMetersPerInch = 0.0254;
+    info_.dotsPerInchX = std::round(png_get_x_pixels_per_meter(d.png(), d.info()) * kMetersPerInch);
+    info_.dotsPerInchY = std::round(png_get_y_pixels_per_meter(d.png(), d.info()) * kMetersPerInch);
+    return true;
+  }
+
+  Ref<BWDictionary> properties(size_t) const override { return LXPropertiesOf(info_); }
+
+  Ref<LXImage> image(size_t, size_t, Ref<BWError>* error) const override {
+    // Deflated data grow by a factor of 1032 at most.
+    Decoder d(*file_);
+    if (!d.readHeader()) return LXImageFail(error, kLXImageErrorDamaged, "The PNG file is damaged.");
+    if (png_get_rowbytes(d.png(), d.info()) > file_->length() * 1032 / info_.height)
+      return LXImageFail(error, kLXImageErrorDamaged, "The PNG file is too short for its size.");
+    const LXDecodedPixels pixels(info_.width, info_.height, info_.kind);
+    if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+    std::vector<uint8_t*> rows(info_.height);
+    for (size_t y = 0; y < rows.size(); y++) rows[y] = pixels.row(y);
+    if (!d.readPixels(info_.kind, rows.data()))
+      return LXImageFail(error, kLXImageErrorDamaged, "The PNG file is damaged.");
+    return pixels.image(info_.colorSpace);
+  }
+
+ private:
+  void readMetadata(const Decoder& d, Chunks chunks) {
+    // Some programs leave the signature that the block had in a JPEG file.
+    if (std::ranges::equal(chunks.exif.first(std::min(chunks.exif.size(), kLXExifSignature.size())), kLXExifSignature))
+      chunks.exif = chunks.exif.subspan(kLXExifSignature.size());
+    info_.tags = LXReadTags(chunks.exif);
+    info_.xmp = chunks.xmp;
+    png_textp texts = nullptr;
+    const int count = png_get_text(d.png(), d.info(), &texts, nullptr);
+    for (int i = 0; i < count; i++) {
+      if (std::strcmp(texts[i].key, kXMPKeyword) != 0) continue;
+      const size_t size = std::max(texts[i].text_length, texts[i].itxt_length);
+      xmp_.assign(texts[i].text, texts[i].text + size);
+      info_.xmp = xmp_;
+    }
+  }
+
+  Ref<BWData> file_;
+  std::vector<uint8_t> xmp_;
+  LXFileInfo info_;
+};
+
+}  // namespace
+
+bool LXIsPNG(std::span<const uint8_t> file) { return file.size() >= 8 && png_sig_cmp(file.data(), 0, 8) == 0; }
+
+std::unique_ptr<LXFileReader> LXOpenPNG(const Ref<BWData>& file, Ref<BWError>* error) {
+  auto reader = std::make_unique<Reader>(file);
+  if (reader->open()) return reader;
+  return LXImageFail(error, kLXImageErrorDamaged, "The PNG file is damaged.");
+}

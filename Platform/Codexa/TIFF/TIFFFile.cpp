@@ -1,0 +1,109 @@
+#include <algorithm>
+
+#include "Codexa/DecodedPixels.h"
+#include "Codexa/FileFormat.h"
+#include "Codexa/FileInfo.h"
+#include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/ImageRows.h"
+#include "Codexa/ModuleAccess.h"
+
+namespace {
+
+constexpr uint16_t kPalette = 320, kProfile = 34675, kXMP = 700;
+constexpr int kLZW = 5;
+
+// The tags are read here; the module knows the pixels.
+class Reader : public LXFileReader {
+ public:
+  Reader(const codexa::TIFFModule& module, const Ref<BWData>& file)
+      : module_(module), file_(file), count_(module.countPages(*file)) {}
+
+  size_t count() const override { return count_; }
+
+  Ref<BWDictionary> properties(size_t page) const override {
+    LXFileInfo info;
+    codexa::Picture picture;
+    return read(page, picture, info) ? LXPropertiesOf(info) : nullptr;
+  }
+
+  Ref<LXImage> image(size_t page, size_t, Ref<BWError>* error) const override {
+    LXFileInfo info;
+    codexa::Picture picture;
+    if (!read(page, picture, info))
+      return LXImageFail(error, kLXImageErrorUnsupported,
+                         "The picture of the TIFF file is of a kind that can't be read.");
+    // libtiff would go on without them, in wrong colours.
+    if (std::ranges::any_of(info.tags.lost, [](uint16_t tag) { return tag == kPalette || tag == kProfile; }))
+      return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file ends too early.");
+    if (picture.width * picture.height / 8 / codexa::kLargestTIFFRatio * picture.bits > file_->length())
+      return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is too short for its size.");
+    const LXDecodedPixels pixels(picture.width, picture.height, picture.kind);
+    if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+    if (!module_.decode(*file_, page, picture, pixels.row(0), pixels.rowBytes()))
+      return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is damaged.");
+    pixels.fillUnused();
+    return pixels.image(info.colorSpace);
+  }
+
+ private:
+  bool read(size_t page, codexa::Picture& picture, LXFileInfo& info) const {
+    if (!module_.describe(*file_, page, picture)) return false;
+    info.width = picture.width;
+    info.height = picture.height;
+    info.depth = picture.bits;
+    info.kind = picture.kind;
+    info.tags = LXReadTags(*file_, page);
+    const auto bytes = [&](uint16_t tag) -> std::span<const uint8_t> {
+      const auto found = info.tags.main.find(tag);
+      return found == info.tags.main.end() ? std::span<const uint8_t>() : found->second.bytes;
+    };
+    info.xmp = bytes(kXMP);
+    info.colorSpace = LXColorSpaceCreateWithICCData(BWData::withBytes(bytes(kProfile).data(), bytes(kProfile).size()));
+    if (!info.colorSpace && info.kind.isFloat())
+      info.colorSpace = LXColorSpaceCreateWithName(info.kind.gray ? kLXColorSpaceExtendedLinearGray
+                                                                  : kLXColorSpaceExtendedLinearSRGB);
+    if (!info.colorSpace) info.colorSpace = LXUntaggedColorSpace(info.kind.gray);
+    return true;
+  }
+
+  const codexa::TIFFModule& module_;
+  Ref<BWData> file_;
+  size_t count_;
+};
+
+}  // namespace
+
+bool LXIsTIFF(std::span<const uint8_t> file) { return LXBeginsWithTags(file); }
+
+std::unique_ptr<LXFileReader> LXOpenTIFF(const Ref<BWData>& file, Ref<BWError>* error) {
+  const auto* module = LXGetTIFFModule(error);
+  if (!module) return nullptr;
+  auto reader = std::make_unique<Reader>(*module, file);
+  if (reader->count() > 0) return reader;
+  return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is damaged.");
+}
+
+Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
+  const auto* module = LXGetTIFFModule(error);
+  if (!module) return nullptr;
+  codexa::Picture picture{d.image->width(), d.image->height(), 8, LXPixelKindOf(d.image)};
+  if (picture.kind.sample == LXSample::Float16) picture.kind.sample = LXSample::Float32;  // few programs read halves
+  const auto tiff = as<BWDictionary>((*d.properties)[kLXImagePropertyTIFFDictionary]);
+  const bool compressed = (*tiff)[kLXImagePropertyTIFFCompression]->integerValue() == kLZW;
+  LXImageRows rows(d.image, picture.kind);
+  std::vector<uint8_t> file;
+  if (!module->encode(
+          picture, compressed, [&] { return rows.next(); }, file))
+    return LXImageFail(error, kLXImageErrorNoPixels,
+                       "The picture's pixels can't be had, or don't fit into a TIFF file.");
+
+  LXTagBlock tags = LXTagsForFile(LXPictureOf(d));
+  tags.main.merge(LXReadTags(file).main);
+  if (const auto profile = LXColorSpaceCopyEquivalentICCData(d.image->colorSpace()))
+    tags.main[kProfile] = {LXTagType::Undefined, {profile->bytes(), profile->bytes() + profile->length()}};
+  if (const auto xmp = LXXMPForFile(LXPictureOf(d)))
+    tags.main[kXMP] = {LXTagType::Byte, {xmp->bytes(), xmp->bytes() + xmp->length()}};
+  if (!LXReplaceTags(file, tags))
+    return LXImageFail(error, kLXImageErrorUnsupported, "The picture is too large for a TIFF file.");
+  return LXDataWithVector(std::move(file));
+}

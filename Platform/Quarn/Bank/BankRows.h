@@ -1,0 +1,125 @@
+// How the kernel bank goes over pictures: tile by tile on all cores, and within a tile row by row from the top, with
+// the few rows that are needed at a time kept as floats near the processor.
+#pragma once
+#include <algorithm>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "Quarn/Bank/BankFunctions.h"
+#include "Quarn/KernelBank.h"
+#include "Work/ForEach.h"
+
+namespace quarn {
+
+const QuarnBankFunctions& bankFunctions();  // those of this processor
+
+// The part of a texture that the region has, as a texture.
+qrn_texture partOf(const qrn_texture&, const QRNRegion&);
+
+// Has the pixels fetched, as far as there are such. Memory is kept busy while the processor computes when each short
+// run of work does so for one that comes soon.
+void prefetch(const qrn_texture&, int64_t x, int64_t y, uint32_t count);
+
+// A picture without end: beyond the texture's edges stand zeroes, or what the edge has.
+struct Source {
+  qrn_texture texture;
+  QKBImageEdgeMode edgeMode = QKBImageEdgeModeClamp;
+  bool opaque = false;
+  int64_t left = 0, top = 0;  // where the texture's first pixel is
+  void read(int64_t x, int64_t y, uint32_t count, float* out) const;
+  void expect(int64_t x, int64_t y, uint32_t count) const { prefetch(texture, x - left, y - top, count); }
+};
+
+// A texture that is to be filled, and where its first pixel is.
+struct Destination {
+  qrn_texture texture;
+  int64_t left = 0, top = 0;
+  bool clampsToAlpha = false;
+  void write(int64_t x, int64_t y, uint32_t count, const float* in) const {
+    prefetch(texture, x - left, y - top + kBankRowsAtOnce, count);
+    bankFunctions().store(texture, static_cast<uint32_t>(x - left), static_cast<uint32_t>(y - top), count,
+                          clampsToAlpha, in);
+  }
+};
+
+// Rows of floats, each at the start of a line of the cache, with the room that the bank's loops want. They hold nothing
+// of use at first. The memory stays with the thread for the next rows that are made.
+class Rows {
+ public:
+  Rows(uint32_t width, uint32_t count);
+  ~Rows();
+  float* operator[](size_t i) const { return first_ + i * stride_; }
+
+ private:
+  std::vector<float> memory_;
+  float* first_;
+  const size_t stride_;
+};
+
+// Some rows that follow one another, moving down. fill(y, row) makes each when it comes into sight.
+template <class Fill>
+class Window {
+ public:
+  Window(uint32_t width, uint32_t height, Fill fill) : memory_(width, height), rows_(height), fill_(std::move(fill)) {
+    for (size_t i = 0; i < height; i++) rows_[i] = memory_[i];
+  }
+  float* const* at(int64_t top) {
+    const auto height = static_cast<int64_t>(rows_.size());
+    const int64_t fresh = started_ ? std::min(top - top_, height) : height;
+    std::rotate(rows_.begin(), rows_.begin() + fresh, rows_.end());
+    for (int64_t i = height - fresh; i < height; i++) fill_(top + i, rows_[static_cast<size_t>(i)]);
+    top_ = top, started_ = true;
+    return rows_.data();
+  }
+
+ private:
+  const Rows memory_;
+  std::vector<float*> rows_;
+  Fill fill_;
+  int64_t top_ = 0;
+  bool started_ = false;
+};
+// Over `width` columns of a source, from x on.
+inline auto windowOver(const Source& source, int64_t x, uint32_t width, uint32_t height) {
+  return Window(width, height, [&source, x, width](int64_t y, float* row) { source.read(x, y, width, row); });
+}
+
+struct Tile {
+  int64_t x, y;
+  uint32_t width, height;
+  int64_t bottom() const { return y + height; }
+  // Calls f(first, count) for the runs of a row. What passes from one step to the next then stays in the nearest cache.
+  template <class F>
+  void eachRun(uint32_t length, const F& f) const {
+    for (uint32_t first = 0; first < width; first += length) f(first, std::min(length, width - first));
+  }
+};
+// Calls f(tile) on all cores for tiles of at most that size, which cover the destination.
+template <class F>
+void eachTile(const Destination& d, uint32_t width, uint32_t height, const F& f) {
+  const uint32_t cores = std::thread::hardware_concurrency(), columns = (d.texture.width + width - 1) / width;
+  // Small pictures too have work for all, at the price of more rows that two tiles read.
+  height = std::clamp(columns * d.texture.height / (3 * cores) & ~3u, (height + 3) / 4, height);
+  const uint32_t rows = (d.texture.height + height - 1) / height;
+  work::forEach(size_t{columns} * rows, cores, [&](size_t i) {
+    const uint32_t x = static_cast<uint32_t>(i % columns) * width, y = static_cast<uint32_t>(i / columns) * height;
+    f(Tile{d.left + x, d.top + y, std::min(width, d.texture.width - x), std::min(height, d.texture.height - y)});
+  });
+}
+// For work that looks only a few rows ahead.
+inline constexpr uint32_t kTileWidth = 512, kTileHeight = 128, kRunLength = 128;
+
+// Weighted sums down the columns and then along the rows, with the same weights. Each pixel of the destination stands
+// for `step` by `step` pixels of the source, and the taps lie evenly around their middle. With a step
+// of 1 the sums may serve as an unsharp mask of that intensity.
+void weighBothWays(const Source&, const Destination&, const std::vector<float>& weights, uint32_t step,
+                   std::optional<float> unsharp = {});
+
+}  // namespace quarn
+
+// Source and destination count their pixels alike.
+struct QKBUnaryImageKernel::Job {
+  quarn::Source source;
+  quarn::Destination destination;
+};

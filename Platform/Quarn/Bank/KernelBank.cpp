@@ -1,0 +1,119 @@
+// What all kernels of the bank share, and those that look at a few pixels around each.
+#include "Quarn/KernelBank.h"
+
+#include <cstring>
+
+#include "Quarn/Bank/BankRows.h"
+#include "Quarn/Image.h"
+
+using namespace quarn;
+
+BW_CLASS_IMPLEMENT(QKBKernel, BWObject)
+BW_CLASS_IMPLEMENT(QKBUnaryImageKernel, QKBKernel)
+BW_CLASS_IMPLEMENT(QKBImageConvolution, QKBUnaryImageKernel)
+BW_CLASS_IMPLEMENT(QKBImageMedian, QKBUnaryImageKernel)
+BW_CLASS_IMPLEMENT(QKBImageThresholdBinary, QKBUnaryImageKernel)
+BW_CLASS_IMPLEMENT(QKBImageThresholdBinaryInverse, QKBImageThresholdBinary)
+
+static bool overlap(const qrn_texture& a, const qrn_texture& b) {
+  return std::less()(a.base, b.base + b.height * b.row) && std::less()(b.base, a.base + a.height * a.row);
+}
+
+// The texture's pixels in memory of their own, which lasts as long as what is returned.
+static std::shared_ptr<Storage> moveToCopy(qrn_texture& t) {
+  const size_t row = size_t{t.width} * QRNPixelFormatGetInfoForDevice(nullptr, t.format).bytesPerPixel;
+  const auto copy = Storage::make(row * t.height);
+  if (!copy) throw std::bad_alloc();
+  for (long y = 0; y < t.height; y++) std::memcpy(copy->bytes() + y * row, t.base + y * t.row, row);
+  t.base = copy->bytes(), t.row = static_cast<long>(row);
+  return copy;
+}
+
+Source QKBKernel::sourceFor(const QRNTexture& texture) const {
+  return {partOf(texture.image()->layout, sourceClip_), edgeMode_, sourceIsOpaque_,
+          static_cast<int64_t>(sourceClip_.origin.x), static_cast<int64_t>(sourceClip_.origin.y)};
+}
+
+void QKBUnaryImageKernel::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& commands, const Ref<QRNTexture>& source,
+                                                const Ref<QRNTexture>& destination) const {
+  Work f = work();
+  if (!f || !source || !destination) return;
+  const Job job{sourceFor(*source),
+                {partOf(destination->image()->layout, clip_), offset_.x, offset_.y, clampsToAlpha_}};
+  if (!job.destination.texture.width || !job.destination.texture.height) return;
+  commands->addHostCommand([job, f = std::move(f), held = std::pair(source, destination)] {
+    // What still reads the pixels around must not find new ones there.
+    Job j = job;
+    const auto copy = overlap(j.source.texture, j.destination.texture) ? moveToCopy(j.source.texture) : nullptr;
+    f(j);
+  });
+}
+
+// Calls f(rows, first, count, out) for each run of the result, with the rows of the rectangles around its pixels.
+template <class F>
+static QKBUnaryImageKernel::Work byRows(uint32_t width, uint32_t height, F f) {
+  return [=](const QKBUnaryImageKernel::Job& j) {
+    eachTile(j.destination, kTileWidth, kTileHeight, [&](const Tile& tile) {
+      auto window = windowOver(j.source, tile.x - width / 2, tile.width + width - 1, height);
+      const Rows out(kRunLength, 1);
+      for (int64_t y = tile.y; y < tile.bottom(); y++) {
+        float* const* rows = window.at(y - height / 2);
+        tile.eachRun(kRunLength, [&](uint32_t x, uint32_t count) {
+          j.source.expect(tile.x + x, y + height / 2 + 2, count);
+          f(rows, x, count, out[0]);
+          j.destination.write(tile.x + x, y, count, out[0]);
+        });
+      }
+    });
+  };
+}
+
+Ref<QKBImageConvolution> QKBImageConvolution::withDevice(const Ref<QRNDevice>& device, uint64_t width, uint64_t height,
+                                                         const float* weights) {
+  const auto fits = [](uint64_t size) { return size % 2 && size <= kBankMostTaps; };
+  if (!device || !fits(width) || !fits(height) || !weights) return nullptr;
+  auto k = make<QKBImageConvolution>();
+  k->width_ = static_cast<uint32_t>(width), k->height_ = static_cast<uint32_t>(height);
+  k->weights_.assign(weights, weights + width * height);
+  return k;
+}
+QKBUnaryImageKernel::Work QKBImageConvolution::work() const {
+  return byRows(
+      width_, height_,
+      [w = width_, h = height_, weights = weights_, bias = bias_](auto rows, uint32_t x, uint32_t count, float* out) {
+        bankFunctions().weigh(rows, x, w, h, weights.data(), bias, count, out);
+      });
+}
+
+Ref<QKBImageMedian> QKBImageMedian::withDevice(const Ref<QRNDevice>& device, uint64_t diameter) {
+  if (!device || diameter < minKernelDiameter() || diameter > maxKernelDiameter() || diameter % 2 == 0) return nullptr;
+  auto k = make<QKBImageMedian>();
+  k->diameter_ = static_cast<uint32_t>(diameter);
+  return k;
+}
+QKBUnaryImageKernel::Work QKBImageMedian::work() const {
+  return byRows(diameter_, diameter_, [d = diameter_](auto rows, uint32_t x, uint32_t count, float* out) {
+    bankFunctions().median(rows, x, d, count, out);
+  });
+}
+
+Ref<QKBImageThresholdBinary> QKBImageThresholdBinary::withDevice(const Ref<QRNDevice>& device, float threshold,
+                                                                 float maximum) {
+  if (!device) return nullptr;
+  auto k = make<QKBImageThresholdBinary>();
+  k->threshold_ = threshold, k->above_ = maximum;
+  return k;
+}
+Ref<QKBImageThresholdBinaryInverse> QKBImageThresholdBinaryInverse::withDevice(const Ref<QRNDevice>& device,
+                                                                               float threshold, float maximum) {
+  if (!device) return nullptr;
+  auto k = make<QKBImageThresholdBinaryInverse>();
+  k->threshold_ = threshold, k->below_ = maximum;
+  return k;
+}
+QKBUnaryImageKernel::Work QKBImageThresholdBinary::work() const {
+  return byRows(
+      1, 1, [limit = threshold_, above = above_, below = below_](auto rows, uint32_t x, uint32_t count, float* out) {
+        bankFunctions().threshold(rows[0] + 4 * x, count, limit, above, below, out);
+      });
+}

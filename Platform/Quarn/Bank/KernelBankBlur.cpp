@@ -1,0 +1,202 @@
+// The Gaussian blur, by the steps of QKBGaussianSteps along both axes at once.
+#include <bit>
+#include <cmath>
+#include <cstdlib>
+#include <mutex>
+
+#include "Plexa/Purgeable.h"
+#include "Quarn/Bank/BankRows.h"
+#include "Quarn/Bank/GaussianSteps.h"
+
+using namespace quarn;
+
+BW_CLASS_IMPLEMENT(QKBImageGaussianBlur, QKBUnaryImageKernel)
+BW_CLASS_IMPLEMENT(QKBImageUnsharpMask, QKBUnaryImageKernel)
+
+namespace {
+
+int64_t floorOf(int64_t a, uint64_t powerOfTwo) { return a >> std::countr_zero(powerOfTwo); }
+
+// Pixels along one axis, with the last.
+struct Span {
+  int64_t first, last;
+  uint32_t size() const { return static_cast<uint32_t>(last - first + 1); }
+  Span within(Span o) const { return {std::clamp(first, o.first, o.last), std::clamp(last, o.first, o.last)}; }
+};
+
+// One weighted sum along each axis, for every `step`th pixel.
+struct Pass {
+  std::vector<float> weights;
+  uint32_t step;
+
+  int64_t beyond() const { return static_cast<int64_t>(weights.size() - step) / 2; }
+  Span reads(Span s) const { return {s.first * step - beyond(), (s.last + 1) * step - 1 + beyond()}; }
+  // Where the result differs from pixel to pixel, when its source does only there; and the first pixels that don't.
+  Span varies(Span s) const { return {floorOf(s.first - beyond(), step) - 1, floorOf(s.last + beyond(), step) + 1}; }
+};
+
+// The reductions are given as reads between two pixels, to both sides of where `step` pixels have their middle.
+struct Read {
+  double distance, weight;
+};
+Pass reduction(uint32_t step, std::initializer_list<Read> reads) {
+  const size_t side = 2 * step + 1;
+  std::vector<float> weights(2 * side);
+  for (const auto [distance, weight] : reads) {
+    const double place = static_cast<double>(side) - 0.5 + distance, nearer = std::floor(place);
+    for (const double i : {nearer, nearer + 1}) {
+      const auto share = static_cast<float>(weight * (1 - std::fabs(place - i)));
+      weights[static_cast<size_t>(i)] += share;
+      weights[2 * side - 1 - static_cast<size_t>(i)] += share;
+    }
+  }
+  return {weights, step};
+}
+
+std::vector<Pass> passesOf(const QKBGaussianSteps& steps) {
+  std::vector<Pass> passes;
+  passes.insert(passes.end(), steps.quarterings,
+                reduction(4, {{0, 0.2491057 / 2},
+                              {1.950197, 0.2049953},
+                              {3.90137, 0.1142297},
+                              {5.858401, 0.0433552},
+                              {7.868863, 0.01286697}}));
+  passes.insert(passes.end(), steps.halvings,
+                reduction(2, {{0, 0.4322908 / 2}, {1.846239, 0.2406165}, {3.745181, 0.04323813}}));
+  Pass rest{{}, 1};
+  for (int i = -steps.reach; i <= steps.reach; i++) rest.weights.push_back(static_cast<float>(steps.taps[std::abs(i)]));
+  passes.insert(passes.end(), steps.passes, rest);
+  if (passes.empty()) passes.push_back({{1}, 1});
+  return passes;
+}
+
+// The four small pixels around the middle of a large one: the first of them, and the weights of all.
+int64_t firstAround(int64_t p, int64_t factor) { return floorOf(2 * p + 1 - factor, 2 * factor) - 1; }
+QuarnBankFunctions::Spline splineAt(int64_t p, int64_t factor, int64_t origin) {
+  const int64_t first = firstAround(p, factor);
+  const float t = (static_cast<float>(p - (first + 1) * factor) + 0.5f) / static_cast<float>(factor) - 0.5f;
+  const auto near = [](float d) { return (d * d * (3 * d - 6) + 4) / 6; };
+  const auto far = [](float d) { return d * d * d / 6; };
+  return {static_cast<uint32_t>(first - origin), {far(1 - t), near(t), near(1 - t), far(t)}};
+}
+Span around(Span s, int64_t factor) { return {firstAround(s.first, factor), firstAround(s.last, factor) + 3}; }
+
+// Along the rows first, of which the small picture has few. Four of a narrow tile stay in the nearest cache.
+void enlarge(const Source& small, const Destination& destination, int64_t factor) {
+  const auto& f = bankFunctions();
+  eachTile(destination, kTileWidth / 2, 2 * kTileHeight, [&](const Tile& tile) {
+    const Span columns = around({tile.x, tile.x + tile.width - 1}, factor);
+    std::vector<QuarnBankFunctions::Spline> splines(tile.width);
+    for (uint32_t i = 0; i < tile.width; i++) splines[i] = splineAt(tile.x + i, factor, columns.first);
+    const Rows narrow(columns.size(), 1), out(tile.width, 1);
+    Window window(tile.width, 4, [&](int64_t y, float* row) {
+      small.read(columns.first, y, columns.size(), narrow[0]);
+      f.interpolate(narrow[0], splines.data(), tile.width, row);
+    });
+    for (int64_t y = tile.y; y < tile.bottom(); y++) {
+      f.weigh(window.at(firstAround(y, factor)), 0, 1, 4, splineAt(y, factor, 0).weights, 0, tile.width, out[0]);
+      destination.write(tile.x, y, tile.width, out[0]);
+    }
+  });
+}
+
+// Memory for the pictures between passes. Fresh pages cost more than the blur does, so the last ones are kept for the
+// next blur, which takes them if they are still there.
+class Scratch {
+ public:
+  explicit Scratch(uint64_t size) {
+    if (const std::lock_guard guard(lock); kept && kept->size() >= size) pages_ = std::move(kept);
+    if (!pages_) pages_ = std::make_shared<PlexaPurgeablePages>(size);
+    if (!pages_->base()) throw std::bad_alloc();
+    pages_->exchange(kPlexaNonVolatile, false);
+  }
+  ~Scratch() {
+    pages_->exchange(kPlexaEmpty, true);
+    const std::lock_guard guard(lock);
+    std::swap(kept, pages_);
+  }
+  uint8_t* bytes() const { return reinterpret_cast<uint8_t*>(pages_->base()); }
+
+ private:
+  static inline std::mutex lock;
+  [[clang::no_destroy]] static inline constinit std::shared_ptr<PlexaPurgeablePages> kept;
+  std::shared_ptr<PlexaPurgeablePages> pages_;
+};
+
+// Between passes pictures are no more precise than the result will be.
+uint32_t formatBetween(uint32_t result) {
+  const bool full =
+      result == QRNPixelFormatRGBA32Float || result == QRNPixelFormatRG32Float || result == QRNPixelFormatR32Float;
+  return full ? QRNPixelFormatRGBA32Float : QRNPixelFormatRGBA16Float;
+}
+
+// What each pass has to make along one axis: what the next one reads, but of the even plain beyond the picture only the
+// first pixel.
+std::vector<Span> spansOf(const std::vector<Pass>& passes, Span source, Span last) {
+  std::vector<Span> spans(passes.size());
+  for (size_t i = passes.size(); i-- > 0; last = passes[i].reads(last)) spans[i] = last;
+  for (size_t i = 0; i < passes.size(); i++) spans[i] = spans[i].within(source = passes[i].varies(source));
+  return spans;
+}
+
+void blur(Source source, const Destination& destination, const std::vector<Pass>& passes, int64_t factor) {
+  if (factor == 1) return weighBothWays(source, destination, passes[0].weights, 1);
+  const auto spans = [&](int64_t from, uint32_t fromSize, int64_t to, uint32_t toSize) {
+    return spansOf(passes, {from, from + fromSize - 1}, around({to, to + toSize - 1}, factor));
+  };
+  const auto columns = spans(source.left, source.texture.width, destination.left, destination.texture.width);
+  const auto rows = spans(source.top, source.texture.height, destination.top, destination.texture.height);
+  const uint32_t format = formatBetween(destination.texture.format);
+  const uint64_t pixel = QRNPixelFormatGetInfoForDevice(nullptr, format).bytesPerPixel;
+  const auto rowBytes = [&](size_t i) { return (columns[i].size() * pixel + 63) & ~uint64_t{63}; };
+  uint64_t size = 0;
+  for (size_t i = 0; i < passes.size(); i++) size += rowBytes(i) * rows[i].size();
+  const Scratch scratch(size);
+  uint8_t* next = scratch.bytes();
+  for (size_t i = 0; i < passes.size(); next += rowBytes(i) * rows[i].size(), i++) {
+    const qrn_texture made{next, columns[i].size(), rows[i].size(), 1, format, static_cast<long>(rowBytes(i)), 0};
+    weighBothWays(source, {made, columns[i].first, rows[i].first}, passes[i].weights, passes[i].step);
+    source = {.texture = made, .left = columns[i].first, .top = rows[i].first};
+  }
+  enlarge(source, destination, factor);
+}
+
+QKBGaussianSteps stepsFor(float sigma) { return {sigma, sigma >= QKBGaussianSteps::kWide}; }
+
+}  // namespace
+
+Ref<QKBImageGaussianBlur> QKBImageGaussianBlur::withDevice(const Ref<QRNDevice>& device, float sigma) {
+  if (!device || !(sigma >= 0 && sigma <= kMostSigma)) return nullptr;
+  auto k = make<QKBImageGaussianBlur>();
+  k->sigma_ = sigma;
+  return k;
+}
+
+int64_t QKBImageGaussianBlur::reachForSigma(float sigma) {
+  const QKBGaussianSteps steps = stepsFor(sigma);
+  // The spline's last small pixel ends up to two and a half of them away.
+  int64_t reach = steps.factor > 1 ? int64_t{steps.factor} * 5 / 2 : 0, size = 1;
+  for (const Pass& pass : passesOf(steps)) reach += size * pass.beyond(), size *= pass.step;
+  return reach;
+}
+
+QKBUnaryImageKernel::Work QKBImageGaussianBlur::work() const {
+  const QKBGaussianSteps steps = stepsFor(sigma_);
+  return [passes = passesOf(steps), factor = steps.factor, grid = grid_](Job j) {
+    j.source.left -= grid.x, j.destination.left -= grid.x;
+    j.source.top -= grid.y, j.destination.top -= grid.y;
+    blur(j.source, j.destination, passes, factor);
+  };
+}
+
+Ref<QKBImageUnsharpMask> QKBImageUnsharpMask::withDevice(const Ref<QRNDevice>& device, float sigma, float intensity) {
+  if (!device || !(sigma >= 0 && sigma < QKBGaussianSteps::kWide)) return nullptr;
+  auto k = make<QKBImageUnsharpMask>();
+  k->sigma_ = sigma, k->intensity_ = intensity;
+  return k;
+}
+QKBUnaryImageKernel::Work QKBImageUnsharpMask::work() const {
+  return [weights = passesOf(stepsFor(sigma_))[0].weights, intensity = intensity_](const Job& j) {
+    weighBothWays(j.source, j.destination, weights, 1, intensity);
+  };
+}

@@ -1,0 +1,231 @@
+// Numbers of whole pictures. Rows are taken together in bands of fixed size, so that sums don't depend on the machine.
+#include <array>
+#include <limits>
+#include <mutex>
+
+#include "Quarn/Bank/BankRows.h"
+
+using namespace quarn;
+
+BW_CLASS_IMPLEMENT(QKBImageIntegral, QKBUnaryImageKernel)
+BW_CLASS_IMPLEMENT(QKBImageStatisticsMean, QKBUnaryImageKernel)
+BW_CLASS_IMPLEMENT(QKBImageStatisticsMinAndMax, QKBUnaryImageKernel)
+BW_CLASS_IMPLEMENT(QKBImageHistogram, QKBKernel)
+
+namespace {
+
+constexpr uint32_t kBand = 32;
+
+struct Band {
+  size_t index;
+  uint32_t top, bottom;
+};
+size_t bandCount(const qrn_texture& t) { return (t.height + kBand - 1) / kBand; }
+template <class F>
+void eachBand(const qrn_texture& t, const F& f) {
+  work::forEach(bandCount(t), std::thread::hardware_concurrency(), [&](size_t i) {
+    const uint32_t top = static_cast<uint32_t>(i) * kBand;
+    f(Band{i, top, std::min(top + kBand, t.height)});
+  });
+}
+
+// Calls f(pixels, count) for the band's pixels, a run at a time.
+template <class F>
+void eachRun(const Source& s, const Band& band, const F& f) {
+  const Rows run(kTileWidth, 1);
+  for (uint32_t y = band.top; y < band.bottom; y++)
+    for (uint32_t x = 0; x < s.texture.width; x += kTileWidth) {
+      const uint32_t count = std::min(kTileWidth, s.texture.width - x);
+      prefetch(s.texture, x, y + 1, count);
+      bankFunctions().load(s.texture, x, y, count, s.opaque, run[0]);
+      f(run[0], count);
+    }
+}
+
+// Pixels of four bytes are counted as they are stored; plain ones are added so too.
+bool isBytes(const qrn_texture& t) {
+  return t.format == QRNPixelFormatRGBA8Unorm || t.format == QRNPixelFormatBGRA8Unorm;
+}
+bool isCurvedBytes(const qrn_texture& t) {
+  return t.format == QRNPixelFormatRGBA8Unorm_sRGB || t.format == QRNPixelFormatBGRA8Unorm_sRGB;
+}
+bool isBlueFirst(const qrn_texture& t) {
+  return t.format == QRNPixelFormatBGRA8Unorm || t.format == QRNPixelFormatBGRA8Unorm_sRGB;
+}
+const uint8_t* bytesOf(const qrn_texture& t, uint32_t y) { return t.base + y * t.row; }
+
+using Sums = std::array<double, 4>;
+Sums sumOf(const Source& s, const Band& band) {
+  Sums sums{};
+  if (!isBytes(s.texture)) {
+    eachRun(s, band, [&](const float* pixels, uint32_t count) { bankFunctions().sum(pixels, count, sums.data()); });
+    return sums;
+  }
+  for (uint32_t y = band.top; y < band.bottom; y++)
+    bankFunctions().sumBytes(bytesOf(s.texture, y), s.texture.width, sums.data());
+  for (double& sum : sums) sum /= 255;
+  if (isBlueFirst(s.texture)) std::swap(sums[0], sums[2]);
+  if (s.opaque) sums[3] = static_cast<double>(s.texture.width) * (band.bottom - band.top);
+  return sums;
+}
+
+// How often each byte stands at each of the four places of a pixel. Neighbours are often alike, and a count that was
+// just written is slow to read: so they count in tables of their own.
+struct ByteCounts {
+  static constexpr uint32_t kTables = 4;
+  uint32_t counts[kTables][4][256 + 16] = {};
+
+  template <uint32_t Places>
+  void add(const uint8_t* pixels, uint32_t count) {
+    const auto one = [&](uint32_t table, const uint8_t* pixel) {
+      for (uint32_t k = 0; k < Places; k++) counts[table][k][pixel[k]]++;
+    };
+    for (; count >= kTables; count -= kTables)
+      for (uint32_t table = 0; table < kTables; table++, pixels += 4) one(table, pixels);
+    for (; count; count--, pixels += 4) one(0, pixels);
+  }
+  uint32_t of(uint32_t place, uint32_t byte) const {
+    uint32_t all = 0;
+    for (const auto& table : counts) all += table[place][byte];
+    return all;
+  }
+};
+
+// Where in the counts each byte belongs, for each component.
+using BytePlaces = std::array<std::array<uint32_t, 4>, 256>;
+BytePlaces placesOfBytes(uint32_t format, const QKBImageHistogramInfo& info) {
+  uint8_t ramp[4 * 256];
+  for (uint32_t i = 0; i < sizeof ramp; i++) ramp[i] = static_cast<uint8_t>(i / 4);
+  const Rows values(256, 1);
+  bankFunctions().load({ramp, 256, 1, 1, format, sizeof ramp, 0}, 0, 0, 256, false, values[0]);
+  const auto bins = static_cast<float>(info.numberOfHistogramEntries);
+  BytePlaces places;
+  for (uint32_t i = 0; i < sizeof ramp; i++) {
+    const float low = info.minPixelValue[i % 4],
+                bin = (values[0][i] - low) * (bins / (info.maxPixelValue[i % 4] - low));
+    places[i / 4][i % 4] =
+        i % 4 * static_cast<uint32_t>(bins) + static_cast<uint32_t>(std::min(bin > 0 ? bin : 0, bins - 1));
+  }
+  return places;
+}
+
+void countBytes(const Source& s, const Band& band, const BytePlaces& places, uint32_t* counts) {
+  ByteCounts bytes;
+  for (uint32_t y = band.top; y < band.bottom; y++)
+    s.opaque ? bytes.add<3>(bytesOf(s.texture, y), s.texture.width)
+             : bytes.add<4>(bytesOf(s.texture, y), s.texture.width);
+  if (s.opaque) bytes.counts[0][3][255] = s.texture.width * (band.bottom - band.top);
+  for (uint32_t k = 0; k < 4; k++)
+    for (uint32_t byte = 0; byte < 256; byte++)
+      counts[places[byte][k]] += bytes.of(isBlueFirst(s.texture) && k % 2 == 0 ? 2 - k : k, byte);
+}
+
+void put(const Destination& d, uint32_t place, const float* color) {
+  if (place < d.texture.width) d.write(d.left + place, d.top, 1, color);
+}
+
+}  // namespace
+
+Ref<QKBImageStatisticsMean> QKBImageStatisticsMean::withDevice(const Ref<QRNDevice>& device) {
+  return device ? make<QKBImageStatisticsMean>() : nullptr;
+}
+QKBUnaryImageKernel::Work QKBImageStatisticsMean::work() const {
+  return [](const Job& j) {
+    const qrn_texture& t = j.source.texture;
+    std::vector<Sums> bands(bandCount(t));
+    eachBand(t, [&](const Band& band) { bands[band.index] = sumOf(j.source, band); });
+    float mean[4] = {};
+    for (int k = 0; k < 4 && t.width && t.height; k++) {
+      double sum = 0;
+      for (const Sums& band : bands) sum += band[k];
+      mean[k] = static_cast<float>(sum / t.width / t.height);
+    }
+    put(j.destination, 0, mean);
+  };
+}
+
+Ref<QKBImageStatisticsMinAndMax> QKBImageStatisticsMinAndMax::withDevice(const Ref<QRNDevice>& device) {
+  return device ? make<QKBImageStatisticsMinAndMax>() : nullptr;
+}
+QKBUnaryImageKernel::Work QKBImageStatisticsMinAndMax::work() const {
+  return [](const Job& j) {
+    constexpr float kEnd = std::numeric_limits<float>::infinity();
+    struct Extremes {
+      float least[4] = {kEnd, kEnd, kEnd, kEnd}, most[4] = {-kEnd, -kEnd, -kEnd, -kEnd};
+    } all;
+    std::vector<Extremes> bands(bandCount(j.source.texture));
+    eachBand(j.source.texture, [&](const Band& band) {
+      Extremes& e = bands[band.index];
+      eachRun(j.source, band,
+              [&](const float* pixels, uint32_t n) { bankFunctions().extremes(pixels, n, e.least, e.most); });
+    });
+    for (const Extremes& e : bands)
+      for (int k = 0; k < 4; k++)
+        all.least[k] = std::min(all.least[k], e.least[k]), all.most[k] = std::max(all.most[k], e.most[k]);
+    put(j.destination, 0, all.least);
+    put(j.destination, 1, all.most);
+  };
+}
+
+Ref<QKBImageHistogram> QKBImageHistogram::withDevice(const Ref<QRNDevice>& device, const QKBImageHistogramInfo& info) {
+  if (!device || !info.numberOfHistogramEntries || info.numberOfHistogramEntries > 1 << 20) return nullptr;
+  auto h = make<QKBImageHistogram>();
+  h->info_ = info;
+  return h;
+}
+uint64_t QKBImageHistogram::histogramSizeForSourceFormat(uint32_t) const {
+  return info_.numberOfHistogramEntries * (info_.histogramForAlpha ? 4 : 3) * sizeof(uint32_t);
+}
+void QKBImageHistogram::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& commands, const Ref<QRNTexture>& texture,
+                                              const Ref<QRNBuffer>& histogram, uint64_t offset) const {
+  const uint64_t size = histogramSizeForSourceFormat(0);
+  if (!texture || offset % sizeof(uint32_t) || offset > histogram->length() || histogram->length() - offset < size)
+    return;
+  commands->addHostCommand([texture, histogram, offset, size, info = info_, source = sourceFor(*texture)] {
+    auto* all = reinterpret_cast<uint32_t*>(static_cast<char*>(histogram->contents()) + offset);
+    std::fill_n(all, size / sizeof(uint32_t), 0u);
+    const auto bins = static_cast<uint32_t>(info.numberOfHistogramEntries);
+    const bool bytes = isBytes(source.texture) || isCurvedBytes(source.texture);
+    const BytePlaces places = bytes ? placesOfBytes(source.texture.format, info) : BytePlaces();
+    std::mutex lock;
+    eachBand(source.texture, [&](const Band& band) {
+      std::vector<uint32_t> counts(4 * bins);
+      const auto countFloats = [&](const float* pixels, uint32_t n) {
+        bankFunctions().bin(pixels, n, info.minPixelValue, info.maxPixelValue, bins, counts.data());
+      };
+      bytes ? countBytes(source, band, places, counts.data()) : eachRun(source, band, countFloats);
+      const std::lock_guard guard(lock);
+      for (size_t i = 0; i < size / sizeof(uint32_t); i++) all[i] += counts[i];
+    });
+  });
+}
+
+Ref<QKBImageIntegral> QKBImageIntegral::withDevice(const Ref<QRNDevice>& device) {
+  return device ? make<QKBImageIntegral>() : nullptr;
+}
+// Bands first find what they add to the columns below them. With that from all bands above, each makes its rows.
+QKBUnaryImageKernel::Work QKBImageIntegral::work() const {
+  return [](const Job& j) {
+    const Destination& d = j.destination;
+    const size_t numbers = size_t{4} * d.texture.width;
+    // For each column: the sums along the rows, added up.
+    std::vector<std::vector<double>> bands(bandCount(d.texture), std::vector<double>(numbers));
+    const auto run = [&](const Band& band, bool store) {
+      const Rows rows(d.texture.width, 1);
+      float* row = rows[0];
+      double* columns = bands[band.index].data();
+      for (int64_t y = d.top + band.top; y < d.top + band.bottom; y++) {
+        j.source.read(d.left, y, d.texture.width, row);
+        double along[4] = {};
+        for (size_t x = 0; x < numbers; x += 4)
+          for (size_t k = 0; k < 4; k++) row[x + k] = static_cast<float>(columns[x + k] += along[k] += row[x + k]);
+        if (store) d.write(d.left, y, d.texture.width, row);
+      }
+    };
+    eachBand(d.texture, [&](const Band& band) { run(band, false); });
+    std::vector<double> above(numbers);
+    for (auto& columns : bands)
+      for (size_t i = 0; i < numbers; i++) above[i] += std::exchange(columns[i], above[i]);
+    eachBand(d.texture, [&](const Band& band) { run(band, true); });
+  };
+}

@@ -1,0 +1,242 @@
+// Clang in process. It sees no file but those of the language: the source can't include anything of the machine.
+#include "Quarn/Compiler/Frontend.h"
+
+#include <dlfcn.h>
+
+#include <set>
+
+#include "Quarn/Compiler/Declarations.h"
+#include "Quarn/Compiler/Limits.h"
+#include "Quarn/Compiler/Separate.h"
+#include "clang/CodeGen/CodeGenAction.h"
+#include "clang/Frontend/CompilerInstance.h"
+#include "clang/Frontend/FrontendActions.h"
+#include "clang/Frontend/MultiplexConsumer.h"
+#include "clang/Frontend/TextDiagnosticPrinter.h"
+#include "clang/Lex/LexDiagnostic.h"
+#include "clang/Lex/Pragma.h"
+#include "clang/Lex/Preprocessor.h"
+#include "clang/Sema/Sema.h"
+#include "clang/Serialization/ASTWriter.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/MemoryBuffer.h"
+#include "llvm/Support/Path.h"
+#include "llvm/Support/VirtualFileSystem.h"
+
+using namespace clang;
+
+namespace quarn {
+
+namespace {
+
+constexpr const char* kHeader = "/quarn/language.h";
+constexpr const char* kPrecompiled = "/quarn/language.pch";
+
+using Files = llvm::IntrusiveRefCntPtr<llvm::vfs::InMemoryFileSystem>;
+Files languageFiles() {
+  auto files = llvm::makeIntrusiveRefCnt<llvm::vfs::InMemoryFileSystem>();
+  for (auto* f = kLanguageFiles; f->name; f++)
+    files->addFile(std::string("/quarn/") + f->name, 0, llvm::MemoryBuffer::getMemBuffer(f->text, f->name));
+  // Sources may name the standard library, which is always there.
+  files->addFile("/quarn/include/quarn_stdlib", 0, llvm::MemoryBuffer::getMemBuffer(""));
+  return files;
+}
+
+std::unique_ptr<CompilerInstance> makeInstance(const Files& files, std::vector<const char*> arguments,
+                                               llvm::raw_ostream& messages) {
+  auto instance = std::make_unique<CompilerInstance>();
+  auto* options = new DiagnosticOptions;
+  options->ShowCarets = true;
+  options->ShowPresumedLoc = true;  // "#line" counts
+  options->ErrorLimit = 20;
+  instance->createDiagnostics(new TextDiagnosticPrinter(messages, options));
+  instance->setVerboseOutputStream(std::make_unique<llvm::raw_null_ostream>());
+  for (auto* a : {"-triple", "x86_64-unknown-linux-gnu", "-std=c++20", "-O2", "-disable-llvm-passes",
+                  "-discard-value-names", "-ffp-contract=off", "-fno-rtti", "-fno-strict-return", "-relaxed-aliasing",
+                  "-mrelocation-model", "pic", "-pic-level", "2", "-isystem", "/quarn/include", "-x", "c++"})
+    arguments.push_back(a);
+  CompilerInvocation::CreateFromArgs(instance->getInvocation(), arguments, instance->getDiagnostics());
+  instance->getDiagnostics().setIgnoreAllWarnings(true);
+  LangOptions& language = instance->getLangOpts();
+  language.SinglePrecisionConstants = true;
+  language.GNUAsm = false;  // it could run and read anything
+  instance->createFileManager(files);
+  return instance;
+}
+
+std::string makePrecompiled(std::string& messages) {
+  llvm::raw_string_ostream out(messages);
+  auto files = languageFiles();
+  auto instance = makeInstance(files, {kHeader}, out);
+  instance->getFrontendOpts().Inputs = {
+      FrontendInputFile(kHeader, InputKind(Language::CXX, InputKind::Source, false, InputKind::HeaderUnit_None, true))};
+
+  // As the ordinary action, but into memory.
+  struct Action : GeneratePCHAction {
+    std::shared_ptr<PCHBuffer> buffer = std::make_shared<PCHBuffer>();
+    std::unique_ptr<ASTConsumer> CreateASTConsumer(CompilerInstance& c, StringRef) override {
+      return std::make_unique<PCHGenerator>(c.getPreprocessor(), c.getModuleCache(), "", "", buffer,
+                                            c.getFrontendOpts().ModuleFileExtensions, false, false, false, false);
+    }
+  } action;
+  if (!instance->ExecuteAction(action) || !action.buffer->IsComplete) return {};
+  return {action.buffer->Data.begin(), action.buffer->Data.end()};
+}
+
+// This stands after the source. By then all its functions are declared, and their thunks follow.
+constexpr std::string_view kThunks = "#pragma quarn_thunks\n";
+struct ThunkPragma : PragmaHandler {
+  explicit ThunkPragma(Declarations& d) : PragmaHandler("quarn_thunks"), all(d) {}
+  void HandlePragma(Preprocessor& pp, PragmaIntroducer, Token& token) override {
+    // A function may have been declared several times.
+    std::set<const FunctionDecl*> seen;
+    std::erase_if(all.functions, [&](auto& entry) {
+      if (auto* definition = entry.first->getDefinition()) entry.first = definition;
+      return entry.first->isInvalidDecl() || !seen.insert(entry.first).second;
+    });
+    std::set<std::string> names;
+    std::string text;
+    for (auto& [function, type] : all.functions) {
+      const std::string name = function->getNameAsString();
+      if (!names.insert(name).second)
+        pp.Diag(function->getLocation(), diag::err_pp_hash_error)
+            << "the library has a function '" + name + "' already";
+      PrintingPolicy policy(pp.getLangOpts());
+      policy.SuppressUnwrittenScope = true;
+      llvm::raw_string_ostream out(text);
+      out << "QRN_THUNK(" << name << "$t, ::";
+      function->printQualifiedName(out, policy);
+      out << ")\n";
+    }
+    if (pp.getDiagnostics().hasErrorOccurred()) text.clear();
+    while (token.isNot(tok::eod)) pp.Lex(token);
+    pp.EnterSourceFile(pp.getSourceManager().createFileID(llvm::MemoryBuffer::getMemBufferCopy(text, "thunks")),
+                       nullptr, SourceLocation());
+  }
+  Declarations& all;
+};
+
+struct Action : EmitLLVMOnlyAction {
+  Action(llvm::LLVMContext& c, Declarations& d, LibraryCode& l, size_t thunks)
+      : EmitLLVMOnlyAction(&c), all(d), library(l), thunksAt(static_cast<unsigned>(thunks)) {}
+
+  bool BeginSourceFileAction(CompilerInstance& instance) override {
+    instance.getPreprocessor().AddPragmaHandler(new ThunkPragma(all));
+    limitText(instance, thunksAt);
+    return EmitLLVMOnlyAction::BeginSourceFileAction(instance);
+  }
+  std::unique_ptr<ASTConsumer> CreateASTConsumer(CompilerInstance& instance, StringRef file) override {
+    std::vector<std::unique_ptr<ASTConsumer>> consumers;
+    consumers.push_back(makeAdjuster(all));
+    consumers.push_back(EmitLLVMOnlyAction::CreateASTConsumer(instance, file));
+    return std::make_unique<MultiplexConsumer>(std::move(consumers));
+  }
+  void ExecuteAction() override {
+    getCompilerInstance().createSema(getTranslationUnitKind(), nullptr);
+    limitTemplates(getCompilerInstance());
+    EmitLLVMOnlyAction::ExecuteAction();
+  }
+  void EndSourceFileAction() override {
+    if (!getCompilerInstance().getDiagnostics().hasErrorOccurred()) {
+      for (auto& [function, type] : all.functions)
+        library.functions.push_back(std::make_shared<FunctionCode>(describe(function, type, all)));
+      for (auto* v : all.constants) constants.push_back(describeConstant(v, all));
+    }
+    EmitLLVMOnlyAction::EndSourceFileAction();
+  }
+  Declarations& all;
+  LibraryCode& library;
+  const unsigned thunksAt;
+  std::vector<ConstantUse> constants;
+};
+
+// The macros "kernel" and "threadgroup" are names of attributes too; there they get another spelling of the same
+// length.
+std::string respell(std::string_view source) {
+  std::string text(source);
+  constexpr std::pair<std::string_view, std::string_view> kWords[] = {{"kernel", "kernl_"},
+                                                                      {"threadgroup", "threadgrp__"}};
+  for (size_t at = text.find("[["); at != std::string::npos; at = text.find("[[", at + 2)) {
+    const size_t word = text.find_first_not_of(" \t", at + 2);
+    for (auto& [from, to] : kWords)
+      if (word != std::string::npos && text.compare(word, from.size(), from) == 0 &&
+          !std::isalnum(static_cast<unsigned char>(text[word + from.size()])) && text[word + from.size()] != '_')
+        text.replace(word, to.size(), to);
+  }
+  return text;
+}
+
+// Takes definitions and the switch that warnings never need, nothing else: other switches could name files.
+bool definitions(std::string_view arguments, std::vector<std::string>& out, std::string& messages) {
+  while (!arguments.empty()) {
+    const size_t end = std::min(arguments.find(' '), arguments.size());
+    std::string_view a = arguments.substr(0, end);
+    arguments.remove_prefix(std::min(end + 1, arguments.size()));
+    if (a.empty() || a == "-w") continue;
+    if (!a.starts_with("-D") || a.size() < 3) {
+      messages = "error: unknown argument: '" + std::string(a) + "'\n";
+      return false;
+    }
+    out.emplace_back(a);
+  }
+  return true;
+}
+
+}  // namespace
+
+constexpr uint64_t kBuild =
+#include "compiler-build.inc"
+    ;
+
+std::string precompiledLanguage(std::string& messages) {
+  const std::string language = makePrecompiled(messages);
+  return language.empty() ? language : std::string(reinterpret_cast<const char*>(&kBuild), sizeof kBuild) + language;
+}
+
+namespace {
+// The file beside this module, if it is of this build, else made anew.
+std::string findPrecompiled(std::string& messages) {
+  Dl_info here{};
+  dladdr(&kBuild, &here);
+  SmallString<128> path(here.dli_fname ? here.dli_fname : "");
+  llvm::sys::path::remove_filename(path);
+  llvm::sys::path::append(path, "quarn-language.pch");
+  auto file = llvm::MemoryBuffer::getFile(path);
+  if (!file || !(*file)->getBuffer().starts_with(StringRef(reinterpret_cast<const char*>(&kBuild), sizeof kBuild)))
+    return makePrecompiled(messages);
+  return (*file)->getBuffer().drop_front(sizeof kBuild).str();
+}
+}  // namespace
+
+bool compileSource(std::string_view source, std::string_view arguments, LibraryCode& library, std::string& messages) {
+  static std::string problem;
+  static const std::string precompiled = findPrecompiled(problem);
+  if (precompiled.empty()) {
+    messages = problem;
+    return false;
+  }
+  std::vector<std::string> defined;
+  if (!definitions(arguments, defined, messages)) return false;
+
+  llvm::raw_string_ostream out(messages);
+  auto files = languageFiles();
+  files->setCurrentWorkingDirectory("/");
+  files->addFile(kPrecompiled, 0, llvm::MemoryBuffer::getMemBuffer(precompiled, "", false));
+  const std::string text = respell(source) + "\n;\n" + std::string(kThunks);
+  files->addFile("/program_source", 0, llvm::MemoryBuffer::getMemBuffer(text));
+  std::vector<const char*> switches;
+  for (auto& d : defined) switches.push_back(d.c_str());
+  for (auto* s : {"-include-pch", kPrecompiled, "program_source"}) switches.push_back(s);
+
+  Declarations all;
+  Declarations::current = &all;
+  llvm::LLVMContext context;
+  auto instance = makeInstance(files, switches, out);
+  Action action(context, all, library, text.size() - kThunks.size());
+  const bool done = instance->ExecuteAction(action);
+  Declarations::current = nullptr;
+  auto module = done ? action.takeModule() : nullptr;
+  return module && separate(*module, action.constants, library, messages);
+}
+
+}  // namespace quarn

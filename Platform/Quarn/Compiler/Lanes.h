@@ -1,0 +1,69 @@
+#pragma once
+#include "Quarn/Compiler/Program.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/UniformityAnalysis.h"
+
+namespace quarn {
+
+// The instructions of one thread, written anew for several threads side by side. What is the same for all stays one
+// value and is worked out once; any other number becomes a vector with a lane for each thread. A mask has a bit for
+// each lane whose thread takes part; the other lanes may hold anything, and have no effect.
+class Lanes {
+ public:
+  using Parts = llvm::SmallVector<llvm::Value*, 4>;  // one for each element of a value that is a vector itself
+
+  Lanes(Emitter& e, llvm::IRBuilder<>& b, const llvm::UniformityInfo& u, const llvm::LoopInfo& l, unsigned count)
+      : emit(e), b(b), uniformity(u), loops(l), count(count) {}
+  static bool canHold(const llvm::Type* t) { return t->isVoidTy() || t->isSingleValueType(); }
+
+  // Anything but a choice between values by the way that led to it, or the end of a block.
+  void add(llvm::Instruction&, llvm::Value* mask);
+
+  bool isUniform(const llvm::Value* v) const { return !uniformity.isDivergent(v); }
+  llvm::SmallVector<llvm::Type*, 4> typesOf(const llvm::Value*) const;  // of its parts
+  Parts& partsOf(const llvm::Value* v) { return values[v]; }
+  llvm::Value* asItIs(llvm::Value*);                      // one value or lanes
+  llvm::Value* wide(llvm::Value*, unsigned element = 0);  // lanes, even of what is uniform
+
+  llvm::Value* any(llvm::Value* mask) { return b.CreateIsNotNull(bitsOf(mask)); }
+  llvm::Value* variable(llvm::Type*);  // on the stack of the function that is being built
+
+ private:
+  using Operands = llvm::function_ref<llvm::Value*(llvm::Value*)>;  // the new one for each
+  static unsigned elementsOf(const llvm::Type*);
+  llvm::Type* wideType(llvm::Type* t) const { return llvm::FixedVectorType::get(t->getScalarType(), count); }
+  llvm::Value* bitsOf(llvm::Value* mask) { return b.CreateZExt(b.CreateBitCast(mask, b.getIntNTy(count)), emit.i32); }
+  llvm::Value* copy(llvm::Instruction&, Operands);
+  llvm::Value* arithmetic(llvm::Instruction&, llvm::Value* mask);
+  llvm::Value* intrinsic(llvm::CallInst&, llvm::Type* result, Operands);
+  llvm::Value* memory(llvm::Instruction&, llvm::Value* mask);
+  llvm::Value* lookUp(llvm::Instruction&);
+  bool elements(llvm::Instruction&, Parts& result);
+  Parts laneByLane(llvm::Instruction&, llvm::Value* mask);
+
+  // In LanesTextures.cpp.
+  struct TextureCall;
+  bool texture(llvm::Instruction&, llvm::Value* mask, Parts& result);
+  Parts callDevice(const TextureCall&);
+  llvm::Value* textureField(const TextureCall&, llvm::Type*, size_t offset);
+  std::pair<llvm::Value*, llvm::Value*> guessedPlace(const TextureCall&, llvm::Value* suits,
+                                                     llvm::BasicBlock* otherwise);
+  llvm::Value* fetchAhead(llvm::Value* texels, unsigned bytesOfOne);
+  Parts decodeBytes(llvm::Value* texels, llvm::Value* blueFirst);
+  Parts decodeHalves(llvm::Value* texels);
+  llvm::Value* encodeBytes(llvm::ArrayRef<llvm::Value*> color, llvm::Value* blueFirst);
+  llvm::Value* encodeHalves(llvm::ArrayRef<llvm::Value*> color);
+  void store(llvm::Value* words, llvm::Value* texels);
+  llvm::MDNode* texelScope();
+
+  Emitter& emit;
+  llvm::IRBuilder<>& b;
+  const llvm::UniformityInfo& uniformity;
+  const llvm::LoopInfo& loops;
+  const unsigned count;
+  llvm::DenseMap<const llvm::Value*, Parts> values;
+  llvm::Value* handed = nullptr;  // a qrn_lanes
+  unsigned readsInLine = 0;
+};
+
+}  // namespace quarn

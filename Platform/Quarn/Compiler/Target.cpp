@@ -1,0 +1,91 @@
+// From a module to machine code. Every processor of a level gets the same instructions, so that all give the same bits.
+#include "Quarn/Compiler/Passes.h"
+#include "Quarn/Compiler/Program.h"
+#include "llvm/IR/LegacyPassManager.h"
+#include "llvm/MC/TargetRegistry.h"
+#include "llvm/Support/TargetSelect.h"
+#include "llvm/Support/raw_ostream.h"
+#include "llvm/Target/TargetMachine.h"
+#include "llvm/Transforms/IPO/AlwaysInliner.h"
+#include "llvm/Transforms/IPO/GlobalDCE.h"
+#include "llvm/Transforms/InstCombine/InstCombine.h"
+#include "llvm/Transforms/Scalar/ADCE.h"
+#include "llvm/Transforms/Scalar/EarlyCSE.h"
+#include "llvm/Transforms/Scalar/LICM.h"
+#include "llvm/Transforms/Scalar/LoopPassManager.h"
+#include "llvm/Transforms/Scalar/SROA.h"
+#include "llvm/Transforms/Scalar/SimplifyCFG.h"
+#include "llvm/Transforms/Utils/Mem2Reg.h"
+
+using namespace llvm;
+
+namespace quarn {
+namespace {
+
+FunctionPassManager tidyFunction() {
+  FunctionPassManager p;
+  p.addPass(SROAPass(SROAOptions::ModifyCFG));
+  p.addPass(EarlyCSEPass(true));
+  p.addPass(InstCombinePass());
+  p.addPass(SimplifyCFGPass());
+  return p;
+}
+
+// Wide code was tidied while it was that of one thread. What is the same for all threads leaves their loop.
+FunctionPassManager finishWide() {
+  FunctionPassManager p;
+  p.addPass(PromotePass());
+  p.addPass(EarlyCSEPass());
+  p.addPass(ADCEPass());
+  p.addPass(SimplifyCFGPass());
+  p.addPass(createFunctionToLoopPassAdaptor(LICMPass(LICMOptions()), true));
+  p.addPass(EarlyCSEPass());
+  return p;
+}
+
+}  // namespace
+
+void tidy(Module& m) {
+  Passes passes;
+  ModulePassManager p;
+  p.addPass(AlwaysInlinerPass());
+  p.addPass(GlobalDCEPass());
+  p.addPass(createModuleToFunctionPassAdaptor(tidyFunction()));
+  passes.run(p, m);
+}
+
+std::unique_ptr<TargetMachine> makeTarget(int level) {
+  static const bool once = (LLVMInitializeX86TargetInfo(), LLVMInitializeX86Target(), LLVMInitializeX86TargetMC(),
+                            LLVMInitializeX86AsmPrinter(), true);
+  (void)once;
+  std::string error;
+  const char* triple = "x86_64-unknown-linux-gnu";
+  TargetOptions options;
+  options.AllowFPOpFusion = FPOpFusion::Strict;
+  return std::unique_ptr<TargetMachine>(TargetRegistry::lookupTarget(triple, error)
+                                            ->createTargetMachine(triple, level == 4 ? "x86-64-v4" : "x86-64-v3", "",
+                                                                  options, Reloc::PIC_, CodeModel::Small,
+                                                                  CodeGenOptLevel::Default));
+}
+
+void optimise(Module& m, TargetMachine& target, bool wide) {
+  for (auto& f : m) f.addFnAttr("prefer-vector-width", "512");
+  Passes passes(&target);
+  if (!wide)
+    return passes.run(passes.builder.buildPerModuleDefaultPipeline(OptimizationLevel::O2), m);  // splits coroutines too
+  ModulePassManager p;
+  p.addPass(GlobalDCEPass());
+  p.addPass(createModuleToFunctionPassAdaptor(finishWide()));
+  passes.run(p, m);
+}
+
+std::string emitObject(Module& m, TargetMachine& target) {
+  SmallVector<char, 0> bytes;
+  raw_svector_ostream out(bytes);
+  legacy::PassManager passes;
+  target.addPassesToEmitFile(passes, out, nullptr, CodeGenFileType::ObjectFile);
+  passes.run(m);
+  return {bytes.begin(), bytes.end()};
+}
+
+}  // namespace quarn

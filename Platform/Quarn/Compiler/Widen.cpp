@@ -1,0 +1,236 @@
+#include "Quarn/Compiler/Widen.h"
+
+#include "Quarn/Compiler/Lanes.h"
+#include "Quarn/Compiler/Passes.h"
+#include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/Analysis/CFG.h"
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/PostDominators.h"
+#include "llvm/Analysis/TargetTransformInfoImpl.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/Transforms/InstCombine/InstCombine.h"
+#include "llvm/Transforms/Scalar/EarlyCSE.h"
+#include "llvm/Transforms/Scalar/Scalarizer.h"
+#include "llvm/Transforms/Utils/LCSSA.h"
+#include "llvm/Transforms/Utils/LoopSimplify.h"
+#include "llvm/Transforms/Utils/LowerSwitch.h"
+
+using namespace llvm;
+
+namespace quarn {
+namespace {
+
+// Colours become four numbers; branches have two ways at most; a loop has one way in and one way back, and whatever it
+// hands on goes through a choice at its exit.
+void simplify(Function& f) {
+  ScalarizerPassOptions options;
+  options.ScalarizeLoadStore = true;
+  options.ScalarizeVariableInsertExtract = true;
+  FunctionPassManager p;
+  p.addPass(ScalarizerPass(options));
+  p.addPass(EarlyCSEPass());
+  p.addPass(InstCombinePass());
+  p.addPass(LowerSwitchPass());
+  p.addPass(LoopSimplifyPass());
+  p.addPass(LCSSAPass());
+  Passes().run(p, f);
+}
+
+// LLVM finds out for graphics processors what is the same for all threads that come to it together, and which branches
+// may part them. It asks the target where differences begin: at the function's last argument, at variables in memory,
+// and at whatever writes.
+struct Threads : TargetTransformInfoImplCRTPBase<Threads> {
+  explicit Threads(const Function& f) : TargetTransformInfoImplCRTPBase(f.getDataLayout()) {}
+  bool hasBranchDivergence(const Function* = nullptr) const { return true; }
+  bool isSourceOfDivergence(const Value* v) const {
+    if (const auto* a = dyn_cast<Argument>(v)) return a->getArgNo() + 1 == a->getParent()->arg_size();
+    return isa<AllocaInst>(v) || cast<Instruction>(v)->mayWriteToMemory();
+  }
+};
+
+// What blocks hand to one another lies in variables, of which a later pass makes registers.
+class Widener {
+ public:
+  Widener(Emitter& e, IRBuilder<>& b, Function& f, Value* mask)
+      : emit(e),
+        b(b),
+        thread(f),
+        maskType(cast<FixedVectorType>(mask->getType())),
+        order(&f),
+        before(analyses.get<DominatorTreeAnalysis>(f)),
+        after(analyses.get<PostDominatorTreeAnalysis>(f)),
+        loops(analyses.get<LoopAnalysis>(f)),
+        uniformity(analyses.get<UniformityInfoAnalysis>(f)),
+        lanes(e, b, uniformity, loops, maskType->getNumElements()) {
+    for (BasicBlock* block : order) {
+      waiting[block] = variable(block->isEntryBlock() ? mask : Constant::getNullValue(maskType));
+      for (PHINode& phi : block->phis())
+        for (Type* type : lanes.typesOf(&phi)) choices[&phi].push_back(variable(PoisonValue::get(type)));
+    }
+    if (!f.getReturnType()->isVoidTy())
+      result = variable(Constant::getNullValue(VectorType::get(f.getReturnType(), maskType)));
+  }
+
+  Value* run(ArrayRef<Value*> arguments) {
+    for (Argument& a : thread.args()) lanes.partsOf(&a) = {arguments[a.getArgNo()]};
+    addBlocksOf(nullptr);
+    return result ? load(result) : nullptr;
+  }
+
+ private:
+  AllocaInst* variable(Value* first) {
+    auto* v = cast<AllocaInst>(lanes.variable(first->getType()));
+    b.CreateStore(first, v);
+    return v;
+  }
+  Value* load(AllocaInst* v) { return b.CreateLoad(v->getAllocatedType(), v); }
+  Value* exchange(AllocaInst* v, Value* next) {
+    Value* old = load(v);
+    b.CreateStore(next, v);
+    return old;
+  }
+
+  void addBlocksOf(const Loop* loop) {
+    for (BasicBlock* block : order) {
+      const Loop* own = loops.getLoopFor(block);
+      if (own == loop)
+        addBlock(*block);
+      else if (loops.isLoopHeader(block) && own->getParentLoop() == loop)
+        addLoop(*own);
+    }
+  }
+
+  void addLoop(const Loop& loop) {
+    BasicBlock *head = emit.block(b), *body = emit.block(b), *done = emit.block(b);
+    b.CreateBr(head);
+    b.SetInsertPoint(head);
+    b.CreateCondBr(lanes.any(load(waiting[loop.getHeader()])), body, done);
+    b.SetInsertPoint(body);
+    addBlocksOf(&loop);
+    b.CreateBr(head);
+    b.SetInsertPoint(done);
+  }
+
+  void addBlock(BasicBlock& block) {
+    const BasicBlock* first = firstWithSameThreads(block);
+    Value* arrived = exchange(waiting[&block], Constant::getNullValue(maskType));
+    Value* mask = masks.try_emplace(first, arrived).first->second;
+    for (PHINode& phi : block.phis())
+      for (AllocaInst* v : choices[&phi])
+        lanes.partsOf(&phi).push_back(exchange(v, PoisonValue::get(v->getAllocatedType())));
+    if (first->isEntryBlock() || loops.isLoopHeader(first) || isCheap(block)) return addInstructions(block, mask);
+
+    BasicBlock *test = b.GetInsertBlock(), *body = emit.block(b), *done = emit.block(b);
+    b.CreateCondBr(lanes.any(mask), body, done);
+    b.SetInsertPoint(body);
+    addInstructions(block, mask);
+    BasicBlock* last = b.GetInsertBlock();
+    b.CreateBr(done);
+    b.SetInsertPoint(done);
+    for (Instruction& i : block)
+      if (!isa<PHINode>(i) && i.isUsedOutsideOfBlock(&block))
+        for (Value*& part : lanes.partsOf(&i)) {
+          PHINode* phi = b.CreatePHI(part->getType(), 2);
+          phi->addIncoming(part, last);
+          phi->addIncoming(PoisonValue::get(part->getType()), test);
+          part = phi;
+        }
+  }
+
+  // The earliest block from which every thread comes to this one, in the same round of the same loop.
+  const BasicBlock* firstWithSameThreads(const BasicBlock& block) const {
+    const Loop* loop = loops.getLoopFor(&block);
+    const BasicBlock* first = &block;
+    if (loop) {
+      SmallVector<BasicBlock*, 4> ends = {loop->getLoopLatch()};
+      loop->getExitingBlocks(ends);
+      if (!all_of(ends, [&](BasicBlock* end) { return before.dominates(&block, end); })) return first;
+    }
+    for (auto* node = before.getNode(&block); node && after.dominates(&block, node->getBlock()); node = node->getIDom())
+      if (loops.getLoopFor(node->getBlock()) == loop) first = node->getBlock();
+    return first;
+  }
+
+  // Harmless without threads, and done sooner than a wrong guess of the processor at a branch around it.
+  static bool isCheap(const BasicBlock& block) {
+    constexpr size_t kMost = 24;
+    return block.size() <= kMost && all_of(block, [](const Instruction& i) {
+             return isa<PHINode>(i) || i.isTerminator() || isSafeToSpeculativelyExecute(&i);
+           });
+  }
+
+  void addInstructions(BasicBlock& block, Value* mask) {
+    for (Instruction& i : make_range(block.getFirstNonPHIIt(), std::prev(block.end()))) lanes.add(i, mask);
+    if (auto* end = dyn_cast<ReturnInst>(block.getTerminator()); end && result)
+      b.CreateStore(b.CreateSelect(mask, lanes.wide(end->getReturnValue()), load(result)), result);
+    auto* branch = dyn_cast<BranchInst>(block.getTerminator());
+    if (!branch) return;
+    if (branch->isUnconditional()) return send(block, *branch->getSuccessor(0), mask);
+    Value* yes = b.CreateFreeze(lanes.wide(branch->getCondition()));  // idle lanes hold anything
+    send(block, *branch->getSuccessor(0), b.CreateAnd(mask, yes));
+    send(block, *branch->getSuccessor(1), b.CreateAnd(mask, b.CreateNot(yes)));
+  }
+
+  // The threads of the mask go on, with their values.
+  void send(BasicBlock& from, BasicBlock& to, Value* mask) {
+    b.CreateStore(b.CreateOr(load(waiting[&to]), mask), waiting[&to]);
+    const bool othersWait = !loops.isLoopHeader(&to) && !leaveTogether(from, to);
+    for (PHINode& phi : to.phis())
+      for (auto [k, choice] : enumerate(choices[&phi])) {
+        Value* given = phi.getIncomingValueForBlock(&from);
+        const bool uniform = lanes.isUniform(&phi);
+        Value* v = uniform ? lanes.asItIs(given) : lanes.wide(given, static_cast<unsigned>(k));
+        b.CreateStore(othersWait ? b.CreateSelect(uniform ? lanes.any(mask) : mask, v, load(choice)) : v, choice);
+      }
+  }
+
+  // Whether all threads leave a loop here, and in the same round.
+  bool leaveTogether(BasicBlock& from, const BasicBlock& to) {
+    const Loop* loop = loops.getLoopFor(&from);
+    return loop && loop->getExitingBlock() == &from && loop->getExitBlock() == &to && to.getSinglePredecessor() &&
+           loop->getParentLoop() == loops.getLoopFor(&to) && before.dominates(&from, loop->getLoopLatch()) &&
+           !uniformity.hasDivergentTerminator(from);
+  }
+
+  Emitter& emit;
+  IRBuilder<>& b;
+  Function& thread;
+  FixedVectorType* const maskType;
+  ReversePostOrderTraversal<Function*> order;
+  Passes analyses{TargetIRAnalysis([](const Function& f) { return TargetTransformInfo(Threads(f)); })};
+  const DominatorTree& before;
+  const PostDominatorTree& after;
+  const LoopInfo& loops;
+  UniformityInfo& uniformity;
+  Lanes lanes;
+  DenseMap<const BasicBlock*, AllocaInst*> waiting;  // the threads that have come to a block
+  DenseMap<const BasicBlock*, Value*> masks;
+  DenseMap<const PHINode*, SmallVector<AllocaInst*, 1>> choices;
+  AllocaInst* result = nullptr;
+};
+
+}  // namespace
+
+bool canWiden(Function& f) {
+  constexpr uint64_t kMostVariables = 4096;  // bytes of one thread; each lane has its own on the stack
+  uint64_t variables = 0;
+  for (BasicBlock& block : f) {
+    if (!isa<BranchInst, SwitchInst, ReturnInst, UnreachableInst>(block.getTerminator())) return false;
+    for (Instruction& i : block) {
+      if (!Lanes::canHold(i.getType())) return false;
+      if (auto* own = dyn_cast<AllocaInst>(&i))
+        if (!own->isStaticAlloca() || (variables += *own->getAllocationSize(f.getDataLayout())) > kMostVariables)
+          return false;
+    }
+  }
+  ReversePostOrderTraversal<const Function*> order(&f);
+  return !containsIrreducibleCFG<const BasicBlock*>(order, LoopInfo(DominatorTree(f)));
+}
+
+Value* widen(Emitter& e, IRBuilder<>& b, Function& thread, ArrayRef<Value*> arguments, Value* mask) {
+  simplify(thread);
+  return Widener(e, b, thread, mask).run(arguments);
+}
+
+}  // namespace quarn
