@@ -103,15 +103,10 @@ const struct Work {
            "VLAreaHistogram", {{"inputExtent", VLVector::vectorWithLXRect(kWhole)}, {"inputCount", 256}});
      },
      {0, 0, 256, 1}},
-    {"box_blur_21",
-     [](auto& p) {
-       return p.photo->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", 21}});
-     }},
+    {"box_blur_21", [](auto& p) { return p.photo->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", 21}}); }},
     {"whole_chain", [](auto& p) { return softLight(blurred(turned(colorChain(p.photo)), 2), p.overlay); }},
     {"lanczos_to_70_percent",
-     [](auto& p) {
-       return p.photo->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.7}});
-     },
+     [](auto& p) { return p.photo->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.7}}); },
      {0, 0, 2800, 2100}},
     {"warp_with_angles", [](auto& p) { return twirled(p.photo); }},
     {"loop_of_nine_taps", [](auto& p) { return smeared(p.photo); }},

@@ -2,14 +2,15 @@
 #pragma once
 
 // What filters tell of themselves and of each input: kVLAttributeDefault is "VLAttributeDefault".
-#define VL_ATTRIBUTE_KEYS(X)                                                                                      \
-  X(FilterName)                                                                                                   \
-  X(FilterDisplayName)                                                                                            \
-  X(Description)                                                                                                  \
-  X(FilterCategories)                                                                                             \
-  X(FilterAvailable_Ossa)                                                                                         \
-  X(FilterAvailable_Pell) X(ReferenceDocumentation) X(Class) X(Type) X(DisplayName) X(Default) X(Identity) X(Min) \
-      X(Max) X(SliderMin) X(SliderMax) X(Name)
+#define VL_ATTRIBUTE_KEYS(X)                                                                                  \
+  X(FilterName)                                                                                               \
+  X(FilterDisplayName)                                                                                        \
+  X(Description)                                                                                              \
+  X(FilterCategories)                                                                                         \
+  X(FilterAvailable_Ossa)                                                                                     \
+  X(FilterAvailable_Pell)                                                                                     \
+  X(ReferenceDocumentation) X(Class) X(Type) X(DisplayName) X(Default) X(Identity) X(Min) X(Max) X(SliderMin) \
+      X(SliderMax) X(Name)
 #define VL_ATTRIBUTE_TYPES(X) \
   X(Time)                     \
   X(Scalar)                   \
@@ -18,14 +19,14 @@
   X(Boolean)                  \
   X(Integer) X(Count) X(Position) X(Offset) X(Position3) X(Rectangle) X(Color) X(OpaqueColor) X(Image) X(Transform)
 // The kinds of effect, in the order in which they are listed, ...
-#define VL_EFFECT_CATEGORIES(X)                                                                                 \
-  X(GeometryAdjustment)                                                                                         \
-  X(DistortionEffect)                                                                                           \
-  X(Blur)                                                                                                       \
-  X(Sharpen)                                                                                                    \
-  X(ColorAdjustment)                                                                                            \
-  X(ColorEffect) X(Stylize) X(HalftoneEffect) X(TileEffect) X(Generator) X(Reduction) X(Gradient) X(Transition) \
-      X(CompositeOperation)
+#define VL_EFFECT_CATEGORIES(X) \
+  X(GeometryAdjustment)         \
+  X(DistortionEffect)           \
+  X(Blur)                       \
+  X(Sharpen)                    \
+  X(ColorAdjustment)            \
+  X(ColorEffect)                \
+  X(Stylize) X(HalftoneEffect) X(TileEffect) X(Generator) X(Reduction) X(Gradient) X(Transition) X(CompositeOperation)
 // ... and what else filters are fit for. Filters of the private category are not listed unless it is asked for.
 #define VL_OTHER_CATEGORIES(X) \
   X(TavrinPrivate)             \
@@ -53,15 +54,16 @@ inline constexpr const char* kVLUISetAdvanced = "VLUISetAdvanced";
 inline constexpr const char* kVLUISetDevelopment = "VLUISetDevelopment";
 
 // Inputs: kVLInputRadiusKey is "inputRadius".
-#define VL_INPUT_KEYS(X)                                                                                     \
-  X(Angle)                                                                                                   \
-  X(AspectRatio)                                                                                             \
-  X(BackgroundImage)                                                                                         \
-  X(Bias)                                                                                                    \
-  X(Brightness)                                                                                              \
-  X(Center) X(Color) X(Contrast) X(DepthImage) X(DisparityImage) X(EV) X(Extent) X(GradientImage) X(Image)   \
-      X(Intensity) X(MaskImage) X(MatteImage) X(Radius) X(Refraction) X(Saturation) X(Scale) X(ShadingImage) \
-          X(Sharpness) X(TargetImage) X(Time) X(Transform) X(Weights) X(Width)
+#define VL_INPUT_KEYS(X)                                                                                      \
+  X(Angle)                                                                                                    \
+  X(AspectRatio)                                                                                              \
+  X(BackgroundImage)                                                                                          \
+  X(Bias)                                                                                                     \
+  X(Brightness)                                                                                               \
+  X(Center)                                                                                                   \
+  X(Color) X(Contrast) X(DepthImage) X(DisparityImage) X(EV) X(Extent) X(GradientImage) X(Image) X(Intensity) \
+      X(MaskImage) X(MatteImage) X(Radius) X(Refraction) X(Saturation) X(Scale) X(ShadingImage) X(Sharpness)  \
+          X(TargetImage) X(Time) X(Transform) X(Weights) X(Width)
 #define VL_CONSTANT(name) inline constexpr const char* kVLInput##name##Key = "input" #name;
 VL_INPUT_KEYS(VL_CONSTANT)
 #undef VL_CONSTANT

@@ -12,13 +12,15 @@ class BWAffineTransform : public BWObject {
   explicit BWAffineTransform(const Struct& m) : m_(m) {}
   // From and to the graphics layer's structure, or another with the same members.
   template <class T>
-  requires requires(T t) { t.a, t.b, t.c, t.d, t.tx, t.ty; }
+    requires requires(T t) { t.a, t.b, t.c, t.d, t.tx, t.ty; }
   static Ref<BWAffineTransform> box(const T& t) {
     return make<BWAffineTransform>(Struct{t.a, t.b, t.c, t.d, t.tx, t.ty});
   }
   template <class T>
-  requires requires(T t) { t.a, t.b, t.c, t.d, t.tx, t.ty; }
-  T transform() const { return {m_.m11, m_.m12, m_.m21, m_.m22, m_.tX, m_.tY}; }
+    requires requires(T t) { t.a, t.b, t.c, t.d, t.tx, t.ty; }
+  T transform() const {
+    return {m_.m11, m_.m12, m_.m21, m_.m22, m_.tX, m_.tY};
+  }
   const Struct& transformStruct() const { return m_; }
   // Of a BWAffineTransform, a transform in a BWValue, or an array of six numbers; the identity for nil. False, and
   // nothing written, for anything else.

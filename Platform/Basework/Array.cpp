@@ -18,8 +18,8 @@ bool BWArray::contains(const BWObject* o) const {
 
 bool BWArray::isEqual(const BWObject& other) const {
   auto* a = bwCast<BWArray>(&other);
-  return a && std::equal(begin(), end(), a->begin(), a->end(),
-                         [](auto& x, auto& y) { return bwEqual(x.get(), y.get()); });
+  return a &&
+         std::equal(begin(), end(), a->begin(), a->end(), [](auto& x, auto& y) { return bwEqual(x.get(), y.get()); });
 }
 
 std::string BWArray::description() const {

@@ -66,7 +66,7 @@ static Ref<BWData> readWhole(int file, size_t expected) {
 
 Ref<BWData> BWData::withContentsOfFile(const std::string& path, Reading reading, Ref<BWError>* error) {
   const File file{open(path.c_str(), O_RDONLY | O_CLOEXEC)};
-  struct stat status {};
+  struct stat status{};
   Ref<BWData> d;
   if (file.descriptor >= 0 && fstat(file.descriptor, &status) == 0) {
     const size_t length = S_ISREG(status.st_mode) ? status.st_size : 0;  // other kinds tell no length beforehand

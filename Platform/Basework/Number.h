@@ -1,8 +1,8 @@
 #pragma once
 #include "Basework/Object.h"
 
-// A number that remembers which of five kinds it was made from. True and false are two shared objects, told from 1 and 0
-// by identity.
+// A number that remembers which of five kinds it was made from. True and false are two shared objects, told from 1 and
+// 0 by identity.
 class BWNumber : public BWObject {
   BW_CLASS(BWNumber)
   enum Kind : uint8_t { Bool, Int, UInt, Float, Double };

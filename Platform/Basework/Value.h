@@ -10,7 +10,7 @@ class BWValue : public BWObject {
   BWValue() = default;
   static Ref<BWValue> withBytes(const void* bytes, size_t size, std::string_view objCType);
   template <class T>
-  requires std::is_trivially_copyable_v<T>
+    requires std::is_trivially_copyable_v<T>
   static Ref<BWValue> of(const T& value, std::string_view objCType) {
     return withBytes(&value, sizeof value, objCType);
   }
@@ -19,7 +19,7 @@ class BWValue : public BWObject {
   const void* bytes() const { return bytes_.data(); }
   // False, and the value untouched, when it is of another size.
   template <class T>
-  requires std::is_trivially_copyable_v<T>
+    requires std::is_trivially_copyable_v<T>
   bool getValue(T& value) const {
     if (bytes_.size() != sizeof value) return false;
     std::memcpy(&value, bytes_.data(), sizeof value);

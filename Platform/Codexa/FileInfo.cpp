@@ -1,8 +1,8 @@
 #include "Codexa/FileInfo.h"
 
-#include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata.h"
+#include "Codexa/Metadata/ExifProperties.h"
 
 // Across and down, as the file itself or its tags have them; 0 when neither does.
 static std::pair<double, double> dotsPerInch(const LXFileInfo& info) {

@@ -21,7 +21,8 @@ struct LXAffineTransform {
 };
 
 // No rectangle at all, which a union ignores; and the whole plane, which insets and rounding leave as it is.
-inline constexpr LXRect LXRectNull{std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity(), 0, 0};
+inline constexpr LXRect LXRectNull{std::numeric_limits<double>::infinity(), std::numeric_limits<double>::infinity(), 0,
+                                   0};
 inline constexpr LXRect LXRectZero{};
 inline constexpr LXRect LXRectInfinite{-std::numeric_limits<double>::max() / 2, -std::numeric_limits<double>::max() / 2,
                                        std::numeric_limits<double>::max(), std::numeric_limits<double>::max()};
@@ -30,7 +31,7 @@ inline constexpr LXAffineTransform LXAffineTransformIdentity{};
 inline LXRect LXRectMake(double x, double y, double width, double height) { return {x, y, width, height}; }
 bool LXRectIsNull(const LXRect&);
 bool LXRectIsInfinite(const LXRect&);
-bool LXRectIsEmpty(const LXRect&);  // null, or without area
+bool LXRectIsEmpty(const LXRect&);        // null, or without area
 LXRect LXRectStandardize(const LXRect&);  // the same area with a size that is not negative
 bool LXRectEqualToRect(const LXRect&, const LXRect&);
 bool LXRectContainsRect(const LXRect& outer, const LXRect& inner);

@@ -1,4 +1,5 @@
-// Pixels of every layout that images and bitmap contexts have, as rows of four floats. For this layer and that of image files.
+// Pixels of every layout that images and bitmap contexts have, as rows of four floats. For this layer and that of image
+// files.
 #pragma once
 #include <optional>
 

@@ -201,7 +201,7 @@ void QRNCommandBuffer::addCompletedHandler(Handler h) {
 void QRNCommandBuffer::commit() {
   uint32_t before = QRNCommandBufferStatusNotEnqueued;
   if (!queue_ || !list_->status.compare_exchange_strong(before, QRNCommandBufferStatusCommitted)) return;
-  const auto handle = [](const Ref<QRNCommandBuffer>& buffer, std::vector<Handler> CommandList::*which) {
+  const auto handle = [](const Ref<QRNCommandBuffer>& buffer, std::vector<Handler> CommandList::* which) {
     buffer->queue_->state_->handlers->async([buffer, handlers = std::move((*buffer->list_).*which)] {
       for (auto& h : handlers) h(*buffer);
     });

@@ -11,8 +11,10 @@ class Writer {
   static constexpr bool reading = false;
   std::string bytes;
   template <class T>
-  requires std::is_arithmetic_v<T> || std::is_enum_v<T>
-  void operator()(const T& v) { bytes.append(reinterpret_cast<const char*>(&v), sizeof v); }
+    requires std::is_arithmetic_v<T> || std::is_enum_v<T>
+  void operator()(const T& v) {
+    bytes.append(reinterpret_cast<const char*>(&v), sizeof v);
+  }
   void operator()(const std::string& s) {
     (*this)(static_cast<uint64_t>(s.size()));
     bytes += s;
@@ -28,8 +30,10 @@ class Writer {
     if (p) (*this)(*p);
   }
   template <class T>
-  requires std::is_class_v<T>
-  void operator()(const T& v) { transfer(*this, const_cast<T&>(v)); }
+    requires std::is_class_v<T>
+  void operator()(const T& v) {
+    transfer(*this, const_cast<T&>(v));
+  }
 };
 
 // Anything may be in the bytes: what does not fit ends the reading.
@@ -41,7 +45,7 @@ class Reader {
   bool failed() const { return !ok_; }
 
   template <class T>
-  requires std::is_arithmetic_v<T> || std::is_enum_v<T>
+    requires std::is_arithmetic_v<T> || std::is_enum_v<T>
   void operator()(T& v) {
     if (!take(sizeof v)) return;
     std::memcpy(&v, taken_, sizeof v);
@@ -70,8 +74,10 @@ class Reader {
     depth_--;
   }
   template <class T>
-  requires std::is_class_v<T>
-  void operator()(T& v) { transfer(*this, v); }
+    requires std::is_class_v<T>
+  void operator()(T& v) {
+    transfer(*this, v);
+  }
 
  private:
   void fail() { ok_ = false; }

@@ -23,7 +23,7 @@ struct Layout {
   static constexpr Order order = O;
   static constexpr bool shared = K == YCC || K == ThreeInWord;  // texels share their bytes, and are only read
   // So many texels side by side, for each of the lanes. Bytes are taken apart in registers, all else while loading.
-  template <int Texels, int Lanes, int Size = sizeof(E) == 1 ? (Texels* N < 4 ? Texels * N : 4) : sizeof(E)>
+  template <int Texels, int Lanes, int Size = sizeof(E) == 1 ? (Texels * N < 4 ? Texels * N : 4) : sizeof(E)>
   using Stored = Words<Unsigned<Size>, Texels * bytes / Size, Lanes>;
   // The colour that stands in the i-th place.
   static constexpr int color(int i) { return O == Alpha ? 3 : O == BGRA && i % 2 == 0 ? 2 - i : i; }

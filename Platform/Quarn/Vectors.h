@@ -92,8 +92,9 @@ QRN_INLINE Floats lookUp(const float (&table)[256], Uints index) {
 // f<0, 1 … N - 1>()
 template <int N, class F>
 QRN_INLINE auto eachNumber(F f) {
-  return [&]<int... I>(indices<I...>) { return f.template operator()<I...>(); }
-  (typename __make_integer_seq<indices_of, int, N>::type());
+  return [&]<int... I>(indices<I...>) {
+    return f.template operator()<I...>();
+  }(typename __make_integer_seq<indices_of, int, N>::type());
 }
 // N elements of a vector, so many apart.
 template <int Step, int First, int N, class V>

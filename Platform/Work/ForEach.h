@@ -9,8 +9,7 @@ void forEach(size_t count, size_t mostThreads, void (*call)(const void* f, size_
 // number when it is free, so dear ones don't hold up the rest. Returns when all are done, even if the pool is busy.
 template <class F>
 void forEach(size_t count, size_t mostThreads, const F& f) {
-  forEach(
-      count, mostThreads, [](const void* f, size_t i) { (*static_cast<const F*>(f))(i); }, &f);
+  forEach(count, mostThreads, [](const void* f, size_t i) { (*static_cast<const F*>(f))(i); }, &f);
 }
 
 }  // namespace work

@@ -1,8 +1,8 @@
 // Blocks of camera tags, bare or in the segments of a JPEG file: what is read can be written, and then means the same.
 #include <cstdlib>
 
-#include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/JPEG/JPEGSegments.h"
+#include "Codexa/Metadata/ExifProperties.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   LXJPEGSegments segments;

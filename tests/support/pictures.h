@@ -83,8 +83,7 @@ inline Differences differences(const Picture& p, const Colors& expected, float t
 // What the two renderers may differ by: a step of 8 bits.
 inline constexpr float kRendererStep = 1.f / 255;
 inline Differences differences(const Picture& p, const Picture& other, float tolerance = kRendererStep) {
-  return differences(
-      p, [&](int x, int y) { return other.at(x, y); }, tolerance);
+  return differences(p, [&](int x, int y) { return other.at(x, y); }, tolerance);
 }
 
 // For tests that look at pixels themselves: the GPU's picture, with which the software renderer's must agree.

@@ -73,11 +73,9 @@ constexpr PixelKind kGray{kVLFormatL8, 'L008'}, kRGB{kVLFormatRGBX8, 'RGBA'},
 constexpr struct {
   const char *option, *type;
 } kSegmentationMattes[] = {
-#define MATTE(name)                                                \
-  {                                                                \
-    kVLImageRepresentationSemanticSegmentation##name##MatteImage,  \
-        kLXImageAuxiliaryDataTypeSemanticSegmentation##name##Matte \
-  }
+#define MATTE(name)                                              \
+  {kVLImageRepresentationSemanticSegmentation##name##MatteImage, \
+   kLXImageAuxiliaryDataTypeSemanticSegmentation##name##Matte}
     MATTE(Skin), MATTE(Hair), MATTE(Teeth), MATTE(Glasses), MATTE(Sky),
 #undef MATTE
 };

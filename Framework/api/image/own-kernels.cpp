@@ -3,8 +3,8 @@
 #include "api/image/image-kernels.vlkl.h"
 
 Ref<VLImage> applied(const VL::ColorKernel& kernel, const LXRect& extent, VL::ObjectArray arguments, float headroom) {
-  return VLImage::imageWithInternalRepresentation(make<VL::ColorKernelImage>(
-      kernel, std::move(arguments), extent, nullptr, false, VL::kVLFormatNil, headroom));
+  return VLImage::imageWithInternalRepresentation(
+      make<VL::ColorKernelImage>(kernel, std::move(arguments), extent, nullptr, false, VL::kVLFormatNil, headroom));
 }
 
 Ref<VLImage> clearImage(const LXRect& extent) { return applied(VL::_clearer, extent, {}); }

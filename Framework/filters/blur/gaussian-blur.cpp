@@ -15,7 +15,7 @@ struct Reduction {
   const VL::GeneralKernel& kernel;
   double factor;
   double reach;  // of the kernel, in pixels of the larger image
-  int QKBGaussianSteps::*count;
+  int QKBGaussianSteps::* count;
 };
 constexpr Reduction kReductions[] = {{VL::_gaussianReduce4, 4, 7, &QKBGaussianSteps::quarterings},
                                      {VL::_gaussianReduce2, 2, 4, &QKBGaussianSteps::halvings}};

@@ -4,7 +4,6 @@
 #include "Basework/Export.h"
 #include "Lattix/Matrix3.h"
 
-
 BW_EXPORT void VL_TempTint_to_xy(double* x, double* y, double temperature, double tint);
 BW_EXPORT void VL_xy_to_TempTint(double* temperature, double* tint, double x, double y);
 // Of a neutral in linear generic RGB; both are NaN for black.

@@ -25,8 +25,8 @@ class XXHashHelper {
   }
   // Feeds exactly the bytes of the value, which has no padding. Name the width at the call, and widen flags to 32 bits.
   template <class T>
-  requires std::is_trivially_copyable_v<T> &&
-      (!std::is_pointer_v<T>)&&(!std::is_same_v<T, bool>)void add(const T& value) {
+    requires std::is_trivially_copyable_v<T> && (!std::is_pointer_v<T>) && (!std::is_same_v<T, bool>)
+  void add(const T& value) {
     add(&value, sizeof value);
   }
   void addstr(std::string_view text) { add(text.data(), text.size()); }

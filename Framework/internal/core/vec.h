@@ -17,20 +17,20 @@ struct alignas(16) vec4 {
   bool operator==(const vec4&) const = default;
 };
 
-#define VL_VEC_OPERATOR(op)                                                                                        \
-  VL_INLINE vec2 operator op(vec2 a, vec2 b) { return {a.x op b.x, a.y op b.y}; }                                  \
-  VL_INLINE vec2 operator op(vec2 a, float b) { return {a.x op b, a.y op b}; }                                     \
-  VL_INLINE vec2 operator op(float a, vec2 b) { return {a op b.x, a op b.y}; }                                     \
-  VL_INLINE vec3 operator op(vec3 a, vec3 b) { return {a.x op b.x, a.y op b.y, a.z op b.z}; }                      \
-  VL_INLINE vec3 operator op(vec3 a, float b) { return {a.x op b, a.y op b, a.z op b}; }                           \
-  VL_INLINE vec3 operator op(float a, vec3 b) { return {a op b.x, a op b.y, a op b.z}; }                           \
-  VL_INLINE vec4 operator op(vec4 a, vec4 b) { return {a.x op b.x, a.y op b.y, a.z op b.z, a.w op b.w}; }          \
-  VL_INLINE vec4 operator op(vec4 a, float b) { return {a.x op b, a.y op b, a.z op b, a.w op b}; }                 \
-  VL_INLINE vec4 operator op(float a, vec4 b) { return {a op b.x, a op b.y, a op b.z, a op b.w}; }                 \
-  template <class V, class W>                                                                                      \
-    requires requires(V v, W w) { v.y = v.x, v op w; }                                                             \
-  VL_INLINE V& operator op##=(V& a, W b) {                                                                         \
-    return a = a op b;                                                                                             \
+#define VL_VEC_OPERATOR(op)                                                                               \
+  VL_INLINE vec2 operator op(vec2 a, vec2 b) { return {a.x op b.x, a.y op b.y}; }                         \
+  VL_INLINE vec2 operator op(vec2 a, float b) { return {a.x op b, a.y op b}; }                            \
+  VL_INLINE vec2 operator op(float a, vec2 b) { return {a op b.x, a op b.y}; }                            \
+  VL_INLINE vec3 operator op(vec3 a, vec3 b) { return {a.x op b.x, a.y op b.y, a.z op b.z}; }             \
+  VL_INLINE vec3 operator op(vec3 a, float b) { return {a.x op b, a.y op b, a.z op b}; }                  \
+  VL_INLINE vec3 operator op(float a, vec3 b) { return {a op b.x, a op b.y, a op b.z}; }                  \
+  VL_INLINE vec4 operator op(vec4 a, vec4 b) { return {a.x op b.x, a.y op b.y, a.z op b.z, a.w op b.w}; } \
+  VL_INLINE vec4 operator op(vec4 a, float b) { return {a.x op b, a.y op b, a.z op b, a.w op b}; }        \
+  VL_INLINE vec4 operator op(float a, vec4 b) { return {a op b.x, a op b.y, a op b.z, a op b.w}; }        \
+  template <class V, class W>                                                                             \
+    requires requires(V v, W w) { v.y = v.x, v op w; }                                                    \
+  VL_INLINE V& operator op##=(V & a, W b) {                                                               \
+    return a = a op b;                                                                                    \
   }
 VL_VEC_OPERATOR(+)
 VL_VEC_OPERATOR(-)

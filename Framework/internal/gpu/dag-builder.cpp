@@ -9,9 +9,9 @@
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/leaf-node.h"
 #include "graph/programs/program-node.h"
+#include "graph/programs/texture-sampler.h"
 #include "kernel-library/quarn-kernel.h"
 #include "values/buffer.h"
-#include "graph/programs/texture-sampler.h"
 #include "values/vector.h"
 
 namespace VL {

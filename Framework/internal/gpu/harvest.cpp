@@ -27,7 +27,7 @@ std::string make_folder() {
   std::error_code error;
   if (std::filesystem::create_directories(folder, error))
     std::filesystem::permissions(folder, std::filesystem::perms::owner_all, error);
-  struct stat s {};
+  struct stat s{};
   if (error || stat(folder.c_str(), &s) || !S_ISDIR(s.st_mode) || s.st_uid != geteuid() || s.st_mode & S_IWOTH) {
     vl_logger_render().log(BWLog::Error, "Error creating Velorin harvesting directory path: %{public}@",
                            error ? error.message() : folder + " belongs to others");

@@ -12,13 +12,13 @@
 #include "gpu/quarn-texture-manager.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/programs/program-node.h"
+#include "graph/programs/texture-sampler.h"
 #include "kernel/argument-bytes.h"
 #include "render/sampler-binding.h"
 #include "render/tile-renderer.h"
 #include "surface/surface.h"
 #include "values/bitmap.h"
 #include "values/buffer.h"
-#include "graph/programs/texture-sampler.h"
 #include "values/vector.h"
 
 namespace VL {

@@ -51,7 +51,7 @@ void SerialRectArray::removeTile(int32_t i, const parentROI& link) {
 }
 void SerialRectArray::restore(int32_t i, const parentROI& link) { move((*this)[i].retired, (*this)[i].parents, link); }
 
-static std::set<int32_t> find(const SerialRectArray& array, std::vector<parentROI> SerialRectArray::roiData::*links,
+static std::set<int32_t> find(const SerialRectArray& array, std::vector<parentROI> SerialRectArray::roiData::* links,
                               const parentROI& wanted, const SerialRectArray::LinkVisit& visit) {
   std::set<int32_t> found;
   for (int32_t i = 0; i < array.count(); ++i)

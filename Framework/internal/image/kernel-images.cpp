@@ -8,9 +8,9 @@
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/swizzle-node.h"
+#include "image/argument-digest.h"
 #include "image/image-to-node-map.h"
 #include "render/context.h"
-#include "image/argument-digest.h"
 #include "values/color.h"
 
 namespace VL {

@@ -8,8 +8,8 @@
 #include "Quill/quill.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/programs/program-node.h"
-#include "kernel/kernel.h"
 #include "graph/programs/texture-sampler.h"
+#include "kernel/kernel.h"
 
 namespace VL {
 

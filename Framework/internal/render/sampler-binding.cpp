@@ -8,12 +8,12 @@
 #include "graph/nodes/leaf-node.h"
 #include "graph/nodes/lx-node.h"
 #include "graph/nodes/provider-node.h"
+#include "graph/programs/texture-sampler.h"
 #include "kernel/kernel.h"
 #include "render/context.h"
 #include "render/texture-manager.h"
 #include "render/tile-task.h"
 #include "surface/planes.h"
-#include "graph/programs/texture-sampler.h"
 
 namespace VL {
 namespace {

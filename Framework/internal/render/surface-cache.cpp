@@ -106,8 +106,8 @@ SurfaceCacheEntry* choose(SurfaceCache& cache, const SurfaceContent& content, IS
       continue;
     if (e->useCount > 0) {
       // The work of one context runs in order, so what only waits for the last reader's end can be written after it.
-      if (VL_USE_INFLIGHT_INTERMEDIATES() && !inFlight && e->inFlight &&
-          e->volatility == kSurfaceVolatilityInFlight && c.contextIndex == content.contextIndex)
+      if (VL_USE_INFLIGHT_INTERMEDIATES() && !inFlight && e->inFlight && e->volatility == kSurfaceVolatilityInFlight &&
+          c.contextIndex == content.contextIndex)
         inFlight = e.get();
       else if (!inFlight)
         inUse = true;
@@ -405,13 +405,11 @@ void ForgetSurfaceContent(const Ref<Plexa>& surface) {
 }
 
 void PurgeCacheEntriesForImage(ImageIndex i) {
-  change(
-      "PurgeCacheEntriesForImage", [i](auto& e) { return i && e.content.imageIndex == i; }, forget);
+  change("PurgeCacheEntriesForImage", [i](auto& e) { return i && e.content.imageIndex == i; }, forget);
 }
 
 void PurgeCacheEntriesForContext(uint32_t c) {
-  change(
-      "PurgeCacheEntriesForContext", [c](auto& e) { return c && e.content.contextIndex == c; }, forget);
+  change("PurgeCacheEntriesForContext", [c](auto& e) { return c && e.content.contextIndex == c; }, forget);
 }
 
 void RegularizePriorityForContextEntries(uint32_t c) {

@@ -136,8 +136,7 @@ void TileRenderer::issue(ProgramNode& program, const parentROI& self, bool isRoo
     return;
   }
   task_.scheduled.enter();
-  context_.render_root_node(
-      task_, self, [group = task_.scheduled] { group.leave(); }, completed);
+  context_.render_root_node(task_, self, [group = task_.scheduled] { group.leave(); }, completed);
 }
 
 // One reader less. After the last one the intermediate goes; where none was made, because nothing needed it, its own

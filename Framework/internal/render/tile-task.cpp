@@ -34,7 +34,7 @@ Ref<BWError> TileTask::commandBufferError() const {
 }
 
 template <class T>
-void TileTask::update(const Node& node, T Stats::*field, T value, bool add) {
+void TileTask::update(const Node& node, T Stats::* field, T value, bool add) {
   if (value == T()) return;
   queue_->sync([&] {
     Stats& stats = stats_[node.index()];
@@ -56,7 +56,7 @@ void TileTask::addROIForNode(const ProgramNode& node, const LXRect& region) {
 }
 
 template <class T>
-T TileTask::total(T Stats::*field) const {
+T TileTask::total(T Stats::* field) const {
   return queue_->sync([&] {
     T sum{};
     for (auto& [node, stats] : stats_) sum += stats.*field;
@@ -66,7 +66,7 @@ T TileTask::total(T Stats::*field) const {
 
 // A total that leaves a node out would mislead.
 template <class T>
-T TileTask::totalOfAll(T Stats::*field) const {
+T TileTask::totalOfAll(T Stats::* field) const {
   return queue_->sync([&] {
     T sum{};
     for (auto& [node, stats] : stats_) {

@@ -60,11 +60,11 @@ class TileTask final : public Object {
 
  private:
   template <class T>
-  void update(const Node&, T Stats::*field, T value, bool add = true);
+  void update(const Node&, T Stats::* field, T value, bool add = true);
   template <class T>
-  T total(T Stats::*field) const;
+  T total(T Stats::* field) const;
   template <class T>
-  T totalOfAll(T Stats::*field) const;
+  T totalOfAll(T Stats::* field) const;
 
   const Queue queue_;  // on which the rest is read and written
   Node::StatsMap stats_;

@@ -6,9 +6,9 @@
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/leaf-node.h"
 #include "graph/programs/program-node.h"
+#include "graph/programs/texture-sampler.h"
 #include "render/context.h"
 #include "software/software-program.h"
-#include "graph/programs/texture-sampler.h"
 
 namespace VL {
 namespace {

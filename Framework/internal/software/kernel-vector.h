@@ -46,7 +46,10 @@ VL_INLINE auto& lane(V& v) {
 }
 
 template <int I, class V>
-requires(!std::is_lvalue_reference_v<V>) VL_INLINE float lane(V&& v) { return lane<I>(v); }
+  requires(!std::is_lvalue_reference_v<V>)
+VL_INLINE float lane(V&& v) {
+  return lane<I>(v);
+}
 
 template <int I, int J, class V>
 VL_INLINE vec2 swizzle(const V& v) {

@@ -6,13 +6,13 @@
 #include "core/timer.h"
 #include "graph/nodes/lx-node.h"
 #include "graph/programs/program-node.h"
+#include "graph/programs/texture-sampler.h"
 #include "render/texture-manager.h"
 #include "render/tile-renderer.h"
 #include "software/compiled-kernel.h"
 #include "software/software-program.h"
 #include "software/sw-context.h"
 #include "values/buffer.h"
-#include "graph/programs/texture-sampler.h"
 #include "values/vector.h"
 
 namespace VL {

@@ -178,8 +178,7 @@ void adapt(const SWRendererFunctionNode& node, const SWRendererFunctionArgument*
     auto function = reinterpret_cast<Result (*)(typename Codes::type...)>(node.function.function);
     const Result result = function(adapter::argument<Codes>(in[K], arguments, outputs, samplers, p)...);
     std::memcpy(&outputs[index], &result, sizeof result);
-  }
-  (std::index_sequence_for<Codes...>());
+  }(std::index_sequence_for<Codes...>());
 }
 
 }  // namespace VL

@@ -1,10 +1,10 @@
 #include "Codexa/AuxiliaryPicture.h"
 #include "Codexa/ColorCodes.h"
 #include "Codexa/FileFormat.h"
-#include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
 #include "Codexa/HEIF/HEIFFile.h"
 #include "Codexa/ImageRows.h"
+#include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/ModuleAccess.h"
 
 namespace {

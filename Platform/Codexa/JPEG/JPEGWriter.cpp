@@ -14,9 +14,9 @@ extern "C" {
 #include "Codexa/AuxiliaryPicture.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
-#include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/ImageRows.h"
 #include "Codexa/JPEG/JPEGSegments.h"
+#include "Codexa/Metadata/FileMetadata.h"
 
 namespace {
 

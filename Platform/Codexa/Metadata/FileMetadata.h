@@ -1,8 +1,8 @@
 // What is written beside the pixels of every kind of file. For this layer.
 #pragma once
-#include "Codexa/Metadata/ExifBlock.h"
 #include "Codexa/ImageDestination.h"
 #include "Codexa/Metadata.h"
+#include "Codexa/Metadata/ExifBlock.h"
 
 struct LXWrittenPicture {
   Ref<BWDictionary> properties;

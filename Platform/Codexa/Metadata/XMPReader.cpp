@@ -32,9 +32,8 @@ class Reader {
     XML_SetElementHandler(
         p, [](void* self, const char* name, const char** a) { static_cast<Reader*>(self)->start(Name(name), a); },
         [](void* self, const char*) { static_cast<Reader*>(self)->end(); });
-    XML_SetCharacterDataHandler(p, [](void* self, const char* text, int length) {
-      static_cast<Reader*>(self)->text({text, size_t(length)});
-    });
+    XML_SetCharacterDataHandler(
+        p, [](void* self, const char* text, int length) { static_cast<Reader*>(self)->text({text, size_t(length)}); });
     XML_SetStartNamespaceDeclHandler(p, [](void* self, const char* prefix, const char* space) {
       if (prefix && space) static_cast<Reader*>(self)->prefixes_[space] = prefix;
     });

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "Codexa/FileFormat.h"
-#include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/ImageRows.h"
+#include "Codexa/Metadata/FileMetadata.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
-#include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/ImageRows.h"
+#include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/ModuleAccess.h"
 
 namespace {
@@ -92,8 +92,7 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
   const bool compressed = (*tiff)[kLXImagePropertyTIFFCompression]->integerValue() == kLZW;
   LXImageRows rows(d.image, picture.kind);
   std::vector<uint8_t> file;
-  if (!module->encode(
-          picture, compressed, [&] { return rows.next(); }, file))
+  if (!module->encode(picture, compressed, [&] { return rows.next(); }, file))
     return LXImageFail(error, kLXImageErrorNoPixels,
                        "The picture's pixels can't be had, or don't fit into a TIFF file.");
 

@@ -1,7 +1,7 @@
 // What the device finds in this module.
-#include "Quarn/Serial.h"
 #include "Quarn/Compiler/Build.h"
 #include "Quarn/Compiler/Frontend.h"
+#include "Quarn/Serial.h"
 
 namespace quarn {
 

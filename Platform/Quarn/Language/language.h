@@ -6,20 +6,36 @@
 // the arguments.
 inline void* operator new(unsigned long, void* p) noexcept { return p; }
 namespace quarn {
-template <class T> struct argument { typedef T type; };
-template <class T> struct argument<T&> { typedef T type; };
-template <int... I> struct indices {};
-template <class T, T... I> struct indices_of { typedef indices<I...> type; };
-template <auto F, class R, class... A, int... I> QRN_INLINE void invoke(R (*)(A...), void* r, void* const* a, indices<I...>) {
-  if constexpr (__is_void(R)) F(*(typename argument<A>::type*)a[I]...);
-  else new (r) R(F(*(typename argument<A>::type*)a[I]...));
+template <class T>
+struct argument {
+  typedef T type;
+};
+template <class T>
+struct argument<T&> {
+  typedef T type;
+};
+template <int... I>
+struct indices {};
+template <class T, T... I>
+struct indices_of {
+  typedef indices<I...> type;
+};
+template <auto F, class R, class... A, int... I>
+QRN_INLINE void invoke(R (*)(A...), void* r, void* const* a, indices<I...>) {
+  if constexpr (__is_void(R))
+    F(*(typename argument<A>::type*)a[I]...);
+  else
+    new (r) R(F(*(typename argument<A>::type*)a[I]...));
 }
-template <auto F, class R, class... A> QRN_INLINE void invoke(R (*f)(A...), void* r, void* const* a) {
+template <auto F, class R, class... A>
+QRN_INLINE void invoke(R (*f)(A...), void* r, void* const* a) {
   invoke<F>(f, r, a, typename __make_integer_seq<indices_of, int, (int)sizeof...(A)>::type());
 }
 }  // namespace quarn
-#define QRN_THUNK(symbol, ...) \
-  extern "C" __attribute__((used)) void symbol(void* r, void* const* a) { ::quarn::invoke<&__VA_ARGS__>(&__VA_ARGS__, r, a); }
+#define QRN_THUNK(symbol, ...)                                            \
+  extern "C" __attribute__((used)) void symbol(void* r, void* const* a) { \
+    ::quarn::invoke<&__VA_ARGS__>(&__VA_ARGS__, r, a);                    \
+  }
 
 #define __QUARN_VERSION__ 300
 #define constant const

@@ -3,9 +3,15 @@
 #include "types.h"
 
 namespace quarn {
-#define QRN_1 template <class T> QRN_INLINE T
-#define QRN_2 template <class A, class B, class T = meet<A, B>> QRN_INLINE T
-#define QRN_3 template <class A, class B, class C, class T = meet<meet<A, B>, C>> QRN_INLINE T
+#define QRN_1        \
+  template <class T> \
+  QRN_INLINE T
+#define QRN_2                                       \
+  template <class A, class B, class T = meet<A, B>> \
+  QRN_INLINE T
+#define QRN_3                                                         \
+  template <class A, class B, class C, class T = meet<meet<A, B>, C>> \
+  QRN_INLINE T
 
 QRN_1 floor(T x) { return __builtin_elementwise_floor(x); }
 QRN_1 ceil(T x) { return __builtin_elementwise_ceil(x); }
@@ -27,21 +33,31 @@ QRN_1 sign(T x) {
 // Of a number and no number: the number. For halves the compiler's own forms would call the C library for each.
 QRN_2 min(A a, B b) {
   T x = to<T>(a), y = to<T>(b);
-  if constexpr (is_same<element<T>, half>::value) return y == y ? (x < y ? x : y) : x;
-  else return __builtin_elementwise_min(x, y);
+  if constexpr (is_same<element<T>, half>::value)
+    return y == y ? (x < y ? x : y) : x;
+  else
+    return __builtin_elementwise_min(x, y);
 }
 QRN_2 max(A a, B b) {
   T x = to<T>(a), y = to<T>(b);
-  if constexpr (is_same<element<T>, half>::value) return y == y ? (x > y ? x : y) : x;
-  else return __builtin_elementwise_max(x, y);
+  if constexpr (is_same<element<T>, half>::value)
+    return y == y ? (x > y ? x : y) : x;
+  else
+    return __builtin_elementwise_max(x, y);
 }
 QRN_2 fmin(A a, B b) { return min(a, b); }
 QRN_2 fmax(A a, B b) { return max(a, b); }
 QRN_2 copysign(A a, B b) { return __builtin_elementwise_copysign(to<T>(a), to<T>(b)); }
-QRN_2 fmod(A a, B b) { T x = to<T>(a), y = to<T>(b); return x - y * trunc(x / y); }
+QRN_2 fmod(A a, B b) {
+  T x = to<T>(a), y = to<T>(b);
+  return x - y * trunc(x / y);
+}
 QRN_2 step(A edge, B x) { return to<T>(x) < to<T>(edge) ? (T)(element<T>)0 : (T)(element<T>)1; }
 QRN_3 clamp(A x, B low, C high) { return min(max(to<T>(x), to<T>(low)), to<T>(high)); }
-QRN_3 mix(A a, B b, C t) { T x = to<T>(a); return x + (to<T>(b) - x) * to<T>(t); }
+QRN_3 mix(A a, B b, C t) {
+  T x = to<T>(a);
+  return x + (to<T>(b) - x) * to<T>(t);
+}
 QRN_3 fma(A a, B b, C c) { return __builtin_elementwise_fma(to<T>(a), to<T>(b), to<T>(c)); }
 QRN_3 min3(A a, B b, C c) { return min(min(a, b), c); }
 QRN_3 max3(A a, B b, C c) { return max(max(a, b), c); }
@@ -53,69 +69,128 @@ QRN_3 smoothstep(A low, B high, C x) {
 }
 
 // Vectors of comparison results.
-template <class V> QRN_INLINE bool any(V v) {
-  if constexpr (shape<V>::n == 1) return v;
-  else if constexpr (shape<V>::n == 2) return (v.x | v.y) != 0;
-  else if constexpr (shape<V>::n == 3) return (v.x | v.y | v.z) != 0;
-  else return (v.x | v.y | v.z | v.w) != 0;
+template <class V>
+QRN_INLINE bool any(V v) {
+  if constexpr (shape<V>::n == 1)
+    return v;
+  else if constexpr (shape<V>::n == 2)
+    return (v.x | v.y) != 0;
+  else if constexpr (shape<V>::n == 3)
+    return (v.x | v.y | v.z) != 0;
+  else
+    return (v.x | v.y | v.z | v.w) != 0;
 }
-template <class V> QRN_INLINE bool all(V v) {
-  if constexpr (shape<V>::n == 1) return v;
-  else if constexpr (shape<V>::n == 2) return v.x != 0 && v.y != 0;
-  else if constexpr (shape<V>::n == 3) return v.x != 0 && v.y != 0 && v.z != 0;
-  else return v.x != 0 && v.y != 0 && v.z != 0 && v.w != 0;
+template <class V>
+QRN_INLINE bool all(V v) {
+  if constexpr (shape<V>::n == 1)
+    return v;
+  else if constexpr (shape<V>::n == 2)
+    return v.x != 0 && v.y != 0;
+  else if constexpr (shape<V>::n == 3)
+    return v.x != 0 && v.y != 0 && v.z != 0;
+  else
+    return v.x != 0 && v.y != 0 && v.z != 0 && v.w != 0;
 }
-template <class T, class C> QRN_INLINE T select(T no, T yes, C c) {
-  if constexpr (shape<C>::n == 1) return c ? yes : no;
-  else return __builtin_convertvector(c, decltype(no < no)) != 0 ? yes : no;
+template <class T, class C>
+QRN_INLINE T select(T no, T yes, C c) {
+  if constexpr (shape<C>::n == 1)
+    return c ? yes : no;
+  else
+    return __builtin_convertvector(c, decltype(no < no)) != 0 ? yes : no;
 }
-template <class T> QRN_INLINE auto isnan(T x) { return x != x; }
-template <class T> QRN_INLINE auto isinf(T x) { return abs(x) == (T)(element<T>)__builtin_inff(); }
-template <class T> QRN_INLINE auto isfinite(T x) { return abs(x) < (T)(element<T>)__builtin_inff(); }
+template <class T>
+QRN_INLINE auto isnan(T x) {
+  return x != x;
+}
+template <class T>
+QRN_INLINE auto isinf(T x) {
+  return abs(x) == (T)(element<T>)__builtin_inff();
+}
+template <class T>
+QRN_INLINE auto isfinite(T x) {
+  return abs(x) < (T)(element<T>)__builtin_inff();
+}
 
-template <class V> QRN_INLINE element<V> dot(V a, V b) {
+template <class V>
+QRN_INLINE element<V> dot(V a, V b) {
   V c = a * b;
-  if constexpr (shape<V>::n == 1) return c;
-  else if constexpr (shape<V>::n == 2) return c.x + c.y;
-  else if constexpr (shape<V>::n == 3) return c.x + c.y + c.z;
-  else return (c.x + c.y) + (c.z + c.w);
+  if constexpr (shape<V>::n == 1)
+    return c;
+  else if constexpr (shape<V>::n == 2)
+    return c.x + c.y;
+  else if constexpr (shape<V>::n == 3)
+    return c.x + c.y + c.z;
+  else
+    return (c.x + c.y) + (c.z + c.w);
 }
-template <class V> QRN_INLINE V cross(V a, V b) { return a.yzx * b.zxy - a.zxy * b.yzx; }
-template <class V> QRN_INLINE element<V> length_squared(V v) { return dot(v, v); }
-template <class V> QRN_INLINE element<V> length(V v) {
-  if constexpr (shape<V>::n == 1) return abs(v);
-  else return sqrt(dot(v, v));
+template <class V>
+QRN_INLINE V cross(V a, V b) {
+  return a.yzx * b.zxy - a.zxy * b.yzx;
 }
-template <class V> QRN_INLINE element<V> distance(V a, V b) { return length(a - b); }
-template <class V> QRN_INLINE element<V> distance_squared(V a, V b) { V d = a - b; return dot(d, d); }
-template <class V> QRN_INLINE V normalize(V v) { return v * rsqrt(dot(v, v)); }
-template <class V> QRN_INLINE V reflect(V i, V n) { return i - n * (2 * dot(n, i)); }
-template <class V> QRN_INLINE V refract(V i, V n, element<V> eta) {
+template <class V>
+QRN_INLINE element<V> length_squared(V v) {
+  return dot(v, v);
+}
+template <class V>
+QRN_INLINE element<V> length(V v) {
+  if constexpr (shape<V>::n == 1)
+    return abs(v);
+  else
+    return sqrt(dot(v, v));
+}
+template <class V>
+QRN_INLINE element<V> distance(V a, V b) {
+  return length(a - b);
+}
+template <class V>
+QRN_INLINE element<V> distance_squared(V a, V b) {
+  V d = a - b;
+  return dot(d, d);
+}
+template <class V>
+QRN_INLINE V normalize(V v) {
+  return v * rsqrt(dot(v, v));
+}
+template <class V>
+QRN_INLINE V reflect(V i, V n) {
+  return i - n * (2 * dot(n, i));
+}
+template <class V>
+QRN_INLINE V refract(V i, V n, element<V> eta) {
   element<V> d = dot(n, i), k = 1 - eta * eta * (1 - d * d);
   return k < 0 ? (V)(element<V>)0 : i * eta - n * (eta * d + sqrt(k < 0 ? (element<V>)0 : k));
 }
 QRN_1 popcount(T x) {
-  if constexpr (shape<T>::n == 1) return __builtin_popcountg((unsigned long)x & (~0ul >> (64 - 8 * sizeof x)));
-  else for (int i = 0; i < shape<T>::n; i++) x[i] = popcount(x[i]);
+  if constexpr (shape<T>::n == 1)
+    return __builtin_popcountg((unsigned long)x & (~0ul >> (64 - 8 * sizeof x)));
+  else
+    for (int i = 0; i < shape<T>::n; i++) x[i] = popcount(x[i]);
   return x;
 }
 QRN_INLINE uint clz(uint x) { return x ? __builtin_clz(x) : 32; }
 QRN_INLINE uint ctz(uint x) { return x ? __builtin_ctz(x) : 32; }
 
-// Logarithms, powers and angles are worked out in floats, within a few units of the last place. Fused steps are written out:
-// every processor that the device runs on has them.
-template <class T> using in_float = like<T, float>;
-template <class T> using in_int = like<T, int>;
-template <class F, class... C> QRN_INLINE F polynomial(F x, float highest, C... lower) {
+// Logarithms, powers and angles are worked out in floats, within a few units of the last place. Fused steps are written
+// out: every processor that the device runs on has them.
+template <class T>
+using in_float = like<T, float>;
+template <class T>
+using in_int = like<T, int>;
+template <class F, class... C>
+QRN_INLINE F polynomial(F x, float highest, C... lower) {
   F r = highest;
   ((r = __builtin_elementwise_fma(r, x, (F)lower)), ...);
   return r;
 }
-#define QRN_F(name) \
-  template <class T> QRN_INLINE T name(T x) { return to<T>(name##_(to<in_float<T>>(x))); }
+#define QRN_F(name)                            \
+  template <class T>                           \
+  QRN_INLINE T name(T x) {                     \
+    return to<T>(name##_(to<in_float<T>>(x))); \
+  }
 
 // Of numbers that are positive, finite and not denormal. Wrong by at most 3e-7 of the result; powers of 2 are exact.
-template <class F> struct logarithm_parts {
+template <class F>
+struct logarithm_parts {
   F whole, m;  // 1 + m lies between the roots of 1/2 and of 2, whatever the number is
   QRN_INLINE explicit logarithm_parts(F x) {
     typedef like<F, uint> U;
@@ -129,33 +204,45 @@ template <class F> struct logarithm_parts {
     return __builtin_elementwise_fma(m, p, whole);
   }
 };
-template <class F> QRN_INLINE F ordinary_log2(F x) { return logarithm_parts<F>(x).sum(); }
-// Of numbers from -127 to 128; the last half at these ends gives zero and infinity. Wrong by at most 2e-7 of the result.
-template <class F> QRN_INLINE F ordinary_exp2(F x) {
+template <class F>
+QRN_INLINE F ordinary_log2(F x) {
+  return logarithm_parts<F>(x).sum();
+}
+// Of numbers from -127 to 128; the last half at these ends gives zero and infinity. Wrong by at most 2e-7 of the
+// result.
+template <class F>
+QRN_INLINE F ordinary_exp2(F x) {
   constexpr float shift = 0x1.8p23f + 127;  // adding it rounds, and leaves the result's exponent in the lowest bits
   F n = x + shift, f = x - (n - shift);
   F p = polynomial(f, 0.00132647273f, 0.00967151299f, 0.0555073358f, 0.240222424f, 0.693147004f, 1.f);
   return p * __builtin_bit_cast(F, __builtin_bit_cast(like<F, uint>, n) << 23);
 }
-template <class F> QRN_INLINE F exp2_(F x) {
+template <class F>
+QRN_INLINE F exp2_(F x) {
   x = x < -127.f ? (F)-127.f : x;  // no number stays
   return ordinary_exp2(x > 128.f ? (F)128.f : x);
 }
 // Of numbers that are not negative; denormal ones count as zero.
-template <class F> QRN_INLINE F logarithm(F x) {
+template <class F>
+QRN_INLINE F logarithm(F x) {
   logarithm_parts<F> parts(x);  // the rare numbers are dealt with while the polynomial is worked out
   parts.whole = x <= 1.17549421e-38f ? (F)-__builtin_inff() : parts.whole;
   parts.whole = x <= 3.40282347e+38f ? parts.whole : x;  // infinity and no number stay
   return parts.sum();
 }
-template <class F> QRN_INLINE F log2_(F x) { return x < 0.f ? (F)__builtin_nanf("") : logarithm(x); }
-QRN_F(log2) QRN_F(exp2)
-QRN_1 exp(T x) { return to<T>(exp2_(to<in_float<T>>(x) * 1.44269504f)); }
+template <class F>
+QRN_INLINE F log2_(F x) {
+  return x < 0.f ? (F)__builtin_nanf("") : logarithm(x);
+}
+QRN_F(log2) QRN_F(exp2) QRN_1 exp(T x) { return to<T>(exp2_(to<in_float<T>>(x) * 1.44269504f)); }
 QRN_1 exp10(T x) { return to<T>(exp2_(to<in_float<T>>(x) * 3.32192809f)); }
 QRN_1 log(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.693147181f); }
 QRN_1 log10(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.301029996f); }
 // Of a base that is not negative.
-template <class F> QRN_INLINE F power(F x, F y) { return exp2_(y == 0.f ? (F)0.f : y * logarithm(x)); }
+template <class F>
+QRN_INLINE F power(F x, F y) {
+  return exp2_(y == 0.f ? (F)0.f : y * logarithm(x));
+}
 QRN_2 powr(A a, B b) { return to<T>(power(to<in_float<T>>(a), to<in_float<T>>(b))); }
 QRN_2 pow(A a, B b) {  // whole powers of negative numbers too
   typedef in_float<T> F;
@@ -167,28 +254,48 @@ QRN_2 pow(A a, B b) {  // whole powers of negative numbers too
 // The two powers of the sRGB curve, of ordinary numbers without their sign. The power of the exponent comes from two
 // tables, one for each half of its bits, which takes half the time of a logarithm and back. Wrong by at most 6e-7.
 struct twelve_fifths {
-  static constexpr float fine[16] = {
-      1.45519152e-11f, 7.6805469e-11f, 4.05381696e-10f, 2.13961742e-09f, 1.12929684e-08f, 5.96046448e-08f, 3.14595201e-07f, 1.66044343e-06f,
-      8.76387295e-06f, 4.62559987e-05f, 0.000244140625f, 0.00128858194f, 0.00680117628f, 0.0358968236f, 0.189464571f, 1.f};
-  static constexpr float coarse[16] = {
-      0.f, 0.f, 0.f, 0.f, 2.09577425e-35f, 7.60144807e-24f, 2.75707237e-12f, 1.f,
-      3.62703573e+11f, 1.31553882e+23f, 4.77150629e+34f, __builtin_inff(), __builtin_inff(), __builtin_inff(), __builtin_inff(), __builtin_inff()};
-  template <class F> static QRN_INLINE F of_mantissa(F m) {
+  static constexpr float fine[16] = {1.45519152e-11f, 7.6805469e-11f,  4.05381696e-10f, 2.13961742e-09f,
+                                     1.12929684e-08f, 5.96046448e-08f, 3.14595201e-07f, 1.66044343e-06f,
+                                     8.76387295e-06f, 4.62559987e-05f, 0.000244140625f, 0.00128858194f,
+                                     0.00680117628f,  0.0358968236f,   0.189464571f,    1.f};
+  static constexpr float coarse[16] = {0.f,
+                                       0.f,
+                                       0.f,
+                                       0.f,
+                                       2.09577425e-35f,
+                                       7.60144807e-24f,
+                                       2.75707237e-12f,
+                                       1.f,
+                                       3.62703573e+11f,
+                                       1.31553882e+23f,
+                                       4.77150629e+34f,
+                                       __builtin_inff(),
+                                       __builtin_inff(),
+                                       __builtin_inff(),
+                                       __builtin_inff(),
+                                       __builtin_inff()};
+  template <class F>
+  static QRN_INLINE F of_mantissa(F m) {
     return polynomial(m - 1.f, 0.00425531781f, -0.0285973921f, 0.222059735f, 1.68033348f, 2.39998195f, 1.f);
   }
 };
 struct five_twelfths {
-  static constexpr float fine[16] = {
-      0.0131390065f, 0.0175384695f, 0.0234110481f, 0.03125f, 0.0417137454f, 0.0556811699f, 0.0743254447f, 0.0992125657f,
-      0.132432887f, 0.176776695f, 0.235968578f, 0.314980262f, 0.420448208f, 0.561231024f, 0.749153538f, 1.f};
-  static constexpr float coarse[16] = {
-      8.9522775e-15f, 9.09494702e-13f, 9.23989022e-11f, 9.38714333e-09f, 9.53674316e-07f, 9.68872712e-05f, 0.0098431332f, 1.f,
-      101.593667f, 10321.2732f, 1048576.f, 106528681.f, 1.08226394e+10f, 1.09951163e+12f, 1.11703419e+14f, 1.13483599e+16f};
-  template <class F> static QRN_INLINE F of_mantissa(F m) {
-    return polynomial(m - 1.f, -0.00293132774f, 0.0140421331f, -0.0336713828f, 0.061986591f, -0.121240062f, 0.41665366f, 1.f);
+  static constexpr float fine[16] = {0.0131390065f, 0.0175384695f, 0.0234110481f, 0.03125f,
+                                     0.0417137454f, 0.0556811699f, 0.0743254447f, 0.0992125657f,
+                                     0.132432887f,  0.176776695f,  0.235968578f,  0.314980262f,
+                                     0.420448208f,  0.561231024f,  0.749153538f,  1.f};
+  static constexpr float coarse[16] = {8.9522775e-15f,  9.09494702e-13f, 9.23989022e-11f, 9.38714333e-09f,
+                                       9.53674316e-07f, 9.68872712e-05f, 0.0098431332f,   1.f,
+                                       101.593667f,     10321.2732f,     1048576.f,       106528681.f,
+                                       1.08226394e+10f, 1.09951163e+12f, 1.11703419e+14f, 1.13483599e+16f};
+  template <class F>
+  static QRN_INLINE F of_mantissa(F m) {
+    return polynomial(m - 1.f, -0.00293132774f, 0.0140421331f, -0.0336713828f, 0.061986591f, -0.121240062f, 0.41665366f,
+                      1.f);
   }
 };
-template <class P> QRN_INLINE float3 ordinary_power(float3 x) {
+template <class P>
+QRN_INLINE float3 ordinary_power(float3 x) {
   const auto entries = [](const float* table, uint3 i) { return float3{table[i.x], table[i.y], table[i.z]}; };
   const uint3 bits = as_type<uint3>(x);
   const float3 of_exponent = entries(P::coarse, bits >> 27 & 15) * entries(P::fine, bits >> 23 & 15);
@@ -197,7 +304,8 @@ template <class P> QRN_INLINE float3 ordinary_power(float3 x) {
 
 // Half turns are taken off in three parts; of the rest, sine and cosine are polynomials that never exceed 1. Both are
 // wrong by at most 2e-7.
-template <class F> struct angle {
+template <class F>
+struct angle {
   F turns, rest;
   QRN_INLINE explicit angle(F x) : turns(rint(x * 0.318309886f)) {
     rest = __builtin_elementwise_fma(turns, (F)-3.14159203f, x);
@@ -209,20 +317,29 @@ template <class F> struct angle {
     return __builtin_bit_cast(F, __builtin_bit_cast(U, v) ^ __builtin_bit_cast(U, turns + 0x1.8p23f) << 31);
   }
 };
-template <class F> QRN_INLINE F sine_of_rest(F r) {
+template <class F>
+QRN_INLINE F sine_of_rest(F r) {
   F z = r * r, p = polynomial(z, -2.38859528e-8f, 2.75252205e-6f, -0.000198408656f, 0.00833333097f, -0.166666672f);
   return __builtin_elementwise_fma(r * z, p, r);
 }
-template <class F> QRN_INLINE F sin_(F x) { angle<F> a(x); return a.turned(sine_of_rest(a.rest)); }
-template <class F> QRN_INLINE F cos_(F x) {
+template <class F>
+QRN_INLINE F sin_(F x) {
   angle<F> a(x);
-  return a.turned(polynomial(a.rest * a.rest, -2.60734311e-7f, 2.47616863e-5f, -0.00138884003f, 0.0416666418f, -0.5f, 1.f));
+  return a.turned(sine_of_rest(a.rest));
 }
-template <class F> QRN_INLINE F tan_(F x) {  // a small cosine is more precise as a sine
+template <class F>
+QRN_INLINE F cos_(F x) {
+  angle<F> a(x);
+  return a.turned(
+      polynomial(a.rest * a.rest, -2.60734311e-7f, 2.47616863e-5f, -0.00138884003f, 0.0416666418f, -0.5f, 1.f));
+}
+template <class F>
+QRN_INLINE F tan_(F x) {  // a small cosine is more precise as a sine
   F r = angle<F>(x).rest;
   return sine_of_rest(r) / sine_of_rest((1.57079637f - abs(r)) - 4.37113883e-8f);
 }
-template <class F> QRN_INLINE F atan_(F x) {
+template <class F>
+QRN_INLINE F atan_(F x) {
   F a = abs(x);
   auto large = a > 1.f;
   F t = large ? 1.f / a : a, z = t * t;
@@ -232,7 +349,8 @@ template <class F> QRN_INLINE F atan_(F x) {
   r = large ? 1.57079633f - r : r;
   return __builtin_elementwise_copysign(r, x);
 }
-template <class F> QRN_INLINE F asin_(F x) {
+template <class F>
+QRN_INLINE F asin_(F x) {
   F a = abs(x);
   auto large = a > 0.5f;
   F z = large ? (1.f - a) * 0.5f : a * a, t = large ? sqrt(z) : a;
@@ -241,15 +359,31 @@ template <class F> QRN_INLINE F asin_(F x) {
   r = large ? 1.57079633f - 2.f * r : r;
   return __builtin_elementwise_copysign(r, x);
 }
-template <class F> QRN_INLINE F acos_(F x) { return 1.57079633f - asin_(x); }
-template <class F> QRN_INLINE F sinh_(F x) { F e = exp2_(x * 1.44269504f); return 0.5f * (e - 1.f / e); }
-template <class F> QRN_INLINE F cosh_(F x) { F e = exp2_(x * 1.44269504f); return 0.5f * (e + 1.f / e); }
-template <class F> QRN_INLINE F tanh_(F x) {
+template <class F>
+QRN_INLINE F acos_(F x) {
+  return 1.57079633f - asin_(x);
+}
+template <class F>
+QRN_INLINE F sinh_(F x) {
+  F e = exp2_(x * 1.44269504f);
+  return 0.5f * (e - 1.f / e);
+}
+template <class F>
+QRN_INLINE F cosh_(F x) {
+  F e = exp2_(x * 1.44269504f);
+  return 0.5f * (e + 1.f / e);
+}
+template <class F>
+QRN_INLINE F tanh_(F x) {
   F e = exp2_(abs(x) * -2.88539008f);
   return __builtin_elementwise_copysign((1.f - e) / (1.f + e), x);
 }
-QRN_F(sin) QRN_F(cos) QRN_F(tan) QRN_F(atan) QRN_F(asin) QRN_F(acos) QRN_F(sinh) QRN_F(cosh) QRN_F(tanh)
-template <class T> QRN_INLINE T sincos(T x, T& cosine) { cosine = cos(x); return sin(x); }
+QRN_F(sin)
+QRN_F(cos) QRN_F(tan) QRN_F(atan) QRN_F(asin) QRN_F(acos) QRN_F(sinh) QRN_F(cosh) QRN_F(tanh) template <class T>
+QRN_INLINE T sincos(T x, T& cosine) {
+  cosine = cos(x);
+  return sin(x);
+}
 QRN_2 atan2(A a, B b) {
   typedef in_float<T> F;
   F y = to<F>(a), x = to<F>(b), ax = abs(x), ay = abs(y);
@@ -265,8 +399,12 @@ QRN_2 atan2(A a, B b) {
 #undef QRN_1
 #undef QRN_2
 #undef QRN_3
-namespace fast { using namespace quarn; }
-namespace precise { using namespace quarn; }
+namespace fast {
+using namespace quarn;
+}
+namespace precise {
+using namespace quarn;
+}
 }  // namespace quarn
 #define M_PI_F 3.14159265f
 #define M_PI_2_F 1.57079633f

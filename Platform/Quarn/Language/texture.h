@@ -6,10 +6,13 @@
 extern "C" {
 quarn::float4 qrn_sample(const qrn_texture*, quarn::uint sampler, quarn::uint slice, float x, float y) QRN_READS;
 quarn::float4 qrn_read(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y) QRN_READS;
-void qrn_write(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y, quarn::float4) __attribute__((nothrow));
-void qrn_write_mean(const qrn_texture*, quarn::uint rows, quarn::uint x, quarn::uint y, quarn::float4) __attribute__((nothrow));
+void qrn_write(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y, quarn::float4)
+    __attribute__((nothrow));
+void qrn_write_mean(const qrn_texture*, quarn::uint rows, quarn::uint x, quarn::uint y, quarn::float4)
+    __attribute__((nothrow));
 quarn::uint4 qrn_read_integers(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y) QRN_READS;
-void qrn_write_integers(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y, quarn::uint4) __attribute__((nothrow));
+void qrn_write_integers(const qrn_texture*, quarn::uint slice, quarn::uint x, quarn::uint y, quarn::uint4)
+    __attribute__((nothrow));
 }
 
 namespace quarn {
@@ -26,7 +29,8 @@ enum class component { x, y, z, w };
 
 struct sampler {
   uint bits;
-  template <class... A> constexpr QRN_INLINE sampler(A... a) : bits((0u | ... | bit(a))) {}
+  template <class... A>
+  constexpr QRN_INLINE sampler(A... a) : bits((0u | ... | bit(a))) {}
 
  private:
   static constexpr uint bit(coord c) { return c == coord::pixel ? QRN_PIXELS : 0; }
@@ -39,7 +43,8 @@ struct sampler {
   static constexpr uint bit(t_address a) { return a == t_address::clamp_to_zero ? QRN_CLAMP_TO_ZERO : 0; }
 };
 
-template <class T> struct texture_base {
+template <class T>
+struct texture_base {
   const qrn_texture* t;
   typedef vec<T, 4> texel;
   QRN_INLINE uint get_width(uint = 0) const { return t->width; }
@@ -47,7 +52,9 @@ template <class T> struct texture_base {
   QRN_INLINE uint get_array_size() const { return t->slices; }
 
  protected:
-  QRN_INLINE texel sample_(sampler s, uint slice, float2 p) const { return to<texel>(qrn_sample(t, s.bits, slice, p.x, p.y)); }
+  QRN_INLINE texel sample_(sampler s, uint slice, float2 p) const {
+    return to<texel>(qrn_sample(t, s.bits, slice, p.x, p.y));
+  }
   // The four texels around a position, against the clock from the lower left.
   QRN_INLINE texel gather_(sampler s, uint slice, float2 p, component c) const {
     p = floor((s.bits & QRN_PIXELS ? p : p * float2{(float)t->width, (float)t->height}) - 0.5f);
@@ -56,28 +63,38 @@ template <class T> struct texture_base {
     return to<texel>(float4{at(0.5f, 1.5f), at(1.5f, 1.5f), at(1.5f, 0.5f), at(0.5f, 0.5f)});
   }
   QRN_INLINE texel read_(uint slice, uint2 p) const {
-    if constexpr (is_floating<T>::value) return to<texel>(qrn_read(t, slice, p.x, p.y));
-    else return to<texel>(qrn_read_integers(t, slice, p.x, p.y));
+    if constexpr (is_floating<T>::value)
+      return to<texel>(qrn_read(t, slice, p.x, p.y));
+    else
+      return to<texel>(qrn_read_integers(t, slice, p.x, p.y));
   }
   QRN_INLINE void write_(texel v, uint slice, uint2 p) const {
-    if constexpr (is_floating<T>::value) qrn_write(t, slice, p.x, p.y, to<float4>(v));
-    else qrn_write_integers(t, slice, p.x, p.y, to<uint4>(v));
+    if constexpr (is_floating<T>::value)
+      qrn_write(t, slice, p.x, p.y, to<float4>(v));
+    else
+      qrn_write_integers(t, slice, p.x, p.y, to<uint4>(v));
   }
 };
 // Reads outside a texture give zeroes, writes outside are dropped.
-template <class T, access A = access::sample> struct texture2d : texture_base<T> {
+template <class T, access A = access::sample>
+struct texture2d : texture_base<T> {
   typedef vec<T, 4> texel;
   QRN_INLINE texel sample(sampler s, float2 p) const { return this->sample_(s, 0, p); }
-  QRN_INLINE texel gather(sampler s, float2 p, int2 = {0, 0}, component c = component::x) const { return this->gather_(s, 0, p, c); }
+  QRN_INLINE texel gather(sampler s, float2 p, int2 = {0, 0}, component c = component::x) const {
+    return this->gather_(s, 0, p, c);
+  }
   QRN_INLINE texel read(uint2 p, uint = 0) const { return this->read_(0, p); }
   QRN_INLINE texel read(ushort2 p, ushort = 0) const { return this->read_(0, to<uint2>(p)); }
   QRN_INLINE void write(texel v, uint2 p, uint = 0) const { this->write_(v, 0, p); }
   QRN_INLINE void write(texel v, ushort2 p, ushort = 0) const { this->write_(v, 0, to<uint2>(p)); }
   // Threads whose p lies in one block of 2 columns and 1 or 2 rows leave their mean at p / (2, rows). p is the position
   // in the grid, moved by even numbers; groups have even sides; a function has one such call. Textures of two channels.
-  QRN_INLINE void write_mean(texel v, uint2 p, uint rows) const { qrn_write_mean(this->t, rows, p.x, p.y, to<float4>(v)); }
+  QRN_INLINE void write_mean(texel v, uint2 p, uint rows) const {
+    qrn_write_mean(this->t, rows, p.x, p.y, to<float4>(v));
+  }
 };
-template <class T, access A = access::sample> struct texture2d_array : texture_base<T> {
+template <class T, access A = access::sample>
+struct texture2d_array : texture_base<T> {
   typedef vec<T, 4> texel;
   QRN_INLINE texel sample(sampler s, float2 p, uint slice) const { return this->sample_(s, slice, p); }
   QRN_INLINE texel read(uint2 p, uint slice, uint = 0) const { return this->read_(slice, p); }
@@ -85,5 +102,8 @@ template <class T, access A = access::sample> struct texture2d_array : texture_b
   QRN_INLINE void write(texel v, uint2 p, uint slice, uint = 0) const { this->write_(v, slice, p); }
   QRN_INLINE void write(texel v, ushort2 p, ushort slice, ushort = 0) const { this->write_(v, slice, to<uint2>(p)); }
 };
-template <class T> QRN_INLINE bool is_null_texture(const texture_base<T>& t) { return !t.t->base; }
+template <class T>
+QRN_INLINE bool is_null_texture(const texture_base<T>& t) {
+  return !t.t->base;
+}
 }  // namespace quarn

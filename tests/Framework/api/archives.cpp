@@ -15,10 +15,7 @@ namespace fs = std::filesystem;
 TEST(Archives, DISABLED_Client) {
   if (const char* archive = std::getenv("TEST_ARCHIVE"))
     std::printf("loaded: %d\n", VLContext::loadArchiveWithURL(BWURL::fileURLWithPath(archive)));
-  auto image = floatPixels(8, 8,
-                           [](size_t, size_t) {
-                             return RGBA{0.125, 0.25, 0.5, 1};
-                           })
+  auto image = floatPixels(8, 8, [](size_t, size_t) { return RGBA{0.125, 0.25, 0.5, 1}; })
                    .image({{kVLImageColorSpace, VLContext::defaultWorkingColorSpace()}})
                    ->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 1}});
   if (std::getenv("TEST_KERNEL"))

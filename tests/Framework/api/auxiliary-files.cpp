@@ -119,11 +119,7 @@ TEST_P(AuxiliaryFiles, HaveAGainMapOnlyForBrightPictures) {
   EXPECT_FALSE(mapFor(level(0.5), level(1)));
   EXPECT_FALSE(mapFor(level(0.5), level(3)->imageByClampingToExtent()));
   EXPECT_EQ(tag(mapFor(level(1), picture(
-                                     17, 9,
-                                     [](double, double) {
-                                       return RGBA{0.995, 0.995, 0.995, 1};
-                                     },
-                                     2)),
+                                     17, 9, [](double, double) { return RGBA{0.995, 0.995, 0.995, 1}; }, 2)),
                 kLeast),
             "0");
   EXPECT_NEAR(bwDoubleFromText(tag(mapFor(level(0), level(3)), kMost)), 16, 0.01);  // not infinite

@@ -66,9 +66,7 @@ std::vector<Case> cases() {
        "using namespace quarn;\n"
        "[[stitchable]] float4 fade(velorin::sample_t s, float amount, float4 c) { return mix(s, c, amount); }",
        {0.25, VLVector::vectorWithX(1, 0.5, 0, 1)},
-       [](int x, int y) {
-         return colorAt(x, y) * 0.75f + vec4{1, 0.5f, 0, 1} * 0.25f;
-       }},
+       [](int x, int y) { return colorAt(x, y) * 0.75f + vec4{1, 0.5f, 0, 1} * 0.25f; }},
       {"kernel vec2 shift(vec2 by) { return destCoord() + by; }",
        "[[stitchable]] float2 shift(float2 by, velorin::destination d) { return d.coord() + by; }",
        {VLVector::vectorWithX(3, -2)},
@@ -158,9 +156,7 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
        "[[stitchable]] float4 f(float4 s, constant Tone& t, int2 i, constant float* list) {\n"
        "  return s * t.gain.y + t.add * list[i.y];\n}",
        {data, BWArray::of(0, 4), data},
-       [](int x, int y) {
-         return colorAt(x, y) * 2.f + vec4{0.25f, 0.125f, 0.0625f, 0};
-       }},
+       [](int x, int y) { return colorAt(x, y) * 2.f + vec4{0.25f, 0.125f, 0.0625f, 0}; }},
       // Four pixels at once.
       {nullptr,
        "[[stitchable]] void f(velorin::sampler s, velorin::group::destination d) {\n"
@@ -209,8 +205,7 @@ TEST(ClientKernels, RegionsOfWarpsAreTested) {
     const auto complains = [&](const char* setting, const LXRect& region) {
       const VL::SettingOverride on("VL_AUTOTEST_ROI", setting);
       const LogCapture log;
-      EXPECT_TRUE(kernel->applyWithExtent(
-          kInside, [=](int, LXRect) { return region; }, source(), by));
+      EXPECT_TRUE(kernel->applyWithExtent(kInside, [=](int, LXRect) { return region; }, source(), by));
       return log.has("provided rect for kernel zoom is {30,13 61 x 20} but should be at least {24.75,13 65.5 x 20}") +
              !log.text().empty();
     };

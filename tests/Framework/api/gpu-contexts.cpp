@@ -214,8 +214,7 @@ TEST(Textures, AreAskedForOnceAndBlendedInto) {
   destination->setBlendKernel(VLBlendKernel::sourceOver());
   ASSERT_TRUE(context->startTaskToRender(image, destination)->waitUntilCompleted());
   EXPECT_EQ(asked, 2);
-  expectTexture(
-      texture, [&](int x, int y) { return once(x, y) * (2 - once(x, y).w); }, true);
+  expectTexture(texture, [&](int x, int y) { return once(x, y) * (2 - once(x, y).w); }, true);
 }
 
 TEST(Textures, ServeTheSoftwareRendererThroughTheirSurfaces) {

@@ -186,9 +186,8 @@ TEST(BlendKernel, ComputesItsFormula) {
   EXPECT_NEAR(pixel(VLBlendKernel::lighterColor()).x, back.x, 1e-3);
   // Half of it is there.
   const auto half = VL::picture(4, 4, [&](int, int) { return fore * 0.5f; });
-  VL::expectPicture(VLBlendKernel::multiply()->applyWithForeground(half, b), {0, 0, 4, 4}, [&](int, int) {
-    return back * 0.5f + vec4{0.125f, 0.12f, 0.3f, 1} * 0.5f;
-  });
+  VL::expectPicture(VLBlendKernel::multiply()->applyWithForeground(half, b), {0, 0, 4, 4},
+                    [&](int, int) { return back * 0.5f + vec4{0.125f, 0.12f, 0.3f, 1} * 0.5f; });
 }
 
 TEST(Sampler, TurnsOptionsIntoOperations) {

@@ -177,10 +177,7 @@ TEST(Pictures, WithoutEndOrWithoutPixels) {
   const auto color = VLColor::colorWithRed(0.25, 0.5, 0.75, 0.5, linear);
   expectPicture(
       Pixels(9, 5, kVLFormatRGBAf).render(context, VLImage::imageWithColor(color), far), far,
-      [](double, double) {
-        return RGBA{0.125, 0.25, 0.375, 0.5};
-      },
-      1e-3);
+      [](double, double) { return RGBA{0.125, 0.25, 0.375, 0.5}; }, 1e-3);
   // The corner pixel goes on for ever.
   expectPicture(
       Pixels(9, 5, kVLFormatRGBAf).render(context, waves()->imageByClampingToExtent(), far), far,

@@ -189,9 +189,8 @@ TEST(ProcessorOrder, BlocksWithoutDigestsAreNeverTheSame) {
                                    [=](In, Out out) { pixel(out->baseAddress(), *out, 0, 0) = color; });
   };
   const auto image = filling({0.5, 0, 0, 0.5})->imageByCompositingOverImage(filling({0, 1, 0, 1}));
-  expectRendered(VLContext::contextWithOptions(exactOptions()), image, 1, 1, [](int, int) {
-    return vec4{0.5, 0.5, 0, 1};
-  });
+  expectRendered(VLContext::contextWithOptions(exactOptions()), image, 1, 1,
+                 [](int, int) { return vec4{0.5, 0.5, 0, 1}; });
 }
 
 TEST(ProcessorOrder, WhatFailedIsNotKept) {

@@ -121,9 +121,8 @@ TEST(Blurs, GaussiansFollowTheirSigma) {
 }
 
 TEST(Sharpening, AddsTheDifferenceFromTheBlur) {
-  const auto flat = picture(40, 40, [](int x, int) {
-    return x < 20 ? vec4{0.25f, 0.25f, 0.25f, 1} : vec4{0.5f, 0.5f, 0.5f, 1};
-  });
+  const auto flat =
+      picture(40, 40, [](int x, int) { return x < 20 ? vec4{0.25f, 0.25f, 0.25f, 1} : vec4{0.5f, 0.5f, 0.5f, 1}; });
   const Picture blurred =
       rendered(flat->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(2), {5, 5, 30, 30});
   for (const auto& [name, strength] :

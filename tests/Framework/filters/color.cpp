@@ -19,19 +19,11 @@ TEST(ColorFilters, ComputeTheirFormulas) {
       {"VLColorMatrix",
        {{"inputRVector", VLVector::vectorWithX(0, 0.5, 0, 0.25)},
         {"inputBiasVector", VLVector::vectorWithX(0, 0.1, 0)}},
-       [](vec4 c) {
-         return vec4{c.y / 2 + c.w / 4, c.y + 0.1f, c.z, c.w};
-       }},
-      {"VLColorControls",
-       {{"inputSaturation", 0}},
-       [=](vec4 c) {
-         return vec4{gray(c), gray(c), gray(c), c.w};
-       }},
+       [](vec4 c) { return vec4{c.y / 2 + c.w / 4, c.y + 0.1f, c.z, c.w}; }},
+      {"VLColorControls", {{"inputSaturation", 0}}, [=](vec4 c) { return vec4{gray(c), gray(c), gray(c), c.w}; }},
       {"VLColorControls",
        {{"inputContrast", 0}, {"inputBrightness", 0.25}},
-       [](vec4 c) {
-         return vec4{0.75f, 0.75f, 0.75f, c.w};
-       }},
+       [](vec4 c) { return vec4{0.75f, 0.75f, 0.75f, c.w}; }},
       // A third of a turn brings red where green was, nearly.
       {"VLHueAdjust",
        {{"inputAngle", 1.5707963}},
@@ -39,53 +31,28 @@ TEST(ColorFilters, ComputeTheirFormulas) {
          return vec4{0.9279f * c.z + 0.0721f * c.z, 0.3529f * c.x + 0.8558f * c.y - 0.2125f * c.z,
                      -0.575f * c.x + 1.4308f * c.y + 0.1442f * c.z, c.w};
        }},
-      {"VLExposureAdjust",
-       {{"inputEV", -1}},
-       [](vec4 c) {
-         return vec4{c.x / 2, c.y / 2, c.z / 2, c.w};
-       }},
-      {"VLGammaAdjust",
-       {{"inputPower", 2}},
-       [](vec4 c) {
-         return vec4{c.x * c.x, c.y * c.y, c.z * c.z, c.w};
-       }},
-      {"VLColorInvert", nullptr,
-       [](vec4 c) {
-         return vec4{1 - c.x, 1 - c.y, 1 - c.z, c.w};
-       }},
-      {"VLOpacity",
-       {{"inputOpacity", 0.5}},
-       [](vec4 c) {
-         return vec4{c.x, c.y, c.z, c.w / 2};
-       }},
+      {"VLExposureAdjust", {{"inputEV", -1}}, [](vec4 c) { return vec4{c.x / 2, c.y / 2, c.z / 2, c.w}; }},
+      {"VLGammaAdjust", {{"inputPower", 2}}, [](vec4 c) { return vec4{c.x * c.x, c.y * c.y, c.z * c.z, c.w}; }},
+      {"VLColorInvert", nullptr, [](vec4 c) { return vec4{1 - c.x, 1 - c.y, 1 - c.z, c.w}; }},
+      {"VLOpacity", {{"inputOpacity", 0.5}}, [](vec4 c) { return vec4{c.x, c.y, c.z, c.w / 2}; }},
       {"VLColorPolynomial",
        {{"inputRedCoefficients", VLVector::vectorWithX(0.1, 0.5, 0.25, 0.125)}},
-       [](vec4 c) {
-         return vec4{0.1f + c.x * (0.5f + c.x * (0.25f + c.x / 8)), c.y, c.z, c.w};
-       }},
+       [](vec4 c) { return vec4{0.1f + c.x * (0.5f + c.x * (0.25f + c.x / 8)), c.y, c.z, c.w}; }},
       {"VLColorPolynomialInverse",
        {{"inputRedCoefficients", VLVector::vectorWithX(0, 2, 0, 0)},
         {"inputGreenCoefficients", VLVector::vectorWithX(0, 0, 1, 0)},
         {"inputBlueCoefficients", VLVector::vectorWithX(0, 0, 0, 1)}},
-       [](vec4 c) {
-         return vec4{c.x / 2, std::sqrt(c.y), std::cbrt(c.z), c.w};
-       }},
+       [](vec4 c) { return vec4{c.x / 2, std::sqrt(c.y), std::cbrt(c.z), c.w}; }},
       {"VLColorCrossPolynomial",
        {{"inputRedCoefficients", VLVector::vectorWithValues({0, 0.5, 0, 0, 0, 0, 0.25, 0, 0, 0.125})}},
-       [](vec4 c) {
-         return vec4{c.y / 2 + c.x * c.y / 4 + 0.125f, c.y, c.z, c.w};
-       }},
+       [](vec4 c) { return vec4{c.y / 2 + c.x * c.y / 4 + 0.125f, c.y, c.z, c.w}; }},
       {"VLColorClamp",
        {{"inputMinComponents", VLVector::vectorWithX(0.3, 0, 0, 0)},
         {"inputMaxComponents", VLVector::vectorWithX(0.5, 0.2, 1, 1)}},
-       [](vec4 c) {
-         return vec4{std::clamp(c.x, 0.3f, 0.5f), std::min(c.y, 0.2f), c.z, c.w};
-       }},
+       [](vec4 c) { return vec4{std::clamp(c.x, 0.3f, 0.5f), std::min(c.y, 0.2f), c.z, c.w}; }},
       {"VLColorThreshold",
        {{"inputThreshold", 0.375}},
-       [](vec4 c) {
-         return vec4{float(c.x >= 0.375f), float(c.y >= 0.375f), float(c.z >= 0.375f), c.w};
-       }},
+       [](vec4 c) { return vec4{float(c.x >= 0.375f), float(c.y >= 0.375f), float(c.z >= 0.375f), c.w}; }},
       {"VLColorPosterize",
        {{"inputLevels", 5}},
        [](vec4 c) {
@@ -94,9 +61,7 @@ TEST(ColorFilters, ComputeTheirFormulas) {
        }},
       {"VLColorAbsoluteDifference",
        {{"inputImage2", VLImage::imageWithColor(VLColor::colorWithRed(0.25, 0.25, 0.25))}},
-       [](vec4 c) {
-         return vec4{std::fabs(c.x - 0.25f), std::fabs(c.y - 0.25f), std::fabs(c.z - 0.25f), c.w};
-       }},
+       [](vec4 c) { return vec4{std::fabs(c.x - 0.25f), std::fabs(c.y - 0.25f), std::fabs(c.z - 0.25f), c.w}; }},
       {"VLMinimumComponent", nullptr,
        [](vec4 c) {
          const float least = std::min({c.x, c.y, c.z});
@@ -107,36 +72,19 @@ TEST(ColorFilters, ComputeTheirFormulas) {
          const float most = std::max({c.x, c.y, c.z});
          return vec4{most, most, most, c.w};
        }},
-      {"VLMaskToAlpha", nullptr,
-       [](vec4 c) {
-         return vec4{1, 1, 1, c.y * c.w};
-       }},
-      {"VLPremultiply", nullptr,
-       [](vec4 c) {
-         return vec4{c.x * c.w, c.y * c.w, c.z * c.w, c.w};
-       }},
-      {"VLUnpremultiply", nullptr,
-       [](vec4 c) {
-         return vec4{c.x / c.w, c.y / c.w, c.z / c.w, c.w};
-       }},
+      {"VLMaskToAlpha", nullptr, [](vec4 c) { return vec4{1, 1, 1, c.y * c.w}; }},
+      {"VLPremultiply", nullptr, [](vec4 c) { return vec4{c.x * c.w, c.y * c.w, c.z * c.w, c.w}; }},
+      {"VLUnpremultiply", nullptr, [](vec4 c) { return vec4{c.x / c.w, c.y / c.w, c.z / c.w, c.w}; }},
       {"VLWhitePointAdjust",
        {{"inputColor", VLColor::colorWithRed(0.5, 1, 0.25)}},
-       [](vec4 c) {
-         return vec4{c.x / 2, c.y, c.z / 4, c.w};
-       }},
+       [](vec4 c) { return vec4{c.x / 2, c.y, c.z / 4, c.w}; }},
       {"VLColorMap",
-       {{"inputGradientImage", picture(101, 1,
-                                       [](int x, int) {
-                                         return vec4{float(x) / 100, 0, 1 - float(x) / 100, 1};
-                                       })}},
-       [=](vec4 c) {
-         return vec4{gray(c), 0, 1 - gray(c), c.w};
-       }},
+       {{"inputGradientImage",
+         picture(101, 1, [](int x, int) { return vec4{float(x) / 100, 0, 1 - float(x) / 100, 1}; })}},
+       [=](vec4 c) { return vec4{gray(c), 0, 1 - gray(c), c.w}; }},
       {"VLPalettize",
-       {{"inputPaletteImage", picture(3, 1,
-                                      [](int x, int) {
-                                        return vec4{float(x == 0), float(x == 1), float(x == 2), 1};
-                                      })}},
+       {{"inputPaletteImage",
+         picture(3, 1, [](int x, int) { return vec4{float(x == 0), float(x == 1), float(x == 2), 1}; })}},
        [](vec4 c) {
          const float most = std::max({c.x, c.y, c.z});
          return vec4{float(c.x == most), float(c.x < most && c.y == most), float(c.x < most && c.y < most), c.w};

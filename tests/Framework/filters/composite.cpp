@@ -89,12 +89,10 @@ TEST(BlendModes, KeepTheirFirstFormula) {
     return one(s)->imageByApplyingFilter(name, {{"inputBackgroundImage", one(b)}, {"__inputVersion", version}});
   };
   const vec4 middle{0.5f, 0.5f, 0.5f, 1}, orange{0.8f, 0.4f, 0.2f, 1};
-  expectPicture(blended("VLHueBlendMode", middle, orange, 0), {0, 0, 2, 2}, [](int, int) {
-    return vec4{0.8f, 0.2f, 0.2f, 1};
-  });
-  expectPicture(blended("VLSaturationBlendMode", middle, orange, 0), {0, 0, 2, 2}, [](int, int) {
-    return vec4{0.5f, 0.5f, 0.5f, 1};
-  });
+  expectPicture(blended("VLHueBlendMode", middle, orange, 0), {0, 0, 2, 2},
+                [](int, int) { return vec4{0.8f, 0.2f, 0.2f, 1}; });
+  expectPicture(blended("VLSaturationBlendMode", middle, orange, 0), {0, 0, 2, 2},
+                [](int, int) { return vec4{0.5f, 0.5f, 0.5f, 1}; });
   EXPECT_FALSE(blended("VLHueBlendMode", middle, orange, 2));
   const auto only = one(orange);
   EXPECT_EQ(only->imageByApplyingFilter("VLHueBlendMode"), only);

@@ -21,10 +21,7 @@ TEST(Generators, FillThePlane) {
     Ref<BWDictionary> inputs;
     Colors expected;
   } cases[] = {
-      {"VLConstantColorGenerator", nullptr,
-       [](int, int) {
-         return vec4{1, 0, 0, 1};
-       }},
+      {"VLConstantColorGenerator", nullptr, [](int, int) { return vec4{1, 0, 0, 1}; }},
       {"VLLinearGradient", nullptr, [=](int x, int y) { return gray(1 - linear(x, y)); }},
       {"VLSmoothLinearGradient", nullptr,
        [=](int x, int y) {
@@ -34,15 +31,9 @@ TEST(Generators, FillThePlane) {
       {"VLCheckerboardGenerator", nullptr, [=](int x, int y) { return gray(square(x, y)); }},
       {"VLCheckerboardGenerator",
        {{"inputWidth", 0}, {"inputColor0", red()}},
-       [](int, int) {
-         return vec4{1, 0, 0, 1};
-       }},
+       [](int, int) { return vec4{1, 0, 0, 1}; }},
       {"VLStripesGenerator", nullptr, [](int x, int) { return gray(int(std::floor((x - 150) / 80.0)) % 2 != 0); }},
-      {"VLStripesGenerator",
-       {{"inputWidth", 0}, {"inputColor0", red()}},
-       [](int, int) {
-         return vec4{1, 0, 0, 1};
-       }},
+      {"VLStripesGenerator", {{"inputWidth", 0}, {"inputColor0", red()}}, [](int, int) { return vec4{1, 0, 0, 1}; }},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);

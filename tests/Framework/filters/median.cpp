@@ -15,7 +15,7 @@ vec4 speckled(int x, int y) {
 }
 
 vec4 medianAt(int x, int y) {
-  const auto of = [&](float vec4::*channel) {
+  const auto of = [&](float vec4::* channel) {
     std::array<float, 9> values;
     for (int i = 0; i < 9; i++) values[size_t(i)] = speckled(x + i % 3 - 1, y + i / 3 - 1).*channel;
     std::ranges::sort(values);

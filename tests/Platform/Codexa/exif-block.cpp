@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/ImageProperties.h"
+#include "Codexa/Metadata/ExifProperties.h"
 
 // Numbers of other types than a tag has by its standard, as damaged files hold them.
 TEST(ExifBlock, NumbersOfAnyTypeAndSizeAreRead) {

@@ -11,7 +11,7 @@ struct Case {
 };
 #define CASE(...)                                                           \
   {                                                                         \
-#__VA_ARGS__, [](int i, int n, const int* table) -> int { __VA_ARGS__ } \
+    #__VA_ARGS__, [](int i, int n, const int* table) -> int { __VA_ARGS__ } \
   }
 
 // clang-format off

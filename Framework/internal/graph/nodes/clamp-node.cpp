@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "graph/nodes/affine-node.h"
 #include "graph/append.h"
+#include "graph/nodes/affine-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"

@@ -1,5 +1,5 @@
-#include "graph/nodes/affine-node.h"
 #include "graph/append.h"
+#include "graph/nodes/affine-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"
@@ -25,7 +25,8 @@ Ref<Node> blend_shortcut(const Kernel& kernel, const ObjectArray& arguments) {
   if (!behavior || kernel.num_image_arguments() != 2 || arguments.size() < 2) return nullptr;
   const bool noForeground = is_empty_fill(arguments[0]), noBackground = is_empty_fill(arguments[1]);
   const auto node = [&](size_t i) { return Ref<Node>(static_cast<Node*>(arguments[i].get())); };
-  if (noForeground && (kernel.preserves_alpha() || (behavior & ColorKernel::kEmptyIfForegroundEmpty))) return make<FillNode>();
+  if (noForeground && (kernel.preserves_alpha() || (behavior & ColorKernel::kEmptyIfForegroundEmpty)))
+    return make<FillNode>();
   if (noBackground && (behavior & ColorKernel::kEmptyIfBackgroundEmpty)) return make<FillNode>();
   if (noForeground && (behavior & ColorKernel::kBackgroundIfForegroundEmpty)) return node(1);
   if (noBackground && (behavior & ColorKernel::kForegroundIfBackgroundEmpty)) return node(0);

@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "graph/nodes/affine-node.h"
 #include "graph/append.h"
+#include "graph/nodes/affine-node.h"
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"

@@ -3,8 +3,8 @@
 #include "core/hash.h"
 #include "core/print.h"
 #include "graph/nodes/kernel-node.h"
-#include "image/argument-digest.h"
 #include "graph/nodes/node-kernels.vlkl.h"
+#include "image/argument-digest.h"
 
 namespace VL {
 
@@ -21,7 +21,8 @@ void FillNode::print_for_graph_core(FILE* f, const NodeText&) const {
 }
 
 Ref<Node> FillNode::convert_to_kernel_node(Context& context) {
-  Ref<Vector> color = color_ ? color_->vector_in_workingspace(context.workingColorSpace()) : make<Vector>(0.f, 0.f, 0.f, 0.f);
+  Ref<Vector> color =
+      color_ ? color_->vector_in_workingspace(context.workingColorSpace()) : make<Vector>(0.f, 0.f, 0.f, 0.f);
   return make<ColorKernelNode>(_vl_fill, ObjectArray{std::move(color)}, LXRectInfinite);
 }
 

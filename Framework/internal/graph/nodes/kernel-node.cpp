@@ -5,8 +5,8 @@
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
-#include "image/argument-digest.h"
 #include "core/settings.h"
+#include "image/argument-digest.h"
 
 namespace VL {
 

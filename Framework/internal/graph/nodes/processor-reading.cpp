@@ -4,8 +4,8 @@
 
 #include "core/hash.h"
 #include "core/settings.h"
-#include "graph/nodes/affine-node.h"
 #include "graph/append.h"
+#include "graph/nodes/affine-node.h"
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/leaf-node.h"

@@ -2,8 +2,8 @@
 
 #include "core/hash.h"
 #include "core/print.h"
-#include "graph/nodes/affine-node.h"
 #include "graph/append.h"
+#include "graph/nodes/affine-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
 

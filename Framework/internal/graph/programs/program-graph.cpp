@@ -8,9 +8,9 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/noop-node.h"
+#include "graph/nodes/swizzle-node.h"
 #include "graph/programs/output-descriptor.h"
 #include "graph/programs/program-node.h"
-#include "graph/nodes/swizzle-node.h"
 #include "render/context.h"
 
 namespace VL {

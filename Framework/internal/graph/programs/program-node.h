@@ -9,8 +9,8 @@
 
 #include "core/geometry.h"
 #include "core/queue.h"
-#include "graph/programs/node-map.h"
 #include "graph/node.h"
+#include "graph/programs/node-map.h"
 
 namespace VL {
 

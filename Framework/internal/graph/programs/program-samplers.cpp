@@ -2,8 +2,8 @@
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/kernel-node.h"
-#include "graph/programs/program-node.h"
 #include "graph/nodes/sample-mode-node.h"
+#include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
 
 namespace VL {

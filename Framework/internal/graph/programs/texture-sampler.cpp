@@ -8,9 +8,7 @@
 namespace VL {
 namespace {
 
-const LeafNode* leaf(const Node* node) {
-  return dynamic_cast<const LeafNode*>(node);
-}
+const LeafNode* leaf(const Node* node) { return dynamic_cast<const LeafNode*>(node); }
 
 const char* name(EdgeMode m) {
   return m == EdgeMode::Black ? "edge_black" : m == EdgeMode::Clamp ? "edge_clamp" : "edge_unknown";

@@ -55,9 +55,7 @@ TEST(PrecompiledKernels, TakePartInPrograms) {
       make<ColorKernelImage>(*tint(function("tint")), ObjectArray{source(), make<Vector>(0.01f)}, kAll, nullptr);
   expectRendering(
       renderImage(gpu(), image, kAll), kAll,
-      [](int x, int y) {
-        return vec4{float(x) / 32 + 0.5f, float(y) / 32 + 0.25f, 0.01f * (float(x) + 0.5f), 1};
-      },
+      [](int x, int y) { return vec4{float(x) / 32 + 0.5f, float(y) / 32 + 0.25f, 0.01f * (float(x) + 0.5f), 1}; },
       1e-5f);
 }
 
@@ -70,10 +68,7 @@ TEST(PrecompiledKernels, WriteGroupsOfPixels) {
                                                     [](int32_t, const LXRect& r) { return LXRectInset(r, -2, -2); });
   expectRendering(
       renderImage(gpu(), image, kAll), kAll,
-      [](int x, int y) {
-        return x & 1 && y & 1 ? vec4{1, 0, 0, 1} : colorAt(x, y);
-      },
-      1e-5f);
+      [](int x, int y) { return x & 1 && y & 1 ? vec4{1, 0, 0, 1} : colorAt(x, y); }, 1e-5f);
 }
 
 TEST(PrecompiledKernels, AreToldApartByCodeAndConstants) {

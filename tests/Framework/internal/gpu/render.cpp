@@ -39,8 +39,7 @@ Ref<Image> source(PixelFormat f = kVLFormatRGBAf) { return imageOf(surfaceOf(kWi
 void expectSame(const Ref<Image>& image, const LXRect& rect, float tolerance, const std::string& what,
                 const ContextOptions& o = plain()) {
   const Rendering want = renderImage(software(o), image, rect);
-  expectRendering(
-      renderImage(gpu(o), image, rect), rect, [&](int x, int y) { return want.at(x, y); }, tolerance, what);
+  expectRendering(renderImage(gpu(o), image, rect), rect, [&](int x, int y) { return want.at(x, y); }, tolerance, what);
 }
 
 TEST(QuarnContext, ReadsAndWritesAnyRectangle) {

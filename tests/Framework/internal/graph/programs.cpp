@@ -56,31 +56,19 @@ TEST(Programs, EndWhereTheRulesSay) {
     In (*recipe)();
     const char* programs;
   } rows_[] = {
-      {"all of a chain",
-       [] {
-         return gamma(affine(source(), {2, 0, 0, 2, 0, 0}), 3);
-       },
+      {"all of a chain", [] { return gamma(affine(source(), {2, 0, 0, 2, 0, 0}), 3); },
        "affine_premul_gamma_unpremul\nchild is a raster leaf: source"},
       {"a marked intermediate", [] { return rows(stored(rows(source()))); },
        "test_rows\nchild is a Noop intermediate: test_rows\nchild is a raster leaf: source"},
       {"two general kernels", [] { return blur(blur(source())); },
        "test_blur\nprogram can only contain one General Kernel node: test_blur\nchild is a raster leaf: source"},
-      {"a scale that a sampler reads",
-       [] {
-         return blur(affine(source(), {1.5, 0, 0, 1.5, 0, 0}));
-       },
+      {"a scale that a sampler reads", [] { return blur(affine(source(), {1.5, 0, 0, 1.5, 0, 0})); },
        "test_blur\ndescendent of GeneralKernel is a resampling Affine: crop_affine\nchild is a raster leaf: source"},
-      {"a quarter turn that it reads",
-       [] {
-         return blur(affine(source(), {0, 1, -1, 0, 50, 0}));
-       },
+      {"a quarter turn that it reads", [] { return blur(affine(source(), {0, 1, -1, 0, 50, 0})); },
        "test_blur_affine\nchild is a raster leaf: source"},
       {"a colour that it reads", [] { return blur(rows(source())); },
        "test_blur\nthis program contains a GeneralKernel: test_rows\nchild is a raster leaf: source"},
-      {"a general kernel below a warp",
-       [] {
-         return affine(blur(source()), {1.5, 0, 0, 1.5, 0, 0});
-       },
+      {"a general kernel below a warp", [] { return affine(blur(source()), {1.5, 0, 0, 1.5, 0, 0}); },
        "affine\nchild is a GeneralKernel: test_blur\nchild is a raster leaf: source"},
       {"a processor", [] { return rows(processed(rows(source()))); },
        "test_rows\nchild is a Processor: ProcessorNode\nthis is a Processor: test_rows\nchild is a raster leaf: "

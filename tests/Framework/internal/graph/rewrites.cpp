@@ -68,56 +68,25 @@ const Row kRows[] = {
     {"a weak one doesn't", [](In s) { return reduced(s, 0.9, 0.9); }, "affine [0.9 0 0 0.9 0 0](source)"},
     {"a singular one can't", [](In s) { return reduced(s, 0, 1); }, "fill clear"},
 
-    {"crops intersect",
-     [](In s) {
-       return crop(crop(s, {0, 0, 40, 40}), {20, 20, 40, 40});
-     },
+    {"crops intersect", [](In s) { return crop(crop(s, {0, 0, 40, 40}), {20, 20, 40, 40}); },
      "crop [20 20 20 20](source)"},
-    {"a crop beside the image",
-     [](In s) {
-       return crop(s, {200, 0, 10, 10});
-     },
-     "fill clear"},
-    {"a crop inside a clamp",
-     [](In s) {
-       return crop(clamp(s, {0, 0, 40, 40}), {10, 10, 5, 5});
-     },
+    {"a crop beside the image", [](In s) { return crop(s, {200, 0, 10, 10}); }, "fill clear"},
+    {"a crop inside a clamp", [](In s) { return crop(clamp(s, {0, 0, 40, 40}), {10, 10, 5, 5}); },
      "crop [10 10 5 5](source)"},
-    {"a crop of a quarter turn",
-     [](In s) {
-       return crop(turned(s), {-20, 10, 5, 5});
-     },
+    {"a crop of a quarter turn", [](In s) { return crop(turned(s), {-20, 10, 5, 5}); },
      "affine [0 1 -1 0 0 0](crop [10 15 5 5](source))"},
-    {"a crop of a larger one",
-     [](In s) {
-       return crop(scaled(s, 2, 2), {10, 10, 5, 5});
-     },
+    {"a crop of a larger one", [](In s) { return crop(scaled(s, 2, 2), {10, 10, 5, 5}); },
      "crop [10 10 5 5](affine [2 0 0 2 0 0](source))"},
 
-    {"a clamp of a clamp",
-     [](In s) {
-       return clamp(clamp(s, {0, 0, 40, 40}), {20, 20, 40, 40});
-     },
+    {"a clamp of a clamp", [](In s) { return clamp(clamp(s, {0, 0, 40, 40}), {20, 20, 40, 40}); },
      "clampRect [20 20 20 20](source)"},
-    {"clamps apart keep the edge pixel",
-     [](In s) {
-       return clamp(clamp(s, {0, 0, 40, 40}), {60, 10, 5, 5});
-     },
+    {"clamps apart keep the edge pixel", [](In s) { return clamp(clamp(s, {0, 0, 40, 40}), {60, 10, 5, 5}); },
      "clampRect [39 10 1 5](source)"},
-    {"a clamp of a larger one",
-     [](In s) {
-       return clamp(scaled(s, 2, 2), {0, 0, 20, 10});
-     },
+    {"a clamp of a larger one", [](In s) { return clamp(scaled(s, 2, 2), {0, 0, 20, 10}); },
      "affine [2 0 0 2 0 0](clampRect [0 0 10 5](source))"},
-    {"a clamp of a slanted one",
-     [](In s) {
-       return clamp(skewed(s), {0, 0, 20, 10});
-     },
+    {"a clamp of a slanted one", [](In s) { return clamp(skewed(s), {0, 0, 20, 10}); },
      "clampRect [0 0 20 10](affine [1 0 0.5 1 0 0](source))"},
-    {"a clamp inside a crop",
-     [](In s) {
-       return clamp(crop(s, {0, 0, 40, 40}), {5, 5, 10, 10});
-     },
+    {"a clamp inside a crop", [](In s) { return clamp(crop(s, {0, 0, 40, 40}), {5, 5, 10, 10}); },
      "clampRect [5 5 10 10](source)"},
 
     {"matrices multiply", [](In s) { return matrix(matrix(s, 2), 3); }, "color_matrix_diag [6, 1, 1](source)"},
@@ -154,10 +123,7 @@ const Row kRows[] = {
      "warpkernel test_wave(height=2)(affine [2 0 0 2 0 0](colorkernel test_tint(s,c=[1 1 1 1])(source)))"},
     {"not when the place matters", [](In s) { return rows(scaled(s, 2, 2)); },
      "colorkernel test_rows(s)(affine [2 0 0 2 0 0](source))"},
-    {"not when it is given another extent",
-     [](In s) {
-       return tint(scaled(s, 2, 2), {0, 0, 30, 30});
-     },
+    {"not when it is given another extent", [](In s) { return tint(scaled(s, 2, 2), {0, 0, 30, 30}); },
      "crop [0 0 30 30](colorkernel test_tint(s,c=[1 1 1 1])(affine [2 0 0 2 0 0](source)))"},
     {"inputs that moved alike", [](In s) { return mix(moved(s, 5, 0), moved(s, 5, 0)); },
      "affine [1 0 0 1 5 0](colorkernel test_mix(a,b)(source, source))"},

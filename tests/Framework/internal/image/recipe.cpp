@@ -99,22 +99,13 @@ TEST(Recipe, AsksItsSourcesForWhatItReads) {
        [](In s) -> In { return make<AffineImage>(s, Affine(1, 1, -1, 1, 0, 0)); },
        {0, 40, 20, 20},
        {20, 10, 20, 20}},
-      {"a crop",
-       [](In s) -> In {
-         return make<CropImage>(s, LXRect{5, 5, 20, 20});
-       },
-       {0, 0, 10, 10},
-       {5, 5, 5, 5}},
+      {"a crop", [](In s) -> In { return make<CropImage>(s, LXRect{5, 5, 20, 20}); }, {0, 0, 10, 10}, {5, 5, 5, 5}},
       {"a clamp",
-       [](In s) -> In {
-         return make<ClampImage>(s, LXRect{20, 0, 10, 10});
-       },
+       [](In s) -> In { return make<ClampImage>(s, LXRect{20, 0, 10, 10}); },
        {0, 0, 10, 10},
        {19, 0, 2, 10}},
       {"through a clamp",
-       [](In s) -> In {
-         return make<GammaImage>(make<ClampImage>(s, LXRect{20, 0, 10, 10}), 2.0);
-       },
+       [](In s) -> In { return make<GammaImage>(make<ClampImage>(s, LXRect{20, 0, 10, 10}), 2.0); },
        {0, 0, 10, 10},
        {20, 0, 1, 10}},
       {"linear samples",
@@ -125,12 +116,7 @@ TEST(Recipe, AsksItsSourcesForWhatItReads) {
        [](In s) -> In { return make<NoopImage>(s, Trilean::Unknown, true); },
        {10, 10, 5, 5},
        {-1, -1, 102, 52}},
-      {"nothing",
-       [](In s) -> In {
-         return make<CropImage>(s, LXRect{5, 5, 20, 20});
-       },
-       {50, 0, 10, 10},
-       LXRectNull},
+      {"nothing", [](In s) -> In { return make<CropImage>(s, LXRect{5, 5, 20, 20}); }, {50, 0, 10, 10}, LXRectNull},
   };
   for (const auto& row : rows) {
     const In s = source();

@@ -42,8 +42,7 @@ vec4 blurredAt(int x, int y, int reach) {
 void expectColors(const Rendering& r, const LXRect& rect, const std::function<vec4(int, int)>& expected,
                   float tolerance = 2e-3f) {
   ASSERT_EQ(r.task->error(), "");
-  expectRendering(
-      r, rect, [&](int x, int y) { return expected(x + int(rect.x), y + int(rect.y)); }, tolerance);
+  expectRendering(r, rect, [&](int x, int y) { return expected(x + int(rect.x), y + int(rect.y)); }, tolerance);
 }
 
 Ref<Context> context(uint64_t memoryMB = 0) {
@@ -96,8 +95,7 @@ TEST(Driver, TilesMeetWithoutSeams) {
   const LXRect rect{-20, -20, kWidth + 40, kHeight + 40};
   const auto whole = tryToRender(context(), image, rect), tiled = tryToRender(context(1), image, rect);
   EXPECT_GT(tiled.task->totals().passes, whole.task->totals().passes);
-  expectColors(
-      tiled, rect, [&](int x, int y) { return whole.at(x + 20, y + 20); }, 0);
+  expectColors(tiled, rect, [&](int x, int y) { return whole.at(x + 20, y + 20); }, 0);
 }
 
 TEST(Driver, EqualRequestsShareTheirGraph) {

@@ -13,8 +13,8 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/noop-node.h"
-#include "graph/programs/program-node.h"
 #include "graph/nodes/surface-node.h"
+#include "graph/programs/program-node.h"
 #include "render/main-program.h"
 #include "support/software-program.h"
 #include "surface/surface.h"
@@ -107,10 +107,7 @@ TEST(SWContext, RendersGraphs) {
          c.x *= 0.5f;
          return c;
        }},
-      {"a quarter turn",
-       [] {
-         return AffineNode::append_to_tree(source(), {0, 1, -1, 0, kHeight, 0});
-       },
+      {"a quarter turn", [] { return AffineNode::append_to_tree(source(), {0, 1, -1, 0, kHeight, 0}); },
        [](int x, int y) { return colorAt(y, kHeight - 1 - x); }},
       {"a crop above a colour step below a move",
        [&] {
@@ -129,23 +126,15 @@ TEST(SWContext, RendersGraphs) {
          return mix(AffineNode::append_to_tree(s, {1, 0, 0, 1, 10, 0}), s);
        },
        [](int x, int y) { return (colorAt(x - 10, y) + colorAt(x, y)) * 0.5f; }},
-      {"a general kernel",
-       [] {
-         return taps(source(), {3, 2});
-       },
+      {"a general kernel", [] { return taps(source(), {3, 2}); },
        [](int x, int y) { return colorAt(x, y) * 0.5f + (colorAt(x + 3, y + 2) + colorAt(x - 3, y - 2)) * 0.25f; }},
       {"a general kernel over a turned source",
-       [] {
-         return taps(AffineNode::append_to_tree(source(), {0, 1, -1, 0, kHeight, 0}), {3, 2});
-       },
+       [] { return taps(AffineNode::append_to_tree(source(), {0, 1, -1, 0, kHeight, 0}), {3, 2}); },
        [](int x, int y) {
          const auto turned = [](int u, int v) { return colorAt(v, kHeight - 1 - u); };
          return turned(x, y) * 0.5f + (turned(x + 3, y + 2) + turned(x - 3, y - 2)) * 0.25f;
        }},
-      {"a general kernel over another program",
-       [&] {
-         return taps(make<ColorMatrixNode>(source(), redder), {1, 0});
-       },
+      {"a general kernel over another program", [&] { return taps(make<ColorMatrixNode>(source(), redder), {1, 0}); },
        [](int x, int y) {
          vec4 c = colorAt(x, y) * 0.5f + (colorAt(x + 1, y) + colorAt(x - 1, y)) * 0.25f;
          c.x *= 0.5f;
