@@ -2,15 +2,15 @@
 #pragma once
 
 // What filters tell of themselves and of each input: kVLAttributeDefault is "VLAttributeDefault".
-#define VL_ATTRIBUTE_KEYS(X)                                                                                  \
-  X(FilterName)                                                                                               \
-  X(FilterDisplayName)                                                                                        \
-  X(Description)                                                                                              \
-  X(FilterCategories)                                                                                         \
-  X(FilterAvailable_Ossa)                                                                                     \
-  X(FilterAvailable_Pell)                                                                                     \
-  X(ReferenceDocumentation) X(Class) X(Type) X(DisplayName) X(Default) X(Identity) X(Min) X(Max) X(SliderMin) \
-      X(SliderMax) X(Name)
+#define VL_ATTRIBUTE_KEYS(X) \
+  X(FilterName)              \
+  X(FilterDisplayName)       \
+  X(Description)             \
+  X(FilterCategories)        \
+  X(FilterAvailable_Ossa)    \
+  X(FilterAvailable_Pell)    \
+  X(ReferenceDocumentation)  \
+  X(Class) X(Type) X(DisplayName) X(Default) X(Identity) X(Min) X(Max) X(SliderMin) X(SliderMax) X(Name)
 #define VL_ATTRIBUTE_TYPES(X) \
   X(Time)                     \
   X(Scalar)                   \
@@ -54,16 +54,17 @@ inline constexpr const char* kVLUISetAdvanced = "VLUISetAdvanced";
 inline constexpr const char* kVLUISetDevelopment = "VLUISetDevelopment";
 
 // Inputs: kVLInputRadiusKey is "inputRadius".
-#define VL_INPUT_KEYS(X)                                                                                      \
-  X(Angle)                                                                                                    \
-  X(AspectRatio)                                                                                              \
-  X(BackgroundImage)                                                                                          \
-  X(Bias)                                                                                                     \
-  X(Brightness)                                                                                               \
-  X(Center)                                                                                                   \
-  X(Color) X(Contrast) X(DepthImage) X(DisparityImage) X(EV) X(Extent) X(GradientImage) X(Image) X(Intensity) \
-      X(MaskImage) X(MatteImage) X(Radius) X(Refraction) X(Saturation) X(Scale) X(ShadingImage) X(Sharpness)  \
-          X(TargetImage) X(Time) X(Transform) X(Weights) X(Width)
+#define VL_INPUT_KEYS(X)                                                                                               \
+  X(Angle)                                                                                                             \
+  X(AspectRatio)                                                                                                       \
+  X(BackgroundImage)                                                                                                   \
+  X(Bias)                                                                                                              \
+  X(Brightness)                                                                                                        \
+  X(Center)                                                                                                            \
+  X(Color)                                                                                                             \
+  X(Contrast) X(DepthImage) X(DisparityImage) X(EV) X(Extent) X(GradientImage) X(Image) X(Intensity) X(MaskImage)      \
+      X(MatteImage) X(Radius) X(Refraction) X(Saturation) X(Scale) X(ShadingImage) X(Sharpness) X(TargetImage) X(Time) \
+          X(Transform) X(Weights) X(Width)
 #define VL_CONSTANT(name) inline constexpr const char* kVLInput##name##Key = "input" #name;
 VL_INPUT_KEYS(VL_CONSTANT)
 #undef VL_CONSTANT

@@ -16,7 +16,7 @@
 // archives follow from the declaration:
 //
 //   class SoftGlow : public VLFilter {
-//     VL_FILTER(SoftGlow, VLFilter, .categories = {Stylize, StillImage})
+//     VL_FILTER(SoftGlow, VLFilter, .categories = {Stylize, StillImage}, .about = "Softens a picture.")
 //     VL_INPUT(VLImage, inputImage);
 //     VL_INPUT(BWNumber, inputAmount, .type = Scalar, .def = 0.5, .min = 0, .max = 1);
 //

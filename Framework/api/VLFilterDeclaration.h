@@ -44,12 +44,14 @@ struct VLInputDeclaration {
   VLFilterValue def{}, min{}, max{}, sliderMin{}, sliderMax{}, identity{};
   const char* ui = nullptr;
   const char* displayName = nullptr;
+  const char* about = nullptr;  // one sentence, where the key doesn't say it
 };
 
-// Since when the two systems have had the filter, and where it is listed.
+// Since when the two systems have had the filter, where it is listed, and in one sentence what it does.
 struct VLFilterDeclaration {
   const char *pell = nullptr, *ossa = nullptr;
   const char* categories[12] = {};
+  const char* about = nullptr;
 };
 
 // An input of a filter. It holds any object and reads as its own class: as nil, which is 0 or empty, when what it holds

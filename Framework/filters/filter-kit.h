@@ -5,6 +5,8 @@
 //
 // Everything here answers no image for no image.
 #pragma once
+#include <algorithm>
+
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"
@@ -55,6 +57,8 @@ Ref<VLVector> vec(N... numbers) {
 }
 // A client's number as a count: its whole part, whatever its size; 0 for what is not a number.
 int truncated(double);
+// A client's number between two bounds; the lower one for what is not a number.
+inline double within(double v, double low, double high) { return v > low ? std::min(v, high) : low; }
 // Of what a colour input holds, which may be a vector: its alpha, and the colour itself, clear when there is none.
 double alphaOf(const Ref<BWObject>& color);
 inline Any orClear(const Ref<BWObject>& color) { return color ? color : VLColor::clearColor(); }

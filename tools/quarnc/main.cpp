@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char* kUsage = R"(usage: quarnc [-vlkernel] -o out.quarnlib [-DNAME[=value]]... text...
 
-Compiles each text by itself, and gathers the functions of all in one library.
+Compiles each text by itself, and gathers the functions of all in one library. A library may stand for a text.
   -vlkernel           the texts are kernels for Velorin, with its samplers and destinations;
                       VLKernel::kernelWithFunctionName loads them from the library
   --before text       stands in front of each text
@@ -77,11 +77,15 @@ int main(int count, char** arguments) {
   std::set<std::string> names;
   for (auto& path : texts) {
     quarn::LibraryCode one;
-    std::string messages;
-    // The messages then name the file and its own lines.
-    const std::string text = before + "#line 1 \"" + path + "\"\n" + read(path);
-    if (!quarn::compileSource(kernels ? VL::with_runtime_header(text, "before") : text, definitions, one, messages))
-      stop(messages);
+    if (path.ends_with(".quarnlib")) {
+      if (quarn::readLibrary(read(path), one) != quarn::FileState::Good) stop(path + " is no library of this version");
+    } else {
+      std::string messages;
+      // The messages then name the file and its own lines.
+      const std::string text = before + "#line 1 \"" + path + "\"\n" + read(path);
+      if (!quarn::compileSource(kernels ? VL::with_runtime_header(text, "before") : text, definitions, one, messages))
+        stop(messages);
+    }
     for (auto& f : one.functions) {
       if (!names.insert(f->name).second) stop("two functions are called " + f->name);
       library.functions.push_back(f);

@@ -64,6 +64,7 @@ static void addDeclared(BWDictionary& to, const VLInputDeclaration& d, std::stri
   if (d.type) to.set(kVLAttributeType, std::string("VLAttributeType") + d.type);
   if (d.ui) to.set(kVLUIParameterSet, std::string("VLUISet") + d.ui);
   if (d.displayName) to.set(kVLAttributeDisplayName, d.displayName);
+  if (d.about) to.set(kVLAttributeDescription, d.about);
 }
 
 static Ref<BWDictionary> declared(const VLInputDeclaration& d) {
@@ -207,7 +208,8 @@ Ref<BWDictionary> classAttributesForClass(const BWClass* c) {
   };
   add(kVLAttributeFilterName, c->name);
   add(kVLAttributeFilterDisplayName, displayNameOf(*c));
-  add(kVLAttributeDescription, nullptr);
+  const auto* own = static_cast<const VLFilterDeclaration*>(c->declaration);
+  add(kVLAttributeDescription, own && own->about ? Any(own->about) : nullptr);
   auto categories = make<BWArray>();
   for (const auto& word : classCategoriesForClass(c)) categories->push_back(word);
   all->set(kVLAttributeFilterCategories, categories);

@@ -9,9 +9,6 @@
 
 namespace {
 
-// Within the bounds, and the lower one for what is not a number.
-double within(double v, double low, double high) { return v > low ? std::min(v, high) : low; }
-
 class VLSepiaTone final : public VLFilter {
   VL_FILTER(VLSepiaTone, VLFilter, "5", "10.4",
             {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn, XMPSerializable})

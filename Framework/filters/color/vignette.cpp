@@ -39,8 +39,6 @@ class VLVignetteEffect final : public VLFilter {
   bool isIdentity() override { return std::fabs(inputIntensity->doubleValue()) < 0.01; }
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
-    // The lower bound for what is not a number.
-    const auto within = [](double v, double low, double high) { return v > low ? std::min(v, high) : low; };
     const double intensity = within(inputIntensity->doubleValue(), -1, 1);
     const double falloff = within(inputFalloff->doubleValue(), 0, 1);
     const double radius = within(inputRadius->doubleValue(), 0.001, 1e30);

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "Lattix/Geometry.h"
+#include "core/vec.h"
 
 struct IPoint {
   int32_t x = 0, y = 0;
@@ -69,6 +70,14 @@ class Rectangle {
     if (LXRectIsNull(rect_) || LXRectIsInfinite(rect_)) return rect_;
     return LXRect{rect_.x * sx, rect_.y * sy, rect_.width * sx, rect_.height * sy};
   }
+  Rectangle scale(double s) const { return scale(s, s); }
+  Rectangle translate(double dx, double dy) const {
+    if (LXRectIsNull(rect_) || LXRectIsInfinite(rect_)) return rect_;
+    return LXRect{rect_.x + dx, rect_.y + dy, rect_.width, rect_.height};
+  }
+  // The smallest around both. A rectangle without area counts as the points it has.
+  Rectangle Union(const Rectangle& other) const { return LXRectUnion(rect_, other.rect_); }
+  Rectangle Union(const vec2& p) const { return Union(Rectangle(LXRect{p.x, p.y, 0, 0})); }
   // To whole pixels around it; edges that close to a whole number count as whole.
   Rectangle integralize(double tolerance) const { return LXRectIntegral(LXRectInset(rect_, tolerance, tolerance)); }
 

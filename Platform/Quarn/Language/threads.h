@@ -59,7 +59,8 @@ QRN_INLINE T atomic_fetch_sub_explicit(volatile T* p, U v, memory_order o) {
     return __atomic_fetch_##name(p, (T)v, __ATOMIC_RELAXED);                      \
   }
 QRN_ATOMIC(min)
-QRN_ATOMIC(max) QRN_ATOMIC(and) QRN_ATOMIC(or) QRN_ATOMIC(xor)
+QRN_ATOMIC(max)
+QRN_ATOMIC(and) QRN_ATOMIC(or) QRN_ATOMIC(xor)
 #undef QRN_ATOMIC
 
     // Every thread stores its value; after a barrier it reads that of another.

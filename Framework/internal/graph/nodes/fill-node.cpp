@@ -5,6 +5,7 @@
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
 #include "image/argument-digest.h"
+#include "render/context.h"
 
 namespace VL {
 
