@@ -14,6 +14,8 @@ class FillImage final : public Image, InstanceCounted<Type::FillImage> {
   explicit FillImage(const Ref<LXColor>&);
   FillImage(float r, float g, float b, float a);  // empty when all are 0
 
+  const Color* color() const { return color_.get(); }
+
   Type type() const override { return kType; }
   int32_t child_count() const override { return 0; }
   Image* child(int32_t) const override { return nullptr; }
