@@ -90,7 +90,19 @@ int truncated(double number) {
   return static_cast<int>(std::clamp<int64_t>(BWNumber::truncated(number), INT_MIN, INT_MAX));
 }
 
+double reciprocal(double size) { return std::copysign(1 / std::fmax(std::fabs(size), 0.000001), size); }
+
+Ref<VLVector> turnedAxes(double angle, double length) {
+  const double c = length * std::cos(angle), s = length * std::sin(angle);
+  return vec(c, s, -s, c);
+}
+
 double alphaOf(const Ref<BWObject>& color) {
   if (const auto vector = as<VLVector>(color)) return vector->count() > 3 ? vector->W() : 1;
   return as<VLColor>(color)->alpha();
+}
+
+Ref<VLColor> colorOf(const Ref<BWObject>& color) {
+  const auto vector = as<VLVector>(color);
+  return vector ? VLColor::colorWithRed(vector->X(), vector->Y(), vector->Z(), alphaOf(vector)) : as<VLColor>(color);
 }

@@ -59,6 +59,11 @@ Ref<VLVector> vec(N... numbers) {
 int truncated(double);
 // A client's number between two bounds; the lower one for what is not a number.
 inline double within(double v, double low, double high) { return v > low ? std::min(v, high) : low; }
+// One over a client's size, which counts as a millionth at least: kernels would multiply an infinity with 0.
+double reciprocal(double);
+// The x and the y axis of a grid that is turned by the angle, for a kernel's dot products.
+Ref<VLVector> turnedAxes(double angle, double length = 1);
 // Of what a colour input holds, which may be a vector: its alpha, and the colour itself, clear when there is none.
 double alphaOf(const Ref<BWObject>& color);
 inline Any orClear(const Ref<BWObject>& color) { return color ? color : VLColor::clearColor(); }
+Ref<VLColor> colorOf(const Ref<BWObject>& color);  // as kernels take it; nil when there is none
