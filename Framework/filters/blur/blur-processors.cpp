@@ -50,12 +50,17 @@ class VLUnsharpMaskProcessor final : public NeighborhoodProcessor {
   }
 };
 
+// For a rectangle of "w" × "h" pixels around each.
+LXRect readByRectangle(const LXRect& r, const BWDictionary& arguments) {
+  return LXRectInset(r, -((arguments["w"]->intValue() - 1) / 2), -((arguments["h"]->intValue() - 1) / 2));
+}
+
 // With weights a convolution, without them a box.
 class VLConvolutionProcessor final : public NeighborhoodProcessor {
   VL_PROCESSOR(VLConvolutionProcessor)
 
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
-    return LXRectInset(r, -(((*arguments)["w"]->intValue() - 1) / 2), -(((*arguments)["h"]->intValue() - 1) / 2));
+    return readByRectangle(r, *arguments);
   }
   std::string logDescription(const Ref<BWDictionary>& arguments) const override {
     if (!(*arguments)["weights"]) return "VLConvolutionProcessor-Box";
@@ -96,6 +101,27 @@ class VLMedianProcessor final : public NeighborhoodProcessor {
   }
 };
 
+class VLMorphologyProcessor final : public NeighborhoodProcessor {
+  VL_PROCESSOR(VLMorphologyProcessor)
+
+  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
+    return readByRectangle(r, *arguments);
+  }
+  bool canReduceOutputChannels() const override { return true; }
+  std::string logDescription(const Ref<BWDictionary>& arguments) const override {
+    return bwFormat("VLMorphologyProcessor-%s%@x%@", (*arguments)["doMin"]->boolValue() ? "Min" : "Max",
+                    (*arguments)["w"], (*arguments)["h"]);
+  }
+
+ private:
+  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
+    const BWDictionary& arguments = *call.arguments;
+    const size_t w = arguments["w"]->intValue(), h = arguments["h"]->intValue();
+    if (arguments["doMin"]->boolValue()) return QKBImageAreaMin::withDevice(call.device, w, h);
+    return QKBImageAreaMax::withDevice(call.device, w, h);
+  }
+};
+
 LXRect grown(const Ref<VLImage>& image, int width, int height) {
   return LXRectInset(image->extent(), -(width / 2), -(height / 2));
 }
@@ -131,4 +157,12 @@ Ref<VLImage> bankBox(const Ref<VLImage>& image, int width, int height) {
 
 Ref<VLImage> bankMedian(const Ref<VLImage>& image) {
   return VLMedianProcessor::shared().applyWithExtent(image->extent(), {image}, {{"w", 3}});
+}
+
+Ref<VLImage> bankMorphology(const Ref<VLImage>& image, int width, int height, bool minimum) {
+  if (!image || std::max(width, height) > QKBAreaKernel::kMostSize) return nullptr;
+  if (width == 1 && height == 1) return image;
+  return VLMorphologyProcessor::shared().applyWithExtent(
+      minimum ? LXRectInset(image->extent(), width / 2, height / 2) : grown(image, width, height), {image},
+      {{"w", width}, {"h", height}, {"doMin", minimum}});
 }

@@ -11,3 +11,4 @@ Ref<VLImage> bankUnsharpMask(const Ref<VLImage>&, double sigma, double intensity
 Ref<VLImage> bankConvolution(const Ref<VLImage>&, int width, int height, double bias, const Ref<VLVector>& weights);
 Ref<VLImage> bankBox(const Ref<VLImage>&, int width, int height);
 Ref<VLImage> bankMedian(const Ref<VLImage>&);  // of 3 × 3
+Ref<VLImage> bankMorphology(const Ref<VLImage>&, int width, int height, bool minimum);

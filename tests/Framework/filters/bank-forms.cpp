@@ -79,6 +79,9 @@ std::vector<Form> forms() {
   all.push_back({"VLConvolution9Vertical", {{"inputWeights", uneven(9)}}});
   all.push_back({"VLUnsharpMask", {{"inputRadius", 2.5}, {"inputIntensity", 0.3}}});
   all.push_back({"VLMedianFilter", make<BWDictionary>()});
+  for (const char* name : {"VLMorphologyRectangleMinimum", "VLMorphologyRectangleMaximum"})
+    for (const auto [w, h] : {std::pair(5, 9), {15, 3}, {1, 27}})
+      all.push_back({name, {{"inputWidth", w}, {"inputHeight", h}}});
   all.push_back({"VLAreaAverage", {{"inputExtent", vec(3, 5, 131, 77)}}});
   return all;
 }

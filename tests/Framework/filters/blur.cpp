@@ -4,30 +4,12 @@
 
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
-#include "support/pictures.h"
+#include "blur-picture.h"
 
 namespace VL {
 namespace {
 
-constexpr int kWidth = 70, kHeight = 50;
-vec4 colorAt(int x, int y) {
-  if (x < 0 || y < 0 || x >= kWidth || y >= kHeight) return {};
-  const float a = (x + y) % 11 ? 1 : 0.5f;
-  return vec4{float((x * 13 + y * 7) % 32) / 32, float(x) / 70, (x / 8 + y / 8) % 2 ? 1.0f : 0.0f, 1} * a;
-}
-
-// The weights of all pixels at (dx, dy), counted upwards.
-vec4 sum(int x, int y, int reach, const std::function<double(int dx, int dy)>& weight) {
-  double r = 0, g = 0, b = 0, a = 0;
-  for (int dy = -reach; dy <= reach; dy++)
-    for (int dx = -reach; dx <= reach; dx++) {
-      const vec4 c = colorAt(x + dx, y + dy);
-      const double w = weight(dx, dy);
-      r += w * c.x, g += w * c.y, b += w * c.z, a += w * c.w;
-    }
-  return {float(r), float(g), float(b), float(a)};
-}
-const LXRect kRect{-15, -15, kWidth + 30, kHeight + 30};
+using namespace blurs;
 
 TEST(Convolutions, AddUpWeightedPixels) {
   const auto square = [](const std::vector<double>& w, int dx, int dy) {

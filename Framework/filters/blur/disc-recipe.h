@@ -1,0 +1,33 @@
+// How to convolve with a disc in a few passes. A square box comes first; copies of it and of smaller boxes, at last
+// single pixels, are then added or taken away around it until the sum is the disc, pixel for pixel.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "Lattix/Geometry.h"
+
+struct DiscRecipe {
+  // A place with its three quarter turns about the middle and, if there are eight, the mirror images of those. Places
+  // between pixels stand for the pixels around them.
+  struct Group {
+    LXPoint place;
+    int count;      // 4 or 8
+    double weight;  // of each
+  };
+  // The sum so far times `kept`, plus one or two groups read from a box. Each sum is a mean: its weights add up to 1.
+  struct Addition {
+    int level;  // the box is 3 to the power of this wide
+    double kept;
+    Group first;
+    std::optional<Group> second;  // of eight
+  };
+
+  int halvings = 0;            // of the picture before all else; it is enlarged again at the end
+  std::vector<double> matrix;  // small discs need nothing but these 3 × 3, 5 × 5 or 7 × 7 weights
+  int boxLevel = 0;            // of the box that the sum begins with
+  std::vector<Addition> additions;
+};
+
+// The radius is above 0. Beyond `ringThreshold` times the radius the disc is brighter by `ringAmount`, which is not
+// negative. Each pixel is sampled at 5 × 5 points, which `softness` spreads: over the pixel itself for 1.
+DiscRecipe makeRecipe(float radius, float ringAmount, float ringThreshold, float softness);

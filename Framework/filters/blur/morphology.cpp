@@ -1,0 +1,172 @@
+// Erosion and dilation: each channel becomes the least or the greatest of its values in a disc or a rectangle. And the
+// filters that are made of the two.
+#include <cmath>
+
+#include "filters/blur/blur-processors.h"
+#include "filters/blur/morphology.vlkl.h"
+#include "filters/blur/reach.h"
+
+namespace {
+
+// Erodes for a positive radius and dilates for a negative one. Only whole pixels count.
+Ref<VLImage> overDisc(Ref<VLImage> image, double radius) {
+  if (!image || LXRectIsEmpty(image->extent())) return nullptr;
+  const int r = std::clamp(truncated(radius), -kMostBlurReach, kMostBlurReach), reach = std::abs(r);
+  const auto pass = [&](const VL::GeneralKernel& kernel, int step, const Any& argument) {
+    return kernelImage(kernel, LXRectInset(image->extent(), -step, -step), grownBy(step),
+                       {image->imageBySamplingNearest(), argument});
+  };
+  if (reach == 0) return image;
+  if (reach < 5) return pass(r < 0 ? VL::_maxDisk : VL::_minDisk, reach, reach);
+
+  // Larger discs are nine copies of one that is a third as wide, and so rather octagons.
+  const int diameter = 2 * reach + 1;
+  for (int covered = 1; covered < diameter; covered *= 3) {
+    const int step = std::min(covered, (diameter - covered) / 2);
+    const double diagonal = step * M_SQRT1_2;
+    image = pass(r < 0 ? VL::_max3x3 : VL::_min3x3, step, vec(step, diagonal, -diagonal, 0));
+  }
+  return image;
+}
+
+class VLMorphology : public VLFilter {
+ public:
+  VL_INPUT(VLImage, inputImage);
+
+ protected:
+  Ref<VLImage> eroded(double radius) const { return overDisc(inputImage, radius); }
+  Ref<VLImage> dilated(double radius) const { return overDisc(inputImage, -radius); }
+};
+
+class VLCheapMorphology final : public VLMorphology {
+  VL_FILTER(VLCheapMorphology, VLFilter, "10", "10.11", {Blur, Video, StillImage, BuiltIn, TavrinPrivate},
+            "Lets the dark or the light parts of a picture spread by a radius.")
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 5, .sliderMin = -50, .sliderMax = 50, .identity = 0,
+           .about = "How far the dark parts spread or, if it is negative, the light ones.");
+
+  Ref<VLImage> output() override { return eroded(inputRadius->doubleValue()); }
+};
+
+class VLMorphologyMinimum final : public VLMorphology {
+  VL_FILTER(VLMorphologyMinimum, VLFilter, "11", "10.13", {Blur, Video, StillImage, BuiltIn},
+            "Gives each channel its least value in a disc around the pixel, so that dark parts spread.")
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 0, .sliderMin = 0, .sliderMax = 50, .identity = 0);
+
+  Ref<VLImage> output() override { return eroded(std::max(inputRadius->floatValue(), 0.f)); }
+};
+
+class VLMorphologyMaximum final : public VLMorphology {
+  VL_FILTER(VLMorphologyMaximum, VLFilter, "11", "10.13", {Blur, Video, StillImage, BuiltIn},
+            "Gives each channel its greatest value in a disc around the pixel, so that light parts spread.")
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 0, .sliderMin = 0, .sliderMax = 50, .identity = 0);
+
+  Ref<VLImage> output() override { return dilated(std::max(inputRadius->floatValue(), 0.f)); }
+};
+
+class VLMorphologyGradient final : public VLMorphology {
+  VL_FILTER(VLMorphologyGradient, VLFilter, "11", "10.13", {Blur, Video, StillImage, BuiltIn},
+            "Shows edges as half the difference between the greatest and the least value in a disc.")
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 5, .min = 0, .sliderMin = 0, .sliderMax = 50, .identity = 0);
+
+  Ref<VLImage> output() override {
+    const float r = std::max(inputRadius->floatValue(), 0.f);
+    const auto most = dilated(r);
+    if (!most) return nullptr;
+    return kernelImage(VL::_gradient, most->extent(), {most, eroded(r)})->imageByCroppingToRect(inputImage->extent());
+  }
+};
+
+class VLMorphologyLaplacian final : public VLMorphology {
+  VL_FILTER(VLMorphologyLaplacian, VLFilter, "10", "10.11", {Blur, Video, StillImage, BuiltIn, TavrinPrivate},
+            "Shows how far each pixel lies below the middle of the greatest and the least value in a disc.")
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 5, .min = 0, .sliderMin = 0, .sliderMax = 50, .identity = 0);
+
+  Ref<VLImage> output() override {
+    const float r = inputRadius->floatValue();
+    const auto most = dilated(r);
+    if (!most) return nullptr;
+    // Beyond the picture the kernel would leave light without alpha.
+    return kernelImage(VL::_laplacian, most->extent(), {inputImage, most, eroded(r)})
+        ->imageByCroppingToRect(inputImage->extent());
+  }
+};
+
+class VLPseudoMedian final : public VLMorphology {
+  VL_FILTER(VLPseudoMedian, VLFilter, "10", "10.11", {Blur, Video, StillImage, BuiltIn, TavrinPrivate},
+            "Mixes a copy without small light details and one without small dark ones, which looks like a median.")
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 5, .min = 0, .sliderMin = 0, .sliderMax = 50, .identity = 0);
+  VL_INPUT(BWNumber, inputWeights, .type = Distance, .def = 0.5, .min = 0, .max = 1,
+           .about = "The share of the copy without dark details.");
+
+  Ref<VLImage> output() override {
+    if (!inputImage || LXRectIsEmpty(inputImage->extent())) return nullptr;
+    const float r = inputRadius->floatValue(), share = inputWeights->floatValue();
+    if (!(r > 0)) return inputImage;
+    const auto opened = overDisc(eroded(r - 1), -r), closed = overDisc(dilated(r - 1), r);
+    if (share == 0 || share == 1) return share == 0 ? opened : closed;
+    return kernelImage(VL::_average, LXRectUnion(opened->extent(), closed->extent()), {opened, closed, share})
+        ->imageByCroppingToRect(inputImage->extent());
+  }
+};
+
+// Over `reach` pixels to each side along the axis.
+Ref<VLImage> overLine(Ref<VLImage> image, int reach, LXPoint axis, bool minimum) {
+  const auto pass = [&](int count, int step) {
+    const double dx = axis.x * count * step, dy = axis.y * count * step, inwards = minimum ? 1 : -1;
+    image =
+        kernelImage(minimum ? VL::_morphmin : VL::_morphmax, LXRectInset(image->extent(), inwards * dx, inwards * dy),
+                    grownBy(dx, dy), {image, count, vec(axis.x * step, axis.y * step)});
+  };
+  if (reach >= 6) {
+    // A long line is as many short ones as each of them has pixels; they touch or overlap.
+    const int length = 2 * reach + 1, count = static_cast<int>(std::sqrt(length) / 2), step = length / (2 * count + 1);
+    pass(reach - count * step, 1);
+    pass(count, step);
+  } else if (reach > 0) {
+    pass(reach, 1);
+  }
+  return image;
+}
+
+class VLMorphologyRectangle : public VLFilter {
+ public:
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputWidth, .type = Integer, .def = 5, .min = 1, .sliderMin = 1, .sliderMax = 49, .identity = 1,
+           .about = "The rectangle's width in pixels, which is made odd.");
+  VL_INPUT(BWNumber, inputHeight, .type = Integer, .def = 5, .min = 1, .sliderMin = 1, .sliderMax = 49, .identity = 1,
+           .about = "The rectangle's height in pixels, which is made odd.");
+
+  bool isIdentity() override {
+    return truncated(inputWidth->doubleValue()) <= 2 && truncated(inputHeight->doubleValue()) <= 2;
+  }
+  Ref<VLImage> output() override {
+    if (!inputImage || isIdentity()) return inputImage;
+    const auto reachOf = [](float size) { return size > 2 ? std::min(truncated(size / 2), kMostBlurReach) : 0; };
+    const int dx = reachOf(inputWidth->floatValue()), dy = reachOf(inputHeight->floatValue());
+    const bool minimum = _doMinimum();
+    const LXRect extent = inputImage->extent();
+    if (LXRectIsEmpty(extent) || (minimum && (2 * dx >= extent.width || 2 * dy >= extent.height)))
+      return VLImage::emptyImage();
+    return withBankForm(overLine(overLine(inputImage, dx, {1, 0}, minimum), dy, {0, 1}, minimum), [&] {
+      const int w = 2 * dx + 1, h = 2 * dy + 1;
+      return w <= 9 && h <= 9 ? bankMorphology(inputImage, w, h, minimum)
+                              : bankMorphology(bankMorphology(inputImage, w, 1, minimum), 1, h, minimum);
+    });
+  }
+
+ protected:
+  virtual bool _doMinimum() const { return false; }
+};
+
+class VLMorphologyRectangleMinimum final : public VLMorphologyRectangle {
+  VL_FILTER(VLMorphologyRectangleMinimum, VLFilter, "13", "10.15", {Blur, Video, StillImage, BuiltIn},
+            "Gives each channel its least value in a rectangle around the pixel, so that dark parts spread.")
+  bool _doMinimum() const override { return true; }
+};
+
+class VLMorphologyRectangleMaximum final : public VLMorphologyRectangle {
+  VL_FILTER(VLMorphologyRectangleMaximum, VLFilter, "13", "10.15", {Blur, Video, StillImage, BuiltIn},
+            "Gives each channel its greatest value in a rectangle around the pixel, so that light parts spread.")
+};
+
+}  // namespace

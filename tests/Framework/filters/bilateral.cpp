@@ -1,0 +1,67 @@
+// The bilateral filter against its two passes in plain loops.
+#include "blur-picture.h"
+
+namespace VL {
+namespace {
+using namespace blurs;
+
+constexpr double kSpace = 1.5, kRange = 0.3;  // five pixels to each side
+
+// Without alpha in the colours, and with the edge pixels going on.
+Colors straight(const Colors& colors, int width, int height) {
+  return [=](int x, int y) {
+    const vec4 c = colors(std::clamp(x, 0, width - 1), std::clamp(y, 0, height - 1));
+    return vec4{c.x / c.w, c.y / c.w, c.z / c.w, c.w};
+  };
+}
+
+Colors pass(const Colors& guide, const Colors& values, int dx, int dy) {
+  return [=](int x, int y) {
+    vec4 sum{};
+    float weights = 0;
+    for (int i = -5; i <= 5; i++) {
+      const vec4 g = guide(x + i * dx, y + i * dy), d = g - guide(x, y);
+      const auto w = float(std::exp(-i * i / (kSpace * kSpace)) * g.w *
+                           std::exp(-(d.x * d.x + d.y * d.y + d.z * d.z) / (kRange * kRange)));
+      sum = sum + values(x + i * dx, y + i * dy) * w, weights += w;
+    }
+    return vec4{sum.x / weights, sum.y / weights, sum.z / weights, values(x, y).w};
+  };
+}
+
+TEST(Bilateral, WeighsByDistanceAndColorUpToTheEdges) {
+  const Colors own = straight(colorAt, kWidth, kHeight), across = pass(own, own, 1, 0);
+  const auto guided = [&](int width, int height) {
+    const Colors guide = straight(testColor, width, height);
+    return std::pair(testPicture(width, height), pass(guide, pass(guide, own, 1, 0), 0, 1));
+  };
+  const std::pair<Ref<VLImage>, Colors> cases[] = {
+      {nullptr, pass(across, across, 0, 1)}, guided(30, 20), guided(90, 70)};
+  for (const auto& [guide, expected] : cases) {
+    SCOPED_TRACE(guide->extent().width);
+    const auto image = filtered("VLCheapBilateral",
+                                {{"inputSource", guide}, {"inputSigmaSpace", kSpace}, {"inputSigmaRange", kRange}});
+    EXPECT_EQ(image->extent(), LXRectMake(0, 0, kWidth, kHeight));
+    expectPicture(
+        image, image->extent(),
+        [&](int x, int y) {
+          const vec4 c = expected(x, y);
+          return vec4{c.x, c.y, c.z, 1} * c.w;
+        },
+        3e-3f);
+  }
+}
+
+TEST(Bilateral, OfNothingOrTooMuch) {
+  const auto image = testPicture();
+  for (const auto [key, value] : {std::pair("inputSigmaSpace", 0.1),
+                                  {"inputSigmaSpace", -5},
+                                  {"inputSigmaSpace", NAN},
+                                  {"inputSigmaRange", 0},
+                                  {"inputSigmaRange", NAN}})
+    EXPECT_EQ(image->imageByApplyingFilter("VLCheapBilateral", {{key, value}}), image) << key << " " << value;
+  EXPECT_FALSE(image->imageByClampingToExtent()->imageByApplyingFilter("VLCheapBilateral"));
+}
+
+}  // namespace
+}  // namespace VL

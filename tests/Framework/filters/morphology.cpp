@@ -1,0 +1,128 @@
+// Erosions, dilations and what is made of them against searches through the pixels around.
+#include <set>
+
+#include "blur-picture.h"
+
+namespace VL {
+namespace {
+using namespace blurs;
+
+using Shape = std::function<bool(int dx, int dy)>;
+Shape disc(int r) {
+  return [=](int dx, int dy) { return dx * dx + dy * dy <= r * r; };
+}
+
+Colors extreme(const Colors& colors, bool least, int reach, const Shape& shape) {
+  return [=](int x, int y) {
+    vec4 found = colors(x, y);
+    for (int dy = -reach; dy <= reach; dy++)
+      for (int dx = -reach; dx <= reach; dx++) {
+        if (!shape(dx, dy)) continue;
+        const vec4 c = colors(x + dx, y + dy);
+        for (const auto k : {&vec4::x, &vec4::y, &vec4::z, &vec4::w})
+          found.*k = least ? std::min(found.*k, c.*k) : std::max(found.*k, c.*k);
+      }
+    return found;
+  };
+}
+Colors eroded(const Colors& colors, int r) { return extreme(colors, true, r, disc(r)); }
+Colors dilated(const Colors& colors, int r) { return extreme(colors, false, r, disc(r)); }
+
+TEST(Morphology, SearchesSmallDiscs) {
+  for (const int r : {1, 2, 4}) {
+    SCOPED_TRACE(r);
+    expectPicture(filtered("VLMorphologyMinimum", {{"inputRadius", r + 0.9}}), kRect, eroded(colorAt, r));
+    expectPicture(filtered("VLMorphologyMaximum", {{"inputRadius", r}}), kRect, dilated(colorAt, r));
+    expectPicture(filtered("VLCheapMorphology", {{"inputRadius", -r}}), kRect, dilated(colorAt, r));
+  }
+}
+
+TEST(Morphology, LargeDiscsAreStepsInEightDirections) {
+  const struct {
+    int radius;
+    std::vector<int> steps;
+  } cases[] = {{5, {1, 3, 1}}, {13, {1, 3, 9}}, {20, {1, 3, 9, 7}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.radius);
+    std::set<std::pair<int, int>> reached{{0, 0}};
+    for (const int d : c.steps)
+      for (const auto [x, y] : std::set(reached))
+        for (int k = 0; k < 8; k++)
+          reached.emplace(x + std::lround(d * std::cos(k * M_PI / 4)), y + std::lround(d * std::sin(k * M_PI / 4)));
+    const auto spot = pointOfLight()->imageByApplyingFilter("VLMorphologyMaximum", {{"inputRadius", c.radius}});
+    EXPECT_EQ(spot->extent(), LXRectInset({0, 0, 1, 1}, -c.radius, -c.radius));
+    expectPicture(spot, {-23, -23, 47, 47},
+                  [&](int x, int y) { return vec4{1, 1, 1, 1} * float(reached.contains({x, y})); });
+
+    const auto dark = picture(1, 1, [](int, int) { return vec4{0, 0, 0, 1}; })
+                          ->imageByCompositingOverImage(VLImage::whiteImage())
+                          ->imageByApplyingFilter("VLMorphologyMinimum", {{"inputRadius", c.radius}});
+    expectPicture(dark, {-23, -23, 47, 47},
+                  [&](int x, int y) { return reached.contains({x, y}) ? vec4{0, 0, 0, 1} : vec4{1, 1, 1, 1}; });
+  }
+}
+
+TEST(Morphology, SearchesRectangles) {
+  const struct {
+    double width, height;
+    int dx, dy;
+  } cases[] = {{4, 2, 2, 0}, {3, 9, 1, 4}, {13, 2.5, 6, 1}, {1, 17, 0, 8}, {49, 1, 24, 0}, {23, 15, 11, 7}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.width);
+    const Ref<BWDictionary> size{{"inputWidth", c.width}, {"inputHeight", c.height}};
+    const Shape shape = [&](int dx, int dy) { return std::abs(dx) <= c.dx && std::abs(dy) <= c.dy; };
+    for (const bool least : {true, false}) {
+      const auto image = filtered(least ? "VLMorphologyRectangleMinimum" : "VLMorphologyRectangleMaximum", size);
+      EXPECT_EQ(image->extent(), LXRectInset({0, 0, kWidth, kHeight}, least ? c.dx : -c.dx, least ? c.dy : -c.dy));
+      expectPicture(image, {-15, -10, 100, 35}, extreme(colorAt, least, std::max(c.dx, c.dy), shape));
+    }
+  }
+}
+
+TEST(Morphology, CombinesErosionAndDilation) {
+  const LXRect all{0, 0, kWidth, kHeight};
+  const Colors least = eroded(colorAt, 2), most = dilated(colorAt, 2);
+  const auto withAlpha = [](vec4 c, float a) { return vec4{c.x, c.y, c.z, a}; };
+  const Colors opened = dilated(eroded(colorAt, 1), 2), closed = eroded(dilated(colorAt, 1), 2);
+  const struct {
+    const char* name;
+    Ref<BWDictionary> inputs;
+    Colors expected;
+  } cases[] = {
+      {"VLMorphologyGradient",
+       {{"inputRadius", 2}},
+       [&](int x, int y) { return withAlpha((most(x, y) - least(x, y)) * 0.5f, most(x, y).w); }},
+      {"VLMorphologyLaplacian",
+       {{"inputRadius", 2}},
+       [&](int x, int y) { return withAlpha((most(x, y) + least(x, y)) * 0.5f - colorAt(x, y), colorAt(x, y).w); }},
+      {"VLPseudoMedian",
+       {{"inputRadius", 2}, {"inputWeights", 0.25}},
+       [&](int x, int y) { return opened(x, y) * 0.75f + closed(x, y) * 0.25f; }},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const auto image = filtered(c.name, c.inputs);
+    EXPECT_EQ(image->extent(), all);
+    expectPicture(image, all, c.expected);
+  }
+  expectPicture(filtered("VLPseudoMedian", {{"inputRadius", 2}, {"inputWeights", 0}}), kRect, opened);
+  expectPicture(filtered("VLPseudoMedian", {{"inputRadius", 2}, {"inputWeights", 1}}), kRect, closed);
+}
+
+TEST(Morphology, OfNothingOrTooMuch) {
+  const auto image = picture(3, 9, colorAt);
+  for (const auto& [name, radius] : {std::pair("VLCheapMorphology", -0.5),
+                                     {"VLCheapMorphology", NAN},
+                                     {"VLMorphologyMinimum", -3},
+                                     {"VLMorphologyMaximum", -3},
+                                     {"VLPseudoMedian", 0}})
+    EXPECT_EQ(image->imageByApplyingFilter(name, {{"inputRadius", radius}}), image) << name;
+  EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyRectangleMinimum", {{"inputWidth", 2.9}, {"inputHeight", 2}}),
+            image);
+  EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyRectangleMinimum"), VLImage::emptyImage());
+  EXPECT_FALSE(VLImage::emptyImage()->imageByApplyingFilter("VLMorphologyGradient"));
+  EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyMaximum", {{"inputRadius", 1e30}})->extent().x, -32768);
+}
+
+}  // namespace
+}  // namespace VL
