@@ -3,7 +3,6 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 #include <thread>
 
@@ -13,11 +12,10 @@
 #include "Velorin/VLVector.h"
 #include "Velorin/VLWarpKernel.h"
 #include "Work/ForEach.h"
+#include "measuring.h"
 
 namespace {
 
-constexpr size_t kWidth = 4000, kHeight = 3000;
-constexpr LXRect kWhole{0, 0, kWidth, kHeight};
 using Image = Ref<VLImage>;
 
 // The work.
@@ -174,13 +172,6 @@ const Pictures& picturesFor(const Way& way) {
 
 // The measurements.
 
-template <class F>
-double secondsOf(F f) {
-  const auto start = std::chrono::steady_clock::now();
-  f();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
 struct Copy {
   explicit Copy(const Way& way) : from(kWidth * kHeight * way.bytesPerPixel, 1), to(from) {}
   void operator()() {
@@ -242,10 +233,6 @@ void program(benchmark::State& state, bool cached) {
   static size_t made = 0;
   once(0);
   for (auto _ : state) once(cached ? 0 : ++made);
-}
-
-benchmark::internal::Benchmark* onAllCores(benchmark::internal::Benchmark* b) {
-  return b->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 }
 
 [[maybe_unused]] const bool registered = [] {

@@ -37,21 +37,21 @@ class VLBlendKernel : public VLColorKernel {
   X(source, _src)                                                                                                     \
   X(destination, _dst)                                                                                                \
   X(sourceOver, _srcOver)                                                                                             \
-  X(destinationOver, _dstOver) X(sourceIn, _srcIn) X(destinationIn, _dstIn) X(sourceOut, _srcOut)                     \
-      X(destinationOut, _dstOut) X(sourceAtop, _srcAtop) X(destinationAtop, _dstAtop) X(exclusiveOr, _exclusiveOr)    \
-          X(plusDarker, _plusDarker) X(plusLighter, _plusLighter) X(multiply, _multiplyBlendMode)                     \
-              X(screen, _screenBlendMode) X(overlay, _overlayBlendMode) X(darken, _darkenBlendMode)                   \
-                  X(lighten, _lightenBlendMode) X(colorDodge, _colorDodgeBlendMode) X(colorBurn, _colorBurnBlendMode) \
-                      X(hardLight, _hardLightBlendMode) X(softLight, _softLightBlendMode)                             \
-                          X(difference, _differenceBlendMode) X(exclusion, _exclusionBlendMode)                       \
-                              X(subtract, _subtractBlendMode) X(divide, _divideBlendMode)                             \
-                                  X(linearBurn, _linearBurnBlendMode) X(linearDodge, _linearDodgeBlendMode)           \
-                                      X(vividLight, _vividLightBlendMode) X(linearLight, _linearLightBlendMode)       \
-                                          X(pinLight, _pinLightBlendMode) X(hardMix, _hardMixBlendMode)               \
-                                              X(darkerColor, _darkerColorBlendMode)                                   \
-                                                  X(lighterColor, _lighterColorBlendMode) X(hue, _hueBlendMode)       \
-                                                      X(saturation, _saturationBlendMode) X(color, _colorBlendMode)   \
-                                                          X(luminosity, _luminosityBlendMode)
+  X(destinationOver, _dstOver)                                                                                        \
+  X(sourceIn, _srcIn)                                                                                                 \
+  X(destinationIn, _dstIn) X(sourceOut, _srcOut) X(destinationOut, _dstOut) X(sourceAtop, _srcAtop) X(                \
+      destinationAtop, _dstAtop) X(exclusiveOr, _exclusiveOr) X(plusDarker, _plusDarker) X(plusLighter, _plusLighter) \
+      X(multiply, _multiplyBlendMode) X(screen, _screenBlendMode) X(overlay, _overlayBlendMode)                       \
+          X(darken, _darkenBlendMode) X(lighten, _lightenBlendMode) X(colorDodge, _colorDodgeBlendMode)               \
+              X(colorBurn, _colorBurnBlendMode) X(hardLight, _hardLightBlendMode) X(softLight, _softLightBlendMode)   \
+                  X(difference, _differenceBlendMode) X(exclusion, _exclusionBlendMode)                               \
+                      X(subtract, _subtractBlendMode) X(divide, _divideBlendMode) X(linearBurn, _linearBurnBlendMode) \
+                          X(linearDodge, _linearDodgeBlendMode) X(vividLight, _vividLightBlendMode)                   \
+                              X(linearLight, _linearLightBlendMode) X(pinLight, _pinLightBlendMode)                   \
+                                  X(hardMix, _hardMixBlendMode) X(darkerColor, _darkerColorBlendMode)                 \
+                                      X(lighterColor, _lighterColorBlendMode) X(hue, _hueBlendMode)                   \
+                                          X(saturation, _saturationBlendMode) X(color, _colorBlendMode)               \
+                                              X(luminosity, _luminosityBlendMode)
 #define VL_BLEND_KERNEL(name, kernel) static Ref<VLBlendKernel> name();
   VL_BLEND_KERNELS(VL_BLEND_KERNEL)
 #undef VL_BLEND_KERNEL

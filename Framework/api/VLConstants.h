@@ -62,9 +62,11 @@ inline constexpr const char* kVLUISetDevelopment = "VLUISetDevelopment";
   X(Brightness)                                                                                                        \
   X(Center)                                                                                                            \
   X(Color)                                                                                                             \
-  X(Contrast) X(DepthImage) X(DisparityImage) X(EV) X(Extent) X(GradientImage) X(Image) X(Intensity) X(MaskImage)      \
-      X(MatteImage) X(Radius) X(Refraction) X(Saturation) X(Scale) X(ShadingImage) X(Sharpness) X(TargetImage) X(Time) \
-          X(Transform) X(Weights) X(Width)
+  X(Contrast)                                                                                                          \
+  X(DepthImage)                                                                                                        \
+  X(DisparityImage) X(EV) X(Extent) X(GradientImage) X(Image) X(Intensity) X(MaskImage) X(MatteImage) X(Radius)        \
+      X(Refraction) X(Saturation) X(Scale) X(ShadingImage) X(Sharpness) X(TargetImage) X(Time) X(Transform) X(Weights) \
+          X(Width)
 #define VL_CONSTANT(name) inline constexpr const char* kVLInput##name##Key = "input" #name;
 VL_INPUT_KEYS(VL_CONSTANT)
 #undef VL_CONSTANT

@@ -26,17 +26,18 @@ enum LXColorSpaceModel : int32_t {
   kLXColorSpaceModelIndexed = 5,
 };
 
-#define LX_COLOR_SPACE_NAMES(X)                                                                                       \
-  X(SRGB)                                                                                                             \
-  X(ExtendedSRGB)                                                                                                     \
-  X(LinearSRGB)                                                                                                       \
-  X(ExtendedLinearSRGB)                                                                                               \
-  X(DisplayP3)                                                                                                        \
-  X(ExtendedDisplayP3)                                                                                                \
-  X(LinearDisplayP3) X(ExtendedLinearDisplayP3) X(DisplayP3_PQ) X(DisplayP3_HLG) X(ITUR_709) X(ITUR_709_PQ)           \
-      X(ITUR_709_HLG) X(ITUR_2020) X(ExtendedITUR_2020) X(LinearITUR_2020) X(ExtendedLinearITUR_2020) X(ITUR_2100_PQ) \
-          X(ITUR_2100_HLG) X(AdobeRGB1998) X(GenericRGB) X(GenericRGBLinear) X(GenericGray) X(GenericGrayGamma2_2)    \
-              X(LinearGray) X(ExtendedLinearGray)
+#define LX_COLOR_SPACE_NAMES(X)                                                                                    \
+  X(SRGB)                                                                                                          \
+  X(ExtendedSRGB)                                                                                                  \
+  X(LinearSRGB)                                                                                                    \
+  X(ExtendedLinearSRGB)                                                                                            \
+  X(DisplayP3)                                                                                                     \
+  X(ExtendedDisplayP3)                                                                                             \
+  X(LinearDisplayP3)                                                                                               \
+  X(ExtendedLinearDisplayP3)                                                                                       \
+  X(DisplayP3_PQ) X(DisplayP3_HLG) X(ITUR_709) X(ITUR_709_PQ) X(ITUR_709_HLG) X(ITUR_2020) X(ExtendedITUR_2020)    \
+      X(LinearITUR_2020) X(ExtendedLinearITUR_2020) X(ITUR_2100_PQ) X(ITUR_2100_HLG) X(AdobeRGB1998) X(GenericRGB) \
+          X(GenericRGBLinear) X(GenericGray) X(GenericGrayGamma2_2) X(LinearGray) X(ExtendedLinearGray)
 #define LX_COLOR_SPACE_NAME(name) inline constexpr const char* kLXColorSpace##name = "kLXColorSpace" #name;
 LX_COLOR_SPACE_NAMES(LX_COLOR_SPACE_NAME)
 #undef LX_COLOR_SPACE_NAME

@@ -42,22 +42,26 @@ inline Ref<Context> plainContext(Renderer renderer) {
   return make<QuarnContext>(VLQuarnCommandQueueCreate("test", VLQuarnCopyDefaultDevice()), "test", options);
 }
 
-inline Picture rendered(Renderer renderer, const Ref<VLImage>& image, const LXRect& rect) {
-  const Ref<Context> context = plainContext(renderer);
+inline Picture blankPicture(const LXRect& rect) {
   const auto w = static_cast<uint64_t>(rect.width), h = static_cast<uint64_t>(rect.height);
-  Picture p{rect, make<Bitmap>(w, h, VL::kVLFormatRGBAf, true, nullptr, w * 16)};
-  if (!image) {
-    ADD_FAILURE() << "no image";
-    return p;
-  }
+  return {rect, make<Bitmap>(w, h, VL::kVLFormatRGBAf, true, nullptr, w * 16)};
+}
+
+// Answers why the render failed, or nothing.
+inline std::string renderInto(const Picture& p, const Ref<Context>& context, const Ref<VLImage>& image) {
   // Bitmaps begin with their top row.
-  const auto turned = image->imageByApplyingTransform({1, 0, 0, -1, 0, 2 * rect.y + rect.height});
+  const auto turned = image->imageByApplyingTransform({1, 0, 0, -1, 0, 2 * p.rect.y + p.rect.height});
   context->frameNumber++;
-  context->renderRect = rect;
+  context->renderRect = p.rect;
   const auto task =
-      image_render_to_bitmap(context, turned->_internalRepresentation(), rect, nullptr, p.bitmap, nullptr);
+      image_render_to_bitmap(context, turned->_internalRepresentation(), p.rect, nullptr, p.bitmap, nullptr);
   task->waitUntilCompleted();
-  if (task->error() != "No need to render") EXPECT_EQ(task->error(), "");  // as where the picture isn't
+  return task->error() == "No need to render" ? "" : task->error();  // as where the picture isn't
+}
+
+inline Picture rendered(Renderer renderer, const Ref<VLImage>& image, const LXRect& rect) {
+  const Picture p = blankPicture(rect);
+  EXPECT_EQ(image ? renderInto(p, plainContext(renderer), image) : "no image", "");
   return p;
 }
 

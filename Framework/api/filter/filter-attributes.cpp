@@ -52,6 +52,39 @@ static const VLInputDeclaration& wellKnown(std::string_view key) {
   return kNothing;
 }
 
+// What the library's own inputs of these names are for, unless they say more.
+static constexpr std::pair<std::string_view, const char*> kUsualDescriptions[] = {
+    {"inputAmount", "How strong the effect is."},
+    {"inputAngle", "The angle, in radians."},
+    {"inputAspectRatio", "A further factor for the width."},
+    {"inputBackgroundImage", "The picture that lies below."},
+    {"inputBias", "What is added to the result."},
+    {"inputBrightness", "What is added to all tones."},
+    {"inputCenter", "Where the effect has its middle."},
+    {"inputColor", "The colour of the effect."},
+    {"inputColor0", "The first colour."},
+    {"inputColor1", "The second colour."},
+    {"inputColorSpace", "The space in which the colours are worked on."},
+    {"inputContrast", "How far dark and bright are drawn apart."},
+    {"inputExtent", "The rectangle that is worked on."},
+    {"inputImage", "The picture to work on."},
+    {"inputIntensity", "How much of the effect is mixed in."},
+    {"inputMaskImage", "Where, and how strongly, the effect applies."},
+    {"inputPoint0", "The first point."},
+    {"inputPoint1", "The second point."},
+    {"inputRadius", "How far the effect reaches, in pixels."},
+    {"inputSaturation", "How vivid the colours are; 0 is gray."},
+    {"inputScale", "The factor by which sizes or amounts are multiplied."},
+    {"inputShadingImage", "A picture of a lit sphere, from which surfaces take their light."},
+    {"inputSharpness", "How sharp the result is."},
+    {"inputTargetImage", "The picture in which the transition ends."},
+    {"inputThreshold", "The level at which the effect sets in."},
+    {"inputTime", "How far the transition has come, from 0 to 1."},
+    {"inputTransform", "The affine transform to apply."},
+    {"inputWeights", "The weight of each pixel, row by row."},
+    {"inputWidth", "The width of the effect's pattern, in pixels."},
+};
+
 static void addDeclared(BWDictionary& to, const VLInputDeclaration& d, std::string_view className) {
   const std::pair<const char*, const VLFilterValue&> values[] = {{kVLAttributeMin, d.min},
                                                                  {kVLAttributeMax, d.max},
@@ -184,6 +217,9 @@ static Ref<BWDictionary> inputAttributes(const BWClass& c, const VLFilterClassIn
     if (className == "VLColor") attributes->set(kVLAttributeType, kVLAttributeTypeColor);
     if (className == "VLImage") attributes->set(kVLAttributeType, kVLAttributeTypeImage);
   }
+  if (c.library && !d.about)
+    for (const auto& [key, about] : kUsualDescriptions)
+      if (key == d.key) attributes->set(kVLAttributeDescription, about);
   if (!d.displayName) {
     const auto bundle = systemFilterBundle(c.name);
     const std::string key = bwFormat("%s.%s", c.name, d.key);

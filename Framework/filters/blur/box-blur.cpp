@@ -42,9 +42,11 @@ Ref<VLImage> boxBlurImage(const Ref<VLImage>& image, int width, bool horizontal)
 }
 
 class VLBoxBlur final : public VLFilter {
-  VL_FILTER(VLBoxBlur, VLFilter, "9", "10.5", {Blur, Video, StillImage, BuiltIn})
+  VL_FILTER(VLBoxBlur, VLFilter, "9", "10.5", {Blur, Video, StillImage, BuiltIn},
+            "Blurs by taking the mean of a square around each pixel.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 10, .min = 1, .sliderMin = 1, .sliderMax = 100);
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 10, .min = 1, .sliderMin = 1, .sliderMax = 100,
+           .about = "The side of the square, in pixels.");
 
   Ref<VLImage> output() override {
     if (LXRectIsEmpty(inputImage->extent())) return VLImage::emptyImage();

@@ -178,18 +178,20 @@ class LineConvolution : public Convolution<9> {
   }
 };
 
-#define VL_CONVOLUTION(Self, RGB, Base, pell)                                                        \
+#define VL_CONVOLUTION(Self, RGB, Base, pell, area)                                                  \
   class Self : public Base {                                                                         \
-    VL_FILTER(Self, VLFilter, pell, "10.9", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn}) \
+    VL_FILTER(Self, VLFilter, pell, "10.9", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn}, \
+              "Makes each pixel a weighted sum of " area ".")                                        \
   };                                                                                                 \
   class RGB final : public Self {                                                                    \
-    VL_FILTER(RGB, Self, "15", "12.0", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn})      \
+    VL_FILTER(RGB, Self, "15", "12.0", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn},      \
+              "Makes each colour a weighted sum of " area "; alpha stays.")                          \
     bool keepsAlpha() const override { return true; }                                                \
   };
-VL_CONVOLUTION(VLConvolution3X3, VLConvolutionRGB3X3, SquareConvolution<3>, "7")
-VL_CONVOLUTION(VLConvolution5X5, VLConvolutionRGB5X5, SquareConvolution<5>, "7")
-VL_CONVOLUTION(VLConvolution7X7, VLConvolutionRGB7X7, SquareConvolution<7>, "9")
-VL_CONVOLUTION(VLConvolution9Horizontal, VLConvolutionRGB9Horizontal, LineConvolution<true>, "7")
-VL_CONVOLUTION(VLConvolution9Vertical, VLConvolutionRGB9Vertical, LineConvolution<false>, "7")
+VL_CONVOLUTION(VLConvolution3X3, VLConvolutionRGB3X3, SquareConvolution<3>, "7", "the 3 × 3 around it")
+VL_CONVOLUTION(VLConvolution5X5, VLConvolutionRGB5X5, SquareConvolution<5>, "7", "the 5 × 5 around it")
+VL_CONVOLUTION(VLConvolution7X7, VLConvolutionRGB7X7, SquareConvolution<7>, "9", "the 7 × 7 around it")
+VL_CONVOLUTION(VLConvolution9Horizontal, VLConvolutionRGB9Horizontal, LineConvolution<true>, "7", "nine in its row")
+VL_CONVOLUTION(VLConvolution9Vertical, VLConvolutionRGB9Vertical, LineConvolution<false>, "7", "nine in its column")
 
 }  // namespace

@@ -50,8 +50,8 @@ Ref<VLImage> blurredByKernels(const Ref<VLImage>& source, double sigmaX, double 
 
 Ref<VLImage> blurImage(const Ref<VLImage>& source, double sigmaX, double sigmaY) {
   constexpr double kMost = 10000, kAlike = 1.01;
-  sigmaX = sigmaX < kMost ? sigmaX : kMost;  // also for what is not a number
-  sigmaY = sigmaY < kMost ? sigmaY : kMost;
+  sigmaX = sigmaX < kMost ? std::max(sigmaX, 0.0) : kMost;  // also for what is not a number
+  sigmaY = sigmaY < kMost ? std::max(sigmaY, 0.0) : kMost;
   const Ref<VLImage> image = blurredByKernels(source, sigmaX, sigmaY);
   if (!(std::max(sigmaX, sigmaY) <= kAlike * std::min(sigmaX, sigmaY))) return image;
   return withBankForm(image, [&] { return bankGaussianBlur(source, (sigmaX + sigmaY) / 2, image->extent()); });
@@ -78,9 +78,11 @@ Ref<VLImage> convolved(const Ref<VLImage>& image, double sigma) {
 }
 
 class VLGaussianBlur final : public VLFilter {
-  VL_FILTER(VLGaussianBlur, VLFilter, "6", "10.4", {Blur, StillImage, Video, BuiltIn})
+  VL_FILTER(VLGaussianBlur, VLFilter, "6", "10.4", {Blur, StillImage, Video, BuiltIn},
+            "Blurs softly, with weights that follow a bell curve.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 10, .min = 0, .sliderMin = 0, .sliderMax = 100, .identity = 0);
+  VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 10, .min = 0, .sliderMin = 0, .sliderMax = 100, .identity = 0,
+           .about = "The standard deviation of the curve, in pixels.");
 
   bool isIdentity() override { return inputRadius->doubleValue() < 0.16; }
   Ref<VLImage> output() override {
@@ -91,10 +93,13 @@ class VLGaussianBlur final : public VLFilter {
 };
 
 class VLGaussianBlurXY final : public VLFilter {
-  VL_FILTER(VLGaussianBlurXY, VLFilter, "10", "10.12", {Blur, StillImage, Video, BuiltIn, TavrinPrivate})
+  VL_FILTER(VLGaussianBlurXY, VLFilter, "10", "10.12", {Blur, StillImage, Video, BuiltIn, TavrinPrivate},
+            "Blurs with a bell curve of its own along each axis.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWNumber, inputSigmaX, .type = Scalar, .def = 10, .min = 0, .sliderMin = 0, .sliderMax = 100, .identity = 0);
-  VL_INPUT(BWNumber, inputSigmaY, .type = Scalar, .def = 10, .min = 0, .sliderMin = 0, .sliderMax = 100, .identity = 0);
+  VL_INPUT(BWNumber, inputSigmaX, .type = Scalar, .def = 10, .min = 0, .sliderMin = 0, .sliderMax = 100, .identity = 0,
+           .about = "The standard deviation along x, in pixels.");
+  VL_INPUT(BWNumber, inputSigmaY, .type = Scalar, .def = 10, .min = 0, .sliderMin = 0, .sliderMax = 100, .identity = 0,
+           .about = "The standard deviation along y, in pixels.");
 
   bool isIdentity() override { return inputSigmaX->doubleValue() < 0.16 && inputSigmaY->doubleValue() < 0.16; }
   Ref<VLImage> output() override {

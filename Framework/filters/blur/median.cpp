@@ -5,7 +5,8 @@
 namespace {
 
 class VLMedianFilter final : public VLFilter {
-  VL_FILTER(VLMedianFilter, VLFilter, "9", "10.4", {Blur, StillImage, Video, BuiltIn})
+  VL_FILTER(VLMedianFilter, VLFilter, "9", "10.4", {Blur, StillImage, Video, BuiltIn},
+            "Removes specks: each pixel becomes the median of the nine around it.")
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {

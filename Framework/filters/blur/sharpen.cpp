@@ -6,7 +6,8 @@
 namespace {
 
 class VLSharpenLuminance final : public VLFilter {
-  VL_FILTER(VLSharpenLuminance, VLFilter, "6", "10.4", {Sharpen, Video, StillImage, BuiltIn})
+  VL_FILTER(VLSharpenLuminance, VLFilter, "6", "10.4", {Sharpen, Video, StillImage, BuiltIn},
+            "Sharpens the brightness of a picture and leaves its colours alone.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputSharpness, .type = Scalar, .def = 0.4, .sliderMin = 0, .sliderMax = 2, .identity = 0);
   VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 1.69, .sliderMin = 0, .sliderMax = 20, .identity = 0);
@@ -24,10 +25,11 @@ class VLSharpenLuminance final : public VLFilter {
 };
 
 class VLUnsharpMask final : public VLFilter {
-  VL_FILTER(VLUnsharpMask, VLFilter, "6", "10.4", {Sharpen, Video, StillImage, BuiltIn})
+  VL_FILTER(VLUnsharpMask, VLFilter, "6", "10.4", {Sharpen, Video, StillImage, BuiltIn},
+            "Sharpens by adding the difference from a blurred copy.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 2.5, .min = 0, .sliderMin = 0, .sliderMax = 100,
-           .identity = 0);
+           .identity = 0, .about = "The radius of that blur, in pixels.");
   VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 0.5, .min = 0, .sliderMin = 0, .sliderMax = 1,
            .identity = 0);
 

@@ -42,11 +42,14 @@ constexpr int kLargestCube = 128;
 
 class VLColorCube : public VLFilter {
   VL_FILTER(VLColorCube, VLFilter, "5", "10.4",
-            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
+            "Looks each colour up in a three-dimensional table.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWNumber, inputCubeDimension, .type = Count, .def = 2, .min = 2, .max = 128, .identity = 2);
-  VL_INPUT(BWData, inputCubeData);
-  VL_INPUT(BWNumber, inputExtrapolate, .type = Boolean, .def = false, .min = false, .max = true);
+  VL_INPUT(BWNumber, inputCubeDimension, .type = Count, .def = 2, .min = 2, .max = 128, .identity = 2,
+           .about = "The number of entries along each side.");
+  VL_INPUT(BWData, inputCubeData, .about = "Premultiplied RGBA entries; red varies fastest, then green, then blue.");
+  VL_INPUT(BWNumber, inputExtrapolate, .type = Boolean, .def = false, .min = false, .max = true,
+           .about = "Whether the table goes on beyond 0 and 1.");
 
   Ref<BWDictionary> customAttributes() const override { return defaultData("inputCubeData", kIdentityCube); }
   Ref<VLImage> output() override { return inputImage && readCube() ? mapped(inputImage) : nullptr; }
@@ -101,7 +104,8 @@ class VLColorCube : public VLFilter {
 
 class VLColorCubeWithColorSpace final : public VLColorCube {
   VL_FILTER(VLColorCubeWithColorSpace, VLColorCube, "7", "10.9",
-            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
+            "Looks each colour up in a three-dimensional table that was made for a colour space.")
   VL_INPUT(LXColorSpace, inputColorSpace);
 
   Ref<VLImage> output() override {
@@ -116,10 +120,11 @@ constexpr float kIdentityCurves[] = {0, 0, 0, 0.5, 0.5, 0.5, 1, 1, 1};
 
 class VLColorCurves final : public VLFilter {
   VL_FILTER(VLColorCurves, VLFilter, "11", "10.13",
-            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn})
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn},
+            "Sends red, green and blue through a curve each.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWData, inputCurvesData);
-  VL_INPUT(VLVector, inputCurvesDomain, .def = {0, 1});
+  VL_INPUT(BWData, inputCurvesData, .about = "The curves' values, as triples of floats at equal steps.");
+  VL_INPUT(VLVector, inputCurvesDomain, .def = {0, 1}, .about = "The values at which the curves begin and end.");
   VL_INPUT(LXColorSpace, inputColorSpace);
 
   Ref<BWDictionary> customAttributes() const override { return defaultData("inputCurvesData", kIdentityCurves); }

@@ -13,9 +13,10 @@ Region wholeSecond(const LXRect& second) {
 }
 
 class VLColorMap final : public VLFilter {
-  VL_FILTER(VLColorMap, VLFilter, "6", "10.4", {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn})
+  VL_FILTER(VLColorMap, VLFilter, "6", "10.4", {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn},
+            "Replaces each brightness with a colour from a gradient.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputGradientImage);
+  VL_INPUT(VLImage, inputGradientImage, .about = "The colours, from black's at the left to white's at the right.");
 
   Ref<VLImage> output() override {
     if (!inputImage || !inputGradientImage) return nullptr;
@@ -32,7 +33,8 @@ class VLColorMap final : public VLFilter {
 
 class VLColorMonochrome final : public VLFilter {
   VL_FILTER(VLColorMonochrome, VLFilter, "5", "10.4",
-            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
+            "Turns a picture into shades of one colour.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLColor, inputColor, .type = OpaqueColor, .def = {0.6, 0.45, 0.3});
   VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 1, .sliderMin = 0, .sliderMax = 1, .identity = 0);
@@ -45,10 +47,12 @@ class VLColorMonochrome final : public VLFilter {
 };
 
 class VLPalettize final : public VLFilter {
-  VL_FILTER(VLPalettize, VLFilter, "13", "10.15", {ColorEffect, Video, StillImage, BuiltIn})
+  VL_FILTER(VLPalettize, VLFilter, "13", "10.15", {ColorEffect, Video, StillImage, BuiltIn},
+            "Replaces each colour with the nearest one of a palette.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputPaletteImage);
-  VL_INPUT(BWNumber, inputPerceptual, .type = Boolean, .def = false, .min = false, .max = true);
+  VL_INPUT(VLImage, inputPaletteImage, .about = "A row of pixels, one for each colour.");
+  VL_INPUT(BWNumber, inputPerceptual, .type = Boolean, .def = false, .min = false, .max = true,
+           .about = "Whether distances count on the sRGB curve instead of in linear light.");
 
   Ref<VLImage> output() override {
     if (!inputImage || !inputPaletteImage) return VLImage::emptyImage();
@@ -75,7 +79,8 @@ class VLPalettize final : public VLFilter {
 };
 
 class VLDither final : public VLFilter {
-  VL_FILTER(VLDither, VLFilter, "12", "10.14", {ColorEffect, Video, StillImage, HighDynamicRange, BuiltIn})
+  VL_FILTER(VLDither, VLFilter, "12", "10.14", {ColorEffect, Video, StillImage, HighDynamicRange, BuiltIn},
+            "Adds fine noise, which hides the steps of a coarse format.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 0.1, .min = 0, .max = 5, .sliderMin = 0, .sliderMax = 1);
 
@@ -88,11 +93,14 @@ class VLDither final : public VLFilter {
 
 class VLDesaturateShadows final : public VLFilter {
   VL_FILTER(VLDesaturateShadows, VLFilter, "12", "10.14",
-            {ColorEffect, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn, TavrinPrivate})
+            {ColorEffect, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn, TavrinPrivate},
+            "Takes the colour out of the darkest parts.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 1, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1);
-  VL_INPUT(BWNumber, inputThreshold, .type = Scalar, .def = 0.05, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1);
-  VL_INPUT(BWNumber, inputSoftness, .type = Scalar, .def = 1, .min = 0, .max = 2, .sliderMin = 0, .sliderMax = 1);
+  VL_INPUT(BWNumber, inputThreshold, .type = Scalar, .def = 0.05, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
+           .about = "The brightness below which colour fades.");
+  VL_INPUT(BWNumber, inputSoftness, .type = Scalar, .def = 1, .min = 0, .max = 2, .sliderMin = 0, .sliderMax = 1,
+           .about = "How gradually it fades.");
 
   Ref<VLImage> output() override {
     return onStraightColor(inputImage, VL::_shadowdesat,

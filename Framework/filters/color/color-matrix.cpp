@@ -9,13 +9,16 @@ namespace {
 
 class VLColorMatrix final : public VLFilter {
   VL_FILTER(VLColorMatrix, VLFilter, "5", "10.4",
-            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn})
+            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn},
+            "Computes each channel as a weighted sum of all four.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLVector, inputRVector, .def = {1, 0, 0, 0}, .identity = {1, 0, 0, 0});
-  VL_INPUT(VLVector, inputGVector, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0});
-  VL_INPUT(VLVector, inputBVector, .def = {0, 0, 1, 0}, .identity = {0, 0, 1, 0});
-  VL_INPUT(VLVector, inputAVector, .def = {0, 0, 0, 1}, .identity = {0, 0, 0, 1});
-  VL_INPUT(VLVector, inputBiasVector, .def = {0, 0, 0, 0}, .identity = {0, 0, 0, 0});
+  VL_INPUT(VLVector, inputRVector, .def = {1, 0, 0, 0}, .identity = {1, 0, 0, 0},
+           .about = "What red takes of red, green, blue and alpha.");
+  VL_INPUT(VLVector, inputGVector, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0}, .about = "What green takes of each.");
+  VL_INPUT(VLVector, inputBVector, .def = {0, 0, 1, 0}, .identity = {0, 0, 1, 0}, .about = "What blue takes of each.");
+  VL_INPUT(VLVector, inputAVector, .def = {0, 0, 0, 1}, .identity = {0, 0, 0, 1}, .about = "What alpha takes of each.");
+  VL_INPUT(VLVector, inputBiasVector, .def = {0, 0, 0, 0}, .identity = {0, 0, 0, 0},
+           .about = "What is added to each channel.");
 
   Ref<VLImage> output() override {
     if (LXRectIsEmpty(inputImage->extent())) return inputImage;
@@ -27,7 +30,8 @@ class VLColorMatrix final : public VLFilter {
 
 class VLColorControls final : public VLFilter {
   VL_FILTER(VLColorControls, VLFilter, "5", "10.4",
-            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn})
+            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn},
+            "Adjusts saturation, brightness and contrast.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputSaturation, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0, .sliderMax = 2,
            .identity = 1);
@@ -48,7 +52,8 @@ class VLColorControls final : public VLFilter {
 
 class VLHueAdjust final : public VLFilter {
   VL_FILTER(VLHueAdjust, VLFilter, "5", "10.4",
-            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn})
+            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn},
+            "Turns all hues around the colour wheel.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputAngle, .type = Angle, .def = 0, .sliderMin = -std::numbers::pi, .sliderMax = std::numbers::pi,
            .identity = 0);
@@ -67,9 +72,11 @@ class VLHueAdjust final : public VLFilter {
 class VLExposureAdjust final : public VLFilter {
   VL_FILTER(VLExposureAdjust, VLFilter, "5", "10.4",
             {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn,
-             XMPSerializable})
+             XMPSerializable},
+            "Brightens or darkens as a longer or shorter exposure would.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWNumber, inputEV, .type = Scalar, .def = 0, .sliderMin = -10, .sliderMax = 10, .identity = 0);
+  VL_INPUT(BWNumber, inputEV, .type = Scalar, .def = 0, .sliderMin = -10, .sliderMax = 10, .identity = 0,
+           .about = "The change in stops; each one doubles the light.");
 
   bool isIdentity() override { return std::fabs(inputEV->doubleValue()) < 0.001; }
   Ref<VLImage> output() override {
@@ -83,9 +90,11 @@ class VLExposureAdjust final : public VLFilter {
 
 class VLGammaAdjust final : public VLFilter {
   VL_FILTER(VLGammaAdjust, VLFilter, "5", "10.4",
-            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn})
+            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn},
+            "Raises the colours to a power, which moves the middle tones.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWNumber, inputPower, .type = Scalar, .def = 1, .sliderMin = 0.25, .sliderMax = 4, .identity = 1);
+  VL_INPUT(BWNumber, inputPower, .type = Scalar, .def = 1, .sliderMin = 0.25, .sliderMax = 4, .identity = 1,
+           .about = "The exponent; above 1 darkens.");
 
   // Old desktop programs were made for another default.
   Ref<BWDictionary> customAttributes() const override {
@@ -100,7 +109,8 @@ class VLGammaAdjust final : public VLFilter {
 
 class VLColorInvert final : public VLFilter {
   VL_FILTER(VLColorInvert, VLFilter, "5", "10.4",
-            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
+            "Makes the negative of a picture.")
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {
@@ -113,10 +123,11 @@ class VLColorInvert final : public VLFilter {
 
 class VLOpacity final : public VLFilter {
   VL_FILTER(VLOpacity, VLFilter,
-            .categories = {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn, TavrinPrivate})
+            .categories = {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn, TavrinPrivate},
+            .about = "Makes a picture more transparent.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputOpacity, .type = Scalar, .def = 1, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
-           .identity = 1);
+           .identity = 1, .about = "The factor for alpha.");
 
   Ref<VLImage> output() override {
     const float opacity = inputOpacity->floatValue();

@@ -8,9 +8,10 @@ namespace {
 
 class VLColorAbsoluteDifference final : public VLFilter {
   VL_FILTER(VLColorAbsoluteDifference, VLFilter, "14", "11.0",
-            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
+            "Shows by how much two pictures differ in each channel.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputImage2);
+  VL_INPUT(VLImage, inputImage2, .about = "The picture to compare with.");
 
   Ref<VLImage> output() override {
     const LXRect shared = LXRectIntersection(inputImage->extent(), inputImage2->extent());
@@ -23,10 +24,11 @@ class VLColorAbsoluteDifference final : public VLFilter {
 
 class VLColorClamp final : public VLFilter {
   VL_FILTER(VLColorClamp, VLFilter, "7", "10.9",
-            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn})
+            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn},
+            "Keeps each channel between two bounds.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLVector, inputMinComponents, .def = {0, 0, 0, 0});
-  VL_INPUT(VLVector, inputMaxComponents, .def = {1, 1, 1, 1});
+  VL_INPUT(VLVector, inputMinComponents, .def = {0, 0, 0, 0}, .about = "The least red, green, blue and alpha.");
+  VL_INPUT(VLVector, inputMaxComponents, .def = {1, 1, 1, 1}, .about = "The greatest red, green, blue and alpha.");
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
@@ -42,7 +44,8 @@ class VLColorClamp final : public VLFilter {
 
 class VLColorThreshold final : public VLFilter {
   VL_FILTER(VLColorThreshold, VLFilter, "14", "11.0",
-            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn})
+            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn},
+            "Makes each colour channel 1 where it is above a threshold, and 0 elsewhere.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputThreshold, .type = Scalar, .def = 0.5, .sliderMin = 0, .sliderMax = 1);
 
@@ -54,9 +57,11 @@ class VLColorThreshold final : public VLFilter {
 
 class VLColorPosterize final : public VLFilter {
   VL_FILTER(VLColorPosterize, VLFilter, "6", "10.4",
-            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
+            "Reduces each colour channel to a few levels.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWNumber, inputLevels, .type = Scalar, .def = 6, .min = 1, .sliderMin = 2, .sliderMax = 30, .identity = 300);
+  VL_INPUT(BWNumber, inputLevels, .type = Scalar, .def = 6, .min = 1, .sliderMin = 2, .sliderMax = 30, .identity = 300,
+           .about = "The number of levels.");
 
   bool isIdentity() override { return inputLevels->doubleValue() >= 300; }
   Ref<VLImage> output() override {
@@ -67,27 +72,31 @@ class VLColorPosterize final : public VLFilter {
 };
 
 // Of the colours as they are, multiplied with alpha.
-#define VL_COMPONENT_FILTER(Self, kernelName, ossa, ...)                                                        \
+#define VL_COMPONENT_FILTER(Self, kernelName, sentence, ossa, ...)                                              \
   class Self final : public VLFilter {                                                                          \
     VL_FILTER(Self, VLFilter, "6", ossa,                                                                        \
-              {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, __VA_OPT__(__VA_ARGS__, ) BuiltIn}) \
+              {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, __VA_OPT__(__VA_ARGS__, ) BuiltIn}, \
+              sentence)                                                                                         \
     VL_INPUT(VLImage, inputImage);                                                                              \
     Ref<VLImage> output() override {                                                                            \
       return inputImage ? kernelImage(VL::kernelName, inputImage->extent(), {inputImage}) : nullptr;            \
     }                                                                                                           \
   };
-VL_COMPONENT_FILTER(VLMinimumComponent, _minimumComponent, "10.5", HighDynamicRange)
-VL_COMPONENT_FILTER(VLMaximumComponent, _maximumComponent, "10.5", HighDynamicRange)
-VL_COMPONENT_FILTER(VLMaskToAlpha, _maskToAlpha, "10.4")
+VL_COMPONENT_FILTER(VLMinimumComponent, _minimumComponent, "Makes each pixel the gray of its darkest channel.", "10.5",
+                    HighDynamicRange)
+VL_COMPONENT_FILTER(VLMaximumComponent, _maximumComponent, "Makes each pixel the gray of its brightest channel.",
+                    "10.5", HighDynamicRange)
+VL_COMPONENT_FILTER(VLMaskToAlpha, _maskToAlpha, "Turns a gray mask into white of that opacity.", "10.4")
 
-#define VL_ALPHA_FILTER(Self, operation)                                                                               \
+#define VL_ALPHA_FILTER(Self, operation, sentence)                                                                     \
   class Self final : public VLFilter {                                                                                 \
     VL_FILTER(Self, VLFilter,                                                                                          \
-              .categories = {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn, TavrinPrivate}) \
+              .categories = {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn, TavrinPrivate}, \
+              .about = sentence)                                                                                       \
     VL_INPUT(VLImage, inputImage);                                                                                     \
     Ref<VLImage> output() override { return inputImage->operation(); }                                                 \
   };
-VL_ALPHA_FILTER(VLPremultiply, imageByPremultiplyingAlpha)
-VL_ALPHA_FILTER(VLUnpremultiply, imageByUnpremultiplyingAlpha)
+VL_ALPHA_FILTER(VLPremultiply, imageByPremultiplyingAlpha, "Multiplies the colours by alpha.")
+VL_ALPHA_FILTER(VLUnpremultiply, imageByUnpremultiplyingAlpha, "Divides the colours by alpha.")
 
 }  // namespace

@@ -4,15 +4,17 @@
 
 namespace {
 
-#define VL_LOG_CURVE(Self, kernelName)                                                                     \
+#define VL_LOG_CURVE(Self, kernelName, sentence)                                                           \
   class Self final : public VLFilter {                                                                     \
     VL_FILTER(Self, VLFilter, "18", "15.0",                                                                \
               {ColorAdjustment, Video, Interlaced, HighDynamicRange, NonSquarePixels, StillImage, BuiltIn, \
-               TavrinPrivate})                                                                             \
+               TavrinPrivate},                                                                             \
+              sentence)                                                                                    \
     VL_INPUT(VLImage, inputImage);                                                                         \
     Ref<VLImage> output() override { return onStraightColor(inputImage, VL::kernelName); }                 \
   };
-VL_LOG_CURVE(VLLinearToTavrinLog, _linearToTavrinLog)
-VL_LOG_CURVE(VLTavrinLogToLinear, _tavrinLogToLinear)
+VL_LOG_CURVE(VLLinearToTavrinLog, _linearToTavrinLog,
+             "Encodes linear light with the logarithmic curve of video cameras.")
+VL_LOG_CURVE(VLTavrinLogToLinear, _tavrinLogToLinear, "Decodes the logarithmic curve of video cameras to linear light.")
 
 }  // namespace

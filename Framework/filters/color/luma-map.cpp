@@ -51,15 +51,16 @@ class VLLumaMap : public VLFilter {
   }
 };
 
-#define VL_LUMA_MAP(Self, stops)                                                                                      \
+#define VL_LUMA_MAP(Self, stops, sentence)                                                                            \
   class Self final : public VLLumaMap {                                                                               \
-    VL_FILTER(Self, VLLumaMap, "10", "10.11", {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn}) \
+    VL_FILTER(Self, VLLumaMap, "10", "10.11", {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn}, \
+              sentence)                                                                                               \
     Ref<BWData> lumaTable() const override {                                                                          \
       static const Ref<BWData> one = table(stops);                                                                    \
       return one;                                                                                                     \
     }                                                                                                                 \
   };
-VL_LUMA_MAP(VLXRay, kXRay)
-VL_LUMA_MAP(VLThermal, kThermal)
+VL_LUMA_MAP(VLXRay, kXRay, "Shows a picture as a pale negative, like a radiograph.")
+VL_LUMA_MAP(VLThermal, kThermal, "Shows brightness in the colours of a heat camera.")
 
 }  // namespace

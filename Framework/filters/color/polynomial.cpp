@@ -13,12 +13,17 @@ bool isNone(double coefficient) { return std::fabs(coefficient) < kNone; }
 
 class VLColorPolynomial : public VLFilter {
   VL_FILTER(VLColorPolynomial, VLFilter, "7", "10.9",
-            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
+            "Sends each channel through a cubic polynomial.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLVector, inputRedCoefficients, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0});
-  VL_INPUT(VLVector, inputGreenCoefficients, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0});
-  VL_INPUT(VLVector, inputBlueCoefficients, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0});
-  VL_INPUT(VLVector, inputAlphaCoefficients, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0});
+  VL_INPUT(VLVector, inputRedCoefficients, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0},
+           .about = "Red's coefficients, the constant first.");
+  VL_INPUT(VLVector, inputGreenCoefficients, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0},
+           .about = "Green's coefficients, the constant first.");
+  VL_INPUT(VLVector, inputBlueCoefficients, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0},
+           .about = "Blue's coefficients, the constant first.");
+  VL_INPUT(VLVector, inputAlphaCoefficients, .def = {0, 1, 0, 0}, .identity = {0, 1, 0, 0},
+           .about = "Alpha's coefficients, the constant first.");
 
   static bool changesNothing(const VLVector& c) {
     return isNone(c.X()) && isNone(1 - c.Y()) && isNone(c.Z()) && isNone(c.W());
@@ -44,7 +49,8 @@ class VLColorPolynomial : public VLFilter {
 
 class VLColorPolynomialInverse final : public VLColorPolynomial {
   VL_FILTER(VLColorPolynomialInverse, VLColorPolynomial, "14", "11.0",
-            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn, TavrinPrivate})
+            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn, TavrinPrivate},
+            "Undoes a cubic polynomial in each channel.")
 
   // It must rise or fall all the way; a quadratic is taken for the half that does.
   static bool isInvertible(const VLVector& v) {
@@ -65,13 +71,17 @@ class VLColorPolynomialInverse final : public VLColorPolynomial {
 
 class VLColorCrossPolynomial final : public VLFilter {
   VL_FILTER(VLColorCrossPolynomial, VLFilter, "7", "10.9",
-            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
+            "Computes each colour channel as a quadratic polynomial of all three.")
   // Of r, g, b, r², g², b², rg, gb, br, 1.
   static constexpr double kRed[10] = {1}, kGreen[10] = {0, 1}, kBlue[10] = {0, 0, 1};
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLVector, inputRedCoefficients, .def = kRed, .identity = kRed);
-  VL_INPUT(VLVector, inputGreenCoefficients, .def = kGreen, .identity = kGreen);
-  VL_INPUT(VLVector, inputBlueCoefficients, .def = kBlue, .identity = kBlue);
+  VL_INPUT(VLVector, inputRedCoefficients, .def = kRed, .identity = kRed,
+           .about = "What red takes of r, g, b, rr, gg, bb, rg, gb, br and 1.");
+  VL_INPUT(VLVector, inputGreenCoefficients, .def = kGreen, .identity = kGreen,
+           .about = "What green takes of the same ten terms.");
+  VL_INPUT(VLVector, inputBlueCoefficients, .def = kBlue, .identity = kBlue,
+           .about = "What blue takes of the same ten terms.");
 
   Ref<VLImage> output() override {
     Arguments terms;

@@ -39,14 +39,16 @@ std::array<Piece, 5> spline(std::array<LXPoint, 5> p) {
 
 class VLToneCurve final : public VLFilter {
   VL_FILTER(VLToneCurve, VLFilter, "5", "10.7",
-            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn})
+            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn},
+            "Sends the tones through a smooth curve with five points.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputPoint0, .type = Offset, .def = {0, 0}, .identity = {0, 0});
   VL_INPUT(VLVector, inputPoint1, .type = Offset, .def = {0.25, 0.25}, .identity = {0.25, 0.25});
   VL_INPUT(VLVector, inputPoint2, .type = Offset, .def = {0.5, 0.5}, .identity = {0.5, 0.5});
   VL_INPUT(VLVector, inputPoint3, .type = Offset, .def = {0.75, 0.75}, .identity = {0.75, 0.75});
   VL_INPUT(VLVector, inputPoint4, .type = Offset, .def = {1, 1}, .identity = {1, 1});
-  VL_INPUT(BWNumber, inputExtrapolate, .type = Boolean, .def = false, .min = false, .max = true);
+  VL_INPUT(BWNumber, inputExtrapolate, .type = Boolean, .def = false, .min = false, .max = true,
+           .about = "Whether the curve goes on beyond its ends.");
 
   std::array<LXPoint, 5> points() const {
     const auto point = [](const VLVector& v) { return LXPoint{v.X(), v.Y()}; };

@@ -11,7 +11,8 @@ namespace {
 
 class VLSepiaTone final : public VLFilter {
   VL_FILTER(VLSepiaTone, VLFilter, "5", "10.4",
-            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn, XMPSerializable})
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn, XMPSerializable},
+            "Tints a picture brown, like an old print.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputIntensity);
 
@@ -24,9 +25,10 @@ class VLSepiaTone final : public VLFilter {
 
 class VLWhitePointAdjust final : public VLFilter {
   VL_FILTER(VLWhitePointAdjust, VLFilter, "5", "10.4",
-            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn})
+            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn},
+            "Tints a picture so that white becomes a given colour.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLColor, inputColor, .type = Color, .def = {1, 1, 1}, .identity = {1, 1, 1});
+  VL_INPUT(VLColor, inputColor, .type = Color, .def = {1, 1, 1}, .identity = {1, 1, 1}, .about = "What white becomes.");
 
   // Old desktop programs were made for another default.
   Ref<BWDictionary> customAttributes() const override {
@@ -48,10 +50,11 @@ class VLWhitePointAdjust final : public VLFilter {
 
 class VLFalseColor final : public VLFilter {
   VL_FILTER(VLFalseColor, VLFilter, "5", "10.4",
-            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn})
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
+            "Replaces brightness with a blend of two colours.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLColor, inputColor0, .type = Color, .def = {0.3, 0, 0});
-  VL_INPUT(VLColor, inputColor1, .type = Color, .def = {1, 0.9, 0.8});
+  VL_INPUT(VLColor, inputColor0, .type = Color, .def = {0.3, 0, 0}, .about = "What black becomes.");
+  VL_INPUT(VLColor, inputColor1, .type = Color, .def = {1, 0.9, 0.8}, .about = "What white becomes.");
 
   Ref<VLImage> output() override {
     if (!inputImage || (!inputColor0.object() && !inputColor1.object())) return nullptr;
@@ -63,13 +66,16 @@ class VLFalseColor final : public VLFilter {
 
 class VLColorBalance final : public VLFilter {
   VL_FILTER(VLColorBalance, VLFilter,
-            .categories = {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn, TavrinPrivate})
+            .categories = {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn, TavrinPrivate},
+            .about = "Removes a colour cast, given a colour that should be neutral.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLColor, inputColor, .type = Color, .def = {0.5, 0.5, 0.5});
+  VL_INPUT(VLColor, inputColor, .type = Color, .def = {0.5, 0.5, 0.5}, .about = "The colour that should be neutral.");
   VL_INPUT(BWNumber, inputStrength, .type = Scalar, .def = 0.5, .min = 0, .max = 2, .sliderMin = 0, .sliderMax = 2,
-           .identity = 0);
-  VL_INPUT(BWNumber, inputWarmth, .type = Scalar, .def = 0.5, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1);
-  VL_INPUT(BWNumber, inputDamping, .type = Scalar, .def = 1, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1);
+           .identity = 0, .about = "How much of the cast is removed.");
+  VL_INPUT(BWNumber, inputWarmth, .type = Scalar, .def = 0.5, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
+           .about = "Above 0.5 the result is warmer, below it cooler.");
+  VL_INPUT(BWNumber, inputDamping, .type = Scalar, .def = 1, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
+           .about = "How much the correction is held back in dark tones.");
 
   // The given colour is to become neutral, or warm; dark pixels follow less.
   Ref<VLImage> output() override {
@@ -84,7 +90,8 @@ class VLColorBalance final : public VLFilter {
 
 class VLVibrance final : public VLFilter {
   VL_FILTER(VLVibrance, VLFilter, "5", "10.7",
-            {ColorAdjustment, Video, StillImage, HighDynamicRange, Interlaced, NonSquarePixels, BuiltIn})
+            {ColorAdjustment, Video, StillImage, HighDynamicRange, Interlaced, NonSquarePixels, BuiltIn},
+            "Saturates dull colours, and spares skin tones and those that are vivid already.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputAmount, .type = Scalar, .def = 0, .min = -1, .max = 1, .sliderMin = -1, .sliderMax = 1,
            .identity = 0);

@@ -8,11 +8,13 @@
 namespace {
 
 class VLVignette final : public VLFilter {
-  VL_FILTER(VLVignette, VLFilter, "5", "10.9", {ColorEffect, Video, Interlaced, StillImage, HighDynamicRange, BuiltIn})
+  VL_FILTER(VLVignette, VLFilter, "5", "10.9", {ColorEffect, Video, Interlaced, StillImage, HighDynamicRange, BuiltIn},
+            "Darkens or brightens a picture towards its corners.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 0, .min = -1, .max = 1, .sliderMin = -1, .sliderMax = 1,
            .identity = 0);
-  VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 1, .min = 0, .max = 2, .sliderMin = 0, .sliderMax = 2);
+  VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 1, .min = 0, .max = 2, .sliderMin = 0, .sliderMax = 2,
+           .about = "How far inwards the effect reaches.");
 
   bool isIdentity() override { return std::fabs(inputIntensity->doubleValue()) < 0.01; }
   Ref<VLImage> output() override {
@@ -28,13 +30,15 @@ class VLVignette final : public VLFilter {
 
 class VLVignetteEffect final : public VLFilter {
   VL_FILTER(VLVignetteEffect, VLFilter, "7", "10.9",
-            {ColorEffect, Video, Interlaced, StillImage, HighDynamicRange, BuiltIn})
+            {ColorEffect, Video, Interlaced, StillImage, HighDynamicRange, BuiltIn},
+            "Darkens or brightens a picture outside a circle.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputCenter);
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 150, .min = 0, .sliderMin = 0, .sliderMax = 2000);
   VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 1, .min = -1, .max = 1, .sliderMin = -1, .sliderMax = 1,
            .identity = 0);
-  VL_INPUT(BWNumber, inputFalloff, .type = Scalar, .def = 0.5, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1);
+  VL_INPUT(BWNumber, inputFalloff, .type = Scalar, .def = 0.5, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
+           .about = "How soft the circle's edge is.");
 
   bool isIdentity() override { return std::fabs(inputIntensity->doubleValue()) < 0.01; }
   Ref<VLImage> output() override {

@@ -21,23 +21,28 @@ class _VLCompositeFilter : public VLFilter {
   virtual bool emptyLeavesOther() const { return false; }
 };
 
-#define VL_COMPOSITE(Self, kernelName, leavesOther, ...)                               \
+#define VL_COMPOSITE(Self, kernelName, leavesOther, sentence, ...)                     \
   class Self final : public _VLCompositeFilter {                                       \
-    VL_FILTER(Self, _VLCompositeFilter __VA_OPT__(, ) __VA_ARGS__)                     \
+    VL_FILTER(Self, _VLCompositeFilter, __VA_ARGS__ __VA_OPT__(, ).about = sentence)   \
     Ref<VLBlendKernel> kernel() const override { return VLBlendKernel::kernelName(); } \
     bool emptyLeavesOther() const override { return leavesOther; }                     \
   };
 #define VL_PRIVATE_CATEGORIES \
   .categories = {CompositeOperation, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn, TavrinPrivate}
-VL_COMPOSITE(VLSourceOverCompositing, sourceOver, true)
-VL_COMPOSITE(VLSourceInCompositing, sourceIn, false)
-VL_COMPOSITE(VLSourceOutCompositing, sourceOut, false)
-VL_COMPOSITE(VLSourceAtopCompositing, sourceAtop, false)
-VL_COMPOSITE(VLAdditionCompositing, componentAdd, true)
-VL_COMPOSITE(VLMultiplyCompositing, componentMultiply, false)
-VL_COMPOSITE(VLMinimumCompositing, componentMin, false)
-VL_COMPOSITE(VLMaximumCompositing, componentMax, false)
-VL_COMPOSITE(VLPlusDarkerCompositing, plusDarker, true, VL_PRIVATE_CATEGORIES)
-VL_COMPOSITE(VLPlusLighterCompositing, plusLighter, true, VL_PRIVATE_CATEGORIES)
+VL_COMPOSITE(VLSourceOverCompositing, sourceOver, true, "Lays the picture over the background.")
+VL_COMPOSITE(VLSourceInCompositing, sourceIn, false, "Keeps the picture where the background is opaque.")
+VL_COMPOSITE(VLSourceOutCompositing, sourceOut, false, "Keeps the picture where the background is clear.")
+VL_COMPOSITE(VLSourceAtopCompositing, sourceAtop, false,
+             "Lays the picture over the background, within the background's shape.")
+VL_COMPOSITE(VLAdditionCompositing, componentAdd, true, "Adds picture and background in all four channels.")
+VL_COMPOSITE(VLMultiplyCompositing, componentMultiply, false, "Multiplies picture and background in all four channels.")
+VL_COMPOSITE(VLMinimumCompositing, componentMin, false,
+             "Takes the lesser of picture and background in all four channels.")
+VL_COMPOSITE(VLMaximumCompositing, componentMax, false,
+             "Takes the greater of picture and background in all four channels.")
+VL_COMPOSITE(VLPlusDarkerCompositing, plusDarker, true, "Adds the darkness of picture and background.",
+             VL_PRIVATE_CATEGORIES)
+VL_COMPOSITE(VLPlusLighterCompositing, plusLighter, true, "Adds the light of picture and background, up to white.",
+             VL_PRIVATE_CATEGORIES)
 
 }  // namespace

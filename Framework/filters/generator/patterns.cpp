@@ -17,10 +17,13 @@ Ref<VLVector> edge(double periods, double sharpness) {
 }
 
 class VLCheckerboardGenerator final : public VLFilter {
-  VL_FILTER(VLCheckerboardGenerator, VLFilter, "5", "10.4", {Generator, Video, StillImage, HighDynamicRange, BuiltIn})
+  VL_FILTER(VLCheckerboardGenerator, VLFilter, "5", "10.4", {Generator, Video, StillImage, HighDynamicRange, BuiltIn},
+            "Fills the plane with squares of two colours.")
   VL_INPUT(VLVector, inputCenter, .type = Position, .def = {150, 150});
-  VL_INPUT(BWNumber, inputWidth, .type = Distance, .def = 80, .sliderMin = 0, .sliderMax = 800);
-  VL_INPUT(BWNumber, inputSharpness, .type = Scalar, .def = 1, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1);
+  VL_INPUT(BWNumber, inputWidth, .type = Distance, .def = 80, .sliderMin = 0, .sliderMax = 800,
+           .about = "The side of a square, in pixels.");
+  VL_INPUT(BWNumber, inputSharpness, .type = Scalar, .def = 1, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
+           .about = "How hard the edges are.");
   VL_INPUT(VLColor, inputColor0, .def = {1, 1, 1});
   VL_INPUT(VLColor, inputColor1, .def = {0, 0, 0});
 
@@ -35,10 +38,13 @@ class VLCheckerboardGenerator final : public VLFilter {
 };
 
 class VLStripesGenerator final : public VLFilter {
-  VL_FILTER(VLStripesGenerator, VLFilter, "5", "10.4", {Generator, Video, StillImage, HighDynamicRange, BuiltIn})
+  VL_FILTER(VLStripesGenerator, VLFilter, "5", "10.4", {Generator, Video, StillImage, HighDynamicRange, BuiltIn},
+            "Fills the plane with upright stripes of two colours.")
   VL_INPUT(VLVector, inputCenter);
-  VL_INPUT(BWNumber, inputWidth, .type = Distance, .def = 80, .sliderMin = 0, .sliderMax = 800);
-  VL_INPUT(BWNumber, inputSharpness, .type = Scalar, .def = 1, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1);
+  VL_INPUT(BWNumber, inputWidth, .type = Distance, .def = 80, .sliderMin = 0, .sliderMax = 800,
+           .about = "The width of a stripe, in pixels.");
+  VL_INPUT(BWNumber, inputSharpness, .type = Scalar, .def = 1, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
+           .about = "How hard the edges are.");
   VL_INPUT(VLColor, inputColor0, .def = {1, 1, 1});
   VL_INPUT(VLColor, inputColor1, .def = {0, 0, 0});
 

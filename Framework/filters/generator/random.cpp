@@ -5,7 +5,8 @@ namespace {
 
 // The same noise everywhere and always, in all four channels.
 class VLRandomGenerator final : public VLFilter {
-  VL_FILTER(VLRandomGenerator, VLFilter, "6", "10.4", {Generator, Video, StillImage, BuiltIn})
+  VL_FILTER(VLRandomGenerator, VLFilter, "6", "10.4", {Generator, Video, StillImage, BuiltIn},
+            "Fills the plane with noise in all four channels.")
 
   Ref<VLImage> output() override {
     // A tile with a border that repeats the pixels across, so that no seam shows between pixels.

@@ -36,14 +36,17 @@ struct Cubic {
 
 class VLBicubicScaleTransform final : public VLFilter {
   VL_FILTER(VLBicubicScaleTransform, VLFilter, "11", "10.13",
-            {GeometryAdjustment, Video, StillImage, NonSquarePixels, BuiltIn})
+            {GeometryAdjustment, Video, StillImage, NonSquarePixels, BuiltIn},
+            "Scales a picture with a cubic filter of adjustable shape.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputScale, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0.05, .sliderMax = 100,
            .identity = 1);
   VL_INPUT(BWNumber, inputAspectRatio, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0.5, .sliderMax = 2,
            .identity = 1);
-  VL_INPUT(BWNumber, inputB, .type = Scalar, .def = 0, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1);
-  VL_INPUT(BWNumber, inputC, .type = Scalar, .def = 0.75, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1);
+  VL_INPUT(BWNumber, inputB, .type = Scalar, .def = 0, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
+           .about = "The filter's first parameter; higher is softer.");
+  VL_INPUT(BWNumber, inputC, .type = Scalar, .def = 0.75, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
+           .about = "The filter's second parameter; higher is sharper.");
 
   float b() const { return numberWithin(inputB->doubleValue(), 0, 1); }
   float c() const { return numberWithin(inputC->doubleValue(), 0, 1); }

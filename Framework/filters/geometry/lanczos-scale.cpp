@@ -18,7 +18,8 @@ Ref<VLImage> halvedDown(const Ref<VLImage>& image) {
 }
 
 class VLLanczosScaleTransform final : public VLFilter {
-  VL_FILTER(VLLanczosScaleTransform, VLFilter, "6", "10.4", {GeometryAdjustment, Video, StillImage, BuiltIn})
+  VL_FILTER(VLLanczosScaleTransform, VLFilter, "6", "10.4", {GeometryAdjustment, Video, StillImage, BuiltIn},
+            "Scales a picture with a Lanczos filter, which keeps it sharp.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputScale, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0.05, .sliderMax = 1.5,
            .identity = 1);

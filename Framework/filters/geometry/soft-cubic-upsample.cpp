@@ -7,7 +7,8 @@ namespace {
 
 class VLSoftCubicUpsample final : public VLFilter {
   VL_FILTER(VLSoftCubicUpsample, VLFilter,
-            .categories = {GeometryAdjustment, Video, StillImage, BuiltIn, TavrinPrivate})
+            .categories = {GeometryAdjustment, Video, StillImage, BuiltIn, TavrinPrivate},
+            .about = "Enlarges a picture smoothly, without ringing.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputScale, .type = Distance, .def = 8, .min = 1, .sliderMin = 1, .sliderMax = 100,
            .identity = 1);  // or a vector, for a factor each way

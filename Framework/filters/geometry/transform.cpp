@@ -9,7 +9,8 @@
 namespace {
 
 class VLAffineTransform final : public VLFilter {
-  VL_FILTER(VLAffineTransform, VLFilter, "5", "10.4", {GeometryAdjustment, Video, StillImage, BuiltIn})
+  VL_FILTER(VLAffineTransform, VLFilter, "5", "10.4", {GeometryAdjustment, Video, StillImage, BuiltIn},
+            "Moves, scales, turns or shears a picture.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWAffineTransform, inputTransform, .type = Transform, .def = {1, 0, 0, 1, 0, 0},
            .identity = {1, 0, 0, 1, 0, 0});
@@ -35,7 +36,8 @@ class VLAffineTransform final : public VLFilter {
 };
 
 class VLAffineClamp final : public VLFilter {
-  VL_FILTER(VLAffineClamp, VLFilter, "6", "10.4", {TileEffect, Video, StillImage, BuiltIn})
+  VL_FILTER(VLAffineClamp, VLFilter, "6", "10.4", {TileEffect, Video, StillImage, BuiltIn},
+            "Transforms a picture and repeats its edge pixels for ever.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWAffineTransform, inputTransform, .type = Transform, .def = {0.4, 0, 0, 0.4, 0, 0},
            .identity = {1, 0, 0, 1, 0, 0});
@@ -52,11 +54,13 @@ class VLAffineClamp final : public VLFilter {
 };
 
 class VLCrop final : public VLFilter {
-  VL_FILTER(VLCrop, VLFilter, "5", "10.4", {GeometryAdjustment, Video, StillImage, BuiltIn})
+  VL_FILTER(VLCrop, VLFilter, "5", "10.4", {GeometryAdjustment, Video, StillImage, BuiltIn},
+            "Keeps a rectangle of a picture.")
   static constexpr double kEverywhere[] = {LXRectInfinite.x, LXRectInfinite.y, LXRectInfinite.width,
                                            LXRectInfinite.height};
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLVector, inputRectangle, .type = Rectangle, .def = kEverywhere, .identity = kEverywhere);
+  VL_INPUT(VLVector, inputRectangle, .type = Rectangle, .def = kEverywhere, .identity = kEverywhere,
+           .about = "What is kept.");
 
   // Old desktop programs were made for another default.
   Ref<BWDictionary> customAttributes() const override {
@@ -84,7 +88,8 @@ class VLCrop final : public VLFilter {
 };
 
 class VLClamp final : public VLFilter {
-  VL_FILTER(VLClamp, VLFilter, "10", "10.12", {TileEffect, Video, StillImage, BuiltIn})
+  VL_FILTER(VLClamp, VLFilter, "10", "10.12", {TileEffect, Video, StillImage, BuiltIn},
+            "Keeps a rectangle of a picture and repeats its edge pixels for ever.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputExtent);
 

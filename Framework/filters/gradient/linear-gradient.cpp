@@ -5,7 +5,8 @@
 namespace {
 
 class VLLinearGradient : public VLFilter {
-  VL_FILTER(VLLinearGradient, VLFilter, "5", "10.4", {Gradient, Video, StillImage, HighDynamicRange, BuiltIn})
+  VL_FILTER(VLLinearGradient, VLFilter, "5", "10.4", {Gradient, Video, StillImage, HighDynamicRange, BuiltIn},
+            "Blends evenly from one colour to another between two points.")
   VL_INPUT(VLVector, inputPoint0, .type = Position, .def = {0, 0});
   VL_INPUT(VLVector, inputPoint1, .type = Position, .def = {200, 200});
   VL_INPUT(VLColor, inputColor0, .type = Color, .def = {1, 1, 1});
@@ -25,7 +26,8 @@ class VLLinearGradient : public VLFilter {
 
 class VLSmoothLinearGradient final : public VLLinearGradient {
   VL_FILTER(VLSmoothLinearGradient, VLLinearGradient, "6", "10.10",
-            {Gradient, Video, StillImage, HighDynamicRange, BuiltIn})
+            {Gradient, Video, StillImage, HighDynamicRange, BuiltIn},
+            "Blends from one colour to another between two points, easing in and out.")
   const VL::ColorKernel& kernel() const override { return VL::_smoothLinearGradient; }
 };
 

@@ -49,7 +49,7 @@ class VLAreaAverageProcessor final : public RegionProcessor {
 };
 
 class VLAreaAverage final : public VLReductionFilter {
-  VL_FILTER(VLAreaAverage, VLReductionFilter)
+  VL_FILTER(VLAreaAverage, VLReductionFilter, .about = "Answers one pixel with the mean colour of a rectangle.")
 
   Ref<VLImage> output() override {
     const Ref<VLImage> image = offsetAndCrop();

@@ -6,7 +6,8 @@ namespace {
 
 class VLAreaMinMaxRed final : public VLAreaReductionFilter {
   VL_FILTER(VLAreaMinMaxRed, VLAreaReductionFilter, "11", "10.13",
-            {Reduction, Video, StillImage, HighDynamicRange, BuiltIn})
+            {Reduction, Video, StillImage, HighDynamicRange, BuiltIn},
+            "Answers one pixel with the least red of a rectangle in red, and the greatest in green.")
   const VL::GeneralKernel* _reduce4X4() const override { return &VL::_areaMinMaxRed16; }
   const VL::GeneralKernel* _reduce2X2() const override { return &VL::_areaMinMaxRed4; }
   const VL::GeneralKernel* _reduce1X4() const override { return &VL::_vertMinMaxRed4; }

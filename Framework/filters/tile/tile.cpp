@@ -18,7 +18,8 @@ Stretch readOfTile(double from, double length, double origin, double size) {
 }
 
 class VLSimpleTile final : public VLFilter {
-  VL_FILTER(VLSimpleTile, VLFilter, .categories = {TileEffect, Video, StillImage, BuiltIn, TavrinPrivate})
+  VL_FILTER(VLSimpleTile, VLFilter, .categories = {TileEffect, Video, StillImage, BuiltIn, TavrinPrivate},
+            .about = "Repeats a picture over the plane.")
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {
@@ -35,7 +36,8 @@ class VLSimpleTile final : public VLFilter {
 };
 
 class VLAffineTile final : public VLFilter {
-  VL_FILTER(VLAffineTile, VLFilter, "6", "10.4", {TileEffect, Video, StillImage, BuiltIn})
+  VL_FILTER(VLAffineTile, VLFilter, "6", "10.4", {TileEffect, Video, StillImage, BuiltIn},
+            "Transforms a picture and repeats it over the plane.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWAffineTransform, inputTransform, .type = Transform, .def = {0.4, 0, 0, 0.4, 0, 0},
            .identity = {1, 0, 0, 1, 0, 0});

@@ -60,7 +60,9 @@ QRN_INLINE T atomic_fetch_sub_explicit(volatile T* p, U v, memory_order o) {
   }
 QRN_ATOMIC(min)
 QRN_ATOMIC(max)
-QRN_ATOMIC(and) QRN_ATOMIC(or) QRN_ATOMIC(xor)
+QRN_ATOMIC(and)
+QRN_ATOMIC(or)
+QRN_ATOMIC(xor)
 #undef QRN_ATOMIC
 
     // Every thread stores its value; after a barrier it reads that of another.

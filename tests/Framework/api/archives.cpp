@@ -51,8 +51,8 @@ struct Installation : TestFolder {
   };
   Run start(const std::string& settings = "") const {
     const std::string command =
-        "cd '" + path.string() + "' && VL_HARVEST_BIN_ARCHIVE_ABSOLUTE_PATH=harvest " +
-        "VL_ADD_PROCESS_NAME_TO_BIN_ARCHIVE=0 " + settings +
+        "unset GTEST_TOTAL_SHARDS GTEST_SHARD_INDEX; cd '" + path.string() +
+        "' && VL_HARVEST_BIN_ARCHIVE_ABSOLUTE_PATH=harvest " + "VL_ADD_PROCESS_NAME_TO_BIN_ARCHIVE=0 " + settings +
         " ./client --gtest_also_run_disabled_tests --gtest_filter=Archives.DISABLED_Client >log 2>&1";
     const bool rendered = std::system(command.c_str()) == 0;
     std::ostringstream log;

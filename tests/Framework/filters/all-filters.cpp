@@ -1,10 +1,12 @@
-// What holds for every filter of the library, without naming any.
-#include <cstdio>
+// What holds for every filter class of the library, listed or not. They are found here by themselves.
+#include <unistd.h>
 
-#include "Velorin/VLContext.h"
+#include <csignal>
+#include <random>
+
 #include "Velorin/filter/filter-registry.h"
 #include "filters/filter-kit.h"
-#include "support/in-parallel.h"
+#include "showcase/showcase.h"
 #include "support/pictures.h"
 #include "test-filters/kernels.vlkl.h"
 
@@ -13,151 +15,170 @@ namespace {
 
 constexpr int kWidth = 200, kHeight = 140;
 
-Ref<VLImage> spread(const Ref<VLImage>& image) {
-  return kernelImage(_test_spread, LXRectInset(image->extent(), -3, -3), grownBy(3), {image});
-}
-
-// In steps that half floats hold, wherever a render puts such in between.
-vec4 coarse(vec4 c) {
-  const auto step = [](float v) { return std::round(v * 256) / 256; };
-  return {step(c.x), step(c.y), step(c.z), step(c.w)};
-}
-
-// With its defaults, and pictures for all its images.
-Ref<VLFilter> filterWithPictures(const char* name, const std::function<Ref<VLImage>(int number)>& pictureFor) {
-  const auto filter = VLFilter::filterWithName(name);
-  const auto attributes = filter->attributes();
-  int number = 0;
-  for (const auto& key : filter->inputKeys())
-    if ((*as<BWDictionary>((*attributes)[key]))[kVLAttributeClass]->description() == "VLImage")
-      filter->setValue(pictureFor(number++), key);
-  return filter;
-}
-
-// Made by a program, so that it is no larger than the filter asks for.
-Ref<VLImage> computedPicture(int number) {
-  return spread(picture(kWidth, kHeight, [=](int x, int y) { return coarse(testColor(x + 7 * number, y)); }));
-}
-
-// A formula that divides by nearly nothing, or one with a threshold, may differ in single pixels. A fault shows along
-// an edge at least.
-constexpr int kSinglePixels = 30;
-
-// A filter says which part of its images a part of its output needs. Where it says too little, a picture that is
-// rendered in pieces differs from the whole.
-TEST(AllFilters, PiecesFitTogether) {
-  std::atomic<int> count = 0;
-  forEachInParallel(builtinFilterNames(), [&](const char* name) {
-    const auto image = filterWithPictures(name, computedPicture)->outputImage();
-    if (!image) return;
-    count++;
-    for (const Renderer renderer : kRenderers) {
-      const Picture whole = rendered(renderer, image, {0, 0, kWidth, kHeight});
-      // A place between two pixels may round the other way, and so may the half float that is read there.
-      constexpr float kStep = 1e-3f;
-      int wrong = 0;
-      for (const LXPoint p : {LXPoint{0, 0}, {100, 0}, {0, 70}, {100, 70}})
-        wrong += differences(rendered(renderer, image, {p.x, p.y, 100, 70}), whole, kStep).count;
-      EXPECT_LT(wrong, kSinglePixels) << name << " " << nameOf(renderer);
-    }
+// Made by a program, so that it is no larger than the filter asks for, and in steps that half floats hold, wherever a
+// render puts such in between.
+Ref<VLImage> computedPicture(int width, int height, int shift) {
+  const auto source = picture(width - 6, height - 6, [=](int x, int y) {
+    const auto step = [](float v) { return std::round(v * 256) / 256; };
+    const vec4 c = testColor(x + shift, y);
+    return vec4{step(c.x), step(c.y), step(c.z), step(c.w)};
   });
-  EXPECT_GT(count, 5);
+  return kernelImage(_test_spread, {0, 0, double(width), double(height)}, grownBy(3),
+                     {source->imageByApplyingTransform(LXAffineTransformMakeTranslation(3, 3))});
+}
+showcase::Pictures computedPictures(int width, int height) {
+  return {computedPicture(width, height, 0), computedPicture(width, height, 7)};
 }
 
-// The defaults of many filters change nothing. This moves each number that has a slider a part of the way to its
-// farther end. False when there is none.
-bool moveSliders(VLFilter& filter) {
+// Puts each number that has a slider somewhere on it. False when there is none.
+bool moveSliders(VLFilter& filter, unsigned seed) {
+  std::minstd_rand random(seed * 7919);
   const auto attributes = filter.attributes();
   bool moved = false;
   for (const auto& key : filter.inputKeys()) {
     const auto input = as<BWDictionary>((*attributes)[key]);
     const auto low = (*input)[kVLAttributeSliderMin], high = (*input)[kVLAttributeSliderMax];
     if (!as<BWNumber>(low) || !as<BWNumber>(high)) continue;
-    const double now = filter.valueForKey(key)->doubleValue();
-    const double end = (high->doubleValue() - now > now - low->doubleValue() ? high : low)->doubleValue();
-    filter.setValue(now + 0.13 * (end - now), key);
+    // More often near the lower end, where radii and scales still leave something of a small picture.
+    const double share = std::pow(double(random() % 1000 + 1) / 1000, 2);
+    filter.setValue(std::lerp(low->doubleValue(), high->doubleValue(), share), key);
     moved = true;
   }
   return moved;
 }
 
-TEST(AllFilters, GiveTheSamePixelsOnBothRenderers) {
-  constexpr LXRect kRect{-10, -10, kWidth + 20, kHeight + 20};
-  const auto compare = [&](VLFilter& filter) {
-    const auto image = filter.outputImage();
-    if (!image) return 0;
-    const Differences d =
-        differences(rendered(Renderer::GPU, image, kRect), rendered(Renderer::Software, image, kRect));
-    // Of a picture that has only a few pixels, every one counts.
-    const LXRect shown = LXRectIntersection(image->extent(), kRect);
-    EXPECT_LE(d.count, std::min(kSinglePixels, int(shown.width * shown.height / 1000)))
-        << filter.description() << "\non the GPU " << d.first;
-    return 1;
-  };
-  std::atomic<int> count = 0;
-  forEachInParallel(builtinFilterNames(), [&](const char* name) {
-    const auto filter = filterWithPictures(name, computedPicture);
-    count += compare(*filter);
-    if (moveSliders(*filter)) count += compare(*filter);
-  });
-  EXPECT_GT(count, 100);
+// With its defaults, at the settings of its showcase, and at some slider positions.
+std::vector<Ref<VLFilter>> variantsOf(const std::string& name) {
+  const showcase::Pictures pictures = computedPictures(kWidth, kHeight);
+  const auto lines = showcase::linesOf(name);
+  std::vector<Ref<VLFilter>> variants{showcase::plainFilter(name, pictures)};
+  for (const auto& line : lines)
+    if (const auto filter = showcase::filter(line, pictures); filter->inputKeys().size() > 1 || !line.settings.empty())
+      variants.push_back(filter);
+  for (const unsigned seed : {1, 2})
+    if (const auto filter = showcase::filter(lines[0], pictures); moveSliders(*filter, seed))
+      variants.push_back(filter);
+  return variants;
 }
 
-TEST(AllFilters, HaveNoOutputWithoutTheirImages) {
-  for (const char* name : builtinFilterNames()) {
-    const auto filter = VLFilter::filterWithName(name);
-    if (filter) EXPECT_NO_THROW(filter->outputImage()) << name;
+// The tolerance grows with values above 1, as the steps of half floats do. What is no number differs from everything.
+Differences relativeDifferences(const Picture& p, const Picture& other, float tolerance) {
+  Differences found;
+  for (int y = int(p.rect.y); y < int(LXRectGetMaxY(p.rect)); y++)
+    for (int x = int(p.rect.x); x < int(LXRectGetMaxX(p.rect)); x++) {
+      const vec4 a = p.at(x, y), b = other.at(x, y);
+      const float limit = tolerance * std::max({1.f, std::fabs(b.x), std::fabs(b.y), std::fabs(b.z), std::fabs(b.w)});
+      const auto same = [&](float u, float v) { return u == v || std::fabs(u - v) <= limit; };
+      if (same(a.x, b.x) && same(a.y, b.y) && same(a.z, b.z) && same(a.w, b.w)) continue;
+      if (!found.count++)
+        found.first =
+            bwFormat("(%d, %d) is %g %g %g %g, not %g %g %g %g", x, y, a.x, a.y, a.z, a.w, b.x, b.y, b.z, b.w);
+    }
+  return found;
+}
+
+// A formula that divides by nearly nothing, or one with a threshold, may differ in single pixels. A fault shows along
+// an edge at least.
+constexpr int kSinglePixels = 30;
+constexpr LXRect kShown{-10, -10, kWidth + 20, kHeight + 20};
+
+// A filter says which part of its images a part of its output needs. Where it says too little, a picture that is
+// rendered in pieces differs from the whole.
+void expectPiecesToFit(Renderer renderer, const Ref<VLImage>& image, const Picture& whole) {
+  // A place between two pixels may round the other way, and so may the half float that is read there.
+  constexpr float kStep = 1e-3f;
+  Differences all;
+  for (const LXPoint p : {LXPoint{0, 0}, {100, 0}, {0, 70}, {100, 70}}) {
+    const Differences d = relativeDifferences(rendered(renderer, image, {p.x, p.y, 100, 70}), whole, kStep);
+    if (!all.count) all.first = d.first;
+    all.count += d.count;
   }
+  EXPECT_LT(all.count, kSinglePixels) << "in a piece " << nameOf(renderer) << " " << all.first;
 }
 
-// Something with a top and a left, edges, soft shades and every hue: a ball before a striped wall.
-vec4 sceneAt(int px, int py) {
-  const float x = (float(px) - 150) / 90, y = (float(py) - 150) / 90, r = x * x + y * y;
-  if (r < 1) {
-    const float light = std::max(0.15f, 0.6f * std::sqrt(1 - r) + 0.5f * y - 0.3f * x), hue = std::atan2(y, x);
-    const auto shade = [&](float at) { return std::min(light * (0.55f + 0.45f * std::cos(hue - at)), 1.0f); };
-    return {shade(0), shade(2.1f), shade(4.2f), 1};
-  }
-  if (px > 300 && (px + py) / 12 % 2) return {0.1f, 0.1f, 0.15f, 1};
-  const float shade = 0.25f + 0.002f * float(py);
-  return py < 40 ? vec4{0.35f, 0.22f, 0.1f, 1} : vec4{shade * 0.7f, shade * 0.85f, shade, 1};
-}
+class AllFilters : public testing::TestWithParam<std::string> {};
+INSTANTIATE_TEST_SUITE_P(, AllFilters, testing::ValuesIn(showcase::allFilters()), [](auto& p) { return p.param; });
 
-vec4 shadesAt(int x, int y) {
-  const float s = float(x) / 400, t = float(y) / 300;
-  return {s, t, 1 - s, 1};
-}
-
-// All filters at a glance, in filters.png. It is made on request, as it is for the eye alone:
-//   test-filters --gtest_also_run_disabled_tests --gtest_filter='*ContactSheet'
-TEST(AllFilters, DISABLED_ContactSheet) {
-  constexpr int kColumns = 10;
-  constexpr double kAcross = 210, kDown = 160;
-  const LXRect frame{0, 0, 400, 300};
-  const auto gray = VLImage::imageWithColor(VLColor::colorWithRed(0.5, 0.5, 0.5));
-  auto sheet = gray;
-  int count = 0;
-  for (const char* name : builtinFilterNames()) {
-    auto image = filterWithPictures(name, [](int number) {
-                   return picture(400, 300, number ? shadesAt : sceneAt);
-                 })->outputImage();
+TEST_P(AllFilters, GiveTheSameNumbersInPiecesAndOnBothRenderers) {
+  for (const auto& filter : variantsOf(GetParam())) {
+    const auto image = filter->outputImage();
     if (!image) continue;
-    if (image->extent().width == 1) image = image->imageByClampingToExtent();  // so that it is seen
-    const int column = count % kColumns, row = count / kColumns;
-    if (column == 0) std::printf("\nrow %d:", row + 1);
-    std::printf(" %s", name);
-    sheet = image->imageByCompositingOverImage(gray)
-                ->imageByCroppingToRect(frame)
-                ->imageByApplyingTransform({0.5, 0, 0, 0.5, column * kAcross + 5, (row + 1) * -kDown + 5})
-                ->imageByCompositingOverImage(sheet);
-    count++;
+    SCOPED_TRACE(filter->description());
+    const Picture gpu = rendered(Renderer::GPU, image, kShown), software = rendered(Renderer::Software, image, kShown);
+    for (const Picture* p : {&gpu, &software}) EXPECT_EQ(relativeDifferences(*p, *p, 0).first, "") << "no numbers";
+    expectPiecesToFit(Renderer::GPU, image, gpu);
+    expectPiecesToFit(Renderer::Software, image, software);
+
+    // Of a picture that has only a few pixels, every one counts.
+    const LXRect shown = LXRectIntersection(image->extent(), kShown);
+    const Differences d = relativeDifferences(gpu, software, kRendererStep);
+    EXPECT_LE(d.count, std::min(kSinglePixels, int(shown.width * shown.height / 1000)))
+        << "on the GPU " << d.first << " as in software";
   }
-  const double height = std::ceil(double(count) / kColumns) * kDown;
-  const char* path = "filters.png";
-  EXPECT_TRUE(VLContext::context()->writePNGRepresentationOfImage(
-      sheet->imageByCroppingToRect({0, -height, kColumns * kAcross, height}), BWURL::fileURLWithPath(path),
-      ::kVLFormatRGBX8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
-  std::printf("\n%s\n", path);
+}
+
+// Ends the program with a word on what it was doing, when that never ends.
+class Watchdog {
+ public:
+  explicit Watchdog(std::string doing) {
+    doing_ = "Hangs with " + doing + "\n";
+    std::signal(SIGALRM, [](int) { _exit(write(STDERR_FILENO, doing_.data(), doing_.size()) < 0 ? 2 : 1); });
+    alarm(300);
+  }
+  ~Watchdog() { alarm(0); }
+
+ private:
+  static inline std::string doing_;
+};
+
+std::vector<Any> hostileValues(const std::string& className, const Ref<BWObject>& usual) {
+  std::vector<Any> values{nullptr};
+  if (className == "VLImage") {
+    const auto image = as<VLImage>(usual);
+    return {nullptr, VLImage::emptyImage(), image->imageByCroppingToRect({5, 5, 1, 1}),
+            image->imageByClampingToExtent(),
+            image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-1000, 13))};
+  }
+  for (const double v : {double(NAN), HUGE_VAL, -HUGE_VAL, 0.0, -3.0, 1e20}) {
+    if (className == "BWNumber") values.push_back(v);
+    if (className == "VLColor" || className == "BWAffineTransform")
+      values.push_back(VLFilterValue{v, v, v, v, v, v}.object(className));
+    if (className == "VLVector") {
+      const std::vector<double> numbers(usual ? as<VLVector>(usual)->count() : 4, v);
+      values.push_back(VLVector::vectorWithValues(numbers.data(), numbers.size()));
+    }
+  }
+  return values;
+}
+
+// The answer may be any picture, none, or a render that fails.
+TEST_P(AllFilters, SurviveAnyValue) {
+  const auto filter = showcase::filter(showcase::linesOf(GetParam())[0], computedPictures(40, 30));
+  const Ref<Context> contexts[] = {plainContext(Renderer::GPU), plainContext(Renderer::Software)};
+  for (const auto& key : filter->inputKeys()) {
+    const auto usual = filter->valueForKey(key);
+    for (const Any& value : hostileValues(showcase::classOfInput(*filter, key), usual)) {
+      const Watchdog watchdog(key + " = " + (value ? value->description() : "nil"));
+      filter->setValue(value, key);
+      const auto image = filter->outputImage();
+      if (image)
+        for (const auto& context : contexts) renderInto(blankPicture({-2, -2, 20, 12}), context, image);
+    }
+    filter->setValue(usual, key);
+  }
+  EXPECT_NO_THROW(VLFilter::filterWithName(GetParam())->outputImage()) << "without its images";
+}
+
+TEST(AllFiltersListed, AreDescribedAndShown) {
+  const auto all = showcase::allFilters();
+  for (const char* name : builtinFilterNames()) {
+    if (!std::ranges::binary_search(all, name)) continue;
+    const auto filter = VLFilter::filterWithName(name);
+    const auto attributes = filter->attributes();
+    EXPECT_TRUE((*attributes)[kVLAttributeDescription]) << name << " has no description";
+    EXPECT_NE(showcase::linesOf(name)[0].family, "") << name << " has no line in tests/showcase";
+  }
+  for (const auto& line : showcase::lines()) EXPECT_TRUE(std::ranges::binary_search(all, line.filter)) << line.filter;
 }
 
 }  // namespace
