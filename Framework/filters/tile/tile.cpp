@@ -1,21 +1,10 @@
 // The image as a tile that covers the plane, as it is or transformed.
-#include <algorithm>
-#include <cmath>
-
 #include "filters/filter-kit.h"
 #include "filters/geometry/transform-input.h"
+#include "filters/geometry/warp-geometry.h"
 #include "filters/tile/tile.vlkl.h"
 
 namespace {
-
-// What a stretch of the tiled axis reads of the tile: its own part, when it lies within one tile.
-struct Stretch {
-  double start, length;
-};
-Stretch readOfTile(double from, double length, double origin, double size) {
-  const double first = std::floor((from - origin) / size), last = std::floor((from + length - origin) / size);
-  return first == last ? Stretch{from - first * size, length} : Stretch{origin, size};
-}
 
 class VLSimpleTile final : public VLFilter {
   VL_FILTER(VLSimpleTile, VLFilter, .categories = {TileEffect, Video, StillImage, BuiltIn, TavrinPrivate},

@@ -1,0 +1,72 @@
+// The rim of a circle drawn out over the plane, and the image bent around a circle.
+#include "filters/distortion/circles.vlkl.h"
+#include "filters/geometry/warp-geometry.h"
+
+namespace {
+
+class VLLightTunnel final : public VLFilter {
+  VL_FILTER(VLLightTunnel, VLFilter, "6", "10.10", {DistortionEffect, Video, StillImage, BuiltIn},
+            "Keeps a circle of the image, and lets the colours of its rim stream outwards in spirals.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputCenter);
+  VL_INPUT(BWNumber, inputRotation, .type = Angle, .def = 0, .sliderMin = 0, .sliderMax = kPi / 2, .identity = 0,
+           .about = "How much the streaks are bent.");
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 100, .sliderMin = 1, .sliderMax = 500, .identity = 0);
+
+  Ref<VLImage> output() override {
+    const double radius = inputRadius->doubleValue(), bend = inputRotation->floatValue() / (2 * kPi);
+    if (!inputImage || !(radius >= 0.001)) return inputImage;
+    const LXPoint center = pointOf(inputCenter);
+    const Region region = [=](int, const LXRect& r) {
+      if (farthestFrom(center, cornersOf(r)) <= radius) return r;
+      if (bend != 0 || LXRectIsInfinite(r)) return squareAround(center, radius);
+      return boundsThroughCentre(
+          r, center, [&](LXPoint p) { return center + (p - center) * std::min(1.0, radius / length(p - center)); });
+    };
+    return kernelImage(VL::_lighttunnel, LXRectInfinite, region, inputImage, {vec(center.x, center.y, radius, bend)});
+  }
+};
+
+class VLCircleSplashDistortion final : public VLFilter {
+  VL_FILTER(VLCircleSplashDistortion, VLFilter, "6", "10.4", {DistortionEffect, Video, StillImage, BuiltIn},
+            "Keeps a circle of the image, and draws the colours of its rim straight outwards.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputCenter);
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 150, .min = 0, .sliderMin = 0, .sliderMax = 1000);
+
+  Ref<VLImage> output() override {
+    const double radius = inputRadius->floatValue();
+    if (!inputImage || !(radius >= 0.001)) return inputImage;
+    const LXPoint center = pointOf(inputCenter);
+    return kernelImage(VL::_circleSplash, LXRectInfinite, always(squareAround(center, radius + 1)), inputImage,
+                       {vec(center), radius});
+  }
+};
+
+class VLCircularWrap final : public VLFilter {
+  VL_FILTER(VLCircularWrap, VLFilter, "9", "10.5", {DistortionEffect, Video, StillImage, BuiltIn},
+            "Bends the image clockwise around a circle, with its lower edge on the circle.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputCenter);
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 150, .min = 0, .sliderMin = 0, .sliderMax = 600);
+  VL_INPUT(BWNumber, inputAngle, .about = "The direction in which the image's left edge lies, in radians.");
+
+  static constexpr double kLargest = 20000;
+
+  Ref<VLImage> output() override {
+    if (std::fabs(inputRadius->floatValue()) < 0.001 || !inputCenter) return inputImage;
+    const LXRect e = inputImage->extent();
+    if (e.width > kLargest || e.height > kLargest) return nullptr;
+    const LXPoint center = pointOf(inputCenter);
+    const double radius = within(inputRadius->floatValue(), 0.01, INFINITY);
+    // The angles of the middles of the first column and the last.
+    const double first = inputAngle->floatValue(), last = first - (e.width - 1) / radius;
+    const double from = std::min(first, last), to = std::max(first, last);
+    // Cropped, since the sector ends in the middles of the outermost pixels.
+    return kernelImage(VL::_circularWrap, LXRectInfinite, always(LXRectInset(e, -1, -1)), inputImage,
+                       {vec(center), e.y + 0.5 - radius, -radius, e.x + 0.5 + (first - from) * radius, from})
+        ->imageByCroppingToRect(boundsOfSector(center, radius, radius + e.height - 1, from, to));
+  }
+};
+
+}  // namespace

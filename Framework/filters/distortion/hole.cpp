@@ -1,0 +1,40 @@
+// Opens a point of the image into a clear circle; all of the image is still there, around it.
+#include "filters/distortion/hole.vlkl.h"
+#include "filters/geometry/warp-geometry.h"
+
+namespace {
+
+class VLHoleDistortion final : public VLFilter {
+  VL_FILTER(VLHoleDistortion, VLFilter, "6", "10.4", {DistortionEffect, Video, StillImage, BuiltIn},
+            "Opens a round hole in the image and pushes the image aside.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputCenter);
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 150, .min = 0.01, .sliderMin = 0.01, .sliderMax = 1000,
+           .identity = 0.1);
+
+  bool isIdentity() override { return inputRadius->doubleValue() <= 0.1; }
+  Ref<VLImage> output() override {
+    if (isIdentity()) return inputImage;
+    const LXPoint center = pointOf(inputCenter);
+    const double radius = inputRadius->doubleValue(), radius2 = radius * radius;
+    const Region region = [=](int, const LXRect& r) {
+      return boundsThroughCentre(r, center, [&](LXPoint p) {
+        const double distance2 = dot(p - center, p - center);
+        return distance2 <= radius2 ? center : p - (p - center) * (radius2 / distance2);
+      });
+    };
+    // Cropped, since an edge of the image that passes near the centre has its softness drawn around the hole.
+    const auto pushed = kernelImage(VL::_holeDistortion, LXRectInfinite, region, inputImage, {vec(center), radius2})
+                            ->imageByCroppingToRect(LXRectIntegral(computeDOD(center, radius2)));
+    return kernelImage(VL::_holeAntialias, pushed->extent(), {pushed, vec(center), radius});
+  }
+
+  LXRect computeDOD(LXPoint center, double radius2) const {
+    return boundsThroughCentre(inputImage->extent(), center, [&](LXPoint p) {
+      const double distance2 = dot(p - center, p - center);
+      return distance2 < 1e-5 ? p : center + (p - center) * ((1 + std::sqrt(1 + 4 * radius2 / distance2)) / 2);
+    });
+  }
+};
+
+}  // namespace

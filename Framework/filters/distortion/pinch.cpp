@@ -1,0 +1,77 @@
+// Draws what lies within a radius towards the centre, and spreads what lies beyond.
+#include "Basework/Log.h"
+#include "filters/distortion/pinch.vlkl.h"
+#include "filters/geometry/warp-geometry.h"
+
+namespace {
+
+struct Pinch {
+  LXPoint center;
+  double radius, scale;
+
+  // The place that a point of the result shows.
+  LXPoint map_point(LXPoint p) const {
+    const double r = length(p - center) / radius + 0.000001;
+    return center + (p - center) * (scale >= 1 && r > 1 ? std::pow(r, -scale / 2) : 1 - scale + scale / std::sqrt(r));
+  }
+
+  // Where a point of the image is shown.
+  LXPoint map_point_inv(LXPoint p) const {
+    const double distance = length(p - center), r = distance / radius;
+    if (distance < 0.001) return p;
+    if (scale >= 1 && r >= 1) return center + (p - center) * std::pow(r, scale / (2 - scale));
+    // Solves (1 - scale) x² + scale x = r, in the form that holds at a scale of 1 too.
+    const double x = 2 * r / (scale + std::sqrt(scale * scale + 4 * (1 - scale) * r));
+    return center + (p - center) * (x * x / r);
+  }
+
+  LXRect computeDOD(const LXRect& extent) const {
+    return LXRectIntegral(boundsThroughCentre(extent, center, [this](LXPoint p) { return map_point_inv(p); }));
+  }
+
+  LXRect regionOf(const LXRect& r) const {
+    const LXRect region = boundsThroughCentre(r, center, [this](LXPoint p) { return map_point(p); });
+    if (scale > 0) return region;
+    // With a negative scale, points near the centre show its other side.
+    const double turned = radius * scale * scale / (1 - scale);
+    return LXRectIntersectsRect(r, squareAround(center, turned / (1 - scale)))
+               ? LXRectUnion(region, squareAround(center, turned / 4))
+               : region;
+  }
+};
+
+class VLPinchDistortion final : public VLFilter {
+  VL_FILTER(VLPinchDistortion, VLFilter, "6", "10.4", {DistortionEffect, Video, StillImage, BuiltIn},
+            "Draws the image towards a point, and stretches what lies farther out.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputCenter);
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 300, .min = 0, .sliderMin = 0, .sliderMax = 1000,
+           .identity = 0, .about = "The distance from the centre at which the image stays in its place.");
+  VL_INPUT(BWNumber, inputScale, .type = Scalar, .def = 0.5, .min = 0, .sliderMin = 0, .sliderMax = 2, .identity = 0,
+           .about = "The strength, up to 2.");
+
+  Ref<VLImage> output() override {
+    const double asked = inputScale->floatValue();
+    if (!inputImage || !(std::fabs(asked) >= 0.001)) return inputImage;
+    if (asked > 2) {
+      BWLog("Invalid scale %g in VLPinchDistortion, must be less than 2", asked);
+      return nullptr;
+    }
+    const Pinch pinch{pointOf(inputCenter), std::fabs(inputRadius->floatValue()), std::min(asked, 1.9)};
+    if (pinch.radius < 1) return withoutRadius(pinch.center, pinch.scale);
+    // Cropped, since the image's soft edge is stretched far beyond where its extent lands.
+    return kernelImage(pinch.scale < 1 ? VL::_pinchDistortionScaleLT1 : VL::_pinchDistortionScaleGE1, LXRectInfinite,
+                       [pinch](int, const LXRect& r) { return pinch.regionOf(r); }, inputImage,
+                       {vec(pinch.center), vec(pinch.radius, 1 / pinch.radius, pinch.scale, -pinch.scale / 2)})
+        ->imageByCroppingToRect(pinch.computeDOD(inputImage->extent()));
+  }
+
+  // Only the stretching is left.
+  Ref<VLImage> withoutRadius(LXPoint center, double scale) const {
+    if (scale >= 0.999) return centerPixelImage(inputImage, center);
+    const double a = 1 / (1 - scale);
+    return inputImage->imageByApplyingTransform({a, 0, 0, a, (1 - a) * center.x, (1 - a) * center.y});
+  }
+};
+
+}  // namespace

@@ -1,0 +1,92 @@
+// Turns the image within a circle, each ring by its own angle.
+#include "filters/distortion/twirl.vlkl.h"
+#include "filters/geometry/warp-geometry.h"
+
+namespace {
+
+struct Whirl {
+  LXPoint center;
+  double radius, angle;
+  // The share of the angle by which a ring turns; t is 1 at the centre and 0 at the rim.
+  double (*share)(double t, double distance);
+  // Smaller circles are read whole, which costs less than finding the part.
+  double tracedFromRadius;
+
+  LXRect square() const { return squareAround(center, radius); }
+
+  LXPoint source(LXPoint p) const {
+    const LXPoint d = p - center;
+    const double distance = std::max(length(d), 0.001);
+    if (distance >= radius) return p;
+    const LXPoint turn = direction(angle * share(1 - distance / radius, distance));
+    return center + LXPoint{dot(d, turn), d.y * turn.x - d.x * turn.y};
+  }
+
+  // Nothing is torn, so what a rectangle reads lies within what its edges read.
+  LXRect traced(const LXRect& r) const {
+    Points edges;
+    for (int i = 0; i <= r.width; ++i)
+      edges.insert(edges.end(), {source({r.x + i, r.y}), source({r.x + i, r.y + r.height})});
+    for (int i = 0; i <= r.height; ++i)
+      edges.insert(edges.end(), {source({r.x, r.y + i}), source({r.x + r.width, r.y + i})});
+    return boundsOf(edges);
+  }
+
+  Region region() const {
+    return [*this](int, const LXRect& r) {
+      constexpr double kLongestTraced = 8192;
+      if (!LXRectIntersectsRect(r, square()) || LXRectContainsRect(r, square())) return r;
+      const LXRect whole = LXRectIntegral(r);
+      const bool trace = radius >= tracedFromRadius && whole.width <= kLongestTraced && whole.height <= kLongestTraced;
+      return trace ? traced(whole) : LXRectUnion(r, square());
+    };
+  }
+};
+
+bool changesNothing(const Ref<BWNumber>& radius, const Ref<BWNumber>& angle) {
+  return std::fabs(radius->floatValue()) < 0.001 || std::fabs(angle->floatValue()) < 0.001;
+}
+
+class VLTwirlDistortion final : public VLFilter {
+  VL_FILTER(VLTwirlDistortion, VLFilter, "5", "10.4", {DistortionEffect, Video, StillImage, BuiltIn},
+            "Twists the image within a circle, most at its centre.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputCenter);
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 300, .min = 0, .sliderMin = 0, .sliderMax = 500,
+           .identity = 300);
+  VL_INPUT(BWNumber, inputAngle, .def = kPi, .sliderMin = -4 * kPi, .sliderMax = 4 * kPi,
+           .about = "How far the centre is turned, in radians.");
+
+  Ref<VLImage> output() override {
+    if (!inputImage || changesNothing(inputRadius, inputAngle)) return inputImage;
+    const Whirl twirl{pointOf(inputCenter), std::fabs(inputRadius->floatValue()), inputAngle->floatValue(),
+                      [](double t, double) { return (3 - 2 * t) * t * t; }, 500};
+    const LXRect e = inputImage->extent();
+    return kernelImage(VL::_twirl, LXRectIntersectsRect(e, twirl.square()) ? LXRectUnion(e, twirl.square()) : e,
+                       twirl.region(), inputImage,
+                       {vec(twirl.center.x, twirl.center.y, 1 / twirl.radius, twirl.angle)});
+  }
+};
+
+class VLVortexDistortion final : public VLFilter {
+  VL_FILTER(VLVortexDistortion, VLFilter, "6", "10.4", {DistortionEffect, Video, StillImage, BuiltIn},
+            "Winds the image around a point like water around a drain.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputCenter);
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 300, .min = 0, .sliderMin = 0, .sliderMax = 800,
+           .identity = 0);
+  VL_INPUT(BWNumber, inputAngle, .def = 18 * kPi, .sliderMin = -30 * kPi, .sliderMax = 30 * kPi,
+           .about = "How far the image is turned one pixel from the centre, in radians.");
+
+  bool isIdentity() override { return changesNothing(inputRadius, inputAngle); }
+  Ref<VLImage> output() override {
+    if (!inputImage || !inputCenter) return nullptr;
+    if (isIdentity()) return inputImage;
+    const Whirl vortex{pointOf(inputCenter), std::fabs(inputRadius->floatValue()), inputAngle->floatValue(),
+                       [](double t, double distance) { return t * t / distance; }, 300};
+    return kernelImage(VL::_vortexDistortion, LXRectUnion(inputImage->extent(), vortex.square()), vortex.region(),
+                       inputImage, {vec(vortex.center), vec(1 / vortex.radius, vortex.angle)});
+  }
+};
+
+}  // namespace

@@ -1,0 +1,124 @@
+// The image with its mirror images: at one line, at its own four edges, or between two mirrors that meet.
+#include "core/geometry.h"
+#include "filters/geometry/warp-geometry.h"
+#include "filters/tile/mirrors.vlkl.h"
+
+namespace {
+
+// A mirror that always shows the larger part of a picture: where the picture's centre lies behind it, the picture is
+// moved until the centre is as far before it.
+class Mirror {
+ public:
+  Mirror(LXPoint onLine, double angle, LXPoint center)
+      : onLine_(onLine), normal_(direction(-angle)), center_(center), k_(dot(onLine - center, normal_)) {}
+
+  LXRect computeDOD(const LXRect& extent) const {
+    if (LXRectIsNull(extent) || LXRectIsInfinite(extent)) return extent;
+    Points shown;
+    for (const LXPoint p : before(cornersOf(LXRectOffset(extent, -shift().x, -shift().y))))
+      shown.insert(shown.end(), {p, reflected(p)});
+    return boundsOf(shown);
+  }
+
+  LXRect regionOf(const LXRect& r) const {
+    if (LXRectIsNull(r) || LXRectIsInfinite(r)) return r;
+    Points read = before(cornersOf(r));
+    for (const LXPoint p : clipToHalfplane(cornersOf(r), onLine_, normal_)) read.push_back(reflected(p));
+    return LXRectOffset(boundsOf(read), shift().x, shift().y);
+  }
+
+  Arguments arguments() const {
+    const auto [x, y] = normal_;
+    const LXPoint behind = normal_ * (2 * std::max(k_, 0.0));
+    return {vec(center_), vec(x, y, -dot(onLine_, normal_)), vec(shift().x, shift().y, behind.x, behind.y),
+            vec(y * y - x * x, -2 * x * y, -2 * x * y, x * x - y * y)};
+  }
+
+ private:
+  LXPoint shift() const { return normal_ * (2 * std::max(-k_, 0.0)); }  // from a place before the mirror to its source
+  Points before(const Points& outline) const { return clipToHalfplane(outline, onLine_, normal_ * -1); }
+  LXPoint reflected(LXPoint p) const { return p - normal_ * (2 * dot(p - onLine_, normal_)); }
+
+  LXPoint onLine_, normal_, center_;  // the normal points behind the mirror
+  double k_;                          // how far the centre lies before it
+};
+
+class VLMirror final : public VLFilter {
+  VL_FILTER(VLMirror, VLFilter, .categories = {TileEffect, Video, StillImage, BuiltIn, TavrinPrivate},
+            .about = "Shows the image on one side of a line and its mirror image on the other.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputPoint, .type = Position, .def = {150, 150}, .about = "A point on the line.");
+  VL_INPUT(BWNumber, inputAngle, .def = kPi, .about = "How far the line leans clockwise from upright, in radians.");
+
+  Ref<VLImage> output() override {
+    if (!inputImage) return nullptr;
+    const LXRect e = inputImage->extent();
+    const LXPoint point = pointOf(inputPoint);
+    const Mirror mirror(point, inputAngle->doubleValue(),
+                        LXRectIsInfinite(e) ? point : LXPoint{LXRectGetMidX(e), LXRectGetMidY(e)});
+    return kernelImage(
+        VL::_mirror, VL::Rectangle(mirror.computeDOD(e)).integralize(0.0001),
+        [mirror](int, const LXRect& r) { return mirror.regionOf(r); }, inputImage, mirror.arguments());
+  }
+};
+
+// What [low, high] reads of the part [a, b] of an axis, which is mirrored at both its ends.
+Stretch readBetweenMirrors(double low, double high, double a, double b) {
+  const double from = std::max(a, std::min(low, 2 * b - high)), to = std::min(b, std::max(high, 2 * a - low));
+  return {from, to - from};
+}
+
+class VLWrapMirror final : public VLFilter {
+  VL_FILTER(VLWrapMirror, VLFilter, .categories = {TavrinPrivate},
+            .about = "Surrounds the image with its eight mirror images.")
+  VL_INPUT(VLImage, inputImage);
+
+  Ref<VLImage> output() override {
+    const LXRect e = inputImage->extent();
+    if (!inputImage || LXRectIsInfinite(e)) return inputImage;
+    const Region region = [e](int, const LXRect& r) {
+      const Stretch x = readBetweenMirrors(LXRectGetMinX(r), LXRectGetMaxX(r), LXRectGetMinX(e), LXRectGetMaxX(e));
+      const Stretch y = readBetweenMirrors(LXRectGetMinY(r), LXRectGetMaxY(r), LXRectGetMinY(e), LXRectGetMaxY(e));
+      return LXRect{x.start, y.start, x.length, y.length};
+    };
+    return kernelImage(VL::_wrapMirror, LXRectInset(e, -e.width, -e.height), region, inputImage,
+                       {VLVector::vectorWithLXRect(e)});
+  }
+};
+
+class VLKaleidoscope final : public VLFilter {
+  VL_FILTER(VLKaleidoscope, VLFilter, "9", "10.4", {TileEffect, Video, StillImage, BuiltIn},
+            "Mirrors a wedge of the image all around its tip.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputCount, .type = Scalar, .def = 6, .min = 1, .sliderMin = 1, .sliderMax = 64,
+           .about = "How often the wedge and its mirror image go around.");
+  VL_INPUT(VLVector, inputCenter, .about = "The tip of the wedge.");
+  VL_INPUT(BWNumber, inputAngle, .about = "The direction of the wedge's first edge, in radians.");
+
+  // Wedges are then thinner than a pixel in any picture.
+  static constexpr double kMostWedges = 1 << 20;
+
+  Ref<VLImage> output() override {
+    if (!inputImage) return nullptr;
+    const LXPoint center = pointOf(inputCenter);
+    const double count = std::floor(within(inputCount->floatValue(), 1, kMostWedges));
+    const double from = inputAngle->floatValue(), to = from + kPi / count;
+    const Region region = [=](int, const LXRect& r) {
+      return LXRectInset(boundsOfSector(center, 0, farthestFrom(center, cornersOf(r)), from, to), -1, -1);
+    };
+    const auto [c, s] = direction(from);
+    return kernelImage(
+        VL::_kaleida, _outputExtent(center, from, to), region, inputImage,
+        {vec(center.x, center.y, 2 * kPi / count, count / (2 * kPi)), vec(c, s, -s, c), vec(c, -s, s, c)});
+  }
+
+  // As far around as the image reaches in the wedge.
+  LXRect _outputExtent(LXPoint center, double from, double to) const {
+    const LXRect e = inputImage->extent();
+    if (LXRectIsNull(e) || LXRectIsInfinite(e)) return e;
+    const Points half = clipToHalfplane(cornersOf(e), center, direction(from + kPi / 2));
+    return squareAround(center, farthestFrom(center, clipToHalfplane(half, center, direction(to - kPi / 2))));
+  }
+};
+
+}  // namespace
