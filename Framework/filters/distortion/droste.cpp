@@ -30,7 +30,8 @@ class VLDroste final : public VLFilter {
     if (logScale == 0 || !std::isfinite(logScale)) return inputImage;
     const double strands = std::round(within(inputStrands->floatValue(), 1, INFINITY));
     const double period = std::round(inputPeriodicity->floatValue());
-    return kernelImage(VL::_droste, LXRectInfinite, always(e), inputImage,
+    // Clamped, or the image's soft edge would be a clear seam between the copies.
+    return kernelImage(VL::_droste, LXRectInfinite, always(e), inputImage->imageByClampingToExtent(),
                        {vec(center), vec(strands, period * logScale / (2 * kPi)), logScale,
                         vec(inputRotation->doubleValue(), 1 / within(inputZoom->doubleValue(), 0.01, 5)), vec(half)});
   }

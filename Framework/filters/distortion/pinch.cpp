@@ -1,5 +1,5 @@
 // Draws what lies within a radius towards the centre, and spreads what lies beyond.
-#include "Basework/Log.h"
+#include "core/log.h"
 #include "filters/distortion/pinch.vlkl.h"
 #include "filters/geometry/warp-geometry.h"
 
@@ -54,7 +54,7 @@ class VLPinchDistortion final : public VLFilter {
     const double asked = inputScale->floatValue();
     if (!inputImage || !(std::fabs(asked) >= 0.001)) return inputImage;
     if (asked > 2) {
-      BWLog("Invalid scale %g in VLPinchDistortion, must be less than 2", asked);
+      vl_logger_filter().log(BWLog::Error, "Invalid scale %g in VLPinchDistortion, must be less than 2", asked);
       return nullptr;
     }
     const Pinch pinch{pointOf(inputCenter), std::fabs(inputRadius->floatValue()), std::min(asked, 1.9)};

@@ -11,6 +11,7 @@ struct Whirl {
   double (*share)(double t, double distance);
   // Smaller circles are read whole, which costs less than finding the part.
   double tracedFromRadius;
+  double bulge;  // the most that a turned edge strays from the line between two of its pixels
 
   LXRect square() const { return squareAround(center, radius); }
 
@@ -18,8 +19,7 @@ struct Whirl {
     const LXPoint d = p - center;
     const double distance = std::max(length(d), 0.001);
     if (distance >= radius) return p;
-    const LXPoint turn = direction(angle * share(1 - distance / radius, distance));
-    return center + LXPoint{dot(d, turn), d.y * turn.x - d.x * turn.y};
+    return center + turned(d, -angle * share(1 - distance / radius, distance));
   }
 
   // Nothing is torn, so what a rectangle reads lies within what its edges read.
@@ -29,7 +29,7 @@ struct Whirl {
       edges.insert(edges.end(), {source({r.x + i, r.y}), source({r.x + i, r.y + r.height})});
     for (int i = 0; i <= r.height; ++i)
       edges.insert(edges.end(), {source({r.x, r.y + i}), source({r.x + r.width, r.y + i})});
-    return boundsOf(edges);
+    return LXRectInset(boundsOf(edges), -bulge, -bulge);
   }
 
   Region region() const {
@@ -37,7 +37,8 @@ struct Whirl {
       constexpr double kLongestTraced = 8192;
       if (!LXRectIntersectsRect(r, square()) || LXRectContainsRect(r, square())) return r;
       const LXRect whole = LXRectIntegral(r);
-      const bool trace = radius >= tracedFromRadius && whole.width <= kLongestTraced && whole.height <= kLongestTraced;
+      const bool trace = radius >= tracedFromRadius && bulge < radius && whole.width <= kLongestTraced &&
+                         whole.height <= kLongestTraced;
       return trace ? traced(whole) : LXRectUnion(r, square());
     };
   }
@@ -59,12 +60,16 @@ class VLTwirlDistortion final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage || changesNothing(inputRadius, inputAngle)) return inputImage;
-    const Whirl twirl{pointOf(inputCenter), std::fabs(inputRadius->floatValue()), inputAngle->floatValue(),
-                      [](double t, double) { return (3 - 2 * t) * t * t; }, 500};
+    const double radius = std::fabs(inputRadius->floatValue()), angle = inputAngle->floatValue();
+    const Whirl twirl{.center = pointOf(inputCenter),
+                      .radius = radius,
+                      .angle = angle,
+                      .share = [](double t, double) { return (3 - 2 * t) * t * t; },
+                      .tracedFromRadius = 500,
+                      .bulge = 0.3 * angle * angle / radius};
     const LXRect e = inputImage->extent();
     return kernelImage(VL::_twirl, LXRectIntersectsRect(e, twirl.square()) ? LXRectUnion(e, twirl.square()) : e,
-                       twirl.region(), inputImage,
-                       {vec(twirl.center.x, twirl.center.y, 1 / twirl.radius, twirl.angle)});
+                       twirl.region(), inputImage, {vec(twirl.center.x, twirl.center.y, 1 / radius, angle)});
   }
 };
 
@@ -82,10 +87,15 @@ class VLVortexDistortion final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || !inputCenter) return nullptr;
     if (isIdentity()) return inputImage;
-    const Whirl vortex{pointOf(inputCenter), std::fabs(inputRadius->floatValue()), inputAngle->floatValue(),
-                       [](double t, double distance) { return t * t / distance; }, 300};
+    const double radius = std::fabs(inputRadius->floatValue()), angle = inputAngle->floatValue();
+    const Whirl vortex{.center = pointOf(inputCenter),
+                       .radius = radius,
+                       .angle = angle,
+                       .share = [](double t, double distance) { return t * t / distance; },
+                       .tracedFromRadius = 300,
+                       .bulge = std::sqrt(std::fabs(angle))};
     return kernelImage(VL::_vortexDistortion, LXRectUnion(inputImage->extent(), vortex.square()), vortex.region(),
-                       inputImage, {vec(vortex.center), vec(1 / vortex.radius, vortex.angle)});
+                       inputImage, {vec(vortex.center), vec(1 / radius, angle)});
   }
 };
 

@@ -14,6 +14,9 @@ inline LXPoint operator*(LXPoint p, double k) { return {p.x * k, p.y * k}; }
 inline double dot(LXPoint a, LXPoint b) { return a.x * b.x + a.y * b.y; }
 inline double length(LXPoint p) { return std::sqrt(dot(p, p)); }
 inline LXPoint direction(double angle) { return {std::cos(angle), std::sin(angle)}; }
+inline LXPoint turned(LXPoint p, double angle) {
+  return LXPointApplyAffineTransform(p, LXAffineTransformMakeRotation(angle));
+}
 
 // In single precision, as kernels get it.
 inline LXPoint pointOf(const Ref<VLVector>& v) { return {static_cast<float>(v->X()), static_cast<float>(v->Y())}; }

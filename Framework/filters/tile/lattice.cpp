@@ -6,7 +6,7 @@ LXRect Lattice::bounds(Points points) const {
 }
 
 Ref<VLVector> Lattice::ftrans() const {
-  const VL::Affine m = toPlane_.inverse();
+  const LXAffineTransform m = LXAffineTransformInvert(toPlane_);
   return vec(m.a, m.c, m.b, m.d);
 }
 

@@ -1,13 +1,12 @@
 // Tiles that fold the plane into a part of one cell of a lattice.
 #pragma once
-#include "core/geometry.h"
 #include "filters/geometry/warp-geometry.h"
 
 // Has its own coordinates, in which the corners of its cells are the whole numbers: (0, 0) is the centre, and (1, 0)
 // and (0, 1) end the two edges of the cell that begins there.
 class Lattice {
  public:
-  Lattice(LXPoint center, LXPoint e1, LXPoint e2) : toPlane_(e1.x, e1.y, e2.x, e2.y, center.x, center.y) {}
+  Lattice(LXPoint center, LXPoint e1, LXPoint e2) : toPlane_{e1.x, e1.y, e2.x, e2.y, center.x, center.y} {}
   // Edges of one length: the first at the angle, the second a further `opening` on.
   static Lattice rhombic(LXPoint center, double width, double angle, double opening) {
     return {center, direction(angle) * width, direction(angle + opening) * width};
@@ -20,7 +19,7 @@ class Lattice {
   LXPoint center() const { return {toPlane_.tx, toPlane_.ty}; }
   double cellArea() const { return std::fabs(toPlane_.a * toPlane_.d - toPlane_.b * toPlane_.c); }
   LXPoint toPlane(LXPoint t) const { return LXPointApplyAffineTransform(t, toPlane_); }
-  LXPoint fromPlane(LXPoint p) const { return LXPointApplyAffineTransform(p, toPlane_.inverse()); }
+  LXPoint fromPlane(LXPoint p) const { return LXPointApplyAffineTransform(p, LXAffineTransformInvert(toPlane_)); }
   LXRect bounds(Points latticePoints) const;  // in the plane
 
   // The arguments of the kernels: the rows of the matrices into the lattice's coordinates, and back.
@@ -28,7 +27,7 @@ class Lattice {
   Ref<VLVector> btrans() const { return vec(toPlane_.a, toPlane_.c, toPlane_.b, toPlane_.d); }
 
  private:
-  VL::Affine toPlane_;
+  LXAffineTransform toPlane_;
 };
 
 // The parts of a cell that kernels fold into, in the lattice's coordinates.

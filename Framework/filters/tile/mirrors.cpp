@@ -106,10 +106,9 @@ class VLKaleidoscope final : public VLFilter {
     const Region region = [=](int, const LXRect& r) {
       return LXRectInset(boundsOfSector(center, 0, farthestFrom(center, cornersOf(r)), from, to), -1, -1);
     };
-    const auto [c, s] = direction(from);
     return kernelImage(
         VL::_kaleida, _outputExtent(center, from, to), region, inputImage,
-        {vec(center.x, center.y, 2 * kPi / count, count / (2 * kPi)), vec(c, s, -s, c), vec(c, -s, s, c)});
+        {vec(center.x, center.y, 2 * kPi / count, count / (2 * kPi)), turnedAxes(from), turnedAxes(-from)});
   }
 
   // As far around as the image reaches in the wedge.

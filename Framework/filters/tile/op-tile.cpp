@@ -20,20 +20,20 @@ class VLOpTile final : public VLFilter {
     const LXPoint center = pointOf(inputCenter);
     const float width = inputWidth->floatValue(), perWidth = 1 / width, perScale = 1 / inputScale->floatValue();
     if (!std::isfinite(perWidth) || !std::isfinite(perScale)) return centerPixelImage(inputImage, center);
-    const LXPoint row = direction(inputAngle->floatValue()) * perScale, secondRow{-row.y, row.x};
+    const double angle = inputAngle->floatValue();
     // The squares at the rectangle's corners come from farthest apart.
     const Region region = [=](int, const LXRect& r) {
       Points read;
       for (const LXPoint p : cornersOf(r)) {
         const LXPoint cells = (p - center) * perWidth;
         const LXPoint corner = LXPoint{std::floor(cells.x), std::floor(cells.y)} * width;
-        const LXPoint from = center + LXPoint{dot(corner, row), dot(corner, secondRow)};
+        const LXPoint from = center + turned(corner, -angle) * perScale;
         read.insert(read.end(), {from, from + LXPoint{width, width}});
       }
       return boundsOf(read);
     };
     return kernelImage(VL::_opTile, LXRectInfinite, region, inputImage,
-                       {vec(center), vec(perWidth, width), vec(row.x, row.y, secondRow.x, secondRow.y)});
+                       {vec(center), vec(perWidth, width), turnedAxes(angle, perScale)});
   }
 };
 
