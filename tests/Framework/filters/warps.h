@@ -31,6 +31,7 @@ struct Warp {
   std::function<Place(Place)> source;
   // Of the colour, for filters that darken, clear or crop.
   std::function<vec4(Place)> share = [](Place) { return vec4{1, 1, 1, 1}; };
+  uint64_t passes = 1;  // with a colour filter before it and one after
 };
 inline vec4 withinExtent(Place p) {
   return vec4{1, 1, 1, 1} * float(LXRectContainsPoint(kExtent, {p.real(), p.imag()}));
@@ -61,6 +62,18 @@ inline void expectRegionsToHold(const Warp& warp, const Ref<VLImage>& input, con
   EXPECT_EQ(missed, 0) << "pixels read outside their piece's region";
 }
 
+inline uint64_t passesBetweenColorFilters(const Warp& warp) {
+  const auto image = places()
+                         ->imageByApplyingFilter("VLVignette", {{"inputIntensity", 1}})
+                         ->imageByApplyingFilter(warp.name, warp.inputs)
+                         ->imageByApplyingFilter("VLSepiaTone");
+  const Picture p = blankPicture(kShown);
+  const auto task = image_render_to_bitmap(plainContext(Renderer::GPU), image->_internalRepresentation(), kShown,
+                                           nullptr, p.bitmap, nullptr);
+  task->waitUntilCompleted();
+  return task->totals().passes;
+}
+
 inline void expectWarp(const Warp& warp) {
   SCOPED_TRACE(std::string(warp.name) + " " + warp.inputs->description());
   const auto input = places(), output = input->imageByApplyingFilter(warp.name, warp.inputs);
@@ -79,6 +92,7 @@ inline void expectWarp(const Warp& warp) {
     EXPECT_LE(d.count, 5) << nameOf(renderer) << " " << d.first;
   }
   expectRegionsToHold(warp, input, output);
+  EXPECT_EQ(passesBetweenColorFilters(warp), warp.passes);
 }
 
 }  // namespace VL::warps
