@@ -50,10 +50,10 @@ class VLBicubicScaleTransform final : public VLFilter {
 
   float b() const { return numberWithin(inputB->doubleValue(), 0, 1); }
   float c() const { return numberWithin(inputC->doubleValue(), 0, 1); }
-  float scaleY() const { return numberWithin(inputScale->doubleValue(), 0, kLargest); }
+  float scaleY() const { return numberWithin(inputScale->doubleValue(), 0, kLargestScale); }
   float scaleX() const {
     return numberWithin(std::max(inputScale->doubleValue(), 0.0) * std::max(inputAspectRatio->doubleValue(), 0.0), 0,
-                        kLargest);
+                        kLargestScale);
   }
 
   bool isIdentity() override {
@@ -84,9 +84,6 @@ class VLBicubicScaleTransform final : public VLFilter {
     if (b() == 1 && c() == 0) return scaled(image, VL::_cubicUpsample10, up, {step});
     return scaled(image, c() == 0 ? VL::_cubicUpsampleX0 : VL::_cubicUpsample, up, {step, near, far});
   }
-
- private:
-  static constexpr double kLargest = 1e30;  // an extent times it is still a number
 };
 
 }  // namespace

@@ -2,6 +2,8 @@
 #pragma once
 #include "filters/filter-kit.h"
 
+inline constexpr double kLargestScale = 1e30;  // an extent times it is still a number
+
 struct ScalingPass {
   double sx = 1, sy = 1;  // the size of the result over that of the image
   // What the kernel reads around a place, and how far its result fades out, counted in the larger pixels of the two.
@@ -12,3 +14,7 @@ struct ScalingPass {
 };
 // A kernel of (sampler, parameters…) that reads the image at its own place divided by the factors, between pixels too.
 Ref<VLImage> scaled(const Ref<VLImage>&, const VL::GeneralKernel&, const ScalingPass&, const Arguments& parameters);
+
+// The image scaled and moved so that its extent, which must be finite, falls on the rectangle; around it its edge
+// pixels go on for ever. Reductions average what they leave out.
+Ref<VLImage> laidOver(const Ref<VLImage>&, const LXRect&);

@@ -32,7 +32,7 @@ struct Weights {
   int first;
   std::vector<double> of;
 };
-Weights weights(int pixel, double factor, const Window& window) {
+Weights weights(double pixel, double factor, const Window& window) {
   const double stretch = std::max(1 / factor, 1.0), center = (pixel + 0.5) / factor;
   Weights w{int(std::floor(center - 3 * stretch)) - 1, {}};
   double sum = 0;
@@ -40,6 +40,13 @@ Weights weights(int pixel, double factor, const Window& window) {
     sum += w.of.emplace_back(window((i + 0.5 - center) / stretch));
   for (double& v : w.of) v /= sum;
   return w;
+}
+vec4 weightedMean(const Weights& across, const Weights& down, const Colors& colors) {
+  vec4 sum{};
+  for (size_t j = 0; j < down.of.size(); j++)
+    for (size_t i = 0; i < across.of.size(); i++)
+      sum = sum + colors(across.first + int(i), down.first + int(j)) * float(across.of[i] * down.of[j]);
+  return sum;
 }
 
 TEST(Scaling, IsAWeightedMean) {
@@ -69,15 +76,81 @@ TEST(Scaling, IsAWeightedMean) {
     const int w = int(kWidth * c.sx), h = int(kHeight * c.sy);
     expectPicture(
         source()->imageByApplyingFilter(c.name, c.inputs), {0, 0, double(w), double(h)},
-        [&](int x, int y) {
-          const Weights across = weights(x, c.sx, c.window), down = weights(y, c.sy, c.window);
-          vec4 sum{};
-          for (size_t j = 0; j < down.of.size(); j++)
-            for (size_t i = 0; i < across.of.size(); i++)
-              sum = sum + colorAt(across.first + int(i), down.first + int(j)) * float(across.of[i] * down.of[j]);
-          return sum;
-        },
+        [&](int x, int y) { return weightedMean(weights(x, c.sx, c.window), weights(y, c.sy, c.window), colorAt); },
         c.tolerance);
+  }
+}
+
+// The tables of the fixed ratios are samples of the window that the filter for any ratio computes. Their first pixel
+// lies on the first of the source, and not in the middle of those that it covers.
+TEST(Scaling, BySmallFractionsIsAWeightedMeanOfTheClampedPicture) {
+  const Window window = [](double x) {
+    const double a = std::numbers::pi * x;
+    return std::fabs(x) >= 3 ? 0 : x == 0 ? 1 : std::sin(a) / a * std::pow(std::cos(a / 8), 4);
+  };
+  const struct {
+    const char* name;
+    double scale;
+    bool fixed = true;
+  } cases[] = {{"VLTPW50Percent", 0.5},
+               {"VLTPW60Percent", 0.6},
+               {"VLTPW66Percent", 2.0 / 3},
+               {"VLTPW75Percent", 0.75},
+               {"VLTPW80Percent", 0.8},
+               {"VLTavrinPellwrightScale", 0.5, false},
+               {"VLTavrinPellwrightScale", 0.85, false}};
+  // Both are whole periods of every table; far from the origin floats have no room for thousandths.
+  for (const int left : {-60, 60000})
+    for (const auto& c : cases) {
+      if (!c.fixed && left > 0) continue;
+      SCOPED_TRACE(std::string(c.name) + " from " + std::to_string(left));
+      const Ref<BWDictionary> inputs = c.fixed ? nullptr : BWDictionary::of({{"inputScale", c.scale}});
+      const auto moved = [&](const Ref<VLImage>& image) {
+        return image->imageByApplyingTransform({1, 0, 0, 1, double(left), 0})->imageByApplyingFilter(c.name, inputs);
+      };
+      const LXRect extent{std::round(left * c.scale), 0, std::round(kWidth * c.scale), std::ceil(kHeight * c.scale)};
+      const double shift = c.fixed ? (c.scale - 1) / 2 : 0;
+      EXPECT_EQ(moved(source())->extent(), extent);
+      expectPicture(
+          moved(source()), extent,
+          [&](int x, int y) {
+            return weightedMean(weights(x - extent.x + shift, c.scale, window), weights(y + shift, c.scale, window),
+                                [](int i, int j) {
+                                  return colorAt(std::clamp(i, 0, kWidth - 1), std::clamp(j, 0, kHeight - 1));
+                                });
+          },
+          4e-3f);
+      const Colors flat = [](int, int) { return vec4{0.25f, 0.5f, 1, 1}; };
+      expectPicture(moved(picture(kWidth, kHeight, flat)), extent, flat, 6e-4f);
+    }
+  for (const double other : {0.3, 2.0})
+    EXPECT_EQ(source()->imageByApplyingFilter("VLTavrinPellwrightScale", {{"inputScale", other}})->recipeDigest(),
+              source()->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", other}})->recipeDigest());
+}
+
+TEST(Scaling, ByMaximumTakesTheLargestOfItsPixels) {
+  // The source's pixels for one of the result: the two around its place, each of which was made by some halvings.
+  const auto footprint = [](int pixel, double factor) {
+    int block = 1;
+    for (; factor <= 0.5; factor *= 2) block *= 2;
+    const int first = factor == 1 ? pixel : int(std::floor((pixel + 0.5) / factor - 0.5));
+    return std::pair(first * block, (first + (factor == 1 ? 1 : 2)) * block);
+  };
+  for (const auto [sx, sy] : {std::pair{0.5, 0.5}, {0.5, 0.125}, {0.1, 1}, {0.3, 0.7}, {2, 2}, {1.25, 0.3}}) {
+    SCOPED_TRACE(std::to_string(sx) + ", " + std::to_string(sy));
+    const auto image =
+        source()->imageByApplyingFilter("VLMaximumScaleTransform", {{"inputScale", sy}, {"inputAspectRatio", sx / sy}});
+    expectPicture(image, LXRectInset(image->extent(), -2, -2), [&](int x, int y) {
+      vec4 most{};
+      const auto [left, right] = footprint(x, sx);
+      const auto [bottom, top] = footprint(y, sy);
+      for (int j = bottom; j < top; j++)
+        for (int i = left; i < right; i++) {
+          const vec4 c = colorAt(i, j);
+          most = {std::max(most.x, c.x), std::max(most.y, c.y), std::max(most.z, c.z), std::max(most.w, c.w)};
+        }
+      return most;
+    });
   }
 }
 
@@ -113,6 +186,12 @@ TEST(Scaling, GivesTheExtent) {
       {"VLBicubicScaleTransform", -1, 1, LXRectNull},
       {"VLBicubicScaleTransform", nan, 1, LXRectNull},
       {"VLBicubicScaleTransform", 1, nan, LXRectNull},
+      {"VLMaximumScaleTransform", 0.3, 1, {0, 0, 30, 30}},
+      {"VLMaximumScaleTransform", 0.125, 1, {0, 0, 13, 13}},
+      {"VLMaximumScaleTransform", 2, 1, {-2, -2, 204, 204}},
+      {"VLMaximumScaleTransform", 0, 1, LXRectNull},
+      {"VLMaximumScaleTransform", 1, -1, LXRectNull},
+      {"VLMaximumScaleTransform", 1, nan, LXRectNull},
   };
   for (const auto& c : cases) {
     const LXRect e =
@@ -120,7 +199,7 @@ TEST(Scaling, GivesTheExtent) {
     EXPECT_EQ(e, c.extent) << c.name << " by " << c.scale << ": " << e.x << " " << e.y << " " << e.width << " "
                            << e.height;
   }
-  for (const char* name : {"VLLanczosScaleTransform", "VLBicubicScaleTransform"}) {
+  for (const char* name : {"VLLanczosScaleTransform", "VLBicubicScaleTransform", "VLMaximumScaleTransform"}) {
     EXPECT_EQ(image->imageByApplyingFilter(name), image);
     EXPECT_TRUE(image->imageByApplyingFilter(name, {{"inputScale", nan}})) << "comes to an end";
     EXPECT_TRUE(LXRectIsInfinite(
