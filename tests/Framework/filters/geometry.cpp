@@ -98,5 +98,27 @@ TEST(Geometry, RefusesWhatIsNoTransform) {
   EXPECT_EQ(image->imageByApplyingFilter("VLCrop"), image);
 }
 
+// The picture is wider than tall, and doesn't begin at the origin.
+TEST(Geometry, StacksChannelsAsPlanesAndBack) {
+  const auto image = testPicture(20, 6)->imageByApplyingTransform({1, 0, 0, 1, -4, 9});
+  for (const int count : {3, 4}) {
+    SCOPED_TRACE(count);
+    const auto planes = image->imageByApplyingFilter(bwFormat("VLInterleavedToPlanar%d", count));
+    EXPECT_EQ(planes->extent(), (LXRect{-4, 0, 20, 6.0 * count}));
+    EXPECT_EQ(planes->outputFormat(), ::kVLFormatRh);
+    expectPicture(planes, planes->extent(), [&](int x, int y) {
+      const vec4 c = testColor(x + 4, y % 6);
+      return vec4{std::array{c.w, c.z, c.y, c.x}[size_t(y / 6 + 4 - count)], 0, 0, 1};
+    });
+    const std::string back = bwFormat("VLPlanarToInterleaved%d", count);
+    expectPicture(planes->imageByApplyingFilter(back), {-6, -2, 24, 10}, [&](int x, int y) {
+      if (x < -4 || x >= 16 || y < 0 || y >= 6) return vec4{};
+      const vec4 c = testColor(x + 4, y);
+      return vec4{c.x, c.y, c.z, count == 3 ? 1 : c.w};
+    });
+    EXPECT_FALSE(VLImage::whiteImage()->imageByApplyingFilter(back));
+  }
+}
+
 }  // namespace
 }  // namespace VL
