@@ -1,0 +1,62 @@
+// The guided filter, as a way to enlarge a mask: around each small pixel the mask's value p is fitted as a · I + b of
+// the guide's colour I. Those coefficients change slowly, so it is they that are enlarged, and then applied to the
+// guide at its full size.
+#include "filters/geometry/guided-filter.vlkl.h"
+#include "filters/geometry/scaling-pass.h"
+
+namespace {
+
+// Until the result is cropped, all images here go on for ever.
+Ref<VLImage> everywhere(const VL::ColorKernel& kernel, const Arguments& arguments) {
+  return kernelImage(kernel, LXRectInfinite, arguments);
+}
+// VLBoxBlur would store its steps in the working format, which may hold nothing but colours.
+Ref<VLImage> boxMean(const Ref<VLImage>& image, int radius = 1) {
+  if (radius == 0) return image;
+  if (radius == 1) return kernelImage(VL::_boxFilter3, LXRectInfinite, grownBy(1), {image});
+  const auto rows = kernelImage(VL::_boxFilterAlong, LXRectInfinite, grownBy(radius, 0), {image, vec(1, 0), radius});
+  return kernelImage(VL::_boxFilterAlong, LXRectInfinite, grownBy(0, radius), {rows, vec(0, 1), radius});
+}
+
+// (a, b) for an image of (I, p).
+Ref<VLImage> computeAB(const Ref<VLImage>& combined, double epsilon) {
+  const auto mean = boxMean(combined);
+  // Of three pairs of channels at once; `product` multiplies those pairs.
+  const auto covariances = [&](const auto& product) {
+    return everywhere(VL::_subtractImages, {boxMean(product(combined)), product(mean)});
+  };
+  const auto colorTimes = [](const VL::ColorKernel& swizzle) {
+    return [&](const Ref<VLImage>& c) { return everywhere(VL::_multiplyImages, {everywhere(swizzle, {c}), c}); };
+  };
+  const auto withoutRed = [](const Ref<VLImage>& c) {
+    return everywhere(VL::_multiplyImages, {everywhere(VL::_swizzleYYZ1, {c}), everywhere(VL::_swizzleYZZ1, {c})});
+  };
+  return everywhere(VL::_computeAB, {covariances(colorTimes(VL::_swizzleXXX1)), covariances(withoutRed),
+                                     covariances(colorTimes(VL::_swizzleWWW1)), mean, epsilon});
+}
+
+class VLGuidedFilter final : public VLFilter {
+  VL_FILTER(VLGuidedFilter, VLFilter, "12", "10.14", {GeometryAdjustment, Video, StillImage, BuiltIn},
+            "Enlarges a small mask to the size of a picture, so that it follows the edges between that one's colours.")
+  VL_INPUT(VLImage, inputImage, .about = "The small image, of which only red counts.");
+  VL_INPUT(VLImage, inputGuideImage, .about = "The picture of the full size.");
+  VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 1, .sliderMin = 1, .sliderMax = 10,
+           .about = "Over how many small pixels to each side the fit is smoothed.");
+  VL_INPUT(BWNumber, inputEpsilon, .type = Scalar, .def = 0.0001, .sliderMin = 1e-9, .sliderMax = 0.1,
+           .about = "The variance of the guide below which it counts as having no edge.");
+
+  Ref<VLImage> output() override {
+    const LXRect small = inputImage->extent(), full = inputGuideImage->extent();
+    if (LXRectIsEmpty(small) || LXRectIsInfinite(small) || LXRectIsEmpty(full) || LXRectIsInfinite(full))
+      return VLImage::emptyImage();
+    if (LXRectEqualToRect(small, full)) return inputImage;
+
+    const auto combined = everywhere(VL::_combineRGB_and_A, {laidOver(inputGuideImage, small), inputImage});
+    const auto ab = computeAB(combined->imageByClampingToRect(small), within(inputEpsilon->doubleValue(), 1e-9, 1e9));
+    const int radius = truncated(within(inputRadius->doubleValue() + 0.25, 0, std::max(small.width, small.height)));
+    const auto smooth = boxMean(ab->imageByClampingToRect(small), radius)->imageByCroppingToRect(small);
+    return everywhere(VL::_finalResult, {laidOver(smooth, full), inputGuideImage})->imageByCroppingToRect(full);
+  }
+};
+
+}  // namespace
