@@ -59,6 +59,10 @@ Ref<VLImage> pictureNamed(const std::string& name, const Pictures& pictures) {
   if (name == "photo") return pictures.photo;
   if (name == "other") return pictures.other;
   if (name == "palette") return drawn({0, 0, 8, 1}, ramp);
+  if (name == "thumbnail")
+    return pictures.photo->imageByClampingToExtent()
+        ->imageByApplyingTransform(LXAffineTransformMakeScale(0.125, 0.125), true)
+        ->imageByCroppingToRect(LXRectIntegral({extent.x / 8, extent.y / 8, extent.width / 8, extent.height / 8}));
   if (name == "cutout")
     return pictures.photo->imageByApplyingFilter("VLSourceInCompositing",
                                                  {{kVLInputBackgroundImageKey, drawn(extent, shape)}});
