@@ -43,14 +43,13 @@ class VLEdgePreserveUpsampleFilter : public VLFilter {
 
     const auto encoded = inputImage->imageByApplyingFilter("VLLinearToSRGBToneCurve")->imageByClampingToExtent();
     const auto grey = kernelImage(VL::_guideMono, LXRectInfinite, {encoded});
-    return Upsampling{
-        .enlarged = laidOver(inputSmallImage, full),
-        .grey = grey,
-        .softGrey = grey->imageByApplyingFilter("VLGaussianBlurXY",
-                                                {{"inputSigmaX", sx * kSoftness}, {"inputSigmaY", sy * kSoftness}}),
-        .parameters = vec(falloff(inputLumaSigma->doubleValue()), falloff(inputSpatialSigma->doubleValue()), sx * kStep,
-                          sy * kStep),
-        .region = grownBy(sx * kReach, sy * kReach)};
+    return Upsampling{.enlarged = laidOver(inputSmallImage, full),
+                      .grey = grey,
+                      .softGrey = grey->imageByApplyingFilter(
+                          "VLGaussianBlurXY", {{"inputSigmaX", sx * kSoftness}, {"inputSigmaY", sy * kSoftness}}),
+                      .parameters = vec(falloff(inputLumaSigma->doubleValue()),
+                                        falloff(inputSpatialSigma->doubleValue()), sx * kStep, sy * kStep),
+                      .region = grownBy(sx * kReach, sy * kReach)};
   }
 };
 

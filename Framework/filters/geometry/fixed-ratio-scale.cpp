@@ -21,14 +21,14 @@ class VLTPWPercent : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 };
 
-#define FIXED_RATIO(percent, scale, outset)                                                \
-  class VLTPW##percent##Percent final : public VLTPWPercent {                              \
-    VL_FILTER(VLTPW##percent##Percent, VLTPWPercent, "12", "10.14",                        \
-              {GeometryAdjustment, Video, StillImage, BuiltIn, TavrinPrivate},             \
+#define FIXED_RATIO(percent, scale, outset)                                                            \
+  class VLTPW##percent##Percent final : public VLTPWPercent {                                          \
+    VL_FILTER(VLTPW##percent##Percent, VLTPWPercent, "12", "10.14",                                    \
+              {GeometryAdjustment, Video, StillImage, BuiltIn, TavrinPrivate},                         \
               "Reduces a picture to " #percent " percent, with weights that are made for that ratio.") \
-    Ref<VLImage> output() override {                                                       \
-      return reduced(inputImage, scale, outset, VL::_TPWh##percent, VL::_TPWv##percent);   \
-    }                                                                                      \
+    Ref<VLImage> output() override {                                                                   \
+      return reduced(inputImage, scale, outset, VL::_TPWh##percent, VL::_TPWv##percent);               \
+    }                                                                                                  \
   };
 FIXED_RATIO(50, 0.5, 5)
 FIXED_RATIO(60, 0.6, 4)

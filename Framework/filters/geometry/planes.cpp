@@ -19,14 +19,17 @@ class VLPlanarize : public VLFilter {
     const double tileSize = e.height / from;
     const Region columns = [height = e.height](int, const LXRect& r) { return LXRect{r.x, 0, r.width, height}; };
     const auto image = inputImage->imageByApplyingTransform(LXAffineTransformMakeTranslation(0, -e.y));
-    return kernelImage(kernel, LXRectIntegral({e.x, 0, e.width, tileSize * to}), columns, {image, tileSize});
+    const LXRect extent = LXRectIntegral({e.x, 0, e.width, tileSize * to});
+    // One channel has no alpha that could be clear around the extent.
+    if (to > 1) return kernelImage(kernel, extent, columns, {image, tileSize});
+    return kernelImage(kernel, LXRectInfinite, columns, {image, tileSize})->imageByCroppingToRect(extent);
   }
 };
 
-#define REPACKING(Self, kernel, from, to, text)                                  \
-  class Self final : public VLPlanarize {                                        \
-    VL_FILTER(Self, VLPlanarize, .categories = PLANE_CATEGORIES, .about = text)  \
-    Ref<VLImage> output() override { return repacked(VL::kernel, from, to); }    \
+#define REPACKING(Self, kernel, from, to, text)                                 \
+  class Self final : public VLPlanarize {                                       \
+    VL_FILTER(Self, VLPlanarize, .categories = PLANE_CATEGORIES, .about = text) \
+    Ref<VLImage> output() override { return repacked(VL::kernel, from, to); }   \
   };
 REPACKING(VLInterleavedToPlanar3, _interleavedToPlanar3, 1, 3,
           "Stacks the blue, green and red of a picture, from the bottom up, in an image of one channel.")

@@ -52,7 +52,8 @@ double meanError(const Ref<VLImage>& image) {
 }
 
 TEST(GuidedUpsampling, FindsTheEdgeWithinSmallPixels) {
-  const double plain = meanError(mask()->imageByClampingToExtent()->imageByApplyingTransform({kAcross, 0, 0, kDown, 0, 0}));
+  const double plain =
+      meanError(mask()->imageByClampingToExtent()->imageByApplyingTransform({kAcross, 0, 0, kDown, 0, 0}));
   for (const char* name : {kNames[0], kNames[1]})
     EXPECT_LT(meanError(enlarged(name, mask(), guide(), {{"inputLumaSigma", 0.05}})), plain / 3) << name;
   EXPECT_LT(meanError(enlarged(kNames[2], mask(), guide())), plain / 10);

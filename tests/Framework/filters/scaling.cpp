@@ -114,10 +114,9 @@ TEST(Scaling, BySmallFractionsIsAWeightedMeanOfTheClampedPicture) {
       expectPicture(
           moved(source()), extent,
           [&](int x, int y) {
-            return weightedMean(weights(x - extent.x + shift, c.scale, window), weights(y + shift, c.scale, window),
-                                [](int i, int j) {
-                                  return colorAt(std::clamp(i, 0, kWidth - 1), std::clamp(j, 0, kHeight - 1));
-                                });
+            return weightedMean(
+                weights(x - extent.x + shift, c.scale, window), weights(y + shift, c.scale, window),
+                [](int i, int j) { return colorAt(std::clamp(i, 0, kWidth - 1), std::clamp(j, 0, kHeight - 1)); });
           },
           4e-3f);
       const Colors flat = [](int, int) { return vec4{0.25f, 0.5f, 1, 1}; };
