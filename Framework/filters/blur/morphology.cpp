@@ -11,7 +11,8 @@ namespace {
 // Erodes for a positive radius and dilates for a negative one. Only whole pixels count.
 Ref<VLImage> overDisc(Ref<VLImage> image, double radius) {
   if (!image || LXRectIsEmpty(image->extent())) return nullptr;
-  const int r = std::clamp(truncated(radius), -kMostBlurReach, kMostBlurReach), reach = std::abs(r);
+  constexpr int kMostRadius = 4096;  // memory grows with its square, however small the picture
+  const int r = std::clamp(truncated(radius), -kMostRadius, kMostRadius), reach = std::abs(r);
   const auto pass = [&](const VL::GeneralKernel& kernel, int step, const Any& argument) {
     return kernelImage(kernel, LXRectInset(image->extent(), -step, -step), grownBy(step),
                        {image->imageBySamplingNearest(), argument});

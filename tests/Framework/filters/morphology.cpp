@@ -121,7 +121,7 @@ TEST(Morphology, OfNothingOrTooMuch) {
             image);
   EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyRectangleMinimum"), VLImage::emptyImage());
   EXPECT_FALSE(VLImage::emptyImage()->imageByApplyingFilter("VLMorphologyGradient"));
-  EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyMaximum", {{"inputRadius", 1e30}})->extent().x, -32768);
+  EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyMaximum", {{"inputRadius", 1e30}})->extent().x, -4096);
 }
 
 }  // namespace
