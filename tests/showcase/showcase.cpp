@@ -10,6 +10,7 @@
 #include <set>
 #include <sstream>
 
+#include "Mediary/CameraCalibration.h"
 #include "Velorin/VLImage.h"
 #include "Velorin/VLVector.h"
 
@@ -84,6 +85,13 @@ std::vector<double> numbersOf(const std::string& text, const LXRect& extent) {
   return numbers;
 }
 
+// A lens in the middle of the photo.
+Ref<BWObject> lensWith(const std::vector<double>& table, const LXRect& extent) {
+  const auto w = float(extent.width), h = float(extent.height);
+  return make<RQCameraCalibrationData>(RQCameraCalibrationData::Values{
+      {{w, 0, 0, 0, w, 0, w / 2, h / 2, 1}, {w, h}, {}, {}, {w / 2, h / 2}, {table.begin(), table.end()}}});
+}
+
 Ref<BWObject> valueOf(const std::string& text, const std::string& className, const Pictures& pictures) {
   if (className == "VLImage") return pictureNamed(text, pictures);
   if (className == "BWString") return BWString::box(text);
@@ -94,6 +102,7 @@ Ref<BWObject> valueOf(const std::string& text, const std::string& className, con
   if (className == "VLColor" && n.size() == 4) return VLFilterValue{n[0], n[1], n[2], n[3]}.object(className);
   if (className == "BWAffineTransform" && n.size() == 6)
     return VLFilterValue{n[0], n[1], n[2], n[3], n[4], n[5]}.object(className);
+  if (className == "RQCameraCalibrationData") return lensWith(n, pictures.photo->extent());
   if (className != "VLVector" && n.size() == 1) return BWNumber::box(n[0]);
   return VLVector::vectorWithValues(n.data(), n.size());
 }

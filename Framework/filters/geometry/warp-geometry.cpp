@@ -61,6 +61,13 @@ Stretch readOfTile(double from, double length, double origin, double size) {
   return first == last ? Stretch{from - first * size, length} : Stretch{origin, size};
 }
 
+Region throughCorners(PointMap map) {
+  return [map = std::move(map)](int, const LXRect& r) {
+    if (LXRectIsNull(r) || LXRectIsInfinite(r)) return r;
+    return boundsOf({map({r.x, r.y}), map({r.x + r.width, r.y + r.height})});
+  };
+}
+
 Ref<VLImage> centerPixelImage(const Ref<VLImage>& image, LXPoint center) {
   return image->imageByCroppingToRect({std::floor(center.x), std::floor(center.y), 1, 1})->imageByClampingToExtent();
 }

@@ -44,6 +44,8 @@ struct Stretch {
 };
 Stretch readOfTile(double from, double length, double origin, double size);
 
+// The region of a warp that moves x and y by themselves, and keeps the order of both.
+Region throughCorners(PointMap);
 // The region of a kernel that reads the same rectangle wherever it is.
 inline Region always(const LXRect& r) {
   return [r](int, LXRect) { return r; };

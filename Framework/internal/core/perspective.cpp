@@ -72,7 +72,8 @@ bool intersect(vec2 origin, vec2 direction, vec4 corners, float& tmin, float& tm
     if (step == 0) return vec2{-INFINITY, INFINITY};
     return ((step > 0 ? vec2{low, high} : vec2{high, low}) - from) / step;
   };
-  const vec2 x = slab(origin.x, direction.x, corners.x, corners.z), y = slab(origin.y, direction.y, corners.y, corners.w);
+  const vec2 x = slab(origin.x, direction.x, corners.x, corners.z),
+             y = slab(origin.y, direction.y, corners.y, corners.w);
   tmin = std::fmax(x.x, y.x);
   tmax = std::fmin(x.y, y.y);
   return !(tmax < 0 || tmax < tmin);

@@ -22,11 +22,11 @@ LXMatrix3 getRotation(float pitch, float yaw, float roll);
 bool pointInBounds(vec2, vec4 rectangle);  // not on its edge
 vec4 bbox(const Quad&);                    // passes over coordinates that are no numbers
 
-// Where the lines through two segments meet. False, leaving the point alone, for lines that are as good as parallel when
-// their coordinates are pixels.
+// Where the lines through two segments meet. False, leaving the point alone, for lines that are as good as parallel
+// when their coordinates are pixels.
 bool intersect(const Line&, const Line&, vec2& point);
-// Between which multiples of its direction a line is within (min x, min y, max x, max y); an axis along which it doesn't
-// move sets no limit. False when the ray from the origin misses; the limits are written all the same.
+// Between which multiples of its direction a line is within (min x, min y, max x, max y); an axis along which it
+// doesn't move sets no limit. False when the ray from the origin misses; the limits are written all the same.
 bool intersect(vec2 origin, vec2 direction, vec4 corners, float& tmin, float& tmax);
 
 // Angles from two segments, p0 to p1 and p2 to p3, that are parallel in the scene. Points count from the optical axis,

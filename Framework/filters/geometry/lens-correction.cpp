@@ -1,0 +1,97 @@
+// Moves each pixel along its ray from the centre of a lens, by as much as the camera's calibration says.
+#include <cstring>
+
+#include "Mediary/DepthData.h"
+#include "filters/geometry/lens-correction.vlkl.h"
+#include "filters/geometry/warp-geometry.h"
+
+namespace {
+
+struct Lens {
+  Ref<BWData> table;  // by how much distances grow, in even steps from the centre to `reach`
+  size_t count;
+  LXPoint center;
+  double reach;
+
+  float entry(size_t i) const {
+    float value;
+    std::memcpy(&value, table->bytes() + i * sizeof value, sizeof value);
+    return value;
+  }
+  double magnificationAt(double place) const {
+    const size_t i = std::min(static_cast<size_t>(place), count - 2);
+    return std::lerp(entry(i), entry(i + 1), place - static_cast<double>(i));
+  }
+  double placeInTable(double distance) const { return within(distance / reach, 0, 1) * static_cast<double>(count - 1); }
+
+  // The rectangle is enlarged about the centre by no less than the least, and no more than the most, that the table has
+  // for its distances.
+  LXRect regionOf(const LXRect& r) const {
+    if (LXRectIsNull(r) || LXRectIsInfinite(r)) return r;
+    const Points corners = cornersOf(r);
+    const LXPoint nearest{within(center.x, LXRectGetMinX(r), LXRectGetMaxX(r)),
+                          within(center.y, LXRectGetMinY(r), LXRectGetMaxY(r))};
+    const double from = placeInTable(length(nearest - center)), to = placeInTable(farthestFrom(center, corners));
+    double least = magnificationAt(to), most = least;
+    for (double place = from; place < to; place = std::floor(place) + 1) {
+      least = std::min(least, magnificationAt(place));
+      most = std::max(most, magnificationAt(place));
+    }
+    Points read;
+    for (const LXPoint p : corners)
+      for (const double m : {least, most}) read.push_back(p + (p - center) * m);
+    return boundsOf(read);
+  }
+};
+
+// The calibration counts in pixels of a picture of its own size. One of the same proportions is that picture, scaled.
+// Of others, which are parts of it, only a centre that lies beyond them tells that they are smaller.
+LXPoint centerFor(const Ref<RQCameraCalibrationData>& calibration, LXSize size) {
+  const LXPoint center = RQCameraCalibrationDataIntrinsicLensDistortionCenter(calibration);
+  const LXSize own = RQCameraCalibrationDataIntrinsicMatrixReferenceDimensions(calibration);
+  if (!(own.width > 0 && own.height > 0)) return center;
+  const double k = std::max(size.width, size.height) / std::max(own.width, own.height);
+  const bool alike = std::fabs(own.width * k - size.width) <= 1 && std::fabs(own.height * k - size.height) <= 1;
+  return alike || center.x > size.width || center.y > size.height ? center * k : center;
+}
+
+class VLCameraCalibrationLensCorrection final : public VLFilter {
+  VL_FILTER(VLCameraCalibrationLensCorrection, VLFilter, "12", "10.14", {DistortionEffect, Video, StillImage, BuiltIn},
+            "Takes the distortion of a calibrated lens out of a picture, or puts it in.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(RQCameraCalibrationData, inputRQCameraCalibrationData,
+           .about = "The calibration of the camera. While there is none, a picture with depth data brings its own.");
+  VL_INPUT(BWNumber, inputUseInverseLookUpTable, .type = Boolean, .def = false,
+           .about = "Whether to go the other way, by the calibration's inverse table.");
+
+  void setValue(Any value, std::string_view key) override {
+    if (key == kVLInputImageKey && !inputRQCameraCalibrationData)
+      if (const auto calibration = RQFDepthCameraCalibrationData(as<VLImage>(value)->depthData()))
+        setValue(calibration, "inputRQCameraCalibrationData");
+    VLFilter::setValue(std::move(value), key);
+  }
+
+  Ref<VLImage> output() override {
+    const LXRect e = inputImage->extent();
+    const Ref<RQCameraCalibrationData> calibration = inputRQCameraCalibrationData;
+    if (!calibration || LXRectIsEmpty(e) || LXRectIsInfinite(e)) return nullptr;
+    const auto table = inputUseInverseLookUpTable->boolValue()
+                           ? RQCameraCalibrationDataInverseLensDistortionLookupTable(calibration)
+                           : RQCameraCalibrationDataLensDistortionLookupTable(calibration);
+    const size_t count = table->length() / sizeof(float);
+    if (count < 2) return inputImage;
+
+    const LXPoint center = centerFor(calibration, {e.width, e.height});
+    const Lens lens{table, count, center, farthestFrom(center, cornersOf({0, 0, e.width, e.height}))};
+    const auto entries = VLImage::imageWithBitmapData(table, count * sizeof(float), {double(count), 1}, kVLFormatLf,
+                                                      Ref<LXColorSpace>());
+    const Region region = [lens](int input, const LXRect& r) {
+      return input == 0 ? lens.regionOf(r) : LXRect{0, 0, double(lens.count), 1};
+    };
+    return kernelImage(VL::_radialLensDistortion, LXRectInfinite, region,
+                       {inputImage, entries, vec(center.x, center.y, lens.reach, count)})
+        ->imageByCroppingToRect(e);
+  }
+};
+
+}  // namespace

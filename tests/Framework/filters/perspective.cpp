@@ -1,0 +1,359 @@
+// Perspective, lenses and uneven stretching. The pictures' colours are their own places, so a result tells where each
+// of its pixels came from.
+#include "Mediary/DepthData.h"
+#include "filters/geometry/warp-geometry.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+constexpr LXRect kExtent{-20, 10, 160, 120};
+constexpr LXPoint kCenter{60, 70};
+constexpr float kScale = 256;
+
+// Stored on the way, so that a render has no more of it than the filter asks for.
+Ref<VLImage> places(const LXRect& e = kExtent) {
+  const Colors colors = [=](int x, int y) { return vec4{float(e.x + x) / kScale, float(e.y + y) / kScale, 0, 1}; };
+  return picture(int(e.width), int(e.height), colors)
+      ->imageByApplyingTransform({1, 0, 0, 1, e.x, e.y})
+      ->imageByInsertingIntermediate(false);
+}
+LXPoint placeOf(vec4 c) { return {c.x * kScale + 0.5, c.y * kScale + 0.5}; }
+
+// Each pixel of the rectangle, which is rendered in pieces, shows the place that `read` gives for it, or nothing when
+// that is outside the source. Those on its soft edge don't count.
+void expectToRead(const Ref<VLImage>& image, const LXRect& rect, const PointMap& read, const LXRect& source = kExtent,
+                  double tolerance = 0.3) {
+  constexpr double kPiece = 47;
+  for (const Renderer renderer : kRenderers) {
+    int shown = 0, wrong = 0;
+    std::string first;
+    for (double top = rect.y; top < LXRectGetMaxY(rect); top += kPiece)
+      for (double left = rect.x; left < LXRectGetMaxX(rect); left += kPiece) {
+        const LXRect piece = LXRectIntersection({left, top, kPiece, kPiece}, rect);
+        const Picture p = rendered(renderer, image, piece);
+        for (int y = int(top); y < LXRectGetMaxY(piece); y++)
+          for (int x = int(left); x < LXRectGetMaxX(piece); x++) {
+            const LXPoint want = read({x + 0.5, y + 0.5}), got = placeOf(p.at(x, y));
+            const bool inside = LXRectContainsPoint(LXRectInset(source, 0.5, 0.5), want);
+            shown += inside;
+            if (inside ? length(got - want) <= tolerance && p.at(x, y).w > 0.99f
+                       : p.at(x, y).w == 0 || LXRectContainsPoint(LXRectInset(source, -0.6, -0.6), want))
+              continue;
+            if (!wrong++) first = bwFormat("(%d, %d) shows %g, %g, not %g, %g", x, y, got.x, got.y, want.x, want.y);
+          }
+      }
+    EXPECT_GT(shown, 500);
+    EXPECT_EQ(wrong, 0) << nameOf(renderer) << " " << first;
+  }
+}
+
+// A floor under a pinhole camera: from (u, v) in the unit square to the picture, and back. Its horizon is y = 140.
+LXPoint onFloor(double u, double v) { return {70 + (u - 0.4) * 150 / (1 + v), 140 - 120 / (1 + v)}; }
+LXPoint ofFloor(LXPoint p) {
+  const double depth = 120 / (140 - p.y);
+  return {(p.x - 70) * depth / 150 + 0.4, depth - 1};
+}
+LXPoint within(const LXRect& r, LXPoint unit) { return {r.x + unit.x * r.width, r.y + unit.y * r.height}; }
+constexpr LXPoint kNowhere{1e9, 1e9};
+
+Ref<BWDictionary> corners(const std::function<LXPoint(double, double)>& at) {
+  return {{"inputBottomLeft", vec(at(0, 0))},
+          {"inputBottomRight", vec(at(1, 0))},
+          {"inputTopRight", vec(at(1, 1))},
+          {"inputTopLeft", vec(at(0, 1))}};
+}
+Ref<BWDictionary> with(Ref<BWDictionary> inputs, const char* key, Any value) {
+  inputs->set(key, std::move(value));
+  return inputs;
+}
+
+TEST(PerspectiveFilters, PutARectangleOnFourCorners) {
+  constexpr LXRect kBounds{10, 20, 150, 60}, kShown{0, 10, 170, 80}, kPart{0, 30, 100, 50};
+  const auto whole = places()->imageByApplyingFilter("VLPerspectiveTransform", corners(onFloor));
+  EXPECT_EQ(whole->extent(), kBounds);
+  expectToRead(whole, kBounds, [](LXPoint p) { return within(kExtent, ofFloor(p)); });
+
+  // What lies around the part is shown too, but within the corners' bounds only: also to one who reads beyond them.
+  const auto part = places()->imageByApplyingFilter("VLPerspectiveTransformWithExtent",
+                                                    with(corners(onFloor), "inputExtent", VLVector::box(kPart)));
+  expectToRead(part->imageByCompositingOverImage(places({0, 200, 1, 1})), kShown,
+               [&](LXPoint p) { return LXRectContainsPoint(kBounds, p) ? within(kPart, ofFloor(p)) : kNowhere; });
+  EXPECT_FALSE(places()->imageByClampingToExtent()->imageByApplyingFilter("VLPerspectiveTransform"));
+}
+
+TEST(PerspectiveFilters, TileAFloorUpToItsHorizon) {
+  const auto floor = places()->imageByApplyingFilter("VLPerspectiveTile", corners(onFloor));
+  EXPECT_TRUE(LXRectIsInfinite(floor->extent()));
+  expectToRead(
+      floor, {-80, -20, 280, 200},
+      [](LXPoint p) {
+        const LXPoint unit = ofFloor(p);
+        return p.y > 140 ? kNowhere : within(kExtent, unit - LXPoint{std::floor(unit.x), std::floor(unit.y)});
+      },
+      kExtent, 0.5);
+}
+
+TEST(PerspectiveFilters, ACorrectionUndoesATransform) {
+  const auto slanted = [](double u, double v) {
+    const LXPoint p = onFloor(u, v) * 3;
+    return LXPoint{p.x - 0.3 * p.y, p.y + 0.2 * p.x};
+  };
+  const auto back = places()
+                        ->imageByApplyingFilter("VLPerspectiveTransform", corners(slanted))
+                        ->imageByInsertingIntermediate(false)
+                        ->imageByApplyingFilter("VLPerspectiveCorrection", corners(slanted));
+  // The bottom edge is twice as long as the top.
+  const double left = length(slanted(0, 1) - slanted(0, 0)), right = length(slanted(1, 1) - slanted(1, 0));
+  const double width = length(slanted(1, 0) - slanted(0, 0)) * std::max(left / right, right / left);
+  const double height = 2 * std::max(left, right);
+  EXPECT_EQ(back->extent(), LXRectIntegral({0, 0, width, height}));
+  expectToRead(
+      back, {8, 8, 140, 140}, [&](LXPoint p) { return within(kExtent, {p.x / width, p.y / height}); }, kExtent, 0.5);
+  expectToRead(
+      back, LXRectIntegral({width - 150, height - 150, 140, 140}),
+      [&](LXPoint p) { return within(kExtent, {p.x / width, p.y / height}); }, kExtent, 0.5);
+}
+
+TEST(PerspectiveFilters, ACorrectionGuessesItsSize) {
+  const auto extentWith = [](const Ref<BWDictionary>& inputs) {
+    return places()->imageByClampingToExtent()->imageByApplyingFilter("VLPerspectiveCorrection", inputs)->extent();
+  };
+  EXPECT_EQ(extentWith(nullptr), (LXRect{0, 0, 603, 511}));
+  EXPECT_EQ(extentWith(corners([](double u, double v) { return LXPoint{std::lerp(30 * v, 100 - 30 * v, u), 50 * v}; })),
+            (LXRect{0, 0, 80, 117}));
+  const auto upright = corners([](double u, double v) { return within({10, 20, 100, 50}, {u, v}); });
+  EXPECT_EQ(places()->imageByApplyingFilter("VLPerspectiveCorrection", with(upright, "inputCrop", false))->extent(),
+            LXRectOffset(kExtent, -10, -20));
+}
+
+TEST(PerspectiveFilters, CornersWithoutAreaGiveTheEmptyImage) {
+  // The first has three in a line.
+  for (const LXPoint p : {LXPoint{-7, 20}, onFloor(1, 1), {NAN, 0}, {0, INFINITY}})
+    for (const char* name : {"VLPerspectiveTransform", "VLPerspectiveCorrection", "VLPerspectiveTile"}) {
+      EXPECT_EQ(places()->imageByApplyingFilter(name, with(corners(onFloor), "inputTopLeft", vec(p))),
+                VLImage::emptyImage())
+          << name << " " << p.x;
+    }
+}
+
+// A camera that turns about one axis: angles from the optical axis add up.
+TEST(Keystone, TurnsTheCamera) {
+  for (const auto [focalLength, angle] : {std::pair{28.0, 0.3}, {8.0, -0.52}}) {  // the second passes the horizon
+    const double f = focalLength * 200 / std::hypot(36, 24);
+    // Towards the first coordinate; the centre stays.
+    const auto tilted = [&](LXPoint d) {
+      const double seen = std::atan(d.x / f + std::tan(angle)), before = seen - angle;
+      return std::fabs(before) > 1.5 ? kNowhere
+                                     : LXPoint{f * std::tan(before), d.y * std::cos(seen) / std::cos(before)};
+    };
+    const auto swapped = [](LXPoint p) { return LXPoint{p.y, p.x}; };
+    const auto rotated = [&](const char* key, double by) {
+      return places()->imageByApplyingFilter("VLPerspectiveRotate", {{"inputFocalLength", focalLength}, {key, by}});
+    };
+    SCOPED_TRACE(focalLength);
+    constexpr LXRect kShown{-60, -40, 235, 235};
+    expectToRead(rotated("inputYaw", -angle), kShown, [&](LXPoint p) { return kCenter + tilted(p - kCenter); });
+    expectToRead(rotated("inputPitch", angle), kShown,
+                 [&](LXPoint p) { return kCenter + swapped(tilted(swapped(p - kCenter))); });
+    EXPECT_LT(rotated("inputYaw", angle)->extent().width, 5000);
+  }
+  expectToRead(places()->imageByApplyingFilter("VLPerspectiveRotate", {{"inputRoll", kPi / 2}}), {-10, -20, 140, 180},
+               [](LXPoint p) { return kCenter + LXPoint{kCenter.y - p.y, p.x - kCenter.x}; });
+  const auto image = places();
+  EXPECT_EQ(image->imageByApplyingFilter("VLPerspectiveRotate"), image);
+  EXPECT_EQ(image->imageByApplyingFilter("VLKeystoneCorrectionVertical"), image) << "without corners";
+}
+
+TEST(Keystone, MakesEdgesParallel) {
+  // A rectangle as a camera of 28 millimetres sees it from below and aside.
+  const auto leaning = [](double u, double v) {
+    const LXPoint xz = turned({0.7 * u - 0.35, 0}, 0.2), yz = turned({0.5 * v - 0.25, xz.y}, 0.25);
+    return kCenter + turned({xz.x, yz.x}, 0.05) * (129.4 / (1 + yz.y));
+  };
+  const struct {
+    const char* name;
+    double upright, level;  // the slopes that may be left
+  } cases[] = {{"VLKeystoneCorrectionVertical", 1e-5, 1},
+               {"VLKeystoneCorrectionHorizontal", 1, 1e-5},
+               {"VLKeystoneCorrectionCombined", 0.01, 0.02}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const auto filter = VLFilter::filterWithName(c.name, with(corners(leaning), kVLInputImageKey, places()));
+    const auto h = as<VLVector>(filter->valueForKey("outputTransform"));
+    const auto moved = [&](double u, double v) {
+      const LXPoint p = leaning(u, v);
+      const auto row = [&](size_t i) {
+        return h->valueAtIndex(i) * p.x + h->valueAtIndex(i + 1) * p.y + h->valueAtIndex(i + 2);
+      };
+      return LXPoint{row(0), row(3)} * (1 / row(6));
+    };
+    for (const double side : {0, 1}) {
+      const LXPoint up = moved(side, 1) - moved(side, 0), right = moved(1, side) - moved(0, side);
+      EXPECT_LT(std::fabs(up.x), c.upright * up.y);
+      EXPECT_LT(std::fabs(right.y), c.level * right.x);
+    }
+    const LXPoint corner = moved(1, 1);
+    const LXRect pixel{std::floor(corner.x), std::floor(corner.y), 1, 1};
+    EXPECT_LT(length(placeOf(rendered(filter->outputImage(), pixel).at(int(pixel.x), int(pixel.y))) - leaning(1, 1)),
+              1);
+    EXPECT_EQ(as<VLFilter>(filter->valueForKey("outputRotationFilter"))->outputImage()->recipeDigest(),
+              filter->outputImage()->recipeDigest());
+  }
+}
+
+TEST(Straighten, TurnsAndFillsTheExtent) {
+  const auto image = places();
+  for (const double angle : {0.1, -2.5, kPi, kPi / 2, -kPi / 2 + 0.0005}) {
+    SCOPED_TRACE(angle);
+    const auto straight = image->imageByApplyingFilter("VLStraightenFilter", {{"inputAngle", angle}});
+    EXPECT_EQ(straight->extent(), kExtent);
+    // The least enlargement at which all four corners come from within the picture.
+    const LXPoint along = direction(angle), across = direction(angle + kPi / 2);
+    double k = 0;
+    for (const LXPoint p : cornersOf(kExtent))
+      k = std::max({k, std::fabs(dot(p - kCenter, along)) / 80, std::fabs(dot(p - kCenter, across)) / 60});
+    expectToRead(straight, kExtent, [&](LXPoint p) {
+      return kCenter + LXPoint{dot(p - kCenter, along), dot(p - kCenter, across)} * (1 / k);
+    });
+  }
+  EXPECT_EQ(image->imageByApplyingFilter("VLStraightenFilter", {{"inputAngle", 2 * kPi + 0.0005}}), image);
+  EXPECT_EQ(VLImage::emptyImage()->imageByApplyingFilter("VLStraightenFilter", {{"inputAngle", 1}}),
+            VLImage::emptyImage());
+}
+
+// Its first table has a narrow peak, which a region that looks at a few points would miss.
+Ref<RQCameraCalibrationData> calibration(std::vector<float> table = {0, 0, 0, 0.5f, 0, 0, -0.1f, -0.1f, 0.05f}) {
+  return make<RQCameraCalibrationData>(RQCameraCalibrationData::Values{
+      {{1, 0, 0, 0, 1, 0, 0, 0, 1}, {320, 240}, {}, {}, {140, 100}, std::move(table), {-0.2f, -0.2f}}});
+}
+
+TEST(LensCorrection, MovesPixelsAlongTheirRaysByItsTable) {
+  const auto corrected = [](const Ref<VLImage>& image, const Ref<RQCameraCalibrationData>& data, bool inverse) {
+    return image->imageByApplyingFilter("VLCameraCalibrationLensCorrection", {{"inputRQCameraCalibrationData", data},
+                                                                              {"inputUseInverseLookUpTable", inverse}});
+  };
+  // The calibration's picture at half its size, and a part of it at its own.
+  for (const auto [extent, center] :
+       {std::pair<LXRect, LXPoint>{{0, 0, 160, 120}, {70, 50}}, {{0, 0, 180, 180}, {140, 100}}}) {
+    const std::vector<float> table = calibration()->values()[5];
+    const double reach = farthestFrom(center, cornersOf(extent));
+    expectToRead(
+        corrected(places(extent), calibration(), false), extent,
+        [&](LXPoint p) {
+          const double place = length(p - center) / reach * 8;
+          const auto i = size_t(place);
+          return p + (p - center) * std::lerp(table[i], table[i + 1], place - double(i));
+        },
+        extent);
+    expectToRead(
+        corrected(places(extent), calibration(), true), extent, [&](LXPoint p) { return center + (p - center) * 0.8; },
+        extent);
+  }
+  const auto image = places();
+  EXPECT_EQ(corrected(image, calibration({0.5f}), false), image);
+  EXPECT_EQ(corrected(image, calibration({}), false), image);
+  EXPECT_FALSE(image->imageByApplyingFilter("VLCameraCalibrationLensCorrection"));
+}
+
+TEST(LensCorrection, TakesTheCalibrationOfDepthDataWhenItHasNone) {
+  const auto photoWith = [](const Ref<RQCameraCalibrationData>& data) {
+    uint8_t* bytes = nullptr;
+    return VLImage::imageWithBitmapData(
+        BWData::withLength(16, &bytes), 8, {2, 2}, ::kVLFormatRGBA8,
+        BWDictionary::of({{kVLImageRQDepthData, make<RQDepthData>(nullptr, nullptr, data)}}));
+  };
+  const auto filter = VLFilter::filterWithName("VLCameraCalibrationLensCorrection");
+  const auto first = calibration();
+  for (const auto& data : {first, calibration({0, 1})}) {
+    filter->setValue(photoWith(data), kVLInputImageKey);
+    EXPECT_EQ(filter->valueForKey("inputRQCameraCalibrationData").get(), first.get());
+  }
+}
+
+TEST(Stretch, MovesRowsAndColumnsInAWave) {
+  const auto image = places()->imageByApplyingFilter("VLStretch", {{"inputPoint", vec(40, 80)}});
+  EXPECT_EQ(image->extent(), LXRectInset(kExtent, -18, -18));
+  const auto wave = [](double d, double center) {
+    const double t = std::min(std::fabs(d - center) / 84, 1.0);
+    return d - 18 * (1 - t * t * (3 - 2 * t)) * std::sin((d - 80) / 23.4);
+  };
+  expectToRead(image, image->extent(), [&](LXPoint p) { return LXPoint{wave(p.x, 40), wave(p.y, 80)}; });
+}
+
+TEST(StretchCrop, FillsItsSize) {
+  // For the target's long axis: `t` runs from -1 to 1 over it, and so does the result over the picture.
+  const auto eased = [](double t, double factor, double amount) {
+    const double slope = factor / (1 + amount * (factor - 1));  // in the middle
+    return slope * t / (1 + (slope - 1) * std::fabs(t));
+  };
+  const struct {
+    double width, height, crop, amount;
+    LXSize kept;
+  } cases[] = {{240, 90, 0, 0, {160, 120}},       {240, 90, 0.5, 0.25, {160, 90}}, {240, 90, 7, 0, {160, 60}},
+               {100, 150, 0.25, 0.5, {140, 120}}, {100, 150, 0, 1, {160, 120}},    {160, 120, 0.5, 0.5, {160, 120}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(bwFormat("%g x %g, %g, %g", c.width, c.height, c.crop, c.amount));
+    const auto image = places()->imageByApplyingFilter(
+        "VLStretchCrop",
+        {{"inputSize", vec(c.width, c.height)}, {"inputCropAmount", c.crop}, {"inputCenterStretchAmount", c.amount}});
+    const LXRect target{0, 0, c.width, c.height};
+    EXPECT_EQ(image->extent(), target);
+    const double wider = (c.width / c.height) / (c.kept.width / c.kept.height);
+    expectToRead(
+        image, target,
+        [&](LXPoint p) {
+          return kCenter +
+                 LXPoint{eased(2 * p.x / c.width - 1, std::max(wider, 1.0), c.amount) * c.kept.width / 2,
+                         eased(2 * p.y / c.height - 1, std::max(1 / wider, 1.0), c.amount) * c.kept.height / 2};
+        },
+        kExtent, 0.5);
+    EXPECT_NEAR(rendered(image, {0, 0, 1, 1}).at(0, 0).w, 1, 1e-3);
+  }
+  for (const auto& size : {vec(0, 10), vec(10, -1), vec(NAN, 10)})
+    EXPECT_EQ(places()->imageByApplyingFilter("VLStretchCrop", {{"inputSize", size}}), VLImage::emptyImage());
+}
+
+TEST(NinePart, KeepsTheCornersAndFillsTheMiddle) {
+  using Middle = double (*)(double from, double length, double growth);  // from its low end
+  const Middle stretched = [](double d, double length, double growth) { return d * length / (length + growth); };
+  const Middle tiled = [](double d, double length, double) { return std::fmod(d, length); };
+  const Middle flipped = [](double d, double length, double growth) {
+    return length - std::fmod(length + growth - d, length);
+  };
+  const struct {
+    const char* name;
+    LXPoint growth;
+    Middle x, y;
+  } cases[] = {{"VLNinePartStretched", {130, 75}, stretched, stretched},
+               {"VLNinePartStretched", {-5, 75}, stretched, stretched},
+               {"VLNinePartTiled", {130, 75}, tiled, tiled},
+               {"VLNinePartTiled", {130, 75}, tiled, flipped},
+               // A piece ends where a tile does, counted down from the top.
+               {"VLNinePartTiled", {0, 134}, tiled, flipped}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(bwFormat("%s by %g, %g", c.name, c.growth.x, c.growth.y));
+    Ref<BWDictionary> inputs{
+        {"inputBreakpoint0", vec(110, 40)}, {"inputBreakpoint1", vec(10, 100)}, {"inputGrowAmount", vec(c.growth)}};
+    if (c.x == tiled) inputs->set("inputFlipYTiles", c.y == flipped);
+    const auto image = places()->imageByApplyingFilter(c.name, inputs);
+    const LXPoint growth{std::max(c.growth.x, 0.0), c.growth.y};
+    EXPECT_EQ(image->extent(), (LXRect{kExtent.x, kExtent.y, kExtent.width + growth.x, kExtent.height + growth.y}));
+    const auto read = [](double d, double low, double high, double by, Middle middle) {
+      return d < low ? d : d > high + by ? d - by : low + middle(d - low, high - low, by);
+    };
+    expectToRead(image, image->extent(), [&](LXPoint p) {
+      return LXPoint{read(p.x, 10, 110, growth.x, c.x), read(p.y, 40, 100, growth.y, c.y)};
+    });
+  }
+  // Equal breakpoints repeat one column.
+  for (const char* name : {"VLNinePartStretched", "VLNinePartTiled"}) {
+    const auto image = places()->imageByApplyingFilter(
+        name, {{"inputBreakpoint0", vec(30, 50)}, {"inputBreakpoint1", vec(30, 50)}, {"inputGrowAmount", vec(100, 0)}});
+    expectToRead(image, {-20, 10, 260, 120},
+                 [](LXPoint p) { return LXPoint{std::max(std::min(p.x, 30.0), p.x - 100), p.y}; });
+  }
+}
+
+}  // namespace
+}  // namespace VL
