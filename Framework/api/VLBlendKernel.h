@@ -28,33 +28,49 @@ class VLBlendKernel : public VLColorKernel {
                                    const Ref<LXColorSpace>&) const;
 
   // Sums and products, then the compositing operators, then the blend modes.
-#define VL_BLEND_KERNELS(X)                                                                                           \
-  X(componentAdd, _add)                                                                                               \
-  X(componentMultiply, _multiply)                                                                                     \
-  X(componentMin, _min)                                                                                               \
-  X(componentMax, _max)                                                                                               \
-  X(clear, _clear)                                                                                                    \
-  X(source, _src)                                                                                                     \
-  X(destination, _dst)                                                                                                \
-  X(sourceOver, _srcOver)                                                                                             \
-  X(destinationOver, _dstOver)                                                                                        \
-  X(sourceIn, _srcIn)                                                                                                 \
-  X(destinationIn, _dstIn) X(sourceOut, _srcOut) X(destinationOut, _dstOut) X(sourceAtop, _srcAtop) X(                \
-      destinationAtop, _dstAtop) X(exclusiveOr, _exclusiveOr) X(plusDarker, _plusDarker) X(plusLighter, _plusLighter) \
-      X(multiply, _multiplyBlendMode) X(screen, _screenBlendMode) X(overlay, _overlayBlendMode)                       \
-          X(darken, _darkenBlendMode) X(lighten, _lightenBlendMode) X(colorDodge, _colorDodgeBlendMode)               \
-              X(colorBurn, _colorBurnBlendMode) X(hardLight, _hardLightBlendMode) X(softLight, _softLightBlendMode)   \
-                  X(difference, _differenceBlendMode) X(exclusion, _exclusionBlendMode)                               \
-                      X(subtract, _subtractBlendMode) X(divide, _divideBlendMode) X(linearBurn, _linearBurnBlendMode) \
-                          X(linearDodge, _linearDodgeBlendMode) X(vividLight, _vividLightBlendMode)                   \
-                              X(linearLight, _linearLightBlendMode) X(pinLight, _pinLightBlendMode)                   \
-                                  X(hardMix, _hardMixBlendMode) X(darkerColor, _darkerColorBlendMode)                 \
-                                      X(lighterColor, _lighterColorBlendMode) X(hue, _hueBlendMode)                   \
-                                          X(saturation, _saturationBlendMode) X(color, _colorBlendMode)               \
-                                              X(luminosity, _luminosityBlendMode)
-#define VL_BLEND_KERNEL(name, kernel) static Ref<VLBlendKernel> name();
-  VL_BLEND_KERNELS(VL_BLEND_KERNEL)
-#undef VL_BLEND_KERNEL
+  static Ref<VLBlendKernel> componentAdd();
+  static Ref<VLBlendKernel> componentMultiply();
+  static Ref<VLBlendKernel> componentMin();
+  static Ref<VLBlendKernel> componentMax();
+  static Ref<VLBlendKernel> clear();
+  static Ref<VLBlendKernel> source();
+  static Ref<VLBlendKernel> destination();
+  static Ref<VLBlendKernel> sourceOver();
+  static Ref<VLBlendKernel> destinationOver();
+  static Ref<VLBlendKernel> sourceIn();
+  static Ref<VLBlendKernel> destinationIn();
+  static Ref<VLBlendKernel> sourceOut();
+  static Ref<VLBlendKernel> destinationOut();
+  static Ref<VLBlendKernel> sourceAtop();
+  static Ref<VLBlendKernel> destinationAtop();
+  static Ref<VLBlendKernel> exclusiveOr();
+  static Ref<VLBlendKernel> plusDarker();
+  static Ref<VLBlendKernel> plusLighter();
+  static Ref<VLBlendKernel> multiply();
+  static Ref<VLBlendKernel> screen();
+  static Ref<VLBlendKernel> overlay();
+  static Ref<VLBlendKernel> darken();
+  static Ref<VLBlendKernel> lighten();
+  static Ref<VLBlendKernel> colorDodge();
+  static Ref<VLBlendKernel> colorBurn();
+  static Ref<VLBlendKernel> hardLight();
+  static Ref<VLBlendKernel> softLight();
+  static Ref<VLBlendKernel> difference();
+  static Ref<VLBlendKernel> exclusion();
+  static Ref<VLBlendKernel> subtract();
+  static Ref<VLBlendKernel> divide();
+  static Ref<VLBlendKernel> linearBurn();
+  static Ref<VLBlendKernel> linearDodge();
+  static Ref<VLBlendKernel> vividLight();
+  static Ref<VLBlendKernel> linearLight();
+  static Ref<VLBlendKernel> pinLight();
+  static Ref<VLBlendKernel> hardMix();
+  static Ref<VLBlendKernel> darkerColor();
+  static Ref<VLBlendKernel> lighterColor();
+  static Ref<VLBlendKernel> hue();
+  static Ref<VLBlendKernel> saturation();
+  static Ref<VLBlendKernel> color();
+  static Ref<VLBlendKernel> luminosity();
 
  protected:
   using VLColorKernel::VLColorKernel;

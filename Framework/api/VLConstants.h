@@ -1,50 +1,69 @@
 // The keys and words of filters and their attributes.
 #pragma once
 
-// What filters tell of themselves and of each input: kVLAttributeDefault is "VLAttributeDefault".
-#define VL_ATTRIBUTE_KEYS(X) \
-  X(FilterName)              \
-  X(FilterDisplayName)       \
-  X(Description)             \
-  X(FilterCategories)        \
-  X(FilterAvailable_Ossa)    \
-  X(FilterAvailable_Pell)    \
-  X(ReferenceDocumentation)  \
-  X(Class) X(Type) X(DisplayName) X(Default) X(Identity) X(Min) X(Max) X(SliderMin) X(SliderMax) X(Name)
-#define VL_ATTRIBUTE_TYPES(X) \
-  X(Time)                     \
-  X(Scalar)                   \
-  X(Distance)                 \
-  X(Angle)                    \
-  X(Boolean)                  \
-  X(Integer) X(Count) X(Position) X(Offset) X(Position3) X(Rectangle) X(Color) X(OpaqueColor) X(Image) X(Transform)
-// The kinds of effect, in the order in which they are listed, ...
-#define VL_EFFECT_CATEGORIES(X) \
-  X(GeometryAdjustment)         \
-  X(DistortionEffect)           \
-  X(Blur)                       \
-  X(Sharpen)                    \
-  X(ColorAdjustment)            \
-  X(ColorEffect)                \
-  X(Stylize) X(HalftoneEffect) X(TileEffect) X(Generator) X(Reduction) X(Gradient) X(Transition) X(CompositeOperation)
-// ... and what else filters are fit for. Filters of the private category are not listed unless it is asked for.
-#define VL_OTHER_CATEGORIES(X) \
-  X(TavrinPrivate)             \
-  X(BuiltIn)                   \
-  X(StillImage)                \
-  X(Video) X(Interlaced) X(NonSquarePixels) X(HighDynamicRange) X(FilterGenerator) X(LightingEffect) X(XMPSerializable)
+// What filters tell of themselves and of each input.
+inline constexpr const char* kVLAttributeFilterName = "VLAttributeFilterName";
+inline constexpr const char* kVLAttributeFilterDisplayName = "VLAttributeFilterDisplayName";
+inline constexpr const char* kVLAttributeDescription = "VLAttributeDescription";
+inline constexpr const char* kVLAttributeFilterCategories = "VLAttributeFilterCategories";
+inline constexpr const char* kVLAttributeFilterAvailable_Ossa = "VLAttributeFilterAvailable_Ossa";
+inline constexpr const char* kVLAttributeFilterAvailable_Pell = "VLAttributeFilterAvailable_Pell";
+inline constexpr const char* kVLAttributeReferenceDocumentation = "VLAttributeReferenceDocumentation";
+inline constexpr const char* kVLAttributeClass = "VLAttributeClass";
+inline constexpr const char* kVLAttributeType = "VLAttributeType";
+inline constexpr const char* kVLAttributeDisplayName = "VLAttributeDisplayName";
+inline constexpr const char* kVLAttributeDefault = "VLAttributeDefault";
+inline constexpr const char* kVLAttributeIdentity = "VLAttributeIdentity";
+inline constexpr const char* kVLAttributeMin = "VLAttributeMin";
+inline constexpr const char* kVLAttributeMax = "VLAttributeMax";
+inline constexpr const char* kVLAttributeSliderMin = "VLAttributeSliderMin";
+inline constexpr const char* kVLAttributeSliderMax = "VLAttributeSliderMax";
+inline constexpr const char* kVLAttributeName = "VLAttributeName";
 
-#define VL_CONSTANT(name) inline constexpr const char* kVLAttribute##name = "VLAttribute" #name;
-VL_ATTRIBUTE_KEYS(VL_CONSTANT)
-#undef VL_CONSTANT
-#define VL_CONSTANT(name) inline constexpr const char* kVLAttributeType##name = "VLAttributeType" #name;
-VL_ATTRIBUTE_TYPES(VL_CONSTANT)
-VL_CONSTANT(Gradient)  // a category's word too
-#undef VL_CONSTANT
-#define VL_CONSTANT(name) inline constexpr const char* kVLCategory##name = "VLCategory" #name;
-VL_EFFECT_CATEGORIES(VL_CONSTANT)
-VL_OTHER_CATEGORIES(VL_CONSTANT)
-#undef VL_CONSTANT
+// What an input stands for.
+inline constexpr const char* kVLAttributeTypeTime = "VLAttributeTypeTime";
+inline constexpr const char* kVLAttributeTypeScalar = "VLAttributeTypeScalar";
+inline constexpr const char* kVLAttributeTypeDistance = "VLAttributeTypeDistance";
+inline constexpr const char* kVLAttributeTypeAngle = "VLAttributeTypeAngle";
+inline constexpr const char* kVLAttributeTypeBoolean = "VLAttributeTypeBoolean";
+inline constexpr const char* kVLAttributeTypeInteger = "VLAttributeTypeInteger";
+inline constexpr const char* kVLAttributeTypeCount = "VLAttributeTypeCount";
+inline constexpr const char* kVLAttributeTypePosition = "VLAttributeTypePosition";
+inline constexpr const char* kVLAttributeTypeOffset = "VLAttributeTypeOffset";
+inline constexpr const char* kVLAttributeTypePosition3 = "VLAttributeTypePosition3";
+inline constexpr const char* kVLAttributeTypeRectangle = "VLAttributeTypeRectangle";
+inline constexpr const char* kVLAttributeTypeColor = "VLAttributeTypeColor";
+inline constexpr const char* kVLAttributeTypeOpaqueColor = "VLAttributeTypeOpaqueColor";
+inline constexpr const char* kVLAttributeTypeImage = "VLAttributeTypeImage";
+inline constexpr const char* kVLAttributeTypeTransform = "VLAttributeTypeTransform";
+inline constexpr const char* kVLAttributeTypeGradient = "VLAttributeTypeGradient";
+
+// The kinds of effect ...
+inline constexpr const char* kVLCategoryGeometryAdjustment = "VLCategoryGeometryAdjustment";
+inline constexpr const char* kVLCategoryDistortionEffect = "VLCategoryDistortionEffect";
+inline constexpr const char* kVLCategoryBlur = "VLCategoryBlur";
+inline constexpr const char* kVLCategorySharpen = "VLCategorySharpen";
+inline constexpr const char* kVLCategoryColorAdjustment = "VLCategoryColorAdjustment";
+inline constexpr const char* kVLCategoryColorEffect = "VLCategoryColorEffect";
+inline constexpr const char* kVLCategoryStylize = "VLCategoryStylize";
+inline constexpr const char* kVLCategoryHalftoneEffect = "VLCategoryHalftoneEffect";
+inline constexpr const char* kVLCategoryTileEffect = "VLCategoryTileEffect";
+inline constexpr const char* kVLCategoryGenerator = "VLCategoryGenerator";
+inline constexpr const char* kVLCategoryReduction = "VLCategoryReduction";
+inline constexpr const char* kVLCategoryGradient = "VLCategoryGradient";
+inline constexpr const char* kVLCategoryTransition = "VLCategoryTransition";
+inline constexpr const char* kVLCategoryCompositeOperation = "VLCategoryCompositeOperation";
+// ... and what else filters are fit for. Filters of the private category are not listed unless it is asked for.
+inline constexpr const char* kVLCategoryTavrinPrivate = "VLCategoryTavrinPrivate";
+inline constexpr const char* kVLCategoryBuiltIn = "VLCategoryBuiltIn";
+inline constexpr const char* kVLCategoryStillImage = "VLCategoryStillImage";
+inline constexpr const char* kVLCategoryVideo = "VLCategoryVideo";
+inline constexpr const char* kVLCategoryInterlaced = "VLCategoryInterlaced";
+inline constexpr const char* kVLCategoryNonSquarePixels = "VLCategoryNonSquarePixels";
+inline constexpr const char* kVLCategoryHighDynamicRange = "VLCategoryHighDynamicRange";
+inline constexpr const char* kVLCategoryFilterGenerator = "VLCategoryFilterGenerator";
+inline constexpr const char* kVLCategoryLightingEffect = "VLCategoryLightingEffect";
+inline constexpr const char* kVLCategoryXMPSerializable = "VLCategoryXMPSerializable";
 
 // How much of an input's control a user interface shows at first.
 inline constexpr const char* kVLUIParameterSet = "VLUIParameterSet";
@@ -53,23 +72,35 @@ inline constexpr const char* kVLUISetIntermediate = "VLUISetIntermediate";
 inline constexpr const char* kVLUISetAdvanced = "VLUISetAdvanced";
 inline constexpr const char* kVLUISetDevelopment = "VLUISetDevelopment";
 
-// Inputs: kVLInputRadiusKey is "inputRadius".
-#define VL_INPUT_KEYS(X)                                                                                               \
-  X(Angle)                                                                                                             \
-  X(AspectRatio)                                                                                                       \
-  X(BackgroundImage)                                                                                                   \
-  X(Bias)                                                                                                              \
-  X(Brightness)                                                                                                        \
-  X(Center)                                                                                                            \
-  X(Color)                                                                                                             \
-  X(Contrast)                                                                                                          \
-  X(DepthImage)                                                                                                        \
-  X(DisparityImage) X(EV) X(Extent) X(GradientImage) X(Image) X(Intensity) X(MaskImage) X(MatteImage) X(Radius)        \
-      X(Refraction) X(Saturation) X(Scale) X(ShadingImage) X(Sharpness) X(TargetImage) X(Time) X(Transform) X(Weights) \
-          X(Width)
-#define VL_CONSTANT(name) inline constexpr const char* kVLInput##name##Key = "input" #name;
-VL_INPUT_KEYS(VL_CONSTANT)
-#undef VL_CONSTANT
+// Inputs.
+inline constexpr const char* kVLInputAngleKey = "inputAngle";
+inline constexpr const char* kVLInputAspectRatioKey = "inputAspectRatio";
+inline constexpr const char* kVLInputBackgroundImageKey = "inputBackgroundImage";
+inline constexpr const char* kVLInputBiasKey = "inputBias";
+inline constexpr const char* kVLInputBrightnessKey = "inputBrightness";
+inline constexpr const char* kVLInputCenterKey = "inputCenter";
+inline constexpr const char* kVLInputColorKey = "inputColor";
+inline constexpr const char* kVLInputContrastKey = "inputContrast";
+inline constexpr const char* kVLInputDepthImageKey = "inputDepthImage";
+inline constexpr const char* kVLInputDisparityImageKey = "inputDisparityImage";
+inline constexpr const char* kVLInputEVKey = "inputEV";
+inline constexpr const char* kVLInputExtentKey = "inputExtent";
+inline constexpr const char* kVLInputGradientImageKey = "inputGradientImage";
+inline constexpr const char* kVLInputImageKey = "inputImage";
+inline constexpr const char* kVLInputIntensityKey = "inputIntensity";
+inline constexpr const char* kVLInputMaskImageKey = "inputMaskImage";
+inline constexpr const char* kVLInputMatteImageKey = "inputMatteImage";
+inline constexpr const char* kVLInputRadiusKey = "inputRadius";
+inline constexpr const char* kVLInputRefractionKey = "inputRefraction";
+inline constexpr const char* kVLInputSaturationKey = "inputSaturation";
+inline constexpr const char* kVLInputScaleKey = "inputScale";
+inline constexpr const char* kVLInputShadingImageKey = "inputShadingImage";
+inline constexpr const char* kVLInputSharpnessKey = "inputSharpness";
+inline constexpr const char* kVLInputTargetImageKey = "inputTargetImage";
+inline constexpr const char* kVLInputTimeKey = "inputTime";
+inline constexpr const char* kVLInputTransformKey = "inputTransform";
+inline constexpr const char* kVLInputWeightsKey = "inputWeights";
+inline constexpr const char* kVLInputWidthKey = "inputWidth";
 inline constexpr const char* kVLInputVersionKey = "__inputVersion";
 inline constexpr const char* kVLOutputImageKey = "outputImage";
 

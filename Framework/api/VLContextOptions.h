@@ -30,7 +30,7 @@ inline constexpr const char* kVLContextPlexaMemoryPoolID = "kVLContextPlexaMemor
 // Switch, on: results of steps that other renders may need again are kept.
 inline constexpr const char* kVLContextCacheIntermediates = "kVLContextCacheIntermediates";
 
-inline constexpr const char* kVLContextName = "kVLContextName";  // * a text that shows up in logs
+inline constexpr const char* kVLContextName = "kVLContextName";  // a text that shows up in logs
 inline constexpr const char* kVLContextQuality = "quality";      // * from -1, fast, to 1, good
 inline constexpr const char* kVLContextHighQualityDownsample = "high_quality_downsample";  // * switch
 inline constexpr const char* kVLContextAllowClampToAlpha = "kVLContextAllowClampToAlpha";  // * switch

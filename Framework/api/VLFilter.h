@@ -12,8 +12,8 @@
 // A filter holds named inputs and makes images of them: recipes, as VLImage describes them. Inputs are set at any time;
 // each call of outputImage() takes them as they are then. One filter is used by one thread at a time.
 //
-// A filter class is its inputs and one function. It appears in the registry by itself, and its defaults, attributes and
-// archives follow from the declaration:
+// A filter class is its inputs and one function. It is found by its name without more ado, and its defaults,
+// attributes and archives follow from the declaration. To be listed in its categories it needs registerFilterName.
 //
 //   class SoftGlow : public VLFilter {
 //     VL_FILTER(SoftGlow, VLFilter, .categories = {Stylize, StillImage}, .about = "Softens a picture.")
@@ -118,16 +118,23 @@ class VLFilter : public BWObject {
   virtual Ref<BWArray> _outputProperties() const { return nullptr; }
   virtual bool _initFromProperties(const Ref<BWArray>&) { return false; }
 
-  // The words of declarations.
-#define VL_WORD(name) static constexpr const char* name = #name;
-  VL_ATTRIBUTE_TYPES(VL_WORD)
-  VL_EFFECT_CATEGORIES(VL_WORD)
-  VL_OTHER_CATEGORIES(VL_WORD)
-  VL_WORD(Basic)
-  VL_WORD(Intermediate)
-  VL_WORD(Advanced)
-  VL_WORD(Development)
-#undef VL_WORD
+  // The words of declarations: types, kinds of effect, other categories, sets of a user interface.
+  static constexpr const char *Time = "Time", *Scalar = "Scalar", *Distance = "Distance", *Angle = "Angle",
+                              *Boolean = "Boolean", *Integer = "Integer", *Count = "Count", *Position = "Position",
+                              *Offset = "Offset", *Position3 = "Position3", *Rectangle = "Rectangle", *Color = "Color",
+                              *OpaqueColor = "OpaqueColor", *Image = "Image", *Transform = "Transform";
+  static constexpr const char *GeometryAdjustment = "GeometryAdjustment", *DistortionEffect = "DistortionEffect",
+                              *Blur = "Blur", *Sharpen = "Sharpen", *ColorAdjustment = "ColorAdjustment",
+                              *ColorEffect = "ColorEffect", *Stylize = "Stylize", *HalftoneEffect = "HalftoneEffect",
+                              *TileEffect = "TileEffect", *Generator = "Generator", *Reduction = "Reduction",
+                              *Gradient = "Gradient", *Transition = "Transition",
+                              *CompositeOperation = "CompositeOperation";
+  static constexpr const char *TavrinPrivate = "TavrinPrivate", *BuiltIn = "BuiltIn", *StillImage = "StillImage",
+                              *Video = "Video", *Interlaced = "Interlaced", *NonSquarePixels = "NonSquarePixels",
+                              *HighDynamicRange = "HighDynamicRange", *FilterGenerator = "FilterGenerator",
+                              *LightingEffect = "LightingEffect", *XMPSerializable = "XMPSerializable";
+  static constexpr const char *Basic = "Basic", *Intermediate = "Intermediate", *Advanced = "Advanced",
+                              *Development = "Development";
 
  protected:
   ~VLFilter() override;

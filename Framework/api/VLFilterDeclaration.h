@@ -16,7 +16,7 @@ class VLFilterValue {
   constexpr VLFilterValue() = default;
   constexpr VLFilterValue(int i) : kind_(Int), few_{static_cast<double>(i)} {}
   constexpr VLFilterValue(double d) : kind_(Double), few_{d} {}
-  constexpr VLFilterValue(bool b) : kind_(Bool), few_{static_cast<double>(b)} {}
+  constexpr VLFilterValue(bool b) : kind_(Truth), few_{static_cast<double>(b)} {}
   constexpr VLFilterValue(const char* text) : kind_(Text), text_(text) {}
   constexpr VLFilterValue(std::initializer_list<double> numbers) : kind_(Numbers), count_(numbers.size()) {
     double* to = few_;  // more than six belong in an array
@@ -25,11 +25,11 @@ class VLFilterValue {
   template <size_t N>
   constexpr VLFilterValue(const double (&array)[N]) : kind_(Numbers), count_(N), many_(array) {}
 
-  constexpr explicit operator bool() const { return kind_ != None; }
+  constexpr explicit operator bool() const { return kind_ != Missing; }
   Ref<BWObject> object(std::string_view className) const;
 
  private:
-  enum Kind : uint8_t { None, Int, Double, Bool, Text, Numbers } kind_ = None;
+  enum Kind : uint8_t { Missing, Int, Double, Truth, Text, Numbers } kind_ = Missing;
   size_t count_ = 0;
   double few_[6] = {};
   const double* many_ = nullptr;

@@ -1,26 +1,124 @@
 // Pixel formats: the kind of sample in the high byte, the layout of the channels in the low one. Letters name the
 // channels in the order of memory (X for one without a value, L for gray, I for gray that is alpha too), the end the
-// sample: 8 or 16 bits, h for half floats, f for floats.
+// sample: 8 or 16 bits, h for half floats, f for floats. YCC formats have two planes, and f or v for the full or the
+// video range.
 #pragma once
 #include <cstdint>
 
 using VLFormat = int32_t;
 
-// clang-format off
-#define VL_PUBLIC_FORMATS(X) \
-  X(0x101, A8) X(0x102, I8) X(0x103, L8) X(0x104, LA8) X(0x105, R8) X(0x106, RG8) X(0x107, RGB8) X(0x108, RGBA8) \
-  X(0x109, ARGB8) X(0x10a, BGRA8) X(0x10b, ABGR8) X(0x10c, RGBX8) X(0x10d, XRGB8) X(0x10e, BGRX8) X(0x10f, XBGR8) \
-  X(0x112, YCC420f) X(0x113, YCC444f) X(0x212, YCC420v) X(0x213, YCC444v) X(0x214, CbYCrY8) X(0x215, YCbYCr8) \
-  X(0x307, RGB10) X(0x310, A2RGB10) X(0x311, A2BGR10) \
-  X(0x701, A16) X(0x703, L16) X(0x704, LA16) X(0x705, R16) X(0x706, RG16) X(0x707, RGB16) X(0x708, RGBA16) \
-  X(0x709, ARGB16) X(0x70c, RGBX16) \
-  X(0x801, Ah) X(0x803, Lh) X(0x804, LAh) X(0x805, Rh) X(0x806, RGh) X(0x807, RGBh) X(0x808, RGBAh) X(0x80c, RGBXh) \
-  X(0x901, Af) X(0x903, Lf) X(0x904, LAf) X(0x905, Rf) X(0x906, RGf) X(0x907, RGBf) X(0x908, RGBAf) X(0x909, ARGBf) \
-  X(0x90c, RGBXf)
-// clang-format on
-#define VL_PUBLIC_FORMAT(code, name) inline constexpr VLFormat kVLFormat##name = code;
-VL_PUBLIC_FORMATS(VL_PUBLIC_FORMAT)
-#undef VL_PUBLIC_FORMAT
+inline constexpr VLFormat kVLFormatA8 = 0x101;
+inline constexpr VLFormat kVLFormatI8 = 0x102;
+inline constexpr VLFormat kVLFormatL8 = 0x103;
+inline constexpr VLFormat kVLFormatLA8 = 0x104;
+inline constexpr VLFormat kVLFormatR8 = 0x105;
+inline constexpr VLFormat kVLFormatRG8 = 0x106;
+inline constexpr VLFormat kVLFormatRGB8 = 0x107;
+inline constexpr VLFormat kVLFormatRGBA8 = 0x108;
+inline constexpr VLFormat kVLFormatARGB8 = 0x109;
+inline constexpr VLFormat kVLFormatBGRA8 = 0x10a;
+inline constexpr VLFormat kVLFormatABGR8 = 0x10b;
+inline constexpr VLFormat kVLFormatRGBX8 = 0x10c;
+inline constexpr VLFormat kVLFormatXRGB8 = 0x10d;
+inline constexpr VLFormat kVLFormatBGRX8 = 0x10e;
+inline constexpr VLFormat kVLFormatXBGR8 = 0x10f;
+inline constexpr VLFormat kVLFormatYCC420f = 0x112;
+inline constexpr VLFormat kVLFormatYCC444f = 0x113;
+inline constexpr VLFormat kVLFormatCbYCrY8f = 0x114;
+inline constexpr VLFormat kVLFormatYCbYCr8f = 0x115;
+inline constexpr VLFormat kVLFormatYCC422f = 0x116;
+
+inline constexpr VLFormat kVLFormatYCC420v = 0x212;
+inline constexpr VLFormat kVLFormatYCC444v = 0x213;
+inline constexpr VLFormat kVLFormatCbYCrY8 = 0x214;
+inline constexpr VLFormat kVLFormatYCbYCr8 = 0x215;
+inline constexpr VLFormat kVLFormatYCC422v = 0x216;
+inline constexpr VLFormat kVLFormatAYCbCr8 = 0x217;
+
+inline constexpr VLFormat kVLFormatL10 = 0x303;
+inline constexpr VLFormat kVLFormatR10 = 0x305;
+inline constexpr VLFormat kVLFormatRG10 = 0x306;
+inline constexpr VLFormat kVLFormatRGB10 = 0x307;
+inline constexpr VLFormat kVLFormatA2RGB10 = 0x310;
+inline constexpr VLFormat kVLFormatA2BGR10 = 0x311;
+inline constexpr VLFormat kVLFormatYCC420f10 = 0x312;
+inline constexpr VLFormat kVLFormatYCC444f10 = 0x313;
+inline constexpr VLFormat kVLFormatYCC422f10 = 0x316;
+
+inline constexpr VLFormat kVLFormatYCC420v10 = 0x412;
+inline constexpr VLFormat kVLFormatYCC444v10 = 0x413;
+inline constexpr VLFormat kVLFormatYCC422v10 = 0x416;
+
+inline constexpr VLFormat kVLFormatR10p = 0x505;
+inline constexpr VLFormat kVLFormatRG10p = 0x506;
+inline constexpr VLFormat kVLFormatYCC420f10Packed = 0x512;
+inline constexpr VLFormat kVLFormatYCC444f10Packed = 0x513;
+inline constexpr VLFormat kVLFormatYCC422f10Packed = 0x516;
+
+inline constexpr VLFormat kVLFormatYCC420v10Packed = 0x612;
+inline constexpr VLFormat kVLFormatYCC444v10Packed = 0x613;
+inline constexpr VLFormat kVLFormatYCC422v10Packed = 0x616;
+
+inline constexpr VLFormat kVLFormatA16 = 0x701;
+inline constexpr VLFormat kVLFormatI16 = 0x702;
+inline constexpr VLFormat kVLFormatL16 = 0x703;
+inline constexpr VLFormat kVLFormatLA16 = 0x704;
+inline constexpr VLFormat kVLFormatR16 = 0x705;
+inline constexpr VLFormat kVLFormatRG16 = 0x706;
+inline constexpr VLFormat kVLFormatRGB16 = 0x707;
+inline constexpr VLFormat kVLFormatRGBA16 = 0x708;
+inline constexpr VLFormat kVLFormatARGB16 = 0x709;
+inline constexpr VLFormat kVLFormatRGBX16 = 0x70c;
+inline constexpr VLFormat kVLFormatYCC420f16 = 0x712;
+inline constexpr VLFormat kVLFormatYCC444f16 = 0x713;
+inline constexpr VLFormat kVLFormatYCC422f16 = 0x716;
+
+inline constexpr VLFormat kVLFormatAh = 0x801;
+inline constexpr VLFormat kVLFormatIh = 0x802;
+inline constexpr VLFormat kVLFormatLh = 0x803;
+inline constexpr VLFormat kVLFormatLAh = 0x804;
+inline constexpr VLFormat kVLFormatRh = 0x805;
+inline constexpr VLFormat kVLFormatRGh = 0x806;
+inline constexpr VLFormat kVLFormatRGBh = 0x807;
+inline constexpr VLFormat kVLFormatRGBAh = 0x808;
+inline constexpr VLFormat kVLFormatRGBXh = 0x80c;
+inline constexpr VLFormat kVLFormatYCC420fh = 0x812;
+inline constexpr VLFormat kVLFormatYCC444fh = 0x813;
+inline constexpr VLFormat kVLFormatYCC422fh = 0x816;
+
+inline constexpr VLFormat kVLFormatAf = 0x901;
+inline constexpr VLFormat kVLFormatIf = 0x902;
+inline constexpr VLFormat kVLFormatLf = 0x903;
+inline constexpr VLFormat kVLFormatLAf = 0x904;
+inline constexpr VLFormat kVLFormatRf = 0x905;
+inline constexpr VLFormat kVLFormatRGf = 0x906;
+inline constexpr VLFormat kVLFormatRGBf = 0x907;
+inline constexpr VLFormat kVLFormatRGBAf = 0x908;
+inline constexpr VLFormat kVLFormatARGBf = 0x909;
+inline constexpr VLFormat kVLFormatRGBXf = 0x90c;
+
+inline constexpr VLFormat kVLFormatRGB10WideGamut = 0xa07;
+inline constexpr VLFormat kVLFormatARGB10WideGamut = 0xa09;
+
+inline constexpr VLFormat kVLFormatRGBA14 = 0xb08;
+
+inline constexpr VLFormat kVLFormatRGB10WideLinear = 0xc07;
+inline constexpr VLFormat kVLFormatARGB10WideLinear = 0xc09;
+
+inline constexpr VLFormat kVLFormatL12 = 0xd03;
+inline constexpr VLFormat kVLFormatR12 = 0xd05;
+inline constexpr VLFormat kVLFormatRG12 = 0xd06;
+inline constexpr VLFormat kVLFormatYCC420f12 = 0xd12;
+inline constexpr VLFormat kVLFormatYCC444f12 = 0xd13;
+inline constexpr VLFormat kVLFormatYCC422f12 = 0xd16;
+
+inline constexpr VLFormat kVLFormatYCC420v12 = 0xe12;
+inline constexpr VLFormat kVLFormatYCC444v12 = 0xe13;
+inline constexpr VLFormat kVLFormatYCC422v12 = 0xe16;
+
+inline constexpr VLFormat kVLFormatYCC420v16 = 0xf12;
+inline constexpr VLFormat kVLFormatYCC444v16 = 0xf13;
+inline constexpr VLFormat kVLFormatYCC422v16 = 0xf16;
 
 // For processor blocks: the context's format, whose values may be stored with the sRGB curve where they have 8 bits.
 inline constexpr VLFormat kVLFormatAllowSRGB = -1;

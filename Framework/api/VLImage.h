@@ -10,6 +10,7 @@
 #include "Lattix/Geometry.h"
 #include "Velorin/VLFormat.h"
 #include "Velorin/VLImageOptions.h"
+#include "Velorin/VLVector.h"
 
 class BWAttributedString;
 class DQPixelBuffer;

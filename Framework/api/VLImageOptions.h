@@ -53,16 +53,20 @@ inline constexpr const char* kVLImageRQPortraitEffectsMatte = "kVLImageRQPortrai
 inline constexpr const char* kVLImageRQSemanticSegmentationMatte = "kVLImageRQSemanticSegmentationMatte";
 
 // Of image files: another picture of the file instead of the main one. The first in this order that is true counts.
-#define VL_AUXILIARY_OPTIONS(X)    \
-  X(Depth)                         \
-  X(Disparity)                     \
-  X(PortraitEffectsMatte)          \
-  X(SemanticSegmentationSkinMatte) \
-  X(SemanticSegmentationHairMatte) \
-  X(SemanticSegmentationTeethMatte) X(SemanticSegmentationGlassesMatte) X(SemanticSegmentationSkyMatte) X(HDRGainMap)
-#define VL_AUXILIARY_OPTION(name) inline constexpr const char* kVLImageAuxiliary##name = "kVLImageAuxiliary" #name;
-VL_AUXILIARY_OPTIONS(VL_AUXILIARY_OPTION)
-#undef VL_AUXILIARY_OPTION
+inline constexpr const char* kVLImageAuxiliaryDepth = "kVLImageAuxiliaryDepth";
+inline constexpr const char* kVLImageAuxiliaryDisparity = "kVLImageAuxiliaryDisparity";
+inline constexpr const char* kVLImageAuxiliaryPortraitEffectsMatte = "kVLImageAuxiliaryPortraitEffectsMatte";
+inline constexpr const char* kVLImageAuxiliarySemanticSegmentationSkinMatte =
+    "kVLImageAuxiliarySemanticSegmentationSkinMatte";
+inline constexpr const char* kVLImageAuxiliarySemanticSegmentationHairMatte =
+    "kVLImageAuxiliarySemanticSegmentationHairMatte";
+inline constexpr const char* kVLImageAuxiliarySemanticSegmentationTeethMatte =
+    "kVLImageAuxiliarySemanticSegmentationTeethMatte";
+inline constexpr const char* kVLImageAuxiliarySemanticSegmentationGlassesMatte =
+    "kVLImageAuxiliarySemanticSegmentationGlassesMatte";
+inline constexpr const char* kVLImageAuxiliarySemanticSegmentationSkyMatte =
+    "kVLImageAuxiliarySemanticSegmentationSkyMatte";
+inline constexpr const char* kVLImageAuxiliaryHDRGainMap = "kVLImageAuxiliaryHDRGainMap";
 inline constexpr const char* kVLImageAuxiliaryGainMapPreference =
     "kVLImageAuxiliaryGainMapPreference";  // accepted; it chooses nothing
 // Flags: the main picture as bright as its gain map makes it; the second is accepted, and changes nothing.

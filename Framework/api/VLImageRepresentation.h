@@ -4,31 +4,45 @@
 #pragma once
 #include "Codexa/ImageDestination.h"
 
-#define VL_REPRESENTATION(name) \
-  inline constexpr const char* kVLImageRepresentation##name = "kVLImageRepresentation" #name;
-VL_REPRESENTATION(DisparityImage)  // instead of a depth image, when both are given
-VL_REPRESENTATION(DepthImage)
-VL_REPRESENTATION(PortraitEffectsMatteImage)
-VL_REPRESENTATION(SemanticSegmentationSkinMatteImage)
-VL_REPRESENTATION(SemanticSegmentationHairMatteImage)
-VL_REPRESENTATION(SemanticSegmentationTeethMatteImage)
-VL_REPRESENTATION(SemanticSegmentationGlassesMatteImage)
-VL_REPRESENTATION(SemanticSegmentationSkyMatteImage)
+inline constexpr const char* kVLImageRepresentationDisparityImage =
+    "kVLImageRepresentationDisparityImage";  // instead of a depth image, when both are given
+inline constexpr const char* kVLImageRepresentationDepthImage = "kVLImageRepresentationDepthImage";
+inline constexpr const char* kVLImageRepresentationPortraitEffectsMatteImage =
+    "kVLImageRepresentationPortraitEffectsMatteImage";
+inline constexpr const char* kVLImageRepresentationSemanticSegmentationSkinMatteImage =
+    "kVLImageRepresentationSemanticSegmentationSkinMatteImage";
+inline constexpr const char* kVLImageRepresentationSemanticSegmentationHairMatteImage =
+    "kVLImageRepresentationSemanticSegmentationHairMatteImage";
+inline constexpr const char* kVLImageRepresentationSemanticSegmentationTeethMatteImage =
+    "kVLImageRepresentationSemanticSegmentationTeethMatteImage";
+inline constexpr const char* kVLImageRepresentationSemanticSegmentationGlassesMatteImage =
+    "kVLImageRepresentationSemanticSegmentationGlassesMatteImage";
+inline constexpr const char* kVLImageRepresentationSemanticSegmentationSkyMatteImage =
+    "kVLImageRepresentationSemanticSegmentationSkyMatteImage";
 // The same as objects of the media library, such as VLImage::depthData() gives.
-VL_REPRESENTATION(RQDepthData)                   // unless there is a depth or disparity image
-VL_REPRESENTATION(RQPortraitEffectsMatte)        // unless there is such an image
-VL_REPRESENTATION(RQSemanticSegmentationMattes)  // an array
+inline constexpr const char* kVLImageRepresentationRQDepthData =
+    "kVLImageRepresentationRQDepthData";  // unless there is a depth or disparity image
+inline constexpr const char* kVLImageRepresentationRQPortraitEffectsMatte =
+    "kVLImageRepresentationRQPortraitEffectsMatte";  // unless there is such an image
+inline constexpr const char* kVLImageRepresentationRQSemanticSegmentationMattes =
+    "kVLImageRepresentationRQSemanticSegmentationMattes";  // an array
 
 // The picture as a bright display is to show it. The file gets the ISO gain map that leads there, and its numbers.
-VL_REPRESENTATION(HDRImage)
+inline constexpr const char* kVLImageRepresentationHDRImage = "kVLImageRepresentationHDRImage";
 // Or a map that is ready: how much brighter than white the picture becomes where it says so.
-VL_REPRESENTATION(HDRGainMapImage)
-VL_REPRESENTATION(HDRGainMapHeadroom)  // a number
-VL_REPRESENTATION(ISOGainMapImage)
-VL_REPRESENTATION(HDRGainMapAsRGB)              // flag: an ISO gain map has a gain for each colour
-VL_REPRESENTATION(ISOGainMapBaseHeadroom)       // numbers, all in stops; 0 unless given
-VL_REPRESENTATION(ISOGainMapAlternateHeadroom)  // without it the file says nothing of the map
-VL_REPRESENTATION(ISOGainMapMin)                // that of the base unless given
-VL_REPRESENTATION(ISOGainMapMax)                // that of the alternate unless given
-VL_REPRESENTATION(ISOGainMapOffset)             // 0.00001 unless given
-#undef VL_REPRESENTATION
+inline constexpr const char* kVLImageRepresentationHDRGainMapImage = "kVLImageRepresentationHDRGainMapImage";
+inline constexpr const char* kVLImageRepresentationHDRGainMapHeadroom =
+    "kVLImageRepresentationHDRGainMapHeadroom";  // a number
+inline constexpr const char* kVLImageRepresentationISOGainMapImage = "kVLImageRepresentationISOGainMapImage";
+inline constexpr const char* kVLImageRepresentationHDRGainMapAsRGB =
+    "kVLImageRepresentationHDRGainMapAsRGB";  // flag: an ISO gain map has a gain for each colour
+inline constexpr const char* kVLImageRepresentationISOGainMapBaseHeadroom =
+    "kVLImageRepresentationISOGainMapBaseHeadroom";  // numbers, all in stops; 0 unless given
+inline constexpr const char* kVLImageRepresentationISOGainMapAlternateHeadroom =
+    "kVLImageRepresentationISOGainMapAlternateHeadroom";  // without it the file says nothing of the map
+inline constexpr const char* kVLImageRepresentationISOGainMapMin =
+    "kVLImageRepresentationISOGainMapMin";  // that of the base unless given
+inline constexpr const char* kVLImageRepresentationISOGainMapMax =
+    "kVLImageRepresentationISOGainMapMax";  // that of the alternate unless given
+inline constexpr const char* kVLImageRepresentationISOGainMapOffset =
+    "kVLImageRepresentationISOGainMapOffset";  // 0.00001 unless given

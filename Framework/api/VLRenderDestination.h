@@ -29,10 +29,10 @@ class VLRenderDestination : public BWObject {
   VLFormat format() const { return format_; }
   Ref<Plexa> surface() const;  // nil for memory and textures
 
-  // None for values as they are in the working space. At first that of the surface, or the usual one for the format.
+  // NoAlpha for values as they are in the working space. At first that of the surface, or the usual one for the format.
   Ref<LXColorSpace> colorSpace() const;
   void setColorSpace(const Ref<LXColorSpace>&);
-  enum AlphaMode : int64_t { None, Premultiplied, Unpremultiplied };
+  enum AlphaMode : int64_t { NoAlpha, Premultiplied, Unpremultiplied };
   AlphaMode alphaMode() const { return alphaMode_; }
   void setAlphaMode(AlphaMode);
   bool isFlipped() const { return flipped_; }  // the first row is the topmost; so it is at first
@@ -75,7 +75,7 @@ class VLRenderDestination : public BWObject {
   const VLFormat format_ = 0;
   size_t bytesPerRow_ = 0;  // of memory
   int32_t yccMatrix_ = 0;
-  AlphaMode alphaMode_ = None;
+  AlphaMode alphaMode_ = NoAlpha;
   bool flipped_ = true, dithered_ = false, clamped_ = false, blendsInOwnSpace_ = false;
   Ref<VLBlendKernel> blendKernel_;
 };

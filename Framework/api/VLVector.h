@@ -2,7 +2,7 @@
 #include <initializer_list>
 #include <memory>
 
-#include "Basework/Object.h"
+#include "Basework/AffineTransform.h"
 #include "Lattix/Geometry.h"
 
 // An immutable list of up to 1024 numbers: a position, a rectangle, a row of a matrix. A point or a rectangle turns
@@ -50,3 +50,8 @@ class VLVector : public BWObject {
   double few_[kInline]{};
   std::unique_ptr<double[]> more_;  // all of them, when they are more than fit inline
 };
+
+// Where any object is expected: {{"inputRectangle", LXRect{0, 0, 5, 5}}}. A transform becomes a BWAffineTransform.
+inline Ref<BWObject> bwBox(const LXPoint& p) { return VLVector::box(p); }
+inline Ref<BWObject> bwBox(const LXRect& r) { return VLVector::box(r); }
+inline Ref<BWObject> bwBox(const LXAffineTransform& m) { return BWAffineTransform::box(m); }

@@ -6,12 +6,12 @@
 BW_CLASS_IMPLEMENT(BWNumber, BWObject)
 
 const Ref<BWNumber>& BWNumber::yes() {
-  static const auto& n = *new Ref<BWNumber>(make<BWNumber>(Bool, 1, 1));
+  static const auto& n = *new Ref<BWNumber>(make<BWNumber>(Truth, 1, 1));
   return n;
 }
 
 const Ref<BWNumber>& BWNumber::no() {
-  static const auto& n = *new Ref<BWNumber>(make<BWNumber>(Bool, 0, 0));
+  static const auto& n = *new Ref<BWNumber>(make<BWNumber>(Truth, 0, 0));
   return n;
 }
 

@@ -5,7 +5,7 @@
 // 0 by identity.
 class BWNumber : public BWObject {
   BW_CLASS(BWNumber)
-  enum Kind : uint8_t { Bool, Int, UInt, Float, Double };
+  enum Kind : uint8_t { Truth, Int, UInt, Float, Double };
   BWNumber() = default;
   BWNumber(Kind kind, double value, int64_t integer) : kind_(kind), double_(value), integer_(integer) {}
   template <class V>

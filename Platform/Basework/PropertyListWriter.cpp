@@ -44,7 +44,7 @@ class Writer {
     out += bwFormat("</%s>\n", element);
   }
   void writeNumber(const BWNumber& n, int depth) {
-    if (n.kind() == BWNumber::Bool) return line(depth, n.boolValue() ? "<true/>" : "<false/>");
+    if (n.kind() == BWNumber::Truth) return line(depth, n.boolValue() ? "<true/>" : "<false/>");
     if (!n.isFloating()) return text(depth, "integer", n.description());
     char digits[40];  // the shortest that read back as the same double
     text(depth, "real", {digits, std::to_chars(digits, digits + sizeof digits, n.doubleValue()).ptr});

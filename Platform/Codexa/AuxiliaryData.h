@@ -1,18 +1,22 @@
 // Pictures that a file carries beside its main one: depth, mattes, gain maps.
 #pragma once
 
-#define LX_AUXILIARY_TYPES(X)       \
-  X(Depth)                          \
-  X(Disparity)                      \
-  X(PortraitEffectsMatte)           \
-  X(SemanticSegmentationSkinMatte)  \
-  X(SemanticSegmentationHairMatte)  \
-  X(SemanticSegmentationTeethMatte) \
-  X(SemanticSegmentationGlassesMatte) X(SemanticSegmentationSkyMatte) X(HDRGainMap) X(ISOGainMap)
-#define LX_AUXILIARY_TYPE(name) \
-  inline constexpr const char* kLXImageAuxiliaryDataType##name = "kLXImageAuxiliaryDataType" #name;
-LX_AUXILIARY_TYPES(LX_AUXILIARY_TYPE)
-#undef LX_AUXILIARY_TYPE
+inline constexpr const char* kLXImageAuxiliaryDataTypeDepth = "kLXImageAuxiliaryDataTypeDepth";
+inline constexpr const char* kLXImageAuxiliaryDataTypeDisparity = "kLXImageAuxiliaryDataTypeDisparity";
+inline constexpr const char* kLXImageAuxiliaryDataTypePortraitEffectsMatte =
+    "kLXImageAuxiliaryDataTypePortraitEffectsMatte";
+inline constexpr const char* kLXImageAuxiliaryDataTypeSemanticSegmentationSkinMatte =
+    "kLXImageAuxiliaryDataTypeSemanticSegmentationSkinMatte";
+inline constexpr const char* kLXImageAuxiliaryDataTypeSemanticSegmentationHairMatte =
+    "kLXImageAuxiliaryDataTypeSemanticSegmentationHairMatte";
+inline constexpr const char* kLXImageAuxiliaryDataTypeSemanticSegmentationTeethMatte =
+    "kLXImageAuxiliaryDataTypeSemanticSegmentationTeethMatte";
+inline constexpr const char* kLXImageAuxiliaryDataTypeSemanticSegmentationGlassesMatte =
+    "kLXImageAuxiliaryDataTypeSemanticSegmentationGlassesMatte";
+inline constexpr const char* kLXImageAuxiliaryDataTypeSemanticSegmentationSkyMatte =
+    "kLXImageAuxiliaryDataTypeSemanticSegmentationSkyMatte";
+inline constexpr const char* kLXImageAuxiliaryDataTypeHDRGainMap = "kLXImageAuxiliaryDataTypeHDRGainMap";
+inline constexpr const char* kLXImageAuxiliaryDataTypeISOGainMap = "kLXImageAuxiliaryDataTypeISOGainMap";
 
 // Each is described by a dictionary: its bytes; "Width", "Height", "BytesPerRow" and "PixelFormat" (a code of four
 // characters); an LXImageMetadata; and for ISO gain maps a DQPixelBuffer with the same pixels.

@@ -2,32 +2,31 @@
 // values of their standard under the standard's own names: "FNumber", "DateTimeOriginal", "Latitude".
 #pragma once
 
-#define LX_PROPERTY(name, text) inline constexpr const char* kLXImageProperty##name = text;
-LX_PROPERTY(PixelWidth, "PixelWidth")
-LX_PROPERTY(PixelHeight, "PixelHeight")
-LX_PROPERTY(Orientation, "Orientation")  // 1 to 8: which sides of the scene the first row and the first column are
-LX_PROPERTY(Depth, "Depth")              // bits of a component
-LX_PROPERTY(HasAlpha, "HasAlpha")
-LX_PROPERTY(IsFloat, "IsFloat")
-LX_PROPERTY(ColorModel, "ColorModel")
-LX_PROPERTY(ColorModelRGB, "RGB")
-LX_PROPERTY(ColorModelGray, "Gray")
-LX_PROPERTY(ProfileName, "ProfileName")
-LX_PROPERTY(DPIWidth, "DPIWidth")
-LX_PROPERTY(DPIHeight, "DPIHeight")
-LX_PROPERTY(Metadata, "{XMP}")  // an LXImageMetadata
+inline constexpr const char* kLXImagePropertyPixelWidth = "PixelWidth";
+inline constexpr const char* kLXImagePropertyPixelHeight = "PixelHeight";
+inline constexpr const char* kLXImagePropertyOrientation =
+    "Orientation";  // 1 to 8: which sides of the scene the first row and the first column are
+inline constexpr const char* kLXImagePropertyDepth = "Depth";  // bits of a component
+inline constexpr const char* kLXImagePropertyHasAlpha = "HasAlpha";
+inline constexpr const char* kLXImagePropertyIsFloat = "IsFloat";
+inline constexpr const char* kLXImagePropertyColorModel = "ColorModel";
+inline constexpr const char* kLXImagePropertyColorModelRGB = "RGB";
+inline constexpr const char* kLXImagePropertyColorModelGray = "Gray";
+inline constexpr const char* kLXImagePropertyProfileName = "ProfileName";
+inline constexpr const char* kLXImagePropertyDPIWidth = "DPIWidth";
+inline constexpr const char* kLXImagePropertyDPIHeight = "DPIHeight";
+inline constexpr const char* kLXImagePropertyMetadata = "{XMP}";  // an LXImageMetadata
 
-LX_PROPERTY(TIFFDictionary, "{TIFF}")
-LX_PROPERTY(TIFFCompression, "Compression")
-LX_PROPERTY(TIFFModel, "Model")
-LX_PROPERTY(ExifDictionary, "{Exif}")
-LX_PROPERTY(ExifFlash, "Flash")
-LX_PROPERTY(ExifCustomRendered, "CustomRendered")
-LX_PROPERTY(GPSDictionary, "{GPS}")
-LX_PROPERTY(MakerTavrinDictionary, "{MakerTavrin}")  // by the tags' numbers, as text
+inline constexpr const char* kLXImagePropertyTIFFDictionary = "{TIFF}";
+inline constexpr const char* kLXImagePropertyTIFFCompression = "Compression";
+inline constexpr const char* kLXImagePropertyTIFFModel = "Model";
+inline constexpr const char* kLXImagePropertyExifDictionary = "{Exif}";
+inline constexpr const char* kLXImagePropertyExifFlash = "Flash";
+inline constexpr const char* kLXImagePropertyExifCustomRendered = "CustomRendered";
+inline constexpr const char* kLXImagePropertyGPSDictionary = "{GPS}";
+inline constexpr const char* kLXImagePropertyMakerTavrinDictionary = "{MakerTavrin}";  // by the tags' numbers, as text
 
-LX_PROPERTY(JPEGDictionary, "{JPEG}")
+inline constexpr const char* kLXImagePropertyJPEGDictionary = "{JPEG}";
 // How many pixels share a colour sample, across and down.
-LX_PROPERTY(JPEGChromaSubsamplingX, "ChromaSubsamplingX")
-LX_PROPERTY(JPEGChromaSubsamplingY, "ChromaSubsamplingY")
-#undef LX_PROPERTY
+inline constexpr const char* kLXImagePropertyJPEGChromaSubsamplingX = "ChromaSubsamplingX";
+inline constexpr const char* kLXImagePropertyJPEGChromaSubsamplingY = "ChromaSubsamplingY";

@@ -20,37 +20,36 @@ Ref<DQPixelBuffer> DQPixelBufferCreate(uint64_t width, uint64_t height, uint32_t
 Ref<DQPixelBuffer> DQPixelBufferCreateWithPlexa(const Ref<Plexa>&);  // nil for nil
 
 // The keys of attachments, and the texts that some of them hold.
-#define DQ_TEXT(name, text) inline constexpr const char* kDQImageBuffer##name = text;
-DQ_TEXT(LXColorSpaceKey, "LXColorSpace")
-DQ_TEXT(ICCProfileKey, "ICCProfile")
-DQ_TEXT(AlphaChannelIsOpaque, kPlexaAlphaIsOpaque)
-DQ_TEXT(AlphaChannelModeKey, "AlphaChannelMode")
-DQ_TEXT(AlphaChannelMode_StraightAlpha, "StraightAlpha")
-DQ_TEXT(GammaLevelKey, kPlexaGammaLevel)
-DQ_TEXT(YCbCrMatrixKey, kPlexaYCbCrMatrix)
-DQ_TEXT(YCbCrMatrix_ITU_R_601_4, kPlexaYCbCrMatrix_ITU_R_601_4_String)
-DQ_TEXT(YCbCrMatrix_ITU_R_709_2, kPlexaYCbCrMatrix_ITU_R_709_2_String)
-DQ_TEXT(YCbCrMatrix_SMPTE_240M_1995, "SMPTE_240M_1995")
-DQ_TEXT(YCbCrMatrix_ITU_R_2020, "ITU_R_2020")
-DQ_TEXT(YCbCrMatrix_DCI_P3, "DCI_P3")
-DQ_TEXT(YCbCrMatrix_P3_D65, "P3_D65")
-DQ_TEXT(ContentLightLevelInfoKey, "ContentLightLevelInfo")  // data: the largest and the mean level, big-endian
-DQ_TEXT(ColorPrimariesKey, kPlexaColorPrimaries)
-DQ_TEXT(ColorPrimaries_ITU_R_709_2, "ITU_R_709_2")
-DQ_TEXT(ColorPrimaries_EBU_3213, "EBU_3213")
-DQ_TEXT(ColorPrimaries_SMPTE_C, "SMPTE_C")
-DQ_TEXT(ColorPrimaries_ITU_R_2020, "ITU_R_2020")
-DQ_TEXT(ColorPrimaries_DCI_P3, "DCI_P3")
-DQ_TEXT(ColorPrimaries_P3_D65, "P3_D65")
-DQ_TEXT(ColorPrimaries_P22, "P22")
-DQ_TEXT(TransferFunctionKey, kPlexaTransferFunction)
-DQ_TEXT(TransferFunction_UseGamma, "UseGamma")
-DQ_TEXT(TransferFunction_ITU_R_709_2, "ITU_R_709_2")
-DQ_TEXT(TransferFunction_SMPTE_240M_1995, "SMPTE_240M_1995")
-DQ_TEXT(TransferFunction_ITU_R_2020, "ITU_R_2020")
-DQ_TEXT(TransferFunction_SMPTE_ST_428_1, "SMPTE_ST_428_1")
-DQ_TEXT(TransferFunction_SMPTE_ST_2084_PQ, "SMPTE_ST_2084_PQ")
-DQ_TEXT(TransferFunction_ITU_R_2100_HLG, "ITU_R_2100_HLG")
-DQ_TEXT(TransferFunction_sRGB, "sRGB")
-DQ_TEXT(TransferFunction_Linear, "Linear")
-#undef DQ_TEXT
+inline constexpr const char* kDQImageBufferLXColorSpaceKey = "LXColorSpace";
+inline constexpr const char* kDQImageBufferICCProfileKey = "ICCProfile";
+inline constexpr const char* kDQImageBufferAlphaChannelIsOpaque = kPlexaAlphaIsOpaque;
+inline constexpr const char* kDQImageBufferAlphaChannelModeKey = "AlphaChannelMode";
+inline constexpr const char* kDQImageBufferAlphaChannelMode_StraightAlpha = "StraightAlpha";
+inline constexpr const char* kDQImageBufferGammaLevelKey = kPlexaGammaLevel;
+inline constexpr const char* kDQImageBufferYCbCrMatrixKey = kPlexaYCbCrMatrix;
+inline constexpr const char* kDQImageBufferYCbCrMatrix_ITU_R_601_4 = kPlexaYCbCrMatrix_ITU_R_601_4_String;
+inline constexpr const char* kDQImageBufferYCbCrMatrix_ITU_R_709_2 = kPlexaYCbCrMatrix_ITU_R_709_2_String;
+inline constexpr const char* kDQImageBufferYCbCrMatrix_SMPTE_240M_1995 = "SMPTE_240M_1995";
+inline constexpr const char* kDQImageBufferYCbCrMatrix_ITU_R_2020 = "ITU_R_2020";
+inline constexpr const char* kDQImageBufferYCbCrMatrix_DCI_P3 = "DCI_P3";
+inline constexpr const char* kDQImageBufferYCbCrMatrix_P3_D65 = "P3_D65";
+inline constexpr const char* kDQImageBufferContentLightLevelInfoKey =
+    "ContentLightLevelInfo";  // data: the largest and the mean level, big-endian
+inline constexpr const char* kDQImageBufferColorPrimariesKey = kPlexaColorPrimaries;
+inline constexpr const char* kDQImageBufferColorPrimaries_ITU_R_709_2 = "ITU_R_709_2";
+inline constexpr const char* kDQImageBufferColorPrimaries_EBU_3213 = "EBU_3213";
+inline constexpr const char* kDQImageBufferColorPrimaries_SMPTE_C = "SMPTE_C";
+inline constexpr const char* kDQImageBufferColorPrimaries_ITU_R_2020 = "ITU_R_2020";
+inline constexpr const char* kDQImageBufferColorPrimaries_DCI_P3 = "DCI_P3";
+inline constexpr const char* kDQImageBufferColorPrimaries_P3_D65 = "P3_D65";
+inline constexpr const char* kDQImageBufferColorPrimaries_P22 = "P22";
+inline constexpr const char* kDQImageBufferTransferFunctionKey = kPlexaTransferFunction;
+inline constexpr const char* kDQImageBufferTransferFunction_UseGamma = "UseGamma";
+inline constexpr const char* kDQImageBufferTransferFunction_ITU_R_709_2 = "ITU_R_709_2";
+inline constexpr const char* kDQImageBufferTransferFunction_SMPTE_240M_1995 = "SMPTE_240M_1995";
+inline constexpr const char* kDQImageBufferTransferFunction_ITU_R_2020 = "ITU_R_2020";
+inline constexpr const char* kDQImageBufferTransferFunction_SMPTE_ST_428_1 = "SMPTE_ST_428_1";
+inline constexpr const char* kDQImageBufferTransferFunction_SMPTE_ST_2084_PQ = "SMPTE_ST_2084_PQ";
+inline constexpr const char* kDQImageBufferTransferFunction_ITU_R_2100_HLG = "ITU_R_2100_HLG";
+inline constexpr const char* kDQImageBufferTransferFunction_sRGB = "sRGB";
+inline constexpr const char* kDQImageBufferTransferFunction_Linear = "Linear";

@@ -26,21 +26,32 @@ enum LXColorSpaceModel : int32_t {
   kLXColorSpaceModelIndexed = 5,
 };
 
-#define LX_COLOR_SPACE_NAMES(X)                                                                                    \
-  X(SRGB)                                                                                                          \
-  X(ExtendedSRGB)                                                                                                  \
-  X(LinearSRGB)                                                                                                    \
-  X(ExtendedLinearSRGB)                                                                                            \
-  X(DisplayP3)                                                                                                     \
-  X(ExtendedDisplayP3)                                                                                             \
-  X(LinearDisplayP3)                                                                                               \
-  X(ExtendedLinearDisplayP3)                                                                                       \
-  X(DisplayP3_PQ) X(DisplayP3_HLG) X(ITUR_709) X(ITUR_709_PQ) X(ITUR_709_HLG) X(ITUR_2020) X(ExtendedITUR_2020)    \
-      X(LinearITUR_2020) X(ExtendedLinearITUR_2020) X(ITUR_2100_PQ) X(ITUR_2100_HLG) X(AdobeRGB1998) X(GenericRGB) \
-          X(GenericRGBLinear) X(GenericGray) X(GenericGrayGamma2_2) X(LinearGray) X(ExtendedLinearGray)
-#define LX_COLOR_SPACE_NAME(name) inline constexpr const char* kLXColorSpace##name = "kLXColorSpace" #name;
-LX_COLOR_SPACE_NAMES(LX_COLOR_SPACE_NAME)
-#undef LX_COLOR_SPACE_NAME
+inline constexpr const char* kLXColorSpaceSRGB = "kLXColorSpaceSRGB";
+inline constexpr const char* kLXColorSpaceExtendedSRGB = "kLXColorSpaceExtendedSRGB";
+inline constexpr const char* kLXColorSpaceLinearSRGB = "kLXColorSpaceLinearSRGB";
+inline constexpr const char* kLXColorSpaceExtendedLinearSRGB = "kLXColorSpaceExtendedLinearSRGB";
+inline constexpr const char* kLXColorSpaceDisplayP3 = "kLXColorSpaceDisplayP3";
+inline constexpr const char* kLXColorSpaceExtendedDisplayP3 = "kLXColorSpaceExtendedDisplayP3";
+inline constexpr const char* kLXColorSpaceLinearDisplayP3 = "kLXColorSpaceLinearDisplayP3";
+inline constexpr const char* kLXColorSpaceExtendedLinearDisplayP3 = "kLXColorSpaceExtendedLinearDisplayP3";
+inline constexpr const char* kLXColorSpaceDisplayP3_PQ = "kLXColorSpaceDisplayP3_PQ";
+inline constexpr const char* kLXColorSpaceDisplayP3_HLG = "kLXColorSpaceDisplayP3_HLG";
+inline constexpr const char* kLXColorSpaceITUR_709 = "kLXColorSpaceITUR_709";
+inline constexpr const char* kLXColorSpaceITUR_709_PQ = "kLXColorSpaceITUR_709_PQ";
+inline constexpr const char* kLXColorSpaceITUR_709_HLG = "kLXColorSpaceITUR_709_HLG";
+inline constexpr const char* kLXColorSpaceITUR_2020 = "kLXColorSpaceITUR_2020";
+inline constexpr const char* kLXColorSpaceExtendedITUR_2020 = "kLXColorSpaceExtendedITUR_2020";
+inline constexpr const char* kLXColorSpaceLinearITUR_2020 = "kLXColorSpaceLinearITUR_2020";
+inline constexpr const char* kLXColorSpaceExtendedLinearITUR_2020 = "kLXColorSpaceExtendedLinearITUR_2020";
+inline constexpr const char* kLXColorSpaceITUR_2100_PQ = "kLXColorSpaceITUR_2100_PQ";
+inline constexpr const char* kLXColorSpaceITUR_2100_HLG = "kLXColorSpaceITUR_2100_HLG";
+inline constexpr const char* kLXColorSpaceAdobeRGB1998 = "kLXColorSpaceAdobeRGB1998";
+inline constexpr const char* kLXColorSpaceGenericRGB = "kLXColorSpaceGenericRGB";
+inline constexpr const char* kLXColorSpaceGenericRGBLinear = "kLXColorSpaceGenericRGBLinear";
+inline constexpr const char* kLXColorSpaceGenericGray = "kLXColorSpaceGenericGray";
+inline constexpr const char* kLXColorSpaceGenericGrayGamma2_2 = "kLXColorSpaceGenericGrayGamma2_2";
+inline constexpr const char* kLXColorSpaceLinearGray = "kLXColorSpaceLinearGray";
+inline constexpr const char* kLXColorSpaceExtendedLinearGray = "kLXColorSpaceExtendedLinearGray";
 
 struct LXCalibratedGrayData {
   std::array<double, 3> whitePoint, blackPoint;

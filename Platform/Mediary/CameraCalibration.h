@@ -15,15 +15,17 @@ using RQMatrix4x3 = std::array<std::array<float, 4>, 4>;
 
 // The keys of a calibration as a dictionary. Only the first must be there. Matrices are arrays of numbers, column after
 // column; sizes and points are two numbers; tables are data of floats.
-#define RQ_KEY(name) inline constexpr const char* kRQCameraCalibration##name = #name;
-RQ_KEY(IntrinsicMatrix)                     // focal lengths and principal point, in pixels of
-RQ_KEY(IntrinsicMatrixReferenceDimensions)  // a picture of this size
-RQ_KEY(ExtrinsicMatrix)                     // rotation, then position in millimetres
-RQ_KEY(PixelSize)                           // in millimetres
-RQ_KEY(LensDistortionCenter)
-RQ_KEY(LensDistortionLookupTable)  // relative magnifications, from the centre to the farthest corner
-RQ_KEY(InverseLensDistortionLookupTable)
-#undef RQ_KEY
+inline constexpr const char* kRQCameraCalibrationIntrinsicMatrix =
+    "IntrinsicMatrix";  // focal lengths and principal point, in pixels of
+inline constexpr const char* kRQCameraCalibrationIntrinsicMatrixReferenceDimensions =
+    "IntrinsicMatrixReferenceDimensions";  // a picture of this size
+inline constexpr const char* kRQCameraCalibrationExtrinsicMatrix =
+    "ExtrinsicMatrix";                                                     // rotation, then position in millimetres
+inline constexpr const char* kRQCameraCalibrationPixelSize = "PixelSize";  // in millimetres
+inline constexpr const char* kRQCameraCalibrationLensDistortionCenter = "LensDistortionCenter";
+inline constexpr const char* kRQCameraCalibrationLensDistortionLookupTable =
+    "LensDistortionLookupTable";  // relative magnifications, from the centre to the farthest corner
+inline constexpr const char* kRQCameraCalibrationInverseLensDistortionLookupTable = "InverseLensDistortionLookupTable";
 
 // Never changes.
 class RQCameraCalibrationData : public BWObject {

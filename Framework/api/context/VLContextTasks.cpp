@@ -69,7 +69,7 @@ static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, b
   image = image->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space);
   if (blend && d.blendsInDestinationColorSpace()) image = blended(d, image, space);
   image = image->imageByCroppingToRect(whole(d));
-  if (alpha == VLRenderDestination::None) image = image->imageBySettingAlphaOneInExtent(image->extent());
+  if (alpha == VLRenderDestination::NoAlpha) image = image->imageBySettingAlphaOneInExtent(image->extent());
   if (d.isClamped()) image = image->_imageByClampingAlpha();
   if (d._yccMatrix()) image = inYCC(image, d._yccMatrix(), d.format());
   if (d.isDithered()) image = dithered(image, d.ditherDepth());

@@ -32,7 +32,7 @@ VLRenderDestination::VLRenderDestination(Ref<VL::RenderDestination> destination,
   const bool wide = f == VL::kVLFormatRGB10WideGamut || f == VL::kVLFormatARGB10WideGamut ||
                     f == VL::kVLFormatRGB10WideLinear || f == VL::kVLFormatARGB10WideLinear;
   const bool unpremultiplied = VL::format_has_unpremul_alpha(f);
-  alphaMode_ = unpremultiplied ? Unpremultiplied : VL::format_has_alpha(f) ? Premultiplied : None;
+  alphaMode_ = unpremultiplied ? Unpremultiplied : VL::format_has_alpha(f) ? Premultiplied : NoAlpha;
   clamped_ = unpremultiplied || (!wide && !VL::format_only_alpha(f) && !VL::format_is_float(f));
 }
 
@@ -115,7 +115,7 @@ Ref<VLRenderDestination> VLRenderDestination::withSurface(const char* method, co
   const auto made =
       make<VLRenderDestination>(make<VL::RenderToSurface>(surface), width, height, f, CopySurfaceColorSpace(surface));
   made->surface_ = surface;
-  if (PlexaCopyValue(surface, kPlexaAlphaIsOpaque)->boolValue()) made->alphaMode_ = None;
+  if (PlexaCopyValue(surface, kPlexaAlphaIsOpaque)->boolValue()) made->alphaMode_ = NoAlpha;
   if (VL::format_is_ycc_or_ycca(f)) {
     made->yccMatrix_ = SurfaceGetYCCMatrix(surface);
     if (!made->yccMatrix_) {
@@ -201,7 +201,7 @@ void VLRenderDestination::setColorSpace(const Ref<LXColorSpace>& space) {
 }
 
 void VLRenderDestination::setAlphaMode(AlphaMode mode) {
-  if (mode >= None && mode <= Unpremultiplied)
+  if (mode >= NoAlpha && mode <= Unpremultiplied)
     alphaMode_ = mode;
   else
     refuse("%{public}s unsupported alpha mode.", "setAlphaMode");
@@ -231,7 +231,7 @@ Ref<VLImage> VLRenderDestination::imageRepresentation() const {
   Ref<BWDictionary> options = {{kVLImageFlipped, flipped_}};
   options->set(kVLImageColorSpace,
                colorSpace() ? Any(Ref<BWObject>(colorSpace())) : Any(Ref<BWObject>(BWNull::null())));
-  if (alphaMode_ != None) options->set(kVLImagePremultiplied, alphaMode_ == Premultiplied);
+  if (alphaMode_ != NoAlpha) options->set(kVLImagePremultiplied, alphaMode_ == Premultiplied);
   if (yccMatrix_) options->set(kVLImageYCCMatrix, yccMatrix_);
   Ref<VLImage> image;
   if (const VL::RenderToTexture* to = asTexture(destination_.get())) {
@@ -245,7 +245,7 @@ Ref<VLImage> VLRenderDestination::imageRepresentation() const {
     image = VLImage::imageWithBitmapData(BWData::withBytes(destination_->pointer(), height_ * bytesPerRow_),
                                          bytesPerRow_, {double(width_), double(height_)}, format_, options);
   }
-  const bool alphaIsNone = alphaMode_ == None && VL::format_has_alpha(format_);
+  const bool alphaIsNone = alphaMode_ == NoAlpha && VL::format_has_alpha(format_);
   return alphaIsNone ? image->imageBySettingAlphaOneInExtent(image->extent()) : image;
 }
 

@@ -12,7 +12,7 @@ struct RequestedPicture {
   LXRect rect;
   VLFormat format = 0;
   Ref<LXColorSpace> space;  // nil for values as they are
-  VLRenderDestination::AlphaMode alpha = VLRenderDestination::None;
+  VLRenderDestination::AlphaMode alpha = VLRenderDestination::NoAlpha;
   VLContext::RenderCallback callback;
 
   static size_t pixels(double length) { return static_cast<size_t>(std::ceil(length)); }

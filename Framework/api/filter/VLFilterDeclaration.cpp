@@ -8,10 +8,10 @@
 
 Ref<BWObject> VLFilterValue::object(std::string_view className) const {
   switch (kind_) {
-    case None: return nullptr;
+    case Missing: return nullptr;
     case Int: return BWNumber::box(static_cast<int>(few_[0]));
     case Double: return BWNumber::box(few_[0]);
-    case Bool: return BWNumber::box(few_[0] != 0);
+    case Truth: return BWNumber::box(few_[0] != 0);
     case Text: return BWString::box(text_);
     case Numbers: break;
   }

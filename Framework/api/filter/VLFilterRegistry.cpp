@@ -105,10 +105,10 @@ Ref<VLFilter> VLFilter::filterWithNameCompatibilityVersion(std::string_view name
 
 std::vector<std::string> VLFilter::allCategories(bool withPrivate) {
   std::vector<std::string> all{
-#define VL_NAME(name) kVLCategory##name,
-      VL_EFFECT_CATEGORIES(VL_NAME)
-#undef VL_NAME
-  };
+      kVLCategoryGeometryAdjustment, kVLCategoryDistortionEffect,  kVLCategoryBlur,      kVLCategorySharpen,
+      kVLCategoryColorAdjustment,    kVLCategoryColorEffect,       kVLCategoryStylize,   kVLCategoryHalftoneEffect,
+      kVLCategoryTileEffect,         kVLCategoryGenerator,         kVLCategoryReduction, kVLCategoryGradient,
+      kVLCategoryTransition,         kVLCategoryCompositeOperation};
   if (withPrivate) all.push_back(kVLCategoryTavrinPrivate);
   return all;
 }

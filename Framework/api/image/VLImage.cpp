@@ -8,8 +8,8 @@
 #include "image/fill-image.h"
 
 // Clients and the library number formats alike.
-#define VL_SAME_FORMAT(code, name) static_assert(::kVLFormat##name == VL::kVLFormat##name);
-VL_PUBLIC_FORMATS(VL_SAME_FORMAT)
+#define VL_SAME_FORMAT(code, name, ...) static_assert(::kVLFormat##name == VL::kVLFormat##name);
+VL_PIXEL_FORMATS(VL_SAME_FORMAT)
 
 BW_CLASS_IMPLEMENT(VLImage, BWObject)
 

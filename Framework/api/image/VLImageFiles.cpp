@@ -31,9 +31,17 @@ namespace {
 struct Auxiliary {
   const char *option, *type;
 };
-#define VL_AUXILIARY(name) {kVLImageAuxiliary##name, kLXImageAuxiliaryDataType##name},
-constexpr Auxiliary kAuxiliaries[] = {VL_AUXILIARY_OPTIONS(VL_AUXILIARY)};
-#undef VL_AUXILIARY
+constexpr Auxiliary kAuxiliaries[] = {
+    {kVLImageAuxiliaryDepth, kLXImageAuxiliaryDataTypeDepth},
+    {kVLImageAuxiliaryDisparity, kLXImageAuxiliaryDataTypeDisparity},
+    {kVLImageAuxiliaryPortraitEffectsMatte, kLXImageAuxiliaryDataTypePortraitEffectsMatte},
+    {kVLImageAuxiliarySemanticSegmentationSkinMatte, kLXImageAuxiliaryDataTypeSemanticSegmentationSkinMatte},
+    {kVLImageAuxiliarySemanticSegmentationHairMatte, kLXImageAuxiliaryDataTypeSemanticSegmentationHairMatte},
+    {kVLImageAuxiliarySemanticSegmentationTeethMatte, kLXImageAuxiliaryDataTypeSemanticSegmentationTeethMatte},
+    {kVLImageAuxiliarySemanticSegmentationGlassesMatte, kLXImageAuxiliaryDataTypeSemanticSegmentationGlassesMatte},
+    {kVLImageAuxiliarySemanticSegmentationSkyMatte, kLXImageAuxiliaryDataTypeSemanticSegmentationSkyMatte},
+    {kVLImageAuxiliaryHDRGainMap, kLXImageAuxiliaryDataTypeHDRGainMap},
+};
 
 // One auxiliary picture of a source, on its way to an image.
 class AuxiliaryPicture {

@@ -4,9 +4,50 @@
 
 BW_CLASS_IMPLEMENT(VLBlendKernel, VLColorKernel)
 
-#define VL_BLEND_KERNEL(name, kernel) \
-  Ref<VLBlendKernel> VLBlendKernel::name() { return kernelWithInternalRepresentation(&VL::kernel); }
-VL_BLEND_KERNELS(VL_BLEND_KERNEL)
+static Ref<VLBlendKernel> own(const VL::Kernel& k) { return VLBlendKernel::kernelWithInternalRepresentation(&k); }
+Ref<VLBlendKernel> VLBlendKernel::componentAdd() { return own(VL::_add); }
+Ref<VLBlendKernel> VLBlendKernel::componentMultiply() { return own(VL::_multiply); }
+Ref<VLBlendKernel> VLBlendKernel::componentMin() { return own(VL::_min); }
+Ref<VLBlendKernel> VLBlendKernel::componentMax() { return own(VL::_max); }
+Ref<VLBlendKernel> VLBlendKernel::clear() { return own(VL::_clear); }
+Ref<VLBlendKernel> VLBlendKernel::source() { return own(VL::_src); }
+Ref<VLBlendKernel> VLBlendKernel::destination() { return own(VL::_dst); }
+Ref<VLBlendKernel> VLBlendKernel::sourceOver() { return own(VL::_srcOver); }
+Ref<VLBlendKernel> VLBlendKernel::destinationOver() { return own(VL::_dstOver); }
+Ref<VLBlendKernel> VLBlendKernel::sourceIn() { return own(VL::_srcIn); }
+Ref<VLBlendKernel> VLBlendKernel::destinationIn() { return own(VL::_dstIn); }
+Ref<VLBlendKernel> VLBlendKernel::sourceOut() { return own(VL::_srcOut); }
+Ref<VLBlendKernel> VLBlendKernel::destinationOut() { return own(VL::_dstOut); }
+Ref<VLBlendKernel> VLBlendKernel::sourceAtop() { return own(VL::_srcAtop); }
+Ref<VLBlendKernel> VLBlendKernel::destinationAtop() { return own(VL::_dstAtop); }
+Ref<VLBlendKernel> VLBlendKernel::exclusiveOr() { return own(VL::_exclusiveOr); }
+Ref<VLBlendKernel> VLBlendKernel::plusDarker() { return own(VL::_plusDarker); }
+Ref<VLBlendKernel> VLBlendKernel::plusLighter() { return own(VL::_plusLighter); }
+Ref<VLBlendKernel> VLBlendKernel::multiply() { return own(VL::_multiplyBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::screen() { return own(VL::_screenBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::overlay() { return own(VL::_overlayBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::darken() { return own(VL::_darkenBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::lighten() { return own(VL::_lightenBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::colorDodge() { return own(VL::_colorDodgeBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::colorBurn() { return own(VL::_colorBurnBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::hardLight() { return own(VL::_hardLightBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::softLight() { return own(VL::_softLightBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::difference() { return own(VL::_differenceBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::exclusion() { return own(VL::_exclusionBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::subtract() { return own(VL::_subtractBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::divide() { return own(VL::_divideBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::linearBurn() { return own(VL::_linearBurnBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::linearDodge() { return own(VL::_linearDodgeBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::vividLight() { return own(VL::_vividLightBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::linearLight() { return own(VL::_linearLightBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::pinLight() { return own(VL::_pinLightBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::hardMix() { return own(VL::_hardMixBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::darkerColor() { return own(VL::_darkerColorBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::lighterColor() { return own(VL::_lighterColorBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::hue() { return own(VL::_hueBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::saturation() { return own(VL::_saturationBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::color() { return own(VL::_colorBlendMode); }
+Ref<VLBlendKernel> VLBlendKernel::luminosity() { return own(VL::_luminosityBlendMode); }
 
 Ref<VLBlendKernel> VLBlendKernel::kernelWithInternalRepresentation(Ref<const VL::Kernel> kernel) {
   return VL::object_cast<VL::ColorKernel>(kernel.get()) ? make<VLBlendKernel>(std::move(kernel)) : nullptr;

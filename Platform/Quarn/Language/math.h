@@ -382,7 +382,9 @@ QRN_F(sin)
 QRN_F(cos)
 QRN_F(tan)
 QRN_F(atan)
-QRN_F(asin) QRN_F(acos) QRN_F(sinh) QRN_F(cosh) QRN_F(tanh) template <class T>
+QRN_F(asin)
+QRN_F(acos)
+QRN_F(sinh) QRN_F(cosh) QRN_F(tanh) template <class T>
 QRN_INLINE T sincos(T x, T& cosine) {
   cosine = cos(x);
   return sin(x);

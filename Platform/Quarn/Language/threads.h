@@ -65,9 +65,9 @@ QRN_ATOMIC(or)
 QRN_ATOMIC(xor)
 #undef QRN_ATOMIC
 
-    // Every thread stores its value; after a barrier it reads that of another.
-    template <class T>
-    QRN_INLINE T simd_shuffle(T v, ushort lane) {
+// Every thread stores its value; after a barrier it reads that of another.
+template <class T>
+QRN_INLINE T simd_shuffle(T v, ushort lane) {
   static_assert(sizeof(T) <= 16);
   uint i = qrn_thread_index();
   uchar* e = qrn_exchange();

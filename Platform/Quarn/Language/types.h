@@ -116,7 +116,9 @@ QRN_VECTORS(char)
 QRN_VECTORS(uchar)
 QRN_VECTORS(short)
 QRN_VECTORS(ushort)
-QRN_VECTORS(int) QRN_VECTORS(uint) QRN_VECTORS(long) QRN_VECTORS(ulong) QRN_VECTORS(half) QRN_VECTORS(float)
+QRN_VECTORS(int)
+QRN_VECTORS(uint)
+QRN_VECTORS(long) QRN_VECTORS(ulong) QRN_VECTORS(half) QRN_VECTORS(float)
 #undef QRN_VECTORS
     // Comparisons of vectors give all bits or none in each element.
     typedef int2 bool2;
@@ -163,7 +165,9 @@ QRN_GLOBAL(char)
 QRN_GLOBAL(uchar)
 QRN_GLOBAL(short)
 QRN_GLOBAL(ushort)
-QRN_GLOBAL(int) QRN_GLOBAL(uint) QRN_GLOBAL(long) QRN_GLOBAL(ulong) QRN_GLOBAL(half) QRN_GLOBAL(float)
+QRN_GLOBAL(int)
+QRN_GLOBAL(uint)
+QRN_GLOBAL(long) QRN_GLOBAL(ulong) QRN_GLOBAL(half) QRN_GLOBAL(float)
 #undef QRN_GLOBAL
     constexpr half
     operator""h(long double v) {

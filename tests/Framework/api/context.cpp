@@ -207,9 +207,9 @@ TEST(Destination, FollowsItsFormat) {
     const char* space;
   } cases[] = {
       {kVLFormatRGBA8, D::Premultiplied, true, kLXColorSpaceSRGB},
-      {kVLFormatRGBX8, D::None, true, kLXColorSpaceSRGB},
+      {kVLFormatRGBX8, D::NoAlpha, true, kLXColorSpaceSRGB},
       {kVLFormatRGBAf, D::Premultiplied, false, kLXColorSpaceExtendedLinearSRGB},
-      {kVLFormatL8, D::None, true, kLXColorSpaceGenericGrayGamma2_2},
+      {kVLFormatL8, D::NoAlpha, true, kLXColorSpaceGenericGrayGamma2_2},
       {kVLFormatA8, D::Premultiplied, false, nullptr},
   };
   for (const auto& c : cases) {

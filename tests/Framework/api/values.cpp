@@ -4,6 +4,8 @@
 
 #include "Basework/Coder.h"
 #include "Velorin/VLColor.h"
+#include "Velorin/VLConstants.h"
+#include "Velorin/VLImage.h"
 #include "Velorin/VLVector.h"
 
 template <class T>
@@ -71,4 +73,13 @@ TEST(Color, KeepsWideColorsWhenArchived) {
   const auto again = LXColorTransformConvertColor(LXColorTransformCreate(p3), back->lxColor());
   EXPECT_NEAR(again->components()[0], 0, 1e-3);
   EXPECT_NEAR(again->components()[1], 1, 1e-3);
+}
+
+TEST(Boxing, PointsRectanglesAndTransformsStandForObjects) {
+  const auto image = VLImage::redImage()
+                         ->imageByApplyingFilter("VLCrop", {{"inputRectangle", LXRect{0, 0, 5, 5}}})
+                         ->imageByApplyingFilter("VLAffineTransform",
+                                                 {{kVLInputTransformKey, LXAffineTransformMakeTranslation(2, 3)}});
+  EXPECT_TRUE(LXRectEqualToRect(image->extent(), {2, 3, 5, 5}));
+  EXPECT_EQ(Any(LXPoint{1, 2})->description(), "[1 2]");
 }

@@ -6,6 +6,7 @@
 #include "Basework/Basework.h"
 #include "Lattix/Color.h"
 #include "Lattix/ColorConversion.h"
+#include "named-spaces.h"
 
 namespace {
 
@@ -101,15 +102,13 @@ TEST(ColorConversion, GivesPublishedValues) {
 
 TEST(ColorConversion, EverySpaceLeadsThereAndBack) {
   const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
-#define CHECK_SPACE(name)                                                                              \
-  if (auto space = named(kLXColorSpace##name); LXColorSpaceGetModel(space) == kLXColorSpaceModelRGB) { \
-    for (Triple in : {Triple{0.02, 0.5, 0.9}, Triple{1, 1, 1}, Triple{0, 0.3, 0.01}}) {                \
-      const Triple back = convert(linear, space, convert(space, linear, in));                          \
-      for (int i = 0; i < 3; i++) EXPECT_NEAR(back[i], in[i], 1e-4) << #name << i;                     \
-    }                                                                                                  \
-  }
-  LX_COLOR_SPACE_NAMES(CHECK_SPACE)
-#undef CHECK_SPACE
+  for (const char* name : kNamedSpaces)
+    if (auto space = named(name); LXColorSpaceGetModel(space) == kLXColorSpaceModelRGB) {
+      for (Triple in : {Triple{0.02, 0.5, 0.9}, Triple{1, 1, 1}, Triple{0, 0.3, 0.01}}) {
+        const Triple back = convert(linear, space, convert(space, linear, in));
+        for (int i = 0; i < 3; i++) EXPECT_NEAR(back[i], in[i], 1e-4) << name << i;
+      }
+    }
 }
 
 TEST(ColorConversion, IsAsShortAsItCanBe) {

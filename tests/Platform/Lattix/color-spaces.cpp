@@ -4,20 +4,18 @@
 
 #include "Basework/Basework.h"
 #include "Lattix/Color.h"
+#include "named-spaces.h"
 
 TEST(ColorSpace, NamedSpacesAreOneObjectAndSurviveTheirProfile) {
   EXPECT_FALSE(LXColorSpaceCreateWithName("kLXColorSpaceUnheardOf"));
-#define CHECK_NAME(name)                                                                                \
-  {                                                                                                     \
-    const auto space = LXColorSpaceCreateWithName(kLXColorSpace##name);                                 \
-    ASSERT_TRUE(space) << #name;                                                                        \
-    EXPECT_EQ(space, LXColorSpaceCreateWithName("kLXColorSpace" #name));                                \
-    EXPECT_EQ(space, LXColorSpaceCreateWithICCData(LXColorSpaceCopyICCData(space))) << #name;           \
-    EXPECT_EQ(space, LXColorSpaceCreateWithPropertyList(LXColorSpaceCopyPropertyList(space))) << #name; \
-    EXPECT_TRUE(LXColorSpaceSupportsOutput(space));                                                     \
+  for (const char* name : kNamedSpaces) {
+    const auto space = LXColorSpaceCreateWithName(name);
+    ASSERT_TRUE(space) << name;
+    EXPECT_EQ(space, LXColorSpaceCreateWithName(std::string(name)));
+    EXPECT_EQ(space, LXColorSpaceCreateWithICCData(LXColorSpaceCopyICCData(space))) << name;
+    EXPECT_EQ(space, LXColorSpaceCreateWithPropertyList(LXColorSpaceCopyPropertyList(space))) << name;
+    EXPECT_TRUE(LXColorSpaceSupportsOutput(space));
   }
-  LX_COLOR_SPACE_NAMES(CHECK_NAME)
-#undef CHECK_NAME
 }
 
 TEST(ColorSpace, AnswersAsItWasMade) {
