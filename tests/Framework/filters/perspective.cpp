@@ -1,6 +1,9 @@
 // Perspective, lenses and uneven stretching. The pictures' colours are their own places, so a result tells where each
 // of its pixels came from.
 #include "Mediary/DepthData.h"
+#include "Velorin/VLContext.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
 #include "filters/geometry/warp-geometry.h"
 #include "support/pictures.h"
 
@@ -135,6 +138,18 @@ TEST(PerspectiveFilters, CornersWithoutAreaGiveTheEmptyImage) {
                 VLImage::emptyImage())
           << name << " " << p.x;
     }
+}
+
+TEST(PerspectiveFilters, ShareOnePassWithColorFilters) {
+  const auto toned = [](const Ref<VLImage>& image) { return image->imageByApplyingFilter("VLSepiaTone"); };
+  const auto context = VLContext::context();
+  for (const char* name :
+       {"VLPerspectiveTransform", "VLPerspectiveCorrection", "VLPerspectiveTile", "VLKeystoneCorrectionCombined"}) {
+    uint32_t pixels[64 * 64];
+    const auto destination = VLRenderDestination::withBitmapData(pixels, 64, 64, 64 * 4, ::kVLFormatRGBA8);
+    const auto image = toned(toned(testPicture(160, 120))->imageByApplyingFilter(name, corners(onFloor)));
+    EXPECT_EQ(context->startTaskToRender(image, destination)->waitUntilCompleted()->passCount(), 1) << name;
+  }
 }
 
 // A camera that turns about one axis: angles from the optical axis add up.
