@@ -1,6 +1,7 @@
 // The picture that blurs are tried on, and sums over its pixels.
 #pragma once
 #include "Velorin/VLFilter.h"
+#include "Velorin/VLVector.h"
 #include "support/pictures.h"
 
 namespace VL::blurs {

@@ -66,6 +66,32 @@ TEST(Convolutions, InRowsAndColumns) {
   EXPECT_EQ(image->imageByApplyingFilter("VLConvolution7X7"), image);
 }
 
+TEST(Convolutions, OverAnyPoints) {
+  const auto points = make<BWArray>(), weights = make<BWArray>();
+  const auto convolved = [&] {
+    return filtered("VLConvolution", {{"inputPoints", points}, {"inputWeights", weights}});
+  };
+  EXPECT_FALSE(convolved());
+  const auto offset = [](int i) { return LXPoint{2 - (i * 7 % 11) * 1.25, (i * 5 % 13) * 0.5}; };
+  const auto weight = [](int i) { return float(5 - i * 3 % 7) / 16; };
+  for (int count = 1; count <= 17; count++) {
+    SCOPED_TRACE(count);
+    points->push_back(VLVector::vectorWithX(offset(count - 1).x, offset(count - 1).y));
+    EXPECT_FALSE(convolved());
+    weights->push_back(weight(count - 1));
+    if (count == 1) EXPECT_EQ(convolved()->extent(), LXRectMake(-2, 0, kWidth, kHeight));
+    expectPicture(
+        convolved(), kRect,
+        [&](int x, int y) {
+          vec4 sum{};
+          for (int i = 0; i < count; i++)
+            sum = sum + between(colorAt, x + 0.5 + offset(i).x, y + 0.5 + offset(i).y) * weight(i);
+          return sum;
+        },
+        4e-3f);
+  }
+}
+
 TEST(Blurs, BoxesAreMeans) {
   const auto image = picture(kWidth, kHeight, colorAt);
   for (const int radius : {3, 6, 10, 16, 18, 24, 30}) {
@@ -116,6 +142,61 @@ TEST(Sharpening, AddsTheDifferenceFromTheBlur) {
           return s + (s - blurred.at(x, y)) * 0.5f;
         },
         4e-3f);
+}
+
+TEST(Sharpening, SmoothsNoiseAndSteepensEdges) {
+  // Faint noise on both sides of a step.
+  const Colors noisy = [](int x, int y) {
+    x = std::clamp(x, 0, 29), y = std::clamp(y, 0, 19);
+    const float v = (x < 15 ? 0.25f : 0.5f) + float((x * x + 3 * y) % 5) / 128;
+    return vec4{v, v / 2, 0.25f, 1};
+  };
+  for (const auto [level, sharpness] : {std::pair(0.02f, 0.4f), {0.005f, 1}, {-1, 0.5f}, {0, 0}}) {
+    SCOPED_TRACE(level);
+    const auto image =
+        picture(30, 20, noisy)
+            ->imageByApplyingFilter("VLNoiseReduction", {{"inputNoiseLevel", level}, {"inputSharpness", sharpness}});
+    EXPECT_EQ(image->extent(), LXRectMake(0, 0, 30, 20));
+    expectPicture(image, image->extent(), [&, level = level, sharpness = sharpness](int x, int y) {
+      vec4 mean{};
+      for (int j = -1; j <= 1; j++)
+        for (int i = -1; i <= 1; i++) {
+          const double d = i && j ? 1.2921 : 1.2912;
+          mean = mean + between(noisy, x + 0.5 + i * d, y + 0.5 + j * d) * (i && j   ? 0.114935f
+                                                                            : i || j ? 0.109089f
+                                                                                     : 0.103905f);
+        }
+      const vec4 d = mean - noisy(x, y);
+      const float excess = (std::fabs(d.x) + std::fabs(d.y) + std::fabs(d.z)) / 3 - level;
+      return noisy(x, y) +
+             d * (level > 0 ? std::lerp(-sharpness, 1.f, std::clamp(-excess / 0.02f, 0.f, 1.f)) : -sharpness);
+    });
+  }
+}
+
+TEST(Sharpening, OfEdgesChangesTheLumaThereAlone) {
+  // Steps of different heights, so that some are edges only in part.
+  const auto color = [](int x) {
+    return vec4{0.5f, 0.25f, 0.125f, 0} * float(1 + x / 4 * (x / 4) % 7) / 8.f + vec4{0, 0, 0, 1};
+  };
+  const auto luma = [&](int x) { return 0.299 * color(x).x + 0.587 * color(x).y + 0.114 * color(x).z; };
+  const std::function<double(int, int)> blurred = [&](int x, int d) {
+    return d ? (blurred(x - d, d / 2) + 2 * blurred(x, d / 2) + blurred(x + d, d / 2)) / 4 : std::sqrt(luma(x));
+  };
+  const auto image = picture(60, 20, [&](int x, int) { return color(x); });
+  for (const auto [falloff, reach] : {std::pair(0.69, 7), {0.2, 3}, {0, 1}}) {
+    SCOPED_TRACE(falloff);
+    const auto sharpened = image->imageByApplyingFilter("VLProSharpenEdges", {{"inputFalloff", falloff}});
+    EXPECT_EQ(sharpened->extent(), LXRectInset(image->extent(), -reach, -reach));
+    expectPicture(sharpened, {8, 8, 44, 4}, [&, f = falloff, reach = reach](int x, int) {
+      double root = blurred(x, 0), weight = 1.13 / (1 + f + f * f);
+      for (int d = 1; d <= reach; d *= 2, weight *= f) root += weight * (blurred(x, 0) - blurred(x, d));
+      const double step = std::sqrt(color(x + 1).x) - std::sqrt(color(x).x);
+      const auto more = float((root * root - luma(x)) * std::min(2 * step * step * std::pow(10, 1.2), 1.0));
+      return color(x) + vec4{more, more, more, 0};
+    });
+  }
+  EXPECT_EQ(image->imageByApplyingFilter("VLProSharpenEdges", {{"inputSharpness", 0.2}}), image);
 }
 
 }  // namespace

@@ -1,0 +1,118 @@
+// Blurs of a camera that moves, or zooms, while its shutter is open.
+#include <cmath>
+
+#include "core/geometry.h"
+#include "core/host.h"
+#include "filters/blur/motion-blur.vlkl.h"
+#include "filters/blur/reach.h"
+#include "filters/filter-kit.h"
+
+namespace {
+
+// Calls `pass` with steps of 1, 2, 4… pixels, and a strength, until the variances add up to the square of the radius.
+// Only the last has a strength below 1, so that the blur grows evenly with the radius.
+void forEachPass(float radius, const std::function<void(float step, float strength)>& pass) {
+  radius = std::min<float>(radius, kMostBlurReach);
+  const float variance = radius * radius;
+  float step = 1, reached = 0, next = 13.f / 12;
+  while (variance > next) {
+    pass(step, 1);
+    step *= 2;
+    reached = next;
+    next += step * step;
+  }
+  pass(step, (variance - reached) / (next - reached));
+}
+
+class VLMotionBlur final : public VLFilter {
+  VL_FILTER(VLMotionBlur, VLFilter, "8.3", "10.4", {Blur, StillImage, Video, BuiltIn},
+            "Smears a picture along a direction, as a moving camera does.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 20, .min = 0, .sliderMin = 0, .sliderMax = 100,
+           .identity = 0);
+  VL_INPUT(BWNumber, inputAngle, .about = "The direction of the motion.");
+
+  bool isIdentity() override { return !(inputRadius->floatValue() >= 0.001); }
+  Ref<VLImage> output() override {
+    if (!inputImage || isIdentity()) return inputImage;
+    const float angle = std::isfinite(inputAngle->floatValue()) ? inputAngle->floatValue() : 0;
+    Ref<VLImage> image = inputImage;
+    LXRect shown = image->extent();  // without the pixels that a pass only grazes
+    forEachPass(inputRadius->floatValue(), [&](float step, float strength) {
+      const double dx = step * std::cos(angle), dy = step * std::sin(angle), w = 0.25 * strength;
+      const double reachX = 2 * std::fabs(dx), reachY = 2 * std::fabs(dy);
+      shown = LXRectInset(shown, -std::floor(reachX), -std::floor(reachY));
+      const Region region = grownBy(std::ceil(reachX), std::ceil(reachY));
+      image = kernelImage(VL::_motionBlur, region(0, image->extent()), region,
+                          {image, vec(dx, dy, 1 - 2 * (w + w * w), w)});
+    });
+    return image->imageByCroppingToRect(shown);
+  }
+};
+
+// All that a rectangle passes over while its distances from the centre change by the factor.
+LXRect swept(const LXRect& r, LXPoint center, double factor) {
+  const LXRect end = VL::Rectangle(r).translate(-center.x, -center.y).scale(factor).translate(center.x, center.y);
+  if (LXRectIsNull(end)) return end;
+  const auto fits = [](double from, double length) { return from > -INT32_MAX && from + length < INT32_MAX; };
+  return fits(end.x, end.width) && fits(end.y, end.height) ? LXRectUnion(r, end) : LXRectInfinite;
+}
+
+// For a kernel that reads from each pixel to `factor` times its distance from the centre, between pixels too.
+Ref<VLImage> alongRays(const VL::GeneralKernel& kernel, const Ref<VLImage>& image, LXPoint center, double factor,
+                       Arguments others) {
+  others.insert(others.begin(), {image, vec(center.x, center.y)});
+  const Region region = [=](int, const LXRect& r) { return LXRectInset(swept(r, center, factor), -0.5, -0.5); };
+  return kernelImage(kernel, swept(image->extent(), center, 1 / factor), region, others);
+}
+
+class VLZoomBlur final : public VLFilter {
+  VL_FILTER(VLZoomBlur, VLFilter, "8.3", "10.4", {Blur, StillImage, Video, BuiltIn},
+            "Smears a picture along the rays from a point, as zooming does.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputCenter);
+  VL_INPUT(BWNumber, inputAmount, .type = Distance, .def = 20, .sliderMin = -200, .sliderMax = 200, .identity = 0,
+           .about = "By how many steps of 2% the picture grows or, if it is negative, shrinks.");
+
+  // Older programs know no negative amounts.
+  Ref<BWDictionary> customAttributes() const override {
+    if (VL::host().current) return nullptr;
+    return BWDictionary::of(
+        {{"inputAmount", BWDictionary::of({{kVLAttributeMin, 0.0}, {kVLAttributeSliderMin, 0.0}})}});
+  }
+  void setValueForUndefinedKey(Any value, std::string_view key) override {
+    isAmount(key) ? setValue(std::move(value), "inputAmount")
+                  : VLFilter::setValueForUndefinedKey(std::move(value), key);
+  }
+  Ref<BWObject> valueForUndefinedKey(std::string_view key) const override {
+    return isAmount(key) ? inputAmount.object() : VLFilter::valueForUndefinedKey(key);
+  }
+
+  bool isIdentity() override {
+    const float amount = inputAmount->floatValue();
+    return !((VL::host().current ? std::fabs(amount) : amount) >= 0.001);
+  }
+  Ref<VLImage> output() override {
+    if (!inputImage || isIdentity()) return inputImage;
+    const LXPoint center{static_cast<float>(inputCenter->X()), static_cast<float>(inputCenter->Y())};
+    if (!VL::host().current) return inPasses(center);
+    const double k = std::pow(0.98, within(inputAmount->floatValue(), -1000, 1000));
+    return alongRays(VL::_zoom, inputImage, center, k, {k});
+  }
+
+ private:
+  static bool isAmount(std::string_view key) { return key == kVLInputRadiusKey && !VL::host().desktop; }
+
+  // As older programs know it.
+  Ref<VLImage> inPasses(LXPoint center) const {
+    Ref<VLImage> image = inputImage;
+    forEachPass(inputAmount->floatValue(), [&](float step, float f) {
+      const auto k = static_cast<float>(std::pow(0.995, step)), k2 = k * k, k4 = k2 * k2;
+      image = alongRays(VL::_zoomBlur, image, center, k4,
+                        {vec(k, k2, k2 * k, k4), vec(0.1 * f, 0.15 * f, 0.2 * f, 0.25 * f), 1 - 0.7 * f});
+    });
+    return image;
+  }
+};
+
+}  // namespace

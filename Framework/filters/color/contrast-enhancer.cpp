@@ -1,0 +1,51 @@
+// Stretches colours between a low and a high level: the darkest and the brightest of each block of the picture, or the
+// means of those over all blocks.
+#include <cmath>
+
+#include "filters/color/contrast-enhancer.vlkl.h"
+#include "filters/color/small-copies.h"
+
+namespace {
+
+class VLContrastEnhancer final : public VLFilter {
+  VL_FILTER(VLContrastEnhancer, VLFilter, "12", "10.14",
+            {ColorEffect, NonSquarePixels, StillImage, BuiltIn, TavrinPrivate},
+            "Stretches the colours of a picture, or of each part of it, from black to white.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 0.5, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
+           .about = "0.5 stretches just to black and white; more goes beyond.");
+  VL_INPUT(BWNumber, inputScale, .type = Scalar, .def = 0.7, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
+           .about = "The size of the parts: from the smallest to the whole picture.");
+  VL_INPUT(BWNumber, inputLocal, .type = Boolean, .def = false, .about = "Whether each part has its own levels.");
+  VL_INPUT(BWNumber, inputPerceptual, .type = Boolean, .def = true,
+           .about = "Whether it stretches sRGB values rather than linear ones.");
+
+  Ref<VLImage> output() override {
+    const float intensity = inputIntensity->floatValue();
+    if (!isMeasurable(inputImage) || !(intensity > 0)) return inputImage;
+    const auto straight = curved(inputImage->imageByUnpremultiplyingAlpha(), "VLLinearToSRGBToneCurve");
+    const auto stretched = kernelImage(VL::_CEstretch, inputImage->extent(), {straight, levels(), 2 * intensity});
+    return curved(stretched, "VLSRGBToneCurveToLinear")->imageByPremultiplyingAlpha();
+  }
+
+ private:
+  Ref<VLImage> curved(const Ref<VLImage>& image, const char* curve) const {
+    return inputPerceptual->boolValue() ? image->imageByApplyingFilter(curve) : image;
+  }
+
+  Ref<VLImage> levels() const {
+    const LXRect extent = inputImage->extent();
+    const auto width = static_cast<float>(std::min({extent.width, extent.height, 128.0}));
+    const float height = std::max(std::round(static_cast<float>(extent.height / extent.width) * width), 1.f);
+    const bool local = inputLocal->boolValue();
+    const auto scale = local ? static_cast<float>(within(inputScale->floatValue(), 0, 1)) : 0.7f;
+
+    const LXRect small{0, 0, width, height};
+    const auto ofPixels = kernelImage(VL::_CEcomp_minmax, small, {fitted(inputImage, small)});
+    const auto ofBlocks = halvings(curved(ofPixels, "VLLinearToSRGBToneCurve"),
+                                   truncated(std::round(std::log2(std::max(width, height)) * scale)), VL::_DEminmax4);
+    return local ? resample(ofBlocks, extent) : meanOver(ofBlocks, ofBlocks->extent());
+  }
+};
+
+}  // namespace

@@ -1,0 +1,119 @@
+// Cleans up the photograph of a page. It finds how the paper would look without what is on it, light and shadows
+// included, and divides the photograph by that.
+#include <cmath>
+
+#include "filters/color/document-enhancer.vlkl.h"
+#include "filters/color/small-copies.h"
+
+namespace {
+
+// What still counts as paper, as _DEcreateForegroundMask takes it. The greater the strength, the more does.
+Ref<VLVector> paperLimits(double strength) {
+  if (strength > 1) {
+    const double t = strength - 1;
+    return vec(0.25 - 0.25 * t, 3 + 9 * t, 0, 0.054 + 0.946 * t);
+  }
+  const double u = 1 - std::log2(1 + 10000 * strength) / std::log2(10001);
+  return vec(0.25 + 6.75 * u, 3 - 3 * u, 0, 0.054 - 0.054 * u);
+}
+
+// The mean of the pixels around that aren't clear; clear where there are hardly any.
+Ref<VLImage> normalizedBlur(const Ref<VLImage>& image, double sigma) {
+  const auto blurred = image->imageByApplyingGaussianBlurWithSigma(sigma);
+  return kernelImage(VL::_DEnormalizeAlpha, blurred->extent(), {blurred})->imageByCroppingToRect(image->extent());
+}
+
+// The blank paper, from a square copy of the page at the origin.
+Ref<VLImage> paperOf(const Ref<VLImage>& page, double strength) {
+  const LXRect all = page->extent();
+  const auto brightest = halvings(page, truncated(0.75 * std::log2(all.width)), VL::_DEmax4);
+  // Rounded to the working format, so that all renderers draw the same line between paper and print.
+  const auto usual = meanOver(brightest, brightest->extent())->imageByInsertingIntermediate();
+  const auto bare =
+      kernelImage(VL::_DEcreateForegroundMask, all, {page, resample(brightest, all), usual, paperLimits(strength)});
+  // Holes are filled from as near as there is paper.
+  Ref<VLImage> paper = VLImage::whiteImage();
+  for (const double sigma : {200, 135, 45, 15}) paper = normalizedBlur(bare, sigma)->imageByCompositingOverImage(paper);
+  return paper->imageByCroppingToRect(all)->imageByApplyingFilter(
+      "VLCheapBilateral", {{"inputSource", page},
+                           {"inputSigmaSpace", std::max(1.0, 0.04 * M_SQRT2 * all.width)},
+                           {"inputSigmaRange", 0.05}});
+}
+
+// The part of the page that is light or colourful, everywhere. It is small for light writing on a dark ground.
+Ref<VLImage> lightShare(const Ref<VLImage>& page) {
+  const LXRect all = page->extent();
+  const auto range =
+      kernelImage(VL::_CElumaToR, all, {page})
+          ->imageByApplyingFilter("VLAreaMinMaxRed", {{kVLInputExtentKey, VLVector::vectorWithLXRect(all)}})
+          ->imageByClampingToExtent();
+  return meanOver(kernelImage(VL::_DEcomputeInversionMask, LXRectInfinite, {page, range, 3.0, 0.005}), all);
+}
+
+// The first image if the measure exceeds the threshold, else the second. It is known only when the image is rendered.
+Ref<VLImage> conditionallyFilteredMaxThreshold(const Ref<VLImage>& above, const Ref<VLImage>& otherwise,
+                                               const Ref<VLImage>& measure, double threshold) {
+  return kernelImage(VL::_DEconditionalFilter, LXRectUnion(above->extent(), otherwise->extent()),
+                     {above, otherwise, measure, threshold});
+}
+
+Ref<VLImage> lumaSharpened(const Ref<VLImage>& image, double sigma) {
+  const auto blurred = image->imageByApplyingGaussianBlurWithSigma(sigma);
+  const auto lost = kernelImage(VL::_DE_sub, blurred->extent(), {image, blurred});
+  return kernelImage(VL::_DE_scaleAdd, image->extent(), {image, lost, 0.15});
+}
+
+Ref<VLImage> controlled(const Ref<VLImage>& image, double saturation, double brightness, double contrast) {
+  return image->imageByApplyingFilter(
+      "VLColorControls",
+      {{"inputSaturation", saturation}, {"inputBrightness", brightness}, {"inputContrast", contrast}});
+}
+
+Ref<VLImage> enhancedDocument(const Ref<VLImage>& page, float amount) {
+  if (!isMeasurable(page) || !(amount >= 0.0001)) return page;
+  const LXRect all = page->extent();
+  const double side = std::min({all.width, all.height, 512.0});
+  const auto paper = paperOf(fitted(page, {0, 0, side, side}), 0.8 * amount);
+  const auto washed = kernelImage(VL::_DEWash, all, {page, fitted(paper, all)});
+
+  // Paper that is white already needs no wash, and a dark page would not bear one.
+  const auto plain = page->imageByApplyingFilter(
+      "VLDesaturateShadows", {{"inputThreshold", 0.1}, {"inputSoftness", 1}, {"inputIntensity", 0.55}});
+  const auto dimness = meanOver(kernelImage(VL::_DE_compinv, LXRectInfinite, {paper}), paper->extent());
+  const auto ifLight = conditionallyFilteredMaxThreshold(washed, controlled(plain, 1, 0, 1.03), dimness, 0.2);
+  const auto chosen =
+      conditionallyFilteredMaxThreshold(ifLight, controlled(plain, 0.7, 0, 1.5), lightShare(page), 0.18);
+
+  const auto neutral =
+      chosen->imageByApplyingFilter("VLDesaturateShadows", {{"inputThreshold", 0.1}, {"inputIntensity", 0.55}});
+  return lumaSharpened(neutral, std::max(1.0, std::floor(0.004 * M_SQRT2 * side)))
+      ->imageByApplyingFilter("VLContrastEnhancer", {{"inputIntensity", 0.08}})
+      ->imageByCroppingToRect(all);
+}
+
+class VLDocumentEnhancer final : public VLFilter {
+  VL_FILTER(VLDocumentEnhancer, VLFilter, "13", "10.15", {ColorEffect, NonSquarePixels, StillImage, BuiltIn},
+            "Makes the paper of a photographed page white and even, and its writing clear.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputAmount, .type = Scalar, .def = 1, .min = 0, .max = 10, .sliderMin = 0, .sliderMax = 2,
+           .about = "The higher, the more of the page counts as paper.");
+
+  Ref<VLImage> output() override { return enhancedDocument(inputImage, inputAmount->floatValue()); }
+};
+
+class VLPaperWash final : public VLFilter {
+  VL_FILTER(VLPaperWash, VLFilter, .categories = {ColorEffect, NonSquarePixels, StillImage, BuiltIn, TavrinPrivate},
+            .about = "Makes the paper of a photographed page white, and its colours paler or grey.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputSaturation, .type = Scalar, .def = 1, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1);
+  VL_INPUT(BWNumber, inputGreyscale, .type = Boolean, .def = false, .min = false, .max = true);
+
+  Ref<VLImage> output() override {
+    Ref<VLImage> page = enhancedDocument(inputImage, 1);
+    if (const double s = within(inputSaturation->floatValue(), 0, 1); s < 1)
+      page = controlled(page, s, 0.1, (1 - s) * 0.35 + 1);
+    return inputGreyscale->boolValue() ? controlled(page, 0, 0.025, 1.1) : page;
+  }
+};
+
+}  // namespace

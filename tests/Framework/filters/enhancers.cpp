@@ -1,0 +1,115 @@
+// The contrast enhancer against known levels, and the document enhancer on pages whose paper and ink are known.
+#include "Velorin/VLFilter.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+vec4 gray(float v) { return {v, v, v, 1}; }
+Ref<VLImage> moved(const Ref<VLImage>& image, int x, int y) {
+  return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y));
+}
+
+// 0, 0.5 or 1, in stripes that every block of the levels has all of.
+float stripe(int x) { return float(x % 3) / 2; }
+
+TEST(ContrastEnhancer, StretchesBetweenTheLevels) {
+  const auto encoded = [](float v) { return 1.055f * std::pow(v, 1 / 2.4f) - 0.055f; };
+  const auto decoded = [](float v) { return v < 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f); };
+  const auto value = [](int x) { return 0.25f + stripe(x) / 4; };
+  const auto image = picture(45, 45, [&](int x, int) { return gray(value(x)); });  // odd, so that last blocks are cut
+  const struct {
+    double intensity;
+    bool perceptual;
+    std::function<float(int)> expected;
+  } cases[] = {{0.5, false, stripe},
+               {0.25, false, [&](int x) { return (value(x) + stripe(x)) / 2; }},
+               {0.5, true, [&](int x) {
+                  return decoded((encoded(value(x)) - encoded(0.25f)) / (encoded(0.5f) - encoded(0.25f)));
+                }}};
+  for (const auto& c : cases)
+    expectPicture(
+        image->imageByApplyingFilter("VLContrastEnhancer",
+                                     {{"inputIntensity", c.intensity}, {"inputPerceptual", c.perceptual}}),
+        image->extent(), [&](int x, int) { return gray(c.expected(x)); }, 5e-3f);
+}
+
+TEST(ContrastEnhancer, GivesEachPartItsLevelsWhereverThePictureIs) {
+  const auto halves = picture(96, 96, [](int x, int y) { return gray((y < 48 ? 0.125f : 0.625f) + stripe(x) / 4); });
+  const auto image =
+      moved(halves, 300, -1000)
+          ->imageByApplyingFilter("VLContrastEnhancer",
+                                  {{"inputLocal", true}, {"inputScale", 0.4}, {"inputPerceptual", false}});
+  for (const double y : {-1000, -932})
+    expectPicture(image, {300, y, 96, 28}, [](int x, int) { return gray(stripe(x)); }, 5e-3f);
+}
+
+TEST(Enhancers, LeaveWhatIsFlatOrEndless) {
+  for (const bool local : {false, true})
+    for (const auto [width, height, value] : {std::tuple(301, 170, 1.f), {1000, 3, 0.25f}}) {
+      const auto flat = picture(width, height, [v = value](int, int) { return gray(v); });
+      expectPicture(flat->imageByApplyingFilter("VLContrastEnhancer", {{"inputLocal", local}}), flat->extent(),
+                    [v = value](int, int) { return gray(v); });
+    }
+  const auto image = testPicture();
+  for (const auto& [name, key] :
+       {std::pair("VLContrastEnhancer", "inputIntensity"), {"VLDocumentEnhancer", "inputAmount"}}) {
+    EXPECT_EQ(image->imageByApplyingFilter(name, {{key, 0}}), image);
+    for (const auto& other : {VLImage::whiteImage(), VLImage::emptyImage()})
+      EXPECT_EQ(other->imageByApplyingFilter(name), other);
+    EXPECT_FALSE(VLFilter::filterWithName(name)->outputImage());
+  }
+}
+
+constexpr int kWidth = 200, kHeight = 280;
+bool isInk(int x, int y) { return x > 20 && x < 180 && y % 40 >= 30 && x % 12 < 4; }
+bool isStamp(int x, int y) { return x >= 130 && x < 170 && y >= 125 && y < 145; }
+// Yellowish paper under a lamp that stands at one corner.
+vec4 pageAt(int x, int y) {
+  const float light = 0.75f - 0.25f * float(x) / kWidth - 0.2f * float(y) / kHeight;
+  const vec4 c = isInk(x, y) ? gray(0.02f) : isStamp(x, y) ? vec4{0.8f, 0.05f, 0.05f, 1} : vec4{1, 0.96f, 0.88f, 1};
+  return {c.x * light, c.y * light, c.z * light, 1};
+}
+
+TEST(DocumentEnhancer, MakesPaperWhiteUpToItsEdgesAndKeepsWhatIsOnIt) {
+  const auto page = moved(picture(kWidth, kHeight, pageAt), -70, 2000);
+  const auto image = page->imageByApplyingFilter("VLDocumentEnhancer");
+  ASSERT_EQ(image->extent(), page->extent());
+  const Picture p = rendered(image, image->extent());
+  float darkestPaper = 1, lightestInk = 0;
+  for (int y = 0; y < kHeight; y++)
+    for (int x = 0; x < kWidth; x++) {
+      const vec4 c = p.at(x - 70, y + 2000);
+      ASSERT_NEAR(c.w, 1, 2e-3) << x << " " << y;
+      if (isInk(x, y))
+        lightestInk = std::max({lightestInk, c.x, c.y, c.z});
+      else if (isStamp(x, y))
+        ASSERT_TRUE(c.x > 0.6f && c.y < 0.1f) << x << " " << y;
+      else
+        darkestPaper = std::min({darkestPaper, c.x, c.y, c.z});
+    }
+  EXPECT_GT(darkestPaper, 0.9);  // in linear light: 243 of 255 in sRGB
+  EXPECT_LT(lightestInk, 0.03);
+}
+
+TEST(DocumentEnhancer, LeavesADarkPageDark) {
+  const auto board = picture(200, 150, [](int x, int y) { return gray(isInk(x, y) ? 0.8f : 0.35f); });
+  const Picture p = rendered(board->imageByApplyingFilter("VLDocumentEnhancer"), board->extent());
+  EXPECT_LT(p.at(10, 50).x, 0.3);
+  EXPECT_GT(p.at(49, 75).x, 0.9);
+}
+
+TEST(PaperWash, FadesTheColorsOfTheEnhancedPage) {
+  const auto page = picture(180, 150, pageAt);
+  const auto stamp = [&](const char* name, const Ref<BWDictionary>& inputs) {
+    return rendered(page->imageByApplyingFilter(name, inputs), {150, 135, 1, 1}).at(150, 135);
+  };
+  const vec4 full = stamp("VLDocumentEnhancer", nullptr), half = stamp("VLPaperWash", {{"inputSaturation", 0.5}}),
+             none = stamp("VLPaperWash", {{"inputGreyscale", true}});
+  EXPECT_EQ(stamp("VLPaperWash", nullptr).x, full.x);
+  EXPECT_NEAR(half.x - half.y, (full.x - full.y) * 0.5 * 1.175, 3e-3);
+  EXPECT_NEAR(none.x, none.y, 1e-3);
+}
+
+}  // namespace
+}  // namespace VL

@@ -1,0 +1,86 @@
+// Motion and zoom blurs against the streaks that they are to give.
+#include "blur-picture.h"
+#include "core/host.h"
+
+namespace VL {
+namespace {
+using namespace blurs;
+
+// A pass keeps the light, and its variance is twice the weight times the square of the distance, for each of its reads.
+TEST(MotionBlur, KeepsAllLightInAStreak) {
+  const struct {
+    double radius, fullPasses, step, strength, reach;
+  } cases[] = {{1, 0, 1, 12 / 13.0, 2},
+               {2, 1, 2, (4 - 13 / 12.0) / 4, 6},
+               {3, 5, 4, (9 - 61 / 12.0) / 16, 14},
+               {20, 341, 32, (400 - 4093 / 12.0) / 1024, 126}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.radius);
+    const auto streak = pointOfLight()->imageByApplyingFilter("VLMotionBlur", {{"inputRadius", c.radius}});
+    ASSERT_EQ(streak->extent(), LXRectMake(-c.reach, 0, 2 * c.reach + 1, 1));
+    const Picture p = rendered(streak, streak->extent());
+    double light = 0, variance = 0;
+    for (int x = -int(c.reach); x <= c.reach; x++) light += p.at(x, 0).x, variance += p.at(x, 0).x * x * x;
+    const double w = c.strength / 4, expected = c.fullPasses + 2 * c.step * c.step * (w + 4 * w * w);
+    EXPECT_NEAR(light, 1, 2e-3);
+    EXPECT_NEAR(variance, expected, expected / 200);
+    expectFlatStaysFlat("VLMotionBlur", {{"inputRadius", c.radius}, {"inputAngle", 1}});
+  }
+}
+
+TEST(MotionBlur, FollowsItsAngle) {
+  const auto streak = pointOfLight()->imageByApplyingFilter("VLMotionBlur", {{"inputRadius", 9}, {"inputAngle", 2.5}});
+  const Picture p = rendered(streak, {-40, -40, 81, 81});
+  double xx = 0, xy = 0, yy = 0;
+  for (int y = -40; y <= 40; y++)
+    for (int x = -40; x <= 40; x++) xx += p.at(x, y).x * x * x, xy += p.at(x, y).x * x * y, yy += p.at(x, y).x * y * y;
+  EXPECT_NEAR(std::atan2(2 * xy, xx - yy) / 2 + M_PI, 2.5, 0.01);
+}
+
+Ref<VLImage> zoomed(double amount) {
+  return filtered("VLZoomBlur", {{"inputAmount", amount}, {"inputCenter", VLVector::vectorWithX(20, 30)}});
+}
+vec4 onRay(int x, int y, double part) { return between(colorAt, 20 + (x - 19.5) * part, 30 + (y - 29.5) * part); }
+
+TEST(ZoomBlur, IsTheMeanAlongARay) {
+  for (const double amount : {20, -10})
+    expectPicture(zoomed(amount), kRect, [&](int x, int y) {
+      vec4 mean{};
+      for (int n = 0; n < 100; n++) {
+        const double t = n / 99.0 - 0.5;
+        mean = mean + onRay(x, y, std::lerp(std::pow(0.98, amount), 1, 0.8 * (t + t * t * t) + 0.5)) / 100.f;
+      }
+      return mean;
+    });
+  EXPECT_EQ(zoomed(20)->extent(), LXRectMake(-10, -15, 105, 75));
+  EXPECT_EQ(zoomed(-10)->extent(), LXRectMake(0, 0, kWidth, kHeight));
+  EXPECT_TRUE(LXRectIsInfinite(zoomed(5000)->extent()));
+}
+
+TEST(ZoomBlur, OfOlderProgramsIsMadeOfPasses) {
+  HostOverride host;
+  host->current = false;
+  const auto image = pointOfLight();
+  EXPECT_EQ(image->imageByApplyingFilter("VLZoomBlur", {{"inputAmount", -20}}), image);
+  expectPicture(zoomed(1), kRect, [](int x, int y) {
+    vec4 mean{};
+    for (int i = 0; i < 5; i++) mean = mean + onRay(x, y, std::pow(0.995, i)) * (0.3f - 0.05f * float(i));
+    return colorAt(x, y) / 13.f + mean * (12 / 13.f);
+  });
+  // Six passes, each of which reaches four times its step.
+  EXPECT_NEAR(LXRectGetMaxX(zoomed(20)->extent()), 20 + 50 / std::pow(0.995, 4 * 63), 12);
+  expectFlatStaysFlat("VLZoomBlur", {{"inputAmount", 20}});
+}
+
+TEST(ZoomBlur, TakesARadiusOffTheDesktop) {
+  const auto filter = VLFilter::filterWithName("VLZoomBlur");
+  EXPECT_THROW(filter->setValue(30, "inputRadius"), BWException);
+  HostOverride host;
+  host->desktop = false;
+  filter->setValue(30, "inputRadius");
+  EXPECT_EQ(filter->valueForKey("inputAmount")->intValue(), 30);
+  EXPECT_EQ(filter->valueForKey("inputRadius")->intValue(), 30);
+}
+
+}  // namespace
+}  // namespace VL
