@@ -1,0 +1,61 @@
+// Samples in memory, rows from the top: what both engines analyse and repair.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "redeye/bitmap/bitmap-rect.h"
+
+namespace VL::RedEye {
+
+// Owns its samples, or is a view of somebody else's, which must outlive it. It moves and is never copied by accident:
+// `copyOfBitmap` does that. One without pixels is false.
+struct Bitmap {
+  uint8_t* baseAddress = nullptr;
+  int32_t width = 0, height = 0;
+  size_t rowBytes = 0;
+  int32_t samplesPerPixel = 1, bytesPerSample = 1;
+  std::unique_ptr<uint8_t[]> storage;  // empty in a view
+
+  explicit operator bool() const { return baseAddress; }
+  BitmapRect bounds() const { return makeBitmapRect(0, 0, width, height); }
+  size_t pixelBytes() const { return size_t(samplesPerPixel) * size_t(bytesPerSample); }
+
+  // None of these tests its coordinates.
+  template <class Sample = uint8_t>
+  Sample* row(int32_t y) const {
+    return reinterpret_cast<Sample*>(baseAddress + size_t(y) * rowBytes);
+  }
+  template <class Sample = uint8_t>
+  Sample* pixel(int32_t x, int32_t y) const {
+    return row<Sample>(y) + size_t(x) * size_t(samplesPerPixel);
+  }
+  uint8_t& at(int32_t x, int32_t y) const { return *pixel(x, y); }  // the first sample
+};
+
+// Zeros, in rows padded to 16 bytes. False for a size without area, or too large for the memory.
+Bitmap initBitmap(int32_t width, int32_t height, int32_t samplesPerPixel = 1, int32_t bytesPerSample = 1);
+// A view. False without memory, for a size without area, and for rows shorter than their pixels.
+Bitmap constructBitmap(void* baseAddress, int32_t width, int32_t height, int32_t samplesPerPixel,
+                       int32_t bytesPerSample, size_t rowBytes);
+// A view of a rectangle. False when that is empty or not wholly inside.
+Bitmap constructSliceBitmap(const Bitmap&, const BitmapRect&);
+
+Bitmap copyOfBitmap(const Bitmap&);
+Bitmap copyOfBitmap(const Bitmap&, const BitmapRect&);  // false as for a slice
+
+// Between a rectangle of one bitmap and the top left corner of the other, which may share their memory. False, and
+// nothing is copied, for pixels of different kinds, or a rectangle that either can't hold.
+bool copySliceOfBitmapToBitmap(const Bitmap& source, const Bitmap& destination, const BitmapRect&);
+bool copyBitmapToSliceOfBitmap(const Bitmap& source, const Bitmap& destination, const BitmapRect&);
+
+// Around the pixels in which two bitmaps of one kind differ; all zero when there are none.
+BitmapRect bitmapToBitmapDifferenceBitmapRect(const Bitmap&, const Bitmap&);
+// Within the bitmap, and with an even width and height.
+BitmapRect clipBitmapRectToBitmapBounds(const BitmapRect&, const Bitmap&);
+
+// In a plane of bytes, gives each pixel the maximum of the n × n around it; an even n reaches one further up and to the
+// left. A plane that is narrower or lower than n stays as it is.
+void applyMaxFilter8(Bitmap&, int32_t n);
+
+}  // namespace VL::RedEye

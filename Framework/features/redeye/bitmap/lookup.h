@@ -1,0 +1,19 @@
+// Samples between the pixels of a bitmap, which must have some. The point (x, y) is the centre of pixel (x, y); points
+// outside are moved to the edge, and a coordinate that is not a number counts as 0.
+#pragma once
+#include <array>
+
+#include "redeye/bitmap/bitmap.h"
+
+namespace VL::RedEye {
+
+// Whether the point needs no moving.
+bool bilinearLookupTest(const Bitmap&, float x, float y);
+
+int32_t bilinearLookup(const Bitmap&, float x, float y);          // the first sample
+int32_t bilinearLookupAccurate(const Bitmap&, float x, float y);  // the same in 64ths: 0 to 16320
+std::array<int32_t, 2> bilinearCbCrLookup(const Bitmap&, float x, float y);
+std::array<int32_t, 4> bilinearARGB8LookupComponents(const Bitmap&, float x, float y);  // in the order of the samples
+std::array<float, 4> bilinearFloat4LookupComponents(const Bitmap&, float x, float y);   // of pixels of four floats
+
+}  // namespace VL::RedEye
