@@ -17,7 +17,10 @@ void Signpost::begin(const std::string& message) const {
   DTRACE_PROBE4(velorin, interval_begin, log_.category(), name_, id_, message.c_str());
 }
 
-void Signpost::end() const { DTRACE_PROBE3(velorin, interval_end, log_.category(), name_, id_); }
+void Signpost::finish(const std::string& message) {
+  DTRACE_PROBE4(velorin, interval_end, log_.category(), name_, id_, message.c_str());
+  id_ = 0;
+}
 
 void emitTracePoint(uint32_t code, uint64_t a, uint64_t b, uint64_t c) { DTRACE_PROBE4(velorin, trace, code, a, b, c); }
 

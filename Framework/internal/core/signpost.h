@@ -25,14 +25,18 @@ class Signpost {
   }
   Signpost(const Signpost&) = delete;
   Signpost& operator=(const Signpost&) = delete;
-  ~Signpost() {
+  ~Signpost() { end(""); }
+
+  // Before the end of the scope, with what has come of the work.
+  template <class... A>
+  void end(std::string_view format, const A&... a) {
     if (id_) [[unlikely]]
-      end();
+      finish(bwFormat(format, a...));
   }
 
  private:
   void begin(const std::string& message) const;
-  void end() const;
+  void finish(const std::string& message);
   const BWLog& log_;
   const char* name_;
   uint64_t id_;
