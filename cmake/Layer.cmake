@@ -128,3 +128,14 @@ define_property(GLOBAL PROPERTY VELORIN_PRODUCT_FILES BRIEF_DOCS "What the libra
 function(velorin_product_files)
   set_property(GLOBAL APPEND PROPERTY VELORIN_PRODUCT_FILES ${ARGN})
 endfunction()
+
+# velorin_product_data(<folder>)
+#
+# The files of a folder of the sources, as they are, become such files.
+function(velorin_product_data folder)
+  file(GLOB names RELATIVE ${CMAKE_SOURCE_DIR}/${folder} CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*)
+  foreach(name IN LISTS names)
+    configure_file(${CMAKE_SOURCE_DIR}/${folder}/${name} ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${name} COPYONLY)
+    velorin_product_files(${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${name})
+  endforeach()
+endfunction()

@@ -16,3 +16,19 @@ find_package(Clang 19.1 REQUIRED CONFIG PATHS /usr/lib/llvm-19/lib/cmake/clang N
 find_library(OPENEXR_CORE NAMES OpenEXRCore-3_1 OpenEXRCore REQUIRED)
 add_library(OpenEXRCore INTERFACE IMPORTED)
 target_link_libraries(OpenEXRCore INTERFACE ${OPENEXR_CORE})
+
+# Three parts of OpenCV. Debian describes it to CMake only in the package that brings all of them.
+find_path(OPENCV_HEADERS opencv2/dnn.hpp PATH_SUFFIXES opencv4 REQUIRED)
+add_library(OpenCV INTERFACE IMPORTED)
+target_include_directories(OpenCV INTERFACE ${OPENCV_HEADERS})
+foreach(part dnn imgproc core)
+  find_library(OPENCV_${part} opencv_${part} REQUIRED)
+  target_link_libraries(OpenCV INTERFACE ${OPENCV_${part}})
+endforeach()
+
+# The format of model files.
+pkg_check_modules(PROTOBUF REQUIRED IMPORTED_TARGET protobuf)
+find_library(ONNX_PROTO onnx_proto REQUIRED)
+add_library(ONNX INTERFACE IMPORTED)
+target_compile_definitions(ONNX INTERFACE ONNX_ML ONNX_NAMESPACE=onnx)
+target_link_libraries(ONNX INTERFACE ${ONNX_PROTO} PkgConfig::PROTOBUF)

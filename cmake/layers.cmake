@@ -24,6 +24,9 @@ velorin_layer(Platform/Mediary  PUBLIC USES Basework Lattix Plexa Dequel Pixway 
 velorin_layer(Platform/Tintwell USES Basework Lattix)
 velorin_layer(Platform/Glyphon  PUBLIC USES Basework Lattix)
 velorin_module(Platform/Glyphon/Draw glyphon-draw USES Basework LINKS PkgConfig::PANGOCAIRO)
+velorin_layer(Platform/Sightline PUBLIC USES Basework Lattix Plexa Dequel)
+velorin_module(Platform/Sightline/Vision sightline-vision USES Basework LINKS OpenCV ONNX)
+velorin_product_data(Platform/Sightline/Vision/Models)
 
 # The road of a picture. The stations from image to software serve one another while a picture is rendered, so they see
 # each other's headers; the ones before them see only what stands above.

@@ -1,0 +1,7 @@
+// Geometry in archives: each coordinate is a double under a key of its own, such as "bounds.width".
+#pragma once
+#include "Basework/Coder.h"
+#include "Lattix/Geometry.h"
+
+void encodeRectForKey(BWCoder&, std::string_view key, const LXRect&);
+LXRect decodeRectForKey(BWCoder&, std::string_view key);

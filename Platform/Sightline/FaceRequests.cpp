@@ -1,0 +1,69 @@
+#include "Sightline/FaceRequests.h"
+
+#include <algorithm>
+
+#include "Sightline/FaceMesh.h"
+#include "Sightline/Picture.h"
+
+BW_CLASS_IMPLEMENT(OQVisagenRequest, OQRequest)
+BW_CLASS_IMPLEMENT(OQDetectFaceRectanglesRequest, OQVisagenRequest)
+BW_CLASS_IMPLEMENT(OQFacePartRequest, OQRequest)
+BW_CLASS_IMPLEMENT(OQDetectFaceLandmarksRequest, OQFacePartRequest)
+BW_CLASS_IMPLEMENT(OQClassifyFaceAttributesRequest, OQFacePartRequest)
+BW_CLASS_IMPLEMENT(OQDetectFacePoseRequest, OQFacePartRequest)
+BW_CLASS_IMPLEMENT(OQGenerateFaceSegmentsRequest, OQFacePartRequest)
+
+using Faces = std::vector<Ref<OQFaceObservation>>;
+
+static Faces facesIn(const sightline::Picture& picture, const vision::FaceSearch& search) {
+  Faces faces;
+  for (const vision::Face& face : picture.engines.faces(picture.pixels, search))
+    faces.push_back(make<OQFaceObservation>(std::make_shared<sightline::FaceMesh>(face.mesh, picture.uprightSize()),
+                                            face.confidence));
+  return faces;
+}
+
+static Ref<BWArray> arrayOf(const Faces& faces) {
+  auto array = make<BWArray>();
+  for (const auto& face : faces) array->push_back(face);
+  return array;
+}
+
+// For faces of that part of the long side.
+static int depthFor(double size) {
+  const auto& smallest = vision::kSmallestFace;
+  const auto enough = std::find_if(smallest.begin(), smallest.end() - 1, [&](float s) { return s <= size; });
+  return static_cast<int>(enough - smallest.begin());
+}
+
+Faces OQVisagenRequest::legacyFaces(const sightline::Picture& picture, bool fast) const {
+  constexpr int kMostAngles = 12;
+  const auto [shortSide, longSide] = std::minmax(picture.pixels.width, picture.pixels.height);
+  const double least = visagenMinimumFaceSize.value_or(0) * shortSide;
+  const vision::FaceSearch search{
+      .depth = visagenMinimumFaceSize ? depthFor(least / longSide) : !fast,
+      .angles = std::clamp(visagenNumberOfDetectionAngles, 1, kMostAngles),
+      .refinesEyes = visagenEnhanceEyesAndMouthLocalization || visagenExtractBlink};  // rough lids never close
+  const uint32_t parts = OQFaceObservation::Legacy | (visagenExtractSmile ? OQFaceObservation::LegacySmile : 0) |
+                         (visagenExtractBlink ? OQFaceObservation::LegacyBlink : 0);
+  Faces faces;
+  for (const auto& found : facesIn(picture, search)) {
+    const auto face = found->_withParts(parts);
+    const LXRect box = face->legacyVisagen()->faceBoundingBox;
+    if (std::max(box.width, box.height) >= least) faces.push_back(face);
+  }
+  return faces;
+}
+
+Ref<BWArray> OQDetectFaceRectanglesRequest::perform(const sightline::Picture& picture) {
+  if (revision == kRevisionVisagen) return arrayOf(legacyFaces(picture, visagenType == kVisagenTypeFast));
+  return arrayOf(facesIn(picture, {.depth = detectionLevel == kDetectionLevelFast ? 0 : 1}));
+}
+
+Ref<BWArray> OQFacePartRequest::perform(const sightline::Picture& picture) {
+  const Ref<BWArray> known = inputFaceObservations ? inputFaceObservations : arrayOf(facesIn(picture, {}));
+  auto faces = make<BWArray>();
+  for (const auto& observation : *known)
+    if (const auto face = as<OQFaceObservation>(observation)) faces->push_back(face->_withParts(part_));
+  return faces;
+}

@@ -1,0 +1,48 @@
+#include "Sightline/Request.h"
+
+#include "Basework/Module.h"
+#include "Sightline/Picture.h"
+
+BW_CLASS_IMPLEMENT(OQRequest, BWObject)
+BW_CLASS_IMPLEMENT(OQImageRequestHandler, BWObject)
+
+static const vision::Module* module(Ref<BWError>* error) {
+  static std::string problem;
+  static const auto* const found =
+      static_cast<const vision::Module*>(bwOpenModule("sightline-vision.so", vision::kModuleSymbol, problem));
+  if (!found)
+    BWError::set(error, kOQErrorDomain, kOQErrorMissingModule, "The vision module can't be opened: " + problem);
+  return found;
+}
+
+Ref<OQImageRequestHandler> OQImageRequestHandler::withDQPixelBuffer(const Ref<DQPixelBuffer>& buffer, int orientation,
+                                                                    const Ref<BWDictionary>& options) {
+  auto handler = make<OQImageRequestHandler>();
+  handler->buffer_ = buffer;
+  handler->orientation_ = orientation >= 1 && orientation <= 8 ? orientation : 1;
+  handler->fast_ = as<BWString>((*options)[OQRequestOptionDetectionLevel])->str() == OQRequestOptionDetectionLevel_Fast;
+  return handler;
+}
+
+bool OQImageRequestHandler::performRequests(const std::vector<Ref<OQRequest>>& requests, Ref<BWError>* error) const {
+  for (const auto& request : requests) request->results_ = nullptr;
+  const Ref<Plexa>& surface = buffer_->plexa();
+  if (PlexaGetPixelFormat(surface) != 'BGRA') {
+    BWError::set(error, kOQErrorDomain, kOQErrorInvalidArgument, "There is no picture of BGRA pixels.");
+    return false;
+  }
+  const vision::Module* engines = module(error);
+  if (!engines) return false;
+
+  const sightline::SurfaceLock lock(surface, kPlexaLockReadOnly);
+  const vision::Pixels pixels{static_cast<const uint8_t*>(PlexaGetBaseAddress(surface)),
+                              static_cast<int>(PlexaGetWidth(surface)), static_cast<int>(PlexaGetHeight(surface)),
+                              PlexaGetBytesPerRow(surface), orientation_};
+  try {
+    for (const auto& request : requests) request->results_ = request->perform({*engines, pixels, fast_});
+    return true;
+  } catch (const std::exception& failure) {
+    BWError::set(error, kOQErrorDomain, kOQErrorOperationFailed, failure.what());
+    return false;
+  }
+}

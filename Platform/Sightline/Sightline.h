@@ -1,0 +1,5 @@
+// Computer vision: a handler performs requests on a picture, and each request then holds observations.
+#pragma once
+#include "Sightline/FaceObservation.h"
+#include "Sightline/FaceRequests.h"
+#include "Sightline/ImageRequests.h"

@@ -1,0 +1,12 @@
+// The functions of the module's table, each in a file of its own.
+#pragma once
+#include "Sightline/VisionModule.h"
+
+namespace vision {
+
+std::vector<Face> findFaces(const Pixels&, const FaceSearch&);
+std::vector<Quadrilateral> findRectangles(const Pixels&, const RectangleSearch&);
+void drawPersonMask(const Pixels&, bool followsEdges, const Plane<uint8_t>&);
+void drawSaliency(const Pixels&, const Plane<float>&);
+
+}  // namespace vision

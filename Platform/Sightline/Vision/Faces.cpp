@@ -1,0 +1,58 @@
+// A search for faces: sight them, fit each, and keep one fit of every face.
+#include "Sightline/Vision/Engines.h"
+#include "Sightline/Vision/FaceFitting.h"
+#include "Sightline/Vision/FaceSightings.h"
+
+namespace vision {
+namespace {
+
+struct Fit {
+  Face face;
+  Window window;
+  float doubt;
+};
+
+// A head that leans far from the angle of its search gets a wrong mesh, so the most upright fit is the best, as long as
+// the network believes in it.
+float doubtOf(const Face& face, const Window& window, const Sighting& sighting) {
+  return angleBetween(window.angle, sighting.searchAngle) + kFullTurn * (1 - face.confidence * sighting.score);
+}
+
+// The mesh fits a lamp or a dog too. What was not sighted clearly must pass a second look.
+std::optional<Fit> fitOf(const Pyramid& picture, const Sighting& sighting, bool refinesEyes) {
+  constexpr float kClearScore = 0.85f;
+  const std::optional<Face> face = fitFace(picture, sighting.face, refinesEyes);
+  if (!face) return std::nullopt;
+  const Window window = windowOf(face->mesh);
+  if (sighting.score < kClearScore && !showsFace(picture, window)) return std::nullopt;
+  return Fit{*face, window, doubtOf(*face, window, sighting)};
+}
+
+bool areOneFace(const Window& a, const Window& b) {
+  return cv::norm(a.center - b.center) < std::max(a.size.width, b.size.width) / 2;
+}
+
+}  // namespace
+
+std::vector<Face> findFaces(const Pixels& pixels, const FaceSearch& search) {
+  const Pyramid picture(uprightColors(pixels));
+  const std::vector<Sighting> sightings = sightFaces(picture, search.depth, search.angles);
+  std::vector<std::optional<Fit>> tried(sightings.size());
+  inParallel(sightings.size(), [&](size_t i) { tried[i] = fitOf(picture, sightings[i], search.refinesEyes); });
+
+  std::vector<Fit> fits;
+  for (const auto& fit : tried)
+    if (fit) fits.push_back(*fit);
+  std::ranges::sort(fits, std::less(), &Fit::doubt);
+  std::vector<Fit> kept;
+  for (const Fit& fit : fits)
+    if (std::ranges::none_of(kept, [&](const Fit& better) { return areOneFace(better.window, fit.window); }))
+      kept.push_back(fit);
+
+  std::ranges::sort(kept, std::greater(), [](const Fit& fit) { return fit.window.size.area(); });
+  std::vector<Face> faces;
+  for (const Fit& fit : kept) faces.push_back(fit.face);
+  return faces;
+}
+
+}  // namespace vision

@@ -1,0 +1,10 @@
+// Looks at pictures with OpenCV and trained networks.
+#include "Basework/Export.h"
+#include "Sightline/Vision/Engines.h"
+
+extern "C" BW_EXPORT const vision::Module sightline_module = {
+    .faces = &vision::findFaces,
+    .rectangles = &vision::findRectangles,
+    .personMask = &vision::drawPersonMask,
+    .saliency = &vision::drawSaliency,
+};

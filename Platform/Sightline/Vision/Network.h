@@ -1,0 +1,44 @@
+#pragma once
+#include <mutex>
+#include <opencv2/core.hpp>
+#include <opencv2/dnn.hpp>
+#include <string>
+#include <vector>
+
+namespace onnx {
+class ModelProto;
+}
+
+namespace vision {
+
+// A trained network that any number of threads may run at once. Each of them gets an instance of its own, which is made
+// when all others are busy and then kept.
+class Network {
+ public:
+  explicit Network(onnx::ModelProto);
+  // One of the product's own, which lives as long as the process.
+  static const Network& builtIn(const std::string& file);
+
+  // Inputs and outputs stand in the order of the file.
+  std::vector<cv::Mat> run(const std::vector<cv::Mat>& inputs) const;
+
+ private:
+  cv::dnn::Net takeInstance() const;
+
+  std::string model_;  // as OpenCV can read it
+  std::vector<std::string> inputNames_, outputNames_;
+  mutable std::mutex lock_;
+  mutable std::vector<cv::dnn::Net> idle_;
+};
+
+// 8-bit colours as an input of 1 × 3 × height × width, in which black and white are the given values.
+cv::Mat planarInput(const cv::Mat& colors, float black, float white);
+
+// One channel of such an input or output, in its memory.
+inline cv::Mat planeOf(const cv::Mat& planar, int channel) {
+  return cv::Mat(planar.size[2], planar.size[3], CV_32F, const_cast<float*>(planar.ptr<float>(0, channel)));
+}
+
+inline float sigmoid(float logit) { return 1 / (1 + std::exp(-logit)); }
+
+}  // namespace vision

@@ -1,0 +1,68 @@
+// Where the eye falls first: on faces, and on what stands out from its surroundings.
+#include <opencv2/imgproc.hpp>
+
+#include "Sightline/Vision/Engines.h"
+#include "Sightline/Vision/FaceSightings.h"
+
+namespace vision {
+namespace {
+
+// The spectral residual of Hou and Zhang: what is left of a picture without the smooth part of its log spectrum, which
+// all pictures share. A channel counts as much as it varies, so that the noise of a nearly even one stays out.
+cv::Mat surpriseIn(const cv::Mat& channel) {
+  cv::Scalar mean, deviation;
+  cv::meanStdDev(channel, mean, deviation);
+  cv::Mat spectrum, parts[2], amplitude;
+  cv::dft(channel - mean, spectrum, cv::DFT_COMPLEX_OUTPUT);
+  cv::split(spectrum, parts);
+  cv::magnitude(parts[0], parts[1], amplitude);
+
+  // Clean shapes leave frequencies empty, which must not be raised to the level of the others.
+  const double floor = 0.1 * cv::mean(amplitude)[0] + 1e-3;
+  cv::Mat expected;
+  cv::log(amplitude + floor, expected);
+  cv::blur(expected, expected, {3, 3});
+  cv::exp(expected, expected);
+  for (cv::Mat& part : parts) part /= expected;
+
+  cv::Mat residual;
+  cv::merge(parts, 2, spectrum);
+  cv::idft(spectrum, residual);
+  cv::split(residual, parts);
+  return (parts[0].mul(parts[0]) + parts[1].mul(parts[1])) * deviation[0];
+}
+
+// From 0 to 1; all 0 for an even picture.
+cv::Mat surpriseInColors(const cv::Mat& colors) {
+  cv::Mat lab;
+  cv::cvtColor(colors, lab, cv::COLOR_RGB2Lab);
+  lab.convertTo(lab, CV_32F);
+  std::vector<cv::Mat> channels;
+  cv::split(lab, channels);
+  cv::Mat sum = cv::Mat::zeros(colors.size(), CV_32F);
+  for (const cv::Mat& channel : channels) sum += surpriseIn(channel);
+  cv::GaussianBlur(sum, sum, {}, 3);
+  cv::normalize(sum, sum, 1, 0, cv::NORM_INF);
+  return sum;
+}
+
+void addBump(cv::Mat_<float>& map, const Window& face, cv::Size2f picture) {
+  for (int y = 0; y < map.rows; y++)
+    for (int x = 0; x < map.cols; x++) {
+      const cv::Point2f place((x + 0.5f) * picture.width / map.cols, (y + 0.5f) * picture.height / map.rows);
+      const cv::Point2f away = (place - face.center) / face.size.width;
+      map(y, x) = std::max(map(y, x), std::exp(-away.dot(away)));
+    }
+}
+
+}  // namespace
+
+void drawSaliency(const Pixels& pixels, const Plane<float>& plane) {
+  const cv::Mat colors = uprightColors(pixels);
+  cv::Mat_<float> map = matrixOver(plane);
+  const std::vector<Sighting> faces = sightFaces(Pyramid(colors), 0, 1);
+  surpriseInColors(resized(colors, map.size())).convertTo(map, CV_32F, faces.empty() ? 1 : 0.5);
+  for (const Sighting& sighting : faces) addBump(map, sighting.face, colors.size());
+}
+
+}  // namespace vision

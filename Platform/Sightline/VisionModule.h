@@ -1,0 +1,79 @@
+// What this layer and the module that looks at pixels say to each other: plain data and functions, so that the module
+// links with nothing of the library. Positions count in pixels from the top left corner of the upright picture.
+#pragma once
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace vision {
+
+struct Pixels {
+  const uint8_t* bgra;
+  int width, height;
+  size_t rowBytes;
+  int orientation;  // 1 to 8, as image files have it
+};
+
+// For the module to fill.
+template <class T>
+struct Plane {
+  T* values;
+  int width, height;
+  size_t rowBytes;
+};
+
+struct Point {
+  float x, y;
+};
+
+struct MeshPoint {
+  float x, y, z;  // z grows away from the camera, and is 0 at the middle of the head
+};
+
+// Each number of the mesh is one spot of every face. The irises follow the surface: a centre, then four points of the
+// rim. "Left" is always the side that lies to the left in the picture of an upright face.
+inline constexpr size_t kSurfacePoints = 468, kIrisPoints = 5;
+inline constexpr size_t kLeftIris = kSurfacePoints, kRightIris = kLeftIris + kIrisPoints;
+using Mesh = std::array<MeshPoint, kRightIris + kIrisPoints>;
+
+struct Face {
+  Mesh mesh;
+  float confidence;
+};
+
+// The smallest face that a search of each depth finds, as a part of the picture's long side.
+inline constexpr std::array<float, 3> kSmallestFace{1.f / 13, 1.f / 26, 1.f / 57};
+
+struct FaceSearch {
+  int depth = 1;            // how often the picture is halved into tiles
+  int angles = 1;           // evenly around the circle; each finds heads that lean up to 60° from it
+  bool refinesEyes = true;  // else the lids are rough, and the irises are taken to lie between them
+};
+
+struct Quadrilateral {
+  Point topLeft, topRight, bottomRight, bottomLeft;
+  float confidence;
+};
+
+struct RectangleSearch {
+  float minimumSize;                             // of the longer side, as a part of the picture's short side
+  float minimumAspectRatio, maximumAspectRatio;  // the shorter side over the longer
+  float quadratureTolerance;                     // degrees by which corners may miss the right angle, on average
+  float minimumConfidence;
+  size_t maximumCount;
+  bool fast;
+};
+
+// Any thread may call these. They throw a std::exception when a model can't be loaded or memory runs out.
+struct Module {
+  std::vector<Face> (*faces)(const Pixels&, const FaceSearch&);                     // the largest first
+  std::vector<Quadrilateral> (*rectangles)(const Pixels&, const RectangleSearch&);  // the best first
+  // Both are stretched over the upright picture.
+  void (*personMask)(const Pixels&, bool followsEdges, const Plane<uint8_t>&);
+  void (*saliency)(const Pixels&, const Plane<float>&);
+};
+
+inline constexpr const char* kModuleSymbol = "sightline_module";
+
+}  // namespace vision
