@@ -63,7 +63,8 @@ Ref<OQFaceLandmarks2D> OQFaceObservation::landmarks() const {
 OQFaceAttributes OQFaceObservation::faceAttributes() const {
   if (!has(Attributes)) return {};
   const OQFaceAttributeLabel smiling{OQFaceAttributeSmiling, mesh_->smiling()};
-  const OQFaceAttributeLabel closed{OQFaceAttributeEyesClosed, std::min(mesh_->eyeClosed(Left), mesh_->eyeClosed(Right))};
+  const OQFaceAttributeLabel closed{OQFaceAttributeEyesClosed,
+                                    std::min(mesh_->eyeClosed(Left), mesh_->eyeClosed(Right))};
   return {.smilingCategory = {{smiling}}, .eyesCategory = {{closed}}};
 }
 

@@ -8,7 +8,7 @@ class OQDetectRectanglesRequest final : public OQRequest {
   BW_CLASS(OQDetectRectanglesRequest)
   float minimumSize = 0.2f;                              // of the longer side, as a part of the picture's short side
   float minimumAspectRatio = 0, maximumAspectRatio = 1;  // the shorter side over the longer
-  float quadratureTolerance = 30;                        // degrees by which corners may miss the right angle, on average
+  float quadratureTolerance = 30;  // degrees by which corners may miss the right angle, on average
   float minimumConfidence = 0;
   size_t maximumObservations = 1;
 

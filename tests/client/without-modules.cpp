@@ -1,5 +1,6 @@
-// What a client meets where the modules for TIFF files, HEIF files and drawing are not installed.
+// What a client meets where the modules for TIFF files, HEIF files, drawing and vision are not installed.
 #include "client.h"
+#include "showcase/showcase.h"
 #include "support/log-capture.h"
 
 TEST(WithoutModules, TheirFilesAreNeitherReadNorWritten) {
@@ -27,6 +28,21 @@ TEST(WithoutModules, TextIsNotDrawn) {
   const LogCapture log;
   EXPECT_FALSE(VLImage::imageWithAttributedString(make<BWAttributedString>("text", nullptr), kVLFormatRGBA8));
   EXPECT_TRUE(log.has("The module that draws text can't be opened"));
+}
+
+TEST(WithoutModules, NothingIsDetectedAndMasksFail) {
+  for (const char* type : {VLDetectorTypeFace, VLDetectorTypeRectangle}) {
+    const auto features = VLDetector::detectorOfType(type)->featuresInImage(showcase::photo());
+    EXPECT_TRUE(features && !features->count()) << type;
+  }
+  std::vector<float> values(64 * 64);
+  Ref<BWError> error;
+  const auto task = contexts()[0]->startTaskToRender(
+      showcase::photo()->imageByApplyingFilter("VLSaliencyMapFilter"),
+      VLRenderDestination::withBitmapData(values.data(), 64, 64, 64 * sizeof(float), kVLFormatRf), &error);
+  EXPECT_FALSE(task->waitUntilCompleted(&error));
+  const auto cause = as<BWError>((*error->userInfo())[kBWUnderlyingErrorKey]);
+  EXPECT_TRUE(cause->domain() == kOQErrorDomain && cause->code() == kOQErrorMissingModule) << cause->description();
 }
 
 TEST(WithoutModules, AllOtherFilesAreReadAndWritten) {

@@ -73,7 +73,8 @@ std::vector<Sighting> sightingsIn(const Pyramid& picture, const Tile& tile) {
     const cv::Point2f center = cv::Point2f(i % kCells + 0.5f, i / kCells + 0.5f) / kCells + cell.center / kInputSide;
     const float half = std::max(cell.size.width, cell.size.height) / kInputSide / 2;
     const cv::Point2f corner(half, half);
-    if (half < 1.f / kInputSide || !tile.whole.contains(center - corner) || !tile.whole.contains(center + corner)) continue;
+    if (half < 1.f / kInputSide || !tile.whole.contains(center - corner) || !tile.whole.contains(center + corner))
+      continue;
     const Window face{tile.window.at(center), tile.window.size * (2 * half),
                       tile.window.angle + directionOf(cell.rightEye - cell.leftEye)};
     found.push_back({face, sigmoid(logits[i]), tile.window.angle});

@@ -1,0 +1,78 @@
+#pragma once
+#include "Velorin/VLContext.h"
+#include "Velorin/VLFeature.h"
+
+// Finds things of one type in images:
+//
+//   auto detector = VLDetector::detectorOfType(VLDetectorTypeFace);
+//   auto features = detector->featuresInImage(photo, {{VLDetectorSmile, true}});
+//   for (auto& feature : *features) mark(as<VLFaceFeature>(feature)->bounds());
+//
+// One thread uses a detector at a time; separate detectors are independent. What they stand on is loaded by the first
+// search that needs it.
+//
+// Positions are pixels of the image as it is given, whatever its orientation, and count from the origin of its extent.
+// Only the legacy face detector counts from the origin of the plane.
+class BW_EXPORT VLDetector : public BWObject {
+  BW_CLASS(VLDetector)
+  // The context renders the images; without one a shared context does. Nil for a type that there is not. Options that
+  // won't do are ignored. Both are reported on standard error.
+  static Ref<VLDetector> detectorOfType(std::string_view type, const Ref<VLContext>& = nullptr,
+                                        const Ref<BWDictionary>& options = nullptr);
+  // VLFeatures of the detector's type. Empty also when the search can't run, as in an infinite image.
+  virtual Ref<BWArray> featuresInImage(const Ref<VLImage>&, const Ref<BWDictionary>& options = nullptr);
+
+ protected:
+  VLDetector() = default;
+  template <class T>
+  friend T* bwNil();
+};
+
+#define VL_TEXT(name) inline constexpr const char* name = #name;
+
+// Faces come the largest first, with landmarks, and with both eyes open or both closed. Tracking chooses the legacy
+// detector instead, and so does low accuracy without better eye locations: it has no landmarks, tells the eyes apart,
+// and alone heeds the options that are marked so. "ForceSightline" and "ForceVisagen" (true) choose one or the other.
+VL_TEXT(VLDetectorTypeFace)
+VL_TEXT(VLDetectorTypeRectangle)  // the clearest and largest first
+VL_TEXT(VLDetectorTypeQRCode)
+VL_TEXT(VLDetectorTypeText)
+
+// Options of a detector. Switches are true or false, not 1 or 0.
+VL_TEXT(VLDetectorAccuracy)  // one of the next two; also an option of a search, but for the legacy detector
+VL_TEXT(VLDetectorAccuracyLow)
+VL_TEXT(VLDetectorAccuracyHigh)
+VL_TEXT(VLDetectorTracking)         // faces keep an ID from one image to the next
+VL_TEXT(VLDetectorBetterEyeLocs)    // switch
+VL_TEXT(VLDetectorNumberOfAngles)   // legacy: 1, 3, 5, 7, 9 or 11 around the circle, for heads that lean over 60°
+VL_TEXT(VLDetectorMinFeatureSize)   // a part of the short side: legacy faces, rectangles (0.2 to 1), text
+VL_TEXT(VLDetectorMaxFeatureCount)  // of rectangles, 1 without; for them these two are also options of a search
+
+// Options of a search.
+VL_TEXT(VLDetectorImageOrientation)  // faces and text: 1 to 8, as image files have it
+VL_TEXT(VLDetectorEyeBlink)          // switch
+VL_TEXT(VLDetectorSmile)             // switch
+VL_TEXT(VLDetectorAspectRatio)       // of the rectangles, within 7 %, either way round
+VL_TEXT(VLDetectorFocalLength)       // no detector needs it
+
+// Options for text.
+VL_TEXT(VLDetectorReturnSubFeatures)
+VL_TEXT(VLDetectorDetectDiacritics)
+VL_TEXT(VLDetectorExtraCharacters)
+VL_TEXT(VLTextDetectorMinimizeFalseDetections)
+VL_TEXT(VLDetectorLanguage)  // one of those that follow
+VL_TEXT(VLDetectorLanguageNone)
+VL_TEXT(VLDetectorLanguageASCII)
+VL_TEXT(VLDetectorLanguageEnglish)
+VL_TEXT(VLDetectorLanguageDanish)
+VL_TEXT(VLDetectorLanguageDutch)
+VL_TEXT(VLDetectorLanguageFrench)
+VL_TEXT(VLDetectorLanguageGerman)
+VL_TEXT(VLDetectorLanguageIcelandic)
+VL_TEXT(VLDetectorLanguageItalian)
+VL_TEXT(VLDetectorLanguageNorwegian)
+VL_TEXT(VLDetectorLanguagePortuguese)
+VL_TEXT(VLDetectorLanguageSpanish)
+VL_TEXT(VLDetectorLanguageSwedish)
+
+#undef VL_TEXT

@@ -1,0 +1,113 @@
+// What detectors find. Features never change, and any thread may read them. Their positions grow to the right and
+// upwards; VLDetector.h says from where.
+#pragma once
+#include "Basework/Array.h"
+#include "Basework/Dictionary.h"
+#include "Lattix/Geometry.h"
+
+inline constexpr const char* VLFeatureTypeFace = "Face";
+inline constexpr const char* VLFeatureTypeRectangle = "Rectangle";
+inline constexpr const char* VLFeatureTypeQRCode = "QRCode";
+inline constexpr const char* VLFeatureTypeText = "Text";
+
+class BW_EXPORT VLFeature : public BWObject {
+  BW_CLASS(VLFeature)
+  virtual std::string_view type() const { return {}; }
+  virtual LXRect bounds() const { return LXRectNull; }
+  virtual std::string debugDescription() const;
+
+ protected:
+  VLFeature() = default;
+  template <class T>
+  friend T* bwNil();
+};
+
+// "Left" is the side that lies to the left in the upright picture. A value means something only if the face has it.
+class BW_EXPORT VLFaceFeature final : public VLFeature {
+  BW_CLASS(VLFaceFeature)
+  struct Details {
+    bool hasLeftEyePosition = false;
+    LXPoint leftEyePosition;
+    bool hasRightEyePosition = false;
+    LXPoint rightEyePosition;
+    bool hasMouthPosition = false;
+    LXPoint mouthPosition;
+    bool hasFaceAngle = false;
+    float faceAngle = 0;
+    bool hasTrackingID = false;
+    int32_t trackingID = 0;
+    bool hasTrackingFrameCount = false;
+    int32_t trackingFrameCount = 0;
+    bool hasSmile = false, leftEyeClosed = false, rightEyeClosed = false;
+    Ref<BWDictionary> landmarks;  // is copied
+  };
+  VLFaceFeature() = default;
+  static Ref<VLFaceFeature> withBounds(const LXRect&, const Details&);
+
+  std::string_view type() const override { return VLFeatureTypeFace; }
+  LXRect bounds() const override { return bounds_; }
+  bool hasLeftEyePosition() const { return details_.hasLeftEyePosition; }
+  LXPoint leftEyePosition() const { return details_.leftEyePosition; }
+  bool hasRightEyePosition() const { return details_.hasRightEyePosition; }
+  LXPoint rightEyePosition() const { return details_.rightEyePosition; }
+  bool hasMouthPosition() const { return details_.hasMouthPosition; }
+  LXPoint mouthPosition() const { return details_.mouthPosition; }
+  bool hasFaceAngle() const { return details_.hasFaceAngle; }
+  float faceAngle() const { return details_.faceAngle; }  // degrees by which the head leans clockwise, when upright
+  bool hasTrackingID() const { return details_.hasTrackingID; }
+  int32_t trackingID() const { return details_.trackingID; }
+  bool hasTrackingFrameCount() const { return details_.hasTrackingFrameCount; }
+  int32_t trackingFrameCount() const { return details_.trackingFrameCount; }
+  // These three are false unless the search asked for them.
+  bool hasSmile() const { return details_.hasSmile; }
+  bool leftEyeClosed() const { return details_.leftEyeClosed; }
+  bool rightEyeClosed() const { return details_.rightEyeClosed; }
+  // Arrays of points, as VLVectors, by the region names of VLFaceFunctions.h. Empty from the legacy detector.
+  const Ref<BWDictionary>& landmarks() const { return details_.landmarks; }
+  std::string debugDescription() const override;
+
+ private:
+  LXRect bounds_;
+  Details details_;
+};
+
+// What is rectangular in the world, and any shape of four corners in the picture.
+class BW_EXPORT VLQuadrilateralFeature : public VLFeature {
+  BW_CLASS(VLQuadrilateralFeature)
+  LXRect bounds() const override { return shape_.bounds; }
+  LXPoint topLeft() const { return shape_.topLeft; }
+  LXPoint topRight() const { return shape_.topRight; }
+  LXPoint bottomLeft() const { return shape_.bottomLeft; }
+  LXPoint bottomRight() const { return shape_.bottomRight; }
+
+ protected:
+  VLQuadrilateralFeature() = default;
+  template <class T>
+  friend T* bwNil();
+  struct Shape {
+    LXRect bounds;
+    LXPoint topLeft, topRight, bottomLeft, bottomRight;
+  };
+  Shape shape_;
+};
+
+class BW_EXPORT VLRectangleFeature final : public VLQuadrilateralFeature {
+  BW_CLASS(VLRectangleFeature)
+  static Ref<VLRectangleFeature> withBounds(const LXRect&, LXPoint topLeft, LXPoint topRight, LXPoint bottomLeft,
+                                            LXPoint bottomRight);
+  std::string_view type() const override { return VLFeatureTypeRectangle; }
+};
+
+class BW_EXPORT VLTextFeature final : public VLQuadrilateralFeature {
+  BW_CLASS(VLTextFeature)
+  static Ref<VLTextFeature> withBounds(const LXRect&, LXPoint topLeft, LXPoint topRight, LXPoint bottomLeft,
+                                       LXPoint bottomRight, const Ref<BWArray>& subFeatures,
+                                       const Ref<BWString>& messageString);
+  std::string_view type() const override { return VLFeatureTypeText; }
+  const Ref<BWArray>& subFeatures() const { return subFeatures_; }
+  const Ref<BWString>& messageString() const { return messageString_; }
+
+ private:
+  Ref<BWArray> subFeatures_;
+  Ref<BWString> messageString_;
+};

@@ -1,0 +1,30 @@
+// What detectors are written with.
+#pragma once
+#include "Velorin/VLDetector.h"
+#include "core/signpost.h"
+
+class RenderingDetector : public VLDetector {
+ public:
+  const Ref<VLContext>& context() const { return context_; }
+
+ protected:
+  RenderingDetector() = default;
+  explicit RenderingDetector(const Ref<VLContext>& context)
+      : context_(context ? context : VLContext::_singletonContext()) {}
+
+  // For the scope of one search.
+  template <class... A>
+  VL::Signpost interval(std::string_view format = "", const A&... a) const {
+    return {vl_signpost_log_detector(), reinterpret_cast<uintptr_t>(this), isa().name, format, a...};
+  }
+
+ private:
+  const Ref<VLContext> context_;
+};
+
+// Of the option VLDetectorAccuracy.
+bool isAccuracy(const Ref<BWObject>& value, std::string_view accuracy);
+// The same for a detector that is being made: what is neither low nor high is reported.
+bool isCheckedAccuracy(const Ref<BWObject>& value, std::string_view accuracy);
+// "Unknown <option> specified. Ignoring."
+void reportIgnored(const char* option, const char* fault = "Unknown");

@@ -1,0 +1,51 @@
+#include "detectors/working-image.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
+#include "Velorin/image/orientation.h"
+
+bool hasFiniteArea(const Ref<VLImage>& image) {
+  const LXRect extent = image->extent();
+  return !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent);
+}
+
+LXSize sizeWithin(LXSize size, double longSide) {
+  const double scale = std::min(1.0, longSide / std::max(size.width, size.height));
+  return {std::max(1.0, std::round(size.width * scale)), std::max(1.0, std::round(size.height * scale))};
+}
+
+Ref<VLImage> stretchedTo(const Ref<VLImage>& image, LXSize size) {
+  const LXRect extent = image->extent();
+  const auto scale = LXAffineTransformMakeScale(size.width / extent.width, size.height / extent.height);
+  return image->imageByClampingToExtent()
+      ->imageByApplyingTransform(LXAffineTransformTranslate(scale, -extent.x, -extent.y), true)
+      ->imageByCroppingToRect({0, 0, size.width, size.height});
+}
+
+Ref<DQPixelBuffer> workingPixels(const Ref<VLImage>& image, const Ref<VLContext>& context, double longSide) {
+  if (!hasFiniteArea(image)) return nullptr;
+  const LXSize size = sizeWithin({image->extent().width, image->extent().height}, longSide);
+  const auto pixels =
+      DQPixelBufferCreate(static_cast<uint64_t>(size.width), static_cast<uint64_t>(size.height), 'BGRA');
+  const auto destination = VLRenderDestination::withPixelBuffer(pixels);
+  destination->setColorSpace(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  return context->startTaskToRender(stretchedTo(image, size), destination)->waitUntilCompleted() ? pixels : nullptr;
+}
+
+LXAffineTransform ctmForImageWithBounds(const LXRect& bounds, int orientation) {
+  const double longSide = std::max(bounds.width, bounds.height), s = longSide > 1228 ? 1024 / longSide : 1;
+  const auto shift = [&](double origin) { return std::abs(origin) > 0.01 ? -origin * s : 0; };
+  return LXAffineTransformConcat({s, 0, 0, s, shift(bounds.x), shift(bounds.y)},
+                                 orientationTransform(orientation, {0, 0, bounds.width * s, bounds.height * s}));
+}
+
+Ref<VLImage> adjustedImageFromImage(const Ref<VLImage>& image, int orientation, LXAffineTransform& inverseCTM) {
+  const LXAffineTransform ctm = ctmForImageWithBounds(image->extent(), orientation);
+  const auto adjusted = image->imageByApplyingTransform(ctm);
+  // Rounding may let the extent begin a pixel before the origin.
+  inverseCTM = LXAffineTransformTranslate(LXAffineTransformInvert(ctm), adjusted->extent().x, adjusted->extent().y);
+  return adjusted;
+}

@@ -1,0 +1,89 @@
+// The person mask and the saliency map.
+#include "scenes.h"
+#include "support/log-capture.h"
+#include "support/renderers.h"
+
+namespace {
+
+struct Maps : OnBothRenderers {
+  // The red channel, bottom row first.
+  struct Values {
+    std::vector<float> all;
+    LXSize size;
+    float at(LXPoint normalized) const {
+      return all.at(size_t(normalized.y * size.height) * size_t(size.width) + size_t(normalized.x * size.width));
+    }
+  };
+  Values valuesOf(const Ref<VLImage>& map) const {
+    const LXRect extent = map->extent();
+    const auto width = static_cast<ptrdiff_t>(extent.width);
+    Values values{std::vector<float>(width * size_t(extent.height), NAN), {extent.width, extent.height}};
+    context->render(map, &values.all.back() + 1 - width, -width * 4, extent, kVLFormatRf, nullptr);
+    return values;
+  }
+  static LXPoint inPhoto(LXPoint p) { return {p.x / 512, p.y / 512}; }
+};
+VL_ON_BOTH_RENDERERS(Maps);
+
+TEST_P(Maps, MaskShowsThePersonInTheSizeOfEachLevel) {
+  const auto photo = showcase::photo()->imageByApplyingTransform(LXAffineTransformMakeTranslation(100, 50));
+  for (const auto& [level, width, height] : {std::tuple(0, 2016., 1512.), {1, 512, 384}, {2, 192, 256}}) {
+    const auto mask = photo->imageByApplyingFilter("VLPersonSegmentation", {{"inputQualityLevel", level}});
+    ASSERT_EQ(mask->extent(), (LXRect{0, 0, width, height}));
+    const Values values = valuesOf(mask);
+    EXPECT_GT(values.at(inPhoto(kMouth)), 0.9) << level;
+    EXPECT_LT(values.at(inPhoto(kFlag)), 0.1) << level;
+    EXPECT_LT(values.at(inPhoto({330, 450})), 0.1) << level;
+  }
+  for (const int level : {-1, 7})
+    EXPECT_EQ(photo->imageByApplyingFilter("VLPersonSegmentation", {{"inputQualityLevel", level}})->extent().width,
+              2016);
+}
+
+// Resampling asks for more than the extent, and a crop for less.
+TEST_P(Maps, StayInPlaceWhenTheyAreResampledOrCut) {
+  for (const char* filter : {"VLPersonSegmentation", "VLSaliencyMapFilter"}) {
+    const auto map = showcase::photo()->imageByApplyingFilter(
+        filter, filter[2] == 'P' ? BWDictionary::of({{"inputQualityLevel", 2}}) : nullptr);
+    const Values third = valuesOf(map->imageByApplyingTransform(LXAffineTransformMakeScale(3, 3)));
+    context->clearCaches();
+    const Values cut = valuesOf(map->imageByCroppingToRect({20, 30, 30, 30}));
+    const Values whole = valuesOf(map);
+    for (int y = 30; y < 60; y++)
+      for (int x = 20; x < 50; x++) {
+        const LXPoint p{(x + 0.5) / whole.size.width, (y + 0.5) / whole.size.height};
+        ASSERT_NEAR(third.at(p), whole.at(p), 0.01) << filter << x << "," << y;
+        ASSERT_NEAR(cut.all[(y - 30) * 30 + x - 20], whole.at(p), 0.01) << filter << x << "," << y;
+      }
+  }
+}
+
+TEST_P(Maps, SaliencyPeaksOnALoneObjectOrAFace) {
+  const auto expectPeak = [&](const Ref<VLImage>& image, LXPoint place) {
+    const auto map = image->imageByApplyingFilter("VLSaliencyMapFilter");
+    ASSERT_EQ(map->extent(), (LXRect{0, 0, 64, 64}));
+    const Values values = valuesOf(map);
+    const auto peak = std::ranges::max_element(values.all) - values.all.begin();
+    EXPECT_NEAR(values.all[peak], 1, 0.02);
+    EXPECT_LE(distance({peak % 64 + 0.5, peak / 64 + 0.5}, {place.x * 64, place.y * 64}), 3.5);
+  };
+  const auto spot = VLImage::redImage()->imageByCroppingToRect({720, 160, 80, 60});
+  const auto grain = VLImage::noiseImage()->imageByApplyingTransform(LXAffineTransformMakeScale(4, 4));
+  expectPeak(onGray(spot, {10, 10, 1000, 720}), {0.75, 0.25});
+  expectPeak(onGray(spot->imageByCompositingOverImage(grain), {10, 10, 1000, 720}), {0.75, 0.25});
+  expectPeak(showcase::photo(), inPhoto({224, 388}));
+
+  const auto even = VLImage::blueImage()->imageByCroppingToRect({0, 0, 300, 200});
+  for (const float value : valuesOf(even->imageByApplyingFilter("VLSaliencyMapFilter")).all) ASSERT_EQ(value, 0);
+}
+
+TEST(MapFilters, GiveTheEmptyImageWithoutAFiniteArea) {
+  const LogCapture log;
+  for (const char* name : {"VLPersonSegmentation", "VLSaliencyMapFilter"})
+    for (const auto& image : {Ref<VLImage>(), VLImage::emptyImage(), VLImage::redImage()})
+      EXPECT_EQ(VLFilter::filterWithName(name, {{"inputImage", image}})->outputImage(), VLImage::emptyImage()) << name;
+  EXPECT_TRUE(log.has("VLPersonSegmentation: requires an inputImage with a finite extent."));
+  EXPECT_FALSE(log.has("VLSaliencyMapFilter"));
+}
+
+}  // namespace
