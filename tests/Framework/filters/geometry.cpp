@@ -20,6 +20,14 @@ TEST(Geometry, TheEdgeOfAnEnlargedPictureIsNotDrawnOut) {
   EXPECT_NEAR(rendered(blurred, {-10, 100, 4, 4}).at(-9, 100).w, 2.0 / 21, 0.05);  // two columns of the box have pixels
 }
 
+TEST(Geometry, ACroppedColorWithoutBlueIsClearAround) {
+  for (const auto& color : {VLImage::redImage(), VLImage::greenImage()}) {
+    const auto blurred =
+        color->imageByCroppingToRect({0, 0, 20, 20})->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", 5}});
+    EXPECT_NEAR(rendered(blurred, {-4, 8, 8, 4}).at(-1, 10).w, 0.4, 0.01);
+  }
+}
+
 TEST(Geometry, BlursFarBesideAClampedPictureShowItsEdge) {
   const auto scaled =
       picture(kWidth, kHeight, colorAt)->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 1.126}});

@@ -17,7 +17,13 @@ class CropNode final : public RectNode<Type::CropNode> {
   bool is_identity() const override;  // once the regions are known
   bool is_position_invariant() const override { return false; }
   bool is_rgb_invariant(int32_t channels) const override { return channels & 2; }
+  bool output_is_rg() const override { return !cuts_color() && RectNode::output_is_rg(); }
+  bool output_is_r() const override { return !cuts_color() && RectNode::output_is_r(); }
   Ref<Node> convert_to_kernel_node(Context&) override;
+
+ private:
+  // A piece of a colour is clear around, even if it has no blue, and one or two channels can't hold that.
+  bool cuts_color() const { return child_->type() == Type::FillNode; }
 };
 
 }  // namespace VL

@@ -47,8 +47,9 @@ bool SwizzleNode::output_is_luma() const { return one_of(value_, {kSwizzle_rrr1,
 PixelFormat SwizzleNode::output_format() const {
   const PixelFormat f = child_->output_format();
   if (f == kVLFormatNil) return kVLFormatNil;
-  if (output_is_rg()) return format_is_float(f) ? kVLFormatRGh : kVLFormatRG8;
-  if (output_is_r()) return format_is_float(f) ? kVLFormatRh : kVLFormatR8;
+  const bool full = format_is_full_float(f);
+  if (output_is_rg()) return full ? kVLFormatRGf : format_is_float(f) ? kVLFormatRGh : kVLFormatRG8;
+  if (output_is_r()) return full ? kVLFormatRf : format_is_float(f) ? kVLFormatRh : kVLFormatR8;
   return kVLFormatNil;
 }
 
