@@ -54,6 +54,10 @@ Color mask(float x, float y) {
 }
 Color ramp(float x, float) { return {2 * x, x * x, x < 0.5f ? 0.4f - 0.8f * x : 4 * x - 3.2f, 1}; }
 Color shades(float x, float) { return {x, x, x, 1}; }
+Color gloss(float x, float y) {
+  const float lit = 1.2f * (y - x) * std::fabs(y - x) + 2 * std::pow(y - 0.5f, 3.f);
+  return {lit, lit, lit, std::fabs(lit)};
+}
 
 Ref<VLImage> pictureNamed(const std::string& name, const Pictures& pictures) {
   const LXRect extent = pictures.photo->extent();
@@ -64,6 +68,8 @@ Ref<VLImage> pictureNamed(const std::string& name, const Pictures& pictures) {
     return pictures.photo->imageByClampingToExtent()
         ->imageByApplyingTransform(LXAffineTransformMakeScale(0.125, 0.125), true)
         ->imageByCroppingToRect(LXRectIntegral({extent.x / 8, extent.y / 8, extent.width / 8, extent.height / 8}));
+  if (name == "half") return pictures.other->imageByCroppingToRect({0, 0, extent.width, std::floor(extent.height / 2)});
+  if (name == "gloss") return drawn({0, 0, 256, 256}, gloss);
   if (name == "cutout")
     return pictures.photo->imageByApplyingFilter("VLSourceInCompositing",
                                                  {{kVLInputBackgroundImageKey, drawn(extent, shape)}});
@@ -96,6 +102,12 @@ Ref<BWObject> valueOf(const std::string& text, const std::string& className, con
   if (className == "VLImage") return pictureNamed(text, pictures);
   if (className == "BWString") return BWString::box(text);
   if (className == "BWAttributedString") return make<BWAttributedString>(text, nullptr);
+  if (className == "BWArray") {
+    auto vectors = make<BWArray>();
+    std::istringstream lists(text);
+    for (std::string list; std::getline(lists, list, ';');) vectors->push_back(valueOf(list, "VLVector", pictures));
+    return vectors;
+  }
   std::vector<double> n = numbersOf(text, pictures.photo->extent());
   if (n.empty()) return nullptr;
   if (className == "VLColor" && n.size() == 3) n.push_back(1);

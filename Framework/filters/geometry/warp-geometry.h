@@ -1,4 +1,4 @@
-// The plane geometry from which distortions and tiles get their extents and the regions that they read. Bounds of
+// The plane geometry from which filters get their extents and the regions that they read. Bounds of
 // points that are not all finite are the infinite rectangle.
 #pragma once
 #include <cmath>

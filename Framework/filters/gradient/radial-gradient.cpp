@@ -1,0 +1,55 @@
+// Gradients with the distance from a point. Where the outer colour is clear they end with their ramp.
+#include <cmath>
+
+#include "filters/geometry/warp-geometry.h"
+#include "filters/gradient/radial-gradient.vlkl.h"
+
+namespace {
+
+class VLRadialGradient final : public VLFilter {
+  VL_FILTER(VLRadialGradient, VLFilter, "5", "10.4", {Gradient, Video, StillImage, HighDynamicRange, BuiltIn},
+            "Goes evenly from one color on a circle to another on a second circle around the same point.")
+  VL_INPUT(VLVector, inputCenter);
+  VL_INPUT(BWNumber, inputRadius0, .type = Distance, .def = 5, .min = 0, .sliderMin = 0, .sliderMax = 800,
+           .about = "The radius of the circle that has the first color.");
+  VL_INPUT(BWNumber, inputRadius1, .type = Distance, .def = 100, .min = 0, .sliderMin = 0, .sliderMax = 800,
+           .about = "The radius of the circle that has the second color.");
+  VL_INPUT(VLColor, inputColor0, .def = {1, 1, 1});
+  VL_INPUT(VLColor, inputColor1, .def = {0, 0, 0});
+
+  Ref<VLImage> output() override {
+    if (alphaOf(inputColor0.object()) == 0 && alphaOf(inputColor1.object()) == 0) return nullptr;
+    double r0 = inputRadius0->floatValue(), r1 = inputRadius1->floatValue();
+    constexpr double kNarrowestRamp = 0.001;
+    if (std::fabs(r0 - r1) < kNarrowestRamp) (r0 > r1 ? r1 : r0) -= kNarrowestRamp;
+
+    const LXPoint center = inputCenter->LXPointValue();
+    const bool ends = alphaOf((r0 > r1 ? inputColor0 : inputColor1).object()) == 0;
+    const double slope = reciprocal(r1 - r0);
+    return kernelImage(VL::_radialGradient, ends ? squareAround(center, std::max(0.0, std::fmax(r0, r1))) : LXRectInfinite,
+                       {vec(center.x, center.y, slope, -r0 * slope), inputColor0, inputColor1});
+  }
+};
+
+class VLGaussianGradient final : public VLFilter {
+  VL_FILTER(VLGaussianGradient, VLFilter, "5", "10.4", {Gradient, Video, StillImage, HighDynamicRange, BuiltIn},
+            "Goes along a bell curve from one color in a point to another on a circle around it.")
+  VL_INPUT(VLVector, inputCenter);
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 300, .min = 0, .sliderMin = 0, .sliderMax = 800);
+  VL_INPUT(VLColor, inputColor0, .def = {1, 1, 1}, .about = "The color in the center.");
+  VL_INPUT(VLColor, inputColor1, .def = {0, 0, 0, 0}, .about = "The color from the radius on.");
+
+  Ref<VLImage> output() override {
+    const double radius = inputRadius->floatValue();
+    const auto outer = colorOf(inputColor1.object());
+    if (!(radius >= 0.01)) return VLImage::imageWithColor(outer);
+    if (alphaOf(inputColor0.object()) == 0 && outer->alpha() == 0) return nullptr;
+
+    const LXPoint center = inputCenter->LXPointValue();
+    const bool ends = outer->red() == 0 && outer->green() == 0 && outer->blue() == 0 && outer->alpha() == 0;
+    return kernelImage(VL::_gaussianGradient, ends ? squareAround(center, radius) : LXRectInfinite,
+                       {vec(center.x, center.y, 1 / radius), inputColor0, inputColor1});
+  }
+};
+
+}  // namespace

@@ -1,0 +1,187 @@
+// Discs, rectangles, lines and text.
+#include "Glyphon/Text.h"
+#include "Velorin/VLContext.h"
+#include "generated.h"
+#include "support/log-capture.h"
+
+namespace VL::generated {
+namespace {
+
+constexpr LXRect kBox{4, 6, 50, 30}, kAround{-10, -10, 80, 60};
+
+// From the outline of the box with such corners; negative inside.
+double distanceFromBox(double x, double y, double radius, double inset = 0) {
+  const double dx = std::fabs(x - 29) - (25 - inset - radius), dy = std::fabs(y - 21) - (15 - inset - radius);
+  return std::hypot(std::max(dx, 0.0), std::max(dy, 0.0)) + std::min(std::max(dx, dy), 0.0) - radius;
+}
+double box(double x, double y, double radius, double inset = 0) {
+  return unit(0.5 - distanceFromBox(x, y, radius, inset));
+}
+// The box, each of whose edges has this profile from outside to inside.
+double softBox(double x, double y, double (*edge)(double inside)) {
+  return edge(x - 4) * edge(54 - x) * edge(y - 6) * edge(36 - y);
+}
+
+TEST(Shapes, CoverWhatLiesInsideTheirOutlines) {
+  const struct {
+    const char* name;
+    Ref<BWDictionary> inputs;
+    double (*cover)(double x, double y);
+    LXRect extent = kBox;
+    float tolerance = 1e-3f;
+  } cases[] = {
+      {"VLCircleGenerator",
+       {{"inputCenter", vec(20, 15)}, {"inputRadius", 10}, {"inputEdgeBlur", 4}},
+       [](double x, double y) { return unit((12 - std::hypot(x - 20, y - 15)) / 4); },
+       {8, 3, 24, 24}},
+      {"VLCircleGenerator",
+       {{"inputCenter", vec(20, 15)}, {"inputRadius", 5}, {"inputEdgeBlur", 0}},
+       [](double x, double y) { return double(std::hypot(x - 20, y - 15) < 5); },
+       {15, 10, 10, 10}},
+      {"VLRectangleGenerator",
+       {{"inputRectangle", VLVector::box(kBox)}, {"inputEdgeBlur", 6}},
+       [](double x, double y) { return softBox(x, y, [](double d) { return eased(d / 6 + 0.5); }); },
+       {1, 3, 56, 36}},
+      {"VLRectangleGenerator",
+       {{"inputRectangle", VLVector::box(kBox)}, {"inputEdgeBlur", 0}},
+       [](double x, double y) { return box(x, y, 0); }},
+      {"VLRoundedRectangleGenerator", {{"inputExtent", VLVector::box(kBox)}}, [](double x, double y) { return box(x, y, 10); }},
+      {"VLRoundedRectangleGenerator",
+       {{"inputExtent", vec(54, 36, -50, -30)}, {"inputRadius", 80}},
+       [](double x, double y) { return box(x, y, 15); }},
+      {"VLRoundedRectangleGenerator",
+       {{"inputExtent", VLVector::box(kBox)}, {"inputRadius", 0}},
+       [](double x, double y) { return box(x, y, 0); }},
+      {"VLBlurredRectangleGenerator",
+       {{"inputExtent", VLVector::box(kBox)}, {"inputSigma", 3}},
+       [](double x, double y) { return softBox(x, y, [](double d) { return std::erfc(-d / 3 / std::sqrt(2)) / 2; }); },
+       {-5, -3, 68, 48},
+       0.02f},
+      {"VLRoundedRectangleStrokeGenerator",
+       {{"inputExtent", VLVector::box(kBox)}, {"inputWidth", 3.25}},
+       [](double x, double y) { return box(x, y, 10) * (1 - box(x, y, 6.75, 3.25)); }},
+      {"VLRoundedRectangleStrokeGenerator",
+       {{"inputExtent", VLVector::box(kBox)}, {"inputWidth", 4}, {"inputRadius", 0}},
+       [](double x, double y) { return box(x, y, 0) - box(x, y, 0, 4); }},
+      // Lines that meet leave no speck between them.
+      {"VLRoundedRectangleStrokeGenerator",
+       {{"inputExtent", VLVector::box(kBox)}, {"inputWidth", 17}},
+       [](double x, double y) { return box(x, y, 10); }},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name + c.inputs->description());
+    c.inputs->set("inputColor", vec(1, 0.5, 0, 0.5));
+    const auto image = outputOf(c.name, c.inputs);
+    EXPECT_EQ(image->extent(), c.extent);
+    expectPicture(image, kAround, inCenters([&](double x, double y) { return kOrange * float(c.cover(x, y)); }),
+                  c.tolerance);
+  }
+}
+
+TEST(Shapes, RectanglesWithoutEdgesAreNothingOrEverything) {
+  const VLImage* empty = VLImage::emptyImage().get();
+  for (const char* name :
+       {"VLRoundedRectangleGenerator", "VLBlurredRectangleGenerator", "VLRoundedRectangleStrokeGenerator"}) {
+    SCOPED_TRACE(name);
+    EXPECT_EQ(outputOf(name, {{"inputExtent", vec(3, 3, 0, 10)}}).get(), empty);
+    EXPECT_EQ(outputOf(name, {{"inputColor", VLColor::clearColor()}}).get(), empty);
+    expectPicture(outputOf(name, {{"inputExtent", VLVector::box(LXRectInfinite)}, {"inputColor", orange()}}), {-900, 0, 4, 4},
+                  [](int, int) { return kOrange; });
+  }
+  EXPECT_EQ(outputOf("VLRoundedRectangleStrokeGenerator", {{"inputWidth", 0}}).get(), empty);
+}
+
+double distanceFromSegment(double x, double y, const VLVector& s) {
+  const double dx = s.Z() - s.X(), dy = s.W() - s.Y();
+  const double along = dx || dy ? unit(((x - s.X()) * dx + (y - s.Y()) * dy) / (dx * dx + dy * dy)) : 0;
+  return std::hypot(x - s.X() - along * dx, y - s.Y() - along * dy);
+}
+
+// Lines of one batch merge where they cross, and batches lie over each other.
+TEST(Mesh, DrawsAnyNumberOfLinesInBatches) {
+  const struct {
+    std::vector<int> batches;
+    double width;
+  } cases[] = {{{1}, 1}, {{16, 8, 4, 2, 1}, 3}, {{32, 32, 32, 1}, 1.5}};
+  for (const auto& [batches, width] : cases) {
+    SCOPED_TRACE(batches.size());
+    std::vector<std::vector<Ref<VLVector>>> segments;
+    auto mesh = make<BWArray>();
+    for (int n = 1; const int count : batches) {
+      segments.emplace_back();
+      for (int i = 0; i < count; i++, n++) {
+        const double x = n * 37 % 61, y = n * 23 % 41;
+        segments.back().push_back(n % 9 ? vec(x, y, x + n * 7 % 19 - 9.5, y + n * 5 % 17 - 8) : vec(x, y, x, y));
+        mesh->push_back(segments.back().back());
+      }
+    }
+    const auto image = outputOf("VLMeshGenerator", {{"inputMesh", mesh}, {"inputWidth", width}, {"inputColor", orange()}});
+    expectPicture(image, kAround, inCenters([&](double x, double y) {
+                    vec4 color{};
+                    for (const auto& batch : segments) {
+                      double nearest = INFINITY;
+                      for (const auto& s : batch) nearest = std::min(nearest, distanceFromSegment(x, y, *s));
+                      const vec4 line = kOrange * float(eased(std::max(width / 2, 1.0) - nearest) * unit(width / 2));
+                      color = line + color * (1 - line.w);
+                    }
+                    return color;
+                  }));
+  }
+}
+
+TEST(Mesh, TakesShortAndLongVectorsAndSkipsTheRest) {
+  const auto lines = [](std::initializer_list<Any> elements, double width = 2) {
+    auto mesh = make<BWArray>();
+    for (const Any& element : elements) mesh->push_back(element);
+    return outputOf("VLMeshGenerator", {{"inputMesh", mesh}, {"inputWidth", width}, {"inputColor", vec(1, 0, 0)}});
+  };
+  const auto odd = lines({vec(10, 20), "a line", vec(10, 20, 30, 5, 99), vec(NAN, 0, NAN, 0)});
+  EXPECT_EQ(odd->extent(), (LXRect{-1, -1, 32, 22}));
+  const Picture plain = rendered(lines({vec(10, 20, 0, 0), vec(10, 20, 30, 5)}), kAround);
+  EXPECT_EQ(differences(rendered(odd, kAround), plain).first, "");
+  for (const auto& nothing : {lines({}), lines({7}), lines({vec(1, 2, 3, 4)}, 0.0019)})
+    EXPECT_EQ(nothing.get(), VLImage::emptyImage().get());
+}
+
+TEST(TextGenerators, DrawTheirTextScaledAndPadded) {
+  const auto text = [](double size, double scale, double padding) {
+    return outputOf("VLTextImageGenerator", {{"inputText", "Hello"}, {"inputFontSize", size},
+                                             {"inputScaleFactor", scale}, {"inputPadding", padding}});
+  };
+  const LXRect plain = text(20, 1, 0)->extent();
+  EXPECT_GT(plain.width, 1.5 * plain.height);
+  EXPECT_EQ(text(20, 1, 10)->extent(), (LXRect{0, 0, plain.width + 20, plain.height + 20}));
+  EXPECT_NEAR(text(20, 2, 0)->extent().width, 2 * plain.width, 2);
+  EXPECT_NEAR(text(40, 1, 0)->extent().width, 2 * plain.width, 5);
+
+  // The mean of the ink.
+  const auto inkOf = [](const Ref<VLImage>& image) {
+    vec4 mean;
+    VLContext::context()->render(meanOver(image, image->extent()), &mean, sizeof mean, {0, 0, 1, 1}, ::kVLFormatRGBAf,
+                                 nullptr);
+    EXPECT_GT(mean.w, 0.05);
+    return mean / mean.w;
+  };
+  EXPECT_NEAR(inkOf(text(20, 1, 0)).x, 0, 0.01);
+  const auto red = make<BWAttributedString>(
+      "Hello", BWDictionary::of({{kGYForegroundColorAttributeName, VLColor::redColor()->lxColor()}}));
+  const auto styled = outputOf("VLAttributedTextImageGenerator", {{"inputText", red}, {"inputScaleFactor", 4}});
+  EXPECT_TRUE(bwEqual(styled->colorSpace().get(), LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3).get()));
+  EXPECT_NEAR(inkOf(styled).x, 1, 0.03);
+  EXPECT_NEAR(inkOf(styled).y, 0, 0.03);
+}
+
+TEST(TextGenerators, GiveNothingWithoutATextOfTheirKind) {
+  LogCapture log;
+  EXPECT_FALSE(outputOf("VLTextImageGenerator", {{"inputText", ""}}));
+  EXPECT_FALSE(outputOf("VLTextImageGenerator", {{"inputText", "a"}, {"inputScaleFactor", 0}}));
+  EXPECT_FALSE(outputOf("VLAttributedTextImageGenerator"));
+  EXPECT_EQ(log.text(), "");
+  EXPECT_FALSE(outputOf("VLTextImageGenerator", {{"inputText", 7}}));
+  EXPECT_FALSE(outputOf("VLAttributedTextImageGenerator", {{"inputText", "plain"}}));
+  EXPECT_TRUE(log.has("-[VLTextImageGenerator outputImage] inputText must be a BWString."));
+  EXPECT_TRUE(log.has("-[VLAttributedTextImageGenerator outputImage] inputText must be a BWAttributedString."));
+}
+
+}  // namespace
+}  // namespace VL::generated
