@@ -1,9 +1,9 @@
 // A sun, a halo and a star, to be laid over pictures.
 #include <cmath>
 
-#include "filters/geometry/warp-geometry.h"
 #include "filters/generator/lights.vlkl.h"
 #include "filters/generator/striations.h"
+#include "filters/geometry/warp-geometry.h"
 
 namespace {
 
@@ -63,8 +63,8 @@ class VLLenticularHaloGenerator final : public VLFilter {
     // An overlap above 1 turns the order of the rings around.
     const LXRect extent = squareAround(inputCenter->LXPointValue(), std::max(red, blue) + width);
     return kernelImage(VL::_lenticularHalo, extent, noiseAround(noise),
-                       {VLImage::noiseImage(), inputCenter, vec(noise), kNoiseRadius, reciprocal(width),
-                        streaks.slope, streaks.offset, vec(red, green, blue), inputColor});
+                       {VLImage::noiseImage(), inputCenter, vec(noise), kNoiseRadius, reciprocal(width), streaks.slope,
+                        streaks.offset, vec(red, green, blue), inputColor});
   }
 };
 

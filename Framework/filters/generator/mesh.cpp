@@ -3,8 +3,8 @@
 #include <cmath>
 #include <span>
 
-#include "filters/geometry/warp-geometry.h"
 #include "filters/generator/mesh.vlkl.h"
+#include "filters/geometry/warp-geometry.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Discs and rectangles of one colour, in images that end where they do.
 #include <cmath>
 
-#include "filters/geometry/warp-geometry.h"
 #include "filters/generator/shapes.vlkl.h"
+#include "filters/geometry/warp-geometry.h"
 
 namespace {
 

@@ -1,5 +1,6 @@
 // Text as an image at the origin, as large as its lines.
 #include "Glyphon/Text.h"
+
 #include "core/log.h"
 #include "filters/filter-kit.h"
 

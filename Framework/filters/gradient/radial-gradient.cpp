@@ -26,7 +26,8 @@ class VLRadialGradient final : public VLFilter {
     const LXPoint center = inputCenter->LXPointValue();
     const bool ends = alphaOf((r0 > r1 ? inputColor0 : inputColor1).object()) == 0;
     const double slope = reciprocal(r1 - r0);
-    return kernelImage(VL::_radialGradient, ends ? squareAround(center, std::max(0.0, std::fmax(r0, r1))) : LXRectInfinite,
+    return kernelImage(VL::_radialGradient,
+                       ends ? squareAround(center, std::max(0.0, std::fmax(r0, r1))) : LXRectInfinite,
                        {vec(center.x, center.y, slope, -r0 * slope), inputColor0, inputColor1});
   }
 };

@@ -109,11 +109,13 @@ Ref<VLImage> maskOf(int width, int height, const std::function<bool(int x, int y
 // Far from the origin of a wide picture, where half floats can't tell the pixels apart.
 TEST(MaskDistance, IsThatToTheNearestMaskPixel) {
   constexpr LXPoint kSpots[] = {{5960, 20}, {5975, 9}, {5976, 9}, {5999, 29}};
-  const auto mask = maskOf(6000, 30, [&](int x, int y) { return std::ranges::count(kSpots, LXPoint(x, y)); })
-                        ->imageByApplyingTransform(LXAffineTransformMakeTranslation(-7, 100));
+  const auto mask = maskOf(6000, 30, [&](int x, int y) {
+                      return std::ranges::count(kSpots, LXPoint(x, y));
+                    })->imageByApplyingTransform(LXAffineTransformMakeTranslation(-7, 100));
   for (const double farthest : {1.0, 4.0, 10.0, 15.5}) {
     SCOPED_TRACE(farthest);
-    const auto image = mask->imageByApplyingFilter("VLDistanceGradientFromRedMask", {{"inputMaximumDistance", farthest}});
+    const auto image =
+        mask->imageByApplyingFilter("VLDistanceGradientFromRedMask", {{"inputMaximumDistance", farthest}});
     EXPECT_TRUE(LXRectIsInfinite(image->extent()));
     const auto expected = [&](int x, int y) {
       double nearest = farthest;

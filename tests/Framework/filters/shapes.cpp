@@ -45,7 +45,9 @@ TEST(Shapes, CoverWhatLiesInsideTheirOutlines) {
       {"VLRectangleGenerator",
        {{"inputRectangle", VLVector::box(kBox)}, {"inputEdgeBlur", 0}},
        [](double x, double y) { return box(x, y, 0); }},
-      {"VLRoundedRectangleGenerator", {{"inputExtent", VLVector::box(kBox)}}, [](double x, double y) { return box(x, y, 10); }},
+      {"VLRoundedRectangleGenerator",
+       {{"inputExtent", VLVector::box(kBox)}},
+       [](double x, double y) { return box(x, y, 10); }},
       {"VLRoundedRectangleGenerator",
        {{"inputExtent", vec(54, 36, -50, -30)}, {"inputRadius", 80}},
        [](double x, double y) { return box(x, y, 15); }},
@@ -85,8 +87,8 @@ TEST(Shapes, RectanglesWithoutEdgesAreNothingOrEverything) {
     SCOPED_TRACE(name);
     EXPECT_EQ(outputOf(name, {{"inputExtent", vec(3, 3, 0, 10)}}).get(), empty);
     EXPECT_EQ(outputOf(name, {{"inputColor", VLColor::clearColor()}}).get(), empty);
-    expectPicture(outputOf(name, {{"inputExtent", VLVector::box(LXRectInfinite)}, {"inputColor", orange()}}), {-900, 0, 4, 4},
-                  [](int, int) { return kOrange; });
+    expectPicture(outputOf(name, {{"inputExtent", VLVector::box(LXRectInfinite)}, {"inputColor", orange()}}),
+                  {-900, 0, 4, 4}, [](int, int) { return kOrange; });
   }
   EXPECT_EQ(outputOf("VLRoundedRectangleStrokeGenerator", {{"inputWidth", 0}}).get(), empty);
 }
@@ -115,7 +117,8 @@ TEST(Mesh, DrawsAnyNumberOfLinesInBatches) {
         mesh->push_back(segments.back().back());
       }
     }
-    const auto image = outputOf("VLMeshGenerator", {{"inputMesh", mesh}, {"inputWidth", width}, {"inputColor", orange()}});
+    const auto image =
+        outputOf("VLMeshGenerator", {{"inputMesh", mesh}, {"inputWidth", width}, {"inputColor", orange()}});
     expectPicture(image, kAround, inCenters([&](double x, double y) {
                     vec4 color{};
                     for (const auto& batch : segments) {
@@ -145,8 +148,9 @@ TEST(Mesh, TakesShortAndLongVectorsAndSkipsTheRest) {
 
 TEST(TextGenerators, DrawTheirTextScaledAndPadded) {
   const auto text = [](double size, double scale, double padding) {
-    return outputOf("VLTextImageGenerator", {{"inputText", "Hello"}, {"inputFontSize", size},
-                                             {"inputScaleFactor", scale}, {"inputPadding", padding}});
+    return outputOf(
+        "VLTextImageGenerator",
+        {{"inputText", "Hello"}, {"inputFontSize", size}, {"inputScaleFactor", scale}, {"inputPadding", padding}});
   };
   const LXRect plain = text(20, 1, 0)->extent();
   EXPECT_GT(plain.width, 1.5 * plain.height);

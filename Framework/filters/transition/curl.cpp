@@ -1,0 +1,64 @@
+#include "filters/transition/curl.h"
+
+#include "filters/geometry/warp-geometry.h"
+#include "filters/transition/sweep.h"
+
+// As the kernels have it, which is up to a hundredth from the arc sine: pixels, on a large roll.
+static double arcAt(double u) { return u <= 0 ? u : u + 0.5625 * std::pow(std::sqrt(1 - u * std::sqrt(u)) - 1, 2); }
+
+Curl::Curl(const LXRect& page, double angle, double time, double radius) : radius_(std::fmax(radius, 0)) {
+  const double r = std::max(radius_, 0.01), s = std::sin(angle), c = std::cos(angle);
+  const Span span = projectionOf(page, {c, s});
+  const double line = span.lowest + std::fmax(time, 0) * (span.length() + radius_);
+  const double middle = LXRectGetMidX(page) * s - LXRectGetMidY(page) * c;
+  toCurl_ = {-c / r, -s, -s / r, c, line / r, middle};
+  fromCurl_ = {-c * r, -s * r, -s, c, line * c + middle * s, line * s - middle * c};
+  turningBack_ = std::sqrt(1 - std::pow(std::min(s * s, c * c) / std::max(s * s, c * c), 2));
+}
+
+Arguments Curl::arguments() const {
+  const LXAffineTransform mirror =
+      LXAffineTransformConcat(LXAffineTransformConcat(toCurl_, {-1, 0, 0, 1, kPi, 0}), fromCurl_);
+  Arguments all;
+  for (const LXAffineTransform& m : {toCurl_, fromCurl_, mirror})
+    all.insert(all.end(), {vec(m.a, m.c, m.b, m.d), vec(m.tx, m.ty)});
+  all.push_back(radius_);
+  return all;
+}
+
+template <class F>
+void Curl::forEachCrossing(const LXRect& r, double u, F f) const {
+  const auto corners = cornersOf(r);
+  LXPoint from = LXPointApplyAffineTransform(corners.back(), toCurl_);
+  for (const LXPoint corner : corners) {
+    const LXPoint to = LXPointApplyAffineTransform(corner, toCurl_);
+    const double share = (u - from.x) / (to.x - from.x);
+    if (share >= 0 && share <= 1) f(std::lerp(from.y, to.y, share));
+    from = to;
+  }
+}
+
+LXRect Curl::extentOf(const LXRect& flat) const {
+  if (LXRectIsEmpty(flat)) return LXRectNull;
+  Points all;
+  for (const LXPoint corner : cornersOf(flat)) {
+    const auto [u, v] = LXPointApplyAffineTransform(corner, toCurl_);
+    all.push_back(u > 0 ? pointAt(u < kPi ? std::sin(u) : kPi - u, v) : corner);
+  }
+  // Where the edges go over the top, as they lay before: that leaves room for their bulge.
+  forEachCrossing(flat, kPi / 2, [&](double v) { all.push_back(pointAt(kPi / 2, v)); });
+  return boundsOf(all);
+}
+
+// The extremes lie at the corners of what the roll leaves of the rectangle, or where an edge turns back.
+LXRect Curl::regionOf(Layer layer, const LXRect& shown) const {
+  if (LXRectIsInfinite(shown) || LXRectIsNull(shown)) return shown;
+  Points all;
+  const auto add = [&](double u, double v) {
+    all.push_back(pointAt(layer == Layer::Lower ? arcAt(u) : kPi - arcAt(u), v));
+  };
+  for (const LXPoint corner : cornersOf(shown))
+    if (const auto [u, v] = LXPointApplyAffineTransform(corner, toCurl_); u <= 1) add(u, v);
+  for (const double u : {1.0, turningBack_}) forEachCrossing(shown, u, [&](double v) { add(u, v); });
+  return LXRectInset(boundsOf(all), -1, -1);
+}

@@ -1,0 +1,28 @@
+// Where a page is while it rolls up. page-curl.vlkl tells of the coordinates (u, v).
+#pragma once
+#include "filters/filter-kit.h"
+
+class Curl {
+ public:
+  // The roll moves in the direction of the angle. It touches the page at time 0 and has passed it at time 1.
+  Curl(const LXRect& page, double angle, double time, double radius);
+
+  double radius() const { return radius_; }
+  Arguments arguments() const;  // of the kernels, from `cyl` to `radius`
+
+  // Around all that is seen of a picture with this extent.
+  LXRect extentOf(const LXRect& flat) const;
+  // The part of the flat picture that the lower or the upper layer shows in a rectangle.
+  enum class Layer { Lower, Upper };
+  LXRect regionOf(Layer, const LXRect& shown) const;
+
+ private:
+  LXPoint pointAt(double u, double v) const { return LXPointApplyAffineTransform({u, v}, fromCurl_); }
+  // Calls `f` with the v of each point where the edges of the rectangle have this u.
+  template <class F>
+  void forEachCrossing(const LXRect&, double u, F f) const;
+
+  double radius_;
+  double turningBack_;  // the u at which the upper layer's places along a horizontal or vertical line turn around
+  LXAffineTransform toCurl_, fromCurl_;
+};

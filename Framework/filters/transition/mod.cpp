@@ -1,0 +1,47 @@
+#include <cmath>
+#include <numbers>
+
+#include "filters/filter-kit.h"
+#include "filters/transition/mod.vlkl.h"
+
+namespace {
+
+using std::numbers::pi;
+
+// The squeeze is an S of two hyperbolas through (0, 0), (½, ½) and (1, 1).
+constexpr double kA = 1.1737745, kB = 1 / kA;
+Ref<VLVector> lowerArc() { return vec(2 * (kB - kA), kA, 1 / (2 * (kA - kB)), 1 / (2 * kA * (kB - kA))); }
+Ref<VLVector> upperArc() { return vec(2 * (kA - kB), 2 * kB - kA, -1 / (2 * (kA - kB)), (kA - kB / 2) / (kA - kB)); }
+
+// In half cells: a little more than the way from a corner to the middle, so that the soft rim is gone too.
+constexpr double kLastHoleRadius = 1.4730370917848599;
+constexpr double kRimsInARadius = 17;
+
+class VLModTransition final : public VLFilter {
+  VL_FILTER(VLModTransition, VLFilter, "6", "10.4", {Transition, Video, StillImage, BuiltIn},
+            "Shows the next picture through a turning lattice of holes that grow until they meet.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLImage, inputTargetImage);
+  VL_INPUT(VLVector, inputCenter, .about = "The point about which the lattice turns.");
+  VL_INPUT(BWNumber, inputTime);
+  VL_INPUT(BWNumber, inputAngle, .def = 2, .sliderMin = -2 * pi, .sliderMax = 2 * pi,
+           .about = "The lattice's angle at the end; it starts at an eighth of a turn.");
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 150, .min = 1, .sliderMin = 1, .sliderMax = 200,
+           .about = "The distance from one hole to the next.");
+  VL_INPUT(BWNumber, inputCompression, .type = Distance, .def = 300, .min = 1, .sliderMin = 100, .sliderMax = 800,
+           .about = "The width, right of the center, beyond which the holes are drawn out sideways.");
+
+  Ref<VLImage> output() override {
+    if (!inputImage || !inputTargetImage) return nullptr;
+    const double time = inputTime->floatValue(), compression = inputCompression->floatValue();
+    if (!(time > 0)) return inputImage;
+    const auto parms = vec(kRimsInARadius * reciprocal(time * kLastHoleRadius), 0.5 - kRimsInARadius,
+                           reciprocal(compression), kA * compression);
+    const auto axes =
+        turnedAxes(std::lerp(pi / 4, inputAngle->floatValue(), time), reciprocal(inputRadius->floatValue()));
+    return kernelImage(VL::_modTransition, LXRectUnion(inputImage->extent(), inputTargetImage->extent()),
+                       {inputImage, inputTargetImage, inputCenter, parms, axes, lowerArc(), upperArc()});
+  }
+};
+
+}  // namespace
