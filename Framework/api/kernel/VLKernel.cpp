@@ -147,10 +147,10 @@ void VLKernel::takeImages(const Arguments& arguments) const {
   kernel_ = next;
 }
 
-// Three whole numbers, from a vector or an array.
-static std::optional<std::array<int32_t, 3>> threeOf(const BWDictionary* options, const char* key) {
+// Three whole numbers, from a vector or an array; 0 where none is given.
+static std::array<int32_t, 3> threeOf(const BWDictionary* options, const char* key) {
   const auto value = options ? (*options)[key] : nullptr;
-  if (!value) return std::nullopt;
+  if (!value) return {};
   std::array<int32_t, 3> three{};
   const auto vector = as<VLVector>(value);
   const auto array = as<BWArray>(value);
@@ -177,10 +177,9 @@ Ref<VLImage> VLKernel::applyWithExtent(const LXRect& extent, const ROICallback& 
     vl_logger_api().log(BWLog::Error, "%{public}s no image in arguments array.", kMethod);
     return nullptr;
   }
-  auto image =
-      make<VL::GeneralKernelImage>(*core(), std::move(objects), std::move(inputs), extent, roi,
-                                   outputFormatOf(*core(), options.get()), (*options)[kVLImageAlphaOne]->boolValue());
-  if (const auto n = threeOf(options.get(), kVLKernelThreadsPerThreadgroup)) image->groups.threadsPerGroup = *n;
-  if (const auto n = threeOf(options.get(), kVLKernelThreadgroupsPerGrid)) image->groups.threadgroupsPerGrid = *n;
-  return VLImage::imageWithInternalRepresentation(image);
+  const VL::GeneralKernelNode::Groups groups{threeOf(options.get(), kVLKernelThreadsPerThreadgroup),
+                                             threeOf(options.get(), kVLKernelThreadgroupsPerGrid)};
+  return VLImage::imageWithInternalRepresentation(make<VL::GeneralKernelImage>(
+      *core(), std::move(objects), std::move(inputs), extent, roi, outputFormatOf(*core(), options.get()),
+      (*options)[kVLImageAlphaOne]->boolValue(), groups));
 }

@@ -49,8 +49,9 @@ static bool add(VL::XXHashHelper& hash, const BWObject* o) {
     return bytes(BWValue::class_, v->bytes(), v->size());
   }
   if (auto* c = bwCast<VLColor>(o)) {
-    const double rgba[] = {c->red(), c->green(), c->blue(), c->alpha()};
-    return bytes(VLColor::class_, rgba, sizeof rgba);
+    begin(hash, VLColor::class_, c->numberOfComponents());
+    hash.add(c->lxColor().get());
+    return true;
   }
   if (auto* v = bwCast<VLVector>(o)) return bytes(VLVector::class_, v->_values(), v->count() * sizeof(double));
   if (auto* i = bwCast<VLImage>(o)) {

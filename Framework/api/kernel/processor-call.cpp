@@ -82,6 +82,23 @@ Ref<Plexa> cutOut(Context& context, const Ref<Plexa>& from, const IRect& rendere
   return to;
 }
 
+// What a processor throws is its way to fail. The render winds up as after any other failure, and keeps no pixel of it.
+void run(const ProcessorWork& work, const std::string& name, const VLImageProcessorKernel::Inputs& inputs,
+         const Ref<VLImageProcessorOutput>& output) {
+  const auto fail = [&](const char* what) {
+    Ref<BWError> error;
+    BWError::set(&error, "VLImageProcessorKernel", 5, bwFormat("%s threw an exception: %s", name, what));
+    output->setError(error);
+  };
+  try {
+    work(inputs, output);
+  } catch (const std::exception& e) {
+    fail(e.what());
+  } catch (...) {
+    fail("of an unknown kind");
+  }
+}
+
 // The device's work is put in order with all other work on the same surfaces, and keeps them from the cache.
 void post_process(const VLImageProcessorKernel::Inputs& inputs, VLImageProcessorOutput& output, Context& context) {
   if (!output.quarnCommandBufferRequested()) return;
@@ -127,7 +144,7 @@ Processor::Callback processorCallback(const Processor& p, ProcessorWork work) {
     {
       const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, "processor_process", 0, "%{public}s",
                                 name);
-      work(inputs, output);
+      run(work, name, inputs, output);
     }
     const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, "processor_postprocess", 0);
     post_process(inputs, *output, context);

@@ -37,8 +37,10 @@ class VLUnsharpMask final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     const auto blurred = inputImage->imageByApplyingGaussianBlurWithSigma(inputRadius->doubleValue());
+    // What resamples the result must mix sharpened pixels, as it does after the bank, not sharpen mixed ones.
     return withBankForm(
-        kernelImage(VL::_unsharpmask, inputImage->extent(), {inputImage, blurred, inputIntensity}),
+        kernelImage(VL::_unsharpmask, inputImage->extent(), {inputImage, blurred, inputIntensity})
+            ->_imageByRenderingToIntermediate(),
         [&] { return bankUnsharpMask(inputImage, inputRadius->doubleValue(), inputIntensity->doubleValue()); });
   }
 };

@@ -19,7 +19,16 @@ std::string Object::description() const {
 }
 
 void Object::destroy() const {
-  performDeferred([this] { delete this; });
+  // What an object holds goes with it, level by level. Far down such a chain, the rest goes one after the other.
+  constexpr uint32_t kDeepest = 256;
+  static thread_local uint32_t depth = 0;
+  performDeferred([this] {
+    if (++depth < kDeepest)
+      delete this;
+    else
+      performDeferredRoot([this] { delete this; });
+    --depth;
+  });
 }
 
 namespace {

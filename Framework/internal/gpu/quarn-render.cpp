@@ -42,8 +42,9 @@ class ArgumentWriter {
 
   template <class T>
   void write(int64_t offset, const T* values, size_t count) {
-    if (offset < 0 || static_cast<size_t>(offset) + count * sizeof(T) > buffer_.size()) return;
-    std::memcpy(buffer_.data() + offset, values, count * sizeof(T));
+    if (offset < 0 || !count) return;
+    allFit_ &= static_cast<size_t>(offset) + count * sizeof(T) <= buffer_.size();
+    if (allFit_) std::memcpy(buffer_.data() + offset, values, count * sizeof(T));
   }
   // A matrix by rows, each followed by a 0, and the four numbers behind it, if any.
   void write(int64_t offset, const Affine& m) {
@@ -60,8 +61,11 @@ class ArgumentWriter {
     write(offset, bytes, copy_argument(v, type, bytes));
   }
 
+  bool all_fit() const { return allFit_; }
+
  private:
   std::vector<uint8_t>& buffer_;
+  bool allFit_ = true;
 };
 
 // Enough groups for the threads, unless a general kernel says how many, or how large.
@@ -201,10 +205,7 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
   task.setCompileTimeForNode(node, program.compileTime + program.creationTime);
   if (!pipeline) return "a program can't be compiled";
 
-  // What is stored upside down lies in the mirrored part of its place.
-  const LXRect tile = self.roi();
-  const Affine mirror(1, 0, 0, -1, 0, 2 * LXRectGetMidY(to.place));
-  const LXRect part = LXRectIntersection(node.descriptor.flipped ? mirror.applyToRect(tile) : tile, to.place);
+  const LXRect tile = self.roi(), part = node.part_of(to.place, tile);
   if (LXRectIsEmpty(part) || VL_NO_RENDER()) return {};
   const auto count = [](double length, uint64_t each) {
     return static_cast<uint64_t>(std::ceil(length / static_cast<double>(each)));
@@ -230,9 +231,7 @@ std::string QuarnContext::bind_arguments(TileTask& task, const ProgramNode& node
                                          std::vector<uint8_t>& buffer, std::vector<SurfaceUse>& sources) {
   const ObjectArray& objects = node.arguments();
   if (static_cast<int32_t>(objects.size()) != program.num_arguments()) return "the arguments don't fit the program";
-  // From the destination's pixels to the coordinates in which the program works.
-  Affine vertex(1, 0, 0, 1, to.place.x, to.place.y);
-  if (node.descriptor.flipped) vertex = vertex * Affine(1, 0, 0, -1, 0, 2 * LXRectGetMidY(to.place));
+  Affine vertex = node.from_pixels_of(to.place);
   if (const auto* v = object_cast<Vector>(objects[0].get())) vertex = vertex * v->affine();
 
   ArgumentWriter writer(buffer);
@@ -271,6 +270,7 @@ std::string QuarnContext::bind_arguments(TileTask& task, const ProgramNode& node
     } else {
       return bwFormat("argument %d of a program has the wrong type", i);
     }
+    if (!writer.all_fit()) return bwFormat("argument %d of a program doesn't fit its place", i);
   }
   return {};
 }

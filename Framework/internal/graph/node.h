@@ -144,7 +144,7 @@ class NodeWithChild : public Node {
  protected:
   explicit NodeWithChild(Ref<Node> child) : child_(std::move(child)) {}
   // A child's claim to need more than 8 bits holds; its claim to do with 8 does not, after colours were computed.
-  int32_t deep_if_child_is() const { return child_->output_depth() > 0 ? child_->output_depth() : 0; }
+  int32_t deep_if_child_is() const { return std::max(child_->output_depth(), 0); }
 
   Ref<Node> child_;
 };

@@ -14,6 +14,7 @@ void add_argument_to_digest(XXHashHelper& hash, const Object* argument, bool use
   } else if (const auto* vector = object_cast<Vector>(argument)) {
     hash.add(vector->values, vector->count * sizeof(float));
   } else if (const auto* buffer = object_cast<Buffer>(argument)) {
+    hash.add(uint64_t{buffer->data ? buffer->data->length() : 0});
     hash.add(buffer->data.get());
   } else if (argument && is_any_TypeImage(argument->type())) {
     const auto& image = static_cast<const Image&>(*argument);

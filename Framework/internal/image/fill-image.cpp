@@ -5,6 +5,7 @@
 #include "graph/nodes/fill-node.h"
 #include "image/argument-digest.h"
 #include "kernel/kernel.h"
+#include "render/context.h"
 
 namespace VL {
 
@@ -32,8 +33,8 @@ void FillImage::print_for_graph_core(FILE* f) const {
     fprintf(f, "clear");
 }
 
-Ref<Node> FillImage::render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const {
-  return make<FillNode>(color_);
+Ref<Node> FillImage::render_graph_core(Context& context, const ImageToNodeMap&, const RegionMap&, int32_t) const {
+  return make<FillNode>(color_, context.workingColorSpace());
 }
 
 }  // namespace VL

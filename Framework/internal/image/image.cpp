@@ -53,7 +53,7 @@ void ImageWithChild::make_digests() {
 
 Ref<Node> ImageWithChild::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                             int32_t useCount) const {
-  return append_node(nodes.node_of(*child_), context, regions, useCount);
+  return append_node(node_of_child(nodes, regions, 0), context, regions, useCount);
 }
 
 ImageWithChildren::ImageWithChildren(std::vector<Ref<Image>> children) : children_(std::move(children)) {

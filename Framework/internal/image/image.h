@@ -71,8 +71,10 @@ class Image : public GraphObject {
   void add_render_graph_to_map(Context&, const RenderGraphDigestMap&, ImageToNodeMap&, const RegionMap&,
                                const UseCountMap&) const;
   bool roi_of_child_intersects_extent(const RegionMap&, int32_t i) const;
-  // The arguments alone, for the key under which a render graph is cached.
+  // The key under which a render graph is cached takes both, which between them cover all that shapes the image's
+  // nodes: its arguments without the children, and what decides only how the pixels are come by.
   virtual void add_args_to_hash(XXHashHelper&) const {}
+  virtual void add_delivery_to_hash(XXHashHelper&) const {}
   // Gives the nodes of a cached render graph back what they released after their last render.
   static void traverse_restoring_resources(const Image* root, const RenderGraphDigestMap&, const ImageToNodeMap&);
 
@@ -94,6 +96,8 @@ class Image : public GraphObject {
   virtual bool is_empty_if_regions_of_children_are_empty() const { return false; }
   static bool render_graph_allow_reorder();
   LXRect union_roi(const RegionMap&) const;  // null when nothing is asked
+  // An empty one where this image reads nothing of the child: the node that others need may have no edge.
+  Ref<Node> node_of_child(const ImageToNodeMap&, const RegionMap&, int32_t i) const;
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
   uint32_t depth_ = 0;

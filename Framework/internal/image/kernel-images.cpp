@@ -25,10 +25,9 @@ static std::vector<size_t> image_arguments(const ObjectArray& arguments) {
   return inputs;
 }
 
-static void feed_arguments(XXHashHelper& hash, const ObjectArray& arguments, bool images, bool recipe) {
+static void feed_values(XXHashHelper& hash, const ObjectArray& arguments) {
   for (const Ref<Object>& argument : arguments)
-    if (images || !argument || !is_any_TypeImage(argument->type()))
-      add_argument_to_digest(hash, argument.get(), recipe);
+    if (!argument || !is_any_TypeImage(argument->type())) add_argument_to_digest(hash, argument.get(), false);
 }
 
 KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
@@ -47,15 +46,13 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
   }
 }
 
-void KernelImage::make_digests(bool alphaOne, PixelFormat format) {
+void KernelImage::make_digests() {
   const auto digest = [&](bool recipe) {
     XXHashHelper hash;
     hash.add(type());
-    kernel_->add_to_digest(hash);
-    feed_arguments(hash, arguments_, true, recipe);
+    add_args_to_hash(hash);
+    for (const size_t i : inputs_) add_argument_to_digest(hash, arguments_[i].get(), recipe);
     hash.add(extent_);
-    hash.add(static_cast<uint32_t>(alphaOne));
-    hash.add(format);
     return hash.digest();
   };
   digest_ = digest(false);
@@ -81,8 +78,19 @@ LXRect KernelImage::roi_of_child(const LXRect& rect, int32_t i) const {
 void KernelImage::add_args_to_hash(XXHashHelper& hash) const {
   kernel_->add_to_digest(hash);
   hash.add(static_cast<int32_t>(arguments_.size()));
-  feed_arguments(hash, arguments_, false, false);
+  feed_values(hash, arguments_);
   hash.add(kernel_->quarnConstantsDigest());
+  hash.add(uint32_t{alphaOne_});
+  hash.add(format_);
+}
+
+// Two kernels of one text may promise different things.
+void KernelImage::add_delivery_to_hash(XXHashHelper& hash) const {
+  const Kernel& k = *kernel_;
+  for (const bool promise : {k.preserves_alpha(), k.preserves_range(), k.can_reduce_output_channels()})
+    hash.add(uint32_t{promise});
+  hash.add(k.outputSize());
+  if (const auto* color = object_cast<ColorKernel>(&k)) hash.add(color->blendBehavior());
 }
 
 void print_kernel_arguments(FILE* f, const Kernel& kernel, const ObjectArray& arguments) {
@@ -124,10 +132,8 @@ ObjectArray KernelImage::node_arguments(Context& context, const ImageToNodeMap& 
   for (const Ref<Object>& argument : arguments_) {
     if (!argument || !is_any_TypeImage(argument->type()))
       result.push_back(value_argument(argument, context));
-    else if (roi_of_child_intersects_extent(regions, i++))
-      result.push_back(nodes.node_of(static_cast<const Image&>(*argument)));
     else
-      result.push_back(make<FillNode>());
+      result.push_back(node_of_child(nodes, regions, i++));
   }
   return result;
 }
@@ -140,11 +146,13 @@ Ref<Node> KernelImage::with_format_channels(Ref<Node> node) const {
 
 ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
                                    bool alphaOne, PixelFormat format, float headroom)
-    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne, format), headroom_(headroom) {
-  make_digests(alphaOne, format);
+    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne, format),
+      headroom_(headroom),
+      extentUnclamped_(clamped_part()) {
+  make_digests();
 }
 
-LXRect ColorKernelImage::extent_unclamped() const {
+LXRect ColorKernelImage::clamped_part() const {
   if (!LXRectIsInfinite(extent_) || !kernel_->position_invariant()) return extent_;
   LXRect all = LXRectNull;
   for (int32_t i = 0; i < child_count(); ++i) {
@@ -165,11 +173,18 @@ Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNod
 }
 
 GeneralKernelImage::GeneralKernelImage(const Kernel& kernel, ObjectArray arguments, std::vector<LXRect> roiRects,
-                                       const LXRect& extent, RoiCallback roi, PixelFormat format, bool alphaOne)
+                                       const LXRect& extent, RoiCallback roi, PixelFormat format, bool alphaOne,
+                                       const GeneralKernelNode::Groups& groups)
     : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne,
                   format != kVLFormatNil ? format : kernel.outputFormat()),
-      roiRects_(std::move(roiRects)) {
-  make_digests(alphaOne, format);
+      roiRects_(std::move(roiRects)),
+      groups_(groups) {
+  make_digests();
+}
+
+void GeneralKernelImage::add_args_to_hash(XXHashHelper& hash) const {
+  KernelImage::add_args_to_hash(hash);
+  hash.add(groups_);
 }
 
 const Image* GeneralKernelImage::source() const {
@@ -183,7 +198,7 @@ Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToN
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
   auto node = make<GeneralKernelNode>(*kernel_, node_arguments(context, nodes, regions), roiRects_, extent_, roi_,
                                       alphaOne_, format_);
-  node->groups = groups;
+  node->groups = groups_;
   return with_format_channels(std::move(node));
 }
 
@@ -208,7 +223,7 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
 void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {
   kernel_->add_to_digest(hash);
   hash.add(static_cast<int32_t>(arguments_.size()));
-  feed_arguments(hash, arguments_, true, false);
+  for (const Ref<Object>& argument : arguments_) add_argument_to_digest(hash, argument.get(), false);
   hash.add(kernel_->quarnConstantsDigest());
   hash.add(extent_);
 }
@@ -219,12 +234,11 @@ void WarpKernelImage::print_for_graph_core(FILE* f) const {
   if (output_format() != kVLFormatNil) fprintf(f, " outputFormat=%s", name_for_format(output_format()));
 }
 
-Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const RegionMap& regions,
-                                       int32_t useCount) const {
+Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const RegionMap&, int32_t useCount) const {
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
   ObjectArray arguments;
   for (const Ref<Object>& argument : arguments_) arguments.push_back(value_argument(argument, context));
-  arguments.push_back(roi_of_child_intersects_extent(regions, 0) ? std::move(child) : Ref<Node>(make<FillNode>()));
+  arguments.push_back(std::move(child));
   Ref<Node> node = make<WarpKernelNode>(*kernel_, std::move(arguments), extent_, roi_);
   return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
 }

@@ -29,12 +29,12 @@ class KernelImage : public Image {
   BWObject* rqmatte() const override { return source() ? source()->rqmatte() : nullptr; }
   BWObject* ssmatte() const override { return source() ? source()->ssmatte() : nullptr; }
   void add_args_to_hash(XXHashHelper&) const override;
+  void add_delivery_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
  protected:
   KernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne, PixelFormat);
-  // For the end of a constructor. Both follow the options as the caller gave them.
-  void make_digests(bool alphaOne, PixelFormat);
+  void make_digests();                                      // for the end of a constructor
   virtual const Image* source() const { return child(0); }  // whose properties the result has
   bool like_first_child() const { return kernel_->preserves_colorspace() && child(0); }
   // The arguments of the node: for images their nodes, for colours their values in the working space.
@@ -62,7 +62,7 @@ class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKe
                    PixelFormat = kVLFormatNil, float headroom = 0);
 
   Type type() const override { return kType; }
-  LXRect extent_unclamped() const override;
+  LXRect extent_unclamped() const override { return extentUnclamped_; }
   bool alpha_one() const override {
     return alphaOne_ || (kernel_->preserves_alpha() && child(0) && child(0)->alpha_one());
   }
@@ -72,19 +72,21 @@ class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKe
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
 
  private:
+  LXRect clamped_part() const;
+
   const float headroom_;
+  const LXRect extentUnclamped_;  // known from the start: children may be shared on every level
 };
 
 class GeneralKernelImage final : public KernelImage, InstanceCounted<Type::GeneralKernelImage> {
  public:
   static constexpr Type kType = Type::GeneralKernelImage;
   GeneralKernelImage(const Kernel&, ObjectArray, std::vector<LXRect> roiRects, const LXRect& extent, RoiCallback,
-                     PixelFormat = kVLFormatNil, bool alphaOne = false);
-
-  GeneralKernelNode::Groups groups;  // for the kernel interface, before the image is shared
+                     PixelFormat = kVLFormatNil, bool alphaOne = false, const GeneralKernelNode::Groups& = {});
 
   Type type() const override { return kType; }
   bool alpha_one() const override { return alphaOne_; }
+  void add_args_to_hash(XXHashHelper&) const override;
 
  protected:
   const Image* source() const override;
@@ -93,6 +95,7 @@ class GeneralKernelImage final : public KernelImage, InstanceCounted<Type::Gener
 
  private:
   const std::vector<LXRect> roiRects_;
+  const GeneralKernelNode::Groups groups_;
 };
 
 // A warp kernel reads its child where it says; its arguments are values only.

@@ -6,7 +6,9 @@
 #include "core/hash.h"
 #include "core/print.h"
 #include "graph/nodes/color-matrix-node.h"
+#include "graph/nodes/crop-node.h"
 #include "graph/nodes/curve-node.h"
+#include "graph/nodes/kernel-node.h"
 #include "graph/nodes/premultiply-node.h"
 #include "graph/nodes/srgb-node.h"
 #include "graph/nodes/swizzle-node.h"
@@ -21,6 +23,10 @@ static Ref<Node> unpremultiplied(Ref<Node> child, bool allow, Append append) {
 }
 
 ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {}
+
+LXRect ColorMatrixImage::extent_unclamped() const {
+  return value_.shows_around(ImageWithChild::extent()) ? LXRectInfinite : ImageWithChild::extent_unclamped();
+}
 
 float ColorMatrixImage::headroom() const {
   const float h = child_->headroom();
@@ -99,8 +105,13 @@ bool SwizzleImage::alpha_one() const {
   return own == Trilean::Unknown ? child_->alpha_one() : own == Trilean::Yes;
 }
 void SwizzleImage::print_for_graph_core(FILE* f) const { fprintf(f, "%s", SwizzlerName(value_)); }
-Ref<Node> SwizzleImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {
-  return SwizzleNode::append_to_tree(std::move(child), value_, render_graph_allow_reorder(), false);
+Ref<Node> SwizzleImage::append_node(Ref<Node> child, Context&, const RegionMap& regions, int32_t) const {
+  // What was clear may show from here on: all over the extent, and nowhere else.
+  const LXRect asked = union_roi(regions), shown = LXRectIntegral(extent());
+  Ref<Node> node = SwizzleNode::append_to_tree(reaching_over(std::move(child), LXRectIntersection(asked, extent())),
+                                               value_, render_graph_allow_reorder(), false);
+  const bool spills = value_ == kSwizzle_rgb1 && !LXRectContainsRect(shown, asked);
+  return spills ? CropNode::append_to_tree(std::move(node), shown, true) : node;
 }
 
 }  // namespace VL

@@ -11,6 +11,7 @@ class ColorMatrixImage final : public ValueImage<Type::ColorMatrixImage, ColorMa
   static bool is_identity(const ColorMatrix& m) { return m.is_identity(); }
 
   LXRect extent() const override { return value_.is_alpha_biased() ? LXRectInfinite : ImageWithChild::extent(); }
+  LXRect extent_unclamped() const override;
   bool alpha_one() const override {
     return value_.is_alpha_one() || (value_.is_alpha_preserving() && child_->alpha_one());
   }

@@ -2,6 +2,7 @@
 
 #include "core/hash.h"
 #include "core/print.h"
+#include "graph/nodes/crop-node.h"
 #include "graph/nodes/sample-mode-node.h"
 #include "image/image-to-node-map.h"
 #include "image/processor-formats.h"
@@ -43,14 +44,7 @@ ProcessorImage::ProcessorImage(std::vector<Ref<Image>> inputs, const LXRect& ext
     hash.add(kType);
     for (const Ref<Image>& child : children_) hash.add((*child.*of)());
     hash.add(extent_);
-    hash.addstr(p.name);
-    hash.add(p.argumentsDigest);
-    for (const PixelFormat f : p.inputFormats) hash.add(f);
-    hash.add(p.outputFormat);
-    for (const bool flag : p.inputsAllowSRGB) hash.add(static_cast<uint32_t>(flag));
-    for (const bool flag :
-         {p.outputAllowsSRGB, p.alphaOne, p.canReduceOutputChannels, p.allowsPartialOutputRegion, p.synchronizeInputs})
-      hash.add(static_cast<uint32_t>(flag));
+    p.add_to_hash(hash);
     // Without a digest of its arguments nothing tells its pixels from those of others of its name.
     if (!p.argumentsDigest && of == &Image::digest) hash.add(index());
     return hash.digest();
@@ -66,11 +60,8 @@ LXRect ProcessorImage::region_of_child(const LXRect& rect, int32_t i) const {
 }
 
 void ProcessorImage::add_args_to_hash(XXHashHelper& hash) const {
-  if (processor_.argumentsDigest)
-    hash.add(processor_.argumentsDigest);
-  else
-    hash.add(index());
-  hash.addstr(processor_.name);
+  processor_.add_to_hash(hash);
+  if (!processor_.argumentsDigest) hash.add(index());
 }
 
 void ProcessorImage::print_for_graph_core(FILE* f) const {
@@ -97,7 +88,7 @@ static Ref<Node> input_node(Ref<Node> node, PixelFormat f, Context& context) {
   return append_input_format(std::move(node), f, context);
 }
 
-Ref<Node> ProcessorImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap&,
+Ref<Node> ProcessorImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                             int32_t) const {
   Processor p = processor_;
   std::vector<Ref<Node>> inputs;
@@ -109,7 +100,12 @@ Ref<Node> ProcessorImage::render_graph_core(Context& context, const ImageToNodeM
     inputs.push_back(i == 0 && p.reading.stored ? input : input_node(input, p.inputFormat(i), context));
   }
   Ref<Node> node = ProcessorNode::append_to_tree(std::move(inputs), std::move(p), extent_, context.workingFormat);
-  return append_output_format(std::move(node), processor_.outputFormat, context);
+  // A client's code fills whatever it is asked for. Planes of numbers have no clear pixel to end in.
+  const bool picture = !processor_.readsSources && format_has_alpha(node->output_format());
+  node = append_output_format(std::move(node), processor_.outputFormat, context);
+  const LXRect shown = LXRectIntegral(extent_);
+  if (!picture || LXRectContainsRect(shown, union_roi(regions))) return node;
+  return CropNode::append_to_tree(std::move(node), shown, false);
 }
 
 bool ProcessorImage::restore_resources(Node& node) const {

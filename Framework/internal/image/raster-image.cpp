@@ -38,6 +38,7 @@ float RasterImage::headroom_or_default(float headroom, PixelFormat f) {
 }
 
 void RasterImage::add_args_to_hash(XXHashHelper& hash) const {
+  hash.add(size_);
   hash.add(format_);
   hash.add(yccMatrix_);
   hash.add(modes_.alpha);
@@ -45,6 +46,8 @@ void RasterImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(uint32_t{modes_.nearest});
   hash.add(headroom_);
 }
+
+void RasterImage::add_delivery_to_hash(XXHashHelper& hash) const { hash.add(uint32_t{modes_.cache}); }
 
 void RasterImage::add_identity_to_hash(XXHashHelper& hash) const { hash.add(index()); }
 
@@ -54,7 +57,6 @@ void RasterImage::make_digests() {
     hash.add(type());
     if (!recipe && contentDigest_) hash.add(contentDigest_);
     if (!recipe && !contentDigest_) add_identity_to_hash(hash);
-    hash.add(size_);
     add_args_to_hash(hash);
     return hash.digest();
   };

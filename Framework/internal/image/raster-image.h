@@ -30,6 +30,7 @@ class RasterImage : public Image {
 
   // A source whose creator doesn't say what it holds is equal to no other.
   void add_args_to_hash(XXHashHelper&) const override;
+  void add_delivery_to_hash(XXHashHelper&) const override;
 
  protected:
   RasterImage(ImageLeafContentDigest, ISize, PixelFormat, const SourceModes&, float headroom, Ref<BWDictionary>);

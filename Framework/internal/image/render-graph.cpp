@@ -19,6 +19,10 @@ bool Image::roi_of_child_intersects_extent(const RegionMap& regions, int32_t i) 
   return !LXRectIsEmpty(LXRectIntersection(roi_of_child(union_roi(regions), i), child(i)->extent()));
 }
 
+Ref<Node> Image::node_of_child(const ImageToNodeMap& nodes, const RegionMap& regions, int32_t i) const {
+  return child(i) && roi_of_child_intersects_extent(regions, i) ? nodes.node_of(*child(i)) : make<FillNode>();
+}
+
 bool Image::render_graph_early_out(const RenderGraphDigestMap& digests, ImageToNodeMap& nodes, const RegionMap& regions,
                                    const UseCountMap& uses) const {
   if (nodes.contains(digest_)) return true;

@@ -106,6 +106,12 @@ ProviderImage::ProviderImage(ImageLeafContentDigest digest, std::string name, Pr
 
 ProviderImage::~ProviderImage() { PurgeCacheEntriesForImage(index()); }
 
+void ProviderImage::add_delivery_to_hash(XXHashHelper& hash) const {
+  RasterImage::add_delivery_to_hash(hash);
+  hash.add(uint32_t{sharesFrames_});
+  for (const std::vector<IRect>& column : grid_) hash.add(column.data(), column.size() * sizeof(IRect));
+}
+
 Ref<Node> ProviderImage::render_graph_core(Context& context, const ImageToNodeMap&, const RegionMap& regions,
                                            int32_t) const {
   return read_with(context, regions, ProviderNode::FormatConversion(format_),

@@ -43,6 +43,7 @@ class ProviderImage final : public RasterImage, InstanceCounted<Type::ProviderIm
                 int32_t yccMatrix, Ref<BWDictionary> properties, const SourceModes&, bool sharesFrames);
 
   Type type() const override { return kType; }
+  void add_delivery_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
  protected:

@@ -2,7 +2,7 @@
 
 #include "core/hash.h"
 #include "core/print.h"
-#include "graph/nodes/fill-node.h"
+#include "graph/node.h"
 #include "image/image-to-node-map.h"
 #include "render/context.h"
 
@@ -33,10 +33,9 @@ int32_t SwitchImage::callCallback(const Context& context) const { return chooser
 
 void SwitchImage::print_for_graph_core(FILE* f) const { fprintf(f, "switch"); }
 
-Ref<Node> SwitchImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap&,
+Ref<Node> SwitchImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                          int32_t) const {
-  const Image* chosen = child(callCallback(context));
-  return chosen ? nodes.node_of(*chosen) : make<FillNode>();
+  return node_of_child(nodes, regions, callCallback(context));
 }
 
 }  // namespace VL

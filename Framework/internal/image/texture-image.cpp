@@ -26,6 +26,11 @@ void TextureImage::add_args_to_hash(XXHashHelper& hash) const {
   if (texture_.is_gl()) hash.add(texture_.id.target);
 }
 
+void TextureImage::add_delivery_to_hash(XXHashHelper& hash) const {
+  RasterImage::add_delivery_to_hash(hash);
+  hash.add(texture_.surface ? PlexaGetPixelFormat(texture_.surface) : 0);
+}
+
 void TextureImage::print_for_graph_core(FILE* f) const {
   texture_.print(f);
   if (contentDigest_) fprintf(f, " content:%016llX", contentDigest_);

@@ -14,6 +14,7 @@ class TextureImage final : public RasterImage, InstanceCounted<Type::TextureImag
 
   Type type() const override { return kType; }
   void add_args_to_hash(XXHashHelper&) const override;
+  void add_delivery_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
  protected:

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/stack.h"
 #include "graph/nodes/leaf-node.h"
 #include "render/context.h"
 #include "surface/surface.h"
@@ -92,7 +93,7 @@ class LiveRegions {
       for (int32_t i = 0; i < key.node->child_count(); ++i) {
         Node* input = key.node->child(i);
         for (const int32_t r : std::as_const(*input).rois().findParentROI({key.node, key.roi, tile, i})) {
-          render({input, r});
+          with_stack_room([&] { render({input, r}); });
           inputs.push_back({input, r});
         }
       }

@@ -3,6 +3,7 @@
 #include "core/hash.h"
 #include "core/timer.h"
 #include "graph/nodes/affine-node.h"
+#include "graph/nodes/kernel-node.h"
 #include "graph/nodes/sample-mode-node.h"
 #include "image/image-to-node-map.h"
 #include "render/context-caches.h"
@@ -41,6 +42,7 @@ RenderGraphDigestMap gather_digests(const Context& context, const Image* root) {
     hash.add(image->child_count());
     hash.add(numbers.try_emplace(image->digest(), number).first->second);
     image->add_args_to_hash(hash);
+    image->add_delivery_to_hash(hash);
     for (int32_t i = 0; i < image->child_count(); ++i) hash.add(digests[image->child(i)->index()]);
     digests[image->index()] = hash.digest();
   });
@@ -137,7 +139,8 @@ GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, 
   build_nodes(context, output.get(), request, digests, graph->nodes);
   Ref<Node> root = graph->nodes.findAndRef(output->digest());
   if (!root) return {};
-  root = optimized(context, std::move(root), request);
+  const LXRect asked = request.transform.inverse().applyToRect(request.rect);
+  root = optimized(context, reaching_over(std::move(root), LXRectIntersection(asked, output->extent())), request);
   if (cached) {
     graph->set_child(root, 0);
     if (request.texture) graph->texture = *request.texture;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/settings.h"
+#include "core/stack.h"
 #include "graph/nodes/processor-node.h"
 #include "render/context.h"
 #include "render/memory-load.h"
@@ -19,7 +20,8 @@ void find_mergeable(Node& node, Node* parent, std::vector<Node*>& path, Node::Us
   if (parent) path.push_back(parent);
   useCountDepth& use = uses[&node];
   if (use.ancestors.empty())
-    for (int32_t i = 0; i < node.child_count(); ++i) find_mergeable(*node.child(i), &node, path, uses);
+    for (int32_t i = 0; i < node.child_count(); ++i)
+      with_stack_room([&] { find_mergeable(*node.child(i), &node, path, uses); });
   if (!parent) return;
   if (node.child_count() && use.count >= 2) {
     uint32_t most = 0;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/stack.h"
 #include "core/timer.h"
 #include "graph/nodes/processor-node.h"
 #include "render/context.h"
@@ -81,7 +82,10 @@ bool TileRenderer::render_inputs(const std::vector<PassInput>& inputs) {
   for (const PassInput& input : inputs) {
     Node& node = *input.key.node;
     if (LXRectIsEmpty(node.roi(input.key.roi)) || is_image_type(node.type())) continue;
-    if (!textures_.get_intermediate_for_node(input.key) && !render(input.key, false)) return false;
+    if (textures_.get_intermediate_for_node(input.key)) continue;
+    bool rendered = false;
+    with_stack_room([&] { rendered = render(input.key, false); });
+    if (!rendered) return false;
   }
   return true;
 }
@@ -152,7 +156,7 @@ void TileRenderer::withdraw(const roiKey& key, const parentROI& link) {
       key.node->child(c)->rois().findParentROI({key.node, key.roi, tile, c}, [&](const parentROI& l, int32_t entry) {
         below.push_back({{key.node->child(c), entry}, l});
       });
-  for (const PassInput& input : below) withdraw(input.key, input.link);
+  for (const PassInput& input : below) with_stack_room([&] { withdraw(input.key, input.link); });
 }
 
 bool TileRenderer::render(const roiKey& key, bool isRoot) {

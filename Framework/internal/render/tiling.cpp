@@ -6,6 +6,7 @@
 #include "core/hash.h"
 #include "core/timer.h"
 #include "graph/nodes/processor-node.h"
+#include "graph/programs/output-descriptor.h"
 #include "render/context-caches.h"
 #include "render/context.h"
 #include "render/graph-print.h"
@@ -43,7 +44,8 @@ ProgramLoad Tiling::record_regions(ProgramNode& root, const LXRect& tile, int do
   GraphObject::traverse_unique(root.root(), [](Node* node, int32_t) { node->clear_rois(); });
   root.add_roi(context_.bytesLimit(), context_.max_texture_size(), tile, {});
   root.rois()[0].tiles <<= doublings;
-  return record_program_regions(context_, root);
+  const ProgramLoad load = record_program_regions(context_, root);
+  return widen_for_clear_borders(root, context_) ? record_regions(root, tile, doublings) : load;
 }
 
 uint64_t Tiling::record_regions(ProgramNode& root, const LXRect& tile) {

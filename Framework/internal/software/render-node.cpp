@@ -83,11 +83,8 @@ Ref<Object> SWContext::Inputs::argument(const SoftwareDAG& dag, int32_t i) {
   return object;
 }
 
-// From the destination's pixels to the coordinates in which the program works.
 Ref<Vector> SWContext::Inputs::vertex_transform(const Vector& program) const {
-  Affine m(1, 0, 0, 1, place_.x, place_.y);
-  if (program_.descriptor.flipped) m = m * Affine(1, 0, 0, -1, 0, 2 * LXRectGetMidY(place_));
-  return make<Vector>(m * program.affine());
+  return make<Vector>(program_.from_pixels_of(place_) * program.affine());
 }
 
 Ref<BitmapSampler> SWContext::Inputs::over(SurfaceUse use, int plane, bool nearest) {
@@ -172,7 +169,7 @@ std::string SWContext::render_node(ProgramNode& program, const LXRect& tile, con
   const std::optional<SoftwareDAG::Arguments> slots = dag->bind(arguments);
   if (!slots) return "the arguments don't fit the program";
 
-  const LXRect inside = LXRectIntersection(LXRectIntersection(tile, place),
+  const LXRect inside = LXRectIntersection(program.part_of(place, tile),
                                            {place.x, place.y, double(destination.width), double(destination.height)});
   if (LXRectIsEmpty(inside)) return {};
   const IRect region = IRectFromLXRect(LXRectOffset(inside, -place.x, -place.y));

@@ -6,6 +6,7 @@
 #include "Basework/Array.h"
 #include "Basework/Null.h"
 #include "Quarn/Quarn.h"
+#include "Velorin/VLColor.h"
 #include "Velorin/VLImageProcessorKernel.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/kernel/generic-quarn-processor.h"
@@ -62,16 +63,19 @@ TEST(Processor, RefusesFormatsThatItCannotHave) {
 TEST(Processor, ArgumentsAreToldApart) {
   const auto digest = [](const Ref<BWDictionary>& d) { return digestOfArguments(d); };
   EXPECT_EQ(digest({{"a", 1}, {"b", "x"}}), digest({{"b", "x"}, {"a", 1}}));
-  const Ref<BWDictionary> different[] = {{{"a", 1}},
-                                         {{"a", 1.0}},
-                                         {{"a", true}},
-                                         {{"a", "1"}},
-                                         {{"a", BWNull::null()}},
-                                         {{"a", BWArray::of("1", "")}},
-                                         {{"a", BWArray::of("", "1")}},
-                                         {{"a", BWArray::of(BWArray::of("1"), "")}},
-                                         {{"a", VLVector::vectorWithX(1)}},
-                                         {{"a", 1}, {"b", 1}}};
+  const Ref<BWDictionary> different[] = {
+      {{"a", 1}},
+      {{"a", 1.0}},
+      {{"a", true}},
+      {{"a", VLColor::colorWithRed(1, 0, 0)}},
+      {{"a", VLColor::colorWithRed(1, 0, 0, LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3))}},
+      {{"a", "1"}},
+      {{"a", BWNull::null()}},
+      {{"a", BWArray::of("1", "")}},
+      {{"a", BWArray::of("", "1")}},
+      {{"a", BWArray::of(BWArray::of("1"), "")}},
+      {{"a", VLVector::vectorWithX(1)}},
+      {{"a", 1}, {"b", 1}}};
   std::set<uint64_t> digests;
   for (const auto& d : different) digests.insert(digest(d));
   EXPECT_EQ(digests.size(), std::size(different));

@@ -54,8 +54,10 @@ Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
 static Span clampedSpan(double from, double to, double clampFrom, double clampTo) {
   if (to <= clampFrom) return {clampFrom - 1, 2};
   if (clampTo <= from) return {clampTo - 1, 2};
-  const double start = std::max(static_cast<float>(from), static_cast<float>(clampFrom));
-  return {start, std::min(static_cast<float>(to), static_cast<float>(clampTo)) - start};
+  // Those that overlap it by less than a pixel are moved to its first or last one.
+  const auto rounded = [](double v) -> double { return static_cast<float>(v); };
+  const double start = rounded(std::min(std::max(from, clampFrom), clampTo - 1));
+  return {start, rounded(std::max(std::min(to, clampTo), clampFrom + 1)) - start};
 }
 
 LXRect ClampNode::adjust_roi_for_clamp_rect(const LXRect& r, const LXRect& k) {
@@ -78,12 +80,17 @@ Ref<Node> ClampToZeroToOneNode::append_to_tree(Ref<Node> child, bool allow_reord
   });
 }
 
+// One axis: the first and the last place that are read. Less than a pixel stands for the one in which its middle lies.
+static std::pair<float, float> centres(double from, double to) {
+  if (to - from >= 1) return {static_cast<float>(from + 0.5), static_cast<float>(to - 0.5)};
+  const auto only = static_cast<float>(std::floor((from + to) / 2) + 0.5);
+  return {only, only};
+}
+
 Ref<Node> ClampNode::convert_to_kernel_node(Context&) {
-  const LXRect centres = LXRectInset(value_, 0.5, 0.5);
-  const auto v = [](double x) { return static_cast<float>(x); };
-  ObjectArray arguments{make<Vector>(v(LXRectGetMinX(centres)), v(LXRectGetMinY(centres)), v(LXRectGetMaxX(centres)),
-                                     v(LXRectGetMaxY(centres))),
-                        child_};
+  const auto [left, right] = centres(LXRectGetMinX(value_), LXRectGetMaxX(value_));
+  const auto [bottom, top] = centres(LXRectGetMinY(value_), LXRectGetMaxY(value_));
+  ObjectArray arguments{make<Vector>(left, bottom, right, top), child_};
   return make<WarpKernelNode>(_vl_clamp_rect, std::move(arguments), LXRectInfinite,
                               [rect = value_](int32_t, const LXRect& r) { return adjust_roi_for_clamp_rect(r, rect); });
 }

@@ -9,7 +9,8 @@ namespace VL {
 ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
                                  bool alphaOne, PixelFormat format)
     : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi), alphaOne || format_forces_alpha_one(format),
-                      format) {}
+                      format),
+      extentUnclamped_(clamped_part()) {}
 
 namespace {
 
@@ -98,7 +99,7 @@ LXRect ColorKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {
   return roi_of_image_child(rect, i);
 }
 
-LXRect ColorKernelNode::extent_unclamped() const {
+LXRect ColorKernelNode::clamped_part() const {
   if (!LXRectIsInfinite(extent_) || !kernel_->position_invariant()) return extent_;
   LXRect all = LXRectNull;
   for (const size_t i : image_arguments(*kernel_)) {

@@ -13,10 +13,12 @@ using Form = ColorMatrix::Form;
 Ref<Node> ColorMatrixNode::append_to_tree(Ref<Node> child, const ColorMatrix& m, bool allow_reorder) {
   if (m.is_identity() || (m.is_rrra() && child->output_is_luma())) return child;
   // What becomes visible outside the child must not end at the edge of a warp above.
-  const bool sink = allow_reorder && (!m.is_alpha_biased() || LXRectIsInfinite(child->extent()));
+  const bool sink = allow_reorder && !m.shows_around(child->extent());
   return append_below_warps(std::move(child), sink, [&](Ref<Node> target) -> Ref<Node> {
     const auto* below = object_cast<ColorMatrixNode>(target.get());
-    if (!below) return make<ColorMatrixNode>(std::move(target), m);
+    // Clear pixels lose the colour that the first matrix gives them, before the second makes them visible.
+    if (!below || (m.is_alpha_biased() && below->value_.is_biased()))
+      return make<ColorMatrixNode>(std::move(target), m);
     const ColorMatrix both = m * below->value_;
     Ref<Node> source = adopt_child(*below);
     if (both.is_identity()) return source;

@@ -16,6 +16,9 @@ class ColorMatrixNode final : public ValueNode<Type::ColorMatrixNode, ColorMatri
   void print_for_graph_short(FILE*) const override;
   void print_for_graph_core(FILE*, const NodeText&) const override;
   LXRect extent() const override { return value_.is_alpha_biased() ? LXRectInfinite : child_->extent(); }
+  LXRect extent_unclamped() const override {
+    return value_.shows_around(child_->extent()) ? LXRectInfinite : child_->extent_unclamped();
+  }
   bool is_identity() const override { return value_.is_identity(); }
   bool may_be_extended_range() const override { return !value_.is_rrra() || child_->may_be_extended_range(); }
   bool alpha_one() const override {

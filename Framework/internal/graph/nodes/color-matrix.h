@@ -4,6 +4,8 @@
 #include <array>
 #include <string>
 
+#include "core/geometry.h"
+
 namespace VL {
 
 struct ColorMatrix {
@@ -17,6 +19,8 @@ struct ColorMatrix {
   bool is_alpha_preserving() const;  // alpha comes out as it went in
   bool is_alpha_biased() const;      // transparent pixels become visible
   bool is_biased() const;
+  // Whether a picture of that extent gets a visible surround, which is no continuation of its edge.
+  bool shows_around(const LXRect& extent) const { return is_alpha_biased() && !LXRectIsInfinite(extent); }
 
   // The simplest form that can express it, which decides the kernel.
   enum class Form { RRRA, Diagonal, Diagonal4, M3x1, M3x3, M3x4, General };

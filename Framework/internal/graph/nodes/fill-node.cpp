@@ -4,14 +4,21 @@
 #include "core/print.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
-#include "image/argument-digest.h"
-#include "render/context.h"
 
 namespace VL {
 
-void FillNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
-  if (color_) add_argument_to_digest(hash, color_.get(), false);
+FillNode::FillNode(Ref<Color> color, const LXColorSpace* workingSpace) : color_(std::move(color)) {
+  if (!color_) return;
+  const Ref<Vector> v = color_->vector_in_workingspace(workingSpace);
+  value_ = {v->values[0], v->values[1], v->values[2], v->values[3]};
 }
+
+bool FillNode::may_be_extended_range() const {
+  const auto [least, most] = std::minmax({value_.x, value_.y, value_.z});
+  return color_ && (color_->isExtended() || least < 0 || most > value_.w);
+}
+
+void FillNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const { hash.add(value_); }
 
 void FillNode::print_for_graph_core(FILE* f, const NodeText&) const {
   fprintf(f, "fill ");
@@ -21,9 +28,8 @@ void FillNode::print_for_graph_core(FILE* f, const NodeText&) const {
     fprintf(f, "clear");
 }
 
-Ref<Node> FillNode::convert_to_kernel_node(Context& context) {
-  Ref<Vector> color =
-      color_ ? color_->vector_in_workingspace(context.workingColorSpace()) : make<Vector>(0.f, 0.f, 0.f, 0.f);
+Ref<Node> FillNode::convert_to_kernel_node(Context&) {
+  Ref<Vector> color = make<Vector>(value_.x, value_.y, value_.z, value_.w);
   return make<ColorKernelNode>(_vl_fill, ObjectArray{std::move(color)}, LXRectInfinite);
 }
 

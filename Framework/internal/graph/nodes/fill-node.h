@@ -8,7 +8,8 @@ namespace VL {
 class FillNode final : public Node, InstanceCounted<Type::FillNode> {
  public:
   static constexpr Type kType = Type::FillNode;
-  explicit FillNode(Ref<Color> color = nullptr) : color_(std::move(color)) {}
+  FillNode() = default;
+  FillNode(Ref<Color>, const LXColorSpace* workingSpace);
 
   const Color* color() const { return color_.get(); }
   bool colorIsEmpty() const { return !color_ || color_->isEmpty(); }
@@ -27,16 +28,17 @@ class FillNode final : public Node, InstanceCounted<Type::FillNode> {
   void print_for_graph_core(FILE*, const NodeText&) const override;
   LXRect extent() const override { return color_ ? LXRectInfinite : LXRectNull; }
   LXRect extent_unclamped() const override { return extent(); }
-  bool may_be_extended_range() const override { return color_ && color_->isExtended(); }
+  bool may_be_extended_range() const override;
   bool alpha_one() const override { return color_ && color_->a == 1; }
-  bool output_is_rg() const override { return alpha_one() && color_->b == 0; }
-  bool output_is_r() const override { return output_is_rg() && color_->g == 0; }
+  bool output_is_rg() const override { return alpha_one() && value_.z == 0; }
+  bool output_is_r() const override { return output_is_rg() && value_.y == 0; }
   bool output_is_luma() const override { return alpha_one() && color_->r == color_->g && color_->g == color_->b; }
   int32_t output_depth() const override { return may_be_extended_range() ? 1 : 0; }
   Ref<Node> convert_to_kernel_node(Context&) override;
 
  private:
   const Ref<Color> color_;
+  vec4 value_{};  // premultiplied, in the working space: pure red of one space has green and blue in another
 };
 
 }  // namespace VL

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 
+#include "Basework/Data.h"
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
 #include "core/settings.h"
+#include "graph/nodes/node-kernels.vlkl.h"
 #include "image/argument-digest.h"
+#include "values/buffer.h"
 
 namespace VL {
 
@@ -66,7 +69,14 @@ void KernelNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
   hash.add(kernel_->quarnConstantsDigest());
 }
 
-void KernelNode::add_to_kernel_hash(XXHashHelper& hash) const { kernel_->add_to_digest(hash); }
+// Data lies among the other arguments of a program, whose places follow from its length.
+void KernelNode::add_to_kernel_hash(XXHashHelper& hash) const {
+  kernel_->add_to_digest(hash);
+  hash.add(kernel_->outputSize());
+  for (const Ref<Object>& argument : arguments_)
+    if (const auto* buffer = object_cast<Buffer>(argument.get()); buffer && buffer->data)
+      hash.add(uint64_t{buffer->data->length()});
+}
 
 std::string KernelNode::description() const {
   return bwFormat("<VL::%s %p, %s>", name_for_type(type()), this, kernel_->name());
@@ -102,6 +112,12 @@ ImageKernelNode::ImageKernelNode(const Kernel& kernel, ObjectArray arguments, co
     : KernelNode(kernel, std::move(arguments), extent, std::move(roi)),
       format_(format != kVLFormatNil ? format : kernel.outputFormat()),
       alphaOne_(alphaOne) {}
+
+void ImageKernelNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
+  KernelNode::add_args_to_hash(hash, frame);
+  hash.add(format_);
+  hash.add(uint32_t{alphaOne_});
+}
 
 const Node* ImageKernelNode::channels_of() const {
   const Node* c = kernel_->can_reduce_output_channels() ? child(0) : nullptr;
@@ -169,6 +185,11 @@ bool GeneralKernelNode::output_is_luma() const {
   return (format_is_luminance(format_) && alpha_one()) || (channels_of() && channels_of()->output_is_luma());
 }
 
+void GeneralKernelNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
+  ImageKernelNode::add_args_to_hash(hash, frame);
+  hash.add(groups);
+}
+
 // A program whose kernel chooses its groups keeps the threads that lie beyond the picture.
 void GeneralKernelNode::add_to_kernel_hash(XXHashHelper& hash) const {
   KernelNode::add_to_kernel_hash(hash);
@@ -182,6 +203,13 @@ void GeneralKernelNode::print_details(FILE* f) const {
   };
   print("threadsPerGroup", groups.threadsPerGroup);
   print("threadgroupsPerGrid", groups.threadgroupsPerGrid);
+}
+
+Ref<Node> reaching_over(Ref<Node> node, const LXRect& rect) {
+  constexpr double kSnap = 0.001;
+  const LXRect own = Rectangle(node->extent()).integralize(kSnap), wanted = Rectangle(rect).integralize(kSnap);
+  if (LXRectIsEmpty(wanted) || LXRectContainsRect(own, wanted)) return node;
+  return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, LXRectUnion(own, wanted));
 }
 
 Ref<Node> color_kernel(const ColorKernel& kernel, const NodeWithChild& node,

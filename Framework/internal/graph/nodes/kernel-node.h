@@ -58,6 +58,7 @@ class ImageKernelNode : public KernelNode {
   bool output_is_r() const override;
   int32_t output_depth() const override;
   PixelFormat output_format() const override { return format_; }
+  void add_args_to_hash(XXHashHelper&, uint64_t) const override;
 
  protected:
   ImageKernelNode(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne, PixelFormat);
@@ -79,12 +80,15 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
 
   Type type() const override { return kType; }
   LXRect roi_of_child(const LXRect&, int32_t i) const override;
-  LXRect extent_unclamped() const override;
+  LXRect extent_unclamped() const override { return extentUnclamped_; }
   bool alpha_one() const override;
   bool output_is_luma() const override;
 
  private:
   const char* word() const override { return "colorkernel"; }
+  LXRect clamped_part() const;
+
+  const LXRect extentUnclamped_;  // known from the start: children may be shared on every level
 };
 
 class WarpKernelNode final : public KernelNode, InstanceCounted<Type::WarpKernelNode> {
@@ -140,6 +144,7 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
   bool is_color_general() const override { return kernel_->num_sample_arguments() > 0; }
   bool alpha_one() const override;
   bool output_is_luma() const override;
+  void add_args_to_hash(XXHashHelper&, uint64_t) const override;
   void add_to_kernel_hash(XXHashHelper&) const override;
 
  private:
@@ -148,6 +153,10 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
 
   const std::vector<LXRect> roiRects_;
 };
+
+// The node, with an extent that takes in the rectangle. Parts of a picture that are not asked for have no nodes, so the
+// node's own may end before its image's does.
+Ref<Node> reaching_over(Ref<Node>, const LXRect&);
 
 // A node's operation as a colour kernel over its child.
 Ref<Node> color_kernel(const ColorKernel&, const NodeWithChild&, std::initializer_list<Ref<Vector>> values = {});

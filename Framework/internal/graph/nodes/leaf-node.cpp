@@ -32,6 +32,7 @@ LXRect LeafNode::extent_unclamped() const {
 }
 
 void LeafNode::add_modes_to_hash(XXHashHelper& hash) const {
+  hash.add(size_);
   hash.add(modes_.alpha);
   hash.add(modes_.edge);
   hash.add(uint32_t{modes_.nearest});

@@ -49,7 +49,7 @@ class LeafNode : public Node {
   virtual bool needs_whole_source() const { return false; }
   // Whether so little is missing of the source that all of it is used instead.
   bool takes_nearly_all(const LXRect&) const;
-  void add_modes_to_hash(XXHashHelper&) const;
+  void add_modes_to_hash(XXHashHelper&) const;  // and the size, which the extent of a clamped source doesn't tell
 
   // Of a source in two planes, each of which holds so many pixels.
   static vec2 chroma_scale(PixelFormat, ISize luma, ISize chroma);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/print.h"
+#include "core/stack.h"
 #include "graph/programs/node-map.h"
 #include "graph/programs/program-node.h"
 
@@ -21,11 +22,24 @@ const char* name_for_reason(NoopReason reason) {
   return names[i < std::size(names) ? i : 0];
 }
 
+NoopNode::NoopNode(Ref<Node> child, NoopReason reason)
+    : NodeWithChild(std::move(child)),
+      reason_(reason),
+      below_{child_->extent(),         child_->extent_unclamped(), child_->may_be_extended_range(),
+             child_->alpha_one(),      child_->output_is_rg(),     child_->output_is_r(),
+             child_->output_is_luma(), child_->output_format()} {}
+
+int32_t NoopNode::output_depth() const {
+  if (!depth_) with_stack_room([&] { depth_ = child_->output_depth(); });
+  return *depth_;
+}
+
 void NoopNode::print_for_graph_core(FILE* f, const NodeText&) const { fprintf(f, "%s", name_for_reason(reason_)); }
 
 Ref<Node> NoopNode::program_graph(Context& context, NodeToNodeMap& map, bool output) {
   if (Ref<Node> known = map.findAndRef(this)) return known;
-  Ref<Node> program = child_->program_graph(context, map, output);
+  Ref<Node> program;
+  with_stack_room([&] { program = child_->program_graph(context, map, output); });
   if (auto* p = object_cast<ProgramNode>(program.get())) {
     constexpr int32_t kKept = 7, kAboveDefault = 2;
     int32_t& volatility = p->descriptor.volatility;

@@ -1,5 +1,7 @@
 // Changes nothing: marks where a program ends and its result becomes an intermediate, and says why.
 #pragma once
+#include <optional>
+
 #include "graph/node.h"
 
 namespace VL {
@@ -22,7 +24,7 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
   static Ref<Node> append_to_tree_and_unref(Ref<Node> child, NoopReason reason) {
     return make<NoopNode>(std::move(child), reason);
   }
-  NoopNode(Ref<Node> child, NoopReason reason) : NodeWithChild(std::move(child)), reason_(reason) {}
+  NoopNode(Ref<Node> child, NoopReason reason);
 
   NoopReason reason() const { return reason_; }
 
@@ -30,12 +32,27 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
   void add_args_to_hash(XXHashHelper&, uint64_t) const override {}
   std::string short_name() const override { return "noop"; }
   void print_for_graph_core(FILE*, const NodeText&) const override;
-  PixelFormat output_format() const override { return child_->output_format(); }
+  LXRect extent() const override { return below_.extent; }
+  LXRect extent_unclamped() const override { return below_.extentUnclamped; }
+  bool may_be_extended_range() const override { return below_.extendedRange; }
+  bool alpha_one() const override { return below_.alphaOne; }
+  bool output_is_rg() const override { return below_.rg; }
+  bool output_is_r() const override { return below_.r; }
+  bool output_is_luma() const override { return below_.luma; }
+  int32_t output_depth() const override;
+  PixelFormat output_format() const override { return below_.format; }
   Ref<Node> program_graph(Context&, NodeToNodeMap&, bool output) override;
   LXRectArray regions_of_child(const LXRect&, int32_t) const override;
 
  private:
   const NoopReason reason_;
+  // What the child says of its pixels, kept: a walk down a long chain for each program of it would take too long.
+  const struct {
+    LXRect extent, extentUnclamped;
+    bool extendedRange, alphaOne, rg, r, luma;
+    PixelFormat format;
+  } below_;
+  mutable std::optional<int32_t> depth_;  // asked when programs are made: pruning sRGB curves may lower it until then
 };
 
 }  // namespace VL

@@ -22,6 +22,18 @@ LXRect Processor::region_of(int32_t input, const LXRect& output) const {
   return all;
 }
 
+void Processor::add_to_hash(XXHashHelper& hash) const {
+  hash.addstr(name);
+  hash.add(argumentsDigest);
+  for (const PixelFormat f : inputFormats) hash.add(f);
+  hash.add(outputFormat);
+  for (const bool flag : inputsAllowSRGB) hash.add(uint32_t{flag});
+  for (const bool flag :
+       {outputAllowsSRGB, alphaOne, allowsCompressed, canOutputLossyCompressed, canReduceOutputChannels,
+        allowsPartialOutputRegion, synchronizeInputs, readsSources, suppliesEdges})
+    hash.add(uint32_t{flag});
+}
+
 // The input without a clamp or crop that the processor would not see.
 static Ref<Node> without_needless_edge(Ref<Node> input, const LXRect& read) {
   if (const auto* clamp = object_cast<ClampNode>(input.get()); clamp && LXRectContainsRect(clamp->rect(), read))
@@ -90,9 +102,11 @@ LXRectArray ProcessorNode::regions_of_child(const LXRect& rect, int32_t i) const
 }
 
 void ProcessorNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
-  hash.addstr(processor_.name);
-  hash.add(processor_.argumentsDigest ? processor_.argumentsDigest : frame);
-  if (!processor_.argumentsDigest) hash.add(index());  // a frame may have two of one name
+  processor_.add_to_hash(hash);
+  if (!processor_.argumentsDigest) {
+    hash.add(frame);
+    hash.add(index());  // a frame may have two of one name
+  }
   if (processor_.readsSources) processor_.reading.add_to_hash(hash);
 }
 

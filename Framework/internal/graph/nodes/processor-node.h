@@ -45,6 +45,7 @@ struct Processor {
 
   PixelFormat inputFormat(size_t i) const { return i < inputFormats.size() ? inputFormats[i] : kVLFormatNil; }
   bool inputAllowsSRGB(size_t i) const { return i < inputsAllowSRGB.size() && inputsAllowSRGB[i]; }
+  void add_to_hash(XXHashHelper&) const;  // all but its blocks and the reading
   // What is read of an input; and the union of that.
   LXRectArray regions_of(int32_t input, const LXRect& output) const;
   LXRect region_of(int32_t input, const LXRect& output) const;

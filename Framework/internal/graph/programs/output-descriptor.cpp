@@ -2,6 +2,7 @@
 
 #include "core/settings.h"
 #include "graph/nodes/processor-node.h"
+#include "graph/nodes/swizzle-node.h"
 #include "render/context.h"
 
 namespace VL {
@@ -70,6 +71,34 @@ void describe_output(ProgramNode& program, Context& context, bool output) {
     d.format = intermediate_format(*program.root(), context);
     d.srgb = srgb_mode(d.format, context);
   }
+}
+
+// A kernel that asks for few channels makes no clear pixel anywhere.
+static bool chose_its_channels(const Node& node) {
+  const auto* swizzle = object_cast<SwizzleNode>(&node);
+  return swizzle && swizzle->used_for_output_format();
+}
+
+static bool loses_its_border(const ProgramNode& program) {
+  const IntermediateDescriptor& d = program.descriptor;
+  if (format_has_alpha(d.format) || d.readByProcessor || d.writtenByProcessor) return false;
+  return !chose_its_channels(*program.root()) && !LXRectIsEmpty(program.roi()) &&
+         !LXRectContainsRect(program.extent(), program.roi());
+}
+
+bool widen_for_clear_borders(ProgramNode& root, const Context& context) {
+  bool any = false;
+  GraphObject::traverse_unique(static_cast<Node*>(&root), [&](Node* node, int32_t) {
+    auto* program = object_cast<ProgramNode>(node);
+    if (!program || program == &root || !loses_its_border(*program)) return;
+    IntermediateDescriptor& d = program->descriptor;
+    d.format = format_is_full_float(d.format) ? kVLFormatRGBAf
+               : format_is_deep(d.format)     ? kVLFormatRGBAh
+                                              : kVLFormatBGRA8;
+    d.srgb = srgb_mode(d.format, context);
+    any = true;
+  });
+  return any;
 }
 
 }  // namespace VL

@@ -4,6 +4,7 @@
 
 #include "Basework/Dictionary.h"
 #include "core/settings.h"
+#include "core/stack.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
@@ -17,7 +18,8 @@ namespace VL {
 
 Ref<Node> Node::program_graph(Context& context, NodeToNodeMap& map, bool output) {
   if (Ref<Node> known = map.findAndRef(this)) return known;
-  Ref<Node> program = ProgramNode::build_program_graph(*this, context, map, output);
+  Ref<Node> program;
+  with_stack_room([&] { program = ProgramNode::build_program_graph(*this, context, map, output); });
   map.add(this, program);
   return program;
 }

@@ -1,6 +1,7 @@
 #include "graph/programs/program-node.h"
 
 #include "graph/nodes/affine-node.h"
+#include "graph/nodes/clamp-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/leaf-node.h"
 #include "graph/nodes/sample-mode-node.h"
@@ -36,6 +37,17 @@ void ProgramNode::set_child(Ref<Node> node, int32_t i) {
 
 std::string ProgramNode::description() const { return bwFormat("<VL::%s %p>", name_for_type(type()), this); }
 
+static Affine mirror_in(const LXRect& place) { return {1, 0, 0, -1, 0, 2 * LXRectGetMidY(place)}; }
+
+LXRect ProgramNode::part_of(const LXRect& place, const LXRect& piece) const {
+  return LXRectIntersection(descriptor.flipped ? mirror_in(place).applyToRect(piece) : piece, place);
+}
+
+Affine ProgramNode::from_pixels_of(const LXRect& place) const {
+  const Affine origin(1, 0, 0, 1, place.x, place.y);
+  return descriptor.flipped ? origin * mirror_in(place) : origin;
+}
+
 // How inputs are read.
 
 static int32_t index_of(char step) { return static_cast<unsigned char>(step) - '0'; }
@@ -58,10 +70,14 @@ bool ProgramNode::child_type_is_image(int32_t i) const {
   return in && !in->path.empty() && above(*in)->child_type_is_image(index_of(in->path.back()));
 }
 
+static bool clamps_between_pixels(const Node* node) {
+  const auto* clamp = object_cast<ClampNode>(node);
+  return clamp && !is_near_integral(clamp->rect(), 1e-4);
+}
+
 // Whether the node hands each output pixel exactly one pixel of its child.
 static bool keeps_pixels(const Node* node, int32_t child) {
   switch (node->type()) {
-    case Type::ClampNode:
     case Type::ClampToAlphaNode:
     case Type::ClampToZeroToOneNode:
     case Type::ColorMatrixNode:
@@ -74,6 +90,7 @@ static bool keeps_pixels(const Node* node, int32_t child) {
     case Type::SampleModeNode:
     case Type::SwizzleNode: return true;
     case Type::AffineNode: return is_exact_affine(node);
+    case Type::ClampNode: return !clamps_between_pixels(node);
     case Type::ColorKernelNode: return node->child_type_is_image(child);
     default: return false;
   }
@@ -96,7 +113,7 @@ bool ProgramNode::child_can_sample_nearest(int32_t i) const {
   return true;
 }
 
-// Whether a read may mix neighbouring pixels of the input: below a transform, a warp or a sampler of a kernel.
+// Whether a read may mix neighbouring pixels of the input: below a transform, a warp, a clamp or a kernel's sampler.
 bool ProgramNode::reads_between_pixels(const Input& in) const {
   if (is_nearest(above(in))) return false;
   const Node* node = root_.get();
@@ -104,7 +121,7 @@ bool ProgramNode::reads_between_pixels(const Input& in) const {
     const int32_t i = index_of(step);
     const auto* general = object_cast<GeneralKernelNode>(node);
     if (node->type() == Type::WarpKernelNode || (node->type() == Type::AffineNode && !is_exact_affine(node)) ||
-        (general && general->child_is_ArgumentTypeSampler(i)))
+        clamps_between_pixels(node) || (general && general->child_is_ArgumentTypeSampler(i)))
       return true;
     node = node->child(i);
   }
@@ -139,7 +156,14 @@ LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i,
     node = node->child(child);
   }
   const LXRect extent = in->node->extent_unclamped();
-  if (wholeExtent && !LXRectIsInfinite(extent)) return {LXRectIntegral(LXRectInset(extent, -1 + 0.001, -1 + 0.001))};
+  if (wholeExtent && !LXRectIsInfinite(extent)) {
+    const LXRect whole = LXRectIntegral(LXRectInset(extent, -1 + 0.001, -1 + 0.001));
+    if (root_->type() != Type::ProcessorNode) return {whole};
+    // A program takes the edge pixels for all beyond them; a processor gets every pixel that it asks for.
+    for (LXRect& r : rects)
+      if (LXRectContainsRect(whole, r)) r = whole;
+    return rects;
+  }
   if (reads_between_pixels(*in)) {
     const LXRect edge = LXRectIntegral(LXRectInset(in->node->extent(), -1, -1));
     for (LXRect& r : rects)

@@ -38,6 +38,11 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   size_t unique_index(int32_t i) const { return unique_.at(child(i)); }  // of input i among the different ones
   IntermediateDescriptor descriptor;                                     // how the result is stored
 
+  // The result is stored in a place, perhaps upside down: the part of that which holds a piece, and the way from its
+  // pixels to the coordinates in which the program works.
+  LXRect part_of(const LXRect& place, const LXRect& piece) const;
+  Affine from_pixels_of(const LXRect& place) const;
+
   // What the program reads of input i to make a rectangle. Recording also tells the nodes in between what is asked of
   // them; with `wholeExtent` all of the input is read.
   void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&) override;

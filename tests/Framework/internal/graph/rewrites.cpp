@@ -106,11 +106,12 @@ const Row kRows[] = {
      "clamp_to_zero_one(source)"},
 
     {"swizzles cancel", [](In s) { return swizzle(swizzle(s, kSwizzle_bgra), kSwizzle_bgra); }, "source"},
-    {"and merge", [](In s) { return swizzle(swizzle(s, kSwizzle_bgra), kSwizzle_rgb1); }, "swizzle_bgr1(source)"},
+    {"and merge", [](In s) { return swizzle(swizzle(s, kSwizzle_bgra), kSwizzle_rgb1); },
+     "crop [0 0 100 50](swizzle_bgr1(source))"},
     {"nothing to force", [](In s) { return swizzle(swizzle(s, kSwizzle_bgr1), kSwizzle_rgb1); },
-     "swizzle_bgr1(source)"},
+     "crop [0 0 100 50](swizzle_bgr1(source))"},
     {"opaque needs no premultiplying", [](In s) { return premul(swizzle(s, kSwizzle_rgb1), -1); },
-     "swizzle_rgb1(source)"},
+     "crop [0 0 100 50](swizzle_rgb1(source))"},
 
     {"nearest goes below exact steps", [](In s) { return sampled(turned(s), SampleMode::Nearest); },
      "affine [0 1 -1 0 0 0](samplemode nearest(source))"},

@@ -1,0 +1,184 @@
+// What a render graph leaves out, stores in few channels or takes from an earlier render changes no pixel.
+#include <gtest/gtest.h>
+
+#include "Velorin/Velorin.h"
+#include "support/copying-processor.h"
+#include "support/pictures.h"
+#include "support/pixels.h"
+#include "support/renderers.h"
+
+namespace {
+
+struct RenderGraphs : OnBothRenderers {
+  const Ref<VLContext> plain = VLContext::contextWithOptions(options({{kVLContextWorkingColorSpace, BWNull::null()}}));
+
+  static void expectPixel(const Ref<VLContext>& c, const Ref<VLImage>& image, LXPoint at, const RGBA& expected) {
+    constexpr size_t kAround = 8;
+    Pixels p(2 * kAround + 1, 2 * kAround + 1, kVLFormatRGBAf);
+    p.render(c, image, {at.x - kAround, at.y - kAround});
+    for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(p.at<float>(kAround, kAround)[i], expected[i], 2e-3) << "channel " << i;
+  }
+  static Ref<VLImage> square(const Ref<VLImage>& color) { return color->imageByCroppingToRect({0, 0, 10, 10}); }
+};
+VL_ON_BOTH_RENDERERS(RenderGraphs);
+
+TEST_P(RenderGraphs, PicturesOfFewChannelsKeepTheirClearBorder) {
+  const auto black = square(VLImage::blackImage());
+  const auto overWhite = black->imageByInsertingIntermediate()->imageByCompositingOverImage(VLImage::whiteImage());
+  expectPixel(plain, overWhite, {5, 5}, {0, 0, 0, 1});
+  expectPixel(plain, overWhite, {14, 5}, {1, 1, 1, 1});
+  Pixels soft(1, 1, kVLFormatRGBAf);
+  soft.render(plain, black->imageByApplyingGaussianBlurWithSigma(1.5), {10, 5});
+  EXPECT_NEAR(soft.at<float>(0, 0)[3], 0.37, 0.02);
+}
+
+TEST_P(RenderGraphs, PureColorsHaveThreeChannelsInOtherSpaces) {
+  const auto p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
+  const auto red = VLImage::imageWithColor(VLColor::colorWithRed(1, 0, 0, p3));
+  expectPixel(context, red->imageByInsertingIntermediate(), {}, {1.2249, -0.0421, -0.0196, 1});
+}
+
+TEST_P(RenderGraphs, AlphaBiasSurroundsAPicture) {
+  const auto biased =
+      square(VLImage::whiteImage())
+          ->imageByApplyingFilter("VLColorMatrix", {{"inputBiasVector", VLVector::vectorWithX(0, 0, 0, 0.25)}});
+  expectPixel(plain, biased, {20, 5}, {0, 0, 0, 0.25});
+}
+
+TEST_P(RenderGraphs, AreNotSharedBySourcesThatAreAskedOtherwise) {
+  const struct {
+    size_t width, tile;
+  } sources[] = {{10, 16}, {4, 16}, {10, 5}};
+  for (const auto& source : sources) {
+    const auto provide = [&](void* memory, size_t rowBytes, size_t x, size_t, size_t width, size_t height) {
+      EXPECT_LE(x + width, source.width);
+      EXPECT_LE(width, source.tile);
+      std::memset(memory, 0xff, rowBytes * (height - 1) + 4 * width);
+    };
+    const auto image =
+        VLImage::withImageProvider(provide, source.width, 4, kVLFormatRGBA8, nullptr,
+                                   {{kVLImageClampToEdge, true}, {kVLImageProviderTileSize, source.tile}});
+    expectPixel(plain, image, {5, 2}, {1, 1, 1, 1});
+  }
+}
+
+TEST_P(RenderGraphs, AreNotSharedByStepsOfOtherFormats) {
+  const auto kernel =
+      VLColorKernel::kernelWithString("kernel vec4 twice(__sample s) { return vec4(2.0 * s.rgb, 1.0); }");
+  const auto half =
+      VLColorKernel::kernelWithString("kernel vec4 halved(__sample s) { return vec4(0.5 * s.rgb, 1.0); }");
+  const struct {
+    VLFormat format;
+    RGBA expected;
+  } cases[] = {{kVLFormatRGBAh, {1, 1, 1, 1}}, {kVLFormatRGBA8, {0.5, 0.5, 0.5, 1}}, {kVLFormatRh, {1, 0, 0, 1}}};
+  const auto white = square(VLImage::whiteImage());
+  for (const auto& c : cases) {
+    const auto stored = kernel->applyWithExtent(white->extent(), nullptr, {white}, {{kVLKernelOutputFormat, c.format}})
+                            ->imageByInsertingIntermediate();
+    const auto image = half->applyWithExtent(white->extent(), nullptr, {stored})->imageByInsertingIntermediate();
+    expectPixel(plain, image, {5, 5}, c.expected);
+  }
+  for (const VLFormat format : {kVLFormatRGBAf, kVLFormatBGRA8}) {
+    VLFormat seen = 0;
+    const auto look = [&](const auto& in, const auto&) { seen = in->format(); };
+    Pixels(4, 4, kVLFormatRGBAf)
+        .render(plain, white->imageWithExtent(white->extent(), "look", 1, format, 0, nullptr, nullptr, look));
+    EXPECT_EQ(seen, format);
+  }
+}
+
+TEST_P(RenderGraphs, DataArgumentsMayChangeTheirLength) {
+  const auto kernels = VLKernel::kernelsWithQuarnString(
+      "[[stitchable]] float4 last(constant float* table, int count, float blue) {"
+      "  return float4(table[count - 1], 0, blue, 1); }");
+  ASSERT_EQ(kernels.size(), 1u);
+  for (const int count : {4, 64, 1 << 20, 4}) {
+    std::vector<float> table(static_cast<size_t>(count));
+    table.back() = 0.5;
+    const auto data = BWData::withBytes(table.data(), table.size() * sizeof(float));
+    expectPixel(plain, kernels[0]->applyWithExtent({0, 0, 10, 10}, nullptr, {data, count, 0.25}), {5, 5},
+                {0.5, 0, 0.25, 1});
+  }
+}
+
+TEST_P(RenderGraphs, ProcessorsGetTheirInputInPieces) {
+  const auto small = VLContext::contextWithOptions(
+      options({{kVLContextWorkingColorSpace, BWNull::null()}, {kVLContextMemoryLimit, 1}}));
+  const auto sharp = VL::testPicture(420, 330)
+                         ->imageByApplyingFilter("VLSharpenLuminance")
+                         ->imageByApplyingFilter("VLSharpenLuminance");
+  Pixels whole(420, 330, kVLFormatRGBAf), pieces = whole;
+  whole.render(plain, sharp);
+  pieces.render(small, copiedByProcessor(sharp));
+  size_t wrong = 0;
+  for (size_t y = 0; y < 330; ++y)
+    for (size_t x = 0; x < 420; ++x) wrong += std::fabs(*whole.at<float>(x, y) - *pieces.at<float>(x, y)) > 0.005;
+  EXPECT_EQ(wrong, 0u);
+}
+
+TEST_P(RenderGraphs, AProcessorThatThrowsFailsOneRender) {
+  const auto input = square(VLImage::whiteImage())->imageByApplyingGaussianBlurWithSigma(1);
+  bool throws = true;
+  const auto image = input->imageWithExtent(input->extent(), "moody", 1, kVLFormatRGBAf, kVLFormatRGBAf, nullptr,
+                                            nullptr, [&](const auto& in, const auto& out) {
+                                              if (throws) throw std::runtime_error("not today");
+                                              copyPixels(in, out);
+                                            });
+  Pixels p(10, 10, kVLFormatRGBAf);
+  const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), p.width, p.height, p.rowBytes, p.format);
+  Ref<BWError> error;
+  EXPECT_FALSE(plain->startTaskToRender(image, to)->waitUntilCompleted(&error));
+  EXPECT_TRUE((*error->userInfo())[kBWUnderlyingErrorKey]->description().find("not today") != std::string::npos);
+
+  const auto accumulator = VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 10, 10}, kVLFormatRGBAh);
+  accumulator->setImage(image);
+  accumulator->commitUpdates();
+
+  throws = false;
+  expectPixel(plain, image, {5, 5}, {1, 1, 1, 1});
+}
+
+TEST_P(RenderGraphs, AClampToLessThanAPixelShowsThatPixel) {
+  const vec4 c = VL::testColor(9, 2);
+  const auto clamped = VL::testPicture()->imageByClampingToRect({9.25, 2.25, 0.5, 0.5});
+  for (const LXPoint at : {LXPoint{9, 2}, {-30, 40}}) expectPixel(plain, clamped, at, {c.x, c.y, c.z, c.w});
+}
+
+TEST_P(RenderGraphs, TasksWriteTheGapBetweenDistantPictures) {
+  const auto near = square(VLImage::whiteImage());
+  const auto both = near->imageByCompositingOverImage(near->imageByApplyingTransform({1, 0, 0, 1, 500, 500}));
+  for (const auto alpha : {VLRenderDestination::Premultiplied, VLRenderDestination::AlphaMode{}})
+    for (const double from : {0.0, 100.0}) {
+      Pixels p(60, 60, kVLFormatRGBA8);
+      const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), p.width, p.height, p.rowBytes, p.format);
+      to->setAlphaMode(alpha);
+      EXPECT_TRUE(plain->startTaskToRender(both, {from, from, 60, 60}, to, {})->waitUntilCompleted());
+      EXPECT_EQ(*p.at<uint32_t>(40, 20, 1), alpha == VLRenderDestination::Premultiplied ? 0 : 0xff000000);
+    }
+}
+
+TEST(UnsharpMask, IsResampledAlikeOnBothRenderers) {
+  const auto steps = VL::picture(
+      64, 48, [](int x, int y) { return (x / 9 + y / 7) % 2 ? vec4{0.8f, 0.8f, 0.8f, 1} : vec4{0.1f, 0.1f, 0.1f, 1}; });
+  const auto turned = steps->imageByApplyingFilter("VLUnsharpMask", {{"inputIntensity", 1}})
+                          ->imageByApplyingTransform(LXAffineTransformMakeRotation(0.1));
+  const LXRect inside{8, 12, 40, 30};
+  const VL::Differences d = VL::differences(VL::rendered(VL::Renderer::GPU, turned, inside),
+                                            VL::rendered(VL::Renderer::Software, turned, inside), 4.f / 255);
+  EXPECT_EQ(d.count, 0) << d.first;
+}
+
+// Asking every path through it would take 2^40 steps.
+TEST_P(RenderGraphs, MayShareAClampedPictureOnEveryLevel) {
+  Ref<VLImage> image = square(VLImage::grayImage())->imageByClampingToExtent();
+  for (int i = 0; i < 40; ++i) image = VLBlendKernel::componentMax()->applyWithForeground(image, image);
+  expectPixel(plain, image, {20, 20}, {0.5, 0.5, 0.5, 1});
+}
+
+TEST_P(RenderGraphs, MayBeDeeperThanAStack) {
+  Ref<VLImage> image = square(VLImage::whiteImage());
+  for (int i = 0; i < 20000; ++i) image = image->imageByApplyingFilter("VLColorInvert")->imageByInsertingIntermediate();
+  expectPixel(plain, image, {5, 5}, {1, 1, 1, 1});
+}
+
+}  // namespace
