@@ -1,25 +1,18 @@
 // The shared pictures of noise. Their numbers are the same in every process.
-#include <cstdlib>
 #include <cstring>
 
 #include "Basework/Null.h"
 #include "Velorin/VLImage.h"
+#include "core/seeded-random.h"
 
 namespace {
 
-// The C library's generator as srandom(42) starts it, with a state of its own: the host's goes on undisturbed.
 class Noise {
  public:
-  Noise() { initstate_r(42, state_, sizeof state_, &data_); }
-  uint8_t next() {
-    int32_t number = 0;
-    random_r(&data_, &number);
-    return static_cast<uint8_t>(number);
-  }
+  uint8_t next() { return static_cast<uint8_t>(random_.next()); }
 
  private:
-  random_data data_{};
-  char state_[128]{};
+  VL::SeededRandom random_{42};
 };
 
 constexpr size_t kSide = 256;

@@ -9,13 +9,13 @@ constexpr const char* kContourNames[] = {"Left", "lidNW", "lidUpper", "lidNE", "
 
 std::optional<LXPoint> pointNamed(const BWDictionary& face, const std::string& name) {
   const Ref<BWObject> x = face[name + "X"], y = face[name + "Y"];
-  if (!x && !y) return std::nullopt;
+  if (!x || !y) return std::nullopt;
   return LXPoint{x->doubleValue(), y->doubleValue()};
 }
 
 EyeLandmarks eyeNamed(const BWDictionary& face, const std::string& name) {
-  EyeLandmarks eye{.center = pointNamed(face, name).value_or(LXPoint{}),
-                   .size = float(face[name + "Size"]->doubleValue())};
+  const std::optional<LXPoint> center = pointNamed(face, name);
+  EyeLandmarks eye{.center = center.value_or(LXPoint{}), .present = center.has_value()};
   for (size_t i = 0; i < eye.contour.size(); i++)
     eye.contour[i] = pointNamed(face, name + kContourNames[i]).value_or(LXPoint{});
   return eye;

@@ -15,7 +15,7 @@ struct EyeLandmarks {
   // From the corner on the picture's left (0) over the upper lid (2) to the other corner (4), and back by the lower
   // (6).
   std::array<LXPoint, 8> contour;
-  float size = 0;  // as a user marked it; 0 when unknown
+  bool present = true;
 };
 
 struct FaceRecord {
@@ -25,8 +25,8 @@ struct FaceRecord {
 };
 using FaceArray = std::vector<FaceRecord>;
 
-// From numbers under "leftEyeX", "leftEyeY", "rightEyelidNWX", "mouthCenterX", "leftEyeSize" and their like. What is
-// missing reads as 0, but for a mouth or a centre of which both coordinates are: the record then has none.
+// From numbers under "leftEyeX", "leftEyeY", "rightEyelidNWX", "mouthCenterX" and their like. An eye, a
+// mouth or a centre is there when both of its coordinates are; whatever else is missing reads as 0.
 FaceRecord faceRecordFromDictionary(const BWDictionary&);
 
 }  // namespace VL::RedEye

@@ -152,11 +152,11 @@ TEST(BestFew, KeepsTheOlderOfEqualsAndDropsTheWorst) {
 
 TEST(FaceRecords, AreReadFromDictionaries) {
   const FaceRecord face = faceRecordFromDictionary(*BWDictionary::of(
-      {{"leftEyeX", 1.5}, {"leftEyeY", 2}, {"rightEyelidSEY", 3}, {"rightEyeSize", 4}, {"mouthCenterX", 5}}));
+      {{"leftEyeX", 1.5}, {"leftEyeY", 2}, {"rightEyelidSEX", 3}, {"rightEyelidSEY", 4}, {"centerX", 5}}));
   EXPECT_EQ(face.leftEye.center, (LXPoint{1.5, 2}));
-  EXPECT_EQ(face.rightEye.contour[5], (LXPoint{0, 3}));
-  EXPECT_EQ(face.rightEye.size, 4);
-  EXPECT_EQ(face.mouthCenter, (LXPoint{5, 0}));
+  EXPECT_TRUE(face.leftEye.present);
+  EXPECT_FALSE(face.rightEye.present);
+  EXPECT_EQ(face.rightEye.contour[5], (LXPoint{3, 4}));
   EXPECT_FALSE(face.center);
 }
 

@@ -1,0 +1,25 @@
+// The C library's generator as srandom(seed) starts it, with a state of its own: the host's goes on undisturbed.
+#pragma once
+#include <cstdint>
+#include <cstdlib>
+
+namespace VL {
+
+class SeededRandom {
+ public:
+  explicit SeededRandom(unsigned seed) { initstate_r(seed, state_, sizeof state_, &data_); }
+  SeededRandom(const SeededRandom&) = delete;  // the data point into the state
+  SeededRandom& operator=(const SeededRandom&) = delete;
+
+  int32_t next() {  // 31 bits
+    int32_t number = 0;
+    random_r(&data_, &number);
+    return number;
+  }
+
+ private:
+  random_data data_{};
+  alignas(int32_t) char state_[128]{};
+};
+
+}  // namespace VL
