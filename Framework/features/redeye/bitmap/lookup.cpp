@@ -1,5 +1,7 @@
 #include "redeye/bitmap/lookup.h"
 
+#include <numbers>
+
 namespace VL::RedEye {
 namespace {
 
@@ -29,11 +31,11 @@ struct Cell {
         p01(b.pixel<Sample>(x.first, y.second)),
         p11(b.pixel<Sample>(x.second, y.second)) {}
 
-  float operator[](int s) const {
-    const float top = p00[s] + float(p10[s] - p00[s]) * x.fraction;
-    const float bottom = p01[s] + float(p11[s] - p01[s]) * x.fraction;
+  float mix(float v00, float v10, float v01, float v11) const {
+    const float top = v00 + (v10 - v00) * x.fraction, bottom = v01 + (v11 - v01) * x.fraction;
     return top + (bottom - top) * y.fraction;
   }
+  float operator[](int s) const { return mix(p00[s], p10[s], p01[s], p11[s]); }
 };
 
 }  // namespace
@@ -64,7 +66,9 @@ std::array<int32_t, 4> bilinearARGB8LookupComponents(const Bitmap& b, float x, f
 
 std::array<float, 4> bilinearFloat4LookupComponents(const Bitmap& b, float x, float y) {
   const Cell<float> c(b, x, y);
-  return {c[0], c[1], c[2], c[3]};
+  const float dx = c[0], dy = c[1], length = std::sqrt(dx * dx + dy * dy), scale = length > 0 ? 1 / length : 0;
+  const auto turn = [&](const float* p) { return std::remainder(p[3] - c.p00[3], 2 * std::numbers::pi_v<float>); };
+  return {dx * scale, dy * scale, c[2], c.p00[3] + c.mix(0, turn(c.p10), turn(c.p01), turn(c.p11))};
 }
 
 }  // namespace VL::RedEye

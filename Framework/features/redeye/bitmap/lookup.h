@@ -14,6 +14,8 @@ int32_t bilinearLookup(const Bitmap&, float x, float y);          // the first s
 int32_t bilinearLookupAccurate(const Bitmap&, float x, float y);  // the same in 64ths: 0 to 16320
 std::array<int32_t, 2> bilinearCbCrLookup(const Bitmap&, float x, float y);
 std::array<int32_t, 4> bilinearARGB8LookupComponents(const Bitmap&, float x, float y);  // in the order of the samples
-std::array<float, 4> bilinearFloat4LookupComponents(const Bitmap&, float x, float y);   // of pixels of four floats
+// In a field of gradients, four floats a pixel: a vector, which is made of length 1 again unless it is zero; a
+// magnitude; and an angle, which is mixed the short way round and may so leave its range.
+std::array<float, 4> bilinearFloat4LookupComponents(const Bitmap&, float x, float y);
 
 }  // namespace VL::RedEye

@@ -1,0 +1,108 @@
+#include "redeye/hull-engine/engine.h"
+
+#include "redeye/bitmap/complaint.h"
+#include "redeye/hull-engine/pupil-search.h"
+
+namespace VL::RedEye {
+using namespace HullEngine;
+
+namespace {
+
+constexpr float kLeastIOD = 54;
+
+void report(Failure failure) { complain("%s", stringWithRER3Error(failure)); }
+
+}  // namespace
+
+LXRect VLRedEyeRepair3::supportRectangleWithFaceArray(const FaceArray& faces, const Ref<BWDictionary>& options) {
+  RepairSettings settings = settingsWithOptions(*options);
+  LXRect support = LXRectNull;
+  for (const FaceRecord& face : faces) {
+    const OrFailure<FaceContext> geometry = faceContext(face, settings);
+    if (const auto* context = std::get_if<FaceContext>(&geometry))
+      support = LXRectUnion(support, imageRectWithBitmapRect(context->FR, imageSizeWithOptions(*options)));
+  }
+  return support;
+}
+
+LXRect VLRedEyeRepair3::supportRectangleWithRepair(const Any& dictionary, LXSize imageSize) {
+  const std::optional<HullRepair> repair = checkedRepair(dictionary, imageSize);
+  return repair ? imageRectWithBitmapRect(repair->face.FR, imageSize) : LXRectNull;
+}
+
+VLRedEyeRepair3::VLRedEyeRepair3(void* externalBuffer, const LXRect& subRectangle, size_t rowBytes,
+                                 const Ref<BWDictionary>& options)
+    : imageSize_(imageSizeWithOptions(*options)),
+      orientation_((*options)["orientation"]->intValue()),
+      settings_(settingsWithOptions(*options)),
+      subRectangle_(bitmapRectWithImageSubRectangle(subRectangle, imageSize_)),
+      fullBitmap_(constructBitmap(externalBuffer, subRectangle_.width(), subRectangle_.height(), 4, 1, rowBytes)) {}
+
+// False when the buffer doesn't cover them.
+Bitmap VLRedEyeRepair3::pixelsOf(const BitmapRect& r) const {
+  return constructSliceBitmap(fullBitmap_, relativeBitmapRect(r, subRectangle_));
+}
+
+void VLRedEyeRepair3::autoRepairWithFaceArray(const FaceArray& faces) {
+  if (faces.empty()) complain("red-eye correction was prevented: no face detected");
+  RepairSettings settings = settings_;
+  for (const FaceRecord& face : faces) {
+    searchFace(face, settings);
+    settings.faceIndex++;
+  }
+}
+
+void VLRedEyeRepair3::searchFace(const FaceRecord& face, RepairSettings& settings) {
+  const OrFailure<FaceContext> geometry = faceContext(face, settings);
+  const auto* context = std::get_if<FaceContext>(&geometry);
+  if (!context) return report(std::get<Failure>(geometry));
+  if (settings.IOD < kLeastIOD)
+    return complain("red-eye correction was prevented: (face %d) features too small to resolve properly",
+                    settings.faceIndex + 1);
+  const Bitmap pixels = pixelsOf(context->FR);
+  if (!pixels) return report(Failure::NoFaceBitmap);
+
+  const FaceImage image(pixels, context->FR);
+  HullRepair known{imageSize_,         *context,          settings, gatherFaceStatistics(pixels),
+                   context->FR.mincol, context->FR.minrow};
+  for (const int32_t side : {0, 1}) {
+    known.settings.side = side;
+    OrFailure<HullRepair> found = searchPupil(image, known);
+    if (auto* repair = std::get_if<HullRepair>(&found))
+      undoOrientation(repairs_.emplace_back(std::move(*repair)), orientation_);
+    else
+      report(std::get<Failure>(found));
+  }
+}
+
+Ref<BWArray> VLRedEyeRepair3::repairArray() const {
+  const auto array = make<BWArray>();
+  for (const HullRepair& repair : repairs_) array->push_back(repairDictionary(repair));
+  return array;
+}
+
+OrFailure<RepairMap> VLRedEyeRepair3::mapOf(const Any& dictionary) const {
+  const std::optional<HullRepair> repair = checkedRepair(dictionary, imageSize_);
+  if (!repair) return Failure::BadRepairDictionary;
+  const Bitmap face = pixelsOf(repair->face.FR);
+  if (!face) return Failure::NoFaceBitmap;
+  return repairMap(face, *repair);
+}
+
+Failure VLRedEyeRepair3::executeRepair(const Any& dictionary) {
+  OrFailure<RepairMap> map = mapOf(dictionary);
+  if (const auto* failure = std::get_if<Failure>(&map)) {
+    repairMap_ = {};
+    report(*failure);
+    return *failure;
+  }
+  repairMap_ = std::get<RepairMap>(std::move(map));
+  return Failure::None;
+}
+
+void VLRedEyeRepair3::repairExternalBuffer() {
+  if (repairMap_.pixels)
+    copyBitmapToSliceOfBitmap(repairMap_.pixels, fullBitmap_, relativeBitmapRect(repairMap_.rect, subRectangle_));
+}
+
+}  // namespace VL::RedEye

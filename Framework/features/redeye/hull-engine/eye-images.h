@@ -1,0 +1,43 @@
+// The maps of an eye, rendered through the analysis filters.
+//
+// The recognition map is a score of redness less its opening by a square a tenth of the eyes' distance wide: a blob of
+// a pupil's size that is redder or brighter than its surroundings stays, while skin and the white of the eye go.
+#pragma once
+#include "Velorin/VLContext.h"
+#include "redeye/bitmap/bitmap.h"
+#include "redeye/hull-engine/failure.h"
+#include "redeye/hull-engine/settings.h"
+
+namespace VL::RedEye::HullEngine {
+
+// At the settings' scale.
+struct SearchImages {
+  Bitmap colors;       // B, G, R, A in device RGB
+  Bitmap recognition;  // a byte a pixel
+  Bitmap gradient;     // of that, as RedEyeGradient gives it: four floats a pixel, with y upward
+};
+
+// At full size, a byte a pixel.
+struct RepairImages {
+  Bitmap recognition;  // with small gaps closed
+  Bitmap glint;
+};
+
+// The pixels of a face, whose edges go on for ever. All rectangles are the picture's, with rows from its top.
+class FaceImage {
+ public:
+  FaceImage(const Bitmap& pixels, const BitmapRect& place);  // B, G, R, A in Display P3, which are copied
+
+  OrFailure<SearchImages> searchImages(const BitmapRect&, const RepairSettings&) const;
+  OrFailure<RepairImages> repairImages(const BitmapRect&, const RepairSettings&) const;
+
+ private:
+  Ref<VLImage> region(const BitmapRect&, double scale) const;
+  Ref<VLImage> recognitionMap(const Ref<VLImage>& region, double scale, const RepairSettings&) const;
+
+  BitmapRect place_;
+  Ref<VLImage> image_;
+  Ref<VLContext> context_;
+};
+
+}  // namespace VL::RedEye::HullEngine

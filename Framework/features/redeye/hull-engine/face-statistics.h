@@ -1,0 +1,27 @@
+// How bright, how red and how sharp a face is. Repairs store all of it, and take their grey from the brightness.
+#pragma once
+#include "redeye/bitmap/bitmap.h"
+
+namespace VL::RedEye::HullEngine {
+
+struct FocusStats {
+  double variance = 0;   // of the Laplacian, over the range of the middle 90 % of the samples: large when sharp
+  int32_t nNonZero = 0;  // how many different Laplacians there are
+};
+
+// Of one sample of each pixel among the centres, which must keep a pixel's distance from the edges. Nearly clipped
+// pixels don't count. What there is nothing to measure of is 0.
+FocusStats focusStatsWithBitmap(const Bitmap&, int32_t sample, const BitmapRect& centres);
+
+struct FaceStatistics {
+  float skinval = 0;  // the mean of chroma times red, where there is some
+  float avgLuminance = 0, minLuminance = 0, maxLuminance = 0;
+  float darkPercent = 0, clipPercent = 0;
+  FocusStats focus;
+};
+
+FaceStatistics gatherFaceStatistics(const Bitmap& face);  // B, G, R, A
+
+inline double lumaOf(double r, double g, double b) { return 0.299 * r + 0.587 * g + 0.114 * b; }
+
+}  // namespace VL::RedEye::HullEngine

@@ -1,0 +1,40 @@
+#include "redeye/hull-engine/pupil-search.h"
+
+namespace VL::RedEye::HullEngine {
+namespace {
+
+std::optional<Pupil> prominentPupil(const SearchImages& images, EdgeChannel channel, LXPoint eyePoint,
+                                    const RepairSettings& settings) {
+  std::vector<Thread> threads = findThreads(findEdges(images, channel, settings), settings);
+  connectThreads(threads, images.colors.bounds(), settings.connectThreshold);
+  return recognizeThreads(threads, images, eyePoint, settings);
+}
+
+}  // namespace
+
+OrFailure<HullRepair> searchPupil(const FaceImage& face, HullRepair repair) {
+  RepairSettings& settings = repair.settings;
+  const Eye& eye = repair.eye();
+  if (eye.rect.empty()) return Failure::EmptyEyeRectangle;
+  const OrFailure<SearchImages> rendered = face.searchImages(eye.rect, settings);
+  const auto* images = std::get_if<SearchImages>(&rendered);
+  if (!images) return std::get<Failure>(rendered);
+
+  const double scale = settings.scale;
+  const LXPoint eyePoint = (eye.point - originOf(eye.rect)) * scale;
+  const EdgeChannel secondTry = settings.IOD < 130 ? EdgeChannel::Yellow : EdgeChannel::Red;
+  std::optional<Pupil> pupil = prominentPupil(*images, EdgeChannel::RedOrWhite, eyePoint, settings);
+  if (!pupil) pupil = prominentPupil(*images, secondTry, eyePoint, settings);
+  if (!pupil) return Failure::NoPupil;
+  if (const Failure veto = vetoOf(pupil->facts); veto != Failure::None) return veto;
+
+  for (LXPoint& p : pupil->hull) p = p * (1 / scale) + originOf(eye.rect);
+  repair.pupil = std::move(*pupil);
+  const LXRect inPicture = imageRectWithBitmapRect(eye.rect, repair.imageSize);
+  settings.transform = {1 / scale, 0, 0, 1 / scale, inPicture.x, inPicture.y};
+  settings.height = images->colors.height;
+  settings.edgeFindingChannel = int32_t(secondTry);  // stored repairs name it whether or not it was needed
+  return repair;
+}
+
+}  // namespace VL::RedEye::HullEngine

@@ -1,0 +1,29 @@
+// Which of an eye's threads outlines the pupil: one near the eye's middle that is round and of a pupil's size, and red
+// or at least bright.
+#pragma once
+#include "redeye/hull-engine/failure.h"
+#include "redeye/hull-engine/hull.h"
+#include "redeye/hull-engine/threads.h"
+
+namespace VL::RedEye::HullEngine {
+
+struct EyeFacts {
+  float xPosition = 0;   // from the eye point, as a fraction of the distance between the eyes
+  float hue = 0;         // blue is 0, red 1/3 and green 2/3
+  float saturation = 0;  // chroma over the room that is left to white, so low for dark colours
+  float luminance = 0;   // 0 to 255
+};
+
+struct Pupil {
+  ConvexHull hull;
+  EyeFacts facts;
+};
+
+// The eye point and the hull are in pixels of the images.
+std::optional<Pupil> recognizeThreads(const std::vector<Thread>&, const SearchImages&, LXPoint eyePoint,
+                                      const RepairSettings&);
+
+// Whether the winner has the colour of the white of the eye, or of a reflection, after all.
+Failure vetoOf(const EyeFacts&);
+
+}  // namespace VL::RedEye::HullEngine

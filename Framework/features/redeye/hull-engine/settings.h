@@ -1,0 +1,54 @@
+// What callers may choose of the search, and what a repair remembers of it.
+#pragma once
+#include "Basework/Dictionary.h"
+#include "Lattix/Geometry.h"
+#include "redeye/bitmap/bitmap-rect.h"
+
+namespace VL::RedEye::HullEngine {
+
+// The defaults also stand in for what a stored repair lacks.
+struct RepairSettings {
+  int32_t downsampleType = 1;        // 0 to 3: eyes are searched at 1, 1/2, 1/3 or 1/4 of their size
+  int32_t gradientChannel = 6;       // 0 to 9: the score of redness that the recognition map is made of
+  float minMagnitude = 0.1f;         // the least slope of that map that is an edge
+  float regressionRadius = 2.5f;     // how far the neighbours lie that give an edge point its line
+  float capture = 3.14f;             // how far the next point of a chain may be
+  float alignmentTolerance = 0.72f;  // and how far the two may lie off each other's lines
+  float connectThreshold = 7;        // the widest gap over which threads are joined
+
+  int32_t side = 0;  // 0 for the left eye, 1 for the right
+  float scale = 1;   // that of `downsampleType`
+  float IOD = 100;   // the distance between the eyes, were the face seen from the front
+
+  // These are only stored.
+  float downsampleOversizeX = 1.3f, downsampleOversizeY = 1.8f;
+  int32_t edgeFindingChannel = 6, faceIndex = 0;
+  LXAffineTransform transform;  // from the eye images to the picture
+  int32_t height = 3024;        // of the eye images
+};
+
+// Visits (key, number) of the settings that are options too.
+void forEachOption(auto& settings, auto&& visit) {
+  visit("downsampleType", settings.downsampleType);
+  visit("downsampleOversizeX", settings.downsampleOversizeX);
+  visit("downsampleOversizeY", settings.downsampleOversizeY);
+  visit("gradientChannel", settings.gradientChannel);
+  visit("edgeFindingChannel", settings.edgeFindingChannel);
+  visit("minMagnitude", settings.minMagnitude);
+  visit("regressionRadius", settings.regressionRadius);
+  visit("capture", settings.capture);
+  visit("alignmentTolerance", settings.alignmentTolerance);
+  visit("connectThreshold", settings.connectThreshold);
+}
+
+RepairSettings settingsWithOptions(const BWDictionary& options);
+LXSize imageSizeWithOptions(const BWDictionary& options);  // that of "imageExtent"; zero without it
+
+// Between a picture's rectangles, with y upward, and rows from its top. Origin and size are rounded, each by itself.
+BitmapRect bitmapRectWithImageSubRectangle(const LXRect&, LXSize imageSize);
+LXRect imageRectWithBitmapRect(const BitmapRect&, LXSize imageSize);
+
+// Single precision, in which repairs are stored, tells whole pixels apart up to here.
+inline constexpr double kFarthestPixel = 1 << 24;
+
+}  // namespace VL::RedEye::HullEngine
