@@ -12,6 +12,7 @@ namespace {
 constexpr const VL::ColorKernel* kKernels[] = {&VL::_mesh1, &VL::_mesh2,  &VL::_mesh4,
                                                &VL::_mesh8, &VL::_mesh16, &VL::_mesh32};
 constexpr size_t kLargestBatch = 32;
+constexpr size_t kMostInOneProgram = 128;  // which measures each of its pixels against all of them
 
 // Four numbers each, as the kernels want them. What is no vector is left out.
 std::vector<Ref<VLVector>> segmentsOf(const BWArray& mesh) {
@@ -29,11 +30,14 @@ LXRect extentOfMesh(std::span<const Ref<VLVector>> segments, double halfWidth) {
   return all;
 }
 
-// Each over those before it. In pairs, so that the recipe stays shallow and neighbours keep their small extents.
-Ref<VLImage> stacked(std::span<const Ref<VLImage>> images) {
-  if (images.size() == 1) return images[0];
+// Each over those before it. In pairs, so that the recipe stays shallow and neighbours keep their small extents. When
+// they are kept `apart`, each is computed only within its extent, and no program joins more than eight.
+Ref<VLImage> stacked(std::span<const Ref<VLImage>> images, bool apart, int depth = 0) {
   const size_t half = images.size() / 2;
-  return stacked(images.subspan(half))->imageByCompositingOverImage(stacked(images.first(half)));
+  const auto stack = half ? stacked(images.subspan(half), apart, depth + 1)
+                                ->imageByCompositingOverImage(stacked(images.first(half), apart, depth + 1))
+                          : images[0];
+  return apart && depth > 0 && (!half || depth % 3 == 0) ? stack->_imageByRenderingToIntermediate() : stack;
 }
 
 class VLMeshGenerator final : public VLFilter {
@@ -60,7 +64,7 @@ class VLMeshGenerator final : public VLFilter {
           kernelImage(*kKernels[std::countr_zero(batch.size())], extentOfMesh(batch, halfWidth), arguments));
       left = left.subspan(batch.size());
     }
-    return stacked(batches);
+    return stacked(batches, segments.size() > kMostInOneProgram);
   }
 };
 

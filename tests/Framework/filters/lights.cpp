@@ -20,7 +20,8 @@ void expectLight(const Ref<VLImage>& image, const std::function<vec4(double dx, 
   for (const Renderer renderer : kRenderers) {
     const Picture p = rendered(renderer, image, kRect);
     const auto allowed = [&](int x, int y) {
-      const vec4 a = p.at(x, y), b = expected(x, y);
+      const auto limited = [](float v) { return std::min(v, 32768.f); };
+      const vec4 a = p.at(x, y), c = expected(x, y), b{limited(c.x), limited(c.y), limited(c.z), c.w};
       return near(a.x, b.x) && near(a.y, b.y) && near(a.z, b.z) && near(a.w, b.w) ? a : b;
     };
     EXPECT_EQ(differences(p, allowed, 0).first, "") << nameOf(renderer);
@@ -72,6 +73,16 @@ TEST(Lights, TheStarGlowsAndHasFourArms) {
     const vec4 c = kOrange * float(9 / (away * away)) + all(cross * std::pow(unit(1 - away / 45), 2));
     return withAlpha(c, unit(c.w));
   });
+}
+
+TEST(Lights, StayBrightInABlur) {
+  for (const char* name : {"VLSunbeamsGenerator", "VLStarShineGenerator"}) {
+    const auto light = outputOf(name, {{"inputCenter", VLVector::box(kCenter)}});
+    for (const Renderer renderer : kRenderers) {
+      const float middle = rendered(renderer, light->imageByApplyingGaussianBlurWithSigma(3), {0, 0, 4, 4}).at(0, 0).x;
+      EXPECT_TRUE(middle > 1 && std::isfinite(middle)) << name << " " << nameOf(renderer) << " " << middle;
+    }
+  }
 }
 
 TEST(Lights, TheFlashGrowsToItsRectangleAndFades) {

@@ -104,7 +104,7 @@ TEST(Mesh, DrawsAnyNumberOfLinesInBatches) {
   const struct {
     std::vector<int> batches;
     double width;
-  } cases[] = {{{1}, 1}, {{16, 8, 4, 2, 1}, 3}, {{32, 32, 32, 1}, 1.5}};
+  } cases[] = {{{1}, 1}, {{16, 8, 4, 2, 1}, 3}, {{32, 32, 32, 32, 32, 32, 32, 32, 32, 1}, 1.5}};
   for (const auto& [batches, width] : cases) {
     SCOPED_TRACE(batches.size());
     std::vector<std::vector<Ref<VLVector>>> segments;
