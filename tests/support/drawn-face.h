@@ -1,9 +1,8 @@
 // A face of ellipses at any size, red pupils to paint on it or on any other, and measures of what a repair has left.
 //
-//   DrawnFace face = drawFace(120);
-//   const Coverage pupils = paintRedEyes(face.photo, face.record);
+//   const RedEyedFace face(120);
 //   … repair a copy of face.photo …
-//   EXPECT_LT(redness(repaired, pupils), 0.15 * redness(face.photo, pupils));
+//   EXPECT_LT(face.rednessLeftIn(repaired), 0.15);
 //
 // Lengths are in units of the distance between the eyes; the point (x, y) is the centre of pixel (x, y), y downward.
 #pragma once
@@ -30,12 +29,18 @@ struct Photo {
   size_t index(int x, int y) const { return size_t(y) * size_t(width) + size_t(x); }
   uint8_t* pixel(int x, int y) { return &bytes[4 * index(x, y)]; }
   const uint8_t* pixel(int x, int y) const { return &bytes[4 * index(x, y)]; }
+  Bitmap bitmap() { return constructBitmap(bytes.data(), width, height, 4, 1, rowBytes()); }
   Ref<VLImage> image() const {
     return VLImage::imageWithBitmapData(BWData::withBytes(bytes.data(), bytes.size()), rowBytes(),
                                         {double(width), double(height)}, ::kVLFormatRGBA8,
                                         LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   }
 };
+
+inline Photo blankPhoto(int width, int height) {
+  return {width, height, std::vector<uint8_t>(size_t(width) * size_t(height) * 4)};
+}
+inline LXSize sizeOf(const Photo& photo) { return {double(photo.width), double(photo.height)}; }
 
 struct DrawnFace {
   Photo photo;
@@ -176,6 +181,14 @@ inline double redness(const Photo& photo, const Coverage& coverage) {
   }
   return sum / weight;
 }
+
+struct RedEyedFace : DrawnFace {
+  Coverage pupils;
+
+  explicit RedEyedFace(double iod, const RedPupil& pupil = {}, double roll = 0)
+      : DrawnFace(drawFace(iod, {roll, pupil.diameter})), pupils(paintRedEyes(photo, record, pupil)) {}
+  double rednessLeftIn(const Photo& after) const { return redness(after, pupils) / redness(photo, pupils); }
+};
 
 // How far from the nearer eye a pixel has changed by more than one step.
 inline double reachOfChanges(const Photo& before, const Photo& after, const FaceRecord& face) {

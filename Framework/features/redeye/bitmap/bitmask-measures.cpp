@@ -3,21 +3,6 @@
 #include <cstdlib>
 
 namespace VL::RedEye {
-namespace {
-
-BitmaskInfo infoWithin(const Bitmask& mask, const Bitmap& bitmap, const BitmapRect& r) {
-  const BorderContrast border = bitmaskContrastUsingBoundingRect(mask, bitmap, r);
-  return {.centroid = bitmaskCentroidUsingBoundingRect(mask, r),
-          .area = bitmaskAreaUsingBoundingRect(mask, r),
-          .ovalness = bitmaskOvalnessUsingBoundingRect(mask, r),
-          .contrast = border.mean,
-          .mincontrast = border.least,
-          .nborder = border.pixels,
-          .IR = r,
-          .touchingEdge = touchesEdge(r, mask)};
-}
-
-}  // namespace
 
 BitmapRect bitmaskBoundingBitmapRect(const Bitmask& mask) {
   BitmapRect r{mask.height(), 0, mask.width(), 0};
@@ -100,15 +85,19 @@ BorderContrast bitmaskContrastUsingBoundingRect(const Bitmask& mask, const Bitma
     pixels++;
   });
   if (!pixels) return {};
-  return {float(sum) / float(pixels), float(least), pixels};
+  return {float(sum) / float(pixels), float(least)};
 }
 
 BitmaskInfo getBitmaskInfo(const Bitmask& mask, const Bitmap& bitmap) {
-  return infoWithin(mask, bitmap, bitmaskBoundingBitmapRect(mask));
-}
-
-BitmaskInfo getBitmaskInfoWithSeedPoint(const Bitmask& mask, const Bitmap& bitmap, int32_t x, int32_t y) {
-  return infoWithin(mask, bitmap, bitmaskBoundingBitmapRectWithSeedPoint(mask, x, y));
+  const BitmapRect r = bitmaskBoundingBitmapRect(mask);
+  const BorderContrast border = bitmaskContrastUsingBoundingRect(mask, bitmap, r);
+  return {.centroid = bitmaskCentroidUsingBoundingRect(mask, r),
+          .area = bitmaskAreaUsingBoundingRect(mask, r),
+          .ovalness = bitmaskOvalnessUsingBoundingRect(mask, r),
+          .contrast = border.mean,
+          .mincontrast = border.least,
+          .IR = r,
+          .touchingEdge = touchesEdge(r, mask)};
 }
 
 }  // namespace VL::RedEye

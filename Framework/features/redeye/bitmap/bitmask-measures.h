@@ -27,7 +27,6 @@ std::optional<IPoint> closestSetBitInBitmaskUsingBoundingRect(const Bitmask&, co
 // A bitmap's gradient along the border of the region; all 0 when that has no pixel off the bitmap's edge.
 struct BorderContrast {
   float mean = 0, least = 0;
-  int32_t pixels = 0;
 };
 BorderContrast bitmaskContrastUsingBoundingRect(const Bitmask&, const Bitmap&, const BitmapRect&);
 
@@ -36,13 +35,11 @@ struct BitmaskInfo {
   int32_t area = 0;
   float ovalness = 0;
   float contrast = 0, mincontrast = 0;
-  int32_t nborder = 0;
   BitmapRect IR;
   bool touchingEdge = false;
   // Left to the analysis: the peak within the region, and the level around it.
-  int32_t localmax = 0, localmaxrow = 0, localmaxcol = 0, localfloor = 0;
+  int32_t localmax = 0, localfloor = 0;
 };
 BitmaskInfo getBitmaskInfo(const Bitmask&, const Bitmap&);
-BitmaskInfo getBitmaskInfoWithSeedPoint(const Bitmask&, const Bitmap&, int32_t x, int32_t y);
 
 }  // namespace VL::RedEye

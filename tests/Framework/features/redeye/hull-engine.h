@@ -8,7 +8,6 @@
 namespace VL::RedEye::hulls {
 
 inline Ref<LXColorSpace> displayP3() { return LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3); }
-inline LXSize sizeOf(const Photo& photo) { return {double(photo.width), double(photo.height)}; }
 
 inline Photo rendered(const Ref<VLImage>& image, const LXRect& r, VLFormat format = ::kVLFormatRGBA8,
                       const Ref<LXColorSpace>& space = LXColorSpaceCreateWithName(kLXColorSpaceSRGB)) {
@@ -61,12 +60,5 @@ inline Photo repaired(Photo photo, const Ref<BWArray>& repairs) {
   for (const auto& repair : *repairs) EXPECT_EQ(replay(photo, repair), HullEngine::Failure::None);
   return photo;
 }
-
-struct RedEyedFace : DrawnFace {
-  Coverage pupils;
-  explicit RedEyedFace(double iod, const RedPupil& pupil = {}, double roll = 0)
-      : DrawnFace(drawFace(iod, {roll, pupil.diameter})), pupils(paintRedEyes(photo, record, pupil)) {}
-  double rednessLeftIn(const Photo& after) const { return redness(after, pupils) / redness(photo, pupils); }
-};
 
 }  // namespace VL::RedEye::hulls

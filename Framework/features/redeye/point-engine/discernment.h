@@ -1,0 +1,11 @@
+#pragma once
+#include <array>
+
+#include "redeye/point-engine/candidate.h"
+
+namespace VL::RedEye::PointEngine {
+
+// Which channel's region is the pupil at the point, by their sizes, shapes and overlaps.
+Channel redEyeDiscernment(const std::array<Candidate, 3>& byChannel, IPoint);
+
+}  // namespace VL::RedEye::PointEngine

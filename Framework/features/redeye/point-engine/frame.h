@@ -1,0 +1,31 @@
+// The picture that an engine works on: a caller's pixels, which it only reads, and the repairs that lie over them.
+#pragma once
+#include <vector>
+
+#include "redeye/point-engine/planes.h"
+
+namespace VL::RedEye::PointEngine {
+
+// Where a buffer lies in its picture.
+struct Placement {
+  int32_t fullWidth = 0, fullHeight = 0;
+  BitmapRect subRectangle;
+
+  float diagonal() const { return float(std::hypot(double(fullWidth), double(fullHeight))); }
+};
+
+struct RedEyeFrame {
+  Bitmap pixels;  // R, G, B, A
+  Placement placement;
+  RedEyeImageInfo info;
+  std::vector<RepairRecord> repairs;  // where two overlap, the later one holds
+
+  // False for no repair, and when there is no room for another.
+  bool keep(std::optional<RepairRecord>);
+  // Of an area with even sides inside the pixels, as the repairs have left it.
+  Planes currentPlanes(const BitmapRect& area) const;
+  // Copies the repairs into a bitmap that stands for that area.
+  void applyRepairs(const Bitmap&, const BitmapRect& area) const;
+};
+
+}  // namespace VL::RedEye::PointEngine

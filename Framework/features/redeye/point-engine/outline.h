@@ -1,0 +1,20 @@
+// The rim of a pupil, where its channel falls most steeply.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "redeye/bitmap/bitmap.h"
+#include "redeye/point-engine/geometry.h"
+
+namespace VL::RedEye::PointEngine {
+
+struct Outline {
+  vec2 center;
+  std::vector<float> radii;  // in directions that share the circle evenly, about a pixel apart
+};
+
+// Around the bright region nearest to the channel's middle. Edges within half the radius of a pupil of that many pixels
+// don't count for its size.
+std::optional<Outline> traceOutline(const Bitmap& channel, int32_t pupilArea);
+
+}  // namespace VL::RedEye::PointEngine

@@ -1,0 +1,23 @@
+// The pixels of a pupil, or of its catch-light: a bright region of a channel, found by flooding it from a peak.
+#pragma once
+#include "redeye/point-engine/repair.h"
+
+namespace VL::RedEye::PointEngine {
+
+// It never touches the edge of its channel. The mask has its notches closed; the measures are from before that.
+struct PupilRegion {
+  Bitmask mask;
+  BitmaskInfo info;
+  Flood flood;
+};
+
+// The pupil near a point. With the distance between the eyes, it must have a size that suits that; 0 allows any.
+std::optional<PupilRegion> computeBitmask(const Bitmap& channel, Channel, IPoint, float IOD);
+std::optional<PupilRegion> computeReflectionBitmask(const Bitmap& luma, IPoint);
+// One that was found before.
+std::optional<PupilRegion> recomputeBitmask(const Bitmap& channel, const Flood&);
+
+// Of the regions above a threshold, the one whose centroid is nearest to the middle of the channel: its rectangle.
+std::optional<BitmapRect> closestConnectedComponent(const Bitmap& channel, int32_t threshold);
+
+}  // namespace VL::RedEye::PointEngine

@@ -1,0 +1,23 @@
+// One pupil's repair. It is made on the frame as its repairs have left it, and is the caller's to keep or to drop.
+#pragma once
+#include "redeye/point-engine/frame.h"
+
+namespace VL::RedEye::PointEngine {
+
+// How far around a point the analysis looks: no wider pupil is found.
+inline constexpr int32_t kWorkingRadius = 42;
+
+struct PointRequest {
+  IPoint point;                  // in or near the pupil
+  std::optional<Channel> force;  // where to look; otherwise the channels are compared
+  float IOD = 0;
+  bool align = false;  // give the pupil the shades of `matching`, and not those that suit the skin around it
+  ShadeTemplate matching;
+};
+
+// Finds the pupil and mends it. Nothing when there is none, or no pixel would change.
+std::optional<RepairRecord> redEyeRemovalWithPoint(const RedEyeFrame&, const PointRequest&);
+// The same with the choices of an earlier repair, whose area has even sides and lies within the frame's pixels.
+std::optional<RepairRecord> redEyeRemovalWithData(const RedEyeFrame&, const RepairData&);
+
+}  // namespace VL::RedEye::PointEngine

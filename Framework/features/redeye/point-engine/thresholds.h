@@ -1,0 +1,28 @@
+// Ways to tell how far a region may grow from its seed, as the threshold falls, and still be what is looked for. Each
+// answers the threshold, or nothing.
+#pragma once
+#include <optional>
+
+#include "redeye/bitmap/bitmask-measures.h"
+
+namespace VL::RedEye::PointEngine {
+
+struct Descent {
+  const Bitmap& channel;
+  IPoint seed;
+  int32_t top, low;  // the levels between which to look
+};
+
+// The sharpest and roundest of the regions that have a pupil's size.
+std::optional<int32_t> thresholdBySize(const Descent&, float IOD);
+// The last region before it breaks out into its surroundings.
+std::optional<int32_t> thresholdBeforeBreakout(const Descent&);
+// The sharpest and roundest region of any size.
+std::optional<int32_t> thresholdByShape(const Descent&);
+// Only the very brightest pixels.
+int32_t thresholdOfReflection(const Descent&);
+
+// From 0 up: how much a step between two thresholds looks like a breakout, by growth and by loss of shape and contrast.
+float breakoutScore(const BitmaskInfo& previous, const BitmaskInfo& current);
+
+}  // namespace VL::RedEye::PointEngine

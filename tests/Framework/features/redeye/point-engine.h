@@ -1,0 +1,65 @@
+// The point engine as its callers use it: on a buffer that holds just the rectangle which it asks for.
+#pragma once
+#include <gtest/gtest.h>
+
+#include "redeye/point-engine/engine.h"
+#include "support/drawn-face.h"
+
+namespace VL::RedEye::PointEngine {
+
+// Calls f(engine), and answers the photo with the repairs. Beyond the photo the buffer is clear.
+template <class F>
+Photo withEngine(Photo photo, const LXRect& support, const char* camera, F f) {
+  if (LXRectIsNull(support)) return photo;
+  const int top = photo.height - int(support.y + support.height);
+  const BitmapRect area =
+      makeBitmapRect(int(support.x), top, int(support.x + support.width), top + int(support.height));
+  const Bitmap whole = photo.bitmap();
+  const BitmapRect shared = intersectBitmapRects(area, whole.bounds());
+  Photo buffer = blankPhoto(area.width(), area.height());
+  const Bitmap inBuffer = constructSliceBitmap(buffer.bitmap(), relativeBitmapRect(shared, area));
+  EXPECT_TRUE(copySliceOfBitmapToBitmap(whole, inBuffer, shared));
+  VLRedEyeRepair engine(buffer.bytes.data(), support, sizeOf(photo), buffer.rowBytes(), camera);
+  f(engine);
+  engine.repairExternalBuffer();
+  copyBitmapToSliceOfBitmap(inBuffer, whole, shared);
+  return photo;
+}
+
+struct Repaired {
+  Photo photo;
+  Ref<BWArray> repairs = make<BWArray>();
+
+  Ref<BWDictionary> operator[](size_t i) const { return as<BWDictionary>((*repairs)[i]); }
+  size_t count() const { return repairs->count(); }
+};
+
+inline Repaired search(const Photo& photo, const FaceArray& faces, const char* camera = "") {
+  Repaired found;
+  found.photo = withEngine(photo, VLRedEyeRepair::supportRectangleWithFaceArray(faces, sizeOf(photo)), camera,
+                           [&](VLRedEyeRepair& engine) {
+                             engine.autoRepairWithFaceArray(faces);
+                             found.repairs = engine.repairArray();
+                           });
+  return found;
+}
+
+inline Repaired replay(const Photo& photo, const Ref<BWArray>& dictionaries) {
+  Repaired made{photo};
+  for (const Ref<BWObject>& dictionary : *dictionaries) {
+    made.photo = withEngine(made.photo, VLRedEyeRepair::supportRectangleWithRepair(dictionary, sizeOf(photo)), "",
+                            [&](VLRedEyeRepair& engine) {
+                              engine.executeRepair(dictionary);
+                              const Ref<BWArray> repairs = engine.repairArray();
+                              for (const Ref<BWObject>& r : *repairs) made.repairs->push_back(r);
+                            });
+  }
+  return made;
+}
+
+// All that a client gives who only marks the eyes.
+inline FaceArray eyesOf(const DrawnFace& face) {
+  return {{.leftEye = {face.record.leftEye.center}, .rightEye = {face.record.rightEye.center}}};
+}
+
+}  // namespace VL::RedEye::PointEngine
