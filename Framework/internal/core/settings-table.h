@@ -13,6 +13,7 @@
   X(Bool, VL_AUTOTEST_ROI, false, "self-test of region-of-interest callbacks when warp kernels are applied") \
   X(Double, VL_BIN_ARCHIVE_SERIALIZATION_DELAY, 10.0, "milliseconds before harvested binary archives are written") \
   X(Int, VL_BIN_ARCHIVE_SERIALIZATION_METHOD, 2, "how harvested binary archives are written") \
+  X(EnvText, VL_DAVADIROVA_PATH, nullptr, "bundle whose classes render portraits of version 4 and up") \
   X(EnvInt, VL_DEBUG_AUTOCROP, 0, "debugging output of automatic cropping") \
   X(Int, VL_DEBUG_CONTEXT_COLOR, 0, "tint a context's output with a backend-dependent colour matrix (1 or 2 choose the form)") \
   X(Bool, VL_DISABLE_CRUFT_COMPATABILITY, false, "turn off the compatibility rewrites of known faulty client kernels") \
@@ -21,7 +22,9 @@
   X(Bool, VL_DISABLE_MERGING, false, "append a no-op node behind every image's render node, so that images' nodes are not merged into one program") \
   X(Bool, VL_DISABLE_MERGING_POST_GENERAL, false, "no merging of nodes after general kernels in program graphs") \
   X(Bool, VL_DISABLE_MERGING_PRE_GENERAL, false, "no merging of nodes before general kernels in program graphs") \
+  X(EnvInt, VL_DISABLE_PORTRAIT_QUARN, 0, "the portrait blur takes no kernel from its libraries") \
   X(Int, VL_DISABLE_REDEYE_SEARCH, 0, "turn off the search step of red-eye repair") \
+  X(EnvInt, VL_DISABLE_SEGMENTATION_FUSION, 0, "blur maps of version 2 are not corrected with the person matte") \
   X(Int, VL_DISABLE_WORKAROUND, 0, "turn off a workaround in the OpenGL backend's sRGB-texture check") \
   X(EnvInt, VL_ENABLE_CL_CPU, 1, "allow the OpenCL CPU device") \
   X(Bool, VL_ENABLE_CRUFT_OVERRIDE, true, "allow the overrides of the kernel compatibility rewrites") \
@@ -29,6 +32,7 @@
   X(Bool, VL_ENABLE_FUNCTION_STITCHING, true, "GPU function stitching") \
   X(Bool, VL_ENABLE_HALF_KERNELS, true, "half-float variants of precompiled and stitchable GPU kernels") \
   X(Bool, VL_ENABLE_KERNEL_CACHE, true, "cache of compiled programs") \
+  X(EnvInt, VL_ENABLE_NEW_PORTRAIT, 1, "portraits of versions 2 and 3 are blurred with rings of samples") \
   X(Bool, VL_ENABLE_QKB, true, "use of the GPU image-kernel bank by filters") \
   X(Bool, VL_ENABLE_QUARN_BLIT, true, "GPU blits when surface nodes supply regions") \
   X(Bool, VL_ENABLE_QUARN_CAPTURE, false, "GPU frame capture around context lock and unlock") \
@@ -77,15 +81,19 @@
   X(Int, VL_MAX_PROGRAM_INPUT_TEXTURES, 32, "most input textures of one GPU program") \
   X(Int, VL_MAX_TEXTURE_SIZE, INT32_MAX, "upper bound of the texture size the backends report") \
   X(Bool, VL_NAME_SURFACES, true, "descriptive names on created surfaces") \
+  X(EnvInt, VL_NATIVE_FOCAL_PLANE, 0, "the focal plane comes from the lens model, without a processor") \
   X(Bool, VL_NO_CM, false, "turn colour management off") \
   X(Bool, VL_NO_RENDER, false, "skip every draw or dispatch") \
   X(Bool, VL_OUTPUT_SRGB_TEXTURES, true, "sRGB-encoded output textures where supported") \
   X(Bool, VL_PLEXA_INTERMEDIATES, true, "shared-surface-backed intermediates in the OpenGL and OpenCL backends") \
   X(Int, VL_PLEXA_WRAPPING, 1, "wrap client memory in shared surfaces; callers pass their own flag too") \
   X(Bool, VL_PREVENT_HARVEST_DUPLICATE_ENTRIES, false, "no duplicate entries in harvested binary archives") \
+  X(EnvInt, VL_QUARN_SDOF, 0, "the older disparity filters work with compute functions") \
   X(Bool, VL_RECYCLE_OPENGL_TEXTURES, true, "recycling of OpenGL intermediate textures") \
   X(Bool, VL_RECYCLE_QUARN_TEXTURES, true, "recycling of GPU intermediate textures") \
   X(ULong, VL_RENDER_MB_LIMIT, 0, "memory budget of a render in megabytes") \
+  X(EnvInt, VL_SAVE_IMAGES, 0, "write the stages of the depth effect to files") \
+  X(EnvInt, VL_SDOF_LUT, 0, "the ring renderer reads its samples' places from tables") \
   X(EnvInt, VL_SHOULD_INLINE, 0, "leave it to the driver which functions of generated programs are inlined") \
   X(Bool, VL_SKIP_PREWARMING_SDOF_RENDERING, false, "skip prewarming of the depth-blur effect") \
   X(ULong, VL_SURFACE_CACHE_CAPACITY, UINT64_MAX, "capacity of the surface cache") \

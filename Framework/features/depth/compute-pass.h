@@ -1,0 +1,50 @@
+// Calls of the compute functions in the .qrn files:
+//
+//   ComputePass pass(output->quarnCommandBuffer(), error);
+//   pass.function("smooth").textures({from, to}).bytes(radius, 0).cover(to);
+//   pass.function("sum").textures({to}).buffer(sums, 0).groups({1, 1}, {256, 1});
+//   return pass.end();
+#pragma once
+#include <initializer_list>
+#include <string_view>
+
+#include "Basework/Error.h"
+#include "Quarn/Quarn.h"
+
+// Made once for each name and set of constants, for any thread. Nil, with an error, when it can't be made.
+Ref<QRNComputePipelineState> computePipeline(std::string_view name, const Ref<QRNFunctionConstantValues>& = nullptr,
+                                             Ref<BWError>* = nullptr);
+
+// For functions to read and write: plain, or an array of so many slices. Nil when there is no memory for it.
+Ref<QRNTexture> scratchTexture(uint32_t pixelFormat, uint64_t width, uint64_t height, uint64_t slices = 0);
+
+// Bindings last until they are changed. After a function that can't be had nothing more is dispatched.
+class ComputePass {
+ public:
+  explicit ComputePass(const Ref<QRNCommandBuffer>&, Ref<BWError>* = nullptr);
+  ComputePass(const ComputePass&) = delete;
+  ~ComputePass() { end(); }
+
+  ComputePass& function(std::string_view name, const Ref<QRNFunctionConstantValues>& = nullptr);
+  ComputePass& textures(std::initializer_list<Ref<QRNTexture>>);  // from index 0 on; nil unbinds
+  ComputePass& buffer(const Ref<QRNBuffer>&, uint64_t index, uint64_t offset = 0);
+  template <class T>
+  ComputePass& bytes(const T& value, uint64_t index) {
+    encoder_->setBytes(&value, sizeof value, index);
+    return *this;
+  }
+  QRNComputeCommandEncoder& encoder() { return *encoder_; }  // for samplers and threadgroup memory
+
+  // One thread for each point of the grid, or each pixel of the texture, and none beyond.
+  ComputePass& cover(QRNSize grid);
+  ComputePass& cover(const Ref<QRNTexture>& texture) { return cover({texture->width(), texture->height()}); }
+  ComputePass& groups(QRNSize count, QRNSize threadsPerGroup);
+  ComputePass& groups(const Ref<QRNBuffer>& counts, uint64_t offset, QRNSize threadsPerGroup);
+
+  bool end();  // whether all of it was encoded
+
+ private:
+  Ref<QRNComputeCommandEncoder> encoder_;
+  Ref<BWError>* const error_;
+  bool sound_;
+};

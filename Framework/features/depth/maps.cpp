@@ -1,0 +1,32 @@
+#include "depth/maps.h"
+
+#include <algorithm>
+
+#include "core/settings.h"
+
+const Ref<LXColorSpace>& linearP3ColorSpace() {
+  static const auto& space = *new Ref<LXColorSpace>(LXColorSpaceCreateWithName(kLXColorSpaceLinearDisplayP3));
+  return space;
+}
+
+Ref<VLImage> resizedTo(const Ref<VLImage>& image, LXSize size) {
+  const LXRect from = image->extent(), to{0, 0, size.width, size.height};
+  if (LXRectIsEmpty(from) || LXRectIsInfinite(from) || LXRectEqualToRect(from, to)) return image;
+  const double sx = to.width / from.width, sy = to.height / from.height;
+  return image->imageByClampingToExtent()
+      ->imageByApplyingTransform({sx, 0, 0, sy, -from.x * sx, -from.y * sy})
+      ->imageByCroppingToRect(to);
+}
+
+Ref<VLImage> unlessPlaceholder(const Ref<VLImage>& image) {
+  return image->extent().width > 1 && image->extent().height > 1 ? image : nullptr;
+}
+
+LXSize shiftmapSize(LXSize image, LXSize shiftmap, LXSize capture) {
+  const double height = std::max(std::min(std::max(image.height, capture.height) / 2, image.height), shiftmap.height);
+  return {height * image.width / image.height, height};
+}
+
+bool useQuarnImage(const Ref<BWDictionary>& contextInfo) {
+  return VL_QUARN_SDOF() && contextInfo->valueForKey("kContextInfoIsQuarn")->boolValue();
+}

@@ -1,0 +1,27 @@
+// The pictures that the depth filters hand to one another. All start at (0, 0), and their sizes differ: each stands for
+// the whole photo.
+//
+// - A disparity or shift map has 1 / metres in red.
+// - A matte has in red how much of a pixel is the person, or the hair.
+// - A blur map has in red the square root of the blur radius as a fraction of the largest: 0 is in focus, and 1 is the
+//   tuning's "maxBlur" times the picture's width. Its other channels mean nothing. While a photo is blurred it carries
+//   that root in its alpha, and its colours are not multiplied with it.
+#pragma once
+#include "Velorin/VLImage.h"
+
+// The effect blurs in this space.
+const Ref<LXColorSpace>& linearP3ColorSpace();
+
+// The picture stretched bilinearly over (0, 0, size), with solid edges. One that is there already, or has no finite
+// extent, comes back as it is.
+Ref<VLImage> resizedTo(const Ref<VLImage>&, LXSize);
+inline LXSize sizeOf(const Ref<VLImage>& image) { return {image->extent().width, image->extent().height}; }
+
+// Files hold a single pixel in place of a matte that they don't have: nil for what isn't wider and taller than that.
+Ref<VLImage> unlessPlaceholder(const Ref<VLImage>&);
+
+// The size at which a shift map is refined: half that of the capture, but within the map's own and the image's.
+LXSize shiftmapSize(LXSize image, LXSize shiftmap, LXSize capture);
+
+// Whether the older disparity filters use their compute functions in the context that the dictionary describes.
+bool useQuarnImage(const Ref<BWDictionary>& contextInfo);

@@ -1,0 +1,37 @@
+#include "depth/stage-dumps.h"
+
+#include "Codexa/ImageDestination.h"
+#include "Velorin/VLContext.h"
+#include "Velorin/VLContextOptions.h"
+#include "core/log.h"
+
+namespace {
+
+const Ref<VLContext>& dumpContext() {
+  static const auto& context = *new Ref<VLContext>(
+      VLContext::contextWithOptions({{kVLContextUseQuarnRenderer, VL_QUARN_SDOF() != 0},
+                                     {kVLContextName, "VLDisparityRefinement-saveImageWithKeywords"},
+                                     {kVLContextWorkingFormat, kVLFormatRGBAh}}));
+  return context;
+}
+
+}  // namespace
+
+void saveImage(const Ref<VLImage>& image, std::string_view path, bool grey) {
+  if (!VL_SAVE_IMAGES()) return;
+  if (!image) return vl_logger_general().log(BWLog::Error, "Can't save nil image");
+  if (LXRectIsInfinite(image->extent())) return vl_logger_general().log(BWLog::Error, "infinite rect can't save image");
+
+  Ref<LXColorSpace> space = image->colorSpace();
+  if (!space || LXColorSpaceGetModel(space) == (grey ? kLXColorSpaceModelRGB : kLXColorSpaceModelMonochrome))
+    space = LXColorSpaceCreateWithName(grey ? kLXColorSpaceLinearGray : kLXColorSpaceLinearSRGB);
+  const auto pixels = dumpContext()->createLXImage(image, image->extent(), grey ? kVLFormatLf : kVLFormatRGBAh, space);
+  const auto file = LXImageDestinationCreate(kLXImageTypeTIFF);
+  if (!pixels || !file) return;
+  constexpr int kLZW = 5;
+  LXImageDestinationAddImage(
+      file, pixels,
+      {{kLXImageDestinationLossyCompressionQuality, 1.0},
+       {kLXImagePropertyTIFFDictionary, BWDictionary::of({{kLXImagePropertyTIFFCompression, kLZW}})}});
+  if (const auto bytes = LXImageDestinationFinalize(file)) bytes->writeToFile(std::string(path));
+}

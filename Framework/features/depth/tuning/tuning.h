@@ -1,0 +1,40 @@
+// A tuning holds the numbers that a portrait is rendered with: a dictionary of groups, each from key to number, and a
+// "Version". What it lacks comes from built-in tables, and what those lack is 0. A number that isn't finite counts as
+// missing. Tunings come from files, so counts are read with `countOf`.
+#pragma once
+#include <string_view>
+
+#include "Basework/Dictionary.h"
+
+// The built-in table alone. "RenderingV3" falls back on "Rendering".
+float SDOFParameterValue(std::string_view group, std::string_view key);
+
+// Each reads the group of its name. The tuning may be nil.
+float SDOFBlurmapSmoothingParameterValue(std::string_view key, const Ref<BWDictionary>& tuning);
+float SDOFBlurMapRefinementValue(std::string_view key, const Ref<BWDictionary>& tuning);
+float SDOFDisparityRefinementParameterValue(std::string_view key, const Ref<BWDictionary>& tuning);
+float SDOFDisparitySmoothingParameterValue(std::string_view key, const Ref<BWDictionary>& tuning);
+float SDOFFusionValue(std::string_view key, const Ref<BWDictionary>& tuning);
+float SDOFHighlightRecoveryValue(std::string_view key, const Ref<BWDictionary>& tuning);
+float SDOFRenderingValue(std::string_view key, const Ref<BWDictionary>& tuning);  // version 2 has a table of its own
+float SDOFFaceMaskValue(std::string_view key, const Ref<BWDictionary>& tuning);   // "faces.<key>" of "Rendering"
+float SDOFSimpleLensModelValue(std::string_view key, const Ref<BWDictionary>& tuning);  // "SLM"
+
+// What the tuning itself says; nil where it is silent.
+Ref<BWObject> statedValue(const Ref<BWDictionary>& tuning, std::string_view group, std::string_view key);
+
+// Which chain of filters renders; 1 when the tuning doesn't say.
+int renderingVersion(const Ref<BWDictionary>& tuning);
+
+// How much more the aperture blurs than the tuning's "defaultSimulatedAperture"; 1 unless both are above 0.
+double apertureScaling(const Ref<BWDictionary>& tuning, float aperture);
+
+// A copy of a tuning of version 2 or 3 that has every value of its version: the standard one where it was silent. Other
+// tunings come back as they are. completedTuning({{"Version", 3}}) is the standard tuning.
+Ref<BWDictionary> completedTuning(const Ref<BWDictionary>& tuning);
+
+// The most that a tuning or a calibration can ask for.
+inline constexpr int kMostRings = 32, kMostSmoothingPasses = 32, kMostRadius = 64, kMostRounds = 256,
+                     kMostSamples = 256, kMostReferenceSize = 16384;
+// The whole part, from 0 to `most`.
+inline int countOf(double value, int most) { return value >= most ? most : value > 0 ? static_cast<int>(value) : 0; }
