@@ -79,12 +79,15 @@ void ProcessorImage::print_for_graph_core(FILE* f) const {
 static Ref<Node> input_node(Ref<Node> node, PixelFormat f, Context& context) {
   const Node* below = node.get();
   while (below->type() == Type::NoopNode) below = below->child(0);
+  const bool cropped = below->type() == Type::CropNode && ProcessorNode::from(below->child(0));
+  if (cropped) below = below->child(0);  // the crop goes where it isn't read beyond
+  bool needsProgram = is_image_type(below->type());
   if (ProcessorNode::from(below)) {
-    const PixelFormat o = node->output_format();
-    if ((f == kVLFormatNil) != (o == kVLFormatNil) || (f == o && f != kVLFormatNil)) return node;
+    const PixelFormat o = below->output_format();
+    needsProgram = (f == kVLFormatNil) == (o == kVLFormatNil) && (f != o || f == kVLFormatNil);
+    if (!needsProgram && !cropped) return node;
   }
-  if (ProcessorNode::from(below) || is_image_type(below->type()))
-    node = SampleModeNode::append_to_tree(std::move(node), SampleMode::Point);
+  if (needsProgram) node = SampleModeNode::append_to_tree(std::move(node), SampleMode::Point);
   return append_input_format(std::move(node), f, context);
 }
 
@@ -100,8 +103,9 @@ Ref<Node> ProcessorImage::render_graph_core(Context& context, const ImageToNodeM
     inputs.push_back(i == 0 && p.reading.stored ? input : input_node(input, p.inputFormat(i), context));
   }
   Ref<Node> node = ProcessorNode::append_to_tree(std::move(inputs), std::move(p), extent_, context.workingFormat);
-  // A client's code fills whatever it is asked for. Planes of numbers have no clear pixel to end in.
-  const bool picture = !processor_.readsSources && format_has_alpha(node->output_format());
+  // A client's code fills whatever it is asked for, and a whole extent is stored without a margin. Planes of numbers have
+  // no clear pixel to end in.
+  const bool picture = (!processor_.readsSources || !processor_.allowsPartialOutputRegion) && format_has_alpha(node->output_format());
   node = append_output_format(std::move(node), processor_.outputFormat, context);
   const LXRect shown = LXRectIntegral(extent_);
   if (!picture || LXRectContainsRect(shown, union_roi(regions))) return node;

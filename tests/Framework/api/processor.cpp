@@ -51,6 +51,37 @@ TEST(Processor, ReadsAndWritesPictures) {
   EXPECT_EQ(Shift::shared().applyWithExtent({}, {image}), VLImage::emptyImage());
 }
 
+TEST(Processor, ThatMakesItsWholeExtentIsAskedForNothingElse) {
+  constexpr LXRect kExtent{0, 0, 6, 4};
+  const auto color = [](int x, int y) { return vec4{float(x) / 8, float(y) / 4, 0, 1}; };
+  const auto made = VL::testPicture()->imageWithExtent(
+      kExtent, "whole", 1, kVLFormatRGBAf, kVLFormatRGBAf, {{kVLImageProcessorAllowPartialOutputRegion, false}},
+      nullptr, [=](const Ref<VLImageProcessorInput>&, const Ref<VLImageProcessorOutput>& output) {
+        ASSERT_EQ(output->region(), kExtent);
+        for (int y = 0; y < 4; y++)
+          for (int x = 0; x < 6; x++)
+            reinterpret_cast<vec4*>(static_cast<char*>(output->baseAddress()) + (3 - y) * output->bytesPerRow())[x] =
+                color(x, y);
+      });
+  using Reader = Ref<VLImage> (*)(const Ref<VLImage>&);
+  const Reader readers[] = {
+      [](const Ref<VLImage>& i) { return i->imageByCompositingOverImage(VLImage::grayImage()); },
+      [](const Ref<VLImage>& i) { return i->imageByApplyingTransform({1, 0, 0, 1, 0.5, 0.25}); },
+      [](const Ref<VLImage>& i) { return i->imageByApplyingFilter("VLMedianFilter"); },
+      [](const Ref<VLImage>& i) { return i->imageByApplyingGaussianBlurWithSigma(1); },
+      [](const Ref<VLImage>& i) { return i->imageByInsertingIntermediate(true); },
+      [](const Ref<VLImage>& i) {
+        return VL::testPicture()->imageByApplyingFilter("VLColorMap", {{"inputGradientImage", i}});
+      },
+  };
+  for (const Reader& read : readers) {
+    SCOPED_TRACE(&read - readers);
+    constexpr LXRect kAround{-3, -3, 12, 10};
+    const VL::Picture plain = VL::rendered(read(VL::picture(6, 4, color)), kAround);
+    VL::expectPicture(read(made), kAround, [&](int x, int y) { return plain.at(x, y); });
+  }
+}
+
 TEST(Processor, RefusesFormatsThatItCannotHave) {
   Ref<BWError> error;
   EXPECT_FALSE(

@@ -4,6 +4,7 @@
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/leaf-node.h"
+#include "graph/nodes/processor-node.h"
 #include "graph/nodes/sample-mode-node.h"
 #include "render/main-program.h"
 
@@ -130,6 +131,13 @@ bool ProgramNode::reads_between_pixels(const Input& in) const {
 
 // Regions.
 
+// A processor that makes its whole extent at once is asked for nothing else, however it is read.
+static bool has_no_margin(const Node* node) {
+  const auto* program = object_cast<ProgramNode>(node);
+  const auto* processor = program ? ProcessorNode::from(program->root()) : nullptr;
+  return processor && !processor->allows_partial_output() && !LXRectIsInfinite(processor->extent());
+}
+
 // The conversion of a source has no more pixels than the source.
 void ProgramNode::add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect& rect, const parentROI& parent) {
   const bool ofSource = root_->type() == Type::ConvertNode && is_image_type(root_->child(0)->type());
@@ -156,6 +164,11 @@ LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i,
     node = node->child(child);
   }
   const LXRect extent = in->node->extent_unclamped();
+  if (has_no_margin(in->node.get())) {
+    for (LXRect& r : rects)
+      if (!LXRectIsEmpty(r)) r = LXRectIntegral(LXRectInset(in->node->extent(), 0.001, 0.001));
+    return rects;
+  }
   if (wholeExtent && !LXRectIsInfinite(extent)) {
     const LXRect whole = LXRectIntegral(LXRectInset(extent, -1 + 0.001, -1 + 0.001));
     if (root_->type() != Type::ProcessorNode) return {whole};
