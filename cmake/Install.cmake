@@ -13,6 +13,7 @@ get_property(modules GLOBAL PROPERTY VELORIN_MODULES)
 get_property(files GLOBAL PROPERTY VELORIN_PRODUCT_FILES)
 install(TARGETS ${modules} DESTINATION ${own_folder})
 install(FILES ${files} DESTINATION ${own_folder})
+install(DIRECTORY ${looks_folder} DESTINATION ${own_folder})
 
 # The compiler stands beside its module, and a link leads there from where programs are looked for.
 install(TARGETS quarnc EXPORT Velorin DESTINATION ${own_folder})

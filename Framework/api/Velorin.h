@@ -51,5 +51,6 @@
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/VLSampler.h"
+#include "Velorin/VLToneMapHeadroom.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/VLWarpKernel.h"

@@ -33,6 +33,12 @@ Region scaledBy(double sx, double sy) {
   };
 }
 
+Ref<VLImage> atOrigin(const Ref<VLImage>& image) {
+  const LXRect e = image->extent();
+  if (LXRectIsEmpty(e) || LXRectIsInfinite(e)) return image;
+  return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-e.x, -e.y));
+}
+
 Ref<VLImage> onStraightColor(const Ref<VLImage>& image, const VL::ColorKernel& kernel, Arguments others) {
   if (!image) return nullptr;
   const auto straight = image->imageByUnpremultiplyingAlpha();

@@ -3,7 +3,7 @@
 //
 //   class VLCheckerboardGenerator final : public VLFilter { VL_FILTER(…) VL_INPUT(…) … output() override { … } };
 //
-// Everything here answers no image for no image.
+// Everything here but orEmpty answers no image for no image.
 #pragma once
 #include <algorithm>
 
@@ -32,6 +32,9 @@ inline Region grownBy(double d) { return grownBy(d, d); }
 Region scaledBy(double sx, double sy);  // about the origin, in whole pixels: (2, 2) for a kernel that halves its image
 inline Region scaledBy(double s) { return scaledBy(s, s); }
 
+// The image moved so that its extent begins at the origin; one without a corner stays.
+Ref<VLImage> atOrigin(const Ref<VLImage>&);
+
 // A colour kernel on colours that are not multiplied with alpha, over the whole image, which is its first argument.
 Ref<VLImage> onStraightColor(const Ref<VLImage>&, const VL::ColorKernel&, Arguments others = {});
 // What `f` makes of the image when the colours are those of the space; of the image as it is without a space.
@@ -51,6 +54,7 @@ Ref<VLImage> meanOver(const Ref<VLImage>&, const LXRect& extent);
 // The image, or in contexts that have the device's kernel bank what `f` makes, which is faster and looks the same.
 Ref<VLImage> withBankForm(const Ref<VLImage>&, const std::function<Ref<VLImage>()>& f);
 
+inline Ref<VLImage> orEmpty(const Ref<VLImage>& image) { return image ? image : VLImage::emptyImage(); }
 template <class... N>
 Ref<VLVector> vec(N... numbers) {
   return VLVector::vectorWithValues({static_cast<double>(numbers)...});

@@ -31,14 +31,31 @@ bool readSpace(const char* filter, const Ref<BWObject>& input, Ref<LXColorSpace>
 double unitOf(double pixels) { return VL::host().desktop ? 1 : 1 / pixels; }
 
 template <size_t N>
-Ref<BWDictionary> defaultData(const char* key, const float (&values)[N]) {
+Ref<BWDictionary> defaultData(const float (&values)[N]) {
   const auto data = BWData::withBytesNoCopy(values, sizeof values);
-  return BWDictionary::of({{key, BWDictionary::of({{kVLAttributeDefault, data}, {kVLAttributeIdentity, data}})}});
+  return BWDictionary::of({{kVLAttributeDefault, data}, {kVLAttributeIdentity, data}});
 }
 
 constexpr float kIdentityCube[] = {0, 0, 0, 1, 1, 0, 0, 1, 0, 1, 0, 1, 1, 1, 0, 1,
                                    0, 0, 1, 1, 1, 0, 1, 1, 0, 1, 1, 1, 1, 1, 1, 1};
 constexpr int kLargestCube = 128;
+
+struct CubeInput {
+  const char* key;
+  const BWData* data;
+};
+// Each holds red, green, blue and alpha as bytes or as floats, red fastest.
+bool areCubes(int n, std::initializer_list<CubeInput> cubes) {
+  if (n < 2 || n > kLargestCube)
+    return refused("VLColorCube inputCubeDimension must be from 2 through %d.", kLargestCube);
+  for (const auto& [key, data] : cubes)
+    if (!data) return refused("VLColorCube %s must be of type BWData.", key);
+  const size_t values = size_t(n) * n * n * 4;
+  for (const auto& [key, data] : cubes)
+    if (data->length() != values && data->length() != values * sizeof(float))
+      return refused("VLColorCube %s is not of the expected length.", key);
+  return true;
+}
 
 class VLColorCube : public VLFilter {
   VL_FILTER(VLColorCube, VLFilter, "5", "10.4",
@@ -51,20 +68,17 @@ class VLColorCube : public VLFilter {
   VL_INPUT(BWNumber, inputExtrapolate, .type = Boolean, .def = false, .min = false, .max = true,
            .about = "Whether the table goes on beyond 0 and 1.");
 
-  Ref<BWDictionary> customAttributes() const override { return defaultData("inputCubeData", kIdentityCube); }
+  Ref<BWDictionary> customAttributes() const override {
+    return BWDictionary::of({{"inputCubeData", defaultData(kIdentityCube)}});
+  }
   Ref<VLImage> output() override { return inputImage && readCube() ? mapped(inputImage) : nullptr; }
 
-  // Red, green, blue and alpha as bytes or as floats, red fastest.
   bool readCube() {
     const int n = inputCubeDimension->intValue();
-    if (n < 2 || n > kLargestCube)
-      return refused("VLColorCube inputCubeDimension must be from 2 through %d.", kLargestCube);
-    if (!inputCubeData) return refused("VLColorCube inputCubeData must be of type BWData.");
-    const size_t values = size_t(n) * n * n * 4, length = inputCubeData->length();
-    if (length != values && length != values * sizeof(float))
-      return refused("VLColorCube inputCubeData is not of the expected length.");
+    if (!areCubes(n, {{"inputCubeData", inputCubeData.get()}})) return false;
     if (cube_ && from_ == inputCubeData.get()) return true;
 
+    const size_t values = size_t(n) * n * n * 4, length = inputCubeData->length();
     uint8_t* to;
     const auto data = BWData::withLength(values, &to);
     if (!data) return false;
@@ -116,6 +130,42 @@ class VLColorCubeWithColorSpace final : public VLColorCube {
   }
 };
 
+class VLColorCubesMixedWithMask final : public VLFilter {
+  VL_FILTER(VLColorCubesMixedWithMask, VLFilter, "11", "10.13",
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
+            "Looks colours up in one cube where a mask is black, and in another where it is white.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLImage, inputMaskImage, .about = "Its green is the share of the second cube.");
+  VL_INPUT(BWNumber, inputCubeDimension, .type = Count, .def = 2, .min = 2, .max = 128, .identity = 2,
+           .about = "The number of entries along each edge of both cubes.");
+  VL_INPUT(BWData, inputCube0Data, .about = "The first cube: RGBA as bytes or floats, red varying fastest.");
+  VL_INPUT(BWData, inputCube1Data, .about = "The second cube, laid out like the first.");
+  VL_INPUT(LXColorSpace, inputColorSpace, .about = "The RGB space of the cubes; none for the working space.");
+  VL_INPUT(BWNumber, inputExtrapolate, .type = Boolean, .def = false, .min = false, .max = true,
+           .about = "Whether colours outside of the cubes go on beyond them, rather than stop at their faces.");
+
+  Ref<BWDictionary> customAttributes() const override {
+    const auto identity = defaultData(kIdentityCube);
+    return BWDictionary::of({{"inputCube0Data", identity}, {"inputCube1Data", identity}});
+  }
+  Ref<VLImage> through(const Ref<BWData>& cube) const {
+    return inputImage->imageByApplyingFilter("VLColorCubeWithColorSpace", {{"inputCubeDimension", inputCubeDimension},
+                                                                           {"inputCubeData", cube},
+                                                                           {"inputColorSpace", inputColorSpace},
+                                                                           {"inputExtrapolate", inputExtrapolate}});
+  }
+  Ref<VLImage> output() override {
+    if (!inputImage || !areCubes(inputCubeDimension->intValue(),
+                                 {{"inputCube0Data", inputCube0Data.get()}, {"inputCube1Data", inputCube1Data.get()}}))
+      return nullptr;
+    const auto first = through(inputCube0Data);
+    if (!first) return nullptr;
+    return through(inputCube1Data)
+        ->imageByApplyingFilter("VLBlendWithMask",
+                                {{"inputBackgroundImage", first}, {"inputMaskImage", inputMaskImage}});
+  }
+};
+
 constexpr float kIdentityCurves[] = {0, 0, 0, 0.5, 0.5, 0.5, 1, 1, 1};
 
 class VLColorCurves final : public VLFilter {
@@ -127,7 +177,9 @@ class VLColorCurves final : public VLFilter {
   VL_INPUT(VLVector, inputCurvesDomain, .def = {0, 1}, .about = "The values at which the curves begin and end.");
   VL_INPUT(LXColorSpace, inputColorSpace);
 
-  Ref<BWDictionary> customAttributes() const override { return defaultData("inputCurvesData", kIdentityCurves); }
+  Ref<BWDictionary> customAttributes() const override {
+    return BWDictionary::of({{"inputCurvesData", defaultData(kIdentityCurves)}});
+  }
   // Triples of floats: the values of the three curves at even steps over the domain.
   bool checkInputs() const {
     constexpr size_t kEntry = 3 * sizeof(float);

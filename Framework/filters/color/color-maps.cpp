@@ -3,6 +3,7 @@
 
 #include "core/log.h"
 #include "filters/color/color-maps.vlkl.h"
+#include "filters/color/false-color-maps.h"
 #include "filters/filter-kit.h"
 
 namespace {
@@ -26,8 +27,34 @@ class VLColorMap final : public VLFilter {
                              "-[VLColorMap outputImage]");
       return nullptr;
     }
-    return kernelImage(VL::_colorMap, inputImage->extent(), wholeSecond(gradient),
-                       {inputImage, inputGradientImage, gradient.width - 1});
+    return kernelImage(VL::_colorMap, inputImage->extent(), wholeSecond({0, 0, gradient.width, gradient.height}),
+                       {inputImage, atOrigin(inputGradientImage), gradient.width - 1});
+  }
+};
+
+class VLSingleChannelColorMap final : public VLFilter {
+  VL_FILTER(VLSingleChannelColorMap, VLFilter, "14", "11.0",
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn, TavrinPrivate},
+            "Shows the values of one channel in false colours.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputChannelIndex, .type = Integer, .def = 0, .min = 0, .max = 3,
+           .about = "0 for red, 1 for green, 2 for blue, 3 for alpha.");
+  VL_INPUT(BWNumber, inputShouldNormalize, .type = Boolean, .def = true,
+           .about = "Whether the least and the greatest value of the image get the two ends of the map.");
+  VL_INPUT(BWNumber, inputColorMapIndex, .type = Integer, .def = 0, .min = 0, .max = 1,
+           .about = "0 runs from blue through green to yellow, 1 through the rainbow from blue to red.");
+
+  Ref<VLImage> output() override {
+    if (!inputImage) return VLImage::emptyImage();
+    const LXRect extent = inputImage->extent();
+    auto channel =
+        kernelImage(VL::_vlExtractChannel, extent, {inputImage, std::clamp(inputChannelIndex->intValue(), 0, 3)});
+    if (inputShouldNormalize->boolValue())
+      channel = channel->imageByApplyingFilter("VLAreaMinMaxRedNormalize",
+                                               {{kVLInputExtentKey, VLVector::vectorWithLXRect(extent)}});
+    if (!channel) return nullptr;
+    const auto map = falseColorMap(inputColorMapIndex->intValue() > 0 ? FalseColors::Jet : FalseColors::Parula);
+    return kernelImage(VL::_vlSingleChannelColorMap, channel->extent(), wholeSecond(map->extent()), {channel, map});
   }
 };
 
@@ -68,10 +95,12 @@ class VLPalettize final : public VLFilter {
       return perceptual ? image->imageByApplyingFilter("VLLinearToSRGBToneCurve") : image;
     };
     const double count = std::floor(p.width);
+    // The alpha of a palette of clusters is the share of each, and no part of its colour.
+    const LXRect row{0, 0, count, 1};
+    const auto palette = atOrigin(inputPaletteImage)->imageBySettingAlphaOneInExtent(row);
     const Ref<VLImage> result =
-        kernelImage(VL::_palettize, LXRectInfinite, wholeSecond({0, 0, count, 1}),
-                    {encoded(inputImage)->imageByUnpremultiplyingAlpha(),
-                     encoded(inputPaletteImage->imageByApplyingTransform({1, 0, 0, 1, -p.x, -p.y})), count})
+        kernelImage(VL::_palettize, LXRectInfinite, wholeSecond(row),
+                    {encoded(inputImage)->imageByUnpremultiplyingAlpha(), encoded(palette), count})
             ->imageByCroppingToRect(inputImage->extent())
             ->imageByPremultiplyingAlpha();
     return perceptual ? result->imageByApplyingFilter("VLSRGBToneCurveToLinear") : result;

@@ -55,6 +55,33 @@ class VLColorThreshold final : public VLFilter {
   }
 };
 
+class VLColorThresholdOtsu final : public VLFilter {
+  VL_FILTER(VLColorThresholdOtsu, VLFilter, "14", "11.0",
+            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn},
+            "Makes each colour component 0 or 1, at the threshold that parts the image's values best.")
+  VL_INPUT(VLImage, inputImage);
+
+  static constexpr int kBins = 256;
+  static constexpr float kLongestSide = 1024;  // of the copy whose pixels are counted
+
+  static Ref<VLImage> histogramOf(const Ref<VLImage>& image) {
+    const LXRect e = image->extent();
+    const double s = std::min(kLongestSide / float(std::max(e.width, e.height)), 1.0f);
+    const LXAffineTransform scale = LXAffineTransformMakeScale(s, s);
+    const LXRect region = LXRectIntegral(LXRectInset(LXRectApplyAffineTransform(e, scale), 0.001, 0.001));
+    return image->imageByClampingToExtent()->imageByApplyingTransform(scale)->imageByApplyingFilter(
+        "VLAreaHistogram", {{kVLInputExtentKey, VLVector::vectorWithLXRect(region)}, {"inputCount", kBins}});
+  }
+  Ref<VLImage> output() override {
+    const LXRect extent = inputImage->extent();
+    if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return VLImage::emptyImage();
+    const Region allBins = [](int, const LXRect&) { return LXRect{0, 0, kBins, 1}; };
+    const auto thresholds =
+        kernelImage(VL::_otsu, {0, 0, 1, 1}, allBins, {histogramOf(inputImage->imageByUnpremultiplyingAlpha()), kBins});
+    return onStraightColor(inputImage, VL::_otsuThresh, {thresholds->imageByClampingToExtent()});
+  }
+};
+
 class VLColorPosterize final : public VLFilter {
   VL_FILTER(VLColorPosterize, VLFilter, "6", "10.4",
             {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},

@@ -34,15 +34,17 @@ class VLColorPolynomial : public VLFilter {
   }
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
-    const VLVector &r = *inputRedCoefficients, &g = *inputGreenCoefficients, &b = *inputBlueCoefficients,
-                   &a = *inputAlphaCoefficients;
-    const Ref<VLImage> straight = inputImage->imageByUnpremultiplyingAlpha();
+    const VLVector& alpha = *inputAlphaCoefficients;
+    Arguments arguments{inputImage->imageByUnpremultiplyingAlpha()};
+    for (size_t power = 0; power < 4; ++power)
+      arguments.push_back(vec(coefficient(*inputRedCoefficients, power), coefficient(*inputGreenCoefficients, power),
+                              coefficient(*inputBlueCoefficients, power), coefficient(alpha, power)));
     // Alpha that comes from nothing is everywhere.
-    return kernelImage(changesNothing(a) ? kernelRGB() : kernel(), a.X() == 0 ? inputImage->extent() : LXRectInfinite,
-                       {straight, vec(r.X(), g.X(), b.X(), a.X()), vec(r.Y(), g.Y(), b.Y(), a.Y()),
-                        vec(r.Z(), g.Z(), b.Z(), a.Z()), vec(r.W(), g.W(), b.W(), a.W())})
+    return kernelImage(changesNothing(alpha) ? kernelRGB() : kernel(),
+                       alpha.X() == 0 ? inputImage->extent() : LXRectInfinite, arguments)
         ->imageByPremultiplyingAlpha();
   }
+  virtual double coefficient(const VLVector& v, size_t power) const { return v.valueAtIndex(power); }
   virtual const VL::ColorKernel& kernel() const { return VL::_colorPolynomial; }
   virtual const VL::ColorKernel& kernelRGB() const { return VL::_colorPolynomialRGB; }
 };
@@ -64,6 +66,11 @@ class VLColorPolynomialInverse final : public VLColorPolynomial {
     vl_logger_filter().log(BWLog::Error, "%{public}@: input coefficients are not inverable.",
                            BWString::box(isa().name));
     return VLImage::emptyImage();
+  }
+  // The kernel divides by the highest coefficient that isn't 0.
+  double coefficient(const VLVector& v, size_t power) const override {
+    const double c = v.valueAtIndex(power);
+    return isNone(c) ? 0 : c;
   }
   const VL::ColorKernel& kernel() const override { return VL::_colorPolynomialInverse; }
   const VL::ColorKernel& kernelRGB() const override { return VL::_colorPolynomialInverseRGB; }

@@ -8,7 +8,6 @@
 namespace {
 
 bool hasPixels(const Ref<VLImage>& image) { return !LXRectIsEmpty(image->extent()); }
-Ref<VLImage> orEmpty(const Ref<VLImage>& image) { return image ? image : VLImage::emptyImage(); }
 
 class VLMix final : public VLFilter {
   VL_FILTER(VLMix, VLFilter, "12", "10.14", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn},

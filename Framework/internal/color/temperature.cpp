@@ -26,6 +26,12 @@ constexpr Isotherm kIsotherms[] = {
 constexpr int kLast = std::size(kIsotherms) - 1;
 constexpr double kTintScale = -3000;
 
+Isotherm isotherm(int i, VL::Isotherms table) {
+  Isotherm line = kIsotherms[i];
+  if (table == VL::Isotherms::AsPrinted && line.mired == 325) line.u = 0.24702;
+  return line;
+}
+
 struct Direction {
   double u, v;
 };
@@ -52,24 +58,24 @@ LXMatrix3 genericToXYZ() {
 
 }  // namespace
 
-void VL_TempTint_to_xy(double* x, double* y, double temperature, double tint) {
-  const double mired = 1e6 / temperature;
+LXChromaticity VL::tempTint_to_xy(TempTint white, Isotherms table) {
+  const double mired = 1e6 / white.temperature;
   int i = 1;
   while (i < kLast && !(kIsotherms[i].mired > mired)) i++;
-  const Isotherm &a = kIsotherms[i - 1], &b = kIsotherms[i];
-  const double f = (b.mired - mired) / (b.mired - a.mired), offset = tint / kTintScale;
+  const Isotherm a = isotherm(i - 1, table), b = isotherm(i, table);
+  const double f = (b.mired - mired) / (b.mired - a.mired), offset = white.tint / kTintScale;
   const Direction d = directionBetween(i, f);
   const double u = mix(a.u, b.u, f) + d.u * offset, v = mix(a.v, b.v, f) + d.v * offset;
-  *x = 1.5 * u / (u - 4 * v + 2);
-  *y = v / (u - 4 * v + 2);
+  return {1.5 * u / (u - 4 * v + 2), v / (u - 4 * v + 2)};
 }
 
-void VL_xy_to_TempTint(double* temperature, double* tint, double x, double y) {
+VL::TempTint VL::xy_to_tempTint(LXChromaticity white, Isotherms table) {
+  const auto [x, y] = white;
   const double u = 2 * x / (1.5 - x + 6 * y), v = 3 * y / (1.5 - x + 6 * y);
   double before = 0, distance = 0;
   int i = 1;
   for (;; i++) {
-    const Isotherm& line = kIsotherms[i];
+    const Isotherm line = isotherm(i, table);
     const Direction d = unit(1, line.slope);
     distance = (v - line.v) * d.u - (u - line.u) * d.v;
     if (distance <= 0 || i == kLast) break;
@@ -77,10 +83,21 @@ void VL_xy_to_TempTint(double* temperature, double* tint, double x, double y) {
   }
   distance = std::min(distance, 0.0);
   const double f = i == 1 ? 0 : -distance / (before - distance);
-  const Isotherm &a = kIsotherms[i - 1], &b = kIsotherms[i];
-  *temperature = 1e6 / mix(a.mired, b.mired, f);
+  const Isotherm a = isotherm(i - 1, table), b = isotherm(i, table);
   const Direction d = directionBetween(i, f);
-  *tint = ((u - mix(a.u, b.u, f)) * d.u + (v - mix(a.v, b.v, f)) * d.v) * kTintScale;
+  return {1e6 / mix(a.mired, b.mired, f), ((u - mix(a.u, b.u, f)) * d.u + (v - mix(a.v, b.v, f)) * d.v) * kTintScale};
+}
+
+void VL_TempTint_to_xy(double* x, double* y, double temperature, double tint) {
+  const LXChromaticity white = VL::tempTint_to_xy({temperature, tint}, VL::Isotherms::Corrected);
+  *x = white.x;
+  *y = white.y;
+}
+
+void VL_xy_to_TempTint(double* temperature, double* tint, double x, double y) {
+  const VL::TempTint white = VL::xy_to_tempTint({x, y}, VL::Isotherms::Corrected);
+  *temperature = white.temperature;
+  *tint = white.tint;
 }
 
 void VL_GenericRGBLinear_to_TempTint(float r, float g, float b, double* temperature, double* tint) {

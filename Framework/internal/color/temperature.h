@@ -11,6 +11,15 @@ BW_EXPORT void VL_GenericRGBLinear_to_TempTint(float r, float g, float b, double
 
 namespace VL {
 
+struct TempTint {
+  double temperature, tint;
+};
+// The table of lines of equal temperature was printed with one wrong digit, at 3077 K. The functions above have it
+// corrected; adjustments that photos have stored were made with the printed one.
+enum class Isotherms { Corrected, AsPrinted };
+LXChromaticity tempTint_to_xy(TempTint, Isotherms);
+TempTint xy_to_tempTint(LXChromaticity, Isotherms);
+
 // The white balance in linear generic RGB that makes the colour of that white neutral. Identity when there is none.
 LXMatrix3 tempTint_to_matrix(double temperature, double tint);
 

@@ -43,6 +43,11 @@ TEST(ColorFilters, ComputeTheirFormulas) {
         {"inputGreenCoefficients", VLVector::vectorWithX(0, 0, 1, 0)},
         {"inputBlueCoefficients", VLVector::vectorWithX(0, 0, 0, 1)}},
        [](vec4 c) { return vec4{c.x / 2, std::sqrt(c.y), std::cbrt(c.z), c.w}; }},
+      // Coefficients that count as missing are not divided by.
+      {"VLColorPolynomialInverse",
+       {{"inputRedCoefficients", VLVector::vectorWithX(0, 1, 1, 0.000001)},
+        {"inputGreenCoefficients", VLVector::vectorWithX(0, 1, 0.000001, 0)}},
+       [](vec4 c) { return vec4{std::sqrt(0.25f + c.x) - 0.5f, c.y, c.z, c.w}; }},
       {"VLColorCrossPolynomial",
        {{"inputRedCoefficients", VLVector::vectorWithValues({0, 0.5, 0, 0, 0, 0, 0.25, 0, 0, 0.125})}},
        [](vec4 c) { return vec4{c.y / 2 + c.x * c.y / 4 + 0.125f, c.y, c.z, c.w}; }},
@@ -80,7 +85,8 @@ TEST(ColorFilters, ComputeTheirFormulas) {
        [](vec4 c) { return vec4{c.x / 2, c.y, c.z / 4, c.w}; }},
       {"VLColorMap",
        {{"inputGradientImage",
-         picture(101, 1, [](int x, int) { return vec4{float(x) / 100, 0, 1 - float(x) / 100, 1}; })}},
+         picture(101, 1, [](int x, int) { return vec4{float(x) / 100, 0, 1 - float(x) / 100, 1}; })
+             ->imageByApplyingTransform({1, 0, 0, 1, 100, 7})}},
        [=](vec4 c) { return vec4{gray(c), 0, 1 - gray(c), c.w}; }},
       {"VLPalettize",
        {{"inputPaletteImage",

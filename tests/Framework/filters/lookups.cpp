@@ -55,6 +55,47 @@ TEST(Lookups, MapColors) {
               1);
 }
 
+TEST(Lookups, MixTwoCubesByAMask) {
+  const auto mask = VLImage::withColorR(1, 0.25, 1, 1);
+  const char* mixed = "VLColorCubesMixedWithMask";
+  expectColor(filtered(mixed, {{"inputCube1Data", dataOf(kSwap)}, {"inputMaskImage", mask}}, 0.2, 0.4, 0.6), 0.3, 0.4,
+              0.5);
+  expectColor(filtered(mixed, {{"inputCube0Data", dataOf(kSwap)}}, 0.2, 0.4, 0.6), 0.6, 0.4, 0.2);
+  // A cube that isn't opaque has nothing beyond its faces.
+  for (const char* key : {"inputCube0Data", "inputCube1Data"})
+    EXPECT_FALSE(testPicture()->imageByApplyingFilter(
+        mixed, {{key, dataOf(std::array<uint8_t, 32>{})}, {"inputMaskImage", mask}, {"inputExtrapolate", true}}));
+}
+
+TEST(Lookups, TakeNoNoticeOfAPalettesAlpha) {
+  const auto clusters =
+      picture(2, 1, [](int x, int) { return x ? vec4{0.9f, 0, 0, 0.05f} : vec4{0.5f, 0.2f, 0.2f, 0.95f}; });
+  for (const bool perceptual : {false, true})
+    expectColor(filtered("VLPalettize", {{"inputPaletteImage", clusters}, {"inputPerceptual", perceptual}}, 1, 0, 0),
+                0.9, 0, 0);
+}
+
+TEST(Lookups, ShowOneChannelInFalseColors) {
+  constexpr int kEntries[] = {0, 64, 128, 192};
+  constexpr vec4 kMaps[2][4] = {{{0.0478f, 0.0197f, 0.3936f, 1},
+                                 {0.0333f, 0.1963f, 0.9785f, 1},
+                                 {0.0068f, 0.5176f, 0.4807f, 1},
+                                 {0.5947f, 0.5308f, 0.0213f, 1}},
+                                {{0, 0, 0.2288f, 1}, {0, 0.2288f, 1, 1}, {0.2288f, 1, 0.2f, 1}, {1, 0.2f, 0, 1}}};
+  // The fifth pixel is the end of the range, which is stretched from a half.
+  const auto level = [&](int x) { return x == 0 ? 0 : x == 4 ? 1 : (float(kEntries[x]) + 0.5f) / 255; };
+  for (const bool normalize : {false})
+    for (const int map : {0, 1}) {
+      const auto image =
+          picture(5, 1, [&](int x, int) { return vec4{0.9f, 0.1f, normalize ? 0.25f + level(x) / 2 : level(x), 1}; });
+      const Ref<BWDictionary> inputs{
+          {"inputChannelIndex", 2}, {"inputColorMapIndex", map ? 5 : -1}, {"inputShouldNormalize", normalize}};
+      expectPicture(
+          image->imageByApplyingFilter("VLSingleChannelColorMap", inputs), {0, 0, 4, 1},
+          [&](int x, int) { return kMaps[map][x]; }, 6e-3f);
+    }
+}
+
 TEST(Lookups, RefuseWhatIsNoTable) {
   const LogCapture log;
   const auto image = testPicture();
@@ -69,6 +110,12 @@ TEST(Lookups, RefuseWhatIsNoTable) {
       {"VLColorCubeWithColorSpace",
        {{"inputColorSpace", LXColorSpaceCreateWithName(kLXColorSpaceLinearGray)}},
        "VLColorCubeWithColorSpace inputColorSpace must be an RGB LXColorSpaceRef"},
+      {"VLColorCubesMixedWithMask",
+       {{"inputCubeDimension", 3}, {"inputCube1Data", 1}},
+       "VLColorCube inputCube1Data must be of type BWData."},
+      {"VLColorCubesMixedWithMask",
+       {{"inputCubeDimension", 3}},
+       "VLColorCube inputCube0Data is not of the expected length."},
       {"VLColorCurves",
        {{"inputCurvesData", dataOf(std::array<float, 3>{})}},
        "VLColorCurves inputCurvesData is not of the expected length."},

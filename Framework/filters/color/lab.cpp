@@ -1,0 +1,51 @@
+// Colours as L*a*b*, and how far two images are apart in it.
+#include "filters/color/lab.vlkl.h"
+#include "filters/filter-kit.h"
+
+namespace {
+
+class VLConvertRGBtoLab final : public VLFilter {
+  VL_FILTER(VLConvertRGBtoLab, VLFilter, "16", "13.0",
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
+            "Puts the L*, a* and b* of each colour into red, green and blue.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputNormalize, .type = Boolean, .def = false, .min = false, .max = true,
+           .about = "Whether L* up to 100, and a* and b* from -64 to 64, are given as 0 to 1.");
+
+  Ref<VLImage> output() override {
+    const auto lab = inputImage->imageByConvertingWorkingSpaceToLab();
+    return lab && inputNormalize->boolValue() ? kernelImage(VL::_LAB_normalize, lab->extent(), {lab}) : lab;
+  }
+};
+
+class VLConvertLabToRGB final : public VLFilter {
+  VL_FILTER(VLConvertLabToRGB, VLFilter, "16", "13.0",
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
+            "Makes colours of an image that holds L*, a* and b* in red, green and blue.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputNormalize, .type = Boolean, .def = false, .min = false, .max = true,
+           .about = "Whether 0 to 1 stands for L* up to 100, and for a* and b* from -64 to 64.");
+
+  Ref<VLImage> output() override {
+    Ref<VLImage> lab = inputImage;
+    if (lab && inputNormalize->boolValue()) lab = kernelImage(VL::_LAB_denormalize, lab->extent(), {lab});
+    return lab->imageByConvertingLabToWorkingSpace();
+  }
+};
+
+class VLLabDeltaE final : public VLFilter {
+  VL_FILTER(VLLabDeltaE, VLFilter, "11", "10.13",
+            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn},
+            "Measures at each pixel how different two images look; 1 is barely visible, 100 black against white.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLImage, inputImage2, .about = "The image to compare with.");
+
+  Ref<VLImage> output() override {
+    if (!inputImage && !inputImage2) return VLImage::emptyImage();
+    const auto first = orEmpty(inputImage), second = orEmpty(inputImage2);
+    return kernelImage(VL::_LabDeltaE, LXRectUnion(first->extent(), second->extent()), {first, second})
+        ->imageByTaggingWithColorSpace(nullptr);
+  }
+};
+
+}  // namespace

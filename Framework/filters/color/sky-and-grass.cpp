@@ -1,0 +1,27 @@
+// The two colours of a landscape that people remember as stronger than they were.
+#include <cmath>
+
+#include "filters/color/sky-and-grass.vlkl.h"
+#include "filters/filter-kit.h"
+
+namespace {
+
+class VLSkyAndGrassAdjust final : public VLFilter {
+  VL_FILTER(VLSkyAndGrassAdjust, VLFilter,
+            .categories = {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn, TavrinPrivate},
+            .about = "Adjusts the colours of sky and of foliage, and leaves the others.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputSkyAmount, .type = Scalar, .def = 0, .min = -1, .max = 1, .sliderMin = -1, .sliderMax = 1,
+           .identity = 0, .about = "Above 0 makes the sky lighter, below 0 deeper.");
+  VL_INPUT(BWNumber, inputGrassAmount, .type = Scalar, .def = 1, .min = 0, .max = 4, .sliderMin = 0, .sliderMax = 4,
+           .identity = 1, .about = "How many times as colourful foliage becomes.");
+
+  Ref<VLImage> output() override {
+    const double sky = within(inputSkyAmount->doubleValue(), -1, 1),
+                 grass = within(inputGrassAmount->doubleValue(), 0, 4);
+    if (std::fabs(sky) < 0.05 && grass > 0.95 && grass < 1.05) return inputImage;
+    return onStraightColor(inputImage, VL::_grassAndSkyAdjust, {vec(grass, sky)});
+  }
+};
+
+}  // namespace

@@ -1,0 +1,74 @@
+// Colours as they would be under another light.
+#include <cmath>
+
+#include "color/temperature.h"
+#include "filters/filter-kit.h"
+
+namespace {
+
+constexpr VL::Isotherms kIsotherms = VL::Isotherms::AsPrinted;
+constexpr VL::TempTint kDaylight{6500, 0};
+// Relative to D50.
+constexpr LXMatrix3 kRGBToXYZ{0.454268000096,  0.353315983545,  0.156616657256,  0.241898723141, 0.673651872693,
+                              0.0844486715997, 0.0148907508064, 0.0906232385085, 0.71938610743};
+
+// Zeros where there is none.
+LXMatrix3 inverseOf(const LXMatrix3& m) {
+  LXMatrix3 inverse{};
+  LXMatrix3Invert(m, inverse);
+  return inverse;
+}
+// Bradford's, in XYZ.
+LXMatrix3 adaptation(const LXTriple& from, const LXTriple& to) {
+  return LXMatrix3Multiply(inverseOf(LXAdaptationToD50(to)), LXAdaptationToD50(from));
+}
+
+// A neutral is a chromaticity, or a temperature and a tint; anything else is daylight.
+LXChromaticity get_input_xy(const VLVector& neutral) {
+  const double x = neutral.X(), y = neutral.Y();
+  if (x > 0 && x < 1 && y > 0 && y < 1) return {x, y};
+  return VL::tempTint_to_xy(x >= 2000 && x <= 500000 ? VL::TempTint{x, y} : kDaylight, kIsotherms);
+}
+
+// The light that gives white this colour, whose components have a gamma of 2. Grays are daylight.
+VL::TempTint lightOf(const VLVector& rgb) {
+  const LXTriple daylight = LXChromaticityToXYZ(VL::tempTint_to_xy(kDaylight, kIsotherms));
+  const LXMatrix3 toXYZ = LXMatrix3Multiply(adaptation(LXMatrix3Apply(kRGBToXYZ, {1, 1, 1}), daylight), kRGBToXYZ);
+  const auto [x, y, z] = LXMatrix3Apply(toXYZ, {rgb.X() * rgb.X(), rgb.Y() * rgb.Y(), rgb.Z() * rgb.Z()});
+  const double sum = x + y + z;
+  return VL::xy_to_tempTint(sum < 1e-20 ? LXChromaticity{0, 0} : LXChromaticity{x / sum, y / sum}, kIsotherms);
+}
+
+class VLTemperatureAndTint final : public VLFilter {
+  VL_FILTER(VLTemperatureAndTint, VLFilter, "5", "10.7",
+            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn},
+            "Changes the white balance of an image from one light to another.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputNeutral, .type = Offset, .def = {6500, 0}, .identity = {6500, 0},
+           .about = "The white that the image has: kelvin and tint, a chromaticity, or red, green and blue.");
+  VL_INPUT(VLVector, inputTargetNeutral, .type = Offset, .def = {6500, 0}, .identity = {6500, 0},
+           .about = "What that white is to become: kelvin and tint, or a chromaticity.");
+
+  void setValue(Any value, std::string_view key) override {
+    if (const auto rgb = as<VLVector>(value); key == "inputNeutral" && rgb->count() == 3) {
+      const VL::TempTint light = lightOf(*rgb);
+      value = vec(light.temperature, light.tint);
+    }
+    VLFilter::setValue(std::move(value), key);
+  }
+
+  Ref<VLImage> output() override {
+    const LXChromaticity from = get_input_xy(*inputNeutral), to = get_input_xy(*inputTargetNeutral);
+    if (std::fabs(from.x - to.x) <= 0.0005 && std::fabs(from.y - to.y) <= 0.0005) return inputImage;
+    if (!isWhite(from) || !isWhite(to)) return inputImage;
+    const LXMatrix3 inXYZ = adaptation(LXChromaticityToXYZ(from), LXChromaticityToXYZ(to));
+    const LXMatrix3 m = LXMatrix3Multiply(inverseOf(kRGBToXYZ), LXMatrix3Multiply(inXYZ, kRGBToXYZ));
+    return inputImage->imageByApplyingFilter("VLColorMatrix", {{"inputRVector", vec(m[0], m[1], m[2])},
+                                                               {"inputGVector", vec(m[3], m[4], m[5])},
+                                                               {"inputBVector", vec(m[6], m[7], m[8])}});
+  }
+  // A light without luminance can't be adapted to, nor from.
+  static bool isWhite(const LXChromaticity& c) { return std::isfinite(c.x) && c.y >= 1e-20; }
+};
+
+}  // namespace

@@ -1,0 +1,182 @@
+// Filters that know something of light and of the eye: white balance, Lab, headroom, thresholds, local contrast.
+#include <array>
+
+#include "Lattix/Matrix3.h"
+#include "Velorin/VLToneMapHeadroom.h"
+#include "Velorin/VLVector.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+vec4 opaque(const LXTriple& c) { return {float(c[0]), float(c[1]), float(c[2]), 1}; }
+Ref<VLImage> flat(vec4 color) {
+  return picture(8, 8, [=](int, int) { return color; });
+}
+void expectFlat(const Ref<VLImage>& image, vec4 color, float tolerance = 2e-3f) {
+  expectPicture(image, {0, 0, 8, 8}, [=](int, int) { return color; }, tolerance);
+}
+
+TEST(ColorScience, GivesKnownColors) {
+  // Computed step by step in doubles.
+  const struct {
+    const char* filter;
+    Ref<BWDictionary> inputs;
+    LXTriple color, answer;
+  } cases[] = {
+      {"VLConvertRGBtoLab", {{"inputNormalize", true}}, {1, 1, 1}, {1, 0.5, 0.5}},
+      {"VLConvertRGBtoLab", {{"inputNormalize", true}}, {1, 0, 0}, {0.5429, 1.1316, 1.0461}},
+      {"VLConvertLabToRGB", {{"inputNormalize", true}}, {0.5429, 1.1316, 1.0461}, {1, 0, 0}},
+      {"VLConvertLabToRGB", nullptr, {50, 0, 0}, {0.1842, 0.1842, 0.1842}},
+      {"VLToneMapHeadroom", {{"inputSourceHeadroom", 4}}, {0.5, 0.25, 0.1}, {0.309, 0.1545, 0.0618}},
+      {"VLToneMapHeadroom", {{"inputSourceHeadroom", 4}}, {5, 2.5, 1}, {1, 0.5, 0.2}},
+      {"VLToneMapHeadroom", {{"inputSourceHeadroom", 2}, {"inputTargetHeadroom", 3}}, {4, 2, 1}, {2, 1, 0.5}},
+      {"VLToneMapHeadroom", {{"inputTargetHeadroom", 3}}, {6, 2, 1}, {3, 1, 0.5}},
+      {"VLSkyAndGrassAdjust",
+       {{"inputGrassAmount", 2}, {"inputSkyAmount", 0}},
+       {0.06, 0.1, 0.03},
+       {0.0880, 0.1018, 0.0124}},
+      {"VLSkyAndGrassAdjust",
+       {{"inputGrassAmount", 0}, {"inputSkyAmount", 0}},
+       {0.06, 0.1, 0.03},
+       {0.0712, 0.0762, 0.0666}},
+      {"VLSkyAndGrassAdjust",
+       {{"inputGrassAmount", 1}, {"inputSkyAmount", -0.8}},
+       {0.2, 0.35, 0.7},
+       {0.0313, 0.1693, 0.6534}},
+      {"VLSkyAndGrassAdjust",
+       {{"inputGrassAmount", 1}, {"inputSkyAmount", 0.5}},
+       {0.2, 0.35, 0.7},
+       {0.1007, 0.3426, 1.0902}},
+      {"VLSkyAndGrassAdjust",
+       {{"inputGrassAmount", 2}, {"inputSkyAmount", 0}},
+       {0.4, 0.05, 0.05},
+       {0.4004, 0.0500, 0.0499}},
+      {"VLLocalContrast", {{"inputStrength", 2}}, {0.1, 0.6, 0.05}, {0.1074, 0.6921, 0.0510}},
+      {"VLLocalContrast", {{"inputStrength", -1}}, {1.2, 0.1, -0.1}, {1.2215, 0.1293, -0.0966}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(bwFormat("row %d, %s", int(&c - cases), c.filter));
+    expectFlat(flat(opaque(c.color))->imageByApplyingFilter(c.filter, c.inputs), opaque(c.answer));
+  }
+}
+
+TEST(TemperatureAndTint, AdaptsAsBradfordDoes) {
+  constexpr LXMatrix3 kToXYZ{0.454268, 0.353316, 0.156617, 0.241899, 0.673652, 0.084449, 0.014891, 0.090623, 0.719386};
+  constexpr LXMatrix3 kD65ToD50{1.0478112,  0.0228866,  -0.0501270, 0.0295424, 0.9904844,
+                                -0.0170491, -0.0092345, 0.0150436,  0.7521316};
+  LXMatrix3 toRGB;
+  ASSERT_TRUE(LXMatrix3Invert(kToXYZ, toRGB));
+  const LXMatrix3 m = LXMatrix3Multiply(toRGB, LXMatrix3Multiply(kD65ToD50, kToXYZ));
+  const Ref<BWDictionary> daylights[] = {
+      {{"inputNeutral", VLVector::vectorWithX(0.312727, 0.329023)},
+       {"inputTargetNeutral", VLVector::vectorWithX(0.345669, 0.358496)}},
+      {{"inputNeutral", VLVector::vectorWithX(6504, 9.8)}, {"inputTargetNeutral", VLVector::vectorWithX(5002, 9.6)}}};
+  for (const auto& whites : daylights)
+    expectPicture(testPicture()->imageByApplyingFilter("VLTemperatureAndTint", whites), {0, 0, 64, 48},
+                  [&](int x, int y) {
+                    const vec4 c = testColor(x, y), out = opaque(LXMatrix3Apply(m, {c.x, c.y, c.z}));
+                    return vec4{out.x, out.y, out.z, c.w};
+                  });
+
+  const auto image = testPicture();
+  for (const LXPoint p : {LXPoint{6500, 0.05}, {1000, 0}, {0.3, 1e-30}, {5000, NAN}})
+    EXPECT_EQ(image->imageByApplyingFilter("VLTemperatureAndTint", {{"inputNeutral", VLVector::vectorWithX(p.x, p.y)}}),
+              image);
+}
+
+TEST(TemperatureAndTint, StoresTheLightOfAColor) {
+  const auto stored = [](const Ref<VLVector>& neutral) {
+    return as<VLVector>(
+        VLFilter::filterWithName("VLTemperatureAndTint", {{"inputNeutral", neutral}})->valueForKey("inputNeutral"));
+  };
+  const auto gray = stored(VLVector::vectorWithX(0.5, 0.5, 0.5)), warm = stored(VLVector::vectorWithX(1, 0.8, 0.6));
+  EXPECT_EQ(gray->count(), 2u);
+  EXPECT_NEAR(gray->X(), 6500, 2);
+  EXPECT_NEAR(warm->X(), 3816, 1);
+  EXPECT_NEAR(warm->Y(), -9.6, 0.1);
+  EXPECT_EQ(stored(VLVector::vectorWithX(1, 0.8, 0.6, 1))->count(), 4u);
+}
+
+TEST(LabDeltaE, MeasuresWhatShowsMost) {
+  const struct {
+    vec4 a, b;
+    float difference;
+  } cases[] = {
+      {{0.3f, 0.5f, 0.1f, 1}, {0.3f, 0.5f, 0.1f, 1}, 0},
+      {{0, 0, 0, 1}, {1, 1, 1, 1}, 100},
+      {{0, 0, 0, 1}, {0, 0, 0, 0}, 100},     // only over white
+      {{1, 1, 1, 1}, {0, 0, 0, 0}, 100},     // only over black
+      {{1, 0, 0, 1}, {0, 1, 0, 1}, 69.17f},  // (54.29, 80.85, 69.90) and (87.82, -79.23, 80.99)
+  };
+  for (const auto& c : cases) {
+    const float d = c.difference;
+    expectFlat(flat(c.a)->imageByApplyingFilter("VLLabDeltaE", {{"inputImage2", flat(c.b)}}), {d, d, d, d}, 0.1f);
+  }
+  EXPECT_EQ(testPicture()->imageByApplyingFilter("VLLabDeltaE")->extent(), (LXRect{0, 0, 64, 48}));
+}
+
+TEST(ToneMapHeadroom, RisesSmoothlyToTheTarget) {
+  // With 3 and 2 the middle control point lies halfway, where the curve's formula has no answer of its own.
+  for (const auto [source, target] : {std::array{4.0, 1.0}, {8.0, 2.5}, {3.0, 2.0}}) {
+    SCOPED_TRACE(source);
+    const auto level = [&](int x) { return float(source * x / 100); };
+    const auto filter = VLFilter::filterWithName(
+        "VLToneMapHeadroom",
+        {{"inputImage", picture(110, 1, [&](int x, int) { return vec4{level(x), level(x), level(x), 1} * 0.5f; })},
+         {"inputSourceHeadroom", source},
+         {"inputTargetHeadroom", target}});
+    const auto mapped = [&](int x) {
+      return VLToneMapHeadroomOutputValue(filter, as<BWNumber>(Any(level(x))))->floatValue();
+    };
+    for (int x = 1; x < 109; ++x) {
+      EXPECT_GE(mapped(x) + 1e-3, mapped(x - 1)) << x;
+      EXPECT_NEAR(mapped(x), (mapped(x - 1) + mapped(x + 1)) / 2, 5e-3) << "no knee at " << x;
+    }
+    EXPECT_NEAR(mapped(100), target, 1e-3);
+    expectPicture(filter->outputImage(), {0, 0, 110, 1},
+                  [&](int x, int) { return vec4{mapped(x), mapped(x), mapped(x), 1} * 0.5f; });
+    EXPECT_EQ(filter->outputImage()->contentHeadroom(), target);
+  }
+  const auto image = testPicture();
+  EXPECT_EQ(image->imageByApplyingFilter("VLToneMapHeadroom", {{"inputTargetHeadroom", 0}}), image);
+}
+
+TEST(ThresholdOtsu, PartsEachChannelByItself) {
+  // Two tones with some spread in red and green; in blue two single ones, the upper just below its bin's middle.
+  const auto upper = [](int x, int y) { return vec4{float(x % 7 < 2), float(y % 5 < 3), float((x + y) % 2), 1}; };
+  const auto tones = [&](int x, int y) {
+    const vec4 u = upper(x, y);
+    const float spread = float((x * 3 + y) % 11) / 200;
+    return vec4{0.05f + 0.2f * u.x + spread, 0.6f + 0.3f * u.y + spread, 0.2f + 0.501f * u.z, 1};
+  };
+  const auto moved = picture(40, 30, tones)->imageByApplyingTransform({1, 0, 0, 1, 70, 50});
+  expectPicture(moved->imageByApplyingFilter("VLColorThresholdOtsu"), {70, 50, 40, 30}, upper);
+
+  const auto halves = [](int x, int) { return x < 1500 ? vec4{0.6f, 0.6f, 0.6f, 1} : vec4{0.8f, 0.8f, 0.8f, 1}; };
+  expectPicture(picture(3000, 2, halves)->imageByApplyingFilter("VLColorThresholdOtsu"), {1490, 0, 20, 2},
+                [](int x, int) { return x < 1500 ? vec4{0, 0, 0, 1} : vec4{1, 1, 1, 1}; });
+  EXPECT_EQ(VLImage::grayImage()->imageByApplyingFilter("VLColorThresholdOtsu"), VLImage::emptyImage());
+}
+
+TEST(LocalContrast, ChangesDetailAndKeepsRegionsWhereverThePictureLies) {
+  const auto regions = picture(120, 40, [](int x, int y) {
+    const float v = (x < 60 ? 0.15f : 0.5f) + ((x + y) % 2 ? 0.02f : -0.02f);
+    return vec4{v, v, v, 1};
+  });
+  for (const double strength : {-2, 2}) {
+    const Ref<BWDictionary> inputs{{"inputStrength", strength}};
+    const Picture p = rendered(regions->imageByApplyingFilter("VLLocalContrast", inputs), {0, 0, 120, 40});
+    for (const auto [x, mean] : {std::pair{10, 0.15}, {110, 0.5}}) {
+      const double dark = p.at(x, 20).x, light = p.at(x + 1, 20).x, root = std::sqrt(mean);
+      EXPECT_NEAR((dark + light) / 2, mean, 5e-3);
+      EXPECT_NEAR((light - dark) / 0.04, 1 + strength * root * (1 - root), 0.05);
+    }
+    const auto moved = regions->imageByApplyingTransform({1, 0, 0, 1, 301, -77});
+    expectPicture(moved->imageByApplyingFilter("VLLocalContrast", inputs), {301, -77, 120, 40},
+                  [&](int x, int y) { return p.at(x - 301, y + 77); });
+  }
+}
+
+}  // namespace
+}  // namespace VL
