@@ -66,9 +66,9 @@ TEST(QuarnContext, EveryBuiltinKernelGivesWhatTheSoftwareRendererDoes) {
     size_t image = 0;
     for (int32_t i = 0; i < k->num_apply_arguments(); i++) {
       if (is_texture(k->argument_type(i))) {
-        rois.push_back(images[image]->extent());
-        arguments.push_back(k->argument_type(i) == kArgument_sampler2D ? source() : images[image]);
-        image++;
+        const Ref<Image>& next = images[image++ % std::size(images)];
+        rois.push_back(next->extent());
+        arguments.push_back(k->argument_type(i) == kArgument_sampler2D ? source() : next);
       } else {
         const float v = 0.3f + 0.1f * float(i);
         arguments.push_back(make<Vector>(v, 0.7f, 0.2f + v, 0.9f));
