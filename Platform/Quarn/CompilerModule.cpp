@@ -2,11 +2,37 @@
 
 #include <pthread.h>
 
+#include <atomic>
+#include <cstdlib>
+
 #include "Basework/Module.h"
 #include "Quarn/Serial.h"
 
 namespace quarn {
 namespace {
+
+// The compiler's static objects are destroyed when the process ends, which may be while programs that nobody waits for
+// are still being compiled. So the end waits for those, and no more are begun.
+class Run {
+ public:
+  Run() : allowed(count_.fetch_add(1) < kEnded) { putWaitFirst(); }
+  ~Run() {
+    putWaitFirst();
+    if (count_.fetch_sub(1) > kEnded) count_.notify_all();
+  }
+  const bool allowed;
+
+ private:
+  // What is registered last is called first, and any run may make more of those objects.
+  void putWaitFirst() const {
+    if (!allowed) return;
+    std::atexit([] {
+      for (int n = count_ |= kEnded; n != kEnded; n = count_) count_.wait(n);
+    });
+  }
+  static constexpr int kEnded = 1 << 30;
+  static inline std::atomic<int> count_ = 0;
+};
 
 const Compiler* compiler(std::string& messages) {
   static std::string problem;
@@ -19,6 +45,8 @@ const Compiler* compiler(std::string& messages) {
 // Clang calls itself for every part of a source, so it needs more room than an ordinary thread has.
 template <class F>
 bool onDeepStack(F f, std::string& messages) {
+  const Run run;
+  if (!run.allowed) return messages = "The process is ending.", false;
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
   pthread_attr_setstacksize(&attributes, 64 << 20);

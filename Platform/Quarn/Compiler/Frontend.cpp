@@ -209,8 +209,8 @@ std::string findPrecompiled(std::string& messages) {
 }  // namespace
 
 bool compileSource(std::string_view source, std::string_view arguments, LibraryCode& library, std::string& messages) {
-  static std::string problem;
-  static const std::string precompiled = findPrecompiled(problem);
+  [[clang::no_destroy]] static std::string problem;
+  [[clang::no_destroy]] static const std::string precompiled = findPrecompiled(problem);
   if (precompiled.empty()) {
     messages = problem;
     return false;

@@ -54,10 +54,12 @@ void tidy(Module& m) {
   passes.run(p, m);
 }
 
+// When the module is opened, since the front end looks the target up too and must not find half of it.
+__attribute__((constructor)) static void registerTarget() {
+  LLVMInitializeX86TargetInfo(), LLVMInitializeX86Target(), LLVMInitializeX86TargetMC(), LLVMInitializeX86AsmPrinter();
+}
+
 std::unique_ptr<TargetMachine> makeTarget(int level) {
-  static const bool once = (LLVMInitializeX86TargetInfo(), LLVMInitializeX86Target(), LLVMInitializeX86TargetMC(),
-                            LLVMInitializeX86AsmPrinter(), true);
-  (void)once;
   std::string error;
   const char* triple = "x86_64-unknown-linux-gnu";
   TargetOptions options;
