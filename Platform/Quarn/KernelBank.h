@@ -142,6 +142,26 @@ class QKBImageAreaMin : public QKBAreaKernel {
   static Ref<QKBImageAreaMin> withDevice(const Ref<QRNDevice>&, uint64_t width, uint64_t height);
 };
 
+// Stages of which each takes the weighted sum, the least or the greatest of some pixels of the source or of stages
+// before it. The last is the result. All run in one pass, so that what lies between them never leaves the caches.
+class QKBImageStencils : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageStencils)
+ public:
+  enum Join { Sum, Minimum, Maximum };
+  struct Tap {
+    uint32_t stage, from;  // stages count from 1, and 0 is the source
+    int32_t dx, dy;
+    float weight;
+  };
+  static constexpr int kMostReach = 512;  // of all stages together
+  // The taps come stage by stage.
+  static Ref<QKBImageStencils> withDevice(const Ref<QRNDevice>&, Join, std::vector<Tap>);
+
+ private:
+  Join join_ = Sum;
+  std::vector<Tap> taps_;
+};
+
 // Each component by itself: the maximum where it is above the threshold, else 0; or the other way round.
 class QKBImageThresholdBinary : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageThresholdBinary)

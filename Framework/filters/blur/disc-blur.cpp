@@ -5,7 +5,7 @@
 #include "filters/blur/disc-blur.vlkl.h"
 #include "filters/blur/disc-recipe.h"
 #include "filters/blur/reach.h"
-#include "filters/filter-kit.h"
+#include "filters/blur/stencils.h"
 
 namespace {
 
@@ -27,6 +27,36 @@ Ref<VLImage> added(const Ref<VLImage>& sum, const Ref<VLImage>& box, const DiscR
       {sum, box, vec(a.place.x, a.place.y, b.place.x, b.place.y), vec(step.kept, a.weight, b.weight, 0)});
 }
 
+Ref<VLImage> byKernels(const DiscRecipe& recipe, Ref<VLImage> image) {
+  std::vector boxes{image};
+  for (int level = 0, width = 1; level < recipe.boxLevel; ++level, width *= 3) {
+    image = kernelImage(VL::_box3, LXRectInset(image->extent(), -width, -width), grownBy(width), {image, width});
+    boxes.push_back(image);
+  }
+  for (const auto& step : recipe.additions) image = added(image, boxes[step.level], step);
+  return image;
+}
+
+// A stage for each box, and one for all additions.
+Stencils stencilsOf(const DiscRecipe& recipe) {
+  Stencils stencils(QKBImageStencils::Sum);
+  for (int level = 0, width = 1; level < recipe.boxLevel; ++level, width *= 3) {
+    stencils.beginStage();
+    for (int i = 0; i < 9; ++i) stencils.read((i % 3 - 1) * width, (i / 3 - 1) * width, 1.0 / 9);
+  }
+  stencils.beginStage();
+  double kept = 1;  // by all later steps
+  for (auto step = recipe.additions.rbegin(); step != recipe.additions.rend(); kept *= step++->kept)
+    for (const auto& group : {std::optional(step->first), step->second}) {
+      if (!group) continue;
+      auto [x, y] = group->place;
+      for (int i = 0; i < group->count; ++i, x = std::exchange(y, -x))
+        stencils.readFrom(step->level, i < 4 ? x : y, i < 4 ? y : x, kept * group->weight);
+    }
+  stencils.read(0, 0, kept);
+  return stencils;
+}
+
 Ref<VLImage> applyRecipe(const DiscRecipe& recipe, Ref<VLImage> image) {
   if (const size_t count = recipe.matrix.size()) {
     const int size = static_cast<int>(std::sqrt(count));
@@ -35,12 +65,8 @@ Ref<VLImage> applyRecipe(const DiscRecipe& recipe, Ref<VLImage> image) {
   }
   image = image->imageBySamplingLinear();
   for (int i = 0; i < recipe.halvings; ++i) image = halved(image);
-  std::vector boxes{image};
-  for (int level = 0, width = 1; level < recipe.boxLevel; ++level, width *= 3) {
-    image = kernelImage(VL::_box3, LXRectInset(image->extent(), -width, -width), grownBy(width), {image, width});
-    boxes.push_back(image);
-  }
-  for (const auto& step : recipe.additions) image = added(image, boxes[step.level], step);
+  const auto blurred = byKernels(recipe, image);
+  image = withBankForm(blurred, [&] { return stencilsOf(recipe).appliedTo(image, blurred->extent()); });
   if (recipe.halvings == 0) return image;
   return image->imageByApplyingFilter("VLSoftCubicUpsample", {{kVLInputScaleKey, 1 << recipe.halvings}});
 }

@@ -5,29 +5,63 @@
 #include "filters/blur/blur-processors.h"
 #include "filters/blur/morphology.vlkl.h"
 #include "filters/blur/reach.h"
+#include "filters/blur/stencils.h"
 
 namespace {
 
-// Erodes for a positive radius and dilates for a negative one. Only whole pixels count.
-Ref<VLImage> overDisc(Ref<VLImage> image, double radius) {
-  if (!image || LXRectIsEmpty(image->extent())) return nullptr;
-  constexpr int kMostRadius = 4096;  // memory grows with its square, however small the picture
-  const int r = std::clamp(truncated(radius), -kMostRadius, kMostRadius), reach = std::abs(r);
-  const auto pass = [&](const VL::GeneralKernel& kernel, int step, const Any& argument) {
-    return kernelImage(kernel, LXRectInset(image->extent(), -step, -step), grownBy(step),
-                       {image->imageBySamplingNearest(), argument});
-  };
-  if (reach == 0) return image;
-  if (reach < 5) return pass(r < 0 ? VL::_maxDisk : VL::_minDisk, reach, reach);
+constexpr int kLeastCascade = 5;  // smaller radii are searched pixel by pixel
 
-  // Larger discs are nine copies of one that is a third as wide, and so rather octagons.
-  const int diameter = 2 * reach + 1;
-  for (int covered = 1; covered < diameter; covered *= 3) {
-    const int step = std::min(covered, (diameter - covered) / 2);
-    const double diagonal = step * M_SQRT1_2;
-    image = pass(r < 0 ? VL::_max3x3 : VL::_min3x3, step, vec(step, diagonal, -diagonal, 0));
-  }
+// Larger discs are nine copies of one that is a third as wide, and so rather octagons. The distances of the copies.
+std::vector<int> cascadeSteps(int radius) {
+  std::vector<int> steps;
+  for (int covered = 1, diameter = 2 * radius + 1; covered < diameter; covered *= 3)
+    steps.push_back(std::min(covered, (diameter - covered) / 2));
+  return steps;
+}
+
+// Along each axis, to the nearest pixel.
+double diagonal(int step) { return std::round(step * M_SQRT1_2); }
+
+Ref<VLImage> discByKernels(Ref<VLImage> image, int radius, bool minimum) {
+  const auto pass = [&](const VL::GeneralKernel& kernel, int reach, const Any& argument) {
+    return kernelImage(kernel, LXRectInset(image->extent(), -reach, -reach), grownBy(reach), {image, argument});
+  };
+  if (radius < kLeastCascade) return pass(minimum ? VL::_minDisk : VL::_maxDisk, radius, radius);
+  for (const int step : cascadeSteps(radius))
+    image = pass(minimum ? VL::_min3x3 : VL::_max3x3, step, vec(step, diagonal(step), -diagonal(step), 0));
   return image;
+}
+
+Stencils discStencils(int radius, bool minimum) {
+  Stencils stencils(minimum ? QKBImageStencils::Minimum : QKBImageStencils::Maximum);
+  if (radius < kLeastCascade) {
+    stencils.beginStage();
+    for (int y = -radius; y <= radius; ++y)
+      for (int x = -radius; x <= radius; ++x)
+        if (x * x + y * y <= radius * radius) stencils.read(x, y);
+    return stencils;
+  }
+  auto steps = cascadeSteps(radius);
+  std::ranges::sort(steps, std::greater());
+  for (const int step : steps) {
+    stencils.beginStage();
+    for (int y = -1; y <= 1; ++y)
+      for (int x = -1; x <= 1; ++x) {
+        const double distance = x && y ? diagonal(step) : step;
+        stencils.read(x * distance, y * distance);
+      }
+  }
+  return stencils;
+}
+
+// Erodes for a positive radius and dilates for a negative one. Only whole pixels count.
+Ref<VLImage> overDisc(const Ref<VLImage>& image, double radius) {
+  constexpr int kMostRadius = 4096;  // memory grows with its square, however small the picture
+  if (!image || LXRectIsEmpty(image->extent())) return nullptr;
+  const int r = std::clamp(truncated(radius), -kMostRadius, kMostRadius);
+  if (r == 0) return image;
+  const auto result = discByKernels(image, std::abs(r), r > 0);
+  return withBankForm(result, [&] { return discStencils(std::abs(r), r > 0).appliedTo(image, result->extent()); });
 }
 
 class VLMorphology : public VLFilter {
@@ -101,7 +135,8 @@ class VLPseudoMedian final : public VLMorphology {
 
   Ref<VLImage> output() override {
     if (!inputImage || LXRectIsEmpty(inputImage->extent())) return nullptr;
-    const float r = inputRadius->floatValue(), share = inputWeights->floatValue();
+    constexpr float kMostRadius = 512;  // each copy reaches twice as far
+    const float r = std::min(inputRadius->floatValue(), kMostRadius), share = inputWeights->floatValue();
     if (!(r > 0)) return inputImage;
     const auto opened = overDisc(eroded(r - 1), -r), closed = overDisc(dilated(r - 1), r);
     if (share == 0 || share == 1) return share == 0 ? opened : closed;

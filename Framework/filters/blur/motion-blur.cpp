@@ -5,7 +5,7 @@
 #include "core/host.h"
 #include "filters/blur/motion-blur.vlkl.h"
 #include "filters/blur/reach.h"
-#include "filters/filter-kit.h"
+#include "filters/blur/stencils.h"
 
 namespace {
 
@@ -24,6 +24,21 @@ void forEachPass(float radius, const std::function<void(float step, float streng
   pass(step, (variance - reached) / (next - reached));
 }
 
+// Five reads in a line, a step apart.
+struct Smear {
+  double dx, dy, beside;  // the step, and the weight one step from the middle
+  double weight(int steps) const { return steps ? std::pow(beside, std::abs(steps)) : 1 - 2 * beside * (1 + beside); }
+};
+
+Stencils stencilsOf(const std::vector<Smear>& smears) {
+  Stencils stencils(QKBImageStencils::Sum);
+  for (auto s = smears.rbegin(); s != smears.rend(); ++s) {
+    stencils.beginStage();
+    for (int i = -2; i <= 2; ++i) stencils.read(i * s->dx, i * s->dy, s->weight(i));
+  }
+  return stencils;
+}
+
 class VLMotionBlur final : public VLFilter {
   VL_FILTER(VLMotionBlur, VLFilter, "8.3", "10.4", {Blur, StillImage, Video, BuiltIn},
             "Smears a picture along a direction, as a moving camera does.")
@@ -36,17 +51,22 @@ class VLMotionBlur final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     const float angle = std::isfinite(inputAngle->floatValue()) ? inputAngle->floatValue() : 0;
-    Ref<VLImage> image = inputImage;
-    LXRect shown = image->extent();  // without the pixels that a pass only grazes
+    std::vector<Smear> smears;
     forEachPass(inputRadius->floatValue(), [&](float step, float strength) {
-      const double dx = step * std::cos(angle), dy = step * std::sin(angle), w = 0.25 * strength;
-      const double reachX = 2 * std::fabs(dx), reachY = 2 * std::fabs(dy);
+      smears.push_back({step * std::cos(angle), step * std::sin(angle), 0.25 * strength});
+    });
+
+    Ref<VLImage> image = inputImage->imageBySamplingLinear();
+    LXRect shown = image->extent();  // without the pixels that a pass only grazes
+    for (const Smear& s : smears) {
+      const double reachX = 2 * std::fabs(s.dx), reachY = 2 * std::fabs(s.dy);
       shown = LXRectInset(shown, -std::floor(reachX), -std::floor(reachY));
       const Region region = grownBy(std::ceil(reachX), std::ceil(reachY));
       image = kernelImage(VL::_motionBlur, region(0, image->extent()), region,
-                          {image, vec(dx, dy, 1 - 2 * (w + w * w), w)});
-    });
-    return image->imageByCroppingToRect(shown);
+                          {image, vec(s.dx, s.dy, s.weight(0), s.weight(1))});
+    }
+    return withBankForm(image, [&] { return stencilsOf(smears).appliedTo(inputImage, image->extent()); })
+        ->imageByCroppingToRect(shown);
   }
 };
 

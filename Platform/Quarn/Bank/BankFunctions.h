@@ -40,6 +40,8 @@ struct QuarnBankFunctions {
   // out[x] of a[x] and b[x]; `out` may be `a`, and `b` lie ahead in it.
   enum Join { Sum, Minimum, Maximum };
   void (*join)(Join, const float* a, const float* b, uint32_t count, float* out);
+  // out[x] of pixel x of any number of rows. Only sums have weights.
+  void (*joinMany)(Join, const float* const* rows, const float* weights, uint32_t taps, uint32_t count, float* out);
   void (*threshold)(const float* in, uint32_t count, float threshold, float above, float below, float* out);
 
   // These add a row to what they are given.

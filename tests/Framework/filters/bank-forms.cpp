@@ -82,6 +82,10 @@ std::vector<Form> forms() {
   for (const char* name : {"VLMorphologyRectangleMinimum", "VLMorphologyRectangleMaximum"})
     for (const auto [w, h] : {std::pair(5, 9), {15, 3}, {1, 27}})
       all.push_back({name, {{"inputWidth", w}, {"inputHeight", h}}});
+  all.push_back({"VLMorphologyMinimum", {{"inputRadius", 3}}});
+  all.push_back({"VLMorphologyMaximum", {{"inputRadius", 17}}});
+  all.push_back({"VLMotionBlur", {{"inputRadius", 7}, {"inputAngle", 2}}});
+  all.push_back({"VLBokehBlur", {{"inputRadius", 7}, {"inputRingAmount", 1}}});
   all.push_back({"VLAreaAverage", {{"inputExtent", vec(3, 5, 131, 77)}}});
   return all;
 }

@@ -113,6 +113,29 @@ TEST(KernelBank, NeighbourhoodsMatchPlainLoops) {
                over(1, 1, [](auto v) { return v[0] > 0.5f ? 0 : 2.0; }));
 }
 
+TEST(KernelBank, StencilsReadAnyStageBeforeThem) {
+  using Stencils = QKBImageStencils;
+  const std::vector<Stencils::Tap> taps{{1, 0, -7, 2, 0.5f},  {1, 0, 3, 9, 0.25f}, {2, 1, 0, -4, 1},
+                                        {2, 1, 5, -1, -0.5f}, {3, 0, 20, -30, 1},  {3, 1, -2, 3, 0.75f},
+                                        {3, 2, 1, 6, 0.125f}};
+  for (const auto join : {Stencils::Sum, Stencils::Minimum, Stencils::Maximum}) {
+    const std::function<double(uint32_t, const Reader&, int, int, int)> stage = [&](uint32_t n, auto& s, int x, int y,
+                                                                                    int k) {
+      if (n == 0) return s(x, y, k);
+      double sum = 0, least = HUGE_VAL, most = -HUGE_VAL;
+      for (const auto& t : taps) {
+        if (t.stage != n) continue;
+        const double v = stage(t.from, s, x + t.dx, y + t.dy, k);
+        sum += t.weight * v, least = std::min(least, v), most = std::max(most, v);
+      }
+      return join == Stencils::Sum ? sum : join == Stencils::Minimum ? least : most;
+    };
+    expectKernel("stencils", Stencils::withDevice(device(), join, taps), 1e-6, std::bind_front(stage, 3));
+  }
+  for (const Stencils::Tap wrong : {Stencils::Tap{1, 1, 0, 0, 1}, {2, 0, 0, 0, 1}, {1, 0, 0, INT32_MIN, 1}})
+    EXPECT_FALSE(Stencils::withDevice(device(), Stencils::Sum, {wrong}));
+}
+
 TEST(KernelBank, ATextureMayBeItsOwnResult) {
   auto t = texture(QRNPixelFormatR32Float, 500, 300);
   std::vector<float> v(500 * 300);

@@ -1,0 +1,29 @@
+// The kernel bank's form of filters that read the same offsets around every pixel, in several passes.
+#pragma once
+#include <map>
+
+#include "Quarn/KernelBank.h"
+#include "filters/filter-kit.h"
+
+// Where the order of the stages is free, those that reach farthest should come first.
+class Stencils {
+ public:
+  explicit Stencils(QKBImageStencils::Join join) : join_(join) {}
+
+  void beginStage() { ++stage_; }
+  // A read of the stage before. Sums may read between pixels.
+  void read(double dx, double dy, double weight = 1) { readFrom(stage_ - 1, dx, dy, weight); }
+  void readFrom(int stage, double dx, double dy, double weight);  // 0 is the image
+
+  // Nil when they reach too far for the bank.
+  Ref<VLImage> appliedTo(const Ref<VLImage>&, const LXRect& extent) const;
+
+ private:
+  struct Place {
+    int stage, from, dy, dx;
+    auto operator<=>(const Place&) const = default;
+  };
+  QKBImageStencils::Join join_;
+  int stage_ = 0;
+  std::map<Place, double> weights_;
+};

@@ -1,0 +1,94 @@
+// Stages of reads at any offsets. They move down a tile together, each just as far ahead as those after it need.
+#include <cstdlib>
+#include <deque>
+
+#include "Quarn/Bank/BankRows.h"
+
+using namespace quarn;
+using Tap = QKBImageStencils::Tap;
+
+BW_CLASS_IMPLEMENT(QKBImageStencils, QKBUnaryImageKernel)
+
+namespace {
+
+struct Stage {
+  std::vector<Tap> taps;
+  std::vector<float> weights;
+  int64_t across = 0, down = 0;  // how far to each side of a tile it is needed
+  int64_t height = 1;            // how many of its rows at a time
+};
+
+// The first is the source.
+std::vector<Stage> stagesOf(const std::vector<Tap>& taps) {
+  std::vector<Stage> stages(taps.back().stage + 1);
+  for (auto t = taps.rbegin(); t != taps.rend(); ++t) {
+    Stage &to = stages[t->stage], &from = stages[t->from];
+    from.across = std::max(from.across, to.across + std::abs(int64_t{t->dx}));
+    from.down = std::max(from.down, to.down + std::abs(int64_t{t->dy}));
+  }
+  for (const Tap& t : taps) {
+    Stage &to = stages[t.stage], &from = stages[t.from];
+    to.taps.push_back(t), to.weights.push_back(t.weight);
+    from.height = std::max(from.height, from.down - (to.down + t.dy) + 1);
+  }
+  return stages;
+}
+
+void fillTile(QuarnBankFunctions::Join how, const std::vector<Stage>& stages, const QKBUnaryImageKernel::Job& j,
+              const Tile& tile) {
+  const auto widthOf = [&](const Stage& s) { return static_cast<uint32_t>(tile.width + 2 * s.across); };
+  // The rows of all stages, each in a ring that begins with its newest.
+  uint32_t count = 0;
+  for (const Stage& s : stages) count += static_cast<uint32_t>(s.height);
+  const Rows memory(widthOf(stages[0]), count);
+  std::vector<std::deque<float*>> rings;
+  for (const Stage& s : stages)
+    for (auto& ring = rings.emplace_back(); std::ssize(ring) < s.height;) ring.push_back(memory[--count]);
+  std::vector<const float*> read;
+
+  for (int64_t y = tile.y - 2 * stages[0].down; y < tile.bottom(); y++)
+    for (size_t i = 0; i < stages.size(); i++) {
+      const Stage& s = stages[i];
+      if (y < tile.y - 2 * s.down) continue;
+      float* const row = rings[i].back();
+      rings[i].pop_back(), rings[i].push_front(row);
+      if (i == 0) {
+        j.source.expect(tile.x - s.across, y + s.down + 2, widthOf(s));
+        j.source.read(tile.x - s.across, y + s.down, widthOf(s), row);
+        continue;
+      }
+      read.clear();
+      for (const Tap& t : s.taps) {
+        const Stage& from = stages[t.from];
+        read.push_back(rings[t.from][static_cast<size_t>(from.down - s.down - t.dy)] +
+                       4 * (from.across - s.across + t.dx));
+      }
+      bankFunctions().joinMany(how, read.data(), s.weights.data(), static_cast<uint32_t>(read.size()), widthOf(s), row);
+      if (i + 1 == stages.size()) j.destination.write(tile.x, y, tile.width, row);
+    }
+}
+
+}  // namespace
+
+Ref<QKBImageStencils> QKBImageStencils::withDevice(const Ref<QRNDevice>& device, Join join, std::vector<Tap> taps) {
+  if (!device || taps.empty()) return nullptr;
+  uint32_t stage = 0;
+  for (const Tap& t : taps) {
+    stage += t.stage == stage + 1;
+    if (t.stage != stage || t.from >= stage) return nullptr;
+  }
+  if (const Stage source = stagesOf(taps)[0]; std::max(source.across, source.down) > kMostReach) return nullptr;
+  auto k = make<QKBImageStencils>();
+  k->join_ = join, k->taps_ = std::move(taps);
+  return k;
+}
+
+QKBUnaryImageKernel::Work QKBImageStencils::work() const {
+  static_assert(int{Minimum} == QuarnBankFunctions::Minimum && int{Maximum} == QuarnBankFunctions::Maximum);
+  return [how = static_cast<QuarnBankFunctions::Join>(join_), stages = stagesOf(taps_)](const Job& j) {
+    // Tiles are large beside the margins that their neighbours compute too.
+    const auto width = static_cast<uint32_t>(std::max<int64_t>(kTileWidth / 2, 4 * stages[0].across & ~31)),
+               height = static_cast<uint32_t>(std::max<int64_t>(2 * kTileHeight, 16 * stages[0].down));
+    eachTile(j.destination, width, height, [&](const Tile& tile) { fillTile(how, stages, j, tile); });
+  };
+}
