@@ -79,7 +79,7 @@ class Source {
     const auto space = indexed_ ? LXColorSpaceGetBaseColorSpace(d_.colorSpace) : d_.colorSpace;
     const auto layout = LXPixelLayout::of(d_);
     if (!layout || LXColorSpaceGetNumberOfComponents(space) > 3) return;
-    if (space && !lxMakeSteps(space->definition(), to, 0, {}, steps_)) return;
+    if (space && !lxMakeSteps(space->definition(), to, {}, steps_)) return;
     layout_ = *layout;
     bytes_ = LXDataProviderRetainBytePtr(image->dataProvider());
     if (!bytes_) copy_ = LXDataProviderCopyData(image->dataProvider());

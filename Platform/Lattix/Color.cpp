@@ -46,7 +46,7 @@ std::shared_ptr<const LXColorTransform::Steps> LXColorTransform::stepsFrom(const
   if (!last_ || last_->from != from) {
     auto made = std::make_shared<Steps>();
     made->from = from;
-    if (!lxMakeSteps(from->definition(), to_->definition(), 0, {}, made->steps)) return nullptr;
+    if (!lxMakeSteps(from->definition(), to_->definition(), {}, made->steps)) return nullptr;
     last_ = std::move(made);
   }
   return last_;

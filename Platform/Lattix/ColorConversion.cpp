@@ -30,11 +30,11 @@ LXColorGammaID LXColorTRCGetGammaID(const Ref<LXColorTRC>& curve) {
 }
 
 bool LXColorConversionInfoIterateColorSpaceFunctionsWithCallbacks(const Ref<LXColorSpace>& to,
-                                                                  const Ref<LXColorSpace>& from, int kind,
+                                                                  const Ref<LXColorSpace>& from,
                                                                   const LXColorConversionCallbacks& callbacks,
                                                                   const LXColorConversionOptions& options) {
   LXColorConversionSteps steps;
-  if (!to || !from || !lxMakeSteps(from->definition(), to->definition(), kind, options, steps)) return false;
+  if (!to || !from || !lxMakeSteps(from->definition(), to->definition(), options, steps)) return false;
   if (callbacks.preflight && !callbacks.preflight(steps)) return false;
   for (auto& step : steps) {
     const bool taken = step.matrix      ? callbacks.matrix(step.matrix)

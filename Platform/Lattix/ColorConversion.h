@@ -128,9 +128,8 @@ struct LXColorConversionCallbacks {
   std::function<bool(const Ref<LXColorNxMTransform>&)> transform;
 };
 
-// Calls back once for each step, in order. Kind 0 gives exact steps where there are any; other kinds put a table where
-// the channels of a space have different curves. False when a callback refused or the spaces can't be converted.
+// Calls back once for each step, in order. False when a callback refused or the spaces can't be converted.
 bool LXColorConversionInfoIterateColorSpaceFunctionsWithCallbacks(const Ref<LXColorSpace>& to,
-                                                                  const Ref<LXColorSpace>& from, int kind,
+                                                                  const Ref<LXColorSpace>& from,
                                                                   const LXColorConversionCallbacks&,
                                                                   const LXColorConversionOptions& = {});

@@ -66,44 +66,27 @@ class Builder {
   LXColorConversionSteps& steps_;
 };
 
-// A space with other curves for each channel, as a grid into or out of the table space.
-Ref<LXColorNxMTransform> gridOfCurves(const Definition& space, bool intoSpace) {
-  const Definition &from = intoSpace ? lxTableSpace() : space, &to = intoSpace ? space : lxTableSpace();
-  LXColorConversionSteps steps;
-  lxMakeSteps(from, to, 0, {}, steps);
-  return lxMakeGrid([&](float* rgb, size_t pixels) {
-    for (float* end = rgb + pixels * 3; rgb < end; rgb += 3) {
-      LXTriple v{rgb[0], rgb[1], rgb[2]};
-      lxEvaluateSteps(steps, v);
-      for (int i = 0; i < 3; i++) rgb[i] = static_cast<float>(v[i]);
-    }
-  });
-}
-
 Ref<LXColorNxMTransform> gridOf(const Definition& d, bool intoSpace) {
-  std::call_once(d.tablesOnce[intoSpace], [&] {
-    d.tables[intoSpace] = d.hasTables ? lxGridFromProfile(*d.profile, intoSpace) : gridOfCurves(d, intoSpace);
-  });
+  std::call_once(d.tablesOnce[intoSpace], [&] { d.tables[intoSpace] = lxGridFromProfile(*d.profile, intoSpace); });
   return d.tables[intoSpace];
 }
 
 }  // namespace
 
-bool lxMakeSteps(const Definition& from, const Definition& to, int kind, const LXColorConversionOptions& options,
+bool lxMakeSteps(const Definition& from, const Definition& to, const LXColorConversionOptions& options,
                  LXColorConversionSteps& steps) {
   steps.clear();
   if (!from.isConvertible() || !to.isConvertible()) return false;
   if (&from == &to) return true;
   Builder build(options, steps);
-  const auto needsGrid = [&](const Definition& d) { return d.hasTables || (kind > 0 && !d.hasOneCurve()); };
-  const Definition &near = needsGrid(from) ? lxTableSpace() : from, &far = needsGrid(to) ? lxTableSpace() : to;
+  const Definition &near = from.hasTables ? lxTableSpace() : from, &far = to.hasTables ? lxTableSpace() : to;
   // The curves would only undo one another.
   if (&near == &from && &far == &to && near.transfer == LXTransfer::Curve && far.transfer == LXTransfer::Curve &&
       near.decode == far.decode && (near.isGray() || (near.toXYZ == far.toXYZ && !far.isGray()))) {
     if (near.isGray() && !far.isGray()) build.matrix(kFirstChannelToAll);
     return true;
   }
-  if (needsGrid(from)) {
+  if (from.hasTables) {
     auto grid = gridOf(from, false);
     if (!grid) return false;
     build.transform(std::move(grid));
@@ -132,7 +115,7 @@ bool lxMakeSteps(const Definition& from, const Definition& to, int kind, const L
   build.matrix(matrix);
 
   build.encode(far);
-  if (needsGrid(to)) {
+  if (to.hasTables) {
     auto grid = gridOf(to, true);
     if (!grid) return false;
     build.transform(std::move(grid));

@@ -3,6 +3,6 @@
 #include "Lattix/ColorSpaceDefinition.h"
 
 // False when one of the spaces can't be converted. Equal spaces give no steps.
-bool lxMakeSteps(const LXColorSpaceDefinition& from, const LXColorSpaceDefinition& to, int kind,
-                 const LXColorConversionOptions&, LXColorConversionSteps&);
+bool lxMakeSteps(const LXColorSpaceDefinition& from, const LXColorSpaceDefinition& to, const LXColorConversionOptions&,
+                 LXColorConversionSteps&);
 void lxEvaluateSteps(const LXColorConversionSteps&, LXTriple& color);

@@ -31,6 +31,8 @@ std::span<const LXNamedSpace> lxNamedSpaces() {
   constexpr auto Curve = LXTransfer::Curve, PQ = LXTransfer::PQ, HLG = LXTransfer::HLG;
   constexpr auto& linear = lxLinearCurve;
   constexpr auto& srgb = lxSRGBCurve;
+  // The usual gray has the curve of sRGB, which is near the power of its name: gray files without a profile are taken
+  // to be in it, and show as the same values in colour would.
   // clang-format off
   static constexpr LXNamedSpace spaces[] = {
     {kLXColorSpaceSRGB,                    "sRGB IEC61966-2.1",       RGB,  &k709,     srgb,        Curve, false},
@@ -56,7 +58,7 @@ std::span<const LXNamedSpace> lxNamedSpaces() {
     {kLXColorSpaceGenericRGB,              "Generic RGB",             RGB,  &kGeneric, power<1800>, Curve, false},
     {kLXColorSpaceGenericRGBLinear,        "Generic linear RGB",      RGB,  &kGeneric, linear,      Curve, false},
     {kLXColorSpaceGenericGray,             "Generic gray",            Gray, &k709,     power<1800>, Curve, false},
-    {kLXColorSpaceGenericGrayGamma2_2,     "Generic gray gamma 2.2",  Gray, &k709,     power<2200>, Curve, false},
+    {kLXColorSpaceGenericGrayGamma2_2,     "Generic gray gamma 2.2",  Gray, &k709,     srgb,        Curve, false},
     {kLXColorSpaceLinearGray,              "Linear gray",             Gray, &k709,     linear,      Curve, false},
     {kLXColorSpaceExtendedLinearGray,      "Extended linear gray",    Gray, &k709,     linear,      Curve, true},
   };

@@ -79,16 +79,12 @@ ConverterArray createConverterArray(const LXColorSpace* from, const LXColorSpace
             const auto grids = std::count_if(all.begin(), all.end(), grid);
             return grids < 2 && grids + std::count_if(all.begin(), all.end(), sampled) < 3;
           },
-      .curve = [&](const auto& c) { return c[0] == c[1] && c[0] == c[2] && (steps.push_back(c[0]), true); },
-      .matrix = [&](const auto& m) { return steps.push_back(m), true; },
-      .transform = [&](const auto& t) { return steps.push_back(t), true; },
+      .curve = [&](const auto& c) { return steps.push_back({.curves = c}), true; },
+      .matrix = [&](const auto& m) { return steps.push_back({.matrix = m}), true; },
+      .transform = [&](const auto& t) { return steps.push_back({.transform = t}), true; },
   };
-  // Exact steps first; a table where the channels have different curves.
-  for (int kind = 0; kind < 2; kind++) {
-    steps.clear();
-    if (LXColorConversionInfoIterateColorSpaceFunctionsWithCallbacks(ref(to), ref(from), kind, callbacks, options))
-      return steps;
-  }
+  if (LXColorConversionInfoIterateColorSpaceFunctionsWithCallbacks(ref(to), ref(from), callbacks, options))
+    return steps;
   vl_logger_render().log(BWLog::Error, "Failed to create a Tintwell converter: from %{public}s to %{public}s",
                          description_cs(from, false), description_cs(to, false));
   return {};

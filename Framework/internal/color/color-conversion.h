@@ -17,7 +17,7 @@ inline constexpr double kCurveLinear = 1;
 bool get_colorspace_gamma_and_matrix(const LXColorSpace*, double& gamma, CMatrix& matrix);
 
 // Curves, matrices and transforms, in order. Empty when there is nothing to do, or no way, which is logged.
-using ConverterArray = std::vector<Ref<LXColorFunction>>;
+using ConverterArray = LXColorConversionSteps;
 // hlgScale: 0, or what HLG scene light is multiplied with. headroom: that to which brighter light is brought, from 1
 // on; 0 when none is asked for.
 ConverterArray createConverterArray(const LXColorSpace* from, const LXColorSpace* to, float hlgScale, float headroom);

@@ -18,7 +18,7 @@ Triple convert(const Ref<LXColorSpace>& from, const Ref<LXColorSpace>& to, Tripl
   return out;
 }
 
-std::string stepsOf(const Ref<LXColorSpace>& from, const Ref<LXColorSpace>& to, int kind = 0,
+std::string stepsOf(const Ref<LXColorSpace>& from, const Ref<LXColorSpace>& to,
                     const LXColorConversionOptions& options = {}) {
   std::string text;
   const LXColorConversionCallbacks callbacks{
@@ -32,8 +32,7 @@ std::string stepsOf(const Ref<LXColorSpace>& from, const Ref<LXColorSpace>& to, 
       .matrix = [&](auto&) { return text += "matrix ", true; },
       .transform = [&](auto& t) { return text += bwFormat("transform%d ", t->function().format), true; },
   };
-  return LXColorConversionInfoIterateColorSpaceFunctionsWithCallbacks(to, from, kind, callbacks, options) ? text
-                                                                                                          : "none";
+  return LXColorConversionInfoIterateColorSpaceFunctionsWithCallbacks(to, from, callbacks, options) ? text : "none";
 }
 
 Ref<LXColorSpace> named(const char* name) { return LXColorSpaceCreateWithName(name); }
@@ -122,9 +121,9 @@ TEST(ColorConversion, IsAsShortAsItCanBe) {
   EXPECT_EQ(stepsOf(named(kLXColorSpaceAdobeRGB1998), linear), "curve0 matrix ");
   EXPECT_EQ(stepsOf(named(kLXColorSpaceITUR_2100_PQ), linear), "curve6 matrix ");
   EXPECT_EQ(stepsOf(named(kLXColorSpaceITUR_2100_HLG), linear), "curve8 transform7 matrix ");
-  EXPECT_EQ(stepsOf(named(kLXColorSpaceITUR_2100_HLG), linear, 0, scene), "curve8 matrix ");
+  EXPECT_EQ(stepsOf(named(kLXColorSpaceITUR_2100_HLG), linear, scene), "curve8 matrix ");
   EXPECT_EQ(stepsOf(named(kLXColorSpaceITUR_2100_PQ), flat), "curve6 transform9 matrix ");
-  EXPECT_EQ(stepsOf(named(kLXColorSpaceITUR_2100_PQ), flat, 0, bright), "curve6 transform11 matrix ");
+  EXPECT_EQ(stepsOf(named(kLXColorSpaceITUR_2100_PQ), flat, bright), "curve6 transform11 matrix ");
   EXPECT_EQ(stepsOf(linear, LXColorSpaceCreateDeviceCMYK()), "none");
 }
 
@@ -170,23 +169,21 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
   const struct {
     const char* what;
     cmsHPROFILE profile;
-    int kind;
     const char* steps;
     double tolerance;
   } cases[] = {
-      {"gamma", rgb(gamma, gamma, gamma), 0, "curve0 matrix ", 0.001},
-      {"sampled gamma", rgb(sampled, sampled, sampled), 0, "curve0 matrix ", 0.001},
-      {"other samples", rgb(strange, strange, strange), 0, "curve5 matrix ", 0.001},
-      {"curves that differ", rgb(gamma, srgb, gamma), 0, "curve0each matrix ", 0.001},
-      {"curves that differ, as a table", rgb(gamma, srgb, gamma), 1, "transform1 curve3=sRGB matrix ", 0.005},
-      {"table", tables, 0, "transform1 curve3=sRGB matrix ", 0.005},
+      {"gamma", rgb(gamma, gamma, gamma), "curve0 matrix ", 0.001},
+      {"sampled gamma", rgb(sampled, sampled, sampled), "curve0 matrix ", 0.001},
+      {"other samples", rgb(strange, strange, strange), "curve5 matrix ", 0.001},
+      {"curves that differ", rgb(gamma, srgb, gamma), "curve0each matrix ", 0.001},
+      {"table", tables, "transform1 curve3=sRGB matrix ", 0.005},
   };
   const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
   for (auto& c : cases) {
     SCOPED_TRACE(c.what);
     const auto space = fromProfile(c.profile);
     ASSERT_TRUE(space);
-    EXPECT_EQ(stepsOf(space, linear, c.kind), c.steps);
+    EXPECT_EQ(stepsOf(space, linear), c.steps);
     for (int i = 0; i < 125; i++) {
       const Triple in{i % 5 / 4.0, i / 5 % 5 / 4.0, i / 25 / 4.0};
       const Triple got = convert(space, linear, in), expected = reference(*LXColorSpaceCopyICCData(space), in);

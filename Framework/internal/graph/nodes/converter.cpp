@@ -17,15 +17,33 @@
 namespace VL {
 namespace {
 
+using Curves = std::array<Ref<LXColorTRC>, 3>;
+using Channels = std::array<std::span<const float>, 3>;
+
+std::optional<TransferCurve> parametric(const LXColorTRCFunction& k) {
+  const double start = k.b == 0 ? 0 : -k.b / k.a;
+  switch (k.type) {
+    case kLXColorTRCPower: return TransferCurve{k.g, 1, 0, 0, 0, 0, 0};
+    case kLXColorTRCType1: return TransferCurve{k.g, k.a, k.b, 0, start, 0, 0};
+    case kLXColorTRCType2: return TransferCurve{k.g, k.a, k.b, 0, start, k.c, k.c};
+    case kLXColorTRCType3: return TransferCurve{k.g, k.a, k.b, k.c, k.d, 0, 0};
+    case kLXColorTRCType4: return TransferCurve{k.g, k.a, k.b, k.c, k.d, k.e, k.f};
+    default: return {};
+  }
+}
+
 class Appender {
  public:
   Appender(Context& context, Ref<Node> node, ImageIndex index, bool allow)
       : context_(context), top_(std::move(node)), index_(index), allow_(allow) {}
 
-  void curve(const Ref<LXColorTRC>& curve, bool clamps) {
+  void curves(const Curves& c, bool clamps) {
     premultiply(-1);
-    transfer(curve);
-    if (clamps && curve->properties() & kLXColorFunctionClampsOutput) clamp();
+    if (c[0] == c[1] && c[0] == c[2])
+      transfer(c[0]);
+    else
+      transfer_each(c);
+    if (clamps && c[0]->properties() & kLXColorFunctionClampsOutput) clamp();
     premultiply(1);
   }
 
@@ -53,8 +71,9 @@ class Appender {
       case kLXColorNxMLuminanceGain: {
         uint64_t count;
         std::memcpy(&count, p + 7, sizeof count);
+        const std::span<const float> gains(p + 9, static_cast<size_t>(count));
         kernel(_flexLumaScaling, {vector(p, 2), vector(p + 2, 4), vector(p + 6, 1),
-                                  curveTable("flexlut", {p + 9, static_cast<size_t>(count)}), ends(count)});
+                                  curveTable("flexlut", {gains, gains, gains}, count), ends(count)});
         break;
       }
       case kLXColorNxMGrid: grid(t); break;
@@ -72,28 +91,48 @@ class Appender {
 
   void transfer(const Ref<LXColorTRC>& curve) {
     const LXColorTRCFunction k = curve->function();
-    const double start = k.b == 0 ? 0 : -k.b / k.a;
-    const auto parametric = [&](const TransferCurve& c) {
-      top_ = CurveNode::append_to_tree(std::move(top_), c, allow_);
-    };
     const LXColorGammaID id = LXColorTRCGetGammaID(curve);
     if (id != kLXColorGammaOther) {
       top_ = SRGBNode::append_to_tree(std::move(top_), id == kLXColorGammaSRGB ? -1 : 1, allow_);
       return;
     }
+    if (const auto formula = parametric(k)) {
+      top_ = CurveNode::append_to_tree(std::move(top_), *formula, allow_);
+      return;
+    }
     switch (k.type) {
-      case kLXColorTRCPower: return parametric({k.g, 1, 0, 0, 0, 0, 0});
-      case kLXColorTRCType1: return parametric({k.g, k.a, k.b, 0, start, 0, 0});
-      case kLXColorTRCType2: return parametric({k.g, k.a, k.b, 0, start, k.c, k.c});
-      case kLXColorTRCType3: return parametric({k.g, k.a, k.b, k.c, k.d, 0, 0});
-      case kLXColorTRCType4: return parametric({k.g, k.a, k.b, k.c, k.d, k.e, k.f});
-      case kLXColorTRCSampled: return kernel(_cmlut, {curveTable("cmlut", k.samples), ends(k.samples.size())});
+      case kLXColorTRCSampled: return tables({k.samples, k.samples, k.samples});
       case kLXColorTRCPQ: return kernel(_pq_eotf, {vector(&k.f, 1)});
       case kLXColorTRCPQInverse: return kernel(_pq_inv_eotf, {vector(&k.f, 1)});
       case kLXColorTRCHLGInverse: return kernel(_hlg_inv_oetf, {vector(&k.d, 1)});
       case kLXColorTRCHLG: return kernel(_hlg_oetf, {vector(&k.e, 1)});
     }
     vl_logger_render().log(BWLog::Error, "Could not support LXColorTRCType type: %d", k.type);
+  }
+
+  // Of a profile whose channels differ, as a measured display's do. Each is a formula or a table, and passes through
+  // the step of the other kind.
+  void transfer_each(const Curves& curves) {
+    constexpr TransferCurve kUnchanged{.c = 1};
+    std::array<TransferCurve, 3> formulas;
+    Channels samples;
+    for (size_t i = 0; i < 3; i++) {
+      formulas[i] = parametric(curves[i]->function()).value_or(kUnchanged);
+      samples[i] = curves[i]->function().samples;
+    }
+    const auto each = [&](double TransferCurve::* p) {
+      const double values[] = {formulas[0].*p, formulas[1].*p, formulas[2].*p};
+      return make<Vector>(values, 3);
+    };
+    using T = TransferCurve;
+    if (!std::ranges::all_of(formulas, &T::is_identity))
+      kernel(_cmcurves, {each(&T::g), each(&T::a), each(&T::b), each(&T::c), each(&T::d), each(&T::e), each(&T::f)});
+    tables(samples);
+  }
+
+  void tables(const Channels& samples) {
+    const size_t count = std::max({samples[0].size(), samples[1].size(), samples[2].size()});
+    if (count) kernel(_cmlut, {curveTable("cmlut", samples, count), ends(count)});
   }
 
   void grid(const LXColorNxMTransformFunction& t) {
@@ -108,11 +147,15 @@ class Appender {
             vector(dims, 4)});
   }
 
-  Ref<Object> curveTable(const char* name, std::span<const float> entries) {
-    const uint64_t hash = calc_hash(entries.data(), entries.size_bytes());
-    std::vector<uint16_t> samples(entries.size() * 4, kPixwayHalfOne);
-    for (size_t i = 0; i < entries.size(); i++) std::fill_n(&samples[i * 4], 3, PixwayHalfFromFloat(entries[i]));
-    return make_table_node(context_, index_, bwFormat("%s %016llX", name, hash), hash, {entries.size(), 1}, samples);
+  // A channel without entries gets a straight line.
+  Ref<Object> curveTable(const char* name, const Channels& channels, size_t count) {
+    std::vector<uint16_t> samples(count * 4, kPixwayHalfOne);
+    for (size_t c = 0; c < 3; c++)
+      for (size_t i = 0; i < count; i++)
+        samples[4 * i + c] = PixwayHalfFromFloat(
+            i < channels[c].size() ? channels[c][i] : static_cast<float>(i) / static_cast<float>(count - 1));
+    const uint64_t hash = calc_hash(samples.data(), samples.size() * sizeof(uint16_t));
+    return make_table_node(context_, index_, bwFormat("%s %016llX", name, hash), hash, {count, 1}, samples);
   }
 
   // Samplers count in pixels for desktop programs, and from 0 to 1 for others.
@@ -151,10 +194,13 @@ Ref<Node> AppendConverterArray(Context& context, Ref<Node> node, ImageIndex inde
                                ConverterDirection direction, bool allow) {
   Appender chain(context, std::move(node), index, allow);
   bool clampAtEnd = false;
-  for (const Ref<LXColorFunction>& step : steps) {
-    if (const auto curve = as<LXColorTRC>(step)) chain.curve(curve, direction == ConverterDirection::ToHDR);
-    if (const auto matrix = as<LXColorMatrix>(step)) chain.matrix(*matrix);
-    if (const auto transform = as<LXColorNxMTransform>(step)) clampAtEnd |= chain.transform(transform->function());
+  for (const LXColorConversionStep& step : steps) {
+    if (step.matrix)
+      chain.matrix(*step.matrix);
+    else if (step.transform)
+      clampAtEnd |= chain.transform(step.transform->function());
+    else
+      chain.curves(step.curves, direction == ConverterDirection::ToHDR);
   }
   if (clampAtEnd) chain.clamp();
   return chain.take();

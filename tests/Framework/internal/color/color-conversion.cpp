@@ -48,12 +48,6 @@ TEST(ConverterArray, IsEmptyWhereThereIsNoWay) {
   EXPECT_EQ(createConverterArray(named(kLXColorSpaceDisplayP3).get(), linear.get(), 0, 0).size(), 2u);
   EXPECT_TRUE(createConverterArray(cmyk.get(), linear.get(), 0, 0).empty());
   EXPECT_TRUE(createConverterArray(nullptr, linear.get(), 0, 0).empty());
-  // Curves that differ become a grid, since a curve node has one for all channels.
-  const auto uneven = LXColorSpaceCreateCalibratedRGB(
-      {{0.9642, 1, 0.8249}, {}, {1.8, 1.8, 2.2}, {0.44, 0.22, 0.01, 0.38, 0.72, 0.1, 0.14, 0.06, 0.71}});
-  const auto steps = createConverterArray(uneven.get(), linear.get(), 0, 0);
-  ASSERT_EQ(steps.size(), 3u);
-  EXPECT_TRUE(as<LXColorNxMTransform>(steps[0]));
 }
 
 TEST(MatchColor, ConvertsBothWays) {

@@ -70,7 +70,7 @@ TEST(ColorManagement, Luminance) {
 TEST(ColorManagement, Tables) {
   float curve[4][4] = {{0, 1, 2, 1}, {0.1f, 1, 3, 1}, {0.5f, 1, 4, 1}, {1, 1, 6, 1}};
   const VL::PixelSampler lut(curve, 4, 1, sizeof curve, VL::kVLFormatRGBAf, false, false);
-  expectNear(cpu::_cmlut({0.5, 1 / 3.0f, 7, 0.5}, &lut, {3, 0.5}), {0.3f, 0.1f, 1, 0.5});
+  expectNear(cpu::_cmlut({0.5, 1 / 3.0f, 7, 0.5}, &lut, {3, 0.5}), {0.3f, 1, 6, 0.5});
   expectNear(cpu::_cm1x3lut({0.5, 9, 9, 1}, &lut, {3, 0.5}), {0.3f, 1, 3.5f, 1});
   expectNear(cpu::_flexLumaScaling({0.5, 0.5, 0.5, 1}, {}, {0, 0, 0, 1}, 2, &lut, {3, 0.5}), {0.3f, 0.3f, 0.3f, 1});
   expectNear(cpu::_flexLumaScaling({-0.5, 0, 0, 1}, {}, {1, 0, 0, 0}, 2, &lut, {3, 0.5}), {0.3f, 0, 0, 1});

@@ -92,7 +92,7 @@ TEST(ColorMatchValues, AreThoseOfSingleColors) {
       {"video", named(kLXColorSpaceITUR_2020)},
       {"PQ", named(kLXColorSpaceITUR_2100_PQ)},
       {"HLG", named(kLXColorSpaceITUR_2100_HLG)},
-      {"table", uneven, 0.01},
+      {"curves that differ", uneven},
   };
   const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
   const auto toLinear = LXColorTransformCreate(linear);

@@ -1,5 +1,6 @@
 // Colour conversions in recipes: what they say of an image, and the nodes that they become.
 #include <gtest/gtest.h>
+#include <lcms2.h>
 
 #include "Pixway/Half.h"
 #include "graph/nodes/surface-node.h"
@@ -63,13 +64,38 @@ TEST(ColorMatch, CompressesBrightLightWhenAsked) {
   EXPECT_EQ(standard->headroom(), 1);
 }
 
+// sRGB, as a profile of nothing but a table into Lab and one back.
+Ref<LXColorSpace> spaceOfTables() {
+  const cmsHPROFILE srgb = cmsCreate_sRGBProfile(), lab = cmsCreateLab4Profile(nullptr);
+  const cmsHPROFILE tables = cmsCreateProfilePlaceholder(nullptr);
+  cmsSetProfileVersion(tables, 4.3);
+  cmsSetDeviceClass(tables, cmsSigColorSpaceClass);
+  cmsSetColorSpace(tables, cmsSigRgbData);
+  cmsSetPCS(tables, cmsSigLabData);
+  cmsWriteTag(tables, cmsSigMediaWhitePointTag, cmsD50_XYZ());
+  const auto write = [&](cmsTagSignature tag, cmsHTRANSFORM t) {
+    const cmsHPROFILE link = cmsTransform2DeviceLink(t, 4.3, 0);
+    cmsWriteTag(tables, tag, cmsReadTag(link, cmsSigAToB0Tag));
+    cmsCloseProfile(link);
+    cmsDeleteTransform(t);
+  };
+  write(cmsSigAToB0Tag, cmsCreateTransform(srgb, TYPE_RGB_16, lab, TYPE_Lab_16, INTENT_RELATIVE_COLORIMETRIC, 0));
+  write(cmsSigBToA0Tag, cmsCreateTransform(lab, TYPE_Lab_16, srgb, TYPE_RGB_16, INTENT_RELATIVE_COLORIMETRIC, 0));
+  cmsUInt32Number size = 0;
+  cmsSaveProfileToMem(tables, nullptr, &size);
+  uint8_t* bytes;
+  const auto data = BWData::withLength(size, &bytes);
+  cmsSaveProfileToMem(tables, bytes, &size);
+  for (const cmsHPROFILE profile : {srgb, lab, tables}) cmsCloseProfile(profile);
+  return LXColorSpaceCreateWithICCData(data);
+}
+
 // Spaces that only a table describes, and light compressed by one.
 TEST(ColorMatch, ReadsTablesFromSharedSurfaces) {
-  const auto uneven = LXColorSpaceCreateCalibratedRGB(
-      {{0.9642, 1, 0.8249}, {}, {1.8, 1.8, 2.2}, {0.44, 0.22, 0.01, 0.38, 0.72, 0.1, 0.14, 0.06, 0.71}});
-  const auto image = ColorMatchImage::fromSpace(source(), uneven);
+  const auto space = spaceOfTables();
+  const auto image = ColorMatchImage::fromSpace(source(), space);
   EXPECT_EQ(nodes(image), "unpremul _cmcubeopaque srgb_to_linear premul colormatrix");
-  EXPECT_EQ(nodes(ColorMatchImage::toSpace(source(), uneven)),
+  EXPECT_EQ(nodes(ColorMatchImage::toSpace(source(), space)),
             "colormatrix unpremul linear_to_srgb _cmcubeopaque premul");
   EXPECT_EQ(nodes(ColorMatchImage::fromSpaceToHeadroom(source(), named(kLXColorSpaceITUR_2100_PQ), 2)),
             "unpremul _pq_eotf _flexLumaScaling premul colormatrix");

@@ -1,0 +1,95 @@
+// Pixels are converted as the profiles say, which other programs go by.
+#include <gtest/gtest.h>
+#include <lcms2.h>
+
+#include <numeric>
+
+#include "Velorin/Velorin.h"
+#include "support/pixels.h"
+#include "support/renderers.h"
+
+namespace {
+
+using ColorProfiles = OnBothRenderers;
+VL_ON_BOTH_RENDERERS(ColorProfiles);
+
+const Ref<LXColorSpace> sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+
+Ref<LXColorSpace> displayWith(std::array<cmsToneCurve*, 3> curves) {
+  const cmsCIExyY white{0.3127, 0.329, 1};
+  const cmsCIExyYTRIPLE primaries{{0.66, 0.33, 1}, {0.28, 0.64, 1}, {0.15, 0.06, 1}};
+  const cmsHPROFILE profile = cmsCreateRGBProfile(&white, &primaries, curves.data());
+  cmsUInt32Number size = 0;
+  cmsSaveProfileToMem(profile, nullptr, &size);
+  uint8_t* bytes;
+  const auto data = BWData::withLength(size, &bytes);
+  cmsSaveProfileToMem(profile, bytes, &size);
+  cmsCloseProfile(profile);
+  cmsFreeToneCurveTriple(curves.data());
+  return LXColorSpaceCreateWithICCData(data);
+}
+
+cmsToneCurve* power(double gamma) { return cmsBuildGamma(nullptr, gamma); }
+
+// As an instrument gives it: no formula fits.
+cmsToneCurve* measured(double gamma) {
+  uint16_t table[256];
+  for (int i = 0; i < 256; ++i) table[i] = uint16_t(65535 * (0.95 * std::pow(i / 255.0, gamma) + 0.05 * i / 255) + 0.5);
+  return cmsBuildTabulatedToneCurve16(nullptr, 256, table);
+}
+
+Pixels byLittleCMS(Pixels& p, const Ref<LXColorSpace>& from, cmsUInt32Number layout, const Ref<LXColorSpace>& to) {
+  const auto open = [](const Ref<LXColorSpace>& space) {
+    const auto data = LXColorSpaceCopyICCData(space);
+    return cmsOpenProfileFromMem(data->bytes(), cmsUInt32Number(data->length()));
+  };
+  const cmsHPROFILE a = open(from), b = open(to);
+  const cmsHTRANSFORM t =
+      cmsCreateTransform(a, layout, b, TYPE_RGBA_8, INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE);
+  Pixels converted(p.width, p.height, kVLFormatRGBA8);
+  for (size_t y = 0; y < p.height; ++y)
+    cmsDoTransform(t, p.row<uint8_t>(y), converted.row<uint8_t>(y), cmsUInt32Number(p.width));
+  cmsDeleteTransform(t);
+  cmsCloseProfile(a);
+  cmsCloseProfile(b);
+  return converted;
+}
+
+int stepsApart(const Pixels& a, const Pixels& b) {
+  int most = 0;
+  for (size_t y = 0; y < a.height; ++y)
+    for (size_t x = 0; x < a.width; ++x)
+      for (size_t i = 0; i < 3; ++i) most = std::max(most, std::abs(a.at<uint8_t>(x, y)[i] - b.at<uint8_t>(x, y)[i]));
+  return most;
+}
+
+TEST_P(ColorProfiles, MayHaveACurveForEachChannel) {
+  Pixels cube(18 * 18, 18, kVLFormatRGBA8);
+  for (size_t y = 0; y < cube.height; ++y)
+    for (size_t x = 0; x < cube.width; ++x)
+      std::ranges::copy(std::array{uint8_t(x % 18 * 15), uint8_t(x / 18 * 15), uint8_t(y * 15), uint8_t(255)},
+                        cube.row<uint8_t>(y) + 4 * x);
+  const std::pair<const char*, Ref<LXColorSpace>> displays[] = {
+      {"powers", displayWith({power(2.2), power(2.21), power(2.19)})},
+      {"tables", displayWith({measured(2.1), measured(2.2), measured(2.3)})},
+      {"both", displayWith({power(2.2), measured(2.2), power(1)})}};
+  for (const auto& [what, display] : displays)
+    for (const auto& [from, to] : {std::pair{display, sRGB}, {sRGB, display}}) {
+      Pixels got(cube.width, cube.height, kVLFormatRGBA8);
+      got.render(context, cube.image({{kVLImageColorSpace, from}}), {}, to);
+      EXPECT_LE(stepsApart(got, byLittleCMS(cube, from, TYPE_RGBA_8, to)), 1) << what << (to == sRGB ? " in" : " out");
+    }
+}
+
+TEST_P(ColorProfiles, TheUsualGrayHasOneCurveForPixelsColorsAndItsProfile) {
+  const auto gray = LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2);
+  Pixels ramp(256, 1, kVLFormatL8), got(256, 1, kVLFormatRGBA8), color(1, 1, kVLFormatRGBA8);
+  std::iota(ramp.bytes.begin(), ramp.bytes.end(), 0);
+  got.render(context, ramp.image({{kVLImageColorSpace, gray}}), {}, sRGB);
+  EXPECT_LE(stepsApart(got, byLittleCMS(ramp, gray, TYPE_GRAY_8, sRGB)), 1);
+  const double dark[] = {20 / 255.0, 1};
+  color.render(context, VLImage::imageWithColor(VLColor::colorWithLXColor(LXColorCreate(gray, dark))), {}, sRGB);
+  EXPECT_EQ(*color.at<uint8_t>(0, 0), *got.at<uint8_t>(20, 0));
+}
+
+}  // namespace
