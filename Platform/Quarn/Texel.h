@@ -189,7 +189,8 @@ template <class L>
 struct Texels {
   uchar* base;
   long row;
-  QRN_INLINE Texels(const qrn_texture& t, uint slice) : base(t.base + slice * t.slice), row(t.row) {}
+  int width;
+  QRN_INLINE Texels(const qrn_texture& t, uint slice) : base(t.base + slice * t.slice), row(t.row), width(t.width) {}
   template <class I>
   QRN_INLINE like<I, long> offset(I x, I y) const {
     return to<like<I, long>>(to<like<I, uint>>(y)) * row + to<like<I, long>>(to<like<I, uint>>(x * L::bytes));
@@ -214,7 +215,12 @@ struct Texels {
       const auto pair = L::template Stored<2, N>::gather(base, offset(x & ~1, y)).word[0];
       constexpr int luma = L::order == LumaFirst ? 0 : 8, chroma = 8 - luma;
       const auto byte = [](auto word, int first) { return numberOf(bitsOf(word, first, 8)) * (1 / 255.f); };
-      return {byte(pair, chroma + 16), byte((x & 1) != 0 ? pair >> 16 : pair, luma), byte(pair, chroma), 1.f};
+      // A row may end with half a pair: the Cr before it is the nearest.
+      const I lastWhole = (I)(width < 2 ? 0 : (width & ~1) - 2);
+      const I whole = (x & ~1) > lastWhole ? lastWhole : x & ~1;
+      const F cr = width < 2 ? (F)(128 / 255.f)
+                             : byte(L::template Stored<2, N>::gather(base, offset(whole, y)).word[0], chroma + 16);
+      return {cr, byte((x & 1) != 0 ? pair >> 16 : pair, luma), byte(pair, chroma), 1.f};
     }
   }
   // Neighbours in a row, from this one on.

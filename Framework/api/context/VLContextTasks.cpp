@@ -29,8 +29,7 @@ static LXRect whole(const VLRenderDestination& d) {
 // Luma and chroma instead of red, green and blue.
 static Ref<VLImage> inYCC(const Ref<VLImage>& image, int32_t matrix, VLFormat f) {
   VL::YCCMatrix m{};
-  const auto depth = VL::format_is_float(f) ? 0 : static_cast<unsigned>(VL::format_bits_per_component(f));
-  VL::get_rgb_to_ycc_matrix(matrix, VL::format_is_ycc_full_range(f), depth, m);
+  VL::get_rgb_to_ycc_matrix(matrix, VL::format_is_ycc_full_range(f), VL::ycc_depth_of(f), m);
   const auto row = [](const LXTriple& t) { return VLImage::Vector3{float(t[0]), float(t[1]), float(t[2])}; };
   return image->_imageByApplyingColorMatrixRed(row(m.rows[0]), row(m.rows[1]), row(m.rows[2]), row(m.offset));
 }

@@ -47,7 +47,7 @@ VLRenderDestination::VLRenderDestination(Ref<VL::RenderDestination> destination,
 
 static Ref<LXColorSpace> usualColorSpace(VLFormat f, bool textureEncodes = false) {
   const bool linear = VL::format_is_float(f);
-  if (VL::format_is_rgb(f))
+  if (VL::format_is_rgb(f) || VL::format_is_ycc_or_ycca(f))
     return LXColorSpaceCreateWithName(linear || textureEncodes ? kLXColorSpaceExtendedLinearSRGB : kLXColorSpaceSRGB);
   if (VL::format_is_luminance(f))
     return LXColorSpaceCreateWithName(linear ? kLXColorSpaceExtendedLinearGray : kLXColorSpaceGenericGrayGamma2_2);
@@ -77,6 +77,7 @@ Ref<VLRenderDestination> VLRenderDestination::withBitmapData(void* data, size_t 
   const auto bitmap = make<VL::Bitmap>(data, width, height, bytesPerRow, f, space);
   const auto made = make<VLRenderDestination>(make<VL::RenderToBitmap>(bitmap), width, height, f, space);
   made->bytesPerRow_ = bytesPerRow;
+  made->yccMatrix_ = VL::format_get_default_ycc_color_matrix(f);
   return made;
 }
 

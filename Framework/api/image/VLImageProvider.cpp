@@ -95,9 +95,7 @@ static VL::TileGrid tileGrid(const BWDictionary* options, ISize image) {
 
 static VL::AlphaMode providerAlpha(VL::PixelFormat format, const BWDictionary* options, bool clearEdges) {
   using enum VL::AlphaMode;
-  if (!VL::format_has_alpha(format) || VL::format_is_ycc_or_ycca(format) ||
-      optionBool(options, {kVLImageAlphaOne}, false))
-    return Opaque;
+  if (!VL::format_has_alpha(format) || optionBool(options, {kVLImageAlphaOne}, false)) return Opaque;
   const bool premultiplied = optionBool(options, {kVLImagePremultiplied}, !VL::format_has_unpremul_alpha(format));
   return alphaMode(premultiplied ? Premultiplied : Unpremultiplied, clearEdges);
 }
@@ -139,9 +137,9 @@ Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat
     } catch (...) {
     }
   };
-  const auto leaf = make<VL::ProviderImage>(o.digest, as<BWString>((*options)[kVLImageProviderName])->str(), block,
-                                            size, tileGrid(options.get(), size), format, o.headroom, 0, o.properties,
-                                            o.modes, surfaceCache);
+  const auto leaf = make<VL::ProviderImage>(
+      o.digest, as<BWString>((*options)[kVLImageProviderName])->str(), block, size, tileGrid(options.get(), size),
+      format, o.headroom, (*options)[kVLImageYCCMatrix]->intValue(), o.properties, o.modes, surfaceCache);
   return finishedLeaf(leaf, size, VL_NO_CM() ? nullptr : space, o);
 } catch (const Refused&) {
   return nullptr;

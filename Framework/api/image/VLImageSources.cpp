@@ -193,8 +193,9 @@ Ref<VLImage> VLImage::imageWithBitmapData(const Ref<BWData>& data, size_t bytesP
 
   const uint32_t exact = VL::PixelFormatType_from_format(format);
   const uint32_t nearest = VL::PixelFormatType_approx_from_format(format);
-  if (bytesPerRow % 4 == 0 && VL_PLEXA_WRAPPING(1) && nearest &&
-      VL::Object::liveCount(VL::Type::SurfaceImage) < kMostSurfaces) {
+  const bool wraps = !VL::format_is_supported_source_provider(format) ||
+                     (VL_PLEXA_WRAPPING(1) && VL::Object::liveCount(VL::Type::SurfaceImage) < kMostSurfaces);
+  if (wraps && bytesPerRow % 4 == 0 && isReadable(nearest)) {
     if (const auto surface = surfaceOver(data, width, height, bytesPerRow, nearest)) {
       Ref<BWDictionary> o = options;
       if (exact != nearest) {

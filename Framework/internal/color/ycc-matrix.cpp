@@ -35,6 +35,10 @@ std::optional<Range> range(bool full, unsigned depth) {
 
 }  // namespace
 
+unsigned ycc_depth_of(PixelFormat f) {
+  return format_is_float(f) ? 0 : static_cast<unsigned>(format_bits_per_component(f));
+}
+
 bool get_ycc_to_rgb_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix& out) {
   const Luma* k = find(standard);
   const auto s = range(fullRange, depth);

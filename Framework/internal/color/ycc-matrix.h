@@ -1,6 +1,7 @@
 // Matrices between R'G'B' and Y'CbCr, for samples that read as their code over the largest code.
 #pragma once
 #include "Lattix/Matrix3.h"
+#include "format/pixel-format.h"
 
 namespace VL {
 
@@ -14,5 +15,7 @@ struct YCCMatrix {
 bool get_ycc_to_rgb_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);       // add the offset before
 bool get_ycc_to_rgb_bias_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);  // add the offset after
 bool get_rgb_to_ycc_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);       // add the offset after
+
+unsigned ycc_depth_of(PixelFormat);  // the depth for the codes of that format
 
 }  // namespace VL

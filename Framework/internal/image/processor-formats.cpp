@@ -72,8 +72,7 @@ Ref<Node> append_ycc(Ref<Node> node, PixelFormat f) {
   node = ClampToAlphaNode::append_to_tree(std::move(node), true);
   node = SRGBNode::append_to_tree(std::move(node), 1, true);
   YCCMatrix ycc;
-  const unsigned depth = format_is_float(f) ? 0 : format_is_deep(f) ? 10 : 8;
-  if (!get_rgb_to_ycc_matrix(format_get_default_ycc_color_matrix(f), format_is_ycc_full_range(f), depth, ycc))
+  if (!get_rgb_to_ycc_matrix(format_get_default_ycc_color_matrix(f), format_is_ycc_full_range(f), ycc_depth_of(f), ycc))
     return node;
   ColorMatrix m;
   for (size_t i = 0; i < 3; ++i) {

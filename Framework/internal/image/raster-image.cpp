@@ -78,9 +78,8 @@ bool RasterImage::must_crop(const Context& context, const RegionMap& regions, bo
 
 // Y'CbCr codes in the channels r, g, b become R'G'B'.
 static Ref<Node> append_rgb(Ref<Node> node, PixelFormat f, int32_t standard) {
-  const unsigned depth = format_is_float(f) ? 0 : format_is_deep(f) ? 10 : 8;
   YCCMatrix ycc;
-  if (!get_ycc_to_rgb_matrix(standard, format_is_ycc_full_range(f), depth, ycc)) return node;
+  if (!get_ycc_to_rgb_matrix(standard, format_is_ycc_full_range(f), ycc_depth_of(f), ycc)) return node;
   ColorMatrix offset, matrix;
   for (size_t i = 0; i < 3; i++) {
     offset.bias[i] = ycc.offset[i];

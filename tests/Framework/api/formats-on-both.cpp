@@ -171,7 +171,7 @@ TEST(BothRenderers, ReadEveryFormat) {
     const auto inUse = form.use();
     const auto gpu = VLContext::context(), cpu = software();
     const int count = forEachFormat([&](Kind kind, VLFormat format) {
-      const Memory source(kind, format, VL::format_is_ycc(format) && !VL::format_is_ycc_biplanar(format) ? 38 : 37, 19);
+      const Memory source(kind, format, 37, 19);
       const auto image = source.image();
       if (!image) return false;
       // Also between its pixels, beyond its edges, and a part of it.
@@ -189,6 +189,68 @@ TEST(BothRenderers, ReadEveryFormat) {
     });
     EXPECT_GT(count, 150);
   }
+}
+
+// Some formats keep several pixels in a word, or give them one chroma.
+TEST(BothRenderers, ReadPartsOfEveryFormatAsTheWhole) {
+  for (const auto& context : {VLContext::context(), software()})
+    forEachFormat([&](Kind kind, VLFormat format) {
+      if (kind == Kind::PixelBuffer || !(VL::format_is_packed(format) || VL::format_is_ycc(format))) return false;
+      const Memory source(kind, format, 67, 41);
+      const auto image = source.image();
+      if (!image) return false;
+      // Moved by half a pixel, the rectangles that are read begin anywhere.
+      for (const auto& shown : {image, image->imageByApplyingTransform({1, 0, 0, 1, 0.5, 0.5})}) {
+        Pixels whole(67, 41, kVLFormatRGBAf), part(9, 7, kVLFormatRGBAf);
+        whole.render(context, shown);
+        for (const size_t from : {5, 8, 13, 17}) {
+          part.render(context, shown, {double(from), double(from)});
+          const auto* same = reinterpret_cast<const uint8_t*>(whole.at<float>(from, 41 - 7 - from));
+          std::vector<uint8_t> want(part.bytes.size());
+          for (size_t y = 0; y < 7; ++y) std::memcpy(&want[y * part.rowBytes], same + y * whole.rowBytes, 9 * 16);
+          Samples{kVLFormatRGBAf}.expectSame({{part.bytes.data(), 9 * 16, 7, part.rowBytes}},
+                                             {{want.data(), 9 * 16, 7, part.rowBytes}}, 0x1p14 / 255);
+        }
+      }
+      return true;
+    });
+}
+
+// Whatever can be written as a bitmap can be read as one, in place or through a provider, and so be blended onto.
+TEST(BothRenderers, ReadTheColorsThatTheyWrote) {
+  const auto color = VLImage::withColorR(0.9, 0.5, 0.25, 2.0 / 3)->imageByCroppingToRect({0, 0, 8, 8});
+  for (const auto& context : {VLContext::context(), software()})
+    forEachFormat([&](Kind kind, VLFormat format) {
+      if (kind == Kind::PixelBuffer || !(VL::format_is_rgb(format) || VL::format_is_ycc_or_ycca(format))) return false;
+      Memory memory(kind, format, 8, 8);
+      const auto to = memory.destination();
+      if (!to) return false;
+      EXPECT_EQ(render(context, color, to), "");
+      Pixels want(1, 1, kVLFormatRGBAf), got = want;
+      want.render(context,
+                  VL::format_has_alpha(format) ? color : color->imageBySettingAlphaOneInExtent(color->extent()));
+      for (const char* wraps : {"1", "0"}) {
+        const VL::SettingOverride setting("VL_PLEXA_WRAPPING", wraps);
+        EXPECT_TRUE(to->imageRepresentation());
+        got.render(context, to->imageRepresentation(), {4, 4});
+        if (!VL::format_has_alpha(format)) continue;  // the colour lies over black, in one space or another
+        for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(got.at<float>(0, 0)[i], want.at<float>(0, 0)[i], 0.02) << wraps;
+      }
+      return true;
+    });
+}
+
+TEST(BothRenderers, ReadDeepVideoWithItsOwnMatrix) {
+  for (const auto& context : {VLContext::context(), software()})
+    for (const VLFormat format : {VL::kVLFormatYCC444v16, VL::kVLFormatYCC444v12}) {
+      const Memory white(Kind::Surface, format, 2, 2);
+      for (size_t plane = 0; plane < 2; ++plane)
+        std::fill_n(reinterpret_cast<uint16_t*>(white.planes[plane].base), white.planes[plane].rowBytes,
+                    (plane ? 128 : 235) << 8);
+      Pixels got(1, 1, kVLFormatRGBAf);
+      got.render(context, white.image(), {}, LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB));
+      for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got.at<float>(0, 0)[i], 1, 6e-4) << VL::name_for_format(format);
+    }
 }
 
 struct Way {

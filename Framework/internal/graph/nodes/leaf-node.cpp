@@ -65,6 +65,16 @@ constexpr double kSmallSource = 4096;
 
 double area(const LXRect& r) { return r.width * r.height; }
 
+// Some formats keep neighbours together, in a word or by their chroma. A part of such a source is whole groups, and one
+// more all round where chroma is interpolated.
+LXRect in_whole_groups(const LXRect& r, PixelFormat f) {
+  const bool half = format_is_ycc_420(f) || format_is_ycc_422(f);
+  const double across = (format_is_packed(f) ? 3 : 1) * (half ? 2 : 1), up = format_is_ycc_420(f) ? 2 : 1;
+  const double more = half && format_is_ycc_biplanar(f) ? 1 : 0;
+  const LXRect groups = Rectangle(r).scale(1 / across, 1 / up).integralize(1e-6).inset(-more, up > 1 ? -more : 0);
+  return Rectangle(groups).scale(across, up);
+}
+
 // The part of a side that lies in the source, or the source's edge pixel that stands for all beyond it.
 void clampSide(double& start, double& length, double sourceLength) {
   const double from = std::clamp<double>(start, 0, sourceLength - 1);
@@ -87,6 +97,7 @@ void LeafNode::add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect& rect
   if (LXRectIsEmpty(rect) || LXRectIsEmpty(all)) return Node::add_roi(bytesLimit, maxSize, rect, parent);
   LXRect region = modes_.edge == EdgeMode::Clamp ? clamped_region(rect, all)
                                                  : LXRectIntersection(LXRectFromIRect(IRectFromLXRect(rect)), all);
+  if (!LXRectIsEmpty(region)) region = LXRectIntersection(in_whole_groups(region, texture_.format), all);
   const bool most = std::max(all.width, all.height) <= kSmallSource && 4 * area(region) >= 3 * area(all);
   if (!LXRectIsNull(region) && (most || needs_whole_source() || takes_nearly_all(region))) region = all;
   Node::add_roi(bytesLimit, maxSize, region, parent);
