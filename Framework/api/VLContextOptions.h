@@ -23,7 +23,8 @@ inline constexpr const char* kVLContextAllowHalfPrecision = "kVLContextAllowHalf
 inline constexpr const char* kVLContextPriorityRequestLow = "priority_request_low";
 inline constexpr const char* kVLContextPriorityRequestHigh = "priority_request_high";
 
-// Megabytes.
+// Megabytes for the results between the steps of a render, which is cut into pieces to keep to them. A render fails
+// rather than pass the limit; it passes the target where smaller pieces would gain little.
 inline constexpr const char* kVLContextMemoryLimit = "kVLContextMemoryLimit";
 inline constexpr const char* kVLContextIntermediateMemoryTarget = "kVLContextIntermediateMemoryTarget";
 inline constexpr const char* kVLContextPlexaMemoryPoolID = "kVLContextPlexaMemoryPoolID";

@@ -63,7 +63,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   uint64_t max_texture_image_units() const override { return kPlaneTexture - 1; }  // the destination has two
   uint64_t max_fragment_uniform_vectors() const override { return limits_.bufferLength; }
   uint64_t max_fragment_uniform_size() const override { return limits_.bufferLength; }
-  uint64_t max_render_load_bytes() const override { return memoryLimitMB ? memoryLimitMB << 20 : 256 << 20; }
+  uint64_t max_render_load_bytes() const override { return render_load_or(256 << 20); }
   uint64_t max_device_memory() const override {
     return limits_.dedicatedMemory ? limits_.dedicatedMemory : limits_.sharedMemory;
   }

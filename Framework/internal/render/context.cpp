@@ -127,6 +127,11 @@ void Context::setPriority(int32_t priority) {
   if (priority) vl_logger_render().log(BWLog::Info, "Context does not support non-default priority");
 }
 
+uint64_t Context::render_load_or(uint64_t usualBytes) const {
+  const uint64_t megabytes = memoryLimitMB ? memoryLimitMB : intermediateMemoryTargetMB;
+  return megabytes ? megabytes << 20 : std::min(usualBytes, max_device_memory() / 4);
+}
+
 uint64_t Context::bytesLimit() const {
   const uint64_t megabytes = memoryLimitMB ? memoryLimitMB : VL_RENDER_MB_LIMIT();
   return megabytes ? megabytes << 20 : max_render_load_bytes();

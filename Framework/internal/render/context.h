@@ -218,6 +218,8 @@ class Context : public Object {
 
  protected:
   ~Context() override;
+  // What the client asks a render to keep to, or else the backend's usual amount, where there is that much.
+  uint64_t render_load_or(uint64_t usualBytes) const;
 
  private:
   void copySettings(const Context&);

@@ -181,4 +181,16 @@ TEST_P(RenderGraphs, MayBeDeeperThanAStack) {
   expectPixel(plain, image, {5, 5}, {1, 1, 1, 1});
 }
 
+TEST_P(RenderGraphs, AreCutIntoPiecesForAMemoryTarget) {
+  const auto image =
+      VL::testPicture(420, 330)->imageByInsertingIntermediate(false)->imageByApplyingFilter("VLColorInvert");
+  const auto passes = [&](int megabytes) {
+    Pixels p(420, 330, kVLFormatRGBA8);
+    const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), p.width, p.height, p.rowBytes, p.format);
+    const auto c = VLContext::contextWithOptions(options({{kVLContextIntermediateMemoryTarget, megabytes}}));
+    return c->startTaskToRender(image, to)->waitUntilCompleted()->passCount();
+  };
+  EXPECT_GT(passes(1), passes(0));
+}
+
 }  // namespace
