@@ -79,15 +79,9 @@ void ProcessorImage::print_for_graph_core(FILE* f) const {
 static Ref<Node> input_node(Ref<Node> node, PixelFormat f, Context& context) {
   const Node* below = node.get();
   while (below->type() == Type::NoopNode) below = below->child(0);
-  const bool cropped = below->type() == Type::CropNode && ProcessorNode::from(below->child(0));
-  if (cropped) below = below->child(0);  // the crop goes where it isn't read beyond
-  bool needsProgram = is_image_type(below->type());
-  if (ProcessorNode::from(below)) {
-    const PixelFormat o = below->output_format();
-    needsProgram = (f == kVLFormatNil) == (o == kVLFormatNil) && (f != o || f == kVLFormatNil);
-    if (!needsProgram && !cropped) return node;
-  }
-  if (needsProgram) node = SampleModeNode::append_to_tree(std::move(node), SampleMode::Point);
+  if (ProcessorNode::from(below) && (f == kVLFormatNil || f == below->output_format())) return node;
+  if (ProcessorNode::from(below) || is_image_type(below->type()))
+    node = SampleModeNode::append_to_tree(std::move(node), SampleMode::Point);
   return append_input_format(std::move(node), f, context);
 }
 

@@ -1,6 +1,7 @@
 // Processors: client code in recipes.
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <set>
 
 #include "Basework/Array.h"
@@ -80,6 +81,21 @@ TEST(Processor, ThatMakesItsWholeExtentIsAskedForNothingElse) {
     const VL::Picture plain = VL::rendered(read(VL::picture(6, 4, color)), kAround);
     VL::expectPicture(read(made), kAround, [&](int x, int y) { return plain.at(x, y); });
   }
+}
+
+TEST(Processor, EachOfAChainGetsItsOwnFormats) {
+  const auto step = [](const Ref<VLImage>& image, VLFormat reads, VLFormat writes) {
+    return image->imageWithExtent(
+        image->extent(), "step", 1, reads, writes, nullptr, nullptr, [=](const auto& input, const auto& output) {
+          EXPECT_EQ(input->format(), reads ? reads : kVLFormatRGBAh);
+          EXPECT_EQ(output->format(), writes);
+          std::memset(output->baseAddress(), 0, output->bytesPerRow() * size_t(output->region().height));
+        });
+  };
+  const LXRect part{4, 4, 8, 8};
+  const auto floats = step(VL::testPicture(), 0, kVLFormatRGBAf);
+  VL::rendered(step(floats, 0, kVLFormatRGBAh), part);
+  VL::rendered(step(floats->imageByCroppingToRect(part), kVLFormatBGRA8, kVLFormatRGBAh), part);
 }
 
 TEST(Processor, RefusesFormatsThatItCannotHave) {

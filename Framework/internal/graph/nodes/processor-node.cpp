@@ -6,6 +6,7 @@
 #include "graph/append.h"
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/crop-node.h"
+#include "graph/nodes/sample-mode-node.h"
 
 namespace VL {
 
@@ -44,11 +45,22 @@ static Ref<Node> without_needless_edge(Ref<Node> input, const LXRect& read) {
   return input;
 }
 
+// Whether another processor writes the input, in a format that this one doesn't read.
+static bool needs_conversion(const Processor& reader, size_t i, const Node* input) {
+  while (input->type() == Type::NoopNode) input = input->child(0);
+  const bool takesAny = reader.readsSources && reader.inputAllowsSRGB(i);
+  return ProcessorNode::from(input) && !takesAny && input->output_format() != reader.inputFormat(i);
+}
+
 Ref<Node> ProcessorNode::append_to_tree(std::vector<Ref<Node>> inputs, Processor processor, const LXRect& extent,
                                         PixelFormat working) {
   for (size_t i = 0; i < inputs.size(); ++i)
     inputs[i] = without_needless_edge(std::move(inputs[i]), processor.region_of(static_cast<int32_t>(i), extent));
-  return make<ProcessorNode>(std::move(inputs), std::move(processor), extent, working);
+  const auto node = make<ProcessorNode>(std::move(inputs), std::move(processor), extent, working);
+  for (int32_t i = 0; i < node->child_count(); ++i)
+    if (needs_conversion(node->processor(), static_cast<size_t>(i), node->child(i)))
+      node->set_child(SampleModeNode::append_to_tree(Ref<Node>(node->child(i)), SampleMode::Point), i);
+  return node;
 }
 
 namespace {

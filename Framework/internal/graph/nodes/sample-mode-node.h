@@ -21,6 +21,10 @@ class SampleModeNode final : public ValueNode<Type::SampleModeNode, SampleMode> 
   LXRect extent_unclamped() const override;
   bool is_warp() const override { return value_ == SampleMode::Nearest; }
   bool alpha_one() const override { return false; }
+  // A kernel that asks for all digits of a float keeps them, however it is read.
+  PixelFormat output_format() const override {
+    return child_->output_format() == kVLFormatRGBAf ? kVLFormatRGBAf : kVLFormatNil;
+  }
   Ref<Node> convert_to_kernel_node(Context&) override;
 
   static const char* name_for_sample_mode(SampleMode);
