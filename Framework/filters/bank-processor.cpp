@@ -1,6 +1,28 @@
 #include "filters/bank-processor.h"
 
-#include "core/settings.h"
+#include <map>
+#include <mutex>
+
+#include "Quarn/Quarn.h"
+#include "filters/processor-pixels.h"
+
+// There is one device.
+Ref<QRNComputePipelineState> pipelineOfFunction(const std::string& name) {
+  struct Entry {
+    std::once_flag made;
+    Ref<QRNComputePipelineState> pipeline;
+  };
+  static std::mutex lock;
+  static auto& entries = *new std::map<std::string, Entry>;
+  std::unique_lock guard(lock);
+  Entry& entry = entries[name];
+  guard.unlock();  // others need not wait for this function's compiler
+  std::call_once(entry.made, [&] {
+    entry.pipeline = QRNCreateSystemDefaultDevice()->newComputePipelineStateWithFunction(
+        VLImageProcessorKernel::_functions()->newFunctionWithName(name));
+  });
+  return entry.pipeline;
+}
 
 bool BankProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,
                                       const Ref<VLImageProcessorOutput>& output, Ref<BWError>*) const {
@@ -10,9 +32,8 @@ bool BankProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictiona
 }
 
 QKBOffset BankProcessor::Call::placeInInput(const LXRect& r) const {
-  const LXRect& all = input.region();
-  const double row = VL_FLIP_IMAGE_PROCESSOR() ? LXRectGetMaxY(all) - LXRectGetMaxY(r) : r.y - all.y;
-  return {static_cast<int64_t>(r.x - all.x), static_cast<int64_t>(row), 0};
+  const LXPoint place = placeInMemory(input, r);
+  return {static_cast<int64_t>(place.x), static_cast<int64_t>(place.y), 0};
 }
 
 void BankProcessor::Call::readOnly(QKBKernel& kernel, const LXRect& rect) const {

@@ -5,6 +5,12 @@
 #include "Velorin/VLImageProcessorKernel.h"
 #include "filters/filter-kit.h"
 
+class QRNComputePipelineState;
+
+// The pipeline of a compute function from the .qrn files, made on first use and kept. Nil when there is no such
+// function, or no device.
+Ref<QRNComputePipelineState> pipelineOfFunction(const std::string& name);
+
 class BankProcessor : public VLImageProcessorKernel {
  public:
   bool processWithInputs(const Inputs&, const Ref<BWDictionary>& arguments, const Ref<VLImageProcessorOutput>&,

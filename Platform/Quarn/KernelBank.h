@@ -195,6 +195,29 @@ class QKBImageStatisticsMinAndMax : public QKBUnaryImageKernel {  // the minimum
  public:
   static Ref<QKBImageStatisticsMinAndMax> withDevice(const Ref<QRNDevice>&);
 };
+// The means of v * x, v * y, v and again v: v is the first component, and x and y tell how far the pixel's centre lies
+// from the first column and row, as parts of the source's width and height.
+class QKBImageStatisticsMoments : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageStatisticsMoments)
+ public:
+  static Ref<QKBImageStatisticsMoments> withDevice(const Ref<QRNDevice>&, bool yFromLastRow);
+
+ private:
+  bool yFromLastRow_ = false;
+};
+class QKBImageStatisticsColumnMeans : public QKBUnaryImageKernel {  // a pixel for each column
+  QKB_KERNEL(QKBImageStatisticsColumnMeans)
+ public:
+  static Ref<QKBImageStatisticsColumnMeans> withDevice(const Ref<QRNDevice>&);
+};
+class QKBImageStatisticsRowMeans : public QKBUnaryImageKernel {  // a pixel for each row
+  QKB_KERNEL(QKBImageStatisticsRowMeans)
+ public:
+  static Ref<QKBImageStatisticsRowMeans> withDevice(const Ref<QRNDevice>&, bool lastRowFirst);
+
+ private:
+  bool lastRowFirst_ = false;
+};
 #undef QKB_KERNEL
 
 struct QKBImageHistogramInfo {

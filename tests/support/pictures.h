@@ -35,8 +35,9 @@ inline constexpr Renderer kRenderers[] = {Renderer::GPU, Renderer::Software};
 inline const char* nameOf(Renderer r) { return r == Renderer::GPU ? "on the GPU" : "in software"; }
 
 // Without colour matching, so that numbers stay what they are.
-inline Ref<Context> plainContext(Renderer renderer) {
+inline Ref<Context> plainContext(Renderer renderer, PixelFormat working = VL::kVLFormatRGBAh) {
   ContextOptions options;
+  options.workingFormat = working;
   options.colorManaged = false;
   if (renderer == Renderer::Software) return make<SWContext>(options);
   return make<QuarnContext>(VLQuarnCommandQueueCreate("test", VLQuarnCopyDefaultDevice()), "test", options);
@@ -59,9 +60,10 @@ inline std::string renderInto(const Picture& p, const Ref<Context>& context, con
   return task->error() == "No need to render" ? "" : task->error();  // as where the picture isn't
 }
 
-inline Picture rendered(Renderer renderer, const Ref<VLImage>& image, const LXRect& rect) {
+inline Picture rendered(Renderer renderer, const Ref<VLImage>& image, const LXRect& rect,
+                        PixelFormat working = VL::kVLFormatRGBAh) {
   const Picture p = blankPicture(rect);
-  EXPECT_EQ(image ? renderInto(p, plainContext(renderer), image) : "no image", "");
+  EXPECT_EQ(image ? renderInto(p, plainContext(renderer, working), image) : "no image", "");
   return p;
 }
 

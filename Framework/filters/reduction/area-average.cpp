@@ -1,9 +1,8 @@
-// The mean colour of a region.
-#include <algorithm>
+// The mean colour of a region, or of each of its columns or rows.
 #include <cmath>
 
-#include "filters/bank-processor.h"
 #include "filters/reduction/area-average.vlkl.h"
+#include "filters/reduction/bank-statistics.h"
 #include "filters/reduction/reduction-filter.h"
 
 namespace {
@@ -21,32 +20,21 @@ const Pass kPasses[] = {
     {VL::_horizAvg4, 4, 1, 3, 0},   {VL::_horizAvg2, 2, 1, 1, 0},
 };
 
-Ref<VLImage> averageByKernels(Ref<VLImage> image) {
+enum class Of { All, Columns };
+
+Ref<VLImage> averageByKernels(Ref<VLImage> image, Of what) {
   double w = image->extent().width, h = image->extent().height;
-  double count = 1 / (w * h);
+  const double pixels = what == Of::Columns ? h : w * h;
+  double count = 1;
   for (const Pass& p : kPasses)
-    while (w > p.limitX && h > p.limitY) {
+    while (w > p.limitX && h > p.limitY && (what == Of::All || p.across == 1)) {
       w = std::ceil(w / p.across), h = std::ceil(h / p.down);
       count *= p.across * p.down;
       image = kernelImage(p.kernel, {0, 0, w, h}, scaledBy(p.across, p.down), {image->imageBySamplingLinear()});
     }
   // Blocks that reach past the edge were divided by their full size.
-  if (count == 1) return image;
-  return image->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", vec(0, 0, 0, count)}});
+  return count == pixels ? image : kernelImage(VL::_areaAvgScale, image->extent(), {image, count / pixels});
 }
-
-class VLAreaAverageProcessor final : public RegionProcessor {
-  VL_PROCESSOR(VLAreaAverageProcessor)
-  bool canReduceOutputChannels() const override { return true; }
-
- private:
-  bool process(const Call& call) const override {
-    const auto mean = QKBImageStatisticsMean::withDevice(call.device);
-    if (!mean) return false;
-    call.readOnly(*mean, regionOf(call.arguments));
-    return call.encode(mean);
-  }
-};
 
 class VLAreaAverage final : public VLReductionFilter {
   VL_FILTER(VLAreaAverage, VLReductionFilter, .about = "Answers one pixel with the mean colour of a rectangle.")
@@ -54,14 +42,32 @@ class VLAreaAverage final : public VLReductionFilter {
   Ref<VLImage> output() override {
     const Ref<VLImage> image = offsetAndCrop();
     if (!image) return VLImage::emptyImage();
-    const LXRect region = image->extent();
-    const double side = std::max(region.width, region.height);
-    const Ref<VLImage> average = averageByKernels(image);
-    if (side == 1 || side > RegionProcessor::kMostSize) return average;
-    return withBankForm(average, [&] {
-      return VLAreaAverageProcessor::shared().applyWithExtent({0, 0, 1, 1}, {image},
-                                                              {{"region", VLVector::vectorWithLXRect(region)}});
-    });
+    if (image->extent() == LXRect{0, 0, 1, 1}) return image;
+    return withBankForm(averageByKernels(image, Of::All), [&] { return bankMean(image); });
+  }
+};
+
+class VLColumnAverage : public VLReductionFilter {
+  VL_FILTER(VLColumnAverage, VLReductionFilter,
+            .about = "Answers a row of pixels with the mean of each column of a rectangle.")
+
+  Ref<VLImage> output() override {
+    const Ref<VLImage> image = offsetAndCrop();
+    if (!image) return VLImage::emptyImage();
+    if (image->extent().height == 1) return image;
+    return withBankForm(averageByKernels(image, Of::Columns), [&] { return bankColumnMeans(image); });
+  }
+};
+
+class VLRowAverage final : public VLColumnAverage {
+  VL_FILTER(VLRowAverage, VLColumnAverage,
+            .about = "Answers a row of pixels with the mean of each row of a rectangle, the lowest first.")
+
+  Ref<VLImage> output() override {
+    const Ref<VLImage> image = offsetAndCrop();
+    if (!image) return inputImage ? VLImage::emptyImage() : nullptr;
+    const auto turned = image->imageByApplyingTransform({0, -1, 1, 0, 0, image->extent().width});
+    return withBankForm(averageByKernels(turned, Of::Columns), [&] { return bankRowMeans(image); });
   }
 };
 

@@ -11,14 +11,6 @@ namespace {
 
 constexpr uint32_t kByteValues = 256;
 
-// There is one device.
-const Ref<QRNComputePipelineState>& conversion() {
-  static const auto& pipeline =
-      *new Ref<QRNComputePipelineState>(QRNCreateSystemDefaultDevice()->newComputePipelineStateWithFunction(
-          VLImageProcessorKernel::_functions()->newFunctionWithName("convertQKBHistogram")));
-  return pipeline;
-}
-
 class VLAreaHistogramProcessor final : public RegionProcessor {
   VL_PROCESSOR(VLAreaHistogramProcessor)
 
@@ -42,7 +34,8 @@ class VLAreaHistogramProcessor final : public RegionProcessor {
       std::fill_n(info.maxPixelValue, 4, 255.5f / 255);
     }
     const auto histogram = QKBImageHistogram::withDevice(call.device, info);
-    if (!histogram || !conversion()) return false;
+    const auto conversion = pipelineOfFunction("convertQKBHistogram");
+    if (!histogram || !conversion) return false;
     const Ref<QRNTexture> source = call.input.quarnTexture();
     const auto counts =
         call.device->newBufferWithLength(histogram->histogramSizeForSourceFormat(source->pixelFormat()));
@@ -51,13 +44,13 @@ class VLAreaHistogramProcessor final : public RegionProcessor {
     histogram->encodeToCommandBuffer(call.commands, source, counts, 0);
 
     const auto encoder = call.commands->computeCommandEncoder();
-    encoder->setComputePipelineState(conversion());
+    encoder->setComputePipelineState(conversion);
     encoder->setBytes(&bins, sizeof bins, 0);
     encoder->setBytes(&entries, sizeof entries, 1);
     encoder->setBytes(&scale, sizeof scale, 2);
     encoder->setBuffer(counts, 0, 3);
     encoder->setTexture(call.output.quarnTexture(), 0);
-    const uint64_t threads = std::min<uint64_t>(std::bit_ceil(bins), conversion()->maxTotalThreadsPerThreadgroup());
+    const uint64_t threads = std::min<uint64_t>(std::bit_ceil(bins), conversion->maxTotalThreadsPerThreadgroup());
     encoder->dispatchThreadgroups({(bins + threads - 1) / threads, 1, 1}, {threads, 1, 1});
     encoder->endEncoding();
     return true;

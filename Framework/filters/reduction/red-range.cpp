@@ -1,4 +1,5 @@
 // The lowest and the highest red of a region, as the pixel (lowest, highest, 0, 1).
+#include "filters/reduction/bank-statistics.h"
 #include "filters/reduction/red-range.vlkl.h"
 #include "filters/reduction/reduction-filter.h"
 
@@ -13,12 +14,15 @@ class VLAreaMinMaxRed final : public VLAreaReductionFilter {
   const VL::GeneralKernel* _reduce1X4() const override { return &VL::_vertMinMaxRed4; }
   const VL::GeneralKernel* _reduce4X1() const override { return &VL::_horizMinMaxRed4; }
 
-  // The pyramid has no pass for a single pixel, whose green would then stand for the highest red.
   Ref<VLImage> output() override {
-    const LXRect one{0, 0, 1, 1};
-    const auto region = offsetAndCrop();
-    if (region->extent() != one) return VLAreaReductionFilter::output();
-    return kernelImage(VL::_horizMinMaxRed4, one, grownBy(0), {region, 1, 0});
+    const auto image = offsetAndCrop();
+    if (!image) return VLImage::emptyImage();
+    // The pyramid has no pass for a single pixel, whose green would then stand for the highest red.
+    if (image->extent() == LXRect{0, 0, 1, 1}) return onePixelOf(VL::_redOfMinMax, {image, image});
+    return withBankForm(VLAreaReductionFilter::output(), [&]() -> Ref<VLImage> {
+      const auto both = bankMinAndMax(image);
+      return both ? onePixelOf(VL::_redOfMinMax, {pixelOfRow(both, 0), pixelOfRow(both, 1)}) : nullptr;
+    });
   }
 };
 

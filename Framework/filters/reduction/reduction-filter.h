@@ -1,12 +1,27 @@
 // Filters that make one pixel of a region, to be read back as numbers.
 #pragma once
+#include <span>
+
 #include "filters/filter-kit.h"
+
+// Those that lie in the rectangle with all of their area. Null when there are none, or no end of them.
+LXRect wholePixelsOf(const LXRect&);
+// A row at the origin whose pixel i is what image i has there when it is clamped: all of it, for an image of one pixel.
+Ref<VLImage> rowOfPixels(std::span<const Ref<VLImage>>);
+
+// A kernel's result as the one pixel at the origin. A kernel alone would go on around its extent.
+inline Ref<VLImage> onePixelOf(const VL::ColorKernel& kernel, const Arguments& arguments) {
+  return kernelImage(kernel, LXRectInfinite, arguments)->imageByCroppingToRect({0, 0, 1, 1});
+}
+// One pixel of a row, everywhere.
+inline Ref<VLImage> pixelOfRow(const Ref<VLImage>& row, double x) { return row->imageByClampingToRect({x, 0, 1, 1}); }
 
 class VLReductionFilter : public VLFilter {
   VL_FILTER(VLReductionFilter, VLFilter, "9", "10.5", {Reduction, Video, StillImage, HighDynamicRange, BuiltIn})
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputExtent);
 
+  LXRect region() const;  // the whole pixels that the image has in "inputExtent"
   // The whole pixels of the region, moved to the origin. Nil when there are none, or no end of them.
   Ref<VLImage> offsetAndCrop() const;
 };

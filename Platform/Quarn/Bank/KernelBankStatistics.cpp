@@ -10,6 +10,9 @@ using namespace quarn;
 BW_CLASS_IMPLEMENT(QKBImageIntegral, QKBUnaryImageKernel)
 BW_CLASS_IMPLEMENT(QKBImageStatisticsMean, QKBUnaryImageKernel)
 BW_CLASS_IMPLEMENT(QKBImageStatisticsMinAndMax, QKBUnaryImageKernel)
+BW_CLASS_IMPLEMENT(QKBImageStatisticsMoments, QKBUnaryImageKernel)
+BW_CLASS_IMPLEMENT(QKBImageStatisticsColumnMeans, QKBUnaryImageKernel)
+BW_CLASS_IMPLEMENT(QKBImageStatisticsRowMeans, QKBUnaryImageKernel)
 BW_CLASS_IMPLEMENT(QKBImageHistogram, QKBKernel)
 
 namespace {
@@ -69,6 +72,24 @@ Sums sumOf(const Source& s, const Band& band) {
   return sums;
 }
 
+// Calls f(x, sums, count) with the sums down the band's columns, a run of them at a time; and before that
+// g(y, pixels, count) with each row of the run.
+template <class F, class G>
+void sumColumns(const Source& s, const Band& band, const F& f, const G& g) {
+  const Rows rows(kTileWidth, 2);
+  for (uint32_t x = 0; x < s.texture.width; x += kTileWidth) {
+    const uint32_t count = std::min(kTileWidth, s.texture.width - x);
+    for (uint32_t y = band.top; y < band.bottom; y++) {
+      float* pixels = rows[y > band.top];
+      prefetch(s.texture, x, y + 1, count);
+      bankFunctions().load(s.texture, x, y, count, s.opaque, pixels);
+      g(y, pixels, count);
+      if (y > band.top) bankFunctions().join(QuarnBankFunctions::Sum, rows[0], pixels, count, rows[0]);
+    }
+    f(x, rows[0], count);
+  }
+}
+
 // How often each byte stands at each of the four places of a pixel. Neighbours are often alike, and a count that was
 // just written is slow to read: so they count in tables of their own.
 struct ByteCounts {
@@ -124,6 +145,14 @@ void put(const Destination& d, uint32_t place, const float* color) {
   if (place < d.texture.width) d.write(d.left + place, d.top, 1, color);
 }
 
+// Each of the sums is of so many pixels.
+void putMeans(const Destination& d, const std::vector<double>& sums, uint32_t pixels) {
+  const uint32_t count = std::min(d.texture.width, static_cast<uint32_t>(sums.size() / 4));
+  const Rows means(count, 1);
+  for (size_t i = 0; i < size_t{4} * count; i++) means[0][i] = static_cast<float>(sums[i] / std::max(pixels, 1u));
+  d.write(d.left, d.top, count, means[0]);
+}
+
 }  // namespace
 
 Ref<QKBImageStatisticsMean> QKBImageStatisticsMean::withDevice(const Ref<QRNDevice>& device) {
@@ -164,6 +193,77 @@ QKBUnaryImageKernel::Work QKBImageStatisticsMinAndMax::work() const {
         all.least[k] = std::min(all.least[k], e.least[k]), all.most[k] = std::max(all.most[k], e.most[k]);
     put(j.destination, 0, all.least);
     put(j.destination, 1, all.most);
+  };
+}
+
+Ref<QKBImageStatisticsMoments> QKBImageStatisticsMoments::withDevice(const Ref<QRNDevice>& device, bool yFromLastRow) {
+  if (!device) return nullptr;
+  auto k = make<QKBImageStatisticsMoments>();
+  k->yFromLastRow_ = yFromLastRow;
+  return k;
+}
+QKBUnaryImageKernel::Work QKBImageStatisticsMoments::work() const {
+  return [fromLast = yFromLastRow_](const Job& j) {
+    const qrn_texture& t = j.source.texture;
+    struct Moments {
+      double x = 0, y = 0, weight = 0;
+    } all;
+    std::vector<Moments> bands(bandCount(t));
+    eachBand(t, [&](const Band& band) {
+      Moments m;
+      const auto columns = [&](uint32_t first, const float* sums, uint32_t count) {
+        for (uint32_t i = 0; i < count; i++) m.x += (first + i + 0.5) * sums[4 * i], m.weight += sums[4 * i];
+      };
+      sumColumns(j.source, band, columns, [&](uint32_t y, const float* pixels, uint32_t count) {
+        Sums row{};
+        bankFunctions().sum(pixels, count, row.data());
+        m.y += (fromLast ? t.height - 0.5 - y : y + 0.5) * row[0];
+      });
+      bands[band.index] = m;
+    });
+    for (const Moments& m : bands) all.x += m.x, all.y += m.y, all.weight += m.weight;
+    const auto mean = [&](double sum) { return bands.empty() ? 0 : static_cast<float>(sum / t.width / t.height); };
+    const float means[4] = {mean(all.x / t.width), mean(all.y / t.height), mean(all.weight), mean(all.weight)};
+    put(j.destination, 0, means);
+  };
+}
+
+Ref<QKBImageStatisticsColumnMeans> QKBImageStatisticsColumnMeans::withDevice(const Ref<QRNDevice>& device) {
+  return device ? make<QKBImageStatisticsColumnMeans>() : nullptr;
+}
+QKBUnaryImageKernel::Work QKBImageStatisticsColumnMeans::work() const {
+  return [](const Job& j) {
+    const qrn_texture& t = j.source.texture;
+    const Rows bands(t.width, static_cast<uint32_t>(bandCount(t)));
+    eachBand(t, [&](const Band& band) {
+      const auto keep = [&](uint32_t x, const float* sums, uint32_t count) {
+        std::copy_n(sums, 4 * count, bands[band.index] + 4 * x);
+      };
+      sumColumns(j.source, band, keep, [](auto...) {});
+    });
+    std::vector<double> sums(size_t{4} * t.width);
+    for (size_t band = 0; band < bandCount(t); band++)
+      for (size_t i = 0; i < sums.size(); i++) sums[i] += bands[band][i];
+    putMeans(j.destination, sums, t.height);
+  };
+}
+
+Ref<QKBImageStatisticsRowMeans> QKBImageStatisticsRowMeans::withDevice(const Ref<QRNDevice>& device,
+                                                                       bool lastRowFirst) {
+  if (!device) return nullptr;
+  auto k = make<QKBImageStatisticsRowMeans>();
+  k->lastRowFirst_ = lastRowFirst;
+  return k;
+}
+QKBUnaryImageKernel::Work QKBImageStatisticsRowMeans::work() const {
+  return [reversed = lastRowFirst_](const Job& j) {
+    const qrn_texture& t = j.source.texture;
+    std::vector<double> sums(size_t{4} * t.height);
+    eachBand(t, [&](const Band& band) {
+      for (uint32_t y = band.top; y < band.bottom; y++)
+        std::ranges::copy(sumOf(j.source, {0, y, y + 1}), &sums[size_t{4} * (reversed ? t.height - 1 - y : y)]);
+    });
+    putMeans(j.destination, sums, t.width);
   };
 }
 

@@ -86,7 +86,9 @@ std::vector<Form> forms() {
   all.push_back({"VLMorphologyMaximum", {{"inputRadius", 17}}});
   all.push_back({"VLMotionBlur", {{"inputRadius", 7}, {"inputAngle", 2}}});
   all.push_back({"VLBokehBlur", {{"inputRadius", 7}, {"inputRingAmount", 1}}});
-  all.push_back({"VLAreaAverage", {{"inputExtent", vec(3, 5, 131, 77)}}});
+  for (const char* name : {"VLAreaAverage", "VLColumnAverage", "VLRowAverage", "VLAreaMinMax", "VLAreaMaximum",
+                           "VLAreaMinMaxRed", "VLAreaRedCentroid"})
+    all.push_back({name, {{"inputExtent", vec(3, 5, 131, 77)}}});
   return all;
 }
 

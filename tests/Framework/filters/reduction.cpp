@@ -1,9 +1,8 @@
 // One pixel of many, against plain loops.
 #include <algorithm>
 
-#include "Velorin/VLFilter.h"
-#include "Velorin/VLVector.h"
-#include "support/pictures.h"
+#include "filters/filter-kit.h"
+#include "support/pixel-rows.h"
 
 namespace VL {
 namespace {
@@ -33,42 +32,192 @@ vec4 redRange(const std::vector<vec4>& pixels) {
 }
 bool lessAlpha(const vec4& a, const vec4& b) { return a.w < b.w; }
 
-TEST(Reductions, LeaveOnePixelOfARegion) {
-  const auto image = picture(400, 330, colorAt);
-  const std::pair<const char*, Reduce> filters[] = {
-      {"VLAreaAverage", mean},
-      {"VLAreaMaximum", eachChannel<std::max<float>>},
-      {"VLAreaMinimum", eachChannel<std::min<float>>},
-      {"VLAreaMinMaxRed", redRange},
-      {"VLAreaMaximumAlpha", [](const std::vector<vec4>& p) { return *std::ranges::max_element(p, lessAlpha); }},
-      {"VLAreaMinimumAlpha", [](const std::vector<vec4>& p) { return *std::ranges::min_element(p, lessAlpha); }},
+Ref<VLImage> reduced(const Ref<VLImage>& image, const char* name, const LXRect& region) {
+  return image->imageByApplyingFilter(name, {{"inputExtent", VLVector::vectorWithLXRect(region)}});
+}
+
+constexpr int kWidth = 600, kHeight = 330;
+constexpr LXRect kRegions[] = {{0, 0, 1, 1},       {7, 9, 2, 2},           {0, 0, 5, 5},   {30, 40, 8, 8},
+                               {0, 0, 100, 37},    {11, 3, 1, 300},        {5, 7, 300, 1}, {0.5, 0.5, 2, 2},
+                               {590, 320, 50, 50}, {0, 0, kWidth, kHeight}};
+// The whole pixels of a region in lines: one of all, or a line for each column or row.
+enum class Lines { One, Columns, Rows };
+std::vector<std::vector<vec4>> linesOf(const LXRect& r, Lines kind) {
+  std::vector<std::vector<vec4>> lines;
+  const int left = int(std::ceil(r.x)), bottom = int(std::ceil(r.y));
+  for (int y = bottom; y + 1 <= std::min<double>(r.y + r.height, kHeight); y++)
+    for (int x = left; x + 1 <= std::min<double>(r.x + r.width, kWidth); x++) {
+      const size_t line = kind == Lines::One ? 0 : kind == Lines::Columns ? x - left : y - bottom;
+      lines.resize(std::max(lines.size(), line + 1));
+      lines[line].push_back(colorAt(x, y));
+    }
+  return lines;
+}
+
+TEST(Reductions, EqualPlainLoops) {
+  const auto image = picture(kWidth, kHeight, colorAt);
+  const Reduce least = eachChannel<std::min<float>>, most = eachChannel<std::max<float>>;
+  const struct {
+    const char* name;
+    std::vector<Reduce> pixels;
+    Lines lines = Lines::One;
+  } filters[] = {
+      {"VLAreaAverage", {mean}},
+      {"VLColumnAverage", {mean}, Lines::Columns},
+      {"VLRowAverage", {mean}, Lines::Rows},
+      {"VLAreaMaximum", {most}},
+      {"VLAreaMinimum", {least}},
+      {"VLAreaMinMax", {least, most}},
+      {"VLAreaMinMaxRed", {redRange}},
+      {"VLAreaMaximumAlpha", {[](const std::vector<vec4>& p) { return *std::ranges::max_element(p, lessAlpha); }}},
+      {"VLAreaMinimumAlpha", {[](const std::vector<vec4>& p) { return *std::ranges::min_element(p, lessAlpha); }}},
   };
-  const LXRect regions[] = {{0, 0, 1, 1},    {7, 9, 2, 2},   {0, 0, 5, 5},     {30, 40, 8, 8},     {0, 0, 100, 37},
-                            {11, 3, 1, 300}, {5, 7, 300, 1}, {0.5, 0.5, 2, 2}, {390, 320, 50, 50}, {0, 0, 400, 330}};
-  for (const auto& [name, reduce] : filters)
-    for (const LXRect& r : regions) {
-      SCOPED_TRACE(std::string(name) + " of " + std::to_string(r.width) + " x " + std::to_string(r.height));
-      std::vector<vec4> pixels;
-      for (int y = int(std::ceil(r.y)); y + 1 <= std::min(r.y + r.height, 330.0); y++)
-        for (int x = int(std::ceil(r.x)); x + 1 <= std::min(r.x + r.width, 400.0); x++) pixels.push_back(colorAt(x, y));
-      const vec4 expected = reduce(pixels);
-      const auto one = image->imageByApplyingFilter(name, {{"inputExtent", VLVector::vectorWithLXRect(r)}});
-      EXPECT_EQ(one->extent(), LXRectMake(0, 0, 1, 1));
-      expectPicture(one, {-1, -1, 3, 3}, [&](int x, int y) { return x == 0 && y == 0 ? expected : vec4{}; });
+  for (const auto& filter : filters)
+    for (const LXRect& r : kRegions) {
+      SCOPED_TRACE(bwFormat("%s of %g x %g", filter.name, r.width, r.height));
+      std::vector<vec4> expected;
+      for (const auto& line : linesOf(r, filter.lines))
+        for (const Reduce reduce : filter.pixels) expected.push_back(reduce(line));
+      expectRow(reduced(image, filter.name, r), expected);
     }
 }
 
 TEST(Reductions, OfNothingAreEmpty) {
   const auto image = picture(40, 30, colorAt);
-  for (const char* name : {"VLAreaAverage", "VLAreaMaximum"}) {
-    const auto of = [&](const Ref<VLImage>& i, const LXRect& r) {
-      return i->imageByApplyingFilter(name, {{"inputExtent", VLVector::vectorWithLXRect(r)}});
-    };
-    EXPECT_EQ(of(image, {50, 0, 5, 5}), VLImage::emptyImage());
-    EXPECT_EQ(of(image, {0.2, 0, 0.6, 5}), VLImage::emptyImage());
-    EXPECT_EQ(of(image->imageByClampingToExtent(), LXRectInfinite), VLImage::emptyImage());
-    EXPECT_EQ(of(image, LXRectInfinite)->extent(), LXRectMake(0, 0, 1, 1));
+  for (const std::string name :
+       {"VLAreaAverage", "VLColumnAverage", "VLRowAverage", "VLAreaMaximum", "VLAreaMinMax", "VLAreaBoundsRed",
+        "VLAreaRedCentroid", "VLAreaMinMaxNormalize", "VLAreaMinMaxRedNormalize"}) {
+    SCOPED_TRACE(name);
+    EXPECT_EQ(reduced(image, name.c_str(), {50, 0, 5, 5}), VLImage::emptyImage());
+    EXPECT_EQ(reduced(image, name.c_str(), {0.2, 0, 0.6, 5}), VLImage::emptyImage());
+    EXPECT_EQ(reduced(image->imageByClampingToExtent(), name.c_str(), LXRectInfinite), VLImage::emptyImage());
+    EXPECT_EQ(reduced(image, name.c_str(), LXRectInfinite)->extent(),
+              reduced(image, name.c_str(), image->extent())->extent());
   }
+}
+
+Ref<VLImage> patch(const vec4& color, const LXRect& r) {
+  return picture(1, 1, [=](int, int) { return color; })->imageByClampingToExtent()->imageByCroppingToRect(r);
+}
+// What else a filter would make of it: a pixel that is read by a kernel has been stored.
+Ref<VLImage> stored(const Ref<VLImage>& image) { return image->imageByInsertingIntermediate(); }
+
+TEST(Reductions, MeansKeepOnePixelAmongMillions) {
+  const LXRect all{0, 0, 2500, 1700};
+  const auto one = patch({1, 0.5, 0, 1}, {2100, 900, 1, 1})->imageByCompositingOverImage(patch({}, all));
+  for (const Renderer renderer : kRenderers) {
+    const vec4 sum = rendered(renderer, reduced(one, "VLAreaAverage", all), {0, 0, 1, 1}).at(0, 0) * (2500 * 1700);
+    EXPECT_NEAR(sum.x, 1, 1e-4) << nameOf(renderer);
+    EXPECT_NEAR(sum.y, 0.5, 1e-4) << nameOf(renderer);
+    EXPECT_NEAR(sum.w, 1, 1e-4) << nameOf(renderer);
+  }
+}
+
+TEST(Reductions, FindTheBoundsOfTheRed) {
+  const struct {
+    LXRect region;
+    std::vector<LXRect> red;
+    LXRect pixels;  // of the region, or of its copy at 1024 pixels to a side
+  } cases[] = {
+      {{0, 0, 8, 4}, {{2, 1, 1, 1}}, {2, 1, 1, 1}},
+      {{10, -20, 101, 37}, {{10, -3, 2, 2}, {110, 16, 5, 5}, {0, -30, 300, 10}}, {0, 17, 101, 20}},
+      {{0, 0, 1001, 3}, {{997, 2, 1, 1}}, {997, 2, 1, 1}},
+      {{0, 0, 2048, 64}, {{1501, 7, 1, 1}, {1800, 30, 4, 1}}, {750, 7, 152, 24}},
+      {{0, 0, 30, 30}, {}, LXRectNull},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.region.width);
+    auto image = patch({0.000009f, 1, 1, 1}, LXRectInset(c.region, -20, -20));
+    for (const LXRect& r : c.red) image = patch({0.001f, 0, 0, 1}, r)->imageByCompositingOverImage(image);
+    const LXRect r = LXRectInset(c.pixels, -0.125, -0.125);
+    const auto w = float(std::min(c.region.width, 1024.0)), h = float(c.region.height);
+    const vec4 box =
+        c.red.empty() ? vec4{} : vec4{float(r.x) / w, float(r.y) / h, float(r.width) / w, float(r.height) / h};
+    expectRow(stored(reduced(image, "VLAreaBoundsRed", c.region)), {box}, 1e-6f);
+  }
+}
+
+TEST(Normalizing, StretchesTheStraightColorsOfTheRegion) {
+  // In the region red runs from 0.2 to 0.6, green from 0.5 to 0.25, and blue is flat.
+  const auto straight = [](int x, int y) { return vec4{0.1f * float(x), 0.625f - 0.125f * float(y), 0.7f, 1}; };
+  const auto alpha = [](int x, int y) { return (x + y) % 2 ? 1 : 0.25f; };
+  const auto image = picture(9, 5, [=](int x, int y) { return straight(x, y) * alpha(x, y); });
+  const auto all = reduced(image, "VLAreaMinMaxNormalize", {2, 1, 5, 3});
+  EXPECT_EQ(all->extent(), image->extent());
+  expectPicture(all, image->extent(),
+                [=](int x, int y) { return vec4{float(x - 2) / 4, float(3 - y) / 2, 0, 1} * alpha(x, y); });
+  expectPicture(reduced(image, "VLAreaMinMaxRedNormalize", {2, 1, 5, 3}), image->extent(),
+                [=](int x, int y) { return vec4{float(x - 2) / 4, straight(x, y).y, 0.7f, 1} * alpha(x, y); });
+}
+
+// The least rounding of the extremes would be multiplied by 100000.
+TEST(Normalizing, LeavesNothingOfAFlatPicture) {
+  const LXRect all{0, 0, 30, 20};
+  const auto source = picture(30, 20, [](int, int) { return vec4{0.7f, 0.7f, 0.7f, 1}; });
+  for (const auto& flat : {source, source->imageByApplyingFilter("VLGammaAdjust", {{"inputPower", 2}})}) {
+    expectPicture(reduced(flat, "VLAreaMinMaxNormalize", all), all, [](int, int) { return vec4{0, 0, 0, 1}; });
+    EXPECT_EQ(rendered(reduced(flat, "VLAreaMinMaxRedNormalize", all), all).at(3, 3).x, 0);
+  }
+}
+
+TEST(Centroids, AreTheMiddleOfTheRed) {
+  const auto black = patch({0, 1, 0, 1}, {-50, -50, 5000, 300});
+  const auto with = [&](float red, const LXRect& r, const Ref<VLImage>& below) {
+    return patch({red, 0, 0, 1}, r)->imageByCompositingOverImage(below);
+  };
+  const auto far = with(0.01f, {3001, 207, 1, 1}, black);
+  const struct {
+    Ref<VLImage> image;
+    LXRect region;
+    vec2 point;
+  } cases[] = {
+      {with(1, {30, 40, 1, 1}, black), {10, 20, 100, 50}, {30.5, 40.5}},
+      {with(1, {0, -3, 1, 1}, with(0.5, {3, -3, 1, 1}, black)), {-7.5, -60, 600, 99}, {1.5, -2.5}},
+      {black, {10, 20, 100, 50}, {10, 20}},
+      {far, {0, 0, 4000, 250}, {3001.5, 207.5}},
+      {far, LXRectInfinite, {3001.5, 207.5}},  // too wide for the bank
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.region.width);
+    expectRow(stored(reduced(c.image, "VLAreaRedCentroid", c.region)), {{c.point.x, c.point.y, 0, 1}});
+  }
+}
+
+TEST(Centroids, AreRefinedAroundAPoint) {
+  // Two red pixels, 3 and 10 to the right of the point; far from the origin, where half floats have no fractions.
+  const auto image = picture(60, 40, [](int x, int y) {
+                       return vec4{y == 20 && (x == 23 || x == 30) ? 0.5f : 0, 0, 0, 1};
+                     })->imageByApplyingTransform({1, 0, 0, 1, 3000, 0});
+  const auto refined = [&](const Any& center, int mode, double radius, double minWeight) {
+    return image->imageByApplyingFilter("VLAreaRedRadialCentroid", {{"inputExtent", vec(3000, 0, 60, 40)},
+                                                                    {"inputCenter", center},
+                                                                    {"inputRadialMode", mode},
+                                                                    {"inputRadius", radius},
+                                                                    {"inputMinWeight", minWeight}});
+  };
+  const double near = std::exp(-9.0 * 9 / 400), far = std::exp(-9.0 * 100 / 400);
+  const struct {
+    int mode;
+    double radius, minWeight, moved;
+  } cases[] = {{0, 11, 0, 6.5},   {0, 10, 0, 3},   {1, 20, 0, (3 * near + 10 * far) / (near + far)},
+               {0, 11, 0.4, 6.5}, {0, 11, 0.6, 0}, {0, 2, 0.01, 0},
+               {2, 11, 0, 0}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(bwFormat("mode %d, radius %g, at least %g", c.mode, c.radius, c.minWeight));
+    expectRow(refined(vec(3020.5, 20.5), c.mode, c.radius, c.minWeight), {{float(3020.5 + c.moved), 20.5, 0, 1}},
+              5e-3f);
+  }
+  // Step by step, each from the point of the one before.
+  const auto first = refined(vec(3020.5, 20.5), 0, 11, 0.01)->imageByClampingToExtent();
+  expectRow(refined(refined(first, 0, 3.75, 0.01), 0, 3.25, 0.01), {{3027, 20.5, 0, 1}}, 5e-3f);
+
+  const auto mask = VLFilter::filterWithName(
+      "VLCircularMaskFromPointImage", {{"inputCoordinate", refined(first, 0, 2, 0.01)}, {"inputInnerRadius", 2.6}});
+  const auto disk = [](int x, int y) { return vec4{1, 1, 1, 1} * (std::hypot(x - 3026.5, y - 20) <= 2.6); };
+  expectPicture(mask->outputImage(), {3020, 12, 16, 16}, disk);
+  mask->setValue(6, "inputOuterRadius");
+  const Picture soft = rendered(mask->outputImage(), {3020, 12, 16, 16});
+  EXPECT_NEAR(soft.at(3026, 20).w, 1 - std::exp(-2.6 * 2.6 / (2 * 2 * 2)), 0.05);
 }
 
 }  // namespace

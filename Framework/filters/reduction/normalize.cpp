@@ -1,0 +1,47 @@
+// Filters that stretch the values of a picture so that those of a region reach from 0 to 1.
+#include "filters/reduction/normalize.vlkl.h"
+#include "filters/reduction/reduction-filter.h"
+
+namespace {
+
+// `stretch` gets the colours, not multiplied with alpha, and what the reduction makes of them.
+template <class F>
+Ref<VLImage> normalized(const Ref<VLImage>& image, const Ref<VLVector>& region, const char* reduction, F stretch) {
+  if (LXRectIsNull(wholePixelsOf(LXRectIntersection(image->extent(), region->LXRectValue()))))
+    return VLImage::emptyImage();
+  // The very numbers that were measured are stretched: a narrow range would magnify any rounding between the two.
+  const auto straight = image->imageByUnpremultiplyingAlpha()->_imageByRenderingToIntermediate();
+  return stretch(straight, straight->imageByApplyingFilter(reduction, {{kVLInputExtentKey, region}}))
+      ->imageByPremultiplyingAlpha();
+}
+
+class VLAreaMinMaxNormalize final : public VLFilter {
+  VL_FILTER(VLAreaMinMaxNormalize, VLFilter, "11", "10.13",
+            {ColorAdjustment, Video, StillImage, BuiltIn, HighDynamicRange, TavrinPrivate},
+            "Stretches each colour channel so that its values in a region reach from 0 to 1.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputExtent);
+
+  Ref<VLImage> output() override {
+    return normalized(inputImage, inputExtent, "VLAreaMinMax", [](const auto& colors, const auto& extremes) {
+      return kernelImage(VL::_minMaxNormalize, colors->extent(),
+                         {colors, pixelOfRow(extremes, 0), pixelOfRow(extremes, 1)});
+    });
+  }
+};
+
+class VLAreaMinMaxRedNormalize final : public VLFilter {
+  VL_FILTER(VLAreaMinMaxRedNormalize, VLFilter, "11", "10.13",
+            {ColorAdjustment, Video, StillImage, BuiltIn, HighDynamicRange, TavrinPrivate},
+            "Stretches the red channel so that its values in a region reach from 0 to 1.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputExtent);
+
+  Ref<VLImage> output() override {
+    return normalized(inputImage, inputExtent, "VLAreaMinMaxRed", [](const auto& colors, const auto& range) {
+      return kernelImage(VL::_minMaxRedNormalize, colors->extent(), {colors, pixelOfRow(range, 0)});
+    });
+  }
+};
+
+}  // namespace
