@@ -82,14 +82,21 @@ Differences relativeDifferences(const Picture& p, const Picture& other, float to
 constexpr int kSinglePixels = 30;
 constexpr LXRect kShown{-10, -10, kWidth + 20, kHeight + 20};
 
+// Some filters decide by differences that are as small as the steps of half floats, which renderers round to in
+// different places.
+PixelFormat workingFormatFor(const std::string& name) {
+  constexpr std::string_view kMagnifyRounding[] = {"VLAreaHoughTransform", "VLCannyEdgeDetector", "VLEdgeWork"};
+  return std::ranges::count(kMagnifyRounding, name) ? VL::kVLFormatRGBAf : VL::kVLFormatRGBAh;
+}
+
 // A filter says which part of its images a part of its output needs. Where it says too little, a picture that is
 // rendered in pieces differs from the whole.
-void expectPiecesToFit(Renderer renderer, const Ref<VLImage>& image, const Picture& whole) {
+void expectPiecesToFit(Renderer renderer, const Ref<VLImage>& image, const Picture& whole, PixelFormat working) {
   // A place between two pixels may round the other way, and so may the half float that is read there.
   constexpr float kStep = 1e-3f;
   Differences all;
   for (const LXPoint p : {LXPoint{0, 0}, {100, 0}, {0, 70}, {100, 70}}) {
-    const Differences d = relativeDifferences(rendered(renderer, image, {p.x, p.y, 100, 70}), whole, kStep);
+    const Differences d = relativeDifferences(rendered(renderer, image, {p.x, p.y, 100, 70}, working), whole, kStep);
     if (!all.count) all.first = d.first;
     all.count += d.count;
   }
@@ -100,14 +107,16 @@ class AllFilters : public testing::TestWithParam<std::string> {};
 INSTANTIATE_TEST_SUITE_P(, AllFilters, testing::ValuesIn(showcase::allFilters()), [](auto& p) { return p.param; });
 
 TEST_P(AllFilters, GiveTheSameNumbersInPiecesAndOnBothRenderers) {
+  const PixelFormat working = workingFormatFor(GetParam());
   for (const auto& filter : variantsOf(GetParam())) {
     const auto image = filter->outputImage();
     if (!image) continue;
     SCOPED_TRACE(filter->description());
-    const Picture gpu = rendered(Renderer::GPU, image, kShown), software = rendered(Renderer::Software, image, kShown);
+    const Picture gpu = rendered(Renderer::GPU, image, kShown, working);
+    const Picture software = rendered(Renderer::Software, image, kShown, working);
     for (const Picture* p : {&gpu, &software}) EXPECT_EQ(relativeDifferences(*p, *p, 0).first, "") << "no numbers";
-    expectPiecesToFit(Renderer::GPU, image, gpu);
-    expectPiecesToFit(Renderer::Software, image, software);
+    expectPiecesToFit(Renderer::GPU, image, gpu, working);
+    expectPiecesToFit(Renderer::Software, image, software, working);
 
     // Of a picture that has only a few pixels, every one counts.
     const LXRect shown = LXRectIntersection(image->extent(), kShown);

@@ -1,0 +1,64 @@
+// How fast and in which direction a picture changes, and the lines along which it changes the most.
+#include "filters/filter-kit.h"
+#include "filters/stylize/gradients.vlkl.h"
+
+namespace {
+
+// Of an image without end.
+Ref<VLImage> stencil(const VL::GeneralKernel& kernel, double reach, const Ref<VLImage>& image) {
+  return image ? kernelImage(kernel, LXRectInfinite, grownBy(reach), {image}) : nullptr;
+}
+
+// The border of a picture is no edge in it.
+Ref<VLImage> gradients(const VL::GeneralKernel& kernel, double reach, const Ref<VLImage>& image) {
+  return stencil(kernel, reach, image->imageByClampingToExtent())->imageByCroppingToRect(image->extent());
+}
+
+class VLSobelGradients final : public VLFilter {
+  VL_FILTER(VLSobelGradients, VLFilter, "17", "14.0", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn},
+            "Measures over 3 by 3 pixels how a picture changes: to the right in red, upwards in green.")
+  VL_INPUT(VLImage, inputImage);
+  Ref<VLImage> output() override { return gradients(VL::_sobel, 1, inputImage); }
+};
+
+class VLGaborGradients final : public VLFilter {
+  VL_FILTER(VLGaborGradients, VLFilter, "13", "10.15", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn},
+            "Measures over 5 by 5 pixels how a picture changes: to the right in red, upwards in green.")
+  VL_INPUT(VLImage, inputImage);
+  Ref<VLImage> output() override { return gradients(VL::_gabor, 2, inputImage); }
+};
+
+class VLCannyEdgeDetector final : public VLFilter {
+  static constexpr int kMostPasses = 20;
+  VL_FILTER(VLCannyEdgeDetector, VLFilter, "17", "14.0", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn},
+            "Draws the edges of a picture as white lines, one pixel wide, on black.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputGaussianSigma, .type = Scalar, .def = 1.6, .min = 0, .sliderMin = 0, .sliderMax = 5,
+           .about = "How much the picture is blurred first, so that noise makes no edges.");
+  VL_INPUT(BWNumber, inputPerceptual, .type = Boolean, .def = false, .min = false, .max = true,
+           .about = "Measures changes as the eye sees them, which finds more edges in the shadows.");
+  VL_INPUT(BWNumber, inputThresholdHigh, .type = Scalar, .def = 0.05, .min = 0, .sliderMin = 0, .sliderMax = 0.4,
+           .about = "A gradient of this strength is an edge.");
+  VL_INPUT(BWNumber, inputThresholdLow, .type = Scalar, .def = 0.02, .min = 0, .sliderMin = 0, .sliderMax = 0.2,
+           .about = "A gradient of this strength is an edge where it continues a stronger one.");
+  VL_INPUT(BWNumber, inputHysteresisPasses, .type = Integer, .def = 1, .min = 0, .max = kMostPasses, .sliderMin = 0,
+           .sliderMax = 5, .about = "By how many pixels edges are continued so.");
+
+  Ref<VLImage> output() override {
+    if (!inputImage) return nullptr;
+    auto smooth =
+        inputImage->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(inputGaussianSigma->floatValue());
+    if (inputPerceptual->boolValue()) smooth = smooth->_imageByApplyingSRGBCurve(true);
+    const auto ridges = stencil(VL::_maxGradOnly, 1, stencil(VL::_sobel_m, 1, smooth));
+    if (!ridges) return nullptr;
+
+    const float high = std::max(0.0001f, inputThresholdHigh->floatValue());
+    const float low = std::max(0.0001f, inputThresholdLow->floatValue());
+    auto edges = kernelImage(VL::_cannyThreshold, LXRectInfinite, {ridges, high, low});
+    const int passes = low < high ? std::min(truncated(inputHysteresisPasses->doubleValue()), kMostPasses) : 0;
+    for (int pass = 0; pass < passes; ++pass) edges = stencil(VL::_cannyHysteresis, 1, edges);
+    return kernelImage(VL::_cannyFinal, LXRectInfinite, {edges})->imageByCroppingToRect(inputImage->extent());
+  }
+};
+
+}  // namespace
