@@ -1,4 +1,6 @@
 // How many pixels of a region fall into each of some bins of equal width, for each channel by itself.
+#include "filters/reduction/area-histogram.h"
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -6,11 +8,10 @@
 
 #include "Pixway/Pixway.h"
 #include "Velorin/VLContext.h"
-#include "Velorin/VLImageProcessorInOut.h"
 #include "core/geometry.h"
 #include "core/hash.h"
 #include "core/log.h"
-#include "core/settings.h"
+#include "filters/processor-pixels.h"
 #include "filters/reduction/area-histogram.vlkl.h"
 #include "filters/reduction/histogram-processor.h"
 
@@ -22,9 +23,28 @@ constexpr size_t kByteValues = 256;
 class Counts {
  public:
   using Bin = std::array<uint32_t, 4>;
-  explicit Counts(size_t bins) : bins_(bins), entries_(std::max(bins, kByteValues)), part_(4 * entries_) {}
+  explicit Counts(size_t bins = 0) : bins_(bins), entries_(std::max(bins, kByteValues)), part_(4 * entries_) {}
   const std::vector<Bin>& bins() const { return bins_; }
 
+  // In bands of rows, on all cores.
+  void add(const Pixway_Buffer& pixels, VLFormat format) {
+    const auto bands = resultsOfBands(pixels.height, [&](size_t first, size_t end) {
+      const Pixway_Buffer band{static_cast<char*>(pixels.data) + first * pixels.rowBytes, end - first, pixels.width,
+                               pixels.rowBytes};
+      Counts counts(bins_.size());
+      if (format == kVLFormatRGBAf)
+        counts.addFloats(band);
+      else if (format == kVLFormatRGBAh)
+        counts.addHalves(band);
+      else
+        counts.addBytes(band, format == kVLFormatBGRA8 ? 2 : 0);
+      return counts;
+    });
+    for (const Counts& band : bands)
+      for (size_t i = 0; i < 4 * bins_.size(); ++i) bins_[i / 4][i % 4] += band.bins_[i / 4][i % 4];
+  }
+
+ private:
   // `red` is where that channel is stored: first or third.
   void addBytes(const Pixway_Buffer& pixels, size_t red) {
     PixwayHistogramCalculation_ARGB8888(pixels, std::array{table(red), table(1), table(2 - red), table(3)}.data());
@@ -45,7 +65,6 @@ class Counts {
     }
   }
 
- private:
   uint32_t* table(size_t channel) { return &part_[channel * entries_]; }
   // What lies beyond the last bin belongs to it.
   void gather() {
@@ -54,22 +73,16 @@ class Counts {
   }
 
   std::vector<Bin> bins_;
-  const size_t entries_;
+  size_t entries_;
   std::vector<uint32_t> part_;
 };
 
-// The input may hold more than the area.
 Counts countsOf(VLImageProcessorInput& input, const LXRect& area, size_t bins) {
   Counts counts(bins);
-  const LXRect& all = input.region();
-  const auto* first = static_cast<const char*>(input.baseAddress());
-  if (!first || !LXRectContainsRect(all, area)) return counts;
-  const bool halves = input.format() == kVLFormatRGBAh;
-  const double above = VL_FLIP_IMAGE_PROCESSOR() ? LXRectGetMaxY(all) - LXRectGetMaxY(area) : area.y - all.y;
-  first += static_cast<size_t>(above) * input.bytesPerRow() + static_cast<size_t>(area.x - all.x) * (halves ? 8 : 4);
-  const Pixway_Buffer pixels{const_cast<char*>(first), static_cast<size_t>(area.height),
-                             static_cast<size_t>(area.width), input.bytesPerRow()};
-  halves ? counts.addHalves(pixels) : counts.addBytes(pixels, input.format() == kVLFormatBGRA8 ? 2 : 0);
+  if (const ProcessorPixels pixels(input, area); pixels) {
+    void* first = std::min(pixels.row<void>(0), pixels.row<void>(pixels.height() - 1));
+    counts.add({first, pixels.height(), pixels.width(), input.bytesPerRow()}, pixels.format());
+  }
   return counts;
 }
 
@@ -102,64 +115,60 @@ Ref<VLImage> countedInMemory(const Ref<VLImage>& image, const LXRect& area, size
           });
 }
 
-class VLAreaHistogram final : public VLFilter {
-  VL_FILTER(VLAreaHistogram, VLFilter, "8", "10.5", {Reduction, Video, StillImage, BuiltIn},
-            "Answers a row of pixels with the histogram of each channel of a rectangle.")
-  VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLVector, inputExtent);
-  VL_INPUT(BWNumber, inputScale, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0, .sliderMax = 1,
-           .about = "What the bins of a channel sum to.");
-  VL_INPUT(BWNumber, inputCount, .type = Scalar, .def = 64, .min = 1, .max = 2048, .sliderMin = 10, .sliderMax = 1000,
-           .about = "The number of bins.");
-
-  // A row of pixels, one for each bin. The counts of a channel add up to the scale.
-  Ref<VLImage> output() override {
-    if (!_inputsAreOK()) return nullptr;
-    const LXRect area = _netExtent();
-    const int bins = inputCount->intValue();
-    if (LXRectIsEmpty(area) || inputScale->doubleValue() < 1e-6)
-      return VLImage::imageWithColor(VLColor::clearColor())->imageByCroppingToRect(LXRectMake(0, 0, bins, 1));
-    const double scale = inputScale->doubleValue() / (area.width * area.height);
-    return withBankForm(countedInMemory(inputImage, area, bins, scale),
-                        [&] { return bankHistogram(inputImage, area, bins, scale); });
+// A band of rows at a time, for the largest area has a thousand million pixels.
+bool countRendered(const Ref<VLImage>& image, const LXRect& area, Counts& counts) {
+  constexpr size_t kMostBytes = 16 << 20;
+  const bool floats = counts.bins().size() > kByteValues;
+  const VLFormat format = floats ? kVLFormatRGBAf : kVLFormatRGBA8;
+  const auto width = static_cast<size_t>(area.width), height = static_cast<size_t>(area.height);
+  const size_t row = width * (floats ? 16 : 4), band = std::min(height, kMostBytes / row);
+  const std::unique_ptr<void, decltype(&std::free)> memory(std::calloc(band, row), &std::free);
+  if (!memory) return false;
+  for (size_t y = 0; y < height; y += band) {
+    const size_t rows = std::min(band, height - y);
+    VLContext::_singletonContext()->render(
+        image, memory.get(), static_cast<ptrdiff_t>(row),
+        {area.x, area.y + static_cast<double>(y), area.width, static_cast<double>(rows)}, format,
+        VLContext::defaultWorkingColorSpace());
+    counts.add({memory.get(), rows, width, row}, format);
   }
-
-  // For each bin the counts of red, green, blue and alpha, in 32 bits.
-  VL_OUTPUT(BWData, outputData) {
-    if (!_inputsAreOK()) return nullptr;
-    const LXRect area = _netExtent();
-    Counts counts(inputCount->intValue());
-    const size_t bins = counts.bins().size();
-    if (!LXRectIsEmpty(area)) {
-      const bool floats = bins > kByteValues;
-      const auto width = static_cast<size_t>(area.width), height = static_cast<size_t>(area.height);
-      const size_t row = width * (floats ? 16 : 4);
-      const std::unique_ptr<void, decltype(&std::free)> memory(std::calloc(height, row), &std::free);
-      if (!memory) return x_log("VLAreaHistogram failed to allocate memory.\n"), nullptr;
-      VLContext::_singletonContext()->render(scaledToBins(inputImage, bins), memory.get(), static_cast<ptrdiff_t>(row),
-                                             area, floats ? kVLFormatRGBAf : kVLFormatRGBA8,
-                                             VLContext::defaultWorkingColorSpace());
-      const Pixway_Buffer pixels{memory.get(), height, width, row};
-      floats ? counts.addFloats(pixels) : counts.addBytes(pixels, 0);
-    }
-    return BWData::withBytes(counts.bins().data(), bins * sizeof(Counts::Bin));
-  }
-
- private:
-  // All pixels that the region touches.
-  LXRect _netExtent() const {
-    const LXRect r = LXRectIntersection(inputImage->extent(), inputExtent->LXRectValue());
-    return LXRectIsEmpty(r) ? LXRectNull : LXRectIntegral(r);
-  }
-  bool _inputsAreOK() const {
-    constexpr double kLargest = 32768;
-    if (!inputImage) return false;
-    if (const int bins = inputCount->intValue(); bins < 1 || bins > 2048)
-      return x_log("VLAreaHistogram requires inputCount >= 1 and <= 2048\n"), false;
-    if (const LXRect area = _netExtent(); area.width > kLargest || area.height > kLargest)
-      return x_log("VLAreaHistogram area width or height is greater than 32768.\n"), false;
-    return true;
-  }
-};
+  return true;
+}
 
 }  // namespace
+
+LXRect netExtent(const Ref<VLImage>& image, const Ref<VLVector>& region) {
+  const LXRect r = LXRectIntersection(image->extent(), region->LXRectValue());
+  return LXRectIsEmpty(r) ? LXRectNull : LXRectIntegral(r);
+}
+
+bool VLAreaHistogram::_inputsAreOK() const {
+  constexpr double kLargest = 32768;
+  if (!inputImage) return false;
+  if (const int bins = inputCount->intValue(); bins < 1 || bins > 2048)
+    return x_log("VLAreaHistogram requires inputCount >= 1 and <= 2048\n"), false;
+  if (const LXRect area = netExtent(inputImage, inputExtent); area.width > kLargest || area.height > kLargest)
+    return x_log("VLAreaHistogram area width or height is greater than 32768.\n"), false;
+  return true;
+}
+
+Ref<VLImage> VLAreaHistogram::output() {
+  if (!_inputsAreOK()) return nullptr;
+  const LXRect area = netExtent(inputImage, inputExtent);
+  const int bins = inputCount->intValue();
+  if (LXRectIsEmpty(area) || inputScale->doubleValue() < 1e-6)
+    return VLImage::imageWithColor(VLColor::clearColor())->imageByCroppingToRect(LXRectMake(0, 0, bins, 1));
+  const double scale = inputScale->doubleValue() / (area.width * area.height);
+  return withBankForm(countedInMemory(inputImage, area, bins, scale),
+                      [&] { return bankHistogram(inputImage, area, bins, scale); });
+}
+
+Ref<BWData> VLAreaHistogram::countsAsData() const {
+  if (!_inputsAreOK()) return nullptr;
+  const LXRect area = netExtent(inputImage, inputExtent);
+  Counts counts(inputCount->intValue());
+  const size_t bins = counts.bins().size();
+  if (!LXRectIsEmpty(area) && !countRendered(scaledToBins(inputImage, bins), area, counts))
+    return x_log("VLAreaHistogram failed to allocate memory.\n"), nullptr;
+  return BWData::withBytes(counts.bins().data(), bins * sizeof(Counts::Bin));
+}

@@ -1,0 +1,69 @@
+#include "filters/reduction/sums-processor.h"
+
+namespace {
+
+LXRect rectOf(const Ref<BWDictionary>& arguments, const char* key) {
+  return as<VLVector>((*arguments)[key])->LXRectValue();
+}
+
+std::vector<LXRect> tilesOf(const LXRect& region) {
+  constexpr double kSide = 4096;
+  std::vector<LXRect> tiles;
+  for (double y = 0; y < region.height; y += kSide)
+    for (double x = 0; x < region.width; x += kSide)
+      tiles.push_back(
+          {region.x + x, region.y + y, std::min(kSide, region.width - x), std::min(kSide, region.height - y)});
+  return tiles;
+}
+
+}  // namespace
+
+Ref<VLImage> SumsProcessor::sumsOver(const LXRect& region, const std::vector<Ref<VLImage>>& images, size_t count,
+                                     double factor) const {
+  constexpr double kLargest = 1 << 17;  // nobody would live to see the end of much more
+  if (!(region.width <= kLargest && region.height <= kLargest)) return nullptr;
+  return applyWithExtent({0, 0, static_cast<double>(count), 1}, images,
+                         {{"region", VLVector::vectorWithLXRect(region)}, {"factor", factor}});
+}
+
+VLFormat SumsProcessor::formatForInputAtIndex(int input, const Ref<BWDictionary>&) const {
+  return input ? kVLFormatRGBAf : 0;
+}
+
+std::vector<LXRect> SumsProcessor::roiTileArrayForInput(int input, const Ref<BWDictionary>& arguments,
+                                                        const LXRect& row) const {
+  const auto tiles = tilesOf(rectOf(arguments, "region"));
+  return input ? std::vector(tiles.size(), row) : tiles;
+}
+
+// The calls for one result come one after the other, the first tile first.
+bool SumsProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,
+                                      const Ref<VLImageProcessorOutput>& output, Ref<BWError>*) const {
+  const LXRect region = rectOf(arguments, "region");
+  const size_t index = inputs[0]->roiTileIndex();
+  const LXRect rect = tilesOf(region).at(index);
+  const ProcessorPixels tile(*inputs[0], rect), result(*output);
+  if (!tile || !tile.holdsColors() || !result) return false;
+
+  std::vector<vec4> row;
+  if (inputs.size() > 1) {
+    const ProcessorPixels second(*inputs[1], output->region());
+    if (!second) return false;
+    row.resize(second.width());
+    second.read(0, 0, row.size(), row.data());
+  }
+
+  const auto bands = resultsOfBands(tile.height(), [&](size_t first, size_t end) {
+    Sums sums(result.width());
+    add({tile, first, end, {rect.x - region.x, rect.y - region.y}, {region.width, region.height}, row}, sums);
+    return sums;
+  });
+  const double factor = (*arguments)["factor"]->doubleValue();
+  float* totals = result.row<float>(0);
+  for (size_t i = 0; i < 4 * result.width(); ++i) {
+    double sum = 0;
+    for (const Sums& band : bands) sum += band[i / 4][i % 4];
+    totals[i] = static_cast<float>(sum * factor + (index ? totals[i] : 0));
+  }
+  return true;
+}

@@ -1,0 +1,36 @@
+// Processors that add up something of each pixel of a region, into a row of pixels. Regions of any size are worked on
+// in large tiles, each on all cores.
+#pragma once
+#include <array>
+
+#include "Velorin/VLImageProcessorKernel.h"
+#include "filters/filter-kit.h"
+#include "filters/processor-pixels.h"
+
+class SumsProcessor : public VLImageProcessorKernel {
+ public:
+  // `count` pixels at the origin, with all digits of a float: the sums over the region of the first image, times the
+  // factor. Further images are rows of `count` pixels at the origin, which each tile gets.
+  Ref<VLImage> sumsOver(const LXRect& region, const std::vector<Ref<VLImage>>&, size_t count, double factor) const;
+
+ protected:
+  using Sums = std::vector<std::array<double, 4>>;
+  // Some rows of a tile.
+  struct Band {
+    const ProcessorPixels& tile;
+    size_t first, end;
+    LXPoint origin;                // of the tile, from the region's
+    LXSize size;                   // of the region
+    const std::vector<vec4>& row;  // the second image, if there is one
+  };
+  virtual void add(const Band&, Sums&) const = 0;
+
+  VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>&) const override;
+
+ private:
+  VLFormat outputFormat(const Ref<BWDictionary>&) const final { return kVLFormatRGBAf; }
+  bool allowPartialOutputRegion() const final { return false; }
+  std::vector<LXRect> roiTileArrayForInput(int input, const Ref<BWDictionary>&, const LXRect&) const final;
+  bool processWithInputs(const Inputs&, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>&,
+                         Ref<BWError>*) const final;
+};
