@@ -55,7 +55,7 @@ velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa Me
 # What clients ask for by name. One layer for all families: a family is a folder.
 get_property(whole_platform GLOBAL PROPERTY VELORIN_PLATFORM_LAYERS)
 set(recipes ${whole_platform} core format color kernel api)
-velorin_layer(Framework/filters USES ${recipes})
+velorin_layer(Framework/filters USES ${recipes} surface)
 
 # What is more than a filter. Each folder is a layer; features build on filters and on one another.
 file(GLOB features RELATIVE ${CMAKE_SOURCE_DIR}/Framework/features CONFIGURE_DEPENDS Framework/features/*)

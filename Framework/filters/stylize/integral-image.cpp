@@ -1,0 +1,92 @@
+// The sums of all pixels to the left of and below each pixel, itself included.
+#include "core/log.h"
+#include "core/settings.h"
+#include "filters/bank-processor.h"
+#include "filters/processor-pixels.h"
+
+namespace {
+
+class VLIntegralImageProcessorCPU final : public VLImageProcessorKernel {
+  VL_PROCESSOR(VLIntegralImageProcessorCPU)
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  bool allowPartialOutputRegion() const override { return false; }  // a piece would start a sum of its own
+
+  // Bands of rows first find what they add to the columns above them. With that from all bands below, each makes its
+  // rows.
+  bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>& output,
+                         Ref<BWError>*) const override {
+    const ProcessorPixels from(*inputs[0], output->region()), to(*output);
+    if (!from || !to) return false;
+    if (!from.holdsColors()) {
+      vl_logger_filter().log(BWLog::Error, "%{public}s Input format not supported: %d", "integral_image_manual",
+                             from.format());
+      return false;
+    }
+    auto bands = resultsOfBands(to.height(), [&](size_t first, size_t end) {
+      Band band{first, end, std::vector<double>(4 * to.width())};
+      addUp(band, from, nullptr);
+      return band;
+    });
+    std::vector<double> below(4 * to.width());
+    for (Band& band : bands)
+      for (size_t i = 0; i < below.size(); ++i) below[i] += std::exchange(band.sums[i], below[i]);
+    onAllCores(bands.size(), [&](size_t i) { addUp(bands[i], from, &to); });
+    return true;
+  }
+
+ private:
+  struct Band {
+    size_t first = 0, end = 0;
+    std::vector<double> sums;  // the latest row of the table
+  };
+  static void addUp(Band& band, const ProcessorPixels& from, const ProcessorPixels* to) {
+    std::vector<vec4> row(from.width());
+    for (size_t y = band.first; y < band.end; ++y) {
+      from.read(0, y, row.size(), row.data());
+      double along[4] = {}, *sums = band.sums.data();
+      for (vec4& p : row) {
+        const auto next = [&](size_t k, float value) { return static_cast<float>(sums[k] += along[k] += value); };
+        p = {next(0, p.x), next(1, p.y), next(2, p.z), next(3, p.w)};
+        sums += 4;
+      }
+      if (to) to->write(0, y, row.size(), row.data());
+    }
+  }
+};
+
+// The bank sums from the texture's first row on.
+class VLIntegralImageProcessorGPU final : public RegionProcessor {
+  VL_PROCESSOR(VLIntegralImageProcessorGPU)
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  bool canReduceOutputChannels() const override { return true; }
+
+ private:
+  bool process(const Call& call) const override {
+    const auto integral = QKBImageIntegral::withDevice(call.device);
+    if (!integral) return false;
+    call.readOnly(*integral, regionOf(call.arguments));
+    integral->setOffset(call.placeInInput(call.output.region()));
+    return call.encode(integral);
+  }
+};
+
+class VLIntegralImage final : public VLFilter {
+  VL_FILTER(VLIntegralImage, VLFilter, "10", "10.12", {Stylize, Video, StillImage, BuiltIn, TavrinPrivate},
+            "Gives each pixel the sum of all pixels from the lower left corner up to it.")
+  VL_INPUT(VLImage, inputImage);
+
+  Ref<VLImage> output() override {
+    const LXRect all = inputImage->extent();
+    if (LXRectIsEmpty(all) || LXRectIsInfinite(all)) return nullptr;
+    return withBankForm(VLIntegralImageProcessorCPU::shared().applyWithExtent(all, {inputImage}), [&] {
+      const auto turned = [&](const Ref<VLImage>& image) {
+        return VL_FLIP_IMAGE_PROCESSOR() ? image->imageByApplyingTransform({1, 0, 0, -1, 0, 2 * all.y + all.height})
+                                         : image;
+      };
+      return turned(VLIntegralImageProcessorGPU::shared().applyWithExtent(
+          all, {turned(inputImage)}, {{"region", VLVector::vectorWithLXRect(all)}}));
+    });
+  }
+};
+
+}  // namespace

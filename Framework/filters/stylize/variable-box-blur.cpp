@@ -1,0 +1,97 @@
+// A box blur whose size changes from pixel to pixel, at the same cost for all sizes.
+#include "Velorin/VLImageProcessorKernel.h"
+#include "filters/filter-kit.h"
+#include "filters/stylize/summed-areas.h"
+#include "filters/stylize/variable-box-blur.vlkl.h"
+
+namespace {
+
+// Of a picture and the radii of its pixels.
+class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
+  VL_PROCESSOR(VLVariableBoxBlurProcessor)
+  VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>&) const override { return input ? kVLFormatRf : 0; }
+  // Nothing tells how large the radii are before they are rendered.
+  LXRect roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
+    return input ? r : extentOf(arguments);
+  }
+
+  bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,
+                         const Ref<VLImageProcessorOutput>& output, Ref<BWError>*) const override {
+    const LXRect all = extentOf(arguments), asked = output->region();
+    const ProcessorPixels radii(*inputs[1], asked), result(*output);
+    if (!radii || !result.holdsColors()) return false;
+    const double reach = largestOf(radii) + 2;
+    const LXRect needed = LXRectIntersection(LXRectIntegral(LXRectInset(asked, -reach, -reach)), all);
+    const ProcessorPixels picture(*inputs[0], needed);
+    if (!picture || !picture.holdsColors()) return false;
+    const SummedAreas table(picture);
+    if (!table) return false;
+
+    constexpr size_t kRows = 32, kRun = 128;
+    onAllCores((result.height() + kRows - 1) / kRows, [&](size_t band) {
+      vec4 run[kRun];
+      for (size_t first = 0; first < result.width(); first += kRun)
+        for (size_t y = band * kRows; y < std::min(result.height(), (band + 1) * kRows); ++y) {
+          const size_t count = std::min(kRun, result.width() - first);
+          const LXPoint start{asked.x - needed.x + static_cast<double>(first),
+                              asked.y - needed.y + static_cast<double>(y)};
+          blurRun(table, {needed.width, needed.height}, start, {radii.row<const float>(y) + first, count}, run);
+          result.write(first, y, count, run);
+        }
+    });
+    return true;
+  }
+
+ private:
+  static LXRect extentOf(const Ref<BWDictionary>& arguments) {
+    return as<VLVector>((*arguments)["extent"])->LXRectValue();
+  }
+
+  static float largestOf(const ProcessorPixels& radii) {
+    return std::ranges::max(resultsOfBands(radii.height(), [&](size_t first, size_t end) {
+      // The bits of positive floats are in the same order as they, and compare many at once.
+      int32_t most = 0;
+      for (size_t y = first; y < end; ++y)
+        for (const float r : std::span(radii.row<const float>(y), radii.width()))
+          most = std::max(most, std::bit_cast<int32_t>(r));
+      return std::bit_cast<float>(most);
+    }));
+  }
+
+  // Around the picture all is clear. Alpha is the part of the box that lies within it, whatever its own alpha is.
+  static void blurRun(const SummedAreas& table, LXSize size, LXPoint pixel, std::span<const float> radii, vec4* to) {
+    for (const double radius : radii) {
+      if (pixel.x < 0 || pixel.y < 0 || pixel.x >= size.width || pixel.y >= size.height) {
+        *to = {};
+      } else {
+        const double left = std::max(0.0, pixel.x - radius), right = std::min(size.width, pixel.x + 1 + radius);
+        const double bottom = std::max(0.0, pixel.y - radius), top = std::min(size.height, pixel.y + 1 + radius);
+        vec4 sum = table.sum(table.column(left), table.row(bottom), table.column(right), table.row(top));
+        sum.w = static_cast<float>((right - left) * (top - bottom));
+        *to = sum / static_cast<float>((2 * radius + 1) * (2 * radius + 1));
+      }
+      ++to, ++pixel.x;
+    }
+  }
+};
+
+class VLVariableBoxBlur final : public VLFilter {
+  VL_FILTER(VLVariableBoxBlur, VLFilter, "10", "10.12", {Stylize, Video, StillImage, BuiltIn, TavrinPrivate},
+            "Gives each pixel the mean of a square around it, whose size a second picture tells.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLImage, inputRadiusImage, .about = "The brighter it is, the larger the square.");
+  VL_INPUT(BWNumber, inputScale, .def = 1, .min = 1, .identity = 1, .about = "The radius where that picture is white.");
+
+  Ref<VLImage> output() override {
+    if (!inputImage || !inputRadiusImage) return nullptr;
+    const LXRect all = inputImage->extent();
+    const float scale = inputScale->floatValue();
+    if (!(scale >= 0.5f) || LXRectIsEmpty(all) || LXRectIsInfinite(all)) return inputImage;
+    const auto radii =
+        kernelImage(VL::_variableBoxRadius, LXRectInfinite, {inputRadiusImage->imageByClampingToExtent(), scale});
+    return VLVariableBoxBlurProcessor::shared().applyWithExtent(all, {inputImage, radii},
+                                                                {{"extent", VLVector::vectorWithLXRect(all)}});
+  }
+};
+
+}  // namespace

@@ -1,0 +1,61 @@
+// Filters that pass their picture on.
+#include <cstring>
+
+#include "Basework/Coder.h"
+#include "filters/filter-kit.h"
+#include "support/folder.h"
+#include "support/log-capture.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+TEST(SampleNearest, MakesSquaresOfPixels) {
+  expectPicture(testPicture()->imageByApplyingFilter("VLSampleNearest")->imageByApplyingTransform({4, 0, 0, 4, 0, 0}),
+                {0, 0, 40, 40}, [](int x, int y) { return testColor(x / 4, y / 4); });
+}
+
+TEST(ImageWriter, WritesAllOfThePictureAndPassesItOn) {
+  const TestFolder folder;
+  const auto original = VLFilter::filterWithName("VLGaussianBlur");
+  original->setName("Weichzeichner für Tests");
+  for (const Renderer renderer : kRenderers) {
+    const std::string path = folder / nameOf(renderer);
+    const auto image = testPicture()
+                           ->imageByCroppingToRect({5, 3, 21, 9})
+                           ->imageByApplyingFilter("VLImageWriter", {{"inputFilename", path},
+                                                                     {"inputOriginalFilter", original},
+                                                                     {"inputShouldDumpInputValues", true}});
+    EXPECT_EQ(BWData::withContentsOfFile(path + ".txt")->text(), original->description());
+    EXPECT_FALSE(std::filesystem::exists(path + ".bqrn"));
+    EXPECT_EQ(differences(rendered(renderer, image, {10, 4, 6, 5}, VL::kVLFormatRGBAf), testColor, 0).count, 0);
+
+    const auto dump = BWData::withContentsOfFile(path + ".bqrn");
+    uint32_t header[12];
+    vec4 first;
+    ASSERT_GT(dump->length(), sizeof header + sizeof first);
+    std::memcpy(header, dump->bytes(), sizeof header);
+    std::memcpy(&first, dump->bytes() + sizeof header, sizeof first);
+    EXPECT_EQ(header[5], 21u);
+    EXPECT_EQ(header[6], 9u);
+    EXPECT_EQ(first, testColor(5, 11));
+  }
+}
+
+TEST(ImageWriter, WritesNowhereElse) {
+  const TestFolder folder;
+  const auto image = testPicture();
+  EXPECT_EQ(image->imageByApplyingFilter("VLImageWriter"), image);
+
+  const LogCapture log;
+  const auto writer = VLFilter::filterWithName("VLImageWriter", {{"inputFilename", folder / "missing/dump"}});
+  const auto archive = bwArchivedData(writer);
+  ASSERT_TRUE(archive);
+  EXPECT_FALSE(bwUnarchivedObject({&VLFilter::class_}, *archive));
+  writer->setValue(image, "inputImage");
+  expectPicture(writer->outputImage(), image->extent(), testColor);
+  EXPECT_TRUE(log.has("could not write"));
+}
+
+}  // namespace
+}  // namespace VL

@@ -1,0 +1,98 @@
+// Sums of boxes, against plain loops over doubles.
+#include <algorithm>
+
+#include "filters/filter-kit.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+// Half floats hold all values.
+vec4 noiseAt(int x, int y) {
+  const auto value = [&](int k) { return float((x * (37 + k) + y * (91 - k) + x * y % 13) % 256) / 256; };
+  return {value(0), value(4), value(10), 1 - value(16) / 2};
+}
+Ref<VLImage> moved(const Ref<VLImage>& image, double x, double y) {
+  return image->imageByApplyingTransform({1, 0, 0, 1, x, y});
+}
+Ref<VLImage> grays(int width, int height, const std::function<float(int x, int y)>& f) {
+  return picture(width, height, [=](int x, int y) { return vec4{f(x, y), f(x, y), f(x, y), 1}; });
+}
+
+// Pixels that the box cuts count with the part that is inside.
+vec4 sumOf(const LXRect& box) {
+  double sum[4] = {};
+  for (int y = int(box.y); y < LXRectGetMaxY(box); y++)
+    for (int x = int(box.x); x < LXRectGetMaxX(box); x++) {
+      const LXRect part = LXRectIntersection(box, LXRectMake(x, y, 1, 1));
+      const vec4 c = noiseAt(x, y) * float(part.width * part.height);
+      sum[0] += c.x, sum[1] += c.y, sum[2] += c.z, sum[3] += c.w;
+    }
+  return {float(sum[0]), float(sum[1]), float(sum[2]), float(sum[3])};
+}
+vec4 blurredAt(int x, int y, double radius, const LXRect& all) {
+  const LXRect box = LXRectIntersection(LXRectInset(LXRectMake(x, y, 1, 1), -radius, -radius), all);
+  const vec4 sum = sumOf(box);
+  return vec4{sum.x, sum.y, sum.z, float(box.width * box.height)} / float(std::pow(2 * radius + 1, 2));
+}
+
+TEST(IntegralImage, SumsFromTheLowerLeftCornerInAnyPiece) {
+  const auto cut = picture(60, 70, noiseAt)->imageByCroppingToRect({5, 3, 31, 50});
+  const auto table = moved(cut, -20, 7)->imageByApplyingFilter("VLIntegralImage");
+  ASSERT_EQ(table->extent(), LXRectMake(-15, 10, 31, 50));
+  for (const LXRect& r : {table->extent(), LXRect{3, 41, 9, 4}})
+    expectPicture(table, r, [](int x, int y) { return sumOf(LXRectMake(5, 3, x + 16, y - 9)); });
+  EXPECT_FALSE(cut->imageByClampingToExtent()->imageByApplyingFilter("VLIntegralImage"));
+}
+
+TEST(VariableBoxBlur, IsTheMeanOfEachPixelsBox) {
+  // Two blocks of the table and a bit across, exactly one up. The radii end early, and are half transparent.
+  constexpr LXRect kAll{0, 0, 131, 64};
+  const auto luma = [](int x, int y) { return float((std::min(x, 99) + 3 * y) % 16) / 8; };
+  const auto radii = grays(100, 64, luma)->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 0.5}});
+  for (const double scale : {0.5, 7.0}) {
+    const auto blurred = moved(picture(131, 64, noiseAt), -30, 11)
+                             ->imageByApplyingFilter("VLVariableBoxBlur", {{"inputRadiusImage", moved(radii, -30, 11)},
+                                                                           {"inputScale", scale}});
+    ASSERT_EQ(blurred->extent(), LXRectOffset(kAll, -30, 11));
+    const auto overClear =
+        moved(blurred, 30, -11)
+            ->imageByCompositingOverImage(moved(picture(140, 70, [](int, int) { return vec4{}; }), -3, -3));
+    for (const LXRect& r : {LXRectInset(kAll, -3, -3), LXRect{70, 30, 5, 4}})
+      expectPicture(overClear, r, [&](int x, int y) {
+        if (x < 0 || y < 0 || x >= 131 || y >= 64) return vec4{};
+        return blurredAt(x, y, std::max(0.5, scale * luma(x, y)), kAll);
+      });
+  }
+  const auto image = testPicture();
+  EXPECT_EQ(image->imageByApplyingFilter("VLVariableBoxBlur", {{"inputRadiusImage", radii}, {"inputScale", 0.49}}),
+            image);
+}
+
+TEST(VariableBoxBlur, WorksInEachFormat) {
+  constexpr LXRect kAll{0, 0, 20, 9};
+  const auto blurred = picture(20, 9, noiseAt)
+                           ->imageByApplyingFilter("VLVariableBoxBlur", {{"inputRadiusImage", VLImage::whiteImage()}});
+  for (const auto& [format, step] : {std::pair(VL::kVLFormatBGRA8, 1.f / 255), std::pair(VL::kVLFormatRGBAf, 1e-5f)}) {
+    const Differences d = differences(
+        rendered(Renderer::GPU, blurred, kAll, format), [&](int x, int y) { return blurredAt(x, y, 1, kAll); }, step);
+    EXPECT_EQ(d.count, 0) << d.first;
+  }
+}
+
+TEST(VariableBoxBlur, KeepsSmallBoxesAmongMillionsOfPixels) {
+  // One pixel reaches over all the picture, so the table does too.
+  constexpr LXRect kAll{0, 0, 2000, 1000};
+  const auto radii =
+      moved(grays(3, 1, [](int x, int) { return x == 1 ? 3000.f : 1; }), 1950, 0)->imageByClampingToExtent();
+  const auto blurred =
+      picture(2000, 1000, noiseAt)->imageByApplyingFilter("VLVariableBoxBlur", {{"inputRadiusImage", radii}});
+  const Picture p = rendered(Renderer::GPU, blurred, {1900, 940, 100, 60});
+  const Differences d =
+      differences(p, [&](int x, int y) { return x == 1951 ? p.at(x, y) : blurredAt(x, y, 1, kAll); }, 1e-3f);
+  EXPECT_EQ(d.count, 0) << d.first;
+  EXPECT_NEAR(p.at(1951, 950).x, 2e6 * 0.498 / 6001 / 6001, 1e-4);
+}
+
+}  // namespace
+}  // namespace VL
