@@ -95,8 +95,11 @@ class VLAreaHoughTransform final : public VLFilter {
     const double high = std::max<double>(low + 0.00001, inputGradientMax->floatValue());
     const auto votes =
         kernelImage(VL::_prepHoughTransform, all, {gradients, std::hypot(all.width, all.height), low, high});
+    // One channel alone has no clear pixel to end in.
     return VLImage::imageForRenderingWithQuarn(counted(votes, "VLAreaHoughTransformQuarn", true),
-                                               counted(votes, "VLAreaHoughTransform", false));
+                                               counted(votes, "VLAreaHoughTransform", false))
+        ->imageByClampingToExtent()
+        ->imageByCroppingToRect(kTable);
   }
 };
 

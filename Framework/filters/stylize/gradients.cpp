@@ -57,7 +57,10 @@ class VLCannyEdgeDetector final : public VLFilter {
     auto edges = kernelImage(VL::_cannyThreshold, LXRectInfinite, {ridges, high, low});
     const int passes = low < high ? std::min(truncated(inputHysteresisPasses->doubleValue()), kMostPasses) : 0;
     for (int pass = 0; pass < passes; ++pass) edges = stencil(VL::_cannyHysteresis, 1, edges);
-    return kernelImage(VL::_cannyFinal, LXRectInfinite, {edges})->imageByCroppingToRect(inputImage->extent());
+    // Stored, so that what scales the result mixes lines and not the classes of edges, in which thin lines get lost.
+    return kernelImage(VL::_cannyFinal, LXRectInfinite, {edges})
+        ->_imageByRenderingToIntermediate()
+        ->imageByCroppingToRect(inputImage->extent());
   }
 };
 

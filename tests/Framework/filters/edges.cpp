@@ -92,8 +92,10 @@ TEST(Canny, DrawsOneThinLineAlongAnEdge) {
 // The pixels on its two sides have the same gradient.
 TEST(Canny, FindsAPerfectStep) {
   const auto step = picture(kWidth, kHeight, [](int x, int) { return gray(x >= 20); });
-  expectPicture(step->imageByApplyingFilter("VLCannyEdgeDetector", {{"inputGaussianSigma", 0}}), kAll,
-                [](int x, int) { return gray(x == 20); });
+  const auto edges = step->imageByApplyingFilter("VLCannyEdgeDetector", {{"inputGaussianSigma", 0}});
+  expectPicture(edges, kAll, [](int x, int) { return gray(x == 20); });
+  expectPicture(edges->imageByApplyingTransform({0.5, 0, 0, 0.5, 0, 0}), {2, 2, 16, 10},
+                [](int x, int) { return gray(x == 10 ? 0.5f : 0); });
 }
 
 TEST(Canny, ContinuesStrongEdgesIntoWeakOnes) {
