@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <thread>
 
 #include "Basework/Null.h"
 #include "Velorin/VLColorKernel.h"
@@ -12,6 +11,7 @@
 #include "Velorin/VLVector.h"
 #include "Velorin/VLWarpKernel.h"
 #include "Work/ForEach.h"
+#include "Work/Limits.h"
 #include "measuring.h"
 
 namespace {
@@ -176,8 +176,7 @@ struct Copy {
   explicit Copy(const Way& way) : from(kWidth * kHeight * way.bytesPerPixel, 1), to(from) {}
   void operator()() {
     const size_t parts = 100, part = from.size() / parts;
-    work::forEach(parts, std::thread::hardware_concurrency(),
-                  [&](size_t i) { std::memcpy(&to[i * part], &from[i * part], part); });
+    work::forEach(parts, work::processorCount(), [&](size_t i) { std::memcpy(&to[i * part], &from[i * part], part); });
   }
   std::vector<uint8_t> from, to;
 };

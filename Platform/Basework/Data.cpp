@@ -11,6 +11,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "Work/Events.h"
+
 BW_CLASS_IMPLEMENT(BWData, BWObject)
 
 BWData::~BWData() {
@@ -25,7 +27,11 @@ Ref<BWData> BWData::withBytesNoCopy(const void* bytes, size_t length, std::funct
 }
 
 Ref<BWData> BWData::withLength(size_t length, uint8_t** bytes) {
-  *bytes = static_cast<uint8_t*>(std::calloc(std::max<size_t>(length, 1), 1));
+  const auto allocate = [&] { return *bytes = static_cast<uint8_t*>(std::calloc(std::max<size_t>(length, 1), 1)); };
+  if (!allocate()) {
+    work::relieveMemoryPressure();
+    allocate();
+  }
   return *bytes ? withBytesNoCopy(*bytes, length, [p = *bytes] { std::free(p); }) : nullptr;
 }
 

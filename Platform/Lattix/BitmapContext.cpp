@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <thread>
 
 #include "Lattix/ColorSteps.h"
 #include "Lattix/PixelRow.h"
 #include "Work/ForEach.h"
+#include "Work/Limits.h"
 
 BW_CLASS_IMPLEMENT(LXContext, BWObject)
 BW_CLASS_IMPLEMENT(LXLayer, BWObject)
@@ -228,7 +228,7 @@ bool LXContextDrawImage(const Ref<LXContext>& context, const LXRect& rect, const
   std::vector<Taps> columns;
   for (size_t x = left; x < right; x++) columns.push_back(tapsAt(x, r.x, r.width, image->width()));
   constexpr size_t kRows = 64;
-  work::forEach((bottom - top + kRows - 1) / kRows, std::thread::hardware_concurrency(), [&](size_t i) {
+  work::forEach((bottom - top + kRows - 1) / kRows, work::processorCount(), [&](size_t i) {
     Band band(*context, source, columns, left);
     const size_t from = top + i * kRows;
     for (size_t y = from; y < std::min(bottom, from + kRows); y++)

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 
+#include "Work/Events.h"
+
 static constexpr uint64_t kHugePage = 2 << 20;
 
 static uint64_t roundedUp(uint64_t value, uint64_t unit) { return (value + unit - 1) / unit * unit; }
@@ -19,7 +21,12 @@ PlexaPages::PlexaPages(uint64_t size) {
   const bool huge = size >= kHugePage;
   size = roundedUp(size, size >= 4 * kHugePage ? kHugePage : pageSize());
   const uint64_t span = huge ? size + kHugePage : size;
-  void* mapped = mmap(nullptr, span, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  const auto map = [span] { return mmap(nullptr, span, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0); };
+  void* mapped = map();
+  if (mapped == MAP_FAILED) {
+    work::relieveMemoryPressure();
+    mapped = map();
+  }
   if (mapped == MAP_FAILED) return;
   base_ = static_cast<char*>(mapped);
   size_ = size;

@@ -1,11 +1,10 @@
 #include "Quarn/Device.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "Quarn/CompilerModule.h"
 #include "Quarn/TextureFunctions.h"
+#include "Work/Limits.h"
 
 BW_CLASS_IMPLEMENT(QRNDevice, BWObject)
 
@@ -20,9 +19,7 @@ std::vector<Ref<QRNDevice>> QRNCopyAllDevices() {
 
 std::string QRNDevice::name() const { return isNil() ? "" : "Software device"; }
 bool QRNDevice::canCompile() const { return !isNil() && quarn::hasCompiler(); }
-uint64_t QRNDevice::sharedMemorySize() const {
-  return isNil() ? 0 : static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
-}
+uint64_t QRNDevice::sharedMemorySize() const { return isNil() ? 0 : work::usableMemory(); }
 uint64_t QRNDevice::maxBufferLength() const { return sharedMemorySize() / 2; }
 
 QRNPixelFormatInfo QRNPixelFormatGetInfoForDevice(const QRNDevice*, uint32_t format) {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
-#include <thread>
 
 #include "Quarn/TextureFunctions.h"
 #include "Work/ForEach.h"
+#include "Work/Limits.h"
 
 namespace quarn {
 namespace {
@@ -85,7 +85,7 @@ class Run {
   bool all() {
     const uint32_t* grid = shared.threads_per_grid;
     if (!grid[0] || !grid[1] || !grid[2]) return true;
-    const size_t threads = program.ordered ? 1 : std::thread::hardware_concurrency();
+    const size_t threads = program.ordered ? 1 : work::processorCount();
     if (program.thread) {
       const uint32_t* g = shared.groups_per_grid;
       work::forEach(size_t{1} * g[0] * g[1] * g[2], threads, [&](size_t i) {

@@ -71,6 +71,10 @@ class Events {
     std::lock_guard guard(lock_);
     for (auto& handler : pressureHandlers_) async(handler);
   }
+  std::vector<Handler> pressureHandlers() {
+    std::lock_guard guard(lock_);
+    return pressureHandlers_;
+  }
 
  private:
   Events() {
@@ -190,5 +194,8 @@ FileWatch::~FileWatch() {
 void onMemoryPressure(std::function<void()> handler) { Events::shared().onPressure(std::move(handler)); }
 
 void reportMemoryPressure() { Events::shared().reportPressure(); }
+void relieveMemoryPressure() {
+  for (const Handler& handler : Events::shared().pressureHandlers()) handler();
+}
 
 }  // namespace work

@@ -25,5 +25,7 @@ class FileWatch {
 void onMemoryPressure(std::function<void()> handler);
 // Calls those handlers, as the system's own event does.
 void reportMemoryPressure();
+// Calls them at once, on this thread: for whoever was refused memory, and tries once more.
+void relieveMemoryPressure();
 
 }  // namespace work

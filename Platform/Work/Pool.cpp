@@ -15,6 +15,7 @@
 #include <thread>
 #include <vector>
 
+#include "Work/Limits.h"
 #include "Work/Thread.h"
 
 namespace work {
@@ -181,7 +182,7 @@ class Pool {
     }
   }
 
-  const size_t processors_ = std::max(2u, std::thread::hardware_concurrency());
+  const size_t processors_ = std::max<size_t>(2, processorCount());
   std::mutex lock_;  // guards all of this
   ItemList items_;
   uint64_t progress_ = 0;  // items begun

@@ -3,5 +3,6 @@
 #include "Work/Events.h"
 #include "Work/ForEach.h"
 #include "Work/Group.h"
+#include "Work/Limits.h"
 #include "Work/Pool.h"
 #include "Work/Queue.h"

@@ -32,7 +32,8 @@ class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCach
   Queue fillQueue;  // where the pixels were last made
   bool fillFailed = false;
   bool inFlight = false, promised = false;
-  bool shared = false;  // somebody found the content while another used it
+  bool abandoned = false;  // by its context: it goes with its last use
+  bool shared = false;     // somebody found the content while another used it
 };
 
 class SurfaceCache {

@@ -7,6 +7,7 @@
 
 #include "Plexa/Layout.h"
 #include "Work/Events.h"
+#include "Work/Limits.h"
 #include "core/log.h"
 #include "core/settings.h"
 #include "core/signpost.h"
@@ -39,23 +40,57 @@ void remove(SurfaceCache& cache, const SurfaceCacheEntry* entry) {
   if (at != cache.entries.end()) remove(cache, at);
 }
 
-void removeUnused() {
+// Takes out the entries that nobody uses and that the test picks, the least recently used first.
+template <class Test>
+bool removeUnused(SurfaceCache& cache, Test test) {
+  const size_t before = cache.entries.size();
+  for (auto i = cache.entries.begin(); i != cache.entries.end();) {
+    const auto at = i++;
+    if (!(*at)->useCount && test(**at)) remove(cache, at);
+  }
+  return cache.entries.size() != before;
+}
+
+// Also called from inside the cache, when it is refused the memory for an entry.
+void relievePressure() {
   SurfaceCache& cache = SurfaceCache::shared();
-  cache.queue->sync([&] {
-    const size_t before = cache.entries.size();
-    for (auto i = cache.entries.begin(); i != cache.entries.end();) {
-      const auto next = std::next(i);
-      if (!(*i)->useCount) remove(cache, i);
-      i = next;
-    }
+  const auto sweep = [&] {
+    const bool any = removeUnused(cache, [](auto&) { return true; });
     cache.updateVolatility();
-    if (cache.entries.size() != before) cache.log("MemoryPreasure");
-  });
+    if (any) cache.log("MemoryPreasure");
+  };
+  cache.queue->isCurrent() ? sweep() : cache.queue->sync(sweep);
+}
+
+// The system takes volatile pages only when the whole machine runs short, and never their addresses. So unless the
+// cache is given a capacity, what lies unused in it stays a small part of what the process may have.
+uint64_t mostUnusedBytes() {
+  constexpr uint64_t kMost = 1 << 30;
+  return VL_SURFACE_CACHE_CAPACITY() != UINT64_MAX ? UINT64_MAX : std::min(work::usableMemory() / 8, kMost);
+}
+
+uint64_t unusedBytes(const SurfaceCache& cache) {
+  uint64_t bytes = 0;
+  for (auto& e : cache.entries) bytes += e->useCount ? 0 : e->memorySize;
+  return bytes;
+}
+
+void trimUnused(SurfaceCache& cache) {
+  const uint64_t most = mostUnusedBytes();
+  uint64_t bytes = unusedBytes(cache);
+  for (const bool prior : {false, true})
+    if (bytes > most)
+      removeUnused(cache, [&](const SurfaceCacheEntry& e) {
+        if (bytes <= most || e.isPrior() != prior) return false;
+        bytes -= e.memorySize;
+        return true;
+      });
 }
 
 // Brings the cache back to its limits: what nobody uses goes, the oldest first, and content to be kept before others
 // last.
 void evict(SurfaceCache& cache) {
+  trimUnused(cache);
   const uint64_t capacity = VL_SURFACE_CACHE_CAPACITY();
   uint64_t bytes = cache.totalBytes();
   size_t count = cache.entries.size();
@@ -140,7 +175,8 @@ SurfaceCacheEntry* provide(SurfaceCache& cache, const SurfaceContent& content, I
   cache.statistics.missed++;
   const ISize least{content.rect.width, content.rect.height};
   const uint64_t bytes = CreateSurfaceMemorySize(size.width, size.height, 0, content.format);
-  const bool room = bytes + cache.totalBytes() < VL_SURFACE_CACHE_CAPACITY() && cache.entries.size() < kRoomCount;
+  const bool room = bytes + cache.totalBytes() < VL_SURFACE_CACHE_CAPACITY() && cache.entries.size() < kRoomCount &&
+                    bytes + unusedBytes(cache) <= mostUnusedBytes();
   bool inUse = false;
   SurfaceCacheEntry* entry = preferred ? choose(cache, content, least, size, false, inUse, preferred) : nullptr;
   if (!entry) entry = choose(cache, content, least, size, room, inUse, nullptr);
@@ -164,7 +200,7 @@ SurfaceCacheEntry* provide(SurfaceCache& cache, const SurfaceContent& content, I
   entry->content = content;
   entry->volatility = volatility;
   entry->fillQueue = nullptr;
-  entry->fillFailed = entry->inFlight = entry->shared = entry->promised = false;
+  entry->fillFailed = entry->inFlight = entry->shared = entry->promised = entry->abandoned = false;
   if (++entry->useCount == 1) SurfaceSetVolatileEmpty(entry->surface);
   SurfaceSetNonVolatile(entry->surface);
   moveToEnd(cache, entry);
@@ -220,7 +256,7 @@ void fill(SurfaceCache& cache, const EntryRef& entry, const Queue& queue, Surfac
 }  // namespace
 
 SurfaceCache::SurfaceCache() : queue(work::Queue::create("VL::SurfaceCacheQueue")) {
-  work::onMemoryPressure(removeUnused);
+  work::onMemoryPressure(relievePressure);
 }
 
 SurfaceCache& SurfaceCache::shared() {
@@ -339,7 +375,7 @@ void ReturnSurfaceToCache(Ref<Plexa> surface) {
         return e->volatility >= kSurfaceVolatilityKept && !e->useCount && e->content.contextIndex &&
                !e->content.identifier.empty() && SurfaceIsVolatileNonEmpty(e->surface);
       };
-      if (entry->content.properties.allocateFromSuperbuffer)
+      if (entry->content.properties.allocateFromSuperbuffer || entry->abandoned)
         remove(cache, entry);
       else if (entry->volatility == kSurfaceVolatilityInFlight || entry->promised)
         entry->empty();
@@ -408,8 +444,20 @@ void PurgeCacheEntriesForImage(ImageIndex i) {
   change("PurgeCacheEntriesForImage", [i](auto& e) { return i && e.content.imageIndex == i; }, forget);
 }
 
+// Surfaces that were emptied wait for other content; nobody may come for them now.
 void PurgeCacheEntriesForContext(uint32_t c) {
-  change("PurgeCacheEntriesForContext", [c](auto& e) { return c && e.content.contextIndex == c; }, forget);
+  if (!c) return;
+  SurfaceCache& cache = SurfaceCache::shared();
+  cache.queue->soon([&cache, c] {
+    removeUnused(cache, [c](auto& e) { return e.content.contextIndex == c || e.content.identifier.empty(); });
+    for (auto& e : cache.entries)
+      if (e->content.contextIndex == c) {
+        forget(*e);
+        e->abandoned = true;
+      }
+    cache.updateVolatility();
+    cache.log("PurgeCacheEntriesForContext");
+  });
 }
 
 void RegularizePriorityForContextEntries(uint32_t c) {

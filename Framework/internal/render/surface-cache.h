@@ -73,7 +73,7 @@ void SetSurfaceContentPromised(const Ref<Plexa>&, bool);
 // Its pixels are not what they should be: nobody finds them again.
 void ForgetSurfaceContent(const Ref<Plexa>&);
 void PurgeCacheEntriesForImage(ImageIndex);
-void PurgeCacheEntriesForContext(uint32_t contextIndex);
+void PurgeCacheEntriesForContext(uint32_t contextIndex);  // their memory goes too, and that of emptied ones
 void RegularizePriorityForContextEntries(
     uint32_t contextIndex);  // content kept before others for one frame no longer is
 

@@ -7,6 +7,7 @@
 #include "Basework/Number.h"
 #include "Lattix/ColorSpace.h"
 #include "Plexa/Plexa.h"
+#include "Work/Limits.h"
 #include "core/log.h"
 #include "core/timer.h"
 #include "software/software-program.h"
@@ -91,6 +92,7 @@ bool SWContext::format_is_directly_supported_for_output(PixelFormat f, Destinati
   }
 }
 
+uint64_t SWContext::max_device_memory() const { return std::min<uint64_t>(work::usableMemory(), UINT32_MAX); }
 uint64_t SWContext::max_texture_size() const { return kPlexaMaximumWidth; }
 
 Ref<MainProgram> SWContext::createMainProgram(const ProgramRequest& request, ObjectArray& arguments) {

@@ -35,7 +35,7 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
   uint64_t max_texture_image_units() const override { return UINT32_MAX; }
   uint64_t max_fragment_uniform_vectors() const override { return UINT32_MAX; }
   uint64_t max_fragment_uniform_size() const override { return UINT32_MAX; }
-  uint64_t max_device_memory() const override { return UINT32_MAX; }
+  uint64_t max_device_memory() const override;
   uint64_t max_render_load_bytes() const override { return render_load_or(512 << 20); }
 
   Ref<MainProgram> createMainProgram(const ProgramRequest&, ObjectArray& arguments) override;

@@ -3,12 +3,12 @@
 #pragma once
 #include <algorithm>
 #include <optional>
-#include <thread>
 #include <vector>
 
 #include "Quarn/Bank/BankFunctions.h"
 #include "Quarn/KernelBank.h"
 #include "Work/ForEach.h"
+#include "Work/Limits.h"
 
 namespace quarn {
 
@@ -98,7 +98,7 @@ struct Tile {
 // Calls f(tile) on all cores for tiles of at most that size, which cover the destination.
 template <class F>
 void eachTile(const Destination& d, uint32_t width, uint32_t height, const F& f) {
-  const uint32_t cores = std::thread::hardware_concurrency(), columns = (d.texture.width + width - 1) / width;
+  const uint32_t cores = static_cast<uint32_t>(work::processorCount()), columns = (d.texture.width + width - 1) / width;
   // Small pictures too have work for all, at the price of more rows that two tiles read.
   height = std::clamp(columns * d.texture.height / (3 * cores) & ~3u, (height + 3) / 4, height);
   const uint32_t rows = (d.texture.height + height - 1) / height;

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "Quarn/Bank/BankRows.h"
+#include "Work/Limits.h"
 
 using namespace quarn;
 
@@ -26,7 +27,7 @@ struct Band {
 size_t bandCount(const qrn_texture& t) { return (t.height + kBand - 1) / kBand; }
 template <class F>
 void eachBand(const qrn_texture& t, const F& f) {
-  work::forEach(bandCount(t), std::thread::hardware_concurrency(), [&](size_t i) {
+  work::forEach(bandCount(t), work::processorCount(), [&](size_t i) {
     const uint32_t top = static_cast<uint32_t>(i) * kBand;
     f(Band{i, top, std::min(top + kBand, t.height)});
   });

@@ -1,8 +1,11 @@
 #include "render/surface-cache.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <fstream>
 #include <thread>
 
 #include "Work/Events.h"
@@ -10,6 +13,7 @@
 #include "format/pixel-format-type.h"
 #include "render/surface-cache-entry.h"
 #include "surface/planes.h"
+#include "surface/surface.h"
 
 using namespace VL;
 
@@ -33,18 +37,7 @@ SurfaceFillBlock writes(uint8_t value, std::atomic<int>* calls = nullptr, bool s
   };
 }
 
-// Handlers of memory pressure run on the pool: waits until an unused surface is gone. A second report might be handled
-// in the middle of the test.
-void dropUnused() {
-  bool needsFill;
-  const Ref<Plexa> marker =
-      GetSurfaceFromCache(content("marker", {0, 0, 3, 3}), {1, 1}, kSurfaceVolatilityResident, needsFill).surface();
-  SurfaceCache& cache = SurfaceCache::shared();
-  const auto isKept = [&] { return std::ranges::any_of(cache.entries, [&](auto& e) { return e->surface == marker; }); };
-  ASSERT_TRUE(cache.queue->sync(isKept));
-  work::reportMemoryPressure();
-  while (cache.queue->sync(isKept)) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-}
+void dropUnused() { work::relieveMemoryPressure(); }
 
 class SurfaceCacheTest : public testing::Test {
  protected:
@@ -135,4 +128,69 @@ TEST_F(SurfaceCacheTest, LetsGoOfAnImageAndOfEverythingUnused) {
   RemoveReleaseSurfaceBlock(queue);
   queue->sync([] {});
   EXPECT_GE(released, 1);
+}
+
+uint64_t cachedBytes() {
+  SurfaceCache& cache = SurfaceCache::shared();
+  return cache.queue->sync([&] { return cache.totalBytes(); });
+}
+
+// While it lives, the process has only so many more addresses.
+class AddressLimit {
+ public:
+  explicit AddressLimit(uint64_t more) {
+    uint64_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    getrlimit(RLIMIT_AS, &before_);
+    const rlimit limit{bytes = pages * static_cast<uint64_t>(getpagesize()) + more, before_.rlim_max};
+    setrlimit(RLIMIT_AS, &limit);
+  }
+  ~AddressLimit() { setrlimit(RLIMIT_AS, &before_); }
+  uint64_t bytes;
+
+ private:
+  rlimit before_;
+};
+
+// 32 MB that no other frame can use, and that are never touched.
+SurfaceUse frame(uint64_t number) {
+  bool needsFill;
+  return GetSurfaceFromCache(content("frame", {0, 0, 2048, 4000 + number}), {1, 1}, kSurfaceVolatilityResident,
+                             needsFill);
+}
+
+TEST(SurfaceCacheMemory, UnusedSurfacesStayASmallPartOfIt) {
+  dropUnused();
+  const AddressLimit limit(2000 << 20);
+  for (uint64_t i = 0; i < 48; ++i) EXPECT_TRUE(frame(i));
+  EXPECT_LE(cachedBytes(), std::min<uint64_t>(limit.bytes / 8, 1 << 30));
+  const uint64_t allocated = GetSurfaceCacheCountAllocated();
+  EXPECT_TRUE(frame(47));
+  EXPECT_EQ(GetSurfaceCacheCountAllocated(), allocated) << "the newest stay";
+  dropUnused();
+}
+
+TEST(SurfaceCacheMemory, IsGivenUpForWhatIsRefusedOtherwise) {
+  dropUnused();
+  const SettingOverride capacity("VL_SURFACE_CACHE_CAPACITY", "4000000000");
+  const AddressLimit limit(300 << 20);
+  for (uint64_t i = 0; i < 16; ++i) EXPECT_TRUE(frame(i));
+  EXPECT_TRUE(CreateSurface(8192, 8192, 0, pixelFormatType("RGBA"), false));
+  dropUnused();
+}
+
+TEST(SurfaceCacheMemory, GoesWithItsContext) {
+  dropUnused();
+  const uint64_t before = cachedBytes();
+  const auto of = [](const char* name) {
+    SurfaceContent c = content(name);
+    c.contextIndex = 4711;
+    bool needsFill;
+    return GetSurfaceFromCache(c, {1, 1}, 1, needsFill);
+  };
+  SurfaceUse held = of("still read");
+  of("unused");
+  PurgeCacheEntriesForContext(4711);
+  held = {};
+  EXPECT_EQ(cachedBytes(), before);
 }

@@ -1,0 +1,72 @@
+#include "Work/Limits.h"
+
+#include <sched.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <fstream>
+#include <thread>
+
+namespace work {
+
+namespace {
+
+// The numbers that a file begins with; 0 for those that it doesn't have, as where it says "max".
+std::pair<int64_t, int64_t> numbersIn(const std::string& path) {
+  int64_t first = 0, second = 0;
+  std::ifstream(path) >> first >> second;
+  return {first, second};
+}
+
+void takeFrom(const std::string& group, GroupLimits& limits) {
+  for (const char* file : {"/memory.max", "/memory.limit_in_bytes"})
+    if (const int64_t bytes = numbersIn(group + file).first; bytes > 0)
+      limits.memory = std::min(limits.memory, static_cast<uint64_t>(bytes));
+  const std::pair older(numbersIn(group + "/cpu.cfs_quota_us").first, numbersIn(group + "/cpu.cfs_period_us").first);
+  for (const auto& [quota, period] : {numbersIn(group + "/cpu.max"), older})
+    if (quota > 0 && period > 0)
+      limits.processors = std::min(limits.processors, static_cast<size_t>((quota - 1) / period + 1));
+}
+
+const GroupLimits& ownGroups() {
+  static const GroupLimits limits = GroupLimits::read();
+  return limits;
+}
+
+size_t allowedProcessors() {
+  cpu_set_t mask;  // the process's: the thread that asks may be bound to one
+  if (sched_getaffinity(getpid(), sizeof mask, &mask) != 0) return std::thread::hardware_concurrency();
+  return static_cast<size_t>(CPU_COUNT(&mask));
+}
+
+}  // namespace
+
+// Each line is "number:controllers:path". A container may see its own group as the root, whatever the path says.
+GroupLimits GroupLimits::read(const std::string& list, const std::string& root) {
+  GroupLimits limits;
+  std::ifstream lines(list);
+  for (std::string number, controllers, path;
+       std::getline(lines, number, ':') && std::getline(lines, controllers, ':') && std::getline(lines, path);) {
+    if (!controllers.empty() && controllers != "memory" && controllers.find("cpu") == controllers.npos) continue;
+    for (size_t end = path.size(); end != path.npos; end = end ? path.rfind('/', end - 1) : path.npos)
+      takeFrom(root + "/" + controllers + path.substr(0, end), limits);
+  }
+  return limits;
+}
+
+size_t processorCount() {
+  static const size_t count = std::max<size_t>(std::min(allowedProcessors(), ownGroups().processors), 1);
+  return count;
+}
+
+uint64_t usableMemory() {
+  static const uint64_t lasting =
+      std::min(static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)),
+               ownGroups().memory);
+  rlimit addresses{RLIM_INFINITY, RLIM_INFINITY};
+  getrlimit(RLIMIT_AS, &addresses);
+  return std::min<uint64_t>(lasting, addresses.rlim_cur);
+}
+
+}  // namespace work

@@ -1,0 +1,20 @@
+// What this process may use of the machine: in a container, or under `taskset` or `ulimit`, less than there is.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+namespace work {
+
+size_t processorCount();  // the least of the affinity mask and the control groups' quota, when first asked
+uint64_t usableMemory();  // bytes: the least of the machine's memory, the control groups' limit and the address space
+
+// The strictest of a process's control groups, of either version, and of those above them.
+struct GroupLimits {
+  uint64_t memory = UINT64_MAX;
+  size_t processors = SIZE_MAX;
+  // From the file that lists the groups, and the folder in which they are mounted.
+  static GroupLimits read(const std::string& list = "/proc/self/cgroup", const std::string& root = "/sys/fs/cgroup");
+};
+
+}  // namespace work

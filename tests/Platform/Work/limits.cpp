@@ -1,0 +1,38 @@
+#include "Work/Limits.h"
+
+#include <gtest/gtest.h>
+
+#include "support/folder.h"
+
+TEST(GroupLimits, AreTheStrictestOnTheWayToTheRoot) {
+  const struct {
+    const char *what, *list;
+    std::vector<std::pair<const char*, const char*>> files;
+    uint64_t memory;
+    size_t processors;
+  } cases[] = {
+      {"none", "0::/a\n", {{"a/memory.max", "max\n"}, {"a/cpu.max", "max 100000\n"}}, UINT64_MAX, SIZE_MAX},
+      {"of a parent",
+       "0::/a/b\n",
+       {{"a/b/memory.max", "9000\n"}, {"a/memory.max", "5000\n"}, {"a/b/cpu.max", "250000 100000\n"}},
+       5000,
+       3},
+      {"a container's own group as the root", "0::/host/x\n", {{"memory.max", "7000\n"}}, 7000, SIZE_MAX},
+      {"the first version",
+       "5:pids:/p\n4:memory:/m\n3:cpu,cpuacct:/c\n",
+       {{"memory/m/memory.limit_in_bytes", "4000\n"},
+        {"cpu,cpuacct/cpu.cfs_quota_us", "-1\n"},
+        {"cpu,cpuacct/cpu.cfs_period_us", "100000\n"},
+        {"cpu,cpuacct/c/cpu.cfs_quota_us", "50000\n"},
+        {"cpu,cpuacct/c/cpu.cfs_period_us", "100000\n"}},
+       4000,
+       1},
+  };
+  for (const auto& c : cases) {
+    const TestFolder folder;
+    for (const auto& [name, text] : c.files) folder.write(std::string("groups/") + name, text);
+    const auto limits = work::GroupLimits::read(folder.write("list", c.list), folder / "groups");
+    EXPECT_EQ(limits.memory, c.memory) << c.what;
+    EXPECT_EQ(limits.processors, c.processors) << c.what;
+  }
+}
