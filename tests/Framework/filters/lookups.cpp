@@ -84,7 +84,7 @@ TEST(Lookups, ShowOneChannelInFalseColors) {
                                 {{0, 0, 0.2288f, 1}, {0, 0.2288f, 1, 1}, {0.2288f, 1, 0.2f, 1}, {1, 0.2f, 0, 1}}};
   // The fifth pixel is the end of the range, which is stretched from a half.
   const auto level = [&](int x) { return x == 0 ? 0 : x == 4 ? 1 : (float(kEntries[x]) + 0.5f) / 255; };
-  for (const bool normalize : {false})
+  for (const bool normalize : {false, true})
     for (const int map : {0, 1}) {
       const auto image =
           picture(5, 1, [&](int x, int) { return vec4{0.9f, 0.1f, normalize ? 0.25f + level(x) / 2 : level(x), 1}; });
