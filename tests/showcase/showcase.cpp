@@ -173,8 +173,9 @@ Ref<VLFilter> filter(const Line& line, const Pictures& pictures) {
   const auto set = [&](const std::string& word, const std::string& text) {
     const std::string key = "input" + word, className = classOfInput(*filter, key);
     const auto value = className.empty() ? nullptr : valueOf(text, className, pictures);
-    if (value) filter->setValue(value, key);
-    return bool(value);
+    const bool unsets = className == "VLImage" && text == "none";
+    if (value || unsets) filter->setValue(value, key);
+    return value || unsets;
   };
   set("Center", "50%,50%");
   set("Extent", "0,0,100%,100%");

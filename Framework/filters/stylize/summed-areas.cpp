@@ -1,33 +1,37 @@
 #include "filters/stylize/summed-areas.h"
 
-SummedAreas::SummedAreas(const ProcessorPixels& pixels)
-    : width_(static_cast<uint32_t>(pixels.width())),
-      height_(static_cast<uint32_t>(pixels.height())),
-      across_((width_ + kSide - 1) / kSide) {
-  const uint32_t up = (height_ + kSide - 1) / kSide;
-  memory_ = PlexaPages(sizeof(Block) * across_ * up);  // all zeros
-  blocks_ = reinterpret_cast<Block*>(memory_.base());
-  if (!blocks_) return;
-  onAllCores(up, [&](size_t i) { fillRowOfBlocks(pixels, static_cast<uint32_t>(i)); });
-  for (size_t i = across_; i < size_t{across_} * up; ++i) {
-    const Block& lower = blocks_[i - across_];
-    for (uint32_t x = 0; x <= kSide; ++x)
-      blocks_[i].below[x] = lower.below[x] + lower.left[kSide] + Doubles::of(lower.inside[kSide][x]);
-  }
+// The memory is all zeros, and entries that stand for no pixels stay so.
+SummedAreas::SummedAreas(size_t width, size_t height)
+    : width_(static_cast<uint32_t>(width)),
+      across_((width_ + kSide - 1) / kSide),
+      memory_(sizeof(Block) * across_ * ((height + kSide - 1) / kSide)),
+      blocks_(reinterpret_cast<Block*>(memory_.base())) {}
+
+void SummedAreas::fill(const ProcessorPixels& pixels) {
+  height_ = static_cast<uint32_t>(pixels.height());
+  const size_t count = size_t{across_} * ((height_ + kSide - 1) / kSide);
+  onAllCores(count, [&](size_t i) { fillInside(pixels, i); });
+  // The doubles are sums of the floats as those are stored, so that no step shows where blocks meet.
+  for (size_t i = 0; i < count; ++i)
+    for (uint32_t k = 0; k <= kSide; ++k) {
+      if (i % across_) {
+        const Block& before = blocks_[i - 1];
+        blocks_[i].left[k] = before.left[k] + Doubles::of(before.inside[k][kSide]);
+      }
+      if (i >= across_) {
+        const Block& lower = blocks_[i - across_];
+        blocks_[i].below[k] = lower.below[k] + lower.left[kSide] + Doubles::of(lower.inside[kSide][k]);
+      }
+    }
 }
 
-// The doubles are sums of the floats as those are stored, so that no step shows where blocks meet.
-void SummedAreas::fillRowOfBlocks(const ProcessorPixels& pixels, uint32_t index) {
-  const uint32_t bottom = index * kSide, rows = std::min(kSide, height_ - bottom);
-  Block* block = &blocks_[size_t{index} * across_];
-  for (uint32_t left = 0; left < width_; left += kSide, ++block) {
-    vec4 row[kSide] = {};
-    for (uint32_t y = 0; y < rows; ++y) {
-      pixels.read(left, bottom + y, std::min(kSide, width_ - left), row);
-      Floats along{};
-      for (uint32_t x = 0; x < kSide; ++x)
-        block->inside[y + 1][x + 1] = block->inside[y][x + 1] + (along += std::bit_cast<Floats>(row[x]));
-      if (left) block->left[y + 1] = block[-1].left[y + 1] + Doubles::of(block[-1].inside[y + 1][kSide]);
-    }
+void SummedAreas::fillInside(const ProcessorPixels& pixels, size_t index) {
+  const size_t left = index % across_ * kSide, bottom = index / across_ * kSide;
+  auto& inside = blocks_[index].inside;
+  vec4 row[kSide] = {};
+  for (size_t y = 0; y < std::min<size_t>(kSide, height_ - bottom); ++y) {
+    pixels.read(left, bottom + y, std::min<size_t>(kSide, width_ - left), row);
+    Floats along{};
+    for (size_t x = 0; x < kSide; ++x) inside[y + 1][x + 1] = inside[y][x + 1] + (along += std::bit_cast<Floats>(row[x]));
   }
 }

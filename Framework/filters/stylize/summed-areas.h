@@ -9,8 +9,10 @@
 
 class SummedAreas {
  public:
-  explicit SummedAreas(const ProcessorPixels&);
+  // Room for pictures of that width, and at most that height.
+  SummedAreas(size_t width, size_t height);
   explicit operator bool() const { return blocks_; }  // false without the memory
+  void fill(const ProcessorPixels&);
 
   // A place along one side: so many whole pixels from the lower left corner, and a part of the next.
   struct Place {
@@ -69,9 +71,10 @@ class SummedAreas {
     return {pixel / kSide, pixel % kSide, static_cast<float>(at - pixel)};
   }
   const Block& at(Place x, Place y) const { return blocks_[size_t{y.block} * across_ + x.block]; }
-  void fillRowOfBlocks(const ProcessorPixels&, uint32_t index);
+  void fillInside(const ProcessorPixels&, size_t index);
 
-  const uint32_t width_, height_, across_;
-  PlexaPages memory_;
-  Block* blocks_ = nullptr;
+  const uint32_t width_, across_;
+  uint32_t height_ = 0;
+  const PlexaPages memory_;
+  Block* const blocks_;
 };

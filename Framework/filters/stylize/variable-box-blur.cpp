@@ -1,4 +1,6 @@
 // A box blur whose size changes from pixel to pixel, at the same cost for all sizes.
+#include <cmath>
+
 #include "Velorin/VLImageProcessorKernel.h"
 #include "filters/filter-kit.h"
 #include "filters/stylize/summed-areas.h"
@@ -20,25 +22,21 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
     const LXRect all = extentOf(arguments), asked = output->region();
     const ProcessorPixels radii(*inputs[1], asked), result(*output);
     if (!radii || !result.holdsColors()) return false;
-    const double reach = largestOf(radii) + 2;
-    const LXRect needed = LXRectIntersection(LXRectIntegral(LXRectInset(asked, -reach, -reach)), all);
-    const ProcessorPixels picture(*inputs[0], needed);
-    if (!picture || !picture.holdsColors()) return false;
-    const SummedAreas table(picture);
-    if (!table) return false;
+    const double reach = std::ceil(largestOf(radii)) + 2;
+    const auto neededFor = [&](const LXRect& r) { return LXRectIntersection(LXRectInset(r, -reach, -reach), all); };
 
-    constexpr size_t kRows = 32, kRun = 128;
-    onAllCores((result.height() + kRows - 1) / kRows, [&](size_t band) {
-      vec4 run[kRun];
-      for (size_t first = 0; first < result.width(); first += kRun)
-        for (size_t y = band * kRows; y < std::min(result.height(), (band + 1) * kRows); ++y) {
-          const size_t count = std::min(kRun, result.width() - first);
-          const LXPoint start{asked.x - needed.x + static_cast<double>(first),
-                              asked.y - needed.y + static_cast<double>(y)};
-          blurRun(table, {needed.width, needed.height}, start, {radii.row<const float>(y) + first, count}, run);
-          result.write(first, y, count, run);
-        }
-    });
+    // In strips that share one table, for new memory costs more than the sums do.
+    const double strip = std::max(512.0, 8 * reach);
+    const LXRect needed = neededFor(asked);
+    SummedAreas table(static_cast<size_t>(needed.width), static_cast<size_t>(std::min(needed.height, strip + 2 * reach)));
+    for (double y = 0; y < asked.height; y += strip) {
+      const double rows = std::min(strip, asked.height - y);
+      const LXRect read = neededFor({asked.x, asked.y + y, asked.width, rows});
+      const ProcessorPixels picture(*inputs[0], read);
+      if (!table || !picture || !picture.holdsColors()) return false;
+      table.fill(picture);
+      blurRows(table, LXRectOffset(read, -asked.x, -asked.y), radii, static_cast<size_t>(y), static_cast<size_t>(y + rows), result);
+    }
     return true;
   }
 
@@ -56,6 +54,23 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
           most = std::max(most, std::bit_cast<int32_t>(r));
       return std::bit_cast<float>(most);
     }));
+  }
+
+  // `read` is where the table lies, from the corner of the result.
+  static void blurRows(const SummedAreas& table, const LXRect& read, const ProcessorPixels& radii, size_t first, size_t end,
+                       const ProcessorPixels& result) {
+    constexpr size_t kRows = 16, kRun = 128;
+    onAllCores((end - first + kRows - 1) / kRows, [&](size_t band) {
+      const size_t bottom = first + band * kRows, top = std::min(end, bottom + kRows);
+      vec4 run[kRun];
+      for (size_t x = 0; x < result.width(); x += kRun)
+        for (size_t y = bottom; y < top; ++y) {
+          const size_t count = std::min(kRun, result.width() - x);
+          blurRun(table, {read.width, read.height}, {static_cast<double>(x) - read.x, static_cast<double>(y) - read.y},
+                  {radii.row<const float>(y) + x, count}, run);
+          result.write(x, y, count, run);
+        }
+    });
   }
 
   // Around the picture all is clear. Alpha is the part of the box that lies within it, whatever its own alpha is.

@@ -69,6 +69,13 @@ TEST(VariableBoxBlur, IsTheMeanOfEachPixelsBox) {
             image);
 }
 
+TEST(VariableBoxBlur, StripsOfTallPicturesFitTogether) {
+  constexpr LXRect kAll{0, 0, 70, 1100};
+  const auto blurred = picture(70, 1100, noiseAt)->imageByApplyingFilter(
+      "VLVariableBoxBlur", {{"inputRadiusImage", VLImage::whiteImage()}, {"inputScale", 1.75}});
+  expectPicture(blurred, kAll, [&](int x, int y) { return blurredAt(x, y, 1.75, kAll); });
+}
+
 TEST(VariableBoxBlur, WorksInEachFormat) {
   constexpr LXRect kAll{0, 0, 20, 9};
   const auto blurred = picture(20, 9, noiseAt)
