@@ -11,12 +11,12 @@ LXPoint placeInMemory(const VLImageProcessorInOut& pixels, const LXRect& r) {
   return {r.x - all.x, VL_FLIP_IMAGE_PROCESSOR() ? LXRectGetMaxY(all) - LXRectGetMaxY(r) : r.y - all.y};
 }
 
-ProcessorPixels::ProcessorPixels(VLImageProcessorInput& input, const LXRect& r)
-    : ProcessorPixels(input, input.baseAddress(), r) {}
-ProcessorPixels::ProcessorPixels(VLImageProcessorOutput& output)
-    : ProcessorPixels(output, output.baseAddress(), output.region()) {}
+PixelsInMemory::PixelsInMemory(VLImageProcessorInput& input, const LXRect& r)
+    : PixelsInMemory(input, input.baseAddress(), r) {}
+PixelsInMemory::PixelsInMemory(VLImageProcessorOutput& output)
+    : PixelsInMemory(output, output.baseAddress(), output.region()) {}
 
-ProcessorPixels::ProcessorPixels(const VLImageProcessorInOut& pixels, const void* base, const LXRect& r)
+PixelsInMemory::PixelsInMemory(const VLImageProcessorInOut& pixels, const void* base, const LXRect& r)
     : format_(pixels.format()) {
   if (!base || LXRectIsEmpty(r) || !LXRectContainsRect(pixels.region(), r)) return;
   width_ = static_cast<size_t>(r.width), height_ = static_cast<size_t>(r.height);
@@ -26,12 +26,12 @@ ProcessorPixels::ProcessorPixels(const VLImageProcessorInOut& pixels, const void
   step_ = static_cast<ptrdiff_t>(pixels.bytesPerRow()) * (VL_FLIP_IMAGE_PROCESSOR() ? -1 : 1);
 }
 
-bool ProcessorPixels::holdsColors() const {
+bool PixelsInMemory::holdsColors() const {
   return format_ == kVLFormatRGBAf || format_ == kVLFormatRGBAh || format_ == kVLFormatBGRA8 ||
          format_ == kVLFormatRGBA8;
 }
 
-void ProcessorPixels::read(size_t x, size_t y, size_t count, vec4* to) const {
+void PixelsInMemory::read(size_t x, size_t y, size_t count, vec4* to) const {
   if (format_ == kVLFormatRGBAf) return void(std::memcpy(to, row<float>(y) + 4 * x, count * sizeof *to));
   if (format_ == kVLFormatRGBAh)
     return PixwayFloatsFromHalves(row<uint16_t>(y) + 4 * x, reinterpret_cast<float*>(to), 4 * count);
@@ -40,7 +40,7 @@ void ProcessorPixels::read(size_t x, size_t y, size_t count, vec4* to) const {
     *to++ = vec4{float(p[red]), float(p[1]), float(p[2 - red]), float(p[3])} / 255;
 }
 
-void ProcessorPixels::write(size_t x, size_t y, size_t count, const vec4* from) const {
+void PixelsInMemory::write(size_t x, size_t y, size_t count, const vec4* from) const {
   if (format_ == kVLFormatRGBAf) return void(std::memcpy(row<float>(y) + 4 * x, from, count * sizeof *from));
   if (format_ == kVLFormatRGBAh)
     return PixwayHalvesFromFloats(reinterpret_cast<const float*>(from), row<uint16_t>(y) + 4 * x, 4 * count);

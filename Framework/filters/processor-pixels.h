@@ -13,11 +13,11 @@ LXPoint placeInMemory(const VLImageProcessorInOut&, const LXRect&);
 
 // A rectangle of a processor's input or output, which may hold more than was asked for. Coordinates count from the
 // rectangle's lower left corner, however the rows lie in memory.
-class ProcessorPixels {
+class PixelsInMemory {
  public:
   // False, and without pixels, unless the whole rectangle is there.
-  ProcessorPixels(VLImageProcessorInput&, const LXRect&);
-  explicit ProcessorPixels(VLImageProcessorOutput&);
+  PixelsInMemory(VLImageProcessorInput&, const LXRect&);
+  explicit PixelsInMemory(VLImageProcessorOutput&);
   explicit operator bool() const { return bottom_; }
 
   size_t width() const { return width_; }
@@ -34,7 +34,7 @@ class ProcessorPixels {
   void write(size_t x, size_t y, size_t count, const vec4* from) const;
 
  private:
-  ProcessorPixels(const VLImageProcessorInOut&, const void* base, const LXRect&);
+  PixelsInMemory(const VLImageProcessorInOut&, const void* base, const LXRect&);
   uint8_t* bottom_ = nullptr;
   ptrdiff_t step_ = 0;  // to the row above
   size_t width_ = 0, height_ = 0;

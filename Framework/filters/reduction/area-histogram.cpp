@@ -79,7 +79,7 @@ class Counts {
 
 Counts countsOf(VLImageProcessorInput& input, const LXRect& area, size_t bins) {
   Counts counts(bins);
-  if (const ProcessorPixels pixels(input, area); pixels) {
+  if (const PixelsInMemory pixels(input, area); pixels) {
     void* first = std::min(pixels.row<void>(0), pixels.row<void>(pixels.height() - 1));
     counts.add({first, pixels.height(), pixels.width(), input.bytesPerRow()}, pixels.format());
   }

@@ -25,7 +25,7 @@ class Run {
 
   std::array<Channels, kGroups> values;  // what is added up; the pixels' colours unless they are replaced
 
-  void measure(const ProcessorPixels& tile, size_t x, size_t y) {
+  void measure(const PixelsInMemory& tile, size_t x, size_t y) {
     // What is no number is nearest to nothing.
     constexpr float kNone = std::numeric_limits<float>::quiet_NaN();
     std::array<vec4, kPixels> pixels;

@@ -19,7 +19,7 @@ void countInMemory(VLImageProcessorInput& input, const LXRect& area, VLImageProc
   struct Vote {
     uint8_t weight, angle, distance, unused;
   };
-  const ProcessorPixels votes(input, area);
+  const PixelsInMemory votes(input, area);
   const auto bands = resultsOfBands(votes.height(), [&](size_t first, size_t end) {
     std::vector<uint32_t> counters(kDistances * kAngles);
     for (size_t y = first; y < end; ++y)

@@ -42,12 +42,12 @@ bool SumsProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictiona
   const LXRect region = rectOf(arguments, "region");
   const size_t index = inputs[0]->roiTileIndex();
   const LXRect rect = tilesOf(region).at(index);
-  const ProcessorPixels tile(*inputs[0], rect), result(*output);
+  const PixelsInMemory tile(*inputs[0], rect), result(*output);
   if (!tile || !tile.holdsColors() || !result) return false;
 
   std::vector<vec4> row;
   if (inputs.size() > 1) {
-    const ProcessorPixels second(*inputs[1], output->region());
+    const PixelsInMemory second(*inputs[1], output->region());
     if (!second) return false;
     row.resize(second.width());
     second.read(0, 0, row.size(), row.data());

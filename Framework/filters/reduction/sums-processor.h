@@ -17,7 +17,7 @@ class SumsProcessor : public VLImageProcessorKernel {
   using Sums = std::vector<std::array<double, 4>>;
   // Some rows of a tile.
   struct Band {
-    const ProcessorPixels& tile;
+    const PixelsInMemory& tile;
     size_t first, end;
     LXPoint origin;                // of the tile, from the region's
     LXSize size;                   // of the region

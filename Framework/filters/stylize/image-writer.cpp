@@ -23,7 +23,7 @@ class VLFileSaverProcessor final : public VLImageProcessorKernel {
   bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,
                          const Ref<VLImageProcessorOutput>& output, Ref<BWError>*) const override {
     const LXRect region = output->region();
-    const ProcessorPixels from(*inputs[0], region), to(*output);
+    const PixelsInMemory from(*inputs[0], region), to(*output);
     if (!from || !to || from.format() != to.format()) return false;
     for (size_t y = 0; y < to.height(); ++y)
       std::memcpy(to.row<void>(y), from.row<void>(y), to.width() * VL::format_bytes_per_pixel(to.format()));

@@ -15,7 +15,7 @@ class VLIntegralImageProcessorCPU final : public VLImageProcessorKernel {
   // rows.
   bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>& output,
                          Ref<BWError>*) const override {
-    const ProcessorPixels from(*inputs[0], output->region()), to(*output);
+    const PixelsInMemory from(*inputs[0], output->region()), to(*output);
     if (!from || !to) return false;
     if (!from.holdsColors()) {
       vl_logger_filter().log(BWLog::Error, "%{public}s Input format not supported: %d", "integral_image_manual",
@@ -39,7 +39,7 @@ class VLIntegralImageProcessorCPU final : public VLImageProcessorKernel {
     size_t first = 0, end = 0;
     std::vector<double> sums;  // the latest row of the table
   };
-  static void addUp(Band& band, const ProcessorPixels& from, const ProcessorPixels* to) {
+  static void addUp(Band& band, const PixelsInMemory& from, const PixelsInMemory* to) {
     std::vector<vec4> row(from.width());
     for (size_t y = band.first; y < band.end; ++y) {
       from.read(0, y, row.size(), row.data());

@@ -7,7 +7,7 @@ SummedAreas::SummedAreas(size_t width, size_t height)
       memory_(sizeof(Block) * across_ * ((height + kSide - 1) / kSide)),
       blocks_(reinterpret_cast<Block*>(memory_.base())) {}
 
-void SummedAreas::fill(const ProcessorPixels& pixels) {
+void SummedAreas::fill(const PixelsInMemory& pixels) {
   height_ = static_cast<uint32_t>(pixels.height());
   const size_t count = size_t{across_} * ((height_ + kSide - 1) / kSide);
   onAllCores(count, [&](size_t i) { fillInside(pixels, i); });
@@ -25,13 +25,14 @@ void SummedAreas::fill(const ProcessorPixels& pixels) {
     }
 }
 
-void SummedAreas::fillInside(const ProcessorPixels& pixels, size_t index) {
+void SummedAreas::fillInside(const PixelsInMemory& pixels, size_t index) {
   const size_t left = index % across_ * kSide, bottom = index / across_ * kSide;
   auto& inside = blocks_[index].inside;
   vec4 row[kSide] = {};
   for (size_t y = 0; y < std::min<size_t>(kSide, height_ - bottom); ++y) {
     pixels.read(left, bottom + y, std::min<size_t>(kSide, width_ - left), row);
     Floats along{};
-    for (size_t x = 0; x < kSide; ++x) inside[y + 1][x + 1] = inside[y][x + 1] + (along += std::bit_cast<Floats>(row[x]));
+    for (size_t x = 0; x < kSide; ++x)
+      inside[y + 1][x + 1] = inside[y][x + 1] + (along += std::bit_cast<Floats>(row[x]));
   }
 }

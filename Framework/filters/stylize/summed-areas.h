@@ -12,7 +12,7 @@ class SummedAreas {
   // Room for pictures of that width, and at most that height.
   SummedAreas(size_t width, size_t height);
   explicit operator bool() const { return blocks_; }  // false without the memory
-  void fill(const ProcessorPixels&);
+  void fill(const PixelsInMemory&);
 
   // A place along one side: so many whole pixels from the lower left corner, and a part of the next.
   struct Place {
@@ -71,7 +71,7 @@ class SummedAreas {
     return {pixel / kSide, pixel % kSide, static_cast<float>(at - pixel)};
   }
   const Block& at(Place x, Place y) const { return blocks_[size_t{y.block} * across_ + x.block]; }
-  void fillInside(const ProcessorPixels&, size_t index);
+  void fillInside(const PixelsInMemory&, size_t index);
 
   const uint32_t width_, across_;
   uint32_t height_ = 0;

@@ -20,7 +20,7 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
   bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,
                          const Ref<VLImageProcessorOutput>& output, Ref<BWError>*) const override {
     const LXRect all = extentOf(arguments), asked = output->region();
-    const ProcessorPixels radii(*inputs[1], asked), result(*output);
+    const PixelsInMemory radii(*inputs[1], asked), result(*output);
     if (!radii || !result.holdsColors()) return false;
     const double reach = std::ceil(largestOf(radii)) + 2;
     const auto neededFor = [&](const LXRect& r) { return LXRectIntersection(LXRectInset(r, -reach, -reach), all); };
@@ -28,14 +28,16 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
     // In strips that share one table, for new memory costs more than the sums do.
     const double strip = std::max(512.0, 8 * reach);
     const LXRect needed = neededFor(asked);
-    SummedAreas table(static_cast<size_t>(needed.width), static_cast<size_t>(std::min(needed.height, strip + 2 * reach)));
+    SummedAreas table(static_cast<size_t>(needed.width),
+                      static_cast<size_t>(std::min(needed.height, strip + 2 * reach)));
     for (double y = 0; y < asked.height; y += strip) {
       const double rows = std::min(strip, asked.height - y);
       const LXRect read = neededFor({asked.x, asked.y + y, asked.width, rows});
-      const ProcessorPixels picture(*inputs[0], read);
+      const PixelsInMemory picture(*inputs[0], read);
       if (!table || !picture || !picture.holdsColors()) return false;
       table.fill(picture);
-      blurRows(table, LXRectOffset(read, -asked.x, -asked.y), radii, static_cast<size_t>(y), static_cast<size_t>(y + rows), result);
+      blurRows(table, LXRectOffset(read, -asked.x, -asked.y), radii, static_cast<size_t>(y),
+               static_cast<size_t>(y + rows), result);
     }
     return true;
   }
@@ -45,7 +47,7 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
     return as<VLVector>((*arguments)["extent"])->LXRectValue();
   }
 
-  static float largestOf(const ProcessorPixels& radii) {
+  static float largestOf(const PixelsInMemory& radii) {
     return std::ranges::max(resultsOfBands(radii.height(), [&](size_t first, size_t end) {
       // The bits of positive floats are in the same order as they, and compare many at once.
       int32_t most = 0;
@@ -57,8 +59,8 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
   }
 
   // `read` is where the table lies, from the corner of the result.
-  static void blurRows(const SummedAreas& table, const LXRect& read, const ProcessorPixels& radii, size_t first, size_t end,
-                       const ProcessorPixels& result) {
+  static void blurRows(const SummedAreas& table, const LXRect& read, const PixelsInMemory& radii, size_t first,
+                       size_t end, const PixelsInMemory& result) {
     constexpr size_t kRows = 16, kRun = 128;
     onAllCores((end - first + kRows - 1) / kRows, [&](size_t band) {
       const size_t bottom = first + band * kRows, top = std::min(end, bottom + kRows);

@@ -71,8 +71,9 @@ TEST(VariableBoxBlur, IsTheMeanOfEachPixelsBox) {
 
 TEST(VariableBoxBlur, StripsOfTallPicturesFitTogether) {
   constexpr LXRect kAll{0, 0, 70, 1100};
-  const auto blurred = picture(70, 1100, noiseAt)->imageByApplyingFilter(
-      "VLVariableBoxBlur", {{"inputRadiusImage", VLImage::whiteImage()}, {"inputScale", 1.75}});
+  const auto blurred = picture(70, 1100, noiseAt)
+                           ->imageByApplyingFilter("VLVariableBoxBlur",
+                                                   {{"inputRadiusImage", VLImage::whiteImage()}, {"inputScale", 1.75}});
   expectPicture(blurred, kAll, [&](int x, int y) { return blurredAt(x, y, 1.75, kAll); });
 }
 
