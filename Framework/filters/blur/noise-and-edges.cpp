@@ -2,7 +2,19 @@
 #include <cmath>
 
 #include "filters/blur/noise-and-edges.vlkl.h"
+#include "filters/blur/noise-reduction.h"
 #include "filters/filter-kit.h"
+
+Ref<VLImage> withLessNoise(const Ref<VLImage>& image, double level, double sharpness) {
+  // From all smooth to all sharp, the mean difference of the three colours grows by this.
+  constexpr double kTransition = 0.02;
+  const double slope = (sharpness + 1) / kTransition;
+  const auto intensity =
+      level > 0 ? vec(slope * level - sharpness, -slope / 3, -sharpness) : vec(-sharpness, 0, -sharpness);
+  return kernelImage(
+      VL::_noiseReduction, LXRectInfinite, grownBy(2),
+      {image, vec(1.2912, 1.2921), vec(0.10908890912532807, 0.11493492751121522, 0.10390470414161683), intensity});
+}
 
 namespace {
 
@@ -17,15 +29,8 @@ class VLNoiseReduction final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    // From all smooth to all sharp, the mean difference of the three colours grows by this.
-    constexpr double kTransition = 0.02;
-    const double sharpness = inputSharpness->floatValue(), level = inputNoiseLevel->floatValue();
-    const double slope = (sharpness + 1) / kTransition;
-    const auto intensity =
-        level > 0 ? vec(slope * level - sharpness, -slope / 3, -sharpness) : vec(-sharpness, 0, -sharpness);
-    return kernelImage(VL::_noiseReduction, LXRectInfinite, grownBy(2),
-                       {inputImage->imageByClampingToExtent(), vec(1.2912, 1.2921),
-                        vec(0.10908890912532807, 0.11493492751121522, 0.10390470414161683), intensity})
+    return withLessNoise(inputImage->imageByClampingToExtent(), inputNoiseLevel->floatValue(),
+                         inputSharpness->floatValue())
         ->imageByCroppingToRect(inputImage->extent());
   }
 };

@@ -1,0 +1,53 @@
+// A shape as a raised surface: its heights from a mask, and the light on such heights.
+#include <cmath>
+
+#include "filters/blur/reach.h"
+#include "filters/filter-kit.h"
+#include "filters/stylize/relief.vlkl.h"
+
+namespace {
+
+class VLHeightFieldFromMask final : public VLFilter {
+  VL_FILTER(VLHeightFieldFromMask, VLFilter, "9", "10.4", {Stylize, Video, StillImage, BuiltIn},
+            "Turns a mask into heights that round down towards its edges.")
+  VL_INPUT(VLImage, inputImage, .about = "The mask: white where the surface is raised.");
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 10, .min = 0, .sliderMin = 0, .sliderMax = 300,
+           .identity = 10, .about = "How far from the edges the rounding reaches, in pixels.");
+
+  Ref<VLImage> output() override {
+    const double radius = within(inputRadius->floatValue(), 0, kMostBlurReach);
+    if (!inputImage || radius < 1) return inputImage;
+    // Each blur smooths the step that the cut before it has left at the edge.
+    Ref<VLImage> field = inputImage;
+    for (double sigma = radius; sigma >= 1; sigma /= 2)
+      field = VLBlendKernel::componentMultiply()->applyWithForeground(
+          inputImage, field->imageByApplyingGaussianBlurWithSigma(sigma));
+    return kernelImage(VL::_resetalpha, inputImage->extent(), {field, inputImage});
+  }
+};
+
+class VLShadedMaterial final : public VLFilter {
+  VL_FILTER(VLShadedMaterial, VLFilter, "9", "10.4", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn},
+            "Shades a field of heights with the colours that a lit sphere has where it faces the same way.")
+  VL_INPUT(VLImage, inputImage, .about = "The heights, in red; alpha says where there is a surface.");
+  VL_INPUT(VLImage, inputShadingImage);
+  VL_INPUT(BWNumber, inputScale, .type = Distance, .def = 10, .min = 0, .sliderMin = 0.5, .sliderMax = 200,
+           .about = "The higher, the steeper the slopes.");
+
+  Ref<VLImage> output() override {
+    if (!inputImage || !inputShadingImage) return nullptr;
+    // A shading image without an end, such as a colour, has no size to spread the normals over.
+    const LXRect shades =
+        LXRectIsInfinite(inputShadingImage->extent()) ? LXRect{0, 0, 1, 1} : inputShadingImage->extent();
+    const auto size = vec(shades.width, shades.height);
+    const double scale = within(std::fabs(inputScale->floatValue()), 0, 1e9);
+    const bool flat = scale < 0.001;
+    const Region region = [=](int index, LXRect r) { return index == 1 ? shades : flat ? r : LXRectInset(r, -1, -1); };
+    if (flat)
+      return kernelImage(VL::_shadedmaterial_0, inputImage->extent(), region, {inputImage, inputShadingImage, size});
+    return kernelImage(VL::_shadedmaterial, inputImage->extent(), region,
+                       {inputImage, inputShadingImage, 1 / scale, size});
+  }
+};
+
+}  // namespace

@@ -1,0 +1,193 @@
+// Bloom, ink lines, spot colours, the tilted lens, reliefs and the spot light, against their formulas.
+#include "Velorin/VLColor.h"
+#include "blur-picture.h"
+#include "core/host.h"
+
+namespace VL::blurs {
+namespace {
+
+constexpr LXRect kPicture{0, 0, kWidth, kHeight};
+bool inside(const LXRect& r, int x, int y) { return LXRectContainsPoint(r, {x + 0.5, y + 0.5}); }
+vec4 channelwise(vec4 a, vec4 b, float (*f)(float, float)) {
+  return {f(a.x, b.x), f(a.y, b.y), f(a.z, b.z), f(a.w, b.w)};
+}
+vec3 straight(vec4 c) { return vec3{c.x, c.y, c.z} / std::max(c.w, 1e-5f); }
+float unit(double v) { return float(std::clamp(v, 0.0, 1.0)); }
+
+TEST(Stylize, BloomAndGloomMoveTowardsTheBrighterOrDarkerOfPictureAndBlur) {
+  const Picture blur = rendered(filtered("VLGaussianBlur", {{"inputRadius", 3}}), kRect);
+  for (const auto& [name, pick] : {std::pair{"VLBloom", &fmaxf}, {"VLGloom", &fminf}})
+    for (const float k : {0.5f, 2.f})
+      expectPicture(
+          filtered(name, {{"inputRadius", 3}, {"inputIntensity", k}}), kRect,
+          [&](int x, int y) { return colorAt(x, y) * (1 - k) + channelwise(colorAt(x, y), blur.at(x, y), pick) * k; },
+          1e-2f);
+
+  EXPECT_EQ(VLFilter::filterWithName("VLBloom")->valueForKey("inputIntensity")->doubleValue(), 0.5);
+  HostOverride old;
+  old->current = false;
+  EXPECT_EQ(VLFilter::filterWithNameSetDefaults("VLGloom", true)->valueForKey("inputIntensity")->doubleValue(), 1);
+}
+
+TEST(Stylize, LineOverlayInksWhereTheColoursAreSteep) {
+  const auto lines = filtered("VLLineOverlay", {{"inputNRNoiseLevel", 0},
+                                                {"inputNRSharpness", 0},
+                                                {"inputEdgeIntensity", 0.5},
+                                                {"inputThreshold", 0.2},
+                                                {"inputContrast", 1}});
+  EXPECT_EQ(lines->extent(), LXRectInset(kPicture, -1, -1));
+  expectPicture(lines, kRect, [&](int x, int y) {
+    const vec4 gx = sum(x, y, 1, [](int dx, int dy) { return dx * (dy ? 1 : 2); }),
+               gy = sum(x, y, 1, [](int dx, int dy) { return dy * (dx ? 1 : 2); });
+    const vec4 steep = channelwise(gx, gy, hypotf) * (colorAt(x, y).w > 0 ? 0.5f : 0);
+    return vec4{0, 0, 0, inside(lines->extent(), x, y) ? unit(dot(steep, {0.2125f, 0.7154f, 0.0721f, 0}) + 0.3) : 0};
+  });
+
+  // Faint stripes are steep enough for a line, unless they count as noise.
+  const auto stripes = picture(24, 24, [](int x, int) { return vec4{0.5f, x / 2 % 2 ? 0.5f : 0.545f, 0.5f, 1}; });
+  for (const auto& [level, ink] : {std::pair{0.07, 0.f}, {0, 1.f}})
+    expectPicture(stripes->imageByApplyingFilter("VLLineOverlay", {{"inputNRNoiseLevel", level}}), {6, 6, 12, 12},
+                  [&](int, int) { return vec4{0, 0, 0, ink}; });
+}
+
+TEST(Stylize, SpotColoursAreLaidOverWhiteInTheirOrder) {
+  const struct {
+    vec3 center;
+    vec4 ink;
+    double closeness, contrast;
+  } spots[] = {
+      {{0, 0, 0}, {1, 0, 0, 1}, 0.7, 0.8}, {{1, 0, 0}, {0, 1, 0, 0.5f}, 0.6, 0}, {{1, 1, 1}, {0, 0, 1, 1}, 0.5, 0.9}};
+  const auto inputs = make<BWDictionary>();
+  for (int i = 0; i < 3; ++i) {
+    const auto& [c, ink, closeness, contrast] = spots[i];
+    inputs->set(bwFormat("inputCenterColor%d", i + 1), VLColor::colorWithRed(c.x, c.y, c.z));
+    inputs->set(bwFormat("inputReplacementColor%d", i + 1), VLColor::colorWithRed(ink.x, ink.y, ink.z, ink.w));
+    inputs->set(bwFormat("inputCloseness%d", i + 1), closeness);
+    inputs->set(bwFormat("inputContrast%d", i + 1), contrast);
+  }
+  expectPicture(filtered("VLSpotColor", inputs), kRect, [&](int x, int y) {
+    vec4 paper{1, 1, 1, 1};
+    for (const auto& [center, ink, closeness, contrast] : spots) {
+      const vec3 d = straight(colorAt(x, y)) - center;
+      const float cover = ink.w * unit((closeness - std::sqrt(dot(d, d))) / (1 - contrast) + 0.5);
+      paper = vec4{ink.x, ink.y, ink.z, 1} * cover + paper * (1 - cover);
+    }
+    return inside(kPicture, x, y) ? paper : vec4{};
+  });
+}
+
+TEST(Stylize, ComicEffectHasLinesOverPrintedSpotColours) {
+  const Picture lines = rendered(filtered("VLLineOverlay", nullptr), kPicture),
+                dots = rendered(
+                    filtered("VLSpotColor", nullptr)
+                        ->imageByApplyingFilter("VLCMYKHalftone", {{"inputSharpness", 0.9}, {"inputWidth", 7}}),
+                    kPicture);
+  expectPicture(
+      filtered("VLComicEffect", nullptr), kPicture,
+      [&](int x, int y) { return lines.at(x, y) + dots.at(x, y) * (1 - lines.at(x, y).w); }, 2e-2f);
+}
+
+TEST(Stylize, DepthOfFieldGoesFromSharpThroughTwoBlursWithTheDistanceFromItsLine) {
+  const Picture sharp = rendered(
+      filtered("VLColorControls", {{"inputSaturation", 1.5}})->imageByApplyingFilter("VLUnsharpMask"), kPicture);
+  const Picture medium = rendered(filtered("VLDiscBlur", {{"inputRadius", 2}}), kPicture),
+                large = rendered(filtered("VLDiscBlur", {{"inputRadius", 6}}), kPicture);
+  const auto tilted = [&](LXPoint second) {
+    return filtered("VLDepthOfField", {{"inputRadius", 2}, {"inputPoint0", LXPoint{10, 5}}, {"inputPoint1", second}});
+  };
+  const auto smooth = [](double v) { return unit(v) * unit(v) * (3 - 2 * unit(v)); };
+  expectPicture(
+      tilted({14, 8}), kRect,
+      [&](int x, int y) {
+        if (!inside(kPicture, x, y)) return vec4{};
+        const double quarters = std::fabs(0.8 * (y - 4.5) - 0.6 * (x - 9.5)) / (kHeight / 4.0);
+        const float a = smooth(1 - quarters), c = smooth(quarters - 1);
+        const vec4 m = medium.at(x, y), l = large.at(x, y);
+        return sharp.at(x, y) * a + m / m.w * (1 - a - c) + l / l.w * c;
+      },
+      1e-2f);
+  expectPicture(tilted({10, 5}), kPicture, [&](int x, int y) { return sharp.at(x, y); }, 1e-2f);
+
+  const auto withHole = picture(kWidth, kHeight, [](int x, int y) { return x < 30 ? colorAt(x, y) : vec4{}; });
+  expectPicture(withHole->imageByApplyingFilter("VLDepthOfField", {{"inputRadius", 2}}), {45, 0, 25, kHeight},
+                [](int, int) { return vec4{}; });
+}
+
+TEST(Stylize, HeightFieldIsTheMaskBlurredAndCutAgainAndAgain) {
+  // An edge without an end, so that one row tells all.
+  constexpr int kLength = 120, kEdge = 50;
+  const auto maskAt = [](int x) { return x >= kEdge ? 1.0 : 0.0; };
+  std::vector<double> field(kLength);
+  for (int x = 0; x < kLength; ++x) field[x] = maskAt(x);
+  for (const double sigma : {5.0, 2.5, 1.25}) {
+    const auto before = field;
+    for (int x = 0; x < kLength; ++x) {
+      double total = 0, weights = 0;
+      for (int d = -20; d <= 20; ++d) {
+        const double w = std::exp(-d * d / (2 * sigma * sigma));
+        total += w * before[std::clamp(x + d, 0, kLength - 1)], weights += w;
+      }
+      field[x] = maskAt(x) * total / weights;
+    }
+  }
+  const auto mask = picture(kLength, 1, [&](int x, int) { return vec4{1, 1, 1, 1} * float(maskAt(x)); });
+  expectPicture(
+      mask->imageByClampingToExtent()->imageByApplyingFilter("VLHeightFieldFromMask", {{"inputRadius", 5}}),
+      {0, 0, kLength, 4},
+      [&](int x, int) { return vec4{float(field[x]), float(field[x]), float(field[x]), float(maskAt(x))}; }, 2e-2f);
+  EXPECT_EQ(filtered("VLHeightFieldFromMask", nullptr)->extent(), kPicture);
+}
+
+TEST(Stylize, ShadedMaterialLooksUpTheNormal) {
+  const Colors shades = [](int x, int y) { return vec4{(x + 0.5f) / 200, (y + 0.5f) / 100, 0.25f, 1}; };
+  for (const double scale : {1.5, -1.5, 0.0})
+    expectPicture(
+        filtered("VLShadedMaterial", {{"inputShadingImage", picture(200, 100, shades)}, {"inputScale", scale}}), kRect,
+        [&](int x, int y) {
+          const double s = std::fabs(scale), nx = s * (colorAt(x - 1, y).x - colorAt(x + 1, y).x),
+                       ny = s * (colorAt(x, y - 1).x - colorAt(x, y + 1).x), k = 0.495 / std::hypot(nx, ny, 1);
+          return vec4{float(nx * k + 0.5), float(ny * k + 0.5), 0.25f, 1} * colorAt(x, y).w;
+        });
+  expectPicture(filtered("VLShadedMaterial", {{"inputShadingImage", VLImage::redImage()}}), kRect,
+                [](int x, int y) { return vec4{1, 0, 0, 1} * colorAt(x, y).w; });
+  EXPECT_FALSE(filtered("VLShadedMaterial", nullptr));
+}
+
+TEST(Stylize, SpotLightFallsOffWithTheAngleFromItsAxis) {
+  const auto lit = [](const Ref<VLVector>& aim) {
+    return filtered("VLSpotLight", {{"inputLightPosition", VLVector::vectorWithX(20, 30, 6)},
+                                    {"inputLightPointsAt", aim},
+                                    {"inputBrightness", 2},
+                                    {"inputConcentration", 0.4},
+                                    {"inputColor", VLColor::colorWithRed(1, 0.5, 0.25)}});
+  };
+  expectPicture(lit(VLVector::vectorWithX(23, 28, 0)), kRect, [](int x, int y) {
+    const double dx = 19.5 - x, dy = 29.5 - y, distance = std::hypot(dx, dy, 6);
+    const double cone = std::pow(unit((-3 * dx + 2 * dy + 6 * 6) / 7 / distance), 2.5);
+    return colorAt(x, y) * vec4{2, 1, 0.5f, 1} * float(cone * 6 / distance);
+  });
+  expectPicture(lit(VLVector::vectorWithX(20, 30, 6)), kRect, [](int, int) { return vec4{}; });
+}
+
+TEST(Stylize, SettingsWithoutEffectGiveThePictureItself) {
+  const std::tuple<const char*, const char*, double> cases[] = {{"VLBloom", "inputRadius", 0.1},
+                                                                {"VLGloom", "inputIntensity", -1},
+                                                                {"VLDepthOfField", "inputRadius", 0},
+                                                                {"VLHeightFieldFromMask", "inputRadius", 0.99},
+                                                                {"VLPixellate", "inputScale", 0},
+                                                                {"VLHexagonalPixellate", "inputScale", -2},
+                                                                {"VLCrystallize", "inputRadius", 0.5},
+                                                                {"VLPointillize", "inputRadius", 0.9},
+                                                                {"SKFHueSaturationFilter", "inputAngleWidth", 0}};
+  const auto source = testPicture();
+  for (const auto& [name, key, value] : cases) {
+    EXPECT_EQ(source->imageByApplyingFilter(name, {{key, value}}), source) << name;
+    // Without a picture only the crystals answer one, which is empty.
+    EXPECT_EQ(VLFilter::filterWithName(name)->outputImage(),
+              name == std::string("VLCrystallize") ? VLImage::emptyImage() : nullptr)
+        << name;
+  }
+}
+
+}  // namespace
+}  // namespace VL::blurs
