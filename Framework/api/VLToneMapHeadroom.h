@@ -5,3 +5,5 @@
 
 // What the filter, with its inputs as they are, makes of a gray of that level. Nil for any other filter.
 BW_EXPORT Ref<BWNumber> VLToneMapHeadroomOutputValue(const Ref<VLFilter>&, const Ref<BWNumber>& level);
+// The headroom that it maps to: its input, at least 1, or 0 for one that isn't known and for any other filter.
+BW_EXPORT float VLToneMapHeadroomTargetHeadroom(const Ref<VLFilter>&);

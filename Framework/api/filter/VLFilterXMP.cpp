@@ -4,11 +4,10 @@
 #include <numbers>
 
 #include "Basework/AffineTransform.h"
-#include "Basework/Value.h"
 #include "Velorin/VLFilter.h"
+#include "Velorin/VLTypedFilter.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/filter/filter-attributes.h"
-#include "core/host.h"
 #include "core/log.h"
 #include "core/metadata-property.h"
 
@@ -84,10 +83,7 @@ static void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::
   const LXAffineTransform toCrop = LXAffineTransformInvert(m);
   const LXPoint a = LXPointApplyAffineTransform(p0, toCrop), b = LXPointApplyAffineTransform(s, toCrop);
 
-  if (VL::host().desktop)
-    affine->setValue(BWAffineTransform::box(toCrop), kVLInputTransformKey);
-  else
-    affine->setValue(BWValue::of(toCrop, "{LXAffineTransform=dddddd}"), kVLInputTransformKey);
+  affine->setValue(VLObjectFromTransform(toCrop), kVLInputTransformKey);
   cropper->setValue(VLVector::vectorWithX(0, 0, std::fabs(b.x - a.x), std::fabs(a.y - b.y)), "inputRectangle");
   filters.push_back(affine);
   filters.push_back(cropper);

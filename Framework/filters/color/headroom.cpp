@@ -88,3 +88,8 @@ Ref<BWNumber> VLToneMapHeadroomOutputValue(const Ref<VLFilter>& filter, const Re
   const auto* toneMap = bwCast<VLToneMapHeadroom>(filter.get());
   return toneMap ? toneMap->outputValue(level) : nullptr;
 }
+
+float VLToneMapHeadroomTargetHeadroom(const Ref<VLFilter>& filter) {
+  const auto* toneMap = bwCast<VLToneMapHeadroom>(filter.get());
+  return toneMap ? toneMap->targetHeadroom() : 0;
+}
