@@ -11,3 +11,17 @@ velorin_quarn_library(vl_filters_stitchable EXTERN vl_filters DEFINES ${defines}
 file(GLOB_RECURSE compute CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Framework/internal/gpu/*.qrn
   ${CMAKE_SOURCE_DIR}/Framework/filters/*.qrn ${CMAKE_SOURCE_DIR}/Framework/features/*.qrn)
 velorin_quarn_library(default TEXTS ${compute})
+
+# The depth effect's kernels once more, for clients that fetch them by name.
+set(portraitV2 ${kernels})
+list(FILTER portraitV2 INCLUDE REGEX "/kernels/depth/")
+set(portraitV3 ${portraitV2})
+list(FILTER portraitV2 EXCLUDE REGEX "/sparse-refinement")
+list(FILTER portraitV3 INCLUDE REGEX "/sparse-refinement")
+foreach(version V2 V3)
+  if(portrait${version})
+    velorin_quarn_library(VLPortraitBlurStitchable${version} EXTERN VLPortraitBlur${version}
+      DEFINES ${defines} -D_BUILDING_VELORIN_LIB_
+      BEFORE ${texts}/quarn-runtime.qrn ${texts}/quarn-prelude.qrn TEXTS ${portrait${version}})
+  endif()
+endforeach()

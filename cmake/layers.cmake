@@ -2,7 +2,7 @@
 
 # Small layers on open libraries; they know nothing of Velorin.
 velorin_layer(Platform/Work)
-velorin_layer(Platform/Basework PUBLIC USES Work LINKS PkgConfig::EXPAT)
+velorin_layer(Platform/Basework PUBLIC USES Work LINKS PkgConfig::EXPAT PkgConfig::LZMA)
 velorin_layer(Platform/Lattix   PUBLIC USES Basework Work Plexa Pixway LINKS PkgConfig::LCMS2)
 velorin_layer(Platform/Plexa    PUBLIC USES Basework Work)
 velorin_layer(Platform/Dequel   PUBLIC USES Basework Plexa Lattix)

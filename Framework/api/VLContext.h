@@ -126,6 +126,25 @@ class VLContext : public BWObject {
   Ref<BWData> createColorCubeDataForFilters(const std::vector<Ref<VLFilter>>&, int dimension,
                                             const Ref<LXColorSpace>& = nullptr);
 
+  // The filter VLDepthBlurEffect, set up for a portrait: its maps, what its metadata say of the shot, and the faces
+  // that this context finds in it. Nil, with a message in the log, without a picture or a disparity. The options are
+  // unused.
+  BW_EXPORT Ref<VLFilter> depthBlurEffectFilterForImageURL(const Ref<BWURL>&,
+                                                           const Ref<BWDictionary>& options = nullptr);
+  BW_EXPORT Ref<VLFilter> depthBlurEffectFilterForImageData(const Ref<BWData>&,
+                                                            const Ref<BWDictionary>& options = nullptr);
+  // The mattes and the gain map may be nil. The orientation is 1 to 8, as image files have it.
+  BW_EXPORT Ref<VLFilter> depthBlurEffectFilterForImage(const Ref<VLImage>&, const Ref<VLImage>& disparity,
+                                                        const Ref<VLImage>& matte, int orientation,
+                                                        const Ref<BWDictionary>& options = nullptr);
+  BW_EXPORT Ref<VLFilter> depthBlurEffectFilterForImage(const Ref<VLImage>&, const Ref<VLImage>& disparity,
+                                                        const Ref<VLImage>& matte, const Ref<VLImage>& hair,
+                                                        int orientation, const Ref<BWDictionary>& options = nullptr);
+  BW_EXPORT Ref<VLFilter> depthBlurEffectFilterForImage(const Ref<VLImage>&, const Ref<VLImage>& disparity,
+                                                        const Ref<VLImage>& matte, const Ref<VLImage>& hair,
+                                                        const Ref<VLImage>& glasses, const Ref<VLImage>& gainMap,
+                                                        int orientation, const Ref<BWDictionary>& options = nullptr);
+
   LXSize inputImageMaximumSize() const;
   LXSize outputImageMaximumSize() const;
   uint64_t maximumInputImageSize() const;  // of a side

@@ -3,6 +3,7 @@
 #include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata.h"
 #include "Codexa/Metadata/ExifProperties.h"
+#include "Codexa/Metadata/Regions.h"
 
 // Across and down, as the file itself or its tags have them; 0 when neither does.
 static std::pair<double, double> dotsPerInch(const LXFileInfo& info) {
@@ -31,6 +32,10 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
     properties->set(kLXImagePropertyDPIWidth, across);
     properties->set(kLXImagePropertyDPIHeight, down);
   }
-  if (!info.xmp.empty()) properties->set(kLXImagePropertyMetadata, LXImageMetadataCreateFromXMPData(info.xmp));
+  if (const auto xmp = info.xmp.empty() ? nullptr : LXImageMetadataCreateFromXMPData(info.xmp)) {
+    properties->set(kLXImagePropertyMetadata, xmp);
+    if (const auto regions = LXRegionsOfMetadata(xmp))
+      properties->set(kLXImagePropertyExifAuxDictionary, BWDictionary::of({{"Regions", regions}}));
+  }
   return properties;
 }

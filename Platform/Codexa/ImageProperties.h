@@ -26,6 +26,13 @@ inline constexpr const char* kLXImagePropertyExifCustomRendered = "CustomRendere
 inline constexpr const char* kLXImagePropertyGPSDictionary = "{GPS}";
 inline constexpr const char* kLXImagePropertyMakerTavrinDictionary = "{MakerTavrin}";  // by the tags' numbers, as text
 
+// Read from the XMP, and written with it. Its "Regions" hold a list; each region has a type, the "X" and "Y" of its
+// centre from the top left, a "Width" and a "Height", all from 0 to 1.
+inline constexpr const char* kLXImagePropertyExifAuxDictionary = "{ExifAux}";
+inline constexpr const char* kLXImagePropertyExifAuxROIRegionList = "RegionList";
+inline constexpr const char* kLXImagePropertyExifAuxROIRegionType = "Type";
+inline constexpr const char* kLXImagePropertyExifAuxROIRegionFocusType = "Focus";
+
 inline constexpr const char* kLXImagePropertyJPEGDictionary = "{JPEG}";
 // How many pixels share a colour sample, across and down.
 inline constexpr const char* kLXImagePropertyJPEGChromaSubsamplingX = "ChromaSubsamplingX";

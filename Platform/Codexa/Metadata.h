@@ -49,6 +49,8 @@ Ref<LXImageMetadata> LXImageMetadataCreateFromXMPData(std::span<const uint8_t> x
 Ref<BWData> LXImageMetadataCreateXMPData(const Ref<LXImageMetadata>&);
 // The tag at a path such as "crs:CropAngle" or "hdr:Channels[1].Gamma"; nil when there is none.
 Ref<LXImageMetadataTag> LXImageMetadataCopyTagWithPath(const Ref<LXImageMetadata>&, std::string_view path);
+// The same tags with this one in place of any of its namespace and name.
+Ref<LXImageMetadata> LXImageMetadataCreateWithTag(const Ref<LXImageMetadata>&, const Ref<LXImageMetadataTag>&);
 // Properties of one namespace from texts by path: {"Version", "1"}, {"Channels[0].Gamma", "2.2"}.
 Ref<LXImageMetadata> LXImageMetadataCreateWithValues(std::string_view space, std::string_view prefix,
                                                      const std::vector<std::pair<std::string, std::string>>& values);

@@ -57,3 +57,5 @@ Ref<BWData> RQCameraCalibrationDataInverseLensDistortionLookupTable(const Ref<RQ
 // In files it is a part of the depth map's metadata. The result has this calibration, or none, in place of any other.
 Ref<LXImageMetadata> RQMetadataWithCalibration(const Ref<LXImageMetadata>&, const Ref<RQCameraCalibrationData>&);
 Ref<RQCameraCalibrationData> RQCalibrationOfMetadata(const Ref<LXImageMetadata>&);
+
+inline const BWClass& RQCameraCalibrationDataClass() { return RQCameraCalibrationData::class_; }

@@ -36,3 +36,5 @@ Ref<RQCameraCalibrationData> RQFDepthCameraCalibrationData(const Ref<RQDepthData
 Ref<RQDepthData> RQFDepthDataByConvertingToDepthDataType(const Ref<RQDepthData>&, uint32_t type);
 // Another map for the same scene; nil when it is none.
 Ref<RQDepthData> RQFDepthDataByReplacingDepthDataMapWithPixelBuffer(const Ref<RQDepthData>&, const Ref<DQPixelBuffer>&);
+
+inline const BWClass& RQDepthDataClass() { return RQDepthData::class_; }

@@ -40,3 +40,6 @@ Ref<DQPixelBuffer> RQFPortraitEffectsMatteImage(const Ref<RQPortraitEffectsMatte
 Ref<DQPixelBuffer> RQSemanticSegmentationMatteImage(const Ref<RQSemanticSegmentationMatte>&);
 std::string RQSemanticSegmentationMatteType(const Ref<RQSemanticSegmentationMatte>&);   // empty for none
 uint32_t RQSemanticSegmentationMatteDataType(const Ref<RQSemanticSegmentationMatte>&);  // its pixel format; 0 for none
+
+inline const BWClass& RQPortraitEffectsMatteClass() { return RQPortraitEffectsMatte::class_; }
+inline const BWClass& RQSemanticSegmentationMatteClass() { return RQSemanticSegmentationMatte::class_; }

@@ -86,13 +86,19 @@ Ref<VLImage> usableImage(const Ref<BWObject>& value) {
   return LXRectIsEmpty(image->extent()) || LXRectIsInfinite(image->extent()) ? nullptr : image;
 }
 
+// Depth and mattes are in red, whatever the other channels hold; a grey format would get their luminance.
+Ref<VLImage> redAsGray(const Ref<VLImage>& map) {
+  return map->_imageByApplyingColorMatrixRed({1, 0, 0}, {1, 0, 0}, {1, 0, 0}, {});
+}
+
 class AuxiliaryWriter {
  public:
   AuxiliaryWriter(VLContext& context, const Ref<LXImageDestination>& file, const BWDictionary& options)
       : context_(context), file_(file), options_(options) {}
 
   void addSegmentationImages() const {
-    for (const auto& [option, type] : kSegmentationMattes) add(type, imageOrComplaint(option), kGray, nullptr);
+    for (const auto& [option, type] : kSegmentationMattes)
+      add(type, redAsGray(imageOrComplaint(option)), kGray, nullptr);
   }
 
   void addGainMaps(const VLImage& main) const {
@@ -111,7 +117,7 @@ class AuxiliaryWriter {
 
   void addPortraitMatte() const {
     if (const auto image = usableImage(options_[kVLImageRepresentationPortraitEffectsMatteImage]))
-      add(kLXImageAuxiliaryDataTypePortraitEffectsMatte, image, kGray,
+      add(kLXImageAuxiliaryDataTypePortraitEffectsMatte, redAsGray(image), kGray,
           LXImageMetadataCreateWithValues("PortraitEffectsMatteVersion", "portraitEffectsMatte",
                                           {{"PortraitEffectsMatteVersion", "65536"}}));
     else
@@ -128,7 +134,7 @@ class AuxiliaryWriter {
     else if (image->depthData())
       add(withMapOf(image, kind), RQFDepthDataDictionaryRepresentation);
     else
-      add(disparity ? kLXImageAuxiliaryDataTypeDisparity : kLXImageAuxiliaryDataTypeDepth, image, kind,
+      add(disparity ? kLXImageAuxiliaryDataTypeDisparity : kLXImageAuxiliaryDataTypeDepth, redAsGray(image), kind,
           ownMetadata(*image));
   }
 
@@ -156,7 +162,7 @@ class AuxiliaryWriter {
     const LXRect extent = image->extent();
     const auto map =
         DQPixelBufferCreate(static_cast<uint64_t>(extent.width), static_cast<uint64_t>(extent.height), kind.code);
-    if (!map || !render(image, VLRenderDestination::withPixelBuffer(map))) return nullptr;
+    if (!map || !render(redAsGray(image), VLRenderDestination::withPixelBuffer(map))) return nullptr;
     return RQFDepthDataByReplacingDepthDataMapWithPixelBuffer(image->depthData(), map);
   }
 

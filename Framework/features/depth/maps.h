@@ -17,8 +17,18 @@ const Ref<LXColorSpace>& linearP3ColorSpace();
 Ref<VLImage> resizedTo(const Ref<VLImage>&, LXSize);
 inline LXSize sizeOf(const Ref<VLImage>& image) { return {image->extent().width, image->extent().height}; }
 
+// The picture with the corner of its extent at (0, 0).
+Ref<VLImage> movedToOrigin(const Ref<VLImage>&);
+
 // Files hold a single pixel in place of a matte that they don't have: nil for what isn't wider and taller than that.
 Ref<VLImage> unlessPlaceholder(const Ref<VLImage>&);
+
+// A client's matte as the filters take it: at the origin and finite. Nil for a placeholder.
+Ref<VLImage> matteFor(const Ref<VLImage>& photo, const Ref<VLImage>& matte);
+
+inline bool hasFiniteArea(const Ref<VLImage>& image) {
+  return !LXRectIsEmpty(image->extent()) && !LXRectIsInfinite(image->extent());
+}
 
 // The size at which a shift map is refined: half that of the capture, but within the map's own and the image's.
 LXSize shiftmapSize(LXSize image, LXSize shiftmap, LXSize capture);

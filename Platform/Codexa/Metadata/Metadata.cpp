@@ -51,3 +51,11 @@ Ref<LXImageMetadataTag> LXImageMetadataCopyTagWithPath(const Ref<LXImageMetadata
   }
   return found;
 }
+
+Ref<LXImageMetadata> LXImageMetadataCreateWithTag(const Ref<LXImageMetadata>& metadata,
+                                                  const Ref<LXImageMetadataTag>& tag) {
+  LXImageMetadataTag::Children tags = metadata->tags();
+  std::erase_if(tags, [&](auto& old) { return old->space() == tag->space() && old->name() == tag->name(); });
+  if (tag) tags.push_back(tag);
+  return make<LXImageMetadata>(std::move(tags));
+}

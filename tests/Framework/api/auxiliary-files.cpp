@@ -152,6 +152,16 @@ TEST_P(AuxiliaryFiles, TellTheHeadroomOfAGainMap) {
   }
 }
 
+TEST_P(AuxiliaryFiles, TakeDepthAndMattesFromRed) {
+  const auto red = picture(17, 9, [](double, double) { return RGBA{0.8, 0, 0, 1}; });
+  const auto file = jpeg({{kVLImageRepresentationDisparityImage, red},
+                          {kVLImageRepresentationPortraitEffectsMatteImage, red},
+                          {kVLImageRepresentationSemanticSegmentationHairMatteImage, red}});
+  for (const char* option : {kVLImageAuxiliaryDisparity, kVLImageAuxiliaryPortraitEffectsMatte,
+                             kVLImageAuxiliarySemanticSegmentationHairMatte})
+    EXPECT_NEAR(valueIn(file, option), 0.8, 0.01) << option;
+}
+
 TEST_P(AuxiliaryFiles, HoldDepthAndMattesOfImagesAndOfObjects) {
   LogCapture log;
   const auto first = heif({{kVLImageRepresentationSemanticSegmentationSkyMatteImage, 7},

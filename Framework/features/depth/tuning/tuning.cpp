@@ -79,10 +79,10 @@ double apertureScaling(const Ref<BWDictionary>& tuning, float aperture) {
 
 Ref<BWDictionary> completedTuning(const Ref<BWDictionary>& tuning) {
   const int version = renderingVersion(tuning);
-  if (version != 2 && version != 3) return tuning;
+  if (!tuning->valueForKey("Version") || version < 1 || version > 3) return tuning;
   const auto whole = as<BWDictionary>(tuning->copy());
-  for (const TuningGroup& group : standardGroups()) {
-    if (version == 2 && group.name == "BlurMapRefinement") continue;
+  for (const TuningGroup& group : version == 1 ? builtInGroups() : standardGroups()) {
+    if (version < 3 && group.name == "BlurMapRefinement") continue;
     const auto values = make<BWDictionary>();
     if (const auto stated = as<BWDictionary>((*whole)[group.name])) values->addEntriesFrom(*stated);
     for (const auto& [key, value] : group.values)

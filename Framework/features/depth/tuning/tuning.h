@@ -29,8 +29,8 @@ int renderingVersion(const Ref<BWDictionary>& tuning);
 // How much more the aperture blurs than the tuning's "defaultSimulatedAperture"; 1 unless both are above 0.
 double apertureScaling(const Ref<BWDictionary>& tuning, float aperture);
 
-// A copy of a tuning of version 2 or 3 that has every value of its version: the standard one where it was silent. Other
-// tunings come back as they are. completedTuning({{"Version", 3}}) is the standard tuning.
+// A copy of a tuning that states version 1, 2 or 3, with every value of that version: the standard one where it was
+// silent. Other tunings come back as they are. completedTuning({{"Version", 3}}) is the standard tuning.
 Ref<BWDictionary> completedTuning(const Ref<BWDictionary>& tuning);
 
 // The most that a tuning or a calibration can ask for.

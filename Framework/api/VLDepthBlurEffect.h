@@ -1,0 +1,99 @@
+// Portraits: a photo is blurred as a wide lens would have, by a map of how near each pixel is.
+//
+//   auto effect = context->depthBlurEffectFilterForImageURL(BWURL::fileURLWithPath("portrait.heic"));
+//   effect->setValue(2.8, "inputAperture");
+//   auto blurred = effect->outputImage();
+//
+// A disparity is in 1 / metres. It and the mattes have their values in red and any size, and are opened without a
+// colour space. The rendering has versions. 1 scatters samples and knows shapes; 2 refines the disparity with the photo
+// and the matte, and blurs with rings of samples; 3 also heeds hair and faces. Later ones are those of
+// VLPortraitBundle.h. A file tells its version in the disparity's metadata, and is of version 1 without; {{"Version",
+// 2}} as "inputAuxDataMetadata" chooses another.
+#pragma once
+#include "Codexa/Metadata.h"
+#include "Mediary/CameraCalibration.h"
+#include "Velorin/VLColorKernel.h"
+#include "Velorin/VLContext.h"
+#include "Velorin/VLFilter.h"
+
+// Of the tags "RenderingParameters" and "SimulatedAperture" in a disparity's metadata.
+inline constexpr const char* kVLDepthBlurEffectNamespace = "http://ns.velorin.org/depthBlurEffect/1.0/";
+inline constexpr const char* kVLDepthBlurEffectPrefix = "depthBlurEffect";
+
+class BW_EXPORT VLDepthBlurEffect final : public VLFilter {
+  BW_CLASS(VLDepthBlurEffect)
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLImage, inputDisparityImage, .about = "How near each pixel is, in 1 / metres.");
+  VL_INPUT(VLImage, inputMatteImage, .about = "Which pixels show the person.");
+  VL_INPUT(VLImage, inputHairImage, .about = "Which pixels show hair.");
+  VL_INPUT(VLImage, inputGlassesImage, .about = "Which pixels show glasses.");
+  VL_INPUT(VLImage, inputGainMap, .about = "How much brighter than white the photo gets.");
+  VL_INPUT(BWNumber, inputAperture, .type = Scalar, .def = 0.0, .min = 0.0, .max = 22.0, .sliderMin = 1.0,
+           .sliderMax = 22.0, .about = "The f-number; 0 for that of the metadata, or 4.5.");
+  VL_INPUT(VLVector, inputLeftEyePositions, .type = Position, .def = {-1, -1},
+           .about = "An x and a y from 0 to 1 for each of up to four faces; -1 for none.");
+  VL_INPUT(VLVector, inputRightEyePositions, .type = Position, .def = {-1, -1}, .about = "As the left eyes.");
+  VL_INPUT(VLVector, inputChinPositions, .type = Position, .def = {-1, -1}, .about = "As the left eyes.");
+  VL_INPUT(VLVector, inputNosePositions, .type = Position, .def = {-1, -1}, .about = "As the left eyes.");
+  VL_INPUT(VLVector, inputFocusRect, .type = Rectangle,
+           .identity = {LXRectInfinite.x, LXRectInfinite.y, LXRectInfinite.width, LXRectInfinite.height},
+           .about = "What is sharp, from 0 to 1; without, where the camera focused, or the centre.");
+  VL_INPUT(BWNumber, inputLumaNoiseScale, .type = Scalar, .def = 0.0, .min = 0.0, .max = 0.1, .sliderMin = 0.0,
+           .sliderMax = 0.1, .about = "The grain of what is blurred; 0 for that of the photo.");
+  VL_INPUT(BWNumber, inputScaleFactor, .type = Scalar, .def = 1.0, .sliderMin = 0.0, .sliderMax = 1.0,
+           .about = "The size of the image as a part of the whole photo's.");
+  VL_INPUT(RQCameraCalibrationData, inputCalibrationData,
+           .about = "The camera's lens; without, that of the disparity.");
+  using LXImageMetadataRef = LXImageMetadata;
+  VL_INPUT(
+      LXImageMetadataRef, inputAuxDataMetadata,
+      .about = "In place of the disparity's metadata: others, their XMP, or a dictionary of rendering parameters.");
+  VL_INPUT(BWString, inputShape,
+           .about = "Of lights in version 1: hearts, pentagons, rings, stars, swirl, warp, lens1 or lens2.");
+
+  Ref<VLImage> output() override;
+  void setValueForUndefinedKey(Any value, std::string_view key) override;  // takes the keys of older clients
+
+  // Compiles ahead of time: programs that the effect shares, and those of the filters that the strings describe.
+  static void prewarm(const Ref<VLContext>& = nullptr, const std::vector<std::string>& prewarmingStrings = {});
+
+  // The metadata with the dictionary as the structure "UnpackedRenderingParameters".
+  static Ref<LXImageMetadata> metadataFromDictionary(const Ref<BWDictionary>&, const Ref<LXImageMetadata>&);
+  static Ref<LXImageMetadata> augmentMetadataWithRenderingPropertiesForImage(const Ref<VLImage>&);  // its own
+  // For callers that make these calls; the effect has no drafts, and no parameters but the stored ones.
+  static uint32_t getDraftMode(const Ref<BWObject>&) { return 0; }
+  static Ref<BWDictionary> tuningParametersFromMetadata(const Ref<LXImageMetadata>&) { return make<BWDictionary>(); }
+  static Ref<LXImageMetadata> replaceRenderingParameters(const Ref<LXImageMetadata>&, const Ref<BWDictionary>&) {
+    return nullptr;
+  }
+
+  // The rectangle, unless it is nil or infinite; else where the photo's properties say that it was focused, or its
+  // centre.
+  static Ref<VLVector> _getFocusRect(const Ref<VLImage>&, const Ref<VLVector>& focusRect);
+};
+
+// The versions that the portrait bundle renders.
+inline constexpr int minSDOFRenderingVersionSupported() { return 4; }
+BW_EXPORT int maxSDOFRenderingVersionSupported();
+// The f-numbers that stored rendering parameters allow, and their version. 0 when they tell them; -1 for a null
+// argument; 1 when they are too short or tell none; 2, 3 or 4 when their marker, version or size is wrong.
+BW_EXPORT int32_t getMinMaxSimulatedApertureFrom(const Ref<BWData>&, float* minValue, float* maxValue,
+                                                 int32_t* version);
+
+// A filter and its inputs as text, for prewarm(); of images only the extents. Empty when an input can't be stored.
+BW_EXPORT std::string prewarmingString(const Ref<VLFilter>&);
+BW_EXPORT Ref<VLFilter> prewarmedFilterFromString(std::string_view);  // its images are white; nil for a damaged text
+// Whether the second filter has the class and the inputs of the first. The log tells the first difference.
+BW_EXPORT bool verifyPrewarmedFilter(const Ref<VLFilter>& expected, const Ref<VLFilter>& rebuilt);
+
+// Any filter as one step that the device renders by itself; other contexts render it as usual.
+BW_EXPORT Ref<VLFilter> quarnFilterWithName(std::string_view name, const Ref<BWDictionary>& inputs = nullptr);
+BW_EXPORT Ref<VLImage> quarnImageByApplyingFilter(const Ref<VLImage>&, std::string_view name,
+                                                  const Ref<BWDictionary>& inputs = nullptr);
+
+// The effect's kernels as libraries for the device; the second has those that refine a disparity. Nil for a library
+// that isn't installed, and for a name that it doesn't have. Colour kernels are VLColorKernels.
+BW_EXPORT Ref<BWURL> SDOFV2QuarnLibURL();
+BW_EXPORT Ref<BWURL> SDOFV3QuarnLibURL();
+BW_EXPORT Ref<VLKernel> SDOFV2QuarnKernelNamed(std::string_view);
+BW_EXPORT Ref<VLKernel> SDOFV3QuarnKernelNamed(std::string_view);

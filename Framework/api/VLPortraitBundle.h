@@ -1,0 +1,43 @@
+// Portraits of rendering version 4 and up are the business of six classes, which are found by name: first in the bundle
+// at VL_DAVADIROVA_PATH, then in the library. The library's own don't read the stored parameters; they approximate the
+// picture with version 3. A bundle's classes derive from those below and declare themselves with BW_CLASS.
+#pragma once
+#include "Quarn/Command.h"
+#include "Velorin/VLImage.h"
+
+// "BQSDOFMetadata": what there is to know of stored parameters.
+class BW_EXPORT VLPortraitMetadata : public BWObject {
+  BW_CLASS(VLPortraitMetadata)
+  virtual int getUnifiedRenderingMaxVersionSupported() const { return 4; }
+  virtual Ref<BWObject> getRenderingParametersFromMetaData(const Ref<BWData>&) const { return nullptr; }  // a record
+  virtual float minSimulatedAperture(const Ref<BWObject>& record) const { return 0; }
+  virtual float maxSimulatedAperture(const Ref<BWObject>& record) const { return 0; }
+};
+
+// Values by key; those that the caller doesn't have are missing.
+// - "BQFacePoints": the points "centerPos", "leftEyeCenterPos", "rightEyeCenterPos" and "chinCenterPos".
+// - Both kinds of arguments: "options", "metadata" (the stored parameters), "simulatedAperture", "maxBlur",
+//   "inputScale", "inputImage", "inputGainMap" and "captureFolderMiscPath".
+// - "BQMakeBlurMapArgs" also: "focalLengthInPixels", "focusWindow", "facePoints", "inputShiftMap", "inputSegmentation",
+//   "inputHair" and "inputGlasses".
+// - "BQApplyBlurMapArgs" also: "lumaNoiseAmplitude", "inputBlurMap" and "inputAlpha".
+class BW_EXPORT VLPortraitValues : public BWObject {
+  BW_CLASS(VLPortraitValues)
+  virtual bool initWithDictionary(const Ref<BWDictionary>&);  // false refuses them
+  Ref<BWObject> valueForKey(std::string_view key) const override { return values_->valueForKey(key); }
+
+ private:
+  Ref<BWDictionary> values_;
+};
+
+// "BQMakeBlurMap" and "BQApplyBlurMap". Nil is a failure.
+class BW_EXPORT VLPortraitRenderer : public BWObject {
+  BW_CLASS(VLPortraitRenderer)
+  virtual bool initWithQuarnQueue(const Ref<QRNCommandQueue>&) { return true; }
+  virtual Ref<VLImage> imageUsingArgs(const Ref<VLPortraitValues>&) { return nullptr; }
+  // The blur in two steps; what the background holds is the renderer's own affair.
+  virtual Ref<VLImage> backgroundImageUsingArgs(const Ref<VLPortraitValues>&) { return nullptr; }
+  virtual Ref<VLImage> imageUsingArgsBackgroundBlur(const Ref<VLPortraitValues>&, const Ref<VLImage>& background) {
+    return nullptr;
+  }
+};

@@ -1,0 +1,6 @@
+// Parts of a picture that its XMP marks, such as faces and the focus. For this layer.
+#pragma once
+#include "Codexa/Metadata.h"
+
+// The "Regions" of ImageProperties.h; nil when there is none with a whole area.
+Ref<BWDictionary> LXRegionsOfMetadata(const Ref<LXImageMetadata>&);
