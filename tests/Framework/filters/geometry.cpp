@@ -36,6 +36,13 @@ TEST(Geometry, BlursFarBesideAClampedPictureShowItsEdge) {
   EXPECT_GT(rendered(blurred, {20, 200, 20, 4}).at(25, 200).w, 0.5);
 }
 
+TEST(Geometry, TheEdgeOfAPictureBetweenPixelsIsNotDrawnOut) {
+  const auto dot = VLImage::whiteImage()->imageByCroppingToRect({-1.4, -1.4, 2.8, 2.8})->imageByInsertingIntermediate();
+  const auto moved = dot->imageByApplyingTransform({1, 0, 0, 1, 9.35, 5})->imageByInsertingIntermediate();
+  const auto ground = VLImage::blackImage()->imageByCroppingToRect({0, 0, 40, 10});
+  EXPECT_EQ(rendered(moved->imageByCompositingOverImage(ground), ground->extent()).at(30, 5).x, 0);
+}
+
 TEST(Geometry, MovesPixels) {
   const Ref<VLImage> image = picture(kWidth, kHeight, colorAt);
   const auto transform = [](double a, double b, double c, double d, double x, double y) {

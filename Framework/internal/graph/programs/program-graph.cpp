@@ -191,12 +191,15 @@ void Builder::absorb(const Node& node, const Kernel* kernel, uint8_t links, int3
   }
 }
 
-// The soft edge of what is enlarged reaches more than half a pixel beyond its extent.
+// The soft edge of what is enlarged reaches more than half a pixel beyond its extent. So may that of a stored picture
+// whose outermost pixels are only partly its own: they are resampled as whole ones.
 bool spills_over(const Node& node) {
   const auto* affine = object_cast<AffineNode>(&node);
   if (!affine || LXRectIsInfinite(node.extent())) return false;
   const Affine& m = affine->transform();
-  return std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d)) > 1.001;
+  if (std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d)) > 1.001) return true;
+  const LXRect reach = LXRectApplyAffineTransform(LXRectInset(LXRectIntegral(node.child(0)->extent()), -0.5, -0.5), m);
+  return !LXRectContainsRect(LXRectInset(LXRectIntegral(node.extent()), -0.501, -0.501), reach);
 }
 
 // Readers take the pixels around an intermediate's extent for all that lies beyond, so those must be clear.
