@@ -1,4 +1,6 @@
 // The rectangle detector.
+#include <random>
+
 #include "scenes.h"
 
 namespace {
@@ -42,6 +44,23 @@ Rectangles rectanglesIn(const Ref<VLImage>& image, const Ref<BWDictionary>& ofDe
                         const Ref<BWDictionary>& ofSearch = nullptr) {
   return allAs<VLRectangleFeature>(
       VLDetector::detectorOfType(VLDetectorTypeRectangle, nullptr, ofDetector)->featuresInImage(image, ofSearch));
+}
+
+TEST(Rectangles, SheetsInPerspectiveAreFoundOnAPhoto) {
+  constexpr int kCount = 20;
+  std::mt19937 bits(5);
+  const auto between = [&](double low, double high) { return std::lerp(low, high, bits() / double(bits.max())); };
+  const auto ground = showcase::photo()->imageByApplyingTransform(LXAffineTransformMakeScale(1.25, 0.9375));
+  int found = 0;
+  for (int i = 0; i < kCount; i++) {
+    const double width = between(140, 340), height = width * between(0.5, 0.9), angle = between(-0.5, 0.5);
+    const LXAffineTransform place = LXAffineTransformMakeRotation(angle) * LXAffineTransform{.tx = between(260, 380), .ty = 240};
+    Corners corners = cornersOf({-width / 2, -height / 2, width, height});
+    for (LXPoint& p : corners) p = LXPoint{p.x * between(0.93, 1.07), p.y * between(0.93, 1.07)} * place;
+    const Rectangles rectangles = rectanglesIn(sheet(corners, i % 3 ? 0.96 : 0.25)->imageByCompositingOverImage(ground));
+    found += rectangles.size() == 1 && errorOf(*rectangles[0], corners) < 6.4;
+  }
+  EXPECT_GE(found, kCount * 9 / 10);
 }
 
 TEST(Rectangles, CountSizeAndAspectRatioSelect) {
@@ -89,8 +108,7 @@ TEST(Rectangles, PerspectiveIsToleratedButNotEveryShape) {
 TEST(Rectangles, NoImageGivesNoneAndAnInfiniteOneIsReported) {
   const auto detector = VLDetector::detectorOfType(VLDetectorTypeRectangle);
   EXPECT_FALSE(detector->featuresInImage(nullptr));
-  EXPECT_EQ(reportedBy([&] { detector->featuresInImage(VLImage::redImage()); }),
-            "Cannot find features in an infinite image.\n");
+  EXPECT_EQ(reportedBy([&] { detector->featuresInImage(VLImage::redImage()); }), "Cannot find features in an infinite image.\n");
 }
 
 }  // namespace

@@ -1,0 +1,25 @@
+// Where colours change. As in OpenCV, whole numbers are the centres of pixels here.
+#pragma once
+#include <opencv2/core.hpp>
+#include <optional>
+
+namespace vision {
+
+class Edges {
+ public:
+  explicit Edges(const cv::Mat& colors);
+  cv::Size size() const { return gradient_.size(); }
+  cv::Point2f gradientAt(cv::Point pixel) const;  // of the channel that changes most
+  cv::Mat traced(double threshold) const;  // 255 along each edge, one pixel wide
+
+  // Normals have the length 1. An edge counts only where it runs across the normal.
+  bool crosses(cv::Point2f point, cv::Point2f normal) const;
+  std::optional<cv::Point2f> strongestNear(cv::Point2f point, cv::Point2f normal, int reach) const;
+
+ private:
+  float strengthAt(cv::Point pixel, cv::Point2f normal) const;
+  float strengthAt(cv::Point2f, cv::Point2f normal) const;
+  cv::Mat2s gradient_;
+};
+
+}  // namespace vision
