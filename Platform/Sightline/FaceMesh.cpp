@@ -101,7 +101,7 @@ float FaceMesh::smiling() const {
   const double unit = betweenTheEyes(mesh_).length();
   const double lift = ((leftCorner - lip).dot(up) + (rightCorner - lip).dot(up)) / 2 / unit;
   const double width = (rightCorner - leftCorner).dot(right) / unit;
-  return std::min(above(lift, 0.11, 0.06), above(width, 0.85, 0.1));
+  return std::min(above(lift, 0.055, 0.05), above(width, 0.85, 0.1));
 }
 
 // The lids of a closed eye are 0.06 to 0.13 of its width apart, those of an open one 0.18 and more.

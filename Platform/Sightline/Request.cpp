@@ -1,5 +1,7 @@
 #include "Sightline/Request.h"
 
+#include <algorithm>
+
 #include "Basework/Module.h"
 #include "Sightline/Picture.h"
 
@@ -25,6 +27,10 @@ Ref<OQImageRequestHandler> OQImageRequestHandler::withDQPixelBuffer(const Ref<DQ
 }
 
 bool OQImageRequestHandler::performRequests(const std::vector<Ref<OQRequest>>& requests, Ref<BWError>* error) const {
+  if (std::ranges::count(requests, nullptr, &Ref<OQRequest>::get)) {
+    BWError::set(error, kOQErrorDomain, kOQErrorInvalidArgument, "A request is missing.");
+    return false;
+  }
   for (const auto& request : requests) request->results_ = nullptr;
   const Ref<Plexa>& surface = buffer_->plexa();
   if (PlexaGetPixelFormat(surface) != 'BGRA') {

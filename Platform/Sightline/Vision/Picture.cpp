@@ -17,6 +17,10 @@ cv::Mat uprightColors(const Pixels& pixels) {
 }
 
 cv::Mat resized(const cv::Mat& picture, cv::Size size) {
+  // OpenCV halves many times faster than it reduces by other factors.
+  const cv::Size half = picture.size() / 2;
+  if (half * 2 == picture.size() && half.width > size.width && half.height > size.height)
+    return resized(resized(picture, half), size);
   const bool reduces = size.width <= picture.cols && size.height <= picture.rows;
   cv::Mat result;
   cv::resize(picture, result, size, 0, 0, reduces ? cv::INTER_AREA : cv::INTER_LINEAR);
@@ -66,11 +70,9 @@ cv::Mat Pyramid::cut(const Window& square, int side) const {
   size_t level = 0;
   for (; level + 1 < levels_.size() && window.size.width >= 2 * side; level++)
     window = {window.center / 2, window.size / 2.f, window.angle};
-  // What reduction is left would skip pixels: sample twice as densely, and average.
-  const int sampled = window.size.width > side ? 2 * side : side;
-  cv::Mat colors(sampled, sampled, CV_8UC3);
+  cv::Mat colors(side, side, CV_8UC3);
   window.sample(levels_[level], colors);
-  return resized(colors, {side, side});
+  return colors;
 }
 
 }  // namespace vision

@@ -52,6 +52,30 @@ TEST_P(BothDetectors, FindTheFaceInEveryOrientation) {
 
 TEST_P(BothDetectors, TellOfSmilesOnlyWhenAsked) { EXPECT_FALSE(facesIn(showcase::photo(), choice).at(0)->hasSmile()); }
 
+// Skin, with a dark line in it.
+Ref<VLImage> paintedOver(const Ref<VLImage>& image, LXPoint at, LXSize size, double lineLength) {
+  const auto patch = [&](double width, double height, double r, double g, double b) {
+    return VLImage::imageWithColor(VLColor::colorWithRed(r, g, b))
+        ->imageByCroppingToRect({at.x - width / 2, at.y - height / 2, width, height});
+  };
+  return patch(lineLength, 2, 0.35, 0.2, 0.15)
+      ->imageByCompositingOverImage(patch(size.width, size.height, 0.85, 0.7, 0.6))
+      ->imageByApplyingGaussianBlurWithSigma(0.8)
+      ->imageByCompositingOverImage(image);
+}
+
+TEST_P(BothDetectors, SeeClosedEyesAndAStraightMouth) {
+  const auto faceIn = [&](const Ref<VLImage>& image) {
+    return facesIn(image, choice, {{VLDetectorSmile, true}, {VLDetectorEyeBlink, true}}).at(0);
+  };
+  const auto winking = paintedOver(showcase::photo(), kLeftEye, {24, 14}, 20);
+  EXPECT_EQ(faceIn(winking)->leftEyeClosed(), isLegacy());
+  EXPECT_FALSE(faceIn(winking)->rightEyeClosed());
+  const auto asleep = faceIn(paintedOver(paintedOver(winking, kRightEye, {24, 14}, 20), kMouth, {56, 24}, 30));
+  EXPECT_TRUE(asleep->leftEyeClosed() && asleep->rightEyeClosed());
+  EXPECT_FALSE(asleep->hasSmile());
+}
+
 TEST_P(BothDetectors, ReduceLargeImagesAndCountFromTheirOwnOrigin) {
   const auto enlarge = LXAffineTransformMakeScale(5, 5), shift = LXAffineTransformMakeTranslation(-700, 300);
   const auto image =
