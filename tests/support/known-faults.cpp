@@ -8,6 +8,7 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {
   return "race:libfontconfig\n"
          "race:libglib\n"
+         "race:libtbb\nrace:libopencv\n"
          "race:llvm::ManagedStaticBase\nrace:llvm::Timer\n"
          "race:libpango\n";
 }
