@@ -69,8 +69,8 @@ struct RectangleSearch {
 struct Module {
   std::vector<Face> (*faces)(const Pixels&, const FaceSearch&);                     // the largest first
   std::vector<Quadrilateral> (*rectangles)(const Pixels&, const RectangleSearch&);  // the best first
-  void (*personMask)(const Pixels&, bool followsEdges, const Plane<uint8_t>&);  // of the upright picture's size
-  void (*saliency)(const Pixels&, const Plane<float>&);                         // stretched over it
+  void (*personMask)(const Pixels&, bool followsEdges, const Plane<uint8_t>&);      // of the upright picture's size
+  void (*saliency)(const Pixels&, const Plane<float>&);                             // stretched over it
 };
 
 inline constexpr const char* kModuleSymbol = "sightline_module";

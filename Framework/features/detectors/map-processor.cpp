@@ -18,7 +18,7 @@ LXRect MapProcessor::roiForInput(int, const Ref<BWDictionary>& arguments, const 
   return as<VLVector>((*arguments)["rect"])->LXRectValue();
 }
 
-// The map lies at the origin. Whatever resamples it asks for a pixel more on every side.
+// The map lies at the origin, whatever region the render has given the output.
 static void copyMap(const Ref<Plexa>& map, VLImageProcessorOutput& output) {
   const LXRect whole{0, 0, static_cast<double>(PlexaGetWidth(map)), static_cast<double>(PlexaGetHeight(map))};
   const LXRect& region = output.region();

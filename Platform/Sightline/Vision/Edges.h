@@ -10,7 +10,7 @@ class Edges {
   explicit Edges(const cv::Mat& colors);
   cv::Size size() const { return gradient_.size(); }
   cv::Point2f gradientAt(cv::Point pixel) const;  // of the channel that changes most
-  cv::Mat traced(double threshold) const;  // 255 along each edge, one pixel wide
+  cv::Mat traced(double threshold) const;         // 255 along each edge, one pixel wide
 
   // Normals have the length 1. An edge counts only where it runs across the normal.
   bool crosses(cv::Point2f point, cv::Point2f normal) const;

@@ -23,8 +23,8 @@ cv::Mat localMean(const cv::Mat& values) {
   return mean;
 }
 
-// The fast guided filter of He and Sun. In each small window the mask is taken as slope · brightness + offset; these two
-// are smooth, so they can be enlarged, and the brightness of the large picture brings the edges.
+// The fast guided filter of He and Sun. In each small window the mask is taken as slope · brightness + offset; these
+// two are smooth, so they can be enlarged, and the brightness of the large picture brings the edges.
 struct Guidance {
   cv::Mat1f slope, offset;
 };
@@ -44,16 +44,19 @@ void drawAlongEdges(const Guidance& small, const cv::Mat1b& guide, cv::Mat1b& ma
   // The filter leaves a haze on both sides of an edge, which this much of the range holds.
   constexpr float kHaze = 0.15f, kGain = 255 / (1 - 2 * kHaze);
   const cv::Size widened(mask.cols, kInputSide);
-  const cv::Mat1f slope = resized(small.slope * kGain, widened), offset = resized((small.offset - kHaze) * kGain, widened);
+  const cv::Mat1f slope = resized(small.slope * kGain, widened),
+                  offset = resized((small.offset - kHaze) * kGain, widened);
   inParallel(mask.rows, [&, width = mask.cols](int y) {
     const float place = std::clamp((y + 0.5f) * kInputSide / mask.rows - 0.5f, 0.f, kInputSide - 1.f);
     const int row = std::min(static_cast<int>(place), kInputSide - 2);
     const float lower = place - row, upper = 1 - lower;
-    const float *slopes = slope[row], *nextSlopes = slope[row + 1], *offsets = offset[row], *nextOffsets = offset[row + 1];
+    const float *slopes = slope[row], *nextSlopes = slope[row + 1], *offsets = offset[row],
+                *nextOffsets = offset[row + 1];
     const uint8_t* brightness = guide[y];
     uint8_t* out = mask[y];
     for (int x = 0; x < width; x++) {
-      const float value = (upper * slopes[x] + lower * nextSlopes[x]) * brightness[x] + upper * offsets[x] + lower * nextOffsets[x];
+      const float value =
+          (upper * slopes[x] + lower * nextSlopes[x]) * brightness[x] + upper * offsets[x] + lower * nextOffsets[x];
       out[x] = static_cast<uint8_t>(std::clamp(value + 0.5f, 0.f, 255.f));
     }
   });

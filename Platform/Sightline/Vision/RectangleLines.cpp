@@ -43,8 +43,8 @@ class Line {
   std::vector<int> onEdgeBefore_;
 };
 
-// A Hough transform in which each pixel of an edge votes only for the lines that run about as its edge does. A line that
-// is taken withdraws the votes of its pixels, or its near misses would fill the list.
+// A Hough transform in which each pixel of an edge votes only for the lines that run about as its edge does. A line
+// that is taken withdraws the votes of its pixels, or its near misses would fill the list.
 std::vector<Line> strongestLines(const Edges& edges) {
   constexpr int kAngles = 180, kSpread = 6;
   constexpr float kStep = kFullTurn / 2 / kAngles, kOnTheLine = 2;

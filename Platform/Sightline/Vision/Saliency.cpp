@@ -36,12 +36,15 @@ cv::Mat surpriseIn(const cv::Mat& channel) {
 cv::Mat surpriseInColors(const cv::Mat& colors) {
   cv::Mat lab;
   cv::cvtColor(colors, lab, cv::COLOR_RGB2Lab);
+  // A spectrum joins opposite sides, and the seam would be the greatest surprise.
+  constexpr int kMargin = 8;
+  cv::copyMakeBorder(lab, lab, kMargin, kMargin, kMargin, kMargin, cv::BORDER_REPLICATE);
   lab.convertTo(lab, CV_32F);
   std::vector<cv::Mat> channels;
   cv::split(lab, channels);
   cv::Mat sum = cv::Mat::zeros(colors.size(), CV_32F);
-  for (const cv::Mat& channel : channels) sum += surpriseIn(channel);
-  cv::GaussianBlur(sum, sum, {}, 3);
+  for (const cv::Mat& channel : channels) sum += surpriseIn(channel)(cv::Rect({kMargin, kMargin}, sum.size()));
+  cv::GaussianBlur(sum, sum, {}, 3, 3, cv::BORDER_CONSTANT);
   cv::normalize(sum, sum, 1, 0, cv::NORM_INF);
   return sum;
 }

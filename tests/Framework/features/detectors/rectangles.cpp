@@ -54,10 +54,12 @@ TEST(Rectangles, SheetsInPerspectiveAreFoundOnAPhoto) {
   int found = 0;
   for (int i = 0; i < kCount; i++) {
     const double width = between(140, 340), height = width * between(0.5, 0.9), angle = between(-0.5, 0.5);
-    const LXAffineTransform place = LXAffineTransformMakeRotation(angle) * LXAffineTransform{.tx = between(260, 380), .ty = 240};
+    const LXAffineTransform place =
+        LXAffineTransformMakeRotation(angle) * LXAffineTransform{.tx = between(260, 380), .ty = 240};
     Corners corners = cornersOf({-width / 2, -height / 2, width, height});
     for (LXPoint& p : corners) p = LXPoint{p.x * between(0.93, 1.07), p.y * between(0.93, 1.07)} * place;
-    const Rectangles rectangles = rectanglesIn(sheet(corners, i % 3 ? 0.96 : 0.25)->imageByCompositingOverImage(ground));
+    const Rectangles rectangles =
+        rectanglesIn(sheet(corners, i % 3 ? 0.96 : 0.25)->imageByCompositingOverImage(ground));
     found += rectangles.size() == 1 && errorOf(*rectangles[0], corners) < 6.4;
   }
   EXPECT_GE(found, kCount * 9 / 10);
@@ -108,7 +110,8 @@ TEST(Rectangles, PerspectiveIsToleratedButNotEveryShape) {
 TEST(Rectangles, NoImageGivesNoneAndAnInfiniteOneIsReported) {
   const auto detector = VLDetector::detectorOfType(VLDetectorTypeRectangle);
   EXPECT_FALSE(detector->featuresInImage(nullptr));
-  EXPECT_EQ(reportedBy([&] { detector->featuresInImage(VLImage::redImage()); }), "Cannot find features in an infinite image.\n");
+  EXPECT_EQ(reportedBy([&] { detector->featuresInImage(VLImage::redImage()); }),
+            "Cannot find features in an infinite image.\n");
 }
 
 }  // namespace
