@@ -9,6 +9,8 @@
 #include "Velorin/VLFilterDeclaration.h"
 #include "Velorin/VLKernel.h"
 
+class LXImageMetadata;
+
 // A filter holds named inputs and makes images of them: recipes, as VLImage describes them. Inputs are set at any time;
 // each call of outputImage() takes them as they are then. One filter is used by one thread at a time.
 //
@@ -94,6 +96,10 @@ class VLFilter : public BWObject {
   static Ref<VLFilter> filterWithString(std::string_view text);  // "VLExposureAdjust,EV=0.5"
   static Ref<BWArray> _propertyArrayFromFilters(const std::vector<Ref<VLFilter>>&, const LXRect& inputImageExtent);
   static std::vector<Ref<VLFilter>> _filterArrayFromProperties(const Ref<BWArray>&, const LXRect& inputImageExtent);
+  static Ref<LXImageMetadata> _imageMetadataFromFilters(const std::vector<Ref<VLFilter>>&,
+                                                        const LXRect& inputImageExtent);
+  static std::vector<Ref<VLFilter>> _filterArrayFromImageMetadata(const Ref<LXImageMetadata>&,
+                                                                  const LXRect& inputImageExtent);
 
   uint64_t hash() const override;
   Ref<BWObject> copy() const override;
@@ -148,7 +154,7 @@ class VLFilter : public BWObject {
   Ref<BWString> _serializedXMPString() const;
   struct State;  // what few filters have
   State& state();
-  Ref<BWObject>& slot(const VLFilterClassInfo::Input& i) const;
+  Ref<BWObject>& slot(ptrdiff_t offset) const;
   void declare(const VLInputDeclaration&, const void* input);
   void declare(const char* outputKey, VLOutput::Compute);
 

@@ -44,7 +44,8 @@ struct VLInputDeclaration {
   VLFilterValue def{}, min{}, max{}, sliderMin{}, sliderMax{}, identity{};
   const char* ui = nullptr;
   const char* displayName = nullptr;
-  const char* about = nullptr;  // one sentence, where the key doesn't say it
+  const char* orClass = nullptr;  // another class that the filter takes here, and reads through object()
+  const char* about = nullptr;    // one sentence, where the key doesn't say it
 };
 
 // Since when the two systems have had the filter, where it is listed, and in one sentence what it does.
@@ -86,7 +87,8 @@ struct VLOutput {
 struct VLFilterClassInfo {
   struct Input {
     const VLInputDeclaration* declaration;
-    ptrdiff_t offset;  // in the filter
+    ptrdiff_t offset;                  // in the filter
+    std::vector<ptrdiff_t> inherited;  // where parents that declare it too read it
   };
   struct Output {
     const char* key;

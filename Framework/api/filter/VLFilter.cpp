@@ -50,15 +50,16 @@ void VLFilter::setIdentity() {
 
 // Key-value access.
 
-Ref<BWObject>& VLFilter::slot(const VLFilterClassInfo::Input& i) const {
-  return *reinterpret_cast<Ref<BWObject>*>(reinterpret_cast<char*>(const_cast<VLFilter*>(this)) + i.offset);
+Ref<BWObject>& VLFilter::slot(ptrdiff_t offset) const {
+  return *reinterpret_cast<Ref<BWObject>*>(reinterpret_cast<char*>(const_cast<VLFilter*>(this)) + offset);
 }
 
 void VLFilter::setValue(Any value, std::string_view key) {
   if (isNil()) return;
   const auto* input = VLFilterClassInfo::of(isa()).input(key);
   if (!input) return setValueForUndefinedKey(std::move(value), key);
-  slot(*input) = std::move(value);
+  for (const ptrdiff_t offset : input->inherited) slot(offset) = value;
+  slot(input->offset) = std::move(value);
   changed(key);
 }
 void VLFilter::changed(std::string_view key) {
@@ -68,7 +69,7 @@ void VLFilter::changed(std::string_view key) {
 Ref<BWObject> VLFilter::valueForKey(std::string_view key) const {
   if (isNil()) return nullptr;
   const auto& info = VLFilterClassInfo::of(isa());
-  if (const auto* input = info.input(key)) return slot(*input);
+  if (const auto* input = info.input(key)) return slot(input->offset);
   auto* self = const_cast<VLFilter*>(this);
   if (const auto* o = info.output(key)) return o->compute ? o->compute(self) : self->outputImage();
   return valueForUndefinedKey(key);

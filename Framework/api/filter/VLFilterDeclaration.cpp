@@ -26,10 +26,15 @@ static constinit thread_local VLFilterClassInfo* discovering = nullptr;
 VLFilterClassInfo* VLFilterClassInfo::takeDiscovery() { return std::exchange(discovering, nullptr); }
 
 void VLFilter::declare(const VLInputDeclaration& d, const void* input) {
-  const auto isSame = [&](const auto& i) { return std::string_view(i.declaration->key) == d.key; };
-  std::erase_if(discovery_->inputs, isSame);  // a parent's that the class declares again
-  std::erase(discovery_->inputKeys, d.key);
-  discovery_->inputs.push_back({&d, static_cast<const char*>(input) - reinterpret_cast<const char*>(this)});
+  std::vector<ptrdiff_t> inherited;
+  if (const auto* parents = discovery_->input(d.key)) {
+    inherited = parents->inherited;
+    inherited.push_back(parents->offset);
+    discovery_->inputs.erase(discovery_->inputs.begin() + (parents - discovery_->inputs.data()));
+    std::erase(discovery_->inputKeys, d.key);
+  }
+  const ptrdiff_t offset = static_cast<const char*>(input) - reinterpret_cast<const char*>(this);
+  discovery_->inputs.push_back({&d, offset, std::move(inherited)});
   discovery_->inputKeys.push_back(d.key);
 }
 

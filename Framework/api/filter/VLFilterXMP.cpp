@@ -188,17 +188,27 @@ std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArra
   return filters;
 }
 
-Ref<BWData> VLFilter::serializedXMPFromFilters(const std::vector<Ref<VLFilter>>& filters, const LXRect& extent) {
+Ref<LXImageMetadata> VLFilter::_imageMetadataFromFilters(const std::vector<Ref<VLFilter>>& filters,
+                                                         const LXRect& extent) {
   const auto properties = _propertyArrayFromFilters(filters, extent);
   LXImageMetadataTag::Children tags;
   for (const auto& p : *properties) tags.push_back(as<LXImageMetadataTag>(p));
-  return tags.empty() ? nullptr : LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags)));
+  return make<LXImageMetadata>(std::move(tags));
 }
 
-std::vector<Ref<VLFilter>> VLFilter::filterArrayFromSerializedXMP(const Ref<BWData>& xmp, const LXRect& extent) {
-  const auto metadata = LXImageMetadataCreateFromXMPData(*xmp);
-  if (!metadata) return {};
+std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromImageMetadata(const Ref<LXImageMetadata>& metadata,
+                                                                   const LXRect& extent) {
+  if (metadata->tags().empty()) return {};
   auto properties = make<BWArray>();
   for (const auto& tag : metadata->tags()) properties->push_back(tag);
   return _filterArrayFromProperties(properties, extent);
+}
+
+Ref<BWData> VLFilter::serializedXMPFromFilters(const std::vector<Ref<VLFilter>>& filters, const LXRect& extent) {
+  const auto metadata = _imageMetadataFromFilters(filters, extent);
+  return metadata->tags().empty() ? nullptr : LXImageMetadataCreateXMPData(metadata);
+}
+
+std::vector<Ref<VLFilter>> VLFilter::filterArrayFromSerializedXMP(const Ref<BWData>& xmp, const LXRect& extent) {
+  return _filterArrayFromImageMetadata(LXImageMetadataCreateFromXMPData(*xmp), extent);
 }
