@@ -23,6 +23,8 @@ class RQDepthData;
 class RQPortraitEffectsMatte;
 class RQSemanticSegmentationMatte;
 class VLColor;
+class VLContext;
+class VLFilter;
 class VLFilterShape;
 class VLImageProvider;
 class VLImageProcessorInput;
@@ -202,6 +204,19 @@ class VLImage : public BWObject {
   Ref<VLImage> imageWithExtent(const LXRect& extent, std::string_view processorDescription, uint64_t argumentDigest,
                                VLFormat inputFormat, VLFormat outputFormat, const Ref<BWDictionary>& options,
                                ProcessorRegionBlock, ProcessorBlock) const;
+
+  // Finds the red eyes of these faces: a VLRedEyeCorrections filter over this image that repairs them. Nil when there
+  // are none, and when the properties (the image's own, unless given) say that no flash fired. A face is a
+  // VLFaceFeature, or a dictionary with the points "leftEye", "rightEye" and "mouthCenter". Options:
+  // VLDetectorImageOrientation, and "fullSizeImage", a larger version of this image to look at in its place.
+  BW_EXPORT Ref<VLFilter> autoRedEyeFilterWithFeatures(const Ref<BWArray>& faces,
+                                                       const Ref<BWDictionary>& options = nullptr) const;
+  BW_EXPORT Ref<VLFilter> autoRedEyeFilterWithFeatures(const Ref<BWArray>& faces,
+                                                       const Ref<BWDictionary>& imageProperties,
+                                                       const Ref<BWDictionary>& options) const;
+  // For the library: detects the faces when none are given.
+  Ref<VLFilter> _autoRedEyeFilterWithFeatures(const Ref<BWArray>& faces, const Ref<BWDictionary>& imageProperties,
+                                              const Ref<VLContext>&, const Ref<BWDictionary>& options) const;
 
   // The rectangle of an image below this one that a rectangle of this one needs; null when it isn't there.
   LXRect regionOfInterestForImage(const Ref<VLImage>& input, const LXRect&) const;
