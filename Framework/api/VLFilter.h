@@ -9,6 +9,7 @@
 #include "Velorin/VLFilterDeclaration.h"
 #include "Velorin/VLKernel.h"
 
+class DQPixelBuffer;
 class LXImageMetadata;
 
 // A filter holds named inputs and makes images of them: recipes, as VLImage describes them. Inputs are set at any time;
@@ -40,6 +41,14 @@ class VLFilter : public BWObject {
   static Ref<VLFilter> filterWithNameSetDefaults(std::string_view name, bool setDefaults);
   // As an older version of the filter computed; -1 for the current one.
   static Ref<VLFilter> filterWithNameCompatibilityVersion(std::string_view name, int version);
+
+  // The development of a camera's RAW picture, driven by the keys of VLRAWFilter.h, which are also the options. Nil for
+  // what can't be read.
+  BW_EXPORT static Ref<VLFilter> filterWithImageURL(const Ref<BWURL>&, const Ref<BWDictionary>& options);
+  BW_EXPORT static Ref<VLFilter> filterWithImageData(const Ref<BWData>&, const Ref<BWDictionary>& options);
+  BW_EXPORT static Ref<VLFilter> filterWithDQPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& properties,
+                                                         const Ref<BWDictionary>& options);
+  BW_EXPORT static Ref<BWArray> supportedRawCameraModels();  // sorted; nil without the RAW module
 
   // Filters that something else than a class of their name makes. What the constructor answers is final.
   using Constructor = std::function<Ref<VLFilter>(std::string_view name)>;
