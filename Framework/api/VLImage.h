@@ -12,6 +12,7 @@
 #include "Velorin/VLImageOptions.h"
 #include "Velorin/VLVector.h"
 
+class BWArray;
 class BWAttributedString;
 class DQPixelBuffer;
 class LXImage;
