@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -80,33 +79,6 @@ Ref<BWData> BWData::withContentsOfFile(const std::string& path, Reading reading,
   }
   if (!d) BWError::setFromErrno(error, errno, path);
   return d;
-}
-
-// A new file beside the named one, in the same file system.
-static int openBeside(const std::string& path, std::string& name) {
-  static std::atomic<unsigned> next{0};
-  for (;;) {
-    name = bwFormat("%s.%d-%u", path, getpid(), next++);
-    const int file = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    if (file >= 0 || errno != EEXIST) return file;
-  }
-}
-
-bool BWData::writeToFile(const std::string& path, Ref<BWError>* error) const {
-  std::string temporary;
-  const File file{openBeside(path, temporary)};
-  bool written = file.descriptor >= 0;
-  for (size_t done = 0; written && done < length();) {
-    const ssize_t n = write(file.descriptor, bytes() + done, length() - done);
-    if (n >= 0)
-      done += n;
-    else
-      written = errno == EINTR;
-  }
-  if (written && rename(temporary.c_str(), path.c_str()) == 0) return true;
-  BWError::setFromErrno(error, errno, path);
-  if (file.descriptor >= 0) unlink(temporary.c_str());
-  return false;
 }
 
 Ref<BWData> BWData::subdata(size_t offset, size_t length) const {

@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "Basework/Basework.h"
 #include "support/folder.h"
@@ -23,6 +25,42 @@ TEST(Data, GoesToAFileAndBack) {
   EXPECT_FALSE(BWData::withBytes("x", 1)->writeToFile(folder / "no/folder", &error));
   EXPECT_FALSE(BWData::withContentsOfFile(folder.path));
   EXPECT_GT(BWData::withContentsOfFile("/proc/self/status")->length(), 100u) << "a file that does not tell its length";
+}
+
+TEST(Data, LeavesAFileWhatItWas) {
+  namespace fs = std::filesystem;
+  const TestFolder folder;
+  const auto save = [](const std::string& path) { return BWData::withBytes("new", 3)->writeToFile(path); };
+  const auto content = [](const std::string& path) { return std::string(BWData::withContentsOfFile(path)->text()); };
+
+  for (const fs::perms mode : {fs::perms(0600), fs::perms(0775)}) {
+    fs::permissions(folder.write("own", "old"), mode);
+    EXPECT_TRUE(save(folder / "own"));
+    EXPECT_EQ(fs::status(folder / "own").permissions(), mode);
+  }
+
+  folder.write("far/there", "old");
+  fs::create_symlink("there", folder / "far/link");
+  fs::create_symlink("far/link", folder / "to-there");
+  fs::create_symlink("far/not-yet", folder / "to-not-yet");
+  for (const std::string name : {"there", "not-yet"}) {
+    EXPECT_TRUE(save(folder / ("to-" + name)));
+    EXPECT_TRUE(fs::is_symlink(folder / ("to-" + name)));
+    EXPECT_EQ(content(folder / ("far/" + name)), "new");
+  }
+  fs::create_symlink("circle", folder / "circle");
+  EXPECT_FALSE(save(folder / "circle"));
+
+  ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+  const int reader = open((folder / "pipe").c_str(), O_RDONLY | O_NONBLOCK);
+  EXPECT_TRUE(save(folder / "pipe"));
+  char got[8] = {};
+  EXPECT_EQ(read(reader, got, sizeof got), 3);
+  close(reader);
+  EXPECT_TRUE(fs::is_fifo(folder / "pipe"));
+
+  EXPECT_TRUE(save(folder / std::string(255, 'n')));
+  EXPECT_FALSE(save(folder / "far"));
 }
 
 TEST(Data, PartsKeepTheWholeAlive) {

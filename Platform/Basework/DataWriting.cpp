@@ -1,0 +1,93 @@
+// Data on their way into a file.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <filesystem>
+
+#include "Basework/Data.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// These answer 0, or the system's number for what went wrong.
+int resultOf(int call) { return call < 0 ? errno : 0; }
+
+int writeAll(int file, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t n = write(file, bytes.data(), bytes.size());
+    if (n >= 0)
+      bytes.remove_prefix(static_cast<size_t>(n));
+    else if (errno != EINTR)
+      return errno;
+  }
+  return 0;
+}
+
+int writeInto(const std::string& path, std::string_view bytes) {
+  const int file = open(path.c_str(), O_WRONLY | O_TRUNC | O_NOCTTY | O_CLOEXEC);
+  if (file < 0) return errno;
+  const int failure = writeAll(file, bytes), closing = resultOf(close(file));
+  return failure ? failure : closing;
+}
+
+// Where the links lead, whether something is there or not.
+fs::path behindLinks(fs::path path) {
+  constexpr int kMostLinks = 40;  // that the system follows
+  std::error_code noLink;
+  for (int i = 0; i < kMostLinks && !noLink; i++)
+    if (const fs::path next = fs::read_symlink(path, noLink); !noLink) path = path.parent_path() / next;
+  return path;
+}
+
+// A new file in the same folder, with a name that is short however long the other is.
+int openBeside(const fs::path& path, mode_t mode, fs::path& name) {
+  static std::atomic<unsigned> next{0};
+  for (;;) {
+    name = path.parent_path() / bwFormat(".unfinished-%d-%u", getpid(), next++);
+    const int file = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    if (file >= 0 || errno != EEXIST) return file;
+  }
+}
+
+// Few may give a file away. What the old group was allowed is not for another; some file systems keep none of this.
+void takeOwnersAndMode(int file, const struct stat& old) {
+  const bool sameGroup = fchown(file, old.st_uid, old.st_gid) == 0 || fchown(file, -1, old.st_gid) == 0;
+  const mode_t asOthers = (old.st_mode & (S_IRWXU | S_IRWXO)) | (old.st_mode & S_IRWXO) << 3;
+  fchmod(file, sameGroup ? old.st_mode & ACCESSPERMS : asOthers);
+}
+
+// The bytes are on the disk before they get the name, so that a loss of power leaves one of the two files whole.
+int replace(const fs::path& path, const struct stat* old, std::string_view bytes) {
+  fs::path temporary;
+  const int file = openBeside(path, old ? 0600 : 0666, temporary);
+  if (file < 0) return errno;
+  if (old) takeOwnersAndMode(file, *old);
+  int failure = writeAll(file, bytes);
+  if (!failure && fsync(file) != 0 && errno != EINVAL) failure = errno;
+  if (const int closing = resultOf(close(file)); !failure) failure = closing;
+  if (!failure) failure = resultOf(rename(temporary.c_str(), path.c_str()));
+  if (failure) unlink(temporary.c_str());
+  return failure;
+}
+
+int save(const std::string& path, std::string_view bytes) {
+  struct stat old{};
+  if (stat(path.c_str(), &old) != 0) return errno == ENOENT ? replace(behindLinks(path), nullptr, bytes) : errno;
+  // An open file that is reached through /proc may have no name.
+  const fs::path target = behindLinks(path);
+  std::error_code ignored;
+  return S_ISREG(old.st_mode) && fs::equivalent(path, target, ignored) ? replace(target, &old, bytes)
+                                                                       : writeInto(path, bytes);
+}
+
+}  // namespace
+
+bool BWData::writeToFile(const std::string& path, Ref<BWError>* error) const {
+  const int failure = save(path, text());
+  if (failure) BWError::setFromErrno(error, failure, path);
+  return !failure;
+}
