@@ -1,5 +1,8 @@
 #include "Basework/Object.h"
 
+#include <dlfcn.h>
+#include <link.h>
+
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
@@ -12,7 +15,17 @@ constinit BWClass BWObject::class_{"BWObject", nullptr, nullptr, nullptr, true};
 
 static constinit std::atomic<const BWClass*> registered{nullptr};
 
+// A class is never withdrawn: its record is linked with the others, and its objects, kernels and callbacks may stand in
+// any recipe or cache. So the module that declares one stays in memory when its host closes it.
+static void keepModuleOf(const BWClass& c) {
+  Dl_info info;
+  link_map* module = nullptr;
+  if (dladdr1(&c, &info, reinterpret_cast<void**>(&module), RTLD_DL_LINKMAP) && *module->l_name)
+    dlopen(module->l_name, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
+}
+
 BWRegistrar::BWRegistrar(BWClass& c) {
+  if (!c.library) keepModuleOf(c);
   c.next = registered.load(std::memory_order_relaxed);
   while (!registered.compare_exchange_weak(c.next, &c, std::memory_order_release)) {
   }

@@ -4,7 +4,7 @@
 
 template <class Module>
 static const Module* open(const char* file, const char* kind, Ref<BWError>* error) {
-  static std::string problem;
+  static auto& problem = *new std::string;
   static const auto* const module = static_cast<const Module*>(bwOpenModule(file, codexa::kModuleSymbol, problem));
   if (!module)
     LXImageFail(error, kLXImageErrorMissingModule,

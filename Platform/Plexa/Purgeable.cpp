@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "Work/Events.h"
+#include "Work/Shortage.h"
 
 static constexpr double kRestSeconds = 0.5;
 static constexpr uint64_t kMostResting = 512 << 20;
@@ -39,8 +40,7 @@ void PlexaPurgeablePages::endRest() {
 
 // One timer serves all rests that begin before it fires.
 void PlexaPurgeablePages::wakeAfter(double seconds) {
-  timed_ = true;
-  work::after(seconds, [weak = weak_from_this()] {
+  const auto wake = [weak = weak_from_this()] {
     const auto self = weak.lock();
     if (!self) return;
     const std::lock_guard guard(self->lock_);
@@ -50,5 +50,6 @@ void PlexaPurgeablePages::wakeAfter(double seconds) {
     if (rested.count() < kRestSeconds) return self->wakeAfter(kRestSeconds - rested.count());
     self->endRest();
     self->tellKernel();
-  });
+  };
+  timed_ = work::hadMemoryFor([&] { work::after(seconds, wake); });
 }

@@ -10,6 +10,7 @@
 #include "Quarn/Pipeline.h"
 #include "Work/Pool.h"
 #include "Work/Queue.h"
+#include "Work/Shortage.h"
 
 using namespace quarn;
 
@@ -119,7 +120,11 @@ void QRNComputeCommandEncoder::dispatch(QRNSize groups, QRNSize size, QRNSize th
   auto d = std::make_shared<Dispatch>(*state_);
   d->groups = groups, d->threadsPerGroup = size, d->threads = threads,
   d->indirect = {std::move(indirect), offset, nullptr};
-  list_->commands.emplace_back([d]() -> const char* { return d->run() ? nullptr : "the threads of a program"; });
+  list_->commands.emplace_back([d]() -> const char* {
+    bool ran = false;
+    work::hadMemoryFor([&] { ran = d->run(); });
+    return ran ? nullptr : "the threads of a program";
+  });
 }
 void QRNComputeCommandEncoder::endEncoding() { list_ = nullptr; }
 
@@ -176,14 +181,8 @@ Ref<QRNBlitCommandEncoder> QRNCommandBuffer::blitCommandEncoder() {
 }
 void QRNCommandBuffer::addHostCommand(std::function<void()> f) {
   if (queue_ && list_->open())
-    list_->commands.emplace_back([f = std::move(f)]() -> const char* {
-      try {
-        f();
-      } catch (const std::bad_alloc&) {
-        return "work of the host";
-      }
-      return nullptr;
-    });
+    list_->commands.emplace_back(
+        [f = std::move(f)]() -> const char* { return work::hadMemoryFor(f) ? nullptr : "work of the host"; });
 }
 void QRNCommandBuffer::useSurface(const Ref<Plexa>& surface, bool writes) {
   if (queue_ && list_->open()) list_->use(surface, writes);
@@ -198,21 +197,25 @@ void QRNCommandBuffer::addCompletedHandler(Handler h) {
   if (queue_ && list_->open()) list_->completed.push_back(std::move(h));
 }
 
+// Once the buffer counts as committed, others wait for it: no step from there on may be left out.
 void QRNCommandBuffer::commit() {
+  using work::insistOn;
+  const auto own = std::make_shared<PlexaDeviceWork>();
   uint32_t before = QRNCommandBufferStatusNotEnqueued;
   if (!queue_ || !list_->status.compare_exchange_strong(before, QRNCommandBufferStatusCommitted)) return;
   const auto handle = [](const Ref<QRNCommandBuffer>& buffer, std::vector<Handler> CommandList::* which) {
-    buffer->queue_->state_->handlers->async([buffer, handlers = std::move((*buffer->list_).*which)] {
-      for (auto& h : handlers) h(*buffer);
+    insistOn([&] {
+      buffer->queue_->state_->handlers->async([buffer, which] {
+        for (auto& h : std::exchange((*buffer->list_).*which, {})) h(*buffer);
+      });
     });
   };
   // Queues and surfaces must agree on the order of commits, or two buffers could wait for each other.
   static std::mutex order;
   const std::lock_guard inOrder(order);
-  const auto own = std::make_shared<PlexaDeviceWork>();
   PlexaDeviceWork::List earlier;
-  for (const auto& [surface, writes] : list_->surfaces) PlexaAddDeviceWork(surface, writes, own, earlier);
-  queue_->state_->work->async([buffer = Ref<QRNCommandBuffer>(this), handle, own, earlier = std::move(earlier)] {
+  for (const auto& use : list_->surfaces) insistOn([&] { PlexaAddDeviceWork(use.first, use.second, own, earlier); });
+  auto execute = [buffer = Ref<QRNCommandBuffer>(this), handle, own, earlier = std::move(earlier)] {
     CommandList& list = *buffer->list_;
     list.reach(QRNCommandBufferStatusScheduled);
     if (!list.scheduled.empty()) handle(buffer, &CommandList::scheduled);
@@ -223,15 +226,17 @@ void QRNCommandBuffer::commit() {
         if ((missing = c())) break;
       list.end = seconds();
     });
-    if (missing) {
-      std::lock_guard lock(list.mutex);
-      BWError::set(&list.error, kQRNErrorDomain, 2, bwFormat("Command buffer: no memory for %s.", missing));
-    }
     list.commands.clear();  // releases what they hold
     list.surfaces.clear();
+    if (missing)
+      insistOn([&] {
+        std::lock_guard lock(list.mutex);
+        BWError::set(&list.error, kQRNErrorDomain, 2, bwFormat("Command buffer: no memory for %s.", missing));
+      });
     list.reach(missing ? QRNCommandBufferStatusError : QRNCommandBufferStatusCompleted);
     if (!list.completed.empty()) handle(buffer, &CommandList::completed);
-  });
+  };
+  insistOn([&] { queue_->state_->work->async(std::move(execute)); });
 }
 void QRNCommandBuffer::waitUntilScheduled() const { list_->waitFor(QRNCommandBufferStatusScheduled); }
 void QRNCommandBuffer::waitUntilCompleted() const { list_->waitFor(QRNCommandBufferStatusCompleted); }

@@ -1,5 +1,6 @@
 // The way to the compiler. It is opened on first need and runs on threads with a stack of their own, as many at a time
-// as ask for it.
+// as ask for it. A lack of memory says nothing about a program and must not be remembered with it: it is thrown, as
+// std::bad_alloc.
 #pragma once
 #include "Quarn/Code.h"
 

@@ -111,7 +111,7 @@ std::unique_ptr<const LoadedCode> LoadedCode::load(std::string_view bytes, std::
   const size_t fixed = at.back();
   auto code = std::unique_ptr<LoadedCode>(new LoadedCode);
   void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (memory == MAP_FAILED) return refuse("There is no memory for the code.");
+  if (memory == MAP_FAILED) throw std::bad_alloc();
   uint8_t* base = code->memory_ = static_cast<uint8_t*>(memory);
   code->size_ = size;
   for (size_t i = 0; i < o.sections.size(); i++)

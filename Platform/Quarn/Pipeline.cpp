@@ -4,6 +4,7 @@
 #include "Basework/URL.h"
 #include "Quarn/Program.h"
 #include "Work/Pool.h"
+#include "Work/Shortage.h"
 
 using namespace quarn;
 
@@ -55,7 +56,9 @@ Ref<QRNComputePipelineState> QRNDevice::newComputePipelineStateWithFunction(cons
 void QRNDevice::newComputePipelineStateWithFunction(const Ref<QRNFunction>& f, PipelineHandler handler) {
   work::async([self = Ref<QRNDevice>(this), f, handler = std::move(handler)] {
     Ref<BWError> error;
-    const auto pipeline = self->newComputePipelineStateWithFunction(f, nullptr, &error);
+    Ref<QRNComputePipelineState> pipeline;
+    if (!work::hadMemoryFor([&] { pipeline = self->newComputePipelineStateWithFunction(f, nullptr, &error); }))
+      BWError::set(&error, kQRNErrorDomain, 2, "There is no memory for the compiler.");
     handler(pipeline, error);
   });
 }

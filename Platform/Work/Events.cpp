@@ -16,7 +16,9 @@
 #include <mutex>
 #include <vector>
 
+#include "Work/Fork.h"
 #include "Work/Pool.h"
+#include "Work/Shortage.h"
 #include "Work/Thread.h"
 
 namespace work {
@@ -38,6 +40,7 @@ class Events {
     const std::chrono::duration<double> delay(std::clamp(seconds, 0.0, 3e9));
     const auto due = Clock::now() + std::chrono::duration_cast<Clock::duration>(delay);
     std::lock_guard guard(lock_);
+    start();
     timers_.emplace(due, std::move(handler));
     wake();
   }
@@ -46,6 +49,7 @@ class Events {
     const size_t slash = path.rfind('/');
     const std::string folder = slash == std::string::npos ? "." : path.substr(0, std::max<size_t>(slash, 1));
     std::lock_guard guard(lock_);
+    start();
     const int descriptor = inotify_add_watch(files_, folder.c_str(), IN_CLOSE_WRITE | IN_MOVED_TO);
     if (descriptor < 0) return 0;
     watches_[++lastWatch_] = {descriptor, path.substr(slash + 1), std::move(handler)};
@@ -64,8 +68,8 @@ class Events {
 
   void onPressure(Handler handler) {
     std::lock_guard guard(lock_);
-    if (pressureHandlers_.empty()) openPressure();
     pressureHandlers_.push_back(std::move(handler));
+    start();
   }
   void reportPressure() {
     std::lock_guard guard(lock_);
@@ -76,11 +80,31 @@ class Events {
     return pressureHandlers_;
   }
 
+  void hold() { lock_.lock(); }
+  // A child's descriptors would tell of its parent's events, and take them away.
+  void release(bool inChild) {
+    const std::lock_guard guard(lock_, std::adopt_lock);
+    if (!inChild) return;
+    for (int* file : {&poll_, &wake_, &files_, &pressure_})
+      if (*file >= 0) close(std::exchange(*file, -1));
+    for (auto& [id, w] : watches_) w.descriptor = -1;
+    running_ = heedsPressure_ = false;
+  }
+
  private:
-  Events() {
-    listen(wake_, EPOLLIN);
-    listen(files_, EPOLLIN);
-    startThread("work-events", [this] { run(); });
+  Events() { heedForks(); }
+  // Whatever isn't there yet.
+  void start() {
+    if (poll_ < 0) {
+      poll_ = epoll_create1(EPOLL_CLOEXEC);
+      listen(wake_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK), EPOLLIN);
+      listen(files_ = inotify_init1(IN_CLOEXEC | IN_NONBLOCK), EPOLLIN);
+    }
+    if (!pressureHandlers_.empty() && !std::exchange(heedsPressure_, true)) openPressure();
+    if (running_ || poll_ < 0) return;
+    running_ = startThread("work-events", [this] {
+      for (;;) hadMemoryFor([this] { handleNext(); });
+    });
   }
   void listen(int file, uint32_t events) const {
     epoll_event e{};
@@ -147,19 +171,17 @@ class Events {
     }
   }
 
-  void run() {
-    for (;;) {
-      epoll_event events[4];
-      const int count = epoll_wait(poll_, events, 4, runTimers());
-      for (int i = 0; i < count; i++) {
-        eventfd_t ignored;
-        if (events[i].data.fd == wake_)
-          eventfd_read(wake_, &ignored);
-        else if (events[i].data.fd == files_)
-          readFileEvents();
-        else
-          reportPressure();
-      }
+  void handleNext() {
+    epoll_event events[4];
+    const int count = epoll_wait(poll_, events, 4, runTimers());
+    for (int i = 0; i < count; i++) {
+      eventfd_t ignored;
+      if (events[i].data.fd == wake_)
+        eventfd_read(wake_, &ignored);
+      else if (events[i].data.fd == files_)
+        readFileEvents();
+      else
+        reportPressure();
     }
   }
 
@@ -168,10 +190,9 @@ class Events {
     std::string name;
     Handler handler;
   };
-  const int poll_ = epoll_create1(EPOLL_CLOEXEC);
-  const int wake_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-  const int files_ = inotify_init1(IN_CLOEXEC | IN_NONBLOCK);
-  std::mutex lock_;  // guards what follows
+  int poll_ = -1, wake_ = -1, files_ = -1;  // fixed while the thread runs
+  std::mutex lock_;                         // guards what follows
+  bool running_ = false, heedsPressure_ = false;
   std::multimap<Clock::time_point, Handler> timers_;
   std::map<int, Watch> watches_;
   int lastWatch_ = 0;
@@ -183,6 +204,9 @@ class Events {
 }  // namespace
 
 void after(double seconds, std::function<void()> handler) { Events::shared().after(seconds, std::move(handler)); }
+
+void holdEvents() { Events::shared().hold(); }
+void releaseEvents(bool inChild) { Events::shared().release(inChild); }
 
 FileWatch::FileWatch(const std::string& path, std::function<void()> handler)
     : id_(Events::shared().watch(path, std::move(handler))) {}

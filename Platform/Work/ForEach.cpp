@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <exception>
 #include <memory>
 
 #include "Work/Pool.h"
+#include "Work/Shortage.h"
 
 void work::forEach(size_t count, size_t mostThreads, void (*call)(const void* f, size_t i), const void* f) {
   if (count <= 1 || mostThreads <= 1) {
@@ -15,20 +17,29 @@ void work::forEach(size_t count, size_t mostThreads, void (*call)(const void* f,
   struct Numbers {
     std::atomic<size_t> next = 0;
     std::atomic<size_t> left;
+    std::atomic<bool> failed = false;
+    std::exception_ptr thrown;
   };
   const auto numbers = std::make_shared<Numbers>();
   numbers->left = count;
   const auto run = [=] {
     for (size_t i; (i = numbers->next.fetch_add(1, std::memory_order_relaxed)) < count;) {
-      call(f, i);
+      try {
+        if (!numbers->failed.load(std::memory_order_relaxed)) call(f, i);
+      } catch (...) {
+        if (!numbers->failed.exchange(true)) numbers->thrown = std::current_exception();
+      }
       if (numbers->left.fetch_sub(1, std::memory_order_acq_rel) == 1) numbers->left.notify_one();
     }
   };
-  for (size_t t = 1; t < std::min(count, mostThreads); t++) async(run);
+  hadMemoryFor([&] {  // or fewer threads do it
+    for (size_t t = 1; t < std::min(count, mostThreads); t++) async(run);
+  });
   run();
-  size_t left = numbers->left.load(std::memory_order_acquire);
-  if (!left) return;
-  BlockingScope blocking;
-  for (; left; left = numbers->left.load(std::memory_order_acquire))
-    numbers->left.wait(left, std::memory_order_acquire);
+  if (size_t left = numbers->left.load(std::memory_order_acquire)) {
+    BlockingScope blocking;
+    for (; left; left = numbers->left.load(std::memory_order_acquire))
+      numbers->left.wait(left, std::memory_order_acquire);
+  }
+  if (numbers->thrown) std::rethrow_exception(std::exchange(numbers->thrown, nullptr));
 }

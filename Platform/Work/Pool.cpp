@@ -15,6 +15,7 @@
 #include <thread>
 #include <vector>
 
+#include "Work/Fork.h"
 #include "Work/Limits.h"
 #include "Work/Thread.h"
 
@@ -85,6 +86,7 @@ class Pool {
   }
   // False when the caller is no worker, or is counted already.
   bool beginBlocking() {
+    if (!self) standIn();
     if (!self || self->blocking) return false;
     std::unique_lock guard(lock_);
     self->blocking = true;
@@ -98,12 +100,61 @@ class Pool {
     running_++;
   }
 
+  // Waits until nothing runs, and lets nothing begin. Work that the host's other threads keep giving may never end.
+  void settle() {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+    std::unique_lock guard(lock_);
+    while (!self && parked_.size() < total_ && std::chrono::steady_clock::now() < end) {
+      guard.unlock();
+      std::this_thread::sleep_for(std::chrono::microseconds(200));
+      guard.lock();
+    }
+    forks_++;
+  }
+  void hold() { lock_.lock(); }
+  void release(bool inChild) {
+    std::unique_lock guard(lock_, std::adopt_lock);
+    forks_--;
+    if (inChild)
+      forgetThreads();
+    else if (!items_.empty())
+      engage(guard);
+  }
+
  private:
   static constexpr size_t kMostWorkers = 512;
   static thread_local Worker* self;
 
+  // A thread that has started can always be listed.
+  Pool() {
+    workers_.reserve(kMostWorkers);
+    parked_.reserve(kMostWorkers);
+    heedForks();
+  }
+
+  void forgetThreads() {
+    workers_.clear();
+    parked_.clear();
+    total_ = running_ = forks_ = 0;
+    watched_ = watching_ = false;
+    std::construct_at(&watch_);  // it counts a waiter that is gone
+    self = nullptr;
+  }
+
+  // Where the system gives the pool no thread at all, whoever would wait for its work does it.
+  void standIn() {
+    std::unique_lock guard(lock_);
+    while (!total_ && !items_.empty()) {
+      Item* i = items_.pop();
+      guard.unlock();
+      Item::runAll(i);
+      guard.lock();
+    }
+  }
+
   // Items wait: puts one more thread to work while fewer than the processors run, else lets the watcher look.
   void engage(std::unique_lock<std::mutex>& guard) {
+    if (forks_) return;
     if (running_ < processors_ && !parked_.empty()) {
       Worker* w = parked_.back();
       parked_.pop_back();
@@ -115,11 +166,11 @@ class Pool {
       running_++;
       total_++;
     } else if (!watching_) {
-      watching_ = true;
       if (watched_)
         watch_.notify_one();
       else
         watched_ = startThread("work-watch", [this] { watch(); });
+      watching_ = watched_;
     }
   }
 
@@ -188,6 +239,7 @@ class Pool {
   uint64_t progress_ = 0;  // items begun
   size_t total_ = 0;       // threads
   size_t running_ = 0;     // threads that neither wait nor are parked
+  size_t forks_ = 0;       // that are under way
   std::vector<Worker*> workers_, parked_;
   bool watched_ = false;   // the watcher exists
   bool watching_ = false;  // and is awake
@@ -199,6 +251,10 @@ constinit thread_local Worker* Pool::self = nullptr;
 }  // namespace
 
 void submit(Item* i) { Pool::shared().push(i); }
+
+void settlePool() { Pool::shared().settle(); }
+void holdPool() { Pool::shared().hold(); }
+void releasePool(bool inChild) { Pool::shared().release(inChild); }
 
 BlockingScope::BlockingScope() : counted_(Pool::shared().beginBlocking()) {}
 

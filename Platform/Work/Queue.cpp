@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "Work/Pool.h"
+#include "Work/Shortage.h"
 #include "Work/Thread.h"
 
 namespace work {
@@ -26,11 +27,12 @@ void Queue::submit(Item* i) {
 
 // Asks for a turn: of the pool, or as an item of the last target.
 void Queue::schedule() {
-  auto turn = [self = shared_from_this()] { self->serve(); };
+  Item* turn;
+  insistOn([&] { turn = Item::of([self = shared_from_this()] { self->serve(); }); });
   if (&root_ == this)
-    work::async(std::move(turn));
+    work::submit(turn);
   else
-    root_.async(std::move(turn));
+    root_.submit(turn);
 }
 
 void Queue::serve() {

@@ -3,7 +3,7 @@
 #include <pthread.h>
 
 #include <csignal>
-#include <system_error>
+#include <exception>
 #include <thread>
 
 bool work::startThread(const char* name, std::function<void()> run) {
@@ -16,7 +16,7 @@ bool work::startThread(const char* name, std::function<void()> run) {
       pthread_setname_np(pthread_self(), name);
       run();
     }).detach();
-  } catch (const std::system_error&) {
+  } catch (const std::exception&) {
     started = false;
   }
   pthread_sigmask(SIG_SETMASK, &before, nullptr);

@@ -2,6 +2,7 @@
 
 #include "Velorin/VLFilterShape.h"
 #include "Velorin/context/context-settings.h"
+#include "Velorin/context/turn.h"
 #include "color/color-space.h"
 #include "core/timer.h"
 #include "gpu/quarn-context.h"
@@ -34,9 +35,8 @@ Ref<BWObject> VLContext::objectForKey(std::string_view key) const {
   return context_ ? contextSetting(*context_, key, "objectForKey") : nullptr;
 }
 void VLContext::setObject(Any value, std::string_view key) {
-  if (!context_) return;
-  const std::lock_guard turn(context_->turn);  // a render keeps the settings that it started with
-  changeContextSetting(*context_, key, value, "setObject");
+  // A render keeps the settings that it started with.
+  if (context_) inTurn(*context_, "setObject", [&] { changeContextSetting(*context_, key, value, "setObject"); });
 }
 
 uint64_t VLContext::maximumInputImageSize() const { return context_ ? context_->max_input_image_size() : 0; }
@@ -46,9 +46,7 @@ LXSize VLContext::inputImageMaximumSize() const { return square(maximumInputImag
 LXSize VLContext::outputImageMaximumSize() const { return square(maximumOutputImageSize()); }
 
 void VLContext::clearCaches() {
-  if (!context_) return;
-  const std::lock_guard turn(context_->turn);
-  context_->clear_caches();
+  if (context_) inTurn(*context_, "clearCaches", [&] { context_->clear_caches(); });
 }
 void VLContext::flatten(const Ref<VLImage>&, const LXRect&, VLFormat, const Ref<LXColorSpace>&) {
   vl_logger_api().log(BWLog::Info, "%{public}s was called but ignored.", "flatten");
@@ -61,16 +59,17 @@ void VLContext::abort() {
 
 void VLContext::_renderInTurn(const std::function<void()>& render) {
   constexpr uint32_t kFrameBegins = 0x2b420004, kFrameEnds = 0x2b420008;
-  const std::lock_guard turn(context_->turn);
-  const uint32_t index = context_->index();
-  if (VL_KDEBUG()) VL::tracePoint(kFrameBegins, index, context_->frameNumber + 1);
-  {
-    const VL::Signpost interval(vl_signpost_log_render(), VL::signpostID(index, 0), "render_lock", "frame %lu",
-                                context_->frameNumber + 1);
-    render();
-  }
-  if (VL_KDEBUG()) VL::tracePoint(kFrameEnds, index, context_->frameNumber);
-  context_->endFrame();
+  inTurn(*context_, "render", [&] {
+    const uint32_t index = context_->index();
+    if (VL_KDEBUG()) VL::tracePoint(kFrameBegins, index, context_->frameNumber + 1);
+    {
+      const VL::Signpost interval(vl_signpost_log_render(), VL::signpostID(index, 0), "render_lock", "frame %lu",
+                                  context_->frameNumber + 1);
+      render();
+    }
+    if (VL_KDEBUG()) VL::tracePoint(kFrameEnds, index, context_->frameNumber);
+    context_->endFrame();
+  });
 }
 
 std::string VLContext::description() const {

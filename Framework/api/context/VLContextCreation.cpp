@@ -1,6 +1,7 @@
 // Making contexts: which renderer the options, the settings and the machine lead to.
 #include "Velorin/VLContext.h"
 #include "Velorin/context/context-settings.h"
+#include "Velorin/context/turn.h"
 #include "core/log.h"
 #include "core/settings.h"
 #include "core/usage-event.h"
@@ -99,8 +100,9 @@ Ref<VLContext> VLContext::_createClone() const {
 Ref<VLContext> VLContext::_CPUShadow() {
   auto* gpu = object_cast<VL::QuarnContext>(context_.get());
   if (!gpu) return context_ ? Ref<VLContext>(this) : nullptr;
-  const std::lock_guard turn(gpu->turn);
-  return make<VLContext>(gpu->SWShadow());
+  Ref<VLContext> shadow;
+  inTurn(*gpu, "_CPUShadow", [&] { shadow = make<VLContext>(gpu->SWShadow()); });
+  return shadow;
 }
 
 Ref<VLContext> VLContext::_singletonContext() {

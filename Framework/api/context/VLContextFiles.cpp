@@ -110,7 +110,7 @@ bool canCreateDataRepresentation(const VLImage& image, const Ref<LXColorSpace>& 
 
 // Pixels are rendered while the encoder asks for them, so that a large picture is never in memory as a whole.
 Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& image, VLFormat format,
-                 const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options, Ref<BWError>* error) {
+                 const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options, Ref<BWError>* error) try {
   if (!canCreateDataRepresentation(*image, space, format, error)) return nullptr;
   constexpr const char* kText = "failed to create data representation.";
   Missing missing;
@@ -127,6 +127,8 @@ Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& i
   }
   if (data && missing.rects.empty()) return data;
   return fail(error, NotWritten, kText, missing.error ? missing.error : reason);
+} catch (const std::bad_alloc&) {
+  return fail(error, NotWritten, "there is not enough memory for the data representation.");
 }
 
 bool write(const char* name, const Ref<BWURL>& url, Ref<BWError>* error,

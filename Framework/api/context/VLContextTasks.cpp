@@ -6,6 +6,7 @@
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
+#include "Velorin/context/turn.h"
 #include "api/context/dither.vlkl.h"
 #include "color/color-space.h"
 #include "color/ycc-matrix.h"
@@ -20,6 +21,22 @@ static std::nullptr_t fail(const char* method, Ref<BWError>* error, const char* 
   vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", method, text);
   BWError::set(error, domain, code, {{"VLNonLocalizedDescriptionKey", text}, {kBWLocalizedDescriptionKey, text}});
   return nullptr;
+}
+
+static constexpr const char* kRenderDomain = "VLContextRenderDestination";
+
+static std::nullptr_t failForMemory(const char* method, Ref<BWError>* error) {
+  return fail(method, error, kRenderDomain, 5, "Render failed because there is not enough memory.");
+}
+
+// What was handed to the device may be writing the caller's memory, and what the context keeps may be half made.
+static void windUp(VL::Context& context) {
+  context.renderMode = VL::Context::RenderMode::Render;
+  context.after_render();
+  context.waitForCompletion();
+  context.unset_destination();
+  context.invalidate_switch_dictionary();
+  context.clear_caches();
 }
 
 static LXRect whole(const VLRenderDestination& d) {
@@ -88,10 +105,11 @@ static Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image, 
 }
 
 Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLImage> image,
-                                   const Ref<VLRenderDestination>& destination, Ref<BWError>* error) {
+                                   const Ref<VLRenderDestination>& destination, Ref<BWError>* error) try {
   const auto refuse = [&](int code, const char* text) { return fail(method, error, "VLContextStartTask", code, text); };
   if (!context_) return refuse(1, "The VLContext is invalid.");
   if (context_->deviceRemoved) return refuse(4, "The VLContext is invalid due to device ejection.");
+  if (VL::HeldTurn::isHeld(context_->index())) return refuse(1, kInsideOwnRender);
   if (!destination) return refuse(2, "The destination is nil.");
   if (!destination->_internalRenderDestination()) return refuse(3, "The destination is invalid.");
   if (LXRectIsEmpty(LXRectIntersection(image->extent(), whole(*destination))))
@@ -103,7 +121,12 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
     c->beginFrame(image->extent());
     using enum VL::Context::RenderMode;
     c->renderMode = purpose == Purpose::Prepare ? PrepareOnly : Render;
-    task = destination->_internalRenderDestination()->render(image->_internalRepresentation(), c);
+    try {
+      task = destination->_internalRenderDestination()->render(image->_internalRepresentation(), c);
+    } catch (...) {
+      windUp(*c);
+      throw;
+    }
     c->renderMode = Render;
     if (!onClientQueue_) task->waitUntilScheduled();
   };
@@ -113,8 +136,11 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
     else
       renderOn(context_);
   });
-  if (!task->error().empty()) return fail(method, error, "VLContextRenderDestination", 5, task->error());
+  if (!task) return refuse(1, kInsideOwnRender);
+  if (!task->error().empty()) return fail(method, error, kRenderDomain, 5, task->error());
   return make<VLRenderTask>(task);
+} catch (const std::bad_alloc&) {
+  return failForMemory(method, error);
 }
 
 static Ref<VLImage> moved(const Ref<VLImage>& image, const LXRect& from, LXPoint to) {
@@ -128,14 +154,19 @@ Ref<VLRenderTask> VLContext::startTaskToRender(const Ref<VLImage>& image, const 
 }
 Ref<VLRenderTask> VLContext::startTaskToRender(const Ref<VLImage>& image, const LXRect& fromRect,
                                                const Ref<VLRenderDestination>& destination, LXPoint atPoint,
-                                               Ref<BWError>* error) {
+                                               Ref<BWError>* error) try {
   return start("startTaskToRender", Purpose::Render, moved(image, fromRect, atPoint), destination, error);
+} catch (const std::bad_alloc&) {
+  return failForMemory("startTaskToRender", error);
 }
 Ref<VLRenderTask> VLContext::startTaskToClear(const Ref<VLRenderDestination>& destination, Ref<BWError>* error) {
   return start("startTaskToClear", Purpose::Clear, VLImage::clearImage(), destination, error);
 }
 bool VLContext::prepareRender(const Ref<VLImage>& image, const LXRect& fromRect,
-                              const Ref<VLRenderDestination>& destination, LXPoint atPoint, Ref<BWError>* error) {
+                              const Ref<VLRenderDestination>& destination, LXPoint atPoint, Ref<BWError>* error) try {
   return static_cast<bool>(
       start("prepareRender", Purpose::Prepare, moved(image, fromRect, atPoint), destination, error));
+} catch (const std::bad_alloc&) {
+  failForMemory("prepareRender", error);
+  return false;
 }

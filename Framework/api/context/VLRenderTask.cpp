@@ -1,5 +1,6 @@
 #include "Velorin/VLRenderTask.h"
 
+#include "Work/Shortage.h"
 #include "core/log.h"
 #include "render/render-task.h"
 
@@ -12,8 +13,13 @@ VLRenderTask::~VLRenderTask() = default;
 
 Ref<VLRenderInfo> VLRenderTask::waitUntilCompleted(Ref<BWError>* error) const {
   if (!task_) return nullptr;
-  const Ref<BWError> failure = task_->waitUntilCompleted();
-  if (!failure) return make<VLRenderInfo>(task_);
+  Ref<BWError> failure;
+  Ref<VLRenderInfo> info;
+  work::insistOn([&] {  // the pixels are there; only their account takes memory
+    failure = task_->waitUntilCompleted();
+    if (!failure) info = make<VLRenderInfo>(task_);
+  });
+  if (info) return info;
   constexpr const char* kText = "Unexpected error in the backing renderer.";
   BWError::set(error, "VLRenderTaskWaitUntilCompleted", 1,
                {{"VLNonLocalizedDescriptionKey", kText},

@@ -1,5 +1,6 @@
 // Pictures that need no render: what is left of their graph, once all that cancels out is gone, only cuts a source.
 #include "Velorin/context/requested-picture.h"
+#include "core/held-turns.h"
 #include "core/log.h"
 #include "core/timer.h"
 #include "format/platform-format.h"
@@ -99,7 +100,7 @@ Ref<LXImage> imageOf(const Cut& cut, const RequestedPicture& p) {
 
 Ref<LXImage> unchangedSource(const RequestedPicture& p) {
   const Ref<Image> image(p.mirrored->_internalRepresentation());
-  if (!image->source_passthrough() || LXRectIntegral(p.rect) != p.rect ||
+  if (!image->source_passthrough() || HeldTurn::isHeld(p.context->identifier()) || LXRectIntegral(p.rect) != p.rect ||
       !LXRectContainsRect(p.mirrored->extent(), p.rect))
     return nullptr;
   Ref<LXImage> result;

@@ -56,7 +56,7 @@ class VLLumaMap : public VLFilter {
     VL_FILTER(Self, VLLumaMap, "10", "10.11", {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn}, \
               sentence)                                                                                               \
     Ref<BWData> lumaTable() const override {                                                                          \
-      static const Ref<BWData> one = table(stops);                                                                    \
+      static const auto& one = *new Ref<BWData>(table(stops));                                                        \
       return one;                                                                                                     \
     }                                                                                                                 \
   };

@@ -1,9 +1,10 @@
 #include "core/object.h"
 
-#include <deque>
+#include <list>
 
 #include "Basework/Format.h"
 #include "Work/Queue.h"
+#include "Work/Shortage.h"
 
 namespace VL {
 
@@ -48,13 +49,16 @@ class DeferralScope {
   static DeferralScope* current() {
     return innermost && innermost->queue_ == work::Queue::current() ? innermost : nullptr;
   }
-  void add(std::function<void()> f) { deferred_.push_back(std::move(f)); }
+  // Destructors call this, so it doesn't throw.
+  void add(std::function<void()> f) {
+    if (!work::hadMemoryFor([&] { deferred_.push_back(std::move(f)); })) f();
+  }
 
  private:
   static thread_local DeferralScope* innermost;
   DeferralScope* const outer_;
   const work::Queue* const queue_ = work::Queue::current();
-  std::deque<std::function<void()>> deferred_;
+  std::list<std::function<void()>> deferred_;  // takes no memory while it is empty
 };
 
 constinit thread_local DeferralScope* DeferralScope::innermost = nullptr;

@@ -6,6 +6,8 @@
 #include <exception>
 #include <new>
 
+#include "core/held-turns.h"
+
 namespace VL {
 
 // The least address of this thread's stack; 0 when the system doesn't tell.
@@ -30,10 +32,12 @@ void run_on_fresh_stack(const std::function<void()>& f) {
   constexpr size_t kSize = 16 << 20;
   struct Call {
     const std::function<void()>& f;
+    const HeldTurn* turns;
     std::exception_ptr thrown;
-  } call{f, nullptr};
+  } call{f, HeldTurn::innermost(), nullptr};
   const auto run = [](void* argument) -> void* {
     Call& call = *static_cast<Call*>(argument);
+    const HeldTurn turns(call.turns);
     try {
       call.f();
     } catch (...) {

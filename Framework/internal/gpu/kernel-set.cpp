@@ -6,6 +6,7 @@
 #include "Basework/Error.h"
 #include "Basework/Module.h"
 #include "Work/Pool.h"
+#include "Work/Shortage.h"
 #include "core/log.h"
 
 Ref<BWURL> internalLibraryURL(std::string_view name) {
@@ -62,7 +63,7 @@ const KernelSet& KernelSet::linkable() {
   return set;
 }
 void KernelSet::prepare() {
-  work::async([] { stitchable(); });
+  work::async([] { work::hadMemoryFor(stitchable); });
 }
 
 Ref<QRNFunction> KernelSet::function(std::string_view name) const {

@@ -2,6 +2,7 @@
 
 #include "Basework/Error.h"
 #include "Work/Pool.h"
+#include "Work/Shortage.h"
 #include "core/clock.h"
 #include "core/print.h"
 #include "core/timer.h"
@@ -42,7 +43,9 @@ void QuarnProgram::compile(NodeIndex node) {
 }
 
 void QuarnProgram::compileAsync(NodeIndex node) {
-  work::async([self = Ref<QuarnProgram>(this), node] { self->compile(node); });
+  work::async([self = Ref<QuarnProgram>(this), node] {
+    work::hadMemoryFor([&] { self->compile(node); });  // or the render tries again
+  });
 }
 
 std::string QuarnProgram::entry_name() const { return harvests_libraries() ? "vlKernelMain" : name(); }

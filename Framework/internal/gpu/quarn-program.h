@@ -1,4 +1,5 @@
-// Programs of the device: compiled on first need, once, whoever asks. A compile that failed is not tried again.
+// Programs of the device: compiled on first need, once, whoever asks. A compile that failed is not tried again, unless
+// it lacked memory.
 #pragma once
 #include <mutex>
 

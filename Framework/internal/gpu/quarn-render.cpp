@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <optional>
 
 #include "Basework/Error.h"
+#include "Work/Shortage.h"
 #include "core/clock.h"
 #include "core/timer.h"
 #include "gpu/quarn-context.h"
@@ -157,6 +159,7 @@ void QuarnContext::render_intermediate_node(TileTask& task, const parentROI& sel
 void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> result, std::string reason,
                           std::vector<SurfaceUse> sources, Closure completed) {
   struct Work {
+    std::optional<work::GroupMember> pending;
     Ref<TileTask> task;
     Ref<ProgramNode> program;
     Ref<Plexa> result;
@@ -167,12 +170,16 @@ void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> resu
   if (!reason.empty()) task.setTaskError(bwFormat("Render failed because %s.", reason));
   task.addROIForNode(program, self.roi());
   const bool isClients = current_ == clientBuffer_;
-  if (!isClients) pending_.enter();
   if (isClients && result) SetSurfaceContentPromised(result, true);  // the client may commit it late, or never
-  auto work = std::make_shared<Work>(Work{Ref<TileTask>(&task), Ref<ProgramNode>(&program), std::move(result),
-                                          std::move(sources), std::move(completed)});
+  std::shared_ptr<Work> work(new Work{{},
+                                      Ref<TileTask>(&task),
+                                      Ref<ProgramNode>(&program),
+                                      std::move(result),
+                                      std::move(sources),
+                                      std::move(completed)});
+  if (!isClients) work->pending.emplace(pending_);
   VLQuarnCommandBufferAddCompletionHandler(
-      current_, [work = std::move(work), isClients, pending = pending_](QRNCommandBuffer& buffer) mutable {
+      current_, [work = std::move(work), isClients](QRNCommandBuffer& buffer) mutable {
         if (buffer.status() == QRNCommandBufferStatusError) work->task->setCommandBufferError(buffer.error());
         if (isClients && work->result && !work->task->commandBufferError())
           SetSurfaceContentPromised(work->result, false);
@@ -183,11 +190,10 @@ void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> resu
                 work->program->make_function_name(), 1000 * seconds);
         else if (VL_PRINT_TIME() & kPrintGPU && isRoot)
           x_log("VL_PRINT_TIME [GPU] command buffer (%p) = %.1f ms\n", &buffer, 1000 * seconds);
-        if (!isClients) work->task->incrementTimeForNode(*work->program, seconds);
+        if (!isClients) work::hadMemoryFor([&] { work->task->incrementTimeForNode(*work->program, seconds); });
         work->task->completionTime = now();
         work->completed();
         work = nullptr;
-        if (!isClients) pending.leave();
       });
   if (!isClients) current_->commit();
 }

@@ -8,12 +8,12 @@
 namespace VL {
 
 static const BWDictionary& libraryTable() {
-  static const Ref<BWDictionary> table = [] {
+  static const auto& table = *new Ref<BWDictionary>([] {
     static constexpr std::string_view text =
 #include "kernel-library/faulty-kernels.plist.inc"
         ;
     return as<BWDictionary>(bwPropertyListFromData({reinterpret_cast<const uint8_t*>(text.data()), text.size()}));
-  }();
+  }());
   return *table;
 }
 

@@ -56,9 +56,9 @@ void dump_intermediate(const Context& context, const intermediate_t& made, NodeI
          path + ".bqrn");
 }
 
-void dump_timing(const Context& context, const TileTask& tile) {
+void dump_timing(Context& context, const TileTask& tile) {
   if (!VL_PRINT_TREE_dump_timing() || !asks_for(context)) return;
-  tile.completed.wait();
+  context.waitForCompletion();  // not for the tile: a client's command buffer runs when the render has returned
   const auto milliseconds = [](double seconds) { return static_cast<int64_t>(std::lround(1000 * seconds)); };
   stream_to_file(VL_LOG_FILE(), [&](FILE* f) {
     fprintf(f,

@@ -8,6 +8,8 @@
 #include "Plexa/Layout.h"
 #include "Work/Events.h"
 #include "Work/Limits.h"
+#include "Work/Shortage.h"
+#include "core/held-turns.h"
 #include "core/log.h"
 #include "core/settings.h"
 #include "core/signpost.h"
@@ -95,6 +97,8 @@ void evict(SurfaceCache& cache) {
   uint64_t bytes = cache.totalBytes();
   size_t count = cache.entries.size();
   std::vector<SurfaceCacheEntry*> candidates;
+  if (bytes <= capacity && count <= kRoomCount) return;
+  if (!work::hadMemoryFor([&] { candidates.reserve(count); })) return;  // until the next time
   for (const bool prior : {false, true})
     for (auto& e : cache.entries) {
       if (bytes <= capacity && count <= kRoomCount) break;
@@ -240,17 +244,20 @@ void fill(SurfaceCache& cache, const EntryRef& entry, const Queue& queue, Surfac
   entry->fillQueue = queue;
   entry->fillFailed = false;
   cache.statistics.bytesFilled += entry->memorySize;
-  queue->async([&cache, entry, block = std::move(block)] {
+  auto filling = [&cache, entry, block = std::move(block), waiter = HeldTurn::innermost()] {
+    const HeldTurn turns(waiter);
     const Signpost signpost(vl_signpost_log_cache(), signpostOf(entry->content), "CacheEntryFillAsync");
     const auto start = std::chrono::steady_clock::now();
-    const bool filled = block(entry->surface);
+    bool filled = false;
+    work::hadMemoryFor([&] { filled = block(entry->surface); });
     cache.fillNanoseconds += (std::chrono::steady_clock::now() - start) / std::chrono::nanoseconds(1);
     if (filled) return;
     cache.queue->sync([&] {
       entry->empty();
       entry->fillFailed = true;
     });
-  });
+  };
+  work::insistOn([&] { queue->async(std::move(filling)); });
 }
 
 }  // namespace
@@ -299,6 +306,10 @@ SurfaceUse GetSurfaceFromCache(const SurfaceContent& wanted, ISize steps, int32_
 SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent& wanted, const Queue& fillQueue, SurfaceFillBlock block) {
   SurfaceContent content = checked(wanted, __func__);
   if (!content.format || !fillQueue || !block) return {};
+  if (fillQueue->isCurrent()) {
+    vl_logger_render().log(BWLog::Error, "An image can't be rendered from inside its own provider.");
+    return {};
+  }
   content.properties = {};
   if (const uint32_t plain = equivalent_uncompressed_format(content.format); plain != content.format) {
     vl_logger_cache().log(BWLog::Default, "%{public}s  was passed compressed format.  Ignoring compression.\n",

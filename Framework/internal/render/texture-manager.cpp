@@ -41,6 +41,13 @@ Intermediate TextureManager::release_intermediate_for_node(const roiKey& key) {
   return node ? std::move(node.mapped()) : nullptr;
 }
 
+void TextureManager::release_all_intermediates() {
+  decltype(intermediates_) released;
+  std::lock_guard guard(lock_);
+  released.swap(intermediates_);
+  pending_.clear();
+}
+
 void TextureManager::add_to_pending(const roiKey& key) {
   std::lock_guard guard(lock_);
   pending_.insert(key);

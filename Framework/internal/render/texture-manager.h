@@ -47,6 +47,7 @@ class TextureManager {
   void add_intermediate_for_node(const roiKey&, Intermediate);
   Intermediate get_intermediate_for_node(const roiKey&) const;
   Intermediate release_intermediate_for_node(const roiKey&);
+  void release_all_intermediates();  // pending ones too
 
   // What a pass is about to read stays, whatever the memory.
   void add_to_pending(const roiKey&);

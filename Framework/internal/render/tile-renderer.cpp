@@ -200,9 +200,7 @@ void TileRenderer::abandon() {
   context_.waitForCompletion();
   for (const auto& made : made_)
     if (const Intermediate intermediate = made.lock()) ForgetSurfaceContent(intermediate->surface.surface());
-  GraphObject::traverse_unique(static_cast<Node*>(task_.program.get()), [&](Node* node, int32_t) {
-    for (int32_t r = 0; r < node->rois_count(); ++r) textures_.release_intermediate_for_node({node, r});
-  });
+  textures_.release_all_intermediates();
 }
 
 }  // namespace
@@ -213,7 +211,13 @@ Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, con
   TileRenderer renderer(context, *task);
   const DirectOutput direct = direct_output(context, *program);
   if (direct.clampsToAlpha) task->processorThatClampsToAlpha = direct.program->root();
-  if (!renderer.render({direct.program ? direct.program : program.get(), 0}, true)) renderer.abandon();
+  try {
+    if (!renderer.render({direct.program ? direct.program : program.get(), 0}, true)) renderer.abandon();
+  } catch (...) {
+    context.after_render();  // drops work that was begun and never handed over
+    renderer.abandon();
+    throw;
+  }
   return task;
 }
 

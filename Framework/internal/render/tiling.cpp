@@ -10,6 +10,7 @@
 #include "render/context-caches.h"
 #include "render/context.h"
 #include "render/graph-print.h"
+#include "render/main-program.h"
 #include "render/memory-load.h"
 #include "render/program-regions.h"
 #include "render/render-dump.h"
@@ -91,6 +92,11 @@ void Tiling::create_programs(ProgramNode& root) {
     if (!program) return;
     program->release_program_and_arguments();
     if (!ProcessorNode::from(program->root())) program->create_program_and_arguments(context_, "main");
+  });
+  if (context_.renderMode != Context::RenderMode::PrepareOnly) return;
+  GraphObject::traverse_unique(static_cast<Node*>(&root), [&](Node* node, int32_t) {
+    const auto* program = object_cast<ProgramNode>(node);
+    if (MainProgram* code = program ? program->mainProgram().program : nullptr) code->compile(program->index());
   });
 }
 

@@ -150,6 +150,18 @@ TEST(Textures, AreWrittenAndRead) {
   expectRendered(context, halved(halved(image)), kWidth, kHeight, half(half(plain({1, 0, 0, 1}))));
 }
 
+TEST(Textures, AreTimedWithoutWaitingForTheClientsCommands) {
+  const VL::SettingOverride file("VL_LOG_FILE", "oslog"), tree("VL_PRINT_TREE", "dump-timing");
+  const LogCapture log;
+  const auto context = exactContext();
+  const auto texture = newTexture(kWidth, kHeight);
+  const auto commands = context->internalCommandQueue()->commandBuffer();
+  context->render(VL::testPicture(), texture, commands, kAll, nullptr);
+  EXPECT_TRUE(log.has("executionTime="));
+  finish(commands);
+  expectTexture(texture, testColor);
+}
+
 TEST(Textures, AreReadAsTheOptionsSay) {
   const auto context = VLContext::contextWithOptions({{kVLContextWorkingFormat, kVLFormatRGBAf}});
   const Ref<BWObject> srgb = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);

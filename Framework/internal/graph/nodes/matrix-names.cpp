@@ -74,14 +74,14 @@ bool matches(const ColorMatrix& m, const Known& known, bool withBias) {
 std::string name_matrix_3x3(const ColorMatrix& m) {
   for (const Known& known : kGamuts)
     if (matches(m, known, false)) return known.name;
-  static const std::vector<Known> ycc = ycc_matrices({0});
+  static const auto& ycc = *new std::vector<Known>(ycc_matrices({0}));
   for (const Known& known : ycc)
     if (matches(m, known, false)) return known.name;
   return "3x3";
 }
 
 std::string name_matrix_3x4(const ColorMatrix& m) {
-  static const std::vector<Known> ycc = ycc_matrices({8, 10, 12, 16});
+  static const auto& ycc = *new std::vector<Known>(ycc_matrices({8, 10, 12, 16}));
   for (const Known& known : ycc)
     if (matches(m, known, true)) return known.name;
   return "3x4";

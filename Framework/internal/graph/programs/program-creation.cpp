@@ -1,4 +1,5 @@
 // From a program node to a compiled program and its arguments.
+#include "Work/Shortage.h"
 #include "core/clock.h"
 #include "core/hash.h"
 #include "core/print.h"
@@ -86,7 +87,11 @@ void ProgramNode::on_queue(const Context& context, std::function<void()> work) {
   if (VL_ASYNC_KERNEL_COMPILE() == 0 || context.renderMode == Context::RenderMode::PrepareOnly)
     work();
   else
-    queue_->async(std::move(work));
+    queue_->async([this, work = std::move(work)] {
+      if (work::hadMemoryFor(work)) return;
+      program_ = nullptr;  // the render fails for that
+      vl_logger_compile().log(BWLog::Error, "There is no memory for a program.");
+    });
 }
 
 // OpenCL takes the rows of the transform one by one.

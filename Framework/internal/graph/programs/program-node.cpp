@@ -12,7 +12,7 @@ namespace VL {
 
 // Programs are made on at most four threads at once; those of one node follow one another.
 static Queue program_queue() {
-  static QueuePool<4> pool("VL::MainProgramArgsQ");
+  static auto& pool = *new QueuePool<4>("VL::MainProgramArgsQ");
   return pool.get();
 }
 

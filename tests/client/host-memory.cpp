@@ -1,0 +1,75 @@
+// A lack of memory costs one render.
+#include <sys/resource.h>
+
+#include <fstream>
+
+#include "host.h"
+
+namespace {
+
+// Of the requests on any thread, so many are granted and the next is refused. With the smallest too it takes a minute.
+constexpr size_t kLeastRefused = 64;
+std::atomic<int64_t> grants = INT64_MAX;
+
+}  // namespace
+
+__attribute__((visibility("default"))) void* operator new(size_t size) {
+  void* p = size >= kLeastRefused && grants-- == 0 ? nullptr : std::malloc(size);
+  return p ? p : throw std::bad_alloc();
+}
+
+namespace {
+
+bool render(VLContext& context, const Ref<VLImage>& image, const Ref<VLRenderDestination>& to) {
+  Ref<BWError> error;
+  const bool done =
+      static_cast<bool>(context.startTaskToRender(image, kAll, to, {}, &error)->waitUntilCompleted(&error));
+  EXPECT_NE(done, static_cast<bool>(error));
+  return done;
+}
+
+TEST(Host, LosesOneRenderToAFailedAllocation) {
+  for (const bool software : {false, true}) {
+    const auto newContext = [&] { return VLContext::contextWithOptions({{"software_renderer", software ? 2 : 0}}); };
+    std::vector<Pixel> wanted, pixels;
+    const auto first = newContext();  // keeps the compiled code
+    ASSERT_TRUE(render(*first, blurredSquare(), destinationOver(wanted)));
+    int failures = 0;
+    for (int64_t granted = 0;; granted++) {
+      const auto context = newContext();
+      const auto image = blurredSquare();
+      const auto destination = destinationOver(pixels);
+      grants = granted;
+      const bool done = render(*context, image, destination);
+      if (grants.exchange(INT64_MAX) >= 0) break;
+      failures += !done;
+      ASSERT_TRUE(!done || pixels == wanted) << granted;
+      ASSERT_TRUE(render(*context, image, destinationOver(pixels))) << granted;
+      ASSERT_TRUE(pixels == wanted) << granted;
+    }
+    EXPECT_GT(failures, 0);
+  }
+}
+
+TEST(Host, KeepsAContextWhoseFirstCompileHadNoRoom) {
+  for (const rlim_t room : {4 << 20, 100 << 20, 200 << 20}) {
+    const auto renderTwice = [room] {
+      const auto context = VLContext::context();
+      const auto image = blurredSquare();
+      std::vector<Pixel> pixels;
+      const auto destination = destinationOver(pixels);
+      rlimit before{};
+      getrlimit(RLIMIT_AS, &before);
+      rlim_t pages = 0;
+      std::ifstream("/proc/self/statm") >> pages;
+      const rlimit tight{pages * static_cast<rlim_t>(getpagesize()) + room, before.rlim_max};
+      setrlimit(RLIMIT_AS, &tight);
+      EXPECT_FALSE(render(*context, image, destination));
+      setrlimit(RLIMIT_AS, &before);
+      EXPECT_TRUE(render(*context, image, destination));
+    };
+    EXPECT_GOOD_PROCESS(renderTwice);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,66 @@
+// The host may end, fork, and close its modules when it likes.
+#include <dlfcn.h>
+#include <sys/wait.h>
+
+#include <thread>
+
+#include "host.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(Host, MayEndDuringTheFirstRenderOfAnotherThread) {
+  for (const auto delay : {5ms, 20ms, 40ms, 70ms, 110ms, 200ms}) {
+    const auto end = [delay] {
+      std::atexit([] { std::this_thread::sleep_for(100ms); });  // after the compiler's end
+      std::thread([] { pixelsOf(blurredSquare(), kAll, VLContext::context()); }).detach();
+      std::this_thread::sleep_for(delay);
+    };
+    EXPECT_GOOD_PROCESS(end);
+  }
+}
+
+TEST(Host, HasItsProgramsWhenARenderIsPrepared) {
+  const auto prepare = [] {
+    static const auto& context = *new Ref<VLContext>(VLContext::context());
+    static auto& pixels = *new std::vector<Pixel>;
+    // By then no compile is begun.
+    std::atexit([] {
+      _exit(!context->startTaskToRender(blurredSquare(), kAll, destinationOver(pixels), {})->waitUntilCompleted());
+    });
+    context->prepareRender(blurredSquare(), kAll, destinationOver(pixels), {});
+  };
+  EXPECT_GOOD_PROCESS(prepare);
+}
+
+TEST(Host, MayForkWorkersAfterItHasRendered) {
+  for (const auto& context : contexts())
+    for (const double radius : {2, 5, 9}) {
+      const auto image = blurredSquare(radius);
+      const auto wanted = pixelsOf(image, kAll, context);
+      const pid_t child = fork();
+      if (child == 0) {
+        alarm(120);
+        const auto own =
+            context->isQuarnBased() ? VLContext::context() : VLContext::contextWithOptions({{"software_renderer", 2}});
+        const auto other = image->imageByApplyingFilter("VLColorPosterize", nullptr);  // a program of its own
+        std::exit(pixelsOf(image, kAll, own) != wanted || pixelsOf(other, kAll, own)[160 * 80 + 80][3] == 0);
+      }
+      int status = -1;
+      waitpid(child, &status, 0);
+      EXPECT_EQ(status, 0);
+      context->clearCaches();
+      EXPECT_TRUE(pixelsOf(image, kAll, context) == wanted);
+    }
+}
+
+TEST(Host, MayCloseAModuleThatDeclaresAFilter) {
+  void* module = dlopen(HOST_MODULE, RTLD_NOW | RTLD_LOCAL);
+  ASSERT_TRUE(module) << dlerror();
+  dlclose(module);
+  EXPECT_TRUE(VLFilter::filterWithName("VLColorInvert"));
+  EXPECT_TRUE(blurredSquare()->imageByApplyingFilter("FilterOfAModule", nullptr));
+}
+
+}  // namespace

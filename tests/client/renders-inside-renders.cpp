@@ -1,0 +1,83 @@
+// Providers and processors that use contexts themselves. No call waits for the render that waits for it.
+#include "client.h"
+
+namespace {
+
+constexpr LXRect kAll{0, 0, 8, 8};
+using Call = std::function<void()>;
+
+class Provider final : public VLImageProvider {
+ public:
+  explicit Provider(Call call) : call_(std::move(call)) {}
+  void provideImageData(void* memory, size_t row, size_t, size_t, size_t, size_t height,
+                        const Ref<BWObject>&) override {
+    call_();
+    std::memset(memory, 255, row * height);
+  }
+
+ private:
+  const Call call_;
+};
+
+// White pictures that make the call while they are rendered.
+Ref<VLImage> provided(const Call& call) {
+  return VLImage::imageWithImageProvider(make<Provider>(call), 8, 8, kVLFormatRGBA8, sRGB());
+}
+Ref<VLImage> processed(const Call& call) {
+  static int count = 0;
+  return provided([] {})->imageWithExtent(
+      kAll, "white", ++count, kVLFormatBGRA8, kVLFormatBGRA8, nullptr, nullptr,
+      [call](const Ref<VLImageProcessorInput>&, const Ref<VLImageProcessorOutput>& out) {
+        call();
+        std::memset(out->baseAddress(), 255, out->bytesPerRow() * 8);
+      });
+}
+
+Ref<BWError> errorOfRender(VLContext& context, const Ref<VLImage>& image) {
+  Pixel pixels[64];
+  Ref<BWError> error;
+  context.startTaskToRender(image, VLRenderDestination::withBitmapData(pixels, 8, 8, 32, kVLFormatRGBA8), &error)
+      ->waitUntilCompleted(&error);
+  return error;
+}
+
+TEST(InsideARender, ItsContextRefusesAndOthersWork) {
+  for (const auto& context : contexts())
+    for (const auto picture : {provided, processed}) {
+      int calls = 0;
+      const auto image = picture([&] {
+        calls++;
+        EXPECT_NE(errorOfRender(*context, provided([] {}))->localizedDescription().find("inside its own"),
+                  std::string::npos);
+        context->clearCaches();
+        EXPECT_FALSE(errorOfRender(*VLContext::context(), provided([] {})));
+        // However far outside the render is.
+        errorOfRender(*VLContext::context(), picture([&] { EXPECT_TRUE(errorOfRender(*context, provided([] {}))); }));
+      });
+      EXPECT_EQ(pixelsOf(image, kAll, context)[9], (Pixel{255, 255, 255, 255}));
+      EXPECT_GT(calls, 0);
+    }
+}
+
+TEST(InsideARender, AProvidersOwnImageIsRefused) {
+  Ref<VLImage> image;
+  image = provided([&] { EXPECT_TRUE(errorOfRender(*VLContext::context(), image)); });
+  EXPECT_FALSE(errorOfRender(*contexts()[0], image));
+}
+
+TEST(InsideARender, AFileIsMadeWhileAnotherIs) {
+  for (const auto& context : contexts())
+    for (const auto picture : {provided, processed}) {
+      const auto tiff = [&](const Ref<VLImage>& image) {
+        return context->TIFFRepresentationOfImage(image, kVLFormatRGBA8, sRGB(), nullptr);
+      };
+      Ref<BWData> inner;
+      const auto outer = tiff(picture([&] { inner = tiff(picture([] {})); }));
+      ASSERT_TRUE(outer && inner);
+      EXPECT_TRUE(outer->isEqual(*inner));
+    }
+  // An image's own comes from a context that all of them share.
+  EXPECT_TRUE(provided([] { EXPECT_FALSE(provided([] {})->TIFFRepresentation()); })->TIFFRepresentation());
+}
+
+}  // namespace
