@@ -1,0 +1,99 @@
+// The blur of version 1: each pixel gathers samples from random places of its disc.
+#include <numbers>
+
+#include "Codexa/ImageProperties.h"
+#include "depth/bokeh/blur.vlkl.h"
+#include "depth/bokeh/bokeh.h"
+#include "depth/maps.h"
+#include "depth/stage-dumps.h"
+#include "depth/stage-image.h"
+
+namespace {
+
+constexpr std::string_view kShapes[] = {"hearts", "pentagons", "rings", "stars", "swirl", "warp", "lens1", "lens2"};
+
+// Shapes stand upright once the photo is turned as its properties say.
+Ref<VLVector> uprightIn(const Ref<VLImage>& photo) {
+  const int orientation = (*photo->properties())[kLXImagePropertyOrientation]->intValue();
+  const float angle = std::numbers::pi_v<float> / 2 * (orientation == 6 ? 1 : orientation == 3 ? 2 : orientation == 8 ? 3 : 0);
+  return vec(std::cos(angle), std::sin(angle), std::sin(angle), -std::cos(angle));
+}
+
+Ref<VLImage> gathered(const Ref<VLImage>& image, const Ref<BWDictionary>& tuning, float scale, std::string_view shape, const Ref<VLVector>& upright) {
+  const auto value = [&](const char* key) { return SDOFRenderingValue(key, tuning); };
+  const LXSize size = sizeOf(image);
+  const float inverseScale = std::min(1 / scale, 1e6f);
+  const int samples = countOf(value("nSamples") * std::clamp(std::sqrt(scale), 0.5f, 1.0f), kMostSamples);
+  const Ramp reaching(value("spatialWeightSoftMin"), value("spatialWeightSoftMax")), relative = relativeWeightOf(tuning);
+  Arguments arguments{image->imageByClampingToExtent(), vec(size.width, size.height, inverseScale, inverseScale),
+                      vec(maxBlurOf(tuning) * size.width, value("sharpRadius"), value("highlightBoostGain")),
+                      vec(reaching.slope(), reaching.offset(), value("basePixelWeight"), samples),
+                      vec(relative.slope(), relative.offset())};
+
+  const auto* found = std::ranges::find(kShapes, shape);
+  const bool shaped = found != std::end(kShapes);
+  if (shaped) arguments.insert(arguments.end(), {upright, static_cast<float>(found - kShapes)});
+  return stageImage(shaped ? VL::_VLPortraitBlurShape : VL::_VLPortraitBlur, LXRectInfinite, grownBy(maxBlurOf(tuning) * std::max(size.width, size.height)), arguments, kVLFormatRGBAh);
+}
+
+class VLPortraitBlurDirectionalBlur final : public VLFilter {
+  VL_FILTER(VLPortraitBlurDirectionalBlur, VLFilter, .about = "Smooths a portrait's blur along one axis, the more where its alpha is higher.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputHorizontalBlur);
+  VL_INPUT(BWNumber, inputMaxBlur, .about = "The radius of the blur where alpha is 1, in pixels.");
+  VL_INPUT(BWNumber, inputAntiAliasBlurStrength, .about = "The sigma, as a part of a pixel's radius.");
+  VL_INPUT(BWNumber, inputUseQuarn, .about = "Changes nothing.");
+
+  Ref<VLImage> output() override {
+    if (!inputImage) return VLImage::emptyImage();
+    const int dx = inputHorizontalBlur->boolValue(), dy = 1 - dx;
+    const float widest = inputAntiAliasBlurStrength->floatValue() * inputMaxBlur->floatValue();
+    return stageImage(VL::_VLPortraitBlurDir, LXRectInfinite, grownBy(3 * dx, 3 * dy), {inputImage->imageByClampingToExtent(), vec(widest, dx, dy)}, kVLFormatRGBAh);
+  }
+};
+
+class VLPortraitBlurNoise final : public VLFilter {
+  VL_FILTER(VLPortraitBlurNoise, VLFilter, .about = "Gives a portrait's blur the grain of a photo.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputLumaNoiseAmpl, .about = "The standard deviation of the grain on white.");
+  VL_INPUT(BWNumber, inputLumaNoiseModelCoeff, .about = "0 for the same grain everywhere, 1 for grain in proportion to luma.");
+  VL_INPUT(VLVector, inputExtent, .about = "Its size chooses the pattern.");
+  VL_INPUT(BWNumber, inputUseQuarn, .about = "Changes nothing.");
+
+  Ref<VLImage> output() override {
+    if (!inputImage) return VLImage::emptyImage();
+    const auto grain = vec(inputLumaNoiseAmpl->floatValue(), inputLumaNoiseModelCoeff->floatValue(), inputExtent->Z(), inputExtent->W());
+    return stageImage(VL::_VLPortraitBlurNoise, inputImage->extent(), {inputImage, grain}, kVLFormatRGBAh);
+  }
+};
+
+}  // namespace
+
+Ref<VLImage> scatteredSampleBlur(const Ref<VLImage>& photo, const Ref<VLImage>& blurMap, const Ref<BWDictionary>& tuning, float scale, float grain, std::string_view shape) {
+  auto image = photoWithBlurMap(photo, blurMap);
+  const LXRect working = image->extent();
+  const auto dump = [&](const char* path) { saveImage(LXRectIsInfinite(image->extent()) ? image->imageByCroppingToRect(working) : image, path, false); };
+  const auto addGrain = [&](const char* path) {
+    image = image->imageByApplyingFilter("VLPortraitBlurNoise", {{"inputLumaNoiseAmpl", grain * scale}, {"inputLumaNoiseModelCoeff", SDOFRenderingValue("lumaNoiseModelCoeff", tuning)}, {"inputExtent", working}});
+    dump(path);
+  };
+  dump("/tmp/preprocessed-VL.tiff");
+
+  image = gathered(image, tuning, scale, shape, uprightIn(photo));
+  dump("/tmp/blur-VL.tiff");
+  for (const bool horizontal : {true, false}) {
+    image = image->imageByApplyingFilter("VLPortraitBlurDirectionalBlur", {{"inputHorizontalBlur", horizontal}, {"inputMaxBlur", maxBlurOf(tuning) * working.width}, {"inputAntiAliasBlurStrength", SDOFRenderingValue("antiAliasBlurStrength", tuning)}});
+    dump(horizontal ? "/tmp/blur-X-VL.tiff" : "/tmp/blur-Y-VL.tiff");
+  }
+
+  // Enlarged with the blur, the grain of a small picture would be too coarse.
+  const bool grainLast = 1 / scale >= 1.5f;
+  if (!grainLast) addGrain("/tmp/blur-NoiseAddedHalfRes-VL.tiff");
+  image = laidOver(image->imageByCroppingToRect(working)->_imageByRenderingToIntermediate(), photo);
+  dump("/tmp/upsampledBlurredImage.tiff");
+  if (grainLast) addGrain("/tmp/blur-NoiseAddedFullRes-VL.tiff");
+
+  image = blendedByRadius(photo, image, working.width, tuning);
+  dump("/tmp/finalBlend.tiff");
+  return image;
+}
