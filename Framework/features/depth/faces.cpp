@@ -39,6 +39,10 @@ LXRect addPoints(const Landmark& landmark, const LXRect& rectangle, LXSize scale
   return all;
 }
 
+LXRect pixelsAround(const LXRect& points) {
+  return LXRectIsNull(points) ? points : LXRectInset(LXRectIntegral(points), -1, -1);
+}
+
 bool Faces::isValid(int face) const {
   return leftEye.isGiven(face) && rightEye.isGiven(face) && center.isGiven(face) && chin.isGiven(face);
 }
@@ -52,8 +56,7 @@ Ref<VLVector> Faces::validity() const {
 }
 
 LXRect Faces::eyeRegion(LXSize scale) const {
-  const LXRect eyes = addPoints(rightEye, addPoints(leftEye, LXRectNull, scale), scale);
-  return LXRectIsNull(eyes) ? eyes : LXRectInset(LXRectIntegral(eyes), -1, -1);
+  return pixelsAround(addPoints(rightEye, addPoints(leftEye, LXRectNull, scale), scale));
 }
 
 Faces::Offsets Faces::chinOffsets(double aspect) const {

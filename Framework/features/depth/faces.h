@@ -10,6 +10,9 @@ inline constexpr int kMostFaces = 4;
 // The x (start 0) or the y (start 1) of the first four pairs, scaled. What is -1, or isn't there, is -1.
 Ref<VLVector> transformNormalizedQuarnToVL(const Ref<VLVector>& pairs, double scale, int start);
 
+// As kernels take it: exactly four numbers, 0 past its end.
+inline Ref<VLVector> fourLanes(const Ref<VLVector>& v) { return VLVector::vectorWithX(v->X(), v->Y(), v->Z(), v->W()); }
+
 // One landmark of all faces. A vector that is nil or short reads 0 past its end.
 struct Landmark {
   Ref<VLVector> x, y;
@@ -22,6 +25,8 @@ struct Landmark {
 
 // The rectangle, which may be null, grown by a pixel's box around each point that is there, at that scale.
 LXRect addPoints(const Landmark&, const LXRect&, LXSize scale);
+// The pixels that sampling at such points reads; null for none.
+LXRect pixelsAround(const LXRect& points);
 
 struct Faces {
   Landmark leftEye, rightEye, center, chin;

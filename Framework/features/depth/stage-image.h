@@ -2,9 +2,13 @@
 #include "filters/filter-kit.h"
 
 // A kernel's result in a format of its own, whatever the context works in, and nothing beyond the extent.
-inline Ref<VLImage> stageImage(const VL::ColorKernel& kernel, const LXRect& extent, const Arguments& arguments, VLFormat format) {
-  return kernelImage(kernel, LXRectInfinite, arguments, {{kVLKernelOutputFormat, format}})->imageByCroppingToRect(extent);
+inline Ref<VLImage> stageImage(const VL::ColorKernel& kernel, const LXRect& extent, const Arguments& arguments,
+                               VLFormat format) {
+  return kernelImage(kernel, LXRectInfinite, arguments, {{kVLKernelOutputFormat, format}})
+      ->imageByCroppingToRect(extent);
 }
-inline Ref<VLImage> stageImage(const VL::GeneralKernel& kernel, const LXRect& extent, const Region& region, const Arguments& arguments, VLFormat format) {
-  return kernelImage(kernel, LXRectInfinite, region, arguments, {{kVLKernelOutputFormat, format}})->imageByCroppingToRect(extent);
+inline Ref<VLImage> stageImage(const VL::GeneralKernel& kernel, const LXRect& extent, const Region& region,
+                               const Arguments& arguments, VLFormat format) {
+  return kernelImage(kernel, LXRectInfinite, region, arguments, {{kVLKernelOutputFormat, format}})
+      ->imageByCroppingToRect(extent);
 }

@@ -22,13 +22,16 @@ Ref<VLImage> photoWithBlurMap(const Ref<VLImage>& photo, const Ref<VLImage>& blu
 Ref<VLImage> laidOver(const Ref<VLImage>&, const Ref<VLImage>& other);
 
 // The photo where it is in focus, and elsewhere the blur, which lies over it and was made at that width.
-Ref<VLImage> blendedByRadius(const Ref<VLImage>& photo, const Ref<VLImage>& blur, double width, const Ref<BWDictionary>& tuning);
+Ref<VLImage> blendedByRadius(const Ref<VLImage>& photo, const Ref<VLImage>& blur, double width,
+                             const Ref<BWDictionary>& tuning);
 
 // Version 1. The scale is that of the photo against the capture; a shape that isn't known gives discs.
-Ref<VLImage> scatteredSampleBlur(const Ref<VLImage>& photo, const Ref<VLImage>& blurMap, const Ref<BWDictionary>& tuning, float scale, float grain, std::string_view shape);
+Ref<VLImage> scatteredSampleBlur(const Ref<VLImage>& photo, const Ref<VLImage>& blurMap,
+                                 const Ref<BWDictionary>& tuning, float scale, float grain, std::string_view shape);
 
 // How many rings of samples a disc gets. Draft level 1 asks for few, 2 for those of the tuning whatever the scale.
-int nRingsFromTuningParameters(const Ref<BWDictionary>& tuning, float scale, int draftLevel, const Ref<BWNumber>& aperture);
+int nRingsFromTuningParameters(const Ref<BWDictionary>& tuning, float scale, int draftLevel,
+                               const Ref<BWNumber>& aperture);
 
 // Whether the matte changes what the rings' samples of the image weigh.
 bool ringsHeedMatte(const Ref<VLImage>& image, const Ref<VLImage>& matte, const Ref<BWDictionary>& tuning);

@@ -7,7 +7,8 @@
 
 Ref<VLImage> photoWithBlurMap(const Ref<VLImage>& photo, const Ref<VLImage>& blurMap) {
   const LXSize size = sizeOf(photo->extent().width <= blurMap->extent().width ? photo : blurMap);
-  return resizedTo(photo, size)->imageByApplyingFilter("VLPortraitBlurPreProcess", {{"inputBlurmapImage", resizedTo(blurMap, size)}});
+  return resizedTo(photo, size)
+      ->imageByApplyingFilter("VLPortraitBlurPreProcess", {{"inputBlurmapImage", resizedTo(blurMap, size)}});
 }
 
 namespace {
@@ -25,16 +26,21 @@ class VLPortraitBlurPreProcess final : public VLFilter {
 };
 
 class VLPortraitBlur : public VLFilter {
-  VL_FILTER(VLPortraitBlur, VLFilter, "11", "10.13", {ColorAdjustment, Video, StillImage, BuiltIn, TavrinPrivate}, "Blurs each pixel of a photo as a lens would, by as much as a map says.")
+  VL_FILTER(VLPortraitBlur, VLFilter, "11", "10.13", {ColorAdjustment, Video, StillImage, BuiltIn, TavrinPrivate},
+            "Blurs each pixel of a photo as a lens would, by as much as a map says.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLImage, inputBlurmapImage, .about = "In red, the square root of the radius as a part of the largest.");
   VL_INPUT(VLImage, inputMatteImage, .about = "Which pixels show the person; from version 2 on.");
-  VL_INPUT(BWNumber, inputLumaNoiseScale, .type = Scalar, .def = 0.0175, .min = 0.0, .max = 0.1, .sliderMin = 0.0, .sliderMax = 0.1, .about = "The grain of what is blurred.");
+  VL_INPUT(BWNumber, inputLumaNoiseScale, .type = Scalar, .def = 0.0175, .min = 0.0, .max = 0.1, .sliderMin = 0.0,
+           .sliderMax = 0.1, .about = "The grain of what is blurred.");
   VL_INPUT(BWNumber, inputScale, .about = "The size of the image as a part of the whole photo's.");
-  VL_INPUT(BWNumber, inputAperture, .type = Scalar, .def = 0.0, .min = 0.0, .max = 22.0, .sliderMin = 1.0, .sliderMax = 22.0, .about = "The f-number that the map was made for.");
+  VL_INPUT(BWNumber, inputAperture, .type = Scalar, .def = 0.0, .min = 0.0, .max = 22.0, .sliderMin = 1.0,
+           .sliderMax = 22.0, .about = "The f-number that the map was made for.");
   VL_INPUT(BWDictionary, inputTuningParameters);
-  VL_INPUT(BWString, inputShape, .about = "Of lights in version 1: hearts, pentagons, rings, stars, swirl, warp, lens1 or lens2.");
-  VL_INPUT(BWNumber, inputDraftMode, .type = Integer, .def = 0, .sliderMin = 0, .sliderMax = 2, .about = "Changes nothing.");
+  VL_INPUT(BWString, inputShape,
+           .about = "Of lights in version 1: hearts, pentagons, rings, stars, swirl, warp, lens1 or lens2.");
+  VL_INPUT(BWNumber, inputDraftMode, .type = Integer, .def = 0, .sliderMin = 0, .sliderMax = 2,
+           .about = "Changes nothing.");
 
   Ref<VLImage> output() override {
     if (!canBlur()) return orEmpty(inputImage);
@@ -43,7 +49,8 @@ class VLPortraitBlur : public VLFilter {
       for (const std::string& key : inputKeys()) rings->setValue(valueForKey(key), key);
       return rings->outputImage();
     }
-    return scatteredSampleBlur(inputImage, inputBlurmapImage, inputTuningParameters, scale(), inputLumaNoiseScale->floatValue(), inputShape->str());
+    return scatteredSampleBlur(inputImage, inputBlurmapImage, inputTuningParameters, scale(),
+                               inputLumaNoiseScale->floatValue(), inputShape->str());
   }
 
  protected:
@@ -55,13 +62,18 @@ class VLPortraitBlur : public VLFilter {
 };
 
 class VLPortraitBlurV2 final : public VLPortraitBlur {
-  VL_FILTER(VLPortraitBlurV2, VLPortraitBlur, "12", "10.14", {ColorAdjustment, Video, StillImage, BuiltIn, TavrinPrivate}, "Blurs a photo by a map with rings of samples, brings out its lights and spares the person.")
+  VL_FILTER(VLPortraitBlurV2, VLPortraitBlur, "12", "10.14",
+            {ColorAdjustment, Video, StillImage, BuiltIn, TavrinPrivate},
+            "Blurs a photo by a map with rings of samples, brings out its lights and spares the person.")
 
   Ref<VLImage> output() override {
     if (!canBlur()) return orEmpty(inputImage);
     const auto blur = outputBlurImage();
     if (!blur) return nullptr;
-    return inputImage->imageByApplyingFilter("VLPortraitBlurCombiner", {{"inputBlurImage", blur}, {"inputMatteImage", matte(sizeOf(blur))}, {"inputTuningParameters", inputTuningParameters}});
+    return inputImage->imageByApplyingFilter("VLPortraitBlurCombiner",
+                                             {{"inputBlurImage", blur},
+                                              {"inputMatteImage", matte(sizeOf(blur))},
+                                              {"inputTuningParameters", inputTuningParameters}});
   }
 
   // What the combiner mixes into the photo: as large as the blur map, which it has in its alpha.
@@ -69,31 +81,37 @@ class VLPortraitBlurV2 final : public VLPortraitBlur {
     if (!canBlur()) return nullptr;
     const Ref<BWDictionary> tuning = inputTuningParameters;
     const auto value = [&](const char* key) { return SDOFRenderingValue(key, tuning); };
-    const Ref<BWDictionary> lens = {{"inputScale", scale()}, {"inputApertureScaling", apertureScaling(tuning, inputAperture->floatValue())}, {"inputTuningParameters", tuning}};
+    const Ref<BWDictionary> lens = {{"inputScale", scale()},
+                                    {"inputApertureScaling", apertureScaling(tuning, inputAperture->floatValue())},
+                                    {"inputTuningParameters", tuning}};
 
     auto image = photoWithBlurMap(inputImage, inputBlurmapImage);
     const LXRect extent = image->extent();
     const auto person = matte(sizeOf(image));
     image = image->imageByApplyingFilter("VLHighlightRecovery", lens);
-    if (value("preFilterRadius") > 0 && value("preFilterBlurStrength") > 0) image = image->imageByApplyingFilter("VLSparseRendererPreFiltering", lens);
+    if (value("preFilterRadius") > 0 && value("preFilterBlurStrength") > 0)
+      image = image->imageByApplyingFilter("VLSparseRendererPreFiltering", lens);
     lens->set("inputAperture", inputAperture);
     lens->set("inputMatteImage", person);
     image = image->imageByApplyingFilter("VLSparseRenderer", lens)->imageByCroppingToRect(extent);
 
-    const double betweenRings = maxBlurOf(tuning) * std::max(extent.width, extent.height) / nRingsFromTuningParameters(tuning, scale(), 0, inputAperture);
+    const double betweenRings = maxBlurOf(tuning) * std::max(extent.width, extent.height) /
+                                nRingsFromTuningParameters(tuning, scale(), 0, inputAperture);
     const LXSize sensor = sensorSize();
     const double mapWidth = hasFiniteArea(inputBlurmapImage) ? inputBlurmapImage->extent().width : extent.width;
-    return image->imageByApplyingFilter("VLPortraitAntialias", {{"inputMaxBlurInPixels", value("antiAliasBlurStrength") * betweenRings},
-                                                                {"inputAntiAliasRadius", value("antiAliasRadius")},
-                                                                {"inputLumaNoiseAmpl", inputLumaNoiseScale},
-                                                                {"inputLumaNoiseModelCoeff", value("lumaNoiseModelCoeff")},
-                                                                {"inputScale", static_cast<float>(mapWidth / (sensor.width / 2))},
-                                                                {"inputRect", extent},
-                                                                {"inputSensorSize", vec(sensor.width, sensor.height)}});
+    return image->imageByApplyingFilter("VLPortraitAntialias",
+                                        {{"inputMaxBlurInPixels", value("antiAliasBlurStrength") * betweenRings},
+                                         {"inputAntiAliasRadius", value("antiAliasRadius")},
+                                         {"inputLumaNoiseAmpl", inputLumaNoiseScale},
+                                         {"inputLumaNoiseModelCoeff", value("lumaNoiseModelCoeff")},
+                                         {"inputScale", static_cast<float>(mapWidth / (sensor.width / 2))},
+                                         {"inputRect", extent},
+                                         {"inputSensorSize", vec(sensor.width, sensor.height)}});
   }
 
   Ref<VLImage> matte(LXSize size) const {
-    return ringsHeedMatte(inputImage, inputMatteImage, inputTuningParameters) ? resizedTo(inputMatteImage, size) : nullptr;
+    return ringsHeedMatte(inputImage, inputMatteImage, inputTuningParameters) ? resizedTo(inputMatteImage, size)
+                                                                              : nullptr;
   }
 
   // Some sensors have a margin that is no part of their photos.

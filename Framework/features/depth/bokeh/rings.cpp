@@ -5,17 +5,22 @@
 #include "depth/maps.h"
 #include "depth/stage-image.h"
 
-int nRingsFromTuningParameters(const Ref<BWDictionary>& tuning, float scale, int draftLevel, const Ref<BWNumber>& aperture) {
+int nRingsFromTuningParameters(const Ref<BWDictionary>& tuning, float scale, int draftLevel,
+                               const Ref<BWNumber>& aperture) {
   constexpr int kFewest = 4;
   const int tuned = countOf(SDOFRenderingValue("nRings", tuning), kMostRings);
   if (draftLevel == 2) return tuned;
   if (draftLevel == 1) return tuned == kFewest ? 2 : kFewest;
 
-  const float widest = SDOFRenderingValue("minimumSimulatedAperture", tuning), narrowest = SDOFSimpleLensModelValue("maximumSimulatedAperture", tuning),
-              usual = SDOFSimpleLensModelValue("defaultSimulatedAperture", tuning), f = aperture->floatValue(), s = std::min(1.0f, scale);
+  const float widest = SDOFRenderingValue("minimumSimulatedAperture", tuning),
+              narrowest = SDOFSimpleLensModelValue("maximumSimulatedAperture", tuning),
+              usual = SDOFSimpleLensModelValue("defaultSimulatedAperture", tuning), f = aperture->floatValue(),
+              s = std::min(1.0f, scale);
   double rings = std::ceil(static_cast<float>(tuned * std::max(0.5, double{s})));
   if (s < 1 && widest > 0 && narrowest > 0 && usual > 0) {
-    const float share = f < usual ? 1 - 0.5f * (f - widest) / (usual - widest) : f == usual ? 1 : 1 + (f - usual) * (0.7f / (narrowest - usual));
+    const float share = f < usual    ? 1 - 0.5f * (f - widest) / (usual - widest)
+                        : f == usual ? 1
+                                     : 1 + (f - usual) * (0.7f / (narrowest - usual));
     rings = static_cast<float>(tuned) * share * std::pow(double{s}, f < usual ? 1.0 / 12 : 0.2);
   }
   return std::max(countOf(rings, kMostRings), kFewest);
@@ -29,11 +34,13 @@ bool matteWeighs(const Ref<BWDictionary>& tuning) {
 
 // The radii between which a clipped pixel comes to count as a light.
 Ramp highlightRadii(const Ref<BWDictionary>& tuning, double scale) {
-  return {SDOFHighlightRecoveryValue("blurRadiusT0", tuning) * scale, SDOFHighlightRecoveryValue("blurRadiusT1", tuning) * scale};
+  return {SDOFHighlightRecoveryValue("blurRadiusT0", tuning) * scale,
+          SDOFHighlightRecoveryValue("blurRadiusT1", tuning) * scale};
 }
 
 class VLSparseRendererPreFiltering final : public VLFilter {
-  VL_FILTER(VLSparseRendererPreFiltering, VLFilter, .about = "Spreads the small lights of a portrait, so that they don't slip between the samples of its blur.")
+  VL_FILTER(VLSparseRendererPreFiltering, VLFilter,
+            .about = "Spreads the small lights of a portrait, so that they don't slip between the samples of its blur.")
   VL_INPUT(VLImage, inputImage, .about = "With the blur map in its alpha.");
   VL_INPUT(BWDictionary, inputTuningParameters);
   VL_INPUT(BWNumber, inputApertureScaling);
@@ -46,10 +53,13 @@ class VLSparseRendererPreFiltering final : public VLFilter {
     const double radius = within(SDOFRenderingValue("preFilterRadius", tuning), 0, kMostRadius);
     const double scale = within(inputScale->floatValue(), 0, kMostRadius * reciprocal(radius));
     const Ramp lights = highlightRadii(tuning, inputApertureScaling->floatValue());
-    const auto p = vec(maxBlurOf(tuning), radius, SDOFRenderingValue("preFilterBlurStrength", tuning), SDOFHighlightRecoveryValue("preFilterGain", tuning));
+    const auto p = vec(maxBlurOf(tuning), radius, SDOFRenderingValue("preFilterBlurStrength", tuning),
+                       SDOFHighlightRecoveryValue("preFilterGain", tuning));
     const auto q = vec(lights.slope(), lights.offset(), extent.width, scale);
-    const auto rows = stageImage(VL::_sparserendering_prefilter_x, LXRectInfinite, grownBy(radius * scale, 0), {inputImage->imageByClampingToExtent(), p, q}, kVLFormatRGBAh);
-    return stageImage(VL::_sparserendering_prefilter_y, extent, grownBy(0, radius * scale), {rows, p, q}, kVLFormatRGBAh);
+    const auto rows = stageImage(VL::_sparserendering_prefilter_x, LXRectInfinite, grownBy(radius * scale, 0),
+                                 {inputImage->imageByClampingToExtent(), p, q}, kVLFormatRGBAh);
+    return stageImage(VL::_sparserendering_prefilter_y, extent, grownBy(0, radius * scale), {rows, p, q},
+                      kVLFormatRGBAh);
   }
 };
 
@@ -61,49 +71,67 @@ constexpr const VL::GeneralKernel* kRingKernels[2][2][2] = {
      {&VL::_sparserendering_sample_noAlphaLUT, &VL::_sparserendering_sample_withAlphaLUT}}};
 
 class VLSparseRenderer final : public VLFilter {
-  VL_FILTER(VLSparseRenderer, VLFilter, .about = "Blurs each pixel over a disc whose radius is in its alpha, with rings of samples.")
+  VL_FILTER(VLSparseRenderer, VLFilter,
+            .about = "Blurs each pixel over a disc whose radius is in its alpha, with rings of samples.")
   VL_INPUT(VLImage, inputImage, .about = "With the blur map in its alpha.");
   VL_INPUT(VLImage, inputMatteImage, .about = "Which pixels show the person, whose colours stay out of the blur.");
   VL_INPUT(BWDictionary, inputTuningParameters);
-  VL_INPUT(BWNumber, inputScale, .type = Scalar, .def = 1.0, .sliderMin = 0.001, .sliderMax = 1.0, .about = "The size of the image as a part of the whole photo's.");
+  VL_INPUT(BWNumber, inputScale, .type = Scalar, .def = 1.0, .sliderMin = 0.001, .sliderMax = 1.0,
+           .about = "The size of the image as a part of the whole photo's.");
   VL_INPUT(BWNumber, inputApertureScaling);
-  VL_INPUT(BWNumber, inputDraftMode, .type = Integer, .def = 0, .sliderMin = 0, .sliderMax = 2, .about = "Changes nothing.");
+  VL_INPUT(BWNumber, inputDraftMode, .type = Integer, .def = 0, .sliderMin = 0, .sliderMax = 2,
+           .about = "Changes nothing.");
   VL_INPUT(BWNumber, inputAperture, .about = "The f-number that the map was made for.");
 
   Ref<VLImage> output() override {
     if (!hasFiniteArea(inputImage)) return orEmpty(inputImage);
     const LXRect extent = inputImage->extent();
-    const bool tabled = VL_SDOF_LUT(), full = needsFullForm(), matted = ringsHeedMatte(inputImage, inputMatteImage, inputTuningParameters);
+    const bool tabled = VL_SDOF_LUT(), full = needsFullForm(),
+               matted = ringsHeedMatte(inputImage, inputMatteImage, inputTuningParameters);
     const int rings = nRingsFromTuningParameters(inputTuningParameters, inputScale->floatValue(), 0, inputAperture);
     const LXRect table{0, 0, 3.0 * rings * rings, 1};
 
     Arguments arguments;
-    if (tabled) arguments = {stageImage(VL::_sparserendering_stepLUT, table, {table.width}, kVLFormatRGBAh), stageImage(VL::_sparserendering_baseVecLUT, table, {}, kVLFormatRGh)};
+    if (tabled)
+      arguments = {stageImage(VL::_sparserendering_stepLUT, table, {table.width}, kVLFormatRGBAh),
+                   stageImage(VL::_sparserendering_baseVecLUT, table, {}, kVLFormatRGh)};
     arguments.push_back(inputImage->imageByClampingToExtent());
     if (matted) arguments.push_back(inputMatteImage->imageByClampingToExtent());
     addLens(arguments, rings);
-    if (full) arguments.insert(arguments.end(), {vec(light("mode") >= 0, light("preFilterGain"), light("weightGain"), light("intensityGain")), vec(extent.width, extent.height, matted)});
-    else arguments.push_back(vec(extent.width, extent.height));
+    if (full)
+      arguments.insert(arguments.end(),
+                       {vec(light("mode") >= 0, light("preFilterGain"), light("weightGain"), light("intensityGain")),
+                        vec(extent.width, extent.height, matted)});
+    else
+      arguments.push_back(vec(extent.width, extent.height));
 
     const double reach = maxBlurOf(inputTuningParameters) * std::max(extent.width, extent.height);
-    const Region region = [=](int index, LXRect r) { return tabled && index < 2 ? table : LXRectInset(r, -reach, -reach); };
-    return stageImage(*kRingKernels[tabled][full][matted], tabled ? extent : LXRectInfinite, region, arguments, kVLFormatRGBAh);
+    const Region region = [=](int index, LXRect r) {
+      return tabled && index < 2 ? table : LXRectInset(r, -reach, -reach);
+    };
+    return stageImage(*kRingKernels[tabled][full][matted], tabled ? extent : LXRectInfinite, region, arguments,
+                      kVLFormatRGBAh);
   }
 
   float value(const char* key) const { return SDOFRenderingValue(key, inputTuningParameters); }
   float light(const char* key) const { return SDOFHighlightRecoveryValue(key, inputTuningParameters); }
 
   bool needsFullForm() const {
-    return value("ringAmplitude") != 1 || value("shapeObstructionCoeff") != 0 || light("weightGain") != 0 || light("intensityGain") != 0 || (inputMatteImage && matteWeighs(inputTuningParameters));
+    return value("ringAmplitude") != 1 || value("shapeObstructionCoeff") != 0 || light("weightGain") != 0 ||
+           light("intensityGain") != 0 || (inputMatteImage && matteWeighs(inputTuningParameters));
   }
 
   void addLens(Arguments& arguments, int rings) const {
     const float scaling = inputApertureScaling->floatValue(), maxBlur = maxBlurOf(inputTuningParameters);
-    const Ramp relative = relativeWeightOf(inputTuningParameters), lights = highlightRadii(inputTuningParameters, scaling * reciprocal(maxBlur));
-    arguments.insert(arguments.end(), {vec(value("ringAmplitude"), value("ringSharpness"), value("highlightBoostGain"), relative.slope()),
-                                       vec(relative.offset(), maxBlur, std::min(scaling * value("shapeObstructionCoeff"), 1.0f), value("sharpRadius")),
-                                       vec(value("basePixelWeight"), value("alphaEpsilon"), 1 - value("alphaEpsilon"), value("alphaGain")),
-                                       vec(rings, lights.slope(), lights.offset(), 3 * rings * rings)});
+    const Ramp relative = relativeWeightOf(inputTuningParameters),
+               lights = highlightRadii(inputTuningParameters, scaling * reciprocal(maxBlur));
+    arguments.insert(
+        arguments.end(),
+        {vec(value("ringAmplitude"), value("ringSharpness"), value("highlightBoostGain"), relative.slope()),
+         vec(relative.offset(), maxBlur, std::min(scaling * value("shapeObstructionCoeff"), 1.0f),
+             value("sharpRadius")),
+         vec(value("basePixelWeight"), value("alphaEpsilon"), 1 - value("alphaEpsilon"), value("alphaGain")),
+         vec(rings, lights.slope(), lights.offset(), 3 * rings * rings)});
   }
 };
 

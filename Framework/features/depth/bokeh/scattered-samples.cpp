@@ -15,16 +15,22 @@ constexpr std::string_view kShapes[] = {"hearts", "pentagons", "rings", "stars",
 // Shapes stand upright once the photo is turned as its properties say.
 Ref<VLVector> uprightIn(const Ref<VLImage>& photo) {
   const int orientation = (*photo->properties())[kLXImagePropertyOrientation]->intValue();
-  const float angle = std::numbers::pi_v<float> / 2 * (orientation == 6 ? 1 : orientation == 3 ? 2 : orientation == 8 ? 3 : 0);
+  const float angle = std::numbers::pi_v<float> / 2 *
+                      (orientation == 6   ? 1
+                       : orientation == 3 ? 2
+                       : orientation == 8 ? 3
+                                          : 0);
   return vec(std::cos(angle), std::sin(angle), std::sin(angle), -std::cos(angle));
 }
 
-Ref<VLImage> gathered(const Ref<VLImage>& image, const Ref<BWDictionary>& tuning, float scale, std::string_view shape, const Ref<VLVector>& upright) {
+Ref<VLImage> gathered(const Ref<VLImage>& image, const Ref<BWDictionary>& tuning, float scale, std::string_view shape,
+                      const Ref<VLVector>& upright) {
   const auto value = [&](const char* key) { return SDOFRenderingValue(key, tuning); };
   const LXSize size = sizeOf(image);
   const float inverseScale = std::min(1 / scale, 1e6f);
   const int samples = countOf(value("nSamples") * std::clamp(std::sqrt(scale), 0.5f, 1.0f), kMostSamples);
-  const Ramp reaching(value("spatialWeightSoftMin"), value("spatialWeightSoftMax")), relative = relativeWeightOf(tuning);
+  const Ramp reaching(value("spatialWeightSoftMin"), value("spatialWeightSoftMax")),
+      relative = relativeWeightOf(tuning);
   Arguments arguments{image->imageByClampingToExtent(), vec(size.width, size.height, inverseScale, inverseScale),
                       vec(maxBlurOf(tuning) * size.width, value("sharpRadius"), value("highlightBoostGain")),
                       vec(reaching.slope(), reaching.offset(), value("basePixelWeight"), samples),
@@ -33,11 +39,13 @@ Ref<VLImage> gathered(const Ref<VLImage>& image, const Ref<BWDictionary>& tuning
   const auto* found = std::ranges::find(kShapes, shape);
   const bool shaped = found != std::end(kShapes);
   if (shaped) arguments.insert(arguments.end(), {upright, static_cast<float>(found - kShapes)});
-  return stageImage(shaped ? VL::_VLPortraitBlurShape : VL::_VLPortraitBlur, LXRectInfinite, grownBy(maxBlurOf(tuning) * std::max(size.width, size.height)), arguments, kVLFormatRGBAh);
+  return stageImage(shaped ? VL::_VLPortraitBlurShape : VL::_VLPortraitBlur, LXRectInfinite,
+                    grownBy(maxBlurOf(tuning) * std::max(size.width, size.height)), arguments, kVLFormatRGBAh);
 }
 
 class VLPortraitBlurDirectionalBlur final : public VLFilter {
-  VL_FILTER(VLPortraitBlurDirectionalBlur, VLFilter, .about = "Smooths a portrait's blur along one axis, the more where its alpha is higher.")
+  VL_FILTER(VLPortraitBlurDirectionalBlur, VLFilter,
+            .about = "Smooths a portrait's blur along one axis, the more where its alpha is higher.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputHorizontalBlur);
   VL_INPUT(BWNumber, inputMaxBlur, .about = "The radius of the blur where alpha is 1, in pixels.");
@@ -48,7 +56,8 @@ class VLPortraitBlurDirectionalBlur final : public VLFilter {
     if (!inputImage) return VLImage::emptyImage();
     const int dx = inputHorizontalBlur->boolValue(), dy = 1 - dx;
     const float widest = inputAntiAliasBlurStrength->floatValue() * inputMaxBlur->floatValue();
-    return stageImage(VL::_VLPortraitBlurDir, LXRectInfinite, grownBy(3 * dx, 3 * dy), {inputImage->imageByClampingToExtent(), vec(widest, dx, dy)}, kVLFormatRGBAh);
+    return stageImage(VL::_VLPortraitBlurDir, LXRectInfinite, grownBy(3 * dx, 3 * dy),
+                      {inputImage->imageByClampingToExtent(), vec(widest, dx, dy)}, kVLFormatRGBAh);
   }
 };
 
@@ -56,25 +65,33 @@ class VLPortraitBlurNoise final : public VLFilter {
   VL_FILTER(VLPortraitBlurNoise, VLFilter, .about = "Gives a portrait's blur the grain of a photo.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputLumaNoiseAmpl, .about = "The standard deviation of the grain on white.");
-  VL_INPUT(BWNumber, inputLumaNoiseModelCoeff, .about = "0 for the same grain everywhere, 1 for grain in proportion to luma.");
+  VL_INPUT(BWNumber, inputLumaNoiseModelCoeff,
+           .about = "0 for the same grain everywhere, 1 for grain in proportion to luma.");
   VL_INPUT(VLVector, inputExtent, .about = "Its size chooses the pattern.");
   VL_INPUT(BWNumber, inputUseQuarn, .about = "Changes nothing.");
 
   Ref<VLImage> output() override {
     if (!inputImage) return VLImage::emptyImage();
-    const auto grain = vec(inputLumaNoiseAmpl->floatValue(), inputLumaNoiseModelCoeff->floatValue(), inputExtent->Z(), inputExtent->W());
+    const auto grain = vec(inputLumaNoiseAmpl->floatValue(), inputLumaNoiseModelCoeff->floatValue(), inputExtent->Z(),
+                           inputExtent->W());
     return stageImage(VL::_VLPortraitBlurNoise, inputImage->extent(), {inputImage, grain}, kVLFormatRGBAh);
   }
 };
 
 }  // namespace
 
-Ref<VLImage> scatteredSampleBlur(const Ref<VLImage>& photo, const Ref<VLImage>& blurMap, const Ref<BWDictionary>& tuning, float scale, float grain, std::string_view shape) {
+Ref<VLImage> scatteredSampleBlur(const Ref<VLImage>& photo, const Ref<VLImage>& blurMap,
+                                 const Ref<BWDictionary>& tuning, float scale, float grain, std::string_view shape) {
   auto image = photoWithBlurMap(photo, blurMap);
   const LXRect working = image->extent();
-  const auto dump = [&](const char* path) { saveImage(LXRectIsInfinite(image->extent()) ? image->imageByCroppingToRect(working) : image, path, false); };
+  const auto dump = [&](const char* path) {
+    saveImage(LXRectIsInfinite(image->extent()) ? image->imageByCroppingToRect(working) : image, path, false);
+  };
   const auto addGrain = [&](const char* path) {
-    image = image->imageByApplyingFilter("VLPortraitBlurNoise", {{"inputLumaNoiseAmpl", grain * scale}, {"inputLumaNoiseModelCoeff", SDOFRenderingValue("lumaNoiseModelCoeff", tuning)}, {"inputExtent", working}});
+    image = image->imageByApplyingFilter(
+        "VLPortraitBlurNoise", {{"inputLumaNoiseAmpl", grain * scale},
+                                {"inputLumaNoiseModelCoeff", SDOFRenderingValue("lumaNoiseModelCoeff", tuning)},
+                                {"inputExtent", working}});
     dump(path);
   };
   dump("/tmp/preprocessed-VL.tiff");
@@ -82,7 +99,11 @@ Ref<VLImage> scatteredSampleBlur(const Ref<VLImage>& photo, const Ref<VLImage>& 
   image = gathered(image, tuning, scale, shape, uprightIn(photo));
   dump("/tmp/blur-VL.tiff");
   for (const bool horizontal : {true, false}) {
-    image = image->imageByApplyingFilter("VLPortraitBlurDirectionalBlur", {{"inputHorizontalBlur", horizontal}, {"inputMaxBlur", maxBlurOf(tuning) * working.width}, {"inputAntiAliasBlurStrength", SDOFRenderingValue("antiAliasBlurStrength", tuning)}});
+    image = image->imageByApplyingFilter(
+        "VLPortraitBlurDirectionalBlur",
+        {{"inputHorizontalBlur", horizontal},
+         {"inputMaxBlur", maxBlurOf(tuning) * working.width},
+         {"inputAntiAliasBlurStrength", SDOFRenderingValue("antiAliasBlurStrength", tuning)}});
     dump(horizontal ? "/tmp/blur-X-VL.tiff" : "/tmp/blur-Y-VL.tiff");
   }
 

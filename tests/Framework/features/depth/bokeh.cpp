@@ -19,16 +19,22 @@ Ref<BWDictionary> tuningOf(int version, Values rendering = {}) {
   return completedTuning({{"Version", version}, {"Rendering", group}});
 }
 
-Ref<VLImage> flat(int width, int height, vec4 color) { return picture(width, height, [=](int, int) { return color; }); }
+Ref<VLImage> flat(int width, int height, vec4 color) {
+  return picture(width, height, [=](int, int) { return color; });
+}
 
-Ref<VLImage> blurred(const Ref<VLImage>& photo, const Ref<VLImage>& map, const Ref<BWDictionary>& tuning, const Ref<BWDictionary>& more = nullptr) {
-  const Ref<BWDictionary> inputs = {{"inputBlurmapImage", map}, {"inputTuningParameters", tuning}, {"inputLumaNoiseScale", 0}};
+Ref<VLImage> blurred(const Ref<VLImage>& photo, const Ref<VLImage>& map, const Ref<BWDictionary>& tuning,
+                     const Ref<BWDictionary>& more = nullptr) {
+  const Ref<BWDictionary> inputs = {
+      {"inputBlurmapImage", map}, {"inputTuningParameters", tuning}, {"inputLumaNoiseScale", 0}};
   inputs->addEntriesFrom(*more);
   return photo->imageByApplyingFilter("VLPortraitBlur", inputs);
 }
 
 Ref<VLImage> lampAt(int width, int height, int cx, int cy) {
-  return picture(width, height, [=](int x, int y) { return std::hypot(x - cx, y - cy) < 2.5 ? vec4{0.8f, 0.8f, 0.8f, 1} : vec4{0, 0, 0, 1}; });
+  return picture(width, height, [=](int x, int y) {
+    return std::hypot(x - cx, y - cy) < 2.5 ? vec4{0.8f, 0.8f, 0.8f, 1} : vec4{0, 0, 0, 1};
+  });
 }
 
 struct Moments {
@@ -48,14 +54,22 @@ TEST(PortraitBlur, MakesARoundDiscOfALamp) {
     int version, width, height;
     float blur;
     double radius;
-  } rows[] = {{1, 160, 120, 1, 24}, {1, 160, 120, 0.5f, 12}, {1, 120, 160, 1, 18}, {2, 160, 120, 1, 24}, {3, 120, 160, 0.5f, 12}};
+  } rows[] = {{1, 160, 120, 1, 24},
+              {1, 160, 120, 0.5f, 12},
+              {1, 120, 160, 1, 18},
+              {2, 160, 120, 1, 24},
+              {3, 120, 160, 0.5f, 12}};
   for (const auto& [version, width, height, blur, radius] : rows) {
     SCOPED_TRACE(bwFormat("version %d, %d wide, blur %g", version, width, blur));
     const auto photo = lampAt(width, height, width / 2, height / 2);
-    const Picture p = rendered(blurred(photo, flat(width / 2, height / 2, {std::sqrt(blur), 0, 0, 1}), tuningOf(version, {{"maxBlur", 0.15}, {"ringAmplitude", 1}})), photo->extent());
+    const Picture p = rendered(blurred(photo, flat(width / 2, height / 2, {std::sqrt(blur), 0, 0, 1}),
+                                       tuningOf(version, {{"maxBlur", 0.15}, {"ringAmplitude", 1}})),
+                               photo->extent());
     double light = 0, xx = 0, yy = 0;
     for (int y = 0; y < height; y++)
-      for (int x = 0; x < width; x++) light += p.at(x, y).x, xx += p.at(x, y).x * std::pow(x - width / 2, 2), yy += p.at(x, y).x * std::pow(y - height / 2, 2);
+      for (int x = 0; x < width; x++)
+        light += p.at(x, y).x, xx += p.at(x, y).x * std::pow(x - width / 2, 2),
+            yy += p.at(x, y).x * std::pow(y - height / 2, 2);
     // Along each axis the deviation of a disc is half its radius; that of the lamp adds to it.
     EXPECT_NEAR(2 * std::sqrt(xx / light), std::hypot(radius, 2.5), radius / 10);
     EXPECT_NEAR(2 * std::sqrt(yy / light), std::hypot(radius, 2.5), radius / 10);
@@ -68,23 +82,28 @@ TEST(PortraitBlur, GivesLightsTheirShape) {
     const char* shape;
     int orientation;
     LXPoint lit, dark;
-  } rows[] = {{"unknown", 1, {0.6, 0.6}, {0.9, 0.9}}, {"hearts", 1, {0.5, 0.45}, {0.6, -0.65}}, {"hearts", 3, {0.5, -0.45}, {0.6, 0.65}},
-              {"pentagons", 1, {0, 0.75}, {0, -1.0}}, {"rings", 1, {0.7, 0}, {0, 0}}, {"stars", 1, {0, 0.6}, {0, -0.75}},
-              {"swirl", 1, {0, 0.7}, {0.75, 0}}, {"warp", 1, {0.7, 0}, {0, 0.75}}};
+  } rows[] = {{"unknown", 1, {0.6, 0.6}, {0.9, 0.9}},   {"hearts", 1, {0.5, 0.45}, {0.6, -0.65}},
+              {"hearts", 3, {0.5, -0.45}, {0.6, 0.65}}, {"pentagons", 1, {0, 0.75}, {0, -1.0}},
+              {"rings", 1, {0.7, 0}, {0, 0}},           {"stars", 1, {0, 0.6}, {0, -0.75}},
+              {"swirl", 1, {0, 0.7}, {0.75, 0}},        {"warp", 1, {0.7, 0}, {0, 0.75}}};
   constexpr int kRadius = 30, kX = 160, kY = 50;
   const auto tuning = tuningOf(1, {{"maxBlur", kRadius / 200.0}, {"nSamples", 256}, {"antiAliasBlurStrength", 0}});
   const auto map = flat(200, 100, {1, 0, 0, 1});
   for (const auto& [shape, orientation, lit, dark] : rows) {
-    const auto photo = lampAt(200, 100, kX, kY)->imageBySettingProperties(BWDictionary::of({{kLXImagePropertyOrientation, orientation}}));
+    const auto photo = lampAt(200, 100, kX, kY)
+                           ->imageBySettingProperties(BWDictionary::of({{kLXImagePropertyOrientation, orientation}}));
     const Picture p = rendered(blurred(photo, map, tuning, {{"inputShape", shape}}), {kX - 35, kY - 35, 70, 70});
-    const auto at = [&](LXPoint q) { return redIn(p, kX + int(q.x * kRadius) - 2, kY + int(q.y * kRadius) - 2, 5, 5).mean; };
+    const auto at = [&](LXPoint q) {
+      return redIn(p, kX + int(q.x * kRadius) - 2, kY + int(q.y * kRadius) - 2, 5, 5).mean;
+    };
     EXPECT_GT(at(lit), 0.005) << shape;
     EXPECT_LT(at(dark), at(lit) / 8) << shape;
   }
 
   // The two lenses draw each channel apart: green reaches farther to the side than red.
   for (const char* shape : {"lens1", "lens2"}) {
-    const Picture p = rendered(blurred(lampAt(200, 100, kX, kY), map, tuning, {{"inputShape", shape}}), {kX - 35, kY - 35, 70, 70});
+    const Picture p =
+        rendered(blurred(lampAt(200, 100, kX, kY), map, tuning, {{"inputShape", shape}}), {kX - 35, kY - 35, 70, 70});
     int fringe = 0;
     for (int y = kY - 35; y < kY + 35; y++)
       for (int x = kX - 35; x < kX + 35; x++) fringe += p.at(x, y).y > 0.005f && p.at(x, y).x == 0;
@@ -96,13 +115,18 @@ TEST(PortraitBlur, KeepsWhatIsInFocusAndAllOfAlpha) {
   const auto there = LXAffineTransformMakeTranslation(9, -4);
   const auto map = picture(32, 40, [](int x, int) { return vec4{x < 16 ? 0.f : 1.f, 0, 0, 1}; });
   for (const int version : {1, 2}) {
-    const Picture p = rendered(blurred(testPicture()->imageByApplyingTransform(there), map, tuningOf(version, {{"maxBlur", 0.2}}), {{"inputLumaNoiseScale", 0.01}}), {9, -4, 64, 48});
+    const Picture p = rendered(blurred(testPicture()->imageByApplyingTransform(there), map,
+                                       tuningOf(version, {{"maxBlur", 0.2}}), {{"inputLumaNoiseScale", 0.01}}),
+                               {9, -4, 64, 48});
     int changed = 0;
-    const Differences d = differences(p, [&](int x, int y) {
-      const vec4 photo = testColor(x - 9, y + 4), got = p.at(x, y);
-      changed += std::abs(got.x - photo.x) > 0.02f;
-      return x - 9 < 30 ? photo : vec4{got.x, got.y, got.z, photo.w};
-    }, 1e-3f);
+    const Differences d = differences(
+        p,
+        [&](int x, int y) {
+          const vec4 photo = testColor(x - 9, y + 4), got = p.at(x, y);
+          changed += std::abs(got.x - photo.x) > 0.02f;
+          return x - 9 < 30 ? photo : vec4{got.x, got.y, got.z, photo.w};
+        },
+        1e-3f);
     EXPECT_EQ(d.first, "") << version;
     EXPECT_GT(changed, 1000) << version;
   }
@@ -111,7 +135,11 @@ TEST(PortraitBlur, KeepsWhatIsInFocusAndAllOfAlpha) {
 TEST(PortraitBlur, WithAMatteKeepsThePersonOutOfTheBackground) {
   const auto person = picture(80, 40, [](int x, int) { return vec4{x < 40 ? 0.8f : 0, 0, 0, 1}; });
   const auto leak = [&](const Ref<VLImage>& matte) {
-    return redIn(rendered(blurred(person, flat(80, 40, {1, 0, 0, 1}), tuningOf(2, {{"maxBlur", 0.1}}), {{"inputMatteImage", matte}}), person->extent()), 41, 10, 5, 20).mean;
+    return redIn(rendered(blurred(person, flat(80, 40, {1, 0, 0, 1}), tuningOf(2, {{"maxBlur", 0.1}}),
+                                  {{"inputMatteImage", matte}}),
+                          person->extent()),
+                 41, 10, 5, 20)
+        .mean;
   };
   EXPECT_LT(leak(person->imageByApplyingTransform(LXAffineTransformMakeScale(2, 2))), leak(nullptr) / 3);
 }
@@ -122,7 +150,11 @@ TEST(PortraitBlur, SmoothsAlongAnAxisByEachPixelsOwnBlur) {
     c.w = x < 20 ? 0 : c.w;
     return c;
   };
-  const auto image = picture(64, 48, color)->imageByApplyingFilter("VLPortraitBlurDirectionalBlur", {{"inputHorizontalBlur", true}, {"inputMaxBlur", 10}, {"inputAntiAliasBlurStrength", 0.3}});
+  const auto image =
+      picture(64, 48, color)
+          ->imageByApplyingFilter(
+              "VLPortraitBlurDirectionalBlur",
+              {{"inputHorizontalBlur", true}, {"inputMaxBlur", 10}, {"inputAntiAliasBlurStrength", 0.3}});
   expectPicture(image, {0, 0, 64, 48}, [&](int x, int y) {
     const vec4 center = color(x, y);
     if (center.w == 0) return center;
@@ -140,10 +172,16 @@ TEST(PortraitBlur, SmoothsAlongAnAxisByEachPixelsOwnBlur) {
 TEST(PortraitBlur, GrainIsAsStrongAsAskedAndCoversThePicture) {
   const auto gray = flat(60, 120, {0.5f, 0.5f, 0.5f, 1});
   const auto antialias = [&](double scale) {
-    return gray->imageByApplyingFilter("VLPortraitAntialias", {{"inputLumaNoiseAmpl", 0.04}, {"inputLumaNoiseModelCoeff", 1}, {"inputScale", scale}, {"inputRect", gray->extent()}, {"inputSensorSize", vec(240, 120)}});
+    return gray->imageByApplyingFilter("VLPortraitAntialias", {{"inputLumaNoiseAmpl", 0.04},
+                                                               {"inputLumaNoiseModelCoeff", 1},
+                                                               {"inputScale", scale},
+                                                               {"inputRect", gray->extent()},
+                                                               {"inputSensorSize", vec(240, 120)}});
   };
   const std::pair<Ref<VLImage>, double> rows[] = {
-      {gray->imageByApplyingFilter("VLPortraitBlurNoise", {{"inputLumaNoiseAmpl", 0.04}, {"inputExtent", gray->extent()}}), 0.04},
+      {gray->imageByApplyingFilter("VLPortraitBlurNoise",
+                                   {{"inputLumaNoiseAmpl", 0.04}, {"inputExtent", gray->extent()}}),
+       0.04},
       {antialias(1), 0.02},
       {antialias(0.5), 0.01}};  // the mean of four
   for (const auto& [image, deviation] : rows) {
@@ -154,15 +192,21 @@ TEST(PortraitBlur, GrainIsAsStrongAsAskedAndCoversThePicture) {
 }
 
 TEST(Rings, AreFewerInSmallPictures) {
-  const Ref<BWDictionary> bounded = {{"Rendering", BWDictionary::of({{"nRings", 9}, {"minimumSimulatedAperture", 1.4}})},
-                                     {"SLM", BWDictionary::of({{"defaultSimulatedAperture", 4.5}, {"maximumSimulatedAperture", 16}})}};
+  const Ref<BWDictionary> bounded = {
+      {"Rendering", BWDictionary::of({{"nRings", 9}, {"minimumSimulatedAperture", 1.4}})},
+      {"SLM", BWDictionary::of({{"defaultSimulatedAperture", 4.5}, {"maximumSimulatedAperture", 16}})}};
   const struct {
     Ref<BWDictionary> tuning;
     float scale, aperture;
     int draft, rings;
-  } rows[] = {{tuningOf(2), 1, 0, 0, 9}, {tuningOf(2), 0.25f, 0, 0, 5}, {nullptr, 1, 0, 0, 4}, {bounded, 0.5f, 1.4f, 0, 8}, {bounded, 0.5f, 2.8f, 0, 6}, {bounded, 0.5f, 4, 0, 4},
-              {bounded, 0.5f, 4.5f, 0, 7}, {bounded, 0.5f, 16, 0, 13}, {bounded, 1, 16, 0, 9}, {bounded, 1, 0, 1, 4}, {bounded, 0.1f, 0, 2, 9}, {tuningOf(2, {{"nRings", 1e9}}), 1, 0, 0, 32}};
-  for (const auto& row : rows) EXPECT_EQ(nRingsFromTuningParameters(row.tuning, row.scale, row.draft, row.aperture), row.rings) << row.scale << " f/" << row.aperture;
+  } rows[] = {
+      {tuningOf(2), 1, 0, 0, 9},   {tuningOf(2), 0.25f, 0, 0, 5}, {nullptr, 1, 0, 0, 4},
+      {bounded, 0.5f, 1.4f, 0, 8}, {bounded, 0.5f, 2.8f, 0, 6},   {bounded, 0.5f, 4, 0, 4},
+      {bounded, 0.5f, 4.5f, 0, 7}, {bounded, 0.5f, 16, 0, 13},    {bounded, 1, 16, 0, 9},
+      {bounded, 1, 0, 1, 4},       {bounded, 0.1f, 0, 2, 9},      {tuningOf(2, {{"nRings", 1e9}}), 1, 0, 0, 32}};
+  for (const auto& row : rows)
+    EXPECT_EQ(nRingsFromTuningParameters(row.tuning, row.scale, row.draft, row.aperture), row.rings)
+        << row.scale << " f/" << row.aperture;
 }
 
 TEST(Rings, AllFormsAgreeWhereTheirExtrasAreNeutral) {
@@ -170,17 +214,28 @@ TEST(Rings, AllFormsAgreeWhereTheirExtrasAreNeutral) {
   const auto image = testPicture(32, 24)->imageByClampingToExtent();
   const auto apply = [&](const GeneralKernel& kernel, bool tabled, bool full, bool matted) {
     Arguments arguments;
-    if (tabled) arguments = {stageImage(_sparserendering_stepLUT, kTable, {48.0}, ::kVLFormatRGBAh), stageImage(_sparserendering_baseVecLUT, kTable, {}, ::kVLFormatRGh)};
+    if (tabled)
+      arguments = {stageImage(_sparserendering_stepLUT, kTable, {48.0}, ::kVLFormatRGBAh),
+                   stageImage(_sparserendering_baseVecLUT, kTable, {}, ::kVLFormatRGh)};
     arguments.insert(arguments.end(), matted ? 2 : 1, image);
-    arguments.insert(arguments.end(), {vec(1, 100, 0.5, 2), vec(0.5, 0.2, 0, 0.25), vec(1e-12, 1, 0, 2), vec(4, 6, -0.5, 48)});
+    arguments.insert(arguments.end(),
+                     {vec(1, 100, 0.5, 2), vec(0.5, 0.2, 0, 0.25), vec(1e-12, 1, 0, 2), vec(4, 6, -0.5, 48)});
     if (full) arguments.push_back(vec(1, 0, 0, 0));
     arguments.push_back(full ? vec(32, 24, matted) : vec(32, 24));
-    return rendered(stageImage(kernel, kExtent, [=](int i, LXRect r) { return tabled && i < 2 ? kTable : LXRectInset(r, -7, -7); }, arguments, ::kVLFormatRGBAh), kExtent);
+    return rendered(
+        stageImage(
+            kernel, kExtent, [=](int i, LXRect r) { return tabled && i < 2 ? kTable : LXRectInset(r, -7, -7); },
+            arguments, ::kVLFormatRGBAh),
+        kExtent);
   };
   const Picture plain = apply(_sparserendering_opt2x_sample, false, false, false);
-  for (const Picture& other : {apply(_sparserendering_opt2x_sampleWithAlpha, false, false, true), apply(_sparserendering_opt_sample, false, true, false), apply(_sparserendering_sample, false, true, true),
-                               apply(_sparserendering_opt2x_sample_noAlphaLUT, true, false, false), apply(_sparserendering_opt2x_sample_withAlphaLUT, true, false, true),
-                               apply(_sparserendering_sample_noAlphaLUT, true, true, false), apply(_sparserendering_sample_withAlphaLUT, true, true, true)})
+  for (const Picture& other :
+       {apply(_sparserendering_opt2x_sampleWithAlpha, false, false, true),
+        apply(_sparserendering_opt_sample, false, true, false), apply(_sparserendering_sample, false, true, true),
+        apply(_sparserendering_opt2x_sample_noAlphaLUT, true, false, false),
+        apply(_sparserendering_opt2x_sample_withAlphaLUT, true, false, true),
+        apply(_sparserendering_sample_noAlphaLUT, true, true, false),
+        apply(_sparserendering_sample_withAlphaLUT, true, true, true)})
     EXPECT_EQ(differences(other, plain).first, "");
 }
 
@@ -195,7 +250,9 @@ Ref<VLImage> clippedLamps() {
 
 TEST(HighlightRecovery, GivesBlurredLampsTheHueOfTheirFringe) {
   for (const double scale : {1.0, 0.5}) {
-    const auto image = clippedLamps()->imageByApplyingFilter("VLHighlightRecovery", {{"inputScale", scale}, {"inputApertureScaling", 1}, {"inputTuningParameters", tuningOf(2)}});
+    const auto image = clippedLamps()->imageByApplyingFilter(
+        "VLHighlightRecovery",
+        {{"inputScale", scale}, {"inputApertureScaling", 1}, {"inputTuningParameters", tuningOf(2)}});
     EXPECT_TRUE(LXRectEqualToRect(image->extent(), {0, 0, 81, 41}));
     const Picture p = rendered(image, image->extent());
     EXPECT_NEAR(p.at(20, 20).x, 1, 0.02);
@@ -212,9 +269,13 @@ TEST(HighlightRecovery, GivesBlurredLampsTheHueOfTheirFringe) {
 
 TEST(HighlightRecovery, LeavesWhatIsInFocusInAnyWorkingSpace) {
   const auto space = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
-  const auto image = clippedLamps()->imageByApplyingFilter("VLSDOFHighlightRecovery")->imageByApplyingFilter("VLPortraitBlurPreProcess", {{"inputBlurmapImage", flat(81, 41, {1, 0, 0, 1})}});
+  const auto image =
+      clippedLamps()
+          ->imageByApplyingFilter("VLSDOFHighlightRecovery")
+          ->imageByApplyingFilter("VLPortraitBlurPreProcess", {{"inputBlurmapImage", flat(81, 41, {1, 0, 0, 1})}});
   vec4 fringe{};
-  VLContext::contextWithOptions({{kVLContextWorkingColorSpace, space}})->render(image, &fringe, sizeof fringe, {67, 20, 1, 1}, ::kVLFormatRGBAf, space);
+  VLContext::contextWithOptions({{kVLContextWorkingColorSpace, space}})
+      ->render(image, &fringe, sizeof fringe, {67, 20, 1, 1}, ::kVLFormatRGBAf, space);
   EXPECT_NEAR(fringe.x, 0.865, 0.005);
   EXPECT_NEAR(fringe.y, 0.1, 0.005);
 }
@@ -225,11 +286,20 @@ TEST(PortraitBlurCombiner, MixesByRadiusAndMatte) {
     float radius, matte;
     double lumaGain, chromaGain;
     float red, green;
-  } rows[] = {{0.2f, 0, 1, 1, 0, 0}, {1, 0, 1, 1, 0.5f, 0}, {2, 0, 1, 1, 1, 0}, {2, 0.25f, 2, 2, 0.5f, 0}, {2, 0.5f, 2, 2, 0, 0}, {2, 1, 0, 0, 1, 0}, {2, 1, 0, 1, 0.2126f, 0.2126f}};
+  } rows[] = {{0.2f, 0, 1, 1, 0, 0},         {1, 0, 1, 1, 0.5f, 0}, {2, 0, 1, 1, 1, 0},
+              {2, 0.25f, 2, 2, 0.5f, 0},     {2, 0.5f, 2, 2, 0, 0}, {2, 1, 0, 0, 1, 0},
+              {2, 1, 0, 1, 0.2126f, 0.2126f}};
   for (const auto& row : rows) {
-    const auto image = flat(8, 8, {0, 0, 0, 0.5f})->imageByApplyingFilter("VLPortraitBlurCombiner", {{"inputBlurImage", flat(100, 4, {1, 0, 0, std::sqrt(row.radius / 3)})}, {"inputMatteImage", flat(3, 3, {row.matte, 0, 0, 1})},
-        {"inputTuningParameters", tuningOf(2, {{"blendingFullResAlphaGain", row.lumaGain}, {"blendingQuarterResAlphaGain", row.chromaGain}})}});
-    expectPicture(image, {0, 0, 8, 8}, [&](int, int) { return vec4{row.red, row.green, row.green, 0.5f}; }, kRendererStep);
+    const auto image =
+        flat(8, 8, {0, 0, 0, 0.5f})
+            ->imageByApplyingFilter(
+                "VLPortraitBlurCombiner",
+                {{"inputBlurImage", flat(100, 4, {1, 0, 0, std::sqrt(row.radius / 3)})},
+                 {"inputMatteImage", flat(3, 3, {row.matte, 0, 0, 1})},
+                 {"inputTuningParameters", tuningOf(2, {{"blendingFullResAlphaGain", row.lumaGain},
+                                                        {"blendingQuarterResAlphaGain", row.chromaGain}})}});
+    expectPicture(
+        image, {0, 0, 8, 8}, [&](int, int) { return vec4{row.red, row.green, row.green, 0.5f}; }, kRendererStep);
   }
 }
 
