@@ -1,0 +1,46 @@
+#include "redeye/bitmap/processor-bitmap.h"
+
+#include <cstring>
+
+#include "filters/processor-pixels.h"
+#include "format/pixel-format.h"
+#include "redeye/bitmap/rounding.h"
+
+namespace VL::RedEye {
+namespace {
+
+// Where a part of its rectangle begins in a bitmap, `y` rows above the bottom of that part.
+uint8_t* startOfRow(const Bitmap& bitmap, const LXRect& whole, const LXRect& part, size_t y) {
+  return bitmap.row(int32_t(LXRectGetMaxY(whole) - 1 - part.y) - int32_t(y)) +
+         size_t(part.x - whole.x) * bitmap.pixelBytes();
+}
+
+}  // namespace
+
+Bitmap bitmapOfInput(VLImageProcessorInput& input, const LXRect& rect) {
+  Bitmap bitmap =
+      initBitmap(truncateToInt(rect.width), truncateToInt(rect.height), format_bytes_per_pixel(input.format()));
+  const LXRect shared = LXRectIntersection(rect, input.region());
+  const PixelsInMemory pixels(input, shared);
+  for (size_t y = 0; bitmap && y < pixels.height(); y++)
+    std::memcpy(startOfRow(bitmap, rect, shared, y), pixels.row<uint8_t>(y), pixels.width() * bitmap.pixelBytes());
+  return bitmap;
+}
+
+void clearOutput(VLImageProcessorOutput& output) {
+  const PixelsInMemory pixels(output);
+  for (size_t y = 0; y < pixels.height(); y++)
+    std::memset(pixels.row<uint8_t>(y), 0, pixels.width() * size_t(format_bytes_per_pixel(pixels.format())));
+}
+
+void writeToOutput(const Bitmap& bitmap, const LXRect& rect, VLImageProcessorOutput& output) {
+  const LXRect &region = output.region(), shared = LXRectIntersection(rect, region);
+  const PixelsInMemory pixels(output);
+  if (!bitmap || !pixels || LXRectIsEmpty(shared)) return;
+  for (size_t y = 0; y < size_t(shared.height); y++)
+    std::memcpy(
+        pixels.row<uint8_t>(size_t(shared.y - region.y) + y) + size_t(shared.x - region.x) * bitmap.pixelBytes(),
+        startOfRow(bitmap, rect, shared, y), size_t(shared.width) * bitmap.pixelBytes());
+}
+
+}  // namespace VL::RedEye

@@ -1,0 +1,167 @@
+#include "redeye/corrections/correction.h"
+
+#include <cstring>
+
+#include "Velorin/VLImageProcessorKernel.h"
+#include "Velorin/kernel/processor-arguments.h"
+#include "core/timer.h"
+#include "filters/filter-kit.h"
+#include "filters/processor-pixels.h"
+#include "redeye/bitmap/complaint.h"
+#include "redeye/bitmap/processor-bitmap.h"
+#include "redeye/hull-engine/engine.h"
+#include "redeye/point-engine/engine.h"
+
+namespace VL::RedEye {
+namespace {
+
+// Renders come later, when the caller may have changed any part of the dictionary. What lies deeper than a hull's
+// points, no engine reads.
+Ref<BWObject> deepCopy(const Ref<BWObject>& object, int depth = 4) {
+  if (const auto dictionary = as<BWDictionary>(object)) {
+    const auto copy = make<BWDictionary>();
+    if (depth > 0)
+      for (const auto& [key, value] : *dictionary) copy->set(key, deepCopy(value, depth - 1));
+    return copy;
+  }
+  if (const auto array = as<BWArray>(object)) {
+    const auto copy = make<BWArray>();
+    if (depth > 0)
+      for (const auto& value : *array) copy->push_back(deepCopy(value, depth - 1));
+    return copy;
+  }
+  return object;
+}
+
+void swapRedAndBlue(const Bitmap& bitmap) {
+  for (int32_t y = 0; y < bitmap.height; y++)
+    for (int32_t x = 0; x < bitmap.width; x++) std::swap(bitmap.pixel(x, y)[0], bitmap.pixel(x, y)[2]);
+}
+
+// A replay on a picture whose corner is at the origin, from the arguments of its processor.
+struct Replay {
+  Ref<BWObject> repair;
+  std::string cameraModel;
+  LXRect picture, support;
+
+  explicit Replay(const BWDictionary& arguments)
+      : repair(arguments["repair"]),
+        cameraModel(arguments["cameraModel"]->description()),
+        picture(as<VLVector>(arguments["imageExtent"])->LXRectValue()),
+        support(as<VLVector>(arguments["support"])->LXRectValue()) {}
+
+  int engineVersion() const { return formOfRepair(repair) == RepairForm::Hull ? 3 : 1; }
+
+  // On the support rectangle's B, G, R, A bytes.
+  void run(const Bitmap& pixels) const {
+    const auto replayWith = [&](auto&& engine) {
+      engine.executeRepair(repair);
+      engine.repairExternalBuffer();
+    };
+    if (formOfRepair(repair) == RepairForm::Hull)
+      return replayWith(VLRedEyeRepair3(pixels.baseAddress, support, pixels.rowBytes,
+                                        {{"imageExtent", BWArray::of(0, 0, picture.width, picture.height)}}));
+    swapRedAndBlue(pixels);
+    replayWith(
+        VLRedEyeRepair(pixels.baseAddress, support, {picture.width, picture.height}, pixels.rowBytes, cameraModel));
+    swapRedAndBlue(pixels);
+  }
+};
+
+// Laid over the picture, a pixel that isn't opaque would add its alpha to itself.
+void writeChanges(const Bitmap& before, const Bitmap& after, const LXRect& rect, VLImageProcessorOutput& output) {
+  const LXRect &region = output.region(), shared = LXRectIntersection(rect, region);
+  const PixelsInMemory pixels(output);
+  if (!pixels || LXRectIsEmpty(shared)) return;
+  const auto firstColumn = int32_t(shared.x - rect.x), bottomRow = int32_t(LXRectGetMaxY(rect) - 1 - shared.y);
+  const auto left = size_t(shared.x - region.x), bottom = size_t(shared.y - region.y);
+  for (int32_t y = 0; y < int32_t(shared.height); y++) {
+    const uint8_t *was = before.pixel(firstColumn, bottomRow - y), *is = after.pixel(firstColumn, bottomRow - y);
+    for (size_t x = 0; x < size_t(shared.width); x++, was += 4, is += 4) {
+      if (was[3] < 255 || !std::memcmp(was, is, 3)) continue;
+      const vec4 color = vec4{float(is[2]), float(is[1]), float(is[0]), 255} / 255;
+      pixels.write(left + x, bottom + size_t(y), 1, &color);
+    }
+  }
+}
+
+class RedEyeCorrectionProcessor final : public VLImageProcessorKernel {
+  VL_PROCESSOR(RedEyeCorrectionProcessor)
+  VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return ::kVLFormatBGRA8; }
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return ::kVLFormatRGBAh; }
+  bool allowPartialOutputRegion() const override { return false; }  // or the engine would run for each tile
+  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect&) const override {
+    return Replay(*arguments).support;
+  }
+  std::string logDescription(const Ref<BWDictionary>& arguments) const override {
+    return "VLRedEyeCorrections " + std::to_string(digestOfArguments(arguments));
+  }
+
+  bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,
+                         const Ref<VLImageProcessorOutput>& output, Ref<BWError>*) const override {
+    const Replay replay(*arguments);
+    const SignpostTimer timer(vl_signpost_log_render(), output->contextID(), 0, "VLRedEyeCorrection_processor", 33,
+                              "version %d", replay.engineVersion());
+    clearOutput(*output.get());
+    const Bitmap before = bitmapOfInput(*inputs[0].get(), replay.support), after = copyOfBitmap(before);
+    if (!after) return false;
+    replay.run(after);
+    writeChanges(before, after, replay.support, *output.get());
+    return true;
+  }
+};
+
+class VLRedEyeCorrection final : public VLFilter {
+  VL_FILTER(VLRedEyeCorrection, VLFilter,
+            .about = "Replays one repair of a red eye, and gives only the changed pixels.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWString, inputCameraModel);
+  VL_INPUT(BWDictionary, inputCorrectionInfo, .about = "The repair, as it was recorded.");
+
+  bool isIdentity() override { return !inputCorrectionInfo; }
+  Ref<VLImage> output() override {
+    if (!inputImage || !inputCorrectionInfo) return inputImage;
+    if (formOfRepair(inputCorrectionInfo) == RepairForm::Unknown) return nullptr;
+    const Ref<VLImage> changed = repairedPixels(inputImage, inputCorrectionInfo, inputCameraModel);
+    return changed ? changed : Ref<VLImage>(inputImage);
+  }
+};
+
+}  // namespace
+
+RepairForm formOfRepair(const Any& repair) {
+  const Ref<BWDictionary> dictionary = as<BWDictionary>(repair);
+  if ((*dictionary)["convexHull"]) return RepairForm::Hull;
+  if ((*dictionary)["pointX"]) return RepairForm::Point;
+  complain("red-eye repair dictionary is of unknown type");
+  return RepairForm::Unknown;
+}
+
+Ref<VLImage> repairedPixels(const Ref<VLImage>& image, const Any& repair, const Ref<BWString>& cameraModel) {
+  const RepairForm form = formOfRepair(repair);
+  const LXRect extent = image->extent(), picture{0, 0, extent.width, extent.height};
+  if (form == RepairForm::Unknown || LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return nullptr;
+  const LXSize size{extent.width, extent.height};
+  const bool isHull = form == RepairForm::Hull;
+  const LXRect support = isHull ? VLRedEyeRepair3::supportRectangleWithRepair(repair, size)
+                                : VLRedEyeRepair::supportRectangleWithRepair(repair, size);
+  const LXRect reached = LXRectIntersection(support, picture);
+  if (LXRectIsEmpty(reached)) return nullptr;
+
+  const auto replayedOn = [&](const Ref<VLImage>& encoded) {
+    return RedEyeCorrectionProcessor::shared().applyWithExtent(
+        reached, {encoded->imageByCroppingToRect(support)},
+        {{"repair", deepCopy(repair)},
+         {"cameraModel", cameraModel ? cameraModel->str() : "undefined"},
+         {"imageExtent", picture},
+         {"support", support}});
+  };
+  const Ref<VLImage> source = atOrigin(image);
+  const Ref<VLImage> changed =
+      isHull ? inColorSpace(source, LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3), replayedOn)
+             : replayedOn(source->imageByApplyingFilter("VLLinearToSRGBToneCurve"))
+                   ->imageByApplyingFilter("VLSRGBToneCurveToLinear");
+  return changed->imageByApplyingTransform(LXAffineTransformMakeTranslation(extent.x, extent.y));
+}
+
+}  // namespace VL::RedEye

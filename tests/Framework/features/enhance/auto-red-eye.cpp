@@ -1,0 +1,147 @@
+// From a photo and its faces to repaired pixels, by the public interface.
+#include "Codexa/ImageProperties.h"
+#include "Velorin/VLDetector.h"
+#include "core/settings.h"
+#include "enhance/face-dictionary.h"
+#include "support/repaired-face.h"
+
+namespace VL::RedEye {
+namespace {
+
+const RedEyedFace& usualFace() {
+  static const RedEyedFace face(120);
+  return face;
+}
+
+Ref<BWArray> detectedIn(const Ref<VLImage>& image, const Ref<BWDictionary>& options = nullptr) {
+  return VLDetector::detectorOfType(VLDetectorTypeFace)->featuresInImage(image, options);
+}
+
+void expectTwoRepairs(const Ref<VLFilter>& filter, bool ofHulls) {
+  ASSERT_EQ(repairsIn(filter)->count(), 2u);
+  for (const auto& repair : *repairsIn(filter)) EXPECT_EQ(bool(repair->valueForKey("convexHull")), ofHulls);
+}
+
+TEST(AutoRedEye, RepairsFacesWithContoursByHulls) {
+  const struct {
+    double iod;
+    RedPupil pupil;
+    double roll = 0;
+  } cases[] = {{70, {}},     {250, {}}, {500, {}}, {120, {0.06}}, {120, {0.12}}, {120, {0.09, {130, 35, 40}}},
+               {120, {}, 30}};
+  for (const auto& [iod, pupil, roll] : cases) {
+    SCOPED_TRACE(testing::Message() << iod << " " << pupil.diameter << " " << roll);
+    const RedEyedFace face(iod, pupil, roll);
+    const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(face.record)));
+    expectTwoRepairs(filter, true);
+    expectRepaired(face, filter->outputImage(), kReachOfHulls);
+  }
+}
+
+TEST(AutoRedEye, RepairsFromTwoPointsOrInOlderVersionsByPoints) {
+  for (const double iod : {60, 120, 500}) {
+    SCOPED_TRACE(iod);
+    const RedEyedFace face(iod);
+    const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(face)));
+    expectTwoRepairs(filter, false);
+    expectRepaired(face, filter->outputImage(), kReachOfPoints);
+  }
+  const auto image = usualFace().photo.image();
+  for (const char* version : {"1", "2"}) {
+    SCOPED_TRACE(version);
+    const SettingOverride setting("VL_EDIT_RED_EYE_VERSION", version);
+    const auto filter = image->autoRedEyeFilterWithFeatures(detectedIn(image));
+    expectTwoRepairs(filter, false);
+    expectRepaired(usualFace(), filter->outputImage(), kReachOfPoints);
+  }
+}
+
+TEST(AutoRedEye, DetectsAndRepairsInEveryOrientationAwayFromTheOrigin) {
+  for (const bool byHulls : {true, false})
+    for (int orientation = 1; orientation <= 8; orientation++) {
+      SCOPED_TRACE(testing::Message() << byHulls << " " << orientation);
+      const SettingOverride setting("VL_EDIT_RED_EYE_VERSION", byHulls ? "3" : "2");
+      const auto stored = usualFace()
+                              .photo.image()
+                              ->imageByApplyingOrientation(orientation == 6   ? 8
+                                                           : orientation == 8 ? 6
+                                                                              : orientation)
+                              ->imageByApplyingTransform(LXAffineTransformMakeTranslation(300, 200));
+      const auto filter =
+          stored->_autoRedEyeFilterWithFeatures(nullptr, nullptr, nullptr, {{VLDetectorImageOrientation, orientation}});
+      expectTwoRepairs(filter, byHulls);
+      EXPECT_EQ(filter->outputImage()->extent(), stored->extent());
+      expectRepaired(usualFace(), filter->outputImage()->imageByApplyingOrientation(orientation),
+                     byHulls ? kReachOfHulls : kReachOfPoints);
+    }
+}
+
+TEST(AutoRedEye, PointsOfAClientAreThoseOfTheImage) {
+  const LXAffineTransform shift = LXAffineTransformMakeTranslation(300, 200);
+  const auto image = usualFace().photo.image()->imageByApplyingTransform(shift);
+  const auto filter = image->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(usualFace(), shift)));
+  expectRepaired(usualFace(), filter->outputImage(), kReachOfPoints);
+}
+
+TEST(AutoRedEye, SearchesTheFullSizeImageAndReplaysAtAnySize) {
+  const RedEyedFace small(60), large(240);
+  const auto preview = small.photo.image();
+  for (const char* version : {"3", "2"}) {
+    SCOPED_TRACE(version);
+    const SettingOverride setting("VL_EDIT_RED_EYE_VERSION", version);
+    const auto filter =
+        preview->autoRedEyeFilterWithFeatures(detectedIn(preview), {{"fullSizeImage", usualFace().photo.image()}});
+    EXPECT_EQ(filter->valueForKey(kVLInputImageKey).get(), preview.get());
+    const bool byHulls = *version == '3';
+    EXPECT_EQ((*repairsIn(filter))[0]->valueForKey(byHulls ? "xf" : "fullImageWidth")->intValue(),
+              usualFace().photo.width);
+    for (const RedEyedFace* face : {&small, &large})
+      expectRepaired(*face, replayedOn(face->photo.image(), repairsIn(filter)),
+                     byHulls ? kReachOfHulls : kReachOfPoints);
+  }
+}
+
+TEST(AutoRedEye, GivesNoFilterWithoutFlashFacesOrRedEyes) {
+  const auto image = usualFace().photo.image();
+  const auto faces = BWArray::of(faceWithContours(usualFace().record));
+  const auto properties = [](int flash) {
+    return BWDictionary::of({{kLXImagePropertyExifDictionary, BWDictionary::of({{kLXImagePropertyExifFlash, flash}})},
+                             {kLXImagePropertyTIFFDictionary, BWDictionary::of({{kLXImagePropertyTIFFModel, "One"}})}});
+  };
+  EXPECT_FALSE(image->imageBySettingProperties(properties(16))->autoRedEyeFilterWithFeatures(faces));
+  EXPECT_EQ(image->autoRedEyeFilterWithFeatures(faces, properties(9), nullptr)
+                ->valueForKey("inputCameraModel")
+                ->description(),
+            "One");
+  EXPECT_FALSE(image->autoRedEyeFilterWithFeatures(nullptr));
+  EXPECT_FALSE(image->autoRedEyeFilterWithFeatures(make<BWArray>()));
+  EXPECT_FALSE(image->autoRedEyeFilterWithFeatures(BWArray::of("no face")));
+  EXPECT_FALSE(image->imageByClampingToExtent()->autoRedEyeFilterWithFeatures(faces));
+  EXPECT_FALSE(Ref<VLImage>()->autoRedEyeFilterWithFeatures(faces));
+
+  const DrawnFace healthy = drawFace(120);
+  for (const auto& face : {faceWithContours(healthy.record), faceWithEyePoints(healthy)})
+    EXPECT_FALSE(healthy.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(face)));
+}
+
+TEST(AutoRedEye, AWildFaceDoesNotCostTheOthersTheirRepairs) {
+  for (const double wild : {1e6, -1e30, double(NAN)}) {
+    SCOPED_TRACE(wild);
+    const auto face = faceWithContours(usualFace().record), other = faceWithContours(usualFace().record);
+    other->set("rightEyeX", wild);
+    expectTwoRepairs(usualFace().photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(other, face)), true);
+  }
+}
+
+TEST(FaceDictionary, AFeatureThatLacksALandmarkGivesTheShortForm) {
+  const auto feature =
+      VLFaceFeature::withBounds({0, 0, 50, 50}, {.hasLeftEyePosition = true,
+                                                 .leftEyePosition = {10, 20},
+                                                 .landmarks = {{"leftPupil", BWArray::of(LXPoint{1, 2})}}});
+  EXPECT_FALSE(Enhance::hasFullForm(feature));
+  const auto face = Enhance::faceDictionary(feature, {{0, 0, 100, 50}, {0, 0, 200, 100}});
+  EXPECT_TRUE(face->isEqual(*BWDictionary::of({{"leftEyeX", 20}, {"leftEyeY", 60}}))) << face->description();
+}
+
+}  // namespace
+}  // namespace VL::RedEye

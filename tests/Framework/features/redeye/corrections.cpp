@@ -1,0 +1,205 @@
+// Stored repairs: their replay in renders, and their way through XMP.
+#include <regex>
+
+#include "core/metadata-property.h"
+#include "support/renderers.h"
+#include "support/repaired-face.h"
+
+namespace VL::RedEye {
+namespace {
+
+const RedEyedFace& face() {
+  static const RedEyedFace one(120);
+  return one;
+}
+Ref<BWArray> repairsFor(const Ref<BWDictionary>& given) {
+  return repairsIn(face().photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(given)));
+}
+Ref<BWArray> hulls() { return repairsFor(faceWithContours(face().record)); }
+Ref<BWArray> points() { return repairsFor(faceWithEyePoints(face())); }
+Ref<BWArray> mixed() { return BWArray::of((*hulls())[0], (*points())[1]); }
+
+int largestDifference(const Photo& a, const Photo& b) {
+  if (a.bytes.size() != b.bytes.size()) return 256;
+  int largest = 0;
+  for (size_t i = 0; i < a.bytes.size(); i++) largest = std::max(largest, std::abs(a.bytes[i] - b.bytes[i]));
+  return largest;
+}
+
+using Replays = OnBothRenderers;
+VL_ON_BOTH_RENDERERS(Replays);
+
+TEST_P(Replays, TilesEqualTheWhole) {
+  const auto image = replayedOn(face().photo.image(), mixed());
+  const Photo whole = photoOf(image, context);
+  EXPECT_LE(face().rednessLeftIn(whole), 0.15);
+  const auto fresh = VLContext::contextWithOptions(options({{kVLContextCacheIntermediates, false}}));
+  for (const int left : {44, 144, 244})  // through the middle of the first eye
+    for (const int top : {134, 204}) {
+      const Photo tile =
+          photoOf(image->imageByCroppingToRect({double(left), double(whole.height - top - 70), 100, 70}), fresh);
+      for (int y = 0; y < 70; y++)
+        ASSERT_TRUE(std::equal(tile.pixel(0, y), tile.pixel(0, y) + 400, whole.pixel(left, top + y)))
+            << left << " " << top + y;
+    }
+}
+
+TEST_P(Replays, LeaveOtherPixelsOfFloatPicturesAsTheyAre) {
+  // Beyond white in the forehead, and between the steps of 8 bits everywhere.
+  const auto photo = face().photo.image();
+  const LXRect r = photo->extent();
+  const auto image =
+      VLImage::withColorR(1.7, 1.2, 0.3, 1)
+          ->imageByCroppingToRect({150, 320, 100, 20})
+          ->imageByCompositingOverImage(photo->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 0.01}}));
+  const auto exact = VLContext::contextWithOptions(options({{kVLContextWorkingFormat, ::kVLFormatRGBAf}}));
+  const auto floatsOf = [&](const Ref<VLImage>& i) {
+    std::vector<float> values(face().photo.bytes.size());
+    exact->render(i, values.data(), ptrdiff_t(r.width) * 16, r, ::kVLFormatRGBAf, nullptr);
+    return values;
+  };
+  const std::vector<float> before = floatsOf(image), after = floatsOf(replayedOn(image, mixed()));
+  double reach = 0;
+  for (size_t i = 0; i < before.size(); i++) {
+    const LXPoint p{double(i / 4 % size_t(r.width)), double(i / 4 / size_t(r.width))};
+    if (std::abs(before[i] - after[i]) > 1e-6f)
+      reach = std::max(reach, std::min(distanceBetween(p, face().record.leftEye.center),
+                                       distanceBetween(p, face().record.rightEye.center)));
+  }
+  EXPECT_GT(reach, 0);
+  EXPECT_LT(reach, 0.25 * 120);
+}
+
+TEST_P(Replays, ThatDifferOnlyInTheHullGiveDifferentPixels) {
+  const auto repair = (*hulls())[0];
+  const auto image = face().photo.image(), first = replayedOn(image, BWArray::of(repair));
+  for (const auto& point : *as<BWArray>(repair->valueForKey("convexHull")->valueForKey("hullBody")))
+    as<BWArray>(point)->set(0, (*as<BWArray>(point))[0]->doubleValue() + 0.015);
+  // The first recipe also keeps the hull that it was made with.
+  const Photo before = photoOf(first, context);
+  EXPECT_GT(largestDifference(before, photoOf(replayedOn(image, BWArray::of(repair)), context)), 30);
+}
+
+TEST(Corrections, LeaveTranslucentAndEndlessPicturesAlone) {
+  const auto image = face().photo.image();
+  const auto translucent = image->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", LXRect{0, 0, 0, 0.9}}});
+  EXPECT_LE(largestDifference(photoOf(translucent), photoOf(replayedOn(translucent, mixed()))), 1);
+  const auto endless = image->imageByClampingToExtent();
+  EXPECT_EQ(replayedOn(endless, mixed())->digest(), endless->digest());
+}
+
+TEST(Corrections, SkipWhatCannotBeReplayedAndKeepTheExtent) {
+  const auto image = face().photo.image();
+  const Ref<BWDictionary> unknown{{"x", 1}}, damaged{{"pointX", "text"}};
+  expectRepaired(face(), replayedOn(image, BWArray::of(unknown, (*hulls())[0], 7, damaged, (*points())[1])),
+                 kReachOfPoints);
+
+  const auto single = [&](const Any& repair) {
+    return image->imageByApplyingFilter("VLRedEyeCorrection", {{"inputCorrectionInfo", repair}});
+  };
+  EXPECT_FALSE(single(unknown));
+  EXPECT_EQ(single(damaged)->digest(), image->digest());
+  const Photo changed = photoOf(single((*hulls())[0]));
+  int opaque = 0;
+  for (size_t i = 3; i < changed.bytes.size(); i += 4) opaque += changed.bytes[i] == 255;
+  EXPECT_GT(opaque, 80);
+  EXPECT_LT(opaque, 700);
+
+  // The rectangle of this face leaves the picture.
+  const auto cut = image->imageByCroppingToRect({0, 0, 280, 480});
+  const auto filter = cut->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(face().record)));
+  EXPECT_EQ(filter->outputImage()->extent(), cut->extent());
+}
+
+TEST(Corrections, ALongListIsCutShort) {
+  const auto repair = (*points())[0];
+  const auto repairs = make<BWArray>();
+  for (int i = 0; i < 512; i++) repairs->push_back(repair);
+  const auto image = face().photo.image(), most = replayedOn(image, repairs);
+  repairs->push_back(repair);
+  EXPECT_EQ(replayedOn(image, repairs)->digest(), most->digest());
+}
+
+// XMP.
+
+std::string xmpOf(const Ref<BWArray>& repairs) {
+  const auto filter =
+      VLFilter::filterWithName("VLRedEyeCorrections", {{"inputCorrectionInfo", repairs}, {"inputCameraModel", "One"}});
+  const auto data = VLFilter::serializedXMPFromFilters({filter}, face().photo.image()->extent());
+  return data ? std::string(reinterpret_cast<const char*>(data->bytes()), data->length()) : "";
+}
+
+Ref<VLFilter> filterOf(const std::string& xmp) {
+  const auto image = face().photo.image();
+  const auto filters =
+      VLFilter::filterArrayFromSerializedXMP(BWData::withBytes(xmp.data(), xmp.size()), image->extent());
+  if (filters.size() != 1) return nullptr;
+  filters[0]->setValue(image, kVLInputImageKey);
+  return filters[0];
+}
+
+// The first field of that name holds the text instead.
+std::string withField(std::string xmp, const std::string& name, const std::string& text) {
+  const size_t tag = xmp.find("<" + name + ">"), start = tag + name.size() + 2;
+  EXPECT_NE(tag, xmp.npos) << name;
+  return xmp.replace(start, xmp.find('<', start) - start, text);
+}
+
+TEST(StoredCorrections, ComeBackFromXMPWithTheSamePixels) {
+  for (const auto& repairs : {hulls(), points(), mixed()}) {
+    const auto filter = filterOf(xmpOf(repairs));
+    ASSERT_EQ(repairsIn(filter)->count(), 2u);
+    EXPECT_EQ(filter->valueForKey("inputCameraModel")->description(), "One");
+    EXPECT_LE(largestDifference(photoOf(filter->outputImage()), photoOf(replayedOn(face().photo.image(), repairs))), 1);
+    for (size_t i = 0; i < 2; i++)
+      for (const auto& [key, value] : *as<BWDictionary>((*repairs)[i]))
+        EXPECT_EQ((*repairsIn(filter))[i]->valueForKey(key)->floatValue(), value->floatValue()) << key;
+  }
+}
+
+TEST(StoredCorrections, HaveTheFormThatOthersRead) {
+  const auto repair = as<BWDictionary>((*points())[0]);
+  repair->addEntriesFrom(*BWDictionary::of({{"pointX", 0.25}, {"pointY", 0.125}, {"size", 0.5}, {"forceCase", 0}}));
+  const std::string point = xmpOf(BWArray::of(repair)), hull = xmpOf(hulls());
+  for (const char* text :
+       {"<re:p>0.25 0.125 0.5<", "x = 0.25000, y = 0.87500, width = 0.50000, height = 0.50000, alpha = 0.0244,",
+        "<crs:AlreadyApplied>False<"})
+    EXPECT_NE(point.find(text), point.npos) << text << " in " << point;
+  EXPECT_EQ(point.find("re:fc"), point.npos);
+  for (const char* text : {"<vuz:RedEyeW>408<", "<vuz:RedEyeSNR>64<", "width = 10.0, height = 10.0"})
+    EXPECT_NE(hull.find(text), hull.npos) << text;
+  EXPECT_EQ(xmpOf(BWArray::of(BWDictionary::of({{"x", 1}}))), "");
+  EXPECT_FALSE(filterOf(std::regex_replace(hull, std::regex("RedEyeSNR"), "Other")));
+}
+
+TEST(StoredCorrections, ADamagedStructureCostsOnlyItsOwnRepair) {
+  const auto repairs = mixed();
+  const std::string xmp = xmpOf(repairs);
+  const auto only = [&](size_t i) { return photoOf(replayedOn(face().photo.image(), BWArray::of((*repairs)[i]))); };
+  const std::pair<std::string, size_t> cases[] = {{withField(xmp, "re:clp", "0.1 0.2 0.3"), 1},
+                                                  {withField(xmp, "re:hb", ""), 1},
+                                                  {withField(xmp, "re:hb", "0.1 0.2 0.3"), 1},
+                                                  {withField(xmp, "re:hin", "0 2000000000 2000000000"), 1},
+                                                  {withField(xmp, "re:g", "0 0 1e99 nan 1e99 -1"), 1},
+                                                  {std::regex_replace(xmp, std::regex("re:hb"), "re:other"), 1},
+                                                  {withField(xmp, "re:sr", "0.5"), 0},
+                                                  {withField(xmp, "re:sr", "-1e9 1e9 -1e9 1e9"), 0}};
+  for (int number = 0; const auto& [damaged, good] : cases) {
+    SCOPED_TRACE(number++);
+    EXPECT_LE(largestDifference(photoOf(filterOf(damaged)->outputImage()), only(good)), 1);
+  }
+}
+
+TEST(StoredCorrections, AnOlderListIsKeptButChangesNothing) {
+  const auto properties = BWArray::of(metadataPropertyWithArrayOfStructs(
+      {kAdjustmentSpace, kAdjustmentPrefix, "RedEyeCorrections"}, std::string(kAdjustmentSpace) + "sType/red-eye", "re",
+      BWArray::of(BWDictionary::of({{"pointX", 0.5}}))));
+  const auto image = face().photo.image();
+  const auto filters = VLFilter::_filterArrayFromProperties(properties, image->extent());
+  ASSERT_EQ(filters.size(), 1u);
+  EXPECT_EQ((*repairsIn(filters[0]))[0]->valueForKey("pointX")->doubleValue(), 0.5);
+  EXPECT_EQ(replayedOn(image, repairsIn(filters[0]))->digest(), image->digest());
+}
+
+}  // namespace
+}  // namespace VL::RedEye
