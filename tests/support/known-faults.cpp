@@ -1,3 +1,8 @@
+// Freed memory is held back briefly and not returned to the system: the compiler of programs frees a great deal.
+extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() {
+  return "quarantine_size_mb=32:allocator_release_to_os_interval_ms=-1";
+}
+
 // What libraries of others do, and the sanitizers tell of.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
   return "leak:libx265\n"                   // a little for each HEIF picture that is written
