@@ -17,7 +17,7 @@ set(portraitV2 ${kernels})
 list(FILTER portraitV2 INCLUDE REGEX "/kernels/depth/")
 set(portraitV3 ${portraitV2})
 list(FILTER portraitV2 EXCLUDE REGEX "/sparse-refinement")
-list(FILTER portraitV3 INCLUDE REGEX "/sparse-refinement")
+list(FILTER portraitV3 INCLUDE REGEX "/(sparse-refinement|lens-model)")
 foreach(version V2 V3)
   if(portrait${version})
     velorin_quarn_library(VLPortraitBlurStitchable${version} EXTERN VLPortraitBlur${version}

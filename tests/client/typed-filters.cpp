@@ -56,7 +56,7 @@ TEST(TypedFilters, EachMakesItsFilterWhichHasTheInputsOfItsRow) {
   const std::set<std::string> suppliedByOthers{"VLAztecCodeGenerator", "VLBarcodeGenerator",
                                                "VLCode128BarcodeGenerator", "VLPDF417BarcodeGenerator",
                                                "VLQRCodeGenerator"};
-  const std::set<std::string> notYetBuilt{"VLDepthToDisparity", "VLDisparityToDepth", "VLNeuralisModelFilter"};
+  const std::set<std::string> notYetBuilt{"VLNeuralisModelFilter"};
   std::set<std::string> names;
   for (const Row& row : rows) {
     SCOPED_TRACE(row.name);

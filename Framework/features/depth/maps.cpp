@@ -24,6 +24,12 @@ Ref<VLImage> movedToOrigin(const Ref<VLImage>& image) {
   return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-extent.x, -extent.y));
 }
 
+Ref<VLImage> laidOver(const Ref<VLImage>& matte, const Ref<VLImage>& map) {
+  const LXRect to = map->extent();
+  if (!hasFiniteArea(matte) || !hasFiniteArea(map) || LXRectEqualToRect(matte->extent(), to)) return matte;
+  return resizedTo(matte, sizeOf(map))->imageByApplyingTransform(LXAffineTransformMakeTranslation(to.x, to.y));
+}
+
 Ref<VLImage> unlessPlaceholder(const Ref<VLImage>& image) {
   return image->extent().width > 1 && image->extent().height > 1 ? image : nullptr;
 }

@@ -17,6 +17,9 @@ const Ref<LXColorSpace>& linearP3ColorSpace();
 Ref<VLImage> resizedTo(const Ref<VLImage>&, LXSize);
 inline LXSize sizeOf(const Ref<VLImage>& image) { return {image->extent().width, image->extent().height}; }
 
+// A matte stretched likewise over the extent of a map, wherever that lies. It stays as it is unless both are finite.
+Ref<VLImage> laidOver(const Ref<VLImage>& matte, const Ref<VLImage>& map);
+
 // The picture with the corner of its extent at (0, 0).
 Ref<VLImage> movedToOrigin(const Ref<VLImage>&);
 

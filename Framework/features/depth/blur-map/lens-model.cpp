@@ -1,0 +1,79 @@
+// From a shift map to a blur map: where the lens is focused, and how much it blurs what lies elsewhere.
+#include <cmath>
+
+#include "depth/blur-map/lens-model.vlkl.h"
+#include "depth/disparity/map-formats.h"
+#include "depth/tuning/tuning.h"
+#include "filters/filter-kit.h"
+
+namespace {
+
+// The lens passes through half floats. Sizes, apertures and dead zones of 0 must still leave numbers there.
+float storable(float v) { return std::isnan(v) ? 0 : std::clamp(v, -65504.f, 65504.f); }
+
+class VLLensModelCalculator final : public VLFilter {
+  VL_FILTER(VLLensModelCalculator, VLFilter, "11", "10.13",
+            {ColorAdjustment, Video, StillImage, BuiltIn, TavrinPrivate},
+            "Finds the disparity that is in focus, and puts it into one pixel with the strength of the lens.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLImage, inputMinMaxImage, .about = "A pixel with the least disparity in red and the greatest in green.");
+  VL_INPUT(VLVector, inputOriginalSize, .about = "The width and the height of the full photo.");
+  VL_INPUT(VLVector, inputFocusRect, .about = "Where to focus, in fractions of the map.");
+  VL_INPUT(BWNumber, inputSimulatedAperture, .about = "The f-number.");
+  VL_INPUT(BWNumber, inputIntrinsicMatrixFocalLength, .about = "In pixels of the full photo.");
+  VL_INPUT(BWDictionary, inputTuningParameters);
+
+  // The lens, with the percentile that is in focus in place of the shift.
+  Ref<VLVector> cpuParams() const {
+    const auto value = [&](const char* key) { return SDOFSimpleLensModelValue(key, inputTuningParameters); };
+    const auto side = static_cast<float>(std::max(inputOriginalSize->X(), inputOriginalSize->Y()));
+    const float focalLength = inputIntrinsicMatrixFocalLength->floatValue();
+    const auto pupil = static_cast<float>(36.0 * focalLength / side / (1000.0 * inputSimulatedAperture->floatValue()));
+    const float radiusPerShift = 0.5f * (focalLength / side) * pupil;
+    const float scaling = value("disparityScalingFactor") == 0 ? 1 : value("disparityScalingFactor");
+    return vec(value("zeroShiftPercentile"),
+               storable(scaling * radiusPerShift / SDOFRenderingValue("maxBlur", inputTuningParameters)),
+               storable(value("maxFGBlur") / radiusPerShift), storable(1 / value("shiftDeadZone")));
+  }
+
+  Ref<VLImage> output() override {
+    if (!inputImage) return VLImage::emptyImage();
+    constexpr LXRect kPixel{0, 0, 1, 1};
+    const LXRect all = inputImage->extent(), unit = inputFocusRect->LXRectValue();
+    const LXRect focus{unit.x * all.width, unit.y * all.height, unit.width * all.width, unit.height * all.height};
+    // Points at the rim are read between two pixels, and a rectangle without area is read too.
+    const Region region = [=](int image, LXRect) { return image == 0 ? LXRectInset(focus, -1, -1) : kPixel; };
+    return kernelImage(VL::_vlLensModelCalculator, LXRectInfinite, region,
+                       {inputImage, focus, inputMinMaxImage->imageByClampingToExtent(), cpuParams()},
+                       storedAs(kVLFormatRGBAf))
+        ->imageByCroppingToRect(kPixel)
+        ->imageByInsertingIntermediate()
+        ->imageByClampingToExtent();
+  }
+};
+
+class VLLensModelApply final : public VLFilter {
+  VL_FILTER(VLLensModelApply, VLFilter, .about = "Turns a disparity map into a blur map.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLImage, inputLensModelParams, .about = "What VLLensModelCalculator gives.");
+
+  Ref<VLImage> output() override {
+    if (!inputImage || !inputLensModelParams) return inputImage;
+    return kernelImage(VL::_VLLensModelApply, inputImage->extent(),
+                       {inputImage, inputLensModelParams->imageByClampingToExtent()});
+  }
+};
+
+class VLLensModelApplyV3 final : public VLFilter {
+  VL_FILTER(VLLensModelApplyV3, VLFilter, .about = "Turns a disparity map into a blur map of half floats.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLImage, inputLensModelImage, .about = "What VLLensModelCalculator gives.");
+
+  Ref<VLImage> output() override {
+    if (!inputImage || !inputLensModelImage) return inputImage;
+    return kernelImage(VL::disparity_refinement_slm_passthrough, inputImage->extent(),
+                       {inputLensModelImage->imageByClampingToExtent(), inputImage}, storedAs(kVLFormatRh));
+  }
+};
+
+}  // namespace

@@ -1,0 +1,13 @@
+#pragma once
+#include <cstdint>
+
+// What the objects that encode work for the device answer. They log nothing.
+enum class DeviceStatus : int32_t {
+  Success = 0,
+  NoEncoder = -1,
+  WrongTexture = -12780,  // of another kind, size or format
+  TooEarly = -12782,      // a pass before the one that it builds on
+  NoResource = -12786,
+};
+
+constexpr bool failed(DeviceStatus status) { return status != DeviceStatus::Success; }

@@ -1,0 +1,42 @@
+// What the objects and processors that refine maps on the device have in common.
+#pragma once
+#include "Velorin/VLImageProcessorKernel.h"
+#include "depth/compute-pass.h"
+#include "depth/device-status.h"
+
+inline DeviceStatus statusOf(ComputePass& pass) { return pass.end() ? DeviceStatus::Success : DeviceStatus::NoEncoder; }
+
+// Whether the pipelines of all these functions can be made.
+bool hasFunctions(std::initializer_list<std::string_view> names);
+
+inline bool sameSize(const Ref<QRNTexture>& a, const Ref<QRNTexture>& b) {
+  return a->width() == b->width() && a->height() == b->height();
+}
+
+// The largest group within a pipeline's limits whose sides divide those of the grid.
+void qrnutl_ComputeThreadGroupParameters(uint32_t mostThreads, uint32_t executionWidth, uint32_t* groupWidth,
+                                         uint32_t* groupHeight, uint32_t gridWidth, uint32_t gridHeight);
+// Calls the function over the grid in such groups, with what the pass has bound.
+void dispatchInWholeGroups(ComputePass&, std::string_view function, uint32_t gridWidth, uint32_t gridHeight);
+
+// A texture that holds this rectangle of the input and no more. Where that takes a copy, it is the next command of
+// `commands`. Nil unless the whole rectangle is there.
+Ref<QRNTexture> textureOfRect(VLImageProcessorInput&, const LXRect&, const Ref<QRNCommandBuffer>& commands);
+
+// Makes its whole result at once from the whole of each input, whatever their sizes and places.
+class WholeMapProcessor : public VLImageProcessorKernel {
+ public:
+  // Nil when the extent or an input is empty or endless. Errors are logged.
+  Ref<VLImage> applyToWholeMaps(const LXRect& extent, std::vector<Ref<VLImage>> inputs,
+                                const Ref<BWDictionary>& arguments) const;
+
+  bool processWithInputs(const Inputs&, const Ref<BWDictionary>& arguments, const Ref<VLImageProcessorOutput>&,
+                         Ref<BWError>*) const final;
+  LXRect roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect&) const final;
+  VLFormat outputFormat(const Ref<BWDictionary>&) const final { return kVLFormatRh; }
+  bool allowPartialOutputRegion() const final { return false; }
+
+ protected:
+  virtual bool process(const std::vector<Ref<QRNTexture>>& inputs, const BWDictionary& arguments,
+                       VLImageProcessorOutput&) const = 0;
+};

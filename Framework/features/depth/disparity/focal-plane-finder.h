@@ -1,0 +1,35 @@
+#pragma once
+#include "Quarn/Quarn.h"
+#include "depth/device-status.h"
+
+// Finds the shift that is in focus and draws the subject towards it, without anything leaving the device. It only
+// encodes; its buffers serve one command buffer at a time.
+class XFocalPlane {
+ public:
+  struct Configuration {
+    float x, y, width, height;  // of the focus, in fractions of the map, from its lower left corner
+    float zeroShiftPercentile;
+  };
+  struct Preprocessing {
+    float zeroShiftPercentile, alphaThreshold, amplitude, exponent, gamma, minFactor, maxFactor;
+    float reserved[4] = {};
+  };
+  Configuration config{};
+
+  DeviceStatus allocateResources();
+  void releaseResources();
+
+  // Each encodes those before it first. The matte may have any size; input and output may be one texture.
+  DeviceStatus encodeMinMaxOn(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& shifts);
+  DeviceStatus encodeFocalPlaneCalcOn(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& shifts);
+  DeviceStatus encodeDisparityRefinementPreprocessingOn(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& matte,
+                                                        const Ref<QRNTexture>& input, const Ref<QRNTexture>& output,
+                                                        const Preprocessing&);
+
+  // Floats, once the commands have run: the least and the greatest shift, and the one in focus.
+  const Ref<QRNBuffer>& minMaxResult_buf() const { return minMaxResult_; }
+  const Ref<QRNBuffer>& zeroShiftResult_buf() const { return zeroShiftResult_; }
+
+ private:
+  Ref<QRNBuffer> minMaxAtomic_, minMaxResult_, zeroShiftResult_;
+};
