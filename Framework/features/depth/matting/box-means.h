@@ -1,0 +1,26 @@
+#pragma once
+#include "Quarn/KernelBank.h"
+#include "depth/device-status.h"
+
+// Local means over a stack of images in an array texture: of a square within each slice, and then of neighbouring
+// slices. At the edges they are the means of what is there.
+class XMattingBoxTensorFilter {
+ public:
+  struct Radii {
+    uint32_t inSlice, acrossSlices;
+  };
+  DeviceStatus allocateResources(Radii);
+  void releaseResources() { box_ = nullptr; }
+
+  // Both have one size, and one or four channels of floats or halves. They may be the same texture.
+  DeviceStatus encodeOnCommandBuffer(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& source,
+                                     const Ref<QRNTexture>& destination) const;
+
+ private:
+  Radii radii_{};
+  Ref<QKBImageBox> box_;
+};
+
+inline Ref<QRNTexture> sliceOf(const Ref<QRNTexture>& stack, uint64_t slice) {
+  return stack->newTextureViewWithPixelFormat(stack->pixelFormat(), QRNTextureType2D, slice, 1);
+}

@@ -1,0 +1,55 @@
+// The guided filter: within each window the alpha is taken for a linear function of the guide, a · guide + b. The
+// coefficients are found and averaged at a small working size, and can then be applied to a guide of any size.
+//
+// After allocateResources come encodeStateOn, any number of encodeStepOn, and encodeApplyCoefficientsOn; or
+// encodeUpsampleOn alone. The textures serve one command buffer at a time. Constraints are 1 for foreground, 0 for
+// background and -1 where the alpha is free. Alphas may have any range.
+#pragma once
+#include <vector>
+
+#include "depth/matting/box-means.h"
+
+class XMattingFilter {
+ public:
+  using Commands = const Ref<QRNCommandBuffer>&;
+  using Texture = const Ref<QRNTexture>&;
+  struct Configuration {
+    uint32_t width, height, radius, depthRadius, slices;
+    float epsilon;  // the larger, the less the alpha follows faint detail of the guide
+  };
+
+  DeviceStatus allocateResources(const Configuration&);
+  void releaseResources();
+
+  // Segmentation and constraints may be nil. A disparity is one channel of halves or bytes.
+  DeviceStatus encodeStateOn(Commands, Texture color, Texture disparity, Texture segmentation, Texture constraints);
+  DeviceStatus encodeCoefficientsOn(Commands);
+  DeviceStatus encodeStepOn(Commands);  // replaces the alpha with the filtered one
+  // Without a disparity the colour's alpha stands for it.
+  DeviceStatus encodeApplyCoefficientsOn(Commands, Texture color, Texture disparity, Texture constraints,
+                                         Texture destination);
+  DeviceStatus encodeUpsampleOn(Commands, Texture segmentation, Texture color, Texture disparity, Texture matte);
+
+  // The stack as a queue: its slices move down by one, and the texture becomes the last.
+  static void encodePushOn(Commands, Texture stack, Texture);
+
+ protected:
+  explicit XMattingFilter(bool usesDisparity) : usesDisparity_(usesDisparity) {}
+
+ private:
+  bool usesDisparity_;
+  Configuration config_{};
+  XMattingBoxTensorFilter boxTensorFilter_;
+  Ref<QRNTexture> guide_, alpha_, meanGuide_, meanAlpha_, constraints_;
+  std::vector<Ref<QRNTexture>> inverseCovariance_, coefficients_;
+  bool constrained_ = false, stateComputed_ = false, coefficientsComputed_ = false;
+};
+
+// Guided by the colour alone.
+struct XMattingRGBFilter : XMattingFilter {
+  XMattingRGBFilter() : XMattingFilter(false) {}
+};
+// Guided by the colour and a fourth value, such as a disparity.
+struct XMattingRGBDFilter : XMattingFilter {
+  XMattingRGBDFilter() : XMattingFilter(true) {}
+};
