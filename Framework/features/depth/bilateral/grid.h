@@ -1,0 +1,74 @@
+#pragma once
+#include <span>
+
+#include "depth/bilateral/grid-keys.h"
+
+// A picture as a few vertices: each stands for the pixels that share a cell of position, luma and chroma. Only cells
+// that have pixels exist. Values of pixels are rows without gaps, in the order of the reference's rows.
+class VLBilateralGridHash {
+ public:
+  // Four bytes a pixel: the second chroma, the first, luma, and one that isn't read.
+  struct Reference {
+    const uint8_t* pixels;
+    size_t bytesPerRow;
+    const uint8_t* at(size_t x, size_t y) const { return pixels + y * bytesPerRow + 4 * x; }
+  };
+  // The sizes of a cell, 1 at least.
+  struct Sigmas {
+    uint32_t space, luma, chroma;
+  };
+  static constexpr uint32_t kWithoutChroma = 255;  // the sigma that leaves three dimensions
+
+  struct Vertex {
+    uint64_t key;
+    uint32_t pixels;
+    uint32_t blurredPixels;  // what `blur` makes of all those counts
+    uint32_t neighbors, neighborsEnd;  // how many it has in the blur table, and where they end
+  };
+  // Lists for each vertex, one after the other. The indices say where each begins, and the last one where they end.
+  struct Tables {
+    std::vector<Vertex> vertices;
+    std::vector<uint32_t> vertexOfPixel;
+    std::vector<uint32_t> blurTable;                   // the vertices one cell away
+    std::vector<uint32_t> coordIndices, coordTable;    // its pixels, as x | y << 16
+    std::vector<uint32_t> interpIndices, interpTable;  // the other corners of its cube in x, y and luma
+    std::vector<uint8_t> interpPad;                    // which corner each is: a bit for each of the three
+  };
+
+  VLBilateralGridHash(size_t width, size_t height, size_t mostVertices);  // sides up to 65536
+
+  // Leaves chroma out when there are too many vertices with it. False, and empty, when there still are.
+  bool createWithReference(const Reference&, Sigmas);
+
+  size_t width() const { return width_; }
+  size_t height() const { return height_; }
+  size_t countVertices() const { return tables_.vertices.size(); }
+  int countDims() const { return sigmas_.chroma == kWithoutChroma ? 3 : 5; }
+  const Sigmas& sigmas() const { return sigmas_; }
+  const Tables& tables() const { return tables_; }
+  std::span<const uint32_t> blur_indices(size_t vertex) const {
+    const Vertex& v = tables_.vertices[vertex];
+    return std::span(tables_.blurTable).subspan(v.neighborsEnd - v.neighbors, v.neighbors);
+  }
+
+  // From pixels to the sums of each vertex.
+  std::vector<float> splat(std::span<const float> pixels) const;
+  std::vector<float> splat_w_mul_x(std::span<const float> weights, std::span<const float> pixels) const;
+  // Twice its own value for each dimension, and those of its neighbours.
+  float blur(std::span<const float> values, size_t vertex) const;
+  // From vertices to pixels: the value of its own, or a mix of its cube's.
+  void slice(std::span<const float> values, std::span<float> pixels) const;
+  void slice_trilinear(const Reference&, std::span<const float> values, std::span<float> pixels) const;
+
+ private:
+  bool build(const Reference&, Sigmas);
+  bool computeBilateralSpace(const Reference&);
+  void computeBlurIndices();
+  void computeCoordIndices();
+  void computeInterpIndices();
+
+  size_t width_, height_, mostVertices_;
+  Sigmas sigmas_{};
+  BGHashMapContext map_;
+  Tables tables_;
+};
