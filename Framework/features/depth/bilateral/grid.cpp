@@ -84,7 +84,8 @@ void VLBilateralGridHash::computeCoordIndices() {
   std::vector<uint32_t> next = starts;
   tables_.coordTable.resize(width_ * height_);
   for (uint32_t y = 0; y < height_; ++y)
-    for (uint32_t x = 0; x < width_; ++x) tables_.coordTable[next[tables_.vertexOfPixel[y * width_ + x]]++] = x | y << 16;
+    for (uint32_t x = 0; x < width_; ++x)
+      tables_.coordTable[next[tables_.vertexOfPixel[y * width_ + x]]++] = x | y << 16;
 }
 
 void VLBilateralGridHash::computeInterpIndices() {

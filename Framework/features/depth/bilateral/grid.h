@@ -22,7 +22,7 @@ class VLBilateralGridHash {
   struct Vertex {
     uint64_t key;
     uint32_t pixels;
-    uint32_t blurredPixels;  // what `blur` makes of all those counts
+    uint32_t blurredPixels;            // what `blur` makes of all those counts
     uint32_t neighbors, neighborsEnd;  // how many it has in the blur table, and where they end
   };
   // Lists for each vertex, one after the other. The indices say where each begins, and the last one where they end.

@@ -26,7 +26,8 @@ std::vector<float> floatsOf(VLImageProcessorInput& input, const LXRect& rect) {
   const uint8_t* first = firstPixel(input, rect, sizeof(uint16_t));
   std::vector<float> values(width * height);
   for (size_t y = 0; y < height; ++y)
-    PixwayFloatsFromHalves(reinterpret_cast<const uint16_t*>(first + y * input.bytesPerRow()), &values[y * width], width);
+    PixwayFloatsFromHalves(reinterpret_cast<const uint16_t*>(first + y * input.bytesPerRow()), &values[y * width],
+                           width);
   return values;
 }
 
@@ -61,11 +62,12 @@ bool FBSProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictionar
                            size("inputMaxNumVertices"));
   if (!grid.createWithReference(reference, {size("inputSigmaS"), size("inputSigmaRLuma"), size("inputSigmaRChroma")})) {
     vl_logger_performance().log(
-        BWLog::Info, "%{public}s Returning disparity image; unable to create 3D bilateral grid hash. Please report this.",
-        __func__);
+        BWLog::Info,
+        "%{public}s Returning disparity image; unable to create 3D bilateral grid hash. Please report this.", __func__);
     return write(floatsOf(*inputs[kDisparity], all), *output);
   }
-  const BilateralSolver settings{(*arguments)["inputLambda"]->floatValue(), count("inputMaxNumIterations", kMostRounds)};
+  const BilateralSolver settings{(*arguments)["inputLambda"]->floatValue(),
+                                 count("inputMaxNumIterations", kMostRounds)};
   return solve({grid, reference, settings, inputs, *output}, error);
 }
 

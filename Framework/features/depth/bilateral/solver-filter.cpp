@@ -16,7 +16,8 @@ class VLFastBilateralSolver final : public VLFilter {
   VL_INPUT(BWNumber, inputMaxNumVertices, .type = Integer, .def = 221184,
            .about = "Above 1000. A photo with more cells is taken without its chroma, or else not at all.");
   VL_INPUT(BWNumber, inputSigmaS, .type = Integer, .def = 8, .about = "The side of a cell, in pixels.");
-  VL_INPUT(BWNumber, inputSigmaRLuma, .type = Integer, .def = 8, .about = "A cell's range of luma, in steps of 8 bits.");
+  VL_INPUT(BWNumber, inputSigmaRLuma, .type = Integer, .def = 8,
+           .about = "A cell's range of luma, in steps of 8 bits.");
   VL_INPUT(BWNumber, inputSigmaRChroma, .type = Integer, .def = 8, .about = "Its range of chroma; 255 ignores chroma.");
   VL_INPUT(BWNumber, inputLambda, .type = Scalar, .def = 32.0, .about = "How much smoothness counts against the map.");
   VL_INPUT(BWNumber, inputMaxNumIterations, .type = Integer, .def = 20);

@@ -32,11 +32,11 @@ class VLSegmentationFusion final : public VLFilter {
   Ref<VLImage> output() override {
     const float maxBlur = SDOFRenderingValue("maxBlur", inputTuningParameters);
     if (!inputImage || !unlessPlaceholder(inputMatteImage) || isIdentity() || maxBlur == 0) return inputImage;
-    return kernelImage(VL::_segmentationFusion, inputImage->extent(),
-                       {inputImage, laidOver(inputMatteImage, inputImage),
-                        line(*inputAddBlur, inputAddBlur->Z(), 0, maxBlur),
-                        line(*inputRemoveBlur, 0, inputRemoveBlur->Z(), maxBlur)},
-                       storedAsMap());
+    return kernelImage(
+        VL::_segmentationFusion, inputImage->extent(),
+        {inputImage, laidOver(inputMatteImage, inputImage), line(*inputAddBlur, inputAddBlur->Z(), 0, maxBlur),
+         line(*inputRemoveBlur, 0, inputRemoveBlur->Z(), maxBlur)},
+        storedAsMap());
   }
 };
 

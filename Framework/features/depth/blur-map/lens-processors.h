@@ -2,8 +2,8 @@
 #pragma once
 #include "Velorin/VLImageProcessorKernel.h"
 
-// One component of the pixel at a point that counts from the first pixel in the input's memory. 0 outside of the region,
-// and for formats that aren't red alone or four components of bytes, halves or floats.
+// One component of the pixel at a point that counts from the first pixel in the input's memory. 0 outside of the
+// region, and for formats that aren't red alone or four components of bytes, halves or floats.
 float sampleLinearWithOffset(VLImageProcessorInput&, LXPoint, int channel);
 
 // From a shift map and a pixel of its least and greatest shift to a pixel of the least, the one in focus, the relative

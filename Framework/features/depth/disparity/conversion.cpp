@@ -15,11 +15,13 @@ class VLDepthDisparityConverter : public VLFilter {
 };
 
 class VLDepthToDisparity final : public VLDepthDisparityConverter {
-  VL_FILTER(VLDepthToDisparity, VLDepthDisparityConverter)
+  VL_FILTER(VLDepthToDisparity, VLDepthDisparityConverter, "11", "10.13", {ColorAdjustment, Video, StillImage, BuiltIn},
+            "Turns distances into disparities, their reciprocals.")
 };
 
 class VLDisparityToDepth final : public VLDepthDisparityConverter {
-  VL_FILTER(VLDisparityToDepth, VLDepthDisparityConverter)
+  VL_FILTER(VLDisparityToDepth, VLDepthDisparityConverter, "11", "10.13", {ColorAdjustment, Video, StillImage, BuiltIn},
+            "Turns disparities into distances, their reciprocals.")
 };
 
 }  // namespace

@@ -32,14 +32,15 @@ class VLFocalPlaneProcessor final : public WholeMapProcessor {
   }
 };
 
-#define VL_FRACTION(key, value, text) \
-  VL_INPUT(BWNumber, key, .type = Scalar, .def = value, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1, .about = text)
-#define VL_PULL_INPUTS                                                                                       \
-  VL_FRACTION(inputAlphaThreshold, 0, "Pixels move where the matte is above this.");                         \
-  VL_FRACTION(inputAmplitude, 0, "How much of the way a pixel moves that is close to the focus.");           \
+#define VL_FRACTION(key, value, text)                                                                       \
+  VL_INPUT(BWNumber, key, .type = Scalar, .def = value, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1, \
+           .about = text)
+#define VL_PULL_INPUTS                                                                                      \
+  VL_FRACTION(inputAlphaThreshold, 0, "Pixels move where the matte is above this.");                        \
+  VL_FRACTION(inputAmplitude, 0, "How much of the way a pixel moves that is close to the focus.");          \
   VL_FRACTION(inputExponent, 1, "The power of the distance from the focus with which the pull falls off."); \
-  VL_FRACTION(inputGamma, 1, "What that power is divided by.");                                              \
-  VL_FRACTION(inputMinFactor, 0, "The least part of the way that a pixel moves.");                           \
+  VL_FRACTION(inputGamma, 1, "What that power is divided by.");                                             \
+  VL_FRACTION(inputMinFactor, 0, "The least part of the way that a pixel moves.");                          \
   VL_FRACTION(inputMaxFactor, 1, "The greatest part of the way that a pixel moves.")
 
 class VLFocalPlaneNative final : public VLFilter {
@@ -54,13 +55,13 @@ class VLFocalPlaneNative final : public VLFilter {
     if (!inputImage || !inputLensModelCalculatorImage) return VLImage::emptyImage();
     if (!inputMatteImage) return inputImage;
     const bool squares = std::abs(2 - inputExponent->floatValue()) < 0.001f;
-    return kernelImage(squares ? VL::_disparityRefinementPreprocessingPow2 : VL::_disparityRefinementPreprocessing,
-                       inputImage->extent(),
-                       {inputImage, laidOver(inputMatteImage, inputImage),
-                        inputLensModelCalculatorImage->imageByClampingToExtent(),
-                        vec(inputAmplitude->floatValue(), inputExponent->floatValue(), inputGamma->floatValue(),
-                            inputMinFactor->floatValue()),
-                        vec(inputMaxFactor->floatValue(), inputAlphaThreshold->floatValue(), 0, 0)});
+    return kernelImage(
+        squares ? VL::_disparityRefinementPreprocessingPow2 : VL::_disparityRefinementPreprocessing,
+        inputImage->extent(),
+        {inputImage, laidOver(inputMatteImage, inputImage), inputLensModelCalculatorImage->imageByClampingToExtent(),
+         vec(inputAmplitude->floatValue(), inputExponent->floatValue(), inputGamma->floatValue(),
+             inputMinFactor->floatValue()),
+         vec(inputMaxFactor->floatValue(), inputAlphaThreshold->floatValue(), 0, 0)});
   }
 };
 
@@ -68,8 +69,7 @@ class VLFocalPlanePreprocessorInternal : public VLFilter {
   static constexpr double kEverywhere[] = {LXRectInfinite.x, LXRectInfinite.y, LXRectInfinite.width,
                                            LXRectInfinite.height};
   VL_FILTER(VLFocalPlanePreprocessorInternal, VLFilter, "12", "10.14",
-            {ColorAdjustment, StillImage, BuiltIn, TavrinPrivate},
-            "Finds the disparity that is in focus, and draws that of a subject towards it.")
+            {ColorAdjustment, StillImage, BuiltIn, TavrinPrivate}, "VLFocalPlane by another name.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLImage, inputMatteImage);
   VL_INPUT(VLVector, inputFocusRect, .type = Rectangle, .def = {0.45, 0.45, 0.1, 0.1}, .identity = kEverywhere,
@@ -92,7 +92,9 @@ class VLFocalPlanePreprocessorInternal : public VLFilter {
 };
 
 class VLFocalPlane final : public VLFocalPlanePreprocessorInternal {
-  VL_FILTER(VLFocalPlane, VLFocalPlanePreprocessorInternal)
+  VL_FILTER(VLFocalPlane, VLFocalPlanePreprocessorInternal, "12", "10.14",
+            {ColorAdjustment, StillImage, BuiltIn, TavrinPrivate},
+            "Finds the disparity that is in focus, and draws that of a subject towards it.")
 };
 
 }  // namespace

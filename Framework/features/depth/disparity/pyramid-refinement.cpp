@@ -152,7 +152,7 @@ class Refinement {
   }
 };
 
-#define VL_UP_TO(key, most, value, text)                                                                      \
+#define VL_UP_TO(key, most, value, text)                                                                          \
   VL_INPUT(BWNumber, key, .type = Scalar, .def = value, .min = 0, .max = most, .sliderMin = 0, .sliderMax = most, \
            .about = text)
 
@@ -173,11 +173,10 @@ class VLDisparityRefinement final : public VLFilter {
   Ref<VLImage> outputImageUsingQuarn(bool useQuarn) const {
     const auto twiceTheSquare = [](float sigma) { return (sigma + sigma) * sigma; };
     const float smoothing = twiceTheSquare(inputSmoothSigma->floatValue());
-    const Configuration config{smoothing > 0.0001f ? smoothing : 0.0001f,
-                               countOf(inputPropagateKernel->doubleValue() + 0.001, kMostRadius),
-                               inputPropagateMinWeightSum->floatValue(),
-                               twiceTheSquare(inputPropagateSigmaLuma->floatValue()),
-                               twiceTheSquare(inputPropagateSigmaChma->floatValue())};
+    const Configuration config{
+        smoothing > 0.0001f ? smoothing : 0.0001f, countOf(inputPropagateKernel->doubleValue() + 0.001, kMostRadius),
+        inputPropagateMinWeightSum->floatValue(), twiceTheSquare(inputPropagateSigmaLuma->floatValue()),
+        twiceTheSquare(inputPropagateSigmaChma->floatValue())};
     const LXSize size =
         shiftmapSize(sizeOf(inputImage), sizeOf(inputDisparityImage), {inputOriginalSize->X(), inputOriginalSize->Y()});
     return Refinement{atOrigin(inputImage), atOrigin(inputDisparityImage), size, config, useQuarn}.result();

@@ -1,5 +1,5 @@
-// A coarse disparity map is wrong along its edges. There its values are found anew, from a few samples of the flat parts
-// nearby that have the pixel's colour and its share of the matte.
+// A coarse disparity map is wrong along its edges. There its values are found anew, from a few samples of the flat
+// parts nearby that have the pixel's colour and its share of the matte.
 #include <cmath>
 
 #include "depth/disparity/map-formats.h"
@@ -105,21 +105,21 @@ class VLDisparityRefinementAntialiasV3 final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || !inputPreprocImage || !inputDisparityWeightImage) return nullptr;
     const Tuned tuned{inputTuningParameters};
-    return kernelImage(
-               VL::disparity_refinement_antialias, LXRectInfinite, othersGrownBy(2, 2),
-               {laidOver(inputDisparityWeightImage, inputPreprocImage)->imageByClampingToExtent(),
-                inputPreprocImage->imageByClampingToExtent(), inputImage->imageByClampingToExtent(),
-                tuned.guideFactors("aaLumaSigma", "aaChromaSigma", "aaSegmentationSigma"),
-                vec(tuned("maxReconstructionWeight"), tuned.gaussianFactor("aaSpatialSigma"), inputScale->floatValue())},
-               storedAs(kVLFormatRh))
+    return kernelImage(VL::disparity_refinement_antialias, LXRectInfinite, othersGrownBy(2, 2),
+                       {laidOver(inputDisparityWeightImage, inputPreprocImage)->imageByClampingToExtent(),
+                        inputPreprocImage->imageByClampingToExtent(), inputImage->imageByClampingToExtent(),
+                        tuned.guideFactors("aaLumaSigma", "aaChromaSigma", "aaSegmentationSigma"),
+                        vec(tuned("maxReconstructionWeight"), tuned.gaussianFactor("aaSpatialSigma"),
+                            inputScale->floatValue())},
+                       storedAs(kVLFormatRh))
         ->imageByCroppingToRect(inputPreprocImage->extent());
   }
 };
 
 class VLDisparityRefinementV3 final : public VLFilter {
-  VL_FILTER(VLDisparityRefinementV3, VLFilter,
-            .categories = {ColorAdjustment, Video, StillImage, BuiltIn, TavrinPrivate},
-            .about = "Enlarges a disparity map to half the size of its photo, with the edges of the photo and its matte.")
+  VL_FILTER(
+      VLDisparityRefinementV3, VLFilter, .categories = {ColorAdjustment, Video, StillImage, BuiltIn, TavrinPrivate},
+      .about = "Enlarges a disparity map to half the size of its photo, with the edges of the photo and its matte.")
   VL_INPUT(VLImage, inputImage, .about = "The disparity map.");
   VL_INPUT(VLImage, inputMainImage, .about = "The photo.");
   VL_INPUT(VLImage, inputMatteImage);
@@ -131,17 +131,17 @@ class VLDisparityRefinementV3 final : public VLFilter {
   // At half the size of the guide, but no coarser than the map.
   Ref<VLImage> alphaImageForMainImage(LXSize guide) const {
     const LXSize map = sizeOf(inputImage);
-    return resizedTo(inputMatteImage,
-                     {std::ceil(std::max(map.width, guide.width / 2)), std::ceil(std::max(map.height, guide.height / 2))});
+    return resizedTo(inputMatteImage, {std::ceil(std::max(map.width, guide.width / 2)),
+                                       std::ceil(std::max(map.height, guide.height / 2))});
   }
 
   Ref<VLImage> output() override {
     if (!hasFiniteArea(inputImage) || !hasFiniteArea(inputMainImage) || !inputTuningParameters)
       return VLImage::emptyImage();
     const LXSize half{std::ceil(sizeOf(inputMainImage).width / 2), std::ceil(sizeOf(inputMainImage).height / 2)};
-    const auto guide = resizedTo(inputMainImage, half)
-                           ->imageByApplyingFilter("VLDisparityPreprocV3",
-                                                   {{"inputAlphaImage", alphaImageForMainImage(half)}});
+    const auto guide =
+        resizedTo(inputMainImage, half)
+            ->imageByApplyingFilter("VLDisparityPreprocV3", {{"inputAlphaImage", alphaImageForMainImage(half)}});
     // Each stage takes the inputs of the one before it, and one more.
     const Ref<BWDictionary> inputs = {{"inputTuningParameters", inputTuningParameters}, {"inputScale", inputScale}};
     const auto weighted = inputImage->imageByApplyingFilter("VLDisparityWeightsV3", inputs);

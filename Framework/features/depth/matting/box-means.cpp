@@ -20,8 +20,9 @@ bool isSupportedStack(const Ref<QRNTexture>& texture) {
 DeviceStatus XMattingBoxTensorFilter::allocateResources(Radii radii) {
   radii_ = radii;
   const uint64_t side = 2 * uint64_t{radii.inSlice} + 1;
-  box_ = hasFunctions({kAcrossSlices, kRenormalize}) ? QKBImageBox::withDevice(QRNCreateSystemDefaultDevice(), side, side)
-                                                     : nullptr;
+  box_ = hasFunctions({kAcrossSlices, kRenormalize})
+             ? QKBImageBox::withDevice(QRNCreateSystemDefaultDevice(), side, side)
+             : nullptr;
   if (!box_) return DeviceStatus::NoResource;
   box_->setEdgeMode(QKBImageEdgeModeZero);
   return DeviceStatus::Success;

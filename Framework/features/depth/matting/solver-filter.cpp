@@ -19,16 +19,17 @@ class VLMattingRGBDProcessor final : public WholeMapProcessor {
       return static_cast<uint32_t>(countOf(arguments[key]->doubleValue(), most));
     };
     XMattingSolver solver;
-    if (failed(solver.allocateResources({.width = static_cast<uint32_t>(inputs[2]->width()),
-                                         .height = static_cast<uint32_t>(inputs[2]->height()),
-                                         .radius = count("inputRadius", kMostRadius),
-                                         .subsampling = count("inputSubsampling", kMostReferenceSize),
-                                         .epsilon = static_cast<float>(within(arguments["inputEPS"]->doubleValue(), 0, 1e9)),
-                                         .iterations = count("inputNumIterations", kMostRounds),
-                                         .useDepth = arguments["useDepthFilter"]->boolValue(),
-                                         .foregroundThreshold = arguments["fgThresholdValue"]->floatValue(),
-                                         .backgroundThreshold = arguments["bgThresholdValue"]->floatValue(),
-                                         .erosionSize = count("erosionKernelSize", 2 * kMostRadius)}))) {
+    if (failed(solver.allocateResources(
+            {.width = static_cast<uint32_t>(inputs[2]->width()),
+             .height = static_cast<uint32_t>(inputs[2]->height()),
+             .radius = count("inputRadius", kMostRadius),
+             .subsampling = count("inputSubsampling", kMostReferenceSize),
+             .epsilon = static_cast<float>(within(arguments["inputEPS"]->doubleValue(), 0, 1e9)),
+             .iterations = count("inputNumIterations", kMostRounds),
+             .useDepth = arguments["useDepthFilter"]->boolValue(),
+             .foregroundThreshold = arguments["fgThresholdValue"]->floatValue(),
+             .backgroundThreshold = arguments["bgThresholdValue"]->floatValue(),
+             .erosionSize = count("erosionKernelSize", 2 * kMostRadius)}))) {
       vl_logger_filter().log(BWLog::Error, "Unable to allocate resources for matting solver.");
       return false;
     }
@@ -37,13 +38,13 @@ class VLMattingRGBDProcessor final : public WholeMapProcessor {
   }
 };
 
-#define VL_RANGED(key, kind, least, most, value, text)                                                        \
+#define VL_RANGED(key, kind, least, most, value, text)                                               \
   VL_INPUT(BWNumber, key, .type = kind, .def = value, .min = least, .max = most, .sliderMin = least, \
            .sliderMax = most, .about = text)
 
 class VLMattingSolverInternal : public VLFilter {
   VL_FILTER(VLMattingSolverInternal, VLFilter, "12", "10.14", {ColorAdjustment, StillImage, BuiltIn, TavrinPrivate},
-            "Refines a rough matte or disparity map so that it follows the edges of a photo and of a second guide.")
+            "VLMattingSolver by another name.")
   VL_INPUT(VLImage, inputImage, .about = "The map to refine, in red.");
   VL_INPUT(VLImage, inputMainImage, .about = "The photo.");
   VL_INPUT(VLImage, inputPredicateImage, .about = "The second guide, from 0 to 1. The result has its extent.");
@@ -51,8 +52,10 @@ class VLMattingSolverInternal : public VLFilter {
   VL_RANGED(inputSubsampling, Scalar, 1, 100, 20, "How many times smaller the map is while it is worked on.");
   VL_RANGED(inputNumIterations, Integer, 0, 200, 20, "The more, the further values spread within the guides' areas.");
   VL_RANGED(inputEPS, Scalar, 0.0, 0.01, 0.0001, "Detail of the guides with less variance than this is smoothed over.");
-  VL_RANGED(inputFGThresholdValue, Scalar, 0.0, 1.0, 0.9, "Of the solver's constraints, which this filter doesn't use.");
-  VL_RANGED(inputBGThresholdValue, Scalar, 0.0, 1.0, 0.1, "Of the solver's constraints, which this filter doesn't use.");
+  VL_RANGED(inputFGThresholdValue, Scalar, 0.0, 1.0, 0.9,
+            "Of the solver's constraints, which this filter doesn't use.");
+  VL_RANGED(inputBGThresholdValue, Scalar, 0.0, 1.0, 0.1,
+            "Of the solver's constraints, which this filter doesn't use.");
   VL_RANGED(inputErosionKernelSize, Scalar, 0, 100, 1, "Of the solver's constraints, which this filter doesn't use.");
   VL_INPUT(BWNumber, inputUseDepthFilter, .type = Boolean, .def = 1, .about = "Whether the second guide counts.");
 
@@ -77,7 +80,9 @@ class VLMattingSolverInternal : public VLFilter {
 };
 
 class VLMattingSolver final : public VLMattingSolverInternal {
-  VL_FILTER(VLMattingSolver, VLMattingSolverInternal)
+  VL_FILTER(VLMattingSolver, VLMattingSolverInternal, "12", "10.14",
+            {ColorAdjustment, StillImage, BuiltIn, TavrinPrivate},
+            "Refines a rough matte or disparity map so that it follows the edges of a photo and of a second guide.")
 };
 
 }  // namespace

@@ -64,7 +64,8 @@ Ref<VLImage> solved(const Ref<VLImage>& disparity, const Ref<VLImage>& confidenc
 
 TEST(FastBilateralSolver, TakesNoiseAndHolesAwayAndKeepsEdges) {
   expectMap(solved(noisyMap(), trusted(1)), truth, 0.01f);
-  expectMap(solved(noisyMap(), trusted(1), nullptr, {-40, 17}), [](int x, int y) { return truth(x + 40, y - 17); }, 0.01f);
+  expectMap(
+      solved(noisyMap(), trusted(1), nullptr, {-40, 17}), [](int x, int y) { return truth(x + 40, y - 17); }, 0.01f);
 }
 
 TEST(FastBilateralSolver, HasAnAnswerWhereThereIsNothingToSolve) {
@@ -82,15 +83,18 @@ TEST(FastBilateralSolver, HasAnAnswerWhereThereIsNothingToSolve) {
 }
 
 TEST(FastBilateralSolver, TheDeviceAgreesWithTheProcessor) {
-  const auto photo = picture(kScene.width, kScene.height, [](int x, int y) {
-    return vec4{float(x + y) / 256, truth(x, y) / 2, 0.5f, 1};
-  });
+  const auto photo = picture(kScene.width, kScene.height,
+                             [](int x, int y) { return vec4{float(x + y) / 256, truth(x, y) / 2, 0.5f, 1}; });
   const auto patchy = mapOf(kScene.width, kScene.height, [](int x, int y) { return float(x / 9 % 2 + y % 2) / 2; });
   for (const auto& confidence : {patchy, trusted(0)}) {
     const auto by = [&](const FBSProcessor& processor) {
       return processor.applyWithExtent(photo->extent(), {photo, confidence, noisyMap()},
-                                       {{"fullROI", photo->extent()}, {"inputMaxNumVertices", 9000}, {"inputSigmaS", 3},
-                                        {"inputSigmaRLuma", 5}, {"inputSigmaRChroma", 8}, {"inputLambda", 2},
+                                       {{"fullROI", photo->extent()},
+                                        {"inputMaxNumVertices", 9000},
+                                        {"inputSigmaS", 3},
+                                        {"inputSigmaRLuma", 5},
+                                        {"inputSigmaRChroma", 8},
+                                        {"inputLambda", 2},
                                         {"inputMaxNumIterations", 8}});
     };
     expectMap(by(FBSProcessorGPU::shared()), redOf(whole(by(FBSProcessorCPU::shared()))));

@@ -25,16 +25,20 @@ TEST(DisparitySmoothing, SpreadsWhatIsFarButNotWhatIsNear) {
 
 TEST(DisparitySmoothing, ItsFunctionAgreesWithItsKernel) {
   const auto map = mapOf(37, 23, [](int x, int y) { return testColor(x, y).z; });
-  const auto filter = VLFilter::filterWithName("VLDisparitySmoothing", {{"inputImage", map}, {"inputNumIterations", 3}});
+  const auto filter =
+      VLFilter::filterWithName("VLDisparitySmoothing", {{"inputImage", map}, {"inputNumIterations", 3}});
   const auto computed = as<VLImage>(filter->valueForKey("outputImageQuarn"));
   EXPECT_TRUE(LXRectEqualToRect(computed->extent(), map->extent()));
   expectMap(computed, redOf(whole(filter->outputImage())));
 }
 
 TEST(ThreadGroups, DivideTheGrid) {
-  constexpr uint32_t cases[][6] = {{1024, 32, 1920, 1080, 32, 24}, {1024, 64, 4032, 3024, 64, 16},
-                                   {512, 32, 1000, 750, 8, 30},    {1024, 32, 1023, 767, 31, 1},
-                                   {1024, 32, 1, 1, 1, 1},         {1024, 32, 0, 0, 32, 32},
+  constexpr uint32_t cases[][6] = {{1024, 32, 1920, 1080, 32, 24},
+                                   {1024, 64, 4032, 3024, 64, 16},
+                                   {512, 32, 1000, 750, 8, 30},
+                                   {1024, 32, 1023, 767, 31, 1},
+                                   {1024, 32, 1, 1, 1, 1},
+                                   {1024, 32, 0, 0, 32, 32},
                                    {0, 0, 0, 0, 1, 1}};
   for (const auto& c : cases) {
     uint32_t width, height;

@@ -47,7 +47,8 @@ TEST(LensModel, FocusesOnAPercentileOfTheRectangle) {
 }
 
 TEST(LensModel, BlursWhatIsBehindTheFocusAndHardlyWhatIsInFront) {
-  constexpr float shifts[] = {1, 0.875f, 0.25f, -5, 3}, radii[] = {0, 0.5f * 0.125f * 0.5f, 0.5f * 0.75f, 1, 0.0078125f};
+  constexpr float shifts[] = {1, 0.875f, 0.25f, -5, 3},
+                  radii[] = {0, 0.5f * 0.125f * 0.5f, 0.5f * 0.75f, 1, 0.0078125f};
   const auto map = mapOf(5, 1, [&](int x, int) { return shifts[x]; });
   const auto lens = picture(1, 1, [](int, int) { return vec4{1, 0.5f, 0.0625f, 4}; });
   const auto expected = [&](int x, int) { return std::sqrt(radii[x]); };
@@ -62,14 +63,21 @@ TEST(LensModel, ProcessorsAgreeWithTheKernels) {
   const auto found = VLLensModelCalculatorCPU::shared().applyWithExtent(
       {0, 0, 1, 1}, {shifts, boundsOf(shifts)},
       BWDictionary::of({{"inputFocusRect", LXRect{0.7 * kWidth, 0.6 * kHeight, 0.2 * kWidth, 0.3 * kHeight}}}));
-  expectPicture(found, {0, 0, 1, 1}, [&](int, int) {
-    return vec4{0.25f, rendered(lens, {0, 0, 1, 1}).at(0, 0).x, 0.836892f, slope(kWidth - 1, kHeight - 1)};
-  }, 0.006f);
+  expectPicture(
+      found, {0, 0, 1, 1},
+      [&](int, int) {
+        return vec4{0.25f, rendered(lens, {0, 0, 1, 1}).at(0, 0).x, 0.836892f, slope(kWidth - 1, kHeight - 1)};
+      },
+      0.006f);
 
-  const auto blurs = VLLensModelKernelQuarnProcessor::shared().applyWithExtent(
-      shifts->extent(), {shifts},
-      {{"focusRect", shifts->extent()}, {"width", kWidth}, {"height", kHeight}, {"roi_left", 0.7}, {"roi_top", 0.1},
-       {"roi_width", 0.2}, {"roi_height", 0.3}});
+  const auto blurs = VLLensModelKernelQuarnProcessor::shared().applyWithExtent(shifts->extent(), {shifts},
+                                                                               {{"focusRect", shifts->extent()},
+                                                                                {"width", kWidth},
+                                                                                {"height", kHeight},
+                                                                                {"roi_left", 0.7},
+                                                                                {"roi_top", 0.1},
+                                                                                {"roi_width", 0.2},
+                                                                                {"roi_height", 0.3}});
   expectMap(blurs, redOf(whole(shifts->imageByApplyingFilter("VLLensModelApply", {{"inputLensModelParams", lens}}))),
             kRendererStep);
 }
@@ -86,9 +94,13 @@ TEST(FocalPlane, BothFormsDrawTheSubjectTowardsTheFocus) {
       return slope(x, y) - (y < 20 ? away * factor : 0);
     };
     const auto applied = [&](const Ref<VLImage>& map, const char* filter, const char* key, Any value) {
-      return map->imageByApplyingFilter(filter, {{"inputMatteImage", matte}, {"inputAlphaThreshold", 0.9},
-                                                 {"inputAmplitude", 1.2}, {"inputExponent", exponent},
-                                                 {"inputGamma", 0.4}, {"inputMinFactor", 0.4}, {key, value}});
+      return map->imageByApplyingFilter(filter, {{"inputMatteImage", matte},
+                                                 {"inputAlphaThreshold", 0.9},
+                                                 {"inputAmplitude", 1.2},
+                                                 {"inputExponent", exponent},
+                                                 {"inputGamma", 0.4},
+                                                 {"inputMinFactor", 0.4},
+                                                 {key, value}});
     };
     expectMap(applied(shifts, "VLFocalPlaneNative", "inputLensModelCalculatorImage", lens), expected);
     // From the top, and of a map that lies elsewhere.
@@ -102,8 +114,8 @@ TEST(SegmentationFusion, CorrectsRadiiAlongItsRamps) {
   constexpr float alphas[] = {0, 0.1f, 0.5f, 0.9f, 1};
   const auto blurs = flatMap(5, 2, 0.5f), matte = mapOf(5, 4, [&](int x, int) { return alphas[x]; });
   const auto fused = [&](const Ref<VLVector>& add, const Ref<VLVector>& remove) {
-    return blurs->imageByApplyingFilter("VLSegmentationFusion",
-                                        {{"inputMatteImage", matte}, {"inputAddBlur", add}, {"inputRemoveBlur", remove}});
+    return blurs->imageByApplyingFilter(
+        "VLSegmentationFusion", {{"inputMatteImage", matte}, {"inputAddBlur", add}, {"inputRemoveBlur", remove}});
   };
   constexpr float ramps[] = {0.45f, 0.35f, 0.25f, 0.2f, 0.15f}, steps[] = {0.45f, 0.45f, 0.25f, 0.15f, 0.15f};
   expectMap(fused(vec(0, 0.2, 0.006), vec(0.8, 1, 0.003)), [&](int x, int) { return std::sqrt(ramps[x]); });

@@ -8,9 +8,10 @@ namespace {
 
 Ref<VLImage> sparselyRefined(const DiscScene& scene, const Ref<VLImage>& coarse, const Ref<VLImage>& matte,
                              const Ref<BWDictionary>& tuning = completedTuning(BWDictionary::of({{"Version", 3}}))) {
-  return coarse->imageByApplyingFilter(
-      "VLDisparityRefinementV3",
-      {{"inputMainImage", scene.photo()}, {"inputMatteImage", matte}, {"inputTuningParameters", tuning}, {"inputScale", 1}});
+  return coarse->imageByApplyingFilter("VLDisparityRefinementV3", {{"inputMainImage", scene.photo()},
+                                                                   {"inputMatteImage", matte},
+                                                                   {"inputTuningParameters", tuning},
+                                                                   {"inputScale", 1}});
 }
 
 TEST(SparseRefinement, FollowsThePhotoInOnePieceOrMany) {
