@@ -13,7 +13,8 @@ pkg_check_modules(EXPAT REQUIRED IMPORTED_TARGET expat)
 pkg_check_modules(LZMA REQUIRED IMPORTED_TARGET liblzma)
 find_package(Clang 19.1 REQUIRED CONFIG PATHS /usr/lib/llvm-19/lib/cmake/clang NO_DEFAULT_PATH)
 
-# Only the C part of OpenEXR, which is one small library.
+# The C part of OpenEXR is one small library. The rest is for a module.
+pkg_check_modules(OPENEXR REQUIRED IMPORTED_TARGET OpenEXR)
 find_library(OPENEXR_CORE NAMES OpenEXRCore-3_1 OpenEXRCore REQUIRED)
 add_library(OpenEXRCore INTERFACE IMPORTED)
 target_link_libraries(OpenEXRCore INTERFACE ${OPENEXR_CORE})

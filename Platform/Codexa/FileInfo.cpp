@@ -17,12 +17,16 @@ static std::pair<double, double> dotsPerInch(const LXFileInfo& info) {
   return {factor * number(kAcross, 0), factor * number(kDown, number(kAcross, 0))};
 }
 
+static const char* colorModel(const LXFileInfo& info) {
+  if (info.colors != LXStoredColors::GrayOrRGB) return info.colors == LXStoredColors::Inks ? "CMYK" : "Lab";
+  return info.kind.gray ? kLXImagePropertyColorModelGray : kLXImagePropertyColorModelRGB;
+}
+
 Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
-  const Ref<BWDictionary> properties = {
-      {kLXImagePropertyPixelWidth, info.width},
-      {kLXImagePropertyPixelHeight, info.height},
-      {kLXImagePropertyDepth, info.depth},
-      {kLXImagePropertyColorModel, info.kind.gray ? kLXImagePropertyColorModelGray : kLXImagePropertyColorModelRGB}};
+  const Ref<BWDictionary> properties = {{kLXImagePropertyPixelWidth, info.width},
+                                        {kLXImagePropertyPixelHeight, info.height},
+                                        {kLXImagePropertyDepth, info.depth},
+                                        {kLXImagePropertyColorModel, colorModel(info)}};
   if (info.kind.alpha != LXAlpha::None) properties->set(kLXImagePropertyHasAlpha, true);
   if (info.kind.isFloat()) properties->set(kLXImagePropertyIsFloat, true);
   if (const auto name = LXColorSpaceCopyICCProfileDescription(info.colorSpace); !name.empty())

@@ -2,12 +2,14 @@
 #pragma once
 #include "Codexa/Metadata/ExifBlock.h"
 #include "Codexa/PixelKind.h"
+#include "Codexa/StoredColors.h"
 #include "Lattix/ColorSpace.h"
 
 struct LXFileInfo {
   size_t width = 0, height = 0;
   size_t depth = 8;  // bits of a component
   LXPixelKind kind;  // of the decoded pixels
+  LXStoredColors colors = LXStoredColors::GrayOrRGB;
   Ref<LXColorSpace> colorSpace;
   double dotsPerInchX = 0, dotsPerInchY = 0;  // 0 when not told
   LXTagBlock tags;

@@ -18,3 +18,6 @@ const codexa::TIFFModule* LXGetTIFFModule(Ref<BWError>* error) {
 const codexa::HEIFModule* LXGetHEIFModule(Ref<BWError>* error) {
   return open<codexa::HEIFModule>("codexa-heif.so", "HEIF", error);
 }
+const codexa::EXRModule* LXGetEXRModule(Ref<BWError>* error) {
+  return open<codexa::EXRModule>("codexa-exr.so", "OpenEXR", error);
+}

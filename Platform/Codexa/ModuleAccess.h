@@ -5,3 +5,4 @@
 
 const codexa::TIFFModule* LXGetTIFFModule(Ref<BWError>*);
 const codexa::HEIFModule* LXGetHEIFModule(Ref<BWError>*);
+const codexa::EXRModule* LXGetEXRModule(Ref<BWError>*);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Codexa/PixelKind.h"
+#include "Codexa/StoredColors.h"
 
 namespace codexa {
 
@@ -16,6 +17,7 @@ struct Picture {
   size_t width = 0, height = 0;
   int bits = 8;  // of a component as the file has them
   LXPixelKind kind;
+  LXStoredColors colors = LXStoredColors::GrayOrRGB;
 };
 
 // Gives the next row from the top; null when it can't be had.
@@ -27,9 +29,16 @@ struct TIFFModule {
   // False for pages that are damaged or of no known kind.
   bool (*describe)(File, size_t page, Picture&);
   size_t (*countPages)(File);
-  bool (*decode)(File, size_t page, const Picture&, uint8_t* pixels, size_t rowBytes);
+  // Inks and L*a*b* have their alpha apart, a value for each pixel.
+  bool (*decode)(File, size_t page, const Picture&, uint8_t* pixels, size_t rowBytes, uint16_t* alpha);
   // A file with nothing but the pixels, in components of 8 or 16 bits or floats of 32.
   bool (*encode)(const Picture&, bool compressed, const NextRow&, std::vector<uint8_t>& file);
+};
+
+// For the OpenEXR files that the C part of that library can't read.
+struct EXRModule {
+  bool (*decodeChannels)(File, const Picture&, uint8_t* pixels, size_t rowBytes);
+  bool (*decodeLumaAndChroma)(File, const Picture&, uint8_t* pixels, size_t rowBytes);  // into RGBA of half floats
 };
 
 // Colours by the numbers of ISO 23091-2; 2 is "not told".
@@ -58,6 +67,9 @@ struct HEIFInput : Picture {
   ColorCode color;
   File profile, exif, xmp;
 };
+
+// What a HEIF file of that length may ask memory for. Only a huge picture of one colour has more in so few bytes.
+inline size_t mostHEIFPixels(size_t length) { return (32 << 20) + length * 16384; }
 
 // Memory for the pixels, and the distance of its rows; null when there is none.
 using MakePixels = std::function<uint8_t*(size_t width, size_t height, size_t& rowBytes)>;

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "Lattix/ForeignColors.h"
 #include "Lattix/NamedSpaces.h"
 #include "Lattix/ToneCurve.h"
 #include "Lattix/ToneMapping.h"
@@ -306,4 +307,25 @@ Ref<LXColorNxMTransform> lxGridFromProfile(const BWData& data, bool intoSpace) {
   return lxMakeGrid([&](float* rgb, size_t pixels) {
     cmsDoTransform(transform.get(), rgb, rgb, static_cast<cmsUInt32Number>(pixels));
   });
+}
+
+static LXForeignConversion conversion(const Profile& from, cmsUInt32Number format, const Ref<LXColorSpace>& rgb,
+                                      cmsUInt32Number flags) {
+  const Profile to = open(*LXColorSpaceCopyEquivalentICCData(rgb));
+  if (!from || !to) return nullptr;
+  Transform made(cmsCreateTransformTHR(context(), from.get(), format, to.get(), TYPE_RGBA_16,
+                                       INTENT_RELATIVE_COLORIMETRIC, flags | cmsFLAGS_NOCACHE | cmsFLAGS_NOOPTIMIZE));
+  if (!made) return nullptr;
+  return [transform = std::shared_ptr<void>(std::move(made))](uint16_t* pixels, size_t count) {
+    cmsDoTransform(transform.get(), pixels, pixels, static_cast<cmsUInt32Number>(count));
+  };
+}
+
+// The darkest print becomes black, as other programs show it.
+LXForeignConversion LXConversionFromInks(const Ref<LXColorSpace>& inks, const Ref<LXColorSpace>& rgb) {
+  return conversion(open(*LXColorSpaceCopyICCData(inks)), TYPE_CMYK_16, rgb, cmsFLAGS_BLACKPOINTCOMPENSATION);
+}
+
+LXForeignConversion LXConversionFromLab(const Ref<LXColorSpace>& rgb) {
+  return conversion(Profile(cmsCreateLab4ProfileTHR(context(), nullptr)), TYPE_Lab_16 | EXTRA_SH(1), rgb, 0);
 }

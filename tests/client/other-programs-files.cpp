@@ -1,9 +1,18 @@
 // Image files that other programs wrote; files/make tells how, and what they show.
+#include <lcms2.h>
+#include <sys/resource.h>
+
 #include "client.h"
 
 namespace {
 
 constexpr int kWidth = 21, kHeight = 18;
+constexpr LXRect kAll{0, 0, kWidth, kHeight};
+
+std::string bytesOf(const char* name) { return std::string(BWData::withContentsOfFile(name)->text()); }
+Ref<VLImage> imageOf(const std::string& file) {
+  return VLImage::imageWithData(BWData::withBytes(file.data(), file.size()));
+}
 
 Pixel expected(std::string_view name, int x, int y) {
   const bool gray = name.starts_with("gray");
@@ -17,15 +26,29 @@ struct File {
   int steps;  // that it may be off by
 };
 std::vector<File> files() {
-  std::vector<File> all = {{"gray-palette.png", 1},    {"alpha-16-interlaced.png", 1},
-                           {"gray-alpha-16.png", 1},   {"linear.png", 1},
-                           {"progressive.jpg", 4},     {"gray.jpg", 2},
-                           {"alpha-tiled.tif", 1},     {"gray-palette.tif", 1},
-                           {"alpha-16-planes.tif", 1}, {"big-p3.tif", 4},
-                           {"alpha.heic", 12},         {"ten-bits.heic", 12},
-                           {"tiled.exr", 1},           {"own-primaries.exr", 1},
-                           {"turned-6.png", 4},        {"turned-7.tif", 4},
-                           {"turned-5.heic", 12}};
+  std::vector<File> all = {{"gray-palette.png", 1},
+                           {"alpha-16-interlaced.png", 1},
+                           {"gray-alpha-16.png", 1},
+                           {"linear.png", 1},
+                           {"progressive.jpg", 4},
+                           {"gray.jpg", 2},
+                           {"alpha-tiled.tif", 1},
+                           {"gray-palette.tif", 1},
+                           {"alpha-16-planes.tif", 1},
+                           {"big-p3.tif", 4},
+                           {"alpha.heic", 12},
+                           {"ten-bits.heic", 12},
+                           {"tiled.exr", 1},
+                           {"own-primaries.exr", 1},
+                           {"turned-6.png", 4},
+                           {"turned-7.tif", 4},
+                           {"turned-5.heic", 12},
+                           {"inks.jpg", 6},
+                           {"inks.tif", 1},
+                           {"alpha-inks.tif", 2},
+                           {"twelve-bits.tif", 1},
+                           {"gray-32-bits.tif", 1},
+                           {"lossy.exr", 6}};
   for (int orientation = 1; orientation <= 8; orientation++) all.push_back({bwFormat("turned-%d.jpg", orientation), 4});
   return all;
 }
@@ -48,9 +71,99 @@ TEST(OtherProgramsFiles, ShowTheirPictureUpright) {
 }
 
 TEST(OtherProgramsFiles, MayHaveStrayBytesBetweenTheirSegments) {
-  std::string bytes(BWData::withContentsOfFile("gray.jpg")->text());
+  std::string bytes = bytesOf("gray.jpg");
   bytes.insert(bytes.find("\xFF\xDB"), "\0\0\7", 3);
-  EXPECT_EQ(VLImage::imageWithData(BWData::withBytes(bytes.data(), bytes.size()))->extent().width, kWidth);
+  EXPECT_EQ(imageOf(bytes)->extent().width, kWidth);
+}
+
+TEST(OtherProgramsFiles, MayHaveFlawsThatCostNoPixel) {
+  std::string scanParameters = bytesOf("gray.jpg");
+  scanParameters[scanParameters.find("\xFF\xDA") + 8] = 0;  // the last coefficient of a scan that has them all
+  const auto cut = [](const char* name, size_t by) { return bytesOf(name).substr(0, bytesOf(name).size() - by); };
+  const std::pair<const char*, std::string> cases[] = {{"gray.jpg", scanParameters},
+                                                       {"gray.jpg", cut("gray.jpg", 2)},
+                                                       {"progressive.jpg", cut("progressive.jpg", 2)},
+                                                       {"linear.png", cut("linear.png", 3)},
+                                                       {"linear.png", cut("linear.png", 12)}};
+  for (const auto& [name, bytes] : cases)
+    EXPECT_TRUE(pixelsOf(imageOf(bytes), kAll) == pixelsOf(imageOf(bytesOf(name)), kAll)) << name << bytes.size();
+}
+
+TEST(OtherProgramsFiles, MayHaveLumaAndChroma) {
+  const auto image = VLImage::imageWithContentsOfFile("luma-chroma.exr");
+  EXPECT_EQ(image->extent(), (LXRect{0, 0, 20, kHeight}));
+  EXPECT_LE(distance(pixelAt(image, 9, kHeight - 1 - 7), expected("", 9, 7)), 3);
+}
+
+TEST(OtherProgramsFiles, MayHaveXYZForPrimaries) {
+  const float xyz[] = {0.4124f * 0.5f, 0.2126f * 0.5f, 0.0193f * 0.5f, 1};  // of half a red light
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  const auto stored = VLImage::imageWithBitmapData(BWData::withBytes(xyz, 16), 16, {1, 1}, kVLFormatRGBAf, linear);
+  std::string bytes(contexts()[0]->OpenEXRRepresentationOfImage(stored, nullptr)->text());
+  const float primaries[] = {1, 0, 0, 1, 0, 0, 1.0f / 3, 1.0f / 3};
+  std::memcpy(&bytes[bytes.rfind("chromaticities") + 15 + 4], primaries, sizeof primaries);
+  EXPECT_LE(distance(pixelAt(imageOf(bytes), 0, 0), {188, 0, 0, 255}), 2);
+}
+
+// Of one row without compression.
+std::string tiffOf(uint16_t photometric, uint16_t samples, uint16_t bits, std::string_view row,
+                   std::string_view profile = {}) {
+  const auto length = static_cast<uint32_t>(row.size());
+  std::string file = std::string("II*\0....", 8).append(row).append(profile);
+  const auto put = [&](uint32_t value, size_t size) { file.append(reinterpret_cast<const char*>(&value), size); };
+  const auto directory = static_cast<uint32_t>(file.size());
+  std::memcpy(&file[4], &directory, 4);
+  const std::pair<uint32_t, uint32_t> tags[] = {{256, length * 8 / bits / samples},
+                                                {257, 1},
+                                                {258, bits},
+                                                {262, photometric},
+                                                {273, 8},
+                                                {277, samples},
+                                                {279, length}};
+  put(std::size(tags) + !profile.empty(), 2);
+  for (const auto& [tag, value] : tags) put(tag, 2), put(4, 2), put(1, 4), put(value, 4);
+  if (!profile.empty()) put(34675, 2), put(7, 2), put(static_cast<uint32_t>(profile.size()), 4), put(8 + length, 4);
+  put(0, 4);
+  return file;
+}
+
+TEST(OtherProgramsFiles, MayHaveLab) {
+  using namespace std::string_view_literals;
+  // L* 50, a* 40, b* -30 under D50; 8 bits have 50.2.
+  for (const std::string& file :
+       {tiffOf(8, 3, 8, "\x80\x28\xE2"sv), tiffOf(8, 3, 16, "\0\x80\0\x28\0\xE2"sv), tiffOf(9, 3, 8, "\x80\xA8\x62"sv)})
+    EXPECT_LE(distance(pixelAt(imageOf(file), 0, 0), {165, 91, 171, 255}), 1)
+        << testing::PrintToString(pixelAt(imageOf(file), 0, 0));
+}
+
+TEST(OtherProgramsFiles, HaveTheInksOfTheirProfile) {
+  // A press whose first ink is that same purple, and whose others are black.
+  const cmsHPROFILE press = cmsCreateProfilePlaceholder(nullptr);
+  cmsSetProfileVersion(press, 4.3);
+  cmsSetDeviceClass(press, cmsSigInputClass);
+  cmsSetColorSpace(press, cmsSigCmykData);
+  cmsSetPCS(press, cmsSigLabData);
+  uint16_t corners[16][3];
+  for (int i = 0; i < 16; i++) {
+    const cmsCIELab lab = i == 8 ? cmsCIELab{50, 40, -30} : cmsCIELab{i ? 0.0 : 100.0, 0, 0};
+    cmsFloat2LabEncoded(corners[i], &lab);
+  }
+  cmsPipeline* table = cmsPipelineAlloc(nullptr, 4, 3);
+  for (cmsStage* stage :
+       {cmsStageAllocToneCurves(nullptr, 4, nullptr), cmsStageAllocCLut16bit(nullptr, 2, 4, 3, corners[0]),
+        cmsStageAllocToneCurves(nullptr, 3, nullptr)})
+    cmsPipelineInsertStage(table, cmsAT_END, stage);
+  cmsWriteTag(press, cmsSigAToB0Tag, table);
+  std::string profile(4096, 0);
+  cmsUInt32Number size = 4096;
+  EXPECT_TRUE(cmsSaveProfileToMem(press, profile.data(), &size));
+  cmsPipelineFree(table);
+  cmsCloseProfile(press);
+
+  const auto image = imageOf(tiffOf(5, 4, 8, std::string_view("\xFF\0\0\0\0\0\0\0", 8), profile.substr(0, size)));
+  EXPECT_LE(distance(pixelAt(image, 0, 0), {165, 91, 171, 255}), 1);
+  EXPECT_EQ(pixelAt(image, 1, 0), (Pixel{255, 255, 255, 255}));
+  EXPECT_EQ((*image->properties())[kLXImagePropertyColorModel]->description(), "CMYK");
 }
 
 // Of a file that gives no image.
@@ -63,8 +176,8 @@ int64_t errorOf(const Ref<BWData>& file) {
 }
 
 TEST(OtherProgramsFiles, AreRefusedRatherThanShownInWrongColours) {
-  for (const char* name : {"inks.jpg", "inks.tif", "luma-chroma.exr"})
-    EXPECT_EQ(errorOf(BWData::withContentsOfFile(name)), kLXImageErrorUnsupported) << name;
+  const std::string threeInks = tiffOf(5, 3, 8, "abc");
+  EXPECT_EQ(errorOf(BWData::withBytes(threeInks.data(), threeInks.size())), kLXImageErrorUnsupported);
 }
 
 TEST(OtherProgramsFiles, ThatEndEarlyGiveNoImageOrTheWholeOne) {
@@ -92,15 +205,23 @@ TEST(OtherProgramsFiles, ThatClaimHugeSizesAreRefused) {
       {"alpha-tiled.tif", "\x00\x01\x03\0\1\0\0\0"sv, "\xFF\xFF\0\0\x01\x01\x03\0\1\0\0\0\xFF\xFF"sv},  // the picture
       {"alpha-tiled.tif", "\x42\x01\x03\0\1\0\0\0"sv, "\xF0\xFF\0\0\x43\x01\x03\0\1\0\0\0\xF0\xFF"sv},  // its tiles
       {"ten-bits.heic", "ispe\0\0\0\0"sv, "\x7F\0\0\0\x7F\0\0\0"sv},
+      {"alpha.heic", "idat\0\0\0\0"sv, "\x42\x68\x42\x68"sv},  // its grid, within libheif's own limit
+      {"lossy.exr", "tiledesc\0\x09\0\0\0"sv, "\0\x40\0\0\0\x40\0\0"sv},
       {"tiled.exr", "dataWindow\0box2i\0\x10\0\0\0\0\0\0\0\0\0\0\0"sv, "\0\0\x10\0\0\0\x10\0"sv},
   };
+  const auto peakMB = [] {
+    rusage use{};
+    return getrusage(RUSAGE_SELF, &use), use.ru_maxrss >> 10;
+  };
+  const long before = peakMB();
   for (const auto& c : cases) {
-    std::string bytes(BWData::withContentsOfFile(c.name)->text());
+    std::string bytes = bytesOf(c.name);
     const size_t at = bytes.find(c.before);
     ASSERT_NE(at, bytes.npos) << c.name;
     bytes.replace(at + c.before.size(), c.claim.size(), c.claim);
     EXPECT_EQ(errorOf(BWData::withBytes(bytes.data(), bytes.size())), kLXImageErrorDamaged) << c.name;
   }
+  EXPECT_LT(peakMB() - before, 200);
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/ImageRows.h"
+#include "Codexa/ModuleAccess.h"
 #include "Codexa/Primaries.h"
 #include "Lattix/BitmapContext.h"
 
@@ -149,21 +150,28 @@ class Reader : public LXFileReader {
     top_ = window.min.y;
     info_.width = static_cast<size_t>(int64_t{window.max.x} - window.min.x + 1);
     info_.height = static_cast<size_t>(int64_t{window.max.y} - window.min.y + 1);
-    bool color = false, gray = false, alpha = false, deep = false, subsampled = false;
+    bool color = false, gray = false, alpha = false, deep = false, subsampled = false, chroma = false;
     for (int i = 0; i < channels->num_channels; i++) {
       const std::string_view name = channels->entries[i].name.str;
       color |= name == "R";
       gray |= name == "Y";
       alpha |= name == "A";
+      chroma |= name == "RY" || name == "BY";
       subsampled |= channels->entries[i].x_sampling != 1 || channels->entries[i].y_sampling != 1;
       deep |= channels->entries[i].pixel_type != EXR_PIXEL_HALF;
     }
     tiled_ = storage == EXR_STORAGE_TILED;
-    if ((storage != EXR_STORAGE_SCANLINE && !tiled_) || (!color && !gray) || subsampled)
+    if ((storage != EXR_STORAGE_SCANLINE && !tiled_) || (!color && !gray))
       return LXImageFail(error, kLXImageErrorUnsupported, "Only flat gray and RGB pictures can be read."), false;
     exr_compression_t compression;
-    if (exr_get_compression(f, 0, &compression) != EXR_ERR_SUCCESS || compression >= EXR_COMPRESSION_DWAA)
+    if (exr_get_compression(f, 0, &compression) != EXR_ERR_SUCCESS)
       return LXImageFail(error, kLXImageErrorUnsupported, "This compression of OpenEXR files can't be read."), false;
+    if (gray && chroma && !color)
+      ofModule_ = &codexa::EXRModule::decodeLumaAndChroma, color = true, deep = false;
+    else if (subsampled || compression >= EXR_COMPRESSION_DWAA)
+      ofModule_ = &codexa::EXRModule::decodeChannels;
+    if (ofModule_ && tiled_ && hasHugeTiles(f))
+      return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size."), false;
     info_.depth = deep ? 32 : 16;
     info_.kind = {deep ? LXSample::Float32 : LXSample::Float16, !color, alpha ? LXAlpha::Premultiplied : LXAlpha::None};
     info_.colorSpace = spaceOf(f);
@@ -183,13 +191,24 @@ class Reader : public LXFileReader {
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size.");
     const LXDecodedPixels pixels(info_.width, info_.height, info_.kind);
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
-    if (!f.openToRead(*file_) || !decode(f, info_, top_, tiled_, pixels))
+    const codexa::EXRModule* module = ofModule_ ? LXGetEXRModule(error) : nullptr;
+    if (ofModule_ && !module) return nullptr;
+    if (module ? !(module->*ofModule_)(*file_, {info_.width, info_.height, 16, info_.kind}, pixels.row(0),
+                                       pixels.rowBytes())
+               : !f.openToRead(*file_) || !decode(f, info_, top_, tiled_, pixels))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged.");
     pixels.fillUnused();
     return pixels.image(info_.colorSpace);
   }
 
  private:
+  // The module takes the memory for whole tiles, however small the picture is.
+  bool hasHugeTiles(const File& f) const {
+    uint32_t across = 0, down = 0;
+    exr_get_tile_descriptor(f, 0, &across, &down, nullptr, nullptr);
+    return size_t{across} * down / kLargestRatio > file_->length();
+  }
+
   Ref<LXColorSpace> spaceOf(const File& f) const {
     if (info_.kind.gray) return LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearGray);
     exr_attr_chromaticities_t told;
@@ -200,7 +219,13 @@ class Reader : public LXFileReader {
     for (auto& space : kSpaces)
       if (LXPrimariesAreAlike(primaries(told), primaries(space.primaries)))
         return LXColorSpaceCreateWithName(space.name);
-    const auto own = LXColorSpaceCreateExtendedLinearized(LXColorSpaceWithPrimaries(primaries(told), 1));
+    // These numbers say that the channels are X, Y and Z as a display is to show them, not that its white is theirs.
+    constexpr LXPrimaries kXYZ{{1, 0}, {0, 1}, {0, 0}, {1.0 / 3, 1.0 / 3}};
+    const auto own = LXColorSpaceCreateExtendedLinearized(
+        LXPrimariesAreAlike(primaries(told), kXYZ)
+            ? LXColorSpaceCreateCalibratedRGB(
+                  {LXChromaticityToXYZ(kLXPrimariesOfSRGB.white), {}, {1, 1, 1}, LXMatrix3Identity})
+            : LXColorSpaceWithPrimaries(primaries(told), 1));
     return own ? own : LXColorSpaceCreateWithName(kSpaces[0].name);
   }
 
@@ -208,6 +233,7 @@ class Reader : public LXFileReader {
   LXFileInfo info_;
   int top_ = 0;
   bool tiled_ = false;
+  decltype(&codexa::EXRModule::decodeChannels) ofModule_ = nullptr;  // none for the files that are read here
 };
 
 const exr_attr_chromaticities_t* primariesOf(const Ref<LXImage>& image) {

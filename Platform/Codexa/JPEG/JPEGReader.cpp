@@ -8,10 +8,12 @@ extern "C" {
 #include <jpeglib.h>
 }
 
+#include "Basework/Log.h"
 #include "Codexa/AuxiliaryPicture.h"
-#include "Codexa/DecodedPixels.h"
+#include "Codexa/ConvertedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/JPEG/JPEGSegments.h"
+#include "Codexa/Metadata/GainMapXMP.h"
 
 namespace {
 
@@ -25,7 +27,7 @@ class Decoder {
     errors_.error_exit = [](j_common_ptr j) { longjmp(static_cast<Decoder*>(j->client_data)->jump_, 1); };
     errors_.output_message = [](j_common_ptr) {};
     errors_.emit_message = [](j_common_ptr j, int level) {
-      if (level < 0 && isDamage(j->err->msg_code)) j->err->error_exit(j);
+      if (level < 0) static_cast<Decoder*>(j->client_data)->heed(j->err->msg_code);
     };
     if (setjmp(jump_)) return;
     jpeg_create_decompress(&jpeg_);
@@ -41,13 +43,15 @@ class Decoder {
   Decoder(const Decoder&) = delete;
   Decoder& operator=(const Decoder&) = delete;
 
-  bool start(bool gray, size_t factor) {
+  bool start(size_t factor) {
     if (!made_ || setjmp(jump_)) return false;
     jpeg_read_header(&jpeg_, TRUE);
-    jpeg_.out_color_space = gray ? JCS_GRAYSCALE : JCS_EXT_RGBX;
+    jpeg_.out_color_space = jpeg_.num_components == 1   ? JCS_GRAYSCALE
+                            : jpeg_.num_components == 4 ? JCS_CMYK
+                                                        : JCS_EXT_RGBX;
     jpeg_.scale_denom = static_cast<unsigned>(factor);
     jpeg_start_decompress(&jpeg_);
-    return true;
+    return !ended_ || hasAllScans();
   }
   size_t width() const { return jpeg_.output_width; }
   size_t height() const { return jpeg_.output_height; }
@@ -56,25 +60,40 @@ class Decoder {
     while (jpeg_.output_scanline < jpeg_.output_height) {
       JSAMPROW row = pixels.row(jpeg_.output_scanline);
       jpeg_read_scanlines(&jpeg_, &row, 1);
+      if (jpeg_.out_color_space == JCS_CMYK) widenInks(row);
     }
-    jpeg_finish_decompress(&jpeg_);
-    return true;
+    return !(ended_ && jpeg_.arith_code);  // that decoder guesses without a word
   }
+  bool hasGuessed() const { return guessed_; }
 
  private:
   static constexpr int kMostScans = 500;
-  // Warnings about pixels that had to be guessed.
-  static bool isDamage(int message) {
-    constexpr int damages[] = {JWRN_BOGUS_PROGRESSION, JWRN_HIT_MARKER,  JWRN_HUFF_BAD_CODE,
-                               JWRN_JPEG_EOF,          JWRN_MUST_RESYNC, JWRN_NOT_SEQUENTIAL};
-    return std::find(std::begin(damages), std::end(damages), message) != std::end(damages);
+
+  // libjpeg warns and goes on. That is good enough, unless the file ends before its pixels do.
+  void heed(int warning) {
+    ended_ |= warning == JWRN_JPEG_EOF;
+    if (warning != JWRN_HIT_MARKER && warning != JWRN_HUFF_BAD_CODE && warning != JWRN_MUST_RESYNC) return;
+    if (ended_) longjmp(jump_, 1);
+    guessed_ = true;
+  }
+  bool hasAllScans() const {
+    for (int c = 0; c < jpeg_.num_components; c++) {
+      if (!jpeg_.comp_info[c].quant_table) return false;  // which it gets with its first scan
+      if (jpeg_.progressive_mode && std::ranges::count(jpeg_.coef_bits[c], 0) != DCTSIZE2) return false;
+    }
+    return true;
+  }
+  // In place. Files with that marker count from full ink down.
+  void widenInks(uint8_t* row) const {
+    const uint8_t inversion = jpeg_.saw_Adobe_marker ? 0xff : 0;
+    for (size_t i = 4 * width(); i-- > 0;) row[2 * i] = row[2 * i + 1] = row[i] ^ inversion;
   }
 
   jpeg_decompress_struct jpeg_{};
   jpeg_error_mgr errors_{};
   jpeg_progress_mgr progress_{};
   jmp_buf jump_;
-  bool made_ = false;
+  bool made_ = false, ended_ = false, guessed_ = false;
 };
 
 Ref<LXImage> decode(std::span<const uint8_t> file, const LXFileInfo& info, size_t factor, Ref<BWError>* error) {
@@ -83,11 +102,14 @@ Ref<LXImage> decode(std::span<const uint8_t> file, const LXFileInfo& info, size_
   if (info.width * info.height / kMostPixelsPerByte > file.size())
     return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is too short for its size.");
   Decoder d(file);
-  if (!d.start(info.kind.gray, factor)) return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
+  if (!d.start(factor)) return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
   const LXDecodedPixels pixels(d.width(), d.height(), info.kind);
   if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
   if (!d.read(pixels)) return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
-  return pixels.image(info.colorSpace);
+  if (d.hasGuessed()) BWLog("codexa", "jpeg").log(BWLog::Default, "The JPEG file is damaged; some pixels are guessed.");
+  const auto space = LXConvertStoredColors(pixels, info);
+  if (info.colors != LXStoredColors::GrayOrRGB) pixels.fillUnused();
+  return pixels.image(space);
 }
 
 class Reader : public LXFileReader {
@@ -111,8 +133,8 @@ class Reader : public LXFileReader {
   }
 
   Ref<LXImage> image(size_t, size_t factor, Ref<BWError>* error) const override {
-    if (s_.components != 1 && s_.components != 3)
-      return LXImageFail(error, kLXImageErrorUnsupported, "Only gray and RGB pictures can be read.");
+    if (s_.components != 1 && s_.components != 3 && s_.components != 4)
+      return LXImageFail(error, kLXImageErrorUnsupported, "Only gray, RGB and CMYK pictures can be read.");
     return decode(*file_, s_.info, factor, error);
   }
 
@@ -129,8 +151,9 @@ class Reader : public LXFileReader {
       LXJPEGSegments other;
       if (!LXReadJPEGSegments(file, other) || (other.components != 1 && other.components != 3)) continue;
       const auto metadata = LXImageMetadataCreateFromXMPData(other.info.xmp);
-      if (LXAuxiliaryTypeOf(metadata) != type) continue;
-      return LXAuxiliaryInfo(type, decode(file, other.info, 1, nullptr), metadata);
+      const auto ofGainMap = LXGainMapFromCommonForm(metadata);
+      if ((ofGainMap ? kLXImageAuxiliaryDataTypeISOGainMap : LXAuxiliaryTypeOf(metadata)) != type) continue;
+      return LXAuxiliaryInfo(type, decode(file, other.info, 1, nullptr), ofGainMap ? ofGainMap : metadata);
     }
     return nullptr;
   }

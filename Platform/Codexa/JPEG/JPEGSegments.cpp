@@ -31,6 +31,8 @@ bool readFrame(std::span<const uint8_t> s, LXJPEGSegments& out) {
   out.info.width = big(s, 3, 2);
   out.components = s[5];
   out.info.kind = {LXSample::Integer8, out.components == 1, LXAlpha::None};
+  out.info.colors = out.components == 4 ? LXStoredColors::Inks : LXStoredColors::GrayOrRGB;
+  if (out.components == 4) out.info.kind.sample = LXSample::Integer16;
   if (out.components == 3 && s[10] >> 4 && s[10] & 15) {
     out.samplingX = static_cast<uint8_t>((s[7] >> 4) / (s[10] >> 4));
     out.samplingY = static_cast<uint8_t>((s[7] & 15) / (s[10] & 15));

@@ -17,6 +17,7 @@ extern "C" {
 #include "Codexa/ImageRows.h"
 #include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/Metadata/GainMapXMP.h"
 
 namespace {
 
@@ -219,11 +220,11 @@ Segment cameraTags(LXTagBlock tags) {
 }
 
 // The same for the properties of XMP.
-std::optional<Segment> xmpProperties(const LXWrittenPicture& picture) {
+std::optional<Segment> xmpProperties(const LXWrittenPicture& picture, const LXImageMetadataTag::Children& ofTheFile) {
   const auto sizeOf = [](const Ref<LXImageMetadataTag>& tag) {
     return LXImageMetadataCreateXMPData(make<LXImageMetadata>(LXImageMetadataTag::Children{tag}))->length();
   };
-  Ref<BWData> xmp = LXXMPForFile(picture);
+  Ref<BWData> xmp = LXXMPForFile(picture, ofTheFile);
   while (xmp) {
     Segment s = segment(1, kLXXMPSignature, *xmp);
     if (s.bytes.size() <= kLargestSegment) return s;
@@ -247,19 +248,23 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   if ((*d.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) small = thumbnail(d.image);
   tags.thumbnail = small;
   if (!tags.isEmpty() || !small.empty()) segments.push_back(cameraTags(tags));
-  if (auto xmp = xmpProperties(LXPictureOf(d))) segments.push_back(std::move(*xmp));
 
   std::vector<std::vector<uint8_t>> others;
+  LXImageMetadataTag::Children announcement;
   for (auto& auxiliary : d.auxiliaries) {
     const auto picture = LXAuxiliaryPictureWithInfo(auxiliary.type, auxiliary.info, 8);
     if (!picture) continue;
-    const Segment xmp = segment(1, kLXXMPSignature, *LXImageMetadataCreateXMPData(picture->metadata));
+    const auto common =
+        auxiliary.type == kLXImageAuxiliaryDataTypeISOGainMap ? LXGainMapInCommonForm(picture->metadata) : nullptr;
+    const Segment xmp = segment(1, kLXXMPSignature, *LXImageMetadataCreateXMPData(common ? common : picture->metadata));
     if (xmp.bytes.size() > kLargestSegment)
       return LXImageFail(error, kLXImageErrorUnsupported, "An auxiliary image has too much metadata for a JPEG file.");
     auto file = encode(picture->image, {kAuxiliaryQuality, 1, 1}, {&xmp, 1}, false, error);
     if (file.empty()) return nullptr;
-    others.push_back(std::move(file));
+    if (common) announcement = LXGainMapAnnouncement(file.size());
+    others.insert(common ? others.begin() : others.end(), std::move(file));
   }
+  if (auto xmp = xmpProperties(LXPictureOf(d), announcement)) segments.push_back(std::move(*xmp));
   if (!others.empty()) segments.push_back(pictureIndex(1 + others.size()));
 
   auto file = encode(d.image, settingsOf(d), segments, true, error);

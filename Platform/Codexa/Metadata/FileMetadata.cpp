@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Codexa/Metadata/ExifProperties.h"
+#include "Codexa/Metadata/GainMapXMP.h"
 
 LXWrittenPicture LXPictureOf(const LXImageDestination& d) {
   return {d.properties, d.image->width(), d.image->height(), d.image->colorSpace()};
@@ -19,13 +20,14 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   return block;
 }
 
-Ref<BWData> LXXMPForFile(const LXWrittenPicture& p) {
+Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, LXImageMetadataTag::Children tags) {
   const auto metadata = as<LXImageMetadata>((*p.properties)[kLXImagePropertyMetadata]);
-  LXImageMetadataTag::Children tags;
-  // Copies of camera tags may no longer hold, such as the orientation.
+  // Copies of camera tags may no longer hold, such as the orientation; nor does what stood behind the picture follow
+  // it.
+  constexpr std::string_view kOfTheOldFile[] = {"http://ns.adobe.com/tiff/1.0/", "http://ns.adobe.com/exif/1.0/",
+                                                kLXGainMapSpace, kLXContainerSpace};
   for (auto& tag : metadata->tags())
-    if (tag->space() != "http://ns.adobe.com/tiff/1.0/" && tag->space() != "http://ns.adobe.com/exif/1.0/")
-      tags.push_back(tag);
+    if (!std::ranges::count(kOfTheOldFile, tag->space())) tags.push_back(tag);
   return tags.empty() ? nullptr : LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags)));
 }
 

@@ -4,6 +4,7 @@
 
 #include "Basework/XML.h"
 #include "Codexa/Metadata.h"
+#include "Codexa/Metadata/GainMapXMP.h"
 
 namespace {
 
@@ -16,6 +17,11 @@ bool isXMLName(std::string_view name) {
   };
   return !name.empty() && is(name[0], true) &&
          std::all_of(name.begin(), name.end(), [&](char c) { return is(c, false); });
+}
+
+// XMP allows a text in both forms, but widely used readers of gain maps look for attributes only.
+bool isAttribute(const Ref<LXImageMetadataTag>& tag) {
+  return tag->kind() == Kind::Text && (tag->space() == kLXGainMapSpace || tag->space() == kLXContainerItemSpace);
 }
 
 class Writer {
@@ -31,8 +37,10 @@ class Writer {
       append(space);
       out_ += '"';
     }
+    writeAttributes(tags);
     out_ += ">\n";
-    for (auto& tag : tags) writeTag(*tag, prefixes_[tag->space()] + ":" + tag->name());
+    for (auto& tag : tags)
+      if (!isAttribute(tag)) writeTag(*tag, prefixes_[tag->space()] + ":" + tag->name());
     out_ += "</rdf:Description>\n</rdf:RDF>\n</x:xmpmeta>\n<?xpacket end=\"w\"?>";
     return good_ ? BWData::withBytes(out_.data(), out_.size()) : nullptr;
   }
@@ -51,7 +59,24 @@ class Writer {
     for (auto& child : tag.children()) gatherSpaces(*child);
   }
 
+  void writeAttributes(const LXImageMetadataTag::Children& tags) {
+    std::set<std::string> written;  // a second one of a name would spoil the whole text
+    for (auto& tag : tags) {
+      const std::string name = prefixes_[tag->space()] + ":" + tag->name();
+      if (!isAttribute(tag) || !written.insert(name).second) continue;
+      out_ += bwFormat(" %s=\"", name);
+      append(tag->text());
+      out_ += '"';
+    }
+  }
+
   void writeTag(const LXImageMetadataTag& tag, const std::string& element) {
+    if (tag.kind() == Kind::Structure && !tag.children().empty() && std::ranges::all_of(tag.children(), isAttribute)) {
+      out_ += "<" + element;
+      writeAttributes(tag.children());
+      out_ += "/>\n";
+      return;
+    }
     static constexpr const char* arrays[] = {nullptr, "rdf:Seq", "rdf:Bag", "rdf:Alt", nullptr};
     const char* array = arrays[static_cast<int>(tag.kind())];
     out_ += bwFormat("<%s%s>", element, tag.kind() == Kind::Structure ? " rdf:parseType=\"Resource\"" : "");

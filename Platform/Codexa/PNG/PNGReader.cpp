@@ -20,22 +20,24 @@ struct Chunks {
   std::span<const uint8_t> exif, xmp;
 };
 
-// Nothing when they aren't as long as they say: libpng takes the memory before it looks.
+// Nothing when they aren't as long as they say, up to the last pixel: libpng takes the memory before it looks.
 std::optional<Chunks> chunksOf(std::span<const uint8_t> file) {
   // The keyword, then: not compressed, no language, no translation.
   const std::string xmpStart = kXMPKeyword + std::string(5, '\0');
   Chunks chunks;
+  bool hasPixels = false;
   for (size_t at = 8; at + 12 <= file.size();) {
     const size_t length = size_t{file[at]} << 24 | file[at + 1] << 16 | file[at + 2] << 8 | file[at + 3];
     if (length > file.size() - at - 12) break;
     const std::string_view text(reinterpret_cast<const char*>(&file[at + 4]), 4 + length);  // with its type
-    if (text.starts_with("IEND")) return chunks;
+    if (text.starts_with("IEND")) break;
+    hasPixels |= text.starts_with("IDAT");
     if (text.starts_with("eXIf")) chunks.exif = file.subspan(at + 8, length);
     if (text.starts_with("iTXt") && text.substr(4).starts_with(xmpStart))
       chunks.xmp = file.subspan(at + 8, length).subspan(xmpStart.size());
     at += 12 + length;
   }
-  return {};
+  return hasPixels ? std::optional(chunks) : std::nullopt;
 }
 
 // libpng at work on one file. It leaves its functions by a jump, so nothing that needs a destructor is made between
@@ -76,7 +78,6 @@ class Decoder {
     png_set_interlace_handling(png_);
     png_read_update_info(png_, info_);
     png_read_image(png_, rows);
-    png_read_end(png_, nullptr);
     return true;
   }
 

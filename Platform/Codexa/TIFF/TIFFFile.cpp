@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "Codexa/DecodedPixels.h"
+#include "Codexa/ConvertedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/ImageRows.h"
@@ -38,11 +38,22 @@ class Reader : public LXFileReader {
     if (picture.width * picture.height / 8 / codexa::kLargestTIFFRatio * picture.bits > file_->length())
       return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is too short for its size.");
     const LXDecodedPixels pixels(picture.width, picture.height, picture.kind);
-    if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
-    if (!module_.decode(*file_, page, picture, pixels.row(0), pixels.rowBytes()))
+    const auto noMemory = [&] {
+      return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+    };
+    const bool alphaApart = info.colors != LXStoredColors::GrayOrRGB && info.kind.alpha != LXAlpha::None;
+    uint8_t* bytes = nullptr;
+    const auto apart = pixels && alphaApart ? BWData::withLength(2 * info.width * info.height, &bytes) : nullptr;
+    auto* alpha = reinterpret_cast<uint16_t*>(bytes);
+    if (!pixels || (alphaApart && !apart)) return noMemory();
+    if (!module_.decode(*file_, page, picture, pixels.row(0), pixels.rowBytes(), alpha))
       return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is damaged.");
+    const auto space = LXConvertStoredColors(pixels, info);
+    if (!space) return noMemory();
+    for (size_t y = 0; alpha && y < info.height; y++)
+      for (size_t x = 0; x < info.width; x++) reinterpret_cast<uint16_t*>(pixels.row(y))[4 * x + 3] = *alpha++;
     pixels.fillUnused();
-    return pixels.image(info.colorSpace);
+    return pixels.image(space);
   }
 
  private:
@@ -52,6 +63,7 @@ class Reader : public LXFileReader {
     info.height = picture.height;
     info.depth = picture.bits;
     info.kind = picture.kind;
+    info.colors = picture.colors;
     info.tags = LXReadTags(*file_, page);
     const auto bytes = [&](uint16_t tag) -> std::span<const uint8_t> {
       const auto found = info.tags.main.find(tag);

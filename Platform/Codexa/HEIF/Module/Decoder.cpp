@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <string_view>
 
@@ -116,6 +117,9 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   const Context context = open(file);
   const Handle handle = context ? handleOf(context.get(), p) : nullptr;
   if (!handle) return false;
+  // A picture of tiles tells its size a second time.
+  const double side = std::max(std::sqrt(codexa::mostHEIFPixels(file.size())), 1.0 + std::max(p.width, p.height));
+  heif_context_set_maximum_image_size_limit(context.get(), static_cast<int>(std::min(side, 32768.0)));
   const BWOwned<heif_decoding_options, heif_decoding_options_free> options(heif_decoding_options_alloc());
   options->strict_decoding = 1;
   // Gray is asked for as RGB too: pictures made of tiles are to be had in no other way.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "Samples.h"
 #include "Stream.h"
 
 namespace {
@@ -10,7 +11,7 @@ namespace {
 struct Layout {
   uint32_t width = 0, height = 0;
   uint16_t bits = 1, samples = 1, format = SAMPLEFORMAT_UINT, photometric = 0, planar = PLANARCONFIG_CONTIG;
-  uint16_t extras = 0;
+  uint16_t extras = 0, inks = INKSET_CMYK;
   uint16_t* extraKinds = nullptr;
 
   explicit Layout(TIFF* t) {
@@ -22,19 +23,36 @@ struct Layout {
     TIFFGetFieldDefaulted(t, TIFFTAG_PLANARCONFIG, &planar);
     TIFFGetField(t, TIFFTAG_PHOTOMETRIC, &photometric);
     TIFFGetFieldDefaulted(t, TIFFTAG_EXTRASAMPLES, &extras, &extraKinds);
+    TIFFGetField(t, TIFFTAG_INKSET, &inks);
   }
   bool isGray() const { return photometric == PHOTOMETRIC_MINISBLACK || photometric == PHOTOMETRIC_MINISWHITE; }
-  // Whether the samples can be taken as they are; libtiff itself turns the others into 8-bit RGBA.
+  bool isRGB() const { return photometric == PHOTOMETRIC_RGB && samples >= 3; }
+  LXStoredColors colors() const {
+    if (photometric == PHOTOMETRIC_SEPARATED && inks == INKSET_CMYK && samples - extras == 4)
+      return LXStoredColors::Inks;
+    const bool lab = photometric == PHOTOMETRIC_CIELAB || photometric == PHOTOMETRIC_ICCLAB;
+    return lab && samples >= 3 && (bits == 8 || bits == 16) ? LXStoredColors::Lab : LXStoredColors::GrayOrRGB;
+  }
+  bool isForeign() const { return colors() != LXStoredColors::GrayOrRGB; }
+  uint16_t colorSamples() const { return isGray() ? 1 : colors() == LXStoredColors::Inks ? 4 : 3; }
+
+  // The samples are taken as they are, or made 16 bits wide; libtiff itself turns the others into 8-bit RGBA.
   bool isDirect() const {
     const bool integers = format == SAMPLEFORMAT_UINT && (bits == 8 || bits == 16);
     const bool floats = format == SAMPLEFORMAT_IEEEFP && (bits == 16 || bits == 32);
-    return (integers || floats) && (isGray() || (photometric == PHOTOMETRIC_RGB && samples >= 3));
+    return (integers || floats) && (isGray() || isRGB());
+  }
+  bool isWidened() const {
+    const bool fewGrays = isGray() && (bits == 1 || bits == 2 || bits == 4);
+    return format == SAMPLEFORMAT_UINT && bits >= 1 && bits <= 32 && !isDirect() && !fewGrays &&
+           (isGray() || isRGB() || isForeign());
   }
   LXPixelKind kind() const {
-    if (!isDirect()) return {LXSample::Integer8, false, extras > 0 ? LXAlpha::Premultiplied : LXAlpha::None};
-    LXPixelKind kind{bits == 8 ? LXSample::Integer8 : bits == 32 ? LXSample::Float32 : LXSample::Integer16, isGray()};
-    if (bits == 16 && format == SAMPLEFORMAT_IEEEFP) kind.sample = LXSample::Float16;
-    if (extras > 0 && extraKinds && samples > (isGray() ? 1 : 3)) {
+    if (!isDirect() && !isWidened())
+      return {LXSample::Integer8, false, extras > 0 ? LXAlpha::Premultiplied : LXAlpha::None};
+    LXPixelKind kind{bits == 8 && isDirect() ? LXSample::Integer8 : LXSample::Integer16, isGray()};
+    if (format == SAMPLEFORMAT_IEEEFP) kind.sample = bits == 16 ? LXSample::Float16 : LXSample::Float32;
+    if (extras > 0 && extraKinds && samples > colorSamples()) {
       if (extraKinds[0] == EXTRASAMPLE_ASSOCALPHA) kind.alpha = LXAlpha::Premultiplied;
       if (extraKinds[0] == EXTRASAMPLE_UNASSALPHA) kind.alpha = LXAlpha::Straight;
     }
@@ -70,32 +88,68 @@ struct Target {
   uint8_t* pixels;
   size_t rowBytes;
   LXPixelKind kind;
+  uint16_t* alpha;  // where it is kept apart
+  uint8_t* at(size_t x, size_t y) const { return pixels + y * rowBytes + x * kind.bytes(); }
 };
 
-bool decodeDirect(TIFF* t, const Layout& l, const Target& to) {
+// Pixels of one row, as a strip or tile has them.
+struct Run {
+  const uint8_t* bytes;
+  uint32_t x, y, length;
+  size_t stride;       // samples from pixel to pixel
+  size_t first, used;  // of a pixel's samples
+};
+
+template <class Take>
+bool forEachRun(TIFF* t, const Layout& l, Take take) {
   const Division division(t, l);
-  const size_t sample = to.kind.sampleBytes(), pixel = to.kind.bytes();
   const bool separate = l.planar == PLANARCONFIG_SEPARATE;
-  const size_t fileSamples = separate ? 1 : l.samples, filePixel = fileSamples * sample;
-  const size_t taken = (to.kind.gray ? 1 : 3) + (to.kind.alpha != LXAlpha::None);
-  if (division.width == 0 || division.height == 0 ||
-      division.bytes < size_t{division.width} * division.height * filePixel)
-    return false;
+  const size_t stride = separate ? 1 : l.samples, taken = l.colorSamples() + (l.kind().alpha != LXAlpha::None);
+  const auto bytesOf = [&](size_t pixels) { return (pixels * stride * l.bits + 7) / 8; };
+  const size_t partRow = bytesOf(division.width);
+  if (division.width == 0 || division.height == 0 || division.bytes / division.height < partRow) return false;
   std::vector<uint8_t> part(division.bytes);
   for (uint16_t plane = 0; plane < (separate ? taken : 1); plane++)
     for (uint32_t y = 0; y < l.height; y += division.height)
       for (uint32_t x = 0; x < l.width; x += division.width) {
         const uint32_t rows = std::min(division.height, l.height - y), columns = std::min(division.width, l.width - x);
-        const size_t partRow = division.width * filePixel;
-        if (!division.read(t, x, y, plane, (rows - 1) * partRow + columns * filePixel, part)) return false;
-        for (uint32_t row = 0; row < rows; row++) {
-          const uint8_t* from = part.data() + row * partRow;
-          uint8_t* out = to.pixels + (y + row) * to.rowBytes + x * pixel + plane * sample;
-          const size_t bytes = separate ? sample : taken * sample;
-          for (uint32_t i = 0; i < columns; i++, from += filePixel, out += pixel) std::memcpy(out, from, bytes);
-        }
+        if (!division.read(t, x, y, plane, (rows - 1) * partRow + bytesOf(columns), part)) return false;
+        for (uint32_t row = 0; row < rows; row++)
+          take(Run{part.data() + row * partRow, x, y + row, columns, stride, plane, separate ? 1 : taken});
       }
   return true;
+}
+
+void copy(const Run& run, const Target& to) {
+  const size_t sample = to.kind.sampleBytes(), pixel = to.kind.bytes();
+  uint8_t* out = to.at(run.x, run.y) + run.first * sample;
+  for (size_t i = 0; i < run.length; i++)
+    std::memcpy(out + i * pixel, run.bytes + i * run.stride * sample, run.used * sample);
+}
+
+void widen(const Run& run, const Layout& l, const Target& to) {
+  const bool lab = l.colors() == LXStoredColors::Lab;
+  for (size_t s = run.first; s < run.first + run.used; s++) {
+    const bool apart = to.alpha && s == l.colorSamples();
+    uint16_t* out =
+        apart ? to.alpha + size_t{run.y} * l.width + run.x : reinterpret_cast<uint16_t*>(to.at(run.x, run.y)) + s;
+    const size_t step = apart ? 1 : to.kind.components();
+    for (size_t i = 0; i < run.length; i++) {
+      const uint32_t value = sampleAt(run.bytes, i * run.stride + s - run.first, l.bits);
+      out[i * step] = lab && !apart ? labSample(value, l.bits, s > 0, l.photometric == PHOTOMETRIC_CIELAB)
+                                    : in16Bits(value, l.bits);
+    }
+  }
+}
+
+// Inks are converted as they are where they cover all.
+void unpremultiplyInks(const Layout& l, const Target& to) {
+  for (size_t y = 0; y < l.height; y++) {
+    auto* inks = reinterpret_cast<uint16_t*>(to.at(0, y));
+    for (size_t i = 0; i < size_t{4} * l.width; i++)
+      if (const uint32_t alpha = to.alpha[y * l.width + i / 4])
+        inks[i] = static_cast<uint16_t>(std::min(inks[i] * 0xffffu / alpha, 0xffffu));
+  }
 }
 
 void invert(const Layout& l, const Target& to) {
@@ -132,23 +186,27 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
   const TIFFFile t = openStream(stream);
   if (!t || !TIFFSetDirectory(t.get(), static_cast<tdir_t>(page))) return false;
   const Layout l(t.get());
-  picture = {l.width, l.height, l.bits, l.kind()};
+  picture = {l.width, l.height, l.bits, l.kind(), l.colors()};
+  if (l.isForeign() && picture.kind.alpha != LXAlpha::None) picture.kind.alpha = LXAlpha::Straight;
   char why[1024];
-  // libtiff would make colours of inks without regard to their profile.
-  return l.width && l.height && l.photometric != PHOTOMETRIC_SEPARATED &&
-         (l.isDirect() || TIFFRGBAImageOK(t.get(), why));
+  // libtiff would make colours of other inks without regard to what they are.
+  const bool isForLibrary = l.photometric != PHOTOMETRIC_SEPARATED && !l.isForeign();
+  return l.width && l.height && (l.isDirect() || l.isWidened() || (isForLibrary && TIFFRGBAImageOK(t.get(), why)));
 }
 
-bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint8_t* pixels, size_t rowBytes) {
+bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint8_t* pixels, size_t rowBytes,
+            uint16_t* alpha) {
   Stream stream{file};
   const TIFFFile t = openStream(stream);
   if (!t || !TIFFSetDirectory(t.get(), static_cast<tdir_t>(page))) return false;
   const Layout l(t.get());
   // A small picture can claim huge tiles, or thousands of samples for each pixel.
   if (Division(t.get(), l).bytes / codexa::kLargestTIFFRatio > file.size()) return false;
-  const Target target{pixels, rowBytes, picture.kind};
-  if (!l.isDirect()) return decodeByLibrary(t.get(), l, target);
-  if (!decodeDirect(t.get(), l, target)) return false;
+  const Target target{pixels, rowBytes, picture.kind, alpha};
+  if (!l.isDirect() && !l.isWidened()) return decodeByLibrary(t.get(), l, target);
+  if (!forEachRun(t.get(), l, [&](const Run& run) { l.isDirect() ? copy(run, target) : widen(run, l, target); }))
+    return false;
+  if (l.colors() == LXStoredColors::Inks && l.kind().alpha == LXAlpha::Premultiplied) unpremultiplyInks(l, target);
   if (l.photometric == PHOTOMETRIC_MINISWHITE && !picture.kind.isFloat()) invert(l, target);
   return true;
 }

@@ -1,0 +1,73 @@
+// OpenEXR's C++ part, for lossy compression and for pictures in luma and chroma.
+#include <ImfFrameBuffer.h>
+#include <ImfHeader.h>
+#include <ImfIO.h>
+#include <ImfInputFile.h>
+#include <ImfRgbaFile.h>
+
+#include <cstring>
+#include <stdexcept>
+
+#include "Codexa/Modules.h"
+
+namespace {
+
+class Stream final : public Imf::IStream {
+ public:
+  explicit Stream(codexa::File file) : IStream("image"), file_(file) {}
+  bool read(char* to, int count) override {
+    if (at_ > file_.size() || static_cast<size_t>(count) > file_.size() - at_) throw std::out_of_range("too short");
+    std::memcpy(to, file_.data() + at_, static_cast<size_t>(count));
+    at_ += static_cast<size_t>(count);
+    return at_ < file_.size();
+  }
+  uint64_t tellg() override { return at_; }
+  void seekg(uint64_t at) override { at_ = at; }
+
+ private:
+  const codexa::File file_;
+  uint64_t at_ = 0;
+};
+
+// The memory was made for the size that the other part of the library has read.
+bool fits(const Imath::Box2i& window, const codexa::Picture& p) {
+  return int64_t{window.max.x} - window.min.x + 1 == static_cast<int64_t>(p.width) &&
+         int64_t{window.max.y} - window.min.y + 1 == static_cast<int64_t>(p.height);
+}
+
+bool decodeChannels(codexa::File file, const codexa::Picture& p, uint8_t* pixels, size_t rowBytes) try {
+  Stream stream(file);
+  Imf::InputFile input(stream, 0);
+  const Imath::Box2i window = input.header().dataWindow();
+  if (!fits(window, p)) return false;
+  Imf::FrameBuffer frame;
+  const auto type = p.kind.sample == LXSample::Float32 ? Imf::FLOAT : Imf::HALF;
+  for (size_t c = 0; c < p.kind.components(); c++)
+    frame.insert(std::string(1, (p.kind.gray ? "YA" : "RGBA")[c]),
+                 Imf::Slice::Make(type, pixels + c * p.kind.sampleBytes(), window, p.kind.bytes(), rowBytes));
+  input.setFrameBuffer(frame);
+  input.readPixels(window.min.y, window.max.y);
+  return true;
+} catch (const std::exception&) {
+  return false;
+}
+
+bool decodeLumaAndChroma(codexa::File file, const codexa::Picture& p, uint8_t* pixels, size_t rowBytes) try {
+  Stream stream(file);
+  Imf::RgbaInputFile input(stream, 0);
+  const Imath::Box2i window = input.dataWindow();
+  if (!fits(window, p)) return false;
+  // It wants the place of pixel (0, 0), which may lie far outside.
+  const uintptr_t origin = reinterpret_cast<uintptr_t>(pixels) - static_cast<uintptr_t>(window.min.y) * rowBytes -
+                           static_cast<uintptr_t>(window.min.x) * sizeof(Imf::Rgba);
+  input.setFrameBuffer(reinterpret_cast<Imf::Rgba*>(origin), 1, rowBytes / sizeof(Imf::Rgba));
+  input.readPixels(window.min.y, window.max.y);
+  return true;
+} catch (const std::exception&) {
+  return false;
+}
+
+}  // namespace
+
+extern "C" __attribute__((visibility("default")))
+const codexa::EXRModule codexa_module{&decodeChannels, &decodeLumaAndChroma};

@@ -1,0 +1,30 @@
+// Whole numbers of any width, as a TIFF file has them.
+#pragma once
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+
+// libtiff has put whole bytes in the machine's order; other widths are packed, the highest bit first.
+inline uint32_t sampleAt(const uint8_t* row, size_t index, unsigned bits) {
+  uint64_t value = 0;
+  if (bits % 8 == 0) {
+    std::memcpy(&value, row + index * bits / 8, bits / 8);
+    return static_cast<uint32_t>(value);
+  }
+  const size_t end = (index + 1) * bits;
+  for (size_t byte = index * bits / 8; byte * 8 < end; byte++) value = value << 8 | row[byte];
+  return static_cast<uint32_t>(value >> (-end % 8) & ((uint64_t{1} << bits) - 1));
+}
+
+inline uint16_t in16Bits(uint32_t value, unsigned bits) {
+  const uint64_t largest = (uint64_t{1} << bits) - 1;
+  return static_cast<uint16_t>((value * uint64_t{0xffff} + largest / 2) / largest);
+}
+
+// As profiles encode it: 257 for each unit of a* and b*, from -128. Files with 16 bits have 256, and in the unsigned
+// form their L* ends as early.
+inline uint16_t labSample(uint32_t value, unsigned bits, bool isAOrB, bool isSigned) {
+  if (isAOrB && isSigned) value ^= 1u << (bits - 1);
+  if (bits == 8 || (isSigned && !isAOrB)) return in16Bits(value, bits);
+  return static_cast<uint16_t>(std::min(value * 257 / 256, 0xffffu));
+}
