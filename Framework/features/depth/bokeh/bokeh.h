@@ -18,9 +18,6 @@ inline Ramp relativeWeightOf(const Ref<BWDictionary>& tuning) {
 // The photo with the blur map in its alpha, at the origin and as large as the narrower of the two.
 Ref<VLImage> photoWithBlurMap(const Ref<VLImage>& photo, const Ref<VLImage>& blurMap);
 
-// A picture stretched over the extent of another.
-Ref<VLImage> laidOver(const Ref<VLImage>&, const Ref<VLImage>& other);
-
 // The photo where it is in focus, and elsewhere the blur, which lies over it and was made at that width.
 Ref<VLImage> blendedByRadius(const Ref<VLImage>& photo, const Ref<VLImage>& blur, double width,
                              const Ref<BWDictionary>& tuning);

@@ -43,11 +43,6 @@ class VLPortraitBlurCombiner final : public VLFilter {
 
 }  // namespace
 
-Ref<VLImage> laidOver(const Ref<VLImage>& image, const Ref<VLImage>& other) {
-  return resizedTo(image, sizeOf(other))
-      ->imageByApplyingTransform(LXAffineTransformMakeTranslation(other->extent().x, other->extent().y));
-}
-
 Ref<VLImage> blendedByRadius(const Ref<VLImage>& photo, const Ref<VLImage>& blur, double width,
                              const Ref<BWDictionary>& tuning) {
   return kernelImage(VL::_VLPortraitBlurBlendWithMaskFromAlpha, photo->extent(),
