@@ -1,0 +1,26 @@
+// The two-image repair treats eyes of three sizes differently, and blends some of its numbers between them.
+#pragma once
+#include <algorithm>
+
+#include "Basework/Export.h"
+
+// Each is the length in pixels from which an eye has that size.
+enum class RedEyeSize { Small = 0, Medium = 35, Large = 90 };
+BW_EXPORT RedEyeSize VLRedEyeUtilsSizeFromScale(float scale);
+
+namespace VL::RedEye {
+
+inline const char* tagForEye(RedEyeSize size) {
+  return size == RedEyeSize::Small ? "S" : size == RedEyeSize::Medium ? "M" : "L";
+}
+
+// From between a and b to between c and d, and no further.
+inline float stretch(float x, float a, float b, float c, float d) {
+  return std::max(c, std::min(d, (x - a) / (b - a) * (d - c) + c));
+}
+
+inline float interpolate(float a, float b, float t) {
+  return std::clamp(a + (b - a) * t, std::min(a, b), std::max(a, b));
+}
+
+}  // namespace VL::RedEye

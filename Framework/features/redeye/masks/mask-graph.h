@@ -1,0 +1,75 @@
+// The recipes of which the two-image repair makes its masks. Masks and responses are in red, and say nothing in their
+// other channels. A centre image has no end, and holds a point in each pixel: x in red and y in green.
+//
+// No image gives no image. Where there are several, the result has the union of their extents.
+#pragma once
+#include "Velorin/VLImage.h"
+#include "Velorin/VLVector.h"
+
+namespace VL::RedEye {
+
+using ImageRef = Ref<VLImage>;
+
+// Shapes, which have no end.
+
+// Its diameter is `radius` times the rectangle's sides, or its shorter side when circular. The squared distance fades
+// it from the fraction `falloff` on; 1 gives a hard edge.
+ImageRef RRradialCentroidMask(const ImageRef& center, const LXRect&, float radius, float falloff, bool circular);
+// The same around a point; without one, around the middle of the rectangle.
+ImageRef RRradialMask(const Ref<VLVector>& center, const LXRect&, float radius, float falloff, bool circular);
+// A soft disc that ends `radius` × `size` from the centre. With a negative hardness even its centre is below 1.
+ImageRef RRradialCenterMask(const ImageRef& center, float size, float radius, float hardness);
+// A soft window that is `along` diagonals of the rectangle long and `across` wide, around a vector or a centre image.
+// Values above the plateau become 1. Empty for an axis without length.
+ImageRef RRradialEllipticalMask(const LXRect&, const Ref<VLVector>& axis, const Any& center, float along, float across,
+                                float hardness, float plateau);
+
+// Arithmetic.
+
+ImageRef RRmaximumRh(const ImageRef&, const ImageRef&);
+ImageRef RRminimumRh(const ImageRef&, const ImageRef&);
+ImageRef RRmaxIfGreaterThanZeroRh(const ImageRef& a, const ImageRef& b);  // the larger where a is above 0, else a
+ImageRef RRmultiplyRh(const ImageRef&, const ImageRef&);                  // empty when one is missing
+ImageRef RRmaxRhScalar(const ImageRef&, float value);
+ImageRef RRsmoothstep(const ImageRef&, float cutoff);
+ImageRef RRbinarize(const ImageRef&);
+ImageRef RRbinarizeInverse(const ImageRef&);
+ImageRef RRconditionalZero(const ImageRef&, const ImageRef& mask, float threshold);  // 0 unless the mask is above it
+ImageRef RRclip(const ImageRef&, float threshold);                                   // colours below it become 0
+
+// Channels.
+
+ImageRef RRcombineRGBA(const ImageRef& r, const ImageRef& g, const ImageRef& b, const ImageRef& a);
+ImageRef RRextractR8(const ImageRef&);
+ImageRef RRextractG8(const ImageRef&);
+ImageRef RRextractB8(const ImageRef&);
+ImageRef RRextractA8(const ImageRef&);
+ImageRef refilterChannel(const ImageRef&);  // red as grey
+
+// Responses to colours.
+
+ImageRef RRspecularMask(const ImageRef& primary, const ImageRef& secondary, float cutoff,
+                        float tuning);  // low in glints
+ImageRef RRspecularResponse(const ImageRef&);
+ImageRef RRrawRedWhiteResponseSmallMedium(const ImageRef&, float whiteness, float spectrum);
+ImageRef RRrawRedWhiteResponseLarge(const ImageRef&, float whiteness, float spectrum);
+
+// The pixels in a mask, or out of it, whose red is further than `clip` from 0 and 1; clear elsewhere, without end.
+ImageRef RRbinarizeAlpha(const ImageRef&, const ImageRef& mask, float clip);
+ImageRef RRbinarizeAlphaInverse(const ImageRef&, const ImageRef& mask, float clip);
+// Everywhere, the mean of a rectangle; and the opaque mean of those of its pixels that aren't clear.
+ImageRef averageOver(const ImageRef&, const LXRect&);
+ImageRef averageOfKeptPixels(const ImageRef&, const LXRect&);
+// Everywhere 1, or 0 when the colour in the mask is like that around it, or like the white of an eye.
+ImageRef chromaExclusion(const ImageRef&, const ImageRef& mask, const LXRect&, float tolerance, float clip,
+                         float scleraRedness, float scleraBrightness);
+
+// Smoothing, which keeps the extent, or has that of the rectangle.
+
+ImageRef RRcloseByDilation(const ImageRef&, float radius);  // fills gaps
+ImageRef RRcloseByErosion(const ImageRef&, float radius);   // removes specks
+ImageRef feather(const ImageRef& mask, const LXRect&, float size, float feathering, float dilation);
+ImageRef refilter(const ImageRef&, const ImageRef& guide, float sigmaSpace,
+                  float sigmaRange);  // keeps the guide's edges
+
+}  // namespace VL::RedEye
