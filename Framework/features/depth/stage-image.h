@@ -12,3 +12,6 @@ inline Ref<VLImage> stageImage(const VL::GeneralKernel& kernel, const LXRect& ex
   return kernelImage(kernel, LXRectInfinite, region, arguments, {{kVLKernelOutputFormat, format}})
       ->imageByCroppingToRect(extent);
 }
+
+// The options of a kernel whose result is an opaque map of half floats.
+inline Ref<BWDictionary> storedAsMap() { return {{kVLKernelOutputFormat, kVLFormatRh}, {kVLImageAlphaOne, true}}; }

@@ -1,6 +1,6 @@
 #include "depth/blur-map/fusion.vlkl.h"
-#include "depth/disparity/map-formats.h"
 #include "depth/maps.h"
+#include "depth/stage-image.h"
 #include "depth/tuning/tuning.h"
 #include "filters/filter-kit.h"
 
@@ -33,10 +33,11 @@ class VLSegmentationFusion final : public VLFilter {
     const float maxBlur = SDOFRenderingValue("maxBlur", inputTuningParameters);
     if (!inputImage || !unlessPlaceholder(inputMatteImage) || isIdentity() || maxBlur == 0) return inputImage;
     return kernelImage(
-        VL::_segmentationFusion, inputImage->extent(),
-        {inputImage, laidOver(inputMatteImage, inputImage), line(*inputAddBlur, inputAddBlur->Z(), 0, maxBlur),
-         line(*inputRemoveBlur, 0, inputRemoveBlur->Z(), maxBlur)},
-        storedAsMap());
+               VL::_segmentationFusion, LXRectInfinite,
+               {inputImage, laidOver(inputMatteImage, inputImage), line(*inputAddBlur, inputAddBlur->Z(), 0, maxBlur),
+                line(*inputRemoveBlur, 0, inputRemoveBlur->Z(), maxBlur)},
+               storedAsMap())
+        ->imageByCroppingToRect(inputImage->extent());
   }
 };
 

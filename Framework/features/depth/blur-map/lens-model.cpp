@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "depth/blur-map/lens-model.vlkl.h"
-#include "depth/disparity/map-formats.h"
+#include "depth/stage-image.h"
 #include "depth/tuning/tuning.h"
 #include "filters/filter-kit.h"
 
@@ -43,10 +43,8 @@ class VLLensModelCalculator final : public VLFilter {
     const LXRect focus{unit.x * all.width, unit.y * all.height, unit.width * all.width, unit.height * all.height};
     // Points at the rim are read between two pixels, and a rectangle without area is read too.
     const Region region = [=](int image, LXRect) { return image == 0 ? LXRectInset(focus, -1, -1) : kPixel; };
-    return kernelImage(VL::_vlLensModelCalculator, LXRectInfinite, region,
-                       {inputImage, focus, inputMinMaxImage->imageByClampingToExtent(), cpuParams()},
-                       storedAs(kVLFormatRGBAf))
-        ->imageByCroppingToRect(kPixel)
+    return stageImage(VL::_vlLensModelCalculator, kPixel, region,
+                      {inputImage, focus, inputMinMaxImage->imageByClampingToExtent(), cpuParams()}, kVLFormatRGBAf)
         ->imageByInsertingIntermediate()
         ->imageByClampingToExtent();
   }
@@ -59,8 +57,9 @@ class VLLensModelApply final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage || !inputLensModelParams) return inputImage;
-    return kernelImage(VL::_VLLensModelApply, inputImage->extent(),
-                       {inputImage, inputLensModelParams->imageByClampingToExtent()});
+    return kernelImage(VL::_VLLensModelApply, LXRectInfinite,
+                       {inputImage, inputLensModelParams->imageByClampingToExtent()})
+        ->imageByCroppingToRect(inputImage->extent());
   }
 };
 
@@ -71,8 +70,8 @@ class VLLensModelApplyV3 final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage || !inputLensModelImage) return inputImage;
-    return kernelImage(VL::disparity_refinement_slm_passthrough, inputImage->extent(),
-                       {inputLensModelImage->imageByClampingToExtent(), inputImage}, storedAs(kVLFormatRh));
+    return stageImage(VL::disparity_refinement_slm_passthrough, inputImage->extent(),
+                      {inputLensModelImage->imageByClampingToExtent(), inputImage}, kVLFormatRh);
   }
 };
 

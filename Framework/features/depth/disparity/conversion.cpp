@@ -10,7 +10,8 @@ class VLDepthDisparityConverter : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    return kernelImage(VL::_convertDepthOrDisparity, inputImage->extent(), {inputImage});
+    return kernelImage(VL::_convertDepthOrDisparity, LXRectInfinite, {inputImage})
+        ->imageByCroppingToRect(inputImage->extent());
   }
 };
 

@@ -55,13 +55,14 @@ class VLFocalPlaneNative final : public VLFilter {
     if (!inputImage || !inputLensModelCalculatorImage) return VLImage::emptyImage();
     if (!inputMatteImage) return inputImage;
     const bool squares = std::abs(2 - inputExponent->floatValue()) < 0.001f;
-    return kernelImage(
-        squares ? VL::_disparityRefinementPreprocessingPow2 : VL::_disparityRefinementPreprocessing,
-        inputImage->extent(),
-        {inputImage, laidOver(inputMatteImage, inputImage), inputLensModelCalculatorImage->imageByClampingToExtent(),
-         vec(inputAmplitude->floatValue(), inputExponent->floatValue(), inputGamma->floatValue(),
-             inputMinFactor->floatValue()),
-         vec(inputMaxFactor->floatValue(), inputAlphaThreshold->floatValue(), 0, 0)});
+    return kernelImage(squares ? VL::_disparityRefinementPreprocessingPow2 : VL::_disparityRefinementPreprocessing,
+                       LXRectInfinite,
+                       {inputImage, laidOver(inputMatteImage, inputImage),
+                        inputLensModelCalculatorImage->imageByClampingToExtent(),
+                        vec(inputAmplitude->floatValue(), inputExponent->floatValue(), inputGamma->floatValue(),
+                            inputMinFactor->floatValue()),
+                        vec(inputMaxFactor->floatValue(), inputAlphaThreshold->floatValue(), 0, 0)})
+        ->imageByCroppingToRect(inputImage->extent());
   }
 };
 

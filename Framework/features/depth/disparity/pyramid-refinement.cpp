@@ -4,10 +4,10 @@
 
 #include "Velorin/kernel/generic-quarn-processor.h"
 #include "core/settings.h"
-#include "depth/disparity/map-formats.h"
 #include "depth/disparity/pyramid-refinement.vlkl.h"
 #include "depth/maps.h"
 #include "depth/stage-dumps.h"
+#include "depth/stage-image.h"
 #include "depth/tuning/tuning.h"
 #include "filters/filter-kit.h"
 

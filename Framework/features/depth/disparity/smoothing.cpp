@@ -1,9 +1,9 @@
 #include <array>
 
 #include "depth/device-work.h"
-#include "depth/disparity/map-formats.h"
 #include "depth/disparity/smoothing.vlkl.h"
 #include "depth/stage-dumps.h"
+#include "depth/stage-image.h"
 #include "depth/tuning/tuning.h"
 #include "filters/filter-kit.h"
 #include "filters/processor-pixels.h"

@@ -2,9 +2,9 @@
 // parts nearby that have the pixel's colour and its share of the matte.
 #include <cmath>
 
-#include "depth/disparity/map-formats.h"
 #include "depth/disparity/sparse-refinement.vlkl.h"
 #include "depth/maps.h"
+#include "depth/stage-image.h"
 #include "depth/tuning/tuning.h"
 #include "filters/filter-kit.h"
 
@@ -36,10 +36,12 @@ class VLDisparityPreprocV3 final : public VLFilter {
   Ref<VLImage> output() override {
     const auto ycc = VLImage::imageYCC444(inputImage, 709, true, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
     if (!ycc) return nullptr;
-    const auto guide = inputAlphaImage ? kernelImage(VL::disparity_refinement_preproc, LXRectInfinite,
-                                                     {ycc, laidOver(inputAlphaImage, ycc)}, storedAs(kVLFormatRGBA8))
-                                       : kernelImage(VL::disparity_refinement_preproc_no_alpha, LXRectInfinite, {ycc});
-    return guide->imageByCroppingToRect(ycc->extent())->_imageByRenderingToIntermediate();
+    const LXRect all = ycc->extent();
+    const auto guide =
+        inputAlphaImage
+            ? stageImage(VL::disparity_refinement_preproc, all, {ycc, laidOver(inputAlphaImage, ycc)}, kVLFormatRGBA8)
+            : kernelImage(VL::disparity_refinement_preproc_no_alpha, LXRectInfinite, {ycc})->imageByCroppingToRect(all);
+    return guide->_imageByRenderingToIntermediate();
   }
 };
 
@@ -54,13 +56,11 @@ class VLDisparityWeightsV3 final : public VLFilter {
     const Tuned tuned{inputTuningParameters};
     const double radius = std::floor(tuned.radius());
     const auto map = inputImage->imageByClampingToExtent();
-    const auto rows = kernelImage(VL::disparity_refinement_calcweightsX, LXRectInfinite, grownBy(radius, 0),
-                                  {map, radius}, storedAs(kVLFormatRGh))
-                          ->imageByCroppingToRect(inputImage->extent())
+    const auto rows = stageImage(VL::disparity_refinement_calcweightsX, inputImage->extent(), grownBy(radius, 0),
+                                 {map, radius}, kVLFormatRGh)
                           ->imageByClampingToExtent();
-    return kernelImage(VL::disparity_refinement_calcweightsY, LXRectInfinite, othersGrownBy(0, radius),
-                       {map, rows, radius, tuned.gaussianFactor("weightScaling")}, storedAs(kVLFormatRGh))
-        ->imageByCroppingToRect(inputImage->extent());
+    return stageImage(VL::disparity_refinement_calcweightsY, inputImage->extent(), othersGrownBy(0, radius),
+                      {map, rows, radius, tuned.gaussianFactor("weightScaling")}, kVLFormatRGh);
   }
 };
 
@@ -82,14 +82,14 @@ class VLDisparityRefinementSparseSamplerV3 final : public VLFilter {
     };
     const double inner = spiral("innerSamplingRadius"), outer = spiral("outerSamplingRadius");
     const int samples = countOf(std::ceil(float(tuned("nSamples") * std::max(0.5, scale))), kMostSamples);
-    return kernelImage(VL::disparity_refinement_sample, LXRectInfinite, grownBy(std::ceil(std::max(inner, outer))),
-                       {inputPreprocImage->imageByClampingToExtent(),
-                        laidOver(inputImage, inputPreprocImage)->imageByClampingToExtent(),
-                        vec(radius, tuned("maxReconstructionWeight"), samples, tuned.gaussianFactor("disparitySigma")),
-                        tuned.guideFactors("lumaSigma", "chromaSigma", "segmentationSigma"),
-                        vec(inner * inner, outer * outer, tuned("accumulatedWeightT0"), tuned("accumulatedWeightT1"))},
-                       storedAs(kVLFormatRh))
-        ->imageByCroppingToRect(inputPreprocImage->extent());
+    return stageImage(VL::disparity_refinement_sample, inputPreprocImage->extent(),
+                      grownBy(std::ceil(std::max(inner, outer))),
+                      {inputPreprocImage->imageByClampingToExtent(),
+                       laidOver(inputImage, inputPreprocImage)->imageByClampingToExtent(),
+                       vec(radius, tuned("maxReconstructionWeight"), samples, tuned.gaussianFactor("disparitySigma")),
+                       tuned.guideFactors("lumaSigma", "chromaSigma", "segmentationSigma"),
+                       vec(inner * inner, outer * outer, tuned("accumulatedWeightT0"), tuned("accumulatedWeightT1"))},
+                      kVLFormatRh);
   }
 };
 
@@ -105,14 +105,13 @@ class VLDisparityRefinementAntialiasV3 final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || !inputPreprocImage || !inputDisparityWeightImage) return nullptr;
     const Tuned tuned{inputTuningParameters};
-    return kernelImage(VL::disparity_refinement_antialias, LXRectInfinite, othersGrownBy(2, 2),
-                       {laidOver(inputDisparityWeightImage, inputPreprocImage)->imageByClampingToExtent(),
-                        inputPreprocImage->imageByClampingToExtent(), inputImage->imageByClampingToExtent(),
-                        tuned.guideFactors("aaLumaSigma", "aaChromaSigma", "aaSegmentationSigma"),
-                        vec(tuned("maxReconstructionWeight"), tuned.gaussianFactor("aaSpatialSigma"),
-                            inputScale->floatValue())},
-                       storedAs(kVLFormatRh))
-        ->imageByCroppingToRect(inputPreprocImage->extent());
+    return stageImage(
+        VL::disparity_refinement_antialias, inputPreprocImage->extent(), othersGrownBy(2, 2),
+        {laidOver(inputDisparityWeightImage, inputPreprocImage)->imageByClampingToExtent(),
+         inputPreprocImage->imageByClampingToExtent(), inputImage->imageByClampingToExtent(),
+         tuned.guideFactors("aaLumaSigma", "aaChromaSigma", "aaSegmentationSigma"),
+         vec(tuned("maxReconstructionWeight"), tuned.gaussianFactor("aaSpatialSigma"), inputScale->floatValue())},
+        kVLFormatRh);
   }
 };
 

@@ -12,6 +12,8 @@ TEST(DepthAndDisparity, AreReciprocals) {
   for (const char* name : {"VLDepthToDisparity", "VLDisparityToDepth"}) {
     const Picture p = rendered(Renderer::GPU, map->imageByApplyingFilter(name, nullptr), {0, 0, 2, 1}, kVLFormatRGBAf);
     EXPECT_EQ(differences(p, [](int x, int) { return vec4{x ? 0.5f : 1e6f, 0.25f, 0.5f, 1}; }, 0.1f).first, "");
+    expectPicture(map->imageByApplyingFilter(name, nullptr)->imageByCompositingOverImage(flatMap(4, 1, 0.5f)),
+                  {2, 0, 2, 1}, [](int, int) { return vec4{0.5f, 0, 0, 1}; });
   }
 }
 
