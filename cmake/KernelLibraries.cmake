@@ -19,9 +19,7 @@ set(portraitV3 ${portraitV2})
 list(FILTER portraitV2 EXCLUDE REGEX "/sparse-refinement")
 list(FILTER portraitV3 INCLUDE REGEX "/(sparse-refinement|lens-model)")
 foreach(version V2 V3)
-  if(portrait${version})
-    velorin_quarn_library(VLPortraitBlurStitchable${version} EXTERN VLPortraitBlur${version}
-      DEFINES ${defines} -D_BUILDING_VELORIN_LIB_
-      BEFORE ${texts}/quarn-runtime.qrn ${texts}/quarn-prelude.qrn TEXTS ${portrait${version}})
-  endif()
+  velorin_quarn_library(VLPortraitBlurStitchable${version} EXTERN VLPortraitBlur${version}
+    DEFINES ${defines} -D_BUILDING_VELORIN_LIB_
+    BEFORE ${texts}/quarn-runtime.qrn ${texts}/quarn-prelude.qrn TEXTS ${portrait${version}})
 endforeach()

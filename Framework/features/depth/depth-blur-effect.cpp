@@ -101,7 +101,8 @@ Ref<VLImage> VLDepthBlurEffect::output() {
       {"inputLumaNoiseScale", lumaNoise(inputLumaNoiseScale.object(), inputImage, tuning)},
       {"inputShape", inputShape->str()}};
   applying->addEntriesFrom(*shared);
-  return inputImage->imageByApplyingFilter("VLDepthEffectApplyBlurMap", applying);
+  const auto blurred = inputImage->imageByApplyingFilter("VLDepthEffectApplyBlurMap", applying);
+  return blurred ? blurred : inputImage;
 }
 
 void VLDepthBlurEffect::setValueForUndefinedKey(Any value, std::string_view key) {
