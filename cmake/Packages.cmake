@@ -11,6 +11,7 @@ pkg_check_modules(HEIF REQUIRED IMPORTED_TARGET libheif)
 pkg_check_modules(PANGOCAIRO REQUIRED IMPORTED_TARGET pangocairo)
 pkg_check_modules(EXPAT REQUIRED IMPORTED_TARGET expat)
 pkg_check_modules(LZMA REQUIRED IMPORTED_TARGET liblzma)
+pkg_check_modules(ZXING REQUIRED IMPORTED_TARGET zxing)
 find_package(Clang 19.1 REQUIRED CONFIG PATHS /usr/lib/llvm-19/lib/cmake/clang NO_DEFAULT_PATH)
 
 # The C part of OpenEXR is one small library. The rest is for a module.
@@ -28,9 +29,15 @@ foreach(part dnn imgproc core)
   target_link_libraries(OpenCV INTERFACE ${OPENCV_${part}})
 endforeach()
 
-# The format of model files.
+# The format of model files, and their checker.
 pkg_check_modules(PROTOBUF REQUIRED IMPORTED_TARGET protobuf)
 find_library(ONNX_PROTO onnx_proto REQUIRED)
+find_library(ONNX_CHECKER onnx REQUIRED)
 add_library(ONNX INTERFACE IMPORTED)
 target_compile_definitions(ONNX INTERFACE ONNX_ML ONNX_NAMESPACE=onnx)
-target_link_libraries(ONNX INTERFACE ${ONNX_PROTO} PkgConfig::PROTOBUF)
+target_link_libraries(ONNX INTERFACE ${ONNX_CHECKER} ${ONNX_PROTO} PkgConfig::PROTOBUF)
+
+# Its description for pkg-config names libraries that only static linking needs.
+find_library(TESSERACT tesseract REQUIRED)
+add_library(Tesseract INTERFACE IMPORTED)
+target_link_libraries(Tesseract INTERFACE ${TESSERACT} ${CMAKE_DL_LIBS})

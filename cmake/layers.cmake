@@ -28,6 +28,11 @@ velorin_module(Platform/Glyphon/Draw glyphon-draw USES Basework LINKS PkgConfig:
 velorin_layer(Platform/Sightline PUBLIC USES Basework Lattix Plexa Dequel)
 velorin_module(Platform/Sightline/Vision sightline-vision USES Basework LINKS OpenCV ONNX)
 velorin_product_data(Platform/Sightline/Vision/Models)
+velorin_layer(Platform/Neuralis PUBLIC USES Basework Lattix Plexa Dequel Pixway Sightline LINKS PkgConfig::XXHASH)
+velorin_layer(Platform/Strixel  USES Basework Lattix Plexa Dequel)
+velorin_module(Platform/Strixel/Codes strixel-codes USES Basework LINKS PkgConfig::ZXING)
+velorin_layer(Platform/Scribbet USES Basework Work Lattix Plexa Dequel Sightline)
+velorin_module(Platform/Scribbet/Reader scribbet-reader USES Basework LINKS Tesseract)
 
 # The road of a picture. The stations from image to software serve one another while a picture is rendered, so they see
 # each other's headers; the ones before them see only what stands above.
@@ -51,7 +56,7 @@ velorin_embed(Framework/internal/kernel-library/faulty-kernels.plist)
 velorin_layer(Framework/internal/gpu USES ${platform} ${values} ${road} kernel-library)
 
 # The public classes: what clients include as <Velorin/VLImage.h>.
-velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa Mediary Glyphon ${values} ${road} kernel-library gpu Quill)
+velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa Mediary Glyphon Neuralis ${values} ${road} kernel-library gpu Quill)
 
 # What clients ask for by name. One layer for all families: a family is a folder.
 get_property(whole_platform GLOBAL PROPERTY VELORIN_PLATFORM_LAYERS)

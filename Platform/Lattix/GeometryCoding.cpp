@@ -12,3 +12,12 @@ LXRect decodeRectForKey(BWCoder& coder, std::string_view key) {
   for (const auto& [name, part] : kRectParts) rect.*part = coder.decodeDouble(bwFormat("%s.%s", key, name));
   return rect;
 }
+
+void encodePointForKey(BWCoder& coder, std::string_view key, LXPoint point) {
+  coder.encodeDouble(point.x, bwFormat("%s.x", key));
+  coder.encodeDouble(point.y, bwFormat("%s.y", key));
+}
+
+LXPoint decodePointForKey(BWCoder& coder, std::string_view key) {
+  return {coder.decodeDouble(bwFormat("%s.x", key)), coder.decodeDouble(bwFormat("%s.y", key))};
+}

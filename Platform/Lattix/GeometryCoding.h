@@ -5,3 +5,5 @@
 
 void encodeRectForKey(BWCoder&, std::string_view key, const LXRect&);
 LXRect decodeRectForKey(BWCoder&, std::string_view key);
+void encodePointForKey(BWCoder&, std::string_view key, LXPoint);
+LXPoint decodePointForKey(BWCoder&, std::string_view key);

@@ -2,6 +2,7 @@
 #pragma once
 #include "Dequel/PixelBuffer.h"
 #include "Lattix/Geometry.h"
+#include "Plexa/SurfaceLock.h"
 #include "Sightline/VisionModule.h"
 
 namespace sightline {
@@ -17,19 +18,6 @@ struct Picture {
     return pixels.orientation > 4 ? LXSize{height, width} : LXSize{width, height};
   }
   LXPoint normalized(vision::Point p) const { return {p.x / uprightSize().width, 1 - p.y / uprightSize().height}; }
-};
-
-class SurfaceLock {
- public:
-  SurfaceLock(const Ref<Plexa>& surface, uint32_t options) : surface_(surface), options_(options) {
-    PlexaLock(surface_, options_);
-  }
-  SurfaceLock(const SurfaceLock&) = delete;
-  ~SurfaceLock() { PlexaUnlock(surface_, options_); }
-
- private:
-  const Ref<Plexa> surface_;
-  const uint32_t options_;
 };
 
 // A new buffer of one channel, bytes or floats, that `fill` writes. Nil when there can be none of that size.

@@ -2,20 +2,11 @@
 
 #include <algorithm>
 
-#include "Basework/Module.h"
+#include "Sightline/Engines.h"
 #include "Sightline/Picture.h"
 
 BW_CLASS_IMPLEMENT(OQRequest, BWObject)
 BW_CLASS_IMPLEMENT(OQImageRequestHandler, BWObject)
-
-static const vision::Module* module(Ref<BWError>* error) {
-  static std::string problem;
-  static const auto* const found =
-      static_cast<const vision::Module*>(bwOpenModule("sightline-vision.so", vision::kModuleSymbol, problem));
-  if (!found)
-    BWError::set(error, kOQErrorDomain, kOQErrorMissingModule, "The vision module can't be opened: " + problem);
-  return found;
-}
 
 Ref<OQImageRequestHandler> OQImageRequestHandler::withDQPixelBuffer(const Ref<DQPixelBuffer>& buffer, int orientation,
                                                                     const Ref<BWDictionary>& options) {
@@ -37,10 +28,10 @@ bool OQImageRequestHandler::performRequests(const std::vector<Ref<OQRequest>>& r
     BWError::set(error, kOQErrorDomain, kOQErrorInvalidArgument, "There is no picture of BGRA pixels.");
     return false;
   }
-  const vision::Module* engines = module(error);
+  const vision::Module* engines = sightline::engines(error);
   if (!engines) return false;
 
-  const sightline::SurfaceLock lock(surface, kPlexaLockReadOnly);
+  const SurfaceLock lock(surface, kPlexaLockReadOnly);
   const vision::Pixels pixels{static_cast<const uint8_t*>(PlexaGetBaseAddress(surface)),
                               static_cast<int>(PlexaGetWidth(surface)), static_cast<int>(PlexaGetHeight(surface)),
                               PlexaGetBytesPerRow(surface), orientation_};

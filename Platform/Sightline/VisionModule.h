@@ -4,6 +4,9 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
 #include <vector>
 
 namespace vision {
@@ -65,12 +68,39 @@ struct RectangleSearch {
   bool fast;
 };
 
+// A line of text, cut out straight and made black on white, with a margin.
+struct TextLine {
+  int width, height;
+  std::vector<uint8_t> gray;
+  Point origin, across, down;  // in the picture: its top left corner, and the steps from one of its pixels to the next
+};
+
+struct ModelFeature {
+  std::string name;
+  bool isImage;
+  std::vector<int> shape;
+};
+
+// A client's network, all of whose sizes are settled.
+class Model {
+ public:
+  using Values = std::vector<std::vector<float>>;  // for each feature, as many as its shape says
+  virtual ~Model() = default;
+  virtual Values run(const Values&) const = 0;
+
+  std::vector<ModelFeature> inputs, outputs;
+  std::vector<std::pair<std::string, std::string>> metadata;
+};
+
 // Any thread may call these. They throw a std::exception when a model can't be loaded or memory runs out.
 struct Module {
   std::vector<Face> (*faces)(const Pixels&, const FaceSearch&);                     // the largest first
   std::vector<Quadrilateral> (*rectangles)(const Pixels&, const RectangleSearch&);  // the best first
   void (*personMask)(const Pixels&, bool followsEdges, const Plane<uint8_t>&);      // of the upright picture's size
   void (*saliency)(const Pixels&, const Plane<float>&);                             // stretched over it
+  std::vector<TextLine> (*textLines)(const Plane<const uint8_t>& gray);  // from the top down
+  // From an ONNX file. A width or height that it leaves free is the given one.
+  std::unique_ptr<const Model> (*loadModel)(std::span<const uint8_t> file, int freeSide);
 };
 
 inline constexpr const char* kModuleSymbol = "sightline_module";

@@ -8,5 +8,7 @@ std::vector<Face> findFaces(const Pixels&, const FaceSearch&);
 std::vector<Quadrilateral> findRectangles(const Pixels&, const RectangleSearch&);
 void drawPersonMask(const Pixels&, bool followsEdges, const Plane<uint8_t>&);
 void drawSaliency(const Pixels&, const Plane<float>&);
+std::vector<TextLine> findTextLines(const Plane<const uint8_t>&);
+std::unique_ptr<const Model> loadModel(std::span<const uint8_t> file, int freeSide);
 
 }  // namespace vision

@@ -7,4 +7,6 @@ extern "C" BW_EXPORT const vision::Module sightline_module = {
     .rectangles = &vision::findRectangles,
     .personMask = &vision::drawPersonMask,
     .saliency = &vision::drawSaliency,
+    .textLines = &vision::findTextLines,
+    .loadModel = &vision::loadModel,
 };

@@ -2,7 +2,9 @@
 
 #include <onnx/onnx_pb.h>
 
+#include <cstring>
 #include <fstream>
+#include <optional>
 #include <stdexcept>
 
 #include "Basework/Module.h"
@@ -20,10 +22,51 @@ static void widen(onnx::TensorProto& tensor) {
   tensor.set_data_type(onnx::TensorProto::FLOAT);
 }
 
+void forEachTensor(onnx::GraphProto& graph, void (*f)(onnx::TensorProto&)) {
+  for (auto& weights : *graph.mutable_initializer()) f(weights);
+  for (auto& node : *graph.mutable_node())
+    for (auto& attribute : *node.mutable_attribute())
+      if (attribute.has_t()) f(*attribute.mutable_t());
+}
+
+bool isWeights(const onnx::GraphProto& graph, const std::string& input) {
+  return std::ranges::any_of(graph.initializer(), [&](const auto& weights) { return weights.name() == input; });
+}
+
+static std::optional<float> constantNamed(const onnx::GraphProto& graph, const std::string& name) {
+  const onnx::TensorProto* tensor = &onnx::TensorProto::default_instance();
+  for (const auto& weights : graph.initializer())
+    if (weights.name() == name) tensor = &weights;
+  for (const auto& node : graph.node())
+    if (node.op_type() == "Constant" && node.output(0) == name && node.attribute_size()) tensor = &node.attribute(0).t();
+  if (tensor->float_data_size() == 1) return tensor->float_data(0);
+  if (tensor->data_type() != onnx::TensorProto::FLOAT || tensor->raw_data().size() != sizeof(float)) return std::nullopt;
+  float value;
+  std::memcpy(&value, tensor->raw_data().data(), sizeof value);
+  return value;
+}
+
+// OpenCV knows the bounds of a Clip only as attributes; since version 11 of the operators they are inputs.
+static void moveBoundsToAttributes(onnx::NodeProto& clip, const onnx::GraphProto& graph) {
+  for (; clip.input_size() > 1; clip.mutable_input()->RemoveLast()) {
+    const std::string& name = clip.input(clip.input_size() - 1);
+    if (name.empty()) continue;
+    const auto bound = constantNamed(graph, name);
+    if (!bound) throw std::runtime_error("The operator Clip can be run only with constant bounds.");
+    onnx::AttributeProto& attribute = *clip.add_attribute();
+    attribute.set_name(clip.input_size() == 2 ? "min" : "max");
+    attribute.set_type(onnx::AttributeProto::FLOAT);
+    attribute.set_f(*bound);
+  }
+}
+
 Network::Network(onnx::ModelProto model) {
   onnx::GraphProto& graph = *model.mutable_graph();
-  for (auto& weights : *graph.mutable_initializer()) widen(weights);
-  for (const auto& input : graph.input()) inputNames_.push_back(input.name());
+  forEachTensor(graph, widen);
+  for (auto& node : *graph.mutable_node())
+    if (node.op_type() == "Clip") moveBoundsToAttributes(node, graph);
+  for (const auto& input : graph.input())
+    if (!isWeights(graph, input.name())) inputNames_.push_back(input.name());
   for (const auto& output : graph.output()) outputNames_.push_back(output.name());
   model_ = model.SerializeAsString();
 }
@@ -37,24 +80,30 @@ const Network& Network::builtIn(const std::string& file) {
   return *new Network(std::move(model));
 }
 
-cv::dnn::Net Network::takeInstance() const {
+cv::dnn::Net Network::takeInstance(const Shapes& shapes) const {
   if (std::lock_guard guard(lock_); !idle_.empty()) {
-    const cv::dnn::Net instance = idle_.back();
-    idle_.pop_back();
-    return instance;
+    const auto fitting = std::ranges::find(idle_, shapes, &Instance::inputs);
+    if (fitting != idle_.end()) {
+      const cv::dnn::Net instance = fitting->net;
+      idle_.erase(fitting);
+      return instance;
+    }
+    idle_.erase(idle_.begin());  // the new one takes the place of the one that has waited longest
   }
   return cv::dnn::readNetFromONNX(model_.data(), model_.size());
 }
 
 std::vector<cv::Mat> Network::run(const std::vector<cv::Mat>& inputs) const {
-  cv::dnn::Net instance = takeInstance();
+  Shapes shapes;
+  for (const cv::Mat& input : inputs) shapes.emplace_back(input.size.p, input.size.p + input.dims);
+  cv::dnn::Net instance = takeInstance(shapes);
   for (size_t i = 0; i < inputNames_.size(); i++) instance.setInput(inputs.at(i), inputNames_[i]);
   std::vector<cv::Mat> outputs;
   instance.forward(outputs, outputNames_);
   for (cv::Mat& output : outputs) output = output.clone();  // the instance's next run writes the same memory
 
   const std::lock_guard guard(lock_);
-  idle_.push_back(instance);
+  idle_.push_back({instance, std::move(shapes)});
   return outputs;
 }
 

@@ -6,7 +6,9 @@
 #include <vector>
 
 namespace onnx {
+class GraphProto;
 class ModelProto;
+class TensorProto;
 }
 
 namespace vision {
@@ -23,13 +25,24 @@ class Network {
   std::vector<cv::Mat> run(const std::vector<cv::Mat>& inputs) const;
 
  private:
-  cv::dnn::Net takeInstance() const;
+  // Some of OpenCV's layers keep the sizes of their first run, so an instance serves inputs of one size only.
+  using Shapes = std::vector<cv::dnn::MatShape>;
+  struct Instance {
+    cv::dnn::Net net;
+    Shapes inputs;
+  };
+  cv::dnn::Net takeInstance(const Shapes&) const;
 
   std::string model_;  // as OpenCV can read it
   std::vector<std::string> inputNames_, outputNames_;
   mutable std::mutex lock_;
-  mutable std::vector<cv::dnn::Net> idle_;
+  mutable std::vector<Instance> idle_;
 };
+
+// The weights, and the values that nodes hold.
+void forEachTensor(onnx::GraphProto&, void (*)(onnx::TensorProto&));
+// Old files list their weights among the inputs.
+bool isWeights(const onnx::GraphProto&, const std::string& input);
 
 // 8-bit colours as an input of 1 × 3 × height × width, in which black and white are the given values.
 cv::Mat planarInput(const cv::Mat& colors, float black, float white);

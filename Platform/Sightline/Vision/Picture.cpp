@@ -1,7 +1,5 @@
 #include "Sightline/Vision/Picture.h"
 
-#include <opencv2/imgproc.hpp>
-
 namespace vision {
 
 cv::Mat uprightColors(const Pixels& pixels) {
@@ -51,12 +49,12 @@ cv::Point2f Window::at(cv::Point2f own) const {
   return center + turned({(own.x - 0.5f) * size.width, (own.y - 0.5f) * size.height}, angle);
 }
 
-void Window::sample(const cv::Mat& from, cv::Mat& to) const {
+void Window::sample(const cv::Mat& from, cv::Mat& to, int interpolation, int border) const {
   const cv::Point2f across = turned({size.width / to.cols, 0}, angle), down = turned({0, size.height / to.rows}, angle);
   // OpenCV counts from the centre of the first pixel.
   const cv::Point2f first = at({0, 0}) + (across + down) / 2 - cv::Point2f(0.5f, 0.5f);
   cv::warpAffine(from, to, cv::Matx23f(across.x, down.x, first.x, across.y, down.y, first.y), to.size(),
-                 cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
+                 interpolation | cv::WARP_INVERSE_MAP, border);
 }
 
 Pyramid::Pyramid(const cv::Mat& colors) : levels_{colors} {

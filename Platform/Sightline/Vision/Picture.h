@@ -1,7 +1,7 @@
 // The pixels that the engines work on. A pixel covers the unit square to the right of and below its number.
 #pragma once
 #include <numbers>
-#include <opencv2/core.hpp>
+#include <opencv2/imgproc.hpp>
 #include <vector>
 
 #include "Sightline/VisionModule.h"
@@ -31,8 +31,8 @@ struct Window {
   Window scaled(float factor) const { return {center, size * factor, angle}; }
   Window squared() const;  // on its longer side
   cv::Point2f at(cv::Point2f own) const;
-  // Fills `to`, which has its size and type, with what the window shows of `from`; zero beyond its edges.
-  void sample(const cv::Mat& from, cv::Mat& to) const;
+  // Fills `to`, which has its size and type, with what the window shows of `from`; as a rule zero beyond its edges.
+  void sample(const cv::Mat& from, cv::Mat& to, int interpolation = cv::INTER_LINEAR, int border = cv::BORDER_CONSTANT) const;
 };
 
 // A picture with its halvings, from which windows of any size are cut at the same small cost.

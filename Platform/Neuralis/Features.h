@@ -1,0 +1,69 @@
+// What models take and give: arrays of numbers, and pictures.
+#pragma once
+#include <map>
+#include <vector>
+
+#include "Dequel/PixelBuffer.h"
+
+enum NQFeatureType : int64_t { NQFeatureTypeInvalid = 0, NQFeatureTypeImage = 4, NQFeatureTypeMultiArray = 5 };
+
+enum NQMultiArrayDataType : int64_t {
+  NQMultiArrayDataTypeFloat16 = 0x10010,
+  NQMultiArrayDataTypeFloat32 = 0x10020,
+  NQMultiArrayDataTypeDouble = 0x10040,
+};
+
+// Numbers along any number of axes.
+class NQMultiArray final : public BWObject {
+  BW_CLASS(NQMultiArray)
+  using Shape = std::vector<size_t>;
+  NQMultiArray() = default;
+  // Zeros. Nil for a shape without elements, or with too many.
+  static Ref<NQMultiArray> withShape(const Shape&, NQMultiArrayDataType);
+  // Over the memory of a buffer with one channel of half floats, whose rows are the last axis. Nil if they don't fit the shape.
+  static Ref<NQMultiArray> withPixelBuffer(const Ref<DQPixelBuffer>&, const Shape&);
+
+  NQMultiArrayDataType dataType() const { return dataType_; }
+  const Shape& shape() const { return shape_; }
+  const Shape& strides() const { return strides_; }  // in elements
+  void* dataPointer() const { return data_; }
+
+  // The elements along the last axis are a row. Rows count through the other axes, the first of them slowest.
+  size_t rowLength() const { return shape_.empty() ? 0 : shape_.back(); }
+  size_t rowCount() const;
+  void getRow(size_t row, float* values) const;
+
+ private:
+  NQMultiArray(const Shape&, NQMultiArrayDataType, size_t rowStride, Ref<BWObject> owner, void* data);
+  NQMultiArrayDataType dataType_ = NQMultiArrayDataTypeDouble;
+  Shape shape_, strides_;
+  size_t rowStride_ = 0;
+  Ref<BWObject> owner_;
+  void* data_ = nullptr;
+};
+
+class NQFeatureValue final : public BWObject {
+  BW_CLASS(NQFeatureValue)
+  NQFeatureValue() = default;
+  // Nil for nil.
+  static Ref<NQFeatureValue> featureValueWithMultiArray(const Ref<NQMultiArray>&);
+  static Ref<NQFeatureValue> featureValueWithPixelBuffer(const Ref<DQPixelBuffer>&);
+  NQFeatureType type() const { return array_ ? NQFeatureTypeMultiArray : pixels_ ? NQFeatureTypeImage : NQFeatureTypeInvalid; }
+  const Ref<NQMultiArray>& multiArrayValue() const { return array_; }
+  const Ref<DQPixelBuffer>& imageBufferValue() const { return pixels_; }
+
+ private:
+  Ref<NQMultiArray> array_;
+  Ref<DQPixelBuffer> pixels_;
+};
+
+// The inputs or the outputs of a prediction: multi-arrays and pixel buffers by name.
+class NQFeatureProvider final : public BWObject {
+  BW_CLASS(NQFeatureProvider)
+  NQFeatureProvider() = default;
+  void addObject(const Ref<BWObject>&, std::string_view name);
+  Ref<NQFeatureValue> featureValueForName(std::string_view) const;  // nil for objects of other kinds
+
+ private:
+  std::map<std::string, Ref<BWObject>, std::less<>> contents_;
+};

@@ -1,0 +1,47 @@
+#include "Scribbet/Languages.h"
+
+#include <algorithm>
+
+namespace reader {
+
+// The last one stands for all others.
+static constexpr struct Known {
+  std::string_view code;
+  const char* data;
+  const char* ownCharacters;  // beyond ASCII
+} kLanguages[] = {
+    {"da", "dan", "æøåéÆØÅÉ"},
+    {"nl", "nld", "áäéèëíïóöúüÉËÏ"},
+    {"fr", "fra", "àâæçéèêëîïôœùûüÿÀÂÆÇÉÈÊËÎÏÔŒÙÛÜŸ«»"},
+    {"de", "deu", "äöüßÄÖÜ"},
+    {"is", "isl", "áðéíóúýþæöÁÐÉÍÓÚÝÞÆÖ"},
+    {"it", "ita", "àèéìòùÀÈÉÌÒÙ"},
+    {"no", "nor", "æøåéÆØÅÉ"},
+    {"pt", "por", "áàâãçéêíóôõúÁÀÂÃÇÉÊÍÓÔÕÚ"},
+    {"es", "spa", "áéíñóúüÁÉÍÑÓÚÜ¿¡"},
+    {"se", "swe", "åäöéÅÄÖÉ"},
+    {"en", "eng", ""},
+};
+
+Language languageFor(std::string_view text) {
+  const size_t semicolon = text.find(';');
+  const std::string_view code = text.substr(0, semicolon);
+  const Known& known = *std::ranges::find(kLanguages, std::end(kLanguages) - 1, code, &Known::code);
+  Language language{known.data};
+  if (code != "ASCII" && semicolon == text.npos) return language;
+
+  for (char c = ' '; c <= '~'; c++) language.alphabet += c;
+  language.alphabet += known.ownCharacters;
+  if (semicolon != text.npos) language.alphabet += text.substr(semicolon + 1);
+  return language;
+}
+
+std::string withoutDiacritics(std::string text) {
+  // From U+00C0 on, which in UTF-8 is C3 80. A dot for what has no plain letter.
+  constexpr std::string_view kPlain = "AAAAAA.CEEEEIIII.NOOOOO.OUUUUY..aaaaaa.ceeeeiiii.nooooo.ouuuuy.y";
+  for (size_t i = 0; (i = text.find('\xC3', i)) != text.npos; i++)
+    if (const char plain = kPlain[text[i + 1] & 0x3F]; plain != '.') text.replace(i, 2, 1, plain);
+  return text;
+}
+
+}  // namespace reader

@@ -1,0 +1,128 @@
+// Models from clients' files, which are checked before OpenCV sees them: it trusts what it reads.
+#include <onnx/checker.h>
+
+#include <numeric>
+#include <optional>
+
+#include "Sightline/Vision/Engines.h"
+#include "Sightline/Vision/Network.h"
+
+namespace vision {
+namespace {
+
+constexpr double kMostValues = 1 << 28;  // of one input or one tensor of weights
+
+template <class Numbers>
+double productOf(const Numbers& sizes) {
+  return std::accumulate(sizes.begin(), sizes.end(), 1.0, std::multiplies());
+}
+
+// The checker doesn't compare a tensor's shape with the data that it has.
+void checkSize(onnx::TensorProto& tensor) {
+  using T = onnx::TensorProto;
+  const auto stored = [&](size_t bytes, int listed) {
+    return tensor.has_raw_data() ? static_cast<double>(tensor.raw_data().size()) / bytes : listed;
+  };
+  double count = -1;
+  switch (tensor.data_type()) {
+    case T::FLOAT: count = stored(4, tensor.float_data_size()); break;
+    case T::DOUBLE: count = stored(8, tensor.double_data_size()); break;
+    case T::INT64: count = stored(8, tensor.int64_data_size()); break;
+    case T::INT32: count = stored(4, tensor.int32_data_size()); break;
+    case T::FLOAT16: count = stored(2, tensor.int32_data_size()); break;
+    case T::INT8: case T::UINT8: case T::BOOL: count = stored(1, tensor.int32_data_size()); break;
+  }
+  if (count != productOf(tensor.dims()) ||
+      std::ranges::any_of(tensor.dims(), [](int64_t size) { return size < 0 || size > kMostValues; }))
+    throw std::runtime_error("The file doesn't hold the values of '" + tensor.name() + "' in a form that can be read.");
+}
+
+onnx::ModelProto checked(std::span<const uint8_t> file) {
+  onnx::ModelProto model;
+  if (file.size() > INT_MAX || !model.ParseFromArray(file.data(), static_cast<int>(file.size())) || !model.has_graph())
+    throw std::runtime_error("The file is no ONNX model.");
+  forEachTensor(*model.mutable_graph(), checkSize);
+  // Exporters state their newest version whatever they use of it.
+  model.set_ir_version(std::min<int64_t>(model.ir_version(), onnx::IR_VERSION));
+  onnx::checker::check_model(model);
+  return model;
+}
+
+ModelFeature featureOf(const onnx::ValueInfoProto& value) {
+  if (!value.type().has_tensor_type()) throw std::runtime_error("'" + value.name() + "' is no tensor.");
+  ModelFeature feature{.name = value.name(), .isImage = value.type().denotation() == "IMAGE"};
+  for (const auto& size : value.type().tensor_type().shape().dim())
+    feature.shape.push_back(static_cast<int>(std::clamp<int64_t>(size.dim_value(), 0, INT_MAX)));  // 0 if free
+  return feature;
+}
+
+// OpenCV takes three dimensions for a picture with channels side by side.
+std::vector<int> fedShape(std::vector<int> shape) {
+  if (shape.size() == 3) shape.insert(shape.begin(), 1);
+  return shape;
+}
+
+// Gives the free sizes of an input their values, also in the model.
+ModelFeature settled(onnx::ValueInfoProto& value, int freeSide) {
+  ModelFeature input = featureOf(value);
+  const size_t rank = input.shape.size();
+  for (size_t i = 0; i < rank; i++)
+    if (!input.shape[i]) input.shape[i] = i > 0 && i + 2 >= rank ? freeSide : 1;
+  if (!rank || productOf(input.shape) > kMostValues)
+    throw std::runtime_error("The input '" + input.name + "' has no size that can be fed.");
+  auto& shape = *value.mutable_type()->mutable_tensor_type()->mutable_shape();
+  shape.clear_dim();
+  for (const int size : fedShape(input.shape)) shape.add_dim()->set_dim_value(size);
+  return input;
+}
+
+// Files often leave the sizes of outputs free, or state those that the model was trained with.
+std::vector<int> shapeOf(const cv::Mat& output, const std::vector<int>& stated) {
+  if (productOf(stated) == static_cast<double>(output.total())) return stated;
+  std::vector<int> shape(output.size.p, output.size.p + output.dims);
+  while (shape.size() > std::max<size_t>(stated.size(), 2) && shape[0] == 1) shape.erase(shape.begin());
+  return shape;
+}
+
+class ClientModel final : public Model {
+ public:
+  ClientModel(onnx::ModelProto model, int freeSide) {
+    onnx::GraphProto& graph = *model.mutable_graph();
+    for (auto& input : *graph.mutable_input())
+      if (!isWeights(graph, input.name())) inputs.push_back(settled(input, freeSide));
+    for (const auto& output : graph.output()) outputs.push_back(featureOf(output));
+    for (const auto& entry : model.metadata_props()) metadata.emplace_back(entry.key(), entry.value());
+    if (inputs.empty() || outputs.empty()) throw std::runtime_error("The model needs an input and an output.");
+    network_.emplace(std::move(model));
+
+    std::vector<cv::Mat> zeros;
+    for (const ModelFeature& input : inputs) zeros.emplace_back(fedShape(input.shape), CV_32F, cv::Scalar(0));
+    const std::vector<cv::Mat> trial = network_->run(zeros);
+    for (size_t i = 0; i < outputs.size(); i++) outputs[i].shape = shapeOf(trial.at(i), outputs[i].shape);
+  }
+
+  Values run(const Values& values) const override {
+    std::vector<cv::Mat> fed;
+    for (size_t i = 0; i < inputs.size(); i++)
+      fed.emplace_back(fedShape(inputs[i].shape), CV_32F, const_cast<float*>(values[i].data()));
+    Values results;
+    for (cv::Mat& output : network_->run(fed)) {
+      if (productOf(outputs[results.size()].shape) != static_cast<double>(output.total()))
+        throw std::runtime_error("The size of an output depends on the values of the inputs.");
+      output.convertTo(output, CV_32F);
+      results.emplace_back(output.ptr<float>(), output.ptr<float>() + output.total());
+    }
+    return results;
+  }
+
+ private:
+  std::optional<Network> network_;
+};
+
+}  // namespace
+
+std::unique_ptr<const Model> loadModel(std::span<const uint8_t> file, int freeSide) {
+  return std::make_unique<ClientModel>(checked(file), freeSide);
+}
+
+}  // namespace vision

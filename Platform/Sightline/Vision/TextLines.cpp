@@ -1,0 +1,140 @@
+// Lines of text: a network marks their cores, and each is cut out straight and made black on white for a reader.
+#include <opencv2/imgproc.hpp>
+
+#include "Sightline/Vision/Engines.h"
+#include "Sightline/Vision/Network.h"
+#include "Sightline/Vision/Picture.h"
+
+namespace vision {
+namespace {
+
+constexpr int kStripHeight = 36, kStripMargin = 8;  // the height at which the reader has learnt its lines
+
+// The network takes sides that are multiples of 32, and misses the small print of small pictures unless they are
+// enlarged.
+cv::Size inputSizeFor(cv::Size size) {
+  constexpr double kGoodSide = 640;
+  const double scale = std::clamp(kGoodSide / std::max(size.width, size.height), 1.0, 2.0);
+  const auto side = [&](int length) { return 32 * std::max(1, cvRound(length * scale / 32)); };
+  return {side(size.width), side(size.height)};
+}
+
+// How likely each pixel lies in the core of a line.
+cv::Mat coreMap(const cv::Mat& gray) {
+  static const Network& network = Network::builtIn("sightline-text.onnx");
+  cv::Mat colors;
+  cv::cvtColor(resized(gray, inputSizeFor(gray.size())), colors, cv::COLOR_GRAY2RGB);
+  const cv::Mat output = network.run({planarInput(colors, -1.99f, 2.44f)})[0];
+  return resized(planeOf(output, 0), gray.size());
+}
+
+bool isSure(const cv::Mat& map, const std::vector<cv::Point>& outline) {
+  const cv::Rect box = cv::boundingRect(outline);
+  cv::Mat inside = cv::Mat::zeros(box.size(), CV_8U);
+  cv::fillPoly(inside, std::vector{outline}, 255, cv::LINE_8, 0, -box.tl());
+  return cv::mean(map(box), inside)[0] >= 0.5;
+}
+
+// The whole line around a core, running to the right.
+Window lineAround(const cv::RotatedRect& core) {
+  Window line{core.center + cv::Point2f(0.5f, 0.5f), core.size + cv::Size2f(1, 1), core.angle / 360 * kFullTurn};
+  const auto quarterTurn = [&] {
+    line = {line.center, {line.size.height, line.size.width}, std::remainder(line.angle + kFullTurn / 4, kFullTurn / 2)};
+  };
+  line.angle = std::remainder(line.angle, kFullTurn / 2);
+  if (std::abs(line.angle) > kFullTurn / 8) quarterTurn();
+  // A letter or two may be taller than wide; only what is much taller runs up or down.
+  if (line.size.height > 3 * line.size.width) quarterTurn();
+  // The few pixels of a short core don't tell a slight slope.
+  if (line.size.width < 3 * line.size.height && std::abs(line.angle) < kFullTurn / 24) line.angle = 0;
+
+  // The network was taught cores that are smaller by about so much.
+  const float growth = 1.6f * line.size.area() / (line.size.width + line.size.height);
+  line.size += cv::Size2f(growth, growth);
+  return line;
+}
+
+std::vector<Window> linesOf(const cv::Mat& map) {
+  std::vector<std::vector<cv::Point>> outlines;
+  cv::findContours(map > 0.3, outlines, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
+  std::vector<Window> lines;
+  for (const auto& outline : outlines)
+    if (const cv::RotatedRect core = cv::minAreaRect(outline);
+        std::min(core.size.width, core.size.height) >= 2 && isSure(map, outline))
+      lines.push_back(lineAround(core));
+  return lines;
+}
+
+// From the top down, and from left to right where several stand side by side.
+void sortForReading(std::vector<Window>& lines) {
+  std::ranges::sort(lines, {}, [](const Window& line) { return line.center.y; });
+  for (auto row = lines.begin(); row != lines.end();) {
+    const float bottom = row->center.y + row->size.height / 4;
+    const auto next = std::find_if(row, lines.end(), [&](const Window& line) { return line.center.y > bottom; });
+    std::ranges::sort(row, next, {}, [](const Window& line) { return line.center.x; });
+    row = next;
+  }
+}
+
+cv::Mat cutOut(const cv::Mat& gray, const Window& line, cv::Size size) {
+  // Large print is sampled densely and averaged.
+  cv::Mat strip(size * std::clamp(cvCeil(line.size.height / size.height), 1, 4), CV_8U);
+  line.sample(gray, strip, cv::INTER_CUBIC, cv::BORDER_REPLICATE);
+  return resized(strip, size);
+}
+
+// Ink is the rarer shade, so it lies further from the mean around it than the ground does.
+bool hasLightInk(const cv::Mat& strip) {
+  cv::Mat values, mean;
+  strip.convertTo(values, CV_32F);
+  cv::blur(values, mean, {2 * strip.rows, strip.rows});
+  cv::pow(values - mean, 3, values);
+  return cv::sum(values)[0] > 0;
+}
+
+// The ground may be lit unevenly.
+cv::Mat blackOnWhite(cv::Mat strip) {
+  if (hasLightInk(strip)) strip = 255 - strip;
+  cv::Mat ground;
+  cv::morphologyEx(strip, ground, cv::MORPH_CLOSE, cv::Mat::ones(strip.rows / 2 + 1, strip.rows / 2 + 1, CV_8U));
+  cv::divide(strip, cv::max(ground, 1), strip, 255);
+  cv::normalize(strip, strip, 0, 255, cv::NORM_MINMAX);
+  return strip;
+}
+
+// Close lines reach into the strip: it is wiped from each edge up to the first of the emptiest rows.
+void wipeNeighbours(cv::Mat& strip) {
+  cv::Mat_<float> ink;
+  cv::reduce(strip < 128, ink, 1, cv::REDUCE_AVG, CV_32F);
+  const int reach = strip.rows / 3;
+  const auto depth = [&](auto edge) { return static_cast<int>(std::min_element(edge, edge + reach) - edge); };
+  const float* rows = ink[0];
+  strip.rowRange(0, depth(rows)) = 255;
+  strip.rowRange(strip.rows - depth(std::reverse_iterator(rows + strip.rows)), strip.rows) = 255;
+}
+
+TextLine textLineOf(const cv::Mat& gray, const Window& line) {
+  const cv::Size size(std::max(1, cvRound(kStripHeight * line.size.aspectRatio())), kStripHeight);
+  cv::Mat print = blackOnWhite(cutOut(gray, line, size)), strip;
+  wipeNeighbours(print);
+  cv::copyMakeBorder(print, strip, kStripMargin, kStripMargin, kStripMargin,
+                     kStripMargin, cv::BORDER_CONSTANT, 255);
+  const cv::Point2f across = turned({line.size.width / size.width, 0}, line.angle),
+                    down = turned({0, line.size.height / size.height}, line.angle);
+  const cv::Point2f origin = line.at({0, 0}) - kStripMargin * (across + down);
+  return {strip.cols,           strip.rows,           {strip.datastart, strip.dataend},
+          {origin.x, origin.y}, {across.x, across.y}, {down.x, down.y}};
+}
+
+}  // namespace
+
+std::vector<TextLine> findTextLines(const Plane<const uint8_t>& plane) {
+  const cv::Mat gray(plane.height, plane.width, CV_8U, const_cast<uint8_t*>(plane.values), plane.rowBytes);
+  std::vector<Window> windows = linesOf(coreMap(gray));
+  sortForReading(windows);
+  std::vector<TextLine> lines(windows.size());
+  inParallel(lines.size(), [&](size_t i) { lines[i] = textLineOf(gray, windows[i]); });
+  return lines;
+}
+
+}  // namespace vision

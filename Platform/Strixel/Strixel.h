@@ -1,0 +1,40 @@
+// Barcodes: finds QR symbols in pictures, and tells what their payloads say. Any thread may call these.
+#pragma once
+#include <vector>
+
+#include "Basework/Dictionary.h"
+#include "Dequel/PixelBuffer.h"
+#include "Lattix/Geometry.h"
+
+// Frame information has an array of symbols.
+inline constexpr const char* kSTXBSymbolDescriptionArray = "SymbolDescriptionArray";
+// A symbol is a dictionary of these.
+inline constexpr const char* kSTXBBarcodeType = "BarcodeType";        // the name of a symbology
+inline constexpr const char* kSTXBBarcodeRawData = "BarcodeRawData";  // its data code words, corrected
+inline constexpr const char* kSTXBBarcodeString = "BarcodeString";
+inline constexpr const char* kSTXBCodeProperties = "CodeProperties";
+// Its own top left, bottom left, bottom right and top right, each with "X" and "Y" from the buffer's top left corner.
+inline constexpr const char* kSTXBCodeLocation = "CodeLocation";
+// The properties of a QR symbol. A search gives the level as an index of "MLHQ".
+inline constexpr const char* kSTXBErrorCorrectionLevel = "ErrorCorrectionLevel";
+inline constexpr const char* kSTXBSymbolVersion = "SymbolVersion";
+inline constexpr const char* kSTXBQRMask = "QRMASK";
+
+inline constexpr const char* kSTXBSymbologyQR = "QR";
+
+// What a search looks for; at first nothing.
+struct STXBConfig;
+STXBConfig* STXBConfigCreate();  // opens the module that searches; null without it
+void STXBConfigFree(STXBConfig*);
+void STXBConfigSetSymbologiesEnabled(STXBConfig*, const std::vector<std::string_view>& names);
+void STXBConfigSetMaxQRModuleSamples(STXBConfig*, int count);  // along a side: symbols with more are left out
+
+// Looks at the brightness of an 8-bit Y'CbCr buffer in planes, within a rectangle that counts from its top left corner.
+// Nil for other buffers, and when memory runs out.
+Ref<BWDictionary> STXBCreateFrameInfoBySearchingForBarcodesInDQPixelBuffer(const STXBConfig*, const Ref<DQPixelBuffer>&,
+                                                                           const LXRect&);
+
+// A symbol of type, raw data and properties, with its text added. Bytes for which the payload names no encoding are
+// tried in the given one, as iconv names it, and then in Latin-1. Nil for a payload that is broken. Needs no module.
+Ref<BWDictionary> STXBCreateSymbolDescriptorFromBasicDescriptorWithDefaultPayloadEncoding(
+    const Ref<BWDictionary>& basic, const char* encoding = "UTF-8");
