@@ -2,7 +2,7 @@
 //
 //   find-things holiday.jpg marked.png
 //
-// People are tinted green, faces get their landmarks, and rectangles their outline.
+// People are tinted green, faces get their landmarks, and rectangles, QR codes and lines of text their outline.
 #include <Velorin/Velorin.h>
 
 #include <cmath>
@@ -70,11 +70,13 @@ int main(int count, char** words) {
   const auto options =
       BWDictionary::of({{VLDetectorSmile, true}, {VLDetectorEyeBlink, true}, {VLDetectorMaxFeatureCount, 4}});
   Marker marker(withPeopleTinted(photo));
-  for (const char* type : {VLDetectorTypeFace, VLDetectorTypeRectangle}) {
+  for (const char* type : {VLDetectorTypeFace, VLDetectorTypeRectangle, VLDetectorTypeQRCode, VLDetectorTypeText}) {
     const auto features = VLDetector::detectorOfType(type, context)->featuresInImage(photo, options);
     for (const auto& feature : *features) {
       std::printf("%s", as<VLFeature>(feature)->debugDescription().c_str());
       if (const auto face = as<VLFaceFeature>(feature)) markFace(marker, *face);
+      if (const auto code = as<VLQRCodeFeature>(feature)) std::printf("    %s\n", code->messageString()->c_str());
+      if (const auto text = as<VLTextFeature>(feature)) std::printf("    %s\n", text->messageString()->c_str());
       if (const auto q = as<VLQuadrilateralFeature>(feature))
         marker.outline({q->topLeft(), q->topRight(), q->bottomRight(), q->bottomLeft()}, VLImage::magentaImage());
     }

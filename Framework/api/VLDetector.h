@@ -12,7 +12,7 @@
 // search that needs it.
 //
 // Positions are pixels of the image as it is given, whatever its orientation, and count from the origin of its extent.
-// Only the legacy face detector counts from the origin of the plane.
+// Only text and the legacy detector's faces count from the origin of the plane.
 class BW_EXPORT VLDetector : public BWObject {
   BW_CLASS(VLDetector)
   // The context renders the images; without one a shared context does. Nil for a type that there is not. Options that
@@ -36,7 +36,7 @@ class BW_EXPORT VLDetector : public BWObject {
 VL_TEXT(VLDetectorTypeFace)
 VL_TEXT(VLDetectorTypeRectangle)  // the clearest and largest first
 VL_TEXT(VLDetectorTypeQRCode)
-VL_TEXT(VLDetectorTypeText)
+VL_TEXT(VLDetectorTypeText)  // lines from the top down, of Latin letters; nil without the modules that read
 
 // Options of a detector. Switches are true or false, not 1 or 0.
 VL_TEXT(VLDetectorAccuracy)  // one of the next two; also an option of a search, but for the legacy detector
@@ -45,7 +45,7 @@ VL_TEXT(VLDetectorAccuracyHigh)
 VL_TEXT(VLDetectorTracking)         // faces keep an ID from one image to the next
 VL_TEXT(VLDetectorBetterEyeLocs)    // switch
 VL_TEXT(VLDetectorNumberOfAngles)   // legacy: 1, 3, 5, 7, 9 or 11 around the circle, for heads that lean over 60°
-VL_TEXT(VLDetectorMinFeatureSize)   // a part of the short side: legacy faces, rectangles (0.2 to 1), text
+VL_TEXT(VLDetectorMinFeatureSize)   // a part of the short side: legacy faces, rectangles (0.2 to 1); text: see below
 VL_TEXT(VLDetectorMaxFeatureCount)  // of rectangles, 1 without; for them these two are also options of a search
 
 // Options of a search.
@@ -55,12 +55,13 @@ VL_TEXT(VLDetectorSmile)             // switch
 VL_TEXT(VLDetectorAspectRatio)       // of the rectangles, within 7 %, either way round
 VL_TEXT(VLDetectorFocalLength)       // no detector needs it
 
-// Options for text.
-VL_TEXT(VLDetectorReturnSubFeatures)
-VL_TEXT(VLDetectorDetectDiacritics)
-VL_TEXT(VLDetectorExtraCharacters)
-VL_TEXT(VLTextDetectorMinimizeFalseDetections)
-VL_TEXT(VLDetectorLanguage)  // one of those that follow
+// Options of a search for text. VLDetectorMinFeatureSize is one too: the height of a line, as a part of the upright
+// image's. Images with a side of over 1228 pixels are read at 1024: search small print in parts.
+VL_TEXT(VLDetectorReturnSubFeatures)  // false: lines come without their words
+VL_TEXT(VLDetectorDetectDiacritics)   // false: letters are read without their accents
+VL_TEXT(VLDetectorExtraCharacters)    // with a language: only its own characters and those of this text are read
+VL_TEXT(VLTextDetectorMinimizeFalseDetections)  // true: lines that are hard to read are left out
+VL_TEXT(VLDetectorLanguage)  // one of those that follow; read as English where Tesseract's data for it are missing
 VL_TEXT(VLDetectorLanguageNone)
 VL_TEXT(VLDetectorLanguageASCII)
 VL_TEXT(VLDetectorLanguageEnglish)

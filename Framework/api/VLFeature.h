@@ -4,6 +4,7 @@
 #include "Basework/Array.h"
 #include "Basework/Dictionary.h"
 #include "Lattix/Geometry.h"
+#include "Velorin/VLBarcodeDescriptor.h"
 
 inline constexpr const char* VLFeatureTypeFace = "Face";
 inline constexpr const char* VLFeatureTypeRectangle = "Rectangle";
@@ -98,6 +99,28 @@ class BW_EXPORT VLRectangleFeature final : public VLQuadrilateralFeature {
   std::string_view type() const override { return VLFeatureTypeRectangle; }
 };
 
+// Its corners are the symbol's own, however that lies. It can be copied and archived.
+class BW_EXPORT VLQRCodeFeature final : public VLQuadrilateralFeature {
+  BW_CLASS(VLQRCodeFeature)
+  struct InternalRepresentation {
+    LXRect bounds;
+    LXPoint topLeft, topRight, bottomLeft, bottomRight;
+    Ref<VLQRCodeDescriptor> descriptor;
+  };
+  static Ref<VLQRCodeFeature> featureWithInternalRepresentation(const InternalRepresentation&);
+  std::string_view type() const override { return VLFeatureTypeQRCode; }
+  const Ref<VLQRCodeDescriptor>& symbolDescriptor() const { return descriptor_; }
+  // Bytes that are no text come as the characters of Latin-1. Nil without a descriptor, or if its payload is broken.
+  Ref<BWString> messageString() const;
+  Ref<BWObject> copy() const override;
+  void encodeWithCoder(BWCoder&) const override;
+  bool initWithCoder(BWCoder&) override;
+
+ private:
+  Ref<VLQRCodeDescriptor> descriptor_;
+};
+
+// A line, whose sub-features are its words; or a word.
 class BW_EXPORT VLTextFeature final : public VLQuadrilateralFeature {
   BW_CLASS(VLTextFeature)
   static Ref<VLTextFeature> withBounds(const LXRect&, LXPoint topLeft, LXPoint topRight, LXPoint bottomLeft,

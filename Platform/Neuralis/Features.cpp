@@ -18,12 +18,18 @@ static size_t elementsOf(const NQMultiArray::Shape& shape) {
 
 NQMultiArray::NQMultiArray(const Shape& shape, NQMultiArrayDataType type, size_t rowStride, Ref<BWObject> owner,
                            void* data)
-    : dataType_(type), shape_(shape), strides_(shape.size(), 1), rowStride_(rowStride), owner_(std::move(owner)), data_(data) {
+    : dataType_(type),
+      shape_(shape),
+      strides_(shape.size(), 1),
+      rowStride_(rowStride),
+      owner_(std::move(owner)),
+      data_(data) {
   for (size_t axis = shape.size() - 1, stride = rowStride; axis--; stride *= shape[axis]) strides_[axis] = stride;
 }
 
 Ref<NQMultiArray> NQMultiArray::withShape(const Shape& shape, NQMultiArrayDataType type) {
-  const bool known = type == NQMultiArrayDataTypeFloat16 || type == NQMultiArrayDataTypeFloat32 || type == NQMultiArrayDataTypeDouble;
+  const bool known =
+      type == NQMultiArrayDataTypeFloat16 || type == NQMultiArrayDataTypeFloat32 || type == NQMultiArrayDataTypeDouble;
   if (!known || !elementsOf(shape)) return nullptr;
   uint8_t* bytes = nullptr;
   const auto memory = BWData::withLength(elementsOf(shape) * (type & 0xff) / 8, &bytes);  // a type ends in its bits

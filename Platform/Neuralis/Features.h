@@ -20,7 +20,8 @@ class NQMultiArray final : public BWObject {
   NQMultiArray() = default;
   // Zeros. Nil for a shape without elements, or with too many.
   static Ref<NQMultiArray> withShape(const Shape&, NQMultiArrayDataType);
-  // Over the memory of a buffer with one channel of half floats, whose rows are the last axis. Nil if they don't fit the shape.
+  // Over the memory of a buffer with one channel of half floats, whose rows are the last axis. Nil if they don't fit
+  // the shape.
   static Ref<NQMultiArray> withPixelBuffer(const Ref<DQPixelBuffer>&, const Shape&);
 
   NQMultiArrayDataType dataType() const { return dataType_; }
@@ -48,7 +49,9 @@ class NQFeatureValue final : public BWObject {
   // Nil for nil.
   static Ref<NQFeatureValue> featureValueWithMultiArray(const Ref<NQMultiArray>&);
   static Ref<NQFeatureValue> featureValueWithPixelBuffer(const Ref<DQPixelBuffer>&);
-  NQFeatureType type() const { return array_ ? NQFeatureTypeMultiArray : pixels_ ? NQFeatureTypeImage : NQFeatureTypeInvalid; }
+  NQFeatureType type() const {
+    return array_ ? NQFeatureTypeMultiArray : pixels_ ? NQFeatureTypeImage : NQFeatureTypeInvalid;
+  }
   const Ref<NQMultiArray>& multiArrayValue() const { return array_; }
   const Ref<DQPixelBuffer>& imageBufferValue() const { return pixels_; }
 

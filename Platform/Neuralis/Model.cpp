@@ -25,7 +25,8 @@ static NQFeatureDescription descriptionOf(const vision::ModelFeature& feature) {
   if (!feature.isImage) return {feature.name, NQFeatureTypeMultiArray, shape};
   if (!neuralis::isPictureShape(feature.shape))
     throw std::runtime_error("'" + feature.name + "' is no single picture in 1, 3 or 4 planes.");
-  return {feature.name, NQFeatureTypeImage, shape, static_cast<uint32_t>(shape.size() == 2 || shape.end()[-3] == 1 ? 'L008' : 'BGRA')};
+  return {feature.name, NQFeatureTypeImage, shape,
+          static_cast<uint32_t>(shape.size() == 2 || shape.end()[-3] == 1 ? 'L008' : 'BGRA')};
 }
 
 static int imageSideIn(const BWDictionary& options) {
@@ -53,7 +54,8 @@ Ref<NQModel> NQModel::modelWithContentsOfURL(const Ref<BWURL>& url, const Ref<BW
   model->digest_ = XXH3_64bits_withSeed(file->bytes(), file->length(), side);
   model->engine_ = std::make_unique<Engine>(engines->loadModel(*file, side));
   for (const auto& input : model->engine_->model->inputs) model->description_.inputs.push_back(descriptionOf(input));
-  for (const auto& output : model->engine_->model->outputs) model->description_.outputs.push_back(descriptionOf(output));
+  for (const auto& output : model->engine_->model->outputs)
+    model->description_.outputs.push_back(descriptionOf(output));
   return model;
 } catch (const std::exception& failure) {
   BWError::set(error, kNQErrorDomain, kNQErrorInvalidModel, failure.what());
@@ -69,14 +71,16 @@ static std::vector<float> valuesOf(const NQMultiArray& array, const NQFeatureDes
 }
 
 static Ref<NQMultiArray> arrayOf(const std::vector<float>& values, const NQMultiArray::Shape& shape) {
-  const auto array = NQMultiArray::withShape(shape.empty() ? NQMultiArray::Shape{1} : shape, NQMultiArrayDataTypeDouble);
+  const auto array =
+      NQMultiArray::withShape(shape.empty() ? NQMultiArray::Shape{1} : shape, NQMultiArrayDataTypeDouble);
   if (!array) throw std::bad_alloc();
   std::ranges::copy(values, static_cast<double*>(array->dataPointer()));
   return array;
 }
 
 Ref<NQFeatureProvider> NQModel::predictionFromFeatures(const Ref<NQFeatureProvider>& features,
-                                                       const NQPredictionOptions& options, Ref<BWError>* error) const try {
+                                                       const NQPredictionOptions& options, Ref<BWError>* error) const
+    try {
   if (!engine_) throw std::runtime_error("There is no model.");
   const vision::Model& model = *engine_->model;
   vision::Model::Values inputs;

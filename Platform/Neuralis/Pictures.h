@@ -17,6 +17,7 @@ bool isPictureShape(const std::vector<int>&);
 
 // Both throw for a buffer of another size than the feature's, or of another format than 'BGRA' and 'L008'.
 std::vector<float> planesOf(const Ref<DQPixelBuffer>&, const vision::ModelFeature&, const PictureCoding&);
-void writePlanes(const std::vector<float>&, const vision::ModelFeature&, const PictureCoding&, const Ref<DQPixelBuffer>&);
+void writePlanes(const std::vector<float>&, const vision::ModelFeature&, const PictureCoding&,
+                 const Ref<DQPixelBuffer>&);
 
 }  // namespace neuralis

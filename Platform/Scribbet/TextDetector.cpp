@@ -46,8 +46,8 @@ reader::Word joined(const Words& words) {
   reader::Word all = words[0];
   for (const reader::Word& word : std::span(words).subspan(1)) {
     const float share = static_cast<float>(word.text.size()) / (all.text.size() + word.text.size());
-    all = {all.text + " " + word.text,       std::min(all.left, word.left),
-           std::min(all.top, word.top),      std::max(all.right, word.right),
+    all = {all.text + " " + word.text,        std::min(all.left, word.left),
+           std::min(all.top, word.top),       std::max(all.right, word.right),
            std::max(all.bottom, word.bottom), std::lerp(all.confidence, word.confidence, share)};
   }
   return all;
@@ -55,7 +55,8 @@ reader::Word joined(const Words& words) {
 
 Feature featureOf(const reader::Word& word, const LXAffineTransform& fromStrip, const Options& options) {
   const auto at = [&](double x, double y) { return LXPointApplyAffineTransform({x, y}, fromStrip); };
-  return {LXRectApplyAffineTransform(LXRectMake(word.left, word.top, word.right - word.left, word.bottom - word.top), fromStrip),
+  return {LXRectApplyAffineTransform(LXRectMake(word.left, word.top, word.right - word.left, word.bottom - word.top),
+                                     fromStrip),
           {at(word.left, word.top), at(word.left, word.bottom), at(word.right, word.bottom), at(word.right, word.top)},
           options.detectDiacritics ? word.text : reader::withoutDiacritics(word.text)};
 }
@@ -73,7 +74,8 @@ std::vector<Feature> detect(const LockedLuma& luma, const LXAffineTransform& nor
     if (height < static_cast<double>(options.minimumCharacterHeight)) continue;
     if (options.minimizeFalseDetections && whole.confidence < kSureConfidence) continue;
 
-    const auto fromStrip = LXAffineTransformConcat({across.x, across.y, down.x, down.y, origin.x, origin.y}, normalizing);
+    const auto fromStrip =
+        LXAffineTransformConcat({across.x, across.y, down.x, down.y, origin.x, origin.y}, normalizing);
     Feature& line = features.emplace_back(featureOf(whole, fromStrip, options));
     if (options.returnSubFeatures)
       for (const reader::Word& word : words[i]) line.subFeatures.push_back(featureOf(word, fromStrip, options));

@@ -98,7 +98,7 @@ struct Module {
   std::vector<Quadrilateral> (*rectangles)(const Pixels&, const RectangleSearch&);  // the best first
   void (*personMask)(const Pixels&, bool followsEdges, const Plane<uint8_t>&);      // of the upright picture's size
   void (*saliency)(const Pixels&, const Plane<float>&);                             // stretched over it
-  std::vector<TextLine> (*textLines)(const Plane<const uint8_t>& gray);  // from the top down
+  std::vector<TextLine> (*textLines)(const Plane<const uint8_t>& gray);             // from the top down
   // From an ONNX file. A width or height that it leaves free is the given one.
   std::unique_ptr<const Model> (*loadModel)(std::span<const uint8_t> file, int freeSide);
 };

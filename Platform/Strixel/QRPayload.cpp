@@ -25,12 +25,12 @@ enum Mode : unsigned {
 
 // By ECI number.
 constexpr const char* kEncodings[] = {
-    "CP437",      "ISO-8859-1",  "CP437",       "ISO-8859-1",  "ISO-8859-2",  "ISO-8859-3",  "ISO-8859-4",
-    "ISO-8859-5", "ISO-8859-6",  "ISO-8859-7",  "ISO-8859-8",  "ISO-8859-9",  "ISO-8859-10", "ISO-8859-11",
-    nullptr,      "ISO-8859-13", "ISO-8859-14", "ISO-8859-15", "ISO-8859-16", nullptr,       "CP932",
-    "CP1250",     "CP1251",      "CP1252",      "CP1256",      "UTF-16BE",    "UTF-8",       "ASCII",
-    "BIG5",       "GB18030",     "EUC-KR",      "GBK",         "GB18030",     "UTF-16LE",    "UTF-32BE",
-    "UTF-32LE"};
+    "CP437",       "ISO-8859-1",  "CP437",      "ISO-8859-1",  "ISO-8859-2",  "ISO-8859-3",
+    "ISO-8859-4",  "ISO-8859-5",  "ISO-8859-6", "ISO-8859-7",  "ISO-8859-8",  "ISO-8859-9",
+    "ISO-8859-10", "ISO-8859-11", nullptr,      "ISO-8859-13", "ISO-8859-14", "ISO-8859-15",
+    "ISO-8859-16", nullptr,       "CP932",      "CP1250",      "CP1251",      "CP1252",
+    "CP1256",      "UTF-16BE",    "UTF-8",      "ASCII",       "BIG5",        "GB18030",
+    "EUC-KR",      "GBK",         "GB18030",    "UTF-16LE",    "UTF-32BE",    "UTF-32LE"};
 constexpr const char* kAnyBytes = "ISO-8859-1";
 
 // The bits of a count, for versions up to 9, up to 26, and the rest.
@@ -79,16 +79,15 @@ class Parser {
   unsigned take(size_t bits) {
     broken_ |= bits > bitsLeft();
     unsigned value = 0;
-    for (; bits && !broken_; bits--, position_++) value = value << 1 | (payload_[position_ / 8] >> (7 - position_ % 8) & 1);
+    for (; bits && !broken_; bits--, position_++)
+      value = value << 1 | (payload_[position_ / 8] >> (7 - position_ % 8) & 1);
     return value;
   }
   unsigned takeCount(const CountBits& bits) { return take(bits[sizeClass_]); }
 
   void segment(unsigned mode) {
     switch (mode) {
-      case kNumeric:
-        pending_ += groups(takeCount(kNumericCount), "0123456789", {4, 7, 10});
-        break;
+      case kNumeric: pending_ += groups(takeCount(kNumericCount), "0123456789", {4, 7, 10}); break;
       case kAlphanumeric:
         pending_ += withSeparators(
             groups(takeCount(kAlphanumericCount), "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ $%*+-./:", {6, 11}));
@@ -96,27 +95,18 @@ class Parser {
       case kBytes:
         for (unsigned count = takeCount(kByteCount); count && !broken_; count--) pending_ += static_cast<char>(take(8));
         break;
-      case kKanji:
-        pairs(kKanjiSet);
-        break;
+      case kKanji: pairs(kKanjiSet); break;
       case kHanzi:
         broken_ |= take(4) != 1;  // the only subset that there is
         pairs(kHanziSet);
         break;
-      case kECI:
-        changeEncoding();
-        break;
+      case kECI: changeEncoding(); break;
       case kStructuredAppend:
         take(16);  // its place among the symbols of a longer message
         break;
-      case kApplication:
-        take(8);
-        [[fallthrough]];
-      case kGS1:
-        hasFields_ = true;
-        break;
-      default:
-        broken_ = true;
+      case kApplication: take(8); [[fallthrough]];
+      case kGS1: hasFields_ = true; break;
+      default: broken_ = true;
     }
   }
 

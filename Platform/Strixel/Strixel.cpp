@@ -38,7 +38,8 @@ static Ref<BWDictionary> descriptionOf(const codes::QRSymbol& symbol, const LXRe
     location->push_back(BWDictionary::of({{"X", p.x + searched.x}, {"Y", p.y + searched.y}}));
   const auto properties = BWDictionary::of(
       {{kSTXBErrorCorrectionLevel, symbol.level}, {kSTXBSymbolVersion, symbol.version}, {kSTXBQRMask, symbol.mask}});
-  const auto payload = symbol.payload.empty() ? nullptr : BWData::withBytes(symbol.payload.data(), symbol.payload.size());
+  const auto payload =
+      symbol.payload.empty() ? nullptr : BWData::withBytes(symbol.payload.data(), symbol.payload.size());
   return {{kSTXBBarcodeType, kSTXBSymbologyQR},
           {kSTXBCodeLocation, location},
           {kSTXBCodeProperties, properties},

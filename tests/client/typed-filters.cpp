@@ -56,13 +56,12 @@ TEST(TypedFilters, EachMakesItsFilterWhichHasTheInputsOfItsRow) {
   const std::set<std::string> suppliedByOthers{"VLAztecCodeGenerator", "VLBarcodeGenerator",
                                                "VLCode128BarcodeGenerator", "VLPDF417BarcodeGenerator",
                                                "VLQRCodeGenerator"};
-  const std::set<std::string> notYetBuilt{"VLNeuralisModelFilter"};
   std::set<std::string> names;
   for (const Row& row : rows) {
     SCOPED_TRACE(row.name);
     names.insert(row.name);
     if (!row.filter) {
-      EXPECT_TRUE(suppliedByOthers.contains(row.name) || notYetBuilt.contains(row.name)) << "there is no such filter";
+      EXPECT_TRUE(suppliedByOthers.contains(row.name)) << "there is no such filter";
       continue;
     }
     EXPECT_EQ(row.filter->name(), row.name);

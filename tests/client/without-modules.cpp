@@ -1,4 +1,4 @@
-// What a client meets where the modules for TIFF files, HEIF files, drawing and vision are not installed.
+// What a client meets where the modules for TIFF files, HEIF files, drawing, vision, codes and text are not installed.
 #include "client.h"
 #include "showcase/showcase.h"
 #include "support/log-capture.h"
@@ -31,7 +31,7 @@ TEST(WithoutModules, TextIsNotDrawn) {
 }
 
 TEST(WithoutModules, NothingIsDetectedAndMasksFail) {
-  for (const char* type : {VLDetectorTypeFace, VLDetectorTypeRectangle}) {
+  for (const char* type : {VLDetectorTypeFace, VLDetectorTypeRectangle, VLDetectorTypeQRCode}) {
     const auto features = VLDetector::detectorOfType(type)->featuresInImage(showcase::photo());
     EXPECT_TRUE(features && !features->count()) << type;
   }
@@ -43,6 +43,18 @@ TEST(WithoutModules, NothingIsDetectedAndMasksFail) {
   EXPECT_FALSE(task->waitUntilCompleted(&error));
   const auto cause = as<BWError>((*error->userInfo())[kBWUnderlyingErrorKey]);
   EXPECT_TRUE(cause->domain() == kOQErrorDomain && cause->code() == kOQErrorMissingModule) << cause->description();
+}
+
+TEST(WithoutModules, ThereIsNoTextDetectorAndNoModel) {
+  EXPECT_FALSE(VLDetector::detectorOfType(VLDetectorTypeText));
+  Ref<BWError> error;
+  EXPECT_FALSE(NQModel::modelWithContentsOfURL(BWURL::fileURLWithPath(showcase::photoPath()), nullptr, &error));
+  EXPECT_EQ(error->code(), kNQErrorMissingModule);
+}
+
+TEST(WithoutModules, PayloadsOfCodesAreStillRead) {
+  const auto code = VLQRCodeDescriptor::descriptorWithPayload(BWData::withBytes("\x40\x14\x10", 3), 1, 0, 'L');
+  EXPECT_EQ(VLQRCodeFeature::featureWithInternalRepresentation({.descriptor = code})->messageString()->str(), "A");
 }
 
 TEST(WithoutModules, AllOtherFilesAreReadAndWritten) {

@@ -11,6 +11,7 @@
 #include <sstream>
 
 #include "Mediary/CameraCalibration.h"
+#include "Neuralis/Model.h"
 #include "Velorin/VLImage.h"
 #include "Velorin/VLVector.h"
 
@@ -102,6 +103,8 @@ Ref<BWObject> valueOf(const std::string& text, const std::string& className, con
   if (className == "VLImage") return pictureNamed(text, pictures);
   if (className == "BWString") return BWString::box(text);
   if (className == "BWAttributedString") return make<BWAttributedString>(text, nullptr);
+  if (className == "NQModel")
+    return NQModel::modelWithContentsOfURL(BWURL::fileURLWithPath(SHOWCASE_FOLDER "/" + text));
   if (className == "BWArray") {
     auto vectors = make<BWArray>();
     std::istringstream lists(text);

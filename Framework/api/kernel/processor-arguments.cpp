@@ -6,6 +6,7 @@
 #include "Basework/Null.h"
 #include "Basework/Value.h"
 #include "Lattix/Image.h"
+#include "Neuralis/Model.h"
 #include "Quarn/Pipeline.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLImageProcessorKernel.h"
@@ -84,6 +85,12 @@ static bool add(VL::XXHashHelper& hash, const BWObject* o) {
   if (auto* p = bwCast<QRNComputePipelineState>(o)) {
     const uint64_t identifier = p->uniqueIdentifier();
     return bytes(QRNComputePipelineState::class_, &identifier, sizeof identifier);
+  }
+  // By its content, not its URL: a file may be trained anew, or loaded for another size.
+  if (auto* m = bwCast<NQModel>(o)) {
+    if (!m->rootModelURL()) return failed("%{public}s failed forNQModel object because it doesnt have a root URL.");
+    const uint64_t digest = m->digest();
+    return bytes(NQModel::class_, &digest, sizeof digest);
   }
   if (bwCast<VLImageProcessorKernel>(o)) return bytes(o->isa(), nullptr, 0);  // it has no state
   if (auto* own = bwCast<VLImageProcessorArgument>(o))

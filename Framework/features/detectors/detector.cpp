@@ -1,8 +1,10 @@
 // Which class serves each type of detector, and the options that several of them read.
 #include "detectors/detector.h"
 
+#include "detectors/barcode-detector.h"
 #include "detectors/face-detector.h"
 #include "detectors/rectangle-detector.h"
+#include "detectors/text-detector.h"
 #include "detectors/visagen-detector.h"
 
 BW_CLASS_IMPLEMENT(VLDetector, BWObject)
@@ -19,6 +21,8 @@ Ref<VLDetector> VLDetector::detectorOfType(std::string_view type, const Ref<VLCo
   if (type == VLDetectorTypeFace && wantsLegacyFaces(*options)) return make<VLVisagenDetector>(context, options);
   if (type == VLDetectorTypeFace) return make<VLOQFaceDetector>(context);
   if (type == VLDetectorTypeRectangle) return make<VLRectangleDetector>(context, options);
+  if (type == VLDetectorTypeQRCode) return make<VLBarcodeDetector>(context, options);
+  if (type == VLDetectorTypeText) return VLTextDetector::withContext(context, options);
   x_log("[VLDetector detectorOfType:context:options:] failed because type %s is unknown.\n", type);
   return nullptr;
 }

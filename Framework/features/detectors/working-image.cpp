@@ -25,14 +25,31 @@ Ref<VLImage> stretchedTo(const Ref<VLImage>& image, LXSize size) {
       ->imageByCroppingToRect({0, 0, size.width, size.height});
 }
 
+static Ref<DQPixelBuffer> renderedInto(const Ref<DQPixelBuffer>& pixels, const Ref<VLImage>& image,
+                                       const Ref<VLContext>& context) {
+  const auto destination = VLRenderDestination::withPixelBuffer(pixels);
+  destination->setColorSpace(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  return context->startTaskToRender(image, destination)->waitUntilCompleted() ? pixels : nullptr;
+}
+
 Ref<DQPixelBuffer> workingPixels(const Ref<VLImage>& image, const Ref<VLContext>& context, double longSide) {
   if (!hasFiniteArea(image)) return nullptr;
   const LXSize size = sizeWithin({image->extent().width, image->extent().height}, longSide);
   const auto pixels =
       DQPixelBufferCreate(static_cast<uint64_t>(size.width), static_cast<uint64_t>(size.height), 'BGRA');
-  const auto destination = VLRenderDestination::withPixelBuffer(pixels);
-  destination->setColorSpace(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
-  return context->startTaskToRender(stretchedTo(image, size), destination)->waitUntilCompleted() ? pixels : nullptr;
+  return renderedInto(pixels, stretchedTo(image, size), context);
+}
+
+Ref<DQPixelBuffer> videoPixels(const Ref<VLImage>& image, const Ref<VLContext>& context) {
+  if (!hasFiniteArea(image)) return nullptr;
+  const LXRect extent = image->extent();
+  const auto pixels =
+      DQPixelBufferCreate(BWNumber::truncated(extent.width), BWNumber::truncated(extent.height), '420f');
+  if (!pixels) return nullptr;
+  pixels->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_601_4);
+  // Print on a clear ground may be black or white.
+  const auto placed = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-extent.x, -extent.y));
+  return renderedInto(pixels, placed->imageByCompositingOverImage(VLImage::grayImage()), context);
 }
 
 LXAffineTransform ctmForImageWithBounds(const LXRect& bounds, int orientation) {

@@ -14,6 +14,10 @@ Ref<VLImage> stretchedTo(const Ref<VLImage>&, LXSize);
 inline constexpr double kLongestWorkingSide = 2048;
 Ref<DQPixelBuffer> workingPixels(const Ref<VLImage>&, const Ref<VLContext>&, double longSide = kLongestWorkingSide);
 
+// The picture for readers of codes and text: every pixel of the extent, as Y'CbCr. Nil when there can be no such
+// buffer.
+Ref<DQPixelBuffer> videoPixels(const Ref<VLImage>&, const Ref<VLContext>&);
+
 // Brings bounds upright to the origin, and to a long side of 1024 if theirs is longer than 1228.
 LXAffineTransform ctmForImageWithBounds(const LXRect& bounds, int orientation);
 // The image through that transform, and the way back from the pixels of its extent.

@@ -30,7 +30,9 @@ void checkSize(onnx::TensorProto& tensor) {
     case T::INT64: count = stored(8, tensor.int64_data_size()); break;
     case T::INT32: count = stored(4, tensor.int32_data_size()); break;
     case T::FLOAT16: count = stored(2, tensor.int32_data_size()); break;
-    case T::INT8: case T::UINT8: case T::BOOL: count = stored(1, tensor.int32_data_size()); break;
+    case T::INT8:
+    case T::UINT8:
+    case T::BOOL: count = stored(1, tensor.int32_data_size()); break;
   }
   if (count != productOf(tensor.dims()) ||
       std::ranges::any_of(tensor.dims(), [](int64_t size) { return size < 0 || size > kMostValues; }))

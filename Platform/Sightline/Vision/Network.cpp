@@ -38,9 +38,11 @@ static std::optional<float> constantNamed(const onnx::GraphProto& graph, const s
   for (const auto& weights : graph.initializer())
     if (weights.name() == name) tensor = &weights;
   for (const auto& node : graph.node())
-    if (node.op_type() == "Constant" && node.output(0) == name && node.attribute_size()) tensor = &node.attribute(0).t();
+    if (node.op_type() == "Constant" && node.output(0) == name && node.attribute_size())
+      tensor = &node.attribute(0).t();
   if (tensor->float_data_size() == 1) return tensor->float_data(0);
-  if (tensor->data_type() != onnx::TensorProto::FLOAT || tensor->raw_data().size() != sizeof(float)) return std::nullopt;
+  if (tensor->data_type() != onnx::TensorProto::FLOAT || tensor->raw_data().size() != sizeof(float))
+    return std::nullopt;
   float value;
   std::memcpy(&value, tensor->raw_data().data(), sizeof value);
   return value;

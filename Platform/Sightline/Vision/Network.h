@@ -9,7 +9,7 @@ namespace onnx {
 class GraphProto;
 class ModelProto;
 class TensorProto;
-}
+}  // namespace onnx
 
 namespace vision {
 

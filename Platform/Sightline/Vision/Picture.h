@@ -32,7 +32,8 @@ struct Window {
   Window squared() const;  // on its longer side
   cv::Point2f at(cv::Point2f own) const;
   // Fills `to`, which has its size and type, with what the window shows of `from`; as a rule zero beyond its edges.
-  void sample(const cv::Mat& from, cv::Mat& to, int interpolation = cv::INTER_LINEAR, int border = cv::BORDER_CONSTANT) const;
+  void sample(const cv::Mat& from, cv::Mat& to, int interpolation = cv::INTER_LINEAR,
+              int border = cv::BORDER_CONSTANT) const;
 };
 
 // A picture with its halvings, from which windows of any size are cut at the same small cost.

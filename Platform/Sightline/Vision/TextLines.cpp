@@ -39,7 +39,8 @@ bool isSure(const cv::Mat& map, const std::vector<cv::Point>& outline) {
 Window lineAround(const cv::RotatedRect& core) {
   Window line{core.center + cv::Point2f(0.5f, 0.5f), core.size + cv::Size2f(1, 1), core.angle / 360 * kFullTurn};
   const auto quarterTurn = [&] {
-    line = {line.center, {line.size.height, line.size.width}, std::remainder(line.angle + kFullTurn / 4, kFullTurn / 2)};
+    line = {
+        line.center, {line.size.height, line.size.width}, std::remainder(line.angle + kFullTurn / 4, kFullTurn / 2)};
   };
   line.angle = std::remainder(line.angle, kFullTurn / 2);
   if (std::abs(line.angle) > kFullTurn / 8) quarterTurn();
@@ -117,8 +118,7 @@ TextLine textLineOf(const cv::Mat& gray, const Window& line) {
   const cv::Size size(std::max(1, cvRound(kStripHeight * line.size.aspectRatio())), kStripHeight);
   cv::Mat print = blackOnWhite(cutOut(gray, line, size)), strip;
   wipeNeighbours(print);
-  cv::copyMakeBorder(print, strip, kStripMargin, kStripMargin, kStripMargin,
-                     kStripMargin, cv::BORDER_CONSTANT, 255);
+  cv::copyMakeBorder(print, strip, kStripMargin, kStripMargin, kStripMargin, kStripMargin, cv::BORDER_CONSTANT, 255);
   const cv::Point2f across = turned({line.size.width / size.width, 0}, line.angle),
                     down = turned({0, line.size.height / size.height}, line.angle);
   const cv::Point2f origin = line.at({0, 0}) - kStripMargin * (across + down);

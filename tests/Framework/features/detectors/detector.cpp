@@ -43,6 +43,9 @@ TEST(Detector, OptionsThatWontDoAreReportedAndIgnored) {
       {VLDetectorTypeRectangle, VLDetectorMinFeatureSize, NAN, "Invalid VLDetectorMinFeatureSize"},
       {VLDetectorTypeRectangle, VLDetectorMinFeatureSize, 0.2},
       {VLDetectorTypeRectangle, VLDetectorMaxFeatureCount, 0, "Invalid optionMaxCount"},
+      {VLDetectorTypeQRCode, VLDetectorAccuracy, "best", "Unknown VLDetectorAccuracy"},
+      {VLDetectorTypeText, VLDetectorMinFeatureSize, -0.1, "Unknown VLDetectorMinFeatureSize"},
+      {VLDetectorTypeText, VLDetectorMinFeatureSize, 0},
   };
   for (const auto& c : cases) {
     const auto options = BWDictionary::of({{"ForceVisagen", true}, {c.key, c.value}});
@@ -59,9 +62,11 @@ TEST(Detector, NothingIsFoundInImagesOfOddExtents) {
                                  photo->imageByCroppingToRect({200, 400, 1, 1}),
                                  VLImage::redImage()->imageByCroppingToRect({-5, 7, 30000, 2}),
                                  VLImage::redImage()->imageByCroppingToRect({0, 0, 3, 1e7})};
-  for (const auto& detector : {VLDetector::detectorOfType(VLDetectorTypeFace),
-                               VLDetector::detectorOfType(VLDetectorTypeFace, nullptr, {{VLDetectorTracking, true}}),
-                               VLDetector::detectorOfType(VLDetectorTypeRectangle)})
+  for (const auto& detector :
+       {VLDetector::detectorOfType(VLDetectorTypeFace),
+        VLDetector::detectorOfType(VLDetectorTypeFace, nullptr, {{VLDetectorTracking, true}}),
+        VLDetector::detectorOfType(VLDetectorTypeRectangle), VLDetector::detectorOfType(VLDetectorTypeQRCode),
+        VLDetector::detectorOfType(VLDetectorTypeText)})
     for (const auto& image : images) {
       const auto features = detector->featuresInImage(image, {{VLDetectorImageOrientation, 99}});
       EXPECT_TRUE(features && !features->count()) << detector->isa().name << " " << image->description();

@@ -1,0 +1,10 @@
+#pragma once
+#include "detectors/detector.h"
+
+// QR codes, sought in every pixel of the image whatever the accuracy.
+class VLBarcodeDetector final : public RenderingDetector {
+  BW_CLASS(VLBarcodeDetector)
+  VLBarcodeDetector() = default;
+  VLBarcodeDetector(const Ref<VLContext>&, const Ref<BWDictionary>& options);
+  Ref<BWArray> featuresInImage(const Ref<VLImage>&, const Ref<BWDictionary>& options) override;
+};

@@ -1,0 +1,238 @@
+// Clients' models, and the filter that runs them.
+#include "Velorin/Velorin.h"
+#include "onnx-files.h"
+#include "support/folder.h"
+#include "support/log-capture.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+using namespace onnx_file;
+
+constexpr int kWidth = 24, kHeight = 10;
+constexpr LXRect kWhole{0, 0, kWidth, kHeight};
+const Shape kGray{1, 1, kHeight, kWidth}, kColors{1, 3, kHeight, kWidth}, kWithAlpha{1, 4, kHeight, kWidth};
+
+vec4 opaqueColor(int x, int y) { return {x / 32.f, y / 16.f, (x + 3 * y) % 8 / 8.f, 1}; }
+Ref<VLImage> colors() { return picture(kWidth, kHeight, opaqueColor); }
+
+Ref<NQModel> load(const std::string& file, const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr) {
+  static const TestFolder folder;
+  Ref<BWError> failure;
+  const auto model = NQModel::modelWithContentsOfURL(BWURL::fileURLWithPath(folder.write("model.onnx", file)), options,
+                                                     error ? error : &failure);
+  EXPECT_FALSE(failure) << failure->description();
+  return model;
+}
+
+Ref<VLImage> predicted(const Any& images, const Ref<NQModel>& model, int head = 0, bool softmax = false) {
+  const auto filter = VLFilter::filterWithName("VLNeuralisModelFilter");
+  filter->setValue(images, "inputImage");
+  filter->setValue(model, "inputModel");
+  filter->setValue(head, "inputHeadIndex");
+  filter->setValue(softmax, "inputSoftmaxNormalization");
+  return filter->outputImage();
+}
+
+std::string unchanged(const Shape& shape, bool isImage = false) {
+  return model(input("x", shape, isImage) + node("Relu", {"x"}, "y") + output("y", shape, isImage));
+}
+
+const std::string kSumAndProduct = input("b", kColors) + input("A", kColors) +
+                                   weights("first", {1, 3, 1, 1}, {1, 0, 0}) + node("Add", {"A", "b"}, "sum") +
+                                   node("Mul", {"A", "b"}, "product") +
+                                   node("Conv", {"A", "first"}, "red", numbers("kernel_shape", {1, 1})) +
+                                   output("sum", kColors) + output("product", kColors) + output("red", kGray);
+
+TEST(Models, AConvolutionEqualsTheFilter) {
+  const std::vector<float> taps{0.5, 0.25, 0, -0.125, 1, 0, 0, 0.375, -0.25};
+  std::vector<float> all(81);
+  for (int channel = 0; channel < 3; channel++) std::ranges::copy(taps, &all[channel * 36]);
+  // As in old files, the weights are listed as an input.
+  const auto convolution =
+      load(model(input("w", {3, 3, 3, 3}) + input("x", kColors) + weights("w", {3, 3, 3, 3}, all) +
+                 node("Conv", {"x", "w"}, "y", numbers("kernel_shape", {3, 3}) + numbers("pads", {1, 1, 1, 1})) +
+                 output("y", kColors)));
+  const std::vector<double> vector(taps.begin(), taps.end());
+  const Picture expected =
+      rendered(colors()->imageByApplyingFilter("VLConvolution3X3",
+                                               {{"inputWeights", VLVector::vectorWithValues(vector.data(), 9)}}),
+               kWhole);
+  const auto image = predicted(colors(), convolution);
+  EXPECT_EQ(image->extent(), kWhole);
+  expectPicture(image, kWhole, [&](int x, int y) {
+    const vec4 c = expected.at(x, y);
+    return vec4{c.x, c.y, c.z, 1};
+  });
+}
+
+TEST(Models, ArraysOfEveryShapeBecomePictures) {
+  expectPicture(predicted(colors(), load(unchanged({3, kHeight, kWidth}))), kWhole, opaqueColor);
+  expectPicture(predicted(testPicture(kWidth, kHeight), load(unchanged(kWithAlpha))), kWhole, testColor);
+  expectPicture(predicted(colors(), load(unchanged(kGray))), kWhole,
+                [](int x, int y) { return vec4{x / 32.f, 0, 0, 1}; });
+
+  const auto twoPlanes = predicted(
+      colors(), load(model(input("x", kColors) + mixing("x", "y", 3, {1, 0, 0, 0, 1, 0}) + output("y", {0, 0, 0, 0}))));
+  EXPECT_EQ(twoPlanes->extent(), (LXRect{0, 0, kWidth, 2 * kHeight}));
+  expectPicture(twoPlanes, twoPlanes->extent(),
+                [](int x, int y) { return vec4{y < kHeight ? y / 16.f : x / 32.f, 0, 0, 1}; });
+
+  const auto flat =
+      predicted(colors(), load(model(input("x", kGray) + node("Flatten", {"x"}, "y") + output("y", {1, 0}))));
+  EXPECT_EQ(flat->extent(), (LXRect{0, 0, kWidth * kHeight, 1}));
+  expectPicture(flat, flat->extent(), [](int x, int) { return vec4{x % kWidth / 32.f, 0, 0, 1}; });
+}
+
+TEST(Models, ImagesAreStretchedToTheModelsSize) {
+  const auto free = load(unchanged({0, 3, 0, 0}), {{kNQModelOptionImageSide, 16}});
+  EXPECT_EQ(free->modelDescription().outputs.at(0).shape, (NQMultiArray::Shape{1, 3, 16, 16}));
+  const auto halves = picture(64, 8, [](int x, int) { return vec4{x < 32 ? 1.f : 0, 0.5, 0, 1}; });
+  const auto image = predicted(halves->imageByApplyingTransform(LXAffineTransformMakeTranslation(-70, 9)), free);
+  expectPicture(image, {0, 0, 5, 16}, [](int, int) { return vec4{1, 0.5, 0, 1}; }, 0.01f);
+  expectPicture(image, {11, 0, 5, 16}, [](int, int) { return vec4{0, 0.5, 0, 1}; }, 0.01f);
+  // What samples the result asks for a margin around it.
+  expectPicture(
+      predicted(colors(), load(unchanged(kColors)))->imageByApplyingTransform(LXAffineTransformMakeTranslation(0.5, 0)),
+      {1, 0, kWidth - 1, kHeight}, [](int x, int y) { return (opaqueColor(x - 1, y) + opaqueColor(x, y)) * 0.5f; });
+}
+
+TEST(Models, InputsGoByNameAndHeadsByPlace) {
+  const auto two = load(model(kSumAndProduct));
+  const auto images =
+      BWDictionary::of({{"A", colors()}, {"b", picture(3, 3, [](int, int) { return vec4{0.5, 0.25, 2, 1}; })}});
+  expectPicture(predicted(images, two, 0), kWhole,
+                [](int x, int y) { return opaqueColor(x, y) + vec4{0.5, 0.25, 2, 0}; });
+  expectPicture(predicted(images, two, 1), kWhole,
+                [](int x, int y) { return opaqueColor(x, y) * vec4{0.5, 0.25, 2, 1}; });
+  expectPicture(predicted(images, two, 2), kWhole, [](int x, int y) { return vec4{x / 32.f, 0, 0, 1}; });
+}
+
+TEST(Models, PicturesHaveTheOrderAndRangeThatTheFileStates) {
+  const auto firstChannel = model(input("x", kColors, true) + mixing("x", "y", 3, {1, 0, 0}) + output("y", kGray));
+  const std::pair<std::string, float (*)(vec4)> codings[] = {
+      {"", [](vec4 c) { return 255 * c.x; }},
+      {metadata("Image.BitmapPixelFormat", "Bgr8") + metadata("image.nominalpixelrange", "Normalized_1_1"),
+       [](vec4 c) { return 2 * c.z - 1; }},
+  };
+  for (const auto& [stated, value] : codings)
+    expectPicture(
+        predicted(colors(), load(firstChannel + stated)), kWhole,
+        [&](int x, int y) { return vec4{value(opaqueColor(x, y)), 0, 0, 1}; }, stated.empty() ? 0.7f : 0.01f);
+
+  expectPicture(predicted(colors(), load(unchanged(kColors, true) + metadata("Image.BitmapPixelFormat", "Bgr8"))),
+                kWhole, opaqueColor, 0.004f);
+  expectPicture(predicted(testPicture(kWidth, kHeight), load(unchanged(kWithAlpha, true))), kWhole, testColor, 0.004f);
+  expectPicture(
+      predicted(colors(), load(unchanged(kGray, true))), kWhole,
+      [](int x, int y) {
+        const vec4 c = opaqueColor(x, y);
+        const float gray = 0.299f * c.x + 0.587f * c.y + 0.114f * c.z;
+        return vec4{gray, gray, gray, 1};
+      },
+      0.005f);
+}
+
+TEST(Models, OnlyModelsFromPictureToPictureSeeSRGB) {
+  const auto halved = [](bool isImage) {
+    const auto image =
+        predicted(VLImage::whiteImage()->imageByCroppingToRect(kWhole),
+                  load(model(input("x", kGray, isImage) + mixing("x", "y", 1, {0.5}) + output("y", kGray, isImage))));
+    float pixel[4] = {};
+    VLContext::context()->render(image, pixel, sizeof pixel, {3, 3, 1, 1}, ::kVLFormatRGBAf,
+                                 LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+    return pixel[0];
+  };
+  EXPECT_NEAR(halved(true), 0.5, 0.005);
+  EXPECT_NEAR(halved(false), 0.735, 0.005);
+}
+
+TEST(Models, ASoftmaxSumsToOneAlsoForLargeValues) {
+  for (const float gain : {1.f, 500.f}) {
+    const auto scaled = load(
+        model(input("x", kColors) + mixing("x", "y", 3, {gain, 0, 0, 0, gain, 0, 0, 0, gain}) + output("y", kColors)));
+    expectPicture(predicted(colors(), scaled, 0, true), kWhole, [&](int x, int y) {
+      const vec4 c = opaqueColor(x, y) * gain;
+      const double r = std::exp(double(c.x)), g = std::exp(double(c.y)), b = std::exp(double(c.z)), sum = r + g + b;
+      return vec4{float(r / sum), float(g / sum), float(b / sum), 1};
+    });
+  }
+}
+
+TEST(Models, CachesKnowAModelByItsContent) {
+  const auto digest = [source = colors()](const Ref<NQModel>& m) { return predicted(source, m)->digest(); };
+  const auto first = load(unchanged(kColors));
+  EXPECT_EQ(digest(first), digest(load(unchanged(kColors))));
+  EXPECT_NE(digest(first), digest(load(model(input("x", kColors) + node("Tanh", {"x"}, "y") + output("y", kColors)))));
+}
+
+TEST(Models, WhatDoesntFitGivesNoImage) {
+  const auto one = load(unchanged(kColors)), two = load(model(kSumAndProduct));
+  const auto mixed = load(
+      model(input("A", kColors) + input("b", kColors, true) + node("Add", {"A", "b"}, "y") + output("y", kColors)));
+  const auto both = BWDictionary::of({{"A", colors()}, {"b", colors()}});
+  const struct {
+    Any images;
+    Ref<NQModel> model;
+    int head;
+    std::string message;
+  } cases[] = {
+      {colors(), two, 0, "VLNeuralisModelFilter: Number of input VLImages does not match"},
+      {colors(), nullptr, 0, "Number of input VLImages"},
+      {BWDictionary::of({{"b", colors()}, {"c", colors()}}), two, 0, "The input VLImage for A was not provided."},
+      {both, mixed, 0, "all inputs have the same NQFeatureType"},
+      {colors(), load(unchanged({1, 2, 4, 4})), 0, "inputs that are 1, 3, or 4 channels"},
+      {both, two, 3, "with output that is"},
+      {both, two, -1, "with output that is"},
+      {BWDictionary::of({{"other", colors()}}), one, 0},
+      {colors(), load(unchanged({2, 3, 4, 4})), 0},
+      {VLImage::emptyImage(), one, 0},
+      {VLImage::redImage(), one, 0},
+  };
+  for (const auto& c : cases) {
+    const LogCapture log;
+    EXPECT_FALSE(predicted(c.images, c.model, c.head)) << c.message;
+    EXPECT_TRUE(c.message.empty() ? log.text().empty() : log.has(c.message)) << c.message << log.text();
+  }
+  EXPECT_TRUE(predicted(BWDictionary::of({{"x", colors()}}), one));
+}
+
+TEST(Models, PredictionsTakeArraysOfTheInputsShapeOnly) {
+  const auto relu = load(unchanged({1, 2, 3}));
+  const auto features = make<NQFeatureProvider>();
+  const auto array = NQMultiArray::withShape({1, 2, 3}, NQMultiArrayDataTypeFloat32);
+  static_cast<float*>(array->dataPointer())[array->strides()[1] + 1] = 7;
+  features->addObject(array, "x");
+  const auto result = relu->predictionFromFeatures(features)->featureValueForName("y")->multiArrayValue();
+  ASSERT_EQ(result->shape(), array->shape());
+  EXPECT_EQ(static_cast<double*>(result->dataPointer())[4], 7);
+
+  features->addObject(NQMultiArray::withShape({1, 3, 2}, NQMultiArrayDataTypeDouble), "x");
+  Ref<BWError> error;
+  EXPECT_FALSE(relu->predictionFromFeatures(features, {}, &error));
+  EXPECT_EQ(error->code(), kNQErrorPredictionFailed);
+}
+
+TEST(Models, BadFilesAreErrors) {
+  const auto around = [](const std::string& nodes) { return model(input("x", kGray) + nodes + output("y", kGray)); };
+  const std::pair<std::string, const char*> cases[] = {
+      {"", "no ONNX model"},
+      {unchanged(kColors).substr(0, 30), "no ONNX model"},
+      {around(node("Frobnicate", {"x"}, "y")), "Frobnicate"},
+      {around(node("Det", {"x"}, "y")), "Det"},
+      {around(node("Relu", {"missing"}, "y")), "missing"},
+      {around(weights("w", {1, 1, 300, 300}, {1}) + node("Conv", {"x", "w"}, "y")), "values of 'w'"},
+      {unchanged({1, 3, 1 << 20, 1 << 20}), "no size that can be fed"},
+      {unchanged({1, 2, 4, 4}, true), "no single picture"},
+  };
+  for (const auto& [file, message] : cases) {
+    Ref<BWError> error;
+    EXPECT_FALSE(load(file, nullptr, &error)) << message;
+    EXPECT_EQ(error->code(), kNQErrorInvalidModel) << message;
+    EXPECT_NE(error->localizedDescription().find(message), std::string::npos) << error->description();
+  }
+}
+
+}  // namespace
+}  // namespace VL
