@@ -1,0 +1,211 @@
+#include "Codexa/RAW/DNGTags.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "Work/ForEach.h"
+
+namespace {
+
+constexpr uint16_t kSubfileType = 254, kPhotometric = 262, kSubdirectories = 330, kDNGVersion = 50706;
+constexpr uint16_t kCropOrigin = 50719, kCropSize = 50720, kLinearOpcodes = 51009, kDemosaicedOpcodes = 51022;
+constexpr size_t kMostDirectories = 16, kMostOpcodes = 32;
+enum OpcodeID : uint32_t { kWarpRectilinear = 1, kFixVignetteRadial = 3, kGainMap = 9 };
+
+double numberOf(const LXTagDirectory& tags, uint16_t tag) {
+  const auto found = tags.find(tag);
+  return found == tags.end() ? 0 : found->second.number();
+}
+bool holdsSensorValues(const LXTagDirectory& tags) {
+  constexpr double kMosaic = 32803, kLinearRaw = 34892;
+  return numberOf(tags, kPhotometric) == kMosaic || numberOf(tags, kPhotometric) == kLinearRaw;
+}
+
+// Opcodes are big-endian in every file. Past the end there are zeroes, and the reader is no longer sound.
+struct Fields {
+  std::span<const uint8_t> rest;
+  bool sound = true;
+
+  std::span<const uint8_t> take(size_t count) {
+    sound &= count <= rest.size();
+    const auto taken = rest.first(sound ? count : 0);
+    rest = rest.subspan(taken.size());
+    return taken;
+  }
+  uint64_t bits(size_t count) {
+    uint64_t v = 0;
+    for (const uint8_t byte : take(count)) v = v << 8 | byte;
+    return v;
+  }
+  uint32_t whole() { return static_cast<uint32_t>(bits(4)); }
+  float single() { return checked(std::bit_cast<float>(whole())); }
+  double real() { return checked(std::bit_cast<double>(bits(8))); }
+  template <class T>
+  T checked(T v) {
+    sound &= std::fabs(v) < 1e6;
+    return sound ? v : 0;
+  }
+};
+
+// The parameters of each opcode of that kind.
+std::vector<Fields> opcodes(std::span<const uint8_t> list, OpcodeID wanted) {
+  std::vector<Fields> found;
+  Fields fields{list};
+  for (size_t left = std::min<size_t>(fields.whole(), kMostOpcodes); left > 0; left--) {
+    const uint32_t id = fields.whole();
+    fields.take(8);  // version and flags
+    const auto parameters = fields.take(fields.whole());
+    if (fields.sound && id == wanted) found.push_back({parameters});
+  }
+  return found;
+}
+
+// Radii count up to the farthest corner.
+LXLensCorrection::Circle readCircle(Fields& fields, const codexa::RAWShot& shot) {
+  const double width = static_cast<double>(shot.width), height = static_cast<double>(shot.height);
+  const double x = fields.real() * width, y = fields.real() * height;
+  return {x, y, std::hypot(std::max(x, width - x), std::max(y, height - y))};
+}
+
+// Fills a column of the table with a polynomial in the square of the radius.
+void tabulate(codexa::RadialTable& table, size_t column, std::span<const double> coefficients) {
+  table.resize(codexa::kRadialSteps + 1, {1, 1, 1, 1});
+  for (size_t step = 0; step < table.size(); step++) {
+    const double square = std::pow(static_cast<double>(step) / codexa::kRadialSteps, 2);
+    double sum = 0;
+    for (size_t k = coefficients.size(); k-- > 0;) sum = sum * square + coefficients[k];
+    table[step][column] = static_cast<float>(sum);
+  }
+}
+
+void readWarp(Fields fields, const codexa::RAWShot& shot, LXLensCorrection& lens) {
+  const size_t planes = fields.whole();
+  if (planes != 1 && planes != 3) return;
+  double terms[3][6];  // four radial ones, two tangential ones
+  for (size_t plane = 0; plane < planes; plane++)
+    for (double& term : terms[plane]) term = fields.real();
+  const auto circle = readCircle(fields, shot);
+  if (!fields.sound) return;
+  for (size_t c = 0; c < 3; c++) tabulate(lens.table, c, {terms[c % planes], 4});
+  lens.tangential = {terms[1 % planes][4], terms[1 % planes][5]};
+  lens.distortion = circle;
+}
+
+void readVignette(Fields fields, const codexa::RAWShot& shot, LXLensCorrection& lens) {
+  double terms[6] = {1};
+  for (double& term : std::span(terms).subspan(1)) term = fields.real();
+  const auto circle = readCircle(fields, shot);
+  if (!fields.sound) return;
+  tabulate(lens.table, 3, terms);
+  lens.vignette = circle;
+}
+
+// One direction of a gain map.
+struct Axis {
+  size_t begin = 0, end = 0, pitch = 0, points = 0;
+  double spacing = 0, origin = 0;
+
+  struct Between {
+    size_t before, after;
+    float share;
+  };
+  Between at(size_t pixel, size_t size) const {
+    const double share = (static_cast<double>(pixel) + 0.5) / static_cast<double>(size);
+    const double place = spacing > 0 ? std::clamp((share - origin) / spacing, 0.0, static_cast<double>(points - 1)) : 0;
+    const auto before = static_cast<size_t>(place);
+    return {before, std::min(before + 1, points - 1), static_cast<float>(place - std::floor(place))};
+  }
+};
+
+void applyGainMap(Fields fields, const LXDecodedPixels& sensor) {
+  Axis down, across;
+  size_t firstPlane, planes;
+  for (size_t* field : {&down.begin, &across.begin, &down.end, &across.end, &firstPlane, &planes, &down.pitch,
+                        &across.pitch, &down.points, &across.points})
+    *field = fields.whole();
+  for (double* field : {&down.spacing, &across.spacing, &down.origin, &across.origin}) *field = fields.real();
+  const size_t mapPlanes = fields.whole();
+  if (!down.pitch || !across.pitch || !down.points || !across.points || !mapPlanes ||
+      fields.rest.size() / 4 / down.points / across.points < mapPlanes)
+    return;
+  std::vector<float> gains(down.points * across.points * mapPlanes);
+  for (float& gain : gains) gain = fields.single();
+  const size_t bottom = std::min(down.end, sensor.height()), right = std::min(across.end, sensor.width());
+  if (!fields.sound || down.begin >= bottom) return;
+
+  std::vector<Axis::Between> columns;
+  for (size_t x = across.begin; x < right; x += across.pitch) columns.push_back(across.at(x, sensor.width()));
+  const size_t components = sensor.kind().components(), endPlane = std::min({firstPlane + planes, components, size_t{3}});
+  Work::forEach((bottom - down.begin + down.pitch - 1) / down.pitch, SIZE_MAX, [&](size_t index) {
+    const size_t y = down.begin + index * down.pitch;
+    const auto rows = down.at(y, sensor.height());
+    auto* values = reinterpret_cast<uint16_t*>(sensor.row(y));
+    for (size_t plane = firstPlane; plane < endPlane; plane++) {
+      const float* map = &gains[std::min(plane - firstPlane, mapPlanes - 1)];
+      const auto gainAt = [&](size_t column) {
+        return std::lerp(map[(rows.before * across.points + column) * mapPlanes],
+                         map[(rows.after * across.points + column) * mapPlanes], rows.share);
+      };
+      for (size_t i = 0; i < columns.size(); i++) {
+        uint16_t& value = values[(across.begin + i * across.pitch) * components + plane];
+        const float gain = std::lerp(gainAt(columns[i].before), gainAt(columns[i].after), columns[i].share);
+        const float lit = static_cast<float>(value - codexa::kSensorBlack) * gain + codexa::kSensorBlack;
+        value = static_cast<uint16_t>(std::clamp<float>(lit + 0.5f, 0, codexa::kSensorWhite));
+      }
+    }
+  });
+}
+
+}  // namespace
+
+bool LXTIFFMayBeRAW(std::span<const uint8_t> file) {
+  const auto main = LXReadTags(file).main;
+  const bool isMarked = file.size() > 10 && file[8] == 'C' && file[9] == 'R';
+  return isMarked || holdsSensorValues(main) || !main.contains(kPhotometric) || main.contains(kDNGVersion) ||
+         main.contains(kSubdirectories) || numberOf(main, kSubfileType) == 1;
+}
+
+LXDNGTags::LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main) {
+  if (!main.contains(kDNGVersion)) return;
+  if (const auto places = main.find(kSubdirectories); places != main.end() && !holdsSensorValues(main))
+    for (size_t i = 0; i < std::min(places->second.count(), kMostDirectories) && tags_.empty(); i++) {
+      auto tags = LXReadTagDirectory(file, static_cast<size_t>(BWNumber::truncated(places->second.number(i))));
+      if (holdsSensorValues(tags) && numberOf(tags, kSubfileType) == 0) tags_ = std::move(tags);
+    }
+  tags_.insert(main.begin(), main.end());
+}
+
+std::vector<double> LXDNGTags::numbers(uint16_t tag) const {
+  constexpr size_t kMost = 16;
+  std::vector<double> all;
+  if (const auto found = tags_.find(tag); found != tags_.end())
+    for (size_t i = 0; i < std::min(found->second.count(), kMost); i++) all.push_back(found->second.number(i));
+  return all;
+}
+
+std::span<const uint8_t> LXDNGTags::bytes(uint16_t tag) const {
+  const auto found = tags_.find(tag);
+  return found == tags_.end() ? std::span<const uint8_t>() : found->second.bytes;
+}
+
+void LXDNGTags::describe(LXDevelopment& d) const {
+  d.readColors([&](uint16_t tag, const char*) { return numbers(tag); });
+
+  auto origin = numbers(kCropOrigin), size = numbers(kCropSize);
+  origin.resize(2);
+  size.resize(2);
+  const auto pixels = [](double v) { return static_cast<size_t>(v > 0 ? std::min(v + 0.5, 1e9) : 0); };
+  const codexa::Area crop{pixels(origin[0]), pixels(origin[1]), pixels(size[0]), pixels(size[1])};
+  if (crop.width && crop.height && crop.left + crop.width <= d.shot.width && crop.top + crop.height <= d.shot.height)
+    d.shot.crop = crop;
+
+  for (const auto& fields : opcodes(bytes(kDemosaicedOpcodes), kWarpRectilinear)) readWarp(fields, d.shot, d.lens);
+  for (const uint16_t list : {kLinearOpcodes, kDemosaicedOpcodes})
+    for (const auto& fields : opcodes(bytes(list), kFixVignetteRadial)) readVignette(fields, d.shot, d.lens);
+  d.lens.expected = !d.lens.table.empty();
+}
+
+void LXDNGTags::applyGainMaps(const LXDecodedPixels& sensor) const {
+  for (const auto& fields : opcodes(bytes(kLinearOpcodes), kGainMap)) applyGainMap(fields, sensor);
+}

@@ -1,0 +1,21 @@
+// What a DNG file tells beyond its pixels: colours, the crop, and the corrections that it asks for. For this layer.
+#pragma once
+#include "Codexa/DecodedPixels.h"
+#include "Codexa/Metadata/ExifBlock.h"
+#include "Codexa/RAW/Development.h"
+
+class LXDNGTags {
+ public:
+  // Other files have none of these tags, and change nothing.
+  LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main);
+  void describe(LXDevelopment&) const;
+  void applyGainMaps(const LXDecodedPixels& sensor) const;
+
+ private:
+  std::vector<double> numbers(uint16_t tag) const;
+  std::span<const uint8_t> bytes(uint16_t tag) const;
+  LXTagDirectory tags_;  // of the sensor's picture, and of the main directory
+};
+
+// Whether a TIFF file could hold a sensor's picture: most of those begin with a preview, which looks like any TIFF.
+bool LXTIFFMayBeRAW(std::span<const uint8_t> file);

@@ -1,0 +1,118 @@
+#include "Codexa/RAW/Development.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Basework/Data.h"
+#include "Codexa/RAWDecoding.h"
+
+namespace {
+
+constexpr double kColorNoiseReduction = 0.5, kSharpness = 0.3;
+
+// How much more the sensor's signal was amplified than at ISO 100.
+double amplification(const codexa::RAWShot& shot) {
+  return shot.sensitivity > 0 ? std::clamp(shot.sensitivity / 100, 0.25, 4096.0) : 1;
+}
+
+Ref<BWDictionary> defaultsOf(const LXDevelopment& d) {
+  const int lens = d.lens.table.empty() ? 0 : kLXLensCorrectionIsKnown | (d.lens.expected * kLXLensCorrectionIsExpected);
+  return {{kLXImageSourceSupportedRavelinLevels, BWArray::of("3")},
+          {kLXImageSourceRawReconstructionMethodVersions, BWArray::of(kLXRAWDecoderVersion)},
+          {kLXImageSourceShouldUseMethodVersion, kLXRAWDecoderVersion},
+          {kLXImageSourceSharpenEnabled, true},
+          {kLXImageSourceNoiseTransitionEnabled, true},
+          {kLXImageSourceNoiseReductionAmount, 0.0},
+          {kLXImageSourceLuminanceNoiseReductionAmount, std::clamp(std::log2(amplification(d.shot)) / 8, 0.0, 0.8)},
+          {kLXImageSourceColorNoiseReductionAmount, kColorNoiseReduction},
+          {kLXImageSourceNoiseReductionSharpnessAmount, kSharpness},
+          {kLXImageSourceNoiseReductionContrastAmount, 0.0},
+          {kLXImageSourceNoiseReductionDetailAmount, 0.0},
+          {kLXImageSourceChromaBlurMoireAmount, 0.0},
+          {kLXImageSourceVendorLensCorrectionFeatures, lens},
+          {kLXImageSourceDisableVendorLensDistortionCorrection, 0},
+          {kLXImageSourceUseEDRMode, 0.0},
+          {kLXImageSourceReturnDemosaiced, false}};
+}
+
+// Filters count upwards from the bottom.
+Ref<BWDictionary> demosaicInputs(const LXDevelopment& d, const Ref<BWArray>& neutral) {
+  const auto& [left, top, width, height] = d.shot.crop;
+  const Ref<BWDictionary> inputs = {{"inputCropRect", BWArray::of(left, d.shot.height - top - height, width, height)},
+                                    {"inputBlackLevels", LXArrayOfNumbers(d.black)},
+                                    {"inputWhiteLevel", d.white},
+                                    {"inputCameraNeutral", neutral}};
+  if (const auto red = d.shot.red) inputs->set("inputRedSite", BWArray::of(red->column, (d.shot.height + 1 + red->row) % 2));
+  return inputs;
+}
+
+Ref<BWDictionary> noiseInputs(const LXDevelopment& d, const Ref<BWArray>& neutral, const BWDictionary& settings) {
+  const bool tracking = settings[kLXImageSourceNoiseTransitionEnabled]->boolValue();
+  return {{"inputCameraNeutral", neutral},
+          {"inputNoiseScale", tracking ? std::sqrt(amplification(d.shot)) : 1.0},
+          {"inputGeneralAmount", settings[kLXImageSourceNoiseReductionAmount]},
+          {"inputSharpenEnabled", settings[kLXImageSourceSharpenEnabled]}};
+}
+
+// The picture may have any size by then, so places are shares of its width and height, radii of its width.
+Ref<BWDictionary> lensInputs(const LXDevelopment& d) {
+  const auto circle = [&crop = d.shot.crop](const LXLensCorrection::Circle& c) {
+    const double width = static_cast<double>(crop.width), height = static_cast<double>(crop.height);
+    return BWArray::of((c.x - static_cast<double>(crop.left)) / width,
+                       1 - (c.y - static_cast<double>(crop.top)) / height, c.radius / width);
+  };
+  const auto& table = d.lens.table;
+  return {{"inputRadialTable", BWData::withBytes(table.data(), table.size() * sizeof table[0])},
+          {"inputDistortionCircle", circle(d.lens.distortion)},
+          {"inputVignetteCircle", circle(d.lens.vignette)},
+          {"inputTangential", BWArray::of(-d.lens.tangential[0], d.lens.tangential[1])}};
+}
+
+Ref<BWArray> stagesOf(const LXDevelopment& d, const BWDictionary& settings) {
+  const auto neutral = LXArrayOfNumbers(d.colors.neutralOf(d.light).value_or(LXTriple{1, 1, 1}));
+  const auto stages = make<BWArray>();
+  const auto add = [&](const char* name, const Ref<BWDictionary>& inputs = nullptr) {
+    stages->push_back(BWDictionary::of({{"class", name}, {"inputs", inputs}}));
+  };
+  add("RAWDemosaicFilter", demosaicInputs(d, neutral));
+  add("RAWReduceNoise", noiseInputs(d, neutral, settings));
+  if (!d.lens.table.empty()) add("RAWRadialLensCorrection", lensInputs(d));
+  add("RAWConvert", {{"inputCameraColors", d.colors.array()}, {"inputNeutral", BWArray::of(d.light.x, d.light.y)}});
+  add("RAWAdjustExposureAndBias", {{"inputBaselineExposure", d.baselineExposure}});
+  for (const char* name :
+       {"RAWProfileGainTableMap", "RAWLinearSpacePlaceholder", "RAWAdjustColorTRC", "RAWHueMagnet", "RAWGamutMap"})
+    add(name);
+  return stages;
+}
+
+}  // namespace
+
+void LXDevelopment::readColors(const LXCameraColors::Lookup& values) {
+  if (const auto exposure = values(50730, "BaselineExposure"); !exposure.empty() && std::fabs(exposure[0]) < 20)
+    baselineExposure = exposure[0];
+  if (!shot.hasOwnColors) return;
+  if (const auto own = LXCameraColors::withDNGValues(values))
+    colors = *own;
+  else if (const auto known = LXCameraColors::withMatrix(shot.xyzToCamera))
+    colors = *known;
+  const auto neutral = values(50728, "AsShotNeutral"), xy = values(50729, "AsShotWhiteXY");
+  if (xy.size() == 2 && colors.neutralOf({xy[0], xy[1]}))
+    light = {xy[0], xy[1]};
+  else
+    light = colors.whiteOf(neutral.size() == 3 ? LXTriple{neutral[0], neutral[1], neutral[2]} : shot.neutral)
+                .value_or(kLXDaylight);
+}
+
+Ref<BWDictionary> LXDevelopment::described(const Ref<BWDictionary>& properties, const Ref<BWDictionary>& options) const {
+  const auto defaults = defaultsOf(*this), settings = as<BWDictionary>(defaults->copy());
+  settings->addEntriesFrom(*as<BWDictionary>((*options)[kLXImageSourceRawReconstructionOptions]));
+  const auto all = make<BWDictionary>();
+  all->addEntriesFrom(*properties);
+  all->set(kLXImageSourceRawReconstructionOptions, defaults);
+  all->set(kLXImagePropertyRawDictionary, BWDictionary::of({{"version", kLXRAWDecoderVersion},
+                                                            {"wx", light.x},
+                                                            {"wy", light.y},
+                                                            {"bsamt", 1.0},
+                                                            {"filters", stagesOf(*this, *settings)}}));
+  return all;
+}

@@ -1,0 +1,145 @@
+#include <algorithm>
+
+#include "Lenses.h"
+#include "Shot.h"
+
+namespace {
+
+using codexa::kSensorBlack;
+using codexa::kSensorWhite;
+
+// `light` is 0 for black and 1 where the sensor is full.
+uint16_t sensorValue(float light) {
+  return static_cast<uint16_t>(std::clamp<float>(kSensorBlack + 0.5f + light * (kSensorWhite - kSensorBlack), 0, 65535));
+}
+
+class Decoder final : public codexa::RAWDecoder {
+ public:
+  bool open(codexa::File file) {
+    auto& settings = raw_.imgdata.params;
+    settings.adjust_maximum_thr = 0;  // it would take the brightest pixel for white
+    if (!raw_.open(file)) return false;
+    shot_ = shotOf(raw_, file);
+    settings.user_flip = 0;
+    const auto& lens = raw_.imgdata.lens;
+    lens_ = {*lens.Lens ? lens.Lens : lens.makernotes.Lens, lens.MinFocal > 0 ? lens.MinFocal : lens.makernotes.MinFocal,
+             lens.MaxFocal > 0 ? lens.MaxFocal : lens.makernotes.MaxFocal};
+    return shot_.width && shot_.height;
+  }
+
+  const codexa::RAWShot& shot() const override { return shot_; }
+  codexa::RadialTable lens() const override { return lensCorrection(shot_, lens_); }
+
+  bool readSensor(uint8_t* pixels, size_t rowBytes) override {
+    return unpack() && (shot_.red ? readMosaic(pixels, rowBytes) : readDemosaiced(pixels, rowBytes));
+  }
+
+  bool finish(bool halfSize, const codexa::TakePicture& take) override {
+    const auto picture = unpack() ? process(false, halfSize) : Processed(nullptr, nullptr);
+    if (!picture) return false;
+    const size_t count = size_t{picture->width} * picture->height;
+    std::vector<uint8_t> colored(picture->colors == 1 ? 3 * count : 0);
+    for (size_t i = 0; i < colored.size(); i++) colored[i] = bytesOf(*picture)[i / 3];
+    take(colored.empty() ? picture->data : colored.data(), picture->width, picture->height);
+    return true;
+  }
+
+  std::vector<uint8_t> previewJPEG() override {
+    const auto& preview = raw_.imgdata.thumbnail;
+    if (!preview.thumb) raw_.unpack_thumb();
+    if (!preview.thumb || preview.tformat != LIBRAW_THUMBNAIL_JPEG) return {};
+    return {preview.thumb, preview.thumb + preview.tlength};
+  }
+
+ private:
+  using Processed = std::unique_ptr<libraw_processed_image_t, void (*)(libraw_processed_image_t*)>;
+  static const uint8_t* bytesOf(const libraw_processed_image_t& picture) { return picture.data; }
+
+  bool unpack() {
+    if (!unpacked_) unpacked_ = raw_.unpack() == LIBRAW_SUCCESS;
+    return *unpacked_;
+  }
+
+  // Levels are only known now: many cameras measure black in covered pixels.
+  bool readMosaic(uint8_t* pixels, size_t rowBytes) {
+    const auto& data = raw_.imgdata.rawdata;
+    const auto& sizes = data.sizes;
+    if (!data.raw_image || sizes.left_margin + shot_.width > sizes.raw_width ||
+        sizes.top_margin + shot_.height > sizes.raw_height)
+      return false;
+    // By colour, then the size of a pattern that adds to them, then that pattern.
+    const unsigned* blacks = data.color.cblack;
+    const size_t rows = blacks[4], columns = blacks[5];
+    const bool patterned = rows && columns && rows * columns <= LIBRAW_CBLACK_SIZE - 6;
+    const size_t period = patterned ? 2 * columns : 2;
+    std::vector<float> black(period), scale(period);
+    for (size_t y = 0; y < shot_.height; y++) {
+      for (size_t i = 0; i < period; i++) {
+        const unsigned color = data.iparams.filters >> 2 * (2 * (y & 1) + (i & 1)) & 3;
+        const unsigned added = patterned ? blacks[6 + y % rows * columns + i % columns] : 0;
+        black[i] = static_cast<float>(data.color.black + blacks[color] + added);
+        scale[i] = 1 / std::max(static_cast<float>(data.color.maximum) - black[i], 1.0f);
+      }
+      const uint16_t* from = data.raw_image + (y + sizes.top_margin) * (sizes.raw_pitch / 2) + sizes.left_margin;
+      auto* to = reinterpret_cast<uint16_t*>(pixels + y * rowBytes);
+      for (size_t i = 0; i < period; i++)
+        for (size_t x = i; x < shot_.width; x += period) to[x] = sensorValue((from[x] - black[i]) * scale[i]);
+    }
+    return true;
+  }
+
+  // Demosaicing needs balanced colours, so the balance is taken out again afterwards.
+  bool readDemosaiced(uint8_t* pixels, size_t rowBytes) {
+    const auto picture = process(true, false);
+    if (!picture) return false;
+    float scale[3];
+    for (size_t c = 0; c < 3; c++) {
+      const float balance = raw_.imgdata.color.pre_mul[c];
+      scale[c] = 1 / (65535 * (shot_.hasOwnColors && balance > 1e-6f ? balance : 1));
+    }
+    const size_t colors = picture->colors;
+    for (size_t y = 0; y < shot_.height; y++) {
+      const auto* row = reinterpret_cast<const uint16_t*>(bytesOf(*picture)) +
+                        std::min<size_t>(y, picture->height - 1) * picture->width * colors;
+      auto* to = reinterpret_cast<uint16_t*>(pixels + y * rowBytes);
+      for (size_t x = 0; x < shot_.width; x++)
+        for (size_t c = 0; c < 3; c++)
+          to[4 * x + c] = sensorValue(row[std::min<size_t>(x, picture->width - 1) * colors + c % colors] * scale[c]);
+    }
+    return true;
+  }
+
+  Processed process(bool linear, bool halfSize) {
+    auto& settings = raw_.imgdata.params;
+    settings.use_camera_wb = !shot_.hasOwnColors || shot_.neutral[0] > 0;  // otherwise daylight
+    settings.half_size = halfSize;
+    settings.output_bps = linear ? 16 : 8;
+    settings.output_color = !linear || !shot_.hasOwnColors;
+    settings.no_auto_bright = linear;
+    settings.highlight = !settings.output_color;  // balances by darkening, so that nothing is cut off
+    settings.gamm[0] = linear ? 1 : 1 / 2.4;
+    settings.gamm[1] = linear ? 1 : 12.92;
+    Processed picture(raw_.dcraw_process() == LIBRAW_SUCCESS ? raw_.dcraw_make_mem_image() : nullptr,
+                      &LibRaw::dcraw_clear_mem);
+    raw_.free_image();
+    if (picture && (!picture->width || !picture->height || (picture->colors != 1 && picture->colors != 3)))
+      picture.reset();
+    return picture;
+  }
+
+  Parser raw_;
+  codexa::RAWShot shot_;
+  LensHints lens_;
+  std::optional<bool> unpacked_;
+};
+
+std::unique_ptr<codexa::RAWDecoder> openFile(codexa::File file) {
+  auto decoder = std::make_unique<Decoder>();
+  return decoder->open(file) ? std::move(decoder) : nullptr;
+}
+
+std::vector<std::string> cameras() { return {LibRaw::cameraList(), LibRaw::cameraList() + LibRaw::cameraCount()}; }
+
+}  // namespace
+
+extern "C" __attribute__((visibility("default"))) const codexa::RAWModule codexa_module{&openFile, &cameras};

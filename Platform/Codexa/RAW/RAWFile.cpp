@@ -1,0 +1,144 @@
+#include "Codexa/RAW/RAWFile.h"
+
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+
+#include "Codexa/FileInfo.h"
+#include "Codexa/Metadata/ExifProperties.h"
+#include "Codexa/ModuleAccess.h"
+#include "Codexa/RAW/DNGTags.h"
+#include "Codexa/RAWDecoding.h"
+
+namespace {
+
+constexpr size_t kMostPixelsInAByte = 1024;
+
+// Files that are no TIFF tell the same in their own way.
+void complete(LXTagBlock& tags, const codexa::RAWShot& shot) {
+  constexpr uint16_t kMake = 271, kModel = 272, kOrientation = 274;
+  constexpr uint16_t kSeconds = 0x829A, kAperture = 0x829D, kSensitivity = 0x8827, kFocalLength = 0x920A;
+  const auto text = [&](uint16_t tag, const std::string& s) {
+    if (!s.empty()) tags.main.insert({tag, {LXTagType::Text, {s.c_str(), s.c_str() + s.size() + 1}}});
+  };
+  const auto number = [&](uint16_t tag, LXTagType type, double v) {
+    if (v > 0 && v < 65536) tags.exif.insert({tag, LXTagWithNumber(type, v)});
+  };
+  text(kMake, shot.make);
+  text(kModel, shot.model);
+  number(kSeconds, LXTagType::Rational, shot.seconds);
+  number(kAperture, LXTagType::Rational, shot.aperture);
+  number(kSensitivity, LXTagType::Short, shot.sensitivity);
+  number(kFocalLength, LXTagType::Rational, shot.focalLength);
+  tags.main[kOrientation] = LXTagWithNumber(LXTagType::Short, shot.orientation);
+}
+
+class Reader : public LXFileReader {
+ public:
+  Reader(const Ref<BWData>& file, std::unique_ptr<codexa::RAWDecoder> decoder, LXTagBlock tags)
+      : file_(file), dng_(*file, tags.main), decoder_(std::move(decoder)) {
+    development_.shot = decoder_->shot();
+    dng_.describe(development_);
+    complete(tags, development_.shot);
+    constexpr uint16_t kXMP = 700;
+    LXFileInfo info;
+    info.width = development_.shot.crop.width;
+    info.height = development_.shot.crop.height;
+    info.depth = 16;
+    info.colorSpace = LXUntaggedColorSpace(false);
+    info.tags = std::move(tags);
+    if (info.tags.main.contains(kXMP)) info.xmp = info.tags.main[kXMP].bytes;
+    properties_ = LXPropertiesOf(info);
+  }
+
+  Ref<BWDictionary> properties(size_t) const override { return as<BWDictionary>(properties_->copy()); }
+
+  Ref<BWDictionary> sensorProperties(const Ref<BWDictionary>& options) const override {
+    const std::lock_guard guard(lock_);
+    if (!std::exchange(lookedUpLens_, true) && development_.lens.table.empty()) {
+      const auto& crop = development_.shot.crop;
+      const double x = static_cast<double>(crop.width) / 2, y = static_cast<double>(crop.height) / 2;
+      auto& lens = development_.lens;
+      lens.table = decoder_->lens();
+      lens.distortion = lens.vignette = {static_cast<double>(crop.left) + x, static_cast<double>(crop.top) + y,
+                                         std::hypot(x, y)};
+    }
+    return development_.described(properties_, options);
+  }
+
+  // Always the same object, so that caches know it again.
+  Ref<LXImage> sensorImage(Ref<BWError>* error) const override {
+    const std::lock_guard guard(lock_);
+    if (sensor_) return sensor_;
+    const auto& shot = development_.shot;
+    const LXDecodedPixels pixels(shot.width, shot.height, {LXSample::Integer16, shot.red.has_value()});
+    if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+    if (!decoder_->readSensor(pixels.row(0), pixels.rowBytes())) return damaged(error);
+    pixels.fillUnused();
+    dng_.applyGainMaps(pixels);
+    return sensor_ = pixels.image(nullptr);
+  }
+
+  Ref<LXImage> image(size_t, size_t factor, Ref<BWError>* error) const override {
+    const std::lock_guard guard(lock_);
+    Ref<LXImage> image;
+    const bool finished = decoder_->finish(
+        factor > 1, [&](const uint8_t* pixels, size_t width, size_t height) { image = cropped(pixels, width, height); });
+    if (!finished) return damaged(error);
+    return image ? image : LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+  }
+
+  Ref<LXImage> thumbnail(size_t) const override {
+    const std::lock_guard guard(lock_);
+    const auto jpeg = LXDataWithVector(decoder_->previewJPEG());
+    const auto reader = LXIsJPEG(*jpeg) ? LXOpenJPEG(jpeg, nullptr) : nullptr;
+    return reader ? reader->image(0, 1, nullptr) : nullptr;
+  }
+
+ private:
+  static std::nullptr_t damaged(Ref<BWError>* error) {
+    return LXImageFail(error, kLXImageErrorDamaged, "The RAW file is damaged.");
+  }
+
+  // Only mosaics come at half their size when that is asked for.
+  Ref<LXImage> cropped(const uint8_t* colors, size_t width, size_t height) const {
+    const auto& crop = development_.shot.crop;
+    const size_t step = 3 * width < 2 * development_.shot.width ? 2 : 1;
+    const LXDecodedPixels pixels((crop.width + step - 1) / step, (crop.height + step - 1) / step, {});
+    if (!pixels) return nullptr;
+    for (size_t y = 0; y < pixels.height(); y++) {
+      const uint8_t* row = colors + 3 * width * std::min(crop.top / step + y, height - 1);
+      for (size_t x = 0; x < pixels.width(); x++)
+        std::copy_n(row + 3 * std::min(crop.left / step + x, width - 1), 3, pixels.row(y) + 4 * x);
+    }
+    pixels.fillUnused();
+    return pixels.image(LXUntaggedColorSpace(false));
+  }
+
+  const Ref<BWData> file_;
+  const LXDNGTags dng_;
+  Ref<BWDictionary> properties_;
+  mutable std::mutex lock_;  // over what follows
+  const std::unique_ptr<codexa::RAWDecoder> decoder_;
+  mutable LXDevelopment development_;
+  mutable bool lookedUpLens_ = false;
+  mutable Ref<LXImage> sensor_;
+};
+
+}  // namespace
+
+std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>& file) {
+  if (LXIsTIFF(*file) && !LXTIFFMayBeRAW(*file)) return nullptr;
+  const auto* module = LXGetRAWModule(nullptr);
+  auto decoder = module ? module->open(*file) : nullptr;
+  if (!decoder || decoder->shot().width * decoder->shot().height / kMostPixelsInAByte > file->length()) return nullptr;
+  return std::make_unique<Reader>(file, std::move(decoder), LXReadTags(*file));
+}
+
+Ref<BWDictionary> CreateListOfSupportedCamerasAndVersions() {
+  const auto* module = LXGetRAWModule(nullptr);
+  if (!module) return nullptr;
+  const auto list = make<BWDictionary>();
+  for (const auto& camera : module->cameras()) list->set(camera, BWArray::of(kLXRAWDecoderVersion));
+  return list;
+}

@@ -1,0 +1,6 @@
+// For this layer.
+#pragma once
+#include "Codexa/FileFormat.h"
+
+// Null for what is no RAW file. Many have no signature and others that of TIFF, so only trying tells.
+std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>&);

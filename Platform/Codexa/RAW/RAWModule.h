@@ -1,0 +1,58 @@
+// What this layer and its module for RAW files say to each other.
+#pragma once
+#include <array>
+#include <memory>
+#include <optional>
+
+#include "Codexa/Modules.h"
+
+namespace codexa {
+
+// Whatever the camera, sensor values are handed on between these two. Noise reaches below black.
+inline constexpr int kSensorBlack = 512, kSensorWhite = 65535;
+
+struct Area {
+  size_t left = 0, top = 0, width = 0, height = 0;
+};
+struct Site {
+  int column = 0, row = 0;
+};
+
+struct RAWShot {
+  size_t width = 0, height = 0;  // of the sensor's picture
+  Area crop;                     // what is to be seen of it
+  std::optional<Site> red;       // in each 2 × 2 of a Bayer mosaic; other sensors come with all colours in each pixel
+  int orientation = 1;
+  std::array<double, 9> xyzToCamera{};
+  std::array<double, 3> neutral{};  // the camera's colour of white as shot; zeroes when it isn't known
+  bool hasOwnColors = true;         // otherwise they have been made those of linear sRGB
+  std::string make, model;
+  double sensitivity = 0, seconds = 0, aperture = 0, focalLength = 0;  // 0 when not told
+};
+
+// From a centre outwards in equal steps: where red, green and blue are found, as a factor of the distance, and the gain
+// that makes up for the light lost there.
+using RadialTable = std::vector<std::array<float, 4>>;
+inline constexpr size_t kRadialSteps = 128;
+
+// Rows of red, green and blue bytes, valid during the call.
+using TakePicture = std::function<void(const uint8_t* pixels, size_t width, size_t height)>;
+
+// One file, parsed once and unpacked once. For one thread at a time.
+class RAWDecoder {
+ public:
+  virtual ~RAWDecoder() = default;
+  virtual const RAWShot& shot() const = 0;
+  // One value for each pixel of a mosaic, else four. False for damaged files.
+  virtual bool readSensor(uint8_t* pixels, size_t rowBytes) = 0;
+  virtual bool finish(bool halfSize, const TakePicture&) = 0;  // in sRGB, uncropped and unturned
+  virtual std::vector<uint8_t> previewJPEG() = 0;              // empty when there is none
+  virtual RadialTable lens() const = 0;  // up to the corner of the crop; empty for lenses that aren't known
+};
+
+struct RAWModule {
+  std::unique_ptr<RAWDecoder> (*open)(File);  // null for other files; the bytes must outlive the decoder
+  std::vector<std::string> (*cameras)();
+};
+
+}  // namespace codexa

@@ -1,0 +1,53 @@
+// Camera RAW files and buffers. Read like any other file, a RAW file gives a finished picture. Asked with
+// kLXImageSourceRawReconstructionDefaults it gives what its sensor measured, which is in no colour space, and its
+// properties tell how to develop that.
+#pragma once
+#include "Basework/Dictionary.h"
+#include "Dequel/PixelBuffer.h"
+#include "Lattix/Image.h"
+
+inline constexpr const char* kLXImageTypeCameraRAW = "public.camera-raw-image";
+inline bool LXImageTypeIsRAW(std::string_view type) { return type.ends_with("raw-image"); }
+
+#define LX_RAW_KEY(name) inline constexpr const char* name = #name
+LX_RAW_KEY(kLXImageSourceRawReconstructionDefaults);
+// Taken from callers that state them: there is one level, one version and one size.
+LX_RAW_KEY(kLXImageSourceShouldExtendRaw);
+LX_RAW_KEY(kLXImageSourceShouldUseMethodVersion);
+LX_RAW_KEY(kLXImageSourceShouldUseRawDataForFullSize);
+
+// A dictionary of the following: among the options what the caller wants, among the properties the decoder's defaults.
+LX_RAW_KEY(kLXImageSourceRawReconstructionOptions);
+LX_RAW_KEY(kLXImageSourceSharpenEnabled);
+LX_RAW_KEY(kLXImageSourceNoiseTransitionEnabled);  // more is taken for noise at higher sensitivities
+LX_RAW_KEY(kLXImageSourceNoiseReductionAmount);    // adds to the next two
+LX_RAW_KEY(kLXImageSourceLuminanceNoiseReductionAmount);
+LX_RAW_KEY(kLXImageSourceColorNoiseReductionAmount);
+LX_RAW_KEY(kLXImageSourceNoiseReductionSharpnessAmount);
+LX_RAW_KEY(kLXImageSourceNoiseReductionContrastAmount);
+LX_RAW_KEY(kLXImageSourceNoiseReductionDetailAmount);
+LX_RAW_KEY(kLXImageSourceChromaBlurMoireAmount);
+LX_RAW_KEY(kLXImageSourceDisableVendorLensDistortionCorrection);
+LX_RAW_KEY(kLXImageSourceUseEDRMode);
+// Only among the defaults.
+LX_RAW_KEY(kLXImageSourceReturnDemosaiced);
+LX_RAW_KEY(kLXImageSourceSupportedRavelinLevels);           // texts
+LX_RAW_KEY(kLXImageSourceRawReconstructionMethodVersions);  // numbers
+LX_RAW_KEY(kLXImageSourceVendorLensCorrectionFeatures);     // LXLensCorrectionFeatures
+#undef LX_RAW_KEY
+
+enum LXLensCorrectionFeatures { kLXLensCorrectionIsKnown = 1, kLXLensCorrectionIsExpected = 4 };
+
+// Among the properties: the decoder's "version", the chromaticity "wx", "wy" of the light, the shadow boost "bsamt",
+// and as "filters" the stages of the development, each a dictionary of its "class" and its "inputs".
+inline constexpr const char* kLXImagePropertyRawDictionary = "{Raw}";
+
+// The picture of a buffer of 'rgg4', 'grb4', 'gbr4' or 'bgg4', and what a file's properties would tell of it. The given
+// properties hold, at their top or in "{DNG}": "BlackLevel" (one number or four; 0), "WhiteLevel" (16383),
+// "ColorMatrix1" and its kin (sRGB) and "AsShotNeutral" (daylight). Nil for other buffers.
+Ref<LXImage> LXRAWCreateSensorImage(const Ref<DQPixelBuffer>&);
+Ref<BWDictionary> LXRAWCopyProperties(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& properties,
+                                      const Ref<BWDictionary>& options);
+
+// The decoder's versions by camera model; nil without the module.
+Ref<BWDictionary> CreateListOfSupportedCamerasAndVersions();
