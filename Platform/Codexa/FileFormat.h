@@ -16,6 +16,9 @@ class LXFileReader {
   virtual Ref<LXImage> image(size_t index, size_t factor, Ref<BWError>* error) const = 0;
   virtual Ref<LXImage> thumbnail(size_t) const { return nullptr; }  // the file's own
   virtual Ref<BWDictionary> auxiliary(size_t, std::string_view) const { return nullptr; }
+  // Of RAW files: the properties with how to develop the sensor's picture, and that picture.
+  virtual Ref<BWDictionary> sensorProperties(const Ref<BWDictionary>&) const { return nullptr; }
+  virtual Ref<LXImage> sensorImage(Ref<BWError>*) const { return nullptr; }
 };
 
 struct LXFileFormat {

@@ -5,6 +5,8 @@
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
+#include "Codexa/RAW/RAWFile.h"
+#include "Codexa/RAWDecoding.h"
 
 BW_CLASS_IMPLEMENT(LXImageSource, BWObject)
 
@@ -16,12 +18,14 @@ LXImageSource::~LXImageSource() = default;
 Ref<LXImageSource> LXImageSourceCreateWithData(const Ref<BWData>& data, const Ref<BWDictionary>& options,
                                                Ref<BWError>* error) {
   if (!data || data->length() == 0) return LXImageFail(error, kLXImageErrorDamaged, "The image file is empty.");
-  for (auto& format : LXFileFormats()) {
-    if (!format.matches || !format.matches(*data)) continue;
-    auto reader = format.open(data, error);
-    return reader ? make<LXImageSource>(format.type, std::move(reader), options) : nullptr;
-  }
-  return LXImageFail(error, kLXImageErrorUnknownType, "The data are no image file of a known kind.");
+  const auto formats = LXFileFormats();
+  const auto format = std::ranges::find_if(formats, [&](auto& f) { return f.matches && f.matches(*data); });
+  if (format == formats.end() || LXIsTIFF(*data))
+    if (auto reader = LXOpenRAW(data)) return make<LXImageSource>(kLXImageTypeCameraRAW, std::move(reader), options);
+  if (format == formats.end())
+    return LXImageFail(error, kLXImageErrorUnknownType, "The data are no image file of a known kind.");
+  auto reader = format->open(data, error);
+  return reader ? make<LXImageSource>(format->type, std::move(reader), options) : nullptr;
 }
 
 Ref<LXImageSource> LXImageSourceCreateWithURL(const Ref<BWURL>& url, const Ref<BWDictionary>& options,
@@ -41,9 +45,14 @@ static bool has(const Ref<LXImageSource>& s, size_t index, Ref<BWError>* error =
   return false;
 }
 
+static bool asksForSensor(const Ref<LXImageSource>& s, const Ref<BWDictionary>& options) {
+  return LXImageTypeIsRAW(s->type()) && (*options)[kLXImageSourceRawReconstructionDefaults]->boolValue();
+}
+
 Ref<BWDictionary> LXImageSourceCopyPropertiesAtIndex(const Ref<LXImageSource>& s, size_t index,
-                                                     const Ref<BWDictionary>&) {
-  return has(s, index) ? s->reader().properties(index) : nullptr;
+                                                     const Ref<BWDictionary>& options) {
+  if (!has(s, index)) return nullptr;
+  return asksForSensor(s, options) ? s->reader().sensorProperties(options) : s->reader().properties(index);
 }
 
 // The image, decoded at about the size that is wanted and reduced to it.
@@ -59,6 +68,7 @@ static Ref<LXImage> reduced(const LXFileReader& reader, size_t index, size_t fac
 Ref<LXImage> LXImageSourceCreateImageAtIndex(const Ref<LXImageSource>& s, size_t index,
                                              const Ref<BWDictionary>& options, Ref<BWError>* error) {
   if (!has(s, index, error)) return nullptr;
+  if (asksForSensor(s, options)) return s->reader().sensorImage(error);
   const auto asked = (*options)[kLXImageSourceSubsampleFactor];
   const int64_t factor = (asked ? asked : (*s->options())[kLXImageSourceSubsampleFactor])->integerValue();
   if (factor != 2 && factor != 4 && factor != 8) return s->reader().image(index, 1, error);

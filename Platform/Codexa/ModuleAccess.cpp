@@ -21,3 +21,6 @@ const codexa::HEIFModule* LXGetHEIFModule(Ref<BWError>* error) {
 const codexa::EXRModule* LXGetEXRModule(Ref<BWError>* error) {
   return open<codexa::EXRModule>("codexa-exr.so", "OpenEXR", error);
 }
+const codexa::RAWModule* LXGetRAWModule(Ref<BWError>* error) {
+  return open<codexa::RAWModule>("codexa-raw.so", "RAW", error);
+}

@@ -1,15 +1,29 @@
 // Images from image files, and the pictures that some files carry beside the main one.
 #include "Basework/Null.h"
 #include "Codexa/ImageSource.h"
+#include "Codexa/RAWDecoding.h"
 #include "Mediary/DepthData.h"
 #include "Mediary/Mattes.h"
 #include "Mediary/PicturePixels.h"
+#include "Velorin/VLRAWFilter.h"
 #include "Velorin/image/leaf-options.h"
 #include "color/color-space.h"
 #include "image/image.h"
 
+// A RAW file developed with the light that it has beyond white; nil when that isn't asked for, and for other files.
+static Ref<VLImage> hdrRawImage(const Ref<LXImageSource>& source, const Ref<BWDictionary>& options) {
+  if (!optionFlag(options.get(), kVLImageExpandToHDR) || !LXImageTypeIsRAW(LXImageSourceGetType(source))) return nullptr;
+  const auto filter = VLRAWFilter::_filterWithImageSource(source);
+  filter->setExtendedDynamicRangeAmount(1);
+  const auto image = filter->outputImage();
+  if (LXRectIsEmpty(image->extent())) return nullptr;
+  return image->imageByTaggingWithColorSpace(LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ));
+}
+
 Ref<VLImage> VLImage::imageWithContentsOfURL(const Ref<BWURL>& url, const Ref<BWDictionary>& options) {
-  const auto image = imageWithLXImageSource(LXImageSourceCreateWithURL(url), 0, options);
+  const auto source = LXImageSourceCreateWithURL(url);
+  if (const auto developed = hdrRawImage(source, options)) return developed;
+  const auto image = imageWithLXImageSource(source, 0, options);
   if (image) image->image_->set_url(url);
   return image;
 }
@@ -22,7 +36,9 @@ Ref<VLImage> VLImage::imageWithData(const Ref<BWData>& data, const Ref<BWDiction
   auto own = make<BWDictionary>();
   for (const char* key : {kLXImageSourceTypeIdentifierHint, kLXImageSourceSubsampleFactor})
     own->set(key, (*options)[key]);
-  return imageWithLXImageSource(LXImageSourceCreateWithData(data, own), 0, options);
+  const auto source = LXImageSourceCreateWithData(data, own);
+  const auto developed = hdrRawImage(source, options);
+  return developed ? developed : imageWithLXImageSource(source, 0, options);
 }
 
 namespace {

@@ -39,6 +39,7 @@ struct LXTagBlock {
 bool LXBeginsWithTags(std::span<const uint8_t>);
 // Damage costs the tags that it hits, never more. Pages count the main directories of a TIFF file.
 LXTagBlock LXReadTags(std::span<const uint8_t>, size_t page = 0);
+LXTagDirectory LXReadTagDirectory(std::span<const uint8_t>, size_t place);  // one that a tag points to
 std::vector<uint8_t> LXWriteTags(const LXTagBlock&);
 // Makes the block's main directory that of the TIFF file, which is little-endian and has one page. Nothing when it
 // isn't such a file.

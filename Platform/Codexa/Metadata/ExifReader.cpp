@@ -71,6 +71,8 @@ class Reader {
   size_t word_, head_, entry_;  // bytes of a place, of a directory's count, of one of its entries
 };
 
+Reader readerOf(std::span<const uint8_t> bytes) { return {bytes, bytes[0] == 'M', bytes[2] == '+' || bytes[3] == '+'}; }
+
 // A name and a version in 12 bytes, the byte order in two, then a directory whose offsets count from the note's start.
 LXTagDirectory readMakerNote(std::span<const uint8_t> note) {
   constexpr size_t kStart = 14;
@@ -119,7 +121,7 @@ bool LXBeginsWithTags(std::span<const uint8_t> bytes) {
 LXTagBlock LXReadTags(std::span<const uint8_t> bytes, size_t page) {
   LXTagBlock block;
   if (!LXBeginsWithTags(bytes)) return block;
-  Reader reader(bytes, bytes[0] == 'M', bytes[2] == '+' || bytes[3] == '+');
+  Reader reader = readerOf(bytes);
   size_t at = reader.first();
   for (; page > 0 && page < kMostPages && at; page--) at = reader.next(at);
   block.main = reader.directory(at);
@@ -139,4 +141,8 @@ LXTagBlock LXReadTags(std::span<const uint8_t> bytes, size_t page) {
     if (from <= bytes.size() && length <= bytes.size() - from) block.thumbnail = bytes.subspan(from, length);
   }
   return block;
+}
+
+LXTagDirectory LXReadTagDirectory(std::span<const uint8_t> bytes, size_t place) {
+  return LXBeginsWithTags(bytes) && place < bytes.size() ? readerOf(bytes).directory(place) : LXTagDirectory();
 }

@@ -1,0 +1,167 @@
+// Develops what a camera's sensor measured into a picture.
+//
+//   auto raw = VLRAWFilter::filterWithImageURL(BWURL::fileURLWithPath("shot.dng"));
+//   raw->setExposure(0.5);
+//   raw->setNeutralTemperature(5200);
+//   auto image = raw->outputImage();
+//
+// The file is unpacked once, by the first outputImage(); everything else happens when that image is rendered. A context
+// keeps the picture as it is after noise reduction, so changes of exposure, white balance and tone cost little.
+#pragma once
+#include "Velorin/VLFilter.h"
+
+inline constexpr const char* VLRAWDecoderVersionNone = "None";
+inline constexpr const char* VLRAWDecoderVersion8 = "8";  // the one that files support
+inline constexpr const char* VLRAWDecoderVersion8DNG = "8.dng";
+inline constexpr const char* VLRAWDecoderVersion7 = "7";
+inline constexpr const char* VLRAWDecoderVersion7DNG = "7.dng";
+inline constexpr const char* VLRAWDecoderVersion6 = "6";
+inline constexpr const char* VLRAWDecoderVersion6DNG = "6.dng";
+
+class BW_EXPORT VLRAWFilter : public VLFilter {
+  BW_CLASS(VLRAWFilter)
+  VLRAWFilter() = default;
+
+  // Never nil: the filter of a source that can't be read answers nil, 0 and false. Of files that aren't RAW, only
+  // exposure, white balance, size and orientation can be changed.
+  static Ref<VLRAWFilter> filterWithImageURL(const Ref<BWURL>&, const Ref<BWDictionary>& ignored = nullptr);
+  static Ref<VLRAWFilter> filterWithImageData(const Ref<BWData>&, std::string_view identifierHint = {});
+  // Codexa/RAWDecoding.h tells of the buffer's formats and its properties.
+  static Ref<VLRAWFilter> filterWithDQPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& properties);
+  static std::vector<std::string> supportedCameraModels();
+
+  LXSize nativeSize() const;  // before scale and orientation
+  Ref<BWDictionary> properties() const;
+  std::vector<std::string> supportedDecoderVersions() const;
+  std::string decoderVersion() const;
+  void setDecoderVersion(std::string_view);
+
+  int orientation() const;  // 1 to 8; the file's at first
+  void setOrientation(int);
+  float scaleFactor() const;  // up to 1
+  void setScaleFactor(float);
+  bool isDraftModeEnabled() const;  // quicker at scales up to a half
+  void setDraftModeEnabled(bool);
+
+  float exposure() const;  // in stops
+  void setExposure(float);
+  float baselineExposure() const;  // the stops that the file asks for
+  void setBaselineExposure(float);
+  float shadowBias() const;  // thousandths of white that are taken away
+  void setShadowBias(float);
+  float boostAmount() const;  // of the tone curve, from 0, linear, to 1
+  void setBoostAmount(float);
+  float boostShadowAmount() const;  // 0 to 2; below 1 darkens
+  void setBoostShadowAmount(float);
+  float extendedDynamicRangeAmount() const;  // 0 to 2; above 0 highlights go beyond white
+  void setExtendedDynamicRangeAmount(float);
+  bool isHighlightRecoverySupported() const { return true; }
+  bool isHighlightRecoveryEnabled() const;
+  void setHighlightRecoveryEnabled(bool);
+  bool isGamutMappingEnabled() const;  // into Display P3
+  void setGamutMappingEnabled(bool);
+  bool isLensCorrectionSupported() const;
+  bool isLensCorrectionEnabled() const;  // at first only where the file itself asks for it
+  void setLensCorrectionEnabled(bool);
+
+  // Amounts from 0 to 1.
+  bool isLuminanceNoiseReductionSupported() const;
+  float luminanceNoiseReductionAmount() const;
+  void setLuminanceNoiseReductionAmount(float);
+  bool isColorNoiseReductionSupported() const;
+  float colorNoiseReductionAmount() const;
+  void setColorNoiseReductionAmount(float);
+  bool isSharpnessSupported() const;
+  float sharpnessAmount() const;
+  void setSharpnessAmount(float);
+  bool isContrastSupported() const;  // between neighbouring areas
+  float contrastAmount() const;
+  void setContrastAmount(float);
+  bool isDetailSupported() const;  // fine structure that noise reduction is to leave
+  float detailAmount() const;
+  void setDetailAmount(float);
+  bool isMoireReductionSupported() const;
+  float moireReductionAmount() const;
+  void setMoireReductionAmount(float);
+  bool isLocalToneMapSupported() const;  // lightens dark areas and darkens light ones
+  float localToneMapAmount() const;
+  void setLocalToneMapAmount(float);
+
+  // The light that is to look white, in either of two forms; setting one changes the other.
+  LXPoint neutralChromaticity() const;
+  void setNeutralChromaticity(LXPoint);
+  float neutralTemperature() const;  // in kelvin
+  void setNeutralTemperature(float);
+  float neutralTint() const;
+  void setNeutralTint(float);
+  // Takes it from a point of the output that should be gray, 9 pixels from the edges at least. The point isn't kept.
+  LXPoint neutralLocation() const;
+  void setNeutralLocation(LXPoint);
+
+  // Applied while colours are still proportional to the light, before the tone curve.
+  Ref<VLFilter> linearSpaceFilter() const;
+  void setLinearSpaceFilter(const Ref<VLFilter>&);
+
+  // Other pictures of the file; nil for those that it doesn't have.
+  Ref<VLImage> previewImage() const;
+  Ref<VLImage> portraitEffectsMatte() const;
+  Ref<VLImage> semanticSegmentationSkinMatte() const;
+  Ref<VLImage> semanticSegmentationHairMatte() const;
+  Ref<VLImage> semanticSegmentationGlassesMatte() const;
+  Ref<VLImage> semanticSegmentationSkyMatte() const;
+  Ref<VLImage> semanticSegmentationTeethMatte() const;
+
+  Ref<VLImage> output() override;
+  Ref<BWDictionary> attributes() const override;
+  Ref<BWObject> copy() const override;
+  // The keys below reach the development.
+  void setValueForUndefinedKey(Any value, std::string_view key) override;
+  Ref<BWObject> valueForUndefinedKey(std::string_view key) const override;
+
+  // For the library.
+  static Ref<VLRAWFilter> _filterWithImageSource(const Ref<LXImageSource>&, const Ref<BWDictionary>& options = nullptr);
+
+ private:
+  Ref<BWObject> get(const char* key) const;
+  void set(const char* key, Any value);
+  bool isActive(const char* key) const;
+  Ref<VLImage> auxImageWithKey(const char* key) const;
+
+  Ref<VLFilter> filterImplementation_;
+  Ref<BWObject> source_;  // an LXImageSource; none for a pixel buffer
+};
+
+// The same by key, as the filters of VLFilter::filterWithImageURL are driven. kVLInputEVKey and kVLInputBiasKey belong
+// here too.
+inline constexpr const char* kVLInputAllowDraftModeKey = "inputDraftMode";
+inline constexpr const char* kVLInputBaselineExposureKey = "inputBaselineExposure";
+inline constexpr const char* kVLInputBoostKey = "inputBoost";
+inline constexpr const char* kVLInputBoostShadowAmountKey = "inputBoostShadowAmount";
+inline constexpr const char* kVLInputColorNoiseReductionAmountKey = "inputColorNoiseReductionAmount";
+inline constexpr const char* kVLInputDecoderVersionKey = "inputDecoderVersion";
+inline constexpr const char* kVLInputDisableGamutMapKey = "inputDisableGamutMap";
+inline constexpr const char* kVLInputEnableChromaticNoiseTrackingKey = "inputEnableNoiseTracking";
+inline constexpr const char* kVLInputEnableEDRModeKey = "inputEnableEDRMode";
+inline constexpr const char* kVLInputEnableSharpeningKey = "inputEnableSharpening";
+inline constexpr const char* kVLInputEnableVendorLensCorrectionKey = "inputEnableVendorLensCorrection";
+inline constexpr const char* kVLInputIgnoreImageOrientationKey = "inputIgnoreOrientation";
+inline constexpr const char* kVLInputImageOrientationKey = "inputImageOrientation";
+inline constexpr const char* kVLInputLinearSpaceFilter = "inputLinearSpaceFilter";
+inline constexpr const char* kVLInputLocalToneMapAmountKey = "inputLocalToneMapAmount";
+inline constexpr const char* kVLInputLuminanceNoiseReductionAmountKey = "inputLuminanceNoiseReductionAmount";
+inline constexpr const char* kVLInputMoireAmountKey = "inputMoireAmount";
+inline constexpr const char* kVLInputNeutralChromaticityXKey = "inputNeutralChromaticityX";
+inline constexpr const char* kVLInputNeutralChromaticityYKey = "inputNeutralChromaticityY";
+inline constexpr const char* kVLInputNeutralLocationKey = "inputNeutralLocation";
+inline constexpr const char* kVLInputNeutralTemperatureKey = "inputNeutralTemperature";
+inline constexpr const char* kVLInputNeutralTintKey = "inputNeutralTint";
+inline constexpr const char* kVLInputNoiseReductionAmountKey = "inputNoiseReductionAmount";
+inline constexpr const char* kVLInputNoiseReductionContrastAmountKey = "inputNoiseReductionContrastAmount";
+inline constexpr const char* kVLInputNoiseReductionDetailAmountKey = "inputNoiseReductionDetailAmount";
+inline constexpr const char* kVLInputNoiseReductionSharpnessAmountKey = "inputNoiseReductionSharpnessAmount";
+inline constexpr const char* kVLInputScaleFactorKey = "inputScaleFactor";
+// Only to be read.
+inline constexpr const char* kVLActiveKeys = "activeKeys";  // an array of the inputs that have an effect on this file
+inline constexpr const char* kVLOutputNativeSizeKey = "outputNativeSize";
+inline constexpr const char* kVLPropertiesKey = "properties";
+inline constexpr const char* kVLSupportedDecoderVersionsKey = "supportedDecoderVersions";

@@ -1,0 +1,14 @@
+// A tone curve of four cubic pieces between 0 and 1, which goes on as a straight line.
+#pragma once
+#include <array>
+
+#include "filters/filter-kit.h"
+
+struct BoostCurve {
+  static constexpr std::array<double, 5> kKnots{0, 0.1, 0.2, 0.5, 1};
+  std::array<double, 5> values, slopes;  // at the knots
+
+  BoostCurve blended(double amount) const;  // 0 is the identity
+  // As the kernels of boost.vlkl take it: the ends of the pieces, each one's coefficients, and the last slope.
+  Arguments arguments() const;
+};

@@ -1,0 +1,104 @@
+// The decoder's stages with the development's inputs written into them.
+#include "color/temperature.h"
+#include "raw/VLRAWFilterImpl.h"
+
+namespace {
+
+// An input of the development that only files with a certain stage have, and the stage's input that takes it as it is.
+struct Link {
+  std::string_view stage;
+  const char *key, *stageKey = nullptr;
+};
+constexpr Link kLinks[] = {
+    {"RAWReduceNoise", kVLInputLuminanceNoiseReductionAmountKey, "inputLNRAmount"},
+    {"RAWReduceNoise", kVLInputColorNoiseReductionAmountKey, "inputCNRAmount"},
+    {"RAWReduceNoise", kVLInputNoiseReductionSharpnessAmountKey, "inputSharpenAmount"},
+    {"RAWReduceNoise", kVLInputNoiseReductionContrastAmountKey, "inputContrastAmount"},
+    {"RAWReduceNoise", kVLInputNoiseReductionDetailAmountKey, "inputDetailAmount"},
+    {"RAWReduceNoise", kVLInputMoireAmountKey, "inputMoireAmount"},
+    {"RAWRadialLensCorrection", kVLInputEnableVendorLensCorrectionKey, "inputLDCExecuteFlags"},
+    {"RAWAdjustExposureAndBias", kVLInputEVKey, "inputExposure"},
+    {"RAWAdjustExposureAndBias", kVLInputBaselineExposureKey, "inputBaselineExposure"},
+    {"RAWAdjustExposureAndBias", kVLInputBiasKey, "inputBias"},
+    {"RAWProfileGainTableMap", kVLInputLocalToneMapAmountKey},
+    {"RAWAdjustColorTRC", kVLInputBoostKey, "inputBoostAmount"},
+    {"RAWAdjustColorTRC", kVLInputBoostShadowAmountKey, "inputBoostShadowAmount"},
+    {"RAWGamutMap", kVLInputDisableGamutMapKey},
+};
+
+// The curve ends higher, on the line from its tangent at 0.7.
+void extendToneCurve(VLFilter& curve, double amount) {
+  const double y3 = curve.valueForKey("inputTRCy3")->doubleValue(), s3 = curve.valueForKey("inputTRCs3")->doubleValue();
+  const double y4 = amount * 0.25 + 1;
+  curve.setValue(y4, "inputTRCy4");
+  curve.setValue((y4 - (y3 + (1 - 0.8) * s3)) / (1 - 0.7), "inputTRCs4");
+}
+
+}  // namespace
+
+double VLRAWFilterImpl::extendedRangeAmount() const { return within(inputEnableEDRMode->floatValue(), 0, 2); }
+
+void VLRAWFilterImpl::writeInputs(VLFilter& stage) {
+  const std::string_view name = stage.isa().name;
+  for (const Link& link : kLinks)
+    if (link.stage == name && link.stageKey) stage.setValue(valueForKey(link.key), link.stageKey);
+  if (hasInput(stage, kVLInputScaleFactorKey)) stage.setValue(inputScaleFactor, kVLInputScaleFactorKey);
+
+  const double extended = extendedRangeAmount();
+  if (name == "RAWConvert") {
+    const LXChromaticity white = whitePoint();
+    stage.setValue(BWArray::of(white.x, white.y), "inputNeutral");
+    stage.setValue(int{!inputDisableHighlightRecovery->boolValue()}, "inputShouldRecoverHighlights");
+  } else if (name == "RAWProfileGainTableMap") {
+    stage.setValue(inputLocalToneMapAmount->doubleValue() * (1 - 0.2 * extended), "inputStrength");
+  } else if (name == "RAWAdjustColorTRC" && extended > 0) {
+    extendToneCurve(stage, extended);
+  } else if (name == "RAWHueMagnet") {
+    for (const char* key : kHueMagnetKeys) stage.setValue(inputBoost->doubleValue() * valueForKey(key)->doubleValue(), key);
+  } else if (name == "RAWGamutMap" && extended > 0) {
+    stage.setValue(2 * extended + 1, "inputGamutMapMax");
+  }
+}
+
+const VLRAWFilterImpl::Filters& VLRAWFilterImpl::filters() {
+  if (!filters_.empty()) return filters_;
+  for (const auto& stage : decoderFilters()) {
+    if (isStage(stage, "RAWDemosaicFilter")) continue;  // the input image has been through it
+    if (isStage(stage, "RAWGamutMap") && inputDisableGamutMap->boolValue()) continue;
+    filters_.push_back(as<VLFilter>(stage->copy()));
+    writeInputs(*filters_.back());
+    if (isStage(stage, "RAWLinearSpacePlaceholder") && inputLinearSpaceFilter)
+      filters_.push_back(inputLinearSpaceFilter.get());
+  }
+  if (isRawSource_) return filters_;
+
+  completeWhitePoint();
+  const auto m = VL::tempTint_to_matrix(inputNeutralTemperature->doubleValue(), inputNeutralTint->doubleValue());
+  filters_ = {filterWithName("VLExposureAdjust", {{kVLInputEVKey, inputEV}}),
+              filterWithName("VLColorMatrix", {{"inputRVector", vec(m[0], m[1], m[2])},
+                                               {"inputGVector", vec(m[3], m[4], m[5])},
+                                               {"inputBVector", vec(m[6], m[7], m[8])}})};
+  return filters_;
+}
+
+// As the decoder has set it; nil when the file has no such stage.
+Ref<BWObject> VLRAWFilterImpl::decoderValue(std::string_view className, const char* key) {
+  for (const auto& stage : decoderFilters())
+    if (isStage(stage, className)) return stage->valueForKey(key);
+  return nullptr;
+}
+
+Ref<BWArray> VLRAWFilterImpl::activeKeys() {
+  const auto keys = BWArray::of(kVLInputEVKey, kVLInputEnableSharpeningKey, kVLInputNeutralLocationKey);
+  const auto add = [&](const Any& key) {
+    if (!keys->contains(key.get())) keys->push_back(key);
+  };
+  for (const char* key : kWhitePointKeys) add(key);
+  for (const auto& stage : decoderFilters())
+    for (const Link& link : kLinks)
+      if (isStage(stage, link.stage)) add(link.key);
+  const int version = (*rawDictionary())["version"]->intValue();
+  if (version >= 6) add(kVLInputNoiseReductionAmountKey);
+  if (version >= 7) add(kVLInputEnableEDRModeKey);
+  return keys;
+}

@@ -1,0 +1,86 @@
+#include <cmath>
+
+#include "raw/decoder/reduce-noise.vlkl.h"
+#include "raw/decoder/stage.h"
+
+namespace {
+
+// In square roots of light at ISO 100, and at an amount of 1: the detail that is taken for noise on each level, and the
+// differences at which a neighbour's chroma counts a quarter.
+constexpr double kLumaNoise[] = {0.012, 0.006, 0.003, 0};
+constexpr double kLumaEdge = 0.03, kChromaEdge = 0.06;
+// How far blurs reach, in the sensor's pixels.
+constexpr double kMoireReach = 8, kContrastReach = 16;
+
+// A blur of passes that each reach twice as far as the one before.
+Ref<VLImage> spread(Ref<VLImage> image, double reach) {
+  for (double spacing = 1; spacing <= std::max(1.0, reach * 1.4); spacing *= 2)
+    image = kernelImage(VL::_rawSpread, LXRectInfinite, grownBy(spacing), {image, spacing});
+  return image;
+}
+
+class RAWReduceNoise final : public VLFilter {
+  VL_FILTER(RAWReduceNoise, VLFilter, .about = "Takes noise and false colours out of a camera's picture, and sharpens it.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLVector, inputCameraNeutral, .about = "The camera's colour of white as shot.");
+  VL_INPUT(BWNumber, inputNoiseScale, .def = 1.0, .about = "The noise, as a multiple of that at ISO 100.");
+  VL_INPUT(BWNumber, inputScaleFactor, .def = 1.0, .about = "The picture's size, as a share of the sensor's.");
+  VL_INPUT(BWNumber, inputLNRAmount, .def = 0.0, .about = "Against noise of luminance.");
+  VL_INPUT(BWNumber, inputCNRAmount, .def = 0.0, .about = "Against noise of colour.");
+  VL_INPUT(BWNumber, inputGeneralAmount, .def = 0.0, .about = "Adds to both.");
+  VL_INPUT(BWNumber, inputDetailAmount, .def = 0.0);
+  VL_INPUT(BWNumber, inputMoireAmount, .def = 0.0);
+  VL_INPUT(BWNumber, inputContrastAmount, .def = 0.0);
+  VL_INPUT(BWNumber, inputSharpenAmount, .def = 0.0);
+  VL_INPUT(BWNumber, inputSharpenEnabled, .type = Boolean, .def = true);
+
+  // What follows is cheap and changes often, so this is the picture to keep.
+  Ref<VLImage> output() override {
+    return hasEdges(inputImage) ? filtered()->imageByInsertingIntermediate(true) : Ref<VLImage>(inputImage);
+  }
+
+  static double amount(const VLInput<BWNumber>& input) { return within(input->doubleValue(), 0, 1); }
+
+  Ref<VLImage> filtered() const {
+    const double general = amount(inputGeneralAmount), scale = amount(inputScaleFactor);
+    const double luminance = std::min(amount(inputLNRAmount) + general, 1.0);
+    const double color = std::min(amount(inputCNRAmount) + general, 1.0);
+    const double moire = amount(inputMoireAmount), contrast = amount(inputContrastAmount);
+    const double sharpness = inputSharpenEnabled->boolValue() ? amount(inputSharpenAmount) : 0;
+    if (luminance + color + moire + contrast + sharpness == 0) return inputImage;
+
+    const auto neutral = neutralOf(inputCameraNeutral);
+    const LXRect all = LXRectInfinite;
+    auto image = kernelImage(VL::_rawLumaChroma, all, {inputImage->imageByClampingToExtent(), neutral, kPedestal});
+    if (luminance + color > 0) image = denoised(image, luminance, color);
+    if (moire > 0) {
+      const auto fine = kernelImage(VL::_rawFineDetail, all, grownBy(1), {image});
+      image = kernelImage(VL::_rawReduceMoire, all, {image, spread(fine, kMoireReach * scale), moire});
+    }
+    if (contrast > 0)
+      image = kernelImage(VL::_rawLocalContrast, all, {image, spread(image, kContrastReach * scale), contrast});
+    // A radius below a pixel shows as a smaller amount.
+    return kernelImage(VL::_rawSharpen, all, grownBy(1), {image, 2.5 * sharpness * scale, neutral, kPedestal})
+        ->imageByCroppingToRect(inputImage->extent());
+  }
+
+  Ref<VLImage> denoised(Ref<VLImage> image, double luminance, double color) const {
+    const double noise = within(inputNoiseScale->doubleValue(), 0.1, 100);
+    const double lumaEdge = kLumaEdge * std::sqrt(noise), chromaEdge = kChromaEdge * std::sqrt(noise) * std::max(color, 0.25);
+    const auto strictness = vec(1 / lumaEdge, 1 / chromaEdge, 1 / chromaEdge);
+    for (size_t level = 0; level < std::size(kLumaNoise); level++) {
+      // Colour takes in one level after another as its amount grows; the widest is its own.
+      const double chromaShare = within(color * 6 - (level < 3 ? static_cast<double>(level) : 5), 0, 1);
+      const double lumaNoise = kLumaNoise[level] * noise * luminance;
+      // Levels that are finer than a pixel have been averaged away with the picture's size.
+      const double spacing = std::round((1 << level) * amount(inputScaleFactor) - 0.2);
+      if (spacing < 1 || chromaShare + lumaNoise == 0) continue;
+      const double kept = level == 0 ? 0.6 * amount(inputDetailAmount) : 0;
+      image = kernelImage(VL::_rawDenoise, LXRectInfinite, grownBy(spacing),
+                          {image, spacing, lumaNoise, kept, strictness, chromaShare});
+    }
+    return image;
+  }
+};
+
+}  // namespace

@@ -1,0 +1,78 @@
+// The developed picture: its size, its orientation and its properties.
+#include <cmath>
+
+#include "raw/VLRAWFilterImpl.h"
+
+LXSize VLRAWFilterImpl::nativeSize() const {
+  if (bufferImage_) return {static_cast<double>(bufferImage_->width()), static_cast<double>(bufferImage_->height())};
+  return {(*baseImageProperties_)[kLXImagePropertyPixelWidth]->doubleValue(),
+          (*baseImageProperties_)[kLXImagePropertyPixelHeight]->doubleValue()};
+}
+
+// To whole pixels that are all covered, from whichever size the decoder gave.
+Ref<VLImage> VLRAWFilterImpl::scaled(const Ref<VLImage>& image) const {
+  const double scale = inputScaleFactor->doubleValue();
+  const LXRect from = image->extent();
+  if (!(scale > 0) || LXRectIsEmpty(from)) return VLImage::emptyImage();
+  const auto side = [&](double native) { return std::max(1.0, std::round(native * scale)); };
+  const LXRect to{0, 0, side(nativeSize().width), side(nativeSize().height)};
+  if (LXRectEqualToRect(from, to)) return image;
+  return image->imageByClampingToExtent()
+      ->imageByApplyingTransform(LXAffineTransformMakeScale(to.width / from.width, to.height / from.height), true)
+      ->imageByCroppingToRect(to);
+}
+
+Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image) const {
+  const int64_t orientation = inputImageOrientation->integerValue();
+  if (inputIgnoreOrientation->boolValue() || orientation < 2 || orientation > 8) return image;
+  return image->imageByApplyingOrientation(static_cast<int>(orientation));
+}
+
+// The decoder has no stages that move pixels as a whole, but the client's filter may be one.
+Ref<VLImage> VLRAWFilterImpl::throughGeometricFilters(Ref<VLImage> image) {
+  for (const auto& filter : Filters(filters()))
+    if (isStage(filter, "VLAffineTransform") || isStage(filter, "VLLanczosScaleTransform"))
+      image = through(*filter, image);
+  return image;
+}
+
+Ref<VLVector> VLRAWFilterImpl::outputNativeSize() {
+  const auto [width, height] = nativeSize();
+  const LXRect extent = throughGeometricFilters(VLImage::blackImage()->imageByCroppingToRect({0, 0, width, height}))->extent();
+  return vec(std::trunc(extent.width), std::trunc(extent.height));
+}
+
+Ref<BWDictionary> VLRAWFilterImpl::outputProperties(const LXRect& extent) const {
+  const auto properties = as<BWDictionary>(baseImageProperties_->copy());
+  const auto editable = [&](const char* key) {
+    const auto inner = as<BWDictionary>((*properties)[key]->copy());
+    if (inner) properties->set(key, inner);
+    return inner;
+  };
+  const auto replace = [](const Ref<BWDictionary>& dictionary, const char* key, const Any& value) {
+    if ((*dictionary)[key]) dictionary->set(key, value);
+  };
+  const int orientation = inputIgnoreOrientation->boolValue() ? defaultImageOrientation() : 1;
+  replace(properties, kLXImagePropertyOrientation, orientation);
+  replace(editable(kLXImagePropertyTIFFDictionary), kLXImagePropertyOrientation, orientation);
+  properties->set(kLXImagePropertyPixelWidth, extent.width);
+  properties->set(kLXImagePropertyPixelHeight, extent.height);
+  const auto exif = editable(kLXImagePropertyExifDictionary);
+  replace(exif, "PixelXDimension", extent.width);
+  replace(exif, "PixelYDimension", extent.height);
+  return properties;
+}
+
+Ref<VLImage> VLRAWFilterImpl::output() {
+  if (matteOption_) return VLImage::imageWithLXImageSource(imageSource_, 0, {{matteOption_, true}});
+  auto image = scaled(inputImage());
+  if (LXRectIsEmpty(image->extent())) return image;
+  for (const auto& filter : Filters(filters())) {  // a copy: observers of the client's filter may change inputs
+    image = through(*filter, image);
+    if (isStage(filter, "RAWReduceNoise") && inputReturnDemosaiced->boolValue()) return image;
+  }
+  image = oriented(image);
+  const char* space = inputDecoderVersion->intValue() < 7 ? kLXColorSpaceAdobeRGB1998 : kLXColorSpaceDisplayP3;
+  return image->imageByTaggingWithColorSpace(LXColorSpaceCreateWithName(space))
+      ->imageBySettingProperties(outputProperties(image->extent()));
+}

@@ -1,0 +1,97 @@
+// The light that is to look white, as temperature and tint or as a chromaticity. The form that was set last counts, and
+// the other is derived when it is read.
+#include <cmath>
+
+#include "Velorin/VLContext.h"
+#include "color/temperature.h"
+#include "raw/VLRAWFilterImpl.h"
+#include "raw/decoder/convert.h"
+
+namespace {
+
+constexpr LXChromaticity kD50{0.34570291, 0.3585386};
+constexpr int kSpotSide = 9;
+
+LXTriple meanColor(const Ref<VLImage>& image, LXPoint corner, const Ref<LXColorSpace>& space) {
+  float pixels[kSpotSide * kSpotSide][4] = {};
+  VLContext::_singletonContext()->render(image, pixels, kSpotSide * sizeof pixels[0],
+                                         {corner.x, corner.y, kSpotSide, kSpotSide}, kVLFormatRGBAf, space);
+  LXTriple mean{};
+  for (const auto& pixel : pixels)
+    for (size_t c = 0; c < 3; c++) mean[c] += pixel[c] / std::size(pixels);
+  return mean;
+}
+
+}  // namespace
+
+LXChromaticity VLRAWFilterImpl::defaultWhitePoint() {
+  const auto x = (*rawDictionary())["wx"], y = (*rawDictionary())["wy"];
+  return x && y ? LXChromaticity{x->doubleValue(), y->doubleValue()} : kD50;
+}
+
+void VLRAWFilterImpl::completeWhitePoint() {
+  const auto fill = [](VLInput<BWNumber>& input, double value) {
+    if (!input) input = BWNumber::box(value);
+  };
+  const bool hasTemperature = inputNeutralTemperature && inputNeutralTint;
+  if (!inputNeutralChromaticityX || !inputNeutralChromaticityY) {
+    LXChromaticity white = hasTemperature ? LXChromaticity{} : defaultWhitePoint();
+    if (hasTemperature)
+      VL_TempTint_to_xy(&white.x, &white.y, inputNeutralTemperature->doubleValue(), inputNeutralTint->doubleValue());
+    fill(inputNeutralChromaticityX, white.x);
+    fill(inputNeutralChromaticityY, white.y);
+  }
+  if (hasTemperature) return;
+  double temperature, tint;
+  VL_xy_to_TempTint(&temperature, &tint, inputNeutralChromaticityX->doubleValue(),
+                    inputNeutralChromaticityY->doubleValue());
+  fill(inputNeutralTemperature, temperature);
+  fill(inputNeutralTint, tint);
+}
+
+LXChromaticity VLRAWFilterImpl::whitePoint() {
+  completeWhitePoint();
+  return {inputNeutralChromaticityX->doubleValue(), inputNeutralChromaticityY->doubleValue()};
+}
+
+void VLRAWFilterImpl::setWhitePointValue(Any value, std::string_view key) {
+  if (bwEqual(value.get(), VLFilter::valueForKey(key).get())) return;
+  completeWhitePoint();  // the other half of the pair stays what it is
+  const bool byTemperature = key == kVLInputNeutralTemperatureKey || key == kVLInputNeutralTintKey;
+  (byTemperature ? inputNeutralChromaticityX : inputNeutralTemperature) = nullptr;
+  (byTemperature ? inputNeutralChromaticityY : inputNeutralTint) = nullptr;
+  invalidateFilters();
+  VLFilter::setValue(value, key);
+  changed(byTemperature ? kVLInputNeutralChromaticityXKey : kVLInputNeutralTemperatureKey);
+  changed(byTemperature ? kVLInputNeutralChromaticityYKey : kVLInputNeutralTintKey);
+}
+
+void VLRAWFilterImpl::setWhitePoint(LXChromaticity white) {
+  setValue(white.x, kVLInputNeutralChromaticityXKey);
+  setValue(white.y, kVLInputNeutralChromaticityYKey);
+}
+
+void VLRAWFilterImpl::setTempTintAtPoint(LXPoint point) {
+  const auto image = oriented(throughGeometricFilters(scaled(inputImage())));
+  const LXRect extent = image->extent();
+  const double x = std::round(point.x), y = std::round(point.y);
+  if (!(x >= kSpotSide && x <= extent.width - kSpotSide && y >= kSpotSide && y <= extent.height - kSpotSide)) return;
+  // A sensor's colours are in no space, and are read as they are.
+  const auto [r, g, b] = meanColor(image, {extent.x + x - kSpotSide / 2, extent.y + y - kSpotSide / 2},
+                                   isRawSource_ ? nullptr : LXColorSpaceCreateWithName(kLXColorSpaceGenericRGBLinear));
+  constexpr double kBlack = 1e-5;
+  if (!(r > kBlack && g > kBlack && b > kBlack)) return;
+
+  if (!isRawSource_) {
+    double temperature, tint;
+    VL_GenericRGBLinear_to_TempTint(static_cast<float>(r), static_cast<float>(g), static_cast<float>(b), &temperature,
+                                    &tint);
+    setValue(temperature, kVLInputNeutralTemperatureKey);
+    return setValue(tint, kVLInputNeutralTintKey);
+  }
+  for (const auto& stage : decoderFilters())
+    if (const auto converter = as<RAWConvert>(stage->copy())) {
+      converter->inputNeutral = BWArray::of(r / g, 1.0, b / g);
+      if (const auto white = converter->inputNeutralXY()) setWhitePoint(*white);
+    }
+}
