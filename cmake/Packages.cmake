@@ -8,7 +8,6 @@ pkg_check_modules(PNG REQUIRED IMPORTED_TARGET libpng)
 pkg_check_modules(JPEG REQUIRED IMPORTED_TARGET libjpeg)
 pkg_check_modules(TIFF REQUIRED IMPORTED_TARGET libtiff-4)
 pkg_check_modules(HEIF REQUIRED IMPORTED_TARGET libheif)
-pkg_check_modules(LIBRAW REQUIRED IMPORTED_TARGET libraw_r)
 pkg_check_modules(LENSFUN REQUIRED IMPORTED_TARGET lensfun)
 pkg_check_modules(PANGOCAIRO REQUIRED IMPORTED_TARGET pangocairo)
 pkg_check_modules(EXPAT REQUIRED IMPORTED_TARGET expat)
@@ -21,6 +20,11 @@ pkg_check_modules(OPENEXR REQUIRED IMPORTED_TARGET OpenEXR)
 find_library(OPENEXR_CORE NAMES OpenEXRCore-3_1 OpenEXRCore REQUIRED)
 add_library(OpenEXRCore INTERFACE IMPORTED)
 target_link_libraries(OpenEXRCore INTERFACE ${OPENEXR_CORE})
+
+# LibRaw for several threads. What it tells pkg-config would have us link with an OpenMP library of our own.
+find_library(LIBRAW raw_r REQUIRED)
+add_library(LibRaw INTERFACE IMPORTED)
+target_link_libraries(LibRaw INTERFACE ${LIBRAW})
 
 # Three parts of OpenCV. Debian describes it to CMake only in the package that brings all of them.
 find_path(OPENCV_HEADERS opencv2/dnn.hpp PATH_SUFFIXES opencv4 REQUIRED)

@@ -1,0 +1,177 @@
+// Files of all kinds, and the filter as its clients drive it.
+#include "shots.h"
+#include "showcase/showcase.h"
+#include "support/dice.h"
+#include "support/log-capture.h"
+
+namespace {
+
+const Shot kGray{[](double, double) { return gray(0.2); }};
+
+double meanDifference(const Developed& a, const Developed& b) {
+  double sum = 0;
+  for (int y = 0; y < a.height; y++)
+    for (int x = 0; x < a.width; x++)
+      for (size_t c = 0; c < 3; c++) sum += std::fabs(encoded(a.at(x, y)[c]) - encoded(b.at(x, y)[c]));
+  return 255 * sum / 3 / a.width / a.height;
+}
+
+TEST(RAWFiles, ACamerasFileLooksLikeItsPreview) {
+  const auto raw = VLRAWFilter::filterWithImageURL(BWURL::fileURLWithPath("/usr/share/doc/rawtran/IMG_5952.CR2"));
+  ASSERT_EQ(raw->nativeSize().width, 3504) << "scripts/setup installs the file";
+  EXPECT_EQ(raw->nativeSize().height, 2336);
+  EXPECT_TRUE(raw->isLensCorrectionSupported());
+  EXPECT_FALSE(raw->isLensCorrectionEnabled());
+  raw->setScaleFactor(0.125);
+  raw->setDraftModeEnabled(true);
+  const auto preview = raw->previewImage();
+  const double scale = 438 / preview->extent().width;
+  const Developed picture(raw), small(preview->imageByApplyingTransform(LXAffineTransformMakeScale(scale, scale), true));
+  EXPECT_LT(meanDifference(picture, small), 15);
+}
+
+TEST(RAWFiles, OpenAsFinishedPicturesOrWithAllTheirLight) {
+  const auto file = Shot{.scene = [](double x, double) { return gray(x / 64); }, .orientation = 6, .margin = 4}.dng();
+  EXPECT_TRUE(LXImageSourceGetType(LXImageSourceCreateWithData(file)).ends_with("raw-image"));
+  const auto image = VLImage::imageWithData(file);
+  EXPECT_EQ((*image->properties())[kLXImagePropertyOrientation]->intValue(), 6);
+  const Developed finished(image);
+  ASSERT_EQ(std::pair(finished.width, finished.height), std::pair(96, 64));
+  EXPECT_NEAR(finished.green(32, 30), 0.5, 0.05);
+  EXPECT_LT(colorfulness(finished.at(32, 30)), 0.03);
+  EXPECT_EQ(VLImage::imageWithData(file, {{kLXImageSourceSubsampleFactor, 4}})->extent().width, 24);
+
+  const auto expanded = VLImage::imageWithData(file, {{kVLImageExpandToHDR, true}});
+  EXPECT_EQ(LXColorSpaceGetName(expanded->colorSpace()), kLXColorSpaceITUR_2100_PQ);
+  EXPECT_GT(Developed(expanded).green(30, 90), 1.5);
+
+  const auto tiff = VLImage::imageWithData(file)->TIFFRepresentation();
+  EXPECT_EQ(LXImageSourceGetType(LXImageSourceCreateWithData(tiff)), kLXImageTypeTIFF);
+}
+
+TEST(RAWFiles, DamagedOnesGiveNothing) {
+  Shot shot = kGray;
+  shot.linearOpcodes = opcode(9, {0, 0, 64, 96, 0, 1, 1, 1, 1, 2}, {1, 1, 0, 0}, {1}, {1, 2});
+  shot.demosaicedOpcodes = opcode(1, {1}, {1, 0.2, 0, 0, 0, 0, 0.5, 0.5});
+  const auto file = shot.dng();
+  for (const size_t length : {size_t{6}, size_t{200}, size_t{4096}, file->length() - 500}) {
+    const auto cut = file->subdata(0, length);
+    EXPECT_TRUE(LXRectIsEmpty(VLRAWFilter::filterWithImageData(cut)->outputImage()->extent())) << length;
+    EXPECT_FALSE(VLImage::imageWithData(cut, {{kVLImageExpandToHDR, true}})) << length;
+  }
+  const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}});
+  for (uint32_t seed = 0; seed < seedCount(60); seed++) {
+    Dice dice(seed);
+    std::vector<uint8_t> bytes(file->bytes(), file->bytes() + file->length());
+    for (int i = 0; i < 3; i++) bytes[size_t(dice.between(8, 700))] = uint8_t(dice.between(0, 255));
+    float pixels[8 * 8][4];
+    if (const auto image = VLRAWFilter::filterWithImageData(BWData::withBytes(bytes.data(), bytes.size()))->outputImage())
+      context->render(image, pixels, 8 * 16, {0, 0, 8, 8}, kVLFormatRGBAf, nullptr);
+  }
+
+  const LogCapture log;
+  const auto missing = BWURL::fileURLWithPath("/no/such.dng");
+  EXPECT_FALSE(VLFilter::filterWithImageURL(missing, nullptr));
+  EXPECT_TRUE(log.has("unable to read file"));
+  const auto none = VLRAWFilter::filterWithImageURL(missing);
+  none->setExposure(1);
+  EXPECT_FALSE(none->outputImage() || none->exposure() || none->isGamutMappingEnabled() || none->previewImage());
+  EXPECT_EQ(none->supportedDecoderVersions(), std::vector<std::string>{"None"});
+  EXPECT_TRUE((*none->attributes())[kVLInputEVKey]);
+}
+
+TEST(RAWFiles, OthersTakeExposureAndScale) {
+  const auto raw = VLRAWFilter::filterWithImageURL(BWURL::fileURLWithPath(showcase::photoPath()));
+  EXPECT_FALSE(raw->isSharpnessSupported());
+  raw->setDraftModeEnabled(true);
+  raw->setScaleFactor(0.25);
+  const Developed before(raw);
+  EXPECT_EQ(before.width, 128);
+  EXPECT_EQ(raw->nativeSize().width, 512);
+  raw->setExposure(-1);
+  EXPECT_NEAR(Developed(raw).green(60, 30) / before.green(60, 30), 0.5, 0.01);
+}
+
+TEST(RAWInputs, OptionsOrientationAndProperties) {
+  Shot shot = kGray;
+  shot.orientation = 6;
+  const auto raw = VLFilter::filterWithImageData(shot.dng(), {{kVLInputScaleFactorKey, 0.5}});
+  const auto property = [&](const char* key) { return (*raw->outputImage()->properties())[key]->intValue(); };
+  EXPECT_EQ(std::pair(property("Orientation"), property("PixelWidth")), std::pair(1, 32));
+  EXPECT_EQ(LXColorSpaceGetName(raw->outputImage()->colorSpace()), kLXColorSpaceDisplayP3);
+  raw->setValue(true, kVLInputIgnoreImageOrientationKey);
+  EXPECT_EQ(std::pair(property("Orientation"), property("PixelWidth")), std::pair(6, 48));
+  raw->setValue(false, kVLInputIgnoreImageOrientationKey);
+  EXPECT_EQ(raw->valueForKey(kVLInputImageOrientationKey)->intValue(), 6);
+  raw->setValue(true, "inputReturnDemosaiced");
+  EXPECT_NEAR(Developed(raw->outputImage()).at(40, 10)[0], 0.2 * shot.neutral()[0], 0.002);
+
+  const LogCapture log;
+  raw->setValue(5, kVLInputDecoderVersionKey);
+  EXPECT_TRUE(log.has("The file does not support version 5. The version 8 will be used instead.")) << log.text();
+  EXPECT_FALSE(VLFilter::filterWithImageData(shot.dng(), {{kVLImageAuxiliaryPortraitEffectsMatte, true}})->outputImage());
+  EXPECT_GT(VLFilter::supportedRawCameraModels()->count(), 500u);
+}
+
+TEST(RAWInputs, CopiesObserversAndDefaults) {
+  const auto raw = VLFilter::filterWithImageData(kGray.dng(), nullptr);
+  const auto number = [](const Ref<BWObject>& filter, const char* key) { return filter->valueForKey(key)->doubleValue(); };
+  const uint64_t digest = raw->outputImage()->digest();
+  const double tint = number(raw, kVLInputNeutralTintKey);
+  double seen = 0;
+  const auto watching =
+      raw->observe(kVLInputNeutralChromaticityXKey, [&] { seen = number(raw, kVLInputNeutralChromaticityXKey); });
+  raw->setValue(3000, kVLInputNeutralTemperatureKey);
+  EXPECT_NEAR(seen, 0.44, 0.01);
+  EXPECT_EQ(number(raw, kVLInputNeutralTintKey), tint);
+
+  const auto copy = raw->copy();
+  raw->setValue(0.5, kVLInputScaleFactorKey);
+  raw->setDefaults();
+  EXPECT_EQ(raw->outputImage()->digest(), digest);
+  EXPECT_EQ(number(copy, kVLInputNeutralTemperatureKey), 3000);
+  EXPECT_NE(as<VLFilter>(copy)->outputImage()->digest(), digest);
+
+  raw->setValue(0.9, kVLInputColorNoiseReductionAmountKey);
+  raw->setDefaults();
+  EXPECT_EQ(number(raw, kVLInputColorNoiseReductionAmountKey), 0.9);
+}
+
+Color filtered(const char* name, const Color& c, const Ref<BWDictionary>& inputs) {
+  const float pixel[] = {float(c[0]), float(c[1]), float(c[2]), 1};
+  const auto image = VLImage::imageWithBitmapData(BWData::withBytes(pixel, 16), 16, {1, 1}, kVLFormatRGBAf, Ref<LXColorSpace>());
+  const auto result = image->imageByApplyingFilter(name, inputs);
+  return result ? Developed(result).at(0, 0) : gray(-1);
+}
+
+TEST(RAWFilters, TemperatureAdjustMakesItsLightWhite) {
+  const Color light = LXChromaticityToXYZ({0.4, 0.38});
+  const auto adjusted = [&](const Any& version, double y) {
+    return filtered("VLRAWTemperatureAdjust", light, {{"inputEV", -2}, {"inputVersion", version}, {"inputWhitePoint", LXPoint{0.4, y}}});
+  };
+  for (size_t c = 0; c < 3; c++) {
+    EXPECT_NEAR(adjusted(0, 0.38)[c], 0.5, 0.002);
+    EXPECT_NEAR(adjusted(nullptr, 0.38)[c], 2.55 / 4, 0.002);
+  }
+  EXPECT_EQ(adjusted(0, 0), gray(-1));
+}
+
+TEST(RAWFilters, GamutMappingFollowsItsDictionary) {
+  const auto mapped = [](const Color& c, const Ref<BWDictionary>& changes) {
+    const Ref<BWDictionary> raw = {{"bknd", 0},     {"btpnt", 0.25},  {"btwid", 0},    {"blamt", 1},  {"bamt", 1},
+                                   {"otrcY1", 0.2}, {"otrcY2", 0.45}, {"otrcY3", 0.8}, {"otrcS2", 2}, {"otrcS4", 0.25}};
+    raw->addEntriesFrom(*changes);
+    return filtered("VLRAWGamutMapping", c, {{"inputRAWDictionary", raw}});
+  };
+  const std::tuple<double, Ref<BWDictionary>, double> cases[] = {
+      {0.2, nullptr, 0.45},         {0.35, nullptr, 0.7},         {3, nullptr, 1.5},
+      {-0.5, nullptr, 0},           {0.35, {{"bamt", 0}}, 0.35},  {0.2, {{"bknd", 1}}, 0.45},
+      {0.2, {{"bknd", 2}}, -1},     {0.2, {{"bknd", 2}, {"version", 0}}, 0.45},
+      {0.1, {{"mc00", 2}, {"mc10", 2}, {"mc20", 2}}, 0.45},       {0.1, {{"mc11", 2}}, 0.2}};
+  for (const auto& [value, changes, expected] : cases)
+    EXPECT_NEAR(mapped(gray(value), changes)[1], expected, 0.003) << changes->description();
+  const Color shadow = mapped({0.12, 0.06, 0.03}, {{"bknd", 1}});
+  EXPECT_NEAR(shadow[0] / shadow[2], 4, 0.03);
+}
+
+}  // namespace

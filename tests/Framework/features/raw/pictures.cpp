@@ -1,0 +1,250 @@
+// Known scenes come out as they went in, and each setting does what its name says.
+#include "shots.h"
+#include "showcase/showcase.h"
+
+namespace {
+
+Color patch(int i) { return {0.1 + 0.25 * (i % 3), 0.08 + 0.2 * (i / 3 % 4), 0.12 + 0.4 * (i / 12)}; }
+Color chart(double x, double y) { return patch(std::clamp(int(x / 16), 0, 5) + 6 * std::clamp(int(y / 16), 0, 3)); }
+
+double deltaE(const Color& a, const Color& b) {
+  const auto lab = [](const Color& c) -> LXTriple {
+    const double x = std::cbrt(0.4339 * c[0] + 0.3762 * c[1] + 0.1899 * c[2]), y = std::cbrt(luminance(c));
+    const double z = std::cbrt(0.0178 * c[0] + 0.1094 * c[1] + 0.8728 * c[2]);
+    return {116 * y, 500 * (x - y), 200 * (y - z)};
+  };
+  return std::hypot(lab(a)[0] - lab(b)[0], lab(a)[1] - lab(b)[1], lab(a)[2] - lab(b)[2]);
+}
+
+// Of the chart as it is stored, in a picture that is turned upright.
+void expectChart(const Developed& picture, int orientation = 1, int step = 1) {
+  for (int i = 0; i < 24; i++) {
+    int x = (8 + 16 * (i % 6)) / step, y = (8 + 16 * (i / 6)) / step;
+    if (orientation > 4) std::swap(x, y);
+    if (orientation % 4 >= 2) x = picture.width - 1 - x;
+    if (orientation % 4 == 3 || orientation % 4 == 0) y = picture.height - 1 - y;
+    EXPECT_LT(deltaE(picture.at(x, y), patch(i)), 1) << "patch " << i;
+  }
+}
+
+TEST(RAWPictures, ColorsAreTrueForEverySensorAndOrientation) {
+  for (int i = 0; i < 10; i++) {
+    SCOPED_TRACE(i);
+    const Shot shot{.scene = chart, .redSite = i % 5 - 1, .orientation = i % 8 + 1, .margin = i % 3};
+    const auto raw = shot.plainFilter();
+    const Developed picture(raw);
+    ASSERT_EQ(picture.width, shot.orientation > 4 ? 64 : 96);
+    expectChart(picture, shot.orientation);
+    raw->setDraftModeEnabled(true);
+    raw->setScaleFactor(0.5);
+    expectChart(Developed(raw), shot.orientation, 2);
+  }
+}
+
+TEST(RAWPictures, BuffersDevelopAsFilesDo) {
+  constexpr uint32_t kFormats[] = {'rgg4', 'grb4', 'gbr4', 'bgg4'};
+  for (int site = 0; site < 4; site++) {
+    const Shot shot{.scene = chart, .height = 64 + site / 2, .redSite = site};
+    const auto buffer = DQPixelBufferCreate(96, uint64_t(shot.height), kFormats[site]);
+    ASSERT_TRUE(buffer);
+    const auto values = shot.sensor();
+    PlexaLock(buffer->plexa(), 0);
+    for (size_t y = 0; y < size_t(shot.height); y++)
+      std::memcpy(static_cast<char*>(PlexaGetBaseAddress(buffer->plexa())) + y * PlexaGetBytesPerRow(buffer->plexa()),
+                  &values[96 * y], 2 * 96);
+    PlexaUnlock(buffer->plexa(), 0);
+    const auto arrayOf = [](const auto& numbers) { return std::apply([](auto... v) { return BWArray::of(v...); }, numbers); };
+    const auto raw = VLRAWFilter::filterWithDQPixelBuffer(buffer, {{"BlackLevel", Shot::kBlack},
+                                                                   {"WhiteLevel", Shot::kWhite},
+                                                                   {"ColorMatrix1", arrayOf(Shot::kXYZToCamera)},
+                                                                   {"AsShotNeutral", arrayOf(shot.neutral())}});
+    makePlain(*raw);
+    expectChart(Developed(raw));
+    EXPECT_FALSE(raw->previewImage());
+  }
+  EXPECT_FALSE(VLFilter::filterWithDQPixelBuffer(DQPixelBufferCreate(8, 8, 'BGRA'), make<BWDictionary>(), nullptr));
+}
+
+TEST(RAWPictures, APhotoKeepsItsDetail) {
+  const Developed photo(showcase::photo());
+  const auto raw = Shot{[&](double x, double y) { return photo.at(int(x), int(y)); }, 512, 512}.plainFilter();
+  const Developed picture(raw);
+  double sum = 0;
+  for (size_t i = 0; i < photo.pixels.size(); i++)
+    for (size_t c = 0; c < 3; c++) sum += std::pow(encoded(photo.pixels[i][c]) - encoded(picture.pixels.at(i)[c]), 2);
+  EXPECT_GE(-10 * std::log10(sum / 3 / double(photo.pixels.size())), 35);
+}
+
+TEST(RAWPictures, WhiteBalanceComesFromTheFileOrFromAClick) {
+  Shot shot{.scene = [](double x, double) { return gray(x < 60 ? 0.3 : 0); }, .light = {0.44807, 0.40755}};
+  EXPECT_NEAR(shot.filter()->neutralTemperature(), 2850, 50);
+  EXPECT_LT(colorfulness(Developed(shot.plainFilter()).at(30, 30)), 0.003);
+
+  shot.knowsLight = false;
+  const auto raw = shot.plainFilter();
+  EXPECT_GT(colorfulness(Developed(raw).at(30, 30)), 0.1);
+  for (const LXPoint refused : {LXPoint{8.4, 20}, {80, 30}, {NAN, 30}}) raw->setNeutralLocation(refused);
+  EXPECT_NEAR(raw->neutralTemperature(), 6500, 50);
+  raw->setNeutralLocation({8.5, 20});
+  EXPECT_NEAR(raw->neutralTemperature(), 2850, 50);
+  EXPECT_LT(colorfulness(Developed(raw).at(30, 30)), 0.003);
+}
+
+using Settings = std::vector<BWDictionary::Entry>;
+struct Effect {
+  Shot shot;
+  Settings before;
+  BWDictionary::Entry setting;
+  std::function<double(const Developed&)> measure;
+  double least, most;  // of the measure with the setting, over that without
+};
+
+TEST(RAWPictures, EachSettingDoesWhatItsNameSays) {
+  const auto flat = [](Color c) { return Shot{[=](double, double) { return c; }}; };
+  const Shot noisy{.scene = flat(gray(0.18)).scene, .sensitivity = 1600, .noise = 0.012};
+  const Shot edge{[](double x, double) { return gray(x < 48 ? 0.2 : 0.3); }};
+  const Shot zonePlate{[](double x, double y) { return gray(0.3 + 0.25 * std::cos(M_PI * (x * x + y * y) / 192)); }, 96, 96};
+  const Shot halves{[](double x, double) { return gray(x < 150 ? 0.02 : 0.4); }, 300, 64};
+  const Shot bright{[](double, double) { return gray(0.95); }};
+  const LXRect all{4, 4, 88, 56};
+  const auto channel = [](size_t c) { return [=](const Developed& d) { return d.at(40, 30)[c]; }; };
+  const auto green = channel(1);
+  const auto warmth = [](const Developed& d) { return d.at(40, 30)[0] / d.at(40, 30)[2]; };
+  const auto lumaNoise = [=](const Developed& d) { return d.deviation(all, luminance); };
+  const auto colorNoise = [=](const Developed& d) { return d.deviation(all, [](auto& c) { return c[0] - c[2]; }); };
+  const auto falseColor = [](const Developed& d) { return d.mean({0, 0, 96, 96}, colorfulness); };
+  const auto stepOver = [](int side) { return [=](const Developed& d) { return d.green(47 + side, 30) - d.green(48 - side, 30); }; };
+  const Settings boost{{kVLInputBoostKey, 1}}, smooth{{kVLInputLuminanceNoiseReductionAmountKey, 1}};
+  const Effect effects[] = {
+      {flat(gray(0.2)), {}, {kVLInputEVKey, 1}, green, 1.99, 2.01},
+      {flat(gray(0.2)), {}, {kVLInputBaselineExposureKey, -1}, green, 0.49, 0.51},
+      {flat(gray(0.04)), {}, {kVLInputBiasKey, 20}, green, 0.49, 0.51},
+      {flat(gray(0.2)), {}, boost[0], green, 2.24, 2.26},
+      {flat(gray(0.04)), boost, {kVLInputBoostShadowAmountKey, 2}, green, 1.2, 1.7},
+      {flat(gray(0.2)), {}, {kVLInputNeutralTemperatureKey, 9000}, warmth, 1.2, 2},
+      {flat(gray(0.2)), {}, {kVLInputNeutralTintKey, 60}, [&](auto& d) { return green(d) / channel(2)(d); }, 0.5, 0.9},
+      {flat({0.4, 0.2, 0.05}), boost, {"inputHueMagRY", 1}, green, 1.1, 1.5},
+      {flat({0.4, 0.05, 0.2}), boost, {"inputHueMagMR", 1}, channel(2), 0.6, 0.9},
+      {flat({0.4, 0.05, 0.2}), boost, {"inputHueMagRY", 1}, channel(2), 0.999, 1.001},
+      {bright, {{kVLInputEVKey, 1}}, {kVLInputDisableGamutMapKey, true}, green, 1.89, 1.91},
+      {bright, boost, {kVLInputEnableEDRModeKey, 1}, green, 1.15, 1.3},
+      {flat(gray(0.2)), {}, {kVLInputLinearSpaceFilter, VLFilter::filterWithName("VLColorInvert")}, green, 3.95, 4.05},
+      {noisy, {}, smooth[0], lumaNoise, 0, 0.5},
+      {edge, {}, smooth[0], stepOver(2), 0.9, 1.02},
+      {noisy, smooth, {kVLInputNoiseReductionDetailAmountKey, 1}, lumaNoise, 1.3, 5},
+      {noisy, smooth, {kVLInputEnableChromaticNoiseTrackingKey, false}, lumaNoise, 1.2, 5},
+      {noisy, {}, {kVLInputColorNoiseReductionAmountKey, 1}, colorNoise, 0, 0.25},
+      {noisy, {}, {kVLInputNoiseReductionAmountKey, 1}, lumaNoise, 0, 0.5},
+      {zonePlate, {}, {kVLInputMoireAmountKey, 1}, falseColor, 0, 0.5},
+      {edge, {}, {kVLInputNoiseReductionSharpnessAmountKey, 1}, stepOver(1), 1.5, 2.5},
+      {edge, {{kVLInputNoiseReductionSharpnessAmountKey, 1}}, {kVLInputEnableSharpeningKey, false}, stepOver(1), 0.4, 0.7},
+      {edge, {}, {kVLInputNoiseReductionContrastAmountKey, 1}, stepOver(6), 1.3, 2},
+      {halves, {}, {kVLInputLocalToneMapAmountKey, 1}, green, 2, 4},
+      {halves, {}, {kVLInputLocalToneMapAmountKey, 1}, [](auto& d) { return d.green(143, 30) / d.green(40, 30); }, 0.95, 1.05},
+  };
+  for (const Effect& effect : effects) {
+    SCOPED_TRACE(bwFormat("row %d: %s", int(&effect - effects), effect.setting.key));
+    const auto raw = effect.shot.plainFilter();
+    for (const auto& [key, value] : effect.before) raw->setValue(value, key);
+    const double without = effect.measure(Developed(raw));
+    raw->setValue(effect.setting.value, effect.setting.key);
+    const double ratio = effect.measure(Developed(raw)) / without;
+    EXPECT_GE(ratio, effect.least);
+    EXPECT_LE(ratio, effect.most);
+  }
+}
+
+TEST(RAWPictures, FullChannelsAreRebuiltAndNeverPink) {
+  const auto raw = Shot{[](double x, double) { return gray(x / 32); }}.plainFilter();
+  raw->setExposure(-2);
+  const Developed recovered(raw);
+  raw->setHighlightRecoveryEnabled(false);
+  const Developed clipped(raw);
+  for (int x = 8; x < 90; x++) {
+    if (x < 60) EXPECT_NEAR(recovered.green(x, 30), (x + 0.5) / 128, 0.01) << x;
+    if (x > 34) EXPECT_NEAR(clipped.green(x, 30), 0.25, 0.002) << x;
+    for (const auto* picture : {&recovered, &clipped}) EXPECT_LT(colorfulness(picture->at(x, 30)), 0.03) << x;
+  }
+}
+
+TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
+  // A line at y = 20, through a lens that draws the corners in by 6 % and takes a third of their light.
+  const auto scene = [](double x, double y) {
+    const double u = (x - 120) / 150, v = (y - 90) / 150, bent = std::hypot(u, v);
+    double r = bent;
+    for (int i = 0; i < 10; i++) r = bent / (1 - 0.06 * r * r);
+    return gray((0.1 + 0.5 * std::exp(-std::pow((90 + 150 * v * r / bent - 20) / 3, 2))) / (1 + 0.5 * bent * bent));
+  };
+  Shot shot{.scene = scene, .width = 240, .height = 180, .demosaicedOpcodes = opcode(1, {1}, {1, -0.06, 0, 0, 0, 0, 0.5, 0.5})};
+  shot.linearOpcodes = opcode(3, {}, {0.5, 0, 0, 0, 0, 0.5, 0.5});
+  const auto lineAt = [](const Developed& d, int x) {
+    double sum = 0, weights = 0;
+    for (int y = 8; y < 36; y++) sum += (y + 0.5) * std::pow(d.green(x, y), 4), weights += std::pow(d.green(x, y), 4);
+    return sum / weights;
+  };
+  const auto raw = shot.plainFilter();
+  ASSERT_TRUE(raw->isLensCorrectionSupported() && raw->isLensCorrectionEnabled());
+  const Developed corrected(raw);
+  for (const int x : {2, 60, 120, 237}) {
+    EXPECT_NEAR(lineAt(corrected, x), 20, 0.5) << x;
+    EXPECT_NEAR(corrected.green(x, 177), 0.1, 0.002) << x;
+  }
+  raw->setLensCorrectionEnabled(false);
+  EXPECT_GT(lineAt(Developed(raw), 2), 22);
+
+  // Where the lens pushes outwards the picture is enlarged, not smeared: a ramp keeps rising up to the edge.
+  const Developed filled(Shot{.scene = [](double x, double) { return gray(x / 120); },
+                              .demosaicedOpcodes = opcode(1, {1}, {1, 0.2, 0, 0, 0, 0, 0.5, 0.5})}.plainFilter());
+  EXPECT_GT(filled.green(94, 0) - filled.green(91, 0), 0.02);
+
+  // A gain map of two points, from 1 at the left to 2 at the right.
+  const Developed evened(Shot{.scene = [](double x, double) { return gray(0.4 / (1 + x / 96)); },
+                              .linearOpcodes = opcode(9, {0, 0, 64, 96, 0, 1, 1, 1, 1, 2}, {1, 1, 0, 0}, {1}, {1, 2})}.plainFilter());
+  for (const int x : {4, 48, 90}) EXPECT_NEAR(evened.green(x, 30), 0.4, 0.004);
+}
+
+TEST(RAWPictures, ScalesAreWholeAndDraftsLeaveNoTrace) {
+  const Shot shot{.scene = chart, .width = 101, .height = 67};
+  const auto raw = shot.filter();
+  for (const bool draft : {false, true})
+    for (const auto& [scale, width, height] : {std::tuple{0.25f, 25, 17}, {0.3f, 30, 20}, {0.75f, 76, 50}}) {
+      raw->setDraftModeEnabled(draft);
+      raw->setScaleFactor(scale);
+      const Developed picture(raw);
+      EXPECT_EQ(std::pair(picture.width, picture.height), std::pair(width, height));
+      EXPECT_NEAR(picture.pixels.back()[3], 1, 1e-3);
+      EXPECT_EQ(raw->nativeSize().width, 101);
+    }
+  raw->setScaleFactor(-1);
+  EXPECT_TRUE(LXRectIsEmpty(raw->outputImage()->extent()));
+  raw->setScaleFactor(2);
+  EXPECT_EQ(Developed(raw).largestDifference(Developed(shot.filter())), 0);
+}
+
+TEST(RAWPictures, PiecesAndRenderersAgreeWithEveryStageAtWork) {
+  const auto raw = Shot{.scene = chart, .width = 300, .margin = 3, .noise = 0.005,
+                        .demosaicedOpcodes = opcode(1, {1}, {1, -0.06, 0, 0, 0.01, 0.01, 0.4, 0.5})}.filter();
+  for (const char* key : {kVLInputNoiseReductionAmountKey, kVLInputMoireAmountKey, kVLInputNoiseReductionContrastAmountKey,
+                          kVLInputLocalToneMapAmountKey, "inputHueMagYG"})
+    raw->setValue(0.5, key);
+  const auto image = raw->outputImage();
+  const Developed whole(image);
+  EXPECT_LT(whole.largestDifference(Developed(image, {{kVLContextUseSoftwareRenderer, true}})), 0.01);
+  for (const LXRect rect : {LXRect{0, 0, 21, 13}, {37, 21, 40, 30}, {280, 50, 20, 14}}) {
+    const Developed piece(image->imageByCroppingToRect(rect));
+    double largest = 0;
+    for (int y = 0; y < piece.height; y++)
+      for (int x = 0; x < piece.width; x++)
+        largest = std::max(largest, std::fabs(piece.green(x, y) - whole.green(int(rect.x) + x, 64 - int(rect.y + rect.height) + y)));
+    EXPECT_LT(largest, 0.002) << rect.x;
+  }
+}
+
+TEST(RAWPictures, ShadowsSurviveAContextOfEightBits) {
+  const auto raw = Shot{[](double x, double) { return gray(x / 4000); }}.filter();
+  raw->setExposure(4);
+  const auto image = raw->outputImage();
+  EXPECT_LT(Developed(image).largestDifference(Developed(image, {{kVLContextWorkingFormat, kVLFormatRGBA8}})), 0.01);
+}
+
+}  // namespace

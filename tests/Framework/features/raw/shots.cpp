@@ -1,0 +1,187 @@
+#include "shots.h"
+
+#include <bit>
+#include <map>
+
+#include "support/dice.h"
+
+namespace {
+
+const LXMatrix3& srgbToXYZ() {
+  static const auto m = LXPrimariesToXYZ({{0.64, 0.33}, {0.30, 0.60}, {0.15, 0.06}, {0.3127, 0.3290}});
+  return m;
+}
+
+void append(std::vector<uint8_t>& bytes, uint64_t v, int size, bool bigEndian = false) {
+  for (int i = 0; i < size; i++) bytes.push_back(uint8_t(v >> 8 * (bigEndian ? size - 1 - i : i)));
+}
+
+enum Type { Byte = 1, Text = 2, Short = 3, Long = 4, Rational = 5, Undefined = 7, SignedRational = 10 };
+struct Tag {
+  Type type;
+  std::vector<double> numbers;
+
+  std::vector<uint8_t> bytes() const {
+    std::vector<uint8_t> all;
+    for (const double v : numbers) {
+      const bool ratio = type == Rational || type == SignedRational;
+      append(all, uint64_t(std::llround(ratio ? v * 1e6 : v)), type == Short ? 2 : type == Long || ratio ? 4 : 1);
+      if (ratio) append(all, 1000000, 4);
+    }
+    return all;
+  }
+};
+template <class Range>
+Tag tagOf(Type type, const Range& range) {
+  return {type, std::vector<double>(std::begin(range), std::end(range))};
+}
+
+}  // namespace
+
+LXTriple Shot::neutral() const {
+  const auto n = LXMatrix3Apply(kXYZToCamera, LXChromaticityToXYZ(knowsLight ? light : Shot().light));
+  return {n[0] / n[1], 1, n[2] / n[1]};
+}
+
+std::vector<uint16_t> Shot::sensor() const {
+  LXMatrix3 toLight;
+  LXMatrix3Invert(LXAdaptationToD50(LXChromaticityToXYZ(light)), toLight);
+  const auto toD50 = LXMatrix3Multiply(LXAdaptationToD50(LXChromaticityToXYZ(Shot().light)), srgbToXYZ());
+  const auto toCamera = LXMatrix3Multiply(kXYZToCamera, LXMatrix3Multiply(toLight, toD50));
+  const double full = std::ranges::max(LXMatrix3Apply(toCamera, gray(1)));
+  Dice dice(1);
+  std::vector<uint16_t> values;
+  const auto add = [&](double v) {
+    double chance = 0;
+    for (int i = 0; i < 3; i++) chance += dice.between(-1000, 1000) / 1000.0;
+    v = std::pow(std::sqrt(std::max(v / full, 0.0)) + noise * chance, 2);
+    values.push_back(uint16_t(std::lround(kBlack + (kWhite - kBlack) * std::min(v, 1.0))));
+  };
+  for (int y = 0; y < height + 2 * margin; y++)
+    for (int x = 0; x < width + 2 * margin; x++) {
+      const auto seen = LXMatrix3Apply(toCamera, scene(x - margin + 0.5, y - margin + 0.5));
+      if (redSite >= 0)
+        add(seen[size_t(std::popcount(unsigned((2 * (y & 1) + (x & 1)) ^ redSite)))]);
+      else
+        std::ranges::for_each(seen, add);
+    }
+  return values;
+}
+
+// One directory, its values, and then the pixels.
+Ref<BWData> Shot::dng() const {
+  const auto values = sensor();
+  const double samples = redSite < 0 ? 3 : 1, rows = height + 2 * margin;
+  std::map<uint16_t, Tag> tags = {{254, {Long, {0}}},
+                                  {256, {Long, {width + 2.0 * margin}}},
+                                  {257, {Long, {rows}}},
+                                  {258, {Short, std::vector<double>(size_t(samples), 16)}},
+                                  {259, {Short, {1}}},
+                                  {262, {Short, {redSite < 0 ? 34892.0 : 32803}}},
+                                  {271, tagOf(Text, "Example")},
+                                  {272, tagOf(Text, "Test One")},
+                                  {273, {Long, {4096}}},
+                                  {274, {Short, {double(orientation)}}},
+                                  {277, {Short, {samples}}},
+                                  {278, {Long, {rows}}},
+                                  {279, {Long, {2.0 * double(values.size())}}},
+                                  {34665, {Long, {4000}}},
+                                  {50706, {Byte, {1, 4, 0, 0}}},
+                                  {50714, {Short, std::vector<double>(size_t(samples), kBlack)}},
+                                  {50717, {Short, std::vector<double>(size_t(samples), kWhite)}},
+                                  {50719, {Long, {double(margin), double(margin)}}},
+                                  {50720, {Long, {double(width), double(height)}}},
+                                  {50721, tagOf(SignedRational, kXYZToCamera)},
+                                  {50728, tagOf(Rational, neutral())},
+                                  {50778, {Short, {21}}}};
+  if (redSite >= 0) {
+    tags[33421] = {Short, {2, 2}};
+    tags[33422].type = Byte;
+    for (int i = 0; i < 4; i++) tags[33422].numbers.push_back(std::popcount(unsigned(i ^ redSite)));
+  }
+  if (!linearOpcodes.empty()) tags[51009] = tagOf(Undefined, linearOpcodes);
+  if (!demosaicedOpcodes.empty()) tags[51022] = tagOf(Undefined, demosaicedOpcodes);
+
+  std::vector<uint8_t> file{'I', 'I', 42, 0, 8, 0, 0, 0};
+  const auto addDirectory = [&](const std::map<uint16_t, Tag>& directory) {
+    const size_t behind = file.size() + 6 + 12 * directory.size();
+    std::vector<uint8_t> large;
+    append(file, directory.size(), 2);
+    for (const auto& [number, tag] : directory) {
+      auto bytes = tag.bytes();
+      append(file, number, 2);
+      append(file, tag.type, 2);
+      append(file, tag.numbers.size(), 4);
+      if (bytes.size() > 4) append(file, behind + large.size(), 4);
+      auto& to = bytes.size() > 4 ? large : file;
+      bytes.resize((bytes.size() + 3) / 4 * 4);
+      to.insert(to.end(), bytes.begin(), bytes.end());
+    }
+    append(file, 0, 4);
+    file.insert(file.end(), large.begin(), large.end());
+  };
+  addDirectory(tags);
+  file.resize(4000);
+  addDirectory({{34855, {Short, {double(sensitivity)}}}});
+  file.resize(4096);
+  for (const uint16_t v : values) append(file, v, 2);
+  return BWData::withBytes(file.data(), file.size());
+}
+
+void makePlain(VLFilter& filter) {
+  for (const char* key : {kVLInputBoostKey, kVLInputLuminanceNoiseReductionAmountKey, kVLInputColorNoiseReductionAmountKey,
+                          kVLInputNoiseReductionSharpnessAmountKey})
+    filter.setValue(0, key);
+}
+
+Ref<VLRAWFilter> Shot::plainFilter() const {
+  const auto raw = filter();
+  makePlain(*raw);
+  return raw;
+}
+
+std::vector<uint8_t> opcode(uint32_t id, const std::vector<uint32_t>& wholes, const std::vector<double>& reals,
+                            const std::vector<uint32_t>& moreWholes, const std::vector<float>& singles) {
+  std::vector<uint8_t> list;
+  const auto size = uint32_t(4 * (wholes.size() + 2 * reals.size() + moreWholes.size() + singles.size()));
+  for (const uint32_t v : {1u, id, 0x01030000u, 0u, size}) append(list, v, 4, true);
+  for (const uint32_t v : wholes) append(list, v, 4, true);
+  for (const double v : reals) append(list, std::bit_cast<uint64_t>(v), 8, true);
+  for (const uint32_t v : moreWholes) append(list, v, 4, true);
+  for (const float v : singles) append(list, std::bit_cast<uint32_t>(v), 4, true);
+  return list;
+}
+
+Developed::Developed(const Ref<VLImage>& image, const Ref<BWDictionary>& contextOptions)
+    : width(int(image->extent().width)), height(int(image->extent().height)), pixels(size_t(width * height)) {
+  EXPECT_FALSE(pixels.empty());
+  VLContext::contextWithOptions(contextOptions)
+      ->render(image, pixels.data(), 16 * width, image->extent(), kVLFormatRGBAf,
+               LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
+}
+
+Color Developed::at(int x, int y) const {
+  const auto& p = pixels.at(size_t(y * width + x));
+  return {p[0], p[1], p[2]};
+}
+
+double Developed::mean(const LXRect& r, const Measure& measure) const {
+  double sum = 0;
+  for (int y = int(r.y); y < r.y + r.height; y++)
+    for (int x = int(r.x); x < r.x + r.width; x++) sum += measure(at(x, y));
+  return sum / (r.width * r.height);
+}
+
+double Developed::deviation(const LXRect& r, const Measure& measure) const {
+  const double middle = mean(r, measure);
+  return std::sqrt(mean(r, [&](const Color& c) { return std::pow(measure(c) - middle, 2); }));
+}
+
+double Developed::largestDifference(const Developed& other) const {
+  if (width != other.width || height != other.height) return HUGE_VAL;
+  double largest = 0;
+  for (size_t i = 0; i < pixels.size(); i++)
+    for (size_t c = 0; c < 4; c++)
+      if (const double d = std::fabs(pixels[i][c] - other.pixels[i][c]); !(d <= largest)) largest = d == d ? d : HUGE_VAL;
+  return largest;
+}

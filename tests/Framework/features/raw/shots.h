@@ -1,0 +1,56 @@
+// DNG files of known scenes, and what is developed from them. Pixels count from the top left here.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <array>
+#include <functional>
+
+#include "Lattix/Matrix3.h"
+#include "Velorin/Velorin.h"
+
+using Color = LXTriple;  // linear sRGB
+using Scene = std::function<Color(double x, double y)>;
+inline Color gray(double v) { return {v, v, v}; }
+
+struct Shot {
+  Scene scene;
+  int width = 96, height = 64;
+  int redSite = 0;  // in the first 2 × 2, row by row; below 0 each pixel has all colours
+  int orientation = 1, margin = 0, sensitivity = 100;
+  LXChromaticity light{0.3127, 0.3290};
+  bool knowsLight = true;  // otherwise the camera is set to daylight
+  double noise = 0;        // in the square root of the sensor's values
+  std::vector<uint8_t> linearOpcodes, demosaicedOpcodes;
+
+  static constexpr int kBlack = 512, kWhite = 16383;
+  static constexpr LXMatrix3 kXYZToCamera{0.6722, -0.0635, -0.0963, -0.4287, 1.2460, 0.2028, -0.0908, 0.2162, 0.5668};
+  LXTriple neutral() const;
+  std::vector<uint16_t> sensor() const;
+  Ref<BWData> dng() const;
+  Ref<VLRAWFilter> filter() const { return VLRAWFilter::filterWithImageData(dng()); }
+  Ref<VLRAWFilter> plainFilter() const;  // without boost, noise reduction and sharpening
+};
+void makePlain(VLFilter&);
+
+// A list of one opcode. Whole numbers, doubles and floats follow one another in each of them.
+std::vector<uint8_t> opcode(uint32_t id, const std::vector<uint32_t>& wholes, const std::vector<double>& reals,
+                            const std::vector<uint32_t>& moreWholes = {}, const std::vector<float>& singles = {});
+
+struct Developed {
+  explicit Developed(const Ref<VLImage>&, const Ref<BWDictionary>& contextOptions = nullptr);
+  explicit Developed(const Ref<VLRAWFilter>& filter) : Developed(filter->outputImage()) {}
+  Color at(int x, int y) const;
+  double green(int x, int y) const { return at(x, y)[1]; }
+  // Of a value of each pixel within the rectangle.
+  using Measure = std::function<double(const Color&)>;
+  double mean(const LXRect&, const Measure&) const;
+  double deviation(const LXRect&, const Measure&) const;
+  double largestDifference(const Developed&) const;
+
+  int width, height;
+  std::vector<std::array<float, 4>> pixels;
+};
+
+inline double luminance(const Color& c) { return 0.2126 * c[0] + 0.7152 * c[1] + 0.0722 * c[2]; }
+inline double colorfulness(const Color& c) { return std::ranges::max(c) - std::ranges::min(c); }
+inline double encoded(double v) { return v < 0.0031308 ? 12.92 * std::max(v, 0.0) : 1.055 * std::pow(std::min(v, 1.0), 1 / 2.4) - 0.055; }
