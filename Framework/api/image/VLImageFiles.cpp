@@ -12,7 +12,8 @@
 
 // A RAW file developed with the light that it has beyond white; nil when that isn't asked for, and for other files.
 static Ref<VLImage> hdrRawImage(const Ref<LXImageSource>& source, const Ref<BWDictionary>& options) {
-  if (!optionFlag(options.get(), kVLImageExpandToHDR) || !LXImageTypeIsRAW(LXImageSourceGetType(source))) return nullptr;
+  if (!optionFlag(options.get(), kVLImageExpandToHDR) || !LXImageTypeIsRAW(LXImageSourceGetType(source)))
+    return nullptr;
   const auto filter = VLRAWFilter::_filterWithImageSource(source);
   filter->setExtendedDynamicRangeAmount(1);
   const auto image = filter->outputImage();

@@ -29,12 +29,16 @@ Ref<BWArray> VLFilter::supportedRawCameraModels() {
   return models->count() ? models : nullptr;
 }
 
-static constexpr VLFilterDeclaration kDeclaration{
-    "12.0", "15.0", {VLFilter::StillImage, VLFilter::HighDynamicRange, VLFilter::BuiltIn}, "Develops a camera's RAW picture."};
-constinit BWClass VLRAWFilter::class_{"VLRAWFilter", &VLFilter::class_, &bwCreate<VLRAWFilter>, &kDeclaration, bwInLibrary};
+static constexpr VLFilterDeclaration kDeclaration{"12.0",
+                                                  "15.0",
+                                                  {VLFilter::StillImage, VLFilter::HighDynamicRange, VLFilter::BuiltIn},
+                                                  "Develops a camera's RAW picture."};
+constinit BWClass VLRAWFilter::class_{"VLRAWFilter", &VLFilter::class_, &bwCreate<VLRAWFilter>, &kDeclaration,
+                                      bwInLibrary};
 static const BWRegistrar registrar{VLRAWFilter::class_};
 
-Ref<VLRAWFilter> VLRAWFilter::_filterWithImageSource(const Ref<LXImageSource>& source, const Ref<BWDictionary>& options) {
+Ref<VLRAWFilter> VLRAWFilter::_filterWithImageSource(const Ref<LXImageSource>& source,
+                                                     const Ref<BWDictionary>& options) {
   const auto filter = make<VLRAWFilter>();
   filter->filterImplementation_ = VLRAWFilterImpl::withImageSource(source, options);
   filter->source_ = source;
@@ -97,10 +101,10 @@ bool VLRAWFilter::isActive(const char* key) const {
   return as<BWArray>(get(kVLActiveKeys))->contains(BWString::box(key).get());
 }
 
-#define NUMBER(getter, setter, key) \
+#define NUMBER(getter, setter, key)                                    \
   float VLRAWFilter::getter() const { return get(key)->floatValue(); } \
   void VLRAWFilter::setter(float value) { set(key, value); }
-#define AMOUNT(name, Name, key) \
+#define AMOUNT(name, Name, key)                \
   NUMBER(name##Amount, set##Name##Amount, key) \
   bool VLRAWFilter::is##Name##Supported() const { return isActive(key); }
 NUMBER(scaleFactor, setScaleFactor, kVLInputScaleFactorKey)
@@ -178,7 +182,9 @@ Ref<VLImage> VLRAWFilter::previewImage() const {
 Ref<VLImage> VLRAWFilter::auxImageWithKey(const char* key) const {
   return VLImage::imageWithLXImageSource(as<LXImageSource>(source_), 0, {{key, true}});
 }
-Ref<VLImage> VLRAWFilter::portraitEffectsMatte() const { return auxImageWithKey(kVLImageAuxiliaryPortraitEffectsMatte); }
+Ref<VLImage> VLRAWFilter::portraitEffectsMatte() const {
+  return auxImageWithKey(kVLImageAuxiliaryPortraitEffectsMatte);
+}
 Ref<VLImage> VLRAWFilter::semanticSegmentationSkinMatte() const {
   return auxImageWithKey(kVLImageAuxiliarySemanticSegmentationSkinMatte);
 }

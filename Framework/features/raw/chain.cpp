@@ -54,7 +54,8 @@ void VLRAWFilterImpl::writeInputs(VLFilter& stage) {
   } else if (name == "RAWAdjustColorTRC" && extended > 0) {
     extendToneCurve(stage, extended);
   } else if (name == "RAWHueMagnet") {
-    for (const char* key : kHueMagnetKeys) stage.setValue(inputBoost->doubleValue() * valueForKey(key)->doubleValue(), key);
+    for (const char* key : kHueMagnetKeys)
+      stage.setValue(inputBoost->doubleValue() * valueForKey(key)->doubleValue(), key);
   } else if (name == "RAWGamutMap" && extended > 0) {
     stage.setValue(2 * extended + 1, "inputGamutMapMax");
   }

@@ -21,9 +21,12 @@ class VLRAWGamutMapping final : public VLFilter {
     const BWDictionary& raw = *inputRAWDictionary;
     const auto space = GetLinearAdobeRGB();
     const auto number = [&](std::string_view key) -> double { return raw[key]->floatValue(); };
-    const auto column = [&](const std::string& j) { return vec(number("mc0" + j), number("mc1" + j), number("mc2" + j)); };
+    const auto column = [&](const std::string& j) {
+      return vec(number("mc0" + j), number("mc1" + j), number("mc2" + j));
+    };
     Ref<VLImage> image = inputImage;
-    if (raw["mc00"]) image = applyInOutSpace(VL::_convertUsingColorMatrix, image, {column("0"), column("1"), column("2")}, space);
+    if (raw["mc00"])
+      image = applyInOutSpace(VL::_convertUsingColorMatrix, image, {column("0"), column("1"), column("2")}, space);
 
     enum Kind { PerChannel, Hybrid };
     const int kind = truncated(getFloatKey(raw, "bknd", PerChannel));

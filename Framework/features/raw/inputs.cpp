@@ -63,7 +63,8 @@ void VLRAWFilterImpl::setDefaults() {
     if (!valueForKey(key)) setValue(value, key);
   };
   for (const auto& [key, decoderKey] : kDecoderDefaults) fill(key, (*decoder)[decoderKey]);
-  const bool expected = (*decoder)[kLXImageSourceVendorLensCorrectionFeatures]->intValue() & kLXLensCorrectionIsExpected;
+  const bool expected =
+      (*decoder)[kLXImageSourceVendorLensCorrectionFeatures]->intValue() & kLXLensCorrectionIsExpected;
   fill(kVLInputEnableVendorLensCorrectionKey,
        int{expected && !(*decoder)[kLXImageSourceDisableVendorLensDistortionCorrection]->boolValue()});
 

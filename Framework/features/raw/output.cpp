@@ -38,7 +38,8 @@ Ref<VLImage> VLRAWFilterImpl::throughGeometricFilters(Ref<VLImage> image) {
 
 Ref<VLVector> VLRAWFilterImpl::outputNativeSize() {
   const auto [width, height] = nativeSize();
-  const LXRect extent = throughGeometricFilters(VLImage::blackImage()->imageByCroppingToRect({0, 0, width, height}))->extent();
+  const LXRect extent =
+      throughGeometricFilters(VLImage::blackImage()->imageByCroppingToRect({0, 0, width, height}))->extent();
   return vec(std::trunc(extent.width), std::trunc(extent.height));
 }
 

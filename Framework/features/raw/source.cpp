@@ -1,6 +1,6 @@
 // Where the picture comes from, and what the decoder is asked.
-#include "Codexa/RAW/CameraColors.h"
 #include "Basework/Null.h"
+#include "Codexa/RAW/CameraColors.h"
 #include "raw/VLRAWFilterImpl.h"
 
 namespace {
@@ -22,10 +22,11 @@ constexpr const char* kOptionKeys[] = {
 // clang-format on
 
 const char* matteOptionNameFromOptions(const Ref<BWDictionary>& options) {
-  for (const char* key : {kVLImageAuxiliaryPortraitEffectsMatte, kVLImageAuxiliarySemanticSegmentationSkinMatte,
-                          kVLImageAuxiliarySemanticSegmentationHairMatte, kVLImageAuxiliarySemanticSegmentationTeethMatte,
-                          kVLImageAuxiliarySemanticSegmentationGlassesMatte,
-                          kVLImageAuxiliarySemanticSegmentationSkyMatte, kVLImageAuxiliaryHDRGainMap})
+  for (const char* key :
+       {kVLImageAuxiliaryPortraitEffectsMatte, kVLImageAuxiliarySemanticSegmentationSkinMatte,
+        kVLImageAuxiliarySemanticSegmentationHairMatte, kVLImageAuxiliarySemanticSegmentationTeethMatte,
+        kVLImageAuxiliarySemanticSegmentationGlassesMatte, kVLImageAuxiliarySemanticSegmentationSkyMatte,
+        kVLImageAuxiliaryHDRGainMap})
     if (bwEqual((*options)[key].get(), BWNumber::yes().get())) return key;
   return nullptr;
 }
@@ -36,8 +37,8 @@ Ref<VLFilter> stageOf(const BWDictionary& description) {
   for (const auto& [key, value] : *as<BWDictionary>(description["inputs"])) {
     const std::string_view className = VLFilterClassInfo::of(stage->isa()).input(key)->declaration->className;
     const auto numbers = LXNumbersOf(value);
-    stage->setValue(className == "VLVector" ? Any(VLVector::vectorWithValues(numbers.data(), numbers.size())) : Any(value),
-                    key);
+    stage->setValue(
+        className == "VLVector" ? Any(VLVector::vectorWithValues(numbers.data(), numbers.size())) : Any(value), key);
   }
   return stage;
 }
@@ -125,7 +126,8 @@ VLRAWFilterImpl::Filters VLRAWFilterImpl::decoderFilters() {
 
 Ref<BWArray> VLRAWFilterImpl::supportedDecoderVersions() {
   const auto versions = make<BWArray>();
-  for (const auto& v : *as<BWArray>((*rawReconstructionDefaultsDictionary())[kLXImageSourceRawReconstructionMethodVersions]))
+  for (const auto& v :
+       *as<BWArray>((*rawReconstructionDefaultsDictionary())[kLXImageSourceRawReconstructionMethodVersions]))
     if (v->floatValue() >= 1 && v->floatValue() < 9) versions->push_back(v->description());
   return versions;
 }

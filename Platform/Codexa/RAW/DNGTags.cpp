@@ -136,7 +136,8 @@ void applyGainMap(Fields fields, const LXDecodedPixels& sensor) {
 
   std::vector<Axis::Between> columns;
   for (size_t x = across.begin; x < right; x += across.pitch) columns.push_back(across.at(x, sensor.width()));
-  const size_t components = sensor.kind().components(), endPlane = std::min({firstPlane + planes, components, size_t{3}});
+  const size_t components = sensor.kind().components(),
+               endPlane = std::min({firstPlane + planes, components, size_t{3}});
   work::forEach((bottom - down.begin + down.pitch - 1) / down.pitch, SIZE_MAX, [&](size_t index) {
     const size_t y = down.begin + index * down.pitch;
     const auto rows = down.at(y, sensor.height());

@@ -16,7 +16,8 @@ double amplification(const codexa::RAWShot& shot) {
 }
 
 Ref<BWDictionary> defaultsOf(const LXDevelopment& d) {
-  const int lens = d.lens.table.empty() ? 0 : kLXLensCorrectionIsKnown | (d.lens.expected * kLXLensCorrectionIsExpected);
+  const int lens =
+      d.lens.table.empty() ? 0 : kLXLensCorrectionIsKnown | (d.lens.expected * kLXLensCorrectionIsExpected);
   return {{kLXImageSourceSupportedRavelinLevels, BWArray::of("3")},
           {kLXImageSourceRawReconstructionMethodVersions, BWArray::of(kLXRAWDecoderVersion)},
           {kLXImageSourceShouldUseMethodVersion, kLXRAWDecoderVersion},
@@ -42,7 +43,8 @@ Ref<BWDictionary> demosaicInputs(const LXDevelopment& d, const Ref<BWArray>& neu
                                     {"inputBlackLevels", LXArrayOfNumbers(d.black)},
                                     {"inputWhiteLevel", d.white},
                                     {"inputCameraNeutral", neutral}};
-  if (const auto red = d.shot.red) inputs->set("inputRedSite", BWArray::of(red->column, (d.shot.height + 1 + red->row) % 2));
+  if (const auto red = d.shot.red)
+    inputs->set("inputRedSite", BWArray::of(red->column, (d.shot.height + 1 + red->row) % 2));
   return inputs;
 }
 
@@ -103,7 +105,8 @@ void LXDevelopment::readColors(const LXCameraColors::Lookup& values) {
                 .value_or(kLXDaylight);
 }
 
-Ref<BWDictionary> LXDevelopment::described(const Ref<BWDictionary>& properties, const Ref<BWDictionary>& options) const {
+Ref<BWDictionary> LXDevelopment::described(const Ref<BWDictionary>& properties,
+                                           const Ref<BWDictionary>& options) const {
   const auto defaults = defaultsOf(*this), settings = as<BWDictionary>(defaults->copy());
   settings->addEntriesFrom(*as<BWDictionary>((*options)[kLXImageSourceRawReconstructionOptions]));
   const auto all = make<BWDictionary>();

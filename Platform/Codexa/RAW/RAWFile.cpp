@@ -60,8 +60,8 @@ class Reader : public LXFileReader {
       const double x = static_cast<double>(crop.width) / 2, y = static_cast<double>(crop.height) / 2;
       auto& lens = development_.lens;
       lens.table = decoder_->lens();
-      lens.distortion = lens.vignette = {static_cast<double>(crop.left) + x, static_cast<double>(crop.top) + y,
-                                         std::hypot(x, y)};
+      lens.distortion =
+          lens.vignette = {static_cast<double>(crop.left) + x, static_cast<double>(crop.top) + y, std::hypot(x, y)};
     }
     return development_.described(properties_, options);
   }
@@ -82,8 +82,9 @@ class Reader : public LXFileReader {
   Ref<LXImage> image(size_t, size_t factor, Ref<BWError>* error) const override {
     const std::lock_guard guard(lock_);
     Ref<LXImage> image;
-    const bool finished = decoder_->finish(
-        factor > 1, [&](const uint8_t* pixels, size_t width, size_t height) { image = cropped(pixels, width, height); });
+    const bool finished = decoder_->finish(factor > 1, [&](const uint8_t* pixels, size_t width, size_t height) {
+      image = cropped(pixels, width, height);
+    });
     if (!finished) return damaged(error);
     return image ? image : LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
   }

@@ -4,7 +4,9 @@
 #include "raw/color-spaces.h"
 #include "raw/decoder/convert.vlkl.h"
 
-static LXCameraColors colorsOf(const Ref<BWArray>& array) { return LXCameraColors::withArray(array).value_or(LXCameraColors()); }
+static LXCameraColors colorsOf(const Ref<BWArray>& array) {
+  return LXCameraColors::withArray(array).value_or(LXCameraColors());
+}
 
 static LXMatrix3 xyzToDisplayP3() {
   const auto toXYZ = LXPrimariesToXYZ({{0.68, 0.32}, {0.265, 0.69}, {0.15, 0.06}, kLXDaylight});

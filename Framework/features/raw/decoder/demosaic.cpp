@@ -6,11 +6,13 @@
 namespace {
 
 class RAWDemosaicFilter final : public VLFilter {
-  VL_FILTER(RAWDemosaicFilter, VLFilter, .about = "Makes the camera's colours of a sensor's values: 0 is black, 1 a full sensor.")
+  VL_FILTER(RAWDemosaicFilter, VLFilter,
+            .about = "Makes the camera's colours of a sensor's values: 0 is black, 1 a full sensor.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputCropRect, .type = Rectangle);
   VL_INPUT(VLVector, inputRedSite, .about = "A red pixel of a Bayer mosaic; none when pixels have all colours.");
-  VL_INPUT(VLVector, inputBlackLevels, .def = {0, 0, 0, 0}, .about = "Of red, the green beside it, the other green, and blue.");
+  VL_INPUT(VLVector, inputBlackLevels, .def = {0, 0, 0, 0},
+           .about = "Of red, the green beside it, the other green, and blue.");
   VL_INPUT(BWNumber, inputWhiteLevel, .def = 65535);
   VL_INPUT(VLVector, inputCameraNeutral, .about = "The camera's colour of white as shot.");
   VL_INPUT(BWNumber, inputDraftMode, .type = Boolean, .def = false);
@@ -41,7 +43,9 @@ class RAWDemosaicFilter final : public VLFilter {
 
   Ref<VLImage> halved(const Ref<VLImage>& sensor, const LXRect& crop) const {
     const LXRect extent{0, 0, std::ceil(crop.width / 2), std::ceil(crop.height / 2)};
-    const auto region = [=](int, LXRect r) { return LXRectInset(LXRectOffset(scaledBy(2)(0, r), crop.x, crop.y), -2, -2); };
+    const auto region = [=](int, LXRect r) {
+      return LXRectInset(LXRectOffset(scaledBy(2)(0, r), crop.x, crop.y), -2, -2);
+    };
     return kernelImage(VL::_rawDraft, LXRectInfinite, region,
                        {sensor, vec(crop.x, crop.y), lastPixel(sensor), red(), blacks(),
                         vec(scale(0), scale(1), scale(2), scale(3))})
@@ -52,14 +56,16 @@ class RAWDemosaicFilter final : public VLFilter {
   Ref<VLImage> demosaiced(const Ref<VLImage>& sensor, const LXRect& crop) const {
     constexpr double kReach = 8;  // of all passes together
     const auto neutral = neutralOf(inputCameraNeutral);
-    const auto scales = vec(scale(0) / neutral->X(), scale(1) / neutral->Y(), scale(2) / neutral->Y(), scale(3) / neutral->Z());
+    const auto scales =
+        vec(scale(0) / neutral->X(), scale(1) / neutral->Y(), scale(2) / neutral->Y(), scale(3) / neutral->Z());
     const LXRect all = LXRectInfinite;
     const auto roots = kernelImage(VL::_rawRoots, all, grownBy(2 * kReach),
                                    {sensor, lastPixel(sensor), red(), blacks(), scales, kPedestal});
     const auto differences = kernelImage(VL::_rawDifferences, all, grownBy(2), {roots, red()});
     const auto variations = kernelImage(VL::_rawVariations, all, grownBy(3), {differences});
     const auto green = kernelImage(VL::_rawGreen, all, grownBy(2), {variations, roots, red()});
-    return kernelImage(VL::_rawColors, all, grownBy(1), {green, red(), neutral, kPedestal})->imageByCroppingToRect(crop);
+    return kernelImage(VL::_rawColors, all, grownBy(1), {green, red(), neutral, kPedestal})
+        ->imageByCroppingToRect(crop);
   }
 };
 

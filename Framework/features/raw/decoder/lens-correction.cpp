@@ -16,9 +16,11 @@ struct Distortion {
 
   LXPoint source(LXPoint point, size_t channel) const {
     const double x = (point.x - center.x) / radius * zoom, y = (point.y - center.y) / radius * zoom;
-    const double square = x * x + y * y, place = within(std::sqrt(square), 0, 1) * static_cast<double>(table.size() - 1);
+    const double square = x * x + y * y,
+                 place = within(std::sqrt(square), 0, 1) * static_cast<double>(table.size() - 1);
     const size_t before = std::min(static_cast<size_t>(place), table.size() - 2);
-    const double factor = std::lerp(table[before][channel], table[before + 1][channel], place - static_cast<double>(before));
+    const double factor =
+        std::lerp(table[before][channel], table[before + 1][channel], place - static_cast<double>(before));
     return {center.x + radius * (x * factor + tangential.y * (square + 2 * x * x) + tangential.x * 2 * x * y),
             center.y + radius * (y * factor + tangential.x * (square + 2 * y * y) + tangential.y * 2 * x * y)};
   }
@@ -68,7 +70,8 @@ class RAWRadialLensCorrection final : public VLFilter {
                  reciprocal(shares->Z() * extent.width));
     };
     const auto lens = circle(inputDistortionCircle);
-    Distortion distortion{std::vector<Entry>(entries), lens->LXPointValue(), inputTangential->LXPointValue(), 1 / lens->Z()};
+    Distortion distortion{std::vector<Entry>(entries), lens->LXPointValue(), inputTangential->LXPointValue(),
+                          1 / lens->Z()};
     std::memcpy(distortion.table.data(), inputRadialTable->bytes(), entries * sizeof(Entry));
     distortion.fill(extent);
 
@@ -81,9 +84,10 @@ class RAWRadialLensCorrection final : public VLFilter {
       const LXRect needed = LXRectIntersection(LXRectInset(box, -margin, -margin), LXRectInset(extent, -2, -2));
       return needed.width > 0 && needed.height > 0 ? needed : extent;
     };
-    return kernelImage(VL::_rawCorrectLens, LXRectInfinite, region,
-                       {inputImage->imageByClampingToExtent(), table, static_cast<double>(entries - 1), lens,
-                        distortion.zoom, vec(distortion.tangential.x, distortion.tangential.y), circle(inputVignetteCircle)})
+    return kernelImage(
+               VL::_rawCorrectLens, LXRectInfinite, region,
+               {inputImage->imageByClampingToExtent(), table, static_cast<double>(entries - 1), lens, distortion.zoom,
+                vec(distortion.tangential.x, distortion.tangential.y), circle(inputVignetteCircle)})
         ->imageByCroppingToRect(extent);
   }
 };

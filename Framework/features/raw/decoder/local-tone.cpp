@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr double kSmallSide = 256;    // at most
+constexpr double kSmallSide = 256;      // at most
 constexpr double kSurroundings = 0.02;  // their radius, as a share of the longer side
 
 Ref<VLImage> spread(Ref<VLImage> image, double radius) {
@@ -18,7 +18,8 @@ Ref<VLImage> spread(Ref<VLImage> image, double radius) {
 }
 
 class RAWProfileGainTableMap final : public VLFilter {
-  VL_FILTER(RAWProfileGainTableMap, VLFilter, .about = "Lightens dark areas and darkens light ones, and keeps their texture.")
+  VL_FILTER(RAWProfileGainTableMap, VLFilter,
+            .about = "Lightens dark areas and darkens light ones, and keeps their texture.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputStrength, .type = Scalar, .def = 0.0, .sliderMin = 0, .sliderMax = 1);
 

@@ -20,7 +20,8 @@ Ref<VLImage> spread(Ref<VLImage> image, double reach) {
 }
 
 class RAWReduceNoise final : public VLFilter {
-  VL_FILTER(RAWReduceNoise, VLFilter, .about = "Takes noise and false colours out of a camera's picture, and sharpens it.")
+  VL_FILTER(RAWReduceNoise, VLFilter,
+            .about = "Takes noise and false colours out of a camera's picture, and sharpens it.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputCameraNeutral, .about = "The camera's colour of white as shot.");
   VL_INPUT(BWNumber, inputNoiseScale, .def = 1.0, .about = "The noise, as a multiple of that at ISO 100.");
@@ -66,7 +67,8 @@ class RAWReduceNoise final : public VLFilter {
 
   Ref<VLImage> denoised(Ref<VLImage> image, double luminance, double color) const {
     const double noise = within(inputNoiseScale->doubleValue(), 0.1, 100);
-    const double lumaEdge = kLumaEdge * std::sqrt(noise), chromaEdge = kChromaEdge * std::sqrt(noise) * std::max(color, 0.25);
+    const double lumaEdge = kLumaEdge * std::sqrt(noise),
+                 chromaEdge = kChromaEdge * std::sqrt(noise) * std::max(color, 0.25);
     const auto strictness = vec(1 / lumaEdge, 1 / chromaEdge, 1 / chromaEdge);
     for (size_t level = 0; level < std::size(kLumaNoise); level++) {
       // Colour takes in one level after another as its amount grows; the widest is its own.

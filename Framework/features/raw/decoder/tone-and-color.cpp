@@ -52,8 +52,9 @@ class RAWAdjustColorTRC final : public VLFilter {
     // Within these bounds the curve keeps rising.
     const double shadows = within(inputBoostShadowAmount->doubleValue(), 0, 2) - 1;
     const auto of = [](const VLInput<BWNumber>& input) { return input->doubleValue(); };
-    const BoostCurve full{{0, of(inputTRCy1) * (1 + 0.25 * shadows), of(inputTRCy2), of(inputTRCy3), of(inputTRCy4)},
-                          {of(inputTRCs0) * (1 + 0.6 * shadows), of(inputTRCs1), of(inputTRCs2), of(inputTRCs3), of(inputTRCs4)}};
+    const BoostCurve full{
+        {0, of(inputTRCy1) * (1 + 0.25 * shadows), of(inputTRCy2), of(inputTRCy3), of(inputTRCy4)},
+        {of(inputTRCs0) * (1 + 0.6 * shadows), of(inputTRCs1), of(inputTRCs2), of(inputTRCs3), of(inputTRCs4)}};
     const BoostCurve curve = full.blended(amount);
     Arguments arguments = curve.arguments();
     arguments.push_back(curve.values.back());
@@ -62,8 +63,9 @@ class RAWAdjustColorTRC final : public VLFilter {
 };
 
 class RAWHueMagnet final : public VLFilter {
-  VL_FILTER(RAWHueMagnet, VLFilter,
-            .about = "Draws the hues between two of six colours towards the second, or by amounts below 0 to the first.")
+  VL_FILTER(
+      RAWHueMagnet, VLFilter,
+      .about = "Draws the hues between two of six colours towards the second, or by amounts below 0 to the first.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputHueMagMR, .def = 0.0, .sliderMin = -1, .sliderMax = 1);
   VL_INPUT(BWNumber, inputHueMagRY, .def = 0.0, .sliderMin = -1, .sliderMax = 1);

@@ -10,7 +10,8 @@ using codexa::kSensorWhite;
 
 // `light` is 0 for black and 1 where the sensor is full.
 uint16_t sensorValue(float light) {
-  return static_cast<uint16_t>(std::clamp<float>(kSensorBlack + 0.5f + light * (kSensorWhite - kSensorBlack), 0, 65535));
+  return static_cast<uint16_t>(
+      std::clamp<float>(kSensorBlack + 0.5f + light * (kSensorWhite - kSensorBlack), 0, 65535));
 }
 
 class Decoder final : public codexa::RAWDecoder {
@@ -22,7 +23,8 @@ class Decoder final : public codexa::RAWDecoder {
     shot_ = shotOf(raw_, file);
     settings.user_flip = 0;
     const auto& lens = raw_.imgdata.lens;
-    lens_ = {*lens.Lens ? lens.Lens : lens.makernotes.Lens, lens.MinFocal > 0 ? lens.MinFocal : lens.makernotes.MinFocal,
+    lens_ = {*lens.Lens ? lens.Lens : lens.makernotes.Lens,
+             lens.MinFocal > 0 ? lens.MinFocal : lens.makernotes.MinFocal,
              lens.MaxFocal > 0 ? lens.MaxFocal : lens.makernotes.MaxFocal};
     return shot_.width && shot_.height;
   }
@@ -110,6 +112,9 @@ class Decoder final : public codexa::RAWDecoder {
   }
 
   Processed process(bool linear, bool halfSize) {
+    // LibRaw only takes from white the black that four channels share, even where there are three.
+    auto& unpacked = raw_.imgdata.rawdata;
+    if (!unpacked.iparams.filters && unpacked.iparams.colors == 3) unpacked.color.cblack[3] = unpacked.color.cblack[1];
     auto& settings = raw_.imgdata.params;
     settings.use_camera_wb = !shot_.hasOwnColors || shot_.neutral[0] > 0;  // otherwise daylight
     settings.half_size = halfSize;

@@ -26,7 +26,8 @@ TEST(RAWFiles, ACamerasFileLooksLikeItsPreview) {
   raw->setDraftModeEnabled(true);
   const auto preview = raw->previewImage();
   const double scale = 438 / preview->extent().width;
-  const Developed picture(raw), small(preview->imageByApplyingTransform(LXAffineTransformMakeScale(scale, scale), true));
+  const Developed picture(raw),
+      small(preview->imageByApplyingTransform(LXAffineTransformMakeScale(scale, scale), true));
   EXPECT_LT(meanDifference(picture, small), 15);
 }
 
@@ -65,7 +66,8 @@ TEST(RAWFiles, DamagedOnesGiveNothing) {
     std::vector<uint8_t> bytes(file->bytes(), file->bytes() + file->length());
     for (int i = 0; i < 3; i++) bytes[size_t(dice.between(8, 700))] = uint8_t(dice.between(0, 255));
     float pixels[8 * 8][4];
-    if (const auto image = VLRAWFilter::filterWithImageData(BWData::withBytes(bytes.data(), bytes.size()))->outputImage())
+    if (const auto image =
+            VLRAWFilter::filterWithImageData(BWData::withBytes(bytes.data(), bytes.size()))->outputImage())
       context->render(image, pixels, 8 * 16, {0, 0, 8, 8}, kVLFormatRGBAf, nullptr);
   }
 
@@ -109,13 +111,16 @@ TEST(RAWInputs, OptionsOrientationAndProperties) {
   const LogCapture log;
   raw->setValue(5, kVLInputDecoderVersionKey);
   EXPECT_TRUE(log.has("The file does not support version 5. The version 8 will be used instead.")) << log.text();
-  EXPECT_FALSE(VLFilter::filterWithImageData(shot.dng(), {{kVLImageAuxiliaryPortraitEffectsMatte, true}})->outputImage());
+  EXPECT_FALSE(
+      VLFilter::filterWithImageData(shot.dng(), {{kVLImageAuxiliaryPortraitEffectsMatte, true}})->outputImage());
   EXPECT_GT(VLFilter::supportedRawCameraModels()->count(), 500u);
 }
 
 TEST(RAWInputs, CopiesObserversAndDefaults) {
   const auto raw = VLFilter::filterWithImageData(kGray.dng(), nullptr);
-  const auto number = [](const Ref<BWObject>& filter, const char* key) { return filter->valueForKey(key)->doubleValue(); };
+  const auto number = [](const Ref<BWObject>& filter, const char* key) {
+    return filter->valueForKey(key)->doubleValue();
+  };
   const uint64_t digest = raw->outputImage()->digest();
   const double tint = number(raw, kVLInputNeutralTintKey);
   double seen = 0;
@@ -139,7 +144,8 @@ TEST(RAWInputs, CopiesObserversAndDefaults) {
 
 Color filtered(const char* name, const Color& c, const Ref<BWDictionary>& inputs) {
   const float pixel[] = {float(c[0]), float(c[1]), float(c[2]), 1};
-  const auto image = VLImage::imageWithBitmapData(BWData::withBytes(pixel, 16), 16, {1, 1}, kVLFormatRGBAf, Ref<LXColorSpace>());
+  const auto image =
+      VLImage::imageWithBitmapData(BWData::withBytes(pixel, 16), 16, {1, 1}, kVLFormatRGBAf, Ref<LXColorSpace>());
   const auto result = image->imageByApplyingFilter(name, inputs);
   return result ? Developed(result).at(0, 0) : gray(-1);
 }
@@ -147,7 +153,8 @@ Color filtered(const char* name, const Color& c, const Ref<BWDictionary>& inputs
 TEST(RAWFilters, TemperatureAdjustMakesItsLightWhite) {
   const Color light = LXChromaticityToXYZ({0.4, 0.38});
   const auto adjusted = [&](const Any& version, double y) {
-    return filtered("VLRAWTemperatureAdjust", light, {{"inputEV", -2}, {"inputVersion", version}, {"inputWhitePoint", LXPoint{0.4, y}}});
+    return filtered("VLRAWTemperatureAdjust", light,
+                    {{"inputEV", -2}, {"inputVersion", version}, {"inputWhitePoint", LXPoint{0.4, y}}});
   };
   for (size_t c = 0; c < 3; c++) {
     EXPECT_NEAR(adjusted(0, 0.38)[c], 0.5, 0.002);
@@ -163,11 +170,16 @@ TEST(RAWFilters, GamutMappingFollowsItsDictionary) {
     raw->addEntriesFrom(*changes);
     return filtered("VLRAWGamutMapping", c, {{"inputRAWDictionary", raw}});
   };
-  const std::tuple<double, Ref<BWDictionary>, double> cases[] = {
-      {0.2, nullptr, 0.45},         {0.35, nullptr, 0.7},         {3, nullptr, 1.5},
-      {-0.5, nullptr, 0},           {0.35, {{"bamt", 0}}, 0.35},  {0.2, {{"bknd", 1}}, 0.45},
-      {0.2, {{"bknd", 2}}, -1},     {0.2, {{"bknd", 2}, {"version", 0}}, 0.45},
-      {0.1, {{"mc00", 2}, {"mc10", 2}, {"mc20", 2}}, 0.45},       {0.1, {{"mc11", 2}}, 0.2}};
+  const std::tuple<double, Ref<BWDictionary>, double> cases[] = {{0.2, nullptr, 0.45},
+                                                                 {0.35, nullptr, 0.7},
+                                                                 {3, nullptr, 1.5},
+                                                                 {-0.5, nullptr, 0},
+                                                                 {0.35, {{"bamt", 0}}, 0.35},
+                                                                 {0.2, {{"bknd", 1}}, 0.45},
+                                                                 {0.2, {{"bknd", 2}}, -1},
+                                                                 {0.2, {{"bknd", 2}, {"version", 0}}, 0.45},
+                                                                 {0.1, {{"mc00", 2}, {"mc10", 2}, {"mc20", 2}}, 0.45},
+                                                                 {0.1, {{"mc11", 2}}, 0.2}};
   for (const auto& [value, changes, expected] : cases)
     EXPECT_NEAR(mapped(gray(value), changes)[1], expected, 0.003) << changes->description();
   const Color shadow = mapped({0.12, 0.06, 0.03}, {{"bknd", 1}});

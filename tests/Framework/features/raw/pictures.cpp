@@ -53,7 +53,9 @@ TEST(RAWPictures, BuffersDevelopAsFilesDo) {
       std::memcpy(static_cast<char*>(PlexaGetBaseAddress(buffer->plexa())) + y * PlexaGetBytesPerRow(buffer->plexa()),
                   &values[96 * y], 2 * 96);
     PlexaUnlock(buffer->plexa(), 0);
-    const auto arrayOf = [](const auto& numbers) { return std::apply([](auto... v) { return BWArray::of(v...); }, numbers); };
+    const auto arrayOf = [](const auto& numbers) {
+      return std::apply([](auto... v) { return BWArray::of(v...); }, numbers);
+    };
     const auto raw = VLRAWFilter::filterWithDQPixelBuffer(buffer, {{"BlackLevel", Shot::kBlack},
                                                                    {"WhiteLevel", Shot::kWhite},
                                                                    {"ColorMatrix1", arrayOf(Shot::kXYZToCamera)},
@@ -103,7 +105,8 @@ TEST(RAWPictures, EachSettingDoesWhatItsNameSays) {
   const auto flat = [](Color c) { return Shot{[=](double, double) { return c; }}; };
   const Shot noisy{.scene = flat(gray(0.18)).scene, .sensitivity = 1600, .noise = 0.012};
   const Shot edge{[](double x, double) { return gray(x < 48 ? 0.2 : 0.3); }};
-  const Shot zonePlate{[](double x, double y) { return gray(0.3 + 0.25 * std::cos(M_PI * (x * x + y * y) / 192)); }, 96, 96};
+  const Shot zonePlate{[](double x, double y) { return gray(0.3 + 0.25 * std::cos(M_PI * (x * x + y * y) / 192)); }, 96,
+                       96};
   const Shot halves{[](double x, double) { return gray(x < 150 ? 0.02 : 0.4); }, 300, 64};
   const Shot bright{[](double, double) { return gray(0.95); }};
   const LXRect all{4, 4, 88, 56};
@@ -113,7 +116,9 @@ TEST(RAWPictures, EachSettingDoesWhatItsNameSays) {
   const auto lumaNoise = [=](const Developed& d) { return d.deviation(all, luminance); };
   const auto colorNoise = [=](const Developed& d) { return d.deviation(all, [](auto& c) { return c[0] - c[2]; }); };
   const auto falseColor = [](const Developed& d) { return d.mean({0, 0, 96, 96}, colorfulness); };
-  const auto stepOver = [](int side) { return [=](const Developed& d) { return d.green(47 + side, 30) - d.green(48 - side, 30); }; };
+  const auto stepOver = [](int side) {
+    return [=](const Developed& d) { return d.green(47 + side, 30) - d.green(48 - side, 30); };
+  };
   const Settings boost{{kVLInputBoostKey, 1}}, smooth{{kVLInputLuminanceNoiseReductionAmountKey, 1}};
   const Effect effects[] = {
       {flat(gray(0.2)), {}, {kVLInputEVKey, 1}, green, 1.99, 2.01},
@@ -137,10 +142,20 @@ TEST(RAWPictures, EachSettingDoesWhatItsNameSays) {
       {noisy, {}, {kVLInputNoiseReductionAmountKey, 1}, lumaNoise, 0, 0.5},
       {zonePlate, {}, {kVLInputMoireAmountKey, 1}, falseColor, 0, 0.5},
       {edge, {}, {kVLInputNoiseReductionSharpnessAmountKey, 1}, stepOver(1), 1.5, 2.5},
-      {edge, {{kVLInputNoiseReductionSharpnessAmountKey, 1}}, {kVLInputEnableSharpeningKey, false}, stepOver(1), 0.4, 0.7},
+      {edge,
+       {{kVLInputNoiseReductionSharpnessAmountKey, 1}},
+       {kVLInputEnableSharpeningKey, false},
+       stepOver(1),
+       0.4,
+       0.7},
       {edge, {}, {kVLInputNoiseReductionContrastAmountKey, 1}, stepOver(6), 1.3, 2},
       {halves, {}, {kVLInputLocalToneMapAmountKey, 1}, green, 2, 4},
-      {halves, {}, {kVLInputLocalToneMapAmountKey, 1}, [](auto& d) { return d.green(143, 30) / d.green(40, 30); }, 0.95, 1.05},
+      {halves,
+       {},
+       {kVLInputLocalToneMapAmountKey, 1},
+       [](auto& d) { return d.green(143, 30) / d.green(40, 30); },
+       0.95,
+       1.05},
   };
   for (const Effect& effect : effects) {
     SCOPED_TRACE(bwFormat("row %d: %s", int(&effect - effects), effect.setting.key));
@@ -175,7 +190,10 @@ TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
     for (int i = 0; i < 10; i++) r = bent / (1 - 0.06 * r * r);
     return gray((0.1 + 0.5 * std::exp(-std::pow((90 + 150 * v * r / bent - 20) / 3, 2))) / (1 + 0.5 * bent * bent));
   };
-  Shot shot{.scene = scene, .width = 240, .height = 180, .demosaicedOpcodes = opcode(1, {1}, {1, -0.06, 0, 0, 0, 0, 0.5, 0.5})};
+  Shot shot{.scene = scene,
+            .width = 240,
+            .height = 180,
+            .demosaicedOpcodes = opcode(1, {1}, {1, -0.06, 0, 0, 0, 0, 0.5, 0.5})};
   shot.linearOpcodes = opcode(3, {}, {0.5, 0, 0, 0, 0, 0.5, 0.5});
   const auto lineAt = [](const Developed& d, int x) {
     double sum = 0, weights = 0;
@@ -194,12 +212,14 @@ TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
 
   // Where the lens pushes outwards the picture is enlarged, not smeared: a ramp keeps rising up to the edge.
   const Developed filled(Shot{.scene = [](double x, double) { return gray(x / 120); },
-                              .demosaicedOpcodes = opcode(1, {1}, {1, 0.2, 0, 0, 0, 0, 0.5, 0.5})}.plainFilter());
+                              .demosaicedOpcodes = opcode(1, {1}, {1, 0.2, 0, 0, 0, 0, 0.5, 0.5})}
+                             .plainFilter());
   EXPECT_GT(filled.green(94, 0) - filled.green(91, 0), 0.02);
 
   // A gain map of two points, from 1 at the left to 2 at the right.
   const Developed evened(Shot{.scene = [](double x, double) { return gray(0.4 / (1 + x / 96)); },
-                              .linearOpcodes = opcode(9, {0, 0, 64, 96, 0, 1, 1, 1, 1, 2}, {1, 1, 0, 0}, {1}, {1, 2})}.plainFilter());
+                              .linearOpcodes = opcode(9, {0, 0, 64, 96, 0, 1, 1, 1, 1, 2}, {1, 1, 0, 0}, {1}, {1, 2})}
+                             .plainFilter());
   for (const int x : {4, 48, 90}) EXPECT_NEAR(evened.green(x, 30), 0.4, 0.004);
 }
 
@@ -222,10 +242,14 @@ TEST(RAWPictures, ScalesAreWholeAndDraftsLeaveNoTrace) {
 }
 
 TEST(RAWPictures, PiecesAndRenderersAgreeWithEveryStageAtWork) {
-  const auto raw = Shot{.scene = chart, .width = 300, .margin = 3, .noise = 0.005,
-                        .demosaicedOpcodes = opcode(1, {1}, {1, -0.06, 0, 0, 0.01, 0.01, 0.4, 0.5})}.filter();
-  for (const char* key : {kVLInputNoiseReductionAmountKey, kVLInputMoireAmountKey, kVLInputNoiseReductionContrastAmountKey,
-                          kVLInputLocalToneMapAmountKey, "inputHueMagYG"})
+  const auto raw = Shot{.scene = chart,
+                        .width = 300,
+                        .margin = 3,
+                        .noise = 0.005,
+                        .demosaicedOpcodes = opcode(1, {1}, {1, -0.06, 0, 0, 0.01, 0.01, 0.4, 0.5})}
+                       .filter();
+  for (const char* key : {kVLInputNoiseReductionAmountKey, kVLInputMoireAmountKey,
+                          kVLInputNoiseReductionContrastAmountKey, kVLInputLocalToneMapAmountKey, "inputHueMagYG"})
     raw->setValue(0.5, key);
   const auto image = raw->outputImage();
   const Developed whole(image);
@@ -235,7 +259,8 @@ TEST(RAWPictures, PiecesAndRenderersAgreeWithEveryStageAtWork) {
     double largest = 0;
     for (int y = 0; y < piece.height; y++)
       for (int x = 0; x < piece.width; x++)
-        largest = std::max(largest, std::fabs(piece.green(x, y) - whole.green(int(rect.x) + x, 64 - int(rect.y + rect.height) + y)));
+        largest = std::max(
+            largest, std::fabs(piece.green(x, y) - whole.green(int(rect.x) + x, 64 - int(rect.y + rect.height) + y)));
     EXPECT_LT(largest, 0.002) << rect.x;
   }
 }

@@ -129,8 +129,8 @@ Ref<BWData> Shot::dng() const {
 }
 
 void makePlain(VLFilter& filter) {
-  for (const char* key : {kVLInputBoostKey, kVLInputLuminanceNoiseReductionAmountKey, kVLInputColorNoiseReductionAmountKey,
-                          kVLInputNoiseReductionSharpnessAmountKey})
+  for (const char* key : {kVLInputBoostKey, kVLInputLuminanceNoiseReductionAmountKey,
+                          kVLInputColorNoiseReductionAmountKey, kVLInputNoiseReductionSharpnessAmountKey})
     filter.setValue(0, key);
 }
 
@@ -182,6 +182,7 @@ double Developed::largestDifference(const Developed& other) const {
   double largest = 0;
   for (size_t i = 0; i < pixels.size(); i++)
     for (size_t c = 0; c < 4; c++)
-      if (const double d = std::fabs(pixels[i][c] - other.pixels[i][c]); !(d <= largest)) largest = d == d ? d : HUGE_VAL;
+      if (const double d = std::fabs(pixels[i][c] - other.pixels[i][c]); !(d <= largest))
+        largest = d == d ? d : HUGE_VAL;
   return largest;
 }

@@ -53,4 +53,6 @@ struct Developed {
 
 inline double luminance(const Color& c) { return 0.2126 * c[0] + 0.7152 * c[1] + 0.0722 * c[2]; }
 inline double colorfulness(const Color& c) { return std::ranges::max(c) - std::ranges::min(c); }
-inline double encoded(double v) { return v < 0.0031308 ? 12.92 * std::max(v, 0.0) : 1.055 * std::pow(std::min(v, 1.0), 1 / 2.4) - 0.055; }
+inline double encoded(double v) {
+  return v < 0.0031308 ? 12.92 * std::max(v, 0.0) : 1.055 * std::pow(std::min(v, 1.0), 1 / 2.4) - 0.055;
+}
