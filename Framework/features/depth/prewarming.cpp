@@ -31,9 +31,8 @@ void prepare(VLContext& context, const std::string& text) {
 // Masks of one and of two channels are opened and closed, with large windows and with small ones.
 void renderMorphology() {
   constexpr size_t kSide = 128;
-  const auto context = VLContext::contextWithOptions({{kVLContextWorkingFormat, kVLFormatRGh},
-                                                      {kVLContextCacheIntermediates, false},
-                                                      {kVLContextUseQuarnRenderer, true}});
+  const auto context =
+      VLContext::contextWithOptions({{kVLContextCacheIntermediates, false}, {kVLContextUseQuarnRenderer, true}});
   uint8_t* bytes = nullptr;
   const auto zeroes = BWData::withLength(kSide * kSide * 4, &bytes);
   for (const auto& [format, code, pixelBytes] :
