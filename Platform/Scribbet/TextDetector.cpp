@@ -15,6 +15,7 @@ namespace {
 
 constexpr size_t kMostReaders = 4;  // each keeps its own copy of a language's data
 constexpr float kSureConfidence = 0.7f;
+constexpr size_t kLongestFigment = 5;  // letters that are seen in petals, buttons and the like
 
 const reader::Module* readerModule() {
   static const auto* const found = [] {
@@ -72,7 +73,8 @@ std::vector<Feature> detect(const LockedLuma& luma, const LXAffineTransform& nor
     const reader::Word whole = joined(words[i]);
     const double height = std::round((whole.bottom - whole.top) * std::hypot(down.x, down.y));
     if (height < static_cast<double>(options.minimumCharacterHeight)) continue;
-    if (options.minimizeFalseDetections && whole.confidence < kSureConfidence) continue;
+    const bool mustBeSure = options.minimizeFalseDetections || whole.text.size() <= kLongestFigment;
+    if (mustBeSure && whole.confidence < kSureConfidence) continue;
 
     const auto fromStrip =
         LXAffineTransformConcat({across.x, across.y, down.x, down.y, origin.x, origin.y}, normalizing);

@@ -133,8 +133,8 @@ TEST(Text, OptionsActOnOneSearchOnly) {
   EXPECT_EQ(linesIn(image, {{VLDetectorReturnSubFeatures, false}}).at(0)->subFeatures()->count(), 0u);
 }
 
-TEST(Text, WhatCantBeReadIsLeftOutOnRequest) {
-  const auto image = Page().write("plain words", 140, 24).write("жфщюя ШЩЖФЮ ψξζλ", 60, 24).image;
+TEST(Text, WhatCantBeReadIsLeftOutIfShortOrOnRequest) {
+  const auto image = Page().write("plain words", 140, 24).write("жфщюя ШЩЖФЮ ψξζλ", 80, 24).write("ЖЩ", 20, 24).image;
   EXPECT_EQ(linesIn(image).size(), 2u);
   EXPECT_EQ(textOf(linesIn(image, {{VLTextDetectorMinimizeFalseDetections, true}})), "plain words");
   EXPECT_EQ(textOf(linesIn(showcase::photo()->imageByCroppingToRect(kHead))), "");
