@@ -10,8 +10,8 @@ class BW_EXPORT VLPortraitMetadata : public BWObject {
   BW_CLASS(VLPortraitMetadata)
   virtual int getUnifiedRenderingMaxVersionSupported() const { return 4; }
   virtual Ref<BWObject> getRenderingParametersFromMetaData(const Ref<BWData>&) const { return nullptr; }  // a record
-  virtual float minSimulatedAperture(const Ref<BWObject>& record) const { return 0; }
-  virtual float maxSimulatedAperture(const Ref<BWObject>& record) const { return 0; }
+  virtual float minSimulatedAperture(const Ref<BWObject>& /*record*/) const { return 0; }
+  virtual float maxSimulatedAperture(const Ref<BWObject>& /*record*/) const { return 0; }
 };
 
 // Values by key; those that the caller doesn't have are missing.
@@ -37,7 +37,7 @@ class BW_EXPORT VLPortraitRenderer : public BWObject {
   virtual Ref<VLImage> imageUsingArgs(const Ref<VLPortraitValues>&) { return nullptr; }
   // The blur in two steps; what the background holds is the renderer's own affair.
   virtual Ref<VLImage> backgroundImageUsingArgs(const Ref<VLPortraitValues>&) { return nullptr; }
-  virtual Ref<VLImage> imageUsingArgsBackgroundBlur(const Ref<VLPortraitValues>&, const Ref<VLImage>& background) {
+  virtual Ref<VLImage> imageUsingArgsBackgroundBlur(const Ref<VLPortraitValues>&, const Ref<VLImage>& /*background*/) {
     return nullptr;
   }
 };
