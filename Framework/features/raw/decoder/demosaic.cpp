@@ -58,13 +58,11 @@ class RAWDemosaicFilter final : public VLFilter {
     const auto neutral = neutralOf(inputCameraNeutral);
     const auto scales =
         vec(scale(0) / neutral->X(), scale(1) / neutral->Y(), scale(2) / neutral->Y(), scale(3) / neutral->Z());
-    const LXRect all = LXRectInfinite;
-    const auto roots = kernelImage(VL::_rawRoots, all, grownBy(2 * kReach),
-                                   {sensor, lastPixel(sensor), red(), blacks(), scales, kPedestal});
-    const auto differences = kernelImage(VL::_rawDifferences, all, grownBy(2), {roots, red()});
-    const auto variations = kernelImage(VL::_rawVariations, all, grownBy(3), {differences});
-    const auto green = kernelImage(VL::_rawGreen, all, grownBy(2), {variations, roots, red()});
-    return kernelImage(VL::_rawColors, all, grownBy(1), {green, red(), neutral, kPedestal})
+    const auto roots = pass(VL::_rawRoots, 2 * kReach, {sensor, lastPixel(sensor), red(), blacks(), scales, kPedestal});
+    const auto differences = pass(VL::_rawDifferences, 2, {roots, red()});
+    const auto variations = pass(VL::_rawVariations, 3, {differences});
+    const auto green = pass(VL::_rawGreen, 2, {variations, roots, red()});
+    return kernelImage(VL::_rawColors, LXRectInfinite, grownBy(1), {green, red(), neutral, kPedestal})
         ->imageByCroppingToRect(crop);
   }
 };

@@ -15,7 +15,7 @@ constexpr double kMoireReach = 8, kContrastReach = 16;
 // A blur of passes that each reach twice as far as the one before.
 Ref<VLImage> spread(Ref<VLImage> image, double reach) {
   for (double spacing = 1; spacing <= std::max(1.0, reach * 1.4); spacing *= 2)
-    image = kernelImage(VL::_rawSpread, LXRectInfinite, grownBy(spacing), {image, spacing});
+    image = pass(VL::_rawSpread, spacing, {image, spacing});
   return image;
 }
 
@@ -55,7 +55,7 @@ class RAWReduceNoise final : public VLFilter {
     auto image = kernelImage(VL::_rawLumaChroma, all, {inputImage->imageByClampingToExtent(), neutral, kPedestal});
     if (luminance + color > 0) image = denoised(image, luminance, color);
     if (moire > 0) {
-      const auto fine = kernelImage(VL::_rawFineDetail, all, grownBy(1), {image});
+      const auto fine = pass(VL::_rawFineDetail, 1, {image});
       image = kernelImage(VL::_rawReduceMoire, all, {image, spread(fine, kMoireReach * scale), moire});
     }
     if (contrast > 0)
@@ -78,8 +78,7 @@ class RAWReduceNoise final : public VLFilter {
       const double spacing = std::round((1 << level) * amount(inputScaleFactor) - 0.2);
       if (spacing < 1 || chromaShare + lumaNoise == 0) continue;
       const double kept = level == 0 ? 0.6 * amount(inputDetailAmount) : 0;
-      image = kernelImage(VL::_rawDenoise, LXRectInfinite, grownBy(spacing),
-                          {image, spacing, lumaNoise, kept, strictness, chromaShare});
+      image = pass(VL::_rawDenoise, spacing, {image, spacing, lumaNoise, kept, strictness, chromaShare});
     }
     return image;
   }

@@ -12,6 +12,11 @@ inline Ref<VLVector> neutralOf(const Ref<VLVector>& given) {
   return vec(channel(0), channel(1), channel(2));
 }
 
+// One of the passes within a stage. It has no edges, and its memory is free once the next has read it.
+inline Ref<VLImage> pass(const VL::GeneralKernel& kernel, double reach, const Arguments& arguments) {
+  return kernelImage(kernel, LXRectInfinite, grownBy(reach), arguments)->imageByInsertingIntermediate(false);
+}
+
 // Stages that look at the picture as a whole leave others alone.
 inline bool hasEdges(const Ref<VLImage>& image) {
   return image && !LXRectIsEmpty(image->extent()) && !LXRectIsInfinite(image->extent());
