@@ -161,9 +161,9 @@ void applyGainMap(Fields fields, const LXDecodedPixels& sensor) {
 }  // namespace
 
 bool LXTIFFMayBeRAW(std::span<const uint8_t> file) {
+  if (file.size() > 10 && file[8] == 'C' && file[9] == 'R') return true;  // the mark of CR2
   const auto main = LXReadTags(file).main;
-  const bool isMarked = file.size() > 10 && file[8] == 'C' && file[9] == 'R';
-  return isMarked || holdsSensorValues(main) || !main.contains(kPhotometric) || main.contains(kDNGVersion) ||
+  return holdsSensorValues(main) || !main.contains(kPhotometric) || main.contains(kDNGVersion) ||
          main.contains(kSubdirectories) || numberOf(main, kSubfileType) == 1;
 }
 

@@ -40,7 +40,8 @@ class Reader : public LXFileReader {
     development_.shot = decoder_->shot();
     dng_.describe(development_);
     complete(tags, development_.shot);
-    constexpr uint16_t kXMP = 700;
+    constexpr uint16_t kXMP = 700, kMakerNote = 0x927C;
+    tags.exif.erase(kMakerNote);  // it is large, and points to places in this file
     LXFileInfo info;
     info.width = development_.shot.crop.width;
     info.height = development_.shot.crop.height;
