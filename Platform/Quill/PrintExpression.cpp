@@ -168,11 +168,14 @@ void Printer::matrix(const Expression& e) {
   for (int c = 0; c < n; ++c) {
     separator(first);
     if (columns) {
-      expression(*e.operands[c]);
+      convert(e.operands[c]->type, column, *e.operands[c]);
     } else if (e.operands[0]->type.matrix) {
+      const bool converted = e.operands[0]->type.base != column.base;
+      if (converted) out_ += conversion(column) + "(";
       expression(*e.operands[0], kPostfix);
       out_ += std::string(dialect_.convertFunctions ? ".c[" : "[") + std::to_string(c) + "]";
       if (e.operands[0]->type.size > n) out_ += std::string(".xyzw").substr(0, n + 1);
+      if (converted) out_ += ")";
     } else {
       out_ += columnText + "(";
       bool firstRow = true;

@@ -63,6 +63,16 @@ inline constexpr struct LanguageCase {
      "  s = clamp(unpremultiply(s) * 2.0, 0.0, 1.25); s.rg = hmat2(0.0, 1.0, 1.0, 0.0) * s.rg;\n"
      "  return premultiply(min(s, hvec4(2.0, 2.0, 2.0, 0.5)));\n}",
      {0.5f, 0.25f, 0.625f, 0.5f}},
+    // Matrices of another precision, and corners of larger ones.
+    {"kernel vec4 f(__sample s) { return vec4(vec3(hmat3(mat3(s.g)) * hvec3(s.rgb)), 1.0); }",
+     {0.125f, 0.25f, 0.375f, 1}},
+    {"kernel vec4 f(__sample s) {\n"
+     "  mat3 m = mat3(hmat3(2.0));\n"
+     "  return vec4(mat2(m) * s.rg, vec2(hmat2(mat4(s.g)) * hvec2(s.ba)));\n}",
+     {0.5f, 1, 0.375f, 0.5f}},
+    {"kernel vec4 f(__sample s) { return vec4(vec2(hmat2(s.rg, s.ba) * hvec2(1.0)), mat2(hvec2(s.rg), s.ba) * "
+     "vec2(2.0)); }",
+     {1, 1.5f, 2, 3}},
     // Functions that some of the languages lack.
     {"kernel vec4 f(__sample s) {\n"
      "  return vec4(floor(degrees(radians(s.r * 100.0)) + 0.5), mod(-s.g, 2.0), fract(-s.b), lessThan(s.rg, "
