@@ -1,5 +1,7 @@
 #include "Velorin/VLKernel.h"
 
+#include <map>
+
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLConstants.h"
 #include "Velorin/VLVector.h"
@@ -87,10 +89,21 @@ Ref<BWArray> VLKernel::parameters() const {
 
 std::string VLKernel::description() const { return bwFormat("<%s: %s>", isa().name, name()); }
 
+// In the order of their names.
+static std::string constantsText(const BWDictionary* constants) {
+  if (!constants) return "";
+  std::string list;
+  for (const auto& [name, value] : std::map<std::string, Ref<BWObject>>(constants->begin(), constants->end()))
+    list += (list.empty() ? "" : ", ") + name + " = " + value->description();
+  return list;
+}
+
 std::string VLKernel::debugDescription() const {
   std::string text = bwFormat("<%s: %p>", isa().name, this);
   if (!core()) return text;
   text += "\n    name: " + name();
+  if (const auto* quarn = core()->quarn_kernel())
+    text += quarn->stitchable() ? "\n    quarn stitchable" : "\n    quarn";
   if (core()->position_invariant()) text += "\n    positionInvariant";
   if (preservesRange()) text += "\n    preservesRange";
   if (perservesAlpha()) text += "\n    preservesAlpha";
@@ -106,6 +119,8 @@ std::string VLKernel::debugDescription() const {
     list += " " + parameter[kVLAttributeName]->description();
   }
   if (!list.empty()) text += "\n    arguments: (" + list + ")";
+  if (const std::string constants = constantsText(core()->quarnConstants()); !constants.empty())
+    text += "\n    constants: (" + constants + ")";
   if (outputFormat()) text += std::string("\n    output: ") + VL::name_for_format(outputFormat());
   return text;
 }
@@ -180,6 +195,6 @@ Ref<VLImage> VLKernel::applyWithExtent(const LXRect& extent, const ROICallback& 
   const VL::GeneralKernelNode::Groups groups{threeOf(options.get(), kVLKernelThreadsPerThreadgroup),
                                              threeOf(options.get(), kVLKernelThreadgroupsPerGrid)};
   return VLImage::imageWithInternalRepresentation(make<VL::GeneralKernelImage>(
-      *core(), std::move(objects), std::move(inputs), extent, roi, outputFormatOf(*core(), options.get()),
-      (*options)[kVLImageAlphaOne]->boolValue(), groups));
+      *core(), std::move(objects), std::move(inputs), extent, roi ? roi : defaultROI,
+      outputFormatOf(*core(), options.get()), (*options)[kVLImageAlphaOne]->boolValue(), groups));
 }

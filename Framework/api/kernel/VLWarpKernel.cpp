@@ -15,8 +15,8 @@ constexpr const char* kMethod = "-[VLWarpKernel applyWithExtent:roiCallback:inpu
 
 static Ref<VLImage> warped(const Ref<VLImage>& image, const VL::Kernel& kernel, VL::ObjectArray arguments,
                            const LXRect& extent, const VLKernel::ROICallback& roi) {
-  return VLImage::imageWithInternalRepresentation(
-      make<VL::WarpKernelImage>(image->_internalRepresentation(), kernel, std::move(arguments), extent, roi));
+  return VLImage::imageWithInternalRepresentation(make<VL::WarpKernelImage>(
+      image->_internalRepresentation(), kernel, std::move(arguments), extent, roi ? roi : defaultROI));
 }
 
 // Warps a picture whose colours are their own places, and looks at it on a grid from the first pixel to the last. All

@@ -11,6 +11,9 @@ Ref<VL::Object> object_for_argument(const BWObject*, VL::KernelArgumentType);
 // The class of objects for a parameter, and their size, if they have one.
 void describe_argument_type(VL::KernelArgumentType, BWDictionary&);
 
+// For a kernel that is applied without a callback: each pixel needs its own place alone.
+inline LXRect defaultROI(int, LXRect dest) { return dest; }
+
 VL::PixelFormat outputFormatOf(const VL::Kernel&, const BWDictionary* options);
 
 // All arguments, tested first; false, with a message that names the method, when they don't fit.

@@ -313,6 +313,8 @@ TEST(ClientKernels, ComeFromLibraryFiles) {
   const auto constants = BWDictionary::of({{"gain", 0.5}, {"tint", BWArray::of(1, 0.5, 0)}});
   const auto scaled = VLColorKernel::kernelWithFunctionNameConstants("scaled", data, constants);
   constants->set("gain", 7);  // too late
+  for (const char* line : {"\n    quarn", "\n    constants: (gain = 0.5, tint = "})
+    EXPECT_NE(scaled->debugDescription().find(line), std::string::npos) << scaled->debugDescription();
   expectEverywhere(
       apply(scaled, source(), {}),
       [](int x, int y) {
