@@ -32,6 +32,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   bool is_cpu() const override { return false; }
   const char* name() const override;
   std::string deviceName() const override;
+  const void* queue_address() const override { return queue_.get(); }
   const Ref<QRNCommandQueue>& queue() const { return queue_; }
   const Ref<QRNDevice>& device() const { return device_; }
   const char* label() const { return label_; }

@@ -65,6 +65,7 @@ class Context : public Object {
   virtual bool is_cpu() const = 0;
   virtual const char* name() const = 0;  // "sw", ...
   virtual std::string deviceName() const = 0;
+  virtual const void* queue_address() const { return nullptr; }  // of the device's queue, for prints
   std::string clientName;
 
   // Colour. A context without colour management has no working space and never gets one.

@@ -2,22 +2,14 @@
 
 #include <unistd.h>
 
-#include <cmath>
-
 #include "Lattix/ColorSpace.h"
 #include "core/log.h"
-#include "core/print.h"
 #include "core/settings.h"
 #include "format/platform-format.h"
+#include "render/graph-print.h"
 #include "surface/surface-dump.h"
 
 namespace VL {
-
-static bool asks_for(const Context& context) {
-  const auto frame = static_cast<uint64_t>(VL_PRINT_TREE_frame());
-  return VL_PRINT_TREE_context(static_cast<int32_t>(context.index()), context.clientName.c_str()) &&
-         (!frame || frame == context.frameNumber);
-}
 
 // "<folder>/<process>_<what>_<number>_<x>_<y>_<width>_<height>"
 static std::string path_of(const char* what, NodeIndex number, const LXRect& r) {
@@ -31,7 +23,9 @@ static void tell(bool written, const char* what, const std::string& path) {
 }
 
 void dump_output(const Context& context, RenderTask& task, const std::function<Ref<LXImage>()>& show) {
-  if (!VL_PRINT_TREE_dump_outputs() || !task.error().empty() || !asks_for(context) || task.waitUntilCompleted()) return;
+  if (!VL_PRINT_TREE_dump_outputs() || !task.error().empty() || !print_tree_asks_for(context) ||
+      task.waitUntilCompleted())
+    return;
   const std::string path = path_of("output", task.node->index(), task.rect) + ".png";
   tell(WriteLXImageToFile(show(), path), "output", path);
 }
@@ -39,7 +33,7 @@ void dump_output(const Context& context, RenderTask& task, const std::function<R
 void dump_intermediate(const Context& context, const intermediate_t& made, NodeIndex number) {
   const bool picture = VL_PRINT_TREE_dump_intermediates(), raw = VL_PRINT_TREE_dump_raw_intermediates(),
              texture = VL_PRINT_TREE_dump_bqrn_intermediates();
-  if (!(picture || raw || texture) || !made.surface || !asks_for(context)) return;
+  if (!(picture || raw || texture) || !made.surface || !print_tree_asks_for(context)) return;
   const Ref<Plexa>& surface = made.surface.surface();
   const std::string path = path_of("intermediate", number, made.roi);
   const double width = made.roi.width, height = made.roi.height;
@@ -54,23 +48,6 @@ void dump_intermediate(const Context& context, const intermediate_t& made, NodeI
   if (texture)
     tell(SurfaceCroppedWriteBqrnToFile(surface, (path + ".bqrn").c_str(), width, height), "bqrn intermediate",
          path + ".bqrn");
-}
-
-void dump_timing(Context& context, const TileTask& tile) {
-  if (!VL_PRINT_TREE_dump_timing() || !asks_for(context)) return;
-  context.waitForCompletion();  // not for the tile: a client's command buffer runs when the render has returned
-  const auto milliseconds = [](double seconds) { return static_cast<int64_t>(std::lround(1000 * seconds)); };
-  stream_to_file(VL_LOG_FILE(), [&](FILE* f) {
-    fprintf(f,
-            "program graph (%s context %d frame %lu tile %lu) executionTime=%dms compileTime=%.1fms compileWait=%.1fms",
-            context.name(), context.index(), context.frameNumber, tile.number, milliseconds(tile.executionTime()),
-            1000 * tile.compileTime(), 1000 * tile.compileWaitTime());
-    fprintf(f, " peakNonVolatile=%ldMB roi=", GetSurfaceCachePeakNonVolatileSize() >> 20);
-    fprintf(f, tile.rect);
-    fprintf(f, " = \n");
-    Node::print_graph(tile.program.get(), f, tile.stats());
-    fprintf(f, "\n");
-  });
 }
 
 }  // namespace VL

@@ -12,7 +12,5 @@ namespace VL {
 void dump_output(const Context&, RenderTask&, const std::function<Ref<LXImage>()>& show);
 // Once its program is done. The names hold the number of the program's node and the region.
 void dump_intermediate(const Context&, const intermediate_t&, NodeIndex);
-// A tile's program graph with what each node took, when timings are asked for.
-void dump_timing(Context&, const TileTask&);
 
 }  // namespace VL

@@ -13,7 +13,6 @@
 #include "render/main-program.h"
 #include "render/memory-load.h"
 #include "render/program-regions.h"
-#include "render/render-dump.h"
 #include "render/tile-renderer.h"
 
 namespace VL {
@@ -132,7 +131,7 @@ void Tiling::render(const Ref<ProgramNode>& program, const LXRect& tile) {
   print_program_graph(context_, program.get(), request_, tile);
   const Ref<TileTask> rendered = render_tile(context_, program, tile);
   context_.after_render();
-  dump_timing(context_, *rendered);
+  print_timed_program_graph(context_, *rendered, request_);
   task_.addTileTask(rendered);
   if (const std::string error = rendered->taskError(); !error.empty()) task_.raise(error);
 }
@@ -157,6 +156,17 @@ void Tiling::cover(const LXRect& tile) {
   }
 }
 
+void log_missing_pixels(const RenderTask& task) {
+  const uint64_t all = area(task.rect);
+  uint64_t done = 0;
+  for (const auto& tile : task.tiles())
+    if (tile->taskError().empty()) done += area(tile->rect);
+  if (!done)
+    vl_logger_render().log(BWLog::Error, "Failed to render %llu pixels", all);
+  else if (done < all)
+    vl_logger_render().log(BWLog::Error, "Failed to render %llu of %llu pixels", all - done, all);
+}
+
 }  // namespace
 
 Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDepth& graph,
@@ -172,12 +182,7 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
 
   const auto task = make<RenderTask>(request.name, context, graph.node, rect, request.format, request.destination);
   Tiling(*context, graph, request, *task).cover(rect);
-  if (!task->error().empty() && !context->abortflag()) {
-    uint64_t done = 0;
-    for (const auto& tile : task->tiles()) done += area(tile->rect);
-    vl_logger_render().log(BWLog::Error, "Failed to render %llu of %llu pixels",
-                           area(rect) - std::min(done, area(rect)), area(rect));
-  }
+  if (!task->error().empty() && !context->abortflag()) log_missing_pixels(*task);
   return task;
 }
 

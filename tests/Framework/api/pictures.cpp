@@ -13,6 +13,7 @@
 #include "Velorin/VLColor.h"
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
+#include "support/log-capture.h"
 #include "support/pixels.h"
 
 namespace {
@@ -236,6 +237,7 @@ TEST(Pictures, WithoutMemoryFailAlone) {
   const auto destination =
       VLRenderDestination::withBitmapData(large.bytes.data(), large.width, large.height, large.rowBytes, large.format);
   Ref<BWError> error;
+  const LogCapture log;
   {
     rlimit usual{}, tight{};
     getrlimit(RLIMIT_AS, &usual);
@@ -247,6 +249,7 @@ TEST(Pictures, WithoutMemoryFailAlone) {
     setrlimit(RLIMIT_AS, &usual);
   }
   EXPECT_EQ(error->code(), 5) << error->localizedDescription();
+  EXPECT_TRUE(log.has("Failed to render 12000000 pixels")) << log.text();
   std::ranges::fill(small.bytes, Pixels::kUntouched);
   EXPECT_EQ(small.render(context, inSteps(100, 100)).bytes, before);
 }
