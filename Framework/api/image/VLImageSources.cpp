@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "Basework/Null.h"
+#include "Dequel/TextureBuffer.h"
 #include "Mediary/DepthData.h"
 #include "Mediary/Mattes.h"
 #include "Pixway/Half.h"
@@ -132,6 +133,7 @@ Ref<VLImage> VLImage::imageWithDQImageBuffer(const Ref<BWObject>& buffer, const 
   constexpr const char* kMethod = "-[VLImage initWithDQImageBuffer:options:]";
   if (!buffer) return failed("%{public}s failed because the buffer is nil.", kMethod);
   if (const auto pixels = as<DQPixelBuffer>(buffer)) return imageWithDQPixelBuffer(pixels, options);
+  if (const auto frame = as<DQQuarnTexture>(buffer)) return imageWithQRNTexture(frame->texture(), options);
   return failed("%{public}s failed because the type of buffer is not yet supported.", kMethod);
 }
 

@@ -1,6 +1,7 @@
 // Contexts on the device: which renderer is chosen, textures in and out, and work that is done later.
 #include <thread>
 
+#include "Dequel/TextureBuffer.h"
 #include "Plexa/Plexa.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLRenderDestination.h"
@@ -236,6 +237,7 @@ TEST(Textures, ServeTheSoftwareRendererThroughTheirSurfaces) {
   context->render(VL::testPicture(), texture, nullptr, kAll, nullptr);
   expectSurface(surface, testColor);
   expectRendered(context, VLImage::imageWithQRNTexture(texture), kWidth, kHeight, testColor);
+  expectRendered(context, VLImage::imageWithDQImageBuffer(make<DQQuarnTexture>(texture)), kWidth, kHeight, testColor);
   context->startTaskToRender(VL::testPicture(), VLRenderDestination::withQRNTexture(texture))->waitUntilCompleted();
   expectSurface(surface, testColor, false);
 }

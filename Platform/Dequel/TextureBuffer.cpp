@@ -1,0 +1,3 @@
+#include "Dequel/TextureBuffer.h"
+
+BW_CLASS_IMPLEMENT(DQQuarnTexture, BWObject)
