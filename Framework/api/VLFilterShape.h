@@ -1,6 +1,6 @@
 #pragma once
 #include "Basework/Object.h"
-#include "Lattix/Geometry.h"
+#include "Lattix/Region.h"
 
 // Where an image has pixels: everywhere, or in a rectangle with whole edges. Shapes never change.
 class VLFilterShape : public BWObject {
@@ -9,6 +9,7 @@ class VLFilterShape : public BWObject {
   static Ref<VLFilterShape> shapeWithRect(const LXRect&);
 
   LXRect extent() const { return rect_; }
+  Ref<LXRegion> LXSRegion() const;                                // for a window server; nil for everywhere
   Ref<VLFilterShape> unionWith(const Ref<VLFilterShape>&) const;  // nil for nil
   Ref<VLFilterShape> intersectWith(const Ref<VLFilterShape>&) const;
   Ref<VLFilterShape> unionWithRect(const LXRect&) const;

@@ -10,6 +10,10 @@ Ref<VLFilterShape> VLFilterShape::shapeWithRect(const LXRect& r) {
   return make<VLFilterShape>(LXRectIsInfinite(r) ? r : LXRectIntegral(LXRectStandardize(r)));
 }
 
+Ref<LXRegion> VLFilterShape::LXSRegion() const {
+  return LXRectIsInfinite(rect_) ? nullptr : LXSNewRegionWithRect(rect_);
+}
+
 Ref<VLFilterShape> VLFilterShape::unionWithRect(const LXRect& r) const {
   if (isNil()) return nullptr;
   if (LXRectIsInfinite(rect_) || LXRectIsInfinite(r)) return make<VLFilterShape>();

@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "Basework/Coder.h"
+#include "Lattix/GeometryCoding.h"
+#include "Velorin/value/single-precision.h"
 
 BW_CLASS_IMPLEMENT(VLVector, BWObject)
 
@@ -65,13 +67,19 @@ Ref<BWObject> VLVector::copy() const { return const_cast<VLVector*>(this); }
 
 void VLVector::encodeWithCoder(BWCoder& coder) const {
   coder.encodeInteger(static_cast<int64_t>(count_), "VLCount");
-  for (size_t i = 0; i < count_; i++) coder.encodeDouble(static_cast<float>(_values()[i]), bwFormat("VL_%zu", i));
+  for (size_t i = 0; i < count_; i++) coder.encodeDouble(singlePrecision(_values()[i]), bwFormat("VL_%zu", i));
 }
 
 bool VLVector::initWithCoder(BWCoder& coder) {
   const int64_t count = coder.decodeInteger("VLCount");
   if (!coder.containsValueForKey("VLCount") || count < 0 || count > static_cast<int64_t>(kMost)) return false;
   std::vector<double> values(static_cast<size_t>(count));
-  for (size_t i = 0; i < values.size(); i++) values[i] = static_cast<float>(coder.decodeDouble(bwFormat("VL_%zu", i)));
+  if (coder.containsValueForKey("VLVector.x")) {  // older archives hold a rectangle
+    const LXRect r = decodeRectForKey(coder, "VLVector");
+    values = {r.x, r.y, r.width, r.height};
+    values.resize(static_cast<size_t>(count));
+  } else {
+    for (size_t i = 0; i < values.size(); i++) values[i] = singlePrecision(coder.decodeDouble(bwFormat("VL_%zu", i)));
+  }
   return setValues(values.data(), values.size());
 }

@@ -88,30 +88,15 @@ VL::TempTint VL::xy_to_tempTint(LXChromaticity white, Isotherms table) {
   return {1e6 / mix(a.mired, b.mired, f), ((u - mix(a.u, b.u, f)) * d.u + (v - mix(a.v, b.v, f)) * d.v) * kTintScale};
 }
 
-void VL_TempTint_to_xy(double* x, double* y, double temperature, double tint) {
-  const LXChromaticity white = VL::tempTint_to_xy({temperature, tint}, VL::Isotherms::Corrected);
-  *x = white.x;
-  *y = white.y;
-}
-
-void VL_xy_to_TempTint(double* temperature, double* tint, double x, double y) {
-  const VL::TempTint white = VL::xy_to_tempTint({x, y}, VL::Isotherms::Corrected);
-  *temperature = white.temperature;
-  *tint = white.tint;
-}
-
-void VL_GenericRGBLinear_to_TempTint(float r, float g, float b, double* temperature, double* tint) {
-  const auto [x, y, z] = LXMatrix3Apply(genericToXYZ(), {r, g, b});
-  if (x < 1e-20 && y < 1e-20 && z < 1e-20)
-    *temperature = *tint = std::numeric_limits<double>::quiet_NaN();
-  else
-    VL_xy_to_TempTint(temperature, tint, x / (x + y + z), y / (x + y + z));
+VL::TempTint VL::genericRGB_to_tempTint(const LXTriple& neutral) {
+  constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
+  const auto [x, y, z] = LXMatrix3Apply(genericToXYZ(), neutral);
+  if (x < 1e-20 && y < 1e-20 && z < 1e-20) return {kNone, kNone};
+  return xy_to_tempTint({x / (x + y + z), y / (x + y + z)}, Isotherms::Corrected);
 }
 
 LXMatrix3 VL::tempTint_to_matrix(double temperature, double tint) {
-  double x, y;
-  VL_TempTint_to_xy(&x, &y, temperature, tint);
-  const LXTriple white = LXChromaticityToXYZ({x, y});
+  const LXTriple white = LXChromaticityToXYZ(tempTint_to_xy({temperature, tint}, Isotherms::Corrected));
   const LXMatrix3 toXYZ = genericToXYZ();
   LXMatrix3 scaled = toXYZ, fromXYZ;
   for (int i = 0; i < 9; i++) scaled[i] *= LXWhiteD50[i / 3] / white[i / 3];

@@ -7,7 +7,7 @@
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
-#include "core/usage-event.h"
+#include "Velorin/VLUsageEvents.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
 
@@ -72,11 +72,11 @@ TEST(Context, IsSharedByName) {
 
 TEST(Context, TellsWhoWantsToKnow) {
   std::string text;
-  VL::setUsageEventHook([&](const std::string& name, const Ref<BWDictionary>& details) {
+  VLSetUsageEventHook([&](const std::string& name, const Ref<BWDictionary>& details) {
     text = name + " " + (*details)["contextMethod"]->description() + " " + (*details)["backing"]->description();
   });
   VLContext::context();
-  VL::setUsageEventHook(nullptr);
+  VLSetUsageEventHook(nullptr);
   EXPECT_EQ(text, "org.velorin.CreateVLContext initWithOptions quarn");
 }
 

@@ -3,8 +3,11 @@
 #include <cmath>
 
 #include "Basework/Coder.h"
+#include "Velorin/VLArchiving.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLConstants.h"
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLFilterShape.h"
 #include "Velorin/VLImage.h"
 #include "Velorin/VLVector.h"
 
@@ -39,6 +42,41 @@ TEST(Vector, IsArchivedAsFloats) {
   const auto back = archivedAndBack(VLVector::vectorWithValues({0.1, 2, 3, 4, 5}));
   EXPECT_EQ(back->X(), 0.1f);
   EXPECT_EQ(back->valueAtIndex(4), 5);
+}
+
+TEST(Vector, IsReadFromAnOlderArchive) {
+  struct Older : VLVector {
+    void encodeWithCoder(BWCoder& coder) const override {
+      coder.encodeInteger(3, "VLCount");
+      encodeRectForKey(coder, "VLVector", {1, 2, 3, 4});
+    }
+  };
+  EXPECT_EQ(archivedAndBack<VLVector>(make<Older>())->description(), "[1 2 3]");
+}
+
+TEST(Archiving, KeepsGeometryAmongCommonValues) {
+  const LXRect rect{0.1, 2, 3, 4};
+  const auto all = BWArray::of(valueWithPoint({0.1, 2}), valueWithRect(rect), VL_arrayWithRect(rect),
+                               VL_arrayWithRect(LXRectInfinite), VL_arrayWithAffineTransform({1, 2, 3, 4, 5, 0.1}),
+                               VLFilter::filterWithName("VLCrop"));
+  const auto back = as<BWArray>(unarchiveObjectOfClassAllowCommon(BWArray::class_, bwArchivedData(all)));
+  ASSERT_EQ(back->count(), all->count());
+  EXPECT_EQ(pointFromValue(as<BWValue>((*back)[0])), (LXPoint{0.1, 2}));
+  EXPECT_EQ(rectFromValue(as<BWValue>((*back)[1])), rect);
+  EXPECT_EQ(VL_rect(as<BWArray>((*back)[2])), (LXRect{0.1f, 2, 3, 4}));
+  EXPECT_EQ(VL_rect(as<BWArray>((*back)[3])), LXRectInfinite);
+  EXPECT_EQ(VL_affineTransform(as<BWArray>((*back)[4])), (LXAffineTransform{1, 2, 3, 4, 5, 0.1f}));
+  EXPECT_TRUE(LXRectIsNull(VL_rect(BWArray::of(1, 2, 3))));
+  EXPECT_EQ(VL_affineTransform(BWArray::of(1, 2, 3, 4, 5)), LXAffineTransformIdentity);
+
+  const auto withColor = bwArchivedData(BWArray::of(VLColor::redColor()));
+  EXPECT_FALSE(unarchiveObjectOfClassAllowCommon(BWArray::class_, withColor));
+  EXPECT_TRUE(unarchiveObjectOfClassAllowCommon(VLColor::class_, withColor));
+}
+
+TEST(Shape, IsARegionUnlessItIsEverywhere) {
+  EXPECT_EQ(VLFilterShape::shapeWithRect({0.5, 0.5, 1, 1})->LXSRegion()->bounds(), (LXRect{0, 0, 2, 2}));
+  EXPECT_FALSE(make<VLFilterShape>()->LXSRegion());
 }
 
 TEST(Color, ReadsTexts) {

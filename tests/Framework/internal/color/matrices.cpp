@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "Velorin/VLTemperature.h"
 #include "color/matrix.h"
 #include "color/temperature.h"
 #include "color/ycc-matrix.h"

@@ -1,0 +1,16 @@
+#pragma once
+#include "Basework/Object.h"
+#include "Lattix/Geometry.h"
+
+// A part of the screen, as window servers take it.
+class LXRegion : public BWObject {
+  BW_CLASS(LXRegion)
+  LXRegion() = default;
+  explicit LXRegion(const LXRect& bounds) : bounds_(bounds) {}
+  const LXRect& bounds() const { return bounds_; }
+
+ private:
+  const LXRect bounds_ = LXRectNull;
+};
+
+Ref<LXRegion> LXSNewRegionWithRect(const LXRect&);  // of the whole pixels that it touches
