@@ -1,6 +1,11 @@
 #pragma once
 #include "Velorin/VLFilter.h"
 
+// Keys of an exported key's entry in a saved generator.
+inline constexpr const char* kVLFilterGeneratorExportedKey = "VLFilterGeneratorExportedKey";
+inline constexpr const char* kVLFilterGeneratorExportedKeyTargetObject = "VLFilterGeneratorExportedKeyTargetObject";
+inline constexpr const char* kVLFilterGeneratorExportedKeyName = "VLFilterGeneratorExportedKeyName";
+
 // A value that goes from a key of one object to a key of another.
 class VLFilterGeneratorConnection : public BWObject {
   BW_CLASS(VLFilterGeneratorConnection)
@@ -38,6 +43,7 @@ class VLFilterGenerator : public BWObject {
   // Empty when there is no such file. Raises "VLFilterGenerator" when it is of another version or names an unknown
   // filter.
   static Ref<VLFilterGenerator> filterGeneratorWithContentsOfURL(const Ref<BWURL>&);
+  // Filters that other generators made are saved by their registered names; false when one has none.
   bool writeToURL(const Ref<BWURL>&) const;
 
   using Connection = VLFilterGeneratorConnection;
@@ -80,7 +86,7 @@ class VLFilterGenerator : public BWObject {
   std::vector<Ref<BWObject>> objects() const;
   void sortConnections();
   void dropExportsOf(const BWObject*);
-  Ref<BWDictionary> archive() const;
+  Ref<BWDictionary> archive() const;  // nil when a filter can't be saved
   void read(const BWDictionary& archive);
 
   std::vector<Ref<Connection>> connections_;

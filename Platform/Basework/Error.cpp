@@ -17,8 +17,11 @@ void BWError::setFromErrno(Ref<BWError>* slot, int number, std::string_view what
 }
 
 std::string BWError::localizedDescription() const {
-  const auto text = as<BWString>((*userInfo_)[kBWLocalizedDescriptionKey]);
-  return text ? text->str() : isNil() ? "" : bwFormat("The operation failed. (%s error %d.)", domain_, code_);
+  if (isNil()) return "";
+  const auto given = as<BWString>((*userInfo_)[kBWLocalizedDescriptionKey]);
+  const std::string text = given ? given->str() : bwFormat("The operation failed. (%s error %d.)", domain_, code_);
+  const std::string cause = as<BWError>((*userInfo_)[kBWUnderlyingErrorKey])->localizedDescription();
+  return text.ends_with(cause) ? text : text + " " + cause;
 }
 
 bool BWError::isEqual(const BWObject& other) const {

@@ -1,9 +1,11 @@
 #include "Velorin/VLFilter.h"
 
 #include "Basework/AffineTransform.h"
+#include "Basework/Null.h"
 #include "Basework/Value.h"
 #include "Velorin/VLFilterInterposer.h"
 #include "Velorin/filter/filter-attributes.h"
+#include "core/log.h"
 #include "core/settings.h"
 
 BW_CLASS_IMPLEMENT(VLFilter, BWObject)
@@ -54,10 +56,28 @@ Ref<BWObject>& VLFilter::slot(ptrdiff_t offset) const {
   return *reinterpret_cast<Ref<BWObject>*>(reinterpret_cast<char*>(const_cast<VLFilter*>(this)) + offset);
 }
 
+static bool isOfClass(const BWObject& value, std::string_view name) {
+  for (const BWClass* c = &value.isa(); c; c = c->super)
+    if (name == c->name) return true;
+  return false;
+}
+
+// Beside what the declaration names: the null object for none, a vector for a colour, any form of a transform.
+static bool takes(const VLInputDeclaration& d, const BWObject& value) {
+  const std::string_view own = d.className;
+  if (isOfClass(value, own) || (d.orClass && isOfClass(value, d.orClass)) || value.isKindOf<BWNull>()) return true;
+  if (own == "VLColor") return value.isKindOf<VLVector>();
+  if (BWAffineTransform::Struct m; own == "BWAffineTransform") return BWAffineTransform::fromObject(&value, m);
+  return !BWClass::named(own);  // declared under an alias, which says nothing here
+}
+
 void VLFilter::setValue(Any value, std::string_view key) {
   if (isNil()) return;
   const auto* input = VLFilterClassInfo::of(isa()).input(key);
   if (!input) return setValueForUndefinedKey(std::move(value), key);
+  if (value && !takes(*input->declaration, *value))
+    vl_logger_filter().log(BWLog::Error, "%s takes a %s for %s, not a %s.", isa().name, input->declaration->className,
+                           key, value->isa().name);
   for (const ptrdiff_t offset : input->inherited) slot(offset) = value;
   slot(input->offset) = std::move(value);
   changed(key);

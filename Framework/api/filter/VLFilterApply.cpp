@@ -2,6 +2,7 @@
 #include "Velorin/VLColorKernel.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLFilterShape.h"
+#include "Velorin/VLSampler.h"
 #include "Velorin/VLWarpKernel.h"
 #include "core/log.h"
 
@@ -54,7 +55,8 @@ Ref<VLImage> VLFilter::apply(const Ref<VLKernel>& kernel, const VLKernel::Argume
     result = color->applyWithExtent(extent, arguments);
   } else if (const auto warp = as<VLWarpKernel>(kernel)) {
     VLKernel::Arguments values = arguments;
-    const auto input = values.empty() ? nullptr : as<VLImage>(values.front());
+    const auto sampler = values.empty() ? nullptr : as<VLSampler>(values.front());
+    const auto input = sampler ? sampler->image() : values.empty() ? nullptr : as<VLImage>(values.front());
     if (!values.empty()) values.erase(values.begin());
     result = warp->applyWithExtent(extent, regions(), input, values);
   } else {

@@ -1,10 +1,13 @@
 // Filters in archives: their inputs, name, version and whether they are enabled.
+#include <mutex>
+
 #include "Basework/AffineTransform.h"
 #include "Basework/Coder.h"
 #include "Basework/Value.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
+#include "core/log.h"
 
 // Colour spaces have a prefix of their own: they are stored as the graphics layer describes them.
 static std::string keyOf(const char* prefix, std::string_view input) {
@@ -12,6 +15,13 @@ static std::string keyOf(const char* prefix, std::string_view input) {
 }
 static constexpr const char *kValue = "VL_", *kSpace = "VLCS_", *kName = "VLName", *kEnabled = "VLEnabled",
                             *kVersion = "VLVersion";
+
+static void tellOfUserInfo(const char* method) {
+  static std::once_flag told;
+  std::call_once(told, [&] {
+    vl_logger_api().log(BWLog::Info, "%{public}s option VLUserInfo is no longer encoded for security.", method);
+  });
+}
 
 void VLFilter::encodeWithCoder(BWCoder& coder) const {
   for (const auto& key : inputKeys()) {
@@ -21,6 +31,7 @@ void VLFilter::encodeWithCoder(BWCoder& coder) const {
     else
       coder.encodeObject(value, keyOf(kValue, key));
   }
+  if (userInfo()) tellOfUserInfo("-[VLFilter encodeWithCoder:]");
   if (name() != isa().name) coder.encodeObject(name(), kName);
   if (!isEnabled()) coder.encodeBool(false, kEnabled);
   coder.encodeObject(valueForUndefinedKey(kVLInputVersionKey), kVersion);
@@ -29,8 +40,7 @@ void VLFilter::encodeWithCoder(BWCoder& coder) const {
 bool VLFilter::initWithCoder(BWCoder& coder) {
   static const BWClassSet kForms{&BWData::class_, &BWString::class_, &BWArray::class_, &BWDictionary::class_,
                                  &BWNumber::class_};
-  for (const auto& input : VLFilterClassInfo::of(isa()).inputs) {
-    const std::string_view key = input.declaration->key;
+  for (const auto& key : inputKeys()) {
     if (coder.containsValueForKey(keyOf(kSpace, key))) {
       setValue(LXColorSpaceCreateWithPropertyList(coder.decodeObject(kForms, keyOf(kSpace, key))), key);
       continue;
@@ -40,10 +50,12 @@ bool VLFilter::initWithCoder(BWCoder& coder) {
         &BWArray::class_,  &BWDictionary::class_, &BWValue::class_, &BWData::class_,   &BWString::class_,
         &BWURL::class_};
     // The input's own, unless that would let in anything.
-    const BWClass* own = BWClass::named(input.declaration->className);
+    const auto* input = VLFilterClassInfo::of(isa()).input(key);
+    const BWClass* own = input ? BWClass::named(input->declaration->className) : nullptr;
     if (own && own != &BWObject::class_) allowed.push_back(own);
     if (const auto value = coder.decodeObject(allowed, keyOf(kValue, key))) setValue(value, key);
   }
+  if (coder.containsValueForKey("VLUserInfo")) tellOfUserInfo("-[VLFilter initWithCoder:]");
   if (const auto name = coder.decode<BWString>(kName)) setName(name->str());
   if (coder.containsValueForKey(kEnabled)) setEnabled(coder.decodeBool(kEnabled));
   if (const auto version = coder.decode<BWNumber>(kVersion)) setValue(version, kVLInputVersionKey);

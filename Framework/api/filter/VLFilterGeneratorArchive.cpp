@@ -6,12 +6,11 @@
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterGenerator.h"
 #include "Velorin/VLVector.h"
+#include "Velorin/filter/composed-filter.h"
 #include "core/log.h"
 
 static constexpr int kVersion = 1;
 static constexpr const char* kFilterClass = "VLFilter";
-static constexpr const char* kExportedObject = "VLFilterGeneratorExportedKeyTargetObject";
-static constexpr const char* kExportedKey = "VLFilterGeneratorExportedKey";
 
 [[noreturn]] static void raise(const char* why) { throw BWException("VLFilterGenerator", why); }
 
@@ -20,10 +19,16 @@ static constexpr std::pair<const char*, double BWAffineTransform::Struct::*> kTr
     {"_m21", &BWAffineTransform::Struct::m21}, {"_m22", &BWAffineTransform::Struct::m22},
     {"_tX", &BWAffineTransform::Struct::tX},   {"_tY", &BWAffineTransform::Struct::tY}};
 
+// Six digits would make the infinite rectangle a large one.
+static std::string textOf(const VLVector& v) {
+  if (!LXRectIsInfinite(v.LXRectValue())) return v.stringRepresentation();
+  return bwFormat("[%.17g %.17g %.17g %.17g]", v.X(), v.Y(), v.Z(), v.W());
+}
+
 // Values that a file can hold; nil for images and others.
 static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key) {
   if (as<BWNumber>(value)) return value;
-  if (const auto vector = as<VLVector>(value)) return BWString::box(vector->stringRepresentation());
+  if (const auto vector = as<VLVector>(value)) return BWString::box(textOf(*vector));
   if (const auto color = as<VLColor>(value)) return BWString::box(color->stringRepresentation());
   const auto transform = as<BWAffineTransform>(value);
   if (!transform) return nullptr;
@@ -45,6 +50,7 @@ static Ref<BWObject> decoded(const Ref<BWObject>& stored, const std::string& key
   return make<BWAffineTransform>(m);
 }
 
+// Nil for a filter that no name would bring back.
 static Ref<BWObject> archived(const Ref<BWObject>& object) {
   auto entry = make<BWDictionary>();
   const auto filter = as<VLFilter>(object);
@@ -53,9 +59,12 @@ static Ref<BWObject> archived(const Ref<BWObject>& object) {
     entry->set("objectValue", object);
     return entry;
   }
+  const auto composed = as<VLComposedFilter>(filter);
+  if (composed && composed->registeredName().empty()) return nullptr;
   auto values = make<BWDictionary>();
   for (const auto& key : filter->inputKeys()) values->set(key, encoded(filter->valueForKey(key), key));
-  entry->set("filterName", (*filter->attributes())[kVLAttributeFilterName]);
+  entry->set("filterName",
+             composed ? Any(composed->registeredName()) : Any((*filter->attributes())[kVLAttributeFilterName]));
   entry->set("filterKeyDefinitions", values);
   return entry;
 }
@@ -69,6 +78,7 @@ Ref<BWDictionary> VLFilterGenerator::archive() const {
   };
   auto objects = make<BWDictionary>(), exported = make<BWDictionary>();
   for (size_t i = 0; i < all.size(); ++i) objects->set(std::to_string(i), archived(all[i]));
+  if (objects->count() != all.size()) return nullptr;
   auto connections = make<BWArray>();
   for (const auto& c : connections_) {
     const auto key = [](const std::string& k) -> Any { return k.empty() ? Any(nullptr) : Any(k); };
@@ -82,7 +92,8 @@ Ref<BWDictionary> VLFilterGenerator::archive() const {
   for (const auto& [name, entries] : exported_) {
     auto list = make<BWArray>();
     for (const auto& e : entries)
-      list->push_back(BWDictionary::of({{kExportedObject, numberOf(e.object)}, {kExportedKey, e.key}}));
+      list->push_back(BWDictionary::of(
+          {{kVLFilterGeneratorExportedKeyTargetObject, numberOf(e.object)}, {kVLFilterGeneratorExportedKey, e.key}}));
     exported->set(name, list);
   }
   return BWDictionary::of({{"archive_version", kVersion},
@@ -142,7 +153,7 @@ void VLFilterGenerator::read(const BWDictionary& archive) {
     const auto entries = as<BWArray>(list);
     for (const auto& entry : *entries) {
       const auto e = as<BWDictionary>(entry);
-      exportKey(text((*e)[kExportedKey]), at((*e)[kExportedObject]), name);
+      exportKey(text((*e)[kVLFilterGeneratorExportedKey]), at((*e)[kVLFilterGeneratorExportedKeyTargetObject]), name);
     }
   }
   if (const auto custom = as<BWDictionary>(archive["customAttributes"])) customAttributes_ = custom;
@@ -153,14 +164,27 @@ void VLFilterGenerator::read(const BWDictionary& archive) {
 
 Ref<VLFilterGenerator> VLFilterGenerator::filterGeneratorWithContentsOfURL(const Ref<BWURL>& url) {
   auto generator = make<VLFilterGenerator>();
-  const auto data = url->isFileURL() ? BWData::withContentsOfFile(url->path()) : nullptr;
-  if (const auto archive = data ? as<BWDictionary>(bwPropertyListFromData(*data)) : nullptr) generator->read(*archive);
+  Ref<BWError> error;
+  const auto data =
+      url->isFileURL() ? BWData::withContentsOfFile(url->path(), BWData::Reading::Copied, &error) : nullptr;
+  if (const auto archive = data ? as<BWDictionary>(bwPropertyListFromData(*data, &error)) : nullptr)
+    generator->read(*archive);
+  else
+    vl_logger_filter().log(BWLog::Error, "No filter generator can be read from %@: %s", url,
+                           error->localizedDescription());
   return generator;
 }
+
+static constexpr const char* kNameless =
+    "A generator can't be saved with another generator's filter that has no registered name.";
 
 bool VLFilterGenerator::writeToURL(const Ref<BWURL>& url) const {
   Ref<BWError> error;
   const auto dictionary = archive();
+  if (!dictionary) {
+    vl_logger_filter().log(BWLog::Error, "%s", kNameless);
+    return false;
+  }
   const auto data = bwDataFromPropertyList(dictionary, &error);
   if (!data) {
     vl_logger_filter().log(BWLog::Error, "failed to write dictionary: \n%@", dictionary);
@@ -171,7 +195,11 @@ bool VLFilterGenerator::writeToURL(const Ref<BWURL>& url) const {
 
 static constexpr const char* kArchive = "VLFilterGeneratorArchive";
 
-void VLFilterGenerator::encodeWithCoder(BWCoder& coder) const { coder.encodeObject(archive(), kArchive); }
+void VLFilterGenerator::encodeWithCoder(BWCoder& coder) const {
+  const auto dictionary = archive();
+  if (!dictionary) return coder.fail(kNameless);
+  coder.encodeObject(dictionary, kArchive);
+}
 
 bool VLFilterGenerator::initWithCoder(BWCoder& coder) {
   const auto archive = coder.decodeObject(

@@ -6,6 +6,7 @@
 #include <shared_mutex>
 
 #include "Velorin/VLFilter.h"
+#include "Velorin/filter/composed-filter.h"
 #include "Velorin/filter/filter-attributes.h"
 #include "Velorin/filter/filter-registry.h"
 #include "Velorin/filter/system-filters.h"
@@ -68,14 +69,20 @@ std::shared_ptr<void> VLFilter::observeRegistrations(std::function<void(const st
 }
 
 static Ref<VLFilter> made(std::string_view name) {
-  if (const auto registered = registry().find(name); registered.constructor) return registered.constructor(name);
+  if (const auto registered = registry().find(name); registered.constructor) {
+    auto filter = registered.constructor(name);
+    if (const auto composed = as<VLComposedFilter>(filter)) composed->setRegisteredName(name);
+    return filter;
+  }
   const auto make = [&]() -> Ref<VLFilter> {
     const BWClass* c = BWClass::named(name);
     if (!c || !c->isSubclassOf(VLFilter::class_) || !c->create) return nullptr;
     return Ref<VLFilter>::adopt(static_cast<VLFilter*>(c->create()));
   };
   if (auto filter = make()) return filter;
-  return systemFilterBundle(name) ? make() : nullptr;  // the first look may have loaded its class
+  if (systemFilterBundle(name)) return make();  // the first look may have loaded its class
+  vl_logger_filter().log(BWLog::Error, "There is no filter named '%s'.", name);
+  return nullptr;
 }
 
 Ref<VLFilter> VLFilter::filterWithNameSetDefaults(std::string_view name, bool defaults) {

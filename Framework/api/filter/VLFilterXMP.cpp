@@ -18,7 +18,7 @@ static MetadataName crop(std::string_view name) { return {kCameraRawSpace, kCame
 
 static bool isNear(double a, double b, double tolerance) { return std::fabs(a - b) < tolerance; }
 
-static void appendCrop(BWArray& properties, const VLFilter* affine, const VLFilter* cropper, const LXRect& extent) {
+static Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, const LXRect& extent) {
   BWAffineTransform::Struct s;
   if (affine) BWAffineTransform::fromObject(affine->valueForKey(kVLInputTransformKey).get(), s);
   LXAffineTransform t{s.m11, s.m12, s.m21, s.m22, s.tX, s.tY};
@@ -28,7 +28,7 @@ static void appendCrop(BWArray& properties, const VLFilter* affine, const VLFilt
   } else {
     const bool straight =
         (isNear(t.b, 0, 1e-4) && isNear(t.c, 0, 1e-4)) || (isNear(t.a, 0, 1e-4) && isNear(t.d, 0, 1e-4));
-    if (!straight || !isNear(std::fabs(t.a * t.d - t.b * t.c), 1, 0.01)) return;
+    if (!straight || !isNear(std::fabs(t.a * t.d - t.b * t.c), 1, 0.01)) return nullptr;
     r = LXRectApplyAffineTransform(extent, t);
   }
   t.tx -= r.x;
@@ -49,13 +49,13 @@ static void appendCrop(BWArray& properties, const VLFilter* affine, const VLFilt
                         "%{public}s warning: affine+crop region falls outside of image area, results may be wrong",
                         "-[VLFilter _propertyArrayFromFilters:inputImageExtent:]");
   const auto fraction = [](double f) { return f >= 0 ? std::min(f, 1.0) : f < 0 ? 0.0 : 1.0; };
-  properties.push_back(metadataPropertyWithDouble(crop("CropAngle"), angle));
-  properties.push_back(metadataPropertyWithDouble(crop("CropTop"), fraction((h - topLeft.y) / h)));
-  properties.push_back(metadataPropertyWithDouble(crop("CropBottom"), fraction((h - bottomRight.y) / h)));
-  properties.push_back(metadataPropertyWithDouble(crop("CropLeft"), fraction(topLeft.x / w)));
-  properties.push_back(metadataPropertyWithDouble(crop("CropRight"), fraction(bottomRight.x / w)));
-  properties.push_back(metadataPropertyWithBool(crop("HasCrop"), true));
-  properties.push_back(metadataPropertyWithBool(crop("AlreadyApplied"), false));
+  return BWArray::of(metadataPropertyWithDouble(crop("CropAngle"), angle),
+                     metadataPropertyWithDouble(crop("CropTop"), fraction((h - topLeft.y) / h)),
+                     metadataPropertyWithDouble(crop("CropBottom"), fraction((h - bottomRight.y) / h)),
+                     metadataPropertyWithDouble(crop("CropLeft"), fraction(topLeft.x / w)),
+                     metadataPropertyWithDouble(crop("CropRight"), fraction(bottomRight.x / w)),
+                     metadataPropertyWithBool(crop("HasCrop"), true),
+                     metadataPropertyWithBool(crop("AlreadyApplied"), false));
 }
 
 static void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<Ref<VLFilter>>& filters) {
@@ -103,7 +103,7 @@ Ref<BWString> VLFilter::_serializedXMPString() const {
     if (key == kVLInputImageKey) continue;
     const auto value = valueForKey(key);
     const auto string = as<BWString>(value);
-    text += "," + key.substr(5) + "=";
+    text += "," + std::string(shortInputKey(key)) + "=";
     if (!value) {
       text += "nil";
     } else if (value->isKindOf<BWNumber>() || value->isKindOf<VLVector>()) {
@@ -135,8 +135,10 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
   auto filter = filterWithName(name);
   while (!text.empty()) {
     std::string_view value = upTo(text, ',');
-    const std::string key = "input" + std::string(upTo(value, '='));
-    if (value.empty() || value.find('=') != value.npos || !filter || !VLFilterClassInfo::of(*c).input(key)) continue;
+    const auto& keys = filter->inputKeys();
+    const auto found = std::ranges::find(keys, upTo(value, '='), shortInputKey);
+    if (value.empty() || value.find('=') != value.npos || found == keys.end()) continue;
+    const std::string& key = *found;
     if (value == "nil")
       filter->setValue(nullptr, key);
     else if (value.size() > 2 && value.front() == '[')
@@ -151,20 +153,56 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
 
 // Everything together.
 
+// A photo has one crop, so those that follow one another become one.
+static std::vector<Ref<VLFilter>> withCropsJoined(const std::vector<Ref<VLFilter>>& filters) {
+  constexpr const char* kKey = "inputRectangle";
+  const auto kept = [](const Ref<VLFilter>& f) {
+    return f->name() == "VLCrop" ? as<VLVector>(f->valueForKey(kKey)) : nullptr;
+  };
+  std::vector<Ref<VLFilter>> joined;
+  for (const auto& f : filters) {
+    if (!joined.empty() && kept(joined.back()) && kept(f)) {
+      const LXRect both = LXRectIntersection(kept(joined.back())->LXRectValue(), kept(f)->LXRectValue());
+      joined.back() = VLFilter::filterWithName("VLCrop", {{kKey, LXRectIsNull(both) ? LXRectZero : both}});
+    } else {
+      joined.push_back(f);
+    }
+  }
+  return joined;
+}
+
+// XMP has each property once. Filters may share a flag of the outside namespace; nothing is added of one whose own
+// properties are there already.
+static bool appendOnce(BWArray& properties, const BWArray& more) {
+  std::vector<Ref<BWObject>> fresh;
+  for (const auto& p : more) {
+    const auto tag = as<LXImageMetadataTag>(p);
+    const bool there = std::any_of(properties.begin(), properties.end(), [&](const auto& other) {
+      return as<LXImageMetadataTag>(other)->name() == tag->name() &&
+             as<LXImageMetadataTag>(other)->space() == tag->space();
+    });
+    if (there && tag->space() != kCameraRawSpace) return false;
+    if (!there) fresh.push_back(p);
+  }
+  for (const auto& p : fresh) properties.push_back(p);
+  return true;
+}
+
 Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>>& filters, const LXRect& extent) {
   auto properties = make<BWArray>(), lines = make<BWArray>();
   std::vector<const VLFilter*> affine, cropper;
   for (const auto& f : filters) {
-    const auto own = f ? f->_outputProperties() : nullptr;
-    if (own) {
-      if (f->name() == "VLAffineTransform") affine.push_back(f.get());
-      if (f->name() == "VLCrop") cropper.push_back(f.get());
-      for (const auto& p : *own) properties->push_back(p);
-    }
+    if (f->name() == "VLAffineTransform" && f->_outputProperties()) affine.push_back(f.get());
+    if (f->name() == "VLCrop" && f->_outputProperties()) cropper.push_back(f.get());
+  }
+  for (const auto& f : withCropsJoined(filters)) {
+    if (const auto own = f->_outputProperties(); !appendOnce(*properties, *own))
+      vl_logger_api().log(BWLog::Error, "A photo can hold one %{public}s only; a further one is left out.", f->name());
     if (const auto line = f->_serializedXMPString()) lines->push_back(line);
   }
   if (affine.size() <= 1 && cropper.size() <= 1 && affine.size() + cropper.size() > 0)
-    appendCrop(*properties, affine.empty() ? nullptr : affine[0], cropper.empty() ? nullptr : cropper[0], extent);
+    appendOnce(*properties,
+               *cropProperties(affine.empty() ? nullptr : affine[0], cropper.empty() ? nullptr : cropper[0], extent));
   if (lines->count()) properties->push_back(metadataPropertyWithArray(kFilters, lines));
   return properties;
 }

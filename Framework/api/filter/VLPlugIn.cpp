@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <set>
 
+#include "Basework/Module.h"
 #include "Basework/PropertyList.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/filter/kernel-file-filter.h"
@@ -29,33 +30,40 @@ struct PlugIn {
   Ref<BWBundle> bundle;
   uint32_t allowed;
 
+  bool refuse(const std::string& why) const {
+    report("Unable to load plug-in \"%@\": %@", bundle->bundlePath(), why);
+    return false;
+  }
+
   // Whether there is code and it agrees to be used.
   bool loadCode() const {
     Ref<BWError> error;
-    if (!bundle->load(&error)) {
-      report("Unable to load plug-in \"%@\": %@", bundle->bundlePath(), error);
-      return false;
-    }
+    if (!bundle->load(&error)) return refuse(error->description());
     const BWClass* c = bundle->principalClass();
-    if (!c || !c->isSubclassOf(VLPlugInRegistration::class_) || !c->create) return false;
+    if (!c || !c->isSubclassOf(VLPlugInRegistration::class_) || !c->create)
+      return refuse("it has no principal class that is a VLPlugInRegistration.");
     static auto& loaders = *new std::vector<Ref<BWObject>>;  // as long as their code
     loaders.push_back(Ref<BWObject>::adopt(c->create()));
-    return as<VLPlugInRegistration>(loaders.back())->load(bundle);
+    return as<VLPlugInRegistration>(loaders.back())->load(bundle) || refuse("its principal class declines.");
   }
 
   Ref<VLFilter> filter(const Ref<BWDictionary>& description, std::string_view name) const {
-    const auto kernelFile = as<BWString>((*description)["VLKernelFile"]);
+    const auto kernelFile = as<BWString>((*description)[kVLKernelFile]);
     if (kernelFile && allowed & kKernelFiles) return kernelFileFilter(description, *kernelFile, bundle);
     const BWClass* c = allowed & kCode ? BWClass::named(name) : nullptr;
-    if (!c || !c->isSubclassOf(VLFilter::class_) || !c->create || !bundle->defines(*c)) return nullptr;
+    if (!c || !c->isSubclassOf(VLFilter::class_) || !c->create || !bundle->defines(*c)) {
+      report("The filter '%@' is not implemented in the bundle at %@.", name, bundle->bundlePath());
+      return nullptr;
+    }
     return Ref<VLFilter>::adopt(static_cast<VLFilter*>(c->create()));
   }
 
   void registerFilter(const Ref<BWDictionary>& description) const {
-    const auto name = as<BWString>((*description)["VLFilterClass"]);
-    const bool fromKernelFile = (*description)["VLKernelFile"] && allowed & kKernelFiles;
-    if (!name || !(fromKernelFile || allowed & kCode)) return;
-    auto attributes = as<BWDictionary>((*description)["VLFilterAttributes"]->copy());
+    const auto name = as<BWString>((*description)[kVLFilterClass]);
+    const bool fromKernelFile = (*description)[kVLKernelFile] && allowed & kKernelFiles;
+    if (!name) return report("A filter of plug-in \"%@\" has no %s.", bundle->bundlePath(), kVLFilterClass);
+    if (!fromKernelFile && !(allowed & kCode)) return;
+    auto attributes = as<BWDictionary>((*description)[kVLFilterAttributes]->copy());
     if (!attributes) attributes = make<BWDictionary>();
     const auto text = [&](const char* key) { return as<BWString>((*attributes)[key])->str(); };
     const auto localized = [&](const std::string& s) { return bundle->localizedString(s, s, "Description"); };
@@ -75,15 +83,31 @@ struct PlugIn {
     VLFilter::registerFilterName(
         *name, [plugIn = *this, description](std::string_view n) { return plugIn.filter(description, n); }, attributes);
   }
+
+  // Nil when the description is missing or damaged.
+  Ref<BWDictionary> filterList() const {
+    const std::string file = bundle->pathForResource(kDescriptionPlist, "plist");
+    Ref<BWError> error;
+    const auto data = file.empty() ? nullptr : BWData::withContentsOfFile(file, BWData::Reading::Copied, &error);
+    const auto description = data ? as<BWDictionary>(bwPropertyListFromData(*data, &error)) : nullptr;
+    const auto list = as<BWDictionary>((*description)[kVLPlugInFilterList]);
+    if (!list)
+      refuse(error ? error->localizedDescription()
+                   : bwFormat("it has no %s.plist with a %s.", kDescriptionPlist, kVLPlugInFilterList));
+    return list;
+  }
 };
 
-void load(const fs::path& path, uint32_t allowed) {
+bool isPlugIn(const fs::path& path) { return strcasecmp(path.extension().c_str(), ".plugin") == 0; }
+
+void load(fs::path path, uint32_t allowed) {
+  if (!path.has_filename()) path = path.parent_path();  // it ends in a slash
   static auto& known = *new std::set<std::string>;
   std::error_code missing;
   const std::string identity = fs::canonical(path, missing);
-  if (missing || known.contains(identity)) return;
-  if (strcasecmp(path.extension().c_str(), ".plugin") != 0)
-    return report("Filtlet \"%@\" has an unexpected file extension. Not loading.", path.string());
+  if (missing) return report("Unable to read \"%@\": %@", path.string(), missing.message());
+  if (known.contains(identity)) return;
+  if (!isPlugIn(path)) return report("Filtlet \"%@\" has an unexpected file extension. Not loading.", path.string());
   PlugIn plugIn{BWBundle::bundleWithPath(identity), allowed};
   if (!plugIn.bundle) return report("Failed to load filtlet \"%@\".", path.string());
   if (Ref<BWError> error; allowed & kCode && !plugIn.bundle->preflight(&error)) {
@@ -96,12 +120,8 @@ void load(const fs::path& path, uint32_t allowed) {
   known.insert(identity);
   if (plugIn.allowed & kCode && !plugIn.loadCode()) return;
 
-  const std::string file = plugIn.bundle->pathForResource("Description", "plist");
-  const auto data = file.empty() ? nullptr : BWData::withContentsOfFile(file);
-  const auto description = data ? as<BWDictionary>(bwPropertyListFromData(*data)) : nullptr;
-  const auto filters = as<BWDictionary>((*description)["VLPlugInFilterList"]);
-  for (const auto& [name, filter] : *filters)
-    if (const auto entry = as<BWDictionary>(filter)) plugIn.registerFilter(entry);
+  const auto filters = plugIn.filterList();
+  for (const auto& [name, filter] : *filters) plugIn.registerFilter(as<BWDictionary>(filter));
 }
 
 // Bundles are not looked into.
@@ -112,8 +132,9 @@ void loadFolder(const fs::path& folder, uint32_t allowed) {
       at.disable_recursion_pending();
       continue;
     }
-    if (at->is_directory(error) && at->path().has_extension()) at.disable_recursion_pending();
-    if (at->path().extension() == ".vlfilter") continue;
+    const bool systemBundle = at->path().extension() == ".vlfilter";
+    if (systemBundle || isPlugIn(at->path())) at.disable_recursion_pending();
+    if (systemBundle) continue;
     try {
       load(at->path(), allowed);
     } catch (const std::exception& e) {
@@ -126,10 +147,12 @@ void loadAll(uint32_t allowed) {
   const char *data = std::getenv("XDG_DATA_HOME"), *home = std::getenv("HOME");
   const fs::path own = data && *data ? fs::path(data) : fs::path(home ? home : "") / ".local/share";
   for (const fs::path& folder : {own, fs::path("/usr/local/share")}) loadFolder(folder / "Graphics/Filtlets", allowed);
+  loadFolder(bwProductFile("Filtlets"), allowed);
 }
 
 void loadOne(const Ref<BWURL>& url, uint32_t allowed) {
-  if (url->isFileURL()) load(url->path(), allowed);
+  if (!url->isFileURL()) return report("Failed to load filtlet \"%@\".", url);
+  load(url->path(), allowed);
 }
 
 }  // namespace

@@ -184,6 +184,11 @@ std::vector<std::string> classCategoriesForClass(const BWClass* c) {
   return categories;
 }
 
+std::string_view shortInputKey(std::string_view key) {
+  constexpr std::string_view kPrefix = "input";
+  return key.starts_with(kPrefix) && key != kPrefix ? key.substr(kPrefix.size()) : key;
+}
+
 std::string spokenName(std::string_view name) {
   for (std::string_view prefix : {"VL", "SKF", "input"})
     if (name.starts_with(prefix) && name.size() > prefix.size()) {
@@ -212,7 +217,7 @@ static Ref<BWDictionary> inputAttributes(const BWClass& c, const VLFilterClassIn
   const VLInputDeclaration& d = *i.declaration;
   auto attributes = declared(d);
   attributes->set(kVLAttributeClass, d.className);
-  const std::string_view className = d.className, shortKey = std::string_view(d.key).substr(5);
+  const std::string_view className = d.className, shortKey = shortInputKey(d.key);
   if (c.library && !(*attributes)[kVLAttributeType]) {
     if (className == "VLColor") attributes->set(kVLAttributeType, kVLAttributeTypeColor);
     if (className == "VLImage") attributes->set(kVLAttributeType, kVLAttributeTypeImage);

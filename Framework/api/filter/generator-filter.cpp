@@ -1,5 +1,7 @@
 #include "Velorin/filter/generator-filter.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "core/log.h"
@@ -52,7 +54,8 @@ Ref<BWObject> VLFilterGeneratorVLFilter::valueForKey(std::string_view key) const
 static Ref<BWObject> loaded(const Ref<BWObject>& value) {
   const auto path = as<BWString>(value);
   const auto url = path ? BWURL::fileURLWithPath(*path) : as<BWURL>(value);
-  const auto image = url ? VLImage::imageWithContentsOfURL(url) : nullptr;
+  const bool plainText = path && access(path->str().c_str(), F_OK) != 0;
+  const auto image = url && !plainText ? VLImage::imageWithContentsOfURL(url) : nullptr;
   return image ? Ref<BWObject>(image) : value;
 }
 
@@ -68,10 +71,9 @@ void VLFilterGeneratorVLFilter::propagateConnections() const try {
                          e.name, e.reason);
 }
 
-Ref<BWObject> VLFilterGeneratorVLFilter::copy() const {
-  if (!generator_) return nullptr;
-  auto filter = make<VLFilterGeneratorVLFilter>(as<VLFilterGenerator>(generator_->copy()));
-  filter->setName(name());
-  filter->setEnabled(isEnabled());
-  return filter;
+void VLFilterGeneratorVLFilter::become(const VLComposedFilter& filter) {
+  const auto& other = static_cast<const VLFilterGeneratorVLFilter&>(filter);
+  generator_ = as<VLFilterGenerator>(other.generator_->copy());
+  inputs_ = other.inputs_;
+  outputs_ = other.outputs_;
 }

@@ -2,9 +2,10 @@
 // through the generator's connections first.
 #pragma once
 #include "Velorin/VLFilterGenerator.h"
+#include "Velorin/filter/composed-filter.h"
 
-class VLFilterGeneratorVLFilter final : public VLFilter {
-  VL_FILTER(VLFilterGeneratorVLFilter, VLFilter)
+class VLFilterGeneratorVLFilter final : public VLComposedFilter {
+  VL_FILTER(VLFilterGeneratorVLFilter, VLComposedFilter)
   VLFilterGeneratorVLFilter() = default;
   explicit VLFilterGeneratorVLFilter(Ref<VLFilterGenerator> own);
 
@@ -15,12 +16,12 @@ class VLFilterGeneratorVLFilter final : public VLFilter {
   void setValue(Any value, std::string_view key) override;
   Ref<BWObject> valueForKey(std::string_view key) const override;
   Ref<VLImage> output() override { return as<VLImage>(valueForKey(kVLOutputImageKey)); }
-  Ref<BWObject> copy() const override;
 
  private:
+  void become(const VLComposedFilter&) override;
   const std::vector<VLFilterGenerator::ExportedKey>* exported(std::string_view name) const;
   void propagateConnections() const;
 
-  const Ref<VLFilterGenerator> generator_;  // nobody else's
+  Ref<VLFilterGenerator> generator_;  // nobody else's
   std::vector<std::string> inputs_, outputs_;
 };

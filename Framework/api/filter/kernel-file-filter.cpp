@@ -6,8 +6,10 @@
 #include "Basework/UserDefaults.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLKernel.h"
+#include "Velorin/VLPlugIn.h"
 #include "Velorin/VLSampler.h"
 #include "Velorin/VLVector.h"
+#include "Velorin/filter/composed-filter.h"
 #include "Work/Events.h"
 #include "core/log.h"
 
@@ -69,8 +71,8 @@ Ref<BWObject> defaultValue(const std::string& className, const Ref<BWObject>& gi
   return nullptr;
 }
 
-class VLPlugInStandardFilter final : public VLFilter {
-  VL_FILTER(VLPlugInStandardFilter, VLFilter)
+class VLPlugInStandardFilter final : public VLComposedFilter {
+  VL_FILTER(VLPlugInStandardFilter, VLComposedFilter)
   VLPlugInStandardFilter() = default;
   VLPlugInStandardFilter(std::shared_ptr<KernelFile> file, Ref<BWDictionary> attributes, const Ref<BWBundle>& bundle)
       : file_(std::move(file)), attributes_(std::move(attributes)), bundle_(bundle) {
@@ -79,7 +81,7 @@ class VLPlugInStandardFilter final : public VLFilter {
 
   // False when an input can't be made.
   bool setupInputs() {
-    const auto list = as<BWArray>((*attributes_)["VLInputs"]);
+    const auto list = as<BWArray>((*attributes_)[kVLInputs]);
     for (const auto& entry : *list) {
       auto input = as<BWDictionary>(entry->copy());
       const auto text = [&](const char* key) { return as<BWString>((*input)[key])->str(); };
@@ -113,12 +115,6 @@ class VLPlugInStandardFilter final : public VLFilter {
   Ref<BWObject> valueForKey(std::string_view key) const override {
     return std::ranges::find(keys_, key) == keys_.end() ? VLFilter::valueForKey(key) : (*inputs_)[key];
   }
-  Ref<BWObject> copy() const override {
-    auto filter = ::make<VLPlugInStandardFilter>(*this);
-    filter->setName(name());
-    filter->setEnabled(isEnabled());
-    return filter;
-  }
 
   Ref<VLImage> output() override {
     VLKernel::Arguments arguments;
@@ -130,18 +126,20 @@ class VLPlugInStandardFilter final : public VLFilter {
     return apply(file_ ? file_->kernel() : nullptr, arguments);
   }
 
-  VLPlugInStandardFilter(const VLPlugInStandardFilter& other)
-      : file_(other.file_),
-        attributes_(other.attributes_),
-        bundle_(other.bundle_),
-        inputs_(as<BWDictionary>(other.inputs_->copy())),
-        keys_(other.keys_),
-        watch_(other.watch_) {}
-
  private:
-  const std::shared_ptr<KernelFile> file_;
-  const Ref<BWDictionary> attributes_;
-  const Ref<BWBundle> bundle_;
+  void become(const VLComposedFilter& filter) override {
+    const auto& other = static_cast<const VLPlugInStandardFilter&>(filter);
+    file_ = other.file_;
+    attributes_ = other.attributes_;
+    bundle_ = other.bundle_;
+    inputs_->addEntriesFrom(*other.inputs_);
+    keys_ = other.keys_;
+    watch_ = other.watch_;
+  }
+
+  std::shared_ptr<KernelFile> file_;
+  Ref<BWDictionary> attributes_;
+  Ref<BWBundle> bundle_;
   const Ref<BWDictionary> inputs_ = make<BWDictionary>();
   std::vector<std::string> keys_;
   std::shared_ptr<work::FileWatch> watch_;
@@ -151,12 +149,12 @@ class VLPlugInStandardFilter final : public VLFilter {
 
 Ref<VLFilter> kernelFileFilter(const Ref<BWDictionary>& description, std::string_view kernelFile,
                                const Ref<BWBundle>& bundle) {
-  const std::string path = bundle->pathForResource(kernelFile, "vlkernel");
+  const std::string path = bundle->pathForResource(kernelFile, kVLKernelFileExtension);
   if (path.empty()) {
     report("Kernel file \"%@\" could not be found. The Filtlet seems to be defect.", kernelFile);
     return nullptr;
   }
-  auto attributes = as<BWDictionary>((*description)["VLFilterAttributes"]->copy());
+  auto attributes = as<BWDictionary>((*description)[kVLFilterAttributes]->copy());
   if (!attributes) attributes = make<BWDictionary>();
   const std::string shown = as<BWString>((*attributes)[kVLAttributeFilterDisplayName])->str();
   attributes->set(kVLAttributeFilterDisplayName, bundle->localizedString(shown, shown, "Description"));

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "Basework/Array.h"
+#include "Basework/Module.h"
 #include "Velorin/VLFilter.h"
 #include "core/log.h"
 #include "core/signpost.h"
@@ -13,6 +14,7 @@
 namespace fs = std::filesystem;
 
 static constexpr const char* kFolder = "/System/Library/Velorin";
+static constexpr const char* kOwnFolder = "Filters";  // beside the modules, wherever the library is installed
 
 template <class... A>
 static void report(const char* format, const A&... a) {
@@ -80,7 +82,8 @@ std::vector<SystemFilter> loadFilterBundles(const std::vector<std::string>& fold
 const std::vector<SystemFilter>& systemFilters() {
   static const auto& filters = *new std::vector<SystemFilter>([] {
     const char* setting = std::getenv("VL_FILTERS_DIR");
-    return setting && std::string_view(setting) == "0" ? std::vector<SystemFilter>() : loadFilterBundles({kFolder});
+    return setting && std::string_view(setting) == "0" ? std::vector<SystemFilter>()
+                                                       : loadFilterBundles({kFolder, bwProductFile(kOwnFolder)});
   }());
   return filters;
 }

@@ -21,27 +21,6 @@ static Ref<VLImage> hdrRawImage(const Ref<LXImageSource>& source, const Ref<BWDi
   return image->imageByTaggingWithColorSpace(LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ));
 }
 
-Ref<VLImage> VLImage::imageWithContentsOfURL(const Ref<BWURL>& url, const Ref<BWDictionary>& options) {
-  const auto source = LXImageSourceCreateWithURL(url);
-  if (const auto developed = hdrRawImage(source, options)) return developed;
-  const auto image = imageWithLXImageSource(source, 0, options);
-  if (image) image->image_->set_url(url);
-  return image;
-}
-
-Ref<VLImage> VLImage::imageWithContentsOfFile(std::string_view path, const Ref<BWDictionary>& options) {
-  return imageWithContentsOfURL(BWURL::fileURLWithPath(path), options);
-}
-
-Ref<VLImage> VLImage::imageWithData(const Ref<BWData>& data, const Ref<BWDictionary>& options) {
-  auto own = make<BWDictionary>();
-  for (const char* key : {kLXImageSourceTypeIdentifierHint, kLXImageSourceSubsampleFactor})
-    own->set(key, (*options)[key]);
-  const auto source = LXImageSourceCreateWithData(data, own);
-  const auto developed = hdrRawImage(source, options);
-  return developed ? developed : imageWithLXImageSource(source, 0, options);
-}
-
 namespace {
 
 // Which auxiliary picture an option asks for.
@@ -176,14 +155,47 @@ static Ref<VLImage> expanded(const Ref<VLImage>& image, const Ref<VLImage>& gain
   return bright->imageByTaggingWithColorSpace(space)->imageBySettingProperties(properties);
 }
 
-Ref<VLImage> VLImage::imageWithLXImageSource(const Ref<LXImageSource>& source, size_t index,
-                                             const Ref<BWDictionary>& options) {
+// No error, but nil, when the file lacks the auxiliary picture that is asked for.
+static Ref<VLImage> imageOf(const Ref<LXImageSource>& source, size_t index, const Ref<BWDictionary>& options,
+                            Ref<BWError>* error) {
   if (!source) return nullptr;
   for (const auto& which : kAuxiliaries)
     if (optionBool(options.get(), {which.option}, false)) return auxiliaryImage(which, source, index, options);
   const auto own = decodingOptions(source, index, options);
-  const auto picture = LXImageSourceCreateImageAtIndex(source, index, own);
-  const auto image = picture ? imageWithLXImage(picture, own) : nullptr;
+  const auto picture = LXImageSourceCreateImageAtIndex(source, index, own, error);
+  const auto image = picture ? VLImage::imageWithLXImage(picture, own) : nullptr;
   if (!image || !optionFlag(options.get(), kVLImageExpandToHDR)) return image;
   return expanded(image, AuxiliaryPicture(source, index, options).gainMap());
+}
+
+Ref<VLImage> VLImage::imageWithLXImageSource(const Ref<LXImageSource>& source, size_t index,
+                                             const Ref<BWDictionary>& options) {
+  Ref<BWError> error;
+  const auto image = imageOf(source, index, options, &error);
+  return error && !image ? failed("No image can be read from the source: %s", error->localizedDescription()) : image;
+}
+
+Ref<VLImage> VLImage::imageWithContentsOfURL(const Ref<BWURL>& url, const Ref<BWDictionary>& options) {
+  Ref<BWError> error;
+  const auto source = LXImageSourceCreateWithURL(url, nullptr, &error);
+  if (const auto developed = hdrRawImage(source, options)) return developed;
+  const auto image = imageOf(source, 0, options, &error);
+  if (error && !image) return failed("No image can be read from %@: %s", url, error->localizedDescription());
+  if (image) image->image_->set_url(url);
+  return image;
+}
+
+Ref<VLImage> VLImage::imageWithContentsOfFile(std::string_view path, const Ref<BWDictionary>& options) {
+  return imageWithContentsOfURL(BWURL::fileURLWithPath(path), options);
+}
+
+Ref<VLImage> VLImage::imageWithData(const Ref<BWData>& data, const Ref<BWDictionary>& options) {
+  auto own = make<BWDictionary>();
+  for (const char* key : {kLXImageSourceTypeIdentifierHint, kLXImageSourceSubsampleFactor})
+    own->set(key, (*options)[key]);
+  Ref<BWError> error;
+  const auto source = LXImageSourceCreateWithData(data, own, &error);
+  if (const auto developed = hdrRawImage(source, options)) return developed;
+  const auto image = imageOf(source, 0, options, &error);
+  return error && !image ? failed("No image can be read from the data: %s", error->localizedDescription()) : image;
 }

@@ -2,8 +2,9 @@
 // the other is derived when it is read.
 #include <cmath>
 
+#include "Lattix/Matrix3.h"
 #include "Velorin/VLContext.h"
-#include "color/temperature.h"
+#include "Velorin/VLTemperature.h"
 #include "raw/VLRAWFilterImpl.h"
 #include "raw/decoder/convert.h"
 

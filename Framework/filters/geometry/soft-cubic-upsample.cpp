@@ -10,8 +10,8 @@ class VLSoftCubicUpsample final : public VLFilter {
             .categories = {GeometryAdjustment, Video, StillImage, BuiltIn, TavrinPrivate},
             .about = "Enlarges a picture smoothly, without ringing.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWNumber, inputScale, .type = Distance, .def = 8, .min = 1, .sliderMin = 1, .sliderMax = 100,
-           .identity = 1);  // or a vector, for a factor each way
+  VL_INPUT(BWNumber, inputScale, .type = Distance, .def = 8, .min = 1, .sliderMin = 1, .sliderMax = 100, .identity = 1,
+           .orClass = "VLVector");  // a vector has a factor each way
 
   LXPoint scale() const {
     const auto factor = [](double v) { return static_cast<double>(static_cast<float>(v > 1 ? v : 1)); };

@@ -37,7 +37,8 @@ class VLAreaRedCentroid : public VLAreaCentroid {
 class VLAreaRedRadialCentroid final : public VLAreaRedCentroid {
   VL_FILTER(VLAreaRedRadialCentroid, VLAreaRedCentroid, "12", "10.14",
             {Reduction, BuiltIn, HighDynamicRange, TavrinPrivate}, "Moves a point to the middle of the red around it.")
-  VL_INPUT(VLImage, inputCenter, .type = Image, .about = "The point, as a pixel with x and y or as a vector.");
+  VL_INPUT(VLImage, inputCenter, .type = Image, .orClass = "VLVector",
+           .about = "The point, as a pixel with x and y or as a vector.");
   VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 100, .min = 0, .max = kNoLimit);
   VL_INPUT(BWNumber, inputRadialMode, .type = Integer, .def = 0, .min = 0, .max = 1,
            .about = "0 counts all pixels within the radius alike, 1 those near the point the most.");

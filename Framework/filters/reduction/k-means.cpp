@@ -27,7 +27,8 @@ class VLKMeans final : public VLReductionFilter {
   static constexpr int kMostColors = 128, kMostPasses = 20;
   VL_FILTER(VLKMeans, VLReductionFilter, "13", "10.15", {Reduction, Video, StillImage, HighDynamicRange, BuiltIn},
             "Answers a row of pixels with the main colours of a rectangle, each with its share in alpha.")
-  VL_INPUT(VLImage, inputMeans, .about = "The colours to start from: a row of pixels, or an array of colours.");
+  VL_INPUT(VLImage, inputMeans, .orClass = "BWArray",
+           .about = "The colours to start from: a row of pixels, or an array of colours.");
   VL_INPUT(BWNumber, inputCount, .type = Count, .def = 8, .min = 0, .max = kMostColors, .identity = 0,
            .about = "How many colours are to be found, when there are none to start from.");
   VL_INPUT(BWNumber, inputPasses, .type = Count, .def = 5, .min = 0, .max = kMostPasses, .identity = 0,

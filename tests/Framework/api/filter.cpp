@@ -30,6 +30,11 @@ class Centered final : public Plain {
   VL_INPUT(BWAffineTransform, inputTransform, .def = {2, 0, 0, 2, 0, 0});
   VL_INPUT(BWString, inputText);
 };
+class Wider final : public Plain {
+  VL_FILTER(Wider, Plain)
+  VL_INPUT(BWNumber, inputRadius, .def = 50);
+  VL_INPUT(BWNumber, mix);
+};
 class Versioned final : public VLFilter {
   VL_FILTER(Versioned, VLFilter)
   int _defaultVersion() const override { return 1; }
@@ -84,6 +89,13 @@ TEST(Filter, HoldsAnyValueAndReadsItsOwnClass) {
   none->setValue(1, "anything");
   EXPECT_FALSE(none->outputImage());
   EXPECT_FALSE(none->copy());
+}
+
+TEST(Filter, MayDeclareAParentsInputAgainAndNameItsOwnFreely) {
+  const auto f = VLFilter::filterWithName("Wider");
+  EXPECT_EQ(f->inputKeys(), (std::vector<std::string>{"inputImage", "inputRadius", "mix"}));
+  EXPECT_EQ(f->valueForKey("outputTwice")->intValue(), 100);
+  EXPECT_EQ(at(f, "mix", kVLAttributeDisplayName)->description(), "mix");
 }
 
 TEST(Filter, CopiesAreApart) {

@@ -1,6 +1,8 @@
 // Filters that were stored: in archives, in a photo's metadata, in generator files and in plug-ins.
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "Basework/AffineTransform.h"
 #include "Basework/Coder.h"
 #include "Basework/PropertyList.h"
@@ -50,14 +52,66 @@ TEST(StoredFilter, ComesBackFromAnArchive) {
   f->setName("mine");
   f->setEnabled(false);
   f->setValue(3, kVLInputVersionKey);
+  f->setUserInfo("private");
+  const LogCapture log;
   const Ref<VLFilter> back = archivedAndBack(f);
   ASSERT_TRUE(back);
+  EXPECT_FALSE(back->userInfo());
+  EXPECT_TRUE(log.has("VLUserInfo is no longer encoded"));
   for (const auto& key : f->inputKeys())
     EXPECT_TRUE(bwEqual(back->valueForKey(key).get(), f->valueForKey(key).get())) << key;
   EXPECT_EQ(back->name(), "mine");
   EXPECT_FALSE(back->isEnabled());
   EXPECT_EQ(back->compatibilityVersion(), 3);
   EXPECT_EQ(archivedAndBack(VLFilter::filterWithName("Stored"))->name(), "Stored");
+}
+
+TEST(StoredFilter, ACropOfNothingStaysOne) {
+  const auto keepsAll = [](const Ref<VLFilter>& crop) {
+    crop->setValue(VLImage::imageWithColor(VLColor::redColor()), "inputImage");
+    return LXRectIsInfinite(crop->outputImage()->extent());
+  };
+  const auto crop = VLFilter::filterWithName("VLCrop");
+  EXPECT_TRUE(keepsAll(archivedAndBack(crop)));
+  const auto generator = make<VLFilterGenerator>();
+  generator->exportKey("inputImage", crop);
+  generator->exportKey("outputImage", crop);
+  EXPECT_TRUE(keepsAll(archivedAndBack(generator)->filter()));
+}
+
+TEST(StoredFilter, APhotoHasEachPropertyOnce) {
+  const LXRect photo{0, 0, 100, 50};
+  const auto crop = [](const LXRect& r) { return VLFilter::filterWithName("VLCrop", {{"inputRectangle", r}}); };
+  const auto vibrance = [](double v) { return VLFilter::filterWithName("VLVibrance", {{"inputAmount", v}}); };
+  const struct {
+    std::vector<Ref<VLFilter>> filters;
+    const char* back;  // the last input of each
+    bool leftOut;
+  } cases[] = {
+      {{crop({10, 5, 80, 40}), vibrance(0.5)}, "0.5 [10 5 80 40] ", false},
+      {{crop({10, 5, 80, 40}), crop({20, 0, 80, 30})}, "[20 5 70 25] ", false},
+      {{vibrance(0.5), vibrance(0.25)}, "0.5 ", true},
+      {{vibrance(0.5), vibrance(0.5)}, "0.5 ", true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.back);
+    const LogCapture log;
+    const auto xmp = VLFilter::serializedXMPFromFilters(c.filters, photo);
+    EXPECT_EQ(log.has("is left out"), c.leftOut);
+    const auto properties = VLFilter::_propertyArrayFromFilters(c.filters, photo);
+    std::set<std::string> names;
+    for (const auto& p : *properties) {
+      const auto tag = as<LXImageMetadataTag>(p);
+      EXPECT_TRUE(names.insert(tag->space() + tag->name()).second) << tag->name();
+    }
+    for (const auto& filters :
+         {VLFilter::filterArrayFromSerializedXMP(xmp, photo),
+          VLFilter::_filterArrayFromImageMetadata(VLFilter::_imageMetadataFromFilters(c.filters, photo), photo)}) {
+      std::string back;
+      for (const auto& f : filters) back += f->valueForKey(f->inputKeys().back())->description() + " ";
+      EXPECT_EQ(back, c.back);
+    }
+  }
 }
 
 TEST(StoredFilter, ComesBackFromAPhoto) {
@@ -101,7 +155,7 @@ TEST(StoredFilter, DescribesTheCropOfAPhoto) {
   EXPECT_NEAR(number(cropped, "CropRight"), 0.9, 1e-6);
   EXPECT_NEAR(number(cropped, "CropTop"), 0.1, 1e-6);
   EXPECT_NEAR(number(cropped, "CropBottom"), 0.9, 1e-6);
-  EXPECT_EQ(VLFilter::_propertyArrayFromFilters({crop, crop}, photo)->count(), 0u);
+  EXPECT_EQ(number(VLFilter::_propertyArrayFromFilters({crop, crop}, photo), "CropAngle"), -1);
 
   const auto turn = VLFilter::filterWithName("Turned");
   turn->setName("VLAffineTransform");
@@ -182,16 +236,38 @@ TEST(FilterGenerator, ComesBackFromAFile) {
             "Invalid version of the filter generator archive");
 }
 
-TEST(PlugIn, MakesFiltersOfKernelFiles) {
+// The filter as the only one of a generator that was saved and read.
+Ref<VLFilter> throughAGenerator(const Ref<VLFilter>& filter) {
+  const auto generator = make<VLFilterGenerator>();
+  generator->exportKey("inputImage", filter);
+  generator->exportKey("outputImage", filter);
   const TestFolder folder;
-  const auto path = [&](const char* name) { return std::string("Fade.plugin/") + name; };
-  folder.write(path("Info.plist"), "<plist><dict/></plist>");
-  folder.write(path("fade.vlkernel"),
-               "kernel vec4 fade(sampler s, float amount) { return sample(s, samplerCoord(s)) * amount; }");
-  folder.write(path("Description.plist"), R"(<plist><dict><key>VLPlugInFilterList</key><dict>
-    <key>Fade</key><dict>
-      <key>VLFilterClass</key><string>TestFade</string>
-      <key>VLKernelFile</key><string>fade</string>
+  const auto url = BWURL::fileURLWithPath(folder / "outer.plist");
+  const bool written = generator->writeToURL(url);
+  EXPECT_EQ(static_cast<bool>(bwArchivedData(generator)), written);
+  return written ? VLFilterGenerator::filterGeneratorWithContentsOfURL(url)->filter() : nullptr;
+}
+
+TEST(FilterGenerator, ItsFiltersAreSavedByTheirRegisteredName) {
+  EXPECT_FALSE(bwArchivedData(negative()->filter()));
+  EXPECT_FALSE(throughAGenerator(negative()->filter()));
+
+  negative()->registerFilterName("Negative");
+  const auto filter = as<VLFilter>(VLFilter::filterWithName("Negative", {{"inputAmount", -2}})->copy());
+  const auto archive = bwArchivedData(filter);
+  expectNegative(as<VLFilter>(bwUnarchivedObject({&VLFilter::class_}, *archive)), 0.25f);
+  expectNegative(throughAGenerator(filter), 0.25f);
+  VLFilter::unregisterFilterName("Negative");
+  EXPECT_FALSE(bwUnarchivedObject({&VLFilter::class_}, *archive));
+}
+
+// A plug-in with one filter of an image and an amount.
+void writePlugIn(const TestFolder& folder, const std::string& bundle, const char* filter, const char* kernel) {
+  folder.write(bundle + "/k.vlkernel", kernel);
+  folder.write(bundle + "/Description.plist", bwFormat(R"(<plist><dict><key>VLPlugInFilterList</key><dict>
+    <key>%s</key><dict>
+      <key>VLFilterClass</key><string>%s</string>
+      <key>VLKernelFile</key><string>k</string>
       <key>VLFilterAttributes</key><dict>
         <key>VLAttributeFilterCategories</key><array><string>VLCategoryStylize</string></array>
         <key>VLInputs</key><array>
@@ -200,7 +276,31 @@ TEST(PlugIn, MakesFiltersOfKernelFiles) {
             <key>VLAttributeDefault</key><string>0.25</string></dict>
         </array></dict></dict>
     <key>Code</key><dict><key>VLFilterClass</key><string>TestCode</string></dict>
-  </dict></dict></plist>)");
+  </dict></dict></plist>)",
+                                                       filter, filter));
+}
+
+TEST(PlugIn, IsFoundInAnyFolderAndMayWarp) {
+  const TestFolder folder;
+  constexpr const char* kWarp = "kernel vec2 stay(float amount) { return destCoord() + 0.0 * amount; }";
+  writePlugIn(folder, "Slash.plugin", "TestSlash", kWarp);
+  VLPlugIn::loadNonExecutablePlugIn(BWURL::fileURLWithPath(folder / "Slash.plugin/"));
+  writePlugIn(folder, "Graphics/Filtlets/maker.org/Deep.plugin", "TestDeep", kWarp);
+  std::filesystem::create_symlink("nowhere", folder / "Graphics/Filtlets/dangling");
+  setenv("XDG_DATA_HOME", folder.path.c_str(), true);
+  VLPlugIn::loadNonExecutablePlugIns();
+  unsetenv("XDG_DATA_HOME");
+  for (const char* name : {"TestSlash", "TestDeep"}) {
+    SCOPED_TRACE(name);
+    VL::expectPicture(VL::testPicture()->imageByApplyingFilter(name, nullptr), {0, 0, 64, 48}, VL::testColor);
+    VLFilter::unregisterFilterName(name);
+  }
+}
+
+TEST(PlugIn, MakesFiltersOfKernelFiles) {
+  const TestFolder folder;
+  writePlugIn(folder, "Fade.plugin", "TestFade",
+              "kernel vec4 fade(sampler s, float amount) { return sample(s, samplerCoord(s)) * amount; }");
   VLPlugIn::loadNonExecutablePlugIn(BWURL::fileURLWithPath(folder / "Fade.plugin"));
   const auto filter = VLFilter::filterWithName("TestFade");
   ASSERT_TRUE(filter);
@@ -209,6 +309,12 @@ TEST(PlugIn, MakesFiltersOfKernelFiles) {
   const auto faded = [](int x, int y) { return VL::testColor(x, y) * 0.5f; };
   VL::expectPicture(image, {0, 0, 64, 48}, faded);
   expectRendered(VLContext::contextWithOptions(exactOptions()), image, 64, 48, faded);
+  filter->setValue(0.5, "inputAmount");
+  for (const auto& back : {archivedAndBack(filter), throughAGenerator(filter)}) {
+    ASSERT_TRUE(back);
+    back->setValue(VL::testPicture(), "inputImage");
+    VL::expectPicture(back->outputImage(), {0, 0, 64, 48}, faded);
+  }
   EXPECT_FALSE(VLFilter::filterWithName("TestCode"));
   const auto names = VLFilter::filterNamesInCategory(kVLCategoryStylize);
   EXPECT_EQ(std::count(names.begin(), names.end(), "TestFade"), 1);

@@ -1,0 +1,29 @@
+#include "Velorin/filter/composed-filter.h"
+
+#include "Basework/Coder.h"
+
+static constexpr const char* kRegisteredName = "VLRegisteredName";
+
+Ref<BWObject> VLComposedFilter::copy() const {
+  auto filter = Ref<VLComposedFilter>::adopt(static_cast<VLComposedFilter*>(isa().create()));
+  filter->become(*this);
+  filter->registeredName_ = registeredName_;
+  filter->setName(name());
+  filter->setEnabled(isEnabled());
+  return filter;
+}
+
+void VLComposedFilter::encodeWithCoder(BWCoder& coder) const {
+  if (registeredName_.empty())
+    return coder.fail("A generator's filter can be archived only when it was made by a registered name.");
+  coder.encodeObject(registeredName_, kRegisteredName);
+  VLFilter::encodeWithCoder(coder);
+}
+
+bool VLComposedFilter::initWithCoder(BWCoder& coder) {
+  const auto made = as<VLComposedFilter>(filterWithName(coder.decode<BWString>(kRegisteredName)->str()));
+  if (!made || &made->isa() != &isa() || made->registeredName_.empty()) return false;
+  become(*made);
+  registeredName_ = made->registeredName_;
+  return VLFilter::initWithCoder(coder);
+}

@@ -1,0 +1,21 @@
+// A filter whose class doesn't say what it is: its inputs and its work come from a generator or from a kernel file. It
+// is saved by the name under which the registry made it, and can't be saved without one.
+#pragma once
+#include "Velorin/VLFilter.h"
+
+class VLComposedFilter : public VLFilter {
+  VL_FILTER(VLComposedFilter, VLFilter)
+  const std::string& registeredName() const { return registeredName_; }
+  void setRegisteredName(std::string_view name) { registeredName_ = name; }
+
+  Ref<BWObject> copy() const override;
+  void encodeWithCoder(BWCoder&) const override;
+  bool initWithCoder(BWCoder&) override;
+
+ protected:
+  // Takes on what another filter of the same class is made of, with the values of its inputs.
+  virtual void become(const VLComposedFilter&) {}
+
+ private:
+  std::string registeredName_;
+};

@@ -1,0 +1,133 @@
+// What the log tells a client: one line for each slip, none for what is right, and graphs where they are asked for.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <regex>
+
+#include "Basework/Null.h"
+#include "Velorin/Velorin.h"
+#include "core/settings.h"
+#include "support/folder.h"
+#include "support/log-capture.h"
+#include "support/pictures.h"
+
+namespace {
+
+struct Slip {
+  const char* message;  // part of its one line
+  std::function<void()> make;
+};
+
+void expectOneLineEach(std::initializer_list<Slip> slips) {
+  for (const Slip& slip : slips) {
+    const LogCapture log;
+    slip.make();
+    EXPECT_TRUE(log.has(slip.message)) << slip.message << " is not in: " << log.text();
+    EXPECT_EQ(std::ranges::count(log.text(), '\n'), 1) << log.text();
+  }
+}
+
+void renderWith(const Ref<VLContext>& context, const Ref<VLImage>& image) {
+  uint8_t pixels[8 * 8 * 4];
+  context->render(image, pixels, 8 * 4, {16, 16, 8, 8}, kVLFormatRGBA8, nullptr);
+}
+
+TEST(Messages, NameWhatWasMisspeltOrMissing) {
+  const TestFolder folder;
+  const auto text = folder.write("text.png", "no picture");
+  expectOneLineEach({
+      {"'VLGausianBlur'", [] { EXPECT_FALSE(VLFilter::filterWithName("VLGausianBlur")); }},
+      {"'VLSepia'", [] { EXPECT_FALSE(VL::testPicture()->imageByApplyingFilter("VLSepia", nullptr)); }},
+      {"none.png: No such file", [&] { EXPECT_FALSE(VLImage::imageWithContentsOfFile(folder / "none.png")); }},
+      {"text.png", [&] { EXPECT_FALSE(VLImage::imageWithContentsOfFile(text)); }},
+      {"no image file", [&] { EXPECT_FALSE(VLImage::imageWithData(BWData::withContentsOfFile(text))); }},
+      {"none.plist: No such file",
+       [&] { VLFilterGenerator::filterGeneratorWithContentsOfURL(BWURL::fileURLWithPath(folder / "none.plist")); }},
+      {"VLGaussianBlur takes a BWNumber for inputRadius, not a BWString",
+       [] { VLFilter::filterWithName("VLGaussianBlur", {{"inputRadius", "5"}}); }},
+      {"inputTransform",
+       [] { VLFilter::filterWithName("VLAffineTransform", {{"inputTransform", BWArray::of(1, 2)}}); }},
+  });
+}
+
+TEST(Messages, NameWhatIsWrongWithAPlugIn) {
+  const TestFolder folder;
+  const auto load = [&](const std::string& name, const char* description) {
+    if (description) folder.write(name + "/Description.plist", description);
+    VLPlugIn::loadNonExecutablePlugIn(BWURL::fileURLWithPath(folder / name));
+  };
+  expectOneLineEach({
+      {"No such file", [&] { load("None.plugin", nullptr); }},
+      {"Cut.plugin", [&] { load("Cut.plugin", "<plist><dict><key>"); }},
+      {"VLPlugInFilterList", [&] { load("Empty.plugin", "<plist><dict/></plist>"); }},
+      {"VLFilterClass",
+       [&] {
+         load("Nameless.plugin",
+              "<plist><dict><key>VLPlugInFilterList</key><dict><key>A</key><dict/></dict></dict></plist>");
+       }},
+  });
+}
+
+TEST(Messages, AnErrorTellsItsCause) {
+  const TestFolder folder;
+  Ref<BWError> error;
+  EXPECT_FALSE(VLContext::context()->writePNGRepresentationOfImage(
+      VL::testPicture(), BWURL::fileURLWithPath(folder / "no/such.png"), kVLFormatRGBA8,
+      LXColorSpaceCreateWithName(kLXColorSpaceSRGB), nullptr, &error));
+  EXPECT_NE(error->localizedDescription().find("No such file or directory"), std::string::npos) << error->description();
+}
+
+TEST(Messages, NoneForWhatIsRight) {
+  const LogCapture log;
+  for (const auto& categories : {std::vector<std::string>{}, {kVLCategoryTavrinPrivate}})
+    for (const auto& name : VLFilter::filterNamesInCategories(categories))
+      VLFilter::filterWithName(name)->setIdentity();
+  const LXPoint point{2, 3};
+  const std::tuple<const char*, const char*, Any> others[] = {
+      {"VLConstantColorGenerator", "inputColor", VLVector::vectorWithX(1, 0, 0, 1)},
+      {"VLSoftCubicUpsample", "inputScale", point},
+      {"VLAreaRedRadialCentroid", "inputCenter", point},
+      {"VLKMeans", "inputMeans", BWArray::of(VLColor::redColor())},
+      {"VLAffineTransform", "inputTransform", BWArray::of(1, 0, 0, 1, 0, 0)},
+      {"VLAffineTransform", "inputTransform", BWValue::of(LXAffineTransformIdentity, "{LXAffineTransform=dddddd}")},
+      {"VLColorCurves", "inputColorSpace", BWNull::null()},
+  };
+  for (const auto& [filter, key, value] : others) VLFilter::filterWithName(filter, {{key, value}});
+  EXPECT_EQ(log.text(), "");
+
+  // Without a callback, a kernel reads the place that it writes.
+  const auto general = VLKernel::kernelWithString("kernel vec4 same(sampler s) { return sample(s, samplerCoord(s)); }");
+  const auto warp = as<VLWarpKernel>(VLKernel::kernelWithString("kernel vec2 stay() { return destCoord(); }"));
+  const auto picture = VL::testPicture();
+  renderWith(VLContext::context(), general->applyWithExtent(picture->extent(), nullptr, {picture}));
+  renderWith(VLContext::context(), warp->applyWithExtent(picture->extent(), nullptr, picture, {}));
+  EXPECT_FALSE(log.has("ROI callback")) << log.text();
+}
+
+// What a render of a blurred picture prints.
+std::string printed(const char* setting) {
+  const VL::SettingOverride tree("VL_PRINT_TREE", setting), file("VL_LOG_FILE", "stderr");
+  testing::internal::CaptureStderr();
+  renderWith(VLContext::context(), VL::testPicture()->imageByApplyingGaussianBlurWithSigma(1));
+  return testing::internal::GetCapturedStderr();
+}
+
+TEST(Messages, PrintTheGraphsOfARender) {
+  const struct {
+    const char *setting, *pattern;
+  } cases[] = {
+      {"1", "initial graph .* workingspace=.+ roi="},
+      {"2", R"(optimized graph .*\n.* rois=\[\d+ \d+ 8 8\])"},
+      {"4", "program graph .* commandQueue=0x.* format="},
+      {"4 dump-timing", "\nprogram graph "},
+      {"4 dump-timing", "program graph .* commandQueue=0x.* executionTime="},
+  };
+  for (const auto& c : cases) {
+    const std::string text = printed(c.setting);
+    const std::regex pattern(c.pattern);
+    EXPECT_EQ(std::distance(std::sregex_iterator(text.begin(), text.end(), pattern), {}), 1)
+        << c.pattern << " in " << text;
+  }
+}
+
+}  // namespace
