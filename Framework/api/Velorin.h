@@ -35,6 +35,8 @@
 #include "Velorin/VLContextOptions.h"
 #include "Velorin/VLDepthBlurEffect.h"
 #include "Velorin/VLDetector.h"
+#include "Velorin/VLDualRedEyeFunctions.h"
+#include "Velorin/VLDualRedEyeRepairSession.h"
 #include "Velorin/VLFaceFunctions.h"
 #include "Velorin/VLFeature.h"
 #include "Velorin/VLFilter.h"

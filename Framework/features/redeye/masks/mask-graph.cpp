@@ -30,10 +30,6 @@ ImageRef puncture(const ColorKernel& kernel, const Any& center, const LXRect& re
   return kernelImage(kernel, LXRectInfinite, {center, radius / 2, falloff, vec(reciprocal(w * w), reciprocal(h * h))});
 }
 
-ImageRef withRadius(const ImageRef& image, const char* filter, float radius) {
-  return image->imageByApplyingFilter(filter, {{kVLInputRadiusKey, radius}});
-}
-
 ImageRef thereAndBack(const ImageRef& image, const char* first, const char* second, float radius) {
   return withRadius(withRadius(image, first, radius), second, radius)->imageByCroppingToRect(image->extent());
 }
@@ -123,6 +119,10 @@ ImageRef chromaExclusion(const ImageRef& image, const ImageRef& mask, const LXRe
                  {averageOfKeptPixels(RRbinarizeAlphaInverse(colors, where, clip), rect),
                   averageOfKeptPixels(RRbinarizeAlpha(colors, where, clip), rect)},
                  {tolerance * tolerance, scleraRedness, scleraBrightness});
+}
+
+ImageRef withRadius(const ImageRef& image, const char* filter, float radius) {
+  return image->imageByApplyingFilter(filter, {{kVLInputRadiusKey, radius}});
 }
 
 ImageRef RRcloseByDilation(const ImageRef& image, float radius) {

@@ -64,6 +64,9 @@ ImageRef averageOfKeptPixels(const ImageRef&, const LXRect&);
 ImageRef chromaExclusion(const ImageRef&, const ImageRef& mask, const LXRect&, float tolerance, float clip,
                          float scleraRedness, float scleraBrightness);
 
+// A blur or a morphology, by its name.
+ImageRef withRadius(const ImageRef&, const char* filter, float radius);
+
 // Smoothing, which keeps the extent, or has that of the rectangle.
 
 ImageRef RRcloseByDilation(const ImageRef&, float radius);  // fills gaps

@@ -1,0 +1,28 @@
+// The recipe that repairs both eyes of a face. All that depends on pixels is decided when it is rendered, and an eye
+// that is given up then keeps those of the primary.
+#pragma once
+#include <array>
+#include <optional>
+
+#include "redeye/masks/mask-graph.h"
+#include "redeye/two-image/repair-numbers.h"
+
+namespace VL::RedEye {
+
+struct EyeGeometry {
+  LXRect rect;                        // of one size for both eyes
+  Ref<VLVector> axisLong, axisShort;  // from the middle of the eye to its corner, and to its lid
+  Ref<VLVector> pupil;                // a first guess
+};
+using EyePair = std::array<EyeGeometry, 2>;  // left and right
+
+// How likely each pixel belongs to these, in red.
+struct SegmentMasks {
+  ImageRef skin, sclera, iris;
+};
+
+// The two rectangles, and clear between them; all clear when the masks of the two eyes disagree. Nothing may be nil.
+ImageRef repairedEyes(const ImageRef& primary, const ImageRef& secondary, const EyePair&,
+                      const std::optional<SegmentMasks>&, const RepairNumbers&);
+
+}  // namespace VL::RedEye

@@ -1,0 +1,33 @@
+// What the numbers of the two-image repair come to for eyes of one size.
+#pragma once
+#include "redeye/masks/eye-size.h"
+#include "redeye/two-image/repair-numbers.h"
+
+namespace VL::RedEye {
+
+// Iris is what reaches the first, and stays below the others.
+struct SegmentThresholds {
+  float iris, sclera, skin;
+};
+
+struct RepairParameters {
+  RedEyeSize size;
+  SegmentThresholds detection, scleraProtection;
+  float skinProtection;
+
+  float whiteness, spectrum, dilationClosing;            // the redness
+  float specularCutoff, glintTuning, specularGamma;      // the glints that must not draw the centre
+  float localizerRadius, localizerGamma, localizerClip;  // the centre
+  float repairRadius, repairFalloff;                     // the window around it
+  float repairPercentile, repairPercent, clipMinimum, minimumDensity, specularPercentile, specularMinimum;
+  float circularity, skinThreshold;
+  float guideGamma, refilterRange, refilterSpace;  // the last two are factors
+  float noiseAmount, chroma, brightness, whiteCutoff;
+  float centerHighlight, highlightIntensity;
+  bool glintMode;  // the highlight comes from the primary
+};
+
+// The length is that of the longer of the two long axes, which run from the middle of an eye to its corner.
+RepairParameters repairParameters(const RepairNumbers&, float length);
+
+}  // namespace VL::RedEye

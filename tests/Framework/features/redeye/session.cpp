@@ -1,0 +1,363 @@
+// Sessions on the drawn face, as a client drives them: from the detector's observations to repaired pixels.
+#include <filesystem>
+#include <map>
+#include <regex>
+#include <set>
+#include <sstream>
+
+#include "Quarn/Device.h"
+#include "Velorin/VLDualRedEyeFunctions.h"
+#include "Velorin/VLDualRedEyeRepairSession.h"
+#include "core/settings.h"
+#include "support/log-capture.h"
+#include "support/repaired-face.h"
+
+namespace VL::RedEye {
+namespace {
+
+const RedEyedFace& faceOf(int iod) {
+  static std::map<int, RedEyedFace> faces;
+  return faces.try_emplace(iod, iod).first->second;
+}
+
+Ref<BWArray> observationsIn(const Ref<VLImage>& image, int orientation = 1) {
+  return VLOQDetectFaces(image, orientation, nullptr,
+                         {{kVLOQDetectOptionRequestLandmarks, true}, {kVLOQDetectOptionRequestSegments, true}});
+}
+const Ref<BWArray>& observationsOf(int iod) {
+  static std::map<int, Ref<BWArray>> found;
+  if (!found[iod]) found[iod] = observationsIn(faceOf(iod).photo.image());
+  return found[iod];
+}
+
+Ref<VLImage> darker(const Ref<VLImage>& image) {
+  return image->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -std::log2(3.0)}});
+}
+
+Ref<DQPixelBuffer> bufferOf(const Ref<VLImage>& image, uint32_t format = 'BGRA') {
+  const auto buffer = DQPixelBufferCreate(uint64_t(image->extent().width), uint64_t(image->extent().height), format);
+  buffer->setAttachment(kDQImageBufferLXColorSpaceKey, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_601_4);
+  VLContext::_singletonContext()->render(image, buffer);
+  return buffer;
+}
+Photo photoIn(const Ref<DQPixelBuffer>& buffer) { return photoOf(VLImage::imageWithDQPixelBuffer(buffer)); }
+
+Ref<BWDictionary> flash(int tuning = 0, int orientation = 1) {
+  return {{"WouldAutoFlashTurnOn", true}, {"Tuning", tuning}, {"ExifOrientation", orientation}, {"PortType", "back"}};
+}
+Ref<BWDictionary> setupWith(const Ref<BWDictionary>& session, const Ref<BWDictionary>& repair = nullptr) {
+  return {{"back", BWDictionary::of({{"Session", session}, {"Repair", repair}})}};
+}
+
+struct Sessions : testing::Test {
+  SettingOverride logging{"VL_LOG_DUALRED", "1"};
+  LogCapture log;
+  const Ref<VLDualRedEyeRepairSession> session = make<VLDualRedEyeRepairSession>();
+
+  Ref<VLImage> repaired(const Ref<VLImage>& image, const Ref<BWArray>& observations,
+                        const Ref<BWDictionary>& metadata) {
+    const auto primary = bufferOf(image);
+    EXPECT_TRUE(session->setPrimary(primary, observations, metadata) &&
+                session->repairPrimaryWithSecondary(bufferOf(darker(image))))
+        << refusals();
+    return VLImage::imageWithDQPixelBuffer(primary);
+  }
+
+  std::string refusals() const {
+    const std::regex refusal("abort|skip:|fail|Error");
+    std::string lines;
+    std::istringstream all(log.text());
+    for (std::string line; std::getline(all, line);)
+      if (std::regex_search(line, refusal)) lines += line + "\n";
+    return lines;
+  }
+
+  void expectMended(const RedEyedFace& face, const Photo& before, const Photo& after) const {
+    ASSERT_EQ(after.bytes.size(), before.bytes.size());
+    EXPECT_LE(redness(after, face.pupils) / redness(before, face.pupils), 0.2) << refusals();
+    EXPECT_LE(reachOfChanges(before, after, face.record), 0.15);
+  }
+  void expectMended(const RedEyedFace& face, const Ref<VLImage>& after) const {
+    expectMended(face, face.photo, photoOf(after));
+  }
+};
+
+TEST_F(Sessions, RepairEyesOfEachSizeAndKeepAHighlight) {
+  for (const int iod : {120, 250, 500})
+    for (const int tuning : {0, 5}) {
+      SCOPED_TRACE(testing::Message() << iod << " with tuning " << tuning);
+      const RedEyedFace& face = faceOf(iod);
+      // The default tuning refuses this small face: its pupil's level equals the first quartile of its redness.
+      session->tuningParametersByPortType = iod == 120 ? setupWith(nullptr, {{"interPeakMin", 0}}) : nullptr;
+      const Photo after = photoOf(repaired(face.photo.image(), observationsOf(iod), flash(tuning)));
+      expectMended(face, face.photo, after);
+      for (const LXPoint eye : {face.record.leftEye.center, face.record.rightEye.center}) {
+        const auto greenAt = [&](double x, double y) {
+          return after.pixel(int(eye.x + x * iod + 0.5), int(eye.y + y * iod + 0.5))[1];
+        };
+        EXPECT_GT(greenAt(-0.007, -0.009), greenAt(0.02, 0.02) + 50);
+      }
+    }
+  for (const char* size : {"-> S", "-> M", "-> L"}) EXPECT_TRUE(log.has(size));
+}
+
+TEST_F(Sessions, RepairInEveryOrientationWithPupilsFromSegments) {
+  const RedEyedFace& face = faceOf(120);
+  session->prepareRepairWithTuningParametersByPortType(setupWith({{"forceFaceSegmentationPupils", true}}));
+  for (int orientation = 1; orientation <= 8; orientation++) {
+    SCOPED_TRACE(orientation);
+    const auto stored = face.photo.image()->imageByApplyingOrientation(orientation == 6   ? 8
+                                                                       : orientation == 8 ? 6
+                                                                                          : orientation);
+    expectMended(face,
+                 repaired(stored, observationsOf(120), flash(5, orientation))->imageByApplyingOrientation(orientation));
+  }
+}
+
+TEST_F(Sessions, RepairTheLargestFacesOfAWidePicture) {
+  const RedEyedFace &small = faceOf(250), &large = faceOf(500);
+  const auto placed = [](const RedEyedFace& face, double x) {
+    return face.photo.image()->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, 0));
+  };
+  const auto left = placed(large, 0), right = placed(small, 4600);
+  const auto image = left->imageByCompositingOverImage(right)
+                         ->imageByCompositingOverImage(VLImage::grayImage())
+                         ->imageByCroppingToRect(LXRectUnion(left->extent(), right->extent()));
+  const auto observations = observationsIn(image);
+  for (const int most : {2, 1}) {
+    session->tuningParametersByPortType = setupWith({{"maxFaceCount", most}});
+    const auto after = repaired(image, BWArray::of((*observations)[1], (*observations)[0]), flash(5));
+    expectMended(large, after->imageByCroppingToRect(left->extent()));
+    if (most == 2)
+      expectMended(small, after->imageByCroppingToRect(right->extent()));
+    else
+      EXPECT_EQ(small.rednessLeftIn(photoOf(after->imageByCroppingToRect(right->extent()))), 1);
+  }
+}
+
+TEST_F(Sessions, FindTheIrisInSegments) {
+  const RedEyedFace& face = faceOf(120);
+  const LXRect map{0, 0, 256, 256};
+  const auto pupils = semanticPupilsForFaceObservation(face.photo.image(),
+                                                       as<OQFaceObservation>((*observationsOf(120))[0]), 0, map, map);
+  for (size_t side = 0; const LXPoint eye : {face.record.leftEye.center, face.record.rightEye.center})
+    EXPECT_LT(distanceBetween(as<VLVector>((*pupils)[side++])->LXPointValue(),
+                              {eye.x + 0.5, face.photo.height - eye.y - 0.5}),
+              4);
+}
+
+// Half floats would hold these centres in steps of four pixels.
+TEST_F(Sessions, TheFilterRepairsFarFromTheOriginAndShowsItsStages) {
+  const RedEyedFace& face = faceOf(120);
+  const auto photo = face.photo.image()->imageByApplyingTransform(LXAffineTransformMakeTranslation(5000, 0));
+  const auto filter = VLFilter::filterWithName("VLRedEyeRaw", VLDualRedEyeRepairTuning::repairParametersForTuning(5));
+  const BWDictionary::Entry inputs[] = {{"inputPrimary", photo},
+                                        {"inputSecondary", darker(photo)},
+                                        {"inputSize", LXPoint{68, 30}},
+                                        {"inputOriginLeft", LXPoint{5110, 260}},
+                                        {"inputOriginRight", LXPoint{5230, 260}},
+                                        {"inputPupilCenterLeft", LXPoint{5145, 275}},
+                                        {"inputPupilCenterRight", LXPoint{5265, 275}},
+                                        {"inputAxisLongLeft", LXPoint{28, 0}},
+                                        {"inputAxisLongRight", LXPoint{28, 0}},
+                                        {"inputAxisShortLeft", LXPoint{0, 10}},
+                                        {"inputAxisShortRight", LXPoint{0, 10}}};
+  for (const auto& [key, value] : inputs) {
+    EXPECT_TRUE(!filter->outputImage() || key == "inputSize") << key;
+    filter->setValue(value, key);
+  }
+  const LXRect eyes{5110, 260, 188, 30};
+  EXPECT_EQ(filter->outputImage()->extent(), eyes);
+  expectMended(face, filter->outputImage()->imageByCompositingOverImage(photo));
+
+  std::set<std::vector<uint8_t>> pictures;
+  for (int view = 0; view <= 16; view++) {
+    filter->setValue(view, "inputShowMask");
+    EXPECT_EQ(filter->outputImage()->extent(), eyes) << view;
+    pictures.insert(photoOf(filter->outputImage()).bytes);
+  }
+  EXPECT_EQ(pictures.size(), 14u);  // the last three need segments
+}
+
+TEST_F(Sessions, RepairIntoAnotherBufferAndIn420) {
+  const RedEyedFace& face = faceOf(120);
+  for (const uint32_t format : {uint32_t('BGRA'), uint32_t('420f')})
+    for (const bool fullRect : {true, false}) {
+      SCOPED_TRACE(testing::Message() << format << " " << fullRect);
+      const auto image = face.photo.image();
+      const auto primary = bufferOf(image, format), output = bufferOf(image, format);
+      const Photo before = photoIn(primary);
+      session->tuningParametersByPortType = setupWith({{"kRenderFullRect", fullRect}});
+      ASSERT_TRUE(session->setPrimary(primary, observationsOf(120), flash(5))) << refusals();
+      ASSERT_TRUE(session->_repairPrimaryWithSecondary(bufferOf(darker(image), format), output)) << refusals();
+      EXPECT_TRUE(photoIn(primary).bytes == before.bytes);
+      expectMended(face, before, photoIn(output));
+    }
+}
+
+TEST_F(Sessions, RepairTexturesAfterBuffers) {
+  const RedEyedFace& face = faceOf(120);
+  const auto image = face.photo.image();
+  repaired(image, observationsOf(120), flash());
+  const auto textureOf = [&](const Ref<VLImage>& content) {
+    const auto texture = QRNCreateSystemDefaultDevice()->newTextureWithDescriptor(
+        {.pixelFormat = QRNPixelFormatRGBA16Float,
+         .width = uint64_t(face.photo.width),
+         .height = uint64_t(face.photo.height),
+         .usage = QRNTextureUsageShaderRead | QRNTextureUsageShaderWrite});
+    const auto commands = session->commandQueue->commandBuffer();
+    session->context->render(content, texture, commands, image->extent(), nullptr);
+    commands->commit();
+    return texture;
+  };
+  session->commandQueue = QRNCreateSystemDefaultDevice()->newCommandQueue();
+  for (const bool inPlace : {false, true}) {
+    session->primaryTexture = textureOf(image);
+    session->secondaryTexture = textureOf(darker(image));
+    session->outputTexture = inPlace ? session->primaryTexture : textureOf(image);
+    ASSERT_TRUE(session->setPrimary(nullptr, observationsOf(120), flash(5)) &&
+                session->repairPrimaryWithSecondary(nullptr))
+        << refusals();
+    const auto last = session->commandQueue->commandBuffer();
+    last->commit();
+    last->waitUntilCompleted();
+    expectMended(face, VLImage::imageWithQRNTexture(session->outputTexture));
+  }
+  EXPECT_FALSE(session->setPrimary(bufferOf(image), observationsOf(120), flash()));
+  EXPECT_TRUE(log.has("should not provide both"));
+}
+
+// Eyes that are given up are clear in the filter's result, and must not be written so.
+TEST_F(Sessions, LeaveAHealthyFaceAsItIs) {
+  const DrawnFace face = drawFace(250);
+  for (const bool fullRect : {true, false}) {
+    session->tuningParametersByPortType = setupWith({{"kRenderFullRect", fullRect}});
+    EXPECT_EQ(
+        reachOfChanges(face.photo, photoOf(repaired(face.photo.image(), observationsOf(250), flash())), face.record),
+        0);
+  }
+}
+
+TEST_F(Sessions, RefuseCapturesAndFaces) {
+  const auto image = faceOf(120).photo.image();
+  const auto sharp = bufferOf(image),
+             blurred = bufferOf(
+                 image->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(3)->imageByCroppingToRect(
+                     image->extent()));
+  const auto& faces = observationsOf(120);
+  const auto with = [](const char* key, double value) {
+    const auto metadata = flash();
+    metadata->set("RedEye", setupWith({{key, value}}));
+    return metadata;
+  };
+  const struct {
+    Ref<DQPixelBuffer> primary;
+    Ref<BWArray> observations;
+    Ref<BWDictionary> metadata;
+    const char* reason;
+  } cases[] = {
+      {nullptr, faces, flash(), "should provide either"},
+      {DQPixelBufferCreate(15, 15, 'BGRA'), faces, flash(), "image too small (15)"},
+      {sharp, nullptr, flash(), "no landmarks found"},
+      {sharp, faces, nullptr, "missing capture metadata"},
+      {sharp, faces, make<BWDictionary>(), "flash was forced"},
+      {sharp, faces, {{"NormalizedSNR", 0.1}, {"Tuning", 0}}, "flash was forced"},
+      {sharp, BWArray::of("text", OQFaceObservation::faceObservationWithRequestRevision(1, {0, 0, 1, 1})), flash(),
+       "skip: no landmarks"},
+      {blurred, faces, flash(), "face out of focus"},
+      {sharp, faces, with("minLandmarkConfidenceThreshold", 2), "confidence too low"},
+      {sharp, faces, with("maxFaceJunkinessThreshold", -1), "junkiness too high"},
+      {sharp, faces, with("minIsotropy", 0.9), "isotropy"},
+      {sharp, faces, with("minLandmarkArea", 5000), "area too small"},
+      {sharp, faces, with("regionOutset", 1e9), "does not fit"},
+      {sharp, faces, with("regionOutset", NAN), "does not fit"},
+      {sharp, faces, with("maxFaceCount", 0), "no good landmarks"},
+  };
+  for (const auto& c : cases) {
+    const size_t start = log.text().size();
+    EXPECT_FALSE(session->setPrimary(c.primary, c.observations, c.metadata)) << c.reason;
+    EXPECT_NE(log.text().find(c.reason, start), std::string::npos) << c.reason;
+  }
+  EXPECT_TRUE(session->setPrimary(sharp, faces, {{"NormalizedSNR", 0}, {"Tuning", 0}})) << refusals();
+}
+
+TEST_F(Sessions, RefusedRepairsWriteNothingAndEndTheCapture) {
+  const auto image = faceOf(120).photo.image();
+  const auto primary = bufferOf(image), secondary = bufferOf(darker(image)),
+             small = bufferOf(image->imageByCroppingToRect({0, 0, 400, 400}));
+  const Photo before = photoIn(primary);
+  const std::pair<Ref<DQPixelBuffer>, Ref<DQPixelBuffer>> cases[] = {
+      {nullptr, primary}, {small, primary}, {secondary, nullptr}, {secondary, small}};
+  for (const auto& [second, output] : cases) {
+    ASSERT_TRUE(session->setPrimary(primary, observationsOf(120), flash()));
+    EXPECT_FALSE(session->_repairPrimaryWithSecondary(second, output));
+    EXPECT_FALSE(session->repairPrimaryWithSecondary(secondary));
+  }
+  EXPECT_TRUE(photoIn(primary).bytes == before.bytes);
+
+  repaired(image, observationsOf(120), flash());
+  EXPECT_FALSE(session->repairPrimaryWithSecondary(secondary));
+  EXPECT_TRUE(log.has("no faces to repair"));
+}
+
+TEST_F(Sessions, PrewarmAllThreeSizes) {
+  EXPECT_FALSE(session->prewarm());
+  EXPECT_TRUE(session->prepareRepair() && session->prewarm()) << refusals();
+  for (const char* size : {"-> S", "-> M", "-> L"}) EXPECT_TRUE(log.has(size));
+}
+
+TEST(SessionDumps, ArePrivateAndFollowNoLink) {
+  namespace fs = std::filesystem;
+  const std::string tag = bwFormat("-test-%d", getpid());
+  const VLDumpDate date = VLDumpDate::clock::now();
+  const fs::path path = dumpfilepathWithTag(tag, ".420f", date), other = dumpfilepathWithTag(tag, ".other", date);
+  fs::create_symlink(other, path);
+  const auto buffer = DQPixelBufferCreate(64, 32, '420f');
+  dump420f(buffer, tag, date);
+  EXPECT_FALSE(fs::exists(other));
+  EXPECT_EQ(fs::symlink_status(path).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+  EXPECT_EQ(fs::file_size(path),
+            32 * PlexaGetPlane(buffer->plexa(), 0).bytesPerRow + 16 * PlexaGetPlane(buffer->plexa(), 1).bytesPerRow);
+
+  const fs::path picture = dumpfilepathWithTag(tag, ".tiff", date);
+  dump(faceOf(120).photo.image(), tag, VLContext::_singletonContext(), date);
+  EXPECT_TRUE(photoOf(VLImage::imageWithContentsOfFile(picture.string())).bytes == faceOf(120).photo.bytes);
+  fs::remove(path);
+  fs::remove(picture);
+}
+
+TEST(SessionTuning, FollowsTheNumberAndThenTheSetup) {
+  const auto tuning = make<VLDualRedEyeRepairTuning>();
+  const auto area = [&] { return (*tuning->sessionTuning)["kMinLandmarkArea"]->doubleValue(); };
+  const auto intersect = [&] { return (*tuning->repairTuning)["inputIntersect"]->doubleValue(); };
+  for (const auto& [number, value] :
+       {std::pair{2, 0.005}, {3, 0.002}, {4, 0.025}, {7, 0.005}, {5, 0.001}, {999, 0.001}}) {
+    tuning->setTuningParametersByPortType(nullptr, flash(number));
+    EXPECT_EQ(intersect(), value) << number;
+  }
+
+  const auto metadata = flash();
+  metadata->set("RedEye", setupWith({{"minLandmarkArea", 300}, {"unknown", 1}}, {{"inputIntersect", "text"}}));
+  tuning->setTuningParametersByPortType(nullptr, metadata);
+  EXPECT_EQ(area(), 300);
+  EXPECT_EQ(intersect(), 0.005);
+  EXPECT_EQ(tuning->sessionTuning->count(), VLDualRedEyeRepairTuning::defaultSessionParameters()->count());
+  tuning->setTuningParametersByPortType(setupWith(nullptr, {{"intersect", 0.5}}), metadata);
+  EXPECT_EQ(area(), 200);
+  EXPECT_EQ(intersect(), 0.5);
+}
+
+TEST(EyeGeometry, AxesAndEvenRectangles) {
+  const auto points =
+      BWArray::of(LXPoint{1, 5}, LXPoint{7, 9}, LXPoint{15, 9}, LXPoint{21, 5}, LXPoint{15, 1}, LXPoint{7, 1});
+  EXPECT_FALSE(axesForEyePointsV2(points));
+  const auto axes = axesForEyePointsV3(points);
+  EXPECT_TRUE(axes->isEqual(*BWArray::of(LXPoint{10, 0}, LXPoint{0, 4})));
+  EXPECT_NEAR(areaForAxes(LXPoint{3, 4}, LXPoint{0, 2}), 31.4159, 1e-3);
+  EXPECT_EQ(repairROIforEyePoints(points, axes, {0.25f, 0.5f}), (LXRect{-2, -2, 24, 12}));
+  EXPECT_EQ(expandFromCenter({3, 5, 10, 10}, 21, 21), (LXRect{-4, -2, 20, 20}));
+}
+
+}  // namespace
+}  // namespace VL::RedEye
