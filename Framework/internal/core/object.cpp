@@ -19,19 +19,6 @@ std::string Object::description() const {
   return bwFormat("<VL::Object %s %p ref=%u>", name_for_type(type()), this, refCount());
 }
 
-void Object::destroy() const {
-  // What an object holds goes with it, level by level. Far down such a chain, the rest goes one after the other.
-  constexpr uint32_t kDeepest = 256;
-  static thread_local uint32_t depth = 0;
-  performDeferred([this] {
-    if (++depth < kDeepest)
-      delete this;
-    else
-      performDeferredRoot([this] { delete this; });
-    --depth;
-  });
-}
-
 namespace {
 
 // What was deferred on this thread since the scope was opened. An item of some other queue that the thread runs
@@ -64,6 +51,19 @@ class DeferralScope {
 constinit thread_local DeferralScope* DeferralScope::innermost = nullptr;
 
 }  // namespace
+
+void Object::destroy() const {
+  // What an object holds goes with it, level by level. Far down such a chain, the rest goes one after the other.
+  constexpr uint32_t kDeepest = 256;
+  static thread_local uint32_t depth = 0;
+  performDeferred([this] {
+    if (++depth < kDeepest || DeferralScope::current())
+      delete this;
+    else
+      performDeferredRoot([this] { delete this; });
+    --depth;
+  });
+}
 
 void Object::performDeferred(std::function<void()> f) {
   if (auto* scope = DeferralScope::current())
