@@ -33,7 +33,7 @@ class BW_EXPORT VLDualRedEyeRepairTuning : public BWObject {
   static Ref<BWDictionary> repairParametersForTuning(uint64_t);
 
   // No camera has a tuning of its own.
-  uint64_t tuningFromCameraModel(std::string_view model, std::string_view portType) const { return 0; }
+  uint64_t tuningFromCameraModel(std::string_view /*model*/, std::string_view /*portType*/) const { return 0; }
   // Chooses both dictionaries for a capture, and applies the setup; without one, that of the metadata.
   void setTuningParametersByPortType(const Ref<BWDictionary>& setup, const Ref<BWDictionary>& cameraMetadata);
   void updateWithCaptureSetup(const Ref<BWDictionary>& setup, std::string_view portType);

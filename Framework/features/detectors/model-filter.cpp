@@ -25,7 +25,8 @@ Ref<VLImage> laidOut(Ref<VLImage> image, const NQFeatureDescription& input, cons
 class VLNeuralisModelFilter final : public VLFilter {
   VL_FILTER(VLNeuralisModelFilter, VLFilter, "12", "10.14", {StillImage, BuiltIn, Stylize},
             "Runs a trained model on pictures, stretched to its size, and makes a picture of one of its outputs.")
-  VL_INPUT(VLImage, inputImage, .about = "One image, or a dictionary of images by the names of the model's inputs.");
+  VL_INPUT(VLImage, inputImage, .orClass = "BWDictionary",
+           .about = "One image, or a dictionary of images by the names of the model's inputs.");
   VL_INPUT(NQModel, inputModel);
   VL_INPUT(BWNumber, inputHeadIndex, .type = Integer, .def = 0, .min = 0, .max = 10,
            .about = "Which output. An array of 3 or 4 planes becomes colours; other planes lie one below the other.");

@@ -103,7 +103,8 @@ TEST(Programs, FailWhenTheirInputMayHaveLostItsPixels) {
   SurfaceSetVolatile(surface, 0);
   const LogCapture log;
   Pixels p(16, 16, ::kVLFormatRGBA8);
-  EXPECT_EQ(render(VLContext::context(), image, p), "Unexpected error in the backing renderer.");
+  EXPECT_EQ(render(VLContext::context(), image, p),
+            "Unexpected error in the backing renderer. Input texture has volatile backing surface");
   EXPECT_TRUE(log.has("Input texture has volatile backing surface"));
   EXPECT_TRUE(log.has("Internal error: Input texture: (RGBA: 16 x 16) has volatile backing"));
 }
