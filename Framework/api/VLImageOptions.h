@@ -73,6 +73,26 @@ inline constexpr const char* kVLImageAuxiliaryGainMapPreference =
 inline constexpr const char* kVLImageExpandToHDR = "kVLImageExpandToHDR";
 inline constexpr const char* kVLImageGenerateFlexGTC = "kVLImageGenerateFlexGTC";
 
+// Of automatic perspective correction. Angles are in radians.
+inline constexpr const char* kVLAutoPerspectiveContext = "context";                  // the VLContext that renders
+inline constexpr const char* kVLAutoPerspectiveSaliencyHeatMap = "saliencyHeatMap";  // accepted; it changes nothing
+inline constexpr const char* kVLAutoPerspectiveFocalLength = "focalLength";          // millimetres on 35 mm film; 28
+// How far from the vertical, and from the horizontal, lines still count; 15° and 10°.
+inline constexpr const char* kVLAutoPerspectiveLineSearchRangeV = "lineSearchRangeV";
+inline constexpr const char* kVLAutoPerspectiveLineSearchRangeH = "lineSearchRangeH";
+// The largest angles that are accepted; 30° each.
+inline constexpr const char* kVLAutoPerspectivePitchLimit = "pitchLimit";
+inline constexpr const char* kVLAutoPerspectiveYawLimit = "yawLimit";
+inline constexpr const char* kVLAutoPerspectiveRollLimit = "rollLimit";
+inline constexpr const char* kVLAutoPerspectiveGenerateDebugImage = "generateDebugImage";  // the lines that were found
+// Version 1 goes by the outermost two lines of each direction; version 2, the usual one, by all lines.
+inline constexpr const char* kVLAutoPerspectiveVersion = "version";
+inline constexpr const char* kVLAutoPerspectiveVersion1 = "v1";
+inline constexpr const char* kVLAutoPerspectiveVersion2 = "v2";
+// Of version 1: the part of the picture that its two upright lines, and its two level ones, must span; 0.
+inline constexpr const char* kVLAutoPerspectiveMinimumPitchCorrectionArea = "minimumPitchCorrectionArea";
+inline constexpr const char* kVLAutoPerspectiveMinimumYawCorrectionArea = "minimumYawCorrectionArea";
+
 // Of text: pixels for a point, 1 unless given; and the margin on each side in pixels, from 0 to 200, 1 unless given.
 inline constexpr const char* kVLImageTextScaleFactor = "kVLImageTextScaleFactor";
 inline constexpr const char* kVLImageTextPadding = "kVLImageTextPadding";

@@ -4,12 +4,14 @@
 
 // clang-format off
 #define VL_SETTINGS(X) \
+  X(EnvInt, EDLINES_DEBUG, 0, "write the stages of the line detector to files") \
   X(Bool, QUILL_DUMP_GRAPH, false, "dump the kernel-language compiler library's graph when a shader is built") \
   X(Bool, QUILL_PRINT_GRAPH, false, "print that graph") \
   X(Bool, QUILL_PRINT_KERNEL_AST, false, "print the syntax tree of kernels compiled by that library") \
   X(Bool, VL_ADD_PROCESS_NAME_TO_BIN_ARCHIVE, true, "add the process name to the names of harvested binary archives") \
   X(EnvInt, VL_ASSEMBLE_INPUT_TILES, 1, "assemble tiled leaf inputs from their tiles") \
   X(Int, VL_ASYNC_KERNEL_COMPILE, 2, "mode of asynchronous program creation and compilation") \
+  X(EnvText, VL_AUTOPERSPECTIVE_DEBUG, nullptr, "any value: write the stages of perspective estimation to files") \
   X(Bool, VL_AUTOTEST_ROI, false, "self-test of region-of-interest callbacks when warp kernels are applied") \
   X(Double, VL_BIN_ARCHIVE_SERIALIZATION_DELAY, 10.0, "milliseconds before harvested binary archives are written") \
   X(Int, VL_BIN_ARCHIVE_SERIALIZATION_METHOD, 2, "how harvested binary archives are written") \
