@@ -229,6 +229,28 @@ class VLImage : public BWObject {
   // "yawCorrectionAreaCoverage"; version 2 "unlimitedPitch", "unlimitedYaw" and "unlimitedRoll".
   BW_EXPORT Ref<BWDictionary> autoPerspectiveResultWithOptions(const Ref<BWDictionary>& options = nullptr) const;
 
+  // One slider for many settings. The statistics read all pixels once and can be stored; the adjustments turn them and
+  // a slider's value, from -1 to 1, into the inputs of a filter, without looking at pixels. An infinite image counts as
+  // one without pixels.
+  // For VLSmartToneFilter. The statistics' "autoValue" is the value that suits the picture. The longer form leaves a
+  // part of the work to local light, and also answers "inputLocalLight" and "inputRawHighlights".
+  BW_EXPORT Ref<BWDictionary> smartToneStatistics() const;
+  BW_EXPORT static Ref<BWDictionary> smartToneAdjustmentsForValue(double, const Ref<BWDictionary>& statistics);
+  BW_EXPORT static Ref<BWDictionary> smartToneAdjustmentsForValue(double, double localLightAutoValue,
+                                                                  const Ref<BWDictionary>& statistics);
+  // For VLSmartColorFilter; "satAutoValue" suits the picture.
+  BW_EXPORT Ref<BWDictionary> smartColorStatistics() const;
+  BW_EXPORT static Ref<BWDictionary> smartColorAdjustmentsForValue(double, const Ref<BWDictionary>& statistics);
+  // For VLLocalLightFilter: "lightMap", "lightMapWidth" and "lightMapHeight" are its inputs, and "localAutoValue" is
+  // the amount that suits the picture. The proxy is the map at the picture's size, for those who can't enlarge it:
+  // "proxyLightMap", "proxyLightMapWidth" and "proxyLightMapHeight".
+  BW_EXPORT Ref<BWDictionary> localLightStatisticsWithProxy(bool) const;
+  Ref<BWDictionary> localLightStatistics() const { return localLightStatisticsWithProxy(false); }
+  Ref<BWDictionary> localLightStatisticsNoProxy() const { return localLightStatisticsWithProxy(false); }
+  // VLSmartBlackAndWhite needs neither, as they log: no statistics, and fixed inputs with the value as the hue.
+  BW_EXPORT Ref<BWDictionary> smartBlackAndWhiteStatistics() const;
+  BW_EXPORT Ref<BWDictionary> smartBlackAndWhiteAdjustmentsForValue(double, const Ref<BWDictionary>& statistics) const;
+
   // The rectangle of an image below this one that a rectangle of this one needs; null when it isn't there.
   LXRect regionOfInterestForImage(const Ref<VLImage>& input, const LXRect&) const;
 

@@ -98,6 +98,8 @@
   X(EnvInt, VL_SDOF_LUT, 0, "the ring renderer reads its samples' places from tables") \
   X(EnvInt, VL_SHOULD_INLINE, 0, "leave it to the driver which functions of generated programs are inlined") \
   X(Bool, VL_SKIP_PREWARMING_SDOF_RENDERING, false, "skip prewarming of the depth-blur effect") \
+  X(EnvInt, VL_SMART_COLOR_USE_CUBE, -1, "unless negative, stands in for inputUseCube of the smart colour filter") \
+  X(EnvInt, VL_SMART_TONE_USE_CUBE, -1, "unless negative, stands in for inputUseCube of the smart tone filter") \
   X(ULong, VL_SURFACE_CACHE_CAPACITY, UINT64_MAX, "capacity of the surface cache") \
   X(Bool, VL_TRACE_PEAK_SURFACE_CACHE, false, "trace the peak size of the surface cache") \
   X(EnvInt, VL_TRASH_SURFACES_ON_SETVOLATILE, 0, "fill surfaces with a marker byte before they are made purgeable") \
