@@ -8,6 +8,8 @@
 
 class DQPixelBuffer;
 class LXContext;
+class LXLContext;
+class LXLPixelFormat;
 class LXLayer;
 class QRNCommandBuffer;
 class QRNCommandQueue;
@@ -36,6 +38,21 @@ class VLContext : public BWObject {
                                                    const Ref<BWDictionary>& options = nullptr);
   // Draws into a bitmap of the 2-D graphics layer, in its colours unless the options name others.
   static Ref<VLContext> contextWithLXContext(const Ref<LXContext>&, const Ref<BWDictionary>& options = nullptr);
+  // Renders with OpenGL, knows the textures of the caller's context (<WrapGL/Context.h>) and draws into its
+  // framebuffer. The pixel format may be nil; the colour space is that of the output. Nil for a context of the core
+  // profile.
+  static Ref<VLContext> contextWithLXLContext(const Ref<LXLContext>&, const Ref<LXLPixelFormat>&,
+                                              const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLContext> contextWithLXLContext(const Ref<LXLContext>&, const Ref<LXLPixelFormat>&,
+                                              const Ref<LXColorSpace>&, const Ref<BWDictionary>& options);
+  // The same on a GPU that drives no display. Nil for an index that is not below the count.
+  static uint32_t offlineGPUCount();
+  static Ref<VLContext> contextForOfflineGPUAtIndex(uint32_t, const Ref<LXColorSpace>& = nullptr,
+                                                    const Ref<BWDictionary>& options = nullptr,
+                                                    const Ref<LXLContext>& shared = nullptr);
+  static Ref<VLContext> offlineGPUAtIndex(uint32_t, const Ref<LXColorSpace>& = nullptr,
+                                          const Ref<BWDictionary>& options = nullptr,
+                                          const Ref<LXLContext>& shared = nullptr);
 
   // The pixels that the bounds cover, which are rounded down to whole ones; the topmost row first. With negative row
   // bytes the address is that of the topmost row, and the others lie before it. The memory stays untouched, with a
@@ -52,6 +69,10 @@ class VLContext : public BWObject {
   // a texture over a surface, without a command buffer, and does so as it fills surfaces.
   void render(const Ref<VLImage>&, const Ref<QRNTexture>&, const Ref<QRNCommandBuffer>&, const LXRect& bounds,
               const Ref<LXColorSpace>&);
+  // With OpenGL, into a texture that has its storage: of GL_TEXTURE_2D, unless the target is GL_TEXTURE_RECTANGLE. The
+  // bottom left corner of the bounds lands on its first pixel. What the caller's context does next sees the result.
+  void render(const Ref<VLImage>&, uint32_t texture, const LXRect& bounds, const Ref<LXColorSpace>&);
+  void render(const Ref<VLImage>&, uint32_t texture, uint32_t target, const LXRect& bounds, const Ref<LXColorSpace>&);
 
   // Draws into the context's own destination, scaled so that one rectangle covers the other.
   virtual void drawImage(const Ref<VLImage>&, const LXRect& inRect, const LXRect& fromRect);
@@ -182,7 +203,10 @@ class VLContext : public BWObject {
   static Ref<LXColorSpace> defaultRGBColorSpace();
   static Ref<LXColorSpace> defaultGrayColorSpace();
 
-  bool isQuarnBased() const;  // else it is the software renderer, for which the next three are nil
+  // Which backend renders; the software renderer is none of them.
+  bool isOpenGLBased() const;
+  bool isOpenCLBased() const;
+  bool isQuarnBased() const;  // else the next three are nil
   Ref<QRNDevice> device() const;
   Ref<QRNCommandQueue> internalCommandQueue() const;
   Ref<QRNCommandQueue> clientCommandQueue() const;  // the same, if the context was made with it
@@ -196,8 +220,11 @@ class VLContext : public BWObject {
   static Ref<VLContext> _cachedContext(const std::string& name, const Ref<BWDictionary>& options);
   static Ref<VLContext> _withInternalRepresentation(Ref<VL::Context>, const char* method);  // nil for none
   const Ref<VL::Context>& _internalContext() const { return context_; }
-  Ref<VLContext> _createClone() const;  // the same settings with caches of its own, for renders at the same time
-  Ref<VLContext> _CPUShadow();          // the software renderer with the same settings; this context if it is that
+  Ref<VLContext> _createClone() const;   // the same settings with caches of its own, for renders at the same time
+  Ref<VLContext> _CPUShadow();           // the software renderer with the same settings; this context if it is that
+  bool _isGLBackedContext() const;       // it has a client's framebuffer to draw into
+  void _insertEventMarker(const char*);  // for OpenGL debuggers
+  static Ref<BWArray> _offlineGPUs();    // a dictionary for each, of "rendererID" and "displayMask"
   // Runs the block when it is this caller's turn, as one frame of the context.
   void _renderInTurn(const std::function<void()>&);
 
@@ -214,6 +241,7 @@ class VLContext : public BWObject {
   Ref<LXImage> makeLXImage(const Ref<VLImage>&, const LXRect&, VLFormat, bool premultiplied, const Ref<LXColorSpace>&,
                            Deferred, const RenderCallback&);
   bool canRender(const char* method) const;
+  void drawIntoFramebuffer(const Ref<VLImage>&, const LXRect& inRect, const LXRect& fromRect);
   Ref<VLRenderTask> renderTo(const char* method, const Ref<VLImage>&, const Ref<VLRenderDestination>&,
                              const LXRect& bounds, LXPoint at, const Ref<LXColorSpace>&);
 

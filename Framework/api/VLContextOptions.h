@@ -16,8 +16,10 @@ inline constexpr const char* kVLContextOutputPremultiplied = "output_premultipli
 // True for the software renderer. With the number 2 it leaves to the device what has more than 512 x 512 pixels, and
 // what has processors or textures in it.
 inline constexpr const char* kVLContextUseSoftwareRenderer = "software_renderer";
-// True for the device or no context at all, false for never the device.
+// True for the device or no context at all, false for OpenGL.
 inline constexpr const char* kVLContextUseQuarnRenderer = "kVLContextUseQuarnRenderer";
+// An LXLContext whose textures an OpenGL context shall know, when it is made without one.
+inline constexpr const char* kVLContextOpenGLShareContext = "share_context";
 inline constexpr const char* kVLContextAllowLowPower = "kVLContextAllowLowPower";
 inline constexpr const char* kVLContextAllowHalfPrecision = "kVLContextAllowHalfPrecision";
 inline constexpr const char* kVLContextPriorityRequestLow = "priority_request_low";

@@ -95,6 +95,11 @@ class VLImage : public BWObject {
   // Reads the texture as it is when a render's work runs. Unless the options say otherwise its first row is the bottom
   // one, and its values are taken as they are.
   static Ref<VLImage> imageWithQRNTexture(const Ref<QRNTexture>&, const Ref<BWDictionary>& options = nullptr);
+  // The same for an OpenGL texture, which the caller keeps. Only contexts that share its objects can read it. Nil for a
+  // kVLImageTextureTarget that won't do.
+  static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, bool flipped, const Ref<BWDictionary>& options);
+  static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, bool flipped, const Ref<LXColorSpace>&);
 
   // From image files. The options also ask for the pictures that some files carry beside the main one. Nil for what is
   // no image file, and for pictures that a file doesn't have.

@@ -25,6 +25,10 @@ inline constexpr const char* kVLImageContentHeadroom = "kVLImageContentHeadroom"
 // A number, or at least 16 bytes or characters, that tell these pixels from all others: caches then know them again.
 inline constexpr const char* kVLImageContentDigest = "kVLImageContentDigest";
 
+// Of OpenGL textures: GL_TEXTURE_RECTANGLE, unless it is GL_TEXTURE_2D. The texture knows its format itself.
+inline constexpr const char* kVLImageTextureTarget = "kVLImageTextureTarget";
+inline constexpr const char* kVLImageTextureFormat = "kVLImageTextureFormat";
+
 // Of images whose pixels a block or a VLImageProvider delivers. Numbers count as flags here. These images are neither
 // tone-mapped nor turned by their orientation.
 inline constexpr const char* kVLImageProviderUserInfo = "user_info";  // any object, for a VLImageProvider

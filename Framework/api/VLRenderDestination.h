@@ -23,6 +23,8 @@ class VLRenderDestination : public BWObject {
   // The same, but flipped, with a texture that is asked for once in each render, when its pixels are wanted.
   static Ref<VLRenderDestination> withWidth(size_t width, size_t height, uint32_t textureFormat,
                                             const Ref<QRNCommandBuffer>&, std::function<Ref<QRNTexture>()> provider);
+  // An OpenGL texture that has its storage, for contexts that share it. Its format counts as nil.
+  static Ref<VLRenderDestination> withGLTexture(uint32_t name, uint32_t target, size_t width, size_t height);
 
   size_t width() const { return width_; }
   size_t height() const { return height_; }

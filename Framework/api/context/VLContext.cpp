@@ -14,6 +14,8 @@ VLContext::VLContext() = default;
 VLContext::VLContext(Ref<VL::Context> context) : context_(std::move(context)) {}
 VLContext::~VLContext() = default;
 
+bool VLContext::isOpenGLBased() const { return context_ && context_->type() == VL::Type::GLContext; }
+bool VLContext::isOpenCLBased() const { return context_ && context_->type() == VL::Type::CLContext; }
 bool VLContext::isQuarnBased() const { return object_cast<VL::QuarnContext>(context_.get()); }
 Ref<QRNDevice> VLContext::device() const { return internalCommandQueue()->device(); }
 Ref<QRNCommandQueue> VLContext::internalCommandQueue() const {
