@@ -211,6 +211,22 @@ class VLImage : public BWObject {
                                VLFormat inputFormat, VLFormat outputFormat, const Ref<BWDictionary>& options,
                                ProcessorRegionBlock, ProcessorBlock) const;
 
+  // The VLFilters that would improve a photo, set up for it, to be applied in this order: red eyes, straightening,
+  // crop, the colour of faces, vibrance, tone curve, shadows. Those that would change nothing are left out. The options
+  // are the kVLImageAutoAdjust ones of VLImageOptions.h and VLDetectorImageOrientation; the properties (the image's
+  // own, unless given) tell of the camera and its flash. Nil for an empty or infinite image, and when all is switched
+  // off.
+  BW_EXPORT Ref<BWArray> autoAdjustmentFilters() const;
+  BW_EXPORT Ref<BWArray> autoAdjustmentFiltersWithOptions(const Ref<BWDictionary>& options) const;
+  BW_EXPORT Ref<BWArray> autoAdjustmentFiltersWithImageProperties(const Ref<BWDictionary>& imageProperties,
+                                                                  const Ref<BWDictionary>& options) const;
+  // From a picture that was stored in this orientation and now is this upright one, back to how it was stored.
+  BW_EXPORT LXAffineTransform inverseImageTransformForOrientation(int orientation) const;
+  // For debugging: with the mesh between 63 points of a face (VLVectors) drawn over it. Itself for fewer points.
+  BW_EXPORT Ref<VLImage> imageWithMesh(const Ref<BWArray>& points, const LXAffineTransform&) const;
+  // For the library: reduced, by halves at first, until no side is longer.
+  Ref<VLImage> _scaleImageToMaxDimension(uint32_t) const;
+
   // Finds the red eyes of these faces: a VLRedEyeCorrections filter over this image that repairs them. Nil when there
   // are none, and when the properties (the image's own, unless given) say that no flash fired. A face is a
   // VLFaceFeature, or a dictionary with the points "leftEye", "rightEye" and "mouthCenter". Options:

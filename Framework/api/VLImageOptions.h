@@ -77,6 +77,25 @@ inline constexpr const char* kVLImageAuxiliaryGainMapPreference =
 inline constexpr const char* kVLImageExpandToHDR = "kVLImageExpandToHDR";
 inline constexpr const char* kVLImageGenerateFlexGTC = "kVLImageGenerateFlexGTC";
 
+// Of automatic adjustment; numbers count as flags. The first two are on unless given.
+inline constexpr const char* kVLImageAutoAdjustEnhance = "kVLImageAutoAdjustEnhance";  // colours and tones
+inline constexpr const char* kVLImageAutoAdjustRedEye = "kVLImageAutoAdjustRedEye";
+inline constexpr const char* kVLImageAutoAdjustCrop = "kVLImageAutoAdjustCrop";    // around faces
+inline constexpr const char* kVLImageAutoAdjustLevel = "kVLImageAutoAdjustLevel";  // straightens, and crops the corners
+// VLFaceFeatures, or dictionaries with "bounds" and points, in place of the faces that would be detected.
+inline constexpr const char* kVLImageAutoAdjustFeatures = "kVLImageAutoAdjustFeatures";
+// Of straightening, in degrees: the least and the greatest tilt that is corrected; 1 and 10.
+inline constexpr const char* kVLImageAutoAdjustLevel_MinAngle = "kVLImageAutoAdjustLevel_MinAngle";
+inline constexpr const char* kVLImageAutoAdjustLevel_MaxAngle = "kVLImageAutoAdjustLevel_MaxAngle";
+// A picture is left alone when it has strong upright lines: within the first threshold, 2, of the vertical. Directions
+// that are nearer to each other than the second, 10, count as one.
+inline constexpr const char* kVLImageAutoAdjustLevel_UseVerticalDetector =
+    "kVLImageAutoAdjustLevel_UseVerticalDetector";
+inline constexpr const char* kVLImageAutoAdjustLevel_VerticalAngleThreshold =
+    "kVLImageAutoAdjustLevel_VerticalAngleThreshold";
+inline constexpr const char* kVLImageAutoAdjustLevel_DominantAngleDiffThreshold =
+    "kVLImageAutoAdjustLevel_DominantAngleDiffThreshold";
+
 // Of automatic perspective correction. Angles are in radians.
 inline constexpr const char* kVLAutoPerspectiveContext = "context";                  // the VLContext that renders
 inline constexpr const char* kVLAutoPerspectiveSaliencyHeatMap = "saliencyHeatMap";  // accepted; it changes nothing

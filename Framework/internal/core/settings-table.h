@@ -4,6 +4,7 @@
 
 // clang-format off
 #define VL_SETTINGS(X) \
+  X(EnvInt, DUMP_AUTO_ENHANCE_ARRAY, 0, "log the filters that automatic adjustment proposes") \
   X(EnvInt, EDLINES_DEBUG, 0, "write the stages of the line detector to files") \
   X(Bool, QUILL_DUMP_GRAPH, false, "dump the kernel-language compiler library's graph when a shader is built") \
   X(Bool, QUILL_PRINT_GRAPH, false, "print that graph") \
@@ -13,6 +14,8 @@
   X(Int, VL_ASYNC_KERNEL_COMPILE, 2, "mode of asynchronous program creation and compilation") \
   X(EnvText, VL_AUTOPERSPECTIVE_DEBUG, nullptr, "any value: write the stages of perspective estimation to files") \
   X(Bool, VL_AUTOTEST_ROI, false, "self-test of region-of-interest callbacks when warp kernels are applied") \
+  X(Text, VL_AUTO_ADJUST_PHONE_MODEL_PREFIX, nullptr, "how the names of phones begin that lift the shadows of their HDR photos themselves") \
+  X(Text, VL_AUTO_ADJUST_TABLET_MODEL_PREFIX, nullptr, "the same for tablets") \
   X(Double, VL_BIN_ARCHIVE_SERIALIZATION_DELAY, 10.0, "milliseconds before harvested binary archives are written") \
   X(Int, VL_BIN_ARCHIVE_SERIALIZATION_METHOD, 2, "how harvested binary archives are written") \
   X(EnvText, VL_DAVADIROVA_PATH, nullptr, "bundle whose classes render portraits of version 4 and up") \

@@ -1,0 +1,76 @@
+#pragma once
+#include <array>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "Basework/Export.h"
+#include "Velorin/VLImageRowReader.h"
+
+// A colour without its brightness: the I and Q of YIQ.
+struct VLChroma {
+  double i = 0, q = 0;
+};
+
+// Which part of a picture has each of 256 levels.
+struct VLEnhancementHistogram {
+  std::array<double, 256> values{};
+
+  BW_EXPORT static VLEnhancementHistogram histogramFromData(const double*);
+  BW_EXPORT static VLEnhancementHistogram histogramFromFloatData(const float*);
+  static VLEnhancementHistogram histogramFromDoubleData(const double* data) { return histogramFromData(data); }
+};
+
+// From the statistics of a photo to the inputs of the filters that enhance it. An answer is nothing while a statistic
+// that it needs is missing. VLEnhancementCalculator measures them.
+class BW_EXPORT VLEnhancementCalculation {
+ public:
+  using Histogram = std::optional<VLEnhancementHistogram>;
+
+  void setLuminanceHistogram(const Histogram& h) { lumHist_ = h; }
+  void setRGBSumHistogram(const Histogram& h) { rgbSumHist_ = h; }  // of the three channels together
+  void setBorderHistogram(const Histogram& h) { borderHist_ = h; }  // of the levels that lie between neighbours
+  void setSaturationHistogram(const Histogram& h) { satHist_ = h; }
+  const Histogram& lumHist() const { return lumHist_; }
+  const Histogram& rgbSumHist() const { return rgbSumHist_; }
+  const Histogram& borderHist() const { return borderHist_; }
+  const Histogram& satHist() const { return satHist_; }
+
+  // VLFaceBalance.
+  void setFaceColorFromChroma(VLChroma);
+  // The mean of pictures of faces; large ones count more, and so do those of the colour of skin.
+  void setupFaceColor(const std::vector<Ref<VLImageRowReader>>& faces, int redIndex, int greenIndex, int blueIndex);
+  VLChroma originalFaceColor() const { return faceColor_.value_or(VLChroma{}); }
+  std::optional<double> faceBalanceStrength() const;
+  std::optional<double> faceBalanceWarmth() const;
+  // Also tells how far the colour is from that of skin: 1 is as far as skin indoors is from skin outdoors.
+  static double bestWarmth(VLChroma, double* percentChange = nullptr);
+
+  // VLVibrance.
+  std::optional<double> vibrance() const;
+
+  // VLToneCurve.
+  void setCurvePercent(double);  // from 0, which only stretches the levels, to 1, which adds contrast too
+  int curveCount() const { return rgbSumHist_ ? 5 : 0; }
+  LXPoint curvePointAtIndex(size_t) const;
+
+  // VLHighlightShadowAdjust. The raw amount lies between the limits, of which the upper one falls to 0 as the exposure
+  // rises to `zeroExposure`, unless that is 0.
+  void setShadows(double min, double max, double zeroExposure);
+  void setExposureValue(double value) { exposureValue_ = value; }
+  std::optional<double> shadow() const;
+  std::optional<double> rawShadow() const;
+  static constexpr size_t kShadowsAnalysisCount = 252;
+  size_t putShadowsAnalysisInto(std::span<double, kShadowsAnalysisCount>) const;  // the raw amount is linear in these
+
+  // For fitting that model: rows of numbers on standard output.
+  static std::vector<double> downSampleHistogram(const VLEnhancementHistogram&, unsigned buckets);
+  static void printHistogram(const VLEnhancementHistogram&, unsigned buckets);
+  void printAnalysis() const;
+  void printHistogramsDownsampledTo(unsigned) const;  // the analysis as a whole line
+
+ private:
+  std::optional<VLChroma> faceColor_;
+  Histogram lumHist_, rgbSumHist_, satHist_, borderHist_;
+  double exposureValue_ = 0, maxShadow_ = 1, minShadow_ = -1, exposureValueAtZeroShadow_ = 0, curvePercent_ = 1;
+};

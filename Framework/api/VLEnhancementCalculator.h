@@ -1,0 +1,42 @@
+#pragma once
+#include <string>
+
+#include "Velorin/VLEnhancementCalculation.h"
+
+// Measures the statistics that a calculation needs.
+class BW_EXPORT VLEnhancementCalculator : public VLEnhancementCalculation {
+ public:
+  // For whoever makes filters of the answers; the calculator does not look at them.
+  bool faceBalanceEnabled = true, vibranceEnabled = true, curvesEnabled = true, shadowsEnabled = true;
+
+  // All four, without the clear pixels. The indexes say where the channels stand within a pixel.
+  void setupHistogramsUsing(const VLImageRowReader&, int redIndex, int greenIndex, int blueIndex);
+  static Histogram histogramFromRows(const VLImageRowReader&, unsigned componentOffset);  // of one channel
+
+  // A face is a VLFaceFeature or a dictionary with "bounds". Those that are far from the colour of skin don't count.
+  void analyzeFeatures(const Ref<BWArray>& faces, const Ref<VLContext>&, const Ref<VLImage>& baseImage);
+  void setupFaceColorFromImage(const Ref<VLImage>& image, const Ref<VLContext>& context, const Ref<BWArray>& faces) {
+    analyzeFeatures(faces, context, image);
+  }
+  // Detects the faces first, and answers them.
+  Ref<BWArray> setupFaceColorFromImageWithDetectorOptions(const Ref<VLImage>&, const Ref<VLContext>&,
+                                                          const Ref<BWDictionary>& options);
+};
+
+// The colour of the middle of a face. All is 0 for bounds that are empty or infinite.
+class BW_EXPORT VLAutoEnhanceFace {
+ public:
+  VLAutoEnhanceFace(const LXRect& bounds, const Ref<VLImage>&, const Ref<VLContext>&);
+
+  int32_t size() const { return size_; }  // the shorter side of what was looked at
+  int32_t centerX() const { return centerX_; }
+  int32_t centerY() const { return centerY_; }
+  double I() const { return chroma_.i; }
+  double Q() const { return chroma_.q; }
+  LXRect faceRect() const;  // a square of twice the size
+  std::string description() const;
+
+ private:
+  int32_t size_ = 0, centerX_ = 0, centerY_ = 0;
+  VLChroma chroma_;
+};
