@@ -284,8 +284,12 @@ class VLImage : public BWObject {
   Ref<VLImage> imageBySettingPropertiesNoCopy(const Ref<BWObject>& dictionary) const;
 
   std::string description() const override;
-  std::string debugDescription() const;    // with the recipe as a tree
-  void printTree() const;                  // that, to the stream that VL_LOG_FILE names
+  std::string debugDescription() const;  // with the recipe as a tree
+  void printTree() const;                // that, to the stream that VL_LOG_FILE names
+  // The recipe as boxes and arrows; the document shows a small picture of the result too. Nil without the module that
+  // draws.
+  Ref<BWData> _pdfDataRepresentation() const;
+  Ref<LXImage> _lxImageGraphRepresentation() const;
   Ref<BWData> TIFFRepresentation() const;  // 1024 pixels to a side where there is no end
   bool writeToTIFF(std::string_view path) const;
   Ref<BWObject> copy() const override;

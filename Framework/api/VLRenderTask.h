@@ -1,4 +1,5 @@
 #pragma once
+#include "Basework/Data.h"
 #include "Basework/Error.h"
 
 class VLRenderInfo;
@@ -12,6 +13,8 @@ class VLRenderTask : public BWObject {
   VLRenderTask();  // the stand-in for no task
   // Returns when every pixel is in its place; nil when the device has failed. May be called again.
   Ref<VLRenderInfo> waitUntilCompleted(Ref<BWError>* error = nullptr) const;
+  // The render graph as boxes and arrows. Nil without the module that draws.
+  Ref<BWData> _pdfDataRepresentation() const;
 
  protected:
   ~VLRenderTask() override;
@@ -35,6 +38,8 @@ class VLRenderInfo : public BWObject {
   int64_t pixelsProcessed() const;
   int64_t pixelsOverdrawn() const;  // computed more than once, at the borders of tiles
   std::string description() const override;
+  // A page for each tile: its programs, and what each has cost. Nil without the module that draws.
+  Ref<BWData> _pdfDataRepresentation() const;
 
  protected:
   ~VLRenderInfo() override;

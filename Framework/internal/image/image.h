@@ -17,6 +17,7 @@ class Context;
 class Image;
 class ImageToNodeMap;
 class XXHashHelper;
+struct NodeText;
 
 // What a render asks of each image, by digest: the union of the rectangles, and the number of readers.
 using RegionMap = std::map<ImageDigest, LXRect>;
@@ -82,7 +83,9 @@ class Image : public GraphObject {
   void print(FILE*, int) const override;
   static void print_graph(const Image* root, FILE*);
   virtual void print_for_graph_core(FILE*) const;  // the class's own words
-  mutable LXRect roi = LXRectNull;                 // set by the render driver while it prints, on its thread
+  // The same for a box in a picture of the graph, where a long list of words is spread over lines.
+  virtual void print_for_graphviz(FILE* f, const NodeText&) const { print_for_graph_core(f); }
+  mutable LXRect roi = LXRectNull;  // set by the render driver while it prints, on its thread
 
  protected:
   Image();
