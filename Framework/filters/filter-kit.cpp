@@ -33,10 +33,29 @@ Region scaledBy(double sx, double sy) {
   };
 }
 
+bool hasFiniteArea(const Ref<VLImage>& image) {
+  return !LXRectIsEmpty(image->extent()) && !LXRectIsInfinite(image->extent());
+}
+
 Ref<VLImage> atOrigin(const Ref<VLImage>& image) {
   const LXRect e = image->extent();
-  if (LXRectIsEmpty(e) || LXRectIsInfinite(e)) return image;
+  if (!hasFiniteArea(image) || (e.x == 0 && e.y == 0)) return image;
   return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-e.x, -e.y));
+}
+
+static LXAffineTransform transformOnto(const LXRect& from, const LXRect& to) {
+  const double sx = to.width / from.width, sy = to.height / from.height;
+  return {sx, 0, 0, sy, to.x - from.x * sx, to.y - from.y * sy};
+}
+
+Ref<VLImage> fitted(const Ref<VLImage>& image, const LXRect& to) {
+  const auto endless = image->imageByClampingToExtent();
+  return endless->imageByApplyingTransform(transformOnto(image->extent(), to))->imageByCroppingToRect(to);
+}
+
+Ref<VLImage> laidOver(const Ref<VLImage>& image, const LXRect& to) {
+  if (LXRectIsEmpty(image->extent()) || LXRectIsEmpty(to)) return VLImage::emptyImage();
+  return image->imageByClampingToExtent()->imageByApplyingTransform(transformOnto(image->extent(), to), true);
 }
 
 Ref<VLImage> onStraightColor(const Ref<VLImage>& image, const VL::ColorKernel& kernel, Arguments others) {

@@ -32,8 +32,14 @@ inline Region grownBy(double d) { return grownBy(d, d); }
 Region scaledBy(double sx, double sy);  // about the origin, in whole pixels: (2, 2) for a kernel that halves its image
 inline Region scaledBy(double s) { return scaledBy(s, s); }
 
+// Whether there is an image, and it has pixels and an end.
+bool hasFiniteArea(const Ref<VLImage>&);
 // The image moved so that its extent begins at the origin; one without a corner stays.
 Ref<VLImage> atOrigin(const Ref<VLImage>&);
+// The image, whose area must be finite, scaled and moved to fill the rectangle. Its edges stay as opaque as they are.
+Ref<VLImage> fitted(const Ref<VLImage>&, const LXRect&);
+// The same with reductions that average what they leave out, and with edge pixels that go on for ever.
+Ref<VLImage> laidOver(const Ref<VLImage>&, const LXRect&);
 
 // A colour kernel on colours that are not multiplied with alpha, over the whole image, which is its first argument.
 Ref<VLImage> onStraightColor(const Ref<VLImage>&, const VL::ColorKernel&, Arguments others = {});

@@ -65,9 +65,9 @@ class VLDepthEffectApplyBlurMap : public VLFilter {
     }
     if (version < 1 || version >= minSDOFRenderingVersionSupported()) return inputImage;
 
-    return movedBack(inColorSpace(movedToOrigin(inputImage), linearP3ColorSpace(), [&](const Ref<VLImage>& photo) {
+    return movedBack(inColorSpace(atOrigin(inputImage), linearP3ColorSpace(), [&](const Ref<VLImage>& photo) {
       return photo->imageByApplyingFilter("VLPortraitBlur",
-                                          {{"inputBlurmapImage", movedToOrigin(inputBlurMap)},
+                                          {{"inputBlurmapImage", atOrigin(inputBlurMap)},
                                            {"inputMatteImage", matteFor(inputImage, inputMatteImage)},
                                            {"inputLumaNoiseScale", inputLumaNoiseScale},
                                            {"inputScale", inputScale},
@@ -109,9 +109,9 @@ class VLDepthEffectApplyBlurMap : public VLFilter {
                                                  {"maxBlur", kBundleMaxBlur},
                                                  {"inputScale", inputScale->floatValue()},
                                                  {"lumaNoiseAmplitude", inputLumaNoiseScale->floatValue()},
-                                                 {"inputBlurMap", movedToOrigin(blurMap)},
+                                                 {"inputBlurMap", atOrigin(blurMap)},
                                                  {"inputAlpha", matteFor(inputImage, inputMatteImage)},
-                                                 {"inputImage", movedToOrigin(inputImage)},
+                                                 {"inputImage", atOrigin(inputImage)},
                                                  {"inputGainMap", inputGainMap},
                                                  {"captureFolderMiscPath", inputCaptureFolderMiscPath}});
   }

@@ -43,7 +43,7 @@ Ref<VLImage> imageToSearch(const Ref<VLImage>& photo) {
   const LXSize size = sizeOf(photo);
   const bool isLarge = std::ceil(std::min(size.width, size.height) / 4) >= kLeastSide;
   const double scale = isLarge ? 0.25 : kLeastSide / std::max(size.width, size.height);
-  return movedToOrigin(photo)->imageByApplyingTransform(LXAffineTransformMakeScale(scale, scale), false);
+  return atOrigin(photo)->imageByApplyingTransform(LXAffineTransformMakeScale(scale, scale), false);
 }
 
 void performFaceDetection(VLContext& context, const Ref<VLImage>& photo, int orientation, VLFilter& effect) {

@@ -73,7 +73,7 @@ class VLDepthEffectMakeBlurMap final : public VLFilter {
     if (version < 1) return inputShiftmapImage;
 
     const BlurMapConstruction construction{
-        .photo = movedToOrigin(inputImage)->imageByColorMatchingWorkingSpaceToColorSpace(linearP3ColorSpace()),
+        .photo = atOrigin(inputImage)->imageByColorMatchingWorkingSpaceToColorSpace(linearP3ColorSpace()),
         .shiftmap = finiteShifts(),
         .matte = matteFor(inputImage, inputMatteImage),
         .hair = matteFor(inputImage, inputHairImage),
@@ -101,7 +101,7 @@ class VLDepthEffectMakeBlurMap final : public VLFilter {
  private:
   // Stored by itself, so that no hole is interpolated with its neighbours first.
   Ref<VLImage> finiteShifts() const {
-    const auto shifts = movedToOrigin(inputShiftmapImage)->imageBySamplingNearest();
+    const auto shifts = atOrigin(inputShiftmapImage)->imageBySamplingNearest();
     return kernelImage(VL::_finiteShift, shifts->extent(), {shifts}, {{kVLKernelOutputFormat, kVLFormatRh}})
         ->imageBySamplingLinear();
   }

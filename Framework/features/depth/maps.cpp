@@ -12,22 +12,13 @@ const Ref<LXColorSpace>& linearP3ColorSpace() {
 Ref<VLImage> resizedTo(const Ref<VLImage>& image, LXSize size) {
   const LXRect from = image->extent(), to{0, 0, size.width, size.height};
   if (!hasFiniteArea(image) || LXRectEqualToRect(from, to)) return image;
-  const double sx = to.width / from.width, sy = to.height / from.height;
-  return image->imageByClampingToExtent()
-      ->imageByApplyingTransform({sx, 0, 0, sy, -from.x * sx, -from.y * sy})
-      ->imageByCroppingToRect(to);
-}
-
-Ref<VLImage> movedToOrigin(const Ref<VLImage>& image) {
-  const LXRect extent = image->extent();
-  if (!hasFiniteArea(image) || (extent.x == 0 && extent.y == 0)) return image;
-  return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-extent.x, -extent.y));
+  return fitted(image, to);
 }
 
 Ref<VLImage> laidOver(const Ref<VLImage>& matte, const Ref<VLImage>& map) {
   const LXRect to = map->extent();
   if (!hasFiniteArea(matte) || !hasFiniteArea(map) || LXRectEqualToRect(matte->extent(), to)) return matte;
-  return resizedTo(matte, sizeOf(map))->imageByApplyingTransform(LXAffineTransformMakeTranslation(to.x, to.y));
+  return fitted(matte, to);
 }
 
 Ref<VLImage> unlessPlaceholder(const Ref<VLImage>& image) {
@@ -36,7 +27,7 @@ Ref<VLImage> unlessPlaceholder(const Ref<VLImage>& image) {
 
 Ref<VLImage> matteFor(const Ref<VLImage>& photo, const Ref<VLImage>& matte) {
   const bool endless = LXRectIsInfinite(matte->extent());
-  return movedToOrigin(unlessPlaceholder(endless ? matte->imageByCroppingToRect(photo->extent()) : matte));
+  return atOrigin(unlessPlaceholder(endless ? matte->imageByCroppingToRect(photo->extent()) : matte));
 }
 
 LXSize shiftmapSize(LXSize image, LXSize shiftmap, LXSize capture) {

@@ -7,7 +7,7 @@
 //   tuning's "maxBlur" times the picture's width. Its other channels mean nothing. While a photo is blurred it carries
 //   that root in its alpha, and its colours are not multiplied with it.
 #pragma once
-#include "Velorin/VLImage.h"
+#include "filters/filter-kit.h"
 
 // The effect blurs in this space.
 const Ref<LXColorSpace>& linearP3ColorSpace();
@@ -20,18 +20,11 @@ inline LXSize sizeOf(const Ref<VLImage>& image) { return {image->extent().width,
 // A matte stretched likewise over the extent of a map, wherever that lies. It stays as it is unless both are finite.
 Ref<VLImage> laidOver(const Ref<VLImage>& matte, const Ref<VLImage>& map);
 
-// The picture with the corner of its extent at (0, 0).
-Ref<VLImage> movedToOrigin(const Ref<VLImage>&);
-
 // Files hold a single pixel in place of a matte that they don't have: nil for what isn't wider and taller than that.
 Ref<VLImage> unlessPlaceholder(const Ref<VLImage>&);
 
 // A client's matte as the filters take it: at the origin and finite. Nil for a placeholder.
 Ref<VLImage> matteFor(const Ref<VLImage>& photo, const Ref<VLImage>& matte);
-
-inline bool hasFiniteArea(const Ref<VLImage>& image) {
-  return !LXRectIsEmpty(image->extent()) && !LXRectIsInfinite(image->extent());
-}
 
 // The size at which a shift map is refined: half that of the capture, but within the map's own and the image's.
 LXSize shiftmapSize(LXSize image, LXSize shiftmap, LXSize capture);

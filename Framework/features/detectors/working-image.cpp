@@ -7,22 +7,14 @@
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/image/orientation.h"
 
-bool hasFiniteArea(const Ref<VLImage>& image) {
-  const LXRect extent = image->extent();
-  return !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent);
-}
-
 LXSize sizeWithin(LXSize size, double longSide) {
   const double scale = std::min(1.0, longSide / std::max(size.width, size.height));
   return {std::max(1.0, std::round(size.width * scale)), std::max(1.0, std::round(size.height * scale))};
 }
 
 Ref<VLImage> stretchedTo(const Ref<VLImage>& image, LXSize size) {
-  const LXRect extent = image->extent();
-  const auto scale = LXAffineTransformMakeScale(size.width / extent.width, size.height / extent.height);
-  return image->imageByClampingToExtent()
-      ->imageByApplyingTransform(LXAffineTransformTranslate(scale, -extent.x, -extent.y), true)
-      ->imageByCroppingToRect({0, 0, size.width, size.height});
+  const LXRect to{0, 0, size.width, size.height};
+  return laidOver(image, to)->imageByCroppingToRect(to);
 }
 
 static Ref<DQPixelBuffer> renderedInto(const Ref<DQPixelBuffer>& pixels, const Ref<VLImage>& image,

@@ -2,8 +2,7 @@
 #pragma once
 #include "Dequel/PixelBuffer.h"
 #include "Velorin/VLContext.h"
-
-bool hasFiniteArea(const Ref<VLImage>&);
+#include "filters/filter-kit.h"
 
 // The size, reduced to whole pixels if its long side is longer than that.
 LXSize sizeWithin(LXSize, double longSide);

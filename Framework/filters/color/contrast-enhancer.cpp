@@ -22,7 +22,7 @@ class VLContrastEnhancer final : public VLFilter {
 
   Ref<VLImage> output() override {
     const float intensity = inputIntensity->floatValue();
-    if (!isMeasurable(inputImage) || !(intensity > 0)) return inputImage;
+    if (!hasFiniteArea(inputImage) || !(intensity > 0)) return inputImage;
     const auto straight = curved(inputImage->imageByUnpremultiplyingAlpha(), "VLLinearToSRGBToneCurve");
     const auto stretched = kernelImage(VL::_CEstretch, inputImage->extent(), {straight, levels(), 2 * intensity});
     return curved(stretched, "VLSRGBToneCurveToLinear")->imageByPremultiplyingAlpha();

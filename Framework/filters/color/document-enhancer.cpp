@@ -70,7 +70,7 @@ Ref<VLImage> controlled(const Ref<VLImage>& image, double saturation, double bri
 }
 
 Ref<VLImage> enhancedDocument(const Ref<VLImage>& page, float amount) {
-  if (!isMeasurable(page) || !(amount >= 0.0001)) return page;
+  if (!hasFiniteArea(page) || !(amount >= 0.0001)) return page;
   const LXRect all = page->extent();
   const double side = std::min({all.width, all.height, 512.0});
   const auto paper = paperOf(fitted(page, {0, 0, side, side}), 0.8 * amount);

@@ -21,11 +21,3 @@ Ref<VLImage> scaled(const Ref<VLImage>& image, const VL::GeneralKernel& kernel, 
   arguments.insert(arguments.end(), parameters.begin(), parameters.end());
   return kernelImage(kernel, extent, region, arguments);
 }
-
-Ref<VLImage> laidOver(const Ref<VLImage>& image, const LXRect& to) {
-  const LXRect from = image->extent();
-  if (LXRectIsEmpty(from) || LXRectIsEmpty(to)) return VLImage::emptyImage();
-  const double sx = to.width / from.width, sy = to.height / from.height;
-  return image->imageByClampingToExtent()->imageByApplyingTransform(
-      {sx, 0, 0, sy, to.x - from.x * sx, to.y - from.y * sy}, true);
-}

@@ -14,7 +14,3 @@ struct ScalingPass {
 };
 // A kernel of (sampler, parameters…) that reads the image at its own place divided by the factors, between pixels too.
 Ref<VLImage> scaled(const Ref<VLImage>&, const VL::GeneralKernel&, const ScalingPass&, const Arguments& parameters);
-
-// The image scaled and moved so that its extent, which must be finite, falls on the rectangle; around it its edge
-// pixels go on for ever. Reductions average what they leave out.
-Ref<VLImage> laidOver(const Ref<VLImage>&, const LXRect&);
