@@ -58,7 +58,6 @@ class GraphContext : public Context {
   bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t) override { return false; }
   bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override { return false; }
   bool set_texture_destination(const Texture&, LXSize) override { return false; }
-  void set_user_destination() override {}
   void unset_destination() override {}
   void after_render() override {}
   void render_root_node(TileTask&, const parentROI&, Closure, Closure) override {}

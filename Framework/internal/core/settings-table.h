@@ -18,9 +18,11 @@
   X(Text, VL_AUTO_ADJUST_TABLET_MODEL_PREFIX, nullptr, "the same for tablets") \
   X(Double, VL_BIN_ARCHIVE_SERIALIZATION_DELAY, 10.0, "milliseconds before harvested binary archives are written") \
   X(Int, VL_BIN_ARCHIVE_SERIALIZATION_METHOD, 2, "how harvested binary archives are written") \
+  X(EnvText, VL_COMMAND_QUEUE_PRIORITY, nullptr, "priority of OpenCL queues, high or low, where the driver has any") \
   X(EnvText, VL_DAVADIROVA_PATH, nullptr, "bundle whose classes render portraits of version 4 and up") \
   X(EnvInt, VL_DEBUG_AUTOCROP, 0, "debugging output of automatic cropping") \
   X(Int, VL_DEBUG_CONTEXT_COLOR, 0, "tint a context's output with a backend-dependent colour matrix (1 or 2 choose the form)") \
+  X(EnvInt, VL_DEBUG_MEM_OBJECTS, 0, "log the making and the release of OpenCL images") \
   X(Bool, VL_DISABLE_CRUFT_COMPATABILITY, false, "turn off the compatibility rewrites of known faulty client kernels") \
   X(Bool, VL_DISABLE_LOADING_ARCHIVES, false, "refuse to load kernel archives") \
   X(Text, VL_DISABLE_LOADING_ARCHIVES_BY_NAME, nullptr, "names of kernel archives not to load") \
@@ -97,12 +99,15 @@
   X(Bool, VL_RECYCLE_OPENGL_TEXTURES, true, "recycling of OpenGL intermediate textures") \
   X(Bool, VL_RECYCLE_QUARN_TEXTURES, true, "recycling of GPU intermediate textures") \
   X(ULong, VL_RENDER_MB_LIMIT, 0, "memory budget of a render in megabytes") \
+  X(EnvInt, VL_SAFE_DIVIDE, 0, "half-precision reciprocals of OpenCL programs keep away from zero") \
   X(EnvInt, VL_SAVE_IMAGES, 0, "write the stages of the depth effect to files") \
   X(EnvInt, VL_SDOF_LUT, 0, "the ring renderer reads its samples' places from tables") \
   X(EnvInt, VL_SHOULD_INLINE, 0, "leave it to the driver which functions of generated programs are inlined") \
+  X(EnvInt, VL_SHOW_RENDER_STATS, 0, "print what an OpenCL context has made and rendered after each tile") \
   X(Bool, VL_SKIP_PREWARMING_SDOF_RENDERING, false, "skip prewarming of the depth-blur effect") \
   X(EnvInt, VL_SMART_COLOR_USE_CUBE, -1, "unless negative, stands in for inputUseCube of the smart colour filter") \
   X(EnvInt, VL_SMART_TONE_USE_CUBE, -1, "unless negative, stands in for inputUseCube of the smart tone filter") \
+  X(EnvText, VL_SUBDIVIDE_QUADS, nullptr, "side in pixels of the pieces into which the OpenGL context cuts what it draws") \
   X(ULong, VL_SURFACE_CACHE_CAPACITY, UINT64_MAX, "capacity of the surface cache") \
   X(Bool, VL_TRACE_PEAK_SURFACE_CACHE, false, "trace the peak size of the surface cache") \
   X(EnvInt, VL_TRASH_SURFACES_ON_SETVOLATILE, 0, "fill surfaces with a marker byte before they are made purgeable") \

@@ -94,7 +94,6 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override;
   bool set_texture_destination(const Texture&, LXSize) override;
   bool set_texture_destination(std::function<Texture()>, LXSize) override;
-  void set_user_destination() override {}
   void unset_destination() override;
   DestinationDescriptor destination_descriptor() const override { return destination_.descriptor; }
   void readback_bitmap(Bitmap*, const output_swizzle_info&) override;

@@ -1,6 +1,6 @@
 #pragma once
 #include "gpu/quarn-utilities.h"
-#include "render/texture-manager.h"
+#include "render/device-texture-manager.h"
 
 namespace VL {
 
@@ -14,18 +14,15 @@ inline Ref<QRNTexture> plane_of(const Texture& t, size_t plane = 0) {
   return Ref<QRNTexture>(reinterpret_cast<QRNTexture*>(plane ? t.target : t.id));
 }
 
-// Intermediates are textures over surfaces of the cache. What an earlier render left there is used again.
-class QuarnTextureManager final : public TextureManager {
+class QuarnTextureManager final : public DeviceTextureManager {
  public:
-  explicit QuarnTextureManager(const QuarnContext& c) : context_(c) {}
-  Intermediate create_intermediate(const Request&) override;
-  Intermediate find_intermediate(const Request&) override;
+  explicit QuarnTextureManager(const QuarnContext&);
   Texture decoding_texture(intermediate_t&) override;
-  void retire(const intermediate_t&) override;
+  void retire(const Intermediate&) override;
 
  private:
-  Intermediate over(SurfaceUse, const Request&, bool needsRendering) const;
-  Intermediate plain(const Request&) const;
+  Intermediate over(const Ref<Plexa>&, const IntermediateDescriptor&, ISize) override;
+  Intermediate plain(const IntermediateDescriptor&, ISize) override;
   const QuarnContext& context_;
 };
 

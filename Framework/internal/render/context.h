@@ -155,6 +155,7 @@ class Context : public Object {
   virtual uint64_t max_fragment_uniform_vectors() const = 0;
   virtual uint64_t max_fragment_uniform_size() const = 0;
   virtual uint64_t max_kernel_arguments_size() const { return max_fragment_uniform_size(); }
+  virtual uint64_t resticted_kernel_arguments_size() const { return max_fragment_uniform_size(); }
   virtual uint64_t max_render_load_bytes() const = 0;
   virtual uint64_t max_device_memory() const = 0;
   uint64_t bytesLimit() const;  // what a render may keep in intermediates
@@ -193,7 +194,8 @@ class Context : public Object {
   virtual bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) = 0;
   virtual bool set_texture_destination(const Texture&, LXSize) = 0;
   virtual bool set_texture_destination(std::function<Texture()>, LXSize) { return false; }
-  virtual void set_user_destination() = 0;
+  virtual bool set_user_destination() { return false; }                         // the drawable of the client's
+  virtual PixelFormat user_destination_format() const { return kVLFormatNil; }  // while that is set; nil when unknown
   virtual void unset_destination() = 0;
   virtual DestinationDescriptor destination_descriptor() const { return {}; }
   virtual void readback_bitmap(Bitmap*, const output_swizzle_info&) {}

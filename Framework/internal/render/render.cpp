@@ -101,12 +101,10 @@ Ref<RenderTask> image_render(const char* name, const Ref<Context>& context, cons
 
 void image_render_to_display(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
                              PixelFormat format) {
-  if (!context || !image) return;
-  OutputRequest request{.name = "render_to_display", .rect = rect, .format = format};
-  run(context, image, request, [&] {
-    context->set_user_destination();
-    return true;
-  });
+  if (!context || !image || !context->set_user_destination()) return;
+  const PixelFormat drawable = context->user_destination_format();
+  OutputRequest request{.name = "render_to_display", .rect = rect, .format = drawable ? drawable : format};
+  run(context, image, request, [] { return true; });
 }
 
 Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
@@ -151,13 +149,10 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
   return status == kPlexaSuccess && task ? task : RenderTask::failed("Could not access memory of destination surface.");
 }
 
-Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
-                                       const Ref<LXColorSpace>& colorSpace, const Ref<Bitmap>& bitmap,
-                                       const RenderDestination* destination) {
-  if (!context) return RenderTask::failed("Invalid context");
-  clear_around(*bitmap, rect, LXRectIntersection(rect, image->extent()));
-  const output_swizzle_info swizzle = context->swizzler_for_output(bitmap->format, DestinationType::Bitmap);
-  if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(bitmap->format));
+static Ref<RenderTask> render_to_whole_bitmap(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
+                                              const Ref<LXColorSpace>& colorSpace, const Ref<Bitmap>& bitmap,
+                                              const output_swizzle_info& swizzle,
+                                              const RenderDestination* destination) {
   TextureDescriptor texture{swizzle.format};
   // The bitmap's first pixel is the rectangle's origin.
   OutputRequest request{.name = "get_bitmap",
@@ -176,6 +171,41 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
   context->readback_bitmap(bitmap.get(), swizzle);
   dump_output(*context, *task, [&] { return bitmap->create_LXImage(); });
   return task;
+}
+
+Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
+                                       const Ref<LXColorSpace>& colorSpace, const Ref<Bitmap>& bitmap,
+                                       const RenderDestination* destination) {
+  if (!context) return RenderTask::failed("Invalid context");
+  const LXRect covered = LXRectIntersection(rect, image->extent());
+  clear_around(*bitmap, rect, covered);
+  const output_swizzle_info swizzle = context->swizzler_for_output(bitmap->format, DestinationType::Bitmap);
+  if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(bitmap->format));
+  const uint64_t rows = std::min<uint64_t>(context->max_texture_size(), INT32_MAX);
+  const uint64_t columns = rows / swizzle.xmul * swizzle.xdiv;
+  if (!columns || (bitmap->width <= columns && bitmap->height <= rows))
+    return render_to_whole_bitmap(context, image, rect, colorSpace, bitmap, swizzle, destination);
+
+  // No texture is that large: each part of the bitmap is a destination of its own.
+  Ref<RenderTask> task;
+  for (uint64_t y = 0; y < bitmap->height; y += rows)
+    for (uint64_t x = 0; x < bitmap->width; x += columns) {
+      const uint64_t width = std::min(columns, bitmap->width - x), height = std::min(rows, bitmap->height - y);
+      const LXRect place = LXRectIntersection(rect, {rect.x + static_cast<double>(x), rect.y + static_cast<double>(y),
+                                                     static_cast<double>(width), static_cast<double>(height)});
+      if (LXRectIsEmpty(LXRectIntersection(place, renderRectangle(*image)))) continue;
+      uint8_t* first =
+          static_cast<uint8_t*>(bitmap->pixels) + y * bitmap->rowBytes + format_bytes_per_row(bitmap->format, x);
+      const auto part = make<Bitmap>(first, width, height, bitmap->rowBytes, bitmap->format, colorSpace);
+      const Ref<RenderTask> done =
+          render_to_whole_bitmap(context, image, place, colorSpace, part, swizzle, destination);
+      if (!done->error().empty()) return done;
+      if (!task)
+        task = done;
+      else
+        for (const Ref<TileTask>& tile : done->tiles()) task->addTileTask(tile);
+    }
+  return task ? task : RenderTask::failed("No need to render");
 }
 
 }  // namespace VL

@@ -16,8 +16,9 @@ class intermediate_t {
  public:
   virtual ~intermediate_t() = default;  // backends free their texture
 
-  SurfaceUse surface;  // none while VL_PLEXA_INTERMEDIATES is off
+  SurfaceUse surface;  // none behind a plain texture
   Texture texture;
+  DestinationDescriptor stored;  // as it was asked for
   LXRect roi = LXRectNull;
   bool needsRendering = true;  // false when an earlier render left the pixels
 };
@@ -41,7 +42,10 @@ class TextureManager {
   // Its pixels as a texture that decodes sRGB. It lives as long as the intermediate.
   virtual Texture decoding_texture(intermediate_t& i) { return i.texture; }
   // Its last reader has been handed to the backend.
-  virtual void retire(const intermediate_t&) {}
+  virtual void retire(const Intermediate&) {}
+  // The memory that is kept for later intermediates outside the surface cache, and how to give up all but some of them.
+  virtual uint64_t wiredBytes() const { return 0; }
+  virtual void purge_intermediates(uint64_t keep) {}
 
   // By the region that it was made for, until that region's last reader has it.
   void add_intermediate_for_node(const roiKey&, Intermediate);

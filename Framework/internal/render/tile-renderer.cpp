@@ -96,9 +96,10 @@ void TileRenderer::make_room() {
   const uint64_t limit = limited ? context_.bytesLimit() : context_.max_device_memory() / 2;
   const uint64_t used = context_.memoryLimitMB ? GetSurfaceCacheNonVolatileSizeForContext(context_.index())
                                                : GetSurfaceCacheNonVolatileSize();
-  if (used <= limit) return;
+  if (used + textures_.wiredBytes() <= limit) return;
   const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "wait_for_cache", 19);
   context_.waitForCompletion();
+  textures_.purge_intermediates(0);
   while (GetSurfaceCacheNonVolatileSizeForContext(context_.index()) > limit && textures_.releaseDeepIntermediate()) {
   }
 }
@@ -149,7 +150,7 @@ void TileRenderer::withdraw(const roiKey& key, const parentROI& link) {
   SerialRectArray& rois = key.node->rois();
   rois.removeTile(key.roi, link);
   if (is_image_type(key.node->type()) || !rois[key.roi].parents.empty()) return;
-  if (const Intermediate last = textures_.release_intermediate_for_node(key)) return textures_.retire(*last);
+  if (const Intermediate last = textures_.release_intermediate_for_node(key)) return textures_.retire(last);
   std::vector<PassInput> below;
   for (int32_t c = 0; c < key.node->child_count(); ++c)
     for (int32_t tile = 0; tile < rois[key.roi].tiles; ++tile)

@@ -13,6 +13,7 @@
 #include "render/main-program.h"
 #include "render/memory-load.h"
 #include "render/program-regions.h"
+#include "render/texture-manager.h"
 #include "render/tile-renderer.h"
 
 namespace VL {
@@ -182,6 +183,7 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
 
   const auto task = make<RenderTask>(request.name, context, graph.node, rect, request.format, request.destination);
   Tiling(*context, graph, request, *task).cover(rect);
+  context->texture_manager().purge_intermediates(0);
   if (!task->error().empty() && !context->abortflag()) log_missing_pixels(*task);
   return task;
 }

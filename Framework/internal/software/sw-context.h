@@ -54,7 +54,6 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
   bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t xmul) override;
   bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override;
   bool set_texture_destination(const Texture&, LXSize) override { return false; }
-  void set_user_destination() override {}
   void unset_destination() override;
   const BitmapSampler* destination() const { return destination_.get(); }
 

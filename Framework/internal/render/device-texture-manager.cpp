@@ -1,0 +1,114 @@
+#include "render/device-texture-manager.h"
+
+#include <algorithm>
+
+#include "core/settings.h"
+
+namespace VL {
+
+static ISize size_of(const LXRect& region) {
+  const IRect rect = IRectFromLXRect(region);
+  return {rect.width, rect.height};
+}
+
+bool DeviceTextureManager::prefers_surfaces() const { return VL_PLEXA_INTERMEDIATES(); }
+
+bool DeviceTextureManager::gets_surface(const IntermediateDescriptor& d) const {
+  return d.readByProcessor || d.writtenByProcessor || format_is_ycc_biplanar(d.format) || prefers_surfaces();
+}
+
+// The surface may be larger than the region; the texture is not, so that its edges are those of the region.
+Intermediate DeviceTextureManager::in_surface(SurfaceUse surface, const Request& request, bool needsRendering) {
+  if (!surface) return nullptr;
+  const Intermediate made = over(surface.surface(), request.descriptor, size_of(request.region));
+  if (!made) {
+    if (needsRendering) ForgetSurfaceContent(surface.surface());
+    return nullptr;
+  }
+  made->surface = std::move(surface);
+  made->stored = request.descriptor;
+  made->roi = request.region;
+  made->needsRendering = needsRendering;
+  return made;
+}
+
+// Idle ones that don't fit go first, so that keeping them never adds to the peak.
+Intermediate DeviceTextureManager::in_plain_texture(const Request& request) {
+  const ISize size = size_of(request.region);
+  const DestinationDescriptor& stored = request.descriptor;
+  const auto fitting = std::ranges::find_if(idle_, [&](const Intermediate& i) {
+    const ISize has = size_of(i->roi);
+    return i->stored == stored && has.width == size.width && has.height == size.height;
+  });
+  Intermediate made;
+  if (fitting != idle_.end()) {
+    made = std::move(*fitting);
+    idle_.erase(fitting);
+  } else {
+    idle_.clear();
+    made = plain(request.descriptor, size);
+  }
+  if (!made) return nullptr;
+  made->stored = stored;
+  made->roi = request.region;
+  return made;
+}
+
+Intermediate DeviceTextureManager::create_intermediate(const Request& request) {
+  const SurfaceContent content = content_of(request, owner_);
+  if (!content.rect.width || !content.rect.height || !content.format) return nullptr;
+  if (!gets_surface(request.descriptor)) return in_plain_texture(request);
+  bool needsRendering = true;
+  SurfaceUse surface =
+      GetSurfaceFromCache(content, {request.step, request.step}, request.descriptor.volatility, needsRendering);
+  return in_surface(std::move(surface), request, needsRendering);
+}
+
+Intermediate DeviceTextureManager::find_intermediate(const Request& request) {
+  if (LXRectIsEmpty(request.region) || LXRectIsInfinite(request.region) || !gets_surface(request.descriptor))
+    return nullptr;
+  return in_surface(GetValidSurfaceFromCache(content_of(request, owner_), request.descriptor.volatility), request,
+                    false);
+}
+
+void DeviceTextureManager::retire(const Intermediate& i) {
+  if (i->surface)
+    MarkSurfaceInFlight(i->surface.surface());
+  else
+    idle_.push_front(i);
+}
+
+uint64_t DeviceTextureManager::wiredBytes() const {
+  uint64_t bytes = 0;
+  for (const Intermediate& i : idle_) {
+    const ISize size = size_of(i->roi);
+    bytes += format_bytes_per_row(i->stored.format, size.width) * size.height;
+  }
+  return bytes;
+}
+
+void DeviceTextureManager::purge_intermediates(uint64_t keep) {
+  while (idle_.size() > keep) idle_.pop_back();
+}
+
+DeviceTextureManager::Source DeviceTextureManager::lookup_texture(const SourceKey& key) {
+  const auto found = std::ranges::find(sources_, key, &std::pair<SourceKey, Source>::first);
+  if (found == sources_.end()) return nullptr;
+  sources_.splice(sources_.begin(), sources_, found);
+  return found->second;
+}
+
+void DeviceTextureManager::append_to_lru(const SourceKey& key, Source source) {
+  remove_lru(key);
+  sources_.emplace_front(key, std::move(source));
+}
+
+void DeviceTextureManager::remove_lru(const SourceKey& key) {
+  sources_.remove_if([&](const auto& entry) { return entry.first == key; });
+}
+
+void DeviceTextureManager::remove_all(uint64_t keep) {
+  while (sources_.size() > keep) sources_.pop_back();
+}
+
+}  // namespace VL
