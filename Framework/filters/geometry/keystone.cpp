@@ -11,12 +11,6 @@ struct Rotation {
   float pitch = 0, yaw = 0, roll = 0;
 };
 
-// From directions to pixels. The picture's diagonal stands for that of a frame of 36 by 24 millimetres.
-LXMatrix3 computeCameraIntrinsics(const LXRect& extent, double focalLength) {
-  const double f = focalLength / std::hypot(36, 24) * std::hypot(extent.width, extent.height);
-  return {f, 0, LXRectGetMidX(extent), 0, f, LXRectGetMidY(extent), 0, 0, 1};
-}
-
 // From the picture to that of the turned camera, moved so that the centre stays where it is.
 std::optional<Homography> reprojection(const LXRect& extent, double focalLength, const Rotation& angles) {
   const auto camera = Homography::of(computeCameraIntrinsics(extent, focalLength));

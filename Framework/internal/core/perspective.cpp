@@ -39,6 +39,11 @@ vec2 project(const LXMatrix3& m, vec2 p) {
   return {static_cast<float>(x / z), static_cast<float>(y / z)};
 }
 
+LXMatrix3 computeCameraIntrinsics(const LXRect& extent, double focalLength) {
+  const double f = focalLength / std::hypot(36, 24) * std::hypot(extent.width, extent.height);
+  return {f, 0, LXRectGetMidX(extent), 0, f, LXRectGetMidY(extent), 0, 0, 1};
+}
+
 LXMatrix3 getRotation(float pitch, float yaw, float roll) {
   const auto cosineAndSine = [](double angle) { return std::pair(std::cos(angle), std::sin(angle)); };
   const auto [cx, sx] = cosineAndSine(pitch);

@@ -3,6 +3,7 @@
 #pragma once
 #include <array>
 
+#include "Lattix/Geometry.h"
 #include "Lattix/Matrix3.h"
 #include "core/vec.h"
 
@@ -15,6 +16,8 @@ using Quad = std::array<vec2, 4>;
 
 // What a matrix makes of (x, y, 1), divided by its third component.
 vec2 project(const LXMatrix3&, vec2);
+// From directions to pixels. The picture's diagonal stands for that of a frame of 36 by 24 millimetres.
+LXMatrix3 computeCameraIntrinsics(const LXRect& extent, double focalLength);
 // Undoes a turn of the camera: Rz(-roll) · Ry(-yaw) · Rx(-pitch).
 LXMatrix3 getRotation(float pitch, float yaw, float roll);
 

@@ -1,29 +1,14 @@
 #include "redeye/session/dumps.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
-#include <cstdio>
 #include <ctime>
 
 #include "Basework/Coder.h"
 #include "Basework/Null.h"
 #include "Velorin/VLDualRedEyeRepairSession.h"
+#include "core/private-file.h"
 #include "redeye/masks/repair-log.h"
 
 namespace {
-
-// These are people's photos, under names that others can guess, in a folder that others can write to. So the file is
-// new and private, and renaming it replaces a link instead of following it.
-void writePrivately(std::string_view bytes, const std::string& path) {
-  if (bytes.empty()) return;
-  std::string unfinished = path + ".XXXXXX";
-  const int file = mkostemp(unfinished.data(), O_CLOEXEC);
-  if (file < 0) return;
-  for (ssize_t n; !bytes.empty() && (n = write(file, bytes.data(), bytes.size())) > 0;) bytes.remove_prefix(size_t(n));
-  if (close(file) != 0 || !bytes.empty() || std::rename(unfinished.c_str(), path.c_str()) != 0)
-    unlink(unfinished.c_str());
-}
 
 void dumpPicture(const char* method, const char* which, const char* tag, const Ref<VLImage>& image,
                  const Ref<DQPixelBuffer>& buffer, VLDumpDate date) {
@@ -59,8 +44,8 @@ std::string dumpfilepathWithTag(std::string_view tag, std::string_view extension
 void dump(const Ref<VLImage>& image, std::string_view tag, const Ref<VLContext>& context, VLDumpDate date) {
   if (!image) return;
   const Ref<LXColorSpace> space = image->colorSpace() ? image->colorSpace() : VLContext::defaultRGBColorSpace();
-  writePrivately(context->TIFFRepresentationOfImage(image, kVLFormatRGBA8, space)->text(),
-                 dumpfilepathWithTag(tag, ".tiff", date));
+  VL::writePrivately(context->TIFFRepresentationOfImage(image, kVLFormatRGBA8, space)->text(),
+                     dumpfilepathWithTag(tag, ".tiff", date));
 }
 
 void dump420f(const Ref<DQPixelBuffer>& buffer, std::string_view tag, VLDumpDate date) {
@@ -74,13 +59,13 @@ void dump420f(const Ref<DQPixelBuffer>& buffer, std::string_view tag, VLDumpDate
                  std::min(plane.height * plane.bytesPerRow, plane.size));
   }
   PlexaUnlock(surface, kPlexaLockReadOnly);
-  writePrivately(bytes, dumpfilepathWithTag(tag, ".420f", date));
+  VL::writePrivately(bytes, dumpfilepathWithTag(tag, ".420f", date));
 }
 
 void dumpLinearPNG(const Ref<VLImage>& image, const std::string& path) {
   const auto context =
       VLContext::_cachedContext("DualReEye_dumpLinearPNG", {{kVLContextWorkingColorSpace, BWNull::null()}});
-  writePrivately(
+  VL::writePrivately(
       context->PNGRepresentationOfImage(image, kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceLinearSRGB))
           ->text(),
       path);
@@ -101,7 +86,7 @@ void dumpObservation(const Ref<BWObject>& observation, size_t index, VLDumpDate 
   if (VL_LOG_DUALRED() < 2) return;
   Ref<BWError> error;
   if (const Ref<BWData> archive = bwArchivedData(observation, &error))
-    writePrivately(archive->text(), dumpfilepathWithTag(bwFormat("-observation-%d", index), ".archive", date));
+    VL::writePrivately(archive->text(), dumpfilepathWithTag(bwFormat("-observation-%d", index), ".archive", date));
   else
     logRepair("-[VLDualRedEyeRepairSession dumpObservation:index:]", "Failed to archive the observations: %@\n", error);
 }

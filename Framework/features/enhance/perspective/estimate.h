@@ -1,0 +1,31 @@
+// What an estimator is asked, and what it answers. Angles are in radians.
+#pragma once
+#include <cmath>
+#include <numbers>
+
+namespace VL::Perspective {
+
+inline constexpr double kDegree = std::numbers::pi / 180;
+
+// As the options of VLImageOptions.h.
+struct VLPerspectiveAutoCalcConfig {
+  double focalLength = 28;
+  double lineSearchRangeV = 15 * kDegree, lineSearchRangeH = 10 * kDegree;
+  double pitchLimit = 30 * kDegree, yawLimit = 30 * kDegree, rollLimit = 30 * kDegree;
+  double minimumPitchCorrectionAreaCoverage = 0, minimumYawCorrectionAreaCoverage = 0;
+  bool generateDebugImage = false;
+};
+
+// Clients see the numbers.
+enum class FailureReason { None = 0, BeyondLimit = 1, TooFewLines = 2, TooLittleArea = 3, RollBeyondLimit = 4 };
+
+struct Estimate {
+  double pitch = 0, yaw = 0, roll = 0;  // that undo the camera's turn
+  double confidence = 0;
+  FailureReason pitchFailureReason = FailureReason::TooFewLines, yawFailureReason = FailureReason::TooFewLines;
+};
+
+// False for what is no number.
+inline bool withinLimit(double angle, double limit) { return angle == 0 || std::fabs(angle) <= limit; }
+
+}  // namespace VL::Perspective

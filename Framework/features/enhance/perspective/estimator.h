@@ -1,0 +1,66 @@
+// What the two estimators share: a small copy of the picture, its gradients, the lines in them, and their clusters.
+// With "VL_AUTOPERSPECTIVE_DEBUG" each step is written to a file.
+#pragma once
+#include "Velorin/VLContext.h"
+#include "core/signpost.h"
+#include "enhance/perspective/estimate.h"
+#include "enhance/perspective/vanishing-points.h"
+
+namespace VL::Perspective {
+
+// A VLPerspectiveRotate over the image.
+Ref<VLFilter> correctionFilter(const Ref<VLImage>&, const Estimate&, double focalLength);
+
+// For one picture, once.
+class VLPerspectiveAutoCalc {
+ public:
+  virtual ~VLPerspectiveAutoCalc() = default;
+
+  // A picture without area, or without end, has no lines.
+  Estimate compute();
+  const Ref<VLImage>& debugImage() const { return debugImage_; }
+  virtual void addDiagnostics(BWDictionary& result) const = 0;
+
+ protected:
+  // Without a context it makes one. The name begins those of its files.
+  VLPerspectiveAutoCalc(const char* name, const Ref<VLContext>&, const Ref<VLImage>&,
+                        const VLPerspectiveAutoCalcConfig&);
+
+  virtual double scaleFor(double longerSide) const = 0;
+  virtual Estimate estimate() = 0;  // from the standardized image
+
+  // Its steps, in this order; each estimator normalizes the gradients in its own way.
+  void createGradientMap(const Ref<VLImage>& source, double sigma);
+  void thresholdGradientMap(float gone, float whole);
+  // Those whose slope against the axis of their family is below its limit.
+  Families<Lines> extractLineSegments(Families<float> slopeLimits = {INFINITY, INFINITY}) const;
+  // A family of too few lines is all outliers.
+  Families<Cluster> clusterLineSegments(const Families<Lines>&, size_t mostHypotheses, size_t fewestLines = 0) const;
+
+  void setGradientMap(const Ref<VLImage>&, std::string_view step);
+  vec2 size() const { return {float(img_->extent().width), float(img_->extent().height)}; }
+
+  static bool dumps() { return VL_AUTOPERSPECTIVE_DEBUG(); }
+  void dump(const Ref<VLImage>&, std::string_view step) const;
+  template <class... A>
+  Signpost interval(const char* name, std::string_view format = "", const A&... a) const {
+    return {vl_signpost_log_perspectiveAC(), reinterpret_cast<uintptr_t>(this), name, format, a...};
+  }
+
+  const VLPerspectiveAutoCalcConfig config_;
+  const Ref<VLContext> ctx_;
+  Ref<VLImage> img_;
+  LXMatrix3 toCamera_{};  // from the standardized pixels to focal lengths from the optical axis
+  Ref<VLImage> gradMap_, debugImage_;
+
+ private:
+  bool standardizeImage();
+
+  const char* name_;
+};
+
+using EstimatorMaker = std::unique_ptr<VLPerspectiveAutoCalc>(const Ref<VLContext>&, const Ref<VLImage>&,
+                                                              const VLPerspectiveAutoCalcConfig&);
+EstimatorMaker makeEstimatorV1, makeEstimatorV2;
+
+}  // namespace VL::Perspective

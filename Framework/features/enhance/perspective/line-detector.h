@@ -1,0 +1,38 @@
+// Finds straight lines in a map of gradients by edge drawing: from a few pixels on the ridges of the map it walks along
+// them (edge-chains.h), and cuts those walks into straight pieces (line-fit.h).
+#pragma once
+#include <cstdint>
+
+#include "enhance/perspective/lines.h"
+
+namespace VL::Perspective {
+
+// Row after row, from the top. No side is longer than 65535.
+template <class T>
+struct Grid {
+  int width, height;
+  std::vector<T> values = std::vector<T>(size_t(width) * size_t(height));
+
+  T& operator()(int x, int y) { return values[size_t(y) * size_t(width) + size_t(x)]; }
+  const T& operator()(int x, int y) const { return values[size_t(y) * size_t(width) + size_t(x)]; }
+  float longerSide() const { return float(width > height ? width : height); }
+};
+
+// Ratios are parts of the map's longer side.
+struct EDLinesParams {
+  uint16_t anchorScanInterval = 32;  // between the rows, and the columns, in which walks begin
+  float anchorThreshold = 0.05f;     // by which a ridge exceeds the pixels on both its sides there
+  float gradientThreshold = 0.1f;    // below which a walk ends
+  float minChainLengthRatio = 0.05f;
+  size_t minLineLength = 10;   // pixels of a piece's first fit
+  float maxLineFitError = 1;   // the mean squared distance up to which a piece grows
+  float maxMergeSine = 0.02f;  // of the angle between pieces that become one
+  float maxMergeGap = 2.82843f;
+  float minMergedLengthRatio = 0.05f;
+};
+inline constexpr EDLinesParams EDLinesParamsDefault;
+
+// In the map's coordinates. With "EDLINES_DEBUG" each stage is written to a file.
+Lines detectLines(const Grid<vec2>& gradient, const EDLinesParams& = EDLinesParamsDefault);
+
+}  // namespace VL::Perspective

@@ -1,0 +1,101 @@
+#include "enhance/perspective/line-fit.h"
+
+#include <algorithm>
+
+namespace VL::Perspective {
+namespace {
+
+// The regression over a growing run of pixels. Its sums are doubles: far from the origin floats lose the slope.
+class LSR {
+ public:
+  explicit LSR(std::span<const EDAnchor> pixels) : pixels_(pixels), low_(pixels[0]), high_(pixels[0]) {
+    for (const EDAnchor p : pixels) accumulate(p);
+    updateFit();
+    for (const EDAnchor p : pixels) squaredResiduals_ += squaredResidual(p);
+  }
+
+  size_t count() const { return pixels_.size(); }
+  double error() const { return squaredResiduals_ / double(count()); }
+
+  // By the pixel that follows in the chain. It is measured against the line as it is, so that a curve soon ends the
+  // run.
+  void extend() {
+    pixels_ = {pixels_.data(), count() + 1};
+    accumulate(pixels_.back());
+    squaredResiduals_ += squaredResidual(pixels_.back());
+  }
+
+  Segment finish() {
+    updateFit();
+    return {pixels_, {onLine(pixels_.front()), onLine(pixels_.back())}};
+  }
+
+ private:
+  bool isWide() const { return high_.x - low_.x > high_.y - low_.y; }
+
+  void accumulate(EDAnchor p) {
+    const double x = p.x, y = p.y;
+    sumX_ += x, sumY_ += y;
+    sumXX_ += x * x, sumYY_ += y * y, sumXY_ += x * y;
+    low_ = {std::min(low_.x, p.x), std::min(low_.y, p.y)};
+    high_ = {std::max(high_.x, p.x), std::max(high_.y, p.y)};
+  }
+
+  // The coordinate that changes less, as a function of the other.
+  void updateFit() {
+    const auto n = double(count());
+    const double spread = isWide() ? sumXX_ - sumX_ * sumX_ / n : sumYY_ - sumY_ * sumY_ / n;
+    const double slope = spread == 0 ? 0 : (sumXY_ - sumX_ * sumY_ / n) / spread;
+    a_ = isWide() ? slope : -1;
+    b_ = isWide() ? -1 : slope;
+    c_ = -(a_ * sumX_ + b_ * sumY_) / n;
+  }
+
+  // Infinite, or no number, when the run has turned so far that the line is parallel to the way it is measured.
+  double squaredResidual(EDAnchor p) const {
+    const double r = (a_ * p.x + b_ * p.y + c_) / (isWide() ? b_ : a_);
+    return r * r;
+  }
+
+  vec2 onLine(EDAnchor p) const {
+    return isWide() ? vec2{float(p.x), float(a_ * p.x + c_)} : vec2{float(b_ * p.y + c_), float(p.y)};
+  }
+
+  std::span<const EDAnchor> pixels_;
+  EDAnchor low_, high_;
+  double sumX_ = 0, sumY_ = 0, sumXX_ = 0, sumYY_ = 0, sumXY_ = 0;
+  double a_ = 0, b_ = 0, c_ = 0;  // a·x + b·y + c = 0
+  double squaredResiduals_ = 0;
+};
+
+bool continues(const Line& before, const Line& after, const EDLinesParams& params) {
+  return length(after.a - before.b) <= params.maxMergeGap &&
+         std::fabs(cross(direction(before), direction(after))) <= params.maxMergeSine;
+}
+
+}  // namespace
+
+std::vector<Segment> extractLines(const EDChain& chain, const EDLinesParams& params) {
+  std::vector<Segment> segments;
+  for (std::span rest = chain; rest.size() > params.minLineLength;) {
+    LSR fit(rest.first(params.minLineLength));
+    while (fit.count() < rest.size() && fit.error() <= params.maxLineFitError) fit.extend();
+    segments.push_back(fit.finish());
+    rest = rest.subspan(fit.count());
+  }
+  return segments;
+}
+
+Lines mergeLines(const std::vector<Segment>& segments, const EDLinesParams& params) {
+  Lines lines;
+  for (size_t first = 0, end = 0; first < segments.size(); first = end) {
+    size_t count = segments[first].pixels.size();
+    for (end = first + 1; end < segments.size() && continues(segments[end - 1].line, segments[end].line, params); end++)
+      count += segments[end].pixels.size();
+    lines.push_back(end == first + 1 ? segments[first].line
+                                     : LSR({segments[first].pixels.data(), count}).finish().line);
+  }
+  return lines;
+}
+
+}  // namespace VL::Perspective

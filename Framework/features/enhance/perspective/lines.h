@@ -1,0 +1,44 @@
+// Sets of line segments, and the arithmetic that the estimators do with them.
+#pragma once
+#include <cmath>
+#include <vector>
+
+#include "core/perspective.h"
+
+namespace VL::Perspective {
+
+using Lines = std::vector<Line>;
+
+// What there is of the lines that stand upright in the scene, and of those that lie level.
+template <class T>
+struct Families {
+  T v, h;
+};
+
+inline float cross(vec2 a, vec2 b) { return a.x * b.y - a.y * b.x; }
+inline float length(vec2 v) { return std::sqrt(dot(v, v)); }
+inline float length(const Line& line) { return length(line.b - line.a); }
+inline vec2 midpoint(const Line& line) { return (line.a + line.b) / 2; }
+// Of length 1. A line without length has none: its numbers are no numbers, and fail every comparison.
+inline vec2 direction(const Line& line) { return (line.b - line.a) / length(line); }
+inline Line project(const LXMatrix3& m, const Line& line) { return {project(m, line.a), project(m, line.b)}; }
+
+inline float totalLength(const Lines& lines) {
+  float sum = 0;
+  for (const Line& line : lines) sum += length(line);
+  return sum;
+}
+
+// Of the box around both.
+inline float areaSpanned(const Line& first, const Line& second) {
+  const vec4 box = bbox({first.a, first.b, second.a, second.b});
+  return box.z * box.w;
+}
+
+// From a bitmap's coordinates, whose rows count from the top, to an image's.
+inline Lines flipped(Lines lines, float height) {
+  for (Line& line : lines) line = {{line.a.x, height - line.a.y}, {line.b.x, height - line.b.y}};
+  return lines;
+}
+
+}  // namespace VL::Perspective

@@ -1,0 +1,251 @@
+// From a drawn house front, seen by a turned camera, to the filter that makes it upright again.
+#include <numbers>
+
+#include "Velorin/Velorin.h"
+#include "core/settings.h"
+#include "support/folder.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+constexpr double kDegree = std::numbers::pi / 180;
+
+struct Angles {
+  double pitch, yaw, roll;  // in degrees
+};
+
+// Rows of dark windows in a light wall.
+class Facade {
+ public:
+  Facade(Angles turn, int width = 1000, double focalLength = 28)
+      : turn_(turn), width_(width), height_(width * 3 / 4), focal_(focalLength / std::hypot(36, 24) * width * 1.25) {}
+
+  Ref<VLImage> image() const {
+    uint8_t* pixel;
+    const auto data = BWData::withLength(size_t(width_ * height_), &pixel);
+    uint32_t noise = 1;
+    for (int y = height_ - 1; y >= 0; y--)
+      for (int x = 0; x < width_; x++) {
+        const LXPoint p = onWall({x + 0.5, y + 0.5});
+        noise = noise * 1664525 + 1013904223;
+        *pixel++ = uint8_t(200 - 140 * window(p.x, 0.2) * window(p.y, 0.24) + int(noise >> 28));
+      }
+    return VLImage::imageWithBitmapData(data, size_t(width_), {double(width_), double(height_)}, ::kVLFormatL8,
+                                        LXColorSpaceCreateDeviceGray());
+  }
+
+  // The ray through a pixel is turned about x, then y, then z. The wall is one focal length away.
+  LXPoint onWall(LXPoint pixel) const {
+    double x = (pixel.x - width_ / 2.0) / focal_, y = (pixel.y - height_ / 2.0) / focal_, z = 1;
+    turn(y, z, pitch_), turn(z, x, yaw_), turn(x, y, roll_);
+    return {x / z, y / z};
+  }
+
+ private:
+  static LXPoint unit(double degrees) { return {std::cos(degrees * kDegree), std::sin(degrees * kDegree)}; }
+  static void turn(double& a, double& b, LXPoint by) {
+    std::tie(a, b) = std::pair(by.x * a + by.y * b, by.x * b - by.y * a);
+  }
+  // With edges a pixel wide.
+  double window(double at, double period) const {
+    return std::clamp((0.32 * period - std::fabs(at - period * std::round(at / period))) * focal_ + 0.5, 0.0, 1.0);
+  }
+
+  Angles turn_;
+  LXPoint pitch_ = unit(turn_.pitch), yaw_ = unit(turn_.yaw), roll_ = unit(turn_.roll);
+  int width_, height_;
+  double focal_;
+};
+
+const Ref<VLImage>& usualFacade() {
+  static const auto& image = *new Ref(Facade({10, -6, 2}).image());
+  return image;
+}
+
+double numberOf(const Ref<BWObject>& owner, const char* key) { return owner->valueForKey(key)->doubleValue(); }
+
+void expectAngles(const Ref<BWObject>& filter, Angles expected, double tolerance) {
+  ASSERT_TRUE(filter);
+  EXPECT_NEAR(numberOf(filter, "inputPitch") / kDegree, expected.pitch, tolerance);
+  EXPECT_NEAR(numberOf(filter, "inputYaw") / kDegree, expected.yaw, tolerance);
+  EXPECT_NEAR(numberOf(filter, "inputRoll") / kDegree, expected.roll, tolerance);
+}
+
+void expectFailure(const Ref<BWDictionary>& result, int reason) {
+  expectAngles((*result)["filter"], {}, 0);
+  EXPECT_EQ(numberOf(result, "pitchFailureReason"), reason);
+  EXPECT_EQ(numberOf(result, "yawFailureReason"), reason);
+}
+
+TEST(AutoPerspective, BothVersionsFindHowTheCameraWasTurned) {
+  const struct {
+    Angles turn;
+    int width;
+    LXPoint origin = {};
+    double toleranceV1 = 2;
+  } cases[] = {{{20, 0, 0}, 1000},
+               {{-12, 10, -6}, 1000, {}, 3.5},  // version 1 measures yaw as if there were no pitch and roll: 1.5° off
+               {{8, -15, 4}, 2000, {100, 50}},
+               {{6, 5, 0}, 360, {-900, 70}}};
+  for (const auto& [turn, width, origin, toleranceV1] : cases) {
+    SCOPED_TRACE(turn.pitch);
+    const auto image = Facade(turn, width).image()->imageByApplyingTransform({1, 0, 0, 1, origin.x, origin.y});
+    const auto result = image->autoPerspectiveResultWithOptions();
+    expectAngles((*result)["filter"], turn, 0.7);
+    EXPECT_GT(numberOf(result, "confidence"), 0.9);
+    EXPECT_EQ(numberOf(result, "pitchFailureReason"), 0);
+    expectAngles(image->autoPerspectiveFilterWithOptions({{kVLAutoPerspectiveVersion, kVLAutoPerspectiveVersion1}}),
+                 turn, toleranceV1);
+  }
+}
+
+TEST(AutoPerspective, TheFilterMakesEdgesUprightAndLevel) {
+  const auto image = Facade({12, -10, 4}, 1000, 50).image();
+  const auto filter = image->autoPerspectiveFilterWithOptions(
+      {{kVLAutoPerspectiveFocalLength, 50},
+       {kVLAutoPerspectiveContext, VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}})}});
+  EXPECT_EQ(filter->valueForKey(kVLInputImageKey).get(), image.get());
+
+  // Each edge that two rows, or two columns, cross through the middles of windows must be at the same place in both.
+  const Picture p = rendered(Renderer::GPU, filter->outputImage(), {200, 100, 600, 550});
+  for (const bool rows : {true, false}) {
+    const int from = rows ? 200 : 100, to = rows ? 800 : 650, firstLine = rows ? 100 : 200, lastLine = rows ? 649 : 799;
+    const auto edgesOf = [&](int line) {
+      const auto dark = [&](int at) { return (rows ? p.at(at, line) : p.at(line, at)).x < 0.5f; };
+      std::vector<int> edges;
+      for (int at = from + 1; at < to; at++)
+        if (dark(at) != dark(at - 1)) edges.push_back(at);
+      return edges;
+    };
+    int low = firstLine, high = lastLine;
+    while (low < high && edgesOf(low).empty()) low += 10;
+    while (low < high && edgesOf(high).empty()) high -= 10;
+    const std::vector<int> first = edgesOf(low += 10), second = edgesOf(high -= 10);
+    ASSERT_GT(high - low, 300);
+    ASSERT_GE(first.size(), 2u);
+    ASSERT_EQ(first.size(), second.size());
+    for (size_t i = 0; i < first.size(); i++)
+      EXPECT_LT(std::abs(first[i] - second[i]), (high - low) * std::tan(0.5 * kDegree));
+  }
+}
+
+TEST(AutoPerspective, PicturesWithoutLinesGetNoAngles) {
+  const auto colour = VLImage::imageWithColor(VLColor::colorWithRed(0.8, 0.55, 0.3));
+  const Ref<VLImage> pictures[] = {VLImage::emptyImage(),
+                                   colour,
+                                   colour->imageByCroppingToRect({3, 3, 1, 1}),
+                                   colour->imageByCroppingToRect({0, 0, 1, 4000}),
+                                   colour->imageByCroppingToRect({0, 0, 1e9, 1e9}),
+                                   picture(15, 15, [](int, int) { return vec4{0.8f, 0.55f, 0.3f, 1}; }),
+                                   picture(1111, 70, [](int, int) { return vec4{0.7f, 0.33f, 0.9f, 1}; }),
+                                   picture(400, 300, [](int, int) { return vec4{NAN, NAN, NAN, NAN}; })};
+  for (const auto& image : pictures)
+    for (const char* version : {kVLAutoPerspectiveVersion1, kVLAutoPerspectiveVersion2}) {
+      SCOPED_TRACE(testing::Message() << &image - pictures << " " << version);
+      testing::internal::CaptureStderr();
+      const auto result = image->autoPerspectiveResultWithOptions(
+          {{kVLAutoPerspectiveVersion, version}, {kVLAutoPerspectiveGenerateDebugImage, true}});
+      EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+      expectFailure(result, 2);
+      EXPECT_EQ(numberOf(result, "confidence"), 0);
+    }
+
+  const auto flower = picture(400, 300, [](int x, int y) {
+    const float petals = std::hypot(x - 200.f, y - 150.f) < 90 + 30 * std::sin(9 * std::atan2(y - 150.f, x - 200.f));
+    return vec4{petals, 0.3f, 0, 1};
+  });
+  expectFailure(flower->autoPerspectiveResultWithOptions(), 2);
+  EXPECT_FALSE(Ref<VLImage>()->autoPerspectiveFilterWithOptions());
+}
+
+TEST(AutoPerspective, OptionsSetLimitsAndRanges) {
+  const auto with = [](const Ref<BWDictionary>& options) {
+    return usualFacade()->autoPerspectiveResultWithOptions(options);
+  };
+  const auto limited = with({{kVLAutoPerspectivePitchLimit, 0.05}, {kVLAutoPerspectiveYawLimit, 0.05}});
+  expectFailure(limited, 1);
+  EXPECT_NEAR(numberOf(limited, "unlimitedPitch") / kDegree, 10, 0.7);
+  expectFailure(with({{kVLAutoPerspectiveLineSearchRangeV, 0}, {kVLAutoPerspectiveLineSearchRangeH, 0}}), 2);
+  expectFailure(with({{kVLAutoPerspectiveVersion, "v1"}, {kVLAutoPerspectiveRollLimit, 0.01}}), 4);
+  const auto narrow = with({{kVLAutoPerspectiveVersion, "v1"},
+                            {kVLAutoPerspectiveMinimumPitchCorrectionArea, 2},
+                            {kVLAutoPerspectiveMinimumYawCorrectionArea, 2}});
+  expectFailure(narrow, 3);
+  EXPECT_GT(numberOf(narrow, "pitchCorrectionAreaCoverage"), 0.6);
+
+  for (const Any& focalLength : {Any(0), Any(-28), Any(NAN), Any(INFINITY), Any(BWArray::of(28))})
+    EXPECT_FALSE(with({{kVLAutoPerspectiveFocalLength, focalLength}}));
+  for (const double focalLength : {1e-100, 1e100})
+    for (const char* version : {"v1", "v2"}) {
+      const auto result = with({{kVLAutoPerspectiveFocalLength, focalLength}, {kVLAutoPerspectiveVersion, version}});
+      expectAngles((*result)["filter"], {}, 30);
+      for (const auto& [key, value] : *result) EXPECT_TRUE(std::isfinite(value->doubleValue())) << key;
+    }
+}
+
+TEST(AutoPerspective, TheVersionIsTheOptionsOrTheUsers) {
+  const TestFolder folder;
+  setenv("XDG_CONFIG_HOME", folder.path.c_str(), 1);
+  const struct {
+    int stored;
+    Any option;
+    bool first;
+  } cases[] = {{1, nullptr, true},   {2, nullptr, false}, {0, nullptr, false}, {7, nullptr, false},
+               {-3, nullptr, false}, {1, "v2", false},    {2, "v1", true},     {1, 2, true}};
+  for (const auto& [stored, option, first] : cases) {
+    folder.write("org.velorin.plist",
+                 bwFormat("<dict><key>org.velorin.PerspectiveACVersion</key><integer>%d</integer></dict>", stored));
+    const auto result = VLImage::emptyImage()->autoPerspectiveResultWithOptions({{kVLAutoPerspectiveVersion, option}});
+    EXPECT_EQ(bool((*result)["yawCorrectionAreaCoverage"]), first) << stored;
+    EXPECT_EQ(bool((*result)["unlimitedRoll"]), !first) << stored;
+  }
+  unsetenv("XDG_CONFIG_HOME");
+}
+
+// Dark on light, with four lines through the middles of pixels.
+Ref<VLImage> door() {
+  return VLImage::blackImage()
+      ->imageByCroppingToRect({100.5, 24.5, 200, 80})
+      ->imageByCompositingOverImage(VLImage::whiteImage())
+      ->imageByCroppingToRect({0, 0, 1024, 128});
+}
+
+TEST(AutoPerspective, TheDebugImageShowsTheLines) {
+  EXPECT_FALSE((*door()->autoPerspectiveResultWithOptions())["debugImage"]);
+  // The left edge is a guide, in cyan; or one of too few lines for a cluster, in yellow.
+  const LXRect rect{96, 60, 8, 1};
+  for (const auto& [version, colour] : {std::pair("v1", vec4{0, 1, 1, 1}), {"v2", {1, 1, 0, 1}}}) {
+    const auto result = door()->autoPerspectiveResultWithOptions(
+        {{kVLAutoPerspectiveVersion, version}, {kVLAutoPerspectiveGenerateDebugImage, true}});
+    const Picture p = rendered(as<VLImage>((*result)["debugImage"]), rect);
+    float nearest = INFINITY;
+    for (int x = 0; x < rect.width; x++) {
+      const vec4 d = p.at(int(rect.x) + x, int(rect.y)) - colour;
+      nearest = std::min(nearest, dot(d, d));
+    }
+    EXPECT_LT(nearest, 0.3) << version;  // black and white are 1 away, or more
+  }
+}
+
+// In a process of its own, since the folder for dumps is looked up once.
+TEST(AutoPerspective, TheSwitchesWriteEachStep) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto countFiles = [] {
+    const TestFolder folder;
+    setenv("TMPDIR", folder.path.c_str(), 1);
+    const auto count = [&] {
+      door()->autoPerspectiveFilterWithOptions();
+      return std::distance(std::filesystem::directory_iterator(folder.path), {});
+    };
+    const auto without = count();
+    const SettingOverride estimator("VL_AUTOPERSPECTIVE_DEBUG", "");
+    const auto ofEstimator = count();
+    const SettingOverride detector("EDLINES_DEBUG", "1");
+    std::cerr << without << " " << ofEstimator << " " << count() << " files";
+  };
+  EXPECT_EXIT((countFiles(), _exit(0)), testing::ExitedWithCode(0), "^0 10 15 files");
+}
+
+}  // namespace
+}  // namespace VL
