@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "Work/Events.h"
 
@@ -25,13 +26,22 @@ Ref<BWData> BWData::withBytesNoCopy(const void* bytes, size_t length, std::funct
   return d;
 }
 
+// The first write to each page costs more than filling it does, so there had better be few.
+static void preferHugePages(uint8_t* bytes, size_t length) {
+  constexpr size_t kHugePage = 2 << 20;
+  const size_t before = -reinterpret_cast<uintptr_t>(bytes) % kHugePage;
+  if (length >= 2 * kHugePage) madvise(bytes + before, (length - before) / kHugePage * kHugePage, MADV_HUGEPAGE);
+}
+
 Ref<BWData> BWData::withLength(size_t length, uint8_t** bytes) {
   const auto allocate = [&] { return *bytes = static_cast<uint8_t*>(std::calloc(std::max<size_t>(length, 1), 1)); };
   if (!allocate()) {
     work::relieveMemoryPressure();
     allocate();
   }
-  return *bytes ? withBytesNoCopy(*bytes, length, [p = *bytes] { std::free(p); }) : nullptr;
+  if (!*bytes) return nullptr;
+  preferHugePages(*bytes, length);
+  return withBytesNoCopy(*bytes, length, [p = *bytes] { std::free(p); });
 }
 
 Ref<BWData> BWData::withBytes(const void* bytes, size_t length) {
@@ -57,16 +67,18 @@ static Ref<BWData> mapped(int file, size_t length) {
 }
 
 static Ref<BWData> readWhole(int file, size_t expected) {
-  std::string bytes(expected, '\0');
-  size_t done = 0;
-  for (;;) {
-    if (done == bytes.size()) bytes.resize(done + std::max<size_t>(done / 2, 4096));
-    const ssize_t n = read(file, bytes.data() + done, bytes.size() - done);
-    if (n < 0 && errno == EINTR) continue;
-    if (n < 0) return nullptr;
-    if (n == 0) return BWData::withBytes(bytes.data(), done);
-    done += n;
+  uint8_t* bytes;
+  auto data = BWData::withLength(expected, &bytes);
+  for (size_t done = 0; data;) {
+    const ssize_t n = read(file, bytes + done, data->length() - done);
+    if (n < 0 && errno != EINTR) return nullptr;
+    if (n == 0) return data->subdata(0, done);
+    done += std::max<ssize_t>(n, 0);
+    if (done < data->length()) continue;
+    const auto full = std::exchange(data, BWData::withLength(done + std::max<size_t>(done / 2, 4096), &bytes));
+    if (data) std::memcpy(bytes, full->bytes(), done);
   }
+  return nullptr;
 }
 
 Ref<BWData> BWData::withContentsOfFile(const std::string& path, Reading reading, Ref<BWError>* error) {

@@ -1,12 +1,8 @@
 #include "Codexa/ImageRows.h"
 
-#include <algorithm>
-
 #include "Lattix/BitmapContext.h"
 
 namespace {
-
-constexpr size_t kBandBytes = 4 << 20;
 
 bool isGray(const Ref<LXImage>& image) {
   return LXColorSpaceGetModel(image->colorSpace()) == kLXColorSpaceModelMonochrome;
@@ -65,7 +61,7 @@ LXImageDescription LXImageDescriptionOf(const LXPixelKind& kind, size_t width, s
   return d;
 }
 
-LXImageRows::LXImageRows(const Ref<LXImage>& image, const LXPixelKind& kind) : image_(image), kind_(kind) {
+LXImageRows::LXImageRows(const Ref<LXImage>& image, const LXPixelKind& kind, size_t first, LXImageBand band) : image_(image), kind_(kind), row_(first), band_(std::move(band)) {
   const size_t width = image_->width();
   // The space matters only by its number of components.
   const auto space = kind.gray ? LXColorSpaceCreateDeviceGray() : LXColorSpaceCreateDeviceRGB();
@@ -74,45 +70,24 @@ LXImageRows::LXImageRows(const Ref<LXImage>& image, const LXPixelKind& kind) : i
   to_ = LXPixelLayout::of(wanted);
   same_ = image_->bitmapInfo() == wanted.bitmapInfo && image_->bitsPerPixel() == wanted.bitsPerPixel &&
           image_->bitsPerComponent() == wanted.bitsPerComponent;
-  base_ = LXDataProviderRetainBytePtr(image_->dataProvider());
   if (!same_) {
     out_.resize(wanted.bytesPerRow);
     values_.resize(4 * width);
   }
 }
 
-LXImageRows::~LXImageRows() {
-  if (base_) LXDataProviderReleaseBytePtr(image_->dataProvider(), base_);
-}
-
 const uint8_t* LXImageRows::next() {
   if (!from_ || !to_) return nullptr;
-  const uint8_t* from = stored();
+  if (!band_.has(row_)) {
+    band_ = {};  // gives its memory back first
+    band_ = {image_, row_, LXBandHeightOf(image_)};
+    if (!band_.has(row_)) return nullptr;
+  }
+  const uint8_t* from = band_.row(row_);
   if (row_ + 1 < image_->height()) row_++;
-  if (!from || same_) return from;
+  if (same_) return from;
   convert(from);
   return out_.data();
-}
-
-const uint8_t* LXImageRows::stored() {
-  const size_t rowBytes = image_->bytesPerRow();
-  if (base_) return base_ + row_ * rowBytes;
-  if (row_ >= bandStart_ + bandRows_ || band_.empty()) {
-    const auto& provider = image_->dataProvider();
-    if (!provider->callbacks().getBytesAtPosition) return nullptr;
-    const size_t preferred = image_->imageProvider()->property(kLXImageProviderPreferedBandHeight)->integerValue();
-    const size_t rows = preferred ? preferred : std::max<size_t>(1, kBandBytes / rowBytes);
-    bandStart_ = row_;
-    bandRows_ = std::min(rows, image_->height() - row_);
-    const size_t start = bandStart_ * rowBytes, size = std::min(bandRows_ * rowBytes, provider->size() - start);
-    band_.resize(bandRows_ * rowBytes);
-    for (size_t done = 0; done < size;) {
-      const size_t n = provider->callbacks().getBytesAtPosition(band_.data() + done, start + done, size - done);
-      if (n == 0 || n > size - done) return band_.clear(), nullptr;
-      done += n;
-    }
-  }
-  return band_.data() + (row_ - bandStart_) * rowBytes;
 }
 
 void LXImageRows::convert(const uint8_t* from) {

@@ -1,6 +1,7 @@
 // The rows of an image from top to bottom, in the form that an encoder takes. Pixels that are made on demand are asked
 // for in bands, so that a large picture is never in memory as a whole. For this layer.
 #pragma once
+#include "Codexa/ImageBand.h"
 #include "Codexa/PixelKind.h"
 #include "Lattix/PixelRow.h"
 
@@ -16,26 +17,22 @@ LXImageDescription LXImageDescriptionOf(const LXPixelKind&, size_t width, size_t
 // The image is plain.
 class LXImageRows {
  public:
-  LXImageRows(const Ref<LXImage>&, const LXPixelKind&);
-  ~LXImageRows();
-  LXImageRows(const LXImageRows&) = delete;
-  LXImageRows& operator=(const LXImageRows&) = delete;
+  // Begins at a row, with a band that may be there already.
+  LXImageRows(const Ref<LXImage>&, const LXPixelKind&, size_t first = 0, LXImageBand = {});
 
   const Ref<LXColorSpace>& colorSpace() const { return image_->colorSpace(); }
   // Valid until the next call; null when the pixels can't be had. After the last row it gives that again.
   const uint8_t* next();
 
  private:
-  const uint8_t* stored();
   void convert(const uint8_t* from);
 
   Ref<LXImage> image_;
   LXPixelKind kind_;
   std::optional<LXPixelLayout> from_, to_;
   bool same_ = false;
-  size_t row_ = 0;
-  const uint8_t* base_ = nullptr;  // all rows, where they are in memory
-  size_t bandStart_ = 0, bandRows_ = 0;
-  std::vector<uint8_t> band_, out_;
+  size_t row_;
+  LXImageBand band_;
+  std::vector<uint8_t> out_;
   std::vector<float> values_;
 };

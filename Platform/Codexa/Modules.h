@@ -31,7 +31,7 @@ struct TIFFModule {
   size_t (*countPages)(File);
   // Inks and L*a*b* have their alpha apart, a value for each pixel.
   bool (*decode)(File, size_t page, const Picture&, uint8_t* pixels, size_t rowBytes, uint16_t* alpha);
-  // A file with nothing but the pixels, in components of 8 or 16 bits or floats of 32.
+  // A file with nothing but the pixels, as one strip, in components of 8 or 16 bits or floats of 32.
   bool (*encode)(const Picture&, bool compressed, const NextRow&, std::vector<uint8_t>& file);
 };
 

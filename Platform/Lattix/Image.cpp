@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "Lattix/BlockBytes.h"
+
 BW_CLASS_IMPLEMENT(LXImage, BWObject)
 
 LXImage::LXImage() = default;
@@ -85,26 +87,11 @@ Ref<LXImage> LXImageCreate(const LXImageDescription& d, const Ref<LXDataProvider
 
 // An image provider's pixels as rows without gaps.
 static size_t readRows(const Ref<LXImageProvider>& provider, uint8_t* buffer, size_t position, size_t count) {
-  const size_t pixel = provider->pixelSize(), rowBytes = static_cast<size_t>(provider->size().width) * pixel;
+  const size_t rowBytes = static_cast<size_t>(provider->size().width) * provider->pixelSize();
   const size_t first = position / rowBytes, last = (position + count + rowBytes - 1) / rowBytes;
   const auto set = LXImageProviderCopyImageBlockSet(
       provider, {0, static_cast<double>(first), provider->size().width, static_cast<double>(last - first)});
-  if (!set) return 0;
-  std::memset(buffer, 0, count);
-  for (size_t i = 0; i < set->count(); i++) {
-    const auto block = (*set)[i];
-    if (!block->data()) return 0;
-    const size_t x = static_cast<size_t>(block->rect().x) * pixel;
-    const size_t width = static_cast<size_t>(block->rect().width) * pixel;
-    for (size_t row = 0; row < static_cast<size_t>(block->rect().height); row++) {
-      // The bytes of this row within the part that was asked for.
-      const size_t start = (static_cast<size_t>(block->rect().y) + row) * rowBytes + x;
-      const size_t from = std::max(start, position), to = std::min(start + width, position + count);
-      if (from < to)
-        std::memcpy(buffer + from - position, block->data() + row * block->bytesPerRow() + from - start, to - from);
-    }
-  }
-  return count;
+  return set && LXImageBlockSetCopyBytes(*set, *provider, buffer, position, count) ? count : 0;
 }
 
 static Ref<LXDataProvider> dataOf(const Ref<LXImageProvider>& provider) {

@@ -85,6 +85,7 @@ class Renderer {
     const size_t length = roundedUp((height + 1) * rowBytes, pageSize());
     void* memory = mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (memory == MAP_FAILED) return nullptr;
+    madvise(memory, length, MADV_HUGEPAGE);
     const auto block =
         make<LXImageBlock>(area, static_cast<const uint8_t*>(memory), rowBytes, [=] { munmap(memory, length); });
     const LXRect part = LXRectOffset(area, p_.rect.x, p_.rect.y);

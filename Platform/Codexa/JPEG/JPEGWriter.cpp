@@ -1,9 +1,11 @@
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <numeric>
 #include <optional>
 
 extern "C" {
@@ -14,10 +16,11 @@ extern "C" {
 #include "Codexa/AuxiliaryPicture.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
-#include "Codexa/ImageRows.h"
+#include "Codexa/JPEG/JPEGScan.h"
 #include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/GainMapXMP.h"
+#include "Codexa/Strips.h"
 
 namespace {
 
@@ -45,7 +48,7 @@ Segment segment(int marker, std::string_view signature, std::span<const uint8_t>
 struct Output : jpeg_destination_mgr {
   std::vector<uint8_t> bytes;
   Output() : jpeg_destination_mgr{} {
-    init_destination = [](j_compress_ptr j) { of(j).grow(1 << 16); };
+    init_destination = [](j_compress_ptr j) { of(j).grow(1 << 14); };
     empty_output_buffer = [](j_compress_ptr j) -> boolean { return of(j).grow(of(j).bytes.size()), TRUE; };
     term_destination = [](j_compress_ptr j) { of(j).bytes.resize(of(j).bytes.size() - of(j).free_in_buffer); };
   }
@@ -72,7 +75,7 @@ class Encoder {
   Encoder& operator=(const Encoder&) = delete;
 
   bool start(size_t width, size_t height, bool gray, const Settings& settings, std::span<const Segment> segments,
-             const BWData* profile) {
+             const BWData* profile, size_t restartRows) {
     if (setjmp(jump_)) return false;
     jpeg_create_compress(&jpeg_);
     jpeg_.client_data = this;
@@ -87,6 +90,7 @@ class Encoder {
       jpeg_.comp_info[0].h_samp_factor = settings.samplingX;
       jpeg_.comp_info[0].v_samp_factor = settings.samplingY;
     }
+    jpeg_.restart_in_rows = static_cast<int>(restartRows);
     if (settings.dotsPerInchX) {
       jpeg_.density_unit = 1;
       jpeg_.X_density = settings.dotsPerInchX;
@@ -117,27 +121,46 @@ class Encoder {
   Output output_;
 };
 
+// Each strip is encoded as a file of its own. They have the same tables, so with a restart marker between them their
+// data follow one another behind the segments of the first.
+std::vector<uint8_t> joined(const std::vector<std::vector<uint8_t>>& strips, size_t height) {
+  std::vector<uint8_t> file;
+  file.reserve(std::transform_reduce(strips.begin(), strips.end(), size_t{0}, std::plus(), std::ranges::size));
+  for (size_t i = 0; i < strips.size(); i++) {
+    const LXJPEGScan scan = *LXFindJPEGScan(strips[i]);
+    file.insert(file.end(), strips[i].begin() + (i ? scan.data : 0), strips[i].end());
+    if (i == 0) scan.setHeight(file, height);
+    if (i + 1 < strips.size()) file.back() = JPEG_RST0 + i % 8;  // in place of the end
+  }
+  return file;
+}
+
 std::vector<uint8_t> encode(const Ref<LXImage>& image, const Settings& settings, std::span<const Segment> segments,
                             bool tagged, Ref<BWError>* error) {
+  const auto fail = [&](LXImageError code, const char* why) { return LXImageFail(error, code, why), std::vector<uint8_t>(); };
+  if (std::max(image->width(), image->height()) > JPEG_MAX_DIMENSION) return fail(kLXImageErrorUnsupported, "The picture doesn't fit into a JPEG file.");
   const LXPixelKind kind{LXSample::Integer8, LXPixelKindOf(image).gray, LXAlpha::None};
-  LXImageRows rows(image, kind);
   const auto profile = tagged ? LXColorSpaceCopyEquivalentICCData(image->colorSpace()) : nullptr;
-  Encoder encoder;
-  if (!encoder.start(image->width(), image->height(), kind.gray, settings, segments, profile.get())) {
-    LXImageFail(error, kLXImageErrorUnsupported, "The picture doesn't fit into a JPEG file.");
-    return {};
-  }
-  for (size_t y = 0; y < image->height(); y++) {
-    const uint8_t* row = rows.next();
-    if (row && encoder.row(row)) continue;
-    LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
-    return {};
-  }
-  if (!encoder.end()) {
-    LXImageFail(error, kLXImageErrorNoMemory, "The JPEG file could not be made.");
-    return {};
-  }
-  return encoder.file();
+  const size_t unitHeight = DCTSIZE * (kind.gray ? 1 : settings.samplingY);
+  const LXStrips strips(image, kind, unitHeight);
+  const size_t restartRows = strips.count() > 1 ? strips.height() / unitHeight : 0;
+  std::vector<std::vector<uint8_t>> files(strips.count());
+  std::atomic<bool> refused = false;
+  const bool done = strips.encode([&](LXStrip& strip) {
+    const bool first = strip.index == 0;
+    Encoder encoder;
+    bool good = encoder.start(image->width(), strip.height, kind.gray, settings, segments.first(first ? segments.size() : 0), first ? profile.get() : nullptr, restartRows);
+    for (size_t y = 0; good && y < strip.height; y++) {
+      const uint8_t* row = strip.rows.next();
+      if (!row) return false;
+      good = encoder.row(row);
+    }
+    if (!good || !encoder.end()) return refused = true, false;
+    files[strip.index] = encoder.file();
+    return true;
+  });
+  if (refused) return fail(kLXImageErrorNoMemory, "The JPEG file could not be made.");
+  return done ? joined(files, image->height()) : fail(kLXImageErrorNoPixels, "The picture's pixels can't be had.");
 }
 
 void put(std::vector<uint8_t>& out, size_t at, size_t value) {

@@ -41,6 +41,3 @@ bool LXBeginsWithTags(std::span<const uint8_t>);
 LXTagBlock LXReadTags(std::span<const uint8_t>, size_t page = 0);
 LXTagDirectory LXReadTagDirectory(std::span<const uint8_t>, size_t place);  // one that a tag points to
 std::vector<uint8_t> LXWriteTags(const LXTagBlock&);
-// Makes the block's main directory that of the TIFF file, which is little-endian and has one page. Nothing when it
-// isn't such a file.
-bool LXReplaceTags(std::vector<uint8_t>& tiff, const LXTagBlock&);

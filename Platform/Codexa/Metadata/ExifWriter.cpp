@@ -1,4 +1,3 @@
-#include <cstring>
 
 #include "Codexa/Metadata/ExifBlock.h"
 
@@ -89,11 +88,4 @@ std::vector<uint8_t> LXWriteTags(const LXTagBlock& block) {
         4);
   }
   return out;
-}
-
-bool LXReplaceTags(std::vector<uint8_t>& tiff, const LXTagBlock& block) {
-  if (tiff.size() < 8 || std::memcmp(tiff.data(), "II*\0", 4) || tiff.size() > UINT32_MAX / 2) return false;
-  Writer writer(tiff);
-  writer.set(4, writeAll(writer, block), 4);
-  return true;
 }

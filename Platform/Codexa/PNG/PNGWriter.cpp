@@ -3,13 +3,11 @@
 #include <algorithm>
 
 #include "Codexa/FileFormat.h"
-#include "Codexa/ImageRows.h"
 #include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/PNG/PNGStrips.h"
+#include "Codexa/Strips.h"
 
 namespace {
-
-// More effort saves a few hundredths of a photograph's file and takes several times as long.
-constexpr int kCompressionLevel = 1, kFilters = PNG_FILTER_SUB | PNG_FILTER_UP;
 
 struct Extras {
   Ref<BWData> profile;
@@ -19,9 +17,10 @@ struct Extras {
   uint32_t dotsPerMeterX = 0, dotsPerMeterY = 0;
 };
 
-class Writer {
+// libpng writes what stands before the pixels.
+class Header {
  public:
-  Writer()
+  Header()
       : png_(png_create_write_struct(
             PNG_LIBPNG_VER_STRING, nullptr, [](png_structp png, auto) { longjmp(png_jmpbuf(png), 1); },
             [](png_structp, png_const_charp) {})),
@@ -34,16 +33,14 @@ class Writer {
         },
         [](png_structp) {});
   }
-  ~Writer() { png_destroy_write_struct(&png_, &info_); }
-  Writer(const Writer&) = delete;
-  Writer& operator=(const Writer&) = delete;
+  ~Header() { png_destroy_write_struct(&png_, &info_); }
+  Header(const Header&) = delete;
+  Header& operator=(const Header&) = delete;
 
   // The library leaves its functions by a jump, so nothing that needs a destructor is made between here and there.
-  bool begin(const LXImage& image, const LXPixelKind& kind, Extras& extras) {
+  bool write(const LXImage& image, const LXPixelKind& kind, Extras& extras) {
     if (!info_ || setjmp(png_jmpbuf(png_))) return false;
     png_set_user_limits(png_, PNG_UINT_31_MAX, PNG_UINT_31_MAX);
-    png_set_compression_level(png_, kCompressionLevel);
-    png_set_filter(png_, PNG_FILTER_TYPE_BASE, kFilters);
     const bool alpha = kind.alpha != LXAlpha::None;
     const int color = (kind.gray ? 0 : PNG_COLOR_MASK_COLOR) | (alpha ? PNG_COLOR_MASK_ALPHA : 0);
     png_set_IHDR(png_, info_, static_cast<uint32_t>(image.width()), static_cast<uint32_t>(image.height()),
@@ -64,20 +61,9 @@ class Writer {
       png_set_text(png_, info_, &text, 1);
     }
     png_write_info(png_, info_);
-    if (!kind.gray && !alpha) png_set_filler(png_, 0, PNG_FILLER_AFTER);
-    if (kind.sampleBytes() == 2) png_set_swap(png_);
     return true;
   }
-  bool row(const uint8_t* bytes) {
-    if (setjmp(png_jmpbuf(png_))) return false;
-    png_write_row(png_, bytes);
-    return true;
-  }
-  Ref<BWData> end() {
-    if (setjmp(png_jmpbuf(png_))) return nullptr;
-    png_write_end(png_, nullptr);
-    return LXDataWithVector(std::move(bytes_));
-  }
+  std::span<const uint8_t> bytes() const { return bytes_; }
 
  private:
   std::vector<uint8_t> bytes_;
@@ -91,9 +77,8 @@ Ref<BWData> LXWritePNG(const LXImageDestination& d, Ref<BWError>* error) {
   LXPixelKind kind = LXPixelKindOf(d.image);
   if (kind.sample != LXSample::Integer8) kind.sample = LXSample::Integer16;
   if (kind.alpha != LXAlpha::None) kind.alpha = LXAlpha::Straight;
-  LXImageRows rows(d.image, kind);
-  Extras extras{.profile = LXColorSpaceCopyEquivalentICCData(rows.colorSpace()),
-                .isSRGB = LXColorSpaceGetName(rows.colorSpace()) == kLXColorSpaceSRGB};
+  Extras extras{.profile = LXColorSpaceCopyEquivalentICCData(d.image->colorSpace()),
+                .isSRGB = LXColorSpaceGetName(d.image->colorSpace()) == kLXColorSpaceSRGB};
   if (const LXTagBlock tags = LXTagsForFile(LXPictureOf(d)); !tags.isEmpty()) extras.exif = LXWriteTags(tags);
   if (const auto xmp = LXXMPForFile(LXPictureOf(d))) extras.xmp = xmp->text();
   const auto dots = [&](const char* key) {
@@ -101,15 +86,12 @@ Ref<BWData> LXWritePNG(const LXImageDestination& d, Ref<BWError>* error) {
   };
   extras.dotsPerMeterX = dots(kLXImagePropertyDPIWidth);
   extras.dotsPerMeterY = dots(kLXImagePropertyDPIHeight);
-  Writer writer;
-  if (!writer.begin(*d.image, kind, extras))
+  Header header;
+  if (d.image->width() * kind.bytes() > kLXLongestPNGRow || !header.write(*d.image, kind, extras))
     return LXImageFail(error, kLXImageErrorUnsupported, "The picture doesn't fit into a PNG file.");
-  for (size_t y = 0; y < d.image->height(); y++) {
-    const uint8_t* row = rows.next();
-    if (!row) return LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
-    if (!writer.row(row)) return LXImageFail(error, kLXImageErrorNoMemory, "The PNG file could not be made.");
-  }
-  auto file = writer.end();
-  if (!file) LXImageFail(error, kLXImageErrorNoMemory, "The PNG file could not be made.");
-  return file;
+  const auto chunks = LXEncodePNGPixels(d.image, kind);
+  if (chunks.empty()) return LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
+  std::vector pieces{header.bytes()};
+  pieces.insert(pieces.end(), chunks.begin(), chunks.end());
+  return LXDataByJoining(pieces, error);
 }

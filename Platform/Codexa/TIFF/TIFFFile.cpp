@@ -1,16 +1,19 @@
 #include <algorithm>
+#include <cstring>
+#include <numeric>
 
 #include "Codexa/ConvertedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
-#include "Codexa/ImageRows.h"
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/ModuleAccess.h"
+#include "Codexa/Strips.h"
 
 namespace {
 
-constexpr uint16_t kPalette = 320, kProfile = 34675, kXMP = 700;
+constexpr uint16_t kHeight = 257, kStripPlaces = 273, kStripSizes = 279, kPalette = 320, kProfile = 34675, kXMP = 700;
 constexpr int kLZW = 5;
+constexpr size_t kLargestFile = UINT32_MAX / 2;  // places are numbers of 32 bits, which some readers give a sign
 
 // The tags are read here; the module knows the pixels.
 class Reader : public LXFileReader {
@@ -83,6 +86,40 @@ class Reader : public LXFileReader {
   size_t count_;
 };
 
+LXTag longs(const std::vector<size_t>& values) {
+  LXTag tag{LXTagType::Long, {}};
+  for (const size_t value : values)
+    for (int shift = 0; shift < 32; shift += 8) tag.bytes.push_back(static_cast<uint8_t>(value >> shift));
+  return tag;
+}
+
+// The pixels of a file that the module has made.
+std::span<const uint8_t> onlyStripOf(std::span<const uint8_t> file) {
+  const LXTagDirectory tags = LXReadTags(file).main;
+  const auto number = [&](uint16_t tag) {
+    uint32_t value = 0;
+    std::memcpy(&value, tags.at(tag).bytes.data(), std::min(tags.at(tag).bytes.size(), sizeof value));
+    return value;
+  };
+  return file.subspan(number(kStripPlaces), number(kStripSizes));
+}
+
+// The tags, then the strips.
+Ref<BWData> joined(LXTagBlock tags, const std::vector<std::vector<uint8_t>>& stripFiles, Ref<BWError>* error) {
+  std::vector<std::span<const uint8_t>> pieces(1);
+  std::vector<size_t> sizes, places(stripFiles.size());
+  for (const auto& file : stripFiles) sizes.push_back(pieces.emplace_back(onlyStripOf(file)).size());
+  tags.main[kStripSizes] = longs(sizes);
+  tags.main[kStripPlaces] = longs(places);  // so that the tags have their length
+  std::exclusive_scan(sizes.begin(), sizes.end(), places.begin(), LXWriteTags(tags).size());
+  if (places.back() + sizes.back() > kLargestFile)
+    return LXImageFail(error, kLXImageErrorUnsupported, "The picture is too large for a TIFF file.");
+  tags.main[kStripPlaces] = longs(places);
+  const auto head = LXWriteTags(tags);
+  pieces.front() = head;
+  return LXDataByJoining(pieces, error);
+}
+
 }  // namespace
 
 bool LXIsTIFF(std::span<const uint8_t> file) { return LXBeginsWithTags(file); }
@@ -98,23 +135,25 @@ std::unique_ptr<LXFileReader> LXOpenTIFF(const Ref<BWData>& file, Ref<BWError>* 
 Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
   const auto* module = LXGetTIFFModule(error);
   if (!module) return nullptr;
-  codexa::Picture picture{d.image->width(), d.image->height(), 8, LXPixelKindOf(d.image)};
-  if (picture.kind.sample == LXSample::Float16) picture.kind.sample = LXSample::Float32;  // few programs read halves
+  LXPixelKind kind = LXPixelKindOf(d.image);
+  if (kind.sample == LXSample::Float16) kind.sample = LXSample::Float32;  // few programs read halves
   const auto tiff = as<BWDictionary>((*d.properties)[kLXImagePropertyTIFFDictionary]);
   const bool compressed = (*tiff)[kLXImagePropertyTIFFCompression]->integerValue() == kLZW;
-  LXImageRows rows(d.image, picture.kind);
-  std::vector<uint8_t> file;
-  if (!module->encode(picture, compressed, [&] { return rows.next(); }, file))
+  const LXStrips strips(d.image, kind);
+  std::vector<std::vector<uint8_t>> files(strips.count());  // each strip as a file of its own
+  const auto encode = [&](LXStrip& strip) {
+    return module->encode({d.image->width(), strip.height, 8, kind}, compressed, [&] { return strip.rows.next(); }, files[strip.index]);
+  };
+  if (d.image->width() * d.image->height() * kind.packedBytes() >= kLargestFile || !strips.encode(encode))
     return LXImageFail(error, kLXImageErrorNoPixels,
                        "The picture's pixels can't be had, or don't fit into a TIFF file.");
 
   LXTagBlock tags = LXTagsForFile(LXPictureOf(d));
-  tags.main.merge(LXReadTags(file).main);
+  tags.main.merge(LXReadTags(files.front()).main);
+  tags.main[kHeight] = longs({d.image->height()});
   if (const auto profile = LXColorSpaceCopyEquivalentICCData(d.image->colorSpace()))
     tags.main[kProfile] = {LXTagType::Undefined, {profile->bytes(), profile->bytes() + profile->length()}};
   if (const auto xmp = LXXMPForFile(LXPictureOf(d)))
     tags.main[kXMP] = {LXTagType::Byte, {xmp->bytes(), xmp->bytes() + xmp->length()}};
-  if (!LXReplaceTags(file, tags))
-    return LXImageFail(error, kLXImageErrorUnsupported, "The picture is too large for a TIFF file.");
-  return LXDataWithVector(std::move(file));
+  return joined(std::move(tags), files, error);
 }

@@ -5,13 +5,13 @@
 
 namespace {
 
-constexpr uint32_t kStripBytes = 1 << 18;
+constexpr size_t kTagBytes = 512;
 
 bool encode(const codexa::Picture& p, bool compressed, const codexa::NextRow& next, std::vector<uint8_t>& file) {
   const bool alpha = p.kind.alpha != LXAlpha::None;
   const size_t samples = (p.kind.gray ? 1 : 3) + alpha, sample = p.kind.sampleBytes();
   const size_t rowBytes = p.width * samples * sample;
-  if (rowBytes * p.height >= UINT32_MAX / 2) return false;  // places in the file are numbers of 32 bits
+  if (!compressed) file.reserve(rowBytes * p.height + kTagBytes);
   Stream stream{.output = &file};
   TIFFFile t = openStream(stream);
   if (!t) return false;
@@ -23,7 +23,7 @@ bool encode(const codexa::Picture& p, bool compressed, const codexa::NextRow& ne
   set(TIFFTAG_SAMPLEFORMAT, p.kind.isFloat() ? SAMPLEFORMAT_IEEEFP : SAMPLEFORMAT_UINT);
   set(TIFFTAG_PHOTOMETRIC, p.kind.gray ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB);
   set(TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
-  set(TIFFTAG_ROWSPERSTRIP, std::max<uint32_t>(1, kStripBytes / static_cast<uint32_t>(rowBytes)));
+  set(TIFFTAG_ROWSPERSTRIP, static_cast<uint32_t>(p.height));
   set(TIFFTAG_COMPRESSION, compressed ? COMPRESSION_LZW : COMPRESSION_NONE);
   if (compressed && !p.kind.isFloat()) set(TIFFTAG_PREDICTOR, PREDICTOR_HORIZONTAL);
   if (alpha) {

@@ -1,0 +1,25 @@
+// Some rows of an image as it stores them, in memory; copied only where they can't be read in place. For this layer.
+#pragma once
+#include <memory>
+
+#include "Lattix/Image.h"
+
+// How many rows are best asked for at once.
+size_t LXBandHeightOf(const Ref<LXImage>&);
+
+// Copies share the rows, and any thread may read them.
+class LXImageBand {
+ public:
+  LXImageBand() = default;
+  // Ends with the image at the latest. Has no rows when the pixels can't be had.
+  LXImageBand(const Ref<LXImage>&, size_t first, size_t count);
+  bool has(size_t y) const { return base_ && y >= first_ && y - first_ < count_; }
+  const uint8_t* row(size_t y) const { return base_.get() + (y - first_) * rowBytes_; }
+
+ private:
+  void takeBlocks(const Ref<LXImageProvider>&);
+  void takeBytes(const Ref<LXDataProvider>&);
+
+  std::shared_ptr<const uint8_t> base_;
+  size_t first_ = 0, count_ = 0, rowBytes_ = 0;
+};

@@ -1,0 +1,30 @@
+// Encoding on all cores: a picture is cut into strips of rows, each is compressed by itself, and the file is joined from
+// them. For this layer.
+#pragma once
+#include <functional>
+
+#include "Codexa/ImageRows.h"
+
+struct LXStrip {
+  size_t index, height;
+  LXImageRows rows;
+};
+
+class LXStrips {
+ public:
+  // The image is plain. All strips but the last have the same height, a multiple of the step.
+  LXStrips(const Ref<LXImage>&, const LXPixelKind&, size_t step = 1);
+  size_t height() const { return height_; }
+  size_t count() const { return (image_->height() + height_ - 1) / height_; }
+
+  // Calls the function for each strip, for several at once. False when it answers so, or the pixels can't be had.
+  bool encode(const std::function<bool(LXStrip&)>&) const;
+
+ private:
+  Ref<LXImage> image_;
+  LXPixelKind kind_;
+  size_t height_;
+};
+
+// Nil, with an error, when there is no memory.
+Ref<BWData> LXDataByJoining(std::span<const std::span<const uint8_t>>, Ref<BWError>*);
