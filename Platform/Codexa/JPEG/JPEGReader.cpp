@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <csetjmp>
 #include <cstdio>
 #include <cstring>
@@ -12,8 +13,11 @@ extern "C" {
 #include "Codexa/AuxiliaryPicture.h"
 #include "Codexa/ConvertedPixels.h"
 #include "Codexa/FileFormat.h"
+#include "Codexa/JPEG/JPEGBands.h"
 #include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/Metadata/GainMapXMP.h"
+#include "Work/ForEach.h"
+#include "Work/Limits.h"
 
 namespace {
 
@@ -55,20 +59,31 @@ class Decoder {
   }
   size_t width() const { return jpeg_.output_width; }
   size_t height() const { return jpeg_.output_height; }
+  const jpeg_decompress_struct& state() const { return jpeg_; }
   bool read(const LXDecodedPixels& pixels) {
-    if (setjmp(jump_)) return false;
-    while (jpeg_.output_scanline < jpeg_.output_height) {
-      JSAMPROW row = pixels.row(jpeg_.output_scanline);
-      jpeg_read_scanlines(&jpeg_, &row, 1);
-      if (jpeg_.out_color_space == JCS_CMYK) widenInks(row);
-    }
-    return !(ended_ && jpeg_.arith_code);  // that decoder guesses without a word
+    return readRows(pixels.row(0), pixels.rowBytes(), height()) && !(ended_ && jpeg_.arith_code);  // that decoder guesses without a word
+  }
+  // The file is the band's.
+  bool read(const LXDecodedPixels& pixels, const LXJPEGBands::Band& band) {
+    jpeg_.src->resync_to_restart = [](j_decompress_ptr j, int) -> boolean { return j->unread_marker = 0, TRUE; };
+    const size_t unit = DCTSIZE * jpeg_.max_v_samp_factor / jpeg_.scale_denom, first = band.first * unit;
+    return readRows(pixels.row(first), 0, first - band.top * unit) &&
+           readRows(pixels.row(first), pixels.rowBytes(), std::min(band.end * unit, pixels.height()) - first) && !guessed_;
   }
   bool hasGuessed() const { return guessed_; }
 
  private:
   static constexpr int kMostScans = 500;
 
+  bool readRows(uint8_t* first, size_t rowBytes, size_t count) {
+    if (setjmp(jump_)) return false;
+    for (size_t y = 0; y < count; y++) {
+      JSAMPROW row = first + y * rowBytes;
+      jpeg_read_scanlines(&jpeg_, &row, 1);
+      if (jpeg_.out_color_space == JCS_CMYK) widenInks(row);
+    }
+    return true;
+  }
   // libjpeg warns and goes on. That is good enough, unless the file ends before its pixels do.
   void heed(int warning) {
     ended_ |= warning == JWRN_JPEG_EOF;
@@ -96,6 +111,19 @@ class Decoder {
   bool made_ = false, ended_ = false, guessed_ = false;
 };
 
+// False for files that don't lend themselves to it, and for damaged ones: what those show depends on all that came before.
+bool readOnAllCores(std::span<const uint8_t> file, const Decoder& whole, size_t factor, const LXDecodedPixels& pixels) {
+  const size_t threads = work::processorCount();
+  if (threads < 2 || !LXJPEGBands::suit(file, whole.state())) return false;
+  LXJPEGBands bands(file, whole.state());
+  std::atomic<bool> sound = true;
+  work::forEach(threads, threads, [&](size_t) {
+    while (const auto band = bands.next())
+      if (Decoder d(band->file); !d.start(factor) || !d.read(pixels, *band)) sound = false;
+  });
+  return sound && bands.isComplete();
+}
+
 Ref<LXImage> decode(std::span<const uint8_t> file, const LXFileInfo& info, size_t factor, Ref<BWError>* error) {
   // A block of 64 pixels takes a bit at least; twice that is allowed for.
   constexpr size_t kMostPixelsPerByte = 1024;
@@ -105,7 +133,7 @@ Ref<LXImage> decode(std::span<const uint8_t> file, const LXFileInfo& info, size_
   if (!d.start(factor)) return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
   const LXDecodedPixels pixels(d.width(), d.height(), info.kind);
   if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
-  if (!d.read(pixels)) return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
+  if (!readOnAllCores(file, d, factor, pixels) && !d.read(pixels)) return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
   if (d.hasGuessed()) BWLog("codexa", "jpeg").log(BWLog::Default, "The JPEG file is damaged; some pixels are guessed.");
   const auto space = LXConvertStoredColors(pixels, info);
   if (info.colors != LXStoredColors::GrayOrRGB) pixels.fillUnused();

@@ -9,14 +9,16 @@
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/JPEG/JPEGSegments.h"
+#include "Codexa/PNG/PNGRows.h"
 #include "Codexa/Primaries.h"
 
 namespace {
 
 constexpr char kXMPKeyword[] = "XML:com.adobe.xmp";
 
-// The chunks that may also stand behind the pixels, where libpng would have to decode those to find them.
 struct Chunks {
+  std::vector<std::span<const uint8_t>> pixels;  // with their types and check sums
+  // These may also stand behind the pixels, where libpng would have to decode those to find them.
   std::span<const uint8_t> exif, xmp;
 };
 
@@ -25,19 +27,19 @@ std::optional<Chunks> chunksOf(std::span<const uint8_t> file) {
   // The keyword, then: not compressed, no language, no translation.
   const std::string xmpStart = kXMPKeyword + std::string(5, '\0');
   Chunks chunks;
-  bool hasPixels = false;
   for (size_t at = 8; at + 12 <= file.size();) {
     const size_t length = size_t{file[at]} << 24 | file[at + 1] << 16 | file[at + 2] << 8 | file[at + 3];
     if (length > file.size() - at - 12) break;
     const std::string_view text(reinterpret_cast<const char*>(&file[at + 4]), 4 + length);  // with its type
     if (text.starts_with("IEND")) break;
-    hasPixels |= text.starts_with("IDAT");
+    const bool follows = chunks.pixels.empty() || std::to_address(chunks.pixels.back().end()) == &file[at];
+    if (text.starts_with("IDAT") && follows) chunks.pixels.push_back(file.subspan(at + 4, length + 8));
     if (text.starts_with("eXIf")) chunks.exif = file.subspan(at + 8, length);
     if (text.starts_with("iTXt") && text.substr(4).starts_with(xmpStart))
       chunks.xmp = file.subspan(at + 8, length).subspan(xmpStart.size());
     at += 12 + length;
   }
-  return hasPixels ? std::optional(chunks) : std::nullopt;
+  return chunks.pixels.empty() ? std::nullopt : std::optional(std::move(chunks));
 }
 
 // libpng at work on one file. It leaves its functions by a jump, so nothing that needs a destructor is made between
@@ -68,6 +70,12 @@ class Decoder {
     png_set_user_limits(png_, PNG_UINT_31_MAX, PNG_UINT_31_MAX);
     png_read_info(png_, info_);
     return true;
+  }
+
+  // Whether the rows are stored in order, with the samples that the pixels have.
+  bool isPlain() const {
+    return png_get_bit_depth(png_, info_) >= 8 && png_get_color_type(png_, info_) != PNG_COLOR_TYPE_PALETTE &&
+           !png_get_valid(png_, info_, PNG_INFO_tRNS) && png_get_interlace_type(png_, info_) == PNG_INTERLACE_NONE;
   }
 
   bool readPixels(const LXPixelKind& kind, uint8_t** rows) {
@@ -142,6 +150,7 @@ class Reader : public LXFileReader {
       return LXImageFail(error, kLXImageErrorDamaged, "The PNG file is too short for its size.");
     const LXDecodedPixels pixels(info_.width, info_.height, info_.kind);
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+    if (d.isPlain() && LXDecodePNGRows(chunksOf(*file_)->pixels, pixels)) return pixels.image(info_.colorSpace);
     std::vector<uint8_t*> rows(info_.height);
     for (size_t y = 0; y < rows.size(); y++) rows[y] = pixels.row(y);
     if (!d.readPixels(info_.kind, rows.data()))
