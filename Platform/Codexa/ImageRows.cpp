@@ -61,7 +61,8 @@ LXImageDescription LXImageDescriptionOf(const LXPixelKind& kind, size_t width, s
   return d;
 }
 
-LXImageRows::LXImageRows(const Ref<LXImage>& image, const LXPixelKind& kind, size_t first, LXImageBand band) : image_(image), kind_(kind), row_(first), band_(std::move(band)) {
+LXImageRows::LXImageRows(const Ref<LXImage>& image, const LXPixelKind& kind, size_t first, LXImageBand band)
+    : image_(image), kind_(kind), row_(first), band_(std::move(band)) {
   const size_t width = image_->width();
   // The space matters only by its number of components.
   const auto space = kind.gray ? LXColorSpaceCreateDeviceGray() : LXColorSpaceCreateDeviceRGB();

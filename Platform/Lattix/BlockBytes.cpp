@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-bool LXImageBlockSetCopyBytes(const LXImageBlockSet& set, const LXImageProvider& provider, uint8_t* buffer, size_t position, size_t count) {
+bool LXImageBlockSetCopyBytes(const LXImageBlockSet& set, const LXImageProvider& provider, uint8_t* buffer,
+                              size_t position, size_t count) {
   const size_t pixel = provider.pixelSize(), rowBytes = static_cast<size_t>(provider.size().width) * pixel;
   std::memset(buffer, 0, count);
   for (size_t i = 0; i < set.count(); i++) {

@@ -10,6 +10,7 @@
 #include "core/settings.h"
 #include "format/pixel-format-type.h"
 #include "render/context.h"
+#include "render/surface-cache.h"
 #include "surface/surface.h"
 
 namespace {
@@ -132,7 +133,11 @@ class Renderer {
   template <class... Destination>
   bool render(const LXRect& part, const Destination&... destination) const {
     bool done = false;
-    queue_->sync([&] { done = p_.render(part, destination...); });
+    queue_->sync([&] {
+      done = p_.render(part, destination...);
+      // Clients go through a picture part by part: what two in a row haven't both needed, the next won't either.
+      VL::ForgetIdleEntriesForContext(context().index());
+    });
     return done;
   }
 

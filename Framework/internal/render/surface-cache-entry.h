@@ -32,6 +32,7 @@ class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCach
   Queue fillQueue;  // where the pixels were last made
   bool fillFailed = false;
   bool inFlight = false, promised = false;
+  bool idle = false;       // nobody has asked for it since ForgetIdleEntriesForContext
   bool abandoned = false;  // by its context: it goes with its last use
   bool shared = false;     // somebody found the content while another used it
 };

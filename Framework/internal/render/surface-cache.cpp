@@ -204,7 +204,7 @@ SurfaceCacheEntry* provide(SurfaceCache& cache, const SurfaceContent& content, I
   entry->content = content;
   entry->volatility = volatility;
   entry->fillQueue = nullptr;
-  entry->fillFailed = entry->inFlight = entry->shared = entry->promised = entry->abandoned = false;
+  entry->fillFailed = entry->idle = entry->inFlight = entry->shared = entry->promised = entry->abandoned = false;
   if (++entry->useCount == 1) SurfaceSetVolatileEmpty(entry->surface);
   SurfaceSetNonVolatile(entry->surface);
   moveToEnd(cache, entry);
@@ -214,7 +214,7 @@ SurfaceCacheEntry* provide(SurfaceCache& cache, const SurfaceContent& content, I
 // Another use of an entry that holds what is asked for; false when the system has taken the pixels.
 bool use(SurfaceCache& cache, SurfaceCacheEntry* entry) {
   entry->shared = entry->useCount++ > 0;
-  entry->inFlight = false;
+  entry->inFlight = entry->idle = false;
   moveToEnd(cache, entry);
   return entry->shared || SurfaceSetNonVolatile(entry->surface);
 }
@@ -468,6 +468,23 @@ void PurgeCacheEntriesForContext(uint32_t c) {
       }
     cache.updateVolatility();
     cache.log("PurgeCacheEntriesForContext");
+  });
+}
+
+void ForgetIdleEntriesForContext(uint32_t c) {
+  if (!c) return;
+  SurfaceCache& cache = SurfaceCache::shared();
+  cache.queue->soon([&cache, c] {
+    const auto isIdle = [c](const SurfaceCacheEntry& e) {
+      return e.content.contextIndex == c && e.idle && !e.isPrior();
+    };
+    removeUnused(cache, [&](auto& e) { return isIdle(e) && !e.isLive(); });  // no new content was of its size
+    for (auto& e : cache.entries) {
+      if (isIdle(*e)) e->empty();
+      if (e->content.contextIndex == c) e->idle = true;
+    }
+    cache.updateVolatility();
+    cache.log("ForgetIdleEntriesForContext");
   });
 }
 

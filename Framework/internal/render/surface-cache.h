@@ -74,6 +74,8 @@ void SetSurfaceContentPromised(const Ref<Plexa>&, bool);
 void ForgetSurfaceContent(const Ref<Plexa>&);
 void PurgeCacheEntriesForImage(ImageIndex);
 void PurgeCacheEntriesForContext(uint32_t contextIndex);  // their memory goes too, and that of emptied ones
+// What nobody has asked for since the last call makes way for new content, unless it is to be kept.
+void ForgetIdleEntriesForContext(uint32_t contextIndex);
 void RegularizePriorityForContextEntries(
     uint32_t contextIndex);  // content kept before others for one frame no longer is
 

@@ -105,7 +105,8 @@ bool LXJPEGBands::skipRow(Place& place, size_t row) const {
 // A file's first unit has no blocks before it, so that one is written anew. The codes may lack one that this needs.
 std::optional<LXJPEGBands::Opening> LXJPEGBands::openingAt(size_t row) const {
   auto [reader, last] = places_[row];
-  if (unitsToRestart_) return row * unitsInRow_ % unitsToRestart_ ? std::nullopt : std::optional(Opening{row, {}, reader});
+  if (unitsToRestart_)
+    return row * unitsInRow_ % unitsToRestart_ ? std::nullopt : std::optional(Opening{row, {}, reader});
   LXJPEGBitWriter bits;
   for (const Block& block : unit_) {
     reader.fill();

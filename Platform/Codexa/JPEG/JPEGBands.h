@@ -56,8 +56,8 @@ class LXJPEGBands {
   std::map<const void*, LXJPEGCodes> codes_;
   std::vector<Block> unit_;
 
-  std::mutex lock_;            // guards what follows
-  std::vector<Place> places_;  // where each row begins, as far as it is known
+  std::mutex lock_;                 // guards what follows
+  std::vector<Place> places_;       // where each row begins, as far as it is known
   std::optional<Opening> opening_;  // of the next band
   size_t first_ = 0;
 };

@@ -26,7 +26,7 @@ LXJPEGCodes::Code LXJPEGCodes::codeOf(int symbol) const {
 
 LXJPEGCodes::Code LXJPEGCodes::beginning(uint32_t sixteenBits) const {
   // With zeroes behind them, the codes rise in the order in which they stand.
-  const auto above = std::ranges::upper_bound(all_, sixteenBits, {},
-                                              [](const Code& code) { return uint32_t{code.bits} << (16 - code.length); });
+  const auto above = std::ranges::upper_bound(
+      all_, sixteenBits, {}, [](const Code& code) { return uint32_t{code.bits} << (16 - code.length); });
   return above != all_.begin() && sixteenBits >> (16 - above[-1].length) == above[-1].bits ? above[-1] : Code();
 }

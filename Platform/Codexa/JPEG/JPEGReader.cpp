@@ -61,14 +61,16 @@ class Decoder {
   size_t height() const { return jpeg_.output_height; }
   const jpeg_decompress_struct& state() const { return jpeg_; }
   bool read(const LXDecodedPixels& pixels) {
-    return readRows(pixels.row(0), pixels.rowBytes(), height()) && !(ended_ && jpeg_.arith_code);  // that decoder guesses without a word
+    return readRows(pixels.row(0), pixels.rowBytes(), height()) &&
+           !(ended_ && jpeg_.arith_code);  // that decoder guesses without a word
   }
   // The file is the band's.
   bool read(const LXDecodedPixels& pixels, const LXJPEGBands::Band& band) {
     jpeg_.src->resync_to_restart = [](j_decompress_ptr j, int) -> boolean { return j->unread_marker = 0, TRUE; };
     const size_t unit = DCTSIZE * jpeg_.max_v_samp_factor / jpeg_.scale_denom, first = band.first * unit;
     return readRows(pixels.row(first), 0, first - band.top * unit) &&
-           readRows(pixels.row(first), pixels.rowBytes(), std::min(band.end * unit, pixels.height()) - first) && !guessed_;
+           readRows(pixels.row(first), pixels.rowBytes(), std::min(band.end * unit, pixels.height()) - first) &&
+           !guessed_;
   }
   bool hasGuessed() const { return guessed_; }
 
@@ -111,7 +113,8 @@ class Decoder {
   bool made_ = false, ended_ = false, guessed_ = false;
 };
 
-// False for files that don't lend themselves to it, and for damaged ones: what those show depends on all that came before.
+// False for files that don't lend themselves to it, and for damaged ones: what those show depends on all that came
+// before.
 bool readOnAllCores(std::span<const uint8_t> file, const Decoder& whole, size_t factor, const LXDecodedPixels& pixels) {
   const size_t threads = work::processorCount();
   if (threads < 2 || !LXJPEGBands::suit(file, whole.state())) return false;
@@ -133,7 +136,8 @@ Ref<LXImage> decode(std::span<const uint8_t> file, const LXFileInfo& info, size_
   if (!d.start(factor)) return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
   const LXDecodedPixels pixels(d.width(), d.height(), info.kind);
   if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
-  if (!readOnAllCores(file, d, factor, pixels) && !d.read(pixels)) return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
+  if (!readOnAllCores(file, d, factor, pixels) && !d.read(pixels))
+    return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
   if (d.hasGuessed()) BWLog("codexa", "jpeg").log(BWLog::Default, "The JPEG file is damaged; some pixels are guessed.");
   const auto space = LXConvertStoredColors(pixels, info);
   if (info.colors != LXStoredColors::GrayOrRGB) pixels.fillUnused();

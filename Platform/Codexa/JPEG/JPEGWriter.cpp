@@ -137,8 +137,11 @@ std::vector<uint8_t> joined(const std::vector<std::vector<uint8_t>>& strips, siz
 
 std::vector<uint8_t> encode(const Ref<LXImage>& image, const Settings& settings, std::span<const Segment> segments,
                             bool tagged, Ref<BWError>* error) {
-  const auto fail = [&](LXImageError code, const char* why) { return LXImageFail(error, code, why), std::vector<uint8_t>(); };
-  if (std::max(image->width(), image->height()) > JPEG_MAX_DIMENSION) return fail(kLXImageErrorUnsupported, "The picture doesn't fit into a JPEG file.");
+  const auto fail = [&](LXImageError code, const char* why) {
+    return LXImageFail(error, code, why), std::vector<uint8_t>();
+  };
+  if (std::max(image->width(), image->height()) > JPEG_MAX_DIMENSION)
+    return fail(kLXImageErrorUnsupported, "The picture doesn't fit into a JPEG file.");
   const LXPixelKind kind{LXSample::Integer8, LXPixelKindOf(image).gray, LXAlpha::None};
   const auto profile = tagged ? LXColorSpaceCopyEquivalentICCData(image->colorSpace()) : nullptr;
   const size_t unitHeight = DCTSIZE * (kind.gray ? 1 : settings.samplingY);
@@ -149,7 +152,9 @@ std::vector<uint8_t> encode(const Ref<LXImage>& image, const Settings& settings,
   const bool done = strips.encode([&](LXStrip& strip) {
     const bool first = strip.index == 0;
     Encoder encoder;
-    bool good = encoder.start(image->width(), strip.height, kind.gray, settings, segments.first(first ? segments.size() : 0), first ? profile.get() : nullptr, restartRows);
+    bool good =
+        encoder.start(image->width(), strip.height, kind.gray, settings, segments.first(first ? segments.size() : 0),
+                      first ? profile.get() : nullptr, restartRows);
     for (size_t y = 0; good && y < strip.height; y++) {
       const uint8_t* row = strip.rows.next();
       if (!row) return false;

@@ -68,16 +68,24 @@ Lanes nearestToGradient(Lanes left, Lanes above, Lanes corner) {
 class Unfilter {
  public:
   explicit Unfilter(const LXDecodedPixels& pixels)
-      : pixels_(pixels), pixel_(pixels.kind().packedBytes()), size_(pixels.width() * pixel_), row_(size_ + kSlack), above_(row_) {}
+      : pixels_(pixels),
+        pixel_(pixels.kind().packedBytes()),
+        size_(pixels.width() * pixel_),
+        row_(size_ + kSlack),
+        above_(row_) {}
   size_t filteredSize() const { return 1 + size_; }
 
   bool add(const uint8_t* filtered, size_t y) {
     row_.swap(above_);
     switch (*filtered++) {
       case PNG_FILTER_VALUE_NONE: std::memcpy(row_.data(), filtered, size_); break;
-      case PNG_FILTER_VALUE_UP: std::transform(filtered, filtered + size_, above_.data(), row_.data(), std::plus()); break;
+      case PNG_FILTER_VALUE_UP:
+        std::transform(filtered, filtered + size_, above_.data(), row_.data(), std::plus());
+        break;
       case PNG_FILTER_VALUE_SUB: undo(filtered, [](Lanes left, Lanes, Lanes) { return left; }); break;
-      case PNG_FILTER_VALUE_AVG: undo(filtered, [](Lanes left, Lanes above, Lanes) { return (left + above) >> 1; }); break;
+      case PNG_FILTER_VALUE_AVG:
+        undo(filtered, [](Lanes left, Lanes above, Lanes) { return (left + above) >> 1; });
+        break;
       case PNG_FILTER_VALUE_PAETH: undo(filtered, [](auto... around) { return nearestToGradient(around...); }); break;
       default: return false;
     }

@@ -142,7 +142,8 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
   const LXStrips strips(d.image, kind);
   std::vector<std::vector<uint8_t>> files(strips.count());  // each strip as a file of its own
   const auto encode = [&](LXStrip& strip) {
-    return module->encode({d.image->width(), strip.height, 8, kind}, compressed, [&] { return strip.rows.next(); }, files[strip.index]);
+    return module->encode(
+        {d.image->width(), strip.height, 8, kind}, compressed, [&] { return strip.rows.next(); }, files[strip.index]);
   };
   if (d.image->width() * d.image->height() * kind.packedBytes() >= kLargestFile || !strips.encode(encode))
     return LXImageFail(error, kLXImageErrorNoPixels,

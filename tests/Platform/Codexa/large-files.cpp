@@ -115,7 +115,8 @@ Bytes byLibpng(const LXPixelKind& kind) {
   };
   png_set_write_fn(png, &file, append, nullptr);
   png_set_IHDR(png, info, kWidth, kHeight, 8 * static_cast<int>(kind.sampleBytes()),
-               (kind.gray ? 0 : PNG_COLOR_MASK_COLOR) | (kind.alpha == LXAlpha::None ? 0 : PNG_COLOR_MASK_ALPHA), 0, 0, 0);
+               (kind.gray ? 0 : PNG_COLOR_MASK_COLOR) | (kind.alpha == LXAlpha::None ? 0 : PNG_COLOR_MASK_ALPHA), 0, 0,
+               0);
   png_set_compression_level(png, 1);
   png_set_filter(png, 0, PNG_ALL_FILTERS);
   png_write_info(png, info);
@@ -140,14 +141,14 @@ Bytes rowsOfPNG(std::span<const uint8_t> file, const LXPixelKind& kind) {
   const LXDecodedPixels pixels(kWidth, kHeight, kind);
   Bytes bytes;
   if (LXDecodePNGRows(chunks, pixels))
-    for (size_t y = 0; y < kHeight; y++) bytes.insert(bytes.end(), pixels.row(y), pixels.row(y) + kWidth * kind.bytes());
+    for (size_t y = 0; y < kHeight; y++)
+      bytes.insert(bytes.end(), pixels.row(y), pixels.row(y) + kWidth * kind.bytes());
   return bytes;
 }
 
-constexpr LXPixelKind kKinds[] = {
-    {LXSample::Integer8, false},  {LXSample::Integer8, false, LXAlpha::Straight},
-    {LXSample::Integer8, true},   {LXSample::Integer16, true, LXAlpha::Straight},
-    {LXSample::Integer16, false}, {LXSample::Integer16, false, LXAlpha::Straight}};
+constexpr LXPixelKind kKinds[] = {{LXSample::Integer8, false},  {LXSample::Integer8, false, LXAlpha::Straight},
+                                  {LXSample::Integer8, true},   {LXSample::Integer16, true, LXAlpha::Straight},
+                                  {LXSample::Integer16, false}, {LXSample::Integer16, false, LXAlpha::Straight}};
 
 }  // namespace
 
@@ -163,9 +164,9 @@ TEST(LargeFiles, JPEGInStripsHasThePixelsOfOneInOnePiece) {
 }
 
 TEST(LargeFiles, JPEGInBandsHasThePixelsOfTheWhole) {
-  const JPEGKind kinds[] = {{false, 2, 2, 85},           {false, 2, 1, 100},      {false, 1, 2, 20, true},
-                            {false, 1, 1, 95, true},     {true, 1, 1, 85},        {false, 2, 2, 85, false, 39},
-                            {false, 2, 2, 85, true, 6},  {true, 1, 1, 85, false, 1}};
+  const JPEGKind kinds[] = {{false, 2, 2, 85},          {false, 2, 1, 100},        {false, 1, 2, 20, true},
+                            {false, 1, 1, 95, true},    {true, 1, 1, 85},          {false, 2, 2, 85, false, 39},
+                            {false, 2, 2, 85, true, 6}, {true, 1, 1, 85, false, 1}};
   for (const JPEGKind& kind : kinds) {
     SCOPED_TRACE(&kind - kinds);
     const Bytes file = byLibjpeg(kind);
@@ -215,6 +216,7 @@ TEST(LargeFiles, PNGAndTIFFInStripsKeepEveryBit) {
     EXPECT_EQ(other.warning_or_error, 0u) << other.message;
 
     const auto compression = BWDictionary::of({{kLXImagePropertyTIFFCompression, kind.sampleBytes() == 1 ? 5 : 1}});
-    EXPECT_TRUE(decoded(*written(kLXImageTypeTIFF, kind, {{kLXImagePropertyTIFFDictionary, compression}})) == pixels) << kind.packedBytes();
+    EXPECT_TRUE(decoded(*written(kLXImageTypeTIFF, kind, {{kLXImagePropertyTIFFDictionary, compression}})) == pixels)
+        << kind.packedBytes();
   }
 }

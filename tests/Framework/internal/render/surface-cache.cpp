@@ -76,6 +76,24 @@ TEST_F(SurfaceCacheTest, WhatIsInFlightIsGoneWhenItIsGivenBack) {
   EXPECT_EQ(GetSurfaceFromCache(content("next"), {1, 1}, 1, needsFill).surface(), surface);
 }
 
+TEST_F(SurfaceCacheTest, WhatAContextLeavesIdleMakesWay) {
+  const auto of = [](uint32_t context, const char* name) {
+    SurfaceContent c = content(name);
+    c.contextIndex = context;
+    return c;
+  };
+  bool needsFill = false;
+  const Ref<Plexa> idle = GetSurfaceFromCache(of(7, "idle"), {1, 1}, 1, needsFill).surface();
+  GetSurfaceFromCache(of(7, "again"), {1, 1}, 1, needsFill);
+  GetSurfaceFromCache(of(8, "another's"), {1, 1}, 1, needsFill);
+  ForgetIdleEntriesForContext(7);
+  EXPECT_TRUE(GetValidSurfaceFromCache(of(7, "again"), 1));
+  ForgetIdleEntriesForContext(7);
+  EXPECT_TRUE(GetValidSurfaceFromCache(of(7, "again"), 1));
+  EXPECT_TRUE(GetValidSurfaceFromCache(of(8, "another's"), 1));
+  EXPECT_EQ(GetSurfaceFromCache(of(7, "next"), {1, 1}, 1, needsFill).surface(), idle);
+}
+
 TEST_F(SurfaceCacheTest, FillsOnceForAllWhoAsk) {
   const Queue queue = work::Queue::create("fill");
   std::atomic<int> calls{0};
