@@ -9,6 +9,10 @@ set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Velorin)
 set_target_properties(velorin PROPERTIES EXPORT_NAME Velorin)
 install(TARGETS velorin EXPORT Velorin INCLUDES DESTINATION ${header_folder})
 
+# The documentation; the attributes of each filter refer to its place in filters.md.
+configure_file(${CMAKE_SOURCE_DIR}/docs/filters.md ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/filters.md COPYONLY)
+install(DIRECTORY ${CMAKE_SOURCE_DIR}/docs/ DESTINATION ${own_folder})
+
 get_property(modules GLOBAL PROPERTY VELORIN_MODULES)
 get_property(files GLOBAL PROPERTY VELORIN_PRODUCT_FILES)
 install(TARGETS ${modules} DESTINATION ${own_folder})

@@ -4,6 +4,7 @@
 #include <cctype>
 #include <numbers>
 
+#include "Basework/Module.h"
 #include "Velorin/filter/filter-registry.h"
 #include "Velorin/filter/system-filters.h"
 #include "core/log.h"
@@ -257,8 +258,8 @@ Ref<BWDictionary> classAttributesForClass(const BWClass* c) {
   if (isOurs(*c)) {
     add(kVLAttributeFilterAvailable_Pell, declarationOf(*c).pell);
     add(kVLAttributeFilterAvailable_Ossa, declarationOf(*c).ossa);
-    add(kVLAttributeReferenceDocumentation,
-        BWURL::URLWithString(bwFormat("https://velorin.org/documentation/filters/%s", c->name)));
+    const auto page = BWURL::fileURLWithPath(bwProductFile("filters.md"));
+    add(kVLAttributeReferenceDocumentation, BWURL::URLWithString(page->absoluteString() + "#" + c->name));
   } else {
     add(kVLAttributeReferenceDocumentation, nullptr);
   }
