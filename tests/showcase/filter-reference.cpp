@@ -23,10 +23,10 @@ constexpr const char* kKinds[] = {
 constexpr const char* kIntroduction = R"(# The filters
 `scripts/filter-reference` writes this page from the filters themselves; `attributes()` tells a program the same.
 
-A filter is applied by its name, with the inputs that are not to keep their defaults, as
-[images.md](images.md) shows. An input whose table is missing below is "inputImage" alone. Numbers are plain C++ numbers;
-positions, offsets and rectangles are `LXPoint`, `LXRect` or a `VLVector`. Distances are in pixels, and angles in radians.
-The range is what a filter takes, and the slider's what is worth offering.
+A filter is applied by its name, with those inputs that are not to keep their defaults; [images.md](images.md) shows how.
+One without a table takes only "inputImage". A `BWNumber` is given as a plain number, and a `VLVector` also as an
+`LXPoint` or `LXRect`. Distances are in pixels, and angles in radians. The range is what a filter is made for, and the
+slider's what is worth offering.
 )";
 
 struct Chapter {
@@ -40,7 +40,7 @@ std::string spelled(const Ref<BWObject>& value) {
   if (const auto color = as<VLColor>(value))
     return bwFormat("rgba(%.3g, %.3g, %.3g, %.3g)", color->red(), color->green(), color->blue(), color->alpha());
   if (const auto transform = as<BWAffineTransform>(value))
-    return spelled(VLVector::vectorWithLXAffineTransform(transform->transform()));
+    return spelled(VLVector::vectorWithLXAffineTransform(transform->transform<LXAffineTransform>()));
   if (const auto vector = as<VLVector>(value)) {
     if (vector->count() > 10) return bwFormat("%zu numbers", vector->count());
     if (vector->count() == 4 && LXRectIsInfinite(vector->LXRectValue())) return "everything";
@@ -79,6 +79,7 @@ void printFilter(const std::string& name) {
     for (const std::string& key : filter->outputKeys()) keys += (keys.empty() ? "" : ", ") + key;
     std::printf("Outputs: %s.\n", keys.c_str());
   }
+  if (filter->inputKeys().empty()) std::printf("It has no inputs.\n");
   if (filter->inputKeys().empty() || filter->inputKeys() == Names{kVLInputImageKey}) return;
   std::printf("\n| input | is | default | range | slider | |\n|---|---|---|---|---|---|\n");
   for (const std::string& key : filter->inputKeys()) {

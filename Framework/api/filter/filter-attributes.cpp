@@ -46,10 +46,12 @@ static constexpr VLInputDeclaration kWellKnown[] = {
     {.key = "inputExtent", .type = "Rectangle", .def = {0, 0, 640, 80}},
 };
 
-static const VLInputDeclaration& wellKnown(std::string_view key) {
+static const VLInputDeclaration& wellKnown(const VLInputDeclaration& d) {
   static constexpr VLInputDeclaration kNothing;
+  // Some inputs take a picture where their name promises numbers.
+  const bool onlyImages = std::string_view(d.className) == "VLImage" && !d.orClass;
   for (const auto& row : kWellKnown)
-    if (key == row.key) return row;
+    if (std::string_view(d.key) == row.key && !(onlyImages && row.def)) return row;
   return kNothing;
 }
 
@@ -103,7 +105,7 @@ static void addDeclared(BWDictionary& to, const VLInputDeclaration& d, std::stri
 
 static Ref<BWDictionary> declared(const VLInputDeclaration& d) {
   auto attributes = make<BWDictionary>();
-  addDeclared(*attributes, wellKnown(d.key), d.className);
+  addDeclared(*attributes, wellKnown(d), d.className);
   addDeclared(*attributes, d, d.className);
   return attributes;
 }
@@ -146,7 +148,7 @@ Ref<BWDictionary> customAttributesOf(const BWClass& c, const VLFilter* instance)
 
 Ref<BWObject> defaultOf(const VLFilterClassInfo::Input& i, const Ref<BWDictionary>& custom) {
   const VLInputDeclaration& d = *i.declaration;
-  const VLInputDeclaration& known = wellKnown(d.key);
+  const VLInputDeclaration& known = wellKnown(d);
   const auto own = as<BWDictionary>((*custom)[d.key]);
   const auto first = [&](const char* key, const VLFilterValue& declared, const VLFilterValue& usual) {
     const auto value = (*own)[key];

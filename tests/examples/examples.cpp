@@ -1,0 +1,153 @@
+// Every example runs as its first lines say, on small pictures, and what it wrote is looked at.
+#include <set>
+
+#include "Framework/features/raw/shots.h"
+#include "showcase/showcase.h"
+#include "support/folder.h"
+#include "support/repaired-face.h"
+
+using namespace VL::RedEye;
+
+namespace {
+
+// Of the bytes of two photos of one size.
+double meanDifference(const Photo& a, const Photo& b) {
+  if (a.bytes.size() != b.bytes.size()) return NAN;
+  double sum = 0;
+  for (size_t i = 0; i < a.bytes.size(); i++) sum += std::abs(a.bytes[i] - b.bytes[i]);
+  return sum / double(a.bytes.size());
+}
+
+size_t colorsIn(const Photo& photo) {
+  const auto* pixels = reinterpret_cast<const uint32_t*>(photo.bytes.data());
+  return std::set(pixels, pixels + photo.bytes.size() / 4).size();
+}
+
+// The test of the example "red-eye" is Example.red_eye.
+class Example : public testing::Test {
+ protected:
+  Example() { std::filesystem::copy(showcase::photoPath(), folder / "photo.png"); }
+
+  // Answers what it printed.
+  std::string run(const std::string& arguments = "") const {
+    std::string name = testing::UnitTest::GetInstance()->current_test_info()->name();
+    std::ranges::replace(name, '_', '-');
+    const std::string command =
+        bwFormat("cd '%s' && '" EXAMPLES_BUILT "/%s' %s >printed 2>complaints", folder / "", name, arguments);
+    EXPECT_EQ(std::system(command.c_str()), 0) << command;
+    EXPECT_EQ(textOf("complaints"), "");
+    return textOf("printed");
+  }
+
+  std::string textOf(const std::string& file) const {
+    std::ifstream stream(folder / file);
+    return {std::istreambuf_iterator<char>(stream), {}};
+  }
+  Photo written(const std::string& file) const {
+    const auto image = VLImage::imageWithContentsOfFile(folder / file);
+    EXPECT_TRUE(image) << file;
+    return image ? photoOf(image) : Photo{};
+  }
+  void write(const std::string& file, const Ref<VLImage>& image) const {
+    EXPECT_TRUE(VLContext::_singletonContext()->writePNGRepresentationOfImage(
+        image, BWURL::fileURLWithPath(folder / file), kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
+  }
+  // For those that draw from nothing.
+  void expectDrawing(const std::string& file, int width, int height) const {
+    const Photo drawing = written(file);
+    EXPECT_EQ(drawing.width, width);
+    EXPECT_EQ(drawing.height, height);
+    EXPECT_GT(colorsIn(drawing), 200u);
+  }
+  double differenceTo(const std::string& file, const Ref<VLImage>& expected) const {
+    return meanDifference(written(file), photoOf(expected));
+  }
+
+  const TestFolder folder;
+  const Ref<VLImage> photo = showcase::photo();
+};
+
+TEST_F(Example, apply_filters) {
+  EXPECT_TRUE(run().find("VLBoxBlur inputImage inputRadius") != std::string::npos);
+  run("photo.png VLHueAdjust inputAngle=1 out.png");
+  EXPECT_LT(differenceTo("out.png", photo->imageByApplyingFilter("VLHueAdjust", {{"inputAngle", 1}})), 0.5);
+}
+
+TEST_F(Example, develop_raw) {
+  const auto dng = Shot{[](double, double) { return gray(0.1); }}.dng();
+  folder.write("shot.dng", {reinterpret_cast<const char*>(dng->bytes()), dng->length()});
+  EXPECT_TRUE(run("shot.dng plain.jpg").starts_with("96 x 64 pixels"));
+  run("shot.dng bright.jpg EV=1");
+  EXPECT_GT(written("bright.jpg").pixel(48, 32)[1], written("plain.jpg").pixel(48, 32)[1] + 20);
+}
+
+TEST_F(Example, find_things) {
+  EXPECT_TRUE(run("photo.png marked.png").find("VLFaceFeature") != std::string::npos);
+  EXPECT_GT(differenceTo("marked.png", photo), 1);
+}
+
+TEST_F(Example, glass_flower) {
+  run("flower.png");
+  expectDrawing("flower.png", 1600, 1600);
+}
+
+TEST_F(Example, own_kernel) {
+  EXPECT_TRUE(run("map.png").find("it takes 1 pass") != std::string::npos);
+  expectDrawing("map.png", 1600, 800);
+}
+
+TEST_F(Example, photo) {
+  run("photo.png VLSepiaTone,inputIntensity=0.6 out.png out.jpg out.tif --deep deep.png out.heic out.exr");
+  const auto sepia = photo->imageByApplyingFilter("VLSepiaTone", {{"inputIntensity", 0.6}});
+  for (const char* file : {"out.png", "out.tif", "deep.png", "out.exr"}) EXPECT_LT(differenceTo(file, sepia), 0.5) << file;
+  for (const char* file : {"out.jpg", "out.heic"}) EXPECT_LT(differenceTo(file, sepia), 3) << file;
+}
+
+TEST_F(Example, portrait) {
+  const LXRect all = photo->extent(), near{128, 128, 256, 256}, far{0, 0, 512, 100};
+  const auto disparity =
+      VLImage::whiteImage()->imageByCroppingToRect(near)->imageByCompositingOverImage(VLImage::blackImage());
+  write("disparity.png", disparity->imageByCroppingToRect(all));
+  run("photo.png disparity.png out.jpg --aperture 2");
+  const auto changeIn = [&](const LXRect& rect) {
+    return meanDifference(photoOf(VLImage::imageWithContentsOfFile(folder / "out.jpg")->imageByCroppingToRect(rect)),
+                          photoOf(photo->imageByCroppingToRect(rect)));
+  };
+  EXPECT_GT(changeIn(far), 3 * changeIn(LXRectInset(near, 40, 40)));
+}
+
+TEST_F(Example, red_eye) {
+  const RedEyedFace face(120);
+  write("party.png", face.photo.image());
+  run("party.png out.png");
+  EXPECT_LT(face.rednessLeftIn(written("out.png")), 0.2);
+  run("party.png again.png out.xmp");
+  EXPECT_LT(meanDifference(written("again.png"), written("out.png")), 0.01);
+}
+
+TEST_F(Example, red_eye_session) {
+  const RedEyedFace face(120);
+  write("party.png", face.photo.image());
+  run("party.png out.png 5");
+  EXPECT_LT(face.rednessLeftIn(written("out.png")), 0.2);
+}
+
+TEST_F(Example, typed_filters) {
+  run();
+  expectDrawing("typed-filters.png", 600, 400);
+}
+
+TEST(Examples, EachHasItsTest) {
+  std::set<std::string> tested;
+  const auto& all = *testing::UnitTest::GetInstance();
+  for (int s = 0; s < all.total_test_suite_count(); s++)
+    for (int t = 0; t < all.GetTestSuite(s)->total_test_count(); t++)
+      tested.insert(all.GetTestSuite(s)->GetTestInfo(t)->name());
+  for (const auto& file : std::filesystem::directory_iterator(EXAMPLES_SOURCES)) {
+    std::string name = file.path().stem();
+    std::ranges::replace(name, '-', '_');
+    EXPECT_TRUE(file.path().extension() != ".cpp" || tested.contains(name)) << file.path();
+  }
+}
+
+}  // namespace

@@ -1,0 +1,28 @@
+// The tags of a DNG file, read without LibRaw, which would refuse most of what a search makes of a file.
+#include "Codexa/RAW/DNGTags.h"
+#include "Framework/features/raw/shots.h"
+#include "fuzz/search.h"
+
+constexpr int kSide = 32;
+
+std::vector<Ref<BWData>> samples() {
+  Shot shot{.scene = [](double, double) { return gray(0.2); }, .width = kSide, .height = kSide};
+  std::vector<Ref<BWData>> files{shot.dng()};
+  shot.demosaicedOpcodes = opcode(1, {1}, {1, -0.06, 0, 0, 0.01, 0.01, 0.5, 0.5});
+  shot.linearOpcodes = opcode(3, {}, {0.5, 0, 0, 0, 0, 0.5, 0.5});
+  files.push_back(shot.dng());
+  shot.linearOpcodes = opcode(9, {0, 0, kSide, kSide, 0, 1, 1, 1, 1, 2}, {1, 1, 0, 0}, {1}, {1, 2});
+  files.push_back(shot.dng());
+  return files;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  LXTIFFMayBeRAW({data, size});
+  const LXDNGTags tags({data, size}, LXReadTags({data, size}).main);
+  LXDevelopment development;
+  development.shot = {.width = kSide, .height = kSide, .crop = {.width = kSide, .height = kSide}, .red = codexa::Site{}};
+  tags.describe(development);
+  development.described(make<BWDictionary>(), nullptr);
+  tags.applyGainMaps(LXDecodedPixels(kSide, kSide, {LXSample::Integer16, true}));
+  return 0;
+}
