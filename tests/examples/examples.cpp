@@ -29,13 +29,13 @@ class Example : public testing::Test {
   Example() { std::filesystem::copy(showcase::photoPath(), folder / "photo.png"); }
 
   // Answers what it printed.
-  std::string run(const std::string& arguments = "") const {
+  std::string run(const std::string& arguments = "", bool complains = false) const {
     std::string name = testing::UnitTest::GetInstance()->current_test_info()->name();
     std::ranges::replace(name, '_', '-');
     const std::string command =
         bwFormat("cd '%s' && '" EXAMPLES_BUILT "/%s' %s >printed 2>complaints", folder / "", name, arguments);
     EXPECT_EQ(std::system(command.c_str()), 0) << command;
-    EXPECT_EQ(textOf("complaints"), "");
+    EXPECT_EQ(!textOf("complaints").empty(), complains) << textOf("complaints");
     return textOf("printed");
   }
 
@@ -92,14 +92,15 @@ TEST_F(Example, glass_flower) {
 }
 
 TEST_F(Example, own_kernel) {
-  EXPECT_TRUE(run("map.png").find("it takes 1 pass") != std::string::npos);
+  EXPECT_TRUE(run("map.png", true).find("it takes 1 pass") != std::string::npos);
   expectDrawing("map.png", 1600, 800);
 }
 
 TEST_F(Example, photo) {
   run("photo.png VLSepiaTone,inputIntensity=0.6 out.png out.jpg out.tif --deep deep.png out.heic out.exr");
   const auto sepia = photo->imageByApplyingFilter("VLSepiaTone", {{"inputIntensity", 0.6}});
-  for (const char* file : {"out.png", "out.tif", "deep.png", "out.exr"}) EXPECT_LT(differenceTo(file, sepia), 0.5) << file;
+  for (const char* file : {"out.png", "out.tif", "deep.png", "out.exr"})
+    EXPECT_LT(differenceTo(file, sepia), 0.5) << file;
   for (const char* file : {"out.jpg", "out.heic"}) EXPECT_LT(differenceTo(file, sepia), 3) << file;
 }
 

@@ -20,7 +20,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   LXTIFFMayBeRAW({data, size});
   const LXDNGTags tags({data, size}, LXReadTags({data, size}).main);
   LXDevelopment development;
-  development.shot = {.width = kSide, .height = kSide, .crop = {.width = kSide, .height = kSide}, .red = codexa::Site{}};
+  development.shot = {
+      .width = kSide, .height = kSide, .crop = {.width = kSide, .height = kSide}, .red = codexa::Site{}};
   tags.describe(development);
   development.described(make<BWDictionary>(), nullptr);
   tags.applyGainMaps(LXDecodedPixels(kSide, kSide, {LXSample::Integer16, true}));

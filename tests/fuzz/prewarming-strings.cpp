@@ -9,12 +9,11 @@ std::vector<Ref<BWData>> samples() {
   const auto image = VLImage::grayImage()->imageByCroppingToRect({0, 0, 64, 48});
   const auto metadata = LXImageMetadataCreateWithValues(kVLDepthBlurEffectNamespace, kVLDepthBlurEffectPrefix,
                                                         {{"SimulatedAperture", "2.8"}});
-  const Ref<VLFilter> filters[] = {
-      VLFilter::filterWithName(
-          "VLDepthBlurEffect",
-          {{"inputImage", image}, {"inputDisparityImage", image}, {"inputAuxDataMetadata", metadata}}),
-      VLFilter::filterWithName("VLAffineTransform", {{"inputImage", image}}),
-      VLFilter::filterWithName("VLFalseColor", {{"inputImage", image}})};
+  const Ref<VLFilter> filters[] = {VLFilter::filterWithName("VLDepthBlurEffect", {{"inputImage", image},
+                                                                                  {"inputDisparityImage", image},
+                                                                                  {"inputAuxDataMetadata", metadata}}),
+                                   VLFilter::filterWithName("VLAffineTransform", {{"inputImage", image}}),
+                                   VLFilter::filterWithName("VLFalseColor", {{"inputImage", image}})};
   std::vector<Ref<BWData>> archives;
   for (const auto& filter : filters) archives.push_back(bwDecompressed(*bwDataFromBase64(prewarmingString(filter))));
   return archives;

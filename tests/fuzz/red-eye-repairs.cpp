@@ -13,8 +13,8 @@ std::vector<Ref<BWData>> samples() {
   const auto photo = face().photo.image();
   std::vector<Ref<BWData>> stored;
   for (const auto& points : {faceWithContours(face().record), faceWithEyePoints(face())})
-    stored.push_back(
-        VLFilter::serializedXMPFromFilters({photo->autoRedEyeFilterWithFeatures(BWArray::of({points}))}, photo->extent()));
+    stored.push_back(VLFilter::serializedXMPFromFilters({photo->autoRedEyeFilterWithFeatures(BWArray::of({points}))},
+                                                        photo->extent()));
   return stored;
 }
 

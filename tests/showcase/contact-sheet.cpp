@@ -91,7 +91,8 @@ int main(int count, char** words) {
   const auto url = BWURL::fileURLWithPath(path);
   Ref<BWError> error;
   if (path.ends_with(".jpg")
-          ? context->writeJPEGRepresentationOfImage(sheet, url, sRGB, {{kLXImageDestinationLossyCompressionQuality, 0.7}}, &error)
+          ? context->writeJPEGRepresentationOfImage(sheet, url, sRGB,
+                                                    {{kLXImageDestinationLossyCompressionQuality, 0.7}}, &error)
           : context->writePNGRepresentationOfImage(sheet, url, kVLFormatRGBX8, sRGB, nullptr, &error))
     return std::printf("%s\n", path.c_str()), 0;
   return std::fprintf(stderr, "%s\n", error->localizedDescription().c_str()), 1;

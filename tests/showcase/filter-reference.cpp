@@ -13,10 +13,10 @@ using Names = std::vector<std::string>;
 
 // Each filter stands once, under the first of these that it belongs to.
 constexpr const char* kKinds[] = {
-    kVLCategoryColorAdjustment,  kVLCategoryColorEffect,    kVLCategoryBlur,
-    kVLCategorySharpen,          kVLCategoryStylize,        kVLCategoryGeometryAdjustment,
-    kVLCategoryDistortionEffect, kVLCategoryTileEffect,     kVLCategoryHalftoneEffect,
-    kVLCategoryGradient,         kVLCategoryGenerator,      kVLCategoryCompositeOperation,
+    kVLCategoryColorAdjustment,  kVLCategoryColorEffect, kVLCategoryBlur,
+    kVLCategorySharpen,          kVLCategoryStylize,     kVLCategoryGeometryAdjustment,
+    kVLCategoryDistortionEffect, kVLCategoryTileEffect,  kVLCategoryHalftoneEffect,
+    kVLCategoryGradient,         kVLCategoryGenerator,   kVLCategoryCompositeOperation,
     kVLCategoryTransition,       kVLCategoryReduction,
 };
 
@@ -132,7 +132,8 @@ int main() {
   }
   for (const Chapter& chapter : all) {
     std::printf("\n## %s\n", chapter.title.c_str());
-    if (&chapter == &all.back()) std::printf("Steps of other filters and of the features. Their names find them all the same.\n");
+    if (&chapter == &all.back())
+      std::printf("Steps of other filters and of the features. Their names find them all the same.\n");
     for (const std::string& family : chapter.sheets)
       std::printf("\n![%s](pictures/filters/%s.jpg)\n", family.c_str(), family.c_str());
     for (const std::string& name : chapter.filters) printFilter(name);
