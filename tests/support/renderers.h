@@ -2,15 +2,13 @@
 #pragma once
 #include <gtest/gtest.h>
 
-#include "Velorin/VLContext.h"
+#include "support/software-context.h"
 
 struct OnBothRenderers : testing::TestWithParam<bool> {
-  // With what chooses the renderer.
-  static Ref<BWDictionary> options(Ref<BWDictionary> others = make<BWDictionary>()) {
-    if (GetParam()) others->set(kVLContextUseSoftwareRenderer, true);
-    return others;
+  static Ref<VLContext> newContext(const Ref<BWDictionary>& options = nullptr) {
+    return softwareOrDefault(GetParam(), options);
   }
-  const Ref<VLContext> context = VLContext::contextWithOptions(options());
+  const Ref<VLContext> context = newContext();
 };
 
 #define VL_ON_BOTH_RENDERERS(Suite) \

@@ -118,7 +118,7 @@ TEST_P(LXImageOutput, HandsOnUnchangedSources) {
   const auto opaque = stored(kVLFormatRGBA8, sRGB), clear = stored(kVLFormatRGBA8, sRGB, 128);
   Pixels bytes(64, 48, kVLFormatARGB8);
   bytes.render(context, positions(64, 48, 128), {}, sRGB);
-  const auto named = VLContext::contextWithOptions(options({{kVLContextName, "Skinframe"}}));
+  const auto named = newContext({{kVLContextName, "Skinframe"}});
   const struct {
     const char* name;
     bool handedOn;
@@ -175,7 +175,7 @@ class Failing final : public VLImageProcessorKernel {
 TEST_P(FileOutput, FailsWithItsRender) {
   const auto image = Failing::shared().applyWithExtent({0, 0, 64, 48}, {});
   LogCapture log;
-  EXPECT_FALSE(VLContext::contextWithOptions(options())->createLXImage(image, image->extent()));
+  EXPECT_FALSE(newContext()->createLXImage(image, image->extent()));
   Ref<BWError> error;
   EXPECT_FALSE(context->JPEGRepresentationOfImage(image, sRGB, nullptr, &error));
   EXPECT_EQ(error->code(), 3);
@@ -324,7 +324,7 @@ TEST_P(Drawing, GoesIntoTheContextsOwnBitmap) {
                                                              .bytesPerRow = 64 * 4,
                                                              .colorSpace = sRGB,
                                                              .bitmapInfo = kLXImageAlphaPremultipliedLast});
-  const auto context = VLContext::contextWithLXContext(drawing, options());
+  const auto context = VLContext::contextWithLXContext(drawing, {{kVLContextUseSoftwareRenderer, GetParam() ? 2 : 0}});
   EXPECT_EQ(context->bounds(), (LXRect{0, 0, 64, 48}));
   context->drawImage(image, {20, 10, 10, 10}, {100, 100, 10, 10});
   const auto at = [&](size_t x, size_t y) { return Values(&pixels[(y * 64 + x) * 4], &pixels[(y * 64 + x) * 4] + 4); };
@@ -364,7 +364,7 @@ TEST_P(Drawing, KeepsTheDepthAndColorsOfTheBitmap) {
                                                          .bitmapInfo = c.info});
     // So wide that it is rendered while it is drawn.
     const auto image = floatPixels(5000, 4, [&](size_t, size_t) { return RGBA{c.value, c.value, c.value, 1}; });
-    VLContext::contextWithLXContext(drawing, options())
+    VLContext::contextWithLXContext(drawing, {{kVLContextUseSoftwareRenderer, GetParam() ? 2 : 0}})
         ->drawImage(image.image({{kVLImageColorSpace, linear}}), {0, 0, 50, 4}, {0, 0, 5000, 4});
     const auto drawn = VLImage::imageWithLXImage(LXBitmapContextCreateImage(drawing));
     EXPECT_NEAR(Pixels(1, 1, kVLFormatRGBAf).render(context, drawn, {40, 2}, linear).at<float>(0, 0)[1], c.value,

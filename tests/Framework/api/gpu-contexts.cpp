@@ -10,6 +10,7 @@
 #include "support/device.h"
 #include "support/log-capture.h"
 #include "surface/surface.h"
+#include "support/software-context.h"
 
 namespace {
 
@@ -231,7 +232,7 @@ TEST(Textures, AreAskedForOnceAndBlendedInto) {
 }
 
 TEST(Textures, ServeTheSoftwareRendererThroughTheirSurfaces) {
-  const auto context = exactContext({{kVLContextUseSoftwareRenderer, true}});
+  const auto context = softwareContext(exactOptions());
   const auto surface = newSurface();
   const auto texture = textureOver(surface);
   context->render(VL::testPicture(), texture, nullptr, kAll, nullptr);
@@ -243,7 +244,7 @@ TEST(Textures, ServeTheSoftwareRendererThroughTheirSurfaces) {
 }
 
 TEST(Textures, AreRefusedWithTheReason) {
-  const auto gpu = VLContext::context(), software = exactContext({{kVLContextUseSoftwareRenderer, true}});
+  const auto gpu = VLContext::context(), software = softwareContext(exactOptions());
   const auto image = VL::testPicture();
   const auto both = newTexture(4, 4), readOnly = newTexture(4, 4, 70, QRNTextureUsageShaderRead),
              writeOnly = newTexture(4, 4, 70, QRNTextureUsageShaderWrite);
@@ -314,7 +315,7 @@ TEST(LaterWork, WhatAClientHasNotCommittedIsNotTakenForDone) {
 TEST(LaterWork, SurfacesWaitForIt) {
   const auto queue = device()->newCommandQueue();
   const auto context = VLContext::contextWithQRNCommandQueue(queue, exactOptions());
-  const Ref<VLContext> others[] = {context, exactContext(), exactContext({{kVLContextUseSoftwareRenderer, true}})};
+  const Ref<VLContext> others[] = {context, exactContext(), softwareContext(exactOptions())};
   const auto surface = newSurface();
   const auto image = halved(halved(VLImage::imageWithPlexa(surface)));
   const auto startFilling = [&](float v) {

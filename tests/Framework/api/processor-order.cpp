@@ -5,6 +5,7 @@
 #include "core/settings.h"
 #include "support/device.h"
 #include "support/log-capture.h"
+#include "support/software-context.h"
 
 namespace {
 
@@ -82,12 +83,12 @@ const Ref<BWDictionary> kOptions[] = {nullptr,
 
 TEST(ProcessorOrder, HoldsOnEveryRenderer) {
   const auto image = recipe();
-  for (const Any& software : {Any(false), Any(true), Any(2)})
+  for (const int software : {0, 1, 2})
     for (const auto& more : kOptions) {
       const auto options = exactOptions(more);
       options->set(kVLContextUseSoftwareRenderer, software);
       SCOPED_TRACE(options->description());
-      const auto context = VLContext::contextWithOptions(options);
+      const auto context = softwareOrDefault(software == 1, options);
       for (int again = 0; again < 2; again++) expectRendered(context, image, kWidth, kHeight, recipeColor);
     }
 }
@@ -161,7 +162,7 @@ TEST(ProcessorOrder, TilesOfInputsAreCutOutWhenTheyAreThere) {
   const auto image = Strips::shared().applyWithExtent(input->extent(), {input})->imageByCompositingOverImage(input);
   const auto expected = [](int x, int y) { return dim(VL::testColor(x, y)) * (2 - VL::testColor(x, y).w); };
   for (const bool software : {false, true})
-    expectRendered(VLContext::contextWithOptions(exactOptions({{kVLContextUseSoftwareRenderer, software}})), image, 64,
+    expectRendered(softwareOrDefault(software, exactOptions()), image, 64,
                    48, expected);
   const auto context = VLContext::contextWithOptions(exactOptions());
   const auto commands = context->internalCommandQueue()->commandBuffer();
@@ -195,7 +196,7 @@ TEST(ProcessorOrder, BlocksWithoutDigestsAreNeverTheSame) {
 
 TEST(ProcessorOrder, WhatFailedIsNotKept) {
   for (const bool software : {false, true}) {
-    const auto context = VLContext::contextWithOptions(exactOptions({{kVLContextUseSoftwareRenderer, software}}));
+    const auto context = softwareOrDefault(software, exactOptions());
     bool fails = true;
     const auto source = floatPixels(8, 8, [](size_t, size_t) { return RGBA{1, 1, 1, 1}; }).image();
     const auto image = dimmed(dimmed(processed(source, "moody", nullptr, [&](In in, Out out) {

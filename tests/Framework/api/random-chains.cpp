@@ -6,6 +6,7 @@
 #include "support/copying-processor.h"
 #include "support/dice.h"
 #include "support/pictures.h"
+#include "support/software-context.h"
 
 namespace {
 
@@ -60,8 +61,7 @@ struct Chain {
 };
 
 Ref<VLContext> contextOf(bool software, int megabytes) {
-  return VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, software},
-                                        {kVLContextWorkingColorSpace, BWNull::null()},
+  return softwareOrDefault(software, {                                        {kVLContextWorkingColorSpace, BWNull::null()},
                                         {kVLContextMemoryLimit, megabytes}});
 }
 

@@ -10,7 +10,7 @@
 namespace {
 
 struct RenderGraphs : OnBothRenderers {
-  const Ref<VLContext> plain = VLContext::contextWithOptions(options({{kVLContextWorkingColorSpace, BWNull::null()}}));
+  const Ref<VLContext> plain = newContext({{kVLContextWorkingColorSpace, BWNull::null()}});
 
   static void expectPixel(const Ref<VLContext>& c, const Ref<VLImage>& image, LXPoint at, const RGBA& expected) {
     constexpr size_t kAround = 8;
@@ -102,8 +102,7 @@ TEST_P(RenderGraphs, DataArgumentsMayChangeTheirLength) {
 }
 
 TEST_P(RenderGraphs, ProcessorsGetTheirInputInPieces) {
-  const auto small = VLContext::contextWithOptions(
-      options({{kVLContextWorkingColorSpace, BWNull::null()}, {kVLContextMemoryLimit, 1}}));
+  const auto small = newContext({{kVLContextWorkingColorSpace, BWNull::null()}, {kVLContextMemoryLimit, 1}});
   const auto sharp = VL::testPicture(420, 330)
                          ->imageByApplyingFilter("VLSharpenLuminance")
                          ->imageByApplyingFilter("VLSharpenLuminance");
@@ -187,7 +186,7 @@ TEST_P(RenderGraphs, AreCutIntoPiecesForAMemoryTarget) {
   const auto passes = [&](int megabytes) {
     Pixels p(420, 330, kVLFormatRGBA8);
     const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), p.width, p.height, p.rowBytes, p.format);
-    const auto c = VLContext::contextWithOptions(options({{kVLContextIntermediateMemoryTarget, megabytes}}));
+    const auto c = newContext({{kVLContextIntermediateMemoryTarget, megabytes}});
     return c->startTaskToRender(image, to)->waitUntilCompleted()->passCount();
   };
   EXPECT_GT(passes(1), passes(0));

@@ -7,6 +7,7 @@
 #include "Velorin/VLImageProcessorKernel.h"
 #include "filters/filter-kit.h"
 #include "support/pictures.h"
+#include "support/software-context.h"
 
 namespace VL {
 namespace {
@@ -94,9 +95,8 @@ std::vector<Form> forms() {
 
 Ref<VLContext> context(bool software, VLFormat working, const Ref<BWDictionary>& more = nullptr) {
   const auto options = BWDictionary::of({{kVLContextWorkingFormat, working}, {kVLContextCacheIntermediates, false}});
-  if (software) options->set(kVLContextUseSoftwareRenderer, true);
   if (more) options->addEntriesFrom(*more);
-  return VLContext::contextWithOptions(options);
+  return softwareOrDefault(software, options);
 }
 
 // In the working space, or as the bytes of an sRGB picture.

@@ -3,6 +3,7 @@
 #include "showcase/showcase.h"
 #include "support/dice.h"
 #include "support/log-capture.h"
+#include "support/software-context.h"
 
 namespace {
 
@@ -60,7 +61,7 @@ TEST(RAWFiles, DamagedOnesGiveNothing) {
     EXPECT_TRUE(LXRectIsEmpty(VLRAWFilter::filterWithImageData(cut)->outputImage()->extent())) << length;
     EXPECT_FALSE(VLImage::imageWithData(cut, {{kVLImageExpandToHDR, true}})) << length;
   }
-  const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}});
+  const auto context = softwareContext();
   for (uint32_t seed = 0; seed < seedCount(60); seed++) {
     Dice dice(seed);
     std::vector<uint8_t> bytes(file->bytes(), file->bytes() + file->length());

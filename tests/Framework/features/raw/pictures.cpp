@@ -253,7 +253,7 @@ TEST(RAWPictures, PiecesAndRenderersAgreeWithEveryStageAtWork) {
     raw->setValue(0.5, key);
   const auto image = raw->outputImage();
   const Developed whole(image);
-  EXPECT_LT(whole.largestDifference(Developed(image, {{kVLContextUseSoftwareRenderer, true}})), 0.01);
+  EXPECT_LT(whole.largestDifference(Developed(image, {{kVLContextUseSoftwareRenderer, 2}})), 0.01);
   for (const LXRect rect : {LXRect{0, 0, 21, 13}, {37, 21, 40, 30}, {280, 50, 20, 14}}) {
     const Developed piece(image->imageByCroppingToRect(rect));
     double largest = 0;

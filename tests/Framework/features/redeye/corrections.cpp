@@ -33,7 +33,7 @@ TEST_P(Replays, TilesEqualTheWhole) {
   const auto image = replayedOn(face().photo.image(), mixed());
   const Photo whole = photoOf(image, context);
   EXPECT_LE(face().rednessLeftIn(whole), 0.15);
-  const auto fresh = VLContext::contextWithOptions(options({{kVLContextCacheIntermediates, false}}));
+  const auto fresh = newContext({{kVLContextCacheIntermediates, false}});
   for (const int left : {44, 144, 244})  // through the middle of the first eye
     for (const int top : {134, 204}) {
       const Photo tile =
@@ -52,7 +52,7 @@ TEST_P(Replays, LeaveOtherPixelsOfFloatPicturesAsTheyAre) {
       VLImage::withColorR(1.7, 1.2, 0.3, 1)
           ->imageByCroppingToRect({150, 320, 100, 20})
           ->imageByCompositingOverImage(photo->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 0.01}}));
-  const auto exact = VLContext::contextWithOptions(options({{kVLContextWorkingFormat, ::kVLFormatRGBAf}}));
+  const auto exact = newContext({{kVLContextWorkingFormat, ::kVLFormatRGBAf}});
   const auto floatsOf = [&](const Ref<VLImage>& i) {
     std::vector<float> values(face().photo.bytes.size());
     exact->render(i, values.data(), ptrdiff_t(r.width) * 16, r, ::kVLFormatRGBAf, nullptr);

@@ -199,7 +199,7 @@ TEST(HullEngine, ReplaysWithinARender) {
           VLRedEyeRepair3 engine(buffer.bytes.data(), r, buffer.rowBytes(), optionsFor(face.photo));
           failure = engine.executeRepair((*repairs)[0]);
         });
-    VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, software}})->createLXImage(image, r);
+    softwareOrDefault(software)->createLXImage(image, r);
     EXPECT_EQ(failure, Failure::None);
   }
 }

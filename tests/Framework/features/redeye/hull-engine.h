@@ -4,6 +4,7 @@
 
 #include "redeye/hull-engine/engine.h"
 #include "support/drawn-face.h"
+#include "support/software-context.h"
 
 namespace VL::RedEye::hulls {
 
@@ -11,7 +12,7 @@ inline Ref<LXColorSpace> displayP3() { return LXColorSpaceCreateWithName(kLXColo
 
 inline Photo rendered(const Ref<VLImage>& image, const LXRect& r, VLFormat format = ::kVLFormatRGBA8,
                       const Ref<LXColorSpace>& space = LXColorSpaceCreateWithName(kLXColorSpaceSRGB)) {
-  static const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}});
+  static const auto context = softwareContext();
   Photo photo{int(r.width), int(r.height), std::vector<uint8_t>(size_t(r.width * r.height) * 4)};
   context->render(image, photo.bytes.data(), ptrdiff_t(photo.rowBytes()), r, format, space);
   return photo;
