@@ -89,6 +89,12 @@ static Ref<Node> append_rgb(Ref<Node> node, PixelFormat f, int32_t standard) {
   return ColorMatrixNode::append_to_tree(std::move(node), matrix, true);
 }
 
+// The bytes of such words mean nothing by themselves, so those of neighbours can't be mixed.
+static bool unpacks_words(SwizzleType t) {
+  return (t >= kSwizzle_swizzle_rgba8_to_rgb10 && t <= kSwizzle_swizzle_rgba8_to_rgb10_wide) ||
+         t == kSwizzle_swizzle_rgba8_to_rgb10widelinear;
+}
+
 Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, PixelFormat f,
                                  const MakeLeaf& leaf) const {
   const input_swizzle_info swizzle = context.swizzler_for_input(f);
@@ -106,7 +112,7 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
   const bool fadesToClear = format_has_alpha(format_) && !unpremultiplied && !yccMatrix_ &&
                             (swizzle.kind == kSwizzle_identity || swizzle_is_simple(swizzle.kind));
   bool crop = must_crop(context, regions, fadesToClear, modes.edge);
-  modes.nearest |= !context.supports_sample_mode(SampleMode::Linear, swizzle.format);
+  modes.nearest |= unpacks_words(swizzle.kind) || !context.supports_sample_mode(SampleMode::Linear, swizzle.format);
   Ref<Node> node = leaf(held, modes);
   node = ConvertNode::append_to_tree(std::move(node), swizzle.conversion);
   node = SwizzleNode::append_to_tree(std::move(node), swizzle.kind, true, false);
