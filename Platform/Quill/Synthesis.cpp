@@ -26,12 +26,12 @@ constexpr Writing kOpenCLWriting = {
     "write_only image2d_t _outputTexture, write_only image2d_t _outputTexturePlane, int2 _writeLoc",
     "_outputTexture, _outputTexturePlane, _writeLoc",
     "out, out1, _writeLoc",
-    {{"writeImage", "(c, p, _dc) write_imagef(_outputTexture, convert_int2(p), c)"},
+    {{"writeImage", "(c, p, _dc) _write(_outputTexture, p, c)"},
      {"writeImageWidth", "(_dc) get_image_width(_outputTexture)"},
      {"writeImageHeight", "(_dc) get_image_height(_outputTexture)"},
-     {"writeImagePlane", "(c, p, _dc) write_imagef(_outputTexturePlane, convert_int2(p), c)"},
+     {"writeImagePlane", "(c, p, _dc) _write(_outputTexturePlane, p, c)"},
      {"writePixel",
-      "(r, g, b, a, p, _dc) write_imagef(_outputTexture, convert_int2(p), (float4)(r, g, b, a) / 255.0f)"},
+      "(r, g, b, a, p, _dc) _write(_outputTexture, p, (float4)(r, g, b, a) / 255.0f)"},
      {"writeCoord", "(_dc) convert_float2(_writeLoc)"}}};
 constexpr Writing kOpenGLWriting = {"",
                                     "",
@@ -237,6 +237,7 @@ std::string Synthesis::run() {
   if (!graph_.root) return "";
   const std::string result = evaluate(*graph_.root, "p0");
   if (failed_) return "";
+  if (writing_) helpers_.insert("_write");
   std::string out = target_ == Target::Quarn  ? "#include <quarn_stdlib>\nusing namespace quarn;\n"
                     : target_ == Target::GLSL ? "varying highp vec2 p0;\nhighp vec2 _dc;\n"
                                               : "";
