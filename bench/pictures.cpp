@@ -13,6 +13,7 @@
 #include "Work/ForEach.h"
 #include "Work/Limits.h"
 #include "measuring.h"
+#include "support/software-context.h"
 
 namespace {
 
@@ -113,18 +114,23 @@ const struct Work {
 
 // The ways.
 
+enum class Backend { Usual, Software, OpenCL };
+
 const struct Way {
   const char* name;
   VLFormat format, photoFormat;
   size_t bytesPerPixel;
-  bool managed, software;
+  bool managed;
+  Backend backend = Backend::Usual;
   VLFormat workingFormat = kVLFormatRGBAh;
 } kWays[] = {
-    {"stored", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, false},  // on the values as they are, as other libraries work
-    {"bytes", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, false, kVLFormatRGBA8},  // and with 8 bits between the steps
-    {"managed", kVLFormatRGBA8, kVLFormatRGBX8, 4, true, false},  // the default: in linear light, from sRGB and back
-    {"half", kVLFormatRGBAh, kVLFormatRGBAh, 8, false, false},
-    {"software", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, true},
+    {"stored", kVLFormatRGBA8, kVLFormatRGBA8, 4, false},  // on the values as they are, as other libraries work
+    {"bytes", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, Backend::Usual,
+     kVLFormatRGBA8},                                      // and with 8 bits between the steps
+    {"managed", kVLFormatRGBA8, kVLFormatRGBX8, 4, true},  // the default: in linear light, from sRGB and back
+    {"half", kVLFormatRGBAh, kVLFormatRGBAh, 8, false},
+    {"software", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, Backend::Software},
+    {"opencl", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, Backend::OpenCL},
 };
 
 Ref<LXColorSpace> spaceOf(const Way& way) {
@@ -136,8 +142,8 @@ Ref<VLContext> contextFor(const Way& way) {
   const auto options =
       BWDictionary::of({{kVLContextCacheIntermediates, false}, {kVLContextWorkingFormat, way.workingFormat}});
   if (!way.managed) options->set(kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null()));
-  if (way.software) options->set(kVLContextUseSoftwareRenderer, true);
-  return VLContext::contextWithOptions(options);
+  if (way.backend == Backend::OpenCL) options->set(kVLContextUseSoftwareRenderer, true);
+  return softwareOrDefault(way.backend == Backend::Software, options);
 }
 
 // Ramps and a little noise.
@@ -198,6 +204,7 @@ void copy(benchmark::State& state, const Way& way) {
 
 void render(benchmark::State& state, const Work& work, const Way& way) {
   const auto context = contextFor(way);
+  if (way.backend == Backend::OpenCL && !context->isOpenCLBased()) return state.SkipWithError("no OpenCL driver");
   const auto space = spaceOf(way);
   const Image image = work.recipe(picturesFor(way));
   if (!image) return state.SkipWithError("no image");

@@ -6,6 +6,7 @@ velorin_layer(Platform/Basework PUBLIC USES Work LINKS PkgConfig::EXPAT PkgConfi
 velorin_layer(Platform/Lattix   PUBLIC USES Basework Work Plexa Pixway LINKS PkgConfig::LCMS2)
 velorin_layer(Platform/Plexa    PUBLIC USES Basework Work)
 velorin_layer(Platform/Pixway)
+velorin_layer(Platform/WrapCL   USES Basework Pixway)
 velorin_layer(Platform/Quill)
 velorin_embed(Platform/Quill/stdlib.vlkl)
 velorin_layer(Platform/Quarn PUBLIC USES Basework Work Plexa LINKS PkgConfig::XXHASH)
@@ -55,12 +56,15 @@ velorin_embed(Framework/internal/kernel-library/quarn-prelude.qrn)
 velorin_embed(Framework/internal/kernel-library/quarn-runtime.qrn)
 velorin_embed(Framework/internal/kernel-library/faulty-kernels.plist)
 velorin_layer(Framework/internal/gpu USES ${platform} ${values} ${road} kernel-library)
+velorin_layer(Framework/internal/opencl USES ${platform} ${values} ${road} kernel-library WrapCL)
 
 # The public classes: what clients include as <Velorin/VLImage.h>.
-velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa Mediary Glyphon Neuralis ${values} ${road} kernel-library gpu Quill)
+velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa Mediary Glyphon Neuralis ${values} ${road} kernel-library gpu Quill
+  opencl WrapCL)
 
 # What clients ask for by name. One layer for all families: a family is a folder.
 get_property(whole_platform GLOBAL PROPERTY VELORIN_PLATFORM_LAYERS)
+list(REMOVE_ITEM whole_platform WrapCL)  # a backend's own
 set(recipes ${whole_platform} core format color kernel api)
 velorin_layer(Framework/filters USES ${recipes} surface)
 

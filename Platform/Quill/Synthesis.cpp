@@ -30,8 +30,7 @@ constexpr Writing kOpenCLWriting = {
      {"writeImageWidth", "(_dc) get_image_width(_outputTexture)"},
      {"writeImageHeight", "(_dc) get_image_height(_outputTexture)"},
      {"writeImagePlane", "(c, p, _dc) _write(_outputTexturePlane, p, c)"},
-     {"writePixel",
-      "(r, g, b, a, p, _dc) _write(_outputTexture, p, (float4)(r, g, b, a) / 255.0f)"},
+     {"writePixel", "(r, g, b, a, p, _dc) _write(_outputTexture, p, (float4)(r, g, b, a) / 255.0f)"},
      {"writeCoord", "(_dc) convert_float2(_writeLoc)"}}};
 constexpr Writing kOpenGLWriting = {"",
                                     "",

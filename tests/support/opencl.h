@@ -1,12 +1,12 @@
 // Generated OpenCL C, built and run by the machine's driver.
 #pragma once
-#define CL_TARGET_OPENCL_VERSION 120
-#include <CL/cl.h>
 #include <gtest/gtest.h>
 
 #include <array>
 #include <string>
 #include <vector>
+
+#include "WrapCL/Driver.h"
 
 class OpenCLProgram {
  public:
@@ -48,11 +48,8 @@ class OpenCLProgram {
   };
   static const Driver& driver() {
     static const Driver opened = [] {
-      Driver d;
-      clGetDeviceIDs(nullptr, CL_DEVICE_TYPE_CPU, 1, &d.device, nullptr);
-      d.context = clCreateContext(nullptr, 1, &d.device, nullptr, nullptr, nullptr);
-      d.queue = clCreateCommandQueue(d.context, d.device, 0, nullptr);
-      return d;
+      const wrapcl::Device* d = wrapcl::cpuDevice();
+      return d ? Driver{d->id, d->context, clCreateCommandQueue(d->context, d->id, 0, nullptr)} : Driver{};
     }();
     return opened;
   }

@@ -6,6 +6,7 @@
 #include "core/settings.h"
 #include "core/usage-event.h"
 #include "gpu/quarn-context.h"
+#include "opencl/cl-context.h"
 #include "render/object-cache.h"
 #include "software/sw-context.h"
 
@@ -24,6 +25,14 @@ Ref<VL::Context> softwareContext(const BWDictionary& options, bool cpuOnly, cons
   return context;
 }
 
+Ref<VL::Context> openCLContext(const BWDictionary& options, const char* method) {
+  const auto read = readContextOptions(options);
+  if (!read) return nullptr;
+  const auto context = make<VL::CLModernContext>(*read);
+  applyContextSettings(*context, options, method);
+  return context;
+}
+
 Ref<VL::Context> contextOnQueue(const Ref<QRNCommandQueue>& queue, const BWDictionary& options, const char* method) {
   const auto read = queue ? readContextOptions(options) : std::nullopt;
   if (!read) return nullptr;
@@ -36,12 +45,13 @@ Ref<VL::Context> contextOnDevice(const Ref<QRNDevice>& device, const BWDictionar
   return contextOnQueue(VLQuarnCommandQueueCreate(labelFor(options), device), options, method);
 }
 
-// The software renderer also serves whoever wants no GPU or has none. It then leaves nothing to one.
+// The software renderer also serves where there is nothing else. It then leaves nothing to a GPU.
 Ref<VL::Context> chosenContext(const BWDictionary& options, const char* method) {
   const Ref<BWObject> software = options[kVLContextUseSoftwareRenderer], quarn = options[kVLContextUseQuarnRenderer];
   if (software->intValue() == 2 && can_use_quarn()) return softwareContext(options, false, method);
   const bool askedForSoftware = asSwitch(software.get()) == true;
-  if (VL_USE_SW() ? VL_USE_SW() == 'Y' : askedForSoftware) return softwareContext(options, true, method);
+  const bool cpuWanted = (VL_USE_SW() ? VL_USE_SW() == 'Y' : askedForSoftware) || !can_use_quarn();
+  if (cpuWanted && VL::can_use_clsw()) return openCLContext(options, method);
   if (quarn && !quarn->boolValue()) return softwareContext(options, true, method);
   if (!can_use_quarn()) return quarn ? nullptr : softwareContext(options, true, method);
 
@@ -94,6 +104,8 @@ Ref<VLContext> VLContext::_withInternalRepresentation(Ref<VL::Context> context, 
 Ref<VLContext> VLContext::_createClone() const {
   if (const auto* gpu = object_cast<VL::QuarnContext>(context_.get()))
     return make<VLContext>(make<VL::QuarnContext>(*gpu));
+  if (const auto* cl = object_cast<VL::CLModernContext>(context_.get()))
+    return make<VLContext>(make<VL::CLModernContext>(*cl));
   return context_ ? make<VLContext>(make<VL::SWContext>(*context_)) : nullptr;
 }
 

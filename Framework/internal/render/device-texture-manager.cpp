@@ -13,6 +13,11 @@ static ISize size_of(const LXRect& region) {
 
 bool DeviceTextureManager::prefers_surfaces() const { return VL_PLEXA_INTERMEDIATES(); }
 
+IntermediateDescriptor DeviceTextureManager::as_stored(IntermediateDescriptor d) const {
+  d.format = stored_format(d);
+  return d;
+}
+
 bool DeviceTextureManager::gets_surface(const IntermediateDescriptor& d) const {
   return d.readByProcessor || d.writtenByProcessor || format_is_ycc_biplanar(d.format) || prefers_surfaces();
 }
@@ -54,7 +59,9 @@ Intermediate DeviceTextureManager::in_plain_texture(const Request& request) {
   return made;
 }
 
-Intermediate DeviceTextureManager::create_intermediate(const Request& request) {
+Intermediate DeviceTextureManager::create_intermediate(const Request& asked) {
+  const IntermediateDescriptor stored = as_stored(asked.descriptor);
+  const Request request{stored, asked.digest, asked.region, asked.step};
   const SurfaceContent content = content_of(request, owner_);
   if (!content.rect.width || !content.rect.height || !content.format) return nullptr;
   if (!gets_surface(request.descriptor)) return in_plain_texture(request);
@@ -64,7 +71,9 @@ Intermediate DeviceTextureManager::create_intermediate(const Request& request) {
   return in_surface(std::move(surface), request, needsRendering);
 }
 
-Intermediate DeviceTextureManager::find_intermediate(const Request& request) {
+Intermediate DeviceTextureManager::find_intermediate(const Request& asked) {
+  const IntermediateDescriptor stored = as_stored(asked.descriptor);
+  const Request request{stored, asked.digest, asked.region, asked.step};
   if (LXRectIsEmpty(request.region) || LXRectIsInfinite(request.region) || !gets_surface(request.descriptor))
     return nullptr;
   return in_surface(GetValidSurfaceFromCache(content_of(request, owner_), request.descriptor.volatility), request,

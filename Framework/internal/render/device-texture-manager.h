@@ -41,10 +41,13 @@ class DeviceTextureManager : public TextureManager {
   // Each gives an intermediate with a texture of exactly that size, or null. The surface may be larger.
   virtual Intermediate over(const Ref<Plexa>&, const IntermediateDescriptor&, ISize) = 0;
   virtual Intermediate plain(const IntermediateDescriptor&, ISize) = 0;
+  // Another format, where the device can't keep the one that is asked for.
+  virtual PixelFormat stored_format(const IntermediateDescriptor& d) const { return d.format; }
   // For those that need no surface, as they would for a processor or for two planes.
   virtual bool prefers_surfaces() const;
 
  private:
+  IntermediateDescriptor as_stored(IntermediateDescriptor) const;
   bool gets_surface(const IntermediateDescriptor&) const;
   Intermediate in_surface(SurfaceUse, const Request&, bool needsRendering);
   Intermediate in_plain_texture(const Request&);

@@ -120,9 +120,9 @@ Ref<RenderTask> RenderToSurface::render(const Ref<Image>& image, const Ref<Conte
     return image_render_to_surface(context, image, rect, surface_, this);
   }
   bool direct = context->format_is_directly_supported_for_output(f, DestinationType::Surface);
-  if (!direct && context->type() != Type::SWContext)  // which writes no planes, and would be asked in vain
-    direct = !format_is_packed(f) && !(context->type() == Type::CLContext && format_is_half_float(f)) &&
-             starts_even(rect) && context->format_is_supported_for_output(f, DestinationType::Surface);
+  if (!direct && !context->is_cpu())  // those write no planes, and would be asked in vain
+    direct = !format_is_packed(f) && starts_even(rect) &&
+             context->format_is_supported_for_output(f, DestinationType::Surface);
   // A pixel is read with the chroma of its neighbours, which must not have been replaced by then.
   direct = direct && (format_is_ycc_444(f) || !reads(*image, surface_));
   if (direct && aligned && std::max(width(), height()) <= context->max_texture_size())

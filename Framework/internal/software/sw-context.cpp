@@ -1,15 +1,13 @@
 #include "software/sw-context.h"
 
 #include <algorithm>
-#include <fstream>
 
-#include "Basework/Dictionary.h"
-#include "Basework/Number.h"
 #include "Lattix/ColorSpace.h"
 #include "Plexa/Plexa.h"
 #include "Work/Limits.h"
 #include "core/log.h"
 #include "core/timer.h"
+#include "software/cpu-facts.h"
 #include "software/software-program.h"
 #include "software/sw-texture-manager.h"
 
@@ -27,25 +25,10 @@ SWContext::SWContext(const ContextOptions& o)
 SWContext::SWContext(const Context& other) : Context(other), textures_(std::make_unique<SWTextureManager>(*this)) {}
 SWContext::~SWContext() { SWContext::unset_destination(); }
 
-std::string SWContext::deviceName() const {
-  static const std::string& processor = *new std::string([] {
-    std::ifstream info("/proc/cpuinfo");
-    for (std::string line; std::getline(info, line);)
-      if (const size_t colon = line.find(": "); line.starts_with("model name") && colon != line.npos)
-        return line.substr(colon + 2);
-    return std::string("processor");
-  }());
-  return processor;
-}
+std::string SWContext::deviceName() const { return processor_name(); }
 
 BWDictionary* SWContext::switch_dictionary() const {
-  if (switchDictionary_) return switchDictionary_.get();
-  switchDictionary_ = make<BWDictionary>();
-  switchDictionary_->set("kContextInfoSupportsQKB", false);
-  switchDictionary_->set("kContextInfoIsQuarn", false);
-  switchDictionary_->set("kContextInfoIsSoftware", true);
-  switchDictionary_->set("kContextInfoWorkingFormat", workingFormat);
-  if (workingColorSpace()) switchDictionary_->set("kContextInfoWorkingSpace", Ref<LXColorSpace>(workingColorSpace()));
+  if (!switchDictionary_) switchDictionary_ = cpu_switch_dictionary(*this);
   return switchDictionary_.get();
 }
 

@@ -9,8 +9,8 @@
 #include "core/settings.h"
 #include "support/device.h"
 #include "support/log-capture.h"
-#include "surface/surface.h"
 #include "support/software-context.h"
+#include "surface/surface.h"
 
 namespace {
 

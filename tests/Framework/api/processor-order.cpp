@@ -162,8 +162,7 @@ TEST(ProcessorOrder, TilesOfInputsAreCutOutWhenTheyAreThere) {
   const auto image = Strips::shared().applyWithExtent(input->extent(), {input})->imageByCompositingOverImage(input);
   const auto expected = [](int x, int y) { return dim(VL::testColor(x, y)) * (2 - VL::testColor(x, y).w); };
   for (const bool software : {false, true})
-    expectRendered(softwareOrDefault(software, exactOptions()), image, 64,
-                   48, expected);
+    expectRendered(softwareOrDefault(software, exactOptions()), image, 64, 48, expected);
   const auto context = VLContext::contextWithOptions(exactOptions());
   const auto commands = context->internalCommandQueue()->commandBuffer();
   const auto texture = newTexture(64, 48);

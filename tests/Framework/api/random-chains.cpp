@@ -61,8 +61,8 @@ struct Chain {
 };
 
 Ref<VLContext> contextOf(bool software, int megabytes) {
-  return softwareOrDefault(software, {                                        {kVLContextWorkingColorSpace, BWNull::null()},
-                                        {kVLContextMemoryLimit, megabytes}});
+  return softwareOrDefault(software,
+                           {{kVLContextWorkingColorSpace, BWNull::null()}, {kVLContextMemoryLimit, megabytes}});
 }
 
 VL::Picture pictureOf(const Ref<VLContext>& context, const Ref<VLImage>& image) {

@@ -201,7 +201,8 @@ VL_ON_BOTH_RENDERERS(RandomRecipes);
 
 TEST_P(RandomRecipes, GiveThePixelsOfAPlainLoop) {
   // One context for all, so that what it has cached is tried on other recipes.
-  const auto plain = newContext({{kVLContextWorkingColorSpace, BWNull::null()}, {kVLContextWorkingFormat, kVLFormatRGBAf}});
+  const auto plain =
+      newContext({{kVLContextWorkingColorSpace, BWNull::null()}, {kVLContextWorkingFormat, kVLFormatRGBAf}});
   // The device compiles a program for nearly each.
   for (uint32_t seed = 0; seed < seedCount(GetParam() ? 1500 : 25); ++seed) {
     Cook cook(seed);

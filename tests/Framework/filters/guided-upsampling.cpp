@@ -132,8 +132,8 @@ TEST(GuidedFilter, WorksInContextsOfEightBits) {
   for (const bool software : {false, true})
     for (const double radius : {1, 3}) {
       std::vector<vec4> pixels(kWidth * kHeight);
-      softwareOrDefault(software, {{kVLContextWorkingFormat, ::kVLFormatRGBA8},
-                                     {kVLContextWorkingColorSpace, BWNull::null()}})
+      softwareOrDefault(software,
+                        {{kVLContextWorkingFormat, ::kVLFormatRGBA8}, {kVLContextWorkingColorSpace, BWNull::null()}})
           ->render(enlarged("VLGuidedFilter", mask(), guide(), {{"inputRadius", radius}}), pixels.data(),
                    kWidth * sizeof(vec4), {0, 0, kWidth, kHeight}, ::kVLFormatRGBAf, nullptr);
       EXPECT_NEAR(meanError([&](int x, int y) { return pixels[size_t((kHeight - 1 - y) * kWidth + x)].x; }),

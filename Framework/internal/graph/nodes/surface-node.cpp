@@ -88,8 +88,8 @@ SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileabl
   const uint64_t alignment = context.surface_rowbytes_alignment_for_input(format_);
   const bool aligned = SurfaceIsRowBytesAligned(surface_, alignment);
   if (aligned && takes_nearly_all(r)) return RetainSurfaceFromCache(surface_);
-  // The software renderer reads rows of any alignment, and the device shares the processor's memory.
-  if (context.type() == Type::SWContext || (aligned && context.type() == Type::QuarnContext && VL_ENABLE_QUARN_BLIT()))
+  // The processor reads rows of any alignment, and the device shares its memory.
+  if (context.is_cpu() || (aligned && context.type() == Type::QuarnContext && VL_ENABLE_QUARN_BLIT()))
     if (const Ref<Plexa> part = view(r)) return SurfaceUse(part);
   if (!aligned)
     vl_logger_performance().log(

@@ -1,0 +1,14 @@
+#pragma once
+#include "WrapCL/Driver.h"
+#include "format/pixel-format.h"
+
+namespace VL {
+
+// None for formats that OpenCL has no word for; they are read and written through a substitute.
+wrapcl::Format cl_image_format_for_format(PixelFormat);
+
+// The format in which an intermediate is kept: the one that is wanted, if the device both reads and writes it, or one
+// with more channels.
+PixelFormat cl_intermediate_format(const wrapcl::Device&, PixelFormat wanted);
+
+}  // namespace VL

@@ -1,0 +1,118 @@
+#include "opencl/cl-program.h"
+
+#include "core/clock.h"
+#include "core/log.h"
+#include "core/timer.h"
+#include "kernel-library/shader-builder.h"
+#include "render/context.h"
+
+namespace VL {
+
+using wrapcl::cl;
+
+namespace {
+
+// No relaxed arithmetic: with it what is no number equals itself, and pixels differ from those of the other backends.
+constexpr const char* kBuildOptions = "-cl-kernel-arg-info -w";
+
+// The driver names files after a kernel, and names of programs have no bounds.
+std::string kernel_name(const std::string& program) { return program.substr(0, 64); }
+
+std::string safe_division() {
+  std::string text;
+  for (const char* type : {"float", "float2", "float3", "float4"})
+    text += bwFormat(
+        "__attribute__((overloadable)) static inline %s safeHalfRecip(%s x) {\n"
+        "  return half_recip(sign(x) * fmax(fabs(x), 1e-5f));\n}\n",
+        type, type);
+  return text + "#undef half_recip\n#define half_recip(a) safeHalfRecip((a))\n";
+}
+
+std::string build_log(cl_program program, cl_device_id device) {
+  size_t size = 0;
+  cl.GetProgramBuildInfo(program, device, CL_PROGRAM_BUILD_LOG, 0, nullptr, &size);
+  std::string text(size + 1, '\0');
+  cl.GetProgramBuildInfo(program, device, CL_PROGRAM_BUILD_LOG, size, text.data(), nullptr);
+  return text.c_str();
+}
+
+}  // namespace
+
+CLModernKernel::CLModernKernel(const wrapcl::Device& device, wrapcl::Owned<cl_kernel> kernel)
+    : kernel_(std::move(kernel)), outputs_(parameter_text(1, CL_KERNEL_ARG_NAME) == "out1" ? 2 : 1) {
+  constexpr size_t kWidest = 256;  // wider groups only cost small pictures time
+  cl.GetKernelWorkGroupInfo(handle(), device.id, CL_KERNEL_WORK_GROUP_SIZE, sizeof groupWidth_, &groupWidth_, nullptr);
+  groupWidth_ = std::min({groupWidth_, device.groupWidth, kWidest});
+}
+
+std::string CLModernKernel::parameter_text(cl_uint index, cl_kernel_arg_info what) const {
+  char text[64] = "";
+  cl.GetKernelArgInfo(handle(), index, what, sizeof text - 1, text, nullptr);
+  return text;
+}
+
+bool CLModernKernel::set_argument(cl_uint index, const void* value, size_t size) const {
+  const cl_int error = cl.SetKernelArg(handle(), index, size, value);
+  if (error)
+    vl_logger_render().log(BWLog::Error, "Unable to set kernel arg %d (%{public}s of type %{public}s), error = %d\n",
+                           index, parameter_text(index, CL_KERNEL_ARG_NAME),
+                           parameter_text(index, CL_KERNEL_ARG_TYPE_NAME), error);
+  return !error;
+}
+
+Ref<CLMainProgram> CLMainProgram::create(Context& context, const wrapcl::Device& device, const ProgramRequest& request,
+                                         ObjectArray& arguments) {
+  ProgramRequest shortened = request;
+  shortened.name = kernel_name(request.name);
+  GeneratedProgram generated = generate_program(context, shortened, arguments);
+  if (generated.source.empty()) return nullptr;
+  if (VL_SAFE_DIVIDE()) generated.source.insert(0, safe_division());
+  const auto program =
+      make<CLMainProgram>(device, request.name, std::move(generated.source), std::move(generated.arguments));
+  program->contextIndex = context.index();
+  return program;
+}
+
+CLMainProgram::CLMainProgram(const wrapcl::Device& device, std::string name, std::string source,
+                             KernelArguments arguments)
+    : MainProgram(std::move(name), std::move(source), std::move(arguments)), device_(device) {}
+
+void CLMainProgram::compile(NodeIndex node) {
+  std::call_once(built_, [&] {
+    const VerboseSignpostTimer timer(vl_signpost_log_compile(), contextIndex, node, "compile_cl", 27);
+    const double start = now();
+    refusal_ = build();
+    compileTime = now() - start;
+    if (!kernel_) vl_logger_compile().log(BWLog::Error, "%{public}s", refusal_);
+  });
+}
+
+// Answers why there is no kernel.
+std::string CLMainProgram::build() {
+  constexpr int32_t kPrintBuilt = 4;
+  if (VL_PRINT_PROGRAM() & kPrintBuilt) x_log("programs (cpu context %p) = \n%s\n", this, source());
+  cl_int error = CL_SUCCESS;
+  const char* text = source().c_str();
+  const wrapcl::Owned<cl_program> program(cl.CreateProgramWithSource(device_.context, 1, &text, nullptr, &error));
+  if (!program) return bwFormat("Unable to compile OpenCL kernel (err = %d)\n", error);
+
+  error = cl.BuildProgram(program.get(), 1, &device_.id, kBuildOptions, nullptr, nullptr);
+  if (error == CL_INVALID_BUILD_OPTIONS) {
+    error = cl.BuildProgram(program.get(), 1, &device_.id, nullptr, nullptr, nullptr);
+    vl_logger_compile().log(BWLog::Default,
+                            "Velorin warning: just compiled a CL program without any build options\n which probably "
+                            "means something is wrong with the run-time environment. \n");
+  }
+  if (error) {
+    const std::string log = build_log(program.get(), device_.id);
+    return log.empty() ? "Unable to get error log from OpenCL for failed build program.\n"
+                       : "Native OpenCL program build failed:\n" + log;
+  }
+  wrapcl::Owned<cl_kernel> kernel(cl.CreateKernel(program.get(), kernel_name(name()).c_str(), &error));
+  if (!kernel)
+    return bwFormat("Unable to create OpenCL kernel. CL error = %d\nKernel source code =\n%s\n", error, text);
+  kernel_ = std::make_unique<CLModernKernel>(device_, std::move(kernel));
+  return {};
+}
+
+}  // namespace VL

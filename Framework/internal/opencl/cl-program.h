@@ -1,0 +1,59 @@
+// A program in OpenCL C, and the kernel that the driver makes of it.
+#pragma once
+#include <mutex>
+
+#include "WrapCL/Driver.h"
+#include "render/main-program.h"
+
+namespace VL {
+
+class CLModernKernel {
+ public:
+  CLModernKernel(const wrapcl::Device&, wrapcl::Owned<cl_kernel>);
+
+  cl_kernel handle() const { return kernel_.get(); }
+  // The first parameter is the output image. Kernels that write their pixels themselves have a second one, "out1".
+  cl_uint outputs() const { return outputs_; }
+  size_t group_width() const { return groupWidth_; }  // pixels of a row that one core computes at a time
+
+  // Logs what the driver refuses.
+  bool set_argument(cl_uint index, const void* value, size_t size) const;
+  template <class T>
+  bool set_argument(cl_uint index, const T& value) const {
+    return set_argument(index, &value, sizeof value);
+  }
+
+ private:
+  std::string parameter_text(cl_uint index, cl_kernel_arg_info) const;
+
+  const wrapcl::Owned<cl_kernel> kernel_;
+  cl_uint outputs_;
+  size_t groupWidth_ = 1;
+};
+
+class CLMainProgram final : public MainProgram, InstanceCounted<Type::CLMainProgram> {
+ public:
+  static constexpr Type kType = Type::CLMainProgram;
+  // Null when the nodes can't be put into words.
+  static Ref<CLMainProgram> create(Context&, const wrapcl::Device&, const ProgramRequest&, ObjectArray& arguments);
+  CLMainProgram(const wrapcl::Device&, std::string name, std::string source, KernelArguments);
+  Type type() const override { return kType; }
+
+  // Only the first call builds it, whether that succeeds or not.
+  void compile(NodeIndex) override;
+  void compileAsync(NodeIndex node) override { compile(node); }  // the caller is the node's queue
+
+  // After that: the kernel, or null and what the driver has against the text.
+  const CLModernKernel* kernel() const { return kernel_.get(); }
+  const std::string& refusal() const { return refusal_; }
+
+ private:
+  std::string build();
+
+  const wrapcl::Device& device_;
+  std::once_flag built_;
+  std::unique_ptr<CLModernKernel> kernel_;
+  std::string refusal_;
+};
+
+}  // namespace VL

@@ -1,0 +1,255 @@
+// One program, one kernel: its parameters, the part of its image that it runs over, and the news of its end.
+#include <array>
+
+#include "Work/Shortage.h"
+#include "core/log.h"
+#include "core/timer.h"
+#include "graph/nodes/processor-node.h"
+#include "graph/programs/texture-sampler.h"
+#include "kernel/argument-bytes.h"
+#include "kernel/argument-floats.h"
+#include "opencl/cl-context.h"
+#include "opencl/cl-program.h"
+#include "render/completion.h"
+#include "render/sampler-binding.h"
+#include "render/tile-renderer.h"
+
+namespace VL {
+
+using wrapcl::cl;
+
+// A kernel on its way, with all that must stay until it has run. The completion goes last.
+struct CLModernContext::Pass {
+  Completion completion;
+  Ref<ProgramNode> node;
+  Ref<CLMainProgram> program;
+  std::vector<DeviceTextureManager::Source> inputs;
+  wrapcl::Owned<cl_event> run;  // none when it never got to the queue
+  ISize size;
+  KernelStats* stats = nullptr;
+
+  void ended(cl_int status) const;
+};
+
+void CLModernContext::Pass::ended(cl_int status) const {
+  if (status < 0) {
+    Ref<BWError> error;
+    BWError::set(&error, kIdentifier, 1, bwFormat("An OpenCL kernel failed with the status %d.", status));
+    return completion.task().setCommandBufferError(error);
+  }
+  cl_ulong from = 0, to = 0;
+  cl.GetEventProfilingInfo(run.get(), CL_PROFILING_COMMAND_START, sizeof from, &from, nullptr);
+  cl.GetEventProfilingInfo(run.get(), CL_PROFILING_COMMAND_END, sizeof to, &to, nullptr);
+  const double seconds = to > from ? static_cast<double>(to - from) * 1e-9 : 0;
+  completion.task().incrementTimeForNode(*node, seconds);
+  if (stats) stats->addTime(program->name(), size.width, size.height, seconds);
+}
+
+namespace {
+
+// Lines of three numbers begin at multiples of four.
+std::array<float, 16> padded(const ArgumentFloats& f) {
+  std::array<float, 16> numbers{};
+  const uint32_t step = f.length == 3 ? 4 : f.length;
+  for (uint32_t line = 0; line < f.lines; ++line)
+    std::copy_n(f.values + line * f.length, f.length, &numbers[line * step]);
+  return numbers;
+}
+
+// The bytes of an argument that is no image; none when the object is not what the type needs.
+std::optional<std::array<float, 16>> value_of(KernelArgumentType type, const Object* object, const Context& context,
+                                              const ProgramNode& node, const LXRect& tile, const LXRect& place) {
+  if (const auto* sampler = object_cast<TextureSampler>(object))
+    return padded({sampler->transform(context, node.region_of_child(tile, sampler->index)), type});
+  const auto* vector = object_cast<Vector>(object);
+  if (!vector) return {};
+  if (type == kArgument_vertex_transform_row0 || type == kArgument_vertex_transform_row1)
+    return padded({node.from_pixels_of(place) * vector->affine(), type});
+  if (const ArgumentFloats floats(*vector, type); floats.lines) return padded(floats);
+  std::array<float, 16> whole{};
+  copy_argument(*vector, type, whole.data());
+  return whole;
+}
+
+// Such sources are put together by this thread, perhaps in a surface that a kernel on the queue has yet to read.
+bool reads_tiles(const ProgramNode& node) {
+  return std::ranges::any_of(node.inputs(), [](const ProgramNode::Input& in) {
+    return in.node->type() == Type::ProviderNode || in.node->type() == Type::LXNode;
+  });
+}
+
+}  // namespace
+
+void CLModernContext::render_root_node(TileTask& task, const parentROI& self, Closure scheduled, Closure completed) {
+  Completion completion(task, std::move(completed), std::move(scheduled));
+  if (!destination_) return completion.fail("there is no destination");
+  const wrapcl::Pixels& to = destination_->pixels();
+  render_node(std::move(completion), self, *destination_,
+              {0, 0, static_cast<double>(to.width), static_cast<double>(to.height)});
+  const SignpostTimer timer(vl_signpost_log_render(), index(), 0, "finish_render", 16);
+  waitForCompletion();
+}
+
+void CLModernContext::render_intermediate_node(TileTask& task, const parentROI& self, intermediate_t& to, bool,
+                                               Closure completed) {
+  Completion completion(task, std::move(completed));
+  const auto& node = static_cast<const ProgramNode&>(*self.node);
+  CLImage& image = CLImage::of(to.texture);
+  if (ProcessorNode::from(node.root())) {
+    {
+      // Whether it asks for that or not: whatever it works with knows nothing of our queue.
+      const SignpostTimer timer(vl_signpost_log_render(), index(), node.index(), "processor_syncinputs", 0);
+      waitForCompletion();
+    }
+    render_processor_node(*this, task, self, to.surface.surface(), to.texture);
+    task.addROIForNode(node, self.roi());
+  } else {
+    render_node(std::move(completion), self, image, LXRectFromIRect(IRectFromLXRect(to.roi)));
+  }
+  image.pixels_changed();
+}
+
+void CLModernContext::render_node(Completion completion, const parentROI& self, CLImage& to, const LXRect& place) {
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), self.node->index(), "render_node", 0);
+  auto& node = static_cast<ProgramNode&>(*self.node);
+  const LXRect tile = self.roi(), inside = node.part_of(place, tile);
+  completion.task().addROIForNode(node, tile);
+  if (LXRectIsEmpty(inside)) return;
+  const IRect part = IRectFromLXRect(LXRectOffset(inside, -place.x, -place.y));
+
+  if (reads_tiles(node) || to.isCopy()) waitForCompletion();
+  std::unique_ptr<Pass> pass(new Pass{std::move(completion), Ref<ProgramNode>(&node)});
+  pass->completion.fail(start(*pass, tile, to.current(), place, part));
+  if (!pass->run) return;
+  pass->completion.schedule();
+  if (to.isCopy() || VL_KDEBUG() > 1) {
+    cl.Finish(queue_.get());
+    to.store(static_cast<size_t>(part.y), part.height);
+  }
+  complete_later(std::move(pass));
+}
+
+std::string CLModernContext::start(Pass& pass, const LXRect& tile, cl_mem output, const LXRect& place,
+                                   const IRect& part) {
+  const ProgramNode& node = *pass.node;
+  TileTask& task = pass.completion.task();
+  const ProgramNode::Waited waited = node.mainProgram();
+  task.incrementCompileWaitTimeForNode(node, waited.seconds);
+  pass.program = object_cast<CLMainProgram>(waited.program);
+  if (!pass.program) return "a kernel can't run through OpenCL";
+  pass.program->compile(node.index());
+  task.setCompileTimeForNode(node, pass.program->compileTime + pass.program->creationTime);
+  if (!pass.program->kernel()) return "a program can't be compiled: " + pass.program->refusal();
+
+  kernel_ = pass.program->kernel();
+  const std::string reason = bind_arguments(pass, tile, output, place, part);
+  kernel_ = nullptr;
+  pass.inputs = std::exchange(bound_, {});
+  return !reason.empty() || VL_NO_RENDER() ? reason : enqueueForRect(pass, part);
+}
+
+std::string CLModernContext::bind_arguments(Pass& pass, const LXRect& tile, cl_mem output, const LXRect& place,
+                                            const IRect& part) {
+  const ProgramNode& node = *pass.node;
+  const SignpostTimer timer(vl_signpost_log_render(), index(), node.index(), "bind_arguments", 11);
+  const ObjectArray& objects = node.arguments();
+  if (static_cast<int32_t>(objects.size()) != pass.program->num_arguments())
+    return "the arguments don't fit the program";
+
+  // The kernel writes at its global number, and leaves out what lies beyond this corner.
+  const float rect[] = {0, 0, static_cast<float>(static_cast<uint64_t>(part.x) + part.width),
+                        static_cast<float>(static_cast<uint64_t>(part.y) + part.height)};
+  cl_uint parameter = 0;
+  while (parameter < kernel_->outputs())
+    if (!kernel_->set_argument(parameter++, output)) return "a kernel doesn't take its output image";
+  if (!kernel_->set_argument(parameter++, rect)) return "a kernel doesn't take its output rectangle";
+
+  for (int32_t i = 0; i < pass.program->num_arguments(); ++i) {
+    const KernelArgumentType type = pass.program->argument_type(i);
+    const Object* object = objects[static_cast<size_t>(i)].get();
+    if (const auto* sampler = object_cast<TextureSampler>(object); sampler && is_texture(type)) {
+      if (!bind_input(pass, *sampler, type, tile, parameter))
+        return bwFormat("no pixels from %s:%d", sampler->node->short_name(), sampler->node->index());
+      parameter += 2;
+      continue;
+    }
+    const auto value = value_of(type, object, *this, node, tile, place);
+    if (!value || !kernel_->set_argument(parameter, value->data(), kernel_argument_size(type))) {
+      vl_logger_render().log(BWLog::Error, "Unable to set the %dth kernel argument of type %{public}s.\n", parameter,
+                             KernelArguments::name_for_type(type));
+      return bwFormat("argument %d of a program has the wrong type", i);
+    }
+    ++parameter;
+  }
+  return {};
+}
+
+// Where only the centres of pixels are read, the nearest one gives the same in half the time.
+bool CLModernContext::bind_input(Pass& pass, const TextureSampler& sampler, KernelArgumentType type, const LXRect& tile,
+                                 cl_uint parameter) {
+  const bool nearest = type == kArgument_sampler && pass.node->child_can_sample_nearest(sampler.index);
+  const auto used = make<TextureSampler>(sampler.node, sampler.index, sampler.affine, sampler.rect,
+                                         nearest ? SampleMode::Nearest : sampler.sampleMode, sampler.edgeMode);
+  const roiKeyVec keys = pass.node->roiKeys_of_child(tile, sampler.index);
+  return bind_sampler(*this, *used, keys.empty() ? roiKey{} : keys[0], static_cast<int32_t>(parameter), type,
+                      pass.completion.task(), pass.completion.sources);
+}
+
+// Each group of work is a run of one row.
+std::string CLModernContext::enqueueForRect(Pass& pass, const IRect& part) {
+  const SignpostTimer timer(vl_signpost_log_render(), index(), pass.node->index(), "enqueueForRect", 13);
+  const CLModernKernel& kernel = *pass.program->kernel();
+  const size_t limit = VL_LIMIT_RENDER() > 0 ? static_cast<size_t>(VL_LIMIT_RENDER()) : SIZE_MAX;
+  const size_t width = std::min<size_t>(part.width, limit), run = limit < SIZE_MAX ? 1 : kernel.group_width();
+  const size_t offset[] = {static_cast<size_t>(part.x), static_cast<size_t>(part.y)};
+  const size_t local[] = {std::min(run, width), 1};
+  const size_t global[] = {(width + local[0] - 1) / local[0] * local[0], std::min<size_t>(part.height, limit)};
+  cl_event event = nullptr;
+  if (const cl_int error =
+          cl.EnqueueNDRangeKernel(queue_.get(), kernel.handle(), 2, offset, global, local, 0, nullptr, &event))
+    return bwFormat("the OpenCL driver doesn't start a kernel (error %d)", error);
+  pass.run.reset(event);
+  pass.size = {part.width, part.height};
+  pass.stats = kernelStats_ ? &*kernelStats_ : nullptr;
+  stats_.pixelsRendered += part.width * part.height;
+  cl.Flush(queue_.get());
+  return {};
+}
+
+void CLModernContext::complete_later(std::unique_ptr<Pass> pass) {
+  struct Waiting {
+    std::unique_ptr<Pass> pass;
+    work::GroupMember withDriver;
+  };
+  // On a thread of the driver's, which may not be held up nor call the driver.
+  const auto handOver = [](cl_event, cl_int status, void* data) {
+    const std::unique_ptr<Waiting> waiting(static_cast<Waiting*>(data));
+    work::hadMemoryFor([&] {
+      render_completion_queue()->async([pass = std::shared_ptr(std::move(waiting->pass)), status]() mutable {
+        work::hadMemoryFor([&] { pass->ended(status); });
+        pass = nullptr;
+      });
+    });
+  };
+  const cl_event run = pass->run.get();
+  auto* waiting = new (std::nothrow) Waiting{std::move(pass), work::GroupMember(withDriver_)};
+  if (waiting && cl.SetEventCallback(run, CL_COMPLETE, handOver, waiting) == CL_SUCCESS) return;
+  const cl_int status = cl.WaitForEvents(1, &run);
+  if (waiting) handOver(run, status, waiting);
+}
+
+void CLModernContext::waitForCompletion() {
+  withDriver_.wait();
+  render_completion_queue()->sync([] {});
+}
+
+void CLModernContext::after_render() {
+  const SignpostTimer timer(vl_signpost_log_render(), index(), 0, "after_render", 8);
+  kernel_ = nullptr;
+  bound_.clear();
+  textures_.remove_all();
+  if (VL_SHOW_RENDER_STATS()) stats_.print();
+  if (VL_DEBUG_MEM_OBJECTS()) x_log("-----------\n");
+}
+
+}  // namespace VL

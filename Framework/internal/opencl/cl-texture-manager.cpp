@@ -1,0 +1,141 @@
+#include "opencl/cl-texture-manager.h"
+
+#include "Lattix/Image.h"
+#include "Plexa/SurfaceLock.h"
+#include "core/log.h"
+#include "opencl/cl-formats.h"
+#include "render/context.h"
+#include "values/bitmap.h"
+
+namespace VL {
+namespace {
+
+struct CLIntermediate final : intermediate_t {
+  CLIntermediate(const wrapcl::Device& device, const wrapcl::Pixels& pixels)
+      : image(device, pixels, CL_MEM_READ_WRITE) {
+    texture = image.as_texture();
+  }
+  CLImage image;
+};
+
+// The holder keeps the pixels as they are, and outlasts the image.
+template <class Holder>
+struct CLSource final : source_info_t {
+  template <class... A>
+  CLSource(const wrapcl::Device& device, const wrapcl::Pixels& pixels, A&&... a)
+      : holder{std::forward<A>(a)...}, image(device, pixels, CL_MEM_READ_ONLY) {
+    texture = image.as_texture();
+  }
+  Holder holder;
+  CLImage image;
+};
+
+size_t size_of(const wrapcl::Pixels& p) { return p.width * p.height * wrapcl::bytesPerPixel(p.format); }
+
+}  // namespace
+
+void CLRenderStats::print() const {
+  x_log("Render Stats { num images = %llu, num pixels rendered = %llu, num bytes uploaded = %llu }\n", images,
+        pixelsRendered, bytesUploaded);
+}
+
+CLImage::CLImage(const wrapcl::Device& device, const wrapcl::Pixels& pixels, cl_mem_flags access)
+    : Image(device, pixels, access) {}
+
+CLImage::~CLImage() {
+  if (handle() && VL_DEBUG_MEM_OBJECTS())
+    x_log(" cl_mem = %p { %zu x %zu } -> host ptr = %p, actual data size = %zu\n", handle(), pixels().width,
+          pixels().height, pixels().first, size_of(pixels()));
+}
+
+cl_mem CLImage::current() {
+  if (!std::exchange(loaded_, true)) load();
+  return handle();
+}
+
+wrapcl::Pixels cl_pixels_of(const Ref<Plexa>& surface, size_t plane, PixelFormat format, ISize size) {
+  const PlexaPlane& p = PlexaGetPlane(surface, plane);
+  const bool fits = size.height <= p.height && format_bytes_per_row(format, size.width) <= p.bytesPerRow;
+  return {PlexaGetBaseAddressOfPlane(surface, plane), size.width, size.height, p.bytesPerRow,
+          fits ? cl_image_format_for_format(format) : wrapcl::Format{}};
+}
+
+CLModernTextureManager::CLModernTextureManager(const Context& context, const wrapcl::Device& device,
+                                               CLRenderStats& stats)
+    : DeviceTextureManager(context), context_(context), device_(device), stats_(stats) {}
+
+// False for an image that could not be made.
+bool CLModernTextureManager::count(const CLImage& image, const char* what) {
+  if (!image.handle()) return false;
+  const wrapcl::Pixels& p = image.pixels();
+  stats_.images++;
+  stats_.bytesUploaded += size_of(p);
+  if (VL_DEBUG_MEM_OBJECTS())
+    x_log("Uploaded %s of size %zu x %zu (%zu bytes) at render depth 0\n", what, p.width, p.height, size_of(p));
+  return true;
+}
+
+// Intermediates.
+
+PixelFormat CLModernTextureManager::stored_format(const IntermediateDescriptor& d) const {
+  return d.readByProcessor || d.writtenByProcessor ? d.format : cl_intermediate_format(device_, d.format);
+}
+
+Intermediate CLModernTextureManager::intermediate(const wrapcl::Pixels& pixels) {
+  const auto made = std::make_shared<CLIntermediate>(device_, pixels);
+  if (count(made->image, "intermediate")) return made;
+  vl_logger_render().log(BWLog::Error, "Unable to find intermediate for node\n");
+  return nullptr;
+}
+
+Intermediate CLModernTextureManager::over(const Ref<Plexa>& surface, const IntermediateDescriptor& d, ISize size) {
+  return intermediate(cl_pixels_of(surface, 0, d.format, size));
+}
+
+Intermediate CLModernTextureManager::plain(const IntermediateDescriptor& d, ISize size) {
+  return intermediate({.width = size.width, .height = size.height, .format = cl_image_format_for_format(d.format)});
+}
+
+// Sources.
+
+CLModernTextureManager::Source CLModernTextureManager::texture_for_Plexa(const Ref<Plexa>& surface, size_t plane,
+                                                                         PixelFormat format) {
+  // A surface of the cache may have got other pixels since an earlier program read it.
+  const SourceKey key{surface.get(),
+                      uint64_t{PlexaGetSeed(surface)} << 32 | static_cast<uint64_t>(format) << 1 | plane};
+  if (Source known = lookup_texture(key)) return known;
+  const PlexaPlane& p = PlexaGetPlane(surface, plane);
+  const auto source = std::make_shared<CLSource<SurfaceLock>>(
+      device_, cl_pixels_of(surface, plane, format, {p.width, p.height}), surface, uint32_t{kPlexaLockReadOnly});
+  if (!count(source->image, "Plexa")) {
+    vl_logger_render().log(BWLog::Error, "Unable to create OpenCL mem object from Plexa %p at plane %zu\n",
+                           surface.get(), plane);
+    return nullptr;
+  }
+  append_to_lru(key, source);
+  return source;
+}
+
+CLModernTextureManager::Source CLModernTextureManager::texture_for_LXImage(const Ref<LXImage>& image,
+                                                                           PixelFormat format) {
+  const SourceKey key{image.get(), static_cast<uint64_t>(format)};
+  if (Source known = lookup_texture(key)) return known;
+  if (std::max<uint64_t>(image->width(), image->height()) > context_.max_texture_size()) {
+    vl_logger_render().log(BWLog::Error, "Cannot handle a (%lu x %lu) sized texture with the given context!\n",
+                           image->width(), image->height());
+    return nullptr;
+  }
+  const auto bitmap = make<Bitmap>(image);
+  if (!bitmap->pixels || bitmap->bytesPerPixel != format_bytes_per_pixel(format)) return nullptr;
+  const wrapcl::Pixels pixels{bitmap->pixels, bitmap->width, bitmap->height, bitmap->rowBytes,
+                              cl_image_format_for_format(format)};
+  const auto source = std::make_shared<CLSource<std::pair<Ref<LXImage>, Ref<Bitmap>>>>(device_, pixels, image, bitmap);
+  if (!count(source->image, "texture")) {
+    vl_logger_render().log(BWLog::Error, "Unable to create mem object. CL error = %d\n", source->image.error());
+    return nullptr;
+  }
+  append_to_lru(key, source);
+  return source;
+}
+
+}  // namespace VL

@@ -1,0 +1,156 @@
+#include "WrapCL/Driver.h"
+
+#include <dlfcn.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <cstdlib>
+#include <sstream>
+#include <vector>
+
+#include "Basework/Log.h"
+
+namespace wrapcl {
+namespace {
+
+constinit Functions functions{};
+constexpr BWLog kLog("org.velorin", "opencl");
+
+// Drivers bring a compiler that takes over the signals of the process when they start. The host gets them back, but for
+// the one by which kernels survive an integer division by zero.
+class HostSignals {
+ public:
+  HostSignals() {
+    for (int s = 1; s < kCount; ++s) sigaction(s, nullptr, &actions_[s]);
+  }
+  ~HostSignals() {
+    for (int s = 1; s < kCount; ++s)
+      if (s != SIGFPE) sigaction(s, &actions_[s], nullptr);
+  }
+
+ private:
+  static constexpr int kCount = 32;
+  struct sigaction actions_[kCount] = {};
+};
+
+// The driver links each kernel with it, and ends the process when it is missing.
+bool hasLinker() {
+  const char* path = std::getenv("PATH");
+  std::istringstream folders(path ? path : "");
+  for (std::string folder; std::getline(folders, folder, ':');)
+    if (access((folder + "/ld").c_str(), X_OK) == 0) return true;
+  return false;
+}
+
+bool loadFunctions() {
+  void* loader = dlopen("libOpenCL.so.1", RTLD_NOW | RTLD_LOCAL);
+  bool all = loader;
+#define WRAPCL_FUNCTION(name) \
+  all = all && (functions.name = reinterpret_cast<decltype(functions.name)>(dlsym(loader, "cl" #name)));
+  WRAPCL_FUNCTIONS(WRAPCL_FUNCTION)
+#undef WRAPCL_FUNCTION
+  return all;
+}
+
+// A limit that the device doesn't tell keeps its value.
+template <class T>
+void valueForDevice(cl_device_id device, cl_device_info name, T& value) {
+  T told{};
+  if (cl.GetDeviceInfo(device, name, sizeof told, &told, nullptr) == CL_SUCCESS)
+    value = told;
+  else
+    kLog.log(BWLog::Error,
+             "Unable to determine parameter value. This will likely cause issues with CL context rendering.\n");
+}
+
+cl_device_id findProcessor() {
+  cl_platform_id platforms[16];
+  cl_uint count = 0;
+  if (cl.GetPlatformIDs(std::size(platforms), platforms, &count) != CL_SUCCESS) return nullptr;
+  for (size_t i = 0; i < std::min<size_t>(count, std::size(platforms)); ++i) {
+    cl_device_id device = nullptr;
+    if (cl.GetDeviceIDs(platforms[i], CL_DEVICE_TYPE_CPU, 1, &device, nullptr) != CL_SUCCESS) continue;
+    cl_bool hasImages = false;
+    valueForDevice(device, CL_DEVICE_IMAGE_SUPPORT, hasImages);
+    if (hasImages) return device;
+  }
+  return nullptr;
+}
+
+void determineDeviceLimits(Device& d) {
+  size_t width = 0, height = 0, items[3] = {1};
+  valueForDevice(d.id, CL_DEVICE_IMAGE2D_MAX_WIDTH, width);
+  valueForDevice(d.id, CL_DEVICE_IMAGE2D_MAX_HEIGHT, height);
+  d.imageSide = std::min(width, height);
+  valueForDevice(d.id, CL_DEVICE_MAX_READ_IMAGE_ARGS, d.readImages);
+  valueForDevice(d.id, CL_DEVICE_MAX_CONSTANT_ARGS, d.constantArguments);
+  valueForDevice(d.id, CL_DEVICE_MAX_PARAMETER_SIZE, d.parameterBytes);
+  valueForDevice(d.id, CL_DEVICE_MAX_MEM_ALLOC_SIZE, d.allocationBytes);
+  cl.GetDeviceInfo(d.id, CL_DEVICE_MAX_WORK_ITEM_SIZES, sizeof items, items, nullptr);
+  d.groupWidth = items[0];
+}
+
+std::set<Format> supported2DFormats(cl_context context, cl_mem_flags access) {
+  cl_uint count = 0;
+  if (cl.GetSupportedImageFormats(context, access, CL_MEM_OBJECT_IMAGE2D, 0, nullptr, &count) != CL_SUCCESS) return {};
+  std::vector<cl_image_format> listed(count);
+  cl.GetSupportedImageFormats(context, access, CL_MEM_OBJECT_IMAGE2D, count, listed.data(), nullptr);
+  std::set<Format> formats;
+  for (const auto [order, type] : listed) {
+    const bool wrong = type == CL_HALF_FLOAT && order != CL_RGBA;  // a common driver lists them, and computes nonsense
+    if (!wrong) formats.insert({order, type});
+  }
+  return formats;
+}
+
+void cl_error(const char* text, const void*, size_t, void*) {
+  kLog.log(BWLog::Error, "** OpenCL Error Notification: %{public}s **\n", text);
+}
+
+const Device* openDevice() {
+  if (!hasLinker()) return nullptr;
+  const HostSignals signals;
+  if (!loadFunctions()) return nullptr;
+  setenv("POCL_WORK_GROUP_SPECIALIZATION", "0", false);  // or each new width of a picture compiles its kernels again
+  Device d{.id = findProcessor()};
+  if (!d.id) return nullptr;
+  cl_int error = CL_SUCCESS;
+  d.context = cl.CreateContext(nullptr, 1, &d.id, cl_error, nullptr, &error);
+  if (!d.context) {
+    kLog.log(BWLog::Error, "** OpenCL Error: %{public}s at (%{public}s: %d) ** \n", "clCreateContext", __FILE_NAME__,
+             __LINE__);
+    return nullptr;
+  }
+  determineDeviceLimits(d);
+  d.readable = supported2DFormats(d.context, CL_MEM_READ_ONLY);
+  d.writable = supported2DFormats(d.context, CL_MEM_WRITE_ONLY);
+  return new Device(std::move(d));
+}
+
+Format alternateImageOrder(Format f) {
+  constexpr std::pair<cl_channel_order, cl_channel_order> kTwins[] = {{CL_R, CL_Rx}, {CL_RG, CL_RGx}};
+  for (const auto& [plain, padded] : kTwins)
+    if (f.order == plain) return {padded, f.type};
+  return f;
+}
+
+}  // namespace
+
+constinit const Functions& cl = functions;
+
+Format Device::actualFormat(Format wanted, cl_mem_flags access) const {
+  for (const Format f : {wanted, alternateImageOrder(wanted)})
+    if ((access == CL_MEM_WRITE_ONLY || readable.contains(f)) && (access == CL_MEM_READ_ONLY || writable.contains(f)))
+      return f;
+  return {};
+}
+
+const Device* cpuDevice() {
+  static const pid_t opener = getpid();
+  if (getpid() != opener) return nullptr;
+  static const Device* const device = openDevice();
+  return device;
+}
+
+}  // namespace wrapcl

@@ -1,0 +1,66 @@
+// The machine's OpenCL, opened when the device is first asked for: nobody else loads it, and it need not be installed.
+#pragma once
+#define CL_TARGET_OPENCL_VERSION 120
+#include <CL/cl.h>
+
+#include <memory>
+#include <set>
+#include <type_traits>
+
+namespace wrapcl {
+
+// clang-format off
+#define WRAPCL_FUNCTIONS(X) \
+  X(GetPlatformIDs) X(GetDeviceIDs) X(GetDeviceInfo) X(CreateContext) X(GetSupportedImageFormats) \
+  X(CreateCommandQueue) X(ReleaseCommandQueue) X(Flush) X(Finish) X(CreateSampler) X(ReleaseSampler) \
+  X(CreateImage) X(ReleaseMemObject) X(CreateProgramWithSource) X(BuildProgram) X(GetProgramBuildInfo) \
+  X(ReleaseProgram) X(CreateKernel) X(ReleaseKernel) X(GetKernelArgInfo) X(GetKernelWorkGroupInfo) X(SetKernelArg) \
+  X(EnqueueNDRangeKernel) X(SetEventCallback) X(GetEventProfilingInfo) X(WaitForEvents) X(ReleaseEvent)
+// clang-format on
+
+// cl.Finish(queue) is clFinish(queue), once there is a device.
+struct Functions {
+#define WRAPCL_FUNCTION(name) decltype(&cl##name) name;
+  WRAPCL_FUNCTIONS(WRAPCL_FUNCTION)
+#undef WRAPCL_FUNCTION
+};
+extern const Functions& cl;
+
+struct Release {
+  void operator()(cl_command_queue o) const { cl.ReleaseCommandQueue(o); }
+  void operator()(cl_sampler o) const { cl.ReleaseSampler(o); }
+  void operator()(cl_mem o) const { cl.ReleaseMemObject(o); }
+  void operator()(cl_program o) const { cl.ReleaseProgram(o); }
+  void operator()(cl_kernel o) const { cl.ReleaseKernel(o); }
+  void operator()(cl_event o) const { cl.ReleaseEvent(o); }
+};
+template <class Handle>
+using Owned = std::unique_ptr<std::remove_pointer_t<Handle>, Release>;
+
+struct Format {
+  cl_channel_order order = 0;
+  cl_channel_type type = 0;
+  explicit operator bool() const { return order && type; }
+  auto operator<=>(const Format&) const = default;
+};
+
+// The processor as a device, with the one OpenCL context of the process.
+struct Device {
+  cl_device_id id = nullptr;
+  cl_context context = nullptr;
+
+  // Its limits; these stand where it doesn't tell.
+  size_t imageSide = 0, parameterBytes = 256, groupWidth = 1;
+  cl_uint readImages = 128, constantArguments = 8;
+  cl_ulong allocationBytes = 0;
+
+  // The format in which kernels can use such pixels in that way, CL_MEM_READ_ONLY and its like: the same, its twin with
+  // a padded order, or none.
+  Format actualFormat(Format, cl_mem_flags access) const;
+  std::set<Format> readable, writable;
+};
+
+// From the first driver that has one. Null without any, and in a child of fork(), which lacks the driver's threads.
+const Device* cpuDevice();
+
+}  // namespace wrapcl

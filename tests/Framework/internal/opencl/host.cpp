@@ -1,0 +1,111 @@
+// How clients come by the backend, and what it leaves of their process.
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <csignal>
+
+#include "Velorin/Velorin.h"
+#include "core/settings.h"
+#include "support/formats.h"
+
+namespace {
+
+Ref<VLContext> onProcessor() { return VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}}); }
+
+// Why it can't be rendered, or nothing.
+std::string renderRed(const Ref<VLContext>& context) {
+  Pixels p(4, 4, kVLFormatRGBA8);
+  const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), p.width, p.height, p.rowBytes, p.format);
+  const std::string error = formats::render(context, VLImage::redImage(), to);
+  return !error.empty() ? error : p.at<uint8_t>(3, 3)[0] == 255 && p.at<uint8_t>(3, 3)[1] == 0 ? "" : "it is not red";
+}
+
+// The driver is opened once, so each of these needs a process that has not seen it.
+#define EXPECT_IN_NEW_PROCESS(...)                \
+  GTEST_FLAG_SET(death_test_style, "threadsafe"); \
+  EXPECT_EXIT((__VA_ARGS__(), std::_Exit(testing::Test::HasFailure())), testing::ExitedWithCode(0), "")
+
+TEST(Choice, LeadsToOpenCLForThoseWhoAskForTheProcessor) {
+  const auto context = onProcessor();
+  EXPECT_TRUE(context->isOpenCLBased());
+  EXPECT_TRUE(context->_createClone()->isOpenCLBased());
+  EXPECT_EQ(context->_CPUShadow(), context);
+  EXPECT_TRUE(VLBitmapContext::contextWithOptions(nullptr)->isOpenCLBased());
+  EXPECT_FALSE(VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}})->isOpenCLBased());
+  EXPECT_FALSE(
+      VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}, {kVLContextWorkingColorSpace, "sRGB"}}));
+  const VL::SettingOverride forced("VL_USE_SW", "Y");
+  EXPECT_TRUE(VLContext::context()->isOpenCLBased());
+}
+
+TEST(Choice, GoesOnToTheGPUWithoutIt) {
+  const auto with = [](const char* name, const char* value, const char* message) {
+    setenv(name, value, true);
+    const LogCapture log;
+    const auto context = onProcessor();
+    EXPECT_TRUE(context->isQuarnBased());
+    EXPECT_NE(context->description().find("priority: low"), std::string::npos);
+    EXPECT_TRUE(log.has(message)) << log.text();
+  };
+  EXPECT_IN_NEW_PROCESS([&] { with("OCL_ICD_VENDORS", "/no/such/driver.icd", "No Software-OpenCL renderer"); });
+  EXPECT_IN_NEW_PROCESS([&] { with("PATH", "/no/linker/here", "No Software-OpenCL renderer"); });
+  EXPECT_IN_NEW_PROCESS([&] { with("VL_ENABLE_CL_CPU", "0", "disabled via VL_ENABLE_CL_CPU"); });
+}
+
+TEST(Host, LoadsNoDriverUnlessItAsks) {
+  EXPECT_IN_NEW_PROCESS([] {
+    const auto loaded = [] { return dlopen("libOpenCL.so.1", RTLD_LAZY | RTLD_NOLOAD); };
+    EXPECT_EQ(renderRed(VLContext::context()), "");
+    EXPECT_FALSE(loaded());
+    onProcessor();
+    EXPECT_TRUE(loaded());
+  });
+}
+
+TEST(Host, KeepsItsSignalHandlers) {
+  EXPECT_IN_NEW_PROCESS([] {
+    setenv("POCL_KERNEL_CACHE", "0", true);  // so that its compiler has work
+    constexpr int kSignals[] = {SIGINT, SIGTERM, SIGHUP, SIGSEGV, SIGBUS, SIGUSR1, SIGUSR2, SIGPIPE, SIGABRT};
+    void (*const own)(int) = [](int) { std::_Exit(2); };
+    for (const int s : kSignals) std::signal(s, own);
+    EXPECT_EQ(renderRed(onProcessor()), "");
+    for (const int s : kSignals) EXPECT_EQ(std::signal(s, SIG_DFL), own) << strsignal(s);
+  });
+}
+
+TEST(Host, HearsWhatTheDriverHasAgainstAProgram) {
+  EXPECT_IN_NEW_PROCESS([] {
+    setenv("POCL_EXTRA_BUILD_FLAGS", "-D_writeLoc=1", true);
+    const auto context = onProcessor();
+    EXPECT_NE(renderRed(context).find("Native OpenCL program build failed"), std::string::npos);
+    const LogCapture log;
+    EXPECT_NE(renderRed(context).find("error: "), std::string::npos);
+    EXPECT_FALSE(log.has("compile: ")) << "it was built again";
+  });
+}
+
+// It has none of the driver's threads.
+TEST(Host, ChildOfForkDoesWithoutTheDriver) {
+  const auto context = onProcessor();
+  ASSERT_EQ(renderRed(context), "");
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(120);
+    std::_Exit(renderRed(context).empty() || !renderRed(onProcessor()).empty());
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+}
+
+TEST(Host, MayGiveMemoryOfAnyAlignment) {
+  const auto color = VLImage::withColorR(0.25, 0.5, 0.75, 1);
+  std::vector<float> floats(1 + 3 * 2 * 4 + 1, -1);
+  onProcessor()->render(color, &floats[1], 3 * 16, {0, 0, 3, 2}, kVLFormatRGBAf, nullptr);
+  EXPECT_EQ(floats.front(), -1);
+  EXPECT_EQ(floats.back(), -1);
+  EXPECT_EQ(floats[floats.size() - 2], 1);
+}
+
+}  // namespace

@@ -1,0 +1,260 @@
+// What holds on every backend that compiles the texts of programs: it gives what the software renderer does. A test
+// program includes this once and names its backend:
+//
+//   VL_BACKEND_CASES("OpenCL", [](const Ref<BWDictionary>& options) { return …; });
+//
+// A driver may take a second for each program, so the cases make few. With VL_TEST_ALL_FILTERS in the environment all
+// filters are compared, in place of some of each family.
+#pragma once
+#include <gtest/gtest.h>
+
+#include "Velorin/Velorin.h"
+#include "core/settings.h"
+#include "showcase/showcase.h"
+#include "support/formats.h"
+#include "support/software-context.h"
+
+namespace backend_cases {
+
+using formats::colors;
+using formats::Kind;
+using formats::Memory;
+using formats::Samples;
+
+struct Backend {
+  const char* name;
+  Ref<VLContext> (*context)(const Ref<BWDictionary>& options);  // the options are the callee's to change
+};
+inline void PrintTo(const Backend& b, std::ostream* out) { *out << b.name; }
+
+// What a driver's filtering and its steps between programs may differ by.
+inline constexpr double kStep = 1.5 / 255;
+
+inline Ref<BWDictionary> unmanaged(VLFormat working = kVLFormatRGBAh) {
+  return {{kVLContextWorkingColorSpace, BWNull::null()}, {kVLContextWorkingFormat, working}};
+}
+
+// In floats, as it is computed.
+inline Pixels computed(const Ref<VLContext>& context, const Ref<VLImage>& image, const LXRect& rect) {
+  Pixels p(size_t(rect.width), size_t(rect.height), kVLFormatRGBAf);
+  const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), p.width, p.height, p.rowBytes, p.format);
+  to->setColorSpace(nullptr);
+  to->setClamped(false);
+  const auto moved = image->imageByApplyingTransform({1, 0, 0, 1, -rect.x, -rect.y});
+  if (!LXRectIsEmpty(LXRectIntersection(image->extent(), rect))) EXPECT_EQ(formats::render(context, moved, to), "");
+  return p;
+}
+
+// A formula with a threshold may differ in single pixels.
+inline void expectAlike(const Pixels& got, const Pixels& want, size_t singlePixels = 0, double step = kStep) {
+  size_t wrong = 0;
+  std::string first;
+  for (size_t y = 0; y < got.height; ++y)
+    for (size_t x = 0; x < got.width; ++x) {
+      const float *a = got.at<float>(x, y), *b = want.at<float>(x, y);
+      const auto near = [&](float u, float v) {
+        return u == v || std::fabs(u - v) <= step * std::max(1.f, std::fabs(v));
+      };
+      if (!std::equal(a, a + 4, b, near) && !wrong++)
+        first = bwFormat("column %d, row %d is %g %g %g %g, not %g %g %g %g", x, y, a[0], a[1], a[2], a[3], b[0], b[1],
+                         b[2], b[3]);
+    }
+  EXPECT_LE(wrong, singlePixels) << first;
+}
+
+struct OnBackend : testing::TestWithParam<Backend> {
+  static Ref<VLContext> newContext(const Ref<BWDictionary>& options = make<BWDictionary>()) {
+    return GetParam().context(options);
+  }
+  static void expectAsInSoftware(const Ref<VLImage>& image, const LXRect& rect, const Ref<VLContext>& context) {
+    ASSERT_TRUE(image);
+    expectAlike(computed(context, image, rect), computed(softwareContext(unmanaged()), image, rect));
+  }
+};
+
+// Filters.
+
+inline std::vector<std::string> comparedFilters() {
+  if (std::getenv("VL_TEST_ALL_FILTERS")) return showcase::allFilters();
+  return {"VLGaussianBlur",
+          "VLMedianFilter",
+          "VLColorCube",
+          "VLVibrance",
+          "VLSoftLightBlendMode",
+          "VLTwirlDistortion",
+          "VLStarShineGenerator",
+          "VLLanczosScaleTransform",
+          "VLRadialGradient",
+          "VLDotScreen",
+          "VLAreaAverage",
+          "VLAreaHistogram",
+          "VLBloom",
+          "VLEdges",
+          "VLKaleidoscope",
+          "VLSwipeTransition",
+          "VLPerspectiveTransform"};
+}
+
+struct FilterOnBackend : testing::TestWithParam<std::tuple<Backend, std::string>> {};
+
+TEST_P(FilterOnBackend, GivesWhatTheSoftwareRendererDoes) {
+  const auto& [backend, name] = GetParam();
+  constexpr LXRect kShown{-6, -6, 140, 140};
+  const auto stored = [](const Ref<VLImage>& image) {
+    const auto small = image->imageByApplyingTransform(LXAffineTransformMakeScale(0.25, 0.25));
+    return computed(softwareContext(), small, {0, 0, 128, 128}).image({{kVLImageColorSpace, BWNull::null()}});
+  };
+  const auto photo = showcase::photo();
+  const auto filter =
+      showcase::filter(showcase::linesOf(name)[0], {stored(photo), stored(photo->imageByApplyingOrientation(6))});
+  const auto image = filter->outputImage();
+  if (!image) return;
+  const Pixels got = computed(backend.context(unmanaged()), image, kShown);
+  const LXRect shown = LXRectIntersection(image->extent(), kShown);
+  expectAlike(got, computed(softwareContext(unmanaged()), image, kShown),
+              LXRectIsEmpty(shown) ? 0 : size_t(shown.width * shown.height / 500));
+}
+
+// Clients' kernels.
+
+TEST_P(OnBackend, TakesEveryKindOfArgument) {
+  const auto color = VLColorKernel::kernelWithString(R"(
+    kernel vec4 all(__sample s, float f, vec2 two, vec3 three, vec4 four, __color c, mat2 m2, mat3 m3, mat4 m4, int n) {
+      vec4 r = m4 * s * f + four + c * float(n);
+      return vec4(m3 * r.rgb + three, r.a) + vec4(m2 * two, pow(s.r, 0.0), pow(0.0, 2.0));
+    })");
+  const auto warp =
+      VLWarpKernel::kernelWithString("kernel vec2 lean(float by) { return destCoord() * vec2(by, 1.0); }");
+  const auto general = VLKernel::kernelWithString(R"(
+    kernel vec4 two(sampler a, float step, sampler b) {
+      return sample(a, samplerTransform(a, destCoord() + step)) - sample(b, samplerCoord(b)) + samplerExtent(b) / 100.0;
+    })");
+  const auto vector = [](const char* text) { return VLVector::vectorWithString(text); };
+  const auto source = colors(40, 30);
+  const LXRect all = source->extent();
+  const auto mixed = color->applyWithExtent(
+      all, {source, 0.5, vector("[1 2]"), vector("[.1 .2 .3]"), vector("[.4 .3 .2 .1]"),
+            VLColor::colorWithRed(0.1, 0.2, 0.3), vector("[.1 .2 .3 .4]"), vector("[1 .1 .2 .3 1 .4 .5 .6 1]"),
+            vector("[1 .1 .2 .3 .4 1 .5 .6 .7 .8 1 .9 .1 .3 .5 1]"), 2});
+  const auto leaning = warp->applyWithExtent(all, [=](int, LXRect) { return all; }, mixed, {0.75});
+  const auto image = general->applyWithExtent(all, [](int, LXRect r) { return LXRectInset(r, -3, -3); },
+                                              {leaning, 1.5, source->imageByApplyingTransform({1, 0, 0, 1, 4, -3})});
+  const auto context = newContext(unmanaged());
+  for (const LXRect rect : {all, LXRect{7, 9, 21, 13}}) expectAsInSoftware(image, rect, context);
+}
+
+// Processors.
+
+TEST_P(OnBackend, HandsProcessorsTheFormatsThatTheyAskFor) {
+  const auto dimmed = [](const Ref<VLImage>& i) {
+    return i->imageByApplyingFilter("VLGammaAdjust", {{"inputPower", 2}});
+  };
+  const auto context = newContext(unmanaged());
+  for (const VLFormat format : {kVLFormatRGBAf, kVLFormatBGRA8, kVLFormatR8, kVLFormatRh, kVLFormatRGh, kVLFormatRGf}) {
+    SCOPED_TRACE(VL::name_for_format(format));
+    const auto upsideDown = [format](const Ref<VLImageProcessorInput>& in, const Ref<VLImageProcessorOutput>& out) {
+      ASSERT_EQ(in->format(), format);
+      ASSERT_EQ(in->region(), out->region());
+      const auto rows = size_t(out->region().height);
+      for (size_t y = 0; y < rows; ++y)
+        std::memcpy(static_cast<uint8_t*>(out->baseAddress()) + y * out->bytesPerRow(),
+                    static_cast<const uint8_t*>(in->baseAddress()) + (rows - 1 - y) * in->bytesPerRow(),
+                    VL::format_bytes_per_row(format, size_t(out->region().width)));
+    };
+    const auto source = dimmed(colors(37, 19));
+    const auto image =
+        dimmed(source->imageWithExtent(source->extent(), "turn", 1, format, format, nullptr, nullptr, upsideDown));
+    for (int again = 0; again < 2; ++again) expectAsInSoftware(image, source->extent(), context);
+  }
+}
+
+// Tiles and intermediates.
+
+inline Ref<VLImage> recipeOfSeveralPrograms(size_t width, size_t height) {
+  const auto source = colors(width, height);
+  return source->imageByApplyingTransform({1, 0, 0, 1, 0.5, 0.25})
+      ->imageByInsertingIntermediate()
+      ->imageByApplyingFilter("VLConvolution3X3",
+                              {{"inputWeights", VLVector::vectorWithString("[0 .2 0 .1 .3 0 0 0 .4]")}})
+      ->imageByCompositingOverImage(source);
+}
+
+TEST_P(OnBackend, RendersInTilesAsInOne) {
+  const auto image = recipeOfSeveralPrograms(500, 300);
+  const auto limited = unmanaged();
+  limited->set(kVLContextMemoryLimit, 1);
+  expectAsInSoftware(image, {0, 0, 500, 300}, newContext(limited));
+  for (const auto& [name, text] : {std::pair{"VL_MAX_TEXTURE_SIZE", "190"}, {"VL_PLEXA_INTERMEDIATES", "0"}}) {
+    SCOPED_TRACE(name);
+    const VL::SettingOverride setting(name, text);
+    expectAsInSoftware(image, {0, 0, 500, 300}, newContext(unmanaged()));
+  }
+}
+
+TEST_P(OnBackend, KeepsIntermediatesInEveryWorkingFormat) {
+  const auto image = recipeOfSeveralPrograms(64, 40);
+  for (const VLFormat working : {kVLFormatRGBA8, kVLFormatBGRA8, kVLFormatRGBAf}) {
+    SCOPED_TRACE(VL::name_for_format(working));
+    expectAlike(computed(newContext(unmanaged(working)), image, {0, 0, 64, 40}),
+                computed(softwareContext(unmanaged()), image, {0, 0, 64, 40}), 0, 0.1);
+  }
+}
+
+// Formats, by the kind of their samples: those of one kind share many programs.
+
+struct FormatsOnBackend : testing::TestWithParam<std::tuple<Backend, int>> {
+  template <class Check>
+  static void forEachFormat(Check check) {
+    const int bits = std::get<1>(GetParam());
+    const int count = formats::forEachFormat([&](Kind kind, VLFormat format) {
+      const int own = VL::format_is_float(format) ? 32 : VL::format_is_deep(format) ? 16 : 8;
+      return kind != Kind::PixelBuffer && own == bits && check(kind, format);
+    });
+    EXPECT_GT(count, 20);
+  }
+  // Without colour matching, which would make a program of each kind of picture.
+  const Ref<VLContext> context = std::get<0>(GetParam()).context(unmanaged()), software = softwareContext(unmanaged());
+};
+
+TEST_P(FormatsOnBackend, AreRead) {
+  forEachFormat([&](Kind kind, VLFormat format) {
+    const Memory source(kind, format, 37, 19);
+    const auto image = source.image();
+    if (!image) return false;
+    // Between its pixels and beyond its edges, unless a backend may unpack them first and so mixes other numbers.
+    const bool unpacked =
+        VL::format_is_ycc(format) ? VL::format_is_packed(format) : format == VL::kVLFormatRGB10WideGamut;
+    const auto shown = image->imageByApplyingTransform(unpacked ? LXAffineTransform{1, 0, 0, 1, 2, 1}
+                                                                : LXAffineTransform{1.25, 0, 0, 1.5, 2.25, 1.5});
+    expectAlike(computed(context, shown, {0, 0, 52, 32}), computed(software, shown, {0, 0, 52, 32}));
+    return true;
+  });
+}
+
+TEST_P(FormatsOnBackend, AreWritten) {
+  forEachFormat([&](Kind kind, VLFormat format) {
+    const formats::Way& part = std::rbegin(formats::kWays)[0];
+    return formats::expectSameWritten(context, software, kind, format, 37, 19, part) &&
+           formats::expectSameWritten(context, software, kind, format, 36, 18, {"whole", part.set});
+  });
+}
+
+TEST_P(OnBackend, WritesInEveryWay) {
+  const auto context = newContext(), software = softwareContext();
+  for (const formats::Way& way : formats::kWays)
+    formats::expectSameWritten(context, software, Kind::Surface, kVLFormatBGRA8, 37, 19, way);
+}
+
+}  // namespace backend_cases
+
+#define VL_BACKEND_CASES(...)                                                                                 \
+  namespace backend_cases {                                                                                   \
+  const Backend kBackend{__VA_ARGS__};                                                                        \
+  INSTANTIATE_TEST_SUITE_P(, OnBackend, testing::Values(kBackend), testing::PrintToStringParamName());        \
+  INSTANTIATE_TEST_SUITE_P(, FilterOnBackend,                                                                 \
+                           testing::Combine(testing::Values(kBackend), testing::ValuesIn(comparedFilters())), \
+                           [](const auto& p) { return std::get<1>(p.param); });                               \
+  INSTANTIATE_TEST_SUITE_P(, FormatsOnBackend,                                                                \
+                           testing::Combine(testing::Values(kBackend), testing::Values(8, 16, 32)),           \
+                           [](const auto& p) { return std::to_string(std::get<1>(p.param)); });               \
+  }
