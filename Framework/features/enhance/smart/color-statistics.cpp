@@ -1,0 +1,66 @@
+// How colourful a picture is, by how far the histograms of its channels stray from that of their mean; and from that
+// and the one slider to the inputs of VLSmartColorFilter.
+#include <cmath>
+
+#include "enhance/smart/pixel-counts.h"
+
+using namespace VL::Enhance;
+
+namespace {
+
+struct Colorfulness {
+  Counts<256> all, green;
+};
+
+Colorfulness smart_color_sat_histogram(const Ref<VLImage>& image) {
+  constexpr size_t kRed = 0, kGreen = 256, kBlue = 512, kMean = 768, kBins = 1024;
+  const LXRect bounds = countedBounds(image->extent());
+  const auto context = VLContext::_cachedContext("VLSmartColor-histogram", {{kVLContextWorkingFormat, kVLFormatRGBAh}});
+  const auto counts = countPixels<kBins>(context, image, bounds, [](Counts<kBins>& c, BytePixel p) {
+    ++c[kRed + p.r];
+    ++c[kGreen + p.g];
+    ++c[kBlue + p.b];
+    ++c[kMean + size_t(p.r + p.g + p.b + 1) / 3];
+  });
+  Colorfulness strays;
+  for (size_t i = 0; i < 256; ++i) {
+    const auto stray = [&](size_t channel) {
+      const auto [less, more] = std::minmax(counts[channel + i], counts[kMean + i]);
+      return more - less;
+    };
+    strays.all[i] = std::min(stray(kRed) + stray(kGreen) + stray(kBlue), pixelCount(bounds));
+    strays.green[i] = stray(kGreen);
+  }
+  return strays;
+}
+
+double asInput(float amount) { return std::isnan(amount) ? 0 : std::clamp(amount, -1.f, 1.f); }
+
+}  // namespace
+
+Ref<BWDictionary> VLImage::smartColorStatistics() const {
+  const Colorfulness strays = smart_color_sat_histogram(self());
+  const auto p75 = float(percentile(strays.all, 0.75)), p98 = float(percentile(strays.all, 0.98)),
+             green98 = float(percentile(strays.green, 0.98));
+  float suited = p98 >= 0.99f && p75 < 0.9f ? std::fabs(0.5f - p75) : 1 - p98;
+  if (green98 >= p98) suited *= 2;
+  return BWDictionary::of({{"satPercentile75", p75},
+                           {"satPercentile98", p98},
+                           {"satPercentileG98", green98},
+                           {"satAutoValue", std::min(suited, 0.2f)}});
+}
+
+Ref<BWDictionary> VLImage::smartColorAdjustmentsForValue(double value, const Ref<BWDictionary>& statistics) {
+  const auto x = float(value);
+  const float p75 = (*statistics)["satPercentile75"]->floatValue(),
+              p98 = (*statistics)["satPercentile98"]->floatValue(),
+              green98 = (*statistics)["satPercentileG98"]->floatValue();
+  float vibrancy = 0, contrast = 0;
+  if (p98 >= 0.01f) {
+    vibrancy = x < 0 ? x : x / (p75 > 0 ? 3 * std::max(p75, 0.5f) : 3);
+    if (2 * x > 1 - p98) contrast = 0.375f * (2 * x - (1 - p98));
+    if (green98 > 0.75f && p98 > 0.9f && p75 > 0.5f && p75 < 0.65f) contrast = -contrast;
+  }
+  return BWDictionary::of(
+      {{"inputVibrancy", asInput(vibrancy)}, {"inputContrast", asInput(contrast)}, {"inputCast", 0.0}});
+}

@@ -1,0 +1,105 @@
+// The light map of a picture: how bright each cell of a grid over it is.
+#include <cmath>
+#include <cstring>
+
+#include "enhance/smart/pixel-counts.h"
+#include "enhance/smart/tone-statistics.h"
+#include "filters/color/light-map.h"
+
+using namespace VL::Enhance;
+
+namespace {
+
+constexpr int kSide = 31;  // in cells
+using AreaLightStats = SmartToneStats;
+
+struct Stretch {
+  size_t begin = 0, end = 0;
+  size_t size() const { return end - begin; }
+};
+
+// Cells of one size, which may leave out the last few pixels. Where that would leave cells without pixels, and so make
+// them deep shadows, they differ in size, and overlap if they must.
+std::array<Stretch, kSide> cellsAlong(size_t length) {
+  const auto size = size_t(std::lround(float(length) / kSide));
+  const bool alike = size && (kSide - 1) * size < length;
+  const auto edge = [&](size_t i) { return alike ? std::min(i * size, length) : (2 * i * length + kSide) / (2 * kSide); };
+  std::array<Stretch, kSide> cells;
+  for (size_t i = 0; length && i < kSide; ++i) {
+    const size_t begin = std::min(edge(i), length - 1);
+    cells[i] = {begin, std::max(edge(i + 1), begin + 1)};
+  }
+  return cells;
+}
+
+// Row by row from the top.
+std::vector<AreaLightStats> measureCells(const Ref<VLContext>& context, const Ref<VLImage>& image,
+                                         const LXRect& bounds) {
+  const auto width = size_t(bounds.width);
+  const auto columns = cellsAlong(width);
+  std::vector<AreaLightStats> cells;
+  for (const Stretch& rows : cellsAlong(size_t(bounds.height))) {
+    std::vector<Counts<256>> counts(kSide);
+    const LXRect strip{bounds.x, bounds.y + bounds.height - double(rows.end), bounds.width, double(rows.size())};
+    forEachBand(context, image, strip, [&](std::span<const BytePixel> band) {
+      onAllCores(kSide, [&](size_t i) {
+        for (size_t row = 0; row < band.size(); row += width)
+          for (const BytePixel p : band.subspan(row + columns[i].begin, columns[i].size()))
+            ++counts[i][std::min(256u * unsigned(p.r + p.g + p.b) / (3 * 255), 255u)];
+      });
+    });
+    for (size_t i = 0; i < kSide; ++i)
+      cells.push_back(smart_tone_stats_from_histogram(counts[i], columns[i].size() * rows.size()));
+  }
+  return cells;
+}
+
+// A pixel of the map. The first byte is how much a place is darkened, below 0 for lightened, as the kernels decode it.
+std::array<uint8_t, 2> encoded(double median, double p98) {
+  const auto darkening = float(2.44125724748246 * median - 1.06194690265487);
+  return {uint8_t(std::lround(255 * 0.29412f * (darkening + 1.2f))), uint8_t(std::lround(255 * float(p98)))};
+}
+
+void addProxy(BWDictionary& statistics, const Ref<VLContext>& context, const Ref<VLImage>& scaledMap) {
+  const LXRect bounds = countedBounds(scaledMap->extent());
+  if (bounds.width < kSide || bounds.height < kSide) return;
+  const auto width = uint64_t(bounds.width), height = uint64_t(bounds.height);
+  const size_t row = 2 * width, padded = (row + 3) / 4 * 4;  // as renders need it
+  uint8_t* bytes;
+  const auto proxy = BWData::withLength(padded * height, &bytes);
+  if (!proxy) return;
+  context->render(scaledMap, bytes, ptrdiff_t(padded), bounds, kVLFormatRG8, nullptr);
+  for (size_t y = 1; padded != row && y < height; ++y) std::memmove(bytes + y * row, bytes + y * padded, row);
+  statistics.set("proxyLightMap", proxy->subdata(0, row * height));
+  statistics.set("proxyLightMapWidth", width);
+  statistics.set("proxyLightMapHeight", height);
+}
+
+}  // namespace
+
+Ref<BWDictionary> VLImage::localLightStatisticsWithProxy(bool withProxy) const {
+  const auto context = VLContext::_cachedContext("VLLocalLight-stats", nullptr);
+  const auto cells = measureCells(context, self(), countedBounds(extent()));
+
+  std::vector<std::array<uint8_t, 2>> pixels;
+  AreaLightStats mean;
+  double most = 0;
+  for (const AreaLightStats& cell : cells) {
+    pixels.push_back(encoded(cell.p50, cell.p98));
+    for (const auto field : {&AreaLightStats::p50, &AreaLightStats::p98, &AreaLightStats::autoValue})
+      mean.*field += cell.*field / double(cells.size());
+    most = std::max(most, cell.autoValue);
+  }
+  // A few dark cells don't speak for a bright picture.
+  const double suited = most - mean.autoValue > 0.5 ? 0.45 * most : most;
+
+  const auto map = BWData::withBytes(pixels.data(), 2 * pixels.size());
+  const auto statistics = BWDictionary::of({{"lightMap", map},
+                                            {"lightMapWidth", kSide},
+                                            {"lightMapHeight", kSide},
+                                            {"lightMapAvg", BWData::withBytes(encoded(mean.p50, mean.p98).data(), 2)},
+                                            {"localAutoValue", suited}});
+  if (withProxy && suited > 0)
+    addProxy(*statistics, context, _scaledLightMapImage(_lightMapImageFromData(map, kSide, kSide), self()));
+  return statistics;
+}

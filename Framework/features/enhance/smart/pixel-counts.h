@@ -1,0 +1,50 @@
+// Histograms of whole pictures. The pixels are rendered a band of rows at a time, so that a picture of any size needs
+// little memory, and counted in integers, which don't drift.
+#pragma once
+#include <array>
+#include <functional>
+#include <mutex>
+#include <span>
+
+#include "Velorin/VLContext.h"
+#include "filters/processor-pixels.h"
+
+namespace VL::Enhance {
+
+// Premultiplied values of the context's working space.
+struct BytePixel {
+  uint8_t r, g, b, a;
+};
+template <size_t Bins>
+using Counts = std::array<uint64_t, Bins>;
+
+// The whole pixels of an extent; none when it is empty or has no end.
+LXRect countedBounds(const LXRect& extent);
+inline uint64_t pixelCount(const LXRect& bounds) { return uint64_t(bounds.width) * uint64_t(bounds.height); }
+
+// Hands over the rows of a part of the counted bounds, several at a time and without padding, from the top down.
+void forEachBand(const Ref<VLContext>&, const Ref<VLImage>&, const LXRect& bounds,
+                 const std::function<void(std::span<const BytePixel>)>&);
+
+// Calls count(counts, pixel) for each pixel, on all cores with counts of their own, and sums those.
+template <size_t Bins, class F>
+Counts<Bins> countPixels(const Ref<VLContext>& context, const Ref<VLImage>& image, const LXRect& bounds,
+                         const F& count) {
+  constexpr size_t kRun = 1 << 16;
+  Counts<Bins> all{};
+  std::mutex lock;
+  forEachBand(context, image, bounds, [&](std::span<const BytePixel> band) {
+    onAllCores((band.size() + kRun - 1) / kRun, [&](size_t run) {
+      Counts<Bins> own{};
+      for (const BytePixel p : band.subspan(run * kRun, std::min(kRun, band.size() - run * kRun))) count(own, p);
+      const std::lock_guard guard(lock);
+      for (size_t i = 0; i < Bins; ++i) all[i] += own[i];
+    });
+  });
+  return all;
+}
+
+// The level i / 255 of the first bin, from 1 on, up to which lies that share of all counts. 0 without counts.
+double percentile(std::span<const uint64_t> counts, double share);
+
+}  // namespace VL::Enhance

@@ -1,0 +1,39 @@
+#include "filters/color/baked-cube.h"
+
+#include <algorithm>
+
+#include "Velorin/VLContext.h"
+
+int BakedCube::dimension(int asked, int setting) {
+  constexpr int kLargest = 32;
+  const int n = asked >= 0 && setting >= 0 ? setting : asked;
+  return n == 1 ? kLargest : std::clamp(n, 0, kLargest);
+}
+
+void BakedCube::inputChanged(std::string_view key) {
+  image_ = nullptr;
+  if (key != kVLInputImageKey) lookUp_ = nullptr;
+}
+
+static Ref<VLFilter> baked(const VLFilter& filter, int dimension) {
+  const auto direct = as<VLFilter>(filter.copy());
+  direct->setValue(-1, "inputUseCube");  // no setting stands in for that
+  auto space = as<LXColorSpace>(filter.valueForKey("inputUseCubeColorSpace"));
+  if (!space) space = LXColorSpaceCreateDeviceRGB();
+  const auto cube = VLContext::_cachedContext(std::string(filter.isa().name) + "-cubeContext",
+                                              {{kVLContextWorkingFormat, kVLFormatRGBAh}})
+                        ->createColorCubeDataForFilters({direct}, dimension, space);
+  if (!cube) return nullptr;
+  return VLFilter::filterWithName(
+      "VLColorCubeWithColorSpace",
+      {{"inputCubeData", cube}, {"inputCubeDimension", dimension}, {"inputColorSpace", space}});
+}
+
+Ref<VLImage> BakedCube::outputOf(const VLFilter& filter, int dimension) {
+  if (image_) return image_;
+  if (!lookUp_) lookUp_ = baked(filter, dimension);
+  lookUp_->setValue(filter.valueForKey(kVLInputImageKey), kVLInputImageKey);
+  image_ = lookUp_->outputImage();
+  lookUp_->setValue(nullptr, kVLInputImageKey);
+  return image_;
+}
