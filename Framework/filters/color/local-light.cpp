@@ -15,7 +15,8 @@ Ref<VLImage> _lightMapImageFromData(const Ref<BWData>& data, int width, int heig
   return VLImage::withImageProvider(
       [=](void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {
         for (size_t r = 0; r < h; ++r)
-          std::memcpy(static_cast<uint8_t*>(memory) + r * rowBytes, data->bytes() + 2 * ((y + r) * size_t(width) + x), 2 * w);
+          std::memcpy(static_cast<uint8_t*>(memory) + r * rowBytes, data->bytes() + 2 * ((y + r) * size_t(width) + x),
+                      2 * w);
       },
       size_t(width), size_t(height), kVLFormatRG8, nullptr,
       {{kVLImageProviderName, "VLLocalLight"}, {kVLImageProviderContentDigest, digest}});

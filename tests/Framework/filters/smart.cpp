@@ -32,46 +32,52 @@ void expectColors(const char* filter, float alpha, std::initializer_list<Case> c
 }
 
 TEST(SmartTone, FollowsItsCurves) {
-  expectColors("VLSmartToneFilter", 0.5, {
-      {{{"inputExposure", 0.3}, {"inputBlack", 0.5}}, kSkin, {0.7483, 0.4332, 0.2757}},
-      {{{"inputBrightness", 0.5}}, kSky, {0.325, 0.5804, 0.9223}},
-      {{{"inputBrightness", 5}}, kGlare, {1.5, 0.9696, -0.1}},
-      {{{"inputBrightness", -0.5}}, kGlare, {1.5704, 0.7028, -0.1}},
-      {{{"inputBrightness", -0.5}}, kBlack, {0, 0, 0}},
-      {{{"inputHighlights", 0.4}}, kSky, {0.2885, 0.4872, 0.875}},
-      {{{"inputHighlights", -0.9}}, kSky, {0.028, 0.2423, 0.73}},
-      {{{"inputHighlights", -0.5}, {"inputRawHighlights", 0.5}}, kGlare, {1.395, 0.651, -0.1648}},
-      {{{"inputRawHighlights", 1.5}}, kSkin, {0.5, 0.3, 0.2}},
-      {{{"inputContrast", 0.5}}, kSkin, {0.5485, 0.3398, 0.2337}},
-      {{{"inputContrast", -0.5}, {"inputExposure", -0.2}, {"inputBrightness", 0.2}}, kGlare, {1.0272, 0.5168, -0.0758}},
-  });
+  expectColors("VLSmartToneFilter", 0.5,
+               {
+                   {{{"inputExposure", 0.3}, {"inputBlack", 0.5}}, kSkin, {0.7483, 0.4332, 0.2757}},
+                   {{{"inputBrightness", 0.5}}, kSky, {0.325, 0.5804, 0.9223}},
+                   {{{"inputBrightness", 5}}, kGlare, {1.5, 0.9696, -0.1}},
+                   {{{"inputBrightness", -0.5}}, kGlare, {1.5704, 0.7028, -0.1}},
+                   {{{"inputBrightness", -0.5}}, kBlack, {0, 0, 0}},
+                   {{{"inputHighlights", 0.4}}, kSky, {0.2885, 0.4872, 0.875}},
+                   {{{"inputHighlights", -0.9}}, kSky, {0.028, 0.2423, 0.73}},
+                   {{{"inputHighlights", -0.5}, {"inputRawHighlights", 0.5}}, kGlare, {1.395, 0.651, -0.1648}},
+                   {{{"inputRawHighlights", 1.5}}, kSkin, {0.5, 0.3, 0.2}},
+                   {{{"inputContrast", 0.5}}, kSkin, {0.5485, 0.3398, 0.2337}},
+                   {{{"inputContrast", -0.5}, {"inputExposure", -0.2}, {"inputBrightness", 0.2}},
+                    kGlare,
+                    {1.0272, 0.5168, -0.0758}},
+               });
   const auto image = testPicture();
   const auto shadows = image->imageByApplyingFilter("VLSmartToneFilter", {{"inputShadows", 0.5}});
   EXPECT_EQ(shadows->digest(),
-            image->imageByApplyingFilter("VLHighlightShadowAdjust", {{"inputShadowAmount", 0.5}, {"inputRadius", 0}})->digest());
+            image->imageByApplyingFilter("VLHighlightShadowAdjust", {{"inputShadowAmount", 0.5}, {"inputRadius", 0}})
+                ->digest());
 }
 
 TEST(SmartTone, ABlackPointAboveWhiteInvertsNothing) {
   for (const double black : {1.25, 2.0}) {
-    const auto image = flat(kSky)->imageByApplyingFilter("VLSmartToneFilter", {{"inputExposure", 2}, {"inputBlack", black}});
+    const auto image =
+        flat(kSky)->imageByApplyingFilter("VLSmartToneFilter", {{"inputExposure", 2}, {"inputBlack", black}});
     const vec4 c = rendered(Renderer::GPU, image, kFew).at(0, 0);
     EXPECT_TRUE(c.x > 1 && c.y > c.x && c.z > c.y && std::isfinite(c.z)) << black;
   }
 }
 
 TEST(SmartColor, FollowsItsCurves) {
-  expectColors("VLSmartColorFilter", 0.5, {
-      {{{"inputVibrancy", -1}}, kSky, {0.4667, 0.4667, 0.4667}},
-      {{{"inputVibrancy", 0.3}}, kSky, {0.1465, 0.3951, 0.8925}},
-      {{{"inputVibrancy", 2}}, kSkin, {0.82, 0.22, -0.08}},
-      {{{"inputVibrancy", 1}}, kBlack, {0, 0, 0}},
-      {{{"inputContrast", 0.5}}, kSky, {0.1204, 0.2674, 0.6866}},
-      {{{"inputContrast", 2}}, kGlare, {1.5, 0.8219, -0.1}},
-      {{{"inputCast", 0.25}}, kGrey, {0.3178, 0.2997, 0.2585}},
-      {{{"inputCast", 1}}, kSky, {0.2749, 0.3665, 0.6251}},
-      {{{"inputCast", -0.3}}, kSkin, {0.4842, 0.3002, 0.2212}},
-      {{{"inputCast", -0.8}}, kGlare, {1.3575, 0.7875, -0.1}},
-  });
+  expectColors("VLSmartColorFilter", 0.5,
+               {
+                   {{{"inputVibrancy", -1}}, kSky, {0.4667, 0.4667, 0.4667}},
+                   {{{"inputVibrancy", 0.3}}, kSky, {0.1465, 0.3951, 0.8925}},
+                   {{{"inputVibrancy", 2}}, kSkin, {0.82, 0.22, -0.08}},
+                   {{{"inputVibrancy", 1}}, kBlack, {0, 0, 0}},
+                   {{{"inputContrast", 0.5}}, kSky, {0.1204, 0.2674, 0.6866}},
+                   {{{"inputContrast", 2}}, kGlare, {1.5, 0.8219, -0.1}},
+                   {{{"inputCast", 0.25}}, kGrey, {0.3178, 0.2997, 0.2585}},
+                   {{{"inputCast", 1}}, kSky, {0.2749, 0.3665, 0.6251}},
+                   {{{"inputCast", -0.3}}, kSkin, {0.4842, 0.3002, 0.2212}},
+                   {{{"inputCast", -0.8}}, kGlare, {1.3575, 0.7875, -0.1}},
+               });
   for (const RGB& color : {kSky, kLeaf}) {
     const auto darker = flat(color)->imageByApplyingFilter("VLSmartColorFilter", {{"inputContrast", -1}});
     const auto paler = flat(color)->imageByApplyingFilter("VLVibrance", {{"inputAmount", -1.0 / 3}});
@@ -80,43 +86,51 @@ TEST(SmartColor, FollowsItsCurves) {
 }
 
 TEST(SmartBlackAndWhite, WeighsHues) {
-  expectColors("VLSmartBlackAndWhite", 0.5, {
-      {{{"inputStrength", 0}}, kSky, {0.38, 0.38, 0.38}},
-      {{{"inputHue", 0}}, kSky, {0.399, 0.399, 0.399}},
-      {{{"inputHue", 0.6}, {"inputStrength", 1}}, kSky, {0.363, 0.363, 0.363}},
-      {{{"inputHue", -0.9}, {"inputStrength", 0.8}}, kLeaf, {0.2028, 0.2028, 0.2028}},
-      {{{"inputTone", 0.5}}, kGlare, {0.8977, 0.8977, 0.8977}},
-      {{{"inputTone", -0.5}}, kSkin, {0.3092, 0.3092, 0.3092}},
-      {{{"inputNeutralGamma", 0.8}}, kGrey, {0.6737, 0.6737, 0.6737}},
-      {{{"inputNeutralGamma", -1}}, kBlack, {0, 0, 0}},
-  });
+  expectColors("VLSmartBlackAndWhite", 0.5,
+               {
+                   {{{"inputStrength", 0}}, kSky, {0.38, 0.38, 0.38}},
+                   {{{"inputHue", 0}}, kSky, {0.399, 0.399, 0.399}},
+                   {{{"inputHue", 0.6}, {"inputStrength", 1}}, kSky, {0.363, 0.363, 0.363}},
+                   {{{"inputHue", -0.9}, {"inputStrength", 0.8}}, kLeaf, {0.2028, 0.2028, 0.2028}},
+                   {{{"inputTone", 0.5}}, kGlare, {0.8977, 0.8977, 0.8977}},
+                   {{{"inputTone", -0.5}}, kSkin, {0.3092, 0.3092, 0.3092}},
+                   {{{"inputNeutralGamma", 0.8}}, kGrey, {0.6737, 0.6737, 0.6737}},
+                   {{{"inputNeutralGamma", -1}}, kBlack, {0, 0, 0}},
+               });
   const auto filter = VLFilter::filterWithName("VLSmartBlackAndWhite", {{kVLInputImageKey, flat(kGrey)}});
-  const auto grainy = filter->outputImage()->imageByApplyingFilter("VLPhotoGrain", {{"inputISO", 100.0}, {"inputAmount", 0.5}});
+  const auto grainy =
+      filter->outputImage()->imageByApplyingFilter("VLPhotoGrain", {{"inputISO", 100.0}, {"inputAmount", 0.5}});
   filter->setValue(0.5, "inputGrain");
   EXPECT_EQ(filter->outputImage()->digest(), grainy->digest());
   filter->setValue(nullptr, "inputTone");
   EXPECT_FALSE(filter->outputImage());
 }
 
-Ref<BWData> mapOf(uint8_t median, uint8_t highlights) { return BWData::withBytes(std::array{median, highlights}.data(), 2); }
+Ref<BWData> mapOf(uint8_t median, uint8_t highlights) {
+  return BWData::withBytes(std::array{median, highlights}.data(), 2);
+}
 
 TEST(LocalLight, FollowsItsCurves) {
-  expectColors("VLLocalLightFilter", 1, {
-      {{{"inputLocalLight", 0.8}, {"inputLightMap", mapOf(20, 60)}}, kLeaf, {0.2328, 0.757, 0.1133}},
-      {{{"inputLocalLight", 0.4}, {"inputLightMap", mapOf(160, 250)}}, kGlare, {1.4765, 0.6216, -0.1}},
-      {{{"inputSmartShadows", 1}, {"inputLightMap", mapOf(15, 10)}}, kNight, {0.0101, 0.0101, 0.0209}},
-      {{{"inputSmartShadows", 1}, {"inputLightMap", mapOf(160, 250)}}, kSkin, {0.5, 0.3, 0.2}},
-      {{{"inputLocalLight", -0.3}, {"inputSmartShadows", 0.7}, {"inputLightMap", mapOf(30, 200)}}, kSky, {0.2893, 0.5534, 0.9517}},
-  });
+  expectColors("VLLocalLightFilter", 1,
+               {
+                   {{{"inputLocalLight", 0.8}, {"inputLightMap", mapOf(20, 60)}}, kLeaf, {0.2328, 0.757, 0.1133}},
+                   {{{"inputLocalLight", 0.4}, {"inputLightMap", mapOf(160, 250)}}, kGlare, {1.4765, 0.6216, -0.1}},
+                   {{{"inputSmartShadows", 1}, {"inputLightMap", mapOf(15, 10)}}, kNight, {0.0101, 0.0101, 0.0209}},
+                   {{{"inputSmartShadows", 1}, {"inputLightMap", mapOf(160, 250)}}, kSkin, {0.5, 0.3, 0.2}},
+                   {{{"inputLocalLight", -0.3}, {"inputSmartShadows", 0.7}, {"inputLightMap", mapOf(30, 200)}},
+                    kSky,
+                    {0.2893, 0.5534, 0.9517}},
+               });
 }
 
 TEST(LocalLight, MapsHaveTheirFirstRowOnTopAndMustFitTheirSizes) {
   const std::vector<uint8_t> bytes{255, 0, 0, 255, 51, 102, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
   const auto prepared = [&](size_t length, double width, double height, const Ref<VLImage>& guide = nullptr) {
-    return VLFilter::filterWithName("VLLocalLightMapPrepare", {{"inputLightMap", BWData::withBytes(bytes.data(), length)},
-                                                               {"inputLightMapWidth", width},
-                                                               {"inputLightMapHeight", height},
-                                                               {"inputGuideImage", guide}})
+    return VLFilter::filterWithName("VLLocalLightMapPrepare",
+                                    {{"inputLightMap", BWData::withBytes(bytes.data(), length)},
+                                     {"inputLightMapWidth", width},
+                                     {"inputLightMapHeight", height},
+                                     {"inputGuideImage", guide}})
         ->outputImage();
   };
   expectPicture(prepared(6, 1, 3), {0, 0, 1, 3}, [](int, int y) {
@@ -147,7 +161,8 @@ double meanDifference(const Ref<VLImage>& a, const Ref<VLImage>& b) {
   static const auto& context = *new Ref<VLContext>(VLContext::context());
   const auto bytesOf = [](const Ref<VLImage>& image) {
     std::vector<uint8_t> bytes(256 * 256 * 4);
-    context->render(image, bytes.data(), 256 * 4, {100, 200, 256, 256}, kVLFormatRGBA8, VLContext::defaultRGBColorSpace());
+    context->render(image, bytes.data(), 256 * 4, {100, 200, 256, 256}, kVLFormatRGBA8,
+                    VLContext::defaultRGBColorSpace());
     return bytes;
   };
   const auto first = bytesOf(a), second = bytesOf(b);
@@ -167,7 +182,8 @@ TEST(SmartFilters, CubesStandInForTheChains) {
     const auto applied = [&](double amount, int cube) {
       return photo->imageByApplyingFilter(f.name, {{f.slider, amount}, {"inputUseCube", cube}});
     };
-    const auto filter = VLFilter::filterWithName(f.name, {{kVLInputImageKey, flat(kSky)}, {f.slider, -0.5}, {"inputUseCube", 1}});
+    const auto filter =
+        VLFilter::filterWithName(f.name, {{kVLInputImageKey, flat(kSky)}, {f.slider, -0.5}, {"inputUseCube", 1}});
     EXPECT_EQ(filter->outputImage(), filter->outputImage());
     filter->setValue(photo, kVLInputImageKey);
     EXPECT_LT(meanDifference(filter->outputImage(), applied(-0.5, 0)), 1);

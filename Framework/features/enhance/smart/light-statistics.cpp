@@ -23,7 +23,9 @@ struct Stretch {
 std::array<Stretch, kSide> cellsAlong(size_t length) {
   const auto size = size_t(std::lround(float(length) / kSide));
   const bool alike = size && (kSide - 1) * size < length;
-  const auto edge = [&](size_t i) { return alike ? std::min(i * size, length) : (2 * i * length + kSide) / (2 * kSide); };
+  const auto edge = [&](size_t i) {
+    return alike ? std::min(i * size, length) : (2 * i * length + kSide) / (2 * kSide);
+  };
   std::array<Stretch, kSide> cells;
   for (size_t i = 0; length && i < kSide; ++i) {
     const size_t begin = std::min(edge(i), length - 1);

@@ -19,14 +19,11 @@ struct SmartToneSettings {
 constexpr struct Input {
   const char* key;
   double SmartToneSettings::* field;
-} kInputs[] = {{"inputExposure", &SmartToneSettings::exposure},
-               {"inputContrast", &SmartToneSettings::contrast},
-               {"inputBrightness", &SmartToneSettings::brightness},
-               {"inputShadows", &SmartToneSettings::shadows},
-               {"inputHighlights", &SmartToneSettings::highlights},
-               {"inputBlack", &SmartToneSettings::black},
-               {"inputLocalLight", &SmartToneSettings::localLight},
-               {"inputRawHighlights", &SmartToneSettings::rawHighlights}};
+} kInputs[] = {
+    {"inputExposure", &SmartToneSettings::exposure},     {"inputContrast", &SmartToneSettings::contrast},
+    {"inputBrightness", &SmartToneSettings::brightness}, {"inputShadows", &SmartToneSettings::shadows},
+    {"inputHighlights", &SmartToneSettings::highlights}, {"inputBlack", &SmartToneSettings::black},
+    {"inputLocalLight", &SmartToneSettings::localLight}, {"inputRawHighlights", &SmartToneSettings::rawHighlights}};
 
 // What both directions of the slider go by.
 struct Picture : SmartToneStats {
@@ -72,13 +69,13 @@ SmartToneSettings lighter(double y, const Picture& p) {
 }
 
 SmartToneSettings darker(double y, const Picture& p) {
-  return {.exposure = p.isBrighterThanWhite() ? 0.15625 * y : 0,
-          .contrast = fmin(1 / p.range(), 1.25) * y / -3,
-          .brightness = 0.6666667 * y,
-          .shadows = -y * fmin(0.75 * p.key(), 0.5),
-          .highlights =
-              p.isBrighterThanWhite() ? fmax(-0.75 * eased(y) * p.whitePoint, -1) : fmin(0.8 * y * p.p98, 0.75),
-          .black = p.black(-y)};
+  return {
+      .exposure = p.isBrighterThanWhite() ? 0.15625 * y : 0,
+      .contrast = fmin(1 / p.range(), 1.25) * y / -3,
+      .brightness = 0.6666667 * y,
+      .shadows = -y * fmin(0.75 * p.key(), 0.5),
+      .highlights = p.isBrighterThanWhite() ? fmax(-0.75 * eased(y) * p.whitePoint, -1) : fmin(0.8 * y * p.p98, 0.75),
+      .black = p.black(-y)};
 }
 
 // In proportion up to the automatic value, and more slowly beyond it.

@@ -41,7 +41,8 @@ TEST(SmartToneStatistics, OfARampAwayFromTheOriginInSeveralBands) {
                      ->imageByApplyingTransform(LXAffineTransformMakeTranslation(-300, 77))
                      ->smartToneStatistics();
   EXPECT_EQ(s->count(), 10u);
-  for (const auto& [key, level] : {std::pair{"p02", 5}, {"p10", 25}, {"p25", 63}, {"p50", 127}, {"p98", 250}, {"whitePoint", 255}})
+  for (const auto& [key, level] :
+       {std::pair{"p02", 5}, {"p10", 25}, {"p25", 63}, {"p50", 127}, {"p98", 250}, {"whitePoint", 255}})
     EXPECT_EQ(number(s, key), level / 255.0) << key;
   const double mean = std::exp(std::lgamma(257) / 256) / 255;
   EXPECT_NEAR(number(s, "tonalRange"), mean, 1e-9);
@@ -64,7 +65,8 @@ TEST(SmartToneStatistics, WithoutPixelsAndWithAFlash) {
     EXPECT_NEAR(number(s, "autoValue"), 0.3672, 1e-9);
   }
   const auto autoValue = [](int flash) {
-    const auto properties = BWDictionary::of({{kLXImagePropertyExifDictionary, BWDictionary::of({{kLXImagePropertyExifFlash, flash}})}});
+    const auto properties =
+        BWDictionary::of({{kLXImagePropertyExifDictionary, BWDictionary::of({{kLXImagePropertyExifFlash, flash}})}});
     return number(flat(grey(0.03f))->imageBySettingProperties(properties)->smartToneStatistics(), "autoValue");
   };
   EXPECT_GT(autoValue(16), 0.3);
@@ -73,7 +75,16 @@ TEST(SmartToneStatistics, WithoutPixelsAndWithAFlash) {
 
 using Tones = std::array<double, 10>;
 Ref<BWDictionary> statisticsOf(const Tones& t) {
-  return BWDictionary::of({{"tonalRange", t[0]}, {"highKey", t[1]}, {"p02", t[2]}, {"p10", t[3]}, {"p25", t[4]}, {"p50", t[5]}, {"p98", t[6]}, {"autoValue", t[7]}, {"blackPoint", t[8]}, {"whitePoint", t[9]}});
+  return BWDictionary::of({{"tonalRange", t[0]},
+                           {"highKey", t[1]},
+                           {"p02", t[2]},
+                           {"p10", t[3]},
+                           {"p25", t[4]},
+                           {"p50", t[5]},
+                           {"p98", t[6]},
+                           {"autoValue", t[7]},
+                           {"blackPoint", t[8]},
+                           {"whitePoint", t[9]}});
 }
 constexpr const char* kToneInputs[] = {"inputExposure",   "inputContrast", "inputBrightness", "inputShadows",
                                        "inputHighlights", "inputBlack",    "inputLocalLight", "inputRawHighlights"};
@@ -117,13 +128,17 @@ TEST(SmartToneAdjustments, SuitTheKindOfPicture) {
 TEST(SmartAdjustments, AreNumbersWhateverTheyAreGiven) {
   Tones broken;
   broken.fill(NAN);
-  const Ref<BWDictionary> statistics[] = {nullptr, statisticsOf(broken), statisticsOf({0.2, 0.2, 0.2, 0.2, 0.2, 0.2, 0.2}),
+  const Ref<BWDictionary> statistics[] = {nullptr,
+                                          statisticsOf(broken),
+                                          statisticsOf({0.2, 0.2, 0.2, 0.2, 0.2, 0.2, 0.2}),
                                           {{"p98", "much"}, {"satPercentile98", 1}, {"satPercentile75", INFINITY}}};
   for (const auto& s : statistics)
     for (const double value : {0., 1., -1., 1e300, double(INFINITY), double(NAN)})
-      for (const auto& inputs : {VLImage::smartToneAdjustmentsForValue(value, s), VLImage::smartToneAdjustmentsForValue(value, -0.3, s),
-                                 VLImage::smartColorAdjustmentsForValue(value, s)})
-        for (const auto& [key, input] : *inputs) EXPECT_TRUE(std::isfinite(input->doubleValue())) << key << " " << value;
+      for (const auto& inputs :
+           {VLImage::smartToneAdjustmentsForValue(value, s), VLImage::smartToneAdjustmentsForValue(value, -0.3, s),
+            VLImage::smartColorAdjustmentsForValue(value, s)})
+        for (const auto& [key, input] : *inputs)
+          EXPECT_TRUE(std::isfinite(input->doubleValue())) << key << " " << value;
 }
 
 TEST(SmartSliders, DoToAPhotoWhatTheySay) {
@@ -160,8 +175,12 @@ TEST(SmartColorStatistics, TellWhereChannelsStrayFromTheirMean) {
 TEST(SmartColorAdjustments, SuitTheKindOfPicture) {
   const struct {
     double p75, p98, green98, value, vibrancy, contrast;
-  } cases[] = {{0.3, 0.6, 0.5, 0.15, 0.1, 0},      {0.8, 0.9, 0.5, 0.6, 0.25, 0.4125}, {0.6, 0.95, 0.8, 0.9, 0.5, -0.65625},
-               {0.3, 0.6, 0.5, -1.5, -1, 0},       {0, 0.5, 0, 9, 1, 1},               {0, 0, 0, 1, 0, 0}};
+  } cases[] = {{0.3, 0.6, 0.5, 0.15, 0.1, 0},
+               {0.8, 0.9, 0.5, 0.6, 0.25, 0.4125},
+               {0.6, 0.95, 0.8, 0.9, 0.5, -0.65625},
+               {0.3, 0.6, 0.5, -1.5, -1, 0},
+               {0, 0.5, 0, 9, 1, 1},
+               {0, 0, 0, 1, 0, 0}};
   for (const auto& c : cases) {
     const auto inputs = VLImage::smartColorAdjustmentsForValue(
         c.value, {{"satPercentile75", c.p75}, {"satPercentile98", c.p98}, {"satPercentileG98", c.green98}});
@@ -180,7 +199,8 @@ TEST(SmartBlackAndWhiteAdjustments, HintOnceThatTheyAreNeedless) {
   }
   const LogCapture log;
   image->smartBlackAndWhiteStatistics();
-  EXPECT_TRUE(image->imageByApplyingFilter("VLSmartBlackAndWhite", image->smartBlackAndWhiteAdjustmentsForValue(1, nullptr)));
+  EXPECT_TRUE(
+      image->imageByApplyingFilter("VLSmartBlackAndWhite", image->smartBlackAndWhiteAdjustmentsForValue(1, nullptr)));
   EXPECT_FALSE(log.has("no need"));
 }
 
@@ -213,11 +233,14 @@ TEST(LocalLightStatistics, NoCellIsEmptyWhileThereArePixels) {
 TEST(LocalLightStatistics, LiftTheDarkHalfAndLeaveTheBrightOne) {
   for (const bool darkAbove : {true, false}) {
     SCOPED_TRACE(darkAbove);
-    const auto image = picture(93, 124, [=](int, int y) { return grey((y >= 60) == darkAbove ? 0.03f : 0.45f); })
-                           ->imageByApplyingTransform(LXAffineTransformMakeTranslation(100, 50));
+    const auto image = picture(93, 124, [=](int, int y) {
+                         return grey((y >= 60) == darkAbove ? 0.03f : 0.45f);
+                       })->imageByApplyingTransform(LXAffineTransformMakeTranslation(100, 50));
     const auto s = image->localLightStatisticsWithProxy(true);
-    const auto lit = image->imageByApplyingFilter("VLLocalLightFilter", {{"inputLightMap", (*s)["lightMap"]}, {"inputLocalLight", (*s)["localAutoValue"]}});
-    const LXRect below{100, 50, 93, 55}, above{100, 115, 93, 59}, dark = darkAbove ? above : below, bright = darkAbove ? below : above;
+    const auto lit = image->imageByApplyingFilter(
+        "VLLocalLightFilter", {{"inputLightMap", (*s)["lightMap"]}, {"inputLocalLight", (*s)["localAutoValue"]}});
+    const LXRect below{100, 50, 93, 55}, above{100, 115, 93, 59}, dark = darkAbove ? above : below,
+                                                                  bright = darkAbove ? below : above;
     EXPECT_GT(meanOf(lit, dark, brightness), meanOf(image, dark, brightness) + 0.015);
     EXPECT_NEAR(meanOf(lit, bright, brightness), meanOf(image, bright, brightness), 0.015);
 
