@@ -27,4 +27,4 @@ class LXStrips {
 };
 
 // Nil, with an error, when there is no memory.
-Ref<BWData> LXDataByJoining(std::span<const std::span<const uint8_t>>, Ref<BWError>*);
+Ref<BWData> LXDataByJoining(const std::vector<std::span<const uint8_t>>&, Ref<BWError>*);

@@ -130,13 +130,10 @@ std::vector<uint8_t> LXJPEGBands::fileFrom(Opening opening, const uint8_t* end) 
   file.reserve(scan_.data + length + length / 32);
   file.insert(file.begin(), file_.begin(), file_.begin() + scan_.data);
   scan_.setHeight(file, height_ - row * rowHeight_);
-  if (unitsToRestart_ || row == 0) {  // it begins with a byte
+  if (unitsToRestart_ || row == 0)  // it begins with a byte
     file.insert(file.end(), rest.place(), end);
-  } else {
-    while (rest.place() < end) rest.fill(), bits.put(rest.take(32), 32);
-    while (rest.ahead() > 0) bits.put(rest.take(1), 1);
-    bits.endByte();
-  }
+  else
+    bits.endWith(rest, end);
   file.insert(file.end(), {0xFF, JPEG_EOI});
   return std::move(file);
 }

@@ -2,6 +2,25 @@
 
 #include <algorithm>
 
+void LXJPEGBitWriter::endWith(LXJPEGBitReader reader, const uint8_t* end) {
+  while (reader.place() < end) {
+    // Nearly all go by runs of words that need no zeroes put in.
+    uint32_t run[64], bits = 0;
+    size_t count = 0;
+    bool plain = true;
+    while (plain && count < std::size(run) && reader.place() < end) {
+      reader.fill();
+      bits = reader.take(32);
+      const auto word = static_cast<uint32_t>((bits_ << 32 | bits) >> count_);
+      if ((plain = !LXHasByteOfOnes(word))) run[count++] = __builtin_bswap32(word), bits_ = bits;
+    }
+    bytes.insert(bytes.end(), reinterpret_cast<uint8_t*>(run), reinterpret_cast<uint8_t*>(run + count));
+    if (!plain) put(bits, 32);
+  }
+  while (reader.ahead() > 0) put(reader.take(1), 1);
+  put(0x7F, 7);
+}
+
 LXJPEGCodes::LXJPEGCodes(std::span<const uint8_t, 16> counts, const uint8_t* symbols) {
   uint32_t bits = 0;
   for (uint8_t length = 1; length <= 16; length++, bits <<= 1)

@@ -6,6 +6,8 @@
 #include <span>
 #include <vector>
 
+inline bool LXHasByteOfOnes(uint64_t word) { return (~word - 0x0101010101010101) & word & 0x8080808080808080; }
+
 // Takes out the zero that follows each byte of ones. From a marker on, or the end, it reads zeroes.
 class LXJPEGBitReader {
  public:
@@ -15,7 +17,7 @@ class LXJPEGBitReader {
   void fill() {
     uint64_t word = ~uint64_t{0};
     if (end_ - at_ >= 8) std::memcpy(&word, at_, 8);
-    if ((~word - 0x0101010101010101) & word & 0x8080808080808080) [[unlikely]] {  // some byte is 0xFF
+    if (LXHasByteOfOnes(word)) [[unlikely]] {
       while (count_ < 56) fillByte();
       return;
     }
@@ -70,7 +72,8 @@ class LXJPEGBitWriter {
       if (bytes.back() == 0xFF) bytes.push_back(0);
     }
   }
-  void endByte() { put(0x7F, 7), count_ = 0; }
+  // All that the reader has before that place, and ones to the end of the byte.
+  void endWith(LXJPEGBitReader, const uint8_t* end);
 
  private:
   uint64_t bits_ = 0;

@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <numeric>
 #include <optional>
 
 extern "C" {
@@ -24,6 +23,9 @@ extern "C" {
 
 namespace {
 
+using Bytes = std::vector<uint8_t>;
+using Pieces = std::vector<Bytes>;  // of a file
+
 constexpr int kUsualQuality = 85, kAuxiliaryQuality = 95;
 constexpr size_t kLargestSegment = 65533;
 constexpr double kThumbnailSide = 160;
@@ -35,7 +37,7 @@ struct Settings {
 };
 struct Segment {
   int marker;
-  std::vector<uint8_t> bytes;
+  Bytes bytes;
 };
 
 Segment segment(int marker, std::string_view signature, std::span<const uint8_t> bytes) {
@@ -46,7 +48,7 @@ Segment segment(int marker, std::string_view signature, std::span<const uint8_t>
 
 // Memory that grows as the file does.
 struct Output : jpeg_destination_mgr {
-  std::vector<uint8_t> bytes;
+  Bytes bytes;
   Output() : jpeg_destination_mgr{} {
     init_destination = [](j_compress_ptr j) { of(j).grow(1 << 14); };
     empty_output_buffer = [](j_compress_ptr j) -> boolean { return of(j).grow(of(j).bytes.size()), TRUE; };
@@ -112,7 +114,7 @@ class Encoder {
     jpeg_finish_compress(&jpeg_);
     return true;
   }
-  std::vector<uint8_t> file() { return std::move(output_.bytes); }
+  Bytes file() { return std::move(output_.bytes); }
 
  private:
   jpeg_compress_struct jpeg_{};
@@ -122,24 +124,23 @@ class Encoder {
 };
 
 // Each strip is encoded as a file of its own. They have the same tables, so with a restart marker between them their
-// data follow one another behind the segments of the first.
-std::vector<uint8_t> joined(const std::vector<std::vector<uint8_t>>& strips, size_t height) {
-  std::vector<uint8_t> file;
-  file.reserve(std::transform_reduce(strips.begin(), strips.end(), size_t{0}, std::plus(), std::ranges::size));
-  for (size_t i = 0; i < strips.size(); i++) {
-    const LXJPEGScan scan = *LXFindJPEGScan(strips[i]);
-    file.insert(file.end(), strips[i].begin() + (i ? scan.data : 0), strips[i].end());
-    if (i == 0) scan.setHeight(file, height);
-    if (i + 1 < strips.size()) file.back() = JPEG_RST0 + i % 8;  // in place of the end
-  }
+// data can follow one another behind the segments of the first.
+Bytes pieceOf(Bytes file, size_t index, size_t count, size_t wholeHeight) {
+  const LXJPEGScan scan = *LXFindJPEGScan(file);
+  scan.setHeight(file, wholeHeight);
+  if (index + 1 < count) file.back() = JPEG_RST0 + index % 8;  // in place of the end
+  return {file.begin() + (index ? scan.data : 0), file.end()};
+}
+
+Bytes joined(const Pieces& pieces) {
+  Bytes file;
+  for (const Bytes& piece : pieces) file.insert(file.end(), piece.begin(), piece.end());
   return file;
 }
 
-std::vector<uint8_t> encode(const Ref<LXImage>& image, const Settings& settings, std::span<const Segment> segments,
-                            bool tagged, Ref<BWError>* error) {
-  const auto fail = [&](LXImageError code, const char* why) {
-    return LXImageFail(error, code, why), std::vector<uint8_t>();
-  };
+Pieces encode(const Ref<LXImage>& image, const Settings& settings, std::span<const Segment> segments, bool tagged,
+              Ref<BWError>* error) {
+  const auto fail = [&](LXImageError code, const char* why) { return LXImageFail(error, code, why), Pieces(); };
   if (std::max(image->width(), image->height()) > JPEG_MAX_DIMENSION)
     return fail(kLXImageErrorUnsupported, "The picture doesn't fit into a JPEG file.");
   const LXPixelKind kind{LXSample::Integer8, LXPixelKindOf(image).gray, LXAlpha::None};
@@ -147,7 +148,7 @@ std::vector<uint8_t> encode(const Ref<LXImage>& image, const Settings& settings,
   const size_t unitHeight = DCTSIZE * (kind.gray ? 1 : settings.samplingY);
   const LXStrips strips(image, kind, unitHeight);
   const size_t restartRows = strips.count() > 1 ? strips.height() / unitHeight : 0;
-  std::vector<std::vector<uint8_t>> files(strips.count());
+  Pieces pieces(strips.count());
   std::atomic<bool> refused = false;
   const bool done = strips.encode([&](LXStrip& strip) {
     const bool first = strip.index == 0;
@@ -161,14 +162,15 @@ std::vector<uint8_t> encode(const Ref<LXImage>& image, const Settings& settings,
       good = encoder.row(row);
     }
     if (!good || !encoder.end()) return refused = true, false;
-    files[strip.index] = encoder.file();
+    pieces[strip.index] = pieceOf(encoder.file(), strip.index, pieces.size(), image->height());
     return true;
   });
   if (refused) return fail(kLXImageErrorNoMemory, "The JPEG file could not be made.");
-  return done ? joined(files, image->height()) : fail(kLXImageErrorNoPixels, "The picture's pixels can't be had.");
+  if (!done) return fail(kLXImageErrorNoPixels, "The picture's pixels can't be had.");
+  return pieces;
 }
 
-void put(std::vector<uint8_t>& out, size_t at, size_t value) {
+void put(Bytes& out, size_t at, size_t value) {
   for (size_t i = 0; i < 4; i++) out[at + i] = static_cast<uint8_t>(value >> 8 * i);
 }
 
@@ -179,11 +181,12 @@ Segment pictureIndex(size_t count) {
   LXTagBlock block;
   block.main[0xB000] = {LXTagType::Undefined, {'0', '1', '0', '0'}};
   block.main[0xB001] = {LXTagType::Long, {static_cast<uint8_t>(count), 0, 0, 0}};
-  block.main[0xB002] = {LXTagType::Undefined, std::vector<uint8_t>(kIndexEntry * count)};
+  block.main[0xB002] = {LXTagType::Undefined, Bytes(kIndexEntry * count)};
   return segment(2, kLXPictureIndexSignature, LXWriteTags(block));
 }
 
-void fillIndex(std::vector<uint8_t>& file, const std::vector<std::vector<uint8_t>>& others) {
+void fillIndex(Pieces& primary, const std::vector<Bytes>& others) {
+  Bytes& file = primary.front();
   constexpr size_t kPrimary = 0x20030000;
   const auto lengthAt = [&](size_t segment) { return size_t{file[segment + 2]} << 8 | file[segment + 3]; };
   size_t segment = 2;
@@ -193,8 +196,9 @@ void fillIndex(std::vector<uint8_t>& file, const std::vector<std::vector<uint8_t
   // The entries are the last thing in the segment.
   size_t entry = segment + 2 + lengthAt(segment) - kIndexEntry * (1 + others.size());
   put(file, entry, kPrimary);
-  put(file, entry + 4, file.size());
-  size_t place = file.size();
+  size_t place = 0;
+  for (const Bytes& piece : primary) place += piece.size();
+  put(file, entry + 4, place);
   for (auto& other : others) {
     entry += kIndexEntry;
     put(file, entry + 4, other.size());
@@ -203,12 +207,12 @@ void fillIndex(std::vector<uint8_t>& file, const std::vector<std::vector<uint8_t
   }
 }
 
-std::vector<uint8_t> thumbnail(const Ref<LXImage>& image) {
+Bytes thumbnail(const Ref<LXImage>& image) {
   const double scale = kThumbnailSide / static_cast<double>(std::max(image->width(), image->height()));
   if (scale >= 1) return {};
   const auto side = [&](size_t whole) { return std::max<size_t>(1, std::lround(static_cast<double>(whole) * scale)); };
   const auto small = LXImageCreateReduced(image, side(image->width()), side(image->height()));
-  return small ? encode(small, {}, {}, false, nullptr) : std::vector<uint8_t>();
+  return small ? joined(encode(small, {}, {}, false, nullptr)) : Bytes();
 }
 
 Settings settingsOf(const LXImageDestination& d) {
@@ -272,12 +276,12 @@ std::optional<Segment> xmpProperties(const LXWrittenPicture& picture, const LXIm
 Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   std::vector<Segment> segments;
   LXTagBlock tags = LXTagsForFile(LXPictureOf(d));
-  std::vector<uint8_t> small;
+  Bytes small;
   if ((*d.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) small = thumbnail(d.image);
   tags.thumbnail = small;
   if (!tags.isEmpty() || !small.empty()) segments.push_back(cameraTags(tags));
 
-  std::vector<std::vector<uint8_t>> others;
+  std::vector<Bytes> others;
   LXImageMetadataTag::Children announcement;
   for (auto& auxiliary : d.auxiliaries) {
     const auto picture = LXAuxiliaryPictureWithInfo(auxiliary.type, auxiliary.info, 8);
@@ -287,7 +291,7 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
     const Segment xmp = segment(1, kLXXMPSignature, *LXImageMetadataCreateXMPData(common ? common : picture->metadata));
     if (xmp.bytes.size() > kLargestSegment)
       return LXImageFail(error, kLXImageErrorUnsupported, "An auxiliary image has too much metadata for a JPEG file.");
-    auto file = encode(picture->image, {kAuxiliaryQuality, 1, 1}, {&xmp, 1}, false, error);
+    auto file = joined(encode(picture->image, {kAuxiliaryQuality, 1, 1}, {&xmp, 1}, false, error));
     if (file.empty()) return nullptr;
     if (common) announcement = LXGainMapAnnouncement(file.size());
     others.insert(common ? others.begin() : others.end(), std::move(file));
@@ -295,9 +299,9 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   if (auto xmp = xmpProperties(LXPictureOf(d), announcement)) segments.push_back(std::move(*xmp));
   if (!others.empty()) segments.push_back(pictureIndex(1 + others.size()));
 
-  auto file = encode(d.image, settingsOf(d), segments, true, error);
-  if (file.empty()) return nullptr;
-  if (!others.empty()) fillIndex(file, others);
-  for (auto& other : others) file.insert(file.end(), other.begin(), other.end());
-  return LXDataWithVector(std::move(file));
+  Pieces pieces = encode(d.image, settingsOf(d), segments, true, error);
+  if (pieces.empty()) return nullptr;
+  if (!others.empty()) fillIndex(pieces, others);
+  std::ranges::move(others, std::back_inserter(pieces));
+  return LXDataByJoining({pieces.begin(), pieces.end()}, error);
 }

@@ -3,9 +3,11 @@
 #include <isa-l/crc.h>
 #include <isa-l/igzip_lib.h>
 #include <png.h>
+#include <zlib.h>
 
 #include <cstring>
 
+#include "Codexa/PNG/Deflate.h"
 #include "Codexa/Strips.h"
 
 namespace {
@@ -26,17 +28,10 @@ Bytes chunk(std::string_view type, std::span<const uint8_t> content) {
   return bytes;
 }
 
-// The check sum of what is deflated (Adler-32), in a form that pieces can be added to.
+// The check sum of a piece of what is deflated.
 struct Sum {
-  uint32_t value = 1;
-  size_t length = 0;
-  void add(const Sum& next) {
-    constexpr uint64_t kPrime = 65521;
-    const uint64_t low = (value & 0xffff) + kPrime - 1;
-    const uint64_t high = (value >> 16) + (next.value >> 16) + next.length % kPrime * low;
-    value = static_cast<uint32_t>(high % kPrime << 16 | (low + (next.value & 0xffff)) % kPrime);
-    length += next.length;
-  }
+  uLong value;
+  size_t length;
 };
 
 // Turns rows into what is deflated: the file's samples, less those to the left or those above. The other filters save
@@ -93,25 +88,6 @@ class RowFilter {
   bool hasAbove_ = false;
 };
 
-// Blocks that end on a whole byte and leave the stream open, so that those of the next strip can follow.
-Bytes deflatedChunk(std::span<uint8_t> bytes) {
-  const size_t most = bytes.size() + bytes.size() / 1024 + 1024;
-  const auto out = std::make_unique_for_overwrite<uint8_t[]>(most);
-  const auto tables = std::make_unique_for_overwrite<uint8_t[]>(ISAL_DEF_LVL1_DEFAULT);
-  const auto stream = std::make_unique_for_overwrite<isal_zstream>();
-  isal_deflate_stateless_init(stream.get());
-  stream->level = 1;
-  stream->level_buf = tables.get();
-  stream->level_buf_size = ISAL_DEF_LVL1_DEFAULT;
-  stream->flush = FULL_FLUSH;
-  stream->next_in = bytes.data();
-  stream->avail_in = static_cast<uint32_t>(bytes.size());
-  stream->next_out = out.get();
-  stream->avail_out = static_cast<uint32_t>(most);
-  if (isal_deflate_stateless(stream.get()) != COMP_OK) return {};
-  return chunk("IDAT", {out.get(), stream->total_out});
-}
-
 }  // namespace
 
 std::vector<Bytes> LXEncodePNGPixels(const Ref<LXImage>& image, const LXPixelKind& kind) {
@@ -128,17 +104,17 @@ std::vector<Bytes> LXEncodePNGPixels(const Ref<LXImage>& image, const LXPixelKin
       filter.filter(row, &filtered[at]);
     }
     sums[strip.index] = {isal_adler32(1, filtered.get(), size), size};
-    chunks[1 + strip.index] = deflatedChunk({filtered.get(), size});
-    return !chunks[1 + strip.index].empty();
+    chunks[1 + strip.index] = chunk("IDAT", LXDeflatePiece({filtered.get(), size}, kind.sampleBytes()));
+    return true;
   });
   if (!done) return {};
 
   constexpr uint8_t kStreamHeader[] = {0x78, 0x01};
   chunks.front() = chunk("IDAT", kStreamHeader);
-  Sum all;
-  for (const Sum& sum : sums) all.add(sum);
+  uLong all = 1;
+  for (const Sum& sum : sums) all = adler32_combine(all, sum.value, static_cast<z_off_t>(sum.length));
   Bytes end{0x03, 0x00};  // a last block with nothing in it
-  append(end, all.value);
+  append(end, static_cast<uint32_t>(all));
   chunks.push_back(chunk("IDAT", end));
   chunks.push_back(chunk("IEND", {}));
   return chunks;
