@@ -26,7 +26,7 @@ velorin_module(Platform/Codexa/RAW/Module codexa-raw LINKS LibRaw PkgConfig::LEN
 velorin_layer(Platform/Mediary  PUBLIC USES Basework Lattix Plexa Dequel Pixway Codexa)
 velorin_layer(Platform/Tintwell USES Basework Lattix)
 velorin_layer(Platform/Glyphon  PUBLIC USES Basework Lattix)
-velorin_module(Platform/Glyphon/Draw glyphon-draw USES Basework LINKS PkgConfig::PANGOCAIRO)
+velorin_module(Platform/Glyphon/Draw glyphon-draw USES Basework Lattix LINKS PkgConfig::PANGOCAIRO)
 velorin_layer(Platform/Sightline PUBLIC USES Basework Lattix Plexa Dequel)
 velorin_module(Platform/Sightline/Vision sightline-vision USES Basework LINKS OpenCV ONNX)
 velorin_product_data(Platform/Sightline/Vision/Models)
@@ -35,6 +35,7 @@ velorin_layer(Platform/Strixel  USES Basework Lattix Plexa Dequel)
 velorin_module(Platform/Strixel/Codes strixel-codes USES Basework LINKS PkgConfig::ZXING)
 velorin_layer(Platform/Scribbet USES Basework Work Lattix Plexa Dequel Sightline)
 velorin_module(Platform/Scribbet/Reader scribbet-reader USES Basework LINKS Tesseract)
+velorin_layer(Platform/Plotwork USES Lattix)
 
 # The road of a picture. The stations from image to software serve one another while a picture is rendered, so they see
 # each other's headers; the ones before them see only what stands above.
@@ -49,7 +50,7 @@ velorin_layer(Framework/internal/values  USES ${platform} core format color surf
 velorin_layer(Framework/internal/kernel  USES ${platform} core format color surface values Quill)
 velorin_layer(Framework/internal/image   USES ${platform} ${values} ${road})
 velorin_layer(Framework/internal/graph   USES ${platform} ${values} ${road})
-velorin_layer(Framework/internal/render  USES ${platform} ${values} ${road})
+velorin_layer(Framework/internal/render  USES ${platform} ${values} ${road} graphviz Plotwork Glyphon)
 velorin_layer(Framework/internal/software USES ${platform} ${values} ${road} OPTIONS -O3 -Wno-pass-failed)
 velorin_layer(Framework/internal/kernel-library USES ${platform} ${values} ${road} Quill)
 velorin_embed(Framework/internal/kernel-library/quarn-prelude.qrn)
@@ -57,6 +58,7 @@ velorin_embed(Framework/internal/kernel-library/quarn-runtime.qrn)
 velorin_embed(Framework/internal/kernel-library/faulty-kernels.plist)
 velorin_layer(Framework/internal/gpu USES ${platform} ${values} ${road} kernel-library)
 velorin_layer(Framework/internal/opencl USES ${platform} ${values} ${road} kernel-library WrapCL)
+velorin_layer(Framework/internal/graphviz USES ${platform} ${values} ${road} gpu Plotwork Glyphon)
 
 # The public classes: what clients include as <Velorin/VLImage.h>.
 velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa Mediary Glyphon Neuralis ${values} ${road} kernel-library gpu Quill
@@ -64,7 +66,7 @@ velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa Me
 
 # What clients ask for by name. One layer for all families: a family is a folder.
 get_property(whole_platform GLOBAL PROPERTY VELORIN_PLATFORM_LAYERS)
-list(REMOVE_ITEM whole_platform WrapCL)  # a backend's own
+list(REMOVE_ITEM whole_platform Plotwork WrapCL)  # each serves one station of the road
 set(recipes ${whole_platform} core format color kernel api)
 velorin_layer(Framework/filters USES ${recipes} surface)
 

@@ -1,11 +1,20 @@
 #include "Velorin/VLRenderTask.h"
 
 #include "Work/Shortage.h"
+#include "Velorin/context/turn.h"
 #include "core/log.h"
+#include "render/graph-pictures.h"
 #include "render/render-task.h"
 
 BW_CLASS_IMPLEMENT(VLRenderTask, BWObject)
 BW_CLASS_IMPLEMENT(VLRenderInfo, BWObject)
+
+// In the context's turn, since its next render may take the same nodes.
+static Ref<BWData> glimpse(const Ref<VL::RenderTask>& task, Ref<BWData> (*draw)(const VL::RenderTask&)) {
+  Ref<BWData> data;
+  if (task && task->context) inTurn(*task->context, "_pdfDataRepresentation", [&] { data = draw(*task); });
+  return data;
+}
 
 VLRenderTask::VLRenderTask() = default;
 VLRenderTask::VLRenderTask(Ref<VL::RenderTask> task) : task_(std::move(task)) {}
@@ -29,6 +38,8 @@ Ref<VLRenderInfo> VLRenderTask::waitUntilCompleted(Ref<BWError>* error) const {
                       "waitUntilCompleted", failure);
   return nullptr;
 }
+
+Ref<BWData> VLRenderTask::_pdfDataRepresentation() const { return glimpse(task_, VL::glimpseDataForRenderTask); }
 
 VLRenderInfo::VLRenderInfo() = default;
 VLRenderInfo::VLRenderInfo(Ref<VL::RenderTask> task) : task_(std::move(task)) {}
@@ -57,3 +68,5 @@ std::string VLRenderInfo::description() const {
   time("compileTime", t.compile);
   return text + "}\n";
 }
+
+Ref<BWData> VLRenderInfo::_pdfDataRepresentation() const { return glimpse(task_, VL::glimpseDataForRenderInfo); }

@@ -59,9 +59,11 @@ void ColorMatchImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(targetHeadroom);
 }
 
-void ColorMatchImage::print_for_graph_core(FILE* f) const {
+void ColorMatchImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
+
+void ColorMatchImage::print_for_graphviz(FILE* f, const NodeText& how) const {
   const auto space = [](const Ref<LXColorSpace>& s) { return s ? description_cs(s.get(), true) : "workingspace"; };
-  fprintf(f, "colormatch %s", space(source));
+  fprintf(f, "colormatch%c%s", how.compact ? ' ' : '\n', space(source));
   if (!toneMap) return fprintf(f, "_to_%s", space(destination));
   fprintf(f, "_tonemapped");
   if (targetHeadroom == 1) fprintf(f, "_to_sdr");
@@ -200,8 +202,10 @@ TagColorSpaceImage::TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace> space
 
 float TagColorSpaceImage::headroom() const { return headroom_in(child_->headroom(), space_); }
 void TagColorSpaceImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(space_.get()); }
-void TagColorSpaceImage::print_for_graph_core(FILE* f) const {
-  fprintf(f, "tagcolorspace %s", description_cs(space_.get(), true));
+void TagColorSpaceImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
+
+void TagColorSpaceImage::print_for_graphviz(FILE* f, const NodeText& how) const {
+  fprintf(f, "tagcolorspace%c%s", how.compact ? ' ' : '\n', description_cs(space_.get(), true));
 }
 
 }  // namespace VL

@@ -38,10 +38,15 @@ void AffineImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(static_cast<int32_t>(quality_));
 }
 
-void AffineImage::print_for_graph_core(FILE* f) const {
+void AffineImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
+
+void AffineImage::print_for_graphviz(FILE* f, const NodeText& how) const {
   const Affine& m = transform_;
-  const char* quality = quality_ == Quality::High ? "hiQ " : quality_ == Quality::Low ? "loQ " : "";
-  fprintf(f, "affine %s[%g %g %g %g %g %g]", quality, m.a, m.b, m.c, m.d, m.tx, m.ty);
+  fprintf(f, "affine %s", quality_ == Quality::High ? "hiQ " : quality_ == Quality::Low ? "loQ " : "");
+  if (how.compact)
+    fprintf(f, "[%g %g %g %g %g %g]", m.a, m.b, m.c, m.d, m.tx, m.ty);
+  else
+    fprintf(f, "\n%g  %g  %g\n%g  %g  %g", m.a, m.b, m.tx, m.c, m.d, m.ty);
 }
 
 Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const RegionMap&, int32_t) const {

@@ -14,6 +14,7 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   static Ref<Image> append_and_unref(Ref<Image> image, const Affine& m, Quality q = Quality::Context) {
     return make<AffineImage>(std::move(image), m, q);
   }
+  Quality quality() const { return quality_; }
 
   Type type() const override { return kType; }
   LXRect roi_of_child(const LXRect& r, int32_t) const override { return transform_.inverse().applyToRect(r); }
@@ -26,6 +27,7 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   LXColorSpace* colorspace() const override { return child_->colorspace(); }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
+  void print_for_graphviz(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "Basework/Dictionary.h"
+#include "Basework/Number.h"
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
@@ -108,6 +110,45 @@ void KernelImage::print_for_graph_core(FILE* f) const {
   fprintf(f, "%s %s", type() == Type::ColorKernelImage ? "colorkernel" : "kernel", kernel_->name());
   print_kernel_arguments(f, *kernel_, arguments_);
   if (format_ != kVLFormatNil) fprintf(f, " outputFormat=%s", name_for_format(format_));
+}
+
+static std::string words_for_constant(const Ref<BWObject>& value) {
+  const auto number = as<BWNumber>(value);
+  if (number && number->kind() == BWNumber::Truth) return number->integerValue() ? "true" : "false";
+  return number && number->isFloating() ? bwFormat("%g", number->doubleValue()) : value->description();
+}
+
+// An image's only input needs no name.
+static void print_kernel_details(FILE* f, const Image& image, const Kernel& kernel, const ObjectArray& arguments,
+                                 const NodeText& how) {
+  const char gap = how.compact ? ' ' : '\n';
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const Object* argument = arguments[i].get();
+    const bool input = argument && is_any_TypeImage(argument->type());
+    if (input && image.child_count() == 1) continue;
+    const char* name = kernel.argument_name(static_cast<int32_t>(i));
+    fprintf(f, "%c%s", gap, name ? name : "");
+    if (input) {
+      const auto* child = static_cast<const Image*>(argument);
+      if (how.numbers && how.numbers->contains(child)) fprintf(f, "=(%d)", how.numbers->at(child));
+    } else if (argument) {
+      fprintf(f, "=");
+      argument->print(f, 0);
+    }
+  }
+  if (const BWDictionary* constants = kernel.quarnConstants())
+    for (const auto& [key, value] : *constants) fprintf(f, "%c%s=%s", gap, key, words_for_constant(value));
+  if (image.output_format() != kVLFormatNil) fprintf(f, "%coutputFormat=%s", gap, name_for_format(image.output_format()));
+}
+
+void KernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
+  fprintf(f, "%s %s", type() == Type::ColorKernelImage ? "colorkernel" : "kernel", kernel_->name());
+  print_kernel_details(f, *this, *kernel_, arguments_, how);
+}
+
+void GeneralKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
+  KernelImage::print_for_graphviz(f, how);
+  groups_.print(f, how.compact ? ' ' : '\n');
 }
 
 bool kernel_needs_other_context(const Kernel& kernel, const Context& context) {
@@ -232,6 +273,11 @@ void WarpKernelImage::print_for_graph_core(FILE* f) const {
   fprintf(f, "warpkernel %s", kernel_->name());
   print_kernel_arguments(f, *kernel_, arguments_);
   if (output_format() != kVLFormatNil) fprintf(f, " outputFormat=%s", name_for_format(output_format()));
+}
+
+void WarpKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
+  fprintf(f, "warpkernel %s", kernel_->name());
+  print_kernel_details(f, *this, *kernel_, arguments_, how);
 }
 
 Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const RegionMap&, int32_t useCount) const {

@@ -31,6 +31,7 @@ class KernelImage : public Image {
   void add_args_to_hash(XXHashHelper&) const override;
   void add_delivery_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
+  void print_for_graphviz(FILE*, const NodeText&) const override;
 
  protected:
   KernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne, PixelFormat);
@@ -87,6 +88,7 @@ class GeneralKernelImage final : public KernelImage, InstanceCounted<Type::Gener
   Type type() const override { return kType; }
   bool alpha_one() const override { return alphaOne_; }
   void add_args_to_hash(XXHashHelper&) const override;
+  void print_for_graphviz(FILE*, const NodeText&) const override;
 
  protected:
   const Image* source() const override;
@@ -117,6 +119,7 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   LXColorSpace* colorspace() const override { return child_->colorspace(); }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
+  void print_for_graphviz(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t useCount) const override;

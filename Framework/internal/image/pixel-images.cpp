@@ -40,10 +40,12 @@ float ColorMatrixImage::headroom() const {
   return static_cast<float>(brightest);
 }
 
-void ColorMatrixImage::print_for_graph_core(FILE* f) const {
+void ColorMatrixImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
+
+void ColorMatrixImage::print_for_graphviz(FILE* f, const NodeText& how) const {
   fprintf(f, "color_matrix");
   const auto row = [&](const char* name, const ColorMatrix::Row& r) {
-    fprintf(f, " %s=(%g %g %g %g)", name, r[0], r[1], r[2], r[3]);
+    fprintf(f, "%c%s=(%g %g %g %g)", how.compact ? ' ' : '\n', name, r[0], r[1], r[2], r[3]);
   };
   static constexpr const char* names[] = {"r", "g", "b", "a"};
   for (size_t i = 0; i < 4; ++i) row(names[i], value_.rows[i]);
@@ -104,6 +106,8 @@ bool SwizzleImage::alpha_one() const {
   const Trilean own = swizzle_alpha_one(value_);
   return own == Trilean::Unknown ? child_->alpha_one() : own == Trilean::Yes;
 }
+bool SwizzleImage::isSimple() const { return swizzle_is_simple(value_); }
+
 void SwizzleImage::print_for_graph_core(FILE* f) const { fprintf(f, "%s", SwizzlerName(value_)); }
 Ref<Node> SwizzleImage::append_node(Ref<Node> child, Context&, const RegionMap& regions, int32_t) const {
   // What was clear may show from here on: all over the extent, and nowhere else.

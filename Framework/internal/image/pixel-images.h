@@ -17,6 +17,7 @@ class ColorMatrixImage final : public ValueImage<Type::ColorMatrixImage, ColorMa
   }
   float headroom() const override;
   void print_for_graph_core(FILE*) const override;
+  void print_for_graphviz(FILE*, const NodeText&) const override;
 
  protected:
   bool is_empty_if_regions_of_children_are_empty() const override { return value_.is_alpha_preserving(); }
@@ -60,6 +61,7 @@ class SRGBImage final : public ValueImage<Type::SRGBImage, int32_t> {
 class SwizzleImage final : public ValueImage<Type::SwizzleImage, SwizzleType> {
  public:
   SwizzleImage(Ref<Image> child, SwizzleType);
+  bool isSimple() const;
 
   bool alpha_one() const override;
   LXColorSpace* colorspace() const override { return child_->colorspace(); }

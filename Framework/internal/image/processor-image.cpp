@@ -2,6 +2,7 @@
 
 #include "core/hash.h"
 #include "core/print.h"
+#include "core/settings.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/sample-mode-node.h"
 #include "image/image-to-node-map.h"
@@ -72,6 +73,20 @@ void ProcessorImage::print_for_graph_core(FILE* f) const {
   if (!p.allowsPartialOutputRegion) fprintf(f, " noPartialOutput");
   if (p.canReduceOutputChannels) fprintf(f, " canReduceChannels");
   if (p.allowsCompressed) fprintf(f, " supportsCompressed");
+}
+
+void ProcessorImage::print_for_graphviz(FILE* f, const NodeText& how) const {
+  const Processor& p = processor_;
+  fprintf(f, "processor %s", p.name);
+  if (!how.compact && VL_GRAPHVIZ_INTERNAL())
+    for (int32_t i = 0; i < child_count(); ++i) fprintf(f, "%s(%d)", i ? " " : "\n  ", child(i)->index());
+  if (p.argumentsDigest) fprintf(f, "\n  argsDigest=%016llX", p.argumentsDigest);
+  if (p.outputFormat != kVLFormatNil) fprintf(f, "\n  outputFormat=%s", name_for_format(p.outputFormat));
+  if (child_count() == 1 && p.inputFormat(0) != kVLFormatNil)
+    fprintf(f, "\n  inputFormat=%s", name_for_format(p.inputFormat(0)));
+  if (!p.allowsPartialOutputRegion) fprintf(f, "\n  noPartialOutput");
+  if (p.canReduceOutputChannels) fprintf(f, "\n  canReduceChannels");
+  if (p.allowsCompressed) fprintf(f, "\n  supportsCompressed");
 }
 
 // What is read without a program gets one, so that there is an intermediate to hand over. Results of other processors

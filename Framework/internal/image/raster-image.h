@@ -13,6 +13,7 @@ class RasterImage : public Image {
   Image* child(int32_t) const final { return nullptr; }
   LXRect extent() const final { return modes_.edge == EdgeMode::Black ? extent_unclamped() : LXRectInfinite; }
   LXRect extent_unclamped() const final;
+  const SourceModes& modes() const { return modes_; }
   uint64_t max_dimension() const { return std::max(size_.width, size_.height); }
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque; }
   PixelFormat output_format() const override { return format_; }

@@ -1,5 +1,7 @@
 #include "render/graph-print.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -8,9 +10,10 @@
 #include "core/settings.h"
 #include "graph/programs/program-node.h"
 #include "render/context.h"
+#include "render/graph-pictures.h"
 #include "render/render-destination.h"
+#include "render/render-task.h"
 #include "render/surface-cache.h"
-#include "render/tile-task.h"
 
 namespace VL {
 
@@ -26,35 +29,81 @@ static bool print_tree_enabled(PrintTree graph, const Context& context) {
   return (VL_PRINT_TREE() & graph) && print_tree_asks_for(context);
 }
 
-static void print(const Context& context, const OutputRequest& request, const std::string& name, PrintTree which,
-                  const LXRect& rect, const std::function<void(FILE*)>& graph, const std::string& timings = "") {
-  const char* kind = which == kInitialGraph     ? "initial graph"
-                     : which == kOptimizedGraph ? "optimized graph"
-                                                : "program graph";
-  const std::string tile = which == kProgramGraph ? bwFormat(" tile %lu", context.tileCounter) : "";
-  stream_to_file(VL_LOG_FILE(), [&](FILE* f) {
-    const RenderDestination* destination = request.destination;
-    if (destination && !destination->label.empty()) fprintf(f, "[%s] ", destination->label);
-    fprintf(f, "%s %s%s ", kind, context.renderMode == Context::RenderMode::PrepareOnly ? "prepare " : "", name);
-    if (destination && destination->pointer()) fprintf(f, "%p ", destination->pointer());
-    if (destination) fprintf(f, "%ldx%ld ", destination->width(), destination->height());
-    const char* priority = context.priority() < 0 ? "lowp " : context.priority() > 0 ? "highp " : "";
-    fprintf(f, "(%s%s context %d%s%s frame %lu%s) ", priority, context.name(), context.index(),
-            context.clientName.empty() ? "" : ":", context.clientName, context.frameNumber, tile);
-    if (which == kProgramGraph && context.queue_address()) fprintf(f, "commandQueue=%p ", context.queue_address());
-    fprintf(f, "format=%s ", name_for_format(request.format || !destination ? request.format : destination->format));
-    if (which == kInitialGraph && context.workingColorSpace()) {
-      fprintf(f, "workingspace=");
-      fprintf_cs(f, context.workingColorSpace(), true);
-      fprintf(f, " ");
-    }
-    fprintf(f, "roi=");
-    fprintf(f, rect);
-    fprintf(f, "%s = \n", timings);
-    graph(f);
-    fprintf(f, "\n");
-  });
+// The label is the client's, and must not lead out of the folder.
+static std::string file_name(const Context& context, const std::string& destinationLabel, const std::string& graph) {
+  constexpr size_t kLongestLabel = 160;
+  std::string label = (destinationLabel.empty() ? context.clientName : destinationLabel).substr(0, kLongestLabel);
+  std::ranges::replace_if(label, [](unsigned char c) { return c == '/' || c < ' ' || c == 0x7F; }, '_');
+  return bwFormat("%d%s%s_%d_%lu_%s", getpid(), label.empty() ? "" : "_", label, context.index(), context.frameNumber,
+                  graph);
 }
+
+static void print_file_name(FILE* f, const std::string& name) {
+  fprintf(f, "  %s/%s.%s\n", VL_TEMP_DIR(), name, VL_PRINT_TREE_graphviz());
+}
+
+namespace {
+
+// One of the graphs of a request, with the words that introduce it.
+struct Occasion {
+  const Context& context;
+  const OutputRequest& request;
+  PrintTree which;
+  LXRect rect;
+  std::string name = request.name;
+  std::string timings = "";
+
+  void show(const GraphObject* root, const std::function<void(FILE*)>& asText) const {
+    if (!VL_PRINT_TREE_graphviz()) return print(asText);
+    const std::string tile = which == kProgramGraph ? bwFormat("_%lu", context.tileCounter) : "";
+    const std::string file = file_name(context, destination_label(), bwFormat("%s_graph%s", kind(), tile));
+    print([&](FILE* f) { print_file_name(f, file); });
+    dump_for_graphviz(root, title(), file);
+  }
+
+ private:
+  const char* kind() const { return which == kInitialGraph ? "initial" : which == kOptimizedGraph ? "optimized" : "program"; }
+  bool prepares() const { return context.renderMode == Context::RenderMode::PrepareOnly; }
+  std::string destination_label() const { return request.destination ? request.destination->label : ""; }
+  const void* pixels() const { return request.destination ? request.destination->pointer() : nullptr; }
+  PixelFormat format() const { return request.format || !request.destination ? request.format : request.destination->format; }
+  std::string frame() const {
+    const char* priority = context.priority() < 0 ? "lowp " : context.priority() > 0 ? "highp " : "";
+    return bwFormat("(%s%s%s)", priority, describe_frame(context, context.frameNumber),
+                    which == kProgramGraph ? bwFormat(" tile %lu", context.tileCounter) : "");
+  }
+
+  std::string title() const {
+    return bwFormat("%s graph %s\n%s%s\n%s\n", kind(), prepares() ? "prepare" : "", name,
+                    pixels() ? bwFormat(" %p", pixels()) : "", frame()) +
+           describe_destination(destination_label()) + (which == kProgramGraph ? describe_device(context) : "") +
+           describe_working_format(context) + describe_output(format(), rect);
+  }
+
+  void print(const std::function<void(FILE*)>& body) const {
+    stream_to_file(VL_LOG_FILE(), [&](FILE* f) {
+      if (!destination_label().empty()) fprintf(f, "[%s] ", destination_label());
+      fprintf(f, "%s graph %s%s ", kind(), prepares() ? "prepare " : "", name);
+      if (pixels()) fprintf(f, "%p ", pixels());
+      if (request.destination) fprintf(f, "%ldx%ld ", request.destination->width(), request.destination->height());
+      fprintf(f, "%s ", frame());
+      if (which == kProgramGraph && context.queue_address()) fprintf(f, "commandQueue=%p ", context.queue_address());
+      fprintf(f, "format=%s ", name_for_format(format()));
+      if (which == kInitialGraph && context.workingColorSpace() && !VL_PRINT_TREE_graphviz()) {
+        fprintf(f, "workingspace=");
+        fprintf_cs(f, context.workingColorSpace(), true);
+        fprintf(f, " ");
+      }
+      fprintf(f, "roi=");
+      fprintf(f, rect);
+      fprintf(f, "%s = \n", timings);
+      body(f);
+      fprintf(f, "\n");
+    });
+  }
+};
+
+}  // namespace
 
 void print_initial_graph(const Context& context, const Image* root, const RegionMap& regions,
                          const OutputRequest& request) {
@@ -66,7 +115,7 @@ void print_initial_graph(const Context& context, const Image* root, const Region
     });
   };
   annotate(true);
-  print(context, request, request.name, kInitialGraph, request.rect, [&](FILE* f) { Image::print_graph(root, f); });
+  Occasion{context, request, kInitialGraph, request.rect}.show(root, [&](FILE* f) { Image::print_graph(root, f); });
   annotate(false);
 }
 
@@ -89,31 +138,57 @@ static void gather_rois(const Context& context, Node* root, const LXRect& rect) 
 void print_optimized_graph(Context& context, Node* root, const OutputRequest& request, const char* suffix) {
   if (!print_tree_enabled(kOptimizedGraph, context)) return;
   gather_rois(context, root, request.rect);
-  print(context, request, std::string(request.name) + suffix, kOptimizedGraph, request.rect,
+  Occasion{context, request, kOptimizedGraph, request.rect, std::string(request.name) + suffix}.show(root,
         [&](FILE* f) { Node::print_graph(root, f); });
   GraphObject::traverse_unique(root, [](Node* node, int32_t) { node->clear_rois(); });
 }
 
 static bool is_timed(const Context& context) {
-  return VL_PRINT_TREE_dump_timing() && context.renderMode != Context::RenderMode::PrepareOnly;
+  return VL_PRINT_TREE_dump_timing() && !VL_PRINT_TREE_graphviz() &&
+         context.renderMode != Context::RenderMode::PrepareOnly;
+}
+
+static bool is_drawn_afterwards() {
+  return VL_PRINT_TREE_graphviz() &&
+         (VL_PRINT_TREE_dump_timing() || VL_PRINT_TREE_dump_intermediates() || VL_PRINT_TREE_dump_outputs());
 }
 
 void print_program_graph(const Context& context, const ProgramNode* root, const OutputRequest& request,
                          const LXRect& tile) {
-  if (!print_tree_enabled(kProgramGraph, context) || is_timed(context)) return;
-  print(context, request, request.name, kProgramGraph, tile, [&](FILE* f) { Node::print_graph(root, f); });
+  if (!print_tree_enabled(kProgramGraph, context) || is_timed(context) || is_drawn_afterwards()) return;
+  Occasion{context, request, kProgramGraph, tile}.show(root, [&](FILE* f) { Node::print_graph(root, f); });
 }
 
-void print_timed_program_graph(Context& context, const TileTask& tile, const OutputRequest& request) {
-  if (!is_timed(context) || !print_tree_asks_for(context)) return;
+void print_timed_program_graph(const RenderTask& task, const TileTask& tile, const OutputRequest& request) {
+  Context& context = *task.context;
+  if (!print_tree_enabled(kProgramGraph, context) || !is_timed(context)) return;
   context.waitForCompletion();  // not for the tile: a client's command buffer runs when the render has returned
-  const std::string timings =
-      bwFormat(" peakNonVolatile=%ldMB executionTime=%dms compileTime=%.1fms compileWait=%.1fms",
-               GetSurfaceCachePeakNonVolatileSize() >> 20, std::lround(1000 * tile.executionTime()),
-               1000 * tile.compileTime(), 1000 * tile.compileWaitTime());
-  print(
-      context, request, request.name, kProgramGraph, tile.rect,
-      [&](FILE* f) { Node::print_graph(tile.program.get(), f, tile.stats()); }, timings);
+  const double execution =
+      tile.executionNanoSec() ? static_cast<double>(tile.executionNanoSec()) / 1e6 : 1000 * tile.executionTime();
+  Occasion occasion{context, request, kProgramGraph, tile.rect};
+  occasion.timings =
+      bwFormat(" frameTime=%dms peakNonVolatile=%ldMB executionTime=%dms compileTime=%.1fms compileWait=%.1fms",
+               std::lround(1000 * task.completionTime()), GetSurfaceCachePeakNonVolatileSize() >> 20,
+               std::lround(execution), 1000 * tile.compileTime(), 1000 * tile.compileWaitTime());
+  if (tile.executionCycles()) occasion.timings += bwFormat(" kernelCycles=%d", tile.executionCycles());
+  occasion.show(tile.program.get(), [&](FILE* f) { Node::print_graph(tile.program.get(), f, tile.stats()); });
+}
+
+// On the render's own thread: the next render may take the same nodes.
+void dump_program_graph_post(const RenderTask& task) {
+  Context& context = *task.context;
+  if (!print_tree_enabled(kProgramGraph, context) || !is_drawn_afterwards() || task.tiles().empty()) return;
+  context.waitForCompletion();
+  const auto files = dump_for_graphviz(task, file_name(context, task.destinationLabel, "program_graph"));
+  stream_to_file(VL_LOG_FILE(), [&](FILE* f) {
+    if (!task.destinationLabel.empty()) fprintf(f, "[%s] ", task.destinationLabel);
+    fprintf(f, "program graph file %s (%s) format=%s roi=", task.label, describe_frame(context, task.frameNumber),
+            name_for_format(task.format));
+    fprintf(f, task.rect);
+    fprintf(f, " = \n");
+    for (const std::string& file : files) print_file_name(f, file);
+    fprintf(f, "\n");
+  });
 }
 
 }  // namespace VL

@@ -32,18 +32,25 @@ Ref<BWError> RenderTask::waitUntilCompleted() {
   if (tiles_.empty()) return nullptr;
   const SignpostTimer timer(vl_signpost_log_render(), context->index(), 0, "wait", 19);
   for (auto& tile : tiles_) tile->completed.wait();
-  totals_ = {};
-  for (auto& tile : tiles_) {
+  totals_ = totalsSoFar();
+  for (auto& tile : tiles_)
     if (auto error = tile->commandBufferError()) return error;
-    totals_.execution += tile->executionTime();
-    totals_.compile += tile->compileTime();
-    totals_.compileWait += tile->compileWaitTime();
-    totals_.cycles += tile->executionCycles();
-    totals_.passes += tile->passes();
-    totals_.pixelsProcessed += tile->pixelsProcessed();
-    totals_.pixelsOverdrawn += tile->pixelsOverdrawn();
-  }
   return nullptr;
+}
+
+RenderTask::Totals RenderTask::totalsSoFar() const {
+  Totals sum;
+  for (auto& tile : tiles_) {
+    if (tile->commandBufferError()) break;
+    sum.execution += tile->executionTime();
+    sum.compile += tile->compileTime();
+    sum.compileWait += tile->compileWaitTime();
+    sum.cycles += tile->executionCycles();
+    sum.passes += tile->passes();
+    sum.pixelsProcessed += tile->pixelsProcessed();
+    sum.pixelsOverdrawn += tile->pixelsOverdrawn();
+  }
+  return sum;
 }
 
 double RenderTask::completionTime() const {

@@ -51,6 +51,7 @@ class RenderTask final : public Object {
     uint64_t cycles = 0, passes = 0, pixelsProcessed = 0, pixelsOverdrawn = 0;
   };
   const Totals& totals() const { return totals_; }
+  Totals totalsSoFar() const;  // without waiting; up to the first tile that the device has failed in
 
  private:
   const double start_ = 0;

@@ -132,8 +132,8 @@ void Tiling::render(const Ref<ProgramNode>& program, const LXRect& tile) {
   print_program_graph(context_, program.get(), request_, tile);
   const Ref<TileTask> rendered = render_tile(context_, program, tile);
   context_.after_render();
-  print_timed_program_graph(context_, *rendered, request_);
   task_.addTileTask(rendered);
+  print_timed_program_graph(task_, *rendered, request_);
   if (const std::string error = rendered->taskError(); !error.empty()) task_.raise(error);
 }
 
@@ -185,6 +185,7 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
   Tiling(*context, graph, request, *task).cover(rect);
   context->texture_manager().purge_intermediates(0);
   if (!task->error().empty() && !context->abortflag()) log_missing_pixels(*task);
+  dump_program_graph_post(*task);
   return task;
 }
 

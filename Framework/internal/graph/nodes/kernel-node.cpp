@@ -196,13 +196,17 @@ void GeneralKernelNode::add_to_kernel_hash(XXHashHelper& hash) const {
   hash.add(static_cast<uint32_t>(groups.any()));
 }
 
+void GeneralKernelNode::Groups::print(FILE* f, char gap) const {
+  const auto print = [&](const char* name, const std::array<int32_t, 3>& v) {
+    if (all(v)) fprintf(f, "%c%s=(%d,%d,%d)", gap, name, v[0], v[1], v[2]);
+  };
+  print("threadsPerGroup", threadsPerGroup);
+  print("threadgroupsPerGrid", threadgroupsPerGrid);
+}
+
 void GeneralKernelNode::print_details(FILE* f) const {
   ImageKernelNode::print_details(f);
-  const auto print = [&](const char* name, const std::array<int32_t, 3>& v) {
-    if (Groups::all(v)) fprintf(f, "\n%s=(%d,%d,%d)", name, v[0], v[1], v[2]);
-  };
-  print("threadsPerGroup", groups.threadsPerGroup);
-  print("threadgroupsPerGrid", groups.threadgroupsPerGrid);
+  groups.print(f, '\n');
 }
 
 Ref<Node> reaching_over(Ref<Node> node, const LXRect& rect) {

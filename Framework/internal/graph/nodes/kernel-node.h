@@ -126,6 +126,7 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
   struct Groups {  // of a compute kernel that chooses them itself; all 0 otherwise
     std::array<int32_t, 3> threadsPerGroup{}, threadgroupsPerGrid{};
     bool any() const { return all(threadsPerGroup) || all(threadgroupsPerGrid); }
+    void print(FILE*, char gap) const;  // those that are chosen, each after the gap
     static bool all(const std::array<int32_t, 3>& v) { return v[0] && v[1] && v[2]; }
   };
   GeneralKernelNode(const Kernel&, ObjectArray, std::vector<LXRect> roiRects, const LXRect& extent, RoiCallback,

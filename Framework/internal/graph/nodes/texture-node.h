@@ -22,6 +22,7 @@ class TextureNode final : public LeafNode, InstanceCounted<Type::TextureNode> {
   TextureNode(ImageIndex, ClientTexture, ImageLeafContentDigest, ISize, const SourceModes&);
   void set_texture(ClientTexture, ImageLeafContentDigest);
 
+  const ClientTexture& source() const { return texture_; }
   Texture client_texture() const override { return texture_.id; }
 
   Type type() const override { return kType; }

@@ -102,6 +102,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   LXRectArray regions_of_child(const LXRect& r, int32_t i) const override { return roiKeys_of_child(r, i).roi(); }
   void add_args_to_hash(XXHashHelper&, uint64_t) const override {}
   void print_for_graph_core(FILE*, const NodeText&) const override;
+  void print_for_graphviz(FILE*, const NodeText&) const;  // a line for each node that it has taken in
   LXRect extent() const override { return root_->extent(); }
   LXRect extent_unclamped() const override { return root_->extent_unclamped(); }
   bool is_position_invariant() const override { return false; }

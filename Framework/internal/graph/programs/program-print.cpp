@@ -2,6 +2,7 @@
 #include "core/print.h"
 #include "core/settings.h"
 #include "graph/programs/program-node.h"
+#include "image/print-tree.h"
 #include "render/context.h"
 #include "render/main-program.h"
 
@@ -39,6 +40,39 @@ void ProgramNode::print_for_graph_core(FILE* f, const NodeText&) const {
             : descriptor.srgb == kSRGBTexture ? "s'"
                                               : "");
   if (const NodeContentDigest d = digest()) fprintf(f, " digest=%08X", static_cast<uint32_t>(d));
+}
+
+void ProgramNode::print_for_graphviz(FILE* f, const NodeText& how) const {
+  const MainProgram* program = mainProgram().program;
+  std::unordered_set<const Node*> seen, printed;
+  std::unordered_map<const Node*, size_t> shared;
+  traverse_graph_preorder_stoppable([&](const TreeVisit& v) {
+    if (seen.insert(v.node).second) return false;
+    shared.try_emplace(v.node, shared.size());
+    return true;
+  });
+
+  fprintf(f, "program");
+  if (kernelDigest_) fprintf(f, "=%016llX", kernelDigest_);
+  TreeBranches branches;
+  traverse_graph_preorder_stoppable([&](const TreeVisit& v) {
+    fprintf(f, "\n%s", branches.prefix(v.depth, v.index, v.node->child_count()));
+    if (!printed.insert(v.node).second) {
+      fprintf(f, "<%d>", shared.at(v.node));
+      return true;
+    }
+    const Input* in = input(v.input);
+    const Node* shown = in ? in->node.get() : v.node;
+    if (shown->type() == Type::ProgramNode)
+      fprintf(f, "program");  // its own box tells the rest
+    else
+      shown->print_for_graph_core(f, {.numbers = how.numbers});
+    if (in && how.numbers && how.numbers->contains(shown)) fprintf(f, " (%d)", how.numbers->at(shown));
+    if (shared.contains(v.node)) fprintf(f, " <%d>", shared.at(v.node));
+    if (in && *in->stopReason) fprintf(f, " // stopped concat because %s", in->stopReason);
+    return false;
+  });
+  if (program) fprintf(f, "\ntype=%s", program->get_type_name());
 }
 
 void ProgramNode::print_arguments(FILE* f) const {

@@ -1,0 +1,83 @@
+#include "graphviz/labels.h"
+
+#include "core/print.h"
+#include "graph/programs/program-node.h"
+#include "image/image.h"
+
+namespace VL {
+
+namespace {
+
+void print_extents(FILE* f, const auto& object) {
+  fprintf(f, "\nextent=");
+  fprintf(f, object.extent());
+  if (!LXRectEqualToRect(object.extent(), object.extent_unclamped())) fprintf(f, object.extent_unclamped());
+}
+
+void print_regions(FILE* f, const SerialRectArray& rois) {
+  constexpr int32_t kPerLine = 2;
+  double pixels = 0;
+  for (int32_t i = 0; i < rois.count(); ++i) {
+    fprintf(f, "%s", i == 0 ? "\nrois=" : i % kPerLine ? ", " : ",\n      ");
+    fprintf(f, rois[i].rect);
+    if (rois[i].tiles >= 2) fprintf(f, "/%d", rois[i].tiles);
+    pixels += rois[i].rect.width * rois[i].rect.height;
+  }
+  if (pixels > 0 && !LXRectIsInfinite(rois.unionRect())) fprintf(f, "\npixels=%.0f", pixels);
+}
+
+void print_channels(FILE* f, const Node& node) {
+  const char* luma = node.type() == Type::ProgramNode ? "luma-only opaque" : "luma opaque";
+  const char* channels = node.output_is_luma() ? luma
+                         : node.output_is_r()  ? "r-only opaque"
+                         : node.output_is_rg() ? "rg-only opaque"
+                         : node.alpha_one()    ? "opaque"
+                                               : nullptr;
+  if (channels) fprintf(f, "\n%s", channels);
+  if (node.output_depth()) fprintf(f, " %s", node.output_depth() < 0 ? "shallow" : "deep");
+}
+
+void print_costs(FILE* f, const Node& node, const Node::StatsMap& all) {
+  const auto found = all.find(node.index());
+  const Node::NodeStats s = found == all.end() ? Node::NodeStats() : found->second;
+  if (s.fill != 0) fprintf(f, "\nfillTime=%.1fms", s.fill * 1e3);
+  if (s.fillPixels) fprintf(f, "\nfillPixels=%llu", s.fillPixels);
+  const auto* program = object_cast<ProgramNode>(&node);
+  if (!program) return;
+  if (s.compile != 0 || s.compileWait != 0)
+    fprintf(f, "\ncompileTime=%.3fms (waited=%0.3fms%s)", s.compile * 1e3, s.compileWait * 1e3,
+            program->created_here() ? " cacheMiss" : "");
+  if (const double ms = s.nanoSec ? static_cast<double>(s.nanoSec) / 1e6 : s.time * 1e3; ms != 0)
+    fprintf(f, "\nrenderTime=%.3fms", ms);
+  else if (!s.valid && std::ranges::any_of(all, [](const auto& other) { return other.second.time != 0; }))
+    fprintf(f, "\nrenderTime=cacheHit");  // others were timed, and this one never ran
+  if (s.cycles) fprintf(f, "\ncycles=%llu", s.cycles);
+}
+
+}  // namespace
+
+std::string label_for_graphviz(const Image& image, const NodeText& how) {
+  return stream_to_string([&](FILE* f) {
+           image.print_for_graphviz(f, how);
+           print_extents(f, image);
+           if (LXRectIsNull(image.roi)) return;
+           fprintf(f, "\nroi=");
+           fprintf(f, image.roi);
+         })
+      ->str();
+}
+
+std::string label_for_graphviz(const Node& node, const NodeText& how, const NodeFacts& facts) {
+  const auto* program = object_cast<ProgramNode>(&node);
+  return stream_to_string([&](FILE* f) {
+           program ? program->print_for_graphviz(f, how) : node.print_for_graph_core(f, how);
+           if (program || !facts.afterRender) print_regions(f, node.rois());
+           print_extents(f, node);
+           print_channels(f, node);
+           if (node.digest()) fprintf(f, "\ndigest=%016llX", node.digest());
+           if (facts.stats) print_costs(f, node, *facts.stats);
+         })
+      ->str();
+}
+
+}  // namespace VL

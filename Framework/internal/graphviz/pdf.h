@@ -1,0 +1,14 @@
+// Graphs as the pages of a document.
+#pragma once
+#include "Basework/Data.h"
+#include "graphviz/drawing.h"
+
+class PDFRenderer final : public LXRenderer {
+ public:
+  PDFRenderer() : LXRenderer(".pdf") {}
+  void flushRender() override;
+  const Ref<BWData>& pdfdata() const { return data_; }  // nil before it is flushed, and without pages
+
+ private:
+  Ref<BWData> data_;
+};

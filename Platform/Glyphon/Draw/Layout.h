@@ -1,0 +1,18 @@
+// Text as pango lays it out, for cairo to draw.
+#pragma once
+#include <pango/pangocairo.h>
+
+#include "Basework/Owned.h"
+#include "Glyphon/DrawModule.h"
+
+namespace glyphon {
+
+using Surface = BWOwned<cairo_surface_t, cairo_surface_destroy>;
+using Cairo = BWOwned<cairo_t, cairo_destroy>;
+using Layout = BWOwned<PangoLayout, g_object_unref>;
+
+Layout layoutOf(std::span<const Run>);      // for this thread only
+std::string validText(const std::string&);  // what is not UTF-8 becomes the replacement character
+inline double points(int pangoUnits) { return static_cast<double>(pangoUnits) / PANGO_SCALE; }
+
+}  // namespace glyphon

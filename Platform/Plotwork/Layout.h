@@ -1,0 +1,53 @@
+// The three steps of a layout, and what they work on. None recurses, so no graph is too deep.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "Lattix/Geometry.h"
+
+namespace plotwork {
+
+struct Link {
+  uint32_t from, to;
+};
+
+// For each place, the places at the other end of its links; all lists in one block.
+class Neighbors {
+ public:
+  Neighbors() = default;
+  Neighbors(size_t places, std::span<const Link>, uint32_t Link::* own, uint32_t Link::* other);
+  std::span<const uint32_t> operator[](uint32_t p) const { return {all_.data() + first_[p], all_.data() + first_[p + 1]}; }
+
+ private:
+  std::vector<uint32_t> first_, all_;
+};
+
+// A graph whose links all join neighbouring ranks. Its places are the nodes, and after them the bends: one in each rank
+// that an edge passes.
+struct Ranked {
+  size_t nodes = 0;
+  std::vector<uint32_t> rank;       // of each place; 0 is the top
+  std::vector<uint32_t> firstBend;  // of each edge; the others follow it, going up
+  Neighbors above, below;
+
+  bool isBend(uint32_t place) const { return place >= nodes; }
+};
+
+// Each node as high as its edges allow. Nothing when they form a cycle.
+std::optional<Ranked> rankNodes(size_t nodes, std::span<const Link> edges);
+
+// The places of each rank from left to right, with few crossings between the ranks, and none in a tree.
+using Rows = std::vector<std::vector<uint32_t>>;
+Rows orderRanks(const Ranked&);
+
+struct Placement {
+  LXSize canvas;
+  std::vector<LXPoint> origins;             // of the nodes
+  std::vector<std::vector<LXPoint>> paths;  // of the edges
+};
+Placement place(const Ranked&, const Rows&, std::span<const LXSize> nodes, std::span<const Link> edges,
+                LXSize separation);
+
+}  // namespace plotwork
