@@ -12,7 +12,8 @@ using glyphon::Segment;
 static const glyphon::PageModule* module() {
   static const auto* const found = [] {
     std::string problem;
-    return static_cast<const glyphon::PageModule*>(bwOpenModule("glyphon-draw.so", glyphon::kPageModuleSymbol, problem));
+    return static_cast<const glyphon::PageModule*>(
+        bwOpenModule("glyphon-draw.so", glyphon::kPageModuleSymbol, problem));
   }();
   return found;
 }
@@ -48,7 +49,9 @@ glyphon::Path GYPathWithRoundedRect(const LXRect& r, LXSize corner) {
   const double right = r.x + r.width, top = r.y + r.height;
   glyphon::Path path;
   const auto turn = [&](LXPoint from, LXPoint around, LXPoint to) {
-    const auto handle = [&](LXPoint p) { return LXPoint{std::lerp(p.x, around.x, kHandle), std::lerp(p.y, around.y, kHandle)}; };
+    const auto handle = [&](LXPoint p) {
+      return LXPoint{std::lerp(p.x, around.x, kHandle), std::lerp(p.y, around.y, kHandle)};
+    };
     path.push_back({path.empty() ? Segment::Move : Segment::Line, from});
     path.push_back({Segment::Curve, to, handle(from), handle(to)});
   };
@@ -66,6 +69,9 @@ std::optional<glyphon::Picture> GYPictureWithImage(const Ref<LXImage>& image, co
   const auto context = LXBitmapContextCreate(picture.pixels.data(), bitmapOf(width, height));
   if (!LXContextDrawImage(context, {0, 0, static_cast<double>(width), static_cast<double>(height)}, image))
     return std::nullopt;
+  // A colour that is brighter than its alpha would wrap around in a document.
+  for (size_t i = 0; i < picture.pixels.size(); ++i)
+    picture.pixels[i] = std::min(picture.pixels[i], picture.pixels[i | 3]);
   return picture;
 }
 

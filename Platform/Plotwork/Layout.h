@@ -18,7 +18,9 @@ class Neighbors {
  public:
   Neighbors() = default;
   Neighbors(size_t places, std::span<const Link>, uint32_t Link::* own, uint32_t Link::* other);
-  std::span<const uint32_t> operator[](uint32_t p) const { return {all_.data() + first_[p], all_.data() + first_[p + 1]}; }
+  std::span<const uint32_t> operator[](uint32_t p) const {
+    return {all_.data() + first_[p], all_.data() + first_[p + 1]};
+  }
 
  private:
   std::vector<uint32_t> first_, all_;

@@ -24,6 +24,9 @@ Rows rowsAsMet(const Ranked& graph) {
   return rows;
 }
 
+// Places with the same mean may still cause crossings that the other order avoids.
+enum class Ties { Stay = 1, Swap = -1 };
+
 class Order {
  public:
   explicit Order(const Ranked& graph) : rows(rowsAsMet(graph)), graph_(graph), column_(graph.rank.size()) {
@@ -31,10 +34,10 @@ class Order {
   }
 
   void sweepDown() {
-    for (auto& row : rows) sortByMean(row, graph_.above);
+    for (auto& row : rows) sortByMean(row, graph_.above, Ties::Stay);
   }
-  void sweepUp() {
-    for (size_t rank = rows.size(); rank-- > 0;) sortByMean(rows[rank], graph_.below);
+  void sweepUp(Ties ties) {
+    for (size_t rank = rows.size(); rank-- > 0;) sortByMean(rows[rank], graph_.below, ties);
   }
 
   // Going along a row, a link crosses the earlier ones that end further right. A tree of sums counts those.
@@ -62,10 +65,11 @@ class Order {
   }
 
   // Places without neighbours on that side stay where they are.
-  void sortByMean(std::vector<uint32_t>& row, const Neighbors& side) {
+  void sortByMean(std::vector<uint32_t>& row, const Neighbors& side, Ties ties) {
     struct Wish {
       double mean;
-      uint32_t column, place;
+      int64_t turn;
+      uint32_t place;
       auto operator<=>(const Wish&) const = default;
     };
     std::vector<Wish> wishes;
@@ -73,7 +77,8 @@ class Order {
       if (side[place].empty()) continue;
       double sum = 0;
       for (const uint32_t neighbor : side[place]) sum += column_[neighbor];
-      wishes.push_back({sum / static_cast<double>(side[place].size()), column_[place], place});
+      wishes.push_back(
+          {sum / static_cast<double>(side[place].size()), column_[place] * static_cast<int64_t>(ties), place});
     }
     if (std::is_sorted(wishes.begin(), wishes.end())) return;
     std::sort(wishes.begin(), wishes.end());
@@ -95,7 +100,7 @@ Rows orderRanks(const Ranked& graph) {
   Rows best = order.rows;
   uint64_t fewest = order.crossings();
   for (int sweep = 0; sweep < kSweeps && fewest > 0; ++sweep) {
-    sweep % 2 ? order.sweepDown() : order.sweepUp();
+    sweep % 2 ? order.sweepDown() : order.sweepUp(sweep == 2 ? Ties::Swap : Ties::Stay);
     if (const uint64_t crossings = order.crossings(); crossings < fewest) {
       fewest = crossings;
       best = order.rows;

@@ -98,7 +98,8 @@ std::vector<double> portsOf(const Ranked& graph, const Columns& x, std::span<con
     std::ranges::sort(arrivals[node]);
     const auto count = static_cast<double>(arrivals[node].size());
     double turn = 0;
-    for (const auto& [from, edge] : arrivals[node]) ports[edge] = x[node] + sizes[node].width * (++turn / (count + 1) - 0.5);
+    for (const auto& [from, edge] : arrivals[node])
+      ports[edge] = x[node] + sizes[node].width * (++turn / (count + 1) - 0.5);
   }
   return ports;
 }

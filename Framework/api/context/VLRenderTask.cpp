@@ -1,7 +1,7 @@
 #include "Velorin/VLRenderTask.h"
 
-#include "Work/Shortage.h"
 #include "Velorin/context/turn.h"
+#include "Work/Shortage.h"
 #include "core/log.h"
 #include "render/graph-pictures.h"
 #include "render/render-task.h"

@@ -23,8 +23,8 @@ struct Look {
   VLPWColor color;
 };
 
-// Sources are rectangles, what runs code has cut corners, and what only marks a place is a hexagon. What changes colours
-// is red, what moves pixels green, and what may do both blue.
+// Sources are rectangles, what runs code has cut corners, and what only marks a place is a hexagon. What changes
+// colours is red, what moves pixels green, and what may do both blue.
 Look look_of(const GraphObject& object) {
   using enum VLPWShape;
   using enum VLPWColor;
@@ -42,8 +42,10 @@ Look look_of(const GraphObject& object) {
 
     case Type::FillImage:
     case Type::FillNode: return {Octagon, PaleRed};
-    case Type::ColorKernelImage: return by_position(static_cast<const KernelImage&>(object).kernel().position_invariant());
-    case Type::ColorKernelNode: return by_position(static_cast<const KernelNode&>(object).kernel().position_invariant());
+    case Type::ColorKernelImage:
+      return by_position(static_cast<const KernelImage&>(object).kernel().position_invariant());
+    case Type::ColorKernelNode:
+      return by_position(static_cast<const KernelNode&>(object).kernel().position_invariant());
     case Type::WarpKernelImage:
     case Type::WarpKernelNode: return {Octagon, Green};
     case Type::GeneralKernelImage:
@@ -52,10 +54,12 @@ Look look_of(const GraphObject& object) {
     case Type::ProcessorNode:
     case Type::ConvertNode: return {Octagon, DarkGray};
     case Type::ProgramNode:
-      return {Octagon, static_cast<const ProgramNode&>(object).root()->type() == Type::ProcessorNode ? Gray : PaleYellow};
+      return {Octagon,
+              static_cast<const ProgramNode&>(object).root()->type() == Type::ProcessorNode ? Gray : PaleYellow};
 
     case Type::AffineImage:
-      return {Rounded, static_cast<const AffineImage&>(object).quality() == AffineImage::Quality::Context ? PaleGreen : Green};
+      return {Rounded,
+              static_cast<const AffineImage&>(object).quality() == AffineImage::Quality::Context ? PaleGreen : Green};
     case Type::AffineNode:
     case Type::ClampImage:
     case Type::ClampNode: return {Rounded, Green};
@@ -86,12 +90,28 @@ Look look_of(const GraphObject& object) {
   }
 }
 
+// Surfaces and textures don't know what their alpha means.
+Ref<LXImage> read_as(const Ref<LXImage>& image, const SourceModes& modes) {
+  const bool straight =
+                 modes.alpha == AlphaMode::Unpremultiplied || modes.alpha == AlphaMode::UnpremultipliedClearEdges,
+             opaque = modes.alpha == AlphaMode::Opaque || modes.alpha == AlphaMode::Ignored;
+  const bool first = image->alphaInfo() == kLXImageAlphaPremultipliedFirst,
+             last = image->alphaInfo() == kLXImageAlphaPremultipliedLast;
+  if (!(straight || opaque) || !(first || last)) return image;
+  LXImageDescription d = image->details();
+  d.bitmapInfo &= ~kLXBitmapAlphaInfoMask;
+  d.bitmapInfo |= opaque  ? first ? kLXImageAlphaNoneSkipFirst : kLXImageAlphaNoneSkipLast
+                  : first ? kLXImageAlphaFirst
+                          : kLXImageAlphaLast;
+  return LXImageCreate(d, image->dataProvider());
+}
+
 Ref<LXImage> image_of(const Ref<Plexa>& surface) { return surface ? SurfaceCreateLXImage(surface, nullptr) : nullptr; }
 
-Ref<LXImage> image_of(const ClientTexture& client, bool premultiplied) {
+Ref<LXImage> image_of(const ClientTexture& client) {
   if (client.surface) return image_of(client.surface);
   const auto texture = as<QRNTexture>(client.object);
-  const uint32_t info = format_LXBitmapInfo(client.format, premultiplied);
+  const uint32_t info = format_LXBitmapInfo(client.format, true);
   if (!texture || info == invalid_LXBitmapInfo) return nullptr;
   const LXImageDescription d{.width = texture->width(),
                              .height = texture->height(),
@@ -107,19 +127,15 @@ Ref<LXImage> image_of(const ClientTexture& client, bool premultiplied) {
   return LXImageCreate(d, LXDataProviderCreateWithData(data));
 }
 
-bool is_premultiplied(const SourceModes& modes) {
-  return modes.alpha != AlphaMode::Unpremultiplied && modes.alpha != AlphaMode::UnpremultipliedClearEdges;
-}
-
 Ref<LXImage> content_of(const GraphObject& object) {
   if (const auto* image = object_cast<LXImageLeaf>(&object)) return image->image();
   if (const auto* node = object_cast<LXNode>(&object)) return node->image();
-  if (const auto* image = object_cast<SurfaceImage>(&object)) return image_of(image->surface());
-  if (const auto* node = object_cast<SurfaceNode>(&object)) return image_of(node->surface());
+  if (const auto* image = object_cast<SurfaceImage>(&object))
+    return read_as(image_of(image->surface()), image->modes());
+  if (const auto* node = object_cast<SurfaceNode>(&object)) return read_as(image_of(node->surface()), node->modes());
   if (const auto* image = object_cast<TextureImage>(&object))
-    return image_of(image->texture(), is_premultiplied(image->modes()));
-  if (const auto* node = object_cast<TextureNode>(&object))
-    return image_of(node->source(), is_premultiplied(node->modes()));
+    return read_as(image_of(image->texture()), image->modes());
+  if (const auto* node = object_cast<TextureNode>(&object)) return read_as(image_of(node->source()), node->modes());
   return nullptr;
 }
 

@@ -17,11 +17,16 @@ static const char* stringForGraphvizShape(VLPWShape shape) { return shape == VLP
 
 static std::string nameOf(const PWNode* node) { return bwFormat("n%p", static_cast<const void*>(node)); }
 
-// Of a line that XML can't hold, the printable ASCII stays.
+// Of a line that XML can't hold, the printable ASCII stays. Graphviz has escapes of its own, and trips over a text that
+// begins with "]".
 static std::string escaped(std::string line) {
-  if (std::string out; bwAppendXMLText(out, line)) return out;
-  std::ranges::replace_if(line, [](unsigned char c) { return c < ' ' || c > '~'; }, '?');
-  return escaped(std::move(line));
+  std::string xml, out;
+  if (!bwAppendXMLText(xml, line)) {
+    std::ranges::replace_if(line, [](unsigned char c) { return c < ' ' || c > '~'; }, '?');
+    return escaped(std::move(line));
+  }
+  for (const char c : xml) out += c == '\\' ? "\\\\" : c == ']' && out.empty() ? "&#93;" : std::string(1, c);
+  return out;
 }
 
 static std::string row(const char* alignment, const std::string& text) {

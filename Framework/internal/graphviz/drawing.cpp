@@ -13,8 +13,9 @@ using glyphon::Segment, glyphon::Shape;
 using Marks = std::vector<glyphon::Mark>;
 
 glyphon::Color colorOf(const VLPWNode& node) {
-  static constexpr uint32_t kColors[] = {0xCCCCCC, 0x999999, 0xD3D3D3, 0xFFCCCC, 0xFFDDDD, 0xCCFFCC, 0xDDFFDD, 0xFFFFAA,
-                                         0xFFFFDD, 0xCCCCFF, 0xDDDDFF, 0xFFAAFF, 0xFFDDFF, 0xCCFFFF, 0xDDFFFF, 0xFF88CC};
+  static constexpr uint32_t kColors[] = {0xCCCCCC, 0x999999, 0xD3D3D3, 0xFFCCCC, 0xFFDDDD, 0xCCFFCC,
+                                         0xDDFFDD, 0xFFFFAA, 0xFFFFDD, 0xCCCCFF, 0xDDDDFF, 0xFFAAFF,
+                                         0xFFDDFF, 0xCCFFFF, 0xDDFFFF, 0xFF88CC};
   const uint32_t rgb = kColors[static_cast<size_t>(node.color)];
   return {(rgb >> 16) / 255.0, (rgb >> 8 & 255) / 255.0, (rgb & 255) / 255.0};
 }

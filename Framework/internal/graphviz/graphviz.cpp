@@ -8,7 +8,9 @@
 #include "graphviz/png.h"
 
 std::unique_ptr<PWGraph> VLPWGraphCreate() { return std::make_unique<PWGraph>(); }
-const PWNode& VLPWGraphAddNode(PWGraph& graph, std::unique_ptr<VLPWNode> node) { return graph.addNode(std::move(node)); }
+const PWNode& VLPWGraphAddNode(PWGraph& graph, std::unique_ptr<VLPWNode> node) {
+  return graph.addNode(std::move(node));
+}
 void VLPWGraphAddEdge(PWGraph& graph, const PWNode& from, const PWNode& to) { graph.addEdge(from, to); }
 void VLPWGraphRender(PWGraph& graph, VLPWRenderer& renderer) { graph.render(renderer); }
 

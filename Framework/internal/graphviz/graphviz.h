@@ -1,5 +1,5 @@
-// Pictures of graphs: boxes with words, thumbnails and a badge, as PDF, PNG or text for Graphviz. A graph and a renderer
-// are used by one thread at a time.
+// Pictures of graphs: boxes with words, thumbnails and a badge, as PDF, PNG or text for Graphviz. A graph and a
+// renderer are used by one thread at a time.
 #pragma once
 #include <memory>
 #include <string>

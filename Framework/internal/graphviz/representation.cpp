@@ -31,8 +31,8 @@ std::unique_ptr<VLPWNode> node_for_graphviz(const GraphObject& object, const Num
   return node;
 }
 
-// With "VL_GRAPHVIZ_INTERNAL" every object goes by its serial number. So do programs and their inputs while their pixels
-// are dumped: the files are named after it.
+// With "VL_GRAPHVIZ_INTERNAL" every object goes by its serial number. So do programs and their inputs while their
+// pixels are dumped: the files are named after it.
 Numbers numbers_of(const std::vector<const GraphObject*>& objects) {
   const bool dumped = VL_PRINT_TREE_dump_intermediates() || VL_PRINT_TREE_dump_outputs();
   const bool serial = VL_GRAPHVIZ_INTERNAL() || (dumped && objects.front()->type() == Type::ProgramNode);

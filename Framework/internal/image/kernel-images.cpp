@@ -138,7 +138,8 @@ static void print_kernel_details(FILE* f, const Image& image, const Kernel& kern
   }
   if (const BWDictionary* constants = kernel.quarnConstants())
     for (const auto& [key, value] : *constants) fprintf(f, "%c%s=%s", gap, key, words_for_constant(value));
-  if (image.output_format() != kVLFormatNil) fprintf(f, "%coutputFormat=%s", gap, name_for_format(image.output_format()));
+  if (image.output_format() != kVLFormatNil)
+    fprintf(f, "%coutputFormat=%s", gap, name_for_format(image.output_format()));
 }
 
 void KernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {

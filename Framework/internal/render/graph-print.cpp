@@ -62,11 +62,15 @@ struct Occasion {
   }
 
  private:
-  const char* kind() const { return which == kInitialGraph ? "initial" : which == kOptimizedGraph ? "optimized" : "program"; }
+  const char* kind() const {
+    return which == kInitialGraph ? "initial" : which == kOptimizedGraph ? "optimized" : "program";
+  }
   bool prepares() const { return context.renderMode == Context::RenderMode::PrepareOnly; }
   std::string destination_label() const { return request.destination ? request.destination->label : ""; }
   const void* pixels() const { return request.destination ? request.destination->pointer() : nullptr; }
-  PixelFormat format() const { return request.format || !request.destination ? request.format : request.destination->format; }
+  PixelFormat format() const {
+    return request.format || !request.destination ? request.format : request.destination->format;
+  }
   std::string frame() const {
     const char* priority = context.priority() < 0 ? "lowp " : context.priority() > 0 ? "highp " : "";
     return bwFormat("(%s%s%s)", priority, describe_frame(context, context.frameNumber),
@@ -138,8 +142,8 @@ static void gather_rois(const Context& context, Node* root, const LXRect& rect) 
 void print_optimized_graph(Context& context, Node* root, const OutputRequest& request, const char* suffix) {
   if (!print_tree_enabled(kOptimizedGraph, context)) return;
   gather_rois(context, root, request.rect);
-  Occasion{context, request, kOptimizedGraph, request.rect, std::string(request.name) + suffix}.show(root,
-        [&](FILE* f) { Node::print_graph(root, f); });
+  Occasion{context, request, kOptimizedGraph, request.rect, std::string(request.name) + suffix}.show(
+      root, [&](FILE* f) { Node::print_graph(root, f); });
   GraphObject::traverse_unique(root, [](Node* node, int32_t) { node->clear_rois(); });
 }
 
@@ -161,7 +165,7 @@ void print_program_graph(const Context& context, const ProgramNode* root, const 
 
 void print_timed_program_graph(const RenderTask& task, const TileTask& tile, const OutputRequest& request) {
   Context& context = *task.context;
-  if (!print_tree_enabled(kProgramGraph, context) || !is_timed(context)) return;
+  if (!is_timed(context) || !print_tree_asks_for(context)) return;
   context.waitForCompletion();  // not for the tile: a client's command buffer runs when the render has returned
   const double execution =
       tile.executionNanoSec() ? static_cast<double>(tile.executionNanoSec()) / 1e6 : 1000 * tile.executionTime();

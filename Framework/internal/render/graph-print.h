@@ -1,4 +1,5 @@
-// The graphs of a render where VL_PRINT_TREE asks for them: as text in the log file, or as pictures in files that it names.
+// The graphs of a render where VL_PRINT_TREE asks for them: as text in the log file, or as pictures in files that it
+// names.
 #pragma once
 #include "render/prepare.h"
 

@@ -7,6 +7,7 @@
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
 #include "render/context.h"
+#include "render/graph-print.h"
 #include "render/render-destination.h"
 #include "render/render-dump.h"
 #include "render/tiling.h"
@@ -151,8 +152,8 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
 
 static Ref<RenderTask> render_to_whole_bitmap(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
                                               const Ref<LXColorSpace>& colorSpace, const Ref<Bitmap>& bitmap,
-                                              const output_swizzle_info& swizzle,
-                                              const RenderDestination* destination) {
+                                              const output_swizzle_info& swizzle, const RenderDestination* destination,
+                                              bool isPart) {
   TextureDescriptor texture{swizzle.format};
   // The bitmap's first pixel is the rectangle's origin.
   OutputRequest request{.name = "get_bitmap",
@@ -162,7 +163,8 @@ static Ref<RenderTask> render_to_whole_bitmap(const Ref<Context>& context, const
                         .format = bitmap->format,
                         .swizzle = swizzle,
                         .transform = Affine(1, 0, 0, 1, -rect.x / static_cast<double>(swizzle.xdiv), -rect.y),
-                        .texture = &texture};
+                        .texture = &texture,
+                        .isPart = isPart};
   const Ref<RenderTask> task = run(context, image, request, [&] {
     return context->set_bitmap_destination(
         bitmap.get(), texture_size(bitmap->width, bitmap->height, {.xdiv = swizzle.xdiv}), texture, swizzle.xmul);
@@ -184,7 +186,7 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
   const uint64_t rows = std::min<uint64_t>(context->max_texture_size(), INT32_MAX);
   const uint64_t columns = rows / swizzle.xmul * swizzle.xdiv;
   if (!columns || (bitmap->width <= columns && bitmap->height <= rows))
-    return render_to_whole_bitmap(context, image, rect, colorSpace, bitmap, swizzle, destination);
+    return render_to_whole_bitmap(context, image, rect, colorSpace, bitmap, swizzle, destination, false);
 
   // No texture is that large: each part of the bitmap is a destination of its own.
   Ref<RenderTask> task;
@@ -198,14 +200,16 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
           static_cast<uint8_t*>(bitmap->pixels) + y * bitmap->rowBytes + format_bytes_per_row(bitmap->format, x);
       const auto part = make<Bitmap>(first, width, height, bitmap->rowBytes, bitmap->format, colorSpace);
       const Ref<RenderTask> done =
-          render_to_whole_bitmap(context, image, place, colorSpace, part, swizzle, destination);
+          render_to_whole_bitmap(context, image, place, colorSpace, part, swizzle, destination, true);
       if (!done->error().empty()) return done;
       if (!task)
         task = done;
       else
         for (const Ref<TileTask>& tile : done->tiles()) task->addTileTask(tile);
     }
-  return task ? task : RenderTask::failed("No need to render");
+  if (!task) return RenderTask::failed("No need to render");
+  dump_program_graph_post(*task);
+  return task;
 }
 
 }  // namespace VL

@@ -185,7 +185,7 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
   Tiling(*context, graph, request, *task).cover(rect);
   context->texture_manager().purge_intermediates(0);
   if (!task->error().empty() && !context->abortflag()) log_missing_pixels(*task);
-  dump_program_graph_post(*task);
+  if (!request.isPart) dump_program_graph_post(*task);
   return task;
 }
 

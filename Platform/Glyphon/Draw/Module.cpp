@@ -15,8 +15,8 @@ bool measure(std::span<const Run> runs, Measure& m) {
   return true;
 }
 
-bool draw(std::span<const Run> runs, double x, double y, double scale, uint8_t* pixels, size_t width,
-          size_t height, size_t rowBytes) {
+bool draw(std::span<const Run> runs, double x, double y, double scale, uint8_t* pixels, size_t width, size_t height,
+          size_t rowBytes) {
   if (width > kLongestBitmapSide || height > kLongestBitmapSide || rowBytes > INT_MAX) return false;
   const Surface surface(cairo_image_surface_create_for_data(pixels, CAIRO_FORMAT_ARGB32, static_cast<int>(width),
                                                             static_cast<int>(height), static_cast<int>(rowBytes)));

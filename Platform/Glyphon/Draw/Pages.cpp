@@ -147,5 +147,5 @@ bool writePDF(const Document& document, std::string& bytes) {
 
 }  // namespace
 
-extern "C" __attribute__((visibility("default"))) const glyphon::PageModule glyphon_page_module = {&measure, &draw,
-                                                                                                 &writePDF};
+extern "C" __attribute__((visibility("default")))
+const glyphon::PageModule glyphon_page_module = {&measure, &draw, &writePDF};

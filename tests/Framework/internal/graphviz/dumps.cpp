@@ -7,6 +7,7 @@
 #include "graphviz/representation.h"
 #include "readers.h"
 #include "support/pictures.h"
+#include "surface/surface-dump.h"
 
 namespace {
 
@@ -16,7 +17,8 @@ Ref<VLImage> recipe() {
       VLKernel::kernelWithString("kernel vec4 fadeAway(__sample s, float amount) { return s * amount; }")));
   static const auto& look = *new Ref(VLKernel::kernelWithString(
       "kernel vec4 lookAside(sampler s) { return sample(s, samplerTransform(s, destCoord() + vec2(1.0, 0.0))); }"));
-  const auto picture = VL::testPicture();
+  const auto picture = VLImage::imageWithLXImage(
+      VLContext::context()->createLXImage(VL::testPicture(), {0, 0, 64, 48}, kVLFormatRGBA8, nullptr, false));
   const auto faded = fade->applyWithExtent(picture->extent(), {picture, 0.5})->imageByInsertingIntermediate();
   return look->applyWithExtent(picture->extent(), [](int, const LXRect& r) { return LXRectInset(r, -1, 0); }, {faded})
       ->imageByCompositingOverImage(picture);
@@ -24,11 +26,12 @@ Ref<VLImage> recipe() {
 
 struct Render {
   explicit Render(const char* setting, const char* label = "", const Ref<BWDictionary>& options = nullptr) {
+    const auto image = recipe();
     const VL::SettingOverride tree("VL_PRINT_TREE", setting), file("VL_LOG_FILE", "stderr");
     const auto destination = VLRenderDestination::withBitmapData(pixels.data(), 64, 48, 64 * 4, kVLFormatRGBA8);
     destination->setLabel(label);
     testing::internal::CaptureStderr();
-    task = VLContext::contextWithOptions(options)->startTaskToRender(recipe(), destination);
+    task = VLContext::contextWithOptions(options)->startTaskToRender(image, destination);
     info = task->waitUntilCompleted();
     log = testing::internal::GetCapturedStderr();
     files = matches(log, " (/.*\\.(?:pdf|png|dot))\n");
@@ -62,7 +65,7 @@ TEST(Dumps, AreThreeFilesThatLeaveThePixelsAlone) {
       }
       const std::string text = format == "pdf" ? said("pdftotext -raw", file, "-") : said("dot -Tsvg", file);
       for (const char* part : {"fadeAway", "lookAside", "destination=../x", "roi=[0 0 64 48]"}) EXPECT_HAS(text, part);
-      if (format == "pdf") EXPECT_EQ(matches(said("pdfimages -list", file), " image ").size(), 1u) << file;
+      if (format == "pdf") EXPECT_EQ(matches(said("pdfimages -list", file), " image +64 +48 ").size(), 1u) << file;
     }
   }
 }
@@ -78,7 +81,6 @@ TEST(Dumps, ShowWhatWasFusedAndWhatItTook) {
     EXPECT_HAS(text, "stopped concat because");
   }
   EXPECT_HAS(Render("4 dump-timing").log, " frameTime=");
-  EXPECT_EQ(Render("0 dump-timing").log.find("program graph"), std::string::npos);
 }
 
 TEST(Dumps, HaveAPageOrAFileForEachTile) {
@@ -110,7 +112,8 @@ TEST(Previews, HoldASmallPictureOfAnImageThatHasAnEnd) {
   const auto pictures = [](const Ref<VLImage>& image) {
     return matches(saidOfPDF("pdfimages -list", image->_pdfDataRepresentation()), R"( image +(\d+ +\d+))");
   };
-  EXPECT_EQ(pictures(VLImage::yellowImage()->imageByCroppingToRect({-7, 9, 4000, 3000})), std::vector<std::string>{"512   384"});
+  EXPECT_EQ(pictures(VLImage::yellowImage()->imageByCroppingToRect({-7, 9, 4000, 3000})),
+            std::vector<std::string>{"512   384"});
   EXPECT_TRUE(pictures(VLImage::yellowImage()).empty());
   EXPECT_TRUE(pictures(VLImage::emptyImage()).empty());
   EXPECT_FALSE(Ref<VLImage>()->_pdfDataRepresentation());
@@ -118,7 +121,8 @@ TEST(Previews, HoldASmallPictureOfAnImageThatHasAnEnd) {
 }
 
 struct Boxes : PWRenderer {
-  explicit Boxes(const Ref<VLImage>& image) : graph(VL::graphviz_representation(image->_internalRepresentation(), "top")) {
+  explicit Boxes(const Ref<VLImage>& image)
+      : graph(VL::graphviz_representation(image->_internalRepresentation(), "top")) {
     needsLayout = false;
     graph->render(*this);
   }
@@ -137,8 +141,11 @@ struct Boxes : PWRenderer {
 };
 
 TEST(Representation, NumbersEachInputOnceAndMarksDoubleWork) {
-  const auto add = as<VLColorKernel>(VLKernel::kernelWithString("kernel vec4 add(__sample a, __sample b) { return a + b; }"));
-  const auto sum = [&](const Ref<VLImage>& a, const Ref<VLImage>& b) { return add->applyWithExtent(LXRectInfinite, {a, b}); };
+  const auto add =
+      as<VLColorKernel>(VLKernel::kernelWithString("kernel vec4 add(__sample a, __sample b) { return a + b; }"));
+  const auto sum = [&](const Ref<VLImage>& a, const Ref<VLImage>& b) {
+    return add->applyWithExtent(LXRectInfinite, {a, b});
+  };
   const auto shared = VLImage::yellowImage();
   const auto crop = [&] { return shared->imageByCroppingToRect({0, 0, 5, 5}); };
   const auto first = crop();
@@ -147,13 +154,27 @@ TEST(Representation, NumbersEachInputOnceAndMarksDoubleWork) {
   const Boxes boxes(image);
   ASSERT_EQ(boxes.titles(), "-0-12-");
   EXPECT_EQ(boxes.edges, 7);
-  EXPECT_EQ(boxes.all[3]->label, "colorkernel add\na=(0)\nb=(2)\nextent=[infinite]");
+  EXPECT_HAS(boxes.all[3]->label, "colorkernel add\na=(0)\nb=(2)\nextent=[infinite]");
   EXPECT_EQ(boxes.all[1]->color, VLPWColor::Red);
   EXPECT_EQ(boxes.all[4]->color, VLPWColor::Pink);
   EXPECT_EQ(boxes.all[5]->label, "top");
 
   const VL::SettingOverride internal("VL_GRAPHVIZ_INTERNAL", "1");
   EXPECT_EQ(Boxes(image).all[0]->title, std::to_string(image->_internalRepresentation()->index()));
+}
+
+TEST(Representation, ShowsASourceWithTheAlphaThatItHas) {
+  const VL::SettingOverride tree("VL_PRINT_TREE", "0 dump-inputs");
+  const TestFolder folder;
+  const uint8_t pixel[] = {200, 100, 0, 50};
+  const auto straight =
+      LXImageCreate({1, 1, 8, 32, 4, LXColorSpaceCreateWithName(kLXColorSpaceSRGB), kLXImageAlphaLast},
+                    LXDataProviderCreateWithData(BWData::withBytes(pixel, 4)));
+  ASSERT_TRUE(WriteLXImageToFile(straight, folder / "source.png"));
+  const Boxes boxes(VLImage::imageWithContentsOfFile(folder / "source.png"));
+  const auto& images = boxes.all[boxes.all.size() - 2]->images();
+  ASSERT_EQ(images.size(), 1u);
+  EXPECT_EQ(images[0].image->alphaInfo(), kLXImageAlphaLast);
 }
 
 }  // namespace

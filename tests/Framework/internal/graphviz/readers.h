@@ -26,7 +26,8 @@ inline std::string textOfPDF(const Ref<BWData>& pdf) { return saidOfPDF("pdftote
 inline std::vector<std::string> matches(const std::string& text, const std::string& pattern) {
   const std::regex expression(pattern);
   std::vector<std::string> all;
-  for (std::sregex_iterator i(text.begin(), text.end(), expression), end; i != end; ++i) all.push_back(i->str(i->size() - 1));
+  for (std::sregex_iterator i(text.begin(), text.end(), expression), end; i != end; ++i)
+    all.push_back(i->str(i->size() - 1));
   return all;
 }
 

@@ -159,7 +159,8 @@ TEST(Dot, TakesAnyLabel) {
                    R"(cellborder="0" cellspacing="0"><tr><td valign='middle' balign='left'><font face='Monospace'>)"
                    "a<br/>b</font></td></tr></table>>];\n");
   const std::string drawn = said("dot -Tsvg", folder / "g.dot");
-  for (const char* shown : {">&lt;&amp;&gt;<", ">[&lt;&amp;&gt;]<", ">extent=[0 0 1 1]<", ">╰─é<"}) EXPECT_HAS(drawn, shown);
+  for (const char* shown : {">&lt;&amp;&gt;<", ">[&lt;&amp;&gt;]<", ">extent=[0 0 1 1]<", ">╰─é<", "\\N<"})
+    EXPECT_HAS(drawn, shown);
   EXPECT_EQ(matches(drawn, "class=\"edge\"").size(), 8u);
 }
 
