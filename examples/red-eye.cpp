@@ -15,12 +15,12 @@ static int fail(const std::string& why) {
   return 1;
 }
 
-static std::vector<Ref<VLFilter>> search(const Ref<VLImage>& photo) {
-  const Ref<BWDictionary> options{{VLDetectorImageOrientation, std::max(VLOQgetOrientation(photo), 1)}};
-  const auto faces = VLDetector::detectorOfType(VLDetectorTypeFace)->featuresInImage(photo, options);
-  const auto filter = photo->autoRedEyeFilterWithFeatures(faces, options);
-  if (!filter) return {};
-  return {filter};
+static std::vector<Ref<VLFilter>> proposedRepairs(const Ref<VLImage>& photo) {
+  const auto proposed = photo->autoAdjustmentFiltersWithOptions(
+      {{kVLImageAutoAdjustEnhance, false}, {VLDetectorImageOrientation, std::max(VLOQgetOrientation(photo), 1)}});
+  std::vector<Ref<VLFilter>> filters;
+  for (const auto& filter : *proposed) filters.push_back(as<VLFilter>(filter));
+  return filters;
 }
 
 int main(int count, char** words) {
@@ -31,7 +31,7 @@ int main(int count, char** words) {
   const bool replays = count == 4;
   const auto filters =
       replays ? VLFilter::filterArrayFromSerializedXMP(BWData::withContentsOfFile(words[3]), photo->extent())
-              : search(photo);
+              : proposedRepairs(photo);
   if (filters.empty()) return fail("There is nothing to repair.");
 
   Ref<VLImage> repaired = photo;

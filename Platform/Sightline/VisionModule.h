@@ -75,6 +75,14 @@ struct TextLine {
   Point origin, across, down;  // in the picture: its top left corner, and the steps from one of its pixels to the next
 };
 
+// A direction in which a picture has straight lines. The angle, in radians counter-clockwise, would make them level:
+// it is near 0 for a horizon, and near -π/2 for what stands upright.
+struct DetectedAngle {
+  float angle;
+  float strength;  // from kLeastStrength on
+};
+inline constexpr float kLeastStrength = 0.1f;
+
 struct ModelFeature {
   std::string name;
   bool isImage;
@@ -101,6 +109,10 @@ struct Module {
   std::vector<TextLine> (*textLines)(const Plane<const uint8_t>& gray);             // from the top down
   // From an ONNX file. A width or height that it leaves free is the given one.
   std::unique_ptr<const Model> (*loadModel)(std::span<const uint8_t> file, int freeSide);
+  // The turn, of less than 15°, that makes the lines in the middle of a picture level or upright; 0 without lines.
+  float (*horizonDetectionFFT)(const Pixels&);
+  // Level and upright lines by themselves, the strongest first. Directions that are nearer to each other count as one.
+  std::vector<DetectedAngle> (*horizonDetectionFFTAngles)(const Pixels&, float leastDifference, size_t maximumCount);
 };
 
 inline constexpr const char* kModuleSymbol = "sightline_module";

@@ -3,6 +3,7 @@
 #include "Velorin/VLDetector.h"
 #include "enhance/face-dictionary.h"
 #include "enhance/flash.h"
+#include "enhance/is-picture.h"
 #include "filters/filter-kit.h"
 #include "redeye/bitmap/complaint.h"
 #include "redeye/hull-engine/engine.h"
@@ -15,8 +16,6 @@ namespace {
 
 // One buffer holds all faces, however far apart they are.
 constexpr double kMostPixels = 1 << 28;
-
-bool isPicture(const LXRect& extent) { return !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent); }
 
 // False when there is nothing to search, or too much.
 Bitmap rendered(const Ref<VLContext>& context, const Ref<VLImage>& image, const LXRect& support, VLFormat format,

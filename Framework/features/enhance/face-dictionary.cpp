@@ -7,6 +7,7 @@
 #include "Velorin/VLFeature.h"
 #include "Velorin/image/orientation.h"
 #include "core/settings.h"
+#include "enhance/face-place.h"
 
 namespace VL::Enhance {
 namespace {
@@ -58,8 +59,8 @@ class FaceWriter {
 };
 
 Ref<BWDictionary> fromFeature(const Ref<VLFaceFeature>& feature, const FaceFrames& frames) {
-  // Only the detector that finds no landmarks counts from the origin of the plane.
-  const LXPoint corner = feature->landmarks()->count() ? LXPoint{} : LXPoint{frames.detected.x, frames.detected.y};
+  const LXPoint origin = originOfPositions(*feature, frames.detected);
+  const LXPoint corner{frames.detected.x - origin.x, frames.detected.y - origin.y};
   const FaceWriter writer(frames);
   const auto add = [&](const char* name, LXPoint p) {
     writer.add(name, {(p.x - corner.x) * frames.searched.width / frames.detected.width,

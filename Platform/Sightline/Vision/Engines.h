@@ -10,5 +10,7 @@ void drawPersonMask(const Pixels&, bool followsEdges, const Plane<uint8_t>&);
 void drawSaliency(const Pixels&, const Plane<float>&);
 std::vector<TextLine> findTextLines(const Plane<const uint8_t>&);
 std::unique_ptr<const Model> loadModel(std::span<const uint8_t> file, int freeSide);
+float findHorizon(const Pixels&);
+std::vector<DetectedAngle> findDominantAngles(const Pixels&, float leastDifference, size_t maximumCount);
 
 }  // namespace vision

@@ -9,4 +9,6 @@ extern "C" BW_EXPORT const vision::Module sightline_module = {
     .saliency = &vision::drawSaliency,
     .textLines = &vision::findTextLines,
     .loadModel = &vision::loadModel,
+    .horizonDetectionFFT = &vision::findHorizon,
+    .horizonDetectionFFTAngles = &vision::findDominantAngles,
 };

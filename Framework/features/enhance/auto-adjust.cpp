@@ -1,0 +1,160 @@
+// The list of filters that a photo needs.
+#include <cmath>
+
+#include "Velorin/VLDetector.h"
+#include "Velorin/VLEnhancementCalculator.h"
+#include "core/log.h"
+#include "core/settings.h"
+#include "enhance/auto-crop.h"
+#include "enhance/flash.h"
+#include "enhance/is-picture.h"
+#include "enhance/straighten.h"
+#include "filters/filter-kit.h"
+
+using namespace VL::Enhance;
+
+namespace {
+
+constexpr uint32_t kAnalysisSide = 400;
+constexpr double kLeastSideForRedEyes = 160;
+
+// It lives as long as the process and sees each photo once, so it keeps nothing, and reduces large photos in tiles.
+Ref<VLContext> analysisContext() {
+  constexpr int kMegabytes = 32;
+  return VLContext::_cachedContext("VLImageAutoAdjust", {{kVLContextHighQualityDownsample, true},
+                                                         {kVLContextCacheIntermediates, false},
+                                                         {kVLContextIntermediateMemoryTarget, kMegabytes}});
+}
+
+bool isOn(const BWDictionary& options, const char* key, bool usually) {
+  return options[key] ? options[key]->boolValue() : usually;
+}
+
+LevelOptions levelOptions(const BWDictionary& options) {
+  const auto angle = [&](const char* key) {
+    const float degrees = options[key] ? options[key]->floatValue() : -1;
+    return degrees != -1 ? std::optional(degrees) : std::nullopt;
+  };
+  return {angle(kVLImageAutoAdjustLevel_MinAngle), angle(kVLImageAutoAdjustLevel_MaxAngle),
+          isOn(options, kVLImageAutoAdjustLevel_UseVerticalDetector, false),
+          angle(kVLImageAutoAdjustLevel_VerticalAngleThreshold),
+          angle(kVLImageAutoAdjustLevel_DominantAngleDiffThreshold)};
+}
+
+// Some cameras lift the shadows of their high-dynamic-range photos themselves.
+bool hasLiftedShadows(const BWDictionary& properties) {
+  constexpr int kHighDynamicRange = 3;
+  const auto exif = as<BWDictionary>(properties[kLXImagePropertyExifDictionary]);
+  const auto tiff = as<BWDictionary>(properties[kLXImagePropertyTIFFDictionary]);
+  const auto model = as<BWString>((*tiff)[kLXImagePropertyTIFFModel]);
+  const auto beginsWith = [&](const char* prefix) { return prefix && *prefix && model->str().starts_with(prefix); };
+  return (*exif)[kLXImagePropertyExifCustomRendered]->intValue() == kHighDynamicRange &&
+         (beginsWith(VL_AUTO_ADJUST_PHONE_MODEL_PREFIX()) || beginsWith(VL_AUTO_ADJUST_TABLET_MODEL_PREFIX()));
+}
+
+LXRect withRoundedEdges(const LXRect& r) {
+  const auto rounded = [](double v) { return std::floor(v + 0.5); };
+  const double x = rounded(r.x), y = rounded(r.y);
+  return {x, y, rounded(r.x - x + r.width), rounded(r.y - y + r.height)};
+}
+
+void addUnlessIdle(BWArray& filters, const Ref<VLFilter>& filter) {
+  if (filter && !filter->isIdentity()) filters.push_back(filter);
+}
+
+void addEnhancements(BWArray& filters, const VLEnhancementCalculator& analysis) {
+  const auto add = [&](const char* name, const Ref<BWDictionary>& inputs) {
+    addUnlessIdle(filters, VLFilter::filterWithName(name, inputs));
+  };
+  if (const auto strength = analysis.faceBalanceStrength(); strength && analysis.faceBalanceEnabled)
+    add("VLFaceBalance", {{"inputOrigI", analysis.originalFaceColor().i},
+                          {"inputOrigQ", analysis.originalFaceColor().q},
+                          {"inputStrength", *strength},
+                          {"inputWarmth", *analysis.faceBalanceWarmth()}});
+  if (const auto amount = analysis.vibrance(); amount && analysis.vibranceEnabled) add("VLVibrance", {{"inputAmount", *amount}});
+  if (analysis.curveCount() == 5 && analysis.curvesEnabled) {
+    const auto inputs = BWDictionary::of({{"inputExtrapolate", true}});
+    for (size_t i = 0; i < 5; i++) inputs->set("inputPoint" + std::to_string(i), analysis.curvePointAtIndex(i));
+    add("VLToneCurve", inputs);
+  }
+  if (const auto amount = analysis.shadow(); amount && analysis.shadowsEnabled)
+    add("VLHighlightShadowAdjust", {{"inputShadowAmount", *amount}, {kVLInputVersionKey, 0}});
+}
+
+// A pixel that the reduced picture covers only in part gets the colour of the edge, not a share of nothing.
+Ref<VLImage> reduced(const Ref<VLImage>& image, double scale, const LXRect& extentAfter) {
+  constexpr double kRoundingError = 1e-9;
+  return image->imageByClampingToExtent()
+      ->imageByApplyingTransform(LXAffineTransformMakeScale(scale, scale))
+      ->imageByCroppingToRect(LXRectIntegral(
+          LXRectInset(extentAfter, extentAfter.width * kRoundingError, extentAfter.height * kRoundingError)));
+}
+
+}  // namespace
+
+Ref<VLImage> VLImage::_scaleImageToMaxDimension(uint32_t longest) const {
+  LXRect frame = extent();
+  double scale = std::max(longest, 1u) / std::max(frame.width, frame.height);
+  if (!isPicture(frame) || scale >= 1) return self();
+  Ref<VLImage> image = self();
+  const auto reduceBy = [&](double s) {
+    frame = LXRectApplyAffineTransform(frame, LXAffineTransformMakeScale(s, s));
+    return reduced(image, s, frame);
+  };
+  for (; scale < 0.5; scale *= 2) image = reduceBy(0.5)->_imageByRenderingToIntermediate();
+  return reduceBy(scale);
+}
+
+Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDictionary>& imageProperties,
+                                                               const Ref<BWDictionary>& options) const {
+  const LXRect frame = extent();
+  const bool enhances = isOn(*options, kVLImageAutoAdjustEnhance, true);
+  const bool crops = isOn(*options, kVLImageAutoAdjustCrop, false);
+  const bool levels = isOn(*options, kVLImageAutoAdjustLevel, false);
+  const bool repairsEyes = isOn(*options, kVLImageAutoAdjustRedEye, true) &&
+                           flashFired(imageProperties).value_or(true) &&
+                           std::min(frame.width, frame.height) >= kLeastSideForRedEyes;
+  if (!isPicture(frame) || !(enhances || repairsEyes || crops || levels)) return nullptr;
+
+  const auto context = analysisContext();
+  Ref<BWArray> faces = as<BWArray>((*options)[kVLImageAutoAdjustFeatures]);
+  if (!faces && (enhances || repairsEyes || crops))
+    faces = VLDetector::detectorOfType(VLDetectorTypeFace, context, {{VLDetectorBetterEyeLocs, repairsEyes}})
+                ->featuresInImage(self(), {{VLDetectorImageOrientation, (*options)[VLDetectorImageOrientation]}});
+
+  const auto filters = make<BWArray>();
+  if (repairsEyes) addUnlessIdle(*filters, _autoRedEyeFilterWithFeatures(faces, imageProperties, context, options));
+
+  const Ref<VLImageRowReader> smallCopy =
+      enhances || levels ? VLImageRowReader::forImage(atOrigin(self())->_scaleImageToMaxDimension(kAnalysisSide), context) : nullptr;
+  LXAffineTransform rotation;
+  LXRect kept = frame;
+  if (const auto angle =
+          levels ? levelingAngle(*smallCopy, imageProperties, levelOptions(*options)) : std::nullopt) {
+    rotation = rotationAboutCenter(frame, *angle);
+    kept = rectWithinRotated(frame, *angle);
+    filters->push_back(VLFilter::filterWithName("VLAffineTransform", {{kVLInputTransformKey, rotation}}));
+  }
+  if (crops) kept = getAutocropRect(faces, rotation, frame, kept);
+  if (kept != frame) {
+    kept = withRoundedEdges(kept);
+    acLog("   adding crop rect: x=%.3f,y=%.3f,w=%.3f,h=%.3f\n", kept.x, kept.y, kept.width, kept.height);
+    filters->push_back(VLFilter::filterWithName("VLCrop", {{"inputRectangle", kept}}));
+  }
+
+  if (enhances) {
+    VLEnhancementCalculator analysis;
+    analysis.shadowsEnabled = !hasLiftedShadows(*imageProperties);
+    analysis.setupFaceColorFromImage(self(), context, faces);
+    analysis.setupHistogramsUsing(*smallCopy, smallCopy->red(), smallCopy->green(), smallCopy->blue());
+    addEnhancements(*filters, analysis);
+  }
+  if (DUMP_AUTO_ENHANCE_ARRAY()) x_log("filters = %s\n", filters->description());
+  return filters;
+}
+
+Ref<BWArray> VLImage::autoAdjustmentFiltersWithOptions(const Ref<BWDictionary>& options) const {
+  return autoAdjustmentFiltersWithImageProperties(properties(), options);
+}
+
+Ref<BWArray> VLImage::autoAdjustmentFilters() const { return autoAdjustmentFiltersWithOptions(nullptr); }

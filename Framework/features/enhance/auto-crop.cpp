@@ -1,0 +1,60 @@
+#include "enhance/auto-crop.h"
+
+#include "Velorin/AutoCropper.h"
+#include "core/log.h"
+#include "enhance/face-place.h"
+#include "filters/geometry/warp-geometry.h"
+
+namespace VL::Enhance {
+namespace {
+
+// The eyes are what is placed: the face's box grows until they are its centre, as far as the frame allows.
+LXRect centeredOn(LXPoint eyes, const LXRect& face, const LXRect& frame) {
+  const auto reach = [](double p, Stretch covered, Stretch room) {
+    return std::min({std::max(p - covered.start, covered.start + covered.length - p), p - room.start,
+                     room.start + room.length - p});
+  };
+  const double x = reach(eyes.x, {face.x, face.width}, {frame.x, frame.width});
+  const double y = reach(eyes.y, {face.y, face.height}, {frame.y, frame.height});
+  return {eyes.x - x, eyes.y - y, 2 * x, 2 * y};
+}
+
+// Nothing for a face that says nothing of its place, or whose centre is outside the frame.
+std::optional<LXRect> importantRect(const FacePlace& face, int index, const LXAffineTransform& transform,
+                                    const LXRect& frame) {
+  const LXRect bounds = LXRectApplyAffineTransform(face.bounds, transform);
+  if (!face.leftEye || !face.rightEye) {
+    const bool inside = LXRectContainsPoint(frame, {LXRectGetMidX(bounds), LXRectGetMidY(bounds)});
+    return inside && face.bounds != LXRectZero ? std::optional(bounds) : std::nullopt;
+  }
+  const LXPoint left = LXPointApplyAffineTransform(*face.leftEye, transform);
+  const LXPoint right = LXPointApplyAffineTransform(*face.rightEye, transform), eyes = (left + right) * 0.5;
+  acLog("  feature%d has left eye at (%.3f,%.3f), right eye at (%.3f,%.3f)\n", index, left.x, left.y, right.x, right.y);
+  return LXRectContainsPoint(frame, eyes) ? std::optional(centeredOn(eyes, bounds, frame)) : std::nullopt;
+}
+
+}  // namespace
+
+LXRect getAutocropRect(const Ref<BWArray>& faces, const LXAffineTransform& straightening, const LXRect& extent,
+                       const LXRect& straightened) {
+  acLog("Crop: Based on %d features\n", int(faces->count()));
+  std::vector<LXRect> important;
+  LXRect all = LXRectNull;
+  for (int index = 0; const Ref<BWObject>& face : *faces)
+    if (const auto rect = importantRect(placeOfFace(face, extent), index++, straightening, straightened)) {
+      important.push_back(LXRectOffset(*rect, -straightened.x, -straightened.y));
+      all = LXRectUnion(all, important.back());
+    }
+  if (important.empty()) return straightened;
+
+  const LXRect crop = AutoCropper().computeClippingWithinSize({straightened.width, straightened.height},
+                                                              AutoCropper::clusterRects(important).front(), all);
+  const double kept = crop.width * crop.height / (extent.width * extent.height);
+  acLog("  clip overall %% = %.3f\n", 100 * kept);
+  if (kept >= 0.75 && kept <= 0.99) return LXRectOffset(crop, straightened.x, straightened.y);
+  acLog(kept < 0.75 ? "    too much clipping - reverting back to rotated crop only\n"
+                    : "    too little clipping - reverting back\n");
+  return straightened;
+}
+
+}  // namespace VL::Enhance

@@ -1,0 +1,119 @@
+#include "enhance/straighten.h"
+
+#include "Codexa/ImageProperties.h"
+#include "Sightline/Engines.h"
+#include "Velorin/AutoCropper.h"
+#include "core/log.h"
+#include "core/settings.h"
+#include "enhance/preferences.h"
+#include "filters/geometry/warp-geometry.h"
+
+namespace VL::Enhance {
+namespace {
+
+constexpr const char* kMakerNoteProperty_AccelerationVector = "8";
+constexpr double kDegree = kPi / 180;
+
+// How the camera was held, in degrees.
+struct Attitude {
+  double pitch = 0;
+  double deviation = 0;        // of the acceleration from gravity: the camera was moved
+  std::optional<double> tilt;  // known when the orientation is
+};
+
+// By how many degrees the direction of gravity must be turned to be 0 for a level picture.
+std::optional<double> offsetOfRoll(int orientation, double roll) {
+  switch (orientation) {
+    case 1: return roll < 0 ? 180 : -180;
+    case 3: return 0;
+    case 6: return 90;
+    case 8: return -90;
+    default: return std::nullopt;
+  }
+}
+
+Attitude attitudeOf(const Ref<BWDictionary>& properties) {
+  if (!properties) return {};
+  acLog("autoRotateFilterFFT: props exist\n");
+  const int orientation = (*properties)[kLXImagePropertyOrientation]->intValue();
+  acLog("Orientation = %d\n", orientation);
+  const Ref<BWDictionary> notes = as<BWDictionary>((*properties)[kLXImagePropertyMakerTavrinDictionary]);
+  const Ref<BWArray> vector = as<BWArray>((*notes)[kMakerNoteProperty_AccelerationVector]);
+  const double x = (*vector)[0]->floatValue(), y = (*vector)[1]->floatValue(), z = (*vector)[2]->floatValue();
+  if (notes) acLog("  Found makerNotes\n");
+  if (vector) acLog("    Found vector: %.3f,%.3f,%.3f\n", x, y, z);
+  acLog("acc = (%.5f, %.5f, %.5f)\n", x, y, z);
+
+  Attitude attitude{std::atan2(z, std::hypot(x, y)) / kDegree, std::hypot(x, y, z) - 1};
+  const double roll = std::atan2(y, x) / kDegree;
+  if (const std::optional<double> offset = offsetOfRoll(orientation, roll)) {
+    attitude.tilt = -(roll + *offset);
+    acLog("accelTilt = %.3f deg, accelPitch = %.3f deg, accMagnitudeDev %.3f\n", *attitude.tilt, attitude.pitch,
+          attitude.deviation);
+  } else {
+    acLog("accelPitch = %.3f deg, accelMagnitudeDev = %.3f\n", attitude.pitch, attitude.deviation);
+  }
+  return attitude;
+}
+
+// In radians.
+double detectedAngle(const vision::Module& engines, const VLImageRowReader& rows, const LevelOptions& options) {
+  std::vector<uint8_t> bgra(rows.width() * rows.height() * 4);
+  uint8_t* next = bgra.data();
+  for (uint32_t y = 0; y < rows.height(); y++)
+    for (uint64_t x = 0; x < rows.width(); x++)
+      for (const int channel : {rows.blue(), rows.green(), rows.red(), rows.alpha()})
+        *next++ = rows.rowAtIndex(y)[4 * x + channel];
+  const vision::Pixels pixels{bgra.data(), int(rows.width()), int(rows.height()), rows.width() * 4, 1};
+
+  if (!options.detectVerticalLines) return engines.horizonDetectionFFT(pixels);
+  const std::vector<vision::DetectedAngle> lines =
+      engines.horizonDetectionFFTAngles(pixels, float(options.dominantAngleDiffThreshold.value_or(10) * kDegree), 5);
+  const auto standsUpright = [&](const vision::DetectedAngle& line) {
+    return line.strength > vision::kLeastStrength &&
+           std::fabs(std::fabs(line.angle) - kPi / 2) < options.verticalAngleThreshold.value_or(2) * kDegree;
+  };
+  if (lines.empty() || std::ranges::any_of(lines, standsUpright)) return 0;
+  return std::remainder(lines[0].angle, kPi / 2);
+}
+
+}  // namespace
+
+std::optional<double> levelingAngle(const VLImageRowReader& smallCopy, const Ref<BWDictionary>& properties, const LevelOptions& options) {
+  const Attitude camera = attitudeOf(properties);
+  const auto preference = [](const char* key, float usual) {
+    return getHXPreferenceFloat(key, kPhotoPreferences, usual);
+  };
+  const float mostPitch = preference("MaxAccelPitch", 25), mostDeviation = preference("MaxAccelMagDev", 0.03f);
+  const float leastTilt = options.minTiltAngle.value_or(preference("MinPixelTilt", 1));
+  const float mostTilt = options.maxTiltAngle.value_or(preference("MaxPixelTilt", 10));
+  const float mostDisagreement = preference("MaxAccelFFTDiff", 5);
+  acLog("MaxPitch = %.3f, MaxPixelTilt = %.3f, MinPixelTilt = %.3f, MaxAccelMagDev = %.3f, MaxAccelFFTDifff = %.3f\n",
+        mostPitch, mostTilt, leastTilt, mostDeviation, mostDisagreement);
+  if (std::fabs(camera.pitch) > mostPitch) return std::nullopt;
+
+  const vision::Module* engines = sightline::engines(nullptr);
+  if (!engines || !smallCopy.width()) return std::nullopt;
+  const double angle = detectedAngle(*engines, smallCopy, options);
+  const double degrees = angle / kDegree;
+  acLog("FFT detected angle = %.3f deg\n", degrees);
+
+  const bool inRange = std::fabs(degrees) >= leastTilt && std::fabs(degrees) <= mostTilt;
+  const bool contradicted = camera.tilt && std::fabs(camera.deviation) <= mostDeviation &&
+                            std::fabs(degrees - *camera.tilt) > mostDisagreement;
+  return angle != 0 && inRange && !contradicted ? std::optional(angle) : std::nullopt;
+}
+
+LXAffineTransform rotationAboutCenter(const LXRect& r, double angle) {
+  const double x = LXRectGetMidX(r), y = LXRectGetMidY(r);
+  return LXAffineTransformConcat(LXAffineTransformTranslate(LXAffineTransformMakeRotation(angle), -x, -y),
+                                 LXAffineTransformMakeTranslation(x, y));
+}
+
+// Seen from the turned picture, the crop is the one that is turned: the box around it must fit.
+LXRect rectWithinRotated(const LXRect& r, double angle) {
+  const LXRect around = LXRectApplyAffineTransform(r, LXAffineTransformMakeRotation(angle));
+  return AutoCropper::scaleRect(r, std::min(r.width / around.width, r.height / around.height));
+}
+
+}  // namespace VL::Enhance

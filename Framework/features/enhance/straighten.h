@@ -1,0 +1,24 @@
+// Levels a photo by the straight lines in it, unless the camera's accelerometer tells against that.
+#pragma once
+#include <optional>
+
+#include "Velorin/VLImageRowReader.h"
+
+namespace VL::Enhance {
+
+// Angles are in degrees; those that aren't given are the user's preferences, or the usual ones.
+struct LevelOptions {
+  std::optional<float> minTiltAngle, maxTiltAngle;
+  bool detectVerticalLines = false;
+  std::optional<float> verticalAngleThreshold, dominantAngleDiffThreshold;
+};
+
+// The angle in radians, counter-clockwise, that levels a photo of these properties, from a small copy of it. Nothing
+// when it should stay as it is, and without the vision module.
+std::optional<double> levelingAngle(const VLImageRowReader& smallCopy, const Ref<BWDictionary>& properties, const LevelOptions&);
+
+LXAffineTransform rotationAboutCenter(const LXRect&, double angle);
+// The largest rectangle of the same shape and centre that the turned one covers.
+LXRect rectWithinRotated(const LXRect&, double angle);
+
+}  // namespace VL::Enhance

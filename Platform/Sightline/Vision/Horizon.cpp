@@ -1,0 +1,107 @@
+// How far a picture is tilted. Straight lines leave a ridge in its spectrum, at a right angle to them.
+#include <algorithm>
+
+#include "Sightline/Vision/Engines.h"
+#include "Sightline/Vision/Picture.h"
+
+namespace vision {
+namespace {
+
+constexpr int kSide = 256;
+constexpr int kLowestFrequency = 8, kHighestFrequency = 100;  // below lies the shading, above the noise
+constexpr float kStep = 0.25f / 360 * kFullTurn;
+constexpr int kStepsEachWay = 60;
+// How much higher than the median of all directions a ridge must be. Foliage and faces stay below it.
+constexpr float kLeastRise = 0.09f;
+
+// Of the square in the middle, with the lowest frequencies in the corners.
+cv::Mat_<float> logSpectrumOf(const Pixels& pixels) {
+  const cv::Mat colors = uprightColors(pixels);
+  const int side = std::min(colors.cols, colors.rows);
+  const cv::Rect middle((colors.cols - side) / 2, (colors.rows - side) / 2, side, side);
+  cv::Mat gray, window, spectrum, parts[2];
+  cv::cvtColor(resized(colors(middle), {kSide, kSide}), gray, cv::COLOR_RGB2GRAY);
+  gray.convertTo(gray, CV_32F, 1, -cv::mean(gray)[0]);
+  // Without a window the edges of the square would be its strongest lines. OpenCV's is the root of a Hann window.
+  cv::createHanningWindow(window, gray.size(), CV_32F);
+  cv::dft(gray.mul(window.mul(window)), spectrum, cv::DFT_COMPLEX_OUTPUT);
+  cv::split(spectrum, parts);
+  cv::magnitude(parts[0], parts[1], spectrum);
+  cv::log(spectrum + 1, spectrum);
+  return spectrum;
+}
+
+// For each step of tilt, the sum of the spectrum across lines of that direction.
+using Profile = cv::Mat_<float>;
+
+Profile profileAround(float direction, const cv::Mat_<float>& spectrum) {
+  cv::Mat_<cv::Point2f> rays(kHighestFrequency - kLowestFrequency, 2 * kStepsEachWay + 1);
+  for (int step = 0; step < rays.cols; step++) {
+    const cv::Point2f across = turned({0, 1}, direction + float(step - kStepsEachWay) * kStep);
+    for (int i = 0; i < rays.rows; i++) rays(i, step) = across * float(kLowestFrequency + i);
+  }
+  cv::Mat samples;
+  Profile sums;
+  cv::remap(spectrum, samples, rays, cv::noArray(), cv::INTER_LINEAR, cv::BORDER_WRAP);
+  cv::reduce(samples, sums, 0, cv::REDUCE_SUM);
+  cv::blur(sums, sums, {3, 1});
+  return sums;
+}
+
+constexpr float kLevel = 0, kUpright = -kFullTurn / 4;
+
+// By what part each direction exceeds the median of all; by none in an even picture.
+Profile risesOf(const Profile& profile) {
+  std::vector<float> sorted(profile.begin(), profile.end());
+  std::ranges::nth_element(sorted, sorted.begin() + kStepsEachWay);
+  const float median = sorted[kStepsEachWay];
+  return median > 0 ? Profile(profile / median - 1) : Profile(profile.size(), 0);
+}
+
+// Level and upright lines are searched together: by themselves, each kind is too easily seen in leaves and petals.
+struct Rises {
+  Profile level, upright, both;
+
+  explicit Rises(const Pixels& pixels) {
+    const cv::Mat_<float> spectrum = logSpectrumOf(pixels);
+    const Profile levelSums = profileAround(kLevel, spectrum), uprightSums = profileAround(kUpright, spectrum);
+    level = risesOf(levelSums);
+    upright = risesOf(uprightSums);
+    both = risesOf(levelSums + uprightSums);
+  }
+
+  // A peak at the very end is the slope of a ridge beyond the range.
+  bool hasRidgeAt(int step) const {
+    return std::abs(step - kStepsEachWay) <= kStepsEachWay - 2 && both(step) >= kLeastRise &&
+           both(step) > both(step - 1) && both(step) >= both(step + 1);
+  }
+  float tiltOfRidgeAt(int step) const {
+    const float up = both(step) - both(step - 1), down = both(step) - both(step + 1);
+    return (float(step - kStepsEachWay) + (up - down) / (2 * (up + down))) * kStep;  // the vertex of a parabola
+  }
+};
+
+}  // namespace
+
+float findHorizon(const Pixels& pixels) {
+  const Rises rises(pixels);
+  const auto highest = int(std::max_element(rises.both.begin(), rises.both.end()) - rises.both.begin());
+  return rises.hasRidgeAt(highest) ? rises.tiltOfRidgeAt(highest) : 0;
+}
+
+std::vector<DetectedAngle> findDominantAngles(const Pixels& pixels, float leastDifference, size_t maximumCount) {
+  const Rises rises(pixels);
+  std::vector<DetectedAngle> ridges, dominant;
+  for (int step = 0; step < rises.both.cols; step++)
+    for (const auto& [direction, rise] : {std::pair{kLevel, rises.level(step)}, {kUpright, rises.upright(step)}})
+      if (rises.hasRidgeAt(step) && rise >= kLeastRise)
+        ridges.push_back({direction + rises.tiltOfRidgeAt(step), rise / kLeastRise * kLeastStrength});
+  std::ranges::sort(ridges, std::greater(), &DetectedAngle::strength);
+  for (const DetectedAngle& ridge : ridges) {
+    const auto isNear = [&](const DetectedAngle& d) { return std::abs(d.angle - ridge.angle) < leastDifference; };
+    if (dominant.size() < maximumCount && std::ranges::none_of(dominant, isNear)) dominant.push_back(ridge);
+  }
+  return dominant;
+}
+
+}  // namespace vision

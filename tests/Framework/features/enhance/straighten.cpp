@@ -1,0 +1,122 @@
+// Drawn scenes, tilted by the test itself.
+#include "Codexa/ImageProperties.h"
+#include "adjusted.h"
+#include "support/dice.h"
+
+namespace VL::Enhance {
+namespace {
+
+constexpr double kDegree = std::numbers::pi / 180;
+constexpr int kWidth = 480, kHeight = 360;
+
+// The grey at a point, which counts from the middle, upwards.
+using Scene = double (*)(double x, double y);
+
+double sea(double x, double y) { return y > -20 ? 200 - y / 8 + 6 * std::sin(x / 31 + y / 17) : 90 + y / 9; }
+
+double skyline(double x, double y) {
+  const int house = int(std::floor(x / 53)) + 20;
+  if (y > house * 37 % 110 - 10) return 200;
+  const bool window = std::fmod(x + 1060, 53.0 / 3) > 9 && std::fmod(y + 1000, 19) > 10;
+  return window ? 170 : 40 + house * 29 % 70;
+}
+
+double flower(double x, double y) {
+  const double petals = 110 + 35 * std::sin(7 * std::atan2(y, x) + std::hypot(x, y) / 25);
+  return std::hypot(x, y) < 30 ? 220 : std::hypot(x, y) < petals ? 160 : 60;
+}
+
+// Turned counter-clockwise.
+Ref<VLImage> tilted(Scene scene, double degrees) {
+  Photo photo = RedEye::blankPhoto(kWidth, kHeight);
+  const LXAffineTransform back = LXAffineTransformMakeRotation(-degrees * kDegree);
+  Dice dice(1);
+  for (int y = 0; y < kHeight; y++)
+    for (int x = 0; x < kWidth; x++) {
+      double gray = dice.between(-6, 6);
+      for (const LXPoint sample : {LXPoint{.125, .375}, {.375, .875}, {.625, .125}, {.875, .625}}) {
+        const LXPoint p = LXPointApplyAffineTransform({x + sample.x - kWidth / 2, kHeight / 2 - y - sample.y}, back);
+        gray += scene(p.x, p.y) / 4;
+      }
+      std::fill_n(photo.pixel(x, y), 3, uint8_t(gray));
+      photo.pixel(x, y)[3] = 255;
+    }
+  return photo.image()->imageByApplyingTransform(LXAffineTransformMakeTranslation(1000, 500));
+}
+
+Ref<BWArray> leveling(const Ref<VLImage>& image, const Ref<BWDictionary>& more = nullptr,
+                      const Ref<BWDictionary>& properties = nullptr) {
+  const auto options = only(more);
+  options->set(kVLImageAutoAdjustLevel, true);
+  return image->autoAdjustmentFiltersWithImageProperties(properties, options);
+}
+
+double degreesOf(const Ref<BWArray>& filters) {
+  const auto turn = as<BWAffineTransform>(filterNamed(filters, "VLAffineTransform")->valueForKey(kVLInputTransformKey));
+  return std::atan2(turn->transformStruct().m12, turn->transformStruct().m11) / kDegree;
+}
+
+TEST(Straighten, LevelsAndCropsToWhatIsCovered) {
+  for (const Scene scene : {sea, skyline})
+    for (const double tilt : {-8, -5, -2, 2, 5, 8}) {
+      SCOPED_TRACE(testing::Message() << (scene == sea ? "sea " : "skyline ") << tilt);
+      const auto image = tilted(scene, tilt);
+      const auto filters = leveling(image);
+      ASSERT_EQ(namesOf(filters), "VLAffineTransform VLCrop");
+      EXPECT_NEAR(degreesOf(filters), -tilt, 0.5);
+
+      const auto level = adjusted(image, filters);
+      const LXRect kept = level->extent();
+      EXPECT_NEAR(kept.width, kept.height * kWidth / kHeight, 2.5);
+      EXPECT_NEAR(LXRectGetMidX(kept), 1000 + kWidth / 2, 0.5);
+      const double turn = std::fabs(tilt) * kDegree;
+      EXPECT_NEAR(kept.height, kHeight / (std::cos(turn) + std::sin(turn) * kWidth / kHeight), 5) << "no more is cut";
+      const Photo inside = photoOf(level->imageByCroppingToRect(LXRectInset(kept, 1, 1)));
+      for (size_t i = 3; i < inside.bytes.size(); i += 4) ASSERT_EQ(inside.bytes[i], 255);
+    }
+}
+
+TEST(Straighten, LeavesWhatIsLevelTiltedOnPurposeOrWithoutLines) {
+  for (const auto& [scene, tilt] : {std::pair<Scene, double>{sea, 0}, {skyline, 0}, {sea, 13}, {skyline, -13}, {sea, 17},
+                                    {flower, 0}, {flower, 5}})
+    EXPECT_EQ(namesOf(leveling(tilted(scene, tilt))), "") << tilt;
+  EXPECT_NEAR(degreesOf(leveling(tilted(sea, 13), {{kVLImageAutoAdjustLevel_MaxAngle, 14}})), -13, 0.5);
+  EXPECT_EQ(namesOf(leveling(tilted(sea, 2), {{kVLImageAutoAdjustLevel_MinAngle, 3}})), "");
+  EXPECT_EQ(namesOf(leveling(tilted(flower, 0), {{kVLImageAutoAdjustLevel_MinAngle, 0}})), "");
+}
+
+TEST(Straighten, HeedsAnAccelerometerThatCanBeTrusted) {
+  const auto image = tilted(sea, 4);
+  const struct {
+    int orientation;
+    double roll, pitch, length;
+    bool levels;
+  } cases[] = {{1, 184, 0, 1, true},  {1, 176, 0, 1, false},  {1, 176, 0, 1.2, true}, {3, 4, 20, 1, true},
+               {3, 4, 30, 1, false},  {3, 4, -30, 2, false},  {6, -86, 0, 1, true},   {6, 0, 0, 1, false},
+               {8, 94, 0, 1, true},   {8, -86, 0, 1, false},  {2, 50, 0, 1, true}};
+  for (const auto& [orientation, roll, pitch, length, levels] : cases) {
+    const double flat = length * std::cos(pitch * kDegree);
+    const auto vector = BWArray::of(flat * std::cos(roll * kDegree), flat * std::sin(roll * kDegree),
+                                    length * std::sin(pitch * kDegree));
+    const Ref<BWDictionary> properties{{kLXImagePropertyOrientation, orientation},
+                                       {kLXImagePropertyMakerTavrinDictionary, BWDictionary::of({{"8", vector}})}};
+    EXPECT_EQ(leveling(image, nullptr, properties)->count() > 0, levels) << orientation << " " << roll << " " << pitch;
+  }
+}
+
+TEST(Straighten, CanLetUprightLinesDecide) {
+  const Ref<BWDictionary> verticals{{kVLImageAutoAdjustLevel_UseVerticalDetector, true}};
+  const Scene poles = [](double x, double) { return std::fmod(x + 1000, 71) < 12 ? 50.0 : 190.0; };
+  for (const Scene scene : {poles, +sea})
+    for (const double tilt : {-5, 5}) EXPECT_NEAR(degreesOf(leveling(tilted(scene, tilt), verticals)), -tilt, 0.5);
+
+  // A shore that runs away behind upright poles.
+  const auto image = tilted([](double x, double y) { return std::fabs(x - 40) < 3 ? 120 : sea(x, y - x / 12); }, 0);
+  EXPECT_EQ(namesOf(leveling(image, verticals)), "");
+  const auto leaning = tilted(poles, 4);
+  verticals->set(kVLImageAutoAdjustLevel_VerticalAngleThreshold, 5);
+  EXPECT_EQ(namesOf(leveling(leaning, verticals)), "");
+}
+
+}  // namespace
+}  // namespace VL::Enhance
