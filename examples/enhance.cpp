@@ -2,6 +2,7 @@
 //
 //   enhance in.jpg out.jpg                   red eyes, colours and tones
 //   enhance in.jpg out.jpg --level --crop    also levels the horizon, and crops around faces
+//   enhance in.jpg out.jpg --keep-tones --perspective --tone --color=0.3
 #include <Velorin/Velorin.h>
 
 #include <algorithm>
@@ -9,13 +10,21 @@
 #include <cstdio>
 #include <map>
 #include <numbers>
+#include <optional>
 #include <string>
 
 static constexpr const char* kUsage =
     "enhance <photo> <out.jpg> [<switch>]...\n"
-    "  --level         level the horizon\n"
-    "  --crop          crop around faces\n"
-    "  --keep-tones    leave colours and tones as they are";
+    "  --level          level the horizon\n"
+    "  --crop           crop around faces\n"
+    "  --perspective    make upright lines upright\n"
+    "  --keep-tones     leave colours and tones to the sliders\n"
+    "Sliders, at the value that suits the photo or at one from -1 to 1, as in --tone=0.5:\n"
+    "  --tone           darker or lighter\n"
+    "  --color          duller or more vivid\n"
+    "  --light          light for the dark parts alone";
+
+using Switches = std::map<std::string, std::optional<double>>;
 
 static int fail(const std::string& why) {
   std::fprintf(stderr, "%s\n", why.c_str());
@@ -28,6 +37,7 @@ static std::string textOf(const Ref<BWObject>& value) {
   if (const auto turn = as<BWAffineTransform>(value))
     return bwFormat("%.2f°", degrees(std::atan2(turn->transformStruct().m12, turn->transformStruct().m11)));
   if (const auto list = as<BWArray>(value)) return bwFormat("(%zu)", list->count());
+  if (const auto data = as<BWData>(value)) return bwFormat("(%zu bytes)", data->length());
   return as<BWNumber>(value) ? bwFormat("%.3g", value->doubleValue()) : value->description();
 }
 
@@ -42,14 +52,48 @@ static Ref<VLImage> applied(const Ref<VLFilter>& filter, const Ref<VLImage>& ima
   return filter->outputImage();
 }
 
+static Ref<VLImage> withPerspectiveUndone(const Ref<VLImage>& image) {
+  const auto result = image->autoPerspectiveResultWithOptions();
+  const auto filter = as<VLFilter>((*result)["filter"]);
+  const auto angle = [&](const char* key) { return degrees(filter->valueForKey(key)->doubleValue()); };
+  std::printf("Pitch %.1f°, yaw %.1f°, roll %.1f°, confidence %.2f\n", angle("inputPitch"), angle("inputYaw"),
+              angle("inputRoll"), (*result)["confidence"]->doubleValue());
+  return applied(filter, image);
+}
+
+// An editor would keep the statistics, and do only the rest while a slider moves.
+static Ref<VLImage> withSliders(Ref<VLImage> image, const Switches& switches) {
+  const auto valueOf = [&](const char* slider, const Ref<BWObject>& suitable) {
+    return switches.at(slider).value_or(suitable->doubleValue());
+  };
+  if (switches.contains("--light")) {
+    const auto statistics = image->localLightStatistics();
+    const Ref<BWDictionary> inputs{{"inputLightMap", (*statistics)["lightMap"]},
+                                   {"inputLocalLight", valueOf("--light", (*statistics)["localAutoValue"])}};
+    image = applied(VLFilter::filterWithName("VLLocalLightFilter", inputs), image);
+  }
+  if (switches.contains("--tone")) {
+    const auto statistics = image->smartToneStatistics();
+    const auto inputs =
+        VLImage::smartToneAdjustmentsForValue(valueOf("--tone", (*statistics)["autoValue"]), statistics);
+    image = applied(VLFilter::filterWithName("VLSmartToneFilter", inputs), image);
+  }
+  if (switches.contains("--color")) {
+    const auto statistics = image->smartColorStatistics();
+    const auto inputs =
+        VLImage::smartColorAdjustmentsForValue(valueOf("--color", (*statistics)["satAutoValue"]), statistics);
+    image = applied(VLFilter::filterWithName("VLSmartColorFilter", inputs), image);
+  }
+  return image;
+}
+
 int main(int count, char** words) {
   if (count < 3) return fail(kUsage);
-  std::map<std::string, double> switches;  // "--name" is 1, "--name=0.5" that number
+  Switches switches;
   for (int i = 3; i < count; i++) {
     const std::string word = words[i], name = word.substr(0, word.find('='));
-    if (!name.starts_with("--") || std::string(kUsage).find("  " + name + (name == word ? " " : "=")) == name.npos)
-      return fail(kUsage);
-    switches[name] = name == word ? 1 : std::atof(&word[name.size() + 1]);
+    if (!name.starts_with("--") || std::string(kUsage).find("\n  " + name + " ") == name.npos) return fail(kUsage);
+    switches[name] = name == word ? std::nullopt : std::optional(std::atof(&word[name.size() + 1]));
   }
   const auto photo = VLImage::imageWithContentsOfFile(words[1]);
   if (!photo) return fail(std::string("Can't read ") + words[1]);
@@ -61,6 +105,8 @@ int main(int count, char** words) {
                                                {kVLImageAutoAdjustEnhance, !switches.contains("--keep-tones")}});
   Ref<VLImage> image = photo;
   for (const auto& filter : *filters) image = applied(as<VLFilter>(filter), image);
+  image = withSliders(image, switches);
+  if (switches.contains("--perspective")) image = withPerspectiveUndone(image);
 
   Ref<BWError> error;
   if (!VLContext::context()->writeJPEGRepresentationOfImage(

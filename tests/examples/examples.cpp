@@ -81,6 +81,17 @@ TEST_F(Example, develop_raw) {
   EXPECT_GT(written("bright.jpg").pixel(48, 32)[1], written("plain.jpg").pixel(48, 32)[1] + 20);
 }
 
+TEST_F(Example, enhance) {
+  write("dark.png", photo->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -1.5}}));
+  const double before = differenceTo("dark.png", photo);
+  EXPECT_TRUE(run("dark.png out.jpg --level").find("VLToneCurve") != std::string::npos);
+  EXPECT_LT(differenceTo("out.jpg", photo), 0.6 * before);
+  run("dark.png out.jpg --keep-tones --light --tone --color=0.1");
+  EXPECT_LT(differenceTo("out.jpg", photo), 0.8 * before);
+  const std::string printed = run("photo.png out.jpg --crop --perspective");
+  EXPECT_TRUE(printed.find("VLCrop") != printed.npos && printed.find("Pitch") != printed.npos) << printed;
+}
+
 TEST_F(Example, find_things) {
   EXPECT_TRUE(run("photo.png marked.png").find("VLFaceFeature") != std::string::npos);
   EXPECT_GT(differenceTo("marked.png", photo), 1);

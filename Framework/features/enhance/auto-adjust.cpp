@@ -71,7 +71,8 @@ void addEnhancements(BWArray& filters, const VLEnhancementCalculator& analysis) 
                           {"inputOrigQ", analysis.originalFaceColor().q},
                           {"inputStrength", *strength},
                           {"inputWarmth", *analysis.faceBalanceWarmth()}});
-  if (const auto amount = analysis.vibrance(); amount && analysis.vibranceEnabled) add("VLVibrance", {{"inputAmount", *amount}});
+  if (const auto amount = analysis.vibrance(); amount && analysis.vibranceEnabled)
+    add("VLVibrance", {{"inputAmount", *amount}});
   if (analysis.curveCount() == 5 && analysis.curvesEnabled) {
     const auto inputs = BWDictionary::of({{"inputExtrapolate", true}});
     for (size_t i = 0; i < 5; i++) inputs->set("inputPoint" + std::to_string(i), analysis.curvePointAtIndex(i));
@@ -126,11 +127,12 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
   if (repairsEyes) addUnlessIdle(*filters, _autoRedEyeFilterWithFeatures(faces, imageProperties, context, options));
 
   const Ref<VLImageRowReader> smallCopy =
-      enhances || levels ? VLImageRowReader::forImage(atOrigin(self())->_scaleImageToMaxDimension(kAnalysisSide), context) : nullptr;
+      enhances || levels
+          ? VLImageRowReader::forImage(atOrigin(self())->_scaleImageToMaxDimension(kAnalysisSide), context)
+          : nullptr;
   LXAffineTransform rotation;
   LXRect kept = frame;
-  if (const auto angle =
-          levels ? levelingAngle(*smallCopy, imageProperties, levelOptions(*options)) : std::nullopt) {
+  if (const auto angle = levels ? levelingAngle(*smallCopy, imageProperties, levelOptions(*options)) : std::nullopt) {
     rotation = rotationAboutCenter(frame, *angle);
     kept = rectWithinRotated(frame, *angle);
     filters->push_back(VLFilter::filterWithName("VLAffineTransform", {{kVLInputTransformKey, rotation}}));

@@ -15,22 +15,15 @@ constexpr struct Position {
   Placement horizontal, vertical;
   const char* name = nullptr;
   unsigned refinements[3] = {};  // of a position along one axis: with the other on either third, and centred
-} kPositions[AutoCropper::kNoCrop + 1] = {{Whole, FirstThird, nullptr, {4, 5, 9}},
-                                          {Whole, SecondThird, nullptr, {6, 7, 10}},
-                                          {FirstThird, Whole, nullptr, {6, 4, 11}},
-                                          {SecondThird, Whole, nullptr, {7, 5, 12}},
-                                          {FirstThird, FirstThird, "topleft"},
-                                          {SecondThird, FirstThird, "topright"},
-                                          {FirstThird, SecondThird, "bottomleft"},
-                                          {SecondThird, SecondThird, "bottomright"},
-                                          {Centered, Centered, "center"},
-                                          {Centered, FirstThird, "topcenter"},
-                                          {Centered, SecondThird, "bottomcenter"},
-                                          {FirstThird, Centered, "leftcenter"},
-                                          {SecondThird, Centered, "rightcenter"},
-                                          {Centered, Whole, nullptr, {10, 9, 8}},
-                                          {Whole, Centered, nullptr, {11, 12, 8}},
-                                          {Whole, Whole}};
+} kPositions[AutoCropper::kNoCrop + 1] = {
+    {Whole, FirstThird, nullptr, {4, 5, 9}},  {Whole, SecondThird, nullptr, {6, 7, 10}},
+    {FirstThird, Whole, nullptr, {6, 4, 11}}, {SecondThird, Whole, nullptr, {7, 5, 12}},
+    {FirstThird, FirstThird, "topleft"},      {SecondThird, FirstThird, "topright"},
+    {FirstThird, SecondThird, "bottomleft"},  {SecondThird, SecondThird, "bottomright"},
+    {Centered, Centered, "center"},           {Centered, FirstThird, "topcenter"},
+    {Centered, SecondThird, "bottomcenter"},  {FirstThird, Centered, "leftcenter"},
+    {SecondThird, Centered, "rightcenter"},   {Centered, Whole, nullptr, {10, 9, 8}},
+    {Whole, Centered, nullptr, {11, 12, 8}},  {Whole, Whole}};
 
 // In the order of their codes, which begin with 1.
 constexpr struct Shape {
@@ -86,7 +79,8 @@ int AutoCropper::getRatioOfSize(LXSize size) {
 
 std::vector<LXRect> AutoCropper::clusterRects(std::vector<LXRect> rects) {
   for (auto rect = rects.begin(); rect != rects.end();) {
-    const auto other = std::find_if(rect + 1, rects.end(), [&](const LXRect& r) { return LXRectIntersectsRect(*rect, r); });
+    const auto other =
+        std::find_if(rect + 1, rects.end(), [&](const LXRect& r) { return LXRectIntersectsRect(*rect, r); });
     if (other == rects.end()) {
       ++rect;
       continue;

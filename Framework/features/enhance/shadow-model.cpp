@@ -75,7 +75,9 @@ size_t VLEnhancementCalculation::putShadowsAnalysisInto(std::span<double, kShado
 
   double* out = analysis.data();
   const Segment* segment = kSegments;
-  const auto put = [&](double first, const auto& at) { out = putGroup(out, first, segment++->sumOf(steps), levels, at); };
+  const auto put = [&](double first, const auto& at) {
+    out = putGroup(out, first, segment++->sumOf(steps), levels, at);
+  };
   put(1, [](size_t level) { return double(level) / 256; });
   for (const Bins* bins : {&steps, &luminance}) {
     const double largest = std::ranges::max(*bins);

@@ -79,7 +79,8 @@ double detectedAngle(const vision::Module& engines, const VLImageRowReader& rows
 
 }  // namespace
 
-std::optional<double> levelingAngle(const VLImageRowReader& smallCopy, const Ref<BWDictionary>& properties, const LevelOptions& options) {
+std::optional<double> levelingAngle(const VLImageRowReader& smallCopy, const Ref<BWDictionary>& properties,
+                                    const LevelOptions& options) {
   const Attitude camera = attitudeOf(properties);
   const auto preference = [](const char* key, float usual) {
     return getHXPreferenceFloat(key, kPhotoPreferences, usual);

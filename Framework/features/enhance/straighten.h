@@ -15,7 +15,8 @@ struct LevelOptions {
 
 // The angle in radians, counter-clockwise, that levels a photo of these properties, from a small copy of it. Nothing
 // when it should stay as it is, and without the vision module.
-std::optional<double> levelingAngle(const VLImageRowReader& smallCopy, const Ref<BWDictionary>& properties, const LevelOptions&);
+std::optional<double> levelingAngle(const VLImageRowReader& smallCopy, const Ref<BWDictionary>& properties,
+                                    const LevelOptions&);
 
 LXAffineTransform rotationAboutCenter(const LXRect&, double angle);
 // The largest rectangle of the same shape and centre that the turned one covers.

@@ -47,7 +47,8 @@ TEST(AutoAdjust, BringsSpoiledExposuresBackAndSparesAGoodOne) {
 
 TEST(AutoAdjust, TonesDependNeitherOnTheOriginNorOnWhatIsClear) {
   // Light all over, so that any dark pixel at an edge would move the black point.
-  const auto pale = showcase::photo()->_imageByApplyingColorMatrixRed({0.5, 0, 0}, {0, 0.5, 0}, {0, 0, 0.5}, {.3, .3, .3});
+  const auto pale =
+      showcase::photo()->_imageByApplyingColorMatrixRed({0.5, 0, 0}, {0, 0.5, 0}, {0, 0, 0.5}, {.3, .3, .3});
   const auto blackPoint = [](const Ref<VLImage>& image) {
     return as<VLVector>(filterNamed(tonesFor(image), "VLToneCurve")->valueForKey("inputPoint0"))->X();
   };
@@ -55,8 +56,9 @@ TEST(AutoAdjust, TonesDependNeitherOnTheOriginNorOnWhatIsClear) {
   const double expected = blackPoint(part);
   EXPECT_GT(expected, 0.3);
   EXPECT_EQ(blackPoint(moved(part, -1001, 503)), expected);
-  EXPECT_NEAR(blackPoint(part->imageByCompositingOverImage(VLImage::clearImage()->imageByCroppingToRect({0, 0, 400, 400}))),
-              expected, 0.002);
+  EXPECT_NEAR(
+      blackPoint(part->imageByCompositingOverImage(VLImage::clearImage()->imageByCroppingToRect({0, 0, 400, 400}))),
+      expected, 0.002);
   EXPECT_NEAR(blackPoint(part->imageByClampingToExtent()->imageByCroppingToRect({0, 0, 1601, 1203})), expected, 0.01);
 }
 
@@ -111,7 +113,9 @@ TEST(AutoAdjust, RepairsRedEyesFirstUnlessNoFlashFired) {
 
 TEST(AutoAdjust, AnswersNilOnlyWhenThereIsNothingToLookFor) {
   const auto filtersFor = [](double side, const Ref<BWDictionary>& options) {
-    return VLImage::grayImage()->imageByCroppingToRect({0, 0, 300, side})->autoAdjustmentFiltersWithOptions(only(options));
+    return VLImage::grayImage()
+        ->imageByCroppingToRect({0, 0, 300, side})
+        ->autoAdjustmentFiltersWithOptions(only(options));
   };
   EXPECT_FALSE(filtersFor(160, nullptr));
   EXPECT_FALSE(filtersFor(159, {{kVLImageAutoAdjustRedEye, true}}));
@@ -128,7 +132,8 @@ TEST(AutoAdjust, LeavesShadowsThatTheCameraHasLifted) {
     return bool(filterNamed(tonesFor(gray->imageBySettingProperties(properties)), "VLHighlightShadowAdjust"));
   };
   EXPECT_TRUE(lifts(3, "Slate 2"));
-  const SettingOverride phone("VL_AUTO_ADJUST_PHONE_MODEL_PREFIX", ""), tablet("VL_AUTO_ADJUST_TABLET_MODEL_PREFIX", "Slate");
+  const SettingOverride phone("VL_AUTO_ADJUST_PHONE_MODEL_PREFIX", ""),
+      tablet("VL_AUTO_ADJUST_TABLET_MODEL_PREFIX", "Slate");
   EXPECT_FALSE(lifts(3, "Slate 2"));
   EXPECT_TRUE(lifts(2, "Slate 2"));
   EXPECT_TRUE(lifts(3, "A Slate"));

@@ -22,7 +22,8 @@ std::vector<BadPicture> badPictures() {
           {"clear", picture(200, 160, [](int, int) { return vec4{}; })},
           {"empty", VLImage::emptyImage()},
           {"infinite", testPicture()->imageByClampingToExtent()},
-          {"no numbers", picture(200, 160, [](int x, int y) { return x % 3 ? testColor(x, y) : vec4{NAN, INFINITY, -1, NAN}; })},
+          {"no numbers",
+           picture(200, 160, [](int x, int y) { return x % 3 ? testColor(x, y) : vec4{NAN, INFINITY, -1, NAN}; })},
           {"nil", nullptr}};
 }
 
@@ -45,23 +46,48 @@ const struct Analysis {
     {"adjustment", [](const Ref<VLImage>& image) -> Any { return everyAdjustment(image); }},
     {"adjustment with options of the wrong class",
      [](const Ref<VLImage>& image) -> Any {
-       return everyAdjustment(
-           image,
-           eachOption({kVLImageAutoAdjustFeatures, kVLImageAutoAdjustLevel_MinAngle, kVLImageAutoAdjustLevel_MaxAngle,
-                       kVLImageAutoAdjustLevel_UseVerticalDetector, kVLImageAutoAdjustRedEye, VLDetectorImageOrientation},
-                      LXPoint{1, 2}),
-           eachOption({"{Exif}", "{TIFF}", "{MakerTavrin}", "Orientation"}, "text"));
+       return everyAdjustment(image,
+                              eachOption({kVLImageAutoAdjustFeatures, kVLImageAutoAdjustLevel_MinAngle,
+                                          kVLImageAutoAdjustLevel_MaxAngle, kVLImageAutoAdjustLevel_UseVerticalDetector,
+                                          kVLImageAutoAdjustRedEye, VLDetectorImageOrientation},
+                                         LXPoint{1, 2}),
+                              eachOption({"{Exif}", "{TIFF}", "{MakerTavrin}", "Orientation"}, "text"));
      }},
     {"adjustment with wild faces",
      [](const Ref<VLImage>& image) -> Any {
        const auto faces = BWArray::of(3, make<BWDictionary>());
        for (const double v : {double(NAN), 1e300, -5.0, 0.5})
-         faces->push_back(BWDictionary::of(
-             {{"bounds", LXRect{0, 0, v, v}}, {"leftEyePosition", LXPoint{v, 0}}, {"rightEyePosition", LXPoint{0, v}}}));
+         faces->push_back(BWDictionary::of({{"bounds", LXRect{0, 0, v, v}},
+                                            {"leftEyePosition", LXPoint{v, 0}},
+                                            {"rightEyePosition", LXPoint{0, v}}}));
        return everyAdjustment(image, {{kVLImageAutoAdjustFeatures, faces},
                                       {kVLImageAutoAdjustRedEye, false},
                                       {kVLImageAutoAdjustLevel_UseVerticalDetector, true}});
      }},
+    {"perspective", [](const Ref<VLImage>& image) -> Any { return image->autoPerspectiveResultWithOptions(); }},
+    {"perspective of version 1",
+     [](const Ref<VLImage>& image) -> Any {
+       return image->autoPerspectiveResultWithOptions({{kVLAutoPerspectiveVersion, kVLAutoPerspectiveVersion1}});
+     }},
+    {"perspective with options of the wrong class",
+     [](const Ref<VLImage>& image) -> Any {
+       return image->autoPerspectiveResultWithOptions(
+           eachOption({kVLAutoPerspectiveContext, kVLAutoPerspectiveVersion, kVLAutoPerspectivePitchLimit,
+                       kVLAutoPerspectiveLineSearchRangeV, kVLAutoPerspectiveGenerateDebugImage},
+                      LXPoint{1, 2}));
+     }},
+    {"smart tone",
+     [](const Ref<VLImage>& image) -> Any {
+       const auto statistics = image->smartToneStatistics();
+       return BWArray::of(statistics, VLImage::smartToneAdjustmentsForValue(0.5, statistics),
+                          VLImage::smartToneAdjustmentsForValue(-0.5, 0.3, statistics));
+     }},
+    {"smart colour",
+     [](const Ref<VLImage>& image) -> Any {
+       const auto statistics = image->smartColorStatistics();
+       return BWArray::of(statistics, VLImage::smartColorAdjustmentsForValue(0.5, statistics));
+     }},
+    {"local light", [](const Ref<VLImage>& image) -> Any { return image->localLightStatisticsWithProxy(true); }},
 };
 
 // The numbers in an answer, however deep they lie.

@@ -46,14 +46,16 @@ TEST(EnhancementHistograms, CountAllButTheLastColumnAndWhatIsClear) {
   const VLEnhancementCalculator column = measured(rowOf({9, 9, 9, 255}));
   EXPECT_FALSE(column.vibrance() || column.shadow() || column.curveCount());
   // A picture without alpha has no clear pixels.
-  const auto drawn = VLContext::_singletonContext()->createLXImage(rowImage({9, 9, 9, 255, 9, 9, 9, 255}), {0, 0, 2, 1});
+  const auto drawn =
+      VLContext::_singletonContext()->createLXImage(rowImage({9, 9, 9, 255, 9, 9, 9, 255}), {0, 0, 2, 1});
   EXPECT_EQ(measured(VLImageRowReader::fromImage(drawn)).curveCount(), 5);
 }
 
 TEST(EnhancementCalculation, CurveStretchesTheLevelsAndBendsByItsPercent) {
   VLEnhancementCalculation c;
   c.setRGBSumHistogram(histogramOf({{64, 0.5}, {191, 0.5}}));
-  const LXPoint expected[] = {{0.200005, 0}, {0.235, 0.038501}, {0.253906, 0.077002}, {0.616814, 0.595447}, {0.899998, 1}};
+  const LXPoint expected[] = {
+      {0.200005, 0}, {0.235, 0.038501}, {0.253906, 0.077002}, {0.616814, 0.595447}, {0.899998, 1}};
   for (size_t i = 0; i < 10; i++) {
     EXPECT_NEAR(c.curvePointAtIndex(i).x, expected[i % 5].x, 2e-4) << i;
     EXPECT_NEAR(c.curvePointAtIndex(i).y, expected[i % 5].y, 2e-4) << i;
@@ -79,11 +81,13 @@ TEST(EnhancementCalculation, ShadowsFollowTheAnalysisWithinTheirLimits) {
   c.setBorderHistogram(histogramOf({{18, 0.1}, {19, 0.2}, {20, 0.4}, {21, 0.1}, {70, 0.2}}));
   std::array<double, 252> analysis;
   ASSERT_EQ(c.putShadowsAnalysisInto(analysis), 252u);
-  const Bins expected{{3, 1 - 20. / 256}, {15, 20. / 256}, {28, 21. / 256}, {39, 18. / 256}, {48, 4.3 / 13},
-                      {55, 0.25},         {60, 0.5},       {63, 0.4},       {91, 0.25},      {111, 1},
-                      {126, 1. / 256},    {174, 0.1},      {189, 1},        {204, 21. / 256}, {251, std::pow(129. / 256, 2)}};
+  const Bins expected{
+      {3, 1 - 20. / 256}, {15, 20. / 256}, {28, 21. / 256}, {39, 18. / 256},  {48, 4.3 / 13},
+      {55, 0.25},         {60, 0.5},       {63, 0.4},       {91, 0.25},       {111, 1},
+      {126, 1. / 256},    {174, 0.1},      {189, 1},        {204, 21. / 256}, {251, std::pow(129. / 256, 2)}};
   for (const auto& [index, value] : expected) EXPECT_NEAR(analysis[index], value, 1e-9) << index;
-  const double raw = 2 * 0.09515408 + 0.20498338 * 236 / 256 - 0.10982929 * 20 / 256 + 8.226 / 4 - 5.437 / 2 + 1.248 - 0.434 + 0.41;
+  const double raw =
+      2 * 0.09515408 + 0.20498338 * 236 / 256 - 0.10982929 * 20 / 256 + 8.226 / 4 - 5.437 / 2 + 1.248 - 0.434 + 0.41;
   EXPECT_NEAR(*c.shadow(), 0.6 * std::tanh(raw), 1e-9);
 
   c.setBorderHistogram(VLEnhancementHistogram{});
@@ -131,7 +135,9 @@ TEST(FaceBalance, ShiftsChromaAndIsKeptInMetadata) {
                                                            {0, 0, 64, 48});
   ASSERT_EQ(read.size(), 1u);
 
-  const auto colors = [](int x, int y) { return vec4{float(x + 1) / 16, float(y + 1) / 16, 0.3f, 1} * (x % 2 ? 1 : 0.5f); };
+  const auto colors = [](int x, int y) {
+    return vec4{float(x + 1) / 16, float(y + 1) / 16, 0.3f, 1} * (x % 2 ? 1 : 0.5f);
+  };
   read[0]->setValue(picture(16, 16, colors), kVLInputImageKey);
   expectPicture(read[0]->outputImage(), {0, 0, 16, 16}, [&](int x, int y) {
     const vec4 c = colors(x, y);
@@ -141,7 +147,8 @@ TEST(FaceBalance, ShiftsChromaAndIsKeptInMetadata) {
     const double share = std::pow(chroma, 0.2) * (1 - chroma * chroma), i = 0.05879 * share, q = -0.019607 * share;
     const auto light = [](double root) { return float(std::pow(root, 4)); };
     return vec4{light(r + 0.956296 * i + 0.621024 * q), light(g - 0.272122 * i - 0.647381 * q),
-                light(b - 1.10699 * i + 1.70461 * q), 1} * c.w;
+                light(b - 1.10699 * i + 1.70461 * q), 1} *
+           c.w;
   });
 }
 

@@ -52,8 +52,9 @@ TEST(AutoCropper, OtherStrategies) {
   EXPECT_RECT(keepsTop.computeClippingWithinSizeAndImportantRect({100, 100}, faceAt(20, 40)), {0, 10, 60, 90});
   EXPECT_RECT(keepsBottom.computeClippingWithinSizeAndImportantRect({100, 100}, faceAt(40, 40)), {10, 0, 90, 100});
 
-  EXPECT_RECT(AutoCropper::computeClippingWithinSizeAndImportantRects({4000, 3000}, {faceAt(9, 9), faceAt(1500, 1800, 99)}),
-              {300, 0, 3600, 2700});
+  EXPECT_RECT(
+      AutoCropper::computeClippingWithinSizeAndImportantRects({4000, 3000}, {faceAt(9, 9), faceAt(1500, 1800, 99)}),
+      {300, 0, 3600, 2700});
   EXPECT_RECT(AutoCropper::computeClippingWithinSizeAndImportantRects({4000, 3000}, {faceAt(1000, 1000)}),
               {0, 0, 3000, 3000});
 

@@ -77,8 +77,8 @@ TEST(Straighten, LevelsAndCropsToWhatIsCovered) {
 }
 
 TEST(Straighten, LeavesWhatIsLevelTiltedOnPurposeOrWithoutLines) {
-  for (const auto& [scene, tilt] : {std::pair<Scene, double>{sea, 0}, {skyline, 0}, {sea, 13}, {skyline, -13}, {sea, 17},
-                                    {flower, 0}, {flower, 5}})
+  for (const auto& [scene, tilt] :
+       {std::pair<Scene, double>{sea, 0}, {skyline, 0}, {sea, 13}, {skyline, -13}, {sea, 17}, {flower, 0}, {flower, 5}})
     EXPECT_EQ(namesOf(leveling(tilted(scene, tilt))), "") << tilt;
   EXPECT_NEAR(degreesOf(leveling(tilted(sea, 13), {{kVLImageAutoAdjustLevel_MaxAngle, 14}})), -13, 0.5);
   EXPECT_EQ(namesOf(leveling(tilted(sea, 2), {{kVLImageAutoAdjustLevel_MinAngle, 3}})), "");
@@ -91,9 +91,9 @@ TEST(Straighten, HeedsAnAccelerometerThatCanBeTrusted) {
     int orientation;
     double roll, pitch, length;
     bool levels;
-  } cases[] = {{1, 184, 0, 1, true},  {1, 176, 0, 1, false},  {1, 176, 0, 1.2, true}, {3, 4, 20, 1, true},
-               {3, 4, 30, 1, false},  {3, 4, -30, 2, false},  {6, -86, 0, 1, true},   {6, 0, 0, 1, false},
-               {8, 94, 0, 1, true},   {8, -86, 0, 1, false},  {2, 50, 0, 1, true}};
+  } cases[] = {{1, 184, 0, 1, true}, {1, 176, 0, 1, false}, {1, 176, 0, 1.2, true}, {3, 4, 20, 1, true},
+               {3, 4, 30, 1, false}, {3, 4, -30, 2, false}, {6, -86, 0, 1, true},   {6, 0, 0, 1, false},
+               {8, 94, 0, 1, true},  {8, -86, 0, 1, false}, {2, 50, 0, 1, true}};
   for (const auto& [orientation, roll, pitch, length, levels] : cases) {
     const double flat = length * std::cos(pitch * kDegree);
     const auto vector = BWArray::of(flat * std::cos(roll * kDegree), flat * std::sin(roll * kDegree),
