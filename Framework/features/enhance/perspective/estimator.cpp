@@ -1,5 +1,6 @@
 #include "enhance/perspective/estimator.h"
 
+#include "enhance/is-picture.h"
 #include "enhance/perspective/debug-pictures.h"
 #include "enhance/perspective/gradient-map.h"
 #include "enhance/perspective/line-detector.h"
@@ -29,7 +30,7 @@ Estimate VLPerspectiveAutoCalc::compute() {
   const LXRect extent = img_->extent();
   const Signpost signpost =
       interval("compute", "imageSize: %d x %d", truncated(extent.width), truncated(extent.height));
-  return !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent) && standardizeImage() ? estimate() : Estimate{};
+  return Enhance::isPicture(extent) && standardizeImage() ? estimate() : Estimate{};
 }
 
 // False when no camera has that focal length.

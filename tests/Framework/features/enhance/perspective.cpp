@@ -104,7 +104,7 @@ TEST(AutoPerspective, TheFilterMakesEdgesUprightAndLevel) {
   const auto image = Facade({12, -10, 4}, 1000, 50).image();
   const auto filter = image->autoPerspectiveFilterWithOptions(
       {{kVLAutoPerspectiveFocalLength, 50},
-       {kVLAutoPerspectiveContext, VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}})}});
+       {kVLAutoPerspectiveContext, VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}})}});
   EXPECT_EQ(filter->valueForKey(kVLInputImageKey).get(), image.get());
 
   // Each edge that two rows, or two columns, cross through the middles of windows must be at the same place in both.
