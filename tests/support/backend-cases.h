@@ -4,7 +4,7 @@
 //   VL_BACKEND_CASES("OpenCL", [](const Ref<BWDictionary>& options) { return …; });
 //
 // A driver may take a second for each program, so the cases make few. With VL_TEST_ALL_FILTERS in the environment all
-// filters are compared, in place of some of each family.
+// filters are compared, in place of some of each family; add VL_WORKING_FORMAT=RGBAf for those that magnify rounding.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -87,6 +87,8 @@ inline std::vector<std::string> comparedFilters() {
           "VLRadialGradient",
           "VLDotScreen",
           "VLAreaAverage",
+          "VLAreaMinMaxRed",
+          "CheapRandomness",
           "VLAreaHistogram",
           "VLBloom",
           "VLEdges",

@@ -13,6 +13,9 @@ constexpr const char* kDesktopGLSL =
     "#define precision /**/\n#define highp /**/\n#define lowp /**/\n#define sampler2D sampler2DRect\n"
     "#define texture2D texture2DRect\n";
 
+// Products are rounded before they are added, as on the other backends; kernels that make noise depend on it.
+constexpr const char* kExactOpenCL = "#pragma OPENCL FP_CONTRACT OFF\n";
+
 // 1, 0, and the weights of the low and the high byte of a 16-bit value, for the swizzles of samplers.
 const char* constants(Type context) {
   switch (context) {
@@ -56,6 +59,7 @@ GeneratedProgram generate_program(Context& context, const ProgramRequest& reques
                               context.type() == Type::CLContext && !VL_SHOULD_INLINE() ? kInline : 0);
   if (text.empty()) return out;
   if (context.type() == Type::GLContext) out.source = kDesktopGLSL;
+  if (context.type() == Type::CLContext) out.source = kExactOpenCL;
   if (general_kernel_of(request.program)) out.source += constants(context.type());
   out.source += text;
   return out;
