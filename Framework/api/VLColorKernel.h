@@ -6,10 +6,9 @@
 class VLColorKernel : public VLKernel {
   BW_CLASS(VLColorKernel)
   VLColorKernel() = default;
-  static Ref<VLColorKernel> kernelWithString(std::string_view text);  // nil when the first kernel is of another kind
-  static Ref<VLColorKernel> cachedKernelWithString(std::string_view text) {
-    return as<VLColorKernel>(VLKernel::cachedKernelWithString(text));
-  }
+  // Nil when the first kernel, or its function in the library, is of another kind.
+  static Ref<VLColorKernel> kernelWithString(std::string_view text, const Ref<BWData>& functions = nullptr);
+  static Ref<VLColorKernel> cachedKernelWithString(std::string_view text);
   VL_KERNELS_FROM_LIBRARIES(VLColorKernel)
 
   // Also takes kVLImageContentHeadroom.

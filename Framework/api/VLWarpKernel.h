@@ -5,10 +5,9 @@
 class VLWarpKernel : public VLKernel {
   BW_CLASS(VLWarpKernel)
   VLWarpKernel() = default;
-  static Ref<VLWarpKernel> kernelWithString(std::string_view text);  // nil when the first kernel is of another kind
-  static Ref<VLWarpKernel> cachedKernelWithString(std::string_view text) {
-    return as<VLWarpKernel>(VLKernel::cachedKernelWithString(text));
-  }
+  // Nil when the first kernel, or its function in the library, is of another kind.
+  static Ref<VLWarpKernel> kernelWithString(std::string_view text, const Ref<BWData>& functions = nullptr);
+  static Ref<VLWarpKernel> cachedKernelWithString(std::string_view text);
   VL_KERNELS_FROM_LIBRARIES(VLWarpKernel)
 
   Ref<VLImage> applyWithExtent(const LXRect& extent, const ROICallback&, const Ref<VLImage>& inputImage,

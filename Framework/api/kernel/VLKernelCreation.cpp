@@ -82,11 +82,11 @@ static Ref<VLKernel> firstKernel(std::string_view text, VL::KernelKind wanted, c
 Ref<VLKernel> VLKernel::kernelWithString(std::string_view text, const Ref<BWData>& library) {
   return firstKernel(text, VL::KernelKind::General, class_.name, library);
 }
-Ref<VLColorKernel> VLColorKernel::kernelWithString(std::string_view text) {
-  return as<VLColorKernel>(firstKernel(text, VL::KernelKind::Color, class_.name));
+Ref<VLColorKernel> VLColorKernel::kernelWithString(std::string_view text, const Ref<BWData>& library) {
+  return as<VLColorKernel>(firstKernel(text, VL::KernelKind::Color, class_.name, library));
 }
-Ref<VLWarpKernel> VLWarpKernel::kernelWithString(std::string_view text) {
-  return as<VLWarpKernel>(firstKernel(text, VL::KernelKind::Warp, class_.name));
+Ref<VLWarpKernel> VLWarpKernel::kernelWithString(std::string_view text, const Ref<BWData>& library) {
+  return as<VLWarpKernel>(firstKernel(text, VL::KernelKind::Warp, class_.name, library));
 }
 
 Ref<VLBlendKernel> VLBlendKernel::kernelWithString(std::string_view text, ExtentType extentType) {
@@ -162,12 +162,22 @@ Ref<VLKernel> cachedKernel(const std::string& key, const std::function<Ref<VLKer
   return entry->second.kernel;
 }
 
-Ref<VLKernel> VLKernel::cachedKernelWithString(std::string_view text) {
-  const VL::Signpost interval(vl_signpost_log_kernel(), 1, "cachedKernelWithString", "%s", class_.name);
+template <class Kernel>
+static Ref<Kernel> cachedOfClass(std::string_view text) {
+  const VL::Signpost interval(vl_signpost_log_kernel(), 1, "cachedKernelWithString", "%s", Kernel::class_.name);
   if (text.empty()) return nullptr;
-  return cachedKernel(bwFormat("any %s", text), [&](Ref<BWError>*) { return kernelWithString(text); });
+  return as<Kernel>(cachedKernel(bwFormat("%s %s", Kernel::class_.name, text),
+                                 [&](Ref<BWError>*) -> Ref<VLKernel> { return Kernel::kernelWithString(text); }));
+}
+Ref<VLKernel> VLKernel::cachedKernelWithString(std::string_view text) { return cachedOfClass<VLKernel>(text); }
+Ref<VLColorKernel> VLColorKernel::cachedKernelWithString(std::string_view text) {
+  return cachedOfClass<VLColorKernel>(text);
+}
+Ref<VLWarpKernel> VLWarpKernel::cachedKernelWithString(std::string_view text) {
+  return cachedOfClass<VLWarpKernel>(text);
 }
 Ref<VLBlendKernel> VLBlendKernel::cachedKernelWithString(std::string_view text, ExtentType extentType) {
+  const VL::Signpost interval(vl_signpost_log_kernel(), 1, "cachedKernelWithString:extentType", "%s", class_.name);
   return as<VLBlendKernel>(cachedKernel(bwFormat("blend %u %s", extentType, text), [&](Ref<BWError>*) -> Ref<VLKernel> {
     return kernelWithString(text, extentType);
   }));
