@@ -1,6 +1,5 @@
 // Renders without a task: into memory, which return when the pixels are there, and into textures.
 #include <cmath>
-#include <cstring>
 
 #include "Dequel/PixelBuffer.h"
 #include "Quarn/Command.h"
@@ -11,6 +10,8 @@
 #include "color/color-tags.h"
 #include "core/log.h"
 #include "render/context.h"
+#include "render/render.h"
+#include "values/bitmap.h"
 
 template <class... A>
 static void complain(const char* format, const A&... a) {
@@ -57,8 +58,10 @@ void VLContext::render(const Ref<VLImage>& image, void* bitmap, ptrdiff_t rowByt
   if (!destination) return;
   destination->setFlipped(rowBytes > 0);
   // What the image doesn't cover is transparent.
-  if (!LXRectContainsRect(image->extent(), bounds))
-    for (size_t y = 0; y < height; ++y) std::memset(first + y * stride, 0, VL::format_bytes_per_row(format, width));
+  LXRect covered = LXRectOffset(LXRectIntersection(bounds, image->extent()), -bounds.x, -bounds.y);
+  if (rowBytes > 0) covered.y = bounds.height - LXRectGetMaxY(covered);
+  VL::clear_around(*make<VL::Bitmap>(first, width, height, stride, format, nullptr),
+                   {0, 0, bounds.width, bounds.height}, covered);
   renderTo(kMethod, image, destination, bounds, {}, space)->waitUntilCompleted();
 }
 

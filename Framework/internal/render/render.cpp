@@ -62,20 +62,6 @@ void use_kernels_for_odd_sizes(output_swizzle_info& swizzle, const LXRect& rect)
   replace(kSwizzle_combine_422, kSwizzle_writeSIMD_422, kSwizzle_writeTG_422, oddWidth);
 }
 
-// Writes zeroes where the image has no pixels: above, below and beside it.
-void clear_around(const Bitmap& bitmap, const LXRect& rect, const LXRect& covered) {
-  if (LXRectIsEmpty(covered) || LXRectIsInfinite(covered)) return;
-  const auto up = [](double v) { return static_cast<uint64_t>(std::max(std::ceil(v), 0.0)); };
-  const uint64_t width = up(rect.width), height = up(rect.height);
-  const uint64_t left = up(covered.x - rect.x), right = up(LXRectGetMaxX(rect) - LXRectGetMaxX(covered));
-  const uint64_t first = up(covered.y - rect.y), last = up(LXRectGetMaxY(rect) - LXRectGetMaxY(covered));
-  const uint64_t between = height > first + last ? height - first - last : 0;
-  clearBitmap(bitmap, width, first, 0, 0);
-  clearBitmap(bitmap, width, last, 0, static_cast<int32_t>(height - last));
-  clearBitmap(bitmap, left, between, 0, static_cast<int32_t>(first));
-  clearBitmap(bitmap, right, between, static_cast<int32_t>(width - right), static_cast<int32_t>(first));
-}
-
 LXSize texture_size(uint64_t width, uint64_t height, const output_swizzle_info& s) {
   return {static_cast<double>(width / s.xdiv * s.xmul), static_cast<double>(height / s.ydiv * s.ymul)};
 }
@@ -93,6 +79,19 @@ bool needs_bitmap_route(const Context& context, PixelFormat f) {
 }
 
 }  // namespace
+
+void clear_around(const Bitmap& bitmap, const LXRect& rect, const LXRect& covered) {
+  if (LXRectIsEmpty(covered) || LXRectIsInfinite(covered)) return;
+  const auto up = [](double v) { return static_cast<uint64_t>(std::max(std::ceil(v), 0.0)); };
+  const uint64_t width = up(rect.width), height = up(rect.height);
+  const uint64_t left = up(covered.x - rect.x), right = up(LXRectGetMaxX(rect) - LXRectGetMaxX(covered));
+  const uint64_t first = up(covered.y - rect.y), last = up(LXRectGetMaxY(rect) - LXRectGetMaxY(covered));
+  const uint64_t between = height > first + last ? height - first - last : 0;
+  clearBitmap(bitmap, width, first, 0, 0);
+  clearBitmap(bitmap, width, last, 0, static_cast<int32_t>(height - last));
+  clearBitmap(bitmap, left, between, 0, static_cast<int32_t>(first));
+  clearBitmap(bitmap, right, between, static_cast<int32_t>(width - right), static_cast<int32_t>(first));
+}
 
 Ref<RenderTask> image_render(const char* name, const Ref<Context>& context, const Ref<Image>& image,
                              const RenderDestination* destination) {

@@ -26,4 +26,7 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>&, const Ref<Image>&, 
 Ref<RenderTask> image_render_to_bitmap(const Ref<Context>&, const Ref<Image>&, const LXRect&, const Ref<LXColorSpace>&,
                                        const Ref<Bitmap>&, const RenderDestination*);
 
+// Writes zeroes where the bitmap, which shows the rectangle, has pixels that are not wholly covered.
+void clear_around(const Bitmap&, const LXRect& rect, const LXRect& covered);
+
 }  // namespace VL
