@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "core/settings.h"
 #include "core/stack.h"
 #include "graph/nodes/leaf-node.h"
+#include "graph/nodes/surface-node.h"
 #include "render/context.h"
 #include "surface/surface.h"
 
@@ -47,6 +49,16 @@ MemoryLoad::MemoryLoad(const Context& c)
       maxSize(std::min(c.max_input_image_size(), c.max_output_image_size())),
       context_(c) {}
 
+// One pass from memory that is there to memory that is there. Cutting it would save nothing, and halves of rows stream
+// at little more than half the speed. A client's own limit holds for them too.
+bool MemoryLoad::is_free(const ProgramNode& program) const {
+  if (context_.type() != Type::QuarnContext || context_.memoryLimitMB || VL_RENDER_MB_LIMIT()) return false;
+  for (int32_t i = 0; i < program.child_count(); ++i)
+    if (const auto* in = object_cast<SurfaceNode>(program.child(i)); !in || !in->is_read_in_place(context_))
+      return false;
+  return is_root(program);
+}
+
 uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const LXRect& region,
                                 bool fullExtents) const {
   const auto too_large = [&](const LXRect& r) { return std::max(r.width, r.height) > static_cast<double>(maxSize); };
@@ -63,7 +75,7 @@ uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const
       if (too_large(r)) return kImpossibleLoad;
       load += area(r) * bytes_per_pixel(*input, standard);
     }
-  return load;
+  return is_free(program) ? 0 : load;
 }
 
 uint64_t MemoryLoad::of_region(ProgramNode& program, int32_t region, bool fullExtents) const {

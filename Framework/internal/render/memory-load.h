@@ -29,6 +29,8 @@ class MemoryLoad {
   const uint64_t maxSize;   // of a texture's side
 
  private:
+  bool is_free(const ProgramNode&) const;
+
   const Context& context_;
 };
 

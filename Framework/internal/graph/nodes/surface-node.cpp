@@ -62,10 +62,16 @@ bool SurfaceNode::copy(const LXRect& r, const Ref<Plexa>& to) const {
          }) == kPlexaSuccess;
 }
 
-// Shows the part in place; none for pixels in planes or in groups.
+// Not pixels in planes or in groups. The processor reads rows of any alignment, and the device shares its memory.
+bool SurfaceNode::is_read_in_place(const Context& context) const {
+  if (!surface_ || PlexaGetPlaneCount(surface_) || PlexaGetPlane(surface_, 0).elementWidth != 1) return false;
+  return context.is_cpu() ||
+         (context.type() == Type::QuarnContext && VL_ENABLE_QUARN_BLIT() &&
+          SurfaceIsRowBytesAligned(surface_, context.surface_rowbytes_alignment_for_input(format_)));
+}
+
 Ref<Plexa> SurfaceNode::view(const LXRect& r) const {
   const PlexaPlane& p = PlexaGetPlane(surface_, 0);
-  if (PlexaGetPlaneCount(surface_) || p.elementWidth != 1) return nullptr;
   const auto x = static_cast<uint64_t>(r.x), y = static_cast<uint64_t>(r.y);
   auto* first = static_cast<uint8_t*>(PlexaGetBaseAddress(surface_)) + y * p.bytesPerRow + x * p.bytesPerElement;
   const Ref<Plexa> part = CreateSurfaceWrapped(static_cast<uint64_t>(r.width), static_cast<uint64_t>(r.height), code_,
@@ -88,8 +94,7 @@ SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileabl
   const uint64_t alignment = context.surface_rowbytes_alignment_for_input(format_);
   const bool aligned = SurfaceIsRowBytesAligned(surface_, alignment);
   if (aligned && takes_nearly_all(r)) return RetainSurfaceFromCache(surface_);
-  // The processor reads rows of any alignment, and the device shares its memory.
-  if (context.is_cpu() || (aligned && context.type() == Type::QuarnContext && VL_ENABLE_QUARN_BLIT()))
+  if (is_read_in_place(context))
     if (const Ref<Plexa> part = view(r)) return SurfaceUse(part);
   if (!aligned)
     vl_logger_performance().log(

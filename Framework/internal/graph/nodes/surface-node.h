@@ -27,6 +27,7 @@ class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
   void release_resources() override { surface_ = nullptr; }
   vec2 chroma_scale_fix() const override;
 
+  bool is_read_in_place(const Context&) const;  // so that a part of it takes no memory
   SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) override;
 
  protected:
