@@ -156,7 +156,7 @@ class SquareConvolution : public Convolution<Size * Size> {
     const bool keepsAlpha = this->keepsAlpha();
     if constexpr (Size == 3) {
       if (const auto places = symmetric(matrix, bias))
-        return sumOver(kSymmetric(keepsAlpha), image->extent(), 1, 1, bias, {image, places});
+        return this->orByBank(sumOver(kSymmetric(keepsAlpha), image->extent(), 1, 1, bias, {image, places}), 3, 3);
     } else if (const auto f = matrix.factors()) {
       const auto across = convolveLine(image, f->across, 0, true, keepsAlpha);
       return this->orByBank(convolveLine(across, f->down, bias, false, keepsAlpha), Size, Size);
