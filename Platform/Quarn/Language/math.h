@@ -251,8 +251,9 @@ QRN_2 pow(A a, B b) {  // whole powers of negative numbers too
   return to<T>(x < 0.f ? n : r);
 }
 
-// The two powers of the sRGB curve, of ordinary numbers without their sign. The power of the exponent comes from two
-// tables, one for each half of its bits, which takes half the time of a logarithm and back. Wrong by at most 6e-7.
+// The two powers of the sRGB curve, of numbers from 2^-15 on, without their sign. The power of the exponent comes from
+// a table for its lower bits and, from 2 on, one for its upper bits, which takes half the time of a logarithm and back.
+// Wrong by at most 6e-7.
 struct twelve_fifths {
   static constexpr float fine[16] = {1.45519152e-11f, 7.6805469e-11f,  4.05381696e-10f, 2.13961742e-09f,
                                      1.12929684e-08f, 5.96046448e-08f, 3.14595201e-07f, 1.66044343e-06f,
@@ -294,13 +295,46 @@ struct five_twelfths {
                       1.f);
   }
 };
+// Threads that run side by side keep a table of 16 in a register.
+QRN_INLINE float3 entries(const float (&table)[16], uint3 i) { return {table[i.x & 15], table[i.y & 15], table[i.z & 15]}; }
+// Whether all are numbers from +0 up to the bound.
+QRN_INLINE bool all_below(float3 x, float bound) {
+  const uint3 bits = as_type<uint3>(x);
+  return max3(bits.x, bits.y, bits.z) < as_type<uint>(bound);
+}
 template <class P>
 QRN_INLINE float3 ordinary_power(float3 x) {
-  const auto entries = [](const float* table, uint3 i) { return float3{table[i.x], table[i.y], table[i.z]}; };
   const uint3 bits = as_type<uint3>(x);
-  const float3 of_exponent = entries(P::coarse, bits >> 27 & 15) * entries(P::fine, bits >> 23 & 15);
+  float3 of_exponent = entries(P::fine, bits >> 23);
+  if (!all_below(abs(x), 2.f)) of_exponent *= entries(P::coarse, bits >> 27);
   return of_exponent * P::of_mantissa(as_type<float3>((bits & 0x7fffff) | 0x3f800000));
 }
+
+// The way from sRGB to linear light for what pictures mostly hold, in half the time again: as 16 cubic pieces, four to
+// each doubling, of which the first two are the straight part. Wrong by at most 2e-6; 1 stays 1.
+struct srgb_pieces {
+  static constexpr float end = 1.2f;
+  static constexpr float c0[16] = {
+      0.f, 0.f, 0.000841913978f, 0.000858749961f, 0.000909142138f, 0.00104611856f,
+      0.00127960136f, 0.00162656268f, 0.00236963714f, 0.00390066253f, 0.0060951761f, 0.00902132224f,
+      0.0147729153f, 0.0256801564f, 0.0403859615f, 0.0593381226f};
+  static constexpr float c1[16] = {
+      0.0773993805f, 0.0773993805f, 0.0356953777f, 0.0348648429f, 0.0330889784f, 0.0297029447f,
+      0.0253721345f, 0.0202233251f, 0.0113344677f, -0.00287655927f, -0.0191669855f, -0.037264321f,
+      -0.066896677f, -0.111901514f, -0.161536679f, -0.215650082f};
+  static constexpr float c2[16] = {
+      0.f, 0.f, 0.485728234f, 0.499449164f, 0.520402551f, 0.548434734f,
+      0.575282216f, 0.600793898f, 0.63631171f, 0.680396676f, 0.720773697f, 0.758125961f,
+      0.809094369f, 0.871121824f, 0.927042007f, 0.978596389f};
+  static constexpr float c3[16] = {
+      0.f, 0.f, 0.759500265f, 0.683588088f, 0.600771725f, 0.523053646f,
+      0.467431068f, 0.42522487f, 0.37781179f, 0.332106322f, 0.298691452f, 0.272963703f,
+      0.243692935f, 0.215137884f, 0.194108725f, 0.177720204f};
+  static QRN_INLINE float3 at(float3 s) {
+    const uint3 i = as_type<uint3>(fma(s, 1 / 0.04045f, 2.f)) >> 21;
+    return fma(fma(fma(entries(c3, i), s, entries(c2, i)), s, entries(c1, i)), s, entries(c0, i));
+  }
+};
 
 // Half turns are taken off in three parts; of the rest, sine and cosine are polynomials that never exceed 1. Both are
 // wrong by at most 2e-7.

@@ -25,6 +25,8 @@ TEST(Language, FunctionsAreRight) {
        0.001f, 20, 8e-7},
       {"ordinary_power<twelve_fifths>(float3(-x * x)).z", [](double x, double) { return std::pow(x, 4.8); }, 0.1f, 300,
        8e-7},
+      {"srgb_pieces::at(float3(x)).y",
+       [](double x, double) { return x < 0.04045 ? x / 12.92 : std::pow((x + 0.055) / 1.055, 2.4); }, 0, 1.2f, 2e-6, 0},
       {"sin(x)", [](double x, double) { return std::sin(x); }, -1000, 1000, 0, 2e-7},
       {"cos(x)", [](double x, double) { return std::cos(x); }, -1000, 1000, 0, 2e-7},
       {"tan(x)", [](double x, double) { return std::tan(x); }, -1.4f, 1.4f, 1e-6},
