@@ -51,7 +51,6 @@ QRN_INLINE auto along(const Position<W>& p, Fetch f) {
   const auto first = f(0);
   return p.between ? mixed<L>(first, f(1), to<__remove_cvref(decltype(first[0]))>(p.weight)) : first;
 }
-#define QRN_LAMBDA __attribute__((always_inline))
 
 template <class L, class F>
 QRN_INLINE Color<F> sampleAnywhere(Texels<L> t, uint sampler, const Position<F>& x, const Position<F>& y) {
@@ -70,29 +69,20 @@ QRN_INLINE Color<F> sampleAnywhere(Texels<L> t, uint sampler, const Position<F>&
   return inRange<L>(along<L>(y, [&](int dy) { return rows[dy]; }));
 }
 
-// The processor does not foresee slanting ways through memory, but the next threads will likely go on as these do.
-template <class L>
-QRN_INLINE void fetchAhead(Texels<L> t, Ints x, Ints y) {
-  constexpr long kAhead = 128 / kWidth, kLine = 64;  // vectors; bytes
-  const long dx = x[kWidth - 1] - x[0], dy = y[kWidth - 1] - y[0];
-  const ulong step = dy * t.row + dx * L::bytes, first = (ulong)t.base + t.offset(x[0], y[0]) + kAhead * step;
-  constexpr int kLines = (kWidth * L::bytes + kLine - 1) / kLine;
-  for (int i = 0; i < kLines; i++) {
-    const ulong at = first + dy * i / kLines * t.row + dx * i / kLines * L::bytes;
-    __builtin_prefetch((void*)at);
-    __builtin_prefetch((void*)(at + t.row));
-  }
+// Each texel comes with its right neighbour in one load.
+template <class L, class Offset>
+QRN_INLINE Color<Floats> mixedPairs(Texels<L> t, int rowsDown, const Places<Offset, kWidth>& places, Floats across) {
+  const auto pairs = L::template Gathered<2, kWidth>::gather(t.base + rowsDown * t.row, places);
+  return mixed<L>(decode<L>(pairs, 0), decode<L>(pairs, 1), across);
 }
 
-// All texels that count are inside the texture. Each comes with its right neighbour in one load.
+// All texels that count are inside the texture.
 template <class L>
 QRN_INLINE Color<Floats> sampleInside(Texels<L> t, const Position<Floats>& x, const Position<Floats>& y) {
-  fetchAhead(t, x.texel, y.texel);
-  const auto offsets = t.offset(x.texel, y.texel);
+  const auto places = t.places(x.texel, y.texel);
   return inRange<L>(along<L>(y, [&](int dy) QRN_LAMBDA {
-    if (!x.between) return decode<L>(L::template Stored<1, kWidth>::gather(t.base + dy * t.row, offsets));
-    const auto pairs = L::template Stored<2, kWidth>::gather(t.base + dy * t.row, offsets);
-    return mixed<L>(decode<L>(pairs, 0), decode<L>(pairs, 1), x.weight);
+    if (x.between) return mixedPairs(t, dy, places, x.weight);
+    return decode<L>(L::template Gathered<1, kWidth>::gather(t.base + dy * t.row, places));
   }));
 }
 

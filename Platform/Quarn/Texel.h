@@ -25,6 +25,9 @@ struct Layout {
   // So many texels side by side, for each of the lanes. Bytes are taken apart in registers, all else while loading.
   template <int Texels, int Lanes, int Size = sizeof(E) == 1 ? (Texels * N < 4 ? Texels * N : 4) : sizeof(E)>
   using Stored = Words<Unsigned<Size>, Texels * bytes / Size, Lanes>;
+  // The same in the largest words, as they are best gathered.
+  template <int Texels, int Lanes>
+  using Gathered = Stored<Texels, Lanes, (Texels * bytes < 4 ? Texels * bytes : 4)>;
   // The colour that stands in the i-th place.
   static constexpr int color(int i) { return O == Alpha ? 3 : O == BGRA && i % 2 == 0 ? 2 - i : i; }
 };
@@ -56,7 +59,7 @@ QRN_INLINE void withFormat(uint format, Function f) {
     case 94: return f(Layout<uint, 1, Packed10, BGRA>());
     case 103: return f(Layout<uint, 2, Uint, RGBA>());
     case 105: return f(Layout<float, 2, Float, RGBA>());
-    case 110: return f(Layout<ushort, 4, Unorm, RGBA>());
+    case QRN_RGBA16: return f(Layout<ushort, 4, Unorm, RGBA>());
     case QRN_RGBA_HALF: return f(Layout<half, 4, Float, RGBA>());
     case 123: return f(Layout<uint, 4, Uint, RGBA>());
     case 125: return f(Layout<float, 4, Float, RGBA>());
@@ -104,7 +107,7 @@ QRN_INLINE like<U, float> numberOf(U small) {
 // The nearest of the steps from 0 to `most`.
 template <class F>
 QRN_INLINE like<F, uint> stepOf(F v, float most) {
-  return to<like<F, uint>>(to<like<F, int>>(v * most + 0.5f));
+  return to<like<F, uint>>(to<like<F, int>>(fma(v, most, 0.5f)));
 }
 
 // Texels are mixed as the numbers that are stored, where that comes to the same, and brought to their range afterwards.
@@ -196,30 +199,35 @@ struct Texels {
     return to<like<I, long>>(to<like<I, uint>>(y)) * row + to<like<I, long>>(to<like<I, uint>>(x * L::bytes));
   }
 
+  template <class I>
+  QRN_INLINE auto places(I x, I y, like<I, long> more = 0) const {
+    return Places<long, shape<I>::n>(offset(x, y) + more);
+  }
+
   // Each texel from a place of its own.
   template <class I, class F = like<I, float>>
   QRN_INLINE Color<F> at(I x, I y) const {
     constexpr int N = shape<I>::n;
     if constexpr (!L::shared) {
-      return decode<L>(L::template Stored<1, N>::gather(base, offset(x, y)));
+      return decode<L>(L::template Gathered<1, N>::gather(base, places(x, y)));
     } else if constexpr (L::kind == ThreeInWord) {
       typedef like<I, uint> U;
       Color<F> c{0.f, 0.f, 0.f, 1.f};
       for (uint i = 0; i < L::components; i++) {
         const U sample = to<U>(x) * L::components + i, word = sample / 3;
-        const U bits = Words<uint, 1, N>::gather(base, offset((I)0, y) + to<like<I, long>>(4 * word)).word[0];
+        const U bits = Words<uint, 1, N>::gather(base, places((I)0, y, to<like<I, long>>(4 * word))).word[0];
         c[i] = numberOf(bits >> 10 * (sample - 3 * word) & 1023) * (1 / 1023.f);
       }
       return c;
     } else {  // two texels share their chroma
-      const auto pair = L::template Stored<2, N>::gather(base, offset(x & ~1, y)).word[0];
+      const auto pair = L::template Stored<2, N>::gather(base, places(x & ~1, y)).word[0];
       constexpr int luma = L::order == LumaFirst ? 0 : 8, chroma = 8 - luma;
       const auto byte = [](auto word, int first) { return numberOf(bitsOf(word, first, 8)) * (1 / 255.f); };
       // A row may end with half a pair: the Cr before it is the nearest.
       const I lastWhole = (I)(width < 2 ? 0 : (width & ~1) - 2);
       const I whole = (x & ~1) > lastWhole ? lastWhole : x & ~1;
       const F cr = width < 2 ? (F)(128 / 255.f)
-                             : byte(L::template Stored<2, N>::gather(base, offset(whole, y)).word[0], chroma + 16);
+                             : byte(L::template Stored<2, N>::gather(base, places(whole, y)).word[0], chroma + 16);
       return {cr, byte((x & 1) != 0 ? pair >> 16 : pair, luma), byte(pair, chroma), 1.f};
     }
   }

@@ -28,6 +28,8 @@ typedef vec<uint, kWidth> Uints;
 template <int Bytes>
 using Unsigned = __type_pack_element<__builtin_ctz(Bytes), uchar, ushort, uint, ulong>;
 
+#define QRN_LAMBDA __attribute__((always_inline))
+
 template <class T>
 QRN_INLINE T loadFrom(const void* from) {
   T v;
@@ -107,6 +109,34 @@ QRN_INLINE auto inTurns(V a, V b) {
   return eachNumber<2 * N>([&]<int... I>() { return __builtin_shufflevector(a, b, I / 2 + I % 2 * N...); });
 }
 
+// The vectors f(First), f(First + 1) … one behind the other.
+template <int N, int First = 0, class F>
+QRN_INLINE auto joined(F f) {
+  if constexpr (N == 1) {
+    return f(First);
+  } else {
+    const auto a = joined<N / 2, First>(f), b = joined<N / 2, First + N / 2>(f);
+    return eachNumber<2 * sizeof a / sizeof a[0]>([&]<int... I>() { return __builtin_shufflevector(a, b, I...); });
+  }
+}
+
+// In each four elements: two of each vector from the first on, in turns of so many.
+template <int Turn, int First>
+QRN_INLINE Uints zipped(Uints a, Uints b) {
+  return eachNumber<kWidth>([&]<int... I>() {
+    return __builtin_shufflevector(a, b,
+                                   I / 4 * 4 + First + (Turn == 1 ? I % 4 / 2 : I % 2) + I / Turn % 2 * kWidth...);
+  });
+}
+
+// An offset for each lane, in memory: the compiler would take them out of the vector one by one, or gather.
+template <class Offset, int N>
+struct Places {
+  Offset all[N];
+  QRN_INLINE explicit Places(vec<Offset, N> offsets) { storeTo(all, offsets); }
+  QRN_INLINE Offset operator[](int lane) const { return N == 1 ? all[0] : ((const volatile Offset*)all)[lane]; }
+};
+
 // So many words of each of N pixels: word[0] has the first of all pixels, and so on.
 template <class Word, int Count, int N>
 struct Words {
@@ -132,25 +162,33 @@ struct Words {
       storeTo(place, inTurns<2 * N>(inTurns<N>(word[0], word[2]), inTurns<N>(word[1], word[3])));
     }
   }
-  // From anywhere.
-  static QRN_INLINE Words gather(const uchar* base, vec<long, N> offsets) {
+  // From anywhere. Single loads are faster than the instruction that gathers.
+  template <class Offset>
+  static QRN_INLINE Words gather(const uchar* base, const Places<Offset, N>& places) {
+    constexpr int kBytes = Count * sizeof(Word);
+    Words w;
     if constexpr (N == 1) {
-      return load(base + offsets);
-    } else {
-      constexpr int kBytes = Count * sizeof(Word), kPiece = kBytes < 8 ? kBytes : 8, kPieces = kBytes / kPiece;
-      vec<Unsigned<kPiece>, N * kPieces> all;
-      // Single loads are faster than the instruction that gathers, to which the compiler would turn if it saw through
-      // this.
-      long places[N];
-      storeTo(places, offsets);
-      const volatile long* place = places;
+      w = load(base + places[0]);
+    } else if constexpr (kBytes < 16) {
+      vec<Unsigned<kBytes>, N> all;
 #pragma unroll
-      for (int i = 0; i < N; i++) {
-        const uchar* from = base + place[i];
-        for (int k = 0; k < kPieces; k++) all[i * kPieces + k] = loadFrom<Unsigned<kPiece>>(from + k * kPiece);
+      for (int i = 0; i < N; i++) all[i] = loadFrom<Unsigned<kBytes>>(base + places[i]);
+      w = load(&all);
+    } else {  // four words at a time, loaded to where they need only change places within their 16 bytes
+      for (int first = 0; first < Count; first += 4) {
+        const auto every4th = [&](int lane) QRN_LAMBDA {
+          return joined<N / 4>([&](int i)
+                                   QRN_LAMBDA { return loadFrom<uint4>(base + places[4 * i + lane] + 4 * first); });
+        };
+        const Uints a = every4th(0), b = every4th(1), c = every4th(2), d = every4th(3);
+        const Uints ab[] = {zipped<1, 0>(a, b), zipped<1, 2>(a, b)}, cd[] = {zipped<1, 0>(c, d), zipped<1, 2>(c, d)};
+        for (int k = 0; k < 2; k++) {
+          w.word[first + 2 * k] = zipped<2, 0>(ab[k], cd[k]);
+          w.word[first + 2 * k + 1] = zipped<2, 2>(ab[k], cd[k]);
+        }
       }
-      return load(&all);
     }
+    return w;
   }
 };
 

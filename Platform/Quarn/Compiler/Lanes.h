@@ -28,6 +28,8 @@ class Lanes {
   llvm::Value* any(llvm::Value* mask) { return b.CreateIsNotNull(bitsOf(mask)); }
   llvm::Value* variable(llvm::Type*);  // on the stack of the function that is being built
 
+  llvm::Value* everyone = nullptr;  // the mask of the blocks that no thread passes by
+
  private:
   using Operands = llvm::function_ref<llvm::Value*(llvm::Value*)>;  // the new one for each
   static unsigned elementsOf(const llvm::Type*);
@@ -45,14 +47,11 @@ class Lanes {
   struct TextureCall;
   bool texture(llvm::Instruction&, llvm::Value* mask, Parts& result);
   Parts callDevice(const TextureCall&);
+  void goOnIf(llvm::Value* likely, llvm::BasicBlock* otherwise);
   llvm::Value* textureField(const TextureCall&, llvm::Type*, size_t offset);
   std::pair<llvm::Value*, llvm::Value*> guessedPlace(const TextureCall&, llvm::Value* suits,
                                                      llvm::BasicBlock* otherwise);
-  llvm::Value* fetchAhead(llvm::Value* texels, unsigned bytesOfOne);
-  Parts decodeBytes(llvm::Value* texels, llvm::Value* blueFirst);
-  Parts decodeHalves(llvm::Value* texels);
-  llvm::Value* encodeBytes(llvm::ArrayRef<llvm::Value*> color, llvm::Value* blueFirst);
-  llvm::Value* encodeHalves(llvm::ArrayRef<llvm::Value*> color);
+  void fetchAhead(const TextureCall&, llvm::Value* row, llvm::Value* column, unsigned bytesOfOne);
   void store(llvm::Value* words, llvm::Value* texels);
   llvm::MDNode* texelScope();
 

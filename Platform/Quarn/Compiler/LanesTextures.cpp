@@ -1,8 +1,9 @@
 // How threads that run side by side read and write textures: through the device's functions or, for whole rows
-// of the most common formats, by a few instructions of the program's own, which give the same bits.
+// of the most common formats, by instructions of the program's own.
 #include "Quarn/Compiler/Lanes.h"
+#include "Quarn/Compiler/RowTexels.h"
+#include "Quarn/Compiler/Strides.h"
 #include "llvm/ADT/SmallVectorExtras.h"
-#include "llvm/Analysis/VectorUtils.h"
 #include "llvm/IR/MDBuilder.h"
 
 using namespace llvm;
@@ -31,6 +32,7 @@ struct Lanes::TextureCall {
   Value *mask, *guess;
   SmallVector<Value*, 3> common;  // the texture first
   SmallVector<Value*, 6> planes;  // x, y and the colour to write
+  Value* alongRow = nullptr;      // if it is known for the whole run: whether each thread is a texel further
 };
 
 bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
@@ -56,33 +58,40 @@ bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
     result = callDevice(call);
     return true;
   }
-  BasicBlock *bytes = emit.block(b), *halves = emit.block(b), *otherwise = emit.block(b), *done = emit.block(b);
-  Value* format = textureField(call, emit.i32, offsetof(qrn_texture, format));
-  const auto is = [&](unsigned number) { return b.CreateICmpEQ(format, b.getInt32(number)); };
-  Value* blueFirst = is(QRN_BGRA8);
-  // With narrow vectors, sorting the halves would make the program a fifth dearer to compile.
-  Value* hasHalves = count == QRN_LANES ? is(QRN_RGBA_HALF) : b.getFalse();
-  const auto [row, x] = guessedPlace(call, b.CreateOr({is(QRN_RGBA8), blueFirst, hasHalves}), otherwise);
-  b.CreateCondBr(hasHalves, halves, bytes);
+  Strides strides(*this, b);
+  Value *x = one->getArgOperand(f->common), *y = one->getArgOperand(f->common + 1);
+  if (mask == everyone) call.alongRow = strides.goAlongRow(x, y);
 
-  for (unsigned k = 0; k < call.results; k++) result.push_back(IRBuilder<>(done).CreatePHI(wideType(emit.f32), 3));
+  BasicBlock *otherwise = emit.block(b), *done = emit.block(b);
+  for (unsigned k = 0; k < call.results; k++) result.push_back(IRBuilder<>(done).CreatePHI(wideType(emit.f32), 4));
   const auto finish = [&](const Parts& color) {
     for (const auto [all, one] : zip(result, color)) cast<PHINode>(all)->addIncoming(one, b.GetInsertBlock());
     b.CreateBr(done);
   };
-  const auto color = ArrayRef(call.planes).drop_front(2);
-  b.SetInsertPoint(bytes);
-  Value* texels = fetchAhead(b.CreateGEP(emit.i32, row, x), 4);
-  if (!call.results) store(encodeBytes(color, blueFirst), texels);
-  finish(call.results ? decodeBytes(texels, blueFirst) : Parts());
-  b.SetInsertPoint(halves);
-  texels = fetchAhead(b.CreateGEP(emit.i64, row, x), 8);
-  if (!call.results) store(encodeHalves(color), texels);
-  finish(call.results ? decodeHalves(texels) : Parts());
-  b.SetInsertPoint(otherwise);
+  RowTexels own(b, count, textureField(call, emit.i32, offsetof(qrn_texture, format)));
+  const auto [row, column] =
+      guessedPlace(call, b.CreateOr(map_to_vector(own.formats, [](auto& format) { return format.isIt; })), otherwise);
+  for (const RowTexels::Format& format : own.formats) {
+    BasicBlock* next = &format == &own.formats.back() ? otherwise : emit.block(b);
+    if (next != otherwise) goOnIf(format.isIt, next);
+    Value* texels = b.CreateGEP(b.getIntNTy(8 * format.bytes), row, column);
+    if (call.results)
+      fetchAhead(call, row, column, format.bytes);
+    else
+      store((own.*format.encode)(ArrayRef(call.planes).drop_front(2)), texels);
+    finish(call.results ? (own.*format.decode)(texels) : Parts());
+    b.SetInsertPoint(next);
+  }
+  if (call.alongRow) call.planes[0] = strides.lanesHere(x), call.planes[1] = strides.lanesHere(y);
   finish(callDevice(call));
   b.SetInsertPoint(done);
   return true;
+}
+
+void Lanes::goOnIf(Value* likely, BasicBlock* otherwise) {
+  BasicBlock* next = emit.block(b);
+  b.CreateCondBr(likely, next, otherwise, MDBuilder(emit.context).createBranchWeights(8, 1));
+  b.SetInsertPoint(next);
 }
 
 Value* Lanes::textureField(const TextureCall& call, Type* type, size_t offset) {
@@ -117,11 +126,6 @@ Lanes::Parts Lanes::callDevice(const TextureCall& call) {
 // The guessed row and column, where the threads stand on just those texels. As they don't come from their positions,
 // the processor fetches the texels while it is still working those out.
 std::pair<Value*, Value*> Lanes::guessedPlace(const TextureCall& call, Value* suits, BasicBlock* otherwise) {
-  const auto require = [&](ArrayRef<Value*> all) {
-    BasicBlock* next = emit.block(b);
-    b.CreateCondBr(b.CreateAnd(all), next, otherwise, MDBuilder(emit.context).createBranchWeights(8, 1));
-    b.SetInsertPoint(next);
-  };
   const auto field = [&](Type* type, size_t offset) { return textureField(call, type, offset); };
   const auto large = [&](Value* v) { return b.CreateZExt(v, emit.i64); };
   Value *base = field(emit.pointer, offsetof(qrn_texture, base)), *row = field(emit.i64, offsetof(qrn_texture, row));
@@ -130,8 +134,10 @@ std::pair<Value*, Value*> Lanes::guessedPlace(const TextureCall& call, Value* su
   Value* end = b.CreateAdd(large(x), b.getInt64(count));
   const bool samples = call.function.kind == TextureFunction::Samples;
   if (samples) suits = b.CreateAnd(suits, b.CreateIsNotNull(b.CreateAnd(call.common[1], QRN_PIXELS)));
-  require({suits, b.CreateICmpULT(y, field(emit.i32, offsetof(qrn_texture, height))),
-           b.CreateICmpULE(end, large(field(emit.i32, offsetof(qrn_texture, width))))});
+  if (call.alongRow) suits = b.CreateAnd(suits, call.alongRow);
+  goOnIf(b.CreateAnd({suits, b.CreateICmpULT(y, field(emit.i32, offsetof(qrn_texture, height))),
+                      b.CreateICmpULE(end, large(field(emit.i32, offsetof(qrn_texture, width))))}),
+         otherwise);
 
   const auto isAt = [&](Value* positions, Value* first, Value* steps) {
     Value* firsts = b.CreateVectorSplat(count, first);
@@ -140,70 +146,31 @@ std::pair<Value*, Value*> Lanes::guessedPlace(const TextureCall& call, Value* su
     Value* middles = b.CreateFAdd(b.CreateSIToFP(steps, floats), ConstantFP::get(floats, 0.5));
     return b.CreateFCmpOEQ(positions, b.CreateFAdd(b.CreateSIToFP(firsts, floats), middles));
   };
-  Value* right = b.CreateAnd(isAt(call.planes[0], x, b.CreateStepVector(wideType(emit.i32))),
-                             isAt(call.planes[1], y, Constant::getNullValue(wideType(emit.i32))));
-  right = b.CreateFreeze(right);  // idle lanes hold anything
-  require(b.CreateNot(any(b.CreateNot(call.results ? right : b.CreateAnd(right, call.mask)))));
+  SmallVector<Value*, 3> right;
+  if (!call.alongRow)  // those that go along a row stay on its texels, once the device has found them there
+    right = {isAt(call.planes[0], x, b.CreateStepVector(wideType(emit.i32))),
+             isAt(call.planes[1], y, Constant::getNullValue(wideType(emit.i32)))};
+  for (Value*& lanes : right) lanes = b.CreateFreeze(lanes);  // idle ones hold anything
+  if (!call.results) right.push_back(call.mask);
+  if (!right.empty()) goOnIf(b.CreateNot(any(b.CreateNot(b.CreateAnd(right)))), otherwise);
 
   b.CreateStore(b.CreateTrunc(end, emit.i32), emit.at(b, call.guess, offsetof(qrn_guess, x)));
   return {b.CreateGEP(emit.i8, base, b.CreateMul(large(y), row)), large(x)};
 }
 
-Value* Lanes::fetchAhead(Value* texels, unsigned bytesOfOne) {
+// From the end of a row into the next, which need not follow it in memory.
+void Lanes::fetchAhead(const TextureCall& call, Value* row, Value* column, unsigned bytesOfOne) {
+  const auto bytes = [&](Value* texels) { return b.CreateMul(b.CreateZExt(texels, emit.i64), b.getInt64(bytesOfOne)); };
+  Value *ahead = b.CreateAdd(bytes(column), b.getInt64(QRN_FETCH_AHEAD)),
+        *end = bytes(textureField(call, emit.i32, offsetof(qrn_texture, width))),
+        *gap = b.CreateSub(textureField(call, emit.i64, offsetof(qrn_texture, row)), end);
+  ahead = b.CreateAdd(ahead, b.CreateSelect(b.CreateICmpULT(ahead, end), b.getInt64(0), gap));
   for (unsigned line = 0; line < bytesOfOne * count; line += 64) {
-    auto* ahead = b.CreateIntrinsic(Intrinsic::prefetch, {emit.pointer},
-                                    {b.CreateConstGEP1_64(emit.i8, texels, QRN_FETCH_AHEAD + line), b.getInt32(0),
-                                     b.getInt32(3), b.getInt32(1)});  // data, to be read soon
-    ahead->setMetadata(LLVMContext::MD_alias_scope, texelScope());
+    Value* place = b.CreateConstGEP1_64(emit.i8, b.CreateGEP(emit.i8, row, ahead), line);
+    auto* fetch = b.CreateIntrinsic(Intrinsic::prefetch, {emit.pointer},
+                                    {place, b.getInt32(0), b.getInt32(3), b.getInt32(1)});  // data, to be read soon
+    fetch->setMetadata(LLVMContext::MD_alias_scope, texelScope());
   }
-  return texels;
-}
-
-// Colours are made of their bytes where they stand: a power of two in the factor changes no bit of the result.
-Lanes::Parts Lanes::decodeBytes(Value* texels, Value* blueFirst) {
-  Value* words = b.CreateAlignedLoad(wideType(emit.i32), texels, Align(1));
-  const auto scaled = [&](Value* numbers, Value* factor) {
-    return b.CreateFMul(b.CreateSIToFP(numbers, wideType(emit.f32)), b.CreateVectorSplat(count, factor));
-  };
-  const auto factor = [&](int byte) { return ConstantFP::get(emit.f32, 1 / 255.f / (1 << 8 * byte)); };
-  Parts color;
-  for (int k = 0; k < 3; k++) {
-    Value* bits = b.CreateSelect(blueFirst, b.getInt32(255 << 8 * (2 - k)), b.getInt32(255 << 8 * k));
-    color.push_back(scaled(b.CreateAnd(words, b.CreateVectorSplat(count, bits)),
-                           b.CreateSelect(blueFirst, factor(2 - k), factor(k))));
-  }
-  color.push_back(scaled(b.CreateLShr(words, 24), factor(0)));
-  return color;
-}
-
-Value* Lanes::encodeBytes(ArrayRef<Value*> color, Value* blueFirst) {
-  const auto number = [&](float v) { return ConstantFP::get(wideType(emit.f32), v); };
-  Value* words = Constant::getNullValue(wideType(emit.i32));
-  for (int k = 0; k < 4; k++) {
-    Value* saturated = b.CreateMinNum(b.CreateMaxNum(color[k], number(0)), number(1));
-    Value* step = b.CreateFPToSI(b.CreateFAdd(b.CreateFMul(saturated, number(255)), number(0.5f)), words->getType());
-    Value* place = b.getInt32(8 * k);
-    if (k % 2 == 0) place = b.CreateSelect(blueFirst, b.getInt32(8 * (2 - k)), place);
-    words = b.CreateOr(b.CreateShl(step, b.CreateVectorSplat(count, place)), words);
-  }
-  return words;
-}
-
-Lanes::Parts Lanes::decodeHalves(Value* texels) {
-  Value* all = b.CreateAlignedLoad(FixedVectorType::get(b.getInt16Ty(), 4 * count), texels, Align(1));
-  Parts color;
-  for (unsigned k = 0; k < 4; k++) {
-    Value* plane = b.CreateShuffleVector(all, createStrideMask(k, 4, count));
-    color.push_back(b.CreateFPExt(b.CreateBitCast(plane, wideType(b.getHalfTy())), wideType(emit.f32)));
-  }
-  return color;
-}
-
-Value* Lanes::encodeHalves(ArrayRef<Value*> color) {
-  const auto planes = map_to_vector(color, [&](Value* plane) {
-    return b.CreateBitCast(b.CreateFPTrunc(plane, wideType(b.getHalfTy())), wideType(b.getInt16Ty()));
-  });
-  return b.CreateShuffleVector(concatenateVectors(b, planes), createInterleaveMask(count, 4));
 }
 
 void Lanes::store(Value* words, Value* texels) {

@@ -35,6 +35,7 @@ FunctionPassManager tidyFunction() {
 FunctionPassManager finishWide() {
   FunctionPassManager p;
   p.addPass(PromotePass());
+  p.addPass(ADCEPass());  // before what a rare way works out again is found to be there already
   p.addPass(EarlyCSEPass());
   p.addPass(ADCEPass());
   p.addPass(SimplifyCFGPass());

@@ -116,6 +116,7 @@ class Widener {
     const BasicBlock* first = firstWithSameThreads(block);
     Value* arrived = exchange(waiting[&block], Constant::getNullValue(maskType));
     Value* mask = masks.try_emplace(first, arrived).first->second;
+    if (block.isEntryBlock()) lanes.everyone = mask;
     for (PHINode& phi : block.phis())
       for (AllocaInst* v : choices[&phi])
         lanes.partsOf(&phi).push_back(exchange(v, PoisonValue::get(v->getAllocatedType())));

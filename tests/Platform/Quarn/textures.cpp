@@ -79,7 +79,7 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
   out[p.y * 200 + p.x] = sampled(t, place(p, m));
 })");
   // On the texels, between those of one row, of two rows, of both; slanting, enlarged, reduced, nowhere; turned a
-  // little, backwards and upwards, and too far for a few rows.
+  // little, backwards and upwards, and too far for a few rows; leaving the texels as the sums begin to round.
   const std::array<float, 4> matrices[] = {{1, 0, 0, 1},
                                            {1, 0.25f, 0, 1},
                                            {1, 0, 0, 0.7f},
@@ -91,10 +91,11 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
                                            {1e30f, 0, NAN, 1},
                                            {1, 0, 0.05f, 1},
                                            {-1.9f, 7, -0.2f, 1.3f},
-                                           {0.7f, 0, 0.6f, 0.3f}};
-  for (auto format :
-       {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatR8Unorm,
-        QRNPixelFormatRG8Unorm, QRNPixelFormatRGBA8Unorm_sRGB, QRNPixelFormatRGB10A2Unorm, QRNPixelFormatRGBA32Float}) {
+                                           {0.7f, 0, 0.6f, 0.3f},
+                                           {1, 0, 1e-8f, 1}};
+  for (auto format : {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float,
+                      QRNPixelFormatR8Unorm, QRNPixelFormatRG8Unorm, QRNPixelFormatRGBA8Unorm_sRGB,
+                      QRNPixelFormatRGB10A2Unorm, QRNPixelFormatRGBA32Float, QRNPixelFormatRGBA16Unorm}) {
     auto t = texture(format, 164, 40);
     const uint32_t bytes = QRNPixelFormatGetInfoForDevice(nullptr, format).bytesPerPixel;
     std::vector<uint8_t> noise(164 * 40 * bytes);
@@ -127,15 +128,15 @@ TEST(Textures, RunsOfPixelsAreWrittenAsSinglePixelsAre) {
   const auto f = library(R"(
 void put(texture2d<float, access::write> t, uint2 p) {
   float v = float(p.x + 300 * p.y) / 1020.0 - 0.1;
-  if (p.x != 100 || p.y != 1) t.write(float4(v, 1.0 - v, sqrt(v - 0.5), 3.0 * v), p + uint2(p.x > 170 && p.y == 2, 0));
+  if (p.x != 100 || p.y != 1) t.write(float4(v, 1.0 - v, sqrt(v - 0.5), p.y == 3 ? 1e12 * (v - 0.9) : 3.0 * v), p + uint2(p.x > 170 && p.y == 2, 0));
 }
 kernel void runs(texture2d<float, access::write> t, uint2 p [[thread_position_in_grid]]) { put(t, p); }
 kernel void single(texture2d<float, access::write> t, uint2 p [[thread_position_in_grid]]) {
   threadgroup_barrier(mem_flags::mem_none);
   put(t, p);
 })");
-  for (auto format :
-       {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA8Unorm_sRGB, QRNPixelFormatRGBA16Float}) {
+  for (auto format : {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA8Unorm_sRGB,
+                      QRNPixelFormatRGBA16Float, QRNPixelFormatRGBA16Unorm}) {
     const auto written = [&](const char* name) {
       auto t = texture(format, 287, 5);
       run([&](QRNComputeCommandEncoder& e) {
@@ -146,6 +147,38 @@ kernel void single(texture2d<float, access::write> t, uint2 p [[thread_position_
       return texels<uint8_t>(t, QRNPixelFormatGetInfoForDevice(nullptr, format).bytesPerPixel);
     };
     EXPECT_EQ(written("runs"), written("single")) << "format " << format;
+  }
+}
+
+TEST(Textures, ThreadsAlongARowNeedNotAllComeToIt) {
+  // All sample along a row, either way or on the spot; every other 64 read the next row too, until it ends.
+  const auto program = pipeline(R"(
+kernel void f(texture2d<float> t, device float* out, constant int& way, uint2 p [[thread_position_in_grid]]) {
+  constexpr sampler s(coord::pixel, filter::linear, address::clamp_to_zero);
+  float sum = t.sample(s, float2(float(p.x) * float(way) + (way < 0 ? 299.5 : 0.5), 0.5)).r;
+  if (p.x / 64 % 2) sum += t.read(p + uint2(60, 1)).r;
+  out[p.x] = 255.0 * sum;
+})",
+                                "f");
+  constexpr int kWidth = 300;
+  const auto texel = [](int x, int y) { return x < kWidth ? (7 * x + y) % 251 : 0; };
+  std::vector<uint32_t> stored;
+  for (int i = 0; i < 2 * kWidth; i++) stored.push_back(texel(i % kWidth, i / kWidth));
+  auto t = texture(QRNPixelFormatRGBA8Unorm, kWidth, 2);
+  fill(t, stored);
+  for (const int way : {1, -1, 0}) {
+    auto out = buffer(std::vector<float>(kWidth));
+    run([&](QRNComputeCommandEncoder& e) {
+      e.setComputePipelineState(program);
+      e.setTexture(t, 0);
+      e.setBuffer(out, 0, 0);
+      e.setBytes(&way, sizeof way, 1);
+      e.dispatchThreads({kWidth, 1, 1}, {32, 1, 1});
+    });
+    const auto got = values<float>(out);
+    for (int x = 0; x < kWidth; x++)
+      ASSERT_NEAR(got[x], texel(way < 0 ? kWidth - 1 - x : way * x, 0) + x / 64 % 2 * texel(x + 60, 1), 0.01)
+          << "way " << way << ", thread " << x;
   }
 }
 

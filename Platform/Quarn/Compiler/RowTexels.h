@@ -1,0 +1,38 @@
+#pragma once
+#include "Quarn/Compiler/Program.h"
+
+namespace quarn {
+
+// Between a row of texels in the most common formats and the lanes of their colours, by a few instructions of the
+// program's own. They give the same bits as the device's functions.
+class RowTexels {
+ public:
+  using Color = llvm::SmallVector<llvm::Value*, 4>;
+  struct Format {
+    llvm::Value* isIt;  // whether the texture has it
+    unsigned bytes;     // of a texel
+    Color (RowTexels::*decode)(llvm::Value* texels);
+    llvm::Value* (RowTexels::*encode)(llvm::ArrayRef<llvm::Value*> color);
+  };
+
+  RowTexels(llvm::IRBuilder<>& b, unsigned count, llvm::Value* format);
+  llvm::SmallVector<Format, 3> formats;
+
+ private:
+  Color decodeBytes(llvm::Value*), decodeShorts(llvm::Value*), decodeHalves(llvm::Value*);
+  llvm::Value* encodeBytes(llvm::ArrayRef<llvm::Value*>);
+  llvm::Value* encodeShorts(llvm::ArrayRef<llvm::Value*>);
+  llvm::Value* encodeHalves(llvm::ArrayRef<llvm::Value*>);
+
+  llvm::Type* lanesOf(llvm::Type* t) const { return llvm::FixedVectorType::get(t, count); }
+  llvm::Value* scaled(llvm::Value* numbers, llvm::Value* factor);
+  llvm::Value* inEachVector(llvm::ArrayRef<llvm::Value*> color, float most,
+                            llvm::function_ref<llvm::Value*(llvm::ArrayRef<llvm::Value*> steps)> pack);
+
+  llvm::IRBuilder<>& b;
+  const unsigned count;
+  const bool widest = count == QRN_LANES;
+  llvm::Value* blueFirst;
+};
+
+}  // namespace quarn
