@@ -11,10 +11,10 @@ inline constexpr const char* kVLContextWorkingFormat = "working_format";
 // Switch, on: what is written into memory has its colours multiplied with alpha.
 inline constexpr const char* kVLContextOutputPremultiplied = "output_premultiplied";
 
-// Which device renders. Without these options it is the fastest there is: the device of <Quarn/Quarn.h>, or the
-// software renderer on a machine where that can't run.
-// True for the software renderer. With the number 2 it leaves to the device what has more than 512 x 512 pixels, and
-// what has processors or textures in it.
+// Which backend renders. Without these options it is the fastest: the device of <Quarn/Quarn.h>, where that runs.
+// True for OpenCL on the processor; without a driver for that, the device at low priority. The number 2 for the
+// software renderer, which leaves to the device what has more than 512 x 512 pixels, and what has processors or
+// textures in it.
 inline constexpr const char* kVLContextUseSoftwareRenderer = "software_renderer";
 // True for the device or no context at all, false for OpenGL.
 inline constexpr const char* kVLContextUseQuarnRenderer = "kVLContextUseQuarnRenderer";

@@ -1,4 +1,5 @@
 // One program, one kernel: its parameters, the part of its image that it runs over, and the news of its end.
+#include <algorithm>
 #include <array>
 
 #include "Work/Shortage.h"
