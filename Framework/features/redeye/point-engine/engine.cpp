@@ -65,7 +65,13 @@ void VLRedEyeRepair::executeRepair(const Any& dictionary) {
   const auto sizeError = [&](const RepairRecord& r) {
     return repair->size ? std::abs(storedSize(r, frame_.placement) - *repair->size) : 0;
   };
-  std::optional<RepairRecord> best = redEyeRemovalWithData(frame_, *data);
+  // On a small copy a pupil can be fainter than the skin beside it, and the outline is then traced around that.
+  const bool isReduced = repair->fullImageWidth > frame_.placement.fullWidth;
+  const auto unlessAstray = [&](std::optional<RepairRecord> r) {
+    if (r && isReduced && !r->YR.contains(data->bitmask.seed.x, data->bitmask.seed.y)) r.reset();
+    return r;
+  };
+  std::optional<RepairRecord> best = unlessAstray(redEyeRemovalWithData(frame_, *data));
   if (!best || sizeError(*best) > 0.1f * repair->size.value_or(0)) {
     // On this copy of the picture the recorded choices don't give the recorded pupil; a new search may come closer. It
     // replaces the replay, since a search on a mended eye would take the lids for the pupil.
@@ -74,7 +80,7 @@ void VLRedEyeRepair::executeRepair(const Any& dictionary) {
                                .IOD = data->IOD,
                                .align = true,
                                .matching = data->mTemplate};
-    std::optional<RepairRecord> found = redEyeRemovalWithPoint(frame_, request);
+    std::optional<RepairRecord> found = unlessAstray(redEyeRemovalWithPoint(frame_, request));
     if (found && (!best || sizeError(*found) < sizeError(*best))) best = std::move(found);
   }
   frame_.keep(std::move(best));

@@ -140,6 +140,14 @@ TEST(StoredPointRepairs, SuitOtherSizes) {
   }
 }
 
+TEST(StoredPointRepairs, LeaveTheSkinAloneWhereThePupilIsTooSmallToBeFound) {
+  for (const auto& [found, replayed] : {std::pair{60, 16}, {60, 18}, {60, 21}, {90, 23}, {90, 27}, {120, 36}}) {
+    const RedEyedFace face(found), small(replayed);
+    const Photo after = replay(small.photo, search(face.photo, eyesOf(face)).repairs).photo;
+    EXPECT_LT(reachOfChanges(small.photo, after, small.record), 0.25) << found << " at " << replayed;
+  }
+}
+
 TEST(StoredPointRepairs, AreSearchedAgainWhenTheReplayGivesNothing) {
   const RedEyedFace face(120);
   const Repaired found = search(face.photo, eyesOf(face));
