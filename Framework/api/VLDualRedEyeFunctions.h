@@ -9,6 +9,9 @@
 BW_EXPORT Ref<BWArray> axesForEyePointsV2(const Ref<BWArray>& points);  // of an outline of 8
 BW_EXPORT Ref<BWArray> axesForEyePointsV3(const Ref<BWArray>& points);  // of 6
 BW_EXPORT float areaForAxes(const Ref<VLVector>&, const Ref<VLVector>&);
+// Eyes of three sizes are repaired differently. Each is the length of the long axis from which an eye has that size.
+enum class RedEyeSize { Small = 0, Medium = 35, Large = 90 };
+BW_EXPORT RedEyeSize VLRedEyeUtilsSizeFromScale(float scale);
 // These two answer even numbers, so that pixels that share their chroma stay together.
 // Around the points, and further by those parts of the long and the short axis.
 BW_EXPORT LXRect repairROIforEyePoints(const Ref<BWArray>& points, const Ref<BWArray>& axes,

@@ -2,11 +2,7 @@
 #pragma once
 #include <algorithm>
 
-#include "Basework/Export.h"
-
-// Each is the length in pixels from which an eye has that size.
-enum class RedEyeSize { Small = 0, Medium = 35, Large = 90 };
-BW_EXPORT RedEyeSize VLRedEyeUtilsSizeFromScale(float scale);
+#include "Velorin/VLDualRedEyeFunctions.h"
 
 namespace VL::RedEye {
 

@@ -22,8 +22,8 @@ class RedPupilLocalizer final : public VLFilter {
   VL_INPUT(BWNumber, inputLocalizationRadius, .about = "A factor on the window's size.");
   VL_INPUT(VLVector, inputExtent, .about = "The rectangle of the eye.");
   VL_INPUT(BWNumber, inputDebug, .about = "Gives the redness in the window instead.");
-  VL_INPUT(VLVector, inputAxisLong, .about = "From one corner of the eye to the other.");
-  VL_INPUT(VLVector, inputAxisShort, .about = "From one lid to the other.");
+  VL_INPUT(VLVector, inputAxisLong, .about = "From the middle of the eye to its corner.");
+  VL_INPUT(VLVector, inputAxisShort, .about = "From the middle of the eye to its lid.");
   VL_INPUT(VLVector, inputPupilCenter, .orClass = "VLImage", .about = "The first guess.");
   VL_INPUT(BWNumber, inputSearchAxisLong, .about = "The window's length, in diagonals of the rectangle.");
   VL_INPUT(BWNumber, inputSearchAxisShort, .about = "Its width.");
