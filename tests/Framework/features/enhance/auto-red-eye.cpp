@@ -38,6 +38,26 @@ TEST(AutoRedEye, RepairsFacesWithContoursByHulls) {
   }
 }
 
+TEST(AutoRedEye, DarkensAWhitePupilButNotAPinkSpotBesideAHealthyOne) {
+  const RedEyedFace white(120, {0.09, {240, 235, 215}});
+  const auto filter = white.photo.image()->autoRedEyeFilterWithFeatures(detectedIn(white.photo.image()));
+  expectTwoRepairs(filter, true);
+  const Photo after = photoOf(filter->outputImage());
+  for (const LXPoint eye : {white.record.leftEye.center, white.record.rightEye.center})
+    EXPECT_LT(after.pixel(int(eye.x) + 3, int(eye.y) + 3)[1], 70);
+  EXPECT_LE(reachOfChanges(white.photo, after, white.record), kReachOfHulls);
+
+  DrawnFace healthy = drawFace(120);
+  const LXPoint spot{healthy.record.leftEye.center.x + 0.15 * 120, healthy.record.leftEye.center.y};
+  for (int y = 0; y < healthy.photo.height; y++)
+    for (int x = 0; x < healthy.photo.width; x++)
+      if (distanceBetween({double(x), double(y)}, spot) <= 0.03 * 120)
+        std::ranges::copy(std::array<uint8_t, 3>{250, 120, 120}, healthy.photo.pixel(x, y));
+  const auto faces = detectedIn(healthy.photo.image());
+  EXPECT_EQ(faces->count(), 1u);
+  EXPECT_FALSE(healthy.photo.image()->autoRedEyeFilterWithFeatures(faces));
+}
+
 TEST(AutoRedEye, RepairsFromTwoPointsOrInOlderVersionsByPoints) {
   for (const double iod : {60, 120, 500}) {
     SCOPED_TRACE(iod);

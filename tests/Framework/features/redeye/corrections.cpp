@@ -1,7 +1,10 @@
 // Stored repairs: their replay in renders, and their way through XMP.
 #include <regex>
 
+#include "Lattix/Image.h"
 #include "core/metadata-property.h"
+#include "core/settings.h"
+#include "support/log-capture.h"
 #include "support/renderers.h"
 #include "support/repaired-face.h"
 
@@ -109,6 +112,19 @@ TEST(Corrections, SkipWhatCannotBeReplayedAndKeepTheExtent) {
   const auto cut = image->imageByCroppingToRect({0, 0, 280, 480});
   const auto filter = cut->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(face().record)));
   EXPECT_EQ(filter->outputImage()->extent(), cut->extent());
+}
+
+// A hull is replayed on both eyes at once, which no tile can make smaller.
+TEST(Corrections, OfAFaceWiderThanAnyTextureFailTheRender) {
+  const auto image = replayedOn(face().photo.image(), hulls());
+  const LogCapture log;
+  for (const auto& [limit, renders] : {std::pair{"256", true}, {"128", false}}) {
+    const SettingOverride small("VL_MAX_TEXTURE_SIZE", limit);
+    const auto context = VLContext::context();
+    EXPECT_EQ(bool(context->createLXImage(image, image->extent())), renders) << limit;
+    EXPECT_EQ(log.has("Failed to render"), !renders) << limit;
+    if (renders) EXPECT_LE(face().rednessLeftIn(photoOf(image, context)), 0.15);
+  }
 }
 
 TEST(Corrections, ALongListIsCutShort) {

@@ -11,6 +11,7 @@
 #include "core/settings.h"
 #include "support/log-capture.h"
 #include "support/repaired-face.h"
+#include "support/software-context.h"
 
 namespace VL::RedEye {
 namespace {
@@ -81,6 +82,17 @@ struct Sessions : testing::Test {
   void expectMended(const RedEyedFace& face, const Ref<VLImage>& after) const {
     expectMended(face, face.photo, photoOf(after));
   }
+
+  static int leastContrastOfHighlights(const RedEyedFace& face, const Photo& after) {
+    const double iod = distanceOfEyes(face.record);
+    const auto contrast = [&](LXPoint eye) {
+      const auto greenAt = [&](double x, double y) {
+        return after.pixel(int(eye.x + x * iod + 0.5), int(eye.y + y * iod + 0.5))[1];
+      };
+      return greenAt(-0.007, -0.009) - greenAt(0.02, 0.02);
+    };
+    return std::min(contrast(face.record.leftEye.center), contrast(face.record.rightEye.center));
+  }
 };
 
 TEST_F(Sessions, RepairEyesOfEachSizeAndKeepAHighlight) {
@@ -92,14 +104,31 @@ TEST_F(Sessions, RepairEyesOfEachSizeAndKeepAHighlight) {
       session->tuningParametersByPortType = iod == 120 ? setupWith(nullptr, {{"interPeakMin", 0}}) : nullptr;
       const Photo after = photoOf(repaired(face.photo.image(), observationsOf(iod), flash(tuning)));
       expectMended(face, face.photo, after);
-      for (const LXPoint eye : {face.record.leftEye.center, face.record.rightEye.center}) {
-        const auto greenAt = [&](double x, double y) {
-          return after.pixel(int(eye.x + x * iod + 0.5), int(eye.y + y * iod + 0.5))[1];
-        };
-        EXPECT_GT(greenAt(-0.007, -0.009), greenAt(0.02, 0.02) + 50);
-      }
+      EXPECT_GT(leastContrastOfHighlights(face, after), 50);
     }
   for (const char* size : {"-> S", "-> M", "-> L"}) EXPECT_TRUE(log.has(size));
+}
+
+TEST_F(Sessions, RepairWithTheOtherTuningsAndInSoftware) {
+  const RedEyedFace& face = faceOf(250);
+  for (const auto& [tuning, software] : {std::pair{3, false}, {4, false}, {5, true}}) {
+    SCOPED_TRACE(tuning);
+    const auto context = softwareOrDefault(software, {{kVLContextWorkingFormat, ::kVLFormatRGBAh}});
+    session->context = context;
+    const Photo after = photoOf(repaired(face.photo.image(), observationsOf(250), flash(tuning)));
+    EXPECT_EQ(session->context.get(), context.get());
+    expectMended(face, face.photo, after);
+    EXPECT_GT(leastContrastOfHighlights(face, after), 50);
+  }
+}
+
+// Without this mode the highlight of so small an eye comes back as a dim spot.
+TEST_F(Sessions, KeepThePrimarysOwnHighlightInGlintMode) {
+  const RedEyedFace& face = faceOf(120);
+  session->tuningParametersByPortType = setupWith(nullptr, {{"glintThreshold", 0.5}});
+  const Photo after = photoOf(repaired(face.photo.image(), observationsOf(120), flash(5)));
+  expectMended(face, face.photo, after);
+  EXPECT_GT(leastContrastOfHighlights(face, after), 200);
 }
 
 TEST_F(Sessions, RepairInEveryOrientationWithPupilsFromSegments) {
@@ -325,6 +354,35 @@ TEST(SessionDumps, ArePrivateAndFollowNoLink) {
   EXPECT_TRUE(photoOf(VLImage::imageWithContentsOfFile(picture.string())).bytes == faceOf(120).photo.bytes);
   fs::remove(path);
   fs::remove(picture);
+}
+
+TEST(SessionDumps, HoldTheWholeCapture) {
+  namespace fs = std::filesystem;
+  const SettingOverride level("VL_LOG_DUALRED", "3");
+  const LogCapture log;
+  const RedEyedFace& face = faceOf(120);
+  const auto primary = bufferOf(face.photo.image()), secondary = bufferOf(darker(face.photo.image()));
+  const auto& observations = observationsOf(120);
+  const auto session = make<VLDualRedEyeRepairSession>();
+  VLDumpDate date = VLDumpDate::clock::now();
+  ASSERT_TRUE(session->setPrimary(primary, observations, flash(5)) && session->repairPrimaryWithSecondary(secondary));
+  EXPECT_TRUE(log.has("pixelformat of secondary image is BGRA"));
+
+  // The files are named after the millisecond in which the capture began.
+  const auto path = [&](const char* end) { return dumpfilepathWithTag("", end, date); };
+  for (const VLDumpDate last = VLDumpDate::clock::now(); date < last && !fs::exists(path(".tiff"));)
+    date += std::chrono::milliseconds(1);
+  EXPECT_TRUE(photoOf(VLImage::imageWithContentsOfFile(path(".tiff"))).bytes == face.photo.bytes);
+  EXPECT_TRUE(photoOf(VLImage::imageWithContentsOfFile(path("-repair.tiff"))).bytes == photoIn(primary).bytes);
+
+  dumpLinearPNG(VLImage::withColorR(0.2, 0.4, 0.6, 1)->imageByCroppingToRect({0, 0, 1, 1}), path(".png"));
+  uint8_t pixel[4] = {};
+  VLContext::_singletonContext()->render(VLImage::imageWithContentsOfFile(path(".png")), pixel, 4, {0, 0, 1, 1},
+                                         ::kVLFormatRGBA8, nullptr);
+  EXPECT_NEAR(pixel[1], 102, 1);
+
+  for (const char* end : {".tiff", ".420f", "-raw.tiff", "-raw.420f", "-repair.tiff", "-observation-0.archive", ".png"})
+    EXPECT_TRUE(fs::remove(path(end))) << end;
 }
 
 TEST(SessionTuning, FollowsTheNumberAndThenTheSetup) {
