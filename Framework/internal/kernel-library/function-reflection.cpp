@@ -64,7 +64,7 @@ KernelArgumentType plain_type(QRNDataType t) {
     case QRNDataTypeInt4: return kArgument_int4;
     case QRNDataTypeUInt: return kArgument_uint;
     case QRNDataTypeUInt2: return kArgument_uint2;
-    case QRNDataTypeUInt3:  // lies in the room of four, and clients give as many
+    case QRNDataTypeUInt3: return kArgument_uint3;
     case QRNDataTypeUInt4: return kArgument_uint4;
     default: return kArgument_nil;
   }

@@ -157,6 +157,10 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
        "  return s * t.gain.y + t.add * list[i.y];\n}",
        {data, BWArray::of(0, 4), data},
        [](int x, int y) { return colorAt(x, y) * 2.f + vec4{0.25f, 0.125f, 0.0625f, 0}; }},
+      {nullptr,
+       "[[stitchable]] float4 f(float4 s, uint3 u, float k) { return s * float(u.z - u.y - u.x) * k; }",
+       {BWArray::of(1, 2, 7), 0.25},
+       itself},
       // Four pixels at once.
       {nullptr,
        "[[stitchable]] void f(velorin::sampler s, velorin::group::destination d) {\n"
@@ -347,6 +351,22 @@ TEST(ClientKernels, ComeFromLibraryFiles) {
   };
   EXPECT_EQ(cached(good), cached(options(0.5, BWArray::of(1, 0.5, 0))));
   EXPECT_NE(cached(good), cached(options(0.25, BWArray::of(1, 0.5, 0))));
+
+  // A text describes the kernel, and the library has its function.
+  constexpr const char* kSum = "kernel vec4 sum(__sample a, __sample b) { return a - b; }";
+  expectEverywhere(
+      apply(VLColorKernel::kernelWithString(kSum, data), source(), {source()}),
+      [](int x, int y) { return colorAt(x, y) * 2.f; }, "text and library");
+  EXPECT_FALSE(VLWarpKernel::kernelWithString("kernel vec2 sum() { return destCoord(); }", data));
+  EXPECT_TRUE(log.has("Function 'sum' does not conform to the calling conventions of a VLWarpKernel."));
+
+  // A file that is compiled anew has other functions under the same names.
+  for (const float gain : {0.5f, 0.25f}) {
+    ASSERT_EQ(quarnc(bwFormat("[[stitchable]] float4 dim(float4 s) { return s * %g; }", gain).c_str()), 0);
+    expectEverywhere(
+        apply(VLKernel::kernelWithFunctionName("dim", url), source(), {}),
+        [=](int x, int y) { return colorAt(x, y) * gain; }, "compiled anew");
+  }
 
   // A damaged file is an error, which lasts until the cache is cleared.
   const auto damaged = BWData::withBytes(data->bytes(), data->length() - 9);

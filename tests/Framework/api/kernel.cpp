@@ -51,6 +51,10 @@ TEST(Kernel, CachesKnowWhatAKernelWasMadeFor) {
   const auto common = VLBlendKernel::cachedKernelWithString(add, VLBlendKernel::Intersection);
   EXPECT_EQ(all->applyWithForeground(source(), source({5, 5, 10, 10}))->extent(), (LXRect{0, 0, 15, 15}));
   EXPECT_EQ(common->applyWithForeground(source(), source({5, 5, 10, 10}))->extent(), (LXRect{5, 5, 5, 5}));
+  const LogCapture log;
+  EXPECT_FALSE(VLWarpKernel::cachedKernelWithString(add));
+  EXPECT_TRUE(log.has("calling convensions of a VLWarpKernel"));
+  EXPECT_TRUE(VLColorKernel::cachedKernelWithString(add));
   VLKernel::clearCache();
   EXPECT_NE(VLBlendKernel::cachedKernelWithString(add, VLBlendKernel::Union), all);
 }
@@ -135,6 +139,49 @@ TEST(BlendKernel, TakesShortcutsForEmptyImages) {
   EXPECT_EQ(VLBlendKernel::sourceIn()->applyWithForeground(s, none), none);
   EXPECT_EQ(VLBlendKernel::source()->applyWithForeground(none, s), none);
   EXPECT_EQ(VLBlendKernel::sourceOut()->applyWithForeground(s, source({5, 5, 50, 50}))->extent(), kExtent);
+}
+
+// Each weighs the foreground and the background. Its shortcuts must give what its formula gives.
+TEST(BlendKernel, CompositesOverItsExtent) {
+  constexpr LXRect kFore{0, 0, 4, 4}, kBack{2, 0, 4, 4}, kBoth{2, 0, 2, 4}, kEither{0, 0, 6, 4};
+  const vec4 fore{0.3f, 0.1f, 0.5f, 0.6f}, back{0.1f, 0.2f, 0.05f, 0.3f}, clear{0, 0, 0, 0};
+  const auto a = VL::picture(4, 4, [&](int, int) { return fore; }),
+             b = VL::picture(4, 4, [&](int, int) {
+                   return back;
+                 })->imageByApplyingTransform(LXAffineTransformMakeTranslation(2, 0));
+  using K = VLBlendKernel;
+  const struct {
+    Ref<K> kernel;
+    LXRect extent;
+    vec4 (*formula)(vec4 s, vec4 d);
+  } cases[] = {
+      {K::componentAdd(), kEither, [](vec4 s, vec4 d) { return s + d; }},
+      {K::componentMultiply(), kBoth, [](vec4 s, vec4 d) { return s * d; }},
+      {K::componentMin(), kBoth, [](vec4 s, vec4 d) { return s.w > d.w ? vec4{d.x, std::min(s.y, d.y), d.z, d.w} : s; }},
+      {K::clear(), kEither, [](vec4 s, vec4) { return s * 0.f; }},
+      {K::source(), kEither, [](vec4 s, vec4) { return s; }},
+      {K::destination(), kEither, [](vec4, vec4 d) { return d; }},
+      {K::sourceOver(), kEither, [](vec4 s, vec4 d) { return s + d * (1 - s.w); }},
+      {K::destinationOver(), kEither, [](vec4 s, vec4 d) { return d + s * (1 - d.w); }},
+      {K::sourceIn(), kBoth, [](vec4 s, vec4 d) { return s * d.w; }},
+      {K::destinationIn(), kBoth, [](vec4 s, vec4 d) { return d * s.w; }},
+      {K::sourceOut(), kFore, [](vec4 s, vec4 d) { return s * (1 - d.w); }},
+      {K::destinationOut(), kEither, [](vec4 s, vec4 d) { return d * (1 - s.w); }},
+      {K::sourceAtop(), kEither, [](vec4 s, vec4 d) { return s * d.w + d * (1 - s.w); }},
+      {K::destinationAtop(), kEither, [](vec4 s, vec4 d) { return d * s.w + s * (1 - d.w); }},
+      {K::exclusiveOr(), kEither, [](vec4 s, vec4 d) { return s * (1 - d.w) + d * (1 - s.w); }},
+      {K::plusLighter(), kEither, [](vec4 s, vec4 d) { return s + d; }},
+  };
+  const auto none = VLImage::emptyImage();
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.kernel->name());
+    EXPECT_EQ(c.kernel->applyWithForeground(a, b)->extent(), c.extent);
+    for (const auto& pair : {std::pair(a, b), std::pair(a, none), std::pair(none, b)})
+      VL::expectPicture(c.kernel->applyWithForeground(pair.first, pair.second), kEither, [&](int x, int) {
+        return c.formula(pair.first == a && x < kFore.width ? fore : clear,
+                         pair.second == b && x >= kBack.x ? back : clear);
+      });
+  }
 }
 
 // Separable modes of two colours, and the results of the others for colours worked out by hand.
