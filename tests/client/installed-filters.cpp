@@ -16,8 +16,27 @@ TEST(Installation, HasFoldersForFiltersAndPlugIns) {
   install("Filters/Twin.vlfilter/Info.plist", "<key>VLFilterList</key><array><string>VLCrop</string></array>");
   install("Filtlets/Own.plugin/Description.plist", R"(<key>VLPlugInFilterList</key><dict><key>Own</key><dict>
     <key>VLFilterClass</key><string>Own</string><key>VLKernelFile</key><string>own</string></dict></dict>)");
+  const auto installCode = [&](const char* code, const char* name) {
+    std::filesystem::copy_file(code, std::filesystem::path(folder) / name);
+  };
+  install("Filters/Red.vlfilter/Info.plist", "<key>VLFilterList</key><array><string>Bundled</string></array>");
+  install("Filters/Red.vlfilter/Filters.strings", "<key>Bundled</key><string>All Red</string>");
+  installCode(CODE_OF_Bundled, "Filters/Red.vlfilter/Red.so");
+  install("Graphics/Code.plugin/Info.plist", "<key>BWPrincipalClass</key><string>ForeignLoader</string>");
+  install("Graphics/Code.plugin/Description.plist", R"(<key>VLPlugInFilterList</key><dict>
+    <key>Plugged</key><dict><key>VLFilterClass</key><string>Plugged</string></dict>
+    <key>VLCrop</key><dict><key>VLFilterClass</key><string>VLCrop</string></dict></dict>)");
+  installCode(CODE_OF_Plugged, "Graphics/Code.plugin/Code.so");
+
   const LogCapture log;
+  EXPECT_EQ(VLFilter::localizedNameForFilterName("Bundled"), "All Red");  // before anything has loaded it
   VLPlugIn::loadNonExecutablePlugIns();
+  VLPlugIn::loadPlugInAllowExecutableCode(BWURL::fileURLWithPath(std::string(folder) + "/Graphics/Code.plugin"), true);
+  for (const char* name : {"Bundled", "Plugged"}) {
+    EXPECT_EQ(std::ranges::count(VLFilter::filterNamesInCategories({}), name), 1) << name;
+    EXPECT_EQ(pixelAt(VLFilter::filterWithName(name)->outputImage(), 0, 0), (Pixel{255, 0, 0, 255})) << name;
+  }
+  EXPECT_FALSE(VLFilter::filterWithName("VLCrop"));  // a plug-in makes only classes of its own code
   EXPECT_EQ(std::ranges::count(VLFilter::filterNamesInCategories({}), "Own"), 1);
   EXPECT_TRUE(log.has("Twin.vlfilter")) << log.text();
 }

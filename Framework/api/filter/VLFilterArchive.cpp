@@ -7,9 +7,9 @@
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
+#include "Velorin/filter/stored-color-space.h"
 #include "core/log.h"
 
-// Colour spaces have a prefix of their own: they are stored as the graphics layer describes them.
 static std::string keyOf(const char* prefix, std::string_view input) {
   return std::string(prefix) + std::string(input);
 }
@@ -27,7 +27,7 @@ void VLFilter::encodeWithCoder(BWCoder& coder) const {
   for (const auto& key : inputKeys()) {
     const auto value = valueForKey(key);
     if (const auto space = as<LXColorSpace>(value))
-      coder.encodeObject(LXColorSpaceCopyPropertyList(space), keyOf(kSpace, key));
+      coder.encodeObject(storedColorSpace(space), keyOf(kSpace, key));
     else
       coder.encodeObject(value, keyOf(kValue, key));
   }
@@ -42,7 +42,7 @@ bool VLFilter::initWithCoder(BWCoder& coder) {
                                  &BWNumber::class_};
   for (const auto& key : inputKeys()) {
     if (coder.containsValueForKey(keyOf(kSpace, key))) {
-      setValue(LXColorSpaceCreateWithPropertyList(coder.decodeObject(kForms, keyOf(kSpace, key))), key);
+      setValue(restoredColorSpace(coder.decodeObject(kForms, keyOf(kSpace, key))), key);
       continue;
     }
     BWClassSet allowed{

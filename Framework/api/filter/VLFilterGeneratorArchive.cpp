@@ -204,6 +204,6 @@ void VLFilterGenerator::encodeWithCoder(BWCoder& coder) const {
 bool VLFilterGenerator::initWithCoder(BWCoder& coder) {
   const auto archive = coder.decodeObject(
       {&BWDictionary::class_, &BWArray::class_, &BWString::class_, &BWNumber::class_, &BWData::class_}, kArchive);
-  read(archive ? static_cast<const BWDictionary&>(*archive) : *make<BWDictionary>());
+  read(*as<BWDictionary>(archive));
   return true;
 }

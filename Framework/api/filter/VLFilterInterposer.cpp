@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 
+#include "Velorin/filter/system-filters.h"
 #include "core/log.h"
 #include "core/settings.h"
 
@@ -74,8 +75,7 @@ Ref<VLImage> replace(VLFilter& f, const Ref<VLImage>& image, const Inserted& i) 
 // Changes what is done with the class, if it is a filter's and interposing is on.
 template <class Change>
 Ref<BWDictionary> change(std::string_view className, const Ref<BWDictionary>& arguments, Change apply) {
-  const BWClass* c = VL_ENABLE_FILTER_INTERPOSING() ? BWClass::named(className) : nullptr;
-  if (!c || !c->isSubclassOf(VLFilter::class_)) return nullptr;
+  if (!VL_ENABLE_FILTER_INTERPOSING() || !filterClassNamed(className)) return nullptr;
   auto settings = arguments ? as<BWDictionary>(arguments->copy()) : make<BWDictionary>();
   Table& t = table();
   std::lock_guard guard(t.lock);

@@ -74,13 +74,9 @@ static Ref<VLFilter> made(std::string_view name) {
     if (const auto composed = as<VLComposedFilter>(filter)) composed->setRegisteredName(name);
     return filter;
   }
-  const auto make = [&]() -> Ref<VLFilter> {
-    const BWClass* c = BWClass::named(name);
-    if (!c || !c->isSubclassOf(VLFilter::class_) || !c->create) return nullptr;
-    return Ref<VLFilter>::adopt(static_cast<VLFilter*>(c->create()));
-  };
-  if (auto filter = make()) return filter;
-  if (systemFilterBundle(name)) return make();  // the first look may have loaded its class
+  const BWClass* c = filterClassNamed(name);
+  if (c && c->create)
+    if (auto filter = Ref<VLFilter>::adopt(static_cast<VLFilter*>(c->create()))) return filter;
   vl_logger_filter().log(BWLog::Error, "There is no filter named '%s'.", name);
   return nullptr;
 }
@@ -150,7 +146,7 @@ std::vector<std::string> VLFilter::filterNamesInCategories(const std::vector<std
 // Texts for people.
 
 std::string VLFilter::localizedNameForFilterName(std::string_view name) {
-  return (*classAttributesForName(name))[kVLAttributeFilterDisplayName]->description();
+  return as<BWString>((*classAttributesForName(name))[kVLAttributeFilterDisplayName])->str();
 }
 
 std::string VLFilter::localizedNameForCategory(std::string_view category) {

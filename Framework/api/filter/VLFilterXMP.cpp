@@ -8,6 +8,7 @@
 #include "Velorin/VLTypedFilter.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/filter/filter-attributes.h"
+#include "Velorin/filter/system-filters.h"
 #include "core/log.h"
 #include "core/metadata-property.h"
 
@@ -130,8 +131,8 @@ static std::string_view upTo(std::string_view& text, char separator) {
 // The text comes from a file, so it makes only filters that are meant to be stored so.
 Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
   const std::string_view name = upTo(text, ',');
-  const BWClass* c = BWClass::named(name);
-  if (!c || !c->isSubclassOf(class_) || !isSerializable(*c)) return nullptr;
+  const BWClass* c = filterClassNamed(name);
+  if (!c || !isSerializable(*c)) return nullptr;
   auto filter = filterWithName(name);
   while (!text.empty()) {
     std::string_view value = upTo(text, ',');

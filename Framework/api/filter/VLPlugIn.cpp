@@ -124,23 +124,20 @@ void load(fs::path path, uint32_t allowed) {
   for (const auto& [name, filter] : *filters) plugIn.registerFilter(as<BWDictionary>(filter));
 }
 
-// Bundles are not looked into.
+// Bundles are not looked into, and links not followed. A folder that can't be read keeps no other from being searched.
 void loadFolder(const fs::path& folder, uint32_t allowed) {
-  std::error_code error;
-  for (fs::recursive_directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
-    if (at->path().filename().string().starts_with('.')) {
-      at.disable_recursion_pending();
-      continue;
-    }
-    const bool systemBundle = at->path().extension() == ".vlfilter";
-    if (systemBundle || isPlugIn(at->path())) at.disable_recursion_pending();
-    if (systemBundle) continue;
+  std::error_code error, ignored;
+  for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
+    const fs::path& path = at->path();
+    if (path.filename().string().starts_with('.') || path.extension() == ".vlfilter") continue;
     try {
-      load(at->path(), allowed);
+      load(path, allowed);
     } catch (const std::exception& e) {
-      report("Loading filtlet at \"%@\" caused an exception to be thrown: %@", at->path().string(), e.what());
+      report("Loading filtlet at \"%@\" caused an exception to be thrown: %@", path.string(), e.what());
     }
+    if (!isPlugIn(path) && fs::is_directory(at->symlink_status(ignored))) loadFolder(path, allowed);
   }
+  if (error && fs::exists(folder, ignored)) report("Unable to read \"%@\": %@", folder.string(), error.message());
 }
 
 void loadAll(uint32_t allowed) {

@@ -268,3 +268,7 @@ Ref<BWDictionary> classAttributesForClass(const BWClass* c) {
   for (const auto& i : VLFilterClassInfo::of(*c).inputs) all->set(i.declaration->key, inputAttributes(*c, i, custom));
   return all;
 }
+
+Ref<BWDictionary> classAttributesForName(std::string_view name) {
+  return classAttributesForClass(filterClassNamed(name));
+}

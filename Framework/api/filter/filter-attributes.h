@@ -8,9 +8,7 @@ Ref<BWDictionary> customAttributesOf(const BWClass&, const VLFilter* instance = 
 Ref<BWObject> defaultOf(const VLFilterClassInfo::Input&, const Ref<BWDictionary>& custom);
 
 Ref<BWDictionary> classAttributesForClass(const BWClass*);
-inline Ref<BWDictionary> classAttributesForName(std::string_view name) {
-  return classAttributesForClass(BWClass::named(name));
-}
+Ref<BWDictionary> classAttributesForName(std::string_view name);
 std::vector<std::string> classCategoriesForClass(const BWClass*);
 
 // "VLColorCubeWithColorSpace" as people write it: "Color Cube With Color Space".

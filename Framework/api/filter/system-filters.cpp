@@ -35,6 +35,13 @@ static bool isKnown(const std::vector<SystemFilter>& filters, std::string_view n
   return std::ranges::any_of(filters, [&](const auto& f) { return f.name == name; });
 }
 
+static void loadCode(BWBundle& bundle) {
+  const VL::Signpost interval(vl_signpost_log_filter(), 1, "BundleLoad");
+  if (Ref<BWError> error; !bundle.load(&error))
+    report("The executable for the bundle at %s failed to load: %s", bundle.executablePath(),
+           error->localizedDescription());
+}
+
 static void load(const std::string& path, std::vector<SystemFilter>& filters) {
   const VL::Signpost interval(vl_signpost_log_filter(), 1, "LoadFilter", "%s", path);
   const auto bundle = BWBundle::bundleWithPath(path);
@@ -47,10 +54,7 @@ static void load(const std::string& path, std::vector<SystemFilter>& filters) {
     }
   if (clash || !list->count()) return;
 
-  Ref<BWError> error;
-  if (!bundle->load(&error))
-    report("The executable for the bundle at %s failed to load: %s", bundle->executablePath(),
-           error->localizedDescription());
+  loadCode(*bundle);
   for (const auto& name : *list) {
     const BWClass* c = BWClass::named(name->description());
     if (isKnown(filters, name->description()))
@@ -92,4 +96,10 @@ Ref<BWBundle> systemFilterBundle(std::string_view className) {
   for (const auto& f : systemFilters())
     if (f.name == className) return f.bundle;
   return nullptr;
+}
+
+const BWClass* filterClassNamed(std::string_view name) {
+  const BWClass* c = BWClass::named(name);
+  if (!c && systemFilterBundle(name)) c = BWClass::named(name);  // the first look loads the bundles
+  return c && c->isSubclassOf(VLFilter::class_) ? c : nullptr;
 }

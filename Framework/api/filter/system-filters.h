@@ -15,3 +15,5 @@ std::vector<SystemFilter> loadFilterBundles(const std::vector<std::string>& fold
 
 const std::vector<SystemFilter>& systemFilters();
 Ref<BWBundle> systemFilterBundle(std::string_view className);  // nil for all other classes
+// A filter class of the library, of the client or of those bundles; null when there is none.
+const BWClass* filterClassNamed(std::string_view name);

@@ -128,6 +128,9 @@ TEST(Filter, Describes) {
   EXPECT_EQ(f->description(), bwFormat("<Plain: %p inputImage=nil inputRadius=5>\n", f.get()));
   const auto c = VLFilter::filterWithName("Centered");
   EXPECT_NE(c->debugDescription().find("    inputTransform=(a:2 b:0 c:0 d:2 tx:0 ty:0)\n"), std::string::npos);
+  EXPECT_EQ(f->debugGlimpseObject()->string(),
+            "Plain\nPlain\n\nCategories: Stylize StillImage\n\ninputImage (VLImage)\n\ninputRadius (BWNumber)\n"
+            "Default: 5\nMin: 0\n");
 }
 
 class Asked final : public VLFilter {
@@ -196,6 +199,10 @@ TEST(Registry, ListsBuiltInFiltersByCategory) {
   const auto privates = VLFilter::filterNamesInCategories({kVLCategoryTavrinPrivate, kVLCategoryColorAdjustment});
   EXPECT_EQ(std::count(privates.begin(), privates.end(), "VLOpacity"), 1);
   EXPECT_EQ(VLFilter::localizedNameForFilterName("VLColorControls"), "Color Controls");
+  EXPECT_EQ(VLFilter::localizedNameForFilterName("NoSuchFilter"), "");
+  EXPECT_EQ(VLFilter::localizedDescriptionForFilterName("NoSuchFilter"), "NoSuchFilter");
+  EXPECT_TRUE(VLFilter::localizedReferenceDocumentationForFilterName("VLCrop")->absoluteString().ends_with("#VLCrop"));
+  EXPECT_FALSE(VLFilter::localizedReferenceDocumentationForFilterName("Plain"));
   EXPECT_EQ(VLFilter::localizedNameForCategory(kVLCategoryHalftoneEffect), "Halftone Effect");
   EXPECT_EQ(spokenName("VLCMYKHalftone"), "CMYK Halftone");
   EXPECT_EQ(spokenName("VLTPW50Percent"), "TPW50 Percent");

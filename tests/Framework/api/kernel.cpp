@@ -157,7 +157,8 @@ TEST(BlendKernel, CompositesOverItsExtent) {
   } cases[] = {
       {K::componentAdd(), kEither, [](vec4 s, vec4 d) { return s + d; }},
       {K::componentMultiply(), kBoth, [](vec4 s, vec4 d) { return s * d; }},
-      {K::componentMin(), kBoth, [](vec4 s, vec4 d) { return s.w > d.w ? vec4{d.x, std::min(s.y, d.y), d.z, d.w} : s; }},
+      {K::componentMin(), kBoth,
+       [](vec4 s, vec4 d) { return s.w > d.w ? vec4{d.x, std::min(s.y, d.y), d.z, d.w} : s; }},
       {K::clear(), kEither, [](vec4 s, vec4) { return s * 0.f; }},
       {K::source(), kEither, [](vec4 s, vec4) { return s; }},
       {K::destination(), kEither, [](vec4, vec4 d) { return d; }},

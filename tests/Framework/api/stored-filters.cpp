@@ -10,6 +10,7 @@
 #include "Velorin/VLFilterGenerator.h"
 #include "Velorin/VLPlugIn.h"
 #include "Velorin/VLVector.h"
+#include "Velorin/filter/stored-color-space.h"
 #include "core/metadata-property.h"
 #include "support/device.h"
 #include "support/folder.h"
@@ -64,6 +65,55 @@ TEST(StoredFilter, ComesBackFromAnArchive) {
   EXPECT_FALSE(back->isEnabled());
   EXPECT_EQ(back->compatibilityVersion(), 3);
   EXPECT_EQ(archivedAndBack(VLFilter::filterWithName("Stored"))->name(), "Stored");
+}
+
+TEST(StoredFilter, HasAFormForEachKindOfColorSpace) {
+  constexpr std::array kWhite{0.95, 1.0, 1.09};
+  const struct {
+    Ref<LXColorSpace> space;
+    const char* word;
+    size_t numbers;
+  } cases[] = {
+      {LXColorSpaceCreateDeviceGray(), "cs_deviceGray", 0},
+      {LXColorSpaceCreateDeviceRGB(), "cs_deviceRGB", 0},
+      {LXColorSpaceCreateDeviceCMYK(), "cs_deviceCMYK", 0},
+      {LXColorSpaceCreateCalibratedGray({kWhite, {}, 1.8}), "", 7},
+      {LXColorSpaceCreateLab({kWhite, {}, {-100, 90, -80, 70}}), "", 10},
+      {LXColorSpaceCreateCalibratedRGB(
+           {kWhite, {}, {1.8, 2, 2.2}, {0.41, 0.21, 0.02, 0.36, 0.72, 0.12, 0.18, 0.07, 0.95}}),
+       "", 18},
+      {LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB), kLXColorSpaceExtendedSRGB, 0},
+  };
+  for (const auto& c : cases) {
+    ASSERT_TRUE(c.space);
+    const auto form = storedColorSpace(c.space);
+    EXPECT_EQ(as<BWString>(form)->str(), c.word);
+    EXPECT_EQ(as<BWArray>(form)->count(), c.numbers);
+    const auto back = archivedAndBack(VLFilter::filterWithName("Stored", {{"inputSpace", c.space}}));
+    EXPECT_TRUE(bwEqual(back->valueForKey("inputSpace").get(), c.space.get())) << form->description();
+  }
+  EXPECT_FALSE(restoredColorSpace(BWArray::of(4, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1)));
+}
+
+// Other programs store only the fractions and the angle.
+TEST(StoredFilter, ATurnedCropIsRebuiltFromItsDescription) {
+  const LXRect photo{0, 0, 100, 50};
+  for (const double angle : {0.0, 0.1, -0.1}) {
+    const auto turn = LXAffineTransformMakeRotation(angle);
+    const auto written = VLFilter::_propertyArrayFromFilters(
+        {VLFilter::filterWithName("VLAffineTransform", {{"inputTransform", turn}}),
+         VLFilter::filterWithName("VLCrop", {{"inputRectangle", LXRect{20, 12, 50, 20}}})},
+        photo);
+    const auto description = make<BWArray>();
+    for (const auto& p : *written)
+      if (as<LXImageMetadataTag>(p)->space() == kCameraRawSpace) description->push_back(p);
+    const auto back = VLFilter::_filterArrayFromProperties(description, photo);
+    ASSERT_EQ(back.size(), 2u) << angle;
+    const auto m = as<BWAffineTransform>(back[0]->valueForKey("inputTransform"))->transformStruct();
+    const LXRect r = as<VLVector>(back[1]->valueForKey("inputRectangle"))->LXRectValue();
+    for (const auto& [got, want] : {std::pair(m.m12, turn.b), {m.tX, -20}, {m.tY, -12}, {r.width, 50}, {r.height, 20}})
+      EXPECT_NEAR(got, want, 1e-3) << angle;
+  }
 }
 
 TEST(StoredFilter, ACropOfNothingStaysOne) {
@@ -234,6 +284,37 @@ TEST(FilterGenerator, ComesBackFromAFile) {
   EXPECT_EQ(damaged("VLColorInvert", "VLImageWriter"), "Unknown filer in filter generator archive");
   EXPECT_EQ(damaged("<key>archive_version</key>", "<key>archive</key>"),
             "Invalid version of the filter generator archive");
+}
+
+// Writes a text where a generator has its dictionary.
+struct ForgedGenerator final : VLFilterGenerator {
+  void encodeWithCoder(BWCoder& coder) const override {
+    coder.encodeObject("no dictionary", "VLFilterGeneratorArchive");
+  }
+};
+
+TEST(FilterGenerator, RefusesAnArchiveOfSomethingElse) {
+  const auto archive = bwArchivedData(make<ForgedGenerator>());
+  ASSERT_TRUE(archive);
+  EXPECT_THROW(bwUnarchivedObject({&VLFilterGenerator::class_}, *archive), BWException);
+}
+
+TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
+  const TestFolder folder;
+  const std::string path = folder / "red.png";
+  const auto red = VLImage::imageWithColor(VLColor::redColor())->imageByCroppingToRect({0, 0, 3, 2});
+  VLContext::context()
+      ->PNGRepresentationOfImage(red, kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB), nullptr)
+      ->writeToFile(path);
+  const auto generator = make<VLFilterGenerator>();
+  const auto stored = VLFilter::filterWithName("Stored");
+  generator->connectObject(path, "", stored, "inputImage");
+  generator->connectObject("a word", "", stored, "inputText");
+  generator->exportKey("inputText", stored);
+  generator->exportKey("outputImage", stored);
+  const auto filter = archivedAndBack(generator)->filter();
+  EXPECT_EQ(filter->outputImage()->extent(), red->extent());
+  EXPECT_EQ(filter->valueForKey("inputText")->description(), "a word");
 }
 
 // The filter as the only one of a generator that was saved and read.

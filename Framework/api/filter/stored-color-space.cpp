@@ -1,0 +1,46 @@
+#include "Velorin/filter/stored-color-space.h"
+
+#include "Basework/Array.h"
+
+using enum LXColorSpaceType;
+
+static constexpr struct {
+  LXColorSpaceType type;
+  const char* word;
+  Ref<LXColorSpace> (*create)();
+} kDevices[] = {{DeviceGray, "cs_deviceGray", LXColorSpaceCreateDeviceGray},
+                {DeviceRGB, "cs_deviceRGB", LXColorSpaceCreateDeviceRGB},
+                {DeviceCMYK, "cs_deviceCMYK", LXColorSpaceCreateDeviceCMYK}};
+
+// The graphics layer has the type before these numbers; an archive tells it by their count.
+static constexpr struct {
+  LXColorSpaceType type;
+  size_t count;
+} kNumbered[] = {{CalibratedGray, 7}, {Lab, 10}, {CalibratedRGB, 18}};
+
+Ref<BWObject> storedColorSpace(const Ref<LXColorSpace>& space) {
+  for (const auto& device : kDevices)
+    if (device.type == LXColorSpaceGetType(space)) return BWString::box(device.word);
+  const auto form = LXColorSpaceCopyPropertyList(space);
+  const auto list = as<BWArray>(form);
+  for (const auto& [type, count] : kNumbered)
+    if (list && type == LXColorSpaceGetType(space)) {
+      auto numbers = make<BWArray>();
+      for (size_t i = 1; i <= count; ++i) numbers->push_back((*list)[i]);
+      return numbers;
+    }
+  return form;
+}
+
+Ref<LXColorSpace> restoredColorSpace(const Ref<BWObject>& form) {
+  for (const auto& device : kDevices)
+    if (as<BWString>(form)->str() == device.word) return device.create();
+  const auto numbers = as<BWArray>(form);
+  for (const auto& [type, count] : kNumbered)
+    if (numbers->count() == count) {
+      const auto list = BWArray::of(static_cast<int>(type));
+      for (const auto& number : *numbers) list->push_back(number);
+      return LXColorSpaceCreateWithPropertyList(list);
+    }
+  return LXColorSpaceCreateWithPropertyList(form);
+}
