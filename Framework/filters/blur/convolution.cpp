@@ -60,7 +60,7 @@ class Matrix {
     return a;
   }
 
-  // The factors when each row is a multiple of one: nine weights across, and nine down.
+  // The factors when each row is a multiple of one and the largest weight is positive: nine across, and nine down.
   struct Factors {
     std::array<double, 9> across{}, down{};
   };
@@ -73,7 +73,7 @@ class Matrix {
     if (largest == 0) return std::nullopt;
     for (int i = 0; i < size_; ++i)
       for (int j = 0; j < size_; ++j)
-        if (i != row && !(std::fabs(at(i, j) - at(i, column) * at(row, j) / largest) <= 1e-6)) return std::nullopt;
+        if (!(std::fabs(at(i, j) - at(i, column) * at(row, j) / largest) <= 1e-6)) return std::nullopt;
     Factors f;
     const double root = std::sqrt(largest);
     for (int k = 0; k < size_; ++k) {

@@ -14,11 +14,12 @@ namespace {
 struct Reduction {
   const VL::GeneralKernel& kernel;
   double factor;
-  double reach;  // of the kernel, in pixels of the larger image
+  double reach;      // of the kernel, in pixels of the larger image
+  double oldMargin;  // what older programs get around the smaller one
   int QKBGaussianSteps::* count;
 };
-constexpr Reduction kReductions[] = {{VL::_gaussianReduce4, 4, 7, &QKBGaussianSteps::quarterings},
-                                     {VL::_gaussianReduce2, 2, 4, &QKBGaussianSteps::halvings}};
+constexpr Reduction kReductions[] = {{VL::_gaussianReduce4, 4, 7, 4, &QKBGaussianSteps::quarterings},
+                                     {VL::_gaussianReduce2, 2, 4, 3, &QKBGaussianSteps::halvings}};
 
 Ref<VLImage> reduced(const Ref<VLImage>& image, const Reduction& r, bool horizontal) {
   const double sx = horizontal ? r.factor : 1, sy = horizontal ? 1 : r.factor;
@@ -26,8 +27,10 @@ Ref<VLImage> reduced(const Ref<VLImage>& image, const Reduction& r, bool horizon
   const Region region = [=](int, const LXRect& d) {
     return LXRectIsEmpty(d) ? d : LXRect(VL::Rectangle(d).scale(sx, sy).inset(-gx - 1, -gy - 1).integralize(0.0001));
   };
-  return kernelImage(r.kernel, VL::Rectangle(image->extent()).inset(-gx, -gy).scale(1 / sx, 1 / sy).integralize(0.0001),
-                     region, {image, vec(sx, sy, horizontal, !horizontal)});
+  const VL::Rectangle larger(image->extent());
+  const LXRect extent = VL::host().current ? larger.inset(-gx, -gy).scale(1 / sx, 1 / sy).integralize(0.0001)
+      : larger.scale(1 / sx, 1 / sy).inset(horizontal ? -r.oldMargin : 0, horizontal ? 0 : -r.oldMargin);
+  return kernelImage(r.kernel, extent, region, {image, vec(sx, sy, horizontal, !horizontal)});
 }
 
 Ref<VLImage> blurredByKernels(const Ref<VLImage>& source, double sigmaX, double sigmaY) {

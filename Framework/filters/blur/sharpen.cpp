@@ -7,7 +7,7 @@ namespace {
 
 class VLSharpenLuminance final : public VLFilter {
   VL_FILTER(VLSharpenLuminance, VLFilter, "6", "10.4", {Sharpen, Video, StillImage, BuiltIn},
-            "Sharpens the brightness of a picture and leaves its colours alone.")
+            "Sharpens fine detail, up to the edges of the picture.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputSharpness, .type = Scalar, .def = 0.4, .sliderMin = 0, .sliderMax = 2, .identity = 0);
   VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 1.69, .sliderMin = 0, .sliderMax = 20, .identity = 0);

@@ -5,6 +5,7 @@
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
 #include "blur-picture.h"
+#include "core/host.h"
 
 namespace VL {
 namespace {
@@ -16,7 +17,8 @@ TEST(Convolutions, AddUpWeightedPixels) {
     const int n = int(std::lround(std::sqrt(double(w.size())))), h = n / 2;
     return std::abs(dx) > h || std::abs(dy) > h ? 0 : w[size_t((h - dy) * n + dx + h)];
   };
-  std::vector<double> uneven5(25), uneven7(49), binomial;
+  std::vector<double> uneven5(25), uneven7(49), binomial, oneRow(25);
+  oneRow[10] = oneRow[14] = 0.25, oneRow[12] = -0.5;  // a product of a row and a column, but for its sign
   for (size_t i = 0; i < 25; i++) uneven5[i] = double((i * 7) % 11 - 3.0) / 60;
   for (size_t i = 0; i < 49; i++) uneven7[i] = double((i * 5) % 13 - 4.0) / 120;
   for (const double a : {1, 4, 6, 4, 1})
@@ -31,6 +33,7 @@ TEST(Convolutions, AddUpWeightedPixels) {
       {"VLConvolution3X3", {0.1, 0.2, 0, 0, 0.3, 0.1, 0.05, 0.25, 0}},
       {"VLConvolution5X5", binomial},
       {"VLConvolution5X5", uneven5},
+      {"VLConvolution5X5", oneRow},
       {"VLConvolution7X7", uneven7},
   };
   for (const auto& c : cases) {
@@ -60,6 +63,11 @@ TEST(Convolutions, InRowsAndColumns) {
                 [](int x, int y) { return colorAt(x, y + 4); });
   expectPicture(image->imageByApplyingFilter("VLConvolution9Horizontal", {{"inputWeights", first}}), kRect,
                 [](int x, int y) { return colorAt(x - 4, y); });
+  expectPicture(image->imageByApplyingFilter("VLConvolutionRGB9Vertical", {{"inputWeights", first}}), kRect,
+                [](int x, int y) {
+                  const vec4 c = colorAt(x, y + 4);
+                  return vec4{c.x, c.y, c.z, colorAt(x, y).w};
+                });
   const auto few = VLVector::vectorWithX(1, 2);
   EXPECT_FALSE(image->imageByApplyingFilter("VLConvolution9Vertical", {{"inputWeights", few}}));
   EXPECT_THROW(image->imageByApplyingFilter("VLConvolution5X5", {{"inputWeights", few}}), BWException);
@@ -126,6 +134,32 @@ TEST(Blurs, GaussiansFollowTheirSigma) {
         c.tolerance);
   }
   EXPECT_EQ(image->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 0.1}}), image);
+}
+
+TEST(Blurs, GaussiansHaveASigmaForEachAxis) {
+  const auto mass = [](int i, double sigma) {
+    return 0.5 * (std::erf((i + 0.5) / sigma * M_SQRT1_2) - std::erf((i - 0.5) / sigma * M_SQRT1_2));
+  };
+  for (const LXSize sigma : {LXSize{0.1, 4}, {4, 1.5}})
+    expectPicture(
+        filtered("VLGaussianBlurXY", {{"inputSigmaX", sigma.width}, {"inputSigmaY", sigma.height}}), {-4, -4, 24, 24},
+        [&](int x, int y) {
+          return sum(x, y, 14, [&](int dx, int dy) { return mass(dx, sigma.width) * mass(dy, sigma.height); });
+        },
+        0.02f);
+}
+
+TEST(Blurs, OlderProgramsGetTheSameGaussiansUncropped) {
+  for (const double sigma : {1.5, 4.0, 14.0}) {
+    SCOPED_TRACE(sigma);
+    const auto current = filtered("VLGaussianBlur", {{"inputRadius", sigma}});
+    const Picture expected = rendered(current, {0, 0, kWidth, kHeight});
+    HostOverride old;
+    old->current = false;
+    const auto image = filtered("VLGaussianBlur", {{"inputRadius", sigma}});
+    if (sigma > 3) EXPECT_LT(image->extent().x, current->extent().x);
+    expectPicture(image, expected.rect, [&](int x, int y) { return expected.at(x, y); }, 4e-3f);
+  }
 }
 
 TEST(Sharpening, AddsTheDifferenceFromTheBlur) {
