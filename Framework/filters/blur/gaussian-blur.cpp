@@ -28,8 +28,10 @@ Ref<VLImage> reduced(const Ref<VLImage>& image, const Reduction& r, bool horizon
     return LXRectIsEmpty(d) ? d : LXRect(VL::Rectangle(d).scale(sx, sy).inset(-gx - 1, -gy - 1).integralize(0.0001));
   };
   const VL::Rectangle larger(image->extent());
-  const LXRect extent = VL::host().current ? larger.inset(-gx, -gy).scale(1 / sx, 1 / sy).integralize(0.0001)
-      : larger.scale(1 / sx, 1 / sy).inset(horizontal ? -r.oldMargin : 0, horizontal ? 0 : -r.oldMargin);
+  const LXRect extent =
+      VL::host().current
+          ? larger.inset(-gx, -gy).scale(1 / sx, 1 / sy).integralize(0.0001)
+          : larger.scale(1 / sx, 1 / sy).inset(horizontal ? -r.oldMargin : 0, horizontal ? 0 : -r.oldMargin);
   return kernelImage(r.kernel, extent, region, {image, vec(sx, sy, horizontal, !horizontal)});
 }
 

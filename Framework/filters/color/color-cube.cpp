@@ -30,15 +30,14 @@ bool readSpace(const char* filter, const Ref<BWObject>& input, Ref<LXColorSpace>
 // Tables count in pixels for desktop programs, and from 0 to 1 for others.
 double unitOf(double pixels) { return VL::host().desktop ? 1 : 1 / pixels; }
 
-template <size_t N>
-Ref<BWDictionary> defaultData(const float (&values)[N]) {
-  const auto data = BWData::withBytesNoCopy(values, sizeof values);
-  return BWDictionary::of({{kVLAttributeDefault, data}, {kVLAttributeIdentity, data}});
-}
-
 constexpr float kIdentityCube[] = {0, 0, 0, 1, 1, 0, 0, 1, 0, 1, 0, 1, 1, 1, 0, 1,
                                    0, 0, 1, 1, 1, 0, 1, 1, 0, 1, 1, 1, 1, 1, 1, 1};
 constexpr int kLargestCube = 128;
+
+Ref<BWDictionary> cubeAttributes() {
+  const auto data = BWData::withBytesNoCopy(kIdentityCube, sizeof kIdentityCube);
+  return BWDictionary::of({{kVLAttributeDefault, data}, {kVLAttributeIdentity, data}});
+}
 
 struct CubeInput {
   const char* key;
@@ -69,7 +68,7 @@ class VLColorCube : public VLFilter {
            .about = "Whether the table goes on beyond 0 and 1.");
 
   Ref<BWDictionary> customAttributes() const override {
-    return BWDictionary::of({{"inputCubeData", defaultData(kIdentityCube)}});
+    return BWDictionary::of({{"inputCubeData", cubeAttributes()}});
   }
   Ref<VLImage> output() override { return inputImage && readCube() ? mapped(inputImage) : nullptr; }
 
@@ -145,7 +144,7 @@ class VLColorCubesMixedWithMask final : public VLFilter {
            .about = "Whether colours outside of the cubes go on beyond them, rather than stop at their faces.");
 
   Ref<BWDictionary> customAttributes() const override {
-    const auto identity = defaultData(kIdentityCube);
+    const auto identity = cubeAttributes();
     return BWDictionary::of({{"inputCube0Data", identity}, {"inputCube1Data", identity}});
   }
   Ref<VLImage> through(const Ref<BWData>& cube) const {
@@ -178,7 +177,8 @@ class VLColorCurves final : public VLFilter {
   VL_INPUT(LXColorSpace, inputColorSpace);
 
   Ref<BWDictionary> customAttributes() const override {
-    return BWDictionary::of({{"inputCurvesData", defaultData(kIdentityCurves)}});
+    const auto curves = BWData::withBytesNoCopy(kIdentityCurves, sizeof kIdentityCurves);
+    return BWDictionary::of({{"inputCurvesData", BWDictionary::of({{kVLAttributeDefault, curves}})}});
   }
   // Triples of floats: the values of the three curves at even steps over the domain.
   bool checkInputs() const {

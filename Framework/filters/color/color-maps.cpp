@@ -54,7 +54,9 @@ class VLSingleChannelColorMap final : public VLFilter {
                                                {{kVLInputExtentKey, VLVector::vectorWithLXRect(extent)}});
     if (!channel) return nullptr;
     const auto map = falseColorMap(inputColorMapIndex->intValue() > 0 ? FalseColors::Jet : FalseColors::Parula);
-    return kernelImage(VL::_vlSingleChannelColorMap, channel->extent(), wholeSecond(map->extent()), {channel, map});
+    // The clear pixels around the image would get the map's first colour.
+    return kernelImage(VL::_vlSingleChannelColorMap, LXRectInfinite, wholeSecond(map->extent()), {channel, map})
+        ->imageByCroppingToRect(extent);
   }
 };
 

@@ -61,11 +61,14 @@ class VLHueAdjust final : public VLFilter {
   Ref<VLImage> output() override {
     const float angle = inputAngle->floatValue(), s = std::sin(angle), c = std::cos(angle);
     if (std::fabs(angle) < 0.001f) return inputImage;
-    return inputImage->_imageByApplyingColorMatrixRed(
-        {0.2125f + 0.7875f * c - 0.2125f * s, 0.7154f - 0.7154f * c - 0.7154f * s, 0.0721f - 0.0721f * c + 0.9279f * s},
-        {0.2125f - 0.2125f * c + 0.1404f * s, 0.7154f + 0.2846f * c + 0.1404f * s, 0.0721f - 0.0721f * c - 0.2846f * s},
-        {0.2125f - 0.2125f * c - 0.7875f * s, 0.7154f - 0.7154f * c + 0.7154f * s, 0.0721f + 0.9279f * c + 0.0721f * s},
-        {});
+    return orEmpty(inputImage)
+        ->_imageByApplyingColorMatrixRed({0.2125f + 0.7875f * c - 0.2125f * s, 0.7154f - 0.7154f * c - 0.7154f * s,
+                                          0.0721f - 0.0721f * c + 0.9279f * s},
+                                         {0.2125f - 0.2125f * c + 0.1404f * s, 0.7154f + 0.2846f * c + 0.1404f * s,
+                                          0.0721f - 0.0721f * c - 0.2846f * s},
+                                         {0.2125f - 0.2125f * c - 0.7875f * s, 0.7154f - 0.7154f * c + 0.7154f * s,
+                                          0.0721f + 0.9279f * c + 0.0721f * s},
+                                         {});
   }
 };
 

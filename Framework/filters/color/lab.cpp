@@ -4,6 +4,11 @@
 
 namespace {
 
+// Neither scale keeps a 0, so the kernels would draw around the image.
+Ref<VLImage> rescaled(const Ref<VLImage>& lab, const VL::ColorKernel& kernel) {
+  return lab ? kernelImage(kernel, LXRectInfinite, {lab})->imageByCroppingToRect(lab->extent()) : nullptr;
+}
+
 class VLConvertRGBtoLab final : public VLFilter {
   VL_FILTER(VLConvertRGBtoLab, VLFilter, "16", "13.0",
             {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
@@ -14,7 +19,7 @@ class VLConvertRGBtoLab final : public VLFilter {
 
   Ref<VLImage> output() override {
     const auto lab = inputImage->imageByConvertingWorkingSpaceToLab();
-    return lab && inputNormalize->boolValue() ? kernelImage(VL::_LAB_normalize, lab->extent(), {lab}) : lab;
+    return inputNormalize->boolValue() ? rescaled(lab, VL::_LAB_normalize) : lab;
   }
 };
 
@@ -28,7 +33,7 @@ class VLConvertLabToRGB final : public VLFilter {
 
   Ref<VLImage> output() override {
     Ref<VLImage> lab = inputImage;
-    if (lab && inputNormalize->boolValue()) lab = kernelImage(VL::_LAB_denormalize, lab->extent(), {lab});
+    if (inputNormalize->boolValue()) lab = rescaled(lab, VL::_LAB_denormalize);
     return lab->imageByConvertingLabToWorkingSpace();
   }
 };

@@ -4,6 +4,7 @@
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
+#include "core/host.h"
 #include "support/pictures.h"
 
 namespace VL {
@@ -11,6 +12,7 @@ namespace {
 
 TEST(ColorFilters, ComputeTheirFormulas) {
   const auto gray = [](vec4 c) { return 0.2125f * c.x + 0.7154f * c.y + 0.0721f * c.z; };
+  const auto inColors = [](auto f) { return [=](vec4 c) { return vec4{f(c.x), f(c.y), f(c.z), c.w}; }; };
   const struct {
     const char* filter;
     Ref<BWDictionary> inputs;
@@ -33,6 +35,10 @@ TEST(ColorFilters, ComputeTheirFormulas) {
        }},
       {"VLExposureAdjust", {{"inputEV", -1}}, [](vec4 c) { return vec4{c.x / 2, c.y / 2, c.z / 2, c.w}; }},
       {"VLGammaAdjust", {{"inputPower", 2}}, [](vec4 c) { return vec4{c.x * c.x, c.y * c.y, c.z * c.z, c.w}; }},
+      {"VLLinearToSRGBToneCurve", nullptr,
+       inColors([](float v) { return v < 0.0031308f ? 12.92f * v : 1.055f * std::pow(v, 1 / 2.4f) - 0.055f; })},
+      {"VLSRGBToneCurveToLinear", nullptr,
+       inColors([](float v) { return v < 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f); })},
       {"VLColorInvert", nullptr, [](vec4 c) { return vec4{1 - c.x, 1 - c.y, 1 - c.z, c.w}; }},
       {"VLOpacity", {{"inputOpacity", 0.5}}, [](vec4 c) { return vec4{c.x, c.y, c.z, c.w / 2}; }},
       {"VLColorPolynomial",
@@ -132,6 +138,29 @@ TEST(ColorFilters, LeaveTheImageAloneWhenTheyChangeNothing) {
   EXPECT_EQ(image->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 0}}), VLImage::emptyImage());
 }
 
+TEST(ColorFilters, DrawNothingAroundThePicture) {
+  const auto image = testPicture(8, 8);
+  for (const auto& result : {image->imageByApplyingFilter("VLConvertRGBtoLab", {{"inputNormalize", true}}),
+                             image->imageByApplyingFilter("VLConvertLabToRGB", {{"inputNormalize", true}}),
+                             image->imageByApplyingFilter("VLSingleChannelColorMap")}) {
+    EXPECT_EQ(result->extent(), image->extent());
+    const Picture p = rendered(result->imageByCompositingOverImage(VLImage::blackImage()), {-4, 0, 12, 8});
+    const vec4 beside = p.at(-2, 4);
+    EXPECT_LT(std::fabs(beside.x) + std::fabs(beside.y) + std::fabs(beside.z), 1e-3);
+  }
+}
+
+TEST(ColorFilters, KeepTheDefaultsOfOldDesktopPrograms) {
+  const auto defaultOf = [](const char* name, const char* key) {
+    const auto filter = VLFilter::filterWithName(name);
+    HostOverride old;
+    old->current = false;
+    return (*as<BWDictionary>((*filter->attributes())[key]))[kVLAttributeDefault];
+  };
+  EXPECT_EQ(defaultOf("VLGammaAdjust", "inputPower")->doubleValue(), 0.75);
+  EXPECT_NEAR(as<VLColor>(defaultOf("VLWhitePointAdjust", "inputColor"))->blue(), 0.8, 1e-6);
+}
+
 Ref<VLImage> flat(double r, double g, double b) { return VLImage::imageWithColor(VLColor::colorWithRed(r, g, b)); }
 vec4 pixelOf(const Ref<VLImage>& image) { return rendered(image, {0, 0, 1, 1}).at(0, 0); }
 
@@ -163,6 +192,11 @@ TEST(ColorFilters, MoveColorsTheRightWay) {
   EXPECT_NEAR(effect.at(3, 3).x, 1, 1e-2);
   EXPECT_NEAR(effect.at(40, 5).x, 0, 1e-2);
 
+  ring->set("inputIntensity", -0.125);
+  const auto glow = rendered(white->imageByApplyingFilter("VLVignetteEffect", ring), {0, 0, 80, 60});
+  EXPECT_NEAR(glow.at(3, 3).x, 1, 1e-2);
+  EXPECT_NEAR(glow.at(40, 5).x, 3, 1e-2);
+
   const vec4 sepia = pixelOf(flat(0.5, 0.5, 0.5)->imageByApplyingFilter("VLSepiaTone"));
   EXPECT_GT(sepia.x, sepia.y);
   EXPECT_GT(sepia.y, sepia.z);
@@ -176,6 +210,18 @@ TEST(ColorFilters, MoveColorsTheRightWay) {
   };
   EXPECT_NEAR(balanced(0.5).x, balanced(0.5).z, 5e-3) << "what was called neutral is gray";
   EXPECT_GT(balanced(0.8).x, balanced(0.8).z + 0.05);
+}
+
+TEST(ColorFilters, DitherAllChannelsAlike) {
+  const Picture p = rendered(flat(0.25, 0.5, 0.75)->imageByApplyingFilter("VLDither"), {0, 0, 32, 32});
+  float least = 1, most = -1;
+  for (int i = 0; i < 32 * 32; i++) {
+    const vec4 c = p.at(i % 32, i / 32);
+    ASSERT_NEAR(c.z - c.x, 0.5, 2e-3);
+    least = std::min(least, c.y - 0.5f), most = std::max(most, c.y - 0.5f);
+  }
+  EXPECT_NEAR(least, -0.04, 0.011);
+  EXPECT_NEAR(most, 0.04, 0.011);
 }
 
 TEST(ColorFilters, RefuseToInvertWhatTurnsBack) {
