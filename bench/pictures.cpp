@@ -114,7 +114,7 @@ const struct Work {
 
 // The ways.
 
-enum class Backend { Usual, Software, OpenCL };
+enum class Backend { Usual, Software, OpenCL, OpenGL };
 
 const struct Way {
   const char* name;
@@ -131,6 +131,7 @@ const struct Way {
     {"half", kVLFormatRGBAh, kVLFormatRGBAh, 8, false},
     {"software", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, Backend::Software},
     {"opencl", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, Backend::OpenCL},
+    {"opengl", kVLFormatRGBA8, kVLFormatRGBA8, 4, false, Backend::OpenGL},
 };
 
 Ref<LXColorSpace> spaceOf(const Way& way) {
@@ -143,6 +144,7 @@ Ref<VLContext> contextFor(const Way& way) {
       BWDictionary::of({{kVLContextCacheIntermediates, false}, {kVLContextWorkingFormat, way.workingFormat}});
   if (!way.managed) options->set(kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null()));
   if (way.backend == Backend::OpenCL) options->set(kVLContextUseSoftwareRenderer, true);
+  if (way.backend == Backend::OpenGL) options->set(kVLContextUseQuarnRenderer, false);
   return softwareOrDefault(way.backend == Backend::Software, options);
 }
 
@@ -205,6 +207,7 @@ void copy(benchmark::State& state, const Way& way) {
 void render(benchmark::State& state, const Work& work, const Way& way) {
   const auto context = contextFor(way);
   if (way.backend == Backend::OpenCL && !context->isOpenCLBased()) return state.SkipWithError("no OpenCL driver");
+  if (way.backend == Backend::OpenGL && !context->isOpenGLBased()) return state.SkipWithError("no OpenGL driver");
   const auto space = spaceOf(way);
   const Image image = work.recipe(picturesFor(way));
   if (!image) return state.SkipWithError("no image");

@@ -17,6 +17,8 @@ foreach(level v3 v4)
     PROPERTIES SKIP_PRECOMPILE_HEADERS ON
     COMPILE_OPTIONS "-w;-O3;-march=x86-64-${level};-mprefer-vector-width=512")
 endforeach()
+velorin_layer(Platform/WrapGL   PUBLIC USES Basework)
+velorin_module(Platform/WrapGL/Module libWrapGL USES Basework LINKS PkgConfig::EGL)
 velorin_layer(Platform/Dequel   PUBLIC USES Basework Plexa Lattix Quarn)
 velorin_layer(Platform/Codexa   PUBLIC USES Basework Work Lattix Plexa Dequel Pixway LINKS PkgConfig::PNG PkgConfig::ZLIB PkgConfig::ISAL PkgConfig::JPEG PkgConfig::EXPAT OpenEXRCore)
 velorin_module(Platform/Codexa/TIFF/Module codexa-tiff LINKS PkgConfig::TIFF)
@@ -58,15 +60,16 @@ velorin_embed(Framework/internal/kernel-library/quarn-runtime.qrn)
 velorin_embed(Framework/internal/kernel-library/faulty-kernels.plist)
 velorin_layer(Framework/internal/gpu USES ${platform} ${values} ${road} kernel-library)
 velorin_layer(Framework/internal/opencl USES ${platform} ${values} ${road} kernel-library WrapCL)
+velorin_layer(Framework/internal/opengl USES ${platform} ${values} ${road} kernel-library WrapGL)
 velorin_layer(Framework/internal/graphviz USES ${platform} ${values} ${road} gpu Plotwork Glyphon)
 
 # The public classes: what clients include as <Velorin/VLImage.h>.
 velorin_layer(Framework/api PUBLIC HEADERS_AS Velorin USES ${platform} Codexa Mediary Glyphon Neuralis ${values} ${road} kernel-library gpu Quill
-  opencl WrapCL)
+  opencl WrapCL opengl WrapGL)
 
 # What clients ask for by name. One layer for all families: a family is a folder.
 get_property(whole_platform GLOBAL PROPERTY VELORIN_PLATFORM_LAYERS)
-list(REMOVE_ITEM whole_platform Plotwork WrapCL)  # each serves one station of the road
+list(REMOVE_ITEM whole_platform Plotwork WrapCL WrapGL)  # each serves one station of the road
 set(recipes ${whole_platform} core format color kernel api)
 velorin_layer(Framework/filters USES ${recipes} surface)
 

@@ -60,6 +60,7 @@
 #include "Velorin/VLKernel.h"
 #include "Velorin/VLLXContext.h"
 #include "Velorin/VLLXSFilter.h"
+#include "Velorin/VLOpenGLContext.h"
 #include "Velorin/VLPlugIn.h"
 #include "Velorin/VLPortraitBundle.h"
 #include "Velorin/VLRAWFilter.h"
@@ -71,3 +72,4 @@
 #include "Velorin/VLUsageEvents.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/VLWarpKernel.h"
+#include "WrapGL/Context.h"

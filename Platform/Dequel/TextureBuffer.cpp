@@ -1,3 +1,4 @@
 #include "Dequel/TextureBuffer.h"
 
 BW_CLASS_IMPLEMENT(DQQuarnTexture, BWObject)
+BW_CLASS_IMPLEMENT(DQOpenGLTexture, BWObject)

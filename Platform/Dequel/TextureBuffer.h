@@ -1,4 +1,5 @@
 #pragma once
+#include "Lattix/Geometry.h"
 #include "Quarn/Quarn.h"
 
 // A frame of video that is a texture of the device.
@@ -10,4 +11,16 @@ class DQQuarnTexture : public BWObject {
 
  private:
   const Ref<QRNTexture> texture_;
+};
+
+// A frame of video that is an OpenGL texture, which stays its maker's.
+class DQOpenGLTexture : public BWObject {
+  BW_CLASS(DQOpenGLTexture)
+  DQOpenGLTexture() = default;
+  DQOpenGLTexture(uint32_t name, uint32_t target, LXSize size, bool flipped)
+      : name(name), target(target), size(size), flipped(flipped) {}
+
+  const uint32_t name = 0, target = 0;
+  const LXSize size;
+  const bool flipped = false;  // its first row is the top one
 };

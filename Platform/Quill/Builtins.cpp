@@ -17,7 +17,7 @@ constexpr Builtin kBuiltins[] = {
     {"acos", "GG", {}},
     {"atan", "GG", {}},
     {"atan", "GGG", {nullptr, "atan2", nullptr, "atan2", nullptr}},
-    {"pow", "GGG", {nullptr, "_pow", nullptr, nullptr, nullptr}},
+    {"pow", "GGG", {nullptr, "_pow", "_pow", nullptr, nullptr}},
     {"exp", "GG", {}},
     {"log", "GG", {}},
     {"exp2", "GG", {}},

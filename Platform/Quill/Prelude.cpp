@@ -20,7 +20,8 @@ constexpr Helper kHelpers[] = {
     {"_radians", nullptr, nullptr, "@$T _radians($T x) { return x * $T(M_PI_F / 180.0); }\n"},
     {"_degrees", nullptr, nullptr, "@$T _degrees($T x) { return x * $T(180.0 / M_PI_F); }\n"},
     // Three times as fast as the driver's, which minds negative bases.
-    {"_pow", "@$T _pow($T x, $T y) { return y == 0.0f ? ($T)(1.0f) : exp2(log2(x) * y); }\n"},
+    {"_pow", "@$T _pow($T x, $T y) { return y == 0.0f ? ($T)(1.0f) : exp2(log2(x) * y); }\n",
+     "@$T _pow($T x, $T y) { return pow(x + step(abs(x) + abs(y), $T(0)), y); }\n"},  // 1 for 0 and 0
     {"_fract", "@$T _fract($T x) { return x - floor(x); }\n"},
     {"_mod", "@$T _mod($T x, $T y) { return x - y * floor(x / y); }\n", nullptr,
      "@$T _mod($T x, $T y) { return x - y * floor(x / y); }\n"},

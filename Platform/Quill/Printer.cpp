@@ -28,7 +28,9 @@ void Printer::parameter(const Variable& p, size_t index) {
     out_ +=
         (dialect_.convertFunctions ? "" : "thread ") + typeText(p.type, target_) + dialect_.reference[0] + " " + name;
   } else {
-    out_ += (p.passing == Passing::Out ? "out " : "inout ") + typeText(p.type, target_) + " " + name;
+    // What a GLSL function leaves unwritten of an `out` parameter would be anything.
+    out_ += (p.passing == Passing::Out && target_ != Target::GLSL ? "out " : "inout ") + typeText(p.type, target_) +
+            " " + name;
   }
 }
 
@@ -78,7 +80,12 @@ void Printer::body(const Statement& s, int indent) {
 std::string Printer::zeroText(const Type& type) const {
   switch (target_) {
     case Target::Kernel: return "";
-    case Target::GLSL: return type.length ? "" : " = " + typeText(type, target_) + "(0)";
+    case Target::GLSL: {
+      const std::string name = typeText({type.base, type.size, type.matrix}, target_), zero = name + "(0)";
+      std::string all = zero;
+      for (uint32_t i = 1; i < type.length; ++i) all += ", " + zero;
+      return " = " + (type.length ? name + "[](" + all + ")" : zero);
+    }
     case Target::OpenCL: {
       const Type part = {type.base, type.size};
       const std::string zero = "(" + typeText(part, target_) + ")(0)";
@@ -93,7 +100,8 @@ std::string Printer::zeroText(const Type& type) const {
 
 void Printer::declaration(const Statement& s) {
   const Type base = {s.variables[0]->type.base, s.variables[0]->type.size, s.variables[0]->type.matrix};
-  if (s.variables[0]->constant) out_ += "const ";
+  // GLSL's constants must be known when it compiles.
+  if (s.variables[0]->constant && target_ != Target::GLSL) out_ += "const ";
   out_ += typeText(base, target_) + " ";
   bool first = true;
   for (const auto& v : s.variables) {

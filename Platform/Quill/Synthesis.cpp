@@ -32,11 +32,15 @@ constexpr Writing kOpenCLWriting = {
      {"writeImagePlane", "(c, p, _dc) _write(_outputTexturePlane, p, c)"},
      {"writePixel", "(r, g, b, a, p, _dc) _write(_outputTexture, p, (float4)(r, g, b, a) / 255.0f)"},
      {"writeCoord", "(_dc) convert_float2(_writeLoc)"}}};
+// A fragment writes only itself. The second plane has a value for each, of which the backend takes the means.
 constexpr Writing kOpenGLWriting = {"",
                                     "",
                                     "",
                                     {{"writeImage", "(c, p) gl_FragData[0] = c"},
+                                     {"writeImageWidth", "() _outputSize.x"},
+                                     {"writeImageHeight", "() _outputSize.y"},
                                      {"writeImagePlane", "(c, p) gl_FragData[1] = c"},
+                                     {"_vl_writeImagePlaneMean", "(c, p, rows) gl_FragData[1] = c"},
                                      {"writePixel", "(r, g, b, a, p) gl_FragData[0] = vec4(r, g, b, a) / 255.0"},
                                      {"writeCoord", "() p0"}}};
 constexpr Writing kQuarnWriting = {
@@ -240,6 +244,7 @@ std::string Synthesis::run() {
   std::string out = target_ == Target::Quarn  ? "#include <quarn_stdlib>\nusing namespace quarn;\n"
                     : target_ == Target::GLSL ? "varying highp vec2 p0;\nhighp vec2 _dc;\n"
                                               : "";
+  if (writing_ && target_ == Target::GLSL) out += "uniform ivec2 _outputSize;\n";
   out += helperTexts(target_, helpers_, graph_.sampled) + constants_ + library_ + functions_;
   return out + (target_ == Target::OpenCL ? openCLMain(result)
                 : target_ == Target::GLSL ? openGLMain(result)

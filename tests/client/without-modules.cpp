@@ -1,4 +1,5 @@
-// What a client meets where the modules for TIFF files, HEIF files, drawing, vision, codes and text are not installed.
+// What a client meets where the modules for TIFF files, HEIF files, drawing, vision, codes, text and OpenGL are
+// missing.
 #include "client.h"
 #include "showcase/showcase.h"
 #include "support/log-capture.h"
@@ -50,6 +51,17 @@ TEST(WithoutModules, ThereIsNoTextDetectorAndNoModel) {
   Ref<BWError> error;
   EXPECT_FALSE(NQModel::modelWithContentsOfURL(BWURL::fileURLWithPath(showcase::photoPath()), nullptr, &error));
   EXPECT_EQ(error->code(), kNQErrorMissingModule);
+}
+
+TEST(WithoutModules, WhoeverAsksForOpenGLGetsTheSoftwareRenderer) {
+  const LogCapture log;
+  const auto context = VLContext::contextWithOptions({{kVLContextUseQuarnRenderer, false}});
+  EXPECT_TRUE(log.has("Unable to load library: "));
+  EXPECT_FALSE(context->isOpenGLBased() || context->isQuarnBased());
+  EXPECT_EQ(pixelsOf(VLImage::redImage(), {0, 0, 1, 1}, context)[0], (Pixel{255, 0, 0, 255}));
+  EXPECT_FALSE(LXLGetCurrentContext());
+  EXPECT_FALSE(VLContext::contextWithLXLContext(nullptr, nullptr));
+  EXPECT_EQ(VLContext::offlineGPUCount(), 0u);
 }
 
 TEST(WithoutModules, PayloadsOfCodesAreStillRead) {

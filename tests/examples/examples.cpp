@@ -102,6 +102,20 @@ TEST_F(Example, glass_flower) {
   expectDrawing("flower.png", 1600, 1600);
 }
 
+TEST_F(Example, opengl_textures) {
+  run();
+  const auto shown = VLImage::imageWithContentsOfFile(folder / "opengl-textures.png");
+  const auto panel = [&](double n) {
+    return shown->imageByApplyingTransform({1, 0, 0, 1, -400 * n, 0})->imageByCroppingToRect({0, 0, 400, 400});
+  };
+  const auto twirled =
+      panel(0)->imageByApplyingFilter("VLTwirlDistortion", {{"inputCenter", LXPoint{200, 200}}, {"inputRadius", 200}});
+  const auto blooming = twirled->imageByClampingToExtent()->imageByApplyingFilter("VLBloom", {{"inputIntensity", 1}});
+  EXPECT_GT(colorsIn(photoOf(panel(0))), 200u);
+  EXPECT_LT(meanDifference(photoOf(panel(1)), photoOf(twirled->imageByCroppingToRect({0, 0, 400, 400}))), 0.5);
+  EXPECT_LT(meanDifference(photoOf(panel(2)), photoOf(blooming->imageByCroppingToRect({0, 0, 400, 400}))), 0.5);
+}
+
 TEST_F(Example, own_kernel) {
   EXPECT_TRUE(run("map.png", true).find("it takes 1 pass") != std::string::npos);
   expectDrawing("map.png", 1600, 800);

@@ -24,6 +24,7 @@ using formats::Samples;
 struct Backend {
   const char* name;
   Ref<VLContext> (*context)(const Ref<BWDictionary>& options);  // the options are the callee's to change
+  double filteringStep = 0;  // by which samples between 8-bit pixels may be off, where the driver mixes them in 8 bits
 };
 inline void PrintTo(const Backend& b, std::ostream* out) { *out << b.name; }
 
@@ -228,7 +229,10 @@ TEST_P(FormatsOnBackend, AreRead) {
         VL::format_is_ycc(format) ? VL::format_is_packed(format) : format == VL::kVLFormatRGB10WideGamut;
     const auto shown = image->imageByApplyingTransform(unpacked ? LXAffineTransform{1, 0, 0, 1, 2, 1}
                                                                 : LXAffineTransform{1.25, 0, 0, 1.5, 2.25, 1.5});
-    expectAlike(computed(context, shown, {0, 0, 52, 32}), computed(software, shown, {0, 0, 52, 32}));
+    // The way from luma and chroma to colours magnifies that.
+    const bool magnified = VL::format_is_ycc_or_ycca(format) && !VL::format_is_deep(format);
+    expectAlike(computed(context, shown, {0, 0, 52, 32}), computed(software, shown, {0, 0, 52, 32}), 0,
+                kStep + (magnified ? 3 * std::get<0>(GetParam()).filteringStep : 0));
     return true;
   });
 }

@@ -6,6 +6,7 @@
 #include "color/color-space.h"
 #include "core/timer.h"
 #include "gpu/quarn-context.h"
+#include "opengl/gl-context.h"
 #include "render/surface-cache.h"
 
 BW_CLASS_IMPLEMENT(VLContext, BWObject)
@@ -84,6 +85,8 @@ std::string VLContext::description() const {
   const auto line = [&](const char* format, const auto& value) { text += "    " + bwFormat(format, value) + "\n"; };
   if (onClientQueue_) line("withQRNCommandQueue: %p", static_cast<const void*>(clientCommandQueue().get()));
   if (c.lxcontext()) line("withLXContext: %p", static_cast<const void*>(c.lxcontext()));
+  if (_isGLBackedContext())
+    line("withGLContext: %p", static_cast<const void*>(static_cast<const VL::GLContext&>(c).client().get()));
   if (!c.clientName.empty()) line("name: %s", c.clientName);
   line("cacheIntermediates: %s", c.cacheVolatility() == -1 ? "no" : "yes");
   if (const int32_t p = c.priority(); p >= -1 && p <= 1)

@@ -1,12 +1,14 @@
 // Making contexts: which renderer the options, the settings and the machine lead to.
 #include "Velorin/VLContext.h"
 #include "Velorin/context/context-settings.h"
+#include "Velorin/context/opengl-context.h"
 #include "Velorin/context/turn.h"
 #include "core/log.h"
 #include "core/settings.h"
 #include "core/usage-event.h"
 #include "gpu/quarn-context.h"
 #include "opencl/cl-context.h"
+#include "opengl/gl-context.h"
 #include "render/object-cache.h"
 #include "software/sw-context.h"
 
@@ -50,14 +52,16 @@ Ref<VL::Context> chosenContext(const BWDictionary& options, const char* method) 
   const Ref<BWObject> software = options[kVLContextUseSoftwareRenderer], quarn = options[kVLContextUseQuarnRenderer];
   if (software->intValue() == 2 && can_use_quarn()) return softwareContext(options, false, method);
   const bool askedForSoftware = asSwitch(software.get()) == true;
-  const bool cpuWanted = (VL_USE_SW() ? VL_USE_SW() == 'Y' : askedForSoftware) || !can_use_quarn();
+  const bool cpuWanted = (VL_USE_SW() ? VL_USE_SW() == 'Y' : askedForSoftware) ||
+                         (!can_use_quarn() && !(canUseOpenGL() && VLGLIsAccelerated()));
   if (cpuWanted && VL::can_use_clsw()) return openCLContext(options, method);
-  if (quarn && !quarn->boolValue()) return softwareContext(options, true, method);
-  if (!can_use_quarn()) return quarn ? nullptr : softwareContext(options, true, method);
 
   const auto all = make<BWDictionary>();
   all->addEntriesFrom(options);
   if (askedForSoftware) all->set(kVLContextPriorityRequestLow, true);  // the least that can be done for the caller
+  if (quarn ? !quarn->boolValue() : !can_use_quarn())
+    return canUseOpenGL() ? openGLContext(nullptr, nullptr, *all, method) : softwareContext(options, true, method);
+  if (!can_use_quarn()) return nullptr;
   const bool lowPower = asSwitch(options[kVLContextAllowLowPower].get()) == true;
   return contextOnDevice(VLQuarnCopyDefaultDevice(lowPower, !options[kSkinframe]->boolValue()), *all, method);
 }
@@ -106,6 +110,10 @@ Ref<VLContext> VLContext::_createClone() const {
     return make<VLContext>(make<VL::QuarnContext>(*gpu));
   if (const auto* cl = object_cast<VL::CLModernContext>(context_.get()))
     return make<VLContext>(make<VL::CLModernContext>(*cl));
+  if (const auto* gl = object_cast<VL::GLContext>(context_.get())) {
+    const Ref<VL::GLContext> clone = gl->clone();
+    return clone ? make<VLContext>(clone) : nullptr;
+  }
   return context_ ? make<VLContext>(make<VL::SWContext>(*context_)) : nullptr;
 }
 

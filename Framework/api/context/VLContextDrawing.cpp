@@ -1,4 +1,4 @@
-// Contexts with a destination of their own: a bitmap of the 2-D graphics layer.
+// Contexts with a destination of their own: a bitmap of the 2-D graphics layer, or an OpenGL framebuffer.
 #include "Lattix/BitmapContext.h"
 #include "Velorin/VLContext.h"
 #include "core/log.h"
@@ -56,7 +56,7 @@ static VLFormat formatOf(const LXImageDescription& d) {
 void VLContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect, const LXRect& fromRect) {
   constexpr const char* kMethod = "drawImage";
   const Ref<LXContext> drawing(context_ ? bwCast<LXContext>(context_->lxcontext()) : nullptr);
-  if (!drawing) {
+  if (!drawing && !_isGLBackedContext()) {
     vl_logger_api().log(BWLog::Error, "%{public}s requires a VLContext created with a GL context or a LX context.",
                         kMethod);
     return;
@@ -68,6 +68,7 @@ void VLContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect, const
     vl_logger_api().log(BWLog::Error, "%{public}s given an infinite rect", kMethod);
     return;
   }
+  if (!drawing) return drawIntoFramebuffer(image, in, from);
   const LXImageDescription& d = drawing->details();
   if (const auto picture = createLXImage(image, from, formatOf(d), d.colorSpace))
     LXContextDrawImage(drawing, in, picture);

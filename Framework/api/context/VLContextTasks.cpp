@@ -29,16 +29,6 @@ static std::nullptr_t failForMemory(const char* method, Ref<BWError>* error) {
   return fail(method, error, kRenderDomain, 5, "Render failed because there is not enough memory.");
 }
 
-// What was handed to the device may be writing the caller's memory, and what the context keeps may be half made.
-static void windUp(VL::Context& context) {
-  context.renderMode = VL::Context::RenderMode::Render;
-  context.after_render();
-  context.waitForCompletion();
-  context.unset_destination();
-  context.invalidate_switch_dictionary();
-  context.clear_caches();
-}
-
 static LXRect whole(const VLRenderDestination& d) {
   return {0, 0, static_cast<double>(d.width()), static_cast<double>(d.height())};
 }
@@ -95,6 +85,7 @@ static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, b
 
 // The other kind of context, where it does this render better or is the only one that can.
 static Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image, const VLRenderDestination& d) {
+  if (context.type() == VL::Type::GLContext) return nullptr;
   // The device writes memory as a surface.
   const bool fitsDevice = d.width() <= kPlexaMaximumWidth && d.height() <= kPlexaMaximumHeight;
   if (auto* gpu = object_cast<VL::QuarnContext>(&context)) return fitsDevice ? nullptr : gpu->SWShadow();

@@ -9,6 +9,7 @@
 #include "format/platform-format.h"
 #include "gpu/quarn-utilities.h"
 #include "gpu/texture-destination.h"
+#include "opengl/gl-destination.h"
 #include "values/bitmap.h"
 
 BW_CLASS_IMPLEMENT(VLRenderDestination, BWObject)
@@ -178,6 +179,18 @@ Ref<VLRenderDestination> VLRenderDestination::withWidth(size_t width, size_t hei
       width, height, f, usualColorSpace(f, srgb));
 }
 
+Ref<VLRenderDestination> VLRenderDestination::withGLTexture(uint32_t name, uint32_t target, size_t width,
+                                                            size_t height) {
+  constexpr const char* kMethod = "withGLTexture";
+  if (!isPossible(width) || !isPossible(height))
+    return refuse("%{public}s requires a valid width and height.", kMethod);
+  if (!VL::check_gl_target(target, kMethod)) return nullptr;
+  const auto made = make<VLRenderDestination>(make<VL::RenderToGLTexture>(name, target, ISize{width, height}), width,
+                                              height, VL::kVLFormatNil, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  made->alphaMode_ = Premultiplied;
+  return made;
+}
+
 static const VL::RenderToTexture* asTexture(const VL::RenderDestination* d) {
   const bool is = d && (d->type() == VL::Type::RenderToQRNTexture || d->type() == VL::Type::RenderToQRNTextureProvider);
   return is ? static_cast<const VL::RenderToTexture*>(d) : nullptr;
@@ -240,6 +253,10 @@ Ref<VLImage> VLRenderDestination::imageRepresentation() const {
       return refuse("Using a blend kernel is not supported for this VLRenderDestination%{public}s.",
                     " because the QRNTexture usage does not inlude QRNTextureUsageShaderRead");
     image = VLImage::imageWithQRNTexture(to->texture(), options);
+  } else if (const auto* gl = object_cast<VL::RenderToGLTexture>(destination_.get())) {
+    options->set(kVLImageTextureTarget, static_cast<uint32_t>(gl->texture.target));
+    image =
+        VLImage::imageWithTexture(static_cast<uint32_t>(gl->texture.id), {double(width_), double(height_)}, options);
   } else if (surface_) {
     image = VLImage::imageWithPlexa(surface(), options);
   } else {

@@ -16,3 +16,14 @@ void inTurn(VL::Context& context, const char* method, F&& f) {
   const VL::HeldTurn held(context.index());
   f();
 }
+
+// After a render that has thrown. What was handed to the device may be writing the caller's memory, and what the
+// context keeps may be half made.
+inline void windUp(VL::Context& context) {
+  context.renderMode = VL::Context::RenderMode::Render;
+  context.after_render();
+  context.waitForCompletion();
+  context.unset_destination();
+  context.invalidate_switch_dictionary();
+  context.clear_caches();
+}

@@ -10,6 +10,7 @@
 #include "Plexa/Plexa.h"
 #include "Velorin/image/leaf-options.h"
 #include "color/color-tags.h"
+#include "core/host.h"
 #include "core/settings.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
@@ -134,6 +135,11 @@ Ref<VLImage> VLImage::imageWithDQImageBuffer(const Ref<BWObject>& buffer, const 
   if (!buffer) return failed("%{public}s failed because the buffer is nil.", kMethod);
   if (const auto pixels = as<DQPixelBuffer>(buffer)) return imageWithDQPixelBuffer(pixels, options);
   if (const auto frame = as<DQQuarnTexture>(buffer)) return imageWithQRNTexture(frame->texture(), options);
+  if (const auto frame = as<DQOpenGLTexture>(buffer); frame && VL::host().desktop) {
+    const auto all = editableOptions(options);
+    all->set(kVLImageTextureTarget, frame->target);
+    return imageWithTexture(frame->name, frame->size, frame->flipped, all);
+  }
   return failed("%{public}s failed because the type of buffer is not yet supported.", kMethod);
 }
 

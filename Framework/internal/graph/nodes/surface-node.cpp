@@ -94,7 +94,7 @@ SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileabl
   const uint64_t alignment = context.surface_rowbytes_alignment_for_input(format_);
   const bool aligned = SurfaceIsRowBytesAligned(surface_, alignment);
   if (aligned && takes_nearly_all(r)) return RetainSurfaceFromCache(surface_);
-  if (is_read_in_place(context))
+  if (is_read_in_place(context) || context.type() == Type::GLContext)  // which makes its own copy, of any rows
     if (const Ref<Plexa> part = view(r)) return SurfaceUse(part);
   if (!aligned)
     vl_logger_performance().log(

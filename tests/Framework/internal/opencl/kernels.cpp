@@ -1,64 +1,11 @@
-// The driver takes the text of every built-in kernel. Many share a program, since each build costs it a while.
+// The driver takes the text of every built-in kernel.
 #include <gtest/gtest.h>
 
-#include "Quill/Compiler.h"
-#include "Quill/quill.h"
 #include "opencl/cl-program.h"
+#include "support/kernel-sum.h"
 
 namespace VL {
 namespace {
-
-class Sum {
- public:
-  ~Sum() { quill_filter_destroyGraph(graph_); }
-
-  void add(const Kernel& kernel) {
-    quill_node* both = quill_filter_createKernel(graph_, "vec4 _both(vec4 a, vec4 b) { return a + b; }");
-    quill_filter_addChild(graph_, both, root_);
-    quill_filter_addChild(graph_, both, applied(kernel));
-    root_ = both;
-  }
-
-  std::string text() {
-    quill_filter_assignRoot(graph_, root_);
-    quill_filter_setKernelWritesDestination(graph_);
-    quill_filter_addLibraryFunction(graph_, std::string(quill::Compiler::standardLibrary()).c_str());
-    quill_filter_parseNodesInGraph(graph_);
-    quill_filter_setMainEntryPointName(graph_, "sum");
-    quill_filter_synthesizeMainInGraphOfType(graph_, 1);
-    const char* text = quill_filter_getStringForGraphWithOptions(graph_, 5);
-    return text ? text : "the kernels don't fit together";
-  }
-
- private:
-  quill_node* applied(const Kernel& kernel) {
-    const bool warp = kernel.returnType() == KernelReturnType::Float2;
-    quill_node* node =
-        (warp ? quill_filter_createCoordinateTransform : quill_filter_createKernel)(graph_, kernel.source());
-    for (int32_t i = 0; i < kernel.num_arguments(); ++i) {
-      const KernelArgumentType type = kernel.argument_type(i);
-      if (is_texture(type) || is_uniform(type)) quill_filter_addChild(graph_, node, argument(type));
-    }
-    if (!warp) return node;
-    quill_node* update = quill_filter_createPositionUpdate(graph_);
-    quill_filter_setPositionUpdatePosition(update, node);
-    quill_filter_setPositionUpdateContinuation(update, color_);
-    return update;
-  }
-
-  quill_node* argument(KernelArgumentType type) {
-    if (type == kArgument_sample) return color_;
-    if (type == kArgument_sampler2D) return table_;
-    return is_texture(type) ? sampler_ : quill_filter_createUniform(graph_, uniforms_++, 0);
-  }
-
-  quill_graph* const graph_ = quill_filter_createGraph();
-  quill_node* const color_ = quill_filter_createKernel(graph_, "vec4 _place() { return destCoord().xyxy; }");
-  quill_node* const sampler_ = quill_filter_createSampler(graph_, 0, false);
-  quill_node* const table_ = quill_filter_createImage(graph_, 1, false);
-  quill_node* root_ = color_;
-  int uniforms_ = 0;
-};
 
 constexpr size_t kPrograms = 16;
 using BuiltinKernels = testing::TestWithParam<size_t>;
@@ -67,9 +14,8 @@ INSTANTIATE_TEST_SUITE_P(, BuiltinKernels, testing::Range<size_t>(0, kPrograms))
 TEST_P(BuiltinKernels, AreCompiledByTheDriver) {
   ASSERT_TRUE(wrapcl::cpuDevice());
   ASSERT_GT(builtin_kernels().size(), 300u);
-  Sum sum;
-  for (size_t i = GetParam(); i < builtin_kernels().size(); i += kPrograms) sum.add(*builtin_kernels()[i]);
-  const auto program = make<CLMainProgram>(*wrapcl::cpuDevice(), "sum", sum.text(), KernelArguments());
+  const std::string text = sumOfBuiltinKernels(GetParam(), kPrograms, 1);
+  const auto program = make<CLMainProgram>(*wrapcl::cpuDevice(), "sum", text, KernelArguments());
   program->compile(0);
   EXPECT_TRUE(program->kernel()) << program->refusal();
 }

@@ -1,0 +1,209 @@
+#include "opengl/gl-context.h"
+
+#include "Lattix/Image.h"
+#include "Work/Limits.h"
+#include "core/log.h"
+#include "format/swizzle.h"
+#include "graph/nodes/texture-node.h"
+#include "kernel-library/shader-builder.h"
+#include "opengl/gl-formats.h"
+#include "values/bitmap.h"
+
+namespace VL {
+
+Ref<GLContext> GLContext::create(const ShareContextInfo& info, const ContextOptions& options) {
+  const Ref<LXLContext> own = VLLXLContextCreate(info.client ? info.client : info.share, info.pixelFormat);
+  const Ref<GLContext> made = own ? make<GLContext>(options, info.client, own) : nullptr;
+  return made && made->device_ ? made : nullptr;
+}
+
+Ref<GLContext> GLContext::clone() const {
+  const Ref<LXLContext> own = VLLXLContextCreate(device_->context, LXLGetPixelFormat(device_->context));
+  const Ref<GLContext> made = own ? make<GLContext>(*this, own) : nullptr;
+  return made && made->device_ ? made : nullptr;
+}
+
+GLContext::GLContext(const ContextOptions& options, Ref<LXLContext> client, Ref<LXLContext> own)
+    : Context(options), client_(std::move(client)) {
+  init(std::move(own));
+}
+
+GLContext::GLContext(const GLContext& other, Ref<LXLContext> own) : Context(other), client_(other.client_) {
+  init(std::move(own));
+}
+
+GLContext::~GLContext() = default;
+
+void GLContext::init(Ref<LXLContext> own) {
+  update_limits(*own);
+  device_ = GLDevice::create(std::move(own), max_render_load_bytes());
+  textures_ = std::make_unique<GLTextureManager>(*this, device_);
+}
+
+void GLContext::update_limits(const LXLContext& own) {
+  const MacroContext gl(own);
+  if (!gl) return;
+  const auto limit = [&](GLenum name) { return static_cast<uint64_t>(gl.integer(name)); };
+  // Every pass draws into a texture.
+  const uint64_t side = std::min(limit(GL_MAX_RECTANGLE_TEXTURE_SIZE), limit(GL_MAX_VIEWPORT_DIMS));
+  // A driver that has no memory of its own takes the process's.
+  const uint64_t memory = uint64_t{VLLXLContextGetTextureMemoryMegabytes(own)} << 20;
+  limits_ = {.textureSize = std::min(side, static_cast<uint64_t>(VL_MAX_TEXTURE_SIZE())),
+             .outputSize = std::min(side, limit(GL_MAX_RENDERBUFFER_SIZE)),
+             .textureUnits = limit(GL_MAX_TEXTURE_IMAGE_UNITS),
+             .uniformVectors = limit(GL_MAX_FRAGMENT_UNIFORM_COMPONENTS) / 4,
+             .memory = memory && VLGLIsAccelerated() ? memory : work::usableMemory()};
+  if (const GLubyte* name = gl->GetString(GL_RENDERER)) renderer_ = reinterpret_cast<const char*>(name);
+}
+
+void GLContext::insert_event_marker(std::string_view text) const {
+  const MacroContext gl(*device_->context);
+  if (!gl) return;
+  gl->DebugMessageInsert(GL_DEBUG_SOURCE_APPLICATION, GL_DEBUG_TYPE_MARKER, 0, GL_DEBUG_SEVERITY_NOTIFICATION,
+                         static_cast<GLsizei>(text.size()), text.data());
+  gl.hadError();  // a driver without markers, or a text that is too long, is no fault of the next render
+}
+
+// Formats.
+
+bool GLContext::format_is_directly_supported_for_input(PixelFormat f) const { return gl_reads(f); }
+bool GLContext::format_is_directly_supported_for_output(PixelFormat f, DestinationType type) const {
+  return gl_writes(f, type);
+}
+
+// A texture can't be read in two ways, so they serve intermediates too or nobody.
+bool GLContext::supports_sRGB_texture_for_format(PixelFormat f, uint8_t) const {
+  constexpr int32_t kSRGBWorkaround = 19818492;
+  return VL_DISABLE_WORKAROUND() == kSRGBWorkaround && VL_INTERMEDIATE_SRGB_TEXTURES() &&
+         gl_format_info_for_format({f, 1}) != gl_format_info_for_format({f, 0});
+}
+
+uint32_t GLContext::supported_compute_features() const { return kComputeWriteYCC | kFragmentWriteYCC; }
+
+// Programs.
+
+Ref<MainProgram> GLContext::createMainProgram(const ProgramRequest& request, ObjectArray& arguments) {
+  GeneratedProgram generated = generate_program(*this, request, arguments);
+  if (generated.source.empty()) return nullptr;
+  return make<GLMainProgram>(*this, device_, request.name, std::move(generated.source), std::move(generated.arguments));
+}
+
+void GLContext::createArguments(const MainProgram&, const ProgramRequest& request, ObjectArray& arguments) {
+  generate_arguments(*this, request, arguments);
+}
+
+void GLContext::clear_caches() {
+  Context::clear_caches();
+  textures_->remove_all();
+  textures_->purge_intermediates(0);
+  device_->purge(0);
+}
+
+// Inputs.
+
+bool GLContext::bind(GLInput input, int32_t unit) {
+  const auto index = static_cast<size_t>(unit);
+  if (index >= limits_.textureUnits) return false;
+  if (bound_.size() <= index) bound_.resize(index + 1);
+  bound_[index] = std::move(input);
+  return true;
+}
+
+bool GLContext::bind(GLTextureRef texture, SampleMode sample, EdgeMode edge, int32_t unit) {
+  return texture && bind({texture->name, device_->sampler(sample, edge), texture}, unit);
+}
+
+bool GLContext::bind_lximage(LXImage* image, const TextureDescriptor& d, SampleMode sample, EdgeMode edge,
+                             int32_t unit) {
+  return image && bind(textures_->texture_for_LXImage(Ref<LXImage>(image), d), sample, edge, unit);
+}
+
+bool GLContext::bind_surface(Plexa* surface, const TextureDescriptor& d, bool keep, SampleMode sample, EdgeMode edge,
+                             int32_t unit, int32_t plane) {
+  if (!surface) return false;
+  const Ref<Plexa> source(surface);
+  const TextureDescriptor ofPlane =
+      PlexaGetPlaneCount(source) == 2 ? TextureDescriptor{format_of_plane_old(d.format, plane)} : d;
+  return bind(textures_->attach_Plexa(source, ofPlane, static_cast<size_t>(plane), keep), sample, edge, unit);
+}
+
+bool GLContext::bind_intermediate(const Texture& texture, SampleMode sample, EdgeMode edge, int32_t unit) {
+  return texture && bind(textures_->texture_for_intermediate(GLIntermediate::of(texture)), sample, edge, unit);
+}
+
+// Programs read rectangle textures, and none that they draw into. What a framebuffer has attached isn't known.
+bool GLContext::bind_texture(const Texture& texture, SampleMode sample, EdgeMode edge, int32_t unit) {
+  finish_callers_work();
+  const auto* drawnInto = std::get_if<Texture>(&destination_.where);
+  if (texture.target != GL_TEXTURE_RECTANGLE || (drawnInto && drawnInto->id == texture.id))
+    return bind(textures_->copy_of(texture), sample, edge, unit);
+  const MacroContext gl(*device_->context);
+  return gl && is_texture_of_target(gl, texture) &&
+         bind({static_cast<GLuint>(texture.id), device_->sampler(sample, edge)}, unit);
+}
+
+Context::TextureAccess GLContext::texture_access(const ClientTexture& t) const {
+  return t.is_gl() ? TextureAccess::Direct : TextureAccess::None;
+}
+
+// OpenGL keeps no order between contexts, and what the caller has asked of its own comes before this render.
+void GLContext::finish_callers_work() {
+  if (std::exchange(callersWorkIsDone_, true)) return;
+  if (const Ref<LXLContext> callers = LXLGetCurrentContext())
+    if (const MacroContext gl(*callers); gl) gl->Finish();
+}
+
+// Destinations.
+
+bool GLContext::set_memory_destination(decltype(Destination::where) where, LXSize size, const TextureDescriptor& d) {
+  if (!gl_format_info_for_format(d)) return false;
+  destination_ = {std::move(where), size, {d.format, d.srgb ? kSRGBTexture : kSRGBLinear}};
+  return true;
+}
+
+bool GLContext::set_bitmap_destination(Bitmap* bitmap, LXSize size, const TextureDescriptor& d, uint64_t) {
+  return bitmap && bitmap->pixels &&
+         set_memory_destination(MemoryRows{static_cast<uint8_t*>(bitmap->pixels), bitmap->rowBytes}, size, d);
+}
+
+bool GLContext::set_surface_destination(Plexa* surface, LXSize size, const TextureDescriptor& d) {
+  if (surface && set_memory_destination(Ref<Plexa>(surface), size, d)) return true;
+  vl_logger_render().log(BWLog::Error, "GLContext::set_surface_destination unsupported format %s!\n",
+                         name_for_format(d.format));
+  return false;
+}
+
+bool GLContext::set_texture_destination(const Texture& texture, LXSize size) {
+  finish_callers_work();
+  const MacroContext gl(*device_->context);
+  if (!gl || !is_texture_of_target(gl, texture) || !GLAttachment(gl, texture).is_complete()) {
+    unset_destination();
+    return false;
+  }
+  destination_ = {texture, size};
+  return true;
+}
+
+bool GLContext::set_user_destination() {
+  const std::optional<GLDrawable> drawable = client_ ? check_user_destination(*client_) : std::nullopt;
+  if (drawable) destination_ = {*drawable};
+  return drawable.has_value();
+}
+
+PixelFormat GLContext::user_destination_format() const {
+  const auto* drawable = std::get_if<GLDrawable>(&destination_.where);
+  return drawable ? drawable->format : kVLFormatNil;
+}
+
+bool GLContext::is_user_destination_srgb() const {
+  return client_ && check_user_destination(*client_).value_or(GLDrawable()).srgb;
+}
+
+void GLContext::unset_destination() {
+  destination_ = {};
+  callersWorkIsDone_ = false;
+  textures_->end_render();
+  device_->purge(VL_INTERMEDIATE_CACHE_SIZE());
+}
+
+}  // namespace VL

@@ -1,0 +1,150 @@
+// Renders with OpenGL: each program colours one rectangle. The work is done in a context of the backend's own, which
+// shares its objects with the client's, if there is one; only the last pass into a client's framebuffer is drawn in the
+// client's. A pass into a destination is complete when it returns, so nothing of a render is left to other threads when
+// the client ends its display.
+#pragma once
+#include <variant>
+
+#include "opengl/gl-drawable.h"
+#include "opengl/gl-quad.h"
+#include "opengl/gl-texture-manager.h"
+#include "render/context.h"
+
+namespace VL {
+
+class Completion;
+
+class GLContext final : public Context, InstanceCounted<Type::GLContext> {
+ public:
+  static constexpr Type kType = Type::GLContext;
+
+  // Each may be missing.
+  struct ShareContextInfo {
+    Ref<LXLContext> client;
+    Ref<LXLPixelFormat> pixelFormat;
+    Ref<LXLContext> share;  // counts without a client
+  };
+  // None when the driver gives no context.
+  static Ref<GLContext> create(const ShareContextInfo&, const ContextOptions&);
+  Ref<GLContext> clone() const;
+  GLContext(const ContextOptions&, Ref<LXLContext> client, Ref<LXLContext> own);
+  GLContext(const GLContext&, Ref<LXLContext> own);
+
+  Type type() const override { return kType; }
+  bool is_cpu() const override { return false; }
+  const char* name() const override { return "opengl"; }
+  std::string deviceName() const override { return renderer_.empty() ? "Unknown OpenGL Device" : renderer_; }
+  const Ref<LXLContext>& client() const { return client_; }
+  void setPriority(int32_t p) override { priority_ = p == 1 || p == -1 ? p : priority_; }
+  int32_t priority() const override { return priority_; }
+  void insert_event_marker(std::string_view) const;
+
+  bool format_is_directly_supported_for_input(PixelFormat) const override;
+  bool format_is_directly_supported_for_output(PixelFormat, DestinationType) const override;
+  bool supports_sRGB_texture_for_format(PixelFormat, uint8_t usage) const override;
+  bool supports_edge_mode(EdgeMode m) const override { return m == EdgeMode::Clamp; }
+  bool supports_sample_mode(SampleMode, PixelFormat) const override { return true; }
+  uint32_t supported_compute_features() const override;
+  bool supportsDeferredLXImage() const override { return true; }
+  size_t surface_rowbytes_alignment_for_input(PixelFormat) const override { return kRowAlignment; }
+  size_t surface_rowbytes_alignment_for_output(PixelFormat) const override { return kRowAlignment; }
+
+  uint64_t max_texture_size() const override { return limits_.textureSize; }
+  uint64_t max_input_image_size() const override { return limits_.textureSize; }
+  uint64_t max_output_image_size() const override { return limits_.outputSize; }
+  uint64_t max_texture_image_units() const override { return limits_.textureUnits; }
+  uint64_t max_fragment_uniform_vectors() const override { return limits_.uniformVectors; }
+  uint64_t max_fragment_uniform_size() const override { return limits_.uniformVectors * 16; }
+  uint64_t max_render_load_bytes() const override { return render_load_or(256 << 20); }
+  uint64_t max_device_memory() const override { return limits_.memory; }
+
+  Ref<MainProgram> createMainProgram(const ProgramRequest&, ObjectArray& arguments) override;
+  void createArguments(const MainProgram&, const ProgramRequest&, ObjectArray& arguments) override;
+  void clear_caches() override;
+  Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
+
+  // The argument is the texture unit.
+  bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t argument) override;
+  bool bind_surface(Plexa*, const TextureDescriptor&, bool keep, SampleMode, EdgeMode, int32_t argument,
+                    int32_t plane) override;
+  bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t argument) override;
+  bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t argument) override;
+  TextureAccess texture_access(const ClientTexture&) const override;
+
+  bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t xmul) override;
+  bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override;
+  bool set_texture_destination(const Texture&, LXSize) override;
+  using Context::set_texture_destination;
+  bool set_user_destination() override;
+  PixelFormat user_destination_format() const override;
+  bool is_user_destination_srgb() const;  // also while it isn't set
+  void unset_destination() override;
+  DestinationDescriptor destination_descriptor() const override { return destination_.descriptor; }
+
+  void render_root_node(TileTask&, const parentROI&, Closure scheduled, Closure completed) override;
+  void render_intermediate_node(TileTask&, const parentROI&, intermediate_t&, bool, Closure completed) override;
+  void after_render() override;
+  void waitForCompletion() override;
+  TextureManager& texture_manager() override { return *textures_; }
+
+ protected:
+  ~GLContext() override;
+
+ private:
+  static constexpr size_t kRowAlignment = 16;
+  struct Limits {
+    uint64_t textureSize = 0, outputSize = 0, textureUnits = 0, uniformVectors = 0, memory = 0;
+  };
+  struct Destination {
+    std::variant<std::monostate, MemoryRows, Ref<Plexa>, Texture, GLDrawable> where;
+    LXSize size;
+    DestinationDescriptor descriptor;
+  };
+  // A program that is ready to be drawn, and where.
+  struct Pass {
+    GLQuad quad;
+    Affine toProgram;  // from the pixels of all that it is a part of
+    IRect pixels;
+  };
+  struct DrawOptions {
+    bool encodes = false, blends = false;
+  };
+
+  void init(Ref<LXLContext> own);
+  void update_limits(const LXLContext&);
+  bool set_memory_destination(decltype(Destination::where), LXSize, const TextureDescriptor&);
+  void finish_callers_work();
+  bool bind(GLTextureRef, SampleMode, EdgeMode, int32_t unit);
+  bool bind(GLInput, int32_t unit);
+
+  // The place is what the result is stored in; the client's framebuffer is none.
+  void render_node(Completion&, const parentROI&, const std::optional<LXRect>& place,
+                   const std::function<bool(const Pass&)>& draw);
+  // Answers why they can't be bound, or nothing.
+  std::string bind_arguments(Completion&, const ProgramNode&, const GLMainProgram&, std::span<const GLint> locations,
+                             const LXRect& tile, Pass&);
+  double piece_side() const;
+  bool draw(const GLQuad&, std::span<const Texture>, const IRect&, const Affine& toProgram, DrawOptions);
+  bool draw_into(const Pass&, MemoryRows);
+  bool draw_into(const Pass&, const Ref<Plexa>&);
+  bool draw_into(const Pass&, const Texture&);
+  bool draw_into(const Pass&, const GLDrawable&);
+  bool draw_into(const Pass&, std::monostate) { return false; }
+  bool draw_into(const Pass&, GLIntermediate&);
+  bool draw_into_memory(const Pass&, MemoryRows, bool blends);
+  bool draw_into_planes(const Pass&, const Ref<Plexa>&);
+
+  const Ref<LXLContext> client_;
+  std::shared_ptr<GLDevice> device_;
+  std::unique_ptr<GLTextureManager> textures_;
+  std::optional<GLProgram> chromaCopy_;
+  Limits limits_;
+  std::string renderer_;
+  int32_t priority_ = 0;
+
+  Destination destination_;
+  bool callersWorkIsDone_ = false;
+  std::vector<GLInput> bound_;  // of the pass that is being gathered
+};
+
+}  // namespace VL

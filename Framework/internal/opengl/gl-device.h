@@ -1,0 +1,85 @@
+// The OpenGL context that a backend works in, and the objects that it has there.
+#pragma once
+#include <list>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "WrapGL/Wrapper.h"
+#include "core/geometry.h"
+#include "core/modes.h"
+#include "render/render-types.h"
+
+namespace VL {
+
+// A rectangle texture, which is addressed in pixels.
+struct GLTexture {
+  GLuint name = 0;
+  GLFormatInfo format;
+  ISize size;
+
+  Texture texture() const { return {name, GL_TEXTURE_RECTANGLE}; }
+  IRect whole() const { return {0, 0, size.width, size.height}; }
+  uint64_t bytes() const;
+};
+using GLTextureRef = std::shared_ptr<const GLTexture>;
+
+// Rows in memory.
+struct MemoryRows {
+  uint8_t* first = nullptr;
+  uint64_t rowBytes = 0;
+
+  MemoryRows from(const IRect& corner, const GLFormatInfo&) const;
+};
+
+// Objects are given up on any thread, also on those that a render waits for. So that only notes them, and they are
+// deleted by the next call that has the context current.
+class GLDevice : public std::enable_shared_from_this<GLDevice> {
+ public:
+  // Null when the context can't be used. Textures that are given up serve again while they fit into the bytes.
+  static std::shared_ptr<GLDevice> create(Ref<LXLContext>, uint64_t idleBytes);
+  GLDevice(Ref<LXLContext>, uint64_t idleBytes, const MacroContext&);
+  ~GLDevice();
+
+  const Ref<LXLContext> context;
+  // A sampler object leaves the parameters of a client's texture alone.
+  GLuint sampler(SampleMode s, EdgeMode e) const { return samplers_[s != SampleMode::Nearest][e == EdgeMode::Clamp]; }
+
+  // Null when the driver has no such texture, or no memory for it. The first has any pixels.
+  GLTextureRef new_texture(const GLFormatInfo&, ISize);
+  GLTextureRef upload_texture(const GLFormatInfo&, ISize, MemoryRows);
+  GLTextureRef rectTexture(const Texture&);  // a copy of a client's
+  bool read_pixels(const GLTexture&, const IRect&, MemoryRows to);
+
+  void release_program(GLuint);
+  void purge(uint64_t keep);  // all programs that were given up, and all textures but the most recent ones
+
+ private:
+  void release_texture(const GLTexture&);
+
+  const uint64_t idleBytes_;
+  GLuint framebuffer_ = 0, samplers_[2][2] = {};  // [linear][clamped]
+
+  std::mutex lock_;            // guards what follows
+  std::list<GLTexture> idle_;  // the most recent first
+  std::vector<GLuint> programs_;
+};
+
+// While it lives, the device's framebuffer draws into the textures and reads the first one.
+class GLAttachment {
+ public:
+  GLAttachment(const MacroContext&, std::span<const Texture>);
+  GLAttachment(const MacroContext& gl, const Texture& one) : GLAttachment(gl, {&one, 1}) {}
+  ~GLAttachment();
+  bool is_complete() const;
+
+ private:
+  const MacroContext& gl_;
+  const GLenum count_;
+};
+
+// Whether the name is that of a texture of the target.
+bool is_texture_of_target(const MacroContext&, const Texture&);
+
+}  // namespace VL

@@ -1,0 +1,19 @@
+// Where contexts without a window are made.
+#pragma once
+#define EGL_NO_X11
+#include <EGL/egl.h>
+#include <EGL/eglext.h>
+
+#include <cstdint>
+#include <string_view>
+
+namespace wrapgl {
+
+// Whether the name is a whole word of the list, which may be null.
+bool search_extension_list(const char* list, std::string_view name);
+
+// Both are ready for use, or null.
+EGLDisplay defaultDisplay();
+EGLDisplay displayOfRenderer(uint32_t rendererID);
+
+}  // namespace wrapgl

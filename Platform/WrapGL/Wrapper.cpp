@@ -1,0 +1,126 @@
+#include "WrapGL/Wrapper.h"
+
+#include <optional>
+
+#include "Basework/Log.h"
+#include "Basework/Module.h"
+
+BW_CLASS_IMPLEMENT(LXLContext, BWObject)
+BW_CLASS_IMPLEMENT(LXLPixelFormat, BWObject)
+
+namespace {
+
+constexpr BWLog kLog("org.velorin", "render");
+
+// clang-format off
+#define WRAPGL_ENTRY_POINTS(X) \
+  X(GLIsUsable) X(GLIsAccelerated) X(GetCurrentContext) X(SetCurrentContext) X(GetMacroContext) X(GetFormatInfo) \
+  X(LXLContextCreate) X(LXLContextForRendererIDAndDisplayMask) X(LXLContextGetTextureMemoryMegabytes) \
+  X(LXLOfflineGPUs) X(LXLContextProfileVersion) X(LXLGetPixelFormat) X(MBGLContextRelease)
+// clang-format on
+
+struct EntryPoints {
+#define WRAPGL_SLOT(name) decltype(&::wrap##name) name;
+  WRAPGL_ENTRY_POINTS(WRAPGL_SLOT)
+#undef WRAPGL_SLOT
+};
+
+std::optional<EntryPoints> load() {
+  const std::string path = bwProductFile("libWrapGL.so");
+  void* library = dlopen(path.c_str(), RTLD_LAZY | RTLD_LOCAL);
+  if (!library) {
+    kLog.log(BWLog::Error, "Unable to load library: %{public}s.\n", path);
+    return {};
+  }
+  bool complete = true;
+  const auto find = [&]<class Function>(Function& slot, const char* name) {
+    slot = reinterpret_cast<Function>(dlsym(library, name));
+    if (slot) return;
+    const char* reason = dlerror();
+    kLog.log(BWLog::Error, "Missing %{public}s from %{public}s. %{public}s", name, path, reason ? reason : "");
+    complete = false;
+  };
+  EntryPoints table;
+#define WRAPGL_FIND(name) find(table.name, "wrap" #name);
+  WRAPGL_ENTRY_POINTS(WRAPGL_FIND)
+#undef WRAPGL_FIND
+  return complete ? std::optional(table) : std::nullopt;
+}
+
+// Whoever has a context has the wrapper too.
+const std::optional<EntryPoints>& wrapper() {
+  static const std::optional<EntryPoints> table = load();
+  return table;
+}
+
+Ref<LXLContext> adopted(wrapgl::Context* handle) { return handle ? make<LXLContext>(handle) : nullptr; }
+
+}  // namespace
+
+LXLContext::~LXLContext() {
+  if (handle_) wrapper()->MBGLContextRelease(handle_);
+}
+
+Ref<LXLContext> LXLGetCurrentContext() { return wrapper() ? adopted(wrapper()->GetCurrentContext()) : nullptr; }
+
+Ref<LXLPixelFormat> LXLGetPixelFormat(const Ref<LXLContext>& context) {
+  const int32_t id = context->handle() ? wrapper()->LXLGetPixelFormat(context->handle()) : 0;
+  return id ? make<LXLPixelFormat>(id) : nullptr;
+}
+
+bool VLGLIsUsable() { return wrapper() && wrapper()->GLIsUsable(); }
+bool VLGLIsAccelerated() { return wrapper() && wrapper()->GLIsAccelerated(); }
+
+GLFormatInfo VLGLGetFormatInfo(GLFormatIndex index) {
+  GLFormatInfo info;
+  if (wrapper()) wrapper()->GetFormatInfo(index, &info);
+  return info;
+}
+
+Ref<LXLContext> VLLXLContextCreate(const Ref<LXLContext>& share, const Ref<LXLPixelFormat>& format) {
+  return wrapper() ? adopted(wrapper()->LXLContextCreate(share->handle(), format->configID())) : nullptr;
+}
+
+int32_t VLLXLContextProfileVersion(const LXLContext& context) {
+  return context.handle() ? wrapper()->LXLContextProfileVersion(context.handle()) : wrapgl::kNoProfile;
+}
+
+uint32_t VLLXLContextGetTextureMemoryMegabytes(const LXLContext& context) {
+  return context.handle() ? wrapper()->LXLContextGetTextureMemoryMegabytes(context.handle()) : 0;
+}
+
+std::vector<uint32_t> VLLXLOfflineGPUs() {
+  std::vector<uint32_t> renderers;
+  uint64_t bits = wrapper() ? wrapper()->LXLOfflineGPUs() : 0;
+  for (uint32_t id = 0; bits; ++id, bits >>= 1)
+    if (bits & 1) renderers.push_back(id);
+  return renderers;
+}
+
+Ref<LXLContext> VLLXLContextForRendererIDAndDisplayMask(uint32_t rendererID, const Ref<LXLContext>& share) {
+  return wrapper() ? adopted(wrapper()->LXLContextForRendererIDAndDisplayMask(rendererID, share->handle())) : nullptr;
+}
+
+MacroContext::MacroContext(const LXLContext& context)
+    : context_(context.handle()), commands_(context_ ? wrapper()->GetMacroContext(context_, &before_) : nullptr) {
+  if (!commands_)
+    kLog.log(BWLog::Error, "Unable to get macro state for the GLContext: %{public}p.\n",
+             static_cast<const void*>(&context));
+}
+
+MacroContext::~MacroContext() {
+  if (commands_) wrapper()->SetCurrentContext(context_, &before_);
+}
+
+GLint MacroContext::integer(GLenum name) const {
+  GLint values[4] = {};
+  commands_->GetIntegerv(name, values);
+  return values[0];
+}
+
+bool MacroContext::hadError() const {
+  constexpr int kKindsOfError = 8;  // a context that was lost tells so for ever
+  int count = 0;
+  while (count < kKindsOfError && commands_->GetError() != GL_NO_ERROR) ++count;
+  return count;
+}

@@ -1,0 +1,143 @@
+// The backend by itself: how it is chosen, what it keeps, and what it does to the process.
+#include <csignal>
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+#include "Velorin/Velorin.h"
+#include "WrapGL/Wrapper.h"
+#include "core/settings.h"
+#include "opengl/gl-context.h"
+#include "support/log-capture.h"
+#include "support/pictures.h"
+#include "surface/planes.h"
+#include "surface/surface.h"
+
+namespace VL {
+namespace {
+
+constexpr LXRect kAll{0, 0, 64, 48};
+
+Ref<VLContext> onOpenGL(Ref<BWDictionary> options = make<BWDictionary>()) {
+  options->set(kVLContextUseQuarnRenderer, false);
+  return VLContext::contextWithOptions(options);
+}
+std::string wrongIn(const Ref<VLContext>& context, const Ref<VLImage>& image, const Colors& expected,
+                    float tolerance = 2e-3f) {
+  const Picture p = blankPicture(kAll);
+  context->render(image, p.bitmap->pixels, ptrdiff_t(p.bitmap->rowBytes), kAll, ::kVLFormatRGBAf, nullptr);
+  return differences(p, expected, tolerance).first;
+}
+bool isLoaded(const char* library) {
+  return (std::stringstream() << std::ifstream("/proc/self/maps").rdbuf()).str().find(library) != std::string::npos;
+}
+
+TEST(GLContext, SaysWhatItIs) {
+  const auto context = onOpenGL({{kVLContextPriorityRequestLow, true}});
+  EXPECT_TRUE(context->isOpenGLBased() && !context->isQuarnBased() && !context->isOpenCLBased());
+  for (const char* part : {"(opengl ", "priority: low"})
+    EXPECT_TRUE(context->description().find(part) != std::string::npos) << context->description();
+  EXPECT_TRUE(context->_createClone()->isOpenGLBased());
+  EXPECT_FALSE(onOpenGL({{kVLContextWorkingColorSpace, "sRGB"}}));
+  EXPECT_FALSE(VLContext::contextForOfflineGPUAtIndex(VLContext::offlineGPUCount()));
+}
+
+TEST(GLContext, RendersOnARendererThatIsNamed) {
+  const Ref<LXLContext> first = VLLXLContextForRendererIDAndDisplayMask(0, nullptr);
+  ASSERT_TRUE(first);
+  EXPECT_EQ(wrongIn(VLContext::contextWithLXLContext(first, LXLGetPixelFormat(first)), testPicture(), testColor), "");
+  EXPECT_FALSE(VLLXLContextForRendererIDAndDisplayMask(1000, nullptr));
+}
+
+// Each in a process of its own.
+TEST(GLContextDeathTest, IsLoadedOnlyOnRequestAndLeavesSignalsAlone) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto handlers = [] {
+    std::vector<void (*)(int)> all;
+    for (int signal = 1; signal < SIGSYS; ++signal) {
+      struct sigaction action = {};
+      sigaction(signal, nullptr, &action);
+      all.push_back(action.sa_handler);
+    }
+    return all;
+  };
+  const auto run = [&] {
+    if (!wrongIn(VLContext::context(), testPicture(), testColor).empty() || isLoaded("libWrapGL")) return 1;
+    const auto before = handlers();
+    if (!wrongIn(onOpenGL(), testPicture(), testColor).empty() || !isLoaded("libWrapGL")) return 2;
+    return handlers() == before ? 0 : 3;
+  };
+  EXPECT_EXIT(std::_Exit(run()), testing::ExitedWithCode(0), "");
+}
+
+TEST(GLContextDeathTest, ServesWhereNothingElseDoes) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto run = [](bool withDriver) {
+    setenv("VL_ENABLE_QUARN_GPU", "0", true);
+    setenv("VL_ENABLE_CL_CPU", "0", true);
+    if (!withDriver) setenv("__EGL_VENDOR_LIBRARY_FILENAMES", "/dev/null", true);
+    const auto context = VLContext::context();
+    std::_Exit(context->isOpenGLBased() != withDriver || !wrongIn(context, testPicture(), testColor).empty());
+  };
+  EXPECT_EXIT(run(true), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(run(false), testing::ExitedWithCode(0), "");
+}
+
+TEST(GLContext, TellsOnceWhyTheDriverRefusesAKernel) {
+  const auto kernel = VLColorKernel::kernelWithString("kernel vec4 f(__sample s) { vec4 gl_own = s; return gl_own; }");
+  const auto image = kernel->applyWithExtent(kAll, {testPicture()});
+  const auto context = onOpenGL();
+  const Picture p = blankPicture(kAll);
+  const LogCapture log;
+  for (int again = 0; again < 2; ++again) {
+    Ref<BWError> error;
+    const auto to = VLRenderDestination::withBitmapData(p.bitmap->pixels, 64, 48, 64 * 16, ::kVLFormatRGBAf);
+    EXPECT_FALSE(context->startTaskToRender(image, to, &error));
+    EXPECT_TRUE(error->localizedDescription().find("gl_own") != std::string::npos) << error->description();
+  }
+  EXPECT_EQ(log.text().find("OpenGL refuses"), log.text().rfind("OpenGL refuses"));
+  EXPECT_EQ(wrongIn(context, testPicture(), testColor), "");
+}
+
+TEST(GLContext, KeepsASourceOnlyWhileItsPixelsStay) {
+  const Ref<Plexa> surface = CreateSurface(64, 48, 0, 'BGRA', true);
+  const auto image =
+      VLImage::imageWithPlexa(surface, {{kVLImageCacheHint, true}, {kVLImageColorSpace, BWNull::null()}});
+  const auto context = onOpenGL();
+  for (const uint8_t level : {uint8_t{51}, uint8_t{51}, uint8_t{255}}) {
+    if (level == 255 || !*static_cast<uint8_t*>(PlexaGetBaseAddress(surface)))
+      SurfaceApplyPlaneBlock(surface, [&](uint8_t* base, size_t, uint64_t, uint64_t height, uint64_t rowBytes) {
+        std::fill_n(base, height * rowBytes, level);
+      });
+    EXPECT_EQ(wrongIn(context, image, [&](int, int) { return vec4{1, 1, 1, 1} * (level / 255.f); }), "");
+  }
+}
+
+TEST(GLContext, LeavesTheCurveToTexturesWhenAskedTo) {
+  const SettingOverride setting("VL_DISABLE_WORKAROUND", "19818492");
+  const auto context = onOpenGL({{kVLContextWorkingFormat, ::kVLFormatRGBA8}});
+  ASSERT_TRUE(context->_internalContext()->supports_sRGB_texture_for_format(VL::kVLFormatBGRA8, Context::kSRGBRead));
+  // Too dark for 8 bits without the curve.
+  const Colors dark = [](int x, int y) { return vec4{float(x) / 6400, float(y) / 4800, 0, 1}; };
+  const auto stored = context->createLXImage(picture(64, 48, dark)->imageByInsertingIntermediate(), kAll);
+  EXPECT_EQ(wrongIn(context, VLImage::imageWithLXImage(stored), dark, 5e-4f), "");
+}
+
+TEST(GLContext, IsUsedByManyThreadsAndFromTheProvidersOfAnother) {
+  const auto inner = onOpenGL(), outer = onOpenGL();
+  const auto image = VLImage::withImageProvider(
+      [&](void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {
+        inner->render(testPicture(), memory, ptrdiff_t(rowBytes), {double(x), double(48 - y - h), double(w), double(h)},
+                      ::kVLFormatRGBAf, nullptr);
+      },
+      64, 48, ::kVLFormatRGBAf, nullptr);
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 4; ++i)
+    threads.emplace_back([&, i] {
+      for (int n = 0; n < 5; ++n)
+        EXPECT_EQ(i % 2 ? wrongIn(outer, image, testColor) : wrongIn(inner, testPicture(), testColor), "");
+    });
+}
+
+}  // namespace
+}  // namespace VL
