@@ -62,9 +62,14 @@ bool SurfaceNode::copy(const LXRect& r, const Ref<Plexa>& to) const {
          }) == kPlexaSuccess;
 }
 
-// Not pixels in planes or in groups. The processor reads rows of any alignment, and the device shares its memory.
+// Not pixels in planes or in groups.
+static bool has_views(const Ref<Plexa>& s) {
+  return s && !PlexaGetPlaneCount(s) && PlexaGetPlane(s, 0).elementWidth == 1;
+}
+
+// The processor reads rows of any alignment, and the device shares its memory.
 bool SurfaceNode::is_read_in_place(const Context& context) const {
-  if (!surface_ || PlexaGetPlaneCount(surface_) || PlexaGetPlane(surface_, 0).elementWidth != 1) return false;
+  if (!has_views(surface_)) return false;
   return context.is_cpu() ||
          (context.type() == Type::QuarnContext && VL_ENABLE_QUARN_BLIT() &&
           SurfaceIsRowBytesAligned(surface_, context.surface_rowbytes_alignment_for_input(format_)));
@@ -94,7 +99,8 @@ SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileabl
   const uint64_t alignment = context.surface_rowbytes_alignment_for_input(format_);
   const bool aligned = SurfaceIsRowBytesAligned(surface_, alignment);
   if (aligned && takes_nearly_all(r)) return RetainSurfaceFromCache(surface_);
-  if (is_read_in_place(context) || context.type() == Type::GLContext)  // which makes its own copy, of any rows
+  // OpenGL makes its own copy, of any rows.
+  if (is_read_in_place(context) || (context.type() == Type::GLContext && has_views(surface_)))
     if (const Ref<Plexa> part = view(r)) return SurfaceUse(part);
   if (!aligned)
     vl_logger_performance().log(
