@@ -3,6 +3,7 @@
 #include "Codexa/ImageProperties.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLContextOptions.h"
+#include "core/settings.h"
 #include "depth/bokeh/blur.vlkl.h"
 #include "depth/stage-image.h"
 #include "support/log-capture.h"
@@ -237,6 +238,33 @@ TEST(Rings, AllFormsAgreeWhereTheirExtrasAreNeutral) {
         apply(_sparserendering_sample_noAlphaLUT, true, true, false),
         apply(_sparserendering_sample_withAlphaLUT, true, true, true)})
     EXPECT_EQ(differences(other, plain).first, "");
+}
+
+TEST(Rings, BrightenLampsButNotPaleSurfaces) {
+  const auto red = [](const Ref<VLImage>& photo, double gain) {
+    const auto tuning = tuningOf(2, {{"maxBlur", 0.2}});
+    (*tuning)["HighlightRecovery"]->setValue(gain, "intensityGain");
+    return redIn(rendered(blurred(photo, flat(100, 100, {1, 0, 0, 1}), tuning), {40, 40, 20, 20}), 40, 40, 20, 20).mean;
+  };
+  const auto gray = [](float v) { return vec4{v, v, v, 1}; };
+  const auto lamp = picture(100, 100, [&](int x, int y) { return gray(std::hypot(x - 50, y - 50) < 1.5); });
+  EXPECT_GT(red(lamp, 2) / red(lamp, 0), 1.5);
+  EXPECT_NEAR(red(flat(100, 100, gray(0.95f)), 2), 0.95, 0.005);
+  const auto cloth = picture(100, 100, [&](int x, int) { return gray(x / 3 % 2 ? 0.96f : 0.7f); });
+  EXPECT_NEAR(red(cloth, 2), red(cloth, 0), 0.02);
+}
+
+TEST(Rings, TheSettingForTablesChangesNoPixel) {
+  const auto render = [] {
+    const auto image = testPicture(48, 36)->imageByApplyingFilter(
+        "VLSparseRenderer", {{"inputTuningParameters", tuningOf(2, {{"maxBlur", 0.1}})}, {"inputApertureScaling", 1}});
+    return std::pair(LXRectIsInfinite(image->extent()), rendered(image, {0, 0, 48, 36}));
+  };
+  const auto [wasEndless, plain] = render();
+  const SettingOverride setting("VL_SDOF_LUT", "1");
+  const auto [isEndless, tabled] = render();
+  EXPECT_TRUE(wasEndless && !isEndless);
+  EXPECT_EQ(differences(tabled, plain).first, "");
 }
 
 // White lamps with a red fringe: a blurred one around (20, 20), and one in focus around (60, 20).
