@@ -3,6 +3,7 @@
 #include <random>
 
 #include "Velorin/Velorin.h"
+#include "core/settings.h"
 #include "depth/tuning/stored-parameters.h"
 #include "depth/tuning/tuning.h"
 #include "support/log-capture.h"
@@ -195,6 +196,22 @@ TEST(DepthBlurEffect, SharpensTheEyesOfAFaceALittleBehindTheFocus) {
     const double with = detail(shown(blurred(version, inputs)), eyes);
     EXPECT_LT(without, 0.99) << version;
     EXPECT_LT(1 - with, (1 - without) * 2 / 3) << version;
+  }
+}
+
+TEST(DepthBlurEffect, SettingsChooseOtherStagesThatBlurAsWell) {
+  const auto portrait = [] { return blurred(2, {{"inputMatteImage", matte()}}); };
+  const uint64_t usual = portrait()->recipeDigest();
+  ASSERT_EQ(portrait()->recipeDigest(), usual);
+  for (const auto& [name, value] : {std::pair{"VL_NATIVE_FOCAL_PLANE", "1"},
+                                    {"VL_DISABLE_SEGMENTATION_FUSION", "1"},
+                                    {"VL_ENABLE_NEW_PORTRAIT", "0"}}) {
+    const SettingOverride setting(name, value);
+    const auto image = portrait();
+    EXPECT_NE(image->recipeDigest(), usual) << name;
+    const Picture p = shown(image);
+    EXPECT_LT(detail(p, kBehind), 0.15) << name;
+    EXPECT_GT(detail(p, kInside), 0.98) << name;
   }
 }
 

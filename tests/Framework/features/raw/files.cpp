@@ -143,6 +143,76 @@ TEST(RAWInputs, CopiesObserversAndDefaults) {
   EXPECT_EQ(number(raw, kVLInputColorNoiseReductionAmountKey), 0.9);
 }
 
+TEST(RAWInputs, TypedPropertiesAreTheInputsOfTheirKeys) {
+  using RAW = VLRAWFilter;
+  const struct {
+    const char* key;
+    float (RAW::*get)() const;
+    void (RAW::*set)(float);
+    bool (RAW::*isSupported)() const = nullptr;
+  } rows[] = {
+      {"inputScaleFactor", &RAW::scaleFactor, &RAW::setScaleFactor},
+      {"inputEV", &RAW::exposure, &RAW::setExposure},
+      {"inputBias", &RAW::shadowBias, &RAW::setShadowBias},
+      {"inputBaselineExposure", &RAW::baselineExposure, &RAW::setBaselineExposure},
+      {"inputBoost", &RAW::boostAmount, &RAW::setBoostAmount},
+      {"inputBoostShadowAmount", &RAW::boostShadowAmount, &RAW::setBoostShadowAmount},
+      {"inputEnableEDRMode", &RAW::extendedDynamicRangeAmount, &RAW::setExtendedDynamicRangeAmount},
+      {"inputNeutralTint", &RAW::neutralTint, &RAW::setNeutralTint},
+      {"inputLuminanceNoiseReductionAmount", &RAW::luminanceNoiseReductionAmount,
+       &RAW::setLuminanceNoiseReductionAmount, &RAW::isLuminanceNoiseReductionSupported},
+      {"inputColorNoiseReductionAmount", &RAW::colorNoiseReductionAmount, &RAW::setColorNoiseReductionAmount,
+       &RAW::isColorNoiseReductionSupported},
+      {"inputNoiseReductionSharpnessAmount", &RAW::sharpnessAmount, &RAW::setSharpnessAmount,
+       &RAW::isSharpnessSupported},
+      {"inputNoiseReductionContrastAmount", &RAW::contrastAmount, &RAW::setContrastAmount, &RAW::isContrastSupported},
+      {"inputNoiseReductionDetailAmount", &RAW::detailAmount, &RAW::setDetailAmount, &RAW::isDetailSupported},
+      {"inputMoireAmount", &RAW::moireReductionAmount, &RAW::setMoireReductionAmount, &RAW::isMoireReductionSupported},
+      {"inputLocalToneMapAmount", &RAW::localToneMapAmount, &RAW::setLocalToneMapAmount, &RAW::isLocalToneMapSupported},
+  };
+  const auto raw = kGray.filter(), other = RAW::filterWithImageURL(BWURL::fileURLWithPath(showcase::photoPath()));
+  for (const auto& [key, get, set, isSupported] : rows) {
+    (*raw.*set)(0.375f);
+    EXPECT_EQ(raw->valueForKey(key)->floatValue(), 0.375f) << key;
+    raw->setValue(0.625, key);
+    EXPECT_EQ((*raw.*get)(), 0.625f) << key;
+    if (isSupported) EXPECT_TRUE((*raw.*isSupported)() && !(*other.*isSupported)()) << key;
+  }
+
+  raw->setExtendedDynamicRangeAmount(3);
+  raw->setScaleFactor(2);
+  raw->setHighlightRecoveryEnabled(false);
+  const auto copy = as<RAW>(raw->copy());
+  raw->setHighlightRecoveryEnabled(true);
+  EXPECT_EQ(std::pair(copy->extendedDynamicRangeAmount(), copy->scaleFactor()), std::pair(2.f, 1.f));
+  EXPECT_TRUE(raw->isHighlightRecoveryEnabled() && !copy->isHighlightRecoveryEnabled());
+  EXPECT_EQ(copy->decoderVersion(), VLRAWDecoderVersion8);
+}
+
+TEST(RAWFiles, GiveTheMattesThatTheyHave) {
+  const std::tuple<const char*, const char*, Ref<VLImage> (VLRAWFilter::*)() const> mattes[] = {
+      {kVLImageRepresentationPortraitEffectsMatteImage, kVLImageAuxiliaryPortraitEffectsMatte,
+       &VLRAWFilter::portraitEffectsMatte},
+      {kVLImageRepresentationSemanticSegmentationSkinMatteImage, kVLImageAuxiliarySemanticSegmentationSkinMatte,
+       &VLRAWFilter::semanticSegmentationSkinMatte},
+      {kVLImageRepresentationSemanticSegmentationHairMatteImage, kVLImageAuxiliarySemanticSegmentationHairMatte,
+       &VLRAWFilter::semanticSegmentationHairMatte},
+      {kVLImageRepresentationSemanticSegmentationGlassesMatteImage, kVLImageAuxiliarySemanticSegmentationGlassesMatte,
+       &VLRAWFilter::semanticSegmentationGlassesMatte},
+      {kVLImageRepresentationSemanticSegmentationSkyMatteImage, kVLImageAuxiliarySemanticSegmentationSkyMatte,
+       &VLRAWFilter::semanticSegmentationSkyMatte},
+      {kVLImageRepresentationSemanticSegmentationTeethMatteImage, kVLImageAuxiliarySemanticSegmentationTeethMatte,
+       &VLRAWFilter::semanticSegmentationTeethMatte}};
+  const auto square = [](double side) { return VLImage::whiteImage()->imageByCroppingToRect({0, 0, side, side}); };
+  for (const auto& [stored, option, matte] : mattes) {
+    const auto file = softwareContext()->JPEGRepresentationOfImage(
+        square(32), LXColorSpaceCreateWithName(kLXColorSpaceSRGB), {{stored, square(16)}});
+    EXPECT_EQ((*VLRAWFilter::filterWithImageData(file).*matte)()->extent().width, 16) << option;
+    EXPECT_EQ(VLFilter::filterWithImageData(file, {{option, true}})->outputImage()->extent().width, 16) << option;
+    EXPECT_FALSE((*kGray.filter().*matte)()) << option;
+  }
+}
+
 Color filtered(const char* name, const Color& c, const Ref<BWDictionary>& inputs) {
   const float pixel[] = {float(c[0]), float(c[1]), float(c[2]), 1};
   const auto image =

@@ -1,0 +1,32 @@
+#include "depth/stage-dumps.h"
+
+#include "core/settings.h"
+#include "support/folder.h"
+#include "support/log-capture.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+TEST(StageDumps, AreWrittenOnlyWhenAskedFor) {
+  const TestFolder folder;
+  const auto image = picture(8, 6, [](int, int) { return vec4{0.25f, 0.5f, 0.75f, 1}; });
+  saveImage(image, folder / "unasked.tiff", false);
+  const SettingOverride setting("VL_SAVE_IMAGES", "1");
+  const LogCapture log;
+  saveImage(nullptr, folder / "nil.tiff", false);
+  saveImage(VLImage::whiteImage(), folder / "endless.tiff", false);
+  EXPECT_TRUE(log.has("Can't save nil image") && log.has("infinite rect can't save image")) << log.text();
+  EXPECT_TRUE(std::filesystem::is_empty(folder.path));
+
+  saveImage(image, folder / "color.tiff", false);
+  saveImage(image, folder / "gray.tiff", true);
+  const auto color = VLImage::imageWithContentsOfFile(folder / "color.tiff"),
+             gray = VLImage::imageWithContentsOfFile(folder / "gray.tiff");
+  ASSERT_TRUE(color && gray);
+  EXPECT_EQ(differences(rendered(color, image->extent()), rendered(image, image->extent())).first, "");
+  EXPECT_EQ(LXColorSpaceGetModel(gray->colorSpace()), kLXColorSpaceModelMonochrome);
+}
+
+}  // namespace
+}  // namespace VL
