@@ -20,6 +20,12 @@
 inline constexpr const char* kVLDepthBlurEffectNamespace = "http://ns.velorin.org/depthBlurEffect/1.0/";
 inline constexpr const char* kVLDepthBlurEffectPrefix = "depthBlurEffect";
 
+// For VLContext::loadArchive: the programs of previews, of whole photos and of the portrait bundle, where the product's
+// files have them.
+inline constexpr const char* kVLPortraitFilterV2ProxySizeBinaryArchive = "portrait_filters_archive";
+inline constexpr const char* kVLPortraitFilterV2FullSizeBinaryArchive = "portrait_filters_fullsize_archive";
+inline constexpr const char* kVLDAVadirovaBinaryArchive = "davadirova_archive";
+
 class BW_EXPORT VLDepthBlurEffect final : public VLFilter {
   BW_CLASS(VLDepthBlurEffect)
   VL_INPUT(VLImage, inputImage);
