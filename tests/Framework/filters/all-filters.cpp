@@ -126,6 +126,33 @@ TEST_P(AllFilters, GiveTheSameNumbersInPiecesAndOnBothRenderers) {
   }
 }
 
+// Classes outside the list that give nothing by themselves, by what they lack.
+bool needsMoreThanPictures(std::string_view name) {
+  constexpr std::string_view kNames[] = {
+      // A subclass.
+      "VLAreaCentroid", "VLAreaReductionFilter", "VLBlendModeFilter", "VLLumaMap", "VLPhotoEffect", "VLPhotoEffect3D",
+      "VLPlanarize", "VLReductionFilter", "VLTPWPercent", "VLTile2Filter", "VLTileFilter", "_VLCompositeFilter",
+      "_VLScreenFilter",
+      // The filters, the kernel or the file that they stand for.
+      "VLComposedFilter", "VLFilterGeneratorVLFilter", "VLPlugInStandardFilter", "VLQuarnWrapper", "VLRAWFilter",
+      "VLRAWFilterImpl",
+      // The parameters that the filters which they are steps of give them.
+      "VLConvolution", "VLDepthEffectApplyBlurMapBackground", "VLDepthEffectApplyBlurMapRemainder",
+      "VLDisparityRefinementV3", "VLFaceMaskDelta", "VLFusionDelta", "VLHighlightRecovery", "VLLocalLightMapPrepare",
+      "VLPortraitBlurV2", "VLRAWTemperatureAdjust"};
+  return std::ranges::count(kNames, name);
+}
+
+// A filter that never gives one would pass the other tests here.
+TEST_P(AllFilters, GiveAPicture) {
+  const showcase::Pictures pictures = computedPictures(kWidth, kHeight);
+  for (const auto& line : showcase::linesOf(GetParam())) {
+    const auto filter = showcase::filter(line, pictures);
+    const bool gives = !LXRectIsEmpty(filter->outputImage()->extent());
+    EXPECT_TRUE(gives || (line.family.empty() && needsMoreThanPictures(GetParam()))) << filter->description();
+  }
+}
+
 // Ends the program with a word on what it was doing, when that never ends.
 class Watchdog {
  public:
@@ -181,8 +208,8 @@ TEST_P(AllFilters, SurviveAnyValue) {
 TEST(AllFiltersListed, AreDescribedAndShown) {
   const auto all = showcase::allFilters();
   for (const char* name : builtinFilterNames()) {
-    if (!std::ranges::binary_search(all, name)) continue;
     const auto filter = VLFilter::filterWithName(name);
+    ASSERT_TRUE(filter && std::ranges::binary_search(all, name)) << name << " is listed, but there is no such class";
     const auto attributes = filter->attributes();
     EXPECT_TRUE((*attributes)[kVLAttributeDescription]) << name << " has no description";
     EXPECT_NE(showcase::linesOf(name)[0].family, "") << name << " has no line in tests/showcase";
