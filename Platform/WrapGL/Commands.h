@@ -10,16 +10,16 @@
 
 // clang-format off
 #define WRAPGL_COMMANDS(X) \
-  X(ActiveTexture) X(AttachShader) X(BindFramebuffer) X(BindSampler) X(BindTexture) X(BlendFunc) \
+  X(ActiveTexture) X(AttachShader) X(BindBuffer) X(BindFramebuffer) X(BindSampler) X(BindTexture) X(BlendFunc) \
   X(CheckFramebufferStatus) X(CompileShader) X(CopyTexSubImage2D) X(CreateProgram) X(CreateShader) \
   X(DebugMessageInsert) X(DeleteFramebuffers) X(DeleteProgram) X(DeleteSamplers) X(DeleteShader) X(DeleteTextures) \
   X(Disable) X(DrawArrays) X(DrawBuffers) X(Enable) X(Finish) X(Flush) X(FramebufferTexture2D) X(GenFramebuffers) \
   X(GenSamplers) X(GenTextures) X(GetError) X(GetFloatv) X(GetFramebufferAttachmentParameteriv) X(GetIntegerv) \
-  X(GetProgramInfoLog) X(GetProgramiv) X(GetShaderInfoLog) X(GetShaderiv) X(GetString) X(GetTexLevelParameteriv) \
-  X(GetUniformLocation) X(IsEnabled) X(IsTexture) X(LinkProgram) X(PixelStorei) X(ReadPixels) X(SamplerParameteri) \
-  X(Scissor) X(ShaderSource) X(TexImage2D) X(TexSubImage2D) X(Uniform1fv) X(Uniform1iv) X(Uniform2fv) X(Uniform2iv) \
-  X(Uniform3fv) X(Uniform3iv) X(Uniform4fv) X(Uniform4iv) X(UniformMatrix2fv) X(UniformMatrix3fv) \
-  X(UniformMatrix4fv) X(UseProgram) X(Viewport)
+  X(GetProgramInfoLog) X(GetProgramiv) X(GetShaderInfoLog) X(GetShaderiv) X(GetString) X(GetTexImage) \
+  X(GetTexLevelParameteriv) X(GetUniformLocation) X(IsEnabled) X(IsTexture) X(LinkProgram) X(PixelStorei) \
+  X(ReadPixels) X(SamplerParameteri) X(Scissor) X(ShaderSource) X(TexImage2D) X(TexSubImage2D) X(Uniform1fv) \
+  X(Uniform1iv) X(Uniform2fv) X(Uniform2iv) X(Uniform3fv) X(Uniform3iv) X(Uniform4fv) X(Uniform4iv) \
+  X(UniformMatrix2fv) X(UniformMatrix3fv) X(UniformMatrix4fv) X(UseProgram) X(Viewport)
 // clang-format on
 
 struct GLCommands {

@@ -4,6 +4,7 @@
 #include "Work/Limits.h"
 #include "core/log.h"
 #include "format/swizzle.h"
+#include "graph/nodes/texture-node.h"
 #include "kernel-library/shader-builder.h"
 #include "opencl/cl-formats.h"
 #include "opencl/cl-program.h"
@@ -172,6 +173,14 @@ bool CLModernContext::bind_surface(Plexa* surface, const TextureDescriptor& d, b
 bool CLModernContext::bind_lximage(LXImage* image, const TextureDescriptor& d, SampleMode sample, EdgeMode edge,
                                    int32_t argument) {
   return image && bind_source(textures_.texture_for_LXImage(Ref<LXImage>(image), d.format), sample, edge, argument);
+}
+
+bool CLModernContext::bind_texture(const Texture& texture, SampleMode sample, EdgeMode edge, int32_t argument) {
+  return bind_source(textures_.texture_for_GL(texture), sample, edge, argument);
+}
+
+Context::TextureAccess CLModernContext::texture_access(const ClientTexture& t) const {
+  return t.is_gl() ? TextureAccess::Direct : TextureAccess::None;
 }
 
 // Destinations.

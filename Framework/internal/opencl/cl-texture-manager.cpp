@@ -4,6 +4,7 @@
 #include "Plexa/SurfaceLock.h"
 #include "core/log.h"
 #include "opencl/cl-formats.h"
+#include "opencl/gl-readback.h"
 #include "render/context.h"
 #include "values/bitmap.h"
 
@@ -29,6 +30,10 @@ struct CLSource final : source_info_t {
   Holder holder;
   CLImage image;
 };
+
+wrapcl::Pixels pixels_of(const Bitmap& b, PixelFormat format) {
+  return {b.pixels, b.width, b.height, b.rowBytes, cl_image_format_for_format(format)};
+}
 
 size_t size_of(const wrapcl::Pixels& p) { return p.width * p.height * wrapcl::bytesPerPixel(p.format); }
 
@@ -127,11 +132,25 @@ CLModernTextureManager::Source CLModernTextureManager::texture_for_LXImage(const
   }
   const auto bitmap = make<Bitmap>(image);
   if (!bitmap->pixels || bitmap->bytesPerPixel != format_bytes_per_pixel(format)) return nullptr;
-  const wrapcl::Pixels pixels{bitmap->pixels, bitmap->width, bitmap->height, bitmap->rowBytes,
-                              cl_image_format_for_format(format)};
-  const auto source = std::make_shared<CLSource<std::pair<Ref<LXImage>, Ref<Bitmap>>>>(device_, pixels, image, bitmap);
+  const auto source = std::make_shared<CLSource<std::pair<Ref<LXImage>, Ref<Bitmap>>>>(
+      device_, pixels_of(*bitmap, format), image, bitmap);
   if (!count(source->image, "texture")) {
     vl_logger_render().log(BWLog::Error, "Unable to create mem object. CL error = %d\n", source->image.error());
+    return nullptr;
+  }
+  append_to_lru(key, source);
+  return source;
+}
+
+CLModernTextureManager::Source CLModernTextureManager::texture_for_GL(const Texture& texture) {
+  const SourceKey key{nullptr, texture.target << 32 | texture.id};
+  if (Source known = lookup_texture(key)) return known;
+  const Ref<Bitmap> bitmap = readBackTexture(texture);
+  const auto source =
+      bitmap ? std::make_shared<CLSource<Ref<Bitmap>>>(device_, pixels_of(*bitmap, bitmap->format), bitmap) : nullptr;
+  if (!source || !count(source->image, "texture via readback")) {
+    vl_logger_render().log(BWLog::Error, "Error, unable to create CL mem object from GL texture (%d). Error = %d.\n",
+                           texture.id, source ? source->image.error() : CL_INVALID_GL_OBJECT);
     return nullptr;
   }
   append_to_lru(key, source);

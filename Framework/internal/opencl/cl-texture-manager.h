@@ -42,6 +42,7 @@ class CLModernTextureManager final : public DeviceTextureManager {
   // Null, with a message in the log, when there can be none. The pixels stay while the answer is held.
   Source texture_for_Plexa(const Ref<Plexa>&, size_t plane, PixelFormat);
   Source texture_for_LXImage(const Ref<LXImage>&, PixelFormat);
+  Source texture_for_GL(const Texture&);
 
  private:
   PixelFormat stored_format(const IntermediateDescriptor&) const override;

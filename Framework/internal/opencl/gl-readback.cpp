@@ -1,0 +1,82 @@
+#include "opencl/gl-readback.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "Lattix/ColorSpace.h"
+#include "WrapGL/Wrapper.h"
+
+namespace VL {
+namespace {
+
+// While it lives the texture is bound, and pixels go into plain memory, row after row.
+class Reading {
+ public:
+  Reading(const MacroContext& gl, GLenum target, GLuint name)
+      : gl_(gl),
+        target_(target),
+        texture_(gl.integer(target == GL_TEXTURE_2D ? GL_TEXTURE_BINDING_2D : GL_TEXTURE_BINDING_RECTANGLE)),
+        buffer_(gl.integer(GL_PIXEL_PACK_BUFFER_BINDING)) {
+    gl->BindTexture(target, name);
+    isBound = gl.integer(target == GL_TEXTURE_2D ? GL_TEXTURE_BINDING_2D : GL_TEXTURE_BINDING_RECTANGLE) == GLint(name);
+    gl->BindBuffer(GL_PIXEL_PACK_BUFFER, 0);
+    for (size_t i = 0; i < std::size(kPacking); ++i) {
+      packing_[i] = gl.integer(kPacking[i]);
+      gl->PixelStorei(kPacking[i], kPacking[i] == GL_PACK_ALIGNMENT ? 1 : 0);
+    }
+  }
+  ~Reading() {
+    for (size_t i = 0; i < std::size(kPacking); ++i) gl_->PixelStorei(kPacking[i], packing_[i]);
+    gl_->BindBuffer(GL_PIXEL_PACK_BUFFER, static_cast<GLuint>(buffer_));
+    gl_->BindTexture(target_, static_cast<GLuint>(texture_));
+  }
+  uint64_t parameter(GLenum name) const {
+    GLint value = 0;
+    gl_->GetTexLevelParameteriv(target_, 0, name, &value);
+    return static_cast<uint64_t>(value);
+  }
+
+  bool isBound = false;  // a texture of the other target isn't
+
+ private:
+  static constexpr GLenum kPacking[] = {GL_PACK_ALIGNMENT, GL_PACK_ROW_LENGTH, GL_PACK_SKIP_ROWS, GL_PACK_SKIP_PIXELS,
+                                        GL_PACK_SWAP_BYTES};
+  const MacroContext& gl_;
+  const GLenum target_;
+  const GLint texture_, buffer_;
+  GLint packing_[std::size(kPacking)];
+};
+
+// OpenGL hands out luminance and intensity as red alone.
+void spread_red(const Bitmap& b, size_t channels) {
+  const auto size = static_cast<size_t>(b.bytesPerPixel) / 4;
+  auto* pixel = static_cast<uint8_t*>(b.pixels);
+  for (uint64_t i = 0; i < b.width * b.height; ++i, pixel += 4 * size)
+    for (size_t c = 1; c < channels; ++c) std::memcpy(pixel + c * size, pixel, size);
+}
+
+}  // namespace
+
+Ref<Bitmap> readBackTexture(const Texture& texture) {
+  const auto target = static_cast<GLenum>(texture.target);
+  const Ref<LXLContext> current = LXLGetCurrentContext();
+  if (!current || (target != GL_TEXTURE_2D && target != GL_TEXTURE_RECTANGLE)) return nullptr;
+  const MacroContext gl(*current);
+  if (!gl || !gl->IsTexture(static_cast<GLuint>(texture.id))) return nullptr;
+  const Reading reading(gl, target, static_cast<GLuint>(texture.id));
+  const uint64_t width = reading.parameter(GL_TEXTURE_WIDTH), height = reading.parameter(GL_TEXTURE_HEIGHT);
+  if (!reading.isBound || !width || !height) return nullptr;
+
+  const uint64_t intensity = reading.parameter(GL_TEXTURE_INTENSITY_SIZE);
+  const uint64_t luminance = reading.parameter(GL_TEXTURE_LUMINANCE_SIZE);
+  const bool deep = std::max({intensity, luminance, reading.parameter(GL_TEXTURE_RED_SIZE),
+                              reading.parameter(GL_TEXTURE_ALPHA_SIZE)}) > 8;
+  const PixelFormat format = deep ? kVLFormatRGBAf : kVLFormatRGBA8;
+  const auto bitmap = make<Bitmap>(width, height, format, true, nullptr, format_bytes_per_row(format, width));
+  if (!bitmap->pixels) return nullptr;
+  gl->GetTexImage(target, 0, GL_RGBA, deep ? GL_FLOAT : GL_UNSIGNED_BYTE, bitmap->pixels);
+  if (intensity || luminance) spread_red(*bitmap, intensity ? 4 : 3);
+  return bitmap;
+}
+
+}  // namespace VL
