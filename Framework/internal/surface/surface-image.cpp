@@ -90,7 +90,8 @@ vec4 readFalseColor(const Picture& p, uint64_t x, uint64_t y) {
                                  {0.0068f, 0.5176f, 0.4807f, 1},
                                  {0.5947f, 0.5308f, 0.0213f, 1},
                                  {0.9482f, 0.9639f, 0.0073f, 1}};
-  const float share = std::clamp((p.half(0, y, x) - p.smallest) / (p.largest - p.smallest), 0.f, 1.f);
+  const float place = (p.half(0, y, x) - p.smallest) / (p.largest - p.smallest);
+  const float share = place > 0 ? std::min(place, 1.f) : 0;  // not a number shows as the smallest
   const int i = std::min(static_cast<int>(share * 4), 3);
   const float part = share * 4 - static_cast<float>(i);
   return map[i] * (1 - part) + map[i + 1] * part;

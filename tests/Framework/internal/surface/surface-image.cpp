@@ -61,6 +61,7 @@ TEST(SurfaceImage, KeepsDepthAndRange) {
   EXPECT_EQ(pixelsOf<uint16_t>(surfaceOf(1, 'l10r', {0, 0, 0, 0xC0}))[3], h(1));
   // A constant value has no range: it shows as the bottom of 0 to 1 and not as nonsense.
   EXPECT_EQ(pixelsOf<uint16_t>(surfaceOf(2, '1C0h', {0, 0, 0, 0}))[2], h(0.3936f));
+  EXPECT_EQ(pixelsOf<uint16_t>(surfaceOf(2, '1C0h', {0, 0x7E, 0, 0x3C}))[2], h(0.3936f));  // not a number
 }
 
 TEST(SurfaceImage, ShowsPixelsInPlaceWhereItCan) {
