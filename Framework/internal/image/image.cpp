@@ -6,6 +6,7 @@
 #include "Basework/Object.h"
 #include "core/hash.h"
 #include "core/settings.h"
+#include "image/color-match-image.h"
 #include "image/fill-image.h"
 #include "image/image-to-node-map.h"
 
@@ -17,8 +18,11 @@ Image::Image() : index_(++lastImage) {}
 Image::~Image() = default;
 
 LXColorSpace* Image::baseColorspace() const {
-  for (const Image* image = this; image; image = image->child(0))
+  for (const Image* image = this; image; image = image->child(0)) {
+    // What has been tone-mapped is no longer of its source's range, nor was it ever in the space that it reports.
+    if (const auto* match = object_cast<ColorMatchImage>(image); match && match->toneMap) return nullptr;
     if (LXColorSpace* space = image->colorspace()) return space;
+  }
   return nullptr;
 }
 

@@ -20,6 +20,15 @@ Image source(const LXRect& extent = {0, 0, 100, 50}, VL::SourceTraits traits = {
 std::string recipe(const Image& i) { return i ? VL::in_words(i->_internalRepresentation()) : "nil"; }
 Ref<LXColorSpace> named(const char* name) { return LXColorSpaceCreateWithName(name); }
 
+TEST(Image, RemembersItsBaseColorSpaceUntilItIsToneMapped) {
+  const auto pq = named(kLXColorSpaceITUR_2100_PQ);
+  EXPECT_EQ(source()->imageByColorMatchingColorSpaceToWorkingSpace(pq)->_imageByApplyingGamma(2)->baseColorSpace(), pq);
+  const Image mapped = source()->imageByToneMappingColorSpaceToWorkingSpace(pq);
+  EXPECT_EQ(mapped->colorSpace(), named(kLXColorSpaceDisplayP3));
+  EXPECT_FALSE(mapped->baseColorSpace());
+  EXPECT_FALSE(mapped->_imageByApplyingGamma(2)->baseColorSpace());
+}
+
 TEST(Image, OperationsBecomeRecipes) {
   const Image s = source(), opaque = source({0, 0, 100, 50}, {.opaque = true}), color = VLImage::redImage();
   const auto none = Image();
