@@ -4,13 +4,15 @@
 
 #include "Sightline/Observation.h"
 #include "Velorin/VLVector.h"
+#include "filters/processor-rows.h"
 
 Ref<VLImage> MapProcessor::mapOf(const Ref<VLImage>& picture, const LXRect& extent,
                                  const Ref<BWDictionary>& others) const {
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const auto arguments = BWDictionary::of({{"rect", VLVector::vectorWithLXRect(picture->extent())}});
   arguments->addEntriesFrom(*others);
-  const auto map = applyWithExtent(extent, {picture->imageByColorMatchingWorkingSpaceToColorSpace(sRGB)}, arguments);
+  const auto seen = withTopRowFirst(picture->imageByColorMatchingWorkingSpaceToColorSpace(sRGB), picture->extent());
+  const auto map = withTopRowFirst(applyWithExtent(extent, {seen}, arguments), extent);
   return map ? map->imageByColorMatchingColorSpaceToWorkingSpace(sRGB) : VLImage::emptyImage();
 }
 

@@ -5,6 +5,7 @@
 
 #include "Pixway/Half.h"
 #include "core/log.h"
+#include "filters/processor-rows.h"
 
 FeatureLayout::FeatureLayout(const NQFeatureDescription& feature) : isImage(feature.type == NQFeatureTypeImage) {
   const NQMultiArray::Shape& shape = feature.shape;
@@ -62,8 +63,14 @@ void writePlanes(const NQMultiArray& array, const FeatureLayout& layout, bool no
 
 Ref<VLImage> VLNeuralisProcessor::prediction(const Ref<NQModel>& model, const std::vector<Ref<VLImage>>& inputs,
                                              size_t head, bool softmax, std::string_view logName) const {
-  return applyWithExtent(FeatureLayout(model->modelDescription().outputs[head]).extent(), inputs,
-                         {{"model", model}, {"headIndex", head}, {"softmax", softmax}, {"logName", logName}});
+  const auto& features = model->modelDescription();
+  std::vector<Ref<VLImage>> seen;
+  for (size_t i = 0; i < inputs.size(); i++)
+    seen.push_back(withTopRowFirst(inputs[i], FeatureLayout(features.inputs[i]).extent()));
+  const LXRect extent = FeatureLayout(features.outputs[head]).extent();
+  return withTopRowFirst(
+      applyWithExtent(extent, seen, {{"model", model}, {"headIndex", head}, {"softmax", softmax}, {"logName", logName}}),
+      extent);
 }
 
 LXRect VLNeuralisProcessor::roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect&) const {

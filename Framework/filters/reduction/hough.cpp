@@ -6,6 +6,7 @@
 #include "core/log.h"
 #include "filters/bank-processor.h"
 #include "filters/processor-pixels.h"
+#include "filters/processor-rows.h"
 #include "filters/reduction/area-histogram.h"
 #include "filters/reduction/hough.vlkl.h"
 
@@ -59,13 +60,14 @@ void countOnDevice(VLImageProcessorInput& input, const LXRect&, VLImageProcessor
 Ref<VLImage> counted(const Ref<VLImage>& votes, const char* name, bool onDevice) {
   const LXRect area = votes->extent();
   const uint64_t digest = static_cast<uint64_t>(area.width) << 32 | static_cast<uint64_t>(area.height);
-  return votes->imageWithExtent(
+  const auto table = votes->imageWithExtent(
       kTable, name, digest, kVLFormatBGRA8, kVLFormatRf,
       {{kVLImageProcessorSynchronizeInputs, !onDevice}, {kVLImageProcessorAllowPartialOutputRegion, false}},
       [=](int, const LXRect&) { return area; },
       [=](const Ref<VLImageProcessorInput>& input, const Ref<VLImageProcessorOutput>& output) {
         (onDevice ? countOnDevice : countInMemory)(*input, area, *output);
       });
+  return withTopRowFirst(table, kTable);
 }
 
 class VLAreaHoughTransform final : public VLFilter {
