@@ -69,7 +69,8 @@ Ref<VLImage> VLNeuralisProcessor::prediction(const Ref<NQModel>& model, const st
     seen.push_back(withTopRowFirst(inputs[i], FeatureLayout(features.inputs[i]).extent()));
   const LXRect extent = FeatureLayout(features.outputs[head]).extent();
   return withTopRowFirst(
-      applyWithExtent(extent, seen, {{"model", model}, {"headIndex", head}, {"softmax", softmax}, {"logName", logName}}),
+      applyWithExtent(extent, seen,
+                      {{"model", model}, {"headIndex", head}, {"softmax", softmax}, {"logName", logName}}),
       extent);
 }
 

@@ -1,5 +1,6 @@
 #include "gpu/quarn-texture-manager.h"
 
+#include "core/settings.h"
 #include "gpu/quarn-context.h"
 
 namespace VL {
@@ -41,7 +42,9 @@ Intermediate QuarnTextureManager::plain(const IntermediateDescriptor& d, ISize s
 
 // What is in a client's command buffer runs when the client likes, after work that is encoded later too.
 void QuarnTextureManager::retire(const Intermediate& i) {
-  if (!context_.has_client_command_buffer()) DeviceTextureManager::retire(i);
+  if (context_.has_client_command_buffer()) return;
+  DeviceTextureManager::retire(i);
+  purge_intermediates(VL_RECYCLE_QUARN_TEXTURES() ? VL_INTERMEDIATE_CACHE_SIZE() : 0);
 }
 
 Texture QuarnTextureManager::decoding_texture(intermediate_t& i) {

@@ -1,6 +1,9 @@
 #include "gpu/quarn-utilities.h"
 
 #include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
 
 #include "Basework/Error.h"
 #include "Plexa/Plexa.h"
@@ -104,11 +107,35 @@ const char* stringForQuarnTextureFormat(uint32_t format) {
   return name && std::string_view(name).size() > kPrefix.size() ? name + kPrefix.size() : "Unknown";
 }
 
+namespace {
+// The words that may follow the number in "VL_ENABLE_QUARN_GPU".
+struct DeviceOptions {
+  bool noExternal = false, allowLowPower = false, cycle = false;
+
+  DeviceOptions() {
+    const char* text = std::getenv("VL_ENABLE_QUARN_GPU");
+    if (!text || !*text) return;
+    vl_logger_render().log(BWLog::Info, "VL_ENABLE_QUARN_GPU device options:\n");
+    for (const auto& [word, option] :
+         {std::pair{"no-external", &noExternal}, {"allowLowPower", &allowLowPower}, {"cycle-devices", &cycle}}) {
+      *option = std::strstr(text, word);
+      vl_logger_render().log(BWLog::Info, " %s%s\n", word, *option ? " (set)" : "");
+    }
+  }
+};
+}  // namespace
+
 Ref<QRNDevice> VLQuarnCopyDefaultDevice(bool allowLowPower, bool preferRemovable) {
   if (!VL_ENABLE_QUARN_GPU()) return nullptr;
+  static const DeviceOptions options;
+  static std::atomic<size_t> turn;
+  const auto& all = QRNCopyAllDevices();
+  if (options.cycle && !all.empty()) return all[turn++ % all.size()];
+  allowLowPower |= options.allowLowPower;
+  preferRemovable &= !options.noExternal;
   const Ref<QRNDevice>& usual = QRNCreateSystemDefaultDevice();
   Ref<QRNDevice> same, lowPower, removable;
-  for (const Ref<QRNDevice>& d : QRNCopyAllDevices()) {
+  for (const Ref<QRNDevice>& d : all) {
     if (d->isHeadless()) continue;
     const bool isUsual = d->registryID() == usual->registryID();
     if (d->isLowPower() && !lowPower) lowPower = d;

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "core/log.h"
 #include "core/settings.h"
+#include "render/context.h"
 
 namespace VL {
 
@@ -37,6 +39,13 @@ Intermediate DeviceTextureManager::in_surface(SurfaceUse surface, const Request&
   return made;
 }
 
+void DeviceTextureManager::count_lookup(bool found, size_t among) {
+  ++(found ? hits_ : misses_);
+  if (VL_LOG_TEXTURE_CACHE())
+    x_log("TextureCache %s: context:%u count:%lu hits:%zu misses:%zu\n\n", found ? "Matched" : "Missed", owner_.index(),
+          among, hits_, misses_);
+}
+
 // Idle ones that don't fit go first, so that keeping them never adds to the peak.
 Intermediate DeviceTextureManager::in_plain_texture(const Request& request) {
   const ISize size = size_of(request.region);
@@ -45,6 +54,7 @@ Intermediate DeviceTextureManager::in_plain_texture(const Request& request) {
     const ISize has = size_of(i->roi);
     return i->stored == stored && has.width == size.width && has.height == size.height;
   });
+  count_lookup(fitting != idle_.end(), idle_.size());
   Intermediate made;
   if (fitting != idle_.end()) {
     made = std::move(*fitting);
@@ -102,6 +112,7 @@ void DeviceTextureManager::purge_intermediates(uint64_t keep) {
 
 DeviceTextureManager::Source DeviceTextureManager::lookup_texture(const SourceKey& key) {
   const auto found = std::ranges::find(sources_, key, &std::pair<SourceKey, Source>::first);
+  count_lookup(found != sources_.end(), sources_.size());
   if (found == sources_.end()) return nullptr;
   sources_.splice(sources_.begin(), sources_, found);
   return found->second;

@@ -51,10 +51,12 @@ class DeviceTextureManager : public TextureManager {
   bool gets_surface(const IntermediateDescriptor&) const;
   Intermediate in_surface(SurfaceUse, const Request&, bool needsRendering);
   Intermediate in_plain_texture(const Request&);
+  void count_lookup(bool found, size_t among);
 
   const Context& owner_;
   std::list<Intermediate> idle_;  // plain ones that nobody reads any more, the most recent first
   std::list<std::pair<SourceKey, Source>> sources_;
+  size_t hits_ = 0, misses_ = 0;
 };
 
 }  // namespace VL
