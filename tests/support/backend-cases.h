@@ -194,6 +194,15 @@ TEST_P(OnBackend, RendersInTilesAsInOne) {
   }
 }
 
+// A source of which only the inside is asked for doesn't fade at its edges: an enlarged one stays opaque, and the edge
+// that a crop shares with it fades once.
+TEST_P(OnBackend, FadesTheEdgesOfSourcesNoMoreThanOthers) {
+  const auto source = colors(40, 30), half = source->imageByCroppingToRect({0, 0, 40, 15});
+  const auto context = newContext(unmanaged());
+  expectAsInSoftware(source->imageByApplyingTransform({2, 0, 0, 2, 0, 0}), {0, 0, 80, 60}, context);
+  expectAsInSoftware(half->imageByApplyingTransform({1, 0, 0, 1, 0.4, 0.3}), {-2, -2, 44, 20}, context);
+}
+
 TEST_P(OnBackend, KeepsIntermediatesInEveryWorkingFormat) {
   const auto image = recipeOfSeveralPrograms(64, 40);
   for (const VLFormat working : {kVLFormatRGBA8, kVLFormatBGRA8, kVLFormatRGBAf}) {

@@ -70,7 +70,7 @@ bool RasterImage::must_crop(const Context& context, const RegionMap& regions, bo
   const bool clears =
       modes_.alpha == AlphaMode::PremultipliedClearEdges || modes_.alpha == AlphaMode::UnpremultipliedClearEdges;
   if (modes_.edge == EdgeMode::Clamp || clears) return false;
-  if (context.type() != Type::CLContext && LXRectContainsRect(extent(), union_roi(regions))) return false;
+  if (LXRectContainsRect(extent(), union_roi(regions))) return false;
   if (!transparentOutside || !context.supports_edge_mode(EdgeMode::Black)) return true;
   edge = EdgeMode::Black;
   return false;
