@@ -42,7 +42,7 @@ VL_COMPOSITE(VLMaximumCompositing, componentMax, false,
              "Takes the greater of picture and background in all four channels.")
 VL_COMPOSITE(VLPlusDarkerCompositing, plusDarker, true, "Adds the darkness of picture and background.",
              VL_PRIVATE_CATEGORIES)
-VL_COMPOSITE(VLPlusLighterCompositing, plusLighter, true, "Adds the light of picture and background, up to white.",
+VL_COMPOSITE(VLPlusLighterCompositing, plusLighter, true, "Adds the light of picture and background.",
              VL_PRIVATE_CATEGORIES)
 
 }  // namespace

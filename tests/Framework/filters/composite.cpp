@@ -1,6 +1,7 @@
 // Compositing operators and blend modes, against their formulas for straight colours.
 #include <algorithm>
 
+#include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLFilter.h"
 #include "support/pictures.h"
 
@@ -83,16 +84,54 @@ TEST(BlendModes, MixWhereBothAre) {
   }
 }
 
+// The kernels' own formulas are tested with the kernels.
+TEST(BlendModes, ApplyTheKernelOfTheirName) {
+  using K = VLBlendKernel;
+  const std::pair<const char*, Ref<K>> cases[] = {{"VLColorDodgeBlendMode", K::colorDodge()},
+                                                  {"VLColorBurnBlendMode", K::colorBurn()},
+                                                  {"VLSoftLightBlendMode", K::softLight()},
+                                                  {"VLDivideBlendMode", K::divide()},
+                                                  {"VLPinLightBlendMode", K::pinLight()},
+                                                  {"VLVividLightBlendMode", K::vividLight()},
+                                                  {"VLLinearLightBlendMode", K::linearLight()},
+                                                  {"VLHardMixBlendMode", K::hardMix()},
+                                                  {"VLHueBlendMode", K::hue()},
+                                                  {"VLSaturationBlendMode", K::saturation()},
+                                                  {"VLColorBlendMode", K::color()},
+                                                  {"VLLuminosityBlendMode", K::luminosity()},
+                                                  {"VLPlusDarkerCompositing", K::plusDarker()}};
+  const auto f = fore(), b = back();
+  for (const auto& [name, kernel] : cases) {
+    const auto filtered = f->imageByApplyingFilter(name, {{"inputBackgroundImage", b}});
+    const Differences d = differences(rendered(Renderer::Software, filtered, kRect),
+                                      rendered(Renderer::Software, kernel->applyWithForeground(f, b), kRect));
+    EXPECT_EQ(d.first, "") << name;
+  }
+}
+
 TEST(BlendModes, KeepTheirFirstFormula) {
   const auto one = [](vec4 c) { return picture(2, 2, [=](int, int) { return c; }); };
   const auto blended = [&](const char* name, vec4 s, vec4 b, int version) {
     return one(s)->imageByApplyingFilter(name, {{"inputBackgroundImage", one(b)}, {"__inputVersion", version}});
   };
   const vec4 middle{0.5f, 0.5f, 0.5f, 1}, orange{0.8f, 0.4f, 0.2f, 1};
-  expectPicture(blended("VLHueBlendMode", middle, orange, 0), {0, 0, 2, 2},
-                [](int, int) { return vec4{0.8f, 0.2f, 0.2f, 1}; });
-  expectPicture(blended("VLSaturationBlendMode", middle, orange, 0), {0, 0, 2, 2},
-                [](int, int) { return vec4{0.5f, 0.5f, 0.5f, 1}; });
+  const vec4 navy{0.1f, 0.1f, 0.3f, 1};  // lightness 0.2 and saturation 0.5; orange has 0.5 and 0.6
+  const struct {
+    const char* name;
+    vec4 over, result;
+  } cases[] = {
+      {"VLHueBlendMode", middle, {0.8f, 0.2f, 0.2f, 1}},
+      {"VLHueBlendMode", navy, {0.2f, 0.2f, 0.8f, 1}},
+      {"VLSaturationBlendMode", middle, middle},
+      {"VLSaturationBlendMode", navy, {0.75f, 5.f / 12, 0.25f, 1}},
+      {"VLColorBlendMode", navy, {0.25f, 0.25f, 0.75f, 1}},
+      {"VLLuminosityBlendMode", navy, {0.32f, 0.16f, 0.08f, 1}},
+      {"VLLinearBurnBlendMode", {0.5f, 0.5f, 0.5f, 0.5f}, {0.55f, 0.2f, 0.1f, 1}},  // a thin white darkens too
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    expectPicture(blended(c.name, c.over, orange, 0), {0, 0, 2, 2}, [&](int, int) { return c.result; });
+  }
   EXPECT_FALSE(blended("VLHueBlendMode", middle, orange, 2));
   const auto only = one(orange);
   EXPECT_EQ(only->imageByApplyingFilter("VLHueBlendMode"), only);
