@@ -70,6 +70,8 @@ class VLImage : public BWObject {
   // From pixels, which must not change while the image is used. The options are those of VLImageOptions.h. Nil, with a
   // message in the log, when the source can't be read.
   static Ref<VLImage> imageWithPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options = nullptr);
+  static Ref<VLImage> imageWithPlexa(const Ref<Plexa>&, size_t plane, VLFormat,  // no longer supported: always nil
+                                     const Ref<BWDictionary>& options);
   static Ref<VLImage> imageWithBitmapData(const Ref<BWData>&, size_t bytesPerRow, LXSize, VLFormat,
                                           const Ref<BWDictionary>& options = nullptr);
   // No colour space: values are taken as they are.
@@ -159,6 +161,9 @@ class VLImage : public BWObject {
   Ref<VLImage> imageByApplyingTransform(const LXAffineTransform&, bool highQualityDownsample) const;
   LXAffineTransform imageTransformForOrientation(int orientation) const;
   Ref<VLImage> imageByApplyingOrientation(int orientation) const;  // 1 to 8, as image files have it
+  // The 2-D graphics layer numbers orientations alike.
+  LXAffineTransform imageTransformForLXOrientation(int o) const { return imageTransformForOrientation(o); }
+  Ref<VLImage> imageByApplyingLXOrientation(int o) const { return imageByApplyingOrientation(o); }
   Ref<VLImage> imageByCroppingToRect(const LXRect&) const;
   Ref<VLImage> imageByClampingToExtent() const;
   Ref<VLImage> imageByClampingToRect(const LXRect&) const;  // its edge pixels go on for ever
@@ -280,6 +285,9 @@ class VLImage : public BWObject {
   Ref<VLImage> imageBySamplingLinear() const;
   Ref<VLImage> imageByInsertingIntermediate() const;  // computed by itself, cached as the context likes
   Ref<VLImage> imageByInsertingIntermediate(bool cache) const;
+  // For callers that make these calls; the hint that counts is the option kVLImageCacheHint.
+  void setCacheHint(const void*) {}
+  const void* cacheHint() const { return nullptr; }
   Ref<VLImage> imageBySettingProperties(const Ref<BWObject>& dictionary) const;
   Ref<VLImage> imageBySettingPropertiesNoCopy(const Ref<BWObject>& dictionary) const;
 

@@ -89,7 +89,8 @@ class VLImageProcessorOutput final : public VLImageProcessorInOut {
   // commits it, never the processor.
   Ref<QRNCommandBuffer> quarnCommandBuffer();
   bool quarnCommandBufferRequested() const { return static_cast<bool>(commands_); }
-  // For renders of the processor's own, on the queue of the render that runs it. Nil unless that is on the device.
+  // For renders of the processor's own on the device: on the queue of the render that runs it, or on one of its own
+  // when that render is OpenGL's. Nil under the other backends.
   Ref<VLContext> quarnContext();
   Ref<LXColorSpace> workingColorSpace() const;
   uint32_t contextID() const;

@@ -25,30 +25,42 @@ class VLRenderDestination : public BWObject {
                                             const Ref<QRNCommandBuffer>&, std::function<Ref<QRNTexture>()> provider);
   // An OpenGL texture that has its storage, for contexts that share it. Its format counts as nil.
   static Ref<VLRenderDestination> withGLTexture(uint32_t name, uint32_t target, size_t width, size_t height);
+  // Not supported yet, as they log: arguments that would do give a destination without a size, which renders refuse.
+  // The format is the four characters of a surface's.
+  static Ref<VLRenderDestination> withPixelBufferProvider(size_t width, size_t height, uint32_t pixelFormat,
+                                                          const Ref<LXColorSpace>&,
+                                                          const std::function<Ref<DQPixelBuffer>()>& provider);
+  static Ref<VLRenderDestination> withSurfaceProvider(size_t width, size_t height, uint32_t pixelFormat,
+                                                      const Ref<LXColorSpace>&,
+                                                      const std::function<Ref<Plexa>()>& provider);
 
   size_t width() const { return width_; }
   size_t height() const { return height_; }
   VLFormat format() const { return format_; }
   Ref<Plexa> surface() const;  // nil for memory and textures
 
-  // NoAlpha for values as they are in the working space. At first that of the surface, or the usual one for the format.
+  // Nil for values as they are in the working space. At first that of the surface, or the usual one for the format.
   Ref<LXColorSpace> colorSpace() const;
   void setColorSpace(const Ref<LXColorSpace>&);
   enum AlphaMode : int64_t { NoAlpha, Premultiplied, Unpremultiplied };
   AlphaMode alphaMode() const { return alphaMode_; }
   void setAlphaMode(AlphaMode);
   bool isFlipped() const { return flipped_; }  // the first row is the topmost; so it is at first
-  void setFlipped(bool on) { flipped_ = on; }
+  void setFlipped(bool on) { set(flipped_, on); }
   bool isClamped() const { return clamped_; }  // colours are kept from 0 to alpha
-  void setClamped(bool on) { clamped_ = on; }
+  void setClamped(bool on) { set(clamped_, on); }
   bool isDithered() const { return dithered_; }  // hides the steps of formats with few bits
-  void setDithered(bool on) { dithered_ = on; }
+  void setDithered(bool on) { set(dithered_, on); }
   uint32_t ditherDepth() const;  // bits of a component
+  // A blend then computes what the destination holds by itself, before any of it is overwritten. No surface of this
+  // system is compressed at first.
+  bool isCompressed() const { return compressed_; }
+  void setCompressed(bool on) { set(compressed_, on); }
   // Mixes the image, as the foreground, with what the destination holds. Nil replaces that.
   const Ref<VLBlendKernel>& blendKernel() const { return blendKernel_; }
   void setBlendKernel(const Ref<VLBlendKernel>&);
   bool blendsInDestinationColorSpace() const { return blendsInOwnSpace_; }  // else in the working space
-  void setBlendsInDestinationColorSpace(bool on) { blendsInOwnSpace_ = on; }
+  void setBlendsInDestinationColorSpace(bool on) { set(blendsInOwnSpace_, on); }
   std::string label() const;  // shows up in logs
   void setLabel(std::string_view);
 
@@ -69,7 +81,9 @@ class VLRenderDestination : public BWObject {
   VLRenderDestination(Ref<VL::RenderDestination>, size_t width, size_t height, VLFormat, const Ref<LXColorSpace>&);
   template <class T, class... A>
   friend Ref<T> make(A&&...);
-  static Ref<VLRenderDestination> withSurface(const char* method, const char* what, const Ref<Plexa>&);
+  static Ref<VLRenderDestination> withSurface(const char* method, const char* what, const char* untagged,
+                                              const Ref<Plexa>&);
+  void set(bool& setting, bool on);
 
   const Ref<VL::RenderDestination> destination_;
   Ref<BWObject> surface_;
@@ -78,6 +92,6 @@ class VLRenderDestination : public BWObject {
   size_t bytesPerRow_ = 0;  // of memory
   int32_t yccMatrix_ = 0;
   AlphaMode alphaMode_ = NoAlpha;
-  bool flipped_ = true, dithered_ = false, clamped_ = false, blendsInOwnSpace_ = false;
+  bool flipped_ = false, dithered_ = false, clamped_ = false, compressed_ = false, blendsInOwnSpace_ = false;
   Ref<VLBlendKernel> blendKernel_;
 };

@@ -57,6 +57,7 @@ static Ref<VLImage> blended(const VLRenderDestination& d, const Ref<VLImage>& im
   Ref<VLImage> back = d.imageRepresentation();
   if (!back) return image;
   if (d.blendKernel()->isBackIfForeIsClear()) back = back->imageByCroppingToRect(image->extent());
+  if (d.isCompressed()) back = back->imageByInsertingIntermediate(false);
   return d.blendKernel()->applyWithForeground(image,
                                               back->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space));
 }

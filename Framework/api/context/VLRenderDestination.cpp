@@ -6,6 +6,7 @@
 #include "color/color-space.h"
 #include "color/color-tags.h"
 #include "core/log.h"
+#include "format/pixel-format-type.h"
 #include "format/platform-format.h"
 #include "gpu/quarn-utilities.h"
 #include "gpu/texture-destination.h"
@@ -28,7 +29,7 @@ VLRenderDestination::~VLRenderDestination() = default;
 
 VLRenderDestination::VLRenderDestination(Ref<VL::RenderDestination> destination, size_t width, size_t height,
                                          VLFormat f, const Ref<LXColorSpace>& space)
-    : destination_(std::move(destination)), width_(width), height_(height), format_(f) {
+    : destination_(std::move(destination)), width_(width), height_(height), format_(f), flipped_(true) {
   destination_->colorspace = space;
   const bool wide = f == VL::kVLFormatRGB10WideGamut || f == VL::kVLFormatARGB10WideGamut ||
                     f == VL::kVLFormatRGB10WideLinear || f == VL::kVLFormatARGB10WideLinear;
@@ -103,7 +104,7 @@ static bool isDestinationFormat(VLFormat f) {
   }
 }
 
-Ref<VLRenderDestination> VLRenderDestination::withSurface(const char* method, const char* what,
+Ref<VLRenderDestination> VLRenderDestination::withSurface(const char* method, const char* what, const char* untagged,
                                                           const Ref<Plexa>& surface) {
   if (!surface) return refuse("%{public}s requires a valid %s argument.", method, what);
   const size_t width = PlexaGetWidth(surface), height = PlexaGetHeight(surface);
@@ -122,25 +123,51 @@ Ref<VLRenderDestination> VLRenderDestination::withSurface(const char* method, co
     made->yccMatrix_ = SurfaceGetYCCMatrix(surface);
     if (!made->yccMatrix_) {
       made->yccMatrix_ = VL::format_get_default_ycc_color_matrix(f);
-      vl_logger_api().log(BWLog::Info,
-                          "VLRenderDestination will use Rec. %d YCC Matrix because the %s was not tagged with a %s.",
-                          made->yccMatrix_, what, kPlexaYCbCrMatrix);
+      vl_logger_api().log(BWLog::Info, untagged, made->yccMatrix_);
     }
   }
   return made;
 }
 
 Ref<VLRenderDestination> VLRenderDestination::withPlexa(const Ref<Plexa>& surface) {
-  return withSurface("withPlexa", "surface", surface);
+  return withSurface("withPlexa", "surface",
+                     "Will use Rec. %d YCC Matrix because the Plexa was not tagged with a kPlexaYCbCrMatrix.", surface);
 }
 
 Ref<VLRenderDestination> VLRenderDestination::withPixelBuffer(const Ref<DQPixelBuffer>& buffer) {
-  auto made = withSurface("withPixelBuffer", "pixelBuffer", buffer ? buffer->plexa() : nullptr);
+  auto made = withSurface("withPixelBuffer", "pixelBuffer",
+                          "VLRenderDestination will use Rec. %d YCC Matrix because the DQPixelBuffer was not tagged "
+                          "with a kDQImageBufferYCbCrMatrixKey.",
+                          buffer ? buffer->plexa() : nullptr);
   if (made && made->alphaMode_ == Premultiplied &&
       buffer->attachment(kDQImageBufferAlphaChannelModeKey)->description() ==
           kDQImageBufferAlphaChannelMode_StraightAlpha)
     made->alphaMode_ = Unpremultiplied;
   return made;
+}
+
+static Ref<VLRenderDestination> withProvider(const char* method, const char* what, bool hasProvider, size_t width,
+                                             size_t height, uint32_t code, const Ref<LXColorSpace>& space) {
+  if (!hasProvider) return refuse("%{public}s requires a valid %s provider block.", method, what);
+  if (!isPossible(width) || !isPossible(height)) return refuse("%{public}s requires a valid width and height.", method);
+  const VLFormat f = VL::format_from_PixelFormatType(code);
+  if (!isDestinationFormat(f)) return refuse("%{public}s unsupported pixelBuffer format.", method);
+  if (space && !VLRenderDestination::_canHoldColorSpace(f, space))
+    return refuse("%{public}s unsupported colorspace.", method);
+  refuse("%{public}s not supported yet.", method);
+  return make<VLRenderDestination>();
+}
+
+Ref<VLRenderDestination> VLRenderDestination::withPixelBufferProvider(
+    size_t width, size_t height, uint32_t code, const Ref<LXColorSpace>& space,
+    const std::function<Ref<DQPixelBuffer>()>& provider) {
+  return withProvider("withPixelBufferProvider", "pixelBuffer", provider != nullptr, width, height, code, space);
+}
+
+Ref<VLRenderDestination> VLRenderDestination::withSurfaceProvider(size_t width, size_t height, uint32_t code,
+                                                                  const Ref<LXColorSpace>& space,
+                                                                  const std::function<Ref<Plexa>()>& provider) {
+  return withProvider("withSurfaceProvider", "surface", provider != nullptr, width, height, code, space);
 }
 
 Ref<Plexa> VLRenderDestination::surface() const { return as<Plexa>(surface_); }
@@ -214,7 +241,13 @@ void VLRenderDestination::setColorSpace(const Ref<LXColorSpace>& space) {
   destination_->colorspace = space;
 }
 
+// The stand-in is shared by all threads, and stays as it is.
+void VLRenderDestination::set(bool& setting, bool on) {
+  if (destination_) setting = on;
+}
+
 void VLRenderDestination::setAlphaMode(AlphaMode mode) {
+  if (!destination_) return;
   if (mode >= NoAlpha && mode <= Unpremultiplied)
     alphaMode_ = mode;
   else

@@ -23,6 +23,10 @@ Ref<VLImage> VLImage::imageWithPlexa(const Ref<Plexa>& surface, const Ref<BWDict
   return _withPlexa(surface, options, nullptr);
 }
 
+Ref<VLImage> VLImage::imageWithPlexa(const Ref<Plexa>&, size_t, VLFormat, const Ref<BWDictionary>&) {
+  return failed("%{public}s is no longer supported.", "-[VLImage initWithPlexa:plane:format:options:]");
+}
+
 static VL::AlphaMode surfaceAlpha(VL::PixelFormat format, const BWDictionary* options, bool clearEdges) {
   VL::AlphaMode mode = VL::format_has_unpremul_alpha(format) ? Unpremultiplied
                        : VL::format_has_alpha(format)        ? Premultiplied

@@ -110,13 +110,15 @@ Ref<QRNCommandBuffer> VLImageProcessorOutput::quarnCommandBuffer() {
 }
 
 Ref<VLContext> VLImageProcessorOutput::quarnContext() {
-  const auto* gpu = object_cast<VL::QuarnContext>(&context_);
-  if (gpu && !quarnContext_) {
-    const auto copy = make<VL::QuarnContext>(*gpu);
-    copy->setCacheVolatility(-1);
-    quarnContext_ = make<VLContext>(copy);
-  }
-  return quarnContext_;
+  if (quarnContext_) return quarnContext_;
+  Ref<VL::QuarnContext> own;
+  if (const auto* gpu = object_cast<VL::QuarnContext>(&context_))
+    own = make<VL::QuarnContext>(*gpu);
+  else if (context_.type() == VL::Type::GLContext && can_use_quarn())
+    own = make<VL::QuarnContext>(context_, VL::kIdentifier);
+  if (!own) return nullptr;
+  own->setCacheVolatility(-1);
+  return quarnContext_ = make<VLContext>(own);
 }
 
 Ref<LXColorSpace> VLImageProcessorOutput::workingColorSpace() const { return context_.workingColorSpace(); }
