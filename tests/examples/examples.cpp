@@ -1,6 +1,7 @@
 // Every example runs as its first lines say, on small pictures, and what it wrote is looked at.
 #include <set>
 
+#include "Framework/features/detectors/onnx-files.h"
 #include "Framework/features/raw/shots.h"
 #include "showcase/showcase.h"
 #include "support/folder.h"
@@ -48,6 +49,11 @@ class Example : public testing::Test {
     EXPECT_TRUE(image) << file;
     return image ? photoOf(image) : Photo{};
   }
+  Photo partOf(const std::string& file, const LXRect& rect) const {
+    return photoOf(VLImage::imageWithContentsOfFile(folder / file)
+                       ->imageByCroppingToRect(rect)
+                       ->imageByApplyingTransform(LXAffineTransformMakeTranslation(-rect.x, -rect.y)));
+  }
   void write(const std::string& file, const Ref<VLImage>& image) const {
     EXPECT_TRUE(VLContext::_singletonContext()->writePNGRepresentationOfImage(
         image, BWURL::fileURLWithPath(folder / file), kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
@@ -71,6 +77,15 @@ TEST_F(Example, apply_filters) {
   EXPECT_TRUE(run().find("VLBoxBlur inputImage inputRadius") != std::string::npos);
   run("photo.png VLHueAdjust inputAngle=1 out.png");
   EXPECT_LT(differenceTo("out.png", photo->imageByApplyingFilter("VLHueAdjust", {{"inputAngle", 1}})), 0.5);
+}
+
+TEST_F(Example, basics) {
+  EXPECT_TRUE(run("photo.png out.jpg").find(" passes in ") != std::string::npos);
+  const auto soft = photo->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(4);
+  const auto tinted =
+      soft->imageByCroppingToRect(photo->extent())
+          ->imageByApplyingFilter("VLColorMonochrome", {{"inputColor", VLColor::colorWithRed(0.9, 0.6, 0.3)}});
+  EXPECT_LT(differenceTo("out.jpg", tinted->imageByApplyingFilter("VLVignette", {{"inputIntensity", 0.8}})), 1.5);
 }
 
 TEST_F(Example, develop_raw) {
@@ -97,9 +112,31 @@ TEST_F(Example, find_things) {
   EXPECT_GT(differenceTo("marked.png", photo), 1);
 }
 
+TEST_F(Example, gain_map) {
+  EXPECT_EQ(run("photo.png out.jpg"), "With its gain map it is 4.0 times as bright\n");
+  EXPECT_LT(differenceTo("out.jpg", photo), 3);
+}
+
+TEST_F(Example, gallery) {
+  run("photo.png gallery.jpg");
+  expectDrawing("gallery.jpg", 1618, 806);
+  const auto panel = [&](int n) { return partOf("gallery.jpg", {n % 4 * 406., n < 4 ? 456. : 50., 400, 350}); };
+  for (int n = 1; n < 8; n++) EXPECT_GT(meanDifference(panel(n), panel(0)), 3) << n;
+}
+
 TEST_F(Example, glass_flower) {
   run("flower.png");
   expectDrawing("flower.png", 1600, 1600);
+}
+
+TEST_F(Example, kernel_kinds) {
+  run("photo.png '" EXAMPLES_BUILT "/kernel-kinds.quarnlib' out.png");
+  expectDrawing("out.png", 5 * 512, 512);
+  const auto panel = [&](int n) { return partOf("out.png", {n * 512., 0, 512, 512}); };
+  for (int n = 0; n < 5; n++) EXPECT_GT(meanDifference(panel(n), photoOf(photo)), 3) << n;
+  const Photo original = photoOf(photo), fringed = panel(4);
+  for (int channel = 0; channel < 3; channel++)
+    EXPECT_NEAR(fringed.pixel(200, 100)[channel], original.pixel(206 - 6 * channel, 100)[channel], 1);
 }
 
 TEST_F(Example, opengl_textures) {
@@ -116,9 +153,27 @@ TEST_F(Example, opengl_textures) {
   EXPECT_LT(meanDifference(photoOf(panel(2)), photoOf(blooming->imageByCroppingToRect({0, 0, 400, 400}))), 0.5);
 }
 
+TEST_F(Example, own_filter) {
+  EXPECT_TRUE(run("photo.png out.png").find("SoftGlow: Lays a blurred copy") != std::string::npos);
+  const auto soft = photo->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(10);
+  const auto dimmed = soft->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", std::log2(0.8)}});
+  const auto screened = VLBlendKernel::screen()->applyWithForeground(dimmed, photo);
+  EXPECT_LT(differenceTo("out.png", screened->imageByCroppingToRect(photo->extent())), 0.5);
+}
+
 TEST_F(Example, own_kernel) {
   EXPECT_TRUE(run("map.png", true).find("it takes 1 pass") != std::string::npos);
   expectDrawing("map.png", 1600, 800);
+}
+
+TEST_F(Example, own_processor) {
+  write("ramp.png", VLFilter::filterWithName("VLLinearGradient", {{"inputPoint1", LXPoint{64, 0}}})
+                        ->outputImage()
+                        ->imageByCroppingToRect({0, 0, 64, 8}));
+  run("ramp.png out.png");
+  const auto brightFirst = VLImage::imageWithContentsOfFile(folder / "ramp.png");
+  const auto darkFirst = brightFirst->imageByApplyingOrientation(2)->imageByCroppingToRect({0, 0, 64, 4});
+  EXPECT_LT(differenceTo("out.png", darkFirst->imageByCompositingOverImage(brightFirst)), 0.1);
 }
 
 TEST_F(Example, photo) {
@@ -127,6 +182,14 @@ TEST_F(Example, photo) {
   for (const char* file : {"out.png", "out.tif", "deep.png", "out.exr"})
     EXPECT_LT(differenceTo(file, sepia), 0.5) << file;
   for (const char* file : {"out.jpg", "out.heic"}) EXPECT_LT(differenceTo(file, sepia), 3) << file;
+}
+
+TEST_F(Example, plug_in_host) {
+  EXPECT_EQ(run("'" EXAMPLES_BUILT "/plug-in/Sample.plugin' photo.png out.png"), "Duotone\nMirrored\n");
+  const auto duotone = photo->imageByApplyingFilter(
+      "VLFalseColor",
+      {{"inputColor0", VLColor::colorWithRed(0.1, 0, 0.3)}, {"inputColor1", VLColor::colorWithRed(1, 0.9, 0.5)}});
+  EXPECT_LT(differenceTo("out.png", duotone->imageByApplyingOrientation(2)), 0.5);
 }
 
 TEST_F(Example, portrait) {
@@ -156,6 +219,14 @@ TEST_F(Example, red_eye_session) {
   write("party.png", face.photo.image());
   run("party.png out.png 5");
   EXPECT_LT(face.rednessLeftIn(written("out.png")), 0.2);
+}
+
+TEST_F(Example, run_model) {
+  using namespace onnx_file;
+  const Shape shape{1, 3, 512, 512};
+  folder.write("same.onnx", model(input("x", shape, true) + node("Relu", {"x"}, "y") + output("y", shape, true)));
+  run("same.onnx photo.png out.png");
+  EXPECT_LT(differenceTo("out.png", photo), 0.5);
 }
 
 TEST_F(Example, typed_filters) {

@@ -1,0 +1,43 @@
+// A filter class of one's own, which is then listed, described and applied like those of the library:
+//
+//   own-filter photo.jpg out.png
+#include <Velorin/Velorin.h>
+
+#include <cstdio>
+
+class SoftGlow final : public VLFilter {
+  VL_FILTER(SoftGlow, VLFilter, .categories = {Stylize, StillImage}, .about = "Lays a blurred copy over a picture.")
+  VL_INPUT(VLImage, inputImage);
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 10, .min = 0, .sliderMax = 50);
+  VL_INPUT(BWNumber, inputAmount, .type = Scalar, .def = 0.5, .min = 0, .max = 1, .identity = 0);
+
+  Ref<VLImage> output() override {
+    static const auto glow = VLColorKernel::kernelWithString(R"(
+      kernel vec4 glow(__sample sharp, __sample soft, float amount) {
+        return vec4(sharp.rgb + amount * soft.rgb * (sharp.a - sharp.rgb), sharp.a);
+      })");
+    if (!inputImage) return nullptr;
+    const auto soft =
+        inputImage->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(inputRadius->doubleValue());
+    return glow->applyWithExtent(inputImage->extent(), {inputImage, soft, inputAmount});
+  }
+};
+
+int main(int count, char** words) {
+  if (count != 3) return std::fprintf(stderr, "own-filter <photo> <out.png>\n"), 2;
+  const auto photo = VLImage::imageWithContentsOfFile(words[1]);
+  if (!photo) return std::fprintf(stderr, "%s is no image file that can be read.\n", words[1]), 1;
+
+  const auto glowing = photo->imageByApplyingFilter("SoftGlow", {{"inputAmount", 0.8}});
+
+  VLFilter::registerFilterName(
+      "SoftGlow", [](std::string_view) { return make<SoftGlow>(); }, make<SoftGlow>()->attributes());
+  for (const std::string& name : VLFilter::filterNamesInCategory(kVLCategoryStylize))
+    std::printf("%s: %s\n", name.c_str(), VLFilter::localizedDescriptionForFilterName(name).c_str());
+
+  Ref<BWError> error;
+  if (!VLContext::context()->writePNGRepresentationOfImage(glowing, BWURL::fileURLWithPath(words[2]), kVLFormatRGBA8,
+                                                           LXColorSpaceCreateWithName(kLXColorSpaceSRGB), nullptr,
+                                                           &error))
+    return std::fprintf(stderr, "%s\n", error->localizedDescription().c_str()), 1;
+}
