@@ -5,6 +5,7 @@
 
 #include "Basework/Format.h"
 #include "Basework/XML.h"
+#include "core/private-file.h"
 #include "graphviz/node.h"
 
 static const char* stringForGraphvizColor(VLPWColor color) {
@@ -40,11 +41,11 @@ static std::string row(const char* alignment, const std::string& text) {
 }
 
 bool DOTRenderer::setCanvas(uint32_t, uint32_t) {
-  stream_ = std::ofstream(file_);
+  stream_.str("");
   std::string name = title_;
   std::ranges::replace_if(name, [](unsigned char c) { return std::isspace(c); }, '_');
   stream_ << "digraph " << name << " {\nrankdir=BT;\n";
-  return stream_.is_open();
+  return !file_.empty();
 }
 
 void DOTRenderer::drawNode(const PWNode& box) {
@@ -62,6 +63,7 @@ void DOTRenderer::drawEdge(const PWEdge& edge, std::span<const LXPoint>) {
 }
 
 void DOTRenderer::flushRender() {
+  if (file_.empty() || stream_.view().empty()) return;
   stream_ << "}\n";
-  stream_.close();
+  VL::writePrivately(std::move(stream_).str(), file_);
 }

@@ -1,17 +1,17 @@
 // The last graph in the DOT language, for Graphviz to lay out.
 #pragma once
-#include <fstream>
+#include <sstream>
 
 #include "graphviz/renderer.h"
 
 class DOTRenderer final : public VLPWRenderer {
  public:
   DOTRenderer() : VLPWRenderer(".dot") { needsLayout = false; }
-  bool setCanvas(uint32_t, uint32_t) override;  // false when the file can't be opened
+  bool setCanvas(uint32_t, uint32_t) override;  // false without a file
   void drawNode(const PWNode&) override;
   void drawEdge(const PWEdge&, std::span<const LXPoint>) override;
   void flushRender() override;
 
  private:
-  std::ofstream stream_;
+  std::ostringstream stream_;
 };

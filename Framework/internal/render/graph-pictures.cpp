@@ -1,5 +1,6 @@
 #include "render/graph-pictures.h"
 
+#include "core/private-file.h"
 #include "core/settings.h"
 #include "graphviz/pdf.h"
 #include "graphviz/png.h"
@@ -84,7 +85,7 @@ void dump_for_graphviz(const GraphObject* root, const std::string& label, const 
 
 std::vector<std::string> dump_for_graphviz(const RenderTask& task, const std::string& name) {
   if (format_for_graphviz() == VLPWOutputFormat::PDF) {
-    if (const auto data = glimpseDataForRenderInfo(task)) data->writeToFile(bwFormat("%s/%s.pdf", VL_TEMP_DIR(), name));
+    writePrivately(glimpseDataForRenderInfo(task)->text(), bwFormat("%s/%s.pdf", VL_TEMP_DIR(), name));
     return {name};
   }
   std::vector<std::string> names;

@@ -7,6 +7,7 @@
 #include "Codexa/ImageDestination.h"
 #include "Plexa/Layout.h"
 #include "Quarn/Types.h"
+#include "core/private-file.h"
 #include "surface/planes.h"
 #include "surface/surface-image.h"
 
@@ -53,8 +54,7 @@ bool WriteLXImageToFile(const Ref<LXImage>& image, const std::string& path) {
                                                              : "public.tiff");
   if (!image || !file) return false;
   LXImageDestinationAddImage(file, image, nullptr);
-  const auto data = LXImageDestinationFinalize(file);
-  return data && data->writeToFile(path);
+  return VL::writePrivately(LXImageDestinationFinalize(file)->text(), path);
 }
 
 bool SurfaceWriteToFile(const Ref<Plexa>& surface, const Ref<LXColorSpace>& space, const std::string& path) {

@@ -59,6 +59,8 @@ TEST(Dumps, AreThreeFilesThatLeaveThePixelsAlone) {
       const std::string& file = render.files[i++];
       EXPECT_TRUE(file.ends_with(graph + format)) << file;
       EXPECT_TRUE(std::filesystem::equivalent(std::filesystem::path(file).parent_path(), VL_TEMP_DIR()));
+      using enum std::filesystem::perms;
+      EXPECT_EQ(std::filesystem::status(file).permissions(), owner_read | owner_write) << "it shows the user's photo";
       if (format == "png") {
         EXPECT_GT(VLImage::imageWithContentsOfFile(file)->extent().height, 500);
         continue;
