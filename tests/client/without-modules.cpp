@@ -46,6 +46,25 @@ TEST(WithoutModules, NothingIsDetectedAndMasksFail) {
   EXPECT_TRUE(cause->domain() == kOQErrorDomain && cause->code() == kOQErrorMissingModule) << cause->description();
 }
 
+TEST(WithoutModules, PhotosAreEnhancedButNotStraightened) {
+  // With the module, a slanted horizon like this one is levelled.
+  const auto slanted = VLImage::grayImage()
+                           ->imageByCroppingToRect({-100, -100, 700, 250})
+                           ->imageByApplyingTransform(LXAffineTransformMakeRotation(0.08))
+                           ->imageByCompositingOverImage(VLImage::whiteImage())
+                           ->imageByCroppingToRect({0, 0, 400, 300});
+  const auto filters =
+      slanted->autoAdjustmentFiltersWithOptions({{kVLImageAutoAdjustLevel, true}, {kVLImageAutoAdjustCrop, true}});
+  ASSERT_GT(filters->count(), 0u);
+  EXPECT_EQ(as<VLFilter>((*filters)[0])->name(), "VLToneCurve");
+}
+
+TEST(WithoutModules, GraphsAreNotDrawn) {
+  const LogCapture log;
+  EXPECT_FALSE(showcase::photo()->_pdfDataRepresentation());
+  EXPECT_TRUE(log.has("Plotwork is not available."));
+}
+
 TEST(WithoutModules, ThereIsNoTextDetectorAndNoModel) {
   EXPECT_FALSE(VLDetector::detectorOfType(VLDetectorTypeText));
   Ref<BWError> error;
