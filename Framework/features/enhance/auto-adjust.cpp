@@ -7,7 +7,6 @@
 #include "core/settings.h"
 #include "enhance/auto-crop.h"
 #include "enhance/flash.h"
-#include "enhance/is-picture.h"
 #include "enhance/straighten.h"
 #include "filters/filter-kit.h"
 
@@ -96,7 +95,7 @@ Ref<VLImage> reduced(const Ref<VLImage>& image, double scale, const LXRect& exte
 Ref<VLImage> VLImage::_scaleImageToMaxDimension(uint32_t longest) const {
   LXRect frame = extent();
   double scale = std::max(longest, 1u) / std::max(frame.width, frame.height);
-  if (!isPicture(frame) || scale >= 1) return self();
+  if (!hasFiniteArea(self()) || scale >= 1) return self();
   Ref<VLImage> image = self();
   const auto reduceBy = [&](double s) {
     frame = LXRectApplyAffineTransform(frame, LXAffineTransformMakeScale(s, s));
@@ -115,7 +114,7 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
   const bool repairsEyes = isOn(*options, kVLImageAutoAdjustRedEye, true) &&
                            flashFired(imageProperties).value_or(true) &&
                            std::min(frame.width, frame.height) >= kLeastSideForRedEyes;
-  if (!isPicture(frame) || !(enhances || repairsEyes || crops || levels)) return nullptr;
+  if (!hasFiniteArea(self()) || !(enhances || repairsEyes || crops || levels)) return nullptr;
 
   const auto context = analysisContext();
   Ref<BWArray> faces = as<BWArray>((*options)[kVLImageAutoAdjustFeatures]);
@@ -132,7 +131,7 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
           : nullptr;
   LXAffineTransform rotation;
   LXRect kept = frame;
-  if (const auto angle = levels ? levelingAngle(*smallCopy, imageProperties, levelOptions(*options)) : std::nullopt) {
+  if (const auto angle = levels ? levelingAngle(*smallCopy, properties(), levelOptions(*options)) : std::nullopt) {
     rotation = rotationAboutCenter(frame, *angle);
     kept = rectWithinRotated(frame, *angle);
     filters->push_back(VLFilter::filterWithName("VLAffineTransform", {{kVLInputTransformKey, rotation}}));

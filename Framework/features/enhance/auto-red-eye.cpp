@@ -3,7 +3,6 @@
 #include "Velorin/VLDetector.h"
 #include "enhance/face-dictionary.h"
 #include "enhance/flash.h"
-#include "enhance/is-picture.h"
 #include "filters/filter-kit.h"
 #include "redeye/bitmap/complaint.h"
 #include "redeye/hull-engine/engine.h"
@@ -76,8 +75,7 @@ Ref<VLFilter> VLImage::_autoRedEyeFilterWithFeatures(const Ref<BWArray>& givenFa
   const int version = VL_EDIT_RED_EYE_VERSION();
   const Ref<VLImage> fullSize = version >= 2 ? as<VLImage>((*options)["fullSizeImage"]) : nullptr;
   const Ref<VLImage> searched = fullSize ? fullSize : self();
-  if (!flashFired(imageProperties).value_or(true) || !isPicture(extent()) || !isPicture(searched->extent()))
-    return nullptr;
+  if (!flashFired(imageProperties).value_or(true) || !hasFiniteArea(self()) || !hasFiniteArea(searched)) return nullptr;
 
   const Ref<VLContext> context = givenContext ? givenContext : VLContext::_singletonContext();
   const Ref<BWObject> orientation = (*options)[VLDetectorImageOrientation];

@@ -4,7 +4,6 @@
 #include "Velorin/VLDetector.h"
 #include "Velorin/VLEnhancementCalculator.h"
 #include "enhance/face-place.h"
-#include "enhance/is-picture.h"
 #include "filters/filter-kit.h"
 
 using namespace VL::Enhance;
@@ -58,7 +57,7 @@ class MeanOfFaces {
 }  // namespace
 
 VLAutoEnhanceFace::VLAutoEnhanceFace(const LXRect& bounds, const Ref<VLImage>& image, const Ref<VLContext>& context) {
-  if (!isPicture(bounds)) return;
+  if (LXRectIsEmpty(bounds) || LXRectIsInfinite(bounds)) return;
   constexpr float kKept = 0.66f;  // without hair and background
   constexpr double kMargin = (1 - kKept) / 2;
   const LXRect middle = LXRectIntegral({bounds.x + bounds.width * kMargin, bounds.y + bounds.height * kMargin,

@@ -1,6 +1,5 @@
 #include "enhance/perspective/estimator.h"
 
-#include "enhance/is-picture.h"
 #include "enhance/perspective/debug-pictures.h"
 #include "enhance/perspective/gradient-map.h"
 #include "enhance/perspective/line-detector.h"
@@ -30,7 +29,7 @@ Estimate VLPerspectiveAutoCalc::compute() {
   const LXRect extent = img_->extent();
   const Signpost signpost =
       interval("compute", "imageSize: %d x %d", truncated(extent.width), truncated(extent.height));
-  return Enhance::isPicture(extent) && standardizeImage() ? estimate() : Estimate{};
+  return hasFiniteArea(img_) && standardizeImage() ? estimate() : Estimate{};
 }
 
 // False when no camera has that focal length.

@@ -139,6 +139,25 @@ TEST(AutoAdjust, LeavesShadowsThatTheCameraHasLifted) {
   EXPECT_TRUE(lifts(3, "A Slate"));
 }
 
+TEST(AutoAdjust, TellsWhatItDoesOnlyWhenAsked) {
+  const auto said = [] {
+    const auto faces = BWArray::of(BWDictionary::of({{"bounds", LXRect{240, 340, 80, 80}}}));
+    testing::internal::CaptureStderr();
+    VLImage::grayImage()
+        ->imageByCroppingToRect({0, 0, 900, 600})
+        ->autoAdjustmentFiltersWithOptions(only(
+            {{kVLImageAutoAdjustCrop, true}, {kVLImageAutoAdjustLevel, true}, {kVLImageAutoAdjustFeatures, faces}}));
+    return testing::internal::GetCapturedStderr();
+  };
+  EXPECT_EQ(said(), "");
+  const SettingOverride steps("VL_DEBUG_AUTOCROP", "1"), list("DUMP_AUTO_ENHANCE_ARRAY", "1");
+  const std::string text = said();
+  for (const char* line :
+       {"FFT detected angle = 0.000 deg\n", "Crop: Based on 1 features\n", "pos = 14, rect=(",
+        "clip overall % = 87.111\n", "adding crop rect: x=0.000,y=7.000,w=840.000,h=560.000\n", "filters = ", "VLCrop"})
+    EXPECT_NE(text.find(line), text.npos) << line << " in " << text;
+}
+
 TEST(AutoAdjust, CropsAroundTheFirstFaceThatIsInThePicture) {
   const auto image = VLImage::grayImage()->imageByCroppingToRect({1000, 500, 900, 600});
   const auto cropFor = [&](const Ref<BWArray>& faces) {

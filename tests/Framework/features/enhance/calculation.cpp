@@ -90,6 +90,15 @@ TEST(EnhancementCalculation, ShadowsFollowTheAnalysisWithinTheirLimits) {
       2 * 0.09515408 + 0.20498338 * 236 / 256 - 0.10982929 * 20 / 256 + 8.226 / 4 - 5.437 / 2 + 1.248 - 0.434 + 0.41;
   EXPECT_NEAR(*c.shadow(), 0.6 * std::tanh(raw), 1e-9);
 
+  testing::internal::CaptureStdout();
+  c.printHistogram(even(), 2);
+  c.printHistogramsDownsampledTo(4);
+  VLEnhancementCalculation().printAnalysis();
+  const std::string printed = testing::internal::GetCapturedStdout();
+  EXPECT_TRUE(printed.starts_with("0.50000\t0.50000\t1.000000\t0.000000\t1.000000\t0.921875\t")) << printed;
+  EXPECT_EQ(std::ranges::count(printed, '\t'), 2 + 252);
+  EXPECT_EQ(printed.back(), '\n');
+
   c.setBorderHistogram(VLEnhancementHistogram{});
   c.setShadows(0.3, 2, 8);
   EXPECT_EQ(c.rawShadow(), 2);

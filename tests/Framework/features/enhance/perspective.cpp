@@ -85,7 +85,9 @@ TEST(AutoPerspective, BothVersionsFindHowTheCameraWasTurned) {
     LXPoint origin = {};
     double toleranceV1 = 2;
   } cases[] = {{{20, 0, 0}, 1000},
-               {{-12, 10, -6}, 1000, {}, 3.5},  // version 1 measures yaw as if there were no pitch and roll: 1.5° off
+               // Version 1 measures yaw as if there were no pitch and roll, which costs 1.5°; and its lower guide lies
+               // where level edges fade out of the search range.
+               {{-12, 10, -6}, 1000, {}, 3.5},
                {{8, -15, 4}, 2000, {100, 50}},
                {{6, 5, 0}, 360, {-900, 70}}};
   for (const auto& [turn, width, origin, toleranceV1] : cases) {

@@ -44,11 +44,11 @@ Ref<VLImage> tilted(Scene scene, double degrees) {
   return photo.image()->imageByApplyingTransform(LXAffineTransformMakeTranslation(1000, 500));
 }
 
-Ref<BWArray> leveling(const Ref<VLImage>& image, const Ref<BWDictionary>& more = nullptr,
-                      const Ref<BWDictionary>& properties = nullptr) {
+Ref<BWArray> leveling(const Ref<VLImage>& image, const Ref<BWDictionary>& more = nullptr) {
   const auto options = only(more);
   options->set(kVLImageAutoAdjustLevel, true);
-  return image->autoAdjustmentFiltersWithImageProperties(properties, options);
+  // The accelerometer is the image's own, whatever properties are given.
+  return image->autoAdjustmentFiltersWithImageProperties(nullptr, options);
 }
 
 double degreesOf(const Ref<BWArray>& filters) {
@@ -100,7 +100,8 @@ TEST(Straighten, HeedsAnAccelerometerThatCanBeTrusted) {
                                     length * std::sin(pitch * kDegree));
     const Ref<BWDictionary> properties{{kLXImagePropertyOrientation, orientation},
                                        {kLXImagePropertyMakerTavrinDictionary, BWDictionary::of({{"8", vector}})}};
-    EXPECT_EQ(leveling(image, nullptr, properties)->count() > 0, levels) << orientation << " " << roll << " " << pitch;
+    EXPECT_EQ(leveling(image->imageBySettingProperties(properties))->count() > 0, levels)
+        << orientation << " " << roll << " " << pitch;
   }
 }
 
