@@ -34,6 +34,8 @@ class VLImageProcessorInOut : public BWObject {
 
   Ref<QRNDevice> device() const;  // of the textures and the command buffer; nil on a machine without one
   bool usesSRGBTransferFunction() const { return false; }
+  // Only for the library's own, of a source or the render's destination: the colours, divided by alpha, have that curve.
+  bool _hasCurveUnderAlpha() const { return hasCurve_; }
   std::string description() const override;
   std::string debugDescription() const;
 
@@ -50,7 +52,7 @@ class VLImageProcessorInOut : public BWObject {
   const LXRect region_;
   const Ref<Plexa> surface_;
   const uint64_t digest_;
-  const bool writes_;
+  const bool writes_, hasCurve_;
   bool locked_ = false;
   Ref<QRNTexture> texture_;
 };
@@ -99,7 +101,7 @@ class VLImageProcessorOutput final : public VLImageProcessorInOut {
   bool _clampsToAlpha() const { return clampsToAlpha_; }
 
  private:
-  VLImageProcessorOutput(const VL::ProcessorPixels&, VL::Context&, VL::TileTask*, bool clampsToAlpha);
+  VLImageProcessorOutput(const VL::ProcessorPixels&, VL::Context&, VL::TileTask*);
   ~VLImageProcessorOutput() override;
   template <class T, class... A>
   friend Ref<T> make(A&&...);

@@ -44,6 +44,7 @@ void BankProcessor::Call::readOnly(QKBKernel& kernel, const LXRect& rect) const 
                             {static_cast<uint64_t>(part.width), static_cast<uint64_t>(part.height), 1}});
   kernel.setEdgeMode(surroundings.clamped ? QKBImageEdgeModeClamp : QKBImageEdgeModeZero);
   kernel.setSourceIsOpaque(surroundings.opaque);
+  kernel.setSourceHasCurve(input._hasCurveUnderAlpha());
 }
 
 bool BankProcessor::Call::encode(const Ref<QKBUnaryImageKernel>& kernel) const {
@@ -58,6 +59,8 @@ bool NeighborhoodProcessor::process(const Call& call) const {
   if (!k) return false;
   call.readOnly(*k, call.input.region());
   k->setClampsToAlpha(call.output._clampsToAlpha());
+  k->setDestinationHasCurve(call.output._hasCurveUnderAlpha());
+  k->setOrigin(call.placeInInput(LXRectZero));
   k->setOffset(call.placeInInput(call.output.region()));
   return call.encode(k);
 }

@@ -24,6 +24,8 @@ class QKBKernel : public BWObject {
   void setClipRectSource(const QRNRegion& r) { sourceClip_ = r; }    // the picture is this part of the texture
   void setEdgeMode(QKBImageEdgeMode m) { edgeMode_ = m; }            // and this lies beyond it
   void setSourceIsOpaque(bool opaque) { sourceIsOpaque_ = opaque; }  // alpha is 1, whatever the texture holds
+  // For textures of four plain bytes: their colours, divided by alpha, have the sRGB curve. The kernel sees none.
+  void setSourceHasCurve(bool curved) { sourceHasCurve_ = curved; }
 
  protected:
   static constexpr QRNRegion kAll{{}, {~uint64_t{0}, ~uint64_t{0}, 1}};
@@ -32,7 +34,7 @@ class QKBKernel : public BWObject {
  private:
   QRNRegion sourceClip_ = kAll;
   QKBImageEdgeMode edgeMode_ = QKBImageEdgeModeZero;
-  bool sourceIsOpaque_ = false;
+  bool sourceIsOpaque_ = false, sourceHasCurve_ = false;
 };
 
 // One texture in, one out. The destination's clip rectangle is filled; its first pixel has its centre at `offset` in
@@ -43,6 +45,10 @@ class QKBUnaryImageKernel : public QKBKernel {
   void setOffset(QKBOffset o) { offset_ = o; }
   void setClipRect(const QRNRegion& r) { clip_ = r; }
   void setClampsToAlpha(bool clamps) { clampsToAlpha_ = clamps; }  // colours of the result lie between 0 and its alpha
+  void setDestinationHasCurve(bool curved) { destinationHasCurve_ = curved; }  // as a source; only with that clamp
+  // The place of the source's texture that stays when a kernel scales, as wide blurs do for their smaller copies. Parts
+  // of a picture that are made one by one fit together when it is the same place of the picture for all.
+  void setOrigin(QKBOffset o) { origin_ = o; }
   void encodeToCommandBuffer(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& source,
                              const Ref<QRNTexture>& destination) const;
   struct Job;  // one call, as the kernel sees it
@@ -53,9 +59,9 @@ class QKBUnaryImageKernel : public QKBKernel {
   virtual Work work() const { return {}; }
 
  private:
-  QKBOffset offset_;
+  QKBOffset offset_, origin_;
   QRNRegion clip_ = kAll;
-  bool clampsToAlpha_ = false;
+  bool clampsToAlpha_ = false, destinationHasCurve_ = false;
 };
 
 #define QKB_KERNEL(Self) \
@@ -71,13 +77,9 @@ class QKBImageGaussianBlur : public QKBUnaryImageKernel {
   static constexpr float kMostSigma = 10000;
   static Ref<QKBImageGaussianBlur> withDevice(const Ref<QRNDevice>&, float sigma);
   static int64_t reachForSigma(float sigma);  // no pixel further away counts
-  // Wide blurs work on smaller copies, whose pixels have a corner at this place of the source's texture. Parts of a
-  // picture that are blurred one by one fit together when it is the same place of the picture for all.
-  void setGridOrigin(QKBOffset o) { grid_ = o; }
 
  private:
   float sigma_ = 0;
-  QKBOffset grid_;
 };
 
 // Adds to the colours their difference from a Gaussian blur, in the same pass. Only for sigmas below 3.
@@ -160,6 +162,31 @@ class QKBImageStencils : public QKBUnaryImageKernel {
  private:
   Join join_ = Sum;
   std::vector<Tap> taps_;
+};
+
+// Reduces to no less than half the size, with Lanczos's window of three lobes.
+class QKBImageLanczosScale : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageLanczosScale)
+ public:
+  static constexpr int kReach = 6;  // in pixels of the source
+  static Ref<QKBImageLanczosScale> withDevice(const Ref<QRNDevice>&, double scaleX, double scaleY);
+
+ private:
+  double scaleX_ = 1, scaleY_ = 1;
+};
+
+// White lines on black along which the source, smooth already, changes the most: where Sobel's gradient reaches the
+// high threshold; and from there a pixel further with each pass, where it reaches the low one.
+class QKBImageCannyEdges : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageCannyEdges)
+ public:
+  static constexpr uint32_t kMostPasses = 32;
+  static constexpr uint32_t reachForPasses(uint32_t passes) { return passes + 2; }
+  static Ref<QKBImageCannyEdges> withDevice(const Ref<QRNDevice>&, float low, float high, uint32_t passes);
+
+ private:
+  float low_ = 0, high_ = 0;
+  uint32_t passes_ = 0;
 };
 
 // Each component by itself: the maximum where it is above the threshold, else 0; or the other way round.

@@ -24,7 +24,7 @@ static std::nullptr_t refuse(const char* format, const A&... a) {
 }
 
 VLImageProcessorInOut::VLImageProcessorInOut(const VL::ProcessorPixels& p, VL::Context& context, bool writes)
-    : context_(context), region_(LXRectIntegral(p.region)), surface_(p.surface), digest_(p.digest), writes_(writes) {
+    : context_(context), region_(LXRectIntegral(p.region)), surface_(p.surface), digest_(p.digest), writes_(writes), hasCurve_(p.reading.srgbUnderAlpha || p.writing.srgbUnderAlpha) {
   if (object_cast<VL::QuarnContext>(&context)) texture_ = VL::plane_of(p.texture);
   if (const VL::ProcessorReading& r = p.reading; r.stored)
     texture_ = VLQuarnTextureCreateFromPlexa(VL::kIdentifier, device(), surface_, 0,
@@ -97,9 +97,8 @@ VLImageProcessorInput::VLImageProcessorInput(const VL::ProcessorPixels& p, VL::C
       surroundings_{p.reading.window, p.reading.clamped, p.reading.opaque} {}
 VLImageProcessorInput::~VLImageProcessorInput() = default;
 
-VLImageProcessorOutput::VLImageProcessorOutput(const VL::ProcessorPixels& p, VL::Context& context, VL::TileTask* task,
-                                               bool clampsToAlpha)
-    : VLImageProcessorInOut(p, context, true), task_(task), clampsToAlpha_(clampsToAlpha) {}
+VLImageProcessorOutput::VLImageProcessorOutput(const VL::ProcessorPixels& p, VL::Context& context, VL::TileTask* task)
+    : VLImageProcessorInOut(p, context, true), task_(task), clampsToAlpha_(p.writing.clampsToAlpha) {}
 VLImageProcessorOutput::~VLImageProcessorOutput() = default;
 
 Ref<QRNCommandBuffer> VLImageProcessorOutput::quarnCommandBuffer() {

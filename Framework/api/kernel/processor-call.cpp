@@ -123,10 +123,10 @@ Processor::Callback processorCallback(const Processor& p, ProcessorWork work) {
              const std::vector<Ref<Plexa>>& surfaces, const std::vector<Texture>& textures,
              const std::vector<NodeContentDigest>& digests, const std::vector<LXRect>& rects, const std::vector<bool>&,
              const ProcessorReading& first, const Ref<Plexa>& outputSurface, const Texture& outputTexture,
-             NodeContentDigest digest, const LXRect& rect, bool, bool clampsToAlpha, int32_t tileIndex,
+             NodeContentDigest digest, const LXRect& rect, bool, ProcessorWriting writing, int32_t tileIndex,
              Context& context, TileTask* task) {
-    const auto output = make<VLImageProcessorOutput>(ProcessorPixels{outputSurface, outputTexture, digest, rect},
-                                                     context, task, clampsToAlpha);
+    const auto output = make<VLImageProcessorOutput>(ProcessorPixels{outputSurface, outputTexture, digest, rect, {}, writing},
+                                                     context, task);
     const auto index = static_cast<size_t>(tileIndex);
     VLImageProcessorKernel::Inputs inputs;
     size_t tileCount = 1;

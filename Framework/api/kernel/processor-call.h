@@ -12,6 +12,7 @@ struct ProcessorPixels {
   NodeContentDigest digest = 0;
   LXRect region = LXRectNull;
   ProcessorReading reading;
+  ProcessorWriting writing{};
 };
 
 using ProcessorWork = std::function<void(const VLImageProcessorKernel::Inputs&, const Ref<VLImageProcessorOutput>&)>;

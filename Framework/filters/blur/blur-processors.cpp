@@ -30,9 +30,7 @@ class VLBlurProcessor final : public NeighborhoodProcessor {
 
  private:
   Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
-    const auto blur = QKBImageGaussianBlur::withDevice(call.device, sigmaOf(call.arguments));
-    if (blur) blur->setGridOrigin(call.placeInInput(LXRectZero));
-    return blur;
+    return QKBImageGaussianBlur::withDevice(call.device, sigmaOf(call.arguments));
   }
 };
 
@@ -126,6 +124,9 @@ LXRect grown(const Ref<VLImage>& image, int width, int height) {
   return LXRectInset(image->extent(), -(width / 2), -(height / 2));
 }
 
+// Larger rectangles are a row and then a column: in one pass their tiles would be mostly margin.
+bool takesTwoPasses(int width, int height) { return std::min(width, height) > 1 && std::max(width, height) > 64; }
+
 }  // namespace
 
 Ref<VLImage> bankGaussianBlur(const Ref<VLImage>& image, double sigma, const LXRect& extent) {
@@ -151,6 +152,7 @@ Ref<VLImage> bankConvolution(const Ref<VLImage>& image, int width, int height, d
 
 Ref<VLImage> bankBox(const Ref<VLImage>& image, int width, int height) {
   if (!image || std::max(width, height) > QKBImageBox::kMostSize) return nullptr;
+  if (takesTwoPasses(width, height)) return bankBox(bankBox(image, width, 1), 1, height);
   return VLConvolutionProcessor::shared().applyWithExtent(grown(image, width, height), {image},
                                                           {{"w", width}, {"h", height}});
 }
@@ -162,6 +164,7 @@ Ref<VLImage> bankMedian(const Ref<VLImage>& image) {
 Ref<VLImage> bankMorphology(const Ref<VLImage>& image, int width, int height, bool minimum) {
   if (!image || std::max(width, height) > QKBAreaKernel::kMostSize) return nullptr;
   if (width == 1 && height == 1) return image;
+  if (takesTwoPasses(width, height)) return bankMorphology(bankMorphology(image, width, 1, minimum), 1, height, minimum);
   return VLMorphologyProcessor::shared().applyWithExtent(
       minimum ? LXRectInset(image->extent(), width / 2, height / 2) : grown(image, width, height), {image},
       {{"w", width}, {"h", height}, {"doMin", minimum}});

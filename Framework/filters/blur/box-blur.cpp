@@ -56,7 +56,7 @@ class VLBoxBlur final : public VLFilter {
     const Ref<VLImage> image = inputImage->imageBySamplingLinear();
     if (n == 3) return kernelImage(VL::_boxBlur3x3, LXRectInset(image->extent(), -1, -1), grownBy(1), {image});
     return withBankForm(boxBlurImage(boxBlurImage(image, n, true), n, false),
-                        [&] { return n <= 9 ? bankBox(inputImage, n, n) : bankBox(bankBox(inputImage, n, 1), 1, n); });
+                        [&] { return bankBox(inputImage, n, n); });
   }
 };
 

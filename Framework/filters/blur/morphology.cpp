@@ -184,9 +184,7 @@ class VLMorphologyRectangle : public VLFilter {
     if (LXRectIsEmpty(extent) || (minimum && (2 * dx >= extent.width || 2 * dy >= extent.height)))
       return VLImage::emptyImage();
     return withBankForm(overLine(overLine(inputImage, dx, {1, 0}, minimum), dy, {0, 1}, minimum), [&] {
-      const int w = 2 * dx + 1, h = 2 * dy + 1;
-      return w <= 9 && h <= 9 ? bankMorphology(inputImage, w, h, minimum)
-                              : bankMorphology(bankMorphology(inputImage, w, 1, minimum), 1, h, minimum);
+      return bankMorphology(inputImage, 2 * dx + 1, 2 * dy + 1, minimum);
     });
   }
 

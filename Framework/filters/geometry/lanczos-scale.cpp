@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "core/geometry.h"
+#include "filters/bank-processor.h"
 #include "filters/geometry/lanczos-scale.vlkl.h"
 #include "filters/geometry/scaling-pass.h"
 
@@ -9,12 +10,59 @@ namespace {
 
 // Three lobes going down, two going up.
 constexpr double kLobesDown = 3, kLobesUp = 2;
+// Factors that come this near to a half or to 1 count as that.
+constexpr double kHalf = 0.50001, kWhole = 0.99999;
 
 Ref<VLImage> halvedAcross(const Ref<VLImage>& image) {
   return scaled(image, VL::_lanczosDown2, ScalingPass::horizontal(0.5, kLobesDown), {vec(2, 1, 1, 0)});
 }
 Ref<VLImage> halvedDown(const Ref<VLImage>& image) {
   return scaled(image, VL::_lanczosDown2, ScalingPass::vertical(0.5, kLobesDown), {vec(1, 2, 0, 1)});
+}
+
+Ref<VLImage> scaledByKernels(Ref<VLImage> image, double sx, double sy) {
+    for (; sx < kHalf && sy < kHalf; sx *= 2, sy *= 2) image = halvedDown(halvedAcross(image));
+    for (; sx < kHalf; sx *= 2) image = halvedAcross(image);
+    for (; sy < kHalf; sy *= 2) image = halvedDown(image);
+    if (sx < kWhole)
+      image = scaled(image, VL::_lanczosDownH, ScalingPass::horizontal(sx, kLobesDown), {vec(1 / sx, 1, 1, 0)});
+    if (sy < kWhole)
+      image = scaled(image, VL::_lanczosDownV, ScalingPass::vertical(sy, kLobesDown), {vec(1, 1 / sy, 0, 1)});
+    if (sx > 1.00001) image = scaled(image, VL::_lanczosUpH, ScalingPass::horizontal(sx, kLobesUp), {1 / sx});
+    if (sy > 1.00001) image = scaled(image, VL::_lanczosUpV, ScalingPass::vertical(sy, kLobesUp), {1 / sy});
+  return image;
+}
+
+class VLLanczosProcessor final : public NeighborhoodProcessor {
+  VL_PROCESSOR(VLLanczosProcessor)
+
+  Ref<VLImage> reduced(const Ref<VLImage>& image, double sx, double sy) const {
+    const LXRect extent = VL::Rectangle(image->extent()).scale(sx, sy).inset(-kLobesDown, -kLobesDown).integralize(0);
+    return applyWithExtent(extent, {image}, {{"x", sx}, {"y", sy}});
+  }
+  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
+    constexpr double kReach = QKBImageLanczosScale::kReach;
+    return VL::Rectangle(r)
+        .scale(1 / (*arguments)["x"]->doubleValue(), 1 / (*arguments)["y"]->doubleValue())
+        .inset(-kReach, -kReach)
+        .integralize(0);
+  }
+
+ private:
+  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
+    const BWDictionary& arguments = *call.arguments;
+    return QKBImageLanczosScale::withDevice(call.device, arguments["x"]->doubleValue(), arguments["y"]->doubleValue());
+  }
+};
+
+// A processor's input is never made piece by piece, so the bank is left alone where that would be huge for a small part
+// of the result.
+Ref<VLImage> reducedByBank(Ref<VLImage> image, double sx, double sy) {
+  if (std::min(sx, sy) < 1.0 / 8 || std::max(sx, sy) > 1) return nullptr;
+  const auto stepOf = [](double s) { return s < kHalf ? 0.5 : s < kWhole ? s : 1; };
+  for (; std::min(sx, sy) < kWhole; sx /= stepOf(sx), sy /= stepOf(sy))
+    image = VLLanczosProcessor::shared().reduced(image, stepOf(sx), stepOf(sy));
+  return image;
 }
 
 class VLLanczosScaleTransform final : public VLFilter {
@@ -30,22 +78,10 @@ class VLLanczosScaleTransform final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     const auto finite = [](double factor) { return std::isfinite(factor) ? factor : 0; };
-    double sy = finite(inputScale->doubleValue()), sx = finite(sy * inputAspectRatio->doubleValue());
+    const double sy = finite(inputScale->doubleValue()), sx = finite(sy * inputAspectRatio->doubleValue());
     if (sx < 1e-6f || sy < 1e-6f) return inputImage->imageByApplyingTransform({sx, 0, 0, sy, 0, 0});
     const LXRect extent = VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001);
-
-    Ref<VLImage> image = inputImage;
-    constexpr double kHalf = 0.50001;
-    for (; sx < kHalf && sy < kHalf; sx *= 2, sy *= 2) image = halvedDown(halvedAcross(image));
-    for (; sx < kHalf; sx *= 2) image = halvedAcross(image);
-    for (; sy < kHalf; sy *= 2) image = halvedDown(image);
-    if (sx < 0.99999)
-      image = scaled(image, VL::_lanczosDownH, ScalingPass::horizontal(sx, kLobesDown), {vec(1 / sx, 1, 1, 0)});
-    if (sy < 0.99999)
-      image = scaled(image, VL::_lanczosDownV, ScalingPass::vertical(sy, kLobesDown), {vec(1, 1 / sy, 0, 1)});
-    if (sx > 1.00001) image = scaled(image, VL::_lanczosUpH, ScalingPass::horizontal(sx, kLobesUp), {1 / sx});
-    if (sy > 1.00001) image = scaled(image, VL::_lanczosUpV, ScalingPass::vertical(sy, kLobesUp), {1 / sy});
-    return image->imageByCroppingToRect(extent);
+    return withBankForm(scaledByKernels(inputImage, sx, sy), [&] { return reducedByBank(inputImage, sx, sy); })->imageByCroppingToRect(extent);
   }
 };
 

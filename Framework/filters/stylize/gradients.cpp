@@ -1,5 +1,5 @@
 // How fast and in which direction a picture changes, and the lines along which it changes the most.
-#include "filters/filter-kit.h"
+#include "filters/bank-processor.h"
 #include "filters/stylize/gradients.vlkl.h"
 
 namespace {
@@ -26,6 +26,22 @@ class VLGaborGradients final : public VLFilter {
             "Measures over 5 by 5 pixels how a picture changes: to the right in red, upwards in green.")
   VL_INPUT(VLImage, inputImage);
   Ref<VLImage> output() override { return gradients(VL::_gabor, 2, inputImage); }
+};
+
+class VLCannyProcessor final : public NeighborhoodProcessor {
+  VL_PROCESSOR(VLCannyProcessor)
+
+  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
+    const double reach = QKBImageCannyEdges::reachForPasses((*arguments)["passes"]->intValue());
+    return LXRectInset(r, -reach, -reach);
+  }
+
+ private:
+  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
+    const BWDictionary& arguments = *call.arguments;
+    return QKBImageCannyEdges::withDevice(call.device, arguments["low"]->floatValue(), arguments["high"]->floatValue(),
+                                          arguments["passes"]->intValue());
+  }
 };
 
 class VLCannyEdgeDetector final : public VLFilter {
@@ -55,11 +71,15 @@ class VLCannyEdgeDetector final : public VLFilter {
     const float high = std::max(0.0001f, inputThresholdHigh->floatValue());
     const float low = std::max(0.0001f, inputThresholdLow->floatValue());
     auto edges = kernelImage(VL::_cannyThreshold, LXRectInfinite, {ridges, high, low});
-    const int passes = low < high ? std::min(truncated(inputHysteresisPasses->doubleValue()), kMostPasses) : 0;
+    const int passes = low < high ? std::clamp(truncated(inputHysteresisPasses->doubleValue()), 0, kMostPasses) : 0;
     for (int pass = 0; pass < passes; ++pass) edges = stencil(VL::_cannyHysteresis, 1, edges);
     // Stored, so that what scales the result mixes lines and not the classes of edges, in which thin lines get lost.
-    return kernelImage(VL::_cannyFinal, LXRectInfinite, {edges})
-        ->_imageByRenderingToIntermediate()
+    const auto lines = kernelImage(VL::_cannyFinal, LXRectInfinite, {edges})->_imageByRenderingToIntermediate();
+    const auto byBank = [&] {
+      return VLCannyProcessor::shared().applyWithExtent(LXRectInfinite, {smooth},
+                                                        {{"low", low}, {"high", high}, {"passes", passes}});
+    };
+    return withBankForm(lines, byBank)
         ->imageByCroppingToRect(inputImage->extent());
   }
 };

@@ -14,13 +14,19 @@ DirectOutput direct_output(const Context& context, ProgramNode& root) {
   LXRect rect = root.roi(0);
   if (rect != context.plain_destination() || root.descriptor.srgb & kSRGBEncode || root.rois()[0].tiles > 1) return {};
 
-  bool flipped = root.descriptor.flipped, clampsToAlpha = false;
+  const IntermediateDescriptor& to = root.descriptor;
+  const bool plainBytes = !to.srgb && (to.format == kVLFormatRGBA8 || to.format == kVLFormatBGRA8);
+  bool flipped = to.flipped;
+  ProcessorWriting writing;
   for (const Node* node = root.root(); node != processor; node = node->child(0)) {
     if (const auto* affine = object_cast<AffineNode>(node); is_exact_affine(node) && affine->transform().a == 1) {
       rect = affine->roi_of_child(rect, 0);
       flipped ^= affine->transform().d < 0;
-    } else if (node->type() == Type::ClampToAlphaNode) {
-      clampsToAlpha = true;
+    } else if (node->type() == Type::ClampToAlphaNode && !writing.srgbUnderAlpha) {
+      writing.clampsToAlpha = true;
+    } else if (const Node* end = end_of_srgb_under_alpha(*node, 1)) {
+      if (!plainBytes || !writing.clampsToAlpha || std::exchange(writing.srgbUnderAlpha, true)) return {};
+      node = end;
     } else if (const auto* crop = object_cast<CropNode>(node)) {
       if (!LXRectContainsRect(crop->rect(), rect)) return {};
     } else if (node->type() != Type::SampleModeNode) {
@@ -28,7 +34,7 @@ DirectOutput direct_output(const Context& context, ProgramNode& root) {
     }
   }
   if (flipped != below->descriptor.flipped || below->rois_count() != 1 || below->roi(0) != rect) return {};
-  return {below, clampsToAlpha};
+  return {below, writing};
 }
 
 }  // namespace VL

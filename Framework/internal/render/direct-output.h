@@ -1,13 +1,14 @@
 // The last program of a render often only copies what a processor has made. The library's own can write any format, so
 // they may fill the destination themselves.
 #pragma once
+#include "graph/nodes/processor-reading.h"
 #include "graph/programs/program-node.h"
 
 namespace VL {
 
 struct DirectOutput {
   ProgramNode* program = nullptr;  // of the processor; null when the root has work of its own
-  bool clampsToAlpha = false;      // as the root would have
+  ProcessorWriting writing;
 };
 // Once the regions are recorded.
 DirectOutput direct_output(const Context&, ProgramNode& root);

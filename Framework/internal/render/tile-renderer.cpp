@@ -211,7 +211,7 @@ Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, con
   if (context.renderMode == Context::RenderMode::PrepareOnly || !context.pre_render()) return task;
   TileRenderer renderer(context, *task);
   const DirectOutput direct = direct_output(context, *program);
-  if (direct.clampsToAlpha) task->processorThatClampsToAlpha = direct.program->root();
+  if (direct.program) task->directProcessor = direct.program->root(), task->directWriting = direct.writing;
   try {
     if (!renderer.render({direct.program ? direct.program : program.get(), 0}, true)) renderer.abandon();
   } catch (...) {

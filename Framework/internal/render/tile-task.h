@@ -8,6 +8,7 @@
 #include "Basework/Error.h"
 #include "Work/Group.h"
 #include "core/queue.h"
+#include "graph/nodes/processor-reading.h"
 #include "graph/programs/program-node.h"
 
 namespace VL {
@@ -29,7 +30,9 @@ class TileTask final : public Object {
   work::Group scheduled, completed;
   std::atomic<double> completionTime{0};  // on the clock of work::now(); 0 until the backend is done
 
-  const Node* processorThatClampsToAlpha = nullptr;  // in the place of the root program
+  // The processor that fills the destination in the place of the root program, and how.
+  const Node* directProcessor = nullptr;
+  ProcessorWriting directWriting;
 
   // The first error of each kind stays.
   void setTaskError(std::string message);

@@ -1,7 +1,7 @@
 // The inner loops of the kernel bank. There is one set for each processor level, and all give the same bits.
 //
-// They work on rows of pixels, four floats each, and count in pixels. Rows of floats have room for kBankSpare pixels
-// beyond those that matter, which the loops may read and write. Textures are never touched beyond what is asked.
+// They work on rows of pixels, four floats each, and count in pixels. Rows have room for kBankSpare such pixels beyond
+// those that matter, which the loops may read and write. Textures are never touched beyond what is asked.
 #pragma once
 #include <cstdint>
 
@@ -11,10 +11,38 @@ inline constexpr uint32_t kBankSpare = 48;
 inline constexpr uint32_t kBankMostTaps = 19;  // along one axis
 inline constexpr uint32_t kBankRowsAtOnce = 4;
 
-struct QuarnBankFunctions {
-  // `opaque`: alpha is 1, whatever is stored.
-  void (*load)(const qrn_texture&, uint32_t x, uint32_t y, uint32_t count, bool opaque, float* out);
-  void (*store)(const qrn_texture&, uint32_t x, uint32_t y, uint32_t count, bool clampsToAlpha, const float* in);
+// What the pixels of a texture mean, beyond what its format says.
+struct QuarnBankCoding {
+  bool opaque = false;         // of a source: alpha is 1, whatever is stored
+  bool clampsToAlpha = false;  // of a destination: no colour exceeds it
+  bool curved = false;         // of plain bytes: the colours, divided by alpha, have the sRGB curve
+};
+
+enum class QuarnBankJoin { Sum, Minimum, Maximum };
+
+// So many pixels in a row, and the weight of each.
+template <int Count>
+struct QuarnBankTaps {
+  uint32_t first;
+  float weights[Count];
+};
+
+// What only compares needs no floats: it also works on rows of bytes, from and to textures of four bytes a pixel. Those
+// keep their curve, and have no sums.
+template <class T>
+struct QuarnBankRowFunctions {
+  void (*load)(const qrn_texture&, uint32_t x, uint32_t y, uint32_t count, QuarnBankCoding, T* out);
+  void (*store)(const qrn_texture&, uint32_t x, uint32_t y, uint32_t count, QuarnBankCoding, const T* in);
+  void (*median)(const T* const* rows, uint32_t first, uint32_t diameter, uint32_t count, T* out);
+  // out[x] of a[x] and b[x]; `out` may be `a`.
+  void (*join)(QuarnBankJoin, const T* a, const T* b, uint32_t count, T* out);
+  // out[x] of pixel x of any number of rows. Only sums have weights.
+  void (*joinMany)(QuarnBankJoin, const T* const* rows, const float* weights, uint32_t taps, uint32_t count, T* out);
+};
+
+struct QuarnBankFunctions : QuarnBankRowFunctions<float> {
+  QuarnBankRowFunctions<uint8_t> bytes;
+  bool (*isOpaque)(const uint8_t* pixels, uint32_t count);
 
   // Of several rows, pixels count from `first`.
   // out[x] is the bias and `width` pixels from x on of `height` rows, each times its weight. The width is odd.
@@ -26,23 +54,24 @@ struct QuarnBankFunctions {
                     uint32_t count, float* const* out);
   // The same along a row.
   void (*weighAcross)(const float* in, uint32_t taps, uint32_t step, const float* weights, uint32_t count, float* out);
-  // out[x] is four pixels in a row, each times its weight.
-  struct Spline {
-    uint32_t first;
-    float weights[4];
-  };
-  void (*interpolate)(const float* in, const Spline* splines, uint32_t count, float* out);
+  // out[x] is the sum of its taps. `in` begins with the first pixel of the first.
+  void (*interpolate)(const float* in, const QuarnBankTaps<4>*, uint32_t count, float* out);
+  void (*resample)(const float* in, const QuarnBankTaps<12>*, uint32_t count, float* out);
 
   // `blurred` becomes the picture with so much of its difference from it added.
   void (*unsharp)(const float* picture, float intensity, uint32_t count, float* blurred);
 
-  void (*median)(const float* const* rows, uint32_t first, uint32_t diameter, uint32_t count, float* out);
-  // out[x] of a[x] and b[x]; `out` may be `a`, and `b` lie ahead in it.
-  enum Join { Sum, Minimum, Maximum };
-  void (*join)(Join, const float* a, const float* b, uint32_t count, float* out);
-  // out[x] of pixel x of any number of rows. Only sums have weights.
-  void (*joinMany)(Join, const float* const* rows, const float* weights, uint32_t taps, uint32_t count, float* out);
   void (*threshold)(const float* in, uint32_t count, float threshold, float above, float below, float* out);
+
+  // Canny's steps. Their rows hold planes of single numbers, `stride` apart; those that take three rows make the middle
+  // one, from its second number on.
+  void (*split)(const float* in, uint32_t count, uint32_t stride, float* planes);
+  // Of the component that changes the most: the squared length, x and y.
+  void (*gradients)(const float* const* rows, uint32_t count, uint32_t stride, float* out);
+  // Weak and strong edges, where gradients are longer than those before and behind them, and than the thresholds.
+  void (*ridges)(const float* const* rows, uint32_t count, uint32_t stride, float low, float high, float* out);
+  void (*continueEdges)(const float* const* rows, uint32_t count, float* out);  // weak beside strong becomes strong
+  void (*drawEdges)(const float* edges, uint32_t count, float* out);            // pixels again: strong ones are white
 
   // These add a row to what they are given.
   void (*sum)(const float* in, uint32_t count, double sums[4]);

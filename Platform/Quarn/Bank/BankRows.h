@@ -1,5 +1,5 @@
 // How the kernel bank goes over pictures: tile by tile on all cores, and within a tile row by row from the top, with
-// the few rows that are needed at a time kept as floats near the processor.
+// the few rows that are needed at a time kept near the processor.
 #pragma once
 #include <algorithm>
 #include <optional>
@@ -14,6 +14,17 @@ namespace quarn {
 
 const QuarnBankFunctions& bankFunctions();  // those of this processor
 
+template <class T>
+const QuarnBankRowFunctions<T>& rowFunctions() {
+  if constexpr (sizeof(T) == 1)
+    return bankFunctions().bytes;
+  else
+    return bankFunctions();
+}
+
+bool isBytes(const qrn_texture&);                    // four to a pixel
+bool hasCurve(const qrn_texture&, QuarnBankCoding);  // by its format or by the coding
+
 // The part of a texture that the region has, as a texture.
 qrn_texture partOf(const qrn_texture&, const QRNRegion&);
 
@@ -25,9 +36,10 @@ void prefetch(const qrn_texture&, int64_t x, int64_t y, uint32_t count);
 struct Source {
   qrn_texture texture;
   QKBImageEdgeMode edgeMode = QKBImageEdgeModeClamp;
-  bool opaque = false;
+  QuarnBankCoding coding{};
   int64_t left = 0, top = 0;  // where the texture's first pixel is
-  void read(int64_t x, int64_t y, uint32_t count, float* out) const;
+  template <class T>
+  void read(int64_t x, int64_t y, uint32_t count, T* out) const;
   void expect(int64_t x, int64_t y, uint32_t count) const { prefetch(texture, x - left, y - top, count); }
 };
 
@@ -35,36 +47,38 @@ struct Source {
 struct Destination {
   qrn_texture texture;
   int64_t left = 0, top = 0;
-  bool clampsToAlpha = false;
-  void write(int64_t x, int64_t y, uint32_t count, const float* in) const {
+  QuarnBankCoding coding{};
+  template <class T>
+  void write(int64_t x, int64_t y, uint32_t count, const T* in) const {
     prefetch(texture, x - left, y - top + kBankRowsAtOnce, count);
-    bankFunctions().store(texture, static_cast<uint32_t>(x - left), static_cast<uint32_t>(y - top), count,
-                          clampsToAlpha, in);
+    rowFunctions<T>().store(texture, static_cast<uint32_t>(x - left), static_cast<uint32_t>(y - top), count,
+coding, in);
   }
 };
 
-// Rows of floats, each at the start of a line of the cache, with the room that the bank's loops want. They hold nothing
-// of use at first. The memory stays with the thread for the next rows that are made.
+// Rows, each at the start of a line of the cache, with the room that the bank's loops want. They hold nothing of use at
+// first. The memory stays with the thread for the next rows that are made.
+template <class T = float>
 class Rows {
  public:
   Rows(uint32_t width, uint32_t count);
   ~Rows();
-  float* operator[](size_t i) const { return first_ + i * stride_; }
+  T* operator[](size_t i) const { return first_ + i * stride_; }
 
  private:
-  std::vector<float> memory_;
-  float* first_;
+  std::vector<T> memory_;
+  T* first_;
   const size_t stride_;
 };
 
 // Some rows that follow one another, moving down. fill(y, row) makes each when it comes into sight.
-template <class Fill>
+template <class T, class Fill>
 class Window {
  public:
   Window(uint32_t width, uint32_t height, Fill fill) : memory_(width, height), rows_(height), fill_(std::move(fill)) {
     for (size_t i = 0; i < height; i++) rows_[i] = memory_[i];
   }
-  float* const* at(int64_t top) {
+  T* const* at(int64_t top) {
     const auto height = static_cast<int64_t>(rows_.size());
     const int64_t fresh = started_ ? std::min(top - top_, height) : height;
     std::rotate(rows_.begin(), rows_.begin() + fresh, rows_.end());
@@ -74,15 +88,20 @@ class Window {
   }
 
  private:
-  const Rows memory_;
-  std::vector<float*> rows_;
+  const Rows<T> memory_;
+  std::vector<T*> rows_;
   Fill fill_;
   int64_t top_ = 0;
   bool started_ = false;
 };
+template <class T = float, class Fill>
+Window<T, Fill> windowOf(uint32_t width, uint32_t height, Fill fill) {
+  return {width, height, std::move(fill)};
+}
 // Over `width` columns of a source, from x on.
-inline auto windowOver(const Source& source, int64_t x, uint32_t width, uint32_t height) {
-  return Window(width, height, [&source, x, width](int64_t y, float* row) { source.read(x, y, width, row); });
+template <class T = float>
+auto windowOver(const Source& source, int64_t x, uint32_t width, uint32_t height) {
+  return windowOf<T>(width, height, [&source, x, width](int64_t y, T* row) { source.read(x, y, width, row); });
 }
 
 struct Tile {
@@ -109,6 +128,24 @@ void eachTile(const Destination& d, uint32_t width, uint32_t height, const F& f)
 }
 // For work that looks only a few rows ahead.
 inline constexpr uint32_t kTileWidth = 512, kTileHeight = 128, kRunLength = 128;
+
+// Whether a kernel that only compares may do so with the bytes as they are stored. A curve keeps their order, as long
+// as no alpha stands in its way.
+bool comparesBytes(const Source&, const Destination&);
+bool hasAlphaInCurve(const Source&, const Tile& read);
+
+// For such kernels, which look so far beyond a pixel: calls f<T>(tile) as eachTile does, with the type of its rows.
+// Tiles of bytes are wider.
+template <class F>
+void eachTileToCompare(const Source& s, const Destination& d, uint32_t width, uint32_t height, uint32_t reachX,
+                       uint32_t reachY, const F& f) {
+  const bool bytes = comparesBytes(s, d);
+  eachTile(d, bytes ? 4 * width : width, height, [&](const Tile& t) {
+    if (bytes && !hasAlphaInCurve(s, {t.x - reachX, t.y - reachY, t.width + 2 * reachX, t.height + 2 * reachY}))
+      return f.template operator()<uint8_t>(t);
+    t.eachRun(width, [&](uint32_t x, uint32_t count) { f.template operator()<float>({t.x + x, t.y, count, t.height}); });
+  });
+}
 
 // Weighted sums down the columns and then along the rows, with the same weights. Each pixel of the destination stands
 // for `step` by `step` pixels of the source, and the taps lie evenly around their middle. With a step

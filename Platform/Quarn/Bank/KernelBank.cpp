@@ -30,7 +30,7 @@ static std::shared_ptr<Storage> moveToCopy(qrn_texture& t) {
 }
 
 Source QKBKernel::sourceFor(const QRNTexture& texture) const {
-  return {partOf(texture.image()->layout, sourceClip_), edgeMode_, sourceIsOpaque_,
+  return {partOf(texture.image()->layout, sourceClip_), edgeMode_, {.opaque = sourceIsOpaque_, .curved = sourceHasCurve_},
           static_cast<int64_t>(sourceClip_.origin.x), static_cast<int64_t>(sourceClip_.origin.y)};
 }
 
@@ -38,8 +38,10 @@ void QKBUnaryImageKernel::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& com
                                                 const Ref<QRNTexture>& destination) const {
   Work f = work();
   if (!f || !source || !destination) return;
-  const Job job{sourceFor(*source),
-                {partOf(destination->image()->layout, clip_), offset_.x, offset_.y, clampsToAlpha_}};
+  Job job{sourceFor(*source),
+          {partOf(destination->image()->layout, clip_), offset_.x - origin_.x, offset_.y - origin_.y,
+           {.clampsToAlpha = clampsToAlpha_, .curved = destinationHasCurve_}}};
+  job.source.left -= origin_.x, job.source.top -= origin_.y;
   if (!job.destination.texture.width || !job.destination.texture.height) return;
   commands->addHostCommand([job, f = std::move(f), held = std::pair(source, destination)] {
     // What still reads the pixels around must not find new ones there.
@@ -49,22 +51,26 @@ void QKBUnaryImageKernel::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& com
   });
 }
 
-// Calls f(rows, first, count, out) for each run of the result, with the rows of the rectangles around its pixels.
+// Calls f(rows, first, count, out) for each run of the tile, with the rows of the rectangles around its pixels.
+template <class T, class F>
+static void fillByRows(const QKBUnaryImageKernel::Job& j, const Tile& tile, uint32_t width, uint32_t height,
+                       const F& f) {
+  constexpr uint32_t kRun = kRunLength * sizeof(float) / sizeof(T);
+  auto window = windowOver<T>(j.source, tile.x - width / 2, tile.width + width - 1, height);
+  const Rows<T> out(kRun, 1);
+  for (int64_t y = tile.y; y < tile.bottom(); y++) {
+    T* const* rows = window.at(y - height / 2);
+    tile.eachRun(kRun, [&](uint32_t x, uint32_t count) {
+      j.source.expect(tile.x + x, y + height / 2 + 2, count);
+      f(rows, x, count, out[0]);
+      j.destination.write(tile.x + x, y, count, out[0]);
+    });
+  }
+}
 template <class F>
 static QKBUnaryImageKernel::Work byRows(uint32_t width, uint32_t height, F f) {
   return [=](const QKBUnaryImageKernel::Job& j) {
-    eachTile(j.destination, kTileWidth, kTileHeight, [&](const Tile& tile) {
-      auto window = windowOver(j.source, tile.x - width / 2, tile.width + width - 1, height);
-      const Rows out(kRunLength, 1);
-      for (int64_t y = tile.y; y < tile.bottom(); y++) {
-        float* const* rows = window.at(y - height / 2);
-        tile.eachRun(kRunLength, [&](uint32_t x, uint32_t count) {
-          j.source.expect(tile.x + x, y + height / 2 + 2, count);
-          f(rows, x, count, out[0]);
-          j.destination.write(tile.x + x, y, count, out[0]);
-        });
-      }
-    });
+    eachTile(j.destination, kTileWidth, kTileHeight, [&](const Tile& t) { fillByRows<float>(j, t, width, height, f); });
   };
 }
 
@@ -92,9 +98,13 @@ Ref<QKBImageMedian> QKBImageMedian::withDevice(const Ref<QRNDevice>& device, uin
   return k;
 }
 QKBUnaryImageKernel::Work QKBImageMedian::work() const {
-  return byRows(diameter_, diameter_, [d = diameter_](auto rows, uint32_t x, uint32_t count, float* out) {
-    bankFunctions().median(rows, x, d, count, out);
-  });
+  return [d = diameter_](const Job& j) {
+    eachTileToCompare(j.source, j.destination, kTileWidth, kTileHeight / 2, d / 2, d / 2, [&]<class T>(const Tile& tile) {
+      fillByRows<T>(j, tile, d, d, [d](auto rows, uint32_t x, uint32_t count, T* out) {
+        rowFunctions<T>().median(rows, x, d, count, out);
+      });
+    });
+  };
 }
 
 Ref<QKBImageThresholdBinary> QKBImageThresholdBinary::withDevice(const Ref<QRNDevice>& device, float threshold,

@@ -2,7 +2,7 @@
 #include "Quarn/Bank/BankRows.h"
 
 using namespace quarn;
-using Join = QuarnBankFunctions::Join;
+using Join = QuarnBankJoin;
 
 BW_CLASS_IMPLEMENT(QKBAreaKernel, QKBUnaryImageKernel)
 BW_CLASS_IMPLEMENT(QKBImageBox, QKBAreaKernel)
@@ -11,50 +11,76 @@ BW_CLASS_IMPLEMENT(QKBImageAreaMin, QKBAreaKernel)
 
 namespace {
 
-// out[x] becomes the join of `size` pixels from x on, in as many steps as the size has digits: each pixel of the row
-// comes to stand for 2, 4, 8… of them.
-void joinAcross(Join how, float* row, uint32_t size, uint32_t count, float* out) {
-  const auto& f = bankFunctions();
-  const float* joined = nullptr;
-  for (uint32_t reach = 1, taken = 0;; reach *= 2) {
-    if (size & reach) {
-      const float* part = row + size_t{4} * taken;
-      joined ? f.join(how, out, part, count, out) : void(joined = std::copy_n(part, size_t{4} * count, out));
-      if ((taken += reach) == size) return;
-    }
-    f.join(how, row, row + size_t{4} * reach, count + size - 2 * reach, row);
+// The join of `size` pixels from each on, times a weight. Each pixel of a row comes to stand for 4, 16, 64… of them in
+// a row of its own; a few taps of each of those make up the size.
+template <class T>
+class JoinAcross {
+ public:
+  JoinAcross(Join how, uint32_t size, float weight, uint32_t count)
+      : how_(how), size_(size), count_(count), levels_(levelsFor(size)), rows_(count + size - 1, levels_) {
+    for (uint32_t level = levels_, taken = 0; level-- > 0;)
+      for (; taken + reachOf(level) <= size; taken += reachOf(level)) taps_.push_back(rows_[level] + size_t{4} * taken);
+    weights_.assign(taps_.size(), weight);
   }
-}
+  T* in() const { return rows_[0]; }
+  void operator()(T* out) const {
+    const auto& f = rowFunctions<T>();
+    for (uint32_t level = 1; level < levels_; level++) {
+      constexpr float kOnes[] = {1, 1, 1, 1};
+      const T* four[4];
+      for (size_t i = 0; i < 4; i++) four[i] = rows_[level - 1] + 4 * i * reachOf(level - 1);
+      f.joinMany(how_, four, kOnes, 4, count_ + size_ - reachOf(level), rows_[level]);
+    }
+    f.joinMany(how_, taps_.data(), weights_.data(), static_cast<uint32_t>(taps_.size()), count_, out);
+  }
+
+ private:
+  static uint32_t reachOf(uint32_t level) { return 1u << 2 * level; }
+  static uint32_t levelsFor(uint32_t size) { return size < 8 ? 1 : 1 + levelsFor(size / 4); }
+
+  const Join how_;
+  const uint32_t size_, count_, levels_;
+  const Rows<T> rows_;
+  std::vector<const T*> taps_;
+  std::vector<float> weights_;
+};
 
 // Rows are taken in blocks as high as the rectangle, which then always covers the end of one block and the start of the
 // next: two joins for each row make those, and a third the result. Nothing is ever subtracted, so that no rounding and
 // no infinity is carried on.
-void joinAround(Join how, uint32_t width, uint32_t height, const QKBUnaryImageKernel::Job& j) {
-  const auto& f = bankFunctions();
-  const float scale = how == Join::Sum ? 1 / (static_cast<float>(width) * static_cast<float>(height)) : 1;
-  constexpr uint32_t kPixelsInCache = 1 << 15;
-  const uint32_t tileWidth = std::clamp(kPixelsInCache / (2 * height) & ~31u, 32u, std::max(kTileWidth, 4 * width));
-  eachTile(j.destination, tileWidth, height * std::max(8u, kTileHeight / height), [&](const Tile& tile) {
-    const Rows wide(tile.width + width - 1, 1), rows(tile.width, 2);
-    float *start = rows[0], *out = rows[1];
-    Window window(tile.width, 2 * height - 1, [&](int64_t y, float* row) {
-      if (y - (height - 1 - height / 2) >= tile.bottom()) return;
-      j.source.expect(tile.x, y + kBankRowsAtOnce, tile.width);
-      j.source.read(tile.x - width / 2, y, tile.width + width - 1, width > 1 ? wide[0] : row);
-      if (width > 1) joinAcross(how, wide[0], width, tile.width, row);
-    });
-    for (int64_t y = tile.y; y < tile.bottom(); y += height) {
-      float* const* block = window.at(y - height / 2);
-      for (uint32_t i = height - 1; i-- > 0;) f.join(how, block[i], block[i + 1], tile.width, block[i]);
-      const float* below = nullptr;
-      for (uint32_t i = 0; i < height && y + i < tile.bottom(); i++) {
-        if (i > 1) f.join(how, below, block[height + i - 1], tile.width, start);
-        if (i > 0) f.join(how, block[i], below = i > 1 ? start : block[height], tile.width, block[i]);
-        if (scale != 1) f.weigh(block + i, 0, 1, 1, &scale, 0, tile.width, out);
-        j.destination.write(tile.x, y + i, tile.width, scale != 1 ? out : block[i]);
-      }
+template <class T>
+void fillTile(Join how, uint32_t width, uint32_t height, const QKBUnaryImageKernel::Job& j, const Tile& tile) {
+  const auto& f = rowFunctions<T>();
+  const JoinAcross<T> across(how, width, 1 / (static_cast<float>(width) * static_cast<float>(height)), tile.width);
+  const auto makeRow = [&](int64_t y, T* row) {
+    j.source.expect(tile.x - width / 2, y + 2, tile.width + width - 1);
+    j.source.read(tile.x - width / 2, y, tile.width + width - 1, across.in());
+    across(row);
+  };
+  const Rows<T> block(tile.width, height), rows(tile.width, 2);
+  T *start = rows[0], *out = rows[1];
+  for (uint32_t i = 0; i < height; i++) makeRow(tile.y - height / 2 + i, block[i]);
+  for (int64_t y = tile.y; y < tile.bottom(); y++) {
+    const auto i = static_cast<uint32_t>((y - tile.y) % height);
+    // The next block takes the place of the rows that are done with.
+    if (y > tile.y) makeRow(y - height / 2 + height - 1, block[(i + height - 1) % height]);
+    if (i == 0) {
+      for (uint32_t k = height - 1; k-- > 0;) f.join(how, block[k], block[k + 1], tile.width, block[k]);
+    } else {
+      if (i > 1) f.join(how, i > 2 ? start : block[0], block[i - 1], tile.width, start);
+      f.join(how, block[i], i > 1 ? start : block[0], tile.width, out);
     }
-  });
+    j.destination.write(tile.x, y, tile.width, i ? out : block[0]);
+  }
+}
+
+void joinAround(Join how, uint32_t width, uint32_t height, const QKBUnaryImageKernel::Job& j) {
+  constexpr uint32_t kPixelsInCache = 1 << 14;
+  const uint32_t tileWidth = std::clamp(kPixelsInCache / height & ~31u, 32u, std::max(kTileWidth / 2, 4 * width));
+  const uint32_t tileHeight = std::max(12 * height, kTileHeight);
+  const auto fill = [&]<class T = float>(const Tile& tile) { fillTile<T>(how, width, height, j, tile); };
+  if (how == Join::Sum) return eachTile(j.destination, tileWidth, tileHeight, fill);
+  eachTileToCompare(j.source, j.destination, tileWidth, tileHeight, width / 2, height / 2, fill);
 }
 
 }  // namespace

@@ -72,7 +72,7 @@ std::vector<Pass> passesOf(const QKBGaussianSteps& steps) {
 
 // The four small pixels around the middle of a large one: the first of them, and the weights of all.
 int64_t firstAround(int64_t p, int64_t factor) { return floorOf(2 * p + 1 - factor, 2 * factor) - 1; }
-QuarnBankFunctions::Spline splineAt(int64_t p, int64_t factor, int64_t origin) {
+QuarnBankTaps<4> splineAt(int64_t p, int64_t factor, int64_t origin) {
   const int64_t first = firstAround(p, factor);
   const float t = (static_cast<float>(p - (first + 1) * factor) + 0.5f) / static_cast<float>(factor) - 0.5f;
   const auto near = [](float d) { return (d * d * (3 * d - 6) + 4) / 6; };
@@ -86,10 +86,10 @@ void enlarge(const Source& small, const Destination& destination, int64_t factor
   const auto& f = bankFunctions();
   eachTile(destination, kTileWidth / 2, 2 * kTileHeight, [&](const Tile& tile) {
     const Span columns = around({tile.x, tile.x + tile.width - 1}, factor);
-    std::vector<QuarnBankFunctions::Spline> splines(tile.width);
+    std::vector<QuarnBankTaps<4>> splines(tile.width);
     for (uint32_t i = 0; i < tile.width; i++) splines[i] = splineAt(tile.x + i, factor, columns.first);
     const Rows narrow(columns.size(), 1), out(tile.width, 1);
-    Window window(tile.width, 4, [&](int64_t y, float* row) {
+    auto window = windowOf(tile.width, 4, [&](int64_t y, float* row) {
       small.read(columns.first, y, columns.size(), narrow[0]);
       f.interpolate(narrow[0], splines.data(), tile.width, row);
     });
@@ -182,9 +182,7 @@ int64_t QKBImageGaussianBlur::reachForSigma(float sigma) {
 
 QKBUnaryImageKernel::Work QKBImageGaussianBlur::work() const {
   const QKBGaussianSteps steps = stepsFor(sigma_);
-  return [passes = passesOf(steps), factor = steps.factor, grid = grid_](Job j) {
-    j.source.left -= grid.x, j.destination.left -= grid.x;
-    j.source.top -= grid.y, j.destination.top -= grid.y;
+  return [passes = passesOf(steps), factor = steps.factor](const Job& j) {
     blur(j.source, j.destination, passes, factor);
   };
 }

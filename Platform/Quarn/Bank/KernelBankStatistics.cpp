@@ -41,18 +41,11 @@ void eachRun(const Source& s, const Band& band, const F& f) {
     for (uint32_t x = 0; x < s.texture.width; x += kTileWidth) {
       const uint32_t count = std::min(kTileWidth, s.texture.width - x);
       prefetch(s.texture, x, y + 1, count);
-      bankFunctions().load(s.texture, x, y, count, s.opaque, run[0]);
+      bankFunctions().load(s.texture, x, y, count, s.coding, run[0]);
       f(run[0], count);
     }
 }
 
-// Pixels of four bytes are counted as they are stored; plain ones are added so too.
-bool isBytes(const qrn_texture& t) {
-  return t.format == QRNPixelFormatRGBA8Unorm || t.format == QRNPixelFormatBGRA8Unorm;
-}
-bool isCurvedBytes(const qrn_texture& t) {
-  return t.format == QRNPixelFormatRGBA8Unorm_sRGB || t.format == QRNPixelFormatBGRA8Unorm_sRGB;
-}
 bool isBlueFirst(const qrn_texture& t) {
   return t.format == QRNPixelFormatBGRA8Unorm || t.format == QRNPixelFormatBGRA8Unorm_sRGB;
 }
@@ -61,7 +54,7 @@ const uint8_t* bytesOf(const qrn_texture& t, uint32_t y) { return t.base + y * t
 using Sums = std::array<double, 4>;
 Sums sumOf(const Source& s, const Band& band) {
   Sums sums{};
-  if (!isBytes(s.texture)) {
+  if (!isBytes(s.texture) || hasCurve(s.texture, s.coding)) {
     eachRun(s, band, [&](const float* pixels, uint32_t count) { bankFunctions().sum(pixels, count, sums.data()); });
     return sums;
   }
@@ -69,7 +62,7 @@ Sums sumOf(const Source& s, const Band& band) {
     bankFunctions().sumBytes(bytesOf(s.texture, y), s.texture.width, sums.data());
   for (double& sum : sums) sum /= 255;
   if (isBlueFirst(s.texture)) std::swap(sums[0], sums[2]);
-  if (s.opaque) sums[3] = static_cast<double>(s.texture.width) * (band.bottom - band.top);
+  if (s.coding.opaque) sums[3] = static_cast<double>(s.texture.width) * (band.bottom - band.top);
   return sums;
 }
 
@@ -83,9 +76,9 @@ void sumColumns(const Source& s, const Band& band, const F& f, const G& g) {
     for (uint32_t y = band.top; y < band.bottom; y++) {
       float* pixels = rows[y > band.top];
       prefetch(s.texture, x, y + 1, count);
-      bankFunctions().load(s.texture, x, y, count, s.opaque, pixels);
+      bankFunctions().load(s.texture, x, y, count, s.coding, pixels);
       g(y, pixels, count);
-      if (y > band.top) bankFunctions().join(QuarnBankFunctions::Sum, rows[0], pixels, count, rows[0]);
+      if (y > band.top) bankFunctions().join(QuarnBankJoin::Sum, rows[0], pixels, count, rows[0]);
     }
     f(x, rows[0], count);
   }
@@ -115,11 +108,12 @@ struct ByteCounts {
 
 // Where in the counts each byte belongs, for each component.
 using BytePlaces = std::array<std::array<uint32_t, 4>, 256>;
-BytePlaces placesOfBytes(uint32_t format, const QKBImageHistogramInfo& info) {
+BytePlaces placesOfBytes(const Source& s, const QKBImageHistogramInfo& info) {
+  const uint32_t format = hasCurve(s.texture, s.coding) ? QRNPixelFormatRGBA8Unorm_sRGB : QRNPixelFormatRGBA8Unorm;
   uint8_t ramp[4 * 256];
   for (uint32_t i = 0; i < sizeof ramp; i++) ramp[i] = static_cast<uint8_t>(i / 4);
   const Rows values(256, 1);
-  bankFunctions().load({ramp, 256, 1, 1, format, sizeof ramp, 0}, 0, 0, 256, false, values[0]);
+  bankFunctions().load({ramp, 256, 1, 1, format, sizeof ramp, 0}, 0, 0, 256, {}, values[0]);
   const auto bins = static_cast<float>(info.numberOfHistogramEntries);
   BytePlaces places;
   for (uint32_t i = 0; i < sizeof ramp; i++) {
@@ -131,12 +125,19 @@ BytePlaces placesOfBytes(uint32_t format, const QKBImageHistogramInfo& info) {
   return places;
 }
 
-void countBytes(const Source& s, const Band& band, const BytePlaces& places, uint32_t* counts) {
+// Calls other(band) for the rows whose bytes don't tell their colours, since alpha stands between them and a curve.
+template <class F>
+void countBytes(const Source& s, const Band& band, const BytePlaces& places, uint32_t* counts, const F& other) {
   ByteCounts bytes;
-  for (uint32_t y = band.top; y < band.bottom; y++)
-    s.opaque ? bytes.add<3>(bytesOf(s.texture, y), s.texture.width)
-             : bytes.add<4>(bytesOf(s.texture, y), s.texture.width);
-  if (s.opaque) bytes.counts[0][3][255] = s.texture.width * (band.bottom - band.top);
+  for (uint32_t y = band.top; y < band.bottom; y++) {
+    const uint8_t* row = bytesOf(s.texture, y);
+    if (s.coding.opaque || bankFunctions().isOpaque(row, s.texture.width))
+      bytes.add<3>(row, s.texture.width), bytes.counts[0][3][255] += s.texture.width;
+    else if (s.coding.curved)
+      other(Band{0, y, y + 1});
+    else
+      bytes.add<4>(row, s.texture.width);
+  }
   for (uint32_t k = 0; k < 4; k++)
     for (uint32_t byte = 0; byte < 256; byte++)
       counts[places[byte][k]] += bytes.of(isBlueFirst(s.texture) && k % 2 == 0 ? 2 - k : k, byte);
@@ -286,15 +287,17 @@ void QKBImageHistogram::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& comma
     auto* all = reinterpret_cast<uint32_t*>(static_cast<char*>(histogram->contents()) + offset);
     std::fill_n(all, size / sizeof(uint32_t), 0u);
     const auto bins = static_cast<uint32_t>(info.numberOfHistogramEntries);
-    const bool bytes = isBytes(source.texture) || isCurvedBytes(source.texture);
-    const BytePlaces places = bytes ? placesOfBytes(source.texture.format, info) : BytePlaces();
+    const bool bytes = isBytes(source.texture);
+    const BytePlaces places = bytes ? placesOfBytes(source, info) : BytePlaces();
     std::mutex lock;
     eachBand(source.texture, [&](const Band& band) {
       std::vector<uint32_t> counts(4 * bins);
-      const auto countFloats = [&](const float* pixels, uint32_t n) {
-        bankFunctions().bin(pixels, n, info.minPixelValue, info.maxPixelValue, bins, counts.data());
+      const auto countFloats = [&](const Band& rows) {
+        eachRun(source, rows, [&](const float* pixels, uint32_t n) {
+          bankFunctions().bin(pixels, n, info.minPixelValue, info.maxPixelValue, bins, counts.data());
+        });
       };
-      bytes ? countBytes(source, band, places, counts.data()) : eachRun(source, band, countFloats);
+      bytes ? countBytes(source, band, places, counts.data(), countFloats) : countFloats(band);
       const std::lock_guard guard(lock);
       for (size_t i = 0; i < size / sizeof(uint32_t); i++) all[i] += counts[i];
     });

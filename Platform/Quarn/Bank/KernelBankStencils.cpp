@@ -34,7 +34,7 @@ std::vector<Stage> stagesOf(const std::vector<Tap>& taps) {
   return stages;
 }
 
-void fillTile(QuarnBankFunctions::Join how, const std::vector<Stage>& stages, const QKBUnaryImageKernel::Job& j,
+void fillTile(QuarnBankJoin how, const std::vector<Stage>& stages, const QKBUnaryImageKernel::Job& j,
               const Tile& tile) {
   const auto widthOf = [&](const Stage& s) { return static_cast<uint32_t>(tile.width + 2 * s.across); };
   // The rows of all stages, each in a ring that begins with its newest.
@@ -84,8 +84,8 @@ Ref<QKBImageStencils> QKBImageStencils::withDevice(const Ref<QRNDevice>& device,
 }
 
 QKBUnaryImageKernel::Work QKBImageStencils::work() const {
-  static_assert(int{Minimum} == QuarnBankFunctions::Minimum && int{Maximum} == QuarnBankFunctions::Maximum);
-  return [how = static_cast<QuarnBankFunctions::Join>(join_), stages = stagesOf(taps_)](const Job& j) {
+  static_assert(QuarnBankJoin{Minimum} == QuarnBankJoin::Minimum && QuarnBankJoin{Maximum} == QuarnBankJoin::Maximum);
+  return [how = static_cast<QuarnBankJoin>(join_), stages = stagesOf(taps_)](const Job& j) {
     // Tiles are large beside the margins that their neighbours compute too.
     const auto width = static_cast<uint32_t>(std::max<int64_t>(kTileWidth / 2, 4 * stages[0].across & ~31)),
                height = static_cast<uint32_t>(std::max<int64_t>(2 * kTileHeight, 16 * stages[0].down));

@@ -73,7 +73,7 @@ std::vector<Form> forms() {
   for (const double sigma : {0.8, 1.2, 2.3, 3.0, 10.0, 23.0})
     all.push_back({"VLGaussianBlur", {{"inputRadius", sigma}}});
   all.push_back({"VLGaussianBlurXY", {{"inputSigmaX", 0.2}, {"inputSigmaY", 0.2}}});
-  for (const int radius : {5, 12, 44}) all.push_back({"VLBoxBlur", {{"inputRadius", radius}}});
+  for (const int radius : {5, 12, 44, 70}) all.push_back({"VLBoxBlur", {{"inputRadius", radius}}});
   all.push_back({"VLConvolution3X3", {{"inputWeights", uneven(9)}}});
   all.push_back({"VLConvolution5X5", {{"inputWeights", uneven(25)}, {"inputBias", 0.125}}});
   all.push_back({"VLConvolution9Horizontal", {{"inputWeights", uneven(9)}}});
@@ -81,12 +81,14 @@ std::vector<Form> forms() {
   all.push_back({"VLUnsharpMask", {{"inputRadius", 2.5}, {"inputIntensity", 0.3}}});
   all.push_back({"VLMedianFilter", make<BWDictionary>()});
   for (const char* name : {"VLMorphologyRectangleMinimum", "VLMorphologyRectangleMaximum"})
-    for (const auto [w, h] : {std::pair(5, 9), {15, 3}, {1, 27}})
+    for (const auto [w, h] : {std::pair(5, 9), {15, 3}, {1, 27}, {67, 3}})
       all.push_back({name, {{"inputWidth", w}, {"inputHeight", h}}});
   all.push_back({"VLMorphologyMinimum", {{"inputRadius", 3}}});
   all.push_back({"VLMorphologyMaximum", {{"inputRadius", 17}}});
   all.push_back({"VLMotionBlur", {{"inputRadius", 7}, {"inputAngle", 2}}});
   all.push_back({"VLBokehBlur", {{"inputRadius", 7}, {"inputRingAmount", 1}}});
+  for (const auto [scale, aspect] : {std::pair(0.7, 1.0), {0.5, 2.0}, {0.2, 1.7}})
+    all.push_back({"VLLanczosScaleTransform", {{"inputScale", scale}, {"inputAspectRatio", aspect}}});
   for (const char* name : {"VLAreaAverage", "VLColumnAverage", "VLRowAverage", "VLAreaMinMax", "VLAreaMaximum",
                            "VLAreaMinMaxRed", "VLAreaRedCentroid"})
     all.push_back({name, {{"inputExtent", vec(3, 5, 131, 77)}}});
@@ -140,7 +142,8 @@ TEST(BankForms, KeepTheStepsOfNarrowerFormats) {
     const auto device = context(false, working);
     for (const auto& input : {photo, photo->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -1}})})
       for (const Form& form : forms()) {
-        if (std::strstr(form.filter, "Convolution") || std::strstr(form.filter, "Mask"))
+        if (std::strstr(form.filter, "Convolution") || std::strstr(form.filter, "Mask") ||
+ std::strstr(form.filter, "Lanczos"))
           continue;  // whose colours 8 bits can't hold
         const auto image = input->imageByApplyingFilter(form.filter, form.inputs);
         EXPECT_TRUE(alike(pixels(device, image, kAll, true), pixels(exact, image, kAll, true), 1))
@@ -180,6 +183,53 @@ TEST(BankForms, FillDestinationsOfAnyLayout) {
   uint8_t* first = memory + 4 * kWidth * 9;
   device->render(own->imageByApplyingGaussianBlurWithSigma(2), first, 4 * kWidth, lower, ::kVLFormatRGBA8, nullptr);
   EXPECT_TRUE(alike({first, first + want.size()}, want, 1));
+}
+
+// From bytes to bytes the bank takes the curve off and puts it on by itself, or compares them as they are.
+TEST(BankForms, GoFromBytesToBytes) {
+  // Wide enough for tiles with and without transparent pixels.
+  constexpr LXRect kWide{0, 0, 2300, 40};
+  const auto stored = [&](VLFormat format, const Ref<LXColorSpace>& space) {
+    uint8_t* p = nullptr;
+    const auto data = BWData::withLength(4 * 2300 * 40, &p);
+    for (int y = 0; y < 40; y++)
+      for (int x = 0, alpha = 0; x < 2300; x++)
+        for (int k = 3; k >= 0; k--)
+          p[4 * (2300 * y + x) + k] = uint8_t(k == 3 ? alpha = x > 2049 && y > 20 ? 60 + (x * 7 + y * 13) % 190 : 255
+                                                     : (x * 37 + y * 91 + k * 71) % 251 * alpha / 255);
+    return VLImage::imageWithBitmapData(data, 4 * 2300, {kWide.width, kWide.height}, format, space);
+  };
+  const Form some[] = {{"VLMedianFilter", make<BWDictionary>()},
+                       {"VLMorphologyRectangleMaximum", {{"inputWidth", 9}, {"inputHeight", 5}}},
+                       {"VLMorphologyRectangleMinimum", {{"inputWidth", 3}, {"inputHeight", 7}}},
+                       {"VLGaussianBlur", {{"inputRadius", 4}}},
+                       {"VLLanczosScaleTransform", {{"inputScale", 0.95}}}};
+  for (const bool managed : {true, false}) {
+    const auto options = managed ? nullptr : BWDictionary::of({{kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null())}});
+    const auto device = context(false, ::kVLFormatRGBAh, options), exact = context(true, ::kVLFormatRGBAf, options);
+    for (const VLFormat format : {::kVLFormatRGBA8, ::kVLFormatBGRA8, ::kVLFormatRGBX8})
+      for (const Form& form : some) {
+        const auto image = stored(format, sRGB())->imageByApplyingFilter(form.filter, form.inputs);
+        const LXRect r = LXRectIntersection(kWide, image->extent());
+        EXPECT_TRUE(alike(pixels(device, image, r, true), pixels(exact, image, r, true), 1))
+            << form.filter << " of " << name_for_format(format) << (managed ? ", managed" : "");
+      }
+  }
+}
+
+TEST(BankForms, FindTheSameEdges) {
+  const auto device = context(false, ::kVLFormatRGBAf), software = context(true, ::kVLFormatRGBAf);
+  const auto wide = bytes(::kVLFormatRGBA8, sRGB())->imageByApplyingTransform({4.1, 0, 0, 1.7, 0, 0});
+  const LXRect r{-3, 7, 600, 140};
+  for (const int passes : {0, 1, 6}) {
+    const auto edges = wide->imageByApplyingFilter(
+        "VLCannyEdgeDetector", {{"inputThresholdHigh", 0.3}, {"inputHysteresisPasses", passes}});
+    const auto got = pixels(device, edges, r), want = pixels(software, edges, r);
+    int white = 0, other = 0;
+    for (size_t i = 0; i < want.size(); i += 4) white += want[i] > 0, other += got[i] != want[i];
+    EXPECT_GT(white, 1000);
+    EXPECT_LT(other, white / 200) << passes << " passes";  // where two gradients are alike but for rounding
+  }
 }
 
 TEST(BankForms, TilesAreThePixelsOfTheWhole) {
@@ -223,6 +273,7 @@ TEST(Histograms, CountEachChannel) {
                {bytes(::kVLFormatBGRA8, nullptr), {256}},
                {bytes(::kVLFormatRGBX8, nullptr), {256}},
                {bytes(::kVLFormatRGBX8, sRGB()), {256}},
+               {bytes(::kVLFormatRGBA8, sRGB()), {256}},
                {plain->imageByClampingToRect({30, 20, 70, 41}), {256}},
                {beyond, {1, 64, 100, 256, 300, 2048}}};
   for (const auto& c : cases)

@@ -94,7 +94,7 @@ TEST(KernelBank, NeighbourhoodsMatchPlainLoops) {
                  for (size_t i = 0; i < v.size(); i++) sum += v[i] * weights[i];
                  return sum;
                }));
-  for (auto [w, h] : {std::pair{1, 1}, {3, 3}, {13, 1}, {1, 22}, {7, 10}, {21, 21}}) {
+  for (auto [w, h] : {std::pair{1, 1}, {3, 3}, {13, 1}, {1, 22}, {7, 10}, {21, 21}, {39, 2}}) {
     expectKernel("box", QKBImageBox::withDevice(d, w, h), 1e-5, over(w, h, mean));
     expectKernel("least", QKBImageAreaMin::withDevice(d, w, h), 0,
                  over(w, h, [](auto v) { return *std::min_element(v.begin(), v.end()); }));
@@ -201,6 +201,26 @@ TEST(KernelBank, Statistics) {
   }
 }
 
+TEST(KernelBank, BytesKeepTheirCurveUnderAnyAlpha) {
+  std::vector<uint8_t> bytes;  // also colours beyond their alpha
+  for (const int alpha : {255, 254, 128, 3, 0})
+    for (int i = 0; i < 255; i++)
+      for (const int byte : {i, 255 - i, i * alpha / 255, alpha}) bytes.push_back(static_cast<uint8_t>(byte));
+  const auto count = static_cast<uint32_t>(bytes.size() / 4);
+  const auto& f = quarnProcessorLevel() == 4 ? kQuarnBankFunctionsV4 : kQuarnBankFunctionsV3;
+  std::vector<float> linear(bytes.size());
+  std::vector<uint8_t> again(bytes.size());
+  f.load({bytes.data(), count, 1, 1, QRNPixelFormatRGBA8Unorm, 0, 0}, 0, 0, count, {.curved = true}, linear.data());
+  f.store({again.data(), count, 1, 1, QRNPixelFormatRGBA8Unorm, 0, 0}, 0, 0, count,
+          {.clampsToAlpha = true, .curved = true}, linear.data());
+  for (size_t i = 0; i < bytes.size(); i++) {
+    const double alpha = bytes[i | 3], s = alpha > 0 ? bytes[i] / alpha : 0;
+    const double want = (s < 0.04045 ? s / 12.92 : std::pow((s + 0.055) / 1.055, 2.4)) * alpha / 255;
+    ASSERT_NEAR(linear[i], want, 2.5e-6 * std::max(want, 1.0)) << i;
+    ASSERT_EQ(again[i], std::min(bytes[i], bytes[i | 3])) << i;
+  }
+}
+
 TEST(KernelBank, AllProcessorLevelsGiveTheSameBits) {
   if (quarnProcessorLevel() < 4) GTEST_SKIP() << "this processor has only one of them";
   constexpr uint32_t kCount = 45, kRow = 4 * (kCount + kBankSpare);
@@ -221,9 +241,14 @@ TEST(KernelBank, AllProcessorLevelsGiveTheSameBits) {
     for (const uint32_t format : {QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatRGBA8Unorm_sRGB}) {
       alignas(8) uint8_t bytes[8 * kCount];
       const qrn_texture t{bytes, kCount, 1, 1, format, sizeof bytes, 0};
-      f.store(t, 0, 0, kCount, true, rows[2]);
-      f.load(t, 0, 0, kCount, false, outs[0]), keep();
+      f.store(t, 0, 0, kCount, {.clampsToAlpha = true}, rows[2]);
+      f.load(t, 0, 0, kCount, {}, outs[0]), keep();
+      f.store(t, 0, 0, kCount, {.clampsToAlpha = true, .curved = true}, rows[2]);
+      f.load(t, 0, 0, kCount, {.curved = true}, outs[0]), keep();
     }
+    std::vector<QuarnBankTaps<12>> taps(kCount);
+    for (uint32_t i = 0; i < kCount; i++) taps[i].first = 2 * i, std::copy_n(weights + i, 12, taps[i].weights);
+    f.resample(rows[6], taps.data(), kCount, outs[0]), keep();
     double sums[4] = {};
     f.sum(rows[3], kWidth, sums);
     all.insert(all.end(), sums, sums + 4);

@@ -61,7 +61,7 @@ static Processor converter(const Node& child, ConvertType c) {
   if (const auto* below = ProcessorNode::from(&child)) p.allowsPartialOutputRegion = below->allows_partial_output();
   p.callback = [c](const std::vector<Ref<Plexa>>& surfaces, const auto&, const auto&, const std::vector<LXRect>& rects,
                    const auto&, const auto&, const Ref<Plexa>& output, const Texture&, NodeContentDigest,
-                   const LXRect& outputRect, bool, bool, int32_t, Context& context, TileTask*) {
+                   const LXRect& outputRect, bool, ProcessorWriting, int32_t, Context& context, TileTask*) {
     const IRect in = IRectFromLXRect(rects[0]), out = IRectFromLXRect(outputRect);
     if (!surfaces[0] || !contains(in, out)) return;
     const int64_t x = in == IRectInfinite ? 0 : in.x, y = in == IRectInfinite ? 0 : in.y;

@@ -22,7 +22,7 @@ struct Processor {
       const std::vector<NodeContentDigest>& inputDigests, const std::vector<LXRect>& inputRects,
       const std::vector<bool>& inputsAreSRGB, const ProcessorReading& firstInput, const Ref<Plexa>& outputSurface,
       const Texture& outputTexture, NodeContentDigest digest, const LXRect& outputRect, bool outputIsSRGB,
-      bool clampsToAlpha, int32_t roiTileIndex, Context&, TileTask*)>;
+      ProcessorWriting, int32_t roiTileIndex, Context&, TileTask*)>;
 
   std::string name;
   ProcessorArgumentsDigest argumentsDigest = 0;  // 0: not known, so that its results are not shared

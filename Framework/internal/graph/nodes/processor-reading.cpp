@@ -10,6 +10,7 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/leaf-node.h"
 #include "graph/nodes/noop-node.h"
+#include "graph/nodes/premultiply-node.h"
 #include "graph/nodes/processor-node.h"
 #include "graph/nodes/srgb-node.h"
 #include "graph/nodes/swizzle-node.h"
@@ -30,7 +31,14 @@ LXRect ProcessorReading::region_of_node(const LXRect& region) const {
 void ProcessorReading::add_to_hash(XXHashHelper& hash) const {
   hash.add(placement);
   hash.add(window);
-  for (const bool flag : {clamped, srgb, opaque}) hash.add(uint32_t{flag});
+  for (const bool flag : {clamped, srgb, opaque, srgbUnderAlpha}) hash.add(uint32_t{flag});
+}
+
+Node* end_of_srgb_under_alpha(const Node& node, int32_t direction) {
+  const auto* multiplied = object_cast<PremultiplyNode>(&node);
+  const auto* curve = multiplied && multiplied->power() == 1 ? object_cast<SRGBNode>(node.child(0)) : nullptr;
+  auto* divided = curve && curve->direction() == direction ? object_cast<PremultiplyNode>(curve->child(0)) : nullptr;
+  return divided && divided->power() == -1 ? divided : nullptr;
 }
 
 namespace {
@@ -39,6 +47,32 @@ namespace {
 class Descent {
  public:
   ProcessorReading reading;
+
+  // The first node that does more.
+  Node* from(Node* node) {
+    for (; !is_image_type(node->type()); node = node->child(0))
+      if (Node* end = end_of_srgb_under_alpha(*node, -1); end && !decodes() && !reading.opaque)
+        reading.srgbUnderAlpha = true, node = end;
+      else if (!passes(*node))
+        break;
+    return node;
+  }
+
+  // Sources have their first row at the least y; the processor must find it where it expects its own first row.
+  bool arrives(const LeafNode& leaf, PixelFormat wanted) {
+    const PixelFormat f = reading.stored = leaf.texture().format;
+    const bool bytes = f == kVLFormatRGBA8 || f == kVLFormatBGRA8;
+    const bool readable =
+        bytes || (!decodes() && (f == kVLFormatRGBA16 || f == kVLFormatRGBAh || f == kVLFormatRGBAf));
+    const bool fits = wanted == kVLFormatNil || wanted == f || (wanted == kVLFormatBGRA8 && bytes);
+    const Affine& m = reading.placement;
+    return readable && fits && leaf.type() != Type::TextureNode && m.a == 1 &&
+           m.d == (VL_FLIP_IMAGE_PROCESSOR() ? -1 : 1) &&
+           ends_at(leaf.extent_unclamped(), leaf.modes().edge == EdgeMode::Clamp);
+  }
+
+ private:
+  bool decodes() const { return reading.srgb || reading.srgbUnderAlpha; }
 
   bool passes(const Node& node) {
     if (const auto* affine = object_cast<AffineNode>(&node)) {
@@ -50,25 +84,11 @@ class Descent {
     if (const auto* swizzle = object_cast<SwizzleNode>(&node))
       return reading.opaque = swizzle->swizzletype() == kSwizzle_rgb1;
     if (const auto* curve = object_cast<SRGBNode>(&node))
-      return curve->direction() == -1 && !std::exchange(reading.srgb, true);
+      return curve->direction() == -1 && !decodes() && (reading.srgb = true);
     if (const auto* noop = object_cast<NoopNode>(&node)) return noop->reason() == NoopReason::MultiUse;
     return node.type() == Type::SampleModeNode;
   }
 
-  // Sources have their first row at the least y; the processor must find it where it expects its own first row.
-  bool arrives(const LeafNode& leaf, PixelFormat wanted) {
-    const PixelFormat f = reading.stored = leaf.texture().format;
-    const bool bytes = f == kVLFormatRGBA8 || f == kVLFormatBGRA8;
-    const bool readable =
-        bytes || (!reading.srgb && (f == kVLFormatRGBA16 || f == kVLFormatRGBAh || f == kVLFormatRGBAf));
-    const bool fits = wanted == kVLFormatNil || wanted == f || (wanted == kVLFormatBGRA8 && bytes);
-    const Affine& m = reading.placement;
-    return readable && fits && leaf.type() != Type::TextureNode && m.a == 1 &&
-           m.d == (VL_FLIP_IMAGE_PROCESSOR() ? -1 : 1) &&
-           ends_at(leaf.extent_unclamped(), leaf.modes().edge == EdgeMode::Clamp);
-  }
-
- private:
   // A reading has one kind of edge all round, and nothing is done to what is clear.
   bool ends_at(const LXRect& own, bool clamps) {
     const LXRect rect = reading.placement.applyToRect(own);
@@ -97,8 +117,7 @@ ProcessorReading edges_of(Ref<Node>& node) {
 ProcessorReading processor_reading(Ref<Node>& input, const Processor& p, const LXRect& extent) {
   if (!p.readsSources) return {};
   Descent descent;
-  Node* node = input.get();
-  while (!is_image_type(node->type()) && descent.passes(*node)) node = node->child(0);
+  Node* node = descent.from(input.get());
   if (is_image_type(node->type()) && descent.arrives(static_cast<LeafNode&>(*node), p.inputFormat(0)) &&
       (p.suppliesEdges || LXRectContainsRect(descent.reading.window, p.region_of(0, extent)))) {
     input = Ref<Node>(node);

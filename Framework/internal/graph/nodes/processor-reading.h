@@ -15,11 +15,21 @@ struct ProcessorReading {
   bool clamped = false;               // or repeats the window's edge
   PixelFormat stored = kVLFormatNil;  // of a source that is read as it is
   bool srgb = false, opaque = false;  // its colours are to be decoded; its alpha is to be taken for 1
+  bool srgbUnderAlpha = false;        // they are to be decoded too, but divided by alpha for that
 
   // What is read of the node for a region of the input: at least one pixel.
   LXRect region_of_node(const LXRect&) const;
   void add_to_hash(XXHashHelper&) const;
 };
+
+// What a processor does to its result in the place of the last program, when it fills the destination itself.
+struct ProcessorWriting {
+  bool srgbUnderAlpha = false;  // it encodes the colours, divided by alpha for that
+  bool clampsToAlpha = false;
+};
+
+// Where the node and the two below it apply the sRGB curve in that direction to premultiplied colours: the last of them.
+Node* end_of_srgb_under_alpha(const Node&, int32_t direction);
 
 // How the processor reads its first input, when its result has that extent. Where it can read a source as it is, the
 // node becomes that source.

@@ -49,9 +49,10 @@ void ProcessorNode::render(TileTask* task, Context& context, const std::vector<P
     for (const Ref<Plexa>& input : surfaces) PlexaWaitForDevices(input, kPlexaLockReadOnly);
     PlexaWaitForDevices(surface, 0);  // earlier passes may still read what it held before
   }
+  const ProcessorWriting writing = task && task->directProcessor == this ? task->directWriting : ProcessorWriting();
   if (processor_.callback)
     processor_.callback(surfaces, textures, digests, rects, inputsAreSRGB, processor_.reading, surface, texture,
-                        digest(), rect, outputIsSRGB, task && task->processorThatClampsToAlpha == this, roiTileIndex,
+                        digest(), rect, outputIsSRGB, writing, roiTileIndex,
                         context, task);
 }
 

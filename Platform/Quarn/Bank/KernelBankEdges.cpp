@@ -1,0 +1,48 @@
+// Canny's edges. The steps move down a tile together, each with three rows of the one before it.
+#include <deque>
+#include <functional>
+
+#include "Quarn/Bank/BankRows.h"
+
+using namespace quarn;
+
+BW_CLASS_IMPLEMENT(QKBImageCannyEdges, QKBUnaryImageKernel)
+
+Ref<QKBImageCannyEdges> QKBImageCannyEdges::withDevice(const Ref<QRNDevice>& device, float low, float high,
+                                                       uint32_t passes) {
+  if (!device || passes > kMostPasses) return nullptr;
+  auto k = make<QKBImageCannyEdges>();
+  k->low_ = low, k->high_ = high, k->passes_ = passes;
+  return k;
+}
+
+QKBUnaryImageKernel::Work QKBImageCannyEdges::work() const {
+  return [low = low_, high = high_, passes = passes_](const Job& j) {
+    const auto& f = bankFunctions();
+    const uint32_t reach = reachForPasses(passes);
+    eachTile(j.destination, kTileWidth, kTileHeight, [&](const Tile& tile) {
+      const uint32_t widest = tile.width + 2 * reach, stride = (widest + 31) & ~15u;
+      const Rows pixels(widest, 1);
+      using Step = std::function<void(int64_t y, float* row)>;
+      std::deque<Window<float, Step>> steps;
+      // Each is narrower than the one before it by a pixel on both sides.
+      const auto then = [&](auto step) {
+        const auto count = static_cast<uint32_t>(widest - 2 * steps.size());
+        steps.emplace_back(
+            widest, 3, [&before = steps.back(), count, step](int64_t y, float* row) { step(before.at(y - 1), count, row); });
+      };
+      steps.emplace_back(widest, 3, [&](int64_t y, float* row) {
+        j.source.expect(tile.x - reach, y + 2, widest);
+        j.source.read(tile.x - reach, y, widest, pixels[0]);
+        f.split(pixels[0], widest, stride, row);
+      });
+      then([&](auto rows, uint32_t count, float* out) { f.gradients(rows, count, stride, out); });
+      then([&](auto rows, uint32_t count, float* out) { f.ridges(rows, count, stride, low, high, out); });
+      for (uint32_t i = 0; i < passes; i++) then(f.continueEdges);
+      for (int64_t y = tile.y; y < tile.bottom(); y++) {
+        f.drawEdges(steps.back().at(y - 2)[2], tile.width, pixels[0]);
+        j.destination.write(tile.x, y, tile.width, pixels[0]);
+      }
+    });
+  };
+}
