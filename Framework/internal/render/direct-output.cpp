@@ -33,7 +33,8 @@ DirectOutput direct_output(const Context& context, ProgramNode& root) {
       return {};
     }
   }
-  if (flipped != below->descriptor.flipped || below->rois_count() != 1 || below->roi(0) != rect) return {};
+  if (flipped != below->descriptor.flipped || below->rois_count() > 1) return {};
+  if (below->rois_count() && below->roi(0) != rect) return {};
   return {below, writing};
 }
 

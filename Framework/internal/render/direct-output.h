@@ -10,7 +10,7 @@ struct DirectOutput {
   ProgramNode* program = nullptr;  // of the processor; null when the root has work of its own
   ProcessorWriting writing;
 };
-// Once the regions are recorded.
+// Once the root has its region; it is final when all regions are recorded.
 DirectOutput direct_output(const Context&, ProgramNode& root);
 
 }  // namespace VL

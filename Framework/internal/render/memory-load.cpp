@@ -7,6 +7,7 @@
 #include "graph/nodes/leaf-node.h"
 #include "graph/nodes/surface-node.h"
 #include "render/context.h"
+#include "render/direct-output.h"
 #include "surface/surface.h"
 
 namespace VL {
@@ -44,19 +45,20 @@ void RegionUnion::insert(const LXRect& r) {
   rects_.push_back(r);
 }
 
-MemoryLoad::MemoryLoad(const Context& c)
+MemoryLoad::MemoryLoad(const Context& c, ProgramNode& root)
     : standard(static_cast<uint64_t>(format_bytes_per_pixel(c.workingFormat))),
       maxSize(std::min(c.max_input_image_size(), c.max_output_image_size())),
-      context_(c) {}
+      context_(c), direct_(direct_output(c, root).program) {}
 
 // One pass from memory that is there to memory that is there. Cutting it would save nothing, and halves of rows stream
 // at little more than half the speed. A client's own limit holds for them too.
 bool MemoryLoad::is_free(const ProgramNode& program) const {
   if (context_.type() != Type::QuarnContext || context_.memoryLimitMB || VL_RENDER_MB_LIMIT()) return false;
+  if (direct_ && is_root(program)) return is_free(*direct_);
   for (int32_t i = 0; i < program.child_count(); ++i)
     if (const auto* in = object_cast<SurfaceNode>(program.child(i)); !in || !in->is_read_in_place(context_))
       return false;
-  return is_root(program);
+  return is_root(program) || &program == direct_;
 }
 
 uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const LXRect& region,

@@ -14,7 +14,7 @@ bool is_root(const ProgramNode&);       // writes the destination
 
 class MemoryLoad {
  public:
-  explicit MemoryLoad(const Context&);
+  MemoryLoad(const Context&, ProgramNode& root);
 
   // The region with all that is read to make a piece of it.
   uint64_t of_program(ProgramNode&, const LXRect& piece, const LXRect& region, bool fullExtents) const;
@@ -32,6 +32,7 @@ class MemoryLoad {
   bool is_free(const ProgramNode&) const;
 
   const Context& context_;
+  const ProgramNode* const direct_;  // the processor that would take the place of the root
 };
 
 // What tiles read of one input, joined where the union wastes less than a tenth.

@@ -50,7 +50,7 @@ struct LinkMaxima {
 
 class RegionRecorder {
  public:
-  RegionRecorder(Context& c) : context_(c), load_(c), budget_(c.bytesLimit()) {}
+  RegionRecorder(Context& c, ProgramNode& root) : context_(c), load_(c, root), budget_(c.bytesLimit()) {}
 
   void record(ProgramNode&, bool mergeable);
   ProgramLoad result;
@@ -225,7 +225,7 @@ ProgramLoad record_program_regions(Context& context, ProgramNode& root) {
   std::vector<Node*> path, order;
   find_mergeable(root, nullptr, path, uses);
   GraphObject::traverse_unique(static_cast<Node*>(&root), [&](Node* node, int32_t) { order.push_back(node); });
-  RegionRecorder recorder(context);
+  RegionRecorder recorder(context, root);
   for (auto node = order.rbegin(); node != order.rend(); ++node)
     if (auto* program = object_cast<ProgramNode>(*node); program && program->rois_count())
       recorder.record(*program, uses[program].merge != 0);

@@ -57,7 +57,7 @@ uint64_t Tiling::record_regions(ProgramNode& root, const LXRect& tile) {
   const ProgramLoad load = record_regions(root, tile, 0);
   const auto pieces = [&] { return root.rois()[0].tiles; };
   if (context_.memoryLimitMB) {
-    const MemoryLoad estimate(context_);
+    const MemoryLoad estimate(context_, root);
     for (;;) {
       const uint64_t peak = estimate.peak(root);
       if (peak <= budget || pieces() >= kMostPieces) return peak;

@@ -48,6 +48,9 @@ struct Destination {
   qrn_texture texture;
   int64_t left = 0, top = 0;
   QuarnBankCoding coding{};
+  Destination rows(uint32_t first, uint32_t count) const {
+    return {partOf(texture, {{0, first, 0}, {texture.width, count, 1}}), left, top + first, coding};
+  }
   template <class T>
   void write(int64_t x, int64_t y, uint32_t count, const T* in) const {
     prefetch(texture, x - left, y - top + kBankRowsAtOnce, count);

@@ -139,6 +139,11 @@ std::vector<Span> spansOf(const std::vector<Pass>& passes, Span source, Span las
   return spans;
 }
 
+// Large pictures are made in bands, as long as those are high beside the margins that they share, counted in the rows
+// of the smallest copy.
+constexpr uint64_t kMostScratch = 32 << 20;
+constexpr int64_t kLeastBand = 128;
+
 void blur(Source source, const Destination& destination, const std::vector<Pass>& passes, int64_t factor) {
   if (factor == 1) return weighBothWays(source, destination, passes[0].weights, 1);
   const auto spans = [&](int64_t from, uint32_t fromSize, int64_t to, uint32_t toSize) {
@@ -151,6 +156,10 @@ void blur(Source source, const Destination& destination, const std::vector<Pass>
   const auto rowBytes = [&](size_t i) { return (columns[i].size() * pixel + 63) & ~uint64_t{63}; };
   uint64_t size = 0;
   for (size_t i = 0; i < passes.size(); i++) size += rowBytes(i) * rows[i].size();
+  if (const uint32_t half = destination.texture.height / 2; size > kMostScratch && half > kLeastBand * factor) {
+    blur(source, destination.rows(0, half), passes, factor);
+    return blur(source, destination.rows(half, destination.texture.height - half), passes, factor);
+  }
   const Scratch scratch(size);
   uint8_t* next = scratch.bytes();
   for (size_t i = 0; i < passes.size(); next += rowBytes(i) * rows[i].size(), i++) {

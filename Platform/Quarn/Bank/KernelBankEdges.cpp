@@ -40,7 +40,7 @@ QKBUnaryImageKernel::Work QKBImageCannyEdges::work() const {
       then([&](auto rows, uint32_t count, float* out) { f.ridges(rows, count, stride, low, high, out); });
       for (uint32_t i = 0; i < passes; i++) then(f.continueEdges);
       for (int64_t y = tile.y; y < tile.bottom(); y++) {
-        f.drawEdges(steps.back().at(y - 2)[2], tile.width, pixels[0]);
+        f.drawEdges(steps.back().at(y)[0], tile.width, pixels[0]);
         j.destination.write(tile.x, y, tile.width, pixels[0]);
       }
     });
