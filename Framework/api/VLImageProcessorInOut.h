@@ -34,7 +34,8 @@ class VLImageProcessorInOut : public BWObject {
 
   Ref<QRNDevice> device() const;  // of the textures and the command buffer; nil on a machine without one
   bool usesSRGBTransferFunction() const { return false; }
-  // Only for the library's own, of a source or the render's destination: the colours, divided by alpha, have that curve.
+  // Only for the library's own, of a source or the render's destination: the colours, divided by alpha, have that
+  // curve.
   bool _hasCurveUnderAlpha() const { return hasCurve_; }
   std::string description() const override;
   std::string debugDescription() const;

@@ -24,7 +24,12 @@ static std::nullptr_t refuse(const char* format, const A&... a) {
 }
 
 VLImageProcessorInOut::VLImageProcessorInOut(const VL::ProcessorPixels& p, VL::Context& context, bool writes)
-    : context_(context), region_(LXRectIntegral(p.region)), surface_(p.surface), digest_(p.digest), writes_(writes), hasCurve_(p.reading.srgbUnderAlpha || p.writing.srgbUnderAlpha) {
+    : context_(context),
+      region_(LXRectIntegral(p.region)),
+      surface_(p.surface),
+      digest_(p.digest),
+      writes_(writes),
+      hasCurve_(p.reading.srgbUnderAlpha || p.writing.srgbUnderAlpha) {
   if (object_cast<VL::QuarnContext>(&context)) texture_ = VL::plane_of(p.texture);
   if (const VL::ProcessorReading& r = p.reading; r.stored)
     texture_ = VLQuarnTextureCreateFromPlexa(VL::kIdentifier, device(), surface_, 0,

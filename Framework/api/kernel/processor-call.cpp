@@ -125,8 +125,8 @@ Processor::Callback processorCallback(const Processor& p, ProcessorWork work) {
              const ProcessorReading& first, const Ref<Plexa>& outputSurface, const Texture& outputTexture,
              NodeContentDigest digest, const LXRect& rect, bool, ProcessorWriting writing, int32_t tileIndex,
              Context& context, TileTask* task) {
-    const auto output = make<VLImageProcessorOutput>(ProcessorPixels{outputSurface, outputTexture, digest, rect, {}, writing},
-                                                     context, task);
+    const auto output = make<VLImageProcessorOutput>(
+        ProcessorPixels{outputSurface, outputTexture, digest, rect, {}, writing}, context, task);
     const auto index = static_cast<size_t>(tileIndex);
     VLImageProcessorKernel::Inputs inputs;
     size_t tileCount = 1;

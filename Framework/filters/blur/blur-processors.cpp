@@ -164,7 +164,8 @@ Ref<VLImage> bankMedian(const Ref<VLImage>& image) {
 Ref<VLImage> bankMorphology(const Ref<VLImage>& image, int width, int height, bool minimum) {
   if (!image || std::max(width, height) > QKBAreaKernel::kMostSize) return nullptr;
   if (width == 1 && height == 1) return image;
-  if (takesTwoPasses(width, height)) return bankMorphology(bankMorphology(image, width, 1, minimum), 1, height, minimum);
+  if (takesTwoPasses(width, height))
+    return bankMorphology(bankMorphology(image, width, 1, minimum), 1, height, minimum);
   return VLMorphologyProcessor::shared().applyWithExtent(
       minimum ? LXRectInset(image->extent(), width / 2, height / 2) : grown(image, width, height), {image},
       {{"w", width}, {"h", height}, {"doMin", minimum}});

@@ -183,9 +183,8 @@ class VLMorphologyRectangle : public VLFilter {
     const LXRect extent = inputImage->extent();
     if (LXRectIsEmpty(extent) || (minimum && (2 * dx >= extent.width || 2 * dy >= extent.height)))
       return VLImage::emptyImage();
-    return withBankForm(overLine(overLine(inputImage, dx, {1, 0}, minimum), dy, {0, 1}, minimum), [&] {
-      return bankMorphology(inputImage, 2 * dx + 1, 2 * dy + 1, minimum);
-    });
+    return withBankForm(overLine(overLine(inputImage, dx, {1, 0}, minimum), dy, {0, 1}, minimum),
+                        [&] { return bankMorphology(inputImage, 2 * dx + 1, 2 * dy + 1, minimum); });
   }
 
  protected:

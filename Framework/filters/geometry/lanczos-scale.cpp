@@ -21,15 +21,15 @@ Ref<VLImage> halvedDown(const Ref<VLImage>& image) {
 }
 
 Ref<VLImage> scaledByKernels(Ref<VLImage> image, double sx, double sy) {
-    for (; sx < kHalf && sy < kHalf; sx *= 2, sy *= 2) image = halvedDown(halvedAcross(image));
-    for (; sx < kHalf; sx *= 2) image = halvedAcross(image);
-    for (; sy < kHalf; sy *= 2) image = halvedDown(image);
-    if (sx < kWhole)
-      image = scaled(image, VL::_lanczosDownH, ScalingPass::horizontal(sx, kLobesDown), {vec(1 / sx, 1, 1, 0)});
-    if (sy < kWhole)
-      image = scaled(image, VL::_lanczosDownV, ScalingPass::vertical(sy, kLobesDown), {vec(1, 1 / sy, 0, 1)});
-    if (sx > 1.00001) image = scaled(image, VL::_lanczosUpH, ScalingPass::horizontal(sx, kLobesUp), {1 / sx});
-    if (sy > 1.00001) image = scaled(image, VL::_lanczosUpV, ScalingPass::vertical(sy, kLobesUp), {1 / sy});
+  for (; sx < kHalf && sy < kHalf; sx *= 2, sy *= 2) image = halvedDown(halvedAcross(image));
+  for (; sx < kHalf; sx *= 2) image = halvedAcross(image);
+  for (; sy < kHalf; sy *= 2) image = halvedDown(image);
+  if (sx < kWhole)
+    image = scaled(image, VL::_lanczosDownH, ScalingPass::horizontal(sx, kLobesDown), {vec(1 / sx, 1, 1, 0)});
+  if (sy < kWhole)
+    image = scaled(image, VL::_lanczosDownV, ScalingPass::vertical(sy, kLobesDown), {vec(1, 1 / sy, 0, 1)});
+  if (sx > 1.00001) image = scaled(image, VL::_lanczosUpH, ScalingPass::horizontal(sx, kLobesUp), {1 / sx});
+  if (sy > 1.00001) image = scaled(image, VL::_lanczosUpV, ScalingPass::vertical(sy, kLobesUp), {1 / sy});
   return image;
 }
 
@@ -81,7 +81,8 @@ class VLLanczosScaleTransform final : public VLFilter {
     const double sy = finite(inputScale->doubleValue()), sx = finite(sy * inputAspectRatio->doubleValue());
     if (sx < 1e-6f || sy < 1e-6f) return inputImage->imageByApplyingTransform({sx, 0, 0, sy, 0, 0});
     const LXRect extent = VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001);
-    return withBankForm(scaledByKernels(inputImage, sx, sy), [&] { return reducedByBank(inputImage, sx, sy); })->imageByCroppingToRect(extent);
+    return withBankForm(scaledByKernels(inputImage, sx, sy), [&] { return reducedByBank(inputImage, sx, sy); })
+        ->imageByCroppingToRect(extent);
   }
 };
 

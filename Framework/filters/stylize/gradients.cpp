@@ -79,8 +79,7 @@ class VLCannyEdgeDetector final : public VLFilter {
       return VLCannyProcessor::shared().applyWithExtent(LXRectInfinite, {smooth},
                                                         {{"low", low}, {"high", high}, {"passes", passes}});
     };
-    return withBankForm(lines, byBank)
-        ->imageByCroppingToRect(inputImage->extent());
+    return withBankForm(lines, byBank)->imageByCroppingToRect(inputImage->extent());
   }
 };
 

@@ -48,7 +48,8 @@ void RegionUnion::insert(const LXRect& r) {
 MemoryLoad::MemoryLoad(const Context& c, ProgramNode& root)
     : standard(static_cast<uint64_t>(format_bytes_per_pixel(c.workingFormat))),
       maxSize(std::min(c.max_input_image_size(), c.max_output_image_size())),
-      context_(c), direct_(direct_output(c, root).program) {}
+      context_(c),
+      direct_(direct_output(c, root).program) {}
 
 // One pass from memory that is there to memory that is there. Cutting it would save nothing, and halves of rows stream
 // at little more than half the speed. A client's own limit holds for them too.

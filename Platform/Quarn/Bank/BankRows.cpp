@@ -42,7 +42,7 @@ void Source::read(int64_t x, int64_t y, uint32_t count, T* out) const {
     return void(std::fill_n(out, size_t{4} * count, T{}));
   const auto load = [&, row = std::clamp<int64_t>(y, 0, texture.height - 1)](int64_t from, int64_t n, T* to) {
     rowFunctions<T>().load(texture, static_cast<uint32_t>(from), static_cast<uint32_t>(row), static_cast<uint32_t>(n),
-                         coding, to);
+                           coding, to);
   };
   const auto repeat = [&](int64_t edge, int64_t begin, int64_t end) {
     T pixel[4] = {};
@@ -105,7 +105,8 @@ void weighBothWays(const Source& source, const Destination& destination, const s
   const auto& f = bankFunctions();
   const auto taps = static_cast<uint32_t>(weights.size());
   const int64_t before = (taps - step) / 2;
-  eachTile(destination, kTileWidth / step, kTileHeight * 2 / (step + 1), [&](const Tile& tile) {
+  // The longer its rows, the better memory keeps up.
+  eachTile(destination, 2 * kTileWidth / step, kTileHeight * 2 / (step + 1), [&](const Tile& tile) {
     const auto widthFor = [&](uint32_t count) { return (count - 1) * step + taps; };
     const int64_t left = tile.x * step - before;
     auto window = windowOver(source, left, widthFor(tile.width), widthFor(kBankRowsAtOnce));

@@ -54,8 +54,8 @@ struct Destination {
   template <class T>
   void write(int64_t x, int64_t y, uint32_t count, const T* in) const {
     prefetch(texture, x - left, y - top + kBankRowsAtOnce, count);
-    rowFunctions<T>().store(texture, static_cast<uint32_t>(x - left), static_cast<uint32_t>(y - top), count,
-coding, in);
+    rowFunctions<T>().store(texture, static_cast<uint32_t>(x - left), static_cast<uint32_t>(y - top), count, coding,
+                            in);
   }
 };
 
@@ -146,7 +146,8 @@ void eachTileToCompare(const Source& s, const Destination& d, uint32_t width, ui
   eachTile(d, bytes ? 4 * width : width, height, [&](const Tile& t) {
     if (bytes && !hasAlphaInCurve(s, {t.x - reachX, t.y - reachY, t.width + 2 * reachX, t.height + 2 * reachY}))
       return f.template operator()<uint8_t>(t);
-    t.eachRun(width, [&](uint32_t x, uint32_t count) { f.template operator()<float>({t.x + x, t.y, count, t.height}); });
+    t.eachRun(width,
+              [&](uint32_t x, uint32_t count) { f.template operator()<float>({t.x + x, t.y, count, t.height}); });
   });
 }
 

@@ -30,8 +30,11 @@ static std::shared_ptr<Storage> moveToCopy(qrn_texture& t) {
 }
 
 Source QKBKernel::sourceFor(const QRNTexture& texture) const {
-  return {partOf(texture.image()->layout, sourceClip_), edgeMode_, {.opaque = sourceIsOpaque_, .curved = sourceHasCurve_},
-          static_cast<int64_t>(sourceClip_.origin.x), static_cast<int64_t>(sourceClip_.origin.y)};
+  return {partOf(texture.image()->layout, sourceClip_),
+          edgeMode_,
+          {.opaque = sourceIsOpaque_, .curved = sourceHasCurve_},
+          static_cast<int64_t>(sourceClip_.origin.x),
+          static_cast<int64_t>(sourceClip_.origin.y)};
 }
 
 void QKBUnaryImageKernel::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& commands, const Ref<QRNTexture>& source,
@@ -39,7 +42,9 @@ void QKBUnaryImageKernel::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& com
   Work f = work();
   if (!f || !source || !destination) return;
   Job job{sourceFor(*source),
-          {partOf(destination->image()->layout, clip_), offset_.x - origin_.x, offset_.y - origin_.y,
+          {partOf(destination->image()->layout, clip_),
+           offset_.x - origin_.x,
+           offset_.y - origin_.y,
            {.clampsToAlpha = clampsToAlpha_, .curved = destinationHasCurve_}}};
   job.source.left -= origin_.x, job.source.top -= origin_.y;
   if (!job.destination.texture.width || !job.destination.texture.height) return;
@@ -99,11 +104,12 @@ Ref<QKBImageMedian> QKBImageMedian::withDevice(const Ref<QRNDevice>& device, uin
 }
 QKBUnaryImageKernel::Work QKBImageMedian::work() const {
   return [d = diameter_](const Job& j) {
-    eachTileToCompare(j.source, j.destination, kTileWidth, kTileHeight / 2, d / 2, d / 2, [&]<class T>(const Tile& tile) {
-      fillByRows<T>(j, tile, d, d, [d](auto rows, uint32_t x, uint32_t count, T* out) {
-        rowFunctions<T>().median(rows, x, d, count, out);
-      });
-    });
+    eachTileToCompare(j.source, j.destination, kTileWidth, kTileHeight / 2, d / 2, d / 2,
+                      [&]<class T>(const Tile& tile) {
+                        fillByRows<T>(j, tile, d, d, [d](auto rows, uint32_t x, uint32_t count, T* out) {
+                          rowFunctions<T>().median(rows, x, d, count, out);
+                        });
+                      });
   };
 }
 

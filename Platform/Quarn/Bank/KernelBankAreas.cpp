@@ -76,8 +76,8 @@ void fillTile(Join how, uint32_t width, uint32_t height, const QKBUnaryImageKern
 
 void joinAround(Join how, uint32_t width, uint32_t height, const QKBUnaryImageKernel::Job& j) {
   constexpr uint32_t kPixelsInCache = 1 << 14;
-  const uint32_t tileWidth = std::clamp(kPixelsInCache / height & ~31u, 32u, std::max(kTileWidth / 2, 4 * width));
-  const uint32_t tileHeight = std::max(12 * height, kTileHeight);
+  const uint32_t tileWidth = std::clamp(kPixelsInCache / height & ~31u, 32u, std::max(kTileWidth, 4 * width));
+  const uint32_t tileHeight = std::max(9 * height, kTileHeight);
   const auto fill = [&]<class T = float>(const Tile& tile) { fillTile<T>(how, width, height, j, tile); };
   if (how == Join::Sum) return eachTile(j.destination, tileWidth, tileHeight, fill);
   eachTileToCompare(j.source, j.destination, tileWidth, tileHeight, width / 2, height / 2, fill);

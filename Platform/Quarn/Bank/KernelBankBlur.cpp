@@ -81,10 +81,10 @@ QuarnBankTaps<4> splineAt(int64_t p, int64_t factor, int64_t origin) {
 }
 Span around(Span s, int64_t factor) { return {firstAround(s.first, factor), firstAround(s.last, factor) + 3}; }
 
-// Along the rows first, of which the small picture has few. Four of a narrow tile stay in the nearest cache.
+// Along the rows first, of which the small picture has few. Four of a tile stay in the nearest cache.
 void enlarge(const Source& small, const Destination& destination, int64_t factor) {
   const auto& f = bankFunctions();
-  eachTile(destination, kTileWidth / 2, 2 * kTileHeight, [&](const Tile& tile) {
+  eachTile(destination, kTileWidth, 2 * kTileHeight, [&](const Tile& tile) {
     const Span columns = around({tile.x, tile.x + tile.width - 1}, factor);
     std::vector<QuarnBankTaps<4>> splines(tile.width);
     for (uint32_t i = 0; i < tile.width; i++) splines[i] = splineAt(tile.x + i, factor, columns.first);

@@ -28,8 +28,9 @@ QKBUnaryImageKernel::Work QKBImageCannyEdges::work() const {
       // Each is narrower than the one before it by a pixel on both sides.
       const auto then = [&](auto step) {
         const auto count = static_cast<uint32_t>(widest - 2 * steps.size());
-        steps.emplace_back(
-            widest, 3, [&before = steps.back(), count, step](int64_t y, float* row) { step(before.at(y - 1), count, row); });
+        steps.emplace_back(widest, 3, [&before = steps.back(), count, step](int64_t y, float* row) {
+          step(before.at(y - 1), count, row);
+        });
       };
       steps.emplace_back(widest, 3, [&](int64_t y, float* row) {
         j.source.expect(tile.x - reach, y + 2, widest);

@@ -143,7 +143,7 @@ TEST(BankForms, KeepTheStepsOfNarrowerFormats) {
     for (const auto& input : {photo, photo->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -1}})})
       for (const Form& form : forms()) {
         if (std::strstr(form.filter, "Convolution") || std::strstr(form.filter, "Mask") ||
- std::strstr(form.filter, "Lanczos"))
+            std::strstr(form.filter, "Lanczos"))
           continue;  // whose colours 8 bits can't hold
         const auto image = input->imageByApplyingFilter(form.filter, form.inputs);
         EXPECT_TRUE(alike(pixels(device, image, kAll, true), pixels(exact, image, kAll, true), 1))
@@ -205,7 +205,8 @@ TEST(BankForms, GoFromBytesToBytes) {
                        {"VLGaussianBlur", {{"inputRadius", 4}}},
                        {"VLLanczosScaleTransform", {{"inputScale", 0.95}}}};
   for (const bool managed : {true, false}) {
-    const auto options = managed ? nullptr : BWDictionary::of({{kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null())}});
+    const auto options =
+        managed ? nullptr : BWDictionary::of({{kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null())}});
     const auto device = context(false, ::kVLFormatRGBAh, options), exact = context(true, ::kVLFormatRGBAf, options);
     for (const VLFormat format : {::kVLFormatRGBA8, ::kVLFormatBGRA8, ::kVLFormatRGBX8})
       for (const Form& form : some) {
@@ -222,8 +223,8 @@ TEST(BankForms, FindTheSameEdges) {
   const auto wide = bytes(::kVLFormatRGBA8, sRGB())->imageByApplyingTransform({4.1, 0, 0, 1.7, 0, 0});
   const LXRect r{-3, 7, 600, 140};
   for (const int passes : {0, 1, 6}) {
-    const auto edges = wide->imageByApplyingFilter(
-        "VLCannyEdgeDetector", {{"inputThresholdHigh", 0.3}, {"inputHysteresisPasses", passes}});
+    const auto edges = wide->imageByApplyingFilter("VLCannyEdgeDetector",
+                                                   {{"inputThresholdHigh", 0.3}, {"inputHysteresisPasses", passes}});
     const auto got = pixels(device, edges, r), want = pixels(software, edges, r);
     int white = 0, other = 0;
     for (size_t i = 0; i < want.size(); i += 4) white += want[i] > 0, other += got[i] != want[i];

@@ -155,6 +155,21 @@ TEST(KernelBank, ATextureMayBeItsOwnResult) {
     }
 }
 
+// So large that it is blurred in bands.
+TEST(KernelBank, AWideBlurShowsNoSeam) {
+  constexpr uint32_t kSide = 3000;
+  auto from = texture(QRNPixelFormatR32Float, kSide, kSide), to = texture(QRNPixelFormatR32Float, kSide, kSide);
+  std::vector<float> ramp;
+  for (uint32_t y = 0; y < kSide; y++) ramp.insert(ramp.end(), kSide, static_cast<float>(y));
+  fill(from, ramp);
+  auto commands = device()->newCommandQueue()->commandBuffer();
+  QKBImageGaussianBlur::withDevice(device(), 3)->encodeToCommandBuffer(commands, from, to);
+  commands->commit();
+  commands->waitUntilCompleted();
+  const auto got = texels<float>(to, 1);
+  for (uint32_t y = 20; y < kSide - 20; y++) ASSERT_NEAR(got[y * kSide + 777], y, 0.1);
+}
+
 TEST(KernelBank, Statistics) {
   const Reader source;
   auto from = texture(QRNPixelFormatRGBA32Float, kWidth, kHeight), to = texture(QRNPixelFormatRGBA32Float, 4, 2),

@@ -62,8 +62,7 @@ class Descent {
   bool arrives(const LeafNode& leaf, PixelFormat wanted) {
     const PixelFormat f = reading.stored = leaf.texture().format;
     const bool bytes = f == kVLFormatRGBA8 || f == kVLFormatBGRA8;
-    const bool readable =
-        bytes || (!decodes() && (f == kVLFormatRGBA16 || f == kVLFormatRGBAh || f == kVLFormatRGBAf));
+    const bool readable = bytes || (!decodes() && (f == kVLFormatRGBA16 || f == kVLFormatRGBAh || f == kVLFormatRGBAf));
     const bool fits = wanted == kVLFormatNil || wanted == f || (wanted == kVLFormatBGRA8 && bytes);
     const Affine& m = reading.placement;
     return readable && fits && leaf.type() != Type::TextureNode && m.a == 1 &&

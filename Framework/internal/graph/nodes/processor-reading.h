@@ -28,7 +28,8 @@ struct ProcessorWriting {
   bool clampsToAlpha = false;
 };
 
-// Where the node and the two below it apply the sRGB curve in that direction to premultiplied colours: the last of them.
+// Where the node and the two below it apply the sRGB curve in that direction to premultiplied colours: the last of
+// them.
 Node* end_of_srgb_under_alpha(const Node&, int32_t direction);
 
 // How the processor reads its first input, when its result has that extent. Where it can read a source as it is, the

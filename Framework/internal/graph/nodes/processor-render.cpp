@@ -52,8 +52,7 @@ void ProcessorNode::render(TileTask* task, Context& context, const std::vector<P
   const ProcessorWriting writing = task && task->directProcessor == this ? task->directWriting : ProcessorWriting();
   if (processor_.callback)
     processor_.callback(surfaces, textures, digests, rects, inputsAreSRGB, processor_.reading, surface, texture,
-                        digest(), rect, outputIsSRGB, writing, roiTileIndex,
-                        context, task);
+                        digest(), rect, outputIsSRGB, writing, roiTileIndex, context, task);
 }
 
 }  // namespace VL
