@@ -1,6 +1,7 @@
 #include "render/srgb-pruning.h"
 
 #include <unordered_set>
+#include <vector>
 
 #include "graph/nodes/srgb-node.h"
 #include "graph/nodes/swizzle-node.h"
@@ -8,38 +9,32 @@
 
 namespace VL {
 
+// Such a swizzle gives the same whether it comes before the curve or after it.
+static bool only_moves_colors(const Node* node) {
+  const auto* swizzle = object_cast<SwizzleNode>(node);
+  if (!swizzle) return false;
+  const SwizzleType t = swizzle->swizzletype();
+  return t == kSwizzle_bgra || t == kSwizzle_rgb1 || t == kSwizzle_bgr1;
+}
+
 void prune_input_srgb(const Context& context, Node* root) {
-  std::unordered_set<Node*> bindable, shared;
+  std::vector<Node*> nodes;
+  GraphObject::traverse_unique(root, [&](Node* node, int32_t) { nodes.push_back(node); });
+  std::unordered_set<const Node*> wantedEncoded{root};
   std::vector<SRGBNode*> decoders;
-  // Also behind a swizzle that only moves colours.
-  const auto reads_bindable = [&](Node* child) {
-    if (bindable.contains(child)) return true;
-    const auto* swizzle = object_cast<SwizzleNode>(child);
-    if (!swizzle || !bindable.contains(swizzle->child(0))) return false;
-    const SwizzleType t = swizzle->swizzletype();
-    return t == kSwizzle_bgra || t == kSwizzle_rgb1 || t == kSwizzle_bgr1;
-  };
-  GraphObject::traverse_unique(root, [&](Node* node, int32_t) {
-    const TextureDescriptor* texture = node->texture_bindable();
-    if (texture && context.supports_sRGB_texture_for_format(texture->format, Context::kSRGBRead)) {
-      bindable.insert(node);
-      return;
-    }
-    auto* srgb = object_cast<SRGBNode>(node);
-    for (int32_t i = 0; i < node->child_count(); ++i) {
-      if (!reads_bindable(node->child(i))) continue;
-      if (srgb && srgb->direction() == -1)
-        decoders.push_back(srgb);
-      else
-        shared.insert(node->child(i));
-    }
-  });
+  for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {  // readers first
+    if (auto* srgb = object_cast<SRGBNode>(*node); srgb && srgb->direction() == -1)
+      decoders.push_back(srgb);
+    else if (!only_moves_colors(*node) || wantedEncoded.contains(*node))
+      for (int32_t i = 0; i < (*node)->child_count(); ++i) wantedEncoded.insert((*node)->child(i));
+  }
   for (SRGBNode* decoder : decoders) {
     Node* source = decoder->child(0);
-    // A swizzle between the two is no reader of its own.
-    if (shared.contains(source)) continue;
+    while (only_moves_colors(source)) source = source->child(0);
     TextureDescriptor* texture = source->texture_bindable();
-    if (!texture) texture = source->child(0)->texture_bindable();
+    if (!texture || wantedEncoded.contains(source) ||
+        !context.supports_sRGB_texture_for_format(texture->format, Context::kSRGBRead))
+      continue;
     decoder->set_direction(0);
     texture->srgb = 1;
   }

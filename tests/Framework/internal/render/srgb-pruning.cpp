@@ -1,0 +1,48 @@
+#include "render/srgb-pruning.h"
+
+#include <gtest/gtest.h>
+
+#include "format/pixel-format-type.h"
+#include "graph/nodes/processor-node.h"
+#include "graph/nodes/srgb-node.h"
+#include "graph/nodes/surface-node.h"
+#include "graph/nodes/swizzle-node.h"
+#include "support/graph-context.h"
+#include "surface/surface.h"
+
+namespace VL {
+namespace {
+
+struct DecodingContext final : GraphContext {
+  bool supports_sRGB_texture_for_format(PixelFormat, uint8_t) const override { return true; }
+};
+
+TEST(SRGBPruning, LeavesTheCurveToATextureOnlyForAllItsReaders) {
+  const struct {
+    std::vector<std::string> readers;  // from the source up: s swizzles, d decodes
+    bool decodes;
+  } cases[] = {
+      {{"d"}, true},        {{"sd"}, true},       {{"d", "sd"}, true},  {{"d", ""}, false},
+      {{"sd", ""}, false},  {{"d", "s"}, false},  {{"sd", "s"}, false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::PrintToString(c.readers));
+    const auto surface = CreateSurface(4, 4, 0, PixelFormatType_from_format(kVLFormatBGRA8), false);
+    const auto source = make<SurfaceNode>(1, surface, 0, kVLFormatBGRA8, SourceModes());
+    std::vector<Ref<Node>> readers;
+    for (const std::string& steps : c.readers) {
+      Ref<Node> node = source;
+      if (steps.starts_with('s')) node = make<SwizzleNode>(node, kSwizzle_rgb1, false);
+      if (steps.ends_with('d')) node = make<SRGBNode>(node, -1);
+      readers.push_back(node);
+    }
+    const auto root = make<ProcessorNode>(readers, Processor(), source->extent(), kVLFormatRGBAh);
+    prune_input_srgb(*make<DecodingContext>(), root.get());
+    EXPECT_EQ(source->texture().srgb, c.decodes);
+    for (const Ref<Node>& reader : readers)
+      if (const auto* curve = object_cast<SRGBNode>(reader.get())) EXPECT_EQ(curve->is_identity(), c.decodes);
+  }
+}
+
+}  // namespace
+}  // namespace VL
