@@ -103,11 +103,6 @@ uint64_t CLModernContext::max_device_memory() const {
   return std::min<uint64_t>(device_.allocationBytes, work::usableMemory());
 }
 
-uint64_t CLModernContext::max_kernel_arguments_size() const {
-  constexpr uint64_t kOfEveryProgram = 88;  // the outputs, their rectangle and its transform
-  return std::max<uint64_t>(device_.parameterBytes, kOfEveryProgram) - kOfEveryProgram;
-}
-
 // Programs.
 
 Ref<MainProgram> CLModernContext::createMainProgram(const ProgramRequest& request, ObjectArray& arguments) {

@@ -49,8 +49,6 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   uint64_t max_texture_image_units() const override { return device_.readImages; }
   uint64_t max_fragment_uniform_vectors() const override { return device_.constantArguments; }
   uint64_t max_fragment_uniform_size() const override { return device_.parameterBytes; }
-  uint64_t max_kernel_arguments_size() const override;
-  uint64_t resticted_kernel_arguments_size() const override { return 168; }
   uint64_t max_render_load_bytes() const override { return render_load_or(512 << 20); }
   uint64_t max_device_memory() const override;
 

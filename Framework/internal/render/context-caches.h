@@ -9,7 +9,6 @@ namespace VL {
 struct ContextCaches {
   ObjectCache<MainProgram, ProgramDigest> programs{1024};
   ObjectCache<Node, uint64_t> renderGraphs{32};   // by request
-  ObjectCache<Node, uint64_t> programGraphs{32};  // by tile
 };
 
 }  // namespace VL

@@ -155,7 +155,6 @@ void Context::cacheMainProgram(ProgramDigest d, Ref<MainProgram> p) { caches_->p
 void Context::clearMainProgramCache() { caches_->programs.clear(); }
 void Context::clear_caches() {
   caches_->renderGraphs.clear();
-  caches_->programGraphs.clear();
   PurgeCacheEntriesForContext(index_);
   if (const Ref<Context> other = shadow()) {
     const std::lock_guard guard(other->turn);

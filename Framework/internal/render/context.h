@@ -154,8 +154,6 @@ class Context : public Object {
   virtual uint64_t max_texture_image_units() const = 0;  // textures that one program may read
   virtual uint64_t max_fragment_uniform_vectors() const = 0;
   virtual uint64_t max_fragment_uniform_size() const = 0;
-  virtual uint64_t max_kernel_arguments_size() const { return max_fragment_uniform_size(); }
-  virtual uint64_t resticted_kernel_arguments_size() const { return max_fragment_uniform_size(); }
   virtual uint64_t max_render_load_bytes() const = 0;
   virtual uint64_t max_device_memory() const = 0;
   uint64_t bytesLimit() const;  // what a render may keep in intermediates
@@ -174,7 +172,7 @@ class Context : public Object {
   void cacheMainProgram(ProgramDigest, Ref<MainProgram>);
   void clearMainProgramCache();
   ContextCaches& caches() const { return *caches_; }  // render/context-caches.h
-  virtual void clear_caches();                        // render graphs and program graphs; programs stay
+  virtual void clear_caches();                        // render graphs and surfaces; programs stay
   virtual size_t kernel_argument_size(KernelArgumentType) const;
 
   // Binding the inputs of a program: false when it can't be bound.

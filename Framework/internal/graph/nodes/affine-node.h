@@ -16,8 +16,6 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
   AffineNode(Ref<Node> child, const Affine& m) : ValueNode(std::move(child), m) {}
 
   const Affine& transform() const { return value_; }
-  void set_transform(const Affine& m) { value_ = m; }
-  void append_transform(const Affine& next) { value_ = value_ * next; }
 
   LXRect roi_of_child(const LXRect& r, int32_t) const override { return value_.inverse().applyToRect(r); }
   std::string short_name() const override { return "affine"; }

@@ -164,21 +164,4 @@ void ProgramNode::release_program_and_arguments() {
   arguments_.clear();
 }
 
-Affine ProgramNode::addDestinationTransform(Context& context, const Affine& m) {
-  auto* affine = object_cast<AffineNode>(root_.get());
-  if (!affine) return {};
-  const Affine before = affine->transform();
-  affine->append_transform(m);
-  if (rois_count() > 0) rois().replace(LXRectApplyAffineTransform(roi(0), m), {}, 0);
-  on_queue(context, [this, vertex = affine->transform().inverse(), count = vertex_arguments(context)] {
-    for (int32_t i = 0; i < count && i < static_cast<int32_t>(arguments_.size()); ++i)
-      arguments_[static_cast<size_t>(i)] = make<Vector>(vertex);
-  });
-  return before;
-}
-
-void ProgramNode::restoreDestinationTransform(const Affine& before) {
-  if (auto* affine = object_cast<AffineNode>(root_.get())) affine->set_transform(before);
-}
-
 }  // namespace VL

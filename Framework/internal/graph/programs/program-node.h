@@ -64,11 +64,6 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   const ObjectArray& arguments() const { return arguments_; }
   bool created_here() const { return createdHere_; }  // not found in the cache
 
-  // Moves the result of a root that is an affine, for one render. The first returns the transform that the second
-  // needs.
-  Affine addDestinationTransform(Context&, const Affine&);
-  void restoreDestinationTransform(const Affine&);
-
   std::string make_function_name() const;
   uint32_t compute_kernel_attributes(Context&) const;  // as in ProgramRequest
   ProgramDigest compute_kernel_digest(const Context&) const;

@@ -202,22 +202,5 @@ TEST(Programs, AreMadeAndKeptByTheContext) {
   }
 }
 
-TEST(Programs, MoveTheirResultForOneRender) {
-  const auto context = make<GraphContext>();
-  context->makeProgram = [](const ProgramRequest& r, ObjectArray& a) -> Ref<MainProgram> {
-    return make<TestProgram>(r.name, static_cast<int32_t>(a.size()));
-  };
-  const Ref<Node> node = program_graph(affine(rows(source()), {2, 0, 0, 2, 0, 0}), *context);
-  auto* program = object_cast<ProgramNode>(node.get());
-  program->rois().append({0, 0, 10, 10}, {});
-  program->create_program_and_arguments(*context, "short");
-  const Affine before = program->addDestinationTransform(*context, {1, 0, 0, 1, 5, 0});
-  EXPECT_EQ(program->roi(0), LXRect(5, 0, 10, 10));
-  (void)program->mainProgram();
-  EXPECT_EQ(object_cast<Vector>(program->arguments()[0].get())->affine(), Affine(0.5, 0, 0, 0.5, -2.5, 0));
-  program->restoreDestinationTransform(before);
-  EXPECT_EQ(object_cast<AffineNode>(program->root())->transform(), Affine(2, 0, 0, 2, 0, 0));
-}
-
 }  // namespace
 }  // namespace VL
