@@ -1,8 +1,11 @@
 #include "graphviz/labels.h"
 
+#include "Basework/Dictionary.h"
 #include "core/print.h"
+#include "core/settings.h"
 #include "graph/programs/program-node.h"
 #include "image/image.h"
+#include "render/surface-cache.h"
 
 namespace VL {
 
@@ -24,6 +27,24 @@ void print_regions(FILE* f, const SerialRectArray& rois) {
     pixels += rois[i].rect.width * rois[i].rect.height;
   }
   if (pixels > 0 && !LXRectIsInfinite(rois.unionRect())) fprintf(f, "\npixels=%.0f", pixels);
+}
+
+// The node's share of the surfaces that were in use when the cache held the most. An intermediate is named after its
+// program's digest; the surfaces of a source belong to its image.
+void print_peak_contribution(FILE* f, const Node& node) {
+  const std::string name = bwFormat("%llX(", node.digest());
+  double bytes = 0;
+  int64_t count = 0;
+  const Ref<BWArray> surfaces = CopyPeakNonVolatileList();
+  for (const Ref<BWObject>& entry : *surfaces) {
+    const Ref<BWDictionary> surface = as<BWDictionary>(entry);
+    const Ref<BWObject> image = (*surface)["imgIndex"];
+    if (image ? image->doubleValue() != node.imageIndex() : !(*surface)["id"]->description().starts_with(name)) continue;
+    bytes += (*surface)["size"]->doubleValue();
+    ++count;
+  }
+  if (count) fprintf(f, "\npeakContribution=%.1fMB", bytes / (1 << 20));
+  if (count > 1) fprintf(f, "\npeakContributionCount=%ld", count);
 }
 
 void print_channels(FILE* f, const Node& node) {
@@ -72,6 +93,7 @@ std::string label_for_graphviz(const Node& node, const NodeText& how, const Node
   return stream_to_string([&](FILE* f) {
            program ? program->print_for_graphviz(f, how) : node.print_for_graph_core(f, how);
            if (program || !facts.afterRender) print_regions(f, node.rois());
+           if (facts.stats && VL_TRACE_PEAK_SURFACE_CACHE()) print_peak_contribution(f, node);
            print_extents(f, node);
            print_channels(f, node);
            if (node.digest()) fprintf(f, "\ndigest=%016llX", node.digest());

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "Basework/Dictionary.h"
-#include "Basework/Number.h"
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
@@ -112,12 +110,6 @@ void KernelImage::print_for_graph_core(FILE* f) const {
   if (format_ != kVLFormatNil) fprintf(f, " outputFormat=%s", name_for_format(format_));
 }
 
-static std::string words_for_constant(const Ref<BWObject>& value) {
-  const auto number = as<BWNumber>(value);
-  if (number && number->kind() == BWNumber::Truth) return number->integerValue() ? "true" : "false";
-  return number && number->isFloating() ? bwFormat("%g", number->doubleValue()) : value->description();
-}
-
 // An image's only input needs no name.
 static void print_kernel_details(FILE* f, const Image& image, const Kernel& kernel, const ObjectArray& arguments,
                                  const NodeText& how) {
@@ -136,8 +128,7 @@ static void print_kernel_details(FILE* f, const Image& image, const Kernel& kern
       argument->print(f, 0);
     }
   }
-  if (const BWDictionary* constants = kernel.quarnConstants())
-    for (const auto& [key, value] : *constants) fprintf(f, "%c%s=%s", gap, key, words_for_constant(value));
+  print_kernel_constants(f, kernel, gap);
   if (image.output_format() != kVLFormatNil)
     fprintf(f, "%coutputFormat=%s", gap, name_for_format(image.output_format()));
 }

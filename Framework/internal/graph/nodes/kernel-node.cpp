@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "Basework/Data.h"
+#include "Basework/Dictionary.h"
+#include "Basework/Number.h"
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
@@ -82,6 +84,17 @@ std::string KernelNode::description() const {
   return bwFormat("<VL::%s %p, %s>", name_for_type(type()), this, kernel_->name());
 }
 
+static std::string words_for_constant(const Ref<BWObject>& value) {
+  const auto number = as<BWNumber>(value);
+  if (number && number->kind() == BWNumber::Truth) return number->integerValue() ? "true" : "false";
+  return number && number->isFloating() ? bwFormat("%g", number->doubleValue()) : value->description();
+}
+
+void print_kernel_constants(FILE* f, const Kernel& kernel, char gap) {
+  if (const BWDictionary* constants = kernel.quarnConstants())
+    for (const auto& [key, value] : *constants) fprintf(f, "%c%s=%s", gap, key, words_for_constant(value));
+}
+
 void KernelNode::print_for_graph_core(FILE* f, const NodeText& how) const {
   fprintf(f, "%s %s", word(), kernel_->name());
   const bool warp = type() == Type::WarpKernelNode;
@@ -104,6 +117,7 @@ void KernelNode::print_for_graph_core(FILE* f, const NodeText& how) const {
     }
   }
   if (how.compact) return void(count && std::fputc(')', f));
+  print_kernel_constants(f, *kernel_, '\n');
   print_details(f);
 }
 

@@ -159,6 +159,8 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
 // node's own may end before its image's does.
 Ref<Node> reaching_over(Ref<Node>, const LXRect&);
 
+void print_kernel_constants(FILE*, const Kernel&, char gap);  // each after the gap
+
 // A node's operation as a colour kernel over its child.
 Ref<Node> color_kernel(const ColorKernel&, const NodeWithChild&, std::initializer_list<Ref<Vector>> values = {});
 
