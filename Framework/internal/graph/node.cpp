@@ -165,9 +165,7 @@ LXRectArray Node::regions_of_child(const LXRect& rect, int32_t i) const {
   if (!c || LXRectIsEmpty(rect)) return {LXRectNull};
   LXRect r = aligned(roi_of_child(rect, i), c->roiAlignment());
   const LXRect extent = c->extent();
-  if (const auto* processor = ProcessorNode::from(c);
-      processor && !LXRectIsInfinite(extent) && !processor->allows_partial_output())
-    r = extent;
+  if (const auto* processor = ProcessorNode::from(c); processor && processor->makes_whole_extent()) r = extent;
   if (const LXRect clamp = c->extent_unclamped(); LXRectIsInfinite(extent) && !LXRectIsInfinite(clamp))
     return {LXRectIntegral(ClampNode::adjust_roi_for_clamp_rect(r, clamp))};
   r = LXRectIntersection(r, LXRectInset(extent, -1, -1));

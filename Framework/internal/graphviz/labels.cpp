@@ -39,7 +39,8 @@ void print_peak_contribution(FILE* f, const Node& node) {
   for (const Ref<BWObject>& entry : *surfaces) {
     const Ref<BWDictionary> surface = as<BWDictionary>(entry);
     const Ref<BWObject> image = (*surface)["imgIndex"];
-    if (image ? image->doubleValue() != node.imageIndex() : !(*surface)["id"]->description().starts_with(name)) continue;
+    if (image ? image->doubleValue() != node.imageIndex() : !(*surface)["id"]->description().starts_with(name))
+      continue;
     bytes += (*surface)["size"]->doubleValue();
     ++count;
   }

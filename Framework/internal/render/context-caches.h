@@ -8,7 +8,7 @@ namespace VL {
 
 struct ContextCaches {
   ObjectCache<MainProgram, ProgramDigest> programs{1024};
-  ObjectCache<Node, uint64_t> renderGraphs{32};   // by request
+  ObjectCache<Node, uint64_t> renderGraphs{32};  // by request
 };
 
 }  // namespace VL

@@ -7,6 +7,7 @@
 #include "core/settings.h"
 #include "format/platform-format.h"
 #include "render/graph-print.h"
+#include "render/main-program.h"
 #include "surface/surface-dump.h"
 
 namespace VL {
@@ -30,7 +31,15 @@ void dump_output(const Context& context, RenderTask& task, const std::function<R
   tell(WriteLXImageToFile(show(), path), "output", path);
 }
 
-void dump_intermediate(const Context& context, const intermediate_t& made, NodeIndex number) {
+std::string name_for_dumps(const ProgramNode& node) {
+  constexpr size_t kLongest = 160;  // it holds the names of all kernels
+  if (!VL_PRINT_TREE_dump_bqrn_intermediates()) return {};
+  const MainProgram* program = node.mainProgram().program;
+  return program && !program->name().empty() ? program->name().substr(0, kLongest) : "intermediate";
+}
+
+void dump_intermediate(const Context& context, const intermediate_t& made, NodeIndex number,
+                       const std::string& programName) {
   const bool picture = VL_PRINT_TREE_dump_intermediates(), raw = VL_PRINT_TREE_dump_raw_intermediates(),
              texture = VL_PRINT_TREE_dump_bqrn_intermediates();
   if (!(picture || raw || texture) || !made.surface || !print_tree_asks_for(context)) return;
@@ -45,9 +54,10 @@ void dump_intermediate(const Context& context, const intermediate_t& made, NodeI
   if (raw)
     tell(SurfaceCroppedWriteRawToFile(surface, (path + ".raw").c_str(), width, height), "raw intermediate",
          path + ".raw");
-  if (texture)
-    tell(SurfaceCroppedWriteBqrnToFile(surface, (path + ".bqrn").c_str(), width, height), "bqrn intermediate",
-         path + ".bqrn");
+  if (texture) {
+    const std::string file = path_of(programName.c_str(), number, made.roi) + ".bqrn";
+    tell(SurfaceCroppedWriteBqrnToFile(surface, file.c_str(), width, height), "bqrn intermediate", file);
+  }
 }
 
 }  // namespace VL

@@ -31,7 +31,7 @@ Ref<RenderTask> run(const Ref<Context>& context, const Ref<Image>& image, Output
   context->unset_destination();
   if (!graph.node) return task;
   traverse_releasing_resources(graph.node.get());
-  if (task->error().empty() && VL_PRINT_TIME() &&
+  if ((task->error().empty() || context->abortflag()) && VL_PRINT_TIME() &&
       VL_PRINT_TIME_context(static_cast<int32_t>(context->index()), context->clientName.c_str())) {
     const char* priority = context->priority() < 0 ? "lowp " : context->priority() > 0 ? "highp " : "";
     const std::string format = request.format ? bwFormat(" %s", name_for_format(request.format)) : "";
@@ -49,17 +49,18 @@ Ref<RenderTask> run(const Ref<Context>& context, const Ref<Image>& image, Output
 
 // Kernels that exchange values between neighbours, or write several pixels at once, leave out the last odd ones.
 void use_kernels_for_odd_sizes(output_swizzle_info& swizzle, const LXRect& rect) {
-  const bool oddWidth = static_cast<int64_t>(rect.width) & 1, oddHeight = static_cast<int64_t>(rect.height) & 1;
-  const auto replace = [&](SwizzleType combine, SwizzleType simd, SwizzleType by, bool odd) {
+  const auto width = static_cast<int64_t>(rect.width), height = static_cast<int64_t>(rect.height);
+  const auto replace = [&](SwizzleType combine, SwizzleType simd, SwizzleType by, bool withHeight) {
+    const bool odd = (width & 1) || (withHeight && (height & 1));
     if (!odd || (swizzle.kind != combine && swizzle.kind != simd)) return;
     vl_logger_performance().log(
-        BWLog::Info, "%{public}s Rendering a region that has odd width (%d) or height (%d) may impact performance",
-        "image_render_to_surface", static_cast<int64_t>(rect.width), static_cast<int64_t>(rect.height));
+        BWLog::Info, "%{public}s Rendering a region that has odd width (%d)%{public}s may impact performance",
+        "image_render_to_surface", width, withHeight ? bwFormat(" or height (%d)", height) : "");
     swizzle.kind = by;
     swizzle.xdiv = swizzle.ydiv = swizzle.xmul = swizzle.ymul = 1;
   };
-  replace(kSwizzle_combine_420, kSwizzle_writeSIMD_420, kSwizzle_writeTG_420, oddWidth || oddHeight);
-  replace(kSwizzle_combine_422, kSwizzle_writeSIMD_422, kSwizzle_writeTG_422, oddWidth);
+  replace(kSwizzle_combine_420, kSwizzle_writeSIMD_420, kSwizzle_writeTG_420, true);
+  replace(kSwizzle_combine_422, kSwizzle_writeSIMD_422, kSwizzle_writeTG_422, false);
 }
 
 LXSize texture_size(uint64_t width, uint64_t height, const output_swizzle_info& s) {
@@ -135,7 +136,8 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
                           .texture = &texture};
     const Ref<RenderTask> task =
         run(context, image, request, [&] { return context->set_surface_destination(surface.get(), size, texture); });
-    dump_output(*context, *task, [&] { return SurfaceCreateLXImage(surface, nullptr); });
+    dump_output(*context, *task,
+                [&] { return SurfaceCreateLXImage(surface, destination ? destination->colorspace : nullptr); });
     return task;
   }
   if (PlexaGetPlaneCount(surface) >= 2) return RenderTask::failed("Unsupported format for large or biplanar surfaces");

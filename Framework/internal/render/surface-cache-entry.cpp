@@ -10,14 +10,6 @@
 namespace VL {
 namespace {
 
-// A format's four characters, or its number.
-std::string codeText(uint32_t code, const char* number) {
-  if (code < 41) return bwFormat(number, code);
-  const char text[] = {static_cast<char>(code >> 24), static_cast<char>(code >> 16), static_cast<char>(code >> 8),
-                       static_cast<char>(code)};
-  return {text, 4};
-}
-
 std::string amount(uint64_t bytes) {
   constexpr struct {
     uint64_t limit, unit;
@@ -29,6 +21,13 @@ std::string amount(uint64_t bytes) {
 }
 
 }  // namespace
+
+std::string codeText(uint32_t code, const char* number) {
+  if (code < 41) return bwFormat(number, code);
+  const char text[] = {static_cast<char>(code >> 24), static_cast<char>(code >> 16), static_cast<char>(code >> 8),
+                       static_cast<char>(code)};
+  return {text, 4};
+}
 
 SurfaceCacheEntry::SurfaceCacheEntry(const SurfaceContent& c, ISize s)
     : surface(CreateCachedSurface(s.width, s.height, 0, c.format, false, c.properties)),

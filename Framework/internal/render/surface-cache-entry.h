@@ -8,6 +8,9 @@
 
 namespace VL {
 
+// A format's four characters, or its number in that form.
+std::string codeText(uint32_t code, const char* number);
+
 class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCacheEntry> {
  public:
   static constexpr Type kType = Type::SurfaceCacheEntry;

@@ -312,8 +312,9 @@ SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent& wanted, const Queue&
   }
   content.properties = {};
   if (const uint32_t plain = equivalent_uncompressed_format(content.format); plain != content.format) {
-    vl_logger_cache().log(BWLog::Default, "%{public}s  was passed compressed format.  Ignoring compression.\n",
-                          __func__);
+    vl_logger_cache().log(BWLog::Default,
+                          "%{public}s  was passed compressed format '%{public}.4s'.  Ignoring compression.\n", __func__,
+                          codeText(content.format, "%u"));
     content.format = plain;
   }
   SurfaceCache& cache = SurfaceCache::shared();

@@ -8,7 +8,6 @@
 #include "render/context.h"
 #include "render/direct-output.h"
 #include "render/render-dump.h"
-#include "render/texture-manager.h"
 
 namespace VL {
 
@@ -22,7 +21,7 @@ struct PassInput {
 
 class TileRenderer {
  public:
-  TileRenderer(Context&, TileTask&);
+  TileRenderer(Context&, TileTask&, WholeResults*);
 
   // False after an error; nothing above is rendered then.
   bool render(const roiKey&, bool isRoot);
@@ -35,15 +34,20 @@ class TileRenderer {
   void issue(ProgramNode&, const parentROI& self, bool isRoot, const Intermediate&, const std::vector<PassInput>&);
   void withdraw(const roiKey&, const parentROI& link);
   void make_room();
+  Intermediate whole_result(const TextureManager::Request&) const;
+  bool is_whole_result(const Intermediate&) const;
 
   Context& context_;
   TileTask& task_;
   TextureManager& textures_;
+  WholeResults* const whole_;
+  bool belowWhole_ = false;  // what is made now serves a whole result, so later tiles don't ask for it
   std::vector<std::weak_ptr<intermediate_t>> made_;
   std::set<const Node*> awaited_;  // processors that start when their inputs are complete, and all below them
 };
 
-TileRenderer::TileRenderer(Context& c, TileTask& t) : context_(c), task_(t), textures_(c.texture_manager()) {
+TileRenderer::TileRenderer(Context& c, TileTask& t, WholeResults* whole)
+    : context_(c), task_(t), textures_(c.texture_manager()), whole_(whole) {
   GraphObject::traverse_unique(static_cast<Node*>(t.program.get()), [&](Node* node, int32_t) {
     const auto* program = object_cast<ProgramNode>(node);
     const ProcessorNode* processor = program ? ProcessorNode::from(program->root()) : nullptr;
@@ -100,8 +104,20 @@ void TileRenderer::make_room() {
   const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "wait_for_cache", 19);
   context_.waitForCompletion();
   textures_.purge_intermediates(0);
-  while (GetSurfaceCacheNonVolatileSizeForContext(context_.index()) > limit && textures_.releaseDeepIntermediate()) {
+  const auto exceeds = [&] { return GetSurfaceCacheNonVolatileSizeForContext(context_.index()) > limit; };
+  if (whole_ && context_.memoryLimitMB && exceeds()) whole_->clear();  // only a limit is worth making them again
+  while (exceeds() && textures_.releaseDeepIntermediate()) {
   }
+}
+
+Intermediate TileRenderer::whole_result(const TextureManager::Request& request) const {
+  if (!whole_) return nullptr;
+  const auto found = whole_->find(request.digest);
+  return found != whole_->end() && found->second->roi == request.region ? found->second : nullptr;
+}
+
+bool TileRenderer::is_whole_result(const Intermediate& made) const {
+  return whole_ && std::ranges::any_of(*whole_, [&](const auto& entry) { return entry.second == made; });
 }
 
 Intermediate TileRenderer::make_intermediate(ProgramNode& program, const roiKey& key,
@@ -129,9 +145,10 @@ void TileRenderer::issue(ProgramNode& program, const parentROI& self, bool isRoo
   for (const PassInput& input : inputs) read.push_back(textures_.get_intermediate_for_node(input.key));
   task_.completed.enter();
   const Context::Closure completed = [read = std::move(read), result, task = Ref<TileTask>(&task_),
-                                      context = Ref<Context>(&context_), name = program.index()] {
+                                      context = Ref<Context>(&context_), node = program.index(),
+                                      name = name_for_dumps(program)] {
     if (result && task->commandBufferError()) ForgetSurfaceContent(result->surface.surface());
-    if (result) dump_intermediate(*context, *result, name);
+    if (result) dump_intermediate(*context, *result, node, name);
     task->completed.leave();
   };
   if (!isRoot) {
@@ -150,7 +167,10 @@ void TileRenderer::withdraw(const roiKey& key, const parentROI& link) {
   SerialRectArray& rois = key.node->rois();
   rois.removeTile(key.roi, link);
   if (is_image_type(key.node->type()) || !rois[key.roi].parents.empty()) return;
-  if (const Intermediate last = textures_.release_intermediate_for_node(key)) return textures_.retire(last);
+  if (const Intermediate last = textures_.release_intermediate_for_node(key)) {
+    if (!is_whole_result(last)) textures_.retire(last);
+    return;
+  }
   std::vector<PassInput> below;
   for (int32_t c = 0; c < key.node->child_count(); ++c)
     for (int32_t tile = 0; tile < rois[key.roi].tiles; ++tile)
@@ -170,9 +190,12 @@ bool TileRenderer::render(const roiKey& key, bool isRoot) {
   const uint64_t step = processor || is_read_by_processor(*program) ? 1 : 64;
   const TextureManager::Request request{descriptor, program->digest(), region, step};
 
-  Intermediate result;
-  if (!isRoot && (result = textures_.find_intermediate(request))) textures_.add_intermediate_for_node(key, result);
+  Intermediate result = isRoot ? nullptr : whole_result(request);
+  if (!isRoot && !result) result = textures_.find_intermediate(request);
+  textures_.add_intermediate_for_node(key, result);
   const bool reused = result && !result->needsRendering;
+  const bool keeps = whole_ && !isRoot && !belowWhole_ && processor && processor->makes_whole_extent();
+  belowWhole_ |= keeps;
 
   const LXRectArray tiles = program->rois().tiles(key.roi);
   for (int32_t i = 0; i < static_cast<int32_t>(tiles.size()); ++i) {
@@ -193,6 +216,11 @@ bool TileRenderer::render(const roiKey& key, bool isRoot) {
       for (const PassInput& input : inputs) withdraw(input.key, input.link);
     }
   }
+  if (keeps) belowWhole_ = false;
+  if (keeps && !task_.commandBufferError()) {
+    result->needsRendering = false;
+    (*whole_)[request.digest] = result;
+  }
   return true;
 }
 
@@ -206,10 +234,10 @@ void TileRenderer::abandon() {
 
 }  // namespace
 
-Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, const LXRect& tile) {
+Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, const LXRect& tile, WholeResults* whole) {
   auto task = make<TileTask>(context, program, tile);
   if (context.renderMode == Context::RenderMode::PrepareOnly || !context.pre_render()) return task;
-  TileRenderer renderer(context, *task);
+  TileRenderer renderer(context, *task, whole);
   const DirectOutput direct = direct_output(context, *program);
   if (direct.program) task->directProcessor = direct.program->root(), task->directWriting = direct.writing;
   try {

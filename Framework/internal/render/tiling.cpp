@@ -3,11 +3,9 @@
 #include <bit>
 #include <cmath>
 
-#include "core/hash.h"
 #include "core/timer.h"
 #include "graph/nodes/processor-node.h"
 #include "graph/programs/output-descriptor.h"
-#include "render/context-caches.h"
 #include "render/context.h"
 #include "render/graph-print.h"
 #include "render/main-program.h"
@@ -38,6 +36,7 @@ class Tiling {
   const GraphWithDepth& graph_;
   const OutputRequest& request_;
   RenderTask& task_;
+  WholeResults whole_;
 };
 
 ProgramLoad Tiling::record_regions(ProgramNode& root, const LXRect& tile, int doublings) {
@@ -130,7 +129,7 @@ void Tiling::render(const Ref<ProgramNode>& program, const LXRect& tile) {
   const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "render_tile", 3);
   context_.tileCounter++;
   print_program_graph(context_, program.get(), request_, tile);
-  const Ref<TileTask> rendered = render_tile(context_, program, tile);
+  const Ref<TileTask> rendered = render_tile(context_, program, tile, tile == task_.rect ? nullptr : &whole_);
   context_.after_render();
   task_.addTileTask(rendered);
   print_timed_program_graph(task_, *rendered, request_);

@@ -50,6 +50,20 @@ TEST(Messages, NameWhatWasMisspeltOrMissing) {
   });
 }
 
+TEST(Messages, TellOfTimesAndCachesWhereASettingAsks) {
+  const auto image = VL::testPicture()->imageByApplyingFilter("VLColorInvert")->imageByInsertingIntermediate();
+  const std::pair<const char*, const char*> cases[] = {{"VL_PRINT_TIME", "VL_PRINT_TIME get_bitmap ("},
+                                                       {"VL_LOG_SURFACE_CACHE", "SurfaceCache: GetSurfaceFromCache"}};
+  for (const auto& [name, message] : cases)
+    for (const bool on : {false, true}) {
+      const LogCapture log;
+      const VL::SettingOverride setting(name, on ? "1" : "0");
+      renderWith(VLContext::contextWithOptions(nullptr),
+                 image->imageByApplyingGaussianBlurWithSigma(2)->imageByInsertingIntermediate());
+      EXPECT_EQ(log.has(message), on) << name << ": " << log.text();
+    }
+}
+
 TEST(Messages, NameWhatIsWrongWithAPlugIn) {
   const TestFolder folder;
   const auto load = [&](const std::string& name, const char* description) {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "Velorin/Velorin.h"
+#include "core/settings.h"
 #include "support/copying-processor.h"
 #include "support/pictures.h"
 #include "support/pixels.h"
@@ -30,6 +31,42 @@ TEST_P(RenderGraphs, PicturesOfFewChannelsKeepTheirClearBorder) {
   Pixels soft(1, 1, kVLFormatRGBAf);
   soft.render(plain, black->imageByApplyingGaussianBlurWithSigma(1.5), {10, 5});
   EXPECT_NEAR(soft.at<float>(0, 0)[3], 0.37, 0.02);
+}
+
+TEST_P(RenderGraphs, MakeAWholeExtentOnceForAllTiles) {
+  constexpr size_t kSide = 400;
+  constexpr LXRect kExtent{0, 0, 64, 48};
+  int runs = 0;
+  const auto copy = [&](const Ref<VLImageProcessorInput>& input, const Ref<VLImageProcessorOutput>& output) {
+    ++runs;
+    for (size_t y = 0; y < 48; ++y)
+      std::memcpy(static_cast<char*>(output->baseAddress()) + y * output->bytesPerRow(),
+                  static_cast<const char*>(input->baseAddress()) + y * input->bytesPerRow(), 64 * 8);
+  };
+  const auto whole = [&](const Ref<VLImage>& image) {
+    return image->imageWithExtent(kExtent, "whole", 1, kVLFormatRGBAh, kVLFormatRGBAh,
+                                  {{kVLImageProcessorAllowPartialOutputRegion, false}}, nullptr, copy);
+  };
+  // The steps above it take surfaces of its size and format, and of many others.
+  const auto image = whole(whole(VL::testPicture())->imageByApplyingFilter("VLColorInvert"))
+                         ->imageByApplyingFilter("VLColorInvert")
+                         ->imageByInsertingIntermediate()
+                         ->imageByApplyingTransform({kSide / 64.0, 0, 0, kSide / 48.0, 0, 0})
+                         ->imageByInsertingIntermediate()
+                         ->imageByApplyingFilter("VLMedianFilter");
+  Pixels once(kSide, kSide, kVLFormatRGBAf), tiled(kSide, kSide, kVLFormatRGBAf);
+  once.render(context, image, {});
+  runs = 0;
+  const VL::SettingOverride noPieces("VL_ENABLE_SUBDIVIDE_ROI", "0"), tree("VL_PRINT_TREE", "4"),
+      file("VL_LOG_FILE", "stderr");
+  testing::internal::CaptureStderr();
+  tiled.render(newContext({{kVLContextCacheIntermediates, false}, {kVLContextMemoryLimit, 1}}), image, {});
+  EXPECT_NE(testing::internal::GetCapturedStderr().find(" tile 2)"), std::string::npos);
+  EXPECT_EQ(runs, 2);
+  for (size_t y = 8; y < kSide - 8; y += 7)
+    for (size_t x = 8; x < kSide - 8; x += 7)
+      for (size_t c = 0; c < 4; ++c)
+        ASSERT_NEAR(tiled.at<float>(x, y)[c], once.at<float>(x, y)[c], 2e-3) << x << " " << y;
 }
 
 TEST_P(RenderGraphs, PureColorsHaveThreeChannelsInOtherSpaces) {

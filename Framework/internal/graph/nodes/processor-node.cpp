@@ -107,7 +107,7 @@ LXRectArray ProcessorNode::regions_of_child(const LXRect& rect, int32_t i) const
     if (LXRectIsEmpty(r)) r = LXRectNull;
     if (LXRectIsNull(r) || LXRectIsInfinite(r)) continue;
     const auto* below = from(input);
-    if (below && !below->allows_partial_output() && !LXRectIsInfinite(below->extent())) r = below->extent();
+    if (below && below->makes_whole_extent()) r = below->extent();
     r = LXRectIntegral(LXRectInset(r, 0.001, 0.001));
   }
   return regions;

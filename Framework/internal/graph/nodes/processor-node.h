@@ -75,6 +75,8 @@ class ProcessorNode : public NodeWithChildren, InstanceCounted<Type::ProcessorNo
 
   const Processor& processor() const { return processor_; }
   bool allows_partial_output() const { return processor_.allowsPartialOutputRegion; }
+  // Whatever part of it is read.
+  bool makes_whole_extent() const { return !allows_partial_output() && !LXRectIsInfinite(extent_); }
   void set_callback(Processor::Callback c) { processor_.callback = std::move(c); }
   void set_roi_callback(Processor::Regions r) { processor_.regions = std::move(r); }
   virtual bool is_flipped() const { return true; }

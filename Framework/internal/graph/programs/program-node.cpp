@@ -135,7 +135,7 @@ bool ProgramNode::reads_between_pixels(const Input& in) const {
 static bool has_no_margin(const Node* node) {
   const auto* program = object_cast<ProgramNode>(node);
   const auto* processor = program ? ProcessorNode::from(program->root()) : nullptr;
-  return processor && !processor->allows_partial_output() && !LXRectIsInfinite(processor->extent());
+  return processor && processor->makes_whole_extent();
 }
 
 // The conversion of a source has no more pixels than the source.

@@ -6,6 +6,8 @@
 #include "graphviz/node.h"
 #include "graphviz/representation.h"
 #include "readers.h"
+#include "render/surface-cache.h"
+#include "support/log-capture.h"
 #include "support/pictures.h"
 #include "surface/surface-dump.h"
 
@@ -83,6 +85,26 @@ TEST(Dumps, ShowWhatWasFusedAndWhatItTook) {
     EXPECT_HAS(text, "stopped concat because");
   }
   EXPECT_HAS(Render("4 dump-timing").log, " frameTime=");
+}
+
+TEST(Dumps, ShowWhoHeldTheMemoryAtItsPeak) {
+  const VL::SettingOverride trace("VL_TRACE_PEAK_SURFACE_CACHE", "1");
+  VL::ResetCacheStatistics();
+  const Render render("4 dump-timing dot");
+  EXPECT_HAS(said("cat", render.files.at(0)), "peakContribution=");
+}
+
+TEST(Dumps, HoldThePixelsOfIntermediatesAndOutputs) {
+  const LogCapture log;
+  const Render render("dump-intermediates dump-raw-intermediates dump-bqrn-intermediates dump-outputs");
+  const auto files = matches(log.text(), "Dumped [a-z ]+ to: (.*)\n");
+  for (const char* name : {R"(_intermediate_[\d_-]+\.png)", R"(_intermediate_[\d_-]+\.raw)", R"(fadeAway.*\.bqrn)",
+                           R"(_output_\d+_0_0_64_48\.png)"})
+    EXPECT_FALSE(matches(log.text(), name).empty()) << name << " in " << log.text();
+  for (const std::string& file : files) {
+    if (file.ends_with(".png")) EXPECT_GE(VLImage::imageWithContentsOfFile(file)->extent().width, 64);
+    EXPECT_TRUE(std::filesystem::remove(file)) << file;
+  }
 }
 
 TEST(Dumps, HaveAPageOrAFileForEachTile) {

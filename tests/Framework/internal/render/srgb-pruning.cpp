@@ -22,8 +22,8 @@ TEST(SRGBPruning, LeavesTheCurveToATextureOnlyForAllItsReaders) {
     std::vector<std::string> readers;  // from the source up: s swizzles, d decodes
     bool decodes;
   } cases[] = {
-      {{"d"}, true},        {{"sd"}, true},       {{"d", "sd"}, true},  {{"d", ""}, false},
-      {{"sd", ""}, false},  {{"d", "s"}, false},  {{"sd", "s"}, false},
+      {{"d"}, true},       {{"sd"}, true},      {{"d", "sd"}, true},  {{"d", ""}, false},
+      {{"sd", ""}, false}, {{"d", "s"}, false}, {{"sd", "s"}, false},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(testing::PrintToString(c.readers));
