@@ -22,6 +22,10 @@ TEST(Installation, HasFoldersForFiltersAndPlugIns) {
   install("Filters/Red.vlfilter/Info.plist", "<key>VLFilterList</key><array><string>Bundled</string></array>");
   install("Filters/Red.vlfilter/Filters.strings", "<key>Bundled</key><string>All Red</string>");
   installCode(CODE_OF_Bundled, "Filters/Red.vlfilter/Red.so");
+  install("Filters/Light.vlfilter/Info.plist",
+          "<key>VLFilterList</key><array><string>VLPortraitEffectLightV2</string></array>");
+  install("Filters/Light.vlfilter/Resources/portrait_filters_archive_bin.quarnlib", "");
+  installCode(CODE_OF_VLPortraitEffectLightV2, "Filters/Light.vlfilter/Light.so");
   install("Graphics/Code.plugin/Info.plist", "<key>BWPrincipalClass</key><string>ForeignLoader</string>");
   install("Graphics/Code.plugin/Description.plist", R"(<key>VLPlugInFilterList</key><dict>
     <key>Plugged</key><dict><key>VLFilterClass</key><string>Plugged</string></dict>
@@ -39,4 +43,11 @@ TEST(Installation, HasFoldersForFiltersAndPlugIns) {
   EXPECT_FALSE(VLFilter::filterWithName("VLCrop"));  // a plug-in makes only classes of its own code
   EXPECT_EQ(std::ranges::count(VLFilter::filterNamesInCategories({}), "Own"), 1);
   EXPECT_TRUE(log.has("Twin.vlfilter")) << log.text();
+
+  // The lighting filters' bundle is asked for the archives of portraits. Its one file is no archive.
+  EXPECT_FALSE(VLContext::loadArchive(kVLPortraitFilterV2ProxySizeBinaryArchive));
+  EXPECT_TRUE(log.has("Loading portrait_filters_archive from Lumaface bundle at: ")) << log.text();
+  EXPECT_TRUE(log.has("Failed loading portrait_filters_archive QIR and binary archive from ")) << log.text();
+  EXPECT_FALSE(VLContext::loadArchive(kVLPortraitFilterV2FullSizeBinaryArchive));
+  EXPECT_TRUE(log.has("No portrait_filters_fullsize_archive QIR or binary archive found")) << log.text();
 }

@@ -2,6 +2,8 @@
 #include <filesystem>
 
 #include "Velorin/VLContext.h"
+#include "Velorin/VLDepthBlurEffect.h"
+#include "Velorin/filter/system-filters.h"
 #include "core/log.h"
 #include "core/settings.h"
 #include "gpu/kernel-archive.h"
@@ -70,9 +72,20 @@ bool VLContext::loadArchiveWithName(const std::string& name, const Ref<BWURL>& f
                   folder->URLByAppendingPathComponent(name + "_bin.quarnlib"), folder->path());
 }
 
+// The bundle with the portrait lighting filters may bring the archives of portraits along. Empty when it doesn't.
+static std::string folderInLightingBundle(const std::string& name) {
+  if (name != kVLPortraitFilterV2ProxySizeBinaryArchive && name != kVLPortraitFilterV2FullSizeBinaryArchive) return "";
+  const std::string file = systemFilterBundle("VLPortraitEffectLightV2")->pathForResource(name + "_bin", "quarnlib");
+  return std::filesystem::path(file).parent_path();
+}
+
 bool VLContext::loadArchive(const std::string& name) {
   constexpr const char* kMethod = "loadArchive";
   if (!mayLoad(name)) return false;
+  if (const std::string folder = folderInLightingBundle(name); !folder.empty()) {
+    vl_logger_api().log(BWLog::Info, "%{public}s Loading %@ from Lumaface bundle at: %@", kMethod, name, folder);
+    return loadArchiveWithName(name, BWURL::fileURLWithPath(folder));
+  }
   const Ref<BWURL> library = internalLibraryURL(name), binary = internalLibraryURL(name + "_bin");
   if (library || binary) return loadPair(kMethod, name, library, binary, "");
   vl_logger_api().log(BWLog::Error, "%{public}s No %{public}@ QIR or binary archive found", kMethod, name);
