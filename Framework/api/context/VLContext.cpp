@@ -78,7 +78,7 @@ void VLContext::_renderInTurn(const std::function<void()>& render) {
 std::string VLContext::description() const {
   if (!context_) return BWObject::description();
   const VL::Context& c = *context_;
-  std::string text = bwFormat("<VLContext: %p (%s %d)", this, c.name(), c.index());
+  std::string text = bwFormat("<%s: %p (%s %d)", isa().name, this, c.name(), c.index());
   if (isQuarnBased()) text += bwFormat(" QRNDevice=%p", static_cast<const void*>(device().get()));
   if (!LXRectIsInfinite(c.bounds())) text += " bounds=" + VLFilterShape::extentText(c.bounds());
   text += ">\n";

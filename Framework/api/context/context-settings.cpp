@@ -80,9 +80,8 @@ namespace {
 
 template <auto set>
 bool setSwitch(VL::Context& c, const BWObject* o) {
-  const auto on = asSwitch(o);
-  if (on) set(c, *on);
-  return on.has_value();
+  if (const auto on = asSwitch(o)) set(c, *on);
+  return true;  // other values are ignored
 }
 Ref<BWObject> spaceOrNull(LXColorSpace* space) { return space ? Ref<BWObject>(space) : Ref<BWObject>(BWNull::null()); }
 
@@ -90,7 +89,7 @@ struct Setting {
   const char* key;
   Ref<BWObject> (*get)(const VL::Context&);  // null when it is write-only
   bool (*set)(VL::Context&, const BWObject*);
-  bool isColorSpace = false;
+  enum Kind { Text, Number, Switch, ColorSpace } kind;
 };
 
 constexpr Setting kSettings[] = {
@@ -99,42 +98,45 @@ constexpr Setting kSettings[] = {
        auto* text = bwCast<BWString>(o);
        if (text) c.clientName = text->str();
        return text != nullptr;
-     }},
+     },
+     Setting::Text},
     {kVLContextQuality, [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.quality()); },
      [](VL::Context& c, const BWObject* o) {
        c.setQuality(o ? o->floatValue() : 0);
        return true;
-     }},
+     },
+     Setting::Number},
     {kVLContextHLGOpticalScale,
      [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.HLGOpticalScale()); },
      [](VL::Context& c, const BWObject* o) {
        if (o && !o->isKindOf<BWNumber>()) return false;
        c.setHLGOpticalScale(o ? o->floatValue() : 0);
        return true;
-     }},
+     },
+     Setting::Number},
     {kVLContextHighQualityDownsample,
      [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.downsampleQuality()); },
-     setSwitch<[](VL::Context& c, bool on) { c.setDownsampleQuality(on); }>},
+     setSwitch<[](VL::Context& c, bool on) { c.setDownsampleQuality(on); }>, Setting::Switch},
     {kVLContextAllowClampToAlpha,
      [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.allowClampToAlpha); },
-     setSwitch<[](VL::Context& c, bool on) { c.allowClampToAlpha = on; }>},
+     setSwitch<[](VL::Context& c, bool on) { c.allowClampToAlpha = on; }>, Setting::Switch},
     {kVLContextLossyCompressedIntermediates,
      [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.lossyIntermediates()); },
-     setSwitch<[](VL::Context& c, bool on) { c.setLossyIntermediates(on); }>},
+     setSwitch<[](VL::Context& c, bool on) { c.setLossyIntermediates(on); }>, Setting::Switch},
     {kVLContextOutputColorSpace, [](const VL::Context& c) { return spaceOrNull(c.outputColorSpace()); },
      [](VL::Context& c, const BWObject* o) {
        const auto space = outputSpace(o);
        c.updateColorSpace(space);
        return static_cast<bool>(space);
      },
-     true},
+     Setting::ColorSpace},
     {kVLContextWorkingColorSpace, [](const VL::Context& c) { return spaceOrNull(c.workingColorSpace()); },
      [](VL::Context& c, const BWObject* o) {
        const auto space = workingSpace(o);
        c.updateWorkingSpace(space);
        return static_cast<bool>(space);
      },
-     true},
+     Setting::ColorSpace},
 };
 
 const Setting* setting(std::string_view key) {
@@ -161,15 +163,36 @@ Ref<BWObject> contextSetting(const VL::Context& c, std::string_view key, const c
   return nullptr;
 }
 
+// Nothing, and a message, for a value that is neither.
+static std::optional<bool> OptionIsTrueOrFalse(const BWDictionary& options, const char* key) {
+  const auto value = options[key];
+  const auto on = asSwitch(value.get());
+  if (value && !on) complain("Unsupported object %{public}@ for key %{public}@.", value, key);
+  return on;
+}
+
+// Colour spaces were read before the context was made.
+static bool countsAsOption(const Setting& s, const BWDictionary& options) {
+  switch (s.kind) {
+    case Setting::Text: return options[s.key]->isKindOf<BWString>();
+    case Setting::Number: return options[s.key]->isKindOf<BWNumber>();
+    case Setting::Switch: return OptionIsTrueOrFalse(options, s.key).has_value();
+    case Setting::ColorSpace: break;
+  }
+  return false;
+}
+
 void applyContextSettings(VL::Context& c, const BWDictionary& options, const char* method) {
   if (options[kSkinframe]) c.clientName = kSkinframe;
   for (auto& s : kSettings)
-    if (const auto value = options[s.key]; value && !s.isColorSpace) changeContextSetting(c, s.key, value, method);
+    if (options[s.key] && countsAsOption(s, options)) s.set(c, options[s.key].get());
+  if (const auto scale = options[kVLContextHLGOpticalScale]; scale && !scale->isKindOf<BWNumber>())
+    complain("%{public}s unsupported object %{public}@ for key kVLContextHLGOpticalScale.", method, scale);
   const auto isOn = [&](const char* key) { return asSwitch(options[key].get()); };
   if (isOn(kVLContextCacheIntermediates) == false) c.setCacheVolatility(-1);
   if (isOn(kVLContextPriorityRequestHigh) == true)
     c.setPriority(1);
   else if (isOn(kVLContextPriorityRequestLow) == true)
     c.setPriority(-1);
-  if (const auto on = isOn(kVLContextEnableBlending)) c.setDefaultBlendingEnabled(*on);
+  if (const auto on = OptionIsTrueOrFalse(options, kVLContextEnableBlending)) c.setDefaultBlendingEnabled(*on);
 }

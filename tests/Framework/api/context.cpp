@@ -8,6 +8,7 @@
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/VLUsageEvents.h"
+#include "core/settings.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
 
@@ -27,6 +28,7 @@ TEST(Context, TakesOptionsAndSettings) {
       {nullptr, kVLContextQuality, 0.0},
       {nullptr, kVLContextAllowClampToAlpha, true},
       {{{kVLContextQuality, 0.5}}, kVLContextQuality, 0.5},
+      {{{kVLContextQuality, "0.5"}}, kVLContextQuality, 0.0},
       {{{kVLContextAllowClampToAlpha, 0}}, kVLContextAllowClampToAlpha, false},
       {{{kVLContextAllowClampToAlpha, 2}}, kVLContextAllowClampToAlpha, true},
       {{{kVLContextHLGOpticalScale, 2}}, kVLContextHLGOpticalScale, 2.0},
@@ -51,7 +53,14 @@ TEST(Context, TakesOptionsAndSettings) {
   EXPECT_EQ(VLContext::contextWithOptions({{kVLContextWorkingFormat, kVLFormatRGBA16}})->workingFormat(),
             kVLFormatRGBAh);
   EXPECT_TRUE(log.has("Ignoring request for RGBA16."));
-  const auto context = VLContext::context();
+  const auto context = VLContext::contextWithOptions({{kVLContextHighQualityDownsample, 2},
+                                                      {kVLContextEnableBlending, "on"},
+                                                      {kVLContextHLGOpticalScale, "3"},
+                                                      {kVLContextName, 5}});
+  EXPECT_TRUE(log.has("Unsupported object 2 for key high_quality_downsample."));
+  EXPECT_TRUE(log.has("Unsupported object on for key kVLContextEnableBlending."));
+  EXPECT_TRUE(log.has("unsupported object 3 for key kVLContextHLGOpticalScale."));
+  EXPECT_FALSE(log.has("kVLContextName"));
   context->setObject("night", kVLContextName);
   context->setObject(7, kVLContextName);
   context->setObject(7, "no such key");
@@ -68,6 +77,21 @@ TEST(Context, IsSharedByName) {
   EXPECT_NE(VLContext::_cachedContext("another", nullptr), context);
   EXPECT_EQ(VLContext::_singletonContext(), VLContext::_singletonContext());
   EXPECT_NE(context->_createClone()->identifier(), context->identifier());
+}
+
+TEST(Context, TellsWhatItsIntermediatesTook) {
+  constexpr uint64_t kBytes = 64 * 64 * 8;
+  const auto context = VLContext::context();
+  const auto image = VLFilter::filterWithName("VLRandomGenerator")
+                         ->outputImage()
+                         ->imageByCroppingToRect({0, 0, 64, 64})
+                         ->imageByInsertingIntermediate(true);
+  const VL::SettingOverride listed("VL_TRACE_PEAK_SURFACE_CACHE", "1");
+  VLContextCache::resetStatistics();
+  Pixels(64, 64, kVLFormatRGBA8).render(context, image->imageByApplyingFilter("VLColorInvert"));
+  EXPECT_GE(VLContextCache::peakNonVolatileSize(), kBytes);
+  EXPECT_LE(VLContextCache::currentNonVolatileSize(), VLContextCache::peakNonVolatileSize());
+  EXPECT_GE(VLContextCache::peakNonVolatileList()->count(), 1u);
 }
 
 TEST(Context, TellsWhoWantsToKnow) {
@@ -230,6 +254,25 @@ TEST(Destination, FollowsItsFormat) {
   EXPECT_EQ(d->alphaMode(), D::Premultiplied);
 }
 
+TEST(Destination, OfAProviderOfSurfacesIsNotSupportedYet) {
+  using D = VLRenderDestination;
+  const auto provider = [] { return Ref<Plexa>(); };
+  const LogCapture log;
+  EXPECT_FALSE(D::withPixelBufferProvider(4, 4, 'BGRA', nullptr, nullptr));
+  EXPECT_FALSE(D::withSurfaceProvider(0, 4, 'BGRA', nullptr, provider));
+  EXPECT_FALSE(D::withSurfaceProvider(4, 4, '2vuy', nullptr, provider));
+  EXPECT_FALSE(D::withSurfaceProvider(4, 4, 'BGRA', named(kLXColorSpaceLinearGray), provider));
+  EXPECT_FALSE(log.has("not supported yet."));
+
+  const auto d = D::withSurfaceProvider(4, 4, 'BGRA', nullptr, provider);
+  EXPECT_TRUE(log.has("not supported yet."));
+  d->setFlipped(true);
+  EXPECT_FALSE(d->isFlipped() || d->width());
+  Ref<BWError> error;
+  EXPECT_FALSE(VLContext::context()->startTaskToClear(d, &error));
+  EXPECT_EQ(error->localizedDescription(), "The destination is invalid.");
+}
+
 TEST(Destination, ShowsWhatItHolds) {
   const auto context = VLContext::context();
   Pixels p(4, 4, kVLFormatRGBA8), again(4, 4, kVLFormatRGBA8);
@@ -276,7 +319,11 @@ TEST(Destination, MixesWithWhatItHolds) {
     context->startTaskToClear(d)->waitUntilCompleted();
     d->setBlendKernel(VLBlendKernel::linearDodge());
     d->setBlendsInDestinationColorSpace(inOwnSpace);
-    for (int i = 0; i < 2; ++i) context->startTaskToRender(gray(0.1), d)->waitUntilCompleted();
+    for (const bool compressed : {false, true}) {
+      d->setCompressed(compressed);
+      const auto info = context->startTaskToRender(gray(0.1), d)->waitUntilCompleted();
+      EXPECT_EQ(info->passCount(), compressed ? 2 : 1);
+    }
     // 0.1 is 89 in sRGB, 0.2 is 124.
     EXPECT_NEAR(pixel(p, 1, 1)[0], inOwnSpace ? 2 * 89 : 124, 1);
     EXPECT_EQ(pixel(p, 3, 1), Bytes(4, 0));

@@ -41,6 +41,7 @@ TEST(Image, OperationsBecomeRecipes) {
       {s->imageByApplyingTransform({0, 0, 0, 0, 1, 1}), "fill clear"},
       {s->imageByClampingToExtent()->imageByApplyingTransform({0, 0, 0, 0, 1, 1}), "nil"},
       {s->imageByApplyingOrientation(6), "affine [0 -1 1 0 0 100](source)"},
+      {s->imageByApplyingLXOrientation(8), "affine [0 1 -1 0 50 0](source)"},
       {s->imageByCroppingToRect({10.2, 10.2, 0.5, 0.5}), "crop [10.2 10.2 0.5 0.5](source)"},
       {s->imageByCroppingToRect({100, 0, 10, 10}), "fill clear"},
       {s->imageByClampingToRect({0, 0, 10, 10}), "clampRect [0 0 10 10](source)"},

@@ -42,6 +42,19 @@ TEST(GLContext, SaysWhatItIs) {
   EXPECT_FALSE(VLContext::contextForOfflineGPUAtIndex(VLContext::offlineGPUCount()));
 }
 
+TEST(GLContext, LendsItsProcessorsAContextOnTheDevice) {
+  const auto rendering = [](const Ref<VLImageProcessorInput>& in, const Ref<VLImageProcessorOutput>& out) {
+    const auto inner = out->quarnContext();
+    ASSERT_TRUE(inner->isQuarnBased());
+    EXPECT_EQ(inner, out->quarnContext());
+    const auto image = VLImage::imageWithQRNTexture(in->quarnTexture());
+    inner->render(image, out->quarnTexture(), out->quarnCommandBuffer(), image->extent(), nullptr);
+  };
+  const auto image = testPicture()->imageWithExtent(kAll, "rendering", 1, ::kVLFormatRGBAf, ::kVLFormatRGBAf, nullptr,
+                                                    nullptr, rendering);
+  EXPECT_EQ(wrongIn(onOpenGL(), image, testColor), "");
+}
+
 TEST(GLContext, RendersOnARendererThatIsNamed) {
   const Ref<LXLContext> first = VLLXLContextForRendererIDAndDisplayMask(0, nullptr);
   ASSERT_TRUE(first);
