@@ -105,11 +105,14 @@ static bool is_nearest(const Node* node) {
 bool ProgramNode::child_can_sample_nearest(int32_t i) const {
   const Input* in = input(i);
   if (!in || in->path.empty()) return false;
-  if (is_nearest(above(*in))) return true;
-  const Node* node = root_.get();
-  for (const char step : in->path) {
-    if (!keeps_pixels(node, index_of(step))) return false;
-    node = node->child(index_of(step));
+  // All that read one node may share its sampler, so all must agree.
+  for (const Input& reader : inputs_) {
+    if (reader.node != in->node || is_nearest(above(reader))) continue;
+    const Node* node = root_.get();
+    for (const char step : reader.path) {
+      if (!keeps_pixels(node, index_of(step))) return false;
+      node = node->child(index_of(step));
+    }
   }
   return true;
 }
