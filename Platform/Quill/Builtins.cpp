@@ -46,7 +46,7 @@ constexpr Builtin kBuiltins[] = {
     {"lessThan", "GGG", {nullptr, "_lessThan", "_lessThan", "_lessThan", nullptr}},
     {"length", "FG", {}},
     {"distance", "FGG", {}},
-    {"dot", "FGG", {}},
+    {"dot", "FGG", {nullptr, nullptr, "_dot", nullptr, nullptr}},
     {"cross", "333", {}},
     {"normalize", "GG", {}},
     {"reflect", "GGG", {nullptr, "_reflect", nullptr, nullptr, nullptr}},

@@ -22,6 +22,12 @@ constexpr Helper kHelpers[] = {
     // Three times as fast as the driver's, which minds negative bases.
     {"_pow", "@$T _pow($T x, $T y) { return y == 0.0f ? ($T)(1.0f) : exp2(log2(x) * y); }\n",
      "@$T _pow($T x, $T y) { return pow(x + step(abs(x) + abs(y), $T(0)), y); }\n"},  // 1 for 0 and 0
+    // Drivers add from the other end. Near the horizon of a perspective, where the sum is small, that moves whole pixels.
+    {"_dot", nullptr,
+     "@float _dot(float a, float b) { return a * b; }\n"
+     "@float _dot(vec2 a, vec2 b) { return a.x * b.x + a.y * b.y; }\n"
+     "@float _dot(vec3 a, vec3 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }\n"
+     "@float _dot(vec4 a, vec4 b) { return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w; }\n"},
     {"_fract", "@$T _fract($T x) { return x - floor(x); }\n"},
     {"_mod", "@$T _mod($T x, $T y) { return x - y * floor(x / y); }\n", nullptr,
      "@$T _mod($T x, $T y) { return x - y * floor(x / y); }\n"},

@@ -95,7 +95,8 @@ inline std::vector<std::string> comparedFilters() {
           "VLEdges",
           "VLKaleidoscope",
           "VLSwipeTransition",
-          "VLPerspectiveTransform"};
+          "VLPerspectiveTile",
+          "VLPortraitBlurNoise"};
 }
 
 struct FilterOnBackend : testing::TestWithParam<std::tuple<Backend, std::string>> {};
