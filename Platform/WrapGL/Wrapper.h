@@ -21,7 +21,7 @@ Ref<LXLContext> VLLXLContextForRendererIDAndDisplayMask(uint32_t rendererID, con
 // One operation on a context, which is current on this thread for so long: `if (const MacroContext gl(c); gl)
 // gl->Finish();`. Then what was current before is so again. Operations nest, and those of other threads wait, so one
 // holds nothing but OpenGL commands. False, with a message in the log, when the context is current on another thread or
-// is gone.
+// is gone, and in a child of fork().
 class MacroContext {
  public:
   explicit MacroContext(const LXLContext&);

@@ -1,10 +1,18 @@
 // Contexts, and making them current for one operation. None is left current on a thread.
+#include <unistd.h>
+
 #include <cstdio>
 #include <memory>
 #include <mutex>
 
 #include "WrapGL/Module.h"
 #include "WrapGL/Module/Displays.h"
+
+// A child of fork() lacks the threads of a driver that its parent has started, and would wait for them for ever.
+static bool driverIsHere() {
+  static const pid_t starter = getpid();
+  return getpid() == starter;
+}
 
 struct wrapgl::Context {
   const Binding binding;
@@ -13,7 +21,7 @@ struct wrapgl::Context {
   std::recursive_mutex operation;
 
   ~Context() {
-    if (owned) eglDestroyContext(binding.display, binding.context);
+    if (owned && driverIsHere()) eglDestroyContext(binding.display, binding.context);
   }
 };
 
@@ -100,14 +108,15 @@ const Driver& driver() {
 
 }  // namespace
 
-bool wrapGLIsUsable() { return driver().usable; }
-bool wrapGLIsAccelerated() { return driver().accelerated; }
+bool wrapGLIsUsable() { return driverIsHere() && driver().usable; }
+bool wrapGLIsAccelerated() { return driverIsHere() && driver().accelerated; }
 
 Context* wrapGetCurrentContext() {
   return eglGetCurrentContext() ? new Context{current(), false, currentProfile()} : nullptr;
 }
 
 const GLCommands* wrapGetMacroContext(Context* context, Binding* before) {
+  if (!driverIsHere()) return nullptr;
   std::unique_lock operation(context->operation);
   const Binding& b = context->binding;
   *before = current();
@@ -125,11 +134,12 @@ void wrapSetCurrentContext(Context* ending, const Binding* before) {
 }
 
 Context* wrapLXLContextCreate(const Context* share, int32_t configID) {
+  if (!driverIsHere()) return nullptr;
   return create(share ? share->binding.display : wrapgl::defaultDisplay(), share, configID);
 }
 
 Context* wrapLXLContextForRendererIDAndDisplayMask(uint32_t rendererID, const Context* share) {
-  return create(wrapgl::displayOfRenderer(rendererID), share, 0);
+  return driverIsHere() ? create(wrapgl::displayOfRenderer(rendererID), share, 0) : nullptr;
 }
 
 uint32_t wrapLXLContextGetTextureMemoryMegabytes(Context* context) {

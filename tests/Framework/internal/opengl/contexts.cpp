@@ -1,4 +1,6 @@
 // The backend by itself: how it is chosen, what it keeps, and what it does to the process.
+#include <sys/wait.h>
+
 #include <csignal>
 #include <fstream>
 #include <sstream>
@@ -94,6 +96,21 @@ TEST(GLContextDeathTest, ServesWhereNothingElseDoes) {
   };
   EXPECT_EXIT(run(true), testing::ExitedWithCode(0), "");
   EXPECT_EXIT(run(false), testing::ExitedWithCode(0), "");
+}
+
+// It has none of the driver's threads.
+TEST(GLContext, FailsInAChildOfForkWhichGetsAnotherRenderer) {
+  const auto context = onOpenGL();
+  ASSERT_EQ(wrongIn(context, testPicture(), testColor), "");
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(120);
+    std::_Exit(wrongIn(context, testPicture(), testColor).empty() ||
+               !wrongIn(onOpenGL(), testPicture(), testColor).empty());
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 TEST(GLContext, TellsOnceWhyTheDriverRefusesAKernel) {
