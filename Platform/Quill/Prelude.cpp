@@ -22,7 +22,8 @@ constexpr Helper kHelpers[] = {
     // Three times as fast as the driver's, which minds negative bases.
     {"_pow", "@$T _pow($T x, $T y) { return y == 0.0f ? ($T)(1.0f) : exp2(log2(x) * y); }\n",
      "@$T _pow($T x, $T y) { return pow(x + step(abs(x) + abs(y), $T(0)), y); }\n"},  // 1 for 0 and 0
-    // Drivers add from the other end. Near the horizon of a perspective, where the sum is small, that moves whole pixels.
+    // Drivers add from the other end. Near the horizon of a perspective, where the sum is small, that moves whole
+    // pixels.
     {"_dot", nullptr,
      "@float _dot(float a, float b) { return a * b; }\n"
      "@float _dot(vec2 a, vec2 b) { return a.x * b.x + a.y * b.y; }\n"

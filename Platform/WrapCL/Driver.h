@@ -15,7 +15,8 @@ namespace wrapcl {
   X(CreateCommandQueue) X(ReleaseCommandQueue) X(Flush) X(Finish) X(CreateSampler) X(ReleaseSampler) \
   X(CreateImage) X(ReleaseMemObject) X(CreateProgramWithSource) X(BuildProgram) X(GetProgramBuildInfo) \
   X(ReleaseProgram) X(CreateKernel) X(ReleaseKernel) X(GetKernelArgInfo) X(GetKernelWorkGroupInfo) X(SetKernelArg) \
-  X(EnqueueNDRangeKernel) X(SetEventCallback) X(GetEventProfilingInfo) X(WaitForEvents) X(ReleaseEvent)
+  X(EnqueueNDRangeKernel) X(SetEventCallback) X(GetEventProfilingInfo) X(WaitForEvents) X(ReleaseEvent) \
+  X(GetMemObjectInfo)
 // clang-format on
 
 // cl.Finish(queue) is clFinish(queue), once there is a device.

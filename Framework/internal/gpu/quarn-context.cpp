@@ -16,6 +16,7 @@
 #include "graph/nodes/texture-node.h"
 #include "kernel-library/quarn-kernel.h"
 #include "kernel-library/shader-builder.h"
+#include "render/sampler-binding.h"
 #include "render/surface-cache.h"
 #include "software/sw-context.h"
 #include "surface/surface.h"
@@ -183,14 +184,8 @@ bool QuarnContext::bind_surface(Plexa* surface, const TextureDescriptor& d, bool
 // Images without surfaces of their own: their bytes become a texture.
 bool QuarnContext::bind_lximage(LXImage* image, const TextureDescriptor& d, SampleMode sample, EdgeMode edge,
                                 int32_t argument) {
-  if (!image) return false;
-  const auto bitmap = make<Bitmap>(Ref<LXImage>(image));
-  if (std::max(bitmap->width, bitmap->height) > max_texture_size()) {
-    vl_logger_render().log(BWLog::Error, "Cannot handle a (%lu x %lu) sized texture with the given context!\n",
-                           bitmap->width, bitmap->height);
-    return false;
-  }
-  if (!bitmap->pixels || bitmap->bytesPerPixel != format_bytes_per_pixel(d.format)) return false;
+  const Ref<Bitmap> bitmap = image ? pixels_for_texture(*this, Ref<LXImage>(image), d.format) : nullptr;
+  if (!bitmap) return false;
   const Ref<QRNTexture> texture = VLQuarnTextureCreate(label_, device_, VLQuarnFormatForFormat(d.format, d.srgb),
                                                        bitmap->width, bitmap->height, QRNTextureUsageShaderRead);
   if (texture) VLQuarnTextureSetBytes(texture, bitmap->pixels, bitmap->rowBytes);

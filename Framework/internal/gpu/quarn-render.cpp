@@ -203,10 +203,9 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
   const auto& node = static_cast<const ProgramNode&>(*self.node);
   bound_.clear();
   if (!to.planes[0]) return "there is no destination";
-  const ProgramNode::Waited waited = node.mainProgram();
-  task.incrementCompileWaitTimeForNode(node, waited.seconds);
-  if (!is_quarn_program(waited.program)) return "a kernel can't run on the device";
-  auto& program = static_cast<QuarnProgram&>(*waited.program);
+  MainProgram* const made = program_of_pass(*this, task, node);
+  if (!is_quarn_program(made)) return "a kernel can't run on the device";
+  auto& program = static_cast<QuarnProgram&>(*made);
   const Ref<QRNComputePipelineState>& pipeline = program.pipeline(node.index());
   task.setCompileTimeForNode(node, program.compileTime + program.creationTime);
   if (!pipeline) return "a program can't be compiled";

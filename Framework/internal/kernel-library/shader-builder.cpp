@@ -54,9 +54,9 @@ GeneratedProgram generate_program(Context& context, const ProgramRequest& reques
   QuillAdapter adapter(context, request.program, out.arguments, objects, false);
   adapter.convertTree(request.top, request.affine);
   if (writesDestination(&request.top)) adapter.setWritesDestination();
-  const std::string text =
-      adapter.constructShader(VL_HARVEST_BIN_ARCHIVE() == 2 ? "vlKernelMain" : request.name,
-                              context.type() == Type::CLContext && !VL_SHOULD_INLINE() ? kInline : 0);
+  const bool archived = context.type() == Type::QuarnContext && VL_HARVEST_BIN_ARCHIVE() == 2;
+  const std::string text = adapter.constructShader(
+      archived ? "vlKernelMain" : request.name, context.type() == Type::CLContext && !VL_SHOULD_INLINE() ? kInline : 0);
   if (text.empty()) return out;
   if (context.type() == Type::GLContext) out.source = kDesktopGLSL;
   if (context.type() == Type::CLContext) out.source = kExactOpenCL;

@@ -134,9 +134,7 @@ std::string CLModernContext::start(Pass& pass, const LXRect& tile, cl_mem output
                                    const IRect& part) {
   const ProgramNode& node = *pass.node;
   TileTask& task = pass.completion.task();
-  const ProgramNode::Waited waited = node.mainProgram();
-  task.incrementCompileWaitTimeForNode(node, waited.seconds);
-  pass.program = object_cast<CLMainProgram>(waited.program);
+  pass.program = object_cast<CLMainProgram>(program_of_pass(*this, task, node));
   if (!pass.program) return "a kernel can't run through OpenCL";
   pass.program->compile(node.index());
   task.setCompileTimeForNode(node, pass.program->compileTime + pass.program->creationTime);

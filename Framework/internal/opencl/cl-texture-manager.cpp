@@ -6,6 +6,7 @@
 #include "opencl/cl-formats.h"
 #include "opencl/gl-readback.h"
 #include "render/context.h"
+#include "render/sampler-binding.h"
 #include "values/bitmap.h"
 
 namespace VL {
@@ -48,9 +49,24 @@ CLImage::CLImage(const wrapcl::Device& device, const wrapcl::Pixels& pixels, cl_
     : Image(device, pixels, access) {}
 
 CLImage::~CLImage() {
-  if (handle() && VL_DEBUG_MEM_OBJECTS())
-    x_log(" cl_mem = %p { %zu x %zu } -> host ptr = %p, actual data size = %zu\n", handle(), pixels().width,
-          pixels().height, pixels().first, size_of(pixels()));
+  if (!handle() || !VL_DEBUG_MEM_OBJECTS()) return;
+  const auto told = [&]<class T>(cl_mem_info what, T value) {
+    wrapcl::cl.GetMemObjectInfo(handle(), what, sizeof value, &value, nullptr);
+    return value;
+  };
+  constexpr std::pair<cl_mem_flags, const char*> kFlags[] = {{CL_MEM_READ_WRITE, " CL_MEM_READ_WRITE"},
+                                                             {CL_MEM_WRITE_ONLY, " CL_MEM_WRITE_ONLY"},
+                                                             {CL_MEM_READ_ONLY, " CL_MEM_READ_ONLY"},
+                                                             {CL_MEM_USE_HOST_PTR, " CL_MEM_USE_HOST_PTR"},
+                                                             {CL_MEM_ALLOC_HOST_PTR, " CL_MEM_ALLOC_HOST_PTR"}};
+  std::string flags;
+  for (const auto& [flag, name] : kFlags)
+    if (told(CL_MEM_FLAGS, cl_mem_flags{}) & flag) flags += name;
+  x_log(
+      "%s cl_mem = %p { %zu x %zu } -> ref count = %u, host ptr = %p, actual data size = %zu, render depth at which "
+      "release occurred = 0\n",
+      flags, handle(), pixels().width, pixels().height, told(CL_MEM_REFERENCE_COUNT, cl_uint{}), pixels().first,
+      told(CL_MEM_SIZE, size_t{}));
 }
 
 cl_mem CLImage::current() {
@@ -125,13 +141,8 @@ CLModernTextureManager::Source CLModernTextureManager::texture_for_LXImage(const
                                                                            PixelFormat format) {
   const SourceKey key{image.get(), static_cast<uint64_t>(format)};
   if (Source known = lookup_texture(key)) return known;
-  if (std::max<uint64_t>(image->width(), image->height()) > context_.max_texture_size()) {
-    vl_logger_render().log(BWLog::Error, "Cannot handle a (%lu x %lu) sized texture with the given context!\n",
-                           image->width(), image->height());
-    return nullptr;
-  }
-  const auto bitmap = make<Bitmap>(image);
-  if (!bitmap->pixels || bitmap->bytesPerPixel != format_bytes_per_pixel(format)) return nullptr;
+  const Ref<Bitmap> bitmap = pixels_for_texture(context_, image, format);
+  if (!bitmap) return nullptr;
   const auto source = std::make_shared<CLSource<std::pair<Ref<LXImage>, Ref<Bitmap>>>>(
       device_, pixels_of(*bitmap, format), image, bitmap);
   if (!count(source->image, "texture")) {

@@ -53,9 +53,7 @@ void GLContext::render_node(Completion& completion, const parentROI& self, const
   const LXRect tile = self.roi();
   task.addROIForNode(node, tile);
 
-  const ProgramNode::Waited waited = node.mainProgram();
-  task.incrementCompileWaitTimeForNode(node, waited.seconds);
-  auto* program = object_cast<GLMainProgram>(waited.program);
+  auto* program = object_cast<GLMainProgram>(program_of_pass(*this, task, node));
   if (!program) return completion.fail("a kernel can't run with OpenGL");
   const GLMainProgram::Linked* linked = program->linked(place ? nullptr : client_.get(), node.index());
   if (!linked) return completion.fail("the OpenGL context can't be used");
@@ -152,8 +150,7 @@ bool GLContext::draw_into(const Pass& pass, MemoryRows bitmap) { return draw_int
 
 bool GLContext::draw_into(const Pass& pass, const Ref<Plexa>& surface) {
   if (PlexaGetPlaneCount(surface) == 2) return draw_into_planes(pass, surface);
-  return with_rows_of(surface, 0, 0,
-                      [&](MemoryRows rows) { return draw_into_memory(pass, rows, defaultBlendingEnabled()); });
+  return draw_into_memory(pass, LockedRows(surface, 0, 0), defaultBlendingEnabled());
 }
 
 // The program writes luma and chroma for each pixel; a second one reduces the chroma. Passes begin at even pixels.
@@ -174,9 +171,7 @@ bool GLContext::draw_into_planes(const Pass& pass, const Ref<Plexa>& surface) {
   reduction.inputs = {{chroma->name, device_->sampler(SampleMode::Linear, EdgeMode::Clamp)}};
 
   const auto store = [&](size_t plane, const GLTexture& from, const IRect& at) {
-    return with_rows_of(surface, plane, 0, [&](MemoryRows rows) {
-      return device_->read_pixels(from, from.whole(), rows.from(at, from.format));
-    });
+    return device_->read_pixels(from, from.whole(), LockedRows(surface, plane, 0).from(at, from.format));
   };
   return draw(pass.quad, std::array{luma->texture(), chroma->texture()}, luma->whole(),
               translation(all) * pass.toProgram, {}) &&
@@ -205,9 +200,8 @@ bool GLContext::draw_into(const Pass& pass, GLIntermediate& to) {
   if (!to.pixels || !draw(pass.quad, std::array{to.pixels->texture()}, pass.pixels, pass.toProgram,
                           {.encodes = (to.stored.srgb & kSRGBTexture) != 0}))
     return false;
-  return !to.surface || with_rows_of(to.surface.surface(), 0, 0, [&](MemoryRows rows) {
-    return device_->read_pixels(*to.pixels, pass.pixels, rows.from(pass.pixels, to.format));
-  });
+  return !to.surface || device_->read_pixels(*to.pixels, pass.pixels,
+                                             LockedRows(to.surface.surface(), 0, 0).from(pass.pixels, to.format));
 }
 
 void GLContext::after_render() {

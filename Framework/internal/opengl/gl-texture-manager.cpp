@@ -3,6 +3,7 @@
 #include "Lattix/Image.h"
 #include "core/log.h"
 #include "opengl/gl-formats.h"
+#include "render/sampler-binding.h"
 #include "values/bitmap.h"
 
 namespace VL {
@@ -28,18 +29,6 @@ std::shared_ptr<GLIntermediate> without_pixels(const IntermediateDescriptor& d, 
 
 }  // namespace
 
-bool with_rows_of(const Ref<Plexa>& surface, size_t plane, uint32_t options,
-                  const std::function<bool(MemoryRows)>& use) {
-  if (PlexaLock(surface, options) != kPlexaSuccess) return false;
-  const struct Locked {
-    const Ref<Plexa>& surface;
-    uint32_t options;
-    ~Locked() { PlexaUnlock(surface, options); }
-  } locked{surface, options};
-  return use(
-      {static_cast<uint8_t*>(PlexaGetBaseAddressOfPlane(surface, plane)), PlexaGetPlane(surface, plane).bytesPerRow});
-}
-
 GLTextureManager::GLTextureManager(const Context& context, std::shared_ptr<GLDevice> device)
     : DeviceTextureManager(context), context_(context), device_(std::move(device)) {}
 
@@ -63,12 +52,7 @@ GLTextureRef GLTextureManager::texture_for_intermediate(GLIntermediate& i) {
 // Sources.
 
 GLTextureRef GLTextureManager::upload(const Ref<Plexa>& surface, size_t plane, const GLFormatInfo& format, ISize size) {
-  GLTextureRef made;
-  with_rows_of(surface, plane, kPlexaLockReadOnly, [&](MemoryRows rows) {
-    made = device_->upload_texture(format, size, rows);
-    return made != nullptr;
-  });
-  return made;
+  return device_->upload_texture(format, size, LockedRows(surface, plane, kPlexaLockReadOnly));
 }
 
 GLTextureRef GLTextureManager::remember(const SourceKey& key, Ref<BWObject> source, uint32_t seed, GLTextureRef pixels,
@@ -106,13 +90,8 @@ GLTextureRef GLTextureManager::attach_Plexa(const Ref<Plexa>& surface, const Tex
 GLTextureRef GLTextureManager::texture_for_LXImage(const Ref<LXImage>& image, const TextureDescriptor& d) {
   const SourceKey key{image.get(), form_of(d, 0)};
   if (const auto known = std::static_pointer_cast<GLSource>(lookup_texture(key))) return known->pixels;
-  const auto bitmap = make<Bitmap>(image);
-  if (std::max(bitmap->width, bitmap->height) > context_.max_texture_size()) {
-    vl_logger_render().log(BWLog::Error, "Cannot handle a (%lu x %lu) sized texture with the given GLES context!\n",
-                           bitmap->width, bitmap->height);
-    return nullptr;
-  }
-  if (bitmap->bytesPerPixel != format_bytes_per_pixel(d.format)) return nullptr;
+  const Ref<Bitmap> bitmap = pixels_for_texture(context_, image, d.format);
+  if (!bitmap) return nullptr;
   const GLTextureRef made = device_->upload_texture(gl_format_info_for_format(d), {bitmap->width, bitmap->height},
                                                     {static_cast<uint8_t*>(bitmap->pixels), bitmap->rowBytes});
   return remember(key, image, 0, made, false);

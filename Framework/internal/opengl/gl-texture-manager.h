@@ -3,6 +3,7 @@
 #pragma once
 #include <map>
 
+#include "Plexa/SurfaceLock.h"
 #include "opengl/gl-device.h"
 #include "render/device-texture-manager.h"
 
@@ -46,7 +47,11 @@ class GLTextureManager final : public DeviceTextureManager {
   std::map<uint64_t, GLTextureRef> copies_;  // by the name of the original
 };
 
-// Calls the function with the rows of a plane, while the surface is locked. False when that fails, or it does.
-bool with_rows_of(const Ref<Plexa>&, size_t plane, uint32_t lockOptions, const std::function<bool(MemoryRows)>&);
+// The rows of a plane, whose surface is locked for so long.
+struct LockedRows : SurfaceLock, MemoryRows {
+  LockedRows(const Ref<Plexa>& s, size_t plane, uint32_t options)
+      : SurfaceLock(s, options),
+        MemoryRows{static_cast<uint8_t*>(PlexaGetBaseAddressOfPlane(s, plane)), PlexaGetPlane(s, plane).bytesPerRow} {}
+};
 
 }  // namespace VL

@@ -2,7 +2,9 @@
 
 #include <cstring>
 
+#include "Lattix/Image.h"
 #include "core/clock.h"
+#include "core/log.h"
 #include "core/settings.h"
 #include "format/pixel-format-type.h"
 #include "graph/nodes/leaf-node.h"
@@ -14,6 +16,7 @@
 #include "render/texture-manager.h"
 #include "render/tile-task.h"
 #include "surface/planes.h"
+#include "values/bitmap.h"
 
 namespace VL {
 namespace {
@@ -121,6 +124,16 @@ bool bind_sampler(Context& context, const TextureSampler& sampler, const roiKey&
   if (!made) return false;
   const Texture texture = sampler.decodesSRGB ? context.texture_manager().decoding_texture(*made) : made->texture;
   return context.bind_intermediate(texture, sampler.sampleMode, sampler.edgeMode, argument);
+}
+
+Ref<Bitmap> pixels_for_texture(const Context& context, const Ref<LXImage>& image, PixelFormat format) {
+  if (std::max<uint64_t>(image->width(), image->height()) > context.max_texture_size()) {
+    vl_logger_render().log(BWLog::Error, "Cannot handle a (%lu x %lu) sized texture with the given %scontext!\n",
+                           image->width(), image->height(), context.type() == Type::GLContext ? "GLES " : "");
+    return nullptr;
+  }
+  const auto bitmap = make<Bitmap>(image);
+  return bitmap->pixels && bitmap->bytesPerPixel == format_bytes_per_pixel(format) ? bitmap : nullptr;
 }
 
 }  // namespace VL

@@ -2,10 +2,14 @@
 #pragma once
 #include <vector>
 
+#include "format/pixel-format.h"
 #include "render/surface-cache.h"
+
+class LXImage;
 
 namespace VL {
 
+class Bitmap;
 class Context;
 class TextureSampler;
 class TileTask;
@@ -15,5 +19,8 @@ enum KernelArgumentType : int32_t;
 // The surfaces that the device then reads are handed to the caller, who keeps them until it is done.
 bool bind_sampler(Context&, const TextureSampler&, const roiKey&, int32_t argument, KernelArgumentType, TileTask&,
                   std::vector<SurfaceUse>& held);
+
+// The bytes of an image that has no surface. Null when they are not of that format's size, or too many for a texture.
+Ref<Bitmap> pixels_for_texture(const Context&, const Ref<LXImage>&, PixelFormat);
 
 }  // namespace VL

@@ -250,6 +250,14 @@ Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, con
   return task;
 }
 
+MainProgram* program_of_pass(const Context& context, TileTask& task, const ProgramNode& node) {
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), node.index(), "render_node_mainProgram",
+                                   0);
+  const ProgramNode::Waited waited = node.mainProgram();
+  task.incrementCompileWaitTimeForNode(node, waited.seconds);
+  return waited.program;
+}
+
 bool render_processor_node(Context& context, TileTask& task, const parentROI& self, const Ref<Plexa>& surface,
                            const Texture& texture) {
   auto* program = object_cast<ProgramNode>(self.node);

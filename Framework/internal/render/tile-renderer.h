@@ -16,4 +16,7 @@ Ref<TileTask> render_tile(Context&, const Ref<ProgramNode>&, const LXRect& tile,
 // Runs the processor that the program node of the link stands for, if it does, on the inputs that were rendered for it.
 bool render_processor_node(Context&, TileTask&, const parentROI&, const Ref<Plexa>& surface, const Texture&);
 
+// Waits until the node has its program, if it can have one, and tells the task how long that took.
+MainProgram* program_of_pass(const Context&, TileTask&, const ProgramNode&);
+
 }  // namespace VL

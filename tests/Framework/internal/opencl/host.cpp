@@ -99,6 +99,21 @@ TEST(Host, ChildOfForkDoesWithoutTheDriver) {
   EXPECT_EQ(status, 0);
 }
 
+TEST(Host, MayHarvestTheLibrariesOfTheGPUMeanwhile) {
+  const VL::SettingOverride setting("VL_HARVEST_BIN_ARCHIVE", "2");
+  EXPECT_EQ(renderRed(onProcessor()), "");
+}
+
+TEST(Host, IsToldOfImagesAndCountsWhenItAsks) {
+  const VL::SettingOverride images("VL_DEBUG_MEM_OBJECTS", "1"), counts("VL_SHOW_RENDER_STATS", "1");
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(renderRed(onProcessor()), "");
+  const std::string text = testing::internal::GetCapturedStderr();
+  for (const char* part :
+       {" CL_MEM_WRITE_ONLY CL_MEM_USE_HOST_PTR cl_mem = ", "{ 4 x 4 }", "num pixels rendered = 16,"})
+    EXPECT_NE(text.find(part), std::string::npos) << text;
+}
+
 TEST(Host, MayGiveMemoryOfAnyAlignment) {
   const auto color = VLImage::withColorR(0.25, 0.5, 0.75, 1);
   std::vector<float> floats(1 + 3 * 2 * 4 + 1, -1);
