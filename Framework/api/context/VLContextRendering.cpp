@@ -8,15 +8,10 @@
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "color/color-tags.h"
-#include "core/log.h"
+#include "core/complaints.h"
 #include "render/context.h"
 #include "render/render.h"
 #include "values/bitmap.h"
-
-template <class... A>
-static void complain(const char* format, const A&... a) {
-  vl_logger_api().log(BWLog::Error, format, a...);
-}
 
 bool VLContext::canRender(const char* method) const {
   if (context_ && context_->deviceRemoved)

@@ -7,19 +7,13 @@
 #include "Velorin/context/opengl-context.h"
 #include "Velorin/context/turn.h"
 #include "core/host.h"
-#include "core/log.h"
+#include "core/complaints.h"
 #include "image/image.h"
 #include "opengl/gl-context.h"
 #include "opengl/gl-destination.h"
 #include "render/render.h"
 
 BW_CLASS_IMPLEMENT(VLOpenGLContext, VLContext)
-
-template <class... A>
-static std::nullptr_t refuse(const char* format, const A&... a) {
-  vl_logger_api().log(BWLog::Error, format, a...);
-  return nullptr;
-}
 
 // Making them.
 

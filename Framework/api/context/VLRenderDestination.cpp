@@ -5,7 +5,7 @@
 #include "Basework/Null.h"
 #include "color/color-space.h"
 #include "color/color-tags.h"
-#include "core/log.h"
+#include "core/complaints.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
 #include "gpu/quarn-utilities.h"
@@ -14,12 +14,6 @@
 #include "values/bitmap.h"
 
 BW_CLASS_IMPLEMENT(VLRenderDestination, BWObject)
-
-template <class... A>
-static std::nullptr_t refuse(const char* format, const A&... a) {
-  vl_logger_api().log(BWLog::Error, format, a...);
-  return nullptr;
-}
 
 static constexpr size_t kLongestSide = 1'000'000, kLongestRow = 4'000'000;
 static bool isPossible(size_t side) { return side >= 1 && side <= kLongestSide; }

@@ -4,12 +4,7 @@
 #include "Lattix/ColorSpace.h"
 #include "Velorin/VLContextOptions.h"
 #include "color/color-space.h"
-#include "core/log.h"
-
-template <class... A>
-static void complain(const char* format, const A&... a) {
-  vl_logger_api().log(BWLog::Error, format, a...);
-}
+#include "core/complaints.h"
 
 std::optional<bool> asSwitch(const BWObject* o) {
   auto* n = bwCast<BWNumber>(o);

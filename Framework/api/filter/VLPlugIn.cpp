@@ -10,7 +10,7 @@
 #include "Basework/PropertyList.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/filter/kernel-file-filter.h"
-#include "core/log.h"
+#include "core/complaints.h"
 
 BW_CLASS_IMPLEMENT(VLPlugInRegistration, BWObject)
 
@@ -20,18 +20,13 @@ namespace {
 
 enum Allowed : uint32_t { kCode = 1, kKernelFiles = 2 };
 
-template <class... A>
-void report(const char* format, const A&... a) {
-  vl_logger_filter().log(BWLog::Error, format, a...);
-}
-
 // A loaded bundle, for the life of the process: it makes the filters that it registered.
 struct PlugIn {
   Ref<BWBundle> bundle;
   uint32_t allowed;
 
   bool refuse(const std::string& why) const {
-    report("Unable to load plug-in \"%@\": %@", bundle->bundlePath(), why);
+    complainOfFilter("Unable to load plug-in \"%@\": %@", bundle->bundlePath(), why);
     return false;
   }
 
@@ -52,7 +47,7 @@ struct PlugIn {
     if (kernelFile && allowed & kKernelFiles) return kernelFileFilter(description, *kernelFile, bundle);
     const BWClass* c = allowed & kCode ? BWClass::named(name) : nullptr;
     if (!c || !c->isSubclassOf(VLFilter::class_) || !c->create || !bundle->defines(*c)) {
-      report("The filter '%@' is not implemented in the bundle at %@.", name, bundle->bundlePath());
+      complainOfFilter("The filter '%@' is not implemented in the bundle at %@.", name, bundle->bundlePath());
       return nullptr;
     }
     return Ref<VLFilter>::adopt(static_cast<VLFilter*>(c->create()));
@@ -61,7 +56,7 @@ struct PlugIn {
   void registerFilter(const Ref<BWDictionary>& description) const {
     const auto name = as<BWString>((*description)[kVLFilterClass]);
     const bool fromKernelFile = (*description)[kVLKernelFile] && allowed & kKernelFiles;
-    if (!name) return report("A filter of plug-in \"%@\" has no %s.", bundle->bundlePath(), kVLFilterClass);
+    if (!name) return complainOfFilter("A filter of plug-in \"%@\" has no %s.", bundle->bundlePath(), kVLFilterClass);
     if (!fromKernelFile && !(allowed & kCode)) return;
     auto attributes = as<BWDictionary>((*description)[kVLFilterAttributes]->copy());
     if (!attributes) attributes = make<BWDictionary>();
@@ -72,7 +67,7 @@ struct PlugIn {
       std::string path = bundle->pathForResource(page, "html");
       if (path.empty()) path = bundle->pathForResource(fs::path(page).stem().string(), "html");
       if (path.empty())
-        report("Unable to find filter reference documentation \"%@\".", page);
+        complainOfFilter("Unable to find filter reference documentation \"%@\".", page);
       else
         attributes->set(kVLAttributeReferenceDocumentation, BWURL::fileURLWithPath(path));
     }
@@ -105,16 +100,16 @@ void load(fs::path path, uint32_t allowed) {
   static auto& known = *new std::set<std::string>;
   std::error_code missing;
   const std::string identity = fs::canonical(path, missing);
-  if (missing) return report("Unable to read \"%@\": %@", path.string(), missing.message());
+  if (missing) return complainOfFilter("Unable to read \"%@\": %@", path.string(), missing.message());
   if (known.contains(identity)) return;
-  if (!isPlugIn(path)) return report("Filtlet \"%@\" has an unexpected file extension. Not loading.", path.string());
+  if (!isPlugIn(path)) return complainOfFilter("Filtlet \"%@\" has an unexpected file extension. Not loading.", path.string());
   PlugIn plugIn{BWBundle::bundleWithPath(identity), allowed};
-  if (!plugIn.bundle) return report("Failed to load filtlet \"%@\".", path.string());
+  if (!plugIn.bundle) return complainOfFilter("Failed to load filtlet \"%@\".", path.string());
   if (Ref<BWError> error; allowed & kCode && !plugIn.bundle->preflight(&error)) {
     plugIn.allowed &= ~kCode;
     if (!plugIn.allowed) {
-      report("Unable to preflight \"%@\": %@", path.string(), error);
-      return report("Failed to load filtlet \"%@\".", path.string());
+      complainOfFilter("Unable to preflight \"%@\": %@", path.string(), error);
+      return complainOfFilter("Failed to load filtlet \"%@\".", path.string());
     }
   }
   known.insert(identity);
@@ -133,11 +128,11 @@ void loadFolder(const fs::path& folder, uint32_t allowed) {
     try {
       load(path, allowed);
     } catch (const std::exception& e) {
-      report("Loading filtlet at \"%@\" caused an exception to be thrown: %@", path.string(), e.what());
+      complainOfFilter("Loading filtlet at \"%@\" caused an exception to be thrown: %@", path.string(), e.what());
     }
     if (!isPlugIn(path) && fs::is_directory(at->symlink_status(ignored))) loadFolder(path, allowed);
   }
-  if (error && fs::exists(folder, ignored)) report("Unable to read \"%@\": %@", folder.string(), error.message());
+  if (error && fs::exists(folder, ignored)) complainOfFilter("Unable to read \"%@\": %@", folder.string(), error.message());
 }
 
 void loadAll(uint32_t allowed) {
@@ -148,7 +143,7 @@ void loadAll(uint32_t allowed) {
 }
 
 void loadOne(const Ref<BWURL>& url, uint32_t allowed) {
-  if (!url->isFileURL()) return report("Failed to load filtlet \"%@\".", url);
+  if (!url->isFileURL()) return complainOfFilter("Failed to load filtlet \"%@\".", url);
   load(url->path(), allowed);
 }
 

@@ -11,14 +11,9 @@
 #include "Velorin/VLVector.h"
 #include "Velorin/filter/composed-filter.h"
 #include "Work/Events.h"
-#include "core/log.h"
+#include "core/complaints.h"
 
 namespace {
-
-template <class... A>
-void report(const char* format, const A&... a) {
-  vl_logger_filter().log(BWLog::Error, format, a...);
-}
 
 // The kernel of a file. While filters are being written, it follows the file.
 class KernelFile {
@@ -31,9 +26,9 @@ class KernelFile {
   void load() {
     Ref<BWError> error;
     const auto text = BWData::withContentsOfFile(path_, BWData::Reading::Copied, &error);
-    if (!text) report("Unable to load kernel code at \"%@\": %@", path_, error);
+    if (!text) complainOfFilter("Unable to load kernel code at \"%@\": %@", path_, error);
     const auto kernel = text ? VLKernel::kernelWithString(text->text()) : nullptr;
-    if (text && !kernel) report("Unable to parse kernel code at \"%@\".", path_);
+    if (text && !kernel) complainOfFilter("Unable to parse kernel code at \"%@\".", path_);
     std::lock_guard guard(lock_);
     kernel_ = kernel;
   }
@@ -55,7 +50,7 @@ Ref<VLImage> imageNamed(const std::string& name, const BWBundle& bundle) {
   const std::string resource =
       bundle.pathForResource(name.substr(0, dot), dot == name.npos ? "" : std::string_view(name).substr(dot + 1));
   const auto image = VLImage::imageWithContentsOfURL(BWURL::fileURLWithPath(resource.empty() ? name : resource));
-  if (!image) report("Unable to find image \"%@\".", name);
+  if (!image) complainOfFilter("Unable to find image \"%@\".", name);
   return image ? image : VLImage::withEmptyClearColor();
 }
 
@@ -88,7 +83,7 @@ class VLPlugInStandardFilter final : public VLComposedFilter {
       const std::string key = text(kVLAttributeName), shown = text(kVLAttributeDisplayName);
       const auto value = defaultValue(text(kVLAttributeClass), (*input)[kVLAttributeDefault], *bundle_);
       if (!value || key.empty()) {
-        report("Filter input class is invalid (%@).", text(kVLAttributeClass));
+        complainOfFilter("Filter input class is invalid (%@).", text(kVLAttributeClass));
         return false;
       }
       const std::string& name = shown.empty() ? key : shown;
@@ -151,7 +146,7 @@ Ref<VLFilter> kernelFileFilter(const Ref<BWDictionary>& description, std::string
                                const Ref<BWBundle>& bundle) {
   const std::string path = bundle->pathForResource(kernelFile, kVLKernelFileExtension);
   if (path.empty()) {
-    report("Kernel file \"%@\" could not be found. The Filtlet seems to be defect.", kernelFile);
+    complainOfFilter("Kernel file \"%@\" could not be found. The Filtlet seems to be defect.", kernelFile);
     return nullptr;
   }
   auto attributes = as<BWDictionary>((*description)[kVLFilterAttributes]->copy());

@@ -8,18 +8,13 @@
 #include "Basework/Array.h"
 #include "Basework/Module.h"
 #include "Velorin/VLFilter.h"
-#include "core/log.h"
+#include "core/complaints.h"
 #include "core/signpost.h"
 
 namespace fs = std::filesystem;
 
 static constexpr const char* kFolder = "/System/Library/Velorin";
 static constexpr const char* kOwnFolder = "Filters";  // beside the modules, wherever the library is installed
-
-template <class... A>
-static void report(const char* format, const A&... a) {
-  vl_logger_filter().log(BWLog::Error, format, a...);
-}
 
 static std::vector<std::string> bundlesIn(const std::string& folder) {
   std::vector<std::string> paths;
@@ -38,7 +33,7 @@ static bool isKnown(const std::vector<SystemFilter>& filters, std::string_view n
 static void loadCode(BWBundle& bundle) {
   const VL::Signpost interval(vl_signpost_log_filter(), 1, "BundleLoad");
   if (Ref<BWError> error; !bundle.load(&error))
-    report("The executable for the bundle at %s failed to load: %s", bundle.executablePath(),
+    complainOfFilter("The executable for the bundle at %s failed to load: %s", bundle.executablePath(),
            error->localizedDescription());
 }
 
@@ -49,7 +44,7 @@ static void load(const std::string& path, std::vector<SystemFilter>& filters) {
   bool clash = false;
   for (const auto& name : *list)
     if (isKnown(filters, name->description()) || BWClass::named(name->description())) {
-      report("The filter '%@' in %@ has already been registered so this bundle will be ignored.", name, path);
+      complainOfFilter("The filter '%@' in %@ has already been registered so this bundle will be ignored.", name, path);
       clash = true;
     }
   if (clash || !list->count()) return;
@@ -58,11 +53,11 @@ static void load(const std::string& path, std::vector<SystemFilter>& filters) {
   for (const auto& name : *list) {
     const BWClass* c = BWClass::named(name->description());
     if (isKnown(filters, name->description()))
-      report("The filter '%@' in the bundle at %@ has already been registered.", name, path);
+      complainOfFilter("The filter '%@' in the bundle at %@ has already been registered.", name, path);
     else if (!c)
-      report("The filter '%@' is not implemented in the bundle at %@.", name, path);
+      complainOfFilter("The filter '%@' is not implemented in the bundle at %@.", name, path);
     else if (!c->isSubclassOf(VLFilter::class_))
-      report("The filter '%@' in the bundle at %@ is not a subclass of VLFilter so it will not be registered.", name,
+      complainOfFilter("The filter '%@' in the bundle at %@ is not a subclass of VLFilter so it will not be registered.", name,
              path);
     else
       filters.push_back({name->description(), bundle});
@@ -78,7 +73,7 @@ std::vector<SystemFilter> loadFilterBundles(const std::vector<std::string>& fold
       if (seen.insert(fs::path(path).filename()).second)
         load(path, filters);
       else
-        report("A filter bundle with the same name has already been registered so %@ will be ignored.", path);
+        complainOfFilter("A filter bundle with the same name has already been registered so %@ will be ignored.", path);
     }
   return filters;
 }

@@ -172,7 +172,7 @@ Ref<VLImage> VLImage::imageWithLXImageSource(const Ref<LXImageSource>& source, s
                                              const Ref<BWDictionary>& options) {
   Ref<BWError> error;
   const auto image = imageOf(source, index, options, &error);
-  return error && !image ? failed("No image can be read from the source: %s", error->localizedDescription()) : image;
+  return error && !image ? refuse("No image can be read from the source: %s", error->localizedDescription()) : image;
 }
 
 Ref<VLImage> VLImage::imageWithContentsOfURL(const Ref<BWURL>& url, const Ref<BWDictionary>& options) {
@@ -180,7 +180,7 @@ Ref<VLImage> VLImage::imageWithContentsOfURL(const Ref<BWURL>& url, const Ref<BW
   const auto source = LXImageSourceCreateWithURL(url, nullptr, &error);
   if (const auto developed = hdrRawImage(source, options)) return developed;
   const auto image = imageOf(source, 0, options, &error);
-  if (error && !image) return failed("No image can be read from %@: %s", url, error->localizedDescription());
+  if (error && !image) return refuse("No image can be read from %@: %s", url, error->localizedDescription());
   if (image) image->image_->set_url(url);
   return image;
 }
@@ -197,5 +197,5 @@ Ref<VLImage> VLImage::imageWithData(const Ref<BWData>& data, const Ref<BWDiction
   const auto source = LXImageSourceCreateWithData(data, own, &error);
   if (const auto developed = hdrRawImage(source, options)) return developed;
   const auto image = imageOf(source, 0, options, &error);
-  return error && !image ? failed("No image can be read from the data: %s", error->localizedDescription()) : image;
+  return error && !image ? refuse("No image can be read from the data: %s", error->localizedDescription()) : image;
 }

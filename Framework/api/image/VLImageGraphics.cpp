@@ -149,7 +149,7 @@ static Ref<VLImage> imageDecodedLater(const Ref<LXImage>& image, const BWDiction
 
 Ref<VLImage> VLImage::imageWithLXImage(const Ref<LXImage>& image, const Ref<BWDictionary>& options) {
   constexpr const char* kMethod = "-[VLImage initWithLXImage:options:]";
-  if (!image) return failed("%{public}s failed because the LXImage is nil.", kMethod);
+  if (!image) return refuse("%{public}s failed because the LXImage is nil.", kMethod);
   const auto recipe = as<VLImage>(image->imageProvider()->property("VLImage"));
   if (recipe && changeNothing(options)) {
     const auto properties = (*options)[kVLImageProperties];
@@ -158,7 +158,7 @@ Ref<VLImage> VLImage::imageWithLXImage(const Ref<LXImage>& image, const Ref<BWDi
   if (!image->width() || !image->height()) return nullptr;
   if (const char* reason = obstacle(*image, VL::format_from_LXImage(image))) {
     if (const auto drawn = redrawn(image, reason)) return imageWithLXImage(drawn, options);
-    return failed(
+    return refuse(
         "%{public}s failed because the LXImage format is not supported and we failed to create a LXBitmapContext.",
         kMethod);
   }

@@ -17,8 +17,8 @@ struct Refused {};  // the reason is in the log
 }  // namespace
 
 template <class... A>
-[[noreturn]] static void refuse(const char* format, const A&... a) {
-  vl_logger_api().log(BWLog::Error, format, kMethod, a...);
+[[noreturn]] static void giveUp(const char* format, const A&... a) {
+  complain(format, kMethod, a...);
   throw Refused{};
 }
 
@@ -56,7 +56,7 @@ static ISize tileSize(const Ref<BWObject>& option, ISize image) {
     width = vector->X();
     height = vector->Y();
   } else if (!option->isKindOf<BWNumber>()) {
-    refuse("%{public}s kVLImageProviderTileSize value is not a BWNumber, BWArray, VLVector, or BWNull.");
+    giveUp("%{public}s kVLImageProviderTileSize value is not a BWNumber, BWArray, VLVector, or BWNull.");
   }
   return {chosen(width, image.width), chosen(height, image.height)};
 }
@@ -65,13 +65,13 @@ static ISize tileSize(const Ref<BWObject>& option, ISize image) {
 static std::vector<uint64_t> tileLengths(const Ref<BWObject>& option, const char* key, size_t length) {
   if (!option) return {length};
   const auto* array = bwCast<BWArray>(option.get());
-  if (!array) refuse("%{public}s %{public}s value present but not an BWArray.", key);
+  if (!array) giveUp("%{public}s %{public}s value present but not an BWArray.", key);
   std::vector<uint64_t> lengths;
   uint64_t sum = 0;
   for (const auto& entry : *array) {
     if (!entry->isKindOf<BWNumber>())
-      refuse("%{public}s %{public}s is an BWArray but a non-BWNumber entry was found.", key);
-    if (entry->integerValue() < 1) refuse("%{public}s %{public}s has an entry that is less than or equal to 0.", key);
+      giveUp("%{public}s %{public}s is an BWArray but a non-BWNumber entry was found.", key);
+    if (entry->integerValue() < 1) giveUp("%{public}s %{public}s has an entry that is less than or equal to 0.", key);
     if (sum >= length) continue;  // past the image
     lengths.push_back(std::min(static_cast<uint64_t>(entry->integerValue()), uint64_t{length}));
     sum += lengths.back();
@@ -125,7 +125,7 @@ Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat
   if (!provider || !size.width || !size.height || size.width > kLargest || size.height > kLargest) return nullptr;
   format = VL::format_modernize(format, kMethod);
   if (!VL::format_is_supported_source_provider(format))
-    refuse("%{public}s format %{public}s is not supported.", VL::name_for_format(format));
+    giveUp("%{public}s format %{public}s is not supported.", VL::name_for_format(format));
 
   o.modes.alpha = providerAlpha(format, options.get(), o.clearEdges);
   if (!o.digest) o.digest = getContentDigestFromOptions(options.get(), kVLImageProviderContentDigest);
@@ -154,7 +154,7 @@ Ref<VLImage> VLImage::imageWithImageProvider(const Ref<VLImageProvider>& provide
                                              VLFormat format, const Ref<LXColorSpace>& space,
                                              const Ref<BWDictionary>& options) {
   if (!provider)
-    return failed("%{public}s provider does not implement provideImageData:bytesPerRow:origin::size::userInfo:.",
+    return refuse("%{public}s provider does not implement provideImageData:bytesPerRow:origin::size::userInfo:.",
                   "-[VLImage(VLImageProvider) initWithImageProvider:size::format:colorSpace:options:]");
   const auto own = editableOptions(options);
   if (!(*own)[kVLImageProviderName]) own->set(kVLImageProviderName, provider->isa().name);

@@ -24,7 +24,7 @@ Ref<VLImage> VLImage::imageWithPlexa(const Ref<Plexa>& surface, const Ref<BWDict
 }
 
 Ref<VLImage> VLImage::imageWithPlexa(const Ref<Plexa>&, size_t, VLFormat, const Ref<BWDictionary>&) {
-  return failed("%{public}s is no longer supported.", "-[VLImage initWithPlexa:plane:format:options:]");
+  return refuse("%{public}s is no longer supported.", "-[VLImage initWithPlexa:plane:format:options:]");
 }
 
 static VL::AlphaMode surfaceAlpha(VL::PixelFormat format, const BWDictionary* options, bool clearEdges) {
@@ -90,7 +90,7 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
   };
 
   if (!isReadable(code))
-    return failed("[VLImage initWithPlexa:options:] failed because surface format was %{public}s.", nameOfCode(code));
+    return refuse("[VLImage initWithPlexa:options:] failed because surface format was %{public}s.", nameOfCode(code));
   LeafOptions o(options.get(), "initWithPlexa:options:");
   if (isInThreePlanes(code)) {
     if (PlexaGetPlaneCount(surface) < 3) return nullptr;
@@ -104,7 +104,7 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
   if (const auto given = (*options)[kSurfaceFormat]) {
     const auto asked = static_cast<VL::PixelFormat>(given->integerValue());
     if (VL::format_bits_per_pixel(asked) != VL::format_bits_per_pixel(format))
-      return failed(
+      return refuse(
           "[VLImage initWithPlexa:options:] kVLImageSurfaceFormat option value is not compatable with actual format of "
           "surface.");
     format = asked;
@@ -123,9 +123,9 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
 Ref<VLImage> VLImage::imageWithDQPixelBuffer(const Ref<DQPixelBuffer>& buffer, const Ref<BWDictionary>& options) {
   constexpr const char* kMethod = "-[VLImage initWithDQPixelBuffer:options:]";
   const auto& surface = buffer->plexa();
-  if (!surface) return failed("%{public}s failed because the buffer is nil.", kMethod);
+  if (!surface) return refuse("%{public}s failed because the buffer is nil.", kMethod);
   if (const uint32_t code = PlexaGetPixelFormat(surface); !isReadable(code))
-    return failed("%{public}s failed because its pixel format %{public}s is not supported.", kMethod, nameOfCode(code));
+    return refuse("%{public}s failed because its pixel format %{public}s is not supported.", kMethod, nameOfCode(code));
   const auto own = editableOptions(options);
   if (const int32_t matrix = SurfaceGetYCCMatrix(surface)) own->set(kVLImageYCCMatrix, matrix);
   const auto mode = as<BWString>(buffer->attachment(kDQImageBufferAlphaChannelModeKey));
@@ -136,7 +136,7 @@ Ref<VLImage> VLImage::imageWithDQPixelBuffer(const Ref<DQPixelBuffer>& buffer, c
 
 Ref<VLImage> VLImage::imageWithDQImageBuffer(const Ref<BWObject>& buffer, const Ref<BWDictionary>& options) {
   constexpr const char* kMethod = "-[VLImage initWithDQImageBuffer:options:]";
-  if (!buffer) return failed("%{public}s failed because the buffer is nil.", kMethod);
+  if (!buffer) return refuse("%{public}s failed because the buffer is nil.", kMethod);
   if (const auto pixels = as<DQPixelBuffer>(buffer)) return imageWithDQPixelBuffer(pixels, options);
   if (const auto frame = as<DQQuarnTexture>(buffer)) return imageWithQRNTexture(frame->texture(), options);
   if (const auto frame = as<DQOpenGLTexture>(buffer); frame && VL::host().desktop) {
@@ -144,7 +144,7 @@ Ref<VLImage> VLImage::imageWithDQImageBuffer(const Ref<BWObject>& buffer, const 
     all->set(kVLImageTextureTarget, frame->target);
     return imageWithTexture(frame->name, frame->size, frame->flipped, all);
   }
-  return failed("%{public}s failed because the type of buffer is not yet supported.", kMethod);
+  return refuse("%{public}s failed because the type of buffer is not yet supported.", kMethod);
 }
 
 Ref<DQPixelBuffer> VLImage::pixelBuffer() const {
@@ -198,10 +198,10 @@ Ref<VLImage> VLImage::imageWithBitmapData(const Ref<BWData>& data, size_t bytesP
   const auto width = static_cast<size_t>(std::ceil(size.width)), height = static_cast<size_t>(std::ceil(size.height));
   format = VL::format_modernize(format, "-[VLImage initWithBitmapData:bytesPerRow:size:format:options:]");
   if (!VL::format_is_supported_source_bitmap(format))
-    return failed("[VLImage initWithBitmapData:] failed because the format '%{public}s' is not supported.",
+    return refuse("[VLImage initWithBitmapData:] failed because the format '%{public}s' is not supported.",
                   VL::name_for_format(format));
   if (!holds(data, bytesPerRow, height))
-    return failed("[VLImage initWithBitmapData:] failed because data length was less than height times bytesPerRow.");
+    return refuse("[VLImage initWithBitmapData:] failed because data length was less than height times bytesPerRow.");
 
   const uint32_t exact = VL::PixelFormatType_from_format(format);
   const uint32_t nearest = VL::PixelFormatType_approx_from_format(format);

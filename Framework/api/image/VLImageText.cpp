@@ -38,11 +38,11 @@ Ref<VLImage> VLImage::imageWithAttributedString(const Ref<BWAttributedString>& s
   const float scale = scaleOption ? scaleOption->floatValue() : 1;
   const double margin = marginOption ? std::clamp(std::ceil(marginOption->doubleValue()), 0.0, 200.0) : 1;
   if (!LXBitmapContextCreate(nullptr, bitmapOf(format, space, 1, 1, 0)))
-    return failed("%{public}s text can't be drawn in format %{public}s.", kMethod, VL::name_for_format(format));
+    return refuse("%{public}s text can't be drawn in format %{public}s.", kMethod, VL::name_for_format(format));
 
   Ref<BWError> error;
   const auto frame = GYFrameCreate(string, &error);
-  if (!frame) return failed("%{public}s %{public}@", kMethod, error->localizedDescription());
+  if (!frame) return refuse("%{public}s %{public}@", kMethod, error->localizedDescription());
   // Glyphs may begin left of the text, and end right of it.
   const double shift = frame->left() < 0 ? std::ceil(-0.001 - frame->left()) : 0;
   const auto pixels = [&](double points) { return std::ceil(std::ceil(points * scale - 0.001) + 2 * margin); };

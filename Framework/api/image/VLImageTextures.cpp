@@ -37,9 +37,9 @@ Ref<VLImage> VLImage::imageWithQRNTexture(const Ref<QRNTexture>& texture, const 
   constexpr const char* kMethod = "imageWithQRNTexture";
   if (!texture) return nullptr;
   if (texture->textureType() != QRNTextureType2D)
-    return failed("%{public}s texture type must be QRNTextureType2D.", kMethod);
+    return refuse("%{public}s texture type must be QRNTextureType2D.", kMethod);
   if (!(texture->usage() & QRNTextureUsageShaderRead))
-    return failed("%{public}s texture type must include QRNTextureUsageShaderRead.", kMethod);
+    return refuse("%{public}s texture type must include QRNTextureUsageShaderRead.", kMethod);
 
   const LeafOptions o = textureOptions(options.get(), "initWithQRNTexture:options:", alphaOf(texture->pixelFormat()));
   const VL::ClientTexture source{.id = VL::texture_of(texture),
@@ -60,7 +60,7 @@ Ref<VLImage> VLImage::imageWithTexture(uint32_t name, LXSize given, const Ref<BW
   const Ref<BWObject> asked = (*options)[kVLImageTextureTarget];
   const int64_t target = asked ? asked->integerValue() : rectangles ? GL_TEXTURE_RECTANGLE : GL_TEXTURE_2D;
   if (target != GL_TEXTURE_2D && !(target == GL_TEXTURE_RECTANGLE && rectangles))
-    return failed("%{public}s kVLImageTextureTarget option value is not supported. Value was %{public}@",
+    return refuse("%{public}s kVLImageTextureTarget option value is not supported. Value was %{public}@",
                   "-[VLImage initWithTexture:size:options:]", asked);
 
   LeafOptions o = textureOptions(options.get(), "initWithTexture:size:options:", VL::AlphaMode::Premultiplied);

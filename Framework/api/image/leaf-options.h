@@ -1,19 +1,13 @@
 // What the ways to make an image from pixels have in common: reading their options, and the steps behind the source.
 #pragma once
 #include "Velorin/VLImage.h"
-#include "core/log.h"
+#include "core/complaints.h"
 #include "graph/nodes/leaf-node.h"
 
 // Options that only the library gives.
 inline constexpr const char* kSurfaceFormat = "VLImageSurfaceFormat";  // of the pixels, where no surface is of it
 inline constexpr const char* kAlphaSkip = "kVLImageAlphaSkip";
 inline constexpr const char* kRequestSurfaceFormat = "kVLImageRequestSurfaceFormat";  // of pictures made on demand
-
-template <class... A>
-std::nullptr_t failed(const char* format, const A&... a) {
-  vl_logger_api().log(BWLog::Error, format, a...);
-  return nullptr;
-}
 
 // Set only when it is the object for true: a number does not set it.
 bool optionFlag(const BWDictionary* options, const char* key);

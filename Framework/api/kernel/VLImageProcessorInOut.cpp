@@ -4,7 +4,7 @@
 #include "Velorin/VLContext.h"
 #include "Velorin/VLFilterShape.h"
 #include "Velorin/kernel/processor-call.h"
-#include "core/log.h"
+#include "core/complaints.h"
 #include "format/platform-format.h"
 #include "gpu/quarn-context.h"
 #include "gpu/quarn-texture-manager.h"
@@ -16,12 +16,6 @@
 VL_ABSTRACT_CLASS(VLImageProcessorInOut, BWObject)
 VL_ABSTRACT_CLASS(VLImageProcessorInput, VLImageProcessorInOut)
 VL_ABSTRACT_CLASS(VLImageProcessorOutput, VLImageProcessorInOut)
-
-template <class... A>
-static std::nullptr_t refuse(const char* format, const A&... a) {
-  vl_logger_api().log(BWLog::Error, format, a...);
-  return nullptr;
-}
 
 VLImageProcessorInOut::VLImageProcessorInOut(const VL::ProcessorPixels& p, VL::Context& context, bool writes)
     : context_(context),
