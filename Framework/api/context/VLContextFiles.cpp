@@ -9,7 +9,7 @@
 #include "Velorin/context/auxiliary-images.h"
 #include "color/color-space.h"
 #include "color/color-tags.h"
-#include "core/log.h"
+#include "core/complaints.h"
 #include "format/pixel-format.h"
 #include "surface/planes.h"
 
@@ -37,6 +37,13 @@ std::nullptr_t fail(Ref<BWError>* error, Failure code, const std::string& text, 
   if (reason) info->set(kBWUnderlyingErrorKey, Ref<BWObject>(reason));
   BWError::set(error, kDomain, code, info);
   return nullptr;
+}
+
+// A caller who takes no error learns of it from the log.
+std::nullptr_t notWritten(Ref<BWError>* error, const std::string& text, const Ref<BWError>& reason = nullptr) {
+  Ref<BWError> untaken;
+  fail(error ? error : &untaken, NotWritten, text, reason);
+  return untaken ? refuse("%s", untaken->localizedDescription()) : nullptr;
 }
 
 struct FileKind {
@@ -120,15 +127,15 @@ Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& i
     const auto pixels = context.createLXImage(image, image->extent(), format, kind.premultiplied, space, true,
                                               [&](LXRect r, const Ref<BWError>& e) { missing.note(r, e); });
     const auto destination = LXImageDestinationCreate(kind.type);
-    if (!pixels || !destination) return fail(error, NotWritten, kText);
+    if (!pixels || !destination) return notWritten(error, kText);
     LXImageDestinationAddImage(destination, pixels, fileProperties(kind, *image, format, *options));
     if (kind.withAuxiliaries) addAuxiliaryImages(context, destination, image, space, *options);
     data = LXImageDestinationFinalize(destination, &reason);
   }
   if (data && missing.rects.empty()) return data;
-  return fail(error, NotWritten, kText, missing.error ? missing.error : reason);
+  return notWritten(error, kText, missing.error ? missing.error : reason);
 } catch (const std::bad_alloc&) {
-  return fail(error, NotWritten, "there is not enough memory for the data representation.");
+  return notWritten(error, "there is not enough memory for the data representation.");
 }
 
 bool write(const char* name, const Ref<BWURL>& url, Ref<BWError>* error,
@@ -139,7 +146,7 @@ bool write(const char* name, const Ref<BWURL>& url, Ref<BWError>* error,
   if (!data && reason->code() < NotWritten) {  // the image or the space is at fault, not the file
     if (error) *error = reason;
   } else {
-    fail(error, NotWritten, bwFormat("failed to write %s data to file.", name), reason);
+    notWritten(error, bwFormat("failed to write %s data to file.", name), reason);
   }
   return false;
 }
@@ -216,19 +223,19 @@ static bool showsAlpha(const Ref<Plexa>& surface, size_t components) {
 
 Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
                                                    const Ref<BWDictionary>& options, Ref<BWError>* error) {
-  const auto refuse = [&](Failure code, const char* text, const Ref<BWError>& reason = nullptr) {
+  const auto giveUp = [&](Failure code, const char* text, const Ref<BWError>& reason = nullptr) {
     vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", "HEIF10RepresentationOfImage", text);
     return fail(error, code, text, reason);
   };
   const LXRect extent = image->extent();
-  if (!hasExtent(*image)) return refuse(PhotoWithoutExtent, "requires an image with a finite non-empty extent.");
+  if (!hasExtent(*image)) return giveUp(PhotoWithoutExtent, "requires an image with a finite non-empty extent.");
   if (!VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()))
-    return refuse(PhotoInWrongSpace, "unsupported colorspace.");
+    return giveUp(PhotoInWrongSpace, "unsupported colorspace.");
 
   const bool gray = LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome, opaque = image->isOpaque();
   const auto buffer = DQPixelBufferCreate(static_cast<uint64_t>(extent.width), static_cast<uint64_t>(extent.height),
                                           codeFor(*image, gray));
-  if (!buffer) return refuse(NoPixelBuffer, "failed to create a DQPixelBuffer.");
+  if (!buffer) return giveUp(NoPixelBuffer, "failed to create a DQPixelBuffer.");
   const auto attributes = CreateColorAttributesForColorSpace(space);
   for (const auto& [key, value] : *attributes) buffer->setAttachment(key, value);
   if (LXColorSpaceIsHDR(space))
@@ -244,14 +251,14 @@ Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, co
   const auto destination = VLRenderDestination::withPixelBuffer(buffer);
   destination->setColorSpace(space);
   if (!startTaskToRender(image, extent, destination, {}, &reason)->waitUntilCompleted(&reason))
-    return refuse(NotRendered, "failed to render image.", reason);
+    return giveUp(NotRendered, "failed to render image.", reason);
 
   const auto session = ZRPhotoCompressionSessionCreate();
-  if (!session) return refuse(NoSession, "failed to create a PhotoCompressionSession.");
+  if (!session) return giveUp(NoSession, "failed to create a PhotoCompressionSession.");
   if (ZRPhotoCompressionSessionOpenEmptyContainer(session, {{kZRPhotoCompressionContainerOption_Format, 0},
                                                             {kZRPhotoCompressionContainerOption_ImageCountHint, 1},
                                                             {kZRPhotoCompressionContainerOption_BackingType, 1}}))
-    return refuse(NotOpened, "failed to open the PhotoCompressionSession.");
+    return giveUp(NotOpened, "failed to open the PhotoCompressionSession.");
   const auto orientation = (*image->properties())[kLXImagePropertyOrientation];
   Ref<BWDictionary> settings = {{kZRPhotoCompressionOption_ImageOrientation, orientation ? Any(orientation) : Any(1)}};
   if (const auto quality = (*options)[kLXImageDestinationLossyCompressionQuality]) {
@@ -260,7 +267,7 @@ Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, co
     settings->set(kZRPhotoCompressionOption_QualityControllerParameters, Ref<BWObject>(parameters));
   }
   if (ZRPhotoCompressionSessionAddImage(session, settings, buffer))
-    return refuse(NotAdded, "failed to add image to the PhotoCompressionSession.");
+    return giveUp(NotAdded, "failed to add image to the PhotoCompressionSession.");
   if (!opaque && showsAlpha(buffer->plexa(), gray ? 2 : 4) &&
       ZRPhotoCompressionSessionAddAuxiliaryImage(session, kZRPhotoAuxiliaryAlpha, buffer))
     vl_logger_api().log(BWLog::Error,
@@ -268,7 +275,7 @@ Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, co
                         "HEIF10RepresentationOfImage");
   ZRPhotoCompressionSessionAddMetadataFromImageProperties(session, image->properties());
   const auto data = ZRPhotoCompressionSessionCloseContainerAndCopyBackingData(session, &reason);
-  return data ? data : refuse(NotClosed, "failed to close the PhotoCompressionSession.", reason);
+  return data ? data : giveUp(NotClosed, "failed to close the PhotoCompressionSession.", reason);
 }
 bool VLContext::writeHEIF10RepresentationOfImage(const Ref<VLImage>& image, const Ref<BWURL>& url,
                                                  const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options,

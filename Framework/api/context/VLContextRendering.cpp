@@ -44,7 +44,8 @@ void VLContext::render(const Ref<VLImage>& image, void* bitmap, ptrdiff_t rowByt
   const LXRect standard = LXRectStandardize(asked);
   const LXRect bounds{std::floor(standard.x), std::floor(standard.y), std::floor(standard.width),
                       std::floor(standard.height)};
-  if (LXRectIsEmpty(LXRectIntersection(bounds, image->extent())) || LXRectIsInfinite(bounds)) return;
+  if (LXRectIsInfinite(bounds)) return complain("%{public}s given an infinite rect", kMethod);
+  if (LXRectIsEmpty(LXRectIntersection(bounds, image->extent()))) return;
   const auto width = static_cast<size_t>(bounds.width), height = static_cast<size_t>(bounds.height);
   const auto stride = static_cast<size_t>(std::abs(rowBytes));
   // Negative row bytes lead from the topmost row, which is the last in memory, back to the first.

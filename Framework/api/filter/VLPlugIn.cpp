@@ -102,7 +102,8 @@ void load(fs::path path, uint32_t allowed) {
   const std::string identity = fs::canonical(path, missing);
   if (missing) return complainOfFilter("Unable to read \"%@\": %@", path.string(), missing.message());
   if (known.contains(identity)) return;
-  if (!isPlugIn(path)) return complainOfFilter("Filtlet \"%@\" has an unexpected file extension. Not loading.", path.string());
+  if (!isPlugIn(path))
+    return complainOfFilter("Filtlet \"%@\" has an unexpected file extension. Not loading.", path.string());
   PlugIn plugIn{BWBundle::bundleWithPath(identity), allowed};
   if (!plugIn.bundle) return complainOfFilter("Failed to load filtlet \"%@\".", path.string());
   if (Ref<BWError> error; allowed & kCode && !plugIn.bundle->preflight(&error)) {
@@ -132,7 +133,8 @@ void loadFolder(const fs::path& folder, uint32_t allowed) {
     }
     if (!isPlugIn(path) && fs::is_directory(at->symlink_status(ignored))) loadFolder(path, allowed);
   }
-  if (error && fs::exists(folder, ignored)) complainOfFilter("Unable to read \"%@\": %@", folder.string(), error.message());
+  if (error && fs::exists(folder, ignored))
+    complainOfFilter("Unable to read \"%@\": %@", folder.string(), error.message());
 }
 
 void loadAll(uint32_t allowed) {

@@ -34,7 +34,7 @@ static void loadCode(BWBundle& bundle) {
   const VL::Signpost interval(vl_signpost_log_filter(), 1, "BundleLoad");
   if (Ref<BWError> error; !bundle.load(&error))
     complainOfFilter("The executable for the bundle at %s failed to load: %s", bundle.executablePath(),
-           error->localizedDescription());
+                     error->localizedDescription());
 }
 
 static void load(const std::string& path, std::vector<SystemFilter>& filters) {
@@ -57,8 +57,9 @@ static void load(const std::string& path, std::vector<SystemFilter>& filters) {
     else if (!c)
       complainOfFilter("The filter '%@' is not implemented in the bundle at %@.", name, path);
     else if (!c->isSubclassOf(VLFilter::class_))
-      complainOfFilter("The filter '%@' in the bundle at %@ is not a subclass of VLFilter so it will not be registered.", name,
-             path);
+      complainOfFilter(
+          "The filter '%@' in the bundle at %@ is not a subclass of VLFilter so it will not be registered.", name,
+          path);
     else
       filters.push_back({name->description(), bundle});
   }

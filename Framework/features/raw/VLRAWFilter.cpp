@@ -2,7 +2,7 @@
 #include <unistd.h>
 
 #include "Velorin/filter/filter-attributes.h"
-#include "core/log.h"
+#include "core/complaints.h"
 #include "raw/VLRAWFilterImpl.h"
 
 Ref<VLFilter> VLFilter::filterWithImageURL(const Ref<BWURL>& url, const Ref<BWDictionary>& options) {
@@ -46,12 +46,18 @@ Ref<VLRAWFilter> VLRAWFilter::_filterWithImageSource(const Ref<LXImageSource>& s
 }
 
 Ref<VLRAWFilter> VLRAWFilter::filterWithImageURL(const Ref<BWURL>& url, const Ref<BWDictionary>&) {
-  return _filterWithImageSource(LXImageSourceCreateWithURL(url));
+  Ref<BWError> error;
+  const auto source = LXImageSourceCreateWithURL(url, nullptr, &error);
+  if (error) complain("No image can be read from %@: %s", url, error->localizedDescription());
+  return _filterWithImageSource(source);
 }
 
 Ref<VLRAWFilter> VLRAWFilter::filterWithImageData(const Ref<BWData>& data, std::string_view hint) {
   const Ref<BWDictionary> options = {{kLXImageSourceTypeIdentifierHint, hint.empty() ? nullptr : Any(hint)}};
-  return _filterWithImageSource(LXImageSourceCreateWithData(data, options), options);
+  Ref<BWError> error;
+  const auto source = LXImageSourceCreateWithData(data, options, &error);
+  if (error) complain("No image can be read from the data: %s", error->localizedDescription());
+  return _filterWithImageSource(source, options);
 }
 
 Ref<VLRAWFilter> VLRAWFilter::filterWithDQPixelBuffer(const Ref<DQPixelBuffer>& buffer,

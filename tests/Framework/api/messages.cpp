@@ -50,6 +50,24 @@ TEST(Messages, NameWhatWasMisspeltOrMissing) {
   });
 }
 
+TEST(Messages, TellWhyNothingWasWritten) {
+  const TestFolder folder;
+  const auto context = VLContext::context();
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const auto write = [&](const Ref<VLImage>& image, const char* name) {
+    EXPECT_FALSE(context->writeJPEGRepresentationOfImage(image, BWURL::fileURLWithPath(folder / name), sRGB));
+  };
+  const auto endless = VLImage::redImage(), tooWide = endless->imageByCroppingToRect({0, 0, 70000, 1});
+  uint8_t pixel[4];
+  expectOneLineEach({
+      {"such.jpg: No such file", [&] { write(VL::testPicture(), "no/such.jpg"); }},
+      {"finite", [&] { write(endless, "endless.jpg"); }},
+      {"doesn't fit", [&] { write(tooWide, "wide.jpg"); }},
+      {"doesn't fit", [&] { EXPECT_FALSE(context->JPEGRepresentationOfImage(tooWide, sRGB)); }},
+      {"infinite", [&] { context->render(endless, pixel, 4, endless->extent(), kVLFormatRGBA8, sRGB); }},
+  });
+}
+
 TEST(Messages, TellOfTimesAndCachesWhereASettingAsks) {
   const auto image = VL::testPicture()->imageByApplyingFilter("VLColorInvert")->imageByInsertingIntermediate();
   const std::pair<const char*, const char*> cases[] = {{"VL_PRINT_TIME", "VL_PRINT_TIME get_bitmap ("},

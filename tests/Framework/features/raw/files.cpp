@@ -77,6 +77,9 @@ TEST(RAWFiles, DamagedOnesGiveNothing) {
   EXPECT_FALSE(VLFilter::filterWithImageURL(missing, nullptr));
   EXPECT_TRUE(log.has("unable to read file"));
   const auto none = VLRAWFilter::filterWithImageURL(missing);
+  EXPECT_TRUE(log.has("such.dng: No such file")) << log.text();
+  EXPECT_FALSE(VLRAWFilter::filterWithImageData(BWData::withBytes("no picture", 10))->outputImage());
+  EXPECT_TRUE(log.has("no image file")) << log.text();
   none->setExposure(1);
   EXPECT_FALSE(none->outputImage() || none->exposure() || none->isGamutMappingEnabled() || none->previewImage());
   EXPECT_EQ(none->supportedDecoderVersions(), std::vector<std::string>{"None"});
