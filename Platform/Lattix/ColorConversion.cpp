@@ -9,11 +9,7 @@ BW_CLASS_IMPLEMENT(LXColorTRC, LXColorFunction)
 BW_CLASS_IMPLEMENT(LXColorMatrix, LXColorFunction)
 BW_CLASS_IMPLEMENT(LXColorNxMTransform, LXColorFunction)
 
-uint32_t LXColorFunctionGetProperties(const Ref<LXColorFunction>& f) { return f->properties(); }
-std::array<float, 2> LXColorFunctionGetOutputRange(const Ref<LXColorFunction>& f) { return f->outputRange(); }
 LXColorTRCFunction LXColorTRCGetFunction(const Ref<LXColorTRC>& c) { return c->function(); }
-LXColorMatrix::Rows LXColorMatrixGetMatrix(const Ref<LXColorMatrix>& m) { return m->rows(); }
-LXColorNxMTransformFunction LXColorNxMTransformGetTransform(const Ref<LXColorNxMTransform>& t) { return t->function(); }
 
 LXColorGammaID LXColorTRCGetGammaID(const Ref<LXColorTRC>& curve) {
   const LXColorTRCFunction& k = curve->function();

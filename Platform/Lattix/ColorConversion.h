@@ -8,7 +8,7 @@
 
 #include "Lattix/ColorSpace.h"
 
-// Bits of LXColorFunctionGetProperties.
+// Bits of a function's properties().
 inline constexpr uint32_t kLXColorFunctionClampsOutput = 2;  // what lies outside the output range means nothing
 
 class LXColorFunction : public BWObject {
@@ -96,12 +96,8 @@ class LXColorNxMTransform : public LXColorFunction {
   std::vector<std::byte> data_;
 };
 
-uint32_t LXColorFunctionGetProperties(const Ref<LXColorFunction>&);
-std::array<float, 2> LXColorFunctionGetOutputRange(const Ref<LXColorFunction>&);
 LXColorTRCFunction LXColorTRCGetFunction(const Ref<LXColorTRC>&);
 LXColorGammaID LXColorTRCGetGammaID(const Ref<LXColorTRC>&);
-LXColorMatrix::Rows LXColorMatrixGetMatrix(const Ref<LXColorMatrix>&);
-LXColorNxMTransformFunction LXColorNxMTransformGetTransform(const Ref<LXColorNxMTransform>&);
 
 // One step: a curve for each channel, or a matrix, or a transform.
 struct LXColorConversionStep {

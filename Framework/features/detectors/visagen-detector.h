@@ -9,12 +9,6 @@ class VLVisagenDetector final : public RenderingDetector {
   VLVisagenDetector(const Ref<VLContext>&, const Ref<BWDictionary>& options);
   Ref<BWArray> featuresInImage(const Ref<VLImage>&, const Ref<BWDictionary>& options) override;
 
-  // It has one of the two.
-  Ref<OQDetectFaceRectanglesRequest> sightlineRequest() const { return as<OQDetectFaceRectanglesRequest>(request_); }
-  Ref<OQTrackLegacyVisagenObjectRequest> sightlineTrackingRequest() const {
-    return as<OQTrackLegacyVisagenObjectRequest>(request_);
-  }
-
  private:
   Ref<OQVisagenRequest> request_;
 };

@@ -14,7 +14,6 @@ class RasterImage : public Image {
   LXRect extent() const final { return modes_.edge == EdgeMode::Black ? extent_unclamped() : LXRectInfinite; }
   LXRect extent_unclamped() const final;
   const SourceModes& modes() const { return modes_; }
-  uint64_t max_dimension() const { return std::max(size_.width, size_.height); }
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque; }
   PixelFormat output_format() const override { return format_; }
   float headroom() const final { return headroom_; }

@@ -26,10 +26,7 @@ class XFocalPlane {
                                                         const Ref<QRNTexture>& input, const Ref<QRNTexture>& output,
                                                         const Preprocessing&);
 
-  // Floats, once the commands have run: the least and the greatest shift, and the one in focus.
-  const Ref<QRNBuffer>& minMaxResult_buf() const { return minMaxResult_; }
-  const Ref<QRNBuffer>& zeroShiftResult_buf() const { return zeroShiftResult_; }
-
  private:
+  // The results are floats: the least and the greatest shift, and the one in focus.
   Ref<QRNBuffer> minMaxAtomic_, minMaxResult_, zeroShiftResult_;
 };
