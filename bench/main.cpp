@@ -1,8 +1,10 @@
 #include "measuring.h"
+#include "report.h"
 
 int main(int count, char** words) {
   benchmark::Initialize(&count, words);
   if (benchmark::ReportUnrecognizedArguments(count, words)) return 1;
   registerFilters();
-  benchmark::RunSpecifiedBenchmarks();
+  Report report;
+  benchmark::RunSpecifiedBenchmarks(&report);
 }
