@@ -22,10 +22,10 @@ struct Buffers {
     complete = complete && buffer;
     return buffer;
   }
-  template <class T>
-  Ref<QRNBuffer> copyOf(const std::vector<T>& table) {
-    const auto buffer = zeroes(table.size() * sizeof(T));
-    if (buffer && !table.empty()) std::memcpy(buffer->contents(), table.data(), table.size() * sizeof(T));
+  Ref<QRNBuffer> copyOf(const auto& table) {
+    const auto bytes = std::as_bytes(std::span(table.data(), table.size()));
+    const auto buffer = zeroes(bytes.size());
+    if (buffer && !bytes.empty()) std::memcpy(buffer->contents(), bytes.data(), bytes.size());
     return buffer;
   }
 };

@@ -1,12 +1,19 @@
 #include "depth/bilateral/grid.h"
 
 #include <array>
+#include <atomic>
 
 #include "core/log.h"
 #include "filters/processor-pixels.h"
 
 VLBilateralGridHash::VLBilateralGridHash(size_t width, size_t height, size_t mostVertices)
     : width_(width), height_(height), mostVertices_(std::min(mostVertices, width * height)), map_(mostVertices_) {}
+
+template <class F>
+void VLBilateralGridHash::forRowsOfCells(const F& f) const {
+  onAllCores(countRowsOfCells(),
+             [&](size_t i) { f(i, i * sigmas_.space, std::min((i + 1) * sigmas_.space, height_)); });
+}
 
 bool VLBilateralGridHash::createWithReference(const Reference& reference, Sigmas sigmas) {
   if (build(reference, sigmas)) return true;
@@ -41,25 +48,41 @@ bool VLBilateralGridHash::computeBilateralSpace(const Reference& reference) {
   std::vector<uint64_t> ofColumn(width_);
   for (size_t x = 0; x < width_; ++x) ofColumn[x] = hash3(x / sigmas_.space, 0, 0);
 
-  auto& vertices = tables_.vertices;
-  tables_.vertexOfPixel.reserve(width_ * height_);
-  uint64_t previous = kNoGridKey;
-  uint32_t vertex = 0;
-  for (size_t y = 0; y < height_; ++y) {
-    const uint64_t ofRow = hash3(0, y / sigmas_.space, 0);
-    for (size_t x = 0; x < width_; ++x) {
-      const uint8_t* p = reference.at(x, y);
-      const uint64_t key = ofColumn[x] | ofRow | ofLuma[p[2]] | ofFirstChroma[p[1]] | ofSecondChroma[p[0]];
-      if (key != std::exchange(previous, key)) {
-        const auto found = map_.find(key);
-        if (!found && vertices.size() == mostVertices_) return false;
-        if (!found) vertices.push_back({key, 0, 0, 0, 0});
-        vertex = found ? *found : map_.add(key);
+  // Each row of cells numbers its own vertices first.
+  const auto vertexOfPixel = tables_.vertexOfPixel = PerPixel<uint32_t>(width_ * height_);
+  std::vector<std::vector<Vertex>> ofRow(countRowsOfCells());
+  std::atomic<size_t> count = 0;
+  forRowsOfCells([&](size_t row, size_t first, size_t end) {
+    std::vector<Vertex> vertices;
+    BGHashMapContext map(std::min(mostVertices_, width_ * (end - first) / 4));
+    uint64_t previous = kNoGridKey;
+    uint32_t vertex = 0;
+    for (size_t y = first; y < end && count + vertices.size() <= mostVertices_; ++y)
+      for (size_t x = 0; x < width_; ++x) {
+        const uint8_t* p = reference.at(x, y);
+        const uint64_t key = ofColumn[x] | hash3(0, row, 0) | ofLuma[p[2]] | ofFirstChroma[p[1]] | ofSecondChroma[p[0]];
+        if (key != std::exchange(previous, key)) {
+          const auto found = map.find(key);
+          if (!found) vertices.push_back({key, 0, 0, 0, 0});
+          vertex = found ? *found : map.add(key);
+        }
+        ++vertices[vertex].pixels;
+        vertexOfPixel[y * width_ + x] = vertex;
       }
-      ++vertices[vertex].pixels;
-      tables_.vertexOfPixel.push_back(vertex);
-    }
+    count += vertices.size();
+    ofRow[row] = std::move(vertices);
+  });
+  if (count > mostVertices_) return false;
+
+  std::vector<uint32_t> before;
+  for (const auto& vertices : ofRow) {
+    before.push_back(static_cast<uint32_t>(countVertices()));
+    tables_.vertices.insert(tables_.vertices.end(), vertices.begin(), vertices.end());
   }
+  for (const Vertex& v : tables_.vertices) map_.add(v.key);
+  forRowsOfCells([&](size_t row, size_t first, size_t end) {
+    for (uint32_t& vertex : vertexOfPixel.subspan(first * width_, (end - first) * width_)) vertex += before[row];
+  });
   return true;
 }
 
@@ -82,10 +105,12 @@ void VLBilateralGridHash::computeCoordIndices() {
   starts = {0};
   for (const Vertex& v : tables_.vertices) starts.push_back(starts.back() + v.pixels);
   std::vector<uint32_t> next = starts;
-  tables_.coordTable.resize(width_ * height_);
-  for (uint32_t y = 0; y < height_; ++y)
-    for (uint32_t x = 0; x < width_; ++x)
-      tables_.coordTable[next[tables_.vertexOfPixel[y * width_ + x]]++] = x | y << 16;
+  tables_.coordTable = PerPixel<uint32_t>(width_ * height_);
+  forRowsOfCells([&](size_t, size_t first, size_t end) {
+    for (size_t y = first; y < end; ++y)
+      for (size_t x = 0; x < width_; ++x)
+        tables_.coordTable[next[tables_.vertexOfPixel[y * width_ + x]]++] = static_cast<uint32_t>(x | y << 16);
+  });
 }
 
 void VLBilateralGridHash::computeInterpIndices() {
@@ -105,14 +130,18 @@ void VLBilateralGridHash::computeInterpIndices() {
 
 std::vector<float> VLBilateralGridHash::splat(std::span<const float> pixels) const {
   std::vector<float> sums(countVertices());
-  for (size_t i = 0; i < pixels.size(); ++i) sums[tables_.vertexOfPixel[i]] += pixels[i];
+  forRowsOfCells([&](size_t, size_t first, size_t end) {
+    for (size_t i = first * width_; i < end * width_; ++i) sums[tables_.vertexOfPixel[i]] += pixels[i];
+  });
   return sums;
 }
 
 std::vector<float> VLBilateralGridHash::splat_w_mul_x(std::span<const float> weights,
                                                       std::span<const float> pixels) const {
   std::vector<float> sums(countVertices());
-  for (size_t i = 0; i < pixels.size(); ++i) sums[tables_.vertexOfPixel[i]] += weights[i] * pixels[i];
+  forRowsOfCells([&](size_t, size_t first, size_t end) {
+    for (size_t i = first * width_; i < end * width_; ++i) sums[tables_.vertexOfPixel[i]] += weights[i] * pixels[i];
+  });
   return sums;
 }
 

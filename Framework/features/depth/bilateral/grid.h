@@ -2,6 +2,7 @@
 #include <span>
 
 #include "depth/bilateral/grid-keys.h"
+#include "depth/bilateral/per-pixel.h"
 
 // A picture as a few vertices: each stands for the pixels that share a cell of position, luma and chroma. Only cells
 // that have pixels exist. Values of pixels are rows without gaps, in the order of the reference's rows.
@@ -28,9 +29,10 @@ class VLBilateralGridHash {
   // Lists for each vertex, one after the other. The indices say where each begins, and the last one where they end.
   struct Tables {
     std::vector<Vertex> vertices;
-    std::vector<uint32_t> vertexOfPixel;
-    std::vector<uint32_t> blurTable;                   // the vertices one cell away
-    std::vector<uint32_t> coordIndices, coordTable;    // its pixels, as x | y << 16
+    PerPixel<uint32_t> vertexOfPixel;
+    std::vector<uint32_t> blurTable;  // the vertices one cell away
+    std::vector<uint32_t> coordIndices;
+    PerPixel<uint32_t> coordTable;                     // its pixels, as x | y << 16
     std::vector<uint32_t> interpIndices, interpTable;  // the other corners of its cube in x, y and luma
     std::vector<uint8_t> interpPad;                    // which corner each is: a bit for each of the three
   };
@@ -61,6 +63,11 @@ class VLBilateralGridHash {
   void slice_trilinear(const Reference&, std::span<const float> values, std::span<float> pixels) const;
 
  private:
+  // A row of cells shares no vertex with another. Calls f(its number, its first row of pixels, their end) on all cores.
+  template <class F>
+  void forRowsOfCells(const F& f) const;
+  size_t countRowsOfCells() const { return (height_ + sigmas_.space - 1) / sigmas_.space; }
+
   bool build(const Reference&, Sigmas);
   bool computeBilateralSpace(const Reference&);
   void computeBlurIndices();

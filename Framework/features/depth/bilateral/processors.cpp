@@ -14,6 +14,15 @@ namespace {
 
 enum Input : size_t { kReference, kConfidence, kDisparity };
 
+// f(0) … f(count - 1) on all cores, of which each gets long stretches, and so pages of its own to touch.
+template <class F>
+void inBands(size_t count, const F& f) {
+  constexpr size_t kBands = 16;
+  onAllCores(kBands, [&](size_t band) {
+    for (size_t i = band * count / kBands, end = (band + 1) * count / kBands; i < end; ++i) f(i);
+  });
+}
+
 // Rows stay in the order of memory throughout, so that the grid fits the textures too.
 const uint8_t* firstPixel(VLImageProcessorInput& input, const LXRect& rect, size_t bytesPerPixel) {
   const LXPoint place = placeInMemory(input, rect);
@@ -21,22 +30,25 @@ const uint8_t* firstPixel(VLImageProcessorInput& input, const LXRect& rect, size
          static_cast<size_t>(place.x) * bytesPerPixel;
 }
 
-std::vector<float> floatsOf(VLImageProcessorInput& input, const LXRect& rect) {
+PerPixel<float> floatsOf(VLImageProcessorInput& input, const LXRect& rect) {
   const auto width = static_cast<size_t>(rect.width), height = static_cast<size_t>(rect.height);
   const uint8_t* first = firstPixel(input, rect, sizeof(uint16_t));
-  std::vector<float> values(width * height);
-  for (size_t y = 0; y < height; ++y)
-    PixwayFloatsFromHalves(reinterpret_cast<const uint16_t*>(first + y * input.bytesPerRow()), &values[y * width],
-                           width);
+  const size_t step = input.bytesPerRow();
+  const PerPixel<float> values(width * height);
+  inBands(height, [&](size_t y) {
+    PixwayFloatsFromHalves(reinterpret_cast<const uint16_t*>(first + y * step), &values[y * width], width);
+  });
   return values;
 }
 
-bool write(const std::vector<float>& values, VLImageProcessorOutput& output) {
+bool write(std::span<const float> values, VLImageProcessorOutput& output) {
   const auto width = static_cast<size_t>(output.region().width);
   auto* first = static_cast<uint8_t*>(output.baseAddress());
   if (!first) return false;
-  for (size_t y = 0; y < values.size() / width; ++y)
-    PixwayHalvesFromFloats(&values[y * width], reinterpret_cast<uint16_t*>(first + y * output.bytesPerRow()), width);
+  const size_t step = output.bytesPerRow();
+  inBands(values.size() / width, [&](size_t y) {
+    PixwayHalvesFromFloats(&values[y * width], reinterpret_cast<uint16_t*>(first + y * step), width);
+  });
   return true;
 }
 
@@ -72,11 +84,12 @@ bool FBSProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictionar
 }
 
 bool FBSProcessorCPU::solve(const Problem& p, Ref<BWError>*) const {
-  auto disparity = floatsOf(*p.inputs[kDisparity], p.output.region()),
-       confidence = floatsOf(*p.inputs[kConfidence], p.output.region());
+  const auto disparity = floatsOf(*p.inputs[kDisparity], p.output.region()),
+             confidence = floatsOf(*p.inputs[kConfidence], p.output.region());
   // Holes of stereo maps are often infinite, and one would spread over the whole solution. They are filled instead.
-  for (size_t i = 0; i < disparity.size(); ++i)
+  inBands(disparity.size(), [&](size_t i) {
     if (!std::isfinite(disparity[i]) || !std::isfinite(confidence[i])) disparity[i] = confidence[i] = 0;
+  });
   return write(VLBilateralSolverCPU{p.settings}.solve(p.grid, p.reference, disparity, confidence), p.output);
 }
 

@@ -73,16 +73,15 @@ void conjugateGradients(const Matrix& A, const Vector& b, Vector& x, int iterati
 
 }  // namespace
 
-std::vector<float> VLBilateralSolverCPU::solve(const VLBilateralGridHash& grid,
-                                               const VLBilateralGridHash::Reference& reference,
-                                               std::span<const float> disparity,
-                                               std::span<const float> confidence) const {
+PerPixel<float> VLBilateralSolverCPU::solve(const VLBilateralGridHash& grid,
+                                            const VLBilateralGridHash::Reference& reference,
+                                            std::span<const float> disparity, std::span<const float> confidence) const {
   const Vector confidences = grid.splat(confidence), b = grid.splat_w_mul_x(confidence, disparity);
   Vector x(b.size());
   for (size_t v = 0; v < x.size(); ++v) x[v] = confidences[v] != 0 ? b[v] / confidences[v] : 0;
   conjugateGradients(Matrix(grid, lambda, confidences), b, x, maxIterations);
 
-  std::vector<float> pixels(grid.width() * grid.height());
+  const PerPixel<float> pixels(grid.width() * grid.height());
   if (useTrilinearInterpolation)
     grid.slice_trilinear(reference, x, pixels);
   else

@@ -13,8 +13,8 @@ struct BilateralSolver {
 
 struct VLBilateralSolverCPU : BilateralSolver {
   // The grid is built from the reference, and has vertices.
-  std::vector<float> solve(const VLBilateralGridHash&, const VLBilateralGridHash::Reference&,
-                           std::span<const float> disparity, std::span<const float> confidence) const;
+  PerPixel<float> solve(const VLBilateralGridHash&, const VLBilateralGridHash::Reference&,
+                        std::span<const float> disparity, std::span<const float> confidence) const;
 };
 
 struct VLBilateralSolverGPU : BilateralSolver {
