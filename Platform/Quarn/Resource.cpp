@@ -4,6 +4,8 @@
 #include <cstring>
 
 #include "Quarn/Image.h"
+#include "Work/ForEach.h"
+#include "Work/Limits.h"
 
 using namespace quarn;
 
@@ -43,6 +45,16 @@ bool isValid(const QRNTextureDescriptor& d) {
 QRNRegion clipped(const qrn_texture& t, const QRNRegion& r) {
   const uint64_t x = std::min<uint64_t>(r.origin.x, t.width), y = std::min<uint64_t>(r.origin.y, t.height);
   return {{x, y, 0}, {std::min(r.size.width, t.width - x), std::min(r.size.height, t.height - y), 1}};
+}
+
+// On all cores where it is much, as the first write to each page costs more than the copy.
+void copyRows(void* to, uint64_t toStep, const void* from, uint64_t fromStep, uint64_t bytes, uint64_t rows) {
+  constexpr uint64_t kBytesOfBand = 2 << 20;
+  const uint64_t bands = bytes * rows / kBytesOfBand + 1;
+  work::forEach(bands, work::processorCount(), [&](size_t band) {
+    for (uint64_t y = band * rows / bands, end = (band + 1) * rows / bands; y < end; y++)
+      std::memcpy(static_cast<char*>(to) + y * toStep, static_cast<const char*>(from) + y * fromStep, bytes);
+  });
 }
 
 }  // namespace
@@ -108,18 +120,16 @@ void QRNTexture::getBytes(void* bytes, uint64_t bytesPerRow, const QRNRegion& re
   const qrn_texture& t = image_->layout;
   const QRNRegion r = clipped(t, region);
   const uint64_t pixel = bytesPerPixel(t.format);
-  for (uint64_t y = 0; y < r.size.height; y++)
-    std::memcpy(static_cast<char*>(bytes) + y * bytesPerRow,
-                t.base + slice * t.slice + (r.origin.y + y) * t.row + r.origin.x * pixel, r.size.width * pixel);
+  copyRows(bytes, bytesPerRow, t.base + slice * t.slice + r.origin.y * t.row + r.origin.x * pixel, t.row,
+           r.size.width * pixel, r.size.height);
 }
 void QRNTexture::replaceRegion(const QRNRegion& region, const void* bytes, uint64_t bytesPerRow, uint64_t slice) {
   if (!image_ || slice >= arrayLength()) return;
   const qrn_texture& t = image_->layout;
   const QRNRegion r = clipped(t, region);
   const uint64_t pixel = bytesPerPixel(t.format);
-  for (uint64_t y = 0; y < r.size.height; y++)
-    std::memcpy(t.base + slice * t.slice + (r.origin.y + y) * t.row + r.origin.x * pixel,
-                static_cast<const char*>(bytes) + y * bytesPerRow, r.size.width * pixel);
+  copyRows(t.base + slice * t.slice + r.origin.y * t.row + r.origin.x * pixel, t.row, bytes, bytesPerRow,
+           r.size.width * pixel, r.size.height);
 }
 
 std::string QRNTexture::description() const {

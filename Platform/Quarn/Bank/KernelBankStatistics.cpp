@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "Quarn/Bank/BankRows.h"
+#include "Quarn/Image.h"
 #include "Work/Limits.h"
 
 using namespace quarn;
@@ -313,11 +314,13 @@ QKBUnaryImageKernel::Work QKBImageIntegral::work() const {
     const Destination& d = j.destination;
     const size_t numbers = size_t{4} * d.texture.width;
     // For each column: the sums along the rows, added up.
-    std::vector<std::vector<double>> bands(bandCount(d.texture), std::vector<double>(numbers));
+    const auto memory = Storage::make(bandCount(d.texture) * numbers * sizeof(double));
+    if (!memory) throw std::bad_alloc();
+    const auto columnsOf = [&](size_t band) { return reinterpret_cast<double*>(memory->bytes()) + band * numbers; };
     const auto run = [&](const Band& band, bool store) {
       const Rows rows(d.texture.width, 1);
       float* row = rows[0];
-      double* columns = bands[band.index].data();
+      double* columns = columnsOf(band.index);
       for (int64_t y = d.top + band.top; y < d.top + band.bottom; y++) {
         j.source.read(d.left, y, d.texture.width, row);
         double along[4] = {};
@@ -328,8 +331,8 @@ QKBUnaryImageKernel::Work QKBImageIntegral::work() const {
     };
     eachBand(d.texture, [&](const Band& band) { run(band, false); });
     std::vector<double> above(numbers);
-    for (auto& columns : bands)
-      for (size_t i = 0; i < numbers; i++) above[i] += std::exchange(columns[i], above[i]);
+    for (size_t band = 0; band < bandCount(d.texture); band++)
+      for (size_t i = 0; i < numbers; i++) above[i] += std::exchange(columnsOf(band)[i], above[i]);
     eachBand(d.texture, [&](const Band& band) { run(band, true); });
   };
 }

@@ -30,8 +30,8 @@ DeviceStatus XMattingFilter::allocateResources(const Configuration& config) {
   for (auto* member : {&guide_, &meanGuide_}) *member = stack(QRNPixelFormatRGBA32Float);
   for (auto* member : {&alpha_, &meanAlpha_, &constraints_}) *member = stack(QRNPixelFormatR32Float);
   inverseCovariance_.resize(usesDisparity_ ? 3 : 2);
-  coefficients_.resize(usesDisparity_ ? 2 : 1);
-  for (auto* stacks : {&inverseCovariance_, &coefficients_})
+  for (auto* stacks : {&ofWindows_, &coefficients_}) stacks->resize(usesDisparity_ ? 2 : 1);
+  for (auto* stacks : {&inverseCovariance_, &ofWindows_, &coefficients_})
     std::ranges::generate(*stacks, [&] { return stack(QRNPixelFormatRGBA32Float); });
   if (complete) return DeviceStatus::Success;
   releaseResources();
@@ -79,15 +79,16 @@ DeviceStatus XMattingFilter::encodeCoefficientsOn(Commands commands) {
   ComputePass pass(commands);
   if (usesDisparity_)
     pass.function("compute4DCoefficients")
-        .textures({guide_, alpha_, meanGuide_, meanAlpha_, inverse[0], inverse[1], inverse[2], coefficients_[0],
-                   coefficients_[1]});
+        .textures(
+            {guide_, alpha_, meanGuide_, meanAlpha_, inverse[0], inverse[1], inverse[2], ofWindows_[0], ofWindows_[1]});
   else
     pass.function("compute3DCoefficients")
-        .textures({guide_, alpha_, meanGuide_, meanAlpha_, inverse[0], inverse[1], coefficients_[0]});
+        .textures({guide_, alpha_, meanGuide_, meanAlpha_, inverse[0], inverse[1], ofWindows_[0]});
   if (const auto status = statusOf(pass.bytes(config_.radius, 0).cover(guide_)); failed(status)) return status;
 
-  for (const auto& stack : coefficients_)
-    if (const auto status = boxTensorFilter_.encodeOnCommandBuffer(commands, stack, stack); failed(status))
+  for (size_t i = 0; i < coefficients_.size(); ++i)
+    if (const auto status = boxTensorFilter_.encodeOnCommandBuffer(commands, ofWindows_[i], coefficients_[i]);
+        failed(status))
       return status;
   coefficientsComputed_ = true;
   return DeviceStatus::Success;

@@ -41,7 +41,8 @@ class XMattingFilter {
   Configuration config_{};
   XMattingBoxTensorFilter boxTensorFilter_;
   Ref<QRNTexture> guide_, alpha_, meanGuide_, meanAlpha_, constraints_;
-  std::vector<Ref<QRNTexture>> inverseCovariance_, coefficients_;
+  std::vector<Ref<QRNTexture>> inverseCovariance_;
+  std::vector<Ref<QRNTexture>> ofWindows_, coefficients_;  // the second are the means of the first
   bool constrained_ = false, stateComputed_ = false, coefficientsComputed_ = false;
 };
 
