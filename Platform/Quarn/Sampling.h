@@ -25,6 +25,10 @@ struct Position {
   }
   QRN_INLINE auto has(I v) const { return to<like<F, uint>>(v) < (uint)size; }
   QRN_INLINE I nearest(I v) const { return clamp(v, 0, size - 1); }
+  // Whole texels beyond an edge that goes on are those on it.
+  QRN_INLINE void comeInside(uint sampler) {
+    if (!between && !(sampler & QRN_CLAMP_TO_ZERO)) texel = nearest(texel);
+  }
   QRN_INLINE auto inside() const { return to<like<F, uint>>(texel) < (uint)(size - between); }
   QRN_INLINE auto near() const { return to<like<F, uint>>(texel + 1) <= (uint)size; }
 };
@@ -86,19 +90,30 @@ QRN_INLINE Color<Floats> sampleInside(Texels<L> t, const Position<Floats>& x, co
   }));
 }
 
-// Where a picture is scaled, the texels lie in one row, within two vectors from the first. Those are loaded whole.
+// Neighbours in a row, in words that can be picked from.
+template <class L>
+QRN_INLINE auto wordsFrom(const uchar* first) {
+  if constexpr (L::bytes < 4)
+    return Words<uint, 1, kWidth>{to<Uints>(loadFrom<vec<Unsigned<L::bytes>, kWidth>>(first))};
+  else
+    return Words<uint, L::bytes / 4, kWidth>::load(first);
+}
+
+// Where a picture is scaled, the texels lie in one row, within two vectors from the first, or in its last two. Those
+// are loaded whole.
+QRN_INLINE int firstLoaded(const Position<Floats>& x) { return min(x.texel[0], x.size - 2 * kWidth); }
 QRN_INLINE Ints closeTogether(const Position<Floats>& x) {
-  const int first = x.texel[0];
-  if (first < 0 || first + 2 * kWidth > x.size) return 0;
+  const int first = firstLoaded(x);
+  if (first < 0) return 0;
   return (Uints)(x.texel - first) < 2u * kWidth - x.between;
 }
 template <class L>
 QRN_INLINE Color<Floats> sampleClose(Texels<L> t, const Position<Floats>& x, const Position<float>& y) {
-  typedef Words<uint, L::bytes / 4, kWidth> Vector;
   return inRange<L>(along<L>(y, [&](int dy) QRN_LAMBDA {
-    const uchar* row = t.base + t.offset(x.texel[0], y.texel + dy);
-    const Vector first = Vector::load(row), second = Vector::load(row + sizeof first);
-    return along<L>(x, [&](int dx) QRN_LAMBDA { return decode<L>(picked(first, second, x.texel - x.texel[0] + dx)); });
+    const uchar* row = t.base + t.offset(firstLoaded(x), y.texel + dy);
+    const auto first = wordsFrom<L>(row), second = wordsFrom<L>(row + kWidth * L::bytes);
+    return along<L>(x,
+                    [&](int dx) QRN_LAMBDA { return decode<L>(picked(first, second, x.texel - firstLoaded(x) + dx)); });
   }));
 }
 

@@ -42,14 +42,14 @@ QRN_INLINE void withFormat(uint format, Function f) {
     case 13: return f(Layout<uchar, 1, Uint, RGBA>());
     case 20: return f(Layout<ushort, 1, Unorm, RGBA>());
     case 23: return f(Layout<ushort, 1, Uint, RGBA>());
-    case 25: return f(Layout<half, 1, Float, RGBA>());
+    case QRN_R_HALF: return f(Layout<half, 1, Float, RGBA>());
     case 30: return f(Layout<uchar, 2, Unorm, RGBA>());
     case 31: return f(Layout<uchar, 2, SRGB, RGBA>());
     case 53: return f(Layout<uint, 1, Uint, RGBA>());
     case 54: return f(Layout<int, 1, Uint, RGBA>());
     case 55: return f(Layout<float, 1, Float, RGBA>());
     case 60: return f(Layout<ushort, 2, Unorm, RGBA>());
-    case 65: return f(Layout<half, 2, Float, RGBA>());
+    case QRN_RG_HALF: return f(Layout<half, 2, Float, RGBA>());
     case QRN_RGBA8: return f(Layout<uchar, 4, Unorm, RGBA>());
     case 71: return f(Layout<uchar, 4, SRGB, RGBA>());
     case 73: return f(Layout<uchar, 4, Uint, RGBA>());

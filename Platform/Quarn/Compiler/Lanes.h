@@ -46,6 +46,8 @@ class Lanes {
   // In LanesTextures.cpp.
   struct TextureCall;
   bool texture(llvm::Instruction&, llvm::Value* mask, Parts& result);
+  llvm::Value* guesses(unsigned number);
+  llvm::Value* guessOfThisRound();
   Parts callDevice(const TextureCall&);
   void goOnIf(llvm::Value* likely, llvm::BasicBlock* otherwise);
   llvm::Value* textureField(const TextureCall&, llvm::Type*, size_t offset);
@@ -60,9 +62,10 @@ class Lanes {
   const llvm::UniformityInfo& uniformity;
   const llvm::LoopInfo& loops;
   const unsigned count;
+  llvm::BasicBlock* const start = b.GetInsertBlock();  // of these threads' work
   llvm::DenseMap<const llvm::Value*, Parts> values;
   llvm::Value* handed = nullptr;  // a qrn_lanes
-  unsigned readsInLine = 0;
+  unsigned readsInLine[2] = {};   // outside of loops, and in them
 };
 
 }  // namespace quarn

@@ -23,6 +23,7 @@ constexpr struct TextureFunction {
                          {"qrn_write_mean", "qrn_write_mean_lanes", 2, TextureFunction::Other}};
 
 constexpr unsigned kMostReadsInLine = 4;  // each makes the program dearer to compile
+constexpr unsigned kGuessedRounds = 128;  // of a loop; later ones share the last guess
 
 }  // namespace
 
@@ -43,24 +44,21 @@ bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
   const auto common = make_range(one->arg_begin(), one->arg_begin() + f->common);
   if (!all_of(common, [&](Value* a) { return isUniform(a); })) return false;
 
-  static_assert(sizeof(qrn_guess) == 8);
-  auto* guess = cast<Instruction>(variable(emit.i64));
-  IRBuilder<>(guess->getParent()->getTerminator()).CreateStore(b.getInt64(~0ull), guess);
-  TextureCall call{*f, elementsOf(i.getType()), mask, guess, {}, {}};
+  const bool inLoop = loops.getLoopFor(i.getParent());
+  TextureCall call{*f, elementsOf(i.getType()), mask, inLoop ? guessOfThisRound() : guesses(1), {}, {}};
   for (Value* a : common) call.common.push_back(asItIs(a));
   for (Value* a : drop_begin(one->args(), f->common))
     for (unsigned k = 0; k < elementsOf(a->getType()); k++) call.planes.push_back(wide(a, k));
 
-  // Guesses are for calls that come once for each thread.
   const auto* slice = dyn_cast<ConstantInt>(call.common.back());
-  if (f->kind == TextureFunction::Other || !slice || !slice->isZero() || loops.getLoopFor(i.getParent()) ||
-      (call.results && ++readsInLine > kMostReadsInLine)) {
+  if (f->kind == TextureFunction::Other || !slice || !slice->isZero() ||
+      (call.results ? ++readsInLine[inLoop] > kMostReadsInLine : inLoop)) {
     result = callDevice(call);
     return true;
   }
   Strides strides(*this, b);
   Value *x = one->getArgOperand(f->common), *y = one->getArgOperand(f->common + 1);
-  if (mask == everyone) call.alongRow = strides.goAlongRow(x, y);
+  if (mask == everyone && !inLoop) call.alongRow = strides.goAlongRow(x, y);
 
   BasicBlock *otherwise = emit.block(b), *done = emit.block(b);
   for (unsigned k = 0; k < call.results; k++) result.push_back(IRBuilder<>(done).CreatePHI(wideType(emit.f32), 4));
@@ -69,6 +67,7 @@ bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
     b.CreateBr(done);
   };
   RowTexels own(b, count, textureField(call, emit.i32, offsetof(qrn_texture, format)));
+  if (inLoop) own.readMapsToo();
   const auto [row, column] =
       guessedPlace(call, b.CreateOr(map_to_vector(own.formats, [](auto& format) { return format.isIt; })), otherwise);
   for (const RowTexels::Format& format : own.formats) {
@@ -86,6 +85,26 @@ bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
   finish(callDevice(call));
   b.SetInsertPoint(done);
   return true;
+}
+
+// None is made yet when a run begins.
+Value* Lanes::guesses(unsigned number) {
+  const uint64_t bytes = number * sizeof(qrn_guess);
+  auto* all = cast<AllocaInst>(variable(ArrayType::get(emit.i8, bytes)));
+  IRBuilder<>(all->getParent()->getTerminator())
+      .CreateMemSetInline(all, all->getAlign(), b.getInt8(255), b.getInt64(bytes));
+  return all;
+}
+
+// The threads that come next will likely do in each round of a loop what these do in it.
+Value* Lanes::guessOfThisRound() {
+  Value* rounds = variable(emit.i32);
+  IRBuilder<>(start, start->getFirstInsertionPt()).CreateStore(b.getInt32(0), rounds);
+  Value* round = b.CreateLoad(emit.i32, rounds);
+  b.CreateStore(
+      b.CreateBinaryIntrinsic(Intrinsic::umin, b.CreateAdd(round, b.getInt32(1)), b.getInt32(kGuessedRounds - 1)),
+      rounds);
+  return b.CreateGEP(ArrayType::get(emit.i8, sizeof(qrn_guess)), guesses(kGuessedRounds), round);
 }
 
 void Lanes::goOnIf(Value* likely, BasicBlock* otherwise) {

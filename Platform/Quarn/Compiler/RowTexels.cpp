@@ -8,13 +8,16 @@ using namespace llvm;
 
 namespace quarn {
 
-RowTexels::RowTexels(IRBuilder<>& b, unsigned count, Value* format) : b(b), count(count) {
-  const auto is = [&](unsigned number) { return b.CreateICmpEQ(format, b.getInt32(number)); };
-  blueFirst = is(QRN_BGRA8);
+RowTexels::RowTexels(IRBuilder<>& b, unsigned count, Value* format) : b(b), count(count), format(format) {
   formats.push_back({b.CreateOr(is(QRN_RGBA8), blueFirst), 4, &RowTexels::decodeBytes, &RowTexels::encodeBytes});
   if (!widest) return;  // with narrow vectors, each of the others would make the program a fifth dearer to compile
-  formats.push_back({is(QRN_RGBA_HALF), 8, &RowTexels::decodeHalves, &RowTexels::encodeHalves});
+  formats.push_back({is(QRN_RGBA_HALF), 8, &RowTexels::decodeHalves<4>, &RowTexels::encodeHalves});
   formats.push_back({is(QRN_RGBA16), 8, &RowTexels::decodeShorts, &RowTexels::encodeShorts});
+}
+
+void RowTexels::readMapsToo() {
+  formats.push_back({is(QRN_R_HALF), 2, &RowTexels::decodeHalves<1>, nullptr});
+  formats.push_back({is(QRN_RG_HALF), 4, &RowTexels::decodeHalves<2>, nullptr});
 }
 
 Value* RowTexels::scaled(Value* numbers, Value* factor) {
@@ -46,13 +49,15 @@ RowTexels::Color RowTexels::decodeShorts(Value* texels) {
   return color;
 }
 
+template <unsigned Channels>
 RowTexels::Color RowTexels::decodeHalves(Value* texels) {
-  Value* all = b.CreateAlignedLoad(FixedVectorType::get(b.getInt16Ty(), 4 * count), texels, Align(1));
+  Value* all = b.CreateAlignedLoad(FixedVectorType::get(b.getInt16Ty(), Channels * count), texels, Align(1));
   Color color;
-  for (unsigned k = 0; k < 4; k++) {
-    Value* plane = b.CreateShuffleVector(all, createStrideMask(k, 4, count));
+  for (unsigned k = 0; k < Channels; k++) {
+    Value* plane = b.CreateShuffleVector(all, createStrideMask(k, Channels, count));
     color.push_back(b.CreateFPExt(b.CreateBitCast(plane, lanesOf(b.getHalfTy())), lanesOf(b.getFloatTy())));
   }
+  for (unsigned k = Channels; k < 4; k++) color.push_back(ConstantFP::get(lanesOf(b.getFloatTy()), k == 3));
   return color;
 }
 

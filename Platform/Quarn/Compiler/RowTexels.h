@@ -16,14 +16,18 @@ class RowTexels {
   };
 
   RowTexels(llvm::IRBuilder<>& b, unsigned count, llvm::Value* format);
-  llvm::SmallVector<Format, 3> formats;
+  void readMapsToo();  // of one or two halves; these formats have no `encode`
+  llvm::SmallVector<Format, 5> formats;
 
  private:
-  Color decodeBytes(llvm::Value*), decodeShorts(llvm::Value*), decodeHalves(llvm::Value*);
+  Color decodeBytes(llvm::Value*), decodeShorts(llvm::Value*);
+  template <unsigned Channels>
+  Color decodeHalves(llvm::Value*);
   llvm::Value* encodeBytes(llvm::ArrayRef<llvm::Value*>);
   llvm::Value* encodeShorts(llvm::ArrayRef<llvm::Value*>);
   llvm::Value* encodeHalves(llvm::ArrayRef<llvm::Value*>);
 
+  llvm::Value* is(unsigned number) const { return b.CreateICmpEQ(format, b.getInt32(number)); }
   llvm::Type* lanesOf(llvm::Type* t) const { return llvm::FixedVectorType::get(t, count); }
   llvm::Value* scaled(llvm::Value* numbers, llvm::Value* factor);
   llvm::Value* inEachVector(llvm::ArrayRef<llvm::Value*> color, float most,
@@ -32,7 +36,7 @@ class RowTexels {
   llvm::IRBuilder<>& b;
   const unsigned count;
   const bool widest = count == QRN_LANES;
-  llvm::Value* blueFirst;
+  llvm::Value *const format, *const blueFirst = is(QRN_BGRA8);
 };
 
 }  // namespace quarn

@@ -2,6 +2,7 @@
 
 #include "Quarn/Compiler/Passes.h"
 #include "Quarn/Compiler/Sound.h"
+#include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Bitcode/BitcodeWriter.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
@@ -22,6 +23,23 @@ using namespace llvm;
 
 namespace quarn {
 namespace {
+
+// The threads read a texture by instructions of their own in a loop, but in only a few copies of its body. Loops that
+// go through arrays gain more from being unrolled.
+struct KeepLoopsOfReads : PassInfoMixin<KeepLoopsOfReads> {
+  PreservedAnalyses run(Loop& loop, LoopAnalysisManager&, LoopStandardAnalysisResults& known, LPMUpdater&) {
+    constexpr unsigned kFewRounds = 4;
+    bool reads = false, indexes = false;
+    for (BasicBlock* block : loop.blocks())
+      for (Instruction& i : *block) {
+        if (auto* call = dyn_cast<CallInst>(&i))
+          reads |= is_contained({"qrn_sample", "qrn_read"}, call->getCalledOperand()->getName());
+        if (auto* address = dyn_cast<GetElementPtrInst>(&i)) indexes |= !address->hasAllConstantIndices();
+      }
+    if (reads && !indexes && known.SE.getSmallConstantTripCount(&loop) > kFewRounds) loop.setLoopAlreadyUnrolled();
+    return PreservedAnalyses::all();
+  }
+};
 
 void inlineAll(Module& m) {
   if (auto* used = m.getNamedGlobal("llvm.compiler.used")) used->eraseFromParent();
@@ -53,6 +71,7 @@ void inlineAll(Module& m) {
   LoopPassManager loops;
   loops.addPass(LoopRotatePass());
   loops.addPass(IndVarSimplifyPass());
+  loops.addPass(KeepLoopsOfReads());
   loops.addPass(LoopFullUnrollPass(3));
   each.addPass(createFunctionToLoopPassAdaptor(std::move(loops)));
   tidy();

@@ -9,7 +9,7 @@ struct qrn_texture {
 };
 
 // The formats that programs read and write by themselves.
-enum { QRN_RGBA8 = 70, QRN_BGRA8 = 80, QRN_RGBA16 = 110, QRN_RGBA_HALF = 115 };
+enum { QRN_R_HALF = 25, QRN_RG_HALF = 65, QRN_RGBA8 = 70, QRN_BGRA8 = 80, QRN_RGBA16 = 110, QRN_RGBA_HALF = 115 };
 // Bytes along a row. What the processor fetches ahead by itself stops at the end of each page.
 enum { QRN_FETCH_AHEAD = 2048 };
 
@@ -48,8 +48,9 @@ struct alignas(64) qrn_lanes {
   float x[QRN_LANES], y[QRN_LANES];  // whole numbers for reading and writing
   float color[4][QRN_LANES];
 };
-// Each such call in a program has one of these: the texel of its next thread, if the last ones stood on a row of texels
-// and the next go on like them. Otherwise it lies outside the texture.
+// Each such call in a program has one of these, and in a loop one for each round: the texel of its next thread, if the
+// last ones stood on a row of texels and the next go on like them. Otherwise it lies outside the texture.
 struct qrn_guess {
   unsigned x, y;
+  unsigned left, top;  // the same for threads that stood between texels: the first of those that are mixed
 };

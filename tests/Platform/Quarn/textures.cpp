@@ -69,6 +69,12 @@ float4 sampled(texture2d<float> t, float2 p) {
   if (kind == 0) return t.sample(sampler(coord::pixel, filter::linear, address::clamp_to_edge), p);
   if (kind == 1) return t.sample(sampler(coord::pixel, filter::linear, address::clamp_to_zero), p);
   if (kind == 2) return t.read(uint2(int2(clamp(p, -99.0, 999.0))));
+  if (kind == 4) {  // a loop on and between texels, whose rounds change their places along the row
+    float4 sum = 0;
+    for (int i = 0; i < (p.x < 100 && p.y == 5 ? 140 : 6); i++)
+      sum += t.sample(sampler(coord::pixel, filter::linear), p + float2(i % 9 * 0.5 + (i == 3 && p.x > 70), i % 4));
+    return sum;
+  }
   return t.sample(sampler(coord::normalized, filter::nearest, address::clamp_to_edge), p / 64.0);
 }
 kernel void runs(texture2d<float> t, device float4* out, constant float4& m, uint2 p [[thread_position_in_grid]]) {
@@ -79,7 +85,8 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
   out[p.y * 200 + p.x] = sampled(t, place(p, m));
 })");
   // On the texels, between those of one row, of two rows, of both; slanting, enlarged, reduced, nowhere; turned a
-  // little, backwards and upwards, and too far for a few rows; leaving the texels as the sums begin to round.
+  // little, backwards and upwards, and too far for a few rows; leaving the texels as the sums begin to round; all on
+  // one place.
   const std::array<float, 4> matrices[] = {{1, 0, 0, 1},
                                            {1, 0.25f, 0, 1},
                                            {1, 0, 0, 0.7f},
@@ -92,17 +99,20 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
                                            {1, 0, 0.05f, 1},
                                            {-1.9f, 7, -0.2f, 1.3f},
                                            {0.7f, 0, 0.6f, 0.3f},
-                                           {1, 0, 1e-8f, 1}};
-  for (auto format : {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float,
-                      QRNPixelFormatR8Unorm, QRNPixelFormatRG8Unorm, QRNPixelFormatRGBA8Unorm_sRGB,
-                      QRNPixelFormatRGB10A2Unorm, QRNPixelFormatRGBA32Float, QRNPixelFormatRGBA16Unorm}) {
+                                           {1, 0, 1e-8f, 1},
+                                           {0, 0.7f, 0, 0.7f}};
+  for (auto format :
+       {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatR8Unorm,
+        QRNPixelFormatRG8Unorm, QRNPixelFormatRGBA8Unorm_sRGB, QRNPixelFormatRGB10A2Unorm, QRNPixelFormatRGBA32Float,
+        QRNPixelFormatRGBA16Unorm, QRNPixelFormatR16Float, QRNPixelFormatRG16Float}) {
     auto t = texture(format, 164, 40);
     const uint32_t bytes = QRNPixelFormatGetInfoForDevice(nullptr, format).bytesPerPixel;
     std::vector<uint8_t> noise(164 * 40 * bytes);
-    const bool floats = format == QRNPixelFormatRGBA16Float || format == QRNPixelFormatRGBA32Float;  // stay finite
+    const bool floats = format == QRNPixelFormatRGBA16Float || format == QRNPixelFormatRGBA32Float ||
+                        format == QRNPixelFormatR16Float || format == QRNPixelFormatRG16Float;  // stay finite
     for (size_t i = 0; i < noise.size(); i++) noise[i] = (i * i / 7 + i * 31) & (floats ? 0x7b : 0xff);
     fill(t, noise);
-    for (uint32_t kind = 0; kind < 4; kind++)
+    for (uint32_t kind = 0; kind < 5; kind++)
       for (auto& m : matrices) {
         std::vector<uint32_t> results[2];
         for (int single = 0; single < 2; single++) {
