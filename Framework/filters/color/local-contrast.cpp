@@ -4,7 +4,8 @@
 
 namespace {
 
-// The smooth brightness of an image at the origin, which follows its strong edges. It is found on a square copy.
+// In green, the smooth brightness of an image at the origin, which follows its strong edges. It is found on a square
+// copy.
 Ref<VLImage> localBrightness(const Ref<VLImage>& image, double side) {
   const LXRect e = image->extent();
   const auto third = vec(0.333333, 0.333333, 0.333333, 0);
@@ -17,7 +18,7 @@ Ref<VLImage> localBrightness(const Ref<VLImage>& image, double side) {
           ->imageByApplyingGaussianBlurWithSigma(5)
           ->imageByCroppingToRect({0, 0, side, side});
   return image->imageByApplyingFilter(
-      "VLEdgePreserveUpsampleFilter",
+      "VLEdgePreserveUpsampleRGFilter",
       {{"inputSmallImage", small}, {"inputSpatialSigma", 5.0}, {"inputLumaSigma", 0.15}});
 }
 

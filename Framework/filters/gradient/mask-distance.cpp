@@ -62,10 +62,11 @@ class VLFillHolesInRedMask final : public VLFilter {
     if (!(size <= 500)) return refused(*this, "%{public}@: inputMaximumHoleSize must be in the range 1...500.");
 
     const LXRect around = withMargin(extent, size);
-    auto marked = inputImage->imageByApplyingFilter("VLDistanceGradientFromRedMask", {{"inputMaximumDistance", size}})
-                      ->imageByCroppingToRect(around);
-    for (int passes = std::clamp(truncated(inputRefinementPassCount->doubleValue()), 1, 32); passes > 0; --passes)
-      marked = kernelImage(VL::_holeFillRefine, around, grownBy(size), {marked, size})->imageBySamplingNearest();
+    const auto distances =
+        inputImage->imageByApplyingFilter("VLDistanceGradientFromRedMask", {{"inputMaximumDistance", size}});
+    auto marked = kernelImage(VL::_holeFillBegin, around, {distances->imageByCroppingToRect(around)});
+    for (int passes = std::clamp(truncated(inputRefinementPassCount->doubleValue()), 1, 32); passes > 1; --passes)
+      marked = kernelImage(VL::_holeFillRefine, around, grownBy(size), {marked->imageBySamplingNearest(), size});
     return kernelImage(VL::_holeFillPost, around, {marked})->imageByCroppingToRect(extent);
   }
 };
