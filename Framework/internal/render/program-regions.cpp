@@ -150,6 +150,11 @@ uint64_t RegionRecorder::split(ProgramNode& program, int32_t region, uint64_t ab
   fullExtents = false;
   fit(program, region, above, false, load);
   split_for_inputs(program, region, above);
+  // Pieces gain nothing where each reads as much as the whole, as from a processor that makes all of its image or none.
+  const LXRect all = program.roi(region);
+  if (int32_t& pieces = program.rois()[region].tiles;
+      pieces > asked && load_.of_region(program, region, false) == load_.of_program(program, all, all, false))
+    pieces = asked;
   return load;
 }
 
