@@ -66,6 +66,7 @@ class Lanes {
   llvm::DenseMap<const llvm::Value*, Parts> values;
   llvm::Value* handed = nullptr;  // a qrn_lanes
   unsigned readsInLine[2] = {};   // outside of loops, and in them
+  unsigned callsInLoops = 0;
 };
 
 }  // namespace quarn

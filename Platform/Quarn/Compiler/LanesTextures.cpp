@@ -22,8 +22,9 @@ constexpr struct TextureFunction {
                          {"qrn_write", "qrn_write_lanes", 2, TextureFunction::Writes},
                          {"qrn_write_mean", "qrn_write_mean_lanes", 2, TextureFunction::Other}};
 
-constexpr unsigned kMostReadsInLine = 4;  // each makes the program dearer to compile
-constexpr unsigned kGuessedRounds = 128;  // of a loop; later ones share the last guess
+constexpr unsigned kMostReadsInLine = 4;       // each makes the program dearer to compile
+constexpr unsigned kGuessedRounds = 128;       // of a loop; later ones share the last guess
+constexpr unsigned kMostCallsWithRounds = 16;  // their guesses lie on the stack
 
 }  // namespace
 
@@ -45,7 +46,8 @@ bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
   if (!all_of(common, [&](Value* a) { return isUniform(a); })) return false;
 
   const bool inLoop = loops.getLoopFor(i.getParent());
-  TextureCall call{*f, elementsOf(i.getType()), mask, inLoop ? guessOfThisRound() : guesses(1), {}, {}};
+  Value* guess = inLoop && ++callsInLoops <= kMostCallsWithRounds ? guessOfThisRound() : guesses(1);
+  TextureCall call{*f, elementsOf(i.getType()), mask, guess, {}, {}};
   for (Value* a : common) call.common.push_back(asItIs(a));
   for (Value* a : drop_begin(one->args(), f->common))
     for (unsigned k = 0; k < elementsOf(a->getType()); k++) call.planes.push_back(wide(a, k));

@@ -8,7 +8,8 @@ using namespace llvm;
 
 namespace quarn {
 
-RowTexels::RowTexels(IRBuilder<>& b, unsigned count, Value* format) : b(b), count(count), format(format) {
+RowTexels::RowTexels(IRBuilder<>& b, unsigned count, Value* format)
+    : b(b), count(count), format(format), blueFirst(is(QRN_BGRA8)) {
   formats.push_back({b.CreateOr(is(QRN_RGBA8), blueFirst), 4, &RowTexels::decodeBytes, &RowTexels::encodeBytes});
   if (!widest) return;  // with narrow vectors, each of the others would make the program a fifth dearer to compile
   formats.push_back({is(QRN_RGBA_HALF), 8, &RowTexels::decodeHalves<4>, &RowTexels::encodeHalves});

@@ -36,7 +36,7 @@ class RowTexels {
   llvm::IRBuilder<>& b;
   const unsigned count;
   const bool widest = count == QRN_LANES;
-  llvm::Value *const format, *const blueFirst = is(QRN_BGRA8);
+  llvm::Value *const format, *const blueFirst;
 };
 
 }  // namespace quarn

@@ -30,9 +30,9 @@ class VLBilateralGridHash {
   struct Tables {
     std::vector<Vertex> vertices;
     PerPixel<uint32_t> vertexOfPixel;
-    std::vector<uint32_t> blurTable;  // the vertices one cell away
-    std::vector<uint32_t> coordIndices;
-    PerPixel<uint32_t> coordTable;                     // its pixels, as x | y << 16
+    std::vector<uint32_t> blurTable;     // the vertices one cell away
+    std::vector<uint32_t> coordIndices;  // with the next: its pixels, as x | y << 16
+    PerPixel<uint32_t> coordTable;
     std::vector<uint32_t> interpIndices, interpTable;  // the other corners of its cube in x, y and luma
     std::vector<uint8_t> interpPad;                    // which corner each is: a bit for each of the three
   };
