@@ -61,7 +61,6 @@ void quill_filter_setImagesInArrays(quill_graph* g) { g->graph.imagesInArrays = 
 void quill_filter_setMainEntryPointName(quill_graph* g, const char* name) { g->graph.entryPoint = name; }
 
 void quill_filter_parseNodesInGraph(quill_graph* g) { g->good = g->graph.parse(); }
-void quill_filter_synthesizeMainInGraph(quill_graph* g) { quill_filter_synthesizeMainInGraphOfType(g, 0); }
 void quill_filter_synthesizeMainInGraphOfType(quill_graph* g, int type) {
   static constexpr quill::Target kTargets[] = {quill::Target::GLSL, quill::Target::OpenCL, quill::Target::Quarn};
   if (type >= 0 && type < 3) g->target = kTargets[type];
@@ -78,5 +77,3 @@ const char* quill_filter_getStringForGraphWithOptions(quill_graph* g, uint32_t o
   g->text = g->good ? g->graph.print(g->target, options & 1) : "";
   return g->text.empty() ? nullptr : g->text.c_str();
 }
-
-int quill_filter_interface_version() { return 1; }

@@ -85,12 +85,9 @@ void quill_filter_setImagesInArrays(quill_graph* graph);
 void quill_filter_setMainEntryPointName(quill_graph* graph, const char* name);
 
 void quill_filter_parseNodesInGraph(quill_graph* graph);
-void quill_filter_synthesizeMainInGraph(quill_graph* graph);
 void quill_filter_synthesizeMainInGraphOfType(quill_graph* graph, int type);  // 0 OpenGL, 1 OpenCL, 2 Quarn
 void quill_filter_dumpGraph(const quill_graph* graph);
 void quill_filter_printGraph(const quill_graph* graph);
 // The program's text, or null when a node's text is wrong or the nodes do not fit together. Bit 0 of the options
 // declares its functions inline.
 const char* quill_filter_getStringForGraphWithOptions(quill_graph* graph, uint32_t options);
-
-int quill_filter_interface_version();

@@ -104,6 +104,5 @@ bool is_any_TypeImage(Type);
 bool is_any_TypeNode(Type);
 bool is_raster_TypeImage(Type);  // images that read pixels from a source
 bool is_image_type(Type);        // render nodes that do
-inline bool is_raster_TypeNode(Type t) { return is_image_type(t); }
 
 }  // namespace VL

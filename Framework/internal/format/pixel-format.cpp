@@ -80,10 +80,6 @@ size_t format_bytes_per_row(PixelFormat f, size_t width) {
   return (row(f).bitsPerPixel * width + 7) / 8;
 }
 
-size_t format_bytes_for_width_of_plane(PixelFormat f, size_t width, int plane) {
-  return format_bytes_per_row(format_is_ycc_biplanar(f) ? format_of_plane(f, plane) : f, width);
-}
-
 size_t buffer_size_for_format(PixelFormat f, size_t width, size_t height, size_t rowBytes) {
   if (width == 0 || height == 0) return 0;
   size_t lastRow = inWords(f) ? format_bytes_per_row(f, width) : format_bytes_per_pixel(f) * width;

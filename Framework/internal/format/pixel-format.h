@@ -62,7 +62,6 @@ int32_t format_bits_per_component(PixelFormat);
 int32_t format_bits_per_pixel(PixelFormat);  // of formats in two planes the average of both together
 int32_t format_bytes_per_pixel(PixelFormat);
 size_t format_bytes_per_row(PixelFormat, size_t width);
-size_t format_bytes_for_width_of_plane(PixelFormat, size_t width, int plane);
 size_t buffer_size_for_format(PixelFormat, size_t width, size_t height, size_t rowBytes);
 size_t format_destination_rowbytes_requirement(PixelFormat);  // what a destination's row bytes are a multiple of
 

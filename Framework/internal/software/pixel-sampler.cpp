@@ -197,12 +197,6 @@ vec4 PixelSampler::read(const void* row, uint64_t x) const {
   return reader_->pixel(static_cast<const uint8_t*>(row), static_cast<int64_t>(x));
 }
 
-vec4 PixelSampler::bilinear_read(const void* row0, const void* row1, uint64_t x, float fx, float fy) const {
-  const vec4 p00 = read(row0, x), p01 = read(row0, x + 1), p10 = read(row1, x), p11 = read(row1, x + 1);
-  return {blended(fx, fy, p00.x, p01.x, p10.x, p11.x), blended(fx, fy, p00.y, p01.y, p10.y, p11.y),
-          blended(fx, fy, p00.z, p01.z, p10.z, p11.z), blended(fx, fy, p00.w, p01.w, p10.w, p11.w)};
-}
-
 void PixelSampler::read(const float* x, const float* y, const RowPlanes& to, int count) const {
   if (!rows_.pixels) {
     for (float* plane : to.component) std::memset(plane, 0, sizeof *plane * static_cast<size_t>(count));

@@ -19,9 +19,8 @@ class PixelSampler {
                bool normalised);
 
   vec4 read(vec2) const;
-  // The pixel x of a row, and the pixels x and x + 1 of two rows, blended.
+  // The pixel x of a row.
   vec4 read(const void* row, uint64_t x) const;
-  vec4 bilinear_read(const void* row0, const void* row1, uint64_t x, float fx, float fy) const;
   // Stops the process for a point outside. Formats that can't be written stay as they are.
   void write(IPoint, vec4) const;
 

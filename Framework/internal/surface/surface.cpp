@@ -99,8 +99,3 @@ static PlexaPurgeable stateOf(const Ref<Plexa>& surface) {
 bool SurfaceIsVolatile(const Ref<Plexa>& surface) { return stateOf(surface) != kPlexaNonVolatile; }
 bool SurfaceIsVolatileEmpty(const Ref<Plexa>& surface) { return stateOf(surface) == kPlexaEmpty; }
 bool SurfaceIsVolatileNonEmpty(const Ref<Plexa>& surface) { return stateOf(surface) == kPlexaVolatile; }
-
-void SurfaceSetYCCMatrix(const Ref<Plexa>& surface, int32_t standard) {
-  if (PlexaGetPlaneCount(surface) != 2 && PlexaGetPixelFormat(surface) != 'y408') return;
-  if (standard == 601 || standard == 709) setMatrix(surface, standard);
-}

@@ -30,6 +30,3 @@ bool SurfaceSetNonVolatile(const Ref<Plexa>&);    // whether the pixels are stil
 bool SurfaceIsVolatile(const Ref<Plexa>&);        // or empty
 bool SurfaceIsVolatileEmpty(const Ref<Plexa>&);
 bool SurfaceIsVolatileNonEmpty(const Ref<Plexa>&);
-
-// Tags a two-plane or 'y408' surface with matrix 601 or 709; does nothing for others.
-void SurfaceSetYCCMatrix(const Ref<Plexa>&, int32_t standard);

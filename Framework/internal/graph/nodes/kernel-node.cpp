@@ -154,13 +154,6 @@ void ImageKernelNode::print_details(FILE* f) const {
   if (format_ != kVLFormatNil) fprintf(f, "\noutputFormat=%s", name_for_format(format_));
 }
 
-KernelArgumentType WarpKernelNode::kernel_argument_type(int32_t i) const {
-  const KernelArgumentType t = kernel_->argument_type(i);
-  const Object* argument = get_argument(i);
-  const bool node = argument && is_any_TypeNode(argument->type());
-  return node && (t == kArgument_float4 || t == kArgument_half4) ? kArgument_sample : t;
-}
-
 LXRect WarpKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {
   if (i != 0 && i != 1) return rect;
   if (roi_) return roi_(0, rect);
@@ -182,9 +175,6 @@ GeneralKernelNode::GeneralKernelNode(const Kernel& kernel, ObjectArray arguments
 
 bool GeneralKernelNode::child_is_ArgumentTypeSampler(int32_t i) const {
   return kernel_->argument_type(argument_of_child(i)) == kArgument_sampler;
-}
-bool GeneralKernelNode::child_is_ArgumentTypeSample(int32_t i) const {
-  return kernel_->argument_type(argument_of_child(i)) == kArgument_sample;
 }
 
 LXRect GeneralKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {

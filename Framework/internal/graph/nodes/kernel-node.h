@@ -97,8 +97,6 @@ class WarpKernelNode final : public KernelNode, InstanceCounted<Type::WarpKernel
   WarpKernelNode(const Kernel& k, ObjectArray arguments, const LXRect& extent, RoiCallback roi)
       : KernelNode(k, std::move(arguments), extent, std::move(roi)) {}
 
-  // As the program builders see it: a vector that a node supplies is a sample.
-  KernelArgumentType kernel_argument_type(int32_t i) const;
   void set_roi_callback(RoiCallback c) { roi_ = std::move(c); }
 
   Type type() const override { return kType; }
@@ -135,7 +133,6 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
   Groups groups;
   const std::vector<LXRect>& roi_rects() const { return roiRects_; }
   bool child_is_ArgumentTypeSampler(int32_t i) const;
-  bool child_is_ArgumentTypeSample(int32_t i) const;
   void set_roi_callback(RoiCallback c) { roi_ = std::move(c); }
 
   Type type() const override { return kType; }
