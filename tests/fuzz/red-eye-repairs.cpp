@@ -13,7 +13,7 @@ std::vector<Ref<BWData>> samples() {
   const auto photo = face().photo.image();
   std::vector<Ref<BWData>> stored;
   for (const auto& points : {faceWithContours(face().record), faceWithEyePoints(face())})
-    stored.push_back(VLFilter::serializedXMPFromFilters({photo->autoRedEyeFilterWithFeatures(BWArray::of({points}))},
+    stored.push_back(VLFilter::serializedXMPFromFilters({photo->autoRedEyeFilterWithFeatures(BWArray::of(points))},
                                                         photo->extent()));
   return stored;
 }

@@ -1,5 +1,6 @@
 // For searches whose inputs no chance would find: they begin with sound samples, and render what they have read.
 #pragma once
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <span>

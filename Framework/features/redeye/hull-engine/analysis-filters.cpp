@@ -1,4 +1,5 @@
 // The private filters that make the hull engine's maps of an eye. They are in no category, and found by their names.
+#include <cmath>
 #include <array>
 #include <optional>
 

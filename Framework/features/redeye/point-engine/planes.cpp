@@ -1,3 +1,5 @@
+#include <array>
+
 #include "redeye/point-engine/planes.h"
 
 namespace VL::RedEye::PointEngine {
