@@ -32,14 +32,14 @@ TEST(DeviceWrapper, RendersWhatTheFilterRenders) {
 }
 
 TEST(DeviceWrapper, HasTheKeysOfItsFilterAndIsEmptyWithoutOne) {
-  const auto wrapper = as<VLFilter>(quarnFilterWithName("VLHueAdjust", {{"inputAngle", 1}})->copy());
-  EXPECT_EQ(wrapper->inputKeys(), VLFilter::filterWithName("VLHueAdjust")->inputKeys());
+  const auto wrapper = as<VLFilter>(quarnFilterWithName("VLTwirlDistortion", {{"inputAngle", 1}})->copy());
+  EXPECT_EQ(wrapper->inputKeys(), VLFilter::filterWithName("VLTwirlDistortion")->inputKeys());
   wrapper->setValue(nullptr, "inputAngle");
   EXPECT_EQ(wrapper->valueForKey("inputAngle")->intValue(), 1);
 
   const LogCapture log;
   EXPECT_EQ(wrapper->outputImage(), VLImage::emptyImage());
-  EXPECT_TRUE(log.has("Unable to create filter wrapper image for filter VLHueAdjust"));
+  EXPECT_TRUE(log.has("Unable to create filter wrapper image for filter VLTwirlDistortion"));
   for (const char* name : {"VLNone", "VLQuarnWrapper"})
     EXPECT_EQ(quarnImageByApplyingFilter(testPicture(), name), VLImage::emptyImage());
 }
