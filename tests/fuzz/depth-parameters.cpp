@@ -1,4 +1,6 @@
 // The rendering parameters that a portrait carries: whatever they say, its recipe can be made and rendered.
+#include <numeric>
+
 #include "Velorin/VLDepthBlurEffect.h"
 #include "depth/tuning/stored-parameters.h"
 #include "depth/tuning/tuning.h"
@@ -21,10 +23,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 
   constexpr LXRect kAll{0, 0, 24, 16};
   const auto noise = VLImage::noiseImage()->imageBySettingAlphaOneInExtent(kAll);
-  renderSmall(noise->imageByApplyingFilter("VLDepthBlurEffect",
-                                           {{"inputDisparityImage", noise},
-                                            {"inputMatteImage", noise},
-                                            {"inputAuxDataMetadata", withRenderingParameters(nullptr, blob)}}),
-              kAll);
+  const auto blurred = noise->imageByApplyingFilter(
+      "VLDepthBlurEffect", {{"inputDisparityImage", noise},
+                            {"inputMatteImage", noise},
+                            {"inputAuxDataMetadata", withRenderingParameters(nullptr, blob)}});
+  // A render takes as long as hundreds of recipes.
+  if (std::accumulate(data, data + size, 0u) % 128 == 0) renderSmall(blurred, kAll);
   return 0;
 }

@@ -1,5 +1,7 @@
 // Prewarming strings give a filter or nil. The input is tried as the text, as its compressed bytes, and as the archive
 // within them, since no change of the outer two would get past the checksum.
+#include <lzma.h>
+
 #include "Basework/Base64.h"
 #include "Basework/Compression.h"
 #include "Velorin/VLDepthBlurEffect.h"
@@ -19,9 +21,18 @@ std::vector<Ref<BWData>> samples() {
   return archives;
 }
 
+// At the lowest level: setting up the library's own takes longer than all the rest.
+static std::vector<uint8_t> compressed(const uint8_t* data, size_t size) {
+  std::vector<uint8_t> out(lzma_stream_buffer_bound(size));
+  size_t length = 0;
+  if (lzma_easy_buffer_encode(0, LZMA_CHECK_CRC32, nullptr, data, size, out.data(), &length, out.size())) std::abort();
+  out.resize(length);
+  return out;
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   prewarmedFilterFromString({reinterpret_cast<const char*>(data), size});
   prewarmedFilterFromString(bwBase64({data, size}));
-  prewarmedFilterFromString(bwBase64(*bwCompressed({data, size})))->outputImage();
+  prewarmedFilterFromString(bwBase64(compressed(data, size)))->outputImage();
   return 0;
 }
