@@ -23,10 +23,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 
   constexpr LXRect kAll{0, 0, 24, 16};
   const auto noise = VLImage::noiseImage()->imageBySettingAlphaOneInExtent(kAll);
-  const auto blurred = noise->imageByApplyingFilter(
-      "VLDepthBlurEffect", {{"inputDisparityImage", noise},
-                            {"inputMatteImage", noise},
-                            {"inputAuxDataMetadata", withRenderingParameters(nullptr, blob)}});
+  const auto blurred = noise->imageByApplyingFilter("VLDepthBlurEffect",
+                                                    {{"inputDisparityImage", noise},
+                                                     {"inputMatteImage", noise},
+                                                     {"inputAuxDataMetadata", withRenderingParameters(nullptr, blob)}});
   // A render takes as long as hundreds of recipes.
   if (std::accumulate(data, data + size, 0u) % 128 == 0) renderSmall(blurred, kAll);
   return 0;

@@ -53,7 +53,6 @@ class Node : public GraphObject {
   // What it does with them.
   virtual bool is_identity() const { return false; }
   virtual bool is_warp() const { return false; }
-  virtual bool is_position_invariant() const { return !is_warp(); }
   virtual bool is_rgb_invariant(int32_t channels) const { return is_identity() || is_warp(); }
   virtual bool is_color_general() const { return false; }
   virtual int32_t code_complexity() const { return 1; }

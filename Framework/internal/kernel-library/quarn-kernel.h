@@ -24,7 +24,6 @@ class QuarnKernel {
   bool stitchable() const { return stitchable_; }  // or linked by name
   bool takesHalf(int32_t argument) const { return std::cmp_less(argument, halves_.size()) && halves_[argument]; }
   const BWDictionary* constants() const { return constants_.get(); }
-  const BWDictionary* constantTypes() const { return constantTypes_.get(); }
   uint64_t constantsDigest() const { return constantsDigest_; }
   // Another kernel of the same function, whose parameters of four numbers may be the colours of images.
   using Retype = std::function<Ref<const Kernel>(std::vector<KernelArgumentType>)>;
@@ -60,7 +59,6 @@ class PrecompiledKernel final : public Base {
 
   const QuarnKernel* quarn_kernel() const override { return quarn_.get(); }
   const BWDictionary* quarnConstants() const override { return quarn_->constants(); }
-  const BWDictionary* quarnConstantTypes() const override { return quarn_->constantTypes(); }
   uint64_t quarnConstantsDigest() const override { return quarn_->constantsDigest(); }
   void add_to_digest(XXHashHelper& hash) const override {
     Base::add_to_digest(hash);

@@ -149,7 +149,6 @@ class Kernel : public Object {
 
   // Kernels whose code is a function of a GPU library (kernel-library/quarn-kernel.h).
   virtual const BWDictionary* quarnConstants() const { return nullptr; }
-  virtual const BWDictionary* quarnConstantTypes() const { return nullptr; }
   virtual uint64_t quarnConstantsDigest() const { return 0; }
   virtual void add_to_digest(XXHashHelper&) const;  // what tells this kernel from any other
   virtual const QuarnKernel* quarn_kernel() const { return nullptr; }

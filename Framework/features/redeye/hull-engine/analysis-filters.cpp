@@ -1,6 +1,6 @@
 // The private filters that make the hull engine's maps of an eye. They are in no category, and found by their names.
-#include <cmath>
 #include <array>
+#include <cmath>
 #include <optional>
 
 #include "filters/filter-kit.h"

@@ -1,6 +1,6 @@
-#include <array>
-
 #include "redeye/point-engine/planes.h"
+
+#include <array>
 
 namespace VL::RedEye::PointEngine {
 namespace {

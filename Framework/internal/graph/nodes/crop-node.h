@@ -15,7 +15,6 @@ class CropNode final : public RectNode<Type::CropNode> {
   LXRect extent() const override { return LXRectIntersection(child_->extent(), value_); }
   LXRect extent_unclamped() const override { return extent(); }
   bool is_identity() const override;  // once the regions are known
-  bool is_position_invariant() const override { return false; }
   bool is_rgb_invariant(int32_t channels) const override { return channels & 2; }
   bool output_is_rg() const override { return !cuts_color() && RectNode::output_is_rg(); }
   bool output_is_r() const override { return !cuts_color() && RectNode::output_is_r(); }

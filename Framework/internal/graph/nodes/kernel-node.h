@@ -24,7 +24,6 @@ class KernelNode : public Node {
   bool child_type_is_image(int32_t i) const override;
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override { return extent_; }
-  bool is_position_invariant() const override { return kernel_->position_invariant(); }
   bool may_be_extended_range() const override { return true; }
   int32_t code_complexity() const override;
   void add_args_to_hash(XXHashHelper&, uint64_t) const override;
@@ -103,7 +102,6 @@ class WarpKernelNode final : public KernelNode, InstanceCounted<Type::WarpKernel
   LXRect roi_of_child(const LXRect&, int32_t i) const override;
   void release_resources() override { roi_ = nullptr; }
   bool is_warp() const override { return true; }
-  bool is_position_invariant() const override { return false; }
   bool may_be_extended_range() const override { return child(0) && child(0)->may_be_extended_range(); }
   bool alpha_one() const override { return endless_child() && endless_child()->alpha_one(); }
   bool output_is_rg() const override { return endless() && endless_child()->output_is_rg(); }

@@ -100,7 +100,6 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   void print_for_graphviz(FILE*, const NodeText&) const;  // a line for each node that it has taken in
   LXRect extent() const override { return root_->extent(); }
   LXRect extent_unclamped() const override { return root_->extent_unclamped(); }
-  bool is_position_invariant() const override { return false; }
   bool may_be_extended_range() const override { return root_->may_be_extended_range(); }
   bool alpha_one() const override { return root_->alpha_one(); }
   bool output_is_rg() const override { return root_->output_is_rg(); }

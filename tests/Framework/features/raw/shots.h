@@ -2,9 +2,9 @@
 #pragma once
 #include <gtest/gtest.h>
 
-#include <cmath>
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <functional>
 
 #include "Lattix/Matrix3.h"
