@@ -78,13 +78,14 @@ void print_costs(FILE* f, const Node& node, const Node::StatsMap& all) {
 
 }  // namespace
 
-std::string label_for_graphviz(const Image& image, const NodeText& how) {
+std::string label_for_graphviz(const Image& image, const NodeText& how, const NodeFacts& facts) {
+  const LXRect roi = facts.regions ? image.union_roi(*facts.regions) : LXRectNull;
   return stream_to_string([&](FILE* f) {
            image.print_for_graphviz(f, how);
            print_extents(f, image);
-           if (LXRectIsNull(image.roi)) return;
+           if (LXRectIsNull(roi)) return;
            fprintf(f, "\nroi=");
-           fprintf(f, image.roi);
+           fprintf(f, roi);
          })
       ->str();
 }

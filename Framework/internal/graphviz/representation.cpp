@@ -24,9 +24,7 @@ std::unique_ptr<VLPWNode> node_for_graphviz(const GraphObject& object, const Num
   if (const auto number = numbers.find(&object); number != numbers.end())
     VLPWNodeSetTitle(*node, std::to_string(number->second));
   const NodeText how{.compact = false, .numbers = &numbers};
-  VLPWNodeSetLabel(*node, is_any_TypeImage(object.type())
-                              ? label_for_graphviz(static_cast<const Image&>(object), how)
-                              : label_for_graphviz(static_cast<const Node&>(object), how, facts));
+  VLPWNodeSetLabel(*node, as_its_kind(object, [&](const auto& o) { return label_for_graphviz(o, how, facts); }));
   graphviz_add_images(object, *node);
   return node;
 }

@@ -7,10 +7,10 @@ namespace VL {
 
 void Image::print_for_graph_core(FILE* f) const { fprintf(f, "%s", name_for_type(type())); }
 
-void Image::print_for_graph(FILE* f) const {
+void Image::print_for_graph(FILE* f, const RegionMap& regions) const {
   if (VL_GRAPHVIZ_INTERNAL() || VL_PRINT_TREE_dump_inputs()) fprintf(f, "{%d} ", index_);
   print_for_graph_core(f);
-  if (!LXRectIsNull(roi)) {
+  if (const LXRect roi = union_roi(regions); !LXRectIsNull(roi)) {
     fprintf(f, " roi=");
     fprintf(f, roi);
   }
@@ -22,8 +22,8 @@ void Image::print_for_graph(FILE* f) const {
   if (recipeDigest_) fprintf(f, " recipe=%08X", static_cast<uint32_t>(recipeDigest_));
 }
 
-void Image::print_graph(const Image* root, FILE* f) {
-  print_tree(root, f, [&](const Image* image) { image->print_for_graph(f); });
+void Image::print_graph(const Image* root, FILE* f, const RegionMap& regions) {
+  print_tree(root, f, [&](const Image* image) { image->print_for_graph(f, regions); });
 }
 
 void Image::print(FILE* f, int) const { print_graph(this, f); }

@@ -64,6 +64,7 @@ class Image : public GraphObject {
   // The rectangle of child i that a rectangle of this image needs, in whole pixels.
   virtual LXRect region_of_child(const LXRect&, int32_t i) const;
   static RegionMap BuildMapToUnionRoi(const Image* root, const LXRect&);
+  LXRect union_roi(const RegionMap&) const;  // null when nothing is asked
   static UseCountMap BuildMapToUseCount(const Image* root, const Context&);
 
   // Building the render graph, children before parents: `render_graph_early_out` before an image's children (true: they
@@ -81,11 +82,10 @@ class Image : public GraphObject {
 
   // As a tree, one line for each image. An image met again is only numbered.
   void print(FILE*, int) const override;
-  static void print_graph(const Image* root, FILE*);
+  static void print_graph(const Image* root, FILE*, const RegionMap& = {});
   virtual void print_for_graph_core(FILE*) const;  // the class's own words
   // The same for a box in a picture of the graph, where a long list of words is spread over lines.
   virtual void print_for_graphviz(FILE* f, const NodeText&) const { print_for_graph_core(f); }
-  mutable LXRect roi = LXRectNull;  // set by the render driver while it prints, on its thread
 
  protected:
   Image();
@@ -98,7 +98,6 @@ class Image : public GraphObject {
   // True when the image shows nothing where its child has no pixels.
   virtual bool is_empty_if_regions_of_children_are_empty() const { return false; }
   static bool render_graph_allow_reorder();
-  LXRect union_roi(const RegionMap&) const;  // null when nothing is asked
   // An empty one where this image reads nothing of the child: the node that others need may have no edge.
   Ref<Node> node_of_child(const ImageToNodeMap&, const RegionMap&, int32_t i) const;
 
@@ -107,7 +106,7 @@ class Image : public GraphObject {
   bool cpuRenderable_ = false, sourcePassthrough_ = false;
 
  private:
-  void print_for_graph(FILE*) const;
+  void print_for_graph(FILE*, const RegionMap&) const;
 
   const ImageIndex index_;
   Ref<BWObject> url_, userInfo_, baseObj_;

@@ -78,8 +78,9 @@ Ref<BWData> document(const std::string& title, const std::function<void(PDFRende
 
 }  // namespace
 
-void dump_for_graphviz(const GraphObject* root, const std::string& label, const std::string& name) {
-  if (const auto graph = graphviz_representation(root, label))
+void dump_for_graphviz(const GraphObject* root, const std::string& label, const std::string& name,
+                       const RegionMap* regions) {
+  if (const auto graph = graphviz_representation(root, label, nullptr, {.regions = regions}))
     VLPWDumpToFile(*graph, format_for_graphviz(), VL_TEMP_DIR(), name);
 }
 

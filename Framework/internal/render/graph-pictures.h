@@ -7,11 +7,10 @@
 #include "Basework/Data.h"
 #include "Lattix/Image.h"
 #include "format/pixel-format.h"
+#include "image/image.h"
 
 namespace VL {
 
-class Context;
-class GraphObject;
 class RenderTask;
 
 // "Quarn context 3:name frame 7"
@@ -23,7 +22,8 @@ std::string describe_working_format(const Context&);
 std::string describe_output(PixelFormat, const LXRect&);  // without a line end
 
 // In VL_TEMP_DIR and in the format that VL_PRINT_TREE names, whose extension the name gets.
-void dump_for_graphviz(const GraphObject* root, const std::string& label, const std::string& name);
+void dump_for_graphviz(const GraphObject* root, const std::string& label, const std::string& name,
+                       const RegionMap* regions);
 // The programs of every tile with what they have cost: in one document, or in a file for each tile. Answers the names.
 std::vector<std::string> dump_for_graphviz(const RenderTask&, const std::string& name);
 

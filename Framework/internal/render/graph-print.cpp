@@ -53,12 +53,13 @@ struct Occasion {
   std::string name = request.name;
   std::string timings = "";
 
-  void show(const GraphObject* root, const std::function<void(FILE*)>& asText) const {
+  void show(const GraphObject* root, const std::function<void(FILE*)>& asText,
+            const RegionMap* regions = nullptr) const {
     if (!VL_PRINT_TREE_graphviz()) return print(asText);
     const std::string tile = which == kProgramGraph ? bwFormat("_%lu", context.tileCounter) : "";
     const std::string file = file_name(context, destination_label(), bwFormat("%s_graph%s", kind(), tile));
     print([&](FILE* f) { print_file_name(f, file); });
-    dump_for_graphviz(root, title(), file);
+    dump_for_graphviz(root, title(), file, regions);
   }
 
  private:
@@ -112,15 +113,8 @@ struct Occasion {
 void print_initial_graph(const Context& context, const Image* root, const RegionMap& regions,
                          const OutputRequest& request) {
   if (!print_tree_enabled(kInitialGraph, context)) return;
-  const auto annotate = [&](bool on) {
-    GraphObject::traverse_unique(root, [&](const Image* image, int32_t) {
-      const auto found = regions.find(image->digest());
-      image->roi = on && found != regions.end() ? found->second : LXRectNull;
-    });
-  };
-  annotate(true);
-  Occasion{context, request, kInitialGraph, request.rect}.show(root, [&](FILE* f) { Image::print_graph(root, f); });
-  annotate(false);
+  Occasion{context, request, kInitialGraph, request.rect}.show(
+      root, [&](FILE* f) { Image::print_graph(root, f, regions); }, &regions);
 }
 
 // Notes on each node what is needed of it, parents before their children.

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <regex>
+#include <sstream>
+#include <thread>
 
 #include "Basework/Null.h"
 #include "Velorin/Velorin.h"
@@ -160,6 +162,34 @@ TEST(Messages, PrintTheGraphsOfARender) {
     EXPECT_EQ(std::distance(std::sregex_iterator(text.begin(), text.end(), pattern), {}), 1)
         << c.pattern << " in " << text;
   }
+}
+
+TEST(Messages, ShowEachRendersOwnRegionsOfAnImageThatThreadsShare) {
+  const VL::SettingOverride tree("VL_PRINT_TREE", "1"), file("VL_LOG_FILE", "stderr");
+  constexpr int kRenders = 50;
+  const auto image = VL::testPicture();
+  const auto render = [&](size_t height) {
+    const auto context = VLContext::context();
+    std::vector<uint32_t> pixels(kRenders * height);
+    for (size_t width = 1; width <= kRenders; width++) {  // a graph that the context knows isn't printed again
+      const auto to = VLRenderDestination::withBitmapData(pixels.data(), width, height, 4 * width, kVLFormatRGBA8);
+      context->startTaskToRender(image, to)->waitUntilCompleted();
+    }
+  };
+  testing::internal::CaptureStderr();
+  {
+    const std::jthread other(render, 8);
+    render(16);
+  }
+  std::istringstream text(testing::internal::GetCapturedStderr());
+  int graphs = 0;
+  std::string height;
+  for (std::string line; std::getline(text, line);)
+    if (line.starts_with("initial graph"))
+      graphs++, height = line.find("x8 ") != line.npos ? " 8] " : " 16] ";
+    else if (line.find("extent=") != line.npos)
+      ASSERT_LT(line.find(height), line.find("extent=")) << line;
+  EXPECT_EQ(graphs, 2 * kRenders);
 }
 
 }  // namespace
