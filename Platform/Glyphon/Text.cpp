@@ -19,7 +19,7 @@ Ref<GYFont> GYFontCreateWithName(std::string_view name, double size) {
 }
 
 static const glyphon::DrawModule* module(Ref<BWError>* error) {
-  static std::string problem;
+  static auto& problem = *new std::string;
   static const auto* const found =
       static_cast<const glyphon::DrawModule*>(bwOpenModule("glyphon-draw.so", glyphon::kModuleSymbol, problem));
   if (!found)

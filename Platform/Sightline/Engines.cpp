@@ -4,7 +4,7 @@
 #include "Sightline/Request.h"
 
 const vision::Module* sightline::engines(Ref<BWError>* error) {
-  static std::string problem;
+  static auto& problem = *new std::string;
   static const auto* const found =
       static_cast<const vision::Module*>(bwOpenModule("sightline-vision.so", vision::kModuleSymbol, problem));
   if (!found)

@@ -65,6 +65,7 @@ void KernelStats::addTime(const std::string& kernel, uint64_t width, uint64_t he
     std::lock_guard guard(process().lock);
     process().total.add(pixels, seconds);
     total = process().total;
+    kernels_[kernel].push_back({pixels, seconds});  // the end of the process reads them, on its own thread
   }
   if (VL_PRINT_TIME() >= 3)
     x_log(
@@ -72,7 +73,6 @@ void KernelStats::addTime(const std::string& kernel, uint64_t width, uint64_t he
         "= "
         "%g ns/pixel\n",
         kernel, width, height, seconds, Sum{seconds, pixels}.rate(), total.seconds, total.pixels, total.rate());
-  kernels_[kernel].push_back({pixels, seconds});
 }
 
 std::string KernelStats::report() const {

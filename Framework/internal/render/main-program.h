@@ -1,6 +1,7 @@
 // A compiled program, as all backends have them. Programs are kept by the context under their digest and may be used by
 // several renders at once.
 #pragma once
+#include <atomic>
 #include <string>
 
 #include "core/object.h"
@@ -47,7 +48,8 @@ class MainProgram : public Object {
 
   // Written by whoever makes and compiles it.
   ProgramDigest digest = 0;
-  double compileTime = 0, creationTime = 0;  // seconds
+  double creationTime = 0;              // seconds
+  std::atomic<double> compileTime = 0;  // a graph may be printed while another thread compiles
   uint32_t contextIndex = 0;
   uint64_t groupWidth = 1, groupHeight = 1;  // pixels that one GPU thread writes
 

@@ -26,7 +26,7 @@ std::vector<LineFunction> prepareLineFunctions() {
 }  // namespace
 
 uint8_t distanceMaskFromPoly(Chroma c) {
-  static const std::vector<LineFunction> lines = prepareLineFunctions();
+  static const auto& lines = *new std::vector<LineFunction>(prepareLineFunctions());
   int32_t least = 255;
   for (const LineFunction& line : lines)
     least = std::min(least, line.perCb * (c.cb - 128) + line.perCr * (c.cr - 128) + line.atGrey);
