@@ -10,11 +10,15 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
          "leak:g_realloc\n"                 // a path, once, when Lensfun loads its database
          "leak:libfontconfig\n";            // the fonts that a text was looked up in
 }
-// Their locks are not seen.
+// Their locks and atomics are not seen.
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {
-  return "race:libfontconfig\n"
+  return "race:libcairo\n"  // its pool of freed patterns, and the C library's time zone for the date of a PDF
+         "race:libfontconfig\n"
          "race:libglib\n"
+         "race:libharfbuzz\n"  // the one buffer that pango lends to all threads, under a lock of glib
          "race:libtbb\nrace:libopencv\n"
          "race:llvm::ManagedStaticBase\nrace:llvm::Timer\n"
-         "race:libpango\n";
+         "race:libpango\n"
+         "race:libx265\n"         // hands rows to its threads through atomic bits
+         "race:swrast_dri.so\n";  // the software OpenGL driver frees its fences by an atomic count
 }

@@ -85,6 +85,7 @@ TEST(Host, HearsWhatTheDriverHasAgainstAProgram) {
   });
 }
 
+#if !__has_feature(thread_sanitizer)  // which lets no such child start threads
 // It has none of the driver's threads.
 TEST(Host, ChildOfForkDoesWithoutTheDriver) {
   const auto context = onProcessor();
@@ -98,6 +99,7 @@ TEST(Host, ChildOfForkDoesWithoutTheDriver) {
   waitpid(child, &status, 0);
   EXPECT_EQ(status, 0);
 }
+#endif
 
 TEST(Host, MayHarvestTheLibrariesOfTheGPUMeanwhile) {
   const VL::SettingOverride setting("VL_HARVEST_BIN_ARCHIVE", "2");
