@@ -80,7 +80,9 @@ struct Settings : OnBothRenderers {
     const SettingOverride tree("VL_PRINT_TREE", "6"), file("VL_LOG_FILE", "oslog");
     const LogCapture log;
     Bytes pixels = pixelsOf(newContext(), mergingRecipe());
-    return {std::move(pixels), std::regex_replace(log.text(), std::regex("[0-9A-F][0-9A-Fa-fx]*"), "")};
+    // Of two equal programs either may be the one that is compiled.
+    const std::regex changing("compileTime=\\S+ |[0-9A-F][0-9A-Fa-fx]*");
+    return {std::move(pixels), std::regex_replace(log.text(), changing, "")};
   }
 };
 VL_ON_BOTH_RENDERERS(Settings);
