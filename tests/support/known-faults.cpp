@@ -3,6 +3,11 @@ extern "C" __attribute__((visibility("default"))) const char* __asan_default_opt
   return "quarantine_size_mb=32:allocator_release_to_os_interval_ms=-1";
 }
 
+// The examples' tests expect nothing on standard error.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_options() {
+  return "print_suppressions=0";
+}
+
 // What libraries of others do, and the sanitizers tell of.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
   return "leak:libx265\n"                   // a little for each HEIF picture that is written
