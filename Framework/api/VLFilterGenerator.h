@@ -52,7 +52,7 @@ class VLFilterGenerator : public BWObject {
                                 std::string_view targetKey, const Any& userInfo = nullptr);
   void disconnectObject(const Any& source, std::string_view sourceKey, const Any& target, std::string_view targetKey);
   // An object without connections loses its exported keys too.
-  void removeConnection(const Ref<Connection>&);
+  void removeConnection(Ref<Connection>);
   const std::vector<Ref<Connection>>& connections() const { return connections_; }
   std::vector<Ref<Connection>> connectionsForObject(const BWObject*) const;
 

@@ -31,7 +31,7 @@ void VLFilterGenerator::disconnectObject(const Any& source, std::string_view sou
       removeConnection(c);
 }
 
-void VLFilterGenerator::removeConnection(const Ref<Connection>& c) {
+void VLFilterGenerator::removeConnection(Ref<Connection> c) {
   if (!c || !std::erase(connections_, c)) return;
   dropExportsOf(c->sourceObject().get());
   dropExportsOf(c->targetObject().get());

@@ -65,7 +65,7 @@ bool KernelReflection::reflect(const KernelPool& pool, int index, Ref<BWError>* 
     }
     arguments.types.push_back(type);
     arguments.names.push_back(parameter);
-    halves.push_back(code == kHalfSample);
+    halves.push_back(code == kHalfSample || type == kArgument_half4);
     hasImage |= is_image_argument(type);
     hasSampler |= type == kArgument_sampler;
     if (code >= kFirstHalfImage) flags |= kKernelHalfColorInputs;

@@ -5,6 +5,7 @@
 #include "Basework/Error.h"
 #include "Quarn/Stitching.h"
 #include "core/log.h"
+#include "kernel/argument-bytes.h"
 #include "software/bitmap-sampler.h"
 #include "software/kernel-runtime.h"
 
@@ -224,6 +225,10 @@ bool CompiledKernel::run(const SWRow& row) const {
       bind(static_cast<const SWRendererFunctionArgument*>(in->slot)->as<const PixelSampler*>());
     } else if (isData(i.type)) {
       buffers[bufferCount++] = static_cast<const SWRendererFunctionArgument*>(in->slot)->as<void*>();
+    } else if (!in->slot) {
+      // An image of a single pixel stands for four numbers.
+      const auto& c = in->planes.component;
+      copy_argument(Vector(*c[0], *c[1], *c[2], *c[3]), i.type, to);
     } else {
       std::memcpy(to, in->slot, kSlot);
     }

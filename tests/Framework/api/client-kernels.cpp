@@ -130,12 +130,16 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
   const auto itself = [](int x, int y) { return colorAt(x, y); };
   const auto difference = [](int x, int y) { return colorAt(x, y) - colorAt(x - 2, y); };
   const auto red = [](int x, int y) { return vec4{colorAt(x, y).x, 0, 0, 1}; };
+  const auto pixel = source()->imageByCroppingToRect({3, 2, 1, 1});
+  const auto timesPixel = [](int x, int y) { return colorAt(x, y) * colorAt(3, 2); };
   const Case cases[] = {
       {"kernel vec4 f(__hsample a, __sample b) { return a - b; }", nullptr, {other}, difference},
       {"kernel vec4 f(__sample a, hsampler b) { return a - sample(b, samplerCoord(b)); }",
        nullptr,
        {other},
        difference},
+      {"kernel vec4 f(__sample a, vec4 b) { return a * b; }", nullptr, {pixel}, timesPixel},
+      {"kernel vec4 f(__sample a, hvec4 b) { return a * vec4(b); }", nullptr, {pixel}, timesPixel},
       {nullptr, "[[stitchable]] float4 f(float4 a, half4 b) { return a - float4(b); }", {other}, difference},
       {nullptr,
        "extern \"C\" { namespace velorin {\n"

@@ -253,8 +253,7 @@ TEST(FilterGenerator, MakesAFilterOfOthers) {
   expectNegative(VLFilter::filterWithName("Negative"), 0.5f);
   VLFilter::unregisterFilterName("Negative");
 
-  const auto connection = generator->connections()[0];
-  generator->removeConnection(connection);
+  generator->removeConnection(generator->connections()[0]);
   for (const auto& [name, entries] : generator->exportedKeys()) EXPECT_TRUE(entries.empty()) << name;
 }
 
