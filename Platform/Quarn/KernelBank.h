@@ -175,6 +175,18 @@ class QKBImageLanczosScale : public QKBUnaryImageKernel {
   double scaleX_ = 1, scaleY_ = 1;
 };
 
+// The mean of what lies on the way from a centre to each pixel, at these parts of the way, between pixels too.
+class QKBImageRadialMean : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageRadialMean)
+ public:
+  static Ref<QKBImageRadialMean> withDevice(const Ref<QRNDevice>&, double centerX, double centerY,
+                                            std::vector<double> parts);  // from 0 to 1
+
+ private:
+  double centerX_ = 0, centerY_ = 0;
+  std::vector<double> parts_;
+};
+
 // White lines on black along which the source, smooth already, changes the most: where Sobel's gradient reaches the
 // high threshold; and from there a pixel further with each pass, where it reaches the low one.
 class QKBImageCannyEdges : public QKBUnaryImageKernel {

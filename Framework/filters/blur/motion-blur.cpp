@@ -3,6 +3,8 @@
 
 #include "core/geometry.h"
 #include "core/host.h"
+#include "core/settings.h"
+#include "filters/bank-processor.h"
 #include "filters/blur/motion-blur.vlkl.h"
 #include "filters/blur/reach.h"
 #include "filters/blur/stencils.h"
@@ -78,13 +80,41 @@ LXRect swept(const LXRect& r, LXPoint center, double factor) {
   return fits(end.x, end.width) && fits(end.y, end.height) ? LXRectUnion(r, end) : LXRectInfinite;
 }
 
-// For a kernel that reads from each pixel to `factor` times its distance from the centre, between pixels too.
+// What is read from each pixel to `factor` times its distance from the centre, between pixels too.
+LXRect readFor(const LXRect& r, LXPoint center, double factor) {
+  return LXRectInset(swept(r, center, factor), -0.5, -0.5);
+}
 Ref<VLImage> alongRays(const VL::GeneralKernel& kernel, const Ref<VLImage>& image, LXPoint center, double factor,
                        Arguments others) {
   others.insert(others.begin(), {image, vec(center.x, center.y)});
-  const Region region = [=](int, const LXRect& r) { return LXRectInset(swept(r, center, factor), -0.5, -0.5); };
-  return kernelImage(kernel, swept(image->extent(), center, 1 / factor), region, others);
+  return kernelImage(
+      kernel, swept(image->extent(), center, 1 / factor),
+      [=](int, const LXRect& r) { return readFor(r, center, factor); }, others);
 }
+
+// The bank's form of _zoom, for factors up to 1.
+class VLZoomProcessor final : public NeighborhoodProcessor {
+  VL_PROCESSOR(VLZoomProcessor)
+
+  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
+    return readFor(r, centerOf(arguments), (*arguments)["factor"]->doubleValue());
+  }
+
+ private:
+  static LXPoint centerOf(const Ref<BWDictionary>& arguments) {
+    return as<VLVector>((*arguments)["center"])->LXPointValue();
+  }
+  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
+    const LXPoint center = centerOf(call.arguments);
+    std::vector<double> parts;
+    for (int n = 0; n < 100; ++n) {
+      const double t = n / 99.0 - 0.5;
+      parts.push_back(std::lerp((*call.arguments)["factor"]->doubleValue(), 1, (t + t * t * t) * 0.8 + 0.5));
+    }
+    return QKBImageRadialMean::withDevice(call.device, center.x, VL_FLIP_IMAGE_PROCESSOR() ? -center.y : center.y,
+                                          std::move(parts));
+  }
+};
 
 class VLZoomBlur final : public VLFilter {
   VL_FILTER(VLZoomBlur, VLFilter, "8.3", "10.4", {Blur, StillImage, Video, BuiltIn},
@@ -117,7 +147,12 @@ class VLZoomBlur final : public VLFilter {
     const LXPoint center{static_cast<float>(inputCenter->X()), static_cast<float>(inputCenter->Y())};
     if (!VL::host().current) return inPasses(center);
     const double k = std::pow(0.98, within(inputAmount->floatValue(), -1000, 1000));
-    return alongRays(VL::_zoom, inputImage, center, k, {k});
+    const auto image = alongRays(VL::_zoom, inputImage, center, k, {k});
+    if (k > 1 || !std::isfinite(center.x + center.y)) return image;
+    return withBankForm(image, [&] {
+      return VLZoomProcessor::shared().applyWithExtent(image->extent(), {inputImage},
+                                                       {{"center", vec(center.x, center.y)}, {"factor", k}});
+    });
   }
 
  private:

@@ -27,6 +27,12 @@ struct QuarnBankTaps {
   float weights[Count];
 };
 
+// Between two rows, with the weight of each.
+struct QuarnBankLine {
+  uint32_t upper;
+  float weights[2];
+};
+
 // What only compares needs no floats: it also works on rows of bytes, from and to textures of four bytes a pixel. Those
 // keep their curve, and have no sums.
 template <class T>
@@ -57,6 +63,11 @@ struct QuarnBankFunctions : QuarnBankRowFunctions<float> {
   // out[x] is the sum of its taps. `in` begins with the first pixel of the first.
   void (*interpolate)(const float* in, const QuarnBankTaps<4>*, uint32_t count, float* out);
   void (*resample)(const float* in, const QuarnBankTaps<12>*, uint32_t count, float* out);
+  // Adds to rows of sums, `stride` floats apart, what lies on the lines at `first`, first + step and so on, between
+  // pixels too. The step is at most 1. The texture has four halves or floats to a pixel; its two outermost columns on
+  // each side go on without end.
+  void (*addReduced)(const qrn_texture&, const QuarnBankLine* lines, uint32_t height, double first, double step,
+                     uint32_t width, float* sums, size_t stride);
 
   // `blurred` becomes the picture with so much of its difference from it added.
   void (*unsharp)(const float* picture, float intensity, uint32_t count, float* blurred);

@@ -136,6 +136,24 @@ TEST(KernelBank, StencilsReadAnyStageBeforeThem) {
     EXPECT_FALSE(Stencils::withDevice(device(), Stencils::Sum, {wrong}));
 }
 
+TEST(KernelBank, RadialMeansReadBetweenPixels) {
+  for (const auto [cx, cy] : {std::pair{150.25, 40.0}, {-400.0, 900.0}}) {
+    const std::vector<double> parts{0, 0.3, 0.77, 1};
+    expectKernel("radial", QKBImageRadialMean::withDevice(device(), cx, cy, parts), 2e-4,
+                 [=](const Reader& s, int x, int y, int k) {
+                   double sum = 0;
+                   for (const double part : parts) {
+                     const double px = cx + (x + 0.5 - cx) * part - 0.5, py = cy + (y + 0.5 - cy) * part - 0.5;
+                     const int left = static_cast<int>(std::floor(px)), top = static_cast<int>(std::floor(py));
+                     sum += std::lerp(std::lerp(s(left, top, k), s(left + 1, top, k), px - left),
+                                      std::lerp(s(left, top + 1, k), s(left + 1, top + 1, k), px - left), py - top);
+                   }
+                   return sum / static_cast<double>(parts.size());
+                 });
+  }
+  EXPECT_FALSE(QKBImageRadialMean::withDevice(device(), 0, 0, {1.5}));
+}
+
 TEST(KernelBank, ATextureMayBeItsOwnResult) {
   auto t = texture(QRNPixelFormatR32Float, 500, 300);
   std::vector<float> v(500 * 300);
