@@ -34,7 +34,7 @@ class VLKMeans final : public VLReductionFilter {
   VL_INPUT(BWNumber, inputPasses, .type = Count, .def = 5, .min = 0, .max = kMostPasses, .identity = 0,
            .about = "How often the colours move to the mean of the pixels that are nearest to them.");
   VL_INPUT(BWNumber, inputPerceptual, .type = Boolean, .def = false, .min = false, .max = true,
-           .about = "Compares colours with the sRGB curve, and answers them so.");
+           .about = "Compares colours with the sRGB curve, and answers them so: VLSRGBToneCurveToLinear leads back.");
 
   Ref<VLImage> output() override {
     const auto [seeds, count] = firstSeeds();
