@@ -53,7 +53,7 @@
   X(Bool, VL_ENABLE_WRITE_420, true, "render directly into two-plane 4:2:0 destinations") \
   X(EnvInt, VL_EXTENDED_PCS, 1, "extended linear sRGB as the connection space of colour conversions") \
   X(Bool, VL_FLIP_IMAGE_PROCESSOR, true, "flip image-processor inputs and outputs vertically") \
-  X(YesNo, VL_FORCE_INSERT_NOOPS, 0, "insert no-op nodes after colour kernels") \
+  X(YesNo, VL_FORCE_INSERT_NOOPS, 0, "whether a colour kernel ends its pass; unset, if several images read it") \
   X(Bool, VL_GRAPHVIZ_INTERNAL, false, "internal detail in graph descriptions") \
   X(Bool, VL_GRAPH_ALLOW_REORDER, true, "allow reordering when image graphs become render graphs") \
   X(Bool, VL_GRAPH_FORCE_CROP, false, "crop images always add a crop node") \

@@ -5,6 +5,7 @@
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
+#include "core/settings.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/swizzle-node.h"
@@ -202,7 +203,9 @@ Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNod
   Ref<Node> node = ColorKernelNode::append_to_tree(*kernel_, node_arguments(context, nodes, regions), extent_, roi_,
                                                    render_graph_allow_reorder(), alphaOne_, format_);
   node = with_format_channels(std::move(node));
-  return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
+  const char forced = VL_FORCE_INSERT_NOOPS();
+  const bool endsPass = forced ? forced == 'Y' : useCount >= 2;
+  return endsPass ? NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse) : node;
 }
 
 GeneralKernelImage::GeneralKernelImage(const Kernel& kernel, ObjectArray arguments, std::vector<LXRect> roiRects,

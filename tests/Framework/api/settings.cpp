@@ -94,6 +94,7 @@ TEST_P(Settings, ShapeTheGraphAndKeepThePicture) {
                                    {"VL_DISABLE_MERGING_PRE_GENERAL", "1"},
                                    {"VL_DISABLE_MERGING_POST_GENERAL", "1"},
                                    {"VL_GRAPH_ALLOW_REORDER", "0"},
+                                   {"VL_FORCE_INSERT_NOOPS", "Y"},
                                    {"VL_GRAPH_FORCE_CROP", "1"},
                                    {"VL_MAX_PROGRAM_INPUT_TEXTURES", "1"}}) {
     const SettingOverride setting(name, text);
@@ -115,6 +116,7 @@ TEST_P(Settings, TakeOtherWaysToTheSamePicture) {
                                    {"VL_ENABLE_SUBDIVIDE_ROI", "0"},
                                    {"VL_EXTENDED_PCS", "0"},
                                    {"VL_FLIP_IMAGE_PROCESSOR", "0"},
+                                   {"VL_FORCE_INSERT_NOOPS", "N"},
                                    {"VL_INPUT_SRGB_TEXTURES", "0"},
                                    {"VL_INPUT_SRGB_TEXTURES", "1"},
                                    {"VL_INTERMEDIATE_SRGB_TEXTURES", "0"},
