@@ -13,6 +13,7 @@
 #include "showcase/showcase.h"
 #include "support/formats.h"
 #include "support/software-context.h"
+#include "support/video-input.h"
 
 namespace backend_cases {
 
@@ -171,6 +172,8 @@ TEST_P(OnBackend, HandsProcessorsTheFormatsThatTheyAskFor) {
     for (int again = 0; again < 2; ++again) expectAsInSoftware(image, source->extent(), context);
   }
 }
+
+TEST_P(OnBackend, HandsProcessorsVideo) { expectVideoForProcessors(newContext()); }
 
 // Tiles and intermediates.
 

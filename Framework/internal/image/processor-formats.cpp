@@ -10,9 +10,12 @@
 #include "graph/nodes/convert-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/noop-node.h"
+#include "graph/nodes/processor-node.h"
 #include "graph/nodes/srgb-node.h"
 #include "graph/nodes/swizzle-node.h"
 #include "render/context.h"
+#include "render/render-destination.h"
+#include "surface/planes.h"
 
 namespace VL {
 
@@ -98,10 +101,39 @@ Ref<Node> append_420(Ref<Node> node, Context& context) {
       false, false, kVLFormatNil);
 }
 
+Processor splitter(PixelFormat codes, PixelFormat planes) {
+  Processor p;
+  p.name = "ycc_planes";
+  p.argumentsDigest = static_cast<ProcessorArgumentsDigest>(planes);
+  p.inputFormats = {codes};
+  p.outputFormat = planes;
+  p.synchronizeInputs = true;
+  p.callback = [](const std::vector<Ref<Plexa>>& surfaces, const auto&, const auto&, const std::vector<LXRect>& rects,
+                  const auto&, const auto&, const Ref<Plexa>& output, const Texture&, NodeContentDigest,
+                  const LXRect& outputRect, bool, ProcessorWriting, int32_t, Context&, TileTask*) {
+    // Surfaces have their top row first.
+    const auto left = static_cast<int64_t>(rects[0].x - outputRect.x);
+    const auto top = static_cast<int64_t>(LXRectGetMaxY(outputRect) - LXRectGetMaxY(rects[0]));
+    CopyYCC444ToPlanes(surfaces[0], output, left, top);
+  };
+  return p;
+}
+
+// Splits pixels of Y', Cb and Cr into two planes, where no program writes both.
+class PlanesNode final : public ProcessorNode {
+ public:
+  PlanesNode(Ref<Node> pixels, PixelFormat codes, PixelFormat planes)
+      : ProcessorNode({std::move(pixels)}, splitter(codes, planes), LXRectInfinite, kVLFormatNil) {}
+  void release_resources() override {}  // it has nothing of a client's
+};
+
 }  // namespace
 
 Ref<Node> append_input_format(Ref<Node> node, PixelFormat f, Context& context) {
   if (format_is_ycc_or_ycca(f)) node = append_ycc(std::move(node), f);
+  constexpr uint32_t kBothPlanes = kComputeScatter | kComputeWriteYCC;
+  const bool written = (context.supported_compute_features() & kBothPlanes) == kBothPlanes && !format_is_packed(f);
+  if (format_is_ycc_biplanar(f) && !written) return make<PlanesNode>(std::move(node), side_by_side(context, f), f);
   if (format_is_ycc_420(f))
     node = append_420(std::move(node), context);
   else

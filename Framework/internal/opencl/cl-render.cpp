@@ -95,7 +95,6 @@ void CLModernContext::render_intermediate_node(TileTask& task, const parentROI& 
                                                Closure completed) {
   Completion completion(task, std::move(completed));
   const auto& node = static_cast<const ProgramNode&>(*self.node);
-  CLImage& image = CLImage::of(to.texture);
   if (ProcessorNode::from(node.root())) {
     {
       // Whether it asks for that or not: whatever it works with knows nothing of our queue.
@@ -105,9 +104,9 @@ void CLModernContext::render_intermediate_node(TileTask& task, const parentROI& 
     render_processor_node(*this, task, self, to.surface.surface(), to.texture);
     task.addROIForNode(node, self.roi());
   } else {
-    render_node(std::move(completion), self, image, LXRectFromIRect(IRectFromLXRect(to.roi)));
+    render_node(std::move(completion), self, CLImage::of(to.texture), LXRectFromIRect(IRectFromLXRect(to.roi)));
   }
-  image.pixels_changed();
+  if (to.texture.id) CLImage::of(to.texture).pixels_changed();
 }
 
 void CLModernContext::render_node(Completion completion, const parentROI& self, CLImage& to, const LXRect& place) {

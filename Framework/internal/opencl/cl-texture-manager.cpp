@@ -110,6 +110,8 @@ Intermediate CLModernTextureManager::intermediate(const wrapcl::Pixels& pixels) 
 }
 
 Intermediate CLModernTextureManager::over(const Ref<Plexa>& surface, const IntermediateDescriptor& d, ISize size) {
+  // Only processors read planes, from the surface.
+  if (format_is_ycc_biplanar(d.format)) return std::make_shared<intermediate_t>();
   return intermediate(cl_pixels_of(surface, 0, d.format, size));
 }
 

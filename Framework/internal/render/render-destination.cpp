@@ -59,16 +59,15 @@ const void* RenderToSurface::pointer() const { return surface_.get(); }
 uint64_t RenderToSurface::width() const { return PlexaGetWidth(surface_); }
 uint64_t RenderToSurface::height() const { return PlexaGetHeight(surface_); }
 
-namespace {
-
-// The format in which a context computes Y', Cb and Cr side by side for a destination in two planes.
-PixelFormat side_by_side(const Context& context, PixelFormat destination) {
-  if (format_is_half_float(destination)) return kVLFormatRGBAh;
-  if (format_bits_per_component(destination) == 10)
+PixelFormat side_by_side(const Context& context, PixelFormat planes) {
+  if (format_is_half_float(planes)) return kVLFormatRGBAh;
+  if (format_bits_per_component(planes) == 10)
     for (const PixelFormat f : {kVLFormatA2BGR10, kVLFormatA2RGB10})
       if (context.format_is_directly_supported_for_output(f, DestinationType::Surface)) return f;
-  return format_is_deep(destination) ? kVLFormatRGBA16 : kVLFormatRGBA8;
+  return format_is_deep(planes) ? kVLFormatRGBA16 : kVLFormatRGBA8;
 }
+
+namespace {
 
 bool reads(const Image& image, const Ref<Plexa>& surface) {
   bool found = false;

@@ -13,6 +13,7 @@
 #include "Velorin/kernel/generic-quarn-processor.h"
 #include "Velorin/kernel/processor-arguments.h"
 #include "support/pictures.h"
+#include "support/video-input.h"
 
 namespace {
 
@@ -97,6 +98,8 @@ TEST(Processor, EachOfAChainGetsItsOwnFormats) {
   VL::rendered(step(floats, 0, kVLFormatRGBAh), part);
   VL::rendered(step(floats->imageByCroppingToRect(part), kVLFormatBGRA8, kVLFormatRGBAh), part);
 }
+
+TEST(Processor, MayAskForVideo) { expectVideoForProcessors(VLContext::context()); }
 
 TEST(Processor, RefusesFormatsThatItCannotHave) {
   Ref<BWError> error;
