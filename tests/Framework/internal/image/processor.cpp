@@ -1,6 +1,7 @@
 // Images made by code: the formats that it reads and writes, and how it is run.
 #include <gtest/gtest.h>
 
+#include "format/swizzle.h"
 #include "graph/nodes/convert-node.h"
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
@@ -26,6 +27,11 @@ In processed(In i, PixelFormat in, PixelFormat out, Processor p = {}) {
   p.outputFormat = out;
   return make<ProcessorImage>(std::vector<In>{i}, kExtent, p);
 }
+
+// As the device's, its programs write both planes of Y'CbCr.
+struct DeviceContext final : GraphContext {
+  uint32_t supported_compute_features() const override { return kComputeScatter | kComputeWriteYCC; }
+};
 
 TEST(Processor, GetsAndGivesTheFormatsThatWereAgreed) {
   const struct {
@@ -59,7 +65,7 @@ TEST(Processor, GetsAndGivesTheFormatsThatWereAgreed) {
        "linear_to_srgb(clamp_to_alpha(swizzle_rgb1(colorkernel _vl_bgra(s)(source))))))"},
   };
   for (const auto& row : rows) {
-    const auto context = make<GraphContext>();
+    const auto context = make<DeviceContext>();
     context->unsupported = row.unsupported;
     EXPECT_EQ(in_words(render_graph(row.recipe(), kExtent, *context).get()), row.graph) << row.what;
   }
@@ -72,7 +78,7 @@ TEST(Processor, GetsAndGivesTheFormatsThatWereAgreed) {
 
 TEST(Processor, OneChromaSampleForFourPixels) {
   const std::string graph =
-      in_words(render_graph(processed(bgra(source()), kVLFormatYCC420f, 0), kExtent, *make<GraphContext>()).get());
+      in_words(render_graph(processed(bgra(source()), kVLFormatYCC420f, 0), kExtent, *make<DeviceContext>()).get());
   EXPECT_NE(graph.find("colorkernel _vl_combine_420"), graph.npos) << graph;
   for (const char* sample :
        {"0.5 0 0 0.5 0.25 0.25", "0.5 0 0 0.5 -0.25 0.25", "0.5 0 0 0.5 0.25 -0.25", "0.5 0 0 0.5 -0.25 -0.25"})
