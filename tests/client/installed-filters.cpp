@@ -1,8 +1,10 @@
 // Runs with a copy of the library's folder, which it may write into.
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "client.h"
+#include "support/folder.h"
 #include "support/log-capture.h"
 
 TEST(Installation, HasFoldersForFiltersAndPlugIns) {
@@ -50,4 +52,24 @@ TEST(Installation, HasFoldersForFiltersAndPlugIns) {
   EXPECT_TRUE(log.has("Failed loading portrait_filters_archive QIR and binary archive from ")) << log.text();
   EXPECT_FALSE(VLContext::loadArchive(kVLPortraitFilterV2FullSizeBinaryArchive));
   EXPECT_TRUE(log.has("No portrait_filters_fullsize_archive QIR or binary archive found")) << log.text();
+}
+
+TEST(PlugIn, FollowsItsKernelFilesWhileTheyAreWritten) {
+  const TestFolder folder;
+  folder.write("org.velorin.filtlets.plist", "<plist><dict><key>debugFiltlets</key><true/></dict></plist>");
+  setenv("XDG_CONFIG_HOME", folder.path.c_str(), 1);
+  folder.write("Live.plugin/Description.plist", R"(<plist><dict><key>VLPlugInFilterList</key><dict><key>Live</key><dict>
+    <key>VLFilterClass</key><string>Live</string><key>VLKernelFile</key><string>live</string></dict></dict></dict></plist>)");
+  const auto write = [&](const char* color) {
+    folder.write("Live.plugin/live.vlkernel", bwFormat("kernel vec4 live() { return vec4(%s, 1.0); }", color));
+  };
+  write("1.0, 0.0, 0.0");
+  VLPlugIn::loadNonExecutablePlugIn(BWURL::fileURLWithPath(folder / "Live.plugin"));
+  const auto filter = VLFilter::filterWithName("Live");
+  const auto shown = [&] { return pixelAt(filter->outputImage(), 0, 0); };
+  EXPECT_EQ(shown(), (Pixel{255, 0, 0, 255}));
+  write("0.0, 0.0, 1.0");
+  constexpr Pixel kBlue{0, 0, 255, 255};
+  for (int i = 0; i < 500 && shown() != kBlue; i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  EXPECT_EQ(shown(), kBlue);
 }
