@@ -198,16 +198,17 @@ void QRNCommandBuffer::addCompletedHandler(Handler h) {
 }
 
 // Once the buffer counts as committed, others wait for it: no step from there on may be left out.
-void QRNCommandBuffer::commit() {
+void QRNCommandBuffer::commit(bool wakesOthers) {
   using work::insistOn;
   const auto own = std::make_shared<PlexaDeviceWork>();
   uint32_t before = QRNCommandBufferStatusNotEnqueued;
   if (!queue_ || !list_->status.compare_exchange_strong(before, QRNCommandBufferStatusCommitted)) return;
-  const auto handle = [](const Ref<QRNCommandBuffer>& buffer, std::vector<Handler> CommandList::* which) {
-    insistOn([&] {
-      buffer->queue_->state_->handlers->async([buffer, which] {
-        for (auto& h : std::exchange((*buffer->list_).*which, {})) h(*buffer);
-      });
+  const auto add = [wakesOthers](work::Queue& queue, const auto& f) {
+    insistOn([&] { wakesOthers ? queue.async(f) : queue.later(f); });
+  };
+  const auto handle = [add](const Ref<QRNCommandBuffer>& buffer, std::vector<Handler> CommandList::* which) {
+    add(*buffer->queue_->state_->handlers, [buffer, which] {
+      for (auto& h : std::exchange((*buffer->list_).*which, {})) h(*buffer);
     });
   };
   // Queues and surfaces must agree on the order of commits, or two buffers could wait for each other.
@@ -215,7 +216,7 @@ void QRNCommandBuffer::commit() {
   const std::lock_guard inOrder(order);
   PlexaDeviceWork::List earlier;
   for (const auto& use : list_->surfaces) insistOn([&] { PlexaAddDeviceWork(use.first, use.second, own, earlier); });
-  auto execute = [buffer = Ref<QRNCommandBuffer>(this), handle, own, earlier = std::move(earlier)] {
+  const auto execute = [buffer = Ref<QRNCommandBuffer>(this), handle, own, earlier = std::move(earlier)] {
     CommandList& list = *buffer->list_;
     list.reach(QRNCommandBufferStatusScheduled);
     if (!list.scheduled.empty()) handle(buffer, &CommandList::scheduled);
@@ -236,7 +237,12 @@ void QRNCommandBuffer::commit() {
     list.reach(missing ? QRNCommandBufferStatusError : QRNCommandBufferStatusCompleted);
     if (!list.completed.empty()) handle(buffer, &CommandList::completed);
   };
-  insistOn([&] { queue_->state_->work->async(std::move(execute)); });
+  add(*queue_->state_->work, execute);
+}
+void QRNCommandBuffer::commitAndWait() {
+  if (!queue_) return;
+  commit(false);
+  for (const auto& queue : {queue_->state_->work, queue_->state_->handlers}) queue->sync([] {});
 }
 void QRNCommandBuffer::waitUntilScheduled() const { list_->waitFor(QRNCommandBufferStatusScheduled); }
 void QRNCommandBuffer::waitUntilCompleted() const { list_->waitFor(QRNCommandBufferStatusCompleted); }

@@ -85,7 +85,10 @@ class QRNCommandBuffer : public BWObject {
   using Handler = std::function<void(QRNCommandBuffer&)>;
   void addScheduledHandler(Handler);
   void addCompletedHandler(Handler);
-  void commit();
+  void commit() { commit(true); }
+  // Commits it too, and helps the queue until this buffer is done and its handlers have run. No other thread is woken
+  // for that. Not for commands and handlers of the same queue.
+  void commitAndWait();
   void waitUntilScheduled() const;
   void waitUntilCompleted() const;  // returns once the work is done; completed handlers may still run
 
@@ -99,6 +102,7 @@ class QRNCommandBuffer : public BWObject {
   void setLabel(std::string_view label) { label_ = label; }
 
  private:
+  void commit(bool wakesOthers);
   const Ref<QRNCommandQueue> queue_;
   const std::shared_ptr<quarn::CommandList> list_;
   const Ref<BWDictionary> userDictionary_;

@@ -31,6 +31,12 @@ class Queue : public std::enable_shared_from_this<Queue> {
   void async(const Group& group, F&& f) {
     submit(Item::of(group, std::forward<F>(f)));
   }
+  // Wakes no thread for it: who next calls sync() or async() sees to it.
+  template <class F>
+  void later(F&& f) {
+    std::lock_guard guard(lock_);
+    items_.push(Item::of(std::forward<F>(f)));
+  }
   // Runs the closure on this thread after everything queued before, and returns its result. From inside the queue, or
   // one that excludes it, that would never return: the process stops with a message instead.
   template <class F>

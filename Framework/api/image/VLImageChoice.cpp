@@ -7,7 +7,8 @@
 #include "image/switch-image.h"
 
 // Whichever is chosen has pixels in the whole extent, clear ones at least: a render writes all that it says it does.
-static Ref<VLImage> switched(const std::vector<Ref<VLImage>>& images, VL::SwitchImage::Chooser chooser) {
+static Ref<VLImage> switched(const std::vector<Ref<VLImage>>& images, VL::SwitchImage::Chooser chooser,
+                             const char* name = "") {
   LXRect extent = LXRectNull;
   for (const auto& image : images) extent = LXRectUnion(extent, image->extent());
   std::vector<Ref<VL::Image>> children;
@@ -15,7 +16,7 @@ static Ref<VLImage> switched(const std::vector<Ref<VLImage>>& images, VL::Switch
     const auto whole = LXRectContainsRect(image->extent(), extent) ? image : amidClear(image, extent);
     children.push_back(whole->_internalRepresentation());
   }
-  return VLImage::imageWithInternalRepresentation(make<VL::SwitchImage>(std::move(children), std::move(chooser)));
+  return VLImage::imageWithInternalRepresentation(make<VL::SwitchImage>(std::move(children), std::move(chooser), name));
 }
 
 Ref<VLImage> VLImage::imageWithArrayOfImages(const std::vector<Ref<VLImage>>& images, Selector selector) {
@@ -37,8 +38,9 @@ Ref<VLImage> VLImage::imageWithArrayOfImages(const std::vector<Ref<VLImage>>& im
 
 static Ref<VLImage> specialWhere(const char* key, const Ref<VLImage>& special, const Ref<VLImage>& other) {
   if (!special || !other) return nullptr;
-  return switched({other, special},
-                  [key](const BWDictionary* context) { return context && (*context)[key]->boolValue() ? 1 : 0; });
+  return switched(
+      {other, special}, [key](const BWDictionary* context) { return context && (*context)[key]->boolValue() ? 1 : 0; },
+      key);
 }
 Ref<VLImage> VLImage::imageForRenderingWithQuarn(const Ref<VLImage>& quarn, const Ref<VLImage>& other) {
   return specialWhere("kContextInfoIsQuarn", quarn, other);
@@ -46,10 +48,13 @@ Ref<VLImage> VLImage::imageForRenderingWithQuarn(const Ref<VLImage>& quarn, cons
 Ref<VLImage> VLImage::imageForRenderingWithQuarnContext(const Ref<VLImage>& quarn, const Ref<VLImage>& openGLUsingQuarn,
                                                         const Ref<VLImage>& other) {
   if (!quarn || !openGLUsingQuarn || !other) return nullptr;
-  return switched({other, openGLUsingQuarn, quarn}, [](const BWDictionary* context) {
-    if (context && (*context)["kContextInfoIsQuarn"]->boolValue()) return 2;
-    return context && !(*context)["kContextInfoIsSoftware"]->boolValue() && can_use_quarn() ? 1 : 0;
-  });
+  return switched(
+      {other, openGLUsingQuarn, quarn},
+      [](const BWDictionary* context) {
+        if (context && (*context)["kContextInfoIsQuarn"]->boolValue()) return 2;
+        return context && !(*context)["kContextInfoIsSoftware"]->boolValue() && can_use_quarn() ? 1 : 0;
+      },
+      "quarnContext");
 }
 Ref<VLImage> VLImage::imageForRenderingWithQKB(const Ref<VLImage>& bank, const Ref<VLImage>& other) {
   return specialWhere("kContextInfoSupportsQKB", bank, other);

@@ -212,7 +212,7 @@ bool QuarnContext::set_bitmap_destination(Bitmap* bitmap, LXSize size, const Tex
   const bool readBack = !texture;
   rendered_ = false;
   if (readBack) texture = VLQuarnTextureCreate(label_, device_, format, width, height, QRNTextureUsageShaderWrite);
-  destination_ = {{texture, nullptr}, {d.format, d.srgb ? kSRGBTexture : kSRGBLinear}, nullptr, readBack};
+  destination_ = {{texture, nullptr}, {d.format, d.srgb ? kSRGBTexture : kSRGBLinear}, nullptr, readBack, true};
   return static_cast<bool>(texture);
 }
 

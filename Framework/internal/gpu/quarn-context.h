@@ -116,6 +116,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
     DestinationDescriptor descriptor;
     std::function<Texture()> provider;  // asked when the pixels are wanted
     bool readBack = false;              // a bitmap whose memory the device can't write
+    bool isBitmap = false;
   };
   struct BoundTexture {
     Ref<QRNTexture> texture;
@@ -128,7 +129,9 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
 
   QuarnContext(const Context&, Ref<QRNCommandQueue>, const char* label);
   void begin();
-  Ref<QRNCommandBuffer> command_buffer(bool own);
+  void begin_pass(const parentROI&, bool own);
+  void commit(Ref<QRNCommandBuffer>);
+  void hand_over();
   void finish(TileTask&, const parentROI&, Ref<Plexa> result, std::string reason, std::vector<SurfaceUse>,
               Closure completed);
   // All return why nothing was rendered, or an empty text.
@@ -150,9 +153,10 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
 
   Destination destination_;
   Ref<QRNCommandBuffer> clientBuffer_, current_;
-  const work::Group pending_;        // what is with the device
-  std::vector<BoundTexture> bound_;  // of the dispatch that is being encoded
-  bool rendered_ = false;            // the destination has its pixels
+  const work::Group pending_;                // what is with the device
+  std::vector<Ref<QRNCommandBuffer>> kept_;  // encoded, for the thread that will wait for them
+  std::vector<BoundTexture> bound_;          // of the dispatch that is being encoded
+  bool rendered_ = false;                    // the destination has its pixels
 };
 
 }  // namespace VL

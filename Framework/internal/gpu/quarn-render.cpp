@@ -13,6 +13,7 @@
 #include "gpu/quarn-program.h"
 #include "gpu/quarn-texture-manager.h"
 #include "graph/nodes/kernel-node.h"
+#include "graph/nodes/processor-node.h"
 #include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
 #include "kernel/argument-bytes.h"
@@ -112,10 +113,12 @@ Ref<BWError> volatile_input_error(const QRNTexture& input) {
 
 }  // namespace
 
-Ref<QRNCommandBuffer> QuarnContext::command_buffer(bool own) {
-  return clientBuffer_ && !own
-             ? clientBuffer_
-             : VLQuarnCommandBufferCreate(label_, clientBuffer_ ? clientBuffer_->commandQueue() : queue_);
+void QuarnContext::begin_pass(const parentROI& self, bool own) {
+  current_ = clientBuffer_ && !own
+                 ? clientBuffer_
+                 : VLQuarnCommandBufferCreate(label_, clientBuffer_ ? clientBuffer_->commandQueue() : queue_);
+  const ProcessorNode* processor = ProcessorNode::from(static_cast<ProgramNode*>(self.node)->root());
+  if (processor && !processor->processor().readsSources) hand_over();  // it may wait for its inputs
 }
 
 LXRect QuarnContext::plain_destination() const {
@@ -126,7 +129,7 @@ LXRect QuarnContext::plain_destination() const {
 
 void QuarnContext::render_root_node(TileTask& task, const parentROI& self, Closure scheduled, Closure completed) {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), self.node->index(), "render_node", 0);
-  current_ = command_buffer(false);
+  begin_pass(self, false);
   if (destination_.provider) destination_.planes[0] = plane_of(destination_.provider());
   const Ref<QRNTexture>& to = destination_.planes[0];
   const LXRect place{0, 0, static_cast<double>(to->width()), static_cast<double>(to->height())};
@@ -145,7 +148,7 @@ void QuarnContext::render_root_node(TileTask& task, const parentROI& self, Closu
 void QuarnContext::render_intermediate_node(TileTask& task, const parentROI& self, intermediate_t& to,
                                             bool synchronizeInputs, Closure completed) {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), self.node->index(), "render_node", 0);
-  current_ = command_buffer(synchronizeInputs);
+  begin_pass(self, synchronizeInputs);
   std::vector<SurfaceUse> sources;
   std::string reason;
   if (!render_processor_node(*this, task, self, to.surface.surface(), to.texture)) {
@@ -195,7 +198,20 @@ void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> resu
         work->completed();
         work = nullptr;
       });
-  if (!isClients) current_->commit();
+  if (!isClients) commit(current_);
+}
+
+// Who renders into a bitmap waits for it, and does the first passes meanwhile: that costs less than waking the device's
+// thread and being woken by it. Longer renders encode while the device works.
+void QuarnContext::commit(Ref<QRNCommandBuffer> buffer) {
+  constexpr size_t kMostKept = 2;
+  if (!destination_.isBitmap || kept_.size() == kMostKept) hand_over();
+  if (destination_.isBitmap) return kept_.push_back(std::move(buffer));
+  buffer->commit();
+}
+
+void QuarnContext::hand_over() {
+  for (const Ref<QRNCommandBuffer>& buffer : std::exchange(kept_, {})) buffer->commit();
 }
 
 std::string QuarnContext::render_node(TileTask& task, const parentROI& self, const Output& to,
@@ -206,6 +222,7 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
   MainProgram* const made = program_of_pass(*this, task, node);
   if (!is_quarn_program(made)) return "a kernel can't run on the device";
   auto& program = static_cast<QuarnProgram&>(*made);
+  if (!program.compileTime) hand_over();  // it is compiled now
   const Ref<QRNComputePipelineState>& pipeline = program.pipeline(node.index());
   task.setCompileTimeForNode(node, program.compileTime + program.creationTime);
   if (!pipeline) return "a program can't be compiled";
@@ -316,7 +333,10 @@ void QuarnContext::after_render() {
 }
 
 // What was held for the work is free then.
-void QuarnContext::waitForCompletion() { pending_.wait(); }
+void QuarnContext::waitForCompletion() {
+  for (const Ref<QRNCommandBuffer>& buffer : std::exchange(kept_, {})) buffer->commitAndWait();
+  pending_.wait();
+}
 
 void QuarnContext::readback_bitmap(Bitmap* bitmap, const output_swizzle_info&) {
   const SignpostTimer timer(vl_signpost_log_render(), index(), 0, "readback_bitmap", 0);

@@ -8,8 +8,8 @@
 
 namespace VL {
 
-SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser)
-    : ImageWithChildren(std::move(children)), chooser_(std::move(chooser)) {
+SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, const char* name)
+    : ImageWithChildren(std::move(children)), chooser_(std::move(chooser)), name_(name) {
   XXHashHelper digest, recipe;
   digest.add(kType);
   recipe.add(kType);
@@ -26,8 +26,11 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser)
   cpuRenderable_ = !children_.empty() && children_.front()->cpu_renderable();
 }
 
-// What choosers do can't be compared: two switches over the same images may choose differently.
-void SwitchImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(index()); }
+// Two switches over the same images may choose differently.
+void SwitchImage::add_args_to_hash(XXHashHelper& hash) const {
+  hash.addstr(name_);
+  if (name_.empty()) hash.add(index());
+}
 
 int32_t SwitchImage::callCallback(const Context& context) const { return chooser_(context.switch_dictionary()); }
 

@@ -11,7 +11,8 @@ class SwitchImage final : public ImageWithChildren, InstanceCounted<Type::Switch
   static constexpr Type kType = Type::SwitchImage;
   // Answers a child's index, the same one for the same options. Any other value gives the empty image.
   using Chooser = std::function<int32_t(const BWDictionary* options)>;
-  SwitchImage(std::vector<Ref<Image>> children, Chooser);
+  // Choosers of one name choose alike. Nothing is known of those without a name.
+  SwitchImage(std::vector<Ref<Image>> children, Chooser, const char* name = "");
 
   int32_t callCallback(const Context&) const;
 
@@ -29,6 +30,7 @@ class SwitchImage final : public ImageWithChildren, InstanceCounted<Type::Switch
 
  private:
   const Chooser chooser_;
+  const std::string name_;
   LXRect extent_ = LXRectNull, extentUnclamped_ = LXRectNull;
   bool allOpaque_ = true;
 };

@@ -1,6 +1,7 @@
 // Compute functions: threads, groups, shared memory.
 #include <cmath>
 #include <numeric>
+#include <thread>
 
 #include "device.h"
 
@@ -148,4 +149,18 @@ TEST(Commands, RunInOrderAndTellWhenTheyAreDone) {
   EXPECT_GE(buffers[19]->GPUEndTime(), buffers[0]->GPUStartTime());
   EXPECT_FALSE(buffers[0]->computeCommandEncoder());  // too late
   while (handled != 11) handled.wait(handled.load());
+
+  // Who waits does the work, after what was committed before.
+  auto before = queue->commandBuffer(), own = queue->commandBuffer();
+  before->addHostCommand([&] { order.push_back(20); });
+  own->addHostCommand([&, here = std::this_thread::get_id()] {
+    EXPECT_EQ(std::this_thread::get_id(), here);
+    order.push_back(21);
+  });
+  own->addCompletedHandler([&](QRNCommandBuffer&) { order.push_back(22); });
+  before->commit();
+  before->waitUntilCompleted();
+  own->commitAndWait();
+  EXPECT_EQ(order.size(), 23u);
+  EXPECT_TRUE(std::is_sorted(order.begin(), order.end()));
 }

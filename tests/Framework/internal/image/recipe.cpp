@@ -144,6 +144,14 @@ TEST(Recipe, SwitchesFollowTheOptions) {
   }
   context->options = nullptr;
   EXPECT_EQ(in_words(render_graph(choice, kExtent, *context).get()), "fill clear");
+
+  // Only those of one name are known to choose alike.
+  const auto digest = [&](const char* name) {
+    return make<SwitchImage>(std::vector<In>{a, b}, [](const BWDictionary*) { return 0; }, name)->digest();
+  };
+  EXPECT_EQ(digest("bank"), digest("bank"));
+  EXPECT_NE(digest("bank"), digest("other"));
+  EXPECT_NE(digest(""), digest(""));
 }
 
 TEST(Recipe, DescribesItsPixels) {
