@@ -18,6 +18,22 @@ pkg_check_modules(ZXING REQUIRED IMPORTED_TARGET zxing)
 pkg_check_modules(EGL REQUIRED IMPORTED_TARGET egl opengl)
 find_package(Clang 19.1 REQUIRED CONFIG PATHS /usr/lib/llvm-19/lib/cmake/clang NO_DEFAULT_PATH)
 
+# Clang's libraries ask for the shared LLVM, whose static objects are destroyed at the end of a process, also while it
+# compiles on another thread. So the module has LLVM inside.
+get_property(libraries DIRECTORY PROPERTY IMPORTED_TARGETS)
+list(FILTER libraries INCLUDE REGEX "^clang")
+foreach(library IN LISTS libraries)
+  get_target_property(links ${library} INTERFACE_LINK_LIBRARIES)
+  if(links)
+    list(REMOVE_ITEM links LLVM)
+    set_target_properties(${library} PROPERTIES INTERFACE_LINK_LIBRARIES "${links}")
+  endif()
+endforeach()
+file(GLOB LLVM_ARCHIVES ${LLVM_LIBRARY_DIR}/libLLVM*.a)
+find_library(ZSTD zstd REQUIRED)
+add_library(LLVMInside INTERFACE IMPORTED)
+target_link_libraries(LLVMInside INTERFACE "$<LINK_GROUP:RESCAN,${LLVM_ARCHIVES}>" PkgConfig::ZLIB ${ZSTD})
+
 # The C part of OpenEXR is one small library. The rest is for a module.
 pkg_check_modules(OPENEXR REQUIRED IMPORTED_TARGET OpenEXR)
 find_library(OPENEXR_CORE NAMES OpenEXRCore-3_1 OpenEXRCore REQUIRED)

@@ -26,7 +26,7 @@ target_include_directories(Quarn PRIVATE ${embedded})
 target_include_directories(quarn-compiler PRIVATE ${embedded})
 target_include_directories(quarn-compiler SYSTEM PRIVATE ${LLVM_INCLUDE_DIRS} ${CLANG_INCLUDE_DIRS})
 target_compile_options(quarn-compiler PRIVATE -fno-rtti -ffunction-sections -fdata-sections -fno-sanitize=all)
-target_link_options(quarn-compiler PRIVATE -Wl,--gc-sections -s
+target_link_options(quarn-compiler PRIVATE -Wl,--gc-sections -s -Wl,--wrap=__cxa_atexit
   -Wl,--version-script=${CMAKE_SOURCE_DIR}/Platform/Quarn/Compiler/exports.map)
 
 # quarnc: texts to library files, at build time and for clients. It carries the runtime header.

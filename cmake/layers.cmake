@@ -10,7 +10,7 @@ velorin_layer(Platform/WrapCL   USES Basework Pixway)
 velorin_layer(Platform/Quill)
 velorin_embed(Platform/Quill/stdlib.vlkl)
 velorin_layer(Platform/Quarn PUBLIC USES Basework Work Plexa LINKS PkgConfig::XXHASH)
-velorin_module(Platform/Quarn/Compiler quarn-compiler LINKS clangFrontend clangCodeGen LLVM)
+velorin_module(Platform/Quarn/Compiler quarn-compiler LINKS clangFrontend clangCodeGen LLVMInside)
 foreach(level v3 v4)
   string(TOUPPER ${level} name)
   set_source_files_properties(Platform/Quarn/Processor${name}.cpp Platform/Quarn/Bank/Bank${name}.cpp

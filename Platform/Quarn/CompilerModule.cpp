@@ -2,10 +2,7 @@
 
 #include <pthread.h>
 #include <sys/mman.h>
-#include <unistd.h>
 
-#include <atomic>
-#include <cstdlib>
 #include <new>
 
 #include "Basework/Module.h"
@@ -14,41 +11,6 @@
 
 namespace quarn {
 namespace {
-
-// The compiler's static objects are destroyed when the process ends, which may be while programs that nobody waits for
-// are still being compiled. So the end waits for those, and no more are begun.
-class Run {
- public:
-  Run() : allowed(count_.fetch_add(1) < kEnded) { putWaitFirst(); }
-  ~Run() {
-    putWaitFirst();
-    if (count_.fetch_sub(1) > kEnded) count_.notify_all();
-  }
-  const bool allowed;
-
-  static void endAll() {
-    for (int n = count_ |= kEnded; n != kEnded; n = count_) count_.wait(n);
-  }
-  static void forgetAll() { count_ = 0; }
-
- private:
-  // What is registered last is called first, and any run may make more of those objects.
-  void putWaitFirst() const {
-    if (allowed) std::atexit(endAll);
-  }
-  static constexpr int kEnded = 1 << 30;
-  static inline std::atomic<int> count_ = 0;
-};
-
-// Objects that a run makes while it is under way would still go before the wait. But exit() begins with the objects of
-// its own thread, which nearly always is the main one.
-[[maybe_unused]] const bool kMainThreadWaits = [] {
-  struct Wait {
-    ~Wait() { Run::endAll(); }
-  };
-  if (gettid() == getpid()) static thread_local const Wait wait;
-  return pthread_atfork(nullptr, nullptr, Run::forgetAll) == 0;
-}();
 
 // The compiler ends the process when it is refused memory, so it isn't started with too little.
 void requireAddresses(size_t bytes) {
@@ -59,8 +21,6 @@ void requireAddresses(size_t bytes) {
 
 const Compiler* compiler(std::string& messages) {
   constexpr size_t kModuleBytes = 320 << 20;
-  const Run run;
-  if (!run.allowed) return messages = "The process is ending.", nullptr;
   static auto& problem = *new std::string;
   static const auto* const found = [] {  // after an exception, the next caller tries again
     requireAddresses(kModuleBytes);
@@ -72,10 +32,8 @@ const Compiler* compiler(std::string& messages) {
 
 // Clang calls itself for every part of a source, so it needs more room than an ordinary thread has.
 template <class F>
-bool onDeepStack(F f, std::string& messages) {
+void onDeepStack(F f) {
   constexpr size_t kStackBytes = 64 << 20, kHeapBytes = 64 << 20;
-  const Run run;
-  if (!run.allowed) return messages = "The process is ending.", false;
   requireAddresses(kStackBytes + kHeapBytes);
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
@@ -87,7 +45,6 @@ bool onDeepStack(F f, std::string& messages) {
   void* finished = nullptr;
   if (!failure) pthread_join(thread, &finished);
   if (!finished) throw std::bad_alloc();
-  return true;
 }
 
 }  // namespace
@@ -101,8 +58,8 @@ bool compileSource(std::string_view source, std::string_view arguments, LibraryC
   const Compiler* c = compiler(messages);
   std::string bytes;
   bool done = false;
-  if (!c || !onDeepStack([&] { done = c->compile(source, arguments, bytes, messages); }, messages) || !done)
-    return false;
+  if (c) onDeepStack([&] { done = c->compile(source, arguments, bytes, messages); });
+  if (!done) return false;
   Reader r(bytes);
   r(library);
   return r.complete();
@@ -111,13 +68,15 @@ bool compileSource(std::string_view source, std::string_view arguments, LibraryC
 bool buildProgram(const Graph& graph, int level, std::string& object, std::string& messages) {
   const Compiler* c = compiler(messages);
   bool done = false;
-  return c && onDeepStack([&] { done = c->build(graph, level, object, messages); }, messages) && done;
+  if (c) onDeepStack([&] { done = c->build(graph, level, object, messages); });
+  return done;
 }
 
 bool precompileLanguage(std::string& file, std::string& messages) {
   const Compiler* c = compiler(messages);
   bool done = false;
-  return c && onDeepStack([&] { done = c->precompile(file, messages); }, messages) && done;
+  if (c) onDeepStack([&] { done = c->precompile(file, messages); });
+  return done;
 }
 
 }  // namespace quarn

@@ -2,6 +2,18 @@
 #include "Quarn/Compiler/Build.h"
 #include "Quarn/Compiler/Frontend.h"
 #include "Quarn/Serial.h"
+#include "llvm/Passes/PassBuilder.h"
+#include "llvm/Passes/PassPlugin.h"
+
+// Passes of others that this LLVM was built to ask for; none is needed.
+#define HANDLE_EXTENSION(name)                                              \
+  llvm::PassPluginLibraryInfo get##name##PluginInfo() {                     \
+    return {LLVM_PLUGIN_API_VERSION, #name, "", [](llvm::PassBuilder&) {}}; \
+  }
+#include "llvm/Support/Extension.def"
+
+// The process may end, on any thread, while others compile. So no static object of this module is destroyed.
+extern "C" int __wrap___cxa_atexit(void (*)(void*), void*, void*) { return 0; }
 
 namespace quarn {
 
