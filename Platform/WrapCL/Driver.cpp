@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <csignal>
 #include <cstdlib>
 #include <sstream>
@@ -108,11 +109,28 @@ void cl_error(const char* text, const void*, size_t, void*) {
   kLog.log(BWLog::Error, "** OpenCL Error Notification: %{public}s **\n", text);
 }
 
+// What the driver reads. It sets the second itself, but setenv() frees the list that other threads of the host may be
+// searching, unless the name is there. So a new list has both, and the old one stays as it was.
+void prepareEnvironment() {
+  static constexpr std::pair<const char*, const char*> kSettings[] = {
+      {"POCL_WORK_GROUP_SPECIALIZATION", "POCL_WORK_GROUP_SPECIALIZATION=0"},  // else each new width compiles anew
+      {"HWLOC_PLUGINS_PATH", "HWLOC_PLUGINS_PATH=/dev/null"}};
+  [[maybe_unused]] static const auto* const list = [] {
+    auto* const all = new std::vector<char*>;
+    for (char** e = environ; e && *e; ++e) all->push_back(*e);
+    for (const auto& [name, setting] : kSettings)
+      if (!std::getenv(name)) all->push_back(const_cast<char*>(setting));
+    all->push_back(nullptr);
+    std::atomic_ref(environ).store(all->data(), std::memory_order_release);
+    return all;
+  }();
+}
+
 const Device* openDevice() {
   if (!hasLinker()) return nullptr;
   const HostSignals signals;
   if (!loadFunctions()) return nullptr;
-  setenv("POCL_WORK_GROUP_SPECIALIZATION", "0", false);  // or each new width of a picture compiles its kernels again
+  prepareEnvironment();
   Device d{.id = findProcessor()};
   if (!d.id) return nullptr;
   cl_int error = CL_SUCCESS;

@@ -74,6 +74,20 @@ TEST(Host, KeepsItsSignalHandlers) {
   });
 }
 
+// Its other threads may be reading it.
+TEST(Host, KeepsTheListOfItsEnvironment) {
+  EXPECT_IN_NEW_PROCESS([] {
+    setenv("OWN", "1", true);  // now the C library made the list, and would change it
+    char** const list = environ;
+    std::vector<char*> before;
+    for (char** e = list; before.empty() || before.back(); ++e) before.push_back(*e);
+    onProcessor();
+    EXPECT_TRUE(std::equal(before.begin(), before.end(), list));
+    EXPECT_NE(getenv("POCL_WORK_GROUP_SPECIALIZATION"), nullptr);
+    EXPECT_STREQ(getenv("OWN"), "1");
+  });
+}
+
 TEST(Host, HearsWhatTheDriverHasAgainstAProgram) {
   EXPECT_IN_NEW_PROCESS([] {
     setenv("POCL_EXTRA_BUILD_FLAGS", "-D_writeLoc=1", true);
