@@ -58,20 +58,23 @@ bool Affine::isAxisAligned() const {
   return (none(b) && none(c)) || (none(a) && none(d));
 }
 
+// Further out a rectangle's size doesn't count in ones, and its near edge would be lost.
+static float counted(double edge) { return static_cast<float>(std::clamp(edge, -0x1p51, 0x1p51)); }
+
 LXRect Affine::applyToRect(const LXRect& r) const {
   if (LXRectIsNull(r) || LXRectIsInfinite(r) || isIdentity()) return r;
   float x0 = 0, x1 = 0, y0 = 0, y1 = 0;
   const LXPoint corners[] = {{r.x, r.y}, {r.x + r.width, r.y + r.height}, {r.x + r.width, r.y}, {r.x, r.y + r.height}};
   for (const LXPoint& corner : corners) {
     const LXPoint p = LXPointApplyAffineTransform(corner, *this);
-    const float x = static_cast<float>(p.x), y = static_cast<float>(p.y);
+    const float x = counted(p.x), y = counted(p.y);
     const bool first = &corner == corners;
     if (first || x < x0) x0 = x;
     if (first || x > x1) x1 = x;
     if (first || y < y0) y0 = y;
     if (first || y > y1) y1 = y;
   }
-  return {x0, y0, x1 - x0, y1 - y0};
+  return {x0, y0, double{x1} - x0, double{y1} - y0};
 }
 
 }  // namespace VL

@@ -122,6 +122,12 @@ TEST(Kernel, AppliesAsItsKindDoes) {
   EXPECT_EQ((*as<BWDictionary>((*near->parameters())[1]))["VLVectorSize"]->intValue(), 4);
 }
 
+TEST(Kernel, MayCoverAQuarterOfThePlane) {
+  const auto white = VLColorKernel::kernelWithString("kernel vec4 white() { return vec4(1.0); }");
+  VL::expectPicture(white->applyWithExtent({0, 0, 1e300, 1e300}, {}), {-2, -2, 4, 4},
+                    [](int x, int y) { return x < 0 || y < 0 ? vec4{} : vec4{1, 1, 1, 1}; });
+}
+
 TEST(Kernel, BuiltInOnesCannotBeChanged) {
   const auto kernel = VLBlendKernel::sourceIn();
   kernel->setIsClearIfBackIsClear(false);
