@@ -38,9 +38,9 @@ class VLContext : public BWObject {
                                                    const Ref<BWDictionary>& options = nullptr);
   // Draws into a bitmap of the 2-D graphics layer, in its colours unless the options name others.
   static Ref<VLContext> contextWithLXContext(const Ref<LXContext>&, const Ref<BWDictionary>& options = nullptr);
-  // Renders with OpenGL, knows the textures of the caller's context (<WrapGL/Context.h>) and draws into its
-  // framebuffer. The pixel format may be nil; the colour space is that of the output. Nil for a context of the core
-  // profile.
+  // Renders with OpenGL, knows the textures of the caller's context (<WrapGL/Context.h>) and draws where
+  // its matrices say. The pixel format may be nil; the colour space is that of the output. Nil for a context of the
+  // core profile.
   static Ref<VLContext> contextWithLXLContext(const Ref<LXLContext>&, const Ref<LXLPixelFormat>&,
                                               const Ref<BWDictionary>& options = nullptr);
   static Ref<VLContext> contextWithLXLContext(const Ref<LXLContext>&, const Ref<LXLPixelFormat>&,

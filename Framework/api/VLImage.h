@@ -87,8 +87,8 @@ class VLImage : public BWObject {
                                              const Ref<LXColorSpace>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithImageProvider(const Ref<VLImageProvider>&, const Any& userInfo, LXSize, VLFormat,
                                              bool flipped, const Ref<LXColorSpace>&);
-  // Small pictures that make their pixels on demand do so now, others when they are rendered. A picture that was made
-  // from an image gives that image back.
+  // Small pictures that make their pixels on demand do so now, others when they are rendered. A picture whose provider
+  // has a VLImage as its property "VLImage" gives that image.
   static Ref<VLImage> imageWithLXImage(const Ref<LXImage>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithLXLayer(const Ref<LXLayer>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithDQPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& options = nullptr);

@@ -7,7 +7,7 @@ inline constexpr const char* kVLImageFlipped_Pell = "VLImageFlipped";  // when t
 // Whether colours are multiplied with alpha already. As the source's format says, unless given.
 inline constexpr const char* kVLImagePremultiplied = "premultiplied";
 inline constexpr const char* kVLImagePremultiplied_Pell = "VLImagePremultiplied";  // when the other is missing
-inline constexpr const char* kVLImageAlphaOne = "kVLImageAlphaOne";                // alpha is not looked at
+inline constexpr const char* kVLImageAlphaOne = "kVLImageAlphaOne";                // the caller knows that alpha is 1
 inline constexpr const char* kVLImageEdgesAreClear = "VLImageEdgesAreClear";       // flag: the outermost pixels are
 inline constexpr const char* kVLImageClampToEdge = "VLImageClampToEdge";           // flag: the edge goes on for ever
 inline constexpr const char* kVLImageEdgeRepeat = "VLImageEdgeRepeat";             // not supported, and logged

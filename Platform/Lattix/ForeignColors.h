@@ -1,4 +1,4 @@
-// Pixels in inks or in L*a*b*, which no image has: decoders make RGB of them.
+// Pixels in inks or in L*a*b*, which are made RGB before anything else is done with them.
 #pragma once
 #include <functional>
 
@@ -8,7 +8,11 @@
 // and black, 0 for no ink; or L*, a* and b* as profiles encode them. After: red, green, blue, and one without a
 // meaning.
 using LXForeignConversion = std::function<void(uint16_t* pixels, size_t count)>;
+struct LXForeignColors {
+  LXForeignConversion convert;  // empty when lcms2 can't convert so
+  Ref<LXColorSpace> rgb;        // what it makes
+};
 
-// Both are empty when lcms2 can't convert so.
-LXForeignConversion LXConversionFromInks(const Ref<LXColorSpace>& inks, const Ref<LXColorSpace>& rgb);
-LXForeignConversion LXConversionFromLab(const Ref<LXColorSpace>& rgb);  // under D50
+// Without a profile each ink takes its share of sRGB's light away.
+LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>&);
+LXForeignColors LXForeignColorsFromLab();  // under D50

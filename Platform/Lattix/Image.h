@@ -65,7 +65,8 @@ Ref<LXImage> LXImageCreateWithImageInRect(const Ref<LXImage>&, const LXRect&);
 Ref<LXImage> LXImageCreateCopyWithColorSpace(const Ref<LXImage>&, const Ref<LXColorSpace>&);  // same component count
 Ref<LXImage> LXImageCreateCopyWithHeadroom(const Ref<LXImage>&, float headroom);
 Ref<LXImage> LXImageCreateWithMask(const Ref<LXImage>&, const Ref<LXImage>& grayMask);
-Ref<LXImage> LXImageCreateWithMaskingColors(const Ref<LXImage>&, std::span<const double> limits);  // a pair a component
+// Clear where the components, from 0 to 1, lie within their pairs of limits.
+Ref<LXImage> LXImageCreateWithMaskingColors(const Ref<LXImage>&, std::span<const double> limits);
 
 Ref<LXColorSpace> LXImageGetColorSpace(const Ref<LXImage>&);
 Ref<LXImageProvider> LXImageGetImageProvider(const Ref<LXImage>&);

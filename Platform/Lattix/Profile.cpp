@@ -321,11 +321,25 @@ static LXForeignConversion conversion(const Profile& from, cmsUInt32Number forma
   };
 }
 
-// The darkest print becomes black, as other programs show it.
-LXForeignConversion LXConversionFromInks(const Ref<LXColorSpace>& inks, const Ref<LXColorSpace>& rgb) {
-  return conversion(open(*LXColorSpaceCopyICCData(inks)), TYPE_CMYK_16, rgb, cmsFLAGS_BLACKPOINTCOMPENSATION);
+static void convertPlainInks(uint16_t* p, size_t count) {
+  for (const uint16_t* end = p + 4 * count; p != end; p += 4)
+    for (int c = 0; c < 3; c++) p[c] = static_cast<uint16_t>((0xffffu - p[c]) * (0xffffu - p[3]) / 0xffffu);
 }
 
-LXForeignConversion LXConversionFromLab(const Ref<LXColorSpace>& rgb) {
-  return conversion(Profile(cmsCreateLab4ProfileTHR(context(), nullptr)), TYPE_Lab_16 | EXTRA_SH(1), rgb, 0);
+// Print has colours that sRGB lacks.
+static Ref<LXColorSpace> wideSpace() { return LXColorSpaceCreateWithName(kLXColorSpaceITUR_2020); }
+
+// The darkest print becomes black, as other programs show it.
+LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>& inks) {
+  auto rgb = wideSpace();
+  if (auto convert =
+          conversion(open(*LXColorSpaceCopyICCData(inks)), TYPE_CMYK_16, rgb, cmsFLAGS_BLACKPOINTCOMPENSATION))
+    return {std::move(convert), std::move(rgb)};
+  return {convertPlainInks, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)};
+}
+
+LXForeignColors LXForeignColorsFromLab() {
+  auto rgb = wideSpace();
+  auto convert = conversion(Profile(cmsCreateLab4ProfileTHR(context(), nullptr)), TYPE_Lab_16 | EXTRA_SH(1), rgb, 0);
+  return {std::move(convert), std::move(rgb)};
 }

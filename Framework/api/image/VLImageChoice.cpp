@@ -51,8 +51,8 @@ Ref<VLImage> VLImage::imageForRenderingWithQuarnContext(const Ref<VLImage>& quar
   return switched(
       {other, openGLUsingQuarn, quarn},
       [](const BWDictionary* context) {
-        if (context && (*context)["kContextInfoIsQuarn"]->boolValue()) return 2;
-        return context && !(*context)["kContextInfoIsSoftware"]->boolValue() && can_use_quarn() ? 1 : 0;
+        if (!context) return can_use_quarn() ? 1 : 0;  // OpenGL tells nothing of itself
+        return (*context)["kContextInfoIsQuarn"]->boolValue() ? 2 : 0;
       },
       "quarnContext");
 }

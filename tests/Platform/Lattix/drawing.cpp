@@ -135,7 +135,15 @@ TEST(Drawing, UnderstandsDecodingIndexesAndMasks) {
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceLinearGray);
   EXPECT_EQ(reds(imageOf<uint8_t>(bitmap(1, 1, 8, 8, 0, linear), {55})), std::vector{0.5f});
 
-  const auto ink = imageOf<uint8_t>(bitmap(1, 1, 8, 32, 0, LXColorSpaceCreateDeviceCMYK()), {1, 2, 3, 4});
-  EXPECT_FALSE(LXContextDrawImage(floatContext(1, 1), {0, 0, 1, 1}, ink));
+  const auto inks = LXColorSpaceCreateDeviceCMYK();
+  EXPECT_EQ(reds(imageOf<uint8_t>(bitmap(3, 1, 8, 32, 0, inks), {0, 255, 9, 0, 51, 0, 0, 0, 0, 0, 0, 255})),
+            (std::vector{1.0f, 0.8f, 0.0f}));
+  EXPECT_EQ(reds(imageOf<uint16_t>(bitmap(1, 1, 16, 64, 0x1000, inks), {13107, 0, 0, 13107})), std::vector{0.64f});
+  // White, black and a strong red, whose a* is 80.
+  const auto lab = LXColorSpaceCreateLab({{0.9642, 1, 0.8249}, {}, {-100, 100, -100, 100}});
+  const auto inLab = reds(imageOf<float>(bitmap(3, 1, 32, 96, 0x2100, lab), {1, .5f, .5f, 0, .5f, .5f, .5f, .9f, .8f}));
+  EXPECT_NEAR(inLab[0], 1, 0.011);
+  EXPECT_EQ(inLab[1], 0);
+  EXPECT_GT(inLab[2], 0.9);
   EXPECT_FALSE(LXContextDrawImage(floatContext(1, 1), {0, 0, 1, 1}, nullptr));
 }

@@ -42,6 +42,10 @@ TEST(GLContext, SaysWhatItIs) {
   EXPECT_TRUE(context->_createClone()->isOpenGLBased());
   EXPECT_FALSE(onOpenGL({{kVLContextWorkingColorSpace, "sRGB"}}));
   EXPECT_FALSE(VLContext::contextForOfflineGPUAtIndex(VLContext::offlineGPUCount()));
+
+  const auto choice =
+      VLImage::imageForRenderingWithQuarnContext(VLImage::redImage(), VLImage::greenImage(), VLImage::blueImage());
+  EXPECT_EQ(wrongIn(context, choice, [](int, int) { return vec4{0, 1, 0, 1}; }), "");
 }
 
 TEST(GLContext, LendsItsProcessorsAContextOnTheDevice) {
