@@ -1,8 +1,6 @@
 #include "surface/surface-dump.h"
 
 #include <algorithm>
-#include <cstdio>
-#include <memory>
 
 #include "Codexa/ImageDestination.h"
 #include "Plexa/Layout.h"
@@ -12,23 +10,6 @@
 #include "surface/surface-image.h"
 
 namespace {
-
-class File {
- public:
-  explicit File(const char* path) : file_(std::fopen(path, "wb")), good_(file_) {}
-  ~File() { close(); }
-  File(const File&) = delete;
-  File& operator=(const File&) = delete;
-  void write(const void* bytes, size_t count) { good_ = good_ && std::fwrite(bytes, 1, count, file_) == count; }
-  bool close() {
-    if (file_ && std::fclose(std::exchange(file_, nullptr))) good_ = false;
-    return good_;
-  }
-
- private:
-  FILE* file_;
-  bool good_;
-};
 
 uint64_t cropped(uint64_t size, double crop) {
   return crop >= 1 ? static_cast<uint64_t>(std::min(static_cast<double>(size), crop)) : 0;
@@ -69,13 +50,13 @@ bool SurfaceCroppedWriteToFile(const Ref<Plexa>& surface, const Ref<LXColorSpace
 
 bool SurfaceCroppedWriteRawToFile(const Ref<Plexa>& surface, const char* path, double width, double height) {
   const uint32_t code = PlexaGetPixelFormat(surface);
-  File file(path);
+  std::string pixels;
   const auto status = SurfaceApplyPlaneReadOnlyBlock(surface, [&](const uint8_t* row, size_t plane, uint64_t w,
                                                                   uint64_t h, uint64_t bytesPerRow) {
     const uint64_t bytes = std::min(bytesPerRow, min_bytes_per_row(format_for_plane(code, plane), cropped(w, width)));
-    for (uint64_t rows = cropped(h, height); rows; rows--, row += bytesPerRow) file.write(row, bytes);
+    for (uint64_t rows = cropped(h, height); rows; rows--, row += bytesPerRow) pixels.append(row, row + bytes);
   });
-  return file.close() && !status;
+  return !status && VL::writePrivately(pixels, path);
 }
 
 bool SurfaceCroppedWriteBqrnToFile(const Ref<Plexa>& surface, const char* path, double cropWidth, double cropHeight) {
@@ -88,12 +69,11 @@ bool SurfaceCroppedWriteBqrnToFile(const Ref<Plexa>& surface, const char* path, 
   const uint32_t header[] = {
       'NRQB', 2, 2, 48, 2, width, height, 1, 1, texture->format, static_cast<uint32_t>(bytesPerRow), code};
   static_assert(sizeof header == 48);
-  File file(path);
-  file.write(header, sizeof header);
+  std::string file(reinterpret_cast<const char*>(header), sizeof header);
   const auto status =
       SurfaceApplyPlaneReadOnlyBlock(surface, [&](const uint8_t* base, size_t, uint64_t, uint64_t, uint64_t) {
         // The last row of wrapped memory may end with its last pixel.
-        file.write(base, std::min(bytesPerRow * height, PlexaGetAllocSize(surface)));
+        file.append(base, base + std::min(bytesPerRow * height, PlexaGetAllocSize(surface)));
       });
-  return file.close() && !status;
+  return !status && VL::writePrivately(file, path);
 }

@@ -10,7 +10,7 @@ bool SurfaceCroppedWriteToFile(const Ref<Plexa>&, const Ref<LXColorSpace>&, cons
                                double height);
 bool WriteLXImageToFile(const Ref<LXImage>&, const std::string& path);
 
-// The bytes. False when the file isn't complete; what was written of it stays.
+// The bytes. False, and no file, when not all of them can be written.
 
 // The first rows and pixels of every plane, one row after the other, without a header.
 bool SurfaceCroppedWriteRawToFile(const Ref<Plexa>&, const char* path, double width, double height);

@@ -58,6 +58,6 @@ TEST_F(SurfaceDump, RawRowsOfEveryPlane) {
   std::iota(bytes, bytes + PlexaGetAllocSize(surface), 'a');
   EXPECT_TRUE(SurfaceCroppedWriteRawToFile(surface, path_.c_str(), 3, 1e30));
   EXPECT_EQ(read(), "abcijkqrst");
-  EXPECT_FALSE(SurfaceCroppedWriteRawToFile(surface, "/dev/full", 3, 3));
+  EXPECT_FALSE(SurfaceCroppedWriteRawToFile(surface, "/none/file", 3, 3));
   EXPECT_FALSE(SurfaceCroppedWriteRawToFile(nullptr, path_.c_str(), 3, 3));
 }
