@@ -37,6 +37,13 @@ class VLTile2Filter : public VLTileFilter {
   VL_INPUT(BWNumber, inputAcuteAngle, .type = Angle, .def = kPi / 2, .sliderMin = -kPi, .sliderMax = kPi,
            .identity = kPi / 2, .about = "The angle between a cell's edges, in radians.");
 
+  // Without a kernel there is a picture only where a cell is no more than a pixel: the one in its middle.
+  Ref<VLImage> output() override {
+    const Lattice cells = parallelograms();
+    return inputImage && inputCenter && cells.cellArea() < 1 ? centerPixelImage(inputImage, cells.toPlane({0.5, 0.5}))
+                                                             : nullptr;
+  }
+
  protected:
   Lattice parallelograms() const { return rhombi(inputAcuteAngle->doubleValue()); }
 };

@@ -78,6 +78,10 @@ TEST(Tiles, HaveTheSymmetryOfTheirNames) {
     expectPicture(places()->imageByApplyingFilter(name, lattice(0.05)), {-200, 300, 8, 8},
                   [](int, int) { return placeColor({21.5, 33.5}); });
   }
+  // Their base has no pattern, but a colour for cells that are no larger than a pixel.
+  EXPECT_FALSE(places()->imageByApplyingFilter("VLTile2Filter", lattice()));
+  expectPicture(places()->imageByApplyingFilter("VLTile2Filter", lattice(0.9)), {-200, 300, 8, 8},
+                [](int, int) { return placeColor({21.5, 33.5}); });
 }
 
 TEST(Tiles, LeanWithTheAcuteAngle) {
@@ -110,6 +114,11 @@ TEST(Tiles, EachMirrorOfATriangleDarkens) {
                   const float light = float(std::pow(decay, crossings));
                   return vec4{light, light, light, 1};
                 }});
+  // Countless mirrors that add light leave what is clear as it is.
+  expectPicture(
+      places()->imageByApplyingFilter("VLTriangleKaleidoscope",
+                                      {{"inputPoint", LXPoint{-300, -300}}, {"inputSize", 0.01}, {"inputDecay", 1.2}}),
+      {0, 0, 8, 8}, [](int, int) { return vec4{}; });
 }
 
 TEST(Tiles, Kaleidoscope) {
