@@ -23,9 +23,9 @@ class VLContrastEnhancer final : public VLFilter {
   Ref<VLImage> output() override {
     const float intensity = inputIntensity->floatValue();
     if (!hasFiniteArea(inputImage) || !(intensity > 0)) return inputImage;
-    const auto straight = curved(inputImage->imageByUnpremultiplyingAlpha(), "VLLinearToSRGBToneCurve");
-    const auto stretched = kernelImage(VL::_CEstretch, inputImage->extent(), {straight, levels(), 2 * intensity});
-    return curved(stretched, "VLSRGBToneCurveToLinear")->imageByPremultiplyingAlpha();
+    const auto stretched =
+        onStraightColor(curved(inputImage, "VLLinearToSRGBToneCurve"), VL::_CEstretch, {levels(), 2 * intensity});
+    return curved(stretched, "VLSRGBToneCurveToLinear");
   }
 
  private:
