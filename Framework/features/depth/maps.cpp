@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "core/settings.h"
-
 const Ref<LXColorSpace>& linearP3ColorSpace() {
   static const auto& space = *new Ref<LXColorSpace>(LXColorSpaceCreateWithName(kLXColorSpaceLinearDisplayP3));
   return space;
@@ -33,8 +31,4 @@ Ref<VLImage> matteFor(const Ref<VLImage>& photo, const Ref<VLImage>& matte) {
 LXSize shiftmapSize(LXSize image, LXSize shiftmap, LXSize capture) {
   const double height = std::max(std::min(std::max(image.height, capture.height) / 2, image.height), shiftmap.height);
   return {height * image.width / image.height, height};
-}
-
-bool useQuarnImage(const Ref<BWDictionary>& contextInfo) {
-  return VL_QUARN_SDOF() && contextInfo->valueForKey("kContextInfoIsQuarn")->boolValue();
 }

@@ -28,6 +28,3 @@ Ref<VLImage> matteFor(const Ref<VLImage>& photo, const Ref<VLImage>& matte);
 
 // The size at which a shift map is refined: half that of the capture, but within the map's own and the image's.
 LXSize shiftmapSize(LXSize image, LXSize shiftmap, LXSize capture);
-
-// Whether the older disparity filters use their compute functions in the context that the dictionary describes.
-bool useQuarnImage(const Ref<BWDictionary>& contextInfo);

@@ -83,8 +83,7 @@ class VLCameraCalibrationLensCorrection final : public VLFilter {
 
     const LXPoint center = centerFor(calibration, {e.width, e.height});
     const Lens lens{table, count, center, farthestFrom(center, cornersOf({0, 0, e.width, e.height}))};
-    const auto entries = VLImage::imageWithBitmapData(table, count * sizeof(float), {double(count), 1}, kVLFormatLf,
-                                                      Ref<LXColorSpace>());
+    const auto entries = tableImage("VLCameraCalibrationLensCorrection", table, count, 1, kVLFormatLf);
     const Region region = [lens](int input, const LXRect& r) {
       return input == 0 ? lens.regionOf(r) : LXRect{0, 0, double(lens.count), 1};
     };

@@ -153,6 +153,13 @@ TEST_P(AllFilters, GiveAPicture) {
   }
 }
 
+// What a context keeps of a render serves the next one only then.
+TEST_P(AllFilters, GiveEqualRecipesForEqualInputs) {
+  const showcase::Pictures pictures = computedPictures(kWidth, kHeight);
+  const auto filter = showcase::filter(showcase::linesOf(GetParam())[0], pictures);
+  EXPECT_EQ(filter->outputImage()->digest(), filter->outputImage()->digest());
+}
+
 // Ends the program with a word on what it was doing, when that never ends.
 class Watchdog {
  public:

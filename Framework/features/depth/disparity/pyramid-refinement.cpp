@@ -186,10 +186,8 @@ class VLDisparityRefinement final : public VLFilter {
     if (!hasFiniteArea(inputImage) || !hasFiniteArea(inputDisparityImage)) return VLImage::emptyImage();
     saveImage(inputDisparityImage, "/tmp/inputToDisparity.tiff", true);
     const auto byKernels = outputImageUsingQuarn(false), byFunctions = outputImageUsingQuarn(true);
-    if (!byKernels || !byFunctions) return byKernels;
-    return VLImage::imageWithArrayOfImages({byKernels, byFunctions}, [](const BWDictionary* context) {
-      return useQuarnImage(Ref<BWDictionary>(const_cast<BWDictionary*>(context))) ? 1 : 0;
-    });
+    if (!byKernels || !byFunctions || !VL_QUARN_SDOF()) return byKernels;
+    return VLImage::imageForRenderingWithQuarn(byFunctions, byKernels);
   }
 };
 
