@@ -63,7 +63,8 @@ class VLColorCube : public VLFilter {
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputCubeDimension, .type = Count, .def = 2, .min = 2, .max = 128, .identity = 2,
            .about = "The number of entries along each side.");
-  VL_INPUT(BWData, inputCubeData, .about = "Premultiplied RGBA entries; red varies fastest, then green, then blue.");
+  VL_INPUT(BWData, inputCubeData,
+           .about = "RGBA entries, as bytes or floats; red varies fastest, then green, then blue.");
   VL_INPUT(BWNumber, inputExtrapolate, .type = Boolean, .def = false, .min = false, .max = true,
            .about = "Whether the table goes on beyond 0 and 1.");
 

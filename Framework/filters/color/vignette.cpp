@@ -20,7 +20,7 @@ class VLVignette final : public VLFilter {
   Ref<VLImage> output() override {
     const LXRect e = inputImage->extent();
     if (!inputImage || isIdentity() || LXRectIsInfinite(e)) return inputImage;
-    const double radius = std::isnan(inputRadius->doubleValue()) ? 0 : std::clamp(inputRadius->doubleValue(), 0.0, 2.0);
+    const double radius = within(inputRadius->doubleValue(), 0, 2);
     const double black = (4 - radius) * 0.5 * std::min(e.width, e.height);
     return kernelImage(
         VL::_vignette, e,
@@ -34,7 +34,8 @@ class VLVignetteEffect final : public VLFilter {
             "Darkens or brightens a picture outside a circle.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputCenter);
-  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 150, .min = 0, .sliderMin = 0, .sliderMax = 2000);
+  VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 150, .min = 0, .sliderMin = 0, .sliderMax = 2000,
+           .about = "The radius of the circle, in pixels.");
   VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 1, .min = -1, .max = 1, .sliderMin = -1, .sliderMax = 1,
            .identity = 0);
   VL_INPUT(BWNumber, inputFalloff, .type = Scalar, .def = 0.5, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,

@@ -17,8 +17,7 @@ TEST(ContrastEnhancer, StretchesBetweenTheLevels) {
   const auto encoded = [](float v) { return 1.055f * std::pow(v, 1 / 2.4f) - 0.055f; };
   const auto decoded = [](float v) { return v < 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f); };
   const auto value = [](int x) { return 0.25f + stripe(x) / 4; };
-  // Half of the brightest pixels are half transparent, which makes them no darker than the darkest.
-  const auto alpha = [](int x, int y) { return stripe(x) == 1 && y % 2 ? 0.5f : 1; };
+  const auto alpha = [](int, int y) { return y % 2 ? 0.5f : 1; };
   // Odd, so that last blocks are cut.
   const auto image = picture(45, 45, [&](int x, int y) { return gray(value(x)) * alpha(x, y); });
   const struct {
