@@ -46,6 +46,7 @@ class Lanes {
   // In LanesTextures.cpp.
   struct TextureCall;
   bool texture(llvm::Instruction&, llvm::Value* mask, Parts& result);
+  bool moveTogether(const llvm::Value*, const llvm::Loop&) const;
   llvm::Value* guesses(unsigned number);
   llvm::Value* guessOfThisRound();
   Parts callDevice(const TextureCall&);

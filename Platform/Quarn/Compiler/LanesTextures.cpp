@@ -45,21 +45,23 @@ bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
   const auto common = make_range(one->arg_begin(), one->arg_begin() + f->common);
   if (!all_of(common, [&](Value* a) { return isUniform(a); })) return false;
 
-  const bool inLoop = loops.getLoopFor(i.getParent());
+  const Loop* loop = loops.getLoopFor(i.getParent());
+  const bool inLoop = loop;
   Value* guess = inLoop && ++callsInLoops <= kMostCallsWithRounds ? guessOfThisRound() : guesses(1);
   TextureCall call{*f, elementsOf(i.getType()), mask, guess, {}, {}};
   for (Value* a : common) call.common.push_back(asItIs(a));
   for (Value* a : drop_begin(one->args(), f->common))
     for (unsigned k = 0; k < elementsOf(a->getType()); k++) call.planes.push_back(wide(a, k));
 
+  Value *x = one->getArgOperand(f->common), *y = one->getArgOperand(f->common + 1);
+  const bool scattered = loop && !(moveTogether(x, *loop) && moveTogether(y, *loop));
   const auto* slice = dyn_cast<ConstantInt>(call.common.back());
-  if (f->kind == TextureFunction::Other || !slice || !slice->isZero() ||
+  if (scattered || f->kind == TextureFunction::Other || !slice || !slice->isZero() ||
       (call.results ? ++readsInLine[inLoop] > kMostReadsInLine : inLoop)) {
     result = callDevice(call);
     return true;
   }
   Strides strides(*this, b);
-  Value *x = one->getArgOperand(f->common), *y = one->getArgOperand(f->common + 1);
   if (mask == everyone && !inLoop) call.alongRow = strides.goAlongRow(x, y);
 
   BasicBlock *otherwise = emit.block(b), *done = emit.block(b);
@@ -87,6 +89,23 @@ bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
   finish(callDevice(call));
   b.SetInsertPoint(done);
   return true;
+}
+
+// Whether a position changes by the same for all threads from one round of a loop to the next. Where it does not, as
+// that of the samples of a lens's disc, the threads hardly ever stand on a row of texels.
+bool Lanes::moveTogether(const Value* v, const Loop& loop) const {
+  const auto* i = dyn_cast<Instruction>(v);
+  if (!i || isUniform(i) || loop.isLoopInvariant(i)) return true;
+  switch (i->getOpcode()) {
+    case Instruction::Add:
+    case Instruction::Sub:
+    case Instruction::FAdd:
+    case Instruction::FSub:
+    case Instruction::FMul:
+    case Instruction::SIToFP:
+    case Instruction::UIToFP: return all_of(i->operands(), [&](const Value* o) { return moveTogether(o, loop); });
+    default: return false;
+  }
 }
 
 // None is made yet when a run begins.
