@@ -24,7 +24,7 @@ class QKBKernel : public BWObject {
   void setClipRectSource(const QRNRegion& r) { sourceClip_ = r; }    // the picture is this part of the texture
   void setEdgeMode(QKBImageEdgeMode m) { edgeMode_ = m; }            // and this lies beyond it
   void setSourceIsOpaque(bool opaque) { sourceIsOpaque_ = opaque; }  // alpha is 1, whatever the texture holds
-  // For textures of four plain bytes: their colours, divided by alpha, have the sRGB curve. The kernel sees none.
+  // The colours of the texture, divided by alpha, have the sRGB curve. The kernel sees none.
   void setSourceHasCurve(bool curved) { sourceHasCurve_ = curved; }
 
  protected:

@@ -15,7 +15,7 @@ DirectOutput direct_output(const Context& context, ProgramNode& root) {
   if (rect != context.plain_destination() || root.descriptor.srgb & kSRGBEncode || root.rois()[0].tiles > 1) return {};
 
   const IntermediateDescriptor& to = root.descriptor;
-  const bool plainBytes = !to.srgb && (to.format == kVLFormatRGBA8 || to.format == kVLFormatBGRA8);
+  const bool bytes = to.format == kVLFormatRGBA8 || to.format == kVLFormatBGRA8;
   bool flipped = to.flipped;
   ProcessorWriting writing;
   for (const Node* node = root.root(); node != processor; node = node->child(0)) {
@@ -25,7 +25,8 @@ DirectOutput direct_output(const Context& context, ProgramNode& root) {
     } else if (node->type() == Type::ClampToAlphaNode && !writing.srgbUnderAlpha) {
       writing.clampsToAlpha = true;
     } else if (const Node* end = end_of_srgb_under_alpha(*node, 1)) {
-      if (!plainBytes || !writing.clampsToAlpha || std::exchange(writing.srgbUnderAlpha, true)) return {};
+      const bool encodes = bytes ? !to.srgb && writing.clampsToAlpha : is_deep_rgba(to.format);
+      if (!encodes || std::exchange(writing.srgbUnderAlpha, true)) return {};
       node = end;
     } else if (const auto* crop = object_cast<CropNode>(node)) {
       if (!LXRectContainsRect(crop->rect(), rect)) return {};

@@ -15,7 +15,7 @@ inline constexpr uint32_t kBankRowsAtOnce = 4;
 struct QuarnBankCoding {
   bool opaque = false;         // of a source: alpha is 1, whatever is stored
   bool clampsToAlpha = false;  // of a destination: no colour exceeds it
-  bool curved = false;         // of plain bytes: the colours, divided by alpha, have the sRGB curve
+  bool curved = false;         // the colours, divided by alpha, have the sRGB curve
 };
 
 enum class QuarnBankJoin { Sum, Minimum, Maximum };

@@ -218,6 +218,32 @@ TEST(BankForms, GoFromBytesToBytes) {
   }
 }
 
+TEST(BankForms, GoFromDeepFormatsToThemselves) {
+  const auto device = context(false, ::kVLFormatRGBAh), exact = context(true, ::kVLFormatRGBAf);
+  const auto inFormat = [](const Ref<VLContext>& c, const Ref<VLImage>& image, VLFormat format) {
+    uint8_t* p = nullptr;
+    const auto data = BWData::withLength(8 * kWidth * kHeight, &p);
+    c->render(image, p, 8 * kWidth, kAll, format, sRGB());
+    return data;
+  };
+  for (const VLFormat format : {::kVLFormatRGBA16, ::kVLFormatRGBAh}) {
+    const auto numbers = [&](const Ref<BWData>& data) {
+      std::vector<float> all(4 * kWidth * kHeight);
+      for (size_t i = 0; i < all.size(); i++)
+        all[i] = format == ::kVLFormatRGBAh ? float(reinterpret_cast<const _Float16*>(data->bytes())[i])
+                                            : float(reinterpret_cast<const uint16_t*>(data->bytes())[i]) / 65535;
+      return all;
+    };
+    const auto photo = VLImage::imageWithBitmapData(inFormat(exact, bytes(::kVLFormatRGBA8, sRGB()), format),
+                                                    8 * kWidth, {kWidth, kHeight}, format, sRGB());
+    for (const auto& image : {photo->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(2),
+                              photo->imageByApplyingFilter("VLMedianFilter"),
+                              photo->imageByApplyingFilter("VLUnsharpMask", {{"inputIntensity", 2}})})
+      EXPECT_TRUE(alike(numbers(inFormat(device, image, format)), numbers(inFormat(exact, image, format)), 1e-3f))
+          << image->debugDescription();
+  }
+}
+
 TEST(BankForms, FindTheSameEdges) {
   const auto device = context(false, ::kVLFormatRGBAf), software = context(true, ::kVLFormatRGBAf);
   const auto wide = bytes(::kVLFormatRGBA8, sRGB())->imageByApplyingTransform({4.1, 0, 0, 1.7, 0, 0});

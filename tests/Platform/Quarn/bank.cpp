@@ -254,6 +254,29 @@ TEST(KernelBank, BytesKeepTheirCurveUnderAnyAlpha) {
   }
 }
 
+TEST(KernelBank, FloatsKeepTheirCurveUnderAnyAlpha) {
+  std::vector<float> stored, linear, again;  // also colours beyond their alpha, and negative ones
+  for (const float alpha : {1.f, 0.7f, 0.01f})
+    for (int i = -300; i < 1500; i++)
+      for (const float v : {static_cast<float>(i) / 1000, 1 - static_cast<float>(i) / 1500, 1.f, 1.f})
+        stored.push_back(v * alpha);
+  linear = again = stored;
+  const auto count = static_cast<uint32_t>(stored.size() / 4);
+  const auto& f = quarnProcessorLevel() == 4 ? kQuarnBankFunctionsV4 : kQuarnBankFunctionsV3;
+  const auto texture = [&](std::vector<float>& v) {
+    return qrn_texture{reinterpret_cast<uint8_t*>(v.data()), count, 1, 1, QRNPixelFormatRGBA32Float, 0, 0};
+  };
+  f.load(texture(stored), 0, 0, count, {.curved = true}, linear.data());
+  f.store(texture(again), 0, 0, count, {.curved = true}, linear.data());
+  for (size_t i = 0; i < stored.size(); i++) {
+    const double alpha = stored[i | 3], s = std::abs(stored[i] / alpha);
+    const double want = std::copysign(s < 0.04045 ? s / 12.92 : std::pow((s + 0.055) / 1.055, 2.4), stored[i]) * alpha;
+    if (i % 4 == 3) continue;
+    ASSERT_NEAR(linear[i], want, 3e-6 * alpha) << i;
+    ASSERT_NEAR(again[i], stored[i], 4e-5 * alpha) << i;  // the curve is steep where it is dark
+  }
+}
+
 TEST(KernelBank, AllProcessorLevelsGiveTheSameBits) {
   if (quarnProcessorLevel() < 4) GTEST_SKIP() << "this processor has only one of them";
   constexpr uint32_t kCount = 45, kRow = 4 * (kCount + kBankSpare);

@@ -34,6 +34,8 @@ void ProcessorReading::add_to_hash(XXHashHelper& hash) const {
   for (const bool flag : {clamped, srgb, opaque, srgbUnderAlpha}) hash.add(uint32_t{flag});
 }
 
+bool is_deep_rgba(PixelFormat f) { return f == kVLFormatRGBA16 || f == kVLFormatRGBAh || f == kVLFormatRGBAf; }
+
 Node* end_of_srgb_under_alpha(const Node& node, int32_t direction) {
   const auto* multiplied = object_cast<PremultiplyNode>(&node);
   const auto* curve = multiplied && multiplied->power() == 1 ? object_cast<SRGBNode>(node.child(0)) : nullptr;
@@ -62,8 +64,11 @@ class Descent {
   bool arrives(const LeafNode& leaf, PixelFormat wanted) {
     const PixelFormat f = reading.stored = leaf.texture().format;
     const bool bytes = f == kVLFormatRGBA8 || f == kVLFormatBGRA8;
-    const bool readable = bytes || (!decodes() && (f == kVLFormatRGBA16 || f == kVLFormatRGBAh || f == kVLFormatRGBAf));
-    const bool fits = wanted == kVLFormatNil || wanted == f || (wanted == kVLFormatBGRA8 && bytes);
+    // Only textures of bytes have a curve of their own.
+    if (!bytes && reading.opaque && std::exchange(reading.srgb, false)) reading.srgbUnderAlpha = true;
+    const bool readable = bytes || (!reading.srgb && is_deep_rgba(f));
+    const bool fits =
+        wanted == kVLFormatNil || (wanted == f && (bytes || !decodes())) || (wanted == kVLFormatBGRA8 && bytes);
     const Affine& m = reading.placement;
     return readable && fits && leaf.type() != Type::TextureNode && m.a == 1 &&
            m.d == (VL_FLIP_IMAGE_PROCESSOR() ? -1 : 1) &&

@@ -28,6 +28,9 @@ struct ProcessorWriting {
   bool clampsToAlpha = false;
 };
 
+// Whether a pixel is red, green, blue and alpha, each of more than a byte.
+bool is_deep_rgba(PixelFormat);
+
 // Where the node and the two below it apply the sRGB curve in that direction to premultiplied colours: the last of
 // them.
 Node* end_of_srgb_under_alpha(const Node&, int32_t direction);
