@@ -4,6 +4,7 @@
 #include "Velorin/VLContext.h"
 #include "Velorin/VLContextOptions.h"
 #include "core/log.h"
+#include "core/private-file.h"
 
 namespace {
 
@@ -33,5 +34,5 @@ void saveImage(const Ref<VLImage>& image, std::string_view path, bool grey) {
       file, pixels,
       {{kLXImageDestinationLossyCompressionQuality, 1.0},
        {kLXImagePropertyTIFFDictionary, BWDictionary::of({{kLXImagePropertyTIFFCompression, kLZW}})}});
-  if (const auto bytes = LXImageDestinationFinalize(file)) bytes->writeToFile(std::string(path));
+  VL::writePrivately(LXImageDestinationFinalize(file)->text(), std::string(path));
 }

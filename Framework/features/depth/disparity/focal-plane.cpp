@@ -54,7 +54,7 @@ class VLFocalPlaneNative final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || !inputLensModelCalculatorImage) return VLImage::emptyImage();
     if (!inputMatteImage) return inputImage;
-    const bool squares = std::abs(2 - inputExponent->floatValue()) < 0.001f;
+    const bool squares = std::abs(2 - inputExponent->doubleValue()) < 0.001f;
     return kernelImage(squares ? VL::_disparityRefinementPreprocessingPow2 : VL::_disparityRefinementPreprocessing,
                        LXRectInfinite,
                        {inputImage, laidOver(inputMatteImage, inputImage),

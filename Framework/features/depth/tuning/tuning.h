@@ -34,7 +34,7 @@ double apertureScaling(const Ref<BWDictionary>& tuning, float aperture);
 Ref<BWDictionary> completedTuning(const Ref<BWDictionary>& tuning);
 
 // The most that a tuning or a calibration can ask for.
-inline constexpr int kMostRings = 32, kMostSmoothingPasses = 32, kMostRadius = 64, kMostRounds = 256,
+inline constexpr int kMostRings = 16, kMostSmoothingPasses = 32, kMostRadius = 64, kMostRounds = 256,
                      kMostSamples = 256, kMostReferenceSize = 16384;
 // The whole part, from 0 to `most`.
 inline int countOf(double value, int most) { return value >= most ? most : value > 0 ? static_cast<int>(value) : 0; }

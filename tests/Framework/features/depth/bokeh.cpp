@@ -204,7 +204,7 @@ TEST(Rings, AreFewerInSmallPictures) {
       {tuningOf(2), 1, 0, 0, 9},   {tuningOf(2), 0.25f, 0, 0, 5}, {nullptr, 1, 0, 0, 4},
       {bounded, 0.5f, 1.4f, 0, 8}, {bounded, 0.5f, 2.8f, 0, 6},   {bounded, 0.5f, 4, 0, 4},
       {bounded, 0.5f, 4.5f, 0, 7}, {bounded, 0.5f, 16, 0, 13},    {bounded, 1, 16, 0, 9},
-      {bounded, 1, 0, 1, 4},       {bounded, 0.1f, 0, 2, 9},      {tuningOf(2, {{"nRings", 1e9}}), 1, 0, 0, 32}};
+      {bounded, 1, 0, 1, 4},       {bounded, 0.1f, 0, 2, 9},      {tuningOf(2, {{"nRings", 1e9}}), 1, 0, 0, 16}};
   for (const auto& row : rows)
     EXPECT_EQ(nRingsFromTuningParameters(row.tuning, row.scale, row.draft, row.aperture), row.rings)
         << row.scale << " f/" << row.aperture;

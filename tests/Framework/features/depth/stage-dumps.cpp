@@ -21,6 +21,8 @@ TEST(StageDumps, AreWrittenOnlyWhenAskedFor) {
 
   saveImage(image, folder / "color.tiff", false);
   saveImage(image, folder / "gray.tiff", true);
+  using enum std::filesystem::perms;
+  EXPECT_EQ(std::filesystem::status(folder / "color.tiff").permissions(), owner_read | owner_write);
   const auto color = VLImage::imageWithContentsOfFile(folder / "color.tiff"),
              gray = VLImage::imageWithContentsOfFile(folder / "gray.tiff");
   ASSERT_TRUE(color && gray);
