@@ -15,6 +15,8 @@ Ref<VLImage> softened(const Ref<VLImage>& matte) {
       ->imageByCroppingToRect(matte->extent());
 }
 
+double strengthOf(const Ref<BWNumber>& input) { return within(input->doubleValue(), 0, 1); }
+
 Ramp between(const Ref<BWNumber>& from, const Ref<BWNumber>& to) { return {from->floatValue(), to->floatValue()}; }
 
 class VLModifyBlurmap final : public VLFilter {
@@ -30,7 +32,8 @@ class VLModifyBlurmap final : public VLFilter {
   VL_INPUT(BWNumber, inputSmoothstepMax);
   VL_INPUT(BWNumber, inputMaxBlur, .about = "The limit of the result, as a part of the largest radius.");
   VL_INPUT(BWNumber, inputApertureScaling);
-  VL_INPUT(BWNumber, inputRelativeApertureScalingStrength, .about = "Changes nothing.");
+  VL_INPUT(BWNumber, inputRelativeApertureScalingStrength,
+           .about = "How far the changes grow with the aperture: 0 for not at all, 1 for in proportion.");
   VL_INPUT(BWNumber, inputPersonDistance, .about = "Over how many pixels the added blur fades within the person.");
   VL_INPUT(BWNumber, inputPersonThreshold);
   VL_INPUT(VLVector, inputPersonAdditive, .about = "As VLFusionDelta takes it, like the next.");
@@ -66,7 +69,8 @@ class VLModifyBlurmap final : public VLFilter {
   VL_INPUT(BWNumber, inputEyeProtectionPreventStrength, .about = "How much of an addition protected eyes are spared.");
   VL_INPUT(BWNumber, inputEyeProtectionSubtractiveMaxBlur,
            .about = "What is removed from them, as a part of the width.");
-  VL_INPUT(BWNumber, inputEyeProtectionSubtractiveApertureScaling, .about = "Changes nothing.");
+  VL_INPUT(BWNumber, inputEyeProtectionSubtractiveApertureScaling,
+           .about = "How far that grows with the aperture, from 0 to 1.");
 
   Ref<VLImage> output() override {
     if (!inputImage) return VLImage::emptyImage();
@@ -76,7 +80,8 @@ class VLModifyBlurmap final : public VLFilter {
     const auto ovals = eyeOvals(), deltas = allDeltas(person, inputHairAlpha->imageByApplyingTransform(toMap));
     if (!ovals || !deltas) return nullptr;
 
-    const float relative = inputRelativeApertureScalingStrength->floatValue();
+    const double relative = strengthOf(inputRelativeApertureScalingStrength),
+                 removal = strengthOf(inputEyeProtectionSubtractiveApertureScaling);
     const Ramp adding = between(inputSmoothstepMin, inputSmoothstepMax),
                matte = between(inputEyeProtectionPersonMaskSmoothStepMin, inputEyeProtectionPersonMaskSmoothStepMax),
                fading = between(inputEyeProtectionOvalFallOffSmoothStepMin, inputEyeProtectionOvalFallOffSmoothStepMax);
@@ -84,8 +89,8 @@ class VLModifyBlurmap final : public VLFilter {
         VL::_modifyBlurmap, inputImage->extent(), [](int index, LXRect r) { return index == 1 ? kOvals : r; },
         {inputImage, ovals, deltas, orEmpty(person), vec(adding.from, adding.to, inputMaxBlur->floatValue(), relative),
          vec(matte.from, matte.to, inputEyeProtectionPreventStrength->floatValue(), relative),
-         vec(inputEyeProtectionSubtractiveApertureScaling->floatValue(),
-             inputEyeProtectionSubtractiveMaxBlur->floatValue(), fading.from, fading.to)},
+         vec(1 + removal * (inputApertureScaling->floatValue() - 1), inputEyeProtectionSubtractiveMaxBlur->floatValue(),
+             fading.from, fading.to)},
         kVLFormatRh);
   }
 
@@ -117,7 +122,7 @@ class VLModifyBlurmap final : public VLFilter {
     }
     return stageImage(VL::_combineAllDeltas, inputImage->extent(),
                       {orEmpty(ofHair), orEmpty(ofPerson), orEmpty(besideHair), orEmpty(besidePerson),
-                       orEmpty(inputFaceMaskDeltaImage), inputRelativeApertureScalingStrength->floatValue(), scaling},
+                       orEmpty(inputFaceMaskDeltaImage), strengthOf(inputRelativeApertureScalingStrength), scaling},
                       kVLFormatRh);
   }
 

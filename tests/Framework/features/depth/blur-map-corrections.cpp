@@ -213,37 +213,39 @@ TEST(FaceMask, TheFaceInFocusTellsTheDistance) {
 
 TEST(ModifyBlurmap, AddsBesideThePersonAndProtectsTheEyes) {
   const auto matte = picture(kWidth / 2, kHeight / 2, [](int x, int) { return vec4{x < 35 ? 1.f : 0.f, 0, 0, 1}; });
-  const auto modified = [&](int faces) {
-    return rendered(
-        flatMap(0.5f)->imageByApplyingFilter("VLModifyBlurmap", {{"inputPersonAlpha", matte},
-                                                                 {"inputScale", 2},
-                                                                 {"inputFaceMaskDeltaImage", flatMap(0.05f)},
-                                                                 {"inputMaxBlur", 1},
-                                                                 {"inputApertureScaling", 1},
-                                                                 {"inputDistanceAdd", 0.2},
-                                                                 {"inputPersonMaxBlur", 1},
-                                                                 {"inputPersonThreshold", 0.5},
-                                                                 {"inputPersonDistance", 2},
-                                                                 {"inputPersonSubtractive", vec(0.8, 1, 0.0003)},
-                                                                 {"inputLeftEyeX", vec(-1, 32, -1, -1)},
-                                                                 {"inputLeftEyeY", vec(-1, 66, -1, -1)},
-                                                                 {"inputRightEyeX", vec(-1, 48, -1, -1)},
-                                                                 {"inputRightEyeY", vec(-1, 66, -1, -1)},
-                                                                 {"inputFaceMidPointX", vec(-1, 40, -1, -1)},
-                                                                 {"inputFaceMidPointY", vec(-1, 60, -1, -1)},
-                                                                 {"inputPersonAdditive", vec(0, 0.2, 0)},
-                                                                 {"inputEyeProtectionMaxFaces", faces},
-                                                                 {"inputEyeProtectionFaceWeightsSmoothStepMin", 0.3},
-                                                                 {"inputEyeProtectionFaceWeightsSmoothStepMax", 0.6},
-                                                                 {"inputEyeProtectionOvalDimsDistanceScale", 1},
-                                                                 {"inputEyeProtectionOvalDimsRadiusHorizontal", 1},
-                                                                 {"inputEyeProtectionOvalDimsRadiusVertical", 0.5},
-                                                                 {"inputEyeProtectionOvalFallOffSmoothStepMin", 0.9},
-                                                                 {"inputEyeProtectionOvalFallOffSmoothStepMax", 1},
-                                                                 {"inputEyeProtectionPersonMaskSmoothStepMax", 1},
-                                                                 {"inputEyeProtectionPreventStrength", 1},
-                                                                 {"inputEyeProtectionSubtractiveMaxBlur", 0.003}}),
-        kExtent);
+  const auto modified = [&](int faces, double aperture = 1, double strength = 1) {
+    return rendered(flatMap(0.5f)->imageByApplyingFilter("VLModifyBlurmap",
+                                                         {{"inputPersonAlpha", matte},
+                                                          {"inputScale", 2},
+                                                          {"inputFaceMaskDeltaImage", flatMap(0.05f)},
+                                                          {"inputMaxBlur", 1},
+                                                          {"inputApertureScaling", aperture},
+                                                          {"inputRelativeApertureScalingStrength", strength},
+                                                          {"inputDistanceAdd", 0.2},
+                                                          {"inputPersonMaxBlur", 1},
+                                                          {"inputPersonThreshold", 0.5},
+                                                          {"inputPersonDistance", 2},
+                                                          {"inputPersonSubtractive", vec(0.8, 1, 0.0003)},
+                                                          {"inputLeftEyeX", vec(-1, 32, -1, -1)},
+                                                          {"inputLeftEyeY", vec(-1, 66, -1, -1)},
+                                                          {"inputRightEyeX", vec(-1, 48, -1, -1)},
+                                                          {"inputRightEyeY", vec(-1, 66, -1, -1)},
+                                                          {"inputFaceMidPointX", vec(-1, 40, -1, -1)},
+                                                          {"inputFaceMidPointY", vec(-1, 60, -1, -1)},
+                                                          {"inputPersonAdditive", vec(0, 0.2, 0)},
+                                                          {"inputEyeProtectionMaxFaces", faces},
+                                                          {"inputEyeProtectionFaceWeightsSmoothStepMin", 0.3},
+                                                          {"inputEyeProtectionFaceWeightsSmoothStepMax", 0.6},
+                                                          {"inputEyeProtectionOvalDimsDistanceScale", 1},
+                                                          {"inputEyeProtectionOvalDimsRadiusHorizontal", 1},
+                                                          {"inputEyeProtectionOvalDimsRadiusVertical", 0.5},
+                                                          {"inputEyeProtectionOvalFallOffSmoothStepMin", 0.9},
+                                                          {"inputEyeProtectionOvalFallOffSmoothStepMax", 1},
+                                                          {"inputEyeProtectionPersonMaskSmoothStepMax", 1},
+                                                          {"inputEyeProtectionPreventStrength", 1},
+                                                          {"inputEyeProtectionSubtractiveMaxBlur", 0.003},
+                                                          {"inputEyeProtectionSubtractiveApertureScaling", strength}}),
+                    kExtent);
   };
   const auto radius = [](const Picture& p, int x, int y) { return p.at(x, y).x * p.at(x, y).x; };
   const Picture p = modified(9);
@@ -251,6 +253,13 @@ TEST(ModifyBlurmap, AddsBesideThePersonAndProtectsTheEyes) {
   EXPECT_NEAR(radius(p, 40, 54), 0.25 + 0.05 - 0.01, 3e-3);
   EXPECT_NEAR(radius(p, 52, 66), 0.25 - 0.1, 3e-3);
   EXPECT_NEAR(radius(modified(1), 52, 66), 0.25 + 0.05 - 0.01, 3e-3);
+
+  // A wider aperture does more, unless it is told not to.
+  const Picture wide = modified(9, 2), unmoved = modified(9, 2, 0);
+  EXPECT_NEAR(radius(wide, 100, 40), 0.25 + 0.05 + 2 * 0.2, 3e-3);
+  EXPECT_NEAR(radius(wide, 52, 66), 0.25 - 2 * 0.1, 3e-3);
+  EXPECT_NEAR(radius(unmoved, 100, 40), 0.25 + 0.05 / 2 + 0.2, 3e-3);
+  EXPECT_NEAR(radius(unmoved, 52, 66), 0.25 - 0.1, 3e-3);
 }
 
 }  // namespace
