@@ -242,6 +242,10 @@ TEST(BlendKernel, ComputesItsFormula) {
   const auto half = VL::picture(4, 4, [&](int, int) { return fore * 0.5f; });
   VL::expectPicture(VLBlendKernel::multiply()->applyWithForeground(half, b), {0, 0, 4, 4},
                     [&](int, int) { return back * 0.5f + vec4{0.125f, 0.12f, 0.3f, 1} * 0.5f; });
+  // Colours below black have no root, and need none.
+  const auto gray = [](float v) { return VL::picture(4, 4, [=](int, int) { return vec4{v, v, v, 1}; }); };
+  VL::expectPicture(VLBlendKernel::softLight()->applyWithForeground(gray(-0.5f), gray(-0.3f)), {0, 0, 4, 4},
+                    [](int, int) { return vec4{0.48f, 0.48f, 0.48f, 1}; });
 }
 
 TEST(Sampler, TurnsOptionsIntoOperations) {
