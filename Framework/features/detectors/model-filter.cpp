@@ -37,8 +37,13 @@ class VLNeuralisModelFilter final : public VLFilter {
     if (key != kLogNameKey) return VLFilter::setValueForUndefinedKey(std::move(value), key);
     logName_ = as<BWString>(value);
   }
-  Ref<BWObject> valueForKey(std::string_view key) const override {
-    return key == kLogNameKey ? logName_ : VLFilter::valueForKey(key);
+  Ref<BWObject> valueForUndefinedKey(std::string_view key) const override {
+    return key == kLogNameKey ? logName_ : VLFilter::valueForUndefinedKey(key);
+  }
+  Ref<BWObject> copy() const override {
+    const auto other = VLFilter::copy();
+    other->setValue(logName_, kLogNameKey);
+    return other;
   }
 
   Ref<VLImage> output() override {

@@ -160,6 +160,11 @@ TEST(Models, ASoftmaxSumsToOneAlsoForLargeValues) {
   }
 }
 
+TEST(Models, ACopyKeepsItsNameForLogs) {
+  const auto filter = VLFilter::filterWithName("VLNeuralisModelFilter", {{"_logName", "styling"}});
+  EXPECT_EQ(as<BWString>(as<VLFilter>(filter->copy())->valueForKey("_logName"))->str(), "styling");
+}
+
 TEST(Models, CachesKnowAModelByItsContent) {
   const auto digest = [source = colors()](const Ref<NQModel>& m) { return predicted(source, m)->digest(); };
   const auto first = load(unchanged(kColors));
