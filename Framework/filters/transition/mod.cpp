@@ -34,9 +34,9 @@ class VLModTransition final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || !inputTargetImage) return nullptr;
     const double time = inputTime->floatValue(), compression = inputCompression->floatValue();
-    if (!(time > 0)) return inputImage;
-    const auto parms = vec(kRimsInARadius * reciprocal(time * kLastHoleRadius), 0.5 - kRimsInARadius,
-                           reciprocal(compression), kA * compression);
+    const bool begun = time > 0;  // before that there is no hole at all
+    const auto parms = vec(begun ? kRimsInARadius * reciprocal(time * kLastHoleRadius) : 0,
+                           begun ? 0.5 - kRimsInARadius : 1, reciprocal(compression), kA * compression);
     const auto axes =
         turnedAxes(std::lerp(pi / 4, inputAngle->floatValue(), time), reciprocal(inputRadius->floatValue()));
     return kernelImage(VL::_modTransition, LXRectUnion(inputImage->extent(), inputTargetImage->extent()),

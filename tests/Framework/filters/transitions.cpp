@@ -79,6 +79,13 @@ TEST(Transitions, GoFromTheSourceToTheTarget) {
   }
 }
 
+TEST(Transitions, HaveRoomForBothPicturesFromTheStart) {
+  const auto larger = picture(kWidth + 20, kHeight + 10, targetAt);
+  for (const char* name : {"VLSwipeTransition", "VLCopyMachineTransition", "VLModTransition", "VLRippleTransition",
+                           "VLFlashTransition", "VLPageCurlTransition"})
+    EXPECT_EQ(transition(name, 0, {{"inputTargetImage", larger}})->extent(), larger->extent()) << name;
+}
+
 TEST(Transitions, DoWithoutAnImageWhereTheyCan) {
   const Ref<BWDictionary> noSource = {{"inputImage", BWNull::null()}},
                           noTarget = {{"inputTargetImage", BWNull::null()}};
