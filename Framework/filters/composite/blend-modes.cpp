@@ -32,14 +32,19 @@ class VersionedBlendMode : public VLBlendModeFilter {
   virtual Ref<VLBlendKernel> second() const { return nullptr; }
 };
 
+// The modes that mix the channels of a colour.
+class VLPDFNonSeparableBlendMode : public VersionedBlendMode {
+  VL_FILTER(VLPDFNonSeparableBlendMode, VLBlendModeFilter)
+};
+
 #define VL_BLEND_MODE(Self, kernelName, sentence, ...)                                 \
   class Self final : public VLBlendModeFilter {                                        \
     VL_FILTER(Self, VLBlendModeFilter, __VA_ARGS__ __VA_OPT__(, ).about = sentence)    \
     Ref<VLBlendKernel> kernel() const override { return VLBlendKernel::kernelName(); } \
   };
-#define VL_VERSIONED_BLEND_MODE(Self, firstKernel, kernelName, sentence, ...)                          \
-  class Self final : public VersionedBlendMode {                                                       \
-    VL_FILTER(Self, VLBlendModeFilter, __VA_ARGS__ __VA_OPT__(, ).about = sentence)                    \
+#define VL_VERSIONED_BLEND_MODE(Self, Super, firstKernel, kernelName, sentence, ...)                   \
+  class Self final : public Super {                                                                    \
+    VL_FILTER(Self, Super, __VA_ARGS__ __VA_OPT__(, ).about = sentence)                                \
     Ref<VLBlendKernel> first() const override {                                                        \
       return VLBlendKernel::kernelWithInternalRepresentation(Ref<const VL::Kernel>(&VL::firstKernel)); \
     }                                                                                                  \
@@ -74,14 +79,15 @@ VL_BLEND_MODE(VLHardMixBlendMode, hardMix,
               "Makes each channel 1 where picture and background sum to more than 1, else 0.",
               .categories = {CompositeOperation, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn,
                              TavrinPrivate})
-VL_VERSIONED_BLEND_MODE(VLHueBlendMode, _hueBlendMode_v0, hue, "Gives the background the picture's hue.")
-VL_VERSIONED_BLEND_MODE(VLSaturationBlendMode, _saturationBlendMode_v0, saturation,
+VL_VERSIONED_BLEND_MODE(VLHueBlendMode, VLPDFNonSeparableBlendMode, _hueBlendMode_v0, hue,
+                        "Gives the background the picture's hue.")
+VL_VERSIONED_BLEND_MODE(VLSaturationBlendMode, VLPDFNonSeparableBlendMode, _saturationBlendMode_v0, saturation,
                         "Gives the background the picture's saturation.")
-VL_VERSIONED_BLEND_MODE(VLColorBlendMode, _colorBlendMode_v0, color,
+VL_VERSIONED_BLEND_MODE(VLColorBlendMode, VLPDFNonSeparableBlendMode, _colorBlendMode_v0, color,
                         "Gives the background the picture's hue and saturation.")
-VL_VERSIONED_BLEND_MODE(VLLuminosityBlendMode, _luminosityBlendMode_v0, luminosity,
+VL_VERSIONED_BLEND_MODE(VLLuminosityBlendMode, VLPDFNonSeparableBlendMode, _luminosityBlendMode_v0, luminosity,
                         "Gives the background the picture's brightness.")
-VL_VERSIONED_BLEND_MODE(VLLinearBurnBlendMode, _linearBurnBlendMode_v0, linearBurn,
+VL_VERSIONED_BLEND_MODE(VLLinearBurnBlendMode, VersionedBlendMode, _linearBurnBlendMode_v0, linearBurn,
                         "Darkens the background by the picture's distance from white.", VL_LATER("8", "10.10"))
 
 }  // namespace

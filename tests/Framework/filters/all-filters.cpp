@@ -130,9 +130,9 @@ TEST_P(AllFilters, GiveTheSameNumbersInPiecesAndOnBothRenderers) {
 bool needsMoreThanPictures(std::string_view name) {
   constexpr std::string_view kNames[] = {
       // A subclass.
-      "VLAreaCentroid", "VLAreaReductionFilter", "VLBlendModeFilter", "VLLumaMap", "VLPhotoEffect", "VLPhotoEffect3D",
-      "VLPlanarize", "VLReductionFilter", "VLTPWPercent", "VLTile2Filter", "VLTileFilter", "_VLCompositeFilter",
-      "_VLScreenFilter",
+      "VLAreaCentroid", "VLAreaReductionFilter", "VLBlendModeFilter", "VLLumaMap", "VLPDFNonSeparableBlendMode",
+      "VLPhotoEffect", "VLPhotoEffect3D", "VLPlanarize", "VLReductionFilter", "VLTPWPercent", "VLTile2Filter",
+      "VLTileFilter", "_VLCompositeFilter", "_VLScreenFilter",
       // The filters, the kernel or the file that they stand for.
       "VLComposedFilter", "VLFilterGeneratorVLFilter", "VLPlugInStandardFilter", "VLQuarnWrapper", "VLRAWFilter",
       "VLRAWFilterImpl",
