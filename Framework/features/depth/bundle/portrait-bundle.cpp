@@ -21,13 +21,19 @@ Ref<BWBundle> loadBundle() {
   const auto bundle = BWBundle::bundleWithPath(path);
   Ref<BWError> error;
   if (bundle && bundle->load(&error)) return bundle;
-  vl_logger_api().log(BWLog::Error, "Unable to load the portrait bundle at %{public}s: %{public}@", path, error);
+  const std::string why = bundle ? error->description() : "There is no such folder.";
+  vl_logger_api().log(BWLog::Error, "Unable to load the portrait bundle at %{public}s: %{public}s", path, why);
   return nullptr;
+}
+
+const Ref<BWBundle>& bundleOfAnotherMaker() {
+  static const auto& bundle = *new Ref<BWBundle>(loadBundle());
+  return bundle;
 }
 
 template <class T>
 Ref<T> objectOfClass(std::string_view name) {
-  static const auto& bundle = *new Ref<BWBundle>(loadBundle());
+  const Ref<BWBundle>& bundle = bundleOfAnotherMaker();
   const BWClass* found = nullptr;
   for (const BWClass* c = BWClass::first(); c; c = c->next)
     if (c->name == name && c->create && c->isSubclassOf(T::class_) && (c->library ? !found : bundle->defines(*c)))
