@@ -28,6 +28,7 @@ FunctionPassManager tidyFunction() {
   p.addPass(EarlyCSEPass(true));
   p.addPass(InstCombinePass());
   p.addPass(SimplifyCFGPass());
+  p.addPass(SROAPass(SROAOptions::ModifyCFG));  // the choice between two variables has become one between their values
   return p;
 }
 
