@@ -65,6 +65,15 @@ TEST(DisparityRefinement, FollowsThePhotoBetterThanEnlarging) {
     expectMap(pyramidRefined(scene, flatMap(columns, columns * 4 / 5, 1.5f), 2, 0), [](int, int) { return 1.5f; });
 }
 
+TEST(DisparityRefinement, GivesEachColorItsOwnDisparity) {
+  const auto photo =
+      picture(64, 48, [](int x, int) { return x < 32 ? vec4{0.1f, 0.4f, 0.2f, 1} : vec4{0.8f, 0.2f, 0.2f, 1}; });
+  const auto coarse = mapOf(16, 12, [](int x, int) { return x < 8 ? 0.25f : 0.75f; });
+  expectMap(
+      photo->imageByApplyingFilter("VLDisparityRefinement", {{"inputDisparityImage", coarse}, {"inputSmoothSigma", 0}}),
+      [](int x, int) { return x < 16 ? 0.25f : 0.75f; });
+}
+
 TEST(DisparityRefinement, ItsFunctionsAgreeWithItsKernels) {
   const DiscScene scene{203, 150};
   for (const int radius : {0, 1, 2}) {
