@@ -12,7 +12,7 @@ namespace glyphon {
 struct Run {
   std::string text, font;
   double size = 12;                // in points, which are pixels at a scale of 1
-  double color[4] = {0, 0, 0, 1};  // sRGB, not multiplied with alpha
+  double color[4] = {0, 0, 0, 1};  // RGB from 0 to 1, not multiplied with alpha
 };
 
 // Of the text as a whole, its top left corner at the origin. Ink can reach out of the size.

@@ -28,6 +28,7 @@ static const glyphon::DrawModule* module(Ref<BWError>* error) {
   return found;
 }
 
+// In a space without bounds.
 static glyphon::Run runOf(const BWAttributedString::Run& from) {
   glyphon::Run run{.text = from.text, .font = "Helvetica"};
   if (const auto font = as<GYFont>((*from.attributes)[kGYFontAttributeName])) {
@@ -35,12 +36,26 @@ static glyphon::Run runOf(const BWAttributedString::Run& from) {
     run.size = font->size();
   }
   if (const auto color = as<LXColor>((*from.attributes)[kGYForegroundColorAttributeName])) {
-    static const auto toSRGB = LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
-    const auto converted = LXColorTransformConvertColor(toSRGB, color);
-    for (size_t i = 0; i < converted->components().size() && i < 4; ++i)
-      run.color[i] = std::clamp(converted->components()[i], 0.0, 1.0);
+    static const auto toSRGB = LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB));
+    std::ranges::copy(LXColorTransformConvertColor(toSRGB, color)->components(), run.color);
   }
   return run;
+}
+
+// Brings the colours into the smaller of two spaces that holds them all, and returns its name.
+static const char* fitColors(std::span<glyphon::Run> runs) {
+  const auto reachesOut = [](const glyphon::Run& run) {
+    constexpr double kUnseen = 0.5 / 255;
+    return std::ranges::any_of(run.color, [](double c) { return c < -kUnseen || c > 1 + kUnseen; });
+  };
+  const char* name = std::ranges::any_of(runs, reachesOut) ? kLXColorSpaceDisplayP3 : kLXColorSpaceSRGB;
+  const auto transform = LXColorTransformCreate(LXColorSpaceCreateWithName(name));
+  const auto from = LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB);
+  for (glyphon::Run& run : runs) {
+    const auto color = LXColorTransformConvertColor(transform, LXColorCreate(from, run.color));
+    std::ranges::transform(color->components(), run.color, [](double c) { return std::fmin(std::fmax(c, 0), 1); });
+  }
+  return name;
 }
 
 Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* error) {
@@ -48,8 +63,9 @@ Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* er
   if (!draws) return nullptr;
   std::vector<glyphon::Run> runs;
   for (const auto& run : text->runs()) runs.push_back(runOf(run));
+  const char* colorSpaceName = fitColors(runs);
   glyphon::Measure measure;
-  if (draws->measure(runs, measure)) return make<GYFrame>(std::move(runs), measure);
+  if (draws->measure(runs, measure)) return make<GYFrame>(std::move(runs), colorSpaceName, measure);
   BWError::set(error, kGYErrorDomain, kGYErrorNoLayout, "The text can't be laid out.");
   return nullptr;
 }
@@ -65,14 +81,14 @@ bool GYFrameDraw(const Ref<GYFrame>& frame, const Ref<LXContext>& context, LXPoi
   const auto drawn = LXImageCreate({.width = width,
                                     .height = height,
                                     .bytesPerRow = rowBytes,
-                                    .colorSpace = LXColorSpaceCreateWithName(kLXColorSpaceSRGB),
+                                    .colorSpace = LXColorSpaceCreateWithName(frame->colorSpaceName()),
                                     .bitmapInfo = kLXBitmapByteOrder32Little | kLXImageAlphaPremultipliedFirst},
                                    LXDataProviderCreateWithData(data));
   return LXContextDrawImage(context, {0, 0, static_cast<double>(width), static_cast<double>(height)}, drawn);
 }
 
 std::string GYFrame::description() const {
-  std::string all;
+  std::string all = colorSpaceName_ + std::string("\n");
   for (const auto& run : runs_)
     all += bwFormat("%zu %s %.17g [%g %g %g %g] %s\n", run.text.size(), run.font, run.size, run.color[0], run.color[1],
                     run.color[2], run.color[3], run.text);

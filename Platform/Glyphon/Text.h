@@ -31,16 +31,19 @@ inline constexpr const char* kGYForegroundColorAttributeName = "GYForegroundColo
 class GYFrame : public BWObject {
   BW_CLASS(GYFrame)
   GYFrame() = default;
-  GYFrame(std::vector<glyphon::Run> runs, const glyphon::Measure& m) : runs_(std::move(runs)), measure_(m) {}
+  GYFrame(std::vector<glyphon::Run> runs, const char* colorSpaceName, const glyphon::Measure& m)
+      : runs_(std::move(runs)), colorSpaceName_(colorSpaceName), measure_(m) {}
   LXSize size() const { return {measure_.width, measure_.height}; }
   // How far the glyphs reach, which can be outside of the size.
   double left() const { return measure_.inkLeft; }
   double right() const { return measure_.inkRight; }
   const std::vector<glyphon::Run>& runs() const { return runs_; }
-  std::string description() const override;  // the text and all that decides how it looks
+  const char* colorSpaceName() const { return colorSpaceName_; }  // of the runs' colours
+  std::string description() const override;                       // the text and all that decides how it looks
 
  private:
   std::vector<glyphon::Run> runs_;
+  const char* colorSpaceName_ = kLXColorSpaceSRGB;
   glyphon::Measure measure_;
 };
 

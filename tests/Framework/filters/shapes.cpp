@@ -167,12 +167,17 @@ TEST(TextGenerators, DrawTheirTextScaledAndPadded) {
     return mean / mean.w;
   };
   EXPECT_NEAR(inkOf(text(20, 1, 0)).x, 0, 0.01);
-  const auto red = make<BWAttributedString>(
-      "Hello", BWDictionary::of({{kGYForegroundColorAttributeName, VLColor::redColor()->lxColor()}}));
-  const auto styled = outputOf("VLAttributedTextImageGenerator", {{"inputText", red}, {"inputScaleFactor", 4}});
-  EXPECT_TRUE(bwEqual(styled->colorSpace().get(), LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3).get()));
-  EXPECT_NEAR(inkOf(styled).x, 1, 0.03);
-  EXPECT_NEAR(inkOf(styled).y, 0, 0.03);
+  const auto p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
+  const std::pair<Ref<VLColor>, vec3> reds[] = {{VLColor::redColor(), {1, 0, 0}},
+                                                {VLColor::colorWithRed(1, 0, 0, p3), {1.225f, -0.042f, -0.02f}}};
+  for (const auto& [red, ink] : reds) {
+    const auto hello =
+        make<BWAttributedString>("Hello", BWDictionary::of({{kGYForegroundColorAttributeName, red->lxColor()}}));
+    const auto styled = outputOf("VLAttributedTextImageGenerator", {{"inputText", hello}, {"inputScaleFactor", 4}});
+    EXPECT_TRUE(bwEqual(styled->colorSpace().get(), p3.get()));
+    EXPECT_NEAR(inkOf(styled).x, ink.x, 0.03);
+    EXPECT_NEAR(inkOf(styled).y, ink.y, 0.03);
+  }
 }
 
 TEST(TextGenerators, GiveNothingWithoutATextOfTheirKind) {
