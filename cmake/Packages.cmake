@@ -19,7 +19,7 @@ pkg_check_modules(EGL REQUIRED IMPORTED_TARGET egl opengl)
 find_package(Clang 19.1 REQUIRED CONFIG PATHS /usr/lib/llvm-19/lib/cmake/clang NO_DEFAULT_PATH)
 
 # Clang's libraries ask for the shared LLVM, whose static objects are destroyed at the end of a process, also while it
-# compiles on another thread. So the module has LLVM inside.
+# compiles on another thread. So the modules have LLVM inside.
 get_property(libraries DIRECTORY PROPERTY IMPORTED_TARGETS)
 list(FILTER libraries INCLUDE REGEX "^clang")
 foreach(library IN LISTS libraries)

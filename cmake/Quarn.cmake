@@ -1,7 +1,11 @@
-# The compiler of the device's programs: a module that is opened on first need, so that nobody else carries Clang and LLVM.
+# The compiler of the device's programs, and Clang in front of it for sources: modules that are opened on first need, so
+# that nobody else carries them.
 file(GLOB language CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Platform/Quarn/Language/*.h)
-file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Platform/Quarn/Compiler/*.cpp)
-file(GLOB headers CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Platform/Quarn/Compiler/*.h)
+set(folders ${CMAKE_SOURCE_DIR}/Platform/Quarn/Compiler ${CMAKE_SOURCE_DIR}/Platform/Quarn/Frontend)
+list(TRANSFORM folders APPEND /*.cpp OUTPUT_VARIABLE sources)
+list(TRANSFORM folders APPEND /*.h OUTPUT_VARIABLE headers)
+file(GLOB sources CONFIGURE_DEPENDS ${sources})
+file(GLOB headers CONFIGURE_DEPENDS ${headers})
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${language} ${sources} ${headers})
 
 # Its texts, and a number that tells code of one build from that of another.
@@ -23,11 +27,13 @@ file(CONFIGURE OUTPUT ${embedded}/language-files.inc CONTENT "${texts}" @ONLY)
 file(CONFIGURE OUTPUT ${embedded}/compiler-build.inc CONTENT "0x${build}\n")
 target_include_directories(Quarn PRIVATE ${embedded})
 
-target_include_directories(quarn-compiler PRIVATE ${embedded})
-target_include_directories(quarn-compiler SYSTEM PRIVATE ${LLVM_INCLUDE_DIRS} ${CLANG_INCLUDE_DIRS})
-target_compile_options(quarn-compiler PRIVATE -fno-rtti -ffunction-sections -fdata-sections -fno-sanitize=all)
-target_link_options(quarn-compiler PRIVATE -Wl,--gc-sections -s -Wl,--wrap=__cxa_atexit
-  -Wl,--version-script=${CMAKE_SOURCE_DIR}/Platform/Quarn/Compiler/exports.map)
+foreach(module quarn-compiler quarn-frontend)
+  target_include_directories(${module} PRIVATE ${embedded})
+  target_include_directories(${module} SYSTEM PRIVATE ${LLVM_INCLUDE_DIRS} ${CLANG_INCLUDE_DIRS})
+  target_compile_options(${module} PRIVATE -fno-rtti -ffunction-sections -fdata-sections -fno-sanitize=all)
+  target_link_options(${module} PRIVATE -Wl,--gc-sections -s -Wl,--wrap=__cxa_atexit
+    -Wl,--version-script=${CMAKE_SOURCE_DIR}/Platform/Quarn/exports.map)
+endforeach()
 
 # quarnc: texts to library files, at build time and for clients. It carries the runtime header.
 add_executable(quarnc tools/quarnc/main.cpp Platform/Quarn/CompilerModule.cpp Platform/Quarn/LibraryFile.cpp
@@ -38,7 +44,7 @@ target_link_libraries(quarnc PRIVATE PkgConfig::XXHASH ${CMAKE_DL_LIBS} Threads:
 
 # The language's header as Clang reads it fastest. The compiler does without, but then starts slower.
 set(precompiled ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/quarn-language.pch)
-add_custom_command(OUTPUT ${precompiled} COMMAND quarnc --language ${precompiled} DEPENDS quarnc quarn-compiler VERBATIM)
+add_custom_command(OUTPUT ${precompiled} COMMAND quarnc --language ${precompiled} DEPENDS quarnc quarn-frontend VERBATIM)
 add_custom_target(quarn-language ALL DEPENDS ${precompiled})
 add_dependencies(velorin quarn-language)
 add_dependencies(velorin-inside quarn-language)

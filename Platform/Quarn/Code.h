@@ -91,15 +91,20 @@ struct LibraryCode {
   std::vector<std::shared_ptr<const FunctionCode>> functions;
 };
 
-// Between the device and the module that holds Clang and LLVM.
+// What the device finds in the module "quarn-compiler.so". Every render needs it, so it holds the least of LLVM that it
+// can, and opens fast.
 struct Compiler {
-  // Source to a library in the form of its file's contents. The messages are Clang's.
-  bool (*compile)(std::string_view source, std::string_view arguments, std::string& library, std::string& messages);
+  static constexpr const char *kFile = "quarn-compiler.so", *kSymbol = "quarn_compiler";
   // A graph to an object file for a processor level, 3 or 4.
   bool (*build)(const Graph&, int level, std::string& object, std::string& messages);
-  // The contents of the file "quarn-language.pch", with which the compiler starts faster when it stands beside it.
+};
+// And in "quarn-frontend.so", which holds Clang.
+struct Frontend {
+  static constexpr const char *kFile = "quarn-frontend.so", *kSymbol = "quarn_frontend";
+  // Source to a library in the form of its file's contents. The messages are Clang's.
+  bool (*compile)(std::string_view source, std::string_view arguments, std::string& library, std::string& messages);
+  // The contents of the file "quarn-language.pch", with which the frontend starts faster when it stands beside it.
   bool (*precompile)(std::string& file, std::string& messages);
 };
-inline constexpr const char* kCompilerSymbol = "quarn_compiler";
 
 }  // namespace quarn

@@ -19,12 +19,14 @@ void requireAddresses(size_t bytes) {
   munmap(probe, bytes);
 }
 
-const Compiler* compiler(std::string& messages) {
+// The compiler or its frontend.
+template <class Module>
+const Module* open(std::string& messages) {
   constexpr size_t kModuleBytes = 320 << 20;
   static auto& problem = *new std::string;
   static const auto* const found = [] {  // after an exception, the next caller tries again
     requireAddresses(kModuleBytes);
-    return static_cast<const Compiler*>(bwOpenModule("quarn-compiler.so", kCompilerSymbol, problem));
+    return static_cast<const Module*>(bwOpenModule(Module::kFile, Module::kSymbol, problem));
   }();
   if (!found) messages = "The compiler for the device's programs can't be opened: " + problem;
   return found;
@@ -50,15 +52,20 @@ void onDeepStack(F f) {
 }  // namespace
 
 bool hasCompiler() {
+  std::error_code ignored;
+  return std::filesystem::exists(bwProductFile(Compiler::kFile), ignored);
+}
+
+void openCompiler() {
   std::string messages;
-  return compiler(messages);
+  open<Compiler>(messages);
 }
 
 bool compileSource(std::string_view source, std::string_view arguments, LibraryCode& library, std::string& messages) {
-  const Compiler* c = compiler(messages);
+  const auto* frontend = open<Frontend>(messages);
   std::string bytes;
   bool done = false;
-  if (c) onDeepStack([&] { done = c->compile(source, arguments, bytes, messages); });
+  if (frontend) onDeepStack([&] { done = frontend->compile(source, arguments, bytes, messages); });
   if (!done) return false;
   Reader r(bytes);
   r(library);
@@ -66,16 +73,16 @@ bool compileSource(std::string_view source, std::string_view arguments, LibraryC
 }
 
 bool buildProgram(const Graph& graph, int level, std::string& object, std::string& messages) {
-  const Compiler* c = compiler(messages);
+  const auto* compiler = open<Compiler>(messages);
   bool done = false;
-  if (c) onDeepStack([&] { done = c->build(graph, level, object, messages); });
+  if (compiler) onDeepStack([&] { done = compiler->build(graph, level, object, messages); });
   return done;
 }
 
 bool precompileLanguage(std::string& file, std::string& messages) {
-  const Compiler* c = compiler(messages);
+  const auto* frontend = open<Frontend>(messages);
   bool done = false;
-  if (c) onDeepStack([&] { done = c->precompile(file, messages); });
+  if (frontend) onDeepStack([&] { done = frontend->precompile(file, messages); });
   return done;
 }
 

@@ -6,7 +6,8 @@
 
 namespace quarn {
 
-bool hasCompiler();
+bool hasCompiler();   // whether it is installed
+void openCompiler();  // what the first program would wait for; throws as above
 // False leaves the reason: the compiler's messages, or why there is no compiler.
 bool compileSource(std::string_view source, std::string_view arguments, LibraryCode&, std::string& messages);
 bool buildProgram(const Graph&, int level, std::string& object, std::string& messages);

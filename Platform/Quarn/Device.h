@@ -40,7 +40,8 @@ class QRNDevice : public BWObject {
   bool isHeadless() const { return false; }
   bool hasUnifiedMemory() const { return !isNil(); }
   bool supportsFamily(int family) const { return !isNil() && family <= 1006; }
-  bool canCompile() const;  // false where the compiler is not installed; programs then come from archives only
+  bool canCompile() const;       // false where the compiler is not installed; programs then come from archives only
+  void prepareCompiler() const;  // begins to open it, on another thread
   bool supportsDynamicLibraries() const { return false; }
   int readWriteTextureSupport() const { return isNil() ? 0 : 2; }  // the tier
 

@@ -57,7 +57,9 @@ void QuarnContext::begin() {
   for (const bool linear : {false, true})
     for (const bool clamp : {false, true})
       samplers_[linear][clamp] = VLQuarnSamplerCreate(label_, device_, linear, !clamp);
-  if (device_) KernelSet::prepare();
+  if (!device_) return;
+  device_->prepareCompiler();
+  KernelSet::prepare();
 }
 
 QuarnContext::~QuarnContext() { clearMainProgramCache(); }

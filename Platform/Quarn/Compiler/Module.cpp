@@ -1,41 +1,6 @@
 // What the device finds in this module.
 #include "Quarn/Compiler/Build.h"
-#include "Quarn/Compiler/Frontend.h"
-#include "Quarn/Serial.h"
-#include "llvm/Passes/PassBuilder.h"
-#include "llvm/Passes/PassPlugin.h"
-
-// Passes of others that this LLVM was built to ask for; none is needed.
-#define HANDLE_EXTENSION(name)                                              \
-  llvm::PassPluginLibraryInfo get##name##PluginInfo() {                     \
-    return {LLVM_PLUGIN_API_VERSION, #name, "", [](llvm::PassBuilder&) {}}; \
-  }
-#include "llvm/Support/Extension.def"
-
-// The process may end, on any thread, while others compile. So no static object of this module is destroyed.
-extern "C" int __wrap___cxa_atexit(void (*)(void*), void*, void*) { return 0; }
-
-namespace quarn {
-
-const LanguageFile kLanguageFiles[] = {
-#include "language-files.inc"
-    {nullptr, {}}};
-
-static bool compile(std::string_view source, std::string_view arguments, std::string& library, std::string& messages) {
-  LibraryCode made;
-  if (!compileSource(source, arguments, made, messages)) return false;
-  Writer w;
-  w(made);
-  library = std::move(w.bytes);
-  return true;
-}
-
-static bool precompile(std::string& file, std::string& messages) {
-  file = precompiledLanguage(messages);
-  return !file.empty();
-}
-
-}  // namespace quarn
+#include "Quarn/ModuleEnd.h"
 
 extern "C" __attribute__((visibility("default"))) const quarn::Compiler quarn_compiler;
-const quarn::Compiler quarn_compiler = {quarn::compile, quarn::buildProgram, quarn::precompile};
+const quarn::Compiler quarn_compiler = {quarn::buildProgram};

@@ -1,5 +1,5 @@
 // The attributes of the shading language, as Clang meets them.
-#include "Quarn/Compiler/Declarations.h"
+#include "Quarn/Frontend/Declarations.h"
 #include "clang/AST/ASTContext.h"
 #include "clang/AST/Attr.h"
 #include "clang/Sema/ParsedAttr.h"

@@ -1,8 +1,8 @@
-#include "Quarn/Compiler/Sound.h"
+#include "Quarn/Frontend/Sound.h"
 
 #include <set>
 
-#include "Quarn/Compiler/Separate.h"
+#include "Quarn/Frontend/Separate.h"
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
 #include "llvm/Demangle/Demangle.h"

@@ -1,13 +1,13 @@
 // Clang in process. It sees no file but those of the language: the source can't include anything of the machine.
-#include "Quarn/Compiler/Frontend.h"
+#include "Quarn/Frontend/Frontend.h"
 
 #include <dlfcn.h>
 
 #include <set>
 
-#include "Quarn/Compiler/Declarations.h"
-#include "Quarn/Compiler/Limits.h"
-#include "Quarn/Compiler/Separate.h"
+#include "Quarn/Frontend/Declarations.h"
+#include "Quarn/Frontend/Limits.h"
+#include "Quarn/Frontend/Separate.h"
 #include "clang/CodeGen/CodeGenAction.h"
 #include "clang/Frontend/CompilerInstance.h"
 #include "clang/Frontend/FrontendActions.h"

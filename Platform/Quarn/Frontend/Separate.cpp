@@ -1,7 +1,7 @@
-#include "Quarn/Compiler/Separate.h"
+#include "Quarn/Frontend/Separate.h"
 
 #include "Quarn/Compiler/Passes.h"
-#include "Quarn/Compiler/Sound.h"
+#include "Quarn/Frontend/Sound.h"
 #include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Bitcode/BitcodeWriter.h"
 #include "llvm/IR/IntrinsicInst.h"

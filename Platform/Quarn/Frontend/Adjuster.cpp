@@ -1,5 +1,5 @@
 // Where the shading language differs from C++ in what the same text means.
-#include "Quarn/Compiler/Declarations.h"
+#include "Quarn/Frontend/Declarations.h"
 #include "clang/AST/ASTConsumer.h"
 #include "clang/AST/ASTContext.h"
 #include "clang/AST/Attr.h"

@@ -1,5 +1,5 @@
 // From Clang's declarations to what callers are told of functions.
-#include "Quarn/Compiler/Declarations.h"
+#include "Quarn/Frontend/Declarations.h"
 #include "clang/AST/ASTContext.h"
 #include "clang/AST/DeclTemplate.h"
 #include "clang/AST/Mangle.h"

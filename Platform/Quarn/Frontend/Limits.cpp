@@ -1,4 +1,4 @@
-#include "Quarn/Compiler/Limits.h"
+#include "Quarn/Frontend/Limits.h"
 
 #include "clang/Frontend/CompilerInstance.h"
 #include "clang/Lex/LexDiagnostic.h"

@@ -1,0 +1,38 @@
+// What the device finds in this module.
+#include "Quarn/Frontend/Frontend.h"
+#include "Quarn/ModuleEnd.h"
+#include "Quarn/Serial.h"
+#include "llvm/Passes/PassBuilder.h"
+#include "llvm/Passes/PassPlugin.h"
+
+// Passes of others that this LLVM was built to ask for; none is needed.
+#define HANDLE_EXTENSION(name)                                              \
+  llvm::PassPluginLibraryInfo get##name##PluginInfo() {                     \
+    return {LLVM_PLUGIN_API_VERSION, #name, "", [](llvm::PassBuilder&) {}}; \
+  }
+#include "llvm/Support/Extension.def"
+
+namespace quarn {
+
+const LanguageFile kLanguageFiles[] = {
+#include "language-files.inc"
+    {nullptr, {}}};
+
+static bool compile(std::string_view source, std::string_view arguments, std::string& library, std::string& messages) {
+  LibraryCode made;
+  if (!compileSource(source, arguments, made, messages)) return false;
+  Writer w;
+  w(made);
+  library = std::move(w.bytes);
+  return true;
+}
+
+static bool precompile(std::string& file, std::string& messages) {
+  file = precompiledLanguage(messages);
+  return !file.empty();
+}
+
+}  // namespace quarn
+
+extern "C" __attribute__((visibility("default"))) const quarn::Frontend quarn_frontend;
+const quarn::Frontend quarn_frontend = {quarn::compile, quarn::precompile};
