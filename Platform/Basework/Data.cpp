@@ -26,22 +26,27 @@ Ref<BWData> BWData::withBytesNoCopy(const void* bytes, size_t length, std::funct
   return d;
 }
 
-// The first write to each page costs more than filling it does, so there had better be few.
-static void preferHugePages(uint8_t* bytes, size_t length) {
+// The first write to each page costs more than filling it does, so large memory starts on a huge one. Of its end no
+// more than half such a page stays unused.
+static Ref<BWData> onHugePages(size_t length, uint8_t** bytes) {
   constexpr size_t kHugePage = 2 << 20;
-  const size_t before = -reinterpret_cast<uintptr_t>(bytes) % kHugePage;
-  if (length >= 2 * kHugePage) madvise(bytes + before, (length - before) / kHugePage * kHugePage, MADV_HUGEPAGE);
+  const size_t huge = (length + kHugePage / 2) / kHugePage * kHugePage, span = std::max(length, huge) + kHugePage;
+  if (!huge || span < length) return nullptr;
+  void* mapped = mmap(nullptr, span, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (mapped == MAP_FAILED) return nullptr;
+  *bytes = static_cast<uint8_t*>(mapped) + -reinterpret_cast<uintptr_t>(mapped) % kHugePage;
+  madvise(*bytes, huge, MADV_HUGEPAGE);
+  return BWData::withBytesNoCopy(*bytes, length, [=] { munmap(mapped, span); });
 }
 
 Ref<BWData> BWData::withLength(size_t length, uint8_t** bytes) {
+  if (auto large = onHugePages(length, bytes)) return large;
   const auto allocate = [&] { return *bytes = static_cast<uint8_t*>(std::calloc(std::max<size_t>(length, 1), 1)); };
   if (!allocate()) {
     work::relieveMemoryPressure();
     allocate();
   }
-  if (!*bytes) return nullptr;
-  preferHugePages(*bytes, length);
-  return withBytesNoCopy(*bytes, length, [p = *bytes] { std::free(p); });
+  return *bytes ? withBytesNoCopy(*bytes, length, [p = *bytes] { std::free(p); }) : nullptr;
 }
 
 Ref<BWData> BWData::withBytes(const void* bytes, size_t length) {
