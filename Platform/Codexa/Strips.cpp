@@ -10,7 +10,7 @@
 // Enough that beginning anew hardly adds to the file, and few enough for a core's cache.
 constexpr size_t kStripPixels = 1 << 17;
 // Of a picture that is too large to be asked for at once. Making a band takes several times its memory.
-constexpr size_t kBandPixels = 3 << 20;
+constexpr size_t kBandPixels = 2 << 20;
 
 LXStrips::LXStrips(const Ref<LXImage>& image, const LXPixelKind& kind, size_t step) : image_(image), kind_(kind) {
   const size_t band = LXBandHeightOf(image), wanted = std::min(kStripPixels / image->width(), band);
