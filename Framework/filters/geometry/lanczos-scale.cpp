@@ -58,7 +58,7 @@ class VLLanczosProcessor final : public NeighborhoodProcessor {
 // A processor's input is never made piece by piece, so the bank is left alone where that would be huge for a small part
 // of the result.
 Ref<VLImage> reducedByBank(Ref<VLImage> image, double sx, double sy) {
-  if (std::min(sx, sy) < 1.0 / 8 || std::max(sx, sy) > 1) return nullptr;
+  if (std::min(sx, sy) < 1.0 / 16 || std::max(sx, sy) > 1) return nullptr;
   const auto stepOf = [](double s) { return s < kHalf ? 0.5 : s < kWhole ? s : 1; };
   for (; std::min(sx, sy) < kWhole; sx /= stepOf(sx), sy /= stepOf(sy))
     image = VLLanczosProcessor::shared().reduced(image, stepOf(sx), stepOf(sy));
