@@ -3,8 +3,11 @@
 //
 //   photo holiday.jpg VLSepiaTone,inputIntensity=0.6 VLGaussianBlur,inputRadius=2 --deep out.png out.heic out.exr
 //
-// Files after --deep have more than 8 bits where their format can.
-#include <Velorin/VLContext.h>
+// Files after --deep have more than 8 bits where their format can. For small pictures, let the photo be read at a half,
+// a quarter or an eighth of its size, which takes less time than to read it whole:
+//
+//   photo --part 8 holiday.jpg VLLanczosScaleTransform,inputScale=0.8 small.jpg
+#include <Velorin/Velorin.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -41,17 +44,23 @@ static bool write(const Ref<VLContext>& context, const Ref<VLImage>& image, cons
 }
 
 int main(int count, char** words) {
+  // Turned upright, as the camera noted.
+  Ref<BWDictionary> options = {{kVLImageApplyOrientationProperty, true}};
+  if (count > 2 && words[1] == std::string("--part")) {
+    options->set(kLXImageSourceSubsampleFactor, std::atoi(words[2]));
+    count -= 2, words += 2;
+  }
   if (count < 3) {
-    std::fprintf(stderr, "photo <file> [<filter>[,<input>=<number>]...]... [--deep] <file>...\n");
+    std::fprintf(stderr, "photo [--part 2|4|8] <file> [<filter>[,<input>=<number>]...]... [--deep] <file>...\n");
     return 2;
   }
-  // Turned upright, as the camera noted.
-  auto image = VLImage::imageWithContentsOfFile(words[1], {{kVLImageApplyOrientationProperty, true}});
+  // Made first, a context gets ready while the photo is read.
+  const auto context = VLContext::context();
+  auto image = VLImage::imageWithContentsOfFile(words[1], options);
   if (!image) {
     std::fprintf(stderr, "%s is no image file that can be read.\n", words[1]);
     return 1;
   }
-  const auto context = VLContext::context();
   bool deep = false;
   for (int i = 2; i < count; ++i) {
     const std::string word = words[i];

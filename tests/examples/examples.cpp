@@ -182,6 +182,9 @@ TEST_F(Example, photo) {
   for (const char* file : {"out.png", "out.tif", "deep.png", "out.exr"})
     EXPECT_LT(differenceTo(file, sepia), 0.5) << file;
   for (const char* file : {"out.jpg", "out.heic"}) EXPECT_LT(differenceTo(file, sepia), 3) << file;
+  run("--part 4 out.jpg small.png");
+  EXPECT_LT(differenceTo("small.png", sepia->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.25}})),
+            4);
 }
 
 TEST_F(Example, plug_in_host) {
