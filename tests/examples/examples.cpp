@@ -27,7 +27,13 @@ size_t colorsIn(const Photo& photo) {
 // The test of the example "red-eye" is Example.red_eye.
 class Example : public testing::Test {
  protected:
-  Example() { std::filesystem::copy(showcase::photoPath(), folder / "photo.png"); }
+  Example() {
+    std::filesystem::copy(showcase::photoPath(), folder / "photo.png");
+#if __has_feature(thread_sanitizer)
+    // The program that finds the names for its reports complains, also when they are suppressed.
+    setenv("TSAN_OPTIONS", "external_symbolizer_path=", true);
+#endif
+  }
 
   // Answers what it printed.
   std::string run(const std::string& arguments = "", bool complains = false) const {
