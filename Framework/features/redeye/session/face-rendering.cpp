@@ -9,6 +9,8 @@
 namespace VL::RedEye {
 namespace {
 
+constexpr std::string_view kBothEyes = "composite";
+
 // Answers false, as a render that fails does.
 template <class... A>
 bool log(std::string_view format, const A&... a) {
@@ -16,12 +18,14 @@ bool log(std::string_view format, const A&... a) {
   return false;
 }
 
-bool render(const RepairTarget& target, const char* part, const ImageRef& image, const LXRect& rect,
+bool render(const RepairTarget& target, std::string_view part, const ImageRef& image, const LXRect& rect,
             const Ref<VLRenderDestination>& destination, LXPoint at) {
   const double start = now();
   Ref<BWError> error;
   const Ref<VLRenderTask> task = target.context->startTaskToRender(image, rect, destination, at, &error);
-  if (!task) return log("Error in startTaskToRender (%s): %@", part, error);
+  if (!task)
+    return part == kBothEyes ? log("Error in startTaskToRender: %@", error)
+                             : log("Error in startTaskToRender (%s): %@", part, error);
   if (!target.commandBuffer) {
     const Ref<VLRenderInfo> info = task->waitUntilCompleted(&error);
     if (!info) return log("Error in waitUntilCompletedAndReturnError: %@", error);
@@ -104,11 +108,11 @@ bool repairFace(const RedEyeFace& face, const Ref<VLFilter>& filter, const Repai
   ImageRef image = eyes->imageByCompositingOverImage(primary)->imageByCroppingToRect(
       LXRectIntersection(face.aroundEyes(), primary->extent()));
   if (target.isAlsoRead) image = renderedAside(target, image);
-  const auto write = [&](const char* part, const LXRect& rect) {
+  const auto write = [&](std::string_view part, const LXRect& rect) {
     return render(target, part, image, rect, target.destination, {rect.x, rect.y});
   };
   const bool written =
-      image && (target.fullRect ? write("composite", face.aroundEyes()) : write("left", left) && write("right", right));
+      image && (target.fullRect ? write(kBothEyes, face.aroundEyes()) : write("left", left) && write("right", right));
   // Also after a failure: what was encoded holds its memory until it has run.
   if (target.commandBuffer) target.commandBuffer->commit();
   return written;
