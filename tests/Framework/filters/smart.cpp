@@ -73,16 +73,13 @@ TEST(SmartColor, FollowsItsCurves) {
                    {{{"inputVibrancy", 1}}, kBlack, {0, 0, 0}},
                    {{{"inputContrast", 0.5}}, kSky, {0.1204, 0.2674, 0.6866}},
                    {{{"inputContrast", 2}}, kGlare, {1.5, 0.8219, -0.1}},
+                   {{{"inputContrast", -1}}, kSky, {0.1587, 0.2776, 0.592}},
+                   {{{"inputContrast", -0.3}}, kSkin, {0.4834, 0.2852, 0.1881}},
                    {{{"inputCast", 0.25}}, kGrey, {0.3178, 0.2997, 0.2585}},
                    {{{"inputCast", 1}}, kSky, {0.2749, 0.3665, 0.6251}},
                    {{{"inputCast", -0.3}}, kSkin, {0.4842, 0.3002, 0.2212}},
                    {{{"inputCast", -0.8}}, kGlare, {1.3575, 0.7875, -0.1}},
                });
-  for (const RGB& color : {kSky, kLeaf}) {
-    const auto darker = flat(color)->imageByApplyingFilter("VLSmartColorFilter", {{"inputContrast", -1}});
-    const auto paler = flat(color)->imageByApplyingFilter("VLVibrance", {{"inputAmount", -1.0 / 3}});
-    EXPECT_LT(rendered(darker, kFew).at(0, 0).y, rendered(paler, kFew).at(0, 0).y - 0.03);
-  }
 }
 
 TEST(SmartBlackAndWhite, WeighsHues) {

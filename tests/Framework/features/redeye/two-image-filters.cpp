@@ -3,6 +3,7 @@
 #include "filters/filter-kit.h"
 #include "redeye/masks/mask-graph.h"
 #include "redeye/two-image/repair-kernels.vlkl.h"
+#include "redeye/two-image/repair-parameters.h"
 #include "support/log-capture.h"
 #include "support/pictures.h"
 
@@ -176,18 +177,21 @@ TEST(SmallMasks, NoiseIsEvenAroundZero) {
 TEST(RedEyeRecolor, GreysRedInTheMaskAndTakesItsHighlightBack) {
   const ImageRef red = color(0.6, 0.1, 0.08)->imageByCroppingToRect(kEye), source = color(0.7, 0.2, 0.1);
   const ImageRef mask = maskOf([](int x, int y) { return fromPupil(x, y) < 5; });
-  const auto recolored = [&](const ImageRef& image, const ImageRef& from, double recovery) {
+  const auto recolored = [&](const ImageRef& image, const ImageRef& from, double recovery, double chroma = 0) {
     return image->imageByApplyingFilter("RedEyeRecolor", {{"inputSource", from},
                                                           {"inputMask", mask},
                                                           {"inputBrightness", 1},
                                                           {"inputExtent", kEye},
                                                           {"inputWhiteCutoff", 0.5},
+                                                          {"inputChroma", chroma},
                                                           {"inputRecovery", recovery}});
   };
   const ImageRef grey = recolored(red, source, 0);
   expectPicture(grey, kEye, [](int x, int y) {
     return fromPupil(x, y) < 5 ? vec4{0.05f, 0.05f, 0.05f, 1} : vec4{0.7f, 0.2f, 0.1f, 1};
   });
+  expectPicture(recolored(red, source, 0, 0.5), {kPupil.x, kPupil.y, 1, 1},
+                [](int, int) { return vec4{0.036f, 0.0256f, 0.0255f, 1}; });
   expectRed(recolored(color(1.2, 1.1, 1.1), source, 0), kPupil, 1.2f);
   EXPECT_EQ(recolored(color(1, 1, 1), source, 1)->extent(), kEye);
   expectRed(recolored(red, color(0), 1), kPupil, 0.036f);  // a black source has no exposure to go by
@@ -198,6 +202,34 @@ TEST(RedEyeRecolor, GreysRedInTheMaskAndTakesItsHighlightBack) {
                                                                       {"inputSpecIntensity", 1}});
   expectRed(lit, kPupil, 0.5f);
   expectRed(lit, beside(3), 0.05f);
+}
+
+TEST(RepairParameters, SuitTheSizeOfTheEyes) {
+  using RedEye::RepairParameters;
+  RedEye::RepairNumbers numbers{.inputScale = 1,
+                                .inputDetectWhite = 0.1f,
+                                .inputDetectRed = 0.75f,
+                                .inputMidSpectrumWhiteOffsetsX = 0.1f,
+                                .inputMidSpectrumWhiteOffsetsY = 0.2f,
+                                .inputRepairPercent = 0.5f,
+                                .inputSpecular = 0.9f,
+                                .inputCircularity = 0.4f,
+                                .inputRepairDarken = 0.3f,
+                                .inputWhiteCutoff = 0.9f};
+  const struct {
+    float RepairParameters::* value;
+    std::array<float, 3> expected;
+  } cases[] = {
+      {&RepairParameters::whiteness, {0.6272f, 0.5f, 0.1f}},     {&RepairParameters::spectrum, {1, 0.3f, 0.75f}},
+      {&RepairParameters::repairPercent, {0.1f, 0.475f, 0.48f}}, {&RepairParameters::circularity, {0.1f, 0.23f, 0.4f}},
+      {&RepairParameters::brightness, {0.225f, 0.6f, 0.3f}},     {&RepairParameters::whiteCutoff, {0.9f, 0.9f, 0.45f}},
+      {&RepairParameters::centerHighlight, {0.18f, 0, 0}}};
+  constexpr float kLengths[] = {34.9f, 62.5f, 90};
+  for (const auto& c : cases)
+    for (size_t i = 0; i < 3; i++)
+      EXPECT_NEAR(repairParameters(numbers, kLengths[i]).*c.value, c.expected[i], 1e-5) << &c - cases << " " << i;
+  numbers.inputGlintThreshold = 0.1f;
+  EXPECT_EQ(repairParameters(numbers, 90).whiteCutoff, 2);
 }
 
 // Each of these renders a single pixel, which must not be all that the fill sees.
