@@ -40,7 +40,7 @@ class VLRAWGamutMapping final : public VLFilter {
     if (kind == PerChannel) return applyInOutSpace(VL::_boostRGB, image, curve, space);
     if (kind != Hybrid) return nullptr;
     const auto boosted = applyInSpace(VL::_boostRGBLNoGamma, image, curve, space);
-    return applyInOutSpace(VL::_boostHybrid, image, {boosted, breakpoint, 1 / reciprocal(width), luminance}, space);
+    return applyInOutSpace(VL::_boostHybrid, image, {boosted, breakpoint, std::max(1e-6f, width), luminance}, space);
   }
 };
 

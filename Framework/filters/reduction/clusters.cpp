@@ -26,15 +26,15 @@ class Run {
   std::array<Channels, kGroups> values;  // what is added up; the pixels' colours unless they are replaced
 
   void measure(const PixelsInMemory& tile, size_t x, size_t y) {
-    // What is no number is nearest to nothing.
-    constexpr float kNone = std::numeric_limits<float>::quiet_NaN();
+    // What is no number is nearest to nothing, and so is what is infinitely bright.
+    constexpr float kNone = std::numeric_limits<float>::quiet_NaN(), kFarthest = std::numeric_limits<float>::max();
     std::array<vec4, kPixels> pixels;
     const size_t count = std::min(kPixels, tile.width() - x);
     tile.read(x, y, count, pixels.data());
     std::fill(pixels.begin() + count, pixels.end(), vec4{kNone, kNone, kNone, kNone});
     for (size_t g = 0; g < kGroups; ++g) values[g] = channelsOf(&pixels[g * kLanes]);
 
-    least_.fill(Lanes{} + std::numeric_limits<float>::infinity());
+    least_.fill(Lanes{} + kFarthest);
     for (size_t k = 0; k < palette_.size(); ++k) {
       const vec4 color = palette_[k];
       Distances& distances = distances_[k];

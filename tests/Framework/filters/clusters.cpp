@@ -87,6 +87,16 @@ TEST(KMeans, TiesEmptyClustersAndTheCurve) {
   expectRow(kMeans(stripes(), {{"inputMeans", row(kStripes)}, {"inputPasses", 3}, {"inputPerceptual", true}}), curved);
 }
 
+TEST(KMeans, LeavesOutWhatIsNoColor) {
+  const auto image = picture(20, 5, [](int x, int y) {
+    constexpr float kOdd[] = {INFINITY, -INFINITY, NAN};
+    if (x == 7 && y < 3) return vec4{kOdd[y], kOdd[y], kOdd[y], 1};
+    return x < 10 ? vec4{0.25, 0.5, 0.5, 1} : vec4{0.75, 0.5, 0.5, 1};
+  });
+  expectRow(kMeans(image, {{"inputMeans", row({{0, 0, 0, 1}, {1, 1, 1, 1}})}}),
+            {{0.25, 0.5, 0.5, 0.47f}, {0.75, 0.5, 0.5, 0.5}});
+}
+
 TEST(KMeans, Seeds) {
   const auto image = stripes();
   std::vector<vec4> gradient;
