@@ -10,6 +10,7 @@
 #include "color/color-tags.h"
 #include "core/complaints.h"
 #include "render/context.h"
+#include "render/render-destination.h"
 #include "render/render.h"
 #include "values/bitmap.h"
 
@@ -61,16 +62,21 @@ void VLContext::render(const Ref<VLImage>& image, void* bitmap, ptrdiff_t rowByt
   renderTo(kMethod, image, destination, bounds, {}, space)->waitUntilCompleted();
 }
 
+static Ref<VLRenderDestination> awaited(Ref<VLRenderDestination> d) {
+  if (const auto& own = d->_internalRenderDestination()) own->isAwaited = true;
+  return d;
+}
+
 void VLContext::render(const Ref<VLImage>& image, const Ref<Plexa>& surface, const LXRect& bounds,
                        const Ref<LXColorSpace>& space) {
   if (!image || !surface) return;
-  renderTo("render", image, VLRenderDestination::withPlexa(surface), bounds, {bounds.x, bounds.y}, space)
+  renderTo("render", image, awaited(VLRenderDestination::withPlexa(surface)), bounds, {bounds.x, bounds.y}, space)
       ->waitUntilCompleted();
 }
 void VLContext::render(const Ref<VLImage>& image, const Ref<DQPixelBuffer>& buffer, const LXRect& bounds,
                        const Ref<LXColorSpace>& space) {
   if (!image || !buffer) return;
-  renderTo("render", image, VLRenderDestination::withPixelBuffer(buffer), bounds, {bounds.x, bounds.y}, space)
+  renderTo("render", image, awaited(VLRenderDestination::withPixelBuffer(buffer)), bounds, {bounds.x, bounds.y}, space)
       ->waitUntilCompleted();
 }
 void VLContext::render(const Ref<VLImage>& image, const Ref<DQPixelBuffer>& buffer) {

@@ -214,7 +214,7 @@ bool QuarnContext::set_bitmap_destination(Bitmap* bitmap, LXSize size, const Tex
   const bool readBack = !texture;
   rendered_ = false;
   if (readBack) texture = VLQuarnTextureCreate(label_, device_, format, width, height, QRNTextureUsageShaderWrite);
-  destination_ = {{texture, nullptr}, {d.format, d.srgb ? kSRGBTexture : kSRGBLinear}, nullptr, readBack, true};
+  destination_ = {{texture, nullptr}, {d.format, d.srgb ? kSRGBTexture : kSRGBLinear}, nullptr, readBack};
   return static_cast<bool>(texture);
 }
 

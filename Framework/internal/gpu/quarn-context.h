@@ -116,7 +116,6 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
     DestinationDescriptor descriptor;
     std::function<Texture()> provider;  // asked when the pixels are wanted
     bool readBack = false;              // a bitmap whose memory the device can't write
-    bool isBitmap = false;
   };
   struct BoundTexture {
     Ref<QRNTexture> texture;

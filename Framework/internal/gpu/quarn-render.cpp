@@ -201,12 +201,12 @@ void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> resu
   if (!isClients) commit(current_);
 }
 
-// Who renders into a bitmap waits for it, and does the first passes meanwhile: that costs less than waking the device's
-// thread and being woken by it. Longer renders encode while the device works.
+// Who waits for a render does its first passes meanwhile: that costs less than waking the device's thread and being
+// woken by it. Longer renders encode while the device works.
 void QuarnContext::commit(Ref<QRNCommandBuffer> buffer) {
   constexpr size_t kMostKept = 2;
-  if (!destination_.isBitmap || kept_.size() == kMostKept) hand_over();
-  if (destination_.isBitmap) return kept_.push_back(std::move(buffer));
+  if (!isAwaited || kept_.size() == kMostKept) hand_over();
+  if (isAwaited) return kept_.push_back(std::move(buffer));
   buffer->commit();
 }
 

@@ -116,6 +116,7 @@ class Context : public Object {
   LXRect renderRect = LXRectNull, currentTileRect = LXRectNull;
   enum class RenderMode : uint32_t { Render = 0, PrepareOnly = 1 };
   RenderMode renderMode = RenderMode::Render;
+  bool isAwaited = false;                  // whoever asked for the current render waits for its end
   std::atomic<bool> deviceRemoved{false};  // every later render fails
   void beginFrame(const LXRect&);          // of a request for that rectangle
   void endFrame();                         // surfaces that were kept for the frame may go

@@ -24,6 +24,7 @@ class RenderDestination : public Object {
   std::string label;
   Ref<LXColorSpace> colorspace;
   PixelFormat format = kVLFormatNil;
+  bool isAwaited = false;  // whoever renders there waits for the pixels at once
 
   virtual const void* pointer() const { return nullptr; }  // names it in debugging output
   virtual uint64_t width() const { return 0; }

@@ -23,6 +23,7 @@ namespace {
 Ref<RenderTask> run(const Ref<Context>& context, const Ref<Image>& image, OutputRequest& request,
                     const std::function<bool()>& set_destination) {
   const double start = now();
+  context->isAwaited = request.isAwaited;
   const GraphWithDepth graph = prepare_initial_graph(*context, image, request);
   const Ref<RenderTask> task =
       !graph.node         ? RenderTask::failed("%s: the image gives no graph to render", request.name)
@@ -133,9 +134,11 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
                           .destination = destination,
                           .format = format,
                           .swizzle = swizzle,
-                          .texture = &texture};
+                          .texture = &texture,
+                          .isAwaited = destination && destination->isAwaited};
     const Ref<RenderTask> task =
         run(context, image, request, [&] { return context->set_surface_destination(surface.get(), size, texture); });
+    if (request.isAwaited) context->waitForCompletion();
     dump_output(*context, *task,
                 [&] { return SurfaceCreateLXImage(surface, destination ? destination->colorspace : nullptr); });
     return task;
@@ -165,6 +168,7 @@ static Ref<RenderTask> render_to_whole_bitmap(const Ref<Context>& context, const
                         .swizzle = swizzle,
                         .transform = Affine(1, 0, 0, 1, -rect.x / static_cast<double>(swizzle.xdiv), -rect.y),
                         .texture = &texture,
+                        .isAwaited = true,
                         .isPart = isPart};
   const Ref<RenderTask> task = run(context, image, request, [&] {
     return context->set_bitmap_destination(
