@@ -71,7 +71,7 @@ bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
     b.CreateBr(done);
   };
   RowTexels own(b, count, textureField(call, emit.i32, offsetof(qrn_texture, format)));
-  if (inLoop) own.readMapsToo();
+  if (call.results && !loops.empty()) own.readMapsToo();
   const auto [row, column] =
       guessedPlace(call, b.CreateOr(map_to_vector(own.formats, [](auto& format) { return format.isIt; })), otherwise);
   for (const RowTexels::Format& format : own.formats) {
