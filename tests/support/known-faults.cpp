@@ -22,7 +22,7 @@ extern "C" __attribute__((visibility("default"))) const char* __tsan_default_sup
          "race:libglib\n"
          "race:libharfbuzz\n"  // the one buffer that pango lends to all threads, under a lock of glib
          "race:libtbb\nrace:libopencv\n"
-         "race:llvm::ManagedStaticBase\nrace:llvm::Timer\n"
+         "race:quarn-compiler.so\nrace:quarn-frontend.so\n"  // built unchecked: LLVM's lazy objects and timers
          "race:libpango\n"
          "race:libx265\n"         // hands rows to its threads through atomic bits
          "race:swrast_dri.so\n";  // the software OpenGL driver frees its fences by an atomic count
