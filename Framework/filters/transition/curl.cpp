@@ -5,6 +5,15 @@
 
 // As the kernels have it, which is up to a hundredth from the arc sine: pixels, on a large roll.
 static double arcAt(double u) { return u <= 0 ? u : u + 0.5625 * std::pow(std::sqrt(1 - u * std::sqrt(u)) - 1, 2); }
+// And back: what lies at an arc of up to a quarter turn shows there.
+static double heightAt(double arc) {
+  double low = 0, high = 1;
+  for (int i = 0; i < 30; i++) {
+    const double middle = (low + high) / 2;
+    (arcAt(middle) < arc ? low : high) = middle;
+  }
+  return high;
+}
 
 Curl::Curl(const LXRect& page, double angle, double time, double radius) : radius_(std::fmax(radius, 0)) {
   const double r = std::max(radius_, 0.01), s = std::sin(angle), c = std::cos(angle);
@@ -43,7 +52,7 @@ LXRect Curl::extentOf(const LXRect& flat) const {
   Points all;
   for (const LXPoint corner : cornersOf(flat)) {
     const auto [u, v] = LXPointApplyAffineTransform(corner, toCurl_);
-    all.push_back(u > 0 ? pointAt(u < kPi ? std::sin(u) : kPi - u, v) : corner);
+    all.push_back(u > 0 ? pointAt(u < kPi ? heightAt(std::min(u, kPi - u)) : kPi - u, v) : corner);
   }
   // Where the edges go over the top, as they lay before: that leaves room for their bulge.
   forEachCrossing(flat, kPi / 2, [&](double v) { all.push_back(pointAt(kPi / 2, v)); });

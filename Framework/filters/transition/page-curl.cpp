@@ -20,6 +20,14 @@ Arguments joined(std::initializer_list<Arguments> lists) {
   return all;
 }
 
+// The shadow reaches a little out of the extent, which gets whole pixels, as images round theirs.
+Ref<VLImage> rolledOff(const VL::GeneralKernel& kernel, const LXRect& extent, const Region& region,
+                       const Arguments& arguments, const Ref<VLImage>& target) {
+  return kernelImage(kernel, LXRectInfinite, region, arguments)
+      ->imageByCroppingToRect(LXRectIntegral(LXRectInset(extent, 0.001, 0.001)))
+      ->imageByCompositingOverImage(target);
+}
+
 class VLPageCurlTransition final : public VLFilter {
   VL_FILTER(VLPageCurlTransition, VLFilter, "9", "10.4", {Transition, Video, StillImage, BuiltIn},
             "Rolls a picture up like a page, and so uncovers the next one.")
@@ -42,11 +50,11 @@ class VLPageCurlTransition final : public VLFilter {
 
     const Curl curl(page, inputAngle->doubleValue(), inputTime->doubleValue(), inputRadius->doubleValue());
     const bool shaded = !LXRectIsEmpty(ball);
-    return kernelImage(shaded ? VL::_pageCurlTransition : VL::_pageCurlTransNoEmap, curl.extentOf(flat),
-                       pageCurlROI(curl, flat, ball),
-                       shaded ? joined({{front, back, shading}, curl.arguments(), {VLVector::vectorWithLXRect(ball)}})
-                              : joined({{front, back}, curl.arguments()}))
-        ->imageByCompositingOverImage(inputTargetImage);
+    return rolledOff(shaded ? VL::_pageCurlTransition : VL::_pageCurlTransNoEmap, curl.extentOf(flat),
+                     pageCurlROI(curl, flat, ball),
+                     shaded ? joined({{front, back, shading}, curl.arguments(), {VLVector::vectorWithLXRect(ball)}})
+                            : joined({{front, back}, curl.arguments()}),
+                     inputTargetImage);
   }
 };
 
@@ -91,10 +99,9 @@ class VLPageCurlWithShadowTransition final : public VLFilter {
 
     const double margin = 2 * curl.radius() * size;
     const bool shadowed = amount > 0.001;
-    return kernelImage(shadowed ? VL::_pageCurlWithShadowTransition : VL::_pageCurlNoShadowTransition,
-                       LXRectInset(curl.extentOf(flat), -margin, -margin), pageCurlROI(curl, flat),
-                       joined({sides, curl.arguments(), shadowed ? shadow : Arguments{}, sheen}))
-        ->imageByCompositingOverImage(inputTargetImage);
+    return rolledOff(shadowed ? VL::_pageCurlWithShadowTransition : VL::_pageCurlNoShadowTransition,
+                     LXRectInset(curl.extentOf(flat), -margin, -margin), pageCurlROI(curl, flat),
+                     joined({sides, curl.arguments(), shadowed ? shadow : Arguments{}, sheen}), inputTargetImage);
   }
 };
 

@@ -284,6 +284,17 @@ TEST(Transitions, FollowTheirFormulasOnTheWay) {
 }
 
 // Where a transition says that it needs no pixels of its source, any others do as well.
+// The last rows of a large roll were drawn out over it.
+TEST(Transitions, LeaveTheTargetAsItIsBehindTheRoll) {
+  for (const char* name : {"VLPageCurlTransition", "VLPageCurlWithShadowTransition"})
+    for (const double time : {0.55, 0.65}) {
+      const Ref<BWDictionary> inputs = {{"inputAngle", pi / 2}, {"inputRadius", 150}};
+      if (name == std::string_view("VLPageCurlWithShadowTransition")) inputs->set("inputShadowAmount", 0);
+      const Picture whole = rendered(transition(name, time, inputs), kFrame);
+      for (const int y : {1, 5}) EXPECT_NEAR(whole.at(45, y).z, 1, 1e-3) << name << " " << time;
+    }
+}
+
 TEST(Transitions, AskForAllThatATileShows) {
   constexpr int kSide = 1024;
   const auto flat = [](const Ref<VLImage>& color, double height) {
