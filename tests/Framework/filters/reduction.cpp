@@ -113,6 +113,14 @@ TEST(Reductions, MeansKeepOnePixelAmongMillions) {
   }
 }
 
+TEST(Reductions, AnInfiniteMaximumLeavesTheMinimumBesideIt) {
+  const auto image = picture(8, 5, [](int x, int y) {
+    const float v = x == 3 && y == 2 ? INFINITY : 0.25f + float(x);
+    return vec4{v, v, v, 1};
+  });
+  expectRow(reduced(image, "VLAreaMinMax", {0, 0, 8, 5}), {{0.25, 0.25, 0.25, 1}, {INFINITY, INFINITY, INFINITY, 1}});
+}
+
 TEST(Reductions, FindTheBoundsOfTheRed) {
   const struct {
     LXRect region;
