@@ -1,6 +1,7 @@
 #include "Quill/Macros.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace quill {
 namespace {
@@ -105,9 +106,17 @@ Macros::Tokens Macros::substitute(const Macro& macro, const Arguments& arguments
   return out;
 }
 
+bool Macros::takesArguments(const Token& name) const {
+  const auto found = name.kind == Token::Kind::Name && !name.final ? macros_.find(name.text) : macros_.end();
+  return found != macros_.end() && found->second.takesArguments && !found->second.active;
+}
+
 void Macros::expand(const Tokens& in, Tokens& out, Diagnostics& diagnostics, int depth) {
-  for (size_t i = 0; i < in.size() && produced_ < kMaxTokens; ++i) {
-    const Token& token = in[i];
+  // The name of a macro that ends what another was replaced by, while its arguments stand behind that.
+  std::optional<Token> last;
+  for (size_t i = 0; i < in.size() && produced_ < kMaxTokens; i += !last) {
+    const Token token = last ? *last : in[i];
+    last.reset();
     const auto found = token.kind == Token::Kind::Name && !token.final ? macros_.find(token.text) : macros_.end();
     if (found == macros_.end() || found->second.active ||
         (found->second.takesArguments && !(i + 1 < in.size() && in[i + 1].is("(")))) {
@@ -133,9 +142,14 @@ void Macros::expand(const Tokens& in, Tokens& out, Diagnostics& diagnostics, int
     if (depth == kMaxNesting) produced_ = kMaxTokens;
     if (produced_ < kMaxTokens) {
       const Tokens body = substitute(macro, arguments, token.at);
+      const size_t before = out.size();
       macro.active = true;
       expand(body, out, diagnostics, depth + 1);
       macro.active = false;
+      if (out.size() > before && i + 1 < in.size() && in[i + 1].is("(") && takesArguments(out.back())) {
+        last = out.back();
+        out.pop_back();
+      }
     }
     if (produced_ >= kMaxTokens && depth == 0) error(diagnostics, token.at, "the macros of this text grow too long");
   }

@@ -28,6 +28,7 @@ class Macros {
   void directive(Lexer& lexer, Diagnostics& diagnostics);
   void define(const Tokens& line, Diagnostics& diagnostics);
   void expand(const Tokens& in, Tokens& out, Diagnostics& diagnostics, int depth);
+  bool takesArguments(const Token& name) const;
   bool readArguments(const Tokens& in, size_t& index, Arguments& arguments) const;
   Tokens substitute(const Macro& macro, const Arguments& arguments, const Position& at);
 

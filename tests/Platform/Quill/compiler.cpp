@@ -109,17 +109,18 @@ TEST(Compiler, ReplacesMacros) {
   ((x) + (x))
 #define ONE 1.0 /* a comment */
 #define ONE_ ONE
+#define SIZE samplerSize
 #define loop loop + ONE
-kernel vec4 new(sampler src, float x) { float f = TWICE(x), loop; return vec4(TWICE(TWICE(ONE_)), f, samplerSize(src)); }
+kernel vec4 new(sampler src, float x) { float f = TWICE(x), loop; return vec4(TWICE(TWICE(ONE_)), f, SIZE(src)); }
 #undef ONE
 #if 1
 const float f = TWICE(1.0, 2.0);
 )");
   EXPECT_EQ(messages(c),
-            "7:61 expected ';' before '+'\n"
-            "9:2 unknown directive '#if'\n"
-            "10:17 wrong number of arguments for macro 'TWICE'\n"
-            "10:32 expected an expression before ';'\n");
+            "8:61 expected ';' before '+'\n"
+            "10:2 unknown directive '#if'\n"
+            "11:17 wrong number of arguments for macro 'TWICE'\n"
+            "11:32 expected an expression before ';'\n");
 }
 
 TEST(Compiler, KeepsUnitsApart) {
