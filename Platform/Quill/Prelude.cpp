@@ -29,6 +29,17 @@ constexpr Helper kHelpers[] = {
      "@float _dot(vec2 a, vec2 b) { return a.x * b.x + a.y * b.y; }\n"
      "@float _dot(vec3 a, vec3 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }\n"
      "@float _dot(vec4 a, vec4 b) { return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w; }\n"},
+    {"_remainder", nullptr,
+     "@int _remainder(int a, int b) { return a - a / b * b; }\n"
+     "@ivec2 _remainder(ivec2 a, ivec2 b) { return a - a / b * b; }\n"
+     "@ivec2 _remainder(ivec2 a, int b) { return a - a / b * b; }\n"
+     "@ivec2 _remainder(int a, ivec2 b) { return a - a / b * b; }\n"
+     "@ivec3 _remainder(ivec3 a, ivec3 b) { return a - a / b * b; }\n"
+     "@ivec3 _remainder(ivec3 a, int b) { return a - a / b * b; }\n"
+     "@ivec3 _remainder(int a, ivec3 b) { return a - a / b * b; }\n"
+     "@ivec4 _remainder(ivec4 a, ivec4 b) { return a - a / b * b; }\n"
+     "@ivec4 _remainder(ivec4 a, int b) { return a - a / b * b; }\n"
+     "@ivec4 _remainder(int a, ivec4 b) { return a - a / b * b; }\n"},
     {"_fract", "@$T _fract($T x) { return x - floor(x); }\n"},
     {"_mod", "@$T _mod($T x, $T y) { return x - y * floor(x / y); }\n", nullptr,
      "@$T _mod($T x, $T y) { return x - y * floor(x / y); }\n"},

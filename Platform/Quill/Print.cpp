@@ -52,6 +52,10 @@ std::vector<ImagePart> imageParts(const Type& type, Target target) {
   return parts;
 }
 
+std::string allowedName(const std::string& name, Target target) {
+  return target == Target::GLSL && name.starts_with("gl_") ? "_" + name : name;
+}
+
 std::string functionName(const Function& f, const PrintStyle& style) {
   if (style.names)
     if (const auto found = style.names->find(&f); found != style.names->end()) return found->second;
@@ -60,8 +64,8 @@ std::string functionName(const Function& f, const PrintStyle& style) {
     return p->type.base == Base::Half || p->type.base == Base::HalfSampler || p->type.base == Base::HalfSampler2D;
   };
   if (!dialectOf(style.target).half && std::any_of(f.parameters.begin(), f.parameters.end(), isHalf))
-    return f.name + "_h";
-  return f.library || f.name[0] == '_' ? f.name : f.name + "_f";
+    return allowedName(f.name, style.target) + "_h";
+  return f.library ? f.name : allowedName(f.name, style.target) + "_f";
 }
 
 std::string printFunction(const Function& function, const PrintStyle& style) {

@@ -31,8 +31,10 @@ struct PrintStyle {
 // The type as the target writes it. Samplers have no single type there.
 std::string typeText(const Type& type, Target target);
 // The name of a function in the target. Each language has words and macros of its own, so what clients name gets an
-// ending; names with a leading underscore are the system's.
+// ending.
 std::string functionName(const Function& function, const PrintStyle& style);
+// With something before it where the target keeps such names for itself.
+std::string allowedName(const std::string& name, Target target);
 
 std::string printFunction(const Function& function, const PrintStyle& style);
 std::string printConstant(const Variable& constant, const PrintStyle& style);

@@ -41,6 +41,8 @@ int Printer::precedence(const Expression& e) const {
     case Kind::Binary: return precedenceOf(e.op);
     case Kind::Unary: return kUnary;
     case Kind::Convert: return isSilent(e.operands[0]->type, e.type) ? precedence(*e.operands[0]) : kPostfix;
+    case Kind::Construct:
+      return isConversion(e) && isSilent(e.operands[0]->type, e.type) ? precedence(*e.operands[0]) : kPostfix;
     default: return kPostfix;
   }
 }
@@ -128,14 +130,20 @@ void Printer::convert(const Type& from, const Type& to, const Expression& e) {
   out_ += ")";
 }
 
+// Whether all that is made of a vector is one of the same length.
+bool Printer::isConversion(const Expression& e) const {
+  const Type& first = e.operands[0]->type;
+  return !isNative() && e.operands.size() == 1 && first.isVector() && e.type.isVector() && first.size == e.type.size;
+}
+
 void Printer::construct(const Expression& e) {
   const std::string type = typeText(e.type, target_);
   const Type& first = e.operands[0]->type;
   const bool native = isNative();
   if (!native && e.type.matrix) return matrix(e);
+  if (isConversion(e)) return convert(first, e.type, *e.operands[0]);
   if (!native && e.operands.size() == 1 && first.size > 1) {
-    // From a vector of the same length, or the start of a longer one.
-    if (first.size == e.type.size) return convert(first, e.type, *e.operands[0]);
+    // The start of a longer vector.
     if (first.base != e.type.base) out_ += conversion(e.type) + "(";
     expression(*e.operands[0], kPostfix);
     out_ += std::string(".xyzw").substr(0, e.type.size + 1);
@@ -235,6 +243,16 @@ void Printer::binary(Operator op, const Expression& e) {
     static constexpr std::string_view kBySize[] = {"_mul2", "_mul3", "_mul4"};
     if (style_.helpers) style_.helpers->insert(kBySize[std::max(left.size, right.size) - 2]);
     out_ += "_mul";
+    out_ += "(";
+    expression(*e.operands[0]);
+    out_ += ", ";
+    expression(*e.operands[1]);
+    out_ += ")";
+    return;
+  }
+  // GLSL leaves open what remains of negative numbers.
+  if (op == Operator::Modulo && target_ == Target::GLSL && !inConstant_) {
+    helper("_remainder");
     out_ += "(";
     expression(*e.operands[0]);
     out_ += ", ";

@@ -7,7 +7,7 @@ std::string Printer::variableName(const Variable& v) const {
   if (style_.names && v.programScope)
     if (const auto found = style_.names->find(&v); found != style_.names->end()) return found->second;
   // In the other languages a variable would hide the one outside from its own initial value.
-  return v.name + "_v" + (v.hides ? std::to_string(v.hides) : "");
+  return allowedName(v.name, target_) + "_v" + (v.hides ? std::to_string(v.hides) : "");
 }
 
 void Printer::parameter(const Variable& p, size_t index) {
@@ -66,7 +66,9 @@ void Printer::constant(const Variable& v) {
     return;
   }
   out_ += std::string(dialect_.constant) + " " + typeText(v.type, target_) + " " + variableName(v) + " = ";
+  inConstant_ = true;
   expression(*v.initializer);
+  inConstant_ = false;
   out_ += ";\n";
 }
 

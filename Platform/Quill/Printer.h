@@ -49,6 +49,7 @@ class Printer {
   void expression(const Expression& e, int outer = 0);
   void number(const Expression& e);
   void call(const Expression& e);
+  bool isConversion(const Expression& e) const;
   void construct(const Expression& e);
   void matrix(const Expression& e);
   std::string conversion(const Type& to) const;  // what stands before the parenthesis
@@ -73,6 +74,7 @@ class Printer {
   const Target target_;
   const Dialect& dialect_;
   std::string out_;
+  bool inConstant_ = false;  // of the program scope, which can't call functions everywhere
 };
 
 }  // namespace quill

@@ -117,7 +117,7 @@ void Synthesis::addOnce(const Item& item, const Print& print, const Key& key, st
     const auto [known, isNew] = texts_.emplace(key(), text);
     if (isNew) out += text;
     if (known->second == text) return;
-    names_[&item] = item.name + "_" + std::to_string(n);
+    names_[&item] = allowedName(item.name, target_) + "_" + std::to_string(n);
   }
 }
 

@@ -22,6 +22,9 @@ inline constexpr struct LanguageCase {
      "  float INFINITY = matrix(M_PI), texture = sincos(FLT_MAX).y;\n"
      "  return vec4(INFINITY, texture, float(all), vec2(any).y);\n}",
      {0.75f, 0.5f, 0, 1}},
+    {"const float gl_c = 3.0; float _fract(float gl_x) { return gl_x * gl_c; } float _Bool(float x) { return x; }\n"
+     "kernel vec4 gl_f(__sample _dst) { return vec4(_fract(_dst.r), fract(_dst.g), _Bool(_dst.b), 1.0); }",
+     {0.75f, 0.5f, 0.75f, 1}},
     // Scopes.
     {"kernel vec4 f(__sample s) {\n"
      "  float x = 1.0; { float x = x * 0.5; s *= x; }\n"
@@ -58,6 +61,13 @@ inline constexpr struct LanguageCase {
      "  ivec4 i = ivec4(s * 200.0); i = (i >> 4 << 4) | 1; i.x = i.x % 10; i /= 2;\n"
      "  return vec4(i.xy, (i.z * 0xFFFFFFFF) >> 1, int(s) + int(bool(s)));\n}",
      {4, 48, -36, 1}},
+    {"kernel vec4 f(__sample s) {\n"
+     "  ivec2 i = ivec2(s.rg * 4.0) - 4;\n"
+     "  return vec4(i / 2, i % 2) + vec4(7 % i, i.x % 2, 0.0);\n}",
+     {0, 0, -2, 0}},
+    // Vectors made of such vectors, beside operators.
+    {"kernel vec4 f(__sample s) { vec4 t = vec4(s + 1.0) * 2.0; return t - vec4(s.r > 0.5 ? t : s) * vec4(-s).wxyz; }",
+     {2.75f, 3.125f, 3.875f, 4.75f}},
     // Half precision.
     {"kernel hvec4 f(__hsample s) {\n"
      "  s = clamp(unpremultiply(s) * 2.0, 0.0, 1.25); s.rg = hmat2(0.0, 1.0, 1.0, 0.0) * s.rg;\n"
@@ -78,6 +88,10 @@ inline constexpr struct LanguageCase {
      "  return vec4(floor(degrees(radians(s.r * 100.0)) + 0.5), mod(-s.g, 2.0), fract(-s.b), lessThan(s.rg, "
      "s.gr).x);\n}",
      {25, 1.5f, 0.25f, 1}},
+    // Zero is not negative.
+    {"kernel vec4 f(__sample s) { return vec4(compare(s.rgb * -0.0, vec3(1.0), s.rgb), compare(s.a - 2.0, 2.0, 3.0)); "
+     "}",
+     {0.25f, 0.5f, 0.75f, 2}},
     // Geometry of single numbers.
     {"kernel vec4 f(__sample s) { return vec4(dot(s.r, 2.0), normalize(-s.g), reflect(s.b, s.a), distance(s.r, s.a)); "
      "}",

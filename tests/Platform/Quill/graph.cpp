@@ -58,10 +58,10 @@ TEST(Graph, ComputesEachNodeOncePerPosition) {
 uniform highp mat3 _t0;
 uniform highp float _u1;
 void main() {
-  vec4 r1 = _read_pixel(_i0, p0, _t0);
+  vec4 r1 = _read_pixel_f(_i0, p0, _t0);
   _dc = p0;
   vec2 p1 = zoom_f(_u1);
-  vec4 r2 = _read_pixel(_i0, p1, _t0);
+  vec4 r2 = _read_pixel_f(_i0, p1, _t0);
   vec4 r0 = mix3_f(r1, r2, r1);
   gl_FragColor = r0;
 }
@@ -174,7 +174,7 @@ TEST(Graph, PutsImagesIntoTheSamplersArrays) {
 uniform highp mat3 _transforms [2];
 uniform highp vec4 _extents [2];
 void main() {
-  vec4 r1 = _read_pixel(_samplers[1], p0, _transforms[1]);
+  vec4 r1 = _read_pixel_f(_samplers[1], p0, _transforms[1]);
   _dc = p0;
   vec4 r0 = k_f(_samplers[0], _transforms[0], _extents[0], r1);
   gl_FragColor = r0;

@@ -87,13 +87,13 @@ TEST(GeneratedProgram, ReadsInputsWhereWarpsMoveThem) {
   EXPECT_EQ(b.argumentsText(),
             "vertex_transform vertexTransform, sampler _i0, sampler_transform _t0, float4 _u1, float _u2");
   EXPECT_EQ(mainOf(b.program.source), R"(void main() {
-  vec4 r3 = _read_pixel(_i0, p0, _t0);
+  vec4 r3 = _read_pixel_f(_i0, p0, _t0);
   vec4 r2 = test_tint_f(r3, _u1);
   _dc = p0;
   vec2 p1 = test_wave_f(_u2);
-  vec4 r4 = _read_pixel(_i0, p1, _t0);
+  vec4 r4 = _read_pixel_f(_i0, p1, _t0);
   vec4 r1 = test_mix_f(r2, r4);
-  vec4 r0 = _vl_linear_to_srgb(r1);
+  vec4 r0 = _vl_linear_to_srgb_f(r1);
   gl_FragColor = r0;
 }
 )");
@@ -143,7 +143,7 @@ TEST(GeneratedProgram, SamplesThroughSwizzlesAndCurves) {
 
 TEST(GeneratedProgram, LetsKernelsWriteTheirDestination) {
   const Built b = build(make<SwizzleImage>(source(), kSwizzle_to_rgb_as_r), Type::CLContext);
-  EXPECT_NE(b.program.source.find("r0 = _vl_to_rgb_as_r(r1, p0, out, out1, _writeLoc);\n}"), std::string::npos)
+  EXPECT_NE(b.program.source.find("r0 = _vl_to_rgb_as_r_f(r1, p0, out, out1, _writeLoc);\n}"), std::string::npos)
       << b.program.source;
   expectValidOpenCL(b.program.source);
 }
