@@ -29,6 +29,16 @@ constexpr Helper kHelpers[] = {
      "@float _dot(vec2 a, vec2 b) { return a.x * b.x + a.y * b.y; }\n"
      "@float _dot(vec3 a, vec3 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }\n"
      "@float _dot(vec4 a, vec4 b) { return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w; }\n"},
+    {"_divisor",
+     "@int _divisor(int x) { return x + (x == 0); }\n"
+     "@int2 _divisor(int2 x) { return x - (x == 0); }\n"
+     "@int3 _divisor(int3 x) { return x - (x == 0); }\n"
+     "@int4 _divisor(int4 x) { return x - (x == 0); }\n",
+     "@int _divisor(int x) { return x == 0 ? 1 : x; }\n"
+     "@ivec2 _divisor(ivec2 x) { return x + ivec2(equal(x, ivec2(0))); }\n"
+     "@ivec3 _divisor(ivec3 x) { return x + ivec3(equal(x, ivec3(0))); }\n"
+     "@ivec4 _divisor(ivec4 x) { return x + ivec4(equal(x, ivec4(0))); }\n",
+     "template <class T> T _divisor(T x) { return x; }\n"},  // the device minds
     {"_remainder", nullptr,
      "@int _remainder(int a, int b) { return a - a / b * b; }\n"
      "@ivec2 _remainder(ivec2 a, ivec2 b) { return a - a / b * b; }\n"

@@ -222,7 +222,20 @@ void Printer::assign(const Expression& e) {
     return binary(e.op, e);
   }
   out_ += " " + std::string(operatorText(e.op)) + "= ";
-  expression(*e.operands[1], kAssign);
+  rightOperand(e.op, *e.operands[1], kAssign);
+}
+
+// Whole numbers are divided by 1 in place of 0. Compilers take it that they never are, and would leave out what
+// follows.
+void Printer::rightOperand(Operator op, const Expression& e, int outer) {
+  const bool divides = (op == Operator::Divide || op == Operator::Modulo) && e.type.base == Base::Int;
+  const bool known = e.kind == Kind::Number && std::strtoul(e.text.c_str(), nullptr, 0);
+  if (!divides || known || target_ == Target::Kernel || (inConstant_ && target_ == Target::GLSL))
+    return expression(e, outer);
+  helper("_divisor");
+  out_ += "(";
+  expression(e);
+  out_ += ")";
 }
 
 // Not all languages count vectors up and down.
@@ -256,7 +269,7 @@ void Printer::binary(Operator op, const Expression& e) {
     out_ += "(";
     expression(*e.operands[0]);
     out_ += ", ";
-    expression(*e.operands[1]);
+    rightOperand(op, *e.operands[1], kAssign);
     out_ += ")";
     return;
   }
@@ -266,7 +279,7 @@ void Printer::binary(Operator op, const Expression& e) {
   const int p = precedenceOf(op);
   expression(*e.operands[0], p);
   out_ += std::string(" ") + operatorText(op) + " ";
-  expression(*e.operands[1], p + 1);
+  rightOperand(op, *e.operands[1], p + 1);
   if (reduce) out_ += ")";
 }
 

@@ -58,6 +58,7 @@ class Printer {
   void index(const Expression& e);
   void binary(Operator op, const Expression& e);
   void assign(const Expression& e);
+  void rightOperand(Operator op, const Expression& e, int outer);
   void step(const Expression& e);
   int precedence(const Expression& e) const;
   bool isNative() const { return target_ == Target::Kernel || target_ == Target::GLSL; }  // has all our operators
