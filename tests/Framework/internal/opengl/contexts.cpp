@@ -118,8 +118,17 @@ TEST(GLContext, FailsInAChildOfForkWhichGetsAnotherRenderer) {
 }
 
 TEST(GLContext, TellsOnceWhyTheDriverRefusesAKernel) {
-  const auto kernel = VLColorKernel::kernelWithString("kernel vec4 f(__sample s) { vec4 gl_own = s; return gl_own; }");
-  const auto image = kernel->applyWithExtent(kAll, {testPicture()});
+  std::string parameters, sum;  // more than a program may be given
+  VLKernel::Arguments arguments{testPicture()};
+  const double matrix[16] = {};
+  for (int i = 0; i < 1100; ++i) {
+    parameters += ", mat4 m" + std::to_string(i);
+    sum += "s += m" + std::to_string(i) + "[0]; ";
+    arguments.push_back(VLVector::vectorWithValues(matrix, 16));
+  }
+  const auto image =
+      VLColorKernel::kernelWithString("kernel vec4 f(__sample s" + parameters + ") { " + sum + "return s; }")
+          ->applyWithExtent(kAll, arguments);
   const auto context = onOpenGL();
   const Picture p = blankPicture(kAll);
   const LogCapture log;
@@ -127,7 +136,7 @@ TEST(GLContext, TellsOnceWhyTheDriverRefusesAKernel) {
     Ref<BWError> error;
     const auto to = VLRenderDestination::withBitmapData(p.bitmap->pixels, 64, 48, 64 * 16, ::kVLFormatRGBAf);
     EXPECT_FALSE(context->startTaskToRender(image, to, &error));
-    EXPECT_TRUE(error->localizedDescription().find("gl_own") != std::string::npos) << error->description();
+    EXPECT_TRUE(error->localizedDescription().find("uniform") != std::string::npos) << error->description();
   }
   EXPECT_EQ(log.text().find("OpenGL refuses"), log.text().rfind("OpenGL refuses"));
   EXPECT_EQ(wrongIn(context, testPicture(), testColor), "");
