@@ -155,6 +155,12 @@ void Printer::construct(const Expression& e) {
   for (const auto& o : e.operands) {
     separator(separate);
     const Type component = {e.type.base, o->type.size};
+    // OpenCL's usual compiler ends the process at parts of results, as in (float4)((float3)(1), f().x).
+    const Expression* written = o.get();
+    while ((written->kind == Kind::Convert || (written->kind == Kind::Construct && isConversion(*written))) &&
+           isSilent(written->operands[0]->type, written->type))
+      written = written->operands[0].get();
+    if (target_ == Target::OpenCL && written->kind == Kind::Swizzle) out_ += "+";
     // OpenCL would fill a vector with -1 for "true".
     if (!native && (o->type.size > 1 || o->type == kBool) && o->type.base != e.type.base)
       convert(o->type, component, *o);

@@ -72,6 +72,9 @@ inline constexpr struct LanguageCase {
     // Vectors made of such vectors, beside operators.
     {"kernel vec4 f(__sample s) { vec4 t = vec4(s + 1.0) * 2.0; return t - vec4(s.r > 0.5 ? t : s) * vec4(-s).wxyz; }",
      {2.75f, 3.125f, 3.875f, 4.75f}},
+    {"vec4 half_of(vec4 s) { return s * 0.5; }\n"
+     "kernel vec4 f(__sample s) { return vec4(vec3(1.0), half_of(s).r) + vec4(vec2(2.0), vec2((s + s).ba)); }",
+     {3, 3, 2.5f, 2.125f}},
     // Half precision.
     {"kernel hvec4 f(__hsample s) {\n"
      "  s = clamp(unpremultiply(s) * 2.0, 0.0, 1.25); s.rg = hmat2(0.0, 1.0, 1.0, 0.0) * s.rg;\n"
