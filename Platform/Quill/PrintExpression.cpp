@@ -231,17 +231,19 @@ void Printer::assign(const Expression& e) {
   rightOperand(e.op, *e.operands[1], kAssign);
 }
 
-// Whole numbers are divided by 1 in place of 0. Compilers take it that they never are, and would leave out what
-// follows.
+// Whole numbers are divided by 1 in place of 0, and shifted by the lowest five bits of a number. Compilers take it that
+// there is nothing else, and would leave out what follows.
 void Printer::rightOperand(Operator op, const Expression& e, int outer) {
+  const bool shifts = op == Operator::ShiftLeft || op == Operator::ShiftRight;
   const bool divides = (op == Operator::Divide || op == Operator::Modulo) && e.type.base == Base::Int;
-  const bool known = e.kind == Kind::Number && std::strtoul(e.text.c_str(), nullptr, 0);
-  if (!divides || known || target_ == Target::Kernel || (inConstant_ && target_ == Target::GLSL))
+  const unsigned long number = e.kind == Kind::Number ? std::strtoul(e.text.c_str(), nullptr, 0) : 0;
+  if (target_ == Target::Kernel || !(shifts || divides) || (number && (divides || number < 32)) ||
+      (divides && inConstant_ && target_ == Target::GLSL))
     return expression(e, outer);
-  helper("_divisor");
+  if (divides) helper("_divisor");
   out_ += "(";
-  expression(e);
-  out_ += ")";
+  expression(e, shifts ? precedenceOf(Operator::BitAnd) : kAssign);
+  out_ += shifts ? " & 31)" : ")";
 }
 
 // Not all languages count vectors up and down.

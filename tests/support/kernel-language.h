@@ -67,8 +67,8 @@ inline constexpr struct LanguageCase {
      {0, 0, -2, 0}},
     {"kernel vec4 f(__sample s) {\n"
      "  int none = int(s.r), n = 7; n /= none; ivec2 i = ivec2(5, n) / ivec2(0, 2);\n"
-     "  return vec4(1 % 0 == 2 ? s.rg : vec2(i), float(7 / (none * 2)), float(n % none));\n}",
-     {5, 3, 7, 0}},
+     "  return vec4(1 % 0 == 2 ? s.rg : vec2(i), float(7 / (none * 2)), float(n % none + (1 << 33)));\n}",
+     {5, 3, 7, 2}},
     // Vectors made of such vectors, beside operators.
     {"kernel vec4 f(__sample s) { vec4 t = vec4(s + 1.0) * 2.0; return t - vec4(s.r > 0.5 ? t : s) * vec4(-s).wxyz; }",
      {2.75f, 3.125f, 3.875f, 4.75f}},
