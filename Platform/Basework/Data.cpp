@@ -26,25 +26,26 @@ Ref<BWData> BWData::withBytesNoCopy(const void* bytes, size_t length, std::funct
   return d;
 }
 
-// The first write to each page costs more than filling it does, so large memory starts on a huge one. Of its end no
-// more than half such a page stays unused.
-static Ref<BWData> onHugePages(size_t length, uint8_t** bytes) {
-  constexpr size_t kHugePage = 2 << 20;
-  const size_t huge = (length + kHugePage / 2) / kHugePage * kHugePage, span = std::max(length, huge) + kHugePage;
-  if (!huge || span < length) return nullptr;
-  void* mapped = mmap(nullptr, span, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (mapped == MAP_FAILED) return nullptr;
-  *bytes = static_cast<uint8_t*>(mapped) + -reinterpret_cast<uintptr_t>(mapped) % kHugePage;
-  madvise(*bytes, huge, MADV_HUGEPAGE);
-  return BWData::withBytesNoCopy(*bytes, length, [=] { munmap(mapped, span); });
+// The first write to each page costs more than filling it does, so large memory lies on huge ones. malloc keeps that of
+// a few megabytes for the next time, but takes new and clear pages for what is larger.
+static uint8_t* zeros(size_t length) {
+  constexpr size_t kHugePage = 2 << 20, kMostKept = 32 << 20;
+  const size_t huge = (length + kHugePage / 2) / kHugePage * kHugePage;
+  const bool isKept = huge && length <= kMostKept;
+  auto* const bytes = static_cast<uint8_t*>(isKept ? std::aligned_alloc(kHugePage, std::max(length, huge))
+                                                   : std::calloc(std::max<size_t>(length, 1), 1));
+  if (!bytes || !huge) return bytes;
+  const size_t before = -reinterpret_cast<uintptr_t>(bytes) % kHugePage;
+  madvise(bytes + before, isKept ? huge : (length - before) / kHugePage * kHugePage, MADV_HUGEPAGE);
+  if (isKept) std::memset(bytes, 0, length);
+  return bytes;
 }
 
 Ref<BWData> BWData::withLength(size_t length, uint8_t** bytes) {
-  if (auto large = onHugePages(length, bytes)) return large;
-  const auto allocate = [&] { return *bytes = static_cast<uint8_t*>(std::calloc(std::max<size_t>(length, 1), 1)); };
-  if (!allocate()) {
+  *bytes = zeros(length);
+  if (!*bytes) {
     work::relieveMemoryPressure();
-    allocate();
+    *bytes = zeros(length);
   }
   return *bytes ? withBytesNoCopy(*bytes, length, [p = *bytes] { std::free(p); }) : nullptr;
 }
