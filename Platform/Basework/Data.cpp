@@ -32,8 +32,12 @@ static uint8_t* zeros(size_t length) {
   constexpr size_t kHugePage = 2 << 20, kMostKept = 32 << 20;
   const size_t huge = (length + kHugePage / 2) / kHugePage * kHugePage;
   const bool isKept = huge && length <= kMostKept;
-  auto* const bytes = static_cast<uint8_t*>(isKept ? std::aligned_alloc(kHugePage, std::max(length, huge))
-                                                   : std::calloc(std::max<size_t>(length, 1), 1));
+  void* memory = nullptr;
+  if (!isKept)
+    memory = std::calloc(std::max<size_t>(length, 1), 1);
+  else if (posix_memalign(&memory, kHugePage, std::max(length, huge)))
+    return nullptr;
+  auto* const bytes = static_cast<uint8_t*>(memory);
   if (!bytes || !huge) return bytes;
   const size_t before = -reinterpret_cast<uintptr_t>(bytes) % kHugePage;
   madvise(bytes + before, isKept ? huge : (length - before) / kHugePage * kHugePage, MADV_HUGEPAGE);
