@@ -15,6 +15,8 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
          "leak:g_realloc\n"                 // a path, once, when Lensfun loads its database
          "leak:libfontconfig\n";            // the fonts that a text was looked up in
 }
+// Children of fork start threads of their own.
+extern "C" __attribute__((visibility("default"))) const char* __tsan_default_options() { return "die_after_fork=0"; }
 // Their locks and atomics are not seen.
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {
   return "race:libcairo\n"  // its pool of freed patterns, and the C library's time zone for the date of a PDF
@@ -25,5 +27,6 @@ extern "C" __attribute__((visibility("default"))) const char* __tsan_default_sup
          "race:quarn-compiler.so\nrace:quarn-frontend.so\n"  // built unchecked: LLVM's lazy objects and timers
          "race:libpango\n"
          "race:libx265\n"         // hands rows to its threads through atomic bits
-         "race:swrast_dri.so\n";  // the software OpenGL driver frees its fences by an atomic count
+         "race:swrast_dri.so\n"   // the software OpenGL driver frees its fences by an atomic count
+         "thread:onDeepStack\n";  // a process may end while it compiles
 }
