@@ -6,12 +6,14 @@
 #include <random>
 
 #include "Dequel/PixelBuffer.h"
+#include "Lattix/Image.h"
 #include "Pixway/Half.h"
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "format/pixel-format-type.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
+#include "values/bitmap.h"
 
 namespace formats {
 
@@ -85,14 +87,14 @@ struct Samples {
   }
 };
 
-enum class Kind { Bitmap, Surface, PixelBuffer };
-inline constexpr const char* kKindNames[] = {"bitmap", "surface", "pixel buffer"};
+enum class Kind { Bitmap, Surface, PixelBuffer, Picture };  // the last one is only read
+inline constexpr const char* kKindNames[] = {"bitmap", "surface", "pixel buffer", "picture"};
 
 // Pixels full of noise, as a source and as a destination; nil where the library takes no such thing.
 class Memory {
  public:
   Memory(Kind kind, VLFormat format, size_t width, size_t height) : kind_(kind), pixels_(width, height, format, 16) {
-    if (kind == Kind::Bitmap) {
+    if (kind == Kind::Bitmap || kind == Kind::Picture) {
       planes = {{pixels_.bytes.data(), pixels_.rowBytes, height, pixels_.rowBytes}};
     } else if (const uint32_t code = VL::PixelFormatType_from_format(format);
                code && (buffer_ = DQPixelBufferCreate(width, height, code))) {
@@ -106,12 +108,16 @@ class Memory {
   }
   Ref<VLImage> image() const {
     if (planes.empty()) return nullptr;
+    if (kind_ == Kind::Picture)
+      return VLImage::imageWithLXImage(
+          make<VL::Bitmap>(planes[0].base, pixels_.width, pixels_.height, pixels_.rowBytes, pixels_.format, nullptr)
+              ->create_LXImage());
     return kind_ == Kind::Bitmap    ? pixels_.image()
            : kind_ == Kind::Surface ? VLImage::imageWithPlexa(buffer_->plexa())
                                     : VLImage::imageWithDQPixelBuffer(buffer_);
   }
   Ref<VLRenderDestination> destination() {
-    if (planes.empty()) return nullptr;
+    if (planes.empty() || kind_ == Kind::Picture) return nullptr;
     if (kind_ == Kind::Surface) return VLRenderDestination::withPlexa(buffer_->plexa());
     if (kind_ == Kind::PixelBuffer) return VLRenderDestination::withPixelBuffer(buffer_);
     return VLRenderDestination::withBitmapData(pixels_.bytes.data(), pixels_.width, pixels_.height, pixels_.rowBytes,
@@ -149,7 +155,7 @@ template <class Check>
 int forEachFormat(Check check) {
   const LogCapture refusals;
   int count = 0;
-  for (const Kind kind : {Kind::Bitmap, Kind::Surface, Kind::PixelBuffer})
+  for (const Kind kind : {Kind::Bitmap, Kind::Surface, Kind::PixelBuffer, Kind::Picture})
     for (const VLFormat format : kFormats) {
       // The software renderer has no kernel for the one, and no surface may have the other.
       if (format == VL::kVLFormatARGB10WideLinear || (format == VL::kVLFormatRGB10WideLinear && kind != Kind::Bitmap))

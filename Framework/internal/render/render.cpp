@@ -128,6 +128,7 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
                       height % swizzle.ydiv == 0 &&
                       std::max(size.width, size.height) <= static_cast<double>(context->max_texture_size());
   if (direct) {
+    if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(format));
     TextureDescriptor texture{swizzle.format};
     OutputRequest request{.name = "render_to_surface",
                           .rect = scaled(rect, swizzle),

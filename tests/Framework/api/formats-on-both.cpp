@@ -38,6 +38,12 @@ TEST(BothRenderers, ReadEveryFormat) {
   }
 }
 
+TEST(BothRenderers, SayWhenTheyCantWriteAFormat) {
+  const LogCapture refusals;
+  Memory memory(Kind::Surface, VL::kVLFormatARGB10WideLinear, 8, 8);
+  EXPECT_EQ(render(software(), colors(8, 8), memory.destination()), "Can't render to ARGB10-WideLinear");
+}
+
 // Some formats keep several pixels in a word, or give them one chroma.
 TEST(BothRenderers, ReadPartsOfEveryFormatAsTheWhole) {
   for (const auto& context : {VLContext::context(), software()})
