@@ -11,8 +11,7 @@ BW_CLASS_IMPLEMENT(LXColorNxMTransform, LXColorFunction)
 
 LXColorTRCFunction LXColorTRCGetFunction(const Ref<LXColorTRC>& c) { return c->function(); }
 
-LXColorGammaID LXColorTRCGetGammaID(const Ref<LXColorTRC>& curve) {
-  const LXColorTRCFunction& k = curve->function();
+LXColorGammaID LXColorTRCGetGammaID(const LXColorTRCFunction& k) {
   const auto is = [&](const float(&p)[7]) {
     const float q[] = {k.g, k.a, k.b, k.c, k.d, k.e, k.f};
     for (int i = 0; i < 7; i++)

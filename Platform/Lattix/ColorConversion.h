@@ -97,7 +97,7 @@ class LXColorNxMTransform : public LXColorFunction {
 };
 
 LXColorTRCFunction LXColorTRCGetFunction(const Ref<LXColorTRC>&);
-LXColorGammaID LXColorTRCGetGammaID(const Ref<LXColorTRC>&);
+LXColorGammaID LXColorTRCGetGammaID(const LXColorTRCFunction&);
 
 // One step: a curve for each channel, or a matrix, or a transform.
 struct LXColorConversionStep {

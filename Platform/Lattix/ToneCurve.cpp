@@ -27,6 +27,8 @@ static double readSamples(std::span<const float> samples, double x) {
 }
 
 double lxEvaluateCurve(const LXColorTRCFunction& k, double x) {
+  // Colours outside the gamut of sRGB are written with a curve that is alike on both sides of zero.
+  if (x < 0 && LXColorTRCGetGammaID(k) != kLXColorGammaOther) return -lxEvaluateCurve(k, -x);
   const auto power = [&] { return std::pow(std::max(k.a * x + k.b, 0.0), k.g); };
   const double lower = k.b == 0 ? 0 : -k.b / k.a;
   switch (k.type) {
@@ -74,7 +76,8 @@ static std::vector<float> inverseSamples(std::span<const float> samples) {
   size_t j = 0;
   for (size_t i = 0; i < kLXCurveSamples; i++) {
     const double y = static_cast<double>(i) / (kLXCurveSamples - 1);
-    while (j + 2 < samples.size() && samples[j + 1] < y) j++;
+    // Black is the last of the samples that are, next to the darkest tones.
+    while (j + 2 < samples.size() && (samples[j + 1] < y || samples[j + 1] == samples[0])) j++;
     const double low = samples[j], high = samples[j + 1];
     result[i] = static_cast<float>(std::clamp((j + (high > low ? (y - low) / (high - low) : 0)) / last, 0.0, 1.0));
   }

@@ -28,13 +28,20 @@ CMatrix to_linear_srgb(const LXMatrix3& toXYZ) {
   return CMatrix(3, 3, LXMatrix3Multiply(fromXYZ, toXYZ).data()).transpose();
 }
 
+// As images have it, the sRGB curve is alike on both sides of zero.
 double decoded(double x, double gamma) {
-  if (gamma == kCurveSRGB)
-    return x < 0.04045 ? x * 0.077399380804954 : std::pow(x * 0.947867298578199 + 0.052132701421801, 2.4);
+  if (gamma == kCurveSRGB) {
+    const double v = std::fabs(x);
+    return std::copysign(v < 0.04045 ? v * 0.077399380804954 : std::pow(v * 0.947867298578199 + 0.052132701421801, 2.4),
+                         x);
+  }
   return gamma == 0 || gamma == kCurveLinear ? x : x < 0 ? 0 : std::pow(x, gamma);
 }
 double encoded(double x, double gamma) {
-  if (gamma == kCurveSRGB) return x < 0.0031308 ? 12.92 * x : 1.055 * std::pow(x, 0.4166667) - 0.055;
+  if (gamma == kCurveSRGB) {
+    const double v = std::fabs(x);
+    return std::copysign(v < 0.0031308 ? 12.92 * v : 1.055 * std::pow(v, 0.4166667) - 0.055, x);
+  }
   return gamma == 0 || gamma == kCurveLinear ? x : x < 0 ? 0 : std::pow(x, 1 / gamma);
 }
 

@@ -145,7 +145,7 @@ static std::pair<const char*, float> transferOf(const LXColorSpaceDefinition& d)
   if (d.transfer == LXTransfer::HLG) return {kDQImageBufferTransferFunction_ITU_R_2100_HLG, 0};
   const LXColorTRC& curve = *d.decode[0];
   if (lxCurveIsLinear(curve)) return {kDQImageBufferTransferFunction_Linear, 0};
-  if (LXColorTRCGetGammaID(d.decode[0]) == kLXColorGammaSRGB) return {kDQImageBufferTransferFunction_sRGB, 0};
+  if (LXColorTRCGetGammaID(curve.function()) == kLXColorGammaSRGB) return {kDQImageBufferTransferFunction_sRGB, 0};
   if (curve.function().type == kLXColorTRCPower) return {kDQImageBufferTransferFunction_UseGamma, curve.function().g};
   const auto& video = LXColorSpaceCreateWithName(kLXColorSpaceITUR_709)->definition().decode[0]->function();
   bool same = video.type == curve.function().type;

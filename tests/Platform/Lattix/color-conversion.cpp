@@ -26,7 +26,7 @@ std::string stepsOf(const Ref<LXColorSpace>& from, const Ref<LXColorSpace>& to,
           [&](auto& c) {
             const auto f = LXColorTRCGetFunction(c[0]);
             text += bwFormat("curve%d%s%s ", f.type, c[0] == c[1] && c[1] == c[2] ? "" : "each",
-                             LXColorTRCGetGammaID(c[0]) ? "=sRGB" : "");
+                             LXColorTRCGetGammaID(f) ? "=sRGB" : "");
             return true;
           },
       .matrix = [&](auto&) { return text += "matrix ", true; },
@@ -84,6 +84,7 @@ TEST(ColorConversion, GivesPublishedValues) {
   } cases[] = {
       {kLXColorSpaceSRGB, kLXColorSpaceLinearSRGB, {0.5, 0.04, 1}, {0.21404114, 0.0030960, 1}, 1e-6},
       {kLXColorSpaceLinearDisplayP3, kLXColorSpaceExtendedLinearSRGB, {1, 0, 0}, {1.2249, -0.0420, -0.0196}, 1e-4},
+      {kLXColorSpaceDisplayP3, kLXColorSpaceExtendedSRGB, {1, 0, 0}, {1.0930, -0.2267, -0.1501}, 1e-4},
       {kLXColorSpaceITUR_2020, kLXColorSpaceExtendedLinearSRGB, {0, 1, 0}, {-0.5876, 1.1329, -0.1006}, 1e-4},
       // The white of both systems, 203 cd/m², by its signal.
       {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceExtendedLinearSRGB, {0.58069, 0.58069, 0.58069}, {1, 1, 1}, 1e-3},
@@ -193,6 +194,18 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
   for (cmsToneCurve* curve : {gamma, srgb, sampled, strange}) cmsFreeToneCurve(curve);
   cmsDeleteTransform(t);
   for (cmsHPROFILE profile : {source, lab, link}) cmsCloseProfile(profile);
+}
+
+TEST(ColorConversion, DarkTonesBeginWhereACurveLeavesBlack) {
+  std::vector<cmsUInt16Number> table(256);  // black in its first half
+  for (size_t i = 128; i < table.size(); i++) table[i] = std::lround(65535 * (i - 127) / 128.0);
+  cmsToneCurve* curve = cmsBuildTabulatedToneCurve16(nullptr, 256, table.data());
+  cmsToneCurve* const curves[] = {curve, curve, curve};
+  const auto space = fromProfile(cmsCreateRGBProfile(&kD65, &kWide, curves));
+  const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
+  const Triple dark{9e-4, 9e-4, 9e-4};
+  EXPECT_NEAR(convert(space, linear, convert(linear, space, dark))[1], dark[1], 3e-4);
+  cmsFreeToneCurve(curve);
 }
 
 TEST(Color, ConvertsWithItsAlpha) {

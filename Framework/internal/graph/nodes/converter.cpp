@@ -91,7 +91,7 @@ class Appender {
 
   void transfer(const Ref<LXColorTRC>& curve) {
     const LXColorTRCFunction k = curve->function();
-    const LXColorGammaID id = LXColorTRCGetGammaID(curve);
+    const LXColorGammaID id = LXColorTRCGetGammaID(k);
     if (id != kLXColorGammaOther) {
       top_ = SRGBNode::append_to_tree(std::move(top_), id == kLXColorGammaSRGB ? -1 : 1, allow_);
       return;

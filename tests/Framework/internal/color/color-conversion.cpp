@@ -58,6 +58,10 @@ TEST(MatchColor, ConvertsBothWays) {
       {kLXColorSpaceSRGB, kLXColorSpaceLinearSRGB, {0.5f, 0, 1}, {0.21404114f, 0, 1}},
       {kLXColorSpaceLinearSRGB, kLXColorSpaceExtendedSRGB, {0.21404114f, -0.001f, 4}, {0.5f, -0.01292f, 1.8248f}},
       {kLXColorSpaceDisplayP3, kLXColorSpaceExtendedLinearSRGB, {1, 0, 0}, {1.2249f, -0.0420f, -0.0196f}},
+      {kLXColorSpaceExtendedSRGB,
+       kLXColorSpaceExtendedLinearSRGB,
+       {1.09307f, -0.22674f, -0.15013f},
+       {1.2249f, -0.0420f, -0.0196f}},
       {kLXColorSpaceLinearGray, kLXColorSpaceSRGB, {0.21404114f, 7, 7}, {0.5f, 0.5f, 0.5f}},
       {kLXColorSpaceSRGB, kLXColorSpaceSRGB, {0.3f, 2, -1}, {0.3f, 2, -1}},
   };
