@@ -165,6 +165,11 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
        "[[stitchable]] float4 f(float4 s, uint3 u, float k) { return s * float(u.z - u.y - u.x) * k; }",
        {BWArray::of(1, 2, 7), 0.25},
        itself},
+      {nullptr,
+       "using namespace velorin;\n"
+       "[[stitchable]] vec4 f(__sample s, destination d) { return vec4(vec2(s.rg), vec3(1.0).x * s.b, s.a); }",
+       {},
+       itself},
       // Four pixels at once.
       {nullptr,
        "[[stitchable]] void f(velorin::sampler s, velorin::group::destination d) {\n"
