@@ -1,6 +1,8 @@
 #include "opencl/gl-readback.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <cstring>
 
 #include "Lattix/ColorSpace.h"
@@ -55,6 +57,21 @@ void spread_red(const Bitmap& b, size_t channels) {
     for (size_t c = 1; c < channels; ++c) std::memcpy(pixel + c * size, pixel, size);
 }
 
+// OpenGL's programs see the light that the bytes of an sRGB texture stand for.
+void decode_srgb(const Bitmap& b) {
+  static const auto kLight = [] {
+    std::array<float, 256> light;
+    for (size_t i = 0; i < light.size(); ++i) {
+      const double s = double(i) / 255;
+      light[i] = static_cast<float>(s < 0.04045 ? s / 12.92 : std::pow((s + 0.055) / 1.055, 2.4));
+    }
+    return light;
+  }();
+  auto* pixel = static_cast<float*>(b.pixels);
+  for (uint64_t i = 0; i < b.width * b.height; ++i, pixel += 4)
+    for (int c = 0; c < 3; ++c) pixel[c] = kLight[static_cast<uint8_t>(std::lround(255 * pixel[c]))];
+}
+
 }  // namespace
 
 Ref<Bitmap> readBackTexture(const Texture& texture) {
@@ -66,15 +83,21 @@ Ref<Bitmap> readBackTexture(const Texture& texture) {
   const Reading reading(gl, target, static_cast<GLuint>(texture.id));
   const uint64_t width = reading.parameter(GL_TEXTURE_WIDTH), height = reading.parameter(GL_TEXTURE_HEIGHT);
   if (!reading.isBound || !width || !height) return nullptr;
+  // The client would hear of the error that reading colours from one of these is.
+  const uint64_t kind = reading.parameter(GL_TEXTURE_RED_TYPE);
+  if (kind == GL_INT || kind == GL_UNSIGNED_INT || reading.parameter(GL_TEXTURE_DEPTH_SIZE)) return nullptr;
 
   const uint64_t intensity = reading.parameter(GL_TEXTURE_INTENSITY_SIZE);
   const uint64_t luminance = reading.parameter(GL_TEXTURE_LUMINANCE_SIZE);
-  const bool deep = std::max({intensity, luminance, reading.parameter(GL_TEXTURE_RED_SIZE),
-                              reading.parameter(GL_TEXTURE_ALPHA_SIZE)}) > 8;
+  const uint64_t stored = reading.parameter(GL_TEXTURE_INTERNAL_FORMAT);
+  const bool srgb = stored >= GL_SRGB && stored <= GL_COMPRESSED_SRGB_ALPHA_S3TC_DXT5_EXT;
+  const bool deep = srgb || std::max({intensity, luminance, reading.parameter(GL_TEXTURE_RED_SIZE),
+                                      reading.parameter(GL_TEXTURE_ALPHA_SIZE)}) > 8;
   const PixelFormat format = deep ? kVLFormatRGBAf : kVLFormatRGBA8;
   const auto bitmap = make<Bitmap>(width, height, format, true, nullptr, format_bytes_per_row(format, width));
   if (!bitmap->pixels) return nullptr;
   gl->GetTexImage(target, 0, GL_RGBA, deep ? GL_FLOAT : GL_UNSIGNED_BYTE, bitmap->pixels);
+  if (srgb) decode_srgb(*bitmap);
   if (intensity || luminance) spread_red(*bitmap, intensity ? 4 : 3);
   return bitmap;
 }

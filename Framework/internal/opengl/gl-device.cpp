@@ -206,12 +206,14 @@ bool GLAttachment::is_complete() const {
   return gl_->CheckFramebufferStatus(GL_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE;
 }
 
-// Binding a name that stands for nothing would make a texture of it.
+// Binding a name that stands for nothing would make a texture of it. Programs can't read or write whole numbers.
 bool is_texture_of_target(const MacroContext& gl, const Texture& texture) {
   if (!gl->IsTexture(name_of(texture))) return false;
   gl.hadError();
   const BoundTexture bound(gl, texture);
-  return !gl.hadError() && bound.parameter(GL_TEXTURE_WIDTH) > 0;
+  if (gl.hadError() || bound.parameter(GL_TEXTURE_WIDTH) <= 0) return false;
+  const GLint kind = bound.parameter(GL_TEXTURE_RED_TYPE);
+  return kind != GL_INT && kind != GL_UNSIGNED_INT;
 }
 
 }  // namespace VL

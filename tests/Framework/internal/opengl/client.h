@@ -59,6 +59,13 @@ class GLClient : public testing::Test {
     glTexImage2D(target, 0, format, kWidth, kHeight, 0, GL_RGBA, GL_FLOAT, pixels.data());
     return name;
   }
+  static GLuint newTextureOfIntegers(GLenum target) {
+    GLuint name = 0;
+    glGenTextures(1, &name);
+    glBindTexture(target, name);
+    glTexImage2D(target, 0, GL_RGBA8UI, kWidth, kHeight, 0, GL_RGBA_INTEGER, GL_UNSIGNED_BYTE, nullptr);
+    return name;
+  }
   static void drawInto(GLenum target, GLuint texture) {
     GLuint framebuffer = 0;
     glGenFramebuffers(1, &framebuffer);

@@ -132,7 +132,9 @@ TEST_F(Textures, ThatAreNoneFailTheRender) {
   const LogCapture log;
   EXPECT_EQ(failure(context, VL::testPicture(), none, GL_TEXTURE_2D), "Failed to set texture destination.");
   EXPECT_EQ(failure(context, VL::testPicture(), good, GL_TEXTURE_RECTANGLE), "Failed to set texture destination.");
-  for (const GLuint name : {none, newTexture(GL_TEXTURE_2D, testColor)})
+  const GLuint integers = newTextureOfIntegers(GL_TEXTURE_RECTANGLE);
+  EXPECT_EQ(failure(context, VL::testPicture(), integers, GL_TEXTURE_RECTANGLE), "Failed to set texture destination.");
+  for (const GLuint name : {none, integers, newTexture(GL_TEXTURE_2D, testColor)})
     EXPECT_TRUE(failure(context, VLImage::imageWithTexture(name, {8, 8}), good, GL_TEXTURE_2D)
                     .starts_with("Render failed because no pixels from"));
   EXPECT_FALSE(glIsTexture(none));
