@@ -12,7 +12,7 @@ class DQPixelBuffer : public BWObject {
   void setAttachment(std::string_view key, Any value) { PlexaSetValue(surface_, key, std::move(value)); }
 
  private:
-  const Ref<Plexa> surface_;
+  const Ref<Plexa> surface_ = nullptr;
 };
 
 // Nil for an empty size and for formats that can't be allocated.

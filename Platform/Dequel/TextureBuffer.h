@@ -10,7 +10,7 @@ class DQQuarnTexture : public BWObject {
   const Ref<QRNTexture>& texture() const { return texture_; }
 
  private:
-  const Ref<QRNTexture> texture_;
+  const Ref<QRNTexture> texture_ = nullptr;
 };
 
 // A frame of video that is an OpenGL texture, which stays its maker's.
@@ -21,6 +21,6 @@ class DQOpenGLTexture : public BWObject {
       : name(name), target(target), size(size), flipped(flipped) {}
 
   const uint32_t name = 0, target = 0;
-  const LXSize size;
+  const LXSize size = {};
   const bool flipped = false;  // its first row is the top one
 };
