@@ -7,8 +7,9 @@
 
 class LogCapture {
  public:
-  LogCapture() {
-    BWLog::setSink([this](const BWLog& log, BWLog::Level, const std::string& text) {
+  explicit LogCapture(BWLog::Level least = BWLog::Debug) {
+    BWLog::setSink([this, least](const BWLog& log, BWLog::Level level, const std::string& text) {
+      if (level < least) return;
       std::lock_guard guard(lock_);
       text_ += std::string(log.category()) + ": " + text + "\n";
     });

@@ -161,7 +161,7 @@ Ref<VLImage> VLImage::imageWithImageProvider(const Ref<VLImageProvider>& provide
   const auto block = [provider, userInfo = (*own)[kVLImageProviderUserInfo]](void* memory, size_t rowBytes, size_t x,
                                                                              size_t y, size_t w, size_t h) {
     if (VL_LOG_IMAGE_PROVIDER())
-      vl_logger_api().log(BWLog::Info, "VLImageProvider <%{public}s %p> %zux%zu at %zu,%zu", provider->isa().name,
+      vl_logger_api().log(BWLog::Default, "VLImageProvider <%{public}s %p> %zux%zu at %zu,%zu", provider->isa().name,
                           provider.get(), w, h, x, y);
     provider->provideImageData(memory, rowBytes, x, y, w, h, userInfo);
   };

@@ -42,7 +42,7 @@ Ref<BWString> modifiedKernelStringForQuill(Ref<BWString> text, const BWDictionar
   if (!result) return text;
   reportUsage("CruftCompat", [key] { return BWDictionary::of({{"newKey", key}}); });
   if (VL_LOG_CRUFT_OVERRIDE())
-    vl_logger_filter().log(BWLog::Info, "VL_LOG_CRUFT_OVERRIDE:\nkey: %s\nreplaced string:\n%s\nwith:\n%s\n", key,
+    vl_logger_filter().log(BWLog::Default, "VL_LOG_CRUFT_OVERRIDE:\nkey: %s\nreplaced string:\n%s\nwith:\n%s\n", key,
                            *text, *result);
   return result;
 }

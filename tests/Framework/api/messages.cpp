@@ -70,16 +70,21 @@ TEST(Messages, TellWhyNothingWasWritten) {
   });
 }
 
-TEST(Messages, TellOfTimesAndCachesWhereASettingAsks) {
-  const auto image = VL::testPicture()->imageByApplyingFilter("VLColorInvert")->imageByInsertingIntermediate();
+struct BlackTiles : VLImageProvider {
+  void provideImageData(void*, size_t, size_t, size_t, size_t, size_t, const Ref<BWObject>&) override {}
+};
+
+TEST(Messages, TellOfTimesCachesAndTilesWhereASettingAsks) {
   const std::pair<const char*, const char*> cases[] = {{"VL_PRINT_TIME", "VL_PRINT_TIME get_bitmap ("},
-                                                       {"VL_LOG_SURFACE_CACHE", "SurfaceCache: GetSurfaceFromCache"}};
+                                                       {"VL_LOG_SURFACE_CACHE", "SurfaceCache: GetSurfaceFromCache"},
+                                                       {"VL_LOG_IMAGE_PROVIDER", "VLImageProvider <"}};
   for (const auto& [name, message] : cases)
     for (const bool on : {false, true}) {
-      const LogCapture log;
+      const LogCapture log(BWLog::Default);  // the lines that are seen without a system log
       const VL::SettingOverride setting(name, on ? "1" : "0");
+      const auto tiles = VLImage::imageWithImageProvider(make<BlackTiles>(), 64, 48, kVLFormatRGBA8, nullptr);
       renderWith(VLContext::contextWithOptions(nullptr),
-                 image->imageByApplyingGaussianBlurWithSigma(2)->imageByInsertingIntermediate());
+                 tiles->imageByInsertingIntermediate()->imageByApplyingGaussianBlurWithSigma(2));
       EXPECT_EQ(log.has(message), on) << name << ": " << log.text();
     }
 }
