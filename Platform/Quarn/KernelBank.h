@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "Quarn/Command.h"
+#include "Quarn/Lens.h"
 
 enum QKBImageEdgeMode : uint32_t { QKBImageEdgeModeZero = 0, QKBImageEdgeModeClamp = 1 };
 struct QKBOffset {
@@ -185,6 +186,17 @@ class QKBImageRadialMean : public QKBUnaryImageKernel {
  private:
   double centerX_ = 0, centerY_ = 0;
   std::vector<double> parts_;
+};
+
+// Each pixel over a disc whose radius goes with the square of its alpha. Only of pictures with their first row on top.
+class QKBImageLensBlur : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageLensBlur)
+ public:
+  static constexpr float kMostRadius = 2000;
+  static Ref<QKBImageLensBlur> withDevice(const Ref<QRNDevice>&, const QKBLens&);
+
+ private:
+  QKBLens lens_{};
 };
 
 // White lines on black along which the source, smooth already, changes the most: where Sobel's gradient reaches the

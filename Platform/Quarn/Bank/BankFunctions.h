@@ -6,10 +6,12 @@
 #include <cstdint>
 
 #include "Quarn/Language/abi.h"
+#include "Quarn/Lens.h"
 
 inline constexpr uint32_t kBankSpare = 48;
 inline constexpr uint32_t kBankMostTaps = 19;  // along one axis
 inline constexpr uint32_t kBankRowsAtOnce = 4;
+inline constexpr float kBankStepsToOne = 16384;
 
 // What the pixels of a texture mean, beyond what its format says.
 struct QuarnBankCoding {
@@ -68,6 +70,15 @@ struct QuarnBankFunctions : QuarnBankRowFunctions<float> {
   // each side go on without end.
   void (*addReduced)(const qrn_texture&, const QuarnBankLine* lines, uint32_t height, double first, double step,
                      uint32_t width, float* sums, size_t stride);
+
+  // Texels in whole steps, for reads that cost more than what is done with them. False when some lie beyond 2.
+  bool (*toSteps)(const float* in, uint32_t count, int16_t* out);
+  // Blurs pixels whose middles lie from (x, y) on. `texels` stands at the first of them and has those around, too, in
+  // rows of `stride`, which is less than 32768.
+  void (*blurByLens)(const int16_t* texels, uint32_t stride, const QKBLens&, float x, float y, uint32_t count,
+                     float* pixels);
+  void (*blurByLensFromFloats)(const float* texels, uint32_t stride, const QKBLens&, float x, float y, uint32_t count,
+                               float* pixels);
 
   // `blurred` becomes the picture with so much of its difference from it added.
   void (*unsharp)(const float* picture, float intensity, uint32_t count, float* blurred);

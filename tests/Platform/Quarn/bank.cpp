@@ -294,6 +294,22 @@ TEST(KernelBank, AllProcessorLevelsGiveTheSameBits) {
     }
     f.weigh(rows.data(), 4, 7, 3, weights, 0.1f, kCount, outs[0]), keep();
     f.unsharp(rows[5], 0.7f, kCount, outs[0]), keep();
+    const QKBLens lens{.largest = 40,
+                       .ownWeight = 1,
+                       .brightness = 1,
+                       .reaching = {10, -9},
+                       .relative = {2, 0.5f},
+                       .samples = 30,
+                       .patternWidth = kWidth,
+                       .patternHeight = kHeight,
+                       .patternScale = 1};
+    std::vector<int16_t> steps(in.size());
+    EXPECT_TRUE(f.toSteps(in.data(), kWidth * kHeight, steps.data()));
+    constexpr size_t kPlace = 4 * (38 * kWidth + 60);
+    std::copy_n(&in[kPlace], kRow, outs[0]);
+    f.blurByLens(&steps[kPlace], kWidth, lens, 60.5f, -38.5f, kCount, outs[0]), keep();
+    std::copy_n(&in[kPlace], kRow, outs[0]);
+    f.blurByLensFromFloats(&in[kPlace], kWidth, lens, 60.5f, -38.5f, kCount, outs[0]), keep();
     for (const uint32_t format : {QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatRGBA8Unorm_sRGB}) {
       alignas(8) uint8_t bytes[8 * kCount];
       const qrn_texture t{bytes, kCount, 1, 1, format, sizeof bytes, 0};

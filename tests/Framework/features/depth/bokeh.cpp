@@ -112,6 +112,17 @@ TEST(PortraitBlur, GivesLightsTheirShape) {
   }
 }
 
+TEST(PortraitBlur, SpreadsLampsThatAreBrighterThanWhite) {
+  const auto light = [](float lamp) {
+    const auto photo = picture(64, 64, [=](int x, int y) { return vec4{x == 32 && y == 32 ? lamp : 0.1f, 0, 0, 1}; });
+    return redIn(rendered(blurred(photo, flat(64, 64, {1, 0, 0, 1}), tuningOf(1, {{"maxBlur", 0.2}})), photo->extent()),
+                 20, 20, 24, 24)
+        .mean;
+  };
+  EXPECT_GT(light(20), light(1.9f) + 0.02);
+  EXPECT_GT(light(1.9f), 0.1);
+}
+
 TEST(PortraitBlur, KeepsWhatIsInFocusAndAllOfAlpha) {
   const auto there = LXAffineTransformMakeTranslation(9, -4);
   const auto map = picture(32, 40, [](int x, int) { return vec4{x < 16 ? 0.f : 1.f, 0, 0, 1}; });
