@@ -176,7 +176,9 @@ static Ref<Plexa> surfaceOver(Ref<BWData> data, size_t width, size_t height, siz
 static Ref<VLImage> providedBitmap(const Ref<BWData>& data, size_t bytesPerRow, LXSize size, VLFormat format,
                                    uint32_t surfaceCode, const Ref<BWDictionary>& options) {
   const auto width = static_cast<size_t>(size.width), height = static_cast<size_t>(size.height);
-  if (!width || !height || VL::format_bytes_per_row(format, width) > bytesPerRow) return nullptr;
+  if (!width || !height) return nullptr;
+  if (VL::format_bytes_per_row(format, width) > bytesPerRow)
+    return refuse("[VLImage initWithBitmapData:] failed because bytesPerRow was less than the pixels of a row take.");
   const auto pixel = static_cast<size_t>(VL::format_bytes_per_pixel(format));
   return providedImage(
       [=](void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {

@@ -151,6 +151,8 @@ TEST(Image, BitmapsAreReadInPlaceOrOnDemand) {
   EXPECT_FALSE(recipeOf(SIZE_MAX / 4 + 1, {100, 4}, kVLFormatRGBA8));
   EXPECT_FALSE(recipeOf(404, {100, 10}, 0x7777));
   EXPECT_TRUE(log.has("is not supported."));
+  EXPECT_FALSE(recipeOf(100, {100, 10}, kVLFormatRGBA8));
+  EXPECT_TRUE(log.has("bytesPerRow was less than"));
   EXPECT_FALSE(recipeOf(404, {0, 10}, kVLFormatRGBA8));
   EXPECT_FALSE(recipeOf(404, {NAN, 10}, kVLFormatRGBA8));
 }
