@@ -153,11 +153,13 @@ class Widener {
     return first;
   }
 
-  // Harmless without threads, and done sooner than a wrong guess of the processor at a branch around it.
+  // Harmless without threads, and done sooner than a wrong guess of the processor at a branch around it. A division
+  // isn't: most of what follows would wait for it.
   static bool isCheap(const BasicBlock& block) {
     constexpr size_t kMost = 24;
     return block.size() <= kMost && all_of(block, [](const Instruction& i) {
-             return isa<PHINode>(i) || i.isTerminator() || isSafeToSpeculativelyExecute(&i);
+             return isa<PHINode>(i) || i.isTerminator() ||
+                    (i.getOpcode() != Instruction::FDiv && isSafeToSpeculativelyExecute(&i));
            });
   }
 

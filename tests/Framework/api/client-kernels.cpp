@@ -5,6 +5,7 @@
 
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLColor.h"
+#include "Velorin/VLContext.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/VLWarpKernel.h"
 #include "core/settings.h"
@@ -388,6 +389,23 @@ TEST(ClientKernels, ComeFromLibraryFiles) {
   EXPECT_EQ(code(fromFile), 6);
   VLKernel::clearCache();
   EXPECT_TRUE(fromFile(nullptr));
+}
+
+// Colours are linear between the kernels' inputs and outputs.
+TEST(ClientKernels, GiveBackTheBytesThatTheyLeaveAlone) {
+  constexpr size_t kSide = 256;
+  std::vector<uint8_t> bytes, again(4 * kSide * kSide);
+  for (unsigned alpha = 0; alpha < kSide; alpha++)
+    for (unsigned i = 0; i < kSide; i++)
+      for (const unsigned v : {std::min(i, alpha), alpha - std::min(i, alpha), alpha, alpha})
+        bytes.push_back(static_cast<uint8_t>(v));
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const auto picture = VLImage::imageWithBitmapData(BWData::withBytes(bytes.data(), bytes.size()), 4 * kSide,
+                                                    {kSide, kSide}, kVLFormatRGBA8, sRGB);
+  const auto kernel = VLColorKernel::kernelWithString("kernel vec4 same(__sample s) { return s; }");
+  VLContext::context()->render(kernel->applyWithExtent(picture->extent(), {picture}), again.data(), 4 * kSide,
+                               picture->extent(), kVLFormatRGBA8, sRGB);
+  EXPECT_EQ(again, bytes);
 }
 
 }  // namespace
