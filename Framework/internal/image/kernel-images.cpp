@@ -144,12 +144,11 @@ void GeneralKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const 
   groups_.print(f, how.compact ? ' ' : '\n');
 }
 
-bool kernel_needs_other_context(const Kernel& kernel, const Context& context) {
+bool kernel_needs_other_context(const Kernel& kernel, Context& context) {
   if (!kernel.quarn_kernel() || kernel.source() || context.type() == Type::QuarnContext) return false;
   if (context.type() == Type::SWContext && kernel.software().function) return false;
-  vl_logger_render().log(BWLog::Error,
-                         "Cannot render image (with Quarn kernel '%{public}s') using an %{public}s context.",
-                         kernel.name(), context.name());
+  context.refuse(
+      bwFormat("Cannot render image (with Quarn kernel '%s') using an %s context.", kernel.name(), context.name()));
   return true;
 }
 

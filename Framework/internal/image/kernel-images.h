@@ -52,8 +52,8 @@ class KernelImage : public Image {
   const PixelFormat format_;
 };
 
-// True, and logged, when the kernel exists for GPU contexts only and this is another.
-bool kernel_needs_other_context(const Kernel&, const Context&);
+// True when the kernel exists for GPU contexts only and this is another, which then refuses the picture.
+bool kernel_needs_other_context(const Kernel&, Context&);
 void print_kernel_arguments(FILE*, const Kernel&, const ObjectArray&);
 
 class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKernelImage> {

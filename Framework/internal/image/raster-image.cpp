@@ -100,8 +100,7 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
   const input_swizzle_info swizzle = context.swizzler_for_input(f);
   const PixelFormat held = swizzle.conversion ? input_format_for_conversion(swizzle.conversion) : swizzle.format;
   if (!held || !PixelFormatType_approx_from_format(held)) {
-    vl_logger_render().log(BWLog::Error, "Render failed because a pixel format %{public}s is not supported.\n",
-                           name_for_format(f));
+    context.refuse(bwFormat("Render failed because a pixel format %s is not supported.", name_for_format(f)));
     return make<FillNode>();
   }
 

@@ -37,7 +37,7 @@ void TextureImage::print_for_graph_core(FILE* f) const {
   fprintf(f, "%s", modes_.words());
 }
 
-Ref<Node> TextureImage::leaf(const Context& context, EdgeMode edge) const {
+Ref<Node> TextureImage::leaf(Context& context, EdgeMode edge) const {
   SourceModes modes = modes_;
   const Context::TextureAccess access = context.texture_access(texture_);
   if (access == Context::TextureAccess::Direct) {
@@ -54,9 +54,8 @@ Ref<Node> TextureImage::leaf(const Context& context, EdgeMode edge) const {
     const auto height = static_cast<double>(size_.height);
     return height < 2 ? node : AffineNode::append_to_tree(std::move(node), {1, 0, 0, -1, 0, height});
   }
-  vl_logger_render().log(BWLog::Error,
-                         "Cannot render image (with an input %{public}s texture) using a %{public}s context.\n",
-                         texture_.is_gl() ? "GL" : "Quarn", context.name());
+  context.refuse(bwFormat("Cannot render image (with an input %s texture) using a %s context.",
+                          texture_.is_gl() ? "GL" : "Quarn", context.name()));
   return nullptr;
 }
 

@@ -23,7 +23,7 @@ class TextureImage final : public RasterImage, InstanceCounted<Type::TextureImag
 
  private:
   // The texture as the context reads it, or the surface behind it; none when it can read neither.
-  Ref<Node> leaf(const Context&, EdgeMode) const;
+  Ref<Node> leaf(Context&, EdgeMode) const;
 
   const ClientTexture texture_;
 };

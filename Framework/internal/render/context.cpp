@@ -71,6 +71,10 @@ void Context::beginFrame(const LXRect& rect) {
   tileCounter = 0;
   setAbortflag(false);
 }
+void Context::refuse(std::string reason) {
+  vl_logger_render().log(BWLog::Error, "%{public}s", reason);
+  if (refusal.empty()) refusal = std::move(reason);
+}
 void Context::endFrame() { RegularizePriorityForContextEntries(index_); }
 
 void Context::AbortIfUnhandledError(const std::string& description) {

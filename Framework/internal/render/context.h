@@ -117,6 +117,8 @@ class Context : public Object {
   enum class RenderMode : uint32_t { Render = 0, PrepareOnly = 1 };
   RenderMode renderMode = RenderMode::Render;
   bool isAwaited = false;                  // whoever asked for the current render waits for its end
+  std::string refusal;                     // why this context can't render a part of the picture; the render fails
+  void refuse(std::string reason);         // logs the reason; the first one is kept
   std::atomic<bool> deviceRemoved{false};  // every later render fails
   void beginFrame(const LXRect&);          // of a request for that rectangle
   void endFrame();                         // surfaces that were kept for the frame may go

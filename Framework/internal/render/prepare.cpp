@@ -114,6 +114,7 @@ Ref<Node> optimized(Context& context, Ref<Node> root, const OutputRequest& reque
 
 GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, const OutputRequest& request) {
   const bool cached = VL_CACHE_PROGRAM_GRAPH();
+  context.refusal.clear();
   auto& cache = context.caches().renderGraphs;
   RenderGraphDigestMap digests;
   uint64_t key = 0;
@@ -141,7 +142,7 @@ GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, 
   if (!root) return {};
   const LXRect asked = request.transform.inverse().applyToRect(request.rect);
   root = optimized(context, reaching_over(std::move(root), LXRectIntersection(asked, output->extent())), request);
-  if (cached) {
+  if (cached && context.refusal.empty()) {
     graph->set_child(root, 0);
     if (request.texture) graph->texture = *request.texture;
     cache.insert(key, graph, output->depth());

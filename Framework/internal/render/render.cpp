@@ -26,8 +26,9 @@ Ref<RenderTask> run(const Ref<Context>& context, const Ref<Image>& image, Output
   context->isAwaited = request.isAwaited;
   const GraphWithDepth graph = prepare_initial_graph(*context, image, request);
   const Ref<RenderTask> task =
-      !graph.node         ? RenderTask::failed("%s: the image gives no graph to render", request.name)
-      : set_destination() ? tile_node_graph(context, graph, request)
+      !graph.node                 ? RenderTask::failed("%s: the image gives no graph to render", request.name)
+      : !context->refusal.empty() ? make<RenderTask>(context->refusal)
+      : set_destination()         ? tile_node_graph(context, graph, request)
                           : RenderTask::failed("%s: the context can't render to this destination", request.name);
   context->unset_destination();
   if (!graph.node) return task;

@@ -6,6 +6,8 @@
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLContext.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/VLWarpKernel.h"
 #include "core/settings.h"
@@ -190,6 +192,21 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
     ASSERT_EQ(kernels.size(), 1u) << (c.text ? c.text : c.functions);
     expectEverywhere(apply(kernels[0], source(), c.values), c.want, c.text ? c.text : c.functions);
   }
+}
+
+TEST(ClientKernels, ThatNeedTheGPUFailEveryRenderWithoutIt) {
+  const auto image =
+      apply(VLKernel::kernelsWithQuarnString("[[stitchable]] float4 f(float4 s) { return s; }")[0], source(), {})
+          ->imageByCompositingOverImage(source());
+  const auto context = VLContext::contextWithOptions({{kVLContextUseQuarnRenderer, false}});
+  std::vector<uint32_t> pixels(kWidth * kHeight, 7);
+  const auto to = VLRenderDestination::withBitmapData(pixels.data(), kWidth, kHeight, 4 * kWidth, kVLFormatRGBA8);
+  for (int again = 0; again < 2; ++again) {
+    Ref<BWError> error;
+    EXPECT_FALSE(context->startTaskToRender(image, to, &error));
+    EXPECT_EQ(error->localizedDescription(), "Cannot render image (with Quarn kernel 'f') using an opengl context.");
+  }
+  EXPECT_TRUE(context->startTaskToRender(source(), to));
 }
 
 // Which parameters of a function are images is settled for each kernel by itself.
