@@ -1,6 +1,7 @@
 // The shading language on top of C++20. The compiler reads this before every source, as a precompiled header.
 #pragma once
 #include "threads.h"
+#include "srgb.h"  // written with what comes before
 
 // Functions that can be called from outside get a thunk of one plain signature: the address of the result, and those of
 // the arguments.
