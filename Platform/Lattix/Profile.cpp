@@ -304,8 +304,13 @@ Ref<LXColorNxMTransform> lxGridFromProfile(const BWData& data, bool intoSpace) {
   const Profile p = open(data);
   const Transform transform = p ? tableTransform(p, intoSpace) : nullptr;
   if (!transform) return nullptr;
+  const auto encode = lxInverseCurve(*lxSRGBCurve());
   return lxMakeGrid([&](float* rgb, size_t pixels) {
     cmsDoTransform(transform.get(), rgb, rgb, static_cast<cmsUInt32Number>(pixels));
+    if (intoSpace) return;
+    // Below zero lcms2 goes on with the straight part of the curve.
+    for (float* v = rgb; v != rgb + 3 * pixels; v++)
+      if (*v < 0) *v = static_cast<float>(lxEvaluateCurve(encode->function(), *v * lxSRGBCurve()->function().c));
   });
 }
 

@@ -151,21 +151,27 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
   for (size_t i = 0; i < odd.size(); i++) odd[i] = std::lround(65535 * (0.5 * i / 255 + 0.5 * std::pow(i / 255.0, 4)));
   cmsToneCurve* sampled = cmsBuildTabulatedToneCurve16(nullptr, 4096, table.data());
   cmsToneCurve* strange = cmsBuildTabulatedToneCurve16(nullptr, 256, odd.data());
-  const auto rgb = [](cmsToneCurve* r, cmsToneCurve* g, cmsToneCurve* b) {
+  const auto rgb = [](cmsToneCurve* r, cmsToneCurve* g, cmsToneCurve* b, const cmsCIExyYTRIPLE& primaries = kWide) {
     cmsToneCurve* const curves[] = {r, g, b};
-    return cmsCreateRGBProfile(&kD65, &kWide, curves);
+    return cmsCreateRGBProfile(&kD65, &primaries, curves);
   };
   // A profile of nothing but a table, into Lab.
-  cmsHPROFILE source = rgb(srgb, srgb, srgb), lab = cmsCreateLab4Profile(nullptr);
-  cmsHTRANSFORM t = cmsCreateTransform(source, TYPE_RGB_16, lab, TYPE_Lab_16, INTENT_RELATIVE_COLORIMETRIC, 0);
-  cmsHPROFILE link = cmsTransform2DeviceLink(t, 4.3, cmsFLAGS_HIGHRESPRECALC);
-  cmsHPROFILE tables = cmsCreateProfilePlaceholder(nullptr);
-  cmsSetProfileVersion(tables, 4.3);
-  cmsSetDeviceClass(tables, cmsSigInputClass);
-  cmsSetColorSpace(tables, cmsSigRgbData);
-  cmsSetPCS(tables, cmsSigLabData);
-  cmsWriteTag(tables, cmsSigAToB0Tag, cmsReadTag(link, cmsSigAToB0Tag));
-  cmsWriteTag(tables, cmsSigMediaWhitePointTag, cmsD50_XYZ());
+  const auto tables = [&](const cmsCIExyYTRIPLE& primaries) {
+    cmsHPROFILE source = rgb(srgb, srgb, srgb, primaries), lab = cmsCreateLab4Profile(nullptr);
+    cmsHTRANSFORM t = cmsCreateTransform(source, TYPE_RGB_16, lab, TYPE_Lab_16, INTENT_RELATIVE_COLORIMETRIC, 0);
+    cmsHPROFILE link = cmsTransform2DeviceLink(t, 4.3, cmsFLAGS_HIGHRESPRECALC);
+    cmsHPROFILE made = cmsCreateProfilePlaceholder(nullptr);
+    cmsSetProfileVersion(made, 4.3);
+    cmsSetDeviceClass(made, cmsSigInputClass);
+    cmsSetColorSpace(made, cmsSigRgbData);
+    cmsSetPCS(made, cmsSigLabData);
+    cmsWriteTag(made, cmsSigAToB0Tag, cmsReadTag(link, cmsSigAToB0Tag));
+    cmsWriteTag(made, cmsSigMediaWhitePointTag, cmsD50_XYZ());
+    cmsDeleteTransform(t);
+    for (cmsHPROFILE profile : {source, lab, link}) cmsCloseProfile(profile);
+    return made;
+  };
+  const cmsCIExyYTRIPLE beyondPrint{{0.7347, 0.2653, 1}, {0.1596, 0.8404, 1}, {0.0366, 0.0001, 1}};
 
   const struct {
     const char* what;
@@ -177,7 +183,8 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
       {"sampled gamma", rgb(sampled, sampled, sampled), "curve0 matrix ", 0.001},
       {"other samples", rgb(strange, strange, strange), "curve5 matrix ", 0.001},
       {"curves that differ", rgb(gamma, srgb, gamma), "curve0each matrix ", 0.001},
-      {"table", tables, "transform1 curve3=sRGB matrix ", 0.005},
+      {"table", tables(kWide), "transform1 curve3=sRGB matrix ", 0.005},
+      {"table of colours that nothing shows", tables(beyondPrint), "transform1 curve3=sRGB matrix ", 0.02},
   };
   const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
   for (auto& c : cases) {
@@ -192,8 +199,6 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
     }
   }
   for (cmsToneCurve* curve : {gamma, srgb, sampled, strange}) cmsFreeToneCurve(curve);
-  cmsDeleteTransform(t);
-  for (cmsHPROFILE profile : {source, lab, link}) cmsCloseProfile(profile);
 }
 
 TEST(ColorConversion, DarkTonesBeginWhereACurveLeavesBlack) {
