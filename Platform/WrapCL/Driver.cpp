@@ -35,7 +35,10 @@ class HostSignals {
   struct sigaction actions_[kCount] = {};
 };
 
-// The driver links each kernel with it, and ends the process when it is missing.
+// Without these the driver ends the process: what it asks the system about processors and memory,
+bool hasTopology() { return access("/sys/devices/system/cpu/cpu0/topology", F_OK) == 0; }
+
+// and what it links each kernel with.
 bool hasLinker() {
   const char* path = std::getenv("PATH");
   std::istringstream folders(path ? path : "");
@@ -127,7 +130,7 @@ void prepareEnvironment() {
 }
 
 const Device* openDevice() {
-  if (!hasLinker()) return nullptr;
+  if (!hasTopology() || !hasLinker()) return nullptr;
   const HostSignals signals;
   if (!loadFunctions()) return nullptr;
   prepareEnvironment();
