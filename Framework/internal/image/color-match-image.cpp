@@ -72,9 +72,11 @@ void ColorMatchImage::print_for_graphviz(FILE* f, const NodeText& how) const {
 
 namespace {
 
-// The steps between linear sRGB and each space that is not a simple one, for the life of the process.
+// The steps between linear sRGB and spaces that are not simple ones. Those of a profile with tables take 300 KB, and
+// photos of many people have many profiles, so there is a limit.
 class StepCache {
  public:
+  static constexpr size_t kMostSpaces = 32;
   template <class Make>
   std::shared_ptr<const ConverterArray> get(const LXColorSpace& space, Make make) {
     XXHashHelper hash;
@@ -87,6 +89,7 @@ class StepCache {
     // Tables take a while. Two threads may make the same steps; the first ones stay.
     const auto made = std::make_shared<const ConverterArray>(make());
     std::lock_guard guard(lock_);
+    if (steps_.size() >= kMostSpaces) steps_.clear();
     return steps_.emplace(key, made).first->second;
   }
 

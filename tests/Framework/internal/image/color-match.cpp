@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 #include <lcms2.h>
 
+#include "Lattix/ColorSpaceDefinition.h"
 #include "Pixway/Half.h"
+#include "color/color-tags.h"
 #include "graph/nodes/surface-node.h"
 #include "image/color-match-image.h"
 #include "support/graphs.h"
@@ -146,6 +148,20 @@ TEST(ColorMatch, PrintsAndDiffersByWhatItDoes) {
   }
   EXPECT_EQ(digests.size(), std::size(cases));
   EXPECT_EQ(ColorMatchImage::toSpace(source(), p3)->digest(), cases[0].first->digest());
+}
+
+TEST(ColorMatch, ForgetsTheStepsOfOldSpaces) {
+  std::vector<Ref<LXColorTRC>> curves;
+  for (int i = 0; i < 100; i++) {
+    const auto space = CreateColorSpaceFromInfo(BWString::box(kDQImageBufferColorPrimaries_P22),
+                                                BWString::box(kDQImageBufferTransferFunction_UseGamma), nullptr,
+                                                BWNumber::box(1.5 + i / 100.0));
+    nodes(ColorMatchImage::fromSpace(source(), space));
+    curves.push_back(space->definition().decode[0]);
+  }
+  const auto kept = std::ranges::count_if(curves, [](auto& c) { return bwRetainCount(c.get()) > 1; });
+  EXPECT_GT(kept, 0);
+  EXPECT_LT(kept, 50);
 }
 
 TEST(ColorMatch, LeavesAloneWhatItCantConvert) {
