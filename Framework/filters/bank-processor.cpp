@@ -28,7 +28,7 @@ bool BankProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictiona
                                       const Ref<VLImageProcessorOutput>& output, Ref<BWError>*) const {
   const Ref<QRNCommandBuffer> commands = output->quarnCommandBuffer();
   return commands && inputs[0]->quarnTexture() && output->quarnTexture() &&
-         process({arguments, commands, commands->device(), *inputs[0], *output});
+         process({arguments, commands, commands->device(), *inputs[0], *output, inputs});
 }
 
 QKBOffset BankProcessor::Call::placeInInput(const LXRect& r) const {

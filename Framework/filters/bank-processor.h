@@ -26,6 +26,7 @@ class BankProcessor : public VLImageProcessorKernel {
     const Ref<QRNDevice> device;
     VLImageProcessorInput& input;
     VLImageProcessorOutput& output;
+    const Inputs& inputs;  // with those after the first, if there are any
 
     // Where a rectangle of the picture has its first pixel in the input's texture.
     QKBOffset placeInInput(const LXRect&) const;

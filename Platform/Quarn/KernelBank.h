@@ -188,15 +188,31 @@ class QKBImageRadialMean : public QKBUnaryImageKernel {
   std::vector<double> parts_;
 };
 
-// Each pixel over a disc whose radius goes with the square of its alpha. Only of pictures with their first row on top.
-class QKBImageLensBlur : public QKBUnaryImageKernel {
-  QKB_KERNEL(QKBImageLensBlur)
+// Each pixel becomes the mean of a disc around it, whose radius goes with the square of its alpha. Only of pictures
+// with their first row on top.
+class QKBImageScatterBlur : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageScatterBlur)
  public:
   static constexpr float kMostRadius = 2000;
-  static Ref<QKBImageLensBlur> withDevice(const Ref<QRNDevice>&, const QKBLens&);
+  static Ref<QKBImageScatterBlur> withDevice(const Ref<QRNDevice>&, const QKBLens&, const QKBScattering&);
 
  private:
   QKBLens lens_{};
+  QKBScattering scattering_{};
+};
+class QKBImageRingBlur : public QKBUnaryImageKernel {
+  QKB_KERNEL(QKBImageRingBlur)
+ public:
+  static constexpr uint32_t kMostRings = 64;
+  static Ref<QKBImageRingBlur> withDevice(const Ref<QRNDevice>&, const QKBLens&, const QKBRings&);
+  // In red. The picture's origin is at this place of the texture.
+  void setMatte(const Ref<QRNTexture>& matte, QKBOffset origin) { matte_ = matte, matteOrigin_ = origin; }
+
+ private:
+  QKBLens lens_{};
+  QKBRings rings_{};
+  Ref<QRNTexture> matte_;
+  QKBOffset matteOrigin_;
 };
 
 // White lines on black along which the source, smooth already, changes the most: where Sobel's gradient reaches the

@@ -1,4 +1,4 @@
-// How a lens draws what is out of focus, from samples at random places of each pixel's disc.
+// How a lens draws what is out of focus: each pixel gathers samples from a disc around it.
 #pragma once
 #include <cstdint>
 
@@ -10,7 +10,22 @@ struct QKBLens {
   // Slopes and offsets of what a sample weighs between 0 and 1: over its radius by its distance from the pixel, and
   // over how much larger its share of the largest radius is than the pixel's.
   float reaching[2], relative[2];
+};
+
+// Samples at random places, which are the same for equal sizes.
+struct QKBScattering {
   uint32_t samples;
-  // The places are the same for equal sizes.
   float patternWidth, patternHeight, patternScale;
+};
+
+// Samples on rings, which show the rim of the disc, what the barrel hides of it, and lights. A matte's person counts
+// less.
+struct QKBRings {
+  uint32_t count;
+  float rimWeight, rimSharpness;
+  float width, height;  // of the picture
+  float obstruction;
+  float lights[2];  // the slope and the offset of how much of a clipped light a pixel is, over its share
+  float lightWeight, lightGain;
+  float leastWeight, matteGain;
 };

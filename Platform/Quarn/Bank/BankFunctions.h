@@ -11,7 +11,7 @@
 inline constexpr uint32_t kBankSpare = 48;
 inline constexpr uint32_t kBankMostTaps = 19;  // along one axis
 inline constexpr uint32_t kBankRowsAtOnce = 4;
-inline constexpr float kBankStepsToOne = 16384;
+inline constexpr float kBankStepsToOne = 16384, kBankRim = 32768;
 
 // What the pixels of a texture mean, beyond what its format says.
 struct QuarnBankCoding {
@@ -33,6 +33,14 @@ struct QuarnBankTaps {
 struct QuarnBankLine {
   uint32_t upper;
   float weights[2];
+};
+
+// A sample of the unit disc.
+struct QuarnBankPoint {
+  int16_t place[2];  // as parts of kBankRim, to the right and down
+  float x, y;        // the same as parts of 1, and up
+  float nearness;    // one over its distance from the middle, where the rim is at kBankRim
+  float weight;
 };
 
 // What only compares needs no floats: it also works on rows of bytes, from and to textures of four bytes a pixel. Those
@@ -73,12 +81,17 @@ struct QuarnBankFunctions : QuarnBankRowFunctions<float> {
 
   // Texels in whole steps, for reads that cost more than what is done with them. False when some lie beyond 2.
   bool (*toSteps)(const float* in, uint32_t count, int16_t* out);
-  // Blurs pixels whose middles lie from (x, y) on. `texels` stands at the first of them and has those around, too, in
-  // rows of `stride`, which is less than 32768.
-  void (*blurByLens)(const int16_t* texels, uint32_t stride, const QKBLens&, float x, float y, uint32_t count,
-                     float* pixels);
-  void (*blurByLensFromFloats)(const float* texels, uint32_t stride, const QKBLens&, float x, float y, uint32_t count,
-                               float* pixels);
+  // Blur pixels whose middles lie from (x, y) on, where y grows upwards. `texels` stands at the first of them and has
+  // those around, too, in rows of `stride`, which is less than 32768.
+  void (*blurByScattering)(const int16_t* texels, uint32_t stride, const QKBLens&, const QKBScattering&, float x,
+                           float y, uint32_t count, float* pixels);
+  void (*blurFloatsByScattering)(const float* texels, uint32_t stride, const QKBLens&, const QKBScattering&, float x,
+                                 float y, uint32_t count, float* pixels);
+  // `matte`, which may be null, has two steps where texels have four: that of the texel's row and that of the next.
+  void (*blurByRings)(const int16_t* texels, const int16_t* matte, uint32_t stride, const QKBLens&, const QKBRings&,
+                      const QuarnBankPoint*, float x, float y, uint32_t count, float* pixels);
+  void (*blurFloatsByRings)(const float* texels, const int16_t* matte, uint32_t stride, const QKBLens&, const QKBRings&,
+                            const QuarnBankPoint*, float x, float y, uint32_t count, float* pixels);
 
   // `blurred` becomes the picture with so much of its difference from it added.
   void (*unsharp)(const float* picture, float intensity, uint32_t count, float* blurred);

@@ -294,22 +294,31 @@ TEST(KernelBank, AllProcessorLevelsGiveTheSameBits) {
     }
     f.weigh(rows.data(), 4, 7, 3, weights, 0.1f, kCount, outs[0]), keep();
     f.unsharp(rows[5], 0.7f, kCount, outs[0]), keep();
-    const QKBLens lens{.largest = 40,
-                       .ownWeight = 1,
-                       .brightness = 1,
-                       .reaching = {10, -9},
-                       .relative = {2, 0.5f},
-                       .samples = 30,
-                       .patternWidth = kWidth,
-                       .patternHeight = kHeight,
-                       .patternScale = 1};
+    const QKBLens lens{.largest = 40, .ownWeight = 1, .brightness = 1, .reaching = {10, -9}, .relative = {2, 0.5f}};
+    const QKBScattering scattering{30, kWidth, kHeight, 1};
+    const QKBRings rings{.count = 1,
+                         .rimWeight = 1,
+                         .width = kWidth,
+                         .height = kHeight,
+                         .obstruction = 0.7f,
+                         .lights = {5, 0},
+                         .lightWeight = 4,
+                         .lightGain = 2,
+                         .leastWeight = 0.1f,
+                         .matteGain = 2};
+    const QuarnBankPoint points[] = {{{9000, -20000}, 0.27f, 0.61f, 4e-5f, 1},
+                                     {{-16000, 300}, -0.48f, -0.01f, 6e-5f, 2},
+                                     {{0, 32000}, 0, -0.97f, 3e-5f, 1}};
     std::vector<int16_t> steps(in.size());
     EXPECT_TRUE(f.toSteps(in.data(), kWidth * kHeight, steps.data()));
     constexpr size_t kPlace = 4 * (38 * kWidth + 60);
     std::copy_n(&in[kPlace], kRow, outs[0]);
-    f.blurByLens(&steps[kPlace], kWidth, lens, 60.5f, -38.5f, kCount, outs[0]), keep();
+    f.blurByScattering(&steps[kPlace], kWidth, lens, scattering, 60.5f, -38.5f, kCount, outs[0]), keep();
     std::copy_n(&in[kPlace], kRow, outs[0]);
-    f.blurByLensFromFloats(&in[kPlace], kWidth, lens, 60.5f, -38.5f, kCount, outs[0]), keep();
+    f.blurFloatsByScattering(&in[kPlace], kWidth, lens, scattering, 60.5f, -38.5f, kCount, outs[0]), keep();
+    std::copy_n(&in[kPlace], kRow, outs[0]);
+    f.blurByRings(&steps[kPlace], &steps[kPlace / 2], kWidth, lens, rings, points, 60.5f, -38.5f, kCount, outs[0]);
+    keep();
     for (const uint32_t format : {QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatRGBA8Unorm_sRGB}) {
       alignas(8) uint8_t bytes[8 * kCount];
       const qrn_texture t{bytes, kCount, 1, 1, format, sizeof bytes, 0};

@@ -2,8 +2,10 @@
 #include "core/settings.h"
 #include "depth/bokeh/blur.vlkl.h"
 #include "depth/bokeh/bokeh.h"
+#include "depth/bokeh/lens.h"
 #include "depth/maps.h"
 #include "depth/stage-image.h"
+#include "filters/processor-pixels.h"
 
 int nRingsFromTuningParameters(const Ref<BWDictionary>& tuning, float scale, int draftLevel,
                                const Ref<BWNumber>& aperture) {
@@ -70,6 +72,30 @@ constexpr const VL::GeneralKernel* kRingKernels[2][2][2] = {
     {{&VL::_sparserendering_opt2x_sample_noAlphaLUT, &VL::_sparserendering_opt2x_sample_withAlphaLUT},
      {&VL::_sparserendering_sample_noAlphaLUT, &VL::_sparserendering_sample_withAlphaLUT}}};
 
+// The bank's form of all that read no tables. The second input is the matte, if there is one.
+class VLRingsProcessor final : public NeighborhoodProcessor {
+  VL_PROCESSOR(VLRingsProcessor)
+
+  VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>&) const override {
+    return input == 1 ? kVLFormatRh : 0;
+  }
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAh; }
+  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
+    return reachedBy(valueIn<QKBLens>(arguments, "lens"), r);
+  }
+
+ private:
+  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
+    const auto k = QKBImageRingBlur::withDevice(call.device, valueIn<QKBLens>(call.arguments, "lens"),
+                                                valueIn<QKBRings>(call.arguments, "rings"));
+    if (k && call.inputs.size() > 1) {
+      const LXPoint origin = placeInMemory(*call.inputs[1], LXRectZero);
+      k->setMatte(call.inputs[1]->quarnTexture(), {static_cast<int64_t>(origin.x), static_cast<int64_t>(origin.y), 0});
+    }
+    return k;
+  }
+};
+
 class VLSparseRenderer final : public VLFilter {
   VL_FILTER(VLSparseRenderer, VLFilter,
             .about = "Blurs each pixel over a disc whose radius is in its alpha, with rings of samples.")
@@ -109,8 +135,33 @@ class VLSparseRenderer final : public VLFilter {
     const Region region = [=](int index, LXRect r) {
       return tabled && index < 2 ? table : LXRectInset(r, -reach, -reach);
     };
-    return stageImage(*kRingKernels[tabled][full][matted], tabled ? extent : LXRectInfinite, region, arguments,
-                      kVLFormatRGBAh);
+    const auto result = stageImage(*kRingKernels[tabled][full][matted], tabled ? extent : LXRectInfinite, region,
+                                   arguments, kVLFormatRGBAh);
+    if (tabled) return result;
+    const QKBLens lens = lensOf(inputTuningParameters, reach, Ramp(0.95, 1.05));
+    return withLensForm(result, lens, [&] {
+      std::vector<Ref<VLImage>> inputs{inputImage->imageByClampingToExtent()};
+      if (matted) inputs.push_back(inputMatteImage->imageByClampingToExtent());
+      return VLRingsProcessor::shared().applyWithExtent(LXRectInfinite, inputs,
+                                                        {{"lens", dataOf(lens)}, {"rings", dataOf(ringsOf(rings))}});
+    });
+  }
+
+  QKBRings ringsOf(int count) const {
+    const LXSize size = sizeOf(inputImage);
+    const Ramp lights = highlightRamp();
+    const bool lit = light("mode") >= 0;
+    return {.count = static_cast<uint32_t>(count),
+            .rimWeight = value("ringAmplitude"),
+            .rimSharpness = value("ringSharpness"),
+            .width = static_cast<float>(size.width),
+            .height = static_cast<float>(size.height),
+            .obstruction = obstruction(),
+            .lights = {lights.slope(), lights.offset()},
+            .lightWeight = lit ? light("weightGain") : 0,
+            .lightGain = lit ? light("intensityGain") : 0,
+            .leastWeight = value("alphaEpsilon"),
+            .matteGain = value("alphaGain")};
   }
 
   float value(const char* key) const { return SDOFRenderingValue(key, inputTuningParameters); }
@@ -121,15 +172,21 @@ class VLSparseRenderer final : public VLFilter {
            light("intensityGain") != 0 || (inputMatteImage && matteWeighs(inputTuningParameters));
   }
 
+  Ramp highlightRamp() const {
+    return highlightRadii(inputTuningParameters,
+                          inputApertureScaling->floatValue() * reciprocal(maxBlurOf(inputTuningParameters)));
+  }
+  float obstruction() const {
+    return std::min(inputApertureScaling->floatValue() * value("shapeObstructionCoeff"), 1.0f);
+  }
+
   void addLens(Arguments& arguments, int rings) const {
-    const float scaling = inputApertureScaling->floatValue(), maxBlur = maxBlurOf(inputTuningParameters);
-    const Ramp relative = relativeWeightOf(inputTuningParameters),
-               lights = highlightRadii(inputTuningParameters, scaling * reciprocal(maxBlur));
+    const float maxBlur = maxBlurOf(inputTuningParameters);
+    const Ramp relative = relativeWeightOf(inputTuningParameters), lights = highlightRamp();
     arguments.insert(
         arguments.end(),
         {vec(value("ringAmplitude"), value("ringSharpness"), value("highlightBoostGain"), relative.slope()),
-         vec(relative.offset(), maxBlur, std::min(scaling * value("shapeObstructionCoeff"), 1.0f),
-             value("sharpRadius")),
+         vec(relative.offset(), maxBlur, obstruction(), value("sharpRadius")),
          vec(value("basePixelWeight"), value("alphaEpsilon"), 1 - value("alphaEpsilon"), value("alphaGain")),
          vec(rings, lights.slope(), lights.offset(), 3 * rings * rings)});
   }

@@ -1,15 +1,13 @@
 // The blur of version 1: each pixel gathers samples from random places of its disc.
-#include <cstring>
 #include <numbers>
 
 #include "Codexa/ImageProperties.h"
-#include "core/settings.h"
 #include "depth/bokeh/blur.vlkl.h"
 #include "depth/bokeh/bokeh.h"
+#include "depth/bokeh/lens.h"
 #include "depth/maps.h"
 #include "depth/stage-dumps.h"
 #include "depth/stage-image.h"
-#include "filters/bank-processor.h"
 
 namespace {
 
@@ -32,46 +30,32 @@ class VLScatteredSamplesProcessor final : public NeighborhoodProcessor {
 
   VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAh; }
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
-    const double reach = std::ceil(lensOf(arguments).largest) + 1;
-    return LXRectInset(r, -reach, -reach);
+    return reachedBy(valueIn<QKBLens>(arguments, "lens"), r);
   }
 
  private:
-  static QKBLens lensOf(const Ref<BWDictionary>& arguments) {
-    QKBLens lens;
-    std::memcpy(&lens, as<BWData>((*arguments)["lens"])->bytes(), sizeof lens);
-    return lens;
-  }
   Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
-    return QKBImageLensBlur::withDevice(call.device, lensOf(call.arguments));
+    return QKBImageScatterBlur::withDevice(call.device, valueIn<QKBLens>(call.arguments, "lens"),
+                                           valueIn<QKBScattering>(call.arguments, "scattering"));
   }
 };
 
-QKBLens lensFor(LXSize size, const Ref<BWDictionary>& tuning, float scale) {
-  const auto value = [&](const char* key) { return SDOFRenderingValue(key, tuning); };
-  const double samples = value("nSamples") * std::clamp(std::sqrt(scale), 0.5f, 1.0f);
-  const Ramp reaching(value("spatialWeightSoftMin"), value("spatialWeightSoftMax")),
-      relative = relativeWeightOf(tuning);
-  return {.largest = static_cast<float>(maxBlurOf(tuning) * size.width),
-          .sharp = value("sharpRadius"),
-          .ownWeight = value("basePixelWeight"),
-          .brightness = value("highlightBoostGain"),
-          .reaching = {reaching.slope(), reaching.offset()},
-          .relative = {relative.slope(), relative.offset()},
-          .samples = static_cast<uint32_t>(countOf(samples, kMostSamples)),
-          .patternWidth = static_cast<float>(size.width),
-          .patternHeight = static_cast<float>(size.height),
-          .patternScale = std::min(1 / scale, 1e6f)};
-}
-
 Ref<VLImage> gathered(const Ref<VLImage>& image, const Ref<BWDictionary>& tuning, float scale, std::string_view shape,
                       const Ref<VLVector>& upright) {
+  const auto value = [&](const char* key) { return SDOFRenderingValue(key, tuning); };
   const LXSize size = sizeOf(image);
-  const QKBLens lens = lensFor(size, tuning, scale);
+  const QKBLens lens = lensOf(tuning, maxBlurOf(tuning) * size.width,
+                              Ramp(value("spatialWeightSoftMin"), value("spatialWeightSoftMax")));
+  const double samples = value("nSamples") * std::clamp(std::sqrt(scale), 0.5f, 1.0f);
+  const QKBScattering scattering{.samples = static_cast<uint32_t>(countOf(samples, kMostSamples)),
+                                 .patternWidth = static_cast<float>(size.width),
+                                 .patternHeight = static_cast<float>(size.height),
+                                 .patternScale = std::min(1 / scale, 1e6f)};
+
   const auto around = image->imageByClampingToExtent();
-  Arguments arguments{around, vec(lens.patternWidth, lens.patternHeight, lens.patternScale, lens.patternScale),
+  Arguments arguments{around, vec(size.width, size.height, scattering.patternScale, scattering.patternScale),
                       vec(lens.largest, lens.sharp, lens.brightness),
-                      vec(lens.reaching[0], lens.reaching[1], lens.ownWeight, lens.samples),
+                      vec(lens.reaching[0], lens.reaching[1], lens.ownWeight, scattering.samples),
                       vec(lens.relative[0], lens.relative[1])};
   const Region region = grownBy(maxBlurOf(tuning) * std::max(size.width, size.height));
   const auto apply = [&](const VL::GeneralKernel& kernel) {
@@ -81,10 +65,9 @@ Ref<VLImage> gathered(const Ref<VLImage>& image, const Ref<BWDictionary>& tuning
     arguments.insert(arguments.end(), {upright, static_cast<float>(found - kShapes)});
     return apply(VL::_VLPortraitBlurShape);
   }
-  return withBankForm(apply(VL::_VLPortraitBlur), [&]() -> Ref<VLImage> {
-    if (lens.largest > QKBImageLensBlur::kMostRadius || !VL_FLIP_IMAGE_PROCESSOR()) return nullptr;
-    return VLScatteredSamplesProcessor::shared().applyWithExtent(LXRectInfinite, {around},
-                                                                 {{"lens", BWData::withBytes(&lens, sizeof lens)}});
+  return withLensForm(apply(VL::_VLPortraitBlur), lens, [&] {
+    return VLScatteredSamplesProcessor::shared().applyWithExtent(
+        LXRectInfinite, {around}, {{"lens", dataOf(lens)}, {"scattering", dataOf(scattering)}});
   });
 }
 

@@ -1,0 +1,40 @@
+// What the kernel bank's forms of both blurs have in common.
+#pragma once
+#include <cmath>
+#include <cstring>
+
+#include "core/settings.h"
+#include "depth/bokeh/bokeh.h"
+#include "filters/bank-processor.h"
+
+inline QKBLens lensOf(const Ref<BWDictionary>& tuning, double largest, const Ramp& reaching) {
+  const Ramp relative = relativeWeightOf(tuning);
+  return {.largest = static_cast<float>(largest),
+          .sharp = SDOFRenderingValue("sharpRadius", tuning),
+          .ownWeight = SDOFRenderingValue("basePixelWeight", tuning),
+          .brightness = SDOFRenderingValue("highlightBoostGain", tuning),
+          .reaching = {reaching.slope(), reaching.offset()},
+          .relative = {relative.slope(), relative.offset()}};
+}
+inline LXRect reachedBy(const QKBLens& lens, const LXRect& r) {
+  const double reach = std::ceil(lens.largest) + 1;
+  return LXRectInset(r, -reach, -reach);
+}
+
+// Plain values as a processor's arguments.
+template <class T>
+Ref<BWData> dataOf(const T& value) {
+  return BWData::withBytes(&value, sizeof value);
+}
+template <class T>
+T valueIn(const Ref<BWDictionary>& arguments, const char* key) {
+  T value;
+  std::memcpy(&value, as<BWData>((*arguments)[key])->bytes(), sizeof value);
+  return value;
+}
+
+// The bank's form where it has one.
+template <class F>
+Ref<VLImage> withLensForm(const Ref<VLImage>& image, const QKBLens& lens, const F& f) {
+  return lens.largest <= QKBImageScatterBlur::kMostRadius && VL_FLIP_IMAGE_PROCESSOR() ? withBankForm(image, f) : image;
+}
