@@ -28,16 +28,32 @@ bool render(VLContext& context, const Ref<VLImage>& image, const Ref<VLRenderDes
   return done;
 }
 
+// Its tiles go through memory of their own.
+Ref<VLImage> tiledSquare() {
+  const auto white = [](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
+    std::memset(memory, 255, rowBytes * height);
+  };
+  return VLImage::withImageProvider(white, 160, 160, kVLFormatRGBA8, sRGB(), {{kVLImageProviderTileSize, 50}});
+}
+
 TEST(Host, LosesOneRenderToAFailedAllocation) {
-  for (const bool software : {false, true}) {
-    const auto newContext = [&] { return VLContext::contextWithOptions({{"software_renderer", software ? 2 : 0}}); };
+  struct Case {
+    bool software;
+    Ref<VLImage> (*picture)();
+  };
+  const auto blurred = [] { return blurredSquare(); };
+  for (const auto& [software, picture] :
+       {Case{false, blurred}, {false, tiledSquare}, {true, blurred}, {true, tiledSquare}}) {
+    const auto newContext = [number = software ? 2 : 0] {
+      return VLContext::contextWithOptions({{"software_renderer", number}});
+    };
     std::vector<Pixel> wanted, pixels;
     const auto first = newContext();  // keeps the compiled code
-    ASSERT_TRUE(render(*first, blurredSquare(), destinationOver(wanted)));
+    ASSERT_TRUE(render(*first, picture(), destinationOver(wanted)));
     int failures = 0;
     for (int64_t granted = 0;; granted++) {
       const auto context = newContext();
-      const auto image = blurredSquare();
+      const auto image = picture();
       const auto destination = destinationOver(pixels);
       grants = granted;
       const bool done = render(*context, image, destination);

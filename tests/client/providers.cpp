@@ -56,12 +56,13 @@ TEST(Providers, AreAskedOnlyForTheTilesThatARenderNeeds) {
 }
 
 TEST(Providers, AreNotAskedAgainForAnotherPartOfATile) {
-  const auto provider = make<Provider>();
-  const auto image =
-      VLImage::imageWithImageProvider(provider, 400, 300, kVLFormatRGBA8, sRGB(), {{kVLImageProviderTileSize, 100}});
-  pixelsOf(image, {110, 110, 20, 20});
-  pixelsOf(image, {150, 150, 30, 30});
-  EXPECT_EQ(provider->asked.size(), 1u);
+  for (const Ref<BWDictionary>& options : {BWDictionary::of({{kVLImageProviderTileSize, 100}}), Ref<BWDictionary>()}) {
+    const auto provider = make<Provider>();
+    const auto image = VLImage::imageWithImageProvider(provider, 400, 300, kVLFormatRGBA8, sRGB(), options);
+    pixelsOf(image, {110, 110, 20, 20});
+    EXPECT_EQ(pixelsOf(image, {150, 150, 30, 30})[0], (Pixel{1, 1, 0, 255}));
+    EXPECT_EQ(provider->asked.size(), 1u);
+  }
 }
 
 TEST(Providers, WithTexturesAreAskedByEachRender) {

@@ -57,8 +57,12 @@ SurfaceUse assemble_tiles(const Context& context, const Tileable& source, const 
       const IRect tile = source.tileRect(column, row);
       if (LXRectIsEmpty(LXRectIntersection(LXRectFromIRect(tile), region))) continue;
       uint64_t pixels = 0;
-      if (const SurfaceUse made = source.tileSurface(column, row, context.frameNumber, pixels))
-        place_tile(made.surface(), tile, whole.surface(), rect);
+      const SurfaceUse made = source.tileSurface(column, row, context.frameNumber, pixels);
+      if (!made) {
+        ForgetSurfaceContent(whole.surface());
+        return {};
+      }
+      place_tile(made.surface(), tile, whole.surface(), rect);
       stats.pixels += pixels;
     }
   stats.seconds += now() - start;

@@ -26,6 +26,7 @@ struct Filler {
   ProviderBlock provider;
   PixelFormat source, requested;
   std::vector<IRect> tiles;  // what the provider can be asked for; none: the very pixels that are wanted
+  Ref<Plexa> whole;          // the only tile, where it has been made
 
   bool widens() const { return source == kVLFormatRGB16; }
 
@@ -45,21 +46,39 @@ struct Filler {
     return r;
   }
 
+  struct Rows {
+    uint8_t* base;
+    uint64_t rowBytes;
+    IRect rect;
+    uint8_t* at(const IRect& part, size_t pixel) const {
+      return base + static_cast<uint64_t>(part.y - rect.y) * rowBytes + static_cast<size_t>(part.x - rect.x) * pixel;
+    }
+  };
+  void copyShared(const Rows& from, const Rows& to) const {
+    const IRect part = intersection(from.rect, to.rect);
+    if (part == IRectNull) return;
+    const size_t pixel = format_bytes_per_pixel(widens() ? requested : source);
+    for (uint64_t y = 0; y < part.height; y++)
+      std::memcpy(to.at(part, pixel) + y * to.rowBytes, from.at(part, pixel) + y * from.rowBytes, part.width * pixel);
+  }
+
   // Through memory that holds one tile, since a provider is only ever asked for whole ones.
-  void copyTiles(uint8_t* base, uint64_t rowBytes, const IRect& rect) const {
-    const PixelFormat held = widens() ? requested : source;
-    const size_t pixel = format_bytes_per_pixel(held);
+  void copyTiles(const Rows& to) const {
     std::vector<uint8_t> memory;
     for (const IRect& tile : tiles) {
-      const IRect part = intersection(tile, rect);
+      const IRect part = intersection(tile, to.rect);
       if (part == IRectNull || !part.width || !part.height) continue;
-      const uint64_t tileRow = format_bytes_per_row(held, tile.width);
+      const uint64_t tileRow = format_bytes_per_row(widens() ? requested : source, tile.width);
       memory.resize(std::max(memory.size(), tileRow * tile.height));
       ask(memory.data(), 0, tileRow, tile);
-      const uint8_t* from = memory.data() + (part.y - tile.y) * tileRow + (part.x - tile.x) * pixel;
-      uint8_t* to = base + (part.y - rect.y) * rowBytes + (part.x - rect.x) * pixel;
-      for (uint64_t y = 0; y < part.height; y++) std::memcpy(to + y * rowBytes, from + y * tileRow, part.width * pixel);
+      copyShared({memory.data(), tileRow, tile}, to);
     }
+  }
+
+  void copyPart(const Rows& to) const {
+    SurfaceApplyPlaneReadOnlyBlock(whole, [&](uint8_t* base, size_t, uint64_t, uint64_t, uint64_t rowBytes) {
+      copyShared({base, rowBytes, tiles[0]}, to);
+    });
   }
 
   bool operator()(const Ref<Plexa>& surface, const IRect& rect) const {
@@ -67,9 +86,13 @@ struct Filler {
       return SurfaceApplyPlaneBlock(surface, [&](uint8_t* base, size_t plane, uint64_t, uint64_t, uint64_t rowBytes) {
                if (tiles.empty())
                  ask(base, plane, rowBytes, ofPlane(rect, plane));
+               else if (whole)
+                 copyPart({base, rowBytes, rect});
                else
-                 copyTiles(base, rowBytes, rect);
+                 copyTiles({base, rowBytes, rect});
              }) == kPlexaSuccess;
+    } catch (const std::bad_alloc&) {
+      throw;  // costs the render
     } catch (const std::exception& e) {
       vl_logger_render().log(BWLog::Error, "An image provider failed: %{public}s", e.what());
     } catch (...) {
@@ -137,24 +160,35 @@ vec2 ProviderNode::chroma_scale_fix() const {
   return chroma_scale(sourceFormat_, size_, {(size_.width + 1) / 2, (size_.height + 1) / 2});
 }
 
-SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& pixels) const {
+SurfaceContent ProviderNode::contentOf(uint64_t frame, const IRect& rect) const {
   // Without a digest the content is this image's alone.
-  const SurfaceContent content{.format = surfaceFormat(),
-                               .rect = rect,
-                               .identifier = cacheIdentity(frame),
-                               .imageIndex = contentDigest_ ? 0 : imageIndex_};
-  Filler filler{provider_, sourceFormat_, texture_.format, {}};
+  return {.format = surfaceFormat(),
+          .rect = rect,
+          .identifier = cacheIdentity(frame),
+          .imageIndex = contentDigest_ ? 0 : imageIndex_};
+}
+
+SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& pixels) const {
+  const IRect all{0, 0, size_.width, size_.height};
+  Filler filler{provider_, sourceFormat_, texture_.format, {}, nullptr};
+  SurfaceUse whole;
   if (plane_count() == 1) {
     for (size_t row = 0; !grid().empty() && row < grid()[0].size(); row++)
       for (size_t column = 0; column < grid().size(); column++) filler.tiles.push_back(tileRect(column, row));
-    if (filler.tiles.size() < 2) filler.tiles = {{0, 0, size_.width, size_.height}};
+    if (filler.tiles.size() < 2) filler.tiles = {all};
     // A request for exactly one tile needs no copy.
     if (std::find(filler.tiles.begin(), filler.tiles.end(), rect) != filler.tiles.end()) filler.tiles.clear();
+    // What had to make all of the picture for one part is kept for the others.
+    if (filler.tiles.size() == 1 && std::max(all.width, all.height) <= kPlexaMaximumWidth)
+      whole = surfaceOf(frame, all, pixels);
+    filler.whole = whole.surface();
   }
   // The block runs before the call returns.
-  return GetSurfaceFromCacheAndFill(content, fillQueue_, [&pixels, rect, filler](const Ref<Plexa>& surface) {
+  return GetSurfaceFromCacheAndFill(contentOf(frame, rect), fillQueue_, [&, filler](const Ref<Plexa>& surface) {
     pixels = rect.width * rect.height;
-    return filler(surface, rect);
+    const bool filled = filler(surface, rect);
+    if (whole && !GetValidSurfaceFromCache(contentOf(frame, all), 1)) ForgetSurfaceContent(surface);
+    return filled;
   });
 }
 

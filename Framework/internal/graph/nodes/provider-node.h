@@ -5,6 +5,8 @@
 
 namespace VL {
 
+struct SurfaceContent;
+
 // Writes the pixels of a rectangle of one plane into memory.
 using ProviderBlock = std::function<void(void* memory, uint64_t plane, uint64_t rowBytes, uint64_t x, uint64_t y,
                                          uint64_t width, uint64_t height)>;
@@ -42,6 +44,7 @@ class ProviderNode final : public LeafNode, public Tileable, InstanceCounted<Typ
  private:
   ~ProviderNode() override = default;
   bool needs_whole_source() const override { return plane_count() == 2; }
+  SurfaceContent contentOf(uint64_t frame, const IRect&) const;
   SurfaceUse surfaceOf(uint64_t frame, const IRect&, uint64_t& pixels) const;
 
   const std::string name_;

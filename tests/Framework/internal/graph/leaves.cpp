@@ -149,10 +149,10 @@ TEST(ProviderNode, AsksForWholeTiles) {
   EXPECT_EQ(pixel(whole->surfaceForROI(*context, {30, 10, 20, 20}, stats), 19, 19), pixelAt(49, 29));
   EXPECT_EQ(pixel(whole->surfaceForROI(*context, {0, 0, 100, 60}, stats), 99, 59), pixelAt(99, 59));
   EXPECT_EQ(pixel(whole->surfaceForROI(*context, {0, 0, 100, 60}, stats), 1, 0), pixelAt(1, 0));
-  EXPECT_EQ(asked, (std::vector<IRect>(2, {0, 0, 100, 60}))) << "once for each surface";
+  EXPECT_EQ(asked, (std::vector<IRect>{{0, 0, 100, 60}})) << "once for all parts";
   context->frameNumber++;
   whole->surfaceForROI(*context, {0, 0, 100, 60}, stats);
-  EXPECT_EQ(asked.size(), 3u) << "another frame may show other pixels";
+  EXPECT_EQ(asked.size(), 2u) << "another frame may show other pixels";
 }
 
 TEST(ProviderNode, ThreeDeepChannelsBecomeFour) {
