@@ -46,6 +46,8 @@ class Builder {
     const float white = options_.referenceWhite, scale = options_.hlgOpticalScale;
     switch (to.transfer) {
       case LXTransfer::Curve:
+        curves({lxCurveBeforeInverse(*to.decode[0]), lxCurveBeforeInverse(*to.decode[1]),
+                lxCurveBeforeInverse(*to.decode[2])});
         if (to.hasOneCurve()) return curve(lxInverseCurve(*to.decode[0]));
         return curves({lxInverseCurve(*to.decode[0]), lxInverseCurve(*to.decode[1]), lxInverseCurve(*to.decode[2])});
       case LXTransfer::PQ:

@@ -70,14 +70,20 @@ bool lxCurveIsLinear(const LXColorTRC& curve) {
   return curve.function().type == kLXColorTRCPower && curve.function().g == 1;
 }
 
+constexpr double kTablePower = 2.2;
+
+Ref<LXColorTRC> lxCurveBeforeInverse(const LXColorTRC& curve) {
+  static const auto& power = *new Ref<LXColorTRC>(lxPowerCurve(1 / kTablePower));
+  return curve.function().type == kLXColorTRCSampled ? power : lxLinearCurve();
+}
+
 static std::vector<float> inverseSamples(std::span<const float> samples) {
   std::vector<float> result(kLXCurveSamples);
   const double last = static_cast<double>(samples.size() - 1);
   size_t j = 0;
   for (size_t i = 0; i < kLXCurveSamples; i++) {
-    const double y = static_cast<double>(i) / (kLXCurveSamples - 1);
-    // Black is the last of the samples that are, next to the darkest tones.
-    while (j + 2 < samples.size() && (samples[j + 1] < y || samples[j + 1] == samples[0])) j++;
+    const double y = std::pow(static_cast<double>(i) / (kLXCurveSamples - 1), kTablePower);
+    while (j + 2 < samples.size() && samples[j + 1] < y) j++;
     const double low = samples[j], high = samples[j + 1];
     result[i] = static_cast<float>(std::clamp((j + (high > low ? (y - low) / (high - low) : 0)) / last, 0.0, 1.0));
   }

@@ -3,6 +3,9 @@
 #include "Lattix/ColorConversion.h"
 
 double lxEvaluateCurve(const LXColorTRCFunction&, double x);
+// Undoing a curve takes these two, one after the other. Dark light needs most of an inverse table, so a power spreads
+// it out first.
+Ref<LXColorTRC> lxCurveBeforeInverse(const LXColorTRC&);
 Ref<LXColorTRC> lxInverseCurve(const LXColorTRC&);
 bool lxCurveIsLinear(const LXColorTRC&);
 // The parametric curve that a table of values over 0 to 1 was made from, or else a table as curves hold it.

@@ -201,16 +201,24 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
   for (cmsToneCurve* curve : {gamma, srgb, sampled, strange}) cmsFreeToneCurve(curve);
 }
 
-TEST(ColorConversion, DarkTonesBeginWhereACurveLeavesBlack) {
-  std::vector<cmsUInt16Number> table(256);  // black in its first half
-  for (size_t i = 128; i < table.size(); i++) table[i] = std::lround(65535 * (i - 127) / 128.0);
-  cmsToneCurve* curve = cmsBuildTabulatedToneCurve16(nullptr, 256, table.data());
-  cmsToneCurve* const curves[] = {curve, curve, curve};
-  const auto space = fromProfile(cmsCreateRGBProfile(&kD65, &kWide, curves));
+TEST(ColorConversion, TablesKeepDarkTones) {
+  // A measured display, and one that stays black up to its middle.
+  std::vector<cmsUInt16Number> display(1024), late(256);
+  for (size_t i = 0; i < display.size(); i++)
+    display[i] = std::lround(65535 * std::pow(i / 1023.0, 2.2) * (1 + 0.06 * std::sin(M_PI * i / 1023)));
+  for (size_t i = 128; i < late.size(); i++) late[i] = std::lround(65535 * (i - 127) / 128.0);
   const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
-  const Triple dark{9e-4, 9e-4, 9e-4};
-  EXPECT_NEAR(convert(space, linear, convert(linear, space, dark))[1], dark[1], 3e-4);
-  cmsFreeToneCurve(curve);
+  for (const auto& table : {display, late}) {
+    cmsToneCurve* curve = cmsBuildTabulatedToneCurve16(nullptr, table.size(), table.data());
+    cmsToneCurve* const curves[] = {curve, curve, curve};
+    const auto space = fromProfile(cmsCreateRGBProfile(&kD65, &kWide, curves));
+    for (double light : {0.0, 0.0003, 0.001, 0.01}) {
+      const double back = convert(space, linear, convert(linear, space, {light, light, light}))[1];
+      EXPECT_NEAR(encoded(back), encoded(light), 0.5 / 255) << light;
+    }
+    EXPECT_EQ(convert(linear, space, {0, 0, 0})[1], 0);
+    cmsFreeToneCurve(curve);
+  }
 }
 
 TEST(Color, ConvertsWithItsAlpha) {
