@@ -274,6 +274,8 @@ std::string QuarnContext::bind_arguments(TileTask& task, const ProgramNode& node
     } else if (type == kArgument_dest_transform) {
       writer.write(offset, vertex.inverse(), pw, ph, w, h);
     } else if (is_texture(type) && sampler) {
+      if (static_cast<uint64_t>(textures) >= max_texture_image_units())
+        return bwFormat("a kernel reads more than %d images", textures);
       const roiKeyVec keys = node.roiKeys_of_child(tile, sampler->index);
       if (!bind_sampler(*this, *sampler, keys.empty() ? roiKey{} : keys[0], textures, type, task, sources))
         return bwFormat("no pixels from %s:%d", sampler->node->short_name(), sampler->node->index());

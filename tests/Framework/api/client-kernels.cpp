@@ -1,6 +1,7 @@
 // Kernels that clients write, in the kernel language and in the GPU language, rendered by both renderers.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <bit>
 
 #include "Velorin/VLBlendKernel.h"
@@ -207,6 +208,23 @@ TEST(ClientKernels, ThatNeedTheGPUFailEveryRenderWithoutIt) {
     EXPECT_EQ(error->localizedDescription(), "Cannot render image (with Quarn kernel 'f') using an opengl context.");
   }
   EXPECT_TRUE(context->startTaskToRender(source(), to));
+}
+
+TEST(ClientKernels, SayThatTheyHaveTooManyImages) {
+  std::string parameters = "__sample s", sum = "s";
+  VLKernel::Arguments images{source()};
+  for (int i = 0; i < 30; ++i) {
+    parameters += bwFormat(", __sample s%d", i);
+    sum += bwFormat(" + s%d", i);
+    images.push_back(source());
+  }
+  const auto kernel = VLColorKernel::kernelWithString("kernel vec4 f(" + parameters + ") { return " + sum + "; }");
+  std::array<float, 4> pixel{};
+  const auto to = VLRenderDestination::withBitmapData(pixel.data(), 1, 1, sizeof pixel, kVLFormatRGBAf);
+  Ref<BWError> error;
+  EXPECT_FALSE(VLContext::context()->startTaskToRender(kernel->applyWithExtent(kAll, images), to, &error));
+  EXPECT_NE(error->localizedDescription().find("a kernel reads more than 30 images"), std::string::npos)
+      << error->localizedDescription();
 }
 
 // Which parameters of a function are images is settled for each kernel by itself.
