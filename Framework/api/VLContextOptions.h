@@ -21,7 +21,6 @@ inline constexpr const char* kVLContextUseQuarnRenderer = "kVLContextUseQuarnRen
 // An LXLContext whose textures an OpenGL context shall know, when it is made without one.
 inline constexpr const char* kVLContextOpenGLShareContext = "share_context";
 inline constexpr const char* kVLContextAllowLowPower = "kVLContextAllowLowPower";
-inline constexpr const char* kVLContextAllowHalfPrecision = "kVLContextAllowHalfPrecision";
 inline constexpr const char* kVLContextPriorityRequestLow = "priority_request_low";
 inline constexpr const char* kVLContextPriorityRequestHigh = "priority_request_high";
 
@@ -42,6 +41,7 @@ inline constexpr const char* kVLContextLossyCompressedIntermediates = "kVLContex
 inline constexpr const char* kVLContextEnableBlending = "kVLContextEnableBlending";  // switch
 
 // Accepted from callers that state them; nothing depends on them.
+inline constexpr const char* kVLContextAllowHalfPrecision = "kVLContextAllowHalfPrecision";
 inline constexpr const char* kVLContextDefaultLXImageFormat = "default_LXImage_format";
 inline constexpr const char* kVLContextColorCubeSize = "color_cube_size";
 inline constexpr const char* kVLContextDisableSoftwareFallback = "disable_software_fallback";

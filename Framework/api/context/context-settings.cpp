@@ -63,7 +63,6 @@ std::optional<VL::ContextOptions> readContextOptions(const BWDictionary& options
   o.workingFormat = workingFormat(options[kVLContextWorkingFormat].get(), o.workingFormat);
   o.outputPremultiplied = isOn(kVLContextOutputPremultiplied, true);
   o.allowLowPower = isOn(kVLContextAllowLowPower, false);
-  o.allowHalfPrecision = isOn(kVLContextAllowHalfPrecision, false);
   o.intermediateMemoryTargetMB = megabytes(options[kVLContextIntermediateMemoryTarget].get());
   o.memoryLimitMB = megabytes(options[kVLContextMemoryLimit].get());
   o.surfacePoolId = megabytes(options[kVLContextPlexaMemoryPoolID].get());

@@ -43,7 +43,7 @@ struct ContextOptions {
   bool colorManaged = true;             // false: no working space at all
   PixelFormat workingFormat = kVLFormatRGBAh;
   bool outputPremultiplied = true;
-  bool allowLowPower = false, allowHalfPrecision = false;
+  bool allowLowPower = false;
   uint64_t memoryLimitMB = 0;               // of a render; 0 is none
   uint64_t intermediateMemoryTargetMB = 0;  // 0 is none
   uint64_t surfacePoolId = 0;
@@ -78,7 +78,7 @@ class Context : public Object {
   static Ref<LXColorSpace> defaultOutputGraySpace();
 
   const PixelFormat workingFormat;
-  const bool outputPremultiplied, allowLowPower, allowHalfPrecision, cpuOnly;
+  const bool outputPremultiplied, allowLowPower, cpuOnly;
   const uint64_t memoryLimitMB, intermediateMemoryTargetMB, surfacePoolId;
   bool allowClampToAlpha = true;
 
