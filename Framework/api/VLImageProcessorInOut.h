@@ -6,6 +6,7 @@
 
 class DQPixelBuffer;
 class Plexa;
+class QKBUnaryImageKernel;
 class QRNCommandBuffer;
 class QRNDevice;
 class QRNTexture;
@@ -73,6 +74,12 @@ class VLImageProcessorInput final : public VLImageProcessorInOut {
     bool clamped, opaque;
   };
   const Surroundings& _surroundings() const { return surroundings_; }
+  // What is to be done to it first, in the same pass, and what surrounds each result.
+  struct Step {
+    Ref<QKBUnaryImageKernel> kernel;
+    Surroundings result;
+  };
+  const std::vector<Step>& _firstSteps() const { return firstSteps_; }
 
  private:
   VLImageProcessorInput(const VL::ProcessorPixels&, VL::Context&, size_t tile, size_t tileCount);
@@ -81,6 +88,7 @@ class VLImageProcessorInput final : public VLImageProcessorInOut {
   friend Ref<T> make(A&&...);
   const size_t tile_, tileCount_;
   const Surroundings surroundings_;
+  const std::vector<Step> firstSteps_;
 };
 
 class VLImageProcessorOutput final : public VLImageProcessorInOut {

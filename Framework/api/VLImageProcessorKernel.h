@@ -4,6 +4,7 @@
 #include "Velorin/VLImage.h"
 #include "Velorin/VLImageProcessorInOut.h"
 
+class QKBUnaryImageKernel;
 class QRNLibrary;
 
 // A step of a client's own code in a recipe. It gets whole rectangles of its images and writes one of its result, on
@@ -52,6 +53,8 @@ class VLImageProcessorKernel : public BWObject {
   // any format unless they name one, even as a source stores it; and only as far as the picture goes.
   virtual bool _readsSources() const { return false; }
   virtual bool _suppliesEdges() const { return false; }
+  // The kernel of the device's bank that is all there is to do. Two such processors may run as one.
+  virtual Ref<QKBUnaryImageKernel> _bankKernel(const Ref<BWDictionary>& arguments) const;
   static Ref<QRNLibrary> _functions();  // the compute functions of all filters
 };
 

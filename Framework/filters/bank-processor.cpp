@@ -47,6 +47,14 @@ void BankProcessor::Call::readOnly(QKBKernel& kernel, const LXRect& rect) const 
   kernel.setSourceHasCurve(input._hasCurveUnderAlpha());
 }
 
+void BankProcessor::Call::follow(QKBUnaryImageKernel& kernel, const VLImageProcessorInput::Step& first) const {
+  constexpr double kFar = 1 << 24;  // an endless result goes further than anything reads
+  const LXRect part = LXRectIntersection(first.result.window, LXRectInset(output.region(), -kFar, -kFar));
+  kernel.setFirst(first.kernel, placeInInput(part), static_cast<uint32_t>(part.width),
+                  static_cast<uint32_t>(part.height));
+  kernel.setEdgeMode(first.result.clamped ? QKBImageEdgeModeClamp : QKBImageEdgeModeZero);
+}
+
 bool BankProcessor::Call::encode(const Ref<QKBUnaryImageKernel>& kernel) const {
   constexpr uint32_t kReducedPrecision = 2;
   kernel->setOptions(kReducedPrecision);
@@ -57,10 +65,16 @@ bool BankProcessor::Call::encode(const Ref<QKBUnaryImageKernel>& kernel) const {
 bool NeighborhoodProcessor::process(const Call& call) const {
   const Ref<QKBUnaryImageKernel> k = kernel(call);
   if (!k) return false;
-  call.readOnly(*k, call.input.region());
+  const auto& steps = call.input._firstSteps();
+  call.readOnly(steps.empty() ? *k : *steps[0].kernel, call.input.region());
+  for (size_t i = 0; i < steps.size(); i++) call.follow(i + 1 < steps.size() ? *steps[i + 1].kernel : *k, steps[i]);
   k->setClampsToAlpha(call.output._clampsToAlpha());
   k->setDestinationHasCurve(call.output._hasCurveUnderAlpha());
   k->setOrigin(call.placeInInput(LXRectZero));
   k->setOffset(call.placeInInput(call.output.region()));
   return call.encode(k);
+}
+
+Ref<QKBUnaryImageKernel> RowProcessor::_bankKernel(const Ref<BWDictionary>& arguments) const {
+  return rowKernel(QRNCreateSystemDefaultDevice(), *arguments);
 }

@@ -31,6 +31,7 @@ class BankProcessor : public VLImageProcessorKernel {
     // Where a rectangle of the picture has its first pixel in the input's texture.
     QKBOffset placeInInput(const LXRect&) const;
     void readOnly(QKBKernel&, const LXRect&) const;  // that rectangle of the input is the kernel's picture
+    void follow(QKBUnaryImageKernel&, const VLImageProcessorInput::Step& first) const;  // its picture is that result
     bool encode(const Ref<QKBUnaryImageKernel>&) const;
   };
   virtual bool process(const Call&) const = 0;
@@ -47,6 +48,16 @@ class NeighborhoodProcessor : public BankProcessor {
 
  private:
   bool process(const Call&) const final;
+};
+
+// One whose kernel reads each row once and follows from the arguments alone. Two in succession may run in one pass.
+class RowProcessor : public NeighborhoodProcessor {
+ protected:
+  virtual Ref<QKBUnaryImageKernel> rowKernel(const Ref<QRNDevice>&, const BWDictionary& arguments) const = 0;
+
+ private:
+  Ref<QKBUnaryImageKernel> kernel(const Call& call) const final { return rowKernel(call.device, *call.arguments); }
+  Ref<QKBUnaryImageKernel> _bankKernel(const Ref<BWDictionary>& arguments) const final;
 };
 
 // The result tells of the rectangle that is the argument "region".

@@ -15,7 +15,11 @@ inline bool QKBSupportsQRNDevice(const QRNDevice* device) { return device && !de
 
 namespace quarn {
 struct Source;
-}
+// Makes the pixels of one row after another, from the top down.
+using RowMaker = std::function<void(int64_t y, float* row)>;
+// One that makes so many of the source's columns, from x on.
+using RowMaking = std::function<RowMaker(const Source&, int64_t x, uint32_t count)>;
+}  // namespace quarn
 
 // How a kernel reads its source.
 class QKBKernel : public BWObject {
@@ -31,6 +35,7 @@ class QKBKernel : public BWObject {
  protected:
   static constexpr QRNRegion kAll{{}, {~uint64_t{0}, ~uint64_t{0}, 1}};
   quarn::Source sourceFor(const QRNTexture&) const;
+  QKBImageEdgeMode edgeMode() const { return edgeMode_; }
 
  private:
   QRNRegion sourceClip_ = kAll;
@@ -50,6 +55,12 @@ class QKBUnaryImageKernel : public QKBKernel {
   // The place of the source's texture that stays when a kernel scales, as wide blurs do for their smaller copies. Parts
   // of a picture that are made one by one fit together when it is the same place of the picture for all.
   void setOrigin(QKBOffset o) { origin_ = o; }
+  // This kernel reads what another makes of the source, which does so just ahead of it, row by row: no picture is
+  // stored between them. The other one says how the source is read. What it makes counts only in that rectangle.
+  void setFirst(const Ref<QKBUnaryImageKernel>& first, QKBOffset place, uint32_t width, uint32_t height) {
+    first_ = first, place_ = place, width_ = width, height_ = height;
+  }
+  bool canComeFirst() const { return static_cast<bool>(making()); }
   void encodeToCommandBuffer(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& source,
                              const Ref<QRNTexture>& destination) const;
   struct Job;  // one call, as the kernel sees it
@@ -58,8 +69,14 @@ class QKBUnaryImageKernel : public QKBKernel {
 
  protected:
   virtual Work work() const { return {}; }
+  virtual quarn::RowMaking making() const { return {}; }  // of those that others can follow
 
  private:
+  quarn::Source sourceAt(const QRNTexture&, QKBOffset origin) const;
+
+  Ref<QKBUnaryImageKernel> first_;
+  QKBOffset place_;
+  uint32_t width_ = 0, height_ = 0;
   QKBOffset offset_, origin_;
   QRNRegion clip_ = kAll;
   bool clampsToAlpha_ = false, destinationHasCurve_ = false;
@@ -80,6 +97,7 @@ class QKBImageGaussianBlur : public QKBUnaryImageKernel {
   static int64_t reachForSigma(float sigma);  // no pixel further away counts
 
  private:
+  quarn::RowMaking making() const override;
   float sigma_ = 0;
 };
 
@@ -90,6 +108,7 @@ class QKBImageUnsharpMask : public QKBUnaryImageKernel {
   static Ref<QKBImageUnsharpMask> withDevice(const Ref<QRNDevice>&, float sigma, float intensity);
 
  private:
+  quarn::RowMaking making() const override;
   float sigma_ = 0, intensity_ = 0;
 };
 
@@ -102,6 +121,8 @@ class QKBImageConvolution : public QKBUnaryImageKernel {
   void setBias(float b) { bias_ = b; }
 
  private:
+  quarn::RowMaking making() const override;
+  auto weighing() const;
   uint32_t width_ = 0, height_ = 0;
   std::vector<float> weights_;
   float bias_ = 0;

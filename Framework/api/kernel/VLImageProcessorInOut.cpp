@@ -1,6 +1,7 @@
 #include "Velorin/VLImageProcessorInOut.h"
 
 #include "Dequel/PixelBuffer.h"
+#include "Quarn/KernelBank.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLFilterShape.h"
 #include "Velorin/kernel/processor-call.h"
@@ -23,9 +24,9 @@ VLImageProcessorInOut::VLImageProcessorInOut(const VL::ProcessorPixels& p, VL::C
       surface_(p.surface),
       digest_(p.digest),
       writes_(writes),
-      hasCurve_(p.reading.srgbUnderAlpha || p.writing.srgbUnderAlpha) {
+      hasCurve_(p.reading.of_node().srgbUnderAlpha || p.writing.srgbUnderAlpha) {
   if (object_cast<VL::QuarnContext>(&context)) texture_ = VL::plane_of(p.texture);
-  if (const VL::ProcessorReading& r = p.reading; r.stored)
+  if (const VL::ProcessorReading& r = p.reading.of_node(); r.stored)
     texture_ = VLQuarnTextureCreateFromPlexa(VL::kIdentifier, device(), surface_, 0,
                                              VLQuarnFormatForFormat(r.stored, r.srgb), QRNTextureUsageShaderRead);
 }
@@ -88,12 +89,20 @@ std::string VLImageProcessorInOut::debugDescription() const {
                                   context_.index(), name.empty() ? "" : ":", name);
 }
 
+static std::vector<VLImageProcessorInput::Step> stepsOf(const VL::ProcessorReading& reading) {
+  if (!reading.first) return {};
+  auto steps = stepsOf(reading.first->reading);
+  steps.push_back({reading.first->bankKernel(), {reading.window, reading.clamped, false}});
+  return steps;
+}
+
 VLImageProcessorInput::VLImageProcessorInput(const VL::ProcessorPixels& p, VL::Context& context, size_t tile,
                                              size_t tileCount)
     : VLImageProcessorInOut(p, context, false),
       tile_(tile),
       tileCount_(tileCount),
-      surroundings_{p.reading.window, p.reading.clamped, p.reading.opaque} {}
+      surroundings_{p.reading.of_node().window, p.reading.of_node().clamped, p.reading.of_node().opaque},
+      firstSteps_(stepsOf(p.reading)) {}
 VLImageProcessorInput::~VLImageProcessorInput() = default;
 
 VLImageProcessorOutput::VLImageProcessorOutput(const VL::ProcessorPixels& p, VL::Context& context, VL::TileTask* task)

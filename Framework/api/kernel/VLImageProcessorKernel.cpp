@@ -1,5 +1,6 @@
 #include "Velorin/VLImageProcessorKernel.h"
 
+#include "Quarn/KernelBank.h"
 #include "Velorin/kernel/processor-arguments.h"
 #include "Velorin/kernel/processor-call.h"
 #include "core/log.h"
@@ -18,6 +19,7 @@ std::vector<LXRect> VLImageProcessorKernel::roiTileArrayForInput(int input, cons
 }
 VLFormat VLImageProcessorKernel::formatForInputAtIndex(int, const Ref<BWDictionary>&) const { return 0; }
 VLFormat VLImageProcessorKernel::outputFormat(const Ref<BWDictionary>&) const { return 0; }
+Ref<QKBUnaryImageKernel> VLImageProcessorKernel::_bankKernel(const Ref<BWDictionary>&) const { return nullptr; }
 std::string VLImageProcessorKernel::logDescription(const Ref<BWDictionary>&) const { return isa().name; }
 
 Ref<QRNLibrary> VLImageProcessorKernel::_functions() { return internalLibraryWithName("default"); }
@@ -68,6 +70,7 @@ Ref<VLImage> VLImageProcessorKernel::applyWithExtent(const LXRect& extent, const
   p.synchronizeInputs = synchronizeInputs();
   p.readsSources = _readsSources();
   p.suppliesEdges = _suppliesEdges();
+  if (p.suppliesEdges) p.bankKernel = [this, arguments] { return _bankKernel(arguments); };
   p.callback = VL::processorCallback(p, [this, arguments](const Inputs& in, const Ref<VLImageProcessorOutput>& out) {
     Ref<BWError> failure;
     if (!processWithInputs(in, arguments, out, &failure) && !failure)

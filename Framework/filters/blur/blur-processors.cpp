@@ -9,7 +9,7 @@
 
 namespace {
 
-float sigmaOf(const Ref<BWDictionary>& arguments) { return (*arguments)["sigma"]->floatValue(); }
+float sigmaOf(const BWDictionary& arguments) { return arguments["sigma"]->floatValue(); }
 
 // Wide blurs reach further than three sigmas. With less than they read, tiles would not fit together.
 LXRect readByBlur(const LXRect& r, float sigma) {
@@ -17,11 +17,11 @@ LXRect readByBlur(const LXRect& r, float sigma) {
   return LXRectInset(r, -reach, -reach);
 }
 
-class VLBlurProcessor final : public NeighborhoodProcessor {
+class VLBlurProcessor final : public RowProcessor {
   VL_PROCESSOR(VLBlurProcessor)
 
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
-    return readByBlur(r, sigmaOf(arguments));
+    return readByBlur(r, sigmaOf(*arguments));
   }
   bool canReduceOutputChannels() const override { return true; }
   std::string logDescription(const Ref<BWDictionary>& arguments) const override {
@@ -29,22 +29,21 @@ class VLBlurProcessor final : public NeighborhoodProcessor {
   }
 
  private:
-  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
-    return QKBImageGaussianBlur::withDevice(call.device, sigmaOf(call.arguments));
+  Ref<QKBUnaryImageKernel> rowKernel(const Ref<QRNDevice>& device, const BWDictionary& arguments) const override {
+    return QKBImageGaussianBlur::withDevice(device, sigmaOf(arguments));
   }
 };
 
-class VLUnsharpMaskProcessor final : public NeighborhoodProcessor {
+class VLUnsharpMaskProcessor final : public RowProcessor {
   VL_PROCESSOR(VLUnsharpMaskProcessor)
 
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
-    return readByBlur(r, sigmaOf(arguments));
+    return readByBlur(r, sigmaOf(*arguments));
   }
 
  private:
-  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
-    return QKBImageUnsharpMask::withDevice(call.device, sigmaOf(call.arguments),
-                                           (*call.arguments)["intensity"]->floatValue());
+  Ref<QKBUnaryImageKernel> rowKernel(const Ref<QRNDevice>& device, const BWDictionary& arguments) const override {
+    return QKBImageUnsharpMask::withDevice(device, sigmaOf(arguments), arguments["intensity"]->floatValue());
   }
 };
 
@@ -54,7 +53,7 @@ LXRect readByRectangle(const LXRect& r, const BWDictionary& arguments) {
 }
 
 // With weights a convolution, without them a box.
-class VLConvolutionProcessor final : public NeighborhoodProcessor {
+class VLConvolutionProcessor final : public RowProcessor {
   VL_PROCESSOR(VLConvolutionProcessor)
 
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
@@ -66,22 +65,21 @@ class VLConvolutionProcessor final : public NeighborhoodProcessor {
   }
 
  private:
-  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
-    const BWDictionary& arguments = *call.arguments;
+  Ref<QKBUnaryImageKernel> rowKernel(const Ref<QRNDevice>& device, const BWDictionary& arguments) const override {
     const size_t w = arguments["w"]->intValue(), h = arguments["h"]->intValue();
     const auto given = as<VLVector>(arguments["weights"]);
-    if (!given) return QKBImageBox::withDevice(call.device, w, h);
+    if (!given) return QKBImageBox::withDevice(device, w, h);
     float weights[7 * 7];
     if (w * h != given->count() || w * h > std::size(weights)) return nullptr;
     for (size_t row = 0; row < h; ++row)  // in the order of the textures' rows
       std::copy_n(given->_values() + (VL_FLIP_IMAGE_PROCESSOR() ? row : h - 1 - row) * w, w, weights + row * w);
-    const auto convolution = QKBImageConvolution::withDevice(call.device, w, h, weights);
+    const auto convolution = QKBImageConvolution::withDevice(device, w, h, weights);
     if (convolution) convolution->setBias(arguments["bias"]->floatValue());
     return convolution;
   }
 };
 
-class VLMedianProcessor final : public NeighborhoodProcessor {
+class VLMedianProcessor final : public RowProcessor {
   VL_PROCESSOR(VLMedianProcessor)
 
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
@@ -94,12 +92,12 @@ class VLMedianProcessor final : public NeighborhoodProcessor {
   }
 
  private:
-  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
-    return QKBImageMedian::withDevice(call.device, (*call.arguments)["w"]->intValue());
+  Ref<QKBUnaryImageKernel> rowKernel(const Ref<QRNDevice>& device, const BWDictionary& arguments) const override {
+    return QKBImageMedian::withDevice(device, arguments["w"]->intValue());
   }
 };
 
-class VLMorphologyProcessor final : public NeighborhoodProcessor {
+class VLMorphologyProcessor final : public RowProcessor {
   VL_PROCESSOR(VLMorphologyProcessor)
 
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
@@ -112,11 +110,10 @@ class VLMorphologyProcessor final : public NeighborhoodProcessor {
   }
 
  private:
-  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
-    const BWDictionary& arguments = *call.arguments;
+  Ref<QKBUnaryImageKernel> rowKernel(const Ref<QRNDevice>& device, const BWDictionary& arguments) const override {
     const size_t w = arguments["w"]->intValue(), h = arguments["h"]->intValue();
-    if (arguments["doMin"]->boolValue()) return QKBImageAreaMin::withDevice(call.device, w, h);
-    return QKBImageAreaMax::withDevice(call.device, w, h);
+    if (arguments["doMin"]->boolValue()) return QKBImageAreaMin::withDevice(device, w, h);
+    return QKBImageAreaMax::withDevice(device, w, h);
   }
 };
 

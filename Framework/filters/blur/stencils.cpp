@@ -10,7 +10,7 @@ using Tap = QKBImageStencils::Tap;
 
 namespace {
 
-class VLStencilProcessor final : public NeighborhoodProcessor {
+class VLStencilProcessor final : public RowProcessor {
   VL_PROCESSOR(VLStencilProcessor)
 
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
@@ -18,14 +18,14 @@ class VLStencilProcessor final : public NeighborhoodProcessor {
   }
 
  private:
-  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
-    const auto data = as<BWData>((*call.arguments)["taps"]);
+  Ref<QKBUnaryImageKernel> rowKernel(const Ref<QRNDevice>& device, const BWDictionary& arguments) const override {
+    const auto data = as<BWData>(arguments["taps"]);
     std::vector<Tap> taps(data->length() / sizeof(Tap));
     std::memcpy(taps.data(), data->bytes(), data->length());
     if (VL_FLIP_IMAGE_PROCESSOR())
       for (Tap& tap : taps) tap.dy = -tap.dy;
-    const auto join = static_cast<QKBImageStencils::Join>((*call.arguments)["join"]->intValue());
-    return QKBImageStencils::withDevice(call.device, join, std::move(taps));
+    const auto join = static_cast<QKBImageStencils::Join>(arguments["join"]->intValue());
+    return QKBImageStencils::withDevice(device, join, std::move(taps));
   }
 };
 

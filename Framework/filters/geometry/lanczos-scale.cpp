@@ -33,7 +33,7 @@ Ref<VLImage> scaledByKernels(Ref<VLImage> image, double sx, double sy) {
   return image;
 }
 
-class VLLanczosProcessor final : public NeighborhoodProcessor {
+class VLLanczosProcessor final : public RowProcessor {
   VL_PROCESSOR(VLLanczosProcessor)
 
   Ref<VLImage> reduced(const Ref<VLImage>& image, double sx, double sy) const {
@@ -49,9 +49,8 @@ class VLLanczosProcessor final : public NeighborhoodProcessor {
   }
 
  private:
-  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
-    const BWDictionary& arguments = *call.arguments;
-    return QKBImageLanczosScale::withDevice(call.device, arguments["x"]->doubleValue(), arguments["y"]->doubleValue());
+  Ref<QKBUnaryImageKernel> rowKernel(const Ref<QRNDevice>& device, const BWDictionary& arguments) const override {
+    return QKBImageLanczosScale::withDevice(device, arguments["x"]->doubleValue(), arguments["y"]->doubleValue());
   }
 };
 

@@ -28,7 +28,7 @@ class VLGaborGradients final : public VLFilter {
   Ref<VLImage> output() override { return gradients(VL::_gabor, 2, inputImage); }
 };
 
-class VLCannyProcessor final : public NeighborhoodProcessor {
+class VLCannyProcessor final : public RowProcessor {
   VL_PROCESSOR(VLCannyProcessor)
 
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
@@ -37,9 +37,8 @@ class VLCannyProcessor final : public NeighborhoodProcessor {
   }
 
  private:
-  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
-    const BWDictionary& arguments = *call.arguments;
-    return QKBImageCannyEdges::withDevice(call.device, arguments["low"]->floatValue(), arguments["high"]->floatValue(),
+  Ref<QKBUnaryImageKernel> rowKernel(const Ref<QRNDevice>& device, const BWDictionary& arguments) const override {
+    return QKBImageCannyEdges::withDevice(device, arguments["low"]->floatValue(), arguments["high"]->floatValue(),
                                           arguments["passes"]->intValue());
   }
 };

@@ -109,7 +109,13 @@ Ref<Node> ProcessorImage::render_graph_core(Context& context, const ImageToNodeM
     // Where a picture ends, so does its alpha.
     if (p.suppliesEdges && !LXRectIsInfinite(input->extent())) p.canReduceOutputChannels = false;
     if (i == 0) p.reading = processor_reading(input, p, extent_);
-    inputs.push_back(i == 0 && p.reading.stored ? input : input_node(input, p.inputFormat(i), context));
+    if (const auto& first = p.reading.first; i == 0 && first) {
+      p.inputFormats[0] = first->inputFormat(0), p.inputsAllowSRGB[0] = first->inputAllowsSRGB(0);
+      p.canReduceOutputChannels &= first->canReduceOutputChannels;
+    } else if (i || !p.reading.stored) {
+      input = input_node(std::move(input), p.inputFormat(i), context);
+    }
+    inputs.push_back(std::move(input));
   }
   Ref<Node> node = ProcessorNode::append_to_tree(std::move(inputs), std::move(p), extent_, context.workingFormat);
   // A client's code fills whatever it is asked for, and a whole extent is stored without a margin. Planes of numbers

@@ -35,28 +35,39 @@ void prefetch(const qrn_texture& t, int64_t x, int64_t y, uint32_t count) {
 }
 
 template <class T>
-void Source::read(int64_t x, int64_t y, uint32_t count, T* out) const {
-  x -= left, y -= top;
-  const bool clamps = edgeMode == QKBImageEdgeModeClamp;
-  if (!texture.width || !texture.height || (!clamps && (y < 0 || y >= texture.height)))
-    return void(std::fill_n(out, size_t{4} * count, T{}));
-  const auto load = [&, row = std::clamp<int64_t>(y, 0, texture.height - 1)](int64_t from, int64_t n, T* to) {
-    rowFunctions<T>().load(texture, static_cast<uint32_t>(from), static_cast<uint32_t>(row), static_cast<uint32_t>(n),
-                           coding, to);
-  };
-  const auto repeat = [&](int64_t edge, int64_t begin, int64_t end) {
-    T pixel[4] = {};
-    if (clamps && begin < end) load(edge, 1, pixel);
-    for (int64_t i = begin; i < end; i++) std::memcpy(out + 4 * i, pixel, sizeof pixel);
-  };
-  // The part of the row that the texture has.
-  const int64_t begin = std::clamp<int64_t>(-x, 0, count), end = std::clamp<int64_t>(texture.width - x, begin, count);
-  repeat(0, 0, begin);
-  if (begin < end) load(x + begin, end - begin, out + 4 * begin);
-  repeat(texture.width - 1, end, count);
+Reader<T>::Reader(const Source& source, int64_t x, uint32_t count) : source_(source), x_(x), count_(count) {
+  const int64_t width = source.texture.width;
+  if (!width || !source.texture.height || !count) return;
+  x -= source.left;
+  if (source.edgeMode == QKBImageEdgeModeZero && (x >= width || x + count <= 0)) return;
+  // At least the one at the edge, which those beyond it repeat.
+  first_ = static_cast<uint32_t>(std::clamp<int64_t>(x, 0, width - 1));
+  own_ = static_cast<uint32_t>(std::clamp<int64_t>(x + count, 1, width)) - first_;
+  before_ = static_cast<uint32_t>(std::clamp<int64_t>(-x, 0, count - 1));
+  if (source.making) maker_ = source.making(*source.madeOf, source.left + first_, own_);
 }
-template void Source::read(int64_t, int64_t, uint32_t, float*) const;
-template void Source::read(int64_t, int64_t, uint32_t, uint8_t*) const;
+
+template <class T>
+void Reader<T>::operator()(int64_t y, T* out) const {
+  const qrn_texture& t = source_.texture;
+  const bool clamps = source_.edgeMode == QKBImageEdgeModeClamp;
+  y -= source_.top;
+  if (!own_ || (!clamps && (y < 0 || y >= t.height))) return void(std::fill_n(out, size_t{4} * count_, T{}));
+  y = std::clamp<int64_t>(y, 0, t.height - 1);
+  T* const own = out + size_t{4} * before_;
+  if constexpr (std::is_same_v<T, float>)
+    if (maker_) maker_(source_.top + y, own);
+  if (!maker_) rowFunctions<T>().load(t, first_, static_cast<uint32_t>(y), own_, source_.coding, own);
+  const auto repeat = [&](const T* edge, T* begin, T* end) {
+    T pixel[4] = {};
+    if (clamps) std::memcpy(pixel, edge, sizeof pixel);
+    for (; begin < end; begin += 4) std::memcpy(begin, pixel, sizeof pixel);
+  };
+  repeat(own, out, own);
+  repeat(own + size_t{4} * (own_ - 1), own + size_t{4} * own_, out + size_t{4} * count_);
+}
+template class Reader<float>;
+template class Reader<uint8_t>;
 
 // Rows go in the opposite order to that in which they came, so each tile finds the sizes that the one before left.
 template <class T>
@@ -84,7 +95,8 @@ template class Rows<float>;
 template class Rows<uint8_t>;
 
 bool comparesBytes(const Source& s, const Destination& d) {
-  return isBytes(s.texture) && isBytes(d.texture) && hasCurve(s.texture, s.coding) == hasCurve(d.texture, d.coding);
+  return !s.making && isBytes(s.texture) && isBytes(d.texture) &&
+         hasCurve(s.texture, s.coding) == hasCurve(d.texture, d.coding);
 }
 
 // The clear pixels beyond an edge have no colour, with or without a curve.
@@ -100,33 +112,85 @@ bool hasAlphaInCurve(const Source& s, const Tile& read) {
   return false;
 }
 
-void weighBothWays(const Source& source, const Destination& destination, const std::vector<float>& weights,
-                   uint32_t step, std::optional<float> unsharp) {
-  const auto& f = bankFunctions();
-  const auto taps = static_cast<uint32_t>(weights.size());
-  const int64_t before = (taps - step) / 2;
-  // The longer its rows, the better memory keeps up.
-  eachTile(destination, 2 * kTileWidth / step, kTileHeight * 2 / (step + 1), [&](const Tile& tile) {
-    const auto widthFor = [&](uint32_t count) { return (count - 1) * step + taps; };
-    const int64_t left = tile.x * step - before;
-    auto window = windowOver(source, left, widthFor(tile.width), widthFor(kBankRowsAtOnce));
-    const Rows rows(widthFor(kRunLength / step), kBankRowsAtOnce + 1);
-    float *columnSums[kBankRowsAtOnce], *out = rows[kBankRowsAtOnce];
-    for (uint32_t i = 0; i < kBankRowsAtOnce; i++) columnSums[i] = rows[i];
-    for (int64_t y = tile.y; y < tile.bottom(); y += kBankRowsAtOnce) {
-      const int64_t top = y * step - before, next = top + widthFor(kBankRowsAtOnce);
-      float* const* in = window.at(top);
-      tile.eachRun(kRunLength / step, [&](uint32_t x, uint32_t count) {
-        f.weighDown(in, x * step, taps, step, weights.data(), widthFor(count), columnSums);
-        for (uint32_t i = 0; i < kBankRowsAtOnce && y + i < tile.bottom(); i++) {
-          for (uint32_t j = 0; j < step; j++) source.expect(left + x * step, next + i * step + j, widthFor(count));
-          f.weighAcross(columnSums[i], taps, step, weights.data(), count, out);
-          if (unsharp) f.unsharp(in[i + before] + 4 * (x + before), *unsharp, count, out);
-          destination.write(tile.x + x, y + i, count, out);
-        }
-      });
+namespace {
+
+// The sums for some columns, kBankRowsAtOnce rows at a time.
+class Weighing {
+ public:
+  Weighing(const Source& source, const BothWays& sums, int64_t x, uint32_t width)
+      : source_(source),
+        sums_(sums),
+        left_(x * sums.step - before_),
+        width_(width),
+        window_(windowOver(source, left_, spanOf(width), spanOf(kBankRowsAtOnce))),
+        rows_(spanOf(kRunLength / sums.step), kBankRowsAtOnce + 1) {}
+
+  // Calls f(row, x, count, pixels) for each run of the rows from y on.
+  template <class F>
+  void eachRun(int64_t y, uint32_t rows, const F& f) {
+    const auto& bank = bankFunctions();
+    const auto& [weights, step, unsharp] = sums_;
+    const auto taps = static_cast<uint32_t>(weights.size());
+    const int64_t top = y * step - before_, next = top + spanOf(kBankRowsAtOnce);
+    float* const* in = window_.at(top);
+    float *columns[kBankRowsAtOnce], *const out = rows_[kBankRowsAtOnce];
+    for (uint32_t i = 0; i < kBankRowsAtOnce; i++) columns[i] = rows_[i];
+    for (uint32_t x = 0; x < width_; x += kRunLength / step) {
+      const uint32_t count = std::min(kRunLength / step, width_ - x);
+      bank.weighDown(in, x * step, taps, step, weights.data(), spanOf(count), columns);
+      for (uint32_t i = 0; i < rows; i++) {
+        for (uint32_t j = 0; j < step; j++) source_.expect(left_ + x * step, next + i * step + j, spanOf(count));
+        bank.weighAcross(columns[i], taps, step, weights.data(), count, out);
+        if (unsharp) bank.unsharp(in[i + before_] + 4 * (x + before_), *unsharp, count, out);
+        f(i, x, count, out);
+      }
     }
+  }
+
+ private:
+  uint32_t spanOf(uint32_t count) const {  // of the source
+    return (count - 1) * sums_.step + static_cast<uint32_t>(sums_.weights.size());
+  }
+
+  const Source& source_;
+  const BothWays& sums_;
+  const int64_t before_ = (static_cast<int64_t>(sums_.weights.size()) - sums_.step) / 2, left_;
+  const uint32_t width_;
+  decltype(windowOver(source_, 0, 0, 0)) window_;
+  const Rows<> rows_;
+};
+
+}  // namespace
+
+void weighBothWays(const Source& source, const Destination& destination, const BothWays& sums) {
+  // The longer its rows, the better memory keeps up.
+  eachTile(destination, 2 * kTileWidth / sums.step, kTileHeight * 2 / (sums.step + 1), [&](const Tile& tile) {
+    Weighing weighing(source, sums, tile.x, tile.width);
+    for (int64_t y = tile.y; y < tile.bottom(); y += kBankRowsAtOnce)
+      weighing.eachRun(y, static_cast<uint32_t>(std::min<int64_t>(kBankRowsAtOnce, tile.bottom() - y)),
+                       [&](uint32_t i, uint32_t x, uint32_t count, const float* pixels) {
+                         destination.write(tile.x + x, y + i, count, pixels);
+                       });
   });
+}
+
+RowMaking makingBothWays(BothWays sums) {
+  return [sums = std::move(sums)](const Source& source, int64_t x, uint32_t width) -> RowMaker {
+    struct Made {
+      Weighing weighing;
+      Rows<> rows;
+      int64_t top = INT64_MIN / 2;
+    };
+    const std::shared_ptr<Made> made(new Made{{source, sums, x, width}, {width, kBankRowsAtOnce}});
+    return [=](int64_t y, float* row) {
+      if (y >= made->top + kBankRowsAtOnce)
+        made->weighing.eachRun(made->top = y, kBankRowsAtOnce,
+                               [&](uint32_t i, uint32_t first, uint32_t count, const float* pixels) {
+                                 std::copy_n(pixels, size_t{4} * count, made->rows[i] + size_t{4} * first);
+                               });
+      std::copy_n(made->rows[static_cast<size_t>(y - made->top)], size_t{4} * width, row);
+    };
+  };
 }
 
 }  // namespace quarn

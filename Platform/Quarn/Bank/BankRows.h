@@ -38,10 +38,41 @@ struct Source {
   QKBImageEdgeMode edgeMode = QKBImageEdgeModeClamp;
   QuarnBankCoding coding{};
   int64_t left = 0, top = 0;  // where the texture's first pixel is
+  // Where a kernel makes the pixels of those of another source, the texture has only its size.
+  RowMaking making;
+  std::shared_ptr<Source> madeOf;
+
   template <class T>
-  void read(int64_t x, int64_t y, uint32_t count, T* out) const;
-  void expect(int64_t x, int64_t y, uint32_t count) const { prefetch(texture, x - left, y - top, count); }
+  void read(int64_t x, int64_t y, uint32_t count, T* out) const;  // a Reader is for more than one
+  void expect(int64_t x, int64_t y, uint32_t count) const {
+    if (!making) prefetch(texture, x - left, y - top, count);
+  }
 };
+
+// Reads some columns of a source, one row after another, from the top down.
+template <class T = float>
+class Reader {
+ public:
+  Reader(const Source&, int64_t x, uint32_t count);
+  void operator()(int64_t y, T* out) const;
+  void ahead(int64_t y, T* out) const {  // has a later row fetched meanwhile
+    source_.expect(x_, y + 2, count_);
+    (*this)(y, out);
+  }
+
+ private:
+  const Source& source_;
+  const int64_t x_;
+  const uint32_t count_;
+  // The columns that the texture has, and how many come before them.
+  uint32_t first_ = 0, own_ = 0, before_ = 0;
+  RowMaker maker_;
+};
+
+template <class T>
+void Source::read(int64_t x, int64_t y, uint32_t count, T* out) const {
+  Reader<T>(*this, x, count)(y, out);
+}
 
 // A texture that is to be filled, and where its first pixel is.
 struct Destination {
@@ -104,7 +135,7 @@ Window<T, Fill> windowOf(uint32_t width, uint32_t height, Fill fill) {
 // Over `width` columns of a source, from x on.
 template <class T = float>
 auto windowOver(const Source& source, int64_t x, uint32_t width, uint32_t height) {
-  return windowOf<T>(width, height, [&source, x, width](int64_t y, T* row) { source.read(x, y, width, row); });
+  return windowOf<T>(width, height, Reader<T>(source, x, width));
 }
 
 struct Tile {
@@ -151,11 +182,16 @@ void eachTileToCompare(const Source& s, const Destination& d, uint32_t width, ui
   });
 }
 
-// Weighted sums down the columns and then along the rows, with the same weights. Each pixel of the destination stands
-// for `step` by `step` pixels of the source, and the taps lie evenly around their middle. With a step
-// of 1 the sums may serve as an unsharp mask of that intensity.
-void weighBothWays(const Source&, const Destination&, const std::vector<float>& weights, uint32_t step,
-                   std::optional<float> unsharp = {});
+// Weighted sums down the columns and then along the rows, with the same weights. Each pixel of the result stands for
+// `step` by `step` pixels of the source, and the taps lie evenly around their middle. With a step of 1 the sums may
+// serve as an unsharp mask of that intensity.
+struct BothWays {
+  std::vector<float> weights;
+  uint32_t step = 1;
+  std::optional<float> unsharp{};
+};
+void weighBothWays(const Source&, const Destination&, const BothWays&);
+RowMaking makingBothWays(BothWays);  // with a step of 1
 
 }  // namespace quarn
 

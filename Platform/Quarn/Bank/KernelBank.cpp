@@ -37,21 +37,34 @@ Source QKBKernel::sourceFor(const QRNTexture& texture) const {
           static_cast<int64_t>(sourceClip_.origin.y)};
 }
 
+Source QKBUnaryImageKernel::sourceAt(const QRNTexture& texture, QKBOffset origin) const {
+  Source s = first_ ? Source{.texture = {.width = width_, .height = height_},
+                             .edgeMode = edgeMode(),
+                             .left = place_.x,
+                             .top = place_.y,
+                             .making = first_->making(),
+                             .madeOf = std::make_shared<Source>(first_->sourceAt(texture, origin))}
+                    : sourceFor(texture);
+  s.left -= origin.x, s.top -= origin.y;
+  return s;
+}
+
 void QKBUnaryImageKernel::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& commands, const Ref<QRNTexture>& source,
                                                 const Ref<QRNTexture>& destination) const {
   Work f = work();
   if (!f || !source || !destination) return;
-  Job job{sourceFor(*source),
+  Job job{sourceAt(*source, origin_),
           {partOf(destination->image()->layout, clip_),
            offset_.x - origin_.x,
            offset_.y - origin_.y,
            {.clampsToAlpha = clampsToAlpha_, .curved = destinationHasCurve_}}};
-  job.source.left -= origin_.x, job.source.top -= origin_.y;
   if (!job.destination.texture.width || !job.destination.texture.height) return;
   commands->addHostCommand([job, f = std::move(f), held = std::pair(source, destination)] {
     // What still reads the pixels around must not find new ones there.
     Job j = job;
-    const auto copy = overlap(j.source.texture, j.destination.texture) ? moveToCopy(j.source.texture) : nullptr;
+    Source* stored = &j.source;
+    while (stored->madeOf) stored = stored->madeOf.get();
+    const auto copy = overlap(stored->texture, j.destination.texture) ? moveToCopy(stored->texture) : nullptr;
     f(j);
   });
 }
@@ -79,6 +92,15 @@ static QKBUnaryImageKernel::Work byRows(uint32_t width, uint32_t height, F f) {
   };
 }
 
+template <class F>
+static RowMaking makingByRows(uint32_t width, uint32_t height, F f) {
+  return [=](const Source& source, int64_t x, uint32_t count) -> RowMaker {
+    using Rows = decltype(windowOver(source, x, count, height));
+    const std::shared_ptr<Rows> window(new Rows(windowOver(source, x - width / 2, count + width - 1, height)));
+    return [=](int64_t y, float* row) { f(window->at(y - height / 2), 0, count, row); };
+  };
+}
+
 Ref<QKBImageConvolution> QKBImageConvolution::withDevice(const Ref<QRNDevice>& device, uint64_t width, uint64_t height,
                                                          const float* weights) {
   const auto fits = [](uint64_t size) { return size % 2 && size <= kBankMostTaps; };
@@ -88,13 +110,14 @@ Ref<QKBImageConvolution> QKBImageConvolution::withDevice(const Ref<QRNDevice>& d
   k->weights_.assign(weights, weights + width * height);
   return k;
 }
-QKBUnaryImageKernel::Work QKBImageConvolution::work() const {
-  return byRows(
-      width_, height_,
+auto QKBImageConvolution::weighing() const {
+  return
       [w = width_, h = height_, weights = weights_, bias = bias_](auto rows, uint32_t x, uint32_t count, float* out) {
         bankFunctions().weigh(rows, x, w, h, weights.data(), bias, count, out);
-      });
+      };
 }
+QKBUnaryImageKernel::Work QKBImageConvolution::work() const { return byRows(width_, height_, weighing()); }
+RowMaking QKBImageConvolution::making() const { return makingByRows(width_, height_, weighing()); }
 
 Ref<QKBImageMedian> QKBImageMedian::withDevice(const Ref<QRNDevice>& device, uint64_t diameter) {
   if (!device || diameter < minKernelDiameter() || diameter > maxKernelDiameter() || diameter % 2 == 0) return nullptr;

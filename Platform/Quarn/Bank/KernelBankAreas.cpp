@@ -52,9 +52,9 @@ template <class T>
 void fillTile(Join how, uint32_t width, uint32_t height, const QKBUnaryImageKernel::Job& j, const Tile& tile) {
   const auto& f = rowFunctions<T>();
   const JoinAcross<T> across(how, width, 1 / (static_cast<float>(width) * static_cast<float>(height)), tile.width);
+  const Reader<T> read(j.source, tile.x - width / 2, tile.width + width - 1);
   const auto makeRow = [&](int64_t y, T* row) {
-    j.source.expect(tile.x - width / 2, y + 2, tile.width + width - 1);
-    j.source.read(tile.x - width / 2, y, tile.width + width - 1, across.in());
+    read.ahead(y, across.in());
     across(row);
   };
   const Rows<T> block(tile.width, height), rows(tile.width, 2);
@@ -99,7 +99,7 @@ Ref<QKBImageBox> QKBImageBox::withDevice(const Ref<QRNDevice>& device, uint64_t 
 QKBUnaryImageKernel::Work QKBImageBox::work() const {
   return [w = width_, h = height_](const Job& j) {
     if (w != h || w % 2 == 0 || w > kBankMostTaps) return joinAround(Join::Sum, w, h, j);
-    weighBothWays(j.source, j.destination, std::vector(w, 1 / static_cast<float>(w)), 1);
+    weighBothWays(j.source, j.destination, {std::vector(w, 1 / static_cast<float>(w))});
   };
 }
 

@@ -25,10 +25,7 @@ struct Span {
 };
 
 // One weighted sum along each axis, for every `step`th pixel.
-struct Pass {
-  std::vector<float> weights;
-  uint32_t step;
-
+struct Pass : BothWays {
   int64_t beyond() const { return static_cast<int64_t>(weights.size() - step) / 2; }
   Span reads(Span s) const { return {s.first * step - beyond(), (s.last + 1) * step - 1 + beyond()}; }
   // Where the result differs from pixel to pixel, when its source does only there; and the first pixels that don't.
@@ -50,7 +47,7 @@ Pass reduction(uint32_t step, std::initializer_list<Read> reads) {
       weights[2 * side - 1 - static_cast<size_t>(i)] += share;
     }
   }
-  return {weights, step};
+  return {{weights, step}};
 }
 
 std::vector<Pass> passesOf(const QKBGaussianSteps& steps) {
@@ -63,10 +60,10 @@ std::vector<Pass> passesOf(const QKBGaussianSteps& steps) {
                               {7.868863, 0.01286697}}));
   passes.insert(passes.end(), steps.halvings,
                 reduction(2, {{0, 0.4322908 / 2}, {1.846239, 0.2406165}, {3.745181, 0.04323813}}));
-  Pass rest{{}, 1};
+  Pass rest;
   for (int i = -steps.reach; i <= steps.reach; i++) rest.weights.push_back(static_cast<float>(steps.taps[std::abs(i)]));
   passes.insert(passes.end(), steps.passes, rest);
-  if (passes.empty()) passes.push_back({{1}, 1});
+  if (passes.empty()) passes.push_back({{{1}}});
   return passes;
 }
 
@@ -88,9 +85,10 @@ void enlarge(const Source& small, const Destination& destination, int64_t factor
     const Span columns = around({tile.x, tile.x + tile.width - 1}, factor);
     std::vector<QuarnBankTaps<4>> splines(tile.width);
     for (uint32_t i = 0; i < tile.width; i++) splines[i] = splineAt(tile.x + i, factor, columns.first);
+    const Reader<> read(small, columns.first, columns.size());
     const Rows narrow(columns.size(), 1), out(tile.width, 1);
     auto window = windowOf(tile.width, 4, [&](int64_t y, float* row) {
-      small.read(columns.first, y, columns.size(), narrow[0]);
+      read(y, narrow[0]);
       f.interpolate(narrow[0], splines.data(), tile.width, row);
     });
     for (int64_t y = tile.y; y < tile.bottom(); y++) {
@@ -145,7 +143,7 @@ constexpr uint64_t kMostScratch = 32 << 20;
 constexpr int64_t kLeastBand = 128;
 
 void blur(Source source, const Destination& destination, const std::vector<Pass>& passes, int64_t factor) {
-  if (factor == 1) return weighBothWays(source, destination, passes[0].weights, 1);
+  if (factor == 1) return weighBothWays(source, destination, passes[0]);
   const auto spans = [&](int64_t from, uint32_t fromSize, int64_t to, uint32_t toSize) {
     return spansOf(passes, {from, from + fromSize - 1}, around({to, to + toSize - 1}, factor));
   };
@@ -164,13 +162,19 @@ void blur(Source source, const Destination& destination, const std::vector<Pass>
   uint8_t* next = scratch.bytes();
   for (size_t i = 0; i < passes.size(); next += rowBytes(i) * rows[i].size(), i++) {
     const qrn_texture made{next, columns[i].size(), rows[i].size(), 1, format, static_cast<long>(rowBytes(i)), 0};
-    weighBothWays(source, {made, columns[i].first, rows[i].first}, passes[i].weights, passes[i].step);
+    weighBothWays(source, {made, columns[i].first, rows[i].first}, passes[i]);
     source = {.texture = made, .left = columns[i].first, .top = rows[i].first};
   }
   enlarge(source, destination, factor);
 }
 
 QKBGaussianSteps stepsFor(float sigma) { return {sigma, sigma >= QKBGaussianSteps::kWide}; }
+// Of a blur that is not wide.
+BothWays sumsFor(float sigma, std::optional<float> unsharp = {}) {
+  BothWays sums = passesOf(stepsFor(sigma))[0];
+  sums.unsharp = unsharp;
+  return sums;
+}
 
 }  // namespace
 
@@ -196,6 +200,10 @@ QKBUnaryImageKernel::Work QKBImageGaussianBlur::work() const {
   };
 }
 
+RowMaking QKBImageGaussianBlur::making() const {
+  return sigma_ < QKBGaussianSteps::kWide ? makingBothWays(sumsFor(sigma_)) : RowMaking();
+}
+
 Ref<QKBImageUnsharpMask> QKBImageUnsharpMask::withDevice(const Ref<QRNDevice>& device, float sigma, float intensity) {
   if (!device || !(sigma >= 0 && sigma < QKBGaussianSteps::kWide)) return nullptr;
   auto k = make<QKBImageUnsharpMask>();
@@ -203,7 +211,6 @@ Ref<QKBImageUnsharpMask> QKBImageUnsharpMask::withDevice(const Ref<QRNDevice>& d
   return k;
 }
 QKBUnaryImageKernel::Work QKBImageUnsharpMask::work() const {
-  return [weights = passesOf(stepsFor(sigma_))[0].weights, intensity = intensity_](const Job& j) {
-    weighBothWays(j.source, j.destination, weights, 1, intensity);
-  };
+  return [sums = sumsFor(sigma_, intensity_)](const Job& j) { weighBothWays(j.source, j.destination, sums); };
 }
+RowMaking QKBImageUnsharpMask::making() const { return makingBothWays(sumsFor(sigma_, intensity_)); }

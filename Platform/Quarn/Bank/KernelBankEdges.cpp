@@ -32,9 +32,9 @@ QKBUnaryImageKernel::Work QKBImageCannyEdges::work() const {
           step(before.at(y - 1), count, row);
         });
       };
+      const Reader<> read(j.source, tile.x - reach, widest);
       steps.emplace_back(widest, 3, [&](int64_t y, float* row) {
-        j.source.expect(tile.x - reach, y + 2, widest);
-        j.source.read(tile.x - reach, y, widest, pixels[0]);
+        read.ahead(y, pixels[0]);
         f.split(pixels[0], widest, stride, row);
       });
       then([&](auto rows, uint32_t count, float* out) { f.gradients(rows, count, stride, out); });

@@ -67,10 +67,8 @@ QKBUnaryImageKernel::Work QKBImageLanczosScale::work() const {
     eachTile(d, kTileWidth / 2, kTileHeight, [&](const Tile& tile) {
       const int64_t left = columns.firstOf(tile.x);
       const auto width = static_cast<uint32_t>(columns.firstOf(tile.x + tile.width - 1) + kTaps - left);
-      auto window = windowOf(width, kTaps, [&](int64_t y, float* row) {
-        j.source.expect(left, y + 2, width);
-        j.source.read(left, y, width, row);
-      });
+      const Reader<> read(j.source, left, width);
+      auto window = windowOf(width, kTaps, [&](int64_t y, float* row) { read.ahead(y, row); });
       const Rows sums(width, 1), out(tile.width, 1);
       for (int64_t y = tile.y; y < tile.bottom(); y++) {
         f.joinMany(QuarnBankJoin::Sum, window.at(rows.firstOf(y)), rows[y].weights, kTaps, width, sums[0]);

@@ -318,11 +318,12 @@ QKBUnaryImageKernel::Work QKBImageIntegral::work() const {
     if (!memory) throw std::bad_alloc();
     const auto columnsOf = [&](size_t band) { return reinterpret_cast<double*>(memory->bytes()) + band * numbers; };
     const auto run = [&](const Band& band, bool store) {
+      const Reader<> read(j.source, d.left, d.texture.width);
       const Rows rows(d.texture.width, 1);
       float* row = rows[0];
       double* columns = columnsOf(band.index);
       for (int64_t y = d.top + band.top; y < d.top + band.bottom; y++) {
-        j.source.read(d.left, y, d.texture.width, row);
+        read(y, row);
         double along[4] = {};
         for (size_t x = 0; x < numbers; x += 4)
           for (size_t k = 0; k < 4; k++) row[x + k] = static_cast<float>(columns[x + k] += along[k] += row[x + k]);

@@ -44,6 +44,7 @@ void fillTile(QuarnBankJoin how, const std::vector<Stage>& stages, const QKBUnar
   std::vector<std::deque<float*>> rings;
   for (const Stage& s : stages)
     for (auto& ring = rings.emplace_back(); std::ssize(ring) < s.height;) ring.push_back(memory[--count]);
+  const Reader<> source(j.source, tile.x - stages[0].across, widthOf(stages[0]));
   std::vector<const float*> read;
 
   for (int64_t y = tile.y - 2 * stages[0].down; y < tile.bottom(); y++)
@@ -53,8 +54,7 @@ void fillTile(QuarnBankJoin how, const std::vector<Stage>& stages, const QKBUnar
       float* const row = rings[i].back();
       rings[i].pop_back(), rings[i].push_front(row);
       if (i == 0) {
-        j.source.expect(tile.x - s.across, y + s.down + 2, widthOf(s));
-        j.source.read(tile.x - s.across, y + s.down, widthOf(s), row);
+        source.ahead(y + s.down, row);
         continue;
       }
       read.clear();

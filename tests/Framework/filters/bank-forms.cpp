@@ -31,6 +31,9 @@ Ref<VLImage> bytes(VLFormat format, const Ref<LXColorSpace>& space, int channels
   return VLImage::imageWithBitmapData(data, row, {kWidth, kHeight}, format, space);
 }
 
+Ref<VLImage> convolved(const Ref<VLImage>& i) {
+  return i->imageByApplyingFilter("VLConvolution3X3", {{"inputWeights", vec(0, 0.2, 0, 0.1, 0.6, 0, 0, 0, 0.1)}});
+}
 Ref<VLImage> moved(const Ref<VLImage>& i, double x, double y) {
   return i->imageByApplyingTransform({1, 0, 0, 1, x, y});
 }
@@ -55,6 +58,10 @@ std::vector<std::pair<const char*, Ref<VLImage>>> inputs() {
       {"moved between pixels", moved(plain, 0.5, -3.25)},
       {"graded and clamped", photo->imageByApplyingFilter("VLColorInvert")->imageByClampingToExtent()},
       {"blurred before", plain->imageByApplyingGaussianBlurWithSigma(1.5)},
+      {"convolved twice", convolved(convolved(photo))},
+      {"convolved and clamped", convolved(plain)->imageByClampingToRect({30, 20, 70, 41})},
+      {"clamped, convolved and cropped",
+       convolved(photo->imageByClampingToExtent())->imageByCroppingToRect({-9, -9, 120, 120})},
       {"infinite", VLFilter::filterWithName("VLCheckerboardGenerator", {{"inputWidth", 13}})->outputImage()},
   };
 }

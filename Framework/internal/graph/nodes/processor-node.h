@@ -8,6 +8,8 @@
 #include "graph/node.h"
 #include "graph/nodes/processor-reading.h"
 
+class QKBUnaryImageKernel;
+
 namespace VL {
 
 class TileTask;
@@ -41,7 +43,8 @@ struct Processor {
   // Of the library's own: it takes input 0 in any format unless it names one, also a source as that is stored; and it
   // needs no pixels of what lies beyond that input's edges.
   bool readsSources = false, suppliesEdges = false;
-  ProcessorReading reading;  // what came of that in a render graph
+  ProcessorReading reading;                              // what came of that in a render graph
+  std::function<Ref<QKBUnaryImageKernel>()> bankKernel;  // answers what does all of its work, if that is one kernel
 
   PixelFormat inputFormat(size_t i) const { return i < inputFormats.size() ? inputFormats[i] : kVLFormatNil; }
   bool inputAllowsSRGB(size_t i) const { return i < inputsAllowSRGB.size() && inputsAllowSRGB[i]; }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Quarn/KernelBank.h"
 #include "core/hash.h"
 #include "core/settings.h"
 #include "graph/append.h"
@@ -17,21 +18,28 @@
 
 namespace VL {
 
+const ProcessorReading& ProcessorReading::of_node() const { return first ? first->reading.of_node() : *this; }
+
 LXRect ProcessorReading::region_of_node(const LXRect& region) const {
-  if (LXRectIsEmpty(region) || LXRectIsInfinite(window)) return region;
+  if (LXRectIsEmpty(region)) return region;
+  if (LXRectIsInfinite(window)) return first ? first->region_of(0, region) : region;
   const auto side = [](double from, double to, double start, double end) {
     from = std::clamp(from, start, end - 1);
     return std::pair(from, std::clamp(to, from + 1, end) - from);
   };
   const auto [x, width] = side(region.x, LXRectGetMaxX(region), window.x, LXRectGetMaxX(window));
   const auto [y, height] = side(region.y, LXRectGetMaxY(region), window.y, LXRectGetMaxY(window));
-  return placement.inverse().applyToRect({x, y, width, height});
+  const LXRect seen{x, y, width, height};
+  return first ? first->region_of(0, seen) : placement.inverse().applyToRect(seen);
 }
 
 void ProcessorReading::add_to_hash(XXHashHelper& hash) const {
   hash.add(placement);
   hash.add(window);
   for (const bool flag : {clamped, srgb, opaque, srgbUnderAlpha}) hash.add(uint32_t{flag});
+  if (!first) return;
+  first->add_to_hash(hash);
+  first->reading.add_to_hash(hash);
 }
 
 bool is_deep_rgba(PixelFormat f) { return f == kVLFormatRGBA16 || f == kVLFormatRGBAh || f == kVLFormatRGBAf; }
@@ -52,7 +60,7 @@ class Descent {
 
   // The first node that does more.
   Node* from(Node* node) {
-    for (; !is_image_type(node->type()); node = node->child(0))
+    for (; !is_image_type(node->type()); shared_ |= node->isMultiUse(), node = node->child(0))
       if (Node* end = end_of_srgb_under_alpha(*node, -1); end && !decodes() && !reading.opaque)
         reading.srgbUnderAlpha = true, node = end;
       else if (!passes(*node))
@@ -75,6 +83,18 @@ class Descent {
            ends_at(leaf.extent_unclamped(), leaf.modes().edge == EdgeMode::Clamp);
   }
 
+  // One that others read too makes a picture for all of them.
+  bool takes_in(const ProcessorNode& node, const Processor& reader) {
+    const Processor& p = node.processor();
+    if (!reader.bankKernel || !p.bankKernel || shared_ || node.isMultiUse() || !p.argumentsDigest ||
+        !reader.argumentsDigest || decodes() || reading.opaque || reading.placement != Affine() ||
+        !ends_at(node.extent(), false))
+      return false;
+    if (const auto kernel = p.bankKernel(); !kernel || !kernel->canComeFirst() || !reader.bankKernel()) return false;
+    reading.first = std::make_shared<Processor>(p);
+    return true;
+  }
+
  private:
   bool decodes() const { return reading.srgb || reading.srgbUnderAlpha; }
 
@@ -89,7 +109,7 @@ class Descent {
       return reading.opaque = swizzle->swizzletype() == kSwizzle_rgb1;
     if (const auto* curve = object_cast<SRGBNode>(&node))
       return curve->direction() == -1 && !decodes() && (reading.srgb = true);
-    if (const auto* noop = object_cast<NoopNode>(&node)) return noop->reason() == NoopReason::MultiUse;
+    if (const auto* noop = object_cast<NoopNode>(&node)) return shared_ = noop->reason() == NoopReason::MultiUse;
     return node.type() == Type::SampleModeNode;
   }
 
@@ -103,6 +123,8 @@ class Descent {
     reading.clamped = clamps;
     return !LXRectIsEmpty(reading.window);
   }
+
+  bool shared_ = false;
 };
 
 // Of a node that is rendered first.
@@ -125,6 +147,10 @@ ProcessorReading processor_reading(Ref<Node>& input, const Processor& p, const L
   if (is_image_type(node->type()) && descent.arrives(static_cast<LeafNode&>(*node), p.inputFormat(0)) &&
       (p.suppliesEdges || LXRectContainsRect(descent.reading.window, p.region_of(0, extent)))) {
     input = Ref<Node>(node);
+    return descent.reading;
+  }
+  if (const auto* before = object_cast<ProcessorNode>(node); before && descent.takes_in(*before, p)) {
+    input = Ref<Node>(before->child(0));
     return descent.reading;
   }
   return p.suppliesEdges ? edges_of(input) : ProcessorReading();

@@ -1,6 +1,8 @@
 // The library's own processors read any format, and know what lies beyond a picture's edge. So they need no program to
 // copy a source for them, nor one that draws the nothing around it.
 #pragma once
+#include <memory>
+
 #include "core/geometry.h"
 #include "graph/node.h"
 
@@ -16,7 +18,10 @@ struct ProcessorReading {
   PixelFormat stored = kVLFormatNil;  // of a source that is read as it is
   bool srgb = false, opaque = false;  // its colours are to be decoded; its alpha is to be taken for 1
   bool srgbUnderAlpha = false;        // they are to be decoded too, but divided by alpha for that
+  // The input is what another processor makes of the node, in the same pass.
+  std::shared_ptr<const Processor> first;
 
+  const ProcessorReading& of_node() const;  // by whichever comes first of all
   // What is read of the node for a region of the input: at least one pixel.
   LXRect region_of_node(const LXRect&) const;
   void add_to_hash(XXHashHelper&) const;
@@ -36,7 +41,7 @@ bool is_deep_rgba(PixelFormat);
 Node* end_of_srgb_under_alpha(const Node&, int32_t direction);
 
 // How the processor reads its first input, when its result has that extent. Where it can read a source as it is, the
-// node becomes that source.
+// node becomes that source. Where it can take in another processor, the node becomes that one's input.
 ProcessorReading processor_reading(Ref<Node>& input, const Processor&, const LXRect& extent);
 
 }  // namespace VL

@@ -41,7 +41,7 @@ void ProcessorNode::render(TileTask* task, Context& context, const std::vector<P
         textures[i] = leaf->client_texture();
       }
       surfaces[i] = uses[i].surface();
-      if (i == 0) rects[i] = processor_.reading.placement.applyToRect(rects[i]);
+      if (i == 0) rects[i] = processor_.reading.of_node().placement.applyToRect(rects[i]);
     }
   }
   if (processor_.synchronizeInputs || !count) {
