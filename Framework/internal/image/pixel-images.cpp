@@ -112,8 +112,10 @@ void SwizzleImage::print_for_graph_core(FILE* f) const { fprintf(f, "%s", Swizzl
 Ref<Node> SwizzleImage::append_node(Ref<Node> child, Context&, const RegionMap& regions, int32_t) const {
   // What was clear may show from here on: all over the extent, and nowhere else.
   const LXRect asked = union_roi(regions), shown = LXRectIntegral(extent());
-  Ref<Node> node = SwizzleNode::append_to_tree(reaching_over(std::move(child), LXRectIntersection(asked, extent())),
-                                               value_, render_graph_allow_reorder(), false);
+  // Of a clamped image only the pixels that repeat are asked for.
+  const LXRect over = LXRectIsInfinite(shown) ? shown : LXRectIntersection(asked, extent());
+  Ref<Node> node =
+      SwizzleNode::append_to_tree(reaching_over(std::move(child), over), value_, render_graph_allow_reorder(), false);
   const bool spills = value_ == kSwizzle_rgb1 && !LXRectContainsRect(shown, asked);
   return spills ? CropNode::append_to_tree(std::move(node), shown, true) : node;
 }

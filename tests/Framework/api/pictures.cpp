@@ -183,6 +183,11 @@ TEST(Pictures, WithoutEndOrWithoutPixels) {
   expectPicture(
       Pixels(9, 5, kVLFormatRGBAf).render(context, waves()->imageByClampingToExtent(), far), far,
       [](double, double) { return pixelOf(0, double(kHeight) - 1); }, 2e-3);
+  // Also what was clear there, once it is opaque.
+  const auto black = waves()->imageByClampingToRect({-9, -9, 20, 20})->imageBySettingAlphaOneInExtent(LXRectInfinite);
+  expectPicture(
+      Pixels(9, 5, kVLFormatRGBAf).render(context, black->imageByInsertingIntermediate(), {-99, -99}), {-99, -99},
+      [](double, double) { return RGBA{0, 0, 0, 1}; }, 0);
   expectPicture(
       Pixels(9, 5, kVLFormatRGBAf).render(context, VLImage::clearImage()), {}, [](double, double) { return RGBA{}; },
       0);

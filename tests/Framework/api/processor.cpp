@@ -53,17 +53,24 @@ TEST(Processor, ReadsAndWritesPictures) {
   EXPECT_EQ(Shift::shared().applyWithExtent({}, {image}), VLImage::emptyImage());
 }
 
-TEST(Processor, ThatMakesItsWholeExtentIsAskedForNothingElse) {
-  constexpr LXRect kExtent{0, 0, 6, 4};
-  const auto color = [](int x, int y) { return vec4{float(x) / 8, float(y) / 4, 0, 1}; };
+struct ProcessorOutput : testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(, ProcessorOutput, testing::Bool(),
+                         [](const auto& info) { return info.param ? "partial" : "whole"; });
+
+TEST_P(ProcessorOutput, IsNeverBeyondTheExtent) {
+  constexpr LXRect kExtent{1, 2, 6, 4};
+  const auto color = [](int x, int y) { return vec4{float(x) / 8, float(y) / 8, 0, 1}; };
   const auto made = VL::testPicture()->imageWithExtent(
-      kExtent, "whole", 1, kVLFormatRGBAf, kVLFormatRGBAf, {{kVLImageProcessorAllowPartialOutputRegion, false}},
-      nullptr, [=](const Ref<VLImageProcessorInput>&, const Ref<VLImageProcessorOutput>& output) {
-        ASSERT_EQ(output->region(), kExtent);
-        for (int y = 0; y < 4; y++)
-          for (int x = 0; x < 6; x++)
-            reinterpret_cast<vec4*>(static_cast<char*>(output->baseAddress()) + (3 - y) * output->bytesPerRow())[x] =
-                color(x, y);
+      kExtent, "made", 1 + GetParam(), kVLFormatRGBAf, kVLFormatRGBAf,
+      {{kVLImageProcessorAllowPartialOutputRegion, GetParam()}}, nullptr,
+      [=](const Ref<VLImageProcessorInput>&, const Ref<VLImageProcessorOutput>& output) {
+        const LXRect r = output->region();
+        ASSERT_TRUE(GetParam() ? LXRectContainsRect(kExtent, r) : r == kExtent) << output->description();
+        for (int y = 0; y < int(r.height); y++)
+          for (int x = 0; x < int(r.width); x++)
+            reinterpret_cast<vec4*>(static_cast<char*>(output->baseAddress()) +
+                                    (int(r.height) - 1 - y) * output->bytesPerRow())[x] =
+                color(int(r.x) + x, int(r.y) + y);
       });
   using Reader = Ref<VLImage> (*)(const Ref<VLImage>&);
   const Reader readers[] = {
@@ -78,8 +85,9 @@ TEST(Processor, ThatMakesItsWholeExtentIsAskedForNothingElse) {
   };
   for (const Reader& read : readers) {
     SCOPED_TRACE(&read - readers);
-    constexpr LXRect kAround{-3, -3, 12, 10};
-    const VL::Picture plain = VL::rendered(read(VL::picture(6, 4, color)), kAround);
+    constexpr LXRect kAround{-3, -3, 13, 12};
+    const auto stored = VL::picture(6, 4, [&](int x, int y) { return color(x + 1, y + 2); });
+    const VL::Picture plain = VL::rendered(read(stored->imageByApplyingTransform({1, 0, 0, 1, 1, 2})), kAround);
     VL::expectPicture(read(made), kAround, [&](int x, int y) { return plain.at(x, y); });
   }
 }

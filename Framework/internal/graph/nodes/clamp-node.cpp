@@ -1,6 +1,7 @@
 #include "graph/nodes/clamp-node.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "graph/append.h"
 #include "graph/nodes/affine-node.h"
@@ -31,14 +32,22 @@ static LXRect both(const LXRect& r, const LXRect& inner) {
   return {x.start, y.start, x.size, y.size};
 }
 
+// Whether a clamp may go below the transform, as this rectangle there. A larger picture shows where between two pixels
+// of its source the clamp begins.
+static bool clampsSourceAlike(const Affine& m, const LXRect& inner) {
+  const bool enlarges = std::hypot(m.a, m.b) > 1 || std::hypot(m.c, m.d) > 1;
+  return m.isAxisAligned() && (!enlarges || is_near_integral(inner, 1e-3));
+}
+
 Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
   if (child->type() == Type::FillNode) return child;
   if (LXRectIsInfinite(child->extent()) && LXRectContainsRect(rect, child->extent_unclamped())) return child;
   if (const auto* clamp = object_cast<ClampNode>(child.get()))
     return append_to_tree(adopt_child(*clamp), both(rect, clamp->rect()));
-  if (const auto* affine = object_cast<AffineNode>(child.get()); affine && affine->transform().isAxisAligned()) {
+  if (const auto* affine = object_cast<AffineNode>(child.get())) {
     const LXRect inner = LXRectApplyAffineTransform(rect, LXAffineTransformInvert(affine->transform()));
-    return make<AffineNode>(append_to_tree(adopt_child(*affine), inner), affine->transform());
+    if (clampsSourceAlike(affine->transform(), inner))
+      return make<AffineNode>(append_to_tree(adopt_child(*affine), inner), affine->transform());
   }
   if (const auto* crop = object_cast<CropNode>(child.get())) {
     const Node* source = crop->child(0);

@@ -21,7 +21,8 @@ Ref<Node> CropNode::append_to_tree(Ref<Node> child, const LXRect& rect, bool all
   // Cut the input of a transform that keeps rectangles and their size, not its output.
   if (const auto* affine = object_cast<AffineNode>(child.get()); allow_reorder && affine) {
     const Affine& m = affine->transform();
-    if (m.isAxisAligned() && std::fabs(std::fabs(m.a * m.d - m.b * m.c) - 1) < 0.01)
+    const auto keepsLength = [](double x, double y) { return std::fabs(std::hypot(x, y) - 1) < 0.01; };
+    if (m.isAxisAligned() && keepsLength(m.a, m.b) && keepsLength(m.c, m.d))
       return make<AffineNode>(append_to_tree(adopt_child(*affine), m.inverse().applyToRect(rect), false), m);
   }
   return make<CropNode>(std::move(child), rect);

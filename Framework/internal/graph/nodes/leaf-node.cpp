@@ -76,9 +76,9 @@ LXRect in_whole_groups(const LXRect& r, PixelFormat f) {
 }
 
 // The part of a side that lies in the source, or the source's edge pixel that stands for all beyond it.
-void clampSide(double& start, double& length, double sourceLength) {
-  const double from = std::clamp<double>(start, 0, sourceLength - 1);
-  length = std::clamp<double>(start + length, from + 1, sourceLength) - from;
+void clampSide(double& start, double& length, double sourceStart, double sourceLength) {
+  const double end = sourceStart + sourceLength, from = std::clamp(start, sourceStart, end - 1);
+  length = std::clamp(start + length, from + 1, end) - from;
   start = from;
 }
 
@@ -87,8 +87,8 @@ void clampSide(double& start, double& length, double sourceLength) {
 LXRect clamped_region(const LXRect& rect, const LXRect& source) {
   LXRect region = LXRectFromIRect(IRectFromLXRect(rect));
   if (LXRectIsInfinite(region)) return source;
-  clampSide(region.x, region.width, source.width);
-  clampSide(region.y, region.height, source.height);
+  clampSide(region.x, region.width, source.x, source.width);
+  clampSide(region.y, region.height, source.y, source.height);
   return region;
 }
 

@@ -61,7 +61,7 @@ class LeafNode : public Node {
   SourceModes modes_;
 };
 
-// The pixels of a source at the origin that are read for a rectangle, when its edge pixels stand for all beyond them.
+// The pixels of a source that are read for a rectangle, when its edge pixels stand for all beyond them.
 LXRect clamped_region(const LXRect&, const LXRect& source);
 
 }  // namespace VL

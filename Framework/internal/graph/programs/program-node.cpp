@@ -141,11 +141,18 @@ static bool has_no_margin(const Node* node) {
   return processor && processor->makes_whole_extent();
 }
 
-// The conversion of a source has no more pixels than the source.
+// The conversion of a source has no more pixels than the source, and a client's code is asked for none beyond its
+// extent.
+static bool ends_at_extent(const Node* root) {
+  if (root->type() == Type::ConvertNode) return is_image_type(root->child(0)->type());
+  const auto* processor = ProcessorNode::from(root);
+  return processor && !processor->processor().readsSources && !LXRectIsInfinite(root->extent());
+}
+
 void ProgramNode::add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect& rect, const parentROI& parent) {
-  const bool ofSource = root_->type() == Type::ConvertNode && is_image_type(root_->child(0)->type());
-  Node::add_roi(bytesLimit, maxSize,
-                ofSource && !LXRectIsEmpty(rect) ? clamped_region(rect, root_->extent_unclamped()) : rect, parent);
+  const bool ends = !LXRectIsEmpty(rect) && ends_at_extent(root_.get());
+  const LXRect all = Rectangle(root_->extent_unclamped()).integralize(0.001);
+  Node::add_roi(bytesLimit, maxSize, ends ? clamped_region(rect, all) : rect, parent);
 }
 
 LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i, uint64_t maxSize, bool record,

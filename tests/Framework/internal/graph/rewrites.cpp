@@ -77,6 +77,8 @@ const Row kRows[] = {
      "affine [0 1 -1 0 0 0](crop [10 15 5 5](source))"},
     {"a crop of a larger one", [](In s) { return crop(scaled(s, 2, 2), {10, 10, 5, 5}); },
      "crop [10 10 5 5](affine [2 0 0 2 0 0](source))"},
+    {"a crop of a stretched one", [](In s) { return crop(scaled(s, 2.5, 0.4), {10, 10, 5, 5}); },
+     "crop [10 10 5 5](affine [2.5 0 0 0.4 0 0](source))"},
 
     {"a clamp of a clamp", [](In s) { return clamp(clamp(s, {0, 0, 40, 40}), {20, 20, 40, 40}); },
      "clampRect [20 20 20 20](source)"},
@@ -84,6 +86,8 @@ const Row kRows[] = {
      "clampRect [39 10 1 5](source)"},
     {"a clamp of a larger one", [](In s) { return clamp(scaled(s, 2, 2), {0, 0, 20, 10}); },
      "affine [2 0 0 2 0 0](clampRect [0 0 10 5](source))"},
+    {"a clamp between the pixels of a larger one", [](In s) { return clamp(scaled(s, 2, 2), {1, 0, 20, 10}); },
+     "clampRect [1 0 20 10](affine [2 0 0 2 0 0](source))"},
     {"a clamp of a slanted one", [](In s) { return clamp(skewed(s), {0, 0, 20, 10}); },
      "clampRect [0 0 20 10](affine [1 0 0.5 1 0 0](source))"},
     {"a clamp inside a crop", [](In s) { return clamp(crop(s, {0, 0, 40, 40}), {5, 5, 10, 10}); },
