@@ -78,10 +78,8 @@ bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
     BasicBlock* next = &format == &own.formats.back() ? otherwise : emit.block(b);
     if (next != otherwise) goOnIf(format.isIt, next);
     Value* texels = b.CreateGEP(b.getIntNTy(8 * format.bytes), row, column);
-    if (call.results)
-      fetchAhead(call, row, column, format.bytes);
-    else
-      store((own.*format.encode)(ArrayRef(call.planes).drop_front(2)), texels);
+    fetchAhead(call, row, column, format.bytes);
+    if (!call.results) store((own.*format.encode)(ArrayRef(call.planes).drop_front(2)), texels);
     finish(call.results ? (own.*format.decode)(texels) : Parts());
     b.SetInsertPoint(next);
   }
