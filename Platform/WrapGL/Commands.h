@@ -35,6 +35,11 @@ struct GLFormatInfo {
   bool operator==(const GLFormatInfo&) const = default;
 };
 
+// Whether programs read a texture of this internal format as the light that its samples stand for.
+constexpr bool is_srgb(GLenum internalFormat) {
+  return internalFormat >= GL_SRGB && internalFormat <= GL_COMPRESSED_SRGB_ALPHA_S3TC_DXT5_EXT;
+}
+
 // The rows of the wrapper's table of those.
 enum class GLFormatIndex : uint32_t {
   None,

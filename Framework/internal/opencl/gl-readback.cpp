@@ -89,8 +89,7 @@ Ref<Bitmap> readBackTexture(const Texture& texture) {
 
   const uint64_t intensity = reading.parameter(GL_TEXTURE_INTENSITY_SIZE);
   const uint64_t luminance = reading.parameter(GL_TEXTURE_LUMINANCE_SIZE);
-  const uint64_t stored = reading.parameter(GL_TEXTURE_INTERNAL_FORMAT);
-  const bool srgb = stored >= GL_SRGB && stored <= GL_COMPRESSED_SRGB_ALPHA_S3TC_DXT5_EXT;
+  const bool srgb = is_srgb(static_cast<GLenum>(reading.parameter(GL_TEXTURE_INTERNAL_FORMAT)));
   const bool deep = srgb || std::max({intensity, luminance, reading.parameter(GL_TEXTURE_RED_SIZE),
                                       reading.parameter(GL_TEXTURE_ALPHA_SIZE)}) > 8;
   const PixelFormat format = deep ? kVLFormatRGBAf : kVLFormatRGBA8;

@@ -136,12 +136,22 @@ GLTextureRef GLDevice::rectTexture(const Texture& original) {
   if (!gl || !is_texture_of_target(gl, original)) return nullptr;
   const BoundTexture source(gl, original);
   const GLint width = source.parameter(GL_TEXTURE_WIDTH), height = source.parameter(GL_TEXTURE_HEIGHT);
-  const GLFormatInfo format{
-      static_cast<GLenum>(source.parameter(GL_TEXTURE_INTERNAL_FORMAT)), GL_RGBA,
-      static_cast<GLenum>(source.parameter(GL_TEXTURE_RED_SIZE) > 8 ? GL_FLOAT : GL_UNSIGNED_BYTE)};
-  const GLTextureRef copy = new_texture(format, {static_cast<uint64_t>(width), static_cast<uint64_t>(height)});
-  if (!copy) return nullptr;
+  const ISize size{static_cast<uint64_t>(width), static_cast<uint64_t>(height)};
+  const auto stored = static_cast<GLenum>(source.parameter(GL_TEXTURE_INTERNAL_FORMAT));
   const GLAttachment attachment(gl, original);
+  if (!attachment.is_complete()) {  // as with compressed textures
+    const GLFormatInfo format = is_srgb(stored) ? GLFormatInfo{GL_SRGB8_ALPHA8, GL_RGBA, GL_UNSIGNED_BYTE}
+                                                : GLFormatInfo{GL_RGBA32F, GL_RGBA, GL_FLOAT};
+    const size_t rowBytes = size.width * bytes_per_texel(format);
+    std::vector<uint8_t> pixels(size.height * rowBytes);
+    gl->PixelStorei(GL_PACK_ROW_LENGTH, 0);
+    gl->GetTexImage(target_of(original), 0, format.format, format.type, pixels.data());
+    return gl.hadError() ? nullptr : upload_texture(format, size, {pixels.data(), rowBytes});
+  }
+  const GLFormatInfo format{
+      stored, GL_RGBA, static_cast<GLenum>(source.parameter(GL_TEXTURE_RED_SIZE) > 8 ? GL_FLOAT : GL_UNSIGNED_BYTE)};
+  const GLTextureRef copy = new_texture(format, size);
+  if (!copy) return nullptr;
   const BoundTexture bound(gl, copy->texture());
   gl->CopyTexSubImage2D(GL_TEXTURE_RECTANGLE, 0, 0, 0, 0, 0, width, height);
   return gl.hadError() ? nullptr : copy;

@@ -42,6 +42,9 @@ TEST_F(Textures, AreReadAsTheOptionsSay) {
       {VLImage::imageWithTexture(name, {kWidth, kHeight}, true, Ref<LXColorSpace>()), upsideDown},
       {VLImage::imageWithDQImageBuffer(make<DQOpenGLTexture>(flat, GL_TEXTURE_2D, LXSize{kWidth, kHeight}, true)),
        upsideDown},
+      {VLImage::imageWithTexture(newTexture(GL_TEXTURE_2D, plain(kGreen), GL_COMPRESSED_RGBA), {kWidth, kHeight},
+                                 ofTarget(GL_TEXTURE_2D)),
+       plain(kGreen)},
       {with({{kVLImagePremultiplied, false}}),
        [](int x, int y) {
          const vec4 c = testColor(x, y);
