@@ -51,19 +51,20 @@ bool hasConstants(const BWDictionary& types, const BWDictionary& values, Ref<BWE
     const auto refuse = [&, &name = name](int number, const char* why) {
       return fail(error, number, bwFormat("Cannot initialize kernel because %s", bwFormat(why, name)));
     };
-    if (code < QRNDataTypeFloat || code > QRNDataTypeBool4)
+    const size_t items = VL::items_of_constant(code);
+    if (!items)
       return fail(error, 8,
                   bwFormat("Cannot initialize kernel because constant QRNDataType %lu is not supported.", code));
     if (!value) return refuse(9, "the constant value for %s was not specified.");
-    const bool isScalar = code == QRNDataTypeFloat || code == QRNDataTypeHalf ||
-                          (code >= QRNDataTypeInt && (code - QRNDataTypeInt) % 4 == 0);
-    if (isScalar) {
+    if (items == 1) {
       if (!as<BWNumber>(value)) return refuse(10, "%s requires a constant value to be an BWNumbers.");
       continue;
     }
     const auto array = as<BWArray>(value);
     if (!array || !std::all_of(array->begin(), array->end(), [](const auto& v) { return as<BWNumber>(v); }))
       return refuse(11, "%s requires a constant value to be an BWArray of BWNumbers.");
+    if (array->count() != items)
+      return refuse(11, bwFormat("%%s requires a constant value to be an BWArray of %d BWNumbers.", items).c_str());
   }
   return true;
 }

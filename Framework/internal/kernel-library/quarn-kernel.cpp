@@ -13,8 +13,8 @@ namespace VL {
 namespace {
 
 struct Shape {
-  QRNDataType element;
-  size_t items;
+  QRNDataType element = QRNDataTypeNone;
+  size_t items = 0;
 };
 // In the order of the codes: four sizes of vectors, and matrices of floats and halves between them.
 std::optional<Shape> shapeOf(int64_t type) {
@@ -52,6 +52,8 @@ std::map<std::string_view, const BWObject*> sorted(const BWDictionary& d) {
 }
 
 }  // namespace
+
+size_t items_of_constant(int64_t type) { return shapeOf(type).value_or(Shape()).items; }
 
 Ref<QRNFunctionConstantValues> function_constants(const BWDictionary* constants, const BWDictionary* types) {
   auto values = make<QRNFunctionConstantValues>();

@@ -12,6 +12,8 @@
 
 namespace VL {
 
+size_t items_of_constant(int64_t type);  // numbers that a function constant holds; 0 for types that none can have
+
 // What such a kernel has besides. Libraries that compile on demand do so when the function is first asked for.
 class QuarnKernel {
  public:

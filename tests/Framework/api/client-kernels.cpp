@@ -378,7 +378,8 @@ TEST(ClientKernels, ComeFromLibraryFiles) {
   };
   EXPECT_EQ(code([&](auto* e) { return VLKernel::kernelWithFunctionName("scaled", data, options(nullptr, 1), e); }), 9);
   EXPECT_EQ(code([&](auto* e) { return VLKernel::kernelWithFunctionName("scaled", data, options("1", 1), e); }), 10);
-  EXPECT_EQ(code([&](auto* e) { return VLKernel::kernelWithFunctionName("scaled", data, options(1, 1), e); }), 11);
+  for (const Any& tint : {Any(1), Any(BWArray::of(1, 0.5))})
+    EXPECT_EQ(code([&](auto* e) { return VLKernel::kernelWithFunctionName("scaled", data, options(1, tint), e); }), 11);
   EXPECT_EQ(code([&](auto* e) { return VLKernel::kernelWithFunctionName("other", data, nullptr, e); }), 1);
   EXPECT_EQ(code([&](auto* e) { return VLWarpKernel::kernelWithFunctionName("sum", data, nullptr, e); }), 12);
   EXPECT_EQ(code([&](auto* e) { return VLBlendKernel::kernelWithFunctionName("scaled", data, nullptr, e); }), 17);
