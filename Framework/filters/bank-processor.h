@@ -1,6 +1,8 @@
 // What the kernel-bank forms of filters are written with: processors that hand their one input to a kernel of the bank.
 // Filters offer them by `withBankForm`.
 #pragma once
+#include <cstring>
+
 #include "Quarn/KernelBank.h"
 #include "Velorin/VLImageProcessorKernel.h"
 #include "filters/filter-kit.h"
@@ -10,6 +12,18 @@ class QRNComputePipelineState;
 // The pipeline of a compute function from the .qrn files, made on first use and kept. Nil when there is no such
 // function, or no device.
 Ref<QRNComputePipelineState> pipelineOfFunction(const std::string& name);
+
+// Plain values as a processor's arguments.
+template <class T>
+Ref<BWData> dataOf(const T& value) {
+  return BWData::withBytes(&value, sizeof value);
+}
+template <class T>
+T valueIn(const Ref<BWDictionary>& arguments, const char* key) {
+  T value;
+  std::memcpy(&value, as<BWData>((*arguments)[key])->bytes(), sizeof value);
+  return value;
+}
 
 class BankProcessor : public VLImageProcessorKernel {
  public:

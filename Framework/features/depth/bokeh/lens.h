@@ -1,7 +1,6 @@
 // What the kernel bank's forms of both blurs have in common.
 #pragma once
 #include <cmath>
-#include <cstring>
 
 #include "core/settings.h"
 #include "depth/bokeh/bokeh.h"
@@ -19,18 +18,6 @@ inline QKBLens lensOf(const Ref<BWDictionary>& tuning, double largest, const Ram
 inline LXRect reachedBy(const QKBLens& lens, const LXRect& r) {
   const double reach = std::ceil(lens.largest) + 1;
   return LXRectInset(r, -reach, -reach);
-}
-
-// Plain values as a processor's arguments.
-template <class T>
-Ref<BWData> dataOf(const T& value) {
-  return BWData::withBytes(&value, sizeof value);
-}
-template <class T>
-T valueIn(const Ref<BWDictionary>& arguments, const char* key) {
-  T value;
-  std::memcpy(&value, as<BWData>((*arguments)[key])->bytes(), sizeof value);
-  return value;
 }
 
 // The bank's form where it has one.
