@@ -10,7 +10,9 @@
 
 inline constexpr uint32_t kBankSpare = 48;
 inline constexpr uint32_t kBankMostTaps = 19;  // along one axis
-inline constexpr uint32_t kBankRowsAtOnce = 4;
+// Weighted sums down the columns. Rows in hand are read for all of them; reductions have so many that fewer sums fit
+// beside them in the caches.
+inline constexpr uint32_t kBankRowsAtOnce = 8, kBankReducedRowsAtOnce = 4;
 inline constexpr float kBankStepsToOne = 16384, kBankRim = 32768;
 
 // What the pixels of a texture mean, beyond what its format says.
@@ -65,7 +67,8 @@ struct QuarnBankFunctions : QuarnBankRowFunctions<float> {
   void (*weigh)(const float* const* rows, uint32_t first, uint32_t width, uint32_t height, const float* weights,
                 float bias, uint32_t count, float* out);
   // kBankRowsAtOnce weighted sums of `taps` rows, each starting `step` rows below the one before. With a step of 1 the
-  // number of taps is odd; steps of 2 and 4 have 10 and 18. The weights are the same from both ends.
+  // number of taps is odd; steps of 2 and 4 have 10 and 18, and kBankReducedRowsAtOnce sums. The weights are the same
+  // from both ends.
   void (*weighDown)(const float* const* rows, uint32_t first, uint32_t taps, uint32_t step, const float* weights,
                     uint32_t count, float* const* out);
   // The same along a row.

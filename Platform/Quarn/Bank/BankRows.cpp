@@ -114,7 +114,7 @@ bool hasAlphaInCurve(const Source& s, const Tile& read) {
 
 namespace {
 
-// The sums for some columns, kBankRowsAtOnce rows at a time.
+// The sums for some columns, a few rows at a time.
 class Weighing {
  public:
   Weighing(const Source& source, const BothWays& sums, int64_t x, uint32_t width)
@@ -122,8 +122,8 @@ class Weighing {
         sums_(sums),
         left_(x * sums.step - before_),
         width_(width),
-        window_(windowOver(source, left_, spanOf(width), spanOf(kBankRowsAtOnce))),
-        rows_(spanOf(kRunLength / sums.step), kBankRowsAtOnce + 1) {}
+        window_(windowOver(source, left_, spanOf(width), spanOf(sums.rowsAtOnce()))),
+        rows_(spanOf(kRunLength / sums.step), sums.rowsAtOnce() + 1) {}
 
   // Calls f(row, x, count, pixels) for each run of the rows from y on.
   template <class F>
@@ -131,10 +131,10 @@ class Weighing {
     const auto& bank = bankFunctions();
     const auto& [weights, step, unsharp] = sums_;
     const auto taps = static_cast<uint32_t>(weights.size());
-    const int64_t top = y * step - before_, next = top + spanOf(kBankRowsAtOnce);
+    const int64_t top = y * step - before_, next = top + spanOf(sums_.rowsAtOnce());
     float* const* in = window_.at(top);
-    float *columns[kBankRowsAtOnce], *const out = rows_[kBankRowsAtOnce];
-    for (uint32_t i = 0; i < kBankRowsAtOnce; i++) columns[i] = rows_[i];
+    float *columns[kBankRowsAtOnce], *const out = rows_[sums_.rowsAtOnce()];
+    for (uint32_t i = 0; i < sums_.rowsAtOnce(); i++) columns[i] = rows_[i];
     for (uint32_t x = 0; x < width_; x += kRunLength / step) {
       const uint32_t count = std::min(kRunLength / step, width_ - x);
       bank.weighDown(in, x * step, taps, step, weights.data(), spanOf(count), columns);
@@ -163,11 +163,12 @@ class Weighing {
 }  // namespace
 
 void weighBothWays(const Source& source, const Destination& destination, const BothWays& sums) {
+  const uint32_t rows = sums.rowsAtOnce(), height = kTileHeight * 2 / (sums.step + 1) / rows * rows;
   // The longer its rows, the better memory keeps up.
-  eachTile(destination, 2 * kTileWidth / sums.step, kTileHeight * 2 / (sums.step + 1), [&](const Tile& tile) {
+  eachTile(destination, 2 * kTileWidth / sums.step, height, [&](const Tile& tile) {
     Weighing weighing(source, sums, tile.x, tile.width);
-    for (int64_t y = tile.y; y < tile.bottom(); y += kBankRowsAtOnce)
-      weighing.eachRun(y, static_cast<uint32_t>(std::min<int64_t>(kBankRowsAtOnce, tile.bottom() - y)),
+    for (int64_t y = tile.y; y < tile.bottom(); y += rows)
+      weighing.eachRun(y, static_cast<uint32_t>(std::min<int64_t>(rows, tile.bottom() - y)),
                        [&](uint32_t i, uint32_t x, uint32_t count, const float* pixels) {
                          destination.write(tile.x + x, y + i, count, pixels);
                        });

@@ -153,7 +153,7 @@ template <class F>
 void eachTile(const Destination& d, uint32_t width, uint32_t height, const F& f) {
   const uint32_t cores = static_cast<uint32_t>(work::processorCount()), columns = (d.texture.width + width - 1) / width;
   // Small pictures too have work for all, at the price of more rows that two tiles read.
-  height = std::clamp(columns * d.texture.height / (3 * cores) & ~3u, (height + 3) / 4, height);
+  height = std::clamp(columns * d.texture.height / (3 * cores) & ~7u, (height + 3) / 4, height);
   const uint32_t rows = (d.texture.height + height - 1) / height;
   work::forEach(size_t{columns} * rows, cores, [&](size_t i) {
     const uint32_t x = static_cast<uint32_t>(i % columns) * width, y = static_cast<uint32_t>(i / columns) * height;
@@ -189,6 +189,7 @@ struct BothWays {
   std::vector<float> weights;
   uint32_t step = 1;
   std::optional<float> unsharp{};
+  uint32_t rowsAtOnce() const { return step == 1 ? kBankRowsAtOnce : kBankReducedRowsAtOnce; }
 };
 void weighBothWays(const Source&, const Destination&, const BothWays&);
 RowMaking makingBothWays(BothWays);  // with a step of 1

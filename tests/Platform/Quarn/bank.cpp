@@ -287,9 +287,10 @@ TEST(KernelBank, AllProcessorLevelsGiveTheSameBits) {
     std::vector<const float*> rows;
     for (int y = 0; y < kHeight; y++) rows.push_back(&in[4 * y * kWidth]);
     const float* weights = rows[40];
-    float* const outs[] = {&out[0], &out[kRow], &out[2 * kRow], &out[3 * kRow]};
+    std::vector<float*> outs;
+    for (uint32_t i = 0; i < kBankRowsAtOnce; i++) outs.push_back(&out[i * kRow]);
     for (const auto [taps, step] : {std::pair{1u, 1u}, {5, 1}, {19, 1}, {10, 2}, {18, 4}}) {
-      f.weighDown(rows.data(), 4, taps, step, weights, kCount, outs), keep(3);
+      f.weighDown(rows.data(), 4, taps, step, weights, kCount, outs.data()), keep(3);
       f.weighAcross(rows[1], taps, step, weights, kCount, outs[0]), keep();
     }
     f.weigh(rows.data(), 4, 7, 3, weights, 0.1f, kCount, outs[0]), keep();
