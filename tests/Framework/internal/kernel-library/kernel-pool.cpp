@@ -32,6 +32,11 @@ TEST(KernelPool, ReportsMessagesWithTheirLines) {
   EXPECT_EQ(log[1].offset, 144u);
 }
 
+TEST(KernelPool, TakesTextsUpToTheirZero) {
+  constexpr char buffer[64] = "kernel vec4 f(__sample s) { return s; }";
+  EXPECT_FALSE(KernelPool(BWString::box(std::string_view(buffer, sizeof buffer)), false).hasErrors());
+}
+
 TEST(KernelPool, TranslatesSharedHelpersOnce) {
   const KernelPool pool(BWString::box("const float k = 2.0; float twice(float x) { return x * k; }"
                                       "kernel vec4 a(__sample s) { return s * twice(s.a); }"
