@@ -72,6 +72,16 @@ Taps tapsAt(size_t pixel, double start, double length, size_t count) {
   return taps;
 }
 
+// The same values, when what was taken for colours under D50 is meant under another white.
+Ref<LXColorSpace> seenUnder(const LXTriple& white, const LXColorSpaceDefinition& rgb) {
+  LXMatrix3 relative{};
+  for (int i = 0; i < 3; i++) relative[4 * i] = white[i] / LXWhiteD50[i];
+  auto d = std::make_unique<LXColorSpaceDefinition>();
+  d->decode = rgb.decode;
+  d->toXYZ = LXMatrix3Multiply(LXAdaptationToD50(white), LXMatrix3Multiply(relative, rgb.toXYZ));
+  return make<LXColorSpace>(std::move(d));
+}
+
 // Inks and L*a*b* of an image, read as four floats. Their fourth component stands where others have alpha.
 class ForeignPixels {
  public:
@@ -84,12 +94,14 @@ class ForeignPixels {
       : colors_(LXColorSpaceGetModel(space) == kLXColorSpaceModelCMYK ? LXForeignColorsFromInks(space)
                                                                       : LXForeignColorsFromLab()) {
     constexpr float kProfileLow = -128, kProfileCodes = 255;  // how profiles encode a* and b*
-    if (const LXLabData* lab = LXColorSpaceGetLabData(space))
-      for (int c = 1; c < 3; c++) {
-        const auto low = static_cast<float>(lab->range[2 * c - 2]), high = static_cast<float>(lab->range[2 * c - 1]);
-        scale_[c] = (high - low) / kProfileCodes;
-        offset_[c] = (low - kProfileLow) / kProfileCodes;
-      }
+    const LXLabData* lab = LXColorSpaceGetLabData(space);
+    if (!lab || !colors_.rgb) return;
+    colors_.rgb = seenUnder(lab->whitePoint, colors_.rgb->definition());
+    for (int c = 1; c < 3; c++) {
+      const auto low = static_cast<float>(lab->range[2 * c - 2]), high = static_cast<float>(lab->range[2 * c - 1]);
+      scale_[c] = (high - low) / kProfileCodes;
+      offset_[c] = (low - kProfileLow) / kProfileCodes;
+    }
   }
 
   const Ref<LXColorSpace>& rgb() const { return colors_.rgb; }

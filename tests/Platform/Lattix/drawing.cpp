@@ -145,5 +145,8 @@ TEST(Drawing, UnderstandsDecodingIndexesAndMasks) {
   EXPECT_NEAR(inLab[0], 1, 0.011);
   EXPECT_EQ(inLab[1], 0);
   EXPECT_GT(inLab[2], 0.9);
+  // A light blue under another white; the same numbers give 0.62 under D50.
+  const auto underD65 = LXColorSpaceCreateLab({{0.95047, 1, 1.08883}, {}, {-100, 100, -100, 100}});
+  EXPECT_NEAR(reds(imageOf<float>(bitmap(1, 1, 32, 96, 0x2100, underD65), {.7f, .55f, .3f}))[0], 0.57, 0.011);
   EXPECT_FALSE(LXContextDrawImage(floatContext(1, 1), {0, 0, 1, 1}, nullptr));
 }
