@@ -214,7 +214,7 @@ class QKBImageRadialMean : public QKBUnaryImageKernel {
 class QKBImageScatterBlur : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageScatterBlur)
  public:
-  static constexpr float kMostRadius = 2000;
+  static constexpr float kMostRadius = 1000;  // so that texels fit into memory
   static Ref<QKBImageScatterBlur> withDevice(const Ref<QRNDevice>&, const QKBLens&, const QKBScattering&);
 
  private:
