@@ -111,12 +111,28 @@ Ref<VLImage> VLImage::_imageByApplyingColorMatrixRed(Vector3 r, Vector3 g, Vecto
 
 // Colour spaces.
 
+// The picture as it was in that space, when nothing has happened since but that whole pixels were moved or cut off.
+// Some profiles lead into the working space and back with losses.
+static Ref<VL::Image> stillInSpace(VL::Image* image, const LXColorSpace* space) {
+  if (auto* match = object_cast<VL::ColorMatchImage>(image))
+    return match->toWorkingSpace() && !match->toneMap && bwEqual(match->source.get(), space) ? match->child(0)
+                                                                                             : nullptr;
+  if (auto* moved = object_cast<VL::AffineImage>(image)) {
+    if (!moved->transform().isOrientationWithIntegralTranslation()) return nullptr;
+    const auto child = stillInSpace(moved->child(0), space);
+    return child ? make<VL::AffineImage>(child, moved->transform(), moved->quality()) : nullptr;
+  }
+  if (auto* crop = object_cast<VL::CropImage>(image)) {
+    const auto child = stillInSpace(crop->child(0), space);
+    return child ? make<VL::CropImage>(child, crop->extent()) : nullptr;
+  }
+  return nullptr;
+}
+
 Ref<VLImage> VLImage::matchedToSpace(const Ref<LXColorSpace>& space, const char* caller) const {
   if (!VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()))
     return refused("%{public}s ColorSpace must be an RGB or Gray LXColorSpaceRef that supports output.", caller);
-  auto* match = object_cast<VL::ColorMatchImage>(image_.get());
-  if (match && match->toWorkingSpace() && !match->toneMap && bwEqual(match->source.get(), space.get()))
-    return over(match->child(0));
+  if (const auto still = stillInSpace(image_.get(), space.get())) return over(still);
   return image_ ? over(VL::ColorMatchImage::toSpace(image_, space)) : nullptr;
 }
 

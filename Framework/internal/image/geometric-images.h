@@ -15,6 +15,7 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
     return make<AffineImage>(std::move(image), m, q);
   }
   Quality quality() const { return quality_; }
+  const Affine& transform() const { return transform_; }
 
   Type type() const override { return kType; }
   LXRect roi_of_child(const LXRect& r, int32_t) const override { return transform_.inverse().applyToRect(r); }

@@ -157,6 +157,17 @@ TEST(Image, BitmapsAreReadInPlaceOrOnDemand) {
   EXPECT_FALSE(recipeOf(404, {NAN, 10}, kVLFormatRGBA8));
 }
 
+// So that what is cut out of a photo is written with the photo's own values, whatever its profile.
+TEST(Image, IsStillInItsSpaceWhenOnlyPixelsWereMoved) {
+  const auto p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
+  const auto photo = VLImage::imageWithBitmapData(pixels(400 * 10), 400, {100, 10}, kVLFormatRGBA8, p3);
+  const auto converts = [&](const Image& image) {
+    return recipe(image->imageByColorMatchingWorkingSpaceToColorSpace(p3)).find("colormatch") != std::string::npos;
+  };
+  EXPECT_FALSE(converts(photo->imageByApplyingOrientation(6)->imageByCroppingToRect({3, 2, 5, 20})));
+  EXPECT_TRUE(converts(photo->imageByApplyingTransform({0.5, 0, 0, 0.5, 0, 0})));
+}
+
 TEST(Image, OptionsSayHowASourceIsRead) {
   const auto data = pixels(400 * 10);
   const auto with = [&](Ref<BWDictionary> options) {
