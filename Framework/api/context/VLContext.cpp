@@ -91,7 +91,7 @@ std::string VLContext::description() const {
   line("cacheIntermediates: %s", c.cacheVolatility() == -1 ? "no" : "yes");
   if (const int32_t p = c.priority(); p >= -1 && p <= 1)
     line("priority: %s", p < 0 ? "low" : p > 0 ? "high" : "default");
-  line("workingSpace: %s", VL::description_cs(c.workingColorSpace(), true));
+  line("workingSpace: %s", VL::description_cs(c.workingColorSpace().get(), true));
   line("workingFormat: %s", VL::name_for_format(c.workingFormat));
   if (c.lossyIntermediates()) line("lossyIntermediates: %s", "true");
   line("downsampleQuality: %s", c.downsampleQuality() ? "High" : "Low");

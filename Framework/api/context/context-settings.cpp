@@ -77,7 +77,9 @@ bool setSwitch(VL::Context& c, const BWObject* o) {
   if (const auto on = asSwitch(o)) set(c, *on);
   return true;  // other values are ignored
 }
-Ref<BWObject> spaceOrNull(LXColorSpace* space) { return space ? Ref<BWObject>(space) : Ref<BWObject>(BWNull::null()); }
+Ref<BWObject> spaceOrNull(const Ref<LXColorSpace>& space) {
+  return space ? Ref<BWObject>(space) : Ref<BWObject>(BWNull::null());
+}
 
 struct Setting {
   const char* key;

@@ -88,7 +88,7 @@ BWDictionary* QuarnContext::switch_dictionary() const {
   switchDictionary_->set("kContextInfoSupportsQKB", QKBSupportsQRNDevice(device_.get()));
   switchDictionary_->set("kContextInfoIsQuarn", true);
   switchDictionary_->set("kContextInfoWorkingFormat", workingFormat);
-  if (workingColorSpace()) switchDictionary_->set("kContextInfoWorkingSpace", Ref<LXColorSpace>(workingColorSpace()));
+  if (const auto space = workingColorSpace()) switchDictionary_->set("kContextInfoWorkingSpace", space);
   return switchDictionary_.get();
 }
 

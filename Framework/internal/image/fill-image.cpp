@@ -34,7 +34,7 @@ void FillImage::print_for_graph_core(FILE* f) const {
 }
 
 Ref<Node> FillImage::render_graph_core(Context& context, const ImageToNodeMap&, const RegionMap&, int32_t) const {
-  return make<FillNode>(color_, context.workingColorSpace());
+  return make<FillNode>(color_, context.workingColorSpace().get());
 }
 
 }  // namespace VL

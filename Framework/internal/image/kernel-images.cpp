@@ -155,7 +155,7 @@ bool kernel_needs_other_context(const Kernel& kernel, Context& context) {
 // Colours become vectors; every other value stays as it is.
 static Ref<Object> value_argument(const Ref<Object>& argument, const Context& context) {
   const auto* color = object_cast<Color>(argument.get());
-  return color ? Ref<Object>(color->vector_in_workingspace(context.workingColorSpace())) : argument;
+  return color ? Ref<Object>(color->vector_in_workingspace(context.workingColorSpace().get())) : argument;
 }
 
 ObjectArray KernelImage::node_arguments(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions) const {

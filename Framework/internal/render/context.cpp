@@ -52,8 +52,8 @@ Context::Context(const Context& o)
 void Context::copySettings(const Context& o) {
   clientName = o.clientName;
   allowClampToAlpha = o.allowClampToAlpha;
-  output_ = o.output_;
-  working_ = o.working_;
+  replace(output_, o.outputColorSpace());
+  replace(working_, o.workingColorSpace());
   lxContext_ = o.lxContext_;
   hlgOpticalScale_ = o.hlgOpticalScale_;
   quality_ = o.quality_;
@@ -99,11 +99,23 @@ Ref<Context> Context::shadow(const std::function<Ref<Context>()>& make) {
 
 // Colour.
 
+Ref<LXColorSpace> Context::outputColorSpace() const {
+  const std::lock_guard guard(colorLock_);
+  return output_;
+}
+Ref<LXColorSpace> Context::workingColorSpace() const {
+  const std::lock_guard guard(colorLock_);
+  return working_;
+}
+void Context::replace(Ref<LXColorSpace>& space, Ref<LXColorSpace> by) {
+  const std::lock_guard guard(colorLock_);
+  std::swap(space, by);
+}
 void Context::updateColorSpace(Ref<LXColorSpace> space) {
-  if (space && output_) output_ = std::move(space);
+  if (space && output_) replace(output_, std::move(space));
 }
 void Context::updateWorkingSpace(Ref<LXColorSpace> space) {
-  if (space && working_) working_ = std::move(space);
+  if (space && working_) replace(working_, std::move(space));
 }
 
 // Programs that were built long ago keep the spaces that they were built with.

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "Basework/Object.h"
+#include "Lattix/ColorSpace.h"
 #include "core/geometry.h"
 #include "core/modes.h"
 #include "core/object.h"
@@ -16,7 +17,6 @@
 #include "render/render-types.h"
 
 class BWDictionary;
-class LXColorSpace;
 class LXImage;
 class Plexa;
 
@@ -68,9 +68,10 @@ class Context : public Object {
   virtual const void* queue_address() const { return nullptr; }  // of the device's queue, for prints
   std::string clientName;
 
-  // Colour. A context without colour management has no working space and never gets one.
-  LXColorSpace* outputColorSpace() const { return output_.get(); }
-  LXColorSpace* workingColorSpace() const { return working_.get(); }
+  // Colour. A context without colour management has no working space and never gets one. Any thread may ask, also while
+  // another changes them.
+  Ref<LXColorSpace> outputColorSpace() const;
+  Ref<LXColorSpace> workingColorSpace() const;
   void updateColorSpace(Ref<LXColorSpace>);
   void updateWorkingSpace(Ref<LXColorSpace>);
   static Ref<LXColorSpace> defaultWorkingSpace();
@@ -227,11 +228,13 @@ class Context : public Object {
 
  private:
   void copySettings(const Context&);
+  void replace(Ref<LXColorSpace>&, Ref<LXColorSpace> by);
 
   const uint32_t index_;
   mutable std::mutex shadowLock_;
   Ref<Context> shadow_;
   const std::unique_ptr<ContextCaches> caches_;
+  mutable std::mutex colorLock_;
   Ref<LXColorSpace> output_, working_;
   Ref<BWObject> lxContext_;
   float hlgOpticalScale_ = 0, quality_ = 0;

@@ -96,7 +96,7 @@ struct Occasion {
       fprintf(f, "format=%s ", name_for_format(format()));
       if (which == kInitialGraph && context.workingColorSpace() && !VL_PRINT_TREE_graphviz()) {
         fprintf(f, "workingspace=");
-        fprintf_cs(f, context.workingColorSpace(), true);
+        fprintf_cs(f, context.workingColorSpace().get(), true);
         fprintf(f, " ");
       }
       fprintf(f, "roi=");

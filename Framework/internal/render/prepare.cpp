@@ -58,8 +58,8 @@ uint64_t request_key(const Context& context, ImageDigestForRenderGraphCache imag
   hash.add(static_cast<uint32_t>(request.swizzle.kind));
   hash.add(request.transform);
   hash.add(static_cast<uint32_t>(request.destination != nullptr));
-  hash.add(context.workingColorSpace());
-  hash.add(context.outputColorSpace());
+  hash.add(context.workingColorSpace().get());
+  hash.add(context.outputColorSpace().get());
   hash.add(context.HLGOpticalScale());
   hash.add(static_cast<uint32_t>(context.downsampleQuality()));
   hash.add(static_cast<uint32_t>(context.allowClampToAlpha));

@@ -32,7 +32,7 @@ Ref<BWError> RenderTask::waitUntilCompleted() {
   if (tiles_.empty()) return nullptr;
   const SignpostTimer timer(vl_signpost_log_render(), context->index(), 0, "wait", 19);
   for (auto& tile : tiles_) tile->completed.wait();
-  totals_ = totalsSoFar();
+  std::call_once(totaled_, [&] { totals_ = totalsSoFar(); });  // several threads may wait
   for (auto& tile : tiles_)
     if (auto error = tile->commandBufferError()) return error;
   return nullptr;

@@ -1,5 +1,6 @@
 // One render request: its tiles, their sums, and why it failed if it did.
 #pragma once
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -57,6 +58,7 @@ class RenderTask final : public Object {
   const double start_ = 0;
   std::string error_;
   std::vector<Ref<TileTask>> tiles_;
+  std::once_flag totaled_;
   Totals totals_;
 };
 

@@ -25,8 +25,7 @@ Ref<BWDictionary> cpu_switch_dictionary(const Context& context) {
   info->set("kContextInfoIsQuarn", false);
   info->set("kContextInfoIsSoftware", true);
   info->set("kContextInfoWorkingFormat", context.workingFormat);
-  if (LXColorSpace* space = context.workingColorSpace())
-    info->set("kContextInfoWorkingSpace", Ref<LXColorSpace>(space));
+  if (const auto space = context.workingColorSpace()) info->set("kContextInfoWorkingSpace", space);
   return info;
 }
 

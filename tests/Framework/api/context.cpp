@@ -1,6 +1,8 @@
 // Contexts: their options and settings, what calls and destinations refuse, and where pixels land.
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "Basework/Null.h"
 #include "Dequel/PixelBuffer.h"
 #include "Velorin/VLColor.h"
@@ -69,6 +71,21 @@ TEST(Context, TakesOptionsAndSettings) {
   EXPECT_TRUE(log.has("unsupported key no such key."));
   EXPECT_TRUE(context->description().find("name: night") != std::string::npos) << context->description();
   EXPECT_EQ(context->workingColorSpace(), named(kLXColorSpaceDisplayP3));
+}
+
+TEST(Context, AnswersWhileAnotherThreadChangesIt) {
+  const auto context = VLContext::context();
+  std::atomic<bool> done{false};
+  std::thread reader([&] {
+    while (!done) EXPECT_TRUE(LXColorSpaceSupportsOutput(context->workingColorSpace()));
+  });
+  for (int i = 0; i < 60000; i++) {
+    LXCalibratedRGBData own{{0.95, 1, 1.09}, {}, {2, 2, 2}, {0.41, 0.21, 0.02, 0.36, 0.72, 0.12, 0.18, 0.07, 0.95}};
+    own.gamma[0] += i * 1e-5;  // nobody else holds it
+    context->setObject(LXColorSpaceCreateCalibratedRGB(own), kVLContextWorkingColorSpace);
+  }
+  done = true;
+  reader.join();
 }
 
 TEST(Context, IsSharedByName) {

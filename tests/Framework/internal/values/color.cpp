@@ -41,13 +41,13 @@ TEST(Color, EntersTheWorkingSpacePremultiplied) {
   const Ref<GraphContext> context = make<GraphContext>();
   context->updateWorkingSpace(LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
   const Ref<Color> color = make<Color>(0.2f, 0.4f, 0.6f, 0.5f);
-  const Ref<Vector> linear = color->vector_in_workingspace(context->workingColorSpace());
+  const Ref<Vector> linear = color->vector_in_workingspace(context->workingColorSpace().get());
   const double expected[] = {0.0331048, 0.1328683, 0.3185468};
   for (int i = 0; i < 3; i++) EXPECT_NEAR(linear->values[i], 0.5 * expected[i], 2e-4);
   EXPECT_EQ(linear->values[3], 0.5f);
 
   const SettingOverride off("VL_NO_CM", "1");
-  const Ref<Vector> same = color->vector_in_workingspace(context->workingColorSpace());
+  const Ref<Vector> same = color->vector_in_workingspace(context->workingColorSpace().get());
   EXPECT_FLOAT_EQ(same->values[0], 0.1f);
   EXPECT_FLOAT_EQ(same->values[2], 0.3f);
 }
