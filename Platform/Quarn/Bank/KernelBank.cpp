@@ -95,8 +95,10 @@ static QKBUnaryImageKernel::Work byRows(uint32_t width, uint32_t height, F f) {
 template <class F>
 static RowMaking makingByRows(uint32_t width, uint32_t height, F f) {
   return [=](const Source& source, int64_t x, uint32_t count) -> RowMaker {
-    using Rows = decltype(windowOver(source, x, count, height));
-    const std::shared_ptr<Rows> window(new Rows(windowOver(source, x - width / 2, count + width - 1, height)));
+    const auto read = [read = Reader<>(source, x - width / 2, count + width - 1)](int64_t y, float* row) {
+      read.ahead(y, row);
+    };
+    const auto window = std::make_shared<Window<float, decltype(read)>>(count + width - 1, height, read);
     return [=](int64_t y, float* row) { f(window->at(y - height / 2), 0, count, row); };
   };
 }
