@@ -358,7 +358,6 @@ SurfaceUse GetValidSurfaceFromCache(const SurfaceContent& wanted, int32_t volati
     }
     cache.statistics.requests++;
     entry->volatility = raised(volatility);
-    entry->fillQueue = nullptr;
     use(cache, entry);
     cache.updateVolatility();
     cache.log("GetValidSurfaceFromCache");
