@@ -19,7 +19,9 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
 }
 
 LXRect AffineImage::extent_unclamped() const {
-  return transform_.isAxisAligned() ? transform_.applyToRect(ImageWithChild::extent_unclamped()) : extent();
+  return transform_.isAxisAligned() ? AffineNode::transformed_unclamped(transform_, ImageWithChild::extent(),
+                                                                        ImageWithChild::extent_unclamped())
+                                    : extent();
 }
 
 bool AffineImage::alpha_one() const {

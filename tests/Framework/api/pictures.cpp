@@ -188,6 +188,15 @@ TEST(Pictures, WithoutEndOrWithoutPixels) {
   expectPicture(
       Pixels(9, 5, kVLFormatRGBAf).render(context, black->imageByInsertingIntermediate(), {-99, -99}), {-99, -99},
       [](double, double) { return RGBA{0, 0, 0, 1}; }, 0);
+  // A small copy of a picture on a ground without end leaves no trace beside itself.
+  const auto white = floatPixels(9, 9, [](size_t, size_t) {
+                       return RGBA{1, 1, 1, 1};
+                     }).image({{kVLImageColorSpace, asTheyAre}, {kVLImageClampToEdge, true}});
+  const auto small = waves()->imageByCompositingOverImage(white)->imageByApplyingTransform({0.3, 0, 0, 0.3, 0.3, 0.3});
+  Pixels all(size_t(kWidth), size_t(kHeight), kVLFormatRGBAf);
+  all.render(context, small->imageByInsertingIntermediate());
+  EXPECT_NEAR(*all.at<float>(kWidth - 1, kHeight - 1), 1, 1e-3);
+  EXPECT_NEAR(*all.at<float>(0, 0), 1, 1e-3);
   expectPicture(
       Pixels(9, 5, kVLFormatRGBAf).render(context, VLImage::clearImage()), {}, [](double, double) { return RGBA{}; },
       0);

@@ -107,6 +107,17 @@ TEST(Processor, EachOfAChainGetsItsOwnFormats) {
   VL::rendered(step(floats->imageByCroppingToRect(part), kVLFormatBGRA8, kVLFormatRGBAh), part);
 }
 
+TEST(Processor, LeavesItsInputsColorsToOtherReaders) {
+  const vec4 bright{2, 0.25, -1, 1};
+  const auto picture = VL::picture(4, 4, [=](int, int) { return bright; })->imageByInsertingIntermediate();
+  const auto clear = picture->imageWithExtent(picture->extent(), "clear", 1, kVLFormatBGRA8, kVLFormatBGRA8, nullptr,
+                                              nullptr, [](const auto&, const Ref<VLImageProcessorOutput>& output) {
+                                                std::memset(output->baseAddress(), 0,
+                                                            output->bytesPerRow() * size_t(output->region().height));
+                                              });
+  VL::expectPicture(clear->imageByCompositingOverImage(picture), {0, 0, 4, 4}, [=](int, int) { return bright; });
+}
+
 TEST(Processor, MayAskForVideo) { expectVideoForProcessors(VLContext::context()); }
 
 TEST(Processor, RefusesFormatsThatItCannotHave) {

@@ -30,11 +30,12 @@ static int32_t halvings(double scale) {
   return n > 0 ? static_cast<int32_t>(std::min(n, kMost)) : 0;
 }
 
+static bool reduces(const Affine& m) { return std::hypot(m.a, m.b) < 1 || std::hypot(m.c, m.d) < 1; }
+
 Ref<Node> AffineNode::append_to_tree_with_quality(Ref<Node> child, const Affine& m, bool highQuality) {
   if (m.isIdentity()) return child;
-  const bool reduces = std::hypot(m.a, m.b) < 1 || std::hypot(m.c, m.d) < 1;
   const bool singular = !(std::fabs(m.a * m.d - m.b * m.c) >= 1e-10);
-  if (!highQuality || !reduces || singular) return append_to_tree(std::move(child), m);
+  if (!highQuality || !reduces(m) || singular) return append_to_tree(std::move(child), m);
 
   Affine rest = m;
   for (;;) {
@@ -68,8 +69,16 @@ void AffineNode::print_for_graph_core(FILE* f, const NodeText& how) const {
     fprintf(f, "affine \n%g  %g  %g\n%g  %g  %g", m.a, m.b, m.tx, m.c, m.d, m.ty);
 }
 
+LXRect AffineNode::transformed_unclamped(const Affine& m, const LXRect& extent, const LXRect& unclamped) {
+  const LXRect part = m.applyToRect(unclamped);
+  const bool repeats = LXRectIsInfinite(extent) && !LXRectIsInfinite(part);
+  // A pixel at the edge of a smaller picture still mixes what lies on both sides of it.
+  return repeats && reduces(m) ? LXRectInset(part, -1, -1) : part;
+}
+
 LXRect AffineNode::extent_unclamped() const {
-  return value_.isAxisAligned() ? value_.applyToRect(child_->extent_unclamped()) : extent();
+  return value_.isAxisAligned() ? transformed_unclamped(value_, child_->extent(), child_->extent_unclamped())
+                                : extent();
 }
 
 bool AffineNode::alpha_one() const {

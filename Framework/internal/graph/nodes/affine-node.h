@@ -12,6 +12,9 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
   // In high quality a strong reduction is a chain of exact halvings, each an intermediate of its own.
   static Ref<Node> append_to_tree_with_quality(Ref<Node> child, const Affine&, bool highQuality);
 
+  // Where a transformed picture is more than its edge repeated, from the extents of the picture.
+  static LXRect transformed_unclamped(const Affine&, const LXRect& extent, const LXRect& unclamped);
+
   // As it is, without merging.
   AffineNode(Ref<Node> child, const Affine& m) : ValueNode(std::move(child), m) {}
 

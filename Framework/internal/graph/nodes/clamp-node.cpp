@@ -34,9 +34,11 @@ static LXRect both(const LXRect& r, const LXRect& inner) {
 
 // Whether a clamp may go below the transform, as this rectangle there. A larger picture shows where between two pixels
 // of its source the clamp begins.
-static bool clampsSourceAlike(const Affine& m, const LXRect& inner) {
+static bool clampsSourceAlike(const AffineNode& affine, const LXRect& inner) {
+  const Affine& m = affine.transform();
   const bool enlarges = std::hypot(m.a, m.b) > 1 || std::hypot(m.c, m.d) > 1;
-  return m.isAxisAligned() && (!enlarges || is_near_integral(inner, 1e-3));
+  return m.isAxisAligned() &&
+         (!enlarges || is_near_integral(inner, 1e-3) || LXRectContainsRect(inner, affine.child(0)->extent()));
 }
 
 Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
@@ -46,7 +48,7 @@ Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
     return append_to_tree(adopt_child(*clamp), both(rect, clamp->rect()));
   if (const auto* affine = object_cast<AffineNode>(child.get())) {
     const LXRect inner = LXRectApplyAffineTransform(rect, LXAffineTransformInvert(affine->transform()));
-    if (clampsSourceAlike(affine->transform(), inner))
+    if (clampsSourceAlike(*affine, inner))
       return make<AffineNode>(append_to_tree(adopt_child(*affine), inner), affine->transform());
   }
   if (const auto* crop = object_cast<CropNode>(child.get())) {
