@@ -29,7 +29,7 @@
   X(Bool, VL_DISABLE_MERGING, false, "append a no-op node behind every image's render node, so that images' nodes are not merged into one program") \
   X(Bool, VL_DISABLE_MERGING_POST_GENERAL, false, "no merging of nodes after general kernels in program graphs") \
   X(Bool, VL_DISABLE_MERGING_PRE_GENERAL, false, "no merging of nodes before general kernels in program graphs") \
-  X(EnvInt, VL_DISABLE_PORTRAIT_QUARN, 0, "the portrait blur takes no kernel from its libraries") \
+  X(EnvInt, VL_DISABLE_PORTRAIT_QUARN, 0, "portraits are blurred without the kernel bank") \
   X(Int, VL_DISABLE_REDEYE_SEARCH, 0, "turn off the search step of red-eye repair") \
   X(EnvInt, VL_DISABLE_SEGMENTATION_FUSION, 0, "blur maps of version 2 are not corrected with the person matte") \
   X(Int, VL_DISABLE_WORKAROUND, 0, "turn off a workaround in the OpenGL backend's sRGB-texture check") \

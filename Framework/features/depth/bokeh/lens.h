@@ -23,5 +23,6 @@ inline LXRect reachedBy(const QKBLens& lens, const LXRect& r) {
 // The bank's form where it has one.
 template <class F>
 Ref<VLImage> withLensForm(const Ref<VLImage>& image, const QKBLens& lens, const F& f) {
-  return lens.largest <= QKBImageScatterBlur::kMostRadius && VL_FLIP_IMAGE_PROCESSOR() ? withBankForm(image, f) : image;
+  const bool has = lens.largest <= QKBImageScatterBlur::kMostRadius && VL_FLIP_IMAGE_PROCESSOR();
+  return has && !VL_DISABLE_PORTRAIT_QUARN() ? withBankForm(image, f) : image;
 }
