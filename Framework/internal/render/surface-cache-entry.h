@@ -48,6 +48,17 @@ class SurfaceCache {
   // The least recently used first.
   std::list<Ref<SurfaceCacheEntry>> entries;
   uint64_t totalBytes() const;
+  SurfaceCacheEntry* find(const SurfaceContent&);
+  SurfaceCacheEntry* find(const Ref<Plexa>&);
+  void moveToEnd(const SurfaceCacheEntry*);
+
+  // An entry that holds nothing yet but has the content's name and one use; nil without the memory for it.
+  SurfaceCacheEntry* provide(const SurfaceContent&, ISize, int32_t volatility,
+                             const std::vector<Ref<Plexa>>* preferred);
+  void evict();  // back to the cache's limits
+  void remove(const SurfaceCacheEntry*);
+  // All that nobody uses and that the test picks, the least recently used first. Answers whether there were any.
+  bool removeUnused(const std::function<bool(const SurfaceCacheEntry&)>& test);
 
   struct Statistics {
     uint64_t countAllocated = 0, bytesAllocated = 0, bytesFilled = 0;
