@@ -1,5 +1,6 @@
 // The list of filters for a photo, judged by what it makes of the photo.
 #include "Codexa/ImageProperties.h"
+#include "Velorin/VLColor.h"
 #include "Velorin/VLEnhancementCalculator.h"
 #include "adjusted.h"
 #include "core/settings.h"
@@ -86,7 +87,8 @@ TEST(AutoAdjust, MovesFacesWithACastTowardsTheColorOfSkin) {
     const auto balance = filterNamed(tinted->autoAdjustmentFilters(), "VLFaceBalance");
     ASSERT_TRUE(balance);
     EXPECT_LT(distanceFromSkin(adjusted(tinted, BWArray::of(balance))), 0.7 * distanceFromSkin(tinted)) << green;
-    const auto gray = VLImage::grayImage()->imageByCroppingToRect({0, 0, 2, 2});
+    const auto gray =
+        VLImage::imageWithColor(VLColor::colorWithRed(0.4, 0.4, 0.4))->imageByCroppingToRect({0, 0, 2, 2});
     EXPECT_EQ(photoOf(adjusted(gray, BWArray::of(balance))).bytes, photoOf(gray).bytes);
   }
 }
