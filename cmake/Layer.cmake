@@ -2,7 +2,8 @@
 #
 # One object library for one folder, with all its .cpp files. A layer's headers are included by the folder's name (or the
 # one given), <layer>/<header>, and only by layers that name it in USES: any other include does not compile. Clients of
-# the product see the headers of public layers, and the product exports what those layers define.
+# the product see the headers of public layers, and the product exports what those layers define. A layer that is not
+# public may still own headers of the product, in a folder Velorin: they are included as <Velorin/...>, like those of api.
 define_property(GLOBAL PROPERTY VELORIN_LAYERS BRIEF_DOCS "All layers with sources")
 define_property(GLOBAL PROPERTY VELORIN_PUBLIC_LAYERS BRIEF_DOCS "Those that clients see")
 define_property(GLOBAL PROPERTY VELORIN_PLATFORM_LAYERS BRIEF_DOCS "Those of Platform")
@@ -69,6 +70,10 @@ function(velorin_layer folder)
   target_link_libraries(${layer}-headers INTERFACE ${ARG_LINKS})
   if(ARG_PUBLIC)
     set_property(GLOBAL APPEND PROPERTY VELORIN_PUBLIC_LAYERS ${layer})
+  endif()
+  if(IS_DIRECTORY ${CMAKE_SOURCE_DIR}/${folder}/Velorin)
+    velorin_include_root(root ${layer}-public ${folder}/Velorin Velorin)
+    target_include_directories(api-headers INTERFACE ${root})
   endif()
   if(folder MATCHES "^Framework/")
     velorin_kernels(${layer} ${folder})

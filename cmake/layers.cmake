@@ -40,20 +40,20 @@ velorin_layer(Platform/Scribbet USES Basework Work Lattix Plexa Dequel Sightline
 velorin_module(Platform/Scribbet/Reader scribbet-reader USES Basework LINKS Tesseract)
 velorin_layer(Platform/Plotwork USES Lattix)
 
-# The road of a picture. The stations from image to software serve one another while a picture is rendered, so they see
-# each other's headers; the ones before them see only what stands above.
+# The road of a picture: each station sees only those above it.
 set(platform Work Basework Lattix Plexa Dequel Pixway Quarn)
 set(values core format color surface values kernel)
-set(road image graph render software)
 velorin_layer(Framework/internal/core    USES ${platform} Codexa LINKS PkgConfig::XXHASH)
 velorin_layer(Framework/internal/format  USES ${platform} core)
 velorin_layer(Framework/internal/color   USES ${platform} Tintwell core format)
 velorin_layer(Framework/internal/surface USES ${platform} Codexa core format color)
 velorin_layer(Framework/internal/values  USES ${platform} core format color surface)
 velorin_layer(Framework/internal/kernel  USES ${platform} core format color surface values Quill)
-velorin_layer(Framework/internal/image   USES ${platform} ${values} ${road})
-velorin_layer(Framework/internal/graph   USES ${platform} ${values} ${road})
-velorin_layer(Framework/internal/render  USES ${platform} ${values} ${road} graphviz Plotwork Glyphon)
+velorin_layer(Framework/internal/device  USES ${platform} ${values})
+velorin_layer(Framework/internal/graph   USES ${platform} ${values} device)
+velorin_layer(Framework/internal/image   USES ${platform} ${values} device graph)
+velorin_layer(Framework/internal/render  USES ${platform} ${values} device graph image graphviz Plotwork Glyphon)
+set(road device graph image render software)
 velorin_layer(Framework/internal/software USES ${platform} ${values} ${road} OPTIONS -O3 -Wno-pass-failed)
 velorin_layer(Framework/internal/kernel-library USES ${platform} ${values} ${road} Quill)
 velorin_embed(Framework/internal/kernel-library/quarn-prelude.qrn)

@@ -3,8 +3,8 @@
 #include <set>
 
 #include "Basework/Dictionary.h"
-#include "render/context.h"
-#include "render/main-program.h"
+#include "device/context.h"
+#include "device/main-program.h"
 
 namespace VL {
 

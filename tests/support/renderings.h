@@ -5,9 +5,9 @@
 #include <cmath>
 #include <cstring>
 
+#include "device/context.h"
 #include "format/pixel-format-type.h"
 #include "image/source-images.h"
-#include "render/context.h"
 #include "render/render-task.h"
 #include "render/render.h"
 #include "software/bitmap-sampler.h"

@@ -2,7 +2,7 @@
 
 #include "Velorin/VLRenderDestination.h"
 #include "core/log.h"
-#include "render/context.h"
+#include "device/context.h"
 
 BW_CLASS_IMPLEMENT(VLBitmapContext, VLContext)
 

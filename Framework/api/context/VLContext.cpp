@@ -5,9 +5,9 @@
 #include "Velorin/context/turn.h"
 #include "color/color-space.h"
 #include "core/timer.h"
+#include "device/surface-cache.h"
 #include "gpu/quarn-context.h"
 #include "opengl/gl-context.h"
-#include "render/surface-cache.h"
 
 BW_CLASS_IMPLEMENT(VLContext, BWObject)
 

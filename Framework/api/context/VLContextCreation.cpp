@@ -6,10 +6,10 @@
 #include "core/log.h"
 #include "core/settings.h"
 #include "core/usage-event.h"
+#include "device/object-cache.h"
 #include "gpu/quarn-context.h"
 #include "opencl/cl-context.h"
 #include "opengl/gl-context.h"
-#include "render/object-cache.h"
 #include "software/sw-context.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include "Lattix/BitmapContext.h"
 #include "Velorin/VLContext.h"
 #include "core/log.h"
-#include "render/context.h"
+#include "device/context.h"
 
 Ref<VLContext> VLContext::contextWithLXContext(const Ref<LXContext>& drawing, const Ref<BWDictionary>& options) {
   if (!drawing) return contextWithOptions(options);

@@ -2,8 +2,8 @@
 #include "Velorin/context/context-settings.h"
 #include "Velorin/context/requested-picture.h"
 #include "core/log.h"
+#include "device/context.h"
 #include "image/image.h"
-#include "render/context.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "Velorin/VLRenderTask.h"
 #include "color/color-tags.h"
 #include "core/complaints.h"
-#include "render/context.h"
+#include "device/context.h"
 #include "render/render-destination.h"
 #include "render/render.h"
 #include "values/bitmap.h"

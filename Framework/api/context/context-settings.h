@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "Basework/Dictionary.h"
-#include "render/context.h"
+#include "device/context.h"
 
 // The option by which the toolkit of user interfaces marks its contexts, and their name.
 inline constexpr const char* kSkinframe = "Skinframe";

@@ -8,9 +8,9 @@
 #include "core/log.h"
 #include "core/queue.h"
 #include "core/settings.h"
+#include "device/context.h"
+#include "device/surface-cache.h"
 #include "format/pixel-format-type.h"
-#include "render/context.h"
-#include "render/surface-cache.h"
 #include "surface/surface.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 #include "Basework/Dictionary.h"
 #include "WrapGL/Context.h"
-#include "render/context.h"
+#include "device/context.h"
 
 bool canUseOpenGL();  // loads the driver
 

@@ -2,7 +2,7 @@
 
 #include "Velorin/VLRenderTask.h"
 #include "core/timer.h"
-#include "render/context.h"
+#include "device/context.h"
 #include "values/bitmap.h"
 
 Ref<LXColorSpace> RequestedPicture::taggedSpace() const {

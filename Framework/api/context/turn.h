@@ -2,7 +2,7 @@
 #pragma once
 #include "core/held-turns.h"
 #include "core/log.h"
-#include "render/context.h"
+#include "device/context.h"
 
 inline constexpr const char* kInsideOwnRender =
     "A VLContext can't be used from inside its own providers and processors.";

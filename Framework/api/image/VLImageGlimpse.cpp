@@ -4,8 +4,8 @@
 
 #include "Velorin/VLContext.h"
 #include "Velorin/VLImage.h"
+#include "device/context.h"
 #include "image/image.h"
-#include "render/context.h"
 #include "render/graph-pictures.h"
 
 static std::string titleOf(const VLImage* image) { return bwFormat("VLImage <%p>", static_cast<const void*>(image)); }

@@ -2,7 +2,7 @@
 #pragma once
 #include "Velorin/VLImage.h"
 #include "core/complaints.h"
-#include "graph/nodes/leaf-node.h"
+#include "graph/nodes/sources/leaf-node.h"
 
 // Options that only the library gives.
 inline constexpr const char* kSurfaceFormat = "VLImageSurfaceFormat";  // of the pixels, where no surface is of it

@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "core/timer.h"
+#include "device/surface-cache.h"
 #include "format/platform-format.h"
 #include "gpu/quarn-context.h"
-#include "render/surface-cache.h"
 #include "surface/planes.h"
 
 namespace VL {

@@ -1,7 +1,7 @@
 // How a render calls a client's processor, whether that is a class or a block.
 #pragma once
 #include "Velorin/VLImageProcessorKernel.h"
-#include "graph/nodes/processor-node.h"
+#include "graph/nodes/processors/processor-node.h"
 
 namespace VL {
 

@@ -7,7 +7,7 @@
 #include "gpu/quarn-context.h"
 #include "gpu/quarn-program.h"
 #include "graph/nodes/kernel-node.h"
-#include "graph/nodes/leaf-node.h"
+#include "graph/nodes/sources/leaf-node.h"
 #include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
 #include "kernel-library/quarn-kernel.h"

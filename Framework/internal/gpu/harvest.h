@@ -1,8 +1,8 @@
 // Records what was compiled, so that it can be shipped. "VL_HARVEST_BIN_ARCHIVE" says what: 1 native code, in one
 // archive for the process; 2 every library, in a file of its own.
 #pragma once
+#include "device/render-types.h"
 #include "gpu/quarn-utilities.h"
-#include "render/render-types.h"
 
 // In mode 2 writes the library beside a line that names its program.
 void ArchiveLibrary(const Ref<QRNLibrary>&, VL::ProgramDigest, const std::string& programName);

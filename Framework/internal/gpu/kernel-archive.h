@@ -5,8 +5,8 @@
 #include <set>
 #include <shared_mutex>
 
+#include "device/render-types.h"
 #include "gpu/quarn-utilities.h"
-#include "render/render-types.h"
 
 class BWURL;
 

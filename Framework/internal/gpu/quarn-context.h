@@ -2,8 +2,8 @@
 // one another on its queue, and so does the work of its clients who use that queue.
 #pragma once
 #include "Work/Group.h"
+#include "device/context.h"
 #include "gpu/quarn-utilities.h"
-#include "render/context.h"
 
 namespace VL {
 

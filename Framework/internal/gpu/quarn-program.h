@@ -3,10 +3,10 @@
 #pragma once
 #include <mutex>
 
+#include "device/main-program.h"
 #include "gpu/argument-layout.h"
 #include "gpu/dag-descriptor.h"
 #include "gpu/harvest.h"
-#include "render/main-program.h"
 
 namespace VL {
 

@@ -13,7 +13,7 @@
 #include "gpu/quarn-program.h"
 #include "gpu/quarn-texture-manager.h"
 #include "graph/nodes/kernel-node.h"
-#include "graph/nodes/processor-node.h"
+#include "graph/nodes/processors/processor-node.h"
 #include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
 #include "kernel/argument-bytes.h"

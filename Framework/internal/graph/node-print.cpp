@@ -1,7 +1,7 @@
 #include "core/print.h"
 #include "core/settings.h"
 #include "graph/node.h"
-#include "image/print-tree.h"
+#include "graph/print-tree.h"
 
 namespace VL {
 

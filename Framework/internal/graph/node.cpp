@@ -8,7 +8,7 @@
 #include "core/geometry.h"
 #include "core/hash.h"
 #include "graph/nodes/clamp-node.h"
-#include "graph/nodes/processor-node.h"
+#include "graph/nodes/processors/processor-node.h"
 
 namespace VL {
 

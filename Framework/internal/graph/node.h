@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "core/geometry.h"
+#include "device/render-types.h"
+#include "graph/graph-object.h"
 #include "graph/region-list.h"
-#include "image/graph-object.h"
-#include "render/render-types.h"
 
 namespace VL {
 

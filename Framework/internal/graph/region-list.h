@@ -5,7 +5,7 @@
 #include <set>
 #include <vector>
 
-#include "render/render-types.h"
+#include "device/render-types.h"
 
 namespace VL {
 

@@ -1,7 +1,7 @@
 // The shape and colour by which each kind of image and render node is known in a picture.
 #pragma once
+#include "graph/graph-object.h"
 #include "graphviz/graphviz.h"
-#include "image/graph-object.h"
 
 namespace VL {
 

@@ -3,9 +3,9 @@
 #include "Basework/Dictionary.h"
 #include "core/print.h"
 #include "core/settings.h"
+#include "device/surface-cache.h"
 #include "graph/programs/program-node.h"
 #include "image/image.h"
-#include "render/surface-cache.h"
 
 namespace VL {
 

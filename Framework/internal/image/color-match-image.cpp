@@ -8,12 +8,12 @@
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
+#include "device/context.h"
 #include "graph/nodes/color-matrix-node.h"
 #include "graph/nodes/converter.h"
 #include "graph/nodes/curve-node.h"
 #include "graph/nodes/premultiply-node.h"
 #include "graph/nodes/srgb-node.h"
-#include "render/context.h"
 
 namespace VL {
 

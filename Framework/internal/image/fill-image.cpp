@@ -2,10 +2,10 @@
 
 #include "core/hash.h"
 #include "core/print.h"
+#include "device/context.h"
 #include "graph/nodes/fill-node.h"
-#include "image/argument-digest.h"
 #include "kernel/kernel.h"
-#include "render/context.h"
+#include "values/argument-digest.h"
 
 namespace VL {
 
@@ -22,7 +22,7 @@ FillImage::FillImage(float r, float g, float b, float a)
     : FillImage(r != 0 || g != 0 || b != 0 || a != 0 ? make<Color>(r, g, b, a) : nullptr) {}
 
 void FillImage::add_args_to_hash(XXHashHelper& hash) const {
-  if (color_) add_argument_to_digest(hash, color_.get(), false);
+  if (color_) add_argument_to_digest(hash, color_.get());
 }
 
 void FillImage::print_for_graph_core(FILE* f) const {

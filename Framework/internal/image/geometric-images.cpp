@@ -3,12 +3,12 @@
 #include "core/hash.h"
 #include "core/print.h"
 #include "core/settings.h"
+#include "device/context.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/noop-node.h"
-#include "render/context.h"
 
 namespace VL {
 

@@ -1,7 +1,7 @@
 #include "core/print.h"
 #include "core/settings.h"
+#include "graph/print-tree.h"
 #include "image/image.h"
-#include "image/print-tree.h"
 
 namespace VL {
 

@@ -4,8 +4,8 @@
 #include <map>
 
 #include "core/modes.h"
-#include "image/graph-object.h"
-#include "render/render-types.h"
+#include "device/render-types.h"
+#include "graph/graph-object.h"
 
 class BWDictionary;
 class BWObject;

@@ -6,12 +6,12 @@
 #include "core/log.h"
 #include "core/print.h"
 #include "core/settings.h"
+#include "device/context.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/swizzle-node.h"
-#include "image/argument-digest.h"
 #include "image/image-to-node-map.h"
-#include "render/context.h"
+#include "values/argument-digest.h"
 #include "values/color.h"
 
 namespace VL {
@@ -27,8 +27,7 @@ static std::vector<size_t> image_arguments(const ObjectArray& arguments) {
 }
 
 static void feed_values(XXHashHelper& hash, const ObjectArray& arguments) {
-  for (const Ref<Object>& argument : arguments)
-    if (!argument || !is_any_TypeImage(argument->type())) add_argument_to_digest(hash, argument.get(), false);
+  for (const Ref<Object>& argument : arguments) add_argument_to_digest(hash, argument.get());
 }
 
 KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
@@ -52,7 +51,7 @@ void KernelImage::make_digests() {
     XXHashHelper hash;
     hash.add(type());
     add_args_to_hash(hash);
-    for (const size_t i : inputs_) add_argument_to_digest(hash, arguments_[i].get(), recipe);
+    for (int32_t i = 0; i < child_count(); ++i) hash.add(recipe ? child(i)->recipe_digest() : child(i)->digest());
     hash.add(extent_);
     return hash.digest();
   };
@@ -258,7 +257,7 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
 void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {
   kernel_->add_to_digest(hash);
   hash.add(static_cast<int32_t>(arguments_.size()));
-  for (const Ref<Object>& argument : arguments_) add_argument_to_digest(hash, argument.get(), false);
+  feed_values(hash, arguments_);
   hash.add(kernel_->quarnConstantsDigest());
   hash.add(extent_);
 }

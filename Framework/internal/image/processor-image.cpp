@@ -3,11 +3,11 @@
 #include "core/hash.h"
 #include "core/print.h"
 #include "core/settings.h"
+#include "device/context.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/sample-mode-node.h"
 #include "image/image-to-node-map.h"
 #include "image/processor-formats.h"
-#include "render/context.h"
 
 namespace VL {
 

@@ -1,6 +1,6 @@
 // Pixels that are made by code instead of a kernel: a client's, or the library's own.
 #pragma once
-#include "graph/nodes/processor-node.h"
+#include "graph/nodes/processors/processor-node.h"
 #include "image/image.h"
 
 namespace VL {

@@ -4,16 +4,16 @@
 #include "color/ycc-matrix.h"
 #include "core/hash.h"
 #include "core/log.h"
+#include "device/context.h"
 #include "format/pixel-format-type.h"
 #include "graph/nodes/color-matrix-node.h"
-#include "graph/nodes/convert-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/premultiply-node.h"
+#include "graph/nodes/processors/convert-node.h"
 #include "graph/nodes/sample-mode-node.h"
 #include "graph/nodes/swizzle-node.h"
-#include "render/context.h"
 
 namespace VL {
 

@@ -2,7 +2,7 @@
 #pragma once
 #include <functional>
 
-#include "graph/nodes/leaf-node.h"
+#include "graph/nodes/sources/leaf-node.h"
 #include "image/image.h"
 
 namespace VL {

@@ -4,11 +4,11 @@
 #include "color/color-tags.h"
 #include "core/hash.h"
 #include "core/print.h"
+#include "device/surface-cache.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
-#include "graph/nodes/lx-node.h"
-#include "graph/nodes/surface-node.h"
-#include "render/surface-cache.h"
+#include "graph/nodes/sources/lx-node.h"
+#include "graph/nodes/sources/surface-node.h"
 
 namespace VL {
 namespace {

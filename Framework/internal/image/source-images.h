@@ -3,7 +3,7 @@
 #pragma once
 #include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
-#include "graph/nodes/provider-node.h"
+#include "graph/nodes/sources/provider-node.h"
 #include "image/raster-image.h"
 
 namespace VL {

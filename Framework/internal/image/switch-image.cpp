@@ -2,9 +2,9 @@
 
 #include "core/hash.h"
 #include "core/print.h"
+#include "device/context.h"
 #include "graph/node.h"
 #include "image/image-to-node-map.h"
-#include "render/context.h"
 
 namespace VL {
 

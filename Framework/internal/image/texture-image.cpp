@@ -4,13 +4,13 @@
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
+#include "device/context.h"
 #include "format/platform-format.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/premultiply-node.h"
-#include "graph/nodes/surface-node.h"
-#include "render/context.h"
+#include "graph/nodes/sources/surface-node.h"
 
 namespace VL {
 

@@ -1,6 +1,6 @@
 // Images over textures that clients own. Only a context of the texture's own kind can read them.
 #pragma once
-#include "graph/nodes/texture-node.h"
+#include "graph/nodes/sources/texture-node.h"
 #include "image/raster-image.h"
 
 namespace VL {

@@ -2,13 +2,13 @@
 
 #include "Quill/Compiler.h"
 #include "core/log.h"
+#include "device/context.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/clamp-node.h"
-#include "graph/nodes/leaf-node.h"
 #include "graph/nodes/sample-mode-node.h"
+#include "graph/nodes/sources/leaf-node.h"
 #include "graph/nodes/swizzle-node.h"
 #include "kernel-library/program-texts.h"
-#include "render/context.h"
 #include "values/vector.h"
 
 namespace VL {

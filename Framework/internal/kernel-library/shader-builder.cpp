@@ -1,9 +1,9 @@
 #include "kernel-library/shader-builder.h"
 
 #include "core/timer.h"
+#include "device/context.h"
 #include "graph/nodes/swizzle-node.h"
 #include "kernel-library/quill-adapter.h"
-#include "render/context.h"
 
 namespace VL {
 namespace {

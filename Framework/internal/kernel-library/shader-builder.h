@@ -2,8 +2,8 @@
 #pragma once
 #include <string>
 
+#include "device/main-program.h"
 #include "kernel/kernel.h"
-#include "render/main-program.h"
 
 namespace VL {
 

@@ -6,8 +6,8 @@
 #include "Plexa/SurfaceLock.h"
 #include "Work/Group.h"
 #include "core/kernel-stats.h"
+#include "device/context.h"
 #include "opencl/cl-texture-manager.h"
-#include "render/context.h"
 
 namespace VL {
 

@@ -3,8 +3,8 @@
 #include "core/clock.h"
 #include "core/log.h"
 #include "core/timer.h"
+#include "device/context.h"
 #include "kernel-library/shader-builder.h"
-#include "render/context.h"
 
 namespace VL {
 

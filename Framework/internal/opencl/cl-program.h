@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "WrapCL/Driver.h"
-#include "render/main-program.h"
+#include "device/main-program.h"
 
 namespace VL {
 

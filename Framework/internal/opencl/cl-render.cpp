@@ -5,7 +5,7 @@
 #include "Work/Shortage.h"
 #include "core/log.h"
 #include "core/timer.h"
-#include "graph/nodes/processor-node.h"
+#include "graph/nodes/processors/processor-node.h"
 #include "graph/programs/texture-sampler.h"
 #include "kernel/argument-bytes.h"
 #include "kernel/argument-floats.h"

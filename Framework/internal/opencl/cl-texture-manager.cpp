@@ -3,9 +3,9 @@
 #include "Lattix/Image.h"
 #include "Plexa/SurfaceLock.h"
 #include "core/log.h"
+#include "device/context.h"
 #include "opencl/cl-formats.h"
 #include "opencl/gl-readback.h"
-#include "render/context.h"
 #include "render/sampler-binding.h"
 #include "values/bitmap.h"
 

@@ -1,6 +1,6 @@
 // OpenCL shares no texture with OpenGL here, so a client's is copied through the context that is current on the thread.
 #pragma once
-#include "render/render-types.h"
+#include "device/render-types.h"
 #include "values/bitmap.h"
 
 namespace VL {

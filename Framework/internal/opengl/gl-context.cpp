@@ -4,7 +4,7 @@
 #include "Work/Limits.h"
 #include "core/log.h"
 #include "format/swizzle.h"
-#include "graph/nodes/texture-node.h"
+#include "graph/nodes/sources/texture-node.h"
 #include "kernel-library/shader-builder.h"
 #include "opengl/gl-formats.h"
 #include "values/bitmap.h"

@@ -5,10 +5,10 @@
 #pragma once
 #include <variant>
 
+#include "device/context.h"
 #include "opengl/gl-drawable.h"
 #include "opengl/gl-quad.h"
 #include "opengl/gl-texture-manager.h"
-#include "render/context.h"
 
 namespace VL {
 

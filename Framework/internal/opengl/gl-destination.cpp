@@ -3,8 +3,8 @@
 #include "WrapGL/Commands.h"
 #include "core/host.h"
 #include "core/log.h"
+#include "device/context.h"
 #include "image/image.h"
-#include "render/context.h"
 #include "render/render-task.h"
 #include "render/render.h"
 

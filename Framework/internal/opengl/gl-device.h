@@ -9,7 +9,7 @@
 #include "WrapGL/Wrapper.h"
 #include "core/geometry.h"
 #include "core/modes.h"
-#include "render/render-types.h"
+#include "device/render-types.h"
 
 namespace VL {
 

@@ -1,7 +1,7 @@
 // The pixel formats that OpenGL reads and writes without a swizzle or a conversion, and its names for them.
 #pragma once
 #include "WrapGL/Commands.h"
-#include "render/context.h"
+#include "device/context.h"
 
 namespace VL {
 

@@ -3,7 +3,7 @@
 #include "core/clock.h"
 #include "core/log.h"
 #include "core/timer.h"
-#include "render/context.h"
+#include "device/context.h"
 
 namespace VL {
 namespace {

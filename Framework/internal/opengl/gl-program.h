@@ -1,7 +1,7 @@
 // Programs in GLSL. All draw one rectangle, and differ in the fragment shader that colours the position `p0`.
 #pragma once
+#include "device/main-program.h"
 #include "opengl/gl-device.h"
-#include "render/main-program.h"
 
 namespace VL {
 

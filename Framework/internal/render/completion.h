@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "core/queue.h"
-#include "render/context.h"
-#include "render/surface-cache.h"
+#include "device/context.h"
+#include "device/surface-cache.h"
 #include "render/tile-task.h"
 
 namespace VL {

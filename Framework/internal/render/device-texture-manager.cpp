@@ -4,7 +4,7 @@
 
 #include "core/log.h"
 #include "core/settings.h"
-#include "render/context.h"
+#include "device/context.h"
 
 namespace VL {
 

@@ -1,9 +1,9 @@
 #include "render/direct-output.h"
 
+#include "device/context.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/crop-node.h"
-#include "graph/nodes/processor-node.h"
-#include "render/context.h"
+#include "graph/nodes/processors/processor-node.h"
 
 namespace VL {
 

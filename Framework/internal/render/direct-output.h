@@ -1,7 +1,7 @@
 // The last program of a render often only copies what a processor has made. The library's own can write any format, so
 // they may fill the destination themselves.
 #pragma once
-#include "graph/nodes/processor-reading.h"
+#include "graph/nodes/processors/processor-reading.h"
 #include "graph/programs/program-node.h"
 
 namespace VL {

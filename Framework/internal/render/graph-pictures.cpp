@@ -2,11 +2,11 @@
 
 #include "core/private-file.h"
 #include "core/settings.h"
+#include "device/surface-cache.h"
 #include "graphviz/pdf.h"
 #include "graphviz/png.h"
 #include "graphviz/representation.h"
 #include "render/render-task.h"
-#include "render/surface-cache.h"
 
 namespace VL {
 

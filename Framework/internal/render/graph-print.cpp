@@ -8,12 +8,12 @@
 #include "color/color-space.h"
 #include "core/print.h"
 #include "core/settings.h"
+#include "device/context.h"
+#include "device/surface-cache.h"
 #include "graph/programs/program-node.h"
-#include "render/context.h"
 #include "render/graph-pictures.h"
 #include "render/render-destination.h"
 #include "render/render-task.h"
-#include "render/surface-cache.h"
 
 namespace VL {
 

@@ -4,9 +4,9 @@
 
 #include "core/settings.h"
 #include "core/stack.h"
-#include "graph/nodes/leaf-node.h"
-#include "graph/nodes/surface-node.h"
-#include "render/context.h"
+#include "device/context.h"
+#include "graph/nodes/sources/leaf-node.h"
+#include "graph/nodes/sources/surface-node.h"
 #include "render/direct-output.h"
 #include "surface/surface.h"
 

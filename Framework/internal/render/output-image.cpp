@@ -2,11 +2,11 @@
 
 #include "color/color-space.h"
 #include "core/settings.h"
+#include "device/context.h"
 #include "image/color-match-image.h"
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
 #include "image/pixel-images.h"
-#include "render/context.h"
 
 namespace VL {
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "render/render-types.h"
+#include "device/render-types.h"
 
 namespace VL {
 uint64_t unionArea(const LXRectArray&);  // what the rectangles cover together, in whole pixels

@@ -2,12 +2,12 @@
 
 #include "core/hash.h"
 #include "core/timer.h"
+#include "device/context-caches.h"
+#include "device/context.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/sample-mode-node.h"
 #include "image/image-to-node-map.h"
-#include "render/context-caches.h"
-#include "render/context.h"
 #include "render/graph-print.h"
 #include "render/output-image.h"
 #include "render/srgb-pruning.h"
@@ -121,7 +121,7 @@ GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, 
   if (cached) {
     digests = gather_digests(context, image.get());
     key = request_key(context, digests[image->index()], request);
-    if (const Ref<Node> entry = cache.find(key)) {
+    if (const Ref<Object> entry = cache.find(key)) {
       auto& graph = static_cast<OptimizedGraph&>(*entry);
       if (request.texture) *request.texture = graph.texture;
       Image::traverse_restoring_resources(image.get(), digests, graph.nodes);

@@ -4,8 +4,8 @@
 
 #include "core/settings.h"
 #include "core/stack.h"
-#include "graph/nodes/processor-node.h"
-#include "render/context.h"
+#include "device/context.h"
+#include "graph/nodes/processors/processor-node.h"
 #include "render/memory-load.h"
 
 namespace VL {

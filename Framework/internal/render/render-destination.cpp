@@ -5,11 +5,11 @@
 
 #include "Lattix/ColorSpace.h"
 #include "core/timer.h"
+#include "device/context.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
 #include "image/geometric-images.h"
 #include "image/source-images.h"
-#include "render/context.h"
 #include "render/render-task.h"
 #include "render/render.h"
 #include "surface/planes.h"
@@ -58,14 +58,6 @@ std::string RenderToSurface::description() const { return bwFormat("surface: %p"
 const void* RenderToSurface::pointer() const { return surface_.get(); }
 uint64_t RenderToSurface::width() const { return PlexaGetWidth(surface_); }
 uint64_t RenderToSurface::height() const { return PlexaGetHeight(surface_); }
-
-PixelFormat side_by_side(const Context& context, PixelFormat planes) {
-  if (format_is_half_float(planes)) return kVLFormatRGBAh;
-  if (format_bits_per_component(planes) == 10)
-    for (const PixelFormat f : {kVLFormatA2BGR10, kVLFormatA2RGB10})
-      if (context.format_is_directly_supported_for_output(f, DestinationType::Surface)) return f;
-  return format_is_deep(planes) ? kVLFormatRGBA16 : kVLFormatRGBA8;
-}
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <string>
 
 #include "core/object.h"
+#include "device/render-types.h"
 #include "format/pixel-format.h"
-#include "render/render-types.h"
 
 class LXColorSpace;
 class Plexa;
@@ -72,8 +72,5 @@ class RenderToSurface final : public RenderDestination, InstanceCounted<Type::Re
 LXRect renderRectangle(const Image&);
 // Zeroes a rectangle of a bitmap. Does nothing when it reaches outside, and for Y'CbCr.
 void clearBitmap(const Bitmap&, uint64_t width, uint64_t height, int32_t x, int32_t y);
-
-// The format in which a context computes Y', Cb and Cr side by side for a surface that has them in two planes.
-PixelFormat side_by_side(const Context&, PixelFormat planes);
 
 }  // namespace VL

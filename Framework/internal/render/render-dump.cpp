@@ -5,9 +5,9 @@
 #include "Lattix/ColorSpace.h"
 #include "core/log.h"
 #include "core/settings.h"
+#include "device/main-program.h"
 #include "format/platform-format.h"
 #include "render/graph-print.h"
-#include "render/main-program.h"
 #include "surface/surface-dump.h"
 
 namespace VL {

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "render/context.h"
+#include "device/context.h"
 #include "render/tile-task.h"
 
 namespace VL {

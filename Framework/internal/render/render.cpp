@@ -4,9 +4,9 @@
 
 #include "core/clock.h"
 #include "core/log.h"
+#include "device/context.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
-#include "render/context.h"
 #include "render/graph-print.h"
 #include "render/render-destination.h"
 #include "render/render-dump.h"

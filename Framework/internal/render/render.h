@@ -2,8 +2,8 @@
 // them and gives back what the graph had borrowed. Failures are tasks with the reason, never null.
 #pragma once
 #include "core/object.h"
+#include "device/render-types.h"
 #include "format/pixel-format.h"
-#include "render/render-types.h"
 
 class LXColorSpace;
 class Plexa;

@@ -2,8 +2,8 @@
 #pragma once
 #include <vector>
 
+#include "device/surface-cache.h"
 #include "format/pixel-format.h"
-#include "render/surface-cache.h"
 
 class LXImage;
 

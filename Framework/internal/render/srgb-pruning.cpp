@@ -3,9 +3,9 @@
 #include <unordered_set>
 #include <vector>
 
+#include "device/context.h"
 #include "graph/nodes/srgb-node.h"
 #include "graph/nodes/swizzle-node.h"
-#include "render/context.h"
 
 namespace VL {
 

@@ -1,8 +1,8 @@
 #include "render/texture-manager.h"
 
+#include "device/context.h"
 #include "format/pixel-format-type.h"
 #include "graph/node.h"
-#include "render/context.h"
 #include "surface/surface.h"
 
 namespace VL {

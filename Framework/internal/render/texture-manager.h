@@ -5,7 +5,7 @@
 #include <mutex>
 #include <set>
 
-#include "render/surface-cache.h"
+#include "device/surface-cache.h"
 
 namespace VL {
 

@@ -4,8 +4,8 @@
 
 #include "core/stack.h"
 #include "core/timer.h"
-#include "graph/nodes/processor-node.h"
-#include "render/context.h"
+#include "device/context.h"
+#include "graph/nodes/processors/processor-node.h"
 #include "render/direct-output.h"
 #include "render/render-dump.h"
 

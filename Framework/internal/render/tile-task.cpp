@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "render/context.h"
+#include "device/context.h"
 #include "render/overdraw.h"
 
 namespace VL {

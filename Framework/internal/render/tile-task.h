@@ -8,7 +8,7 @@
 #include "Basework/Error.h"
 #include "Work/Group.h"
 #include "core/queue.h"
-#include "graph/nodes/processor-reading.h"
+#include "graph/nodes/processors/processor-reading.h"
 #include "graph/programs/program-node.h"
 
 namespace VL {

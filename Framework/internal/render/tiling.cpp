@@ -4,11 +4,11 @@
 #include <cmath>
 
 #include "core/timer.h"
-#include "graph/nodes/processor-node.h"
+#include "device/context.h"
+#include "device/main-program.h"
+#include "graph/nodes/processors/processor-node.h"
 #include "graph/programs/output-descriptor.h"
-#include "render/context.h"
 #include "render/graph-print.h"
-#include "render/main-program.h"
 #include "render/memory-load.h"
 #include "render/program-regions.h"
 #include "render/texture-manager.h"

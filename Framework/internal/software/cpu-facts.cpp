@@ -4,7 +4,7 @@
 
 #include "Basework/Number.h"
 #include "Lattix/ColorSpace.h"
-#include "render/context.h"
+#include "device/context.h"
 
 namespace VL {
 

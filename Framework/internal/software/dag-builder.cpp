@@ -3,11 +3,11 @@
 
 #include "core/log.h"
 #include "core/timer.h"
+#include "device/context.h"
 #include "graph/nodes/kernel-node.h"
-#include "graph/nodes/leaf-node.h"
+#include "graph/nodes/sources/leaf-node.h"
 #include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
-#include "render/context.h"
 #include "software/software-program.h"
 
 namespace VL {

@@ -4,7 +4,7 @@
 #include "Work/ForEach.h"
 #include "core/clock.h"
 #include "core/timer.h"
-#include "graph/nodes/lx-node.h"
+#include "graph/nodes/sources/lx-node.h"
 #include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
 #include "render/texture-manager.h"

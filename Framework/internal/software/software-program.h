@@ -2,7 +2,7 @@
 #pragma once
 #include <optional>
 
-#include "render/main-program.h"
+#include "device/main-program.h"
 #include "software/dag-descriptor.h"
 
 namespace VL {

@@ -1,6 +1,6 @@
 // Renders on the processor: each program runs over its region in bands of rows, on a few threads at once.
 #pragma once
-#include "render/context.h"
+#include "device/context.h"
 #include "software/bitmap-sampler.h"
 
 namespace VL {

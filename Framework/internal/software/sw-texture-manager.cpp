@@ -1,6 +1,6 @@
 #include "software/sw-texture-manager.h"
 
-#include "render/context.h"
+#include "device/context.h"
 
 namespace VL {
 

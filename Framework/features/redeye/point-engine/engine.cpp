@@ -1,6 +1,6 @@
 #include "redeye/point-engine/engine.h"
 
-#include "redeye/point-engine/face-search.h"
+#include "redeye/point-engine/face/face-search.h"
 #include "redeye/point-engine/repair-at-point.h"
 #include "redeye/point-engine/stored-repair.h"
 

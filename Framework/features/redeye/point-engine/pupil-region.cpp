@@ -1,9 +1,9 @@
 #include "redeye/point-engine/pupil-region.h"
 
 #include "redeye/bitmap/seed-fill.h"
+#include "redeye/point-engine/face/peaks.h"
 #include "redeye/point-engine/geometry.h"
 #include "redeye/point-engine/histogram.h"
-#include "redeye/point-engine/peaks.h"
 #include "redeye/point-engine/thresholds.h"
 
 namespace VL::RedEye::PointEngine {

@@ -2,11 +2,11 @@
 
 #include "redeye/point-engine/alpha.h"
 #include "redeye/point-engine/discernment.h"
+#include "redeye/point-engine/face/skin.h"
 #include "redeye/point-engine/pupil-colors.h"
 #include "redeye/point-engine/red-cancel.h"
 #include "redeye/point-engine/reflection.h"
 #include "redeye/point-engine/repair-sizes.h"
-#include "redeye/point-engine/skin.h"
 #include "redeye/point-engine/snapping.h"
 #include "redeye/point-engine/white-cancel.h"
 

@@ -11,8 +11,8 @@
 #include "graph/nodes/curve-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/premultiply-node.h"
+#include "graph/nodes/sources/table-node.h"
 #include "graph/nodes/srgb-node.h"
-#include "graph/nodes/table-node.h"
 
 namespace VL {
 namespace {

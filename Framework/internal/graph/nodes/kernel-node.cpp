@@ -10,7 +10,7 @@
 #include "core/print.h"
 #include "core/settings.h"
 #include "graph/nodes/node-kernels.vlkl.h"
-#include "image/argument-digest.h"
+#include "values/argument-digest.h"
 #include "values/buffer.h"
 
 namespace VL {
@@ -67,7 +67,7 @@ int32_t KernelNode::code_complexity() const {
 
 void KernelNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
   add_to_kernel_hash(hash);
-  for (const Ref<Object>& argument : arguments_) add_argument_to_digest(hash, argument.get(), false);
+  for (const Ref<Object>& argument : arguments_) add_argument_to_digest(hash, argument.get());
   hash.add(kernel_->quarnConstantsDigest());
 }
 

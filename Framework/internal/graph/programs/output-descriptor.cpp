@@ -1,9 +1,9 @@
 #include "graph/programs/output-descriptor.h"
 
 #include "core/settings.h"
-#include "graph/nodes/processor-node.h"
+#include "device/context.h"
+#include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/swizzle-node.h"
-#include "render/context.h"
 
 namespace VL {
 

@@ -5,11 +5,11 @@
 #include "core/print.h"
 #include "core/settings.h"
 #include "core/timer.h"
+#include "device/context.h"
+#include "device/main-program.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/programs/program-node.h"
-#include "render/context.h"
-#include "render/main-program.h"
 #include "values/vector.h"
 
 namespace VL {

@@ -5,6 +5,7 @@
 #include "Basework/Dictionary.h"
 #include "core/settings.h"
 #include "core/stack.h"
+#include "device/context.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
@@ -12,7 +13,6 @@
 #include "graph/nodes/swizzle-node.h"
 #include "graph/programs/output-descriptor.h"
 #include "graph/programs/program-node.h"
-#include "render/context.h"
 
 namespace VL {
 

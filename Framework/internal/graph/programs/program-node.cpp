@@ -1,12 +1,12 @@
 #include "graph/programs/program-node.h"
 
+#include "device/main-program.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/kernel-node.h"
-#include "graph/nodes/leaf-node.h"
-#include "graph/nodes/processor-node.h"
+#include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sample-mode-node.h"
-#include "render/main-program.h"
+#include "graph/nodes/sources/leaf-node.h"
 
 namespace VL {
 

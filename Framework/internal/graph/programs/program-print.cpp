@@ -1,10 +1,10 @@
 // Programs in debugging prints.
 #include "core/print.h"
 #include "core/settings.h"
+#include "device/context.h"
+#include "device/main-program.h"
+#include "graph/print-tree.h"
 #include "graph/programs/program-node.h"
-#include "image/print-tree.h"
-#include "render/context.h"
-#include "render/main-program.h"
 
 namespace VL {
 

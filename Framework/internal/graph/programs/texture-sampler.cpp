@@ -1,9 +1,9 @@
 #include "graph/programs/texture-sampler.h"
 
 #include "core/print.h"
-#include "graph/nodes/leaf-node.h"
+#include "device/context.h"
+#include "graph/nodes/sources/leaf-node.h"
 #include "graph/programs/program-node.h"
-#include "render/context.h"
 
 namespace VL {
 namespace {

@@ -5,11 +5,11 @@
 
 #include "redeye/point-engine/alpha.h"
 #include "redeye/point-engine/discernment.h"
+#include "redeye/point-engine/face/skin.h"
 #include "redeye/point-engine/frame.h"
 #include "redeye/point-engine/histogram.h"
 #include "redeye/point-engine/infill.h"
 #include "redeye/point-engine/reflection.h"
-#include "redeye/point-engine/skin.h"
 #include "redeye/point-engine/snake.h"
 #include "redeye/point-engine/snapping.h"
 #include "redeye/point-engine/thresholds.h"

@@ -1,13 +1,13 @@
 #include <gtest/gtest.h>
 
 #include "core/settings.h"
+#include "device/surface-cache.h"
 #include "format/pixel-format-type.h"
-#include "graph/nodes/lx-node.h"
-#include "graph/nodes/provider-node.h"
-#include "graph/nodes/surface-node.h"
+#include "graph/nodes/sources/lx-node.h"
+#include "graph/nodes/sources/provider-node.h"
+#include "graph/nodes/sources/surface-node.h"
 #include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
-#include "render/surface-cache.h"
 #include "support/graphs.h"
 #include "support/log-capture.h"
 #include "surface/planes.h"

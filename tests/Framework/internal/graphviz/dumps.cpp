@@ -3,10 +3,10 @@
 
 #include "Velorin/Velorin.h"
 #include "core/settings.h"
+#include "device/surface-cache.h"
 #include "graphviz/node.h"
 #include "graphviz/representation.h"
 #include "readers.h"
-#include "render/surface-cache.h"
 #include "support/log-capture.h"
 #include "support/pictures.h"
 #include "surface/surface-dump.h"

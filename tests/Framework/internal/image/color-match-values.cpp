@@ -6,7 +6,7 @@
 
 #include "Lattix/Color.h"
 #include "graph/nodes/kernel-node.h"
-#include "graph/nodes/surface-node.h"
+#include "graph/nodes/sources/surface-node.h"
 #include "image/color-match-image.h"
 #include "support/graphs.h"
 #include "support/software-program.h"

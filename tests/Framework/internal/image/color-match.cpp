@@ -5,7 +5,7 @@
 #include "Lattix/ColorSpaceDefinition.h"
 #include "Pixway/Half.h"
 #include "color/color-tags.h"
-#include "graph/nodes/surface-node.h"
+#include "graph/nodes/sources/surface-node.h"
 #include "image/color-match-image.h"
 #include "support/graphs.h"
 #include "support/log-capture.h"

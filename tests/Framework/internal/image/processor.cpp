@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "format/swizzle.h"
-#include "graph/nodes/convert-node.h"
+#include "graph/nodes/processors/convert-node.h"
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
 #include "image/processor-image.h"

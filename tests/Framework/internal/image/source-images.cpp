@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "format/pixel-format-type.h"
-#include "graph/nodes/lx-node.h"
-#include "graph/nodes/surface-node.h"
+#include "graph/nodes/sources/lx-node.h"
+#include "graph/nodes/sources/surface-node.h"
 #include "support/graphs.h"
 #include "support/log-capture.h"
 #include "surface/surface.h"

@@ -6,7 +6,7 @@
 #include "Platform/Quarn/device.h"
 #include "format/pixel-format-type.h"
 #include "graph/nodes/affine-node.h"
-#include "graph/nodes/surface-node.h"
+#include "graph/nodes/sources/surface-node.h"
 #include "graph/programs/program-node.h"
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "format/pixel-format-type.h"
-#include "graph/nodes/processor-node.h"
+#include "graph/nodes/processors/processor-node.h"
+#include "graph/nodes/sources/surface-node.h"
 #include "graph/nodes/srgb-node.h"
-#include "graph/nodes/surface-node.h"
 #include "graph/nodes/swizzle-node.h"
 #include "support/graph-context.h"
 #include "surface/surface.h"

@@ -7,15 +7,15 @@
 #include <map>
 
 #include "core/settings.h"
+#include "device/main-program.h"
 #include "format/pixel-format-type.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/color-matrix-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/noop-node.h"
-#include "graph/nodes/surface-node.h"
+#include "graph/nodes/sources/surface-node.h"
 #include "graph/programs/program-node.h"
-#include "render/main-program.h"
 #include "support/software-program.h"
 #include "surface/surface.h"
 #include "test-software/forms.vlkl.h"

@@ -1,0 +1,218 @@
+#include "device/context.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "Lattix/ColorSpace.h"
+#include "core/host.h"
+#include "core/log.h"
+#include "core/settings.h"
+#include "device/context-caches.h"
+#include "device/surface-cache.h"
+#include "format/swizzle.h"
+#include "kernel/kernel.h"
+
+namespace VL {
+
+ContextOptions::ContextOptions() = default;
+ContextOptions::ContextOptions(const ContextOptions&) = default;
+ContextOptions::~ContextOptions() = default;
+
+static std::atomic<uint32_t> lastContext{0};
+
+static PixelFormat working_format(PixelFormat asked) { return VL_WORKING_FORMAT() ? VL_WORKING_FORMAT() : asked; }
+
+Context::Context(const ContextOptions& o)
+    : workingFormat(working_format(o.workingFormat)),
+      outputPremultiplied(o.outputPremultiplied),
+      allowLowPower(o.allowLowPower),
+      cpuOnly(o.cpuOnly),
+      memoryLimitMB(o.memoryLimitMB),
+      intermediateMemoryTargetMB(o.intermediateMemoryTargetMB),
+      surfacePoolId(o.surfacePoolId),
+      index_(++lastContext),
+      caches_(std::make_unique<ContextCaches>()),
+      output_(o.outputColorSpace ? o.outputColorSpace : LXColorSpaceCreateDeviceRGB()) {
+  if (o.colorManaged) working_ = o.workingColorSpace ? o.workingColorSpace : defaultWorkingSpace();
+}
+
+Context::Context(const Context& o)
+    : workingFormat(o.workingFormat),
+      outputPremultiplied(o.outputPremultiplied),
+      allowLowPower(o.allowLowPower),
+      cpuOnly(o.cpuOnly),
+      memoryLimitMB(o.memoryLimitMB),
+      intermediateMemoryTargetMB(o.intermediateMemoryTargetMB),
+      surfacePoolId(o.surfacePoolId),
+      index_(++lastContext),
+      caches_(std::make_unique<ContextCaches>()) {
+  copySettings(o);
+}
+
+void Context::copySettings(const Context& o) {
+  clientName = o.clientName;
+  allowClampToAlpha = o.allowClampToAlpha;
+  replace(output_, o.outputColorSpace());
+  replace(working_, o.workingColorSpace());
+  lxContext_ = o.lxContext_;
+  hlgOpticalScale_ = o.hlgOpticalScale_;
+  quality_ = o.quality_;
+  downsampleQuality_ = o.downsampleQuality_;
+  cacheVolatility_ = o.cacheVolatility_;
+}
+
+Context::~Context() { PurgeCacheEntriesForContext(index_); }
+
+void Context::beginFrame(const LXRect& rect) {
+  ++frameNumber;
+  renderRect = rect;
+  tileCounter = 0;
+  setAbortflag(false);
+}
+void Context::refuse(std::string reason) {
+  vl_logger_render().log(BWLog::Error, "%{public}s", reason);
+  if (refusal.empty()) refusal = std::move(reason);
+}
+void Context::endFrame() { RegularizePriorityForContextEntries(index_); }
+
+void Context::AbortIfUnhandledError(const std::string& description) {
+  if (strcasestr(description.c_str(), "Render failed because of failure to allocate intermediate."))
+    vl_logger_render().log(BWLog::Fault, "%{public}s", description);
+}
+
+Ref<Context> Context::shadow() const {
+  const std::lock_guard guard(shadowLock_);
+  return shadow_;
+}
+
+Ref<Context> Context::shadow(const std::function<Ref<Context>()>& make) {
+  const Ref<Context> other = [&] {
+    const std::lock_guard guard(shadowLock_);
+    return shadow_ ? shadow_ : shadow_ = make();
+  }();
+  if (!other) return nullptr;
+  const std::lock_guard guard(other->turn);
+  other->copySettings(*this);
+  other->invalidate_switch_dictionary();
+  return other;
+}
+
+// Colour.
+
+Ref<LXColorSpace> Context::outputColorSpace() const {
+  const std::lock_guard guard(colorLock_);
+  return output_;
+}
+Ref<LXColorSpace> Context::workingColorSpace() const {
+  const std::lock_guard guard(colorLock_);
+  return working_;
+}
+void Context::replace(Ref<LXColorSpace>& space, Ref<LXColorSpace> by) {
+  const std::lock_guard guard(colorLock_);
+  std::swap(space, by);
+}
+void Context::updateColorSpace(Ref<LXColorSpace> space) {
+  if (space && output_) replace(output_, std::move(space));
+}
+void Context::updateWorkingSpace(Ref<LXColorSpace> space) {
+  if (space && working_) replace(working_, std::move(space));
+}
+
+// Programs that were built long ago keep the spaces that they were built with.
+static Ref<LXColorSpace> by_age(const char* current, const char* oldDesktop, const char* otherwise) {
+  const Host& h = host();
+  return LXColorSpaceCreateWithName(h.current ? current : h.desktop ? oldDesktop : otherwise);
+}
+Ref<LXColorSpace> Context::defaultWorkingSpace() {
+  return by_age(kLXColorSpaceExtendedLinearSRGB, kLXColorSpaceGenericRGBLinear, kLXColorSpaceLinearSRGB);
+}
+Ref<LXColorSpace> Context::defaultOutputRGBSpace() {
+  return by_age(kLXColorSpaceSRGB, kLXColorSpaceGenericRGB, kLXColorSpaceSRGB);
+}
+Ref<LXColorSpace> Context::defaultOutputGraySpace() {
+  return by_age(kLXColorSpaceGenericGrayGamma2_2, kLXColorSpaceGenericGray, kLXColorSpaceGenericGrayGamma2_2);
+}
+
+// Settings.
+
+void Context::setQuality(float q) { quality_ = std::clamp(q, -1.f, 1.f); }
+void Context::setCacheVolatility(int32_t v) { cacheVolatility_ = std::clamp(v, -1, 8); }
+void Context::setPriority(int32_t priority) {
+  if (priority) vl_logger_render().log(BWLog::Info, "Context does not support non-default priority");
+}
+
+uint64_t Context::render_load_or(uint64_t usualBytes) const {
+  const uint64_t megabytes = memoryLimitMB ? memoryLimitMB : intermediateMemoryTargetMB;
+  return megabytes ? megabytes << 20 : std::min(usualBytes, max_device_memory() / 4);
+}
+
+uint64_t Context::bytesLimit() const {
+  const uint64_t megabytes = memoryLimitMB ? memoryLimitMB : VL_RENDER_MB_LIMIT();
+  return megabytes ? megabytes << 20 : max_render_load_bytes();
+}
+
+// Formats.
+
+input_swizzle_info Context::swizzler_for_input(PixelFormat f) const {
+  return format_swizzle_for_input(f, [this](PixelFormat c) { return format_is_directly_supported_for_input(c); });
+}
+output_swizzle_info Context::swizzler_for_output(PixelFormat f, DestinationType type) const {
+  return format_swizzle_for_output(f, supported_compute_features(), [this, type](PixelFormat c) {
+    return format_is_directly_supported_for_output(c, type);
+  });
+}
+
+PixelFormat side_by_side(const Context& context, PixelFormat planes) {
+  if (format_is_half_float(planes)) return kVLFormatRGBAh;
+  if (format_bits_per_component(planes) == 10)
+    for (const PixelFormat f : {kVLFormatA2BGR10, kVLFormatA2RGB10})
+      if (context.format_is_directly_supported_for_output(f, DestinationType::Surface)) return f;
+  return format_is_deep(planes) ? kVLFormatRGBA16 : kVLFormatRGBA8;
+}
+
+// Programs.
+
+Ref<MainProgram> Context::findCachedMainProgram(ProgramDigest d) const { return caches_->programs.find(d); }
+void Context::cacheMainProgram(ProgramDigest d, Ref<MainProgram> p) { caches_->programs.insert(d, std::move(p)); }
+void Context::clearMainProgramCache() { caches_->programs.clear(); }
+void Context::clear_caches() {
+  caches_->renderGraphs.clear();
+  PurgeCacheEntriesForContext(index_);
+  if (const Ref<Context> other = shadow()) {
+    const std::lock_guard guard(other->turn);
+    other->clear_caches();
+  }
+}
+
+size_t Context::kernel_argument_size(KernelArgumentType t) const {
+  switch (t) {
+    case kArgument_sampler: return kernel_argument_size(kArgument_float3x3);  // its transform
+    case kArgument_image_chroma:
+      return kernel_argument_size(kArgument_float3x3) + kernel_argument_size(kArgument_float2);
+    case kArgument_half: return 2;
+    case kArgument_float:
+    case kArgument_half2: return 4;
+    case kArgument_half3: return 6;
+    case kArgument_float2:
+    case kArgument_half4: return 8;
+    case kArgument_float3: return 12;
+    case kArgument_float4:
+    case kArgument_half2x2:
+    case kArgument_color:
+    case kArgument_sampler_transform_row0:
+    case kArgument_sampler_transform_row1:
+    case kArgument_vertex_transform_row0:
+    case kArgument_vertex_transform_row1: return 16;
+    case kArgument_half3x3: return 24;
+    case kArgument_float2x2:
+    case kArgument_half4x4: return 32;
+    case kArgument_float3x3:
+    case kArgument_sampler_transform:
+    case kArgument_vertex_transform: return 48;
+    case kArgument_float4x4:
+    case kArgument_sampler_transform_and_extent: return 64;
+    default: return 0;
+  }
+}
+
+}  // namespace VL

@@ -1,0 +1,251 @@
+// The abstract render context: what a render needs to know of its backend, and what all backends share. The public
+// VLContext owns one; images and nodes ask it while a render graph is built.
+#pragma once
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "Basework/Object.h"
+#include "Lattix/ColorSpace.h"
+#include "core/geometry.h"
+#include "core/modes.h"
+#include "core/object.h"
+#include "device/render-types.h"
+#include "format/pixel-format.h"
+
+class BWDictionary;
+class LXImage;
+class Plexa;
+
+namespace VL {
+
+class Bitmap;
+struct ClientTexture;
+struct ContextCaches;
+class Kernel;
+class MainProgram;
+class Node;
+class ProgramNode;
+struct ProgramRequest;
+class TextureManager;
+class intermediate_t;
+class TileTask;
+enum KernelArgumentType : int32_t;
+enum class DestinationType : int32_t { Bitmap = 0, Surface = 1 };
+
+// What a context is made of and with; all of it is fixed from then on, except the colour spaces.
+struct ContextOptions {
+  Ref<LXColorSpace> outputColorSpace;   // none: device RGB
+  Ref<LXColorSpace> workingColorSpace;  // none: the default one
+  bool colorManaged = true;             // false: no working space at all
+  PixelFormat workingFormat = kVLFormatRGBAh;
+  bool outputPremultiplied = true;
+  bool allowLowPower = false;
+  uint64_t memoryLimitMB = 0;               // of a render; 0 is none
+  uint64_t intermediateMemoryTargetMB = 0;  // 0 is none
+  uint64_t surfacePoolId = 0;
+  bool cpuOnly = false;  // of the software renderer: it leaves no render to a GPU
+
+  ContextOptions();
+  ContextOptions(const ContextOptions&);
+  ~ContextOptions();
+};
+
+class Context : public Object {
+ public:
+  explicit Context(const ContextOptions&);
+  explicit Context(const Context&);  // for shadows: the settings, with an index and empty caches of its own
+  void print(FILE*, int) const override {}
+
+  // Who it is.
+  uint32_t index() const { return index_; }  // from 1, never used twice
+  virtual bool is_cpu() const = 0;
+  virtual const char* name() const = 0;  // "sw", ...
+  virtual std::string deviceName() const = 0;
+  virtual const void* queue_address() const { return nullptr; }  // of the device's queue, for prints
+  std::string clientName;
+
+  // Colour. A context without colour management has no working space and never gets one. Any thread may ask, also while
+  // another changes them.
+  Ref<LXColorSpace> outputColorSpace() const;
+  Ref<LXColorSpace> workingColorSpace() const;
+  void updateColorSpace(Ref<LXColorSpace>);
+  void updateWorkingSpace(Ref<LXColorSpace>);
+  static Ref<LXColorSpace> defaultWorkingSpace();
+  static Ref<LXColorSpace> defaultOutputRGBSpace();
+  static Ref<LXColorSpace> defaultOutputGraySpace();
+
+  const PixelFormat workingFormat;
+  const bool outputPremultiplied, allowLowPower, cpuOnly;
+  const uint64_t memoryLimitMB, intermediateMemoryTargetMB, surfacePoolId;
+  bool allowClampToAlpha = true;
+
+  // Settings that backends may keep elsewhere.
+  virtual void setHLGOpticalScale(float v) { hlgOpticalScale_ = v; }
+  virtual float HLGOpticalScale() const { return hlgOpticalScale_; }
+  virtual void setQuality(float);  // -1 to 1
+  virtual float quality() const { return quality_; }
+  virtual void setDownsampleQuality(bool v) { downsampleQuality_ = v; }
+  virtual bool downsampleQuality() const { return downsampleQuality_; }
+  virtual void setCacheVolatility(int32_t);  // -1 (never cached) to 8
+  virtual int32_t cacheVolatility() const { return cacheVolatility_; }
+  virtual void setLossyIntermediates(bool) {}
+  virtual bool lossyIntermediates() const { return false; }
+  virtual void setPriority(int32_t);
+  virtual int32_t priority() const { return 0; }
+  virtual void setAbortflag(bool v) { abort_ = v; }
+  virtual bool abortflag() const { return abort_; }
+  virtual void setDefaultBlendingEnabled(bool v) { blending_ = v; }
+  virtual bool defaultBlendingEnabled() const { return blending_; }
+  // What a switch image's chooser is asked with.
+  virtual BWDictionary* switch_dictionary() const { return nullptr; }
+  virtual void invalidate_switch_dictionary() {}
+
+  // A drawing destination of the client's.
+  virtual void setCTM(const LXAffineTransform& m) { ctm_ = m; }
+  virtual LXAffineTransform CTM() const { return ctm_; }
+  virtual void setBounds(const LXRect& r) { bounds_ = r; }
+  virtual LXRect bounds() const { return bounds_; }
+  void set_lxcontext(Ref<BWObject> c) { lxContext_ = std::move(c); }
+  BWObject* lxcontext() const { return lxContext_.get(); }
+
+  // The request being rendered; the public layer and the tiling write it.
+  uint64_t frameNumber = 0, tileCounter = 0;
+  LXRect renderRect = LXRectNull, currentTileRect = LXRectNull;
+  enum class RenderMode : uint32_t { Render = 0, PrepareOnly = 1 };
+  RenderMode renderMode = RenderMode::Render;
+  bool isAwaited = false;                  // whoever asked for the current render waits for its end
+  std::string refusal;                     // why this context can't render a part of the picture; the render fails
+  void refuse(std::string reason);         // logs the reason; the first one is kept
+  std::atomic<bool> deviceRemoved{false};  // every later render fails
+  void beginFrame(const LXRect&);          // of a request for that rectangle
+  void endFrame();                         // surfaces that were kept for the frame may go
+  std::mutex turn;                         // held for a frame, and to change settings
+
+  // For the error of a render that nobody asked to receive: a lack of memory is too grave to pass in silence.
+  static void AbortIfUnhandledError(const std::string& description);
+
+  // The context of the other kind that renders for this one: a GPU for the software renderer, and the other way round.
+  // It is made when it is first asked for, and gets the settings that may have changed each time.
+  Ref<Context> shadow(const std::function<Ref<Context>()>& make);
+  Ref<Context> shadow() const;  // none before that
+
+  // Formats. "Directly" means without a swizzle or conversion.
+  virtual bool format_is_directly_supported_for_input(PixelFormat) const = 0;
+  virtual bool format_is_directly_supported_for_output(PixelFormat, DestinationType) const = 0;
+  input_swizzle_info swizzler_for_input(PixelFormat) const;
+  output_swizzle_info swizzler_for_output(PixelFormat, DestinationType) const;
+  bool format_is_supported_for_input(PixelFormat f) const { return swizzler_for_input(f).format != kVLFormatNil; }
+  bool format_is_supported_for_output(PixelFormat f, DestinationType t) const {
+    return swizzler_for_output(f, t).format != kVLFormatNil;
+  }
+  enum SRGBUsage : uint8_t { kSRGBRead = 1, kSRGBWrite = 2, kSRGBReadWrite = 3 };
+  virtual bool supports_sRGB_texture_for_format(PixelFormat, uint8_t usage) const { return false; }
+  virtual bool supports_edge_mode(EdgeMode) const = 0;
+  virtual bool supports_sample_mode(SampleMode, PixelFormat) const = 0;
+  virtual uint32_t supported_compute_features() const { return 0; }
+  virtual bool supportsDeferredLXImage() const = 0;
+  virtual size_t surface_rowbytes_alignment_for_input(PixelFormat) const = 0;
+  virtual size_t surface_rowbytes_alignment_for_output(PixelFormat) const = 0;
+
+  // Limits.
+  virtual uint64_t max_texture_size() const = 0;  // of a side
+  virtual uint64_t max_input_image_size() const = 0;
+  virtual uint64_t max_output_image_size() const = 0;
+  virtual uint64_t max_texture_image_units() const = 0;  // textures that one program may read
+  virtual uint64_t max_fragment_uniform_vectors() const = 0;
+  virtual uint64_t max_fragment_uniform_size() const = 0;
+  virtual uint64_t max_render_load_bytes() const = 0;
+  virtual uint64_t max_device_memory() const = 0;
+  uint64_t bytesLimit() const;  // what a render may keep in intermediates
+  virtual uint64_t protectionOptions() const { return 0; }
+
+  // Programs. How kernels can be put into one program: the answers of all of them must have a bit in common.
+  enum KernelLink : uint8_t { kLinkExtern = 1, kLinkStitchable = 2, kLinkSource = 4, kLinkAny = 7 };
+  virtual uint8_t kernel_links(const Kernel&) const { return kLinkAny; }
+  // Makes the program of a program node. Both add the program's arguments to the node's, which begin with the vertex
+  // transform; the second does it for a program that was found in the cache.
+  virtual Ref<MainProgram> createMainProgram(const ProgramRequest&, ObjectArray& arguments) = 0;
+  virtual void createArguments(const MainProgram&, const ProgramRequest&, ObjectArray& arguments) = 0;
+  // What besides the nodes decides a program's code, such as how it writes that kind of output.
+  virtual uint64_t program_variant(const IntermediateDescriptor&) const { return 0; }
+  Ref<MainProgram> findCachedMainProgram(ProgramDigest) const;
+  void cacheMainProgram(ProgramDigest, Ref<MainProgram>);
+  void clearMainProgramCache();
+  ContextCaches& caches() const { return *caches_; }  // device/context-caches.h
+  virtual void clear_caches();                        // render graphs and surfaces; programs stay
+  virtual size_t kernel_argument_size(KernelArgumentType) const;
+
+  // Binding the inputs of a program: false when it can't be bound.
+  virtual bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t argument) = 0;
+  virtual bool bind_surface(Plexa*, const TextureDescriptor&, bool leafFlag, SampleMode, EdgeMode, int32_t argument,
+                            int32_t plane) = 0;
+  virtual bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t argument) = 0;
+  virtual bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t argument) = 0;
+  // How a client's texture can be read.
+  enum class TextureAccess { None, OtherDevice, Direct };
+  virtual TextureAccess texture_access(const ClientTexture&) const { return TextureAccess::None; }
+  // From working coordinates to those in which a texture of that extent is sampled.
+  virtual Affine sampler_transform_for_extent(const LXRect&) const = 0;
+
+  // Destinations: false when it can't be rendered to.
+  virtual bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t xmul) = 0;
+  virtual bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) = 0;
+  virtual bool set_texture_destination(const Texture&, LXSize) = 0;
+  virtual bool set_texture_destination(std::function<Texture()>, LXSize) { return false; }
+  virtual bool set_user_destination() { return false; }                         // the drawable of the client's
+  virtual PixelFormat user_destination_format() const { return kVLFormatNil; }  // while that is set; nil when unknown
+  virtual void unset_destination() = 0;
+  virtual DestinationDescriptor destination_descriptor() const { return {}; }
+  virtual void readback_bitmap(Bitmap*, const output_swizzle_info&) {}
+
+  // While a convert node is rendered: has the device convert so many pixels, which are copied at once, into the corner
+  // of the surface. False when it doesn't, and the CPU must.
+  virtual bool convert_on_device(const void* pixels, uint64_t rowBytes, ISize, const Ref<Plexa>&, ConvertType) const {
+    return false;
+  }
+
+  // Rendering. Each closure is called exactly once: `scheduled` when the work is with the device, `completed` when it
+  // is done.
+  using Closure = std::function<void()>;
+  virtual bool pre_render() { return true; }  // false: this tile is not rendered
+  virtual void after_render() = 0;
+  // All of the destination, when a processor can be the root node and write it.
+  virtual LXRect plain_destination() const { return LXRectNull; }
+  virtual void render_root_node(TileTask&, const parentROI&, Closure scheduled, Closure completed) = 0;
+  virtual void render_intermediate_node(TileTask&, const parentROI&, intermediate_t&, bool synchronizeInputs,
+                                        Closure completed) = 0;
+  virtual void waitForCompletion() = 0;
+  virtual TextureManager& texture_manager() = 0;
+
+ protected:
+  ~Context() override;
+  // What the client asks a render to keep to, or else the backend's usual amount, where there is that much.
+  uint64_t render_load_or(uint64_t usualBytes) const;
+
+ private:
+  void copySettings(const Context&);
+  void replace(Ref<LXColorSpace>&, Ref<LXColorSpace> by);
+
+  const uint32_t index_;
+  mutable std::mutex shadowLock_;
+  Ref<Context> shadow_;
+  const std::unique_ptr<ContextCaches> caches_;
+  mutable std::mutex colorLock_;
+  Ref<LXColorSpace> output_, working_;
+  Ref<BWObject> lxContext_;
+  float hlgOpticalScale_ = 0, quality_ = 0;
+  bool downsampleQuality_ = true, blending_ = false;
+  std::atomic<bool> abort_{false};
+  int32_t cacheVolatility_ = 1;
+  LXRect bounds_ = LXRectInfinite;
+  LXAffineTransform ctm_;
+};
+
+// The format in which a context computes Y', Cb and Cr side by side for a surface that has them in two planes.
+PixelFormat side_by_side(const Context&, PixelFormat planes);
+
+}  // namespace VL

@@ -1,0 +1,81 @@
+// The surface cache's inside: its entries and what it counts. Everything here is touched on the cache's queue only.
+#pragma once
+#include <atomic>
+#include <list>
+
+#include "core/object.h"
+#include "device/surface-cache.h"
+
+namespace VL {
+
+// A format's four characters, or its number in that form.
+std::string codeText(uint32_t code, const char* number);
+
+class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCacheEntry> {
+ public:
+  static constexpr Type kType = Type::SurfaceCacheEntry;
+  // Without a surface when there is no memory for it.
+  SurfaceCacheEntry(const SurfaceContent&, ISize);
+
+  Type type() const override { return kType; }
+  void print(FILE*, int indent) const override;
+  std::string line() const;
+
+  bool holds(const SurfaceContent&) const;
+  bool isLive() const { return !content.identifier.empty() && !SurfaceIsVolatileEmpty(surface); }
+  bool isPrior() const { return useCount > 0 || (volatility >= kSurfaceVolatilityKept && isLive()); }
+  void empty();  // gives the pixels up
+
+  const Ref<Plexa> surface;
+  const ISize size;  // may exceed the content's
+  const uint64_t memorySize;
+  SurfaceContent content;  // without an identifier nobody finds it
+  int64_t useCount = 0;
+  int32_t volatility = 1;
+  Queue fillQueue;  // where the pixels were last made
+  bool fillFailed = false;
+  bool inFlight = false, promised = false;
+  bool idle = false;       // nobody has asked for it since ForgetIdleEntriesForContext
+  bool abandoned = false;  // by its context: it goes with its last use
+  bool shared = false;     // somebody found the content while another used it
+};
+
+class SurfaceCache {
+ public:
+  static SurfaceCache& shared();
+  const Queue queue;
+
+  // The least recently used first.
+  std::list<Ref<SurfaceCacheEntry>> entries;
+  uint64_t totalBytes() const;
+  SurfaceCacheEntry* find(const SurfaceContent&);
+  SurfaceCacheEntry* find(const Ref<Plexa>&);
+  void moveToEnd(const SurfaceCacheEntry*);
+
+  // An entry that holds nothing yet but has the content's name and one use; nil without the memory for it.
+  SurfaceCacheEntry* provide(const SurfaceContent&, ISize, int32_t volatility,
+                             const std::vector<Ref<Plexa>>* preferred);
+  void evict();  // back to the cache's limits
+  void remove(const SurfaceCacheEntry*);
+  // All that nobody uses and that the test picks, the least recently used first. Answers whether there were any.
+  bool removeUnused(const std::function<bool(const SurfaceCacheEntry&)>& test);
+
+  struct Statistics {
+    uint64_t countAllocated = 0, bytesAllocated = 0, bytesFilled = 0;
+    uint64_t peakCount = 0, peakBytes = 0, peakNonVolatile = 0;
+    uint64_t requests = 0, missed = 0, purgedHits = 0, recycledMisses = 0, inUseMisses = 0;
+  } statistics;
+  std::atomic<uint64_t> fillNanoseconds{0};
+  uint64_t volatileBytes = 0;
+  Ref<BWArray> peakList;
+
+  void updateVolatility();
+  void log(const char* reason);  // as VL_LOG_SURFACE_CACHE asks
+  void logAllocationFailure(const SurfaceContent&, ISize);
+
+ private:
+  SurfaceCache();
+  std::string summary() const;
+};
+
+}  // namespace VL

@@ -1,0 +1,98 @@
+// What is said of surfaces in the cache, and of all that an image or a context has there.
+#include "device/surface-cache-entry.h"
+
+namespace VL {
+namespace {
+
+// Does something to each entry that the test picks, soon.
+template <class Test, class Change>
+void change(const char* reason, Test test, Change change) {
+  SurfaceCache& cache = SurfaceCache::shared();
+  cache.queue->soon([&cache, reason, test, change] {
+    bool any = false;
+    for (auto& e : cache.entries)
+      if (test(*e)) {
+        change(*e);
+        any = true;
+      }
+    if (!any) return;
+    cache.updateVolatility();
+    cache.log(reason);
+  });
+}
+
+void forget(SurfaceCacheEntry& e) {
+  if (e.useCount > 0)
+    e.volatility = kSurfaceVolatilityInFlight;
+  else
+    e.empty();
+}
+
+}  // namespace
+
+void MarkSurfaceInFlight(const Ref<Plexa>& surface) {
+  change(
+      "MarkSurfaceInFlight", [surface](auto& e) { return e.surface == surface; },
+      [](SurfaceCacheEntry& e) { e.inFlight = !e.shared; });
+}
+
+void SetSurfaceContentPromised(const Ref<Plexa>& surface, bool promised) {
+  change(
+      "SetSurfaceContentPromised", [surface](auto& e) { return e.surface == surface; },
+      [promised](SurfaceCacheEntry& e) { e.promised = promised; });
+}
+
+void ForgetSurfaceContent(const Ref<Plexa>& surface) {
+  change(
+      "ForgetSurfaceContent", [surface](auto& e) { return surface && e.surface == surface; },
+      [](SurfaceCacheEntry& e) {
+        e.content.identifier.clear();
+        forget(e);
+      });
+}
+
+void PurgeCacheEntriesForImage(ImageIndex i) {
+  change("PurgeCacheEntriesForImage", [i](auto& e) { return i && e.content.imageIndex == i; }, forget);
+}
+
+// Surfaces that were emptied wait for other content; nobody may come for them now.
+void PurgeCacheEntriesForContext(uint32_t c) {
+  if (!c) return;
+  SurfaceCache& cache = SurfaceCache::shared();
+  cache.queue->soon([&cache, c] {
+    cache.removeUnused([c](auto& e) { return e.content.contextIndex == c || e.content.identifier.empty(); });
+    for (auto& e : cache.entries)
+      if (e->content.contextIndex == c) {
+        forget(*e);
+        e->abandoned = true;
+      }
+    cache.updateVolatility();
+    cache.log("PurgeCacheEntriesForContext");
+  });
+}
+
+void ForgetIdleEntriesForContext(uint32_t c) {
+  if (!c) return;
+  SurfaceCache& cache = SurfaceCache::shared();
+  cache.queue->soon([&cache, c] {
+    const auto isIdle = [c](const SurfaceCacheEntry& e) {
+      return e.content.contextIndex == c && e.idle && !e.isPrior();
+    };
+    cache.removeUnused([&](auto& e) { return isIdle(e) && !e.isLive(); });  // no new content was of its size
+    for (auto& e : cache.entries) {
+      if (isIdle(*e)) e->empty();
+      if (e->content.contextIndex == c) e->idle = true;
+    }
+    cache.updateVolatility();
+    cache.log("ForgetIdleEntriesForContext");
+  });
+}
+
+void RegularizePriorityForContextEntries(uint32_t c) {
+  change(
+      "RegularizePriorityForContextEntries",
+      [c](auto& e) { return e.content.contextIndex == c && e.volatility >= kSurfaceVolatilityKept; },
+      [](SurfaceCacheEntry& e) { e.volatility = kSurfaceVolatilityKept - 1; });
+}
+
+}  // namespace VL

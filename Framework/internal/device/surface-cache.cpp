@@ -1,0 +1,202 @@
+#include "device/surface-cache.h"
+
+#include <algorithm>
+#include <cassert>
+#include <chrono>
+
+#include "Plexa/Layout.h"
+#include "Work/Shortage.h"
+#include "core/held-turns.h"
+#include "core/log.h"
+#include "core/settings.h"
+#include "core/signpost.h"
+#include "device/surface-cache-entry.h"
+
+namespace VL {
+namespace {
+
+using EntryRef = Ref<SurfaceCacheEntry>;
+
+// Another use of an entry that holds what is asked for; false when the system has taken the pixels.
+bool use(SurfaceCache& cache, SurfaceCacheEntry* entry) {
+  entry->shared = entry->useCount++ > 0;
+  entry->inFlight = entry->idle = false;
+  cache.moveToEnd(entry);
+  return entry->shared || SurfaceSetNonVolatile(entry->surface);
+}
+
+// Content that is asked for again at a level below the kept ones is kept for the rest of the frame.
+int32_t raised(int32_t volatility) {
+  return volatility >= 0 && volatility < kSurfaceVolatilityKept ? volatility + 1 : volatility;
+}
+
+// The content as the cache keeps it; without a format when there is nothing to ask for.
+SurfaceContent checked(SurfaceContent c, const char* function) {
+  if (c.contextIndex && c.imageIndex) {
+    vl_logger_cache().log(BWLog::Default,
+                          "%{public}s  was passed contextIndex=%d and imageIndex=%d.  Ignoring imageIndex.\n", function,
+                          c.contextIndex, c.imageIndex);
+    c.imageIndex = 0;
+  }
+  if (c.identifier.empty() || !c.rect.width || !c.rect.height) c.format = 0;
+  return c;
+}
+
+uint64_t signpostOf(const SurfaceContent& c) {
+  return VL_VERBOSE_SIGNPOSTS() ? signpostID(c.contextIndex, c.imageIndex) : 0;
+}
+
+void fill(SurfaceCache& cache, const EntryRef& entry, const Queue& queue, SurfaceFillBlock block) {
+  entry->fillQueue = queue;
+  entry->fillFailed = false;
+  cache.statistics.bytesFilled += entry->memorySize;
+  auto filling = [&cache, entry, block = std::move(block), waiter = HeldTurn::innermost()] {
+    const HeldTurn turns(waiter);
+    const Signpost signpost(vl_signpost_log_cache(), signpostOf(entry->content), "CacheEntryFillAsync");
+    const auto start = std::chrono::steady_clock::now();
+    bool filled = false;
+    work::hadMemoryFor([&] { filled = block(entry->surface); });
+    cache.fillNanoseconds += (std::chrono::steady_clock::now() - start) / std::chrono::nanoseconds(1);
+    if (filled) return;
+    cache.queue->sync([&] {
+      entry->empty();
+      entry->fillFailed = true;
+    });
+  };
+  work::insistOn([&] { queue->async(std::move(filling)); });
+}
+
+}  // namespace
+
+SurfaceUse::~SurfaceUse() {
+  if (surface_) ReturnSurfaceToCache(std::move(surface_));
+}
+
+SurfaceUse GetSurfaceFromCache(const SurfaceContent& wanted, ISize steps, int32_t volatility, bool& needsFill,
+                               const std::vector<Ref<Plexa>>* preferred) {
+  needsFill = false;
+  const SurfaceContent content = checked(wanted, __func__);
+  if (!content.format) return {};
+  SurfaceCache& cache = SurfaceCache::shared();
+  return cache.queue->sync([&]() -> SurfaceUse {
+    const IRect& r = content.rect;
+    const Signpost signpost(vl_signpost_log_cache(), signpostOf(content), __func__, "cid:%u iid:%u [%d %d %zu %zu]",
+                            content.contextIndex, content.imageIndex, r.x, r.y, r.width, r.height);
+    cache.statistics.requests++;
+    SurfaceCacheEntry* entry = cache.find(content);
+    if (entry) {
+      entry->volatility = raised(volatility);
+      entry->fillQueue = nullptr;
+      needsFill = !use(cache, entry);
+      cache.statistics.purgedHits += needsFill;
+    } else {
+      const auto up = [](uint64_t size, uint64_t step) { return (size + step - 1) / step * step; };
+      entry = cache.provide(content, {up(r.width, steps.width), up(r.height, steps.height)}, volatility, preferred);
+      needsFill = entry;
+    }
+    cache.updateVolatility();
+    cache.log("GetSurfaceFromCache");
+    return entry ? SurfaceUse(entry->surface) : SurfaceUse();
+  });
+}
+
+SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent& wanted, const Queue& fillQueue, SurfaceFillBlock block) {
+  SurfaceContent content = checked(wanted, __func__);
+  if (!content.format || !fillQueue || !block) return {};
+  if (fillQueue->isCurrent()) {
+    vl_logger_render().log(BWLog::Error, "An image can't be rendered from inside its own provider.");
+    return {};
+  }
+  content.properties = {};
+  if (const uint32_t plain = equivalent_uncompressed_format(content.format); plain != content.format) {
+    vl_logger_cache().log(BWLog::Default,
+                          "%{public}s  was passed compressed format '%{public}.4s'.  Ignoring compression.\n", __func__,
+                          codeText(content.format, "%u"));
+    content.format = plain;
+  }
+  SurfaceCache& cache = SurfaceCache::shared();
+  const EntryRef entry = cache.queue->sync([&]() -> EntryRef {
+    cache.statistics.requests++;
+    EntryRef found = cache.find(content);
+    bool filled = false;
+    if (found) {
+      found->volatility = 1;
+      filled = use(cache, found.get());
+      cache.statistics.purgedHits += !filled;
+    } else {
+      found = cache.provide(content, {content.rect.width, content.rect.height}, 1, nullptr);
+    }
+    if (found && !filled) fill(cache, found, fillQueue, std::move(block));
+    cache.updateVolatility();
+    return found;
+  });
+  if (!entry) return {};
+  SurfaceUse surface(entry->surface);
+  // Whoever finds the entry while it is being filled waits too. Nothing else is held up.
+  const Queue filling = cache.queue->sync([&] { return entry->fillQueue; });
+  if (filling) filling->sync([] {});
+  const bool failed = cache.queue->sync([&] {
+    cache.log("GetSurfaceFromCacheAndFill");
+    return entry->fillFailed;
+  });
+  return failed ? SurfaceUse() : std::move(surface);
+}
+
+SurfaceUse GetValidSurfaceFromCache(const SurfaceContent& wanted, int32_t volatility) {
+  const SurfaceContent content = checked(wanted, __func__);
+  if (!content.format) return {};
+  SurfaceCache& cache = SurfaceCache::shared();
+  return cache.queue->sync([&]() -> SurfaceUse {
+    SurfaceCacheEntry* entry = cache.find(content);
+    if (!entry || !entry->isLive()) return {};
+    if (!entry->useCount && !SurfaceSetNonVolatile(entry->surface)) {
+      entry->empty();
+      return {};
+    }
+    cache.statistics.requests++;
+    entry->volatility = raised(volatility);
+    use(cache, entry);
+    cache.updateVolatility();
+    cache.log("GetValidSurfaceFromCache");
+    return SurfaceUse(entry->surface);
+  });
+}
+
+SurfaceUse RetainSurfaceFromCache(const Ref<Plexa>& surface) {
+  SurfaceCache& cache = SurfaceCache::shared();
+  cache.queue->soon([&cache, surface] {
+    if (SurfaceCacheEntry* entry = cache.find(surface)) entry->useCount++;
+    cache.updateVolatility();
+    cache.log("RetainSurfaceFromCache");
+  });
+  return SurfaceUse(surface);
+}
+
+void ReturnSurfaceToCache(Ref<Plexa> surface) {
+  SurfaceCache& cache = SurfaceCache::shared();
+  cache.queue->soon([&cache, surface = std::move(surface)] {
+    SurfaceCacheEntry* entry = cache.find(surface);
+    if (!entry) return;
+    assert(entry->useCount > 0);
+    if (--entry->useCount == 0) {
+      const auto keptBeforeIt = [&](const EntryRef& e) {
+        return e->volatility >= kSurfaceVolatilityKept && !e->useCount && e->content.contextIndex &&
+               !e->content.identifier.empty() && SurfaceIsVolatileNonEmpty(e->surface);
+      };
+      if (entry->content.properties.allocateFromSuperbuffer || entry->abandoned)
+        cache.remove(entry);
+      else if (entry->volatility == kSurfaceVolatilityInFlight || entry->promised)
+        entry->empty();
+      else if (entry->volatility < kSurfaceVolatilityKept &&
+               std::any_of(cache.entries.begin(), cache.entries.end(), keptBeforeIt))
+        entry->empty();
+      else if (entry->volatility != kSurfaceVolatilityResident)
+        SurfaceSetVolatile(entry->surface, entry->volatility);
+      cache.evict();
+    }
+    cache.updateVolatility();
+    cache.log("ReturnSurfaceToCache");
+  });
+}
+
+}  // namespace VL

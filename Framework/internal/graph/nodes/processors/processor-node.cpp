@@ -1,0 +1,158 @@
+#include "graph/nodes/processors/processor-node.h"
+
+#include "core/hash.h"
+#include "core/print.h"
+#include "core/settings.h"
+#include "graph/append.h"
+#include "graph/nodes/clamp-node.h"
+#include "graph/nodes/crop-node.h"
+#include "graph/nodes/sample-mode-node.h"
+
+namespace VL {
+
+LXRectArray Processor::regions_of(int32_t input, const LXRect& output) const {
+  LXRectArray read = regions ? regions(input, output) : LXRectArray{output};
+  if (input == 0)
+    for (LXRect& r : read) r = reading.region_of_node(r);
+  return read;
+}
+
+LXRect Processor::region_of(int32_t input, const LXRect& output) const {
+  LXRect all = LXRectNull;
+  for (const LXRect& r : regions_of(input, output)) all = LXRectUnion(all, r);
+  return all;
+}
+
+void Processor::add_to_hash(XXHashHelper& hash) const {
+  hash.addstr(name);
+  hash.add(argumentsDigest);
+  for (const PixelFormat f : inputFormats) hash.add(f);
+  hash.add(outputFormat);
+  for (const bool flag : inputsAllowSRGB) hash.add(uint32_t{flag});
+  for (const bool flag :
+       {outputAllowsSRGB, alphaOne, allowsCompressed, canOutputLossyCompressed, canReduceOutputChannels,
+        allowsPartialOutputRegion, synchronizeInputs, readsSources, suppliesEdges})
+    hash.add(uint32_t{flag});
+}
+
+// The input without a clamp or crop that the processor would not see.
+static Ref<Node> without_needless_edge(Ref<Node> input, const LXRect& read) {
+  if (const auto* clamp = object_cast<ClampNode>(input.get()); clamp && LXRectContainsRect(clamp->rect(), read))
+    return adopt_child(*clamp);
+  if (const auto* crop = object_cast<CropNode>(input.get());
+      crop && ProcessorNode::from(crop->child(0)) && LXRectContainsRect(crop->extent(), read))
+    return adopt_child(*crop);
+  return input;
+}
+
+// Whether another processor writes the input, in a format that this one doesn't read.
+static bool needs_conversion(const Processor& reader, size_t i, const Node* input) {
+  while (input->type() == Type::NoopNode) input = input->child(0);
+  const bool takesAny = reader.readsSources && reader.inputAllowsSRGB(i);
+  return ProcessorNode::from(input) && !takesAny && input->output_format() != reader.inputFormat(i);
+}
+
+Ref<Node> ProcessorNode::append_to_tree(std::vector<Ref<Node>> inputs, Processor processor, const LXRect& extent,
+                                        PixelFormat working) {
+  for (size_t i = 0; i < inputs.size(); ++i)
+    inputs[i] = without_needless_edge(std::move(inputs[i]), processor.region_of(static_cast<int32_t>(i), extent));
+  const auto node = make<ProcessorNode>(std::move(inputs), std::move(processor), extent, working);
+  for (int32_t i = 0; i < node->child_count(); ++i)
+    if (needs_conversion(node->processor(), static_cast<size_t>(i), node->child(i)))
+      node->set_child(SampleModeNode::append_to_tree(Ref<Node>(node->child(i)), SampleMode::Point), i);
+  return node;
+}
+
+namespace {
+
+// The formats with one and two channels in the precision of the working format.
+PixelFormat r_format(PixelFormat working) {
+  return format_is_full_float(working) ? kVLFormatRf : format_is_half_float(working) ? kVLFormatRh : kVLFormatR8;
+}
+PixelFormat rg_format(PixelFormat working) {
+  return format_is_full_float(working) ? kVLFormatRGf : format_is_half_float(working) ? kVLFormatRGh : kVLFormatRG8;
+}
+
+PixelFormat format_for_input(const Node& input, bool canReduce, PixelFormat working) {
+  if (!canReduce || (!input.output_is_r() && !input.output_is_rg())) return working;
+  if (const PixelFormat own = input.output_format(); own != kVLFormatNil) return own;
+  return input.output_is_r() ? r_format(working) : rg_format(working);
+}
+
+}  // namespace
+
+ProcessorNode::ProcessorNode(std::vector<Ref<Node>> inputs, Processor processor, const LXRect& extent,
+                             PixelFormat working)
+    : NodeWithChildren(std::move(inputs)),
+      inputsAreSRGB(children_.size()),
+      processor_(std::move(processor)),
+      extent_(extent) {
+  Processor& p = processor_;
+  p.inputFormats.resize(children_.size());
+  for (size_t i = 0; i < children_.size(); ++i)
+    if (p.inputFormats[i] == kVLFormatNil)
+      p.inputFormats[i] = format_for_input(*children_[i], p.canReduceOutputChannels, working);
+  if (p.outputFormat == kVLFormatNil) {
+    const PixelFormat first = p.canReduceOutputChannels ? p.inputFormat(0) : kVLFormatNil;
+    p.outputFormat = format_is_r(first) ? r_format(working) : format_is_rg(first) ? rg_format(working) : working;
+  }
+  p.alphaOne |= p.outputFormat != kVLFormatNil && !format_has_alpha(p.outputFormat);
+}
+
+LXRectArray ProcessorNode::regions_of_child(const LXRect& rect, int32_t i) const {
+  const Node* input = child(i);
+  if (!input || LXRectIsEmpty(rect)) return {LXRectNull};
+  LXRectArray regions = processor_.regions_of(i, rect);
+  for (LXRect& r : regions) {
+    if (LXRectIsEmpty(r)) r = LXRectNull;
+    if (LXRectIsNull(r) || LXRectIsInfinite(r)) continue;
+    const auto* below = from(input);
+    if (below && below->makes_whole_extent()) r = below->extent();
+    r = LXRectIntegral(LXRectInset(r, 0.001, 0.001));
+  }
+  return regions;
+}
+
+void ProcessorNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
+  processor_.add_to_hash(hash);
+  if (!processor_.argumentsDigest) {
+    hash.add(frame);
+    hash.add(index());  // a frame may have two of one name
+  }
+  if (processor_.readsSources) processor_.reading.add_to_hash(hash);
+}
+
+void ProcessorNode::print_for_graph_core(FILE* f, const NodeText& how) const {
+  const char* gap = how.compact ? " " : "\n";
+  fprintf(f, "processor %s", processor_.name);
+  if (!how.compact && VL_GRAPHVIZ_INTERNAL())
+    for (int32_t i = 0; i < child_count(); ++i) fprintf(f, "%s(%d)", i ? " " : gap, child(i)->index());
+  if (processor_.argumentsDigest) fprintf(f, "%s%016llX", gap, processor_.argumentsDigest);
+  if (output_format() != kVLFormatNil) fprintf(f, "%soutputFormat=%s", gap, name_for_format(output_format()));
+  if (!allows_partial_output()) fprintf(f, "%snoPartialOutput", gap);
+  if (processor_.canReduceOutputChannels) fprintf(f, "%scanReduceChannels", gap);
+  if (processor_.allowsCompressed) fprintf(f, "%ssupportsCompressed", gap);
+}
+
+void ProcessorNode::release_resources() {
+  set_callback(nullptr);
+  set_roi_callback(nullptr);
+}
+
+const Node* ProcessorNode::channels_of() const {
+  const Node* first = output_format() == kVLFormatNil && processor_.canReduceOutputChannels ? child(0) : nullptr;
+  return first && LXRectIsInfinite(first->extent()) ? first : nullptr;
+}
+bool ProcessorNode::output_is_rg() const {
+  return format_is_rg(output_format()) || (channels_of() && channels_of()->output_is_rg());
+}
+bool ProcessorNode::output_is_r() const {
+  return format_is_r(output_format()) || (channels_of() && channels_of()->output_is_r());
+}
+bool ProcessorNode::output_is_luma() const { return format_is_luminance(output_format()) && alpha_one(); }
+int32_t ProcessorNode::output_depth() const {
+  if (output_format() <= 0) return 0;
+  return format_bits_per_component(output_format()) > 8 ? 1 : -1;
+}
+
+}  // namespace VL

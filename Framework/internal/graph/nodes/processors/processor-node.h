@@ -1,0 +1,117 @@
+// Runs code that is no kernel: a client's or the library's own, which gets whole inputs and writes a whole output.
+#pragma once
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "Plexa/Plexa.h"
+#include "graph/node.h"
+#include "graph/nodes/processors/processor-reading.h"
+
+class QKBUnaryImageKernel;
+
+namespace VL {
+
+class TileTask;
+
+// What a processor does and what it says of itself. Entries for inputs are missing where nothing was said.
+struct Processor {
+  // The rectangles of an input that are read for a rectangle of the output; without it, that same rectangle.
+  using Regions = std::function<std::vector<LXRect>(int32_t input, const LXRect& output)>;
+  // Records its errors on the tile task.
+  using Callback = std::function<void(
+      const std::vector<Ref<Plexa>>& inputSurfaces, const std::vector<Texture>& inputTextures,
+      const std::vector<NodeContentDigest>& inputDigests, const std::vector<LXRect>& inputRects,
+      const std::vector<bool>& inputsAreSRGB, const ProcessorReading& firstInput, const Ref<Plexa>& outputSurface,
+      const Texture& outputTexture, NodeContentDigest digest, const LXRect& outputRect, bool outputIsSRGB,
+      ProcessorWriting, int32_t roiTileIndex, Context&, TileTask*)>;
+
+  std::string name;
+  ProcessorArgumentsDigest argumentsDigest = 0;  // 0: not known, so that its results are not shared
+  Regions regions;
+  Callback callback;
+
+  std::vector<PixelFormat> inputFormats;  // Nil: any
+  std::vector<bool> inputsAllowSRGB;      // may come as sRGB-encoded textures
+  PixelFormat outputFormat = kVLFormatNil;
+  bool outputAllowsSRGB = false;
+  bool alphaOne = false;
+  bool allowsCompressed = false, canOutputLossyCompressed = false;
+  bool canReduceOutputChannels = false;  // writes as few channels as input 0 has
+  bool allowsPartialOutputRegion = true;
+  bool synchronizeInputs = false;  // inputs must be complete before it starts
+  // Of the library's own: it takes input 0 in any format unless it names one, also a source as that is stored; and it
+  // needs no pixels of what lies beyond that input's edges.
+  bool readsSources = false, suppliesEdges = false;
+  ProcessorReading reading;                              // what came of that in a render graph
+  std::function<Ref<QKBUnaryImageKernel>()> bankKernel;  // answers what does all of its work, if that is one kernel
+
+  PixelFormat inputFormat(size_t i) const { return i < inputFormats.size() ? inputFormats[i] : kVLFormatNil; }
+  bool inputAllowsSRGB(size_t i) const { return i < inputsAllowSRGB.size() && inputsAllowSRGB[i]; }
+  void add_to_hash(XXHashHelper&) const;  // all but its blocks and the reading
+  // What is read of an input; and the union of that.
+  LXRectArray regions_of(int32_t input, const LXRect& output) const;
+  LXRect region_of(int32_t input, const LXRect& output) const;
+};
+
+// What was rendered for an input. Leaves have nothing: they are asked for the rectangle.
+struct ProcessorInput {
+  Ref<Plexa> surface;
+  Texture texture;
+  LXRect rect = LXRectNull;
+};
+
+class ProcessorNode : public NodeWithChildren, InstanceCounted<Type::ProcessorNode> {
+ public:
+  static constexpr Type kType = Type::ProcessorNode;
+  // Clamps and crops right above an input go when the processor reads nothing of what they change. Formats that are not
+  // given are the working format.
+  static Ref<Node> append_to_tree(std::vector<Ref<Node>> inputs, Processor, const LXRect& extent, PixelFormat working);
+  ProcessorNode(std::vector<Ref<Node>> inputs, Processor, const LXRect& extent, PixelFormat working);
+  // The node as a processor, convert nodes included; null when it is none.
+  static const ProcessorNode* from(const Node* n) {
+    return n && (n->type() == Type::ProcessorNode || n->type() == Type::ConvertNode)
+               ? static_cast<const ProcessorNode*>(n)
+               : nullptr;
+  }
+  static ProcessorNode* from(Node* n) { return const_cast<ProcessorNode*>(from(static_cast<const Node*>(n))); }
+
+  const Processor& processor() const { return processor_; }
+  bool allows_partial_output() const { return processor_.allowsPartialOutputRegion; }
+  // Whatever part of it is read.
+  bool makes_whole_extent() const { return !allows_partial_output() && !LXRectIsInfinite(extent_); }
+  void set_callback(Processor::Callback c) { processor_.callback = std::move(c); }
+  void set_roi_callback(Processor::Regions r) { processor_.regions = std::move(r); }
+  virtual bool is_flipped() const { return true; }
+  // Makes a rectangle of the output, in the surface or the texture. The processor reports errors on the tile task.
+  virtual void render(TileTask*, Context&, const std::vector<ProcessorInput>&, const Ref<Plexa>& surface,
+                      const Texture&, const LXRect&, int32_t roiTileIndex);
+  // The program graph knows how the inputs and the output are stored.
+  std::vector<bool> inputsAreSRGB;
+  bool outputIsSRGB = false;
+
+  Type type() const override { return kType; }
+  std::string description() const override { return processor_.name; }
+  LXRect roi_of_child(const LXRect& r, int32_t i) const override { return processor_.region_of(i, r); }
+  LXRectArray regions_of_child(const LXRect&, int32_t i) const override;
+  void add_args_to_hash(XXHashHelper&, uint64_t frame) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
+  LXRect extent() const override { return extent_; }
+  LXRect extent_unclamped() const override { return extent_; }
+  void release_resources() override;
+  bool may_be_extended_range() const override { return true; }
+  bool alpha_one() const override { return processor_.alphaOne || output_is_rg() || output_is_r(); }
+  bool output_is_rg() const override;
+  bool output_is_r() const override;
+  bool output_is_luma() const override;
+  int32_t output_depth() const override;
+  PixelFormat output_format() const override { return processor_.outputFormat; }
+
+ private:
+  const Node* channels_of() const;
+
+  Processor processor_;
+  const LXRect extent_;
+};
+
+}  // namespace VL

@@ -1,0 +1,159 @@
+#include "graph/nodes/processors/processor-reading.h"
+
+#include <algorithm>
+
+#include "Quarn/KernelBank.h"
+#include "core/hash.h"
+#include "core/settings.h"
+#include "graph/append.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/nodes/clamp-node.h"
+#include "graph/nodes/crop-node.h"
+#include "graph/nodes/noop-node.h"
+#include "graph/nodes/premultiply-node.h"
+#include "graph/nodes/processors/processor-node.h"
+#include "graph/nodes/sources/leaf-node.h"
+#include "graph/nodes/srgb-node.h"
+#include "graph/nodes/swizzle-node.h"
+
+namespace VL {
+
+const ProcessorReading& ProcessorReading::of_node() const { return first ? first->reading.of_node() : *this; }
+
+LXRect ProcessorReading::region_of_node(const LXRect& region) const {
+  if (LXRectIsEmpty(region)) return region;
+  if (LXRectIsInfinite(window)) return first ? first->region_of(0, region) : region;
+  const auto side = [](double from, double to, double start, double end) {
+    from = std::clamp(from, start, end - 1);
+    return std::pair(from, std::clamp(to, from + 1, end) - from);
+  };
+  const auto [x, width] = side(region.x, LXRectGetMaxX(region), window.x, LXRectGetMaxX(window));
+  const auto [y, height] = side(region.y, LXRectGetMaxY(region), window.y, LXRectGetMaxY(window));
+  const LXRect seen{x, y, width, height};
+  return first ? first->region_of(0, seen) : placement.inverse().applyToRect(seen);
+}
+
+void ProcessorReading::add_to_hash(XXHashHelper& hash) const {
+  hash.add(placement);
+  hash.add(window);
+  for (const bool flag : {clamped, srgb, opaque, srgbUnderAlpha}) hash.add(uint32_t{flag});
+  if (!first) return;
+  first->add_to_hash(hash);
+  first->reading.add_to_hash(hash);
+}
+
+bool is_deep_rgba(PixelFormat f) { return f == kVLFormatRGBA16 || f == kVLFormatRGBAh || f == kVLFormatRGBAf; }
+
+Node* end_of_srgb_under_alpha(const Node& node, int32_t direction) {
+  const auto* multiplied = object_cast<PremultiplyNode>(&node);
+  const auto* curve = multiplied && multiplied->power() == 1 ? object_cast<SRGBNode>(node.child(0)) : nullptr;
+  auto* divided = curve && curve->direction() == direction ? object_cast<PremultiplyNode>(curve->child(0)) : nullptr;
+  return divided && divided->power() == -1 ? divided : nullptr;
+}
+
+namespace {
+
+// Goes down from an input, as long as the nodes do nothing that a reading can't tell.
+class Descent {
+ public:
+  ProcessorReading reading;
+
+  // The first node that does more.
+  Node* from(Node* node) {
+    for (; !is_image_type(node->type()); shared_ |= node->isMultiUse(), node = node->child(0))
+      if (Node* end = end_of_srgb_under_alpha(*node, -1); end && !decodes() && !reading.opaque)
+        reading.srgbUnderAlpha = true, node = end;
+      else if (!passes(*node))
+        break;
+    return node;
+  }
+
+  // Sources have their first row at the least y; the processor must find it where it expects its own first row.
+  bool arrives(const LeafNode& leaf, PixelFormat wanted) {
+    const PixelFormat f = reading.stored = leaf.texture().format;
+    const bool bytes = f == kVLFormatRGBA8 || f == kVLFormatBGRA8;
+    // Only textures of bytes have a curve of their own.
+    if (!bytes && reading.opaque && std::exchange(reading.srgb, false)) reading.srgbUnderAlpha = true;
+    const bool readable = bytes || (!reading.srgb && is_deep_rgba(f));
+    const bool fits =
+        wanted == kVLFormatNil || (wanted == f && (bytes || !decodes())) || (wanted == kVLFormatBGRA8 && bytes);
+    const Affine& m = reading.placement;
+    return readable && fits && leaf.type() != Type::TextureNode && m.a == 1 &&
+           m.d == (VL_FLIP_IMAGE_PROCESSOR() ? -1 : 1) &&
+           ends_at(leaf.extent_unclamped(), leaf.modes().edge == EdgeMode::Clamp);
+  }
+
+  // One that others read too makes a picture for all of them.
+  bool takes_in(const ProcessorNode& node, const Processor& reader) {
+    const Processor& p = node.processor();
+    if (!reader.bankKernel || !p.bankKernel || shared_ || node.isMultiUse() || !p.argumentsDigest ||
+        !reader.argumentsDigest || decodes() || reading.opaque || reading.placement != Affine() ||
+        !ends_at(node.extent(), false))
+      return false;
+    if (const auto kernel = p.bankKernel(); !kernel || !kernel->canComeFirst() || !reader.bankKernel()) return false;
+    reading.first = std::make_shared<Processor>(p);
+    return true;
+  }
+
+ private:
+  bool decodes() const { return reading.srgb || reading.srgbUnderAlpha; }
+
+  bool passes(const Node& node) {
+    if (const auto* affine = object_cast<AffineNode>(&node)) {
+      reading.placement = affine->transform() * reading.placement;
+      return is_exact_affine(affine);
+    }
+    if (const auto* crop = object_cast<CropNode>(&node)) return ends_at(crop->rect(), false);
+    if (const auto* clamp = object_cast<ClampNode>(&node)) return ends_at(clamp->rect(), true);
+    if (const auto* swizzle = object_cast<SwizzleNode>(&node))
+      return reading.opaque = swizzle->swizzletype() == kSwizzle_rgb1;
+    if (const auto* curve = object_cast<SRGBNode>(&node))
+      return curve->direction() == -1 && !decodes() && (reading.srgb = true);
+    if (const auto* noop = object_cast<NoopNode>(&node)) return shared_ = noop->reason() == NoopReason::MultiUse;
+    return node.type() == Type::SampleModeNode;
+  }
+
+  // A reading has one kind of edge all round, and nothing is done to what is clear.
+  bool ends_at(const LXRect& own, bool clamps) {
+    const LXRect rect = reading.placement.applyToRect(own);
+    if (LXRectContainsRect(rect, reading.window)) return true;
+    const bool first = LXRectIsInfinite(reading.window);
+    if (LXRectIntegral(rect) != rect || (clamps ? !first : reading.clamped || reading.opaque)) return false;
+    reading.window = first ? rect : LXRectIntersection(reading.window, rect);
+    reading.clamped = clamps;
+    return !LXRectIsEmpty(reading.window);
+  }
+
+  bool shared_ = false;
+};
+
+// Of a node that is rendered first.
+ProcessorReading edges_of(Ref<Node>& node) {
+  const bool clamped = LXRectIsInfinite(node->extent());
+  const LXRect extent = clamped ? node->extent_unclamped() : node->extent();
+  if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return {};
+  if (node->type() == Type::CropNode && ProcessorNode::from(node->child(0)) && LXRectIntegral(extent) == extent)
+    node = adopt_child(*node);
+  const double margin = ProcessorNode::from(node.get()) ? 0 : 1;  // what was resampled shows a little beyond its extent
+  return {.window = LXRectIntegral(LXRectInset(extent, -margin, -margin)), .clamped = clamped};
+}
+
+}  // namespace
+
+ProcessorReading processor_reading(Ref<Node>& input, const Processor& p, const LXRect& extent) {
+  if (!p.readsSources) return {};
+  Descent descent;
+  Node* node = descent.from(input.get());
+  if (is_image_type(node->type()) && descent.arrives(static_cast<LeafNode&>(*node), p.inputFormat(0)) &&
+      (p.suppliesEdges || LXRectContainsRect(descent.reading.window, p.region_of(0, extent)))) {
+    input = Ref<Node>(node);
+    return descent.reading;
+  }
+  if (const auto* before = object_cast<ProcessorNode>(node); before && descent.takes_in(*before, p)) {
+    input = Ref<Node>(before->child(0));
+    return descent.reading;
+  }
+  return p.suppliesEdges ? edges_of(input) : ProcessorReading();
+}
+
+}  // namespace VL

@@ -1,0 +1,67 @@
+// What the nodes that read pixels from a source have in common: no children, a size, and how the pixels are read.
+#pragma once
+#include "core/modes.h"
+#include "core/vec.h"
+#include "graph/node.h"
+#include "graph/nodes/sources/tileable.h"
+
+namespace VL {
+
+// How a source's pixels are read. Nodes and images print it as words, each with a blank before it.
+struct SourceModes {
+  AlphaMode alpha = AlphaMode::Premultiplied;
+  EdgeMode edge = EdgeMode::Black;
+  bool nearest = false;  // sampled without interpolation
+  bool cache = false;    // as the client's hint says: every surface is made anew, outside the surface cache
+
+  std::string words() const;
+};
+
+class LeafNode : public Node {
+ public:
+  int32_t child_count() const final { return 0; }
+  Node* child(int32_t) const final { return nullptr; }
+  void set_child(Ref<Node>, int32_t) final {}
+  bool child_type_is_image(int32_t) const final { return false; }
+
+  LXRect extent() const final { return modes_.edge == EdgeMode::Black ? extent_unclamped() : LXRectInfinite; }
+  LXRect extent_unclamped() const final;
+  bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque; }
+  const SourceModes& modes() const { return modes_; }
+  virtual bool output_is_packed() const { return false; }
+  ImageIndex imageIndex() const final { return imageIndex_; }
+  TextureDescriptor* texture_bindable() final { return &texture_; }
+  const TextureDescriptor& texture() const { return texture_; }
+
+  // From the coordinates of the luma plane to those of the chroma plane; (1, 1) for sources in one plane.
+  virtual vec2 chroma_scale_fix() const { return {1, 1}; }
+  // The pixels of a region that was recorded on the node; none when no surface can be made.
+  virtual SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) = 0;
+  virtual Texture client_texture() const { return {}; }  // of a source that is a texture already
+
+  // Regions lie inside the source. One that takes most of it becomes all of it, so that few surfaces serve many
+  // renders.
+  LXRect find_matching_roi(const LXRect&) const final;
+  void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&) final;
+
+ protected:
+  LeafNode(ImageIndex, ImageLeafContentDigest, PixelFormat requested, ISize, const SourceModes&);
+  virtual bool needs_whole_source() const { return false; }
+  // Whether so little is missing of the source that all of it is used instead.
+  bool takes_nearly_all(const LXRect&) const;
+  void add_modes_to_hash(XXHashHelper&) const;  // and the size, which the extent of a clamped source doesn't tell
+
+  // Of a source in two planes, each of which holds so many pixels.
+  static vec2 chroma_scale(PixelFormat, ISize luma, ISize chroma);
+
+  ImageIndex imageIndex_;
+  ImageLeafContentDigest contentDigest_;
+  TextureDescriptor texture_;  // the format in which the surfaces hold the pixels
+  ISize size_;
+  SourceModes modes_;
+};
+
+// The pixels of a source that are read for a rectangle, when its edge pixels stand for all beyond them.
+LXRect clamped_region(const LXRect&, const LXRect& source);
+
+}  // namespace VL

@@ -1,0 +1,174 @@
+#include "graph/nodes/sources/lx-node.h"
+
+#include <chrono>
+#include <cstring>
+
+#include "Pixway/Pixway.h"
+#include "core/hash.h"
+#include "core/log.h"
+#include "core/print.h"
+#include "core/timer.h"
+#include "device/context.h"
+#include "device/surface-cache.h"
+#include "format/pixel-format-type.h"
+#include "format/platform-format.h"
+#include "surface/planes.h"
+
+namespace VL {
+namespace {
+
+constexpr uint64_t kTileSide = 1024;
+
+std::string cacheID(const Ref<LXImage>& image) { return bwFormat("LXImageRef %d", LXImageGetIdentifier(image)); }
+
+Ref<LXImageBlockSet> blocksOf(const Ref<LXImageProvider>& provider) {
+  const LXRect all{0, 0, provider->size().width, provider->size().height};
+  const Ref<BWDictionary> options = {{kLXImageBlockMarkAsReadOnlyRequest, true},
+                                     {kLXImageBlockSingletonRequest, false},
+                                     {kLXImageBlockTileRequest, 0}};
+  Ref<LXImageBlockSet> set = LXImageProviderCopyImageBlockSetWithOptions(provider, all, options);
+  if (!set) set = LXImageProviderCopyImageBlockSet(provider, all);
+  if (!set) vl_logger_render().log(BWLog::Error, "Source provider block set is nil.");
+  return set && LXRectContainsRect(set->rect(), all) ? set : nullptr;
+}
+
+// All of the provider's pixels. False when some can't be had.
+bool fill(const Ref<LXImageProvider>& provider, PixelFormat source, PixelFormat requested, const Ref<Plexa>& surface) {
+  const Ref<LXImageBlockSet> set = blocksOf(provider);
+  if (!set) return false;
+  const bool widens = source == kVLFormatRGB16 && requested == kVLFormatRGBA16;
+  const size_t pixel = provider->pixelSize(), surfacePixel = PlexaGetBytesPerElement(surface);
+  bool complete = true;
+  const PlexaStatus status =
+      SurfaceApplyPlaneBlock(surface, [&](uint8_t* base, size_t, uint64_t width, uint64_t height, uint64_t rowBytes) {
+        const LXRect all{0, 0, static_cast<double>(width), static_cast<double>(height)};
+        for (size_t n = 0; n < set->count(); n++) {
+          const Ref<LXImageBlock> block = (*set)[n];
+          const LXRect part = LXRectIntersection(block->rect(), all);
+          if (LXRectIsEmpty(part)) continue;
+          if (!block->data()) {
+            vl_logger_render().log(BWLog::Error, "Failed to access image block data.");
+            complete = false;
+            return;
+          }
+          const auto columns = static_cast<size_t>(part.width), rows = static_cast<size_t>(part.height);
+          const uint8_t* from = block->data() + static_cast<size_t>(part.y - block->rect().y) * block->bytesPerRow() +
+                                static_cast<size_t>(part.x - block->rect().x) * pixel;
+          uint8_t* to = base + static_cast<size_t>(part.y) * rowBytes + static_cast<size_t>(part.x) * surfacePixel;
+          if (widens) {
+            PixwayConvert_RGB16UtoRGBA16U({const_cast<uint8_t*>(from), rows, columns, block->bytesPerRow()}, 65535,
+                                          {to, rows, columns, rowBytes});
+            continue;
+          }
+          for (size_t y = 0; y < rows; y++)
+            std::memcpy(to + y * rowBytes, from + y * block->bytesPerRow(), columns * pixel);
+        }
+      });
+  return complete && status == kPlexaSuccess;
+}
+
+SourceModes modesOf(const Ref<LXImage>& image, SourceModes modes) {
+  modes.alpha = alpha_mode_from_LXImage(image);
+  return modes;
+}
+
+TileGrid gridOf(const Ref<LXImage>& image) {
+  if (!LXImageGetImageProvider(image)) return {};
+  return Tileable::TileRectGridMakeEqualSizedTilesWithImageSize(kTileSide, kTileSide, image->width(), image->height());
+}
+
+}  // namespace
+
+LXNode::LXNode(ImageIndex index, Ref<LXImage> image, ImageLeafContentDigest digest, Queue fillQueue,
+               PixelFormat requested, const SourceModes& modes)
+    : LeafNode(index, digest, requested, {image->width(), image->height()}, modesOf(image, modes)),
+      Tileable(gridOf(image), {image->width(), image->height()}),
+      image_(std::move(image)),
+      fillQueue_(std::move(fillQueue)),
+      sourceFormat_(format_from_LXImage(image_)) {
+  updateCacheIdentity(cacheID(image_));
+}
+
+void LXNode::set_image(Ref<LXImage> image, ImageLeafContentDigest digest, Queue fillQueue) {
+  image_ = std::move(image);
+  contentDigest_ = digest;
+  fillQueue_ = std::move(fillQueue);
+  updateCacheIdentity(cacheID(image_));
+}
+
+void LXNode::release_resources() {
+  image_ = nullptr;
+  fillQueue_ = nullptr;
+  updateCacheIdentity({});
+}
+
+Ref<LXImage> LXNode::lxImageForROI(const LXRect& r) const { return LXImageCreateWithImageInRect(image_, r); }
+
+bool LXNode::may_be_extended_range() const {
+  return modes_.alpha == AlphaMode::Premultiplied || format_is_float(sourceFormat_);
+}
+
+uint32_t LXNode::surfaceFormat() const {
+  return format_from_LXImageProvider(LXImageGetImageProvider(image_))
+             ? PixelFormatType_approx_from_format(texture_.format)
+             : 0;
+}
+
+SurfaceUse LXNode::surfaceOf(const IRect& rect, uint64_t& pixels) const {
+  const Ref<LXImage> part = lxImageForROI(LXRectIntersection(LXRectFromIRect(rect), extent_unclamped()));
+  const Ref<LXImageProvider> provider = LXImageGetImageProvider(part);
+  const PixelFormat source = format_from_LXImageProvider(provider);
+  const uint32_t code = PixelFormatType_approx_from_format(texture_.format);
+  if (!source || !code) return {};
+  const auto make = [provider, source, requested = texture_.format](const Ref<Plexa>& surface) {
+    return fill(provider, source, requested, surface);
+  };
+  SurfaceUse surface;
+  if (modes_.cache) {
+    const Ref<Plexa> made = CreateSurface(rect.width, rect.height, 16, code, false);
+    if (made && make(made)) surface = SurfaceUse(made);
+  } else {
+    // The block runs before the call returns.
+    const SurfaceContent content{.format = code, .rect = rect, .identifier = identity(), .imageIndex = imageIndex_};
+    surface = GetSurfaceFromCacheAndFill(content, fillQueue_, [&pixels, rect, make](const Ref<Plexa>& s) {
+      pixels = rect.width * rect.height;
+      return make(s);
+    });
+  }
+  if (!surface) vl_logger_render().log(BWLog::Fault, "Failed to allocate Plexa for LXNode");
+  return surface;
+}
+
+SurfaceUse LXNode::surfaceForROI(Context& context, const LXRect& r, Stats& stats) {
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "surface_for_roi_from_lx", 0,
+                                   "[%g %g %g %g]", r.x, r.y, r.width, r.height);
+  const auto start = std::chrono::steady_clock::now();
+  uint64_t pixels = 0;
+  SurfaceUse surface = surfaceOf(IRectFromLXRect(r), pixels);
+  stats.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  stats.pixels += static_cast<uint64_t>(r.width) * static_cast<uint64_t>(r.height);
+  return surface;
+}
+
+SurfaceUse LXNode::tileSurface(size_t column, size_t row, uint64_t, uint64_t& pixels) const {
+  return surfaceOf(tileRect(column, row), pixels);
+}
+
+void LXNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
+  if (contentDigest_)
+    hash.add(contentDigest_);
+  else
+    hash.add(LXImageGetIdentifier(image_));
+  add_modes_to_hash(hash);
+}
+
+void LXNode::print_for_graph_core(FILE* f, const NodeText&) const {
+  fprintf(f, "LXImageRef");
+  if (contentDigest_)
+    fprintf(f, " content:%016llX", contentDigest_);
+  else
+    fprintf(f, " %p(%d)", static_cast<const void*>(image_.get()), LXImageGetIdentifier(image_));
+  fprintf(f, " %s%s%s", texture_.srgb ? "s" : "", name_for_format(sourceFormat_), modes_.words());
+}
+
+}  // namespace VL

@@ -1,0 +1,41 @@
+// Reads an image of the 2-D graphics layer. Images that deliver blocks come as surfaces, whole or tile by tile; of
+// others the backend binds the image itself.
+#pragma once
+#include "Lattix/Image.h"
+#include "core/queue.h"
+#include "graph/nodes/sources/leaf-node.h"
+
+namespace VL {
+
+class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXNode> {
+ public:
+  static constexpr Type kType = Type::LXNode;
+  // The alpha mode is the image's own, with clear edges where `modes` says so.
+  LXNode(ImageIndex, Ref<LXImage>, ImageLeafContentDigest, Queue fillQueue, PixelFormat requested, const SourceModes&);
+  void set_image(Ref<LXImage>, ImageLeafContentDigest, Queue fillQueue);
+
+  const Ref<LXImage>& image() const { return image_; }
+  Ref<LXImage> lxImageForROI(const LXRect&) const;
+
+  Type type() const override { return kType; }
+  void add_args_to_hash(XXHashHelper&, uint64_t frame) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
+  bool may_be_extended_range() const override;
+  int32_t output_depth() const override { return format_is_deep(sourceFormat_) ? 1 : -1; }
+  ISize roiAlignment() const override { return {16, 16}; }
+  void release_resources() override;
+
+  SurfaceUse surfaceForROI(Context&, const LXRect&, Stats&) override;
+  uint32_t surfaceFormat() const override;
+  SurfaceUse tileSurface(size_t column, size_t row, uint64_t frame, uint64_t& pixels) const override;
+
+ private:
+  ~LXNode() override = default;
+  SurfaceUse surfaceOf(const IRect&, uint64_t& pixels) const;
+
+  Ref<LXImage> image_;
+  Queue fillQueue_;
+  const PixelFormat sourceFormat_;
+};
+
+}  // namespace VL

@@ -1,0 +1,236 @@
+#include "graph/nodes/sources/provider-node.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+
+#include "Pixway/Pixway.h"
+#include "core/hash.h"
+#include "core/log.h"
+#include "core/print.h"
+#include "core/timer.h"
+#include "device/context.h"
+#include "device/surface-cache.h"
+#include "format/pixel-format-type.h"
+#include "surface/planes.h"
+
+namespace VL {
+namespace {
+
+IRect intersection(const IRect& a, const IRect& b) {
+  return IRectFromLXRect(LXRectIntersection(LXRectFromIRect(a), LXRectFromIRect(b)));
+}
+
+// Asks a provider for pixels and lays them into surfaces.
+struct Filler {
+  ProviderBlock provider;
+  PixelFormat source, requested;
+  std::vector<IRect> tiles;  // what the provider can be asked for; none: the very pixels that are wanted
+  Ref<Plexa> whole;          // the only tile, where it has been made
+
+  bool widens() const { return source == kVLFormatRGB16; }
+
+  void ask(uint8_t* memory, uint64_t plane, uint64_t rowBytes, const IRect& r) const {
+    // Narrow pixels go to the end of the rows' place, so that each row can widen in place.
+    uint8_t* written = memory + (widens() ? 2 * r.width : 0);
+    provider(written, plane, rowBytes, r.x, r.y, r.width, r.height);
+    if (widens())
+      PixwayConvert_RGB16UtoRGBA16U({written, r.height, r.width, rowBytes}, 65535,
+                                    {memory, r.height, r.width, rowBytes});
+  }
+
+  IRect ofPlane(IRect r, size_t plane) const {
+    if (plane == 0) return r;
+    if (!format_is_ycc_444(source)) r = {r.x / 2, r.y, (r.width + 1) / 2, r.height};
+    if (format_is_ycc_420(source)) r = {r.x, r.y / 2, r.width, (r.height + 1) / 2};
+    return r;
+  }
+
+  struct Rows {
+    uint8_t* base;
+    uint64_t rowBytes;
+    IRect rect;
+    uint8_t* at(const IRect& part, size_t pixel) const {
+      return base + static_cast<uint64_t>(part.y - rect.y) * rowBytes + static_cast<size_t>(part.x - rect.x) * pixel;
+    }
+  };
+  void copyShared(const Rows& from, const Rows& to) const {
+    const IRect part = intersection(from.rect, to.rect);
+    if (part == IRectNull) return;
+    const size_t pixel = format_bytes_per_pixel(widens() ? requested : source);
+    for (uint64_t y = 0; y < part.height; y++)
+      std::memcpy(to.at(part, pixel) + y * to.rowBytes, from.at(part, pixel) + y * from.rowBytes, part.width * pixel);
+  }
+
+  // Through memory that holds one tile, since a provider is only ever asked for whole ones.
+  void copyTiles(const Rows& to) const {
+    std::vector<uint8_t> memory;
+    for (const IRect& tile : tiles) {
+      const IRect part = intersection(tile, to.rect);
+      if (part == IRectNull || !part.width || !part.height) continue;
+      const uint64_t tileRow = format_bytes_per_row(widens() ? requested : source, tile.width);
+      memory.resize(std::max(memory.size(), tileRow * tile.height));
+      ask(memory.data(), 0, tileRow, tile);
+      copyShared({memory.data(), tileRow, tile}, to);
+    }
+  }
+
+  void copyPart(const Rows& to) const {
+    SurfaceApplyPlaneReadOnlyBlock(whole, [&](uint8_t* base, size_t, uint64_t, uint64_t, uint64_t rowBytes) {
+      copyShared({base, rowBytes, tiles[0]}, to);
+    });
+  }
+
+  bool operator()(const Ref<Plexa>& surface, const IRect& rect) const {
+    try {
+      return SurfaceApplyPlaneBlock(surface, [&](uint8_t* base, size_t plane, uint64_t, uint64_t, uint64_t rowBytes) {
+               if (tiles.empty())
+                 ask(base, plane, rowBytes, ofPlane(rect, plane));
+               else if (whole)
+                 copyPart({base, rowBytes, rect});
+               else
+                 copyTiles({base, rowBytes, rect});
+             }) == kPlexaSuccess;
+    } catch (const std::bad_alloc&) {
+      throw;  // costs the render
+    } catch (const std::exception& e) {
+      vl_logger_render().log(BWLog::Error, "An image provider failed: %{public}s", e.what());
+    } catch (...) {
+      vl_logger_render().log(BWLog::Error, "An image provider failed.");
+    }
+    // The render goes on without the pixels; the next one asks again.
+    ClearSurface(surface);
+    ForgetSurfaceContent(surface);
+    return true;
+  }
+};
+
+std::string makeCacheID(ImageLeafContentDigest digest, const Queue& queue, uint64_t frame) {
+  if (digest) return bwFormat("ProvAssembled %llu", digest);
+  const void* address = queue.get();
+  return frame ? bwFormat("ProvAssembled %p frame %llu", address, frame) : bwFormat("ProvAssembled %p", address);
+}
+
+}  // namespace
+
+ProviderNode::ProviderNode(ImageIndex image, ImageLeafContentDigest digest, std::string name, ProviderBlock provider,
+                           Queue fillQueue, ISize size, TileGrid grid, PixelFormat source, PixelFormat requested,
+                           const SourceModes& modes, bool sharesFrames)
+    : LeafNode(image, digest, requested, size, modes),
+      Tileable(std::move(grid), size),
+      name_(std::move(name)),
+      provider_(std::move(provider)),
+      fillQueue_(std::move(fillQueue)),
+      sourceFormat_(source),
+      sharesFrames_(sharesFrames) {
+  if (sharesFrames_) updateCacheIdentity(makeCacheID(contentDigest_, fillQueue_, 0));
+}
+
+void ProviderNode::set_provider(ImageIndex image, ImageLeafContentDigest digest, ProviderBlock provider, Queue queue) {
+  imageIndex_ = image;
+  contentDigest_ = digest;
+  provider_ = std::move(provider);
+  fillQueue_ = std::move(queue);
+  if (sharesFrames_) updateCacheIdentity(makeCacheID(contentDigest_, fillQueue_, 0));
+}
+
+void ProviderNode::release_resources() {
+  provider_ = nullptr;
+  fillQueue_ = nullptr;
+  updateCacheIdentity({});
+}
+
+std::string ProviderNode::cacheIdentity(uint64_t frame) const {
+  return sharesFrames_ && !identity().empty() ? identity() : makeCacheID(contentDigest_, fillQueue_, frame);
+}
+
+bool ProviderNode::may_be_extended_range() const {
+  return modes_.alpha == AlphaMode::Premultiplied || format_is_float(sourceFormat_);
+}
+
+uint32_t ProviderNode::surfaceFormat() const { return PixelFormatType_from_format(texture_.format); }
+
+ISize ProviderNode::roiAlignment() const {
+  if (surfaceFormat()) return {4, 4};
+  return {std::clamp<uint64_t>(widestTile(grid()), 16, 512), std::clamp<uint64_t>(tallestTile(grid()), 16, 512)};
+}
+
+vec2 ProviderNode::chroma_scale_fix() const {
+  if (plane_count() != 2) return {1, 1};
+  return chroma_scale(sourceFormat_, size_, {(size_.width + 1) / 2, (size_.height + 1) / 2});
+}
+
+SurfaceContent ProviderNode::contentOf(uint64_t frame, const IRect& rect) const {
+  // Without a digest the content is this image's alone.
+  return {.format = surfaceFormat(),
+          .rect = rect,
+          .identifier = cacheIdentity(frame),
+          .imageIndex = contentDigest_ ? 0 : imageIndex_};
+}
+
+SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& pixels) const {
+  const IRect all{0, 0, size_.width, size_.height};
+  Filler filler{provider_, sourceFormat_, texture_.format, {}, nullptr};
+  SurfaceUse whole;
+  if (plane_count() == 1) {
+    for (size_t row = 0; !grid().empty() && row < grid()[0].size(); row++)
+      for (size_t column = 0; column < grid().size(); column++) filler.tiles.push_back(tileRect(column, row));
+    if (filler.tiles.size() < 2) filler.tiles = {all};
+    // A request for exactly one tile needs no copy.
+    if (std::find(filler.tiles.begin(), filler.tiles.end(), rect) != filler.tiles.end()) filler.tiles.clear();
+    // What had to make all of the picture for one part is kept for the others.
+    if (filler.tiles.size() == 1 && std::max(all.width, all.height) <= kPlexaMaximumWidth)
+      whole = surfaceOf(frame, all, pixels);
+    filler.whole = whole.surface();
+  }
+  // The block runs before the call returns.
+  return GetSurfaceFromCacheAndFill(contentOf(frame, rect), fillQueue_, [&, filler](const Ref<Plexa>& surface) {
+    pixels = rect.width * rect.height;
+    const bool filled = filler(surface, rect);
+    if (whole && !GetValidSurfaceFromCache(contentOf(frame, all), 1)) ForgetSurfaceContent(surface);
+    return filled;
+  });
+}
+
+SurfaceUse ProviderNode::surfaceForROI(Context& context, const LXRect& r, Stats& stats) {
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "surface_for_roi_from_prov", 0,
+                                   "[%g %g %g %g]", r.x, r.y, r.width, r.height);
+  const auto start = std::chrono::steady_clock::now();
+  const IRect rect = IRectFromLXRect(r);
+  uint64_t pixels = 0;
+  SurfaceUse surface = surfaceOf(context.frameNumber, rect, pixels);
+  stats.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  stats.pixels += rect.width * rect.height;
+  return surface;
+}
+
+SurfaceUse ProviderNode::tileSurface(size_t column, size_t row, uint64_t frame, uint64_t& pixels) const {
+  return surfaceOf(frame, tileRect(column, row), pixels);
+}
+
+void ProviderNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
+  if (contentDigest_) {
+    hash.add(contentDigest_);
+  } else {
+    hash.add(imageIndex_);
+    if (!sharesFrames_) hash.add(frame);
+  }
+  hash.add(sourceFormat_);
+  add_modes_to_hash(hash);
+}
+
+void ProviderNode::print_for_graph_core(FILE* f, const NodeText& text) const {
+  const char separator = text.compact ? ' ' : '\n';
+  if (contentDigest_)
+    fprintf(f, "provider content:%016llX", contentDigest_);
+  else
+    fprintf(f, "provider %d", imageIndex_);
+  if (!name_.empty()) fprintf(f, ":%s", name_.substr(0, 63));
+  fprintf(f, " %s%s %ldx%ld", texture_.srgb ? "s" : "", name_for_format(sourceFormat_), size_.width, size_.height);
+  if (!grid().empty())
+    fprintf(f, "%ctile=%s%zux%zu", separator, findHasVaryingTileSizes(grid()) ? "varying with max " : "",
+            widestTile(grid()), tallestTile(grid()));
+  if (const std::string words = modes_.words(); !words.empty()) fprintf(f, "%c%s", separator, words.substr(1));
+}
+
+}  // namespace VL

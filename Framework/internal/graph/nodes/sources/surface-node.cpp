@@ -1,0 +1,154 @@
+#include "graph/nodes/sources/surface-node.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+
+#include "Plexa/DeviceWork.h"
+#include "Plexa/Layout.h"
+#include "core/hash.h"
+#include "core/log.h"
+#include "core/print.h"
+#include "core/settings.h"
+#include "core/timer.h"
+#include "device/context.h"
+#include "device/surface-cache.h"
+#include "format/pixel-format-type.h"
+#include "format/platform-format.h"
+#include "surface/planes.h"
+
+namespace VL {
+
+SurfaceNode::SurfaceNode(ImageIndex image, Ref<Plexa> surface, ImageLeafContentDigest digest, PixelFormat requested,
+                         const SourceModes& modes)
+    : LeafNode(image, digest, requested, {PlexaGetWidth(surface), PlexaGetHeight(surface)}, modes),
+      surface_(std::move(surface)),
+      code_(PlexaGetPixelFormat(surface_)),
+      format_(format_from_Plexa(surface_)) {}
+
+void SurfaceNode::set_surface(ImageIndex image, ImageLeafContentDigest digest, Ref<Plexa> surface) {
+  imageIndex_ = image;
+  contentDigest_ = digest;
+  surface_ = std::move(surface);
+}
+
+int32_t SurfaceNode::plane_count() const {
+  return std::max<int32_t>(static_cast<int32_t>(PlexaGetPlaneCount(surface_)), 1);
+}
+
+vec2 SurfaceNode::chroma_scale_fix() const {
+  if (plane_count() != 2) return {1, 1};
+  const PlexaPlane &luma = PlexaGetPlane(surface_, 0), &chroma = PlexaGetPlane(surface_, 1);
+  return chroma_scale(format_, {luma.width, luma.height}, {chroma.width, chroma.height});
+}
+
+// Both surfaces have the same format. What the region has beyond the surface is left out.
+bool SurfaceNode::copy(const LXRect& r, const Ref<Plexa>& to) const {
+  const auto planes = biplanar_format(code_);
+  return SurfaceApplyPlaneBlock(to, [&](uint8_t* out, size_t plane, uint64_t, uint64_t, uint64_t) {
+           const PlexaPlane &from = PlexaGetPlane(surface_, plane), &d = PlexaGetPlane(to, plane);
+           const bool shared = plane && planes;
+           const uint64_t x =
+               static_cast<uint64_t>(std::max(r.x, 0.0)) / (shared ? planes->chromaDivX : 1) / from.elementWidth;
+           const uint64_t y =
+               static_cast<uint64_t>(std::max(r.y, 0.0)) / (shared ? planes->chromaDivY : 1) / from.elementHeight;
+           const uint64_t start = x * from.bytesPerElement;
+           if (start >= from.bytesPerRow || y >= from.height) return;
+           const uint64_t wanted = (d.width + d.elementWidth - 1) / d.elementWidth * d.bytesPerElement;
+           const uint64_t bytes = std::min({wanted, from.bytesPerRow - start, d.bytesPerRow});
+           const auto* in = static_cast<const uint8_t*>(PlexaGetBaseAddressOfPlane(surface_, plane)) + start;
+           for (uint64_t row = 0; row < std::min(d.height, from.height - y); row++)
+             std::memcpy(out + row * d.bytesPerRow, in + (y + row) * from.bytesPerRow, bytes);
+         }) == kPlexaSuccess;
+}
+
+// Not pixels in planes or in groups.
+static bool has_views(const Ref<Plexa>& s) {
+  return s && !PlexaGetPlaneCount(s) && PlexaGetPlane(s, 0).elementWidth == 1;
+}
+
+// The processor reads rows of any alignment, and the device shares its memory.
+bool SurfaceNode::is_read_in_place(const Context& context) const {
+  if (!has_views(surface_)) return false;
+  return context.is_cpu() ||
+         (context.type() == Type::QuarnContext && VL_ENABLE_QUARN_BLIT() &&
+          SurfaceIsRowBytesAligned(surface_, context.surface_rowbytes_alignment_for_input(format_)));
+}
+
+Ref<Plexa> SurfaceNode::view(const LXRect& r) const {
+  const PlexaPlane& p = PlexaGetPlane(surface_, 0);
+  const auto x = static_cast<uint64_t>(r.x), y = static_cast<uint64_t>(r.y);
+  auto* first = static_cast<uint8_t*>(PlexaGetBaseAddress(surface_)) + y * p.bytesPerRow + x * p.bytesPerElement;
+  const Ref<Plexa> part = CreateSurfaceWrapped(static_cast<uint64_t>(r.width), static_cast<uint64_t>(r.height), code_,
+                                               p.bytesPerRow, first);
+  PlexaSetWhole(part, surface_);
+  return part;
+}
+
+SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileable::Stats& stats) {
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "surface_for_roi_from_surface",
+                                   0, "[%g %g %g %g]", r.x, r.y, r.width, r.height);
+  if (!surface_ || LXRectIsEmpty(r) || LXRectIsInfinite(r)) return {};
+  struct Clock {
+    double& seconds;
+    std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
+    ~Clock() { seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(); }
+  } clock{stats.seconds};
+  stats.pixels += static_cast<uint64_t>(r.width) * static_cast<uint64_t>(r.height);
+
+  const uint64_t alignment = context.surface_rowbytes_alignment_for_input(format_);
+  const bool aligned = SurfaceIsRowBytesAligned(surface_, alignment);
+  if (aligned && takes_nearly_all(r)) return RetainSurfaceFromCache(surface_);
+  // OpenGL makes its own copy, of any rows.
+  if (is_read_in_place(context) || (context.type() == Type::GLContext && has_views(surface_)))
+    if (const Ref<Plexa> part = view(r)) return SurfaceUse(part);
+  if (!aligned)
+    vl_logger_performance().log(
+        BWLog::Info,
+        "VL_CONVERSION: Converted %zux%zu input surface to a new surface with required rowbytes "
+        "alignment (of %d bytes).",
+        size_.width, size_.height, alignment);
+
+  const Ref<Plexa> part =
+      CreateSurface(static_cast<uint64_t>(r.width), static_cast<uint64_t>(r.height), alignment, code_, false);
+  if (!part) return {};
+  PlexaLock(surface_, kPlexaLockReadOnly);
+  const bool copied = copy(r, part);
+  PlexaUnlock(surface_, kPlexaLockReadOnly);
+  return copied ? SurfaceUse(part) : SurfaceUse();
+}
+
+void SurfaceNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
+  if (contentDigest_) {
+    hash.add(contentDigest_);
+  } else {
+    hash.add(imageIndex_);
+    hash.add(PlexaGetID(surface_));
+    hash.add(PlexaGetSeed(surface_));  // another when the pixels have changed
+  }
+  hash.add(code_);
+  add_modes_to_hash(hash);
+}
+
+std::string name_for_compression(uint32_t code) {
+  switch (code >> 24) {
+    case '&': return "-compressed";
+    case '-': return "-lossy75";
+    case '/': return "-lossy62";
+    case '|': return "-lossy50";
+    default: return {};
+  }
+}
+
+void SurfaceNode::print_for_graph_core(FILE* f, const NodeText&) const {
+  fprintf(f, "Plexa");
+  if (contentDigest_)
+    fprintf(f, " content:%016llX", contentDigest_);
+  else if (surface_)
+    fprintf(f, " %p(%d) seed:%d", static_cast<const void*>(surface_.get()), PlexaGetID(surface_),
+            PlexaGetSeed(surface_));
+  fprintf(f, " %s%s%s%s", texture_.srgb ? "s" : "", name_for_format(format_from_PixelFormatType(code_)),
+          name_for_compression(code_), modes_.words());
+}
+
+}  // namespace VL

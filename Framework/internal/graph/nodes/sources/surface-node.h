@@ -1,0 +1,48 @@
+// Reads a surface: the client's own where that serves, else a copy of the part that is needed.
+#pragma once
+#include "Plexa/Plexa.h"
+#include "graph/nodes/sources/leaf-node.h"
+
+namespace VL {
+
+class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
+ public:
+  static constexpr Type kType = Type::SurfaceNode;
+  SurfaceNode(ImageIndex, Ref<Plexa>, ImageLeafContentDigest, PixelFormat requested, const SourceModes&);
+  void set_surface(ImageIndex, ImageLeafContentDigest, Ref<Plexa>);
+
+  const Ref<Plexa>& surface() const { return surface_; }
+
+  Type type() const override { return kType; }
+  void add_args_to_hash(XXHashHelper&, uint64_t frame) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
+  int32_t plane_count() const override;
+  bool may_be_extended_range() const override { return format_is_float(format_); }
+  bool output_is_rg() const override { return format_is_rg(format_); }
+  bool output_is_r() const override { return format_is_r(format_); }
+  bool output_is_luma() const override { return format_is_luminance(format_) && alpha_one(); }
+  bool output_is_packed() const override { return format_is_packed(format_); }
+  int32_t output_depth() const override { return format_is_deep(format_) ? 1 : -1; }
+  ISize roiAlignment() const override { return {4, 4}; }
+  void release_resources() override { surface_ = nullptr; }
+  vec2 chroma_scale_fix() const override;
+
+  bool is_read_in_place(const Context&) const;  // so that a part of it takes no memory
+  SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) override;
+
+ protected:
+  ~SurfaceNode() override = default;
+
+ private:
+  Ref<Plexa> view(const LXRect&) const;
+  bool copy(const LXRect&, const Ref<Plexa>& to) const;
+
+  Ref<Plexa> surface_;
+  const uint32_t code_;  // the surface's own
+  const PixelFormat format_;
+};
+
+// What the first character of a surface's code says of its compression: "-lossy75", or nothing.
+std::string name_for_compression(uint32_t code);
+
+}  // namespace VL

@@ -1,0 +1,29 @@
+// Tables that the kernels of colour conversion read. They lie in surfaces that all renders share.
+#pragma once
+#include <span>
+#include <string>
+
+#include "device/surface-cache.h"
+#include "graph/nodes/sources/surface-node.h"
+
+namespace VL {
+
+uint64_t calc_hash(const void* bytes, size_t count);
+
+// Keeps its surface between renders, and the cache's use of it for as long as it lives.
+class CachedSurfaceNode final : public SurfaceNode {
+ public:
+  CachedSurfaceNode(ImageIndex, SurfaceUse, NodeContentDigest);
+  void release_resources() override {}
+
+ private:
+  ~CachedSurfaceNode() override = default;
+  const SurfaceUse use_;
+};
+
+// A table of four half floats an entry, row by row. Equal tables, by identifier, share one surface, which is filled
+// once. Null when there is no memory for it.
+Ref<Node> make_table_node(Context&, ImageIndex, std::string identifier, uint64_t hash, ISize,
+                          std::span<const uint16_t> samples);
+
+}  // namespace VL

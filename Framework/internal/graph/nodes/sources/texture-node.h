@@ -1,0 +1,43 @@
+// Reads a client's texture where it is. A texture is always bound whole.
+#pragma once
+#include "Plexa/Plexa.h"
+#include "graph/nodes/sources/leaf-node.h"
+
+namespace VL {
+
+// A texture that belongs to a client: of the GPU interface, or an OpenGL name that the client keeps valid.
+struct ClientTexture {
+  Texture id;            // the object's address, or the name and its target
+  Ref<BWObject> object;  // none for OpenGL
+  PixelFormat format = kVLFormatNil;
+  Ref<Plexa> surface;  // whose memory the texture shows, if any
+
+  bool is_gl() const { return !object; }
+  void print(FILE*) const;
+};
+
+class TextureNode final : public LeafNode, InstanceCounted<Type::TextureNode> {
+ public:
+  static constexpr Type kType = Type::TextureNode;
+  TextureNode(ImageIndex, ClientTexture, ImageLeafContentDigest, ISize, const SourceModes&);
+  void set_texture(ClientTexture, ImageLeafContentDigest);
+
+  const ClientTexture& source() const { return texture_; }
+  Texture client_texture() const override { return texture_.id; }
+
+  Type type() const override { return kType; }
+  void add_args_to_hash(XXHashHelper&, uint64_t frame) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
+  bool may_be_extended_range() const override { return format_is_deep(texture_.format); }
+  int32_t output_depth() const override { return format_is_deep(texture_.format) ? 1 : -1; }
+  void release_resources() override { texture_ = {.format = texture_.format}; }
+  SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) override;
+
+ protected:
+  bool needs_whole_source() const override { return true; }
+
+ private:
+  ClientTexture texture_;
+};
+
+}  // namespace VL

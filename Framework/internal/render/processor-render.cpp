@@ -1,0 +1,58 @@
+// Runs a processor on what was rendered for its inputs.
+#include "Plexa/DeviceWork.h"
+#include "core/timer.h"
+#include "device/context.h"
+#include "device/surface-cache.h"
+#include "graph/nodes/processors/processor-node.h"
+#include "graph/nodes/sources/leaf-node.h"
+#include "render/tile-task.h"
+
+namespace VL {
+
+// The leaf that is read directly, below nodes that only mark something.
+static LeafNode* leaf_below(Node* node) {
+  while (node && node->type() == Type::NoopNode) node = node->child(0);
+  return node && is_image_type(node->type()) ? static_cast<LeafNode*>(node) : nullptr;
+}
+
+void ProcessorNode::render(TileTask* task, Context& context, const std::vector<ProcessorInput>& inputs,
+                           const Ref<Plexa>& surface, const Texture& texture, const LXRect& rect,
+                           int32_t roiTileIndex) {
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "processor_render", 0,
+                                   "%{public}s", processor_.name);
+  const auto count = static_cast<size_t>(child_count());
+  std::vector<SurfaceUse> uses(count);
+  std::vector<Ref<Plexa>> surfaces(count);
+  std::vector<Texture> textures(count);
+  std::vector<NodeContentDigest> digests(count);
+  std::vector<LXRect> rects(count, LXRectNull);
+  {
+    const VerboseSignpostTimer prepare(vl_signpost_log_render(), context.index(), index(), "processor_prepinputs", 0);
+    for (size_t i = 0; i < count && i < inputs.size(); ++i) {
+      Node* input = children_[i].get();
+      rects[i] = inputs[i].rect;
+      digests[i] = input->digest();
+      if (inputs[i].surface) {
+        uses[i] = RetainSurfaceFromCache(inputs[i].surface);
+        textures[i] = inputs[i].texture;
+      } else if (LeafNode* leaf = LXRectIsEmpty(rects[i]) ? nullptr : leaf_below(input)) {
+        Tileable::Stats stats;
+        uses[i] = leaf->surfaceForROI(context, rects[i], stats);
+        textures[i] = leaf->client_texture();
+      }
+      surfaces[i] = uses[i].surface();
+      if (i == 0) rects[i] = processor_.reading.of_node().placement.applyToRect(rects[i]);
+    }
+  }
+  if (processor_.synchronizeInputs || !count) {
+    const VerboseSignpostTimer wait(vl_signpost_log_render(), context.index(), index(), "processor_syncinputs", 0);
+    for (const Ref<Plexa>& input : surfaces) PlexaWaitForDevices(input, kPlexaLockReadOnly);
+    PlexaWaitForDevices(surface, 0);  // earlier passes may still read what it held before
+  }
+  const ProcessorWriting writing = task && task->directProcessor == this ? task->directWriting : ProcessorWriting();
+  if (processor_.callback)
+    processor_.callback(surfaces, textures, digests, rects, inputsAreSRGB, processor_.reading, surface, texture,
+                        digest(), rect, outputIsSRGB, writing, roiTileIndex, context, task);
+}
+
+}  // namespace VL

@@ -1,0 +1,214 @@
+#include "device/surface-cache.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <fstream>
+#include <thread>
+
+#include "Work/Events.h"
+#include "core/settings.h"
+#include "device/surface-cache-entry.h"
+#include "format/pixel-format-type.h"
+#include "surface/planes.h"
+#include "surface/surface.h"
+
+using namespace VL;
+
+namespace {
+
+SurfaceContent content(std::string identifier, IRect rect = {0, 0, 20, 10}) {
+  return {.format = pixelFormatType("RGBA"), .rect = rect, .identifier = std::move(identifier)};
+}
+
+uint8_t firstByte(const SurfaceUse& use) { return *static_cast<uint8_t*>(PlexaGetBaseAddress(use.surface())); }
+
+// A fill that writes the value everywhere, or fails.
+SurfaceFillBlock writes(uint8_t value, std::atomic<int>* calls = nullptr, bool succeeds = true) {
+  return [=](const Ref<Plexa>& s) {
+    if (calls) ++*calls;
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    SurfaceApplyPlaneBlock(s, [&](uint8_t* base, size_t, uint64_t, uint64_t height, uint64_t rowBytes) {
+      std::fill_n(base, height * rowBytes, value);
+    });
+    return succeeds;
+  };
+}
+
+void dropUnused() { work::relieveMemoryPressure(); }
+
+class SurfaceCacheTest : public testing::Test {
+ protected:
+  void SetUp() override { dropUnused(); }
+};
+
+}  // namespace
+
+TEST_F(SurfaceCacheTest, FindsContentAgainAndRoundsNewSurfacesUp) {
+  bool needsFill = false;
+  Ref<Plexa> first;
+  {
+    const SurfaceUse use = GetSurfaceFromCache(content("a"), {16, 16}, 6, needsFill);
+    ASSERT_TRUE(use);
+    EXPECT_TRUE(needsFill);
+    EXPECT_EQ(PlexaGetWidth(use.surface()), 32u);
+    EXPECT_EQ(PlexaGetHeight(use.surface()), 16u);
+    first = use.surface();
+  }
+  EXPECT_EQ(GetSurfaceFromCache(content("a"), {16, 16}, 6, needsFill).surface(), first);
+  EXPECT_FALSE(needsFill);
+  EXPECT_TRUE(GetValidSurfaceFromCache(content("a"), 6));
+  EXPECT_FALSE(GetValidSurfaceFromCache(content("a", {1, 0, 20, 10}), 6));
+
+  ForgetSurfaceContent(first);
+  EXPECT_FALSE(GetValidSurfaceFromCache(content("a"), 6));
+  EXPECT_FALSE(GetSurfaceFromCache(content(""), {1, 1}, 6, needsFill)) << "nothing to find it by";
+}
+
+TEST_F(SurfaceCacheTest, WhatIsInFlightIsGoneWhenItIsGivenBack) {
+  bool needsFill = false;
+  const Ref<Plexa> surface =
+      GetSurfaceFromCache(content("flight"), {1, 1}, kSurfaceVolatilityInFlight, needsFill).surface();
+  EXPECT_FALSE(GetValidSurfaceFromCache(content("flight"), 1));
+  // The next content of that size takes its place.
+  EXPECT_EQ(GetSurfaceFromCache(content("next"), {1, 1}, 1, needsFill).surface(), surface);
+}
+
+TEST_F(SurfaceCacheTest, WhatAContextLeavesIdleMakesWay) {
+  const auto of = [](uint32_t context, const char* name) {
+    SurfaceContent c = content(name);
+    c.contextIndex = context;
+    return c;
+  };
+  bool needsFill = false;
+  const Ref<Plexa> idle = GetSurfaceFromCache(of(7, "idle"), {1, 1}, 1, needsFill).surface();
+  GetSurfaceFromCache(of(7, "again"), {1, 1}, 1, needsFill);
+  GetSurfaceFromCache(of(8, "another's"), {1, 1}, 1, needsFill);
+  ForgetIdleEntriesForContext(7);
+  EXPECT_TRUE(GetValidSurfaceFromCache(of(7, "again"), 1));
+  ForgetIdleEntriesForContext(7);
+  EXPECT_TRUE(GetValidSurfaceFromCache(of(7, "again"), 1));
+  EXPECT_TRUE(GetValidSurfaceFromCache(of(8, "another's"), 1));
+  EXPECT_EQ(GetSurfaceFromCache(of(7, "next"), {1, 1}, 1, needsFill).surface(), idle);
+}
+
+TEST_F(SurfaceCacheTest, FillsOnceForAllWhoAsk) {
+  const Queue queue = work::Queue::create("fill");
+  std::atomic<int> calls{0};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; i++)
+    threads.emplace_back(
+        [&] { EXPECT_EQ(firstByte(GetSurfaceFromCacheAndFill(content("fill"), queue, writes(7, &calls))), 7); });
+  for (auto& t : threads) t.join();
+  EXPECT_EQ(calls, 1);
+}
+
+TEST_F(SurfaceCacheTest, AFailedFillReachesAllWhoWait) {
+  const Queue queue = work::Queue::create("fill");
+  std::atomic<int> got{0};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; i++)
+    threads.emplace_back(
+        [&] { got += bool(GetSurfaceFromCacheAndFill(content("bad"), queue, writes(1, nullptr, false))); });
+  for (auto& t : threads) t.join();
+  EXPECT_EQ(got, 0);
+  EXPECT_EQ(firstByte(GetSurfaceFromCacheAndFill(content("bad"), queue, writes(2))), 2) << "the next one tries again";
+}
+
+TEST_F(SurfaceCacheTest, StaysWithinItsCapacity) {
+  const SettingOverride capacity("VL_SURFACE_CACHE_CAPACITY", "5000");
+  bool needsFill = false;
+  const SurfaceUse held = GetSurfaceFromCache(content("held"), {1, 1}, 1, needsFill);
+  for (int i = 0; i < 6; i++) GetSurfaceFromCache(content("c" + std::to_string(i)), {1, 1}, 1, needsFill);
+  EXPECT_TRUE(GetValidSurfaceFromCache(content("held"), 1)) << "what is in use stays";
+  EXPECT_FALSE(GetValidSurfaceFromCache(content("c0"), 1));
+}
+
+TEST_F(SurfaceCacheTest, LetsGoOfAnImageAndOfEverythingUnused) {
+  const Queue queue = work::Queue::create("released");
+  std::atomic<int> released{0};
+  AddReleaseSurfaceBlock(queue, [&](const Ref<Plexa>&) { released++; });
+  bool needsFill = false;
+  SurfaceContent ofImage = content("image");
+  ofImage.imageIndex = 5;
+  GetSurfaceFromCache(ofImage, {1, 1}, 1, needsFill);
+  EXPECT_TRUE(GetValidSurfaceFromCache(ofImage, 1));
+  PurgeCacheEntriesForImage(5);
+  EXPECT_FALSE(GetValidSurfaceFromCache(ofImage, 1));
+
+  const SurfaceUse held = GetSurfaceFromCache(content("kept"), {1, 1}, kSurfaceVolatilityResident, needsFill);
+  GetSurfaceFromCache(content("resident", {0, 0, 30, 30}), {1, 1}, kSurfaceVolatilityResident, needsFill);
+  dropUnused();
+  EXPECT_TRUE(GetValidSurfaceFromCache(content("kept"), 1));
+  EXPECT_FALSE(GetValidSurfaceFromCache(content("resident", {0, 0, 30, 30}), 1));
+  RemoveReleaseSurfaceBlock(queue);
+  queue->sync([] {});
+  EXPECT_GE(released, 1);
+}
+
+uint64_t cachedBytes() {
+  SurfaceCache& cache = SurfaceCache::shared();
+  return cache.queue->sync([&] { return cache.totalBytes(); });
+}
+
+// While it lives, the process has only so many more addresses.
+class AddressLimit {
+ public:
+  explicit AddressLimit(uint64_t more) {
+    uint64_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    getrlimit(RLIMIT_AS, &before_);
+    const rlimit limit{bytes = pages * static_cast<uint64_t>(getpagesize()) + more, before_.rlim_max};
+    setrlimit(RLIMIT_AS, &limit);
+  }
+  ~AddressLimit() { setrlimit(RLIMIT_AS, &before_); }
+  uint64_t bytes;
+
+ private:
+  rlimit before_;
+};
+
+// 32 MB that no other frame can use, and that are never touched.
+SurfaceUse frame(uint64_t number) {
+  bool needsFill;
+  return GetSurfaceFromCache(content("frame", {0, 0, 2048, 4000 + number}), {1, 1}, kSurfaceVolatilityResident,
+                             needsFill);
+}
+
+TEST(SurfaceCacheMemory, UnusedSurfacesStayASmallPartOfIt) {
+  dropUnused();
+  const AddressLimit limit(2000 << 20);
+  for (uint64_t i = 0; i < 48; ++i) EXPECT_TRUE(frame(i));
+  EXPECT_LE(cachedBytes(), std::min<uint64_t>(limit.bytes / 8, 1 << 30));
+  const uint64_t allocated = GetSurfaceCacheCountAllocated();
+  EXPECT_TRUE(frame(47));
+  EXPECT_EQ(GetSurfaceCacheCountAllocated(), allocated) << "the newest stay";
+  dropUnused();
+}
+
+TEST(SurfaceCacheMemory, IsGivenUpForWhatIsRefusedOtherwise) {
+  dropUnused();
+  const SettingOverride capacity("VL_SURFACE_CACHE_CAPACITY", "4000000000");
+  const AddressLimit limit(300 << 20);
+  for (uint64_t i = 0; i < 16; ++i) EXPECT_TRUE(frame(i));
+  EXPECT_TRUE(CreateSurface(8192, 8192, 0, pixelFormatType("RGBA"), false));
+  dropUnused();
+}
+
+TEST(SurfaceCacheMemory, GoesWithItsContext) {
+  dropUnused();
+  const uint64_t before = cachedBytes();
+  const auto of = [](const char* name) {
+    SurfaceContent c = content(name);
+    c.contextIndex = 4711;
+    bool needsFill;
+    return GetSurfaceFromCache(c, {1, 1}, 1, needsFill);
+  };
+  SurfaceUse held = of("still read");
+  of("unused");
+  PurgeCacheEntriesForContext(4711);
+  held = {};
+  EXPECT_EQ(cachedBytes(), before);
+}
