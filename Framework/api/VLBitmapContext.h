@@ -24,5 +24,5 @@ class VLBitmapContext : public VLContext {
   void* bitmap_ = nullptr;
   ptrdiff_t rowBytes_ = 0;
   LXRect bounds_;
-  VLFormat format_ = 0;
+  VL::PixelFormat format_{};
 };

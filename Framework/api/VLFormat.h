@@ -6,6 +6,9 @@
 #include <cstdint>
 
 using VLFormat = int32_t;
+namespace VL {
+enum PixelFormat : int32_t;  // the same numbers, within the library
+}
 
 inline constexpr VLFormat kVLFormatA8 = 0x101;
 inline constexpr VLFormat kVLFormatI8 = 0x102;

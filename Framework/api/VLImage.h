@@ -32,7 +32,8 @@ class VLImageProcessorInput;
 class VLImageProcessorOutput;
 namespace VL {
 class Image;
-}
+enum class Alpha : int32_t;
+}  // namespace VL
 
 // The recipe of a picture. Images never change: each operation answers a new one that holds what it is made of, or the
 // image itself where there is nothing to do. Nothing is computed before a VLContext renders an image. Any thread may
@@ -333,7 +334,7 @@ class VLImage : public BWObject {
   template <class T, class... A>
   Ref<VLImage> append(const A&...) const;
   Ref<VLImage> transformed(const LXAffineTransform&, char quality) const;
-  Ref<VLImage> withAlpha(int32_t direction) const;
+  Ref<VLImage> withAlpha(VL::Alpha) const;
   Ref<VLImage> withIntermediate(std::optional<bool> cached, bool whole) const;
   Ref<VLImage> matchedToSpace(const Ref<LXColorSpace>&, const char* caller) const;
 

@@ -72,13 +72,14 @@ class VLRenderDestination : public BWObject {
   const Ref<VL::RenderDestination>& _internalRenderDestination() const { return destination_; }
   int32_t _yccMatrix() const { return yccMatrix_; }  // 601, 709, 240 or 2020; 0 for formats of other colours
   // Whether values of the format can be in the space.
-  static bool _canHoldColorSpace(VLFormat, const Ref<LXColorSpace>&);
+  static bool _canHoldColorSpace(VL::PixelFormat, const Ref<LXColorSpace>&);
 
  protected:
   ~VLRenderDestination() override;
 
  private:
-  VLRenderDestination(Ref<VL::RenderDestination>, size_t width, size_t height, VLFormat, const Ref<LXColorSpace>&);
+  VLRenderDestination(Ref<VL::RenderDestination>, size_t width, size_t height, VL::PixelFormat,
+                      const Ref<LXColorSpace>&);
   template <class T, class... A>
   friend Ref<T> make(A&&...);
   static Ref<VLRenderDestination> withSurface(const char* method, const char* what, const char* untagged,
@@ -88,7 +89,7 @@ class VLRenderDestination : public BWObject {
   const Ref<VL::RenderDestination> destination_;
   Ref<BWObject> surface_;
   const size_t width_ = 0, height_ = 0;
-  const VLFormat format_ = 0;
+  const VL::PixelFormat format_{};
   size_t bytesPerRow_ = 0;  // of memory
   int32_t yccMatrix_ = 0;
   AlphaMode alphaMode_ = NoAlpha;

@@ -74,7 +74,8 @@ Ref<VLImage> inColorSpace(const Ref<VLImage>& image, const Ref<LXColorSpace>& sp
 
 Ref<VLImage> tableImage(const char* name, const Ref<BWData>& data, size_t width, size_t height, VLFormat format,
                         bool opaque) {
-  const size_t row = VL::format_bytes_per_row(format, width), pixel = width ? row / width : 0;
+  const size_t row = VL::format_bytes_per_row(static_cast<VL::PixelFormat>(format), width),
+               pixel = width ? row / width : 0;
   if (!row || height > data->length() / row) return nullptr;
   return VLImage::withImageProvider(
       [=](void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {

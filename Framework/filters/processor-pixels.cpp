@@ -16,13 +16,17 @@ PixelsInMemory::PixelsInMemory(VLImageProcessorInput& input, const LXRect& r)
 PixelsInMemory::PixelsInMemory(VLImageProcessorOutput& output)
     : PixelsInMemory(output, output.baseAddress(), output.region()) {}
 
+size_t pixelBytes(const VLImageProcessorInOut& pixels) {
+  return static_cast<size_t>(VL::format_bytes_per_pixel(static_cast<VL::PixelFormat>(pixels.format())));
+}
+
 PixelsInMemory::PixelsInMemory(const VLImageProcessorInOut& pixels, const void* base, const LXRect& r)
     : format_(pixels.format()) {
   if (!base || LXRectIsEmpty(r) || !LXRectContainsRect(pixels.region(), r)) return;
   width_ = static_cast<size_t>(r.width), height_ = static_cast<size_t>(r.height);
   const LXPoint place = placeInMemory(pixels, {r.x, r.y, r.width, 1});
   bottom_ = static_cast<uint8_t*>(const_cast<void*>(base)) + static_cast<size_t>(place.y) * pixels.bytesPerRow() +
-            static_cast<size_t>(place.x) * static_cast<size_t>(VL::format_bytes_per_pixel(format_));
+            static_cast<size_t>(place.x) * pixelBytes(pixels);
   step_ = static_cast<ptrdiff_t>(pixels.bytesPerRow()) * (VL_FLIP_IMAGE_PROCESSOR() ? -1 : 1);
 }
 

@@ -10,6 +10,7 @@
 
 // The column and the row of memory, or of the texture, at which a rectangle of the picture begins.
 LXPoint placeInMemory(const VLImageProcessorInOut&, const LXRect&);
+size_t pixelBytes(const VLImageProcessorInOut&);
 
 // A rectangle of a processor's input or output, which may hold more than was asked for. Coordinates count from the
 // rectangle's lower left corner, however the rows lie in memory.

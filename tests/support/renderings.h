@@ -19,7 +19,7 @@ namespace VL {
 // A surface whose pixels a formula gives.
 inline Ref<Plexa> surfaceOf(int width, int height, PixelFormat format, const std::function<vec4(int, int)>& color) {
   const Ref<Plexa> s = CreateSurface(uint64_t(width), uint64_t(height), 0, PixelFormatType_from_format(format), true);
-  const auto pixels = make<BitmapSampler>(s, 0, false, false);
+  const auto pixels = make<BitmapSampler>(s, 0);
   for (int y = 0; y < height; y++)
     for (int x = 0; x < width; x++) pixels->write({x, y}, color(x, y));
   return s;

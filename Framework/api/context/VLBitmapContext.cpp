@@ -32,7 +32,7 @@ bool VLBitmapContext::setBitmap(void* bitmap, ptrdiff_t rowBytes, const LXRect& 
   const LXRect bounds = LXRectStandardize(asked);
   if (!bitmap || LXRectIsEmpty(bounds)) return true;
   if (!(std::max(bounds.width, bounds.height) < kLongestSide)) return refuse("%{public}s bounds is too large\n");
-  VLFormat format = VL::format_modernize(code, kMethod);
+  VL::PixelFormat format = VL::format_modernize(code, kMethod);
   if (format == VL::kVLFormatI8) format = VL::kVLFormatL8;
   if (!VL::format_is_supported_render_to_bitmap(format))
     return refuse("%{public}s format %{public}s is unsupported.\n", VL::name_for_format(format));

@@ -63,7 +63,7 @@ Ref<VL::Context> chosenContext(const BWDictionary& options, const char* method) 
     return canUseOpenGL() ? openGLContext(nullptr, nullptr, *all, method) : softwareContext(options, true, method);
   if (!can_use_quarn()) return nullptr;
   const bool lowPower = asSwitch(options[kVLContextAllowLowPower].get()) == true;
-  return contextOnDevice(VLQuarnCopyDefaultDevice(lowPower, !options[kSkinframe]->boolValue()), *all, method);
+  return contextOnDevice(VLQuarnCopyDefaultDevice({lowPower, !options[kSkinframe]->boolValue()}), *all, method);
 }
 
 }  // namespace

@@ -43,14 +43,14 @@ Ref<LXLayer> VLContext::createLXLayerWithSize(LXSize size) const {
 }
 
 // The nearest format to that of the bitmap.
-static VLFormat formatOf(const LXImageDescription& d) {
+static VL::PixelFormat formatOf(const LXImageDescription& d) {
   const bool gray = LXColorSpaceGetModel(d.colorSpace) == kLXColorSpaceModelMonochrome;
   if (d.bitmapInfo & kLXBitmapFloatComponents) {
-    if (gray) return kVLFormatLAf;
-    return d.bitsPerComponent <= 16 ? kVLFormatRGBAh : kVLFormatRGBAf;
+    if (gray) return VL::kVLFormatLAf;
+    return d.bitsPerComponent <= 16 ? VL::kVLFormatRGBAh : VL::kVLFormatRGBAf;
   }
-  if (d.bitsPerComponent <= 8) return gray ? kVLFormatLA8 : kVLFormatRGBA8;
-  return gray ? kVLFormatLA16 : kVLFormatRGBA16;
+  if (d.bitsPerComponent <= 8) return gray ? VL::kVLFormatLA8 : VL::kVLFormatRGBA8;
+  return gray ? VL::kVLFormatLA16 : VL::kVLFormatRGBA16;
 }
 
 void VLContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect, const LXRect& fromRect) {

@@ -79,7 +79,8 @@ struct Missing {
   }
 };
 
-Ref<BWDictionary> fileProperties(const FileKind& kind, const VLImage& image, VLFormat f, const BWDictionary& options) {
+Ref<BWDictionary> fileProperties(const FileKind& kind, const VLImage& image, VL::PixelFormat f,
+                                 const BWDictionary& options) {
   auto properties = make<BWDictionary>();
   properties->addEntriesFrom(*image.properties());
   for (const char* key :
@@ -99,7 +100,7 @@ Ref<BWDictionary> fileProperties(const FileKind& kind, const VLImage& image, VLF
 
 bool hasExtent(const VLImage& image) { return !LXRectIsEmpty(image.extent()) && !LXRectIsInfinite(image.extent()); }
 
-bool canCreateDataRepresentation(const VLImage& image, const Ref<LXColorSpace>& space, VLFormat format,
+bool canCreateDataRepresentation(const VLImage& image, const Ref<LXColorSpace>& space, VL::PixelFormat format,
                                  Ref<BWError>* error) {
   if (!hasExtent(image)) {
     vl_logger_api().log(BWLog::Error, "%{public}s requires an image with a finite non-empty extent.", __func__);
@@ -116,7 +117,7 @@ bool canCreateDataRepresentation(const VLImage& image, const Ref<LXColorSpace>& 
 }
 
 // Pixels are rendered while the encoder asks for them, so that a large picture is never in memory as a whole.
-Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& image, VLFormat format,
+Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& image, VL::PixelFormat format,
                  const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options, Ref<BWError>* error) try {
   if (!canCreateDataRepresentation(*image, space, format, error)) return nullptr;
   constexpr const char* kText = "failed to create data representation.";
@@ -151,7 +152,7 @@ bool write(const char* name, const Ref<BWURL>& url, Ref<BWError>* error,
   return false;
 }
 
-VLFormat opaqueFormatFor(const Ref<LXColorSpace>& space) {
+VL::PixelFormat opaqueFormatFor(const Ref<LXColorSpace>& space) {
   return LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome ? VL::kVLFormatL8 : VL::kVLFormatRGBX8;
 }
 

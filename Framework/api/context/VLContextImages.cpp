@@ -16,14 +16,15 @@ std::nullptr_t refuse(const char* why, const A&... a) {
   return nullptr;
 }
 
-VLFormat withoutAlpha(VLFormat f) {
-  constexpr VLFormat kGrayAndAlphaAfterGray = VL::kVLFormatLA8 - VL::kVLFormatL8;
-  return VL::format_is_luminance(f) && VL::format_has_alpha(f) ? f - kGrayAndAlphaAfterGray
-                                                               : VL::format_with_x_for_format(f);
+VL::PixelFormat withoutAlpha(VL::PixelFormat f) {
+  constexpr int32_t kGrayAndAlphaAfterGray = VL::kVLFormatLA8 - VL::kVLFormatL8;
+  return VL::format_is_luminance(f) && VL::format_has_alpha(f)
+             ? static_cast<VL::PixelFormat>(f - kGrayAndAlphaAfterGray)
+             : VL::format_with_x_for_format(f);
 }
 
 // How much brighter than white the stored values can be.
-float mostHeadroom(VLFormat f, const Ref<LXColorSpace>& space) {
+float mostHeadroom(VL::PixelFormat f, const Ref<LXColorSpace>& space) {
   constexpr float kWhite = 203;  // candela per square metre
   if (LXColorSpaceIsPQBased(space)) return 10000 / kWhite;
   if (LXColorSpaceIsHDR(space)) return 1000 / kWhite;
@@ -38,7 +39,7 @@ Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& ask
   if (context_->deviceRemoved) return refuse("will return nil because the VLContext belongs to an ejected GPU.");
   const LXRect rect = LXRectStandardize(asked);
   if (LXRectIsInfinite(rect) || LXRectIsEmpty(LXRectIntersection(rect, image->extent()))) return nullptr;
-  const VLFormat format = VL::format_modernize(code, kMethod);
+  const VL::PixelFormat format = VL::format_modernize(code, kMethod);
   if (VL::format_LXBitmapInfo(format, true) == VL::invalid_LXBitmapInfo)
     return refuse("unsupported format %{public}s.", VL::name_for_format(format));
   if (space && !VLRenderDestination::_canHoldColorSpace(format, space)) return refuse("unsupported colorspace.");
@@ -83,7 +84,7 @@ Ref<LXImage> VLContext::createLXImage(const Ref<VLImage>& image, const LXRect& r
 }
 Ref<LXImage> VLContext::createLXImage(const Ref<VLImage>& image, const LXRect& rect, VLFormat code) {
   if (!context_) return nullptr;
-  const VLFormat format = VL::format_modernize(code, kMethod);
+  const VL::PixelFormat format = VL::format_modernize(code, kMethod);
   const Ref<LXColorSpace> space(context_->outputColorSpace());
   const bool fits = VLRenderDestination::_canHoldColorSpace(format, space);
   return createLXImage(image, rect, format,

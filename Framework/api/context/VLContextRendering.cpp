@@ -34,7 +34,7 @@ void VLContext::render(const Ref<VLImage>& image, void* bitmap, ptrdiff_t rowByt
                        const Ref<LXColorSpace>& space) {
   constexpr const char* kMethod = "render";
   if (!bitmap || !image || !canRender(kMethod)) return;
-  VLFormat format = VL::format_modernize(code, kMethod);
+  VL::PixelFormat format = VL::format_modernize(code, kMethod);
   if (format == VL::kVLFormatI8) format = VL::kVLFormatL8;
   if (format == VL::kVLFormatI16) format = VL::kVLFormatL16;
   if (!VL::format_is_supported_render_to_bitmap(format))

@@ -34,7 +34,7 @@ static LXRect whole(const VLRenderDestination& d) {
 }
 
 // Luma and chroma instead of red, green and blue.
-static Ref<VLImage> inYCC(const Ref<VLImage>& image, int32_t matrix, VLFormat f) {
+static Ref<VLImage> inYCC(const Ref<VLImage>& image, int32_t matrix, VL::PixelFormat f) {
   VL::YCCMatrix m{};
   VL::get_rgb_to_ycc_matrix(matrix, VL::format_is_ycc_full_range(f), VL::ycc_depth_of(f), m);
   const auto row = [](const LXTriple& t) { return VLImage::Vector3{float(t[0]), float(t[1]), float(t[2])}; };
@@ -65,7 +65,8 @@ static Ref<VLImage> blended(const VLRenderDestination& d, const Ref<VLImage>& im
 // The image as the destination stores it, in the order of its rows.
 static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, bool blend) {
   const auto alpha = image->isOpaque() ? VLRenderDestination::Premultiplied : d.alphaMode();
-  const bool matches = !VL_NO_CM() && !VL::format_only_alpha(d.format());
+  const auto format = static_cast<VL::PixelFormat>(d.format());
+  const bool matches = !VL_NO_CM() && !VL::format_only_alpha(format);
   const auto space = matches ? d.colorSpace() : nullptr;
   if (const auto base = image->baseColorSpace(); space && VL::ColorSpace_is_HDR(base.get()) &&
                                                  !VL::ColorSpace_is_HDR(space.get()) &&
@@ -78,7 +79,7 @@ static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, b
   image = image->imageByCroppingToRect(whole(d));
   if (alpha == VLRenderDestination::NoAlpha) image = image->imageBySettingAlphaOneInExtent(image->extent());
   if (d.isClamped()) image = image->_imageByClampingAlpha();
-  if (d._yccMatrix()) image = inYCC(image, d._yccMatrix(), d.format());
+  if (d._yccMatrix()) image = inYCC(image, d._yccMatrix(), format);
   if (d.isDithered()) image = dithered(image, d.ditherDepth());
   if (alpha == VLRenderDestination::Unpremultiplied) image = image->imageByUnpremultiplyingAlpha();
   return d.isFlipped() ? image->imageByApplyingTransform({1, 0, 0, -1, 0, static_cast<double>(d.height())}) : image;

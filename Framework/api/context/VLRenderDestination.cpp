@@ -22,7 +22,7 @@ VLRenderDestination::VLRenderDestination() = default;
 VLRenderDestination::~VLRenderDestination() = default;
 
 VLRenderDestination::VLRenderDestination(Ref<VL::RenderDestination> destination, size_t width, size_t height,
-                                         VLFormat f, const Ref<LXColorSpace>& space)
+                                         VL::PixelFormat f, const Ref<LXColorSpace>& space)
     : destination_(std::move(destination)), width_(width), height_(height), format_(f), flipped_(true) {
   destination_->colorspace = space;
   const bool wide = f == VL::kVLFormatRGB10WideGamut || f == VL::kVLFormatARGB10WideGamut ||
@@ -41,7 +41,7 @@ VLRenderDestination::VLRenderDestination(Ref<VL::RenderDestination> destination,
   static_cast<void>(*last);
 }
 
-static Ref<LXColorSpace> usualColorSpace(VLFormat f, bool textureEncodes = false) {
+static Ref<LXColorSpace> usualColorSpace(VL::PixelFormat f, bool textureEncodes = false) {
   const bool linear = VL::format_is_float(f);
   if (VL::format_is_rgb(f) || VL::format_is_ycc_or_ycca(f))
     return LXColorSpaceCreateWithName(linear || textureEncodes ? kLXColorSpaceExtendedLinearSRGB : kLXColorSpaceSRGB);
@@ -57,7 +57,7 @@ Ref<VLRenderDestination> VLRenderDestination::withBitmapData(void* data, size_t 
   if (!isPossible(width) || !isPossible(height))
     return refuse("%{public}s requires a valid width and height.", kMethod);
   if (bytesPerRow > kLongestRow) return refuse("%{public}s requires a valid bytesPerRow.", kMethod);
-  const VLFormat f = VL::format_modernize(format, kMethod);
+  const VL::PixelFormat f = VL::format_modernize(format, kMethod);
   if (!VL::format_is_supported_render_to_bitmap(f))
     return refuse("%{public}s format %{public}s is unsupported.", kMethod, VL::name_for_format(f));
   const size_t row = VL::format_bytes_per_row(f, width);
@@ -79,7 +79,7 @@ Ref<VLRenderDestination> VLRenderDestination::withBitmapData(void* data, size_t 
 
 // Surfaces.
 
-static bool isDestinationFormat(VLFormat f) {
+static bool isDestinationFormat(VL::PixelFormat f) {
   switch (f) {
     case VL::kVLFormatI8:
     case VL::kVLFormatI16:
@@ -104,7 +104,7 @@ Ref<VLRenderDestination> VLRenderDestination::withSurface(const char* method, co
   const size_t width = PlexaGetWidth(surface), height = PlexaGetHeight(surface);
   if (!isPossible(width) || !isPossible(height))
     return refuse("%{public}s requires a %s with valid width and height.", method, what);
-  const VLFormat f = VL::format_from_Plexa(surface);
+  const VL::PixelFormat f = VL::format_from_Plexa(surface);
   if (!isDestinationFormat(f)) return refuse("%{public}s unsupported %s format.", method, what);
   if (VL::format_is_ycc_biplanar(f) != (PlexaGetPlaneCount(surface) >= 2))
     return refuse("%{public}s unsupported %s plane count.", method, what);
@@ -144,7 +144,7 @@ static Ref<VLRenderDestination> withProvider(const char* method, const char* wha
                                              size_t height, uint32_t code, const Ref<LXColorSpace>& space) {
   if (!hasProvider) return refuse("%{public}s requires a valid %s provider block.", method, what);
   if (!isPossible(width) || !isPossible(height)) return refuse("%{public}s requires a valid width and height.", method);
-  const VLFormat f = VL::format_from_PixelFormatType(code);
+  const VL::PixelFormat f = VL::format_from_PixelFormatType(code);
   if (!isDestinationFormat(f)) return refuse("%{public}s unsupported pixelBuffer format.", method);
   if (space && !VLRenderDestination::_canHoldColorSpace(f, space))
     return refuse("%{public}s unsupported colorspace.", method);
@@ -177,7 +177,7 @@ Ref<VLRenderDestination> VLRenderDestination::withQRNTexture(const Ref<QRNTextur
   if (!(texture->usage() & QRNTextureUsageShaderWrite))
     return refuse("%{public}s texture usage must include QRNTextureUsageShaderWrite.", kMethod);
   bool srgb = false;
-  const VLFormat f = VLFormatFromVLQuarnTextureFormat(texture->pixelFormat(), &srgb);
+  const VL::PixelFormat f = VLFormatFromVLQuarnTextureFormat(texture->pixelFormat(), &srgb);
   if (!f) return refuse("%{public}s unsupported QRNPixelFormat.", kMethod);
   const auto made = make<VLRenderDestination>(make<VL::RenderToQRNTexture>(texture, commands, f), texture->width(),
                                               texture->height(), f, usualColorSpace(f, srgb));
@@ -193,7 +193,7 @@ Ref<VLRenderDestination> VLRenderDestination::withWidth(size_t width, size_t hei
   if (!isPossible(width) || !isPossible(height))
     return refuse("%{public}s requires a valid width and height.", kMethod);
   bool srgb = false;
-  const VLFormat f = VLFormatFromVLQuarnTextureFormat(textureFormat, &srgb);
+  const VL::PixelFormat f = VLFormatFromVLQuarnTextureFormat(textureFormat, &srgb);
   if (!f) return refuse("%{public}s unsupported QRNPixelFormat.", kMethod);
   return make<VLRenderDestination>(
       make<VL::RenderToQRNTextureProvider>(std::move(provider), commands, ISize{width, height}, textureFormat, f),
@@ -219,7 +219,7 @@ static const VL::RenderToTexture* asTexture(const VL::RenderDestination* d) {
 
 // Settings.
 
-bool VLRenderDestination::_canHoldColorSpace(VLFormat f, const Ref<LXColorSpace>& space) {
+bool VLRenderDestination::_canHoldColorSpace(VL::PixelFormat f, const Ref<LXColorSpace>& space) {
   return LXColorSpaceSupportsOutput(space) &&
          LXColorSpaceGetModel(space) ==
              (VL::format_is_luminance(f) ? kLXColorSpaceModelMonochrome : kLXColorSpaceModelRGB);

@@ -64,11 +64,12 @@ Ref<LXImageMetadata> toneMapMetadata(const BWDictionary& options) {
 // The pictures.
 
 struct PixelKind {
-  VLFormat format;
+  VL::PixelFormat format;
   uint32_t code;  // of the same pixels in the file
 };
-constexpr PixelKind kGray{kVLFormatL8, 'L008'}, kRGB{kVLFormatRGBX8, 'RGBA'},
-    kDepth{kVLFormatLh, kRQDepthDataTypeDepthFloat16}, kDisparity{kVLFormatLh, kRQDepthDataTypeDisparityFloat16};
+constexpr PixelKind kGray{VL::kVLFormatL8, 'L008'}, kRGB{VL::kVLFormatRGBX8, 'RGBA'},
+    kDepth{VL::kVLFormatLh, kRQDepthDataTypeDepthFloat16},
+    kDisparity{VL::kVLFormatLh, kRQDepthDataTypeDisparityFloat16};
 
 constexpr struct {
   const char *option, *type;

@@ -15,8 +15,8 @@
 
 namespace {
 
-// What is given out on demand is stored in one of fewer formats. 0 for those that can't be.
-VLFormat formatOnDemand(VLFormat f) {
+// What is given out on demand is stored in one of fewer formats. Nil for those that can't be.
+VL::PixelFormat formatOnDemand(VL::PixelFormat f) {
   switch (f) {
     case VL::kVLFormatL10:
     case VL::kVLFormatL12: return VL::kVLFormatL16;
@@ -49,11 +49,11 @@ VLFormat formatOnDemand(VLFormat f) {
     case VL::kVLFormatLAf:
     case VL::kVLFormatRGBAf:
     case VL::kVLFormatRGBXf: return f;
-    default: return 0;
+    default: return VL::kVLFormatNil;
   }
 }
 
-LXImageComponentType componentType(VLFormat f) {
+LXImageComponentType componentType(VL::PixelFormat f) {
   if (VL::format_is_half_float(f)) return LXImageComponentType::Float16;
   if (VL::format_is_full_float(f)) return LXImageComponentType::Float32;
   if (f == VL::kVLFormatRGB10) return LXImageComponentType::Packed10;
@@ -101,7 +101,7 @@ class Renderer {
     if (std::max(p_.width(), p_.height()) > context().max_texture_size()) return nullptr;
     auto code = static_cast<uint32_t>(options[kLXImageSurfaceFormatRequest]->integerValue());
     if (!VL::format_from_PixelFormatType(code)) code = VL::PixelFormatType_approx_from_format(p_.format);
-    const VLFormat format = VL::format_from_PixelFormatType(code);
+    const VL::PixelFormat format = VL::format_from_PixelFormatType(code);
     if (!format || code >> 24 == 'c') return nullptr;
     const bool covered = LXRectContainsRect(p_.mirrored->extent(), p_.rect);
     const auto surface = CreateSurface(p_.width(), p_.height(), rowAlignment(options, 16), code, !covered);
@@ -155,7 +155,7 @@ Ref<BWDictionary> alphaOptions(const RequestedPicture& p) {
 }  // namespace
 
 Ref<LXImage> renderedOnDemand(RequestedPicture p) {
-  const VLFormat format = formatOnDemand(p.format);
+  const VL::PixelFormat format = formatOnDemand(p.format);
   if (!format) {
     vl_logger_render().log(BWLog::Error, "Cannot create a LXImageProvider for %{public}s\n",
                            VL::name_for_format(p.format));

@@ -5,12 +5,13 @@
 #include "Lattix/Image.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLRenderDestination.h"
+#include "format/pixel-format.h"
 
 struct RequestedPicture {
   Ref<VLContext> context;
   Ref<VLImage> mirrored;  // the client's image with the rectangle upside down, so that rows count from the top
   LXRect rect;
-  VLFormat format = 0;
+  VL::PixelFormat format = VL::kVLFormatNil;
   Ref<LXColorSpace> space;  // nil for values as they are
   VLRenderDestination::AlphaMode alpha = VLRenderDestination::NoAlpha;
   VLContext::RenderCallback callback;

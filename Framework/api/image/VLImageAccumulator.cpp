@@ -41,7 +41,7 @@ static void copyPixels(const Ref<Plexa>& from, const Ref<Plexa>& to, const LXRec
 // The pixels. All functions but the constructor run on the queue.
 struct VLImageAccumulator::Store {
   LXRect extent;
-  VLFormat format = 0;
+  VL::PixelFormat format = VL::kVLFormatNil;
   Ref<LXColorSpace> colorSpace;
   Ref<VLContext> context;
   Ref<VLBlendKernel> blendKernel;
@@ -100,18 +100,18 @@ VLImageAccumulator::VLImageAccumulator() = default;
 VLImageAccumulator::VLImageAccumulator(std::shared_ptr<Store> s) : store_(std::move(s)) {}
 VLImageAccumulator::~VLImageAccumulator() { commitUpdates(); }
 
-// The stored format for the one asked for; 0 when there is none.
-static VLFormat storedFormat(VLFormat f) {
+// The stored format for the one asked for; Nil when there is none.
+static VL::PixelFormat storedFormat(VLFormat f) {
   switch (f) {
-    case kVLFormatRGBA8:
-    case kVLFormatARGB8:
-    case kVLFormatABGR8:
-    case kVLFormatBGRA8: return kVLFormatBGRA8;
-    case kVLFormatRGBA16:
+    case VL::kVLFormatRGBA8:
+    case VL::kVLFormatARGB8:
+    case VL::kVLFormatABGR8:
+    case VL::kVLFormatBGRA8: return VL::kVLFormatBGRA8;
+    case VL::kVLFormatRGBA16:
     case VL::kVLFormatRGBA14:
-    case kVLFormatRGBAh: return kVLFormatRGBAh;
-    case kVLFormatRGBAf: return kVLFormatRGBAf;
-    default: return 0;
+    case VL::kVLFormatRGBAh: return VL::kVLFormatRGBAh;
+    case VL::kVLFormatRGBAf: return VL::kVLFormatRGBAf;
+    default: return VL::kVLFormatNil;
   }
 }
 
@@ -136,7 +136,8 @@ Ref<VLImageAccumulator> VLImageAccumulator::imageAccumulatorWithExtent(const LXR
   auto store = std::make_shared<Store>();
   store->format = storedFormat(format);
   if (!store->format)
-    return refuse("%{public}s failed because the format '%{public}s' is not supported.\n", VL::name_for_format(format));
+    return refuse("%{public}s failed because the format '%{public}s' is not supported.\n",
+                  VL::name_for_format(static_cast<VL::PixelFormat>(format)));
   store->extent = extent;
   store->colorSpace = as<LXColorSpace>((*options)[kColorSpace]);
   const auto blend = (*options)[kBlendKernel];
@@ -192,5 +193,5 @@ void VLImageAccumulator::commitUpdates() {
 std::string VLImageAccumulator::description() const {
   const LXRect e = extent();
   return bwFormat("<VLImageAccumulator: %p extent [%g %g %g %g] format %s>", this, e.x, e.y, e.width, e.height,
-                  VL::name_for_format(format()));
+                  VL::name_for_format(store_ ? store_->format : VL::kVLFormatNil));
 }

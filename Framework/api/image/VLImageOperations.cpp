@@ -76,17 +76,17 @@ Ref<VLImage> VLImage::imageByClampingToRect(const LXRect& r) const {
 
 Ref<VLImage> VLImage::_imageByClampingAlpha() const { return append<VL::ClampToAlphaImage>(); }
 
-Ref<VLImage> VLImage::withAlpha(int32_t direction) const {
+Ref<VLImage> VLImage::withAlpha(VL::Alpha alpha) const {
   if (LXRectIsEmpty(extent())) return empty();
   if (auto* p = object_cast<VL::PremultiplyImage>(image_.get())) {
-    if (p->direction() == -direction) return over(p->child(0));
+    if (p->alpha() == inverse(alpha)) return over(p->child(0));
   } else if (image_->alpha_one()) {
     return over(image_);
   }
-  return append<VL::PremultiplyImage>(direction);
+  return append<VL::PremultiplyImage>(alpha);
 }
-Ref<VLImage> VLImage::imageByPremultiplyingAlpha() const { return withAlpha(1); }
-Ref<VLImage> VLImage::imageByUnpremultiplyingAlpha() const { return withAlpha(-1); }
+Ref<VLImage> VLImage::imageByPremultiplyingAlpha() const { return withAlpha(VL::Alpha::Premultiply); }
+Ref<VLImage> VLImage::imageByUnpremultiplyingAlpha() const { return withAlpha(VL::Alpha::Unpremultiply); }
 
 Ref<VLImage> VLImage::imageBySettingAlphaOneInExtent(const LXRect& r) const {
   return append<VL::SwizzleImage>(VL::kSwizzle_rgb1)->imageByCroppingToRect(r);
@@ -97,7 +97,9 @@ Ref<VLImage> VLImage::_imageByApplyingGamma(double gamma) const {
   return std::fabs(gamma - 1) < 0.01 ? self() : append<VL::GammaImage>(gamma);
 }
 
-Ref<VLImage> VLImage::_imageByApplyingSRGBCurve(bool encode) const { return append<VL::SRGBImage>(encode ? 1 : -1); }
+Ref<VLImage> VLImage::_imageByApplyingSRGBCurve(bool encode) const {
+  return append<VL::SRGBImage>(encode ? VL::Curve::Encode : VL::Curve::Decode);
+}
 
 Ref<VLImage> VLImage::_imageByApplyingColorMatrix(const std::array<std::array<double, 4>, 5>& rows) const {
   if (LXRectIsEmpty(extent())) return empty();

@@ -119,11 +119,11 @@ static LeafOptions clientOptions(const BWDictionary* options) {
   return o;
 }
 
-Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat format, const Ref<LXColorSpace>& space,
+Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat code, const Ref<LXColorSpace>& space,
                            const Ref<BWDictionary>& options, LeafOptions o, bool surfaceCache) try {
   constexpr size_t kLargest = INT32_MAX;
   if (!provider || !size.width || !size.height || size.width > kLargest || size.height > kLargest) return nullptr;
-  format = VL::format_modernize(format, kMethod);
+  const VL::PixelFormat format = VL::format_modernize(code, kMethod);
   if (!VL::format_is_supported_source_provider(format))
     giveUp("%{public}s format %{public}s is not supported.", VL::name_for_format(format));
 

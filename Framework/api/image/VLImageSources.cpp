@@ -173,7 +173,7 @@ static Ref<Plexa> surfaceOver(Ref<BWData> data, size_t width, size_t height, siz
 }
 
 // Copies the rows that a render asks for. Without a space of their own, values are in that of a surface without one.
-static Ref<VLImage> providedBitmap(const Ref<BWData>& data, size_t bytesPerRow, LXSize size, VLFormat format,
+static Ref<VLImage> providedBitmap(const Ref<BWData>& data, size_t bytesPerRow, LXSize size, VL::PixelFormat format,
                                    uint32_t surfaceCode, const Ref<BWDictionary>& options) {
   const auto width = static_cast<size_t>(size.width), height = static_cast<size_t>(size.height);
   if (!width || !height) return nullptr;
@@ -191,14 +191,15 @@ static Ref<VLImage> providedBitmap(const Ref<BWData>& data, size_t bytesPerRow, 
       options, LeafOptions(options.get(), "initWithBitmapData:"));
 }
 
-Ref<VLImage> VLImage::imageWithBitmapData(const Ref<BWData>& data, size_t bytesPerRow, LXSize size, VLFormat format,
+Ref<VLImage> VLImage::imageWithBitmapData(const Ref<BWData>& data, size_t bytesPerRow, LXSize size, VLFormat code,
                                           const Ref<BWDictionary>& options) {
   constexpr double kLargest = UINT32_MAX;
   constexpr int32_t kMostSurfaces = 257;  // beyond, pixels are copied when they are needed
   if (!(size.width > 0 && size.width <= kLargest && size.height > 0 && size.height <= kLargest) || !data->length())
     return nullptr;
   const auto width = static_cast<size_t>(std::ceil(size.width)), height = static_cast<size_t>(std::ceil(size.height));
-  format = VL::format_modernize(format, "-[VLImage initWithBitmapData:bytesPerRow:size:format:options:]");
+  const VL::PixelFormat format =
+      VL::format_modernize(code, "-[VLImage initWithBitmapData:bytesPerRow:size:format:options:]");
   if (!VL::format_is_supported_source_bitmap(format))
     return refuse("[VLImage initWithBitmapData:] failed because the format '%{public}s' is not supported.",
                   VL::name_for_format(format));

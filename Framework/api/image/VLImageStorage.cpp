@@ -11,7 +11,7 @@
 void VLImage::encodeWithCoder(BWCoder& coder) const {
   const LXRect all = extent();
   if (LXRectIsInfinite(all)) return coder.fail("Velorin doesn't support archiving infinite images.");
-  const VLFormat format = contentHeadroom() > 1 ? kVLFormatRGBAh : kVLFormatRGBA8;
+  const VL::PixelFormat format = contentHeadroom() > 1 ? VL::kVLFormatRGBAh : VL::kVLFormatRGBA8;
   const auto picture =
       VLContext::_singletonContext()->createLXImage(self(), all, format, LXColorSpaceCreateDeviceRGB());
   const auto data = LXDataProviderCopyData(LXImageGetDataProvider(picture));

@@ -7,7 +7,7 @@
 
 static constexpr const char* kMethod = "-[VLImage(TextImage) initWithAttributedString:format:options:]";
 
-static LXImageDescription bitmapOf(VLFormat format, const Ref<LXColorSpace>& space, size_t width, size_t height,
+static LXImageDescription bitmapOf(VL::PixelFormat format, const Ref<LXColorSpace>& space, size_t width, size_t height,
                                    size_t rowBytes) {
   return {.width = width,
           .height = height,
@@ -19,7 +19,7 @@ static LXImageDescription bitmapOf(VLFormat format, const Ref<LXColorSpace>& spa
 }
 
 // Equal for texts that look the same.
-static Ref<BWData> digestOf(const Ref<GYFrame>& frame, VLFormat format, float scale, double margin,
+static Ref<BWData> digestOf(const Ref<GYFrame>& frame, VL::PixelFormat format, float scale, double margin,
                             const Ref<LXColorSpace>& space) {
   const std::string text = frame->description() + bwFormat("format %d scale %.9g margin %g\n", format, scale, margin) +
                            (space ? std::string(LXColorSpaceCopyICCData(space)->text()) : "");
@@ -29,7 +29,7 @@ static Ref<BWData> digestOf(const Ref<GYFrame>& frame, VLFormat format, float sc
 Ref<VLImage> VLImage::imageWithAttributedString(const Ref<BWAttributedString>& string, VLFormat code,
                                                 const Ref<BWDictionary>& options) {
   if (!string) return nullptr;
-  const VLFormat format = VL::format_modernize(code, kMethod);
+  const VL::PixelFormat format = VL::format_modernize(code, kMethod);
   const auto given = as<LXColorSpace>((*options)[kVLImageColorSpace]);
   const auto space = given                             ? given
                      : VL::format_is_luminance(format) ? LXColorSpaceCreateDeviceGray()

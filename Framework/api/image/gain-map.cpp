@@ -73,10 +73,10 @@ Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<
       headroom = (*most)[0];
   if (!(headroom > 1)) return nullptr;
 
-  const auto gains = [&](const VL::ColorKernel& kernel, VLFormat format) {
+  const auto gains = [&](const VL::ColorKernel& kernel, VL::PixelFormat format) {
     return applied(kernel, extent, {bright, standard, kOffset, kOffset}, {{kVLKernelOutputFormat, format}});
   };
-  const auto gain = gains(VL::_flexMapLinGain, kVLFormatRh);
+  const auto gain = gains(VL::_flexMapLinGain, VL::kVLFormatRh);
   // Among clear pixels the corners would have a median of 0.
   const auto smooth =
       gain->imageByClampingToExtent()->imageByApplyingFilter("VLMedianFilter")->imageByCroppingToRect(extent);
@@ -87,7 +87,7 @@ Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<
   if (logMin > -0.01f && logMin <= 0) logMin = 0;
 
   const auto map =
-      asRGB ? applied(VL::_flexMapImageRGB, extent, {gains(VL::_flexMapLinGainRGB, kVLFormatRGBAh), logMin, logMax})
+      asRGB ? applied(VL::_flexMapImageRGB, extent, {gains(VL::_flexMapLinGainRGB, VL::kVLFormatRGBAh), logMin, logMax})
             : applied(VL::_flexMapImage, extent, {gain, logMin, logMax});
   if (!map) return nullptr;
   return {{kVLImageRepresentationISOGainMapAlternateHeadroom, std::log2(double{headroom})},

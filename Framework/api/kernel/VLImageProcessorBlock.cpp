@@ -14,12 +14,13 @@ Ref<VLImage> VLImage::imageWithExtent(const LXRect& extent, std::string_view des
     return nullptr;
   };
   if (!processor) return refuse("%{public}s processor block must be provided.");
-  const auto accept = [&](VLFormat& f, bool input) {
-    return f == kVLFormatAllowSRGB || VL::processorFormatIsSupported(f = VL::format_modernize(f, kMethod), input);
+  const auto accept = [&](VL::PixelFormat f, bool input) {
+    return f == VL::kVLFormatAllowSRGB || VL::processorFormatIsSupported(f, input);
   };
-  if (!accept(inputFormat, true)) return refuse("%{public}s inputFormat must be 0, %{public}s.", VL::kProcessorFormats);
-  if (!accept(outputFormat, false))
-    return refuse("%{public}s outputFormat must be 0, %{public}s.", VL::kProcessorFormats);
+  const VL::PixelFormat reads = VL::format_modernize(inputFormat, kMethod);
+  if (!accept(reads, true)) return refuse("%{public}s inputFormat must be 0, %{public}s.", VL::kProcessorFormats);
+  const VL::PixelFormat writes = VL::format_modernize(outputFormat, kMethod);
+  if (!accept(writes, false)) return refuse("%{public}s outputFormat must be 0, %{public}s.", VL::kProcessorFormats);
 
   const auto option = [&](const char* key, bool standard) {
     const auto value = (*options)[key];
@@ -32,8 +33,8 @@ Ref<VLImage> VLImage::imageWithExtent(const LXRect& extent, std::string_view des
     vl_logger_performance().log(
         BWLog::Default, "%{public}s argumentDigest is 0 which will prevent Velorin from caching %{public}@ optimally.",
         kMethod, p.name);
-  p.inputFormats = {inputFormat};
-  p.outputFormat = outputFormat;
+  p.inputFormats = {reads};
+  p.outputFormat = writes;
   p.alphaOne = option(kVLImageAlphaOne, false);
   p.synchronizeInputs = option(kVLImageProcessorSynchronizeInputs, true);
   p.allowsPartialOutputRegion = option(kVLImageProcessorAllowPartialOutputRegion, true);

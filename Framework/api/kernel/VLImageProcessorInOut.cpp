@@ -55,7 +55,7 @@ void* VLImageProcessorInOut::pixels() {
 
 Ref<QRNDevice> VLImageProcessorInOut::device() const {
   const auto* gpu = object_cast<VL::QuarnContext>(&context_);
-  return gpu ? gpu->device() : VLQuarnCopyDefaultDevice(context_.allowLowPower);
+  return gpu ? gpu->device() : VLQuarnCopyDefaultDevice({context_.allowLowPower});
 }
 
 Ref<QRNTexture> VLImageProcessorInOut::quarnTexture() {
@@ -64,7 +64,7 @@ Ref<QRNTexture> VLImageProcessorInOut::quarnTexture() {
   if (PlexaGetPlaneCount(surface_) > 1)
     return refuse("%{public}s A biplanar VLProcessor%{public}s cannot be accessed via a Quarn texture.", kMethod,
                   side());
-  const uint32_t f = VLQuarnFormatForFormat(format(), false);
+  const uint32_t f = VLQuarnFormatForFormat(static_cast<VL::PixelFormat>(format()), false);
   if (!(writes_ ? formatIsWritable(device(), f) : formatIsReadable(device(), f)))
     return refuse(
         "%{public}s The VLProcessor%{public}s cannot be accessed via a Quarn texture because the format %{public}s is "
@@ -78,7 +78,8 @@ Ref<QRNTexture> VLImageProcessorInOut::quarnTexture() {
 }
 
 std::string VLImageProcessorInOut::description() const {
-  return bwFormat("<%s: %p %s region %s>", isa().name, this, format() ? VL::name_for_format(format()) : "",
+  return bwFormat("<%s: %p %s region %s>", isa().name, this,
+                  format() ? VL::name_for_format(static_cast<VL::PixelFormat>(format())) : "",
                   VLFilterShape::extentText(region_));
 }
 

@@ -121,7 +121,7 @@ std::string VLKernel::debugDescription() const {
   if (!list.empty()) text += "\n    arguments: (" + list + ")";
   if (const std::string constants = constantsText(core()->quarnConstants()); !constants.empty())
     text += "\n    constants: (" + constants + ")";
-  if (outputFormat()) text += std::string("\n    output: ") + VL::name_for_format(outputFormat());
+  if (const auto f = core()->outputFormat()) text += std::string("\n    output: ") + VL::name_for_format(f);
   return text;
 }
 

@@ -6,7 +6,6 @@
 #include "core/log.h"
 #include "filters/filter-kit.h"
 #include "filters/processor-pixels.h"
-#include "format/pixel-format.h"
 #include "surface/surface-dump.h"
 
 namespace {
@@ -26,7 +25,7 @@ class VLFileSaverProcessor final : public VLImageProcessorKernel {
     const PixelsInMemory from(*inputs[0], region), to(*output);
     if (!from || !to || from.format() != to.format()) return false;
     for (size_t y = 0; y < to.height(); ++y)
-      std::memcpy(to.row<void>(y), from.row<void>(y), to.width() * VL::format_bytes_per_pixel(to.format()));
+      std::memcpy(to.row<void>(y), from.row<void>(y), to.width() * pixelBytes(*output));
 
     // The copy, for the input may hold more than the picture.
     const std::string path = (*arguments)["filename"]->description() + ".bqrn";

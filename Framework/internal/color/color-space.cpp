@@ -57,16 +57,21 @@ void fprintf_cs(FILE* stream, const LXColorSpace* space, bool quoteNames) {
   std::fwrite(text.data(), 1, text.size(), stream);
 }
 
-static bool is(const BWObject* object, bool grayToo, bool output) {
+struct Wanted {
+  bool grayToo = false, output = false;
+};
+static bool is(const BWObject* object, Wanted wanted) {
   const Ref<LXColorSpace> space = ref(bwCast<LXColorSpace>(object));
   const auto model = LXColorSpaceGetModel(space);
-  return (model == kLXColorSpaceModelRGB || (grayToo && model == kLXColorSpaceModelMonochrome)) &&
-         (!output || LXColorSpaceSupportsOutput(space));
+  return (model == kLXColorSpaceModelRGB || (wanted.grayToo && model == kLXColorSpaceModelMonochrome)) &&
+         (!wanted.output || LXColorSpaceSupportsOutput(space));
 }
-bool ColorSpace_is_RGB(const BWObject* o) { return is(o, false, false); }
-bool ColorSpace_is_RGB_or_Gray(const BWObject* o) { return is(o, true, false); }
-bool ColorSpace_is_RGB_and_supports_output(const BWObject* o) { return is(o, false, true); }
-bool ColorSpace_is_RGB_or_Gray_and_supports_output(const BWObject* o) { return is(o, true, true); }
+bool ColorSpace_is_RGB(const BWObject* o) { return is(o, {}); }
+bool ColorSpace_is_RGB_or_Gray(const BWObject* o) { return is(o, {.grayToo = true}); }
+bool ColorSpace_is_RGB_and_supports_output(const BWObject* o) { return is(o, {.output = true}); }
+bool ColorSpace_is_RGB_or_Gray_and_supports_output(const BWObject* o) {
+  return is(o, {.grayToo = true, .output = true});
+}
 bool ColorSpace_is_HDR(const LXColorSpace* space) { return LXColorSpaceIsHDR(ref(space)); }
 
 static bool equals(const Ref<LXColorSpace>& space, const char* name) {

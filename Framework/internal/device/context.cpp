@@ -20,7 +20,10 @@ ContextOptions::~ContextOptions() = default;
 
 static std::atomic<uint32_t> lastContext{0};
 
-static PixelFormat working_format(PixelFormat asked) { return VL_WORKING_FORMAT() ? VL_WORKING_FORMAT() : asked; }
+static PixelFormat working_format(PixelFormat asked) {
+  const auto forced = static_cast<PixelFormat>(VL_WORKING_FORMAT());
+  return forced ? forced : asked;
+}
 
 Context::Context(const ContextOptions& o)
     : workingFormat(working_format(o.workingFormat)),

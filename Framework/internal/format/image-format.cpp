@@ -4,7 +4,7 @@ namespace VL {
 namespace {
 
 constexpr PixelFormat kFormats[] = {
-#define VL_FORMAT(code, ...) code,
+#define VL_FORMAT(code, identifier, ...) kVLFormat##identifier,
     VL_PIXEL_FORMATS(VL_FORMAT)
 #undef VL_FORMAT
 };

@@ -35,8 +35,9 @@ std::string oldName(PixelFormat f) {
 
 }  // namespace
 
-PixelFormat format_modernize(PixelFormat value, const char* caller) {
-  if (value < 0 || static_cast<size_t>(value) >= std::size(kOldNumbers) || !kOldNumbers[value]) return value;
+PixelFormat format_modernize(int32_t value, const char* caller) {
+  if (value < 0 || static_cast<size_t>(value) >= std::size(kOldNumbers) || !kOldNumbers[value])
+    return static_cast<PixelFormat>(value);
   const PixelFormat f = kOldNumbers[value];
   vl_logger_api().log(BWLog::Info, "%{public}s an old value for kPixelFormat%{public}s was used.", caller, oldName(f));
   return f;

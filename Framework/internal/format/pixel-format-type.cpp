@@ -11,7 +11,7 @@ struct Row {
 };
 constexpr Row kRows[] = {
 #define VL_FORMAT(code, identifier, name, components, bitsPerComponent, bitsPerPixel, type, fit) \
-  {code, pixelFormatType(type), fit},
+  {kVLFormat##identifier, pixelFormatType(type), fit},
     VL_PIXEL_FORMATS(VL_FORMAT)
 #undef VL_FORMAT
 };

@@ -13,11 +13,11 @@ struct Row {
 };
 constexpr Row kRows[] = {{kVLFormatNil, "Nil", 0, 0, 0},
 #define VL_FORMAT(code, identifier, name, components, bitsPerComponent, bitsPerPixel, ...) \
-  {code, name, components, bitsPerComponent, bitsPerPixel},
+  {kVLFormat##identifier, name, components, bitsPerComponent, bitsPerPixel},
                          VL_PIXEL_FORMATS(VL_FORMAT)
 #undef VL_FORMAT
 };
-constexpr Row kUnknown = {0, "unknown-format", 0, 0, 0};
+constexpr Row kUnknown = {kVLFormatNil, "unknown-format", 0, 0, 0};
 
 // clang-format off
 enum Kind : uint8_t {
@@ -64,7 +64,7 @@ PixelFormat plane(PixelFormat f, int plane, int kind10) {
                   : k <= k10PackedVideo ? k10Packed
                   : k == kHalf          ? kHalf
                                         : k16;
-  return container << 8 | (plane ? RG : R);
+  return static_cast<PixelFormat>(container << 8 | (plane ? RG : R));
 }
 
 }  // namespace
@@ -111,7 +111,7 @@ bool format_has_x(PixelFormat f) {
 PixelFormat format_with_x_for_format(PixelFormat f) {
   if (f == kVLFormatA2RGB10) return kVLFormatRGB10;
   if (!oneOf(layout(f), RGBA, ARGB, BGRA, ABGR)) return f;
-  PixelFormat twin = f + (RGBX - RGBA);
+  const auto twin = static_cast<PixelFormat>(f + (RGBX - RGBA));
   return named(twin) ? twin : f;
 }
 

@@ -13,14 +13,13 @@ namespace VL {
 
 // The code's high byte is the kind of sample, the low byte the layout of the channels. Signed, because callers test for
 // "less than 1": 0 is no format, -1 is kVLFormatAllowSRGB.
-using PixelFormat = int32_t;
-
-inline constexpr PixelFormat kVLFormatNil = 0;
-inline constexpr PixelFormat kVLFormatAllowSRGB = -1;
-#define VL_FORMAT(code, identifier, name, components, bitsPerComponent, bitsPerPixel, ...) \
-  inline constexpr PixelFormat kVLFormat##identifier = code;
-VL_PIXEL_FORMATS(VL_FORMAT)
+enum PixelFormat : int32_t {
+  kVLFormatNil = 0,
+  kVLFormatAllowSRGB = -1,
+#define VL_FORMAT(code, identifier, ...) kVLFormat##identifier = code,
+  VL_PIXEL_FORMATS(VL_FORMAT)
 #undef VL_FORMAT
+};
 
 // The built-in kernels that reorder, pack and unpack channels: kSwizzle_bgra, kSwizzle_rgb1, ...
 enum SwizzleType : uint32_t {
@@ -115,8 +114,8 @@ PixelFormat input_format_for_conversion(ConvertType);
 PixelFormat output_format_for_conversion(ConvertType);
 bool conversion_is_alpha_one(ConvertType);
 
-// The public interface once numbered its formats from 1 to 63. Gives such a number's format and logs the caller's name;
-// returns any other value unchanged.
-PixelFormat format_modernize(PixelFormat, const char* caller);
+// The format of a client's number. The public interface once numbered its formats from 1 to 63: such a number gives its
+// format, and logs the caller's name.
+PixelFormat format_modernize(int32_t clients, const char* caller);
 
 }  // namespace VL

@@ -40,7 +40,7 @@ QuarnContext::QuarnContext(Ref<QRNCommandQueue> queue, const char* label, const 
   begin();
 }
 QuarnContext::QuarnContext(const Context& other, const char* label)
-    : QuarnContext(other, VLQuarnCommandQueueCreate(label, VLQuarnCopyDefaultDevice(other.allowLowPower)), label) {}
+    : QuarnContext(other, VLQuarnCommandQueueCreate(label, VLQuarnCopyDefaultDevice({other.allowLowPower})), label) {}
 QuarnContext::QuarnContext(const QuarnContext& other) : QuarnContext(other, other.queue_, other.label_) {}
 QuarnContext::QuarnContext(const Context& other, Ref<QRNCommandQueue> queue, const char* label)
     : Context(other),
@@ -54,9 +54,10 @@ QuarnContext::QuarnContext(const Context& other, Ref<QRNCommandQueue> queue, con
 }
 
 void QuarnContext::begin() {
-  for (const bool linear : {false, true})
-    for (const bool clamp : {false, true})
-      samplers_[linear][clamp] = VLQuarnSamplerCreate(label_, device_, linear, !clamp);
+  for (const SampleMode sample : {SampleMode::Nearest, SampleMode::Linear})
+    for (const EdgeMode edge : {EdgeMode::Black, EdgeMode::Clamp})
+      samplers_[sample == SampleMode::Linear][edge == EdgeMode::Clamp] =
+          VLQuarnSamplerCreate(label_, device_, sample, edge);
   if (!device_) return;
   device_->prepareCompiler();
   KernelSet::prepare();

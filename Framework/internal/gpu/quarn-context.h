@@ -146,7 +146,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   const VLQuarnDeviceLimits limits_;
   const std::shared_ptr<KernelArchive> archive_;
   const std::unique_ptr<QuarnTextureManager> textures_;
-  Ref<QRNSamplerState> samplers_[2][2];  // [linear][clamped]
+  Ref<QRNSamplerState> samplers_[2][2];  // [SampleMode][EdgeMode]
   mutable Ref<BWDictionary> switchDictionary_;
   bool lossyIntermediates_ = false;
 

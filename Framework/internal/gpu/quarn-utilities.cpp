@@ -125,14 +125,14 @@ struct DeviceOptions {
 };
 }  // namespace
 
-Ref<QRNDevice> VLQuarnCopyDefaultDevice(bool allowLowPower, bool preferRemovable) {
+Ref<QRNDevice> VLQuarnCopyDefaultDevice(QuarnDeviceChoice choice) {
   if (!VL_ENABLE_QUARN_GPU()) return nullptr;
   static const DeviceOptions options;
   static std::atomic<size_t> turn;
   const auto& all = QRNCopyAllDevices();
   if (options.cycle && !all.empty()) return all[turn++ % all.size()];
-  allowLowPower |= options.allowLowPower;
-  preferRemovable &= !options.noExternal;
+  const bool allowLowPower = choice.allowLowPower || options.allowLowPower;
+  const bool preferRemovable = choice.preferRemovable && !options.noExternal;
   const Ref<QRNDevice>& usual = QRNCreateSystemDefaultDevice();
   Ref<QRNDevice> same, lowPower, removable;
   for (const Ref<QRNDevice>& d : all) {
@@ -151,7 +151,7 @@ bool can_use_quarn() {
       vl_logger_render().log(BWLog::Error, "Quarn disabled via VL_ENABLE_QUARN_GPU envar.");
       return false;
     }
-    const bool found = VLQuarnCopyDefaultDevice(true)->canCompile();
+    const bool found = VLQuarnCopyDefaultDevice({.allowLowPower = true})->canCompile();
     if (!found) vl_logger_render().log(BWLog::Default, "No Quarn renderer available.");
     return found;
   }();
@@ -247,11 +247,12 @@ void VLQuarnTextureSetBytes(const Ref<QRNTexture>& t, const void* bytes, uint64_
 }
 
 // Coordinates count pixels.
-Ref<QRNSamplerState> VLQuarnSamplerCreate(const char* label, const Ref<QRNDevice>& device, bool linear,
-                                          bool clampToZero) {
+Ref<QRNSamplerState> VLQuarnSamplerCreate(const char* label, const Ref<QRNDevice>& device, SampleMode sample,
+                                          EdgeMode edge) {
   QRNSamplerDescriptor d;
-  d.minFilter = d.magFilter = linear ? QRNSamplerFilterLinear : QRNSamplerFilterNearest;
-  d.sAddressMode = d.tAddressMode = clampToZero ? QRNSamplerAddressModeClampToZero : QRNSamplerAddressModeClampToEdge;
+  d.minFilter = d.magFilter = sample == SampleMode::Linear ? QRNSamplerFilterLinear : QRNSamplerFilterNearest;
+  d.sAddressMode = d.tAddressMode =
+      edge == EdgeMode::Black ? QRNSamplerAddressModeClampToZero : QRNSamplerAddressModeClampToEdge;
   d.normalizedCoordinates = false;
   if (label && VL_ENABLE_QUARN_LABEL()) d.label = label;
   return device->newSamplerStateWithDescriptor(d);

@@ -3,6 +3,7 @@
 #pragma once
 #include "Quarn/Quarn.h"
 #include "core/geometry.h"
+#include "core/modes.h"
 #include "format/pixel-format.h"
 
 // Formats. The flag asks for, or tells of, textures that decode sRGB when they are read and encode it when written. 0
@@ -14,7 +15,10 @@ bool formatIsWritable(const Ref<QRNDevice>&, uint32_t format);
 const char* stringForQuarnTextureFormat(uint32_t format);  // "RGBA8Unorm"; "Unknown"
 
 // The device.
-Ref<QRNDevice> VLQuarnCopyDefaultDevice(bool allowLowPower = false, bool preferRemovable = false);  // nil without one
+struct QuarnDeviceChoice {
+  bool allowLowPower = false, preferRemovable = false;
+};
+Ref<QRNDevice> VLQuarnCopyDefaultDevice(QuarnDeviceChoice = {});  // nil without one
 bool can_use_quarn();  // whether there is one that can make programs; asked once for the process
 struct VLQuarnDeviceLimits {
   uint64_t textureSize = 0, textures = 0, bufferLength = 0;
@@ -44,7 +48,7 @@ Ref<QRNTexture> VLQuarnTextureCreateFromPlexa(const char* label, const Ref<QRNDe
                                               uint64_t plane, uint32_t format, uint32_t usage);
 void VLQuarnTextureGetBytes(const Ref<QRNTexture>&, void* bytes, uint64_t rowBytes);  // all of it
 void VLQuarnTextureSetBytes(const Ref<QRNTexture>&, const void* bytes, uint64_t rowBytes);
-Ref<QRNSamplerState> VLQuarnSamplerCreate(const char* label, const Ref<QRNDevice>&, bool linear, bool clampToZero);
+Ref<QRNSamplerState> VLQuarnSamplerCreate(const char* label, const Ref<QRNDevice>&, VL::SampleMode, VL::EdgeMode);
 using QRNBinaryArchives = std::vector<Ref<QRNBinaryArchive>>;
 Ref<QRNComputePipelineState> CreateComputePipelineState(const Ref<QRNDevice>&, const Ref<QRNFunction>&,
                                                         const QRNBinaryArchives&);

@@ -115,14 +115,15 @@ struct Matcher {
   const ImageIndex image;
   const bool allow;
 
-  Ref<Node> curve(Ref<Node> node, double gamma, bool decode) const {
+  Ref<Node> curve(Ref<Node> node, double gamma, Curve curve) const {
     if (gamma == 0 || gamma == kCurveLinear) return node;
-    node = PremultiplyNode::append_to_tree(std::move(node), -1, allow);
+    node = PremultiplyNode::append_to_tree(std::move(node), Alpha::Unpremultiply, allow);
     if (gamma != kCurveSRGB)
-      node = CurveNode::append_to_tree(std::move(node), {decode ? gamma : 1 / gamma, 1, 0, 0, 0, 0, 0}, allow);
-    else if (!decode || !decodes_in_texture(*node))
-      node = SRGBNode::append_to_tree(std::move(node), decode ? -1 : 1, allow);
-    return PremultiplyNode::append_to_tree(std::move(node), 1, allow);
+      node = CurveNode::append_to_tree(std::move(node), {curve == Curve::Decode ? gamma : 1 / gamma, 1, 0, 0, 0, 0, 0},
+                                       allow);
+    else if (curve != Curve::Decode || !decodes_in_texture(*node))
+      node = SRGBNode::append_to_tree(std::move(node), curve, allow);
+    return PremultiplyNode::append_to_tree(std::move(node), Alpha::Premultiply, allow);
   }
 
   // Lets the texture of the source decode sRGB, when nothing between would notice.
@@ -152,7 +153,7 @@ struct Matcher {
     double gamma;
     CMatrix m;
     if (get_colorspace_gamma_and_matrix(&from, gamma, m)) {
-      node = curve(std::move(node), gamma, true);
+      node = curve(std::move(node), gamma, Curve::Decode);
       if (m.columnCount() == 1) return matrix(std::move(node), CMatrix(3, 1, {1, 0, 0}));
       return m.isNearIdentity(0.0001) ? node : matrix(std::move(node), m);
     }
@@ -176,7 +177,7 @@ struct Matcher {
         node = matrix(std::move(node), m);
       else if (!m.isNearIdentity(0.0001))
         node = matrix(std::move(node), m.inverse());
-      return curve(std::move(node), gamma, false);
+      return curve(std::move(node), gamma, Curve::Encode);
     }
     if (!can_convert(to, "destination")) return node;
     const float scale = context.HLGOpticalScale();

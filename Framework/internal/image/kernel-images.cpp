@@ -173,7 +173,8 @@ ObjectArray KernelImage::node_arguments(Context& context, const ImageToNodeMap& 
 Ref<Node> KernelImage::with_format_channels(Ref<Node> node) const {
   const int32_t channels = format_component_count(format_);
   if (channels != 1 && channels != 2) return node;
-  return SwizzleNode::append_to_tree(std::move(node), channels == 1 ? kSwizzle_r001 : kSwizzle_rg01, true, true);
+  return SwizzleNode::append_to_tree(std::move(node), channels == 1 ? kSwizzle_r001 : kSwizzle_rg01, true,
+                                     SwizzleUse::OutputFormat);
 }
 
 ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
@@ -199,7 +200,7 @@ Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNod
                                               int32_t useCount) const {
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
   Ref<Node> node = ColorKernelNode::append_to_tree(*kernel_, node_arguments(context, nodes, regions), extent_, roi_,
-                                                   render_graph_allow_reorder(), alphaOne_, format_);
+                                                   render_graph_allow_reorder(), {alphaOne_, format_});
   node = with_format_channels(std::move(node));
   const char forced = VL_FORCE_INSERT_NOOPS();
   const bool endsPass = forced ? forced == 'Y' : useCount >= 2;

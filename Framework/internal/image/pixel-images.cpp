@@ -18,8 +18,8 @@ namespace VL {
 // Does its work between unpremultiplying and premultiplying.
 template <class Append>
 static Ref<Node> unpremultiplied(Ref<Node> child, bool allow, Append append) {
-  Ref<Node> colours = PremultiplyNode::append_to_tree(std::move(child), -1, allow);
-  return PremultiplyNode::append_to_tree(append(std::move(colours)), 1, allow);
+  Ref<Node> colours = PremultiplyNode::append_to_tree(std::move(child), Alpha::Unpremultiply, allow);
+  return PremultiplyNode::append_to_tree(append(std::move(colours)), Alpha::Premultiply, allow);
 }
 
 ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {}
@@ -71,27 +71,28 @@ Ref<Node> GammaImage::append_node(Ref<Node> child, Context&, const RegionMap&, i
   });
 }
 
-PremultiplyImage::PremultiplyImage(Ref<Image> child, int32_t direction)
-    : SameColorsImage(std::move(child), direction, false) {}
-void PremultiplyImage::print_for_graph_core(FILE* f) const { fprintf(f, "%spremultiply", value_ == -1 ? "un" : ""); }
+PremultiplyImage::PremultiplyImage(Ref<Image> child, Alpha a) : SameColorsImage(std::move(child), a, false) {}
+void PremultiplyImage::print_for_graph_core(FILE* f) const {
+  fprintf(f, "%spremultiply", value_ == Alpha::Unpremultiply ? "un" : "");
+}
 Ref<Node> PremultiplyImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {
   return PremultiplyNode::append_to_tree(std::move(child), value_, render_graph_allow_reorder());
 }
 
-SRGBImage::SRGBImage(Ref<Image> child, int32_t direction) : ValueImage(std::move(child), direction, false) {}
+SRGBImage::SRGBImage(Ref<Image> child, Curve c) : ValueImage(std::move(child), c, false) {}
 
 float SRGBImage::headroom() const {
   const float h = child_->headroom();
   if (h < 1) return 0;
   // Above 1 both curves are in their power segments.
   switch (value_) {
-    case 0: return h;
-    case 1: return 1.055f * std::pow(h, 0.41666667f) - 0.055f;
-    case -1: return std::pow(0.9478672743f * h + 0.0521327f, 2.4f);
-    default: return 0;
+    case Curve::None: return h;
+    case Curve::Encode: return 1.055f * std::pow(h, 0.41666667f) - 0.055f;
+    case Curve::Decode: return std::pow(0.9478672743f * h + 0.0521327f, 2.4f);
   }
+  return 0;
 }
-void SRGBImage::print_for_graph_core(FILE* f) const { fprintf(f, "%s", SRGBNode::name_for_direction(value_)); }
+void SRGBImage::print_for_graph_core(FILE* f) const { fprintf(f, "%s", SRGBNode::name_for_curve(value_)); }
 
 Ref<Node> SRGBImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {
   const bool allow = render_graph_allow_reorder();
@@ -115,7 +116,7 @@ Ref<Node> SwizzleImage::append_node(Ref<Node> child, Context&, const RegionMap& 
   // Of a clamped image only the pixels that repeat are asked for.
   const LXRect over = LXRectIsInfinite(shown) ? shown : LXRectIntersection(asked, extent());
   Ref<Node> node =
-      SwizzleNode::append_to_tree(reaching_over(std::move(child), over), value_, render_graph_allow_reorder(), false);
+      SwizzleNode::append_to_tree(reaching_over(std::move(child), over), value_, render_graph_allow_reorder());
   const bool spills = value_ == kSwizzle_rgb1 && !LXRectContainsRect(shown, asked);
   return spills ? CropNode::append_to_tree(std::move(node), shown, true) : node;
 }

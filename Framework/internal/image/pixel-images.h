@@ -1,5 +1,6 @@
 // Images that change each pixel by a fixed rule.
 #pragma once
+#include "core/modes.h"
 #include "graph/nodes/color-matrix.h"
 #include "image/value-image.h"
 
@@ -36,10 +37,10 @@ class GammaImage final : public ValueImage<Type::GammaImage, double> {
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 };
 
-class PremultiplyImage final : public SameColorsImage<Type::PremultiplyImage, int32_t> {
+class PremultiplyImage final : public SameColorsImage<Type::PremultiplyImage, Alpha> {
  public:
-  PremultiplyImage(Ref<Image> child, int32_t direction);  // 1 premultiplies, -1 unpremultiplies
-  int32_t direction() const { return value_; }
+  PremultiplyImage(Ref<Image> child, Alpha);
+  Alpha alpha() const { return value_; }
 
   void print_for_graph_core(FILE*) const override;
 
@@ -47,9 +48,9 @@ class PremultiplyImage final : public SameColorsImage<Type::PremultiplyImage, in
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 };
 
-class SRGBImage final : public ValueImage<Type::SRGBImage, int32_t> {
+class SRGBImage final : public ValueImage<Type::SRGBImage, Curve> {
  public:
-  SRGBImage(Ref<Image> child, int32_t direction);  // 1 encodes linear values, -1 decodes, 0 neither
+  SRGBImage(Ref<Image> child, Curve);
 
   float headroom() const override;
   void print_for_graph_core(FILE*) const override;

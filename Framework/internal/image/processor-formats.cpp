@@ -70,9 +70,9 @@ Ref<Node> converted(Ref<Node> node, PixelFormat f, const Choice (&choices)[N], T
 
 // Y'CbCr codes of the picture in the channels r, g, b.
 Ref<Node> append_ycc(Ref<Node> node, PixelFormat f) {
-  node = SwizzleNode::append_to_tree(std::move(node), kSwizzle_rgb1, true, false);
+  node = SwizzleNode::append_to_tree(std::move(node), kSwizzle_rgb1, true);
   node = ClampToAlphaNode::append_to_tree(std::move(node), true);
-  node = SRGBNode::append_to_tree(std::move(node), 1, true);
+  node = SRGBNode::append_to_tree(std::move(node), Curve::Encode, true);
   YCCMatrix ycc;
   if (!get_rgb_to_ycc_matrix(format_get_default_ycc_color_matrix(f), format_is_ycc_full_range(f), ycc_depth_of(f), ycc))
     return node;
@@ -87,7 +87,7 @@ Ref<Node> append_ycc(Ref<Node> node, PixelFormat f) {
 // One chroma sample for each four pixels.
 Ref<Node> append_420(Ref<Node> node, Context& context) {
   if (VL_ENABLE_WRITE_420() && (context.supported_compute_features() & kComputeSIMDGroups))
-    return SwizzleNode::append_to_tree(std::move(node), kSwizzle_writeSIMD_420, false, false);
+    return SwizzleNode::append_to_tree(std::move(node), kSwizzle_writeSIMD_420, false);
   node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::IntermediateUncached);
   const LXRect half = LXRectIntegral(Affine(0.5, 0, 0, 0.5, 0, 0).applyToRect(node->extent()));
   ObjectArray samples;
@@ -97,7 +97,7 @@ Ref<Node> append_420(Ref<Node> node, Context& context) {
   if (samples.size() > 1) node->setMultiUse();
   return ColorKernelNode::append_to_tree(
       *Kernel::builtin(kSwizzle_combine_420), std::move(samples), half, [](int32_t, const LXRect& r) { return r; },
-      false, false, kVLFormatNil);
+      false);
 }
 
 Processor splitter(PixelFormat codes, PixelFormat planes) {
@@ -141,9 +141,9 @@ Ref<Node> append_input_format(Ref<Node> node, PixelFormat f, Context& context) {
         [&](PixelFormat c) { return context.format_is_directly_supported_for_output(c, DestinationType::Surface); },
         "Could not convert from a format supported by the context to the processors input format (%{public}s).");
   if (format_is_r(f) && !format_is_r(node->output_format()))
-    return SwizzleNode::append_to_tree(std::move(node), kSwizzle_r001, true, false);
+    return SwizzleNode::append_to_tree(std::move(node), kSwizzle_r001, true);
   if (format_is_rg(f) && !format_is_rg(node->output_format()))
-    return SwizzleNode::append_to_tree(std::move(node), kSwizzle_rg01, true, false);
+    return SwizzleNode::append_to_tree(std::move(node), kSwizzle_rg01, true);
   return node;
 }
 

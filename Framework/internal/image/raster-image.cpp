@@ -114,15 +114,15 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
   modes.nearest |= unpacks_words(swizzle.kind) || !context.supports_sample_mode(SampleMode::Linear, swizzle.format);
   Ref<Node> node = leaf(held, modes);
   node = ConvertNode::append_to_tree(std::move(node), swizzle.conversion);
-  node = SwizzleNode::append_to_tree(std::move(node), swizzle.kind, true, false);
+  node = SwizzleNode::append_to_tree(std::move(node), swizzle.kind, true);
   if (modes.nearest && !modes_.nearest) {
     // An intermediate can be sampled between its pixels.
     node = SampleModeNode::append_to_tree(std::move(node), SampleMode::Linear);
     node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode);
   }
-  if (unpremultiplied) node = PremultiplyNode::append_to_tree(std::move(node), 1, true);
+  if (unpremultiplied) node = PremultiplyNode::append_to_tree(std::move(node), Alpha::Premultiply, true);
   if (modes_.alpha == AlphaMode::Ignored && format_has_alpha(format_)) {
-    node = SwizzleNode::append_to_tree(std::move(node), kSwizzle_rgb1, true, false);
+    node = SwizzleNode::append_to_tree(std::move(node), kSwizzle_rgb1, true);
     crop = modes_.edge == EdgeMode::Black;
   }
   if (yccMatrix_) node = append_rgb(std::move(node), f, yccMatrix_);

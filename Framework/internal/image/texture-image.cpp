@@ -70,7 +70,7 @@ Ref<Node> TextureImage::render_graph_core(Context& context, const ImageToNodeMap
   Ref<Node> node = leaf(context, edge);
   if (!node) return make<FillNode>();
   if (modes_.alpha == AlphaMode::Unpremultiplied || modes_.alpha == AlphaMode::UnpremultipliedClearEdges)
-    node = PremultiplyNode::append_to_tree(std::move(node), 1, true);
+    node = PremultiplyNode::append_to_tree(std::move(node), Alpha::Premultiply, true);
   return crop ? CropNode::append_to_tree(std::move(node), extent(), true) : node;
 }
 

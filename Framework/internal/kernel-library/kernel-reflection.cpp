@@ -102,13 +102,14 @@ Ref<const Kernel> KernelReflection::makeKernel(const Ref<BWDictionary>& constant
   const char *n = name.c_str(), *text = source.empty() ? nullptr : source.c_str();
   if (!library) {
     switch (kind) {
-      case KernelKind::Warp: return make<WarpKernel>(n, text, nullptr, false, arguments, flags, returnType, true);
+      case KernelKind::Warp:
+        return make<WarpKernel>(n, text, nullptr, false, arguments, flags, returnType, DestCoord::Appended);
       case KernelKind::General:
         return make<GeneralKernel>(n, text, nullptr, false, arguments, flags, returnType, outputFormat, outputSize,
-                                   true);
+                                   DestCoord::Appended);
       default:
         return make<ColorKernel>(n, text, nullptr, false, arguments, flags, returnType, outputFormat, outputSize,
-                                 hasSampler, true);
+                                 hasSampler, DestCoord::Appended);
     }
   }
   const char* functions = library->source().empty() ? nullptr : library->source().c_str();
@@ -121,13 +122,14 @@ Ref<const Kernel> KernelReflection::makeKernel(const Ref<BWDictionary>& constant
   switch (kind) {
     case KernelKind::Warp:
       return make<PrecompiledKernel<WarpKernel>>(std::move(quarn), n, text, functions, false, arguments, flags,
-                                                 returnType, false);
+                                                 returnType, DestCoord::Declared);
     case KernelKind::General:
       return make<PrecompiledKernel<GeneralKernel>>(std::move(quarn), n, text, functions, false, arguments, flags,
-                                                    returnType, outputFormat, outputSize, false);
+                                                    returnType, outputFormat, outputSize, DestCoord::Declared);
     default:
       return make<PrecompiledKernel<ColorKernel>>(std::move(quarn), n, text, functions, false, arguments, flags,
-                                                  returnType, outputFormat, outputSize, hasSampler, false);
+                                                  returnType, outputFormat, outputSize, hasSampler,
+                                                  DestCoord::Declared);
   }
 }
 

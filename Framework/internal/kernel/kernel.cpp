@@ -121,10 +121,10 @@ void Kernel::add_to_digest(XXHashHelper& hash) const {
 
 ColorKernel::ColorKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts,
                          KernelArguments arguments, uint32_t flags, KernelReturnType returnType,
-                         PixelFormat outputFormat, ISize outputSize, bool usesSamplers, bool addDestCoord)
+                         PixelFormat outputFormat, ISize outputSize, bool usesSamplers, DestCoord place)
     : Kernel(name, source, quarnSource, borrowTexts, std::move(arguments), flags, returnType, outputFormat, outputSize),
       usesSamplers_(usesSamplers) {
-  if (addDestCoord) append_dest_coord();
+  if (place == DestCoord::Appended) append_dest_coord();
 }
 void ColorKernel::set_extentType(BlendKernelExtentType type) {
   if (!is_builtin()) extentType_ = type;
@@ -134,19 +134,19 @@ void ColorKernel::set_blendBehavior(BlendKernelBehaviorBit bits, bool on) {
 }
 
 WarpKernel::WarpKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts,
-                       KernelArguments arguments, uint32_t flags, KernelReturnType returnType, bool addDestCoord)
+                       KernelArguments arguments, uint32_t flags, KernelReturnType returnType, DestCoord place)
     : Kernel(name, source, quarnSource, borrowTexts, std::move(arguments), flags, returnType) {
-  if (addDestCoord) append_dest_coord();
+  if (place == DestCoord::Appended) append_dest_coord();
   set_preserves_range(true);
   set_preserves_colorspace(true);
 }
 
 GeneralKernel::GeneralKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts,
                              KernelArguments arguments, uint32_t flags, KernelReturnType returnType,
-                             PixelFormat outputFormat, ISize outputSize, bool addDestCoord)
+                             PixelFormat outputFormat, ISize outputSize, DestCoord place)
     : Kernel(name, source, quarnSource, borrowTexts, std::move(arguments), flags, returnType, outputFormat,
              outputSize) {
-  if (addDestCoord) append_dest_coord();
+  if (place == DestCoord::Appended) append_dest_coord();
 }
 
 }  // namespace VL

@@ -174,6 +174,9 @@ class Kernel : public Object {
   Owned* owned_ = nullptr;  // what a kernel built at run time keeps
 };
 
+// Kernels learn the pixel's place from a last argument, which precompiled ones have declared.
+enum class DestCoord : uint8_t { Declared, Appended };
+
 // Computes the colour of a pixel from the colours of its inputs at the same place.
 class ColorKernel : public Kernel {
  public:
@@ -189,7 +192,7 @@ class ColorKernel : public Kernel {
   };
 
   ColorKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts, KernelArguments,
-              uint32_t flags, KernelReturnType, PixelFormat, ISize outputSize, bool usesSamplers, bool addDestCoord);
+              uint32_t flags, KernelReturnType, PixelFormat, ISize outputSize, bool usesSamplers, DestCoord);
   constexpr explicit ColorKernel(const BuiltinKernel& k, BlendKernelExtentType extentType = kExtentUnion,
                                  uint32_t blendBehavior = 0)
       : Kernel(k), extentType_(extentType), blendBehavior_(blendBehavior) {}
@@ -213,7 +216,7 @@ class WarpKernel : public Kernel {
  public:
   static constexpr Type kType = Type::WarpKernel;
   WarpKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts, KernelArguments,
-             uint32_t flags, KernelReturnType, bool addDestCoord);
+             uint32_t flags, KernelReturnType, DestCoord);
   constexpr explicit WarpKernel(const BuiltinKernel& k) : Kernel(k) {}
   Type type() const override { return kType; }
 };
@@ -223,7 +226,7 @@ class GeneralKernel : public Kernel {
  public:
   static constexpr Type kType = Type::GeneralKernel;
   GeneralKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts, KernelArguments,
-                uint32_t flags, KernelReturnType, PixelFormat, ISize outputSize, bool addDestCoord);
+                uint32_t flags, KernelReturnType, PixelFormat, ISize outputSize, DestCoord);
   constexpr explicit GeneralKernel(const BuiltinKernel& k) : Kernel(k) {}
   Type type() const override { return kType; }
 };

@@ -24,7 +24,7 @@ DirectOutput direct_output(const Context& context, ProgramNode& root) {
       flipped ^= affine->transform().d < 0;
     } else if (node->type() == Type::ClampToAlphaNode && !writing.srgbUnderAlpha) {
       writing.clampsToAlpha = true;
-    } else if (const Node* end = end_of_srgb_under_alpha(*node, 1)) {
+    } else if (const Node* end = end_of_srgb_under_alpha(*node, Curve::Encode)) {
       const bool encodes = bytes ? !to.srgb && writing.clampsToAlpha : is_deep_rgba(to.format);
       if (!encodes || std::exchange(writing.srgbUnderAlpha, true)) return {};
       node = end;

@@ -71,7 +71,8 @@ uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const
   for (int32_t i = 0; i < program.child_count(); ++i) {
     Node* input = program.child(i);
     const bool full = fullExtents && prefers_full_extent(input);
-    for (const LXRect& r : program.compute_regions_of_child(piece, i, maxSize, false, full)) read[input].insert(r);
+    for (const LXRect& r : program.compute_regions_of_child(piece, i, maxSize, {.wholeExtent = full}))
+      read[input].insert(r);
   }
   for (const auto& [input, rects] : read)
     for (const LXRect& r : rects) {

@@ -42,7 +42,7 @@ static Ref<Image> with_alpha_for(const Context& context, Ref<Image> image, Pixel
   if (format_only_alpha(format) || image->alpha_one()) return image;
   if (format && !format_has_alpha(format)) return make<SwizzleImage>(std::move(image), kSwizzle_rgb1);
   if (!context.outputPremultiplied || format_has_unpremul_alpha(format))
-    return make<PremultiplyImage>(std::move(image), -1);
+    return make<PremultiplyImage>(std::move(image), Alpha::Unpremultiply);
   if (!format_is_float(format) && context.allowClampToAlpha) return make<ClampToAlphaImage>(std::move(image));
   return image;
 }

@@ -127,7 +127,7 @@ void RegionRecorder::split_for_inputs(ProgramNode& program, int32_t region, uint
         auto* input = object_cast<ProgramNode>(program.child(i));
         if (!input) continue;
         RegionUnion read;
-        for (const LXRect& r : program.compute_regions_of_child(tile, i, load_.maxSize, false, false)) read.insert(r);
+        for (const LXRect& r : program.compute_regions_of_child(tile, i, load_.maxSize)) read.insert(r);
         for (const LXRect& r : read)
           if (load_.of_program(*input, r, r, false) > left)
             largest = std::max(largest, area(r) * bytes_per_pixel(*input, load_.standard));
@@ -166,7 +166,8 @@ void RegionRecorder::ask_inputs(ProgramNode& program, int32_t region, const LXRe
     parentROI asked = link;
     asked.childIndex = i;
     asked.regionIndex = 0;
-    for (const LXRect& r : program.compute_regions_of_child(piece, i, load_.maxSize, true, full)) {
+    for (const LXRect& r :
+         program.compute_regions_of_child(piece, i, load_.maxSize, {.record = true, .wholeExtent = full})) {
       input->add_roi(budget_, context_.max_texture_size(), r, asked);
       asked.regionIndex++;
     }

@@ -23,7 +23,7 @@ void prune_input_srgb(const Context& context, Node* root) {
   std::unordered_set<const Node*> wantedEncoded{root};
   std::vector<SRGBNode*> decoders;
   for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {  // readers first
-    if (auto* srgb = object_cast<SRGBNode>(*node); srgb && srgb->direction() == -1)
+    if (auto* srgb = object_cast<SRGBNode>(*node); srgb && srgb->curve() == Curve::Decode)
       decoders.push_back(srgb);
     else if (!only_moves_colors(*node) || wantedEncoded.contains(*node))
       for (int32_t i = 0; i < (*node)->child_count(); ++i) wantedEncoded.insert((*node)->child(i));
@@ -35,15 +35,15 @@ void prune_input_srgb(const Context& context, Node* root) {
     if (!texture || wantedEncoded.contains(source) ||
         !context.supports_sRGB_texture_for_format(texture->format, Context::kSRGBRead))
       continue;
-    decoder->set_direction(0);
+    decoder->set_curve(Curve::None);
     texture->srgb = 1;
   }
 }
 
 Ref<Node> prune_output_srgb(const Context& context, Ref<Node> root, TextureDescriptor& texture) {
   while (auto* srgb = object_cast<SRGBNode>(root.get())) {
-    if (srgb->direction() < 0) break;
-    if (srgb->direction() == 1) {
+    if (srgb->curve() == Curve::Decode) break;
+    if (srgb->curve() == Curve::Encode) {
       if (!context.supports_sRGB_texture_for_format(texture.format, Context::kSRGBReadWrite)) break;
       texture.srgb = 1;
     }

@@ -6,23 +6,20 @@
 
 namespace VL {
 
-void BitmapSampler::readAs(bool nearest, bool normalised) {
-  static_cast<PixelSampler&>(*this) = PixelSampler(pixels, width, height, rowBytes, format, nearest, normalised);
+void BitmapSampler::readAs(Sampling sampling) {
+  static_cast<PixelSampler&>(*this) = PixelSampler(pixels, width, height, rowBytes, format, sampling);
 }
 
-BitmapSampler::BitmapSampler(const Ref<Plexa>& surface, int plane, bool nearest, bool normalised)
-    : Bitmap(surface, plane) {
-  readAs(nearest, normalised);
+BitmapSampler::BitmapSampler(const Ref<Plexa>& surface, int plane, Sampling sampling) : Bitmap(surface, plane) {
+  readAs(sampling);
 }
 
-BitmapSampler::BitmapSampler(const Ref<LXImage>& image, bool nearest, bool normalised) : Bitmap(image) {
-  readAs(nearest, normalised);
-}
+BitmapSampler::BitmapSampler(const Ref<LXImage>& image, Sampling sampling) : Bitmap(image) { readAs(sampling); }
 
 BitmapSampler::BitmapSampler(void* memory, uint64_t w, uint64_t h, uint64_t bytes, PixelFormat f,
-                             Ref<LXColorSpace> space, bool nearest, bool normalised)
+                             Ref<LXColorSpace> space, Sampling sampling)
     : Bitmap(memory, w, h, bytes, f, std::move(space)) {
-  readAs(nearest, normalised);
+  readAs(sampling);
 }
 
 }  // namespace VL

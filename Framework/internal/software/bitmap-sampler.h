@@ -11,16 +11,16 @@ class BitmapSampler final : public Bitmap, InstanceCounted<Type::BitmapSampler>,
 
   BitmapSampler() = default;  // has no pixels and reads as transparent black
   // Lock the surface while the pixels are used.
-  BitmapSampler(const Ref<Plexa>&, int plane, bool nearest, bool normalised);
-  BitmapSampler(const Ref<LXImage>&, bool nearest, bool normalised);
+  BitmapSampler(const Ref<Plexa>&, int plane, Sampling = {});
+  explicit BitmapSampler(const Ref<LXImage>&, Sampling = {});
   // The client's memory, which stays the client's.
   BitmapSampler(void* pixels, uint64_t width, uint64_t height, uint64_t rowBytes, PixelFormat, Ref<LXColorSpace>,
-                bool nearest = false, bool normalised = false);
+                Sampling = {});
 
   Type type() const override { return kType; }
 
  private:
-  void readAs(bool nearest, bool normalised);
+  void readAs(Sampling);
 };
 
 }  // namespace VL

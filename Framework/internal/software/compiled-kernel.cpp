@@ -207,7 +207,8 @@ bool CompiledKernel::run(const SWRow& row) const {
   const auto bind = [&](const PixelSampler* pixels) {
     // Whatever programs bind is one of these.
     const auto& b = *static_cast<const BitmapSampler*>(pixels);
-    textures[count++] = {b.pixels, b.width, b.height, b.rowBytes, quarn_format_for_sampling(b.format), !b.nearest()};
+    textures[count++] = {
+        b.pixels, b.width, b.height, b.rowBytes, quarn_format_for_sampling(b.format), !b.sampling().nearest};
   };
   const SWRow::Input* in = row.inputs;
   for (const Input& i : inputs_) {

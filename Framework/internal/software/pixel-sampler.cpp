@@ -43,10 +43,10 @@ struct Axis {
 };
 struct Placement {
   Axis x, y;
-  Placement(const PixelRows& rows, bool nearest, bool normalised)
-      : x{normalised ? static_cast<float>(rows.width) : 1.0f, nearest ? 0.0f : 0.5f,
+  Placement(const PixelRows& rows, Sampling how)
+      : x{how.normalised ? static_cast<float>(rows.width) : 1.0f, how.nearest ? 0.0f : 0.5f,
           static_cast<float>(rows.width - 1)},
-        y{normalised ? static_cast<float>(rows.height) : 1.0f, nearest ? 0.0f : 0.5f,
+        y{how.normalised ? static_cast<float>(rows.height) : 1.0f, how.nearest ? 0.0f : 0.5f,
           static_cast<float>(rows.height - 1)} {}
 };
 
@@ -174,11 +174,8 @@ VL_INLINE void blendRun(const Run& run, const DecodedRow& row0, const DecodedRow
 }  // namespace
 
 PixelSampler::PixelSampler(void* pixels, uint64_t width, uint64_t height, uint64_t rowBytes, PixelFormat format,
-                           bool nearest, bool normalised)
-    : reader_(&reader_for_format(format)),
-      writer_(writer_for_format(format)),
-      nearest_(nearest),
-      normalised_(normalised) {
+                           Sampling sampling)
+    : reader_(&reader_for_format(format)), writer_(writer_for_format(format)), sampling_(sampling) {
   const bool rowsFit = height == 1 || rowBytes >= format_bytes_per_row(format, width);
   if (pixels && width && height && format_bits_per_pixel(format) && rowsFit)
     rows_ = {static_cast<uint8_t*>(pixels), static_cast<int64_t>(width), static_cast<int64_t>(height),
@@ -187,7 +184,7 @@ PixelSampler::PixelSampler(void* pixels, uint64_t width, uint64_t height, uint64
 
 vec4 PixelSampler::read(vec2 p) const {
   if (!rows_.pixels) return {};
-  const Placement place(rows_, nearest_, normalised_);
+  const Placement place(rows_, sampling_);
   Footprint at;
   place.x.place(p.x, at.x, at.fx), place.y.place(p.y, at.y, at.fy);
   return reader_->between(rows_, at);
@@ -202,7 +199,7 @@ void PixelSampler::read(const float* x, const float* y, const RowPlanes& to, int
     for (float* plane : to.component) std::memset(plane, 0, sizeof *plane * static_cast<size_t>(count));
     return;
   }
-  const Placement place(rows_, nearest_, normalised_);
+  const Placement place(rows_, sampling_);
   Run run;
   if (!in_best_form<placeRun>(place, x, y, run, count)) {
     Footprints at;

@@ -10,13 +10,17 @@ struct Tap {
   float color[4][kRowLength];
 };
 
+struct Sampling {
+  bool nearest = false;     // reads the pixel that holds the point, without its neighbours
+  bool normalised = false;  // coordinates go from 0 to 1 over the pixels
+};
+
 // Does not own the pixels. Immutable while it is read, by any number of threads; writers of one bitmap write different
 // rows. Pixel (i, j) covers [i, i + 1) x [j, j + 1).
 class PixelSampler {
  public:
   PixelSampler() = default;  // has no pixels and reads as transparent black
-  PixelSampler(void* pixels, uint64_t width, uint64_t height, uint64_t rowBytes, PixelFormat, bool nearest,
-               bool normalised);
+  PixelSampler(void* pixels, uint64_t width, uint64_t height, uint64_t rowBytes, PixelFormat, Sampling = {});
 
   vec4 read(vec2) const;
   // The pixel x of a row.
@@ -29,8 +33,7 @@ class PixelSampler {
   void read(Tap*, int taps, int count) const;
   void write(IPoint, const RowPlanes& from, int count) const;
 
-  bool nearest() const { return nearest_; }        // reads the pixel that holds the point, without its neighbours
-  bool normalised() const { return normalised_; }  // coordinates go from 0 to 1 over the pixels
+  Sampling sampling() const { return sampling_; }
 
  private:
   uint8_t* rowForWriting(IPoint, int count) const;
@@ -38,7 +41,7 @@ class PixelSampler {
   PixelRows rows_;
   const PixelReader* reader_ = nullptr;
   const PixelWriter* writer_ = nullptr;
-  bool nearest_ = true, normalised_ = false;
+  Sampling sampling_{.nearest = true};
 };
 
 }  // namespace VL

@@ -32,8 +32,11 @@ class SWContext::Inputs {
   std::string reason;
 
  private:
+  struct Reader {
+    bool isKernel, isOnDevice;
+  };
   Ref<Object> argument(const SoftwareDAG&, int32_t i);
-  Ref<Object> pixels(KernelArgumentType, const TextureSampler&, bool forKernel, bool forDevice);
+  Ref<Object> pixels(KernelArgumentType, const TextureSampler&, Reader);
   Ref<BitmapSampler> copied(const BitmapSampler&, PixelFormat, bool decodeSRGB);
   Ref<BitmapSampler> over(SurfaceUse, int plane, bool nearest);
   Ref<Vector> vertex_transform(const Vector&) const;
@@ -65,8 +68,8 @@ Ref<Object> SWContext::Inputs::argument(const SoftwareDAG& dag, int32_t i) {
   const auto* texture = object_cast<TextureSampler>(object.get());
   if (is_texture(type)) {
     const bool forKernel = dag.argument_type(i + 1) == kArgument_sampler_transform_and_extent;
-    const bool forDevice = dag.has_compiled_kernels() && (forKernel || type == kArgument_sampler2D);
-    return texture ? pixels(type, *texture, forKernel, forDevice) : refuse("an image argument is no texture");
+    const bool onDevice = dag.has_compiled_kernels() && (forKernel || type == kArgument_sampler2D);
+    return texture ? pixels(type, *texture, {forKernel, onDevice}) : refuse("an image argument is no texture");
   }
   if (type == kArgument_sampler_transform || type == kArgument_sampler_transform_and_extent) {
     if (!texture) return refuse("a transform has no texture");
@@ -90,7 +93,7 @@ Ref<Vector> SWContext::Inputs::vertex_transform(const Vector& program) const {
 Ref<BitmapSampler> SWContext::Inputs::over(SurfaceUse use, int plane, bool nearest) {
   if (PlexaLock(use.surface(), kPlexaLockReadOnly) != kPlexaSuccess) return nullptr;
   surfaces_.push_back(std::move(use));
-  return make<BitmapSampler>(surfaces_.back().surface(), plane, nearest, false);
+  return make<BitmapSampler>(surfaces_.back().surface(), plane, Sampling{.nearest = nearest});
 }
 
 // For kernels that sample between pixels, which want linear colours, and perhaps a format that the device reads.
@@ -101,7 +104,7 @@ Ref<BitmapSampler> SWContext::Inputs::copied(const BitmapSampler& from, PixelFor
   if (!pixels->pixels) return nullptr;
   bitmaps_.push_back(pixels);
   const auto to = make<BitmapSampler>(pixels->pixels, pixels->width, pixels->height, pixels->rowBytes, pixels->format,
-                                      nullptr, from.nearest());
+                                      nullptr, from.sampling());
   float encoded[4][kRowLength], linear[4][kRowLength], x[kRowLength], y[kRowLength];
   const SWRow::Input input{.planes = {{encoded[0], encoded[1], encoded[2], encoded[3]}}};
   const int32_t width = static_cast<int32_t>(from.width), height = static_cast<int32_t>(from.height);
@@ -117,8 +120,7 @@ Ref<BitmapSampler> SWContext::Inputs::copied(const BitmapSampler& from, PixelFor
   return to;
 }
 
-Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSampler& texture, bool forKernel,
-                                      bool forDevice) {
+Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSampler& texture, Reader reader) {
   Node* node = texture.node.get();
   if (!node) return refuse("a texture has no node");
   const roiKeyVec keys = program_.roiKeys_of_child(tile_, texture.index);
@@ -131,7 +133,7 @@ Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSamp
 
   Ref<BitmapSampler> sampler;
   if (auto* image = object_cast<LXNode>(node)) {
-    sampler = make<BitmapSampler>(image->lxImageForROI(region), nearest, false);
+    sampler = make<BitmapSampler>(image->lxImageForROI(region), Sampling{.nearest = nearest});
   } else if (auto* leaf = dynamic_cast<LeafNode*>(node)) {
     Tileable::Stats stats;
     if (SurfaceUse use = leaf->surfaceForROI(context_, region, stats)) sampler = over(std::move(use), chroma, nearest);
@@ -147,11 +149,11 @@ Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSamp
     if (sampler && (made.width < sampler->width || made.height < sampler->height))
       sampler = make<BitmapSampler>(sampler->pixels, std::min(made.width, sampler->width),
                                     std::min(made.height, sampler->height), sampler->rowBytes, sampler->format,
-                                    sampler->colorSpace, nearest);
-    if (sampler && forKernel && (static_cast<ProgramNode*>(node)->descriptor.srgb & kSRGBEncode))
+                                    sampler->colorSpace, Sampling{.nearest = nearest});
+    if (sampler && reader.isKernel && (static_cast<ProgramNode*>(node)->descriptor.srgb & kSRGBEncode))
       sampler = copied(*sampler, kVLFormatRGBAh, true);
   }
-  if (forDevice && sampler && sampler->pixels && !quarn_format_for_sampling(sampler->format))
+  if (reader.isOnDevice && sampler && sampler->pixels && !quarn_format_for_sampling(sampler->format))
     sampler = copied(*sampler, kVLFormatRGBAf, false);
   if (!sampler || !sampler->pixels) return refuse(bwFormat("no pixels from %s:%d", node->short_name(), node->index()));
   return sampler;
@@ -210,8 +212,7 @@ void SWContext::render_intermediate_node(TileTask& task, const parentROI& self, 
   const Ref<Plexa>& surface = to.surface.surface();
   if (PlexaLock(surface, 0) == kPlexaSuccess) {
     if (!render_processor_node(*this, task, self, surface, {}))
-      render_timed(task, self, LXRectFromIRect(IRectFromLXRect(to.roi)),
-                   *make<BitmapSampler>(surface, 0, false, false));
+      render_timed(task, self, LXRectFromIRect(IRectFromLXRect(to.roi)), *make<BitmapSampler>(surface, 0));
     PlexaUnlock(surface, 0);
   } else {
     task.setTaskError("Render failed because an intermediate has no pixels.");

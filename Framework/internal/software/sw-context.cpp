@@ -100,7 +100,7 @@ bool SWContext::set_surface_destination(Plexa* surface, LXSize, const TextureDes
   if (!surface || PlexaLock(surface, 0) != kPlexaSuccess) return false;
   unset_destination();
   destinationSurface_ = surface;
-  destination_ = make<BitmapSampler>(destinationSurface_, 0, false, false);
+  destination_ = make<BitmapSampler>(destinationSurface_, 0);
   return true;
 }
 

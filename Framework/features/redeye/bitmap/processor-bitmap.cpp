@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "filters/processor-pixels.h"
-#include "format/pixel-format.h"
 #include "redeye/bitmap/rounding.h"
 
 namespace VL::RedEye {
@@ -18,8 +17,7 @@ uint8_t* startOfRow(const Bitmap& bitmap, const LXRect& whole, const LXRect& par
 }  // namespace
 
 Bitmap bitmapOfInput(VLImageProcessorInput& input, const LXRect& rect) {
-  Bitmap bitmap =
-      initBitmap(truncateToInt(rect.width), truncateToInt(rect.height), format_bytes_per_pixel(input.format()));
+  Bitmap bitmap = initBitmap(truncateToInt(rect.width), truncateToInt(rect.height), int32_t(pixelBytes(input)));
   const LXRect shared = LXRectIntersection(rect, input.region());
   const PixelsInMemory pixels(input, shared);
   for (size_t y = 0; bitmap && y < pixels.height(); y++)
@@ -30,7 +28,7 @@ Bitmap bitmapOfInput(VLImageProcessorInput& input, const LXRect& rect) {
 void clearOutput(VLImageProcessorOutput& output) {
   const PixelsInMemory pixels(output);
   for (size_t y = 0; y < pixels.height(); y++)
-    std::memset(pixels.row<uint8_t>(y), 0, pixels.width() * size_t(format_bytes_per_pixel(pixels.format())));
+    std::memset(pixels.row<uint8_t>(y), 0, pixels.width() * pixelBytes(output));
 }
 
 void writeToOutput(const Bitmap& bitmap, const LXRect& rect, VLImageProcessorOutput& output) {

@@ -57,17 +57,17 @@ const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<
 }  // namespace
 
 Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray arguments, const LXRect& extent,
-                                          RoiCallback roi, bool allow_reorder, bool alphaOne, PixelFormat format) {
+                                          RoiCallback roi, bool allow_reorder, KernelOutput output) {
   if (Ref<Node> known = blend_shortcut(kernel, arguments)) return known;
   const std::vector<size_t> images = image_arguments(kernel);
   const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
-    return make<ColorKernelNode>(kernel, std::move(a), e, roi, opaque, format);
+    return make<ColorKernelNode>(kernel, std::move(a), e, roi, opaque, output.format);
   };
   // Without an image that ends there, nothing else keeps the colours within the extent.
   if (images.empty() && !LXRectIsInfinite(extent))
-    return CropNode::append_to_tree(node(std::move(arguments), extent, alphaOne), extent, false);
+    return CropNode::append_to_tree(node(std::move(arguments), extent, output.alphaOne), extent, false);
   if (!allow_reorder || !kernel.position_invariant() || images.empty())
-    return node(std::move(arguments), extent, alphaOne);
+    return node(std::move(arguments), extent, output.alphaOne);
 
   if (images.size() == 1) {
     const Ref<Node> input = static_cast<Node*>(arguments[images[0]].get());
@@ -77,9 +77,9 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
         const LXRect e = target->extent();
         const bool sunk = target != input;
         arguments[images[0]] = std::move(target);
-        return node(std::move(arguments), e, !sunk && alphaOne);
+        return node(std::move(arguments), e, !sunk && output.alphaOne);
       });
-    Ref<Node> result = node(std::move(arguments), extent, alphaOne);
+    Ref<Node> result = node(std::move(arguments), extent, output.alphaOne);
     return LXRectContainsRect(extent, reach) ? result : CropNode::append_to_tree(std::move(result), extent, false);
   }
 
@@ -89,7 +89,7 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
       arguments[i] = AffineNode::append_to_tree(static_cast<Node*>(arguments[i].get()), back);
     return AffineNode::append_to_tree(node(std::move(arguments), back.applyToRect(extent), false), m);
   }
-  return node(std::move(arguments), extent, alphaOne);
+  return node(std::move(arguments), extent, output.alphaOne);
 }
 
 LXRect ColorKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {

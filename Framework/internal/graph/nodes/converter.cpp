@@ -38,13 +38,13 @@ class Appender {
       : context_(context), top_(std::move(node)), index_(index), allow_(allow) {}
 
   void curves(const Curves& c, bool clamps) {
-    premultiply(-1);
+    convert(Alpha::Unpremultiply);
     if (c[0] == c[1] && c[0] == c[2])
       transfer(c[0]);
     else
       transfer_each(c);
     if (clamps && c[0]->properties() & kLXColorFunctionClampsOutput) clamp();
-    premultiply(1);
+    convert(Alpha::Premultiply);
   }
 
   void matrix(const LXColorMatrix& matrix) {
@@ -59,7 +59,7 @@ class Appender {
   // True when the result needs a clamp once all is done.
   bool transform(const LXColorNxMTransformFunction& t) {
     const float* p = static_cast<const float*>(t.data);
-    premultiply(-1);
+    convert(Alpha::Unpremultiply);
     switch (t.format) {
       case kLXColorNxMHLGLuminance: kernel(_hlg_lumscale, {vector(p + 2, 4), vector(p, 2)}); break;
       case kLXColorNxMPQToneMapping: {
@@ -79,7 +79,7 @@ class Appender {
       case kLXColorNxMGrid: grid(t); break;
       default: vl_logger_render().log(BWLog::Error, "Could not support LXColorNxMTransform format %d.", t.format);
     }
-    premultiply(1);
+    convert(Alpha::Premultiply);
     return t.format == kLXColorNxMPQToneMapping;
   }
 
@@ -87,13 +87,13 @@ class Appender {
   Ref<Node> take() { return std::move(top_); }
 
  private:
-  void premultiply(int32_t power) { top_ = PremultiplyNode::append_to_tree(std::move(top_), power, allow_); }
+  void convert(Alpha a) { top_ = PremultiplyNode::append_to_tree(std::move(top_), a, allow_); }
 
   void transfer(const Ref<LXColorTRC>& curve) {
     const LXColorTRCFunction k = curve->function();
     const LXColorGammaID id = LXColorTRCGetGammaID(k);
     if (id != kLXColorGammaOther) {
-      top_ = SRGBNode::append_to_tree(std::move(top_), id == kLXColorGammaSRGB ? -1 : 1, allow_);
+      top_ = SRGBNode::append_to_tree(std::move(top_), id == kLXColorGammaSRGB ? Curve::Decode : Curve::Encode, allow_);
       return;
     }
     if (const auto formula = parametric(k)) {
@@ -179,7 +179,7 @@ class Appender {
     const LXRect extent = top_->extent();
     const bool alphaOne = top_->alpha_one();
     top_ = nullptr;
-    top_ = ColorKernelNode::append_to_tree(k, std::move(all), extent, nullptr, allow_, alphaOne, kVLFormatNil);
+    top_ = ColorKernelNode::append_to_tree(k, std::move(all), extent, nullptr, allow_, {alphaOne});
   }
 
   Context& context_;

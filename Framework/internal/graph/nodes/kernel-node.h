@@ -69,11 +69,16 @@ class ImageKernelNode : public KernelNode {
   const bool alphaOne_;
 };
 
+struct KernelOutput {
+  bool alphaOne = false;
+  PixelFormat format = kVLFormatNil;
+};
+
 class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::ColorKernelNode> {
  public:
   static constexpr Type kType = Type::ColorKernelNode;
   static Ref<Node> append_to_tree(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool allow_reorder,
-                                  bool alphaOne, PixelFormat);
+                                  KernelOutput = {});
   ColorKernelNode(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback = nullptr, bool alphaOne = false,
                   PixelFormat = kVLFormatNil);
 

@@ -1,7 +1,6 @@
 #include "graph/nodes/srgb-node.h"
 
 #include "core/hash.h"
-#include "core/log.h"
 #include "graph/append.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"
@@ -9,34 +8,34 @@
 
 namespace VL {
 
-Ref<Node> SRGBNode::append_to_tree(Ref<Node> child, int32_t direction, bool allow_reorder) {
-  if (direction == 0) return child;
+Ref<Node> SRGBNode::append_to_tree(Ref<Node> child, Curve curve, bool allow_reorder) {
+  if (curve == Curve::None) return child;
   return append_below_warps(std::move(child), allow_reorder, [&](Ref<Node> target) -> Ref<Node> {
     if (const auto* fill = object_cast<FillNode>(target.get()); fill && fill->colorIsEmpty()) return target;
-    if (const auto* below = object_cast<SRGBNode>(target.get()); below && below->value_ + direction == 0)
+    if (const auto* below = object_cast<SRGBNode>(target.get()); below && below->value_ == inverse(curve))
       return adopt_child(*below);
-    return make<SRGBNode>(std::move(target), direction);
+    return make<SRGBNode>(std::move(target), curve);
   });
 }
 
-const char* SRGBNode::name_for_direction(int32_t direction) {
-  switch (direction) {
-    case -1: return "srgb_to_linear";
-    case 0: return "srgb_noop";
-    case 1: return "linear_to_srgb";
-    default: return "srgb_invalid";
+const char* SRGBNode::name_for_curve(Curve curve) {
+  switch (curve) {
+    case Curve::Decode: return "srgb_to_linear";
+    case Curve::None: return "srgb_noop";
+    case Curve::Encode: return "linear_to_srgb";
   }
+  return "srgb_invalid";
 }
 
 void SRGBNode::add_to_kernel_hash(XXHashHelper& hash) const { hash.addstr("builtin_" + short_name()); }
 
 Ref<Node> SRGBNode::convert_to_kernel_node(Context&) {
   switch (value_) {
-    case -1: return color_kernel(_vl_srgb_to_lin, *this);
-    case 0: return color_kernel(_vl_srgb_noop, *this);
-    case 1: return color_kernel(_vl_lin_to_srgb, *this);
-    default: vl_logger_render().log(BWLog::Error, "Invalid srgb direction %d.", value_); return nullptr;
+    case Curve::Decode: return color_kernel(_vl_srgb_to_lin, *this);
+    case Curve::None: break;
+    case Curve::Encode: return color_kernel(_vl_lin_to_srgb, *this);
   }
+  return color_kernel(_vl_srgb_noop, *this);
 }
 
 }  // namespace VL

@@ -1,26 +1,26 @@
-// The sRGB transfer curve. The render driver drops the node where a texture does the same.
+// The sRGB transfer curve. Where a texture does the same, the render driver leaves the node none.
 #pragma once
+#include "core/modes.h"
 #include "graph/nodes/value-node.h"
 
 namespace VL {
 
-class SRGBNode final : public ValueNode<Type::SRGBNode, int32_t> {
+class SRGBNode final : public ValueNode<Type::SRGBNode, Curve> {
  public:
-  // 1 encodes linear values, -1 decodes, 0 changes nothing.
-  static Ref<Node> append_to_tree(Ref<Node> child, int32_t direction, bool allow_reorder);
-  SRGBNode(Ref<Node> child, int32_t direction) : ValueNode(std::move(child), direction) {}
+  static Ref<Node> append_to_tree(Ref<Node> child, Curve, bool allow_reorder);
+  SRGBNode(Ref<Node> child, Curve c) : ValueNode(std::move(child), c) {}
 
-  int32_t direction() const { return value_; }
-  void set_direction(int32_t d) { value_ = d; }
+  Curve curve() const { return value_; }
+  void set_curve(Curve c) { value_ = c; }
 
-  std::string short_name() const override { return name_for_direction(value_); }
-  bool is_identity() const override { return value_ == 0; }
+  std::string short_name() const override { return name_for_curve(value_); }
+  bool is_identity() const override { return value_ == Curve::None; }
   int32_t output_depth() const override { return is_identity() ? child_->output_depth() : deep_if_child_is(); }
   int32_t code_complexity() const override { return 2; }
   Ref<Node> convert_to_kernel_node(Context&) override;
   void add_to_kernel_hash(XXHashHelper&) const override;
 
-  static const char* name_for_direction(int32_t);
+  static const char* name_for_curve(Curve);
 };
 
 }  // namespace VL

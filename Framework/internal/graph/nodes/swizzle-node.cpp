@@ -12,16 +12,16 @@ static bool one_of(SwizzleType t, std::initializer_list<SwizzleType> types) {
   return std::find(types.begin(), types.end(), t) != types.end();
 }
 
-Ref<Node> SwizzleNode::append_to_tree(Ref<Node> child, SwizzleType t, bool allow_reorder, bool used_for_output_format) {
+Ref<Node> SwizzleNode::append_to_tree(Ref<Node> child, SwizzleType t, bool allow_reorder, SwizzleUse use) {
   if (t == kSwizzle_identity) return child;
   return append_below_warps(std::move(child), allow_reorder, [&](Ref<Node> target) -> Ref<Node> {
     if (const auto* below = object_cast<SwizzleNode>(target.get())) {
       const SwizzleType s = below->value_;
       if (t == kSwizzle_bgra && s == kSwizzle_bgra) return adopt_child(*below);
       if (t == kSwizzle_rgb1 && one_of(s, {kSwizzle_rgb1, kSwizzle_bgr1})) return target;
-      if (t == kSwizzle_rgb1 && s == kSwizzle_bgra) return make<SwizzleNode>(adopt_child(*below), kSwizzle_bgr1, false);
+      if (t == kSwizzle_rgb1 && s == kSwizzle_bgra) return make<SwizzleNode>(adopt_child(*below), kSwizzle_bgr1);
     }
-    return make<SwizzleNode>(std::move(target), t, used_for_output_format);
+    return make<SwizzleNode>(std::move(target), t, use);
   });
 }
 

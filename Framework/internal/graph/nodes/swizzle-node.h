@@ -13,14 +13,17 @@ constexpr bool swizzle_is_simple(SwizzleType t) { return t >= 1 && t <= kSwizzle
 // Whether the result is opaque: yes, no, or as the input is (Unknown).
 Trilean swizzle_alpha_one(SwizzleType);
 
+// OutputFormat: it brings a kernel's result down to the one or two channels of the kernel's output format.
+enum class SwizzleUse : uint8_t { Colors, OutputFormat };
+
 class SwizzleNode final : public ValueNode<Type::SwizzleNode, SwizzleType> {
  public:
-  static Ref<Node> append_to_tree(Ref<Node> child, SwizzleType, bool allow_reorder, bool used_for_output_format);
-  SwizzleNode(Ref<Node> child, SwizzleType t, bool forOutput) : ValueNode(std::move(child), t), forOutput_(forOutput) {}
+  static Ref<Node> append_to_tree(Ref<Node> child, SwizzleType, bool allow_reorder, SwizzleUse = SwizzleUse::Colors);
+  SwizzleNode(Ref<Node> child, SwizzleType t, SwizzleUse use = SwizzleUse::Colors)
+      : ValueNode(std::move(child), t), use_(use) {}
 
   SwizzleType swizzletype() const { return value_; }
-  // It brings a kernel's result down to the one or two channels of the kernel's output format.
-  bool used_for_output_format() const { return forOutput_; }
+  bool used_for_output_format() const { return use_ == SwizzleUse::OutputFormat; }
   bool isSimple() const { return swizzle_is_simple(value_); }
 
   std::string short_name() const override { return SwizzlerName(value_); }
@@ -35,7 +38,7 @@ class SwizzleNode final : public ValueNode<Type::SwizzleNode, SwizzleType> {
   void add_to_kernel_hash(XXHashHelper&) const override;
 
  private:
-  const bool forOutput_;
+  const SwizzleUse use_;
 };
 
 }  // namespace VL

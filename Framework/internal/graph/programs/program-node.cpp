@@ -155,15 +155,15 @@ void ProgramNode::add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect& r
   Node::add_roi(bytesLimit, maxSize, ends ? clamped_region(rect, all) : rect, parent);
 }
 
-LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i, uint64_t maxSize, bool record,
-                                                  bool wholeExtent) {
+LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i, uint64_t maxSize,
+                                                  RegionUse use) {
   const Input* in = input(i);
   if (!in || in->path.empty()) return {LXRectNull};
   LXRectArray rects{rect};
   Node* node = root_.get();
   parentROI link;
   for (const char step : in->path) {
-    if (record)
+    if (use.record)
       for (const LXRect& r : rects) node->add_roi(0, maxSize, r, link);
     const int32_t child = index_of(step);
     LXRectArray below;
@@ -179,7 +179,7 @@ LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i,
       if (!LXRectIsEmpty(r)) r = LXRectIntegral(LXRectInset(in->node->extent(), 0.001, 0.001));
     return rects;
   }
-  if (wholeExtent && !LXRectIsInfinite(extent)) {
+  if (use.wholeExtent && !LXRectIsInfinite(extent)) {
     const LXRect whole = LXRectIntegral(LXRectInset(extent, -1 + 0.001, -1 + 0.001));
     if (root_->type() != Type::ProcessorNode) return {whole};
     // A program takes the edge pixels for all beyond them; a processor gets every pixel that it asks for.

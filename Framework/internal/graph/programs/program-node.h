@@ -18,6 +18,12 @@ class KernelNode;
 class MainProgram;
 class TextureSampler;
 
+// How a program's inputs are asked for their regions.
+struct RegionUse {
+  bool record = false;       // tells the nodes in between what is asked of them
+  bool wholeExtent = false;  // all of the input is read
+};
+
 class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
  public:
   static constexpr Type kType = Type::ProgramNode;
@@ -43,10 +49,9 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   LXRect part_of(const LXRect& place, const LXRect& piece) const;
   Affine from_pixels_of(const LXRect& place) const;
 
-  // What the program reads of input i to make a rectangle. Recording also tells the nodes in between what is asked of
-  // them; with `wholeExtent` all of the input is read.
+  // What the program reads of input i to make a rectangle.
   void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&) override;
-  LXRectArray compute_regions_of_child(const LXRect&, int32_t i, uint64_t maxSize, bool record, bool wholeExtent);
+  LXRectArray compute_regions_of_child(const LXRect&, int32_t i, uint64_t maxSize, RegionUse = {});
   // The recorded regions of input i that serve one tile of this program.
   roiKeyVec roiKeys_of_child(const LXRect& tile, int32_t i) const;
 

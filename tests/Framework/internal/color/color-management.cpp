@@ -69,7 +69,7 @@ TEST(ColorManagement, Luminance) {
 
 TEST(ColorManagement, Tables) {
   float curve[4][4] = {{0, 1, 2, 1}, {0.1f, 1, 3, 1}, {0.5f, 1, 4, 1}, {1, 1, 6, 1}};
-  const VL::PixelSampler lut(curve, 4, 1, sizeof curve, VL::kVLFormatRGBAf, false, false);
+  const VL::PixelSampler lut(curve, 4, 1, sizeof curve, VL::kVLFormatRGBAf);
   expectNear(cpu::_cmlut({0.5, 1 / 3.0f, 7, 0.5}, &lut, {3, 0.5}), {0.3f, 1, 6, 0.5});
   expectNear(cpu::_cm1x3lut({0.5, 9, 9, 1}, &lut, {3, 0.5}), {0.3f, 1, 3.5f, 1});
   expectNear(cpu::_flexLumaScaling({0.5, 0.5, 0.5, 1}, {}, {0, 0, 0, 1}, 2, &lut, {3, 0.5}), {0.3f, 0.3f, 0.3f, 1});
@@ -80,7 +80,7 @@ TEST(ColorManagement, Tables) {
     for (int g = 0; g < 2; g++)
       for (int r = 0; r < 2; r++)
         for (int i = 0; i < 4; i++) cube[b * 2 + g][r][i] = float(i == 0 ? r : i == 1 ? g : i == 2 ? b : 1);
-  const VL::PixelSampler table(cube, 2, 4, sizeof cube[0], VL::kVLFormatRGBAf, false, false);
+  const VL::PixelSampler table(cube, 2, 4, sizeof cube[0], VL::kVLFormatRGBAf);
   expectNear(cpu::_cmcubeopaque({0.25, 0.5, 0.75, 0.5}, &table, {1, 0, 1, 1}), {0.25, 0.5, 0.75, 0.5});
   expectNear(cpu::_cmcubeopaque({1, 2, -1, 1}, &table, {1, 0, 1, 1}), {0.9999f, 0.9999f, 0.0001f, 1});
 }

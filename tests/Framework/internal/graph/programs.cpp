@@ -129,7 +129,7 @@ TEST(Programs, AskForTheNeighboursThatTheyMix) {
   const auto context = make<GraphContext>();
   const auto asked = [&](const In& recipe, const LXRect& r) {
     const Ref<Node> node = program_graph(recipe, *context);
-    return object_cast<ProgramNode>(node.get())->compute_regions_of_child(r, 0, 4096, false, false);
+    return object_cast<ProgramNode>(node.get())->compute_regions_of_child(r, 0, 4096);
   };
   const auto scaled = [](double s) { return affine(stored(rows(source())), {s, 0, 0, s, 0, 0}); };
   EXPECT_EQ(asked(scaled(2), {20, 20, 20, 20}), LXRectArray{LXRect(9, 9, 12, 12)});
@@ -138,8 +138,9 @@ TEST(Programs, AskForTheNeighboursThatTheyMix) {
             LXRectArray{LXRect(15, 20, 20, 20)});
   EXPECT_EQ(asked(blur(stored(rows(source()))), {20, 20, 20, 20}), LXRectArray{LXRect(18, 18, 24, 24)});
   const Ref<Node> node = program_graph(scaled(2), *context);
-  EXPECT_EQ(object_cast<ProgramNode>(node.get())->compute_regions_of_child({0, 0, 5, 5}, 0, 4096, false, true),
-            LXRectArray{LXRect(-1, -1, 102, 52)});
+  EXPECT_EQ(
+      object_cast<ProgramNode>(node.get())->compute_regions_of_child({0, 0, 5, 5}, 0, 4096, {.wholeExtent = true}),
+      LXRectArray{LXRect(-1, -1, 102, 52)});
 }
 
 TEST(Programs, KnowWhichRegionServesATile) {

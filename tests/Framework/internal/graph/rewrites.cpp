@@ -34,9 +34,9 @@ In matrix(In i, double red, double alphaBias = 0) {
   return make<ColorMatrixImage>(i, m);
 }
 In gamma(In i, double g) { return make<GammaImage>(i, g); }
-In premul(In i, int32_t power) { return make<PremultiplyImage>(i, power); }
+In premul(In i, Alpha a) { return make<PremultiplyImage>(i, a); }
 In toAlpha(In i) { return make<ClampToAlphaImage>(i); }
-In srgb(In i, int32_t direction) { return make<SRGBImage>(i, direction); }
+In srgb(In i, Curve c) { return make<SRGBImage>(i, c); }
 In swizzle(In i, SwizzleType t) { return make<SwizzleImage>(i, t); }
 In sampled(In i, SampleMode m) { return make<SampleModeImage>(i, m); }
 In tint(In i, LXRect extent = LXRectNull) {
@@ -103,10 +103,11 @@ const Row kRows[] = {
 
     {"powers multiply", [](In s) { return gamma(gamma(s, 2), 3); }, "premul(gamma 6(unpremul(source)))"},
     {"and cancel", [](In s) { return gamma(gamma(s, 2), 0.5); }, "source"},
-    {"the curve of sRGB and back", [](In s) { return srgb(srgb(s, 1), -1); }, "source"},
-    {"it sinks", [](In s) { return srgb(scaled(s, 2, 2), 1); },
+    {"the curve of sRGB and back", [](In s) { return srgb(srgb(s, Curve::Encode), Curve::Decode); }, "source"},
+    {"it sinks", [](In s) { return srgb(scaled(s, 2, 2), Curve::Encode); },
      "affine [2 0 0 2 0 0](premul(linear_to_srgb(unpremul(source))))"},
-    {"clamped while premultiplied", [](In s) { return premul(toAlpha(premul(s, 1)), -1); },
+    {"clamped while premultiplied",
+     [](In s) { return premul(toAlpha(premul(s, Alpha::Premultiply)), Alpha::Unpremultiply); },
      "clamp_to_zero_one(source)"},
 
     {"swizzles cancel", [](In s) { return swizzle(swizzle(s, kSwizzle_bgra), kSwizzle_bgra); }, "source"},
@@ -114,7 +115,7 @@ const Row kRows[] = {
      "crop [0 0 100 50](swizzle_bgr1(source))"},
     {"nothing to force", [](In s) { return swizzle(swizzle(s, kSwizzle_bgr1), kSwizzle_rgb1); },
      "crop [0 0 100 50](swizzle_bgr1(source))"},
-    {"opaque needs no premultiplying", [](In s) { return premul(swizzle(s, kSwizzle_rgb1), -1); },
+    {"opaque needs no premultiplying", [](In s) { return premul(swizzle(s, kSwizzle_rgb1), Alpha::Unpremultiply); },
      "crop [0 0 100 50](swizzle_rgb1(source))"},
 
     {"nearest goes below exact steps", [](In s) { return sampled(turned(s), SampleMode::Nearest); },

@@ -52,7 +52,7 @@ TEST(Recipe, EqualImagesShareOneNode) {
 
 TEST(Recipe, PrintsAsATree) {
   const In shared = make<GammaImage>(source(), 2.0);
-  const In root = pair(shared, pair(make<PremultiplyImage>(shared, 1), make<FillImage>()));
+  const In root = pair(shared, pair(make<PremultiplyImage>(shared, Alpha::Premultiply), make<FillImage>()));
   const std::string text = printed([&](FILE* f) { Image::print_graph(root.get(), f); });
   // Each line up to what follows the words of the image, and the numbers of shared ones.
   std::string lines;
@@ -167,8 +167,8 @@ TEST(Recipe, DescribesItsPixels) {
   EXPECT_FALSE(make<SwizzleImage>(opaque, kSwizzle_rrrr)->alpha_one());
 
   EXPECT_NEAR(make<GammaImage>(opaque, 2.2)->headroom(), 4.595, 1e-3);
-  EXPECT_NEAR(make<SRGBImage>(opaque, 1)->headroom(), 1.353, 1e-3);
-  EXPECT_NEAR(make<SRGBImage>(opaque, -1)->headroom(), 4.954, 1e-3);
+  EXPECT_NEAR(make<SRGBImage>(opaque, Curve::Encode)->headroom(), 1.353, 1e-3);
+  EXPECT_NEAR(make<SRGBImage>(opaque, Curve::Decode)->headroom(), 4.954, 1e-3);
   EXPECT_EQ(make<ColorMatrixImage>(opaque, ColorMatrix())->headroom(), 2);
   EXPECT_EQ(make<GammaImage>(source(), 2.2)->headroom(), 0);
   EXPECT_EQ(make<ClampToAlphaImage>(opaque)->headroom(), 1);

@@ -86,7 +86,7 @@ TEST(Swizzles, PackAndUnpack) {
 TEST(Kernel, BuiltAtRunTime) {
   auto color = make<ColorKernel>(
       "mine", "vec4 mine()", nullptr, false, KernelArguments{{kArgument_sampler, kArgument_float}, {"image", "amount"}},
-      kKernelPreservesAlpha, KernelReturnType::Float4, kVLFormatNil, ISize{1, 1}, true, true);
+      kKernelPreservesAlpha, KernelReturnType::Float4, kVLFormatNil, ISize{1, 1}, true, DestCoord::Appended);
   EXPECT_EQ(color->num_arguments(), 3);
   EXPECT_EQ(color->argument_type(2), kArgument_dest_coord);
   EXPECT_EQ(color->argument_name(2), nullptr);
@@ -97,14 +97,16 @@ TEST(Kernel, BuiltAtRunTime) {
   color->set_roi_selector("regionOf:");
   EXPECT_STREQ(color->roi_selector(), "regionOf:");
 
-  auto warp = make<WarpKernel>("w", nullptr, nullptr, false, KernelArguments{}, 0, KernelReturnType::Float2, true);
+  auto warp = make<WarpKernel>("w", nullptr, nullptr, false, KernelArguments{}, 0, KernelReturnType::Float2,
+                               DestCoord::Appended);
   EXPECT_TRUE(warp->preserves_range() && warp->preserves_colorspace());
 }
 
 TEST(Kernel, DigestsTellKernelsApart) {
   const auto kernel = [](const char* name, const char* source, const char* library) {
     return Ref<const Kernel>(make<GeneralKernel>(name, source, library, false, KernelArguments{}, 0,
-                                                 KernelReturnType::Float4, kVLFormatNil, ISize{1, 1}, true));
+                                                 KernelReturnType::Float4, kVLFormatNil, ISize{1, 1},
+                                                 DestCoord::Appended));
   };
   EXPECT_EQ(digestOf(kernel("a", "text", "library")), digestOf("text"));
   EXPECT_EQ(digestOf(kernel("a", nullptr, nullptr)), digestOf("a"));

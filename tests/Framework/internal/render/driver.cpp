@@ -134,7 +134,8 @@ TEST(Driver, SurfacesInTwoPlanes) {
     ASSERT_TRUE(s);
     const auto task = make<RenderToSurface>(s)->render(luma, context());
     ASSERT_EQ(task->error(), "") << name_for_format(f);
-    const auto y = make<BitmapSampler>(s, 0, true, false), c = make<BitmapSampler>(s, 1, true, false);
+    constexpr Sampling nearest{.nearest = true};
+    const auto y = make<BitmapSampler>(s, 0, nearest), c = make<BitmapSampler>(s, 1, nearest);
     EXPECT_NEAR(y->read(vec2{30.5f, 18.5f}).x, 0.25, 1 / 255.0) << name_for_format(f);
     EXPECT_NEAR(c->read(vec2{10.5f, 5.5f}).y, 0.75, 1 / 255.0) << name_for_format(f);
   }

@@ -32,8 +32,8 @@ TEST(SRGBPruning, LeavesTheCurveToATextureOnlyForAllItsReaders) {
     std::vector<Ref<Node>> readers;
     for (const std::string& steps : c.readers) {
       Ref<Node> node = source;
-      if (steps.starts_with('s')) node = make<SwizzleNode>(node, kSwizzle_rgb1, false);
-      if (steps.ends_with('d')) node = make<SRGBNode>(node, -1);
+      if (steps.starts_with('s')) node = make<SwizzleNode>(node, kSwizzle_rgb1);
+      if (steps.ends_with('d')) node = make<SRGBNode>(node, Curve::Decode);
       readers.push_back(node);
     }
     const auto root = make<ProcessorNode>(readers, Processor(), source->extent(), kVLFormatRGBAh);

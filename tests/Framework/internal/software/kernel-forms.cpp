@@ -31,7 +31,7 @@ struct Picture {
                       {float(random() % 256) / 255, float(random() % 256) / 255, float(random() % 256) / 255, 1});
   }
   std::vector<uint16_t> halves = std::vector<uint16_t>(256 * 64 * 4);
-  PixelSampler sampler{halves.data(), 256, 64, 256 * 8, kVLFormatRGBAh, false, false};
+  PixelSampler sampler{halves.data(), 256, 64, 256 * 8, kVLFormatRGBAh};
 };
 
 // The inputs of one kernel, as a program would hand them over: argument i in slot i, or in planes and output i + 1.

@@ -52,9 +52,9 @@ TEST(PixelSampler, ReadsBetweenPixelsAndStaysInside) {
                {{kInfinity, 1e30f}, 7, 6}, {{-kInfinity, 3}, 0, 2.5}};
   for (const auto& c : cases) EXPECT_EQ(p.sampler.read(c.at), (vec4{c.x, c.y, 0, 1})) << c.at.x << " " << c.at.y;
 
-  PixelSampler nearest(p.bytes.data(), 8, 7, p.rowBytes, kVLFormatRGBAf, true, false);
+  PixelSampler nearest(p.bytes.data(), 8, 7, p.rowBytes, kVLFormatRGBAf, {.nearest = true});
   EXPECT_EQ(nearest.read({-0.5, 2.7f}), (vec4{0, 2, 0, 1}));
-  PixelSampler normalised(p.bytes.data(), 8, 7, p.rowBytes, kVLFormatRGBAf, false, true);
+  PixelSampler normalised(p.bytes.data(), 8, 7, p.rowBytes, kVLFormatRGBAf, {.normalised = true});
   EXPECT_EQ(normalised.read({0.5, 0.5}), (vec4{3.5, 3, 0, 1}));
   EXPECT_EQ(PixelSampler().read({0.5, 0.5}), vec4{});
 }

@@ -49,16 +49,14 @@ class TestContext final : public SWContext {
     for (int32_t i = 0; i < program.child_count(); i++) {
       Node& input = *program.child(i);
       const parentROI link{.node = &program, .roiIndex = 0, .tileIndex = 0, .childIndex = i};
-      for (const LXRect& r : program.compute_regions_of_child(tile, i, 32768, false, false))
-        input.add_roi(0, 32768, r, link);
+      for (const LXRect& r : program.compute_regions_of_child(tile, i, 32768)) input.add_roi(0, 32768, r, link);
       auto* below = object_cast<ProgramNode>(&input);
       const roiKey key{&input, 0};
       if (!below || surfaces_[key]) continue;
       const LXRect region = input.roi(0);
       surfaces_[key] = CreateSurface(uint64_t(region.width), uint64_t(region.height), 0,
                                      PixelFormatType_from_format(below->descriptor.format), true);
-      const std::string why =
-          render_program(*below, region, region, *make<BitmapSampler>(surfaces_[key], 0, false, false));
+      const std::string why = render_program(*below, region, region, *make<BitmapSampler>(surfaces_[key], 0));
       if (!why.empty()) return why;
     }
     program.create_program_and_arguments(*this, "test");
@@ -75,7 +73,7 @@ vec4 colorAt(int x, int y) {  // of the source; transparent outside
 Ref<Node> source() {
   static ImageIndex image = 5000;
   const Ref<Plexa> s = CreateSurface(kWidth, kHeight, 0, PixelFormatType_from_format(kVLFormatRGBAf), true);
-  const auto pixels = make<BitmapSampler>(s, 0, false, false);
+  const auto pixels = make<BitmapSampler>(s, 0);
   for (int y = 0; y < kHeight; y++)
     for (int x = 0; x < kWidth; x++) pixels->write({x, y}, colorAt(x, y));
   return make<SurfaceNode>(++image, s, 0, kVLFormatRGBAf, SourceModes());
@@ -168,7 +166,7 @@ TEST(SWContext, RendersGraphs) {
 TEST(SWContext, SaysWhyNothingIsRendered) {
   const auto custom = make<ColorKernel>("client", "vec4 client(vec4 s) { return s; }", nullptr, false,
                                         KernelArguments{{kArgument_sample}, {"s"}}, 0u, KernelReturnType::Float4,
-                                        kVLFormatNil, ISize{1, 1}, false, true);
+                                        kVLFormatNil, ISize{1, 1}, false, DestCoord::Appended);
   const Ref<Node> node = make<ColorKernelNode>(*custom, ObjectArray{source()}, kExtent);
   Pixels to(kVLFormatRGBA8, 10, 10);
   EXPECT_EQ(make<TestContext>()->render(*node, {0, 0, 10, 10}, to.sampler), "a kernel can't run on the processor");

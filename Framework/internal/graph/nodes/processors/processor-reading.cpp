@@ -44,11 +44,12 @@ void ProcessorReading::add_to_hash(XXHashHelper& hash) const {
 
 bool is_deep_rgba(PixelFormat f) { return f == kVLFormatRGBA16 || f == kVLFormatRGBAh || f == kVLFormatRGBAf; }
 
-Node* end_of_srgb_under_alpha(const Node& node, int32_t direction) {
+Node* end_of_srgb_under_alpha(const Node& node, Curve wanted) {
   const auto* multiplied = object_cast<PremultiplyNode>(&node);
-  const auto* curve = multiplied && multiplied->power() == 1 ? object_cast<SRGBNode>(node.child(0)) : nullptr;
-  auto* divided = curve && curve->direction() == direction ? object_cast<PremultiplyNode>(curve->child(0)) : nullptr;
-  return divided && divided->power() == -1 ? divided : nullptr;
+  const auto* curve =
+      multiplied && multiplied->alpha() == Alpha::Premultiply ? object_cast<SRGBNode>(node.child(0)) : nullptr;
+  auto* divided = curve && curve->curve() == wanted ? object_cast<PremultiplyNode>(curve->child(0)) : nullptr;
+  return divided && divided->alpha() == Alpha::Unpremultiply ? divided : nullptr;
 }
 
 namespace {
@@ -61,7 +62,7 @@ class Descent {
   // The first node that does more.
   Node* from(Node* node) {
     for (; !is_image_type(node->type()); shared_ |= node->isMultiUse(), node = node->child(0))
-      if (Node* end = end_of_srgb_under_alpha(*node, -1); end && !decodes() && !reading.opaque)
+      if (Node* end = end_of_srgb_under_alpha(*node, Curve::Decode); end && !decodes() && !reading.opaque)
         reading.srgbUnderAlpha = true, node = end;
       else if (!passes(*node))
         break;
@@ -108,7 +109,7 @@ class Descent {
     if (const auto* swizzle = object_cast<SwizzleNode>(&node))
       return reading.opaque = swizzle->swizzletype() == kSwizzle_rgb1;
     if (const auto* curve = object_cast<SRGBNode>(&node))
-      return curve->direction() == -1 && !decodes() && (reading.srgb = true);
+      return curve->curve() == Curve::Decode && !decodes() && (reading.srgb = true);
     if (const auto* noop = object_cast<NoopNode>(&node)) return shared_ = noop->reason() == NoopReason::MultiUse;
     return node.type() == Type::SampleModeNode;
   }

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "core/geometry.h"
+#include "core/modes.h"
 #include "graph/node.h"
 
 namespace VL {
@@ -38,7 +39,7 @@ bool is_deep_rgba(PixelFormat);
 
 // Where the node and the two below it apply the sRGB curve in that direction to premultiplied colours: the last of
 // them.
-Node* end_of_srgb_under_alpha(const Node&, int32_t direction);
+Node* end_of_srgb_under_alpha(const Node&, Curve);
 
 // How the processor reads its first input, when its result has that extent. Where it can read a source as it is, the
 // node becomes that source. Where it can take in another processor, the node becomes that one's input.
