@@ -41,6 +41,7 @@ class TestSource final : public Image {
    public:
     explicit Leaf(const TestSource& s) : source_(&s) {}
     Type type() const override { return Type::SurfaceNode; }
+    bool has_program() const override { return false; }
     int32_t child_count() const override { return 0; }
     Node* child(int32_t) const override { return nullptr; }
     void set_child(Ref<Node>, int32_t) override {}

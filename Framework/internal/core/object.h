@@ -13,6 +13,7 @@ namespace VL {
 
 class Object {
  public:
+  static constexpr TypeRole kRole = TypeRole::Other;  // of all classes below; bases with a role of their own say it
   Object() = default;
   Object(const Object&) = delete;
   Object& operator=(const Object&) = delete;
@@ -71,6 +72,7 @@ class InstanceCounted {
 // The object as a T, by its type; null when it is of another kind. T names its kind in T::kType.
 template <class T>
 T* object_cast(const Object* o) {
+  static_assert(role_of(T::kType) == T::kRole, "The table of types gives this class another role than its base has.");
   return o && o->type() == T::kType ? const_cast<T*>(static_cast<const T*>(o)) : nullptr;
 }
 

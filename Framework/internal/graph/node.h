@@ -34,6 +34,7 @@ class Node : public GraphObject {
   using StatsMap = std::map<NodeIndex, NodeStats>;
   using UseCountMap = std::unordered_map<const Node*, useCountDepth>;
 
+  static constexpr TypeRole kRole = TypeRole::Node;
   Type type() const override { return Type::Node; }
   NodeIndex index() const { return index_; }
 
@@ -56,6 +57,8 @@ class Node : public GraphObject {
   virtual bool is_rgb_invariant(int32_t channels) const { return is_identity() || is_warp(); }
   virtual bool is_color_general() const { return false; }
   virtual int32_t code_complexity() const { return 1; }
+  // Each pixel that comes out is made of exactly one pixel of that child.
+  virtual bool keeps_pixels(int32_t child) const { return false; }
 
   // What comes out.
   virtual bool may_be_extended_range() const = 0;
@@ -81,7 +84,9 @@ class Node : public GraphObject {
   virtual NodeContentDigest digest() const { return digest_; }
   void set_digest(NodeContentDigest d) { digest_ = d; }
 
-  // Programs. Nodes that have no kernel form answer none.
+  // Programs are made of operations. Sources are read as they are, and what only marks a place stands for itself.
+  virtual bool has_program() const { return true; }
+  // Nodes that have no kernel form answer none.
   virtual Ref<Node> convert_to_kernel_node(Context&) { return nullptr; }
   virtual Ref<Node> program_graph(Context&, NodeToNodeMap&, bool output);
 
@@ -133,6 +138,7 @@ class NodeWithChild : public Node {
   bool child_type_is_image(int32_t i) const override { return i == 0; }
   LXRect extent() const override { return child_->extent(); }
   LXRect extent_unclamped() const override { return child_->extent_unclamped(); }
+  bool keeps_pixels(int32_t) const override { return !is_warp(); }
   bool may_be_extended_range() const override { return child_->may_be_extended_range(); }
   bool alpha_one() const override { return child_->alpha_one(); }
   bool output_is_rg() const override { return child_->output_is_rg(); }

@@ -26,6 +26,7 @@ using RenderGraphDigestMap = std::map<ImageIndex, ImageDigestForRenderGraphCache
 
 class Image : public GraphObject {
  public:
+  static constexpr TypeRole kRole = TypeRole::Image;
   Image* child(int32_t i) const override = 0;
 
   // Images of equal digest have equal pixels and share one node in a render. The recipe digest leaves out what the

@@ -9,6 +9,7 @@ namespace VL {
 
 class RasterImage : public Image {
  public:
+  static constexpr TypeRole kRole = TypeRole::Source;
   int32_t child_count() const final { return 0; }
   Image* child(int32_t) const final { return nullptr; }
   LXRect extent() const final { return modes_.edge == EdgeMode::Black ? extent_unclamped() : LXRectInfinite; }

@@ -7,6 +7,8 @@ namespace VL {
 
 template <Type N, class V>
 class ValueImage : public ImageWithChild, InstanceCounted<N> {
+  static_assert(role_of(N) == TypeRole::Image, "The table of types must call this an image.");
+
  public:
   static constexpr Type kType = N;
   Type type() const final { return N; }

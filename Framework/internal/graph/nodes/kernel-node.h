@@ -8,6 +8,7 @@ namespace VL {
 
 class KernelNode : public Node {
  public:
+  static constexpr TypeRole kRole = TypeRole::KernelNode;
   const Kernel& kernel() const { return *kernel_; }
   const ObjectArray& arguments() const { return arguments_; }
   const Object* get_argument(int32_t i) const {  // null when there is none
@@ -85,6 +86,7 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
   Type type() const override { return kType; }
   LXRect roi_of_child(const LXRect&, int32_t i) const override;
   LXRect extent_unclamped() const override { return extentUnclamped_; }
+  bool keeps_pixels(int32_t child) const override { return child_type_is_image(child); }
   bool alpha_one() const override;
   bool output_is_luma() const override;
 

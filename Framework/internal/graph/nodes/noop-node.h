@@ -29,6 +29,7 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
   NoopReason reason() const { return reason_; }
 
   Type type() const override { return kType; }
+  bool has_program() const override { return false; }
   void add_args_to_hash(XXHashHelper&, uint64_t) const override {}
   std::string short_name() const override { return "noop"; }
   void print_for_graph_core(FILE*, const NodeText&) const override;

@@ -20,6 +20,7 @@ class SampleModeNode final : public ValueNode<Type::SampleModeNode, SampleMode> 
   LXRect extent() const override;
   LXRect extent_unclamped() const override;
   bool is_warp() const override { return value_ == SampleMode::Nearest; }
+  bool keeps_pixels(int32_t) const override { return true; }
   bool alpha_one() const override { return false; }
   // A kernel that asks for all digits of a float keeps them, however it is read.
   PixelFormat output_format() const override {

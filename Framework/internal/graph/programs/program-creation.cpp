@@ -59,9 +59,7 @@ uint32_t ProgramNode::compute_kernel_attributes(Context& context) const {
     if (v.input >= 0) return true;
     const Ref<Node> converted = v.node->convert_to_kernel_node(context);
     const Node* node = converted ? converted.get() : v.node;
-    if (const Type t = node->type();
-        t != Type::ColorKernelNode && t != Type::WarpKernelNode && t != Type::GeneralKernelNode)
-      return false;
+    if (!is_kernel_node(node->type())) return false;
     const Kernel& kernel = static_cast<const KernelNode*>(node)->kernel();
     invariant &= kernel.position_invariant();
     preservesAlpha &= kernel.preserves_alpha();

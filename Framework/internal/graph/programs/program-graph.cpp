@@ -26,17 +26,8 @@ Ref<Node> Node::program_graph(Context& context, NodeToNodeMap& map, bool output)
 
 namespace {
 
-// Leaves are read as they are, and what is no operation stands for itself.
-bool has_program(Type t) {
-  return t == Type::AffineNode || (t >= Type::ClampNode && t <= Type::SRGBNode) || t == Type::PremultiplyNode ||
-         t == Type::ProcessorNode || t == Type::ConvertNode || t == Type::SampleModeNode || t == Type::SwizzleNode ||
-         t == Type::ColorKernelNode || t == Type::WarpKernelNode || t == Type::GeneralKernelNode;
-}
-
 const Kernel* kernel_of(const Node& node) {
-  const Type t = node.type();
-  const bool kernel = t == Type::ColorKernelNode || t == Type::WarpKernelNode || t == Type::GeneralKernelNode;
-  return kernel ? &static_cast<const KernelNode&>(node).kernel() : nullptr;
+  return is_kernel_node(node.type()) ? &static_cast<const KernelNode&>(node).kernel() : nullptr;
 }
 
 class Builder {
@@ -218,7 +209,7 @@ Ref<Node> with_clear_border(Node& root, std::vector<ProgramNode::Input>& inputs)
 
 Ref<Node> ProgramNode::build_program_graph(Node& root, Context& context, NodeToNodeMap& map, bool output) {
   if (root.type() == Type::SRGBNode && root.is_identity()) return root.child(0)->program_graph(context, map, output);
-  if (!has_program(root.type())) return &root;
+  if (!root.has_program()) return &root;
   Builder builder(root, context, map);
   std::vector<Input> inputs;
   std::string path;

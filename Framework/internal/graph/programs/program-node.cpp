@@ -1,8 +1,6 @@
 #include "graph/programs/program-node.h"
 
 #include "device/main-program.h"
-#include "graph/nodes/affine-node.h"
-#include "graph/nodes/clamp-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sample-mode-node.h"
@@ -71,32 +69,6 @@ bool ProgramNode::child_type_is_image(int32_t i) const {
   return in && !in->path.empty() && above(*in)->child_type_is_image(index_of(in->path.back()));
 }
 
-static bool clamps_between_pixels(const Node* node) {
-  const auto* clamp = object_cast<ClampNode>(node);
-  return clamp && !is_near_integral(clamp->rect(), 1e-4);
-}
-
-// Whether the node hands each output pixel exactly one pixel of its child.
-static bool keeps_pixels(const Node* node, int32_t child) {
-  switch (node->type()) {
-    case Type::ClampToAlphaNode:
-    case Type::ClampToZeroToOneNode:
-    case Type::ColorMatrixNode:
-    case Type::CropNode:
-    case Type::FillNode:
-    case Type::GammaNode:
-    case Type::CurveNode:
-    case Type::SRGBNode:
-    case Type::PremultiplyNode:
-    case Type::SampleModeNode:
-    case Type::SwizzleNode: return true;
-    case Type::AffineNode: return is_exact_affine(node);
-    case Type::ClampNode: return !clamps_between_pixels(node);
-    case Type::ColorKernelNode: return node->child_type_is_image(child);
-    default: return false;
-  }
-}
-
 static bool is_nearest(const Node* node) {
   const auto* mode = object_cast<SampleModeNode>(node);
   return mode && mode->mode() == SampleMode::Nearest;
@@ -110,7 +82,7 @@ bool ProgramNode::child_can_sample_nearest(int32_t i) const {
     if (reader.node != in->node || is_nearest(above(reader))) continue;
     const Node* node = root_.get();
     for (const char step : reader.path) {
-      if (!keeps_pixels(node, index_of(step))) return false;
+      if (!node->keeps_pixels(index_of(step))) return false;
       node = node->child(index_of(step));
     }
   }
@@ -124,8 +96,7 @@ bool ProgramNode::reads_between_pixels(const Input& in) const {
   for (const char step : in.path) {
     const int32_t i = index_of(step);
     const auto* general = object_cast<GeneralKernelNode>(node);
-    if (node->type() == Type::WarpKernelNode || (node->type() == Type::AffineNode && !is_exact_affine(node)) ||
-        clamps_between_pixels(node) || (general && general->child_is_ArgumentTypeSampler(i)))
+    if ((node->is_warp() && !node->keeps_pixels(i)) || (general && general->child_is_ArgumentTypeSampler(i)))
       return true;
     node = node->child(i);
   }
@@ -155,8 +126,7 @@ void ProgramNode::add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect& r
   Node::add_roi(bytesLimit, maxSize, ends ? clamped_region(rect, all) : rect, parent);
 }
 
-LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i, uint64_t maxSize,
-                                                  RegionUse use) {
+LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i, uint64_t maxSize, RegionUse use) {
   const Input* in = input(i);
   if (!in || in->path.empty()) return {LXRectNull};
   LXRectArray rects{rect};

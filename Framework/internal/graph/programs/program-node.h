@@ -92,6 +92,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   void traverse_graph_preorder_stoppable(const std::function<bool(const TreeVisit&)>&) const;
 
   Type type() const override { return kType; }
+  bool has_program() const override { return false; }
   std::string description() const override;
   int32_t child_count() const override { return static_cast<int32_t>(inputs_.size()); }
   Node* child(int32_t i) const override {

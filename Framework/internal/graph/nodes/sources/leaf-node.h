@@ -19,6 +19,8 @@ struct SourceModes {
 
 class LeafNode : public Node {
  public:
+  static constexpr TypeRole kRole = TypeRole::Leaf;
+  bool has_program() const final { return false; }
   int32_t child_count() const final { return 0; }
   Node* child(int32_t) const final { return nullptr; }
   void set_child(Ref<Node>, int32_t) final {}
