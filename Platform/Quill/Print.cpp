@@ -56,6 +56,19 @@ std::string allowedName(const std::string& name, Target target) {
   return target == Target::GLSL && name.starts_with("gl_") ? "_" + name : name;
 }
 
+// What quarn-runtime.qrn and quarn-prelude.qrn have in forms of their own. All else of stdlib.vlkl is printed with the
+// kernels that use it.
+bool isInRuntime(const Function& f) {
+  // clang-format off
+  static constexpr std::string_view names[] = {
+      "compare", "cos_", "sin_", "tan_", "cossin", "cossin_", "sincos", "sincos_", "premultiply", "unpremultiply",
+      "srgb_to_linear", "_srgb_to_linear", "linear_to_srgb", "_linear_to_srgb", "destCoord", "gatherX", "gatherY",
+      "gatherZ", "gatherW", "writeImage", "writeImageWidth", "writeImageHeight", "writeImagePlane",
+      "_vl_writeImagePlaneMean", "writePixel", "writeCoord"};
+  // clang-format on
+  return f.library && std::find(std::begin(names), std::end(names), f.name) != std::end(names);
+}
+
 std::string functionName(const Function& f, const PrintStyle& style) {
   if (style.names)
     if (const auto found = style.names->find(&f); found != style.names->end()) return found->second;
@@ -65,7 +78,8 @@ std::string functionName(const Function& f, const PrintStyle& style) {
   };
   if (!dialectOf(style.target).half && std::any_of(f.parameters.begin(), f.parameters.end(), isHalf))
     return allowedName(f.name, style.target) + "_h";
-  return f.library ? f.name : allowedName(f.name, style.target) + "_f";
+  const bool itsOwn = style.target == Target::Library ? isInRuntime(f) : f.library;
+  return itsOwn ? f.name : allowedName(f.name, style.target) + "_f";
 }
 
 std::string printFunction(const Function& function, const PrintStyle& style) {
@@ -95,7 +109,8 @@ std::string printLibrary(const Program& program, const std::vector<const Functio
     std::vector<const Function*> functions;
     for (const Function* kernel : of)
       for (const Function* f : withHelpers(program, *kernel))
-        if (!f->library && std::find(functions.begin(), functions.end(), f) == functions.end()) functions.push_back(f);
+        if (!isInRuntime(*f) && std::find(functions.begin(), functions.end(), f) == functions.end())
+          functions.push_back(f);
     return functions;
   };
   PrintStyle style{.target = Target::Library, .kernelsAsWritten = kernelsAsWritten};

@@ -36,6 +36,9 @@ std::string functionName(const Function& function, const PrintStyle& style);
 // With something before it where the target keeps such names for itself.
 std::string allowedName(const std::string& name, Target target);
 
+// Of the standard library, and printed for no library of the GPU language, since its runtime has it.
+bool isInRuntime(const Function& function);
+
 std::string printFunction(const Function& function, const PrintStyle& style);
 std::string printConstant(const Variable& constant, const PrintStyle& style);
 

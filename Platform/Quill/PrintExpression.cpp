@@ -319,8 +319,8 @@ void Printer::call(const Expression& e) {
     last = spelling && e.builtin->usesDestCoord() ? "_dc" : nullptr;
   } else {
     out_ += functionName(*e.function, style_);
-    // The runtime header's functions know nothing of the destination.
-    if (target_ == Target::Library && e.function->library) last = nullptr;
+    // The runtime's functions know nothing of the destination.
+    if (target_ == Target::Library && isInRuntime(*e.function)) last = nullptr;
   }
   out_ += "(";
   bool first = true;

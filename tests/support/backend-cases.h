@@ -155,7 +155,8 @@ TEST_P(OnBackend, HandsProcessorsTheFormatsThatTheyAskFor) {
     return i->imageByApplyingFilter("VLGammaAdjust", {{"inputPower", 2}});
   };
   const auto context = newContext(unmanaged());
-  for (const VLFormat format : {kVLFormatRGBAf, kVLFormatBGRA8, kVLFormatR8, kVLFormatRh, kVLFormatRGh, kVLFormatRGf}) {
+  for (const VL::PixelFormat format :
+       {VL::kVLFormatRGBAf, VL::kVLFormatBGRA8, VL::kVLFormatR8, VL::kVLFormatRh, VL::kVLFormatRGh, VL::kVLFormatRGf}) {
     SCOPED_TRACE(VL::name_for_format(format));
     const auto upsideDown = [format](const Ref<VLImageProcessorInput>& in, const Ref<VLImageProcessorOutput>& out) {
       ASSERT_EQ(in->format(), format);
@@ -209,7 +210,7 @@ TEST_P(OnBackend, FadesTheEdgesOfSourcesNoMoreThanOthers) {
 
 TEST_P(OnBackend, KeepsIntermediatesInEveryWorkingFormat) {
   const auto image = recipeOfSeveralPrograms(64, 40);
-  for (const VLFormat working : {kVLFormatRGBA8, kVLFormatBGRA8, kVLFormatRGBAf}) {
+  for (const VL::PixelFormat working : {VL::kVLFormatRGBA8, VL::kVLFormatBGRA8, VL::kVLFormatRGBAf}) {
     SCOPED_TRACE(VL::name_for_format(working));
     expectAlike(computed(newContext(unmanaged(working)), image, {0, 0, 64, 40}),
                 computed(softwareContext(unmanaged()), image, {0, 0, 64, 40}), 0, 0.1);
@@ -222,7 +223,7 @@ struct FormatsOnBackend : testing::TestWithParam<std::tuple<Backend, int>> {
   template <class Check>
   static void forEachFormat(Check check) {
     const int bits = std::get<1>(GetParam());
-    const int count = formats::forEachFormat([&](Kind kind, VLFormat format) {
+    const int count = formats::forEachFormat([&](Kind kind, VL::PixelFormat format) {
       const int own = VL::format_is_float(format) ? 32 : VL::format_is_deep(format) ? 16 : 8;
       return kind != Kind::PixelBuffer && own == bits && check(kind, format);
     });
@@ -233,7 +234,7 @@ struct FormatsOnBackend : testing::TestWithParam<std::tuple<Backend, int>> {
 };
 
 TEST_P(FormatsOnBackend, AreRead) {
-  forEachFormat([&](Kind kind, VLFormat format) {
+  forEachFormat([&](Kind kind, VL::PixelFormat format) {
     const Memory source(kind, format, 37, 19);
     const auto image = source.image();
     if (!image) return false;
@@ -251,7 +252,7 @@ TEST_P(FormatsOnBackend, AreRead) {
 }
 
 TEST_P(FormatsOnBackend, AreWritten) {
-  forEachFormat([&](Kind kind, VLFormat format) {
+  forEachFormat([&](Kind kind, VL::PixelFormat format) {
     const formats::Way& part = std::rbegin(formats::kWays)[0];
     return formats::expectSameWritten(context, software, kind, format, 37, 19, part) &&
            formats::expectSameWritten(context, software, kind, format, 36, 18, {"whole", part.set});
@@ -261,7 +262,7 @@ TEST_P(FormatsOnBackend, AreWritten) {
 TEST_P(OnBackend, WritesInEveryWay) {
   const auto context = newContext(), software = softwareContext();
   for (const formats::Way& way : formats::kWays)
-    formats::expectSameWritten(context, software, Kind::Surface, kVLFormatBGRA8, 37, 19, way);
+    formats::expectSameWritten(context, software, Kind::Surface, VL::kVLFormatBGRA8, 37, 19, way);
 }
 
 }  // namespace backend_cases

@@ -17,8 +17,8 @@
 
 namespace formats {
 
-inline constexpr VLFormat kFormats[] = {
-#define VL_FORMAT(code, ...) code,
+inline constexpr VL::PixelFormat kFormats[] = {
+#define VL_FORMAT(code, identifier, ...) VL::kVLFormat##identifier,
     VL_PIXEL_FORMATS(VL_FORMAT)
 #undef VL_FORMAT
 };
@@ -31,7 +31,7 @@ struct Plane {
 
 // The samples of a format, whatever they stand for, counted in its steps.
 struct Samples {
-  VLFormat format;
+  VL::PixelFormat format;
 
   bool inWords() const {
     return VL::format_is_packed(format) || (!VL::format_is_ycc(format) && VL::format_bits_per_component(format) == 10 &&
@@ -93,7 +93,8 @@ inline constexpr const char* kKindNames[] = {"bitmap", "surface", "pixel buffer"
 // Pixels full of noise, as a source and as a destination; nil where the library takes no such thing.
 class Memory {
  public:
-  Memory(Kind kind, VLFormat format, size_t width, size_t height) : kind_(kind), pixels_(width, height, format, 16) {
+  Memory(Kind kind, VL::PixelFormat format, size_t width, size_t height)
+      : kind_(kind), pixels_(width, height, format, 16) {
     if (kind == Kind::Bitmap || kind == Kind::Picture) {
       planes = {{pixels_.bytes.data(), pixels_.rowBytes, height, pixels_.rowBytes}};
     } else if (const uint32_t code = VL::PixelFormatType_from_format(format);
@@ -109,9 +110,9 @@ class Memory {
   Ref<VLImage> image() const {
     if (planes.empty()) return nullptr;
     if (kind_ == Kind::Picture)
-      return VLImage::imageWithLXImage(
-          make<VL::Bitmap>(planes[0].base, pixels_.width, pixels_.height, pixels_.rowBytes, pixels_.format, nullptr)
-              ->create_LXImage());
+      return VLImage::imageWithLXImage(make<VL::Bitmap>(planes[0].base, pixels_.width, pixels_.height, pixels_.rowBytes,
+                                                        static_cast<VL::PixelFormat>(pixels_.format), nullptr)
+                                           ->create_LXImage());
     return kind_ == Kind::Bitmap    ? pixels_.image()
            : kind_ == Kind::Surface ? VLImage::imageWithPlexa(buffer_->plexa())
                                     : VLImage::imageWithDQPixelBuffer(buffer_);
@@ -156,7 +157,7 @@ int forEachFormat(Check check) {
   const LogCapture refusals;
   int count = 0;
   for (const Kind kind : {Kind::Bitmap, Kind::Surface, Kind::PixelBuffer, Kind::Picture})
-    for (const VLFormat format : kFormats) {
+    for (const VL::PixelFormat format : kFormats) {
       // The software renderer has no kernel for the one, and no surface may have the other.
       if (format == VL::kVLFormatARGB10WideLinear || (format == VL::kVLFormatRGB10WideLinear && kind != Kind::Bitmap))
         continue;
@@ -182,8 +183,8 @@ inline const Way kWays[] = {
     {"a part at odd places", [](VLRenderDestination& d) { d.setFlipped(false); }, {3, 1, 11, 7}},
 };
 
-inline bool expectSameWritten(const Ref<VLContext>& tested, const Ref<VLContext>& cpu, Kind kind, VLFormat format,
-                              size_t width, size_t height, const Way& way) {
+inline bool expectSameWritten(const Ref<VLContext>& tested, const Ref<VLContext>& cpu, Kind kind,
+                              VL::PixelFormat format, size_t width, size_t height, const Way& way) {
   SCOPED_TRACE(bwFormat("%d x %d, %s", width, height, way.name));
   Memory got(kind, format, width, height), want(kind, format, width, height);
   const auto image = colors(width, height)->imageByCroppingToRect(way.shown);

@@ -18,7 +18,7 @@ struct Pixels {
   Pixels(size_t w, size_t h, VLFormat f, size_t extra = 0)
       : width(w),
         height(h),
-        rowBytes((VL::format_bytes_per_row(f, w) + 15) / 16 * 16 + extra),
+        rowBytes((VL::format_bytes_per_row(static_cast<VL::PixelFormat>(f), w) + 15) / 16 * 16 + extra),
         format(f),
         bytes(rowBytes * h, kUntouched) {}
 

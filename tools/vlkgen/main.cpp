@@ -39,7 +39,9 @@ void report(const char* path, const Diagnostics& diagnostics) {
   }
 }
 
+// Files that stay as they were keep their time, and nothing is built anew for them.
 void write(const std::string& path, const std::string& text) {
+  if (std::ifstream old(path); old.good() && std::string{std::istreambuf_iterator<char>(old), {}} == text) return;
   std::ofstream(path) << text;
   if (std::ifstream back(path); !back.good()) {
     std::fprintf(stderr, "%s: can't be written\n", path.c_str());

@@ -17,20 +17,20 @@ TEST(BothRenderers, ReadEveryFormat) {
     SCOPED_TRACE(form.name);
     const auto inUse = form.use();
     const auto gpu = VLContext::context(), cpu = software();
-    const int count = forEachFormat([&](Kind kind, VLFormat format) {
+    const int count = forEachFormat([&](Kind kind, VL::PixelFormat format) {
       const Memory source(kind, format, 37, 19);
       const auto image = source.image();
       if (!image) return false;
       // Also between its pixels, beyond its edges, and a part of it.
       for (const auto& shown : {image, image->imageByApplyingTransform({1.25, 0, 0, 1.5, 2.25, 1.5}),
                                 image->imageByClampingToExtent()->imageByApplyingTransform({1, 0, 0, 1, -27, -13})}) {
-        Memory got(Kind::Bitmap, kVLFormatRGBAf, 52, 32), want(Kind::Bitmap, kVLFormatRGBAf, 52, 32);
+        Memory got(Kind::Bitmap, VL::kVLFormatRGBAf, 52, 32), want(Kind::Bitmap, VL::kVLFormatRGBAf, 52, 32);
         for (auto [context, memory] : {std::pair{gpu, &got}, {cpu, &want}}) {
           const auto to = memory->destination();
           to->setColorSpace(nullptr);
           EXPECT_EQ(render(context, shown, to), "");
         }
-        Samples{kVLFormatRGBAf}.expectSame(got.planes, want.planes, 0x1p14 / 255);
+        Samples{VL::kVLFormatRGBAf}.expectSame(got.planes, want.planes, 0x1p14 / 255);
       }
       return true;
     });
@@ -47,7 +47,7 @@ TEST(BothRenderers, SayWhenTheyCantWriteAFormat) {
 // Some formats keep several pixels in a word, or give them one chroma.
 TEST(BothRenderers, ReadPartsOfEveryFormatAsTheWhole) {
   for (const auto& context : {VLContext::context(), software()})
-    forEachFormat([&](Kind kind, VLFormat format) {
+    forEachFormat([&](Kind kind, VL::PixelFormat format) {
       if (kind == Kind::PixelBuffer || !(VL::format_is_packed(format) || VL::format_is_ycc(format))) return false;
       const Memory source(kind, format, 67, 41);
       const auto image = source.image();
@@ -61,8 +61,8 @@ TEST(BothRenderers, ReadPartsOfEveryFormatAsTheWhole) {
           const auto* same = reinterpret_cast<const uint8_t*>(whole.at<float>(from, 41 - 7 - from));
           std::vector<uint8_t> want(part.bytes.size());
           for (size_t y = 0; y < 7; ++y) std::memcpy(&want[y * part.rowBytes], same + y * whole.rowBytes, 9 * 16);
-          Samples{kVLFormatRGBAf}.expectSame({{part.bytes.data(), 9 * 16, 7, part.rowBytes}},
-                                             {{want.data(), 9 * 16, 7, part.rowBytes}}, 0x1p14 / 255);
+          Samples{VL::kVLFormatRGBAf}.expectSame({{part.bytes.data(), 9 * 16, 7, part.rowBytes}},
+                                                 {{want.data(), 9 * 16, 7, part.rowBytes}}, 0x1p14 / 255);
         }
       }
       return true;
@@ -73,7 +73,7 @@ TEST(BothRenderers, ReadPartsOfEveryFormatAsTheWhole) {
 TEST(BothRenderers, ReadTheColorsThatTheyWrote) {
   const auto color = VLImage::withColorR(0.9, 0.5, 0.25, 2.0 / 3)->imageByCroppingToRect({0, 0, 8, 8});
   for (const auto& context : {VLContext::context(), software()})
-    forEachFormat([&](Kind kind, VLFormat format) {
+    forEachFormat([&](Kind kind, VL::PixelFormat format) {
       if (kind == Kind::PixelBuffer || !(VL::format_is_rgb(format) || VL::format_is_ycc_or_ycca(format))) return false;
       Memory memory(kind, format, 8, 8);
       const auto to = memory.destination();
@@ -95,7 +95,7 @@ TEST(BothRenderers, ReadTheColorsThatTheyWrote) {
 
 TEST(BothRenderers, ReadDeepVideoWithItsOwnMatrix) {
   for (const auto& context : {VLContext::context(), software()})
-    for (const VLFormat format : {VL::kVLFormatYCC444v16, VL::kVLFormatYCC444v12}) {
+    for (const VL::PixelFormat format : {VL::kVLFormatYCC444v16, VL::kVLFormatYCC444v12}) {
       const Memory white(Kind::Surface, format, 2, 2);
       for (size_t plane = 0; plane < 2; ++plane)
         std::fill_n(reinterpret_cast<uint16_t*>(white.planes[plane].base), white.planes[plane].rowBytes,
@@ -108,7 +108,7 @@ TEST(BothRenderers, ReadDeepVideoWithItsOwnMatrix) {
 
 TEST(BothRenderers, WriteEveryFormatInEveryWay) {
   const auto gpu = VLContext::context(), cpu = software();
-  const int count = forEachFormat([&](Kind kind, VLFormat format) {
+  const int count = forEachFormat([&](Kind kind, VL::PixelFormat format) {
     for (const Way& way : kWays)
       if (!expectSameWritten(gpu, cpu, kind, format, 37, 19, way)) return false;
     return expectSameWritten(gpu, cpu, kind, format, 36, 18, kWays[0]);
@@ -121,7 +121,7 @@ TEST(BothRenderers, WriteEveryFormatFromEveryFormOfProgram) {
     SCOPED_TRACE(form.name);
     const auto inUse = form.use();
     const auto gpu = VLContext::context(), cpu = software();
-    forEachFormat([&](Kind kind, VLFormat format) {
+    forEachFormat([&](Kind kind, VL::PixelFormat format) {
       return kind != Kind::PixelBuffer && expectSameWritten(gpu, cpu, kind, format, 37, 19, kWays[0]) &&
              expectSameWritten(gpu, cpu, kind, format, 36, 18, kWays[0]);
     });
@@ -131,7 +131,7 @@ TEST(BothRenderers, WriteEveryFormatFromEveryFormOfProgram) {
 // Pixels that share their chroma may lie in two runs of a row, two bands of rows, or two tiles.
 TEST(BothRenderers, ShareChromaInLargePictures) {
   const auto cpu = software();
-  for (const VLFormat format : {VL::kVLFormatYCC420v, VL::kVLFormatYCC422f, VL::kVLFormatYCC420f10})
+  for (const VL::PixelFormat format : {VL::kVLFormatYCC420v, VL::kVLFormatYCC422f, VL::kVLFormatYCC420f10})
     for (const auto& [width, height] : {std::pair<size_t, size_t>{702, 500}, {1153, 651}, {1, 1}, {1, 300}})
       for (const auto& [name, text] :
            {std::pair{"VL_RENDER_MB_LIMIT", "1"}, {"VL_ENABLE_WRITE_420", "0"}, {"VL_ENABLE_WRITE_420", "1"}}) {
@@ -170,15 +170,15 @@ TEST(BothRenderers, AgreeOnIntermediatesOfEveryWorkingFormat) {
                          ->imageByInsertingIntermediate()
                          ->imageByApplyingTransform({1, 0, 0, 1, 0.5, 0.25})
                          ->imageByApplyingFilter("VLConvolution3X3", nullptr);
-  for (const VLFormat working : {kVLFormatRGBA8, kVLFormatBGRA8, kVLFormatRGBAh, kVLFormatRGBAf})
+  for (const VL::PixelFormat working : {VL::kVLFormatRGBA8, VL::kVLFormatBGRA8, VL::kVLFormatRGBAh, VL::kVLFormatRGBAf})
     for (const ProgramForm& form : kProgramForms) {
       SCOPED_TRACE(bwFormat("%s, %s", VL::name_for_format(working), form.name));
       const auto inUse = form.use();
-      Memory got(Kind::Bitmap, kVLFormatRGBA8, 64, 40), want(Kind::Bitmap, kVLFormatRGBA8, 64, 40);
+      Memory got(Kind::Bitmap, VL::kVLFormatRGBA8, 64, 40), want(Kind::Bitmap, VL::kVLFormatRGBA8, 64, 40);
       EXPECT_EQ(render(VLContext::contextWithOptions({{kVLContextWorkingFormat, working}}), image, got.destination()),
                 "");
       EXPECT_EQ(render(software({{kVLContextWorkingFormat, working}}), image, want.destination()), "");
-      Samples{kVLFormatRGBA8}.expectSame(got.planes, want.planes);
+      Samples{VL::kVLFormatRGBA8}.expectSame(got.planes, want.planes);
     }
 }
 

@@ -277,7 +277,7 @@ TEST(Textures, AreRefusedWithTheReason) {
 }
 
 TEST(Conversions, RunOnTheDeviceWhenTheSettingAsks) {
-  for (const VLFormat format : {kVLFormatRGB8, kVLFormatRGB16, kVLFormatRGBh, kVLFormatRGBf}) {
+  for (const VL::PixelFormat format : {VL::kVLFormatRGB8, VL::kVLFormatRGB16, VL::kVLFormatRGBh, VL::kVLFormatRGBf}) {
     SCOPED_TRACE(VL::name_for_format(format));
     Pixels source(133, 40, format), want(129, 9, kVLFormatRGBAf), got = want;
     for (size_t i = 0; i < source.bytes.size(); i++) source.bytes[i] = uint8_t(i * 7 % 59);

@@ -96,8 +96,9 @@ TEST(Pictures, EveryFormatHoldsThem) {
             const double want = values[place - "RGBAXL"], got = s.valueAt(p, x, y, i);
             if (s.channels[i] == 'X' || std::fabs(got - want) <= s.step()) continue;
             if (!wrong++)
-              ADD_FAILURE() << VL::name_for_format(s.format) << (premultiplied ? "" : " unpremultiplied") << " at " << x
-                            << ", " << y << ": " << s.channels[i] << " is " << got << ", not " << want;
+              ADD_FAILURE() << VL::name_for_format(static_cast<VL::PixelFormat>(s.format))
+                            << (premultiplied ? "" : " unpremultiplied") << " at " << x << ", " << y << ": "
+                            << s.channels[i] << " is " << got << ", not " << want;
           }
     }
   }

@@ -67,7 +67,7 @@ Ref<VLContext> contextOf(bool software, int megabytes) {
 
 VL::Picture pictureOf(const Ref<VLContext>& context, const Ref<VLImage>& image) {
   const VL::Picture p{{0, 0, kWidth, kHeight},
-                      make<VL::Bitmap>(kWidth, kHeight, kVLFormatRGBAf, true, nullptr, kWidth * 16)};
+                      make<VL::Bitmap>(kWidth, kHeight, VL::kVLFormatRGBAf, true, nullptr, kWidth * 16)};
   std::memset(p.bitmap->pixels, 0, kWidth * kHeight * 16);
   context->render(image, p.bitmap->pixels, kWidth * 16, p.rect, kVLFormatRGBAf, nullptr);
   return p;

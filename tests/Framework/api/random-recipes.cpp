@@ -211,7 +211,7 @@ TEST_P(RandomRecipes, GiveThePixelsOfAPlainLoop) {
       const LXRect shown = LXRectIntersection(rect, recipe.image->extent());
       if (LXRectIsEmpty(shown)) continue;
       const auto width = uint64_t(shown.width), height = uint64_t(shown.height);
-      const VL::Picture got{shown, make<VL::Bitmap>(width, height, kVLFormatRGBAf, true, nullptr, width * 16)};
+      const VL::Picture got{shown, make<VL::Bitmap>(width, height, VL::kVLFormatRGBAf, true, nullptr, width * 16)};
       std::memset(got.bitmap->pixels, 0xff, height * width * 16);
       const auto to =
           VLRenderDestination::withBitmapData(got.bitmap->pixels, width, height, width * 16, kVLFormatRGBAf);

@@ -145,7 +145,7 @@ TEST(BankForms, EqualTheKernels) {
 TEST(BankForms, KeepTheStepsOfNarrowerFormats) {
   const auto exact = context(true, ::kVLFormatRGBAf);
   const auto photo = bytes(::kVLFormatRGBX8, sRGB())->imageByClampingToExtent();
-  for (const VLFormat working : {::kVLFormatRGBAh, ::kVLFormatRGBA8}) {
+  for (const VL::PixelFormat working : {VL::kVLFormatRGBAh, VL::kVLFormatRGBA8}) {
     const auto device = context(false, working);
     for (const auto& input : {photo, photo->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -1}})})
       for (const Form& form : forms()) {
@@ -169,7 +169,7 @@ TEST(BankForms, FillDestinationsOfAnyLayout) {
       source->imageByApplyingFilter("VLConvolution3X3", {{"inputWeights", vec(0, -1, 0, -1, 4, 0, 0, -1, 0)}});
   const auto upsideDown = sharpened->imageByApplyingTransform({1, 0, 0, -1, 0, kHeight});
   for (const auto& image : {sharpened, upsideDown, moved(source->imageByApplyingGaussianBlurWithSigma(5), 7, -3)})
-    for (const VLFormat format : {::kVLFormatRGBA8, ::kVLFormatBGRA8, ::kVLFormatARGB8, ::kVLFormatRG8})
+    for (const VL::PixelFormat format : {VL::kVLFormatRGBA8, VL::kVLFormatBGRA8, VL::kVLFormatARGB8, VL::kVLFormatRG8})
       for (const LXRect& r : {kAll, LXRect{20, 11, 64, 50}, LXRect{100, 0, 80, 30}}) {
         const auto renderedBy = [&](const Ref<VLContext>& c) {
           std::vector<uint8_t> stored(4 * kWidth * kHeight, 77);
@@ -215,7 +215,7 @@ TEST(BankForms, GoFromBytesToBytes) {
     const auto options =
         managed ? nullptr : BWDictionary::of({{kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null())}});
     const auto device = context(false, ::kVLFormatRGBAh, options), exact = context(true, ::kVLFormatRGBAf, options);
-    for (const VLFormat format : {::kVLFormatRGBA8, ::kVLFormatBGRA8, ::kVLFormatRGBX8})
+    for (const VL::PixelFormat format : {VL::kVLFormatRGBA8, VL::kVLFormatBGRA8, VL::kVLFormatRGBX8})
       for (const Form& form : some) {
         const auto image = stored(format, sRGB())->imageByApplyingFilter(form.filter, form.inputs);
         const LXRect r = LXRectIntersection(kWide, image->extent());

@@ -136,11 +136,12 @@ TEST(Pool, SeesWhatKernelsKeep) {
 TEST(Print, MakesFunctionsForStitching) {
   quill::Compiler c;
   c.addStandardLibrary();
+  c.add("float onlyHere(float x) { return x + 1.0; }", true);  // and not in the runtime of the GPU language
   c.add(R"(
 const float k = 2.0;
 float shared(float x) { return x * k + destCoord().x; }
 kernel vec4 a(__sample s, float filter) { return premultiply(s) * shared(shared(filter)); }
-kernel hvec4 b(hsampler src) { float w[4]; w[int(_dc.y)] = 1.0; return sample(src, vec2(shared(w[0]))) * 0.5; })");
+kernel hvec4 b(hsampler src) { float w[4]; w[int(_dc.y)] = 1.0; return sample(src, vec2(shared(onlyHere(w[0])))) * 0.5; })");
   EXPECT_EQ(quill::printLibrary(c.program(), c.program().kernels()), R"(constant float k_v = 2.0;
 float shared_f(float x_v, velorin::destination _dst) {
   return x_v * k_v + _dst.coord().x;
@@ -148,10 +149,13 @@ float shared_f(float x_v, velorin::destination _dst) {
 [[stitchable]] float4 a_f(float4 s_v, float filter_v, velorin::destination _dst) {
   return premultiply(s_v) * shared_f(shared_f(filter_v, _dst), _dst);
 }
+float onlyHere_f(float x_v, velorin::destination _dst) {
+  return x_v + 1.0;
+}
 [[stitchable]] half4 b_f(hsampler src_v, velorin::destination _dst) {
   float w_v[4] = {};
   w_v[clamp(int(_dst.coord().y), 0, 3)] = 1.0;
-  return sample(src_v, float2(shared_f(w_v[0], _dst))) * 0.5h;
+  return sample(src_v, float2(shared_f(onlyHere_f(w_v[0], _dst), _dst))) * 0.5h;
 }
 )");
 }

@@ -12,8 +12,8 @@ namespace {
 
 std::vector<PixelFormat> allFormats() {
   std::vector<PixelFormat> all;
-  for (PixelFormat f = -2; f < 0x10000; f++)
-    if (format_component_count(f)) all.push_back(f);
+  for (int32_t code = -2; code < 0x10000; code++)
+    if (const auto f = static_cast<PixelFormat>(code); format_component_count(f)) all.push_back(f);
   return all;
 }
 
@@ -33,8 +33,8 @@ TEST(PixelFormat, NamesAndSizes) {
     size_t width, rowBytes;
   } cases[] = {
       {kVLFormatNil, "Nil", 0, 0, 0, 9, 0},
-      {0x100, "unknown-format", 0, 0, 0, 9, 0},
-      {0x1101, "unknown-format", 0, 0, 0, 9, 0},
+      {PixelFormat{0x100}, "unknown-format", 0, 0, 0, 9, 0},
+      {PixelFormat{0x1101}, "unknown-format", 0, 0, 0, 9, 0},
       {kVLFormatAllowSRGB, "unknown-format", 0, 0, 0, 9, 0},
       {kVLFormatLA8, "LA8", 2, 8, 2, 10, 20},
       {kVLFormatA2RGB10, "A2RGB10", 3, 10, 4, 10, 40},
@@ -71,7 +71,7 @@ TEST(PixelFormat, GroupsHoldTheRightNumberOfFormats) {
   EXPECT_EQ(count(format_is_ycc_full_range), 20);
   EXPECT_EQ(count(format_is_extended), 26);
   EXPECT_FALSE(format_is_deep(kVLFormatNil));
-  EXPECT_FALSE(format_is_deep(0x7ff));
+  EXPECT_FALSE(format_is_deep(PixelFormat{0x7ff}));
 }
 
 TEST(PixelFormat, PlanesAndTwins) {
@@ -176,14 +176,14 @@ TEST(PixelFormat, Conversions) {
 
 TEST(PixelFormat, OldNumbers) {
   LogCapture log;
-  const PixelFormat cases[][2] = {{48, kVLFormatYCC420f},
-                                  {1, kVLFormatCbYCrY8},
-                                  {63, kVLFormatRGB10WideGamut},
-                                  {28, 28},
-                                  {64, 64},
-                                  {kVLFormatRGBA8, kVLFormatRGBA8},
-                                  {-1, -1},
-                                  {0, 0}};
+  const int32_t cases[][2] = {{48, kVLFormatYCC420f},
+                              {1, kVLFormatCbYCrY8},
+                              {63, kVLFormatRGB10WideGamut},
+                              {28, 28},
+                              {64, 64},
+                              {kVLFormatRGBA8, kVLFormatRGBA8},
+                              {-1, -1},
+                              {0, 0}};
   for (auto& [old, now] : cases) EXPECT_EQ(format_modernize(old, "caller"), now) << old;
   EXPECT_EQ(log.text(),
             "api: caller an old value for kPixelFormat420f was used.\n"

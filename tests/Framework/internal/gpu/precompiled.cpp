@@ -45,9 +45,9 @@ std::unique_ptr<const QuarnKernel> function(const char* name, double gain = 2, c
                                        BWDictionary::of({{"lift", QRNDataTypeFloat2}}));
 }
 Ref<const ColorKernel> tint(std::unique_ptr<const QuarnKernel> f) {
-  return make<PrecompiledKernel<ColorKernel>>(std::move(f), "tint", nullptr, nullptr, false,
-                                              KernelArguments{{kArgument_sample, kArgument_float}, {"s", "k"}}, 0u,
-                                              KernelReturnType::Float4, kVLFormatNil, ISize{1, 1}, false, true);
+  return make<PrecompiledKernel<ColorKernel>>(
+      std::move(f), "tint", nullptr, nullptr, false, KernelArguments{{kArgument_sample, kArgument_float}, {"s", "k"}},
+      0u, KernelReturnType::Float4, kVLFormatNil, ISize{1, 1}, false, DestCoord::Appended);
 }
 
 TEST(PrecompiledKernels, TakePartInPrograms) {
@@ -63,7 +63,7 @@ TEST(PrecompiledKernels, WriteGroupsOfPixels) {
   const auto quad = make<PrecompiledKernel<GeneralKernel>>(
       function("quad"), "quad", nullptr, nullptr, false,
       KernelArguments{{kArgument_sampler, kArgument_dest_coord_group_struct}, {"s"}}, 0u, KernelReturnType::None,
-      kVLFormatNil, ISize{2, 2}, false);
+      kVLFormatNil, ISize{2, 2}, DestCoord::Declared);
   const Ref<Image> image = make<GeneralKernelImage>(*quad, ObjectArray{source()}, std::vector<LXRect>{kAll}, kAll,
                                                     [](int32_t, const LXRect& r) { return LXRectInset(r, -2, -2); });
   expectRendering(

@@ -40,10 +40,18 @@ TEST(Regions, MergeWhenOneRectangleCostsLittleMore) {
     parentROI and_by;
     const char* regions;
   } rows[] = {
-      {"neighbours of one parent", 0, 0, kLargest, {0, 0, 10, 10}, a, {10, 0, 10, 10}, a, "[0 0 20 10]x2 "},
-      {"of two", 0, 0, kLargest, {0, 0, 10, 10}, a, {10, 0, 10, 10}, b, "[0 0 10 10]x1 [10 0 10 10]x1 "},
-      {"nearly the same", 0, 0, kLargest, {0, 0, 100, 10}, a, {1, 0, 100, 10}, b, "[0 0 101 10]x2 "},
-      {"too large together", 0, 0, 100, {0, 0, 100, 10}, a, {1, 0, 100, 10}, b, "[0 0 100 10]x1 [1 0 100 10]x1 "},
+      {"neighbours of one parent", kVLFormatNil, 0, kLargest, {0, 0, 10, 10}, a, {10, 0, 10, 10}, a, "[0 0 20 10]x2 "},
+      {"of two", kVLFormatNil, 0, kLargest, {0, 0, 10, 10}, a, {10, 0, 10, 10}, b, "[0 0 10 10]x1 [10 0 10 10]x1 "},
+      {"nearly the same", kVLFormatNil, 0, kLargest, {0, 0, 100, 10}, a, {1, 0, 100, 10}, b, "[0 0 101 10]x2 "},
+      {"too large together",
+       kVLFormatNil,
+       0,
+       100,
+       {0, 0, 100, 10},
+       a,
+       {1, 0, 100, 10},
+       b,
+       "[0 0 100 10]x1 [1 0 100 10]x1 "},
       {"inside, without a budget",
        kVLFormatRGBA8,
        0,
@@ -71,7 +79,7 @@ TEST(Regions, MergeWhenOneRectangleCostsLittleMore) {
        {5, 0, 10, 10},
        b,
        "[0 0 100 10]x1 [5 0 10 10]x1 "},
-      {"nothing, twice", 0, 0, kLargest, LXRectNull, a, LXRectNull, b, "[null]x2 "},
+      {"nothing, twice", kVLFormatNil, 0, kLargest, LXRectNull, a, LXRectNull, b, "[null]x2 "},
   };
   for (const auto& row : rows) {
     const Ref<Node> node = leaf(kExtent, row.format);

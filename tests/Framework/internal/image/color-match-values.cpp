@@ -45,7 +45,7 @@ class PixelProgram : Program {
         inputs.push_back(add_node(static_cast<Node*>(argument.get()), source));
       } else {
         const auto* table = object_cast<SurfaceNode>(argument.get());
-        tables_.emplace_back(table->surface(), 0, false, false);
+        tables_.emplace_back(table->surface(), 0);
         inputs.push_back(slot(static_cast<const PixelSampler*>(&tables_.back()), Input::kTexture));
       }
     }

@@ -41,7 +41,7 @@ TEST(Processor, GetsAndGivesTheFormatsThatWereAgreed) {
     const char* graph;
   } rows[] = {
       {"a source is read by a program",
-       [] { return processed(source(), 0, 0); },
+       [] { return processed(source(), kVLFormatNil, kVLFormatNil); },
        {},
        "processor sort outputFormat=RGBAh(samplemode point(source))"},
       {"a program's result as it is",
@@ -54,11 +54,11 @@ TEST(Processor, GetsAndGivesTheFormatsThatWereAgreed) {
        "crop [0 0 100 50](convert_r8_to_rf(processor sort outputFormat=R8("
        "convert_rf_to_r8(colorkernel _vl_bgra(s)(source)))))"},
       {"another processor's result",
-       [] { return processed(processed(bgra(source()), 0, kVLFormatRh), kVLFormatRh, 0); },
+       [] { return processed(processed(bgra(source()), kVLFormatNil, kVLFormatRh), kVLFormatRh, kVLFormatNil); },
        {},
        "processor sort outputFormat=RGBAh(processor sort outputFormat=Rh(colorkernel _vl_bgra(s)(source)))"},
       {"video",
-       [] { return processed(bgra(source()), kVLFormatYCC444f, 0); },
+       [] { return processed(bgra(source()), kVLFormatYCC444f, kVLFormatNil); },
        {},
        "processor sort outputFormat=RGBAh(color_matrix_rgb_to_ycc601f8 r=[0.299 0.587 0.114] "
        "g=[-0.168074 -0.329965 0.498039] b=[0.498039 -0.417046 -0.0809935] bias=[0 0.501961 0.501961]("
@@ -72,13 +72,13 @@ TEST(Processor, GetsAndGivesTheFormatsThatWereAgreed) {
   LogCapture log;
   const auto context = make<GraphContext>();
   context->unsupported = {kVLFormatR8, kVLFormatRh, kVLFormatRf};
-  (void)render_graph(processed(bgra(source()), kVLFormatR8, 0), kExtent, *context);
+  (void)render_graph(processed(bgra(source()), kVLFormatR8, kVLFormatNil), kExtent, *context);
   EXPECT_TRUE(log.has("Could not convert from a format supported by the context to the processors input format (R8)."));
 }
 
 TEST(Processor, OneChromaSampleForFourPixels) {
-  const std::string graph =
-      in_words(render_graph(processed(bgra(source()), kVLFormatYCC420f, 0), kExtent, *make<DeviceContext>()).get());
+  const std::string graph = in_words(
+      render_graph(processed(bgra(source()), kVLFormatYCC420f, kVLFormatNil), kExtent, *make<DeviceContext>()).get());
   EXPECT_NE(graph.find("colorkernel _vl_combine_420"), graph.npos) << graph;
   for (const char* sample :
        {"0.5 0 0 0.5 0.25 0.25", "0.5 0 0 0.5 -0.25 0.25", "0.5 0 0 0.5 0.25 -0.25", "0.5 0 0 0.5 -0.25 -0.25"})

@@ -15,10 +15,10 @@ namespace {
 constexpr float kNaN = std::numeric_limits<float>::quiet_NaN(), kInfinity = std::numeric_limits<float>::infinity();
 
 struct Pixels {
-  Pixels(PixelFormat f, int width, int height, bool nearest = false, bool normalised = false)
+  Pixels(PixelFormat f, int width, int height, Sampling sampling = {})
       : rowBytes((format_bytes_per_row(f, static_cast<size_t>(width)) + 31) / 16 * 16),
         bytes(rowBytes * static_cast<size_t>(height)),
-        sampler(bytes.data(), width, height, rowBytes, f, nearest, normalised) {}
+        sampler(bytes.data(), width, height, rowBytes, f, sampling) {}
   size_t rowBytes;
   std::vector<uint8_t> bytes;
   PixelSampler sampler;
@@ -34,7 +34,7 @@ bool sameBits(vec4 a, vec4 b) { return std::memcmp(&a, &b, sizeof a) == 0; }
 
 std::vector<PixelFormat> allFormats() {
   return {
-#define ROW(code, ...) code,
+#define ROW(code, identifier, ...) kVLFormat##identifier,
       VL_PIXEL_FORMATS(ROW)
 #undef ROW
   };
@@ -131,7 +131,7 @@ TEST(PixelSampler, RowsHaveTheBitsOfPixels) {
     use_wide_rows() = wide;
     for (PixelFormat f : allFormats()) {
       for (bool nearest : {false, true}) {
-        Pixels p(f, kWidth, kHeight, nearest);
+        Pixels p(f, kWidth, kHeight, {.nearest = nearest});
         for (uint8_t& b : p.bytes) b = static_cast<uint8_t>(random());
         // Random floats are mostly not numbers or huge; keep the others in the picture.
         if (format_is_full_float(f))
