@@ -53,7 +53,7 @@ std::shared_ptr<const LXColorTransform::Steps> LXColorTransform::stepsFrom(const
 }
 
 Ref<LXColorTransform> LXColorTransformCreate(const Ref<LXColorSpace>& to) {
-  return to && to->definition().isConvertible() ? make<LXColorTransform>(to) : nullptr;
+  return to && to->definition().isWritable() ? make<LXColorTransform>(to) : nullptr;
 }
 
 bool LXColorTransformConvertColorComponents(const Ref<LXColorTransform>& transform, const Ref<LXColorSpace>& from,

@@ -71,7 +71,8 @@ class LXColorMatrix : public LXColorFunction {
 };
 
 enum LXColorNxMFormat : int32_t {
-  kLXColorNxMGrid = 1,            // half floats, four a point (RGBA), red varying fastest
+  kLXColorNxMGrid = 1,            // floats, four a point (RGBA), red varying fastest
+  kLXColorNxMTetrahedra = 2,      // the same, read so that grays are made of grays alone
   kLXColorNxMHLGLuminance = 7,    // 6 floats: exponent, gain, weights of red, green, blue and the largest
   kLXColorNxMPQToneMapping = 9,   // 18 floats, see pqToneMapping in ToneMapping.cpp
   kLXColorNxMLuminanceGain = 11,  // 7 floats, a 64-bit count at byte 28, gains from byte 36

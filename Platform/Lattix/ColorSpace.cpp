@@ -117,7 +117,7 @@ Ref<LXColorSpace> LXColorSpaceCreateWithICCData(const Ref<BWData>& profile) {
 }
 
 Ref<LXColorSpace> LXColorSpaceCreateExtendedLinearized(Space space) {
-  if (!space || !space->definition().isConvertible() || space->definition().hasTables) return nullptr;
+  if (!space || !space->definition().decode[0] || space->definition().hasTables[false]) return nullptr;
   const Definition& from = space->definition();
   for (auto& named : lxNamedSpaces()) {
     if (!named.extended || named.curve != lxLinearCurve || named.model != from.model) continue;
@@ -268,7 +268,7 @@ std::string LXColorSpace::description() const {
   return bwFormat("<LXColorSpace %p (%s)>", this, d.name.empty() ? std::string_view(d.description) : d.name);
 }
 
-bool LXColorSpaceSupportsOutput(Space s) { return s && s->definition().isConvertible(); }
+bool LXColorSpaceSupportsOutput(Space s) { return s && s->definition().isWritable(); }
 bool LXColorSpaceIsPQBased(Space s) { return s && s->definition().transfer == LXTransfer::PQ; }
 bool LXColorSpaceIsHLGBased(Space s) { return s && s->definition().transfer == LXTransfer::HLG; }
 bool LXColorSpaceIsHDR(Space s) { return s && s->definition().transfer != LXTransfer::Curve; }

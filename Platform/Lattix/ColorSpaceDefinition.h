@@ -17,17 +17,16 @@ struct LXColorSpace::Definition {
   std::string description;  // of the ICC profile
   bool extended = false;
 
-  // Gray and RGB spaces: each channel's way to linear light, and linear RGB's way to XYZ with a D50 white. With a table
-  // these describe what the table leads to.
-  std::array<Ref<LXColorTRC>, 3> decode;  // all nil when the space can't be converted
+  // Gray and RGB spaces: each channel's way to linear light, and linear RGB's way to XYZ with a D50 white.
+  std::array<Ref<LXColorTRC>, 3> decode;  // all nil when it has none
   LXMatrix3 toXYZ = LXMatrix3Identity;
   LXTriple luminance{0, 1, 0};  // weights of linear red, green and blue
   LXTransfer transfer = LXTransfer::Curve;
 
-  // Profiles with tables; made on first use.
-  bool hasTables = false;
-  mutable std::once_flag tablesOnce[2];
-  mutable Ref<LXColorNxMTransform> tables[2];  // from the space, into the space
+  // Of profiles, from the space and into it. Tables come before curves; their steps are made on first use.
+  std::array<bool, 2> hasTables{};
+  mutable std::array<std::once_flag, 2> tablesOnce;
+  mutable std::array<LXColorConversionSteps, 2> tables;
 
   mutable std::once_flag profileOnce;
   mutable Ref<BWData> profile;
@@ -36,12 +35,13 @@ struct LXColorSpace::Definition {
   Ref<LXColorSpace> base;
   std::vector<uint8_t> colorTable;
 
-  bool isConvertible() const { return decode[0] != nullptr; }
+  bool isReadable() const { return decode[0] || hasTables[false]; }
+  bool isWritable() const { return decode[0] || hasTables[true]; }
   bool isGray() const { return model == kLXColorSpaceModelMonochrome; }
   bool hasOneCurve() const { return decode[0] == decode[1] && decode[0] == decode[2]; }
 };
 using LXColorSpaceDefinition = LXColorSpace::Definition;
 
 void lxSetPrimaries(LXColorSpaceDefinition&, const LXPrimaries&);
-// The wide space in which tables of profiles meet the rest: ITU-R 2020 with the sRGB curve.
-const LXColorSpaceDefinition& lxTableSpace();
+// XYZ as shares of D50, in which tables of profiles meet the rest.
+const LXColorSpaceDefinition& lxConnectionSpace();

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "Lattix/Profile.h"
+#include "Lattix/ProfileTables.h"
 #include "Lattix/ToneCurve.h"
 #include "Lattix/ToneMapping.h"
 
@@ -68,9 +68,13 @@ class Builder {
   LXColorConversionSteps& steps_;
 };
 
-Ref<LXColorNxMTransform> gridOf(const Definition& d, bool intoSpace) {
-  std::call_once(d.tablesOnce[intoSpace], [&] { d.tables[intoSpace] = lxGridFromProfile(*d.profile, intoSpace); });
-  return d.tables[intoSpace];
+// Adds the steps of a profile's tables. False when they can't be made.
+bool addTables(const Definition& d, bool intoSpace, LXColorConversionSteps& steps) {
+  const auto& made = d.tables[intoSpace];
+  std::call_once(d.tablesOnce[intoSpace],
+                 [&] { d.tables[intoSpace] = lxStepsFromTables(lxOpenProfile(*d.profile), intoSpace); });
+  steps.insert(steps.end(), made.begin(), made.end());
+  return !made.empty();
 }
 
 }  // namespace
@@ -78,21 +82,18 @@ Ref<LXColorNxMTransform> gridOf(const Definition& d, bool intoSpace) {
 bool lxMakeSteps(const Definition& from, const Definition& to, const LXColorConversionOptions& options,
                  LXColorConversionSteps& steps) {
   steps.clear();
-  if (!from.isConvertible() || !to.isConvertible()) return false;
+  if (!from.isReadable() || !to.isWritable()) return false;
   if (&from == &to) return true;
   Builder build(options, steps);
-  const Definition &near = from.hasTables ? lxTableSpace() : from, &far = to.hasTables ? lxTableSpace() : to;
+  const Definition &near = from.hasTables[false] ? lxConnectionSpace() : from,
+                   &far = to.hasTables[true] ? lxConnectionSpace() : to;
   // The curves would only undo one another.
   if (&near == &from && &far == &to && near.transfer == LXTransfer::Curve && far.transfer == LXTransfer::Curve &&
       near.decode == far.decode && (near.isGray() || (near.toXYZ == far.toXYZ && !far.isGray()))) {
     if (near.isGray() && !far.isGray()) build.matrix(kFirstChannelToAll);
     return true;
   }
-  if (from.hasTables) {
-    auto grid = gridOf(from, false);
-    if (!grid) return false;
-    build.transform(std::move(grid));
-  }
+  if (&near != &from && !addTables(from, false, steps)) return false;
 
   const float white = options.referenceWhite;
   const bool toneMap = near.transfer != LXTransfer::Curve && far.transfer == LXTransfer::Curve && !far.extended;
@@ -117,12 +118,7 @@ bool lxMakeSteps(const Definition& from, const Definition& to, const LXColorConv
   build.matrix(matrix);
 
   build.encode(far);
-  if (to.hasTables) {
-    auto grid = gridOf(to, true);
-    if (!grid) return false;
-    build.transform(std::move(grid));
-  }
-  return true;
+  return &far == &to || addTables(to, true, steps);
 }
 
 void lxEvaluateSteps(const LXColorConversionSteps& steps, LXTriple& v) {

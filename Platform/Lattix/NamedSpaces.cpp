@@ -101,11 +101,11 @@ Ref<LXColorSpace> LXColorSpaceCreateWithName(std::string_view name) {
   return nullptr;
 }
 
-const LXColorSpaceDefinition& lxTableSpace() {
+const LXColorSpaceDefinition& lxConnectionSpace() {
   static const auto& space = *[] {
     auto d = std::make_unique<LXColorSpaceDefinition>();
-    d->decode.fill(lxSRGBCurve());
-    lxSetPrimaries(*d, k2020);
+    d->decode.fill(lxLinearCurve());
+    for (size_t i = 0; i < 3; i++) d->toXYZ[4 * i] = LXWhiteD50[i];
     return d.release();
   }();
   return space;

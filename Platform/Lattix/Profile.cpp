@@ -1,24 +1,19 @@
 #include "Lattix/Profile.h"
 
-#include <lcms2_plugin.h>
-
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
 
 #include "Lattix/ForeignColors.h"
 #include "Lattix/NamedSpaces.h"
+#include "Lattix/OpenProfile.h"
+#include "Lattix/ProfileTables.h"
 #include "Lattix/ToneCurve.h"
 #include "Lattix/ToneMapping.h"
-#include "Pixway/Half.h"
 
 namespace {
 
-struct CloseProfile {
-  void operator()(void* p) const { cmsCloseProfile(p); }
-};
-using Profile = std::unique_ptr<void, CloseProfile>;
+using Profile = LXOpenProfile;
 struct FreeCurve {
   void operator()(cmsToneCurve* c) const { cmsFreeToneCurve(c); }
 };
@@ -28,63 +23,18 @@ struct DeleteTransform {
 };
 using Transform = std::unique_ptr<void, DeleteTransform>;
 
-constexpr size_t kLargestProfile = 64 << 20;
-
-// A few bytes of a hostile profile can ask for gigabytes; no honest one needs as much as this at once.
-constexpr size_t kLargestBlock = 32 << 20;
-void* allocate(cmsContext, cmsUInt32Number size) { return size > kLargestBlock ? nullptr : std::malloc(size); }
-void* reallocate(cmsContext, void* p, cmsUInt32Number size) {
-  return size > kLargestBlock ? nullptr : std::realloc(p, size);
-}
-void release(cmsContext, void* p) { std::free(p); }
-
-cmsContext context() {
-  static const cmsContext shared = [] {
-    cmsPluginMemHandler memory{{cmsPluginMagicNumber, 2000, cmsPluginMemHandlerSig, nullptr},
-                               allocate,
-                               release,
-                               reallocate,
-                               nullptr,
-                               nullptr,
-                               nullptr};
-    return cmsCreateContext(&memory, nullptr);
-  }();
-  return shared;
-}
-
-Profile open(const BWData& data) {
-  if (data.length() < 128 || data.length() > kLargestProfile) return nullptr;
-  return Profile(cmsOpenProfileFromMemTHR(context(), data.bytes(), static_cast<cmsUInt32Number>(data.length())));
-}
-
-template <class T>
-const T* tag(const Profile& p, cmsTagSignature signature) {
-  return static_cast<const T*>(cmsReadTag(p.get(), signature));
+bool hasInverse(const LXColorTRCFunction& k) {
+  if (!(k.g > 0.01f && k.g < 1000)) return false;
+  return k.type == kLXColorTRCPower || (k.a > 0.001f && (k.type < kLXColorTRCType3 || k.c > 1e-5f || k.d <= 0));
 }
 
 // The parametric form when it has an inverse, else the curve's values.
 Ref<LXColorTRC> readCurve(const cmsToneCurve* curve) {
   if (!curve) return nullptr;
-  const int type = cmsGetToneCurveParametricType(curve);
-  if (type >= 1 && type <= 5) {
-    static constexpr int counts[] = {1, 3, 4, 5, 7};
-    const double* p = cmsGetToneCurveParams(curve);
-    float q[7] = {1, 1};
-    bool usable = true;
-    for (int i = 0; i < counts[type - 1]; i++) {
-      q[i] = static_cast<float>(p[i]);
-      usable = usable && std::fabs(p[i]) < 1000;
-    }
-    usable = usable && q[0] > 0.01f && q[1] > 0.001f && (type < 4 || q[3] > 1e-5f || q[4] <= 0);
-    if (usable && type == 1) return lxPowerCurve(p[0]);
-    if (usable) return make<LXColorTRC>(LXColorTRCFunction{type - 1, q[0], q[1], q[2], q[3], q[4], q[5], q[6]});
-  }
-  std::vector<float> samples(kLXCurveSamples);
-  for (size_t i = 0; i < kLXCurveSamples; i++) {
-    samples[i] = cmsEvalToneCurveFloat(curve, static_cast<float>(i) / (kLXCurveSamples - 1));
-    if (!std::isfinite(samples[i])) return nullptr;
-  }
-  if (!(samples.back() > samples.front())) return nullptr;
+  if (auto formula = lxFormulaOf(*curve); formula && hasInverse(formula->function())) return formula;
+  std::vector<float> samples = lxSamplesOf(*curve);
+  if (!std::ranges::all_of(samples, [](float v) { return std::isfinite(v); }) || !(samples.back() > samples.front()))
+    return nullptr;
   return lxCurveFromSamples(std::move(samples));
 }
 
@@ -98,10 +48,10 @@ bool same(const LXColorTRC& a, const LXColorTRC& b) {
 bool readMatrixAndCurves(const Profile& p, LXColorSpaceDefinition& d) {
   static constexpr cmsTagSignature curves[] = {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag};
   static constexpr cmsTagSignature colors[] = {cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag};
-  const auto* first = tag<cmsToneCurve>(p, curves[0]);
+  const auto* first = lxReadTag<cmsToneCurve>(p, curves[0]);
   for (int i = 0; i < 3; i++) {
-    const auto* xyz = tag<cmsCIEXYZ>(p, colors[i]);
-    const auto* curve = tag<cmsToneCurve>(p, curves[i]);
+    const auto* xyz = lxReadTag<cmsCIEXYZ>(p, colors[i]);
+    const auto* curve = lxReadTag<cmsToneCurve>(p, curves[i]);
     d.decode[i] = i > 0 && curve == first ? d.decode[0] : readCurve(curve);  // one curve may serve all
     if (!xyz || !d.decode[i]) return false;
     d.toXYZ[i] = xyz->X, d.toXYZ[3 + i] = xyz->Y, d.toXYZ[6 + i] = xyz->Z;
@@ -151,7 +101,7 @@ const LXNamedSpace* namedSpace(std::string_view name) {
 }
 
 bool readSignal(const Profile& p, LXColorSpaceDefinition& d) {
-  const auto* signal = tag<cmsVideoSignalType>(p, cmsSigcicpTag);
+  const auto* signal = lxReadTag<cmsVideoSignalType>(p, cmsSigcicpTag);
   if (!signal) return false;
   for (auto& s : kSignals) {
     if (s.primaries != signal->ColourPrimaries || s.transfer != signal->TransferCharacteristics) continue;
@@ -165,17 +115,10 @@ bool readSignal(const Profile& p, LXColorSpaceDefinition& d) {
   return false;
 }
 
-Transform tableTransform(const Profile& p, bool intoSpace) {
-  const Profile wide = open(*lxProfileFromDefinition(lxTableSpace()));
-  const auto &from = intoSpace ? wide : p, &to = intoSpace ? p : wide;
-  return Transform(cmsCreateTransform(from.get(), TYPE_RGB_FLT, to.get(), TYPE_RGB_FLT, INTENT_RELATIVE_COLORIMETRIC,
-                                      cmsFLAGS_NOCACHE | cmsFLAGS_NOOPTIMIZE));
-}
-
 }  // namespace
 
 std::unique_ptr<LXColorSpaceDefinition> lxDefinitionFromProfile(const Ref<BWData>& data) {
-  const Profile p = data ? open(*data) : nullptr;
+  const Profile p = data ? lxOpenProfile(*data) : nullptr;
   if (!p) return nullptr;
   const auto deviceClass = cmsGetDeviceClass(p.get());
   if (deviceClass != cmsSigInputClass && deviceClass != cmsSigDisplayClass && deviceClass != cmsSigOutputClass &&
@@ -188,17 +131,15 @@ std::unique_ptr<LXColorSpaceDefinition> lxDefinitionFromProfile(const Ref<BWData
     case cmsSigGrayData:
       d->model = kLXColorSpaceModelMonochrome;
       d->components = 1;
-      d->decode.fill(readCurve(tag<cmsToneCurve>(p, cmsSigGrayTRCTag)));
+      d->decode.fill(readCurve(lxReadTag<cmsToneCurve>(p, cmsSigGrayTRCTag)));
       lxSetPrimaries(*d, *namedSpace(kLXColorSpaceLinearGray)->primaries);
-      return d->isConvertible() ? std::move(d) : nullptr;
+      return d->isReadable() ? std::move(d) : nullptr;
     case cmsSigRgbData:
-      if (readSignal(p, *d) || readMatrixAndCurves(p, *d)) return d;
-      if (!tableTransform(p, false)) return nullptr;
-      d->hasTables = true;
-      d->decode = lxTableSpace().decode;
-      d->toXYZ = lxTableSpace().toXYZ;
-      d->luminance = lxTableSpace().luminance;
-      return d;
+      if (readSignal(p, *d)) return d;
+      // Tables come before curves and a matrix, which then serve the other way if it has none.
+      for (const bool intoSpace : {false, true}) d->hasTables[intoSpace] = lxHasTables(p, intoSpace);
+      if (!readMatrixAndCurves(p, *d)) d->decode.fill(nullptr);
+      return d->isReadable() ? std::move(d) : nullptr;
     case cmsSigCmykData:
       d->model = kLXColorSpaceModelCMYK;
       d->components = 4;
@@ -257,7 +198,7 @@ static bool writeColors(const Profile& p, const LXColorSpaceDefinition& d) {
 
 Ref<BWData> lxProfileFromDefinition(const LXColorSpaceDefinition& d) {
   const Profile p(cmsCreateProfilePlaceholder(nullptr));
-  if (!p || !d.isConvertible()) return nullptr;
+  if (!p || !d.decode[0]) return nullptr;
   cmsSetProfileVersion(p.get(), d.transfer == LXTransfer::Curve ? 4.3 : 4.4);
   cmsSetDeviceClass(p.get(), cmsSigDisplayClass);
   cmsSetColorSpace(p.get(), d.isGray() ? cmsSigGrayData : cmsSigRgbData);
@@ -282,43 +223,11 @@ Ref<BWData> lxProfileFromDefinition(const LXColorSpaceDefinition& d) {
   return data;
 }
 
-Ref<LXColorNxMTransform> lxMakeGrid(const std::function<void(float*, size_t)>& convert) {
-  constexpr size_t points = 33, count = points * points * points;
-  std::vector<float> rgb(count * 3);
-  for (size_t i = 0; i < count; i++) {
-    rgb[i * 3] = static_cast<float>(i % points) / (points - 1);
-    rgb[i * 3 + 1] = static_cast<float>(i / points % points) / (points - 1);
-    rgb[i * 3 + 2] = static_cast<float>(i / points / points) / (points - 1);
-  }
-  convert(rgb.data(), count);
-  std::vector<std::byte> data(count * 4 * sizeof(uint16_t));
-  auto* samples = reinterpret_cast<uint16_t*>(data.data());
-  for (size_t i = 0; i < count; i++) {
-    for (int c = 0; c < 3; c++) samples[i * 4 + c] = PixwayHalfFromFloat(rgb[i * 3 + c]);
-    samples[i * 4 + 3] = kPixwayHalfOne;
-  }
-  return make<LXColorNxMTransform>(kLXColorNxMGrid, points, std::move(data));
-}
-
-Ref<LXColorNxMTransform> lxGridFromProfile(const BWData& data, bool intoSpace) {
-  const Profile p = open(data);
-  const Transform transform = p ? tableTransform(p, intoSpace) : nullptr;
-  if (!transform) return nullptr;
-  const auto encode = lxInverseCurve(*lxSRGBCurve());
-  return lxMakeGrid([&](float* rgb, size_t pixels) {
-    cmsDoTransform(transform.get(), rgb, rgb, static_cast<cmsUInt32Number>(pixels));
-    if (intoSpace) return;
-    // Below zero lcms2 goes on with the straight part of the curve.
-    for (float* v = rgb; v != rgb + 3 * pixels; v++)
-      if (*v < 0) *v = static_cast<float>(lxEvaluateCurve(encode->function(), *v * lxSRGBCurve()->function().c));
-  });
-}
-
 static LXForeignConversion conversion(const Profile& from, cmsUInt32Number format, const Ref<LXColorSpace>& rgb,
                                       cmsUInt32Number flags) {
-  const Profile to = open(*LXColorSpaceCopyEquivalentICCData(rgb));
+  const Profile to = lxOpenProfile(*LXColorSpaceCopyEquivalentICCData(rgb));
   if (!from || !to) return nullptr;
-  Transform made(cmsCreateTransformTHR(context(), from.get(), format, to.get(), TYPE_RGBA_16,
+  Transform made(cmsCreateTransformTHR(lxProfileContext(), from.get(), format, to.get(), TYPE_RGBA_16,
                                        INTENT_RELATIVE_COLORIMETRIC, flags | cmsFLAGS_NOCACHE | cmsFLAGS_NOOPTIMIZE));
   if (!made) return nullptr;
   return [transform = std::shared_ptr<void>(std::move(made))](uint16_t* pixels, size_t count) {
@@ -338,13 +247,14 @@ static Ref<LXColorSpace> wideSpace() { return LXColorSpaceCreateWithName(kLXColo
 LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>& inks) {
   auto rgb = wideSpace();
   if (auto convert =
-          conversion(open(*LXColorSpaceCopyICCData(inks)), TYPE_CMYK_16, rgb, cmsFLAGS_BLACKPOINTCOMPENSATION))
+          conversion(lxOpenProfile(*LXColorSpaceCopyICCData(inks)), TYPE_CMYK_16, rgb, cmsFLAGS_BLACKPOINTCOMPENSATION))
     return {std::move(convert), std::move(rgb)};
   return {convertPlainInks, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)};
 }
 
 LXForeignColors LXForeignColorsFromLab() {
   auto rgb = wideSpace();
-  auto convert = conversion(Profile(cmsCreateLab4ProfileTHR(context(), nullptr)), TYPE_Lab_16 | EXTRA_SH(1), rgb, 0);
+  auto convert =
+      conversion(Profile(cmsCreateLab4ProfileTHR(lxProfileContext(), nullptr)), TYPE_Lab_16 | EXTRA_SH(1), rgb, 0);
   return {std::move(convert), std::move(rgb)};
 }

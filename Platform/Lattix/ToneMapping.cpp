@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "Lattix/ToneCurve.h"
-#include "Pixway/Half.h"
 
 static std::vector<std::byte> bytesOf(std::span<const float> values) {
   std::vector<std::byte> bytes(values.size_bytes());
@@ -97,26 +96,34 @@ static double luminanceGain(const std::byte* data, const LXTriple& rgb) {
   return std::copysign(lxEvaluateCurve(table, std::fabs(y)) * p[6], y);
 }
 
+// By the corners of the cell around a colour, or by those of the tetrahedron that holds both it and the cell's grays.
 static void readGrid(const LXColorNxMTransformFunction& t, LXTriple& rgb) {
-  const uint16_t* samples = static_cast<const uint16_t*>(t.data);
-  size_t cell[3];
-  double part[3];
-  for (int i = 0; i < 3; i++) {
+  const float* samples = static_cast<const float*>(t.data);
+  std::array<size_t, 3> cell;
+  LXTriple part, sum{};
+  for (size_t i = 0; i < 3; i++) {
     const double u = std::clamp(rgb[i], 0.0, 1.0) * static_cast<double>(t.gridPoints - 1);
     cell[i] = std::min(static_cast<size_t>(u), t.gridPoints - 2);
     part[i] = u - static_cast<double>(cell[i]);
   }
-  LXTriple sum{};
-  for (int corner = 0; corner < 8; corner++) {
-    double weight = 1;
-    size_t index = 0;
-    for (int i = 2; i >= 0; i--) {
-      const int up = corner >> i & 1;
-      weight *= up ? part[i] : 1 - part[i];
-      index = index * t.gridPoints + cell[i] + up;
+  const auto add = [&](double weight, size_t r, size_t g, size_t b) {
+    const size_t at = ((cell[2] + b) * t.gridPoints + cell[1] + g) * t.gridPoints + cell[0] + r;
+    for (size_t i = 0; i < 3; i++) sum[i] += weight * samples[at * 4 + i];
+  };
+  if (t.format == kLXColorNxMGrid) {
+    for (size_t corner = 0; corner < 8; corner++) {
+      double weight = 1;
+      for (size_t i = 0; i < 3; i++) weight *= corner >> i & 1 ? part[i] : 1 - part[i];
+      add(weight, corner & 1, corner >> 1 & 1, corner >> 2);
     }
-    if (weight == 0) continue;
-    for (int i = 0; i < 3; i++) sum[i] += weight * PixwayFloatFromHalf(samples[index * 4 + i]);
+  } else {
+    std::array<size_t, 3> order{0, 1, 2}, at{};
+    std::ranges::sort(order, [&](size_t a, size_t b) { return part[a] > part[b]; });
+    add(1 - part[order[0]], 0, 0, 0);
+    for (size_t i = 0; i < 3; i++) {
+      at[order[i]] = 1;
+      add(part[order[i]] - (i < 2 ? part[order[i + 1]] : 0), at[0], at[1], at[2]);
+    }
   }
   rgb = sum;
 }
@@ -125,7 +132,8 @@ void lxEvaluateTransform(const LXColorNxMTransformFunction& t, LXTriple& rgb) {
   const float* p = static_cast<const float*>(t.data);
   double scale = 1;
   switch (t.format) {
-    case kLXColorNxMGrid: return readGrid(t, rgb);
+    case kLXColorNxMGrid:
+    case kLXColorNxMTetrahedra: return readGrid(t, rgb);
     case kLXColorNxMHLGLuminance: scale = luminancePower(p, rgb); break;
     case kLXColorNxMPQToneMapping: scale = pqToneMapping(p, rgb); break;
     case kLXColorNxMLuminanceGain: scale = luminanceGain(static_cast<const std::byte*>(t.data), rgb); break;

@@ -78,14 +78,6 @@ ConverterArray createConverterArray(const LXColorSpace* from, const LXColorSpace
                                          .targetHeadroom = std::max(headroom, 1.0f)};
   ConverterArray steps;
   const LXColorConversionCallbacks callbacks{
-      // A renderer reads at most two tables for it, one of them a grid.
-      .preflight =
-          [](const LXColorConversionSteps& all) {
-            const auto sampled = [](auto& s) { return s.curves[0]->function().type == kLXColorTRCSampled; };
-            const auto grid = [](auto& s) { return s.transform->function().format == kLXColorNxMGrid; };
-            const auto grids = std::count_if(all.begin(), all.end(), grid);
-            return grids < 2 && grids + std::count_if(all.begin(), all.end(), sampled) < 3;
-          },
       .curve = [&](const auto& c) { return steps.push_back({.curves = c}), true; },
       .matrix = [&](const auto& m) { return steps.push_back({.matrix = m}), true; },
       .transform = [&](const auto& t) { return steps.push_back({.transform = t}), true; },

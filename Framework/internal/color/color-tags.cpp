@@ -157,7 +157,7 @@ static std::pair<const char*, float> transferOf(const LXColorSpaceDefinition& d)
 Ref<BWDictionary> CreateColorAttributesForColorSpace(const Ref<LXColorSpace>& space) {
   if (!space) return nullptr;
   const auto& d = space->definition();
-  if (!d.isConvertible() || d.hasTables || !d.hasOneCurve()) return nullptr;
+  if (!d.decode[0] || d.hasTables[false] || !d.hasOneCurve()) return nullptr;
   if (d.transfer == LXTransfer::Curve && d.decode[0]->function().type == kLXColorTRCSampled) return nullptr;
   auto attributes = make<BWDictionary>();
   for (auto& row : primariesTable) {

@@ -50,23 +50,34 @@ Ref<LXColorSpace> fromProfile(cmsHPROFILE profile) {
 constexpr cmsCIExyY kD65{0.3127, 0.329, 1};
 constexpr cmsCIExyYTRIPLE kWide{{0.64, 0.33, 1}, {0.21, 0.71, 1}, {0.15, 0.06, 1}};
 
-// What lcms2 makes of the same profile, as linear sRGB of any size.
-Triple reference(const BWData& profile, Triple in) {
-  const cmsCIExyYTRIPLE primaries{{0.64, 0.33, 1}, {0.30, 0.60, 1}, {0.15, 0.06, 1}};
-  cmsToneCurve* flat = cmsBuildGamma(nullptr, 1);
-  cmsToneCurve* const curves[] = {flat, flat, flat};
-  cmsHPROFILE from = cmsOpenProfileFromMem(profile.bytes(), profile.length());
-  cmsHPROFILE linear = cmsCreateRGBProfile(&kD65, &primaries, curves);
-  cmsHTRANSFORM t = cmsCreateTransform(from, TYPE_RGB_DBL, linear, TYPE_RGB_DBL, INTENT_RELATIVE_COLORIMETRIC,
-                                       cmsFLAGS_NOCACHE | cmsFLAGS_NOOPTIMIZE);
-  Triple v;
-  cmsDoTransform(t, in.data(), v.data(), 1);
-  cmsDeleteTransform(t);
-  cmsCloseProfile(from);
-  cmsCloseProfile(linear);
-  cmsFreeToneCurve(flat);
-  return v;
-}
+// What lcms2 makes of the same profile, from or to linear sRGB of any size.
+class Reference {
+ public:
+  Reference(const BWData& profile, bool intoProfile) {
+    const cmsCIExyYTRIPLE primaries{{0.64, 0.33, 1}, {0.30, 0.60, 1}, {0.15, 0.06, 1}};
+    cmsToneCurve* flat = cmsBuildGamma(nullptr, 1);
+    cmsToneCurve* const curves[] = {flat, flat, flat};
+    cmsHPROFILE own = cmsOpenProfileFromMem(profile.bytes(), profile.length());
+    cmsHPROFILE linear = cmsCreateRGBProfile(&kD65, &primaries, curves);
+    const auto format = cmsGetColorSpace(own) == cmsSigGrayData ? TYPE_GRAY_DBL : TYPE_RGB_DBL;
+    transform_ = cmsCreateTransform(intoProfile ? linear : own, intoProfile ? TYPE_RGB_DBL : format,
+                                    intoProfile ? own : linear, intoProfile ? format : TYPE_RGB_DBL,
+                                    INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOCACHE | cmsFLAGS_NOOPTIMIZE);
+    cmsCloseProfile(own);
+    cmsCloseProfile(linear);
+    cmsFreeToneCurve(flat);
+  }
+  Reference(const Reference&) = delete;
+  ~Reference() { cmsDeleteTransform(transform_); }
+  Triple operator()(const Triple& in) const {
+    Triple v{};
+    cmsDoTransform(transform_, in.data(), v.data(), 1);
+    return v;
+  }
+
+ private:
+  cmsHTRANSFORM transform_;
+};
 
 // As seen, alike on both sides of zero.
 double encoded(double v) {
@@ -155,20 +166,34 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
     cmsToneCurve* const curves[] = {r, g, b};
     return cmsCreateRGBProfile(&kD65, &primaries, curves);
   };
-  // A profile of nothing but a table, into Lab.
-  const auto tables = [&](const cmsCIExyYTRIPLE& primaries) {
-    cmsHPROFILE source = rgb(srgb, srgb, srgb, primaries), lab = cmsCreateLab4Profile(nullptr);
-    cmsHTRANSFORM t = cmsCreateTransform(source, TYPE_RGB_16, lab, TYPE_Lab_16, INTENT_RELATIVE_COLORIMETRIC, 0);
-    cmsHPROFILE link = cmsTransform2DeviceLink(t, 4.3, cmsFLAGS_HIGHRESPRECALC);
-    cmsHPROFILE made = cmsCreateProfilePlaceholder(nullptr);
+  // A profile with a table of these colours into Lab or XYZ, and mostly one back; perhaps curves and a matrix of
+  // others.
+  enum Kind { ThereAndBack, OneWay, Misled };
+  const auto tables = [&](const cmsCIExyYTRIPLE& primaries, Kind kind, bool lab = true) {
+    cmsHPROFILE source = rgb(srgb, srgb, srgb, primaries);
+    cmsHPROFILE connection = lab ? cmsCreateLab4Profile(nullptr) : cmsCreateXYZProfile();
+    const auto format = lab ? TYPE_Lab_16 : TYPE_XYZ_16;
+    cmsHPROFILE made = kind == Misled ? rgb(gamma, gamma, gamma, kWide) : cmsCreateProfilePlaceholder(nullptr);
     cmsSetProfileVersion(made, 4.3);
     cmsSetDeviceClass(made, cmsSigInputClass);
     cmsSetColorSpace(made, cmsSigRgbData);
-    cmsSetPCS(made, cmsSigLabData);
-    cmsWriteTag(made, cmsSigAToB0Tag, cmsReadTag(link, cmsSigAToB0Tag));
+    cmsSetPCS(made, lab ? cmsSigLabData : cmsSigXYZData);
+    const auto write = [&](cmsTagSignature signature, cmsHTRANSFORM t) {
+      cmsHPROFILE link = cmsTransform2DeviceLink(t, 4.3, 0);
+      cmsWriteTag(made, signature, cmsReadTag(link, cmsSigAToB0Tag));
+      cmsCloseProfile(link);
+      cmsDeleteTransform(t);
+    };
+    constexpr auto intent = INTENT_RELATIVE_COLORIMETRIC;
+    write(cmsSigAToB0Tag, cmsCreateTransform(source, TYPE_RGB_16, connection, format, intent, 0));
+    if (kind != OneWay) write(cmsSigBToA0Tag, cmsCreateTransform(connection, format, source, TYPE_RGB_16, intent, 0));
     cmsWriteTag(made, cmsSigMediaWhitePointTag, cmsD50_XYZ());
-    cmsDeleteTransform(t);
-    for (cmsHPROFILE profile : {source, lab, link}) cmsCloseProfile(profile);
+    for (cmsHPROFILE profile : {source, connection}) cmsCloseProfile(profile);
+    return made;
+  };
+  const auto gray = [&](cmsToneCurve* curve, cmsColorSpaceSignature connection) {
+    cmsHPROFILE made = cmsCreateGrayProfile(cmsD50_xyY(), curve);
+    cmsSetPCS(made, connection);
     return made;
   };
   const cmsCIExyYTRIPLE beyondPrint{{0.7347, 0.2653, 1}, {0.1596, 0.8404, 1}, {0.0366, 0.0001, 1}};
@@ -177,14 +202,18 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
     const char* what;
     cmsHPROFILE profile;
     const char* steps;
-    double tolerance;
+    bool output = true;
   } cases[] = {
-      {"gamma", rgb(gamma, gamma, gamma), "curve0 matrix ", 0.001},
-      {"sampled gamma", rgb(sampled, sampled, sampled), "curve0 matrix ", 0.001},
-      {"other samples", rgb(strange, strange, strange), "curve5 matrix ", 0.001},
-      {"curves that differ", rgb(gamma, srgb, gamma), "curve0each matrix ", 0.001},
-      {"table", tables(kWide), "transform1 curve3=sRGB matrix ", 0.005},
-      {"table of colours that nothing shows", tables(beyondPrint), "transform1 curve3=sRGB matrix ", 0.02},
+      {"gamma", rgb(gamma, gamma, gamma), "curve0 matrix "},
+      {"sampled gamma", rgb(sampled, sampled, sampled), "curve0 matrix "},
+      {"other samples", rgb(strange, strange, strange), "curve5 matrix "},
+      {"curves that differ", rgb(gamma, srgb, gamma), "curve0each matrix "},
+      {"table", tables(kWide, ThereAndBack), "transform2 matrix curve4 matrix "},
+      {"table of colours that nothing shows", tables(beyondPrint, ThereAndBack), "transform2 matrix curve4 matrix "},
+      {"table into XYZ", tables(beyondPrint, ThereAndBack, false), "transform2 matrix matrix "},
+      {"scanner's table", tables(kWide, OneWay), "transform2 matrix curve4 matrix ", false},
+      {"table beside a matrix", tables(beyondPrint, Misled), "transform2 matrix curve4 matrix "},
+      {"gray", gray(gamma, cmsSigXYZData), "curve0 matrix "},
   };
   const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
   for (auto& c : cases) {
@@ -192,10 +221,20 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
     const auto space = fromProfile(c.profile);
     ASSERT_TRUE(space);
     EXPECT_EQ(stepsOf(space, linear), c.steps);
+    EXPECT_EQ(LXColorSpaceSupportsOutput(space), c.output);
+    if (!c.output) EXPECT_EQ(stepsOf(linear, space), "none");
+    const auto profile = LXColorSpaceCopyICCData(space);
+    const Reference reference(*profile, false);
+    const auto intoProfile = c.output ? std::make_unique<Reference>(*profile, true) : nullptr;
+    constexpr double kThirdOfAStep = 0.3 / 255;
     for (int i = 0; i < 125; i++) {
       const Triple in{i % 5 / 4.0, i / 5 % 5 / 4.0, i / 25 / 4.0};
-      const Triple got = convert(space, linear, in), expected = reference(*LXColorSpaceCopyICCData(space), in);
-      for (int k = 0; k < 3; k++) EXPECT_NEAR(encoded(got[k]), encoded(expected[k]), c.tolerance) << i;
+      const Triple got = convert(space, linear, in), expected = reference(in);
+      for (int k = 0; k < 3; k++) EXPECT_NEAR(encoded(got[k]), encoded(expected[k]), kThirdOfAStep) << "from " << i;
+      if (!c.output) continue;
+      // Compared as they are read again: several values may mean black.
+      const Triple written = reference(convert(linear, space, in)), stored = reference((*intoProfile)(in));
+      for (int k = 0; k < 3; k++) EXPECT_NEAR(encoded(written[k]), encoded(stored[k]), kThirdOfAStep) << "to " << i;
     }
   }
   for (cmsToneCurve* curve : {gamma, srgb, sampled, strange}) cmsFreeToneCurve(curve);

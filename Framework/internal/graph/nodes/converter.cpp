@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "Pixway/Half.h"
 #include "color/color-management.vlkl.h"
 #include "core/host.h"
 #include "core/log.h"
@@ -76,7 +75,8 @@ class Appender {
                                   curveTable("flexlut", {gains, gains, gains}, count), ends(count)});
         break;
       }
-      case kLXColorNxMGrid: grid(t); break;
+      case kLXColorNxMGrid: grid(t, _cmcubeopaque); break;
+      case kLXColorNxMTetrahedra: grid(t, _cmtetrahedra); break;
       default: vl_logger_render().log(BWLog::Error, "Could not support LXColorNxMTransform format %d.", t.format);
     }
     convert(Alpha::Premultiply);
@@ -135,26 +135,25 @@ class Appender {
     if (count) kernel(_cmlut, {curveTable("cmlut", samples, count), ends(count)});
   }
 
-  void grid(const LXColorNxMTransformFunction& t) {
+  void grid(const LXColorNxMTransformFunction& t, const ColorKernel& reads) {
     const size_t n = t.gridPoints;
-    const std::span<const uint16_t> samples(static_cast<const uint16_t*>(t.data), n * n * n * 4);
+    const std::span<const float> samples(static_cast<const float*>(t.data), n * n * n * 4);
     const uint64_t hash = calc_hash(samples.data(), samples.size_bytes());
     const float points = static_cast<float>(n), unit = texelUnit(n);
     const float dims[] = {points - 1, 1 / (points - 1), unit, host().desktop ? 1 : unit / points};
-    kernel(_cmcubeopaque,
-           {make_table_node(context_, index_, bwFormat("cm%zux%zulut %016llX", t.inputs, t.outputs, hash), hash,
-                            {n, n * n}, samples),
-            vector(dims, 4)});
+    kernel(reads, {make_table_node(context_, index_, bwFormat("cm%zux%zulut %016llX", t.inputs, t.outputs, hash), hash,
+                                   {n, n * n}, samples, t.format == kLXColorNxMTetrahedra),
+                   vector(dims, 4)});
   }
 
   // A channel without entries gets a straight line.
   Ref<Object> curveTable(const char* name, const Channels& channels, size_t count) {
-    std::vector<uint16_t> samples(count * 4, kPixwayHalfOne);
+    std::vector<float> samples(count * 4, 1);
     for (size_t c = 0; c < 3; c++)
       for (size_t i = 0; i < count; i++)
-        samples[4 * i + c] = PixwayHalfFromFloat(
-            i < channels[c].size() ? channels[c][i] : static_cast<float>(i) / static_cast<float>(count - 1));
-    const uint64_t hash = calc_hash(samples.data(), samples.size() * sizeof(uint16_t));
+        samples[4 * i + c] =
+            i < channels[c].size() ? channels[c][i] : static_cast<float>(i) / static_cast<float>(count - 1);
+    const uint64_t hash = calc_hash(samples.data(), samples.size() * sizeof(float));
     return make_table_node(context_, index_, bwFormat("%s %016llX", name, hash), hash, {count, 1}, samples);
   }
 

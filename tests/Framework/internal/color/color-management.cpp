@@ -12,6 +12,7 @@ vec4 _hlg_lumscale(vec4, vec4, vec2), _hlg_srmapping(vec4, vec4, vec2);
 vec4 _pq_tonemapping(vec4, vec2, vec3, vec4, vec2, vec2, vec4);
 vec4 _cmlut(vec4, const VL::PixelSampler*, vec2), _cm1x3lut(vec4, const VL::PixelSampler*, vec2);
 vec4 _cmcubeopaque(vec4, const VL::PixelSampler*, vec4);
+vec4 _cmtetrahedra(vec4, const VL::PixelSampler*, vec4);
 vec4 _flexLumaScaling(vec4, vec2, vec4, float, const VL::PixelSampler*, vec2);
 }  // namespace vlkernel
 
@@ -83,6 +84,11 @@ TEST(ColorManagement, Tables) {
   const VL::PixelSampler table(cube, 2, 4, sizeof cube[0], VL::kVLFormatRGBAf);
   expectNear(cpu::_cmcubeopaque({0.25, 0.5, 0.75, 0.5}, &table, {1, 0, 1, 1}), {0.25, 0.5, 0.75, 0.5});
   expectNear(cpu::_cmcubeopaque({1, 2, -1, 1}, &table, {1, 0, 1, 1}), {0.9999f, 0.9999f, 0.0001f, 1});
+  // By tetrahedra, whatever the other corners hold, a gray lies between black and white.
+  expectNear(cpu::_cmtetrahedra({0.25, 0.5, 0.75, 0.5}, &table, {1, 0, 1, 1}), {0.25, 0.5, 0.75, 0.5});
+  expectNear(cpu::_cmtetrahedra({1, 2, -1, 1}, &table, {1, 0, 1, 1}), {1, 1, 0, 1});
+  for (int corner = 1; corner < 7; corner++) cube[corner / 2][corner % 2][0] = 9;
+  expectNear(cpu::_cmtetrahedra({0.3f, 0.3f, 0.3f, 1}, &table, {1, 0, 1, 1}), {0.3f, 0.3f, 0.3f, 1});
 }
 
 }  // namespace

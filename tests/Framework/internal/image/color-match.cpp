@@ -96,9 +96,9 @@ Ref<LXColorSpace> spaceOfTables() {
 TEST(ColorMatch, ReadsTablesFromSharedSurfaces) {
   const auto space = spaceOfTables();
   const auto image = ColorMatchImage::fromSpace(source(), space);
-  EXPECT_EQ(nodes(image), "unpremul _cmcubeopaque srgb_to_linear premul colormatrix");
+  EXPECT_EQ(nodes(image), "unpremul _cmtetrahedra premul colormatrix unpremul curve premul colormatrix");
   EXPECT_EQ(nodes(ColorMatchImage::toSpace(source(), space)),
-            "colormatrix unpremul linear_to_srgb _cmcubeopaque premul");
+            "colormatrix unpremul curve premul colormatrix unpremul _cmcubeopaque premul");
   EXPECT_EQ(nodes(ColorMatchImage::fromSpaceToHeadroom(source(), named(kLXColorSpaceITUR_2100_PQ), 2)),
             "unpremul _pq_eotf _flexLumaScaling premul colormatrix");
 
@@ -116,10 +116,11 @@ TEST(ColorMatch, ReadsTablesFromSharedSurfaces) {
   ASSERT_TRUE(first && second);
   EXPECT_EQ(first->surface(), second->surface());
   EXPECT_EQ(first->extent_unclamped(), (LXRect{0, 0, 33, 33 * 33}));
-  // The last entry is white, which the table space has as (1, 1, 1).
-  const auto* last = static_cast<const uint16_t*>(PlexaGetBaseAddress(first->surface())) +
-                     PlexaGetBytesPerRow(first->surface()) / 2 * (33 * 33 - 1) + 32 * 4;
-  for (int i = 0; i < 4; i++) EXPECT_NEAR(PixwayFloatFromHalf(last[i]), 1, 0.01);
+  // The last entry is white, as L*a*b* has it.
+  const auto* last = static_cast<const float*>(PlexaGetBaseAddress(first->surface())) +
+                     PlexaGetBytesPerRow(first->surface()) / 4 * (33 * 33 - 1) + 32 * 4;
+  const float white[] = {1, 0.50196f, 0.50196f, 1};
+  for (int i = 0; i < 4; i++) EXPECT_NEAR(last[i], white[i], 1e-4);
 }
 
 TEST(ColorMatch, KnowsHowBrightItIs) {

@@ -13,7 +13,7 @@ uint64_t calc_hash(const void* bytes, size_t count);
 // Keeps its surface between renders, and the cache's use of it for as long as it lives.
 class CachedSurfaceNode final : public SurfaceNode {
  public:
-  CachedSurfaceNode(ImageIndex, SurfaceUse, NodeContentDigest);
+  CachedSurfaceNode(ImageIndex, SurfaceUse, NodeContentDigest, bool nearest);
   void release_resources() override {}
 
  private:
@@ -21,9 +21,9 @@ class CachedSurfaceNode final : public SurfaceNode {
   const SurfaceUse use_;
 };
 
-// A table of four half floats an entry, row by row. Equal tables, by identifier, share one surface, which is filled
-// once. Null when there is no memory for it.
+// A table of four floats an entry, row by row. Equal tables, by identifier, share one surface, which is filled
+// once. The kernel reads between entries, or only entries. Null when there is no memory for it.
 Ref<Node> make_table_node(Context&, ImageIndex, std::string identifier, uint64_t hash, ISize,
-                          std::span<const uint16_t> samples);
+                          std::span<const float> samples, bool nearest = false);
 
 }  // namespace VL
