@@ -38,6 +38,17 @@ Ref<LXColorTRC> readCurve(const cmsToneCurve* curve) {
   return lxCurveFromSamples(std::move(samples));
 }
 
+// Gray profiles lead to light, or else to lightness.
+Ref<LXColorTRC> readGrayCurve(const Profile& p) {
+  const auto curve = readCurve(lxReadTag<cmsToneCurve>(p, cmsSigGrayTRCTag));
+  if (!curve || cmsGetPCS(p.get()) != cmsSigLabData) return curve;
+  std::vector<float> samples(kLXCurveSamples);
+  for (size_t i = 0; i < kLXCurveSamples; i++)
+    samples[i] = static_cast<float>(
+        lxLightFromLightness(lxEvaluateCurve(curve->function(), static_cast<double>(i) / (kLXCurveSamples - 1))));
+  return lxCurveFromSamples(std::move(samples));
+}
+
 bool same(const LXColorTRC& a, const LXColorTRC& b) {
   for (int i = 0; i <= 64; i++)
     if (std::fabs(lxEvaluateCurve(a.function(), i / 64.0) - lxEvaluateCurve(b.function(), i / 64.0)) > 1e-4)
@@ -131,7 +142,7 @@ std::unique_ptr<LXColorSpaceDefinition> lxDefinitionFromProfile(const Ref<BWData
     case cmsSigGrayData:
       d->model = kLXColorSpaceModelMonochrome;
       d->components = 1;
-      d->decode.fill(readCurve(lxReadTag<cmsToneCurve>(p, cmsSigGrayTRCTag)));
+      d->decode.fill(readGrayCurve(p));
       lxSetPrimaries(*d, *namedSpace(kLXColorSpaceLinearGray)->primaries);
       return d->isReadable() ? std::move(d) : nullptr;
     case cmsSigRgbData:

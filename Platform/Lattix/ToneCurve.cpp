@@ -13,6 +13,10 @@ double lxLightFromPQ(double signal) {
   return std::pow(std::max(y - 0.8359375, 0.0) / (18.8515625 - 18.6875 * y), 1 / 0.1593017578125);
 }
 
+double lxLightFromLightness(double lightness) {
+  return lightness > 0.08 ? std::pow((lightness + 0.16) / 1.16, 3) : lightness * 27 / 243.89;
+}
+
 // HLG of ITU-R BT.2100, on scene light from 0 to 1.
 static constexpr double kA = 0.17883277, kB = 0.28466892, kC = 0.55991073;
 static double hlgFromLight(double y) { return y < 1 / 12.0 ? std::sqrt(3 * y) : kA * std::log(12 * y - kB) + kC; }

@@ -16,6 +16,9 @@ Ref<LXColorTRC> lxPowerCurve(double gamma);
 const Ref<LXColorTRC>& lxLinearCurve();
 const Ref<LXColorTRC>& lxSRGBCurve();
 
+// Between L* and Y, both from 0 to 1.
+double lxLightFromLightness(double);
+
 // SMPTE ST 2084: the signal for a luminance as a share of 10,000 cd/m², and back.
 double lxPQFromLight(double light);
 double lxLightFromPQ(double signal);

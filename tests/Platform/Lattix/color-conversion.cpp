@@ -214,6 +214,7 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
       {"scanner's table", tables(kWide, OneWay), "transform2 matrix curve4 matrix ", false},
       {"table beside a matrix", tables(beyondPrint, Misled), "transform2 matrix curve4 matrix "},
       {"gray", gray(gamma, cmsSigXYZData), "curve0 matrix "},
+      {"lightness", gray(gamma, cmsSigLabData), "curve5 matrix "},
   };
   const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
   for (auto& c : cases) {
