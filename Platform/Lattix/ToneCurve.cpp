@@ -9,7 +9,7 @@ double lxPQFromLight(double light) {
 }
 
 double lxLightFromPQ(double signal) {
-  const double y = std::pow(std::max(signal, 0.0), 1 / 78.84375);
+  const double y = std::pow(std::clamp(signal, 0.0, 1.0), 1 / 78.84375);
   return std::pow(std::max(y - 0.8359375, 0.0) / (18.8515625 - 18.6875 * y), 1 / 0.1593017578125);
 }
 
@@ -20,7 +20,10 @@ double lxLightFromLightness(double lightness) {
 // HLG of ITU-R BT.2100, on scene light from 0 to 1.
 static constexpr double kA = 0.17883277, kB = 0.28466892, kC = 0.55991073;
 static double hlgFromLight(double y) { return y < 1 / 12.0 ? std::sqrt(3 * y) : kA * std::log(12 * y - kB) + kC; }
-static double lightFromHLG(double x) { return x < 0.5 ? x * x / 3 : (std::exp((x - kC) / kA) + kB) / 12; }
+static double lightFromHLG(double signal) {
+  const double x = std::min(signal, 1.1);  // frames have room for 1.09
+  return x < 0.5 ? x * x / 3 : (std::exp((x - kC) / kA) + kB) / 12;
+}
 
 static double readSamples(std::span<const float> samples, double x) {
   if (samples.empty()) return x;

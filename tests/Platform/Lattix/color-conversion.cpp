@@ -6,6 +6,7 @@
 #include "Basework/Basework.h"
 #include "Lattix/Color.h"
 #include "Lattix/ColorConversion.h"
+#include "Lattix/ColorSteps.h"
 #include "named-spaces.h"
 
 namespace {
@@ -151,6 +152,21 @@ TEST(ColorConversion, ToneMappingKeepsDarkTonesAndEndsAtTheTarget) {
     if (s == signals[0]) EXPECT_NEAR(mapped, 50 / 203.0, 1e-3);
   }
   EXPECT_NEAR(last, 1, 1e-3);
+
+  // Whatever the target and however bright the light, more of it never gets darker.
+  for (const float headroom : {1.0f, 2.0f, 3.5f, 4.0f, 4.9f, 8.0f}) {
+    LXColorConversionSteps steps;
+    ASSERT_TRUE(lxMakeSteps(pq->definition(), named(kLXColorSpaceLinearSRGB)->definition(),
+                            {.targetHeadroom = headroom}, steps));
+    double before = 0;
+    for (double signal = 0.5; signal <= 1.1; signal += 0.01) {
+      LXTriple light{signal, signal, signal};
+      lxEvaluateSteps(steps, light);
+      EXPECT_GE(light[1], before - 1e-3) << signal << " for " << headroom;
+      before = light[1];
+    }
+    if (headroom > 1) EXPECT_NEAR(before, headroom, 0.01);
+  }
 }
 
 TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
