@@ -61,7 +61,7 @@ class LXColorTRC : public LXColorFunction {
 // Each output is three coefficients and an offset. With only the first row set there is one output.
 class LXColorMatrix : public LXColorFunction {
   BW_CLASS(LXColorMatrix)
-  using Rows = std::array<std::array<float, 4>, 3>;
+  using Rows = std::array<std::array<double, 4>, 3>;
   LXColorMatrix() = default;
   explicit LXColorMatrix(const Rows& rows) : rows_(rows) {}
   const Rows& rows() const { return rows_; }

@@ -84,6 +84,7 @@ Ref<LXColorSpace> LXColorSpaceCreateCalibratedRGB(const LXCalibratedRGBData& dat
     for (int i = 0; i < 3; i++)
       d.decode[i] = i && data.gamma[i] == data.gamma[0] ? d.decode[0] : lxPowerCurve(data.gamma[i]);
     d.toXYZ = LXMatrix3Multiply(LXAdaptationToD50(data.whitePoint), columns);
+    LXMatrix3Whiten(d.toXYZ);
     d.luminance = {m[1], m[4], m[7]};
   });
 }

@@ -24,7 +24,7 @@ class Builder {
     // Profiles hold their matrices in steps of 1/65536.
     if (LXMatrix3IsNearIdentity(m, 1e-4)) return;
     LXColorMatrix::Rows rows{};
-    for (int i = 0; i < 9; i++) rows[i / 3][i % 3] = std::fabs(m[i]) < 1e-9 ? 0 : static_cast<float>(m[i]);
+    for (int i = 0; i < 9; i++) rows[i / 3][i % 3] = std::fabs(m[i]) < 1e-9 ? 0 : m[i];
     steps_.push_back({.matrix = make<LXColorMatrix>(rows)});
   }
   void transform(Ref<LXColorNxMTransform> t) { steps_.push_back({.transform = std::move(t)}); }
@@ -127,7 +127,7 @@ void lxEvaluateSteps(const LXColorConversionSteps& steps, LXTriple& v) {
       const auto& rows = step.matrix->rows();
       LXTriple out;
       for (int i = 0; i < 3; i++) out[i] = rows[i][0] * v[0] + rows[i][1] * v[1] + rows[i][2] * v[2] + rows[i][3];
-      const bool oneOutput = rows[1] == std::array<float, 4>{} && rows[2] == rows[1];
+      const bool oneOutput = rows[1] == std::array<double, 4>{} && rows[2] == rows[1];
       v = oneOutput ? LXTriple{out[0], out[0], out[0]} : out;
     } else if (step.transform) {
       lxEvaluateTransform(step.transform->function(), v);

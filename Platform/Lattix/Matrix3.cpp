@@ -43,6 +43,16 @@ LXMatrix3 LXPrimariesToXYZ(const LXPrimaries& p) {
   return m;
 }
 
+void LXMatrix3Whiten(LXMatrix3& m) {
+  constexpr double kMostRounding = 1e-3;
+  LXTriple scale;
+  for (size_t i = 0; i < 3; i++) {
+    scale[i] = LXWhiteD50[i] / (m[3 * i] + m[3 * i + 1] + m[3 * i + 2]);
+    if (!(std::fabs(scale[i] - 1) < kMostRounding)) return;
+  }
+  for (size_t i = 0; i < 9; i++) m[i] *= scale[i / 3];
+}
+
 LXMatrix3 LXAdaptationToD50(const LXTriple& white) {
   constexpr LXMatrix3 cone{0.8951, 0.2664, -0.1614, -0.7502, 1.7135, 0.0367, 0.0389, -0.0685, 1.0296};
   const LXTriple from = LXMatrix3Apply(cone, white), to = LXMatrix3Apply(cone, LXWhiteD50);

@@ -23,5 +23,7 @@ struct LXPrimaries {
 LXTriple LXChromaticityToXYZ(LXChromaticity);  // with Y = 1
 // From linear RGB to XYZ, without any adaptation; the middle row holds the luminance weights.
 LXMatrix3 LXPrimariesToXYZ(const LXPrimaries&);
+// Makes white exactly D50 where the rounding of its parts misses that: else grays would get a tint.
+void LXMatrix3Whiten(LXMatrix3& toXYZ);
 // Bradford's adaptation of XYZ from one white to D50.
 LXMatrix3 LXAdaptationToD50(const LXTriple& white);

@@ -69,6 +69,7 @@ bool readMatrixAndCurves(const Profile& p, LXColorSpaceDefinition& d) {
   }
   for (int i = 0; i < 3; i += 2)
     if (d.decode[i] != d.decode[1] && same(*d.decode[i], *d.decode[1])) d.decode[i] = d.decode[1];
+  LXMatrix3Whiten(d.toXYZ);
   LXMatrix3 inverse;
   if (!LXMatrix3Invert(d.toXYZ, inverse)) return false;
   for (int i = 0; i < 9; i++)

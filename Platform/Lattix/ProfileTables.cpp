@@ -88,10 +88,7 @@ class Builder {
     const bool shifts = std::ranges::any_of(offset, [](double v) { return std::fabs(v) > kHalfACode; });
     if (!shifts && LXMatrix3IsNearIdentity(m, 2 * kHalfACode)) return;
     LXColorMatrix::Rows rows;
-    for (size_t i = 0; i < 3; i++) {
-      for (size_t j = 0; j < 3; j++) rows[i][j] = static_cast<float>(m[3 * i + j]);
-      rows[i][3] = static_cast<float>(offset[i]);
-    }
+    for (size_t i = 0; i < 3; i++) rows[i] = {m[3 * i], m[3 * i + 1], m[3 * i + 2], offset[i]};
     steps.push_back({.matrix = make<LXColorMatrix>(rows)});
   }
 

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <lcms2.h>
 
+#include <cmath>
 #include <numeric>
 
 #include "Velorin/Velorin.h"
@@ -90,6 +91,41 @@ TEST_P(ColorProfiles, TheUsualGrayHasOneCurveForPixelsColorsAndItsProfile) {
   const double dark[] = {20 / 255.0, 1};
   color.render(context, VLImage::imageWithColor(VLColor::colorWithLXColor(LXColorCreate(gray, dark))), {}, sRGB);
   EXPECT_EQ(*color.at<uint8_t>(0, 0), *got.at<uint8_t>(20, 0));
+}
+
+// What stretches the differences between channels shows any that a conversion adds.
+TEST_P(ColorProfiles, GraysStayGray) {
+  Pixels ramp(256, 2, kVLFormatRGBA8);
+  for (size_t y = 0; y < 2; ++y)
+    for (size_t x = 0; x < 256; ++x)
+      std::ranges::copy(std::array{uint8_t(x), uint8_t(x), uint8_t(x), uint8_t(255)}, ramp.row<uint8_t>(y) + 4 * x);
+  std::vector<std::pair<std::string, Ref<VLImage>>> pictures;
+  const auto from = [&](std::string name, const Ref<LXColorSpace>& space) {
+    pictures.emplace_back(std::move(name), ramp.image({{kVLImageColorSpace, space}}));
+  };
+  for (const char* name : {kLXColorSpaceDisplayP3, kLXColorSpaceITUR_2020, kLXColorSpaceAdobeRGB1998})
+    from(name, LXColorSpaceCreateWithName(name));
+  from("a display's profile", displayWith({power(2.2), power(2.2), power(2.2)}));
+  for (const uint32_t code : {'420v', 'x420'}) {
+    const auto frame = DQPixelBufferCreate(256, 2, code);
+    frame->setAttachment(kDQImageBufferColorPrimariesKey, kDQImageBufferColorPrimaries_P3_D65);
+    frame->setAttachment(kDQImageBufferTransferFunctionKey, kDQImageBufferTransferFunction_sRGB);
+    context->render(ramp.image({{kVLImageColorSpace, sRGB}}), frame);
+    pictures.emplace_back("a frame", VLImage::imageWithDQPixelBuffer(frame));
+  }
+  const auto p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
+  for (const auto& [name, picture] : pictures)
+    for (const char* mode : {"VLHueBlendMode", "VLSaturationBlendMode", "VLColorBurnBlendMode"}) {
+      const auto mirrored = picture->imageByApplyingTransform({-1, 0, 0, 1, 256, 0});
+      Pixels got(256, 2, kVLFormatRGBAf);
+      got.render(context, picture->imageByApplyingFilter(mode, {{kVLInputBackgroundImageKey, mirrored}}), {}, p3);
+      float tint = 0;
+      for (size_t x = 0; x < 256; ++x) {
+        const float* c = got.at<float>(x, 0);
+        tint = std::max({tint, std::fabs(c[0] - c[1]), std::fabs(c[2] - c[1])});
+      }
+      EXPECT_EQ(tint, 0) << name << " " << mode;
+    }
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "graph/nodes/color-matrix-node.h"
 
+#include <cmath>
+
 #include "core/hash.h"
 #include "core/print.h"
 #include "graph/append.h"
@@ -36,7 +38,9 @@ static const struct {
     {_vl_colormatrixdiag, "builtin_colormatrixdiag", "color_matrix_diag"},
     {_vl_colormatrixdiag4, "builtin_colormatrixdiag4", "color_matrix_diag4"},
     {_vl_colormatrix3x1, "builtin_colormatrix3x1", "color_matrix_3x1"},
+    {_vl_colormatrix_gamut, "builtin_colormatrix_gamut", "color_matrix_"},
     {_vl_colormatrix3x3, "builtin_colormatrix3x3", "color_matrix_"},
+    {_vl_colormatrix_video, "builtin_colormatrix_video", "color_matrix_"},
     {_vl_colormatrix3x4, "builtin_colormatrix3x4", "color_matrix_"},
     {_vl_colormatrix, "builtin_colormatrix", "color_matrix"},
 };
@@ -66,7 +70,17 @@ Ref<Node> ColorMatrixNode::convert_to_kernel_node(Context&) {
     }
     case Form::M3x1:
       return color_kernel(kernel, *this, {make<Vector>(v(m.rows[1][0]), v(m.rows[1][1]), v(m.rows[1][2]))});
+    case Form::Gamut: {
+      const double sum = m.rows[1][0] + m.rows[1][1] + m.rows[1][2];
+      return color_kernel(kernel, *this,
+                          {column3(0), column3(2), make<Vector>(v(std::fabs(sum - 1) < 1e-6 ? 1 : sum))});
+    }
     case Form::M3x3: return color_kernel(kernel, *this, {column3(0), column3(1), column3(2)});
+    case Form::Video: {
+      const auto codes = *m.video();
+      return color_kernel(kernel, *this,
+                          {column3(1), column3(2), make<Vector>(v(codes.luma), v(codes.black), v(codes.zero))});
+    }
     case Form::M3x4: return color_kernel(kernel, *this, {biased(0), biased(1), biased(2)});
     case Form::General: break;
   }
@@ -80,8 +94,8 @@ void ColorMatrixNode::add_to_kernel_hash(XXHashHelper& hash) const { hash.addstr
 std::string ColorMatrixNode::name() const {
   const Form form = value_.form();
   const std::string name = row_of(form).name;
-  if (form == Form::M3x3) return name + name_matrix_3x3(value_);
-  if (form == Form::M3x4) return name + name_matrix_3x4(value_);
+  if (form == Form::Gamut || form == Form::M3x3) return name + name_matrix_3x3(value_);
+  if (form == Form::Video || form == Form::M3x4) return name + name_matrix_3x4(value_);
   return form == Form::General && value_.is_4x3() ? name + "_4x3" : name;
 }
 
@@ -102,7 +116,9 @@ void ColorMatrixNode::print_for_graph_core(FILE* f, const NodeText& how) const {
     case Form::Diagonal4:
       return fprintf(f, "%s[%g, %g, %g, %g]", gap, m.rows[0][0], m.rows[1][1], m.rows[2][2], m.rows[3][3]);
     case Form::M3x1: return fprintf(f, "%s[%g, %g, %g]", gap, m.rows[1][0], m.rows[1][1], m.rows[1][2]);
+    case Form::Gamut:
     case Form::M3x3:
+    case Form::Video:
     case Form::M3x4:
     case Form::General: {
       const bool alpha = form == Form::General;
@@ -110,7 +126,7 @@ void ColorMatrixNode::print_for_graph_core(FILE* f, const NodeText& how) const {
       row("g", m.rows[1], alpha);
       row("b", m.rows[2], alpha);
       if (alpha && !m.is_4x3()) row("a", m.rows[3], true);
-      if (form == Form::M3x4 || (alpha && !m.is_4x3())) row("bias", m.bias, alpha);
+      if (form == Form::Video || form == Form::M3x4 || (alpha && !m.is_4x3())) row("bias", m.bias, alpha);
     }
   }
 }

@@ -2,6 +2,7 @@
 // unpremultiplied colours. Comparisons allow for matrices that went through files or other computations.
 #pragma once
 #include <array>
+#include <optional>
 #include <string>
 
 #include "core/geometry.h"
@@ -19,11 +20,17 @@ struct ColorMatrix {
   bool is_alpha_preserving() const;  // alpha comes out as it went in
   bool is_alpha_biased() const;      // transparent pixels become visible
   bool is_biased() const;
+  bool keeps_grays() const;  // as conversions between gamuts do
+  // From Y'CbCr to RGB: what multiplies Y', and the codes of black and of no colour.
+  struct Video {
+    double luma, black, zero;
+  };
+  std::optional<Video> video() const;
   // Whether a picture of that extent gets a visible surround, which is no continuation of its edge.
   bool shows_around(const LXRect& extent) const { return is_alpha_biased() && !LXRectIsInfinite(extent); }
 
   // The simplest form that can express it, which decides the kernel.
-  enum class Form { RRRA, Diagonal, Diagonal4, M3x1, M3x3, M3x4, General };
+  enum class Form { RRRA, Diagonal, Diagonal4, M3x1, Gamut, M3x3, Video, M3x4, General };
   Form form() const;
   bool is_4x3() const;  // General, with alpha left alone and no bias
 };

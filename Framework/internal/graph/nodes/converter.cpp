@@ -48,7 +48,7 @@ class Appender {
 
   void matrix(const LXColorMatrix& matrix) {
     const auto& rows = matrix.rows();
-    const bool oneOutput = rows[1] == std::array<float, 4>{} && rows[2] == rows[1];
+    const bool oneOutput = rows[1] == std::array<double, 4>{} && rows[2] == rows[1];
     ColorMatrix m;
     // The offset of a row goes with alpha, so that premultiplied colours may stay so.
     for (size_t i = 0; i < 3; i++) std::copy_n(rows[oneOutput ? 0 : i].begin(), 4, m.rows[i].begin());
