@@ -24,6 +24,7 @@ ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<L
       destination(std::move(to)),
       toneMap(tone && LXColorSpaceIsHDR(source)),
       targetHeadroom(headroom) {
+  set_bright_space(toneMap ? nullptr : (source ? source : destination).get());
   make_digests();
 }
 
@@ -201,6 +202,7 @@ Ref<Node> ColorMatchImage::append_node(Ref<Node> child, Context& context, const 
 
 TagColorSpaceImage::TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace> space)
     : ImageWithChild(std::move(child)), space_(std::move(space)) {
+  set_bright_space(space_.get());
   make_digests();
 }
 

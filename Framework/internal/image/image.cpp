@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "Basework/Object.h"
+#include "color/color-space.h"
 #include "core/hash.h"
 #include "core/settings.h"
 #include "image/color-match-image.h"
@@ -17,7 +18,15 @@ static std::atomic<ImageIndex> lastImage{0};
 Image::Image() : index_(++lastImage) {}
 Image::~Image() = default;
 
+void Image::stand_on(const Image& child) {
+  depth_ = std::max(depth_, child.depth_ + 1);
+  if (!brightSpace_) brightSpace_ = child.brightSpace_;
+}
+
+void Image::set_bright_space(LXColorSpace* own) { brightSpace_ = ColorSpace_is_HDR(own) ? own : nullptr; }
+
 LXColorSpace* Image::baseColorspace() const {
+  if (brightSpace_) return brightSpace_;
   for (const Image* image = this; image; image = image->child(0)) {
     // What has been tone-mapped is no longer of its source's range, nor was it ever in the space that it reports.
     if (const auto* match = object_cast<ColorMatchImage>(image); match && match->toneMap) return nullptr;
@@ -38,7 +47,7 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
     : child_(orEmpty(std::move(child))),
       childExtent_(child_->extent()),
       childExtentUnclamped_(child_->extent_unclamped()) {
-  depth_ = child_->depth() + 1;
+  stand_on(*child_);
   cpuRenderable_ = child_->cpu_renderable();
   sourcePassthrough_ = child_->source_passthrough();
 }
@@ -61,7 +70,8 @@ Ref<Node> ImageWithChild::render_graph_core(Context& context, const ImageToNodeM
 }
 
 ImageWithChildren::ImageWithChildren(std::vector<Ref<Image>> children) : children_(std::move(children)) {
-  for (const Ref<Image>& child : children_) depth_ = std::max(depth_, child->depth() + 1);
+  for (const Ref<Image>& child : children_)
+    if (child) stand_on(*child);
 }
 
 }  // namespace VL

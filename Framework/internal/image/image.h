@@ -46,7 +46,9 @@ class Image : public GraphObject {
   virtual PixelFormat output_format() const { return kVLFormatNil; }
   virtual float headroom() const { return 0; }   // 1 is standard range, 0 unknown
   virtual LXColorSpace* colorspace() const = 0;  // null when it isn't known to be in one
-  LXColorSpace* baseColorspace() const;          // its own, or that of the first one below that has one
+  // That of what it was made from: an HDR space if any image below is in one, else its own or that of the first one below
+  // that has one.
+  LXColorSpace* baseColorspace() const;
 
   // Of the source, handed upwards.
   virtual BWDictionary* properties() const = 0;
@@ -102,14 +104,19 @@ class Image : public GraphObject {
   // An empty one where this image reads nothing of the child: the node that others need may have no edge.
   Ref<Node> node_of_child(const ImageToNodeMap&, const RegionMap&, int32_t i) const;
 
+  // For constructors: what is known from the start of all that lies below.
+  void stand_on(const Image& child);
+  void set_bright_space(LXColorSpace* own);  // for an image that is in a space of its own
+
   ImageDigest digest_ = 0, recipeDigest_ = 0;
-  uint32_t depth_ = 0;
   bool cpuRenderable_ = false, sourcePassthrough_ = false;
 
  private:
   void print_for_graph(FILE*, const RegionMap&) const;
 
   const ImageIndex index_;
+  uint32_t depth_ = 0;
+  LXColorSpace* brightSpace_ = nullptr;  // the first one with high dynamic range, which this image or one below keeps
   Ref<BWObject> url_, userInfo_, baseObj_;
 };
 

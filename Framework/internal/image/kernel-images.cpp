@@ -40,10 +40,13 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
       alphaOne_(alphaOne || format_forces_alpha_one(format)),
       format_(format) {
   cpuRenderable_ = runs_on_processor(kernel);
+  float brightest = 0;
   for (int32_t i = 0; i < child_count(); ++i) {
-    depth_ = std::max(depth_, child(i)->depth() + 1);
+    stand_on(*child(i));
+    brightest = std::max(brightest, child(i)->headroom());
     cpuRenderable_ &= child(i)->cpu_renderable();
   }
+  childrensHeadroom_ = child_count() > 1 && brightest > 1 ? brightest : like_first_child() ? child(0)->headroom() : 0;
 }
 
 void KernelImage::make_digests() {

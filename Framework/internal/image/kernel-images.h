@@ -22,7 +22,7 @@ class KernelImage : public Image {
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override { return extent_; }
   PixelFormat output_format() const override { return format_; }
-  float headroom() const override { return like_first_child() ? child(0)->headroom() : 0; }
+  float headroom() const override { return childrensHeadroom_; }
   LXColorSpace* colorspace() const override { return like_first_child() ? child(0)->colorspace() : nullptr; }
   BWDictionary* properties() const override { return source() ? source()->properties() : nullptr; }
   BWObject* rqdepthdata() const override { return source() ? source()->rqdepthdata() : nullptr; }
@@ -50,6 +50,9 @@ class KernelImage : public Image {
   const RoiCallback roi_;
   const bool alphaOne_;
   const PixelFormat format_;
+
+ private:
+  float childrensHeadroom_;  // a composite is as bright as the brightest of its images
 };
 
 // True when the kernel exists for GPU contexts only and this is another, which then refuses the picture.

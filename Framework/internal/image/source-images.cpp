@@ -59,6 +59,7 @@ LXImageLeaf::LXImageLeaf(Ref<LXImage> image, float headroom, ImageLeafContentDig
       image_(std::move(image)),
       fillQueue_(work::Queue::create("VL_LXNode_SurfaceCacheQueue")) {
   sourcePassthrough_ = true;
+  set_bright_space(colorspace());
   make_digests();
 }
 

@@ -29,6 +29,22 @@ TEST(Image, RemembersItsBaseColorSpaceUntilItIsToneMapped) {
   EXPECT_FALSE(mapped->_imageByApplyingGamma(2)->baseColorSpace());
 }
 
+// Else a title laid over a film would change how bright it is.
+TEST(Image, CompositesAreAsBrightAsTheirBrightestImage) {
+  const auto pq = named(kLXColorSpaceITUR_2100_PQ), sRGB = named(kLXColorSpaceSRGB);
+  const Image film = source()->imageByColorMatchingColorSpaceToWorkingSpace(pq);
+  const Image title = source({0, 0, 9, 9}, {.headroom = 1})->imageByColorMatchingColorSpaceToWorkingSpace(sRGB);
+  const Image titled = title->imageByCompositingOverImage(film);
+  for (const Image& i : {titled, film->imageByCompositingOverImage(title), titled->imageByCompositingOverImage(title),
+                         film->imageByApplyingFilter("VLDissolveTransition", {{"inputTargetImage", title}}),
+                         titled->imageByCroppingToRect({0, 0, 5, 5})}) {
+    EXPECT_EQ(i->baseColorSpace(), pq) << recipe(i);
+    EXPECT_FLOAT_EQ(i->headroom(), 1000 / 203.0f) << recipe(i);
+  }
+  const Image compressed = source()->imageByToneMappingColorSpaceToWorkingSpace(pq);
+  EXPECT_EQ(title->imageByCompositingOverImage(compressed)->baseColorSpace(), sRGB);
+}
+
 TEST(Image, OperationsBecomeRecipes) {
   const Image s = source(), opaque = source({0, 0, 100, 50}, {.opaque = true}), color = VLImage::redImage();
   const auto none = Image();
