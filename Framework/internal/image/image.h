@@ -46,8 +46,8 @@ class Image : public GraphObject {
   virtual PixelFormat output_format() const { return kVLFormatNil; }
   virtual float headroom() const { return 0; }   // 1 is standard range, 0 unknown
   virtual LXColorSpace* colorspace() const = 0;  // null when it isn't known to be in one
-  // That of what it was made from: an HDR space if any image below is in one, else its own or that of the first one below
-  // that has one.
+  // That of what it was made from: an HDR space if any image below is in one, else its own or that of the first one
+  // below that has one.
   LXColorSpace* baseColorspace() const;
 
   // Of the source, handed upwards.

@@ -20,12 +20,17 @@ constexpr LXRect kAll{0, 0, kWidth, kHeight};
 
 Ref<LXColorSpace> space(const char* name) { return LXColorSpaceCreateWithName(name); }
 
-Ref<VLImage> source(uint8_t seed, const char* spaceName) {
+Ref<VLImage> source(uint8_t seed, const char* spaceName, VLFormat format = kVLFormatRGBA8) {
   Bytes bytes(kWidth * kHeight * 4, 255);
   for (size_t i = 0; i < bytes.size(); i++)
     if (i % 4 != 3) bytes[i] = uint8_t(seed + i % (kWidth * 4) / 2 + i / (kWidth * 4) * (1 + i % 4));
   return VLImage::imageWithBitmapData(BWData::withBytes(bytes.data(), bytes.size()), kWidth * 4, {kWidth, kHeight},
-                                      kVLFormatRGBA8, space(spaceName));
+                                      format, space(spaceName));
+}
+
+// Read by a processor as it is stored, without a program between them.
+Ref<VLImage> softPhoto() {
+  return source(0, kLXColorSpaceSRGB, kVLFormatRGBX8)->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", 9}});
 }
 
 // Two sources, kernels of each kind, a processor, and a crop that cuts nothing.
@@ -105,7 +110,7 @@ TEST_P(Settings, ShapeTheGraphAndKeepThePicture) {
 }
 
 TEST_P(Settings, TakeOtherWaysToTheSamePicture) {
-  const Bytes usual = pixelsOf(context, recipe());
+  const Bytes usual = pixelsOf(context, recipe()), soft = pixelsOf(context, softPhoto());
   for (const auto& [name, text] : {std::pair{"VL_ASSEMBLE_INPUT_TILES", "0"},
                                    {"VL_CACHE_PROGRAM_GRAPH", "0"},
                                    {"VL_ENABLE_KERNEL_CACHE", "0"},
@@ -128,6 +133,7 @@ TEST_P(Settings, TakeOtherWaysToTheSamePicture) {
     const auto fresh = newContext();
     for (int pass = 0; pass < 2; pass++)
       EXPECT_LE(farthestApart(pixelsOf(fresh, recipe()), usual), 2) << name << "=" << text << " in pass " << pass;
+    EXPECT_LE(farthestApart(pixelsOf(fresh, softPhoto()), soft), 2) << name << "=" << text;
   }
 }
 

@@ -73,6 +73,8 @@ class Descent {
   bool arrives(const LeafNode& leaf, PixelFormat wanted) {
     const PixelFormat f = reading.stored = leaf.texture().format;
     const bool bytes = f == kVLFormatRGBA8 || f == kVLFormatBGRA8;
+    if (leaf.texture().srgb && decodes()) return false;
+    reading.srgb |= leaf.texture().srgb;
     // Only textures of bytes have a curve of their own.
     if (!bytes && reading.opaque && std::exchange(reading.srgb, false)) reading.srgbUnderAlpha = true;
     const bool readable = bytes || (!reading.srgb && is_deep_rgba(f));
