@@ -12,7 +12,7 @@ struct Color {
   QRN_INLINE const F& operator[](int i) const { return c[i]; }
 };
 
-enum Kind { Unorm, SRGB, Float, Uint, Ten, Packed10, Wide10, YCC, ThreeInWord };
+enum Kind { Unorm, SRGB, Float, Uint, Ten, Twelve, Packed10, Wide10, YCC, ThreeInWord };
 enum Order { RGBA, BGRA, Alpha, LumaFirst, ChromaFirst };
 
 template <class E, int N, Kind K, Order O>
@@ -67,7 +67,9 @@ QRN_INLINE void withFormat(uint format, Function f) {
     case 241: return f(Layout<uchar, 2, YCC, ChromaFirst>());
     case 552: return f(Layout<ushort, 4, Wide10, BGRA>());
     case 576: return f(Layout<ushort, 1, Ten, RGBA>());
+    case 577: return f(Layout<ushort, 1, Twelve, RGBA>());
     case 578: return f(Layout<ushort, 2, Ten, RGBA>());
+    case 579: return f(Layout<ushort, 2, Twelve, RGBA>());
     case 588: return f(Layout<ushort, 1, ThreeInWord, RGBA>());
     case 589: return f(Layout<ushort, 2, ThreeInWord, RGBA>());
   }
@@ -124,6 +126,8 @@ QRN_INLINE F decodeComponent(U raw, bool alpha) {
   typedef typename L::element E;
   if constexpr (L::kind == Ten)
     return numberOf(raw >> 6) * (1 / 1023.f);
+  else if constexpr (L::kind == Twelve)
+    return numberOf(raw >> 4) * (1 / 4095.f);
   else if constexpr (L::kind == Wide10)
     return (numberOf(raw >> 6) - 384.f) * (1 / 510.f);
   else if constexpr (L::kind == SRGB)
@@ -140,6 +144,8 @@ QRN_INLINE U encodeComponent(F v, bool alpha) {
   typedef typename L::element E;
   if constexpr (L::kind == Ten)
     return stepOf(saturate(v), 1023) << 6;
+  else if constexpr (L::kind == Twelve)
+    return stepOf(saturate(v), 4095) << 4;
   else if constexpr (L::kind == Wide10)
     return stepOf(clamp(v * 510.f + 384.f, 0.f, 1023.f), 1) << 6;
   else if constexpr (L::kind == SRGB)

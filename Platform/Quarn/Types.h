@@ -50,7 +50,9 @@ struct QRNRegion {
   X(241, CbYCrY8Unorm, 2, 5) \
   X(552, BGRA10_XR, 8, 7) \
   X(576, R10Unorm, 2, 7)           /* in the upper bits of 16 */ \
+  X(577, R12Unorm, 2, 7) \
   X(578, RG10Unorm, 4, 7) \
+  X(579, RG12Unorm, 4, 7) \
   X(588, R10Packed, 0, 5)          /* three values in four bytes; only over surfaces, and not copied */ \
   X(589, RG10Packed, 0, 5)
 // clang-format on

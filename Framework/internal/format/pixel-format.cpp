@@ -56,14 +56,16 @@ constexpr bool oneOf(int value, T... among) {
 // Pixels without whole bytes of their own: three samples share a word.
 constexpr bool inWords(PixelFormat f) { return oneOf(f, kVLFormatR10p, kVLFormatRG10p); }
 
-PixelFormat plane(PixelFormat f, int plane, int kind10) {
+// Codes of 10 and 12 bits lie at the top of 16.
+PixelFormat plane(PixelFormat f, int plane, bool withOwnBits) {
   if (!format_is_ycc_biplanar(f) || plane < 0 || plane > 1) return kVLFormatNil;
   int k = kind(f);
-  int container = k <= k8Video          ? k8
-                  : k <= k10Video       ? kind10
-                  : k <= k10PackedVideo ? k10Packed
-                  : k == kHalf          ? kHalf
-                                        : k16;
+  int container = k <= k8Video                                 ? k8
+                  : withOwnBits && k <= k10Video               ? k10
+                  : withOwnBits && (k == k12 || k == k12Video) ? k12
+                  : k == k10Packed || k == k10PackedVideo      ? k10Packed
+                  : k == kHalf                                 ? kHalf
+                                                               : k16;
   return static_cast<PixelFormat>(container << 8 | (plane ? RG : R));
 }
 
@@ -92,8 +94,8 @@ size_t format_destination_rowbytes_requirement(PixelFormat f) {
   return 4;
 }
 
-PixelFormat format_of_plane(PixelFormat f, int p) { return plane(f, p, k10); }
-PixelFormat format_of_plane_old(PixelFormat f, int p) { return plane(f, p, k16); }
+PixelFormat format_of_plane(PixelFormat f, int p) { return plane(f, p, true); }
+PixelFormat format_of_plane_old(PixelFormat f, int p) { return plane(f, p, false); }
 
 bool format_has_alpha(PixelFormat f) {
   return oneOf(layout(f), A, I, LA, RGBA, ARGB, BGRA, ABGR, A2RGB, A2BGR, AYCbCr);

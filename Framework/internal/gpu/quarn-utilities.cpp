@@ -43,6 +43,8 @@ constexpr FormatRow kFormats[] = {
     {kVLFormatRGB10WideGamut, 555, kBoth | kIsSRGB},
     {kVLFormatR10, 576, 0},
     {kVLFormatRG10, 578, 0},
+    {kVLFormatR12, 577, 0},
+    {kVLFormatRG12, 579, 0},
     {kVLFormatR10p, 588, 0},
     {kVLFormatRG10p, 589, 0},
     {kVLFormatYCbYCr8f, 240, 0},

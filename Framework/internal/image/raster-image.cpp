@@ -76,14 +76,22 @@ bool RasterImage::must_crop(const Context& context, const RegionMap& regions, bo
   return false;
 }
 
+// Codes of 10 and 12 bits lie at the top of 16. What a context that knows only those reads is so much too small.
+static double code_scale(PixelFormat f, const Context& context) {
+  const unsigned depth = ycc_depth_of(f);
+  const bool ownBits = !format_is_ycc_biplanar(f) || format_is_packed(f) || (depth != 10 && depth != 12) ||
+                       context.format_is_directly_supported_for_input(format_of_plane(f, 0));
+  return ownBits ? 1 : 65535.0 / (65536 - (1 << (16 - depth)));
+}
+
 // Y'CbCr codes in the channels r, g, b become R'G'B'.
-static Ref<Node> append_rgb(Ref<Node> node, PixelFormat f, int32_t standard) {
+static Ref<Node> append_rgb(Ref<Node> node, PixelFormat f, int32_t standard, double scale) {
   YCCMatrix ycc;
   if (!get_ycc_to_rgb_matrix(standard, format_is_ycc_full_range(f), ycc_depth_of(f), ycc)) return node;
   ColorMatrix offset, matrix;
   for (size_t i = 0; i < 3; i++) {
-    offset.bias[i] = ycc.offset[i];
-    for (size_t j = 0; j < 3; j++) matrix.rows[i][j] = ycc.rows[i][j];
+    offset.bias[i] = ycc.offset[i] / scale;
+    for (size_t j = 0; j < 3; j++) matrix.rows[i][j] = ycc.rows[i][j] * scale;
   }
   node = ColorMatrixNode::append_to_tree(std::move(node), offset, true);
   return ColorMatrixNode::append_to_tree(std::move(node), matrix, true);
@@ -125,7 +133,7 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
     node = SwizzleNode::append_to_tree(std::move(node), kSwizzle_rgb1, true);
     crop = modes_.edge == EdgeMode::Black;
   }
-  if (yccMatrix_) node = append_rgb(std::move(node), f, yccMatrix_);
+  if (yccMatrix_) node = append_rgb(std::move(node), f, yccMatrix_, held == f ? code_scale(f, context) : 1);
   return crop ? CropNode::append_to_tree(std::move(node), extent(), true) : node;
 }
 

@@ -114,6 +114,7 @@ Ref<RenderTask> RenderToSurface::render(const Ref<Image>& image, const Ref<Conte
   if (!direct && !context->is_cpu())  // those write no planes, and would be asked in vain
     direct = !format_is_packed(f) && starts_even(rect) &&
              context->format_is_supported_for_output(f, DestinationType::Surface);
+  direct = direct && context->format_is_directly_supported_for_input(format_of_plane(f, 0));  // with its own codes
   // A pixel is read with the chroma of its neighbours, which must not have been replaced by then.
   direct = direct && (format_is_ycc_444(f) || !reads(*image, surface_));
   if (direct && aligned && std::max(width(), height()) <= context->max_texture_size())

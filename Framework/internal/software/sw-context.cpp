@@ -38,7 +38,9 @@ bool SWContext::format_is_directly_supported_for_input(PixelFormat f) const {
     case kVLFormatARGB8:
     case kVLFormatABGR8:
     case kVLFormatR10p:
-    case kVLFormatRG10p: return true;
+    case kVLFormatRG10p:
+    case kVLFormatR12:
+    case kVLFormatRG12: return true;
     case kVLFormatA2RGB10: return false;
     default: break;
   }

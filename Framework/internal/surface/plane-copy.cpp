@@ -42,6 +42,14 @@ struct TenInSixteen {
     reinterpret_cast<uint16_t*>(row)[i] = static_cast<uint16_t>((sum << 6) / count);
   }
 };
+// The same from samples of sixteen bits, rounded.
+template <uint32_t bits>
+struct TopOfSixteen {
+  static void write(uint8_t* row, uint64_t i, uint32_t sum, uint32_t count) {
+    const uint64_t most = uint64_t{65535} * count, code = (sum * ((uint64_t{1} << bits) - 1) + most / 2) / most;
+    reinterpret_cast<uint16_t*>(row)[i] = static_cast<uint16_t>(code << (16 - bits));
+  }
+};
 // Each step rounds to half floats.
 struct Half {
   static void write(uint8_t* row, uint64_t i, float sum, uint32_t count) {
@@ -110,12 +118,16 @@ constexpr Copies copies{copy<Source, Store, 0, 1, 1, 1>, copy<Source, Store, 1, 
                         copy<Source, Store, 1, 2, 2, 1>, copy<Source, Store, 1, 2, 1, 1>};
 
 const Copies* copiesBetween(uint32_t source, uint32_t luma) {
-  const bool packed = luma == '1c10', sixteen = luma == '1C10' || luma == '1C12' || luma == '1C16';
+  const bool packed = luma == '1c10';
   switch (source) {
     case 'RGBA': return luma == '1C08' ? &copies<Bytes, Plain<uint8_t>> : nullptr;
     case 'RGhA': return luma == '1C0h' ? &copies<Halves, Half> : nullptr;
     case 'l64r':
-      return packed ? &copies<Shorts, PackedFromShorts> : sixteen ? &copies<Shorts, Plain<uint16_t>> : nullptr;
+      return packed           ? &copies<Shorts, PackedFromShorts>
+             : luma == '1C10' ? &copies<Shorts, TopOfSixteen<10>>
+             : luma == '1C12' ? &copies<Shorts, TopOfSixteen<12>>
+             : luma == '1C16' ? &copies<Shorts, Plain<uint16_t>>
+                              : nullptr;
     case 'vl10': return packed ? &copies<A2BGR10, Packed> : luma == '1C10' ? &copies<A2BGR10, TenInSixteen> : nullptr;
     case 'l10r': return packed ? &copies<A2RGB10, Packed> : luma == '1C10' ? &copies<A2RGB10, TenInSixteen> : nullptr;
   }

@@ -103,7 +103,9 @@ double planeSample(const Picture& p, int plane, uint64_t row, uint64_t i) {
     case '1C08': return p.at<uint8_t>(plane, row, i) / 255.0;
     case '1C0h': return p.half(plane, row, i);
     case '1c10': return (p.at<uint32_t>(plane, row, i / 3) >> 10 * (i % 3) & 1023) / 1023.0;
-    default: return p.at<uint16_t>(plane, row, i) / 65535.0;  // 10 and 12 bits lie at the top of 16
+    case '1C10': return (p.at<uint16_t>(plane, row, i) >> 6) / 1023.0;
+    case '1C12': return (p.at<uint16_t>(plane, row, i) >> 4) / 4095.0;
+    default: return p.at<uint16_t>(plane, row, i) / 65535.0;
   }
 }
 
@@ -203,7 +205,11 @@ std::shared_ptr<Picture> pictureOf(const Ref<Plexa>& surface) {
   p->biplanar = biplanar_format(code);
   const bool fullRange = p->biplanar ? !p->biplanar->videoRange : (code & 0xFF) == 'f';
   const uint32_t luma = p->biplanar ? p->biplanar->luma : '1C08';
-  const unsigned depth = luma == '1C08' ? 8 : luma == '1C0h' ? 0 : luma == '1c10' ? 10 : 16;
+  const unsigned depth = luma == '1C08'                     ? 8
+                         : luma == '1C0h'                   ? 0
+                         : luma == '1c10' || luma == '1C10' ? 10
+                         : luma == '1C12'                   ? 12
+                                                            : 16;
   const int32_t standard = SurfaceGetYCCMatrix(surface);
   VL::get_ycc_to_rgb_matrix(standard ? standard : p->biplanar && !fullRange ? 709 : 601, fullRange, depth, p->matrix);
   return p;

@@ -81,7 +81,7 @@ TEST(PixelFormat, PlanesAndTwins) {
       {kVLFormatYCC420v, kVLFormatR8, kVLFormatRG8, kVLFormatRG8},
       {kVLFormatYCC420f10, kVLFormatR10, kVLFormatRG10, kVLFormatRG16},
       {kVLFormatYCC444v10Packed, kVLFormatR10p, kVLFormatRG10p, kVLFormatRG10p},
-      {kVLFormatYCC422v12, kVLFormatR16, kVLFormatRG16, kVLFormatRG16},
+      {kVLFormatYCC422v12, kVLFormatR12, kVLFormatRG12, kVLFormatRG16},
       {kVLFormatYCC422v16, kVLFormatR16, kVLFormatRG16, kVLFormatRG16},
       {kVLFormatYCC420fh, kVLFormatRh, kVLFormatRGh, kVLFormatRGh},
       {kVLFormatCbYCrY8, kVLFormatNil, kVLFormatNil, kVLFormatNil},
