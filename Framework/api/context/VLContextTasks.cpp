@@ -7,6 +7,7 @@
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/context/turn.h"
+#include "api/context/clear-codes.vlkl.h"
 #include "api/context/dither.vlkl.h"
 #include "color/color-space.h"
 #include "color/ycc-matrix.h"
@@ -33,12 +34,21 @@ static LXRect whole(const VLRenderDestination& d) {
   return {0, 0, static_cast<double>(d.width()), static_cast<double>(d.height())};
 }
 
-// Luma and chroma instead of red, green and blue.
-static Ref<VLImage> inYCC(const Ref<VLImage>& image, int32_t matrix, VL::PixelFormat f) {
+static VL::YCCMatrix codesOf(const VLRenderDestination& d) {
+  const auto f = static_cast<VL::PixelFormat>(d.format());
   VL::YCCMatrix m{};
-  VL::get_rgb_to_ycc_matrix(matrix, VL::format_is_ycc_full_range(f), VL::ycc_depth_of(f), m);
+  VL::get_rgb_to_ycc_matrix(d._yccMatrix(), VL::format_is_ycc_full_range(f), VL::ycc_depth_of(f), m);
+  return m;
+}
+
+// Luma and chroma instead of red, green and blue.
+static Ref<VLImage> inYCC(const Ref<VLImage>& image, const VL::YCCMatrix& m) {
   const auto row = [](const LXTriple& t) { return VLImage::Vector3{float(t[0]), float(t[1]), float(t[2])}; };
   return image->_imageByApplyingColorMatrixRed(row(m.rows[0]), row(m.rows[1]), row(m.rows[2]), row(m.offset));
+}
+
+static Ref<VLVector> blackOf(const VL::YCCMatrix& m) {
+  return VLVector::vectorWithX(m.offset[0], m.offset[1], m.offset[2]);
 }
 
 // Without a source of noise the image stays as it is.
@@ -79,9 +89,12 @@ static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, b
   image = image->imageByCroppingToRect(whole(d));
   if (alpha == VLRenderDestination::NoAlpha) image = image->imageBySettingAlphaOneInExtent(image->extent());
   if (d.isClamped()) image = image->_imageByClampingAlpha();
-  if (d._yccMatrix()) image = inYCC(image, d._yccMatrix(), format);
+  if (d._yccMatrix()) image = inYCC(image, codesOf(d));
   if (d.isDithered()) image = dithered(image, d.ditherDepth());
   if (alpha == VLRenderDestination::Unpremultiplied) image = image->imageByUnpremultiplyingAlpha();
+  if (alpha == VLRenderDestination::Unpremultiplied && d._yccMatrix())
+    image = VLColorKernel::kernelWithInternalRepresentation(&VL::_clearCodes)
+                ->applyWithExtent(image->extent(), nullptr, {image, blackOf(codesOf(d))});
   return d.isFlipped() ? image->imageByApplyingTransform({1, 0, 0, -1, 0, static_cast<double>(d.height())}) : image;
 }
 

@@ -52,4 +52,15 @@ TEST_P(FrameCodes, AreExactThereAndBack) {
   }
 }
 
+// Zeroes would be green.
+TEST_P(FrameCodes, ClearPixelsAreBlack) {
+  const auto frame = DQPixelBufferCreate(4, 4, 'y408');
+  VLContext::contextWithOptions(GetParam().second)
+      ->render(VLImage::clearImage()->imageByCroppingToRect({0, 0, 4, 4}), frame);
+  PlexaLock(frame->plexa(), kPlexaLockReadOnly);
+  const auto* codes = static_cast<const uint8_t*>(PlexaGetBaseAddress(frame->plexa()));
+  EXPECT_EQ(std::vector<uint8_t>(codes, codes + 4), (std::vector<uint8_t>{0, 16, 128, 128}));
+  PlexaUnlock(frame->plexa(), kPlexaLockReadOnly);
+}
+
 }  // namespace
