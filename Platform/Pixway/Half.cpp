@@ -3,6 +3,8 @@
 #if defined(__x86_64__)
 #include <immintrin.h>
 
+#include <cmath>
+
 namespace {
 
 __attribute__((target("avx,f16c"))) size_t floatsByEight(const uint16_t* from, float* to, size_t count) {
@@ -13,10 +15,15 @@ __attribute__((target("avx,f16c"))) size_t floatsByEight(const uint16_t* from, f
 }
 
 __attribute__((target("avx,f16c"))) size_t halvesByEight(const float* from, uint16_t* to, size_t count) {
+  const __m256 sign = _mm256_set1_ps(-0.0f), most = _mm256_set1_ps(65504), infinity = _mm256_set1_ps(INFINITY);
   size_t i = 0;
-  for (; i + 8 <= count; i += 8)
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(to + i),
-                     _mm256_cvtps_ph(_mm256_loadu_ps(from + i), _MM_FROUND_TO_NEAREST_INT));
+  for (; i + 8 <= count; i += 8) {
+    const __m256 v = _mm256_loadu_ps(from + i), size = _mm256_andnot_ps(sign, v);
+    const __m256 beyond =
+        _mm256_and_ps(_mm256_cmp_ps(size, most, _CMP_GT_OQ), _mm256_cmp_ps(size, infinity, _CMP_LT_OQ));
+    const __m256 stored = _mm256_blendv_ps(v, _mm256_or_ps(most, _mm256_and_ps(sign, v)), beyond);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(to + i), _mm256_cvtps_ph(stored, _MM_FROUND_TO_NEAREST_INT));
+  }
   return i;
 }
 

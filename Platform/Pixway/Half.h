@@ -1,5 +1,5 @@
 // Half floats (IEEE binary16) as 16-bit words. Both directions round to nearest even and give the same bits for one
-// value as for a row, on every processor.
+// value as for a row, on every processor. Numbers beyond the greatest half, 65504, become that: infinity would spread.
 #pragma once
 #include <bit>
 #include <cstddef>
@@ -25,8 +25,10 @@ constexpr uint16_t PixwayHalfFromFloat(float value) {
   // Below 2^-14 the addition of 0.5 rounds at the place of a subnormal's last bit.
   uint32_t small = std::bit_cast<uint32_t>(std::bit_cast<float>(magnitude) + 0.5f) - 0x3f000000;
   uint32_t normal = (magnitude - 0x38000000 + 0xfff + (magnitude >> 13 & 1)) >> 13;
-  uint32_t special = magnitude > 0x7f800000 ? 0x7e00 | (magnitude >> 13 & 0x3ff) : 0x7c00;
-  uint32_t result = magnitude < 0x38800000 ? small : magnitude >= 0x47800000 ? special : normal;
+  uint32_t special = magnitude > 0x7f800000    ? 0x7e00 | (magnitude >> 13 & 0x3ff)
+                     : magnitude == 0x7f800000 ? 0x7c00
+                                               : 0x7bff;
+  uint32_t result = magnitude < 0x38800000 ? small : magnitude >= 0x477ff000 ? special : normal;
   return static_cast<uint16_t>(result | sign);
 }
 

@@ -139,6 +139,14 @@ QRN_INLINE F decodeComponent(U raw, bool alpha) {
   else
     return numberOf(raw);
 }
+// The greatest half for numbers beyond it, as infinity would spread.
+template <class F>
+QRN_INLINE F inRangeOfHalf(F v) {
+  typedef like<F, uint> U;
+  constexpr uint kMost = 0x477fe000, kInfinity = 0x7f800000;
+  const U bits = as_type<U>(v), sign = bits & 0x80000000u;
+  return as_type<F>((bits ^ sign) - (kMost + 1) < kInfinity - (kMost + 1) ? sign | kMost : bits);
+}
 template <class L, class F, class U = like<F, uint>>
 QRN_INLINE U encodeComponent(F v, bool alpha) {
   typedef typename L::element E;
@@ -157,7 +165,7 @@ QRN_INLINE U encodeComponent(F v, bool alpha) {
   else if constexpr (L::bits == 32)
     return as_type<U>(v);
   else
-    return to<U>(as_type<like<F, ushort>>(to<like<F, half>>(v)));
+    return to<U>(as_type<like<F, ushort>>(to<like<F, half>>(inRangeOfHalf(v))));
 }
 
 // The first or second texel of the words, not yet in its range. Missing colours are 0, a missing alpha is full.

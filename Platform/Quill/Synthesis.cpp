@@ -276,12 +276,18 @@ std::string Synthesis::openCLMain(const std::string& result) const {
       matrices += (c ? ", " : "") + name + "." + kColumns[node->type.size - 2][c];
     matrices += "}};\n";
   }
+  // The driver makes infinity of numbers beyond the greatest half.
+  const std::string write =
+      "  float4 _c = " + result +
+      ";\n  if (get_image_channel_data_type(out) == CLK_HALF_FLOAT)\n"
+      "    _c = select(_c, copysign((float4)(65504.0f), _c), isgreater(fabs(_c), (float4)(65504.0f)) & isfinite(_c));\n"
+      "  write_imagef(out, _writeLoc, _c);\n";
   return header +
          ") {\n  const int2 _writeLoc = (int2)(get_global_id(0), get_global_id(1));\n"
          "  if (_writeLoc.x >= outputRect.z || _writeLoc.y >= outputRect.w) return;\n"
          "  const float3 d = (float3)(convert_float2(_writeLoc) + 0.5f + outputRect.xy, 1.0f);\n"
          "  const float2 p0 = (float2)(dot(d, vertexTransform0.xyz), dot(d, vertexTransform1.xyz));\n" +
-         matrices + steps_ + (writing_ ? "" : "  write_imagef(out, _writeLoc, " + result + ");\n") + "}\n";
+         matrices + steps_ + (writing_ ? "" : write) + "}\n";
 }
 
 std::string Synthesis::openGLMain(const std::string& result) const {

@@ -117,8 +117,15 @@ Value* RowTexels::encodeShorts(ArrayRef<Value*> color) {
 }
 
 Value* RowTexels::encodeHalves(ArrayRef<Value*> color) {
+  // Numbers beyond the greatest half become that.
+  constexpr uint32_t kMost = 0x477fe000, kInfinity = 0x7f800000;
   const auto planes = map_to_vector(color, [&](Value* plane) {
-    return b.CreateBitCast(b.CreateFPTrunc(plane, lanesOf(b.getHalfTy())), lanesOf(b.getInt16Ty()));
+    Value *bits = b.CreateBitCast(plane, lanesOf(b.getInt32Ty())), *sign = b.CreateAnd(bits, 0x80000000);
+    Value* over = b.CreateSub(b.CreateXor(bits, sign), ConstantInt::get(bits->getType(), kMost + 1));
+    Value* beyond = b.CreateICmpULT(over, ConstantInt::get(bits->getType(), kInfinity - (kMost + 1)));
+    bits = b.CreateSelect(beyond, b.CreateOr(sign, kMost), bits);
+    Value* within = b.CreateBitCast(bits, lanesOf(b.getFloatTy()));
+    return b.CreateBitCast(b.CreateFPTrunc(within, lanesOf(b.getHalfTy())), lanesOf(b.getInt16Ty()));
   });
   return b.CreateShuffleVector(concatenateVectors(b, planes), createInterleaveMask(count, 4));
 }

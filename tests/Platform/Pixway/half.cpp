@@ -40,8 +40,8 @@ TEST(Half, RoundsToNearestEven) {
   std::vector<float> values;
   std::vector<uint16_t> expected;
   for (uint16_t h = 0; h < 0x7c00; h++) {
-    double next = h == 0x7bff ? 65536 : valueOf(h + 1);
-    float middle = static_cast<float>((valueOf(h) + next) / 2);
+    if (h == 0x7bff) break;
+    float middle = static_cast<float>((valueOf(h) + valueOf(h + 1)) / 2);
     for (float v : {std::nextafter(middle, 0.f), middle, std::nextafter(middle, HUGE_VALF)}) {
       values.push_back(v);
       values.push_back(-v);
@@ -50,10 +50,15 @@ TEST(Half, RoundsToNearestEven) {
       expected.push_back(rounded | 0x8000);
     }
   }
-  for (float v : {1e-30f, 1e30f, HUGE_VALF}) {
-    values.push_back(v);
-    expected.push_back(v < 1 ? 0 : 0x7c00);
-  }
+  // Numbers beyond the greatest half become that, and only infinity is infinite.
+  for (const auto& [v, half] : {std::pair{1e-30f, 0},
+                                {65504.f, 0x7bff},
+                                {65520.f, 0x7bff},
+                                {1e30f, 0x7bff},
+                                {-1e30f, 0xfbff},
+                                {HUGE_VALF, 0x7c00},
+                                {-HUGE_VALF, 0xfc00}})
+    for (int n = 0; n < 8; n++) values.push_back(v), expected.push_back(static_cast<uint16_t>(half));
   std::vector<uint16_t> row(values.size());
   PixwayHalvesFromFloats(values.data(), row.data(), row.size());
   for (size_t i = 0; i < values.size(); i++) {
