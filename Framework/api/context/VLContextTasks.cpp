@@ -118,6 +118,9 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
   if (VL::HeldTurn::isHeld(context_->index())) return refuse(1, kInsideOwnRender);
   if (!destination) return refuse(2, "The destination is nil.");
   if (!destination->_internalRenderDestination()) return refuse(3, "The destination is invalid.");
+  // A frame may be tagged with a space that nothing can be converted into.
+  if (destination->colorSpace() && !LXColorSpaceSupportsOutput(destination->colorSpace()))
+    return refuse(3, "unsupported colorspace.");
   if (LXRectIsEmpty(LXRectIntersection(image->extent(), whole(*destination))))
     return refuse(4, "The image extent and destination extent do not intersect.");
 

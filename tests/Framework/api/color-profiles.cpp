@@ -16,18 +16,37 @@ VL_ON_BOTH_RENDERERS(ColorProfiles);
 
 const Ref<LXColorSpace> sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
 
-Ref<LXColorSpace> displayWith(std::array<cmsToneCurve*, 3> curves) {
-  const cmsCIExyY white{0.3127, 0.329, 1};
-  const cmsCIExyYTRIPLE primaries{{0.66, 0.33, 1}, {0.28, 0.64, 1}, {0.15, 0.06, 1}};
-  const cmsHPROFILE profile = cmsCreateRGBProfile(&white, &primaries, curves.data());
+Ref<LXColorSpace> spaceOf(cmsHPROFILE profile) {
   cmsUInt32Number size = 0;
   cmsSaveProfileToMem(profile, nullptr, &size);
   uint8_t* bytes;
   const auto data = BWData::withLength(size, &bytes);
   cmsSaveProfileToMem(profile, bytes, &size);
   cmsCloseProfile(profile);
-  cmsFreeToneCurveTriple(curves.data());
   return LXColorSpaceCreateWithICCData(data);
+}
+
+Ref<LXColorSpace> displayWith(std::array<cmsToneCurve*, 3> curves) {
+  const cmsCIExyY white{0.3127, 0.329, 1};
+  const cmsCIExyYTRIPLE primaries{{0.66, 0.33, 1}, {0.28, 0.64, 1}, {0.15, 0.06, 1}};
+  const cmsHPROFILE profile = cmsCreateRGBProfile(&white, &primaries, curves.data());
+  cmsFreeToneCurveTriple(curves.data());
+  return spaceOf(profile);
+}
+
+// As scanners have it: a table of what the values mean, and none back.
+Ref<LXColorSpace> scanner() {
+  const cmsHPROFILE sRGB = cmsCreate_sRGBProfile(), lab = cmsCreateLab4Profile(nullptr);
+  const cmsHTRANSFORM t = cmsCreateTransform(sRGB, TYPE_RGB_16, lab, TYPE_Lab_16, INTENT_RELATIVE_COLORIMETRIC, 0);
+  const cmsHPROFILE link = cmsTransform2DeviceLink(t, 2.4, 0), profile = cmsCreateProfilePlaceholder(nullptr);
+  cmsSetProfileVersion(profile, 2.4);
+  cmsSetDeviceClass(profile, cmsSigInputClass);
+  cmsSetColorSpace(profile, cmsSigRgbData);
+  cmsSetPCS(profile, cmsSigLabData);
+  cmsWriteTag(profile, cmsSigAToB0Tag, cmsReadTag(link, cmsSigAToB0Tag));
+  cmsDeleteTransform(t);
+  for (const cmsHPROFILE p : {sRGB, lab, link}) cmsCloseProfile(p);
+  return spaceOf(profile);
 }
 
 cmsToneCurve* power(double gamma) { return cmsBuildGamma(nullptr, gamma); }
@@ -91,6 +110,24 @@ TEST_P(ColorProfiles, TheUsualGrayHasOneCurveForPixelsColorsAndItsProfile) {
   const double dark[] = {20 / 255.0, 1};
   color.render(context, VLImage::imageWithColor(VLColor::colorWithLXColor(LXColorCreate(gray, dark))), {}, sRGB);
   EXPECT_EQ(*color.at<uint8_t>(0, 0), *got.at<uint8_t>(20, 0));
+}
+
+TEST_P(ColorProfiles, OfScannersAreReadAndNeverWrittenInto) {
+  const auto space = scanner();
+  Pixels scan(4, 4, kVLFormatRGBA8), got(4, 4, kVLFormatRGBA8);
+  std::ranges::fill(scan.bytes, 128);
+  const auto image = scan.image({{kVLImageColorSpace, space}, {kVLImageAlphaOne, true}});
+  got.render(context, image, {}, space);
+  EXPECT_EQ(*got.at<uint8_t>(0, 0), Pixels::kUntouched);
+  EXPECT_FALSE(context->PNGRepresentationOfImage(image, kVLFormatRGBA8, space));
+  const auto frame = DQPixelBufferCreate(4, 4, 'BGRA');
+  frame->setAttachment(kDQImageBufferICCProfileKey, LXColorSpaceCopyICCData(space));
+  context->render(image, frame);
+  PlexaLock(frame->plexa(), kPlexaLockReadOnly);
+  EXPECT_EQ(*static_cast<const uint8_t*>(PlexaGetBaseAddress(frame->plexa())), 0);
+  PlexaUnlock(frame->plexa(), kPlexaLockReadOnly);
+  got.render(context, image, {}, sRGB);
+  EXPECT_EQ(*got.at<uint8_t>(0, 0), 128);
 }
 
 // What stretches the differences between channels shows any that a conversion adds.
