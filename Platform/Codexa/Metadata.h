@@ -14,7 +14,8 @@ class LXImageMetadataTag : public BWObject {
     std::string space, prefix, name;  // the namespace by its address and by its short name
     Kind kind = Kind::Text;
     std::string text;
-    Children children;  // elements or fields
+    Children children;     // elements or fields
+    std::string language;  // of the text, as "en-GB"; none when it isn't told
   };
   LXImageMetadataTag() = default;
   explicit LXImageMetadataTag(Content c) : content_(std::move(c)) {}
@@ -26,6 +27,7 @@ class LXImageMetadataTag : public BWObject {
   bool isArray() const { return kind() != Kind::Text && kind() != Kind::Structure; }
   const std::string& text() const { return content_.text; }
   const Children& children() const { return content_.children; }
+  const std::string& language() const { return content_.language; }
   std::string description() const override;
 
  private:

@@ -1,6 +1,6 @@
 #include <expat.h>
 
-#include <map>
+#include <algorithm>
 #include <memory>
 
 #include "Codexa/Metadata.h"
@@ -9,34 +9,28 @@ namespace {
 
 using Kind = LXImageMetadataTag::Kind;
 constexpr std::string_view kRDF = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
-constexpr std::string_view kXML = "http://www.w3.org/XML/1998/namespace";
-constexpr char kSeparator = '|';
-constexpr size_t kDepth = 64;
+constexpr std::string_view kXMLPrefix = "xml", kNamespaceAttribute = "xmlns";
+constexpr size_t kDepth = 64, kMostNamespaces = 1000;
+// Memory for what is read: a tag takes many times its text, but no more than this.
+constexpr size_t kMostMemory = 64 << 20, kMostForAByte = 100, kLeastMemory = 1 << 16;
 
 struct Name {
-  std::string_view space, local;
-  explicit Name(const char* joined) : local(joined) {
-    const size_t separator = local.rfind(kSeparator);
-    if (separator == local.npos) return;
-    space = local.substr(0, separator);
-    local.remove_prefix(separator + 1);
-  }
+  std::string_view space, prefix, local;
   bool isRDF(std::string_view name) const { return space == kRDF && local == name; }
+  bool isLanguage() const { return prefix == kXMLPrefix && local == "lang"; }
 };
 
 class Reader {
  public:
-  Reader() : parser_(XML_ParserCreateNS(nullptr, kSeparator), &XML_ParserFree) {
+  // The library could resolve the prefixes, but writes their whole namespaces out for each name.
+  Reader() : parser_(XML_ParserCreate(nullptr), &XML_ParserFree) {
     XML_Parser p = parser_.get();
     XML_SetUserData(p, this);
     XML_SetElementHandler(
-        p, [](void* self, const char* name, const char** a) { static_cast<Reader*>(self)->start(Name(name), a); },
+        p, [](void* self, const char* name, const char** a) { static_cast<Reader*>(self)->start(name, a); },
         [](void* self, const char*) { static_cast<Reader*>(self)->end(); });
     XML_SetCharacterDataHandler(
         p, [](void* self, const char* text, int length) { static_cast<Reader*>(self)->text({text, size_t(length)}); });
-    XML_SetStartNamespaceDeclHandler(p, [](void* self, const char* prefix, const char* space) {
-      if (prefix && space) static_cast<Reader*>(self)->prefixes_[space] = prefix;
-    });
     // Metadata has no use for entities, and they can make a small text huge.
     XML_SetEntityDeclHandler(p, [](void* self, const char*, int, const char*, int, const char*, const char*,
                                    const char*, const char*) { static_cast<Reader*>(self)->stop(); });
@@ -44,9 +38,11 @@ class Reader {
 
   Ref<LXImageMetadata> read(std::span<const uint8_t> xmp) {
     if (xmp.size() > INT32_MAX) return nullptr;
+    while (!xmp.empty() && xmp.back() == 0) xmp = xmp.first(xmp.size() - 1);  // some programs end it as C does
+    memory_ = std::min(kMostMemory, kLeastMemory + kMostForAByte * xmp.size());
     const char* text = reinterpret_cast<const char*>(xmp.data());
     const bool good = XML_Parse(parser_.get(), text, static_cast<int>(xmp.size()), true) == XML_STATUS_OK;
-    return good && sawRDF_ ? make<LXImageMetadata>(std::move(tags_)) : nullptr;
+    return good && !stopped_ && sawRDF_ ? make<LXImageMetadata>(std::move(tags_)) : nullptr;
   }
 
  private:
@@ -55,13 +51,47 @@ class Reader {
   struct Element {
     Role role = Role::Outside;
     LXImageMetadataTag::Content content;
+    size_t namespaces = 0;  // declared before it
+  };
+  struct Namespace {
+    std::string prefix, space;
   };
 
-  void stop() { XML_StopParser(parser_.get(), XML_FALSE); }
+  void stop() {
+    stopped_ = true;
+    XML_StopParser(parser_.get(), XML_FALSE);
+  }
 
-  void start(const Name& name, const char** attributes) {
+  void declareNamespaces(const char** attributes) {
+    for (; *attributes; attributes += 2) {
+      std::string_view name = attributes[0];
+      if (!name.starts_with(kNamespaceAttribute)) continue;
+      name.remove_prefix(kNamespaceAttribute.size());
+      if (!name.empty() && name[0] != ':') continue;
+      if (namespaces_.size() == kMostNamespaces) return stop();
+      namespaces_.push_back({std::string(name.substr(!name.empty())), attributes[1]});
+    }
+  }
+
+  Name nameOf(std::string_view text) {
+    const size_t colon = text.find(':');
+    const bool prefixed = colon != text.npos;
+    Name name{{}, text.substr(0, prefixed ? colon : 0), text.substr(prefixed ? colon + 1 : 0)};
+    const auto found = std::ranges::find(namespaces_.rbegin(), namespaces_.rend(), name.prefix, &Namespace::prefix);
+    if (found != namespaces_.rend())
+      name.space = found->space;
+    else if (prefixed && name.prefix != kXMLPrefix)
+      stop();
+    return name;
+  }
+
+  void start(const char* qualified, const char** attributes) {
+    if (stopped_) return;
     if (elements_.size() == kDepth) return stop();
     Element e;
+    e.namespaces = namespaces_.size();
+    declareNamespaces(attributes);
+    const Name name = nameOf(qualified);
     Element outside;
     Element& parent = elements_.empty() ? outside : elements_.back();
     switch (parent.role) {
@@ -79,6 +109,7 @@ class Reader {
       e.content = {parent.content.space, parent.content.prefix, parent.content.name};
     else if (e.role == Role::Tag)
       nameTag(e.content, name);
+    pay(e.content);
     if (e.role == Role::Tag || e.role == Role::Description) readAttributes(e, attributes);
     elements_.push_back(std::move(e));
   }
@@ -99,21 +130,28 @@ class Reader {
     return tag.kind == Kind::Structure ? Role::Tag : Role::Ignored;
   }
 
-  void nameTag(LXImageMetadataTag::Content& tag, const Name& name) const {
+  static void nameTag(LXImageMetadataTag::Content& tag, const Name& name) {
     tag.space = name.space;
+    tag.prefix = name.prefix;
     tag.name = name.local;
-    const auto prefix = prefixes_.find(tag.space);
-    if (prefix != prefixes_.end()) tag.prefix = prefix->second;
+  }
+  void pay(const LXImageMetadataTag::Content& tag) {
+    const size_t price = sizeof tag + tag.space.size() + tag.prefix.size() + tag.name.size();
+    if (price > memory_) return stop();
+    memory_ -= price;
   }
 
-  void readAttributes(Element& e, const char** attributes) const {
-    for (; *attributes; attributes += 2) {
-      const Name name(attributes[0]);
+  void readAttributes(Element& e, const char** attributes) {
+    for (; *attributes && !stopped_; attributes += 2) {
+      if (std::string_view(attributes[0]).starts_with(kNamespaceAttribute)) continue;
+      const Name name = nameOf(attributes[0]);
+      if (name.isLanguage() && e.role == Role::Tag) e.content.language = attributes[1];
       if (name.isRDF("parseType") && std::string_view(attributes[1]) == "Resource") e.content.kind = Kind::Structure;
       if (name.isRDF("resource")) e.content.text = attributes[1];
-      if (name.space.empty() || name.space == kRDF || name.space == kXML) continue;
+      if (name.prefix.empty() || name.prefix == kXMLPrefix || name.space == kRDF) continue;
       LXImageMetadataTag::Content field;
       nameTag(field, name);
+      pay(field);
       field.text = attributes[1];
       e.content.kind = Kind::Structure;
       e.content.children.push_back(make<LXImageMetadataTag>(std::move(field)));
@@ -121,14 +159,16 @@ class Reader {
   }
 
   void text(std::string_view part) {
-    if (elements_.empty()) return;
+    if (elements_.empty() || stopped_) return;
     Element& e = elements_.back();
     if (e.role == Role::Tag && e.content.kind == Kind::Text) e.content.text += part;
   }
 
   void end() {
+    if (stopped_) return;
     Element e = std::move(elements_.back());
     elements_.pop_back();
+    namespaces_.resize(e.namespaces);
     if (elements_.empty()) return;
     Element& parent = elements_.back();
     auto& siblings = parent.role == Role::RDF ? tags_ : parent.content.children;
@@ -141,10 +181,11 @@ class Reader {
   }
 
   std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser_;
-  std::map<std::string, std::string, std::less<>> prefixes_;
+  std::vector<Namespace> namespaces_;  // those in force, the newest last
   std::vector<Element> elements_;
   LXImageMetadataTag::Children tags_;
-  bool sawRDF_ = false;
+  size_t memory_ = 0;  // what is left of it
+  bool sawRDF_ = false, stopped_ = false;
 };
 
 }  // namespace

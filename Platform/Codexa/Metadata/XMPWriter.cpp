@@ -52,8 +52,9 @@ class Writer {
   void gatherSpaces(const LXImageMetadataTag& tag) {
     good_ &= isXMLName(tag.name()) && !tag.space().empty();
     if (!prefixes_.contains(tag.space())) {
-      std::string prefix = isXMLName(tag.prefix()) ? tag.prefix() : "ns";
-      while (!taken_.insert(prefix).second) prefix += '_';
+      const std::string wanted = isXMLName(tag.prefix()) ? tag.prefix() : "ns";
+      std::string prefix = wanted;
+      while (!taken_.insert(prefix).second) prefix = bwFormat("%s_%zu", wanted, ++numbered_);
       prefixes_[tag.space()] = prefix;
     }
     for (auto& child : tag.children()) gatherSpaces(*child);
@@ -71,15 +72,23 @@ class Writer {
   }
 
   void writeTag(const LXImageMetadataTag& tag, const std::string& element) {
-    if (tag.kind() == Kind::Structure && !tag.children().empty() && std::ranges::all_of(tag.children(), isAttribute)) {
+    const auto begin = [&] {
       out_ += "<" + element;
+      if (tag.language().empty()) return;
+      out_ += " xml:lang=\"";
+      append(tag.language());
+      out_ += '"';
+    };
+    if (tag.kind() == Kind::Structure && !tag.children().empty() && std::ranges::all_of(tag.children(), isAttribute)) {
+      begin();
       writeAttributes(tag.children());
       out_ += "/>\n";
       return;
     }
     static constexpr const char* arrays[] = {nullptr, "rdf:Seq", "rdf:Bag", "rdf:Alt", nullptr};
     const char* array = arrays[static_cast<int>(tag.kind())];
-    out_ += bwFormat("<%s%s>", element, tag.kind() == Kind::Structure ? " rdf:parseType=\"Resource\"" : "");
+    begin();
+    out_ += tag.kind() == Kind::Structure ? " rdf:parseType=\"Resource\">" : ">";
     if (array) out_ += bwFormat("<%s>", array);
     append(tag.text());
     for (auto& child : tag.children())
@@ -90,6 +99,7 @@ class Writer {
 
   std::map<std::string, std::string> prefixes_;
   std::set<std::string> taken_{"rdf", "x", "xml", "xmlns"};
+  size_t numbered_ = 0;
   std::string out_;
   bool good_ = true;
 };

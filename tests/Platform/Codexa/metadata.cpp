@@ -37,6 +37,8 @@ TEST(Metadata, ReadsEveryFormOfXMPAndWritesItBack) {
                {"h:Empty", ""},
                {"d:Words[1]", "two"},
                {"h:Words", nullptr}};
+  EXPECT_EQ(LXImageMetadataCopyTagWithPath(second, "h:Text")->language(), "de");
+  EXPECT_TRUE(parsed(std::string(kPacket) + std::string(3, '\0')));  // as some programs end it
   for (auto& metadata : {first, second})
     for (auto& c : cases) {
       const auto tag = LXImageMetadataCopyTagWithPath(metadata, c.path);
@@ -52,6 +54,16 @@ TEST(Metadata, RefusesDamage) {
   for (const std::string& text : {std::string(), std::string("<a/>"), packet.substr(0, packet.size() / 2), deep,
                                   "<!DOCTYPE a [<!ENTITY a \"aaaa\">]>" + packet.substr(packet.find("<x:"))})
     EXPECT_FALSE(parsed(text)) << text.substr(0, 60);
+}
+
+// Each name would hold its whole namespace.
+TEST(Metadata, RefusesSmallTextsThatTakeGigabytes) {
+  const std::string packet = kPacket, frame = packet.substr(0, packet.find(" xmlns:h"));
+  std::string elements = frame + " xmlns:h=\"" + std::string(100'000, 'n') + "\"", attributes = elements;
+  elements += ">";
+  for (int i = 0; i < 20'000; i++) elements += "<h:a/>", attributes += bwFormat(" h:a%d=\"\"", i);
+  EXPECT_FALSE(parsed(elements + "</rdf:Description></rdf:RDF></x:xmpmeta>"));
+  EXPECT_FALSE(parsed(attributes + "/></rdf:RDF></x:xmpmeta>"));
 }
 
 TEST(Metadata, KeepsNamespacesApartThatShareAPrefix) {
