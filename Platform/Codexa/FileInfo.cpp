@@ -1,8 +1,11 @@
 #include "Codexa/FileInfo.h"
 
+#include "Basework/Log.h"
 #include "Codexa/ImageProperties.h"
+#include "Codexa/JPEG/LongXMP.h"
 #include "Codexa/Metadata.h"
 #include "Codexa/Metadata/ExifProperties.h"
+#include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/Regions.h"
 
 // Across and down, as the file itself or its tags have them; 0 when neither does.
@@ -22,6 +25,14 @@ static const char* colorModel(const LXFileInfo& info) {
   return info.kind.gray ? kLXImagePropertyColorModelGray : kLXImagePropertyColorModelRGB;
 }
 
+static Ref<LXImageMetadata> metadataOf(const LXFileInfo& info) {
+  if (info.xmp.empty()) return nullptr;
+  const auto metadata = LXImageMetadataCreateFromXMPData(info.xmp);
+  if (!metadata) BWLog("codexa", "xmp").log(BWLog::Default, "The XMP is damaged, or too large, and is left out.");
+  const auto more = metadata && !info.moreXMP.empty() ? LXImageMetadataCreateFromXMPData(info.moreXMP) : nullptr;
+  return more ? LXMetadataWithContinuation(metadata, more) : metadata;
+}
+
 Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
   const Ref<BWDictionary> properties = {{kLXImagePropertyPixelWidth, info.width},
                                         {kLXImagePropertyPixelHeight, info.height},
@@ -32,11 +43,22 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
   if (const auto name = LXColorSpaceCopyICCProfileDescription(info.colorSpace); !name.empty())
     properties->set(kLXImagePropertyProfileName, name);
   LXAddTagProperties(info.tags, *properties);
-  if (const auto [across, down] = dotsPerInch(info); across > 0) {
+  const auto [across, down] = dotsPerInch(info);
+  if (across > 0) {
     properties->set(kLXImagePropertyDPIWidth, across);
     properties->set(kLXImagePropertyDPIHeight, down);
   }
-  if (const auto xmp = info.xmp.empty() ? nullptr : LXImageMetadataCreateFromXMPData(info.xmp)) {
+  if (!info.tags.isEmpty() || !info.resources.empty() || !info.xmp.empty()) {
+    const auto record = make<LXFileRecord>();
+    record->tags = LXTagsWithoutForm(info.tags);
+    record->resources = info.resources;
+    record->width = info.width;
+    record->height = info.height;
+    record->dotsPerInchX = across;
+    record->dotsPerInchY = down;
+    properties->set(kLXImagePropertyFileRecord, record);
+  }
+  if (const auto xmp = metadataOf(info)) {
     properties->set(kLXImagePropertyMetadata, xmp);
     if (const auto regions = LXRegionsOfMetadata(xmp))
       properties->set(kLXImagePropertyExifAuxDictionary, BWDictionary::of({{"Regions", regions}}));

@@ -14,6 +14,8 @@ struct LXFileInfo {
   double dotsPerInchX = 0, dotsPerInchY = 0;  // 0 when not told
   LXTagBlock tags;
   std::span<const uint8_t> xmp;
+  std::vector<uint8_t> moreXMP;    // where it was too long for one place in the file
+  std::vector<uint8_t> resources;  // as PhotoResources.h has them
 };
 
 Ref<BWDictionary> LXPropertiesOf(const LXFileInfo&);

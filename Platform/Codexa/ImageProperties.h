@@ -16,6 +16,9 @@ inline constexpr const char* kLXImagePropertyProfileName = "ProfileName";
 inline constexpr const char* kLXImagePropertyDPIWidth = "DPIWidth";
 inline constexpr const char* kLXImagePropertyDPIHeight = "DPIHeight";
 inline constexpr const char* kLXImagePropertyMetadata = "{XMP}";  // an LXImageMetadata
+// What else the file told, for files written later. Each part goes with the dictionary below that it belongs to: who
+// removes "{GPS}" removes the place altogether.
+inline constexpr const char* kLXImagePropertyFileRecord = "{File}";
 
 inline constexpr const char* kLXImagePropertyTIFFDictionary = "{TIFF}";
 inline constexpr const char* kLXImagePropertyTIFFCompression = "Compression";

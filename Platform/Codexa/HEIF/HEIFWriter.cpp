@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "Codexa/AuxiliaryPicture.h"
 #include "Codexa/ColorCodes.h"
 #include "Codexa/FileFormat.h"
@@ -5,6 +7,8 @@
 #include "Codexa/HEIF/HEIFFile.h"
 #include "Codexa/ImageRows.h"
 #include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/Metadata/PhotoResources.h"
+#include "Codexa/Metadata/PressProperties.h"
 #include "Codexa/ModuleAccess.h"
 
 namespace {
@@ -35,6 +39,16 @@ std::string typeOf(std::string_view type) {
   return isDepth ? kDepthType : kOtherTypes + std::string(type);
 }
 
+// The format has no place for them but XMP, where they may stand already.
+LXImageMetadataTag::Children pressProperties(const LXWrittenPicture& picture) {
+  auto tags = LXPropertiesOfPressRecord(LXPressRecordOf(LXResourcesForFile(picture)));
+  const auto there = tags.empty() ? tags : LXXMPPropertiesForFile(picture);
+  std::erase_if(tags, [&](const auto& tag) {
+    return std::ranges::any_of(there, [&](auto& t) { return t->space() == tag->space() && t->name() == tag->name(); });
+  });
+  return tags;
+}
+
 }  // namespace
 
 Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXImageDestination::Auxiliary> auxiliaries,
@@ -43,7 +57,7 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
   if (!module) return nullptr;
   std::vector<uint8_t> exif;
   if (const LXTagBlock tags = LXTagsForFile(picture); !tags.isEmpty()) exif = LXWriteTags(tags);
-  const auto xmp = LXXMPForFile(picture);
+  const auto xmp = LXXMPForFile(picture, pressProperties(picture));
   const int64_t orientation = (*picture.properties)[kLXImagePropertyOrientation]->integerValue();
   const codexa::ColorCode color = LXColorCodeOf(picture.colorSpace);
   // The curves of HDR spaces have no exact profile.

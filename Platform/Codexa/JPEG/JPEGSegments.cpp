@@ -2,9 +2,12 @@
 
 #include <cstring>
 
+#include "Codexa/JPEG/LongXMP.h"
+#include "Codexa/Metadata/PhotoResources.h"
+
 namespace {
 
-enum Marker : uint8_t { SOI = 0xD8, EOI = 0xD9, SOS = 0xDA, APP0 = 0xE0, APP1 = 0xE1, APP2 = 0xE2 };
+enum Marker : uint8_t { SOI = 0xD8, EOI = 0xD9, SOS = 0xDA, APP0 = 0xE0, APP1 = 0xE1, APP2 = 0xE2, APP13 = 0xED };
 
 uint32_t big(std::span<const uint8_t> s, size_t at, size_t size) {
   uint32_t v = 0;
@@ -73,6 +76,7 @@ void readIndex(std::span<const uint8_t> index, std::span<const uint8_t> file, LX
 bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
   bool framed = false;
   std::map<uint8_t, std::span<const uint8_t>> profile;  // its parts by number
+  LXXMPContinuations continuations;
   for (size_t at = 2; at + 4 <= file.size();) {
     const uint8_t marker = file[at + 1];
     if (file[at] != 0xFF || marker == 0xFF || marker == 0) {  // filling, or stray bytes as some cameras leave them
@@ -88,9 +92,13 @@ bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
     if (marker == APP0 && s.size() >= 5 && !std::memcmp(s.data(), "JFIF", 5)) readDensity(s, out.info);
     if (marker == APP1 && take(s, kLXExifSignature)) out.info.tags = LXReadTags(s);
     if (marker == APP1 && take(s, kLXXMPSignature)) out.info.xmp = s;
+    if (marker == APP1 && take(s, kLXXMPContinuationSignature)) continuations.add(s);
+    if (marker == APP13 && take(s, kLXResourcesSignature))
+      out.info.resources.insert(out.info.resources.end(), s.begin(), s.end());
     if (marker == APP2 && take(s, kLXProfileSignature) && s.size() > 2) profile[s[0]] = s.subspan(2);
     if (marker == APP2 && take(s, kLXPictureIndexSignature)) readIndex(s, file, out);
   }
+  out.info.moreXMP = continuations.of(out.info.xmp);
   for (auto& [number, part] : profile) out.profile.insert(out.profile.end(), part.begin(), part.end());
   return framed;
 }

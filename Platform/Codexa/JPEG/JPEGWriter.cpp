@@ -17,8 +17,10 @@ extern "C" {
 #include "Codexa/FileFormat.h"
 #include "Codexa/JPEG/JPEGScan.h"
 #include "Codexa/JPEG/JPEGSegments.h"
+#include "Codexa/JPEG/LongXMP.h"
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/GainMapXMP.h"
+#include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/Strips.h"
 
 namespace {
@@ -251,24 +253,21 @@ Segment cameraTags(LXTagBlock tags) {
   }
 }
 
-// The same for the properties of XMP.
-std::optional<Segment> xmpProperties(const LXWrittenPicture& picture, const LXImageMetadataTag::Children& ofTheFile) {
-  const auto sizeOf = [](const Ref<LXImageMetadataTag>& tag) {
-    return LXImageMetadataCreateXMPData(make<LXImageMetadata>(LXImageMetadataTag::Children{tag}))->length();
-  };
-  Ref<BWData> xmp = LXXMPForFile(picture, ofTheFile);
-  while (xmp) {
-    Segment s = segment(1, kLXXMPSignature, *xmp);
-    if (s.bytes.size() <= kLargestSegment) return s;
-    auto tags = LXImageMetadataCreateFromXMPData(*xmp)->tags();
-    const auto largest = std::ranges::max_element(tags, {}, sizeOf);
-    if (largest == tags.end()) break;
-    kLog.log(BWLog::Default, "The property %s:%s is too large for a JPEG file and is left out.", (*largest)->prefix(),
-             (*largest)->name());
-    tags.erase(largest);
-    xmp = LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags)));
-  }
-  return {};
+// The announcement of pictures behind this one stands in the first segment, where all programs look.
+void addXMP(std::vector<Segment>& segments, const LXWrittenPicture& picture, LXImageMetadataTag::Children tags) {
+  const size_t announcement = tags.size();
+  std::ranges::move(LXXMPPropertiesForFile(picture), std::back_inserter(tags));
+  if (tags.empty()) return;
+  LXLongXMP xmp = LXDivideXMP(tags, announcement, kLargestSegment - kLXXMPSignature.size());
+  if (!xmp.first) return;
+  segments.push_back(segment(1, kLXXMPSignature, *xmp.first));
+  for (Bytes& continuation : xmp.segments) segments.push_back({JPEG_APP0 + 1, std::move(continuation)});
+}
+
+void addResources(std::vector<Segment>& segments, std::span<const uint8_t> resources) {
+  constexpr size_t kMost = kLargestSegment - kLXResourcesSignature.size();
+  for (; !resources.empty(); resources = resources.subspan(std::min(kMost, resources.size())))
+    segments.push_back(segment(13, kLXResourcesSignature, resources.first(std::min(kMost, resources.size()))));
 }
 
 }  // namespace
@@ -296,7 +295,8 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
     if (common) announcement = LXGainMapAnnouncement(file.size());
     others.insert(common ? others.begin() : others.end(), std::move(file));
   }
-  if (auto xmp = xmpProperties(LXPictureOf(d), announcement)) segments.push_back(std::move(*xmp));
+  addXMP(segments, LXPictureOf(d), std::move(announcement));
+  addResources(segments, LXResourcesForFile(LXPictureOf(d)));
   if (!others.empty()) segments.push_back(pictureIndex(1 + others.size()));
 
   Pieces pieces = encode(d.image, settingsOf(d), segments, true, error);

@@ -23,14 +23,23 @@ struct LXTag {
   std::vector<uint8_t> bytes;  // little-endian
 
   size_t count() const;
+  size_t wordSize() const;                // of the numbers whose bytes have an order
   double number(size_t index = 0) const;  // 0 where there is none
   size_t place() const;                   // a distance in the file; 0 for tags of another kind
+  bool operator==(const LXTag&) const = default;
 };
 using LXTagDirectory = std::map<uint16_t, LXTag>;
 
+inline constexpr uint16_t kLXMakerNoteTag = 0x927C;
+
 struct LXTagBlock {
-  LXTagDirectory main, exif, gps;
-  LXTagDirectory maker;                // the maker's own tags, where they form a directory of the kind read here
+  LXTagDirectory main, exif, gps, interoperability;
+  LXTagDirectory maker;  // the maker's own tags, where they form a directory of the kind read here
+  // Most makers' notes hold places that count from the start of the block, and numbers in its byte order. 0 when it
+  // isn't known where the note stood.
+  size_t notePlace = 0;
+  std::vector<uint8_t> noteTail;       // some makers count their note short of its last values
+  bool bigEndian = false;              // the order to write in; values are little-endian here in either case
   std::span<const uint8_t> thumbnail;  // a JPEG file within the bytes that were read, or to write
   std::vector<uint16_t> lost;          // main tags whose values would lie behind the end of the bytes that were read
   bool isEmpty() const { return main.empty() && exif.empty() && gps.empty(); }
@@ -40,4 +49,5 @@ bool LXBeginsWithTags(std::span<const uint8_t>);
 // Damage costs the tags that it hits, never more. Pages count the main directories of a TIFF file.
 LXTagBlock LXReadTags(std::span<const uint8_t>, size_t page = 0);
 LXTagDirectory LXReadTagDirectory(std::span<const uint8_t>, size_t place);  // one that a tag points to
+// A maker's note keeps its place, or is left out where it can't and would mean something else.
 std::vector<uint8_t> LXWriteTags(const LXTagBlock&);

@@ -8,6 +8,7 @@
 #include "Basework/Array.h"
 #include "Basework/Data.h"
 #include "Codexa/ImageProperties.h"
+#include "Codexa/Metadata/FileRecord.h"
 
 namespace {
 
@@ -15,6 +16,7 @@ struct Named {
   uint16_t tag;
   const char* name;
   LXTagType type;
+  const char* inXMP = nullptr;  // where it has another name there
 };
 constexpr auto Text = LXTagType::Text, Short = LXTagType::Short, Long = LXTagType::Long, Ratio = LXTagType::Rational,
                SignedRatio = LXTagType::SignedRational, Bytes = LXTagType::Undefined, Byte = LXTagType::Byte;
@@ -39,8 +41,12 @@ constexpr Named kExif[] = {
     {0x829A, "ExposureTime", Ratio},
     {0x829D, "FNumber", Ratio},
     {0x8822, "ExposureProgram", Short},
+    {0x8824, "SpectralSensitivity", Text},
     {0x8827, "ISOSpeedRatings", Short},
     {0x8830, "SensitivityType", Short},
+    {0x8831, "StandardOutputSensitivity", Long},
+    {0x8832, "RecommendedExposureIndex", Long},
+    {0x8833, "ISOSpeed", Long},
     {0x9000, "ExifVersion", Bytes},
     {0x9003, "DateTimeOriginal", Text},
     {0x9004, "DateTimeDigitized", Text},
@@ -58,13 +64,19 @@ constexpr Named kExif[] = {
     {0x9209, kLXImagePropertyExifFlash, Short},
     {0x920A, "FocalLength", Ratio},
     {0x9214, "SubjectArea", Short},
-    {0x927C, "MakerNote", Bytes},
+    {kLXMakerNoteTag, "MakerNote", Bytes},
     {0x9286, "UserComment", Bytes},
     {0x9290, "SubsecTime", Text},
     {0x9291, "SubsecTimeOriginal", Text},
     {0x9292, "SubsecTimeDigitized", Text},
     {0xA002, "PixelXDimension", Long},
     {0xA003, "PixelYDimension", Long},
+    {0xA20B, "FlashEnergy", Ratio},
+    {0xA20E, "FocalPlaneXResolution", Ratio},
+    {0xA20F, "FocalPlaneYResolution", Ratio},
+    {0xA210, "FocalPlaneResolutionUnit", Short},
+    {0xA214, "SubjectLocation", Short},
+    {0xA215, "ExposureIndex", Ratio},
     {0xA217, "SensingMethod", Short},
     {0xA300, "FileSource", Bytes},
     {0xA301, "SceneType", Bytes},
@@ -72,13 +84,13 @@ constexpr Named kExif[] = {
     {0xA402, "ExposureMode", Short},
     {0xA403, "WhiteBalance", Short},
     {0xA404, "DigitalZoomRatio", Ratio},
-    {0xA405, "FocalLenIn35mmFilm", Short},
+    {0xA405, "FocalLenIn35mmFilm", Short, "FocalLengthIn35mmFilm"},
     {0xA406, "SceneCaptureType", Short},
     {0xA407, "GainControl", Short},
     {0xA408, "Contrast", Short},
     {0xA409, "Saturation", Short},
     {0xA40A, "Sharpness", Short},
-    {0xA40C, "SubjectDistRange", Short},
+    {0xA40C, "SubjectDistRange", Short, "SubjectDistanceRange"},
     {0xA420, "ImageUniqueID", Text},
     {0xA430, "CameraOwnerName", Text},
     {0xA431, "BodySerialNumber", Text},
@@ -90,25 +102,47 @@ constexpr Named kExif[] = {
     {0xA500, "Gamma", Ratio},
 };
 constexpr Named kGPS[] = {
-    {0, "GPSVersion", Byte},          {1, "LatitudeRef", Text},
-    {2, "Latitude", Ratio},           {3, "LongitudeRef", Text},
-    {4, "Longitude", Ratio},          {5, "AltitudeRef", Byte},
-    {6, "Altitude", Ratio},           {7, "TimeStamp", Ratio},
-    {8, "Satellites", Text},          {9, "Status", Text},
-    {10, "MeasureMode", Text},        {11, "DOP", Ratio},
-    {12, "SpeedRef", Text},           {13, "Speed", Ratio},
-    {14, "TrackRef", Text},           {15, "Track", Ratio},
-    {16, "ImgDirectionRef", Text},    {17, "ImgDirection", Ratio},
-    {18, "MapDatum", Text},           {23, "DestBearingRef", Text},
-    {24, "DestBearing", Ratio},       {27, "ProcessingMethod", Bytes},
-    {29, "DateStamp", Text},          {30, "Differental", Short},
-    {31, "HPositioningError", Ratio},
+    {0, "GPSVersion", Byte, "GPSVersionID"},
+    {1, "LatitudeRef", Text},
+    {2, "Latitude", Ratio, "GPSLatitude"},
+    {3, "LongitudeRef", Text},
+    {4, "Longitude", Ratio, "GPSLongitude"},
+    {5, "AltitudeRef", Byte, "GPSAltitudeRef"},
+    {6, "Altitude", Ratio, "GPSAltitude"},
+    {7, "TimeStamp", Ratio, "GPSTimeStamp"},
+    {8, "Satellites", Text, "GPSSatellites"},
+    {9, "Status", Text, "GPSStatus"},
+    {10, "MeasureMode", Text, "GPSMeasureMode"},
+    {11, "DOP", Ratio, "GPSDOP"},
+    {12, "SpeedRef", Text, "GPSSpeedRef"},
+    {13, "Speed", Ratio, "GPSSpeed"},
+    {14, "TrackRef", Text, "GPSTrackRef"},
+    {15, "Track", Ratio, "GPSTrack"},
+    {16, "ImgDirectionRef", Text, "GPSImgDirectionRef"},
+    {17, "ImgDirection", Ratio, "GPSImgDirection"},
+    {18, "MapDatum", Text, "GPSMapDatum"},
+    {19, "DestLatitudeRef", Text},
+    {20, "DestLatitude", Ratio, "GPSDestLatitude"},
+    {21, "DestLongitudeRef", Text},
+    {22, "DestLongitude", Ratio, "GPSDestLongitude"},
+    {23, "DestBearingRef", Text, "GPSDestBearingRef"},
+    {24, "DestBearing", Ratio, "GPSDestBearing"},
+    {25, "DestDistanceRef", Text, "GPSDestDistanceRef"},
+    {26, "DestDistance", Ratio, "GPSDestDistance"},
+    {27, "ProcessingMethod", Bytes, "GPSProcessingMethod"},
+    {28, "AreaInformation", Bytes, "GPSAreaInformation"},
+    {29, "DateStamp", Text},
+    {30, "Differental", Short, "GPSDifferential"},
+    {31, "HPositioningError", Ratio, "GPSHPositioningError"},
 };
+
+// No tag of the standard has more numbers. An object for each byte of a damaged one would take thirty times its size.
+constexpr size_t kMostNumbers = 256;
 
 Any objectOf(const LXTag& tag) {
   const char* bytes = reinterpret_cast<const char*>(tag.bytes.data());
   if (tag.type == Text) return std::string(bytes, strnlen(bytes, tag.bytes.size()));
-  if (tag.type == Bytes) return BWData::withBytes(bytes, tag.bytes.size());
+  if (tag.type == Bytes || tag.count() > kMostNumbers) return BWData::withBytes(bytes, tag.bytes.size());
   const auto number = [&](size_t i) -> Any {
     const double v = tag.number(i);
     const bool whole = tag.type != Ratio && tag.type != SignedRatio && tag.type < LXTagType::Float;
@@ -159,6 +193,35 @@ void append(LXTag& tag, double value) {
   }
 }
 
+// Texts of these tags begin with the name of their characters, in 8 bytes.
+bool isComment(const Named& named) {
+  return named.type == Bytes && (named.tag == 0x9286 || std::string_view(named.name) == "ProcessingMethod" ||
+                                 std::string_view(named.name) == "AreaInformation");
+}
+LXTag commentWith(std::string_view text) {
+  constexpr std::string_view kASCII("ASCII\0\0\0", 8), kUnicode("UNICODE\0", 8);
+  const bool plain = std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+  LXTag tag{Bytes, {}};
+  for (const char c : plain ? kASCII : kUnicode) tag.bytes.push_back(static_cast<uint8_t>(c));
+  if (plain) {
+    tag.bytes.insert(tag.bytes.end(), text.begin(), text.end());
+    return tag;
+  }
+  const auto put = [&](uint32_t unit) {
+    tag.bytes.push_back(static_cast<uint8_t>(unit));
+    tag.bytes.push_back(static_cast<uint8_t>(unit >> 8));
+  };
+  for (size_t i = 0; i < text.size();) {
+    const auto lead = static_cast<unsigned char>(text[i++]);
+    const int more = lead < 0xC0 ? 0 : lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
+    uint32_t code = lead & (more ? 0x3F >> more : 0x7F);
+    for (int n = 0; n < more && i < text.size(); n++) code = code << 6 | (text[i++] & 0x3F);
+    if (code >= 0x10000) put(0xD800 + ((code - 0x10000) >> 10 & 0x3FF)), code = 0xDC00 + (code & 0x3FF);
+    put(code);
+  }
+  return tag;
+}
+
 // Empty when the object can't be such a tag.
 LXTag tagOf(const Ref<BWObject>& object, LXTagType type) {
   LXTag tag{type, {}};
@@ -169,25 +232,52 @@ LXTag tagOf(const Ref<BWObject>& object, LXTagType type) {
     if (type == Bytes) tag.bytes.assign(data->bytes(), data->bytes() + data->length());
   } else if (const auto array = as<BWArray>(object)) {
     for (auto& value : *array) append(tag, value->doubleValue());
+  } else if (const auto text = as<BWString>(object); text && type == Bytes) {
+    tag.bytes.assign(text->str().begin(), text->str().end());
   } else if (object->isKindOf<BWNumber>() || object->isKindOf<BWString>()) {
     append(tag, object->doubleValue());
   }
   return tag;
 }
 
-void read(const LXTagDirectory& tags, std::span<const Named> names, const char* key, BWDictionary& properties) {
+Ref<BWDictionary> read(const LXTagDirectory& tags, std::span<const Named> names) {
   const auto values = make<BWDictionary>();
-  for (auto& [tag, name, type] : names)
-    if (const auto found = tags.find(tag); found != tags.end()) values->set(name, objectOf(found->second));
-  if (values->count()) properties.set(key, values);
+  for (auto& n : names)
+    if (const auto found = tags.find(n.tag); found != tags.end()) values->set(n.name, objectOf(found->second));
+  return values->count() ? values : nullptr;
 }
 
-LXTagDirectory write(std::span<const Named> names, const char* key, const Ref<BWDictionary>& properties) {
+Ref<BWDictionary> readMaker(const LXTagDirectory& tags) {
+  const auto values = make<BWDictionary>();
+  for (auto& [tag, value] : tags) values->set(bwFormat("%d", tag), objectOf(value));
+  return values->count() ? values : nullptr;
+}
+
+// The tags as the file had them, but for those whose value is another now.
+LXTagDirectory write(LXTagDirectory tags, std::span<const Named> names, const Ref<BWDictionary>& now) {
+  const auto before = read(tags, names);
+  if (!now && before) return {};
+  for (auto& n : names) {
+    const auto value = (*now)[n.name], old = (*before)[n.name];
+    if (value && old && value->isEqual(*old)) continue;
+    tags.erase(n.tag);
+    if (!value) continue;
+    const auto text = isComment(n) ? as<BWString>(value) : nullptr;
+    if (LXTag made = text ? commentWith(text->str()) : tagOf(value, n.type); !made.bytes.empty())
+      tags[n.tag] = std::move(made);
+  }
+  return tags;
+}
+
+LXTagDirectory writeMaker(const Ref<BWDictionary>& maker) {
   LXTagDirectory tags;
-  const auto values = as<BWDictionary>((*properties)[key]);
-  for (auto& [tag, name, type] : names)
-    if (const auto value = (*values)[name])
-      if (LXTag made = tagOf(value, type); !made.bytes.empty()) tags[tag] = std::move(made);
+  for (auto& [key, value] : *maker) {
+    uint16_t tag = 0;
+    if (std::from_chars(key.data(), key.data() + key.size(), tag).ptr != key.data() + key.size()) continue;
+    const bool isText = value->isKindOf<BWString>(), isData = value->isKindOf<BWData>();
+    LXTag made = tagOf(value, isText ? Text : isData ? Bytes : SignedRatio);
+    if (!made.bytes.empty()) tags[tag] = std::move(made);
+  }
   return tags;
 }
 
@@ -200,42 +290,66 @@ LXTag LXTagWithNumber(LXTagType type, double value) {
 }
 
 void LXAddTagProperties(const LXTagBlock& block, BWDictionary& properties) {
-  read(block.main, kMain, kLXImagePropertyTIFFDictionary, properties);
-  read(block.exif, kExif, kLXImagePropertyExifDictionary, properties);
-  read(block.gps, kGPS, kLXImagePropertyGPSDictionary, properties);
+  properties.set(kLXImagePropertyTIFFDictionary, read(block.main, kMain));
+  properties.set(kLXImagePropertyExifDictionary, read(block.exif, kExif));
+  properties.set(kLXImagePropertyGPSDictionary, read(block.gps, kGPS));
   if (const auto found = block.main.find(kOrientation); found != block.main.end())
     if (const double o = found->second.number(); o >= 1 && o <= 8)
       properties.set(kLXImagePropertyOrientation, static_cast<int>(o));
   if (block.maker.empty()) return;
-  const auto maker = make<BWDictionary>();
-  for (auto& [tag, value] : block.maker) maker->set(bwFormat("%d", tag), objectOf(value));
-  properties.set(kLXImagePropertyMakerTavrinDictionary, maker);
+  properties.set(kLXImagePropertyMakerTavrinDictionary, readMaker(block.maker));
   as<BWDictionary>(properties[kLXImagePropertyExifDictionary])->set("MakerNote", nullptr);
 }
 
 LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
-  LXTagBlock block;
-  block.main = write(kMain, kLXImagePropertyTIFFDictionary, properties);
-  block.exif = write(kExif, kLXImagePropertyExifDictionary, properties);
-  block.gps = write(kGPS, kLXImagePropertyGPSDictionary, properties);
+  const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+  LXTagBlock block = record ? record->tags : LXTagBlock();
+  const auto dictionary = [&](const char* key) { return as<BWDictionary>((*properties)[key]); };
+  const auto exif = dictionary(kLXImagePropertyExifDictionary),
+             maker = dictionary(kLXImagePropertyMakerTavrinDictionary);
+  const LXTagBlock before = block;
+  block.main = write(std::move(block.main), kMain, dictionary(kLXImagePropertyTIFFDictionary));
+  block.exif = write(std::move(block.exif), kExif, exif);
+  block.gps = write(std::move(block.gps), kGPS, dictionary(kLXImagePropertyGPSDictionary));
+  if (!exif) block.interoperability.clear();
+  // A note whose tags are told one by one is no property of its own.
+  const auto note = before.exif.find(kLXMakerNoteTag);
+  const auto makerBefore = readMaker(before.maker);
+  block.maker.clear();
+  if (maker && makerBefore && maker->isEqual(*makerBefore) && note != before.exif.end())
+    block.exif[kLXMakerNoteTag] = note->second;
+  else
+    block.maker = writeMaker(maker);
+  if (note == before.exif.end() || block.exif[kLXMakerNoteTag] != note->second) block.notePlace = 0;
+  if (block.exif[kLXMakerNoteTag].bytes.empty()) block.exif.erase(kLXMakerNoteTag);
+
   // The orientation may have been applied since the file was read; then only the top entry is gone.
-  block.main.erase(kOrientation);
   const int64_t orientation = (*properties)[kLXImagePropertyOrientation]->integerValue();
-  if (orientation >= 1 && orientation <= 8)
+  if (orientation != static_cast<int64_t>(block.main[kOrientation].number()) || !orientation)
+    block.main.erase(kOrientation);
+  if (orientation >= 1 && orientation <= 8 && !block.main.contains(kOrientation))
     block.main[kOrientation] = LXTagWithNumber(Short, static_cast<double>(orientation));
-  if (const double dots = (*properties)[kLXImagePropertyDPIWidth]->doubleValue(); dots > 0) {
-    const double down = (*properties)[kLXImagePropertyDPIHeight]->doubleValue();
-    block.main[kResolutionX] = LXTagWithNumber(Ratio, dots);
-    block.main[kResolutionY] = LXTagWithNumber(Ratio, down > 0 ? down : dots);
+  // Files can tell one resolution here and another beside their tags; who changes it means both.
+  const double across = (*properties)[kLXImagePropertyDPIWidth]->doubleValue();
+  const double down = (*properties)[kLXImagePropertyDPIHeight]->doubleValue();
+  const bool unchanged = record && record->hasResolutionOf(*properties);
+  if (across > 0 && !(unchanged && block.main.contains(kResolutionX))) {
+    block.main[kResolutionX] = LXTagWithNumber(Ratio, across);
+    block.main[kResolutionY] = LXTagWithNumber(Ratio, down > 0 ? down : across);
     block.main[kResolutionUnit] = LXTagWithNumber(Short, 2);
   }
-  const auto maker = as<BWDictionary>((*properties)[kLXImagePropertyMakerTavrinDictionary]);
-  for (auto& [key, value] : *maker) {
-    uint16_t tag = 0;
-    if (std::from_chars(key.data(), key.data() + key.size(), tag).ptr != key.data() + key.size()) continue;
-    const bool isText = value->isKindOf<BWString>(), isData = value->isKindOf<BWData>();
-    LXTag made = tagOf(value, isText ? Text : isData ? Bytes : SignedRatio);
-    if (!made.bytes.empty()) block.maker[tag] = std::move(made);
-  }
   return block;
+}
+
+const LXTag* LXTagOfXMPProperty(const LXTagBlock& block, std::string_view space, std::string_view name) {
+  const auto among = [&](const LXTagDirectory& tags, std::span<const Named> names) -> const LXTag* {
+    const auto named =
+        std::ranges::find_if(names, [&](const Named& n) { return name == (n.inXMP ? n.inXMP : n.name); });
+    const auto found = named == names.end() ? tags.end() : tags.find(named->tag);
+    return found == tags.end() ? nullptr : &found->second;
+  };
+  if (space == kLXTIFFSpace) return among(block.main, kMain);
+  if (space != kLXExifSpace) return nullptr;
+  const LXTag* tag = among(block.exif, kExif);
+  return tag ? tag : among(block.gps, kGPS);
 }

@@ -5,7 +5,8 @@
 
 namespace {
 
-constexpr uint16_t kExif = 0x8769, kGPS = 0x8825, kMakerNote = 0x927C, kThumbnail = 0x0201, kThumbnailSize = 0x0202;
+constexpr uint16_t kExif = 0x8769, kGPS = 0x8825, kInteroperability = 0xA005, kInteroperabilityIndex = 1,
+                   kThumbnail = 0x0201, kThumbnailSize = 0x0202;
 constexpr size_t kMostTags = 1000, kMostPages = 10000;
 
 constexpr size_t unitSize(uint16_t type) {
@@ -43,10 +44,21 @@ class Reader {
       }
       left -= size;
       const auto part = bytes_.subspan(value, size);
-      if (tag == kMakerNote && note) *note = part;
+      if (tag == kLXMakerNoteTag && note) *note = part;
       tags[tag] = {static_cast<LXTagType>(type == 13 ? 4 : type), littleEndian(part, wordSize(type))};
     }
     return tags;
+  }
+
+  // Where the last value of a directory ends.
+  size_t end(size_t at) const {
+    size_t end = 0;
+    for (size_t count = number(at, head_), entry = at + head_; count > 0 && count <= kMostTags;
+         count--, entry += entry_) {
+      const size_t size = unitSize(static_cast<uint16_t>(number(entry + 2, 2))) * number(entry + 4, word_);
+      if (size > word_) end = std::max(end, size + number(entry + 4 + word_, word_));
+    }
+    return end;
   }
 
   std::vector<uint16_t> lost;  // of the directories read so far
@@ -84,6 +96,8 @@ LXTagDirectory readMakerNote(std::span<const uint8_t> note) {
 
 size_t LXTag::count() const { return bytes.size() / unitSize(static_cast<uint16_t>(type)); }
 
+size_t LXTag::wordSize() const { return ::wordSize(static_cast<uint16_t>(type)); }
+
 double LXTag::number(size_t index) const {
   if (index >= count()) return 0;
   const uint8_t* at = &bytes[index * unitSize(static_cast<uint16_t>(type))];
@@ -110,7 +124,8 @@ double LXTag::number(size_t index) const {
 }
 
 size_t LXTag::place() const {
-  return type == LXTagType::Long || type == LXTagType::Short ? static_cast<size_t>(number()) : 0;
+  const bool whole = type == LXTagType::Long || type == LXTagType::Short || type == LXTagType::SignedLong;
+  return whole && number() > 0 ? static_cast<size_t>(number()) : 0;
 }
 
 bool LXBeginsWithTags(std::span<const uint8_t> bytes) {
@@ -130,7 +145,18 @@ LXTagBlock LXReadTags(std::span<const uint8_t> bytes, size_t page) {
   std::span<const uint8_t> note;
   block.exif = reader.directory(linked(kExif), &note);
   block.gps = reader.directory(linked(kGPS));
+  block.interoperability = reader.directory(block.exif[kInteroperability].place());
+  block.exif.erase(kInteroperability);
+  if (!block.interoperability.contains(kInteroperabilityIndex)) block.interoperability.clear();
   block.maker = readMakerNote(note);
+  if (!note.empty()) {
+    constexpr size_t kLongestTail = 64;
+    block.notePlace = note.data() - bytes.data();
+    const size_t behind = block.notePlace + note.size(), end = std::min(reader.end(block.notePlace), bytes.size());
+    if (end > behind && end - behind <= kLongestTail)
+      block.noteTail.assign(bytes.begin() + behind, bytes.begin() + end);
+  }
+  block.bigEndian = bytes[0] == 'M';
   block.main.erase(kExif);
   block.main.erase(kGPS);
   // In Exif blocks the second directory describes a small picture.

@@ -4,14 +4,27 @@
 #include <cmath>
 
 #include "Codexa/Metadata/ExifProperties.h"
+#include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/GainMapXMP.h"
+#include "Codexa/Metadata/PhotoResources.h"
 
 LXWrittenPicture LXPictureOf(const LXImageDestination& d) {
   return {d.properties, d.image->width(), d.image->height(), d.image->colorSpace()};
 }
 
+static Ref<LXFileRecord> recordOf(const LXWrittenPicture& p) {
+  return as<LXFileRecord>((*p.properties)[kLXImagePropertyFileRecord]);
+}
+static bool hasItsFirstSize(const LXWrittenPicture& p) {
+  const auto record = recordOf(p);
+  return record && record->width == p.width && record->height == p.height;
+}
+
 LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
+  constexpr uint16_t kPlacesOnEarth[] = {0x830E, 0x8482, 0x85D8};  // of pixels
+  if (!hasItsFirstSize(p))
+    for (const uint16_t tag : kPlacesOnEarth) block.main.erase(tag);
   if (block.exif.empty()) return block;
   block.exif[0xA002] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.width));
   block.exif[0xA003] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.height));
@@ -20,15 +33,55 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   return block;
 }
 
-Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, LXImageMetadataTag::Children tags) {
+// XMP may repeat camera tags. A copy holds as long as nobody has changed the tag, also where there never was one.
+static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, const LXTagBlock& before,
+                  const LXTagBlock& now) {
+  constexpr std::string_view kOfTheOldFile[] = {kLXGainMapSpace, kLXContainerSpace};  // what stood behind the picture
+  if (std::ranges::count(kOfTheOldFile, tag.space())) return false;
+  if (tag.space() != kLXTIFFSpace && tag.space() != kLXExifSpace) return true;
+  constexpr std::string_view kForm[] = {"BitsPerSample",
+                                        "Compression",
+                                        "PhotometricInterpretation",
+                                        "SamplesPerPixel",
+                                        "PlanarConfiguration",
+                                        "YCbCrSubSampling",
+                                        "YCbCrPositioning",
+                                        "YCbCrCoefficients",
+                                        "WhitePoint",
+                                        "PrimaryChromaticities",
+                                        "TransferFunction",
+                                        "ReferenceBlackWhite",
+                                        "ColorSpace",
+                                        "CompressedBitsPerPixel",
+                                        "NativeDigest"};
+  if (std::ranges::count(kForm, tag.name())) return false;
+  constexpr std::string_view kSizes[] = {"ImageWidth", "ImageLength", "PixelXDimension", "PixelYDimension"};
+  if (std::ranges::count(kSizes, tag.name())) return hasItsFirstSize(p);
+  if (tag.name() == "XResolution" || tag.name() == "YResolution" || tag.name() == "ResolutionUnit")
+    if (const auto record = recordOf(p); record && record->hasResolutionOf(*p.properties)) return true;
+  const LXTag *old = LXTagOfXMPProperty(before, tag.space(), tag.name()),
+              *other = LXTagOfXMPProperty(now, tag.space(), tag.name());
+  return old && other ? *old == *other : !old && !other;
+}
+
+LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
   const auto metadata = as<LXImageMetadata>((*p.properties)[kLXImagePropertyMetadata]);
-  // Copies of camera tags may no longer hold, such as the orientation; nor does what stood behind the picture follow
-  // it.
-  constexpr std::string_view kOfTheOldFile[] = {"http://ns.adobe.com/tiff/1.0/", "http://ns.adobe.com/exif/1.0/",
-                                                kLXGainMapSpace, kLXContainerSpace};
+  const auto record = metadata ? recordOf(p) : nullptr;
+  const LXTagBlock before = record ? record->tags : LXTagBlock(), now = metadata ? LXTagsForFile(p) : LXTagBlock();
+  LXImageMetadataTag::Children tags;
   for (auto& tag : metadata->tags())
-    if (!std::ranges::count(kOfTheOldFile, tag->space())) tags.push_back(tag);
+    if (holds(*tag, p, before, now)) tags.push_back(tag);
+  return tags;
+}
+
+Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, LXImageMetadataTag::Children tags) {
+  std::ranges::move(LXXMPPropertiesForFile(p), std::back_inserter(tags));
   return tags.empty() ? nullptr : LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags)));
+}
+
+std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {
+  const auto record = recordOf(p);
+  return record ? LXResourcesForFile(record->resources, hasItsFirstSize(p)) : std::vector<uint8_t>();
 }
 
 int LXQualityForFile(const LXWrittenPicture& p, int fallback) {

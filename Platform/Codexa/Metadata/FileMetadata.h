@@ -13,7 +13,10 @@ LXWrittenPicture LXPictureOf(const LXImageDestination&);
 
 // The picture's camera tags with what holds for the file that is written; empty when there is nothing to tell.
 LXTagBlock LXTagsForFile(const LXWrittenPicture&);
-// The picture's XMP, behind the file's own tags; nil when there is none, or it can't be written.
+// The picture's XMP, behind the file's own properties; nil when there is none, or it can't be written.
 Ref<BWData> LXXMPForFile(const LXWrittenPicture&, LXImageMetadataTag::Children ofTheFile = {});
+LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture&);
+// As PhotoResources.h has them; empty when there are none.
+std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture&);
 // From 0 to 100; the fallback when none was asked for.
 int LXQualityForFile(const LXWrittenPicture&, int fallback);

@@ -6,12 +6,14 @@
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/ModuleAccess.h"
 #include "Codexa/Strips.h"
 
 namespace {
 
-constexpr uint16_t kHeight = 257, kStripPlaces = 273, kStripSizes = 279, kPalette = 320, kProfile = 34675, kXMP = 700;
+constexpr uint16_t kHeight = 257, kStripPlaces = 273, kStripSizes = 279, kPalette = 320, kProfile = 34675, kXMP = 700,
+                   kResources = 34377, kPressRecord = 33723;
 constexpr int kLZW = 5;
 constexpr size_t kLargestFile = UINT32_MAX / 2;  // places are numbers of 32 bits, which some readers give a sign
 
@@ -73,6 +75,11 @@ class Reader : public LXFileReader {
       return found == info.tags.main.end() ? std::span<const uint8_t>() : found->second.bytes;
     };
     info.xmp = bytes(kXMP);
+    info.resources.assign(bytes(kResources).begin(), bytes(kResources).end());
+    if (LXPressRecordOf(info.resources).empty() && !bytes(kPressRecord).empty()) {
+      const auto apart = LXResourcesWithPressRecord(bytes(kPressRecord));
+      info.resources.insert(info.resources.end(), apart.begin(), apart.end());
+    }
     info.colorSpace = LXColorSpaceCreateWithICCData(BWData::withBytes(bytes(kProfile).data(), bytes(kProfile).size()));
     if (!info.colorSpace && info.kind.isFloat())
       info.colorSpace = LXColorSpaceCreateWithName(info.kind.gray ? kLXColorSpaceExtendedLinearGray
@@ -150,11 +157,18 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
                        "The picture's pixels can't be had, or don't fit into a TIFF file.");
 
   LXTagBlock tags = LXTagsForFile(LXPictureOf(d));
+  // The strips' samples are little-endian. What a maker's note of the other order says is lost without its place.
+  if (kind.sampleBytes() > 1 && std::exchange(tags.bigEndian, false)) tags.notePlace = SIZE_MAX;
   tags.main.merge(LXReadTags(files.front()).main);
   tags.main[kHeight] = longs({d.image->height()});
   if (const auto profile = LXColorSpaceCopyEquivalentICCData(d.image->colorSpace()))
     tags.main[kProfile] = {LXTagType::Undefined, {profile->bytes(), profile->bytes() + profile->length()}};
   if (const auto xmp = LXXMPForFile(LXPictureOf(d)))
     tags.main[kXMP] = {LXTagType::Byte, {xmp->bytes(), xmp->bytes() + xmp->length()}};
+  if (const auto resources = LXResourcesForFile(LXPictureOf(d)); !resources.empty()) {
+    const auto record = LXPressRecordOf(resources);
+    if (!record.empty()) tags.main[kPressRecord] = {LXTagType::Undefined, {record.begin(), record.end()}};
+    tags.main[kResources] = {LXTagType::Byte, resources};
+  }
   return joined(std::move(tags), files, error);
 }

@@ -1,0 +1,97 @@
+#include "Codexa/JPEG/LongXMP.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "Basework/Digest.h"
+
+namespace {
+
+using Tag = LXImageMetadataTag;
+constexpr std::string_view kNoteSpace = "http://ns.adobe.com/xmp/note/", kNoteName = "HasExtendedXMP";
+constexpr size_t kDigest = 32, kPlaces = 8;  // before each part: the digest, the whole length, the place of the part
+
+uint32_t number(std::span<const uint8_t> s, size_t at) {
+  return uint32_t{s[at]} << 24 | s[at + 1] << 16 | s[at + 2] << 8 | s[at + 3];
+}
+void put(std::vector<uint8_t>& out, size_t value) {
+  for (int shift = 24; shift >= 0; shift -= 8) out.push_back(static_cast<uint8_t>(value >> shift));
+}
+
+Ref<BWData> xmpOf(Tag::Children tags) { return LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags))); }
+
+// Without the frame by which programs find XMP in files that they don't know.
+std::string_view bare(std::string_view xmp) {
+  const size_t begin = xmp.find("<x:xmpmeta"), end = xmp.rfind("<?xpacket");
+  return xmp.substr(begin, end - begin);
+}
+
+}  // namespace
+
+void LXXMPContinuations::add(std::span<const uint8_t> s) {
+  if (s.size() <= kDigest + kPlaces) return;
+  const std::string digest(s.begin(), s.begin() + kDigest);
+  parts_[digest][number(s, kDigest + 4)] = s.subspan(kDigest + kPlaces);
+}
+
+std::vector<uint8_t> LXXMPContinuations::of(std::span<const uint8_t> xmp) const {
+  const std::string_view text(reinterpret_cast<const char*>(xmp.data()), xmp.size());
+  std::vector<uint8_t> whole;
+  for (const auto& [digest, parts] : parts_) {
+    if (text.find(digest) == text.npos) continue;
+    for (const auto& [place, part] : parts) {
+      if (place != whole.size()) return {};
+      whole.insert(whole.end(), part.begin(), part.end());
+    }
+    break;
+  }
+  return whole;
+}
+
+LXLongXMP LXDivideXMP(const Tag::Children& tags, size_t staying, size_t mostBytes) {
+  LXLongXMP divided{xmpOf(tags), {}};
+  if (!divided.first || divided.first->length() <= mostBytes) return divided;
+  const auto note = make<Tag>(Tag::Content{std::string(kNoteSpace), "xmpNote", std::string(kNoteName), Tag::Kind::Text,
+                                           std::string(kDigest, '0')});
+  // The longest go to the continuation, until the rest has room.
+  std::vector<size_t> lengths, byLength(tags.size() - staying);
+  const size_t frame = xmpOf({})->length();
+  for (const auto& tag : tags) lengths.push_back(xmpOf({tag})->length() - frame);
+  std::iota(byLength.begin(), byLength.end(), staying);
+  std::ranges::sort(byLength, std::greater(), [&](size_t i) { return lengths[i]; });
+  size_t left = xmpOf({note})->length() + std::accumulate(lengths.begin(), lengths.end(), size_t{0});
+  std::vector<bool> goes(tags.size());
+  for (const size_t i : byLength) {
+    if (left <= mostBytes) break;
+    goes[i] = true;
+    left -= lengths[i];
+  }
+  Tag::Children first, second;
+  for (size_t i = 0; i < tags.size(); i++) (goes[i] ? second : first).push_back(tags[i]);
+  const auto continuation = xmpOf(std::move(second));
+  const std::string_view text = bare(continuation->text());
+  const std::string digest = bwDigest({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+  first.push_back(make<Tag>(Tag::Content{note->space(), note->prefix(), note->name(), Tag::Kind::Text, digest}));
+  divided.first = xmpOf(std::move(first));
+  if (divided.first->length() > mostBytes) return {};
+  const size_t most = mostBytes - kLXXMPContinuationSignature.size() - kDigest - kPlaces;
+  for (size_t at = 0; at < text.size(); at += most) {
+    const std::string_view part = text.substr(at, most);
+    auto& segment =
+        divided.segments.emplace_back(kLXXMPContinuationSignature.begin(), kLXXMPContinuationSignature.end());
+    segment.insert(segment.end(), digest.begin(), digest.end());
+    put(segment, text.size());
+    put(segment, at);
+    segment.insert(segment.end(), part.begin(), part.end());
+  }
+  return divided;
+}
+
+Ref<LXImageMetadata> LXMetadataWithContinuation(const Ref<LXImageMetadata>& metadata,
+                                                const Ref<LXImageMetadata>& continuation) {
+  Tag::Children tags = metadata->tags();
+  std::erase_if(tags, [](const auto& tag) { return tag->space() == kNoteSpace && tag->name() == kNoteName; });
+  const auto& more = continuation->tags();
+  tags.insert(tags.end(), more.begin(), more.end());
+  return make<LXImageMetadata>(std::move(tags));
+}

@@ -1,0 +1,42 @@
+#include "Codexa/Metadata/FileRecord.h"
+
+#include <algorithm>
+
+#include "Codexa/ImageProperties.h"
+
+BW_CLASS_IMPLEMENT(LXFileRecord, BWObject)
+
+namespace {
+
+struct Range {
+  uint16_t first, last;
+};
+constexpr Range kForm[] = {
+    {0x00FE, 0x010A}, {0x0111, 0x0111}, {0x0115, 0x0119},
+    {0x011C, 0x011C}, {0x0120, 0x0125},  // samples, strips
+    {0x0129, 0x0129}, {0x012C, 0x012D}, {0x013D, 0x015F},
+    {0x0190, 0x01B5}, {0x0200, 0x0214},  // tiles, coding, colours
+    {0x02BC, 0x02BC}, {0x83BB, 0x83BB}, {0x8649, 0x8649},
+    {0x8773, 0x8773}, {0x935C, 0x935C},  // other kinds of metadata
+    {0x828D, 0x828E}, {0x8290, 0x8290}, {0x888A, 0x888A},
+    {0xC612, 0xCDFF}, {0xFE00, 0xFE00},  // of sensors, and links
+};
+
+}  // namespace
+
+bool LXFileRecord::hasResolutionOf(const BWDictionary& properties) const {
+  return properties[kLXImagePropertyDPIWidth]->doubleValue() == dotsPerInchX &&
+         properties[kLXImagePropertyDPIHeight]->doubleValue() == dotsPerInchY;
+}
+
+LXTagBlock LXTagsWithoutForm(const LXTagBlock& all) {
+  constexpr uint16_t kCompressedBitsPerPixel = 0x9102;
+  LXTagBlock block = all;
+  std::erase_if(block.main, [](const auto& tag) {
+    return std::ranges::any_of(kForm, [&](Range r) { return tag.first >= r.first && tag.first <= r.last; });
+  });
+  block.exif.erase(kCompressedBitsPerPixel);
+  block.thumbnail = {};
+  block.lost.clear();
+  return block;
+}

@@ -1,0 +1,17 @@
+// What a file told about its picture, as it stood there. It goes along among the picture's properties, so that files
+// written later have what no property has a name for, and whatever nobody changed to the last digit. For this layer.
+#pragma once
+#include "Basework/Dictionary.h"
+#include "Codexa/Metadata/ExifBlock.h"
+
+class LXFileRecord : public BWObject {
+  BW_CLASS(LXFileRecord)
+  LXTagBlock tags;                 // without those that describe how the file held its pixels
+  std::vector<uint8_t> resources;  // as PhotoResources.h has them
+  size_t width = 0, height = 0;
+  double dotsPerInchX = 0, dotsPerInchY = 0;
+  bool hasResolutionOf(const BWDictionary& properties) const;
+};
+
+// The tags without those that describe how their file holds its pixels, or point to parts of it.
+LXTagBlock LXTagsWithoutForm(const LXTagBlock&);

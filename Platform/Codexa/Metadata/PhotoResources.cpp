@@ -1,0 +1,74 @@
+#include "Codexa/Metadata/PhotoResources.h"
+
+#include <algorithm>
+#include <string_view>
+
+namespace {
+
+constexpr uint16_t kPressRecord = 0x0404;
+constexpr std::string_view kStart = "8BIM";
+
+struct Resource {
+  uint16_t kind;
+  std::span<const uint8_t> whole, content;
+};
+
+bool isLetterOrDigit(uint8_t c) { return (c | 32) >= 'a' && (c | 32) <= 'z' ? true : c >= '0' && c <= '9'; }
+
+// Calls f with each block: "8BIM" or another program's mark, its kind, a name after its length, the size of its
+// content, the content. Names and contents are padded to an even length.
+template <class F>
+void forEachResource(std::span<const uint8_t> bytes, F f) {
+  const auto number = [&](size_t at, size_t size) {
+    size_t v = 0;
+    for (size_t i = 0; i < size; i++) v = v << 8 | bytes[at + i];
+    return v;
+  };
+  while (bytes.size() >= 12) {
+    const size_t sizeAt = 6 + (bytes[6] + 2) / 2 * 2;
+    if (!std::ranges::all_of(bytes.first(4), isLetterOrDigit) || sizeAt + 4 > bytes.size()) return;
+    const size_t start = sizeAt + 4, size = number(sizeAt, 4);
+    if (size > bytes.size() - start) return;
+    const size_t end = std::min(start + size + size % 2, bytes.size());
+    f(Resource{static_cast<uint16_t>(number(4, 2)), bytes.first(end), bytes.subspan(start, size)});
+    bytes = bytes.subspan(end);
+  }
+}
+
+bool isOfTheOldFile(uint16_t kind) {
+  constexpr uint16_t kinds[] = {0x03ED, 0x0409, 0x040C, 0x040F, 0x0422, 0x0423, 0x0424};
+  return std::ranges::count(kinds, kind);
+}
+bool liesOverThePicture(uint16_t kind) {
+  constexpr uint16_t kGuides = 0x0408, kSlices = 0x041A, kFirstPath = 0x07D0, kLastPath = 0x0BB7;
+  return kind == kGuides || kind == kSlices || (kind >= kFirstPath && kind <= kLastPath);
+}
+
+}  // namespace
+
+std::vector<uint8_t> LXResourcesForFile(std::span<const uint8_t> resources, bool sameSize) {
+  std::vector<uint8_t> kept;
+  forEachResource(resources, [&](const Resource& r) {
+    if (isOfTheOldFile(r.kind) || (liesOverThePicture(r.kind) && !sameSize)) return;
+    kept.insert(kept.end(), r.whole.begin(), r.whole.end());
+    kept.resize(kept.size() + kept.size() % 2);
+  });
+  return kept;
+}
+
+std::span<const uint8_t> LXPressRecordOf(std::span<const uint8_t> resources) {
+  std::span<const uint8_t> found;
+  forEachResource(resources, [&](const Resource& r) {
+    if (r.kind == kPressRecord && found.empty()) found = r.content;
+  });
+  return found;
+}
+
+std::vector<uint8_t> LXResourcesWithPressRecord(std::span<const uint8_t> record) {
+  std::vector<uint8_t> bytes(kStart.begin(), kStart.end());
+  for (const size_t part : {size_t{kPressRecord} << 16, record.size()})
+    for (int shift = 24; shift >= 0; shift -= 8) bytes.push_back(static_cast<uint8_t>(part >> shift));
+  bytes.insert(bytes.end(), record.begin(), record.end());
+  bytes.resize(bytes.size() + bytes.size() % 2);
+  return bytes;
+}

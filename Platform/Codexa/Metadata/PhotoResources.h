@@ -1,0 +1,16 @@
+// The blocks of an image editor in which captions, keywords and copyright stand by the standard of the press (IPTC),
+// beside settings for printing and the like. JPEG, TIFF and PNG files carry them in the same form. For this layer.
+#pragma once
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+// In JPEG files before the blocks.
+inline constexpr std::string_view kLXResourcesSignature("Photoshop 3.0\0", 14);
+
+// Without what describes the old file: its profile, its thumbnail, its resolution, copies of its other metadata. What
+// is drawn over the picture, such as a clipping path, goes where the picture has another size.
+std::vector<uint8_t> LXResourcesForFile(std::span<const uint8_t> resources, bool sameSize);
+std::span<const uint8_t> LXPressRecordOf(std::span<const uint8_t> resources);  // empty when there is none
+std::vector<uint8_t> LXResourcesWithPressRecord(std::span<const uint8_t> record);

@@ -1,0 +1,161 @@
+// What a file tells about its picture is told by every file that the picture is saved in afterwards.
+#include <gtest/gtest.h>
+
+#include "Codexa/DecodedPixels.h"
+#include "Codexa/ImageDestination.h"
+#include "Codexa/ImageSource.h"
+#include "Codexa/JPEG/JPEGSegments.h"
+#include "Codexa/JPEG/LongXMP.h"
+#include "Codexa/Metadata/ExifProperties.h"
+#include "Codexa/Metadata/FileRecord.h"
+#include "Codexa/Metadata/PhotoResources.h"
+
+namespace {
+
+using Tag = LXImageMetadataTag;
+using Bytes = std::vector<uint8_t>;
+constexpr const char* kTypes[] = {kLXImageTypeJPEG, kLXImageTypePNG, kLXImageTypeTIFF, kLXImageTypeHEIC};
+constexpr uint16_t kTitle = 0x9C9B, kFocalPlane = 0xA20E, kUnknown = 0xA999, kExposure = 0x829A;
+constexpr size_t kNotePlace = 700;
+
+Ref<LXImage> picture(size_t side = 16) {
+  const LXDecodedPixels pixels(side, side, {});
+  for (size_t y = 0; y < side; y++) std::fill_n(pixels.row(y), pixels.rowBytes(), uint8_t{200});
+  return pixels.image(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+}
+
+Ref<BWDictionary> savedAgain(const char* type, const Ref<BWDictionary>& properties, const Ref<LXImage>& image) {
+  const auto destination = LXImageDestinationCreate(type);
+  LXImageDestinationAddImage(destination, image, properties);
+  return LXImageSourceCopyPropertiesAtIndex(LXImageSourceCreateWithData(LXImageDestinationFinalize(destination)), 0);
+}
+
+void addSegment(Bytes& to, uint8_t marker, std::string_view signature, std::span<const uint8_t> bytes) {
+  const size_t length = 2 + signature.size() + bytes.size();
+  to.insert(to.end(), {0xFF, marker, static_cast<uint8_t>(length >> 8), static_cast<uint8_t>(length)});
+  to.insert(to.end(), signature.begin(), signature.end());
+  to.insert(to.end(), bytes.begin(), bytes.end());
+}
+
+// A note of a value that stands behind it, by its place in the whole block, in the block's byte order.
+LXTagBlock cameraTags(bool bigEndian) {
+  LXTagBlock block;
+  block.bigEndian = bigEndian;
+  block.notePlace = kNotePlace;
+  block.main[0x010F] = {LXTagType::Text, {'M', 'e', 0}};
+  block.main[kTitle] = {LXTagType::Byte, {'T', 0, 'i', 0, 0, 0}};
+  block.exif[kExposure] = {LXTagType::Rational, {10, 0, 0, 0, 88, 2, 0, 0}};  // 10/600, which has a shorter form
+  block.exif[kFocalPlane] = {LXTagType::Rational, {1, 2, 0, 0, 7, 0, 0, 0}};
+  block.exif[kUnknown] = {LXTagType::Short, {1, 2, 3, 4}};
+  Bytes note(40);
+  for (size_t i = 0; i < note.size(); i++) note[i] = static_cast<uint8_t>(i + 1);
+  block.exif[kLXMakerNoteTag] = {LXTagType::Undefined, note};
+  block.gps[0x0001] = {LXTagType::Text, {'N', 0}};
+  block.gps[0x7777] = {LXTagType::Long, {1, 2, 3, 4}};
+  block.interoperability[1] = {LXTagType::Text, {'R', '9', '8', 0}};
+  return block;
+}
+
+Ref<BWDictionary> propertiesOfPhoto(bool bigEndian) {
+  const auto destination = LXImageDestinationCreate(kLXImageTypeJPEG);
+  LXImageDestinationAddImage(destination, picture(), nullptr);
+  const auto plain = LXImageDestinationFinalize(destination);
+  Bytes file{0xFF, 0xD8};
+  addSegment(file, 0xE1, kLXExifSignature, LXWriteTags(cameraTags(bigEndian)));
+  const Bytes record{0x1C, 2, 25, 0, 3, 's', 'e', 'a', 0x1C, 2, 120, 0, 4, 'c', 'a', 'f', 0xE9};
+  addSegment(file, 0xED, kLXResourcesSignature, LXResourcesWithPressRecord(record));
+  file.insert(file.end(), plain->bytes() + 2, plain->bytes() + plain->length());
+  return LXImageSourceCopyPropertiesAtIndex(LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size())),
+                                            0);
+}
+
+const LXFileRecord& recordOf(const Ref<BWDictionary>& properties) {
+  return *as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+}
+std::string textAt(const Ref<BWDictionary>& properties, std::string_view path) {
+  return LXImageMetadataCopyTagWithPath(as<LXImageMetadata>((*properties)[kLXImagePropertyMetadata]), path)->text();
+}
+
+}  // namespace
+
+TEST(SavingAgain, KeepsTagsWithoutANameAndTheMakersNoteAtItsPlace) {
+  for (const bool bigEndian : {false, true})
+    for (const char* type : kTypes) {
+      SCOPED_TRACE(type);
+      const auto first = propertiesOfPhoto(bigEndian), again = savedAgain(type, first, picture());
+      const LXTagBlock &before = recordOf(first).tags, &after = recordOf(again).tags;
+      for (const uint16_t tag : {kExposure, kFocalPlane, kUnknown, kLXMakerNoteTag})
+        EXPECT_EQ(after.exif.at(tag), before.exif.at(tag)) << tag;
+      EXPECT_EQ(after.main.at(kTitle), before.main.at(kTitle));
+      EXPECT_EQ(after.gps, before.gps);
+      EXPECT_EQ(after.interoperability, before.interoperability);
+      EXPECT_EQ(after.notePlace, kNotePlace);
+      EXPECT_EQ(after.bigEndian, bigEndian);
+    }
+}
+
+TEST(SavingAgain, ChangesWhatWasChangedAndDropsWhatWasRemoved) {
+  const auto properties = propertiesOfPhoto(true);
+  const auto exif = as<BWDictionary>(as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->copy());
+  exif->set("ExposureTime", 0.5);
+  exif->set("UserComment", "Grüße");
+  exif->set("MakerNote", nullptr);
+  properties->set(kLXImagePropertyExifDictionary, exif);
+  properties->set(kLXImagePropertyGPSDictionary, nullptr);
+  const auto again = savedAgain(kLXImageTypeJPEG, properties, picture(8));
+  const LXTagBlock& tags = recordOf(again).tags;
+  EXPECT_EQ(tags.exif.at(kExposure).number(), 0.5);
+  EXPECT_TRUE(tags.exif.contains(kUnknown));
+  EXPECT_FALSE(tags.exif.contains(kLXMakerNoteTag));
+  EXPECT_TRUE(tags.gps.empty());
+  const Bytes comment{'U', 'N', 'I', 'C', 'O', 'D', 'E', 0, 'G', 0, 'r', 0, 0xFC, 0, 0xDF, 0, 'e', 0};
+  EXPECT_EQ(tags.exif.at(0x9286).bytes, comment);
+}
+
+TEST(SavingAgain, KeepsCaptionsAndKeywords) {
+  const auto first = propertiesOfPhoto(false);
+  for (const char* type : {kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC}) {
+    const auto again = savedAgain(type, first, picture());
+    if (type == std::string_view(kLXImageTypeHEIC)) {  // which has no place for them but XMP
+      EXPECT_EQ(textAt(again, "dc:subject[0]"), "sea");
+      EXPECT_EQ(textAt(again, "dc:description[0]"), "café");
+    } else {
+      const auto record = [](const auto& properties) { return LXPressRecordOf(recordOf(properties).resources); };
+      EXPECT_TRUE(std::ranges::equal(record(again), record(first))) << type;
+      EXPECT_FALSE(record(again).empty()) << type;
+    }
+  }
+}
+
+TEST(SavingAgain, KeepsXMPThatRepeatsTagsAsLongAsTheyHold) {
+  const auto tag = [](std::string_view space, const char* name, const char* text) {
+    return make<Tag>(
+        Tag::Content{std::string(space), space == kLXExifSpace ? "exif" : "tiff", name, Tag::Kind::Text, text});
+  };
+  const auto properties = propertiesOfPhoto(false);
+  properties->set(kLXImagePropertyMetadata,
+                  make<LXImageMetadata>(Tag::Children{
+                      tag(kLXExifSpace, "ExposureTime", "1/60"), tag(kLXExifSpace, "GPSLatitude", "52,30N"),
+                      tag(kLXExifSpace, "LensFreeText", "soft"), tag(kLXTIFFSpace, "Make", "Me"),
+                      tag(kLXTIFFSpace, "ImageWidth", "16"), tag(kLXTIFFSpace, "Compression", "1")}));
+  const auto names = [&](const Ref<LXImage>& image) {
+    std::string all;
+    const auto again = savedAgain(kLXImageTypePNG, properties, image);
+    for (auto& t : as<LXImageMetadata>((*again)[kLXImagePropertyMetadata])->tags()) all += t->name() + " ";
+    return all;
+  };
+  EXPECT_EQ(names(picture()), "ExposureTime GPSLatitude LensFreeText Make ImageWidth ");
+  as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set("ExposureTime", 2);
+  EXPECT_EQ(names(picture(8)), "GPSLatitude LensFreeText Make ");
+}
+
+TEST(SavingAgain, LongXMPIsContinuedInFurtherSegments) {
+  Tag::Children tags;
+  for (int i = 0; i < 300; i++)
+    tags.push_back(make<Tag>(Tag::Content{"http://h/", "h", bwFormat("Part%d", i), Tag::Kind::Text,
+                                          std::string(i == 7 ? 150'000 : 400, 'x')}));
+  const Ref<BWDictionary> properties = {{kLXImagePropertyMetadata, make<LXImageMetadata>(tags)}};
+  const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
+  EXPECT_EQ(as<LXImageMetadata>((*again)[kLXImagePropertyMetadata])->tags().size(), tags.size());
+  EXPECT_EQ(textAt(again, "h:Part7").size(), 150'000u);
+}
