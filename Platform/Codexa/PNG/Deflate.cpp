@@ -3,6 +3,7 @@
 #include <isa-l/igzip_lib.h>
 #include <zlib.h>
 
+#include <algorithm>
 #include <memory>
 #include <new>
 
@@ -55,4 +56,33 @@ std::vector<uint8_t> LXDeflatePiece(std::span<uint8_t> bytes, size_t sampleBytes
   if (best.size() <= bytes.size() / kFlatRatio) attempt(deflateCarefully);
   if (best.empty()) throw std::bad_alloc();
   return best;
+}
+
+std::optional<std::vector<uint8_t>> LXInflate(std::span<const uint8_t> bytes, size_t most) {
+  constexpr size_t kFirst = 1 << 12;
+  z_stream stream{};
+  if (bytes.size() > UINT32_MAX || inflateInit(&stream) != Z_OK) return {};
+  stream.next_in = const_cast<uint8_t*>(bytes.data());
+  stream.avail_in = static_cast<uInt>(bytes.size());
+  std::vector<uint8_t> out;
+  int result = Z_OK;
+  while (result == Z_OK && out.size() <= most) {
+    const size_t done = out.size();
+    out.resize(std::max(kFirst, std::min(2 * done, most + 1)));
+    stream.next_out = out.data() + done;
+    stream.avail_out = static_cast<uInt>(out.size() - done);
+    result = inflate(&stream, Z_NO_FLUSH);
+    out.resize(out.size() - stream.avail_out);
+  }
+  inflateEnd(&stream);
+  if (result != Z_STREAM_END || out.size() > most) return {};
+  return out;
+}
+
+std::vector<uint8_t> LXDeflate(std::span<const uint8_t> bytes) {
+  uLongf length = compressBound(bytes.size());
+  std::vector<uint8_t> out(length);
+  if (compress(out.data(), &length, bytes.data(), bytes.size()) != Z_OK) throw std::bad_alloc();
+  out.resize(length);
+  return out;
 }

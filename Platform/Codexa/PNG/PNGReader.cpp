@@ -5,42 +5,15 @@
 #include <cstring>
 #include <optional>
 
+#include "Codexa/ColorCodes.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
-#include "Codexa/JPEG/JPEGSegments.h"
+#include "Codexa/PNG/PNGChunks.h"
 #include "Codexa/PNG/PNGRows.h"
 #include "Codexa/Primaries.h"
 
 namespace {
-
-constexpr char kXMPKeyword[] = "XML:com.adobe.xmp";
-
-struct Chunks {
-  std::vector<std::span<const uint8_t>> pixels;  // with their types and check sums
-  // These may also stand behind the pixels, where libpng would have to decode those to find them.
-  std::span<const uint8_t> exif, xmp;
-};
-
-// Nothing when they aren't as long as they say, up to the last pixel: libpng takes the memory before it looks.
-std::optional<Chunks> chunksOf(std::span<const uint8_t> file) {
-  // The keyword, then: not compressed, no language, no translation.
-  const std::string xmpStart = kXMPKeyword + std::string(5, '\0');
-  Chunks chunks;
-  for (size_t at = 8; at + 12 <= file.size();) {
-    const size_t length = size_t{file[at]} << 24 | file[at + 1] << 16 | file[at + 2] << 8 | file[at + 3];
-    if (length > file.size() - at - 12) break;
-    const std::string_view text(reinterpret_cast<const char*>(&file[at + 4]), 4 + length);  // with its type
-    if (text.starts_with("IEND")) break;
-    const bool follows = chunks.pixels.empty() || std::to_address(chunks.pixels.back().end()) == &file[at];
-    if (text.starts_with("IDAT") && follows) chunks.pixels.push_back(file.subspan(at + 4, length + 8));
-    if (text.starts_with("eXIf")) chunks.exif = file.subspan(at + 8, length);
-    if (text.starts_with("iTXt") && text.substr(4).starts_with(xmpStart))
-      chunks.xmp = file.subspan(at + 8, length).subspan(xmpStart.size());
-    at += 12 + length;
-  }
-  return chunks.pixels.empty() ? std::nullopt : std::optional(std::move(chunks));
-}
 
 // libpng at work on one file. It leaves its functions by a jump, so nothing that needs a destructor is made between
 // here and there.
@@ -68,6 +41,8 @@ class Decoder {
   bool readHeader() {
     if (!info_ || setjmp(png_jmpbuf(png_))) return false;
     png_set_user_limits(png_, PNG_UINT_31_MAX, PNG_UINT_31_MAX);
+    constexpr uint8_t kReadApart[] = "iCCP\0tEXt\0zTXt\0iTXt\0eXIf\0sPLT";
+    png_set_keep_unknown_chunks(png_, PNG_HANDLE_CHUNK_NEVER, kReadApart, sizeof kReadApart / 5);
     png_read_info(png_, info_);
     return true;
   }
@@ -95,14 +70,19 @@ class Decoder {
   png_infop info_;
 };
 
-Ref<LXColorSpace> spaceOf(const Decoder& d, bool gray) {
-  png_charp name;
-  png_bytep profile;
-  png_uint_32 length;
-  int intent, compression;
+// By numbers for whole-range RGB; nil for other ones, and those that have no name.
+Ref<LXColorSpace> spaceOfCode(std::span<const uint8_t> code, bool gray) {
+  return code.empty() || gray || code[2] != 0 || code[3] != 1 ? nullptr : LXColorSpaceWithColorCode({code[0], code[1]});
+}
+
+// What says more goes before what says less.
+Ref<LXColorSpace> spaceOf(const Decoder& d, const LXPNGChunks& chunks, bool gray) {
+  if (const auto coded = spaceOfCode(chunks.color, gray)) return coded;
+  const auto& profile = chunks.profile;
+  const auto space = LXColorSpaceCreateWithICCData(BWData::withBytes(profile.data(), profile.size()));
+  if (LXColorSpaceGetModel(space) == (gray ? kLXColorSpaceModelMonochrome : kLXColorSpaceModelRGB)) return space;
+  int intent;
   if (png_get_sRGB(d.png(), d.info(), &intent)) return LXUntaggedColorSpace(gray);
-  if (png_get_iCCP(d.png(), d.info(), &name, &compression, &profile, &length))
-    if (const auto space = LXColorSpaceCreateWithICCData(BWData::withBytes(profile, length))) return space;
   double gamma;
   if (!png_get_gAMA(d.png(), d.info(), &gamma) || gamma <= 0) return LXUntaggedColorSpace(gray);
   LXPrimaries p = kLXPrimariesOfSRGB;
@@ -111,10 +91,10 @@ Ref<LXColorSpace> spaceOf(const Decoder& d, bool gray) {
   // The usual gamma stands for the sRGB curve.
   if (std::abs(gamma - 0.45455) < 0.001 && (gray || LXPrimariesAreAlike(p, kLXPrimariesOfSRGB)))
     return LXUntaggedColorSpace(gray);
-  const auto space =
+  const auto calibrated =
       gray ? LXColorSpaceCreateCalibratedGray({LXChromaticityToXYZ(kLXPrimariesOfSRGB.white), {}, 1 / gamma})
            : LXColorSpaceWithPrimaries(p, 1 / gamma);
-  return space ? space : LXUntaggedColorSpace(gray);
+  return calibrated ? calibrated : LXUntaggedColorSpace(gray);
 }
 
 class Reader : public LXFileReader {
@@ -122,9 +102,10 @@ class Reader : public LXFileReader {
   explicit Reader(const Ref<BWData>& file) : file_(file) {}
 
   bool open() {
-    const auto chunks = chunksOf(*file_);
+    auto chunks = LXReadPNGChunks(*file_);
     Decoder d(*file_);
     if (!chunks || !d.readHeader()) return false;
+    chunks_ = std::move(*chunks);
     info_.width = png_get_image_width(d.png(), d.info());
     info_.height = png_get_image_height(d.png(), d.info());
     info_.depth = png_get_bit_depth(d.png(), d.info());
@@ -132,8 +113,10 @@ class Reader : public LXFileReader {
     const bool alpha = color & PNG_COLOR_MASK_ALPHA || png_get_valid(d.png(), d.info(), PNG_INFO_tRNS);
     info_.kind = {info_.depth == 16 ? LXSample::Integer16 : LXSample::Integer8, !(color & PNG_COLOR_MASK_COLOR),
                   alpha ? LXAlpha::Straight : LXAlpha::None};
-    info_.colorSpace = spaceOf(d, info_.kind.gray);
-    readMetadata(d, *chunks);
+    info_.colorSpace = spaceOf(d, chunks_, info_.kind.gray);
+    info_.tags = LXReadTags(chunks_.exif);
+    info_.xmp = chunks_.xmp;
+    info_.resources = chunks_.resources;
     constexpr double kMetersPerInch = 0.0254;
     info_.dotsPerInchX = std::round(png_get_x_pixels_per_meter(d.png(), d.info()) * kMetersPerInch);
     info_.dotsPerInchY = std::round(png_get_y_pixels_per_meter(d.png(), d.info()) * kMetersPerInch);
@@ -150,7 +133,7 @@ class Reader : public LXFileReader {
       return LXImageFail(error, kLXImageErrorDamaged, "The PNG file is too short for its size.");
     const LXDecodedPixels pixels(info_.width, info_.height, info_.kind);
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
-    if (d.isPlain() && LXDecodePNGRows(chunksOf(*file_)->pixels, pixels)) return pixels.image(info_.colorSpace);
+    if (d.isPlain() && LXDecodePNGRows(chunks_.pixels, pixels)) return pixels.image(info_.colorSpace);
     std::vector<uint8_t*> rows(info_.height);
     for (size_t y = 0; y < rows.size(); y++) rows[y] = pixels.row(y);
     if (!d.readPixels(info_.kind, rows.data()))
@@ -159,24 +142,8 @@ class Reader : public LXFileReader {
   }
 
  private:
-  void readMetadata(const Decoder& d, Chunks chunks) {
-    // Some programs leave the signature that the block had in a JPEG file.
-    if (std::ranges::equal(chunks.exif.first(std::min(chunks.exif.size(), kLXExifSignature.size())), kLXExifSignature))
-      chunks.exif = chunks.exif.subspan(kLXExifSignature.size());
-    info_.tags = LXReadTags(chunks.exif);
-    info_.xmp = chunks.xmp;
-    png_textp texts = nullptr;
-    const int count = png_get_text(d.png(), d.info(), &texts, nullptr);
-    for (int i = 0; i < count; i++) {
-      if (std::strcmp(texts[i].key, kXMPKeyword) != 0) continue;
-      const size_t size = std::max(texts[i].text_length, texts[i].itxt_length);
-      xmp_.assign(texts[i].text, texts[i].text + size);
-      info_.xmp = xmp_;
-    }
-  }
-
   Ref<BWData> file_;
-  std::vector<uint8_t> xmp_;
+  LXPNGChunks chunks_;
   LXFileInfo info_;
 };
 

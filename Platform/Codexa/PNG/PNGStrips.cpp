@@ -1,6 +1,5 @@
 #include "Codexa/PNG/PNGStrips.h"
 
-#include <isa-l/crc.h>
 #include <isa-l/igzip_lib.h>
 #include <png.h>
 #include <zlib.h>
@@ -8,25 +7,12 @@
 #include <cstring>
 
 #include "Codexa/PNG/Deflate.h"
+#include "Codexa/PNG/PNGChunks.h"
 #include "Codexa/Strips.h"
 
 namespace {
 
 using Bytes = std::vector<uint8_t>;
-
-void append(Bytes& to, uint32_t number) {
-  for (int shift = 24; shift >= 0; shift -= 8) to.push_back(static_cast<uint8_t>(number >> shift));
-}
-
-Bytes chunk(std::string_view type, std::span<const uint8_t> content) {
-  Bytes bytes;
-  bytes.reserve(content.size() + 12);
-  append(bytes, static_cast<uint32_t>(content.size()));
-  bytes.insert(bytes.end(), type.begin(), type.end());
-  bytes.insert(bytes.end(), content.begin(), content.end());
-  append(bytes, crc32_gzip_refl(0, &bytes[4], bytes.size() - 4));
-  return bytes;
-}
 
 // The check sum of a piece of what is deflated.
 struct Sum {
@@ -104,18 +90,18 @@ std::vector<Bytes> LXEncodePNGPixels(const Ref<LXImage>& image, const LXPixelKin
       filter.filter(row, &filtered[at]);
     }
     sums[strip.index] = {isal_adler32(1, filtered.get(), size), size};
-    chunks[1 + strip.index] = chunk("IDAT", LXDeflatePiece({filtered.get(), size}, kind.sampleBytes()));
+    chunks[1 + strip.index] = LXPNGChunk("IDAT", LXDeflatePiece({filtered.get(), size}, kind.sampleBytes()));
     return true;
   });
   if (!done) return {};
 
   constexpr uint8_t kStreamHeader[] = {0x78, 0x01};
-  chunks.front() = chunk("IDAT", kStreamHeader);
+  chunks.front() = LXPNGChunk("IDAT", kStreamHeader);
   uLong all = 1;
   for (const Sum& sum : sums) all = adler32_combine(all, sum.value, static_cast<z_off_t>(sum.length));
   Bytes end{0x03, 0x00};  // a last block with nothing in it
-  append(end, static_cast<uint32_t>(all));
-  chunks.push_back(chunk("IDAT", end));
-  chunks.push_back(chunk("IEND", {}));
+  LXAppendBig(end, static_cast<uint32_t>(all));
+  chunks.push_back(LXPNGChunk("IDAT", end));
+  chunks.push_back(LXPNGChunk("IEND", {}));
   return chunks;
 }

@@ -1,75 +1,61 @@
-#include <png.h>
-
 #include <algorithm>
 
+#include "Codexa/ColorCodes.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/PNG/Deflate.h"
+#include "Codexa/PNG/PNGChunks.h"
 #include "Codexa/PNG/PNGStrips.h"
 #include "Codexa/Strips.h"
 
 namespace {
 
-struct Extras {
-  Ref<BWData> profile;
-  bool isSRGB = false;
-  std::vector<uint8_t> exif;
-  std::string xmp;
-  uint32_t dotsPerMeterX = 0, dotsPerMeterY = 0;
-};
+using Bytes = std::vector<uint8_t>;
 
-// libpng writes what stands before the pixels.
-class Header {
- public:
-  Header()
-      : png_(png_create_write_struct(
-            PNG_LIBPNG_VER_STRING, nullptr, [](png_structp png, auto) { longjmp(png_jmpbuf(png), 1); },
-            [](png_structp, png_const_charp) {})),
-        info_(png_create_info_struct(png_)) {
-    png_set_write_fn(
-        png_, &bytes_,
-        [](png_structp png, png_bytep bytes, size_t count) {
-          auto& out = *static_cast<std::vector<uint8_t>*>(png_get_io_ptr(png));
-          out.insert(out.end(), bytes, bytes + count);
-        },
-        [](png_structp) {});
+Bytes header(const LXImage& image, const LXPixelKind& kind) {
+  constexpr uint8_t kColor = 2, kAlpha = 4;
+  Bytes content;
+  LXAppendBig(content, static_cast<uint32_t>(image.width()));
+  LXAppendBig(content, static_cast<uint32_t>(image.height()));
+  const int color = (kind.gray ? 0 : kColor) | (kind.alpha != LXAlpha::None ? kAlpha : 0);
+  content.insert(content.end(), {static_cast<uint8_t>(8 * kind.sampleBytes()), static_cast<uint8_t>(color), 0, 0, 0});
+  return LXPNGChunk("IHDR", content);
+}
+
+void addColors(std::vector<Bytes>& chunks, const Ref<LXColorSpace>& space) {
+  if (LXColorSpaceIsHDR(space)) {
+    const codexa::ColorCode code = LXColorCodeOf(space);
+    const uint8_t content[] = {static_cast<uint8_t>(code.primaries), static_cast<uint8_t>(code.transfer), 0, 1};
+    if (code != codexa::ColorCode()) chunks.push_back(LXPNGChunk("cICP", content));
   }
-  ~Header() { png_destroy_write_struct(&png_, &info_); }
-  Header(const Header&) = delete;
-  Header& operator=(const Header&) = delete;
-
-  // The library leaves its functions by a jump, so nothing that needs a destructor is made between here and there.
-  bool write(const LXImage& image, const LXPixelKind& kind, Extras& extras) {
-    if (!info_ || setjmp(png_jmpbuf(png_))) return false;
-    png_set_user_limits(png_, PNG_UINT_31_MAX, PNG_UINT_31_MAX);
-    const bool alpha = kind.alpha != LXAlpha::None;
-    const int color = (kind.gray ? 0 : PNG_COLOR_MASK_COLOR) | (alpha ? PNG_COLOR_MASK_ALPHA : 0);
-    png_set_IHDR(png_, info_, static_cast<uint32_t>(image.width()), static_cast<uint32_t>(image.height()),
-                 static_cast<int>(8 * kind.sampleBytes()), color, PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT,
-                 PNG_FILTER_TYPE_DEFAULT);
-    if (extras.isSRGB)
-      png_set_sRGB(png_, info_, PNG_sRGB_INTENT_RELATIVE);
-    else if (extras.profile)
-      png_set_iCCP(png_, info_, "ICC profile", PNG_COMPRESSION_TYPE_BASE, extras.profile->bytes(),
-                   static_cast<uint32_t>(extras.profile->length()));
-    if (!extras.exif.empty())
-      png_set_eXIf_1(png_, info_, static_cast<uint32_t>(extras.exif.size()), extras.exif.data());
-    if (extras.dotsPerMeterX)
-      png_set_pHYs(png_, info_, extras.dotsPerMeterX, extras.dotsPerMeterY, PNG_RESOLUTION_METER);
-    if (!extras.xmp.empty()) {
-      char key[] = "XML:com.adobe.xmp", none[] = "";
-      png_text text{PNG_ITXT_COMPRESSION_NONE, key, extras.xmp.data(), 0, 0, none, none};
-      png_set_text(png_, info_, &text, 1);
-    }
-    png_write_info(png_, info_);
-    return true;
+  constexpr uint8_t kRelativeIntent = 1;
+  if (LXColorSpaceGetName(space) == kLXColorSpaceSRGB) {
+    chunks.push_back(LXPNGChunk("sRGB", {&kRelativeIntent, 1}));
+  } else if (const auto profile = LXColorSpaceCopyEquivalentICCData(space)) {
+    constexpr std::string_view kName("ICC profile\0\0", 13);  // its end, and the method of compression
+    Bytes content(kName.begin(), kName.end());
+    const Bytes packed = LXDeflate(*profile);
+    content.insert(content.end(), packed.begin(), packed.end());
+    chunks.push_back(LXPNGChunk("iCCP", content));
   }
-  std::span<const uint8_t> bytes() const { return bytes_; }
+}
 
- private:
-  std::vector<uint8_t> bytes_;
-  png_structp png_;
-  png_infop info_;
-};
+void addResolution(std::vector<Bytes>& chunks, const BWDictionary& properties) {
+  constexpr double kMetersPerInch = 0.0254;
+  Bytes content;
+  for (const char* key : {kLXImagePropertyDPIWidth, kLXImagePropertyDPIHeight})
+    LXAppendBig(content,
+                static_cast<uint32_t>(std::clamp(properties[key]->doubleValue() / kMetersPerInch + 0.5, 0.0, 1e6)));
+  content.push_back(1);  // of a metre
+  if (properties[kLXImagePropertyDPIWidth]->doubleValue() > 0) chunks.push_back(LXPNGChunk("pHYs", content));
+}
+
+void addXMP(std::vector<Bytes>& chunks, const BWData& xmp) {
+  constexpr std::string_view kKeyword("XML:com.adobe.xmp\0\0\0\0\0", 22);  // not packed, no language, no translation
+  Bytes content(kKeyword.begin(), kKeyword.end());
+  content.insert(content.end(), xmp.bytes(), xmp.bytes() + xmp.length());
+  chunks.push_back(LXPNGChunk("iTXt", content));
+}
 
 }  // namespace
 
@@ -77,21 +63,20 @@ Ref<BWData> LXWritePNG(const LXImageDestination& d, Ref<BWError>* error) {
   LXPixelKind kind = LXPixelKindOf(d.image);
   if (kind.sample != LXSample::Integer8) kind.sample = LXSample::Integer16;
   if (kind.alpha != LXAlpha::None) kind.alpha = LXAlpha::Straight;
-  Extras extras{.profile = LXColorSpaceCopyEquivalentICCData(d.image->colorSpace()),
-                .isSRGB = LXColorSpaceGetName(d.image->colorSpace()) == kLXColorSpaceSRGB};
-  if (const LXTagBlock tags = LXTagsForFile(LXPictureOf(d)); !tags.isEmpty()) extras.exif = LXWriteTags(tags);
-  if (const auto xmp = LXXMPForFile(LXPictureOf(d))) extras.xmp = xmp->text();
-  const auto dots = [&](const char* key) {
-    return static_cast<uint32_t>(std::clamp((*d.properties)[key]->doubleValue() / 0.0254 + 0.5, 0.0, 1e6));
-  };
-  extras.dotsPerMeterX = dots(kLXImagePropertyDPIWidth);
-  extras.dotsPerMeterY = dots(kLXImagePropertyDPIHeight);
-  Header header;
-  if (d.image->width() * kind.bytes() > kLXLongestPNGRow || !header.write(*d.image, kind, extras))
+  if (d.image->width() * kind.bytes() > kLXLongestPNGRow || d.image->height() > INT32_MAX)
     return LXImageFail(error, kLXImageErrorUnsupported, "The picture doesn't fit into a PNG file.");
-  const auto chunks = LXEncodePNGPixels(d.image, kind);
-  if (chunks.empty()) return LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
-  std::vector pieces{header.bytes()};
-  pieces.insert(pieces.end(), chunks.begin(), chunks.end());
+  const LXWrittenPicture picture = LXPictureOf(d);
+  std::vector<Bytes> before{{0x89, 'P', 'N', 'G', '\r', '\n', 0x1A, '\n'}, header(*d.image, kind)};
+  addColors(before, d.image->colorSpace());
+  addResolution(before, *d.properties);
+  if (const LXTagBlock tags = LXTagsForFile(picture); !tags.isEmpty())
+    before.push_back(LXPNGChunk("eXIf", LXWriteTags(tags)));
+  if (const auto xmp = LXXMPForFile(picture)) addXMP(before, *xmp);
+  if (const Bytes resources = LXResourcesForFile(picture); !resources.empty())
+    before.push_back(LXPNGProfileChunk("8bim", resources));
+  const auto pixels = LXEncodePNGPixels(d.image, kind);
+  if (pixels.empty()) return LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
+  std::vector<std::span<const uint8_t>> pieces{before.begin(), before.end()};
+  pieces.insert(pieces.end(), pixels.begin(), pixels.end());
   return LXDataByJoining(pieces, error);
 }

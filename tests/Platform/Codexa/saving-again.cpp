@@ -114,7 +114,7 @@ TEST(SavingAgain, ChangesWhatWasChangedAndDropsWhatWasRemoved) {
 
 TEST(SavingAgain, KeepsCaptionsAndKeywords) {
   const auto first = propertiesOfPhoto(false);
-  for (const char* type : {kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC}) {
+  for (const char* type : kTypes) {
     const auto again = savedAgain(type, first, picture());
     if (type == std::string_view(kLXImageTypeHEIC)) {  // which has no place for them but XMP
       EXPECT_EQ(textAt(again, "dc:subject[0]"), "sea");

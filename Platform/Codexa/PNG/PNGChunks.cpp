@@ -1,0 +1,142 @@
+#include "Codexa/PNG/PNGChunks.h"
+
+#include <isa-l/crc.h>
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "Basework/Format.h"
+#include "Codexa/JPEG/JPEGSegments.h"
+#include "Codexa/Metadata/PhotoResources.h"
+#include "Codexa/PNG/Deflate.h"
+
+namespace {
+
+using Bytes = std::span<const uint8_t>;
+constexpr size_t kMostUnpacked = 16 << 20;  // of one text or profile
+constexpr std::string_view kXMPKeyword = "XML:com.adobe.xmp", kProfileKeyword = "Raw profile type ";
+
+std::string_view textOf(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
+
+// Takes what stands before the next zero byte, and that.
+std::string_view takeText(Bytes& rest) {
+  const size_t end = std::min(textOf(rest).find('\0'), rest.size());
+  const std::string_view text = textOf(rest).substr(0, end);
+  rest = rest.subspan(std::min(end + 1, rest.size()));
+  return text;
+}
+
+std::vector<uint8_t> unpacked(Bytes bytes, bool packed) {
+  if (packed) return LXInflate(bytes, kMostUnpacked).value_or(std::vector<uint8_t>());
+  return {bytes.begin(), bytes.end()};
+}
+
+std::vector<uint8_t> bytesOfText(std::string_view type, Bytes rest) {
+  bool packed = type == "zTXt";
+  if (type == "iTXt") {
+    packed = rest.size() > 1 && rest[0];
+    rest = rest.subspan(std::min<size_t>(2, rest.size()));
+    takeText(rest);  // the language
+    takeText(rest);  // the keyword in it
+  } else if (packed) {
+    rest = rest.subspan(std::min<size_t>(1, rest.size()));
+  }
+  return unpacked(rest, packed);
+}
+
+// A line with the kind, one with the length, then two digits for each byte.
+std::vector<uint8_t> bytesOfProfile(std::string_view text) {
+  for (int line = 0; line < 3; line++) text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
+  std::vector<uint8_t> bytes;
+  int half = -1;
+  for (const char c : text) {
+    const int digit = c >= '0' && c <= '9' ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : -1;
+    if (digit < 0) continue;
+    if (half >= 0) bytes.push_back(static_cast<uint8_t>(half << 4 | digit));
+    half = half < 0 ? digit : -1;
+  }
+  return bytes;
+}
+
+std::vector<uint8_t> without(std::string_view signature, Bytes bytes) {
+  if (textOf(bytes).starts_with(signature)) bytes = bytes.subspan(signature.size());
+  return {bytes.begin(), bytes.end()};
+}
+
+bool isWanted(std::string_view keyword) {
+  constexpr std::string_view kinds[] = {"APP1", "exif", "xmp", "iptc", "8bim"};
+  return keyword == kXMPKeyword ||
+         (keyword.starts_with(kProfileKeyword) && std::ranges::count(kinds, keyword.substr(kProfileKeyword.size())));
+}
+
+// In the order of their keywords, so that the proper place for XMP goes last, and before others.
+void readText(std::string_view keyword, std::string_view type, Bytes content, LXPNGChunks& chunks) {
+  std::vector<uint8_t> bytes = bytesOfText(type, content);
+  if (keyword == kXMPKeyword) {
+    if (!bytes.empty()) chunks.xmp = std::move(bytes);
+    return;
+  }
+  bytes = bytesOfProfile(textOf(bytes));
+  const std::string_view kind = keyword.substr(kProfileKeyword.size());
+  if (kind == "xmp" || textOf(bytes).starts_with(kLXXMPSignature))
+    chunks.xmp = without(kLXXMPSignature, bytes);
+  else if (kind == "exif" || kind == "APP1")
+    chunks.exif = chunks.exif.empty() ? without(kLXExifSignature, bytes) : chunks.exif;
+  else if (chunks.resources.empty())
+    chunks.resources = textOf(bytes).starts_with("8BIM") ? bytes : LXResourcesWithPressRecord(bytes);
+}
+
+}  // namespace
+
+std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
+  LXPNGChunks chunks;
+  std::map<std::string_view, std::pair<std::string_view, Bytes>> texts;  // the first of each keyword, with its type
+  for (size_t at = 8; at + 12 <= file.size();) {
+    const size_t length = size_t{file[at]} << 24 | file[at + 1] << 16 | file[at + 2] << 8 | file[at + 3];
+    if (length > file.size() - at - 12) break;
+    const std::string_view type = textOf(file.subspan(at + 4, 4));
+    const Bytes content = file.subspan(at + 8, length);
+    if (type == "IEND") break;
+    const bool follows = chunks.pixels.empty() || std::to_address(chunks.pixels.back().end()) == &file[at];
+    if (type == "IDAT" && follows) chunks.pixels.push_back(file.subspan(at + 4, length + 8));
+    if (type == "cICP" && length == 4) chunks.color = content;
+    // Some programs leave the signature that the block had in a JPEG file.
+    if (type == "eXIf") chunks.exif = without(kLXExifSignature, content);
+    if (Bytes rest = content; type == "iCCP" && chunks.profile.empty()) {
+      takeText(rest);
+      chunks.profile = unpacked(rest.subspan(std::min<size_t>(1, rest.size())), true);
+    }
+    if (Bytes rest = content; type == "tEXt" || type == "zTXt" || type == "iTXt")
+      if (const auto keyword = takeText(rest); isWanted(keyword)) texts.insert({keyword, {type, rest}});
+    at += 12 + length;
+  }
+  if (chunks.pixels.empty()) return {};
+  for (const auto& [keyword, text] : texts) readText(keyword, text.first, text.second, chunks);
+  return chunks;
+}
+
+void LXAppendBig(std::vector<uint8_t>& to, uint32_t number) {
+  for (int shift = 24; shift >= 0; shift -= 8) to.push_back(static_cast<uint8_t>(number >> shift));
+}
+
+std::vector<uint8_t> LXPNGChunk(std::string_view type, Bytes content) {
+  std::vector<uint8_t> bytes;
+  bytes.reserve(content.size() + 12);
+  LXAppendBig(bytes, static_cast<uint32_t>(content.size()));
+  bytes.insert(bytes.end(), type.begin(), type.end());
+  bytes.insert(bytes.end(), content.begin(), content.end());
+  LXAppendBig(bytes, crc32_gzip_refl(0, &bytes[4], bytes.size() - 4));
+  return bytes;
+}
+
+std::vector<uint8_t> LXPNGProfileChunk(std::string_view name, Bytes bytes) {
+  std::string text = bwFormat("\n%s\n%8zu", name, bytes.size());
+  for (size_t i = 0; i < bytes.size(); i++) text += bwFormat(i % 36 ? "%02x" : "\n%02x", bytes[i]);
+  text += '\n';
+  const auto packed = LXDeflate({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+  std::string content = std::string(kProfileKeyword) + std::string(name) + std::string(2, '\0');  // its end, the method
+  content.append(packed.begin(), packed.end());
+  return LXPNGChunk("zTXt", {reinterpret_cast<const uint8_t*>(content.data()), content.size()});
+}

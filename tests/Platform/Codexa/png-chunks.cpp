@@ -1,0 +1,67 @@
+// What stands in a PNG file beside its pixels, where libpng has other views.
+#include <gtest/gtest.h>
+
+#include "Codexa/DecodedPixels.h"
+#include "Codexa/ImageDestination.h"
+#include "Codexa/ImageSource.h"
+#include "Codexa/PNG/PNGChunks.h"
+
+namespace {
+
+Ref<BWData> fileIn(const Ref<LXColorSpace>& space) {
+  const LXDecodedPixels pixels(2, 2, {LXSample::Integer16});
+  const auto destination = LXImageDestinationCreate(kLXImageTypePNG);
+  LXImageDestinationAddImage(destination, pixels.image(space), nullptr);
+  return LXImageDestinationFinalize(destination);
+}
+
+Ref<LXImageSource> sourceWith(const Ref<BWData>& file, std::initializer_list<std::vector<uint8_t>> more) {
+  constexpr size_t kHeader = 33;
+  std::string bytes(file->text().substr(0, kHeader));
+  for (const auto& chunk : more) bytes.append(chunk.begin(), chunk.end());
+  bytes += file->text().substr(kHeader);
+  return LXImageSourceCreateWithData(BWData::withBytes(bytes.data(), bytes.size()));
+}
+
+std::span<const uint8_t> bytesOf(std::string_view text) {
+  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+
+}  // namespace
+
+TEST(PNGChunks, AnyProfileIsWrittenAndRead) {
+  // libpng wants another white point in the header, which nothing depends on.
+  const auto usual = LXColorSpaceCopyICCData(LXColorSpaceCreateWithName(kLXColorSpaceAdobeRGB1998));
+  std::string odd(usual->text());
+  odd[71] ^= 0x10;
+  const auto profile = BWData::withBytes(odd.data(), odd.size());
+  const auto file = fileIn(LXColorSpaceCreateWithICCData(profile));
+  ASSERT_TRUE(file);
+  const auto image = LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(file), 0);
+  EXPECT_TRUE(LXColorSpaceCopyICCData(image->colorSpace())->isEqual(*profile));
+}
+
+TEST(PNGChunks, ColourNumbersGoBeforeTheProfile) {
+  for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG, kLXColorSpaceDisplayP3_PQ}) {
+    const auto file = fileIn(LXColorSpaceCreateWithName(name));
+    EXPECT_NE(file->text().find("iCCP"), std::string_view::npos);  // for those who don't know the numbers
+    const auto image = LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(file), 0);
+    EXPECT_EQ(LXColorSpaceGetName(image->colorSpace()), name);
+  }
+  const uint8_t pq[] = {9, 16, 0, 1};
+  const auto source = sourceWith(fileIn(LXColorSpaceCreateWithName(kLXColorSpaceSRGB)), {LXPNGChunk("cICP", pq)});
+  EXPECT_EQ(LXColorSpaceGetName(LXImageSourceCreateImageAtIndex(source, 0)->colorSpace()), kLXColorSpaceITUR_2100_PQ);
+}
+
+TEST(PNGChunks, MetadataInTextsIsRead) {
+  constexpr std::string_view kXMP =
+      R"(<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">)"
+      R"(<rdf:Description xmlns:h="http://h/" h:Version="7"/></rdf:RDF></x:xmpmeta>)";
+  constexpr std::string_view kExif("Exif\0\0II*\0\x08\0\0\0\1\0\x0F\1\2\0\4\0\0\0Zed\0\0\0\0\0", 32);
+  const auto source = sourceWith(fileIn(LXColorSpaceCreateWithName(kLXColorSpaceSRGB)),
+                                 {LXPNGProfileChunk("exif", bytesOf(kExif)), LXPNGProfileChunk("xmp", bytesOf(kXMP))});
+  const auto properties = LXImageSourceCopyPropertiesAtIndex(source, 0);
+  EXPECT_EQ((*as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary]))["Make"]->description(), "Zed");
+  const auto metadata = as<LXImageMetadata>((*properties)[kLXImagePropertyMetadata]);
+  EXPECT_EQ(LXImageMetadataCopyTagWithPath(metadata, "h:Version")->text(), "7");
+}
