@@ -52,7 +52,7 @@ struct FileKind {
   std::initializer_list<const char*> settings;  // of the options, for the encoder
 };
 const FileKind kTIFF{kLXImageTypeTIFF, true, false, {}}, kPNG{kLXImageTypePNG, false, false, {}},
-    kOpenEXR{kLXImageTypeOpenEXR, false, false, {}},
+    kOpenEXR{kLXImageTypeOpenEXR, true, false, {}},
     kJPEG{kLXImageTypeJPEG,
           true,
           true,

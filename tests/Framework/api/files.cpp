@@ -253,6 +253,21 @@ TEST_P(FileOutput, ReadsBackAsItWasWritten) {
   }
 }
 
+// Flames and glows: light that covers little of what is behind it, or nothing.
+TEST_P(FileOutput, KeepsLightWithoutAlpha) {
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  const Pixels light = floatPixels(16, 4, [](size_t x, size_t y) { return RGBA{2.0 * x, 1.0 * y, 0.5, 0.25 * y}; });
+  const auto image = light.image({{kVLImageColorSpace, linear}})
+                         ->imageByCompositingOverImage(VLImage::clearImage()->imageByCroppingToRect({0, 0, 16, 4}));
+  for (const auto& file : {context->OpenEXRRepresentationOfImage(image),
+                           context->TIFFRepresentationOfImage(image, kVLFormatRGBAf, linear)}) {
+    Pixels read(16, 4, kVLFormatRGBAf);
+    read.render(context, VLImage::imageWithData(file), {}, linear);
+    for (size_t y = 0; y < 4; ++y)
+      for (size_t i = 0; i < 64; ++i) EXPECT_NEAR(read.row<float>(y)[i], light.at<float>(0, y)[i], 0.01) << i << y;
+  }
+}
+
 TEST_P(FileOutput, LeavesNoHalfFiles) {
   const TestFolder folder;
   const auto url = BWURL::fileURLWithPath(folder / "picture.png");
