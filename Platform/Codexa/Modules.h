@@ -18,6 +18,7 @@ struct Picture {
   int bits = 8;  // of a component as the file has them
   LXPixelKind kind;
   LXStoredColors colors = LXStoredColors::GrayOrRGB;
+  bool isLinear = false;  // when no profile says otherwise
 };
 
 // Gives the next row from the top; null when it can't be had.

@@ -107,7 +107,7 @@ TEST(OtherProgramsFiles, MayHaveXYZForPrimaries) {
 
 // Of one row without compression.
 std::string tiffOf(uint16_t photometric, uint16_t samples, uint16_t bits, std::string_view row,
-                   std::string_view profile = {}) {
+                   std::string_view profile = {}, uint32_t format = 1) {
   const auto length = static_cast<uint32_t>(row.size());
   std::string file = std::string("II*\0....", 8).append(row).append(profile);
   const auto put = [&](uint32_t value, size_t size) { file.append(reinterpret_cast<const char*>(&value), size); };
@@ -119,12 +119,41 @@ std::string tiffOf(uint16_t photometric, uint16_t samples, uint16_t bits, std::s
                                                 {262, photometric},
                                                 {273, 8},
                                                 {277, samples},
-                                                {279, length}};
+                                                {279, length},
+                                                {339, format}};
   put(std::size(tags) + !profile.empty(), 2);
   for (const auto& [tag, value] : tags) put(tag, 2), put(4, 2), put(1, 4), put(value, 4);
   if (!profile.empty()) put(34675, 2), put(7, 2), put(static_cast<uint32_t>(profile.size()), 4), put(8 + length, 4);
   put(0, 4);
   return file;
+}
+
+// Heights, densities, the numbers of labelled parts: whoever opens them wants to calculate with them.
+TEST(OtherProgramsFiles, KeepTheNumbersOfMeasurementsAndLabels) {
+  constexpr int kSigned = 2, kFloat = 3;
+  const auto check = [](auto numbers, uint32_t format) {
+    const std::string_view row(reinterpret_cast<const char*>(numbers.data()), sizeof numbers);
+    const std::string file = tiffOf(1, 1, 8 * sizeof numbers[0], row, {}, format);
+    const auto image =
+        VLImage::imageWithData(BWData::withBytes(file.data(), file.size()), {{kVLImageColorSpace, BWNull::null()}});
+    std::vector<float> pixels(4 * numbers.size());
+    const auto context = VLContext::contextWithOptions({{kVLContextWorkingFormat, kVLFormatRGBAf}});
+    context->render(image, pixels.data(), static_cast<ptrdiff_t>(4 * pixels.size()), image->extent(), kVLFormatRGBAf,
+                    nullptr);
+    for (size_t i = 0; i < numbers.size(); i++)
+      EXPECT_EQ(pixels[4 * i], static_cast<float>(numbers[i])) << format << " " << sizeof numbers[0];
+  };
+  check(std::array<int8_t, 4>{-1, 0, 127, -128}, kSigned);
+  check(std::array<int16_t, 4>{-1, 0, 1234, -32768}, kSigned);
+  check(std::array<int32_t, 4>{-1, 0, 70'000, -70'000}, kSigned);
+  check(std::array<uint32_t, 4>{0, 1, 2, 65'535}, 1);
+  check(std::array<double, 4>{-1, 0, 0.5, 4000}, kFloat);
+}
+
+TEST(OtherProgramsFiles, MayHaveAlphaWithoutSayingSo) {
+  const auto image = imageOf(tiffOf(2, 4, 8, std::string_view("\xC8\x64\x32\xFF\xC8\x64\x32\x80", 8)));
+  EXPECT_LE(distance(pixelAt(image, 0, 0), {200, 100, 50, 255}), 1);
+  EXPECT_LE(distance(pixelAt(image, 1, 0), {100, 50, 25, 128}), 1);
 }
 
 TEST(OtherProgramsFiles, MayHaveLab) {

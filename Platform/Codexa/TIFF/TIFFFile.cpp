@@ -81,7 +81,7 @@ class Reader : public LXFileReader {
       info.resources.insert(info.resources.end(), apart.begin(), apart.end());
     }
     info.colorSpace = LXColorSpaceCreateWithICCData(BWData::withBytes(bytes(kProfile).data(), bytes(kProfile).size()));
-    if (!info.colorSpace && info.kind.isFloat())
+    if (!info.colorSpace && picture.isLinear)
       info.colorSpace = LXColorSpaceCreateWithName(info.kind.gray ? kLXColorSpaceExtendedLinearGray
                                                                   : kLXColorSpaceExtendedLinearSRGB);
     if (!info.colorSpace) info.colorSpace = LXUntaggedColorSpace(info.kind.gray);

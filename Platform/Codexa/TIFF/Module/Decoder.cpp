@@ -1,6 +1,7 @@
 #include "Decoder.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "Samples.h"
@@ -24,6 +25,7 @@ struct Layout {
     TIFFGetField(t, TIFFTAG_PHOTOMETRIC, &photometric);
     TIFFGetFieldDefaulted(t, TIFFTAG_EXTRASAMPLES, &extras, &extraKinds);
     TIFFGetField(t, TIFFTAG_INKSET, &inks);
+    if (format == SAMPLEFORMAT_VOID) format = SAMPLEFORMAT_UINT;
   }
   bool isGray() const { return photometric == PHOTOMETRIC_MINISBLACK || photometric == PHOTOMETRIC_MINISWHITE; }
   bool isRGB() const { return photometric == PHOTOMETRIC_RGB && samples >= 3; }
@@ -36,7 +38,8 @@ struct Layout {
   bool isForeign() const { return colors() != LXStoredColors::GrayOrRGB; }
   uint16_t colorSamples() const { return isGray() ? 1 : colors() == LXStoredColors::Inks ? 4 : 3; }
 
-  // The samples are taken as they are, or made 16 bits wide; libtiff itself turns the others into 8-bit RGBA.
+  // The samples are taken as they are, made 16 bits wide, or made floats; libtiff itself turns the others into 8-bit
+  // RGBA.
   bool isDirect() const {
     const bool integers = format == SAMPLEFORMAT_UINT && (bits == 8 || bits == 16);
     const bool floats = format == SAMPLEFORMAT_IEEEFP && (bits == 16 || bits == 32);
@@ -44,14 +47,24 @@ struct Layout {
   }
   bool isWidened() const {
     const bool fewGrays = isGray() && (bits == 1 || bits == 2 || bits == 4);
-    return format == SAMPLEFORMAT_UINT && bits >= 1 && bits <= 32 && !isDirect() && !fewGrays &&
+    return format == SAMPLEFORMAT_UINT && bits >= 1 && bits <= 32 && !isDirect() && !fewGrays && !isMadeFloat() &&
            (isGray() || isRGB() || isForeign());
   }
+  // Measurements such as heights below the sea, and the numbers of labels, of which 16 bits may leave nothing.
+  bool isMadeFloat() const {
+    const bool isSigned = format == SAMPLEFORMAT_INT && (bits == 8 || bits == 16 || bits == 32);
+    const bool isDouble = format == SAMPLEFORMAT_IEEEFP && bits == 64;
+    return ((isSigned || isDouble) && (isGray() || isRGB())) ||
+           (format == SAMPLEFORMAT_UINT && bits > 16 && bits <= 32 && isGray());
+  }
+  bool isForLibrary() const { return !isDirect() && !isWidened() && !isMadeFloat(); }
   LXPixelKind kind() const {
-    if (!isDirect() && !isWidened())
-      return {LXSample::Integer8, false, extras > 0 ? LXAlpha::Premultiplied : LXAlpha::None};
+    if (isForLibrary()) return {LXSample::Integer8, false, extras > 0 ? LXAlpha::Premultiplied : LXAlpha::None};
     LXPixelKind kind{bits == 8 && isDirect() ? LXSample::Integer8 : LXSample::Integer16, isGray()};
-    if (format == SAMPLEFORMAT_IEEEFP) kind.sample = bits == 16 ? LXSample::Float16 : LXSample::Float32;
+    if (format == SAMPLEFORMAT_IEEEFP || isMadeFloat())
+      kind.sample = bits == 16 && isDirect() ? LXSample::Float16 : LXSample::Float32;
+    if (isRGB() && samples == 4 && (extras == 0 || extraKinds[0] == EXTRASAMPLE_UNSPECIFIED))
+      kind.alpha = LXAlpha::Straight;  // as all programs take it
     if (extras > 0 && extraKinds && samples > colorSamples()) {
       if (extraKinds[0] == EXTRASAMPLE_ASSOCALPHA) kind.alpha = LXAlpha::Premultiplied;
       if (extraKinds[0] == EXTRASAMPLE_UNASSALPHA) kind.alpha = LXAlpha::Straight;
@@ -142,6 +155,36 @@ void widen(const Run& run, const Layout& l, const Target& to) {
   }
 }
 
+// The numbers themselves.
+void makeFloat(const Run& run, const Layout& l, const Target& to) {
+  const auto valueAt = [&](size_t index) -> float {
+    double value;
+    if (l.format == SAMPLEFORMAT_IEEEFP) std::memcpy(&value, run.bytes + index * sizeof value, sizeof value);
+    if (l.format == SAMPLEFORMAT_IEEEFP) return static_cast<float>(value);
+    const uint32_t sample = sampleAt(run.bytes, index, l.bits);
+    if (l.format == SAMPLEFORMAT_UINT) return static_cast<float>(sample);
+    const unsigned unused = 32 - l.bits;
+    return static_cast<float>(static_cast<int32_t>(sample << unused) >> unused);
+  };
+  for (size_t i = 0; i < run.length; i++)
+    for (size_t s = 0; s < run.used; s++)
+      reinterpret_cast<float*>(to.at(run.x + i, run.y))[run.first + s] = valueAt(i * run.stride + s);
+}
+
+// Labels stay as they are. What uses more than 16 bits is a photograph with white at its largest number.
+void scalePhotograph(const Layout& l, const Target& to) {
+  const auto forEachSample = [&](auto f) {
+    for (size_t y = 0; y < l.height; y++)
+      for (size_t i = 0; i < l.width; i++) f(*reinterpret_cast<float*>(to.at(i, y)));
+  };
+  const float white = static_cast<float>(std::exp2(l.bits) - 1);
+  float largest = 0;
+  forEachSample([&](float v) { largest = std::max(largest, v); });
+  if (largest <= UINT16_MAX) return;
+  const bool inverted = l.photometric == PHOTOMETRIC_MINISWHITE;
+  forEachSample([&](float& v) { v = inverted ? 1 - v / white : v / white; });
+}
+
 // Inks are converted as they are where they cover all.
 void unpremultiplyInks(const Layout& l, const Target& to) {
   for (size_t y = 0; y < l.height; y++) {
@@ -186,12 +229,12 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
   const TIFFFile t = openStream(stream);
   if (!t || !TIFFSetDirectory(t.get(), static_cast<tdir_t>(page))) return false;
   const Layout l(t.get());
-  picture = {l.width, l.height, l.bits, l.kind(), l.colors()};
+  picture = {l.width, l.height, l.bits, l.kind(), l.colors(), l.kind().isFloat() && l.format != SAMPLEFORMAT_UINT};
   if (l.isForeign() && picture.kind.alpha != LXAlpha::None) picture.kind.alpha = LXAlpha::Straight;
   char why[1024];
   // libtiff would make colours of other inks without regard to what they are.
-  const bool isForLibrary = l.photometric != PHOTOMETRIC_SEPARATED && !l.isForeign();
-  return l.width && l.height && (l.isDirect() || l.isWidened() || (isForLibrary && TIFFRGBAImageOK(t.get(), why)));
+  const bool isKnownThere = l.photometric != PHOTOMETRIC_SEPARATED && !l.isForeign();
+  return l.width && l.height && (!l.isForLibrary() || (isKnownThere && TIFFRGBAImageOK(t.get(), why)));
 }
 
 bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint8_t* pixels, size_t rowBytes,
@@ -203,9 +246,12 @@ bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint
   // A small picture can claim huge tiles, or thousands of samples for each pixel.
   if (Division(t.get(), l).bytes / codexa::kLargestTIFFRatio > file.size()) return false;
   const Target target{pixels, rowBytes, picture.kind, alpha};
-  if (!l.isDirect() && !l.isWidened()) return decodeByLibrary(t.get(), l, target);
-  if (!forEachRun(t.get(), l, [&](const Run& run) { l.isDirect() ? copy(run, target) : widen(run, l, target); }))
-    return false;
+  if (l.isForLibrary()) return decodeByLibrary(t.get(), l, target);
+  const auto take = [&](const Run& run) {
+    l.isDirect() ? copy(run, target) : l.isMadeFloat() ? makeFloat(run, l, target) : widen(run, l, target);
+  };
+  if (!forEachRun(t.get(), l, take)) return false;
+  if (l.isMadeFloat() && l.format == SAMPLEFORMAT_UINT) scalePhotograph(l, target);
   if (l.colors() == LXStoredColors::Inks && l.kind().alpha == LXAlpha::Premultiplied) unpremultiplyInks(l, target);
   if (l.photometric == PHOTOMETRIC_MINISWHITE && !picture.kind.isFloat()) invert(l, target);
   return true;
