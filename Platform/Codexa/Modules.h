@@ -40,6 +40,7 @@ struct TIFFModule {
 struct EXRModule {
   bool (*decodeChannels)(File, const Picture&, uint8_t* pixels, size_t rowBytes);
   bool (*decodeLumaAndChroma)(File, const Picture&, uint8_t* pixels, size_t rowBytes);  // into RGBA of half floats
+  bool (*decodeDeep)(File, const Picture&, uint8_t* pixels, size_t rowBytes);
 };
 
 // Colours by the numbers of ISO 23091-2; 2 is "not told".

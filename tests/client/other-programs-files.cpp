@@ -105,6 +105,11 @@ TEST(OtherProgramsFiles, MayHaveXYZForPrimaries) {
   EXPECT_LE(distance(pixelAt(imageOf(bytes), 0, 0), {188, 0, 0, 255}), 2);
 }
 
+TEST(OtherProgramsFiles, MayBeDeepOrLackColours) {
+  EXPECT_LE(distance(pixelAt(VLImage::imageWithContentsOfFile("deep.exr"), 1, 1), {188, 188, 0, 255}), 1);
+  EXPECT_LE(distance(pixelAt(VLImage::imageWithContentsOfFile("green.exr"), 1, 1), {0, 137, 0, 255}), 1);
+}
+
 // Of one row without compression.
 std::string tiffOf(uint16_t photometric, uint16_t samples, uint16_t bits, std::string_view row,
                    std::string_view profile = {}, uint32_t format = 1) {

@@ -153,7 +153,7 @@ class Reader : public LXFileReader {
     bool color = false, gray = false, alpha = false, deep = false, subsampled = false, chroma = false;
     for (int i = 0; i < channels->num_channels; i++) {
       const std::string_view name = channels->entries[i].name.str;
-      color |= name == "R";
+      color |= name == "R" || name == "G" || name == "B";  // those that lack are black
       gray |= name == "Y";
       alpha |= name == "A";
       chroma |= name == "RY" || name == "BY";
@@ -161,12 +161,14 @@ class Reader : public LXFileReader {
       deep |= channels->entries[i].pixel_type != EXR_PIXEL_HALF;
     }
     tiled_ = storage == EXR_STORAGE_TILED;
-    if ((storage != EXR_STORAGE_SCANLINE && !tiled_) || (!color && !gray))
-      return LXImageFail(error, kLXImageErrorUnsupported, "Only flat gray and RGB pictures can be read."), false;
+    if (storage == EXR_STORAGE_DEEP_TILED || (!color && !gray))
+      return LXImageFail(error, kLXImageErrorUnsupported, "Only gray and RGB pictures can be read."), false;
     exr_compression_t compression;
     if (exr_get_compression(f, 0, &compression) != EXR_ERR_SUCCESS)
       return LXImageFail(error, kLXImageErrorUnsupported, "This compression of OpenEXR files can't be read."), false;
-    if (gray && chroma && !color)
+    if (storage == EXR_STORAGE_DEEP_SCANLINE)
+      ofModule_ = &codexa::EXRModule::decodeDeep;
+    else if (gray && chroma && !color)
       ofModule_ = &codexa::EXRModule::decodeLumaAndChroma, color = true, deep = false;
     else if (subsampled || compression >= EXR_COMPRESSION_DWAA)
       ofModule_ = &codexa::EXRModule::decodeChannels;

@@ -1,8 +1,11 @@
-// OpenEXR's C++ part, for lossy compression and for pictures in luma and chroma.
+// OpenEXR's C++ part, for lossy compression, for pictures in luma and chroma, and for deep ones.
+#include <ImfCompositeDeepScanLine.h>
+#include <ImfDeepScanLineInputPart.h>
 #include <ImfFrameBuffer.h>
 #include <ImfHeader.h>
 #include <ImfIO.h>
 #include <ImfInputFile.h>
+#include <ImfMultiPartInputFile.h>
 #include <ImfRgbaFile.h>
 
 #include <cstring>
@@ -35,17 +38,22 @@ bool fits(const Imath::Box2i& window, const codexa::Picture& p) {
          int64_t{window.max.y} - window.min.y + 1 == static_cast<int64_t>(p.height);
 }
 
-bool decodeChannels(codexa::File file, const codexa::Picture& p, uint8_t* pixels, size_t rowBytes) try {
-  Stream stream(file);
-  Imf::InputFile input(stream, 0);
-  const Imath::Box2i window = input.header().dataWindow();
-  if (!fits(window, p)) return false;
+// A slice for each component of the pixels.
+Imf::FrameBuffer frameOf(const codexa::Picture& p, const Imath::Box2i& window, uint8_t* pixels, size_t rowBytes) {
   Imf::FrameBuffer frame;
   const auto type = p.kind.sample == LXSample::Float32 ? Imf::FLOAT : Imf::HALF;
   for (size_t c = 0; c < p.kind.components(); c++)
     frame.insert(std::string(1, (p.kind.gray ? "YA" : "RGBA")[c]),
                  Imf::Slice::Make(type, pixels + c * p.kind.sampleBytes(), window, p.kind.bytes(), rowBytes));
-  input.setFrameBuffer(frame);
+  return frame;
+}
+
+bool decodeChannels(codexa::File file, const codexa::Picture& p, uint8_t* pixels, size_t rowBytes) try {
+  Stream stream(file);
+  Imf::InputFile input(stream, 0);
+  const Imath::Box2i window = input.header().dataWindow();
+  if (!fits(window, p)) return false;
+  input.setFrameBuffer(frameOf(p, window, pixels, rowBytes));
   input.readPixels(window.min.y, window.max.y);
   return true;
 } catch (const std::exception&) {
@@ -67,7 +75,25 @@ bool decodeLumaAndChroma(codexa::File file, const codexa::Picture& p, uint8_t* p
   return false;
 }
 
+// The samples of each pixel, laid over one another from the back.
+bool decodeDeep(codexa::File file, const codexa::Picture& p, uint8_t* pixels, size_t rowBytes) try {
+  constexpr int64_t kMostSamples = 1 << 22;  // of a row
+  Imf::CompositeDeepScanLine::setMaximumSampleCount(kMostSamples);
+  Stream stream(file);
+  Imf::MultiPartInputFile input(stream, 0);
+  Imf::DeepScanLineInputPart part(input, 0);
+  Imf::CompositeDeepScanLine flat;
+  flat.addSource(&part);
+  const Imath::Box2i window = flat.dataWindow();
+  if (!fits(window, p)) return false;
+  flat.setFrameBuffer(frameOf(p, window, pixels, rowBytes));
+  for (int y = window.min.y; y <= window.max.y; y++) flat.readPixels(y, y);
+  return true;
+} catch (const std::exception&) {
+  return false;
+}
+
 }  // namespace
 
 extern "C" __attribute__((visibility("default")))
-const codexa::EXRModule codexa_module{&decodeChannels, &decodeLumaAndChroma};
+const codexa::EXRModule codexa_module{&decodeChannels, &decodeLumaAndChroma, &decodeDeep};
