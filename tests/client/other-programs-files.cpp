@@ -105,6 +105,12 @@ TEST(OtherProgramsFiles, MayHaveXYZForPrimaries) {
   EXPECT_LE(distance(pixelAt(imageOf(bytes), 0, 0), {188, 0, 0, 255}), 2);
 }
 
+// As those with an animation beside their picture do.
+TEST(OtherProgramsFiles, MayBeginWithABrandOfOtherThings) {
+  std::string file = bytesOf("ten-bits.heic");
+  for (const char* brand : {"avis", "mif2", "miaf", "iso8"}) EXPECT_TRUE(imageOf(file.replace(8, 4, brand))) << brand;
+}
+
 TEST(OtherProgramsFiles, MayBeDeepOrLackColours) {
   EXPECT_LE(distance(pixelAt(VLImage::imageWithContentsOfFile("deep.exr"), 1, 1), {188, 188, 0, 255}), 1);
   EXPECT_LE(distance(pixelAt(VLImage::imageWithContentsOfFile("green.exr"), 1, 1), {0, 137, 0, 255}), 1);

@@ -112,7 +112,12 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
     }
   });
   forEachProperty(meta, tileOf(meta, item), [&](uint32_t index) {
-    if (index > 0 && index <= properties.size()) result.gray |= isGray(properties[index - 1]);
+    if (index == 0 || index > properties.size()) return;
+    const Box& property = properties[index - 1];
+    result.gray |= isGray(property);
+    constexpr uint32_t kMain = 1, kMainStill = 3;
+    const uint32_t profile = number(property.content, 1, 1) & 31;
+    result.beyondMainProfile |= property.type == "hvcC" && profile != kMain && profile != kMainStill;
   });
   constexpr int orientations[2][4] = {{1, 6, 3, 8}, {2, 5, 4, 7}};
   if (told) result.orientation = orientations[mirrored][turns & 3];

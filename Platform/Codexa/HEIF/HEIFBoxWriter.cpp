@@ -113,9 +113,12 @@ void hide(Bytes& items, uint32_t item) {
   items = list.joined();
 }
 
-// The library names its brands anew for each picture, which some programs then can't read.
-void nameBrandsOnce(Bytes& type) {
+// The library names its brands anew for each picture, which some programs then can't read, and always that of the main
+// profile.
+void nameBrands(Bytes& type, bool beyondMainProfile) {
   constexpr size_t kFirst = 8, kBrand = 4;
+  for (size_t at = 0; beyondMainProfile && at + kBrand <= type.size(); at += kBrand)
+    if (std::equal(type.begin() + at, type.begin() + at + kBrand, "heic")) type[at + 3] = 'x';
   for (size_t at = kFirst; at + kBrand <= type.size(); at += kBrand)
     for (size_t later = at + kBrand; later + kBrand <= type.size();)
       if (number(type, later, kBrand) == number(type, at, kBrand))
@@ -157,7 +160,8 @@ bool LXCompleteHEIFFile(std::vector<uint8_t>& file, uint32_t main, int orientati
   Bytes* type = top.find("ftyp");
   if (!top.good || !metaBytes || !type) return false;
   const size_t before = type->size() + metaBytes->size();
-  nameBrandsOnce(*type);
+  const bool beyondMainProfile = LXDescribeHEIFItem(file, main).beyondMainProfile;
+  nameBrands(*type, beyondMainProfile);
   Boxes meta(*metaBytes, 4);
   if (!meta.good || !meta.find("iprp") || !meta.find("iinf") || !meta.find("iloc") || meta.find("iloc")->size() < 8)
     return false;

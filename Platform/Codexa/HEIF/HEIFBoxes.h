@@ -11,6 +11,7 @@
 struct LXHEIFItem {
   int orientation = 0;  // as in camera tags; 0 when no box tells it
   bool gray = false;
+  bool beyondMainProfile = false;  // more than 8 bits, no colours, or colours for each pixel
   codexa::ColorCode color;
 };
 // 0 stands for the main picture. Damage gives what holds for most.

@@ -6,6 +6,7 @@
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
+#include "Codexa/HEIF/GrayProfile.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
 #include "Codexa/ModuleAccess.h"
 
@@ -81,8 +82,9 @@ class Reader : public LXFileReader {
   Ref<LXColorSpace> spaceOf(const codexa::HEIFPicture& p) const {
     const auto coded = p.kind.gray ? nullptr : LXColorSpaceWithColorCode(LXDescribeHEIFItem(*file_, p.item).color);
     if (LXColorSpaceIsHDR(coded)) return coded;
-    if (const auto space = LXColorSpaceCreateWithICCData(BWData::withBytes(p.profile.data(), p.profile.size())))
-      return space;
+    const auto profile = BWData::withBytes(p.profile.data(), p.profile.size());
+    const auto forGray = p.kind.gray ? LXProfileForGray(profile) : nullptr;
+    if (const auto space = LXColorSpaceCreateWithICCData(forGray ? forGray : profile)) return space;
     return coded ? coded : LXUntaggedColorSpace(p.kind.gray);
   }
 
@@ -108,12 +110,17 @@ class Reader : public LXFileReader {
 
 }  // namespace
 
+// By any of the brands: the first only tells what the file is best taken for, such as an animation.
 bool LXIsHEIF(std::span<const uint8_t> f) {
-  if (f.size() < 12) return false;
-  const std::string_view text(reinterpret_cast<const char*>(f.data()), 12);
-  constexpr std::string_view brands[] = {"heic", "heix", "heim", "heis", "hevc", "hevx", "mif1", "msf1", "avif"};
-  return text.substr(4, 4) == "ftyp" &&
-         std::find(std::begin(brands), std::end(brands), text.substr(8)) != std::end(brands);
+  constexpr size_t kBrand = 4, kFirst = 8, kVersion = 12;
+  constexpr std::string_view brands[] = {"heic", "heix", "heim", "heis", "hevc", "hevx",
+                                         "mif1", "mif2", "msf1", "avif", "avis"};
+  const std::string_view text(reinterpret_cast<const char*>(f.data()), std::min<size_t>(f.size(), 256));
+  if (text.size() < kFirst + kBrand || text.substr(4, 4) != "ftyp") return false;
+  const size_t end = std::min<size_t>(text.size(), size_t{f[0]} << 24 | f[1] << 16 | f[2] << 8 | f[3]);
+  for (size_t at = kFirst; at + kBrand <= end; at += kBrand)
+    if (at != kVersion && std::ranges::count(brands, text.substr(at, kBrand))) return true;
+  return false;
 }
 
 std::unique_ptr<LXFileReader> LXOpenHEIF(const Ref<BWData>& file, Ref<BWError>* error) {

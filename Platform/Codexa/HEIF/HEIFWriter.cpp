@@ -3,6 +3,7 @@
 #include "Codexa/AuxiliaryPicture.h"
 #include "Codexa/ColorCodes.h"
 #include "Codexa/FileFormat.h"
+#include "Codexa/HEIF/GrayProfile.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
 #include "Codexa/HEIF/HEIFFile.h"
 #include "Codexa/ImageRows.h"
@@ -61,8 +62,9 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
   const int64_t orientation = (*picture.properties)[kLXImagePropertyOrientation]->integerValue();
   const codexa::ColorCode color = LXColorCodeOf(picture.colorSpace);
   // The curves of HDR spaces have no exact profile.
-  const auto profile =
+  auto profile =
       LXColorSpaceIsHDR(picture.colorSpace) ? nullptr : LXColorSpaceCopyEquivalentICCData(picture.colorSpace);
+  if (const auto forRGB = LXProfileForRGB(profile)) profile = forRGB;
   in.quality = LXQualityForFile(picture, kUsualQuality);
   if ((*picture.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) in.thumbnailSide = kThumbnailSide;
   in.color.primaries = color.primaries;

@@ -158,6 +158,17 @@ TEST(ImageFiles, KeepPixelsColoursAndMetadata) {
   }
 }
 
+// Other programs make RGB of gray HEIF pictures, and go by the brand.
+TEST(ImageFiles, HEIFSuitsOtherPrograms) {
+  const std::pair<Layout, const char*> cases[] = {
+      {kRGB8, "heic"}, {kRGB16, "heix"}, {kGray8, "heix"}, {kGray16, "heix"}};
+  for (const auto& [layout, brand] : cases) {
+    const auto file = written(kLXImageTypeHEIC, picture(layout, 64, 64));
+    EXPECT_EQ(file->text().substr(8, 4), brand) << layout.name;
+    EXPECT_NE(file->text().find("RGB XYZ "), std::string_view::npos) << layout.name;
+  }
+}
+
 TEST(ImageFiles, TellHowThePictureStands) {
   for (const char* type : {kLXImageTypePNG, kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC})
     for (int orientation = 1; orientation <= 8; orientation++) {
