@@ -68,6 +68,14 @@ Ref<LXImage> scaledToIntegers(const Ref<LXImage>& image, int bits, float& lowest
   return pixels.image(LXColorSpaceCreateDeviceGray());
 }
 
+Ref<LXImageMetadata> withOthers(const std::vector<std::pair<std::string, std::string>>& values,
+                                const Ref<LXImageMetadata>& others) {
+  LXImageMetadataTag::Children tags = LXImageMetadataCreateWithValues(kSpace, kPrefix, values)->tags();
+  for (auto& tag : others->tags())
+    if (tag->space() != kSpace) tags.push_back(tag);
+  return make<LXImageMetadata>(std::move(tags));
+}
+
 }  // namespace
 
 std::optional<LXAuxiliaryPicture> LXAuxiliaryPictureWithInfo(std::string_view type, const Ref<BWDictionary>& info,
@@ -91,11 +99,18 @@ std::optional<LXAuxiliaryPicture> LXAuxiliaryPictureWithInfo(std::string_view ty
                                  {"Minimum", bwFormat("%.9g", lowest)},
                                  {"Maximum", bwFormat("%.9g", highest)}});
   }
-  const auto own = LXImageMetadataCreateWithValues(kSpace, kPrefix, values);
-  LXImageMetadataTag::Children tags = own->tags();
-  for (auto& tag : as<LXImageMetadata>((*info)[kLXImageAuxiliaryDataInfoMetadata])->tags())
-    if (tag->space() != kSpace) tags.push_back(tag);
-  return LXAuxiliaryPicture{image, make<LXImageMetadata>(std::move(tags))};
+  return LXAuxiliaryPicture{image, withOthers(values, as<LXImageMetadata>((*info)[kLXImageAuxiliaryDataInfoMetadata]))};
+}
+
+Ref<LXImageMetadata> LXAuxiliaryMetadata(std::string_view type, double black, double white,
+                                         const Ref<LXImageMetadata>& others) {
+  return withOthers(
+      {{"Type", std::string(type)}, {"Minimum", bwFormat("%.9g", black)}, {"Maximum", bwFormat("%.9g", white)}},
+      others);
+}
+
+std::pair<double, double> LXRangeOfAuxiliary(const Ref<LXImageMetadata>& metadata) {
+  return {numberAt(metadata, "Minimum"), numberAt(metadata, "Maximum")};
 }
 
 std::string LXAuxiliaryTypeOf(const Ref<LXImageMetadata>& metadata) {

@@ -17,5 +17,9 @@ std::optional<LXAuxiliaryPicture> LXAuxiliaryPictureWithInfo(std::string_view ty
                                                              int bits);
 // Back to what it was made from; nil without an image.
 Ref<BWDictionary> LXAuxiliaryInfo(std::string_view type, const Ref<LXImage>&, const Ref<LXImageMetadata>&);
+// For pictures of other programs: the type, and what black and white stand for in depth maps.
+Ref<LXImageMetadata> LXAuxiliaryMetadata(std::string_view type, double black, double white,
+                                         const Ref<LXImageMetadata>& others);
+std::pair<double, double> LXRangeOfAuxiliary(const Ref<LXImageMetadata>&);  // back
 // Empty when the metadata name none.
 std::string LXAuxiliaryTypeOf(const Ref<LXImageMetadata>&);

@@ -49,11 +49,19 @@ struct ColorCode {
   bool operator==(const ColorCode&) const = default;
 };
 
+// What the darkest and the brightest pixels of a depth map stand for, in metres or in their inverse.
+struct DepthRange {
+  double darkest = 0, brightest = 1;
+  bool inMetres = false;
+};
+
 struct HEIFPicture : Picture {
   uint32_t item = 0, master = 0;  // a picture beside another has a master
   uint32_t thumbnail = 0;         // the item that is a small form of this one
   std::vector<uint8_t> profile, exif, xmp;
   std::vector<HEIFPicture> auxiliaries;  // other than alpha
+  std::string role;                      // of an auxiliary, by its scheme, such as "urn:…"
+  DepthRange depth;
 };
 
 struct HEIFInput : Picture {
@@ -77,8 +85,9 @@ inline size_t mostHEIFPixels(size_t length) { return (32 << 20) + length * 16384
 using MakePixels = std::function<uint8_t*(size_t width, size_t height, size_t& rowBytes)>;
 
 struct HEIFModule {
-  // The pictures that stand for themselves, the main one first.
-  bool (*describe)(File, std::vector<HEIFPicture>&);
+  // The pictures that stand for themselves, the main one first. `besideMain`, unless 0, is an item that goes to the
+  // main one's auxiliaries although the file doesn't call it so.
+  bool (*describe)(File, uint32_t besideMain, std::vector<HEIFPicture>&);
   // The kind of the pixels is the picture's; their number can be another, where a file describes itself wrongly.
   bool (*decode)(File, const HEIFPicture&, const MakePixels&);
   // The first is the main picture. `items` are their numbers in the file.

@@ -124,6 +124,55 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
   return result;
 }
 
+// The bytes of an item in one piece, as those of descriptions are.
+static Bytes contentOf(Bytes file, Bytes meta, uint32_t item) {
+  const Bytes places = find(meta, "iloc");
+  const uint32_t version = number(places, 0, 1), sizes = number(places, 4, 2);
+  const size_t idSize = version == 2 ? 4 : 2, offsetSize = sizes >> 12 & 15, lengthSize = sizes >> 8 & 15,
+               baseSize = sizes >> 4 & 15, indexSize = version ? sizes & 15 : 0;
+  size_t at = 6 + idSize;
+  for (uint32_t entries = number(places, 6, idSize); entries > 0 && at < places.size(); entries--) {
+    const bool found = number(places, at, idSize) == item;
+    at += idSize;
+    const uint32_t method = version ? number(places, at, 2) & 15 : 0;
+    at += (version ? 2 : 0) + 2;
+    const size_t base = number(places, at, std::min<size_t>(baseSize, 4));
+    at += baseSize;
+    const uint32_t parts = number(places, at, 2);
+    at += 2;
+    if (found && parts == 1 && method < 2 && baseSize <= 4 && offsetSize <= 4 && lengthSize <= 4) {
+      const Bytes in = method ? find(meta, "idat") : file;
+      const size_t from = base + number(places, at + indexSize, offsetSize),
+                   length = number(places, at + indexSize + offsetSize, lengthSize);
+      return from <= in.size() && length <= in.size() - from ? in.subspan(from, length) : Bytes();
+    }
+    at += parts * (indexSize + offsetSize + lengthSize);
+  }
+  return {};
+}
+
+// A picture derived from two others, the main one and the map.
+LXHEIFGainMap LXFindHEIFGainMap(Bytes file) {
+  const Bytes meta = metaOf(file), primary = find(meta, "pitm"), references = find(meta, "iref");
+  const uint32_t main = number(primary, 4, number(primary, 0, 1) ? 4 : 2);
+  const size_t size = number(references, 0, 1) ? 4 : 2;
+  Bytes items = find(meta, "iinf");
+  items = items.subspan(std::min<size_t>(items.size(), number(items, 0, 1) ? 8 : 6));
+  for (Box item; take(items, item);) {
+    const size_t idSize = number(item.content, 0, 1) == 3 ? 4 : 2;
+    if (number(item.content, 6 + idSize, 4) != 0x746d6170) continue;  // "tmap"
+    const uint32_t id = number(item.content, 4, idSize);
+    Bytes rest = references.subspan(std::min<size_t>(references.size(), 4));
+    for (Box box; take(rest, box);)
+      if (box.type == "dimg" && number(box.content, 0, size) == id && number(box.content, size, 2) == 2 &&
+          number(box.content, size + 2, size) == main) {
+        const Bytes numbers = contentOf(file, meta, id);
+        return {number(box.content, 2 * size + 2, size), {numbers.begin(), numbers.end()}};
+      }
+  }
+  return {};
+}
+
 bool LXRemoveHEIFOrientations(std::vector<uint8_t>& file) {
   bool changed = false;
   for (const auto& [type, content] : propertiesOf(metaOf(file))) {

@@ -1,60 +1,12 @@
 #include <algorithm>
 
+#include "Codexa/HEIF/HEIFBoxList.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
+#include "Codexa/HEIF/HEIFToneMap.h"
 
 namespace {
 
-using Bytes = std::vector<uint8_t>;
-
-uint32_t number(const Bytes& b, size_t at, size_t size) {
-  uint32_t v = 0;
-  for (size_t i = 0; i < size && at + i < b.size(); i++) v = v << 8 | b[at + i];
-  return v;
-}
-void set(Bytes& b, size_t at, uint32_t value, size_t size) {
-  for (size_t i = 0; i < size && at + i < b.size(); i++) b[at + i] = static_cast<uint8_t>(value >> 8 * (size - 1 - i));
-}
-void put(Bytes& b, uint32_t value, size_t size) {
-  b.resize(b.size() + size);
-  set(b, b.size() - size, value, size);
-}
-void put(Bytes& b, std::string_view text) { b.insert(b.end(), text.begin(), text.end()); }
-
-struct Box {
-  std::string type;
-  Bytes content;
-};
-
-// A box of boxes, after `prefix` bytes of its own.
-struct Boxes {
-  Bytes prefix;
-  std::vector<Box> all;
-  bool good = true;
-
-  Boxes(const Bytes& b, size_t prefixSize) : prefix(b.begin(), b.begin() + std::min(prefixSize, b.size())) {
-    size_t at = prefix.size();
-    while (at + 8 <= b.size()) {
-      const size_t size = number(b, at, 4);
-      if (size < 8 || size > b.size() - at) break;
-      all.push_back({{b.begin() + at + 4, b.begin() + at + 8}, {b.begin() + at + 8, b.begin() + at + size}});
-      at += size;
-    }
-    good = at == b.size();
-  }
-  Bytes* find(std::string_view type) {
-    const auto box = std::find_if(all.begin(), all.end(), [&](auto& b) { return b.type == type; });
-    return box == all.end() ? nullptr : &box->content;
-  }
-  Bytes joined() const {
-    Bytes out = prefix;
-    for (auto& box : all) {
-      put(out, static_cast<uint32_t>(box.content.size() + 8), 4);
-      put(out, box.type);
-      out.insert(out.end(), box.content.begin(), box.content.end());
-    }
-    return out;
-  }
-};
+using namespace heif;
 
 void addReference(Boxes& meta, const LXHEIFLink& link) {
   if (!meta.find("iref")) meta.all.push_back({"iref", Bytes(4)});
@@ -66,33 +18,11 @@ void addReference(Boxes& meta, const LXHEIFLink& link) {
   put(references, link.master, 2);
 }
 
-// One more property, for one item.
-void addProperty(Boxes& properties, uint32_t item, Box property) {
-  Boxes list(*properties.find("ipco"), 0);
-  list.all.push_back(std::move(property));
-  *properties.find("ipco") = list.joined();
-
-  Bytes& table = *properties.find("ipma");
-  const size_t indexSize = number(table, 3, 1) & 1 ? 2 : 1;
-  const auto index = static_cast<uint32_t>(list.all.size());
-  size_t at = 8;
-  for (uint32_t entries = number(table, 4, 4); entries > 0 && at + 3 <= table.size(); entries--) {
-    const size_t end = at + 3 + table[at + 2] * indexSize;
-    if (number(table, at, 2) == item && end <= table.size()) {
-      Bytes essential;
-      put(essential, index | (indexSize == 2 ? 0x8000 : 0x80), indexSize);
-      table[at + 2]++;
-      table.insert(table.begin() + static_cast<ptrdiff_t>(end), essential.begin(), essential.end());
-      return;
-    }
-    at = end;
-  }
-}
-
-Box auxiliaryType(std::string_view name) {
+Box auxiliaryType(const LXHEIFLink& link) {
   Box box{"auxC", Bytes(4)};
-  put(box.content, name);
+  put(box.content, link.type);
   box.content.push_back(0);
+  box.content.insert(box.content.end(), link.more.begin(), link.more.end());
   return box;
 }
 
@@ -154,36 +84,49 @@ bool moveData(Bytes& places, uint32_t by) {
 
 }  // namespace
 
-bool LXCompleteHEIFFile(std::vector<uint8_t>& file, uint32_t main, int orientation, std::span<const LXHEIFLink> links) {
+bool LXCompleteHEIFFile(std::vector<uint8_t>& file, const LXHEIFMain& main, std::span<const LXHEIFLink> links) {
   Boxes top(file, 0);
   Bytes* metaBytes = top.find("meta");
   Bytes* type = top.find("ftyp");
   if (!top.good || !metaBytes || !type) return false;
   const size_t before = type->size() + metaBytes->size();
-  const bool beyondMainProfile = LXDescribeHEIFItem(file, main).beyondMainProfile;
+  const bool beyondMainProfile = LXDescribeHEIFItem(file, main.item).beyondMainProfile;
   nameBrands(*type, beyondMainProfile);
   Boxes meta(*metaBytes, 4);
-  if (!meta.good || !meta.find("iprp") || !meta.find("iinf") || !meta.find("iloc") || meta.find("iloc")->size() < 8)
-    return false;
+  if (!meta.good || !meta.find("iprp")) return false;
+  for (const char* table : {"iinf", "iloc"})
+    if (!meta.find(table) || meta.find(table)->size() < 8) return false;
   if (const Bytes* references = meta.find("iref"); references && (references->empty() || (*references)[0]))
     return false;
   Boxes properties(*meta.find("iprp"), 0);
   const Bytes* table = properties.find("ipma");
   if (!properties.find("ipco") || !table || table->size() < 8 || (*table)[0]) return false;
   // Other programs turn each picture as its own properties say.
-  addOrientation(properties, main, orientation);
+  addOrientation(properties, main.item, main.orientation);
   if (const Bytes* references = meta.find("iref"))
     for (const auto& [type, content] : Boxes(*references, 4).all)
-      if (type == "thmb") addOrientation(properties, number(content, 0, 2), orientation);
+      if (type == "thmb") addOrientation(properties, number(content, 0, 2), main.orientation);
+  Bytes numbers;
   for (const LXHEIFLink& link : links) {
-    addOrientation(properties, link.item, orientation);
+    addOrientation(properties, link.item, main.orientation);
     addReference(meta, link);
-    addProperty(properties, link.item, auxiliaryType(link.type));
+    addProperty(properties, link.item, auxiliaryType(link));
     hide(*meta.find("iinf"), link.item);
+    if (link.gainMap.empty() || !numbers.empty()) continue;
+    numbers = link.gainMap;
+    LXAddHEIFToneMap(meta, properties, main, link.item, numbers.size());
+    put(*type, "tmap");
   }
   *meta.find("iprp") = properties.joined();
   if (!moveData(*meta.find("iloc"), static_cast<uint32_t>(type->size() + meta.joined().size() - before))) return false;
   *metaBytes = meta.joined();
+  if (!numbers.empty()) {
+    size_t end = 8 + numbers.size();
+    for (const Box& box : top.all) end += 8 + box.content.size();
+    LXPlaceHEIFToneMap(meta, end - numbers.size());
+    *metaBytes = meta.joined();
+    top.all.push_back({"mdat", numbers});
+  }
   file = top.joined();
   return true;
 }

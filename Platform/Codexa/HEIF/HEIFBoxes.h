@@ -8,6 +8,8 @@
 
 #include "Codexa/Modules.h"
 
+inline constexpr std::string_view kLXHEIFDepth = "urn:mpeg:hevc:2015:auxid:2";
+
 struct LXHEIFItem {
   int orientation = 0;  // as in camera tags; 0 when no box tells it
   bool gray = false;
@@ -16,13 +18,28 @@ struct LXHEIFItem {
 };
 // 0 stands for the main picture. Damage gives what holds for most.
 LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);
+
+// Which item is the gain map of the main picture by ISO 21496-1, and its numbers; item 0 when the file has none.
+struct LXHEIFGainMap {
+  uint32_t item = 0;
+  std::vector<uint8_t> numbers;
+};
+LXHEIFGainMap LXFindHEIFGainMap(std::span<const uint8_t> file);
 // Makes every picture appear as it is stored. False when there was nothing to do.
 bool LXRemoveHEIFOrientations(std::vector<uint8_t>& file);
 
+struct LXHEIFMain {
+  uint32_t item = 0;
+  int orientation = 1;
+  size_t width = 0, height = 0;
+  codexa::ColorCode color;
+};
 struct LXHEIFLink {
   uint32_t item, master;
-  std::string type;  // a name with a scheme, such as "urn:…"
+  std::string type;              // a name with a scheme, such as "urn:…"
+  std::vector<uint8_t> more;     // what the type tells beyond its name
+  std::vector<uint8_t> gainMap;  // the numbers of one
 };
 // Adds what the library doesn't write, or not soundly: how the main picture is turned, and which pictures are
 // auxiliaries of others. False, and the file unchanged, for one that is not as the library writes it.
-bool LXCompleteHEIFFile(std::vector<uint8_t>& file, uint32_t main, int orientation, std::span<const LXHEIFLink>);
+bool LXCompleteHEIFFile(std::vector<uint8_t>& file, const LXHEIFMain&, std::span<const LXHEIFLink>);

@@ -8,6 +8,7 @@
 #include "Codexa/FileInfo.h"
 #include "Codexa/HEIF/GrayProfile.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
+#include "Codexa/Metadata/GainMapNumbers.h"
 #include "Codexa/ModuleAccess.h"
 
 namespace {
@@ -31,7 +32,10 @@ class Reader : public LXFileReader {
     if (std::vector<uint8_t> changed(file_->bytes(), file_->bytes() + file_->length());
         LXRemoveHEIFOrientations(changed))
       file_ = LXDataWithVector(std::move(changed));
-    if (!module_.describe(*file_, pictures_)) return false;
+    const LXHEIFGainMap gainMap = LXFindHEIFGainMap(*file_);
+    gainMap_ = LXReadGainMapNumbers(gainMap.numbers);
+    gainMapItem_ = gainMap_ ? gainMap.item : 0;
+    if (!module_.describe(*file_, gainMapItem_, pictures_)) return false;
     for (auto& picture : pictures_) {
       orientations_.push_back(static_cast<uint8_t>(LXDescribeHEIFItem(*original, picture.item).orientation));
       describe(picture);
@@ -70,14 +74,33 @@ class Reader : public LXFileReader {
 
   Ref<BWDictionary> auxiliary(size_t index, std::string_view type) const override {
     for (auto& p : pictures_[index].auxiliaries) {
-      const auto metadata = LXImageMetadataCreateFromXMPData(p.xmp);
+      const auto metadata = metadataOf(p);
       if (LXAuxiliaryTypeOf(metadata) == type) return LXAuxiliaryInfo(type, decode(p, nullptr), metadata);
     }
     return nullptr;
   }
 
  private:
-  void describe(codexa::HEIFPicture& p) const { p.kind.gray = LXDescribeHEIFItem(*file_, p.item).gray; }
+  bool isGainMap(const codexa::HEIFPicture& p) const { return gainMapItem_ && p.item == gainMapItem_; }
+
+  void describe(codexa::HEIFPicture& p) const {
+    // Other programs store depth with colours that mean nothing.
+    p.kind.gray = isDepth(p) || LXDescribeHEIFItem(*file_, p.item).gray;
+  }
+
+  static bool isDepth(const codexa::HEIFPicture& p) {
+    return p.role == kLXHEIFDepth || p.role == "urn:mpeg:mpegB:cicp:systems:auxiliary:depth";
+  }
+
+  // Our own files tell more than the standards have a place for.
+  Ref<LXImageMetadata> metadataOf(const codexa::HEIFPicture& p) const {
+    const auto told = LXImageMetadataCreateFromXMPData(p.xmp);
+    if (!LXAuxiliaryTypeOf(told).empty()) return told;
+    if (isGainMap(p)) return LXAuxiliaryMetadata(kLXImageAuxiliaryDataTypeISOGainMap, 0, 0, gainMap_);
+    if (!isDepth(p)) return told;
+    return LXAuxiliaryMetadata(p.depth.inMetres ? kLXImageAuxiliaryDataTypeDepth : kLXImageAuxiliaryDataTypeDisparity,
+                               p.depth.darkest, p.depth.brightest, told);
+  }
 
   Ref<LXColorSpace> spaceOf(const codexa::HEIFPicture& p) const {
     const auto coded = p.kind.gray ? nullptr : LXColorSpaceWithColorCode(LXDescribeHEIFItem(*file_, p.item).color);
@@ -106,6 +129,8 @@ class Reader : public LXFileReader {
   Ref<BWData> file_;
   std::vector<codexa::HEIFPicture> pictures_;
   std::vector<uint8_t> orientations_;  // of each picture
+  Ref<LXImageMetadata> gainMap_;
+  uint32_t gainMapItem_ = 0;
 };
 
 }  // namespace

@@ -3,11 +3,13 @@
 #include "Codexa/AuxiliaryPicture.h"
 #include "Codexa/ColorCodes.h"
 #include "Codexa/FileFormat.h"
+#include "Codexa/HEIF/DepthRange.h"
 #include "Codexa/HEIF/GrayProfile.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
 #include "Codexa/HEIF/HEIFFile.h"
 #include "Codexa/ImageRows.h"
 #include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/Metadata/GainMapNumbers.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/Metadata/PressProperties.h"
 #include "Codexa/ModuleAccess.h"
@@ -16,7 +18,6 @@ namespace {
 
 constexpr int kUsualQuality = 80, kAuxiliaryQuality = 90, kThumbnailSide = 320;
 constexpr uint16_t kITU601Matrix = 6;
-constexpr const char* kDepthType = "urn:mpeg:hevc:2015:auxid:2";
 constexpr const char* kOtherTypes = "urn:velorin:auxiliary:";
 
 // A picture beside the main one, with what its description refers to.
@@ -35,9 +36,19 @@ codexa::HEIFInput inputOf(const Ref<LXImage>& image, LXImageRows& rows, const LX
   return in;
 }
 
-std::string typeOf(std::string_view type) {
-  const bool isDepth = type == kLXImageAuxiliaryDataTypeDepth || type == kLXImageAuxiliaryDataTypeDisparity;
-  return isDepth ? kDepthType : kOtherTypes + std::string(type);
+// What other programs know the picture by, besides the metadata that ours do.
+LXHEIFLink linkOf(std::string_view type, const Ref<LXImageMetadata>& metadata) {
+  LXHEIFLink link;
+  const bool inMetres = type == kLXImageAuxiliaryDataTypeDepth;
+  if (inMetres || type == kLXImageAuxiliaryDataTypeDisparity) {
+    const auto [black, white] = LXRangeOfAuxiliary(metadata);
+    link.type = kLXHEIFDepth;
+    link.more = LXWriteDepthRange({black, white, inMetres});
+  } else {
+    link.type = kOtherTypes + std::string(type);
+  }
+  if (type == kLXImageAuxiliaryDataTypeISOGainMap) link.gainMap = LXWriteGainMapNumbers(metadata);
+  return link;
 }
 
 // The format has no place for them but XMP, where they may stand already.
@@ -86,7 +97,7 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
     inputs.push_back(inputOf(beside->image, *others.back().rows, kind));
     inputs.back().quality = kAuxiliaryQuality;
     if (others.back().xmp) inputs.back().xmp = *others.back().xmp;
-    links.push_back({0, 0, typeOf(auxiliary.type)});
+    links.push_back(linkOf(auxiliary.type, beside->metadata));
   }
 
   std::vector<uint8_t> file;
@@ -98,7 +109,7 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
     links[i].item = items[i + 1];
     links[i].master = items[0];
   }
-  if (!LXCompleteHEIFFile(file, items[0], static_cast<int>(orientation), links))
+  if (!LXCompleteHEIFFile(file, {items[0], static_cast<int>(orientation), in.width, in.height, color}, links))
     return LXImageFail(error, kLXImageErrorUnsupported, "The HEIF file could not be completed.");
   return LXDataWithVector(std::move(file));
 }

@@ -8,8 +8,7 @@ namespace {
 
 using Tag = LXImageMetadataTag;
 using Values = std::vector<std::pair<std::string, std::string>>;
-constexpr std::string_view kOwnSpace = "http://ns.velorin.org/hdr-tone-map/1.0/";
-constexpr const char *kOwnPrefix = "HDRToneMap", *kCommonPrefix = "hdrgm";
+constexpr const char* kCommonPrefix = "hdrgm";
 constexpr size_t kChannels = 3;
 
 // The common form tells the two pictures apart by their brightness, ours by which one is stored.
@@ -66,12 +65,12 @@ Ref<LXImageMetadata> LXGainMapFromCommonForm(const Ref<LXImageMetadata>& metadat
       values.emplace_back(ownPath(f, brightBase, c), text);
     }
   }
-  return translated(*metadata, isCommon, kOwnSpace, kOwnPrefix, values);
+  return translated(*metadata, isCommon, kLXToneMapSpace, kLXToneMapPrefix, values);
 }
 
 Ref<LXImageMetadata> LXGainMapInCommonForm(const Ref<LXImageMetadata>& metadata) {
   const auto own = [&](const std::string& path) -> std::string {
-    return LXImageMetadataCopyTagWithPath(metadata, bwFormat("%s:%s", kOwnPrefix, path))->text();
+    return LXImageMetadataCopyTagWithPath(metadata, bwFormat("%s:%s", kLXToneMapPrefix, path))->text();
   };
   // The common form knows no other colours than the main picture's.
   if (own("Version") != "1" || own("BaseColorIsWorkingColor") != "True") return nullptr;
@@ -89,7 +88,7 @@ Ref<LXImageMetadata> LXGainMapInCommonForm(const Ref<LXImageMetadata>& metadata)
     else
       for (size_t c = 0; c < kChannels; c++) values.emplace_back(bwFormat("%s[%zu]", f.common, c), texts[c]);
   }
-  const auto isOwn = [](const Tag& tag) { return tag.prefix() == kOwnPrefix; };
+  const auto isOwn = [](const Tag& tag) { return tag.prefix() == kLXToneMapPrefix; };
   return translated(*metadata, isOwn, kLXGainMapSpace, kCommonPrefix, values);
 }
 

@@ -3,6 +3,8 @@
 #pragma once
 #include "Codexa/Metadata.h"
 
+inline constexpr std::string_view kLXToneMapSpace = "http://ns.velorin.org/hdr-tone-map/1.0/";
+inline constexpr const char* kLXToneMapPrefix = "HDRToneMap";
 inline constexpr std::string_view kLXGainMapSpace = "http://ns.adobe.com/hdr-gain-map/1.0/";
 inline constexpr std::string_view kLXContainerSpace = "http://ns.google.com/photos/1.0/container/";
 inline constexpr std::string_view kLXContainerItemSpace = "http://ns.google.com/photos/1.0/container/item/";

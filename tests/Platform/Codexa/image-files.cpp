@@ -276,6 +276,53 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
   }
 }
 
+// Without the metadata that our own files have besides, as other programs write and read them.
+TEST(ImageFiles, HEIFAuxiliariesAreKnownByTheStandards) {
+  constexpr size_t kSide = 64;
+  const auto found = [&](const char* type, const auto& pixels, uint32_t format, const Ref<LXImageMetadata>& metadata) {
+    const size_t rowBytes = kSide * sizeof pixels[0];
+    const auto destination = LXImageDestinationCreate(kLXImageTypeHEIC);
+    LXImageDestinationAddImage(destination, picture(kRGB8, 128, 128), nullptr);
+    LXImageDestinationAddAuxiliaryDataInfo(
+        destination, type,
+        {{kLXImageAuxiliaryDataInfoData, BWData::withBytes(pixels.data(), rowBytes * kSide)},
+         {kLXImageAuxiliaryDataInfoDataDescription,
+          BWDictionary::of({{"Width", kSide}, {"Height", kSide}, {"BytesPerRow", rowBytes}, {"PixelFormat", format}})},
+         {kLXImageAuxiliaryDataInfoMetadata, metadata}});
+    std::string file(LXImageDestinationFinalize(destination)->text());
+    for (const std::string_view own : {"VLAuxiliary", "HDRToneMap", "urn:velorin"})
+      for (size_t at = 0; (at = file.find(own, at)) != file.npos;) file[at] = 'X';
+    return LXImageSourceCopyAuxiliaryDataInfoAtIndex(
+        LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size())), 0, type);
+  };
+  std::vector<uint16_t> distances(kSide * kSide);
+  for (size_t i = 0; i < distances.size(); i++)
+    distances[i] = PixwayHalfFromFloat(0.5f + static_cast<float>(i % kSide) / 8);
+  for (const auto& [type, format] : {std::pair{kLXImageAuxiliaryDataTypeDepth, uint32_t{'hdep'}},
+                                     {kLXImageAuxiliaryDataTypeDisparity, uint32_t{'hdis'}}}) {
+    const auto data = as<BWData>((*found(type, distances, format, nullptr))[kLXImageAuxiliaryDataInfoData]);
+    ASSERT_TRUE(data) << type;
+    for (size_t x = 0; x < kSide; x++)
+      EXPECT_NEAR(PixwayFloatFromHalf(reinterpret_cast<const uint16_t*>(data->bytes())[x]), 0.5 + x / 8.0, 0.1) << type;
+  }
+  const std::vector<std::pair<std::string, std::string>> values = {{"Version", "1"},
+                                                                   {"BaseHeadroom", "0"},
+                                                                   {"AlternateHeadroom", "2.5"},
+                                                                   {"BaseColorIsWorkingColor", "True"},
+                                                                   {"ChannelMetadata[0].GainMapMin", "-0.25"},
+                                                                   {"ChannelMetadata[0].GainMapMax", "2"},
+                                                                   {"ChannelMetadata[0].Gamma", "1"},
+                                                                   {"ChannelMetadata[0].BaseOffset", "1e-05"},
+                                                                   {"ChannelMetadata[0].AlternateOffset", "1e-05"}};
+  const auto gains = found(kLXImageAuxiliaryDataTypeISOGainMap, std::vector<uint8_t>(kSide * kSide, 99), 'L008',
+                           LXImageMetadataCreateWithValues("http://h/", "HDRToneMap", values));
+  const auto told = as<LXImageMetadata>((*gains)[kLXImageAuxiliaryDataInfoMetadata]);
+  for (const auto& [path, text] : values)
+    EXPECT_NEAR(bwDoubleFromText(LXImageMetadataCopyTagWithPath(told, "HDRToneMap:" + path)->text()),
+                bwDoubleFromText(text), 1e-7)
+        << path;
+}
+
 TEST(ImageFiles, PixelsMadeOnDemandAreAskedForInBands) {
   constexpr size_t kWidth = 64, kHeight = 100;
   std::vector<uint8_t> band(kWidth * 4 * 16, 77);

@@ -43,6 +43,24 @@ codexa::HEIFPicture describe(const heif_image_handle* h, uint32_t item) {
   return p;
 }
 
+void readRole(const heif_image_handle* master, const heif_image_handle* h, codexa::HEIFPicture& p) {
+  const char* role = nullptr;
+  if (isGood(heif_image_handle_get_auxiliary_type(h, &role)) && role) p.role = role;
+  if (role) heif_image_handle_free_auxiliary_types(h, &role);
+  heif_item_id depth = 0;
+  if (heif_image_handle_get_list_of_depth_image_IDs(master, &depth, 1) != 1 || depth != p.item) return;
+  const heif_depth_representation_info* info = nullptr;
+  if (!heif_image_handle_get_depth_image_representation_info(master, p.item, &info) || !info) return;
+  const bool far = info->has_z_near && info->has_z_far, apart = info->has_d_min && info->has_d_max;
+  if (info->depth_representation_type == heif_depth_representation_type_uniform_Z && far)
+    p.depth = {info->z_near, info->z_far, true};
+  else if (info->depth_representation_type == heif_depth_representation_type_uniform_inverse_Z && far)
+    p.depth = {1 / info->z_far, 1 / info->z_near};
+  else if (apart)
+    p.depth = {info->d_min, info->d_max};
+  heif_depth_representation_info_free(info);
+}
+
 void readAuxiliaries(const heif_image_handle* h, codexa::HEIFPicture& p) {
   std::vector<heif_item_id> ids(
       heif_image_handle_get_number_of_auxiliary_images(h, LIBHEIF_AUX_IMAGE_FILTER_OMIT_ALPHA));
@@ -54,6 +72,7 @@ void readAuxiliaries(const heif_image_handle* h, codexa::HEIFPicture& p) {
     const Handle owner(auxiliary);
     p.auxiliaries.push_back(describe(auxiliary, id));
     p.auxiliaries.back().master = p.item;
+    readRole(h, auxiliary, p.auxiliaries.back());
   }
 }
 
@@ -94,7 +113,7 @@ std::vector<heif_item_id> standingAlone(heif_context* context) {
   return ids;
 }
 
-bool describe(codexa::File file, std::vector<codexa::HEIFPicture>& pictures) {
+bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPicture>& pictures) {
   const Context context = open(file);
   if (!context) return false;
   heif_item_id primary = 0;
@@ -102,6 +121,7 @@ bool describe(codexa::File file, std::vector<codexa::HEIFPicture>& pictures) {
   std::vector<heif_item_id> ids = standingAlone(context.get());
   if (const auto first = std::find(ids.begin(), ids.end(), primary); first != ids.end())
     std::rotate(ids.begin(), first, first + 1);
+  std::erase(ids, besideMain);
   for (const heif_item_id id : ids) {
     heif_image_handle* handle = nullptr;
     if (!isGood(heif_context_get_image_handle(context.get(), id, &handle))) continue;
@@ -110,6 +130,10 @@ bool describe(codexa::File file, std::vector<codexa::HEIFPicture>& pictures) {
     readAuxiliaries(handle, pictures.back());
     heif_image_handle_get_list_of_thumbnail_IDs(handle, &pictures.back().thumbnail, 1);
   }
+  heif_image_handle* beside = nullptr;
+  if (besideMain && !pictures.empty()) heif_context_get_image_handle(context.get(), besideMain, &beside);
+  const Handle owner(beside);
+  if (beside) pictures[0].auxiliaries.insert(pictures[0].auxiliaries.begin(), describe(beside, besideMain));
   return !pictures.empty();
 }
 

@@ -1,0 +1,8 @@
+// What a depth map's darkest and brightest pixels stand for, in the form of HEVC files. For this layer.
+#pragma once
+#include <cstdint>
+#include <vector>
+
+#include "Codexa/Modules.h"
+
+std::vector<uint8_t> LXWriteDepthRange(const codexa::DepthRange&);

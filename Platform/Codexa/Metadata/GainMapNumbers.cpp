@@ -1,0 +1,63 @@
+#include "Codexa/Metadata/GainMapNumbers.h"
+
+#include <cmath>
+
+#include "Basework/Format.h"
+#include "Codexa/Metadata/GainMapXMP.h"
+
+namespace {
+
+// After a version of one byte and two of two bytes, and the flags: the headrooms, then these for each channel.
+constexpr const char* kHeadrooms[] = {"BaseHeadroom", "AlternateHeadroom"};
+constexpr const char* kOfChannel[] = {"GainMapMin", "GainMapMax", "Gamma", "BaseOffset", "AlternateOffset"};
+constexpr size_t kStart = 6, kFraction = 8, kChannels = 3;
+constexpr uint8_t kSeveralChannels = 0x80, kBaseColor = 0x40;
+
+std::string pathOf(const char* name, size_t channel) { return bwFormat("ChannelMetadata[%zu].%s", channel, name); }
+
+void put(std::vector<uint8_t>& to, int64_t number) {
+  for (int shift = 24; shift >= 0; shift -= 8) to.push_back(static_cast<uint8_t>(number >> shift));
+}
+
+}  // namespace
+
+Ref<LXImageMetadata> LXReadGainMapNumbers(std::span<const uint8_t> bytes) {
+  if (bytes.size() < kStart || bytes[0] || bytes[1] || bytes[2]) return {};
+  const size_t channels = bytes[5] & kSeveralChannels ? kChannels : 1;
+  if (bytes.size() < kStart + kFraction * (std::size(kHeadrooms) + channels * std::size(kOfChannel))) return {};
+  size_t at = kStart;
+  const auto next = [&] {
+    uint32_t parts[2] = {};
+    for (size_t i = 0; i < kFraction; i++) parts[i / 4] = parts[i / 4] << 8 | bytes[at++];
+    return bwFormat("%.9g", parts[1] ? static_cast<int32_t>(parts[0]) / static_cast<double>(parts[1]) : 0);
+  };
+  std::vector<std::pair<std::string, std::string>> values = {
+      {"Version", "1"}, {"BaseColorIsWorkingColor", bytes[5] & kBaseColor ? "True" : "False"}};
+  for (const char* name : kHeadrooms) values.emplace_back(name, next());
+  for (size_t channel = 0; channel < channels; channel++)
+    for (const char* name : kOfChannel) values.emplace_back(pathOf(name, channel), next());
+  return LXImageMetadataCreateWithValues(kLXToneMapSpace, kLXToneMapPrefix, values);
+}
+
+std::vector<uint8_t> LXWriteGainMapNumbers(const Ref<LXImageMetadata>& metadata) {
+  bool whole = true;
+  const auto textOf = [&](const std::string& path) {
+    return LXImageMetadataCopyTagWithPath(metadata, bwFormat("%s:%s", kLXToneMapPrefix, path))->text();
+  };
+  const bool several = !textOf(pathOf(kOfChannel[0], 1)).empty();
+  const bool baseColor = textOf("BaseColorIsWorkingColor") != "False";
+  std::vector<uint8_t> bytes{0, 0, 0, 0, 0, static_cast<uint8_t>(several * kSeveralChannels | baseColor * kBaseColor)};
+  const auto add = [&](const std::string& path) {
+    constexpr double kMost = 2048;
+    const std::string text = textOf(path);
+    const double value = bwDoubleFromText(text);
+    whole &= !text.empty() && std::fabs(value) < kMost;
+    const int64_t parts = std::fabs(value) < 1 ? 1 << 30 : 1 << 20;
+    put(bytes, std::lround(std::fmin(std::fmax(value, -kMost), kMost) * static_cast<double>(parts)));
+    put(bytes, parts);
+  };
+  for (const char* name : kHeadrooms) add(name);
+  for (size_t channel = 0; channel < (several ? kChannels : 1); channel++)
+    for (const char* name : kOfChannel) add(pathOf(name, channel));
+  return whole ? bytes : std::vector<uint8_t>();
+}

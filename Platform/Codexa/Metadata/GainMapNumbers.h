@@ -1,0 +1,11 @@
+// What HEIF files tell of a gain map by ISO 21496-1, as fractions. Clients see the same values as "HDRToneMap" tags.
+// For this layer.
+#pragma once
+#include <span>
+
+#include "Codexa/Metadata.h"
+
+// Nil when the numbers are damaged, or of a later version.
+Ref<LXImageMetadata> LXReadGainMapNumbers(std::span<const uint8_t>);
+// Empty when the metadata lack a value.
+std::vector<uint8_t> LXWriteGainMapNumbers(const Ref<LXImageMetadata>&);
