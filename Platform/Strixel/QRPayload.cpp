@@ -57,10 +57,26 @@ std::optional<std::string> inUTF8(std::string bytes, const char* encoding) {
   return converted ? std::optional(text) : std::nullopt;
 }
 
+// Japanese codes are full of Shift JIS without saying so. An accented letter of Latin-1 may be half of a Japanese one
+// too, but unlike that it rarely has others beside it.
+bool looksLikeShiftJIS(const std::string& bytes) {
+  int wide = 0, narrow = 0;  // characters in a row
+  for (size_t i = 0; i < bytes.size() && wide < 2 && narrow < 3; i++) {
+    const auto byte = static_cast<uint8_t>(bytes[i]);
+    const bool isNarrow = byte >= 0xA1 && byte <= 0xDF;  // katakana
+    narrow = isNarrow ? narrow + 1 : 0;
+    if (byte < 0x80) wide = 0;
+    if (byte < 0x80 || isNarrow) continue;
+    i++;
+    wide += byte < 0xA0;  // no letters of Latin-1
+  }
+  return wide >= 2 || narrow >= 3;
+}
+
 class Parser {
  public:
   Parser(std::span<const uint8_t> payload, int version, const char* encoding)
-      : payload_(payload), sizeClass_((version > 9) + (version > 26)), encoding_(encoding) {}
+      : payload_(payload), sizeClass_((version > 9) + (version > 26)), encoding_(encoding), unnamed_(encoding) {}
 
   std::optional<std::string> text() {
     // A full symbol needs no end mark.
@@ -154,7 +170,9 @@ class Parser {
   // Not segment by segment: a writer may change the mode within a character of several bytes.
   void convertPending(const char* encoding) {
     if (pending_.empty()) return;
-    const auto converted = inUTF8(pending_, encoding);
+    auto converted = inUTF8(pending_, encoding);
+    if (!converted && encoding == unnamed_ && looksLikeShiftJIS(pending_))
+      converted = inUTF8(pending_, kKanjiSet.encoding);
     text_ += converted ? *converted : inUTF8(pending_, kAnyBytes).value_or("");
     pending_.clear();
   }
@@ -162,6 +180,7 @@ class Parser {
   const std::span<const uint8_t> payload_;
   const int sizeClass_;
   const char* encoding_;
+  const char* const unnamed_;  // the encoding where the payload names none
   size_t position_ = 0;
   bool broken_ = false, hasFields_ = false;
   std::string pending_, text_;

@@ -35,6 +35,7 @@ Ref<BWDictionary> STXBCreateFrameInfoBySearchingForBarcodesInDQPixelBuffer(const
                                                                            const LXRect&);
 
 // A symbol of type, raw data and properties, with its text added. Bytes for which the payload names no encoding are
-// tried in the given one, as iconv names it, and then in Latin-1. Nil for a payload that is broken. Needs no module.
+// tried in the given one, as iconv names it; else they are Shift JIS if they look like it, or Latin-1. Nil for a
+// payload that is broken. Needs no module.
 Ref<BWDictionary> STXBCreateSymbolDescriptorFromBasicDescriptorWithDefaultPayloadEncoding(
     const Ref<BWDictionary>& basic, const char* encoding = "UTF-8");
