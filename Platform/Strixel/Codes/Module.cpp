@@ -1,61 +1,118 @@
-// Finds and reads QR symbols with ZXing.
-#define ZX_USE_UTF8
-#include <ZXing/ReadBarcode.h>
+// A search for QR symbols: guess where they are by the finders in their corners, and read those parts of the picture.
+#include <algorithm>
+#include <cmath>
 
 #include "Basework/Export.h"
-#include "Strixel/Codes/QRFormat.h"
+#include "Strixel/Codes/Guesses.h"
+#include "Strixel/Codes/Reader.h"
 
 namespace codes {
 namespace {
 
-// Nothing else gives the code words as they stand in the symbol.
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
-const std::vector<uint8_t>& codeWordsOf(const ZXing::Result& result) { return result.rawBytes(); }
-#pragma GCC diagnostic pop
+// Whatever the picture, a search ends after so many pixels in which nothing could be read.
+constexpr size_t kMostPixelsInVain = 4'000'000, kPixelsPerReading = 10'000;
 
-std::array<Point, 4> cornersOf(const ZXing::Result& result) {
-  const auto point = [](ZXing::PointI p) { return Point{static_cast<float>(p.x), static_cast<float>(p.y)}; };
-  const ZXing::Position& p = result.position();
-  std::array corners{point(p.topLeft()), point(p.bottomLeft()), point(p.bottomRight()), point(p.topRight())};
-  if (result.isMirrored()) std::swap(corners[1], corners[3]);
-  return corners;
-}
-
-std::vector<QRSymbol> darkOnLight(const Pixels& pixels) {
-  const ZXing::ImageView view(pixels.gray, pixels.width, pixels.height, ZXing::ImageFormat::Lum,
-                              static_cast<int>(pixels.rowBytes));
-  auto hints = ZXing::DecodeHints().setFormats(ZXing::BarcodeFormat::QRCode).setTryRotate(false);
-  ZXing::Results results = ZXing::ReadBarcodes(view, hints);
-  // The data of a large symbol may look like too many finder patterns. Alone in its picture it needs no search.
-  if (results.empty()) results = ZXing::ReadBarcodes(view, hints.setIsPure(true).setTryDownscale(false));
-
-  std::vector<QRSymbol> symbols;
-  for (const ZXing::Result& result : results) {
-    const size_t level = kLevels.find(result.ecLevel());
-    if (!result.isValid() || level == kLevels.npos) continue;
-    QRSymbol symbol{.corners = cornersOf(result), .level = static_cast<int>(level), .payload = codeWordsOf(result)};
-    symbol.version = versionHolding(symbol.payload.size(), symbol.level);
-    symbol.mask = maskOf(symbol, pixels);
-    symbols.push_back(std::move(symbol));
+bool covers(const QRSymbol& symbol, Point p) {
+  int turns = 0;
+  for (size_t i = 0; i < 4; i++) {
+    const Point a = symbol.corners[i], b = symbol.corners[(i + 1) % 4];
+    turns += (b.x - a.x) * (p.y - a.y) > (b.y - a.y) * (p.x - a.x) ? 1 : -1;
   }
-  return symbols;
+  return std::abs(turns) == 4;
 }
 
-std::vector<QRSymbol> lightOnDark(const Pixels& pixels) {
-  const size_t width = pixels.width, height = pixels.height;
-  std::vector<uint8_t> inverted(width * height);
-  for (size_t y = 0; y < height; y++) {
-    const uint8_t* row = pixels.gray + y * pixels.rowBytes;
-    std::transform(row, row + width, &inverted[y * width], [](uint8_t v) { return 255 - v; });
-  }
-  return darkOnLight({inverted.data(), pixels.width, pixels.height, width});
+// A part of the picture at some size.
+struct Window {
+  Pixels pixels;
+  Point origin;  // in the whole picture, as is the scale
+  float scale;
+};
+
+Window windowAround(const Guess& guess, const View& view) {
+  const auto& [corner, a, b] = guess.finders;
+  const Point far{a.x + b.x - corner.x, a.y + b.y - corner.y};
+  const auto [left, right] = std::minmax({corner.x, a.x, b.x, far.x});
+  const auto [top, bottom] = std::minmax({corner.y, a.y, b.y, far.y});
+  // Half a finder and a quiet zone, and what perspective adds to the far corner.
+  const float margin = 7 * guess.module + 0.15f * std::max(right - left, bottom - top);
+  const auto within = [&](float place, int count) {
+    return static_cast<int>(std::clamp(place / view.scale, 0.f, static_cast<float>(count)));
+  };
+  const int x = within(left - margin, view.pixels.width), y = within(top - margin, view.pixels.height);
+  return {partOf(view.pixels, x, y, within(right + margin, view.pixels.width) - x,
+                 within(bottom + margin, view.pixels.height) - y),
+          {static_cast<float>(x) * view.scale, static_cast<float>(y) * view.scale},
+          view.scale};
 }
+
+class Search {
+ public:
+  explicit Search(const Pixels& pixels) : views_(pixels) {}
+
+  std::vector<QRSymbol> run() {
+    std::vector<Guess> guesses = guessSymbols(views_, kDark);
+    std::ranges::move(guessSymbols(views_, kLight), std::back_inserter(guesses));
+    std::ranges::sort(guesses, {}, &Guess::doubt);
+    for (const Guess& guess : guesses)
+      if (pixelsInVain_ < kMostPixelsInVain && std::ranges::none_of(guess.finders, [&](Point p) { return isRead(p); }))
+        read(guess);
+    if (found_.empty()) readLarge();
+    return std::move(found_);
+  }
+
+ private:
+  bool isRead(Point p) const {
+    return std::ranges::any_of(found_, [&](const QRSymbol& symbol) { return covers(symbol, p); });
+  }
+
+  // Noise goes at half the size, and what is too small or too finely drawn for ZXing can be read at double.
+  void read(const Guess& guess) {
+    constexpr float kGoodModule = 6, kSmallModule = 3;
+    const size_t best = views_.showing(guess.module, kGoodModule);
+    const Window window = windowAround(guess, views_[best]);
+    const bool isSmall = guess.module < kSmallModule * window.scale;
+    if (add(window, guess.ink, readSymbols)) return;
+    if (!isSmall && best + 1 < views_.count() && add(windowAround(guess, views_[best + 1]), guess.ink, readSymbols))
+      return;
+    if (best > 0)
+      add(windowAround(guess, views_[best - 1]), guess.ink, readSymbols);
+    else
+      add({doubled(window.pixels), window.origin, window.scale / 2}, guess.ink, readSymbols);
+  }
+
+  // The data of a large symbol may look like more finders than can be compared.
+  void readLarge() {
+    constexpr float kLargeEnough = 1200;
+    const Pixels& whole = views_[0].pixels;
+    const View& view = views_[views_.showing(static_cast<float>(std::max(whole.width, whole.height)), kLargeEnough)];
+    for (const auto reader : {readSymbols, readLoneSymbol})
+      for (const Ink ink : {kDark, kLight})
+        if (add({view.pixels, {0, 0}, view.scale}, ink, reader)) return;
+  }
+
+  bool add(const Window& window, Ink ink, std::vector<QRSymbol> (*reader)(const Pixels&)) {
+    const size_t before = found_.size();
+    for (QRSymbol& symbol : ink == kDark ? reader(window.pixels) : reader(inverted(window.pixels))) {
+      Point middle{0, 0};
+      for (Point& p : symbol.corners) {
+        p = {p.x * window.scale + window.origin.x, p.y * window.scale + window.origin.y};
+        middle = {middle.x + p.x / 4, middle.y + p.y / 4};
+      }
+      if (!isRead(middle)) found_.push_back(std::move(symbol));
+    }
+    if (found_.size() > before) return true;
+    pixelsInVain_ += kPixelsPerReading + static_cast<size_t>(window.pixels.width) * window.pixels.height;
+    return false;
+  }
+
+  const Views views_;
+  std::vector<QRSymbol> found_;
+  size_t pixelsInVain_ = 0;
+};
 
 std::vector<QRSymbol> findQRSymbols(const Pixels& pixels) {
   if (std::min(pixels.width, pixels.height) < modulesAcross(1)) return {};
-  std::vector<QRSymbol> symbols = darkOnLight(pixels);
-  return symbols.empty() ? lightOnDark(pixels) : symbols;
+  return Search(pixels).run();
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <zint.h>
 
 #include <random>
+#include <set>
 
 #include "scenes.h"
 #include "support/log-capture.h"
@@ -18,7 +19,8 @@ struct Code {
   double side() const { return 17 + 4 * version; }
 
   // Modules of one pixel from the origin, within their quiet zone.
-  Ref<VLImage> image(uint8_t dark = 0, uint8_t light = 255) const {
+  Ref<VLImage> image(uint8_t dark = 0, uint8_t light = 255,
+                     const LXAffineTransform& place = LXAffineTransformIdentity) const {
     const std::unique_ptr<zint_symbol, void (*)(zint_symbol*)> symbol(ZBarcode_Create(), ZBarcode_Delete);
     symbol->symbology = BARCODE_QRCODE;
     symbol->option_1 = 1 + static_cast<int>(std::string_view("LMQH").find(level));
@@ -38,7 +40,7 @@ struct Code {
           pixels[(y + kQuiet * kFine) * size + x + kQuiet * kFine] = dark;
     return VLImage::imageWithBitmapData(BWData::withBytes(pixels.data(), pixels.size()), size, {1. * size, 1. * size},
                                         kVLFormatL8, Ref<LXColorSpace>())
-        ->imageByApplyingTransform({1. / kFine, 0, 0, 1. / kFine, -kQuiet, -kQuiet});
+        ->imageByApplyingTransform(LXAffineTransform{1. / kFine, 0, 0, 1. / kFine, -kQuiet, -kQuiet} * place);
   }
 
   // Its middle comes to the point.
@@ -104,17 +106,12 @@ TEST(Codes, MessagesOfEveryModeAreRead) {
 }
 
 TEST(Codes, EveryVersionLevelAndMaskIsTold) {
-  int missed = 0;  // large symbols that are nearly all padding repeat patterns that mislead the search
   for (int version = 1; version <= 40; version++)
     for (int level = 0; level < 4; level++) {
       const Code code{"aB12345", version, "LMQH"[level], (version + 3 * level) % 8};
       SCOPED_TRACE(bwFormat("version %d, level %d", version, level));
-      if (const auto found = codesIn(code.enlarged()); found.empty())
-        missed++;
-      else
-        expectOnly(code, found);
+      expectOnly(code, codesIn(code.enlarged()));
     }
-  EXPECT_LE(missed, 1);
 }
 
 TEST(Codes, CornersAreTheSymbolsOwnAndCountFromTheExtent) {
@@ -154,18 +151,58 @@ TEST(Codes, AreReadInPerspectiveInvertedAndOnAClearGround) {
   expectOnly(code, codesIn(white->imageByApplyingFilter("VLColorInvert")));
 }
 
-TEST(Codes, SixSmallOnesInALargePictureGiveSix) {
-  Ref<VLImage> all = VLImage::emptyImage();
-  for (int i = 0; i < 6; i++) {
-    const Code code{std::to_string(i)};
-    all = code.image()
-              ->imageByApplyingTransform(code.placeAt({200. + 500 * i, 150. + 60 * i}, 3, 90 * i))
-              ->imageByCompositingOverImage(all);
+TEST(Codes, EveryOneOfASheetIsFoundOnce) {
+  constexpr int kColumns = 7, kRows = 5;
+  constexpr double kStep = 300, kModule = 6;
+  for (const double degrees : {0, 3, 130}) {
+    Ref<VLImage> sheet = VLImage::emptyImage();
+    std::set<std::string> messages, found;
+    for (int i = 0; i < kColumns * kRows; i++) {
+      const Code code{std::to_string(i), 1 + i % 4};
+      const auto place = code.placeAt({kStep * (i % kColumns), kStep * (i / kColumns)}, kModule);
+      const bool isInverted = i % 3 == 0;
+      sheet = code.image(isInverted ? 255 : 0, isInverted ? 0 : 255, place)->imageByCompositingOverImage(sheet);
+      messages.insert(code.message);
+    }
+    const auto turned =
+        sheet->imageByApplyingTransform(LXAffineTransformMakeRotation(degrees * std::numbers::pi / 180));
+    const auto codes = codesIn(onGray(turned, turned->extent()));
+    for (const auto& code : codes) found.insert(code->messageString()->str());
+    EXPECT_EQ(found, messages) << degrees;
+    EXPECT_EQ(codes.size(), messages.size()) << degrees;
   }
-  std::string messages;
-  for (const auto& code : codesIn(onGray(all, {0, 0, 3000, 600}))) messages += code->messageString()->str();
-  std::ranges::sort(messages);
-  EXPECT_EQ(messages, "012345");
+}
+
+TEST(Codes, OfAnySizeAreReadInALargePicture) {
+  std::vector<double> modules{2, 3, 5, 9, 17, 33};
+  Ref<VLImage> all = VLImage::emptyImage();
+  double x = 100;
+  for (const double module : modules) {
+    const Code code{bwFormat("%g", module), 1};
+    x += 15 * module;
+    all = code.image()->imageByApplyingTransform(code.placeAt({x, 500}, module, 7))->imageByCompositingOverImage(all);
+    x += 15 * module;
+  }
+  std::vector<double> found;
+  for (const auto& code : codesIn(onGray(all, {0, 0, x + 100, 1000})))
+    found.push_back(std::stod(code->messageString()->str()));
+  std::ranges::sort(found);
+  EXPECT_EQ(found, modules);
+}
+
+// The squares that mark the corners of symbols, without symbols. Each three could belong together.
+TEST(Codes, ASearchEndsInPicturesFullOfFalseMarks) {
+  constexpr int kSide = 1200, kStep = 9;
+  std::vector<uint8_t> pixels(kSide * kSide, 255);
+  for (int y = 0; y < kSide; y++)
+    for (int x = 0; x < kSide; x++) {
+      const int ring = std::max(std::abs(x % kStep - 3), std::abs(y % kStep - 3));
+      if (ring == 3 || ring <= 1) pixels[y * kSide + x] = 0;
+    }
+  const auto marks = VLImage::imageWithBitmapData(BWData::withBytes(pixels.data(), pixels.size()), kSide,
+                                                  {kSide, kSide}, kVLFormatL8, Ref<LXColorSpace>());
+  EXPECT_TRUE(codesIn(marks).empty());
+  EXPECT_TRUE(codesIn(marks->imageByApplyingFilter("VLColorInvert")).empty());
   EXPECT_TRUE(codesIn(showcase::photo()).empty());
 }
 
@@ -176,6 +213,10 @@ TEST(Codes, PayloadsAreReadByTheirRules) {
       {"0101 0010 000000100 00111101000 11011010100", "A%\x1d"},  // fields: "A%%%"
       {"0100 00000001 11000011 0100 00000001 10101001", "é"},     // one character in two segments
       {"0111 10000011 11101000 0100 00000001 11101001", "é"},     // an unknown encoding
+      {"0100 00000011 11000011 11011110 10111011", "ﾃﾞｻ"},        // Shift JIS, which is never named
+      {"0100 00000100 10010011 10001100 10001011 10011110", "東京"},
+      {"0100 00000100 01110010 11101001 01100100 11101001", "rédé"},  // two Japanese letters as well
+      {"0100 00000100 11101001 01100100 11101001 01110010", "édér"},
       {"1101 0001 00000001 0001111000000", "啊"},
       {"0000 1111", ""},
       {"0001 0000000011 1111101000", nullptr},  // 1000 is no three digits

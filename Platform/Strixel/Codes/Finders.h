@@ -1,0 +1,16 @@
+#pragma once
+#include "Strixel/Codes/Print.h"
+
+namespace codes {
+
+// The square with a ring around it that marks three corners of a symbol.
+struct Finder {
+  static constexpr int kModules = 7;  // across
+  Point middle;
+  float across;  // in pixels, along the row through its middle
+};
+
+// Of black modules.
+std::vector<Finder> findersIn(const Print&);
+
+}  // namespace codes

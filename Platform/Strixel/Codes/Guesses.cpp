@@ -1,0 +1,130 @@
+#include "Strixel/Codes/Guesses.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace codes {
+namespace {
+
+constexpr size_t kMostFinders = 4096;  // every one is compared with all others
+constexpr size_t kNeighbours = 16, kGuesses = 4;
+constexpr float kMostSlant = 0.7f, kMostStretch = 2;   // perspective does that to right angles and equal sides
+constexpr float kMostDoubt = 1.5f, kRarity = 0.0015f;  // of symbols, by their modules: most have few
+constexpr float kClearModule = 8;                      // pixels; larger ones may be hollow in black and white
+
+Point operator+(Point a, Point b) { return {a.x + b.x, a.y + b.y}; }
+Point operator-(Point a, Point b) { return {a.x - b.x, a.y - b.y}; }
+Point operator*(Point p, float factor) { return {p.x * factor, p.y * factor}; }
+
+float lengthOf(Point p) { return std::hypot(p.x, p.y); }
+bool areAlike(float a, float b) { return std::max(a, b) <= kMostStretch * std::min(a, b); }
+
+int changesAlong(const View& view, Ink ink, Point from, Point way, float length) {
+  const Print& print = view.prints[ink];
+  const int steps = 1 + static_cast<int>(1.5f * length / view.scale);
+  int changes = 0;
+  bool color = true;
+  for (int i = 0; i <= steps; i++) {
+    const Point p = (from + way * (static_cast<float>(i) / static_cast<float>(steps))) * (1 / view.scale);
+    if (!(p.x >= 0 && p.y >= 0 && p.x < print.width && p.y < print.height)) return 0;
+    const bool next = print.isBlack(static_cast<int>(p.x), static_cast<int>(p.y));
+    changes += next != color;
+    color = next;
+  }
+  return changes;
+}
+
+struct Neighbour {
+  const Finder* finder;
+  Point way;
+  float distance;
+};
+
+// Between two finders, on the side of the third, there is a row of modules that are white and black by turns.
+float doubtOfRow(const View& view, Ink ink, const Finder& corner, const Neighbour& end, const Neighbour& third,
+                 float turn) {
+  constexpr float kAside = 3, kInFinders = 6;
+  const auto aside = [&](const Finder& finder) {
+    return third.way * (kAside * turn * finder.across / Finder::kModules / third.distance);
+  };
+  const Point from = corner.middle + aside(corner), to = end.finder->middle + aside(*end.finder);
+  const float module = (corner.across + end.finder->across) / 2 * turn / Finder::kModules;
+  const float expected = end.distance / module - kInFinders;
+  return std::min(1.f, std::abs(changesAlong(view, ink, from, to - from, end.distance) / expected - 1));
+}
+
+void addGuesses(const Views& views, Ink ink, const Finder& corner, const std::vector<Neighbour>& near,
+                std::vector<Guess>& guesses) {
+  for (size_t i = 0; i < near.size(); i++)
+    for (size_t j = 0; j < i; j++) {
+      const Neighbour &a = near[i], &b = near[j];
+      const float slant = std::abs(a.way.x * b.way.x + a.way.y * b.way.y) / (a.distance * b.distance);
+      if (slant > kMostSlant || !areAlike(a.distance, b.distance)) continue;
+      // A row through a turned square is longer than its side.
+      const float upright = std::max(std::abs(a.way.x), std::abs(a.way.y)) / a.distance;
+      const float module =
+          (corner.across + a.finder->across + b.finder->across) / 3 * upright / static_cast<float>(Finder::kModules);
+      const View& view = views[views.showing(module, kClearModule)];
+      const float doubt = slant + std::abs(std::log(a.distance / b.distance)) +
+                          doubtOfRow(view, ink, corner, a, b, upright) + doubtOfRow(view, ink, corner, b, a, upright);
+      if (doubt <= kMostDoubt)
+        guesses.push_back({{corner.middle, a.finder->middle, b.finder->middle},
+                           ink,
+                           module,
+                           doubt + kRarity * (a.distance + b.distance) / module});
+    }
+}
+
+// What several views show counts once.
+std::vector<Finder> findersIn(const Views& views, Ink ink) {
+  std::vector<Finder> all;
+  for (size_t i = 0; i < views.count(); i++) {
+    std::vector<Finder> some = findersIn(views[i].prints[ink]);
+    if (some.size() > kMostFinders) {
+      std::ranges::nth_element(some, some.begin() + kMostFinders, std::greater(), &Finder::across);
+      some.resize(kMostFinders);
+    }
+    const size_t known = all.size();
+    for (const Finder& f : some) {
+      const Finder finder{f.middle * views[i].scale, f.across * views[i].scale};
+      const auto isSame = [&](const Finder& other) {
+        return lengthOf(other.middle - finder.middle) < finder.across / 4 && areAlike(other.across, finder.across);
+      };
+      if (std::none_of(all.begin(), all.begin() + known, isSame)) all.push_back(finder);
+    }
+  }
+  return all;
+}
+
+}  // namespace
+
+std::vector<Guess> guessSymbols(const Views& views, Ink ink) {
+  // Between the middles of two, over the width of one; a symbol of the largest version has 170 modules there.
+  constexpr float kNearest = 1.2f, kFarthest = 36;
+  const std::vector<Finder> finders = findersIn(views, ink);
+  std::vector<Guess> guesses, own;
+  std::vector<Neighbour> near;
+  for (const Finder& corner : finders) {
+    near.clear();
+    for (const Finder& other : finders) {
+      const Point way = other.middle - corner.middle;
+      const float distance = lengthOf(way);
+      if (areAlike(corner.across, other.across) && distance > kNearest * corner.across &&
+          distance < kFarthest * corner.across)
+        near.push_back({&other, way, distance});
+    }
+    const size_t count = std::min(near.size(), kNeighbours);
+    std::ranges::partial_sort(near, near.begin() + count, {}, &Neighbour::distance);
+    near.resize(count);
+
+    own.clear();
+    addGuesses(views, ink, corner, near, own);
+    const auto end = own.begin() + std::min(own.size(), kGuesses);
+    std::ranges::partial_sort(own, end, {}, &Guess::doubt);
+    guesses.insert(guesses.end(), own.begin(), end);
+  }
+
+  return guesses;
+}
+
+}  // namespace codes

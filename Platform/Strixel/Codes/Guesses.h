@@ -1,0 +1,18 @@
+#pragma once
+#include "Strixel/Codes/Finders.h"
+#include "Strixel/Codes/Views.h"
+
+namespace codes {
+
+// Three finders that may belong to one symbol.
+struct Guess {
+  std::array<Point, 3> finders;  // the one in the corner between the others first
+  Ink ink;
+  float module;  // its size in pixels
+  float doubt;   // 0 where all is as it should be; symbols that can be read seldom have more than 1
+};
+
+// Only a few for each finder.
+std::vector<Guess> guessSymbols(const Views&, Ink);
+
+}  // namespace codes

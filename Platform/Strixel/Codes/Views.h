@@ -1,0 +1,26 @@
+#pragma once
+#include "Strixel/Codes/Print.h"
+
+namespace codes {
+
+struct View {
+  Pixels pixels;
+  Prints prints;
+  float scale;  // of the whole picture over this one
+};
+
+// A picture with its halvings. Print that is too coarse or too noisy at one size is fine at a smaller one.
+class Views {
+ public:
+  explicit Views(const Pixels& whole);
+  size_t count() const { return views_.size(); }
+  const View& operator[](size_t i) const { return views_[i]; }
+  // The first in which a length is no longer than that; else the smallest.
+  size_t showing(float length, float asPixels) const;
+
+ private:
+  std::vector<Picture> halvings_;
+  std::vector<View> views_;
+};
+
+}  // namespace codes
