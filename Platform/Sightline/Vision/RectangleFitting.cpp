@@ -9,53 +9,118 @@ namespace {
 
 cv::Point2f inwardsOf(cv::Point2f side) { return cv::Point2f(-side.y, side.x) / lengthOf(side); }
 
+constexpr int kProbes = 48;  // to a side
+constexpr size_t kLeastProbes = kProbes / 4;
+
+// How the side of a sheet that isn't flat leaves a straight line, inwards.
+struct Bend {
+  float atEnds = 0, inMiddle = 0;
+  float at(float along) const { return std::lerp(atEnds, inMiddle, 4 * along * (1 - along)); }
+};
+
+// The line through the ends of a side.
 struct Side {
   cv::Point2f point, direction;
   float support;  // the part of it that lies on an edge
+  float bend = 0;
 };
 
-// The line through the edges within reach of a rough side.
-std::optional<Side> sideOnEdges(const Edges& edges, cv::Point2f start, cv::Point2f run, int reach) {
-  constexpr int kProbes = 48;
+// The edges within reach of a rough side, moved as if it were straight.
+std::vector<cv::Point2f> edgesAlong(const Edges& edges, cv::Point2f start, cv::Point2f run, Bend bend, int reach) {
   constexpr float kCorner = 0.04f;  // may be rounded or folded
-  if (lengthOf(run) < 1) return std::nullopt;
+  const cv::Point2f inwards = inwardsOf(run);
   std::vector<cv::Point2f> points;
   for (int i = 0; i < kProbes; i++) {
     // More of them towards the ends, which is where lines that belong to different things fail to meet.
     const float along = 0.5f - (0.5f - kCorner) * std::cos(kFullTurn / 2 * (i + 0.5f) / kProbes);
-    if (const auto edge = edges.strongestNear(start + run * along, inwardsOf(run), reach)) points.push_back(*edge);
+    const cv::Point2f aside = inwards * (bend.at(along) - bend.atEnds);
+    if (const auto edge = edges.strongestNear(start + run * along + inwards * bend.at(along), inwards, reach))
+      points.push_back(*edge - aside);
   }
-  // A wide reach also catches other edges, which lie farthest from the first line.
-  for (bool trimmed = reach == 1; points.size() >= kProbes / 4; trimmed = true) {
-    cv::Vec4f line;
-    cv::fitLine(points, line, cv::DIST_L2, 0, 0, 0);
-    const Side side{{line[2], line[3]}, {line[0], line[1]}, static_cast<float>(points.size()) / kProbes};
-    if (trimmed) return side;
-    std::ranges::sort(points, {}, [&](cv::Point2f p) { return std::abs(side.direction.cross(p - side.point)); });
-    points.resize(points.size() * 2 / 3);
-  }
-  return std::nullopt;
+  return points;
 }
 
-// Its confidence tells only how much of the sides lies on edges.
-std::optional<FittedRectangle> onEdges(const Edges& edges, const Corners& rough, int reach) {
+Side lineThrough(const std::vector<cv::Point2f>& points) {
+  cv::Vec4f line;
+  cv::fitLine(points, line, cv::DIST_L2, 0, 0, 0);
+  return {{line[2], line[3]}, {line[0], line[1]}, static_cast<float>(points.size()) / kProbes};
+}
+
+// The bend at which most of a side seems to lie on edges.
+Bend likelyBend(const Edges& edges, cv::Point2f start, cv::Point2f run) {
+  constexpr int kGlances = 16, kGain = 3;
+  constexpr float kStep = 4, kMost = 0.025f;  // pixels; of the length
+  const cv::Point2f inwards = inwardsOf(run);
+  const auto seen = [&](Bend bend) {
+    int count = 0;
+    for (int i = 0; i < kGlances; i++) {
+      const float along = (i + 0.5f) / kGlances;
+      count += edges.crosses(start + run * along + inwards * bend.at(along), inwards);
+    }
+    return count;
+  };
+  Bend best;
+  int most = seen(best) + kGain - 1;
+  for (float size = kStep; size <= kMost * lengthOf(run) + kStep / 2; size += kStep)
+    // The rough side may run through the ends or through the middle of the bent one.
+    for (const Bend bend :
+         {Bend{0, size}, Bend{0, -size}, Bend{-size * 2 / 3, size / 3}, Bend{size * 2 / 3, -size / 3}})
+      if (const int count = seen(bend); count > most) most = count, best = bend;
+  return best;
+}
+
+std::optional<Side> roughSide(const Edges& edges, cv::Point2f start, cv::Point2f run) {
+  const Bend bend = likelyBend(edges, start, run);
+  std::vector<cv::Point2f> points = edgesAlong(edges, start, run, bend, 3);
+  if (points.size() < kLeastProbes) return std::nullopt;
+  // A wide reach also catches other edges, which lie farthest from the first line.
+  const Side first = lineThrough(points);
+  std::ranges::sort(points, {}, [&](cv::Point2f p) { return std::abs(first.direction.cross(p - first.point)); });
+  points.resize(points.size() * 2 / 3);
+  if (points.size() < kLeastProbes) return std::nullopt;
+  Side side = lineThrough(points);
+  side.bend = bend.inMiddle - bend.atEnds;
+  return side;
+}
+
+std::optional<Side> fineSide(const Edges& edges, cv::Point2f start, cv::Point2f run, float bend) {
+  constexpr size_t kEnough = kProbes * 9 / 10, kGain = kProbes / 12;
+  std::vector<cv::Point2f> points = edgesAlong(edges, start, run, {0, bend}, 1);
+  if (points.size() >= kProbes / 2 && points.size() < kEnough)
+    for (const float other : {bend - 2, bend + 2})
+      if (auto others = edgesAlong(edges, start, run, {0, other}, 1); others.size() >= points.size() + kGain)
+        points = std::move(others);
+  return points.size() < kLeastProbes ? std::nullopt : std::optional(lineThrough(points));
+}
+
+struct Shape {
+  Corners corners;
+  std::array<float, 4> bends;  // of the side from each corner to the next
+  float confidence;            // tells only how much of the sides lies on edges
+};
+
+template <class F>
+std::optional<Shape> shapeOnEdges(const Corners& rough, const F& fitSide) {
   std::array<Side, 4> sides;
   for (size_t i = 0; i < 4; i++) {
-    const auto side = sideOnEdges(edges, rough[i], sideOf(rough, i), reach);
+    const cv::Point2f run = sideOf(rough, i);
+    const std::optional<Side> side = lengthOf(run) < 1 ? std::nullopt : fitSide(i, rough[i], run);
     if (!side) return std::nullopt;
     sides[i] = *side;
   }
-  Corners corners;
+  Shape shape;
   float meanSupport = 0, leastSupport = 1;
   for (size_t i = 0; i < 4; i++) {
     const Side &a = sides[(i + 3) % 4], &b = sides[i];
     const double sine = a.direction.cross(b.direction);
     if (std::abs(sine) < 0.1) return std::nullopt;
-    corners[i] = a.point + a.direction * ((b.point - a.point).cross(b.direction) / sine);
+    shape.corners[i] = a.point + a.direction * ((b.point - a.point).cross(b.direction) / sine);
+    shape.bends[i] = b.bend;
     meanSupport += b.support / 4;
     leastSupport = std::min(leastSupport, b.support);
   }
-  return FittedRectangle{corners, meanSupport * leastSupport};
+  shape.confidence = meanSupport * leastSupport;
+  return shape;
 }
 
 // The part of the margin just inside the sides that has one colour.
@@ -82,13 +147,18 @@ float evenness(const cv::Mat3b& colors, const Corners& corners) {
 
 std::optional<FittedRectangle> fitRectangle(const cv::Mat& colors, const Edges& edges, const Corners& rough) {
   // In a busy picture some edge is near nearly everywhere, so only a second, narrow fit tells how good the first is.
-  const auto first = onEdges(edges, rough, 3);
-  auto fit = first ? onEdges(edges, first->corners, 1) : std::nullopt;
-  if (!fit) return std::nullopt;
+  const auto first =
+      shapeOnEdges(rough, [&](size_t, cv::Point2f start, cv::Point2f run) { return roughSide(edges, start, run); });
+  if (!first) return std::nullopt;
+  const auto second = shapeOnEdges(first->corners, [&](size_t i, cv::Point2f start, cv::Point2f run) {
+    return fineSide(edges, start, run, first->bends[i]);
+  });
+  if (!second) return std::nullopt;
+  FittedRectangle fit{second->corners, second->confidence};
   // A sheet's edge has gaps where the ground is of its colour. Without an even margin, gaps rather mean that the sides
   // belong to different things.
-  const float sheetLike = std::pow(evenness(colors, fit->corners), 4.f);
-  fit->confidence = std::pow(fit->confidence, std::lerp(3.5f, 0.7f, sheetLike));
+  const float sheetLike = std::pow(evenness(colors, fit.corners), 4.f);
+  fit.confidence = std::pow(fit.confidence, std::lerp(3.5f, 0.7f, sheetLike));
   return fit;
 }
 

@@ -23,6 +23,9 @@ bool isRectangular(const Corners& corners, float toleranceInDegrees) {
   return skew * 360 / kFullTurn <= toleranceInDegrees;
 }
 
+// A sheet that is bent or folded is less clear than a part of it, which then vouches for it.
+constexpr float kVouchedFor = 0.8f;  // of the minimum confidence
+
 std::vector<FittedRectangle> candidatesIn(const cv::Mat& colors, const RectangleSearch& search) {
   constexpr float kRoughness = 5;  // degrees
   const Edges edges(colors);
@@ -32,7 +35,8 @@ std::vector<FittedRectangle> candidatesIn(const cv::Mat& colors, const Rectangle
   for (const Corners& guess : guesses) {
     if (!isRectangular(guess, search.quadratureTolerance + kRoughness)) continue;
     const auto fit = fitRectangle(colors, edges, guess);
-    if (fit && fit->confidence >= search.minimumConfidence && isRectangular(fit->corners, search.quadratureTolerance))
+    if (fit && fit->confidence >= kVouchedFor * search.minimumConfidence &&
+        isRectangular(fit->corners, search.quadratureTolerance))
       candidates.push_back(*fit);
   }
   return candidates;
@@ -40,6 +44,28 @@ std::vector<FittedRectangle> candidatesIn(const cv::Mat& colors, const Rectangle
 
 // Of two that are equally clear the larger is meant: the sheet, not the picture on it.
 float meritOf(const FittedRectangle& r) { return r.confidence * r.confidence * std::sqrt(areaOf(r.corners)); }
+
+// A good part, such as some columns of a table or the lower half of a page. It shares sides with the whole.
+bool isPartOf(const Corners& part, const Corners& whole) {
+  constexpr double kTouch = 4;
+  constexpr float kLeastShare = 0.3f;
+  if (areaOf(part) < kLeastShare * areaOf(whole)) return false;
+  int atEdge = 0;
+  for (const cv::Point2f corner : part) {
+    const double depth = cv::pointPolygonTest(whole, corner, true);
+    if (depth < -kTouch) return false;
+    atEdge += depth < kTouch;
+  }
+  return atEdge >= 2;
+}
+
+const FittedRectangle& wholeOf(const FittedRectangle& part, const std::vector<FittedRectangle>& candidates) {
+  const auto sizeOf = [](const FittedRectangle& r) { return std::sqrt(r.confidence) * areaOf(r.corners); };
+  const FittedRectangle* whole = &part;
+  for (const FittedRectangle& c : candidates)
+    if (sizeOf(c) > sizeOf(*whole) && isPartOf(part.corners, c.corners)) whole = &c;
+  return *whole;
+}
 
 // Two things lie side by side, or one well within the other. Otherwise one shape is made of the other's sides.
 bool canBothBe(const Corners& a, const Corners& b) {
@@ -85,9 +111,14 @@ std::vector<Quadrilateral> findRectangles(const Pixels& pixels, const RectangleS
   // Sheets that are not wanted still rule out the shapes that borrow their sides.
   std::vector<Corners> real;
   std::vector<Quadrilateral> found;
-  for (const FittedRectangle& c : candidates) {
+  const auto isNew = [&](const FittedRectangle& c) {
+    return std::ranges::all_of(real, [&](const Corners& better) { return canBothBe(better, c.corners); });
+  };
+  for (const FittedRectangle& clear : candidates) {
     if (found.size() == search.maximumCount) break;
-    if (!std::ranges::all_of(real, [&](const Corners& better) { return canBothBe(better, c.corners); })) continue;
+    if (clear.confidence < search.minimumConfidence || !isNew(clear)) continue;
+    const FittedRectangle& whole = wholeOf(clear, candidates);
+    const FittedRectangle c{(isNew(whole) ? whole : clear).corners, clear.confidence};
     real.push_back(c.corners);
     if (hasWantedSides(c.corners, size, search)) found.push_back(inPicture(c, size, picture.size()));
   }

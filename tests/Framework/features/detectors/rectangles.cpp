@@ -17,8 +17,8 @@ double errorOf(const VLRectangleFeature& found, const Corners& truth) {
                    distance(found.bottomRight(), truth[2]), distance(found.bottomLeft(), truth[3])});
 }
 
-// A sheet with some lines of writing.
-Ref<VLImage> sheet(const Corners& c, double paper) {
+// A sheet with some lines of writing. The middles of its sides may be bent inwards.
+Ref<VLImage> sheet(const Corners& c, double paper, double bend = 0) {
   constexpr int kWidth = 640, kHeight = 480;
   uint8_t* bytes = nullptr;
   const auto data = BWData::withLength(kWidth * kHeight * 4, &bytes);
@@ -28,7 +28,9 @@ Ref<VLImage> sheet(const Corners& c, double paper) {
       double depth[4];
       for (size_t i = 0; i < 4; i++) {
         const LXPoint a = c[i], b = c[(i + 1) % 4];
-        depth[i] = ((p.x - a.x) * (b.y - a.y) - (p.y - a.y) * (b.x - a.x)) / distance(a, b);
+        const double length = distance(a, b);
+        const double along = ((p.x - a.x) * (b.x - a.x) + (p.y - a.y) * (b.y - a.y)) / (length * length);
+        depth[i] = ((p.x - a.x) * (b.y - a.y) - (p.y - a.y) * (b.x - a.x)) / length - bend * 4 * along * (1 - along);
       }
       const double inside = *std::min_element(depth, depth + 4), alpha = std::clamp(inside + 0.5, 0.0, 1.0);
       const bool isInk = inside > 20 && std::fmod(depth[0], 16) < 2;
@@ -63,6 +65,15 @@ TEST(Rectangles, SheetsInPerspectiveAreFoundOnAPhoto) {
     found += rectangles.size() == 1 && errorOf(*rectangles[0], corners) < 6.4;
   }
   EXPECT_GE(found, kCount * 9 / 10);
+}
+
+TEST(Rectangles, SheetsThatAreNotFlatAreFoundWhole) {
+  const Corners corners{{{90, 440}, {530, 452}, {560, 40}, {70, 28}}};
+  for (const double bend : {-8, -4, 4, 8}) {
+    const Rectangles found = rectanglesIn(onGray(sheet(corners, 0.96, bend), {0, 0, 640, 480}));
+    ASSERT_EQ(found.size(), 1u) << bend;
+    EXPECT_LT(errorOf(*found[0], corners), 6) << bend;
+  }
 }
 
 TEST(Rectangles, CountSizeAndAspectRatioSelect) {
