@@ -29,19 +29,25 @@ static Ref<BWArray> arrayOf(const Faces& faces) {
   return array;
 }
 
-// For faces of that part of the long side.
-static int depthFor(double size) {
+// The least size, in pixels, for a part of the short side.
+static double leastSize(const std::optional<float>& part, const vision::Pixels& pixels) {
+  return part.value_or(0) * std::min(pixels.width, pixels.height);
+}
+
+// That such faces need; for any size it depends on the speed.
+static int depthFor(double least, const vision::Pixels& pixels, bool fast) {
+  if (!(least > 0)) return !fast;
   const auto& smallest = vision::kSmallestFace;
+  const double size = least / std::max(pixels.width, pixels.height);
   const auto enough = std::find_if(smallest.begin(), smallest.end() - 1, [&](float s) { return s <= size; });
   return static_cast<int>(enough - smallest.begin());
 }
 
 Faces OQVisagenRequest::legacyFaces(const sightline::Picture& picture, bool fast) const {
   constexpr int kMostAngles = 12;
-  const auto [shortSide, longSide] = std::minmax(picture.pixels.width, picture.pixels.height);
-  const double least = visagenMinimumFaceSize.value_or(0) * shortSide;
+  const double least = leastSize(visagenMinimumFaceSize, picture.pixels);
   const vision::FaceSearch search{
-      .depth = visagenMinimumFaceSize ? depthFor(least / longSide) : !fast,
+      .depth = depthFor(least, picture.pixels, fast),
       .angles = std::clamp(visagenNumberOfDetectionAngles, 1, kMostAngles),
       .refinesEyes = visagenEnhanceEyesAndMouthLocalization || visagenExtractBlink};  // rough lids never close
   const uint32_t parts = OQFaceObservation::Legacy | (visagenExtractSmile ? OQFaceObservation::LegacySmile : 0) |
@@ -57,7 +63,13 @@ Faces OQVisagenRequest::legacyFaces(const sightline::Picture& picture, bool fast
 
 Ref<BWArray> OQDetectFaceRectanglesRequest::perform(const sightline::Picture& picture) {
   if (revision == kRevisionVisagen) return arrayOf(legacyFaces(picture, visagenType == kVisagenTypeFast));
-  return arrayOf(facesIn(picture, {.depth = detectionLevel == kDetectionLevelFast ? 0 : 1}));
+  const double least = leastSize(minimumFaceSize, picture.pixels);
+  auto faces = facesIn(picture, {.depth = depthFor(least, picture.pixels, detectionLevel == kDetectionLevelFast)});
+  std::erase_if(faces, [&](const auto& face) {
+    const LXRect box = face->boundingBox();
+    return std::max(box.width * picture.uprightSize().width, box.height * picture.uprightSize().height) < least;
+  });
+  return arrayOf(faces);
 }
 
 Ref<BWArray> OQFacePartRequest::perform(const sightline::Picture& picture) {

@@ -21,11 +21,12 @@ class OQVisagenRequest : public OQRequest {
   std::vector<Ref<OQFaceObservation>> legacyFaces(const sightline::Picture&, bool fast) const;
 };
 
-// Finds faces down to 1/26 of the picture's long side; a fast search down to 1/13.
+// Finds faces down to 1/26 of the picture's long side; a fast search down to 1/13, and one for smaller faces to 1/57.
 class OQDetectFaceRectanglesRequest final : public OQVisagenRequest {
   BW_CLASS(OQDetectFaceRectanglesRequest)
   int detectionLevel = 0;
   static constexpr int kDetectionLevelFast = 2;
+  std::optional<float> minimumFaceSize;  // counts as that of the legacy detector does
 
   // With this revision the legacy settings count instead, and faces have a legacy record.
   static constexpr uint64_t kRevisionVisagen = 0xDECAF001;

@@ -15,6 +15,7 @@
 #include "depth/shot.h"
 #include "depth/tuning/aperture.h"
 #include "depth/tuning/stored-parameters.h"
+#include "detectors/group-photos.h"
 
 namespace {
 
@@ -48,7 +49,8 @@ Ref<VLImage> imageToSearch(const Ref<VLImage>& photo) {
 
 void performFaceDetection(VLContext& context, const Ref<VLImage>& photo, int orientation, VLFilter& effect) {
   const auto searched = imageToSearch(photo);
-  const auto detector = VLDetector::detectorOfType(VLDetectorTypeFace, Ref<VLContext>(&context), make<BWDictionary>());
+  const auto detector = VLDetector::detectorOfType(VLDetectorTypeFace, Ref<VLContext>(&context),
+                                                   {{VLDetectorMinFeatureSize, kSmallFaces}});
   setFaceLandmarks(effect, detector->featuresInImage(searched, {{VLDetectorImageOrientation, orientation}}), searched,
                    orientation);
 }

@@ -19,7 +19,7 @@ static bool wantsLegacyFaces(const BWDictionary& options) {
 Ref<VLDetector> VLDetector::detectorOfType(std::string_view type, const Ref<VLContext>& context,
                                            const Ref<BWDictionary>& options) {
   if (type == VLDetectorTypeFace && wantsLegacyFaces(*options)) return make<VLVisagenDetector>(context, options);
-  if (type == VLDetectorTypeFace) return make<VLOQFaceDetector>(context);
+  if (type == VLDetectorTypeFace) return make<VLOQFaceDetector>(context, options);
   if (type == VLDetectorTypeRectangle) return make<VLRectangleDetector>(context, options);
   if (type == VLDetectorTypeQRCode) return make<VLBarcodeDetector>(context, options);
   if (type == VLDetectorTypeText) return VLTextDetector::withContext(context, options);
@@ -37,6 +37,10 @@ bool isCheckedAccuracy(const Ref<BWObject>& value, std::string_view accuracy) {
   if (value && !isAccuracy(value, VLDetectorAccuracyLow) && !isAccuracy(value, VLDetectorAccuracyHigh))
     reportIgnored(VLDetectorAccuracy);
   return isAccuracy(value, accuracy);
+}
+
+std::optional<float> acceptedFaceSize(const BWDictionary& options) {
+  return acceptedNumber(options, VLDetectorMinFeatureSize, [](float size) { return size > 0 && size <= 1; });
 }
 
 void reportIgnored(const char* option, const char* fault) { x_log("%s %s specified. Ignoring.\n", fault, option); }

@@ -1,5 +1,7 @@
 // What detectors are written with.
 #pragma once
+#include <optional>
+
 #include "Velorin/VLDetector.h"
 #include "core/signpost.h"
 
@@ -28,3 +30,13 @@ bool isAccuracy(const Ref<BWObject>& value, std::string_view accuracy);
 bool isCheckedAccuracy(const Ref<BWObject>& value, std::string_view accuracy);
 // "Unknown <option> specified. Ignoring."
 void reportIgnored(const char* option, const char* fault = "Unknown");
+
+template <class Test>
+std::optional<float> acceptedNumber(const BWDictionary& options, const char* key, const Test& accepts) {
+  if (!options[key]) return std::nullopt;
+  if (const float number = options[key]->floatValue(); accepts(number)) return number;
+  reportIgnored(key);
+  return std::nullopt;
+}
+// VLDetectorMinFeatureSize, for faces.
+std::optional<float> acceptedFaceSize(const BWDictionary& options);

@@ -45,6 +45,7 @@ Ref<BWArray> VLOQFaceDetector::featuresInImage(const Ref<VLImage>& image, const 
   const BWDictionary& given = *options;
   const int orientation = given[VLDetectorImageOrientation]->intValue();
   const auto wanted = make<BWDictionary>();
+  if (minFeatureSize_) wanted->set(VLDetectorMinFeatureSize, *minFeatureSize_);
   wanted->addEntriesFrom(given);
   wanted->set(kVLOQDetectOptionRequestLandmarks, true);
   wanted->set(kVLOQDetectOptionRequestAttributes,

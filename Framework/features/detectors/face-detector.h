@@ -1,10 +1,14 @@
 #pragma once
 #include "detectors/detector.h"
 
-// Faces with landmarks. It keeps nothing from one search to the next, and reads only the options of a search.
+// Faces with landmarks. It keeps nothing from one search to the next.
 class VLOQFaceDetector final : public RenderingDetector {
   BW_CLASS(VLOQFaceDetector)
   VLOQFaceDetector() = default;
-  explicit VLOQFaceDetector(const Ref<VLContext>& context) : RenderingDetector(context) {}
+  VLOQFaceDetector(const Ref<VLContext>& context, const Ref<BWDictionary>& options)
+      : RenderingDetector(context), minFeatureSize_(acceptedFaceSize(*options)) {}
   Ref<BWArray> featuresInImage(const Ref<VLImage>&, const Ref<BWDictionary>& options) override;
+
+ private:
+  std::optional<float> minFeatureSize_;
 };

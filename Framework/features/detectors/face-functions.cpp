@@ -6,6 +6,7 @@
 #include "Velorin/VLFaceFunctions.h"
 #include "Velorin/VLVector.h"
 #include "core/log.h"
+#include "detectors/detector.h"
 #include "detectors/working-image.h"
 
 namespace {
@@ -71,6 +72,7 @@ Ref<BWArray> VLOQDetectFaces(const Ref<VLImage>& image, int orientation, const R
 
   const auto search = make<OQDetectFaceRectanglesRequest>();
   if ((*options)[kVLOQDetectOptionRequestFast]->boolValue()) search->detectionLevel = search->kDetectionLevelFast;
+  search->minimumFaceSize = acceptedFaceSize(*options);
   perform(search, 3, "rects");
   for (const Step& step : kSteps) {
     if (!(*options)[step.option]->boolValue()) continue;

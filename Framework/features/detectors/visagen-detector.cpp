@@ -12,14 +12,6 @@ std::optional<bool> switchOf(const Ref<BWObject>& value) {
   return std::nullopt;
 }
 
-template <class Test>
-std::optional<float> acceptedNumber(const BWDictionary& options, const char* key, const Test& accepts) {
-  if (!options[key]) return std::nullopt;
-  if (const float number = options[key]->floatValue(); accepts(number)) return number;
-  reportIgnored(key);
-  return std::nullopt;
-}
-
 Ref<OQVisagenRequest> trackingRequest(bool fast) {
   const auto everywhere = OQFaceObservation::faceObservationWithRequestRevision(0, {0, 0, 1, 1});
   const auto request = OQTrackLegacyVisagenObjectRequest::withDetectedObjectObservation(everywhere);
@@ -63,13 +55,12 @@ VLVisagenDetector::VLVisagenDetector(const Ref<VLContext>& context, const Ref<BW
   const bool low = isCheckedAccuracy(options[VLDetectorAccuracy], VLDetectorAccuracyLow);
   if (options[VLDetectorTracking] && !switchOf(options[VLDetectorTracking])) reportIgnored(VLDetectorTracking);
   const bool tracks = switchOf(options[VLDetectorTracking]).value_or(false);
-  const auto isSize = [](float size) { return size > 0 && size <= 1; };
   const auto isAngleCount = [](float count) { return count <= 11 && std::fmod(count, 2) == 1; };
 
   request_ = tracks ? trackingRequest(low) : detectionRequest(low);
   request_->visagenEnhanceEyesAndMouthLocalization =
       switchOf(options[VLDetectorBetterEyeLocs]).value_or(!low && !tracks);
-  request_->visagenMinimumFaceSize = acceptedNumber(options, VLDetectorMinFeatureSize, isSize);
+  request_->visagenMinimumFaceSize = acceptedFaceSize(options);
   if (const auto angles = acceptedNumber(options, VLDetectorNumberOfAngles, isAngleCount))
     request_->visagenNumberOfDetectionAngles = static_cast<int>(*angles);
 }

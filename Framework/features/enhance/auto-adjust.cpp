@@ -5,6 +5,7 @@
 #include "Velorin/VLEnhancementCalculator.h"
 #include "core/log.h"
 #include "core/settings.h"
+#include "detectors/group-photos.h"
 #include "enhance/auto-crop.h"
 #include "enhance/flash.h"
 #include "enhance/straighten.h"
@@ -119,8 +120,10 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
   const auto context = analysisContext();
   Ref<BWArray> faces = as<BWArray>((*options)[kVLImageAutoAdjustFeatures]);
   if (!faces && (enhances || repairsEyes || crops))
-    faces = VLDetector::detectorOfType(VLDetectorTypeFace, context, {{VLDetectorBetterEyeLocs, repairsEyes}})
-                ->featuresInImage(self(), {{VLDetectorImageOrientation, (*options)[VLDetectorImageOrientation]}});
+    faces =
+        VLDetector::detectorOfType(VLDetectorTypeFace, context,
+                                   {{VLDetectorBetterEyeLocs, repairsEyes}, {VLDetectorMinFeatureSize, kSmallFaces}})
+            ->featuresInImage(self(), {{VLDetectorImageOrientation, (*options)[VLDetectorImageOrientation]}});
 
   const auto filters = make<BWArray>();
   if (repairsEyes) addUnlessIdle(*filters, _autoRedEyeFilterWithFeatures(faces, imageProperties, context, options));

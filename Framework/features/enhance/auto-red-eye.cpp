@@ -1,6 +1,7 @@
 // From faces to the filter that repairs their red eyes. An engine searches a bitmap of the faces; only its list of
 // repairs is kept, which the filter replays whenever it is rendered.
 #include "Velorin/VLDetector.h"
+#include "detectors/group-photos.h"
 #include "enhance/face-dictionary.h"
 #include "enhance/flash.h"
 #include "filters/filter-kit.h"
@@ -80,9 +81,11 @@ Ref<VLFilter> VLImage::_autoRedEyeFilterWithFeatures(const Ref<BWArray>& givenFa
   const Ref<VLContext> context = givenContext ? givenContext : VLContext::_singletonContext();
   const Ref<BWObject> orientation = (*options)[VLDetectorImageOrientation];
   const Ref<BWArray> faces =
-      givenFaces ? givenFaces
-                 : VLDetector::detectorOfType(VLDetectorTypeFace, context, {{VLDetectorBetterEyeLocs, true}})
-                       ->featuresInImage(self(), {{VLDetectorImageOrientation, orientation}});
+      givenFaces
+          ? givenFaces
+          : VLDetector::detectorOfType(VLDetectorTypeFace, context,
+                                       {{VLDetectorBetterEyeLocs, true}, {VLDetectorMinFeatureSize, kSmallFaces}})
+                ->featuresInImage(self(), {{VLDetectorImageOrientation, orientation}});
   if (!faces->count()) return nullptr;
 
   // Only the hull engine needs upright faces, and only it turns its repairs back.

@@ -42,10 +42,13 @@ VL_TEXT(VLDetectorTypeText)  // lines from the top down, of Latin letters; nil w
 VL_TEXT(VLDetectorAccuracy)  // one of the next two; also an option of a search, but for the legacy detector
 VL_TEXT(VLDetectorAccuracyLow)
 VL_TEXT(VLDetectorAccuracyHigh)
-VL_TEXT(VLDetectorTracking)         // faces keep an ID from one image to the next
-VL_TEXT(VLDetectorBetterEyeLocs)    // switch
-VL_TEXT(VLDetectorNumberOfAngles)   // legacy: 1, 3, 5, 7, 9 or 11 around the circle, for heads that lean over 60°
-VL_TEXT(VLDetectorMinFeatureSize)   // a part of the short side: legacy faces, rectangles (0.2 to 1); text: see below
+VL_TEXT(VLDetectorTracking)        // faces keep an ID from one image to the next
+VL_TEXT(VLDetectorBetterEyeLocs)   // switch
+VL_TEXT(VLDetectorNumberOfAngles)  // legacy: 1, 3, 5, 7, 9 or 11 around the circle, for heads that lean over 60°
+// A part of the short side: faces, rectangles (0.2 to 1); text: see below. Without it faces are found down to 1/26 of
+// the long side, or 1/13 with low accuracy. For smaller ones, down to 1/57, the search looks closer and takes thrice as
+// long: ask for them in photos of groups.
+VL_TEXT(VLDetectorMinFeatureSize)
 VL_TEXT(VLDetectorMaxFeatureCount)  // of rectangles, 1 without; for them these two are also options of a search
 
 // Options of a search.

@@ -107,6 +107,20 @@ TEST_P(BothDetectors, FindEachFaceOfAGroupOnceAndTheLargestFirst) {
     EXPECT_LE(distance(faces[i]->leftEyePosition(), kLeftEye * places[i]), 3) << i;
 }
 
+TEST_P(BothDetectors, HeedTheMinimumSizeInDepthAndResults) {
+  // Faces of 165, 55 and 27 pixels.
+  const auto image =
+      heads({headTo({150, 200}, 1.5), headTo({600, 300}, 0.5), headTo({1000, 100}, 0.25)}, {0, 0, 1200, 400});
+  const auto count = [&](Any size) {
+    return facesIn(image, {{"ForceVisagen", isLegacy()}, {VLDetectorMinFeatureSize, size}}).size();
+  };
+  EXPECT_EQ(facesIn(image, choice).size(), 2u);
+  EXPECT_EQ(count(0.03), 3u);
+  EXPECT_EQ(count(0.1), 2u);
+  EXPECT_EQ(count(0.3), 1u);
+  EXPECT_EQ(count(0.5), 0u);
+}
+
 TEST_P(BothDetectors, FindNoFaceInTheRestOfThePhoto) {
   EXPECT_TRUE(facesIn(showcase::photo()->imageByCroppingToRect({0, 0, 512, 300}), choice).empty());
 }
@@ -126,19 +140,6 @@ TEST(LegacyFaces, MoreAnglesFindAHeadUpsideDown) {
   };
   EXPECT_TRUE(withAngles(1).empty());
   for (const int count : {3, 7}) expectThePhotosFace(withAngles(count), place, 1, 180);
-}
-
-TEST(LegacyFaces, MinimumSizeSetsTheDepthAndDropsSmallerFaces) {
-  // Faces of 165, 55 and 27 pixels.
-  const auto image =
-      heads({headTo({150, 200}, 1.5), headTo({600, 300}, 0.5), headTo({1000, 100}, 0.25)}, {0, 0, 1200, 400});
-  const auto count = [&](Any size) {
-    return facesIn(image, {{"ForceVisagen", true}, {VLDetectorMinFeatureSize, size}}).size();
-  };
-  EXPECT_EQ(count(0.03), 3u);
-  EXPECT_EQ(count(0.1), 2u);
-  EXPECT_EQ(count(0.3), 1u);
-  EXPECT_EQ(count(0.5), 0u);
 }
 
 struct Tracking : testing::Test {
