@@ -33,18 +33,46 @@ cv::Mat surpriseIn(const cv::Mat& channel) {
 }
 
 // From 0 to 1; all 0 for an even picture.
-cv::Mat surpriseInColors(const cv::Mat& colors) {
-  cv::Mat lab;
-  cv::cvtColor(colors, lab, cv::COLOR_RGB2Lab);
+cv::Mat surpriseInColors(const cv::Mat& lab) {
   // A spectrum joins opposite sides, and the seam would be the greatest surprise.
   constexpr int kMargin = 8;
-  cv::copyMakeBorder(lab, lab, kMargin, kMargin, kMargin, kMargin, cv::BORDER_REPLICATE);
-  lab.convertTo(lab, CV_32F);
+  cv::Mat wide;
+  cv::copyMakeBorder(lab, wide, kMargin, kMargin, kMargin, kMargin, cv::BORDER_REPLICATE);
   std::vector<cv::Mat> channels;
-  cv::split(lab, channels);
-  cv::Mat sum = cv::Mat::zeros(colors.size(), CV_32F);
+  cv::split(wide, channels);
+  cv::Mat sum = cv::Mat::zeros(lab.size(), CV_32F);
   for (const cv::Mat& channel : channels) sum += surpriseIn(channel)(cv::Rect({kMargin, kMargin}, sum.size()));
   cv::GaussianBlur(sum, sum, {}, 3, 3, cv::BORDER_CONSTANT);
+  cv::normalize(sum, sum, 1, 0, cv::NORM_INF);
+  return sum;
+}
+
+// How far colours are from the nearest ones at the picture's edge: 1 or more for what has no like there. Surprise marks
+// the rim of a large thing, and this all of it.
+cv::Mat strangenessOf(const cv::Mat_<cv::Vec3f>& lab) {
+  constexpr float kStrange = 60;
+  constexpr size_t kLikes = 6;  // fewer may be noise
+  std::vector<cv::Vec3f> edge;
+  for (int i = 0; i < lab.cols; i += 2) edge.insert(edge.end(), {lab(0, i), lab(lab.rows - 1, i)});
+  for (int i = 0; i < lab.rows; i += 2) edge.insert(edge.end(), {lab(i, 0), lab(i, lab.cols - 1)});
+
+  cv::Mat_<float> result(lab.size());
+  std::vector<float> distances(edge.size());
+  std::transform(lab.begin(), lab.end(), result.begin(), [&](const cv::Vec3f& color) {
+    std::ranges::transform(edge, distances.begin(), [&](const cv::Vec3f& e) { return (color - e).dot(color - e); });
+    std::ranges::nth_element(distances, distances.begin() + kLikes);
+    return std::sqrt(distances[kLikes]) / kStrange;
+  });
+  cv::GaussianBlur(result, result, {}, 1.5);
+  return result;
+}
+
+// From 0 to 1.
+cv::Mat prominenceIn(const cv::Mat& colors) {
+  cv::Mat lab;
+  cv::cvtColor(colors, lab, cv::COLOR_RGB2Lab);
+  lab.convertTo(lab, CV_32F);
+  cv::Mat sum = 0.5 * surpriseInColors(lab) + strangenessOf(lab);
   cv::normalize(sum, sum, 1, 0, cv::NORM_INF);
   return sum;
 }
@@ -64,7 +92,7 @@ void drawSaliency(const Pixels& pixels, const Plane<float>& plane) {
   const cv::Mat colors = uprightColors(pixels);
   cv::Mat_<float> map = matrixOver(plane);
   const std::vector<Sighting> faces = sightFaces(Pyramid(colors), 0, 1);
-  surpriseInColors(resized(colors, map.size())).convertTo(map, CV_32F, faces.empty() ? 1 : 0.5);
+  prominenceIn(resized(colors, map.size())).convertTo(map, CV_32F, faces.empty() ? 1 : 0.5);
   for (const Sighting& sighting : faces) addBump(map, sighting.face, colors.size());
 }
 

@@ -73,6 +73,16 @@ TEST_P(Maps, SaliencyPeaksOnALoneObjectOrAFace) {
   expectPeak(onGray(spot->imageByCompositingOverImage(grain), {10, 10, 1000, 720}), {0.75, 0.25});
   expectPeak(showcase::photo(), inPhoto({224, 388}));
 
+  // All of a large thing, and nothing but it.
+  const auto sheet = VLImage::redImage()->imageByCroppingToRect({200, 150, 500, 400});
+  const Values large = valuesOf(onGray(sheet, {0, 0, 900, 700})->imageByApplyingFilter("VLSaliencyMapFilter"));
+  for (double y = 0.05; y < 1; y += 0.1)
+    for (double x = 0.05; x < 1; x += 0.1)
+      if (LXRectContainsPoint(LXRectInset(sheet->extent(), 30, 30), {900 * x, 700 * y}))
+        EXPECT_GT(large.at({x, y}), 0.6) << x << "," << y;
+      else if (!LXRectContainsPoint(LXRectInset(sheet->extent(), -90, -90), {900 * x, 700 * y}))
+        EXPECT_LT(large.at({x, y}), 0.1) << x << "," << y;
+
   const auto even = VLImage::blueImage()->imageByCroppingToRect({0, 0, 300, 200});
   for (const float value : valuesOf(even->imageByApplyingFilter("VLSaliencyMapFilter")).all) ASSERT_EQ(value, 0);
 }
