@@ -1,6 +1,7 @@
 #include "Scribbet/Languages.h"
 
 #include <algorithm>
+#include <cctype>
 
 namespace reader {
 
@@ -34,6 +35,14 @@ Language languageFor(std::string_view text) {
   language.alphabet += known.ownCharacters;
   if (semicolon != text.npos) language.alphabet += text.substr(semicolon + 1);
   return language;
+}
+
+size_t lettersAndDigitsIn(std::string_view text) {
+  // In UTF-8, letters beyond ASCII begin with other bytes than signs do.
+  return std::ranges::count_if(text, [](char c) {
+    const auto byte = static_cast<uint8_t>(c);
+    return std::isalnum(byte) || (byte >= 0xC3 && byte != 0xE2);
+  });
 }
 
 std::string withoutDiacritics(std::string text) {

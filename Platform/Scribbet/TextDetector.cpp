@@ -14,7 +14,7 @@ namespace scribbet {
 namespace {
 
 constexpr size_t kMostReaders = 4;  // each keeps its own copy of a language's data
-constexpr float kSureConfidence = 0.7f;
+constexpr float kSureConfidence = 0.7f, kSureOfOneCharacter = 0.9f;
 constexpr size_t kLongestFigment = 5;  // letters that are seen in petals, buttons and the like
 
 const reader::Module* readerModule() {
@@ -54,6 +54,12 @@ reader::Word joined(const Words& words) {
   return all;
 }
 
+bool isFigment(const reader::Word& line, bool inDoubt) {
+  if (!inDoubt) return line.text.size() <= kLongestFigment && line.confidence < kSureConfidence;
+  const size_t characters = reader::lettersAndDigitsIn(line.text);
+  return !characters || line.confidence < (characters == 1 ? kSureOfOneCharacter : kSureConfidence);
+}
+
 Feature featureOf(const reader::Word& word, const LXAffineTransform& fromStrip, const Options& options) {
   const auto at = [&](double x, double y) { return LXPointApplyAffineTransform({x, y}, fromStrip); };
   return {LXRectApplyAffineTransform(LXRectMake(word.left, word.top, word.right - word.left, word.bottom - word.top),
@@ -73,8 +79,7 @@ std::vector<Feature> detect(const LockedLuma& luma, const LXAffineTransform& nor
     const reader::Word whole = joined(words[i]);
     const double height = std::round((whole.bottom - whole.top) * std::hypot(down.x, down.y));
     if (height < static_cast<double>(options.minimumCharacterHeight)) continue;
-    const bool mustBeSure = options.minimizeFalseDetections || whole.text.size() <= kLongestFigment;
-    if (mustBeSure && whole.confidence < kSureConfidence) continue;
+    if (isFigment(whole, options.minimizeFalseDetections)) continue;
 
     const auto fromStrip =
         LXAffineTransformConcat({across.x, across.y, down.x, down.y, origin.x, origin.y}, normalizing);

@@ -63,7 +63,7 @@ VL_TEXT(VLDetectorFocalLength)       // no detector needs it
 VL_TEXT(VLDetectorReturnSubFeatures)  // false: lines come without their words
 VL_TEXT(VLDetectorDetectDiacritics)   // false: letters are read without their accents
 VL_TEXT(VLDetectorExtraCharacters)    // with a language: only its own characters and those of this text are read
-VL_TEXT(VLTextDetectorMinimizeFalseDetections)  // true: lines that are hard to read are left out
+VL_TEXT(VLTextDetectorMinimizeFalseDetections)  // true: without lines that are hard to read or have only marks
 VL_TEXT(VLDetectorLanguage)  // one of those that follow; read as English where Tesseract's data for it are missing
 VL_TEXT(VLDetectorLanguageNone)
 VL_TEXT(VLDetectorLanguageASCII)

@@ -138,4 +138,7 @@ TEST(Text, WhatCantBeReadIsLeftOutIfShortOrOnRequest) {
   EXPECT_EQ(linesIn(image).size(), 2u);
   EXPECT_EQ(textOf(linesIn(image, {{VLTextDetectorMinimizeFalseDetections, true}})), "plain words");
   EXPECT_EQ(textOf(linesIn(showcase::photo()->imageByCroppingToRect(kHead))), "");
+  const auto marks = Page().write("= = =", 140, 24).write("Room 42", 80, 24).image;
+  EXPECT_EQ(linesIn(marks).size(), 2u);
+  EXPECT_EQ(textOf(linesIn(marks, {{VLTextDetectorMinimizeFalseDetections, true}})), "Room 42");
 }
