@@ -15,8 +15,8 @@ inline Ramp relativeWeightOf(const Ref<BWDictionary>& tuning) {
   return {-threshold, threshold};
 }
 
-// The photo with the blur map in its alpha, at the origin and as large as the narrower of the two.
-Ref<VLImage> photoWithBlurMap(const Ref<VLImage>& photo, const Ref<VLImage>& blurMap);
+// The photo, made opaque, with the blur map in its alpha, at the origin and as large as the narrower of the two.
+Ref<VLImage> photoWithBlurMap(const Ref<VLImage>& photo, const Ref<VLImage>& blurMap, const Ref<BWDictionary>& tuning);
 
 // The photo where it is in focus, and elsewhere the blur, which lies over it and was made at that width.
 Ref<VLImage> blendedByRadius(const Ref<VLImage>& photo, const Ref<VLImage>& blur, double width,

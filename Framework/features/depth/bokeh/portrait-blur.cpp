@@ -5,9 +5,18 @@
 #include "depth/maps.h"
 #include "depth/stage-image.h"
 
-Ref<VLImage> photoWithBlurMap(const Ref<VLImage>& photo, const Ref<VLImage>& blurMap) {
+// Over as much of the surroundings as the widest blur sees.
+static Ref<VLImage> madeOpaque(const Ref<VLImage>& photo, float maxBlur) {
+  if (photo->isOpaque()) return photo;
+  const LXRect extent = photo->extent();
+  const auto around = photo->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(
+      maxBlur * std::max(extent.width, extent.height) / 2);
+  return kernelImage(VL::_overItsSurroundings, extent, {photo, around});
+}
+
+Ref<VLImage> photoWithBlurMap(const Ref<VLImage>& photo, const Ref<VLImage>& blurMap, const Ref<BWDictionary>& tuning) {
   const LXSize size = sizeOf(photo->extent().width <= blurMap->extent().width ? photo : blurMap);
-  return resizedTo(photo, size)
+  return madeOpaque(resizedTo(photo, size), maxBlurOf(tuning))
       ->imageByApplyingFilter("VLPortraitBlurPreProcess", {{"inputBlurmapImage", resizedTo(blurMap, size)}});
 }
 
@@ -85,7 +94,7 @@ class VLPortraitBlurV2 final : public VLPortraitBlur {
                                     {"inputApertureScaling", apertureScaling(tuning, inputAperture->floatValue())},
                                     {"inputTuningParameters", tuning}};
 
-    auto image = photoWithBlurMap(inputImage, inputBlurmapImage);
+    auto image = photoWithBlurMap(inputImage, inputBlurmapImage, tuning);
     const LXRect extent = image->extent();
     const auto person = matte(sizeOf(image));
     image = image->imageByApplyingFilter("VLHighlightRecovery", lens);

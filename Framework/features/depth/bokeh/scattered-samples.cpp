@@ -110,7 +110,7 @@ class VLPortraitBlurNoise final : public VLFilter {
 
 Ref<VLImage> scatteredSampleBlur(const Ref<VLImage>& photo, const Ref<VLImage>& blurMap,
                                  const Ref<BWDictionary>& tuning, float scale, float grain, std::string_view shape) {
-  auto image = photoWithBlurMap(photo, blurMap);
+  auto image = photoWithBlurMap(photo, blurMap, tuning);
   const LXRect working = image->extent();
   const auto dump = [&](const char* path) {
     saveImage(LXRectIsInfinite(image->extent()) ? image->imageByCroppingToRect(working) : image, path, false);

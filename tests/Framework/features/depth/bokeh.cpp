@@ -338,7 +338,8 @@ TEST(PortraitBlurCombiner, MixesByRadiusAndMatte) {
                  {"inputTuningParameters", tuningOf(2, {{"blendingFullResAlphaGain", row.lumaGain},
                                                         {"blendingQuarterResAlphaGain", row.chromaGain}})}});
     expectPicture(
-        image, {0, 0, 8, 8}, [&](int, int) { return vec4{row.red, row.green, row.green, 0.5f}; }, kRendererStep);
+        image, {0, 0, 8, 8}, [&](int, int) { return vec4{row.red / 2, row.green / 2, row.green / 2, 0.5f}; },
+        kRendererStep);
   }
 }
 

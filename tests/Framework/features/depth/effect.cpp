@@ -100,6 +100,17 @@ TEST_P(Versions, AreTheSameInPiecesInSoftwareAndAwayFromTheOrigin) {
   EXPECT_EQ(differences(shown(moved->imageByApplyingTransform(LXAffineTransformInvert(away)), piece), whole).first, "");
 }
 
+TEST_P(Versions, LeaveAnEvenColourAsItIs) {
+  // Brighter than white, and partly clear.
+  const auto photo = [](int x, int) {
+    const float alpha = x < 70 ? 0 : x < 330 ? 0.5f : 1;
+    return vec4{2.5f * alpha, 0.4f * alpha, 0.1f * alpha, alpha};
+  };
+  const auto image =
+      blurred(GetParam(), {{"inputImage", picture(kWidth, kHeight, photo)}, {"inputLumaNoiseScale", 1e-6}});
+  EXPECT_EQ(differences(shown(image), photo, 0.004f).first, "");
+}
+
 TEST_P(Versions, ComeThroughFiles) {
   const auto context = VLContext::context();
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
