@@ -226,14 +226,15 @@ class QKBImageRingBlur : public QKBUnaryImageKernel {
  public:
   static constexpr uint32_t kMostRings = 64;
   static Ref<QKBImageRingBlur> withDevice(const Ref<QRNDevice>&, const QKBLens&, const QKBRings&);
-  // In red. The picture's origin is at this place of the texture.
-  void setMatte(const Ref<QRNTexture>& matte, QKBOffset origin) { matte_ = matte, matteOrigin_ = origin; }
+  // In red, from 0 to 1 how much of a person a pixel is, and from 0 to -1 how much of a lamp. The picture's origin is at
+  // this place of the texture.
+  void setGuide(const Ref<QRNTexture>& guide, QKBOffset origin) { guide_ = guide, guideOrigin_ = origin; }
 
  private:
   QKBLens lens_{};
   QKBRings rings_{};
-  Ref<QRNTexture> matte_;
-  QKBOffset matteOrigin_;
+  Ref<QRNTexture> guide_;
+  QKBOffset guideOrigin_;
 };
 
 // In red, each number that is large becomes the root mean square of 9 by 9, unless one of those is small; again and

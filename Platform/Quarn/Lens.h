@@ -18,16 +18,15 @@ struct QKBScattering {
   float patternWidth, patternHeight, patternScale;
 };
 
-// Samples on rings, which show the rim of the disc, what the barrel hides of it, and lights. A matte's person counts
-// less.
+// Samples on rings, which show the rim of the disc, and what the barrel hides of it. With a guide, lamps count more and
+// people less.
 struct QKBRings {
   uint32_t count;
   float rimWeight, rimSharpness;
   float width, height;  // of the picture
   float obstruction;
-  float lights[2];  // the slope and the offset of how much of a clipped light a pixel is, over its share
-  float lightWeight, lightGain;
-  float leastWeight, matteGain;
+  float lampWeight, lampGain;
+  float leastWeight, personGain;
 };
 
 // Of a map of radii, which are replaced where both smooth steps are 1.

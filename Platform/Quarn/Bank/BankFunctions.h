@@ -90,10 +90,10 @@ struct QuarnBankFunctions : QuarnBankRowFunctions<float> {
                            float y, uint32_t count, float* pixels);
   void (*blurFloatsByScattering)(const float* texels, uint32_t stride, const QKBLens&, const QKBScattering&, float x,
                                  float y, uint32_t count, float* pixels);
-  // `matte`, which may be null, has two steps where texels have four: that of the texel's row and that of the next.
-  void (*blurByRings)(const int16_t* texels, const int16_t* matte, uint32_t stride, const QKBLens&, const QKBRings&,
+  // `guide`, which may be null, has two steps where texels have four: that of the texel's row and that of the next.
+  void (*blurByRings)(const int16_t* texels, const int16_t* guide, uint32_t stride, const QKBLens&, const QKBRings&,
                       const QuarnBankPoint*, float x, float y, uint32_t count, float* pixels);
-  void (*blurFloatsByRings)(const float* texels, const int16_t* matte, uint32_t stride, const QKBLens&, const QKBRings&,
+  void (*blurFloatsByRings)(const float* texels, const int16_t* guide, uint32_t stride, const QKBLens&, const QKBRings&,
                             const QuarnBankPoint*, float x, float y, uint32_t count, float* pixels);
 
   // On planes: what each mean square and least number of QKBSmoothing::kReach before and after it is; and what becomes

@@ -49,7 +49,7 @@ class Texels {
 
 // False when the picture has colours that are too bright for such texels, and only a part is done.
 template <class T, class Blur>
-bool blur(const QKBUnaryImageKernel::Job& j, float largest, const std::optional<Source>& matte, Blur f) {
+bool blur(const QKBUnaryImageKernel::Job& j, float largest, const std::optional<Source>& guide, Blur f) {
   const auto put = [&](int64_t x, int64_t y, uint32_t count, T* to) {
     const Rows row(count, 1);
     j.source.expect(x, y + 2, count);
@@ -57,13 +57,17 @@ bool blur(const QKBUnaryImageKernel::Job& j, float largest, const std::optional<
     if constexpr (std::is_integral_v<T>) return bankFunctions().toSteps(row[0], count, to);
     return std::copy_n(row[0], size_t{4} * count, to), true;
   };
-  const auto putMatte = [&](int64_t x, int64_t y, uint32_t count, int16_t* to) {
+  const auto putGuide = [&](int64_t x, int64_t y, uint32_t count, int16_t* to) {
     const Rows rows(count, 2);
     for (uint32_t i = 0; i < 2; i++) {
-      matte->read(x, y + i, count, rows[i]);
+      guide->read(x, y + i, count, rows[i]);
       for (size_t n = 0; n < count; n++) {
         const float v = rows[i][4 * n];
-        to[2 * n + i] = static_cast<int16_t>((v > 0 ? std::min(v, 1.f) : 0) * kBankStepsToOne);
+        to[2 * n + i] = static_cast<int16_t>((std::fabs(v) <= 1 ? v
+                                              : v > 0           ? 1.f
+                                              : v < 0           ? -1.f
+                                                                : 0) *
+                                             kBankStepsToOne);
       }
     }
     return true;
@@ -75,19 +79,19 @@ bool blur(const QKBUnaryImageKernel::Job& j, float largest, const std::optional<
   const uint32_t width = std::min(all.width, kMostWidth), height = std::min(all.height, kMostHeight);
   const auto reach = static_cast<uint32_t>(std::ceil(largest));
   Texels<T> texels(reach, width, height);
-  std::optional<Texels<int16_t, 2>> matteTexels;
-  if (matte) matteTexels.emplace(reach, width, height);
+  std::optional<Texels<int16_t, 2>> guideTexels;
+  if (guide) guideTexels.emplace(reach, width, height);
   for (uint32_t top = 0; top < all.height; top += height)
     for (uint32_t left = 0; left < all.width; left += width) {
       const Destination band{partOf(all, {{left, top, 0}, {width, height, 1}}), j.destination.left + left,
                              j.destination.top + top, j.destination.coding};
       if (!texels.moveAround(band, put)) return false;
-      if (matte) matteTexels->moveAround(band, putMatte);
+      if (guide) guideTexels->moveAround(band, putGuide);
       eachTile(band, kRunLength, kTileHeight / 2, [&](const Tile& tile) {
         const Rows row(tile.width, 1);
         for (int64_t y = tile.y; y < tile.bottom(); y++) {
           j.source.read(tile.x, y, tile.width, row[0]);
-          f(texels.at(tile.x, y), matte ? matteTexels->at(tile.x, y) : nullptr, texels.stride(),
+          f(texels.at(tile.x, y), guide ? guideTexels->at(tile.x, y) : nullptr, texels.stride(),
             static_cast<float>(tile.x) + 0.5f, -static_cast<float>(y) - 0.5f, tile.width, row[0]);
           band.write(tile.x, y, tile.width, row[0]);
         }
@@ -151,15 +155,15 @@ Ref<QKBImageRingBlur> QKBImageRingBlur::withDevice(const Ref<QRNDevice>& device,
 }
 
 QKBUnaryImageKernel::Work QKBImageRingBlur::work() const {
-  return [lens = lens_, rings = rings_, points = pointsOf(rings_), matte = matte_, at = matteOrigin_](const Job& j) {
-    std::optional<Source> matteSource;
-    if (matte) matteSource = {matte->image()->layout, QKBImageEdgeModeClamp, {}, -at.x, -at.y};
+  return [lens = lens_, rings = rings_, points = pointsOf(rings_), guide = guide_, at = guideOrigin_](const Job& j) {
+    std::optional<Source> guideSource;
+    if (guide) guideSource = {guide->image()->layout, QKBImageEdgeModeClamp, {}, -at.x, -at.y};
     const auto with = [&](auto f) {
-      return [&, f](auto* texels, const int16_t* matte, uint32_t stride, float x, float y, uint32_t count,
-                    float* pixels) { f(texels, matte, stride, lens, rings, points.data(), x, y, count, pixels); };
+      return [&, f](auto* texels, const int16_t* guide, uint32_t stride, float x, float y, uint32_t count,
+                    float* pixels) { f(texels, guide, stride, lens, rings, points.data(), x, y, count, pixels); };
     };
     const auto& f = bankFunctions();
-    blur<int16_t>(j, lens.largest, matteSource, with(f.blurByRings)) ||
-        blur<float>(j, lens.largest, matteSource, with(f.blurFloatsByRings));
+    blur<int16_t>(j, lens.largest, guideSource, with(f.blurByRings)) ||
+        blur<float>(j, lens.largest, guideSource, with(f.blurFloatsByRings));
   };
 }

@@ -302,11 +302,10 @@ TEST(KernelBank, AllProcessorLevelsGiveTheSameBits) {
                          .width = kWidth,
                          .height = kHeight,
                          .obstruction = 0.7f,
-                         .lights = {5, 0},
-                         .lightWeight = 4,
-                         .lightGain = 2,
+                         .lampWeight = 4,
+                         .lampGain = 2,
                          .leastWeight = 0.1f,
-                         .matteGain = 2};
+                         .personGain = 2};
     const QuarnBankPoint points[] = {{{9000, -20000}, 0.27f, 0.61f, 4e-5f, 1},
                                      {{-16000, 300}, -0.48f, -0.01f, 6e-5f, 2},
                                      {{0, 32000}, 0, -0.97f, 3e-5f, 1}};

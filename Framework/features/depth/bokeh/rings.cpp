@@ -65,14 +65,14 @@ class VLSparseRendererPreFiltering final : public VLFilter {
   }
 };
 
-// By whether they read tables, are of the full form, and have a matte.
+// By whether they read tables, are of the full form, and have a guide.
 constexpr const VL::GeneralKernel* kRingKernels[2][2][2] = {
     {{&VL::_sparserendering_opt2x_sample, &VL::_sparserendering_opt2x_sampleWithAlpha},
      {&VL::_sparserendering_opt_sample, &VL::_sparserendering_sample}},
     {{&VL::_sparserendering_opt2x_sample_noAlphaLUT, &VL::_sparserendering_opt2x_sample_withAlphaLUT},
      {&VL::_sparserendering_sample_noAlphaLUT, &VL::_sparserendering_sample_withAlphaLUT}}};
 
-// The bank's form of all that read no tables. The second input is the matte, if there is one.
+// The bank's form of all that read no tables. The second input is the guide, if there is one.
 class VLRingsProcessor final : public NeighborhoodProcessor {
   VL_PROCESSOR(VLRingsProcessor)
 
@@ -90,7 +90,7 @@ class VLRingsProcessor final : public NeighborhoodProcessor {
                                                 valueIn<QKBRings>(call.arguments, "rings"));
     if (k && call.inputs.size() > 1) {
       const LXPoint origin = placeInMemory(*call.inputs[1], LXRectZero);
-      k->setMatte(call.inputs[1]->quarnTexture(), {static_cast<int64_t>(origin.x), static_cast<int64_t>(origin.y), 0});
+      k->setGuide(call.inputs[1]->quarnTexture(), {static_cast<int64_t>(origin.x), static_cast<int64_t>(origin.y), 0});
     }
     return k;
   }
@@ -112,8 +112,7 @@ class VLSparseRenderer final : public VLFilter {
   Ref<VLImage> output() override {
     if (!hasFiniteArea(inputImage)) return orEmpty(inputImage);
     const LXRect extent = inputImage->extent();
-    const bool tabled = VL_SDOF_LUT(), full = needsFullForm(),
-               matted = ringsHeedMatte(inputImage, inputMatteImage, inputTuningParameters);
+    const bool tabled = VL_SDOF_LUT(), guided = needsFullForm();
     const int rings = nRingsFromTuningParameters(inputTuningParameters, inputScale->floatValue(), 0, inputAperture);
     const LXRect table{0, 0, 3.0 * rings * rings, 1};
 
@@ -122,12 +121,12 @@ class VLSparseRenderer final : public VLFilter {
       arguments = {stageImage(VL::_sparserendering_stepLUT, table, {table.width}, kVLFormatRGBAh),
                    stageImage(VL::_sparserendering_baseVecLUT, table, {}, kVLFormatRGh)};
     arguments.push_back(inputImage->imageByClampingToExtent());
-    if (matted) arguments.push_back(inputMatteImage->imageByClampingToExtent());
+    if (guided) arguments.push_back(guide()->imageByClampingToExtent());
     addLens(arguments, rings);
-    if (full)
+    if (guided)
       arguments.insert(arguments.end(),
                        {vec(light("mode") >= 0, light("preFilterGain"), light("weightGain"), light("intensityGain")),
-                        vec(extent.width, extent.height, matted)});
+                        vec(extent.width, extent.height, 1)});
     else
       arguments.push_back(vec(extent.width, extent.height));
 
@@ -135,21 +134,41 @@ class VLSparseRenderer final : public VLFilter {
     const Region region = [=](int index, LXRect r) {
       return tabled && index < 2 ? table : LXRectInset(r, -reach, -reach);
     };
-    const auto result = stageImage(*kRingKernels[tabled][full][matted], tabled ? extent : LXRectInfinite, region,
+    const auto result = stageImage(*kRingKernels[tabled][guided][guided], tabled ? extent : LXRectInfinite, region,
                                    arguments, kVLFormatRGBAh);
     if (tabled) return result;
     const QKBLens lens = lensOf(inputTuningParameters, reach, Ramp(0.95, 1.05));
     return withLensForm(result, lens, [&] {
       std::vector<Ref<VLImage>> inputs{inputImage->imageByClampingToExtent()};
-      if (matted) inputs.push_back(inputMatteImage->imageByClampingToExtent());
+      if (guided) inputs.push_back(guide()->imageByClampingToExtent());
       return VLRingsProcessor::shared().applyWithExtent(LXRectInfinite, inputs,
                                                         {{"lens", dataOf(lens)}, {"rings", dataOf(ringsOf(rings))}});
     });
   }
 
+  // Which pixels show the person or a lamp. Lamps are told from pale skies by a blur of what is clipped, for which a
+  // quarter of the size and few rings will do.
+  Ref<VLImage> guide() const {
+    constexpr int kReduction = 4, kRings = 6;
+    const LXRect extent = inputImage->extent(),
+                 small{0, 0, std::ceil(extent.width / kReduction), std::ceil(extent.height / kReduction)};
+    const Ramp lights = highlightRamp();
+    const auto light = stageImage(VL::_sparserendering_clippedLight, extent,
+                                  {inputImage, vec(lights.slope(), lights.offset())}, kVLFormatRGBAh);
+    Arguments arguments{laidOver(light, small)->imageByClampingToExtent()};
+    addLens(arguments, kRings);
+    arguments.push_back(vec(small.width, small.height));
+    const double reach = maxBlurOf(inputTuningParameters) * std::max(small.width, small.height);
+    const auto share =
+        stageImage(VL::_sparserendering_opt2x_sample, small, grownBy(reach, reach), arguments, kVLFormatRGBAh);
+    const auto person = ringsHeedMatte(inputImage, inputMatteImage, inputTuningParameters)
+                            ? Ref<VLImage>(inputMatteImage)
+                            : VLImage::blackImage();
+    return stageImage(VL::_sparserendering_guide, extent, {light, fitted(share, extent), person}, kVLFormatRh);
+  }
+
   QKBRings ringsOf(int count) const {
     const LXSize size = sizeOf(inputImage);
-    const Ramp lights = highlightRamp();
     const bool lit = light("mode") >= 0;
     return {.count = static_cast<uint32_t>(count),
             .rimWeight = value("ringAmplitude"),
@@ -157,11 +176,10 @@ class VLSparseRenderer final : public VLFilter {
             .width = static_cast<float>(size.width),
             .height = static_cast<float>(size.height),
             .obstruction = obstruction(),
-            .lights = {lights.slope(), lights.offset()},
-            .lightWeight = lit ? light("weightGain") : 0,
-            .lightGain = lit ? light("intensityGain") : 0,
+            .lampWeight = lit ? light("weightGain") : 0,
+            .lampGain = lit ? light("intensityGain") : 0,
             .leastWeight = value("alphaEpsilon"),
-            .matteGain = value("alphaGain")};
+            .personGain = value("alphaGain")};
   }
 
   float value(const char* key) const { return SDOFRenderingValue(key, inputTuningParameters); }
@@ -169,7 +187,8 @@ class VLSparseRenderer final : public VLFilter {
 
   bool needsFullForm() const {
     return value("ringAmplitude") != 1 || value("shapeObstructionCoeff") != 0 || light("weightGain") != 0 ||
-           light("intensityGain") != 0 || (inputMatteImage && matteWeighs(inputTuningParameters));
+           light("intensityGain") != 0 || value("highlightBoostGain") != 0 ||
+           (inputMatteImage && matteWeighs(inputTuningParameters));
   }
 
   Ramp highlightRamp() const {

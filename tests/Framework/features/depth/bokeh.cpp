@@ -1,5 +1,7 @@
 #include "depth/bokeh/bokeh.h"
 
+#include <numbers>
+
 #include "Codexa/ImageProperties.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLContextOptions.h"
@@ -263,6 +265,21 @@ TEST(Rings, BrightenLampsButNotPaleSurfaces) {
   EXPECT_NEAR(red(flat(100, 100, gray(0.95f)), 2), 0.95, 0.005);
   const auto cloth = picture(100, 100, [&](int x, int) { return gray(x / 3 % 2 ? 0.96f : 0.7f); });
   EXPECT_NEAR(red(cloth, 2), red(cloth, 0), 0.02);
+}
+
+TEST(Rings, DrawTheEdgeOfAWhiteSkyAsAPlainDiscDoes) {
+  constexpr int kWidth = 240, kEdge = 100, kRadius = 24;
+  const auto sky = picture(kWidth, 160, [](int x, int) {
+    const float v = x < kEdge ? 1 : 0.05f;
+    return vec4{v, v, v, 1};
+  });
+  const auto tuning = tuningOf(2, {{"maxBlur", double{kRadius} / kWidth}, {"ringAmplitude", 1}});
+  const Picture p = rendered(blurred(sky, flat(kWidth, 160, {1, 0, 0, 1}), tuning), {0, 60, kWidth, 40});
+  for (int x = -30; x <= 30; x += 6) {
+    const double away = std::clamp(double(x) / kRadius, -1.0, 1.0),
+                 share = (std::acos(away) - away * std::sqrt(1 - away * away)) / std::numbers::pi;
+    EXPECT_NEAR(redIn(p, kEdge + x - 1, 60, 2, 40).mean, 0.05 + 0.95 * share, 0.06) << x;
+  }
 }
 
 TEST(Rings, TheSettingForTablesChangesNoPixel) {
