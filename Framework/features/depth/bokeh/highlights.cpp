@@ -50,13 +50,19 @@ class VLHighlightRecoveryProcessor final : public VLImageProcessorKernel {
     const std::array blurRamp{radii.slope(), radii.offset()};
     const auto constants = functionConstantValues(arguments);
     constexpr QRNSize kTile{kTileSize, kTileSize};
+    const std::array grid{static_cast<uint32_t>(tileCount.width), static_cast<uint32_t>(tileCount.height)};
     ComputePass pass(commands, error);
-    pass.function("sparserendering_xhlrb_scan", constants)
-        .bytes(blurRamp, 0)
-        .buffer(tiles, 1)
-        .textures({a})
-        .groups(tileCount, kTile);
-    for (int round = roundsOf(arguments); round > 0; --round) {
+    const int rounds = roundsOf(arguments);
+    for (int round = 0; round < rounds; ++round) {
+      if (round % kTileSize == 0) {
+        pass.function("sparserendering_xhlrb_scan", constants)
+            .bytes(blurRamp, 0)
+            .buffer(tiles, 1)
+            .bytes(uint32_t(round + 1), 2)
+            .textures({a})
+            .groups(tileCount, kTile);
+        pass.function("sparserendering_xhlrb_list", constants).bytes(grid, 3).cover(tileCount);
+      }
       pass.function("sparserendering_xhlrb_diffuse", constants)
           .bytes(blurRamp, 0)
           .textures({a, b})
