@@ -155,7 +155,7 @@ class VLSparseRenderer final : public VLFilter {
     const Ramp lights = highlightRamp();
     const auto light = stageImage(VL::_sparserendering_clippedLight, extent,
                                   {inputImage, vec(lights.slope(), lights.offset())}, kVLFormatRGBAh);
-    Arguments arguments{laidOver(light, small)->imageByClampingToExtent()};
+    Arguments arguments{laidOver(light, small)};
     addLens(arguments, kRings);
     arguments.push_back(vec(small.width, small.height));
     const double reach = maxBlurOf(inputTuningParameters) * std::max(small.width, small.height);
