@@ -12,7 +12,7 @@ namespace {
 // As fractions of the distance between the eyes.
 constexpr double kFarthestFromEyePoint = 0.08;
 constexpr double kLeastDiameter = 0.032, kMostDiameter = 0.14;
-constexpr double kLeastColorlessDiameter = 0.07;  // smaller spots without colour are catch-lights
+constexpr double kLeastWhiteDiameter = 0.08;  // smaller ones are catch-lights
 
 constexpr double degrees(double d) { return d * kPi / 180; }
 using Windows = std::array<WindowStats, 3>;
@@ -28,16 +28,13 @@ struct MeanColor {
   double red = 0, green = 0, blue = 0, recognition = 0;
 };
 
-std::optional<MeanColor> colorUnder(const ConvexHull& hull, const SearchImages& images) {
-  const BitmapRect box = intersectBitmapRects(pixelsAround(hull), images.colors.bounds());
-  Bitmap coverage = initBitmap(box.width(), box.height());
-  fillPolygon(movedBy(hull, originOf(box) * -1), coverage);
-
+// Of a rectangle of the images, with a weight for each of its pixels.
+std::optional<MeanColor> meanColor(const SearchImages& images, const BitmapRect& box, auto&& weightAt) {
   MeanColor sum;
   double total = 0;
-  for (int32_t y = 0; y < coverage.height; y++)
-    for (int32_t x = 0; x < coverage.width; x++) {
-      const double weight = coverage.at(x, y);
+  for (int32_t y = 0; y < box.height(); y++)
+    for (int32_t x = 0; x < box.width(); x++) {
+      const double weight = weightAt(x, y);
       const uint8_t* p = images.colors.pixel(box.mincol + x, box.minrow + y);
       sum.blue += weight * p[0];
       sum.green += weight * p[1];
@@ -48,6 +45,16 @@ std::optional<MeanColor> colorUnder(const ConvexHull& hull, const SearchImages& 
   if (total == 0) return std::nullopt;
   return MeanColor{sum.red / total, sum.green / total, sum.blue / total, sum.recognition / total};
 }
+
+std::optional<MeanColor> colorUnder(const ConvexHull& hull, const SearchImages& images) {
+  const BitmapRect box = intersectBitmapRects(pixelsAround(hull), images.colors.bounds());
+  Bitmap coverage = initBitmap(box.width(), box.height());
+  fillPolygon(movedBy(hull, originOf(box) * -1), coverage);
+  return meanColor(images, box, [&](int32_t x, int32_t y) { return coverage.at(x, y); });
+}
+
+// By how much red exceeds the other two, as a share of it.
+double rednessOf(const MeanColor& c) { return (c.red - std::max(c.green, c.blue)) / std::max(c.red, 1.0); }
 
 struct HSV {
   double hue, saturation, lightness;  // all from 0 to 1
@@ -64,6 +71,22 @@ HSV RGBtoHSV(double r, double g, double b) {
 
 double offRed(double hue) { return std::abs(hue - 0.333); }
 
+constexpr double kRichSaturation = 0.48;  // which neither irises nor catch-lights reach
+
+// An iris, a lid or the white in the shade: what neither shines nor is red is no pupil.
+bool isDull(const EyeFacts& facts) {
+  if (facts.saturation < 0.12) return facts.luminance < 170;
+  return facts.saturation < kRichSaturation && facts.luminance < 130 && (facts.hue < 0.25 || facts.hue > 0.383);
+}
+
+// Whether it may be light that the cornea reflects. Where that is warm, and skin as red as a faint pupil, it is no
+// redder than the skin.
+bool mayReflect(const EyeFacts& facts, double redness, double rednessAround) {
+  const double usual = facts.luminance < 100 ? 0 : facts.luminance < 120 ? 0.23 : 0.35;
+  if (redness < 0.25 || facts.saturation < usual) return true;
+  return facts.luminance >= 120 && facts.saturation < kRichSaturation && redness < rednessAround + 0.05;
+}
+
 // Whether hue and lightness are those that pupils of this saturation have.
 bool hasPupilColor(const HSV& c) {
   if (c.hue == 0 || c.saturation == 1 || c.saturation < 0.28) return false;
@@ -72,7 +95,6 @@ bool hasPupilColor(const HSV& c) {
 }
 
 bool hasPupilSize(double diameter, const EyeFacts& facts) {
-  if (facts.saturation < 0.2 && diameter < kLeastColorlessDiameter) return false;
   if (diameter >= kLeastDiameter && diameter <= kMostDiameter) return true;
   const bool clearlyRed = offRed(facts.hue) <= 0.15 && facts.saturation >= 0.45 && facts.luminance >= 75;
   return clearlyRed && diameter <= 1.17 * kMostDiameter;
@@ -97,8 +119,8 @@ bool isMoreSclera(const EyeFacts& a, const EyeFacts& b) {
          std::abs(a.xPosition) > std::abs(b.xPosition);
 }
 
-std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& images, LXPoint eyePoint,
-                                     const RepairSettings& settings) {
+std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& images, double rednessAround,
+                                     LXPoint eyePoint, const RepairSettings& settings) {
   const double iod = double(settings.IOD) * settings.scale;
   const std::optional<Points> outline = closedOutline(thread, images.gradient);
   // One that runs anticlockwise goes around something dark.
@@ -118,7 +140,9 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
   const HSV hsv = RGBtoHSV(color->red, color->green, color->blue);
   const EyeFacts facts{float(offset.x), float(hsv.hue), float(hsv.saturation),
                        float(lumaOf(color->red, color->green, color->blue))};
-  if (!hasPupilSize(majorDiameter(hull) / iod, facts)) return std::nullopt;
+  const double diameter = majorDiameter(hull) / iod;
+  if (!hasPupilSize(diameter, facts) || isDull(facts)) return std::nullopt;
+  if (diameter < kLeastWhiteDiameter && mayReflect(facts, rednessOf(*color), rednessAround)) return std::nullopt;
   if (!isWithin(windows, kRegular) && !hasPupilColor(hsv)) return std::nullopt;
   return Candidate{{std::move(hull), facts}, color->recognition, windows[0].avg + windows[1].avg + windows[2].avg};
 }
@@ -127,9 +151,12 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
 
 std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const SearchImages& images, LXPoint eyePoint,
                                       const RepairSettings& settings) {
+  const double rednessAround =
+      rednessOf(meanColor(images, images.colors.bounds(), [](int32_t, int32_t) { return 1; }).value_or(MeanColor{}));
   BestFew<Candidate, 20, WinsTwoOfThree> hopper;
   for (const Thread& thread : threads)
-    if (const auto candidate = candidateOf(thread, images, eyePoint, settings)) hopper.insert(*candidate);
+    if (const auto candidate = candidateOf(thread, images, rednessAround, eyePoint, settings))
+      hopper.insert(*candidate);
   if (hopper.empty()) return std::nullopt;
 
   // Among few, a bright piece of the white gives way to something redder and nearer to the middle.

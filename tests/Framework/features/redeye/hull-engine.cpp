@@ -83,6 +83,17 @@ TEST(HullEngine, LeavesHealthyEyesAlone) {
   }
 }
 
+TEST(HullEngine, LeavesCatchLightsAndIrisesAsTheyAre) {
+  const RedPupil spots[] = {
+      {0.05, {255, 217, 217}}, {0.045, {190, 123, 136}}, {0.05, {175, 110, 120}}, {0.085, {105, 68, 38}}};
+  for (const RedPupil& spot : spots)
+    for (const double iod : {70, 120, 250}) {
+      DrawnFace face = drawFace(iod);
+      paintRedEyes(face.photo, face.record, spot);
+      EXPECT_EQ(repairsOf(face.photo, {face.record})->count(), 0u) << spot.color[0] << " " << iod;
+    }
+}
+
 TEST(HullEngine, TurnsRepairsBackToEveryOrientation) {
   const RedEyedFace face(70);  // small, so that a pixel's shift would show
   const auto turned = [](const Photo& photo, int orientation) {
