@@ -3,6 +3,8 @@
 #include <array>
 #include <ranges>
 
+#include "redeye/bitmap/spot-color.h"
+
 namespace VL::RedEye::HullEngine {
 namespace {
 

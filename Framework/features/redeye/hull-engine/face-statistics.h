@@ -22,6 +22,4 @@ struct FaceStatistics {
 
 FaceStatistics gatherFaceStatistics(const Bitmap& face);  // B, G, R, A
 
-inline double lumaOf(double r, double g, double b) { return 0.299 * r + 0.587 * g + 0.114 * b; }
-
 }  // namespace VL::RedEye::HullEngine

@@ -2,8 +2,8 @@
 
 #include "redeye/bitmap/best-few.h"
 #include "redeye/bitmap/fill-polygon.h"
+#include "redeye/bitmap/spot-color.h"
 #include "redeye/hull-engine/closure.h"
-#include "redeye/hull-engine/face-statistics.h"
 #include "redeye/hull-engine/shape-improvement.h"
 
 namespace VL::RedEye::HullEngine {
@@ -24,71 +24,51 @@ bool isWithin(const Windows& windows, const Windows& limits) {
                             [](WindowStats w, WindowStats l) { return w.avg <= l.avg && w.neg <= l.neg; });
 }
 
-struct MeanColor {
-  double red = 0, green = 0, blue = 0, recognition = 0;
+struct HullColor {
+  MeanColor color;
+  double recognition = 0;  // the mean of that map
 };
 
-// Of a rectangle of the images, with a weight for each of its pixels.
-std::optional<MeanColor> meanColor(const SearchImages& images, const BitmapRect& box, auto&& weightAt) {
-  MeanColor sum;
-  double total = 0;
-  for (int32_t y = 0; y < box.height(); y++)
-    for (int32_t x = 0; x < box.width(); x++) {
-      const double weight = weightAt(x, y);
-      const uint8_t* p = images.colors.pixel(box.mincol + x, box.minrow + y);
-      sum.blue += weight * p[0];
-      sum.green += weight * p[1];
-      sum.red += weight * p[2];
-      sum.recognition += weight * images.recognition.at(box.mincol + x, box.minrow + y);
-      total += weight;
-    }
-  if (total == 0) return std::nullopt;
-  return MeanColor{sum.red / total, sum.green / total, sum.blue / total, sum.recognition / total};
-}
-
-std::optional<MeanColor> colorUnder(const ConvexHull& hull, const SearchImages& images) {
+std::optional<HullColor> colorUnder(const ConvexHull& hull, const SearchImages& images) {
   const BitmapRect box = intersectBitmapRects(pixelsAround(hull), images.colors.bounds());
   Bitmap coverage = initBitmap(box.width(), box.height());
   fillPolygon(movedBy(hull, originOf(box) * -1), coverage);
-  return meanColor(images, box, [&](int32_t x, int32_t y) { return coverage.at(x, y); });
+
+  ColorSum colors;
+  double recognition = 0;
+  for (int32_t y = 0; y < coverage.height; y++)
+    for (int32_t x = 0; x < coverage.width; x++) {
+      const double weight = coverage.at(x, y);
+      const uint8_t* p = images.colors.pixel(box.mincol + x, box.minrow + y);
+      colors.add(p[2], p[1], p[0], weight);
+      recognition += weight * images.recognition.at(box.mincol + x, box.minrow + y);
+    }
+  if (colors.weight() == 0) return std::nullopt;
+  return HullColor{colors.mean(), recognition / colors.weight()};
 }
 
-// By how much red exceeds the other two, as a share of it.
-double rednessOf(const MeanColor& c) { return (c.red - std::max(c.green, c.blue)) / std::max(c.red, 1.0); }
-
-struct HSV {
-  double hue, saturation, lightness;  // all from 0 to 1
-};
-
-// This is not the usual saturation, but the one to which all thresholds here were fitted.
-HSV RGBtoHSV(double r, double g, double b) {
-  const auto [low, high] = std::minmax({r, g, b});
-  const double chroma = high - low, sum = high + low;
-  if (chroma == 0) return {0, 0, low / 255};
-  const double sixths = r == high ? (g - b) / chroma + 2 : g == high ? (b - r) / chroma + 4 : (r - g) / chroma;
-  return {sixths / 6 - std::floor(sixths / 6), std::min(chroma / (sum <= 1 ? sum : 510 - sum), 1.0), sum / 510};
+MeanColor colorOf(const Bitmap& eye) {
+  ColorSum colors;
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++) {
+      const uint8_t* p = eye.pixel(x, y);
+      colors.add(p[2], p[1], p[0]);
+    }
+  return colors.mean();
 }
 
 double offRed(double hue) { return std::abs(hue - 0.333); }
 
-constexpr double kRichSaturation = 0.48;  // which neither irises nor catch-lights reach
-
-// An iris, a lid or the white in the shade: what neither shines nor is red is no pupil.
-bool isDull(const EyeFacts& facts) {
-  if (facts.saturation < 0.12) return facts.luminance < 170;
-  return facts.saturation < kRichSaturation && facts.luminance < 130 && (facts.hue < 0.25 || facts.hue > 0.383);
-}
-
 // Whether it may be light that the cornea reflects. Where that is warm, and skin as red as a faint pupil, it is no
 // redder than the skin.
-bool mayReflect(const EyeFacts& facts, double redness, double rednessAround) {
-  const double usual = facts.luminance < 100 ? 0 : facts.luminance < 120 ? 0.23 : 0.35;
-  if (redness < 0.25 || facts.saturation < usual) return true;
-  return facts.luminance >= 120 && facts.saturation < kRichSaturation && redness < rednessAround + 0.05;
+bool mayReflect(const SpotColor& c, double redness, double rednessAround) {
+  const double usual = c.luminance < 100 ? 0 : c.luminance < 120 ? 0.23 : 0.35;
+  if (redness < 0.25 || c.saturation < usual) return true;
+  return c.luminance >= 120 && c.saturation < kRichSaturation && redness < rednessAround + 0.05;
 }
 
 // Whether hue and lightness are those that pupils of this saturation have.
-bool hasPupilColor(const HSV& c) {
+bool hasPupilColor(const SpotColor& c) {
   if (c.hue == 0 || c.saturation == 1 || c.saturation < 0.28) return false;
   const double hue = 0.3945 - 0.21 * c.saturation + 0.42 * c.lightness * std::sin(c.saturation - 0.2);
   return std::abs(c.hue - hue) <= 0.0735 && c.lightness >= std::sqrt((c.saturation - 0.2) / 6) + 0.23;
@@ -135,24 +115,22 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
   if (!isWithin(windows, kMarginal)) return std::nullopt;
 
   ConvexHull hull = convexHullOf(outlineOf(*shape));
-  const std::optional<MeanColor> color = colorUnder(hull, images);
-  if (!color) return std::nullopt;
-  const HSV hsv = RGBtoHSV(color->red, color->green, color->blue);
-  const EyeFacts facts{float(offset.x), float(hsv.hue), float(hsv.saturation),
-                       float(lumaOf(color->red, color->green, color->blue))};
+  const std::optional<HullColor> found = colorUnder(hull, images);
+  if (!found) return std::nullopt;
+  const SpotColor color(found->color);
+  const EyeFacts facts{float(offset.x), float(color.hue), float(color.saturation), float(color.luminance)};
   const double diameter = majorDiameter(hull) / iod;
-  if (!hasPupilSize(diameter, facts) || isDull(facts)) return std::nullopt;
-  if (diameter < kLeastWhiteDiameter && mayReflect(facts, rednessOf(*color), rednessAround)) return std::nullopt;
-  if (!isWithin(windows, kRegular) && !hasPupilColor(hsv)) return std::nullopt;
-  return Candidate{{std::move(hull), facts}, color->recognition, windows[0].avg + windows[1].avg + windows[2].avg};
+  if (!hasPupilSize(diameter, facts) || color.isDull()) return std::nullopt;
+  if (diameter < kLeastWhiteDiameter && mayReflect(color, found->color.redness(), rednessAround)) return std::nullopt;
+  if (!isWithin(windows, kRegular) && !hasPupilColor(color)) return std::nullopt;
+  return Candidate{{std::move(hull), facts}, found->recognition, windows[0].avg + windows[1].avg + windows[2].avg};
 }
 
 }  // namespace
 
 std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const SearchImages& images, LXPoint eyePoint,
                                       const RepairSettings& settings) {
-  const double rednessAround =
-      rednessOf(meanColor(images, images.colors.bounds(), [](int32_t, int32_t) { return 1; }).value_or(MeanColor{}));
+  const double rednessAround = colorOf(images.colors).redness();
   BestFew<Candidate, 20, WinsTwoOfThree> hopper;
   for (const Thread& thread : threads)
     if (const auto candidate = candidateOf(thread, images, rednessAround, eyePoint, settings))

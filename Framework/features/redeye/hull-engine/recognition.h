@@ -8,10 +8,8 @@
 namespace VL::RedEye::HullEngine {
 
 struct EyeFacts {
-  float xPosition = 0;   // from the eye point, as a fraction of the distance between the eyes
-  float hue = 0;         // blue is 0, red 1/3 and green 2/3
-  float saturation = 0;  // chroma over the room that is left to white, so low for dark colours
-  float luminance = 0;   // 0 to 255
+  float xPosition = 0;                           // from the eye point, as a fraction of the distance between the eyes
+  float hue = 0, saturation = 0, luminance = 0;  // those of `SpotColor`
 };
 
 struct Pupil {

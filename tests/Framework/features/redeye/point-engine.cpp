@@ -58,10 +58,20 @@ TEST(PointEngine, MendsRedEyesOfAnySize) {
   }
 }
 
-TEST(PointEngine, LeavesHealthyEyes) {
+TEST(PointEngine, LeavesHealthyEyesAndRedSpotsBesideThem) {
   for (const double iod : {60, 120, 250}) {
+    SCOPED_TRACE(iod);
     const DrawnFace face = drawFace(iod);
-    EXPECT_EQ(search(face.photo, {face.record}).count(), 0u) << iod;
+    EXPECT_EQ(search(face.photo, {face.record}).count(), 0u);
+
+    DrawnFace brown = face;
+    paintRedEyes(brown.photo, brown.record, {0.12, {115, 70, 46}});
+    EXPECT_EQ(search(brown.photo, {brown.record}).count(), 0u);
+
+    // On the lid, where nothing but the distance speaks against a pupil.
+    RedEyedFace lid(iod);
+    for (EyeLandmarks* eye : {&lid.record.leftEye, &lid.record.rightEye}) eye->center.y += 0.2 * iod;
+    EXPECT_EQ(search(lid.photo, {lid.record}).count(), 0u);
   }
 }
 

@@ -1,6 +1,7 @@
 #include "redeye/point-engine/face/face-search.h"
 
 #include "redeye/point-engine/face/prominence.h"
+#include "redeye/point-engine/face/red-pupil.h"
 #include "redeye/point-engine/geometry.h"
 #include "redeye/point-engine/repair-at-point.h"
 #include "redeye/point-engine/repair-sizes.h"
@@ -32,13 +33,25 @@ float confidenceOf(const RepairRecord& repair, int32_t height) {
   return red && size > lower - 0.36f * confidence * size ? confidence : 0;
 }
 
+int32_t heightOf(const RepairRecord& repair, const Prominence& spot) {
+  return repair.data.characterizeCase == kRedness ? spot.max - spot.outside : heightOfPeak(repair);
+}
+
 bool isConvincing(const RepairRecord& repair, const Prominence& spot) {
-  const int32_t height = repair.data.characterizeCase == kRedness ? spot.max - spot.outside : heightOfPeak(repair);
+  const int32_t height = heightOf(repair, spot);
   return distinctness(repair, height) / std::max(spot.distance, 0.001f) >= 0.135f &&
          confidenceOf(repair, height) >= kWorthKeeping;
 }
 
+// However prominent its spot was, the repair may have snapped to something else.
+bool liesInEye(const RepairRecord& repair, IPoint eye) {
+  const BitmapRect& area = repair.data.CR;
+  const vec2 middle = toVector(LXPoint{repair.BI.centroid.x + area.mincol, repair.BI.centroid.y + area.minrow});
+  return std::trunc(distanceBetween(middle, toVector(eye))) <= kFarthestFromEyePoint * repair.data.IOD;
+}
+
 struct EyeSpots {
+  IPoint eye;
   std::optional<Prominence> red, white;
 };
 
@@ -48,7 +61,7 @@ std::optional<EyeSpots> findSpots(const RedEyeFrame& frame, const Face& face, IP
   if (area.empty()) return std::nullopt;
   const Planes planes = ConvertREDEYEFORMATtoYCbCr(constructSliceBitmap(frame.pixels, area));
   const ProminenceSearch search{area, eye, face.IOD, roundToInt(upperRepairSize(face.IOD, frame.info.phoneModel))};
-  return EyeSpots{reddestProminence(planes, search),
+  return EyeSpots{eye, reddestProminence(planes, search),
                   frame.info.phoneModel ? brightestProminence(planes, search) : std::nullopt};
 }
 
@@ -58,12 +71,17 @@ Mended repairEye(RedEyeFrame& frame, const EyeSpots& spots, PointRequest request
   const auto repairAt = [&](const Prominence& spot, Channel channel) {
     request.point = spot.at;
     request.force = channel;
-    return redEyeRemovalWithPoint(frame, request);
+    std::optional<RepairRecord> repair = redEyeRemovalWithPoint(frame, request);
+    if (repair && !liesInEye(*repair, spots.eye)) repair.reset();
+    return repair;
   };
   const bool isRed = spots.red && spots.red->confidence > kWorthTrying;
   if (isRed) {
     std::optional<RepairRecord> repair = repairAt(*spots.red, kRedness);
-    if (repair && isConvincing(*repair, *spots.red) && frame.keep(std::move(repair))) return Mended::RedSpot;
+    if (repair && isConvincing(*repair, *spots.red) &&
+        looksLikeRedPupil(*repair, spots.eye, frame.pixels, confidenceOf(*repair, heightOf(*repair, *spots.red))) &&
+        frame.keep(std::move(repair)))
+      return Mended::RedSpot;
   }
 
   if (!spots.white || spots.white->confidence <= (isRed ? kWorthKeeping : kWorthTrying)) return Mended::Nothing;
