@@ -4,7 +4,8 @@
 
 namespace VL::RedEye {
 
-SpotColor::SpotColor(const MeanColor& c) : luminance(lumaOf(c.red, c.green, c.blue)) {
+SpotColor::SpotColor(const MeanColor& c)
+    : luminance(lumaOf(c.red, c.green, c.blue)), redness((c.red - std::max(c.green, c.blue)) / std::max(c.red, 1.0)) {
   const auto [r, g, b] = c;
   const auto [low, high] = std::minmax({r, g, b});
   const double chroma = high - low, sum = high + low;
@@ -16,7 +17,7 @@ SpotColor::SpotColor(const MeanColor& c) : luminance(lumaOf(c.red, c.green, c.bl
 }
 
 bool SpotColor::isDull() const {
-  if (saturation < 0.12) return luminance < 170;
+  if (saturation < 0.12 && redness < 0.25) return luminance < 170;
   return saturation < kRichSaturation && luminance < 130 && (hue < 0.25 || hue > 0.383);
 }
 

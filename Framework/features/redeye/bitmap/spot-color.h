@@ -6,9 +6,6 @@ namespace VL::RedEye {
 
 struct MeanColor {
   double red = 0, green = 0, blue = 0;  // 0 to 255
-
-  // By how much red exceeds the other two, as a share of it.
-  double redness() const { return (red - std::max(green, blue)) / std::max(red, 1.0); }
 };
 
 class ColorSum {
@@ -34,6 +31,7 @@ inline double lumaOf(double r, double g, double b) { return 0.299 * r + 0.587 * 
 struct SpotColor {
   double hue = 0, saturation = 0, lightness = 0;  // 0 to 1
   double luminance = 0;                           // 0 to 255
+  double redness = 0;                             // by how much red exceeds the other two, as a share of it
 
   SpotColor() = default;
   explicit SpotColor(const MeanColor&);

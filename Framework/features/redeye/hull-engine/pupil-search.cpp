@@ -20,18 +20,21 @@ OrFailure<HullRepair> searchPupil(const FaceImage& face, HullRepair repair) {
   const auto* images = std::get_if<SearchImages>(&rendered);
   if (!images) return std::get<Failure>(rendered);
 
-  const double scale = settings.scale;
-  const LXPoint eyePoint = (eye.point - originOf(eye.rect)) * scale;
+  // Where pixel (0, 0) of the images has its middle in the picture. They share their bottom left corner with the eye.
+  const double step = 1 / double(settings.scale);
+  const LXPoint first{eye.rect.mincol + (step - 1) / 2,
+                      eye.rect.maxrow - images->colors.height * step + (step - 1) / 2};
+  const LXPoint eyePoint = (eye.point - first) * double(settings.scale);
   const EdgeChannel secondTry = settings.IOD < 130 ? EdgeChannel::Yellow : EdgeChannel::Red;
   std::optional<Pupil> pupil = prominentPupil(*images, EdgeChannel::RedOrWhite, eyePoint, settings);
   if (!pupil) pupil = prominentPupil(*images, secondTry, eyePoint, settings);
   if (!pupil) return Failure::NoPupil;
   if (const Failure veto = vetoOf(pupil->facts); veto != Failure::None) return veto;
 
-  for (LXPoint& p : pupil->hull) p = p * (1 / scale) + originOf(eye.rect);
+  for (LXPoint& p : pupil->hull) p = p * step + first;
   repair.pupil = std::move(*pupil);
   const LXRect inPicture = imageRectWithBitmapRect(eye.rect, repair.imageSize);
-  settings.transform = {1 / scale, 0, 0, 1 / scale, inPicture.x, inPicture.y};
+  settings.transform = {step, 0, 0, step, inPicture.x, inPicture.y};
   settings.height = images->colors.height;
   settings.edgeFindingChannel = int32_t(secondTry);  // stored repairs name it whether or not it was needed
   return repair;

@@ -61,10 +61,10 @@ double offRed(double hue) { return std::abs(hue - 0.333); }
 
 // Whether it may be light that the cornea reflects. Where that is warm, and skin as red as a faint pupil, it is no
 // redder than the skin.
-bool mayReflect(const SpotColor& c, double redness, double rednessAround) {
+bool mayReflect(const SpotColor& c, double rednessAround) {
   const double usual = c.luminance < 100 ? 0 : c.luminance < 120 ? 0.23 : 0.35;
-  if (redness < 0.25 || c.saturation < usual) return true;
-  return c.luminance >= 120 && c.saturation < kRichSaturation && redness < rednessAround + 0.05;
+  if (c.redness < 0.25 || c.saturation < usual) return true;
+  return c.luminance >= 120 && c.saturation < kRichSaturation && c.redness < rednessAround + 0.05;
 }
 
 // Whether hue and lightness are those that pupils of this saturation have.
@@ -121,7 +121,7 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
   const EyeFacts facts{float(offset.x), float(color.hue), float(color.saturation), float(color.luminance)};
   const double diameter = majorDiameter(hull) / iod;
   if (!hasPupilSize(diameter, facts) || color.isDull()) return std::nullopt;
-  if (diameter < kLeastWhiteDiameter && mayReflect(color, found->color.redness(), rednessAround)) return std::nullopt;
+  if (diameter < kLeastWhiteDiameter && mayReflect(color, rednessAround)) return std::nullopt;
   if (!isWithin(windows, kRegular) && !hasPupilColor(color)) return std::nullopt;
   return Candidate{{std::move(hull), facts}, found->recognition, windows[0].avg + windows[1].avg + windows[2].avg};
 }
@@ -130,7 +130,7 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
 
 std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const SearchImages& images, LXPoint eyePoint,
                                       const RepairSettings& settings) {
-  const double rednessAround = colorOf(images.colors).redness();
+  const double rednessAround = SpotColor(colorOf(images.colors)).redness;
   BestFew<Candidate, 20, WinsTwoOfThree> hopper;
   for (const Thread& thread : threads)
     if (const auto candidate = candidateOf(thread, images, rednessAround, eyePoint, settings))

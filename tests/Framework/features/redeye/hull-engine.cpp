@@ -3,6 +3,7 @@
 
 #include "Lattix/Image.h"
 #include "Velorin/VLImageProcessorKernel.h"
+#include "redeye/hull-engine/stored-repair.h"
 #include "support/log-capture.h"
 
 namespace VL::RedEye::hulls {
@@ -53,6 +54,16 @@ TEST(HullEngine, MendsRedPupilsOfAllSizes) {
     const auto repairs = repairsOf(face.photo, {face.record});
     EXPECT_EQ(repairs->count(), 2u);
     expectMended(face, repaired(face.photo, repairs));
+  }
+}
+
+TEST(HullEngine, FindsAPupilInTheSamePlaceAtEverySizeOfTheSearch) {
+  const RedEyedFace face(250);
+  for (const int type : {0, 1, 2}) {
+    const auto repairs = repairsOf(face.photo, {face.record}, {{"downsampleType", type}});
+    ASSERT_EQ(repairs->count(), 2u);
+    const auto repair = HullEngine::checkedRepair((*repairs)[0]);
+    EXPECT_LT(distanceBetween(HullEngine::centroidOf(repair->pupil.hull), face.record.leftEye.center), 0.4) << type;
   }
 }
 

@@ -32,11 +32,10 @@ MeanColor colorAround(IPoint eye, float IOD, const Bitmap& pixels) {
 }  // namespace
 
 bool looksLikeRedPupil(const RepairRecord& repair, IPoint eye, const Bitmap& pixels, float confidence) {
-  const MeanColor color = colorOf(repair, pixels);
-  const SpotColor spot(color);
-  if (repair.BI.ovalness < 0.45f || spot.isDull()) return false;
-  return confidence >= 0.35f || spot.luminance < 100 ||
-         color.redness() > colorAround(eye, repair.data.IOD, pixels).redness() + 0.08;
+  const SpotColor color(colorOf(repair, pixels));
+  if (repair.BI.ovalness < 0.45f || color.isDull()) return false;
+  return confidence >= 0.35f || color.luminance < 100 ||
+         color.redness > SpotColor(colorAround(eye, repair.data.IOD, pixels)).redness + 0.08;
 }
 
 }  // namespace VL::RedEye::PointEngine
