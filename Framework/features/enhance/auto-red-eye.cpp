@@ -1,5 +1,7 @@
 // From faces to the filter that repairs their red eyes. An engine searches a bitmap of the faces; only its list of
 // repairs is kept, which the filter replays whenever it is rendered.
+#include <map>
+
 #include "Velorin/VLDetector.h"
 #include "detectors/group-photos.h"
 #include "enhance/face-dictionary.h"
@@ -7,6 +9,7 @@
 #include "filters/filter-kit.h"
 #include "redeye/bitmap/complaint.h"
 #include "redeye/hull-engine/engine.h"
+#include "redeye/hull-engine/stored-repair.h"
 #include "redeye/point-engine/engine.h"
 
 using namespace VL::Enhance;
@@ -67,6 +70,30 @@ Ref<BWArray> pointRepairs(const Ref<VLContext>& context, const Ref<VLImage>& ima
   return engine.repairArray();
 }
 
+// Noise can cost the hull engine one eye of a face, which would be left with a black pupil and a red one. Takes its
+// repairs, and adds those that the point engine finds in such eyes. The picture is not turned.
+void addOtherEyes(const Ref<BWArray>& repairs, const Ref<VLContext>& context, const Ref<VLImage>& image,
+                  const Ref<BWString>& cameraModel) {
+  std::map<int32_t, std::vector<HullEngine::HullRepair>> byFace;
+  for (const Ref<BWObject>& dictionary : *repairs)
+    if (auto repair = HullEngine::checkedRepair(dictionary))
+      byFace[repair->settings.faceIndex].push_back(std::move(*repair));
+
+  const auto [x, y, width, height] = image->extent();
+  for (const auto& [index, mended] : byFace) {
+    const auto& eyes = mended[0].face.eyes;
+    if (mended.size() != 1 || eyes[0].rect.empty() || eyes[1].rect.empty()) continue;
+    const LXPoint done = mended[0].eye().point, other = eyes[size_t(1 - mended[0].settings.side)].point;
+    const Ref<BWArray> found =
+        pointRepairs(context, image, {{.leftEye = {eyes[0].point}, .rightEye = {eyes[1].point}}}, cameraModel);
+    for (const Ref<BWObject>& repair : *found) {
+      const LXPoint p{width * repair->valueForKey("bitmaskX")->doubleValue(),
+                      height * (1 - repair->valueForKey("bitmaskY")->doubleValue())};
+      if (length(p - other) < length(p - done)) repairs->push_back(repair);
+    }
+  }
+}
+
 }  // namespace
 
 Ref<VLFilter> VLImage::_autoRedEyeFilterWithFeatures(const Ref<BWArray>& givenFaces,
@@ -96,9 +123,11 @@ Ref<VLFilter> VLImage::_autoRedEyeFilterWithFeatures(const Ref<BWArray>& givenFa
 
   const Ref<BWDictionary> tiff = as<BWDictionary>((*imageProperties)[kLXImagePropertyTIFFDictionary]);
   const Ref<BWString> cameraModel = as<BWString>((*tiff)[kLXImagePropertyTIFFModel]);
-  const Ref<VLImage> picture = atOrigin(searched)->imageByApplyingOrientation(frames.orientation);
-  const Ref<BWArray> repairs = byHulls ? hullRepairs(context, picture, std::move(records), frames.orientation, options)
+  const Ref<VLImage> picture = atOrigin(searched);
+  const Ref<BWArray> repairs = byHulls ? hullRepairs(context, picture->imageByApplyingOrientation(frames.orientation),
+                                                     std::move(records), frames.orientation, options)
                                        : pointRepairs(context, picture, records, cameraModel);
+  if (byHulls) addOtherEyes(repairs, context, picture, cameraModel);
   if (!repairs->count()) return nullptr;
   return VLFilter::filterWithName(
       "VLRedEyeCorrections",

@@ -65,14 +65,19 @@ void VLRedEyeRepair3::searchFace(const FaceRecord& face, RepairSettings& setting
   const FaceImage image(pixels, context->FR);
   HullRepair known{imageSize_,         *context,          settings, gatherFaceStatistics(pixels),
                    context->FR.mincol, context->FR.minrow};
-  for (const int32_t side : {0, 1}) {
-    known.settings.side = side;
-    OrFailure<HullRepair> found = searchPupil(image, known);
-    if (auto* repair = std::get_if<HullRepair>(&found))
-      undoOrientation(repairs_.emplace_back(std::move(*repair)), orientation_);
+  std::array<std::optional<HullRepair>, 2> found;
+  for (const size_t side : {0, 1}) {
+    known.settings.side = int32_t(side);
+    OrFailure<HullRepair> repair = searchPupil(image, known);
+    if (const auto* failure = std::get_if<Failure>(&repair))
+      report(*failure);
     else
-      report(std::get<Failure>(found));
+      found[side] = std::get<HullRepair>(std::move(repair));
   }
+  for (const size_t side : {0, 1})
+    if (!found[side] && found[1 - side]) found[side] = searchTwin(image, *found[1 - side]);
+  for (std::optional<HullRepair>& repair : found)
+    if (repair) undoOrientation(repairs_.emplace_back(std::move(*repair)), orientation_);
 }
 
 Ref<BWArray> VLRedEyeRepair3::repairArray() const {

@@ -10,6 +10,10 @@ std::optional<Pupil> prominentPupil(const SearchImages& images, EdgeChannel chan
   return recognizeThreads(threads, images, eyePoint, settings);
 }
 
+bool isAsRed(const EyeFacts& a, const EyeFacts& b) {
+  return std::abs(a.hue - b.hue) < 0.07 && a.saturation > b.saturation / 2 && a.luminance < 2 * b.luminance;
+}
+
 }  // namespace
 
 OrFailure<HullRepair> searchPupil(const FaceImage& face, HullRepair repair) {
@@ -38,6 +42,18 @@ OrFailure<HullRepair> searchPupil(const FaceImage& face, HullRepair repair) {
   settings.height = images->colors.height;
   settings.edgeFindingChannel = int32_t(secondTry);  // stored repairs name it whether or not it was needed
   return repair;
+}
+
+std::optional<HullRepair> searchTwin(const FaceImage& face, const HullRepair& twin) {
+  HullRepair known = twin;
+  known.settings.side = 1 - twin.settings.side;
+  for (const float size : {0.8f, 1.25f, 0.9f, 1.1f}) {
+    known.settings.scale = twin.settings.scale * size;
+    OrFailure<HullRepair> found = searchPupil(face, known);
+    if (auto* repair = std::get_if<HullRepair>(&found); repair && isAsRed(repair->pupil.facts, twin.pupil.facts))
+      return std::move(*repair);
+  }
+  return std::nullopt;
 }
 
 }  // namespace VL::RedEye::HullEngine

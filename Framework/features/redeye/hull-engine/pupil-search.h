@@ -7,4 +7,8 @@ namespace VL::RedEye::HullEngine {
 // Searches the eye on the settings' side. Takes a repair that has all but its pupil, and completes it.
 OrFailure<HullRepair> searchPupil(const FaceImage&, HullRepair);
 
+// A pupil in the other eye that is as red, where the usual search has missed it: on copies of other sizes, in which
+// other edges hang together.
+std::optional<HullRepair> searchTwin(const FaceImage&, const HullRepair& twin);
+
 }  // namespace VL::RedEye::HullEngine

@@ -58,6 +58,30 @@ TEST(AutoRedEye, DarkensAWhitePupilButNotAPinkSpotBesideAHealthyOne) {
   EXPECT_FALSE(healthy.photo.image()->autoRedEyeFilterWithFeatures(faces));
 }
 
+// In each of these the first search finds one eye. The last is for the point engine.
+TEST(AutoRedEye, LeavesNoFaceWithOneRedEye) {
+  const RedPupil wide{0.12}, dark{0.06, {130, 35, 40}};
+  const struct {
+    double iod;
+    RedPupil pupil;
+    double roll = 0;
+  } cases[] = {{55, wide, 12}, {58, wide}, {85, dark, 12}, {79, dark, 12}};
+  for (const auto& [iod, pupil, roll] : cases) {
+    SCOPED_TRACE(iod);
+    const RedEyedFace face(iod, pupil, roll);
+    const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(face.record)));
+    EXPECT_EQ(repairsIn(filter)->count(), 2u);
+    expectRepaired(face, filter->outputImage(), kReachOfPoints);
+  }
+
+  RedEyedFace half(120);
+  const Photo healthy = drawFace(120).photo;
+  for (int y = 0; y < healthy.height; y++)
+    std::copy(healthy.pixel(0, y), healthy.pixel(healthy.width / 2, y), half.photo.pixel(0, y));
+  const auto filter = half.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(half.record)));
+  EXPECT_EQ(repairsIn(filter)->count(), 1u);
+}
+
 TEST(AutoRedEye, RepairsFromTwoPointsOrInOlderVersionsByPoints) {
   for (const double iod : {60, 120, 500}) {
     SCOPED_TRACE(iod);
