@@ -4,6 +4,7 @@
 #include <cmath>
 #include <mutex>
 
+#include "Basework/Log.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/ModuleAccess.h"
@@ -75,6 +76,7 @@ class Reader : public LXFileReader {
     const LXDecodedPixels pixels(shot.width, shot.height, {LXSample::Integer16, shot.red.has_value()});
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     if (!decoder_->readSensor(pixels.row(0), pixels.rowBytes())) return damaged(error);
+    tellOfGuesses();
     pixels.fillUnused();
     dng_.applyGainMaps(pixels);
     return sensor_ = pixels.image(nullptr);
@@ -87,6 +89,7 @@ class Reader : public LXFileReader {
       image = cropped(pixels, width, height);
     });
     if (!finished) return damaged(error);
+    tellOfGuesses();
     return image ? image : LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
   }
 
@@ -100,6 +103,11 @@ class Reader : public LXFileReader {
  private:
   static std::nullptr_t damaged(Ref<BWError>* error) {
     return LXImageFail(error, kLXImageErrorDamaged, "The RAW file is damaged.");
+  }
+
+  void tellOfGuesses() const {
+    if (decoder_->hasGuessed())
+      BWLog("codexa", "raw").log(BWLog::Default, "The RAW file is damaged; some pixels are guessed.");
   }
 
   // Only mosaics come at half their size when that is asked for.

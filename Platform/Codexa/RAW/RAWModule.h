@@ -46,6 +46,7 @@ class RAWDecoder {
   // One value for each pixel of a mosaic, else four. False for damaged files.
   virtual bool readSensor(uint8_t* pixels, size_t rowBytes) = 0;
   virtual bool finish(bool halfSize, const TakePicture&) = 0;  // in sRGB, uncropped and unturned
+  virtual bool hasGuessed() const = 0;                         // some of the pixels that it gave
   virtual std::vector<uint8_t> previewJPEG() = 0;              // empty when there is none
   virtual RadialTable lens() const = 0;  // up to the corner of the crop; empty for lenses that aren't known
 };

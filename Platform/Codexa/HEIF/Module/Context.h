@@ -19,3 +19,4 @@ bool describe(codexa::File, uint32_t besideMain, std::vector<codexa::HEIFPicture
 bool decode(codexa::File, const codexa::HEIFPicture&, const codexa::MakePixels&);
 bool encode(std::span<const codexa::HEIFInput>, std::vector<uint8_t>& file, std::vector<uint32_t>& items);
 std::vector<heif_item_id> standingAlone(heif_context*);
+void decodeIntoGray();  // from now on: parts that a damaged file lacks are gray

@@ -138,6 +138,7 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
 }
 
 bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakePixels& make) {
+  [[maybe_unused]] static const bool once = (decodeIntoGray(), true);
   const Context context = open(file);
   const Handle handle = context ? handleOf(context.get(), p) : nullptr;
   if (!handle) return false;

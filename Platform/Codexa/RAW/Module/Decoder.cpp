@@ -8,6 +8,12 @@ namespace {
 using codexa::kSensorBlack;
 using codexa::kSensorWhite;
 
+// Red, green and blue in two rows of two, with the greens on a diagonal. Files may tell the two greens apart.
+bool isBayer(unsigned filters) {
+  constexpr unsigned kSecondGreen = 0x55555555, kPlans[] = {0x16161616, 0x49494949, 0x61616161, 0x94949494};
+  return std::ranges::count(kPlans, filters & ~((filters & kSecondGreen) << 1)) > 0;
+}
+
 // `light` is 0 for black and 1 where the sensor is full.
 uint16_t sensorValue(float light) {
   return static_cast<uint16_t>(
@@ -46,6 +52,8 @@ class Decoder final : public codexa::RAWDecoder {
     return true;
   }
 
+  bool hasGuessed() const override { return raw_.countErrors() > 0; }
+
   std::vector<uint8_t> previewJPEG() override {
     const auto& preview = raw_.imgdata.thumbnail;
     if (!preview.thumb) raw_.unpack_thumb();
@@ -58,7 +66,7 @@ class Decoder final : public codexa::RAWDecoder {
   static const uint8_t* bytesOf(const libraw_processed_image_t& picture) { return picture.data; }
 
   bool unpack() {
-    if (!unpacked_) unpacked_ = raw_.unpack() == LIBRAW_SUCCESS;
+    if (!unpacked_) unpacked_ = raw_.readPixels();
     return *unpacked_;
   }
 
@@ -118,6 +126,10 @@ class Decoder final : public codexa::RAWDecoder {
     auto& settings = raw_.imgdata.params;
     settings.use_camera_wb = !shot_.hasOwnColors || shot_.neutral[0] > 0;  // otherwise daylight
     settings.half_size = halfSize;
+    // The usual way takes every mosaic for Bayer's. Of others, as damaged files have them, it leaves pixels unwritten.
+    constexpr int kUsual = -1, kAnyMosaic = 1, kFewestFilters = 1000;
+    const unsigned filters = unpacked.iparams.filters;
+    settings.user_qual = filters < kFewestFilters || isBayer(filters) ? kUsual : kAnyMosaic;
     settings.output_bps = linear ? 16 : 8;
     settings.output_color = !linear || !shot_.hasOwnColors;
     settings.no_auto_bright = linear;

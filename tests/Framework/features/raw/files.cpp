@@ -1,4 +1,6 @@
 // Files of all kinds, and the filter as its clients drive it.
+#include <malloc.h>
+
 #include "shots.h"
 #include "showcase/showcase.h"
 #include "support/dice.h"
@@ -84,6 +86,31 @@ TEST(RAWFiles, DamagedOnesGiveNothing) {
   EXPECT_FALSE(none->outputImage() || none->exposure() || none->isGamutMappingEnabled() || none->previewImage());
   EXPECT_EQ(none->supportedDecoderVersions(), std::vector<std::string>{"None"});
   EXPECT_TRUE((*none->attributes())[kVLInputEVKey]);
+}
+
+// What a decoder leaves unwritten would be another picture of the process.
+TEST(RAWFiles, ShowNothingThatTheProcessHasFreed) {
+  const auto file = kGray.dng();
+  const auto changed = [&](uint8_t tag, size_t at, uint8_t value) {
+    std::vector<uint8_t> bytes(file->bytes(), file->bytes() + file->length());
+    const auto found = std::ranges::search(bytes, std::initializer_list<uint8_t>{tag, uint8_t(tag == 3 ? 1 : 0x82)});
+    *(found.begin() + ptrdiff_t(at)) = value;
+    return BWData::withBytes(bytes.data(), bytes.size());
+  };
+  // Compressed pixels that are none, and a mosaic that is none of Bayer's.
+  for (const auto& damaged : {changed(3, 8, 7), changed(0x8E, 9, 65)}) {
+    Ref<BWData> shown[2];
+    for (const int filling : {0, 1}) {
+      mallopt(M_PERTURB, filling ? 0xF0 : 0xFA);
+      const auto source = LXImageSourceCreateWithData(damaged);
+      EXPECT_EQ(LXImageSourceGetType(source), kLXImageTypeCameraRAW);
+      shown[filling] = LXDataProviderCopyData(LXImageGetDataProvider(
+          LXImageSourceCreateImageAtIndex(source, 0, {{kLXImageSourceRawReconstructionDefaults, true}})));
+    }
+    mallopt(M_PERTURB, 0);
+    ASSERT_TRUE(shown[0]);
+    EXPECT_TRUE(shown[0]->text() == shown[1]->text());
+  }
 }
 
 TEST(RAWFiles, OthersTakeExposureAndScale) {

@@ -1,0 +1,55 @@
+// Image files with changed bytes.
+#include <malloc.h>
+
+#include <random>
+
+#include "client.h"
+
+namespace {
+
+// The bytes of its pixels; none when it doesn't open.
+std::string decoded(const std::string& file) {
+  const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+  const auto pixels = LXDataProviderCopyData(LXImageGetDataProvider(LXImageSourceCreateImageAtIndex(source, 0)));
+  return pixels ? std::string(pixels->text()) : "";
+}
+
+std::string damaged(std::string file, unsigned number) {
+  std::mt19937 dice(number);
+  if (dice() % 3 == 0) std::fill_n(file.begin() + dice() % (file.size() - 200), 200, static_cast<char>(dice()));
+  for (unsigned changes = 1 + dice() % 4; changes > 0; changes--) {
+    const bool inHeader = dice() % 4 == 0;
+    file[dice() % (inHeader ? std::min<size_t>(file.size(), 400) : file.size())] = static_cast<char>(dice());
+  }
+  return file;
+}
+
+// Large enough for a decoder to give up somewhere inside.
+std::string heifPhoto() {
+  const auto noise =
+      VLFilter::filterWithName("VLRandomGenerator")->outputImage()->imageByCroppingToRect({0, 0, 200, 150});
+  return std::string(contexts()[0]->HEIFRepresentationOfImage(noise, kVLFormatRGBA8, sRGB(), nullptr)->text());
+}
+
+// What a decoder leaves unwritten would show what lay in its memory before: another picture of the process.
+TEST(DamagedFiles, ShowNothingThatTheProcessHasFreed) {
+  std::vector<std::string> files = {heifPhoto()};
+  for (const char* name : {"alpha.heic", "progressive.jpg", "alpha-tiled.tif", "alpha-16-interlaced.png", "tiled.exr"})
+    files.emplace_back(BWData::withContentsOfFile(name)->text());
+  int opened = 0;
+  for (size_t i = 0; i < files.size(); i++)
+    for (unsigned number = 0; number < 60; number++) {
+      const std::string file = damaged(files[i], number);
+      std::string shown[2];
+      for (const int filling : {0, 1}) {
+        mallopt(M_PERTURB, filling ? 170 : 85);
+        shown[filling] = decoded(file);
+      }
+      mallopt(M_PERTURB, 0);
+      opened += !shown[0].empty();
+      EXPECT_TRUE(shown[0] == shown[1]) << i << " " << number;
+    }
+  EXPECT_GT(opened, 60);
+}
+
+}  // namespace
