@@ -12,8 +12,9 @@ namespace {
 // Both answer the length, or 0 when they fail.
 
 size_t deflateQuickly(std::span<uint8_t> bytes, std::span<uint8_t> out) {
-  const auto tables = std::make_unique_for_overwrite<uint8_t[]>(ISAL_DEF_LVL1_DEFAULT);
-  const auto stream = std::make_unique_for_overwrite<isal_zstream>();
+  // Clear: what is found in them decides between matches, and equal pixels are to make equal files.
+  const auto tables = std::make_unique<uint8_t[]>(ISAL_DEF_LVL1_DEFAULT);
+  const auto stream = std::make_unique<isal_zstream>();
   isal_deflate_stateless_init(stream.get());
   stream->level = 1;
   stream->level_buf = tables.get();
