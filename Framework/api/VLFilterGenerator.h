@@ -37,6 +37,9 @@ class VLFilterGeneratorConnection : public BWObject {
 
 // A filter made of others without code: a graph of filters and plain values, and the keys of them that the whole has as
 // its own. It can be changed, saved, and registered under a name; filter() makes a filter of it as it is then.
+//
+// A text or an address that flows through a connection becomes the picture in that file, if there is one. Not so in a
+// generator from a file or an archive, whose author would choose the files.
 class VLFilterGenerator : public BWObject {
   BW_CLASS(VLFilterGenerator)
   VLFilterGenerator() = default;
@@ -73,6 +76,8 @@ class VLFilterGenerator : public BWObject {
   const Ref<BWObject>& userInfo() const { return userInfo_; }
   void setUserInfo(Ref<BWObject> info) { userInfo_ = std::move(info); }
 
+  bool loadsFiles() const { return loadsFiles_; }
+
   Ref<VLFilter> filter() const;
   void registerFilterName(std::string_view name);
 
@@ -94,4 +99,5 @@ class VLFilterGenerator : public BWObject {
   Ref<BWDictionary> customAttributes_ = make<BWDictionary>();
   Ref<BWDictionary> classAttributes_;
   Ref<BWObject> userInfo_;
+  bool loadsFiles_ = true;
 };

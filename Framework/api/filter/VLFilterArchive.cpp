@@ -7,6 +7,7 @@
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
+#include "Velorin/filter/filter-registry.h"
 #include "Velorin/filter/stored-color-space.h"
 #include "core/log.h"
 
@@ -38,6 +39,7 @@ void VLFilter::encodeWithCoder(BWCoder& coder) const {
 }
 
 bool VLFilter::initWithCoder(BWCoder& coder) {
+  if (!mayComeFromOutside(isa())) return false;
   static const BWClassSet kForms{&BWData::class_, &BWString::class_, &BWArray::class_, &BWDictionary::class_,
                                  &BWNumber::class_};
   for (const auto& key : inputKeys()) {

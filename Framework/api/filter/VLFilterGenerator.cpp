@@ -125,6 +125,7 @@ Ref<BWObject> VLFilterGenerator::copy() const {
     for (const auto& e : entries) to->exportKey(e.key, copyOf(e.object), name);
   to->customAttributes_ = as<BWDictionary>(customAttributes_->copy());
   to->classAttributes_ = as<BWDictionary>(classAttributes_->copy());
+  to->loadsFiles_ = loadsFiles_;
   to->sortConnections();
   return to;
 }

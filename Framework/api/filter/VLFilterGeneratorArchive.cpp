@@ -7,6 +7,7 @@
 #include "Velorin/VLFilterGenerator.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/filter/composed-filter.h"
+#include "Velorin/filter/filter-registry.h"
 #include "core/log.h"
 
 static constexpr int kVersion = 1;
@@ -105,12 +106,11 @@ Ref<BWDictionary> VLFilterGenerator::archive() const {
                            {"userInfo", userInfo_}});
 }
 
-// Nil, and `unknown` set, for a filter that isn't there. A file that somebody sends must not make a filter that writes
-// files.
+// Nil, and `unknown` set, for a filter that isn't there, or that no file may make.
 static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
   const auto className = as<BWString>((*entry)["objectClass"]), name = as<BWString>((*entry)["filterName"]);
   if (!className || className->str() != kFilterClass) return (*entry)["objectValue"];
-  const auto filter = name && name->str() != "VLImageWriter" ? VLFilter::filterWithName(*name) : nullptr;
+  const auto filter = name && mayComeFromOutside(name->str()) ? VLFilter::filterWithName(*name) : nullptr;
   if (!filter) {
     unknown = true;
     return nullptr;
@@ -128,6 +128,7 @@ static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
 void VLFilterGenerator::read(const BWDictionary& archive) {
   const auto version = as<BWNumber>(archive["archive_version"]);
   if (!version || version->integerValue() != kVersion) raise("Invalid version of the filter generator archive");
+  loadsFiles_ = false;
   const auto stored = as<BWDictionary>(archive["objects"]);
   bool unknown = false;
   std::vector<Ref<BWObject>> objects;  // with empty places, so that numbers stay what they are

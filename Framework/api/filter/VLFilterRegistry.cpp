@@ -41,6 +41,17 @@ Registry& registry() {
 
 Ref<BWDictionary> registeredAttributes(std::string_view name) { return registry().find(name).attributes; }
 
+bool mayComeFromOutside(const BWClass& filter) {
+  // Composed filters come back by the name that the program registered for them.
+  return !filter.library || filter.isSubclassOf(VLComposedFilter::class_) ||
+         std::ranges::find(builtinFilterNames(), std::string_view(filter.name)) != builtinFilterNames().end();
+}
+
+bool mayComeFromOutside(std::string_view name) {
+  const BWClass* c = registry().find(name).constructor ? nullptr : filterClassNamed(name);
+  return !c || mayComeFromOutside(*c);
+}
+
 void VLFilter::registerFilterName(std::string_view name, Constructor constructor, const Ref<BWDictionary>& attributes) {
   constexpr const char* kMethod = "[VLFilter registerFilterName:constructor:classAttributes:]";
   if (name.empty()) return vl_logger_filter().log(BWLog::Error, "%s needs a name parameter.", kMethod);

@@ -62,7 +62,8 @@ static Ref<BWObject> loaded(const Ref<BWObject>& value) {
 void VLFilterGeneratorVLFilter::propagateConnections() const try {
   for (const auto& c : generator_->connections()) {
     const auto& source = c->sourceObject();
-    const auto value = loaded(c->sourceKey().empty() ? source : source->valueForKey(c->sourceKey()));
+    auto value = c->sourceKey().empty() ? source : source->valueForKey(c->sourceKey());
+    if (generator_->loadsFiles()) value = loaded(value);
     if (value && c->targetObject()) c->targetObject()->setValue(value, c->targetKey());
   }
 } catch (const BWException& e) {

@@ -3,6 +3,7 @@
 #include "Basework/Basework.h"
 #include "Basework/Compression.h"
 #include "Velorin/VLDepthBlurEffect.h"
+#include "Velorin/filter/filter-registry.h"
 #include "core/log.h"
 #include "filters/filter-kit.h"
 
@@ -94,7 +95,7 @@ Ref<VLFilter> prewarmedFilterFromString(std::string_view text) {
 
   const auto name = as<BWString>((*payload)[kNameKey]);
   if (!name) return fail(who, "Unable to find name of filter to create");
-  const auto filter = VLFilter::filterWithName(name->str());
+  const auto filter = mayComeFromOutside(name->str()) ? VLFilter::filterWithName(name->str()) : nullptr;
   if (!filter) return fail(who, "Unable to create filter with name %{public}@", name);
   for (const std::string& key : filter->inputKeys()) {
     if (const auto value = (*payload)[key]) {

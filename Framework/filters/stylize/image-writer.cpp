@@ -54,9 +54,6 @@ class VLImageWriter final : public VLFilter {
     }
     return VLFileSaverProcessor::shared().applyWithExtent(inputImage->extent(), {inputImage}, {{"filename", path}});
   }
-
-  // Else an archive could have any file overwritten.
-  bool initWithCoder(BWCoder&) override { return false; }
 };
 
 }  // namespace

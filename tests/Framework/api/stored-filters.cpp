@@ -280,7 +280,8 @@ TEST(FilterGenerator, ComesBackFromAFile) {
     }
   };
   EXPECT_EQ(damaged("VLColorInvert", "VLColorNothing"), "Unknown filer in filter generator archive");
-  EXPECT_EQ(damaged("VLColorInvert", "VLImageWriter"), "Unknown filer in filter generator archive");
+  for (const char* writesFiles : {"VLImageWriter", "VLQuarnWrapper"})
+    EXPECT_EQ(damaged("VLColorInvert", writesFiles), "Unknown filer in filter generator archive");
   EXPECT_EQ(damaged("<key>archive_version</key>", "<key>archive</key>"),
             "Invalid version of the filter generator archive");
 }
@@ -311,9 +312,18 @@ TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
   generator->connectObject("a word", "", stored, "inputText");
   generator->exportKey("inputText", stored);
   generator->exportKey("outputImage", stored);
-  const auto filter = archivedAndBack(generator)->filter();
+  const auto filter = generator->filter();
   EXPECT_EQ(filter->outputImage()->extent(), red->extent());
   EXPECT_EQ(filter->valueForKey("inputText")->description(), "a word");
+  // One that somebody sends has no say in what is read here.
+  const auto sent = as<VLFilterGenerator>(archivedAndBack(generator)->copy())->filter();
+  EXPECT_FALSE(sent->outputImage());
+  EXPECT_EQ(sent->valueForKey("inputText")->description(), "a word");
+}
+
+TEST(StoredFilter, OfTheLibrarysOnlyListedOnesAreMadeOfAnArchive) {
+  for (const char* name : {"VLImageWriter", "VLQuarnWrapper", "VLHighlightRecovery"})
+    EXPECT_FALSE(archivedAndBack(VLFilter::filterWithName(name))) << name;
 }
 
 // The filter as the only one of a generator that was saved and read.
