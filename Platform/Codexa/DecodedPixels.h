@@ -4,6 +4,9 @@
 #include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
 
+// Whether the process may use so many bytes at all. Taking more would end it without a word, in a container.
+bool LXMayTakeMemory(uint64_t bytes);
+
 class LXDecodedPixels {
  public:
   // Takes no more than address space until rows are written. False as a condition when there is not that much.

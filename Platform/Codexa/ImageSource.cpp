@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <new>
+#include <stdexcept>
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
@@ -15,8 +17,18 @@ LXImageSource::LXImageSource(std::string type, std::unique_ptr<LXFileReader> rea
     : type_(std::move(type)), reader_(std::move(reader)), options_(std::move(options)) {}
 LXImageSource::~LXImageSource() = default;
 
-Ref<LXImageSource> LXImageSourceCreateWithData(const Ref<BWData>& data, const Ref<BWDictionary>& options,
-                                               Ref<BWError>* error) {
+// What the function answers, or nil when there is no memory for it.
+template <class F>
+static auto unlessMemoryLacks(Ref<BWError>* error, F&& f) -> decltype(f()) {
+  try {
+    return f();
+  } catch (const std::bad_alloc&) {
+  } catch (const std::length_error&) {
+  }
+  return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+}
+
+static Ref<LXImageSource> sourceOf(const Ref<BWData>& data, const Ref<BWDictionary>& options, Ref<BWError>* error) {
   if (!data || data->length() == 0) return LXImageFail(error, kLXImageErrorDamaged, "The image file is empty.");
   const auto formats = LXFileFormats();
   const auto format = std::ranges::find_if(formats, [&](auto& f) { return f.matches && f.matches(*data); });
@@ -26,6 +38,11 @@ Ref<LXImageSource> LXImageSourceCreateWithData(const Ref<BWData>& data, const Re
     return LXImageFail(error, kLXImageErrorUnknownType, "The data are no image file of a known kind.");
   auto reader = format->open(data, error);
   return reader ? make<LXImageSource>(format->type, std::move(reader), options) : nullptr;
+}
+
+Ref<LXImageSource> LXImageSourceCreateWithData(const Ref<BWData>& data, const Ref<BWDictionary>& options,
+                                               Ref<BWError>* error) {
+  return unlessMemoryLacks(error, [&] { return sourceOf(data, options, error); });
 }
 
 Ref<LXImageSource> LXImageSourceCreateWithURL(const Ref<BWURL>& url, const Ref<BWDictionary>& options,
@@ -52,7 +69,9 @@ static bool asksForSensor(const Ref<LXImageSource>& s, const Ref<BWDictionary>& 
 Ref<BWDictionary> LXImageSourceCopyPropertiesAtIndex(const Ref<LXImageSource>& s, size_t index,
                                                      const Ref<BWDictionary>& options) {
   if (!has(s, index)) return nullptr;
-  return asksForSensor(s, options) ? s->reader().sensorProperties(options) : s->reader().properties(index);
+  return unlessMemoryLacks(nullptr, [&] {
+    return asksForSensor(s, options) ? s->reader().sensorProperties(options) : s->reader().properties(index);
+  });
 }
 
 // The image, decoded at about the size that is wanted and reduced to it.
@@ -65,9 +84,8 @@ static Ref<LXImage> reduced(const LXFileReader& reader, size_t index, size_t fac
   return small;
 }
 
-Ref<LXImage> LXImageSourceCreateImageAtIndex(const Ref<LXImageSource>& s, size_t index,
-                                             const Ref<BWDictionary>& options, Ref<BWError>* error) {
-  if (!has(s, index, error)) return nullptr;
+static Ref<LXImage> imageOf(const Ref<LXImageSource>& s, size_t index, const Ref<BWDictionary>& options,
+                            Ref<BWError>* error) {
   if (asksForSensor(s, options)) return s->reader().sensorImage(error);
   const auto asked = (*options)[kLXImageSourceSubsampleFactor];
   const int64_t factor = (asked ? asked : (*s->options())[kLXImageSourceSubsampleFactor])->integerValue();
@@ -78,9 +96,14 @@ Ref<LXImage> LXImageSourceCreateImageAtIndex(const Ref<LXImageSource>& s, size_t
                  error);
 }
 
-Ref<LXImage> LXImageSourceCreateThumbnailAtIndex(const Ref<LXImageSource>& s, size_t index,
-                                                 const Ref<BWDictionary>& options, Ref<BWError>* error) {
+Ref<LXImage> LXImageSourceCreateImageAtIndex(const Ref<LXImageSource>& s, size_t index,
+                                             const Ref<BWDictionary>& options, Ref<BWError>* error) {
   if (!has(s, index, error)) return nullptr;
+  return unlessMemoryLacks(error, [&] { return imageOf(s, index, options, error); });
+}
+
+static Ref<LXImage> thumbnailOf(const Ref<LXImageSource>& s, size_t index, const Ref<BWDictionary>& options,
+                                Ref<BWError>* error) {
   const auto own = s->reader().thumbnail(index);
   const double largest = (*options)[kLXImageSourceThumbnailMaxPixelSize]->doubleValue();
   if (!(largest >= 1)) return own;
@@ -95,7 +118,14 @@ Ref<LXImage> LXImageSourceCreateThumbnailAtIndex(const Ref<LXImageSource>& s, si
   return reduced(s->reader(), index, factor, side(width), side(height), error);
 }
 
+Ref<LXImage> LXImageSourceCreateThumbnailAtIndex(const Ref<LXImageSource>& s, size_t index,
+                                                 const Ref<BWDictionary>& options, Ref<BWError>* error) {
+  if (!has(s, index, error)) return nullptr;
+  return unlessMemoryLacks(error, [&] { return thumbnailOf(s, index, options, error); });
+}
+
 Ref<BWDictionary> LXImageSourceCopyAuxiliaryDataInfoAtIndex(const Ref<LXImageSource>& s, size_t index,
                                                             std::string_view type) {
-  return has(s, index) ? s->reader().auxiliary(index, type) : nullptr;
+  if (!has(s, index)) return nullptr;
+  return unlessMemoryLacks(nullptr, [&] { return s->reader().auxiliary(index, type); });
 }

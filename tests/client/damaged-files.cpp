@@ -52,4 +52,24 @@ TEST(DamagedFiles, ShowNothingThatTheProcessHasFreed) {
   EXPECT_GT(opened, 60);
 }
 
+// A gray picture of 16 x 16 in one tile, whose every 128 pixels are two bytes.
+std::string tiffInTile(uint32_t across, uint32_t down) {
+  constexpr uint32_t kStart = 134;
+  const uint32_t length = across * down / 128 * 2;
+  const std::pair<uint32_t, uint32_t> tags[] = {{256, 16}, {257, 16},     {258, 8},    {259, 32773},  {262, 1},
+                                                {277, 1},  {322, across}, {323, down}, {324, kStart}, {325, length}};
+  std::string file("II*\0\x08\0\0\0", 8);
+  const auto put = [&](uint32_t value, size_t size) { file.append(reinterpret_cast<const char*>(&value), size); };
+  put(std::size(tags), 2);
+  for (const auto& [tag, value] : tags) put(tag, 2), put(4, 2), put(1, 4), put(value, 4);
+  put(0, 4);
+  while (file.size() < kStart + length) file.append("\x81\x50");
+  return file;
+}
+
+TEST(DamagedFiles, HaveNoPartsOutOfProportion) {
+  EXPECT_EQ(decoded(tiffInTile(512, 512))[0], 0x50);
+  EXPECT_EQ(decoded(tiffInTile(8192, 16384)), "");
+}
+
 }  // namespace

@@ -114,6 +114,9 @@ class Reader : public LXFileReader {
   Ref<LXImage> decode(const codexa::HEIFPicture& p, Ref<BWError>* error) const {
     if (p.width * p.height > codexa::mostHEIFPixels(file_->length()))
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is too short for its size.");
+    // libheif holds the picture twice while it decodes.
+    if (!LXMayTakeMemory(3 * p.width * p.height * p.kind.bytes()))
+      return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     std::optional<LXDecodedPixels> pixels;
     const auto make = [&](size_t width, size_t height, size_t& rowBytes) -> uint8_t* {
       pixels.emplace(width, height, p.kind);

@@ -65,9 +65,13 @@ void readIndex(std::span<const uint8_t> index, std::span<const uint8_t> file, LX
     return size_t{v};
   };
   const size_t start = index.data() - file.data();
+  size_t left = 2 * file.size();  // to read: thousands of entries can name the same bytes
   for (size_t at = kEntrySize; at + kEntrySize <= bytes.size(); at += kEntrySize) {  // the first is this file
     const size_t size = number(at + 4), from = start + number(at + 8);
-    if (size > 0 && from < file.size() && size <= file.size() - from) out.others.push_back(file.subspan(from, size));
+    if (size == 0 || from >= file.size() || size > file.size() - from) continue;
+    if (size > left) break;
+    left -= size;
+    out.others.push_back(file.subspan(from, size));
   }
 }
 

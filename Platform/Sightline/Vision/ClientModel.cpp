@@ -10,7 +10,7 @@
 namespace vision {
 namespace {
 
-constexpr double kMostValues = 1 << 28;  // of one input or one tensor of weights
+constexpr double kMostValues = 1 << 26;  // of one input or one tensor of weights
 
 template <class Numbers>
 double productOf(const Numbers& sizes) {

@@ -5,8 +5,11 @@
 
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
+#include "Codexa/JPEG/JPEGSegments.h"
 #include "Lattix/PixelRow.h"
 #include "Pixway/Half.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -397,4 +400,27 @@ TEST(ImageFiles, HugeClaimsTakeNoMemory) {
   };
   claim(kLXImageTypePNG, "IHDR", 0x7FFFFFFF7FFFFFFF, 8);
   claim(kLXImageTypeJPEG, std::string_view("\xFF\xC0\0\x0B\x08", 5), 0xFFFFFFFF, 4);
+}
+
+TEST(ImageFiles, AnIndexThatNamesTheSameBytesAgainAndAgainIsCutShort) {
+  constexpr size_t kEntries = 2000;
+  const auto number = [](std::string& to, size_t value, int bytes) {
+    while (bytes-- > 0) to += static_cast<char>(value >> 8 * bytes);
+  };
+  const std::string file(written(kLXImageTypeJPEG, picture(kRGB8, 64, 64))->text());
+  std::string index = "MPF\0MM\0*"s;
+  for (const auto& [value, bytes] : {std::pair(8, 4), {1, 2}, {0xB002, 2}, {7, 2}, {16 * kEntries, 4}, {26, 4}, {0, 4}})
+    number(index, value, bytes);
+  const size_t length = index.size() + 16 * kEntries;
+  for (size_t i = 0; i < kEntries; i++)  // each but the first is the file that follows
+    for (const size_t value : {size_t{0}, file.size(), length - 4 + file.size() - 2, size_t{0}})
+      number(index, value, 4);
+  std::string whole = "\xFF\xD8\xFF\xE2";
+  number(whole, 2 + length, 2);
+  whole += index + file.substr(2) + file;
+  LXJPEGSegments segments;
+  ASSERT_TRUE(LXReadJPEGSegments({reinterpret_cast<const uint8_t*>(whole.data()), whole.size()}, segments));
+  ASSERT_FALSE(segments.others.empty());
+  EXPECT_EQ(segments.others[0].size(), file.size());
+  EXPECT_LT(segments.others.size(), 100);
 }

@@ -243,8 +243,12 @@ bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint
   const TIFFFile t = openStream(stream);
   if (!t || !TIFFSetDirectory(t.get(), static_cast<tdir_t>(page))) return false;
   const Layout l(t.get());
-  // A small picture can claim huge tiles, or thousands of samples for each pixel.
-  if (Division(t.get(), l).bytes / codexa::kLargestTIFFRatio > file.size()) return false;
+  // A small picture can have huge tiles, or thousands of samples for each pixel. As many as honest files may need are
+  // taken for a part of it.
+  constexpr size_t kUsualPart = 64 << 20;
+  const size_t whole = picture.width * picture.height * picture.kind.bytes(), part = Division(t.get(), l).bytes;
+  if (part / codexa::kLargestTIFFRatio > file.size() || part > std::max({kUsualPart, 4 * whole, 4 * file.size()}))
+    return false;
   const Target target{pixels, rowBytes, picture.kind, alpha};
   if (l.isForLibrary()) return decodeByLibrary(t.get(), l, target);
   const auto take = [&](const Run& run) {
