@@ -226,8 +226,8 @@ class QKBImageRingBlur : public QKBUnaryImageKernel {
  public:
   static constexpr uint32_t kMostRings = 64;
   static Ref<QKBImageRingBlur> withDevice(const Ref<QRNDevice>&, const QKBLens&, const QKBRings&);
-  // In red, from 0 to 1 how much of a person a pixel is, and from 0 to -1 how much of a lamp. The picture's origin is at
-  // this place of the texture.
+  // In red, from 0 to 1 how much of a person a pixel is, and from 0 to -1 how much of a lamp. The picture's origin is
+  // at this place of the texture.
   void setGuide(const Ref<QRNTexture>& guide, QKBOffset origin) { guide_ = guide, guideOrigin_ = origin; }
 
  private:
