@@ -148,6 +148,25 @@ TEST_P(OnBackend, TakesEveryKindOfArgument) {
   for (const LXRect rect : {all, LXRect{7, 9, 21, 13}}) expectAsInSoftware(image, rect, context);
 }
 
+// What a kernel is told of a sampler is that sampler's, whatever stands before it.
+TEST_P(OnBackend, KnowsTheSamplersBehindATable) {
+  const auto kernel = VLKernel::kernelWithString(R"(
+    kernel vec4 behind(sampler2D table, sampler image) {
+      return vec4(samplerSize(image) / 100.0, texture2D(table, vec2(1.5)).rg) + sample(image, samplerCoord(image)) * 0.1;
+    })");
+  const auto table = VLImage::withImageProvider(
+      [](void* memory, size_t rowBytes, size_t, size_t, size_t width, size_t height) {
+        for (size_t y = 0; y < height; ++y)
+          std::fill_n(reinterpret_cast<float*>(static_cast<uint8_t*>(memory) + y * rowBytes), 4 * width, 0.25f);
+      },
+      8, 8, kVLFormatRGBAf, nullptr, {{kVLImageFlipped, false}});
+  const auto source = colors(40, 30);
+  const auto image = kernel->applyWithExtent(source->extent(), [](int, LXRect r) { return r; }, {table, source});
+  expectAsInSoftware(image, source->extent(), newContext(unmanaged()));
+  const Pixels pixels = computed(softwareContext(unmanaged()), image, source->extent());
+  EXPECT_GE(pixels.at<float>(0, 0)[0], 0.4f);  // of 40 columns
+}
+
 // Processors.
 
 TEST_P(OnBackend, HandsProcessorsTheFormatsThatTheyAskFor) {

@@ -6,10 +6,8 @@
 #include "gpu/kernel-set.h"
 #include "gpu/quarn-context.h"
 #include "gpu/quarn-program.h"
-#include "graph/nodes/kernel-node.h"
 #include "graph/nodes/sources/leaf-node.h"
-#include "graph/programs/program-node.h"
-#include "graph/programs/texture-sampler.h"
+#include "graph/programs/program-reader.h"
 #include "kernel-library/quarn-kernel.h"
 #include "values/buffer.h"
 #include "values/vector.h"
@@ -87,21 +85,20 @@ class QuarnDAGHelper {
   ColorOutput& color(Node&, const Place&, bool halfWanted);
   ColorOutput kernel(const KernelNode&, const Place&);
   int64_t kernel_call(const KernelNode&, const Place&, size_t element);
-  void kernel_argument(const KernelNode&, int32_t argument, int32_t child, const Place&, size_t element, DAGArguments&);
   void system_argument(KernelArgumentType, const Place&, DAGArguments&);
   int64_t in_precision(ColorOutput&, bool half, size_t element);
   int64_t read(int32_t input, const Place&, bool half);
   const ImageArguments& image(int32_t input);
-  void sampler(const KernelNode&, int32_t argument, int32_t child, const Place&, DAGArguments&);
+  void sampler(const Ref<TextureSampler>&, const Place&, DAGArguments&);
   void write(ColorOutput&, int64_t coordinate, bool allThreads);
 
   const ProgramRequest& request_;
   const ProgramNode& program_;
   QuarnContext& context_;
+  ProgramReader reader_;
   ObjectArray& objects_;
   const Target* const target_;
-  uint64_t textures_ = 1;  // 0 is the destination
-  std::string path_;
+  uint64_t textures_ = 1;                   // 0 is the destination
   std::map<uint64_t, ColorOutput> colors_;  // of nodes that are computed already
   std::map<uint64_t, ImageArguments> images_;
   bool good_ = true;
@@ -116,7 +113,12 @@ std::string suffix(bool half) { return half ? "_h" : ""; }
 
 QuarnDAGHelper::QuarnDAGHelper(const ProgramRequest& request, QuarnContext& context, ObjectArray& objects,
                                const Target* target)
-    : request_(request), program_(request.program), context_(context), objects_(objects), target_(target) {
+    : request_(request),
+      program_(request.program),
+      context_(context),
+      reader_(request, context),
+      objects_(objects),
+      target_(target) {
   arguments.types.push_back(kArgument_vertex_transform_packed);  // the program node's first argument
   layout.add(kArgument_vertex_transform_packed);
 }
@@ -173,9 +175,8 @@ bool QuarnDAGHelper::build() {
     target_->dag.add_early_out(std::move(earlyOut), {kThread, vertex});
   }
   const int64_t coordinate = call("_vl_init_destcoord", {kThread, kOutputRect, vertex});
-  if (request_.affine) path_ = "0";  // the root's transform is the vertex transform
   write(color(request_.top, {coordinate, 0}, false), coordinate, allThreads);
-  return good_;
+  return good_ && !reader_.failed();
 }
 
 void QuarnDAGHelper::write(ColorOutput& c, int64_t coordinate, bool allThreads) {
@@ -196,29 +197,20 @@ void QuarnDAGHelper::write(ColorOutput& c, int64_t coordinate, bool allThreads) 
          {kDestination, stored(i), output(coordinate), kOutputRect, transform});
 }
 
-// The colour of the node at the end of the path. Each node is computed once for each warp that reads it.
+// The colour of the node at which the reader stands. Each is computed once for each warp that reads it.
 ColorOutput& QuarnDAGHelper::color(Node& node, const Place& place, bool halfWanted) {
-  const int32_t input = program_.input_at(path_);
-  const uint64_t id = hash_dag_node_id(input < 0 ? &node : program_.child(input), place.warpDigest, path_);
+  const uint64_t id = reader_.id(node, place.warpDigest);
   if (const auto known = colors_.find(id); known != colors_.end()) return known->second;
   ColorOutput result;
-  if (input >= 0) {
+  if (const int32_t input = reader_.input(); input >= 0) {
     (halfWanted ? result.half : result.full)[0] = read(input, place, halfWanted);
-    return colors_[id] = result;
-  }
-  const Ref<Node> converted = node.convert_to_kernel_node(context_);
-  const Node& form = converted ? *converted : node;
-  switch (form.type()) {
-    case Type::WarpKernelNode: {
-      const int64_t coordinate = kernel_call(static_cast<const KernelNode&>(form), place, 0);
-      path_.push_back('0');
-      result = color(*node.child(0), {coordinate, id}, halfWanted);
-      path_.pop_back();
-      break;
-    }
-    case Type::ColorKernelNode:
-    case Type::GeneralKernelNode: result = kernel(static_cast<const KernelNode&>(form), place); break;
-    default: good_ = false;
+  } else if (const Ref<const KernelNode> form = reader_.kernel(node); !form) {
+    good_ = false;
+  } else if (form->type() != Type::WarpKernelNode) {
+    result = kernel(*form, place);
+  } else {
+    const int64_t coordinate = kernel_call(*form, place, 0);
+    reader_.below(0, [&] { result = color(*node.child(0), {coordinate, id}, halfWanted); });
   }
   return colors_[id] = result;
 }
@@ -242,40 +234,23 @@ ColorOutput QuarnDAGHelper::kernel(const KernelNode& node, const Place& place) {
 }
 
 int64_t QuarnDAGHelper::kernel_call(const KernelNode& node, const Place& place, size_t element) {
-  const Kernel& k = node.kernel();
-  const bool warp = node.type() == Type::WarpKernelNode;
   DAGArguments inputs;
-  for (int32_t i = 0, child = 0; i < k.num_arguments(); ++i) {
-    const KernelArgumentType type = k.argument_type(i);
-    if (type >= kArgument_dest_coord) {
-      system_argument(type, place, inputs);
-    } else if (!dynamic_cast<const Node*>(node.get_argument(i))) {
-      inputs.push_back(value(type, Ref<Object>(const_cast<Object*>(node.get_argument(i)))));
-    } else {
-      // What a warp moves is no argument of its function.
-      if (!warp || type != kArgument_sample) kernel_argument(node, i, child, place, element, inputs);
-      ++child;
+  reader_.parameters(node, [&](const KernelParameter& p) {
+    switch (p.gets) {
+      case KernelParameter::Gets::Value: inputs.push_back(value(p.type, p.value)); break;
+      case KernelParameter::Gets::Color: {
+        const bool half = node.kernel().takes_half_color(p.index);
+        inputs.push_back(output(in_precision(color(*p.node, place, half), half, element)));
+        break;
+      }
+      case KernelParameter::Gets::Sampler: sampler(p.texture, place, inputs); break;
+      case KernelParameter::Gets::Table:
+        inputs.push_back({DAGArgument::Texture2D, texture(p.type, p.texture), 0});
+        break;
+      case KernelParameter::Gets::Place: system_argument(p.type, place, inputs); break;
     }
-  }
-  return call(k, std::move(inputs));
-}
-
-void QuarnDAGHelper::kernel_argument(const KernelNode& node, int32_t i, int32_t child, const Place& place,
-                                     size_t element, DAGArguments& inputs) {
-  path_.push_back(static_cast<char>('0' + child));
-  const KernelArgumentType type = node.kernel().argument_type(i);
-  if (type == kArgument_sampler) {
-    sampler(node, i, child, place, inputs);
-  } else if (type != kArgument_sampler2D) {
-    const bool half = node.kernel().takes_half_color(i);
-    inputs.push_back(output(in_precision(color(*node.child(child), place, half), half, element)));
-  } else if (const int32_t input = program_.input_at(path_); input >= 0) {
-    inputs.push_back(
-        {DAGArgument::Texture2D, texture(type, make<TextureSampler>(Ref<Node>(program_.child(input)), input)), 0});
-  } else {
-    good_ = false;
-  }
-  path_.pop_back();
+  });
+  return call(node.kernel(), std::move(inputs));
 }
 
 // What kernels are told of their place and their destination.
@@ -347,13 +322,7 @@ int64_t QuarnDAGHelper::read(int32_t input, const Place& place, bool half) {
 }
 
 // An input that a kernel samples where it likes.
-void QuarnDAGHelper::sampler(const KernelNode& kernel, int32_t i, int32_t child, const Place& place,
-                             DAGArguments& inputs) {
-  const Ref<TextureSampler> sampler = program_.sampler_of_argument(kernel, i, child, path_);
-  if (!sampler) {
-    good_ = false;
-    return;
-  }
+void QuarnDAGHelper::sampler(const Ref<TextureSampler>& sampler, const Place& place, DAGArguments& inputs) {
   const auto* program = object_cast<ProgramNode>(sampler->node.get());
   sampler->decodesSRGB = program && program->descriptor.srgb & kSRGBEncode;
   DAGArguments members;

@@ -3,9 +3,6 @@
 #include "Quill/Compiler.h"
 #include "core/log.h"
 #include "device/context.h"
-#include "graph/nodes/affine-node.h"
-#include "graph/nodes/clamp-node.h"
-#include "graph/nodes/sample-mode-node.h"
 #include "graph/nodes/sources/leaf-node.h"
 #include "graph/nodes/swizzle-node.h"
 #include "kernel-library/program-texts.h"
@@ -27,17 +24,15 @@ static bool names_arrays(const Context& context, const ProgramNode& program) {
   return general && general->is_color_general();
 }
 
-QuillAdapter::QuillAdapter(Context& context, ProgramNode& program, KernelArguments& arguments, ObjectArray& objects,
-                           bool argumentsOnly)
+QuillAdapter::QuillAdapter(Context& context, const ProgramRequest& request, KernelArguments& arguments,
+                           ObjectArray& objects, bool argumentsOnly)
     : context_(context),
-      program_(program),
+      program_(request.program),
+      reader_(request, context),
       arguments_(arguments),
       objects_(objects),
       graph_(argumentsOnly ? nullptr : quill_filter_createGraph()),
-      arrayNames_(names_arrays(context, program)) {
-  for (const ProgramNode::Input& input : program.inputs())
-    inputs_.try_emplace(input.path, static_cast<int32_t>(inputs_.size()));
-}
+      arrayNames_(names_arrays(context, request.program)) {}
 
 QuillAdapter::~QuillAdapter() {
   if (graph_) quill_filter_destroyGraph(graph_);
@@ -61,83 +56,61 @@ quill_node* QuillAdapter::cast(quill_node* node, bool isHalf, const Kernel* read
                            : "hvec4 _cast_vec4_to_hvec4(vec4 v) { return hvec4(v); }");
 }
 
-void QuillAdapter::convertTree(Node& top, bool belowRoot) {
-  quill_node* root = convert({&top, nullptr, 0, belowRoot ? "0" : "", 0});
+void QuillAdapter::convertTree(Node& top) {
+  quill_node* root = color(top, {nullptr, 0});
   if (program_.descriptor.srgb & kSRGBEncode)
     root = wrap(root, "vec4 _vl_linear_to_srgb(vec4 s) { return _linear_to_srgb(s); }");
   if (graph_) quill_filter_assignRoot(graph_, root);
 }
 
-quill_node* QuillAdapter::convert(const Place& place) {
-  const std::string path = place.path + static_cast<char>('0' + place.index);
-  const auto input = inputs_.find(path.substr(1));
-  const bool isInput = input != inputs_.end();
-  const Node* node = isInput ? program_.child(input->second) : place.node;
-  const uint64_t key = hash_dag_node_id(node, place.digest, path);
-  const auto id = std::make_pair(key, place.reader && place.reader->half_color_inputs());
-  if (const auto known = converted_.find(id); known != converted_.end()) return known->second;
-  quill_node* result = isInput ? read_pixel(input->second, place.reader) : convert_node(place, path, key);
-  return converted_[id] = result;
+// The colour of the node at which the reader stands. Each is computed once for each warp that reads it, and for each
+// precision.
+quill_node* QuillAdapter::color(Node& node, const Place& place) {
+  const uint64_t id = reader_.id(node, place.warpDigest);
+  const auto key = std::make_pair(id, place.reader && place.reader->half_color_inputs());
+  if (const auto known = converted_.find(key); known != converted_.end()) return known->second;
+  if (const int32_t input = reader_.input(); input >= 0) return converted_[key] = read_pixel(input, place.reader);
+  const Ref<const KernelNode> form = reader_.kernel(node);
+  if (!form) return nullptr;
+  return converted_[key] =
+             form->type() == Type::WarpKernelNode ? warped(*node.child(0), *form, place, id) : kernel(*form, place);
 }
 
-quill_node* QuillAdapter::convert_node(const Place& place, const std::string& path, uint64_t key) {
-  const Ref<Node> form = place.node->convert_to_kernel_node(context_);
-  const Node* node = form ? form.get() : place.node;
-  switch (node->type()) {
-    case Type::ColorKernelNode:
-    case Type::GeneralKernelNode: {
-      const auto& kernelNode = static_cast<const KernelNode&>(*node);
-      return cast(image_kernel(place, path, kernelNode), kernelNode.kernel().returnType() == KernelReturnType::Half4,
-                  place.reader);
-    }
-    case Type::WarpKernelNode: return warp_kernel(place, path, static_cast<const WarpKernelNode&>(*node), key);
-    default: x_log("Invalid DAG node type\n"); return nullptr;
-  }
+quill_node* QuillAdapter::kernel(const KernelNode& node, const Place& place) {
+  const Kernel& k = node.kernel();
+  quill_node* function = make_node(quill_filter_createKernel, k.source() ? k.source() : "");
+  parameters(function, node, place);
+  return cast(function, k.returnType() == KernelReturnType::Half4, place.reader);
 }
 
-// Colour and general kernels: functions whose arguments are other functions, images and numbers.
-quill_node* QuillAdapter::image_kernel(const Place& place, const std::string& path, const KernelNode& node) {
-  const Kernel& kernel = node.kernel();
-  const auto* general = object_cast<GeneralKernelNode>(&node);
-  quill_node* function = make_node(quill_filter_createKernel, kernel.source() ? kernel.source() : "");
-  int32_t child = 0;
-  for (int32_t i = 0; i < kernel.num_arguments(); ++i) {
-    const KernelArgumentType type = kernel.argument_type(i);
-    if (node.argument_of_child(child) != i) {
-      if (is_uniform(type)) add(function, uniform(type, Ref<Object>(const_cast<Object*>(node.get_argument(i)))));
-      continue;
-    }
-    Node* below = node.child(child);
-    const std::string belowPath = path + static_cast<char>('0' + child);
-    if (type == kArgument_sampler2D) {
-      add(function, read_table(*below, belowPath));
-    } else if (general && (type == kArgument_sampler || type == kArgument_image_chroma)) {
-      const auto& domains = general->roi_rects();
-      const LXRect domain =
-          static_cast<size_t>(child) < domains.size() ? domains[static_cast<size_t>(child)] : LXRectNull;
-      add(function, sampler(below, belowPath, type, domain, kernel.half_color_inputs()));
-    } else {
-      add(function, convert({below, &kernel, place.digest, path, child}));
-    }
-    ++child;
-  }
-  return function;
-}
-
-quill_node* QuillAdapter::warp_kernel(const Place& place, const std::string& path, const WarpKernelNode& node,
-                                      uint64_t key) {
-  const Kernel& kernel = node.kernel();
-  quill_node* position = make_node(quill_filter_createCoordinateTransform, kernel.source() ? kernel.source() : "");
-  for (int32_t i = 0; i < kernel.num_arguments(); ++i)
-    if (is_uniform(kernel.argument_type(i)))
-      add(position, uniform(kernel.argument_type(i), Ref<Object>(const_cast<Object*>(node.get_argument(i)))));
+quill_node* QuillAdapter::warped(Node& moved, const KernelNode& warp, const Place& place, uint64_t id) {
+  const char* source = warp.kernel().source();
+  quill_node* position = make_node(quill_filter_createCoordinateTransform, source ? source : "");
+  parameters(position, warp, place);
   quill_node* update = make_node(quill_filter_createPositionUpdate);
-  quill_node* below = convert({node.child(0), place.reader, key, path, 0});
+  quill_node* below = nullptr;
+  reader_.below(0, [&] { below = color(moved, {place.reader, id}); });
   if (graph_) {
     quill_filter_setPositionUpdatePosition(update, position);
     quill_filter_setPositionUpdateContinuation(update, below);
   }
   return update;
+}
+
+// Functions take other functions, images and numbers.
+void QuillAdapter::parameters(quill_node* function, const KernelNode& node, const Place& place) {
+  const Kernel& k = node.kernel();
+  reader_.parameters(node, [&](const KernelParameter& p) {
+    switch (p.gets) {
+      case KernelParameter::Gets::Value:
+        if (is_uniform(p.type)) add(function, uniform(p.type, p.value));
+        break;
+      case KernelParameter::Gets::Color: add(function, color(*p.node, {&k, place.warpDigest})); break;
+      case KernelParameter::Gets::Sampler: add(function, sampler(p, k.half_color_inputs())); break;
+      case KernelParameter::Gets::Table: add(function, image(p.texture, p.type, false)); break;
+      case KernelParameter::Gets::Place: break;  // the compiler knows it
+    }
+  });
 }
 
 // Where two planes are read, the second one has the format of the first and coordinates of its own.
@@ -163,44 +136,23 @@ quill_node* QuillAdapter::read_pixel(int32_t input, const Kernel* reader) {
   return cast(wrap(function, "vec4 _vl_srgb_to_linear(vec4 s) { return _srgb_to_linear(s); }"), false, reader);
 }
 
-quill_node* QuillAdapter::read_table(Node& node, const std::string& path) {
-  const auto input = inputs_.find(path.substr(1));
-  const int32_t index = input == inputs_.end() ? 0 : input->second;
-  return image(make<TextureSampler>(Ref<Node>(&node), index), kArgument_sampler2D, false);
-}
-
-// An input that a general kernel samples. What stands between the two becomes part of the way it is sampled.
-quill_node* QuillAdapter::sampler(Node* node, std::string path, KernelArgumentType type, const LXRect& domain,
-                                  bool half) {
-  Affine affine;
-  SampleMode sampleMode = SampleMode::Point;
-  EdgeMode edgeMode = EdgeMode::Default;
-  auto input = inputs_.find(path.substr(1));
-  for (; input == inputs_.end() && node; input = inputs_.find(path.substr(1))) {
-    if (const auto* a = object_cast<AffineNode>(node)) affine = a->transform() * affine;
-    if (const auto* mode = object_cast<SampleModeNode>(node)) sampleMode = mode->mode();
-    if (object_cast<ClampNode>(node)) edgeMode = EdgeMode::Clamp;
-    if (const auto* s = object_cast<SwizzleNode>(node); s && swizzle_ == kSwizzle_identity) swizzle_ = s->swizzletype();
-    node = node->child(0);
-    path += '0';
-  }
-  if (input == inputs_.end()) return nullptr;
-
-  Node* source = program_.child(input->second);
-  const auto texture =
-      make<TextureSampler>(Ref<Node>(source), input->second, affine.inverse(), domain, sampleMode, edgeMode);
-  if (const auto* program = object_cast<ProgramNode>(source); program && (program->descriptor.srgb & kSRGBEncode)) {
+// An input that a general kernel samples.
+quill_node* QuillAdapter::sampler(const KernelParameter& parameter, bool half) {
+  const Ref<TextureSampler>& texture = parameter.texture;
+  if (swizzle_ == kSwizzle_identity) swizzle_ = parameter.swizzle;
+  if (const auto* program = object_cast<ProgramNode>(texture->node.get());
+      program && (program->descriptor.srgb & kSRGBEncode)) {
     texture->decodesSRGB = context_.supports_sRGB_texture_for_format(program->descriptor.format, Context::kSRGBRead);
-    if (!texture->decodesSRGB) encoded_.push_back(input->second);
+    if (!texture->decodesSRGB) encoded_.push_back(texture->index);
   }
   ++samplers_;
 
-  const Ref<Object> extent = make<Vector>(domain);
+  const Ref<Object> extent = make<Vector>(texture->rect);
   const int32_t index = imageCount_++;
   const std::string name = bwFormat("_s%d", index);
   switch (context_.type()) {
     case Type::CLContext:
-      argument(type, name, texture);
+      argument(parameter.type, name, texture);
       argument(kArgument_sampler_transform_row0, name + "_transform0", texture);
       argument(kArgument_sampler_transform_row1, name + "_transform1", texture);
       argument(kArgument_float4, name + "_extent", extent);
@@ -211,7 +163,7 @@ quill_node* QuillAdapter::sampler(Node* node, std::string path, KernelArgumentTy
       argument(kArgument_float4, bwFormat("_extents[%d]", index), extent);
       break;
     case Type::QuarnContext:
-      argument(type, "", texture);
+      argument(parameter.type, "", texture);
       argument(kArgument_sampler_transform_and_extent, "", texture);
       break;
     default: break;
@@ -259,6 +211,7 @@ quill_node* QuillAdapter::uniform(KernelArgumentType type, Ref<Object> value) {
 }
 
 std::string QuillAdapter::constructShader(const std::string& entryPoint, uint32_t options) {
+  if (reader_.failed()) return "";
   quill_filter_addLibraryFunction(graph_, std::string(quill::Compiler::standardLibrary()).c_str());
   quill_filter_parseNodesInGraph(graph_);
   if (QUILL_DUMP_GRAPH()) quill_filter_dumpGraph(graph_);

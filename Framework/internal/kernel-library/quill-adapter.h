@@ -6,10 +6,7 @@
 #include <unordered_map>
 
 #include "Quill/quill.h"
-#include "graph/nodes/kernel-node.h"
-#include "graph/programs/program-node.h"
-#include "graph/programs/texture-sampler.h"
-#include "kernel/kernel.h"
+#include "graph/programs/program-reader.h"
 
 namespace VL {
 
@@ -21,39 +18,34 @@ const GeneralKernelNode* general_kernel_of(const ProgramNode&);
 class QuillAdapter {
  public:
   // Appends to the arguments and their objects. `argumentsOnly`: for a program that exists; nothing is compiled.
-  QuillAdapter(Context&, ProgramNode&, KernelArguments&, ObjectArray&, bool argumentsOnly);
+  QuillAdapter(Context&, const ProgramRequest&, KernelArguments&, ObjectArray&, bool argumentsOnly);
   ~QuillAdapter();
   QuillAdapter(const QuillAdapter&) = delete;
   QuillAdapter& operator=(const QuillAdapter&) = delete;
 
-  // The node is the program's root, or with `belowRoot` the root's first child.
-  void convertTree(Node&, bool belowRoot);
+  void convertTree(Node& top);
   // The root's kernel writes the destination itself.
   void setWritesDestination() { quill_filter_setKernelWritesDestination(graph_); }
   // In the context's language. Empty when the program can't be expressed.
   std::string constructShader(const std::string& entryPoint, uint32_t options);
 
  private:
-  // Where a node stands in the tree: as child `index` of the node at the path, read by a kernel or by the output
-  // (null), at a position made by the warps that the digest stands for.
+  // Where a node is wanted: by a kernel or by the output (null), at a position made by the warps that the digest stands
+  // for.
   struct Place {
-    Node* node;
     const Kernel* reader;
-    uint64_t digest;
-    std::string path;
-    int32_t index;
+    uint64_t warpDigest;
   };
 
-  quill_node* convert(const Place&);
-  quill_node* convert_node(const Place&, const std::string& path, uint64_t key);
-  quill_node* image_kernel(const Place&, const std::string& path, const KernelNode&);
-  quill_node* warp_kernel(const Place&, const std::string& path, const WarpKernelNode&, uint64_t key);
+  quill_node* color(Node&, const Place&);
+  quill_node* kernel(const KernelNode&, const Place&);
+  quill_node* warped(Node& moved, const KernelNode& warp, const Place&, uint64_t id);
+  void parameters(quill_node* function, const KernelNode&, const Place&);
   quill_node* cast(quill_node*, bool isHalf, const Kernel* reader) const;
   quill_node* wrap(quill_node*, const char* text) const;
 
   quill_node* read_pixel(int32_t input, const Kernel* reader);
-  quill_node* read_table(Node&, const std::string& path);
-  quill_node* sampler(Node*, std::string path, KernelArgumentType, const LXRect& domain, bool half);
+  quill_node* sampler(const KernelParameter&, bool half);
 
   quill_node* image(const Ref<TextureSampler>&, KernelArgumentType, bool half);
   quill_node* transform(const Ref<TextureSampler>&);
@@ -71,12 +63,12 @@ class QuillAdapter {
   }
 
   Context& context_;
-  ProgramNode& program_;
+  const ProgramNode& program_;
+  ProgramReader reader_;
   KernelArguments& arguments_;
   ObjectArray& objects_;
   quill_graph* const graph_;
 
-  std::unordered_map<std::string, int32_t> inputs_;             // by path
   std::map<std::pair<uint64_t, bool>, quill_node*> converted_;  // with whether it is read in half precision
   std::unordered_map<uint64_t, quill_node*> images_, chromaImages_, transforms_, chromaScales_;
   int32_t uniformCount_ = 0, imageCount_ = 0;

@@ -51,8 +51,8 @@ GeneratedProgram generate_program(Context& context, const ProgramRequest& reques
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), request.program.index(),
                                    "construct_shader", kTraceCode);
   GeneratedProgram out{"", vertexTransform(context)};
-  QuillAdapter adapter(context, request.program, out.arguments, objects, false);
-  adapter.convertTree(request.top, request.affine);
+  QuillAdapter adapter(context, request, out.arguments, objects, false);
+  adapter.convertTree(request.top);
   if (writesDestination(&request.top)) adapter.setWritesDestination();
   const bool archived = context.type() == Type::QuarnContext && VL_HARVEST_BIN_ARCHIVE() == 2;
   const std::string text = adapter.constructShader(
@@ -67,7 +67,7 @@ GeneratedProgram generate_program(Context& context, const ProgramRequest& reques
 
 void generate_arguments(Context& context, const ProgramRequest& request, ObjectArray& objects) {
   KernelArguments arguments;
-  QuillAdapter(context, request.program, arguments, objects, true).convertTree(request.top, request.affine);
+  QuillAdapter(context, request, arguments, objects, true).convertTree(request.top);
 }
 
 }  // namespace VL

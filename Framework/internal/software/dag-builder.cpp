@@ -4,10 +4,8 @@
 #include "core/log.h"
 #include "core/timer.h"
 #include "device/context.h"
-#include "graph/nodes/kernel-node.h"
 #include "graph/nodes/sources/leaf-node.h"
-#include "graph/programs/program-node.h"
-#include "graph/programs/texture-sampler.h"
+#include "graph/programs/program-reader.h"
 #include "software/software-program.h"
 
 namespace VL {
@@ -23,7 +21,7 @@ class DAGHelper {
   SoftwareDAGDescriptor dag;
 
  private:
-  // Where a node is wanted: at a coordinate, which a warp gives or else the pixel itself, and on a path from the root.
+  // Where a node is wanted: at a coordinate, which a warp gives or else the pixel itself.
   struct Place {
     Input coordinate;
     uint64_t warpDigest;
@@ -39,17 +37,15 @@ class DAGHelper {
   }
   Input color(Node&, const Place&);
   Input kernel(const KernelNode&, const Place&);
-  Input kernel_argument(const KernelNode&, int32_t argument, int32_t child, const Place&);
   Input read(int32_t input, const Place&);
   const ImageArguments& image(int32_t input);
-  Input sampler(const KernelNode&, int32_t argument, int32_t child);
-  int32_t input_here() const { return program_.input_at(path_); }
+  Input sampler(const Ref<TextureSampler>&);
 
   const ProgramRequest& request_;
   const ProgramNode& program_;
   Context& context_;
+  ProgramReader reader_;
   ObjectArray& arguments_;
-  std::string path_;
   std::map<uint64_t, Input> colors_;  // of nodes that are computed already
   std::map<uint64_t, ImageArguments> images_;
   bool good_ = true;
@@ -60,6 +56,7 @@ DAGHelper::DAGHelper(const ProgramRequest& request, Context& context, ObjectArra
       request_(request),
       program_(request.program),
       context_(context),
+      reader_(request, context),
       arguments_(arguments) {}
 
 Input DAGHelper::argument(KernelArgumentType type, Ref<Object> object, Input::Kind kind) {
@@ -71,71 +68,42 @@ Input DAGHelper::argument(KernelArgumentType type, Ref<Object> object, Input::Ki
 bool DAGHelper::build() {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context_.index(), program_.index(), "build_dag", 5);
   const Input place = function(builtin::init_destcoord(), {{0, Input::kBuffer}});
-  if (request_.affine) path_ = "0";  // the root's transform is the vertex transform
   Input out = color(request_.top, {place, 0});
   if (program_.descriptor.srgb & kSRGBEncode) out = function(builtin::linear_to_srgb(), {out});
   function(builtin::write_pixel(), {{0, Input::kTexture}, out, {0, Input::kThreadPosition}});
   dag.create_pipeline();
-  return good_;
+  return good_ && !reader_.failed();
 }
 
-// The colour of the node at the end of the path. Each node is computed once for each warp that reads it.
+// The colour of the node at which the reader stands. Each is computed once for each warp that reads it.
 Input DAGHelper::color(Node& node, const Place& place) {
-  const int32_t input = input_here();
-  const uint64_t id = hash_dag_node_id(input < 0 ? &node : program_.child(input), place.warpDigest, path_);
+  const uint64_t id = reader_.id(node, place.warpDigest);
   if (const auto known = colors_.find(id); known != colors_.end()) return known->second;
-  if (input >= 0) return colors_[id] = read(input, place);
-
-  const Ref<Node> converted = node.convert_to_kernel_node(context_);
-  const Node& form = converted ? *converted : node;
-  switch (form.type()) {
-    case Type::WarpKernelNode: {
-      const Input coordinate = kernel(static_cast<const KernelNode&>(form), place);
-      path_.push_back('0');
-      const Input result = color(*node.child(0), {coordinate, id});
-      path_.pop_back();
-      return colors_[id] = result;
-    }
-    case Type::ColorKernelNode:
-    case Type::GeneralKernelNode: return colors_[id] = kernel(static_cast<const KernelNode&>(form), place);
-    default: good_ = false; return place.coordinate;
-  }
+  if (const int32_t input = reader_.input(); input >= 0) return colors_[id] = read(input, place);
+  const Ref<const KernelNode> form = reader_.kernel(node);
+  if (!form) return place.coordinate;
+  Input result = kernel(*form, place);
+  if (form->type() == Type::WarpKernelNode)
+    reader_.below(0, [&, coordinate = result] { result = color(*node.child(0), {coordinate, id}); });
+  return colors_[id] = result;
 }
 
 // Adds the function of a kernel, after those that its arguments need.
 Input DAGHelper::kernel(const KernelNode& node, const Place& place) {
   const Kernel& k = node.kernel();
   good_ &= k.software().function != nullptr;
-  const bool warp = node.type() == Type::WarpKernelNode;
   SoftwareDAGDescriptor::Inputs inputs;
-  for (int32_t i = 0, child = 0; i < k.num_apply_arguments(); i++) {
-    const auto* image = dynamic_cast<const Node*>(node.get_argument(i));
-    if (!image) {
-      inputs.push_back(argument(k.argument_type(i), const_cast<Object*>(node.get_argument(i))));
-    } else {
-      // What a warp moves is no argument of its function.
-      if (!warp || k.argument_type(i) != kArgument_sample) inputs.push_back(kernel_argument(node, i, child, place));
-      child++;
+  reader_.parameters(node, [&](const KernelParameter& p) {
+    switch (p.gets) {
+      case KernelParameter::Gets::Value: inputs.push_back(argument(p.type, p.value)); break;
+      case KernelParameter::Gets::Color: inputs.push_back(color(*p.node, place)); break;
+      case KernelParameter::Gets::Sampler: inputs.push_back(sampler(p.texture)); break;
+      case KernelParameter::Gets::Table: inputs.push_back(argument(p.type, p.texture, Input::kTexture)); break;
+      case KernelParameter::Gets::Place: break;  // all get the coordinate, and no more
     }
-  }
+  });
   inputs.push_back(place.coordinate);
   return function(k.software(), std::move(inputs), k.is_builtin() ? nullptr : &k);
-}
-
-Input DAGHelper::kernel_argument(const KernelNode& node, int32_t i, int32_t child, const Place& place) {
-  path_.push_back(static_cast<char>('0' + child));
-  const KernelArgumentType type = node.kernel().argument_type(i);
-  Input result;
-  if (type == kArgument_sampler)
-    result = sampler(node, i, child);
-  else if (type != kArgument_sampler2D)
-    result = color(*node.child(child), place);
-  else if (const int32_t input = input_here(); input >= 0)
-    result = argument(type, make<TextureSampler>(program_.child(input), input), Input::kTexture);
-  else
-    good_ = false;
-  path_.pop_back();
-  return result;
 }
 
 // The arguments by which an input is read, once for each of its regions.
@@ -166,12 +134,7 @@ Input DAGHelper::read(int32_t input, const Place& place) {
 }
 
 // An input that a kernel samples where it likes.
-Input DAGHelper::sampler(const KernelNode& kernel, int32_t i, int32_t child) {
-  const Ref<Object> texture = program_.sampler_of_argument(kernel, i, child, path_);
-  if (!texture) {
-    good_ = false;
-    return {};
-  }
+Input DAGHelper::sampler(const Ref<TextureSampler>& texture) {
   const Input slot = argument(kArgument_sampler, texture, Input::kTexture);
   const Input transform = argument(kArgument_sampler_transform_and_extent, texture);
   return {dag.add_sampler_builder(slot.index, transform.index), Input::kBuilderOutput};

@@ -16,7 +16,6 @@ namespace VL {
 
 class KernelNode;
 class MainProgram;
-class TextureSampler;
 
 // How a program's inputs are asked for their regions.
 struct RegionUse {
@@ -79,9 +78,6 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   bool child_can_sample_nearest(int32_t i) const;  // at the centres of its pixels only
   bool child_type_is_image(int32_t i) const override;
   int32_t input_at(std::string_view path) const;  // the input that stands there, or -1
-  // How a kernel samples what its argument gives. Nodes on the way to the input only tell how: by a transform, a sample
-  // mode or a clamped edge. The path is that of the argument's node; none when it leads to no input.
-  Ref<TextureSampler> sampler_of_argument(const KernelNode&, int32_t argument, int32_t child, std::string path) const;
 
   // Walks the tree, inputs included, with the input's index or -1. The block returns true to go no deeper.
   struct TreeVisit {
