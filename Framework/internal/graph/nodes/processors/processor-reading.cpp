@@ -101,18 +101,30 @@ class Descent {
  private:
   bool decodes() const { return reading.srgb || reading.srgbUnderAlpha; }
 
+  // Takes note of what the node does; false, and nothing noted, when a reading can't tell that.
   bool passes(const Node& node) {
     if (const auto* affine = object_cast<AffineNode>(&node)) {
+      if (!is_exact_affine(affine)) return false;
       reading.placement = affine->transform() * reading.placement;
-      return is_exact_affine(affine);
+      return true;
     }
     if (const auto* crop = object_cast<CropNode>(&node)) return ends_at(crop->rect(), false);
     if (const auto* clamp = object_cast<ClampNode>(&node)) return ends_at(clamp->rect(), true);
-    if (const auto* swizzle = object_cast<SwizzleNode>(&node))
-      return reading.opaque = swizzle->swizzletype() == kSwizzle_rgb1;
-    if (const auto* curve = object_cast<SRGBNode>(&node))
-      return curve->curve() == Curve::Decode && !decodes() && (reading.srgb = true);
-    if (const auto* noop = object_cast<NoopNode>(&node)) return shared_ = noop->reason() == NoopReason::MultiUse;
+    if (const auto* swizzle = object_cast<SwizzleNode>(&node)) {
+      if (swizzle->swizzletype() != kSwizzle_rgb1) return false;
+      reading.opaque = true;
+      return true;
+    }
+    if (const auto* curve = object_cast<SRGBNode>(&node)) {
+      if (curve->curve() != Curve::Decode || decodes()) return false;
+      reading.srgb = true;
+      return true;
+    }
+    if (const auto* noop = object_cast<NoopNode>(&node)) {
+      if (noop->reason() != NoopReason::MultiUse) return false;
+      shared_ = true;
+      return true;
+    }
     return node.type() == Type::SampleModeNode;
   }
 
