@@ -1,4 +1,4 @@
-// Filters at a glance, on a photo: contact-sheet [<family> | <filter>]... [<sheet.png> | <sheet.jpg>]
+// Filters at a glance, on a photo: contact-sheet [all | (<family> | <filter>)...] [<sheet.png> | <sheet.jpg>]
 // Without a choice it shows all, and without a file name it writes sheet.png.
 #include <Velorin/Velorin.h>
 
@@ -54,6 +54,7 @@ int main(int count, char** words) {
   std::vector<std::string> choice(words + 1, words + count);
   std::string path = "sheet.png";
   if (!choice.empty() && choice.back().find('.') != std::string::npos) path = choice.back(), choice.pop_back();
+  if (choice == std::vector<std::string>{"all"}) choice.clear();
 
   std::vector<showcase::Line> lines = choice.empty() ? showcase::lines() : std::vector<showcase::Line>();
   for (const std::string& word : choice) {
