@@ -5,6 +5,7 @@
 
 #include "Basework/Null.h"
 #include "Plexa/Plexa.h"
+#include "Plexa/SurfaceLock.h"
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLRenderDestination.h"
@@ -26,16 +27,13 @@ static void copyPixels(const Ref<Plexa>& from, const Ref<Plexa>& to, const LXRec
   if (LXRectIsEmpty(r)) return;
   const size_t pixel = PlexaGetBytesPerElement(from), rowBytes = PlexaGetBytesPerRow(from);
   const size_t end = PlexaGetHeight(from) - static_cast<size_t>(r.y);
-  PlexaLock(from, kPlexaLockReadOnly);
-  PlexaLock(to, 0);
+  const SurfaceLock reading(from, kPlexaLockReadOnly), writing(to, 0);
   const auto* in = static_cast<const uint8_t*>(PlexaGetBaseAddress(from));
   auto* out = static_cast<uint8_t*>(PlexaGetBaseAddress(to));
   for (size_t row = end - static_cast<size_t>(r.height); row < end; ++row) {
     const size_t at = row * rowBytes + static_cast<size_t>(r.x) * pixel;
     std::memcpy(out + at, in + at, static_cast<size_t>(r.width) * pixel);
   }
-  PlexaUnlock(to, 0);
-  PlexaUnlock(from, kPlexaLockReadOnly);
 }
 
 // The pixels. All functions but the constructor run on the queue.

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "Lattix/BitmapContext.h"
+#include "Plexa/SurfaceLock.h"
 #include "Velorin/image/leaf-options.h"
 #include "core/settings.h"
 #include "format/pixel-format-type.h"
@@ -113,11 +114,10 @@ static Ref<Plexa> surfaceOf(const Ref<LXImage>& image, BWDictionary& options) {
   if (!surface) {
     surface = CreateSurface(image->width(), image->height(), kAlignment, nearest, false);
     if (!surface) return nullptr;
-    PlexaLock(surface, 0);
+    const SurfaceLock lock(surface, 0);
     auto* to = static_cast<uint8_t*>(PlexaGetBaseAddress(surface));
     for (size_t y = 0; y < image->height(); ++y)
       std::memcpy(to + y * PlexaGetBytesPerRow(surface), block->data() + y * rowBytes, row);
-    PlexaUnlock(surface, 0);
   }
   if (const auto space = image->colorSpace())
     PlexaSetValue(surface, kPlexaColorSpace, LXColorSpaceCopyPropertyList(space));

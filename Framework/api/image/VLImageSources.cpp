@@ -8,6 +8,7 @@
 #include "Mediary/Mattes.h"
 #include "Pixway/Half.h"
 #include "Plexa/Plexa.h"
+#include "Plexa/SurfaceLock.h"
 #include "Velorin/image/leaf-options.h"
 #include "color/color-tags.h"
 #include "core/host.h"
@@ -47,7 +48,7 @@ static void copyPlanes(const Ref<Plexa>& surface, bool floats, void* memory, siz
                        size_t width, size_t height) {
   const auto row = [&](size_t r) { return reinterpret_cast<uint16_t*>(static_cast<uint8_t*>(memory) + r * rowBytes); };
   for (size_t r = 0; r < height; ++r) std::fill_n(row(r), width * 4, kPixwayHalfOne);
-  PlexaLock(surface, kPlexaLockReadOnly);
+  const SurfaceLock lock(surface, kPlexaLockReadOnly);
   for (size_t p = 0; p < 3; ++p) {
     const auto* plane = static_cast<const uint8_t*>(PlexaGetBaseAddressOfPlane(surface, p));
     const PlexaPlane& layout = PlexaGetPlane(surface, p);
@@ -66,7 +67,6 @@ static void copyPlanes(const Ref<Plexa>& surface, bool floats, void* memory, siz
       }
     }
   }
-  PlexaUnlock(surface, kPlexaLockReadOnly);
 }
 
 static bool isInThreePlanes(uint32_t code) { return code == 'rg3h' || code == 'rg3f'; }

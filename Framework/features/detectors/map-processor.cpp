@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "Plexa/SurfaceLock.h"
 #include "Sightline/Observation.h"
 #include "Velorin/VLVector.h"
 #include "filters/processor-rows.h"
@@ -35,12 +36,11 @@ static void copyMap(const Ref<Plexa>& map, VLImageProcessorOutput& output) {
     return static_cast<size_t>(LXRectGetMaxY(r) - LXRectGetMaxY(part)) * rowBytes +
            static_cast<size_t>(part.x - r.x) * pixelBytes;
   };
-  PlexaLock(map, kPlexaLockReadOnly);
+  const SurfaceLock lock(map, kPlexaLockReadOnly);
   const auto* from = static_cast<const uint8_t*>(PlexaGetBaseAddress(map)) + offsetIn(whole, fromRow);
   to += offsetIn(region, toRow);
   for (size_t row = 0; row < part.height; row++)
     std::memcpy(to + row * toRow, from + row * fromRow, static_cast<size_t>(part.width) * pixelBytes);
-  PlexaUnlock(map, kPlexaLockReadOnly);
 }
 
 bool MapProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,

@@ -4,6 +4,7 @@
 
 #include "Basework/Coder.h"
 #include "Basework/Null.h"
+#include "Plexa/SurfaceLock.h"
 #include "Velorin/VLDualRedEyeRepairSession.h"
 #include "core/private-file.h"
 #include "redeye/masks/repair-log.h"
@@ -52,13 +53,14 @@ void dump420f(const Ref<DQPixelBuffer>& buffer, std::string_view tag, VLDumpDate
   if (!buffer) return;
   const Ref<Plexa>& surface = buffer->plexa();
   std::string bytes;
-  PlexaLock(surface, kPlexaLockReadOnly);
-  for (size_t i = 0; i < std::max<size_t>(PlexaGetPlaneCount(surface), 1); i++) {
-    const PlexaPlane& plane = PlexaGetPlane(surface, i);
-    bytes.append(static_cast<const char*>(PlexaGetBaseAddress(surface)) + plane.offset,
-                 std::min(plane.height * plane.bytesPerRow, plane.size));
+  {
+    const SurfaceLock lock(surface, kPlexaLockReadOnly);
+    for (size_t i = 0; i < std::max<size_t>(PlexaGetPlaneCount(surface), 1); i++) {
+      const PlexaPlane& plane = PlexaGetPlane(surface, i);
+      bytes.append(static_cast<const char*>(PlexaGetBaseAddress(surface)) + plane.offset,
+                   std::min(plane.height * plane.bytesPerRow, plane.size));
+    }
   }
-  PlexaUnlock(surface, kPlexaLockReadOnly);
   VL::writePrivately(bytes, dumpfilepathWithTag(tag, ".420f", date));
 }
 

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "Plexa/SurfaceLock.h"
 #include "Velorin/VLDualRedEyeFunctions.h"
 #include "redeye/hull-engine/face-statistics.h"
 #include "redeye/masks/repair-log.h"
@@ -25,11 +26,10 @@ VLFocusStats focusStatsForRegion(const Ref<DQPixelBuffer>&, const Ref<VLContext>
                   buffer, {0, 0, width, height}, nullptr);
 
   const Ref<Plexa>& surface = buffer->plexa();
-  PlexaLock(surface, kPlexaLockReadOnly);
+  const SurfaceLock lock(surface, kPlexaLockReadOnly);
   const Bitmap plane = constructBitmap(PlexaGetBaseAddress(surface), int32_t(width), int32_t(height), 1, 1,
                                        PlexaGetBytesPerRow(surface));
   const BitmapRect centres = insetBitmapRect(makeBitmapRect(0, 0, plane.width - 2, plane.height - 2), 1, 1);
   const HullEngine::FocusStats stats = HullEngine::focusStatsWithBitmap(plane, 0, centres);
-  PlexaUnlock(surface, kPlexaLockReadOnly);
   return {float(stats.variance), uint64_t(stats.nNonZero)};
 }
