@@ -21,6 +21,12 @@ class GraphContext : public Context {
   std::function<Ref<MainProgram>(const ProgramRequest&, ObjectArray&)> makeProgram;
 
   Type type() const override { return kind; }
+  const BackendTraits& traits() const override {
+    return kind == Type::QuarnContext ? kDeviceTraits
+           : kind == Type::CLContext  ? kOpenCLTraits
+           : kind == Type::GLContext  ? kOpenGLTraits
+                                      : kSoftwareTraits;
+  }
   bool is_cpu() const override { return true; }
   const char* name() const override { return "graph"; }
   std::string deviceName() const override { return "none"; }

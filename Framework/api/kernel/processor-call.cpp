@@ -119,21 +119,17 @@ void post_process(const VLImageProcessorKernel::Inputs& inputs, VLImageProcessor
 }  // namespace
 
 Processor::Callback processorCallback(const Processor& p, ProcessorWork work) {
-  return [name = p.name, regions = p.regions, synchronized = p.synchronizeInputs, work = std::move(work)](
-             const std::vector<Ref<Plexa>>& surfaces, const std::vector<Texture>& textures,
-             const std::vector<NodeContentDigest>& digests, const std::vector<LXRect>& rects, const std::vector<bool>&,
-             const ProcessorReading& first, const Ref<Plexa>& outputSurface, const Texture& outputTexture,
-             NodeContentDigest digest, const LXRect& rect, bool, ProcessorWriting writing, int32_t tileIndex,
-             Context& context, TileTask* task) {
-    const auto output = make<VLImageProcessorOutput>(
-        ProcessorPixels{outputSurface, outputTexture, digest, rect, {}, writing}, context, task);
-    const auto index = static_cast<size_t>(tileIndex);
+  return [name = p.name, regions = p.regions, synchronized = p.synchronizeInputs,
+          work = std::move(work)](const ProcessorCall& call) {
+    Context& context = call.context;
+    const auto output = make<VLImageProcessorOutput>(call.output, context, call.task);
+    const auto index = static_cast<size_t>(call.roiTileIndex);
     VLImageProcessorKernel::Inputs inputs;
     size_t tileCount = 1;
-    for (size_t i = 0; i < surfaces.size(); ++i) {
-      const std::vector<LXRect> tiles = regions(static_cast<int32_t>(i), rect);
+    for (size_t i = 0; i < call.inputs.size(); ++i) {
+      const std::vector<LXRect> tiles = regions(static_cast<int32_t>(i), call.output.region);
       if (i == 0) tileCount = tiles.size();
-      ProcessorPixels in{surfaces[i], textures[i], digests[i], rects[i], i ? ProcessorReading() : first};
+      ProcessorPixels in = call.inputs[i];
       if (in.surface && tiles.size() > 1 && index < tiles.size()) {
         const IRect tile = wholePixels(tiles[index]), rendered = wholePixels(in.region);
         if (tile != rendered)

@@ -5,16 +5,6 @@
 
 namespace VL {
 
-// One rectangle of pixels as the render has it.
-struct ProcessorPixels {
-  Ref<Plexa> surface;
-  Texture texture;
-  NodeContentDigest digest = 0;
-  LXRect region = LXRectNull;
-  ProcessorReading reading;
-  ProcessorWriting writing{};
-};
-
 using ProcessorWork = std::function<void(const VLImageProcessorKernel::Inputs&, const Ref<VLImageProcessorOutput>&)>;
 // The callback for a processor whose name and regions are set. It hands the work its inputs, each cut to the tile that
 // was asked for, and keeps them until the device is done with what the work has encoded.

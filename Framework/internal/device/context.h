@@ -13,6 +13,7 @@
 #include "core/geometry.h"
 #include "core/modes.h"
 #include "core/object.h"
+#include "device/backend-traits.h"
 #include "device/render-types.h"
 #include "format/pixel-format.h"
 
@@ -62,6 +63,7 @@ class Context : public Object {
 
   // Who it is.
   uint32_t index() const { return index_; }  // from 1, never used twice
+  virtual const BackendTraits& traits() const = 0;
   virtual bool is_cpu() const = 0;
   virtual const char* name() const = 0;  // "sw", ...
   virtual std::string deviceName() const = 0;
@@ -83,31 +85,31 @@ class Context : public Object {
   const uint64_t memoryLimitMB, intermediateMemoryTargetMB, surfacePoolId;
   bool allowClampToAlpha = true;
 
-  // Settings that backends may keep elsewhere.
-  virtual void setHLGOpticalScale(float v) { hlgOpticalScale_ = v; }
-  virtual float HLGOpticalScale() const { return hlgOpticalScale_; }
-  virtual void setQuality(float);  // -1 to 1
-  virtual float quality() const { return quality_; }
-  virtual void setDownsampleQuality(bool v) { downsampleQuality_ = v; }
-  virtual bool downsampleQuality() const { return downsampleQuality_; }
-  virtual void setCacheVolatility(int32_t);  // -1 (never cached) to 8
-  virtual int32_t cacheVolatility() const { return cacheVolatility_; }
+  // Settings.
+  void setHLGOpticalScale(float v) { hlgOpticalScale_ = v; }
+  float HLGOpticalScale() const { return hlgOpticalScale_; }
+  void setQuality(float);  // -1 to 1
+  float quality() const { return quality_; }
+  void setDownsampleQuality(bool v) { downsampleQuality_ = v; }
+  bool downsampleQuality() const { return downsampleQuality_; }
+  void setCacheVolatility(int32_t);  // -1 (never cached) to 8
+  int32_t cacheVolatility() const { return cacheVolatility_; }
   virtual void setLossyIntermediates(bool) {}
   virtual bool lossyIntermediates() const { return false; }
   virtual void setPriority(int32_t);
   virtual int32_t priority() const { return 0; }
-  virtual void setAbortflag(bool v) { abort_ = v; }
-  virtual bool abortflag() const { return abort_; }
-  virtual void setDefaultBlendingEnabled(bool v) { blending_ = v; }
-  virtual bool defaultBlendingEnabled() const { return blending_; }
+  void setAbortflag(bool v) { abort_ = v; }
+  bool abortflag() const { return abort_; }
+  void setDefaultBlendingEnabled(bool v) { blending_ = v; }
+  bool defaultBlendingEnabled() const { return blending_; }
   // What a switch image's chooser is asked with.
   virtual BWDictionary* switch_dictionary() const { return nullptr; }
   virtual void invalidate_switch_dictionary() {}
 
   // A drawing destination of the client's.
-  virtual void setCTM(const LXAffineTransform& m) { ctm_ = m; }
-  virtual LXAffineTransform CTM() const { return ctm_; }
-  virtual void setBounds(const LXRect& r) { bounds_ = r; }
+  void setCTM(const LXAffineTransform& m) { ctm_ = m; }
+  LXAffineTransform CTM() const { return ctm_; }
+  void setBounds(const LXRect& r) { bounds_ = r; }
   virtual LXRect bounds() const { return bounds_; }
   void set_lxcontext(Ref<BWObject> c) { lxContext_ = std::move(c); }
   BWObject* lxcontext() const { return lxContext_.get(); }
@@ -161,7 +163,7 @@ class Context : public Object {
   virtual uint64_t max_render_load_bytes() const = 0;
   virtual uint64_t max_device_memory() const = 0;
   uint64_t bytesLimit() const;  // what a render may keep in intermediates
-  virtual uint64_t protectionOptions() const { return 0; }
+  uint64_t protectionOptions() const { return 0; }
 
   // Programs. How kernels can be put into one program: the answers of all of them must have a bit in common.
   enum KernelLink : uint8_t { kLinkExtern = 1, kLinkStitchable = 2, kLinkSource = 4, kLinkAny = 7 };
@@ -171,7 +173,7 @@ class Context : public Object {
   virtual Ref<MainProgram> createMainProgram(const ProgramRequest&, ObjectArray& arguments) = 0;
   virtual void createArguments(const MainProgram&, const ProgramRequest&, ObjectArray& arguments) = 0;
   // What besides the nodes decides a program's code, such as how it writes that kind of output.
-  virtual uint64_t program_variant(const IntermediateDescriptor&) const { return 0; }
+  uint64_t program_variant(const IntermediateDescriptor&) const { return 0; }
   Ref<MainProgram> findCachedMainProgram(ProgramDigest) const;
   void cacheMainProgram(ProgramDigest, Ref<MainProgram>);
   void clearMainProgramCache();
@@ -211,7 +213,7 @@ class Context : public Object {
   // Rendering. Each closure is called exactly once: `scheduled` when the work is with the device, `completed` when it
   // is done.
   using Closure = std::function<void()>;
-  virtual bool pre_render() { return true; }  // false: this tile is not rendered
+  bool pre_render() { return true; }  // false: this tile is not rendered
   virtual void after_render() = 0;
   // All of the destination, when a processor can be the root node and write it.
   virtual LXRect plain_destination() const { return LXRectNull; }

@@ -29,6 +29,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   Ref<Context> SWShadow();
 
   Type type() const override { return kType; }
+  const BackendTraits& traits() const override { return kDeviceTraits; }
   bool is_cpu() const override { return false; }
   const char* name() const override;
   std::string deviceName() const override;

@@ -147,8 +147,8 @@ void GeneralKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const 
 }
 
 bool kernel_needs_other_context(const Kernel& kernel, Context& context) {
-  if (!kernel.quarn_kernel() || kernel.source() || context.type() == Type::QuarnContext) return false;
-  if (context.type() == Type::SWContext && kernel.software().function) return false;
+  if (!kernel.quarn_kernel() || kernel.source() || context.traits().linksPrecompiled) return false;
+  if (context.traits().runsNativeKernels && kernel.software().function) return false;
   context.refuse(
       bwFormat("Cannot render image (with Quarn kernel '%s') using an %s context.", kernel.name(), context.name()));
   return true;

@@ -107,13 +107,12 @@ Processor splitter(PixelFormat codes, PixelFormat planes) {
   p.inputFormats = {codes};
   p.outputFormat = planes;
   p.synchronizeInputs = true;
-  p.callback = [](const std::vector<Ref<Plexa>>& surfaces, const auto&, const auto&, const std::vector<LXRect>& rects,
-                  const auto&, const auto&, const Ref<Plexa>& output, const Texture&, NodeContentDigest,
-                  const LXRect& outputRect, bool, ProcessorWriting, int32_t, Context&, TileTask*) {
+  p.callback = [](const ProcessorCall& call) {
+    const LXRect &from = call.inputs[0].region, &to = call.output.region;
     // Surfaces have their top row first.
-    const auto left = static_cast<int64_t>(rects[0].x - outputRect.x);
-    const auto top = static_cast<int64_t>(LXRectGetMaxY(outputRect) - LXRectGetMaxY(rects[0]));
-    CopyYCC444ToPlanes(surfaces[0], output, left, top);
+    const auto left = static_cast<int64_t>(from.x - to.x);
+    const auto top = static_cast<int64_t>(LXRectGetMaxY(to) - LXRectGetMaxY(from));
+    CopyYCC444ToPlanes(call.inputs[0].surface, call.output.surface, left, top);
   };
   return p;
 }

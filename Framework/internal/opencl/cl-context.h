@@ -27,6 +27,7 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   CLModernContext(const CLModernContext&);
 
   Type type() const override { return kType; }
+  const BackendTraits& traits() const override { return kOpenCLTraits; }
   bool is_cpu() const override { return true; }
   const char* name() const override { return "cpu"; }
   std::string deviceName() const override;

@@ -31,6 +31,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   GLContext(const GLContext&, Ref<LXLContext> own);
 
   Type type() const override { return kType; }
+  const BackendTraits& traits() const override { return kOpenGLTraits; }
   bool is_cpu() const override { return false; }
   const char* name() const override { return "opengl"; }
   std::string deviceName() const override { return renderer_.empty() ? "Unknown OpenGL Device" : renderer_; }

@@ -54,7 +54,7 @@ MemoryLoad::MemoryLoad(const Context& c, ProgramNode& root)
 // One pass from memory that is there to memory that is there. Cutting it would save nothing, and halves of rows stream
 // at little more than half the speed. A client's own limit holds for them too.
 bool MemoryLoad::is_free(const ProgramNode& program) const {
-  if (context_.type() != Type::QuarnContext || context_.memoryLimitMB || VL_RENDER_MB_LIMIT()) return false;
+  if (!context_.traits().streamsWholePasses || context_.memoryLimitMB || VL_RENDER_MB_LIMIT()) return false;
   if (direct_ && is_root(program)) return is_free(*direct_);
   for (int32_t i = 0; i < program.child_count(); ++i)
     if (const auto* in = object_cast<SurfaceNode>(program.child(i)); !in || !in->is_read_in_place(context_))

@@ -14,9 +14,7 @@ namespace VL {
 static Ref<Image> tinted(const Context& context, Ref<Image> image) {
   const int32_t form = VL_DEBUG_CONTEXT_COLOR();
   if (!form) return image;
-  const Type type = context.type();
-  const std::array<double, 3> color{type == Type::QuarnContext ? 1.0 : 0, type == Type::GLContext ? 1.0 : 0,
-                                    type == Type::CLContext ? 1.0 : 0};
+  const std::array<double, 3> color = context.traits().debugColor;
   ColorMatrix m;
   for (size_t i = 0; i < 3; ++i) {
     m.rows[i] = {};

@@ -22,37 +22,36 @@ void ProcessorNode::render(TileTask* task, Context& context, const std::vector<P
                                    "%{public}s", processor_.name);
   const auto count = static_cast<size_t>(child_count());
   std::vector<SurfaceUse> uses(count);
-  std::vector<Ref<Plexa>> surfaces(count);
-  std::vector<Texture> textures(count);
-  std::vector<NodeContentDigest> digests(count);
-  std::vector<LXRect> rects(count, LXRectNull);
+  ProcessorCall call{
+      std::vector<ProcessorPixels>(count), {surface, texture, digest(), rect}, roiTileIndex, context, task};
   {
     const VerboseSignpostTimer prepare(vl_signpost_log_render(), context.index(), index(), "processor_prepinputs", 0);
     for (size_t i = 0; i < count && i < inputs.size(); ++i) {
       Node* input = children_[i].get();
-      rects[i] = inputs[i].rect;
-      digests[i] = input->digest();
+      ProcessorPixels& pixels = call.inputs[i];
+      pixels.region = inputs[i].rect;
+      pixels.digest = input->digest();
       if (inputs[i].surface) {
         uses[i] = RetainSurfaceFromCache(inputs[i].surface);
-        textures[i] = inputs[i].texture;
-      } else if (LeafNode* leaf = LXRectIsEmpty(rects[i]) ? nullptr : leaf_below(input)) {
+        pixels.texture = inputs[i].texture;
+      } else if (LeafNode* leaf = LXRectIsEmpty(pixels.region) ? nullptr : leaf_below(input)) {
         Tileable::Stats stats;
-        uses[i] = leaf->surfaceForROI(context, rects[i], stats);
-        textures[i] = leaf->client_texture();
+        uses[i] = leaf->surfaceForROI(context, pixels.region, stats);
+        pixels.texture = leaf->client_texture();
       }
-      surfaces[i] = uses[i].surface();
-      if (i == 0) rects[i] = processor_.reading.of_node().placement.applyToRect(rects[i]);
+      pixels.surface = uses[i].surface();
+      if (i > 0) continue;
+      pixels.reading = processor_.reading;
+      pixels.region = pixels.reading.of_node().placement.applyToRect(pixels.region);
     }
   }
   if (processor_.synchronizeInputs || !count) {
     const VerboseSignpostTimer wait(vl_signpost_log_render(), context.index(), index(), "processor_syncinputs", 0);
-    for (const Ref<Plexa>& input : surfaces) PlexaWaitForDevices(input, kPlexaLockReadOnly);
+    for (const ProcessorPixels& input : call.inputs) PlexaWaitForDevices(input.surface, kPlexaLockReadOnly);
     PlexaWaitForDevices(surface, 0);  // earlier passes may still read what it held before
   }
-  const ProcessorWriting writing = task && task->directProcessor == this ? task->directWriting : ProcessorWriting();
-  if (processor_.callback)
-    processor_.callback(surfaces, textures, digests, rects, inputsAreSRGB, processor_.reading, surface, texture,
-                        digest(), rect, outputIsSRGB, writing, roiTileIndex, context, task);
+  if (task && task->directProcessor == this) call.output.writing = task->directWriting;
+  if (processor_.callback) processor_.callback(call);
 }
 
 }  // namespace VL

@@ -140,7 +140,7 @@ void RegionRecorder::split_for_inputs(ProgramNode& program, int32_t region, uint
 uint64_t RegionRecorder::split(ProgramNode& program, int32_t region, uint64_t above, bool& fullExtents) {
   uint64_t load = 0;
   fullExtents = allows_full_extents(program, above);
-  if (!VL_ENABLE_SUBDIVIDE_ROI() || ProcessorNode::from(program.root()) || context_.type() == Type::CLContext) {
+  if (!VL_ENABLE_SUBDIVIDE_ROI() || ProcessorNode::from(program.root()) || !context_.traits().splitsRegions) {
     load = load_.of_program(program, program.roi(region), program.roi(region), false);
     return load == kImpossibleLoad ? load : load + above;
   }

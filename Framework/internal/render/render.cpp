@@ -75,9 +75,8 @@ LXRect scaled(const LXRect& r, const output_swizzle_info& s) {
 }
 
 bool needs_bitmap_route(const Context& context, PixelFormat f) {
-  const bool gl = context.type() == Type::GLContext;
-  if (gl && format_is_packed(f) && !format_is_ycc(f)) return true;
-  return (gl || context.type() == Type::CLContext) &&
+  if (!context.traits().writesPackedChannels && format_is_packed(f) && !format_is_ycc(f)) return true;
+  return !context.traits().writesThreeChannels &&
          (f == kVLFormatRGB8 || f == kVLFormatRGB16 || f == kVLFormatRGBh || f == kVLFormatRGBf);
 }
 

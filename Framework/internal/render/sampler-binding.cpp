@@ -133,7 +133,7 @@ bool bind_sampler(Context& context, const TextureSampler& sampler, const roiKey&
 Ref<Bitmap> pixels_for_texture(const Context& context, const Ref<LXImage>& image, PixelFormat format) {
   if (std::max<uint64_t>(image->width(), image->height()) > context.max_texture_size()) {
     vl_logger_render().log(BWLog::Error, "Cannot handle a (%lu x %lu) sized texture with the given %scontext!\n",
-                           image->width(), image->height(), context.type() == Type::GLContext ? "GLES " : "");
+                           image->width(), image->height(), context.traits().adjective.value);
     return nullptr;
   }
   const auto bitmap = make<Bitmap>(image);

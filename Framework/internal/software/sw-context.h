@@ -15,6 +15,7 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
   explicit SWContext(const Context&);  // the software shadow of another context
 
   Type type() const override { return kType; }
+  const BackendTraits& traits() const override { return kSoftwareTraits; }
   bool is_cpu() const override { return true; }
   const char* name() const override { return "sw"; }
   std::string deviceName() const override;  // the processor's

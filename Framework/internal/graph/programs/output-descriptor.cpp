@@ -34,7 +34,7 @@ static PixelFormat intermediate_format(const Node& root, const Context& context)
   const PixelFormat shallow = r ? kVLFormatR8 : rg ? kVLFormatRG8 : kVLFormatBGRA8;
   if (root.output_depth() == -1 && context.supports_sRGB_texture_for_format(shallow, Context::kSRGBReadWrite))
     deep = false;
-  if (context.type() == Type::GLContext && (full || deep)) return full ? kVLFormatRGBAf : kVLFormatRGBAh;
+  if (!context.traits().rendersFewDeepChannels && (full || deep)) return full ? kVLFormatRGBAf : kVLFormatRGBAh;
   if (r) return full ? kVLFormatRf : deep ? kVLFormatRh : kVLFormatR8;
   if (rg) return full ? kVLFormatRGf : deep ? kVLFormatRGh : kVLFormatRG8;
   return full ? kVLFormatRGBAf : deep ? kVLFormatRGBAh : kVLFormatBGRA8;
@@ -55,7 +55,6 @@ void describe_output(ProgramNode& program, Context& context, bool output) {
       if (!(settled && p.readsSources && p.inputAllowsSRGB(n)))
         describe_for_processor(input->descriptor, context, *processor, p.inputFormat(n), p.inputAllowsSRGB(n));
       input->descriptor.readByProcessor = true;
-      if (input->descriptor.srgb) processor->inputsAreSRGB[n] = true;
     }
   if (output) {
     static_cast<DestinationDescriptor&>(d) = context.destination_descriptor();
@@ -66,7 +65,6 @@ void describe_output(ProgramNode& program, Context& context, bool output) {
   if (processor) {
     describe_for_processor(d, context, *processor, processor->output_format(), processor->processor().outputAllowsSRGB);
     d.writtenByProcessor = true;
-    if (d.srgb) processor->outputIsSRGB = true;
   } else {
     d.format = intermediate_format(*program.root(), context);
     d.srgb = srgb_mode(d.format, context);

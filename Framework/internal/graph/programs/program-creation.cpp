@@ -92,9 +92,6 @@ void ProgramNode::on_queue(const Context& context, std::function<void()> work) {
     });
 }
 
-// OpenCL takes the rows of the transform one by one.
-static int32_t vertex_arguments(const Context& context) { return context.type() == Type::CLContext ? 2 : 1; }
-
 void ProgramNode::create_program_and_arguments(Context& context, const std::string& name) {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "create_program_and_arguments",
                                    0);
@@ -102,7 +99,7 @@ void ProgramNode::create_program_and_arguments(Context& context, const std::stri
   const auto* affine = object_cast<AffineNode>(root_.get());
   Node& top = affine ? *affine->child(0) : *root_;
   const Affine vertex = affine ? affine->transform().inverse() : Affine();
-  for (int32_t i = 0; i < vertex_arguments(context); ++i) arguments_.push_back(make<Vector>(vertex));
+  for (int32_t i = 0; i < context.traits().vertexArguments; ++i) arguments_.push_back(make<Vector>(vertex));
   kernelDigest_ = compute_kernel_digest(context);
   program_ = context.findCachedMainProgram(kernelDigest_);
   createdHere_ = !program_;
@@ -115,8 +112,7 @@ void ProgramNode::create_program_and_arguments(Context& context, const std::stri
 
 void ProgramNode::create_program(Context& context, Node& top, bool affine, const std::string& shortName) {
   constexpr int32_t kFullNames = 0x100;
-  const bool fullName =
-      context.type() == Type::CLContext || context.type() == Type::QuarnContext || (VL_PRINT_TIME() & kFullNames);
+  const bool fullName = context.traits().namesPrograms || (VL_PRINT_TIME() & kFullNames);
   const std::string name = fullName ? make_function_name() : shortName;
   const double start = now();
   const ProgramRequest request{*this, top, name, affine, compute_kernel_attributes(context)};

@@ -36,19 +36,18 @@ class Builder {
       : root_(root),
         context_(context),
         map_(map),
-        quarn_(context.type() == Type::QuarnContext),
         maxInputs_(static_cast<int64_t>(std::min<uint64_t>(context.max_texture_image_units(),
                                                            static_cast<uint64_t>(VL_MAX_PROGRAM_INPUT_TEXTURES())))) {}
 
   // Null when the node was taken in; otherwise why the program ends above it.
   const char* visit(const Node& node, const Node* parent, int32_t depth, int32_t index) {
-    if (context_.type() == Type::CLContext) complexity_ += node.code_complexity();
+    if (context_.traits().limitsComplexity) complexity_ += node.code_complexity();
     int32_t planes = 0;
     for (int32_t i = 0; i < node.child_count(); ++i) planes += node.child(i)->plane_count();
     inputs_ += planes;
     if (general_ && parent == general_) belowSampler_ = general_->child_is_ArgumentTypeSampler(index);
     const Kernel* kernel = kernel_of(node);
-    const uint8_t links = kernel && quarn_ ? links_ & context_.kernel_links(*kernel) : links_;
+    const uint8_t links = kernel ? links_ & context_.kernel_links(*kernel) : links_;
     if (parent)
       if (const char* reason = stop(node, kernel, links, depth)) {
         inputs_ -= planes;
@@ -67,7 +66,6 @@ class Builder {
   const Node& root_;
   Context& context_;
   const NodeToNodeMap& map_;
-  const bool quarn_;
   const int64_t maxInputs_;
   int64_t inputs_ = 0;  // textures that the program would read if nothing more was taken in
   int64_t complexity_ = 0;
@@ -130,7 +128,7 @@ const char* Builder::stop(const Node& node, const Kernel* kernel, uint8_t links,
                               ? std::max(VL_MAX_PROGRAM_DEPTH(), kDepthForFewChannels)
                               : VL_MAX_PROGRAM_DEPTH();
   if (t != Type::SampleModeNode && depth > deepest) return "beyond VL_MAX_PROGRAM_DEPTH";
-  if (context_.type() == Type::CLContext && complexity_ > VL_MAX_CL_COMPLEXITY() && !node.is_warp())
+  if (context_.traits().limitsComplexity && complexity_ > VL_MAX_CL_COMPLEXITY() && !node.is_warp())
     return "beyond VL_MAX_CL_COMPLEXITY";
   if (kernel && kernel->returnType() == KernelReturnType::None)
     return depth == 1 && is_exact_affine(&root_) ? nullptr : "child is a kernel with ReturnTypeNone";
@@ -153,9 +151,10 @@ const char* Builder::stop_below_sampler(const Node& node) const {
       if (!static_cast<const SwizzleNode&>(node).isSimple())
         return "descendent of GeneralKernel is non-trivial Swizzle";
       if (general_->child_count() >= 2) return "descendent of multi-child GeneralKernel is a Swizzle";
-      if (context_.type() == Type::SWContext) return "descendent of SW GeneralKernel is a Swizzle";
+      if (!context_.traits().swizzlesSamplers) return "descendent of SW GeneralKernel is a Swizzle";
       constexpr uint8_t precompiled = Context::kLinkStitchable | Context::kLinkExtern;
-      if (VL_ENABLE_QUARN_DAG() && quarn_ && (context_.kernel_links(general_->kernel()) & precompiled))
+      if (VL_ENABLE_QUARN_DAG() && context_.traits().linksPrecompiled &&
+          (context_.kernel_links(general_->kernel()) & precompiled))
         return "descendent of precompiled GeneralKernel is a Swizzle";
       return nullptr;
     }

@@ -59,13 +59,12 @@ static Processor converter(const Node& child, ConvertType c) {
   p.alphaOne = conversion_is_alpha_one(c);
   p.synchronizeInputs = !is_image_type(child.type());
   if (const auto* below = ProcessorNode::from(&child)) p.allowsPartialOutputRegion = below->allows_partial_output();
-  p.callback = [c](const std::vector<Ref<Plexa>>& surfaces, const auto&, const auto&, const std::vector<LXRect>& rects,
-                   const auto&, const auto&, const Ref<Plexa>& output, const Texture&, NodeContentDigest,
-                   const LXRect& outputRect, bool, ProcessorWriting, int32_t, Context& context, TileTask*) {
-    const IRect in = IRectFromLXRect(rects[0]), out = IRectFromLXRect(outputRect);
-    if (!surfaces[0] || !contains(in, out)) return;
+  p.callback = [c](const ProcessorCall& call) {
+    const ProcessorPixels& from = call.inputs[0];
+    const IRect in = IRectFromLXRect(from.region), out = IRectFromLXRect(call.output.region);
+    if (!from.surface || !contains(in, out)) return;
     const int64_t x = in == IRectInfinite ? 0 : in.x, y = in == IRectInfinite ? 0 : in.y;
-    convert_buffer(context, surfaces[0], out.x - x, out.y - y, nullptr, output, c);
+    convert_buffer(call.context, from.surface, out.x - x, out.y - y, nullptr, call.output.surface, c);
   };
   return p;
 }

@@ -83,10 +83,7 @@ PixelFormat format_for_input(const Node& input, bool canReduce, PixelFormat work
 
 ProcessorNode::ProcessorNode(std::vector<Ref<Node>> inputs, Processor processor, const LXRect& extent,
                              PixelFormat working)
-    : NodeWithChildren(std::move(inputs)),
-      inputsAreSRGB(children_.size()),
-      processor_(std::move(processor)),
-      extent_(extent) {
+    : NodeWithChildren(std::move(inputs)), processor_(std::move(processor)), extent_(extent) {
   Processor& p = processor_;
   p.inputFormats.resize(children_.size());
   for (size_t i = 0; i < children_.size(); ++i)

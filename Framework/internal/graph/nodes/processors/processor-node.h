@@ -14,17 +14,29 @@ namespace VL {
 
 class TileTask;
 
+// One rectangle of pixels, as a processor has it.
+struct ProcessorPixels {
+  Ref<Plexa> surface;
+  Texture texture;
+  NodeContentDigest digest = 0;
+  LXRect region = LXRectNull;
+  ProcessorReading reading{};  // of input 0
+  ProcessorWriting writing{};  // of the output
+};
+
+struct ProcessorCall {
+  std::vector<ProcessorPixels> inputs;
+  ProcessorPixels output;
+  int32_t roiTileIndex;
+  Context& context;
+  TileTask* task;  // which keeps the processor's errors
+};
+
 // What a processor does and what it says of itself. Entries for inputs are missing where nothing was said.
 struct Processor {
   // The rectangles of an input that are read for a rectangle of the output; without it, that same rectangle.
   using Regions = std::function<std::vector<LXRect>(int32_t input, const LXRect& output)>;
-  // Records its errors on the tile task.
-  using Callback = std::function<void(
-      const std::vector<Ref<Plexa>>& inputSurfaces, const std::vector<Texture>& inputTextures,
-      const std::vector<NodeContentDigest>& inputDigests, const std::vector<LXRect>& inputRects,
-      const std::vector<bool>& inputsAreSRGB, const ProcessorReading& firstInput, const Ref<Plexa>& outputSurface,
-      const Texture& outputTexture, NodeContentDigest digest, const LXRect& outputRect, bool outputIsSRGB,
-      ProcessorWriting, int32_t roiTileIndex, Context&, TileTask*)>;
+  using Callback = std::function<void(const ProcessorCall&)>;
 
   std::string name;
   ProcessorArgumentsDigest argumentsDigest = 0;  // 0: not known, so that its results are not shared
@@ -86,9 +98,6 @@ class ProcessorNode : public NodeWithChildren, InstanceCounted<Type::ProcessorNo
   // Makes a rectangle of the output, in the surface or the texture. The processor reports errors on the tile task.
   virtual void render(TileTask*, Context&, const std::vector<ProcessorInput>&, const Ref<Plexa>& surface,
                       const Texture&, const LXRect&, int32_t roiTileIndex);
-  // The program graph knows how the inputs and the output are stored.
-  std::vector<bool> inputsAreSRGB;
-  bool outputIsSRGB = false;
 
   Type type() const override { return kType; }
   std::string description() const override { return processor_.name; }

@@ -6,6 +6,7 @@
 
 #include "Plexa/DeviceWork.h"
 #include "Plexa/Layout.h"
+#include "Plexa/SurfaceLock.h"
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
@@ -71,7 +72,7 @@ static bool has_views(const Ref<Plexa>& s) {
 bool SurfaceNode::is_read_in_place(const Context& context) const {
   if (!has_views(surface_)) return false;
   return context.is_cpu() ||
-         (context.type() == Type::QuarnContext && VL_ENABLE_QUARN_BLIT() &&
+         (context.traits().readsAlignedRowsInPlace && VL_ENABLE_QUARN_BLIT() &&
           SurfaceIsRowBytesAligned(surface_, context.surface_rowbytes_alignment_for_input(format_)));
 }
 
@@ -99,8 +100,7 @@ SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileabl
   const uint64_t alignment = context.surface_rowbytes_alignment_for_input(format_);
   const bool aligned = SurfaceIsRowBytesAligned(surface_, alignment);
   if (aligned && takes_nearly_all(r)) return RetainSurfaceFromCache(surface_);
-  // OpenGL makes its own copy, of any rows.
-  if (is_read_in_place(context) || (context.type() == Type::GLContext && has_views(surface_)))
+  if (is_read_in_place(context) || (context.traits().copiesSources && has_views(surface_)))
     if (const Ref<Plexa> part = view(r)) return SurfaceUse(part);
   if (!aligned)
     vl_logger_performance().log(
@@ -112,10 +112,8 @@ SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileabl
   const Ref<Plexa> part =
       CreateSurface(static_cast<uint64_t>(r.width), static_cast<uint64_t>(r.height), alignment, code_, false);
   if (!part) return {};
-  PlexaLock(surface_, kPlexaLockReadOnly);
-  const bool copied = copy(r, part);
-  PlexaUnlock(surface_, kPlexaLockReadOnly);
-  return copied ? SurfaceUse(part) : SurfaceUse();
+  const SurfaceLock lock(surface_, kPlexaLockReadOnly);
+  return copy(r, part) ? SurfaceUse(part) : SurfaceUse();
 }
 
 void SurfaceNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
