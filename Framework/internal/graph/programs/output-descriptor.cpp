@@ -40,6 +40,14 @@ static PixelFormat intermediate_format(const Node& root, const Context& context)
   return full ? kVLFormatRGBAf : deep ? kVLFormatRGBAh : kVLFormatBGRA8;
 }
 
+// Whether the values are those of a source of 8 bits that has no curve. They fit into 8 bits only without one.
+static bool copies_plain_bytes(const Node& root) {
+  if (root.output_depth() != -1) return false;
+  Node* node = const_cast<Node*>(&root);
+  while (node && !node->texture_bindable()) node = node->child_count() == 1 ? node->child(0) : nullptr;
+  return node && !node->texture_bindable()->srgb;
+}
+
 void describe_output(ProgramNode& program, Context& context, bool output) {
   constexpr int32_t kDefaultVolatility = 1;
   IntermediateDescriptor& d = program.descriptor;
@@ -67,7 +75,7 @@ void describe_output(ProgramNode& program, Context& context, bool output) {
     d.writtenByProcessor = true;
   } else {
     d.format = intermediate_format(*program.root(), context);
-    d.srgb = srgb_mode(d.format, context);
+    d.srgb = copies_plain_bytes(*program.root()) ? static_cast<uint8_t>(kSRGBLinear) : srgb_mode(d.format, context);
   }
 }
 
