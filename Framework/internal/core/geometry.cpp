@@ -77,4 +77,29 @@ LXRect Affine::applyToRect(const LXRect& r) const {
   return {x0, y0, double{x1} - x0, double{y1} - y0};
 }
 
+// Sides without a whole pixel have the one in which their middle lies.
+template <class Round>
+static LXRect to_pixels(const LXRect& r, Round round) {
+  if (LXRectIsInfinite(r)) return r;
+  if (LXRectIsEmpty(r)) return LXRectNull;
+  const auto side = [&](double from, double to) {
+    const auto [start, end] = round(from, to);
+    return start < end ? std::pair(start, end - start) : std::pair(std::floor((from + to) / 2), 1.0);
+  };
+  const auto [x, width] = side(LXRectGetMinX(r), LXRectGetMaxX(r));
+  const auto [y, height] = side(LXRectGetMinY(r), LXRectGetMaxY(r));
+  return {x, y, width, height};
+}
+
+LXRect pixels_around(const LXRect& r, double tolerance) {
+  return to_pixels(
+      r, [=](double from, double to) { return std::pair(std::floor(from + tolerance), std::ceil(to - tolerance)); });
+}
+
+LXRect pixels_within(const LXRect& r, double tolerance) {
+  return to_pixels(r, [=](double from, double to) {
+    return std::pair(std::ceil(from - tolerance) + 0.0, std::floor(to + tolerance));  // + 0.0: none is negative
+  });
+}
+
 }  // namespace VL

@@ -59,6 +59,11 @@ struct Affine {
 bool is_near_integral(const LXRect&, double epsilon);  // origin and size are whole numbers, nearly
 inline Affine operator*(const Affine& first, const Affine& second) { return LXAffineTransformConcat(first, second); }
 
+// The whole pixels that a rectangle touches, at least one; edges that close to a whole number count as whole.
+LXRect pixels_around(const LXRect&, double tolerance = 0.001);
+// Those that lie in it altogether. A side without any has the one in which its middle lies.
+LXRect pixels_within(const LXRect&, double tolerance = 0.001);
+
 // A rectangle for a chain of steps, each of which leaves no rectangle and the infinite one as they are.
 class Rectangle {
  public:
@@ -78,8 +83,7 @@ class Rectangle {
   // The smallest around both. A rectangle without area counts as the points it has.
   Rectangle Union(const Rectangle& other) const { return LXRectUnion(rect_, other.rect_); }
   Rectangle Union(const vec2& p) const { return Union(Rectangle(LXRect{p.x, p.y, 0, 0})); }
-  // To whole pixels around it; edges that close to a whole number count as whole.
-  Rectangle integralize(double tolerance) const { return LXRectIntegral(LXRectInset(rect_, tolerance, tolerance)); }
+  Rectangle integralize(double tolerance) const { return pixels_around(rect_, tolerance); }
 
  private:
   LXRect rect_;

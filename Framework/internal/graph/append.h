@@ -13,13 +13,13 @@ inline Ref<Node> adopt_child(const Node& skipped, int32_t i = 0) {
   return child;
 }
 
-// Operations on single pixels go below the warps that they alone would see, next to the source, where they meet others
-// of their kind and have fewer pixels to do. `place` makes the node over the child that it is given.
+// Operations on single pixels go below what only picks pixels for them, where they meet others of their kind. What
+// mixes pixels is another matter: it would mix other colours. `place` makes the node over the child that it is given.
 template <class Place>
 Ref<Node> append_below_warps(Ref<Node> child, bool allow_reorder, Place&& place) {
   Node* warp = nullptr;
   Node* target = child.get();
-  while (allow_reorder && target->is_warp() && !target->isMultiUse() && target->child(0)) {
+  while (allow_reorder && target->is_warp() && target->keeps_pixels(0) && !target->isMultiUse() && target->child(0)) {
     warp = target;
     target = target->child(0);
   }

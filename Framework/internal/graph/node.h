@@ -14,6 +14,7 @@
 namespace VL {
 
 class Context;
+class LeafNode;
 class NodeToNodeMap;
 class TextureManager;
 class XXHashHelper;
@@ -51,6 +52,16 @@ class Node : public GraphObject {
   virtual LXRect extent() const { return LXRectNull; }
   virtual LXRect extent_unclamped() const { return LXRectNull; }
 
+  // The part in which the node may be computed between its pixels too, and gives what lies between them: without an
+  // edge that only whole pixels hide, as between the pieces of a picture, and without colours that must not be mixed.
+  virtual LXRect seamless() const { return LXRectInfinite; }
+  // Whether clear pixels have no colour either, so that multiplying by alpha changes none.
+  virtual bool clear_is_colorless() const { return true; }
+  // Whether it may be read between its last pixels and clear ones beyond them, as a source whose texture ends so.
+  virtual bool ends_in_clear() const { return false; }
+  // Whether the colours are those of a source that wait to be multiplied by alpha.
+  virtual bool is_straight() const { return false; }
+
   // What it does with them.
   virtual bool is_identity() const { return false; }
   virtual bool is_warp() const { return false; }
@@ -70,6 +81,7 @@ class Node : public GraphObject {
   virtual PixelFormat output_format() const { return kVLFormatNil; }
 
   // Of leaves.
+  virtual const LeafNode* raw_source() const { return nullptr; }  // whose values these are, in another order at most
   virtual ImageIndex imageIndex() const { return 0; }
   virtual int32_t plane_count() const { return 1; }
   virtual TextureDescriptor* texture_bindable() { return nullptr; }  // how it is bound, when it can be a texture
@@ -139,6 +151,9 @@ class NodeWithChild : public Node {
   LXRect extent() const override { return child_->extent(); }
   LXRect extent_unclamped() const override { return child_->extent_unclamped(); }
   bool keeps_pixels(int32_t) const override { return !is_warp(); }
+  LXRect seamless() const override { return child_->seamless(); }
+  bool clear_is_colorless() const override { return child_->clear_is_colorless(); }
+  bool is_straight() const override { return child_->is_straight(); }
   bool may_be_extended_range() const override { return child_->may_be_extended_range(); }
   bool alpha_one() const override { return child_->alpha_one(); }
   bool output_is_rg() const override { return child_->output_is_rg(); }

@@ -1,5 +1,7 @@
 #include "image/geometric-images.h"
 
+#include <algorithm>
+
 #include "core/hash.h"
 #include "core/print.h"
 #include "core/settings.h"
@@ -15,6 +17,7 @@ namespace VL {
 AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
     : ImageWithChild(std::move(child)), transform_(m), quality_(quality) {
   sourcePassthrough_ &= m.isOrientationWithIntegralTranslation();
+  fadesAtEdge_ |= !m.isOrientationWithIntegralTranslation();
   make_digests();
 }
 
@@ -51,13 +54,24 @@ void AffineImage::print_for_graphviz(FILE* f, const NodeText& how) const {
     fprintf(f, "\n%g  %g  %g\n%g  %g  %g", m.a, m.b, m.tx, m.c, m.d, m.ty);
 }
 
-Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const RegionMap&, int32_t) const {
-  if (child->type() == Type::FillNode) return child;
-  const bool high = quality_ == Quality::High || (quality_ == Quality::Context && context.downsampleQuality());
-  return AffineNode::append_to_tree_with_quality(std::move(child), transform_, high);
+static bool is_transform(const Image& image) {
+  const Image* i = &image;
+  while (i->type() == Type::SetPropsImage || i->type() == Type::TagColorSpaceImage) i = i->child(0);
+  return i->type() == Type::AffineImage;
 }
 
-CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {}
+Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const RegionMap& regions, int32_t) const {
+  if (child->type() == Type::FillNode) return child;
+  if (quality_ == Quality::Pixels) return AffineNode::append_to_tree(std::move(child), transform_);
+  const bool high = quality_ == Quality::High || (quality_ == Quality::Context && context.downsampleQuality());
+  return AffineNode::resample(std::move(child), transform_,
+                              {.edge = child_->edge(), .asked = union_roi(regions), .merges = is_transform(*child_)},
+                              high);
+}
+
+CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
+  fadesAtEdge_ |= LXRectIntegral(rect) != rect;
+}
 
 bool CropImage::alpha_one() const {
   return LXRectContainsRect(ImageWithChild::extent(), value_) && LXRectEqualToRect(LXRectIntegral(value_), value_) &&
@@ -69,26 +83,69 @@ void CropImage::print_for_graph_core(FILE* f) const {
   fprintf(f, value_);
 }
 
+// The rectangle with those sides further out that cut nothing off: what fades at the picture's own edge has faded
+// there.
+static LXRect cutting(const LXRect& rect, const LXRect& picture) {
+  if (LXRectIsInfinite(picture)) return rect;
+  constexpr double kSnap = 0.001;
+  const LXRect beyond = pixels_around(picture);
+  const auto side = [](double from, double to, double start, double end, double below, double above) {
+    from = from <= start + kSnap ? std::min(from, below) : from;
+    to = to >= end - kSnap ? std::max(to, above) : to;
+    return std::pair(from, to - from);
+  };
+  const auto [x, width] = side(LXRectGetMinX(rect), LXRectGetMaxX(rect), LXRectGetMinX(picture), LXRectGetMaxX(picture),
+                               LXRectGetMinX(beyond), LXRectGetMaxX(beyond));
+  const auto [y, height] = side(LXRectGetMinY(rect), LXRectGetMaxY(rect), LXRectGetMinY(picture),
+                                LXRectGetMaxY(picture), LXRectGetMinY(beyond), LXRectGetMaxY(beyond));
+  return {x, y, width, height};
+}
+
 Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& regions, int32_t useCount) const {
   const LXRect asked = union_roi(regions);
   if (LXRectIsEmpty(asked)) return make<FillNode>();
   if (LXRectContainsRect(extent(), asked) && !VL_GRAPH_FORCE_CROP()) return child;  // cuts nothing that is asked for
-  return CropNode::append_to_tree(std::move(child), value_, useCount < 2);
+  return CropNode::append_to_tree(std::move(child), cutting(value_, ImageWithChild::extent()), useCount < 2);
 }
 
-ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {}
-
-LXRect ClampImage::roi_of_child(const LXRect& r, int32_t) const {
-  return ClampNode::adjust_roi_for_clamp_rect(r, value_);
+ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
+  fadesAtEdge_ = false;
 }
+
 void ClampImage::print_for_graph_core(FILE* f) const {
   fprintf(f, "clampRect ");
   fprintf(f, value_);
 }
 
+// The rectangle with sides that end less than a pixel beyond the last whole ones of the picture moved there: pixels
+// that are only partly the picture's would fade all that repeats them.
+static LXRect repeating(const LXRect& rect, const Image& image) {
+  const LXRect picture = image.extent();
+  if (LXRectIsInfinite(picture) || LXRectIsEmpty(picture) || !image.fades_at_edge()) return rect;
+  const LXRect whole = pixels_within(picture), all = pixels_around(picture);
+  const auto side = [](double from, double to, double start, double end, double first, double last) {
+    constexpr double kSnap = 0.001;
+    const auto touches = [](double beyond, double partly) {
+      return beyond > 0 && beyond < std::max(partly, 1 - 2 * kSnap) + kSnap;
+    };
+    if (touches(start - from, start - first)) from = start;
+    if (touches(to - end, last - end)) to = end;
+    return std::pair(from, to - from);
+  };
+  const auto [x, width] = side(LXRectGetMinX(rect), LXRectGetMaxX(rect), LXRectGetMinX(whole), LXRectGetMaxX(whole),
+                               LXRectGetMinX(all), LXRectGetMaxX(all));
+  const auto [y, height] = side(LXRectGetMinY(rect), LXRectGetMaxY(rect), LXRectGetMinY(whole), LXRectGetMaxY(whole),
+                                LXRectGetMinY(all), LXRectGetMaxY(all));
+  return {x, y, width, height};
+}
+
+LXRect ClampImage::roi_of_child(const LXRect& r, int32_t) const {
+  return ClampNode::adjust_roi_for_clamp_rect(r, repeating(value_, *child_));
+}
+
 Ref<Node> ClampImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t useCount) const {
   if (child->type() == Type::FillNode) return child;
-  Ref<Node> node = ClampNode::append_to_tree(std::move(child), value_);
+  Ref<Node> node = ClampNode::append_to_tree(std::move(child), repeating(value_, *child_));
   return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
 }
 

@@ -9,7 +9,7 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
  public:
   static constexpr Type kType = Type::AffineImage;
   // How it reduces: the context decides unless it is told.
-  enum class Quality : char { Context = 0, High = 'y', Low = 'n' };
+  enum class Quality : char { Context = 0, High = 'y', Low = 'n', Pixels = 'p' };  // Pixels: it only picks some
   AffineImage(Ref<Image> child, const Affine&, Quality = Quality::Context);
   static Ref<Image> append_and_unref(Ref<Image> image, const Affine& m, Quality q = Quality::Context) {
     return make<AffineImage>(std::move(image), m, q);

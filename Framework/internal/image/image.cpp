@@ -50,6 +50,7 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
   stand_on(*child_);
   cpuRenderable_ = child_->cpu_renderable();
   sourcePassthrough_ = child_->source_passthrough();
+  fadesAtEdge_ = child_->fades_at_edge();
 }
 
 void ImageWithChild::make_digests() {

@@ -3,6 +3,7 @@
 #pragma once
 #include <map>
 
+#include "core/geometry.h"
 #include "core/modes.h"
 #include "device/render-types.h"
 #include "graph/graph-object.h"
@@ -42,6 +43,11 @@ class Image : public GraphObject {
   virtual LXRect extent() const = 0;
   virtual LXRect extent_unclamped() const = 0;
   virtual bool alpha_one() const = 0;
+  // Where its extent ends between pixels, whether those pixels show only as much as lies inside. Kernels and sources
+  // fill them.
+  bool fades_at_edge() const { return fadesAtEdge_; }
+  // Where it ends for those who read it between its pixels.
+  LXRect edge() const { return fadesAtEdge_ ? extent() : pixels_around(extent()); }
   virtual bool is_warp() const { return false; }
   virtual PixelFormat output_format() const { return kVLFormatNil; }
   virtual float headroom() const { return 0; }   // 1 is standard range, 0 unknown
@@ -109,7 +115,7 @@ class Image : public GraphObject {
   void set_bright_space(LXColorSpace* own);  // for an image that is in a space of its own
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
-  bool cpuRenderable_ = false, sourcePassthrough_ = false;
+  bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false;
 
  private:
   void print_for_graph(FILE*, const RegionMap&) const;

@@ -7,6 +7,8 @@
 #include "core/print.h"
 #include "core/settings.h"
 #include "device/context.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/swizzle-node.h"
@@ -185,6 +187,7 @@ ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, 
     : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne, format),
       headroom_(headroom),
       extentUnclamped_(clamped_part()) {
+  for (int32_t i = 0; i < child_count(); ++i) fadesAtEdge_ |= child_type_is_image(i) && child(i)->fades_at_edge();
   make_digests();
 }
 
@@ -254,7 +257,7 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
       extent_(extent),
       roi_(std::move(roi)) {
   cpuRenderable_ &= runs_on_processor(kernel);
-  sourcePassthrough_ = false;
+  sourcePassthrough_ = fadesAtEdge_ = false;
   make_digests();
 }
 
@@ -277,11 +280,18 @@ void WarpKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
   print_kernel_details(f, *this, *kernel_, arguments_, how);
 }
 
+// Nobody knows how large a pixel becomes: the edge fades over one of the picture's own.
+static Ref<Node> resampled_by_warp(Ref<Node> child, const LXRect& edge) {
+  if (child->type() == Type::FillNode || child->ends_in_clear()) return child;
+  child = within_edge(std::move(child), edge);
+  return LXRectIsInfinite(edge) ? child : make<CropNode>(std::move(child), edge);
+}
+
 Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const RegionMap&, int32_t useCount) const {
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
   ObjectArray arguments;
   for (const Ref<Object>& argument : arguments_) arguments.push_back(value_argument(argument, context));
-  arguments.push_back(std::move(child));
+  arguments.push_back(resampled_by_warp(std::move(child), child_->edge()));
   Ref<Node> node = make<WarpKernelNode>(*kernel_, std::move(arguments), extent_, roi_);
   return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
 }

@@ -4,6 +4,7 @@
 #include "color/ycc-matrix.h"
 #include "core/hash.h"
 #include "core/log.h"
+#include "core/settings.h"
 #include "device/context.h"
 #include "format/pixel-format-type.h"
 #include "graph/nodes/color-matrix-node.h"
@@ -120,6 +121,7 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
                             (swizzle.kind == kSwizzle_identity || swizzle_is_simple(swizzle.kind));
   bool crop = must_crop(context, regions, fadesToClear, modes.edge);
   modes.nearest |= unpacks_words(swizzle.kind) || !context.supports_sample_mode(SampleMode::Linear, swizzle.format);
+  modes.decodes = VL_INPUT_SRGB_TEXTURES() == 2 && context.supports_sRGB_texture_for_format(held, Context::kSRGBRead);
   Ref<Node> node = leaf(held, modes);
   node = ConvertNode::append_to_tree(std::move(node), swizzle.conversion);
   node = SwizzleNode::append_to_tree(std::move(node), swizzle.kind, true);

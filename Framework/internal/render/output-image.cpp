@@ -58,7 +58,8 @@ static Ref<Image> packed(Ref<Image> image, const output_swizzle_info& swizzle, c
   }
   ObjectArray inputs;
   for (const LXPoint& p : taps)
-    inputs.push_back(make<AffineImage>(image, Affine(xdiv, 0, 0, ydiv, p.x, p.y).inverse()));
+    inputs.push_back(
+        make<AffineImage>(image, Affine(xdiv, 0, 0, ydiv, p.x, p.y).inverse(), AffineImage::Quality::Pixels));
   const LXRect extent = LXRectIntegral(Affine(xdiv, 0, 0, ydiv, 0, 0).inverse().applyToRect(image->extent()));
   return make<ColorKernelImage>(*Kernel::builtin(swizzle.kind), std::move(inputs), extent,
                                 [](int32_t, const LXRect& r) { return r; });

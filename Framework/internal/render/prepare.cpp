@@ -94,8 +94,8 @@ void build_nodes(Context& context, const Image* image, const OutputRequest& requ
       });
 }
 
-Ref<Node> optimized(Context& context, Ref<Node> root, const OutputRequest& request) {
-  if (!request.transform.isIdentity()) root = AffineNode::append_to_tree(std::move(root), request.transform);
+Ref<Node> optimized(Context& context, Ref<Node> root, const Image& image, const OutputRequest& request) {
+  root = AffineNode::resample(std::move(root), request.transform, {.edge = image.edge(), .asked = request.rect}, false);
   const bool sourcesDecode = context.supports_sRGB_texture_for_format(kVLFormatRGBA8, Context::kSRGBRead) ||
                              context.supports_sRGB_texture_for_format(kVLFormatBGRA8, Context::kSRGBRead);
   if (VL_INPUT_SRGB_TEXTURES() == 2 && sourcesDecode) prune_input_srgb(context, root.get());
@@ -141,7 +141,8 @@ GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, 
   Ref<Node> root = graph->nodes.findAndRef(output->digest());
   if (!root) return {};
   const LXRect asked = request.transform.inverse().applyToRect(request.rect);
-  root = optimized(context, reaching_over(std::move(root), LXRectIntersection(asked, output->extent())), request);
+  root =
+      optimized(context, reaching_over(std::move(root), LXRectIntersection(asked, output->extent())), *output, request);
   if (cached && context.refusal.empty()) {
     graph->set_child(root, 0);
     if (request.texture) graph->texture = *request.texture;

@@ -5,6 +5,7 @@
 
 #include "core/print.h"
 #include "graph/append.h"
+#include "graph/nodes/clamp-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"
@@ -20,7 +21,7 @@ Ref<Node> AffineNode::append_to_tree(Ref<Node> child, const Affine& m, bool forc
   const Affine both = below->transform() * m;
   Ref<Node> source = adopt_child(*below);
   if (!force && both.isNearIdentity(1e-5)) return source;
-  return make<AffineNode>(std::move(source), both);
+  return make<AffineNode>(std::move(source), both, below->edge());
 }
 
 // How often a direction can be halved exactly before a reduction by 0.87 or less is left.
@@ -32,33 +33,77 @@ static int32_t halvings(double scale) {
 
 static bool reduces(const Affine& m) { return std::hypot(m.a, m.b) < 1 || std::hypot(m.c, m.d) < 1; }
 
-Ref<Node> AffineNode::append_to_tree_with_quality(Ref<Node> child, const Affine& m, bool highQuality) {
-  if (m.isIdentity()) return child;
-  const bool singular = !(std::fabs(m.a * m.d - m.b * m.c) >= 1e-10);
-  if (!highQuality || !reduces(m) || singular) return append_to_tree(std::move(child), m);
+namespace {
 
-  Affine rest = m;
-  for (;;) {
-    if (const auto* affine = object_cast<AffineNode>(child.get()))
-      rest = affine->transform() * rest;
-    else if (const auto* noop = object_cast<NoopNode>(child.get()); !noop || noop->reason() != NoopReason::Affine)
-      break;
-    child = adopt_child(*child);
-  }
-  if (rest.isIdentity()) return child;
+// What a picture was before earlier transforms, and how it got from there to where it is.
+struct Origin {
+  Ref<Node> node;
+  Affine placement;
+  LXRect edge;
 
-  int32_t x = halvings(std::hypot(rest.a, rest.b)), y = halvings(std::hypot(rest.c, rest.d));
-  while (x > 0 || y > 0) {
-    const int32_t both = std::min(x, y);
-    const bool halveX = both > 0 || x > 0, halveY = both > 0 || x <= 0;
-    child = append_to_tree(std::move(child), {halveX ? 0.5 : 1, 0, 0, halveY ? 0.5 : 1, 0, 0});
-    if (halveX) rest.a *= 2, rest.b *= 2, --x;
-    if (halveY) rest.c *= 2, rest.d *= 2, --y;
-    child = NoopNode::append_to_tree_and_unref(std::move(child), NoopReason::Affine);
-    const LXRect extent = child->extent();
-    child = CropNode::append_to_tree(std::move(child), extent, true);
+  Origin(Ref<Node> child, const LXRect& at, bool merges) : node(std::move(child)), edge(at) {
+    for (;;) {
+      const auto* noop = object_cast<NoopNode>(node.get());
+      const auto* crop = object_cast<CropNode>(node.get());
+      if (const auto* affine = object_cast<AffineNode>(node.get()); affine && (merges || is_exact_affine(affine))) {
+        placement = affine->transform() * placement;
+        edge = is_exact_affine(affine) ? affine->transform().inverse().applyToRect(edge) : affine->edge();
+      } else if (!merges || (!(crop && crop->is_resampled()) && !(noop && noop->reason() == NoopReason::Affine))) {
+        return;
+      }
+      node = adopt_child(*node);
+    }
   }
-  return append_to_tree(std::move(child), rest);
+};
+
+}  // namespace
+
+Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
+  const LXRect inner = pixels_within(edge);
+  if (!LXRectContainsRect(node->seamless(), inner))
+    node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode);
+  return LXRectIsInfinite(edge) ? node : ClampNode::append_to_tree(std::move(node), inner);
+}
+
+static PixelSpread spread_of(const Affine& m) {
+  const Affine back = m.inverse();
+  return {1 / std::hypot(back.a, back.c), 1 / std::hypot(back.b, back.d)};
+}
+
+Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& frame, bool highQuality) {
+  if (m.isIdentity() || child->type() == Type::FillNode) return child;
+  if (m.isOrientationWithIntegralTranslation()) return append_to_tree(std::move(child), m);
+  Origin origin(child, frame.edge, frame.merges);
+  Affine rest = origin.placement * m;
+  if (rest.isNearIdentity(1e-5) || rest.isOrientationWithIntegralTranslation())
+    return append_to_tree(CropNode::append_to_tree(std::move(origin.node), origin.edge, false), rest);
+
+  constexpr double kSnap = 0.001;  // of a pixel of the result
+  const LXRect seen = rest.inverse().applyToRect(LXRectInset(frame.asked, kSnap, kSnap));
+  const bool shows = !LXRectContainsRect(origin.edge, seen);
+  // A source ends in clear pixels by itself, over which it fades just as wide where its pixels keep their size.
+  const PixelSpread spread = spread_of(rest);
+  const auto keeps = [](double size) { return std::fabs(size - 1) < 0.01; };
+  if (shows && keeps(spread.x) && keeps(spread.y) && origin.node->ends_in_clear())
+    return make<AffineNode>(std::move(origin.node), rest, origin.edge);
+  child = within_edge(std::move(origin.node), origin.edge);
+  const bool singular = !(std::fabs(rest.a * rest.d - rest.b * rest.c) >= 1e-10);
+  LXRect end = origin.edge;
+  if (highQuality && reduces(rest) && !singular) {
+    int32_t x = halvings(std::hypot(rest.a, rest.b)), y = halvings(std::hypot(rest.c, rest.d));
+    while (x > 0 || y > 0) {
+      const int32_t both = std::min(x, y);
+      const bool halveX = both > 0 || x > 0, halveY = both > 0 || x <= 0;
+      const Affine half{halveX ? 0.5 : 1, 0, 0, halveY ? 0.5 : 1, 0, 0};
+      child = make<AffineNode>(std::move(child), half, end);
+      end = half.applyToRect(end);
+      if (halveX) rest.a *= 2, rest.b *= 2, --x;
+      if (halveY) rest.c *= 2, rest.d *= 2, --y;
+      child = NoopNode::append_to_tree_and_unref(std::move(child), NoopReason::Affine);
+    }
+  }
+  if (shows && !LXRectIsInfinite(end)) child = make<CropNode>(std::move(child), end, spread_of(rest));
+  return make<AffineNode>(std::move(child), rest, end);
 }
 
 void AffineNode::print_for_graph_core(FILE* f, const NodeText& how) const {

@@ -9,22 +9,34 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
  public:
   // With `force` there is a node for the identity too.
   static Ref<Node> append_to_tree(Ref<Node> child, const Affine&, bool force = false);
-  // In high quality a strong reduction is a chain of exact halvings, each an intermediate of its own.
-  static Ref<Node> append_to_tree_with_quality(Ref<Node> child, const Affine&, bool highQuality);
+  // A picture that ends at an edge, with pixels that needn't land on whole ones. Its colours go on beyond the edge, and
+  // then the edge says how much of each pixel shows, unless only what lies inside is asked for. In high quality a
+  // strong reduction is a chain of exact halvings, each an intermediate of its own.
+  struct Frame {
+    LXRect edge;   // before the transform; infinite for a picture without one
+    LXRect asked;  // after it
+    // Whether the picture is another's transform, so that both become one. One that shows up only because a crop had
+    // nothing to do stays by itself: what is asked for must not decide how often pixels are mixed.
+    bool merges = false;
+  };
+  static Ref<Node> resample(Ref<Node> child, const Affine&, const Frame&, bool highQuality);
 
   // Where a transformed picture is more than its edge repeated, from the extents of the picture.
   static LXRect transformed_unclamped(const Affine&, const LXRect& extent, const LXRect& unclamped);
 
   // As it is, without merging.
-  AffineNode(Ref<Node> child, const Affine& m) : ValueNode(std::move(child), m) {}
+  AffineNode(Ref<Node> child, const Affine& m, const LXRect& edge = LXRectInfinite)
+      : ValueNode(std::move(child), m), edge_(edge) {}
 
   const Affine& transform() const { return value_; }
+  const LXRect& edge() const { return edge_; }
 
   LXRect roi_of_child(const LXRect& r, int32_t) const override { return value_.inverse().applyToRect(r); }
   std::string short_name() const override { return "affine"; }
   void print_for_graph_core(FILE*, const NodeText&) const override;
   LXRect extent() const override { return value_.applyToRect(child_->extent()); }
   LXRect extent_unclamped() const override;
+  LXRect seamless() const override { return exact() ? value_.applyToRect(child_->seamless()) : LXRectInfinite; }
   bool is_identity() const override { return value_.isIdentity(); }
   bool is_warp() const override { return true; }
   bool keeps_pixels(int32_t) const override { return exact(); }
@@ -38,7 +50,13 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
 
  private:
   bool exact() const { return value_.isOrientationWithIntegralTranslation(); }
+
+  const LXRect edge_;  // of what is resampled, before the transform; it may not show
 };
+
+// The node for readers that need not meet whole pixels. Beyond the edge its outermost whole pixels go on, so that
+// nothing that lies there has an influence.
+Ref<Node> within_edge(Ref<Node>, const LXRect& edge);
 
 // Whether the node moves whole pixels only.
 inline bool is_exact_affine(const Node* n) {

@@ -32,24 +32,14 @@ static LXRect both(const LXRect& r, const LXRect& inner) {
   return {x.start, y.start, x.size, y.size};
 }
 
-// Whether a clamp may go below the transform, as this rectangle there. A larger picture shows where between two pixels
-// of its source the clamp begins.
-static bool clampsSourceAlike(const AffineNode& affine, const LXRect& inner) {
-  const Affine& m = affine.transform();
-  const bool enlarges = std::hypot(m.a, m.b) > 1 || std::hypot(m.c, m.d) > 1;
-  return m.isAxisAligned() &&
-         (!enlarges || is_near_integral(inner, 1e-3) || LXRectContainsRect(inner, affine.child(0)->extent()));
-}
-
 Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
   if (child->type() == Type::FillNode) return child;
   if (LXRectIsInfinite(child->extent()) && LXRectContainsRect(rect, child->extent_unclamped())) return child;
   if (const auto* clamp = object_cast<ClampNode>(child.get()))
     return append_to_tree(adopt_child(*clamp), both(rect, clamp->rect()));
-  if (const auto* affine = object_cast<AffineNode>(child.get())) {
-    const LXRect inner = LXRectApplyAffineTransform(rect, LXAffineTransformInvert(affine->transform()));
-    if (clampsSourceAlike(*affine, inner))
-      return make<AffineNode>(append_to_tree(adopt_child(*affine), inner), affine->transform());
+  if (is_exact_affine(child.get())) {
+    const Affine m = static_cast<const AffineNode&>(*child).transform();
+    return AffineNode::append_to_tree(append_to_tree(adopt_child(*child), m.inverse().applyToRect(rect)), m);
   }
   if (const auto* crop = object_cast<CropNode>(child.get())) {
     const Node* source = crop->child(0);

@@ -19,6 +19,9 @@ class ClampNode final : public RectNode<Type::ClampNode> {
   }
   LXRect extent() const override { return LXRectInfinite; }
   LXRect extent_unclamped() const override { return value_; }
+  LXRect seamless() const override {
+    return LXRectContainsRect(child_->seamless(), value_) ? LXRectInfinite : LXRectNull;
+  }
   bool is_warp() const override { return true; }
   bool keeps_pixels(int32_t) const override { return is_near_integral(value_, 1e-4); }
   Ref<Node> convert_to_kernel_node(Context&) override;

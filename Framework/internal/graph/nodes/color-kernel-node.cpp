@@ -10,7 +10,9 @@ ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, co
                                  bool alphaOne, PixelFormat format)
     : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi), alphaOne || format_forces_alpha_one(format),
                       format),
-      extentUnclamped_(clamped_part()) {}
+      extentUnclamped_(clamped_part()),
+      seamless_(seamless_part()),
+      straight_(kernel.num_image_arguments() == 1 && child(0) && child(0)->is_straight()) {}
 
 namespace {
 
@@ -63,9 +65,10 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
   const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
     return make<ColorKernelNode>(kernel, std::move(a), e, roi, opaque, output.format);
   };
-  // Without an image that ends there, nothing else keeps the colours within the extent.
+  // Without an image that ends there, nothing else keeps the colours within the extent. What fades at an edge between
+  // pixels the kernel has faded itself.
   if (images.empty() && !LXRectIsInfinite(extent))
-    return CropNode::append_to_tree(node(std::move(arguments), extent, output.alphaOne), extent, false);
+    return CropNode::append_to_tree(node(std::move(arguments), extent, output.alphaOne), pixels_around(extent), false);
   if (!allow_reorder || !kernel.position_invariant() || images.empty())
     return node(std::move(arguments), extent, output.alphaOne);
 
@@ -109,6 +112,21 @@ LXRect ColorKernelNode::clamped_part() const {
     all = LXRectUnion(all, LXRectIsInfinite(e) ? input->extent_unclamped() : LXRectInset(e, -1, -1));
   }
   return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : all;
+}
+
+// Where one of several inputs ends, its fading edge would let the others shine through.
+LXRect ColorKernelNode::seamless_part() const {
+  LXRect part = LXRectInfinite;
+  const bool several = child_count() > 1;
+  for (int32_t i = 0; i < child_count(); ++i) {
+    if (!child_type_is_image(i)) {
+      if (child(0)->raw_source()) return LXRectNull;  // a table decodes it
+      continue;
+    }
+    part = LXRectIntersection(part, child(i)->seamless());
+    if (several) part = LXRectIntersection(part, child(i)->extent());
+  }
+  return part;
 }
 
 bool ColorKernelNode::alpha_one() const {

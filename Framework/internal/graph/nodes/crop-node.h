@@ -4,16 +4,30 @@
 
 namespace VL {
 
+// Of a picture that is resampled: how many pixels of the result one pixel across and one up become. 0 where whole
+// pixels stay.
+struct PixelSpread {
+  double x = 0, y = 0;
+  bool operator==(const PixelSpread&) const = default;
+};
+
 class CropNode final : public RectNode<Type::CropNode> {
  public:
   static Ref<Node> append_to_tree(Ref<Node> child, const LXRect&, bool allow_reorder);
 
-  CropNode(Ref<Node> child, const LXRect& rect) : RectNode(std::move(child), rect) {}
+  CropNode(Ref<Node> child, const LXRect& rect, PixelSpread spread = {})
+      : RectNode(std::move(child), rect), spread_(spread) {}
 
-  std::string short_name() const override { return "crop"; }
+  bool is_resampled() const { return spread_ != PixelSpread(); }
+
+  std::string short_name() const override { return is_resampled() ? "edge" : "crop"; }
+  void add_args_to_hash(XXHashHelper&, uint64_t) const override;
+  void add_to_kernel_hash(XXHashHelper&) const override;
   LXRect roi_of_child(const LXRect& r, int32_t) const override { return LXRectIntersection(r, value_); }
   LXRect extent() const override { return LXRectIntersection(child_->extent(), value_); }
   LXRect extent_unclamped() const override { return extent(); }
+  LXRect seamless() const override { return LXRectIntersection(child_->seamless(), value_); }
+  bool clear_is_colorless() const override { return true; }
   bool is_identity() const override;  // once the regions are known
   bool is_rgb_invariant(int32_t channels) const override { return channels & 2; }
   bool output_is_rg() const override { return !cuts_color() && RectNode::output_is_rg(); }
@@ -23,6 +37,8 @@ class CropNode final : public RectNode<Type::CropNode> {
  private:
   // A piece of a colour is clear around, even if it has no blue, and one or two channels can't hold that.
   bool cuts_color() const { return child_->type() == Type::FillNode; }
+
+  const PixelSpread spread_;
 };
 
 }  // namespace VL

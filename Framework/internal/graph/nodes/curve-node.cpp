@@ -1,5 +1,6 @@
 #include "graph/nodes/curve-node.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "core/hash.h"
@@ -10,6 +11,8 @@
 #include "graph/nodes/node-kernels.vlkl.h"
 
 namespace VL {
+
+bool TransferCurve::keeps_zero() const { return std::fabs(d > 0 ? f : std::pow(std::max(b, 0.0), g) + e) < 1e-5; }
 
 bool TransferCurve::is_inverse(const TransferCurve& o) const {
   if (std::fabs(o.c) < 1e-10) return false;

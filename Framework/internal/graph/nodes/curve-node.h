@@ -8,6 +8,7 @@ namespace VL {
 struct TransferCurve {
   double g = 1, a = 1, b = 0, c = 0, d = 0, e = 0, f = 0;
   bool is_identity() const { return g == 1 && a == 1 && b == 0 && c == 1 && e == 0 && f == 0; }
+  bool keeps_zero() const;
   bool is_just_gamma() const { return a == 1 && b == 0 && c == 0 && e == 0 && f == 0; }
   bool is_inverse(const TransferCurve&) const;  // undoes the other
 };
@@ -18,6 +19,8 @@ class CurveNode final : public ValueNode<Type::CurveNode, TransferCurve> {
   CurveNode(Ref<Node> child, const TransferCurve& c) : ValueNode(std::move(child), c) {}
 
   const TransferCurve& curve() const { return value_; }
+  LXRect seamless() const override { return child_->raw_source() ? LXRectNull : child_->seamless(); }
+  bool clear_is_colorless() const override { return value_.keeps_zero() && child_->clear_is_colorless(); }
 
   std::string short_name() const override { return "curve"; }
   void print_for_graph_core(FILE*, const NodeText&) const override;

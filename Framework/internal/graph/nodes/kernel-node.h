@@ -26,6 +26,7 @@ class KernelNode : public Node {
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override { return extent_; }
   bool may_be_extended_range() const override { return true; }
+  bool clear_is_colorless() const override { return false; }
   int32_t code_complexity() const override;
   void add_args_to_hash(XXHashHelper&, uint64_t) const override;
   void add_to_kernel_hash(XXHashHelper&) const override;
@@ -87,14 +88,19 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
   LXRect roi_of_child(const LXRect&, int32_t i) const override;
   LXRect extent_unclamped() const override { return extentUnclamped_; }
   bool keeps_pixels(int32_t child) const override { return child_type_is_image(child); }
+  LXRect seamless() const override { return seamless_; }
+  bool is_straight() const override { return straight_; }
   bool alpha_one() const override;
   bool output_is_luma() const override;
 
  private:
   const char* word() const override { return "colorkernel"; }
   LXRect clamped_part() const;
+  LXRect seamless_part() const;
 
-  const LXRect extentUnclamped_;  // known from the start: children may be shared on every level
+  // Known from the start: children may be shared on every level.
+  const LXRect extentUnclamped_, seamless_;
+  const bool straight_;
 };
 
 class WarpKernelNode final : public KernelNode, InstanceCounted<Type::WarpKernelNode> {
@@ -109,6 +115,7 @@ class WarpKernelNode final : public KernelNode, InstanceCounted<Type::WarpKernel
   LXRect roi_of_child(const LXRect&, int32_t i) const override;
   void release_resources() override { roi_ = nullptr; }
   bool is_warp() const override { return true; }
+  bool clear_is_colorless() const override { return child(0) && child(0)->clear_is_colorless(); }
   bool may_be_extended_range() const override { return child(0) && child(0)->may_be_extended_range(); }
   bool alpha_one() const override { return endless_child() && endless_child()->alpha_one(); }
   bool output_is_rg() const override { return endless() && endless_child()->output_is_rg(); }

@@ -25,9 +25,10 @@ const char* name_for_reason(NoopReason reason) {
 NoopNode::NoopNode(Ref<Node> child, NoopReason reason)
     : NodeWithChild(std::move(child)),
       reason_(reason),
-      below_{child_->extent(),         child_->extent_unclamped(), child_->may_be_extended_range(),
-             child_->alpha_one(),      child_->output_is_rg(),     child_->output_is_r(),
-             child_->output_is_luma(), child_->output_format()} {}
+      below_{child_->extent(),       child_->extent_unclamped(),      child_->clear_is_colorless(),
+             child_->is_straight(),  child_->may_be_extended_range(), child_->alpha_one(),
+             child_->output_is_rg(), child_->output_is_r(),           child_->output_is_luma(),
+             child_->output_format()} {}
 
 int32_t NoopNode::output_depth() const {
   if (!depth_) with_stack_room([&] { depth_ = child_->output_depth(); });
@@ -55,8 +56,8 @@ LXRectArray NoopNode::regions_of_child(const LXRect& r, int32_t) const {
   const bool whole = reason_ == NoopReason::FullIntermediate || reason_ == NoopReason::IntermediateCached;
   const LXRect all = extent_unclamped();
   if (whole && !LXRectIsInfinite(all) && LXRectIntersectsRect(r, extent()))
-    return {LXRectIntegral(LXRectInset(all, -1 + 0.001, -1 + 0.001))};
-  return {LXRectIntegral(LXRectInset(r, 0.001, 0.001))};
+    return {pixels_around(LXRectInset(all, -1, -1))};
+  return {pixels_around(r)};
 }
 
 }  // namespace VL

@@ -35,6 +35,9 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
   void print_for_graph_core(FILE*, const NodeText&) const override;
   LXRect extent() const override { return below_.extent; }
   LXRect extent_unclamped() const override { return below_.extentUnclamped; }
+  LXRect seamless() const override { return LXRectInfinite; }
+  bool clear_is_colorless() const override { return below_.clearIsColorless; }
+  bool is_straight() const override { return below_.straight; }
   bool may_be_extended_range() const override { return below_.extendedRange; }
   bool alpha_one() const override { return below_.alphaOne; }
   bool output_is_rg() const override { return below_.rg; }
@@ -50,7 +53,7 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
   // What the child says of its pixels, kept: a walk down a long chain for each program of it would take too long.
   const struct {
     LXRect extent, extentUnclamped;
-    bool extendedRange, alphaOne, rg, r, luma;
+    bool clearIsColorless, straight, extendedRange, alphaOne, rg, r, luma;
     PixelFormat format;
   } below_;
   mutable std::optional<int32_t> depth_;  // asked when programs are made: pruning sRGB curves may lower it until then

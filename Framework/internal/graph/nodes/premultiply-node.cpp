@@ -10,7 +10,10 @@ namespace VL {
 
 Ref<Node> PremultiplyNode::append_to_tree(Ref<Node> child, Alpha alpha, bool allow_reorder) {
   return append_below_warps(std::move(child), allow_reorder, [&](Ref<Node> target) -> Ref<Node> {
-    if (target->alpha_one()) return target;
+    // Opaque pictures are clear beyond their edge, where a curve may have given them a colour.
+    if (target->alpha_one() &&
+        (alpha == Alpha::Unpremultiply || LXRectIsInfinite(target->extent()) || target->clear_is_colorless()))
+      return target;
     if (const auto* below = object_cast<PremultiplyNode>(target.get()); below && below->value_ == inverse(alpha))
       return adopt_child(*below);
     // Between premultiplying and unpremultiplying, a clamp to alpha is a clamp to 1.

@@ -13,9 +13,16 @@ class PremultiplyNode final : public ValueNode<Type::PremultiplyNode, Alpha> {
   Alpha alpha() const { return value_; }
 
   std::string short_name() const override { return value_ == Alpha::Premultiply ? "premul" : "unpremul"; }
+  // Colours are multiplied with their own alpha before they are mixed.
+  LXRect seamless() const override { return multiplies() && child_->is_straight() ? LXRectNull : child_->seamless(); }
+  bool clear_is_colorless() const override { return multiplies() || child_->clear_is_colorless(); }
+  bool is_straight() const override { return false; }
   int32_t output_depth() const override { return deep_if_child_is(); }
   Ref<Node> convert_to_kernel_node(Context&) override;
   void add_to_kernel_hash(XXHashHelper&) const override;
+
+ private:
+  bool multiplies() const { return value_ == Alpha::Premultiply; }
 };
 
 }  // namespace VL

@@ -11,25 +11,26 @@ class RectNode : public ValueNode<N, LXRect> {
  public:
   const LXRect& rect() const { return this->value_; }
   bool is_simple() const {
-    return LXRectContainsRect(source().extent(), rect()) && LXRectEqualToRect(LXRectIntegral(rect()), rect());
+    return LXRectContainsRect(below().extent(), rect()) && LXRectEqualToRect(LXRectIntegral(rect()), rect());
   }
 
   void print_for_graph_core(FILE* f, const NodeText&) const override {
     fprintf(f, "%s ", this->short_name());
     fprintf(f, rect());
   }
-  bool alpha_one() const override { return is_simple() && source().alpha_one(); }
-  bool output_is_rg() const override { return is_simple() && source().output_is_rg(); }
-  bool output_is_r() const override { return is_simple() && source().output_is_r(); }
-  bool output_is_luma() const override { return is_simple() && source().output_is_luma(); }
-  int32_t output_depth() const override { return is_simple() ? source().output_depth() : 0; }
-  PixelFormat output_format() const override { return is_simple() ? source().output_format() : kVLFormatNil; }
+  const LeafNode* raw_source() const override { return below().raw_source(); }
+  bool alpha_one() const override { return is_simple() && below().alpha_one(); }
+  bool output_is_rg() const override { return is_simple() && below().output_is_rg(); }
+  bool output_is_r() const override { return is_simple() && below().output_is_r(); }
+  bool output_is_luma() const override { return is_simple() && below().output_is_luma(); }
+  int32_t output_depth() const override { return is_simple() ? below().output_depth() : 0; }
+  PixelFormat output_format() const override { return is_simple() ? below().output_format() : kVLFormatNil; }
 
  protected:
   using ValueNode<N, LXRect>::ValueNode;
 
  private:
-  const Node& source() const { return *this->child_; }
+  const Node& below() const { return *this->child_; }
 };
 
 }  // namespace VL

@@ -5,6 +5,7 @@
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
+#include "graph/nodes/sources/leaf-node.h"
 
 namespace VL {
 
@@ -16,6 +17,18 @@ Ref<Node> SRGBNode::append_to_tree(Ref<Node> child, Curve curve, bool allow_reor
       return adopt_child(*below);
     return make<SRGBNode>(std::move(target), curve);
   });
+}
+
+bool SRGBNode::texture_decodes() const {
+  const LeafNode* source = value_ == Curve::Decode ? child_->raw_source() : nullptr;
+  const Node* node = child_.get();
+  while (node->type() == Type::SwizzleNode) node = node->child(0);
+  return source && source == node && source->modes().decodes;
+}
+
+// Light is mixed, not its codes.
+LXRect SRGBNode::seamless() const {
+  return child_->raw_source() && !is_identity() && !texture_decodes() ? LXRectNull : child_->seamless();
 }
 
 const char* SRGBNode::name_for_curve(Curve curve) {

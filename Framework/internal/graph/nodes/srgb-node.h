@@ -15,12 +15,17 @@ class SRGBNode final : public ValueNode<Type::SRGBNode, Curve> {
 
   std::string short_name() const override { return name_for_curve(value_); }
   bool is_identity() const override { return value_ == Curve::None; }
+  LXRect seamless() const override;
+  bool ends_in_clear() const override { return texture_decodes() && child_->ends_in_clear(); }
   int32_t output_depth() const override { return is_identity() ? child_->output_depth() : deep_if_child_is(); }
   int32_t code_complexity() const override { return 2; }
   Ref<Node> convert_to_kernel_node(Context&) override;
   void add_to_kernel_hash(XXHashHelper&) const override;
 
   static const char* name_for_curve(Curve);
+
+ private:
+  bool texture_decodes() const;
 };
 
 }  // namespace VL

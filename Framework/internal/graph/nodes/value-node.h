@@ -12,7 +12,7 @@ class ValueNode : public NodeWithChild, InstanceCounted<N> {
  public:
   static constexpr Type kType = N;
   Type type() const final { return N; }
-  void add_args_to_hash(XXHashHelper& hash, uint64_t) const final { hash.add(value_); }
+  void add_args_to_hash(XXHashHelper& hash, uint64_t) const override { hash.add(value_); }
   Ref<Node> convert_to_kernel_node(Context&) override = 0;
 
  protected:

@@ -187,6 +187,8 @@ bool spills_over(const Node& node) {
   const auto* affine = object_cast<AffineNode>(&node);
   if (!affine || LXRectIsInfinite(node.extent())) return false;
   const Affine& m = affine->transform();
+  if (const auto* crop = object_cast<CropNode>(affine->child(0)); crop && crop->is_resampled())
+    return !m.isAxisAligned();  // its corners fade a little further out
   if (std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d)) > 1.001) return true;
   const LXRect reach = LXRectApplyAffineTransform(LXRectInset(LXRectIntegral(node.child(0)->extent()), -0.5, -0.5), m);
   return !LXRectContainsRect(LXRectInset(LXRectIntegral(node.extent()), -0.501, -0.501), reach);

@@ -57,19 +57,20 @@ TEST(Programs, EndWhereTheRulesSay) {
     const char* programs;
   } rows_[] = {
       {"all of a chain", [] { return gamma(affine(source(), {2, 0, 0, 2, 0, 0}), 3); },
-       "affine_premul_gamma_unpremul\nchild is a raster leaf: source"},
+       "premul_gamma_unpremul_affine_clampRect\nchild is a raster leaf: source"},
       {"a marked intermediate", [] { return rows(stored(rows(source()))); },
        "test_rows\nchild is a Noop intermediate: test_rows\nchild is a raster leaf: source"},
       {"two general kernels", [] { return blur(blur(source())); },
        "test_blur\nprogram can only contain one General Kernel node: test_blur\nchild is a raster leaf: source"},
       {"a scale that a sampler reads", [] { return blur(affine(source(), {1.5, 0, 0, 1.5, 0, 0})); },
-       "test_blur\ndescendent of GeneralKernel is a resampling Affine: crop_affine\nchild is a raster leaf: source"},
+       "test_blur\ndescendent of GeneralKernel is a resampling Affine: affine_edge_clampRect\nchild is a raster leaf: "
+       "source"},
       {"a quarter turn that it reads", [] { return blur(affine(source(), {0, 1, -1, 0, 50, 0})); },
        "test_blur_affine\nchild is a raster leaf: source"},
       {"a colour that it reads", [] { return blur(rows(source())); },
        "test_blur\nthis program contains a GeneralKernel: test_rows\nchild is a raster leaf: source"},
       {"a general kernel below a warp", [] { return affine(blur(source()), {1.5, 0, 0, 1.5, 0, 0}); },
-       "affine\nchild is a GeneralKernel: test_blur\nchild is a raster leaf: source"},
+       "affine_clampRect\nchild is a GeneralKernel: test_blur\nchild is a raster leaf: source"},
       {"a processor", [] { return rows(processed(rows(source()))); },
        "test_rows\nchild is a Processor: ProcessorNode\nthis is a Processor: test_rows\nchild is a raster leaf: "
        "source"},
@@ -133,7 +134,7 @@ TEST(Programs, AskForTheNeighboursThatTheyMix) {
   };
   const auto scaled = [](double s) { return affine(stored(rows(source())), {s, 0, 0, s, 0, 0}); };
   EXPECT_EQ(asked(scaled(2), {20, 20, 20, 20}), LXRectArray{LXRect(9, 9, 12, 12)});
-  EXPECT_EQ(asked(scaled(2), {-20, -20, 20, 30}), LXRectArray{LXRect(-1, -1, 2, 7)});
+  EXPECT_EQ(asked(scaled(2), {-20, -20, 20, 30}), LXRectArray{LXRect(-1, -1, 3, 7)});
   EXPECT_EQ(asked(affine(stored(rows(source())), {1, 0, 0, 1, 5, 0}), {20, 20, 20, 20}),
             LXRectArray{LXRect(15, 20, 20, 20)});
   EXPECT_EQ(asked(blur(stored(rows(source()))), {20, 20, 20, 20}), LXRectArray{LXRect(18, 18, 24, 24)});

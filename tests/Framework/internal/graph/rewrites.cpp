@@ -60,12 +60,15 @@ struct Row {
 const Row kRows[] = {
     {"no transform", [](In s) { return moved(s, 0, 0); }, "source"},
     {"there and back", [](In s) { return moved(moved(s, 5, 0), -5, 0); }, "source"},
-    {"transforms merge", [](In s) { return moved(scaled(s, 2, 2), 3, 0); }, "affine [2 0 0 2 3 0](source)"},
+    {"transforms merge", [](In s) { return moved(scaled(s, 2, 2), 3, 0); },
+     "affine [2 0 0 2 3 0](edge [0 0 100 50](clampRect [0 0 100 50](source)))"},
     {"a strong reduction halves first", [](In s) { return reduced(s, 0.25, 0.25); },
-     "affine [0.5 0 0 0.5 0 0](crop [0 0 50 25](noop_affine(affine [0.5 0 0 0.5 0 0](source))))"},
+     "affine [0.5 0 0 0.5 0 0](edge [0 0 50 25](noop_affine(affine [0.5 0 0 0.5 0 0](clampRect [0 0 100 "
+     "50](source)))))"},
     {"in one direction only", [](In s) { return reduced(s, 0.25, 1); },
-     "affine [0.5 0 0 1 0 0](crop [0 0 50 50](noop_affine(affine [0.5 0 0 1 0 0](source))))"},
-    {"a weak one doesn't", [](In s) { return reduced(s, 0.9, 0.9); }, "affine [0.9 0 0 0.9 0 0](source)"},
+     "affine [0.5 0 0 1 0 0](edge [0 0 50 50](noop_affine(affine [0.5 0 0 1 0 0](clampRect [0 0 100 50](source)))))"},
+    {"a weak one doesn't", [](In s) { return reduced(s, 0.9, 0.9); },
+     "affine [0.9 0 0 0.9 0 0](edge [0 0 100 50](clampRect [0 0 100 50](source)))"},
     {"a singular one can't", [](In s) { return reduced(s, 0, 1); }, "fill clear"},
 
     {"crops intersect", [](In s) { return crop(crop(s, {0, 0, 40, 40}), {20, 20, 40, 40}); },
@@ -76,36 +79,38 @@ const Row kRows[] = {
     {"a crop of a quarter turn", [](In s) { return crop(turned(s), {-20, 10, 5, 5}); },
      "affine [0 1 -1 0 0 0](crop [10 15 5 5](source))"},
     {"a crop of a larger one", [](In s) { return crop(scaled(s, 2, 2), {10, 10, 5, 5}); },
-     "crop [10 10 5 5](affine [2 0 0 2 0 0](source))"},
+     "crop [10 10 5 5](affine [2 0 0 2 0 0](clampRect [0 0 100 50](source)))"},
     {"a crop of a stretched one", [](In s) { return crop(scaled(s, 2.5, 0.4), {10, 10, 5, 5}); },
-     "crop [10 10 5 5](affine [2.5 0 0 0.4 0 0](source))"},
+     "crop [10 10 5 5](affine [2.5 0 0 0.4 0 0](clampRect [0 0 100 50](source)))"},
 
     {"a clamp of a clamp", [](In s) { return clamp(clamp(s, {0, 0, 40, 40}), {20, 20, 40, 40}); },
      "clampRect [20 20 20 20](source)"},
     {"clamps apart keep the edge pixel", [](In s) { return clamp(clamp(s, {0, 0, 40, 40}), {60, 10, 5, 5}); },
      "clampRect [39 10 1 5](source)"},
     {"a clamp of a larger one", [](In s) { return clamp(scaled(s, 2, 2), {0, 0, 20, 10}); },
-     "affine [2 0 0 2 0 0](clampRect [0 0 10 5](source))"},
+     "clampRect [0 0 20 10](affine [2 0 0 2 0 0](clampRect [0 0 100 50](source)))"},
     {"a clamp between the pixels of a larger one", [](In s) { return clamp(scaled(s, 2, 2), {1, 0, 20, 10}); },
-     "clampRect [1 0 20 10](affine [2 0 0 2 0 0](source))"},
+     "clampRect [1 0 20 10](affine [2 0 0 2 0 0](clampRect [0 0 100 50](source)))"},
     {"a clamp of a slanted one", [](In s) { return clamp(skewed(s), {0, 0, 20, 10}); },
-     "clampRect [0 0 20 10](affine [1 0 0.5 1 0 0](source))"},
+     "clampRect [0 0 20 10](affine [1 0 0.5 1 0 0](edge [0 0 100 50](clampRect [0 0 100 50](source))))"},
     {"a clamp inside a crop", [](In s) { return clamp(crop(s, {0, 0, 40, 40}), {5, 5, 10, 10}); },
      "clampRect [5 5 10 10](source)"},
 
     {"matrices multiply", [](In s) { return matrix(matrix(s, 2), 3); }, "color_matrix_diag [6, 1, 1](source)"},
     {"and cancel", [](In s) { return matrix(matrix(s, 2), 0.5); }, "source"},
-    {"a matrix sinks", [](In s) { return matrix(scaled(s, 2, 2), 2); },
-     "affine [2 0 0 2 0 0](color_matrix_diag [2, 1, 1](source))"},
+    {"a matrix sinks", [](In s) { return matrix(turned(s), 2); },
+     "affine [0 1 -1 0 0 0](color_matrix_diag [2, 1, 1](source))"},
+    {"but not below what mixes pixels", [](In s) { return matrix(scaled(s, 2, 2), 2); },
+     "color_matrix_diag [2, 1, 1](affine [2 0 0 2 0 0](edge [0 0 100 50](clampRect [0 0 100 50](source))))"},
     {"unless it shows what is beside the image", [](In s) { return matrix(wave(s), 1, 0.5); },
      "color_matrix r=[1 0 0 0] g=[0 1 0 0] b=[0 0 1 0] a=[0 0 0 1] bias=[0 0 0 0.5](warpkernel "
-     "test_wave(height=2)(source))"},
+     "test_wave(height=2)(crop [0 0 100 50](clampRect [0 0 100 50](source))))"},
 
     {"powers multiply", [](In s) { return gamma(gamma(s, 2), 3); }, "premul(gamma 6(unpremul(source)))"},
     {"and cancel", [](In s) { return gamma(gamma(s, 2), 0.5); }, "source"},
     {"the curve of sRGB and back", [](In s) { return srgb(srgb(s, Curve::Encode), Curve::Decode); }, "source"},
-    {"it sinks", [](In s) { return srgb(scaled(s, 2, 2), Curve::Encode); },
-     "affine [2 0 0 2 0 0](premul(linear_to_srgb(unpremul(source))))"},
+    {"it sinks", [](In s) { return srgb(turned(s), Curve::Encode); },
+     "affine [0 1 -1 0 0 0](premul(linear_to_srgb(unpremul(source))))"},
     {"clamped while premultiplied",
      [](In s) { return premul(toAlpha(premul(s, Alpha::Premultiply)), Alpha::Unpremultiply); },
      "clamp_to_zero_one(source)"},
@@ -121,16 +126,17 @@ const Row kRows[] = {
     {"nearest goes below exact steps", [](In s) { return sampled(turned(s), SampleMode::Nearest); },
      "affine [0 1 -1 0 0 0](samplemode nearest(source))"},
     {"but not below others", [](In s) { return sampled(scaled(s, 1.5, 1.5), SampleMode::Nearest); },
-     "samplemode nearest(affine [1.5 0 0 1.5 0 0](source))"},
+     "samplemode nearest(affine [1.5 0 0 1.5 0 0](edge [0 0 100 50](clampRect [0 0 100 50](source))))"},
     {"linear makes an intermediate", [](In s) { return sampled(s, SampleMode::Linear); },
      "noop_samplemode(samplemode linear(source))"},
 
-    {"a colour kernel sinks below all warps", [](In s) { return tint(wave(scaled(s, 2, 2))); },
-     "warpkernel test_wave(height=2)(affine [2 0 0 2 0 0](colorkernel test_tint(s,c=[1 1 1 1])(source)))"},
+    {"a colour kernel sinks below transforms of whole pixels", [](In s) { return tint(turned(s)); },
+     "affine [0 1 -1 0 0 0](colorkernel test_tint(s,c=[1 1 1 1])(source))"},
     {"not when the place matters", [](In s) { return rows(scaled(s, 2, 2)); },
-     "colorkernel test_rows(s)(affine [2 0 0 2 0 0](source))"},
+     "colorkernel test_rows(s)(affine [2 0 0 2 0 0](edge [0 0 100 50](clampRect [0 0 100 50](source))))"},
     {"not when it is given another extent", [](In s) { return tint(scaled(s, 2, 2), {0, 0, 30, 30}); },
-     "crop [0 0 30 30](colorkernel test_tint(s,c=[1 1 1 1])(affine [2 0 0 2 0 0](source)))"},
+     "crop [0 0 30 30](colorkernel test_tint(s,c=[1 1 1 1])(affine [2 0 0 2 0 0](edge [0 0 100 50](clampRect [0 0 100 "
+     "50](source)))))"},
     {"inputs that moved alike", [](In s) { return mix(moved(s, 5, 0), moved(s, 5, 0)); },
      "affine [1 0 0 1 5 0](colorkernel test_mix(a,b)(source, source))"},
     {"inputs that turned", [](In s) { return mix(turned(s), make<FillImage>(1, 0, 0, 1)); },
@@ -143,8 +149,10 @@ const Row kRows[] = {
        const In first = scaled(wave(s), 2, 2);
        return mix(first, matrix(scaled(first, 3, 3), 2));
      },
-     "colorkernel test_mix(a,b)(affine [2 0 0 2 0 0](warpkernel test_wave(height=2)(source)), "
-     "affine [6 0 0 6 0 0](color_matrix_diag [2, 1, 1](warpkernel test_wave(height=2)(source))))"},
+     "colorkernel test_mix(a,b)(affine [2 0 0 2 0 0](edge [0 0 100 50](clampRect [0 0 100 50](warpkernel "
+     "test_wave(height=2)(crop [0 0 100 50](clampRect [0 0 100 50](source)))))), color_matrix_diag [2, 1, 1](affine [6 "
+     "0 0 6 0 0](edge [0 0 100 50](clampRect [0 0 100 50](warpkernel test_wave(height=2)(crop [0 0 100 50](clampRect "
+     "[0 0 100 50](source))))))))"},
     {"nothing to reduce", [](In) { return reduced(make<FillImage>(0, 0, 0, 0), 0.1, 0.1); }, "fill clear"},
 };
 

@@ -13,7 +13,11 @@ struct SourceModes {
   EdgeMode edge = EdgeMode::Black;
   bool nearest = false;  // sampled without interpolation
   bool cache = false;    // as the client's hint says: every surface is made anew, outside the surface cache
+  bool decodes = false;  // its texture can decode sRGB before it mixes neighbours
 
+  bool is_straight() const {
+    return alpha == AlphaMode::Unpremultiplied || alpha == AlphaMode::UnpremultipliedClearEdges;
+  }
   std::string words() const;
 };
 
@@ -29,6 +33,9 @@ class LeafNode : public Node {
   LXRect extent() const final { return modes_.edge == EdgeMode::Black ? extent_unclamped() : LXRectInfinite; }
   LXRect extent_unclamped() const final;
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque; }
+  bool is_straight() const final { return modes_.is_straight(); }
+  bool ends_in_clear() const final { return modes_.edge == EdgeMode::Black && !is_straight(); }
+  const LeafNode* raw_source() const final { return this; }
   const SourceModes& modes() const { return modes_; }
   virtual bool output_is_packed() const { return false; }
   ImageIndex imageIndex() const final { return imageIndex_; }

@@ -1,0 +1,285 @@
+// Pictures whose edges lie between pixels: turned, resized, cropped, clamped and laid on one another by chance. No
+// model tells what they look like, but laws hold for all of them.
+#include <gtest/gtest.h>
+
+#include "Velorin/Velorin.h"
+#include "core/settings.h"
+#include "support/dice.h"
+#include "support/pixels.h"
+#include "support/renderers.h"
+
+namespace {
+
+Ref<LXColorSpace> sRGB() { return LXColorSpaceCreateWithName(kLXColorSpaceSRGB); }
+
+struct Recipe {
+  Ref<VLImage> image;
+  Ref<VLImage> ground;  // the image's colour everywhere
+  std::string words;
+};
+
+// How a source is stored. Its pixels are the same in each.
+struct Storage {
+  VLFormat format = kVLFormatRGBA8;
+  bool straight = false, saysOpaque = false, provided = false;
+};
+
+class Cook {
+ public:
+  explicit Cook(uint32_t seed, bool flat = true) : dice_(seed), flat_(flat) {}
+
+  Storage storage() {
+    static constexpr VLFormat kFormats[] = {kVLFormatRGBA8, kVLFormatBGRA8, kVLFormatRGBA16, kVLFormatRGBAf};
+    return {kFormats[dice_.between(0, 3)], dice_.oneIn(2), dice_.oneIn(2), dice_.oneIn(4)};
+  }
+
+  Recipe recipe(const Storage& storage, int steps) {
+    Recipe r = source(storage);
+    for (; steps > 0; --steps) {
+      Recipe next = r;
+      step(next);
+      if (next.image && !LXRectIsEmpty(next.image->extent())) r = std::move(next);
+    }
+    return r;
+  }
+  Recipe recipe() {
+    const Storage chosen = storage();
+    return recipe(chosen, dice_.between(1, 5));
+  }
+
+  LXRect region(const LXRect& extent) {
+    const LXRect seen = LXRectIntersection(LXRectIntegral(extent), {-60, -60, 260, 260});
+    if (LXRectIsEmpty(seen)) return {0, 0, 40, 40};
+    return {std::floor(seen.x) - dice_.between(0, 4), std::floor(seen.y) - dice_.between(0, 4),
+            std::min(seen.width + 8, 120.0), std::min(seen.height + 8, 120.0)};
+  }
+  LXRect part(const LXRect& whole) {
+    const int width = dice_.oneIn(3) ? 1 : dice_.between(1, int(whole.width));
+    const int height = dice_.oneIn(3) ? 1 : dice_.between(1, int(whole.height));
+    return {whole.x + dice_.between(0, int(whole.width) - width),
+            whole.y + dice_.between(0, int(whole.height) - height), double(width), double(height)};
+  }
+
+ private:
+  enum class Shape { Full, Disc, Cut };
+
+  double number(int least, int most) { return dice_.between(least * 100, most * 100) / 100.0; }
+
+  // What lies beyond a crop, and under clear pixels that keep their colours, must not show.
+  Recipe source(const Storage& storage) {
+    const int width = dice_.between(3, 40), height = dice_.between(3, 40);
+    const auto shape = Shape(dice_.between(0, 2));
+    const LXRect kept{1, 1, double(width - 2), double(height - 2)};
+    const auto make = [&](Shape s) {
+      const auto color = [&](size_t x, size_t y) {
+        const double px = double(x) + 0.5, py = double(y) + 0.5;
+        const bool disc = std::hypot(px - width / 2.0, py - height / 2.0) < std::min(width, height) / 2.3;
+        const bool own =
+            s == Shape::Full || (s == Shape::Disc ? disc : LXRectContainsRect(kept, {px - 0.5, py - 0.5, 1, 1}));
+        const double slope = flat_ ? 0 : px;
+        return own ? RGBA{200 - slope, 120 + slope, 60, 255.0} : RGBA{10, 250, 5, s == Shape::Disc ? 0 : 255.0};
+      };
+      const auto image = stored(size_t(width), size_t(height), storage, s != Shape::Disc, color);
+      return s == Shape::Cut ? image->imageByCroppingToRect(kept) : image;
+    };
+    static constexpr const char* kShapes[] = {"full", "disc", "cut"};
+    return {make(shape), make(Shape::Full)->imageByClampingToExtent(),
+            bwFormat("%s(%d %d %s%s%s%s)", kShapes[int(shape)], width, height, VL::name_for_format(storage.format),
+                     storage.straight ? " straight" : "", storage.saysOpaque ? " opaque" : "",
+                     storage.provided ? " provided" : "")};
+  }
+
+  static Ref<VLImage> stored(size_t width, size_t height, const Storage& how, bool opaque,
+                             const std::function<RGBA(size_t, size_t)>& color) {
+    Pixels p(width, height, how.format);
+    for (size_t y = 0; y < height; ++y)
+      for (size_t x = 0; x < width; ++x) {
+        const RGBA c = color(x, height - 1 - y);
+        for (size_t i = 0; i < 4; ++i) {
+          const size_t from = how.format == kVLFormatBGRA8 && i < 3 ? 2 - i : i;
+          const double v = (c[3] > 0 || how.straight ? c[from] : 0) / 255, at = 4 * x + i;
+          if (how.format == kVLFormatRGBAf)
+            p.row<float>(y)[size_t(at)] = float(v);
+          else if (how.format == kVLFormatRGBA16)
+            p.row<uint16_t>(y)[size_t(at)] = uint16_t(std::lround(v * 65535));
+          else
+            p.row<uint8_t>(y)[size_t(at)] = uint8_t(std::lround(v * 255));
+        }
+      }
+    const Ref<BWDictionary> options = {{kVLImageAlphaOne, opaque && how.saysOpaque},
+                                       {kVLImagePremultiplied, !how.straight}};
+    if (!how.provided) {
+      options->set(kVLImageColorSpace, sRGB());
+      return p.image(options);
+    }
+    options->set(kVLImageProviderTileSize, 16);
+    const auto provide = [p, bytes = VL::format_bytes_per_row(how.format, 1)](void* memory, size_t rowBytes, size_t x,
+                                                                              size_t y, size_t w, size_t h) {
+      for (size_t row = 0; row < h; ++row)
+        std::memcpy(static_cast<uint8_t*>(memory) + row * rowBytes, p.bytes.data() + (y + row) * p.rowBytes + x * bytes,
+                    w * bytes);
+    };
+    return VLImage::withImageProvider(provide, width, height, how.format, sRGB(), options);
+  }
+
+  void step(Recipe& r) {
+    const LXRect e = r.image->extent();
+    const bool endless = LXRectIsInfinite(e);
+    switch (dice_.between(0, 13)) {
+      case 0: return transform(r, LXAffineTransformMakeRotation(number(-3, 3)));
+      case 1: {
+        const double s = dice_.oneIn(2) ? number(1, 8) : 1 / number(1, 6);
+        return transform(r, {s, 0, 0, dice_.oneIn(2) ? s : s * number(1, 2), number(-3, 3), number(-3, 3)});
+      }
+      case 2: return transform(r, {1, 0, 0, 1, number(-3, 3), number(-3, 3)});
+      case 3: return transform(r, {number(0, 2) + 0.1, number(-1, 1), number(-1, 1), number(0, 2) + 0.1, 0, 0});
+      case 4:
+      case 5: {
+        const LXRect from = endless ? LXRect{0, 0, 30, 30} : e;
+        const auto side = [&] { return dice_.oneIn(3) ? -number(0, 3) : dice_.oneIn(3) ? 0 : number(0, 2); };
+        const double left = side(), right = side(), low = side(), high = side();
+        LXRect to{from.x + left, from.y + low, from.width - left - right, from.height - low - high};
+        if (dice_.oneIn(2)) to = LXRectIntegral(to);
+        if (to.width <= 0 || to.height <= 0) return;
+        r.image = r.image->imageByCroppingToRect(to);
+        r.words += bwFormat(".crop(%g %g %g %g)", to.x, to.y, to.width, to.height);
+        return;
+      }
+      case 6:
+        if (endless) return;
+        r.image = r.image->imageByClampingToExtent();
+        r.words += ".clamp";
+        return;
+      case 7:
+        r.image = r.image->imageByInsertingIntermediate();
+        r.words += ".store";
+        return;
+      case 8: return both(r, "VLExposureAdjust", "inputEV", number(-1, 0));
+      case 9: return both(r, "VLVibrance", "inputAmount", number(-1, 1));
+      case 10: return both(r, "VLPhotoEffectFade", nullptr, 0);
+      case 11: {
+        if (endless) return;
+        const double s = number(0, 2) + 0.2;
+        const char* name = dice_.oneIn(2) ? "VLLanczosScaleTransform" : "VLBicubicScaleTransform";
+        r.image = r.image->imageByApplyingFilter(name, {{"inputScale", s}});
+        r.words += bwFormat(".%s(%g)", name, s);
+        return;
+      }
+      case 12: {  // two halves, side by side
+        if (endless) return;
+        const double at = std::floor(e.x + e.width / 2);
+        const LXRect left{e.x - 2, e.y - 2, at - e.x + 2, e.height + 4}, right{at, e.y - 2, e.width + 4, e.height + 4};
+        r.image =
+            r.image->imageByCroppingToRect(left)->imageByCompositingOverImage(r.image->imageByCroppingToRect(right));
+        r.words += bwFormat(".stitch(%g)", at);
+        return;
+      }
+      default: {
+        if (endless) return;
+        const auto center = VLVector::vectorWithX(e.x + e.width / 2, e.y + e.height / 2);
+        r.image = r.image->imageByApplyingFilter(
+            "VLTwirlDistortion", {{"inputCenter", center}, {"inputRadius", e.width}, {"inputAngle", number(0, 2)}});
+        r.words += ".twirl";
+      }
+    }
+  }
+
+  static void transform(Recipe& r, const LXAffineTransform& m) {
+    r.image = r.image->imageByApplyingTransform(m);
+    r.words += bwFormat(".transform(%g %g %g %g %g %g)", m.a, m.b, m.c, m.d, m.tx, m.ty);
+  }
+  static void both(Recipe& r, const char* filter, const char* key, double value) {
+    const Ref<BWDictionary> inputs = key ? BWDictionary::of({{key, value}}) : nullptr;
+    r.image = r.image->imageByApplyingFilter(filter, inputs);
+    r.ground = r.ground->imageByApplyingFilter(filter, inputs);
+    r.words += key ? bwFormat(".%s(%g)", filter, value) : bwFormat(".%s", filter);
+  }
+
+  Dice dice_;
+  const bool flat_;
+};
+
+Pixels shown(const Ref<VLContext>& context, const Ref<VLImage>& image, const LXRect& rect) {
+  Pixels p(size_t(rect.width), size_t(rect.height), kVLFormatRGBA8);
+  std::ranges::fill(p.bytes, 0);  // where the picture isn't, nothing may be written
+  return p.render(context, image, {rect.x, rect.y}, sRGB());
+}
+
+// Expects the pixels to be those of the other from that column and row on, within some steps of 8 bits.
+void expectSame(const Pixels& got, const Pixels& want, size_t column, size_t row, int steps, const std::string& what) {
+  int count = 0, most = steps;
+  std::string worst;
+  for (size_t y = 0; y < got.height; ++y)
+    for (size_t x = 0; x < got.width; ++x) {
+      const uint8_t *p = got.at<uint8_t>(x, y), *q = want.at<uint8_t>(x + column, y + row);
+      int apart = 0;
+      for (size_t c = 0; c < 4; ++c) apart = std::max(apart, std::abs(p[c] - q[c]));
+      count += apart > steps;
+      if (apart <= most) continue;
+      most = apart;
+      worst = bwFormat("column %d, row %d is %d %d %d %d, not %d %d %d %d", x, y, p[0], p[1], p[2], p[3], q[0], q[1],
+                       q[2], q[3]);
+    }
+  EXPECT_EQ(count, 0) << what << ": " << worst;
+}
+
+// The device compiles a program for nearly each recipe.
+uint32_t recipes(bool software, uint32_t many = 400) { return seedCount(software ? many : 6); }
+
+using RandomEdges = OnBothRenderers;
+VL_ON_BOTH_RENDERERS(RandomEdges);
+
+TEST_P(RandomEdges, LeaveNoTraceOnAGroundOfTheirColor) {
+  for (const char* setting : {"", "VL_DISABLE_MERGING", "VL_GRAPH_FORCE_CROP"}) {
+    const VL::SettingOverride changed(*setting ? setting : "VL_DISABLE_MERGING", *setting ? "1" : "0");
+    const auto own = newContext();
+    for (uint32_t seed = 0; seed < recipes(GetParam(), *setting ? 200 : 400); ++seed) {
+      Cook cook(seed);
+      const Recipe r = cook.recipe();
+      const LXRect rect = cook.region(r.image->extent());
+      expectSame(shown(own, r.image->imageByCompositingOverImage(r.ground), rect), shown(own, r.ground, rect), 0, 0, 1,
+                 bwFormat("seed %d: %s %s", seed, r.words, setting));
+    }
+  }
+}
+
+TEST_P(RandomEdges, LookTheSameInPieces) {
+  for (uint32_t seed = 0; seed < recipes(GetParam()); ++seed) {
+    Cook cook(seed, false);
+    const Recipe r = cook.recipe();
+    const LXRect rect = cook.region(r.image->extent());
+    const Pixels whole = shown(context, r.image, rect);
+    for (int n = 0; n < 4; ++n) {
+      const LXRect part = cook.part(rect);
+      expectSame(shown(context, r.image, part), whole, size_t(part.x - rect.x),
+                 size_t(LXRectGetMaxY(rect) - LXRectGetMaxY(part)), 1,
+                 bwFormat("seed %d: %s [%g %g %g %g]", seed, r.words, part.x, part.y, part.width, part.height));
+    }
+  }
+}
+
+TEST_P(RandomEdges, LookTheSameFromEveryKindOfSource) {
+  for (uint32_t seed = 0; seed < recipes(GetParam()); ++seed) {
+    const Recipe usual = Cook(seed, false).recipe({}, 3);
+    Cook cook(seed + 1000000);
+    const LXRect rect = cook.region(usual.image->extent());
+    const Pixels want = shown(context, usual.image, rect);
+    for (int n = 0; n < 2; ++n) {
+      const Recipe r = Cook(seed, false).recipe(cook.storage(), 3);
+      expectSame(shown(context, r.image, rect), want, 0, 0, 1, bwFormat("seed %d: %s", seed, r.words));
+    }
+  }
+}
+
+TEST(RandomEdgesOfBothRenderers, AreTheSame) {
+  const auto software = softwareOrDefault(true), device = softwareOrDefault(false);
+  for (uint32_t seed = 0; seed < seedCount(12); ++seed) {
+    Cook cook(seed, false);
+    const Recipe r = cook.recipe();
+    const LXRect rect = cook.region(r.image->extent());
+    expectSame(shown(device, r.image, rect), shown(software, r.image, rect), 0, 0, 1,
+               bwFormat("seed %d: %s", seed, r.words));
+  }
+}
+
+}  // namespace
