@@ -171,7 +171,7 @@ LXRectArray Node::regions_of_child(const LXRect& rect, int32_t i) const {
   r = LXRectIntersection(r, LXRectInset(extent, -1, -1));
   if (LXRectIsEmpty(r)) return {LXRectNull};
   if (LXRectIsInfinite(r)) return {LXRectInfinite};
-  return {LXRectIntegral(LXRectInset(r, 0.001, 0.001))};
+  return {pixels_around(r)};
 }
 
 LXRect Node::region_of_child(const LXRect& rect, int32_t i) const {

@@ -14,7 +14,7 @@ LXRect Image::region_of_child(const LXRect& rect, int32_t i) const {
     return LXRectIntegral(ClampNode::adjust_roi_for_clamp_rect(r, clamp));
   const LXRect read = LXRectIntersection(r, LXRectInset(extent, -1, -1));
   if (LXRectIsEmpty(read)) return LXRectNull;
-  return LXRectIntegral(LXRectInset(read, 0.001, 0.001));
+  return pixels_around(read);
 }
 
 RegionMap Image::BuildMapToUnionRoi(const Image* root, const LXRect& rect) {

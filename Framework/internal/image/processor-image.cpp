@@ -57,7 +57,7 @@ ProcessorImage::ProcessorImage(std::vector<Ref<Image>> inputs, const LXRect& ext
 LXRect ProcessorImage::region_of_child(const LXRect& rect, int32_t i) const {
   if (LXRectIsEmpty(rect)) return LXRectNull;
   const LXRect r = roi_of_child(rect, i);
-  return LXRectIsEmpty(r) ? LXRectNull : LXRectIntegral(LXRectInset(r, 0.001, 0.001));
+  return LXRectIsEmpty(r) ? LXRectNull : pixels_around(r);
 }
 
 void ProcessorImage::add_args_to_hash(XXHashHelper& hash) const {

@@ -21,7 +21,7 @@ namespace VL {
 RenderDestination::RenderDestination() = default;
 RenderDestination::~RenderDestination() = default;
 
-LXRect renderRectangle(const Image& image) { return LXRectIntegral(LXRectInset(image.extent(), 0.001f, 0.001f)); }
+LXRect renderRectangle(const Image& image) { return pixels_around(image.extent()); }
 
 void clearBitmap(const Bitmap& b, uint64_t width, uint64_t height, int32_t x, int32_t y) {
   if (x < 0 || y < 0 || !width || !height || format_is_ycc(b.format)) return;

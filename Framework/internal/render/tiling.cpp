@@ -175,7 +175,7 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
   if (!graph.node) return RenderTask::failed("Invalid graph");
   if (context->deviceRemoved) return RenderTask::failed("The context's device was removed");
   if (context->abortflag()) return RenderTask::failed("Render aborted");
-  const LXRect shown = LXRectIntegral(LXRectInset(graph.node->extent(), 0.001f, 0.001f));
+  const LXRect shown = pixels_around(graph.node->extent());
   const LXRect rect = LXRectIntersection(shown, request.rect);
   if (LXRectIsEmpty(rect)) return RenderTask::failed("No need to render");
   if (LXRectIsInfinite(rect)) return RenderTask::failed("Cannot render to infinite output region.");

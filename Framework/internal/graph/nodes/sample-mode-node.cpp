@@ -28,7 +28,7 @@ const char* SampleModeNode::name_for_sample_mode(SampleMode mode) {
   return "unknown";
 }
 
-static LXRect whole_pixels(const LXRect& r) { return LXRectIntegral(LXRectInset(r, 0.001, 0.001)); }
+static LXRect whole_pixels(const LXRect& r) { return pixels_around(r); }
 
 LXRect SampleModeNode::roi_of_child(const LXRect& r, int32_t) const {
   return value_ == SampleMode::Linear ? LXRectIntegral(LXRectInset(r, -0.499, -0.499)) : whole_pixels(r);

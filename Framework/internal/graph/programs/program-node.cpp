@@ -146,11 +146,11 @@ LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i,
   const LXRect extent = in->node->extent_unclamped();
   if (has_no_margin(in->node.get())) {
     for (LXRect& r : rects)
-      if (!LXRectIsEmpty(r)) r = LXRectIntegral(LXRectInset(in->node->extent(), 0.001, 0.001));
+      if (!LXRectIsEmpty(r)) r = pixels_around(in->node->extent());
     return rects;
   }
   if (use.wholeExtent && !LXRectIsInfinite(extent)) {
-    const LXRect whole = LXRectIntegral(LXRectInset(extent, -1 + 0.001, -1 + 0.001));
+    const LXRect whole = pixels_around(LXRectInset(extent, -1, -1));
     if (root_->type() != Type::ProcessorNode) return {whole};
     // A program takes the edge pixels for all beyond them; a processor gets every pixel that it asks for.
     for (LXRect& r : rects)

@@ -105,7 +105,7 @@ LXRectArray ProcessorNode::regions_of_child(const LXRect& rect, int32_t i) const
     if (LXRectIsNull(r) || LXRectIsInfinite(r)) continue;
     const auto* below = from(input);
     if (below && below->makes_whole_extent()) r = below->extent();
-    r = LXRectIntegral(LXRectInset(r, 0.001, 0.001));
+    r = pixels_around(r);
   }
   return regions;
 }
