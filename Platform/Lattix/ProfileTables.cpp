@@ -49,7 +49,8 @@ std::optional<std::array<double, 2>> lineOf(const cmsToneCurve& curve) {
   const std::vector<float> samples = lxSamplesOf(curve);
   const double start = samples.front(), slope = samples.back() - start;
   for (size_t i = 0; i < samples.size(); i++)
-    if (std::fabs(start + slope * static_cast<double>(i) / static_cast<double>(samples.size() - 1) - samples[i]) > 2e-5)
+    if (!(std::fabs(start + slope * static_cast<double>(i) / static_cast<double>(samples.size() - 1) - samples[i]) <
+          2e-5))
       return {};
   return {{start, slope}};
 }
