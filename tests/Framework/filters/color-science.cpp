@@ -2,6 +2,7 @@
 #include <array>
 
 #include "Lattix/Matrix3.h"
+#include "Velorin/VLColor.h"
 #include "Velorin/VLToneMapHeadroom.h"
 #include "Velorin/VLVector.h"
 #include "support/pictures.h"
@@ -15,6 +16,36 @@ Ref<VLImage> flat(vec4 color) {
 }
 void expectFlat(const Ref<VLImage>& image, vec4 color, float tolerance = 2e-3f) {
   expectPicture(image, {0, 0, 8, 8}, [=](int, int) { return color; }, tolerance);
+}
+
+// At a touch beside neutral, so that no filter can stand aside.
+TEST(ColorScience, ColorsThatOrdinaryScreensLackSurviveWhatPromisesThem) {
+  const LXTriple vivid{1.09, -0.22, 0.9};
+  const struct {
+    const char* filter;
+    Ref<BWDictionary> inputs;
+  } cases[] = {
+      {"VLColorControls", {{"inputSaturation", 1.001}}},
+      {"VLExposureAdjust", {{"inputEV", 0.001}}},
+      {"VLGaussianBlur", {{"inputRadius", 1}}},
+      {"VLHighlightShadowAdjust", {{"inputShadowAmount", 0.001}}},
+      {"VLHueAdjust", {{"inputAngle", 0.001}}},
+      {"VLLanczosScaleTransform", {{"inputScale", 1.001}}},
+      {"VLMedianFilter", nullptr},
+      {"VLNoiseReduction", nullptr},
+      {"VLSepiaTone", {{"inputIntensity", 0.001}}},
+      {"VLSharpenLuminance", {{"inputSharpness", 0.001}}},
+      {"VLTemperatureAndTint", {{"inputTargetNeutral", VLVector::vectorWithX(6501, 0)}}},
+      {"VLUnsharpMask", {{"inputIntensity", 0.001}}},
+      {"VLVibrance", {{"inputAmount", 0.001}}},
+      {"VLVignette", {{"inputIntensity", 0.0001}}},
+      {"VLWhitePointAdjust", {{"inputColor", VLColor::colorWithRed(0.9999, 1, 1)}}},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.filter);
+    const auto image = flat(opaque(vivid))->imageByClampingToExtent()->imageByApplyingFilter(c.filter, c.inputs);
+    expectFlat(image->imageByCroppingToRect({0, 0, 8, 8}), opaque(vivid), 5e-3f);
+  }
 }
 
 TEST(ColorScience, GivesKnownColors) {
