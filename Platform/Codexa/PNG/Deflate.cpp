@@ -1,63 +1,76 @@
 #include "Codexa/PNG/Deflate.h"
 
-#include <isa-l/igzip_lib.h>
+#include <libdeflate.h>
 #include <zlib.h>
 
 #include <algorithm>
-#include <memory>
 #include <new>
+
+#include "Basework/Owned.h"
 
 namespace {
 
-// Both answer the length, or 0 when they fail.
+// What zlib makes with its usual effort is no smaller and takes four times as long. Drawings and text are worth more:
+// they repeat themselves from afar, and are soon done.
+constexpr int kEffort = 5, kEffortForDrawings = 8;
+constexpr size_t kRatioOfDrawings = 12;
 
-size_t deflateQuickly(std::span<uint8_t> bytes, std::span<uint8_t> out) {
-  // Clear: what is found in them decides between matches, and equal pixels are to make equal files.
-  const auto tables = std::make_unique<uint8_t[]>(ISAL_DEF_LVL1_DEFAULT);
-  const auto stream = std::make_unique<isal_zstream>();
-  isal_deflate_stateless_init(stream.get());
-  stream->level = 1;
-  stream->level_buf = tables.get();
-  stream->level_buf_size = ISAL_DEF_LVL1_DEFAULT;
-  stream->flush = FULL_FLUSH;
-  stream->next_in = bytes.data();
-  stream->avail_in = static_cast<uint32_t>(bytes.size());
-  stream->next_out = out.data();
-  stream->avail_out = static_cast<uint32_t>(out.size());
-  return isal_deflate_stateless(stream.get()) == COMP_OK ? stream->total_out : 0;
+using Compressor = decltype(&libdeflate_deflate_compress);
+
+std::vector<uint8_t> compressed(std::span<const uint8_t> bytes, Compressor compress, int effort) {
+  const BWOwned<libdeflate_compressor, libdeflate_free_compressor> compressor(libdeflate_alloc_compressor(effort));
+  if (!compressor) throw std::bad_alloc();
+  std::vector<uint8_t> out(libdeflate_zlib_compress_bound(compressor.get(), bytes.size()));
+  out.resize(compress(compressor.get(), bytes.data(), bytes.size(), out.data(), out.size()));
+  return out;
 }
 
-size_t deflateCarefully(std::span<uint8_t> bytes, std::span<uint8_t> out) {
-  constexpr int kWithoutHeader = -MAX_WBITS, kUsualMemory = 8;
-  z_stream stream{};
-  if (deflateInit2(&stream, Z_BEST_SPEED, Z_DEFLATED, kWithoutHeader, kUsualMemory, Z_FILTERED) != Z_OK) return 0;
-  stream.next_in = bytes.data();
-  stream.avail_in = static_cast<uInt>(bytes.size());
-  stream.next_out = out.data();
-  stream.avail_out = static_cast<uInt>(out.size());
-  const bool done = deflate(&stream, Z_SYNC_FLUSH) == Z_OK && stream.avail_out > 0;
-  deflateEnd(&stream);
-  return done ? out.size() - stream.avail_out : 0;
+std::vector<uint8_t> compressed(std::span<const uint8_t> bytes, Compressor compress) {
+  std::vector<uint8_t> out = compressed(bytes, compress, kEffort);
+  if (out.size() > bytes.size() / kRatioOfDrawings) return out;
+  std::vector<uint8_t> other = compressed(bytes, compress, kEffortForDrawings);
+  return other.size() < out.size() ? other : out;
+}
+
+// Takes the mark off the last block that nothing follows. The answer is how many bits of the last byte are unused. Only
+// reading the stream tells where its blocks begin.
+int openEnd(std::span<uint8_t> stream) {
+  constexpr int kWithoutHeader = -MAX_WBITS, kAtBlock = 128, kUnused = 7;
+  z_stream reader{};
+  if (inflateInit2(&reader, kWithoutHeader) != Z_OK) throw std::bad_alloc();
+  reader.next_in = stream.data();
+  reader.avail_in = static_cast<uInt>(stream.size());
+  std::vector<uint8_t> window(1 << 16);
+  bool last = stream[0] & 1;
+  stream[0] &= ~1;
+  for (int result = Z_OK; result == Z_OK;) {
+    reader.next_out = window.data();
+    reader.avail_out = static_cast<uInt>(window.size());
+    result = inflate(&reader, Z_BLOCK);
+    if (!(reader.data_type & kAtBlock)) continue;
+    if (last) break;
+    // The mark is the next bit, the lowest of a byte being its first.
+    const int unused = reader.data_type & kUnused;
+    uint8_t& byte = unused ? *(reader.next_in - 1) : *reader.next_in;
+    const int mark = unused ? 0x100 >> unused : 1;
+    last = byte & mark;
+    byte = static_cast<uint8_t>(byte & ~mark);
+  }
+  inflateEnd(&reader);
+  return reader.data_type & kUnused;
 }
 
 }  // namespace
 
-// ISA-L is six times as fast as zlib and makes photographs no larger. But it misses the repetitions within gray pixels
-// of 16 bits, and spends more on what is nearly flat.
-std::vector<uint8_t> LXDeflatePiece(std::span<uint8_t> bytes, size_t sampleBytes) {
-  constexpr size_t kFlatRatio = 64;
-  const size_t most = bytes.size() + bytes.size() / 1024 + 1024;
-  const auto out = std::make_unique_for_overwrite<uint8_t[]>(most);
-  std::vector<uint8_t> best;
-  const auto attempt = [&](auto deflate) {
-    const size_t length = deflate(bytes, {out.get(), most});
-    if (length && (best.empty() || length < best.size())) best.assign(out.get(), out.get() + length);
-  };
-  if (sampleBytes == 1) attempt(deflateQuickly);
-  if (best.size() <= bytes.size() / kFlatRatio) attempt(deflateCarefully);
-  if (best.empty()) throw std::bad_alloc();
-  return best;
+std::vector<uint8_t> LXDeflatePiece(std::span<const uint8_t> bytes) {
+  std::vector<uint8_t> out = compressed(bytes, &libdeflate_deflate_compress);
+  // A block with nothing in it, which fills its last byte: three bits, then its length in both forms.
+  if (openEnd(out) < 3) out.push_back(0);
+  out.insert(out.end(), {0, 0, 0xFF, 0xFF});
+  return out;
 }
+
+std::vector<uint8_t> LXDeflate(std::span<const uint8_t> bytes) { return compressed(bytes, &libdeflate_zlib_compress); }
 
 std::optional<std::vector<uint8_t>> LXInflate(std::span<const uint8_t> bytes, size_t most) {
   constexpr size_t kFirst = 1 << 12;
@@ -77,13 +90,5 @@ std::optional<std::vector<uint8_t>> LXInflate(std::span<const uint8_t> bytes, si
   }
   inflateEnd(&stream);
   if (result != Z_STREAM_END || out.size() > most) return {};
-  return out;
-}
-
-std::vector<uint8_t> LXDeflate(std::span<const uint8_t> bytes) {
-  uLongf length = compressBound(bytes.size());
-  std::vector<uint8_t> out(length);
-  if (compress(out.data(), &length, bytes.data(), bytes.size()) != Z_OK) throw std::bad_alloc();
-  out.resize(length);
   return out;
 }

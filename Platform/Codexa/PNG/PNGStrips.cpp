@@ -20,8 +20,7 @@ struct Sum {
   size_t length;
 };
 
-// Turns rows into what is deflated: the file's samples, less those to the left or those above. The other filters save
-// a few hundredths of a photograph's file and take several times as long.
+// Turns rows into what is deflated: the file's samples, less what their neighbours let expect.
 class RowFilter {
  public:
   RowFilter(size_t width, const LXPixelKind& kind)
@@ -30,18 +29,33 @@ class RowFilter {
         pixel_(kind.packedBytes()),
         size_(width * pixel_),
         row_(kMargin + size_ + kMargin),
-        above_(row_.size()) {}
+        above_(row_.size()),
+        tried_(size_) {}
   size_t filteredSize() const { return 1 + size_; }
 
-  void filter(const uint8_t* pixels, uint8_t* __restrict out) {
+  // Each row has the filter that leaves the smallest numbers.
+  void filter(const uint8_t* pixels, uint8_t* out) {
     row_.swap(above_);
-    uint8_t* row = &row_[kMargin];
-    pack(pixels, row);
-    const uint8_t *left = row - pixel_, *above = &above_[kMargin];
-    const bool up = std::exchange(hasAbove_, true) && distance(row, above) < distance(row, left);
-    *out++ = up ? PNG_FILTER_VALUE_UP : PNG_FILTER_VALUE_SUB;
-    const uint8_t* other = up ? above : left;
-    for (size_t i = 0, size = size_; i < size; i++) out[i] = static_cast<uint8_t>(row[i] - other[i]);
+    pack(pixels, &row_[kMargin]);
+    std::memcpy(out + 1, &row_[kMargin], size_);
+    *out = PNG_FILTER_VALUE_NONE;
+    uint32_t least = sizeOf(out + 1);
+    const auto attempt = [&](uint8_t filter, auto expected) {
+      const uint32_t size = subtract(expected);
+      if (size >= least) return;
+      least = size;
+      *out = filter;
+      std::memcpy(out + 1, tried_.data(), size_);
+    };
+    attempt(PNG_FILTER_VALUE_SUB, [](int left, int, int) { return left; });
+    if (!std::exchange(hasAbove_, true)) return;  // another strip has the row above
+    attempt(PNG_FILTER_VALUE_UP, [](int, int above, int) { return above; });
+    attempt(PNG_FILTER_VALUE_AVG, [](int left, int above, int) { return (left + above) >> 1; });
+    attempt(PNG_FILTER_VALUE_PAETH, [](int left, int above, int corner) {
+      const int toLeft = std::abs(above - corner), toAbove = std::abs(left - corner),
+                toCorner = std::abs(left + above - 2 * corner);
+      return toLeft <= toAbove && toLeft <= toCorner ? left : toAbove <= toCorner ? above : corner;
+    });
   }
 
  private:
@@ -61,16 +75,24 @@ class RowFilter {
     for (size_t i = 0, count = deep ? size_ / 2 : 0; i < count; i++) samples[i] = __builtin_bswap16(samples[i]);
   }
   // It only guides a choice, so a sum that overflows does no harm.
-  uint32_t distance(const uint8_t* a, const uint8_t* b) const {
+  uint32_t sizeOf(const uint8_t* bytes) const {
     uint32_t sum = 0;
-    for (size_t i = 0; i < size_; i++) sum += std::min<uint8_t>(a[i] - b[i], b[i] - a[i]);
+    for (size_t i = 0, size = size_; i < size; i++) sum += std::min<uint8_t>(bytes[i], -bytes[i]);
     return sum;
+  }
+  template <class Expected>
+  uint32_t subtract(Expected expected) {
+    const uint8_t *row = &row_[kMargin], *above = &above_[kMargin], *left = row - pixel_, *corner = above - pixel_;
+    uint8_t* __restrict out = tried_.data();
+    for (size_t i = 0, size = size_; i < size; i++)
+      out[i] = static_cast<uint8_t>(row[i] - expected(left[i], above[i], corner[i]));
+    return sizeOf(out);
   }
 
   const size_t width_;
   const LXPixelKind kind_;
   const size_t pixel_, size_;
-  Bytes row_, above_;
+  Bytes row_, above_, tried_;
   bool hasAbove_ = false;
 };
 
@@ -80,6 +102,7 @@ std::vector<Bytes> LXEncodePNGPixels(const Ref<LXImage>& image, const LXPixelKin
   const LXStrips strips(image, kind);
   std::vector<Bytes> chunks(1 + strips.count());
   std::vector<Sum> sums(strips.count());
+  const bool isWhole = strips.count() == 1;
   const bool done = strips.encode([&](LXStrip& strip) {
     RowFilter filter(image->width(), kind);
     const size_t size = strip.height * filter.filteredSize();
@@ -89,11 +112,13 @@ std::vector<Bytes> LXEncodePNGPixels(const Ref<LXImage>& image, const LXPixelKin
       if (!row) return false;
       filter.filter(row, &filtered[at]);
     }
+    const std::span<const uint8_t> bytes{filtered.get(), size};
     sums[strip.index] = {isal_adler32(1, filtered.get(), size), size};
-    chunks[1 + strip.index] = LXPNGChunk("IDAT", LXDeflatePiece({filtered.get(), size}, kind.sampleBytes()));
+    chunks[1 + strip.index] = LXPNGChunk("IDAT", isWhole ? LXDeflate(bytes) : LXDeflatePiece(bytes));
     return true;
   });
   if (!done) return {};
+  if (isWhole) return {std::move(chunks[1]), LXPNGChunk("IEND", {})};
 
   constexpr uint8_t kStreamHeader[] = {0x78, 0x01};
   chunks.front() = LXPNGChunk("IDAT", kStreamHeader);

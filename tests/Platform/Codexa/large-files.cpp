@@ -220,3 +220,41 @@ TEST(LargeFiles, PNGAndTIFFInStripsKeepEveryBit) {
         << kind.packedBytes();
   }
 }
+
+// Text, whose letters repeat one another without any slope, and slopes with noise.
+TEST(LargeFiles, PNGIsHardlyLargerThanLibpngMakesIt) {
+  constexpr size_t kSide = 500;
+  std::minstd_rand random(3);
+  uint32_t letters[20][12];
+  for (auto& letter : letters)
+    for (uint32_t& row : letter) row = random();
+  std::vector<size_t> text(kSide);
+  for (size_t& letter : text) letter = random() % std::size(letters);
+  for (const bool isText : {true, false}) {
+    Bytes pixels;
+    for (size_t y = 0; y < kSide; y++)
+      for (size_t x = 0; x < kSide; x++) {
+        const size_t letter = text[(y / 14 * 31 + x / 10) % text.size()];
+        const bool black = y % 14 < 12 && x % 10 < 8 && letters[letter][y % 14 % 12] >> (x % 10 + 8) & 1;
+        const auto value = static_cast<uint8_t>(isText ? (black ? 0 : 255) : x / 3 + y / 4 + random() % 9);
+        pixels.insert(pixels.end(), {value, value, static_cast<uint8_t>(isText ? value : value / 2), 255});
+      }
+    const LXPixelKind kind{LXSample::Integer8, false};
+    const auto destination = LXImageDestinationCreate(kLXImageTypePNG);
+    LXImageDestinationAddImage(
+        destination,
+        LXImageCreate(LXImageDescriptionOf(kind, kSide, kSide, LXUntaggedColorSpace(false)),
+                      LXDataProviderCreateWithData(BWData::withBytes(pixels.data(), pixels.size()))),
+        nullptr);
+    Bytes packed;
+    for (size_t i = 0; i < pixels.size(); i++)
+      if (i % 4 != 3) packed.push_back(pixels[i]);
+    png_image other{};
+    other.version = PNG_IMAGE_VERSION;
+    other.width = other.height = kSide;
+    other.format = PNG_FORMAT_RGB;
+    png_alloc_size_t size = 0;
+    ASSERT_TRUE(png_image_write_to_memory(&other, nullptr, &size, 0, packed.data(), 0, nullptr));
+    EXPECT_LE(static_cast<double>(LXImageDestinationFinalize(destination)->length()), 1.05 * static_cast<double>(size));
+  }
+}
