@@ -90,8 +90,8 @@ class ForeignPixels {
     return model == kLXColorSpaceModelCMYK || model == kLXColorSpaceModelLab;
   }
   ForeignPixels() = default;
-  explicit ForeignPixels(const Ref<LXColorSpace>& space)
-      : colors_(LXColorSpaceGetModel(space) == kLXColorSpaceModelCMYK ? LXForeignColorsFromInks(space)
+  ForeignPixels(const Ref<LXColorSpace>& space, size_t pixels)
+      : colors_(LXColorSpaceGetModel(space) == kLXColorSpaceModelCMYK ? LXForeignColorsFromInks(space, pixels)
                                                                       : LXForeignColorsFromLab()) {
     constexpr float kProfileLow = -128, kProfileCodes = 255;  // how profiles encode a* and b*
     const LXLabData* lab = LXColorSpaceGetLabData(space);
@@ -135,7 +135,7 @@ class Source {
     auto space = indexed_ ? LXColorSpaceGetBaseColorSpace(d_.colorSpace) : d_.colorSpace;
     if (ForeignPixels::are(d_)) {
       if (image->alphaInfo() != kLXImageAlphaNone || !image->maskingColors().empty()) return;
-      foreign_ = ForeignPixels(space);
+      foreign_ = ForeignPixels(space, d_.width * d_.height);
       if (!foreign_) return;
       space = foreign_.rgb();
     }

@@ -13,6 +13,7 @@ struct LXForeignColors {
   Ref<LXColorSpace> rgb;        // what it makes
 };
 
-// Without a profile each ink takes its share of sRGB's light away.
-LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>&);
+// Without a profile each ink takes its share of sRGB's light away. For many pixels a table is made first, which is off
+// by a hundredth at most and several times as fast.
+LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>&, size_t pixels);
 LXForeignColors LXForeignColorsFromLab();  // under D50

@@ -240,7 +240,7 @@ static LXForeignConversion conversion(const Profile& from, cmsUInt32Number forma
   const Profile to = lxOpenProfile(*LXColorSpaceCopyEquivalentICCData(rgb));
   if (!from || !to) return nullptr;
   Transform made(cmsCreateTransformTHR(lxProfileContext(), from.get(), format, to.get(), TYPE_RGBA_16,
-                                       INTENT_RELATIVE_COLORIMETRIC, flags | cmsFLAGS_NOCACHE | cmsFLAGS_NOOPTIMIZE));
+                                       INTENT_RELATIVE_COLORIMETRIC, flags | cmsFLAGS_NOCACHE));
   if (!made) return nullptr;
   return [transform = std::shared_ptr<void>(std::move(made))](uint16_t* pixels, size_t count) {
     cmsDoTransform(transform.get(), pixels, pixels, static_cast<cmsUInt32Number>(count));
@@ -256,17 +256,19 @@ static void convertPlainInks(uint16_t* p, size_t count) {
 static Ref<LXColorSpace> wideSpace() { return LXColorSpaceCreateWithName(kLXColorSpaceITUR_2020); }
 
 // The darkest print becomes black, as other programs show it.
-LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>& inks) {
+LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>& inks, size_t pixels) {
+  constexpr size_t kWorthATable = 1 << 19;
   auto rgb = wideSpace();
+  const cmsUInt32Number table = pixels < kWorthATable ? cmsFLAGS_NOOPTIMIZE : cmsFLAGS_HIGHRESPRECALC;
   if (auto convert =
-          conversion(lxOpenProfile(*LXColorSpaceCopyICCData(inks)), TYPE_CMYK_16, rgb, cmsFLAGS_BLACKPOINTCOMPENSATION))
+          conversion(lxOpenProfile(*LXColorSpaceCopyICCData(inks)), TYPE_CMYK_16, rgb, cmsFLAGS_BLACKPOINTCOMPENSATION | table))
     return {std::move(convert), std::move(rgb)};
   return {convertPlainInks, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)};
 }
 
 LXForeignColors LXForeignColorsFromLab() {
   auto rgb = wideSpace();
-  auto convert =
-      conversion(Profile(cmsCreateLab4ProfileTHR(lxProfileContext(), nullptr)), TYPE_Lab_16 | EXTRA_SH(1), rgb, 0);
+  auto convert = conversion(Profile(cmsCreateLab4ProfileTHR(lxProfileContext(), nullptr)), TYPE_Lab_16 | EXTRA_SH(1), rgb,
+                            cmsFLAGS_NOOPTIMIZE);
   return {std::move(convert), std::move(rgb)};
 }
