@@ -84,16 +84,31 @@ static Ref<LXImage> reduced(const LXFileReader& reader, size_t index, size_t fac
   return small;
 }
 
+// As if the whole picture had been made so much smaller where it lies, with its lower left corner at the origin.
+// Decoders begin at the top: what they make has its place only when no row is left over.
+static Ref<LXImage> subsampled(const LXFileReader& reader, size_t index, size_t factor, Ref<BWError>* error) {
+  const auto properties = reader.properties(index);
+  const auto width = static_cast<size_t>((*properties)[kLXImagePropertyPixelWidth]->integerValue()),
+             height = static_cast<size_t>((*properties)[kLXImagePropertyPixelHeight]->integerValue());
+  const auto image = reader.image(index, height % factor ? factor / 2 : factor, error);
+  if (!image) return nullptr;
+  size_t done = 1;  // the factor by which it is smaller already
+  while (done < factor && std::max(image->width(), image->height()) < std::max(width, height) / done) done *= 2;
+  if (done == factor) return image;
+  const auto part = [&](size_t whole) { return static_cast<double>(whole) / static_cast<double>(done); };
+  const auto small = LXImageCreateSubsampled(image, part(factor), std::min(part(width), 1.0 * image->width()),
+                                             std::min(part(height), 1.0 * image->height()));
+  if (!small) LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+  return small;
+}
+
 static Ref<LXImage> imageOf(const Ref<LXImageSource>& s, size_t index, const Ref<BWDictionary>& options,
                             Ref<BWError>* error) {
   if (asksForSensor(s, options)) return s->reader().sensorImage(error);
   const auto asked = (*options)[kLXImageSourceSubsampleFactor];
   const int64_t factor = (asked ? asked : (*s->options())[kLXImageSourceSubsampleFactor])->integerValue();
   if (factor != 2 && factor != 4 && factor != 8) return s->reader().image(index, 1, error);
-  const auto properties = s->reader().properties(index);
-  const auto side = [&](const char* key) { return ((*properties)[key]->integerValue() + factor - 1) / factor; };
-  return reduced(s->reader(), index, factor, side(kLXImagePropertyPixelWidth), side(kLXImagePropertyPixelHeight),
-                 error);
+  return subsampled(s->reader(), index, static_cast<size_t>(factor), error);
 }
 
 Ref<LXImage> LXImageSourceCreateImageAtIndex(const Ref<LXImageSource>& s, size_t index,

@@ -216,6 +216,28 @@ TEST(ImageFiles, SmallerPicturesAreMeansOfTheWhole) {
   }
 }
 
+// So that a mask fits, whether it is read the same way or made smaller afterwards.
+TEST(ImageFiles, SubsampledPicturesLieWhereTheWholeDoes) {
+  constexpr size_t kWidth = 61, kHeight = 45;
+  for (const char* type : {kLXImageTypePNG, kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC})
+    for (const size_t factor : {2, 4, 8}) {
+      const auto source = LXImageSourceCreateWithData(written(type, picture(kRGB8, kWidth, kHeight)));
+      const auto small =
+          LXImageSourceCreateImageAtIndex(source, 0, {{kLXImageSourceSubsampleFactor, static_cast<int64_t>(factor)}});
+      ASSERT_EQ(small->width(), (kWidth + factor - 1) / factor);
+      ASSERT_EQ(small->height(), (kHeight + factor - 1) / factor);
+      const auto values = valuesOf(small);
+      for (size_t y = 1; y < small->height(); y++)
+        for (size_t x = 0; x + 1 < small->width(); x++) {
+          const float* at = &values[4 * (y * small->width() + x)];
+          const double half = (factor - 1) / 2.0,
+                       below = static_cast<double>((small->height() - 1 - y) * factor) + half;
+          EXPECT_NEAR(at[0], (static_cast<double>(x * factor) + half) / kWidth, 0.03) << type << factor << x;
+          EXPECT_NEAR(at[1], (kHeight - 1 - below) / kHeight, 0.03) << type << factor << y;
+        }
+    }
+}
+
 TEST(ImageFiles, CarryAuxiliaryPictures) {
   const size_t width = 60, height = 40;
   std::vector<uint16_t> depth(width * height);

@@ -8,6 +8,7 @@ extern "C" {
 #include <jpeglib.h>
 }
 
+#include "Codexa/FileFormat.h"
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageRows.h"
 #include "Codexa/ImageSource.h"
@@ -44,11 +45,13 @@ Ref<BWData> written(const char* type, const LXPixelKind& kind, const Ref<BWDicti
 }
 
 Bytes decoded(std::span<const uint8_t> file, int factor = 1) {
-  const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
-  const auto image = LXImageSourceCreateImageAtIndex(source, 0, {{kLXImageSourceSubsampleFactor, factor}});
+  const auto data = BWData::withBytes(file.data(), file.size());
+  const auto reader = LXIsJPEG(file) ? LXOpenJPEG(data, nullptr) : nullptr;  // itself, which begins at the top
+  const auto image = reader ? reader->image(0, static_cast<size_t>(factor), nullptr)
+                            : LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(data), 0);
   if (!image) return {};
-  const auto data = LXDataProviderCopyData(image->dataProvider());
-  return {data->bytes(), data->bytes() + data->length()};
+  const auto pixels = LXDataProviderCopyData(image->dataProvider());
+  return {pixels->bytes(), pixels->bytes() + pixels->length()};
 }
 
 struct JPEGKind {
