@@ -59,6 +59,7 @@ static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, cons
   if (std::ranges::count(kSizes, tag.name())) return hasItsFirstSize(p);
   if (tag.name() == "XResolution" || tag.name() == "YResolution" || tag.name() == "ResolutionUnit")
     if (const auto record = recordOf(p); record && record->hasResolutionOf(*p.properties)) return true;
+  if (tag.name().starts_with("GPS") && !before.gps.empty() && now.gps.empty()) return false;
   const LXTag *old = LXTagOfXMPProperty(before, tag.space(), tag.name()),
               *other = LXTagOfXMPProperty(now, tag.space(), tag.name());
   return old && other ? *old == *other : !old && !other;
