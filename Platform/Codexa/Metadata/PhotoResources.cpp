@@ -44,16 +44,26 @@ bool liesOverThePicture(uint16_t kind) {
   return kind == kGuides || kind == kSlices || (kind >= kFirstPath && kind <= kLastPath);
 }
 
-}  // namespace
-
-std::vector<uint8_t> LXResourcesForFile(std::span<const uint8_t> resources, bool sameSize) {
+template <class Unwanted>
+std::vector<uint8_t> resourcesWithout(std::span<const uint8_t> resources, Unwanted unwanted) {
   std::vector<uint8_t> kept;
   forEachResource(resources, [&](const Resource& r) {
-    if (isOfTheOldFile(r.kind) || (liesOverThePicture(r.kind) && !sameSize)) return;
+    if (unwanted(r.kind)) return;
     kept.insert(kept.end(), r.whole.begin(), r.whole.end());
     kept.resize(kept.size() + kept.size() % 2);
   });
   return kept;
+}
+
+}  // namespace
+
+std::vector<uint8_t> LXResourcesForFile(std::span<const uint8_t> resources, bool sameSize) {
+  return resourcesWithout(
+      resources, [&](uint16_t kind) { return isOfTheOldFile(kind) || (liesOverThePicture(kind) && !sameSize); });
+}
+
+std::vector<uint8_t> LXResourcesWithoutPressRecord(std::span<const uint8_t> resources) {
+  return resourcesWithout(resources, [](uint16_t kind) { return kind == kPressRecord; });
 }
 
 std::span<const uint8_t> LXPressRecordOf(std::span<const uint8_t> resources) {

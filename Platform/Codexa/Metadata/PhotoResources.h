@@ -14,3 +14,4 @@ inline constexpr std::string_view kLXResourcesSignature("Photoshop 3.0\0", 14);
 std::vector<uint8_t> LXResourcesForFile(std::span<const uint8_t> resources, bool sameSize);
 std::span<const uint8_t> LXPressRecordOf(std::span<const uint8_t> resources);  // empty when there is none
 std::vector<uint8_t> LXResourcesWithPressRecord(std::span<const uint8_t> record);
+std::vector<uint8_t> LXResourcesWithoutPressRecord(std::span<const uint8_t> resources);

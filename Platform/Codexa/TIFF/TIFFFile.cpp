@@ -168,7 +168,8 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
   if (const auto resources = LXResourcesForFile(LXPictureOf(d)); !resources.empty()) {
     const auto record = LXPressRecordOf(resources);
     if (!record.empty()) tags.main[kPressRecord] = {LXTagType::Undefined, {record.begin(), record.end()}};
-    tags.main[kResources] = {LXTagType::Byte, resources};
+    if (const auto others = LXResourcesWithoutPressRecord(resources); !others.empty())
+      tags.main[kResources] = {LXTagType::Byte, others};
   }
   return joined(std::move(tags), files, error);
 }
