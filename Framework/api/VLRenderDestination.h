@@ -70,6 +70,9 @@ class VLRenderDestination : public BWObject {
 
   // For the library.
   const Ref<VL::RenderDestination>& _internalRenderDestination() const { return destination_; }
+  // False for an image that is looked at once: its render leaves no intermediates in the context's cache.
+  bool _keepsIntermediates() const { return keepsIntermediates_; }
+  void _setKeepsIntermediates(bool on) { set(keepsIntermediates_, on); }
   int32_t _yccMatrix() const { return yccMatrix_; }  // 601, 709, 240 or 2020; 0 for formats of other colours
   // Whether values of the format can be in the space.
   static bool _canHoldColorSpace(VL::PixelFormat, const Ref<LXColorSpace>&);
@@ -94,5 +97,6 @@ class VLRenderDestination : public BWObject {
   int32_t yccMatrix_ = 0;
   AlphaMode alphaMode_ = NoAlpha;
   bool flipped_ = false, dithered_ = false, clamped_ = false, compressed_ = false, blendsInOwnSpace_ = false;
+  bool keepsIntermediates_ = true;
   Ref<VLBlendKernel> blendKernel_;
 };

@@ -1,5 +1,6 @@
 // Renders as tasks: what becomes of an image on its way into a destination, and the turn in which it is rendered.
 #include <cmath>
+#include <optional>
 
 #include "Plexa/Plexa.h"
 #include "Velorin/VLContext.h"
@@ -110,6 +111,23 @@ static Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image, 
   return VL::QuarnContext::QRNShadow(context);
 }
 
+namespace {
+
+// For one render, in its turn.
+class WithoutCaching {
+ public:
+  explicit WithoutCaching(VL::Context& context) : context_(context), before_(context.cacheVolatility()) {
+    context_.setCacheVolatility(-1);
+  }
+  ~WithoutCaching() { context_.setCacheVolatility(before_); }
+
+ private:
+  VL::Context& context_;
+  const int32_t before_;
+};
+
+}  // namespace
+
 Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLImage> image,
                                    const Ref<VLRenderDestination>& destination, Ref<BWError>* error) try {
   const auto refuse = [&](int code, const char* text) { return fail(method, error, "VLContextStartTask", code, text); };
@@ -130,6 +148,8 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
     c->beginFrame(image->extent());
     using enum VL::Context::RenderMode;
     c->renderMode = purpose == Purpose::Prepare ? PrepareOnly : Render;
+    std::optional<WithoutCaching> once;
+    if (!destination->_keepsIntermediates()) once.emplace(*c);
     try {
       task = destination->_internalRenderDestination()->render(image->_internalRepresentation(), c);
     } catch (...) {

@@ -21,6 +21,7 @@ static Ref<DQPixelBuffer> renderedInto(const Ref<DQPixelBuffer>& pixels, const R
                                        const Ref<VLContext>& context) {
   const auto destination = VLRenderDestination::withPixelBuffer(pixels);
   destination->setColorSpace(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  destination->_setKeepsIntermediates(false);
   return context->startTaskToRender(image, destination)->waitUntilCompleted() ? pixels : nullptr;
 }
 

@@ -22,6 +22,19 @@ TEST(Detector, UnknownTypeIsReported) {
             "[VLDetector detectorOfType:context:options:] failed because type Cats is unknown.\n");
 }
 
+TEST(Detector, SearchesLeaveNothingInACachingContext) {
+  constexpr size_t kSide = 3000, kPhotos = 5;
+  const auto detector = VLDetector::detectorOfType(VLDetectorTypeRectangle, VLContext::context());
+  uint8_t* bytes = nullptr;
+  const auto pixels = BWData::withLength(kSide * kSide, &bytes);
+  std::fill_n(bytes, kSide * kSide, 128);
+  const uint64_t before = VLContextCache::countAllocated();
+  for (size_t i = 0; i < kPhotos; i++)
+    detector->featuresInImage(
+        VLImage::imageWithBitmapData(pixels, kSide, {kSide, kSide}, kVLFormatL8, Ref<LXColorSpace>()));
+  EXPECT_LE(VLContextCache::countAllocated() - before, kPhotos / 2);
+}
+
 TEST(Detector, OptionsThatWontDoAreReportedAndIgnored) {
   const struct {
     const char *type, *key;
