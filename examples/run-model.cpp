@@ -14,10 +14,15 @@ int main(int count, char** words) {
   Ref<BWError> error;
   const auto model = NQModel::modelWithContentsOfURL(BWURL::fileURLWithPath(path), nullptr, &error);
   if (!model) return std::fprintf(stderr, "%s\n", error->localizedDescription().c_str()), 1;
-  const auto answer = photo->imageByApplyingFilter("VLNeuralisModelFilter", {{"inputModel", model}});
+
+  // Arrays get linear light, and nearly all networks have learnt sRGB. What a file denotes as a picture needs no help.
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const bool takesArray = model->modelDescription().inputs[0].type == NQFeatureTypeMultiArray;
+  const auto seen = takesArray ? photo->imageByColorMatchingWorkingSpaceToColorSpace(sRGB) : photo;
+  auto answer = seen->imageByApplyingFilter("VLNeuralisModelFilter", {{"inputModel", model}});
+  if (takesArray) answer = answer->imageByColorMatchingColorSpaceToWorkingSpace(sRGB);
 
   if (!VLContext::context()->writePNGRepresentationOfImage(answer, BWURL::fileURLWithPath(words[3]), kVLFormatRGBA8,
-                                                           LXColorSpaceCreateWithName(kLXColorSpaceSRGB), nullptr,
-                                                           &error))
+                                                           sRGB, nullptr, &error))
     return std::fprintf(stderr, "%s\n", error->localizedDescription().c_str()), 1;
 }

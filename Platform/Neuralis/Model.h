@@ -5,6 +5,13 @@
 //
 // A feature that the file denotes as IMAGE is a picture. Its metadata "Image.BitmapPixelFormat" give the order of the
 // channels, RGB without, and "Image.NominalPixelRange" their range, 0 to 255 without. All others are multi-arrays.
+//
+// The filter gives pictures to a model that makes a picture of one in sRGB. In all other cases the values are those of
+// the working space, linear light. Networks that have learnt sRGB, as most have, then need conversions:
+//
+//   photo->imageByColorMatchingWorkingSpaceToColorSpace(sRGB)
+//       ->imageByApplyingFilter("VLNeuralisModelFilter", {{"inputModel", model}})
+//       ->imageByColorMatchingColorSpaceToWorkingSpace(sRGB);
 #pragma once
 #include <memory>
 

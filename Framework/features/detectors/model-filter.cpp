@@ -23,8 +23,10 @@ Ref<VLImage> laidOut(Ref<VLImage> image, const NQFeatureDescription& input, cons
 }
 
 class VLNeuralisModelFilter final : public VLFilter {
-  VL_FILTER(VLNeuralisModelFilter, VLFilter, "12", "10.14", {StillImage, BuiltIn, Stylize},
-            "Runs a trained model on pictures, stretched to its size, and makes a picture of one of its outputs.")
+  VL_FILTER(
+      VLNeuralisModelFilter, VLFilter, "12", "10.14", {StillImage, BuiltIn, Stylize},
+      "Runs a trained model on pictures, stretched to its size, and makes a picture of one of its outputs. Arrays hold "
+      "linear light: convert to sRGB before, and back after, for networks that have learnt that.")
   VL_INPUT(VLImage, inputImage, .orClass = "BWDictionary",
            .about = "One image, or a dictionary of images by the names of the model's inputs.");
   VL_INPUT(NQModel, inputModel);
