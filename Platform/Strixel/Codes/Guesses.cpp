@@ -16,7 +16,8 @@ Point operator+(Point a, Point b) { return {a.x + b.x, a.y + b.y}; }
 Point operator-(Point a, Point b) { return {a.x - b.x, a.y - b.y}; }
 Point operator*(Point p, float factor) { return {p.x * factor, p.y * factor}; }
 
-float lengthOf(Point p) { return std::hypot(p.x, p.y); }
+float squareOf(float v) { return v * v; }
+float squareOf(Point p) { return p.x * p.x + p.y * p.y; }
 bool areAlike(float a, float b) { return std::max(a, b) <= kMostStretch * std::min(a, b); }
 
 int changesAlong(const View& view, Ink ink, Point from, Point way, float length) {
@@ -65,8 +66,9 @@ void addGuesses(const Views& views, Ink ink, const Finder& corner, const std::ve
       const float module =
           (corner.across + a.finder->across + b.finder->across) / 3 * upright / static_cast<float>(Finder::kModules);
       const View& view = views[views.showing(module, kClearModule)];
-      const float doubt = slant + std::abs(std::log(a.distance / b.distance)) +
-                          doubtOfRow(view, ink, corner, a, b, upright) + doubtOfRow(view, ink, corner, b, a, upright);
+      float doubt = slant + std::abs(std::log(a.distance / b.distance));
+      if (doubt <= kMostDoubt) doubt += doubtOfRow(view, ink, corner, a, b, upright);
+      if (doubt <= kMostDoubt) doubt += doubtOfRow(view, ink, corner, b, a, upright);
       if (doubt <= kMostDoubt)
         guesses.push_back({{corner.middle, a.finder->middle, b.finder->middle},
                            ink,
@@ -75,24 +77,29 @@ void addGuesses(const Views& views, Ink ink, const Finder& corner, const std::ve
     }
 }
 
+void keepLargest(std::vector<Finder>& finders) {
+  if (finders.size() <= kMostFinders) return;
+  std::ranges::nth_element(finders, finders.begin() + kMostFinders, std::greater(), &Finder::across);
+  finders.resize(kMostFinders);
+}
+
 // What several views show counts once.
 std::vector<Finder> findersIn(const Views& views, Ink ink) {
   std::vector<Finder> all;
   for (size_t i = 0; i < views.count(); i++) {
     std::vector<Finder> some = findersIn(views[i].prints[ink]);
-    if (some.size() > kMostFinders) {
-      std::ranges::nth_element(some, some.begin() + kMostFinders, std::greater(), &Finder::across);
-      some.resize(kMostFinders);
-    }
+    keepLargest(some);
     const size_t known = all.size();
     for (const Finder& f : some) {
       const Finder finder{f.middle * views[i].scale, f.across * views[i].scale};
       const auto isSame = [&](const Finder& other) {
-        return lengthOf(other.middle - finder.middle) < finder.across / 4 && areAlike(other.across, finder.across);
+        const Point way = other.middle - finder.middle;
+        return squareOf(way) < squareOf(finder.across / 4) && areAlike(other.across, finder.across);
       };
       if (std::none_of(all.begin(), all.begin() + known, isSame)) all.push_back(finder);
     }
   }
+  keepLargest(all);
   return all;
 }
 
@@ -108,10 +115,10 @@ std::vector<Guess> guessSymbols(const Views& views, Ink ink) {
     near.clear();
     for (const Finder& other : finders) {
       const Point way = other.middle - corner.middle;
-      const float distance = lengthOf(way);
-      if (areAlike(corner.across, other.across) && distance > kNearest * corner.across &&
-          distance < kFarthest * corner.across)
-        near.push_back({&other, way, distance});
+      const float square = squareOf(way);
+      if (square > squareOf(kNearest * corner.across) && square < squareOf(kFarthest * corner.across) &&
+          areAlike(corner.across, other.across))
+        near.push_back({&other, way, std::sqrt(square)});
     }
     const size_t count = std::min(near.size(), kNeighbours);
     std::ranges::partial_sort(near, near.begin() + count, {}, &Neighbour::distance);
@@ -123,7 +130,6 @@ std::vector<Guess> guessSymbols(const Views& views, Ink ink) {
     std::ranges::partial_sort(own, end, {}, &Guess::doubt);
     guesses.insert(guesses.end(), own.begin(), end);
   }
-
   return guesses;
 }
 
