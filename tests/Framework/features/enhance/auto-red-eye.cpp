@@ -38,6 +38,12 @@ TEST(AutoRedEye, RepairsFacesWithContoursByHulls) {
   }
 }
 
+TEST(AutoRedEye, RepairsTheSmallFacesOfAGroup) {
+  const auto one = usualFace().photo.image()->imageByCompositingOverImage(VLImage::grayImage());
+  const auto group = one->imageByCroppingToRect({-3000, -2000, 6000, 4500});
+  EXPECT_EQ(repairsIn(group->_autoRedEyeFilterWithFeatures(nullptr, nullptr, nullptr, nullptr))->count(), 2u);
+}
+
 TEST(AutoRedEye, DarkensAWhitePupilButNotAPinkSpotBesideAHealthyOne) {
   const RedEyedFace white(120, {0.09, {240, 235, 215}});
   const auto filter = white.photo.image()->autoRedEyeFilterWithFeatures(detectedIn(white.photo.image()));
