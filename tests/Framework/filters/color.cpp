@@ -128,6 +128,33 @@ TEST(ColorFilters, ComputeTheirFormulas) {
   }
 }
 
+// Colours of wider spaces have negative numbers in the working space.
+TEST(ColorFilters, CurvesAreMirroredBelowBlack) {
+  const auto wide = [](int x, int y) { return vec4{1.1f - x * 0.2f, y * 0.3f - 0.5f, 0.2f - x * 0.1f, 1}; };
+  const auto same = [](float v) { return v; };
+  const struct {
+    const char* filter;
+    Ref<BWDictionary> inputs;
+    float (*formula)(float);
+  } cases[] = {
+      {"VLGammaAdjust", {{"inputPower", 2}}, [](float v) { return v * std::fabs(v); }},
+      {"VLGammaAdjust", {{"inputPower", 0.5}}, [](float v) { return std::copysign(std::sqrt(std::fabs(v)), v); }},
+      {"VLGammaAdjust", {{"inputPower", 1.001}}, same},
+      {"VLFaceBalance", {{"inputStrength", 0.02}, {"inputOrigI", 0.2}}, same},
+      {"VLColorBalance", {{"inputStrength", 0.001}}, same},
+      {"VLToneCurve", {{"inputExtrapolate", true}, {"inputPoint2", LXPoint{0.5, 0.502}}}, same}};
+  for (const auto& [filter, inputs, formula] : cases) {
+    SCOPED_TRACE(filter);
+    expectPicture(
+        picture(8, 6, wide)->imageByApplyingFilter(filter, inputs), {0, 0, 8, 6},
+        [&](int x, int y) {
+          const vec4 c = wide(x, y);
+          return vec4{formula(c.x), formula(c.y), formula(c.z), 1};
+        },
+        0.02f);
+  }
+}
+
 TEST(ColorFilters, LeaveTheImageAloneWhenTheyChangeNothing) {
   const auto image = testPicture();
   for (const char* name :
