@@ -86,7 +86,15 @@ struct Rises {
 float findHorizon(const Pixels& pixels) {
   const Rises rises(pixels);
   const auto highest = int(std::max_element(rises.both.begin(), rises.both.end()) - rises.both.begin());
-  return rises.hasRidgeAt(highest) ? rises.tiltOfRidgeAt(highest) : 0;
+  if (!rises.hasRidgeAt(highest)) return 0;
+  // Planks and signs in perspective have several directions, none of which tells how the camera was held.
+  constexpr int kApart = 5;
+  constexpr float kNearlyAsHigh = 0.75f;
+  for (int step = 1; step + 1 < rises.both.cols; step++)
+    if (std::abs(step - highest) >= kApart && rises.both(step) >= kNearlyAsHigh * rises.both(highest) &&
+        rises.both(step) > rises.both(step - 1) && rises.both(step) >= rises.both(step + 1))
+      return 0;
+  return rises.tiltOfRidgeAt(highest);
 }
 
 std::vector<DetectedAngle> findDominantAngles(const Pixels& pixels, float leastDifference, size_t maximumCount) {

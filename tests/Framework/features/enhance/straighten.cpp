@@ -85,6 +85,15 @@ TEST(Straighten, LeavesWhatIsLevelTiltedOnPurposeOrWithoutLines) {
   EXPECT_EQ(namesOf(leveling(tilted(flower, 0), {{kVLImageAutoAdjustLevel_MinAngle, 0}})), "");
 }
 
+TEST(Straighten, LeavesPhotosWhoseLinesConverge) {
+  // The planks of a jetty.
+  const Scene planks = [](double x, double y) {
+    const double slope = (y + 260) / (x + 1500);
+    return std::fabs(std::remainder(slope, 0.035)) < 0.006 ? 40.0 : 170.0;
+  };
+  EXPECT_EQ(namesOf(leveling(tilted(planks, 0))), "");
+}
+
 TEST(Straighten, HeedsAnAccelerometerThatCanBeTrusted) {
   const auto image = tilted(sea, 4);
   const struct {
