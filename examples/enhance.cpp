@@ -58,7 +58,8 @@ static Ref<VLImage> withPerspectiveUndone(const Ref<VLImage>& image) {
   const auto angle = [&](const char* key) { return degrees(filter->valueForKey(key)->doubleValue()); };
   std::printf("Pitch %.1f°, yaw %.1f°, roll %.1f°, confidence %.2f\n", angle("inputPitch"), angle("inputYaw"),
               angle("inputRoll"), (*result)["confidence"]->doubleValue());
-  return applied(filter, image);
+  // Portraits and landscapes have straight lines, too, which tell nothing.
+  return (*result)["confidence"]->doubleValue() < 0.5 ? image : applied(filter, image);
 }
 
 // An editor would keep the statistics, and do only the rest while a slider moves.

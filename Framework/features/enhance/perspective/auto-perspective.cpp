@@ -57,7 +57,9 @@ Ref<BWDictionary> resultFor(const Ref<VLImage>& image, const BWDictionary& optio
 }  // namespace
 
 Ref<VLFilter> VLImage::autoPerspectiveFilterWithOptions(const Ref<BWDictionary>& options) const {
-  return as<VLFilter>((*resultFor(self(), *options, false))["filter"]);
+  constexpr double kLeastConfidence = 0.5;  // people and landscapes have lines, too
+  const Ref<BWDictionary> result = resultFor(self(), *options, false);
+  return (*result)["confidence"]->doubleValue() >= kLeastConfidence ? as<VLFilter>((*result)["filter"]) : nullptr;
 }
 
 Ref<BWDictionary> VLImage::autoPerspectiveResultWithOptions(const Ref<BWDictionary>& options) const {

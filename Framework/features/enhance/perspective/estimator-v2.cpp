@@ -23,9 +23,11 @@ class VLPerspectiveAutoCalcV2 final : public VLPerspectiveAutoCalc {
   static constexpr size_t kMostHypotheses = 40, kFewestLinesToCluster = 10;
 
   // A power of two, which leaves most photos about 1000 pixels. The logarithm is the natural one, so copies grow
-  // with their pictures; the second term keeps those of giant ones within 4096.
+  // with their pictures; the second term keeps those of giant ones within 4096. Those that would have too few pixels
+  // for a good answer are halved once less.
   double scaleFor(double longerSide) const override {
-    return std::exp2(-std::ceil(std::max(std::log(longerSide / 1024), std::log2(longerSide / 4096))));
+    const double scale = std::exp2(-std::ceil(std::max(std::log(longerSide / 1024), std::log2(longerSide / 4096))));
+    return scale < 1 && scale * longerSide < 724 ? 2 * scale : scale;
   }
 
   Estimate estimate() override {

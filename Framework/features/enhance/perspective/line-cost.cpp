@@ -8,6 +8,9 @@ namespace VL::Perspective {
 namespace {
 
 constexpr float kLeastLength = 500;  // of all lines of a family together, in pixels
+constexpr double kSure = 0.5;
+// A road that runs away, or a jetty, has the same lines as a wall that is seen from the side.
+constexpr double kMostWithoutUprights = 0.4;
 constexpr float kStartingAngles[] = {-45 * kDegree, 15 * kDegree, 30 * kDegree, 0};
 
 // From every combination of the starting angles.
@@ -78,26 +81,30 @@ float LineCost::evaluateCostXZ(vec2 angles) const { return v_.error(getRotation(
 
 float LineCost::evaluateCostYZ(vec2 angles) const { return h_.error(getRotation(0, angles.x, angles.y), 2); }
 
-// The factors favour the search with all lines, then the one with the upright ones; so does a tie.
+// What stands upright does so in every right answer. What is level may run to any side, as the walls at a corner do, so
+// all lines decide only where one turn suits both families, and level ones by themselves only where nothing is upright.
 std::vector<LineCost::Solution> LineCost::solutions() const {
   std::vector<Solution> found;
-  const auto add = [&](const Solution& solution) {
-    if (std::isfinite(solution.cost))
-      found.insert(std::ranges::upper_bound(found, solution.cost, {}, &Solution::cost), solution);
+  const auto add = [&](const Solution& solution, float cost) {
+    if (std::isfinite(cost)) found.push_back(solution);
   };
   const bool upright = v_.length > kLeastLength, level = h_.length > kLeastLength;
   if (upright && level) {
     const auto [angles, cost] = search<vec3>([&](vec3 a) { return evaluateCost(a); });
-    add({angles, 0.5f * cost / (v_.length + h_.length), true, true});
+    add({angles, true, true}, cost);
   }
   if (upright) {
     const auto [angles, cost] = search<vec2>([&](vec2 a) { return evaluateCostXZ(a); });
-    add({{angles.x, 0, angles.y}, 0.75f * cost / v_.length, true, false});
-  }
-  if (level) {
+    add({{angles.x, 0, angles.y}, true, false}, cost);
+  } else if (level) {
     const auto [angles, cost] = search<vec2>([&](vec2 a) { return evaluateCostYZ(a); });
-    add({{0, angles.x, angles.y}, cost / h_.length, false, true});
+    add({{0, angles.x, angles.y}, false, true}, cost);
   }
+  const auto suitsAll = [&](const Solution& s) {
+    return computeConfidence({s.angles, true, false}, s.angles) >= kSure &&
+           computeConfidence({s.angles, false, true}, s.angles) >= kSure * kMostWithoutUprights;
+  };
+  if (found.size() == 2 && !suitsAll(found.front())) std::swap(found[0], found[1]);
   return found;
 }
 
@@ -108,7 +115,7 @@ double LineCost::computeConfidence(const Solution& solution, vec3 angles) const 
   if (solution.byUpright) error += v_.error(rotation, 2), weight += v_.weight();
   if (solution.byLevel) error += h_.error(rotation, 2), weight += h_.weight();
   const double t = std::fmax(0, std::fmin((error / weight - 0.01) / 0.09, 1));
-  return 1 - t * t * (3 - 2 * t);
+  return (solution.byUpright ? 1 : kMostWithoutUprights) * (1 - t * t * (3 - 2 * t));
 }
 
 LineCost::Outcome LineCost::runOptimization(const VLPerspectiveAutoCalcConfig& config) const {

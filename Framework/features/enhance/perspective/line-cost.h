@@ -16,8 +16,8 @@ class LineCost {
     Estimate estimate;
     vec3 unlimited{};  // the best angles, whatever the limits say
   };
-  // Searches with all lines, and with each family by itself, as far as they are long enough. The answer is the best
-  // one, or where that passes a limit the second best.
+  // Searches with all lines, and with one family by itself, as far as they are long enough. The answer is the better
+  // one, or where that passes a limit the other.
   Outcome runOptimization(const VLPerspectiveAutoCalcConfig&) const;
 
  private:
@@ -37,7 +37,6 @@ class LineCost {
   };
   struct Solution {
     vec3 angles;
-    float cost;  // for a pixel of line, so that searches over different lines compare
     bool byUpright, byLevel;
   };
 

@@ -210,11 +210,11 @@ TEST(LineCost, SearchesWithTheFamiliesThatAreLongEnough) {
   EXPECT_EQ(scene.byCost({}).estimate.confidence, 0);
 }
 
-TEST(LineCost, FallsBackOnTheSecondBestAnswer) {
+TEST(LineCost, FallsBackOnTheSecondAnswer) {
   Scene scene(12, -8, 3);
-  // With a stray line in each family all lines together fit best, and the upright ones next.
-  scene.lines.v.push_back({{450, 200}, {400, 500}});
-  scene.lines.h.push_back({{300, 300}, {700, 360}});
+  // With a stray line in each family one turn still suits both, and the upright ones come next.
+  scene.lines.v.push_back({{450, 200}, {425, 500}});
+  scene.lines.h.push_back({{300, 300}, {700, 340}});
   const auto second = scene.byCost({.yawLimit = 0.05});
   EXPECT_EQ(second.estimate.yawFailureReason, None);
   expectAngles(second.estimate, 12, 0, 3, 1);

@@ -15,11 +15,15 @@ struct Angles {
   double pitch, yaw, roll;  // in degrees
 };
 
-// Rows of dark windows in a light wall.
+// Rows of dark windows in a light wall; with ledges they are small, and stand on long exact lines and short rough ones.
 class Facade {
  public:
-  Facade(Angles turn, int width = 1000, double focalLength = 28)
-      : turn_(turn), width_(width), height_(width * 3 / 4), focal_(focalLength / std::hypot(36, 24) * width * 1.25) {}
+  Facade(Angles turn, int width = 1000, double focalLength = 28, bool ledges = false)
+      : turn_(turn),
+        width_(width),
+        height_(width * 3 / 4),
+        focal_(focalLength / std::hypot(36, 24) * width * 1.25),
+        ledges_(ledges) {}
 
   Ref<VLImage> image() const {
     uint8_t* pixel;
@@ -29,7 +33,8 @@ class Facade {
       for (int x = 0; x < width_; x++) {
         const LXPoint p = onWall({x + 0.5, y + 0.5});
         noise = noise * 1664525 + 1013904223;
-        *pixel++ = uint8_t(200 - 140 * window(p.x, 0.2) * window(p.y, 0.24) + int(noise >> 28));
+        const double dark = ledges_ ? belowLedge(p.x, p.y) : window(p.x, 0.2) * window(p.y, 0.24);
+        *pixel++ = uint8_t(200 - 140 * dark + int(noise >> 28));
       }
     return VLImage::imageWithBitmapData(data, size_t(width_), {double(width_), double(height_)}, ::kVLFormatL8,
                                         LXColorSpaceCreateDeviceGray());
@@ -52,10 +57,21 @@ class Facade {
     return std::clamp((0.32 * period - std::fabs(at - period * std::round(at / period))) * focal_ + 0.5, 0.0, 1.0);
   }
 
+  // Balusters bulge between a ledge and the windows.
+  double belowLedge(double x, double y) const {
+    const double up = y + 5.07 - 0.4 * std::floor((y + 5.07) / 0.4);
+    if (up < 0.075) {
+      const double bulge = 0.004 + 0.003 * std::sin((up - 0.035) / 0.04 * std::numbers::pi);
+      return up < 0.02 ? 0 : up < 0.035 ? 1 : 0.8 * (std::fabs(std::remainder(x, 0.02)) > bulge);
+    }
+    return up > 0.15 && up < 0.3 && std::fabs(std::remainder(x, 0.16)) < 0.035;
+  }
+
   Angles turn_;
   LXPoint pitch_ = unit(turn_.pitch), yaw_ = unit(turn_.yaw), roll_ = unit(turn_.roll);
   int width_, height_;
   double focal_;
+  bool ledges_;
 };
 
 const Ref<VLImage>& usualFacade() {
@@ -100,6 +116,27 @@ TEST(AutoPerspective, BothVersionsFindHowTheCameraWasTurned) {
     expectAngles(image->autoPerspectiveFilterWithOptions({{kVLAutoPerspectiveVersion, kVLAutoPerspectiveVersion1}}),
                  turn, toleranceV1);
   }
+}
+
+TEST(AutoPerspective, LongLedgesDontHideThatUprightLinesLean) {
+  for (const Angles turn : {Angles{20, -12, -5}, {-13, 8, 3}, {9, -1, 0}, {-18, 9, 0}}) {
+    SCOPED_TRACE(turn.pitch);
+    const auto result = Facade(turn, 1200, 28, true).image()->autoPerspectiveResultWithOptions();
+    expectAngles((*result)["filter"], turn, 0.7);
+    EXPECT_GT(numberOf(result, "confidence"), 0.9);
+  }
+}
+
+TEST(AutoPerspective, ALandscapeWithoutUprightLinesIsNotBent) {
+  // A jetty: planks that run away below a level horizon.
+  const auto jetty = picture(1000, 750, [](int x, int y) {
+    const float plank = std::fabs(std::remainder((y - 500.f) / (x + 3000.f), 0.02f)) < 0.004f;
+    return vec4{y > 480 ? 0.8f : 0.5f - 0.3f * plank, 0.5f, 0.4f, 1};
+  });
+  const auto result = jetty->autoPerspectiveResultWithOptions();
+  EXPECT_GT(std::fabs(numberOf((*result)["filter"], "inputYaw")), 5 * kDegree);
+  EXPECT_LT(numberOf(result, "confidence"), 0.5);
+  EXPECT_FALSE(jetty->autoPerspectiveFilterWithOptions());
 }
 
 TEST(AutoPerspective, TheFilterMakesEdgesUprightAndLevel) {
