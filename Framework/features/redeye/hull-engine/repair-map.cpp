@@ -4,6 +4,7 @@
 #include "redeye/bitmap/fill-polygon.h"
 #include "redeye/hull-engine/glint.h"
 #include "redeye/hull-engine/pupil-mask.h"
+#include "redeye/hull-engine/red-rim.h"
 
 namespace VL::RedEye::HullEngine {
 namespace {
@@ -42,6 +43,8 @@ OrFailure<Masks> masksOf(const Bitmap& face, const HullRepair& repair) {
   for (const Bitmap* mask : {&masks.pupil, &masks.glint})
     for (int32_t y = 0; y < field.height; y++)
       for (int32_t x = 0; x < field.width; x++) mask->at(x, y) = mixed(0, mask->at(x, y), field.at(x, y));
+  coverRedRim(constructSliceBitmap(face, relativeBitmapRect(rect, repair.face.FR)),
+              roundToInt(0.015 * repair.settings.IOD), masks.pupil);
   cleanGlint(masks.glint, masks.pupil, originOf(rect), repair.eye(), repair.settings.IOD);
   return masks;
 }

@@ -4,6 +4,7 @@
 #include "redeye/bitmap/lookup.h"
 #include "redeye/hull-engine/closure.h"
 #include "redeye/hull-engine/pupil-mask.h"
+#include "redeye/hull-engine/red-rim.h"
 #include "redeye/hull-engine/shape-improvement.h"
 #include "redeye/hull-engine/stored-repair.h"
 #include "support/drawn-face.h"
@@ -187,6 +188,24 @@ TEST(HullSteps, TheMaskIsFullWhereThePupilIsFaintAndBesideAGlint) {
   stretchAcrossHull(recognition, circle(10), mask);
   for (const LXPoint d : {LXPoint{-5, 1}, {4, 0.0}, {1, 7}}) EXPECT_EQ(mask.at(int(20 + d.x), int(20 + d.y)), 255);
   EXPECT_EQ(mask.at(7, 21), 0);
+}
+
+TEST(HullSteps, TheMaskGrowsOverRedThatTouchesItAndNotOverSkin) {
+  const LXPoint middle{20, 20};
+  Bitmap colors = initBitmap(41, 41, 4), mask = initBitmap(41, 41);
+  for (int32_t y = 0; y < 41; y++)
+    for (int32_t x = 0; x < 41; x++) {
+      const double away = length(LXPoint{double(x), double(y)} - middle);
+      const std::array<uint8_t, 3> iris{110, 90, 70}, skin{135, 160, 205}, red{30, 20, 150};
+      std::ranges::copy(y < 8 ? skin : away < 14 ? red : iris, colors.pixel(x, y));
+      mask.at(x, y) = away < 11 ? 255 : 0;
+    }
+  coverRedRim(colors, 1, mask);
+  EXPECT_EQ(mask.at(31, 20), 255);
+  EXPECT_EQ(mask.at(32, 20), 0);
+  coverRedRim(colors, 4, mask);
+  for (const int32_t x : {7, 20, 33}) EXPECT_EQ(mask.at(x, 20), 255);
+  for (const IPoint p : {IPoint{20, 7}, {34, 20}, {20, 34}}) EXPECT_EQ(mask.at(p.x, p.y), 0) << p.x << " " << p.y;
 }
 
 TEST(HullSteps, ScleraAndShineAreVetoed) {

@@ -1,0 +1,50 @@
+#include "redeye/hull-engine/red-rim.h"
+
+#include <algorithm>
+
+namespace VL::RedEye::HullEngine {
+namespace {
+
+// By how much red exceeds the other two.
+double excessOf(const uint8_t* p) { return p[2] - double(std::max(p[0], p[1])); }
+
+double ramp(double v, double from, double to) { return std::clamp((v - from) / (to - from), 0.0, 1.0); }
+
+double excessUnder(const Bitmap& mask, const Bitmap& colors) {
+  double sum = 0, weight = 1;
+  for (int32_t y = 0; y < mask.height; y++)
+    for (int32_t x = 0; x < mask.width; x++) {
+      sum += mask.at(x, y) * excessOf(colors.pixel(x, y));
+      weight += mask.at(x, y);
+    }
+  return sum / weight;
+}
+
+bool touches(const Bitmap& mask, int32_t x, int32_t y) {
+  constexpr uint8_t kCovered = 64;
+  return (x > 0 && mask.at(x - 1, y) >= kCovered) || (x + 1 < mask.width && mask.at(x + 1, y) >= kCovered) ||
+         (y > 0 && mask.at(x, y - 1) >= kCovered) || (y + 1 < mask.height && mask.at(x, y + 1) >= kCovered);
+}
+
+}  // namespace
+
+void coverRedRim(const Bitmap& colors, int32_t reach, Bitmap& mask) {
+  constexpr double kLeastExcess = 40;  // of a red pupil; others have no rim
+  const double usual = excessUnder(mask, colors);
+  if (usual < kLeastExcess) return;
+  // The second factor spares skin.
+  const auto coverage = [&](int32_t x, int32_t y) {
+    const uint8_t* p = colors.pixel(x, y);
+    const double excess = excessOf(p);
+    return uint8_t(255 * ramp(excess, 0.03 * usual, 0.12 * usual) * ramp(excess / std::max<double>(p[2], 1), 0.3, 0.5));
+  };
+  for (; reach > 0; reach--) {
+    const Bitmap before = copyOfBitmap(mask);
+    if (!before) return;
+    for (int32_t y = 0; y < mask.height; y++)
+      for (int32_t x = 0; x < mask.width; x++)
+        if (before.at(x, y) < 255 && touches(before, x, y)) mask.at(x, y) = std::max(mask.at(x, y), coverage(x, y));
+  }
+}
+
+}  // namespace VL::RedEye::HullEngine
