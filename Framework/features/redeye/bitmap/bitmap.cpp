@@ -19,7 +19,7 @@ bool haveSamePixels(const char* caller, const Bitmap& a, const Bitmap& b) {
 }
 
 // Between two of one size.
-bool copyPixels(const Bitmap& from, const Bitmap& to) {
+bool copyPixels(const Bitmap& from, Bitmap&& to) {
   if (!from || !to) return false;
   const bool upward = std::less<>()(from.baseAddress, to.baseAddress);  // rows are read before they are overwritten
   for (int32_t i = 0; i < from.height; i++) {
@@ -58,7 +58,11 @@ Bitmap constructBitmap(void* baseAddress, int32_t width, int32_t height, int32_t
   return view;
 }
 
-Bitmap constructSliceBitmap(const Bitmap& source, const BitmapRect& r) {
+const Bitmap constructSliceBitmap(const Bitmap& source, const BitmapRect& r) {
+  return constructSliceBitmap(const_cast<Bitmap&>(source), r);
+}
+
+Bitmap constructSliceBitmap(Bitmap& source, const BitmapRect& r) {
   if (r.empty() || !source.bounds().contains(r)) return {};
   return constructBitmap(source.row(r.minrow) + size_t(r.mincol) * source.pixelBytes(), r.width(), r.height(),
                          source.samplesPerPixel, source.bytesPerSample, source.rowBytes);
@@ -69,16 +73,16 @@ Bitmap copyOfBitmap(const Bitmap& source) { return copyOfBitmap(source, source.b
 Bitmap copyOfBitmap(const Bitmap& source, const BitmapRect& r) {
   const Bitmap slice = constructSliceBitmap(source, r);
   Bitmap copy = initBitmap(slice.width, slice.height, slice.samplesPerPixel, slice.bytesPerSample);
-  copyPixels(slice, copy);
+  copyPixels(slice, constructSliceBitmap(copy, copy.bounds()));
   return copy;
 }
 
-bool copySliceOfBitmapToBitmap(const Bitmap& source, const Bitmap& destination, const BitmapRect& r) {
+bool copySliceOfBitmapToBitmap(const Bitmap& source, Bitmap& destination, const BitmapRect& r) {
   return haveSamePixels("copySliceOfBitmapToBitmap", source, destination) &&
          copyPixels(constructSliceBitmap(source, r), constructSliceBitmap(destination, relativeBitmapRect(r, r)));
 }
 
-bool copyBitmapToSliceOfBitmap(const Bitmap& source, const Bitmap& destination, const BitmapRect& r) {
+bool copyBitmapToSliceOfBitmap(const Bitmap& source, Bitmap& destination, const BitmapRect& r) {
   return haveSamePixels("copyBitmapToSliceOfBitmap", source, destination) &&
          copyPixels(constructSliceBitmap(source, relativeBitmapRect(r, r)), constructSliceBitmap(destination, r));
 }

@@ -21,16 +21,25 @@ struct Bitmap {
   BitmapRect bounds() const { return makeBitmapRect(0, 0, width, height); }
   size_t pixelBytes() const { return size_t(samplesPerPixel) * size_t(bytesPerSample); }
 
-  // None of these tests its coordinates.
+  // None of these tests its coordinates. Through a constant bitmap there is no way to write.
   template <class Sample = uint8_t>
-  Sample* row(int32_t y) const {
+  Sample* row(int32_t y) {
     return reinterpret_cast<Sample*>(baseAddress + size_t(y) * rowBytes);
   }
   template <class Sample = uint8_t>
-  Sample* pixel(int32_t x, int32_t y) const {
+  const Sample* row(int32_t y) const {
+    return const_cast<Bitmap*>(this)->row<Sample>(y);
+  }
+  template <class Sample = uint8_t>
+  Sample* pixel(int32_t x, int32_t y) {
     return row<Sample>(y) + size_t(x) * size_t(samplesPerPixel);
   }
-  uint8_t& at(int32_t x, int32_t y) const { return *pixel(x, y); }  // the first sample
+  template <class Sample = uint8_t>
+  const Sample* pixel(int32_t x, int32_t y) const {
+    return const_cast<Bitmap*>(this)->pixel<Sample>(x, y);
+  }
+  uint8_t& at(int32_t x, int32_t y) { return *pixel(x, y); }  // the first sample
+  uint8_t at(int32_t x, int32_t y) const { return *pixel(x, y); }
 };
 
 // Zeros, in rows padded to 16 bytes. False for a size without area, or too large for the memory.
@@ -38,16 +47,18 @@ Bitmap initBitmap(int32_t width, int32_t height, int32_t samplesPerPixel = 1, in
 // A view. False without memory, for a size without area, and for rows shorter than their pixels.
 Bitmap constructBitmap(void* baseAddress, int32_t width, int32_t height, int32_t samplesPerPixel,
                        int32_t bytesPerSample, size_t rowBytes);
-// A view of a rectangle. False when that is empty or not wholly inside.
-Bitmap constructSliceBitmap(const Bitmap&, const BitmapRect&);
+// A view of a rectangle, through which only a bitmap that may be written is written. False when the rectangle is empty
+// or not wholly inside.
+Bitmap constructSliceBitmap(Bitmap&, const BitmapRect&);
+const Bitmap constructSliceBitmap(const Bitmap&, const BitmapRect&);
 
 Bitmap copyOfBitmap(const Bitmap&);
 Bitmap copyOfBitmap(const Bitmap&, const BitmapRect&);  // false as for a slice
 
 // Between a rectangle of one bitmap and the top left corner of the other, which may share their memory. False, and
 // nothing is copied, for pixels of different kinds, or a rectangle that either can't hold.
-bool copySliceOfBitmapToBitmap(const Bitmap& source, const Bitmap& destination, const BitmapRect&);
-bool copyBitmapToSliceOfBitmap(const Bitmap& source, const Bitmap& destination, const BitmapRect&);
+bool copySliceOfBitmapToBitmap(const Bitmap& source, Bitmap& destination, const BitmapRect&);
+bool copyBitmapToSliceOfBitmap(const Bitmap& source, Bitmap& destination, const BitmapRect&);
 
 // Around the pixels in which two bitmaps of one kind differ; all zero when there are none.
 BitmapRect bitmapToBitmapDifferenceBitmapRect(const Bitmap&, const Bitmap&);

@@ -24,7 +24,7 @@ class CoverageSteps {
     }
   }
 
-  void sumInto(const Bitmap& plane) {
+  void sumInto(Bitmap&& plane) {
     for (int32_t y = 0; y < height_; y++) {
       double coverage = 0;
       for (int32_t x = 0; x < width_; x++) {

@@ -9,7 +9,7 @@ namespace VL::RedEye {
 namespace {
 
 // Where a part of its rectangle begins in a bitmap, `y` rows above the bottom of that part.
-uint8_t* startOfRow(const Bitmap& bitmap, const LXRect& whole, const LXRect& part, size_t y) {
+auto* startOfRow(auto& bitmap, const LXRect& whole, const LXRect& part, size_t y) {
   return bitmap.row(int32_t(LXRectGetMaxY(whole) - 1 - part.y) - int32_t(y)) +
          size_t(part.x - whole.x) * bitmap.pixelBytes();
 }

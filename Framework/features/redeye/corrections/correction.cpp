@@ -33,7 +33,7 @@ Ref<BWObject> deepCopy(const Ref<BWObject>& object, int depth = 4) {
   return object;
 }
 
-void swapRedAndBlue(const Bitmap& bitmap) {
+void swapRedAndBlue(Bitmap& bitmap) {
   for (int32_t y = 0; y < bitmap.height; y++)
     for (int32_t x = 0; x < bitmap.width; x++) std::swap(bitmap.pixel(x, y)[0], bitmap.pixel(x, y)[2]);
 }
@@ -53,7 +53,7 @@ struct Replay {
   int engineVersion() const { return formOfRepair(repair) == RepairForm::Hull ? 3 : 1; }
 
   // On the support rectangle's B, G, R, A bytes.
-  void run(const Bitmap& pixels) const {
+  void run(Bitmap& pixels) const {
     const auto replayWith = [&](auto&& engine) {
       engine.executeRepair(repair);
       engine.repairExternalBuffer();
@@ -103,7 +103,8 @@ class RedEyeCorrectionProcessor final : public VLImageProcessorKernel {
     const SignpostTimer timer(vl_signpost_log_render(), output->contextID(), 0, "VLRedEyeCorrection_processor", 33,
                               "version %d", replay.engineVersion());
     clearOutput(*output.get());
-    const Bitmap before = bitmapOfInput(*inputs[0].get(), replay.support), after = copyOfBitmap(before);
+    const Bitmap before = bitmapOfInput(*inputs[0].get(), replay.support);
+    Bitmap after = copyOfBitmap(before);
     if (!after) return false;
     replay.run(after);
     writeChanges(before, after, replay.support, *output.get());

@@ -44,8 +44,8 @@ FaceImage::FaceImage(const Bitmap& pixels, const BitmapRect& place) : place_(pla
   const size_t rowBytes = size_t(pixels.width) * pixels.pixelBytes();
   const Ref<BWData> data = BWData::withLength(rowBytes * size_t(pixels.height), &bytes);
   if (!data) return;
-  copySliceOfBitmapToBitmap(pixels, constructBitmap(bytes, pixels.width, pixels.height, 4, 1, rowBytes),
-                            pixels.bounds());
+  Bitmap copy = constructBitmap(bytes, pixels.width, pixels.height, 4, 1, rowBytes);
+  copySliceOfBitmapToBitmap(pixels, copy, pixels.bounds());
   image_ = VLImage::imageWithBitmapData(data, rowBytes, {double(pixels.width), double(pixels.height)}, ::kVLFormatBGRA8,
                                         LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3))
                ->imageByClampingToExtent();

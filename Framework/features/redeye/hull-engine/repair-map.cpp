@@ -40,7 +40,7 @@ OrFailure<Masks> masksOf(const Bitmap& face, const HullRepair& repair) {
   stretchAcrossHull(images->recognition, hull, masks.pupil);
   applyMaxFilter8(masks.pupil, 3);
   renderHullField(hull, field);
-  for (const Bitmap* mask : {&masks.pupil, &masks.glint})
+  for (Bitmap* mask : {&masks.pupil, &masks.glint})
     for (int32_t y = 0; y < field.height; y++)
       for (int32_t x = 0; x < field.width; x++) mask->at(x, y) = mixed(0, mask->at(x, y), field.at(x, y));
   coverRedRim(constructSliceBitmap(face, relativeBitmapRect(rect, repair.face.FR)),

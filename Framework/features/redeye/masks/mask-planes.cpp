@@ -51,7 +51,7 @@ bool hasNeckInTheMiddle(const PendingRuns& runs) {
   return leastOverlap(kMiddle) < 8 && neck < before && neck < after && before + after > 2.8 * neck;
 }
 
-size_t convexFillHorizontal(const Bitmap& source, const Bitmap& destination, uint8_t threshold, IPoint center,
+size_t convexFillHorizontal(const Bitmap& source, Bitmap& destination, uint8_t threshold, IPoint center,
                             int32_t direction) {
   if (!source.bounds().contains(center.x, center.y)) {
     logRepair("convexFillHorizontal", "[ConvexFill] center lies outside of the buffer");
@@ -93,7 +93,7 @@ size_t convexFillHorizontal(const Bitmap& source, const Bitmap& destination, uin
 
 }  // namespace
 
-uint32_t radialFillRGBA8(const Bitmap& input, const Bitmap& output, int channel, uint8_t threshold, uint32_t budget,
+uint32_t radialFillRGBA8(const Bitmap& input, Bitmap& output, int channel, uint8_t threshold, uint32_t budget,
                          IPoint c) {
   struct Side {
     IPoint start, step;
@@ -113,8 +113,8 @@ uint32_t radialFillRGBA8(const Bitmap& input, const Bitmap& output, int channel,
   return count;
 }
 
-void radialFillRGBA8_circular(const Bitmap& input, const Bitmap& output, int channel, uint8_t threshold,
-                              uint32_t budget, float fraction, IPoint c) {
+void radialFillRGBA8_circular(const Bitmap& input, Bitmap& output, int channel, uint8_t threshold, uint32_t budget,
+                              float fraction, IPoint c) {
   const int64_t most = truncateToInt(float(budget) * fraction);
   int64_t count = 0;
   // The point, and where three quarter turns take it.
@@ -137,7 +137,7 @@ void radialFillRGBA8_circular(const Bitmap& input, const Bitmap& output, int cha
   }
 }
 
-void clipRepair(const Bitmap& input, const Bitmap& output, int channel, uint8_t threshold) {
+void clipRepair(const Bitmap& input, Bitmap& output, int channel, uint8_t threshold) {
   for (int32_t y = 0; y < input.height; y++)
     for (int32_t x = 0; x < input.width; x++) {
       const uint8_t value = input.pixel(x, y)[channel];
@@ -145,14 +145,14 @@ void clipRepair(const Bitmap& input, const Bitmap& output, int channel, uint8_t 
     }
 }
 
-void radialSplatR8(const Bitmap& plane, int32_t area, IPoint c) {
+void radialSplatR8(Bitmap& plane, int32_t area, IPoint c) {
   const int64_t r = std::min(roomAround(c, plane), truncateToInt(std::sqrt(area / std::numbers::pi)));
   for (int64_t j = -r; j <= r; j++)
     for (int64_t i = -r; i <= r; i++)
       if (i * i + j * j <= r * r) plane.at(c.x + int32_t(i), c.y + int32_t(j)) = 255;
 }
 
-size_t convexFill(const Bitmap& source, const Bitmap& destination, uint8_t threshold, IPoint center) {
+size_t convexFill(const Bitmap& source, Bitmap& destination, uint8_t threshold, IPoint center) {
   const size_t below = convexFillHorizontal(source, destination, threshold, center, 1);
   return below + convexFillHorizontal(source, destination, threshold, {center.x, center.y - 1}, -1);
 }

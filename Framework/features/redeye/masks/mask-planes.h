@@ -8,18 +8,18 @@ namespace VL::RedEye {
 
 // In one channel of four, 255 for the bytes above the threshold: in squares until the budget is spent, which answers
 // how many it has met; or in circles until that fraction of it is.
-uint32_t radialFillRGBA8(const Bitmap& input, const Bitmap& output, int channel, uint8_t threshold, uint32_t budget,
+uint32_t radialFillRGBA8(const Bitmap& input, Bitmap& output, int channel, uint8_t threshold, uint32_t budget,
                          IPoint center);
-void radialFillRGBA8_circular(const Bitmap& input, const Bitmap& output, int channel, uint8_t threshold,
-                              uint32_t budget, float fraction, IPoint center);
+void radialFillRGBA8_circular(const Bitmap& input, Bitmap& output, int channel, uint8_t threshold, uint32_t budget,
+                              float fraction, IPoint center);
 // The channel's bytes above the threshold, and 0 for the others.
-void clipRepair(const Bitmap& input, const Bitmap& output, int channel, uint8_t threshold);
+void clipRepair(const Bitmap& input, Bitmap& output, int channel, uint8_t threshold);
 
 // A disc of 255 of about that area, or as large as fits.
-void radialSplatR8(const Bitmap& plane, int32_t area, IPoint center);
+void radialSplatR8(Bitmap& plane, int32_t area, IPoint center);
 
 // Copies the bright run of each row, up and down from the centre, until it vanishes, gets narrow or passes a neck.
 // Answers how many pixels it has seen, which beyond a neck is more than it has copied.
-size_t convexFill(const Bitmap& source, const Bitmap& destination, uint8_t threshold, IPoint center);
+size_t convexFill(const Bitmap& source, Bitmap& destination, uint8_t threshold, IPoint center);
 
 }  // namespace VL::RedEye

@@ -21,7 +21,7 @@ vec2 sobelAt(const Bitmap& plane, int32_t x, int32_t y) {
 }
 
 // Around each pixel of the mask's border, the alpha runs from the channel's value a little outside to that inside.
-void shadeBorder(const Bitmap& channel, const Bitmask& mask, const Bitmap& alpha) {
+void shadeBorder(const Bitmap& channel, const Bitmask& mask, Bitmap& alpha) {
   const BitmapRect interior = insetBitmapRect(channel.bounds(), 1, 1);
   Bitmask shaded(mask.width(), mask.height());
   mask.forEachSetBit(interior, [&](int32_t x, int32_t y) {
@@ -127,7 +127,7 @@ Bitmap computePupilAlphaMap(const Bitmap& channel, const Outline& outline) {
 }
 
 Bitmap extractAlpha(const Bitmap& channel, const Bitmask& mask) {
-  const Bitmap rough = initBitmap(channel.width, channel.height);
+  Bitmap rough = initBitmap(channel.width, channel.height);
   mask.forEachSetBit(rough.bounds(), [&](int32_t x, int32_t y) { rough.at(x, y) = 255; });
   shadeBorder(channel, mask, rough);
 

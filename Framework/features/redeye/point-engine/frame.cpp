@@ -10,12 +10,12 @@ bool RedEyeFrame::keep(std::optional<RepairRecord> repair) {
 }
 
 Planes RedEyeFrame::currentPlanes(const BitmapRect& area) const {
-  const Bitmap current = copyOfBitmap(pixels, area);
+  Bitmap current = copyOfBitmap(pixels, area);
   applyRepairs(current, area);
   return ConvertREDEYEFORMATtoYCbCr(current);
 }
 
-void RedEyeFrame::applyRepairs(const Bitmap& target, const BitmapRect& area) const {
+void RedEyeFrame::applyRepairs(Bitmap& target, const BitmapRect& area) const {
   for (const RepairRecord& repair : repairs) {
     const BitmapRect shared = intersectBitmapRects(repair.YR, area);
     if (shared.empty()) continue;

@@ -25,7 +25,7 @@ struct RedEyeFrame {
   // Of an area with even sides inside the pixels, as the repairs have left it.
   Planes currentPlanes(const BitmapRect& area) const;
   // Copies the repairs into a bitmap that stands for that area.
-  void applyRepairs(const Bitmap&, const BitmapRect& area) const;
+  void applyRepairs(Bitmap&, const BitmapRect& area) const;
 };
 
 }  // namespace VL::RedEye::PointEngine

@@ -24,7 +24,7 @@ Mass massOf(const Bitmap& alpha) {
 }
 
 // Each ray takes the colour of its darkest point.
-void fillDark(const Planes& mended, const Planes& planes, const std::vector<Ray>& rays) {
+void fillDark(Planes& mended, const Planes& planes, const std::vector<Ray>& rays) {
   for (const Ray& ray : rays) {
     const auto [cb, cr] = bilinearCbCrLookup(planes.chroma, ray.extremeAt.x / 2, ray.extremeAt.y / 2);
     for (int32_t i = 0; i < ray.steps; i++) {
@@ -43,7 +43,7 @@ int32_t halfOfDarkest(const std::vector<Ray>& rays) {
   return (sum / int32_t(rays.size()) + 1) >> 1;
 }
 
-void darken(const Bitmap& luma, const Bitmap& alpha, int32_t level, float SNR) {
+void darken(Bitmap& luma, const Bitmap& alpha, int32_t level, float SNR) {
   SeededRandom random(75838567);
   const int32_t gain = roundToInt(2 / SNR * 4096);
   for (int32_t y = 0; y < alpha.height; y++)
@@ -54,7 +54,7 @@ void darken(const Bitmap& luma, const Bitmap& alpha, int32_t level, float SNR) {
     }
 }
 
-void decolor(const Bitmap& chroma, const Bitmap& alpha) {
+void decolor(Bitmap& chroma, const Bitmap& alpha) {
   for (int32_t row = 0; row < chroma.height; row++)
     for (int32_t column = 0; column < chroma.width; column++) {
       const int32_t a = (coverageOfBlock(alpha, column, row) + 2) >> 2;
@@ -63,7 +63,7 @@ void decolor(const Bitmap& chroma, const Bitmap& alpha) {
     }
 }
 
-void drawCatchLight(const Bitmap& luma, const Mass& pupil, int32_t level, const RepairData& data) {
+void drawCatchLight(Bitmap& luma, const Mass& pupil, int32_t level, const RepairData& data) {
   const float diameter = 2 * radiusOfDisc(pupil.pixels);
   const float IOD = data.IOD != 0 ? data.IOD : data.O.phoneModel ? 10.4f * diameter : (diameter - 4.1f) * 10.75f;
   const float softness = !data.O.phoneModel ? 0.1f : diameter >= 4.7f ? 1.6f / (diameter - 1.5f) : 0.5f;

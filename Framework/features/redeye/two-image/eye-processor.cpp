@@ -54,7 +54,7 @@ bool EyeProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictionar
     if (!eye.pixels[i]) return !inputs[i]->baseAddress();  // an image that misses the eye is no failure
   }
   const Bitmap& first = eye.pixels[0];
-  const Bitmap result = initBitmap(first.width, first.height, first.samplesPerPixel);
+  Bitmap result = initBitmap(first.width, first.height, first.samplesPerPixel);
   if (!result) return false;
   if (draw(eye, result)) writeToOutput(result, eye.rect, *output.get());
   return true;

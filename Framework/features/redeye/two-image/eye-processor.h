@@ -34,7 +34,7 @@ class EyeProcessor : public VLImageProcessorKernel {
   // The result has the format of the first input.
   virtual std::vector<VLFormat> inputFormats() const = 0;
   // Draws into zeros. False abandons the eye: the result is then all zeros, and the render goes on.
-  virtual bool draw(const Eye&, const Bitmap& result) const = 0;
+  virtual bool draw(const Eye&, Bitmap& result) const = 0;
 
  private:
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const final;

@@ -21,7 +21,7 @@ class FillProcessor : public EyeProcessor {
 class ConvexFillProcessor final : public FillProcessor {
   VL_PROCESSOR(ConvexFillProcessor)
 
-  bool draw(const Eye& eye, const Bitmap& result) const override {
+  bool draw(const Eye& eye, Bitmap& result) const override {
     const auto log = [](const auto&... a) {
       logRepair("+[ConvexFillProcessor processWithInputs:arguments:output:error:]", a...);
       return false;
@@ -46,7 +46,7 @@ class ConvexFillProcessor final : public FillProcessor {
 class VLSeedFillProcessor final : public FillProcessor {
   VL_PROCESSOR(VLSeedFillProcessor)
 
-  bool draw(const Eye& eye, const Bitmap& result) const override {
+  bool draw(const Eye& eye, Bitmap& result) const override {
     const Bitmap& plane = eye.pixels[kPlane];
     const auto belongs = [&, threshold = thresholdOf(eye)](int32_t x, int32_t y) { return plane.at(x, y) > threshold; };
     const std::optional<IPoint> seed = eye.pixelAt(eye.center(kCenter));

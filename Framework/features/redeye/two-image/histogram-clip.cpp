@@ -46,7 +46,7 @@ class PercentileClipProcessor_RGBA8_CPU final : public EyeProcessor {
     return {::kVLFormatBGRA8, kCenterFormat, kCenterFormat, ::kVLFormatR8, ::kVLFormatR8};
   }
 
-  bool draw(const Eye& eye, const Bitmap& result) const override {
+  bool draw(const Eye& eye, Bitmap& result) const override {
     Pupils pupils{Pupil{kSides[0]}, Pupil{kSides[1]}};
     const auto both = [&](auto step) { return std::ranges::all_of(pupils, [&](Pupil& p) { return step(eye, p); }); };
     return both(findCenter) && centersAgree(eye, pupils) && both(findLevels) && centersAreRed(eye, pupils) &&
@@ -126,7 +126,7 @@ class PercentileClipProcessor_RGBA8_CPU final : public EyeProcessor {
                pupils[left > right].word);
   }
 
-  static bool drawMasks(const Eye& eye, const Pupil& pupil, const Bitmap& result) {
+  static bool drawMasks(const Eye& eye, const Pupil& pupil, Bitmap& result) {
     constexpr uint32_t kSpeck = 8;
     const Bitmap& responses = eye.pixels[0];
     const auto area = uint32_t(std::max(truncateToInt(vector(eye, "area")->valueAtIndex(pupil.highlightIndex)), 0));

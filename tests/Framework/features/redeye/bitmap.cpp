@@ -35,17 +35,19 @@ TEST(BitmapRects, AreAlignedAndClippedToEvenEdges) {
 TEST(Bitmaps, RefuseWhatTheyCannotHold) {
   EXPECT_FALSE(initBitmap(0, 5));
   EXPECT_FALSE(initBitmap(INT32_MAX, INT32_MAX, 4, 4));
-  const Bitmap a = planeOf(6, 4, [](int x, int y) { return 1 + x + 10 * y; }), b = initBitmap(3, 3);
+  const Bitmap a = planeOf(6, 4, [](int x, int y) { return 1 + x + 10 * y; });
+  Bitmap b = initBitmap(3, 3), pairs = initBitmap(3, 3, 2);
   EXPECT_FALSE(constructBitmap(a.baseAddress, 6, 4, 4, 1, 16));
   EXPECT_FALSE(constructSliceBitmap(a, {0, 5, 0, 6}));
   EXPECT_FALSE(copySliceOfBitmapToBitmap(a, b, {0, 4, 0, 2}));
   EXPECT_FALSE(copyBitmapToSliceOfBitmap(a, b, {-1, 1, 0, 2}));
-  EXPECT_FALSE(copySliceOfBitmapToBitmap(a, initBitmap(3, 3, 2), {0, 1, 0, 1}));
+  EXPECT_FALSE(copySliceOfBitmapToBitmap(a, pairs, {0, 1, 0, 1}));
   EXPECT_EQ(bitmapToBitmapDifferenceBitmapRect(b, initBitmap(3, 3)), BitmapRect{});
 }
 
 TEST(Bitmaps, AreCopiedOntoThemselves) {
-  const Bitmap a = planeOf(6, 4, [](int x, int y) { return x + 10 * y; }), before = copyOfBitmap(a);
+  Bitmap a = planeOf(6, 4, [](int x, int y) { return x + 10 * y; });
+  const Bitmap before = copyOfBitmap(a);
   ASSERT_TRUE(copyBitmapToSliceOfBitmap(a, a, {1, 4, 2, 5}));
   EXPECT_EQ(a.at(4, 3), 22);
   EXPECT_EQ(bitmapToBitmapDifferenceBitmapRect(a, before), (BitmapRect{1, 4, 2, 5}));

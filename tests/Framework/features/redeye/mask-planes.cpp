@@ -33,7 +33,8 @@ TEST(EyeSizes, BeginAtTheirLengths) {
 }
 
 TEST(MaskPlanes, RadialFillsKeepToTheirBudgetChannelAndBitmap) {
-  const Bitmap bright = flat(21, 4, 200), squares = flat(21, 4, 0), circles = flat(21, 4, 0), splat = flat(21, 1, 0);
+  const Bitmap bright = flat(21, 4, 200);
+  Bitmap squares = flat(21, 4, 0), circles = flat(21, 4, 0), splat = flat(21, 1, 0);
   for (const IPoint edge : {IPoint{0, 10}, IPoint{10, 20}, IPoint{-5, INT32_MIN}}) {
     EXPECT_EQ(radialFillRGBA8(bright, squares, 1, 100, 1000, edge), 0u);
     radialFillRGBA8_circular(bright, squares, 1, 100, 1000, 1, edge);
@@ -55,7 +56,7 @@ TEST(MaskPlanes, AConvexFillCopiesValuesAndStopsAtANeck) {
   // Two blobs of 15 columns, joined in row 12 by 5.
   const Bitmap source =
       drawn(25, 1, [](int x, int y) { return y >= 2 && std::abs(x - 12) <= (y == 12 ? 2 : 7) ? 100 + x : 0; });
-  const Bitmap filled = flat(25, 1, 0);
+  Bitmap filled = flat(25, 1, 0);
   EXPECT_EQ(convexFill(source, filled, 1, {-1, 6}), 0u);
   EXPECT_EQ(convexFill(source, filled, 112, {12, 6}), 0u);
   EXPECT_EQ(convexFill(source, filled, 1, {12, 6}), 12u * 15 + 5);

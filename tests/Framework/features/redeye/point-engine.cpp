@@ -232,7 +232,8 @@ TEST(HostilePointInput, EyesOnBordersAndCorners) {
     for (const auto& [above, below] : cuts) {
       const BitmapRect cut = makeBitmapRect(x - left, y - above, x + right, y + below);
       Photo photo = blankPhoto(cut.width(), cut.height());
-      ASSERT_TRUE(copySliceOfBitmapToBitmap(face.photo.bitmap(), photo.bitmap(), cut));
+      Bitmap pixels = photo.bitmap();
+      ASSERT_TRUE(copySliceOfBitmapToBitmap(face.photo.bitmap(), pixels, cut));
       const LXPoint eye{double(left), double(above)};
       const FaceArray faces{{.leftEye = {eye}, .rightEye = {{eye.x + 70, eye.y}}},
                             {.leftEye = {eye}, .rightEye = {.present = false}}};

@@ -14,10 +14,10 @@ Photo withEngine(Photo photo, const LXRect& support, const char* camera, F f) {
   const int top = photo.height - int(support.y + support.height);
   const BitmapRect area =
       makeBitmapRect(int(support.x), top, int(support.x + support.width), top + int(support.height));
-  const Bitmap whole = photo.bitmap();
+  Bitmap whole = photo.bitmap();
   const BitmapRect shared = intersectBitmapRects(area, whole.bounds());
   Photo buffer = blankPhoto(area.width(), area.height());
-  const Bitmap inBuffer = constructSliceBitmap(buffer.bitmap(), relativeBitmapRect(shared, area));
+  Bitmap all = buffer.bitmap(), inBuffer = constructSliceBitmap(all, relativeBitmapRect(shared, area));
   EXPECT_TRUE(copySliceOfBitmapToBitmap(whole, inBuffer, shared));
   VLRedEyeRepair engine(buffer.bytes.data(), support, sizeOf(photo), buffer.rowBytes(), camera);
   f(engine);

@@ -44,7 +44,7 @@ TEST(Planes, CarryColoursThereAndBack) {
   const BitmapRect none;
   EXPECT_EQ(bitmapToBitmapDifferenceBitmapRect(ConvertYCbCrtoREDEYEFORMAT(red), filledWith(4, {254, 0, 0, 255})), none);
 
-  const Planes step = ConvertREDEYEFORMATtoYCbCr(filledWith(4, {90, 90, 90, 255}));
+  Planes step = ConvertREDEYEFORMATtoYCbCr(filledWith(4, {90, 90, 90, 255}));
   step.chroma.at(1, 1) = 128 + 32;
   EXPECT_EQ(step.chromaAt(1, 1).cb, 128 + 2);
   EXPECT_EQ(step.chromaAt(2, 1).cb, 128 + 6);
