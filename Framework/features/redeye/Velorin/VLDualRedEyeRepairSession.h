@@ -37,7 +37,7 @@ class BW_EXPORT VLDualRedEyeRepairSession : public BWObject {
 
   bool prepareRepair();  // sees to it that there is a context
   bool prepareRepairWithTuningParametersByPortType(const Ref<BWDictionary>&);
-  bool prewarm();  // then compiles what a repair with tuning 5 needs
+  bool prewarm();  // then compiles what repairs need, by a made-up one for each size of eyes
 
   // Begins a capture. The observations are OQFaceObservations with landmarks, and for tuning 5 with segments. The
   // metadata are the client's own: "WouldAutoFlashTurnOn" is enough, with "ExifOrientation" for a turned picture.

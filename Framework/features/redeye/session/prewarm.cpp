@@ -1,18 +1,31 @@
-// Compiles the programs of a repair before there is a capture, from made-up faces of all three sizes.
+// Compiles the programs of a repair before there is a capture: by repairing a made-up one, with faces of all three
+// sizes.
 #include <cmath>
 
-#include "Velorin/VLDualRedEyeRepairSession.h"
+#include "Basework/Null.h"
 #include "filters/filter-kit.h"
+#include "redeye/masks/mask-graph.h"
 #include "redeye/masks/repair-log.h"
+#include "redeye/session/capture.h"
 #include "redeye/session/face-rendering.h"
 
 using namespace VL::RedEye;
 
 namespace {
 
-constexpr LXRect kPicture{0, 0, 4224, 3024};
+constexpr LXRect kPicture{0, 0, 1024, 768};
 
-ImageRef picture(const ImageRef& color) { return color->imageByCroppingToRect(kPicture); }
+Ref<DQPixelBuffer> blankBuffer(double width, double height, uint32_t format) {
+  return DQPixelBufferCreate(uint64_t(width), uint64_t(height), format);
+}
+
+// As those of detected faces come.
+ImageRef blankSegment() {
+  return VLImage::imageWithDQPixelBuffer(blankBuffer(256, 256, 'L00f'), {{kVLImageColorSpace, BWNull::null()}});
+}
+ImageRef placed(const ImageRef& segment) {
+  return segment->imageByApplyingTransform({1.5, 0, 0, 1.5, kPicture.width / 2 - 192, kPicture.height / 2 - 192});
+}
 
 RedEyeFace faceWithEyesOfWidth(double width) {
   const double height = std::trunc(float(width) * 0.7), y = std::round(kPicture.height * 0.6);
@@ -20,9 +33,9 @@ RedEyeFace faceWithEyesOfWidth(double width) {
     return EyeGeometry{{x, y, width, height}, vec(width, 0), vec(0, height), vec(x + width / 2, y + height / 2)};
   };
   const double middle = kPicture.width / 2, gap = std::round(width / 2);
-  return {
-      .eyes = {eyeAt(middle - gap - width), eyeAt(middle + gap)},
-      .segmentation = {picture(VLImage::blueImage()), picture(VLImage::magentaImage()), picture(VLImage::cyanImage())}};
+  return {.eyes = {eyeAt(middle - gap - width), eyeAt(middle + gap)},
+          .segmentation = {placed(blankSegment()), placed(RRmaximumRh(blankSegment(), blankSegment())),
+                           placed(RRmaximumRh(blankSegment(), blankSegment()))}};
 }
 
 template <class... A>
@@ -37,21 +50,23 @@ bool VLDualRedEyeRepairSession::prewarm() {
   if (!context) return failed("no context available");
   if (VLContext::loadArchive(kVLRedEyeRepairBinaryArchive)) return true;
 
-  // Nothing is rendered, so nobody asks for the texture.
-  const auto destination =
-      VLRenderDestination::withWidth(size_t(kPicture.width), size_t(kPicture.height), QRNPixelFormatRGBA8Unorm, nullptr,
-                                     [] { return Ref<QRNTexture>(); });
-  if (!destination) return failed("could not allocate VLRenderDestination");
-
-  const auto filter =
-      repairFilter(*make<VLDualRedEyeRepairTuning>(5), picture(VLImage::redImage()), picture(VLImage::greenImage()));
-  for (const double width : {17, 62, 135}) {
-    const RedEyeFace face = faceWithEyesOfWidth(width);
-    customizeRepairFilter(filter, face);
-    const LXRect rect = face.aroundEyes();
-    Ref<BWError> error;
-    if (!context->prepareRender(filter->outputImage(), rect, destination, {rect.x, rect.y}, &error))
-      return failed("prepareRender failed with error %@", error);
+  for (const uint32_t format : {uint32_t('BGRA'), uint32_t('420f')}) {
+    const auto buffer = [&] { return blankBuffer(kPicture.width, kPicture.height, format); };
+    const Ref<DQPixelBuffer> primary = buffer(), secondary = buffer();
+    if (!primary || !secondary) return failed("could not allocate the pixel buffers");
+    const RepairTarget target{.context = context,
+                              .destination = VLRenderDestination::withPixelBuffer(primary),
+                              .isAlsoRead = true,
+                              .fullRect = true};
+    for (const int number : {0, 5}) {
+      const auto filter = repairFilter(*make<VLDualRedEyeRepairTuning>(number), capture_->imageOf(primary, nullptr),
+                                       capture_->imageOf(secondary, nullptr));
+      for (const double width : {17, 62, 135}) {
+        const RedEyeFace face = faceWithEyesOfWidth(width);
+        focusStatsForRegion(primary, context, capture_->imageOf(primary, nullptr), face.aroundEyes());
+        if (!repairFace(face, filter, target)) return failed("a face was not repaired");
+      }
+    }
   }
   return true;
 }
