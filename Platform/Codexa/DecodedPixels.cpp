@@ -1,7 +1,9 @@
 #include "Codexa/DecodedPixels.h"
 
+#include <atomic>
 #include <cstring>
 
+#include "Codexa/ImageSource.h"
 #include "Pixway/Half.h"
 #include "Plexa/Layout.h"
 #include "Work/Limits.h"
@@ -40,15 +42,29 @@ Ref<LXColorSpace> LXUntaggedColorSpace(bool gray) {
   return LXColorSpaceCreateWithName(gray ? kLXColorSpaceGenericGrayGamma2_2 : kLXColorSpaceSRGB);
 }
 
-Ref<LXImage> LXDecodedPixels::image(const Ref<LXColorSpace>& tagged) const {
+static Ref<LXColorSpace> spaceFor(const LXPixelKind& kind, const Ref<LXColorSpace>& tagged) {
+  const auto model = kind.gray ? kLXColorSpaceModelMonochrome : kLXColorSpaceModelRGB;
+  return LXColorSpaceGetModel(tagged) == model ? tagged : LXUntaggedColorSpace(kind.gray);
+}
+
+Ref<LXImage> LXImageWithPixels(size_t width, size_t height, const LXPixelKind& kind, const Ref<LXColorSpace>& tagged,
+                               LXImageProviderCallbacks callbacks) {
   static constexpr LXImageComponentType types[] = {LXImageComponentType::Integer8, LXImageComponentType::Integer16,
                                                    LXImageComponentType::Float16, LXImageComponentType::Float32};
-  const auto model = kind_.gray ? kLXColorSpaceModelMonochrome : kLXColorSpaceModelRGB;
-  const auto space = LXColorSpaceGetModel(tagged) == model ? tagged : LXUntaggedColorSpace(kind_.gray);
-  if (surface_) {
-    PlexaSetValue(surface_, kPlexaColorSpace, LXColorSpaceCopyPropertyList(space));
-    if (kind_.alpha == LXAlpha::None) PlexaSetValue(surface_, kPlexaAlphaIsOpaque, true);
-  }
+  const char* alpha = kind.alpha == LXAlpha::Straight        ? kLXImageProviderAlphaIsNotPremultiplied
+                      : kind.alpha == LXAlpha::Premultiplied ? kLXImageProviderAlphaIsPremultiplied
+                                                             : kLXImageProviderAlphaIsOne;
+  const bool said = !kind.gray || kind.alpha != LXAlpha::None;  // gray without alpha has no second component
+  const LXSize size{static_cast<double>(width), static_cast<double>(height)};
+  return LXImageCreateWithImageProvider(LXImageProviderCreate(size, types[static_cast<int>(kind.sample)],
+                                                              spaceFor(kind, tagged), std::move(callbacks),
+                                                              said ? BWDictionary::of({{alpha, true}}) : nullptr));
+}
+
+static std::atomic<uint64_t> bytesOfPictures = 0;
+uint64_t LXImageSourceGetBytesInUse() { return bytesOfPictures; }
+
+Ref<LXImage> LXDecodedPixels::image(const Ref<LXColorSpace>& tagged) const {
   LXImageProviderCallbacks callbacks;
   callbacks.copyImageBlockSet = [pixels = *this](LXImageProvider&, const LXRect& rect,
                                                  const Ref<BWDictionary>& options) -> Ref<LXImageBlockSet> {
@@ -57,17 +73,16 @@ Ref<LXImage> LXDecodedPixels::image(const Ref<LXColorSpace>& tagged) const {
     const auto block = make<LXImageBlock>(rect, first, pixels.rowBytes_, [kept = pixels] {});
     return make<LXImageBlockSet>(rect, std::vector{block});
   };
-  if (surface_)
+  if (surface_) {
+    PlexaSetValue(surface_, kPlexaColorSpace, LXColorSpaceCopyPropertyList(spaceFor(kind_, tagged)));
+    if (kind_.alpha == LXAlpha::None) PlexaSetValue(surface_, kPlexaAlphaIsOpaque, true);
+    const uint64_t bytes = rowBytes_ * height_;
+    bytesOfPictures += bytes;
+    PlexaAddReleaseBlock(surface_, [bytes] { bytesOfPictures -= bytes; });
     callbacks.copyPlexa = [surface = surface_](LXImageProvider&, const Ref<BWDictionary>& options) -> Ref<Plexa> {
       const auto wanted = (*options)[kLXImageSurfaceFormatRequest];
       return wanted && wanted->integerValue() != PlexaGetPixelFormat(surface) ? nullptr : surface;
     };
-  const char* alpha = kind_.alpha == LXAlpha::Straight        ? kLXImageProviderAlphaIsNotPremultiplied
-                      : kind_.alpha == LXAlpha::Premultiplied ? kLXImageProviderAlphaIsPremultiplied
-                                                              : kLXImageProviderAlphaIsOne;
-  const bool said = !kind_.gray || kind_.alpha != LXAlpha::None;  // gray without alpha has no second component
-  const LXSize size{static_cast<double>(width_), static_cast<double>(height_)};
-  return LXImageCreateWithImageProvider(LXImageProviderCreate(size, types[static_cast<int>(kind_.sample)], space,
-                                                              std::move(callbacks),
-                                                              said ? BWDictionary::of({{alpha, true}}) : nullptr));
+  }
+  return LXImageWithPixels(width_, height_, kind_, tagged, std::move(callbacks));
 }

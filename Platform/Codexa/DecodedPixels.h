@@ -4,6 +4,11 @@
 #include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
 
+// An image of such pixels. Clients get the memory itself, as a block or as a surface. A space of another model than the
+// pixels' is replaced by a plain one.
+Ref<LXImage> LXImageWithPixels(size_t width, size_t height, const LXPixelKind&, const Ref<LXColorSpace>&,
+                               LXImageProviderCallbacks);
+
 // Whether the process may use so many bytes at all. Taking more would end it without a word, in a container.
 bool LXMayTakeMemory(uint64_t bytes);
 
@@ -20,9 +25,7 @@ class LXDecodedPixels {
 
   void fillUnused() const;  // gives the component without a meaning its largest value
 
-  // Clients get the memory itself, as a block or as a surface, so nothing is written after this. A space of another
-  // model than the pixels' is replaced by a plain one.
-  Ref<LXImage> image(const Ref<LXColorSpace>&) const;
+  Ref<LXImage> image(const Ref<LXColorSpace>&) const;  // nothing is written after this
 
  private:
   size_t width_, height_, rowBytes_ = 0;

@@ -1,10 +1,12 @@
 // What each kind of image file can do. For this layer.
 #pragma once
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "Codexa/FileError.h"
 #include "Codexa/ImageDestination.h"
+#include "Codexa/PicturesOnDemand.h"
 
 // One file, opened. Its functions may be called on several threads at once.
 class LXFileReader {
@@ -12,6 +14,8 @@ class LXFileReader {
   virtual ~LXFileReader() = default;
   virtual size_t count() const { return 1; }
   virtual Ref<BWDictionary> properties(size_t index) const = 0;
+  // What the whole image will be, where that is known before it is decoded.
+  virtual std::optional<LXPictureForm> form(size_t) const { return {}; }
   // Made smaller by about the factor, when that spares work; the caller sees to the rest.
   virtual Ref<LXImage> image(size_t index, size_t factor, Ref<BWError>* error) const = 0;
   virtual Ref<LXImage> thumbnail(size_t) const { return nullptr; }  // the file's own

@@ -65,3 +65,8 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
   }
   return properties;
 }
+
+std::optional<LXPictureForm> LXFormOf(const LXFileInfo& info) {
+  if (info.colors != LXStoredColors::GrayOrRGB) return {};
+  return LXPictureForm{info.width, info.height, info.kind, info.colorSpace};
+}

@@ -1,7 +1,9 @@
 // What a file tells about a picture before anything is decoded. For this layer.
 #pragma once
+#include <optional>
+
 #include "Codexa/Metadata/ExifBlock.h"
-#include "Codexa/PixelKind.h"
+#include "Codexa/PicturesOnDemand.h"
 #include "Codexa/StoredColors.h"
 #include "Lattix/ColorSpace.h"
 
@@ -19,3 +21,4 @@ struct LXFileInfo {
 };
 
 Ref<BWDictionary> LXPropertiesOf(const LXFileInfo&);
+std::optional<LXPictureForm> LXFormOf(const LXFileInfo&);  // nothing for inks and the like, which are converted

@@ -102,19 +102,40 @@ static Ref<LXImage> subsampled(const LXFileReader& reader, size_t index, size_t 
   return small;
 }
 
+static int64_t subsampleFactor(const Ref<LXImageSource>& s, const Ref<BWDictionary>& options) {
+  const auto asked = (*options)[kLXImageSourceSubsampleFactor];
+  const int64_t factor = (asked ? asked : (*s->options())[kLXImageSourceSubsampleFactor])->integerValue();
+  return factor == 2 || factor == 4 || factor == 8 ? factor : 1;
+}
+
 static Ref<LXImage> imageOf(const Ref<LXImageSource>& s, size_t index, const Ref<BWDictionary>& options,
                             Ref<BWError>* error) {
   if (asksForSensor(s, options)) return s->reader().sensorImage(error);
-  const auto asked = (*options)[kLXImageSourceSubsampleFactor];
-  const int64_t factor = (asked ? asked : (*s->options())[kLXImageSourceSubsampleFactor])->integerValue();
-  if (factor != 2 && factor != 4 && factor != 8) return s->reader().image(index, 1, error);
+  const int64_t factor = subsampleFactor(s, options);
+  if (factor == 1) return s->reader().image(index, 1, error);
   return subsampled(s->reader(), index, static_cast<size_t>(factor), error);
+}
+
+static Ref<LXImage> imageOnDemand(const Ref<LXImageSource>& s, size_t index, const Ref<BWDictionary>& options,
+                                  Ref<BWError>* error) {
+  const int64_t factor = subsampleFactor(s, options);
+  const auto decode = [=] {
+    return unlessMemoryLacks(nullptr,
+                             [&] { return imageOf(s, index, {{kLXImageSourceSubsampleFactor, factor}}, nullptr); });
+  };
+  const auto now = (*options)[kLXImageSourceShouldCacheImmediately];
+  if (factor == 1 && now && !now->boolValue())
+    if (const auto form = s->reader().form(index)) return LXPictureOnDemand(*form, decode);
+  const auto image = imageOf(s, index, options, error);
+  return image ? LXPictureOnDemand(image, decode) : nullptr;
 }
 
 Ref<LXImage> LXImageSourceCreateImageAtIndex(const Ref<LXImageSource>& s, size_t index,
                                              const Ref<BWDictionary>& options, Ref<BWError>* error) {
   if (!has(s, index, error)) return nullptr;
-  return unlessMemoryLacks(error, [&] { return imageOf(s, index, options, error); });
+  const auto kept = (*options)[kLXImageSourceShouldCache];
+  const bool keeps = !kept || kept->boolValue() || asksForSensor(s, options);
+  return unlessMemoryLacks(error, [&] { return (keeps ? imageOf : imageOnDemand)(s, index, options, error); });
 }
 
 static Ref<LXImage> thumbnailOf(const Ref<LXImageSource>& s, size_t index, const Ref<BWDictionary>& options,

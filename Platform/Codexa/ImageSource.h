@@ -13,11 +13,12 @@
 inline constexpr const char* kLXImageSourceSubsampleFactor =
     "kLXImageSourceSubsampleFactor";  // 2, 4 or 8: so much smaller
 inline constexpr const char* kLXImageSourceThumbnailMaxPixelSize = "kLXImageSourceThumbnailMaxPixelSize";
-// Taken from callers that state them: the bytes tell their type, and images are always decoded at once, with straight
-// alpha.
-inline constexpr const char* kLXImageSourceTypeIdentifierHint = "kLXImageSourceTypeIdentifierHint";
+// When false, an image keeps no pixels of its own for long: it keeps the file, and decodes that again when they are
+// asked for. With the second false too, it isn't decoded before that, so that damage shows only then.
 inline constexpr const char* kLXImageSourceShouldCache = "kLXImageSourceShouldCache";
 inline constexpr const char* kLXImageSourceShouldCacheImmediately = "kLXImageSourceShouldCacheImmediately";
+// Taken from callers that state them: the bytes tell their type, and images have straight alpha.
+inline constexpr const char* kLXImageSourceTypeIdentifierHint = "kLXImageSourceTypeIdentifierHint";
 inline constexpr const char* kLXImageSourceUseHardwareAcceleration = "kLXImageSourceUseHardwareAcceleration";
 inline constexpr const char* kLXImageSourceCreateUnpremultipliedPNG = "kLXImageSourceCreateUnpremultipliedPNG";
 inline constexpr const char* kLXImageSourceRasterizationDPI = "kLXImageSourceRasterizationDPI";
@@ -55,6 +56,8 @@ Ref<BWDictionary> LXImageSourceCopyPropertiesAtIndex(const Ref<LXImageSource>&, 
                                                      const Ref<BWDictionary>& options = nullptr);
 Ref<LXImage> LXImageSourceCreateImageAtIndex(const Ref<LXImageSource>&, size_t index,
                                              const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
+// Memory of all pixels that files were decoded into and that somebody still has.
+uint64_t LXImageSourceGetBytesInUse();
 // A picture no larger than asked for, which costs little of a large one. Without a size, the small picture that the
 // file itself carries, or nil. Neither is turned upright.
 Ref<LXImage> LXImageSourceCreateThumbnailAtIndex(const Ref<LXImageSource>&, size_t index,

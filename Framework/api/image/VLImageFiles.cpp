@@ -128,10 +128,16 @@ static Ref<VLImage> auxiliaryImage(const Auxiliary& which, const Ref<LXImageSour
 static Ref<BWDictionary> decodingOptions(const Ref<LXImageSource>& source, size_t index,
                                          const Ref<BWDictionary>& options) {
   auto own = editableOptions(options);
-  // The decoder's memory is a surface already. However large it is, reading it in place costs less than copying tiles.
-  if (const auto cached = (*own)[kLXImageSourceShouldCacheImmediately]; !(*own)[kVLImageCacheImmediately])
-    own->set(kVLImageCacheImmediately, !cached || cached->boolValue());
-  own->set(kLXImageSourceShouldCacheImmediately, false);
+  // The decoder's memory is a surface already. Reading it in place costs less than copying tiles, as long as there is
+  // room for all pictures that are open. Those beyond it are decoded now, to see that they are sound, and again later.
+  constexpr uint64_t kMostBytes = 256 << 20;
+  const auto cached = (*own)[kLXImageSourceShouldCacheImmediately];
+  if (cached && !(*own)[kVLImageCacheImmediately]) own->set(kVLImageCacheImmediately, cached->boolValue());
+  const auto asked = (*own)[kVLImageCacheImmediately];
+  const bool keeps = asked ? asked->boolValue() : LXImageSourceGetBytesInUse() < kMostBytes;
+  own->set(kVLImageCacheImmediately, keeps);
+  own->set(kLXImageSourceShouldCache, keeps);
+  own->set(kLXImageSourceShouldCacheImmediately, !asked || keeps);
   if ((*own)[kVLImageProperties]) return own;
 
   const auto properties = editableOptions(LXImageSourceCopyPropertiesAtIndex(source, index, own));

@@ -186,6 +186,8 @@ class Reader : public LXFileReader {
     return properties;
   }
 
+  std::optional<LXPictureForm> form(size_t) const override { return LXFormOf(info_); }
+
   Ref<LXImage> image(size_t, size_t, Ref<BWError>* error) const override {
     File f;
     if (info_.width > SIZE_MAX / 16 / info_.height ||

@@ -62,6 +62,11 @@ class Reader : public LXFileReader {
     return LXPropertiesOf(info);
   }
 
+  std::optional<LXPictureForm> form(size_t index) const override {
+    const auto& p = pictures_[index];
+    return LXPictureForm{p.width, p.height, p.kind, spaceOf(p)};
+  }
+
   Ref<LXImage> image(size_t index, size_t, Ref<BWError>* error) const override {
     return decode(pictures_[index], error);
   }

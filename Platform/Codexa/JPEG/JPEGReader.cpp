@@ -164,6 +164,8 @@ class Reader : public LXFileReader {
     return properties;
   }
 
+  std::optional<LXPictureForm> form(size_t) const override { return LXFormOf(s_.info); }
+
   Ref<LXImage> image(size_t, size_t factor, Ref<BWError>* error) const override {
     if (s_.components != 1 && s_.components != 3 && s_.components != 4)
       return LXImageFail(error, kLXImageErrorUnsupported, "Only gray, RGB and CMYK pictures can be read.");

@@ -125,6 +125,8 @@ class Reader : public LXFileReader {
 
   Ref<BWDictionary> properties(size_t) const override { return LXPropertiesOf(info_); }
 
+  std::optional<LXPictureForm> form(size_t) const override { return LXFormOf(info_); }
+
   Ref<LXImage> image(size_t, size_t, Ref<BWError>* error) const override {
     // Deflated data grow by a factor of 1032 at most.
     Decoder d(*file_);

@@ -31,6 +31,12 @@ class Reader : public LXFileReader {
     return read(page, picture, info) ? LXPropertiesOf(info) : nullptr;
   }
 
+  std::optional<LXPictureForm> form(size_t page) const override {
+    LXFileInfo info;
+    codexa::Picture picture;
+    return read(page, picture, info) ? LXFormOf(info) : std::nullopt;
+  }
+
   Ref<LXImage> image(size_t page, size_t, Ref<BWError>* error) const override {
     LXFileInfo info;
     codexa::Picture picture;

@@ -446,3 +446,19 @@ TEST(ImageFiles, AnIndexThatNamesTheSameBytesAgainAndAgainIsCutShort) {
   EXPECT_EQ(segments.others[0].size(), file.size());
   EXPECT_LT(segments.others.size(), 100);
 }
+
+TEST(ImageFiles, CanBeDecodedWhenTheirPixelsAreAskedFor) {
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(bwFormat("%s %s", c.type, c.layout.name));
+    const auto source = LXImageSourceCreateWithData(written(c.type, picture(c.layout, 48, 32)));
+    const uint64_t before = LXImageSourceGetBytesInUse();
+    const auto later = LXImageSourceCreateImageAtIndex(
+        source, 0, {{kLXImageSourceShouldCache, false}, {kLXImageSourceShouldCacheImmediately, false}});
+    EXPECT_EQ(LXImageSourceGetBytesInUse(), before);
+    const auto now = LXImageSourceCreateImageAtIndex(source, 0);
+    EXPECT_GT(LXImageSourceGetBytesInUse(), before);
+    EXPECT_EQ(later->bitmapInfo(), now->bitmapInfo());
+    EXPECT_TRUE(bwEqual(later->colorSpace().get(), now->colorSpace().get()));
+    EXPECT_EQ(largestDifference(later, now), 0);
+  }
+}

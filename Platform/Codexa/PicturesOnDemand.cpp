@@ -1,0 +1,103 @@
+#include "Codexa/PicturesOnDemand.h"
+
+#include <algorithm>
+#include <deque>
+#include <mutex>
+
+#include "Codexa/DecodedPixels.h"
+#include "Codexa/ImageRows.h"
+
+namespace {
+
+// The pixels that were asked for last: a render asks for a picture tile by tile.
+class LatestPixels {
+ public:
+  Ref<LXImage> of(const void* picture) {
+    const std::lock_guard guard(lock_);
+    const auto found = std::ranges::find(all_, picture, &Entry::picture);
+    return found == all_.end() ? nullptr : found->pixels;
+  }
+  void add(const void* picture, const Ref<LXImage>& pixels) {
+    std::deque<Entry> released;  // after the lock
+    const std::lock_guard guard(lock_);
+    all_.push_back({picture, pixels});
+    bytes_ += bytesOf(pixels);
+    while (bytes_ > kMostBytes && all_.size() > 1) release(all_.begin(), released);
+  }
+  void forget(const void* picture) {
+    std::deque<Entry> released;
+    const std::lock_guard guard(lock_);
+    if (const auto found = std::ranges::find(all_, picture, &Entry::picture); found != all_.end())
+      release(found, released);
+  }
+
+ private:
+  static constexpr uint64_t kMostBytes = 256 << 20;
+  struct Entry {
+    const void* picture;
+    Ref<LXImage> pixels;
+  };
+  static uint64_t bytesOf(const Ref<LXImage>& image) { return image->bytesPerRow() * image->height(); }
+  void release(std::deque<Entry>::iterator entry, std::deque<Entry>& to) {
+    bytes_ -= bytesOf(entry->pixels);
+    to.push_back(std::move(*entry));
+    all_.erase(entry);
+  }
+
+  std::mutex lock_;
+  std::deque<Entry> all_;
+  uint64_t bytes_ = 0;
+};
+LatestPixels& latest() {
+  static auto& pixels = *new LatestPixels;
+  return pixels;
+}
+
+class Picture {
+ public:
+  Picture(const LXPictureForm& form, std::function<Ref<LXImage>()> decode) : form_(form), decode_(std::move(decode)) {}
+  ~Picture() { latest().forget(this); }
+  Picture(const Picture&) = delete;
+  Picture& operator=(const Picture&) = delete;
+
+  // Whoever asks while it is being decoded waits for that.
+  Ref<LXImageProvider> pixels() {
+    const std::lock_guard guard(lock_);
+    auto image = latest().of(this);
+    if (!image && (image = decode_())) {
+      if (image->width() != form_.width || image->height() != form_.height || LXPixelKindOf(image) != form_.kind)
+        return nullptr;  // the file describes itself wrongly
+      latest().add(this, image);
+    }
+    return image->imageProvider();
+  }
+
+ private:
+  const LXPictureForm form_;
+  const std::function<Ref<LXImage>()> decode_;
+  std::mutex lock_;
+};
+
+Ref<LXImage> imageOf(const LXPictureForm& form, const std::shared_ptr<Picture>& picture) {
+  LXImageProviderCallbacks callbacks;
+  callbacks.copyImageBlockSet = [picture](LXImageProvider&, const LXRect& rect, const Ref<BWDictionary>& options) {
+    return LXImageProviderCopyImageBlockSetWithOptions(picture->pixels(), rect, options);
+  };
+  callbacks.copyPlexa = [picture](LXImageProvider&, const Ref<BWDictionary>& options) {
+    return LXImageProviderCopyPlexa(picture->pixels(), options);
+  };
+  return LXImageWithPixels(form.width, form.height, form.kind, form.space, std::move(callbacks));
+}
+
+}  // namespace
+
+Ref<LXImage> LXPictureOnDemand(const LXPictureForm& form, std::function<Ref<LXImage>()> decode) {
+  return imageOf(form, std::make_shared<Picture>(form, std::move(decode)));
+}
+
+Ref<LXImage> LXPictureOnDemand(const Ref<LXImage>& decoded, std::function<Ref<LXImage>()> again) {
+  const LXPictureForm form{decoded->width(), decoded->height(), LXPixelKindOf(decoded), decoded->colorSpace()};
+  const auto picture = std::make_shared<Picture>(form, std::move(again));
+  latest().add(picture.get(), decoded);
+  return imageOf(form, picture);
+}
