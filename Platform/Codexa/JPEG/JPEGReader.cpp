@@ -113,10 +113,25 @@ class Decoder {
   bool made_ = false, ended_ = false, guessed_ = false;
 };
 
+// Decoding on several cores costs half as much processor time again, so that pictures that are decoded at the same time
+// share them.
+class Share {
+ public:
+  Share() : threads_(work::processorCount() / ++decoding) {}
+  ~Share() { decoding--; }
+  Share(const Share&) = delete;
+  Share& operator=(const Share&) = delete;
+  size_t threads() const { return threads_; }
+
+ private:
+  static inline std::atomic<size_t> decoding = 0;
+  const size_t threads_;
+};
+
 // False for files that don't lend themselves to it, and for damaged ones: what those show depends on all that came
 // before.
-bool readOnAllCores(std::span<const uint8_t> file, const Decoder& whole, size_t factor, const LXDecodedPixels& pixels) {
-  const size_t threads = work::processorCount();
+bool readOnCores(size_t threads, std::span<const uint8_t> file, const Decoder& whole, size_t factor,
+                 const LXDecodedPixels& pixels) {
   if (threads < 2 || !LXJPEGBands::suit(file, whole.state())) return false;
   LXJPEGBands bands(file, whole.state());
   std::atomic<bool> sound = true;
@@ -136,7 +151,8 @@ Ref<LXImage> decode(std::span<const uint8_t> file, const LXFileInfo& info, size_
   if (!d.start(factor)) return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
   const LXDecodedPixels pixels(d.width(), d.height(), info.kind);
   if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
-  if (!readOnAllCores(file, d, factor, pixels) && !d.read(pixels))
+  const Share share;
+  if (!readOnCores(share.threads(), file, d, factor, pixels) && !d.read(pixels))
     return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
   if (d.hasGuessed()) BWLog("codexa", "jpeg").log(BWLog::Default, "The JPEG file is damaged; some pixels are guessed.");
   const auto space = LXConvertStoredColors(pixels, info);
