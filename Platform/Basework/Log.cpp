@@ -39,6 +39,21 @@ bool BWLog::enabled(Level level) const {
   return level >= Default || sinkIsSet.load(std::memory_order_relaxed) || systemLogListens();
 }
 
+// Names from outside can hold line ends, to look like messages of their own, and codes that a terminal obeys.
+static std::string harmless(const std::string& text) {
+  std::string result;
+  const size_t end = text.ends_with('\n') ? text.size() - 1 : text.size();
+  for (const char c : std::string_view(text).substr(0, end)) {
+    if (c == '\n')
+      result += "\n    ";
+    else if (c != '\t' && (static_cast<uint8_t>(c) < ' ' || c == 0x7F))
+      result += bwFormat("\\x%02X", static_cast<uint8_t>(c));
+    else
+      result += c;
+  }
+  return result;
+}
+
 void BWLog::write(Level level, const std::string& text) const {
   if (sinkIsSet) {
     std::shared_ptr<const Sink> taker;
@@ -50,8 +65,8 @@ void BWLog::write(Level level, const std::string& text) const {
   }
   if (systemLogListens()) {
     static constexpr int priorities[] = {LOG_DEBUG, LOG_INFO, LOG_NOTICE, LOG_ERR, LOG_CRIT};
-    syslog(LOG_USER | priorities[level], "[%s:%s] %s", subsystem_, category_, text.c_str());
+    syslog(LOG_USER | priorities[level], "[%s:%s] %s", subsystem_, category_, harmless(text).c_str());
   } else {
-    std::fprintf(stderr, "[%s:%s] %s%s", subsystem_, category_, text.c_str(), text.ends_with('\n') ? "" : "\n");
+    std::fprintf(stderr, "[%s:%s] %s\n", subsystem_, category_, harmless(text).c_str());
   }
 }

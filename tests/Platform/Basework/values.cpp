@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "Basework/Basework.h"
 #include "support/folder.h"
@@ -91,6 +92,14 @@ TEST(Log, FormatsForItsSink) {
   const LogCapture capture;
   log.log(BWLog::Info, "%{public}s has %d", "it", 3);
   EXPECT_EQ(capture.text(), "parts: it has 3\n");
+}
+
+TEST(Log, ShowsNoLinesOrCodesOfANameFromOutside) {
+  if (access("/dev/log", F_OK) == 0) GTEST_SKIP() << "The messages go to the system's log.";
+  static constexpr BWLog log("org.example", "parts");
+  testing::internal::CaptureStderr();
+  log.log(BWLog::Error, "No '%s'.", "a\n[org.example:parts] b\x1B[2J");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "[org.example:parts] No 'a\n    [org.example:parts] b\\x1B[2J'.\n");
 }
 
 TEST(Bundle, FindsItsResources) {
