@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "graph/node.h"
+#include "graph/tile-policy.h"
 
 namespace VL {
 
@@ -95,17 +96,10 @@ void SerialRectArray::recurseSubdivide(const LXRect& r, int32_t n, LXRectArray& 
     out.push_back(r);
     return;
   }
-  const float w = static_cast<float>(r.width), h = static_cast<float>(r.height);
-  const auto half = [](float side) { return std::floor(0.5 * side * 0.25) * 4; };
-  if (w > h) {
-    const double left = half(w);
-    recurseSubdivide({r.x, r.y, left, r.height}, n / 2, out);
-    recurseSubdivide({r.x + left, r.y, r.width - left, r.height}, n / 2, out);
-  } else {
-    const double lower = half(h);
-    recurseSubdivide({r.x, r.y + lower, r.width, r.height - lower}, n / 2, out);
-    recurseSubdivide({r.x, r.y, r.width, lower}, n / 2, out);
-  }
+  auto [first, second] = tile_policy::halves(r);
+  if (first.width == r.width) std::swap(first, second);  // the upper one is the first in memory
+  recurseSubdivide(first, n / 2, out);
+  recurseSubdivide(second, n / 2, out);
 }
 
 LXRectArray SerialRectArray::tiles(int32_t i) const {

@@ -6,13 +6,12 @@
 #include "core/stack.h"
 #include "device/context.h"
 #include "graph/nodes/processors/processor-node.h"
+#include "graph/tile-policy.h"
 #include "render/memory-load.h"
 
 namespace VL {
 
 namespace {
-
-constexpr int32_t kMostPieces = 64;  // of all regions of a node
 
 // Programs that lie on every way to a shared one may be asked for several regions at once and compute their union; the
 // others must not, or the shared one would be asked for more than both need.
@@ -73,7 +72,7 @@ bool RegionRecorder::may_split(const ProgramNode& program, int32_t region) const
   int32_t pieces = 0;
   for (const auto& entry : program.rois()) pieces += entry.tiles;
   const LXRect r = program.roi(region);
-  return pieces < kMostPieces && std::max(r.width, r.height) <= static_cast<double>(load_.maxSize);
+  return pieces < tile_policy::kMostPieces && std::max(r.width, r.height) <= static_cast<double>(load_.maxSize);
 }
 
 // Cuts the region until a piece with its inputs fits the budget.
@@ -109,8 +108,8 @@ bool RegionRecorder::allows_full_extents(const ProgramNode& program, uint64_t ab
       });
     };
     int32_t pieces = 1;
-    while (pieces <= kMostPieces && !fits(pieces)) pieces *= 2;
-    if (pieces > kMostPieces) return false;
+    while (pieces <= tile_policy::kMostPieces && !fits(pieces)) pieces *= 2;
+    if (pieces > tile_policy::kMostPieces) return false;
   }
   return any;
 }

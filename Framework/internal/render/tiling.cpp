@@ -8,6 +8,7 @@
 #include "device/main-program.h"
 #include "graph/nodes/processors/processor-node.h"
 #include "graph/programs/output-descriptor.h"
+#include "graph/tile-policy.h"
 #include "render/graph-print.h"
 #include "render/memory-load.h"
 #include "render/program-regions.h"
@@ -50,8 +51,7 @@ ProgramLoad Tiling::record_regions(ProgramNode& root, const LXRect& tile, int do
 
 uint64_t Tiling::record_regions(ProgramNode& root, const LXRect& tile) {
   const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "gather_rois_for_program_graph", 36);
-  constexpr int32_t kMostPieces = 64;
-  constexpr uint64_t kSmallBudget = 256 << 20;
+  using namespace tile_policy;
   const uint64_t budget = context_.bytesLimit();
   const ProgramLoad load = record_regions(root, tile, 0);
   const auto pieces = [&] { return root.rois()[0].tiles; };
@@ -64,7 +64,7 @@ uint64_t Tiling::record_regions(ProgramNode& root, const LXRect& tile) {
     }
   }
   // Without a cache of intermediates, two halves may keep less than the whole.
-  if (load.path && pieces() <= 1 && std::min(tile.width, tile.height) > 16 && budget < kSmallBudget &&
+  if (load.path && pieces() <= 1 && std::min(tile.width, tile.height) > kSmallestSide && budget < kSmallBudget &&
       context_.cacheVolatility() == -1) {
     const ProgramLoad halves = record_regions(root, tile, 1);
     return halves.path < load.path ? halves.bytes : record_regions(root, tile, 0).bytes;
@@ -77,11 +77,11 @@ bool Tiling::fits(const LXRect& tile, uint64_t load) const {
   const uint64_t budget = context_.bytesLimit();
   if (load <= budget) return true;
   if (context_.memoryLimitMB) return false;
-  constexpr uint64_t kSmallTile = 4 << 20;
   const PixelFormat format = request_.swizzle.format ? request_.swizzle.format : context_.workingFormat;
   const uint64_t generous = std::max(VL_RENDER_MB_LIMIT() << 20, context_.max_device_memory() / 2);
   return load <= generous &&
-         area(tile) * request_.swizzle.xmul * static_cast<uint64_t>(format_bytes_per_pixel(format)) <= kSmallTile;
+         area(tile) * request_.swizzle.xmul * static_cast<uint64_t>(format_bytes_per_pixel(format)) <=
+             tile_policy::kSmallTile;
 }
 
 void Tiling::create_programs(ProgramNode& root) {
@@ -142,18 +142,9 @@ void Tiling::cover(const LXRect& tile) {
   context_.currentTileRect = tile;
   std::string refusal;
   if (const Ref<ProgramNode> program = program_graph(tile, refusal)) return render(program, tile);
-  if (tile.width < 16 && tile.height < 16)
+  if (std::max(tile.width, tile.height) < tile_policy::kSmallestSide)
     return task_.raise(bwFormat("Failed to render part of the image because %s", refusal));
-  const auto half = [](double side) { return std::floor(side * 0.5 * 0.25) * 4; };
-  if (tile.width > tile.height) {
-    const double w = half(tile.width);
-    cover({tile.x, tile.y, w, tile.height});
-    cover({tile.x + w, tile.y, tile.width - w, tile.height});
-  } else {
-    const double h = half(tile.height);
-    cover({tile.x, tile.y, tile.width, h});
-    cover({tile.x, tile.y + h, tile.width, tile.height - h});
-  }
+  for (const LXRect& half : tile_policy::halves(tile)) cover(half);
 }
 
 void log_missing_pixels(const RenderTask& task) {
