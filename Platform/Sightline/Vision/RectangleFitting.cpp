@@ -49,7 +49,7 @@ Side lineThrough(const std::vector<cv::Point2f>& points) {
 // The bend at which most of a side seems to lie on edges.
 Bend likelyBend(const Edges& edges, cv::Point2f start, cv::Point2f run) {
   constexpr int kGlances = 16, kGain = 3;
-  constexpr float kStep = 4, kMost = 0.025f;  // pixels; of the length
+  constexpr float kStep = 4, kMost = 0.03f;  // pixels; of the length
   const cv::Point2f inwards = inwardsOf(run);
   const auto seen = [&](Bend bend) {
     int count = 0;
@@ -61,7 +61,7 @@ Bend likelyBend(const Edges& edges, cv::Point2f start, cv::Point2f run) {
   };
   Bend best;
   int most = seen(best) + kGain - 1;
-  for (float size = kStep; size <= kMost * lengthOf(run) + kStep / 2; size += kStep)
+  for (float size = kStep; size <= kMost * lengthOf(run); size += kStep)
     // The rough side may run through the ends or through the middle of the bent one.
     for (const Bend bend :
          {Bend{0, size}, Bend{0, -size}, Bend{-size * 2 / 3, size / 3}, Bend{size * 2 / 3, -size / 3}})
@@ -85,8 +85,9 @@ std::optional<Side> roughSide(const Edges& edges, cv::Point2f start, cv::Point2f
 
 std::optional<Side> fineSide(const Edges& edges, cv::Point2f start, cv::Point2f run, float bend) {
   constexpr size_t kEnough = kProbes * 9 / 10, kGain = kProbes / 12;
+  constexpr float kLong = 200;  // what is shorter bends by no pixel or two
   std::vector<cv::Point2f> points = edgesAlong(edges, start, run, {0, bend}, 1);
-  if (points.size() >= kProbes / 2 && points.size() < kEnough)
+  if (lengthOf(run) >= kLong && points.size() >= kProbes / 2 && points.size() < kEnough)
     for (const float other : {bend - 2, bend + 2})
       if (auto others = edgesAlong(edges, start, run, {0, other}, 1); others.size() >= points.size() + kGain)
         points = std::move(others);
@@ -154,7 +155,9 @@ std::optional<FittedRectangle> fitRectangle(const cv::Mat& colors, const Edges& 
     return fineSide(edges, start, run, first->bends[i]);
   });
   if (!second) return std::nullopt;
-  FittedRectangle fit{second->corners, second->confidence};
+  // Sides of different things meet more easily when they may bend.
+  const bool isBent = std::ranges::any_of(first->bends, [](float bend) { return bend != 0; });
+  FittedRectangle fit{second->corners, second->confidence * (isBent ? 0.95f : 1)};
   // A sheet's edge has gaps where the ground is of its colour. Without an even margin, gaps rather mean that the sides
   // belong to different things.
   const float sheetLike = std::pow(evenness(colors, fit.corners), 4.f);
