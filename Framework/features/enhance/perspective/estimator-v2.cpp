@@ -36,13 +36,25 @@ class VLPerspectiveAutoCalcV2 final : public VLPerspectiveAutoCalc {
     createGradientMap(enhanced->imageByApplyingFilter("VLLinearToSRGBToneCurve"), 1.4);
     normalizeGradientMap();
     thresholdGradientMap(0.15f, 0.25f);
-    const Families<Lines> lines =
-        extractLineSegments({float(std::tan(config_.lineSearchRangeV)), float(std::tan(config_.lineSearchRangeH))});
+    Families<Lines> lines = extractLineSegments({float(std::tan(config_.lineSearchRangeV)), INFINITY});
+    const LXMatrix3 upright = uprightView(lines.v);
+    std::erase_if(lines.h, [&](const Line& line) {
+      const vec2 d = direction(project(upright, line));
+      return !(std::fabs(d.y) < std::tan(config_.lineSearchRangeH) * std::fabs(d.x));
+    });
     const Families<Cluster> clusters = clusterLineSegments(lines, kMostHypotheses, kFewestLinesToCluster);
     const Estimate found = optimize(clusters);
     if (config_.generateDebugImage)
       debugImage_ = correctedOverCheckerboard(plotClusters(clusters), found, config_.focalLength);
     return found;
+  }
+
+  // What the camera would see without the pitch and roll that upright lines tell for sure. Far up on a front that is
+  // seen aslant level lines slope steeply; from there they don't.
+  LXMatrix3 uprightView(const Lines& v) const {
+    const Families<Cluster> uprights = clusterLineSegments({v, {}}, kMostHypotheses, kFewestLinesToCluster);
+    const Estimate e = LineCost(uprights, toCamera_).runOptimization(config_).estimate;
+    return e.confidence < 0.5 ? toCamera_ : LXMatrix3Multiply(getRotation(float(e.pitch), 0, float(e.roll)), toCamera_);
   }
 
   void normalizeGradientMap() {
