@@ -41,6 +41,9 @@ double distanceFromSkin(VLChroma color) {
 class MeanOfFaces {
  public:
   void add(VLChroma color, double area) {
+    // Scans of black-and-white photos have no more than a level of noise, which would make all of them pink.
+    constexpr double kLeastChroma = 0.01;
+    if (std::hypot(color.i, color.q) < kLeastChroma) return;
     const double weight = area / std::max(std::pow(distanceFromSkin(color), 3), 1.0);
     sum_ = {sum_.i + weight * color.i, sum_.q + weight * color.q};
     weight_ += weight;

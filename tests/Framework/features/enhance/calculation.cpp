@@ -126,6 +126,11 @@ TEST(FaceColor, IsThatOfTheMiddlesOfFacesThatLookLikeSkin) {
 
   c.setupFaceColor({rowOf({200, 150, 130, 255, 0, 0, 0, 255}), nullptr}, 0, 1, 2);
   EXPECT_NEAR(c.originalFaceColor().i, face.I() / 2, 0.001);
+
+  // A scan of a black-and-white photo, a level off.
+  VLEnhancementCalculator gray;
+  gray.setupFaceColor({rowOf({121, 120, 120, 255, 0, 0, 0, 255})}, 0, 1, 2);
+  EXPECT_FALSE(gray.faceBalanceStrength());
 }
 
 TEST(FaceBalance, ShiftsChromaAndIsKeptInMetadata) {
