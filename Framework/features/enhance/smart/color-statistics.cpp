@@ -1,6 +1,7 @@
 // How colourful a picture is, by how far the histograms of its channels stray from that of their mean; and from that
 // and the one slider to the inputs of VLSmartColorFilter.
 #include <cmath>
+#include <numeric>
 
 #include "enhance/smart/pixel-counts.h"
 
@@ -16,19 +17,21 @@ Colorfulness smart_color_sat_histogram(const Ref<VLImage>& image) {
   constexpr size_t kRed = 0, kGreen = 256, kBlue = 512, kMean = 768, kBins = 1024;
   const LXRect bounds = countedBounds(image->extent());
   const auto context = VLContext::_cachedContext("VLSmartColor-histogram", {{kVLContextWorkingFormat, kVLFormatRGBAh}});
-  const auto counts = countPixels<kBins>(context, image, bounds, [](Counts<kBins>& c, BytePixel p) {
-    ++c[kRed + p.r];
-    ++c[kGreen + p.g];
-    ++c[kBlue + p.b];
-    ++c[kMean + size_t(p.r + p.g + p.b + 1) / 3];
+  const auto counts = countPixels<kBins>(context, image, bounds, [](Counts<kBins>& c, BytePixel premultiplied) {
+    const BytePixel p = straight(premultiplied);
+    c[kRed + p.r] += p.a;
+    c[kGreen + p.g] += p.a;
+    c[kBlue + p.b] += p.a;
+    c[kMean + size_t(p.r + p.g + p.b + 1) / 3] += p.a;
   });
+  const uint64_t all = std::reduce(counts.begin(), counts.begin() + 256);
   Colorfulness strays;
   for (size_t i = 0; i < 256; ++i) {
     const auto stray = [&](size_t channel) {
       const auto [less, more] = std::minmax(counts[channel + i], counts[kMean + i]);
       return more - less;
     };
-    strays.all[i] = std::min(stray(kRed) + stray(kGreen) + stray(kBlue), pixelCount(bounds));
+    strays.all[i] = std::min(stray(kRed) + stray(kGreen) + stray(kBlue), all);
     strays.green[i] = stray(kGreen);
   }
   return strays;

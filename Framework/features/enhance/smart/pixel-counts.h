@@ -15,12 +15,18 @@ namespace VL::Enhance {
 struct BytePixel {
   uint8_t r, g, b, a;
 };
+// Its colours without alpha, by which it is counted then: what is clear shows nothing.
+inline BytePixel straight(BytePixel p) {
+  const auto channel = [&](int v) {
+    return p.a == 255 ? uint8_t(v) : uint8_t(std::min((v * 255 + p.a / 2) / p.a, 255));
+  };
+  return p.a ? BytePixel{channel(p.r), channel(p.g), channel(p.b), p.a} : p;
+}
 template <size_t Bins>
 using Counts = std::array<uint64_t, Bins>;
 
 // The whole pixels of an extent; none when it is empty or has no end.
 LXRect countedBounds(const LXRect& extent);
-inline uint64_t pixelCount(const LXRect& bounds) { return uint64_t(bounds.width) * uint64_t(bounds.height); }
 
 // Hands over the rows of a part of the counted bounds, several at a time and without padding, from the top down.
 void forEachBand(const Ref<VLContext>&, const Ref<VLImage>&, const LXRect& bounds,

@@ -1,6 +1,7 @@
 #include "enhance/smart/tone-statistics.h"
 
 #include <cmath>
+#include <numeric>
 
 #include "core/log.h"
 #include "enhance/flash.h"
@@ -52,9 +53,10 @@ Counts<512> brightnessCounts(const Ref<VLImage>& image, const LXRect& bounds) {
       "VLColorMatrix",
       {{"inputRVector", vec(kThird, kThird, kThird, 0)}, {"inputGVector", vec(kSixth, kSixth, kSixth, 0)}});
   const auto context = VLContext::_cachedContext("VLSmartTone-histogram", {{kVLContextWorkingFormat, kVLFormatRGBAh}});
-  return countPixels<512>(context, brightness, bounds, [](Counts<512>& counts, BytePixel p) {
-    ++counts[p.r];
-    if (p.g > kHalfOfWhite) ++counts[2 * size_t(p.g)];
+  return countPixels<512>(context, brightness, bounds, [](Counts<512>& counts, BytePixel premultiplied) {
+    const BytePixel p = straight(premultiplied);
+    counts[p.r] += p.a;
+    if (p.g > kHalfOfWhite) counts[2 * size_t(p.g)] += p.a;
   });
 }
 
@@ -97,8 +99,9 @@ Ref<BWDictionary> VLImage::smartToneStatistics() const {
     vl_logger_api().log(BWLog::Info,
                         "Warning smartToneStatistics will soon need [receiver properties] be non-nil so flash-fired "
                         "state can be determined.");
-  const LXRect bounds = countedBounds(extent());
-  SmartToneStats s = smart_tone_stats_from_histogram(brightnessCounts(self(), bounds), pixelCount(bounds));
+  const Counts<512> counts = brightnessCounts(self(), countedBounds(extent()));
+  const uint64_t all = std::reduce(counts.begin(), counts.begin() + 256);  // what is brighter is there, too
+  SmartToneStats s = smart_tone_stats_from_histogram(counts, all);
   if (flashFired(shot).value_or(false)) s.autoValue *= 0.6;  // what the flash didn't reach is meant to be dark
 
   const auto statistics = make<BWDictionary>();

@@ -57,6 +57,19 @@ TEST(SmartToneStatistics, OnlyWhatIsBrighterThanWhiteCountsSo) {
   EXPECT_EQ(number(flat(grey(-0.2f))->smartToneStatistics(), "whitePoint"), 1 / 255.0);
 }
 
+TEST(SmartToneStatistics, WhatIsClearDoesNotCount) {
+  const auto color = [](int x) { return vec4{0.3f + x * 0.02f, 0.4f, 0.5f, 1}; };
+  const auto whole = picture(20, 20, [&](int x, int) { return color(x); });
+  const auto cutOut = picture(80, 40, [&](int x, int y) { return x < 20 && y < 20 ? color(x) : vec4{0, 0, 0, 0}; });
+  const auto glass = picture(20, 20, [&](int x, int) { return color(x) * 0.5f; });
+  for (const auto& image : {cutOut, glass}) {
+    for (const auto& [key, value] : *whole->smartToneStatistics())
+      EXPECT_NEAR(number(image->smartToneStatistics(), key.c_str()), value->doubleValue(), 0.01) << key;
+    for (const auto& [key, value] : *whole->smartColorStatistics())
+      EXPECT_NEAR(number(image->smartColorStatistics(), key.c_str()), value->doubleValue(), 0.01) << key;
+  }
+}
+
 TEST(SmartToneStatistics, WithoutPixelsAndWithAFlash) {
   for (const auto& image : {VLImage::emptyImage(), VLImage::grayImage()}) {
     const auto s = image->smartToneStatistics();
