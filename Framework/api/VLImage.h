@@ -248,11 +248,12 @@ class VLImage : public BWObject {
 
   // Finds from its straight lines how the camera was turned: a VLPerspectiveRotate filter over this image that undoes
   // it. An angle that can't be measured, or is beyond its limit, is 0. The options are the kVLAutoPerspective ones of
-  // VLImageOptions.h. Nil for a focal length that is not positive and finite.
+  // VLImageOptions.h. Nil for a focal length that is not positive and finite, and where the confidence is below 0.5:
+  // most portraits and landscapes are best left as they are.
   BW_EXPORT Ref<VLFilter> autoPerspectiveFilterWithOptions(const Ref<BWDictionary>& options = nullptr) const;
-  // The same under "filter", with a "confidence" from 0 to 1, a "debugImage" if one was asked for, and a
-  // "pitchFailureReason" and a "yawFailureReason": 0 none, 1 beyond its limit, 2 too few lines, 3 they cover too little
-  // of the picture, 4 their roll is beyond its limit. Version 1 adds "pitchCorrectionAreaCoverage" and
+  // The same under "filter", whatever the "confidence", which is there from 0 to 1, a "debugImage" if one was asked
+  // for, and a "pitchFailureReason" and a "yawFailureReason": 0 none, 1 beyond its limit, 2 too few lines, 3 they cover
+  // too little of the picture, 4 their roll is beyond its limit. Version 1 adds "pitchCorrectionAreaCoverage" and
   // "yawCorrectionAreaCoverage"; version 2 "unlimitedPitch", "unlimitedYaw" and "unlimitedRoll".
   BW_EXPORT Ref<BWDictionary> autoPerspectiveResultWithOptions(const Ref<BWDictionary>& options = nullptr) const;
 
