@@ -71,14 +71,43 @@ void conjugateGradients(const Matrix& A, const Vector& b, Vector& x, int iterati
   }
 }
 
+// The mean of what is trusted in each cell. Others take that of the nearest pixels that have one, and keep it where the
+// solver reaches them from nowhere.
+Vector startingValues(const VLBilateralGridHash& grid, const Vector& confidences, const Vector& weighted) {
+  constexpr uint32_t kFar = 1 << 30;
+  const auto& cells = grid.tables().vertexOfPixel;
+  const size_t width = grid.width(), count = width * grid.height();
+  Vector x(weighted.size());
+  for (size_t v = 0; v < x.size(); ++v) x[v] = confidences[v] != 0 ? weighted[v] / confidences[v] : 0;
+  if (std::ranges::find(confidences, 0.f) == confidences.end()) return x;
+
+  std::vector<uint32_t> away(count), nearest(count);
+  for (size_t i = 0; i < count; ++i) nearest[i] = cells[i], away[i] = confidences[cells[i]] != 0 ? 0 : kFar;
+  const auto look = [&](size_t i, size_t beside) {
+    if (away[beside] + 1 < away[i]) away[i] = away[beside] + 1, nearest[i] = nearest[beside];
+  };
+  for (size_t i = 0; i < count; ++i) {
+    if (i % width) look(i, i - 1);
+    if (i >= width) look(i, i - width);
+  }
+  for (size_t i = count; i-- > 0;) {
+    if ((i + 1) % width) look(i, i + 1);
+    if (i + width < count) look(i, i + width);
+  }
+  Vector sums(x.size());
+  for (size_t i = 0; i < count; ++i) sums[cells[i]] += x[nearest[i]];
+  for (size_t v = 0; v < x.size(); ++v)
+    if (confidences[v] == 0) x[v] = sums[v] / static_cast<float>(grid.tables().vertices[v].pixels);
+  return x;
+}
+
 }  // namespace
 
 PerPixel<float> VLBilateralSolverCPU::solve(const VLBilateralGridHash& grid,
                                             const VLBilateralGridHash::Reference& reference,
                                             std::span<const float> disparity, std::span<const float> confidence) const {
   const Vector confidences = grid.splat(confidence), b = grid.splat_w_mul_x(confidence, disparity);
-  Vector x(b.size());
-  for (size_t v = 0; v < x.size(); ++v) x[v] = confidences[v] != 0 ? b[v] / confidences[v] : 0;
+  Vector x = startingValues(grid, confidences, b);
   conjugateGradients(Matrix(grid, lambda, confidences), b, x, maxIterations);
 
   const PerPixel<float> pixels(grid.width() * grid.height());

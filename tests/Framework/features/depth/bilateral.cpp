@@ -68,6 +68,12 @@ TEST(FastBilateralSolver, TakesNoiseAndHolesAwayAndKeepsEdges) {
       solved(noisyMap(), trusted(1), nullptr, {-40, 17}), [](int x, int y) { return truth(x + 40, y - 17); }, 0.01f);
 }
 
+TEST(FastBilateralSolver, FillsAreasThatNothingTrustedReaches) {
+  // Only the left edge is trusted; the disc's colours are far from those around it.
+  const auto edge = mapOf(kScene.width, kScene.height, [](int x, int) { return x < 6 ? 1.f : 0.f; });
+  expectMap(solved(trusted(0.25f), edge), [](int, int) { return 0.25f; }, 0.01f);
+}
+
 TEST(FastBilateralSolver, HasAnAnswerWhereThereIsNothingToSolve) {
   const auto zero = [](int, int) { return 0.f; };
   expectMap(solved(trusted(0), trusted(1)), zero);
