@@ -182,6 +182,40 @@ TEST(RAWPictures, FullChannelsAreRebuiltAndNeverPink) {
   }
 }
 
+// From left to right the light doubles with every eighth pixel. Bands of nine wavelengths.
+TEST(RAWPictures, BlueLightsNeverGetDarkerAsTheyRise) {
+  constexpr int kBand = 8;
+  const LXTriple spectrum[] = {{0.0143, 0.0004, 0.0679}, {0.0435, 0.0012, 0.2074}, {0.1344, 0.0040, 0.6456},
+                               {0.2839, 0.0116, 1.3856}, {0.3483, 0.0230, 1.7471}, {0.3362, 0.0380, 1.7721},
+                               {0.2908, 0.0600, 1.6692}, {0.1954, 0.0910, 1.2876}, {0.0956, 0.1390, 0.8130}};
+  LXMatrix3 toSRGB;
+  LXMatrix3Invert(LXPrimariesToXYZ({{0.64, 0.33}, {0.30, 0.60}, {0.15, 0.06}, {0.3127, 0.3290}}), toSRGB);
+  const Shot shot{.scene =
+                      [&](double x, double y) {
+                        const auto& xyz = spectrum[std::clamp(int(y / kBand), 0, 8)];
+                        const auto seen = LXMatrix3Apply(Shot::kXYZToCamera, xyz);
+                        const double light = std::exp2(x / 8 - 8) / std::ranges::max(seen);
+                        return LXMatrix3Apply(toSRGB, {xyz[0] * light, xyz[1] * light, xyz[2] * light});
+                      },
+                  .height = 9 * kBand};
+  const auto raw = shot.filter();
+  for (const char* key : {kVLInputColorNoiseReductionAmountKey, kVLInputNoiseReductionSharpnessAmountKey})
+    raw->setValue(0, key);
+  const Developed picture(raw);
+  for (int band = 0; band < 9; band++) {
+    double luminous = 0, brightest = 0, drop = 0;
+    for (int x = 4; x < 92; x++) {
+      const auto color = picture.at(x, band * kBand + 4);
+      const double channel = std::min(std::ranges::max(color), 1.0);
+      drop = std::max({drop, luminous - luminance(color), brightest - channel});
+      luminous = std::max(luminous, luminance(color));
+      brightest = std::max(brightest, channel);
+    }
+    EXPECT_LT(drop, 0.05) << 400 + 10 * band << " nm";
+    EXPECT_GT(brightest, 0.7) << 400 + 10 * band << " nm";
+  }
+}
+
 TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
   // A line at y = 20, through a lens that draws the corners in by 6 % and takes a third of their light.
   const auto scene = [](double x, double y) {
