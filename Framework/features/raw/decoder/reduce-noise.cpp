@@ -78,7 +78,8 @@ class RAWReduceNoise final : public VLFilter {
       const double spacing = std::round((1 << level) * amount(inputScaleFactor) - 0.2);
       if (spacing < 1 || chromaShare + lumaNoise == 0) continue;
       const double kept = level == 0 ? 0.6 * amount(inputDetailAmount) : 0;
-      image = pass(VL::_rawDenoise, spacing, {image, spacing, lumaNoise, kept, strictness, chromaShare});
+      const auto smooth = pass(VL::_rawSmooth, spacing, {image, spacing, strictness, chromaShare});
+      image = pass(VL::_rawDenoise, spacing, {smooth, image, spacing, lumaNoise, kept});
     }
     return image;
   }

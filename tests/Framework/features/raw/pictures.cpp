@@ -216,6 +216,21 @@ TEST(RAWPictures, BlueLightsNeverGetDarkerAsTheyRise) {
   }
 }
 
+TEST(RAWPictures, NoiseReductionLeavesNoSpecks) {
+  const Shot shot{.scene = [](double, double) { return gray(0.2); },
+                  .width = 384,
+                  .height = 256,
+                  .sensitivity = 1600,
+                  .noise = 0.01};
+  const Developed picture(shot.filter());
+  const LXRect inside{8, 8, 368, 240};
+  const auto root = [](const Color& c) { return std::sqrt(std::max(luminance(c), 0.0)); };
+  const double middle = picture.mean(inside, root), deviation = picture.deviation(inside, root);
+  EXPECT_LT(deviation, 0.005);
+  const auto isSpeck = [&](const Color& c) { return std::fabs(root(c) - middle) > 5 * deviation; };
+  EXPECT_LT(picture.mean(inside, isSpeck), 0.0005);
+}
+
 TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
   // A line at y = 20, through a lens that draws the corners in by 6 % and takes a third of their light.
   const auto scene = [](double x, double y) {
