@@ -216,6 +216,25 @@ TEST(RAWPictures, BlueLightsNeverGetDarkerAsTheyRise) {
   }
 }
 
+// A flower that is brighter from left to right, by a hundredth with each pixel.
+TEST(RAWPictures, BrightColorsFadeWithoutOutlines) {
+  for (const Color& flower : {Color{1, 0.35, 0.8}, Color{1, 0.8, 0.1}, Color{0.9, 0.5, 1}}) {
+    const auto raw = Shot{.scene =
+                              [&](double x, double) {
+                                const double light = 0.5 * std::pow(1.01, x);
+                                return Color{flower[0] * light, flower[1] * light, flower[2] * light};
+                              },
+                          .width = 256}
+                         .plainFilter();
+    raw->setExposure(-2);
+    const Developed picture(raw);
+    double steepest = 0;
+    for (int x = 4; x < 250; x++)
+      steepest = std::max(steepest, std::fabs(picture.green(x + 1, 30) - picture.green(x, 30)) / picture.green(x, 30));
+    EXPECT_LT(steepest, 0.08) << flower[1];
+  }
+}
+
 TEST(RAWPictures, NoiseReductionLeavesNoSpecks) {
   const Shot shot{.scene = [](double, double) { return gray(0.2); },
                   .width = 384,
