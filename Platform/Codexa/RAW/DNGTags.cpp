@@ -22,6 +22,22 @@ bool holdsSensorValues(const LXTagDirectory& tags) {
   return numberOf(tags, kPhotometric) == kMosaic || numberOf(tags, kPhotometric) == kLinearRaw;
 }
 
+// The directory beside the main one that has the full picture as the sensor saw it.
+LXTagDirectory sensorDirectory(std::span<const uint8_t> file, const LXTagDirectory& main) {
+  if (const auto places = main.find(kSubdirectories); places != main.end())
+    for (size_t i = 0; i < std::min(places->second.count(), kMostDirectories); i++) {
+      auto tags = LXReadTagDirectory(file, static_cast<size_t>(BWNumber::truncated(places->second.number(i))));
+      if (holdsSensorValues(tags) && numberOf(tags, kSubfileType) == 0) return tags;
+    }
+  return {};
+}
+
+// A finished one in full size, which LibRaw would take for a mosaic.
+bool isGrayPicture(const LXTagDirectory& main) {
+  return main.contains(kPhotometric) && numberOf(main, kPhotometric) <= 1 && numberOf(main, kSubfileType) == 0 &&
+         !main.contains(kDNGVersion);
+}
+
 // Opcodes are big-endian in every file. Past the end there are zeroes, and the reader is no longer sound.
 struct Fields {
   std::span<const uint8_t> rest;
@@ -163,17 +179,14 @@ void applyGainMap(Fields fields, const LXDecodedPixels& sensor) {
 bool LXTIFFMayBeRAW(std::span<const uint8_t> file) {
   if (file.size() > 10 && file[8] == 'C' && file[9] == 'R') return true;  // the mark of CR2
   const auto main = LXReadTags(file).main;
+  if (isGrayPicture(main)) return !sensorDirectory(file, main).empty();
   return holdsSensorValues(main) || !main.contains(kPhotometric) || main.contains(kDNGVersion) ||
          main.contains(kSubdirectories) || numberOf(main, kSubfileType) == 1;
 }
 
 LXDNGTags::LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main) {
   if (!main.contains(kDNGVersion)) return;
-  if (const auto places = main.find(kSubdirectories); places != main.end() && !holdsSensorValues(main))
-    for (size_t i = 0; i < std::min(places->second.count(), kMostDirectories) && tags_.empty(); i++) {
-      auto tags = LXReadTagDirectory(file, static_cast<size_t>(BWNumber::truncated(places->second.number(i))));
-      if (holdsSensorValues(tags) && numberOf(tags, kSubfileType) == 0) tags_ = std::move(tags);
-    }
+  if (!holdsSensorValues(main)) tags_ = sensorDirectory(file, main);
   tags_.insert(main.begin(), main.end());
 }
 

@@ -88,6 +88,30 @@ TEST(RAWFiles, DamagedOnesGiveNothing) {
   EXPECT_TRUE((*none->attributes())[kVLInputEVKey]);
 }
 
+// An uncompressed picture of 64 x 48 pixels in a file of `Example`, and more tags or others.
+Tags pictureTags(double subfile, double photometric, double samples, double bits, size_t at, const Tags& more) {
+  Tags tags = {{254, {Long, {subfile}}},    {256, {Long, {64}}},
+               {257, {Long, {48}}},         {258, {Short, std::vector<double>(size_t(samples), bits)}},
+               {259, {Short, {1}}},         {262, {Short, {photometric}}},
+               {273, {Long, {double(at)}}}, {277, {Short, {samples}}},
+               {278, {Long, {48}}},         {279, {Long, {64 * 48 * samples * bits / 8}}}};
+  for (const auto& [number, tag] : more) tags[number] = tag;
+  return tags;
+}
+Tag text(const std::string& s) { return {Text, std::vector<double>(s.c_str(), s.c_str() + s.size() + 1)}; }
+
+enum Photometric { Gray = 1, Colors = 2, Mosaic = 32803 };
+const Tag kPlaceBeside{Long, {kBeside}};
+
+TEST(RAWFiles, OthersThatResembleThemAreNone) {
+  // A gray picture with a smaller one beside it, as archives have them, and a camera's name.
+  const auto file =
+      tiffFile(pictureTags(0, Gray, 1, 16, kPixels, {{271, text("Canon")}, {272, text("One")}, {330, kPlaceBeside}}),
+               pictureTags(1, Gray, 1, 16, kPixels, {}), std::vector<uint8_t>(2 * 64 * 48, 100));
+  EXPECT_EQ(LXImageSourceGetType(LXImageSourceCreateWithData(file)), kLXImageTypeTIFF);
+  EXPECT_LT(colorfulness(Developed(VLImage::imageWithData(file)).at(40, 30)), 0.001);
+}
+
 // What a decoder leaves unwritten would be another picture of the process.
 TEST(RAWFiles, ShowNothingThatTheProcessHasFreed) {
   const auto file = kGray.dng();

@@ -1,7 +1,6 @@
 #include "shots.h"
 
 #include <bit>
-#include <map>
 
 #include "support/dice.h"
 
@@ -16,27 +15,49 @@ void append(std::vector<uint8_t>& bytes, uint64_t v, int size, bool bigEndian = 
   for (int i = 0; i < size; i++) bytes.push_back(uint8_t(v >> 8 * (bigEndian ? size - 1 - i : i)));
 }
 
-enum Type { Byte = 1, Text = 2, Short = 3, Long = 4, Rational = 5, Undefined = 7, SignedRational = 10 };
-struct Tag {
-  Type type;
-  std::vector<double> numbers;
-
-  std::vector<uint8_t> bytes() const {
-    std::vector<uint8_t> all;
-    for (const double v : numbers) {
-      const bool ratio = type == Rational || type == SignedRational;
-      append(all, uint64_t(std::llround(ratio ? v * 1e6 : v)), type == Short ? 2 : type == Long || ratio ? 4 : 1);
-      if (ratio) append(all, 1000000, 4);
-    }
-    return all;
-  }
-};
 template <class Range>
 Tag tagOf(Type type, const Range& range) {
   return {type, std::vector<double>(std::begin(range), std::end(range))};
 }
 
 }  // namespace
+
+std::vector<uint8_t> Tag::bytes() const {
+  std::vector<uint8_t> all;
+  for (const double v : numbers) {
+    const bool ratio = type == Rational || type == SignedRational;
+    append(all, uint64_t(std::llround(ratio ? v * 1e6 : v)), type == Short ? 2 : type == Long || ratio ? 4 : 1);
+    if (ratio) append(all, 1000000, 4);
+  }
+  return all;
+}
+
+Ref<BWData> tiffFile(const Tags& main, const Tags& beside, const std::vector<uint8_t>& pixels) {
+  std::vector<uint8_t> file{'I', 'I', 42, 0, 8, 0, 0, 0};
+  const auto addDirectory = [&](const Tags& directory) {
+    const size_t behind = file.size() + 6 + 12 * directory.size();
+    std::vector<uint8_t> large;
+    append(file, directory.size(), 2);
+    for (const auto& [number, tag] : directory) {
+      auto bytes = tag.bytes();
+      append(file, number, 2);
+      append(file, tag.type, 2);
+      append(file, tag.numbers.size(), 4);
+      if (bytes.size() > 4) append(file, behind + large.size(), 4);
+      auto& to = bytes.size() > 4 ? large : file;
+      bytes.resize((bytes.size() + 3) / 4 * 4);
+      to.insert(to.end(), bytes.begin(), bytes.end());
+    }
+    append(file, 0, 4);
+    file.insert(file.end(), large.begin(), large.end());
+  };
+  addDirectory(main);
+  file.resize(kBeside);
+  addDirectory(beside);
+  file.resize(kPixels);
+  file.insert(file.end(), pixels.begin(), pixels.end());
+  return BWData::withBytes(file.data(), file.size());
+}
 
 LXTriple Shot::neutral() const {
   const auto n = LXMatrix3Apply(kXYZToCamera, LXChromaticityToXYZ(knowsLight ? light : Shot().light));
@@ -68,32 +89,31 @@ std::vector<uint16_t> Shot::sensor() const {
   return values;
 }
 
-// One directory, its values, and then the pixels.
 Ref<BWData> Shot::dng() const {
   const auto values = sensor();
   const double samples = redSite < 0 ? 3 : 1, rows = height + 2 * margin;
-  std::map<uint16_t, Tag> tags = {{254, {Long, {0}}},
-                                  {256, {Long, {width + 2.0 * margin}}},
-                                  {257, {Long, {rows}}},
-                                  {258, {Short, std::vector<double>(size_t(samples), 16)}},
-                                  {259, {Short, {1}}},
-                                  {262, {Short, {redSite < 0 ? 34892.0 : 32803}}},
-                                  {271, tagOf(Text, "Example")},
-                                  {272, tagOf(Text, "Test One")},
-                                  {273, {Long, {4096}}},
-                                  {274, {Short, {double(orientation)}}},
-                                  {277, {Short, {samples}}},
-                                  {278, {Long, {rows}}},
-                                  {279, {Long, {2.0 * double(values.size())}}},
-                                  {34665, {Long, {4000}}},
-                                  {50706, {Byte, {1, 4, 0, 0}}},
-                                  {50714, {Short, std::vector<double>(size_t(samples), kBlack)}},
-                                  {50717, {Short, std::vector<double>(size_t(samples), kWhite)}},
-                                  {50719, {Long, {double(margin), double(margin)}}},
-                                  {50720, {Long, {double(width), double(height)}}},
-                                  {50721, tagOf(SignedRational, kXYZToCamera)},
-                                  {50728, tagOf(Rational, neutral())},
-                                  {50778, {Short, {21}}}};
+  Tags tags = {{254, {Long, {0}}},
+               {256, {Long, {width + 2.0 * margin}}},
+               {257, {Long, {rows}}},
+               {258, {Short, std::vector<double>(size_t(samples), 16)}},
+               {259, {Short, {1}}},
+               {262, {Short, {redSite < 0 ? 34892.0 : 32803}}},
+               {271, tagOf(Text, "Example")},
+               {272, tagOf(Text, "Test One")},
+               {273, {Long, {kPixels}}},
+               {274, {Short, {double(orientation)}}},
+               {277, {Short, {samples}}},
+               {278, {Long, {rows}}},
+               {279, {Long, {2.0 * double(values.size())}}},
+               {34665, {Long, {kBeside}}},
+               {50706, {Byte, {1, 4, 0, 0}}},
+               {50714, {Short, std::vector<double>(size_t(samples), kBlack)}},
+               {50717, {Short, std::vector<double>(size_t(samples), kWhite)}},
+               {50719, {Long, {double(margin), double(margin)}}},
+               {50720, {Long, {double(width), double(height)}}},
+               {50721, tagOf(SignedRational, kXYZToCamera)},
+               {50728, tagOf(Rational, neutral())},
+               {50778, {Short, {21}}}};
   if (redSite >= 0) {
     tags[33421] = {Short, {2, 2}};
     tags[33422].type = Byte;
@@ -102,30 +122,9 @@ Ref<BWData> Shot::dng() const {
   if (!linearOpcodes.empty()) tags[51009] = tagOf(Undefined, linearOpcodes);
   if (!demosaicedOpcodes.empty()) tags[51022] = tagOf(Undefined, demosaicedOpcodes);
 
-  std::vector<uint8_t> file{'I', 'I', 42, 0, 8, 0, 0, 0};
-  const auto addDirectory = [&](const std::map<uint16_t, Tag>& directory) {
-    const size_t behind = file.size() + 6 + 12 * directory.size();
-    std::vector<uint8_t> large;
-    append(file, directory.size(), 2);
-    for (const auto& [number, tag] : directory) {
-      auto bytes = tag.bytes();
-      append(file, number, 2);
-      append(file, tag.type, 2);
-      append(file, tag.numbers.size(), 4);
-      if (bytes.size() > 4) append(file, behind + large.size(), 4);
-      auto& to = bytes.size() > 4 ? large : file;
-      bytes.resize((bytes.size() + 3) / 4 * 4);
-      to.insert(to.end(), bytes.begin(), bytes.end());
-    }
-    append(file, 0, 4);
-    file.insert(file.end(), large.begin(), large.end());
-  };
-  addDirectory(tags);
-  file.resize(4000);
-  addDirectory({{34855, {Short, {double(sensitivity)}}}});
-  file.resize(4096);
-  for (const uint16_t v : values) append(file, v, 2);
-  return BWData::withBytes(file.data(), file.size());
+  std::vector<uint8_t> pixels;
+  for (const uint16_t v : values) append(pixels, v, 2);
+  return tiffFile(tags, {{34855, {Short, {double(sensitivity)}}}}, pixels);
 }
 
 void makePlain(VLFilter& filter) {

@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <map>
 
 #include "Lattix/Matrix3.h"
 #include "Velorin/Velorin.h"
@@ -13,6 +14,17 @@
 using Color = LXTriple;  // linear sRGB
 using Scene = std::function<Color(double x, double y)>;
 inline Color gray(double v) { return {v, v, v}; }
+
+enum Type { Byte = 1, Text = 2, Short = 3, Long = 4, Rational = 5, Undefined = 7, SignedRational = 10 };
+struct Tag {
+  Type type;
+  std::vector<double> numbers;
+  std::vector<uint8_t> bytes() const;
+};
+using Tags = std::map<uint16_t, Tag>;
+// Two directories at fixed places, each with its values, and then the pixels.
+constexpr size_t kBeside = 2048, kPixels = 4096;
+Ref<BWData> tiffFile(const Tags& main, const Tags& beside, const std::vector<uint8_t>& pixels);
 
 struct Shot {
   Scene scene;
