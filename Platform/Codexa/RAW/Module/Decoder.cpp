@@ -24,6 +24,7 @@ class Decoder final : public codexa::RAWDecoder {
  public:
   bool open(codexa::File file) {
     auto& settings = raw_.imgdata.params;
+    settings.coolscan_nef_gamma = 2.2F;
     settings.adjust_maximum_thr = 0;  // it would take the brightest pixel for white
     if (!raw_.open(file)) return false;
     shot_ = shotOf(raw_, file);
@@ -122,6 +123,8 @@ class Decoder final : public codexa::RAWDecoder {
   Processed process(bool linear, bool halfSize) {
     // LibRaw only takes from white the black that four channels share, even where there are three.
     auto& unpacked = raw_.imgdata.rawdata;
+    // LibRaw spreads scanners' values over 16 bits, and tells the white that they had before.
+    if (raw_.is_coolscan_nef()) unpacked.color.maximum = 65535;
     if (!unpacked.iparams.filters && unpacked.iparams.colors == 3) unpacked.color.cblack[3] = unpacked.color.cblack[1];
     auto& settings = raw_.imgdata.params;
     settings.use_camera_wb = !shot_.hasOwnColors || shot_.neutral[0] > 0;  // otherwise daylight

@@ -112,6 +112,26 @@ TEST(RAWFiles, OthersThatResembleThemAreNone) {
   EXPECT_LT(colorfulness(Developed(VLImage::imageWithData(file)).at(40, 30)), 0.001);
 }
 
+// Scanners' files have finished values. Their previews aren't compressed.
+TEST(RAWFiles, ScannersPicturesAndPlainPreviewsAreTrue) {
+  std::vector<uint8_t> pixels(3 * 64 * 48);
+  for (size_t i = 0; i < pixels.size(); i++) pixels[i] = uint8_t(i / 3 % 64 * 4);
+  const auto sized = pictureTags(0, Colors, 3, 8, kPixels, {});
+  const auto file = tiffFile(pictureTags(1, Colors, 3, 8, kPixels,
+                                         {{256, {Long, {16}}},
+                                          {257, {Long, {12}}},
+                                          {271, text("Nikon")},
+                                          {272, text("LS-5000")},
+                                          {278, {Long, {12}}},
+                                          {305, text("Nikon Scan 4.0")},
+                                          {279, {Long, {3 * 16 * 12}}},
+                                          {330, kPlaceBeside}}),
+                             sized, pixels);
+  const Developed picture(VLImage::imageWithData(file));
+  ASSERT_EQ(picture.width, 64);
+  for (const int x : {16, 32, 60}) EXPECT_NEAR(picture.green(x, 20), std::pow(x * 4 / 255.0, 2.2), 0.03) << x;
+}
+
 // What a decoder leaves unwritten would be another picture of the process.
 TEST(RAWFiles, ShowNothingThatTheProcessHasFreed) {
   const auto file = kGray.dng();
