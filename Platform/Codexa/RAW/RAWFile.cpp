@@ -97,7 +97,12 @@ class Reader : public LXFileReader {
     const std::lock_guard guard(lock_);
     const auto jpeg = LXDataWithVector(decoder_->previewJPEG());
     const auto reader = LXIsJPEG(*jpeg) ? LXOpenJPEG(jpeg, nullptr) : nullptr;
-    return reader ? reader->image(0, 1, nullptr) : nullptr;
+    if (reader) return reader->image(0, 1, nullptr);
+    Ref<LXImage> image;
+    decoder_->previewPicture([&](const uint8_t* colors, size_t width, size_t height) {
+      image = pictureOf(colors, width, height, {0, 0, width, height}, 1);
+    });
+    return image;
   }
 
  private:
@@ -114,6 +119,12 @@ class Reader : public LXFileReader {
   Ref<LXImage> cropped(const uint8_t* colors, size_t width, size_t height) const {
     const auto& crop = development_.shot.crop;
     const size_t step = 3 * width < 2 * development_.shot.width ? 2 : 1;
+    return pictureOf(colors, width, height, crop, step);
+  }
+
+  // `crop` counts in steps of a pixel.
+  static Ref<LXImage> pictureOf(const uint8_t* colors, size_t width, size_t height, const codexa::Area& crop,
+                                size_t step) {
     const LXDecodedPixels pixels((crop.width + step - 1) / step, (crop.height + step - 1) / step, {});
     if (!pixels) return nullptr;
     for (size_t y = 0; y < pixels.height(); y++) {

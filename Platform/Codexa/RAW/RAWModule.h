@@ -48,6 +48,7 @@ class RAWDecoder {
   virtual bool finish(bool halfSize, const TakePicture&) = 0;  // in sRGB, uncropped and unturned
   virtual bool hasGuessed() const = 0;                         // some of the pixels that it gave
   virtual std::vector<uint8_t> previewJPEG() = 0;              // empty when there is none
+  virtual bool previewPicture(const TakePicture&) = 0;         // one that isn't compressed
   virtual RadialTable lens() const = 0;  // up to the corner of the crop; empty for lenses that aren't known
 };
 

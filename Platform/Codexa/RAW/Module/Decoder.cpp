@@ -46,10 +46,7 @@ class Decoder final : public codexa::RAWDecoder {
   bool finish(bool halfSize, const codexa::TakePicture& take) override {
     const auto picture = unpack() ? process(false, halfSize) : Processed(nullptr, nullptr);
     if (!picture) return false;
-    const size_t count = size_t{picture->width} * picture->height;
-    std::vector<uint8_t> colored(picture->colors == 1 ? 3 * count : 0);
-    for (size_t i = 0; i < colored.size(); i++) colored[i] = bytesOf(*picture)[i / 3];
-    take(colored.empty() ? picture->data : colored.data(), picture->width, picture->height);
+    takeColored(picture->data, picture->width, picture->height, picture->colors, take);
     return true;
   }
 
@@ -62,9 +59,25 @@ class Decoder final : public codexa::RAWDecoder {
     return {preview.thumb, preview.thumb + preview.tlength};
   }
 
+  bool previewPicture(const codexa::TakePicture& take) override {
+    const auto& preview = raw_.imgdata.thumbnail;
+    if (!preview.thumb) raw_.unpack_thumb();
+    const size_t count = size_t{preview.twidth} * preview.theight, colors = preview.tlength >= 3 * count ? 3 : 1;
+    if (!preview.thumb || preview.tformat != LIBRAW_THUMBNAIL_BITMAP || !count || preview.tlength < count) return false;
+    takeColored(reinterpret_cast<const uint8_t*>(preview.thumb), preview.twidth, preview.theight, colors, take);
+    return true;
+  }
+
  private:
   using Processed = std::unique_ptr<libraw_processed_image_t, void (*)(libraw_processed_image_t*)>;
   static const uint8_t* bytesOf(const libraw_processed_image_t& picture) { return picture.data; }
+
+  static void takeColored(const uint8_t* pixels, size_t width, size_t height, size_t colors,
+                          const codexa::TakePicture& take) {
+    std::vector<uint8_t> colored(colors == 1 ? 3 * width * height : 0);
+    for (size_t i = 0; i < colored.size(); i++) colored[i] = pixels[i / 3];
+    take(colored.empty() ? pixels : colored.data(), width, height);
+  }
 
   bool unpack() {
     if (!unpacked_) unpacked_ = raw_.readPixels();

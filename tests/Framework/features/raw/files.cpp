@@ -130,6 +130,10 @@ TEST(RAWFiles, ScannersPicturesAndPlainPreviewsAreTrue) {
   const Developed picture(VLImage::imageWithData(file));
   ASSERT_EQ(picture.width, 64);
   for (const int x : {16, 32, 60}) EXPECT_NEAR(picture.green(x, 20), std::pow(x * 4 / 255.0, 2.2), 0.03) << x;
+
+  const Developed preview(VLRAWFilter::filterWithImageData(file)->previewImage());
+  ASSERT_EQ(preview.width, 16);
+  EXPECT_NEAR(encoded(preview.green(9, 4)), 36 / 255.0, 0.01);
 }
 
 // What a decoder leaves unwritten would be another picture of the process.
