@@ -15,8 +15,11 @@ namespace {
 
 constexpr size_t kMostPixelsInAByte = 1024;
 
+// LibRaw takes 0 for a turn.
+bool isOrientation(double v) { return v >= 1 && v <= 8; }
+
 // Files that are no TIFF tell the same in their own way.
-void complete(LXTagBlock& tags, const codexa::RAWShot& shot) {
+void complete(LXTagBlock& tags, codexa::RAWShot& shot) {
   constexpr uint16_t kMake = 271, kModel = 272, kOrientation = 274;
   constexpr uint16_t kSeconds = 0x829A, kAperture = 0x829D, kSensitivity = 0x8827, kFocalLength = 0x920A;
   const auto text = [&](uint16_t tag, const std::string& s) {
@@ -31,6 +34,7 @@ void complete(LXTagBlock& tags, const codexa::RAWShot& shot) {
   number(kAperture, LXTagType::Rational, shot.aperture);
   number(kSensitivity, LXTagType::Short, shot.sensitivity);
   number(kFocalLength, LXTagType::Rational, shot.focalLength);
+  if (tags.main.contains(kOrientation) && !isOrientation(tags.main[kOrientation].number())) shot.orientation = 1;
   tags.main[kOrientation] = LXTagWithNumber(LXTagType::Short, shot.orientation);
 }
 

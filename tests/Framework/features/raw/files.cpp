@@ -136,6 +136,12 @@ TEST(RAWFiles, ScannersPicturesAndPlainPreviewsAreTrue) {
   EXPECT_NEAR(encoded(preview.green(9, 4)), 36 / 255.0, 0.01);
 }
 
+TEST(RAWFiles, AnOrientationOfZeroIsNone) {
+  const auto raw = Shot{.scene = kGray.scene, .orientation = 0}.filter();
+  EXPECT_EQ(raw->orientation(), 1);
+  EXPECT_EQ(raw->outputImage()->extent().width, 96);
+}
+
 // What a decoder leaves unwritten would be another picture of the process.
 TEST(RAWFiles, ShowNothingThatTheProcessHasFreed) {
   const auto file = kGray.dng();
