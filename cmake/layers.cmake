@@ -25,7 +25,7 @@ velorin_layer(Platform/Codexa   PUBLIC USES Basework Work Lattix Plexa Dequel Pi
 velorin_module(Platform/Codexa/TIFF/Module codexa-tiff LINKS PkgConfig::TIFF)
 velorin_module(Platform/Codexa/EXR/Module codexa-exr LINKS PkgConfig::OPENEXR)
 velorin_module(Platform/Codexa/HEIF/Module codexa-heif USES Basework LINKS PkgConfig::HEIF PkgConfig::DE265)
-velorin_module(Platform/Codexa/RAW/Module codexa-raw LINKS LibRaw PkgConfig::LENSFUN)
+velorin_module(Platform/Codexa/RAW/Module codexa-raw LINKS LibRaw PkgConfig::LENSFUN PkgConfig::JPEG)
 velorin_layer(Platform/Mediary  PUBLIC USES Basework Lattix Plexa Dequel Pixway Codexa)
 velorin_layer(Platform/Tintwell USES Basework Lattix)
 velorin_layer(Platform/Glyphon  PUBLIC USES Basework Lattix)

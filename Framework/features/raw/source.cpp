@@ -1,6 +1,7 @@
 // Where the picture comes from, and what the decoder is asked.
 #include "Basework/Null.h"
 #include "Codexa/RAW/CameraColors.h"
+#include "core/complaints.h"
 #include "raw/VLRAWFilterImpl.h"
 
 namespace {
@@ -178,7 +179,10 @@ Ref<BWDictionary> VLRAWFilterImpl::rawOptions() {
 // Demosaiced; empty when the source can't be decoded.
 const Ref<VLImage>& VLRAWFilterImpl::inputImage() {
   if (inputImage_) return inputImage_;
-  const auto decoded = bufferImage_ ? bufferImage_ : LXImageSourceCreateImageAtIndex(imageSource_, 0, rawOptions());
+  Ref<BWError> error;
+  const auto decoded =
+      bufferImage_ ? bufferImage_ : LXImageSourceCreateImageAtIndex(imageSource_, 0, rawOptions(), &error);
+  if (error && !decoded) complain("No picture can be developed: %s", error->localizedDescription());
   const Ref<BWDictionary> options = {{kVLImageProperties, baseImageProperties_}, {kVLImageCacheImmediately, true}};
   if (isRawSource_) options->set(kVLImageColorSpace, BWNull::null());
   auto image = decoded ? VLImage::imageWithLXImage(decoded, options) : nullptr;

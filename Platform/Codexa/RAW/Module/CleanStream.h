@@ -1,12 +1,17 @@
 // A file in memory for LibRaw, whose decoders leave parts of a damaged picture as malloc gave them: they would show
 // what lay there before. The first thing that is done with the memory for a picture is to look for the pixels in the
-// file.
+// file. Others fill what is missing with gray or black and say nothing, so this also notes what they asked for in vain.
 #pragma once
 #include <libraw/libraw.h>
 #include <malloc.h>
 
+#include <cstdio>
 #include <cstring>
 #include <utility>
+
+extern "C" {
+#include <jpeglib.h>
+}
 
 #include "Codexa/Modules.h"
 
@@ -22,7 +27,25 @@ class CleanStream final : public LibRaw_buffer_datastream {
     }
     return LibRaw_buffer_datastream::seek(place, from);
   }
+  int get_char() override {
+    const int c = LibRaw_buffer_datastream::get_char();
+    missing_ += c < 0;
+    return c;
+  }
+  // LibRaw leaves messages to libjpeg, which would print them.
+  int jpeg_src(void* decompressor) override {
+    auto* jpeg = static_cast<jpeg_decompress_struct*>(decompressor);
+    jpeg->client_data = this;
+    jpeg->err->output_message = [](j_common_ptr) {};
+    jpeg->err->emit_message = [](j_common_ptr any, int level) {
+      if (level < 0) static_cast<CleanStream*>(any->client_data)->missing_ = kReadAhead + 1;
+    };
+    return LibRaw_buffer_datastream::jpeg_src(decompressor);
+  }
+  bool lacksData() const { return missing_ > kReadAhead; }
 
  private:
+  static constexpr size_t kReadAhead = 64;  // decoders of sound files may look that far beyond the end
   void* const* memory_ = nullptr;
+  size_t missing_ = 0;
 };

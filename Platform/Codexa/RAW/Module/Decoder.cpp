@@ -50,7 +50,7 @@ class Decoder final : public codexa::RAWDecoder {
     return true;
   }
 
-  bool hasGuessed() const override { return raw_.countErrors() > 0; }
+  bool hasGuessed() const override { return raw_.hasGuessed(); }
 
   std::vector<uint8_t> previewJPEG() override {
     const auto& preview = raw_.imgdata.thumbnail;

@@ -19,7 +19,7 @@ class Parser : public LibRaw {
   // Pixels that aren't square or stand on their corners: only LibRaw's own processing makes a picture of them.
   bool isResampled() { return is_fuji_rotated() || imgdata.sizes.pixel_aspect != 1; }
   bool hasPlainLevels() { return !is_phaseone_compressed(); }
-  unsigned countErrors() const { return libraw_internal_data.unpacker_data.data_error; }
+  bool hasGuessed() const { return libraw_internal_data.unpacker_data.data_error > 0 || file_->lacksData(); }
 
  private:
   std::optional<CleanStream> file_;

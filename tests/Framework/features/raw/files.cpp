@@ -101,7 +101,7 @@ Tags pictureTags(double subfile, double photometric, double samples, double bits
 Tag text(const std::string& s) { return {Text, std::vector<double>(s.c_str(), s.c_str() + s.size() + 1)}; }
 
 enum Photometric { Gray = 1, Colors = 2, Mosaic = 32803 };
-const Tag kPlaceBeside{Long, {kBeside}};
+const Tag kPlaceBeside{Long, {kBeside}}, kVersion{Byte, {1, 4, 0, 0}};
 
 TEST(RAWFiles, OthersThatResembleThemAreNone) {
   // A gray picture with a smaller one beside it, as archives have them, and a camera's name.
@@ -140,6 +140,24 @@ TEST(RAWFiles, AnOrientationOfZeroIsNone) {
   const auto raw = Shot{.scene = kGray.scene, .orientation = 0}.filter();
   EXPECT_EQ(raw->orientation(), 1);
   EXPECT_EQ(raw->outputImage()->extent().width, 96);
+}
+
+// LibRaw fills up what is missing, and libjpeg would print that.
+TEST(RAWFiles, SayThatSomePixelsAreGuessed) {
+  const auto jpeg = VLContext::context()->JPEGRepresentationOfImage(
+      VLImage::grayImage()->imageByCroppingToRect({0, 0, 64, 48}), LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  std::vector<uint8_t> pixels(jpeg->bytes(), jpeg->bytes() + jpeg->length() - 40);
+  const auto file = tiffFile(pictureTags(0, 34892, 3, 8, kPixels,
+                                         {{259, {Short, {34892}}},
+                                          {271, text("Example")},
+                                          {279, {Long, {double(pixels.size())}}},
+                                          {50706, kVersion}}),
+                             {}, pixels);
+  const LogCapture log;
+  testing::internal::CaptureStderr();
+  EXPECT_TRUE(VLImage::imageWithData(file));
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  EXPECT_TRUE(log.has("guessed")) << log.text();
 }
 
 // What a decoder leaves unwritten would be another picture of the process.
