@@ -190,6 +190,12 @@ LXDNGTags::LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main) 
   tags_.insert(main.begin(), main.end());
 }
 
+bool LXDNGTags::areFloatingPoint() const {
+  constexpr uint16_t kSampleFormat = 339;
+  constexpr double kFloatingPoint = 3;
+  return numberOf(tags_, kSampleFormat) == kFloatingPoint;
+}
+
 std::vector<double> LXDNGTags::numbers(uint16_t tag) const {
   constexpr size_t kMost = 16;
   std::vector<double> all;

@@ -10,6 +10,7 @@ class LXDNGTags {
   LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main);
   void describe(LXDevelopment&) const;
   void applyGainMaps(const LXDecodedPixels& sensor) const;
+  bool areFloatingPoint() const;  // the sensor's values
 
  private:
   std::vector<double> numbers(uint16_t tag) const;

@@ -76,6 +76,7 @@ class Reader : public LXFileReader {
   Ref<LXImage> sensorImage(Ref<BWError>* error) const override {
     const std::lock_guard guard(lock_);
     if (sensor_) return sensor_;
+    if (dng_.areFloatingPoint()) return unsupported(error);
     const auto& shot = development_.shot;
     const LXDecodedPixels pixels(shot.width, shot.height, {LXSample::Integer16, shot.red.has_value()});
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
@@ -88,6 +89,7 @@ class Reader : public LXFileReader {
 
   Ref<LXImage> image(size_t, size_t factor, Ref<BWError>* error) const override {
     const std::lock_guard guard(lock_);
+    if (dng_.areFloatingPoint()) return unsupported(error);
     Ref<LXImage> image;
     const bool finished = decoder_->finish(factor > 1, [&](const uint8_t* pixels, size_t width, size_t height) {
       image = cropped(pixels, width, height);
@@ -112,6 +114,11 @@ class Reader : public LXFileReader {
  private:
   static std::nullptr_t damaged(Ref<BWError>* error) {
     return LXImageFail(error, kLXImageErrorDamaged, "The RAW file is damaged.");
+  }
+
+  // LibRaw would take them for whole numbers.
+  static std::nullptr_t unsupported(Ref<BWError>* error) {
+    return LXImageFail(error, kLXImageErrorUnsupported, "RAW files in floating point aren't supported.");
   }
 
   void tellOfGuesses() const {

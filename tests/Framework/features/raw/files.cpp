@@ -101,7 +101,7 @@ Tags pictureTags(double subfile, double photometric, double samples, double bits
 Tag text(const std::string& s) { return {Text, std::vector<double>(s.c_str(), s.c_str() + s.size() + 1)}; }
 
 enum Photometric { Gray = 1, Colors = 2, Mosaic = 32803 };
-const Tag kPlaceBeside{Long, {kBeside}}, kVersion{Byte, {1, 4, 0, 0}};
+const Tag kPlaceBeside{Long, {kBeside}}, kVersion{Byte, {1, 4, 0, 0}}, kFloatingPoint{Short, {3}};
 
 TEST(RAWFiles, OthersThatResembleThemAreNone) {
   // A gray picture with a smaller one beside it, as archives have them, and a camera's name.
@@ -140,6 +140,23 @@ TEST(RAWFiles, AnOrientationOfZeroIsNone) {
   const auto raw = Shot{.scene = kGray.scene, .orientation = 0}.filter();
   EXPECT_EQ(raw->orientation(), 1);
   EXPECT_EQ(raw->outputImage()->extent().width, 96);
+}
+
+TEST(RAWFiles, SayWhatCannotBeRead) {
+  const auto floating = tiffFile(pictureTags(0, Mosaic, 1, 16, kPixels,
+                                             {{271, text("Example")},
+                                              {339, kFloatingPoint},
+                                              {33421, {Short, {2, 2}}},
+                                              {33422, {Byte, {0, 1, 1, 2}}},
+                                              {50706, kVersion}}),
+                                 {}, std::vector<uint8_t>(2 * 64 * 48, 0x30));
+  const auto whole = kGray.dng();
+  for (const auto& [file, reason] :
+       {std::pair(floating, "floating point"), std::pair(whole->subdata(0, whole->length() - 500), "damaged")}) {
+    const LogCapture log;
+    EXPECT_TRUE(LXRectIsEmpty(VLRAWFilter::filterWithImageData(file)->outputImage()->extent()));
+    EXPECT_TRUE(log.has(reason)) << log.text();
+  }
 }
 
 // LibRaw fills up what is missing, and libjpeg would print that.
