@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <cstdlib>
 #include <unordered_map>
 
 #include "Quill/Builtins.h"
@@ -26,6 +27,7 @@ bool isWithinOne(const Expression& literal) {
   if (literal.type.isNumber() && s.find_first_of("xX") == s.npos) std::from_chars(s.data(), s.data() + s.size(), value);
   return value >= 0 && value <= 1;
 }
+bool isZero(const Expression& e) { return e.kind == Kind::Number && std::strtof(e.text.c_str(), nullptr) == 0; }
 Origin either(Origin a, Origin b) { return a == b ? a : isWithinOne(a) && isWithinOne(b) ? kWithinOne : kNothing; }
 
 struct Value {
@@ -182,7 +184,9 @@ Value Tracer::callBuiltin(const Expression& e) {
         {Origin(image + first), Origin(image + first + 1), Origin(image + first + 2), Origin(image + first + 3)}};
   };
   Value out;
-  if (name == "min" || name == "max") return a[0].merged(a[1]);
+  // Colours lie between 0 and 1, so that 0 at least changes none.
+  const bool atLeastZero = name == "max" && isZero(*e.operands[1]);
+  if (!atLeastZero && (name == "min" || name == "max")) return a[0].merged(a[1]);
   if (name == "fract" || name == "step" || name == "smoothstep") return Value::all(kWithinOne);
   if (e.builtin->signature[1] == 'S' && a[0].lanes[0] < kFirstPart) return out;
   if (name == "samplerCoord") return part(4);
@@ -191,7 +195,7 @@ Value Tracer::callBuiltin(const Expression& e) {
   if (name == "sample" || name == "texture2D") return Value::all(kWithinOne);
   for (int i = 0; i < 4; ++i) {
     const Origin x = a[0].lanes[i];
-    if (name == "abs" && isWithinOne(x)) out.lanes[i] = x;
+    if ((name == "abs" || atLeastZero) && isWithinOne(x)) out.lanes[i] = x;
     if (name == "clamp" && isWithinOne(a[1].lanes[i]) && isWithinOne(a[2].lanes[i])) out.lanes[i] = kWithinOne;
     if (name == "mix") {
       const Origin y = a[1].lanes[i];

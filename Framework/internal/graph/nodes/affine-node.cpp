@@ -11,6 +11,8 @@
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
 #include "graph/nodes/noop-node.h"
+#include "graph/nodes/sample-mode-node.h"
+#include "graph/nodes/sources/leaf-node.h"
 
 namespace VL {
 
@@ -65,6 +67,13 @@ Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   return LXRectIsInfinite(edge) ? node : ClampNode::append_to_tree(std::move(node), inner);
 }
 
+// What is sampled without interpolation ends as sharply as its pixels do.
+static bool is_read_nearest(const Node* node) {
+  while (node->type() == Type::CropNode || node->type() == Type::ClampNode) node = node->child(0);
+  if (const auto* how = object_cast<SampleModeNode>(node)) return how->mode() == SampleMode::Nearest;
+  return is_image_type(node->type()) && static_cast<const LeafNode*>(node)->modes().nearest;
+}
+
 static PixelSpread spread_of(const Affine& m) {
   const Affine back = m.inverse();
   return {1 / std::hypot(back.a, back.c), 1 / std::hypot(back.b, back.d)};
@@ -86,6 +95,7 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   const auto keeps = [](double size) { return std::fabs(size - 1) < 0.01; };
   if (shows && keeps(spread.x) && keeps(spread.y) && origin.node->ends_in_clear())
     return make<AffineNode>(std::move(origin.node), rest, origin.edge);
+  const bool isSharp = is_read_nearest(origin.node.get());
   child = within_edge(std::move(origin.node), origin.edge);
   const bool singular = !(std::fabs(rest.a * rest.d - rest.b * rest.c) >= 1e-10);
   LXRect end = origin.edge;
@@ -102,7 +112,9 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
       child = NoopNode::append_to_tree_and_unref(std::move(child), NoopReason::Affine);
     }
   }
-  if (shows && !LXRectIsInfinite(end)) child = make<CropNode>(std::move(child), end, spread_of(rest));
+  constexpr PixelSpread kSharp{1e6, 1e6};
+  if (shows && !LXRectIsInfinite(end))
+    child = make<CropNode>(std::move(child), end, isSharp ? kSharp : spread_of(rest));
   return make<AffineNode>(std::move(child), rest, end);
 }
 
