@@ -247,6 +247,8 @@ TEST(OtherProgramsFiles, ThatClaimHugeSizesAreRefused) {
       {"ten-bits.heic", "ispe\0\0\0\0"sv, "\x7F\0\0\0\x7F\0\0\0"sv},
       {"alpha.heic", "idat\0\0\0\0"sv, "\x42\x68\x42\x68"sv},  // its grid, within libheif's own limit
       {"lossy.exr", "tiledesc\0\x09\0\0\0"sv, "\0\x40\0\0\0\x40\0\0"sv},
+      {"lossy.exr", "lineOrder\0lineOrder\0"sv, "\1\0\0\x7F"sv},  // an attribute
+      {"luma-chroma.exr", "lineOrder\0lineOrder\0"sv, "\1\0\0\x7F"sv},
       {"tiled.exr", "dataWindow\0box2i\0\x10\0\0\0\0\0\0\0\0\0\0\0"sv, "\0\0\x10\0\0\0\x10\0"sv},
   };
   const auto peakMB = [] {

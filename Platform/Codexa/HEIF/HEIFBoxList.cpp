@@ -1,5 +1,7 @@
 #include "Codexa/HEIF/HEIFBoxList.h"
 
+#include <cstddef>
+
 namespace heif {
 
 void addProperty(Boxes& properties, uint32_t item, Box property) {

@@ -8,6 +8,7 @@
 #include <ImfMultiPartInputFile.h>
 #include <ImfRgbaFile.h>
 
+#include <algorithm>
 #include <cstring>
 #include <stdexcept>
 
@@ -32,6 +33,28 @@ class Stream final : public Imf::IStream {
   uint64_t at_ = 0;
 };
 
+// The library makes and fills the memory for an attribute before it reads it. Each has a name, a type and its length; a
+// header ends with an empty name, and one more follows the last header of a file with several.
+void checkAttributes(codexa::File file) {
+  constexpr size_t kStart = 8, kLength = 4;
+  const auto nameEnd = [&](size_t at) {
+    return static_cast<size_t>(std::find(file.begin() + at, file.end(), 0) - file.begin());
+  };
+  const bool several = file.size() > kStart && file[5] & 0x10;
+  for (size_t at = kStart; at < file.size();) {
+    if (file[at] == 0) {
+      if (!several || ++at >= file.size() || file[at] == 0) return;
+      continue;
+    }
+    at = nameEnd(std::min(nameEnd(at) + 1, file.size())) + 1;
+    int32_t length = -1;
+    if (at < file.size() && file.size() - at >= kLength) std::memcpy(&length, &file[at], kLength);
+    if (length < 0 || static_cast<size_t>(length) > file.size() - at - kLength) break;
+    at += kLength + static_cast<size_t>(length);
+  }
+  throw std::out_of_range("too short");
+}
+
 // The memory was made for the size that the other part of the library has read.
 bool fits(const Imath::Box2i& window, const codexa::Picture& p) {
   return int64_t{window.max.x} - window.min.x + 1 == static_cast<int64_t>(p.width) &&
@@ -49,6 +72,7 @@ Imf::FrameBuffer frameOf(const codexa::Picture& p, const Imath::Box2i& window, u
 }
 
 bool decodeChannels(codexa::File file, const codexa::Picture& p, uint8_t* pixels, size_t rowBytes) try {
+  checkAttributes(file);
   Stream stream(file);
   Imf::InputFile input(stream, 0);
   const Imath::Box2i window = input.header().dataWindow();
@@ -61,6 +85,7 @@ bool decodeChannels(codexa::File file, const codexa::Picture& p, uint8_t* pixels
 }
 
 bool decodeLumaAndChroma(codexa::File file, const codexa::Picture& p, uint8_t* pixels, size_t rowBytes) try {
+  checkAttributes(file);
   Stream stream(file);
   Imf::RgbaInputFile input(stream, 0);
   const Imath::Box2i window = input.dataWindow();

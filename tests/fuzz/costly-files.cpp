@@ -1,0 +1,71 @@
+// Small image files that ask for much: parts of sound ones many times over, one inside the other, with sizes that lie.
+// What they may cost is up to the limits of the search:
+//   build/asan/bin/fuzz-costly-files -timeout=10 -rss_limit_mb=1500 -malloc_limit_mb=1000 <folder for findings>
+#include <cstring>
+
+#include "Codexa/ImageDestination.h"
+#include "Codexa/ImageSource.h"
+#include "search.h"
+
+namespace {
+
+constexpr size_t kMostBytes = 1 << 20;
+
+const std::vector<std::string>& soundFiles() {
+  static const auto& files = *new std::vector<std::string>([] {
+    const auto picture = VLImage::imageWithColor(VLColor::redColor())->imageByCroppingToRect({0, 0, 40, 30});
+    const auto pixels = softwareContext()->createLXImage(picture, picture->extent());
+    std::vector<std::string> all;
+    for (const char* type :
+         {kLXImageTypePNG, kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC, kLXImageTypeOpenEXR}) {
+      const auto file = LXImageDestinationCreate(type);
+      LXImageDestinationAddImage(file, pixels, {{kLXImagePropertyOrientation, 6}});
+      all.emplace_back(LXImageDestinationFinalize(file)->text());
+    }
+    return all;
+  }());
+  return files;
+}
+
+// One change: a part that is repeated, or a number.
+struct Step {
+  uint8_t kind, length;
+  uint16_t place, count;
+};
+
+void change(std::string& file, const Step& step) {
+  const size_t at = step.place % file.size();
+  if (step.kind % 3 == 0) {
+    const std::string part = file.substr(at, 1 + step.length);
+    std::string more;
+    for (size_t i = 0; i < step.count && file.size() + more.size() + part.size() < kMostBytes; i++) more += part;
+    file.insert(at, more);
+  } else {
+    const uint32_t number = uint32_t{step.count} << step.length % 17;
+    const uint32_t stored = step.kind % 3 == 1 ? number : __builtin_bswap32(number);
+    std::memcpy(&file[std::min(at, file.size() - 4)], &stored, 4);
+  }
+}
+
+}  // namespace
+
+std::vector<Ref<BWData>> samples() {
+  std::vector<Ref<BWData>> all;
+  for (uint8_t i = 0; i < soundFiles().size(); i++) all.push_back(BWData::withBytes(&i, 1));
+  return all;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  if (size == 0) return 0;
+  std::string file = soundFiles()[data[0] % soundFiles().size()];
+  Step step;
+  for (size_t at = 1; at + sizeof step <= std::min<size_t>(size, 64); at += sizeof step) {
+    std::memcpy(&step, data + at, sizeof step);
+    change(file, step);
+  }
+  const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+  LXImageSourceCopyPropertiesAtIndex(source, 0);
+  LXImageSourceCreateImageAtIndex(source, 0);
+  LXImageSourceCopyAuxiliaryDataInfoAtIndex(source, 0, kLXImageAuxiliaryDataTypeISOGainMap);
+  return 0;
+}
