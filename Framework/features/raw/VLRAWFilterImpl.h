@@ -90,6 +90,7 @@ class VLRAWFilterImpl final : public VLFilter {
   int subsampling();
   Ref<BWDictionary> rawOptions();
   const Ref<VLImage>& inputImage();
+  Ref<VLImage> smallInputImage();
   void invalidateFilters();
   void invalidateInputImage();
 
@@ -118,6 +119,7 @@ class VLRAWFilterImpl final : public VLFilter {
   Ref<VLImage> scaled(const Ref<VLImage>&) const;
   Ref<VLImage> oriented(const Ref<VLImage>&) const;
   Ref<VLImage> throughGeometricFilters(Ref<VLImage>);
+  Ref<VLImage> smallImageBefore(const VLFilter& stage);
   Ref<BWDictionary> outputProperties(const LXRect& extent) const;
 
   // A file, or a buffer with a copy of its picture.
@@ -131,7 +133,7 @@ class VLRAWFilterImpl final : public VLFilter {
 
   // Made when they are needed.
   Ref<BWDictionary> reconstructionDefaults_, rawDictionary_;
-  Ref<VLImage> inputImage_;
+  Ref<VLImage> inputImage_, smallInputImage_;
   Filters filters_;
 };
 

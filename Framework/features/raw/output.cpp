@@ -36,6 +36,16 @@ Ref<VLImage> VLRAWFilterImpl::throughGeometricFilters(Ref<VLImage> image) {
   return image;
 }
 
+// Small pictures have neither noise nor detail to care for.
+Ref<VLImage> VLRAWFilterImpl::smallImageBefore(const VLFilter& stage) {
+  auto image = smallInputImage();
+  for (const auto& filter : filters()) {
+    if (filter.get() == &stage) break;
+    if (!isStage(filter, "RAWReduceNoise")) image = through(*filter, image);
+  }
+  return image;
+}
+
 Ref<VLVector> VLRAWFilterImpl::outputNativeSize() {
   const auto [width, height] = nativeSize();
   const LXRect extent =
@@ -69,6 +79,7 @@ Ref<VLImage> VLRAWFilterImpl::output() {
   auto image = scaled(inputImage());
   if (LXRectIsEmpty(image->extent())) return image;
   for (const auto& filter : Filters(filters())) {  // a copy: observers of the client's filter may change inputs
+    if (isStage(filter, "RAWProfileGainTableMap")) filter->setValue(smallImageBefore(*filter), "inputSmallImage");
     image = through(*filter, image);
     if (isStage(filter, "RAWReduceNoise") && inputReturnDemosaiced->boolValue()) return image;
   }

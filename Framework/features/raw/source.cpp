@@ -44,6 +44,16 @@ Ref<VLFilter> stageOf(const BWDictionary& description) {
   return stage;
 }
 
+// Kept while the settings change.
+Ref<VLImage> reduced(const Ref<VLImage>& image) {
+  constexpr double kLongerSide = 1024;
+  if (!image) return nullptr;
+  const auto [x, y, width, height] = image->extent();
+  const double scale = std::min(1.0, kLongerSide / std::max({width, height, 1.0}));
+  const LXRect to{0, 0, std::max(1.0, std::round(width * scale)), std::max(1.0, std::round(height * scale))};
+  return laidOver(image, to)->imageByCroppingToRect(to)->imageByInsertingIntermediate(true);
+}
+
 }  // namespace
 
 Ref<VLRAWFilterImpl> VLRAWFilterImpl::withImageSource(const Ref<LXImageSource>& source,
@@ -187,11 +197,20 @@ const Ref<VLImage>& VLRAWFilterImpl::inputImage() {
   if (isRawSource_) options->set(kVLImageColorSpace, BWNull::null());
   auto image = decoded ? VLImage::imageWithLXImage(decoded, options) : nullptr;
   if (const auto stages = decoderFilters(); !stages.empty() && isStage(stages[0], "RAWDemosaicFilter")) {
-    stages[0]->setValue(inputDraftMode, kVLInputAllowDraftModeKey);
-    stages[0]->setValue(inputScaleFactor, kVLInputScaleFactorKey);
-    image = through(*stages[0], image);
+    const auto demosaiced = [&](const Any& draft, const Any& scale) {
+      stages[0]->setValue(draft, kVLInputAllowDraftModeKey);
+      stages[0]->setValue(scale, kVLInputScaleFactorKey);
+      return through(*stages[0], image);
+    };
+    smallInputImage_ = reduced(demosaiced(true, 0.5));
+    image = demosaiced(inputDraftMode, inputScaleFactor);
   }
   return inputImage_ = orEmpty(image);
+}
+
+Ref<VLImage> VLRAWFilterImpl::smallInputImage() {
+  inputImage();
+  return smallInputImage_;
 }
 
 void VLRAWFilterImpl::invalidateFilters() {
@@ -201,5 +220,5 @@ void VLRAWFilterImpl::invalidateFilters() {
 
 void VLRAWFilterImpl::invalidateInputImage() {
   invalidateFilters();
-  inputImage_ = nullptr;
+  inputImage_ = smallInputImage_ = nullptr;
 }

@@ -9,11 +9,12 @@ namespace {
 constexpr double kSmallSide = 256;      // at most
 constexpr double kSurroundings = 0.02;  // their radius, as a share of the longer side
 
+// Each tile asks for all of it, so that all find the same in the cache.
 Ref<VLImage> spread(Ref<VLImage> image, double radius) {
-  const LXRect extent = image->extent();
+  const LXRect extent = image->extent(), needed = LXRectInset(extent, -radius - 1, -radius - 1);
   image = image->imageByClampingToExtent();
   for (const LXPoint d : {LXPoint{radius / 2, 0}, LXPoint{0, radius / 2}})
-    image = kernelImage(VL::_rawToneSpread, LXRectInfinite, grownBy(2 * d.x + 1, 2 * d.y + 1), {image, d});
+    image = kernelImage(VL::_rawToneSpread, LXRectInfinite, [=](int, LXRect) { return needed; }, {image, d});
   return image->imageByCroppingToRect(extent);
 }
 
@@ -21,22 +22,27 @@ class RAWProfileGainTableMap final : public VLFilter {
   VL_FILTER(RAWProfileGainTableMap, VLFilter,
             .about = "Lightens dark areas and darkens light ones, and keeps their texture.")
   VL_INPUT(VLImage, inputImage);
+  VL_INPUT(VLImage, inputSmallImage,
+           .about = "The same in a small size, to know each place's surroundings by; otherwise the image itself.");
   VL_INPUT(BWNumber, inputStrength, .type = Scalar, .def = 0.0, .sliderMin = 0, .sliderMax = 1);
 
   Ref<VLImage> output() override {
     const double strength = within(inputStrength->doubleValue(), 0, 1);
     if (strength == 0 || !hasEdges(inputImage)) return inputImage;
-    const LXRect extent = inputImage->extent();
-    const double side = std::max(extent.width, extent.height);
+    const auto small = atOrigin(hasEdges(inputSmallImage) ? inputSmallImage : inputImage);
+    const LXRect extent = inputImage->extent(), whole = small->extent();
+    const double side = std::max(whole.width, whole.height);
     const int count = std::max(0, truncated(std::ceil(std::log2(side / kSmallSide))));
     const double factor = std::exp2(count), radius = kSurroundings * side / factor;
 
-    const auto moments = halvings(applyInSpace(VL::_rawToneMoments, atOrigin(inputImage), {}, linearDisplayP3()), count,
-                                  VL::_rawToneHalve);
+    const auto moments =
+        halvings(applyInSpace(VL::_rawToneMoments, small, {}, linearDisplayP3()), count, VL::_rawToneHalve)
+            ->imageByInsertingIntermediate(true);
     const auto lines = spread(kernelImage(VL::_rawToneLines, moments->extent(), {spread(moments, radius)}), radius)
                            ->imageByInsertingIntermediate(true)
                            ->imageByClampingToExtent()
-                           ->imageByApplyingTransform({factor, 0, 0, factor, extent.x, extent.y});
+                           ->imageByApplyingTransform({factor * extent.width / whole.width, 0, 0,
+                                                       factor * extent.height / whole.height, extent.x, extent.y});
     return applyInOutSpace(VL::_rawLocalTone, inputImage, {lines, strength}, linearDisplayP3());
   }
 };

@@ -164,12 +164,11 @@ TEST(RAWFiles, SayThatSomePixelsAreGuessed) {
   const auto jpeg = VLContext::context()->JPEGRepresentationOfImage(
       VLImage::grayImage()->imageByCroppingToRect({0, 0, 64, 48}), LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   std::vector<uint8_t> pixels(jpeg->bytes(), jpeg->bytes() + jpeg->length() - 40);
-  const auto file = tiffFile(pictureTags(0, 34892, 3, 8, kPixels,
-                                         {{259, {Short, {34892}}},
-                                          {271, text("Example")},
-                                          {279, {Long, {double(pixels.size())}}},
-                                          {50706, kVersion}}),
-                             {}, pixels);
+  const auto file = tiffFile(
+      pictureTags(
+          0, 34892, 3, 8, kPixels,
+          {{259, {Short, {34892}}}, {271, text("Example")}, {279, {Long, {double(pixels.size())}}}, {50706, kVersion}}),
+      {}, pixels);
   const LogCapture log;
   testing::internal::CaptureStderr();
   EXPECT_TRUE(VLImage::imageWithData(file));

@@ -250,6 +250,19 @@ TEST(RAWPictures, NoiseReductionLeavesNoSpecks) {
   EXPECT_LT(picture.mean(inside, isSpeck), 0.0005);
 }
 
+TEST(RAWPictures, LocalToneMappingIsTheSameInEverySize) {
+  const auto developed = [](int size) {
+    const Shot shot{.scene = [=](double x, double) { return gray(x < 250 * size ? 0.02 : 0.5 + x / size / 2000); },
+                    .width = 400 * size,
+                    .height = 60 * size};
+    const auto raw = shot.plainFilter();
+    raw->setValue(1, kVLInputLocalToneMapAmountKey);
+    return Developed(raw);
+  };
+  const Developed small = developed(1), large = developed(4);
+  for (int x = 10; x < 400; x += 20) EXPECT_NEAR(large.green(4 * x + 2, 120) / small.green(x, 30), 1, 0.03) << x;
+}
+
 TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
   // A line at y = 20, through a lens that draws the corners in by 6 % and takes a third of their light.
   const auto scene = [](double x, double y) {
