@@ -260,15 +260,15 @@ LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>& inks, size_t pi
   constexpr size_t kWorthATable = 1 << 19;
   auto rgb = wideSpace();
   const cmsUInt32Number table = pixels < kWorthATable ? cmsFLAGS_NOOPTIMIZE : cmsFLAGS_HIGHRESPRECALC;
-  if (auto convert =
-          conversion(lxOpenProfile(*LXColorSpaceCopyICCData(inks)), TYPE_CMYK_16, rgb, cmsFLAGS_BLACKPOINTCOMPENSATION | table))
+  if (auto convert = conversion(lxOpenProfile(*LXColorSpaceCopyICCData(inks)), TYPE_CMYK_16, rgb,
+                                cmsFLAGS_BLACKPOINTCOMPENSATION | table))
     return {std::move(convert), std::move(rgb)};
   return {convertPlainInks, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)};
 }
 
 LXForeignColors LXForeignColorsFromLab() {
   auto rgb = wideSpace();
-  auto convert = conversion(Profile(cmsCreateLab4ProfileTHR(lxProfileContext(), nullptr)), TYPE_Lab_16 | EXTRA_SH(1), rgb,
-                            cmsFLAGS_NOOPTIMIZE);
+  auto convert = conversion(Profile(cmsCreateLab4ProfileTHR(lxProfileContext(), nullptr)), TYPE_Lab_16 | EXTRA_SH(1),
+                            rgb, cmsFLAGS_NOOPTIMIZE);
   return {std::move(convert), std::move(rgb)};
 }

@@ -83,10 +83,11 @@ class Cook {
       return s == Shape::Cut ? image->imageByCroppingToRect(kept) : image;
     };
     static constexpr const char* kShapes[] = {"full", "disc", "cut"};
-    return {make(shape), make(Shape::Full)->imageByClampingToExtent(),
-            bwFormat("%s(%d %d %s%s%s%s)", kShapes[int(shape)], width, height, VL::name_for_format(static_cast<VL::PixelFormat>(storage.format)),
-                     storage.straight ? " straight" : "", storage.saysOpaque ? " opaque" : "",
-                     storage.provided ? " provided" : "")};
+    return {
+        make(shape), make(Shape::Full)->imageByClampingToExtent(),
+        bwFormat("%s(%d %d %s%s%s%s)", kShapes[int(shape)], width, height,
+                 VL::name_for_format(static_cast<VL::PixelFormat>(storage.format)), storage.straight ? " straight" : "",
+                 storage.saysOpaque ? " opaque" : "", storage.provided ? " provided" : "")};
   }
 
   static Ref<VLImage> stored(size_t width, size_t height, const Storage& how, bool opaque,
@@ -113,8 +114,8 @@ class Cook {
       return p.image(options);
     }
     options->set(kVLImageProviderTileSize, 16);
-    const auto provide = [p, bytes = VL::format_bytes_per_row(static_cast<VL::PixelFormat>(how.format), 1)](void* memory, size_t rowBytes, size_t x,
-                                                                              size_t y, size_t w, size_t h) {
+    const auto provide = [p, bytes = VL::format_bytes_per_row(static_cast<VL::PixelFormat>(how.format), 1)](
+                             void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {
       for (size_t row = 0; row < h; ++row)
         std::memcpy(static_cast<uint8_t*>(memory) + row * rowBytes, p.bytes.data() + (y + row) * p.rowBytes + x * bytes,
                     w * bytes);

@@ -85,7 +85,8 @@ TEST(GeneratedProgram, ReadsInputsWhereWarpsMoveThem) {
   const In a = source();
   const Built b = build(mix(tint(a), wave(a)), Type::GLContext, kSRGBEncode);
   EXPECT_EQ(b.argumentsText(),
-            "vertex_transform vertexTransform, sampler _i0, sampler_transform _t0, float4 _u1, float _u2, float4 _u3, float4 _u4");
+            "vertex_transform vertexTransform, sampler _i0, sampler_transform _t0, float4 _u1, float _u2, float4 _u3, "
+            "float4 _u4");
   EXPECT_EQ(mainOf(b.program.source), R"(void main() {
   vec4 r3 = _read_pixel_f(_i0, p0, _t0);
   vec4 r2 = test_tint_f(r3, _u1);
