@@ -192,7 +192,7 @@ const Ref<VLImage>& VLRAWFilterImpl::inputImage() {
   Ref<BWError> error;
   const auto decoded =
       bufferImage_ ? bufferImage_ : LXImageSourceCreateImageAtIndex(imageSource_, 0, rawOptions(), &error);
-  if (error && !decoded) complain("No picture can be developed: %s", error->localizedDescription());
+  if (imageSource_ && !decoded) complain("No picture can be developed: %s", error->localizedDescription());
   const Ref<BWDictionary> options = {{kVLImageProperties, baseImageProperties_}, {kVLImageCacheImmediately, true}};
   if (isRawSource_) options->set(kVLImageColorSpace, BWNull::null());
   auto image = decoded ? VLImage::imageWithLXImage(decoded, options) : nullptr;

@@ -157,6 +157,9 @@ TEST(RAWFiles, SayWhatCannotBeRead) {
     EXPECT_TRUE(LXRectIsEmpty(VLRAWFilter::filterWithImageData(file)->outputImage()->extent()));
     EXPECT_TRUE(log.has(reason)) << log.text();
   }
+  const LogCapture log;
+  VLFilter::filterWithName("VLRAWFilterImpl")->outputImage();
+  EXPECT_EQ(log.text(), "") << "without a file there is nothing to say";
 }
 
 // LibRaw fills up what is missing, and libjpeg would print that.
