@@ -62,10 +62,11 @@ TEST(SmartToneStatistics, WhatIsClearDoesNotCount) {
   const auto whole = picture(20, 20, [&](int x, int) { return color(x); });
   const auto cutOut = picture(80, 40, [&](int x, int y) { return x < 20 && y < 20 ? color(x) : vec4{0, 0, 0, 0}; });
   const auto glass = picture(20, 20, [&](int x, int) { return color(x) * 0.5f; });
+  const auto tone = whole->smartToneStatistics(), colors = whole->smartColorStatistics();
   for (const auto& image : {cutOut, glass}) {
-    for (const auto& [key, value] : *whole->smartToneStatistics())
+    for (const auto& [key, value] : *tone)
       EXPECT_NEAR(number(image->smartToneStatistics(), key.c_str()), value->doubleValue(), 0.01) << key;
-    for (const auto& [key, value] : *whole->smartColorStatistics())
+    for (const auto& [key, value] : *colors)
       EXPECT_NEAR(number(image->smartColorStatistics(), key.c_str()), value->doubleValue(), 0.01) << key;
   }
 }
