@@ -19,7 +19,8 @@ Ref<BWArray> detectedIn(const Ref<VLImage>& image, const Ref<BWDictionary>& opti
 
 void expectTwoRepairs(const Ref<VLFilter>& filter, bool ofHulls) {
   ASSERT_EQ(repairsIn(filter)->count(), 2u);
-  for (const auto& repair : *repairsIn(filter)) EXPECT_EQ(bool(repair->valueForKey("convexHull")), ofHulls);
+  const auto repairs = repairsIn(filter);
+  for (const auto& repair : *repairs) EXPECT_EQ(bool(repair->valueForKey("convexHull")), ofHulls);
 }
 
 TEST(AutoRedEye, RepairsFacesWithContoursByHulls) {
