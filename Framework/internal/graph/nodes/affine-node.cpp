@@ -71,7 +71,8 @@ Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
 static bool is_read_nearest(const Node* node) {
   while (node->type() == Type::CropNode || node->type() == Type::ClampNode) node = node->child(0);
   if (const auto* how = object_cast<SampleModeNode>(node)) return how->mode() == SampleMode::Nearest;
-  return is_image_type(node->type()) && static_cast<const LeafNode*>(node)->modes().nearest;
+  const auto* leaf = dynamic_cast<const LeafNode*>(node);
+  return leaf && leaf->modes().nearest;
 }
 
 static PixelSpread spread_of(const Affine& m) {
