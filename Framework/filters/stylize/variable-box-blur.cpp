@@ -75,7 +75,7 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
     });
   }
 
-  // Around the picture all is clear. Alpha is the part of the box that lies within it, whatever its own alpha is.
+  // Only the part of a box that lies within the picture counts. Around that all is clear.
   static void blurRun(const SummedAreas& table, LXSize size, LXPoint pixel, std::span<const float> radii, vec4* to) {
     for (const double radius : radii) {
       if (pixel.x < 0 || pixel.y < 0 || pixel.x >= size.width || pixel.y >= size.height) {
@@ -83,9 +83,8 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
       } else {
         const double left = std::max(0.0, pixel.x - radius), right = std::min(size.width, pixel.x + 1 + radius);
         const double bottom = std::max(0.0, pixel.y - radius), top = std::min(size.height, pixel.y + 1 + radius);
-        vec4 sum = table.sum(table.column(left), table.row(bottom), table.column(right), table.row(top));
-        sum.w = static_cast<float>((right - left) * (top - bottom));
-        *to = sum / static_cast<float>((2 * radius + 1) * (2 * radius + 1));
+        *to = table.sum(table.column(left), table.row(bottom), table.column(right), table.row(top)) /
+              static_cast<float>((right - left) * (top - bottom));
       }
       ++to, ++pixel.x;
     }
