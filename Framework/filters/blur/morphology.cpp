@@ -28,7 +28,10 @@ struct Ring {
 };
 struct Disc {
   explicit Disc(int radius) : core(radius) {
-    for (; core > kWidestSearch; core = (core + 3) / 3) rings.emplace_back(core - (core + 3) / 3, (core + 3) / 3);
+    while (core > kWidestSearch) {
+      const int copy = (7 * core + 19) / 20;  // less would leave gaps
+      rings.emplace_back(std::exchange(core, copy) - copy, copy);
+    }
   }
   int core;
   std::vector<Ring> rings;  // the widest first
