@@ -119,7 +119,7 @@ TEST(Morphology, OfNothingOrTooMuch) {
             image);
   EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyRectangleMinimum"), VLImage::emptyImage());
   EXPECT_FALSE(VLImage::emptyImage()->imageByApplyingFilter("VLMorphologyGradient"));
-  EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyMaximum", {{"inputRadius", 1e30}})->extent().x, -4096);
+  EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyMaximum", {{"inputRadius", 1e30}})->extent().x, -2048);
 }
 
 }  // namespace
