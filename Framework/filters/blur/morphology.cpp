@@ -28,7 +28,10 @@ struct Ring {
 };
 struct Disc {
   explicit Disc(int radius) : core(radius) {
-    for (; core > kWidestSearch; core = (core + 3) / 3) rings.emplace_back(core - (core + 3) / 3, (core + 3) / 3);
+    while (core > kWidestSearch) {
+      const int copy = (7 * core + 19) / 20;  // less would leave gaps
+      rings.emplace_back(std::exchange(core, copy) - copy, copy);
+    }
   }
   int core;
   std::vector<Ring> rings;  // the widest first
@@ -67,7 +70,7 @@ Stencils discStencils(const Disc& disc, bool minimum) {
 
 // Erodes for a positive radius and dilates for a negative one. Only whole pixels count.
 Ref<VLImage> overDisc(const Ref<VLImage>& image, double radius) {
-  constexpr int kMostRadius = 4096;  // memory grows with its square, however small the picture
+  constexpr int kMostRadius = 2048;  // memory grows with its square, however small the picture
   if (!image || LXRectIsEmpty(image->extent())) return nullptr;
   const int r = std::clamp(truncated(radius), -kMostRadius, kMostRadius);
   if (r == 0) return image;
@@ -84,14 +87,20 @@ class VLMorphology : public VLFilter {
   Ref<VLImage> eroded(double radius) const { return overDisc(inputImage, radius); }
   Ref<VLImage> dilated(double radius) const { return overDisc(inputImage, -radius); }
 
-  // What compares the two looks at the picture alone: its rim is no edge.
+  // What compares the two looks at the picture alone: its rim is no edge, and no disc finds more than all of it.
   struct Extremes {
     Ref<VLImage> least, most;
   };
+  double upToAll(double radius) const {
+    const LXRect e = inputImage->extent();
+    const double all = std::ceil(1.05 * std::hypot(e.width, e.height));  // large discs are not quite round
+    return std::clamp(radius, -all, all);
+  }
   Extremes extremes(double radius) const {
     if (!inputImage || LXRectIsEmpty(inputImage->extent())) return {};
     const auto endless = inputImage->imageByClampingToExtent();
-    return {overDisc(endless, radius), overDisc(endless, -radius)};
+    const double r = upToAll(radius);
+    return {overDisc(endless, r), overDisc(endless, -r)};
   }
 };
 
@@ -159,7 +168,8 @@ class VLPseudoMedian final : public VLMorphology {
     const float r = std::min(inputRadius->floatValue(), kMostRadius), share = inputWeights->floatValue();
     if (!(r > 0)) return inputImage;
     const auto [least, most] = extremes(r - 1);
-    const auto opened = overDisc(least, -r), closed = overDisc(most, r);
+    const double second = upToAll(r);
+    const auto opened = overDisc(least, -second), closed = overDisc(most, second);
     return kernelImage(VL::_average, LXRectInfinite, {opened, closed, share})
         ->imageByCroppingToRect(inputImage->extent());
   }

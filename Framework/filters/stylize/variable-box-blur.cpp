@@ -9,7 +9,7 @@
 namespace {
 
 // Of a picture and the radii of its pixels.
-class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
+class VLVariableBoxBlurProcessor : public VLImageProcessorKernel {
   VL_PROCESSOR(VLVariableBoxBlurProcessor)
   VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>&) const override { return input ? kVLFormatRf : 0; }
   // Nothing tells how large the radii are before they are rendered.
@@ -91,6 +91,13 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
   }
 };
 
+// Makes its result at once. A render that has no room for a large picture would cut it into tiles, and render all that
+// lies below for each of them.
+class VLWholeBoxBlurProcessor final : public VLVariableBoxBlurProcessor {
+  VL_PROCESSOR(VLWholeBoxBlurProcessor)
+  bool allowPartialOutputRegion() const override { return false; }
+};
+
 class VLVariableBoxBlur final : public VLFilter {
   VL_FILTER(VLVariableBoxBlur, VLFilter, "10", "10.12", {Stylize, Video, StillImage, BuiltIn, TavrinPrivate},
             "Gives each pixel the mean of a square around it, whose size a second picture tells.")
@@ -105,8 +112,11 @@ class VLVariableBoxBlur final : public VLFilter {
     if (!(scale >= 0.5f) || LXRectIsEmpty(all) || LXRectIsInfinite(all)) return inputImage;
     const auto radii =
         kernelImage(VL::_variableBoxRadius, LXRectInfinite, {inputRadiusImage->imageByClampingToExtent(), scale});
-    return VLVariableBoxBlurProcessor::shared().applyWithExtent(all, {inputImage, radii},
-                                                                {{"extent", VLVector::vectorWithLXRect(all)}});
+    constexpr double kLarge = 16e6;
+    const auto& processor = all.width * all.height > kLarge
+                                ? static_cast<const VLImageProcessorKernel&>(VLWholeBoxBlurProcessor::shared())
+                                : VLVariableBoxBlurProcessor::shared();
+    return processor.applyWithExtent(all, {inputImage, radii}, {{"extent", VLVector::vectorWithLXRect(all)}});
   }
 };
 

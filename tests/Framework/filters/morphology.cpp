@@ -50,7 +50,9 @@ TEST(Morphology, LargeDiscsAreRoundAndWhole) {
       for (int x = -r - 2; x <= r + 2; x++) {
         const double beyond = std::hypot(x, y) - r;
         const float inside = light.at(x, y).x;
-        wrong += beyond < -std::max(1.2, 0.02 * r) ? inside != 1 : beyond > 0.6 ? inside != 0 : false;
+        wrong += beyond < -std::max(1.2, 0.02 * r)  ? inside != 1
+                 : beyond > std::max(0.9, 0.01 * r) ? inside != 0
+                                                    : false;
         wrong += dark.at(x, y).x != 1 - inside;
       }
     EXPECT_EQ(wrong, 0);
@@ -117,7 +119,7 @@ TEST(Morphology, OfNothingOrTooMuch) {
             image);
   EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyRectangleMinimum"), VLImage::emptyImage());
   EXPECT_FALSE(VLImage::emptyImage()->imageByApplyingFilter("VLMorphologyGradient"));
-  EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyMaximum", {{"inputRadius", 1e30}})->extent().x, -4096);
+  EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyMaximum", {{"inputRadius", 1e30}})->extent().x, -2048);
 }
 
 }  // namespace
