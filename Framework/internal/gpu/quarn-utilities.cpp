@@ -248,6 +248,12 @@ void VLQuarnTextureSetBytes(const Ref<QRNTexture>& t, const void* bytes, uint64_
   t->replaceRegion(whole(t), bytes, rowBytes);
 }
 
+PixelMemory VLQuarnTextureGetMemory(const Ref<QRNTexture>& t) {
+  const QRNTexture::Memory m = t->memory();
+  return {m.first, m.bytesPerRow * t->height(), m.bytesPerRow,
+          QRNPixelFormatGetInfoForDevice(nullptr, t->pixelFormat()).bytesPerPixel};
+}
+
 // Coordinates count pixels.
 Ref<QRNSamplerState> VLQuarnSamplerCreate(const char* label, const Ref<QRNDevice>& device, SampleMode sample,
                                           EdgeMode edge) {

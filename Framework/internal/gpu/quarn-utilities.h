@@ -5,6 +5,7 @@
 #include "core/geometry.h"
 #include "core/modes.h"
 #include "format/pixel-format.h"
+#include "surface/pixel-memory.h"
 
 // Formats. The flag asks for, or tells of, textures that decode sRGB when they are read and encode it when written. 0
 // is no format of the device, or none of the library.
@@ -48,6 +49,7 @@ Ref<QRNTexture> VLQuarnTextureCreateFromPlexa(const char* label, const Ref<QRNDe
                                               uint64_t plane, uint32_t format, uint32_t usage);
 void VLQuarnTextureGetBytes(const Ref<QRNTexture>&, void* bytes, uint64_t rowBytes);  // all of it
 void VLQuarnTextureSetBytes(const Ref<QRNTexture>&, const void* bytes, uint64_t rowBytes);
+VL::PixelMemory VLQuarnTextureGetMemory(const Ref<QRNTexture>&);
 Ref<QRNSamplerState> VLQuarnSamplerCreate(const char* label, const Ref<QRNDevice>&, VL::SampleMode, VL::EdgeMode);
 using QRNBinaryArchives = std::vector<Ref<QRNBinaryArchive>>;
 Ref<QRNComputePipelineState> CreateComputePipelineState(const Ref<QRNDevice>&, const Ref<QRNFunction>&,
