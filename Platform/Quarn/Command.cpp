@@ -9,6 +9,7 @@
 #include "Quarn/Dispatch.h"
 #include "Quarn/Pipeline.h"
 #include "Work/Pool.h"
+#include "Work/Priority.h"
 #include "Work/Queue.h"
 #include "Work/Shortage.h"
 
@@ -35,6 +36,7 @@ struct CommandList {
   std::vector<QRNCommandBuffer::Handler> scheduled, completed;
   Ref<BWError> error;
   std::atomic<double> start{0}, end{0};
+  std::atomic<uint64_t> cycles{0};
 
   bool open() const { return status.load() == QRNCommandBufferStatusNotEnqueued; }
   void use(Ref<Plexa> surface, bool writes) {
@@ -60,6 +62,16 @@ struct CommandList {
 namespace {
 
 double seconds() { return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count(); }
+
+uint64_t timeStamp() {
+#if defined(__x86_64__)
+  return __builtin_ia32_rdtsc();
+#elif defined(__aarch64__)
+  uint64_t ticks;
+  asm volatile("mrs %0, cntvct_el0" : "=r"(ticks));
+  return ticks;
+#endif
+}
 
 template <class T>
 void bind(std::vector<T>& list, uint64_t index, T value) {
@@ -217,14 +229,17 @@ void QRNCommandBuffer::commit(bool wakesOthers) {
   PlexaDeviceWork::List earlier;
   for (const auto& use : list_->surfaces) insistOn([&] { PlexaAddDeviceWork(use.first, use.second, own, earlier); });
   const auto execute = [buffer = Ref<QRNCommandBuffer>(this), handle, own, earlier = std::move(earlier)] {
+    const work::PriorityScope priority(1 - buffer->queue_->GPUPriority());
     CommandList& list = *buffer->list_;
     list.reach(QRNCommandBufferStatusScheduled);
     if (!list.scheduled.empty()) handle(buffer, &CommandList::scheduled);
     const char* missing = nullptr;
     own->run(earlier, [&] {
       list.start = seconds();
+      const uint64_t first = timeStamp();
       for (auto& c : list.commands)
         if ((missing = c())) break;
+      list.cycles = timeStamp() - first;
       list.end = seconds();
     });
     list.commands.clear();  // releases what they hold
@@ -256,6 +271,7 @@ Ref<BWError> QRNCommandBuffer::error() const {
 }
 double QRNCommandBuffer::GPUStartTime() const { return list_->start; }
 double QRNCommandBuffer::GPUEndTime() const { return list_->end; }
+uint64_t QRNCommandBuffer::GPUCycles() const { return list_->cycles; }
 
 QRNCommandQueue::QRNCommandQueue() : state_(std::make_shared<QueueState>()) {}
 QRNCommandQueue::~QRNCommandQueue() = default;

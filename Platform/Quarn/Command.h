@@ -96,6 +96,7 @@ class QRNCommandBuffer : public BWObject {
   Ref<BWError> error() const;   // why the status is an error
   double GPUStartTime() const;  // seconds on a steady clock; 0 before
   double GPUEndTime() const;
+  uint64_t GPUCycles() const;  // of the processor's time-stamp counter, between the two
 
   const Ref<BWDictionary>& userDictionary() const { return userDictionary_; }  // whatever callers attach
   const std::string& label() const { return label_; }

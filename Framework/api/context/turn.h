@@ -1,5 +1,6 @@
 // One caller at a time renders with a context or changes it.
 #pragma once
+#include "Work/Priority.h"
 #include "core/held-turns.h"
 #include "core/log.h"
 #include "device/context.h"
@@ -12,6 +13,7 @@ template <class F>
 void inTurn(VL::Context& context, const char* method, F&& f) {
   if (VL::HeldTurn::isHeld(context.index()))
     return vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", method, kInsideOwnRender);
+  const work::PriorityScope priority(context.priority());
   const std::lock_guard turn(context.turn);
   const VL::HeldTurn held(context.index());
   f();

@@ -96,6 +96,7 @@ Ref<Context> Context::shadow(const std::function<Ref<Context>()>& make) {
   if (!other) return nullptr;
   const std::lock_guard guard(other->turn);
   other->copySettings(*this);
+  other->setPriority(priority());
   other->invalidate_switch_dictionary();
   return other;
 }

@@ -4,10 +4,12 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 
 #include "Basework/Error.h"
 #include "Plexa/Plexa.h"
 #include "core/log.h"
+#include "core/signpost.h"
 
 using namespace VL;
 
@@ -190,6 +192,14 @@ void VLQuarnCommandBufferAddCompletionHandler(const Ref<QRNCommandBuffer>& buffe
                              error->description(), done.label());
     block(done);
   });
+}
+
+void VLQuarnCommandBufferMarkInterval(const Ref<QRNCommandBuffer>& buffer, uint64_t id, const char* name,
+                                      const std::string& message) {
+  const auto interval = std::make_shared<std::optional<VL::Signpost>>();
+  buffer->addScheduledHandler(
+      [=](QRNCommandBuffer&) { interval->emplace(vl_signpost_log_render(), id, name, "%s", message); });
+  buffer->addCompletedHandler([=](QRNCommandBuffer&) { interval->reset(); });
 }
 
 void VLQuarnCommandBufferWaitUntilCompleted(const Ref<QRNCommandBuffer>& buffer) {

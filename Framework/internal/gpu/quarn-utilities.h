@@ -34,6 +34,9 @@ void VLQuarnCommandQueueSetPriority(const Ref<QRNCommandQueue>&, int priority); 
 Ref<QRNCommandBuffer> VLQuarnCommandBufferCreate(const char* label, const Ref<QRNCommandQueue>&);
 // Logs what went wrong before it calls the block.
 void VLQuarnCommandBufferAddCompletionHandler(const Ref<QRNCommandBuffer>&, QRNCommandBuffer::Handler);
+// For tracers: an interval from when the device gets the buffer until it is done.
+void VLQuarnCommandBufferMarkInterval(const Ref<QRNCommandBuffer>&, uint64_t id, const char* name,
+                                      const std::string& message);
 void VLQuarnCommandBufferWaitUntilCompleted(const Ref<QRNCommandBuffer>&);  // logs when it was never committed
 double VLQuarnCommandBufferGetGPUTime(const QRNCommandBuffer&);             // seconds; -1 while it isn't done
 void VLQuarnCommandBufferCopyTexture(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& to,

@@ -213,6 +213,8 @@ bool TileRenderer::render(const roiKey& key, bool isRoot) {
       if (ready && (isRoot || (result && result->needsRendering))) issue(*program, self, isRoot, result, inputs);
       for (const PassInput& input : inputs) textures_.remove_from_pending(input.key);
       if (!ready || !task_.taskError().empty()) return false;
+      const VerboseSignpostTimer withdrawing(vl_signpost_log_render(), context_.index(), program->index(),
+                                             "remove_parentROI", 0);
       for (const PassInput& input : inputs) withdraw(input.key, input.link);
     }
   }
