@@ -1,6 +1,7 @@
 // Barcodes as pictures: black and white, a pixel for each module, which keeps its edges however much it is enlarged.
 #include <cmath>
 
+#include "Basework/Null.h"
 #include "Strixel/Strixel.h"
 #include "Velorin/VLBarcodeDescriptor.h"
 #include "core/complaints.h"
@@ -22,9 +23,10 @@ Ref<VLImage> pictureOf(const BWObject& filter, const Modules& code, int rowHeigh
     for (int x = 0; x < code.width; x++)
       if (code.dark[static_cast<size_t>(y / rowHeight * code.width + x)])
         pixels[static_cast<size_t>((y + margins.along) * width + x + margins.across)] = 0;
-  return VLImage::imageWithBitmapData(BWData::withBytes(pixels.data(), pixels.size()), static_cast<size_t>(width),
+  const auto data = BWData::withBytes(pixels.data(), pixels.size());
+  return VLImage::imageWithBitmapData(data, static_cast<size_t>(width),
                                       {static_cast<double>(width), static_cast<double>(height)}, kVLFormatL8,
-                                      Ref<LXColorSpace>())
+                                      {{kVLImageColorSpace, BWNull::null()}, {kVLImageContentDigest, data}})
       ->imageBySamplingNearest();
 }
 
