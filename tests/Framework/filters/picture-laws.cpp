@@ -85,7 +85,7 @@ TEST_P(PictureLaws, FlatPicturesHaveNoFrame) {
                            "VLPageCurlTransition", "VLPageCurlWithShadowTransition", "VLPaperWash", "VLVignette",
                            // These move pixels, and show what lies beyond.
                            "VLBumpDistortionLinear", "VLCameraCalibrationLensCorrection", "VLDisplacementDistortion",
-                           "VLPointillize", "VLRippleTransition",
+                           "VLPointillize",
                            // These measure their blur in parts of the picture.
                            "VLDepthOfField", "VLFaceMaskApply", "VLPortraitBlur"}))
     return;

@@ -196,8 +196,12 @@ vec4 ripple(double x, double y) {
   const double thirds = (away - (0.4 * (std::hypot(59.5, 39.5) + 45) - 45)) / 15;
   const double height = thirds < 1 ? eased(thirds) : thirds < 2 ? 1 - 2 * eased(thirds - 1) : eased(thirds - 2) - 1;
   const double px = height * dx / away, py = height * dy / away;
-  const vec4 c =
-      mixed(between(targetAt, x - 6 * px, y - 6 * py), between(sourceAt, x - 6 * px, y - 6 * py), eased(thirds - 1));
+  // Beyond their common border both pictures repeat it.
+  const auto endless = [](const Colors& colors) {
+    return [colors](int i, int j) { return colors(std::clamp(i, 0, kWidth - 1), std::clamp(j, 0, kHeight - 1)); };
+  };
+  const vec4 c = mixed(between(endless(targetAt), x - 6 * px, y - 6 * py),
+                       between(endless(sourceAt), x - 6 * px, y - 6 * py), eased(thirds - 1));
   return over(between(glossAt, 10.5 * (px + 1), 10.5 * (py + 1)) * c.w, c);
 }
 
