@@ -102,3 +102,17 @@ TEST(PlugIn, FollowsItsKernelFilesWhileTheyAreWritten) {
   for (int i = 0; i < 500 && shown() != kBlue; i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_EQ(shown(), kBlue);
 }
+
+TEST(PlugIn, WhoseCodeCantBeLoadedKeepsItsKernelFiles) {
+  const TestFolder folder;
+  folder.write("Half.plugin/Description.plist", R"(<plist><dict><key>VLPlugInFilterList</key><dict>
+    <key>Half</key><dict><key>VLFilterClass</key><string>Half</string><key>VLKernelFile</key><string>half</string></dict>
+    <key>Coded</key><dict><key>VLFilterClass</key><string>Coded</string></dict></dict></dict></plist>)");
+  folder.write("Half.plugin/half.vlkernel", "kernel vec4 partly() { return vec4(1.0, 0.0, 0.0, 1.0); }");
+  folder.write("Half.plugin/Half.so", "for another machine");
+  const LogCapture log;
+  VLPlugIn::loadPlugInAllowExecutableCode(BWURL::fileURLWithPath(folder / "Half.plugin"), true);
+  EXPECT_TRUE(log.has("Unable to load plug-in"));
+  EXPECT_EQ(pixelAt(VLFilter::filterWithName("Half")->outputImage(), 0, 0), (Pixel{255, 0, 0, 255}));
+  EXPECT_FALSE(VLFilter::filterWithName("Coded"));
+}

@@ -147,7 +147,10 @@ int VLFilter::compatibilityVersion() const {
 
 uint64_t VLFilter::hash() const {
   uint64_t h = 0;
-  for (const auto& key : inputKeys()) h = h * 33 + valueForKey(key)->hash();
+  for (const auto& key : inputKeys()) {
+    const auto value = valueForKey(key);
+    h = h * 33 + value->hash() + std::hash<double>{}(value->doubleValue());  // numbers hash what is before their point
+  }
   return h;
 }
 

@@ -44,6 +44,18 @@ void copyInputs(const VLFilter& from, VLFilter& to) {
     if (const auto value = from.valueForKey(key); value && has(to, key)) to.setValue(value, key);
 }
 
+// The classes whose inserted filters are at work on this thread: in those they make what they always do, or a class
+// that is followed by itself would never end.
+thread_local std::vector<const BWClass*> changing;
+
+Ref<VLImage> outputAmid(const VLFilter& f, VLFilter& inserted) {
+  struct Scope {
+    explicit Scope(const BWClass& c) { changing.push_back(&c); }
+    ~Scope() { changing.pop_back(); }
+  } const scope(f.isa());
+  return inserted.outputImage();
+}
+
 void prepend(VLFilter& f, const Inserted& i) {
   if (!has(f, i.imageName))
     return vl_logger_filter().log(BWLog::Error, "No input on filter %@ named %@", f.isa().name, i.imageName);
@@ -52,7 +64,7 @@ void prepend(VLFilter& f, const Inserted& i) {
   copyInputs(f, *filter);
   if (!has(f, kVLInputImageKey) && has(*filter, kVLInputImageKey))
     filter->setValue(f.valueForKey(i.imageName), kVLInputImageKey);
-  f.setValue(filter->outputImage(), i.imageName);
+  f.setValue(outputAmid(f, *filter), i.imageName);
 }
 
 Ref<VLImage> append(VLFilter& f, const Ref<VLImage>& image, const Inserted& i) {
@@ -60,7 +72,7 @@ Ref<VLImage> append(VLFilter& f, const Ref<VLImage>& image, const Inserted& i) {
   if (!filter) return image;
   if (has(*filter, kVLInputImageKey)) filter->setValue(image, kVLInputImageKey);
   if (has(*filter, "inputOriginalFilter")) filter->setValue(Ref<VLFilter>(&f), "inputOriginalFilter");
-  return filter->outputImage();
+  return outputAmid(f, *filter);
 }
 
 // Changes what is done with the class, if it is a filter's and interposing is on.
@@ -108,10 +120,11 @@ Ref<VLImage> VLFilterInterposer::replaced(VLFilter& f, const Ref<VLImage>& outpu
   copyInputs(f, *filter);
   for (const auto& [key, value] : *settings) filter->setValue(value, key);
   if (has(*filter, "inputOutputImage")) filter->setValue(output, "inputOutputImage");
-  return filter->outputImage();
+  return outputAmid(f, *filter);
 }
 
 Ref<VLImage> VLFilterInterposer::outputOf(VLFilter& f) {
+  if (std::ranges::find(changing, &f.isa()) != changing.end()) return f.output();
   Changes changes;
   {
     Table& t = table();

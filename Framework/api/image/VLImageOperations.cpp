@@ -2,6 +2,7 @@
 // no image, so that no operation asks for itself.
 #include <cmath>
 
+#include "Basework/DeepCopy.h"
 #include "Velorin/VLImage.h"
 #include "Velorin/image/orientation.h"
 #include "color/color-space.h"
@@ -217,10 +218,7 @@ Ref<VLImage> VLImage::_imageByRenderingToIntermediate() const { return withInter
 // The entries of a dictionary in a new one. What can't be copied, such as a colour space, never changes.
 static Ref<BWDictionary> entries(const BWDictionary& from, bool copyValues) {
   auto to = make<BWDictionary>();
-  for (auto& [key, value] : from) {
-    const Ref<BWObject> copied = copyValues ? value->copy() : nullptr;
-    to->set(key, copied ? copied : value);
-  }
+  for (auto& [key, value] : from) to->set(key, copyValues ? bwDeepCopy(value) : value);
   return to;
 }
 

@@ -7,6 +7,7 @@
 #include "device/context.h"
 #include "device/main-program.h"
 #include "graph/nodes/processors/processor-node.h"
+#include "graph/nodes/sources/source-failure.h"
 #include "graph/programs/output-descriptor.h"
 #include "graph/tile-policy.h"
 #include "render/graph-print.h"
@@ -132,7 +133,12 @@ void Tiling::render(const Ref<ProgramNode>& program, const LXRect& tile) {
   const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "render_tile", 3);
   context_.tileCounter++;
   print_program_graph(context_, program.get(), request_, tile);
-  const Ref<TileTask> rendered = render_tile(context_, program, tile, tile == task_.rect ? nullptr : &whole_);
+  Ref<TileTask> rendered;
+  try {
+    rendered = render_tile(context_, program, tile, tile == task_.rect ? nullptr : &whole_);
+  } catch (const SourceFailure& failure) {
+    return task_.raise(bwFormat("Render failed because %s.", failure.what()));
+  }
   context_.after_render();
   task_.addTileTask(rendered);
   print_timed_program_graph(task_, *rendered, request_);

@@ -62,4 +62,20 @@ TEST(Interposer, PutsFiltersAroundAClass) {
   expectFactor(1);
 }
 
+class Twice final : public VLFilter {
+  VL_FILTER(Twice, VLFilter)
+  VL_INPUT(VLImage, inputImage);
+  Ref<VLImage> output() override { return inputImage->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 1}}); }
+};
+
+TEST(Interposer, EndsWhereAClassIsFollowedByItself) {
+  const VL::SettingOverride on("VL_ENABLE_FILTER_INTERPOSING", "1");
+  VLFilterInterposer::filterNameReplacement("Twice", "Twice");
+  VLFilterInterposer::filterNameAppend("Twice", "Twice");
+  VL::expectPicture(VL::testPicture()->imageByApplyingFilter("Twice"), {0, 0, 64, 48}, [](int x, int y) {
+    const vec4 c = VL::testColor(x, y);
+    return vec4{c.x * 4, c.y * 4, c.z * 4, c.w};
+  });
+}
+
 }  // namespace

@@ -30,7 +30,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
 
   struct Input {
     Ref<Node> node;
-    std::string path;             // child indices from the root down, '0' + index each
+    NodePath path;                // from the root
     const char* stopReason = "";  // why the program ends here
   };
   ProgramNode(Node& root, std::vector<Input>);
@@ -80,7 +80,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   // From a pixel to the one of input i that it is made of; none where it is made of others too.
   std::optional<Affine> way_to_pixel_of(int32_t i) const;
   bool child_type_is_image(int32_t i) const override;
-  int32_t input_at(std::string_view path) const;  // the input that stands there, or -1
+  int32_t input_at(NodePathView) const;  // the input that stands there, or -1
 
   // Walks the tree, inputs included, with the input's index or -1. The block returns true to go no deeper.
   struct TreeVisit {
@@ -130,7 +130,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
 
   const Ref<Node> root_;
   std::vector<Input> inputs_;
-  std::unordered_map<std::string_view, int32_t> byPath_;
+  std::unordered_map<NodePathView, int32_t> byPath_;
   std::unordered_map<const Node*, size_t> unique_;
 
   const Queue queue_;  // on which the rest is written

@@ -1,5 +1,5 @@
-// Reads an image of the 2-D graphics layer. Images that deliver blocks come as surfaces, whole or tile by tile; of
-// others the backend binds the image itself.
+// Reads an image of the 2-D graphics layer. Images that deliver blocks come as surfaces, whole or tile by tile. The
+// bytes of others are bound by the backend, and come as surfaces only to processors.
 #pragma once
 #include "Lattix/Image.h"
 #include "core/queue.h"
