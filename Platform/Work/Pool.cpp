@@ -79,6 +79,8 @@ class Pool {
     return pool;
   }
 
+  static bool isOwn() { return self; }
+
   void push(Item* i) {
     std::unique_lock guard(lock_);
     items_.push(i);
@@ -251,6 +253,7 @@ constinit thread_local Worker* Pool::self = nullptr;
 }  // namespace
 
 void submit(Item* i) { Pool::shared().push(i); }
+bool isOnPool() { return Pool::isOwn(); }
 
 void settlePool() { Pool::shared().settle(); }
 void holdPool() { Pool::shared().hold(); }
