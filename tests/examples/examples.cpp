@@ -215,6 +215,43 @@ TEST_F(Example, portrait) {
   EXPECT_GT(changeIn(far), 3 * changeIn(LXRectInset(near, 40, 40)));
 }
 
+TEST_F(Example, recipes) {
+  const LXRect all{0, 0, 256, 512}, corner{186, 20, 50, 50}, left{0, 0, 128, 512}, right{128, 0, 128, 512};
+  const Ref<BWDictionary> place = {{"Latitude", 48.5}, {"LatitudeRef", "N"}};
+  const auto lying = photo->imageByCroppingToRect({0, 0, 512, 256});
+  ASSERT_TRUE(VLContext::_singletonContext()->writeJPEGRepresentationOfImage(
+      lying->imageBySettingProperties(Ref<BWDictionary>{{"Orientation", 6}, {"{GPS}", place}}),
+      BWURL::fileURLWithPath(folder / "photo.jpg"), LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3)));
+  write("logo.png", VLImage::whiteImage()->imageByCroppingToRect({0, 0, 50, 50}));
+  write("mask.png", VLImage::whiteImage()->imageByCroppingToRect(left)->imageByCompositingOverImage(
+                        VLImage::blackImage()->imageByCroppingToRect(all)));
+  EXPECT_TRUE(run("photo.jpg logo.png mask.png").find(" ms for a frame") != std::string::npos);
+
+  const auto upright = lying->imageByApplyingOrientation(6);
+  const auto expectPart = [&](const char* file, const LXRect& part, const Ref<VLImage>& expected) {
+    const auto moved = expected->imageByCroppingToRect(part)->imageByApplyingTransform(
+        LXAffineTransformMakeTranslation(-part.x, -part.y));
+    EXPECT_LT(meanDifference(partOf(file, part), photoOf(moved)), 3) << file;
+  };
+  expectPart("thumbnail.jpg", {0, 0, 160, 320},
+             upright->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.625}}));
+  expectPart("caption.jpg", {0, 100, 256, 412}, upright);
+  EXPECT_GT(meanDifference(partOf("caption.jpg", {20, 20, 100, 30}), partOf("watermark.jpg", {20, 20, 100, 30})), 10);
+  expectPart("watermark.jpg", left, upright);
+  expectPart("watermark.jpg", corner, VLImage::withColorR(1, 1, 1, 0.5)->imageByCompositingOverImage(upright));
+  expectPart("mask.jpg", left, upright);
+  expectPart("mask.jpg", right, upright->imageByApplyingFilter("VLPhotoEffectTonal"));
+  expectPart("compared.jpg", left, upright);
+  expectPart("compared.jpg", right, upright->imageByApplyingFilter("VLSepiaTone"));
+  expectPart("photo.jpg.jpg", {0, 0, 512, 256}, lying);
+  for (const char* file : {"caption.jpg", "watermark.jpg", "photo.jpg.jpg"}) {
+    const auto image = VLImage::imageWithContentsOfFile(folder / file);
+    const auto gps = as<BWDictionary>((*image->properties())["{GPS}"]);
+    EXPECT_EQ((*gps)["Latitude"]->doubleValue(), 48.5) << file;
+    EXPECT_EQ(LXColorSpaceGetName(image->colorSpace()), kLXColorSpaceDisplayP3) << file;
+  }
+}
+
 TEST_F(Example, red_eye) {
   const RedEyedFace face(120);
   write("party.png", face.photo.image());
