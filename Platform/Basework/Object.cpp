@@ -48,7 +48,7 @@ const BWClass* BWClass::named(std::string_view name) {
 
 BWObject* BWObject::nil() { return bwNil<BWObject>(); }
 
-std::string BWObject::description() const { return bwFormat("<%s: %p>", isa().name, this); }
+std::string BWObject::description() const { return isNil() ? "" : bwFormat("<%s: %p>", isa().name, this); }
 
 Ref<BWObject> BWObject::copy() const { return nullptr; }
 

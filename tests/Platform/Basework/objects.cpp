@@ -12,6 +12,7 @@ TEST(Nil, ReadsAsNothingAndKeepsNothing) {
   EXPECT_EQ(none->count(), 0u);
   EXPECT_FALSE(none->copy());
   EXPECT_EQ((*none)["a"]->doubleValue(), 0);
+  EXPECT_EQ((*none)["a"]->description(), "");
   Ref<BWObject> stored(none.operator->());
   EXPECT_FALSE(stored) << "the stand-in must not enter a reference";
 }
