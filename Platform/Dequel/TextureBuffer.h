@@ -17,8 +17,8 @@ class DQQuarnTexture : public BWObject {
 class DQOpenGLTexture : public BWObject {
   BW_CLASS(DQOpenGLTexture)
   DQOpenGLTexture() = default;
-  DQOpenGLTexture(uint32_t name, uint32_t target, LXSize size, bool flipped)
-      : name(name), target(target), size(size), flipped(flipped) {}
+  DQOpenGLTexture(uint32_t itsName, uint32_t itsTarget, LXSize itsSize, bool isFlipped)
+      : name(itsName), target(itsTarget), size(itsSize), flipped(isFlipped) {}
 
   const uint32_t name = 0, target = 0;
   const LXSize size = {};
