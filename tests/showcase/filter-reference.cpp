@@ -1,8 +1,11 @@
-// Prints docs/filters.md from what the filters say of themselves. scripts/filter-reference runs it.
+// Prints docs/filters.md from what the filters say of themselves, or docs/filter-steps.md for the word "steps".
+// scripts/filter-reference runs it.
 #include <Velorin/Velorin.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cstdio>
+#include <cstdlib>
 #include <map>
 
 #include "showcase/showcase.h"
@@ -20,18 +23,141 @@ constexpr const char* kKinds[] = {
     kVLCategoryTransition,       kVLCategoryReduction,
 };
 
+// In no category, but wanted for themselves.
+constexpr const char* kUnlisted[] = {
+    "SKFHueSaturationFilter",
+    "SKFInnerBevelEmbossFilter",
+    "SKFInnerGlowOrShadowFilter",
+    "SKFOuterBevelEmbossFilter",
+    "SKFOuterGlowOrShadowFilter",
+    "SKFShapeEffectBlur1",
+    "VLAreaMinMaxNormalize",
+    "VLCheapBilateral",
+    "VLCircleGenerator",
+    "VLColorBalance",
+    "VLContrastEnhancer",
+    "VLConvolution",
+    "VLDesaturateShadows",
+    "VLFaceBalance",
+    "VLGaussianBlurXY",
+    "VLHardMixBlendMode",
+    "VLIntegralImage",
+    "VLLinearToTavrinLog",
+    "VLLocalContrast",
+    "VLLocalLightFilter",
+    "VLMirror",
+    "VLOpacity",
+    "VLPaperWash",
+    "VLPhotoEffect3DCommercial",
+    "VLPhotoEffect3DDramatic",
+    "VLPhotoEffect3DDramaticCool",
+    "VLPhotoEffect3DDramaticWarm",
+    "VLPhotoEffect3DNoir",
+    "VLPhotoEffect3DSilverplate",
+    "VLPhotoEffect3DVivid",
+    "VLPhotoEffect3DVividCool",
+    "VLPhotoEffect3DVividWarm",
+    "VLPhotoEffectStageMono",
+    "VLPhotoGrain",
+    "VLPlusDarkerCompositing",
+    "VLPlusLighterCompositing",
+    "VLPremultiply",
+    "VLProSharpenEdges",
+    "VLPseudoMedian",
+    "VLRectangleGenerator",
+    "VLRedEyeCorrections",
+    "VLRingBlur",
+    "VLSimpleTile",
+    "VLSingleChannelColorMap",
+    "VLSkyAndGrassAdjust",
+    "VLSmartBlackAndWhite",
+    "VLSmartColorFilter",
+    "VLSmartToneFilter",
+    "VLSoftCubicUpsample",
+    "VLStretch",
+    "VLTavrinLogToLinear",
+    "VLUnpremultiply",
+    "VLVariableBoxBlur",
+    "VLWrapMirror",
+};
+
+// What people look for, in their words. Filters' names become links.
+constexpr const char* kWishes[][2] = {
+    {"resize, or make a thumbnail", "VLLanczosScaleTransform; [recipe](recipes.md#a-thumbnail)"},
+    {"crop", "VLCrop"},
+    {"turn, move or mirror", "VLAffineTransform; `imageByApplyingOrientation` for quarter turns and mirror images"},
+    {"level a tilted horizon", "VLStraightenFilter"},
+    {"straighten a photographed page or house", "VLPerspectiveCorrection, VLKeystoneCorrectionCombined"},
+    {"clean up a scanned page", "VLDocumentEnhancer"},
+    {"change brightness, contrast or saturation", "VLColorControls, VLExposureAdjust, VLVibrance"},
+    {"lighten shadows, darken highlights", "VLHighlightShadowAdjust"},
+    {"correct the white balance", "VLTemperatureAndTint"},
+    {"bend tone curves", "VLToneCurve, VLColorCurves"},
+    {"apply a look-up table (LUT)", "VLColorCubeWithColorSpace"},
+    {"tone map high dynamic range", "VLToneMapHeadroom"},
+    {"let the library improve a photo", "[`autoAdjustmentFilters`](features.md#enhancement)"},
+    {"make it grayscale, or black and white", "VLPhotoEffectTonal, VLPhotoEffectNoir, VLSmartBlackAndWhite"},
+    {"make it vintage", "VLSepiaTone, VLPhotoEffectInstant, VLPhotoEffectTransfer, VLPhotoGrain"},
+    {"tint it, or print it in two colours", "VLColorMonochrome, VLFalseColor"},
+    {"darken the corners (vignette)", "VLVignette"},
+    {"invert it, or make a negative", "VLColorInvert"},
+    {"reduce the colours, or threshold", "VLColorPosterize, VLPalettize, VLColorThreshold"},
+    {"blur", "VLGaussianBlur, VLBoxBlur, VLMotionBlur, VLZoomBlur, VLBokehBlur"},
+    {"make it a miniature (tilt-shift)", "VLDepthOfField"},
+    {"sharpen", "VLUnsharpMask, VLSharpenLuminance"},
+    {"add clarity (local contrast)", "VLLocalContrast"},
+    {"denoise", "VLNoiseReduction, VLMedianFilter"},
+    {"let lights glow", "VLBloom"},
+    {"pixelate, or hide a face", "VLPixellate"},
+    {"make a sketch, a comic or a painting", "VLLineOverlay, VLComicEffect, VLPointillize, VLCrystallize"},
+    {"print it in dots (halftone)", "VLCMYKHalftone, VLDotScreen"},
+    {"find edges", "VLCannyEdgeDetector, VLSobelGradients"},
+    {"bulge (fisheye), pinch or twirl", "VLBumpDistortion, VLPinchDistortion, VLTwirlDistortion"},
+    {"repeat it as tiles or in a kaleidoscope", "VLAffineTile, VLKaleidoscope"},
+    {"write a caption", "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption)"},
+    {"lay a watermark or a logo over it", "VLSourceOverCompositing, VLOpacity; [recipe](recipes.md#a-watermark)"},
+    {"blend as layers do", "VLMultiplyBlendMode, VLScreenBlendMode, VLOverlayBlendMode, VLSoftLightBlendMode"},
+    {"draw a border or a frame", "VLRoundedRectangleStrokeGenerator"},
+    {"cast a drop shadow", "SKFOuterGlowOrShadowFilter, below the picture"},
+    {"show a part through a mask", "VLBlendWithMask; [recipe](recipes.md#a-mask)"},
+    {"cut out people", "VLPersonSegmentation makes the mask"},
+    {"remove red eyes", "[`autoRedEyeFilterWithFeatures`](features.md#red-eyes)"},
+    {"draw a gradient or a QR code", "VLLinearGradient, VLRadialGradient, VLQRCodeGenerator"},
+    {"fade to another picture", "VLDissolveTransition, VLSwipeTransition"},
+    {"measure: mean, histogram, main colours", "VLAreaAverage, VLAreaHistogram, VLKMeans"},
+};
+
 constexpr const char* kIntroduction = R"(# The filters
 `scripts/filter-reference` writes this page from the filters themselves; `attributes()` tells a program the same.
 
 A filter is applied by its name, with those inputs that are not to keep their defaults; [images.md](images.md) shows how.
 One without a table takes only "inputImage". A `BWNumber` is given as a plain number, and a `VLVector` also as an
 `LXPoint` or `LXRect`. Distances are in pixels, and angles in radians. The range is what a filter is made for, and the
-slider's what is worth offering.
+slider's what is worth offering. [What other filters are made of](filter-steps.md) has a page of its own.
 )";
+
+constexpr const char* kStepsIntroduction = R"(# Steps of other filters
+`scripts/filter-reference` writes this page too. The steps of [filters](filters.md) and of the [features](features.md), and
+what kinds of filters have in common, can be applied by their names like all others. Few are of use alone.
+)";
+
+constexpr const char* kUnlistedTitle = "More Filters";
+constexpr const char* kStepsTitle = "Steps";
+
+// What a chapter says before its filters.
+const std::map<std::string, const char*> kNotes = {
+    {kUnlistedTitle, "They are in no category, so that only their names find them."},
+    {VLFilter::localizedNameForCategory(kVLCategoryReduction),
+     R"(Give them "inputExtent", such as `photo->extent()`: the default is no more than an example. They answer small pictures,
+with values of the working space. Histograms too count linear light; apply VLLinearToSRGBToneCurve first to get those that
+cameras show. The "outputData" of a histogram holds, for each bin, how many pixels are in it by red, green, blue and alpha,
+as four `uint32_t`. The alpha of a main colour is its share of the rectangle; its red, green and blue aren't multiplied by that.)"},
+};
 
 struct Chapter {
   std::string title;
   Names filters, sheets;
+  std::string shownIn;  // the chapter with their pictures, if they are elsewhere
 };
 
 std::string spelled(const Ref<BWObject>& value) {
@@ -73,7 +199,7 @@ void printFilter(const std::string& name) {
   const auto filter = VLFilter::filterWithName(name);
   const auto attributes = filter->attributes();
   std::printf("\n### <a name=\"%s\"></a>%s\n%s\n", name.c_str(), name.c_str(),
-              textOf(*attributes, kVLAttributeDescription).c_str());
+              VLFilter::localizedDescriptionForFilterName(name).c_str());
   if (filter->outputKeys().size() > 1) {
     std::string keys;
     for (const std::string& key : filter->outputKeys()) keys += (keys.empty() ? "" : ", ") + key;
@@ -106,25 +232,78 @@ std::vector<Chapter> chapters() {
   };
   for (const char* kind : kKinds) take(VLFilter::localizedNameForCategory(kind), VLFilter::filterNamesInCategory(kind));
   take("Other", VLFilter::filterNamesInCategories({}));
-  take("Not listed", Names(rest));
+  take(kUnlistedTitle, Names(std::begin(kUnlisted), std::end(kUnlisted)));
+  take(kStepsTitle, Names(rest));
 
-  // A family's sheet goes where most of its filters are.
+  // A family's sheet goes where most of its filters are. A chapter without one refers to that of most of its own.
   std::map<std::string, std::vector<int>> counts;
   for (const showcase::Line& line : showcase::lines())
     for (size_t i = 0; i < all.size(); i++) {
       counts[line.family].resize(all.size());
       counts[line.family][i] += std::ranges::count(all[i].filters, line.filter);
     }
-  for (const auto& [family, count] : counts)
-    all[size_t(std::ranges::max_element(count) - count.begin())].sheets.push_back(family);
+  std::map<std::string, size_t> places;
+  for (const auto& [family, count] : counts) {
+    places[family] = size_t(std::ranges::max_element(count) - count.begin());
+    all[places[family]].sheets.push_back(family);
+  }
+  for (size_t i = 0; i < all.size(); i++) {
+    const auto most = std::ranges::max_element(counts, {}, [&](const auto& family) { return family.second[i]; });
+    if (all[i].sheets.empty() && most->second[i]) all[i].shownIn = all[places[most->first]].title;
+  }
+  return all;
+}
+
+// The place of a heading on its page.
+std::string anchor(std::string title) {
+  for (char& c : title) c = c == ' ' ? '-' : char(std::tolower(c));
+  return "#" + title;
+}
+
+void printChapter(const Chapter& chapter) {
+  if (const auto note = kNotes.find(chapter.title); note != kNotes.end()) std::printf("%s\n", note->second);
+  for (const std::string& family : chapter.sheets)
+    std::printf("\n![%s](pictures/filters/%s.jpg)\n", family.c_str(), family.c_str());
+  if (!chapter.shownIn.empty())
+    std::printf("Their pictures are under [%s](%s).\n", chapter.shownIn.c_str(), anchor(chapter.shownIn).c_str());
+  for (const std::string& name : chapter.filters) printFilter(name);
+}
+
+// With links for the names of filters, each of which must be on the page.
+std::string linked(const std::string& text, const Names& filters) {
+  std::string all;
+  for (size_t at = 0; at < text.size();) {
+    size_t end = at;
+    while (end < text.size() && std::isalnum(text[end])) end++;
+    const std::string word = text.substr(at, std::max<size_t>(end - at, 1));
+    at += word.size();
+    const bool filter = word.starts_with("VL") || word.starts_with("SKF");
+    if (filter && std::ranges::count(filters, word) == 0) {
+      std::fprintf(stderr, "The page has no filter %s\n", word.c_str());
+      std::exit(1);
+    }
+    all += filter ? "[" + word + "](#" + word + ")" : word;
+  }
   return all;
 }
 
 }  // namespace
 
-int main() {
-  const std::vector<Chapter> all = chapters();
-  std::printf("%s\n", kIntroduction);
+int main(int count, char** words) {
+  std::vector<Chapter> all = chapters();
+  const Chapter steps = all.back();
+  all.pop_back();
+  if (count > 1 && words[1] == std::string_view("steps")) {
+    std::printf("%s", kStepsIntroduction);
+    printChapter(steps);
+    return 0;
+  }
+
+  Names filters;
+  for (const Chapter& chapter : all) filters.insert(filters.end(), chapter.filters.begin(), chapter.filters.end());
+  std::printf("%s\n| I want to … | with |\n|---|---|\n", kIntroduction);
+  for (const auto& [wish, answer] : kWishes) std::printf("| %s | %s |\n", wish, linked(answer, filters).c_str());
+  std::printf("\n## All by category\n");
   for (const Chapter& chapter : all) {
     std::printf("- **%s:**", chapter.title.c_str());
     for (const std::string& name : chapter.filters) std::printf(" [%s](#%s)", name.c_str(), name.c_str());
@@ -132,10 +311,6 @@ int main() {
   }
   for (const Chapter& chapter : all) {
     std::printf("\n## %s\n", chapter.title.c_str());
-    if (&chapter == &all.back())
-      std::printf("Steps of other filters and of the features. Their names find them all the same.\n");
-    for (const std::string& family : chapter.sheets)
-      std::printf("\n![%s](pictures/filters/%s.jpg)\n", family.c_str(), family.c_str());
-    for (const std::string& name : chapter.filters) printFilter(name);
+    printChapter(chapter);
   }
 }

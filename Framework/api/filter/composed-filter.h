@@ -4,7 +4,7 @@
 #include "Velorin/VLFilter.h"
 
 class VLComposedFilter : public VLFilter {
-  VL_FILTER(VLComposedFilter, VLFilter)
+  VL_FILTER(VLComposedFilter, VLFilter, .about = "What filters made of others or of kernel texts have in common.")
   const std::string& registeredName() const { return registeredName_; }
   void setRegisteredName(std::string_view name) { registeredName_ = name; }
 

@@ -5,7 +5,7 @@
 #include "Velorin/filter/composed-filter.h"
 
 class VLFilterGeneratorVLFilter final : public VLComposedFilter {
-  VL_FILTER(VLFilterGeneratorVLFilter, VLComposedFilter)
+  VL_FILTER(VLFilterGeneratorVLFilter, VLComposedFilter, .about = "What a filter generator makes its filters of.")
   VLFilterGeneratorVLFilter() = default;
   explicit VLFilterGeneratorVLFilter(Ref<VLFilterGenerator> own);
 

@@ -67,7 +67,8 @@ Ref<BWObject> defaultValue(const std::string& className, const Ref<BWObject>& gi
 }
 
 class VLPlugInStandardFilter final : public VLComposedFilter {
-  VL_FILTER(VLPlugInStandardFilter, VLComposedFilter)
+  VL_FILTER(VLPlugInStandardFilter, VLComposedFilter,
+            .about = "What plug-ins without code of their own make filters of.")
   VLPlugInStandardFilter() = default;
   VLPlugInStandardFilter(std::shared_ptr<KernelFile> file, Ref<BWDictionary> attributes, const Ref<BWBundle>& bundle)
       : file_(std::move(file)), attributes_(std::move(attributes)), bundle_(bundle) {

@@ -117,7 +117,7 @@ class VLDocumentEnhancer final : public VLFilter {
 
 class VLPaperWash final : public VLFilter {
   VL_FILTER(VLPaperWash, VLFilter, .categories = {ColorEffect, NonSquarePixels, StillImage, BuiltIn, TavrinPrivate},
-            .about = "Makes the paper of a photographed page white, and its colours paler or grey.")
+            .about = "Makes the paper of a photographed page white, and its colours paler or gray.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputSaturation, .type = Scalar, .def = 1, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1);
   VL_INPUT(BWNumber, inputGreyscale, .type = Boolean, .def = false, .min = false, .max = true);

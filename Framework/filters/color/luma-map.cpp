@@ -38,7 +38,7 @@ Ref<BWData> table(std::span<const Stop> stops) {
 }
 
 class VLLumaMap : public VLFilter {
-  VL_FILTER(VLLumaMap, VLFilter)
+  VL_FILTER(VLLumaMap, VLFilter, .about = "What the filters that look a colour up by its luma have in common.")
   VL_INPUT(VLImage, inputImage);
 
   virtual Ref<BWData> lumaTable() const { return nullptr; }

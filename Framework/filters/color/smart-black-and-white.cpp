@@ -48,12 +48,12 @@ Ref<VLImage> hueArrayImage(const Settings& s, float& largest) {
 class VLSmartBlackAndWhite final : public VLFilter {
   VL_FILTER(VLSmartBlackAndWhite, VLFilter,
             .categories = {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn, TavrinPrivate},
-            .about = "Makes a picture grey, with some hues lighter and others darker.")
+            .about = "Makes a picture gray, with some hues lighter and others darker.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputStrength, .type = Scalar, .def = 0.5, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
            .about = "How much the hue counts.");
   VL_INPUT(BWNumber, inputNeutralGamma, .type = Scalar, .def = 0, .min = -1, .max = 1, .sliderMin = -1, .sliderMax = 1,
-           .about = "Lightens or darkens what was grey already.");
+           .about = "Lightens or darkens what was gray already.");
   VL_INPUT(BWNumber, inputTone, .type = Scalar, .def = 0, .min = -1, .max = 1, .sliderMin = -1, .sliderMax = 1,
            .about = "From a flat print to a hard one.");
   VL_INPUT(BWNumber, inputHue, .type = Scalar, .def = 0, .min = -1, .max = 1, .sliderMin = -1, .sliderMax = 1,

@@ -7,7 +7,8 @@ namespace {
 
 class VLBlendModeFilter : public VLFilter {
   VL_FILTER(VLBlendModeFilter, VLFilter, "5", "10.4",
-            {CompositeOperation, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn})
+            {CompositeOperation, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn},
+            "What the blend modes have in common.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLImage, inputBackgroundImage);
 
@@ -34,7 +35,8 @@ class VersionedBlendMode : public VLBlendModeFilter {
 
 // The modes that mix the channels of a colour.
 class VLPDFNonSeparableBlendMode : public VersionedBlendMode {
-  VL_FILTER(VLPDFNonSeparableBlendMode, VLBlendModeFilter)
+  VL_FILTER(VLPDFNonSeparableBlendMode, VLBlendModeFilter,
+            .about = "What the blend modes of hue, saturation, colour and luminosity have in common.")
 };
 
 #define VL_BLEND_MODE(Self, kernelName, sentence, ...)                                 \

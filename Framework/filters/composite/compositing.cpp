@@ -5,7 +5,8 @@ namespace {
 
 class _VLCompositeFilter : public VLFilter {
   VL_FILTER(_VLCompositeFilter, VLFilter, "5", "10.4",
-            {CompositeOperation, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn})
+            {CompositeOperation, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn},
+            "What the ways to lay one picture over another have in common.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLImage, inputBackgroundImage);
 

@@ -74,7 +74,7 @@ class VLStarShineGenerator final : public VLFilter {
   VL_INPUT(VLVector, inputCenter);
   VL_INPUT(VLColor, inputColor, .def = {1, 0.8, 0.6});
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 50, .min = 0, .sliderMin = 0, .sliderMax = 300,
-           .about = "Where the glow has fallen to the color itself.");
+           .about = "Where the glow has fallen to the colour itself.");
   VL_INPUT(BWNumber, inputCrossScale, .type = Scalar, .def = 15, .min = 0, .sliderMin = 0, .sliderMax = 100,
            .identity = 15, .about = "The length of the arms, in radii.");
   VL_INPUT(BWNumber, inputCrossAngle, .type = Angle, .def = 0.6, .sliderMin = -kPi, .sliderMax = kPi);

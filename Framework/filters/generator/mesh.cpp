@@ -42,7 +42,7 @@ Ref<VLImage> stacked(std::span<const Ref<VLImage>> images, bool apart, int depth
 
 class VLMeshGenerator final : public VLFilter {
   VL_FILTER(VLMeshGenerator, VLFilter, "12", "10.14", {Generator, Video, StillImage, HighDynamicRange, BuiltIn},
-            "Draws straight lines of one width and color.")
+            "Draws straight lines of one width and colour.")
   VL_INPUT(BWArray, inputMesh, .about = "The lines, each a vector of x and y of its start and x and y of its end.");
   VL_INPUT(BWNumber, inputWidth, .type = Distance, .def = 1.5, .min = 0, .sliderMin = 1, .sliderMax = 10);
   VL_INPUT(VLColor, inputColor, .def = {1, 1, 1});

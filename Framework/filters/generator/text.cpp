@@ -39,7 +39,7 @@ class VLTextImageGenerator final : public VLFilter {
 
 class VLAttributedTextImageGenerator final : public VLFilter {
   VL_FILTER(VLAttributedTextImageGenerator, VLFilter, "11", "10.13", {Generator, Video, StillImage, BuiltIn},
-            "Draws a text in the fonts and colors that its parts carry.")
+            "Draws a text in the fonts and colours that its parts carry.")
   VL_INPUT(BWAttributedString, inputText);
   VL_INPUT(BWNumber, inputScaleFactor, .type = Scalar, .def = 1, .min = 0, .sliderMin = 1, .sliderMax = 4,
            .about = "The pixels in a point.");

@@ -9,15 +9,15 @@ namespace {
 
 class VLHueSaturationValueGradient final : public VLFilter {
   VL_FILTER(VLHueSaturationValueGradient, VLFilter, "10", "10.12", {Gradient, Video, StillImage, BuiltIn},
-            "Draws a color wheel: the hues around it, from white in the middle to full saturation at the rim.")
+            "Draws a colour wheel: the hues around it, from white in the middle to full saturation at the rim.")
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 300, .min = 0, .sliderMin = 0, .sliderMax = 800);
   VL_INPUT(BWNumber, inputValue, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0, .sliderMax = 1,
-           .about = "The brightness of all its colors.");
+           .about = "The brightness of all its colours.");
   VL_INPUT(BWNumber, inputSoftness, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0, .sliderMax = 1,
            .about = "How far the creases at the six pure hues are rounded.");
   VL_INPUT(BWNumber, inputDither, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0, .sliderMax = 3,
            .about = "Noise that hides bands, in steps of 8 bits.");
-  VL_INPUT(LXColorSpace, inputColorSpace, .about = "The space whose colors it shows; the working space without one.");
+  VL_INPUT(LXColorSpace, inputColorSpace, .about = "The space whose colours it shows; the working space without one.");
 
   Ref<BWDictionary> customAttributes() const override {
     const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);

@@ -8,12 +8,12 @@ namespace {
 
 class VLRadialGradient final : public VLFilter {
   VL_FILTER(VLRadialGradient, VLFilter, "5", "10.4", {Gradient, Video, StillImage, HighDynamicRange, BuiltIn},
-            "Goes evenly from one color on a circle to another on a second circle around the same point.")
+            "Goes evenly from one colour on a circle to another on a second circle around the same point.")
   VL_INPUT(VLVector, inputCenter);
   VL_INPUT(BWNumber, inputRadius0, .type = Distance, .def = 5, .min = 0, .sliderMin = 0, .sliderMax = 800,
-           .about = "The radius of the circle that has the first color.");
+           .about = "The radius of the circle that has the first colour.");
   VL_INPUT(BWNumber, inputRadius1, .type = Distance, .def = 100, .min = 0, .sliderMin = 0, .sliderMax = 800,
-           .about = "The radius of the circle that has the second color.");
+           .about = "The radius of the circle that has the second colour.");
   VL_INPUT(VLColor, inputColor0, .def = {1, 1, 1});
   VL_INPUT(VLColor, inputColor1, .def = {0, 0, 0});
 
@@ -34,11 +34,11 @@ class VLRadialGradient final : public VLFilter {
 
 class VLGaussianGradient final : public VLFilter {
   VL_FILTER(VLGaussianGradient, VLFilter, "5", "10.4", {Gradient, Video, StillImage, HighDynamicRange, BuiltIn},
-            "Goes along a bell curve from one color in a point to another on a circle around it.")
+            "Goes along a bell curve from one colour in a point to another on a circle around it.")
   VL_INPUT(VLVector, inputCenter);
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 300, .min = 0, .sliderMin = 0, .sliderMax = 800);
-  VL_INPUT(VLColor, inputColor0, .def = {1, 1, 1}, .about = "The color in the center.");
-  VL_INPUT(VLColor, inputColor1, .def = {0, 0, 0, 0}, .about = "The color from the radius on.");
+  VL_INPUT(VLColor, inputColor0, .def = {1, 1, 1}, .about = "The colour in the centre.");
+  VL_INPUT(VLColor, inputColor1, .def = {0, 0, 0, 0}, .about = "The colour from the radius on.");
 
   Ref<VLImage> output() override {
     const double radius = inputRadius->floatValue();

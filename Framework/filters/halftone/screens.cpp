@@ -73,9 +73,9 @@ class VLCMYKHalftone final : public VLFilter {
   VL_INPUT(BWNumber, inputSharpness, .type = Distance, .def = 0.7, .min = 0, .sliderMin = 0, .sliderMax = 1,
            .ui = Basic);
   VL_INPUT(BWNumber, inputGCR, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0, .sliderMax = 1, .identity = 1,
-           .ui = Intermediate, .about = "Gray component replacement: how much of a color's gray is printed in black.");
+           .ui = Intermediate, .about = "Gray component replacement: how much of a colour's gray is printed in black.");
   VL_INPUT(BWNumber, inputUCR, .type = Scalar, .def = 0.5, .min = 0, .sliderMin = 0, .sliderMax = 1, .identity = 0.5,
-           .ui = Intermediate, .about = "Under color removal: how much of the other inks is left out under black.");
+           .ui = Intermediate, .about = "Under colour removal: how much of the other inks is left out under black.");
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;

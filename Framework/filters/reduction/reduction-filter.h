@@ -17,7 +17,8 @@ inline Ref<VLImage> onePixelOf(const VL::ColorKernel& kernel, const Arguments& a
 inline Ref<VLImage> pixelOfRow(const Ref<VLImage>& row, double x) { return row->imageByClampingToRect({x, 0, 1, 1}); }
 
 class VLReductionFilter : public VLFilter {
-  VL_FILTER(VLReductionFilter, VLFilter, "9", "10.5", {Reduction, Video, StillImage, HighDynamicRange, BuiltIn})
+  VL_FILTER(VLReductionFilter, VLFilter, "9", "10.5", {Reduction, Video, StillImage, HighDynamicRange, BuiltIn},
+            "What the filters that sum up a rectangle have in common.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputExtent);
 
@@ -29,7 +30,8 @@ class VLReductionFilter : public VLFilter {
 // By a pyramid: each pass makes one pixel of a block, until one is left. Partial blocks lie at the far edges; there the
 // kernels leave out what is past the bound. They take (sampler, bound, pass), the bound as a vec2 or as a float.
 class VLAreaReductionFilter : public VLReductionFilter {
-  VL_FILTER(VLAreaReductionFilter, VLReductionFilter)
+  VL_FILTER(VLAreaReductionFilter, VLReductionFilter,
+            .about = "What the filters that sum up a rectangle in one pixel have in common.")
   virtual const VL::GeneralKernel* _reduce4X4() const { return nullptr; }
   virtual const VL::GeneralKernel* _reduce2X2() const { return nullptr; }
   virtual const VL::GeneralKernel* _reduce1X4() const { return nullptr; }

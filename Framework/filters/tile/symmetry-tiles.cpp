@@ -11,7 +11,8 @@ LXRect roiForPoints(const Lattice& lattice, const Points& part) {
 }
 
 class VLTileFilter : public VLFilter {
-  VL_FILTER(VLTileFilter, VLFilter, "6", "10.5", {TileEffect, Video, StillImage, BuiltIn})
+  VL_FILTER(VLTileFilter, VLFilter, "6", "10.5", {TileEffect, Video, StillImage, BuiltIn},
+            "What the tiles that repeat a cell have in common.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputCenter, .about = "A corner of the cell that is repeated.");
   VL_INPUT(BWNumber, inputAngle, .about = "How far the pattern is turned, in radians.");
@@ -33,7 +34,7 @@ class VLTileFilter : public VLFilter {
 };
 
 class VLTile2Filter : public VLTileFilter {
-  VL_FILTER(VLTile2Filter, VLTileFilter)
+  VL_FILTER(VLTile2Filter, VLTileFilter, .about = "What the tiles with slanted cells have in common.")
   VL_INPUT(BWNumber, inputAcuteAngle, .type = Angle, .def = kPi / 2, .sliderMin = -kPi, .sliderMax = kPi,
            .identity = kPi / 2, .about = "The angle between a cell's edges, in radians.");
 

@@ -29,7 +29,7 @@ class VLModTransition final : public VLFilter {
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 150, .min = 1, .sliderMin = 1, .sliderMax = 200,
            .about = "The distance from one hole to the next.");
   VL_INPUT(BWNumber, inputCompression, .type = Distance, .def = 300, .min = 1, .sliderMin = 100, .sliderMax = 800,
-           .about = "The width, right of the center, beyond which the holes are drawn out sideways.");
+           .about = "The width, right of the centre, beyond which the holes are drawn out sideways.");
 
   Ref<VLImage> output() override {
     if (!inputImage || !inputTargetImage) return nullptr;

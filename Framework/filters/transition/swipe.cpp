@@ -30,7 +30,7 @@ class VLSwipeTransition final : public VLFilter {
   VL_INPUT(BWNumber, inputWidth, .type = Distance, .def = 300, .min = 0.1, .sliderMin = 0.1, .sliderMax = 800,
            .about = "The width of the edge.");
   VL_INPUT(BWNumber, inputOpacity, .type = Scalar, .def = 0, .min = 0, .sliderMin = 0, .sliderMax = 1, .identity = 0,
-           .about = "That of the color in the middle of the edge.");
+           .about = "That of the colour in the middle of the edge.");
 
   Ref<VLImage> output() override {
     if (!inputImage || !inputTargetImage) return nullptr;
@@ -49,7 +49,7 @@ class VLCopyMachineTransition final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLImage, inputTargetImage);
   VL_INPUT(VLVector, inputExtent, .def = {0, 0, 300, 300}, .about = "The rectangle that the light crosses.");
-  VL_INPUT(VLColor, inputColor, .type = OpaqueColor, .def = {0.6, 1, 0.8}, .about = "The color of the light.");
+  VL_INPUT(VLColor, inputColor, .type = OpaqueColor, .def = {0.6, 1, 0.8}, .about = "The colour of the light.");
   VL_INPUT(BWNumber, inputTime);
   VL_INPUT(BWNumber, inputAngle, .min = 0, .sliderMin = 0, .sliderMax = 2 * kPi,
            .about = "The direction in which the light sets out.");

@@ -12,7 +12,7 @@ Ref<VLImage> croppedKernelImage(const ColorKernel& kernel, const LXRect& extent,
 }
 
 class RedEyeRecolor final : public VLFilter {
-  VL_FILTER(RedEyeRecolor, VLFilter, .about = "Turns the red within a mask into a dark, slightly grainy grey.")
+  VL_FILTER(RedEyeRecolor, VLFilter, .about = "Turns the red within a mask into a dark, slightly grainy gray.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLImage, inputSource, .about = "The picture as it was, which shows outside the mask.");
   VL_INPUT(VLImage, inputMask);
@@ -21,7 +21,7 @@ class RedEyeRecolor final : public VLFilter {
   VL_INPUT(BWNumber, inputRecovery, .about = "How far highlights are first lowered to those of the source.");
   VL_INPUT(VLVector, inputExtent, .about = "The rectangle of the eye.");
   VL_INPUT(BWNumber, inputWhiteCutoff, .about = "The luminance from which pixels keep their brightness.");
-  VL_INPUT(BWNumber, inputChroma, .about = "How far the grey takes on the mean colour of the eye.");
+  VL_INPUT(BWNumber, inputChroma, .about = "How far the gray takes on the mean colour of the eye.");
 
   Ref<VLImage> output() override {
     if (!inputImage || !inputSource || !inputMask) return nullptr;

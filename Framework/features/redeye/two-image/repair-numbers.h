@@ -59,7 +59,7 @@
   X(inputSkinThresholdMed, 1.0, , 0.08, 1, "The same for medium eyes.") \
   X(inputScleraThreshold, 0.0, , 0.25, , "What is bright and less red than this is the eye's white.") \
   /* Colour. */ \
-  X(inputTargetClosing, 0, 6, , , "The radius by which dark spreads before it becomes the pupil's grey.") \
+  X(inputTargetClosing, 0, 6, , , "The radius by which dark spreads before it becomes the pupil's gray.") \
   X(inputRepairDither, 1.5, 0.75, , , "The grain of a repaired pupil.") \
   X(inputRepairDarken, 0.2, 0.4, , , "Its brightness.") \
   X(inputRepairChroma, 1.0, 0.4, , , "How far it takes on the mean colour of the eye.") \
