@@ -11,6 +11,12 @@ namespace {
 
 constexpr double kSide = 256, kGap = 6, kLabel = 18;
 
+// They have a size of their own, whatever the photo's, and their edges go on for ever.
+constexpr struct {
+  std::string_view filter;
+  double width, height;
+} kMaps[] = {{"VLSaliencyMapFilter", 64, 64}, {"VLNeuralisModelFilter", 256, 256}, {"VLPersonSegmentation", 512, 384}};
+
 Ref<VLImage> gray(double level) { return VLImage::imageWithColor(VLColor::colorWithRed(level, level, level)); }
 
 Ref<VLImage> moved(const Ref<VLImage>& image, double x, double y) {
@@ -28,6 +34,16 @@ Ref<VLImage> framed(Ref<VLImage> image, const LXRect& frame) {
   return (image ? image->imageByCompositingOverImage(gray(0.5)) : gray(0.5))
       ->imageByCroppingToRect(frame)
       ->imageByApplyingTransform(LXAffineTransformMakeScale(kSide / frame.width, kSide / frame.height));
+}
+
+// The output of a filter, at the size of the photo if it is a map.
+Ref<VLImage> outputOf(const showcase::Line& line, const showcase::Pictures& pictures) {
+  const auto image = showcase::filter(line, pictures)->outputImage();
+  const auto map = std::ranges::find(kMaps, line.filter, [](const auto& m) { return m.filter; });
+  if (map == std::end(kMaps)) return image;
+  const LXRect frame = pictures.photo->extent();
+  return image->imageByApplyingTransform(
+      LXAffineTransformMakeScale(frame.width / map->width, frame.height / map->height));
 }
 
 Ref<VLImage> label(const std::string& text) {
@@ -79,7 +95,7 @@ int main(int count, char** words) {
   const auto data = BWData::withLength(rowBytes * height * rows, &bytes);
   std::fill_n(bytes, rowBytes * height * rows, 255);
   for (size_t i = 0; i < lines.size(); i++) {
-    const auto image = showcase::filter(lines[i], pictures)->outputImage();
+    const auto image = outputOf(lines[i], pictures);
     const auto cell = moved(framed(image, photo->extent()), 0, kLabel)
                           ->imageByCompositingOverImage(label(lines[i].filter + (image ? "" : ": no image")))
                           ->imageByCompositingOverImage(gray(1));
