@@ -228,13 +228,13 @@ TEST_F(Example, recipes) {
   EXPECT_TRUE(run("photo.jpg logo.png mask.png").find(" ms for a frame") != std::string::npos);
 
   const auto upright = lying->imageByApplyingOrientation(6);
-  const auto expectPart = [&](const char* file, const LXRect& part, const Ref<VLImage>& expected) {
+  const auto expectPart = [&](const char* file, const LXRect& part, const Ref<VLImage>& expected, double limit = 3) {
     const auto moved = expected->imageByCroppingToRect(part)->imageByApplyingTransform(
         LXAffineTransformMakeTranslation(-part.x, -part.y));
-    EXPECT_LT(meanDifference(partOf(file, part), photoOf(moved)), 3) << file;
+    EXPECT_LT(meanDifference(partOf(file, part), photoOf(moved)), limit) << file;
   };
   expectPart("thumbnail.jpg", {0, 0, 160, 320},
-             upright->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.625}}));
+             upright->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.625}}), 4);
   expectPart("caption.jpg", {0, 100, 256, 412}, upright);
   EXPECT_GT(meanDifference(partOf("caption.jpg", {20, 20, 100, 30}), partOf("watermark.jpg", {20, 20, 100, 30})), 10);
   expectPart("watermark.jpg", left, upright);

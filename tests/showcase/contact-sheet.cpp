@@ -3,6 +3,7 @@
 #include <Velorin/Velorin.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 
 #include "showcase/showcase.h"
@@ -23,7 +24,7 @@ Ref<VLImage> moved(const Ref<VLImage>& image, double x, double y) {
   return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y));
 }
 
-// What lies within the photo's frame. The few pixels of a reduction are spread over it.
+// What lies within the photo's frame. The few pixels of a reduction are spread over it, and small drawings enlarged.
 Ref<VLImage> framed(Ref<VLImage> image, const LXRect& frame) {
   const LXRect e = image->extent();
   if (!LXRectIsEmpty(e) && std::min(e.width, e.height) <= 2)
@@ -31,6 +32,11 @@ Ref<VLImage> framed(Ref<VLImage> image, const LXRect& frame) {
                 ->imageByClampingToExtent()
                 ->imageBySamplingNearest()
                 ->imageByApplyingTransform(LXAffineTransformMakeScale(frame.width / e.width, frame.height / e.height));
+  else if (const double side = std::max(e.width, e.height); side > 0 && side < frame.width / 3)
+    image = moved(image, -e.x, -e.y)
+                ->imageBySamplingNearest()
+                ->imageByApplyingTransform(
+                    LXAffineTransformMakeScale(std::floor(frame.width / side), std::floor(frame.width / side)));
   return (image ? image->imageByCompositingOverImage(gray(0.5)) : gray(0.5))
       ->imageByCroppingToRect(frame)
       ->imageByApplyingTransform(LXAffineTransformMakeScale(kSide / frame.width, kSide / frame.height));
