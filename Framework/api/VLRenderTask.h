@@ -32,7 +32,7 @@ class VLRenderInfo : public BWObject {
   BW_CLASS(VLRenderInfo)
   VLRenderInfo();
   double kernelExecutionTime() const;
-  double kernelCompileTime() const;
+  double kernelCompileTime() const;  // of programs that no render ran before
   // Of the processor, while the device worked; counted only with VL_ENABLE_QUARN_DEBUG=1. It is 0 too when a part of
   // the work can't be told, such as the reading of a file.
   int64_t kernelExecutionCycles() const;

@@ -46,6 +46,9 @@ class MainProgram : public Object {
   virtual void compile(NodeIndex) = 0;
   virtual void compileAsync(NodeIndex) {}
 
+  // The seconds that it took to make and compile, for the first render that runs it; 0 for all others.
+  double untold_cost() { return told_.exchange(true) ? 0 : creationTime + compileTime; }
+
   // Written by whoever makes and compiles it.
   ProgramDigest digest = 0;
   double creationTime = 0;              // seconds
@@ -60,6 +63,7 @@ class MainProgram : public Object {
  private:
   const std::string name_, source_;
   const KernelArguments arguments_;
+  std::atomic<bool> told_ = false;
 };
 
 }  // namespace VL

@@ -229,7 +229,7 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
   auto& program = static_cast<QuarnProgram&>(*made);
   if (!program.compileTime) hand_over();  // it is compiled now
   const Ref<QRNComputePipelineState>& pipeline = program.pipeline(node.index());
-  task.setCompileTimeForNode(node, program.compileTime + program.creationTime);
+  task.setCompileTimeForNode(node, program.untold_cost());
   if (!pipeline) return "a program can't be compiled";
 
   const LXRect tile = self.roi(), part = node.part_of(to.place, tile);

@@ -136,7 +136,7 @@ std::string CLModernContext::start(Pass& pass, const LXRect& tile, cl_mem output
   pass.program = object_cast<CLMainProgram>(program_of_pass(*this, task, node));
   if (!pass.program) return "a kernel can't run through OpenCL";
   pass.program->compile(node.index());
-  task.setCompileTimeForNode(node, pass.program->compileTime + pass.program->creationTime);
+  task.setCompileTimeForNode(node, pass.program->untold_cost());
   if (!pass.program->kernel()) return "a program can't be compiled: " + pass.program->refusal();
 
   kernel_ = pass.program->kernel();

@@ -57,7 +57,7 @@ void GLContext::render_node(Completion& completion, const parentROI& self, const
   if (!program) return completion.fail("a kernel can't run with OpenGL");
   const GLMainProgram::Linked* linked = program->linked(place ? nullptr : client_.get(), node.index());
   if (!linked) return completion.fail("the OpenGL context can't be used");
-  task.setCompileTimeForNode(node, program->compileTime + program->creationTime);
+  task.setCompileTimeForNode(node, program->untold_cost());
   if (!linked->name()) return completion.fail("a program can't be compiled: " + linked->error());
 
   const LXRect part = place ? LXRectOffset(node.part_of(*place, tile), -place->x, -place->y) : tile;

@@ -51,7 +51,7 @@ RenderTask::Totals RenderTask::totalsSoFar() const {
   for (auto& tile : tiles_) {
     if (tile->commandBufferError()) break;
     sum.execution += tile->executionTime();
-    sum.compile = tile->compileTime();  // each tile tells the time of all its programs, whoever compiled them
+    sum.compile += tile->compileTime();
     sum.compileWait += tile->compileWaitTime();
     sum.cycles += tile->executionCycles();
     sum.passes += tile->passes();

@@ -228,8 +228,13 @@ TEST(ContextRender, TasksTellWhyTheyFailAndWhatTheyCost) {
 
   EXPECT_TRUE(context->prepareRender(positions(8), {0, 0, 8, 8}, destination, {}));
   EXPECT_EQ(p.bytes[0], Pixels::kUntouched);
-  const auto info = context->startTaskToRender(positions(8), {2, 2, 4, 4}, destination, {1, 0})->waitUntilCompleted();
+  const auto render = [&] {
+    return context->startTaskToRender(positions(8), {2, 2, 4, 4}, destination, {1, 0})->waitUntilCompleted();
+  };
+  const auto info = render();
   ASSERT_TRUE(info);
+  EXPECT_GT(info->kernelCompileTime(), 0);
+  EXPECT_EQ(render()->kernelCompileTime(), 0) << "its program was there";
   EXPECT_EQ(info->pixelsProcessed(), 16);
   EXPECT_EQ(info->passCount(), 1);
   EXPECT_EQ(pixel(p, 1, 7)[3], 255);
