@@ -7,11 +7,11 @@
 namespace VL {
 
 ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
-                                 bool alphaOne, PixelFormat format)
-    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi), alphaOne || format_forces_alpha_one(format),
-                      format),
+                                 const KernelOutput& output)
+    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi),
+                      output.alphaOne || format_forces_alpha_one(output.format), output.format),
       extentUnclamped_(clamped_part()),
-      seamless_(seamless_part()),
+      seamless_(seamless_part(output.shared)),
       straight_(kernel.num_image_arguments() == 1 && child(0) && child(0)->is_straight()) {}
 
 namespace {
@@ -63,7 +63,7 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
   if (Ref<Node> known = blend_shortcut(kernel, arguments)) return known;
   const std::vector<size_t> images = image_arguments(kernel);
   const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
-    return make<ColorKernelNode>(kernel, std::move(a), e, roi, opaque, output.format);
+    return make<ColorKernelNode>(kernel, std::move(a), e, roi, KernelOutput{opaque, output.format, output.shared});
   };
   // Without an image that ends there, nothing else keeps the colours within the extent. What fades at an edge between
   // pixels the kernel has faded itself.
@@ -90,6 +90,7 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
     const Affine m = affine->transform(), back = m.inverse();
     for (const size_t i : images)
       arguments[i] = AffineNode::append_to_tree(static_cast<Node*>(arguments[i].get()), back);
+    output.shared = back.applyToRect(output.shared);
     return AffineNode::append_to_tree(node(std::move(arguments), back.applyToRect(extent), false), m);
   }
   return node(std::move(arguments), extent, output.alphaOne);
@@ -115,8 +116,8 @@ LXRect ColorKernelNode::clamped_part() const {
 }
 
 // Where one of several inputs ends, its fading edge would let the others shine through.
-LXRect ColorKernelNode::seamless_part() const {
-  LXRect part = LXRectInfinite;
+LXRect ColorKernelNode::seamless_part(const LXRect& shared) const {
+  LXRect part = shared;
   const bool several = child_count() > 1;
   for (int32_t i = 0; i < child_count(); ++i) {
     if (!child_type_is_image(i)) {
