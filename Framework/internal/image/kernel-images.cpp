@@ -210,7 +210,8 @@ Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNod
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
   KernelOutput output{alphaOne_, format_};
   for (int32_t i = 0; child_count() > 1 && i < child_count(); ++i)
-    if (child_type_is_image(i)) output.shared = LXRectIntersection(output.shared, child(i)->extent());
+    if (child_type_is_image(i) && !LXRectIsEmpty(child(i)->extent()))
+      output.shared = LXRectIntersection(output.shared, child(i)->extent());
   Ref<Node> node = ColorKernelNode::append_to_tree(*kernel_, node_arguments(context, nodes, regions), extent_, roi_,
                                                    render_graph_allow_reorder(), output);
   node = with_format_channels(std::move(node), regions);

@@ -3,6 +3,7 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"
+#include "graph/nodes/node-kernels.vlkl.h"
 
 namespace VL {
 
@@ -56,11 +57,24 @@ const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<
   return first;
 }
 
+// The one image of a kernel that shows in a region. Beside it others begin, so it may no more be computed between its
+// pixels than the kernel itself.
+Ref<Node> alone(Ref<Node> node, LXRect shared) {
+  if (LXRectIsInfinite(shared) || node->type() == Type::FillNode) return node;
+  if (const auto* below = object_cast<ColorKernelNode>(node.get()); below && &below->kernel() == &_vl_pass_thru) {
+    shared = LXRectIntersection(shared, below->seamless());
+    node = adopt_child(*below);
+  }
+  const LXRect extent = node->extent();
+  return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, extent, nullptr,
+                               KernelOutput{.shared = shared});
+}
+
 }  // namespace
 
 Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray arguments, const LXRect& extent,
                                           RoiCallback roi, bool allow_reorder, KernelOutput output) {
-  if (Ref<Node> known = blend_shortcut(kernel, arguments)) return known;
+  if (Ref<Node> known = blend_shortcut(kernel, arguments)) return alone(std::move(known), output.shared);
   const std::vector<size_t> images = image_arguments(kernel);
   const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
     return make<ColorKernelNode>(kernel, std::move(a), e, roi, KernelOutput{opaque, output.format, output.shared});

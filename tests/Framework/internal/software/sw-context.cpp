@@ -141,8 +141,8 @@ TEST(SWContext, RendersGraphs) {
       // The stored picture has the sRGB curve.
       {"a general kernel over a program with 8 bits",
        [&] {
-         return taps(make<ColorKernelNode>(_test_average, ObjectArray{source(), source()}, kExtent, nullptr, false,
-                                           kVLFormatRGBA8),
+         return taps(make<ColorKernelNode>(_test_average, ObjectArray{source(), source()}, kExtent, nullptr,
+                                           KernelOutput{.format = kVLFormatRGBA8}),
                      {0, 0});
        },
        colorAt, 8e-3f},
