@@ -7,6 +7,35 @@
 #include "support/folder.h"
 #include "support/log-capture.h"
 
+TEST(Installation, SpeaksTheUsersLanguage) {
+  const auto folder = std::filesystem::path(std::getenv("LD_LIBRARY_PATH"));
+  const auto translate = [&](const char* table, std::initializer_list<std::pair<const char*, const char*>> texts) {
+    std::filesystem::create_directories(folder / "eo.lproj");
+    std::ofstream file(folder / "eo.lproj" / (std::string(table) + ".strings"));
+    file << "<plist><dict>";
+    for (const auto& [key, text] : texts) file << "<key>" << key << "</key><string>" << text << "</string>";
+    file << "</dict></plist>";
+  };
+  translate("Filters", {{"VLVignette", "Vinjeto"}});
+  translate("Keys", {{"inputRadius", "Radiuso"}, {"VLBoxBlur.inputRadius", "Duono"}});
+  translate("Descriptions", {{"inputImage", "La bildo."}, {"VLVignette", "Malheligas la randojn."}});
+  setenv("LANGUAGE", "eo_XX:de", true);
+
+  const auto textOf = [](const char* filter, const char* input, const char* attribute) {
+    const auto all = VLFilter::filterWithName(filter)->attributes();
+    return (*as<BWDictionary>((*all)[input]))[attribute]->description();
+  };
+  EXPECT_EQ(VLFilter::localizedNameForFilterName("VLVignette"), "Vinjeto");
+  EXPECT_EQ(VLFilter::localizedDescriptionForFilterName("VLVignette"), "Malheligas la randojn.");
+  EXPECT_EQ(textOf("VLVignette", "inputRadius", kVLAttributeDisplayName), "Radiuso");
+  EXPECT_EQ(textOf("VLBoxBlur", "inputRadius", kVLAttributeDisplayName), "Duono");
+  EXPECT_EQ(textOf("VLVignette", "inputImage", kVLAttributeDescription), "La bildo.");
+  // What no table has, and a table that there isn't.
+  EXPECT_EQ(VLFilter::localizedNameForFilterName("VLBoxBlur"), "Box Blur");
+  EXPECT_EQ(VLFilter::localizedNameForCategory(kVLCategoryColorEffect), "Color Effect");
+  unsetenv("LANGUAGE");
+}
+
 TEST(Installation, HasFoldersForFiltersAndPlugIns) {
   const char* folder = std::getenv("LD_LIBRARY_PATH");
   ASSERT_TRUE(folder);

@@ -75,15 +75,6 @@ Ref<VLImage> append(VLFilter& f, const Ref<VLImage>& image, const Inserted& i) {
   return outputAmid(f, *filter);
 }
 
-Ref<VLImage> replace(VLFilter& f, const Ref<VLImage>& image, const Inserted& i) {
-  const auto filter = VLFilter::filterWithNameSetDefaults(i.filter, true);
-  if (!filter) return image;
-  copyInputs(f, *filter);
-  for (const auto& [key, value] : *i.settings) filter->setValue(value, key);
-  if (has(*filter, "inputOutputImage")) filter->setValue(image, "inputOutputImage");
-  return outputAmid(f, *filter);
-}
-
 // Changes what is done with the class, if it is a filter's and interposing is on.
 template <class Change>
 Ref<BWDictionary> change(std::string_view className, const Ref<BWDictionary>& arguments, Change apply) {
@@ -112,13 +103,24 @@ Ref<BWDictionary> VLFilterInterposer::filterNamePrepend(std::string_view classNa
 }
 Ref<BWDictionary> VLFilterInterposer::filterNameReplacement(std::string_view className, std::string_view replacement,
                                                             const Ref<BWDictionary>& arguments) {
-  if (!VLFilter::filterWithName(replacement, arguments)) return nullptr;
+  if (!VLFilter::filterWithName(replacement)) return nullptr;  // the arguments may be for the original's keys
   return change(className, arguments, [&](Changes& c, const Settings& settings) {
     c.instead = Inserted{std::string(replacement), "", settings};
   });
 }
 void VLFilterInterposer::addFilterToSkip(std::string_view className) {
   change(className, nullptr, [](Changes& c, const Settings&) { c.skip = true; });
+}
+
+Ref<VLImage> VLFilterInterposer::replaced(VLFilter& f, const Ref<VLImage>& output, std::string_view by,
+                                          const Settings& settings) {
+  const auto filter = VLFilter::filterWithNameSetDefaults(by, true);
+  if (!filter) return output;
+  filter->standInFor(f, output);
+  copyInputs(f, *filter);
+  for (const auto& [key, value] : *settings) filter->setValue(value, key);
+  if (has(*filter, "inputOutputImage")) filter->setValue(output, "inputOutputImage");
+  return outputAmid(f, *filter);
 }
 
 Ref<VLImage> VLFilterInterposer::outputOf(VLFilter& f) {
@@ -136,7 +138,7 @@ Ref<VLImage> VLFilterInterposer::outputOf(VLFilter& f) {
   }
   for (const auto& i : changes.before) prepend(f, i);
   Ref<VLImage> image = f.output();
-  if (changes.instead) image = replace(f, image, *changes.instead);
+  if (changes.instead) image = replaced(f, image, changes.instead->filter, changes.instead->settings);
   for (const auto& i : changes.after) image = append(f, image, i);
   return image;
 }

@@ -82,7 +82,9 @@ Ref<VLImage> VLImage::withAlpha(VL::Alpha alpha) const {
   if (auto* p = object_cast<VL::PremultiplyImage>(image_.get())) {
     if (p->alpha() == inverse(alpha)) return over(p->child(0));
   } else if (image_->alpha_one()) {
-    return over(image_);
+    // Where an opaque picture ends, a kernel may have given the clear pixels a colour.
+    const bool ends = alpha == VL::Alpha::Premultiply && image_->depth() && !LXRectIsInfinite(extent());
+    return ends ? append<VL::CropImage>(LXRectIntegral(extent())) : over(image_);
   }
   return append<VL::PremultiplyImage>(alpha);
 }

@@ -142,6 +142,7 @@ Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat
       make<VL::ProviderImage>(o.digest, as<BWString>((*options)[kVLImageProviderName])->str(), block, size,
                               tileGrid(options.get(), size, format), format, o.headroom,
                               (*options)[kVLImageYCCMatrix]->intValue(), o.properties, o.modes, surfaceCache);
+  leaf->memory = o.memory;
   return finishedLeaf(leaf, size, VL_NO_CM() ? nullptr : space, o);
 } catch (const Refused&) {
   return nullptr;

@@ -1,6 +1,7 @@
 #include "graph/programs/program-node.h"
 
 #include "device/main-program.h"
+#include "graph/nodes/affine-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sample-mode-node.h"
@@ -87,6 +88,19 @@ bool ProgramNode::child_can_sample_nearest(int32_t i) const {
     }
   }
   return true;
+}
+
+std::optional<Affine> ProgramNode::way_to_pixel_of(int32_t i) const {
+  const Input* in = input(i);
+  if (!in) return {};
+  Affine way;
+  const Node* node = root_.get();
+  for (const char step : in->path) {
+    if (!node->keeps_pixels(index_of(step))) return {};
+    if (const auto* affine = object_cast<AffineNode>(node)) way = way * affine->transform().inverse();
+    node = node->child(index_of(step));
+  }
+  return way;
 }
 
 // Whether a read may mix neighbouring pixels of the input: below a transform, a warp, a clamp or a kernel's sampler.
