@@ -31,6 +31,12 @@ TEST(WithoutModules, TextIsNotDrawn) {
   EXPECT_TRUE(log.has("The module that draws text can't be opened"));
 }
 
+TEST(WithoutModules, CodesAreNotDrawn) {
+  const LogCapture log;
+  EXPECT_FALSE(VLFilter::filterWithName("VLQRCodeGenerator", {{"inputMessage", "text"}})->outputImage());
+  EXPECT_TRUE(log.has("The module that writes codes can't be opened")) << log.text();
+}
+
 TEST(WithoutModules, NothingIsDetectedAndMasksFail) {
   for (const char* type : {VLDetectorTypeFace, VLDetectorTypeRectangle, VLDetectorTypeQRCode}) {
     const auto features = VLDetector::detectorOfType(type)->featuresInImage(showcase::photo());
