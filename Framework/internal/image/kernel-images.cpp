@@ -13,13 +13,16 @@
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/swizzle-node.h"
 #include "image/image-to-node-map.h"
+#include "kernel/processor-form.h"
 #include "values/argument-digest.h"
 #include "values/color.h"
 
 namespace VL {
 
 // Others than built-in ones are compiled when they are rendered, not before.
-static bool runs_on_processor(const Kernel& kernel) { return kernel.quarn_kernel() || kernel.software().function; }
+static bool runs_on_processor(const Kernel& kernel) {
+  return kernel.quarn_kernel() ? fits_processor(kernel) : kernel.software().function != nullptr;
+}
 
 static std::vector<size_t> image_arguments(const ObjectArray& arguments) {
   std::vector<size_t> inputs;

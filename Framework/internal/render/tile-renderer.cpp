@@ -5,6 +5,7 @@
 #include "core/stack.h"
 #include "core/timer.h"
 #include "device/context.h"
+#include "graph/nodes/kernel-node.h"
 #include "graph/nodes/processors/processor-node.h"
 #include "render/direct-output.h"
 #include "render/memory-load.h"
@@ -252,6 +253,13 @@ Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, con
     throw;
   }
   return task;
+}
+
+std::string refusal_of_kernels(const ProgramNode& program, const char* where) {
+  std::string names;
+  for (const Kernel* kernel : program.clients_kernels())
+    names += (names.empty() ? ": '" : ", '") + std::string(kernel->name()) + "'";
+  return "a kernel can't run " + std::string(where) + names;
 }
 
 MainProgram* program_of_pass(const Context& context, TileTask& task, const ProgramNode& node) {

@@ -17,6 +17,8 @@ Ref<TileTask> render_tile(Context&, const Ref<ProgramNode>&, const LXRect& tile,
 bool render_processor_node(Context&, TileTask&, const parentROI&, const Ref<Plexa>& surface, const Texture&);
 
 // Waits until the node has its program, if it can have one, and tells the task how long that took.
+// Why a program has no code: "a kernel can't run" there, with the names of the client's.
+std::string refusal_of_kernels(const ProgramNode&, const char* where);
 MainProgram* program_of_pass(const Context&, TileTask&, const ProgramNode&);
 
 }  // namespace VL

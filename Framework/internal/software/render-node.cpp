@@ -162,7 +162,7 @@ Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSamp
 std::string SWContext::render_node(ProgramNode& program, const LXRect& tile, const LXRect& place,
                                    const BitmapSampler& destination, TileTask* task) {
   const auto* dag = object_cast<SoftwareDAG>(program.mainProgram().program);
-  if (!dag) return "a kernel can't run on the processor";
+  if (!dag) return refusal_of_kernels(program, "on the processor");
   if (!destination.pixels) return "the destination has no pixels";
 
   Inputs inputs(*this, program, tile, place, task);

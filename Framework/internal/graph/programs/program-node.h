@@ -15,6 +15,7 @@
 
 namespace VL {
 
+class Kernel;
 class KernelNode;
 class MainProgram;
 
@@ -73,6 +74,10 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   uint32_t compute_kernel_attributes(Context&) const;  // as in ProgramRequest
   ProgramDigest compute_kernel_digest(const Context&) const;
   NodeContentDigest digest() const override;
+
+  std::vector<const Kernel*> clients_kernels() const;
+  // The client's kernel that writes the destination itself, wherever it likes; null when there is none.
+  const Kernel* writer() const;
 
   // How input i is read.
   int32_t child_depth(int32_t i) const;            // nodes from the root to it
