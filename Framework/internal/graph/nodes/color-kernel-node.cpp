@@ -83,7 +83,10 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
         return node(std::move(arguments), e, !sunk && output.alphaOne);
       });
     Ref<Node> result = node(std::move(arguments), extent, output.alphaOne);
-    return LXRectContainsRect(extent, reach) ? result : CropNode::append_to_tree(std::move(result), extent, false);
+    // Transforms that became one have rounded the picture's edge otherwise. It must not fade twice.
+    constexpr double kSnap = 0.001;
+    const bool cuts = !LXRectContainsRect(LXRectInset(extent, -kSnap, -kSnap), reach);
+    return cuts ? CropNode::append_to_tree(std::move(result), extent, false) : result;
   }
 
   if (const AffineNode* affine = common_affine(arguments, images)) {
@@ -114,19 +117,20 @@ LXRect ColorKernelNode::clamped_part() const {
   return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : all;
 }
 
-// Where one of several inputs ends, its fading edge would let the others shine through.
+// Of several pictures it is their composite that is mixed: where one ends, its fading edge would let the others shine
+// through, and what is asked for must not decide whether one ends.
 LXRect ColorKernelNode::seamless_part() const {
   LXRect part = LXRectInfinite;
-  const bool several = child_count() > 1;
+  int32_t pictures = 0;
   for (int32_t i = 0; i < child_count(); ++i) {
-    if (!child_type_is_image(i)) {
-      if (child(0)->raw_source()) return LXRectNull;  // a table decodes it
-      continue;
+    if (child_type_is_image(i)) {
+      part = child(i)->seamless();
+      ++pictures;
+    } else if (child(0)->raw_source()) {
+      return LXRectNull;  // a table decodes it
     }
-    part = LXRectIntersection(part, child(i)->seamless());
-    if (several) part = LXRectIntersection(part, child(i)->extent());
   }
-  return part;
+  return pictures > 1 ? LXRectNull : part;
 }
 
 bool ColorKernelNode::alpha_one() const {
