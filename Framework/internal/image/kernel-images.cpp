@@ -10,6 +10,7 @@
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
+#include "graph/nodes/node-kernels.vlkl.h"
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/swizzle-node.h"
 #include "image/image-to-node-map.h"
@@ -48,6 +49,7 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
     brightest = std::max(brightest, child(i)->headroom());
     cpuRenderable_ &= child(i)->cpu_renderable();
   }
+  mayExceedFullAlpha_ = !kernel.preserves_alpha() || (child(0) && child(0)->may_exceed_full_alpha());
   childrensHeadroom_ = child_count() > 1 && brightest > 1 ? brightest : like_first_child() ? child(0)->headroom() : 0;
 }
 
@@ -146,6 +148,13 @@ void KernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
 void GeneralKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
   KernelImage::print_for_graphviz(f, how);
   groups_.print(f, how.compact ? ' ' : '\n');
+}
+
+Ref<Image> with_full_alpha_at_most(Ref<Image> image) {
+  if (!image->may_exceed_full_alpha()) return image;
+  const LXRect extent = image->extent();
+  return make<ColorKernelImage>(_vl_full_alpha_at_most, ObjectArray{std::move(image)}, extent,
+                                [](int32_t, const LXRect& r) { return r; });
 }
 
 bool kernel_needs_other_context(const Kernel& kernel, Context& context) {
