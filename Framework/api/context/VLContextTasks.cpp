@@ -14,7 +14,7 @@
 #include "color/ycc-matrix.h"
 #include "core/log.h"
 #include "gpu/quarn-context.h"
-#include "image/image.h"
+#include "image/kernel-images.h"
 #include "render/render-destination.h"
 #include "render/render-task.h"
 
@@ -85,6 +85,8 @@ static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, b
     image = image->imageByColorMatchingWorkingSpaceToColorSpace(base)->imageByToneMappingColorSpaceToWorkingSpace(base);
   blend = blend && d.blendKernel();
   if (blend && !d.blendsInDestinationColorSpace()) image = blended(d, image, nullptr);
+  if (!VL::format_is_float(format))
+    image = VLImage::imageWithInternalRepresentation(VL::with_full_alpha_at_most(image->_internalRepresentation()));
   image = image->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space);
   if (blend && d.blendsInDestinationColorSpace()) image = blended(d, image, space);
   image = image->imageByCroppingToRect(whole(d));

@@ -81,7 +81,8 @@ class Node : public GraphObject {
   virtual PixelFormat output_format() const { return kVLFormatNil; }
 
   // Of leaves.
-  virtual const LeafNode* raw_source() const { return nullptr; }  // whose values these are, in another order at most
+  // Whose values these are, up to sums of channels and a division by alpha. Under a curve they must not be mixed.
+  virtual const LeafNode* raw_source() const { return nullptr; }
   virtual ImageIndex imageIndex() const { return 0; }
   virtual int32_t plane_count() const { return 1; }
   virtual TextureDescriptor* texture_bindable() { return nullptr; }  // how it is bound, when it can be a texture

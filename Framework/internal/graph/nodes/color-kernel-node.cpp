@@ -12,7 +12,7 @@ ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, co
     : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi),
                       output.alphaOne || format_forces_alpha_one(output.format), output.format),
       extentUnclamped_(clamped_part()),
-      seamless_(seamless_part(output.shared)),
+      seamless_(seamless_part(output.composed)),
       straight_(kernel.num_image_arguments() == 1 && child(0) && child(0)->is_straight()) {}
 
 namespace {
@@ -57,27 +57,22 @@ const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<
   return first;
 }
 
-// The one image of a kernel that shows in a region. Beside it others begin, so it may no more be computed between its
-// pixels than the kernel itself.
-Ref<Node> alone(Ref<Node> node, LXRect shared) {
-  if (LXRectIsInfinite(shared) || node->type() == Type::FillNode) return node;
-  if (const auto* below = object_cast<ColorKernelNode>(node.get()); below && &below->kernel() == &_vl_pass_thru) {
-    shared = LXRectIntersection(shared, below->seamless());
-    node = adopt_child(*below);
-  }
+// The one picture of a composite that shows in a region. It is mixed where the whole composite is, and not before.
+Ref<Node> alone(Ref<Node> node) {
+  if (node->type() == Type::FillNode || LXRectIsNull(node->seamless())) return node;
   const LXRect extent = node->extent();
   return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, extent, nullptr,
-                               KernelOutput{.shared = shared});
+                               KernelOutput{.composed = true});
 }
 
 }  // namespace
 
 Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray arguments, const LXRect& extent,
                                           RoiCallback roi, bool allow_reorder, KernelOutput output) {
-  if (Ref<Node> known = blend_shortcut(kernel, arguments)) return alone(std::move(known), output.shared);
+  if (Ref<Node> known = blend_shortcut(kernel, arguments)) return output.composed ? alone(std::move(known)) : known;
   const std::vector<size_t> images = image_arguments(kernel);
   const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
-    return make<ColorKernelNode>(kernel, std::move(a), e, roi, KernelOutput{opaque, output.format, output.shared});
+    return make<ColorKernelNode>(kernel, std::move(a), e, roi, KernelOutput{opaque, output.format, output.composed});
   };
   // Without an image that ends there, nothing else keeps the colours within the extent. What fades at an edge between
   // pixels the kernel has faded itself.
@@ -97,14 +92,16 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
         return node(std::move(arguments), e, !sunk && output.alphaOne);
       });
     Ref<Node> result = node(std::move(arguments), extent, output.alphaOne);
-    return LXRectContainsRect(extent, reach) ? result : CropNode::append_to_tree(std::move(result), extent, false);
+    // Transforms that became one have rounded the picture's edge otherwise. It must not fade twice.
+    constexpr double kSnap = 0.001;
+    const bool cuts = !LXRectContainsRect(LXRectInset(extent, -kSnap, -kSnap), reach);
+    return cuts ? CropNode::append_to_tree(std::move(result), extent, false) : result;
   }
 
   if (const AffineNode* affine = common_affine(arguments, images)) {
     const Affine m = affine->transform(), back = m.inverse();
     for (const size_t i : images)
       arguments[i] = AffineNode::append_to_tree(static_cast<Node*>(arguments[i].get()), back);
-    output.shared = back.applyToRect(output.shared);
     return AffineNode::append_to_tree(node(std::move(arguments), back.applyToRect(extent), false), m);
   }
   return node(std::move(arguments), extent, output.alphaOne);
@@ -129,19 +126,20 @@ LXRect ColorKernelNode::clamped_part() const {
   return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : all;
 }
 
-// Where one of several inputs ends, its fading edge would let the others shine through.
-LXRect ColorKernelNode::seamless_part(const LXRect& shared) const {
-  LXRect part = shared;
-  const bool several = child_count() > 1;
+// Of several pictures it is their composite that is mixed: where one ends, its fading edge would let the others shine
+// through, and what is asked for must not decide whether one ends.
+LXRect ColorKernelNode::seamless_part(bool composed) const {
+  LXRect part = LXRectInfinite;
+  int32_t pictures = 0;
   for (int32_t i = 0; i < child_count(); ++i) {
-    if (!child_type_is_image(i)) {
-      if (child(0)->raw_source()) return LXRectNull;  // a table decodes it
-      continue;
+    if (child_type_is_image(i)) {
+      part = child(i)->seamless();
+      ++pictures;
+    } else if (child(0)->raw_source()) {
+      return LXRectNull;  // a table decodes it
     }
-    part = LXRectIntersection(part, child(i)->seamless());
-    if (several) part = LXRectIntersection(part, child(i)->extent());
   }
-  return part;
+  return composed || pictures > 1 ? LXRectNull : part;
 }
 
 bool ColorKernelNode::alpha_one() const {

@@ -74,9 +74,7 @@ class ImageKernelNode : public KernelNode {
 struct KernelOutput {
   bool alphaOne = false;
   PixelFormat format = kVLFormatNil;
-  // What lies in all of its images. A region within it hides that they end in different places, and yet is to look like
-  // the same place of a larger one.
-  LXRect shared = LXRectInfinite;
+  bool composed = false;  // of several pictures, though a region may show only one
 };
 
 class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::ColorKernelNode> {
@@ -98,7 +96,7 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
  private:
   const char* word() const override { return "colorkernel"; }
   LXRect clamped_part() const;
-  LXRect seamless_part(const LXRect& shared) const;
+  LXRect seamless_part(bool composed) const;
 
   // Known from the start: children may be shared on every level.
   const LXRect extentUnclamped_, seamless_;
