@@ -5,6 +5,7 @@
 #include "core/settings.h"
 #include "core/stack.h"
 #include "device/context.h"
+#include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sources/leaf-node.h"
 #include "graph/nodes/sources/surface-node.h"
 #include "render/direct-output.h"
@@ -49,37 +50,44 @@ MemoryLoad::MemoryLoad(const Context& c, ProgramNode& root)
     : standard(static_cast<uint64_t>(format_bytes_per_pixel(c.workingFormat))),
       maxSize(std::min(c.max_input_image_size(), c.max_output_image_size())),
       context_(c),
-      direct_(direct_output(c, root).program) {}
+      direct_(direct_output(c, root).program),
+      streams_(c.traits().streamsWholePasses && !c.memoryLimitMB && !VL_RENDER_MB_LIMIT()) {}
 
-// One pass from memory that is there to memory that is there. Cutting it would save nothing, and halves of rows stream
-// at little more than half the speed. A client's own limit holds for them too.
-bool MemoryLoad::is_free(const ProgramNode& program) const {
-  if (!context_.traits().streamsWholePasses || context_.memoryLimitMB || VL_RENDER_MB_LIMIT()) return false;
-  if (direct_ && is_root(program)) return is_free(*direct_);
-  for (int32_t i = 0; i < program.child_count(); ++i)
-    if (const auto* in = object_cast<SurfaceNode>(program.child(i)); !in || !in->is_read_in_place(context_))
-      return false;
-  return is_root(program) || &program == direct_;
+// Of a region in memory of its own. Cutting what is there already would save nothing, and halves of rows stream at
+// little more than half the speed. Under a limit it counts, for the next tile begins before this one ends.
+uint64_t MemoryLoad::bytes_of(const Node& node, const LXRect& region) const {
+  const auto* program = object_cast<ProgramNode>(&node);
+  const auto* source = object_cast<SurfaceNode>(&node);
+  if (streams_ && program && (program == direct_ || is_root(*program))) return 0;
+  if (streams_ && source && source->is_read_in_place(context_)) return 0;
+  return area(region) * bytes_per_pixel(node, standard);
 }
 
 uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const LXRect& region,
                                 bool fullExtents) const {
   const auto too_large = [&](const LXRect& r) { return std::max(r.width, r.height) > static_cast<double>(maxSize); };
   if (too_large(region)) return kImpossibleLoad;
-  uint64_t load = area(region) * bytes_per_pixel(program, standard);
-  std::map<Node*, RegionUnion> read;  // a node may be several inputs
+  // What each pass reads. A node may be several inputs, and a processor has a pass for each region of an input.
+  std::vector<std::map<Node*, RegionUnion>> passes(1);
+  const bool isProcessor = ProcessorNode::from(program.root());
   for (int32_t i = 0; i < program.child_count(); ++i) {
     Node* input = program.child(i);
     const bool full = fullExtents && prefers_full_extent(input);
-    for (const LXRect& r : program.compute_regions_of_child(piece, i, maxSize, {.wholeExtent = full}))
-      read[input].insert(r);
+    const LXRectArray rects = program.compute_regions_of_child(piece, i, maxSize, {.wholeExtent = full});
+    if (isProcessor) passes.resize(std::max(passes.size(), rects.size()));
+    for (size_t j = 0; j < rects.size(); ++j) passes[isProcessor ? j : 0][input].insert(rects[j]);
   }
-  for (const auto& [input, rects] : read)
-    for (const LXRect& r : rects) {
-      if (too_large(r)) return kImpossibleLoad;
-      load += area(r) * bytes_per_pixel(*input, standard);
-    }
-  return is_free(program) ? 0 : load;
+  uint64_t most = 0;
+  for (const auto& pass : passes) {
+    uint64_t load = 0;
+    for (const auto& [input, rects] : pass)
+      for (const LXRect& r : rects) {
+        if (too_large(r)) return kImpossibleLoad;
+        load += bytes_of(*input, r);
+      }
+    most = std::max(most, load);
+  }
+  return bytes_of(program, region) + most;
 }
 
 uint64_t MemoryLoad::of_region(ProgramNode& program, int32_t region, bool fullExtents) const {
@@ -91,45 +99,53 @@ uint64_t MemoryLoad::of_region(ProgramNode& program, int32_t region, bool fullEx
 
 uint64_t MemoryLoad::of_path(const ProgramNode& program, int32_t region) const {
   const auto& entry = program.rois()[region];
-  return entry.tiles < 2 || is_root(program) ? 0 : area(entry.rect) * bytes_per_pixel(program, standard);
+  return entry.tiles < 2 || is_root(program) ? 0 : bytes_of(program, entry.rect);
 }
 
 namespace {
 
 class LiveRegions {
  public:
-  explicit LiveRegions(uint64_t standard) : standard_(standard) {}
+  using Size = std::function<uint64_t(const roiKey&)>;
+  explicit LiveRegions(Size s) : size(std::move(s)) {}
   uint64_t peak = 0;
 
   void render(const roiKey& key) {
     if (live_.contains(key)) return;
-    const SerialRectArray& rois = std::as_const(*key.node).rois();
-    for (int32_t tile = 0; tile < rois[key.roi].tiles; ++tile) {
-      std::vector<roiKey> inputs;
-      for (int32_t i = 0; i < key.node->child_count(); ++i) {
-        Node* input = key.node->child(i);
-        for (const int32_t r : std::as_const(*input).rois().findParentROI({key.node, key.roi, tile, i})) {
-          with_stack_room([&] { render({input, r}); });
-          inputs.push_back({input, r});
-        }
-      }
-      if (live_.try_emplace(key, rois[key.roi].parents.size()).second) bytes_ += size(key);
-      peak = std::max(peak, bytes_);
-      for (const roiKey& input : inputs) {
-        const auto found = live_.find(input);
-        if (found == live_.end() || --found->second) continue;
-        bytes_ -= size(input);
-        live_.erase(found);
-      }
-    }
+    for (int32_t tile = 0; tile < std::as_const(*key.node).rois()[key.roi].tiles; ++tile)
+      for (const std::vector<roiKey>& pass : inputs_of_passes(key, tile)) run(key, pass);
   }
 
  private:
-  uint64_t size(const roiKey& key) const {
-    return key.node->type() == Type::TextureNode ? 0
-                                                 : area(key.node->roi(key.roi)) * bytes_per_pixel(*key.node, standard_);
+  // As the renderer has them: a processor runs once for each region of an input.
+  static std::vector<std::vector<roiKey>> inputs_of_passes(const roiKey& key, int32_t tile) {
+    const auto* program = object_cast<ProgramNode>(key.node);
+    const bool isProcessor = program && ProcessorNode::from(program->root());
+    std::vector<std::vector<roiKey>> passes(1);
+    for (int32_t i = 0; i < key.node->child_count(); ++i) {
+      Node* input = key.node->child(i);
+      std::as_const(*input).rois().findParentROI({key.node, key.roi, tile, i}, [&](const parentROI& link, int32_t r) {
+        const auto pass = static_cast<size_t>(isProcessor ? std::max(link.regionIndex, 0) : 0);
+        if (passes.size() <= pass) passes.resize(pass + 1);
+        passes[pass].push_back({input, r});
+      });
+    }
+    return passes;
   }
-  const uint64_t standard_;
+
+  void run(const roiKey& key, const std::vector<roiKey>& inputs) {
+    for (const roiKey& input : inputs) with_stack_room([&] { render(input); });
+    if (live_.try_emplace(key, std::as_const(*key.node).rois()[key.roi].parents.size()).second) bytes_ += size(key);
+    peak = std::max(peak, bytes_);
+    for (const roiKey& input : inputs) {
+      const auto found = live_.find(input);
+      if (found == live_.end() || --found->second) continue;
+      bytes_ -= size(input);
+      live_.erase(found);
+    }
+  }
+
+  const Size size;
   uint64_t bytes_ = 0;
   std::map<roiKey, size_t> live_;  // with the readers to come
 };
@@ -137,7 +153,9 @@ class LiveRegions {
 }  // namespace
 
 uint64_t MemoryLoad::peak(ProgramNode& root) const {
-  LiveRegions live(standard);
+  LiveRegions live([this](const roiKey& key) {
+    return key.node->type() == Type::TextureNode ? 0 : bytes_of(*key.node, key.node->roi(key.roi));
+  });
   live.render({&root, 0});
   return live.peak;
 }
