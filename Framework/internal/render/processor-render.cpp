@@ -5,6 +5,7 @@
 #include "device/surface-cache.h"
 #include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sources/leaf-node.h"
+#include "render/source-surface.h"
 #include "render/tile-task.h"
 
 namespace VL {
@@ -36,7 +37,7 @@ void ProcessorNode::render(TileTask* task, Context& context, const std::vector<P
         pixels.texture = inputs[i].texture;
       } else if (LeafNode* leaf = LXRectIsEmpty(pixels.region) ? nullptr : leaf_below(input)) {
         Tileable::Stats stats;
-        uses[i] = leaf->surfaceForROI(context, pixels.region, stats);
+        uses[i] = surface_of_source(context, *leaf, pixels.region, stats);
         pixels.texture = leaf->client_texture();
       }
       pixels.surface = uses[i].surface();
