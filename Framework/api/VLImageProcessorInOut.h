@@ -68,10 +68,11 @@ class VLImageProcessorInput final : public VLImageProcessorInOut {
   size_t roiTileIndex() const { return tile_; }
   size_t roiTileCount() const { return tileCount_; }
 
-  // Beyond the window the picture is clear, or repeats its edge. An opaque one has alpha 1 in it, whatever is stored.
+  // Beyond the window the picture is clear, or repeats its edge. An opaque one has alpha 1 in it, whatever is stored;
+  // so has a gray one, whose only channel is all of its colours.
   struct Surroundings {
     LXRect window;
-    bool clamped, opaque;
+    bool clamped, opaque, gray;
   };
   const Surroundings& _surroundings() const { return surroundings_; }
   // What is to be done to it first, in the same pass, and what surrounds each result.

@@ -44,6 +44,7 @@ void BankProcessor::Call::readOnly(QKBKernel& kernel, const LXRect& rect) const 
                             {static_cast<uint64_t>(part.width), static_cast<uint64_t>(part.height), 1}});
   kernel.setEdgeMode(surroundings.clamped ? QKBImageEdgeModeClamp : QKBImageEdgeModeZero);
   kernel.setSourceIsOpaque(surroundings.opaque);
+  kernel.setSourceIsGray(surroundings.gray);
   kernel.setSourceHasCurve(input._hasCurveUnderAlpha());
 }
 

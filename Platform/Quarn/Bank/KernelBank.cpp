@@ -32,7 +32,7 @@ static std::shared_ptr<Storage> moveToCopy(qrn_texture& t) {
 Source QKBKernel::sourceFor(const QRNTexture& texture) const {
   return {partOf(texture.image()->layout, sourceClip_),
           edgeMode_,
-          {.opaque = sourceIsOpaque_, .curved = sourceHasCurve_},
+          {.opaque = sourceIsOpaque_, .gray = sourceIsGray_, .curved = sourceHasCurve_},
           static_cast<int64_t>(sourceClip_.origin.x),
           static_cast<int64_t>(sourceClip_.origin.y)};
 }
