@@ -109,6 +109,7 @@ class VLImageProcessorOutput final : public VLImageProcessorInOut {
   void setError(const Ref<BWError>&);  // the render fails with it
   // The library's own may write the render's destination, in which no colour is to exceed alpha.
   bool _clampsToAlpha() const { return clampsToAlpha_; }
+  bool _isGray() const { return isGray_; }  // and of one channel
 
  private:
   VLImageProcessorOutput(const VL::ProcessorPixels&, VL::Context&, VL::TileTask*);
@@ -116,7 +117,7 @@ class VLImageProcessorOutput final : public VLImageProcessorInOut {
   template <class T, class... A>
   friend Ref<T> make(A&&...);
   VL::TileTask* const task_;
-  const bool clampsToAlpha_;
+  const bool clampsToAlpha_, isGray_;
   Ref<QRNCommandBuffer> commands_;
   Ref<VLContext> quarnContext_;
 };

@@ -53,6 +53,7 @@ class QKBUnaryImageKernel : public QKBKernel {
   void setClipRect(const QRNRegion& r) { clip_ = r; }
   void setClampsToAlpha(bool clamps) { clampsToAlpha_ = clamps; }  // colours of the result lie between 0 and its alpha
   void setDestinationHasCurve(bool curved) { destinationHasCurve_ = curved; }  // as a source; only with that clamp
+  void setDestinationIsGray(bool gray) { destinationIsGray_ = gray; }          // the result is; one channel is stored
   // The place of the source's texture that stays when a kernel scales, as wide blurs do for their smaller copies. Parts
   // of a picture that are made one by one fit together when it is the same place of the picture for all.
   void setOrigin(QKBOffset o) { origin_ = o; }
@@ -80,7 +81,7 @@ class QKBUnaryImageKernel : public QKBKernel {
   uint32_t width_ = 0, height_ = 0;
   QKBOffset offset_, origin_;
   QRNRegion clip_ = kAll;
-  bool clampsToAlpha_ = false, destinationHasCurve_ = false;
+  bool clampsToAlpha_ = false, destinationHasCurve_ = false, destinationIsGray_ = false;
 };
 
 #define QKB_KERNEL(Self) \

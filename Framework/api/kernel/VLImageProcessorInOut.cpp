@@ -107,7 +107,10 @@ VLImageProcessorInput::VLImageProcessorInput(const VL::ProcessorPixels& p, VL::C
 VLImageProcessorInput::~VLImageProcessorInput() = default;
 
 VLImageProcessorOutput::VLImageProcessorOutput(const VL::ProcessorPixels& p, VL::Context& context, VL::TileTask* task)
-    : VLImageProcessorInOut(p, context, true), task_(task), clampsToAlpha_(p.writing.clampsToAlpha) {}
+    : VLImageProcessorInOut(p, context, true),
+      task_(task),
+      clampsToAlpha_(p.writing.clampsToAlpha),
+      isGray_(p.writing.gray) {}
 VLImageProcessorOutput::~VLImageProcessorOutput() = default;
 
 Ref<QRNCommandBuffer> VLImageProcessorOutput::quarnCommandBuffer() {

@@ -63,10 +63,9 @@ uint64_t MemoryLoad::bytes_of(const Node& node, const LXRect& region) const {
   return area(region) * bytes_per_pixel(node, standard);
 }
 
-uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const LXRect& region,
-                                bool fullExtents) const {
-  const auto too_large = [&](const LXRect& r) { return std::max(r.width, r.height) > static_cast<double>(maxSize); };
-  if (too_large(region)) return kImpossibleLoad;
+static bool exceeds(const LXRect& r, uint64_t side) { return std::max(r.width, r.height) > static_cast<double>(side); }
+
+uint64_t MemoryLoad::read_by(ProgramNode& program, const LXRect& piece, bool fullExtents) const {
   // What each pass reads. A node may be several inputs, and a processor has a pass for each region of an input.
   std::vector<std::map<Node*, RegionUnion>> passes(1);
   const bool isProcessor = ProcessorNode::from(program.root());
@@ -82,12 +81,18 @@ uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const
     uint64_t load = 0;
     for (const auto& [input, rects] : pass)
       for (const LXRect& r : rects) {
-        if (too_large(r)) return kImpossibleLoad;
+        if (exceeds(r, maxSize)) return kImpossibleLoad;
         load += bytes_of(*input, r);
       }
     most = std::max(most, load);
   }
-  return bytes_of(program, region) + most;
+  return most;
+}
+
+uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const LXRect& region,
+                                bool fullExtents) const {
+  const uint64_t read = exceeds(region, maxSize) ? kImpossibleLoad : read_by(program, piece, fullExtents);
+  return read == kImpossibleLoad ? read : bytes_of(program, region) + read;
 }
 
 uint64_t MemoryLoad::of_region(ProgramNode& program, int32_t region, bool fullExtents) const {

@@ -60,6 +60,7 @@ class RegionRecorder {
   bool fit(ProgramNode&, int32_t region, uint64_t above, bool fullExtents, uint64_t& load);
   void split_for_inputs(ProgramNode&, int32_t region, uint64_t above);
   bool allows_full_extents(const ProgramNode&, uint64_t above) const;
+  bool are_worth_more_whole(ProgramNode&, int32_t region) const;
   bool may_split(const ProgramNode&, int32_t region) const;
   void ask_inputs(ProgramNode&, int32_t region, const LXRect& piece, const parentROI&, bool fullExtents);
 
@@ -151,10 +152,27 @@ uint64_t RegionRecorder::split(ProgramNode& program, int32_t region, uint64_t ab
   split_for_inputs(program, region, above);
   // Pieces gain nothing where each reads as much as the whole, as from a processor that makes all of its image or none.
   const LXRect all = program.roi(region);
-  if (int32_t& pieces = program.rois()[region].tiles;
-      pieces > asked && load_.of_region(program, region, false) == load_.of_program(program, all, all, false))
+  int32_t& pieces = program.rois()[region].tiles;
+  if (pieces > asked && load_.of_region(program, region, false) == load_.of_program(program, all, all, false)) {
     pieces = asked;
+  } else if (pieces > asked && are_worth_more_whole(program, region)) {
+    pieces = asked;
+    load = std::min(load, budget_);
+  }
   return load;
+}
+
+// Several pieces are under way at once. Where they read much of the same, as a warp that turns a picture does, they
+// take more memory than the whole, and far more time.
+bool RegionRecorder::are_worth_more_whole(ProgramNode& program, int32_t region) const {
+  if (context_.memoryLimitMB || VL_RENDER_MB_LIMIT()) return false;
+  const LXRect all = program.roi(region);
+  const uint64_t whole = load_.read_by(program, all, false);
+  if (whole == kImpossibleLoad || load_.of_program(program, all, all, false) > context_.max_device_memory() / 4)
+    return false;
+  uint64_t together = 0;
+  for (const LXRect& piece : program.rois().tiles(region)) together += load_.read_by(program, piece, false);
+  return together > whole + whole / 2;
 }
 
 void RegionRecorder::ask_inputs(ProgramNode& program, int32_t region, const LXRect& piece, const parentROI& link,

@@ -57,7 +57,7 @@ void QKBUnaryImageKernel::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& com
           {partOf(destination->image()->layout, clip_),
            offset_.x - origin_.x,
            offset_.y - origin_.y,
-           {.clampsToAlpha = clampsToAlpha_, .curved = destinationHasCurve_}}};
+           {.gray = destinationIsGray_, .clampsToAlpha = clampsToAlpha_, .curved = destinationHasCurve_}}};
   if (!job.destination.texture.width || !job.destination.texture.height) return;
   commands->addHostCommand([job, f = std::move(f), held = std::pair(source, destination)] {
     // What still reads the pixels around must not find new ones there.

@@ -43,6 +43,9 @@ void ProcessorReading::add_to_hash(XXHashHelper& hash) const {
 }
 
 bool is_deep_rgba(PixelFormat f) { return f == kVLFormatRGBA16 || f == kVLFormatRGBAh || f == kVLFormatRGBAf; }
+bool has_one_channel(PixelFormat f) {
+  return f == kVLFormatR8 || f == kVLFormatR16 || f == kVLFormatRh || f == kVLFormatRf;
+}
 
 Node* end_of_srgb_under_alpha(const Node& node, Curve wanted) {
   const auto* multiplied = object_cast<PremultiplyNode>(&node);
@@ -53,10 +56,6 @@ Node* end_of_srgb_under_alpha(const Node& node, Curve wanted) {
 }
 
 namespace {
-
-bool has_one_channel(PixelFormat f) {
-  return f == kVLFormatR8 || f == kVLFormatR16 || f == kVLFormatRh || f == kVLFormatRf;
-}
 
 // Goes down from an input, as long as the nodes do nothing that a reading can't tell.
 class Descent {

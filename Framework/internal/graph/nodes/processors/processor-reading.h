@@ -33,10 +33,12 @@ struct ProcessorReading {
 struct ProcessorWriting {
   bool srgbUnderAlpha = false;  // it encodes the colours, divided by alpha for that
   bool clampsToAlpha = false;
+  bool gray = false;  // it stores one channel, which is all colours
 };
 
-// Whether a pixel is red, green, blue and alpha, each of more than a byte.
+// Whether a pixel is red, green, blue and alpha, each of more than a byte; and whether it is one number.
 bool is_deep_rgba(PixelFormat);
+bool has_one_channel(PixelFormat);
 
 // Where the node and the two below it apply the sRGB curve in that direction to premultiplied colours: the last of
 // them.
