@@ -50,17 +50,17 @@ MemoryLoad::MemoryLoad(const Context& c, ProgramNode& root)
     : standard(static_cast<uint64_t>(format_bytes_per_pixel(c.workingFormat))),
       maxSize(std::min(c.max_input_image_size(), c.max_output_image_size())),
       context_(c),
-      direct_(direct_output(c, root).program),
-      streams_(c.traits().streamsWholePasses && !c.memoryLimitMB && !VL_RENDER_MB_LIMIT()) {}
+      direct_(direct_output(c, root).program) {}
 
-// Of a region in memory of its own. Cutting what is there already would save nothing, and halves of rows stream at
-// little more than half the speed. Under a limit it counts, for the next tile begins before this one ends.
-uint64_t MemoryLoad::bytes_of(const Node& node, const LXRect& region) const {
-  const auto* program = object_cast<ProgramNode>(&node);
-  const auto* source = object_cast<SurfaceNode>(&node);
-  if (streams_ && program && (program == direct_ || is_root(*program))) return 0;
-  if (streams_ && source && source->is_read_in_place(context_)) return 0;
-  return area(region) * bytes_per_pixel(node, standard);
+// One pass from memory that is there to memory that is there. Cutting it would save nothing, and halves of rows stream
+// at little more than half the speed. A client's own limit holds for them too.
+bool MemoryLoad::is_free(const ProgramNode& program) const {
+  if (!context_.traits().streamsWholePasses || context_.memoryLimitMB || VL_RENDER_MB_LIMIT()) return false;
+  if (direct_ && is_root(program)) return is_free(*direct_);
+  for (int32_t i = 0; i < program.child_count(); ++i)
+    if (const auto* in = object_cast<SurfaceNode>(program.child(i)); !in || !in->is_read_in_place(context_))
+      return false;
+  return is_root(program) || &program == direct_;
 }
 
 static bool exceeds(const LXRect& r, uint64_t side) { return std::max(r.width, r.height) > static_cast<double>(side); }
@@ -82,7 +82,7 @@ uint64_t MemoryLoad::read_by(ProgramNode& program, const LXRect& piece, bool ful
     for (const auto& [input, rects] : pass)
       for (const LXRect& r : rects) {
         if (exceeds(r, maxSize)) return kImpossibleLoad;
-        load += bytes_of(*input, r);
+        load += area(r) * bytes_per_pixel(*input, standard);
       }
     most = std::max(most, load);
   }
@@ -92,7 +92,8 @@ uint64_t MemoryLoad::read_by(ProgramNode& program, const LXRect& piece, bool ful
 uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const LXRect& region,
                                 bool fullExtents) const {
   const uint64_t read = exceeds(region, maxSize) ? kImpossibleLoad : read_by(program, piece, fullExtents);
-  return read == kImpossibleLoad ? read : bytes_of(program, region) + read;
+  if (read == kImpossibleLoad) return read;
+  return is_free(program) ? 0 : area(region) * bytes_per_pixel(program, standard) + read;
 }
 
 uint64_t MemoryLoad::of_region(ProgramNode& program, int32_t region, bool fullExtents) const {
@@ -104,15 +105,14 @@ uint64_t MemoryLoad::of_region(ProgramNode& program, int32_t region, bool fullEx
 
 uint64_t MemoryLoad::of_path(const ProgramNode& program, int32_t region) const {
   const auto& entry = program.rois()[region];
-  return entry.tiles < 2 || is_root(program) ? 0 : bytes_of(program, entry.rect);
+  return entry.tiles < 2 || is_root(program) ? 0 : area(entry.rect) * bytes_per_pixel(program, standard);
 }
 
 namespace {
 
 class LiveRegions {
  public:
-  using Size = std::function<uint64_t(const roiKey&)>;
-  explicit LiveRegions(Size s) : size(std::move(s)) {}
+  explicit LiveRegions(uint64_t standard) : standard_(standard) {}
   uint64_t peak = 0;
 
   void render(const roiKey& key) {
@@ -150,7 +150,11 @@ class LiveRegions {
     }
   }
 
-  const Size size;
+  uint64_t size(const roiKey& key) const {
+    return key.node->type() == Type::TextureNode ? 0
+                                                 : area(key.node->roi(key.roi)) * bytes_per_pixel(*key.node, standard_);
+  }
+  const uint64_t standard_;
   uint64_t bytes_ = 0;
   std::map<roiKey, size_t> live_;  // with the readers to come
 };
@@ -158,9 +162,7 @@ class LiveRegions {
 }  // namespace
 
 uint64_t MemoryLoad::peak(ProgramNode& root) const {
-  LiveRegions live([this](const roiKey& key) {
-    return key.node->type() == Type::TextureNode ? 0 : bytes_of(*key.node, key.node->roi(key.roi));
-  });
+  LiveRegions live(standard);
   live.render({&root, 0});
   return live.peak;
 }

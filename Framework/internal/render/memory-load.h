@@ -30,11 +30,10 @@ class MemoryLoad {
   const uint64_t maxSize;   // of a texture's side
 
  private:
-  uint64_t bytes_of(const Node&, const LXRect&) const;
+  bool is_free(const ProgramNode&) const;
 
   const Context& context_;
   const ProgramNode* const direct_;  // the processor that would take the place of the root
-  const bool streams_;               // what a client has in memory is read and written there
 };
 
 // What tiles read of one input, joined where the union wastes less than a tenth.

@@ -52,7 +52,11 @@ class RegionRecorder {
   RegionRecorder(Context& c, ProgramNode& root) : context_(c), load_(c, root), budget_(c.bytesLimit()) {}
 
   void record(ProgramNode&, bool mergeable);
-  ProgramLoad result;
+  // What is worth more than the usual budget counts as all of that.
+  ProgramLoad finished() const {
+    const uint64_t usual = context_.bytesLimit();
+    return {result_.bytes <= budget_ ? std::min(result_.bytes, usual) : result_.bytes, result_.path};
+  }
 
  private:
   bool record_union(ProgramNode&);
@@ -66,7 +70,8 @@ class RegionRecorder {
 
   Context& context_;
   const MemoryLoad load_;
-  const uint64_t budget_;
+  uint64_t budget_;
+  ProgramLoad result_;
 };
 
 bool RegionRecorder::may_split(const ProgramNode& program, int32_t region) const {
@@ -157,7 +162,8 @@ uint64_t RegionRecorder::split(ProgramNode& program, int32_t region, uint64_t ab
     pieces = asked;
   } else if (pieces > asked && are_worth_more_whole(program, region)) {
     pieces = asked;
-    load = std::min(load, budget_);
+    load = above + load_.of_program(program, all, all, false);
+    budget_ = std::max(budget_, load + context_.bytesLimit());  // also for those that make what it reads
   }
   return load;
 }
@@ -203,7 +209,7 @@ bool RegionRecorder::record_union(ProgramNode& program) {
     program.rois()[j].load = above + load;
     program.rois().updateParents(j, above + load);
     const uint64_t path = load_.of_path(program, j) + links.path;
-    result.path = std::max(result.path, path);
+    result_.path = std::max(result_.path, path);
     ask_inputs(program, j, all,
                {.node = &program,
                 .roiIndex = j,
@@ -222,11 +228,11 @@ void RegionRecorder::record(ProgramNode& program, bool mergeable) {
     const LinkMaxima links(program.rois()[j]);
     bool fullExtents = false;
     const uint64_t load = split(program, j, links.path, fullExtents);
-    result.bytes = std::max(result.bytes, load);
+    result_.bytes = std::max(result_.bytes, load);
     program.rois()[j].load = load;
     program.rois().updateParents(j, load);
     const uint64_t path = load_.of_path(program, j) + links.path;
-    result.path = std::max(result.path, path);
+    result_.path = std::max(result_.path, path);
     const LXRectArray pieces = program.rois().tiles(j);
     for (size_t p = 0; p < pieces.size(); ++p)
       ask_inputs(program, j, pieces[p],
@@ -252,7 +258,7 @@ ProgramLoad record_program_regions(Context& context, ProgramNode& root) {
   for (auto node = order.rbegin(); node != order.rend(); ++node)
     if (auto* program = object_cast<ProgramNode>(*node); program && program->rois_count())
       recorder.record(*program, uses[program].merge != 0);
-  return recorder.result;
+  return recorder.finished();
 }
 
 }  // namespace VL
