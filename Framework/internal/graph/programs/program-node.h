@@ -74,7 +74,6 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   NodeContentDigest digest() const override;
 
   // How input i is read.
-  int32_t child_depth(int32_t i) const;            // nodes from the root to it
   bool child_can_sample_nearest(int32_t i) const;  // at the centres of its pixels only
   bool child_type_is_image(int32_t i) const override;
   int32_t input_at(std::string_view path) const;  // the input that stands there, or -1
