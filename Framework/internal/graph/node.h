@@ -118,7 +118,6 @@ class Node : public GraphObject {
   void clear_rois() { rois_.clear(); }
 
   static UseCountMap BuildMapToUseCount(const Node* root);
-  static uint32_t GetNodeUseCount(const UseCountMap*, const Node*);
 
   // As a tree, one line for each node. A node met again is only numbered.
   void print(FILE*, int) const override;

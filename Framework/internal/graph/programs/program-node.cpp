@@ -81,8 +81,6 @@ Node* ProgramNode::above(const Input& in) const {
   return node;
 }
 
-int32_t ProgramNode::child_depth(int32_t i) const { return input(i) ? static_cast<int32_t>(input(i)->path.size()) : 0; }
-
 bool ProgramNode::child_type_is_image(int32_t i) const {
   const Input* in = input(i);
   return in && !in->path.empty() && above(*in)->child_type_is_image(index_of(in->path.back()));
