@@ -35,7 +35,7 @@ velorin_module(Platform/Sightline/Vision sightline-vision USES Basework LINKS Op
 velorin_product_data(Platform/Sightline/Vision/Models)
 velorin_layer(Platform/Neuralis PUBLIC USES Basework Lattix Plexa Dequel Pixway Sightline LINKS PkgConfig::XXHASH)
 velorin_layer(Platform/Strixel  USES Basework Lattix Plexa Dequel)
-velorin_module(Platform/Strixel/Codes strixel-codes USES Basework LINKS PkgConfig::ZXING)
+velorin_module(Platform/Strixel/Codes strixel-codes USES Basework LINKS PkgConfig::ZXING ${ZINT})
 velorin_layer(Platform/Scribbet USES Basework Work Lattix Plexa Dequel Sightline)
 velorin_module(Platform/Scribbet/Reader scribbet-reader USES Basework LINKS Tesseract)
 velorin_layer(Platform/Plotwork USES Lattix)

@@ -1,7 +1,5 @@
 #include "render/sampler-binding.h"
 
-#include <cstring>
-
 #include "Lattix/Image.h"
 #include "core/clock.h"
 #include "core/log.h"
@@ -26,17 +24,10 @@ void place_tile(const Ref<Plexa>& tile, const IRect& tileRect, const Ref<Plexa>&
   const LXRect shared = LXRectIntersection(LXRectFromIRect(tileRect), LXRectFromIRect(rect));
   if (LXRectIsEmpty(shared) || PlexaGetPixelFormat(tile) != PlexaGetPixelFormat(to)) return;
   const IRect part = IRectFromLXRect(shared);
-  const auto at = [&](uint8_t* base, uint64_t rowBytes, const IRect& origin) {
-    return base + static_cast<uint64_t>(part.y - origin.y) * rowBytes +
-           static_cast<uint64_t>(part.x - origin.x) * PlexaGetBytesPerElement(to);
+  const auto in = [&](const IRect& whole) {
+    return IRect{part.x - whole.x, part.y - whole.y, part.width, part.height};
   };
-  SurfaceApplyPlaneReadOnlyBlock(tile, [&](uint8_t* from, size_t, uint64_t, uint64_t, uint64_t fromRow) {
-    SurfaceApplyPlaneBlock(to, [&](uint8_t* base, size_t, uint64_t, uint64_t, uint64_t toRow) {
-      for (uint64_t y = 0; y < part.height; ++y)
-        std::memcpy(at(base, toRow, rect) + y * toRow, at(from, fromRow, tileRect) + y * fromRow,
-                    part.width * PlexaGetBytesPerElement(to));
-    });
-  });
+  CopySurfacePart(tile, in(tileRect), to, in(rect));
 }
 
 // A source that comes in tiles, as one surface: readers of neighbouring regions share the tiles.
@@ -57,7 +48,13 @@ SurfaceUse assemble_tiles(const Context& context, const Tileable& source, const 
       const IRect tile = source.tileRect(column, row);
       if (LXRectIsEmpty(LXRectIntersection(LXRectFromIRect(tile), region))) continue;
       uint64_t pixels = 0;
-      const SurfaceUse made = source.tileSurface(column, row, context.frameNumber, pixels);
+      SurfaceUse made;
+      try {
+        made = source.tileSurface(column, row, context.frameNumber, pixels);
+      } catch (...) {
+        ForgetSurfaceContent(whole.surface());
+        throw;
+      }
       if (!made) {
         ForgetSurfaceContent(whole.surface());
         return {};

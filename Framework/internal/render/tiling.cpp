@@ -7,10 +7,12 @@
 #include "device/context.h"
 #include "device/main-program.h"
 #include "graph/nodes/processors/processor-node.h"
+#include "graph/nodes/sources/source-failure.h"
 #include "graph/programs/output-descriptor.h"
 #include "graph/tile-policy.h"
 #include "render/graph-print.h"
 #include "render/memory-load.h"
+#include "render/own-sources.h"
 #include "render/program-regions.h"
 #include "render/texture-manager.h"
 #include "render/tile-renderer.h"
@@ -24,6 +26,7 @@ class Tiling {
   Tiling(Context& c, const GraphWithDepth& g, const OutputRequest& o, RenderTask& t)
       : context_(c), graph_(g), request_(o), task_(t) {}
   void cover(const LXRect&);
+  bool eatsSources() const { return eatsSources_; }
 
  private:
   Ref<ProgramNode> program_graph(const LXRect& tile, std::string& refusal);
@@ -38,6 +41,7 @@ class Tiling {
   const OutputRequest& request_;
   RenderTask& task_;
   WholeResults whole_;
+  bool began_ = false, eatsSources_ = false;
 };
 
 ProgramLoad Tiling::record_regions(ProgramNode& root, const LXRect& tile, int doublings) {
@@ -95,7 +99,7 @@ void Tiling::create_programs(ProgramNode& root) {
   if (context_.renderMode != Context::RenderMode::PrepareOnly) return;
   GraphObject::traverse_unique(static_cast<Node*>(&root), [&](Node* node, int32_t) {
     const auto* program = object_cast<ProgramNode>(node);
-    if (MainProgram* code = program ? program->mainProgram().program : nullptr) code->compile(program->index());
+    if (MainProgram* code = program ? program->mainProgram().program : nullptr) task_.prepared.emplace_back(code);
   });
 }
 
@@ -129,7 +133,12 @@ void Tiling::render(const Ref<ProgramNode>& program, const LXRect& tile) {
   const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "render_tile", 3);
   context_.tileCounter++;
   print_program_graph(context_, program.get(), request_, tile);
-  const Ref<TileTask> rendered = render_tile(context_, program, tile, tile == task_.rect ? nullptr : &whole_);
+  Ref<TileTask> rendered;
+  try {
+    rendered = render_tile(context_, program, tile, tile == task_.rect ? nullptr : &whole_);
+  } catch (const SourceFailure& failure) {
+    return task_.raise(bwFormat("Render failed because %s.", failure.what()));
+  }
   context_.after_render();
   task_.addTileTask(rendered);
   print_timed_program_graph(task_, *rendered, request_);
@@ -137,11 +146,15 @@ void Tiling::render(const Ref<ProgramNode>& program, const LXRect& tile) {
 }
 
 void Tiling::cover(const LXRect& tile) {
-  if (!task_.error().empty()) return;
+  if (!task_.error().empty() || eatsSources_) return;
   if (context_.abortflag()) return task_.raise("Render aborted");
   context_.currentTileRect = tile;
   std::string refusal;
-  if (const Ref<ProgramNode> program = program_graph(tile, refusal)) return render(program, tile);
+  if (const Ref<ProgramNode> program = program_graph(tile, refusal)) {
+    const bool first = !std::exchange(began_, true);
+    eatsSources_ = first && eats_sources(context_, *program, request_.memory, tile != task_.rect);
+    return eatsSources_ ? void() : render(program, tile);
+  }
   if (std::max(tile.width, tile.height) < tile_policy::kSmallestSide)
     return task_.raise(bwFormat("Failed to render part of the image because %s", refusal));
   for (const LXRect& half : tile_policy::halves(tile)) cover(half);
@@ -172,7 +185,9 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
   if (LXRectIsInfinite(rect)) return RenderTask::failed("Cannot render to infinite output region.");
 
   const auto task = make<RenderTask>(request.name, context, graph.node, rect, request.format, request.destination);
-  Tiling(*context, graph, request, *task).cover(rect);
+  Tiling tiling(*context, graph, request, *task);
+  tiling.cover(rect);
+  if (tiling.eatsSources()) return nullptr;
   context->texture_manager().purge_intermediates(0);
   if (!task->error().empty() && !context->abortflag()) log_missing_pixels(*task);
   if (!request.isPart) dump_program_graph_post(*task);
