@@ -7,6 +7,7 @@
 
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
+#include "Velorin/VLColor.h"
 #include "search.h"
 
 namespace {
