@@ -169,7 +169,8 @@ TEST(SWContext, SaysWhyNothingIsRendered) {
                                         kVLFormatNil, ISize{1, 1}, false, DestCoord::Appended);
   const Ref<Node> node = make<ColorKernelNode>(*custom, ObjectArray{source()}, kExtent);
   Pixels to(kVLFormatRGBA8, 10, 10);
-  EXPECT_EQ(make<TestContext>()->render(*node, {0, 0, 10, 10}, to.sampler), "a kernel can't run on the processor");
+  EXPECT_EQ(make<TestContext>()->render(*node, {0, 0, 10, 10}, to.sampler),
+            "a kernel can't run on the processor: 'client'");
 }
 
 TEST(SWContext, KeepsItsDestinationUntilItIsUnset) {
