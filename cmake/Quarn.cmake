@@ -42,9 +42,14 @@ target_include_directories(quarnc PRIVATE ${CMAKE_SOURCE_DIR}/Platform ${CMAKE_S
   ${CMAKE_BINARY_DIR}/embedded)
 target_link_libraries(quarnc PRIVATE PkgConfig::XXHASH ${CMAKE_DL_LIBS} Threads::Threads)
 
-# The language's header as Clang reads it fastest. The compiler does without, but then starts slower.
-set(precompiled ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/quarn-language.pch)
-add_custom_command(OUTPUT ${precompiled} COMMAND quarnc --language ${precompiled} DEPENDS quarnc quarn-frontend VERBATIM)
+# The headers of the language and of kernels as Clang reads them fastest. The compiler does without, but then starts
+# slower.
+set(precompiled ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/quarn-language.pch ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/quarn-kernels.pch)
+list(GET precompiled 0 language)
+list(GET precompiled 1 kernels)
+add_custom_command(OUTPUT ${precompiled}
+  COMMAND quarnc --language ${language} COMMAND quarnc -vlkernel --language ${kernels}
+  DEPENDS quarnc quarn-frontend VERBATIM)
 add_custom_target(quarn-language ALL DEPENDS ${precompiled})
 add_dependencies(velorin quarn-language)
 add_dependencies(velorin-inside quarn-language)

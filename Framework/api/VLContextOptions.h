@@ -20,7 +20,8 @@ inline constexpr const char* kVLContextUseSoftwareRenderer = "software_renderer"
 inline constexpr const char* kVLContextUseQuarnRenderer = "kVLContextUseQuarnRenderer";
 // An LXLContext whose textures an OpenGL context shall know, when it is made without one.
 inline constexpr const char* kVLContextOpenGLShareContext = "share_context";
-inline constexpr const char* kVLContextAllowLowPower = "kVLContextAllowLowPower";
+// Switches. Where the processors are too few for all that renders, on the device or in software, contexts of low
+// priority give way to the others, and all give way to those of high priority.
 inline constexpr const char* kVLContextPriorityRequestLow = "priority_request_low";
 inline constexpr const char* kVLContextPriorityRequestHigh = "priority_request_high";
 
@@ -33,14 +34,16 @@ inline constexpr const char* kVLContextPlexaMemoryPoolID = "kVLContextPlexaMemor
 inline constexpr const char* kVLContextCacheIntermediates = "kVLContextCacheIntermediates";
 
 inline constexpr const char* kVLContextName = "kVLContextName";  // a text that shows up in logs
-inline constexpr const char* kVLContextQuality = "quality";      // * from -1, fast, to 1, good
 inline constexpr const char* kVLContextHighQualityDownsample = "high_quality_downsample";  // * switch
 inline constexpr const char* kVLContextAllowClampToAlpha = "kVLContextAllowClampToAlpha";  // * switch
 inline constexpr const char* kVLContextHLGOpticalScale = "kVLContextHLGOpticalScale";      // * a number
-inline constexpr const char* kVLContextLossyCompressedIntermediates = "kVLContextLossyCompressedIntermediates";  // *
-inline constexpr const char* kVLContextEnableBlending = "kVLContextEnableBlending";  // switch
+inline constexpr const char* kVLContextEnableBlending = "kVLContextEnableBlending";        // switch
 
 // Accepted from callers that state them; nothing depends on them.
+inline constexpr const char* kVLContextQuality = "quality";  // * a number
+inline constexpr const char* kVLContextLossyCompressedIntermediates =
+    "kVLContextLossyCompressedIntermediates";  // * switch
+inline constexpr const char* kVLContextAllowLowPower = "kVLContextAllowLowPower";
 inline constexpr const char* kVLContextAllowHalfPrecision = "kVLContextAllowHalfPrecision";
 inline constexpr const char* kVLContextDefaultLXImageFormat = "default_LXImage_format";
 inline constexpr const char* kVLContextColorCubeSize = "color_cube_size";

@@ -160,12 +160,15 @@ class VLFilter : public BWObject {
   friend class VLInput;
   friend struct VLOutput;
   friend struct VLFilterClassInfo;
+  friend class VLFilterInterposer;
   Ref<BWString> _serializedXMPString() const;
   struct State;  // what few filters have
   State& state();
   Ref<BWObject>& slot(ptrdiff_t offset) const;
   void declare(const VLInputDeclaration&, const void* input);
   void declare(const char* outputKey, VLOutput::Compute);
+  // Keys that it lacks are the original's from then on.
+  void standInFor(VLFilter& original, Ref<VLImage> output);
 
   VLFilterClassInfo* discovery_;  // set only in the one that is made to read the declaration
   std::unique_ptr<State> state_;

@@ -191,7 +191,7 @@ VL_BUILTIN(triangleKaleidoscopeFilter, "VLTriangleKaleidoscope", InputImage, Poi
 VL_BUILTIN(triangleTileFilter, "VLTriangleTile", InputImage, Center, Angle, Width)
 VL_BUILTIN(twelvefoldReflectedTileFilter, "VLTwelvefoldReflectedTile", InputImage, Center, Angle, Width)
 
-// Generators. Those of codes are not part of the library: a client or a filter bundle may supply them.
+// Generators.
 VL_BUILTIN(attributedTextImageGeneratorFilter, "VLAttributedTextImageGenerator", AttributedText, ScaleFactor, Padding)
 VL_BUILTIN(aztecCodeGeneratorFilter, "VLAztecCodeGenerator", Message, CorrectionLevel, Layers, CompactStyle)
 VL_BUILTIN(barcodeGeneratorFilter, "VLBarcodeGenerator", BarcodeDescriptor)

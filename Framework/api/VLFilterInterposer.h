@@ -14,10 +14,14 @@ class VLFilterInterposer {
   // Runs on one of the filter's images, which then holds the result.
   static Settings filterNamePrepend(std::string_view className, std::string_view prepended, std::string_view imageName,
                                     const Ref<BWDictionary>& arguments = nullptr);
-  // Gets the filter's inputs, and what it made as "inputOutputImage".
+  // Gets the filter's inputs, what it made as "inputOutputImage", and the filter itself as "originalObject". Other keys
+  // that it lacks are read from and written to that filter.
   static Settings filterNameReplacement(std::string_view className, std::string_view replacement,
                                         const Ref<BWDictionary>& arguments = nullptr);
   static void addFilterToSkip(std::string_view className);  // its output is its "inputImage"
 
   static Ref<VLImage> outputOf(VLFilter&);  // for VLFilter::outputImage
+
+ private:
+  static Ref<VLImage> replaced(VLFilter&, const Ref<VLImage>& output, std::string_view by, const Settings&);
 };

@@ -231,7 +231,7 @@ class VLImage : public BWObject {
   // For debugging: with the mesh between 63 points of a face (VLVectors) drawn over it. Itself for fewer points.
   BW_EXPORT Ref<VLImage> imageWithMesh(const Ref<BWArray>& points, const LXAffineTransform&) const;
   // For the library: reduced, by halves at first, until no side is longer.
-  Ref<VLImage> _scaleImageToMaxDimension(uint32_t) const;
+  BW_EXPORT Ref<VLImage> _scaleImageToMaxDimension(uint32_t) const;
 
   // Finds the red eyes of these faces: a VLRedEyeCorrections filter over this image that repairs them. Nil when there
   // are none, and when the properties (the image's own, unless given) say that no flash fired. A face is a
@@ -243,8 +243,9 @@ class VLImage : public BWObject {
                                                        const Ref<BWDictionary>& imageProperties,
                                                        const Ref<BWDictionary>& options) const;
   // For the library: detects the faces when none are given.
-  Ref<VLFilter> _autoRedEyeFilterWithFeatures(const Ref<BWArray>& faces, const Ref<BWDictionary>& imageProperties,
-                                              const Ref<VLContext>&, const Ref<BWDictionary>& options) const;
+  BW_EXPORT Ref<VLFilter> _autoRedEyeFilterWithFeatures(const Ref<BWArray>& faces,
+                                                        const Ref<BWDictionary>& imageProperties, const Ref<VLContext>&,
+                                                        const Ref<BWDictionary>& options) const;
 
   // Finds from its straight lines how the camera was turned: a VLPerspectiveRotate filter over this image that undoes
   // it. An angle that can't be measured, or is beyond its limit, is 0. The options are the kVLAutoPerspective ones of

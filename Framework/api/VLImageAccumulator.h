@@ -10,13 +10,16 @@ class VLImageAccumulator : public BWObject {
   BW_CLASS(VLImageAccumulator)
   VLImageAccumulator();  // the stand-in for no accumulator
 
-  // With 8-bit, half-float or float pixels. The options may hold "color_space", the space of the stored colours,
-  // "blend_kernel", a VLBlendKernel that puts updates over what is there instead of replacing it, and options of
-  // VLContext.
+  // With 8-bit, half-float or float pixels. The options may hold "color_space", the space of the stored colours where
+  // that matters, "blend_kernel", a VLBlendKernel that puts updates over what is there instead of replacing it, and
+  // options of VLContext.
   // Nil, with a message in the log, for an empty extent and for other formats.
   static Ref<VLImageAccumulator> imageAccumulatorWithExtent(const LXRect& extent, VLFormat,
                                                             const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImageAccumulator> imageAccumulatorWithExtent(const LXRect& extent, VLFormat, const Ref<LXColorSpace>&);
+  static Ref<VLImageAccumulator> imageAccumulatorWithExtent(const LXRect& extent, VLFormat f, std::nullptr_t) {
+    return imageAccumulatorWithExtent(extent, f);
+  }
 
   LXRect extent() const;
   VLFormat format() const;

@@ -53,6 +53,7 @@ class VLImageProcessorKernel : public BWObject {
   // any format unless they name one, even as a source stores it; and only as far as the picture goes.
   virtual bool _readsSources() const { return false; }
   virtual bool _suppliesEdges() const { return false; }
+  virtual bool _hasEffects() const { return false; }  // does more than fill its output, for each render
   // The kernel of the device's bank that is all there is to do. Two such processors may run as one.
   virtual Ref<QKBUnaryImageKernel> _bankKernel(const Ref<BWDictionary>& arguments) const;
   static Ref<QRNLibrary> _functions();  // the compute functions of all filters

@@ -16,8 +16,8 @@ class VLPlugIn {
   static void loadNonExecutablePlugIn(const Ref<BWURL>& url) { loadPlugInAllowExecutableCode(url, false); }
 };
 
-// The principal class of a plug-in's code. It is made once, when the code is loaded; false keeps the plug-in's filters
-// out.
+// The principal class of a plug-in's code. It is made once, when the code is loaded. After false nothing is registered
+// of what the plug-in lists; the classes in its code can still be made by their names.
 class VLPlugInRegistration : public BWObject {
   BW_CLASS(VLPlugInRegistration)
   virtual bool load(const Ref<BWBundle>&) { return true; }

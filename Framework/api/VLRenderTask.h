@@ -33,6 +33,8 @@ class VLRenderInfo : public BWObject {
   VLRenderInfo();
   double kernelExecutionTime() const;
   double kernelCompileTime() const;
+  // Of the processor, while the device worked; counted only with VL_ENABLE_QUARN_DEBUG=1. It is 0 too when a part of
+  // the work can't be told, such as the reading of a file.
   int64_t kernelExecutionCycles() const;
   int64_t passCount() const;  // how often a program ran over a region
   int64_t pixelsProcessed() const;

@@ -3,12 +3,12 @@
 #include <cstring>
 
 #include "Pixway/Half.h"
-#include "core/settings.h"
+#include "filters/processor-rows.h"
 #include "format/pixel-format.h"
 
 LXPoint placeInMemory(const VLImageProcessorInOut& pixels, const LXRect& r) {
   const LXRect& all = pixels.region();
-  return {r.x - all.x, VL_FLIP_IMAGE_PROCESSOR() ? LXRectGetMaxY(all) - LXRectGetMaxY(r) : r.y - all.y};
+  return {r.x - all.x, topRowFirst() ? LXRectGetMaxY(all) - LXRectGetMaxY(r) : r.y - all.y};
 }
 
 PixelsInMemory::PixelsInMemory(VLImageProcessorInput& input, const LXRect& r)
@@ -27,7 +27,7 @@ PixelsInMemory::PixelsInMemory(const VLImageProcessorInOut& pixels, const void* 
   const LXPoint place = placeInMemory(pixels, {r.x, r.y, r.width, 1});
   bottom_ = static_cast<uint8_t*>(const_cast<void*>(base)) + static_cast<size_t>(place.y) * pixels.bytesPerRow() +
             static_cast<size_t>(place.x) * pixelBytes(pixels);
-  step_ = static_cast<ptrdiff_t>(pixels.bytesPerRow()) * (VL_FLIP_IMAGE_PROCESSOR() ? -1 : 1);
+  step_ = static_cast<ptrdiff_t>(pixels.bytesPerRow()) * (topRowFirst() ? -1 : 1);
 }
 
 bool PixelsInMemory::holdsColors() const {

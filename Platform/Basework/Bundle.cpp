@@ -62,8 +62,12 @@ std::string BWBundle::pathForResource(std::string_view name, std::string_view ty
   return "";
 }
 
+Ref<BWDictionary> BWBundle::strings(std::string_view table) const {
+  return dictionaryAt(pathForResource(table, "strings"));
+}
+
 std::string BWBundle::localizedString(std::string_view key, std::string_view fallback, std::string_view table) const {
-  const auto text = as<BWString>((*dictionaryAt(pathForResource(table, "strings")))[key]);
+  const auto text = as<BWString>((*strings(table))[key]);
   return text ? text->str() : std::string(fallback);
 }
 

@@ -13,7 +13,8 @@ class BWBundle : public BWObject {
   std::string bundleIdentifier() const;  // "BWBundleIdentifier" of the description
   // Empty when there is none. A name can't lead out of the bundle.
   std::string pathForResource(std::string_view name, std::string_view type) const;
-  // The text for the key in a table of texts, the property list "<table>.strings"; else the fallback.
+  Ref<BWDictionary> strings(std::string_view table) const;  // a table of texts, the property list "<table>.strings"
+  // The text for the key in such a table; else the fallback.
   std::string localizedString(std::string_view key, std::string_view fallback, std::string_view table) const;
 
   // The code is the shared library named by "BWBundleExecutable", else "<name of the folder>.so".

@@ -1,18 +1,35 @@
 // What this layer and the module that draws say to each other: plain data and functions, so that the module links with
 // nothing of the library.
 #pragma once
+#include <array>
 #include <cstddef>
 #include <cstdint>
-#include <span>
+#include <optional>
 #include <string>
+#include <vector>
 
 namespace glyphon {
 
-// A piece of text in one style.
+using RGBA = std::array<double, 4>;  // from 0 to 1, not multiplied with alpha
+
+// A piece of text in one style. Lengths are points, which are pixels at a scale of 1.
 struct Run {
   std::string text, font;
-  double size = 12;                // in points, which are pixels at a scale of 1
-  double color[4] = {0, 0, 0, 1};  // RGB from 0 to 1, not multiplied with alpha
+  double size = 12;
+  RGBA color{0, 0, 0, 1};
+  std::optional<RGBA> background = {};
+  int underlines = 0;  // up to 2
+  double letterSpacing = 0;
+  double lineHeight = 0;             // times that of the font; 0 is as the font has it
+  double outlineWidth = 0;           // of letters that are outlined
+  std::optional<RGBA> outline = {};  // around filled letters; without it they are hollow
+};
+
+enum class Alignment { Left, Center, Right };  // of the lines among one another
+
+struct Passage {
+  std::vector<Run> runs;
+  Alignment alignment = Alignment::Left;
 };
 
 // Of the text as a whole, its top left corner at the origin. Ink can reach out of the size.
@@ -22,10 +39,10 @@ struct Measure {
 };
 
 struct DrawModule {
-  bool (*measure)(std::span<const Run>, Measure&);
+  bool (*measure)(const Passage&, Measure&);
   // Over 32-bit pixels as cairo has them, which are BGRA8. (x, y) is where the top left corner comes, in pixels from
   // the top left.
-  bool (*draw)(std::span<const Run>, double x, double y, double scale, uint8_t* pixels, size_t width, size_t height,
+  bool (*draw)(const Passage&, double x, double y, double scale, uint8_t* pixels, size_t width, size_t height,
                size_t rowBytes);
 };
 

@@ -28,44 +28,107 @@ static const glyphon::DrawModule* module(Ref<BWError>* error) {
   return found;
 }
 
+// What the attributes do to a run. Each setter answers false for a value of the wrong kind.
+namespace {
+
+using glyphon::Passage, glyphon::RGBA, glyphon::Run;
+
 // In a space without bounds.
-static glyphon::Run runOf(const BWAttributedString::Run& from) {
-  glyphon::Run run{.text = from.text, .font = "Helvetica"};
-  if (const auto font = as<GYFont>((*from.attributes)[kGYFontAttributeName])) {
-    run.font = font->name();
-    run.size = font->size();
+bool setColor(auto& to, const BWObject* value) {
+  const Ref<LXColor> color(const_cast<LXColor*>(bwCast<LXColor>(value)));
+  if (!color) return false;
+  static const auto toSRGB = LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB));
+  RGBA parts{};
+  std::ranges::copy(LXColorTransformConvertColor(toSRGB, color)->components(), parts.begin());
+  to = parts;
+  return true;
+}
+
+bool setNumber(auto& to, const BWObject* value, double least, double most) {
+  const auto* number = bwCast<BWNumber>(value);
+  if (!number || !(number->doubleValue() >= least && number->doubleValue() <= most)) return false;
+  to = static_cast<std::remove_reference_t<decltype(to)>>(number->doubleValue());
+  return true;
+}
+
+bool setFont(Run& run, const BWObject* value) {
+  const auto* font = bwCast<GYFont>(value);
+  if (font) run.font = font->name(), run.size = font->size();
+  return font;
+}
+
+bool setAlignment(Passage& passage, const BWObject* value) {
+  constexpr std::string_view kNames[] = {"left", "center", "right"};
+  const auto* text = bwCast<BWString>(value);
+  const auto name = std::ranges::find(kNames, text ? text->str() : "");
+  if (name != std::end(kNames)) passage.alignment = static_cast<glyphon::Alignment>(name - kNames);
+  return name != std::end(kNames);
+}
+
+constexpr double kLongest = 1e4;
+constexpr struct {
+  std::string_view name;
+  bool (*set)(Passage&, Run&, const BWObject* value);
+} kAttributes[] = {
+    {kGYFontAttributeName, [](Passage&, Run& r, const BWObject* v) { return setFont(r, v); }},
+    {kGYForegroundColorAttributeName, [](Passage&, Run& r, const BWObject* v) { return setColor(r.color, v); }},
+    {kGYBackgroundColorAttributeName, [](Passage&, Run& r, const BWObject* v) { return setColor(r.background, v); }},
+    {kGYUnderlineAttributeName, [](Passage&, Run& r, const BWObject* v) { return setNumber(r.underlines, v, 0, 2); }},
+    {kGYLetterSpacingAttributeName,
+     [](Passage&, Run& r, const BWObject* v) { return setNumber(r.letterSpacing, v, -kLongest, kLongest); }},
+    {kGYLineHeightAttributeName,
+     [](Passage&, Run& r, const BWObject* v) { return setNumber(r.lineHeight, v, 0, 100); }},
+    {kGYOutlineWidthAttributeName,
+     [](Passage&, Run& r, const BWObject* v) { return setNumber(r.outlineWidth, v, 0, kLongest); }},
+    {kGYOutlineColorAttributeName, [](Passage&, Run& r, const BWObject* v) { return setColor(r.outline, v); }},
+    {kGYAlignmentAttributeName, [](Passage& p, Run&, const BWObject* v) { return setAlignment(p, v); }},
+};
+
+void addRun(Passage& passage, const BWAttributedString::Run& from, std::set<std::string>* ignored) {
+  Run run{.text = from.text, .font = "Helvetica"};
+  if (from.attributes)
+    for (const auto& [name, value] : *from.attributes) {
+      const auto known = std::ranges::find(kAttributes, name, [](const auto& a) { return a.name; });
+      if ((known == std::end(kAttributes) || !known->set(passage, run, value.get())) && ignored) ignored->insert(name);
+    }
+  passage.runs.push_back(std::move(run));
+}
+
+void eachColor(std::vector<Run>& runs, auto&& f) {
+  for (Run& run : runs) {
+    f(run.color);
+    if (run.background) f(*run.background);
+    if (run.outline) f(*run.outline);
   }
-  if (const auto color = as<LXColor>((*from.attributes)[kGYForegroundColorAttributeName])) {
-    static const auto toSRGB = LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB));
-    std::ranges::copy(LXColorTransformConvertColor(toSRGB, color)->components(), run.color);
-  }
-  return run;
 }
 
 // Brings the colours into the smaller of two spaces that holds them all, and returns its name.
-static const char* fitColors(std::span<glyphon::Run> runs) {
-  const auto reachesOut = [](const glyphon::Run& run) {
+const char* fitColors(std::vector<Run>& runs) {
+  bool reachOut = false;
+  eachColor(runs, [&](const RGBA& color) {
     constexpr double kUnseen = 0.5 / 255;
-    return std::ranges::any_of(run.color, [](double c) { return c < -kUnseen || c > 1 + kUnseen; });
-  };
-  const char* name = std::ranges::any_of(runs, reachesOut) ? kLXColorSpaceDisplayP3 : kLXColorSpaceSRGB;
+    reachOut |= std::ranges::any_of(color, [](double c) { return c < -kUnseen || c > 1 + kUnseen; });
+  });
+  const char* name = reachOut ? kLXColorSpaceDisplayP3 : kLXColorSpaceSRGB;
   const auto transform = LXColorTransformCreate(LXColorSpaceCreateWithName(name));
   const auto from = LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB);
-  for (glyphon::Run& run : runs) {
-    const auto color = LXColorTransformConvertColor(transform, LXColorCreate(from, run.color));
-    std::ranges::transform(color->components(), run.color, [](double c) { return std::fmin(std::fmax(c, 0), 1); });
-  }
+  eachColor(runs, [&](RGBA& color) {
+    const auto fitted = LXColorTransformConvertColor(transform, LXColorCreate(from, color));
+    std::ranges::transform(fitted->components(), color.begin(), [](double c) { return std::fmin(std::fmax(c, 0), 1); });
+  });
   return name;
 }
 
-Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* error) {
+}  // namespace
+
+Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* error, std::set<std::string>* ignored) {
   const auto* draws = module(error);
   if (!draws) return nullptr;
-  std::vector<glyphon::Run> runs;
-  for (const auto& run : text->runs()) runs.push_back(runOf(run));
-  const char* colorSpaceName = fitColors(runs);
+  Passage passage;
+  for (const auto& run : text->runs()) addRun(passage, run, ignored);
+  const char* colorSpaceName = fitColors(passage.runs);
   glyphon::Measure measure;
-  if (draws->measure(runs, measure)) return make<GYFrame>(std::move(runs), colorSpaceName, measure);
+  if (draws->measure(passage, measure)) return make<GYFrame>(std::move(passage), colorSpaceName, measure);
   BWError::set(error, kGYErrorDomain, kGYErrorNoLayout, "The text can't be laid out.");
   return nullptr;
 }
@@ -77,7 +140,7 @@ bool GYFrameDraw(const Ref<GYFrame>& frame, const Ref<LXContext>& context, LXPoi
   uint8_t* pixels = nullptr;
   const auto data = BWData::withLength(rowBytes * height, &pixels);
   const double top = static_cast<double>(height) - at.y - frame->size().height * scale;
-  if (!data || !draws->draw(frame->runs(), at.x, top, scale, pixels, width, height, rowBytes)) return false;
+  if (!data || !draws->draw(frame->passage(), at.x, top, scale, pixels, width, height, rowBytes)) return false;
   const auto drawn = LXImageCreate({.width = width,
                                     .height = height,
                                     .bytesPerRow = rowBytes,
@@ -88,9 +151,16 @@ bool GYFrameDraw(const Ref<GYFrame>& frame, const Ref<LXContext>& context, LXPoi
 }
 
 std::string GYFrame::description() const {
-  std::string all = colorSpaceName_ + std::string("\n");
-  for (const auto& run : runs_)
-    all += bwFormat("%zu %s %.17g [%g %g %g %g] %s\n", run.text.size(), run.font, run.size, run.color[0], run.color[1],
-                    run.color[2], run.color[3], run.text);
+  std::string all = bwFormat("%s %d\n", colorSpaceName_, static_cast<int>(passage_.alignment));
+  const auto add = [&](const std::optional<RGBA>& c) {
+    if (c) all += bwFormat(" [%g %g %g %g]", (*c)[0], (*c)[1], (*c)[2], (*c)[3]);
+    all += ';';
+  };
+  for (const Run& run : passage_.runs) {
+    all += bwFormat("%zu %s %.17g %d %.17g %.17g %.17g", run.text.size(), run.font, run.size, run.underlines,
+                    run.letterSpacing, run.lineHeight, run.outlineWidth);
+    for (const auto& color : {std::optional(run.color), run.background, run.outline}) add(color);
+    all += run.text + '\n';
+  }
   return all;
 }

@@ -1,6 +1,8 @@
 // Text in fonts, measured and drawn into bitmaps. What draws it is a module that is opened when the first text is laid
 // out.
 #pragma once
+#include <set>
+
 #include "Basework/AttributedString.h"
 #include "Basework/Error.h"
 #include "Glyphon/DrawModule.h"
@@ -23,26 +25,35 @@ class GYFont : public BWObject {
 // Whichever font is nearest when there is none of that name.
 Ref<GYFont> GYFontCreateWithName(std::string_view name, double size);
 
-// The attributes of text: a GYFont, Helvetica in 12 points without; an LXColor, black without.
-inline constexpr const char* kGYFontAttributeName = "GYFont";
-inline constexpr const char* kGYForegroundColorAttributeName = "GYForegroundColor";
+// The attributes of text. Lengths are numbers of points.
+inline constexpr const char* kGYFontAttributeName = "GYFont";  // a GYFont; without it Helvetica in 12 points
+inline constexpr const char* kGYForegroundColorAttributeName = "GYForegroundColor";  // an LXColor; without it black
+inline constexpr const char* kGYBackgroundColorAttributeName = "GYBackgroundColor";
+inline constexpr const char* kGYUnderlineAttributeName = "GYUnderline";          // the number of lines, up to 2
+inline constexpr const char* kGYLetterSpacingAttributeName = "GYLetterSpacing";  // a length, added to each letter
+inline constexpr const char* kGYLineHeightAttributeName = "GYLineHeight";        // times the font's own
+// A length. The letters are hollow, unless the outline has a colour of its own.
+inline constexpr const char* kGYOutlineWidthAttributeName = "GYOutlineWidth";
+inline constexpr const char* kGYOutlineColorAttributeName = "GYOutlineColor";
+// "left", "center" or "right", for the lines of a whole text; the last one that it has counts.
+inline constexpr const char* kGYAlignmentAttributeName = "GYAlignment";
 
 // A text laid out in lines as it has them. Any thread may draw it.
 class GYFrame : public BWObject {
   BW_CLASS(GYFrame)
   GYFrame() = default;
-  GYFrame(std::vector<glyphon::Run> runs, const char* colorSpaceName, const glyphon::Measure& m)
-      : runs_(std::move(runs)), colorSpaceName_(colorSpaceName), measure_(m) {}
+  GYFrame(glyphon::Passage passage, const char* colorSpaceName, const glyphon::Measure& m)
+      : passage_(std::move(passage)), colorSpaceName_(colorSpaceName), measure_(m) {}
   LXSize size() const { return {measure_.width, measure_.height}; }
   // How far the glyphs reach, which can be outside of the size.
   double left() const { return measure_.inkLeft; }
   double right() const { return measure_.inkRight; }
-  const std::vector<glyphon::Run>& runs() const { return runs_; }
-  const char* colorSpaceName() const { return colorSpaceName_; }  // of the runs' colours
+  const glyphon::Passage& passage() const { return passage_; }
+  const char* colorSpaceName() const { return colorSpaceName_; }  // of its colours
   std::string description() const override;                       // the text and all that decides how it looks
 
  private:
-  std::vector<glyphon::Run> runs_;
+  glyphon::Passage passage_;
   const char* colorSpaceName_ = kLXColorSpaceSRGB;
   glyphon::Measure measure_;
 };
@@ -50,6 +61,8 @@ class GYFrame : public BWObject {
 enum GYError : int64_t { kGYErrorMissingModule = 1, kGYErrorNoLayout = 2 };
 inline constexpr const char* kGYErrorDomain = "GYErrorDomain";
 
-Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>&, Ref<BWError>* error = nullptr);
+// `ignored` gets the names of attributes that are none of the above, or whose values are of the wrong kind.
+Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>&, Ref<BWError>* error = nullptr,
+                           std::set<std::string>* ignored = nullptr);
 // The bottom left corner of its size comes to the point, counted from that of the context.
 bool GYFrameDraw(const Ref<GYFrame>&, const Ref<LXContext>&, LXPoint at, double scale);

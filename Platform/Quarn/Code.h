@@ -98,13 +98,20 @@ struct Compiler {
   // A graph to an object file for a processor level, 3 or 4.
   bool (*build)(const Graph&, int level, std::string& object, std::string& messages);
 };
+// What stands between the language and a source: nothing, or a text that many sources have in common. The file beside
+// the frontend holds both in Clang's own form. Without it the first source waits until that is made.
+struct Header {
+  std::string_view text;
+  const char* file = "quarn-language.pch";
+};
 // And in "quarn-frontend.so", which holds Clang.
 struct Frontend {
   static constexpr const char *kFile = "quarn-frontend.so", *kSymbol = "quarn_frontend";
   // Source to a library in the form of its file's contents. The messages are Clang's.
-  bool (*compile)(std::string_view source, std::string_view arguments, std::string& library, std::string& messages);
-  // The contents of the file "quarn-language.pch", with which the frontend starts faster when it stands beside it.
-  bool (*precompile)(std::string& file, std::string& messages);
+  bool (*compile)(const Header&, std::string_view source, std::string_view arguments, std::string& library,
+                  std::string& messages);
+  // The contents of the header's file.
+  bool (*precompile)(const Header&, std::string& file, std::string& messages);
 };
 
 }  // namespace quarn

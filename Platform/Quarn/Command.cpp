@@ -8,7 +8,9 @@
 #include "Plexa/DeviceWork.h"
 #include "Quarn/Dispatch.h"
 #include "Quarn/Pipeline.h"
+#include "Work/Fork.h"
 #include "Work/Pool.h"
+#include "Work/Priority.h"
 #include "Work/Queue.h"
 #include "Work/Shortage.h"
 
@@ -29,12 +31,14 @@ struct QueueState {
 struct CommandList {
   // Each returns what there was no memory for, or null.
   std::vector<std::function<const char*()>> commands;
+  std::function<bool()> isCancelled = [] { return false; };
   std::vector<std::pair<Ref<Plexa>, bool>> surfaces;  // that they touch, and whether they write them
   std::atomic<uint32_t> status{QRNCommandBufferStatusNotEnqueued};
   std::mutex mutex;  // guards what follows
   std::vector<QRNCommandBuffer::Handler> scheduled, completed;
   Ref<BWError> error;
   std::atomic<double> start{0}, end{0};
+  std::atomic<uint64_t> cycles{0};
 
   bool open() const { return status.load() == QRNCommandBufferStatusNotEnqueued; }
   void use(Ref<Plexa> surface, bool writes) {
@@ -60,6 +64,16 @@ struct CommandList {
 namespace {
 
 double seconds() { return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count(); }
+
+uint64_t timeStamp() {
+#if defined(__x86_64__)
+  return __builtin_ia32_rdtsc();
+#elif defined(__aarch64__)
+  uint64_t ticks;
+  asm volatile("mrs %0, cntvct_el0" : "=r"(ticks));
+  return ticks;
+#endif
+}
 
 template <class T>
 void bind(std::vector<T>& list, uint64_t index, T value) {
@@ -188,6 +202,10 @@ void QRNCommandBuffer::useSurface(const Ref<Plexa>& surface, bool writes) {
   if (queue_ && list_->open()) list_->use(surface, writes);
 }
 
+void QRNCommandBuffer::cancelWhen(std::function<bool()> test) {
+  if (queue_ && list_->open()) list_->isCancelled = std::move(test);
+}
+
 void QRNCommandBuffer::addScheduledHandler(Handler h) {
   std::lock_guard lock(list_->mutex);
   if (queue_ && list_->open()) list_->scheduled.push_back(std::move(h));
@@ -212,29 +230,35 @@ void QRNCommandBuffer::commit(bool wakesOthers) {
     });
   };
   // Queues and surfaces must agree on the order of commits, or two buffers could wait for each other.
-  static std::mutex order;
+  static auto& order = *new work::LastingMutex;
   const std::lock_guard inOrder(order);
   PlexaDeviceWork::List earlier;
   for (const auto& use : list_->surfaces) insistOn([&] { PlexaAddDeviceWork(use.first, use.second, own, earlier); });
   const auto execute = [buffer = Ref<QRNCommandBuffer>(this), handle, own, earlier = std::move(earlier)] {
+    const work::PriorityScope priority(1 - buffer->queue_->GPUPriority());
     CommandList& list = *buffer->list_;
     list.reach(QRNCommandBufferStatusScheduled);
     if (!list.scheduled.empty()) handle(buffer, &CommandList::scheduled);
     const char* missing = nullptr;
+    bool cancelled = false;
     own->run(earlier, [&] {
       list.start = seconds();
+      const uint64_t first = timeStamp();
       for (auto& c : list.commands)
-        if ((missing = c())) break;
+        if ((cancelled = list.isCancelled()) || (missing = c())) break;
+      list.cycles = timeStamp() - first;
       list.end = seconds();
     });
     list.commands.clear();  // releases what they hold
+    list.isCancelled = nullptr;
     list.surfaces.clear();
-    if (missing)
+    if (missing || cancelled)
       insistOn([&] {
         std::lock_guard lock(list.mutex);
-        BWError::set(&list.error, kQRNErrorDomain, 2, bwFormat("Command buffer: no memory for %s.", missing));
+        BWError::set(&list.error, kQRNErrorDomain, cancelled ? 3 : 2,
+                     cancelled ? "Command buffer: cancelled." : bwFormat("Command buffer: no memory for %s.", missing));
       });
-    list.reach(missing ? QRNCommandBufferStatusError : QRNCommandBufferStatusCompleted);
+    list.reach(missing || cancelled ? QRNCommandBufferStatusError : QRNCommandBufferStatusCompleted);
     if (!list.completed.empty()) handle(buffer, &CommandList::completed);
   };
   add(*queue_->state_->work, execute);
@@ -256,6 +280,7 @@ Ref<BWError> QRNCommandBuffer::error() const {
 }
 double QRNCommandBuffer::GPUStartTime() const { return list_->start; }
 double QRNCommandBuffer::GPUEndTime() const { return list_->end; }
+uint64_t QRNCommandBuffer::GPUCycles() const { return list_->cycles; }
 
 QRNCommandQueue::QRNCommandQueue() : state_(std::make_shared<QueueState>()) {}
 QRNCommandQueue::~QRNCommandQueue() = default;

@@ -61,11 +61,12 @@ void openCompiler() {
   open<Compiler>(messages);
 }
 
-bool compileSource(std::string_view source, std::string_view arguments, LibraryCode& library, std::string& messages) {
+bool compileSource(const Header& header, std::string_view source, std::string_view arguments, LibraryCode& library,
+                   std::string& messages) {
   const auto* frontend = open<Frontend>(messages);
   std::string bytes;
   bool done = false;
-  if (frontend) onDeepStack([&] { done = frontend->compile(source, arguments, bytes, messages); });
+  if (frontend) onDeepStack([&] { done = frontend->compile(header, source, arguments, bytes, messages); });
   if (!done) return false;
   Reader r(bytes);
   r(library);
@@ -79,10 +80,10 @@ bool buildProgram(const Graph& graph, int level, std::string& object, std::strin
   return done;
 }
 
-bool precompileLanguage(std::string& file, std::string& messages) {
+bool precompile(const Header& header, std::string& file, std::string& messages) {
   const auto* frontend = open<Frontend>(messages);
   bool done = false;
-  if (frontend) onDeepStack([&] { done = frontend->precompile(file, messages); });
+  if (frontend) onDeepStack([&] { done = frontend->precompile(header, file, messages); });
   return done;
 }
 

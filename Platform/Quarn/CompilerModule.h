@@ -9,8 +9,9 @@ namespace quarn {
 bool hasCompiler();   // whether it is installed
 void openCompiler();  // what the first program would wait for; throws as above
 // False leaves the reason: the compiler's messages, or why there is no compiler.
-bool compileSource(std::string_view source, std::string_view arguments, LibraryCode&, std::string& messages);
+bool compileSource(const Header&, std::string_view source, std::string_view arguments, LibraryCode&,
+                   std::string& messages);
 bool buildProgram(const Graph&, int level, std::string& object, std::string& messages);
-bool precompileLanguage(std::string& file, std::string& messages);
+bool precompile(const Header&, std::string& file, std::string& messages);
 
 }  // namespace quarn

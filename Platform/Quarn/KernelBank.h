@@ -204,7 +204,7 @@ class QKBImageRadialMean : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageRadialMean)
  public:
   static Ref<QKBImageRadialMean> withDevice(const Ref<QRNDevice>&, double centerX, double centerY,
-                                            std::vector<double> parts);  // from 0 to 1
+                                            std::vector<double> parts);  // from 0 on
 
  private:
   double centerX_ = 0, centerY_ = 0;

@@ -164,7 +164,8 @@ Ref<QRNLibrary> QRNDevice::newLibraryWithSource(std::string_view source, const Q
                                                 Ref<BWError>* error) {
   auto code = std::make_shared<LibraryCode>();
   std::string messages;
-  if (isNil() || !compileSource(source, options.additionalCompilerArguments, *code, messages))
+  if (isNil() || !compileSource(options.headerFile ? Header{options.header, options.headerFile} : Header(), source,
+                                options.additionalCompilerArguments, *code, messages))
     return fail(error, messages);
   return make<QRNLibrary>(std::move(code));
 }

@@ -17,6 +17,10 @@ struct LibraryCode;
 struct QRNCompileOptions {
   // "-DNAME", "-DNAME=value" and "-w", separated by blanks. Warnings are never reported.
   std::string additionalCompilerArguments;
+  // A text before the source, whose messages count their own lines, and the file with its precompiled form beside the
+  // compiler.
+  std::string_view header;
+  const char* headerFile = nullptr;
 };
 
 // Values for the function constants of the shading language, by name.

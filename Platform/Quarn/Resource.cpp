@@ -97,6 +97,9 @@ Ref<QRNTexture> QRNDevice::newTextureWithDescriptor(const QRNTextureDescriptor& 
 
 Ref<Plexa> QRNTexture::plexa() const { return image_ ? image_->surface : nullptr; }
 uint64_t QRNTexture::plexaPlane() const { return image_ ? image_->plane : 0; }
+QRNTexture::Memory QRNTexture::memory() const {
+  return image_ ? Memory{image_->layout.base, static_cast<uint64_t>(image_->layout.row)} : Memory{};
+}
 
 Ref<QRNTexture> QRNTexture::newTextureViewWithPixelFormat(uint32_t format) const {
   return newTextureViewWithPixelFormat(format, textureType(), 0, arrayLength());

@@ -43,6 +43,12 @@ class QRNTexture : public BWObject {
   Ref<QRNTexture> newTextureViewWithPixelFormat(uint32_t format, QRNTextureType, uint64_t firstSlice,
                                                 uint64_t sliceCount) const;
 
+  struct Memory {
+    const uint8_t* first;
+    uint64_t bytesPerRow;
+  };
+  Memory memory() const;  // of the first slice, to tell whether textures share it
+
   // Copies pixels at once, whatever the queues do. What lies outside the texture is left out.
   void getBytes(void* bytes, uint64_t bytesPerRow, const QRNRegion&, uint64_t slice = 0) const;
   void replaceRegion(const QRNRegion&, const void* bytes, uint64_t bytesPerRow, uint64_t slice = 0);

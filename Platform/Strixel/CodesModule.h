@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -30,9 +31,31 @@ struct QRSymbol {
   std::vector<uint8_t> payload;  // the data code words, corrected
 };
 
-// Any thread may call this. It throws a std::exception when memory runs out.
+// A message for a new symbol. What is 0 is left to the encoder.
+struct Message {
+  enum Kind { QR, Aztec, PDF417, CompactPDF417, Code128 } kind;
+  std::string_view bytes;
+  bool isText = true;  // in UTF-8, else bytes as they are
+  // How much error correction. QR: 1 to 4 for L, M, Q and H. Aztec: 1 to 4 for 10, 23, 36 and 50 percent. PDF417: the
+  // levels from 0 on, counted from 1.
+  int correction = 0;
+  int size =
+      0;  // Aztec: the layers of a compact symbol, or 4 more than those of a full one. PDF417: the columns of data
+  int rows = 0;  // PDF417
+};
+
+// A symbol without margins, the top row first.
+struct Modules {
+  int width = 0, height = 0;
+  std::vector<uint8_t> dark;  // 1 or 0
+  std::string problem;        // why there is no symbol
+};
+
+// Any thread may call these. They throw a std::exception when memory runs out.
 struct Module {
   std::vector<QRSymbol> (*qrSymbols)(const Pixels&);
+  Modules (*write)(const Message&);
+  Modules (*drawQR)(const QRSymbol&);  // as it was read; the corners don't matter
 };
 
 inline constexpr const char* kModuleSymbol = "strixel_module";

@@ -16,13 +16,18 @@ struct STXBConfig {
   int maxQRModuleSamples = INT_MAX;
 };
 
-STXBConfig* STXBConfigCreate() {
-  static const auto* const engine = [] {
-    std::string problem;
-    return static_cast<const codes::Module*>(bwOpenModule("strixel-codes.so", codes::kModuleSymbol, problem));
-  }();
-  return engine ? new STXBConfig{*engine} : nullptr;
+static std::string& moduleProblem() {
+  static auto& problem = *new std::string;
+  return problem;
 }
+
+static const codes::Module* module() {
+  static const auto* const found =
+      static_cast<const codes::Module*>(bwOpenModule("strixel-codes.so", codes::kModuleSymbol, moduleProblem()));
+  return found;
+}
+
+STXBConfig* STXBConfigCreate() { return module() ? new STXBConfig{*module()} : nullptr; }
 
 void STXBConfigFree(STXBConfig* config) { delete config; }
 
@@ -71,4 +76,25 @@ Ref<BWDictionary> STXBCreateSymbolDescriptorFromBasicDescriptorWithDefaultPayloa
   const auto symbol = as<BWDictionary>(basic->copy());
   symbol->set(kSTXBBarcodeString, *text);
   return symbol;
+}
+
+static codes::Modules drawn(auto&& draw) try {
+  if (module()) return draw(*module());
+  return {.problem = "The module that writes codes can't be opened: " + moduleProblem()};
+} catch (const std::exception&) {
+  return {.problem = "There is not enough memory."};
+}
+
+codes::Modules STXBWriteSymbol(const codes::Message& message) {
+  return drawn([&](const codes::Module& m) { return m.write(message); });
+}
+
+codes::Modules STXBDrawQRSymbol(const Ref<BWData>& payload, int version, char level, int mask) {
+  const auto* bytes = static_cast<const uint8_t*>(payload->bytes());
+  return drawn([&](const codes::Module& m) {
+    return m.drawQR({.version = version,
+                     .level = static_cast<int>(codes::kLevels.find(level)),
+                     .mask = mask,
+                     .payload = {bytes, bytes + payload->length()}});
+  });
 }

@@ -1,10 +1,13 @@
-// Barcodes: finds QR symbols in pictures, and tells what their payloads say. Any thread may call these.
+// Barcodes: finds QR symbols in pictures, tells what their payloads say, and writes symbols of several kinds. Any
+// thread may call these.
 #pragma once
 #include <vector>
 
+#include "Basework/Data.h"
 #include "Basework/Dictionary.h"
 #include "Dequel/PixelBuffer.h"
 #include "Lattix/Geometry.h"
+#include "Strixel/CodesModule.h"
 
 // Frame information has an array of symbols.
 inline constexpr const char* kSTXBSymbolDescriptionArray = "SymbolDescriptionArray";
@@ -39,3 +42,8 @@ Ref<BWDictionary> STXBCreateFrameInfoBySearchingForBarcodesInDQPixelBuffer(const
 // payload that is broken. Needs no module.
 Ref<BWDictionary> STXBCreateSymbolDescriptorFromBasicDescriptorWithDefaultPayloadEncoding(
     const Ref<BWDictionary>& basic, const char* encoding = "UTF-8");
+
+// New symbols. Where the module is missing, the problem says so.
+codes::Modules STXBWriteSymbol(const codes::Message&);
+// As one of that payload, version, level of "MLHQ" and mask was read.
+codes::Modules STXBDrawQRSymbol(const Ref<BWData>& payload, int version, char level, int mask);

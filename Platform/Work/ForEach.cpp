@@ -10,7 +10,7 @@
 
 void work::forEach(size_t count, size_t mostThreads, void (*call)(const void* f, size_t i), const void* f) {
   if (count <= 1 || mostThreads <= 1) {
-    for (size_t i = 0; i < count; i++) call(f, i);
+    for (size_t i = 0; i < count; i++) giveWay(), call(f, i);
     return;
   }
   // A thread that the pool starts late finds no number left and no longer touches f, so nobody waits for it.
@@ -23,7 +23,7 @@ void work::forEach(size_t count, size_t mostThreads, void (*call)(const void* f,
   const auto numbers = std::make_shared<Numbers>();
   numbers->left = count;
   const auto run = [=] {
-    for (size_t i; (i = numbers->next.fetch_add(1, std::memory_order_relaxed)) < count;) {
+    for (size_t i; giveWay(), (i = numbers->next.fetch_add(1, std::memory_order_relaxed)) < count;) {
       try {
         if (!numbers->failed.load(std::memory_order_relaxed)) call(f, i);
       } catch (...) {

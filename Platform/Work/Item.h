@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Work/Group.h"
+#include "Work/Priority.h"
 
 namespace work {
 
@@ -12,6 +13,7 @@ class Item {
   virtual ~Item() = default;
   virtual void run() = 0;
   Item* next = nullptr;
+  Priority priority = Priority::None;  // in the pool
 
   template <class F>
   static Item* of(F&& f) {

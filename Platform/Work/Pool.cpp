@@ -17,6 +17,7 @@
 
 #include "Work/Fork.h"
 #include "Work/Limits.h"
+#include "Work/Precedence.h"
 #include "Work/Thread.h"
 
 namespace work {
@@ -71,6 +72,28 @@ struct Worker {
   }
 };
 
+// What waits, the highest priority first.
+class Waiting {
+ public:
+  bool empty() const {
+    return std::ranges::all_of(lists_, [](const ItemList& l) { return l.empty(); });
+  }
+  void push(Item* i) {
+    lists_[static_cast<size_t>(i->priority == Priority::None ? Priority::Usual : i->priority)].push(i);
+  }
+  Item* pop() {
+    return std::ranges::find_if(lists_, [](const ItemList& l) { return !l.empty(); })->pop();
+  }
+
+ private:
+  ItemList lists_[3];
+};
+
+void runHandedOver(Item* i) {
+  const HandedOverScope scope(i->priority);
+  Item::runAll(i);
+}
+
 class Pool {
  public:
   // Never destroyed: its threads outlive static destructors.
@@ -79,7 +102,10 @@ class Pool {
     return pool;
   }
 
+  static bool isOwn() { return self; }
+
   void push(Item* i) {
+    countHandedOver(i->priority = currentPriority());
     std::unique_lock guard(lock_);
     items_.push(i);
     engage(guard);
@@ -116,7 +142,7 @@ class Pool {
     std::unique_lock guard(lock_, std::adopt_lock);
     forks_--;
     if (inChild)
-      forgetThreads();
+      forgetThreads(), forgetOtherThreads();
     else if (!items_.empty())
       engage(guard);
   }
@@ -147,7 +173,7 @@ class Pool {
     while (!total_ && !items_.empty()) {
       Item* i = items_.pop();
       guard.unlock();
-      Item::runAll(i);
+      runHandedOver(i);
       guard.lock();
     }
   }
@@ -185,7 +211,7 @@ class Pool {
         Item* i = items_.pop();
         progress_++;
         guard.unlock();
-        Item::runAll(i);
+        runHandedOver(i);
         guard.lock();
         continue;
       }
@@ -235,7 +261,7 @@ class Pool {
 
   const size_t processors_ = std::max<size_t>(2, processorCount());
   std::mutex lock_;  // guards all of this
-  ItemList items_;
+  Waiting items_;
   uint64_t progress_ = 0;  // items begun
   size_t total_ = 0;       // threads
   size_t running_ = 0;     // threads that neither wait nor are parked
@@ -251,15 +277,18 @@ constinit thread_local Worker* Pool::self = nullptr;
 }  // namespace
 
 void submit(Item* i) { Pool::shared().push(i); }
+bool isOnPool() { return Pool::isOwn(); }
 
 void settlePool() { Pool::shared().settle(); }
 void holdPool() { Pool::shared().hold(); }
 void releasePool(bool inChild) { Pool::shared().release(inChild); }
 
-BlockingScope::BlockingScope() : counted_(Pool::shared().beginBlocking()) {}
+BlockingScope::BlockingScope()
+    : priority_(exchangePriority(Priority::None)), counted_(Pool::shared().beginBlocking()) {}
 
 BlockingScope::~BlockingScope() {
   if (counted_) Pool::shared().endBlocking();
+  exchangePriority(priority_);
 }
 
 }  // namespace work

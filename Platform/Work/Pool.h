@@ -1,4 +1,5 @@
-// The threads that all queues share. There are as many as processors, and more while some of them wait.
+// The threads that all queues share. There are as many as processors, and more while some of them wait. They take work
+// of a high priority first, and of a low one last.
 #pragma once
 #include "Work/Item.h"
 
@@ -26,6 +27,7 @@ class BlockingScope {
   BlockingScope& operator=(const BlockingScope&) = delete;
 
  private:
+  const Priority priority_;
   const bool counted_;
 };
 

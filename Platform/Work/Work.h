@@ -5,4 +5,5 @@
 #include "Work/Group.h"
 #include "Work/Limits.h"
 #include "Work/Pool.h"
+#include "Work/Priority.h"
 #include "Work/Queue.h"

@@ -7,6 +7,35 @@
 #include "support/folder.h"
 #include "support/log-capture.h"
 
+TEST(Installation, SpeaksTheUsersLanguage) {
+  const auto folder = std::filesystem::path(std::getenv("LD_LIBRARY_PATH"));
+  const auto translate = [&](const char* table, std::initializer_list<std::pair<const char*, const char*>> texts) {
+    std::filesystem::create_directories(folder / "eo.lproj");
+    std::ofstream file(folder / "eo.lproj" / (std::string(table) + ".strings"));
+    file << "<plist><dict>";
+    for (const auto& [key, text] : texts) file << "<key>" << key << "</key><string>" << text << "</string>";
+    file << "</dict></plist>";
+  };
+  translate("Filters", {{"VLVignette", "Vinjeto"}});
+  translate("Keys", {{"inputRadius", "Radiuso"}, {"VLBoxBlur.inputRadius", "Duono"}});
+  translate("Descriptions", {{"inputImage", "La bildo."}, {"VLVignette", "Malheligas la randojn."}});
+  setenv("LANGUAGE", "eo_XX:de", true);
+
+  const auto textOf = [](const char* filter, const char* input, const char* attribute) {
+    const auto all = VLFilter::filterWithName(filter)->attributes();
+    return (*as<BWDictionary>((*all)[input]))[attribute]->description();
+  };
+  EXPECT_EQ(VLFilter::localizedNameForFilterName("VLVignette"), "Vinjeto");
+  EXPECT_EQ(VLFilter::localizedDescriptionForFilterName("VLVignette"), "Malheligas la randojn.");
+  EXPECT_EQ(textOf("VLVignette", "inputRadius", kVLAttributeDisplayName), "Radiuso");
+  EXPECT_EQ(textOf("VLBoxBlur", "inputRadius", kVLAttributeDisplayName), "Duono");
+  EXPECT_EQ(textOf("VLVignette", "inputImage", kVLAttributeDescription), "La bildo.");
+  // What no table has, and a table that there isn't.
+  EXPECT_EQ(VLFilter::localizedNameForFilterName("VLBoxBlur"), "Box Blur");
+  EXPECT_EQ(VLFilter::localizedNameForCategory(kVLCategoryColorEffect), "Color Effect");
+  unsetenv("LANGUAGE");
+}
+
 TEST(Installation, HasFoldersForFiltersAndPlugIns) {
   const char* folder = std::getenv("LD_LIBRARY_PATH");
   ASSERT_TRUE(folder);
@@ -72,4 +101,18 @@ TEST(PlugIn, FollowsItsKernelFilesWhileTheyAreWritten) {
   constexpr Pixel kBlue{0, 0, 255, 255};
   for (int i = 0; i < 500 && shown() != kBlue; i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_EQ(shown(), kBlue);
+}
+
+TEST(PlugIn, WhoseCodeCantBeLoadedKeepsItsKernelFiles) {
+  const TestFolder folder;
+  folder.write("Half.plugin/Description.plist", R"(<plist><dict><key>VLPlugInFilterList</key><dict>
+    <key>Half</key><dict><key>VLFilterClass</key><string>Half</string><key>VLKernelFile</key><string>half</string></dict>
+    <key>Coded</key><dict><key>VLFilterClass</key><string>Coded</string></dict></dict></dict></plist>)");
+  folder.write("Half.plugin/half.vlkernel", "kernel vec4 partly() { return vec4(1.0, 0.0, 0.0, 1.0); }");
+  folder.write("Half.plugin/Half.so", "for another machine");
+  const LogCapture log;
+  VLPlugIn::loadPlugInAllowExecutableCode(BWURL::fileURLWithPath(folder / "Half.plugin"), true);
+  EXPECT_TRUE(log.has("Unable to load plug-in"));
+  EXPECT_EQ(pixelAt(VLFilter::filterWithName("Half")->outputImage(), 0, 0), (Pixel{255, 0, 0, 255}));
+  EXPECT_FALSE(VLFilter::filterWithName("Coded"));
 }

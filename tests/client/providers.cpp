@@ -1,5 +1,7 @@
 // Images whose pixels a client delivers: what it is asked for, and how often.
+#include <cstring>
 #include <set>
+#include <stdexcept>
 
 #include "client.h"
 #include "support/log-capture.h"
@@ -74,6 +76,51 @@ TEST(Providers, WithTexturesAreAskedByEachRender) {
     EXPECT_EQ(provider->asked, (std::multiset<Tile>{{0, 0, 10, 200}, {0, 0, 10, 200}}));
     EXPECT_EQ(as<BWString>(provider->given)->str(), "for you");
   }
+}
+
+TEST(Providers, ThatThrowFailTheirRenderAndAreAskedAgain) {
+  for (const auto& context : contexts())
+    for (const bool tiles : {false, true})
+      for (const char* filter : {"VLColorInvert", "VLGaussianBlur"}) {
+        int calls = 0;
+        const int failing = tiles ? 3 : 1;
+        const auto image =
+            VLImage::withImageProvider(
+                [&](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
+                  if (++calls == failing) throw std::runtime_error("nobody answers");
+                  std::memset(memory, 255, rowBytes * height);
+                },
+                300, 200, kVLFormatRGBA8, sRGB(), tiles ? BWDictionary::of({{kVLImageProviderTileSize, 100}}) : nullptr)
+                ->imageByApplyingFilter(filter);
+        std::vector<Pixel> pixels(300 * 200);
+        const auto destination = VLRenderDestination::withBitmapData(pixels.data(), 300, 200, 1200, kVLFormatRGBA8);
+        Ref<BWError> error;
+        EXPECT_FALSE(context->startTaskToRender(image, destination, &error));
+        EXPECT_NE(error->localizedDescription().find("nobody answers"), std::string::npos);
+        EXPECT_TRUE(context->startTaskToRender(image, destination)->waitUntilCompleted());
+        EXPECT_EQ(pixels[150 * 300 + 150][3], 255) << filter;
+      }
+}
+
+// Two pixels share their chroma: no tile ends between them, whatever was asked for.
+TEST(Providers, DeliverInterleavedChromaInTiles) {
+  const auto image = [](const Ref<BWDictionary>& options) {
+    const auto write = [](void* memory, size_t rowBytes, size_t x, size_t y, size_t width, size_t height) {
+      for (size_t r = 0; r < height; r++)
+        for (size_t c = 0; c < width; c++) {
+          auto* pixel = static_cast<uint8_t*>(memory) + r * rowBytes + 2 * c;
+          pixel[0] = static_cast<uint8_t>((x + c) % 2 ? 90 + (x + c) / 16 : 100 + (y + r) / 8);
+          pixel[1] = static_cast<uint8_t>(40 + (x + c) / 4 + (y + r) / 8);
+        }
+    };
+    return VLImage::withImageProvider(write, 641, 480, kVLFormatCbYCrY8, sRGB(), options);
+  };
+  for (const auto& context : contexts())
+    for (const LXRect& part : {LXRect{0, 0, 641, 480}, LXRect{31, 7, 120, 25}})
+      for (const Ref<BWObject>& size : {Ref<BWObject>(BWNumber::box(100)), Ref<BWObject>(BWNumber::box(33))})
+        EXPECT_TRUE(pixelsOf(image({{kVLImageProviderTileSize, size}}), part, context) ==
+                    pixelsOf(image(nullptr), part, context))
+            << size->description() << " " << part.x;
 }
 
 TEST(Providers, HaveOptionsOfTheirOwn) {

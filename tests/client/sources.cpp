@@ -127,6 +127,36 @@ TEST(Mattes, BecomeImagesThatKeepThem) {
   EXPECT_EQ(RQSemanticSegmentationMatteDataType(matte), uint32_t{'L008'});
 }
 
+// Pictures of the 2-D graphics layer that have their bytes at hand, as what was baked or drawn.
+TEST(LXImages, CanBeFilteredLikeOtherSources) {
+  constexpr LXRect kAll{0, 0, 40, 30}, kPart{8, 4, 24, 16};
+  const auto drawn = VLFilter::filterWithName("VLRandomGenerator")->outputImage()->imageByCroppingToRect(kAll);
+  for (const VLFormat format : {kVLFormatRGBA8, kVLFormatBGRA8, kVLFormatL8, kVLFormatRGBA16, kVLFormatRGBAh}) {
+    const auto space = format == kVLFormatL8 ? LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2) : sRGB();
+    const auto baked = contexts()[0]->createLXImage(drawn, kAll, format, space);
+    ASSERT_TRUE(baked && !baked->imageProvider()) << format;
+    for (const auto& picture : {baked, LXImageCreateWithImageInRect(baked, kPart)}) {
+      const auto image = VLImage::imageWithLXImage(picture);
+      const LXRect all = image->extent();
+      std::vector<float> pixels(static_cast<size_t>(all.width * all.height) * 4);
+      const auto rowBytes = static_cast<ptrdiff_t>(all.width) * 16;
+      contexts()[0]->render(image, pixels.data(), rowBytes, all, kVLFormatRGBAf, sRGB());
+      const auto same =
+          VLImage::imageWithBitmapData(BWData::withBytes(pixels.data(), pixels.size() * sizeof(float)),
+                                       static_cast<size_t>(rowBytes), {all.width, all.height}, kVLFormatRGBAf,
+                                       {{kVLImageColorSpace, sRGB()}, {kVLImageAlphaOne, image->isOpaque()}});
+      for (const char* filter : {"VLGaussianBlur", "VLMedianFilter", "VLMorphologyRectangleMaximum", "VLUnsharpMask",
+                                 "VLZoomBlur", "VLLanczosScaleTransform", "VLRowAverage"}) {
+        const auto got = pixelsOf(image->imageByApplyingFilter(filter), all);
+        const auto wanted = pixelsOf(same->imageByApplyingFilter(filter), all);
+        int most = 0;
+        for (size_t i = 0; i < got.size(); i++) most = std::max(most, distance(got[i], wanted[i]));
+        EXPECT_LE(most, 2) << filter << " " << format << " " << all.width;
+      }
+    }
+  }
+}
+
 TEST(Text, IsDrawnInItsColourInEveryKindOfFormat) {
   const double green[] = {0, 1, 0, 1};
   const auto text = make<BWAttributedString>(

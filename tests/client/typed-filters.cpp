@@ -53,17 +53,11 @@ TEST(TypedFilters, EachMakesItsFilterWhichHasTheInputsOfItsRow) {
 #define VL_BUILTIN(constructor, name, ...) rowOf(name, constructor()),
 #include <Velorin/VLFilterBuiltinsTable.h>
   };
-  const std::set<std::string> suppliedByOthers{"VLAztecCodeGenerator", "VLBarcodeGenerator",
-                                               "VLCode128BarcodeGenerator", "VLPDF417BarcodeGenerator",
-                                               "VLQRCodeGenerator"};
   std::set<std::string> names;
   for (const Row& row : rows) {
     SCOPED_TRACE(row.name);
     names.insert(row.name);
-    if (!row.filter) {
-      EXPECT_TRUE(suppliedByOthers.contains(row.name)) << "there is no such filter";
-      continue;
-    }
+    ASSERT_TRUE(row.filter) << "there is no such filter";
     EXPECT_EQ(row.filter->name(), row.name);
     const auto attributes = row.filter->attributes();
     for (const auto& [key, className] : row.classOfKey) {
@@ -136,7 +130,8 @@ class CodeOfAClient : public VLFilter {
   VL_INPUT(BWString, inputCorrectionLevel);
 };
 
-TEST(TypedFilters, AreEmptyUntilSomebodySuppliesTheFilter) {
+TEST(TypedFilters, TakeWhatIsRegisteredUnderTheirNames) {
+  VLFilter::registerFilterName("VLQRCodeGenerator", [](std::string_view) { return Ref<VLFilter>(); });
   const auto missing = QRCodeGenerator();
   missing.setCorrectionLevel("H");
   EXPECT_FALSE(missing);

@@ -12,6 +12,7 @@
 
 #include "Mediary/CameraCalibration.h"
 #include "Neuralis/Model.h"
+#include "Velorin/VLDetector.h"
 #include "Velorin/VLImage.h"
 #include "Velorin/VLVector.h"
 
@@ -99,9 +100,18 @@ Ref<BWObject> lensWith(const std::vector<double>& table, const LXRect& extent) {
       {{w, 0, 0, 0, w, 0, w / 2, h / 2, 1}, {w, h}, {}, {}, {w / 2, h / 2}, {table.begin(), table.end()}}});
 }
 
+Ref<BWObject> codeSaying(const std::string& text) {
+  const auto code = VLFilter::filterWithName("VLQRCodeGenerator", {{"inputMessage", text}})
+                        ->outputImage()
+                        ->imageByApplyingTransform(LXAffineTransformMakeScale(4, 4));
+  const auto found = VLDetector::detectorOfType(VLDetectorTypeQRCode)->featuresInImage(code);
+  return as<VLQRCodeFeature>((*found)[0])->symbolDescriptor();
+}
+
 Ref<BWObject> valueOf(const std::string& text, const std::string& className, const Pictures& pictures) {
   if (className == "VLImage") return pictureNamed(text, pictures);
   if (className == "BWString") return BWString::box(text);
+  if (className == "VLBarcodeDescriptor") return codeSaying(text);
   if (className == "BWAttributedString") return make<BWAttributedString>(text, nullptr);
   if (className == "NQModel")
     return NQModel::modelWithContentsOfURL(BWURL::fileURLWithPath(SHOWCASE_FOLDER "/" + text));

@@ -12,6 +12,7 @@
 #include "core/settings.h"
 #include "showcase/showcase.h"
 #include "support/formats.h"
+#include "support/own-memory.h"
 #include "support/software-context.h"
 #include "support/video-input.h"
 
@@ -276,6 +277,13 @@ TEST_P(FormatsOnBackend, AreWritten) {
     return formats::expectSameWritten(context, software, kind, format, 37, 19, part) &&
            formats::expectSameWritten(context, software, kind, format, 36, 18, {"whole", part.set});
   });
+}
+
+TEST_P(OnBackend, RendersPicturesIntoTheirOwnMemory) {
+  const auto context = newContext();
+  for (const Kind kind : {Kind::Bitmap, Kind::Surface})
+    own_memory::expectSameInPlace(context, kind, VL::kVLFormatBGRA8, 38, 20);
+  own_memory::expectSameInPlace(newContext({{kVLContextMemoryLimit, 3}}), Kind::Surface, VL::kVLFormatBGRA8, 900, 700);
 }
 
 TEST_P(OnBackend, WritesInEveryWay) {

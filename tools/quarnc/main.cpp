@@ -17,7 +17,8 @@ Compiles each text by itself, and gathers the functions of all in one library. A
                       VLKernel::kernelWithFunctionName loads them from the library
   --before text       stands in front of each text
   --extern file       a second library, in which stitchable functions are plain ones
-  --language file     writes nothing but the language's header, with which the compiler starts faster
+  --language file     writes nothing but the language's header, with which the compiler starts faster;
+                      after -vlkernel, that of kernels
 )";
 
 [[noreturn]] void stop(const std::string& message) {
@@ -42,7 +43,7 @@ void write(const std::string& path, const std::string& bytes) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  std::string out, plain, before, definitions;
+  std::string out, plain, before, definitions, defined;
   std::vector<std::string> texts;
   bool kernels = false;
   for (int i = 1; i < count; i++) {
@@ -50,7 +51,7 @@ int main(int count, char** arguments) {
     const auto next = [&]() -> std::string { return ++i < count ? arguments[i] : (stop(a + " needs a value"), ""); };
     if (a == "--language") {
       std::string header, messages;
-      if (!quarn::precompileLanguage(header, messages)) stop(messages);
+      if (!quarn::precompile(kernels ? VL::runtime_header() : quarn::Header(), header, messages)) stop(messages);
       write(next(), header);
       return 0;
     }
@@ -63,15 +64,21 @@ int main(int count, char** arguments) {
       before += read(next()) + "\n";
     else if (a == "--extern")
       plain = next();
-    else if (a.starts_with("-D"))
+    else if (a.starts_with("-D")) {
+      const size_t end = std::min(a.find('='), a.size());
       definitions += a + " ";
-    else if (a.starts_with("-"))
+      defined += "#define " + a.substr(2, end - 2) + " " + (end < a.size() ? a.substr(end + 1) : "1") + "\n";
+    } else if (a.starts_with("-"))
       stop("unknown argument " + a);
     else
       texts.push_back(a);
   }
   if (out.empty() || texts.empty()) return std::fputs(kUsage, stderr), 1;
-  if (kernels) definitions += VL::kKernelSourceSwitches;
+
+  // The runtime header asks for some definitions too.
+  quarn::Header header = kernels ? VL::runtime_header() : quarn::Header();
+  const std::string ownHeader = defined + std::string(header.text);
+  if (kernels && !defined.empty()) header.text = ownHeader;
 
   quarn::LibraryCode library;
   std::set<std::string> names;
@@ -83,7 +90,8 @@ int main(int count, char** arguments) {
       std::string messages;
       // The messages then name the file and its own lines.
       const std::string text = before + "#line 1 \"" + path + "\"\n" + read(path);
-      if (!quarn::compileSource(kernels ? VL::with_runtime_header(text, "before") : text, definitions, one, messages))
+      if (!quarn::compileSource(header, kernels ? VL::behind_runtime_header(text, "before") : text, definitions, one,
+                                messages))
         stop(messages);
     }
     for (auto& f : one.functions) {

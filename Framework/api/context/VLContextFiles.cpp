@@ -7,9 +7,11 @@
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/context/auxiliary-images.h"
+#include "Work/Priority.h"
 #include "color/color-space.h"
 #include "color/color-tags.h"
 #include "core/complaints.h"
+#include "device/context.h"
 #include "format/pixel-format.h"
 #include "surface/planes.h"
 
@@ -121,6 +123,8 @@ Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& i
                  const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options, Ref<BWError>* error) try {
   if (!canCreateDataRepresentation(*image, space, format, error)) return nullptr;
   constexpr const char* kText = "failed to create data representation.";
+  const VL::Context* const own = context._internalContext().get();
+  const work::PriorityScope priority(own ? own->priority() : 0);
   Missing missing;
   Ref<BWError> reason;
   Ref<BWData> data;
@@ -254,6 +258,7 @@ Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, co
   if (!startTaskToRender(image, extent, destination, {}, &reason)->waitUntilCompleted(&reason))
     return giveUp(NotRendered, "failed to render image.", reason);
 
+  const work::PriorityScope priority(context_->priority());
   const auto session = ZRPhotoCompressionSessionCreate();
   if (!session) return giveUp(NoSession, "failed to create a PhotoCompressionSession.");
   if (ZRPhotoCompressionSessionOpenEmptyContainer(session, {{kZRPhotoCompressionContainerOption_Format, 0},

@@ -10,6 +10,7 @@
 #include "color/color-tags.h"
 #include "core/complaints.h"
 #include "device/context.h"
+#include "render/own-sources.h"
 #include "render/render-destination.h"
 #include "render/render.h"
 #include "values/bitmap.h"
@@ -57,9 +58,14 @@ void VLContext::render(const Ref<VLImage>& image, void* bitmap, ptrdiff_t rowByt
   // What the image doesn't cover is transparent.
   LXRect covered = LXRectOffset(LXRectIntersection(bounds, image->extent()), -bounds.x, -bounds.y);
   if (rowBytes > 0) covered.y = bounds.height - LXRectGetMaxY(covered);
-  VL::clear_around(*make<VL::Bitmap>(first, width, height, stride, format, nullptr),
-                   {0, 0, bounds.width, bounds.height}, covered);
+  const auto clearAround = [&](const LXRect& shown) {
+    VL::clear_around(*make<VL::Bitmap>(first, width, height, stride, format, nullptr),
+                     {0, 0, bounds.width, bounds.height}, shown);
+  };
+  const bool readsItself = VL::reads(*image->_internalRepresentation(), {first, height * stride});
+  if (!readsItself) clearAround(covered);
   renderTo(kMethod, image, destination, bounds, {}, space)->waitUntilCompleted();
+  if (readsItself) clearAround(VL::pixels_around(covered));
 }
 
 static Ref<VLRenderDestination> awaited(Ref<VLRenderDestination> d) {

@@ -15,6 +15,8 @@ struct VLFilter::State {
   std::string name;
   bool enabled = true;
   BWObservers<std::string_view> observers;
+  Ref<VLFilter> original;  // in whose place it stands
+  Ref<VLImage> originalOutput;
 };
 
 VLFilter::VLFilter() : discovery_(VLFilterClassInfo::takeDiscovery()) {}
@@ -95,15 +97,26 @@ Ref<BWObject> VLFilter::valueForKey(std::string_view key) const {
   return valueForUndefinedKey(key);
 }
 
+void VLFilter::standInFor(VLFilter& original, Ref<VLImage> output) {
+  state().original = Ref<VLFilter>(&original);
+  state().originalOutput = std::move(output);
+}
+
 void VLFilter::setValueForUndefinedKey(Any value, std::string_view key) {
+  if (state_ && state_->original && key != kVLInputVersionKey) {
+    if (VLFilterClassInfo::of(state_->original->isa()).input(key)) state_->original->setValue(std::move(value), key);
+    return;
+  }
   if (key != kVLInputVersionKey) return BWObject::setValue(std::move(value), key);
   const auto copied = value->copy();
   state().version = copied ? copied : value;
 }
 
 Ref<BWObject> VLFilter::valueForUndefinedKey(std::string_view key) const {
-  if (key != kVLInputVersionKey) return BWObject::valueForKey(key);
-  return state_ ? state_->version : nullptr;
+  if (key == kVLInputVersionKey) return state_ ? state_->version : nullptr;
+  if (!state_ || !state_->original) return BWObject::valueForKey(key);
+  if (key == "originalObject") return state_->original;
+  return key == "inputOutputImage" ? Ref<BWObject>(state_->originalOutput) : state_->original->valueForKey(key);
 }
 
 std::shared_ptr<void> VLFilter::observe(std::string_view key, std::function<void()> block) {
@@ -134,7 +147,10 @@ int VLFilter::compatibilityVersion() const {
 
 uint64_t VLFilter::hash() const {
   uint64_t h = 0;
-  for (const auto& key : inputKeys()) h = h * 33 + valueForKey(key)->hash();
+  for (const auto& key : inputKeys()) {
+    const auto value = valueForKey(key);
+    h = h * 33 + value->hash() + std::hash<double>{}(value->doubleValue());  // numbers hash what is before their point
+  }
   return h;
 }
 
@@ -147,6 +163,8 @@ Ref<BWObject> VLFilter::copy() const {
   if (state_) {
     filter->state().name = state_->name;
     filter->state().enabled = state_->enabled;
+    filter->state().original = state_->original;
+    filter->state().originalOutput = state_->originalOutput;
   }
   return filter;
 }

@@ -44,6 +44,18 @@ void copyInputs(const VLFilter& from, VLFilter& to) {
     if (const auto value = from.valueForKey(key); value && has(to, key)) to.setValue(value, key);
 }
 
+// The classes whose inserted filters are at work on this thread: in those they make what they always do, or a class
+// that is followed by itself would never end.
+thread_local std::vector<const BWClass*> changing;
+
+Ref<VLImage> outputAmid(const VLFilter& f, VLFilter& inserted) {
+  struct Scope {
+    explicit Scope(const BWClass& c) { changing.push_back(&c); }
+    ~Scope() { changing.pop_back(); }
+  } const scope(f.isa());
+  return inserted.outputImage();
+}
+
 void prepend(VLFilter& f, const Inserted& i) {
   if (!has(f, i.imageName))
     return vl_logger_filter().log(BWLog::Error, "No input on filter %@ named %@", f.isa().name, i.imageName);
@@ -52,7 +64,7 @@ void prepend(VLFilter& f, const Inserted& i) {
   copyInputs(f, *filter);
   if (!has(f, kVLInputImageKey) && has(*filter, kVLInputImageKey))
     filter->setValue(f.valueForKey(i.imageName), kVLInputImageKey);
-  f.setValue(filter->outputImage(), i.imageName);
+  f.setValue(outputAmid(f, *filter), i.imageName);
 }
 
 Ref<VLImage> append(VLFilter& f, const Ref<VLImage>& image, const Inserted& i) {
@@ -60,16 +72,7 @@ Ref<VLImage> append(VLFilter& f, const Ref<VLImage>& image, const Inserted& i) {
   if (!filter) return image;
   if (has(*filter, kVLInputImageKey)) filter->setValue(image, kVLInputImageKey);
   if (has(*filter, "inputOriginalFilter")) filter->setValue(Ref<VLFilter>(&f), "inputOriginalFilter");
-  return filter->outputImage();
-}
-
-Ref<VLImage> replace(VLFilter& f, const Ref<VLImage>& image, const Inserted& i) {
-  const auto filter = VLFilter::filterWithNameSetDefaults(i.filter, true);
-  if (!filter) return image;
-  copyInputs(f, *filter);
-  for (const auto& [key, value] : *i.settings) filter->setValue(value, key);
-  if (has(*filter, "inputOutputImage")) filter->setValue(image, "inputOutputImage");
-  return filter->outputImage();
+  return outputAmid(f, *filter);
 }
 
 // Changes what is done with the class, if it is a filter's and interposing is on.
@@ -100,7 +103,7 @@ Ref<BWDictionary> VLFilterInterposer::filterNamePrepend(std::string_view classNa
 }
 Ref<BWDictionary> VLFilterInterposer::filterNameReplacement(std::string_view className, std::string_view replacement,
                                                             const Ref<BWDictionary>& arguments) {
-  if (!VLFilter::filterWithName(replacement, arguments)) return nullptr;
+  if (!VLFilter::filterWithName(replacement)) return nullptr;  // the arguments may be for the original's keys
   return change(className, arguments, [&](Changes& c, const Settings& settings) {
     c.instead = Inserted{std::string(replacement), "", settings};
   });
@@ -109,7 +112,19 @@ void VLFilterInterposer::addFilterToSkip(std::string_view className) {
   change(className, nullptr, [](Changes& c, const Settings&) { c.skip = true; });
 }
 
+Ref<VLImage> VLFilterInterposer::replaced(VLFilter& f, const Ref<VLImage>& output, std::string_view by,
+                                          const Settings& settings) {
+  const auto filter = VLFilter::filterWithNameSetDefaults(by, true);
+  if (!filter) return output;
+  filter->standInFor(f, output);
+  copyInputs(f, *filter);
+  for (const auto& [key, value] : *settings) filter->setValue(value, key);
+  if (has(*filter, "inputOutputImage")) filter->setValue(output, "inputOutputImage");
+  return outputAmid(f, *filter);
+}
+
 Ref<VLImage> VLFilterInterposer::outputOf(VLFilter& f) {
+  if (std::ranges::find(changing, &f.isa()) != changing.end()) return f.output();
   Changes changes;
   {
     Table& t = table();
@@ -123,7 +138,7 @@ Ref<VLImage> VLFilterInterposer::outputOf(VLFilter& f) {
   }
   for (const auto& i : changes.before) prepend(f, i);
   Ref<VLImage> image = f.output();
-  if (changes.instead) image = replace(f, image, *changes.instead);
+  if (changes.instead) image = replaced(f, image, changes.instead->filter, changes.instead->settings);
   for (const auto& i : changes.after) image = append(f, image, i);
   return image;
 }

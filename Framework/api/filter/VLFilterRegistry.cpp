@@ -10,6 +10,7 @@
 #include "Velorin/filter/filter-attributes.h"
 #include "Velorin/filter/filter-registry.h"
 #include "Velorin/filter/system-filters.h"
+#include "Velorin/filter/translations.h"
 #include "Work/Queue.h"
 #include "core/host.h"
 #include "core/log.h"
@@ -162,7 +163,8 @@ std::string VLFilter::localizedNameForFilterName(std::string_view name) {
 
 std::string VLFilter::localizedNameForCategory(std::string_view category) {
   constexpr std::string_view kPrefix = "VLCategory";
-  return category.starts_with(kPrefix) ? spokenName(category.substr(kPrefix.size())) : std::string(category);
+  return translated("Categories", category,
+                    category.starts_with(kPrefix) ? spokenName(category.substr(kPrefix.size())) : category);
 }
 
 std::string VLFilter::localizedDescriptionForFilterName(std::string_view name) {

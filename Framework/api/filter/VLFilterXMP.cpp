@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "Basework/AffineTransform.h"
+#include "Basework/XML.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLTypedFilter.h"
 #include "Velorin/VLVector.h"
@@ -13,25 +14,26 @@
 #include "core/metadata-property.h"
 
 static constexpr MetadataName kFilters{kAdjustmentSpace, kAdjustmentPrefix, "Filters"};
+// A photo is turned before it is cropped, unless this says otherwise.
+static constexpr MetadataName kCropFirst{kAdjustmentSpace, kAdjustmentPrefix, "CropFirst"};
 static MetadataName crop(std::string_view name) { return {kCameraRawSpace, kCameraRawPrefix, name}; }
 
 // A photo is described by its crop and turn, in fractions of the picture that they were applied to, the top one first.
 
 static bool isNear(double a, double b, double tolerance) { return std::fabs(a - b) < tolerance; }
 
-static Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, const LXRect& extent) {
+static Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, bool cropFirst,
+                                   const LXRect& extent) {
   BWAffineTransform::Struct s;
   if (affine) BWAffineTransform::fromObject(affine->valueForKey(kVLInputTransformKey).get(), s);
   LXAffineTransform t{s.m11, s.m12, s.m21, s.m22, s.tX, s.tY};
-  LXRect r;
-  if (cropper) {
-    r = LXRectIntersection(extent, as<VLVector>(cropper->valueForKey("inputRectangle"))->LXRectValue());
-  } else {
-    const bool straight =
-        (isNear(t.b, 0, 1e-4) && isNear(t.c, 0, 1e-4)) || (isNear(t.a, 0, 1e-4) && isNear(t.d, 0, 1e-4));
-    if (!straight || !isNear(std::fabs(t.a * t.d - t.b * t.c), 1, 0.01)) return nullptr;
-    r = LXRectApplyAffineTransform(extent, t);
-  }
+  const LXRect kept = cropper ? as<VLVector>(cropper->valueForKey("inputRectangle"))->LXRectValue() : LXRectInfinite;
+  const bool straight =
+      (isNear(t.b, 0, 1e-4) && isNear(t.c, 0, 1e-4)) || (isNear(t.a, 0, 1e-4) && isNear(t.d, 0, 1e-4));
+  const bool describable = straight && isNear(std::fabs(t.a * t.d - t.b * t.c), 1, 0.01);
+  if ((!cropper || cropFirst) && !describable) return nullptr;
+  LXRect r = cropFirst ? LXRectApplyAffineTransform(LXRectIntersection(extent, kept), t)
+                       : LXRectIntersection(LXRectApplyAffineTransform(extent, t), kept);
   t.tx -= r.x;
   t.ty -= r.y;
   const LXAffineTransform back = LXAffineTransformInvert(t);
@@ -44,7 +46,8 @@ static Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropp
   const double w = extent.width, h = extent.height;
   const LXPoint topLeft = LXPointApplyAffineTransform({0, r.height}, back);
   const LXPoint bottomRight = LXPointApplyAffineTransform({r.width, 0}, back);
-  const auto inside = [&](LXPoint p) { return p.x >= 0 && p.x <= w && p.y >= 0 && p.y <= h; };
+  const double off = 1e-6 * (w + h);  // what turns leave
+  const auto inside = [&](LXPoint p) { return p.x >= -off && p.x <= w + off && p.y >= -off && p.y <= h + off; };
   if (!inside(topLeft) || !inside(bottomRight))
     vl_logger_api().log(BWLog::Error,
                         "%{public}s warning: affine+crop region falls outside of image area, results may be wrong",
@@ -109,6 +112,11 @@ Ref<BWString> VLFilter::_serializedXMPString() const {
       text += "nil";
     } else if (value->isKindOf<BWNumber>() || value->isKindOf<VLVector>()) {
       text += value->description();
+    } else if (std::string ignored; string && !bwAppendXMLText(ignored, string->str())) {
+      vl_logger_api().log(
+          BWLog::Error, "VLFilter %{public}@ cannot be serialized because %{public}@ holds a character that XML can't.",
+          name(), key);
+      return nullptr;
     } else if (string && !string->str().empty() && string->str().find(',') == std::string::npos) {
       text += "\"" + string->str() + "\"";
     } else {
@@ -192,8 +200,12 @@ static bool appendOnce(BWArray& properties, const BWArray& more) {
 Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>>& filters, const LXRect& extent) {
   auto properties = make<BWArray>(), lines = make<BWArray>();
   std::vector<const VLFilter*> affine, cropper;
+  bool cropFirst = false;
   for (const auto& f : filters) {
-    if (f->name() == "VLAffineTransform" && f->_outputProperties()) affine.push_back(f.get());
+    if (f->name() == "VLAffineTransform" && f->_outputProperties()) {
+      cropFirst |= affine.empty() && !cropper.empty();
+      affine.push_back(f.get());
+    }
     if (f->name() == "VLCrop" && f->_outputProperties()) cropper.push_back(f.get());
   }
   for (const auto& f : withCropsJoined(filters)) {
@@ -201,9 +213,10 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
       vl_logger_api().log(BWLog::Error, "A photo can hold one %{public}s only; a further one is left out.", f->name());
     if (const auto line = f->_serializedXMPString()) lines->push_back(line);
   }
+  if (cropFirst) properties->push_back(metadataPropertyWithBool(kCropFirst, true));
   if (affine.size() <= 1 && cropper.size() <= 1 && affine.size() + cropper.size() > 0)
-    appendOnce(*properties,
-               *cropProperties(affine.empty() ? nullptr : affine[0], cropper.empty() ? nullptr : cropper[0], extent));
+    appendOnce(*properties, *cropProperties(affine.empty() ? nullptr : affine[0],
+                                            cropper.empty() ? nullptr : cropper[0], cropFirst, extent));
   if (lines->count()) properties->push_back(metadataPropertyWithArray(kFilters, lines));
   return properties;
 }
@@ -220,7 +233,11 @@ std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArra
     cropped |= std::string_view(name) == "VLAffineTransform" || std::string_view(name) == "VLCrop";
     filters.push_back(std::move(filter));
   }
-  if (!cropped) readCrop(properties, extent, filters);
+  const auto cropFirst = metadataPropertyArrayGetBool(properties, kCropFirst.space, kCropFirst.name);
+  if (!cropped)
+    readCrop(properties, extent, filters);
+  else if (cropFirst.value_or(false) && filters.size() > 1)
+    std::swap(filters[filters.size() - 2], filters.back());
   const auto lines = metadataPropertyArrayGetArrayOfStrings(properties, kFilters.space, kFilters.name);
   for (const auto& line : *lines)
     if (auto filter = filterWithString(line->description())) filters.push_back(std::move(filter));

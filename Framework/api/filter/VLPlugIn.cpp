@@ -30,10 +30,14 @@ struct PlugIn {
     return false;
   }
 
-  // Whether there is code and it agrees to be used.
-  bool loadCode() const {
+  // False when the code declines to be used. What can't be loaded takes only its own filters along.
+  bool loadCode() {
     Ref<BWError> error;
-    if (!bundle->load(&error)) return refuse(error->description());
+    if (!bundle->load(&error)) {
+      allowed &= ~kCode;
+      refuse(error->description());
+      return allowed;
+    }
     const BWClass* c = bundle->principalClass();
     if (!c || !c->isSubclassOf(VLPlugInRegistration::class_) || !c->create)
       return refuse("it has no principal class that is a VLPlugInRegistration.");

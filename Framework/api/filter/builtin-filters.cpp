@@ -64,7 +64,8 @@ static constexpr const char* kNames[] = {
     "VLPhotoGrain", "VLTextImageGenerator", "VLAttributedTextImageGenerator", "VLFastBilateralSolver", "VLKMeans",
     "VLPalettize", "VLPaletteCentroid", "VLPerspectiveRotate", "VLKeystoneCorrectionCombined",
     "VLKeystoneCorrectionHorizontal", "VLKeystoneCorrectionVertical", "VLMattingSolver", "VLFocalPlane",
-    "VLCameraCalibrationLensCorrection", "VLSingleChannelColorMap",
+    "VLCameraCalibrationLensCorrection", "VLSingleChannelColorMap", "VLAztecCodeGenerator", "VLBarcodeGenerator",
+    "VLCode128BarcodeGenerator", "VLPDF417BarcodeGenerator", "VLQRCodeGenerator",
 };
 // clang-format on
 

@@ -7,6 +7,7 @@
 #include "Basework/Module.h"
 #include "Velorin/filter/filter-registry.h"
 #include "Velorin/filter/system-filters.h"
+#include "Velorin/filter/translations.h"
 #include "core/log.h"
 
 static bool isFilter(const BWClass* c) { return c && c->isSubclassOf(VLFilter::class_); }
@@ -210,7 +211,7 @@ std::string spokenName(std::string_view name) {
 }
 
 static std::string displayNameOf(const BWClass& c) {
-  if (c.library) return spokenName(c.name);
+  if (c.library) return translated("Filters", c.name, spokenName(c.name));
   const auto bundle = systemFilterBundle(c.name);
   return bundle ? bundle->localizedString(c.name, c.name, "Filters") : c.name;
 }
@@ -225,15 +226,17 @@ static Ref<BWDictionary> inputAttributes(const BWClass& c, const VLFilterClassIn
     if (className == "VLColor") attributes->set(kVLAttributeType, kVLAttributeTypeColor);
     if (className == "VLImage") attributes->set(kVLAttributeType, kVLAttributeTypeImage);
   }
-  if (c.library && !d.about)
-    for (const auto& [key, about] : kUsualDescriptions)
-      if (key == d.key) attributes->set(kVLAttributeDescription, about);
-  if (!d.displayName) {
+  if (c.library) {
+    const auto usual = std::ranges::find(kUsualDescriptions, d.key, [](const auto& row) { return row.first; });
+    const std::string about = translatedInput("Descriptions", c.name, d.key, d.about,
+                                              usual == std::end(kUsualDescriptions) ? "" : usual->second);
+    if (!about.empty()) attributes->set(kVLAttributeDescription, about);
+    attributes->set(kVLAttributeDisplayName, translatedInput("Keys", c.name, d.key, d.displayName, spokenName(d.key)));
+  } else if (!d.displayName) {
     const auto bundle = systemFilterBundle(c.name);
     const std::string key = bwFormat("%s.%s", c.name, d.key);
-    attributes->set(kVLAttributeDisplayName, c.library ? spokenName(d.key)
-                                             : bundle  ? bundle->localizedString(key, shortKey, "Filters")
-                                                       : std::string(shortKey));
+    attributes->set(kVLAttributeDisplayName,
+                    bundle ? bundle->localizedString(key, shortKey, "Filters") : std::string(shortKey));
     const std::string text = bundle ? bundle->localizedString(key + ".description", "", "Filters") : "";
     if (!text.empty()) attributes->set(kVLAttributeDescription, text);
   }
@@ -253,7 +256,9 @@ Ref<BWDictionary> classAttributesForClass(const BWClass* c) {
   add(kVLAttributeFilterName, c->name);
   add(kVLAttributeFilterDisplayName, displayNameOf(*c));
   const auto* own = static_cast<const VLFilterDeclaration*>(c->declaration);
-  add(kVLAttributeDescription, own && own->about ? Any(own->about) : nullptr);
+  const std::string about = own && own->about ? own->about : "";
+  const std::string text = c->library ? translated("Descriptions", c->name, about) : about;
+  add(kVLAttributeDescription, text.empty() ? nullptr : Any(text));
   auto categories = make<BWArray>();
   for (const auto& word : classCategoriesForClass(c)) categories->push_back(word);
   all->set(kVLAttributeFilterCategories, categories);

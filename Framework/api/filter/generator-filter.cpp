@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "core/log.h"
+#include "core/complaints.h"
 
 static bool contains(const std::vector<std::string>& keys, std::string_view key) {
   return std::ranges::find(keys, key) != keys.end();
@@ -47,7 +47,12 @@ Ref<BWObject> VLFilterGeneratorVLFilter::valueForKey(std::string_view key) const
   const auto* entries = exported(key);
   if (!entries) return nullptr;
   propagateConnections();
-  return (*entries)[0].object->valueForKey((*entries)[0].key);
+  try {
+    return (*entries)[0].object->valueForKey((*entries)[0].key);
+  } catch (const BWException& e) {  // a file may be older than the filter
+    complainOfFilter("\"%@\" of a filter graph is missing: %@", key, e.reason);
+    return nullptr;
+  }
 }
 
 // A text or an address is a picture's file, if there is one.

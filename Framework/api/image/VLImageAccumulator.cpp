@@ -3,7 +3,6 @@
 #include <cmath>
 #include <cstring>
 
-#include "Basework/Null.h"
 #include "Plexa/Plexa.h"
 #include "Plexa/SurfaceLock.h"
 #include "Velorin/VLBlendKernel.h"
@@ -49,6 +48,12 @@ struct VLImageAccumulator::Store {
   bool cleared = true;
   LXRect dirty = LXRectNull;  // where the two differ, counted from their bottom left corner
 
+  // Of the stored colours. Where none is asked for, floats hold what the context works with, and bytes sRGB.
+  Ref<LXColorSpace> storedSpace() const {
+    if (colorSpace) return colorSpace;
+    return VL::format_is_float(format) ? context->workingColorSpace() : LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  }
+
   LXRect whole() const { return {0, 0, std::floor(extent.width), std::floor(extent.height)}; }
 
   Ref<Plexa> makeSurface() const {
@@ -80,7 +85,7 @@ struct VLImageAccumulator::Store {
       dirty = whole();
     }
     const auto destination = VLRenderDestination::withPlexa(current);
-    destination->setColorSpace(colorSpace);
+    destination->setColorSpace(storedSpace());
     const LXRect r = update->extent(), place = LXRectOffset(r, -extent.x, -extent.y);
     context->startTaskToRender(update, r, destination, {place.x, place.y})->waitUntilCompleted();
     dirty = LXRectUnion(dirty, LXRectIntersection(LXRectIntegral(place), whole()));
@@ -88,8 +93,7 @@ struct VLImageAccumulator::Store {
 
   Ref<VLImage> image() const {
     if (cleared) return clearImage(extent);
-    // Without a space nothing was converted on the way in, so the pixels are taken for sRGB, as most sources' are.
-    return VLImage::imageWithPlexa(current, {{kVLImageColorSpace, colorSpace}})
+    return VLImage::imageWithPlexa(current, {{kVLImageColorSpace, storedSpace()}})
         ->imageByApplyingTransform({1, 0, 0, 1, extent.x, extent.y});
   }
 };
@@ -113,9 +117,8 @@ static VL::PixelFormat storedFormat(VLFormat f) {
   }
 }
 
-static Ref<BWDictionary> contextOptions(const Ref<BWDictionary>& given, bool hasSpace) {
+static Ref<BWDictionary> contextOptions(const Ref<BWDictionary>& given) {
   auto own = BWDictionary::of({{kVLContextEnableBlending, false}, {kVLContextName, "VLImageAccumulator"}});
-  if (!hasSpace) own->set(kVLContextWorkingColorSpace, BWNull::null());
   for (const char* key : {kVLContextCacheIntermediates, kVLContextAllowLowPower, kVLContextPriorityRequestLow,
                           kVLContextPriorityRequestHigh, kVLContextUseQuarnRenderer, kVLContextQuality,
                           kVLContextHighQualityDownsample, kVLContextName})
@@ -144,7 +147,7 @@ Ref<VLImageAccumulator> VLImageAccumulator::imageAccumulatorWithExtent(const LXR
   else if (blend)
     vl_logger_api().log(BWLog::Error, "%{public}s blendKernel ignored (invalid value of type '%{public}s').\n", kMethod,
                         blend->isa().name);
-  store->context = VLContext::contextWithOptions(contextOptions(options, static_cast<bool>(store->colorSpace)));
+  store->context = VLContext::contextWithOptions(contextOptions(options));
   if (!store->context || LXRectIsInfinite(extent) || !(store->current = store->makeSurface())) return refuse("");
   return make<VLImageAccumulator>(std::move(store));
 }
@@ -174,7 +177,9 @@ static LXRect wholePixelsInside(const LXRect& rect) {
 void VLImageAccumulator::setImage(const Ref<VLImage>& image, const LXRect& dirtyRect) {
   if (!store_) return;
   if (!image) return clear();
-  const LXRect r = LXRectIntersection(wholePixelsInside(dirtyRect), store_->extent);
+  LXRect r = LXRectIntersection(wholePixelsInside(dirtyRect), store_->extent);
+  // Where the image has no pixels, such a blend changes nothing.
+  if (store_->blendKernel->isBackIfForeIsClear()) r = LXRectIntersection(r, image->extent());
   if (LXRectIsEmpty(r)) return;
   // What the image leaves open becomes clear.
   const auto update = LXRectContainsRect(image->extent(), r) ? image->imageByCroppingToRect(r) : amidClear(image, r);

@@ -2,6 +2,7 @@
 // no image, so that no operation asks for itself.
 #include <cmath>
 
+#include "Basework/DeepCopy.h"
 #include "Velorin/VLImage.h"
 #include "Velorin/image/orientation.h"
 #include "color/color-space.h"
@@ -81,7 +82,9 @@ Ref<VLImage> VLImage::withAlpha(VL::Alpha alpha) const {
   if (auto* p = object_cast<VL::PremultiplyImage>(image_.get())) {
     if (p->alpha() == inverse(alpha)) return over(p->child(0));
   } else if (image_->alpha_one()) {
-    return over(image_);
+    // Where an opaque picture ends, a kernel may have given the clear pixels a colour.
+    const bool ends = alpha == VL::Alpha::Premultiply && image_->depth() && !LXRectIsInfinite(extent());
+    return ends ? append<VL::CropImage>(LXRectIntegral(extent())) : over(image_);
   }
   return append<VL::PremultiplyImage>(alpha);
 }
@@ -215,10 +218,7 @@ Ref<VLImage> VLImage::_imageByRenderingToIntermediate() const { return withInter
 // The entries of a dictionary in a new one. What can't be copied, such as a colour space, never changes.
 static Ref<BWDictionary> entries(const BWDictionary& from, bool copyValues) {
   auto to = make<BWDictionary>();
-  for (auto& [key, value] : from) {
-    const Ref<BWObject> copied = copyValues ? value->copy() : nullptr;
-    to->set(key, copied ? copied : value);
-  }
+  for (auto& [key, value] : from) to->set(key, copyValues ? bwDeepCopy(value) : value);
   return to;
 }
 

@@ -81,16 +81,21 @@ static std::vector<uint64_t> tileLengths(const Ref<BWObject>& option, const char
   return lengths;
 }
 
-static VL::TileGrid tileGrid(const BWDictionary* options, ISize image) {
+static VL::TileGrid tileGrid(const BWDictionary* options, ISize image, VL::PixelFormat format) {
   if (!options) return {};
   const auto widths = (*options)[kVLImageProviderTileWidthArray], heights = (*options)[kVLImageProviderTileHeightArray];
   const ISize tile = tileSize((*options)[kVLImageProviderTileSize], image);
-  if (widths || heights)
+  // No tile ends between two pixels that share their chroma.
+  const auto across = [&](uint64_t width) { return VL::format_is_ycc_422(format) ? width + width % 2 : width; };
+  if (widths || heights) {
+    std::vector<uint64_t> columns = tileLengths(widths, kVLImageProviderTileWidthArray, image.width);
+    std::ranges::transform(columns, columns.begin(), across);
     return VL::Tileable::TileRectGridMakeFromWidthAndHeightArrays(
-        tileLengths(widths, kVLImageProviderTileWidthArray, image.width),
-        tileLengths(heights, kVLImageProviderTileHeightArray, image.height));
+        columns, tileLengths(heights, kVLImageProviderTileHeightArray, image.height));
+  }
   if (tile == image) return {};
-  return VL::Tileable::TileRectGridMakeEqualSizedTilesWithImageSize(tile.width, tile.height, image.width, image.height);
+  return VL::Tileable::TileRectGridMakeEqualSizedTilesWithImageSize(across(tile.width), tile.height, image.width,
+                                                                    image.height);
 }
 
 static VL::AlphaMode providerAlpha(VL::PixelFormat format, const BWDictionary* options, bool clearEdges) {
@@ -129,17 +134,15 @@ Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat
 
   o.modes.alpha = providerAlpha(format, options.get(), o.clearEdges);
   if (!o.digest) o.digest = getContentDigestFromOptions(options.get(), kVLImageProviderContentDigest);
-  // What a client's code throws must not end the render: the tile keeps what was written.
   const auto block = [provider = std::move(provider)](void* memory, uint64_t plane, uint64_t rowBytes, uint64_t x,
                                                       uint64_t y, uint64_t w, uint64_t h) {
-    try {
-      if (plane == 0) provider(memory, rowBytes, x, y, w, h);
-    } catch (...) {
-    }
+    if (plane == 0) provider(memory, rowBytes, x, y, w, h);
   };
-  const auto leaf = make<VL::ProviderImage>(
-      o.digest, as<BWString>((*options)[kVLImageProviderName])->str(), block, size, tileGrid(options.get(), size),
-      format, o.headroom, (*options)[kVLImageYCCMatrix]->intValue(), o.properties, o.modes, surfaceCache);
+  const auto leaf =
+      make<VL::ProviderImage>(o.digest, as<BWString>((*options)[kVLImageProviderName])->str(), block, size,
+                              tileGrid(options.get(), size, format), format, o.headroom,
+                              (*options)[kVLImageYCCMatrix]->intValue(), o.properties, o.modes, surfaceCache);
+  leaf->memory = o.memory;
   return finishedLeaf(leaf, size, VL_NO_CM() ? nullptr : space, o);
 } catch (const Refused&) {
   return nullptr;

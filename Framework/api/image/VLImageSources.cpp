@@ -180,6 +180,8 @@ static Ref<VLImage> providedBitmap(const Ref<BWData>& data, size_t bytesPerRow, 
   if (VL::format_bytes_per_row(format, width) > bytesPerRow)
     return refuse("[VLImage initWithBitmapData:] failed because bytesPerRow was less than the pixels of a row take.");
   const auto pixel = static_cast<size_t>(VL::format_bytes_per_pixel(format));
+  LeafOptions o(options.get(), "initWithBitmapData:");
+  o.memory = {data->bytes(), data->length(), bytesPerRow, pixel};
   return providedImage(
       [=](void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {
         for (size_t r = 0; r < h; ++r)
@@ -188,7 +190,7 @@ static Ref<VLImage> providedBitmap(const Ref<BWData>& data, size_t bytesPerRow, 
       },
       {width, height}, format,
       matchingSpace(options.get(), [&] { return CopySurfaceColorSpace(CreateSurface(1, 1, 0, surfaceCode, false)); }),
-      options, LeafOptions(options.get(), "initWithBitmapData:"));
+      options, o);
 }
 
 Ref<VLImage> VLImage::imageWithBitmapData(const Ref<BWData>& data, size_t bytesPerRow, LXSize size, VLFormat code,

@@ -1,21 +1,42 @@
 // Images in archives and as TIFF files: pixels, without the recipe.
+#include <cmath>
 #include <mutex>
 
 #include "Basework/Coder.h"
 #include "Codexa/ImageDestination.h"
 #include "Velorin/VLContext.h"
 #include "core/log.h"
+#include "format/pixel-format.h"
 #include "image/image.h"
 
-// Archives have no colour space: what is in them is device RGB.
+static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXImageOriginY";
+
+// Archives have no colour space: what is in them is device RGB. Whole numbers hold a source that has those very
+// colours; others lie between them and beyond their range.
+static VL::PixelFormat archivedFormat(const VL::Image& image) {
+  const Ref<LXColorSpace> space(image.baseColorspace());
+  bool fits = image.source_passthrough() &&
+              (LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateDeviceRGB()) ||
+               LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
+  int32_t bits = 0;
+  VL::GraphObject::traverse_unique(&image, [&](const VL::Image* i, int32_t) {
+    if (i->child_count()) return;
+    bits = std::max(bits, VL::format_bits_per_component(i->output_format()));
+    fits &= !VL::format_is_extended(i->output_format());
+  });
+  if (fits && bits == 8) return VL::kVLFormatRGBA8;
+  if (fits && bits == 16) return VL::kVLFormatRGBA16;
+  return bits > 8 ? VL::kVLFormatRGBAf : VL::kVLFormatRGBAh;
+}
+
 void VLImage::encodeWithCoder(BWCoder& coder) const {
   const LXRect all = extent();
   if (LXRectIsInfinite(all)) return coder.fail("Velorin doesn't support archiving infinite images.");
-  const VL::PixelFormat format = contentHeadroom() > 1 ? VL::kVLFormatRGBAh : VL::kVLFormatRGBA8;
-  const auto picture =
-      VLContext::_singletonContext()->createLXImage(self(), all, format, LXColorSpaceCreateDeviceRGB());
+  if (LXRectIsEmpty(all)) return;
+  const auto picture = VLContext::_singletonContext()->createLXImage(self(), all, archivedFormat(*image_),
+                                                                     LXColorSpaceCreateDeviceRGB(), false);
   const auto data = LXDataProviderCopyData(LXImageGetDataProvider(picture));
-  if (!data) return;
+  if (!data) return coder.fail("An image that is to be archived can't be rendered.");
   coder.encodeObject(data, "VLLXImageData");
   const struct {
     const char* key;
@@ -24,6 +45,9 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
                  {"VLLXImageBPC", picture->bitsPerComponent()}, {"VLLXImageBPP", picture->bitsPerPixel()},
                  {"VLLXImageBPR", picture->bytesPerRow()},      {"VLLXImageAlphaInfo", picture->bitmapInfo()}};
   for (const auto& n : numbers) coder.encodeInteger(static_cast<int64_t>(n.value), n.key);
+  // Archives without them are of pictures whose corner is at the origin.
+  if (all.x != 0) coder.encodeDouble(all.x, kOriginX);
+  if (all.y != 0) coder.encodeDouble(all.y, kOriginY);
   coder.encodeBool(true, "VLLXImageInterp");
   coder.encodeInteger(0, "VLLXImageRI");
 }
@@ -42,9 +66,10 @@ bool VLImage::initWithCoder(BWCoder& coder) {
   d.colorSpace = LXColorSpaceCreateDeviceRGB();
   // The picture checks the numbers against the data.
   const auto picture = LXImageCreate(d, LXDataProviderCreateWithData(coder.decode<BWData>("VLLXImageData")));
+  const double x = coder.decodeDouble(kOriginX), y = coder.decodeDouble(kOriginY);
   const auto image = picture ? imageWithLXImage(picture) : nullptr;
-  if (!image) return false;
-  image_ = image->image_;
+  if (!image || !std::isfinite(x) || !std::isfinite(y)) return false;
+  image_ = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))->image_;
   static std::once_flag told;
   if (coder.containsValueForKey("VLUserInfo"))
     std::call_once(told, [] {

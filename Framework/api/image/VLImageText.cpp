@@ -41,15 +41,21 @@ Ref<VLImage> VLImage::imageWithAttributedString(const Ref<BWAttributedString>& s
     return refuse("%{public}s text can't be drawn in format %{public}s.", kMethod, VL::name_for_format(format));
 
   Ref<BWError> error;
-  const auto frame = GYFrameCreate(string, &error);
+  std::set<std::string> ignored;
+  const auto frame = GYFrameCreate(string, &error, &ignored);
   if (!frame) return refuse("%{public}s %{public}@", kMethod, error->localizedDescription());
+  for (const std::string& name : ignored)
+    complain("%{public}s the attribute \"%{public}s\" is unknown or has a value of the wrong kind.", kMethod, name);
   // Glyphs may begin left of the text, and end right of it.
   const double shift = frame->left() < 0 ? std::ceil(-0.001 - frame->left()) : 0;
   const auto pixels = [&](double points) { return std::ceil(std::ceil(points * scale - 0.001) + 2 * margin); };
   const double width = pixels(std::max(frame->size().width, frame->right()) + shift);
   const double height = pixels(frame->size().height);
   constexpr double kLargest = 32767;
-  if (!(scale > 0 && width >= 1 && height >= 1 && width <= kLargest && height <= kLargest)) return nullptr;
+  if (!(scale > 0 && width >= 1 && height >= 1)) return nullptr;
+  if (!(width <= kLargest && height <= kLargest))
+    return refuse("%{public}s the text is too large: %.0f x %.0f pixels, where a side can have %.0f.", kMethod, width,
+                  height, kLargest);
 
   // There is one tile, so the block is always asked for the whole picture.
   return withImageProvider(

@@ -45,7 +45,8 @@ Ref<VLImage> VLImage::imageWithQRNTexture(const Ref<QRNTexture>& texture, const 
   const VL::ClientTexture source{.id = VL::texture_of(texture),
                                  .object = texture,
                                  .format = VLFormatFromVLQuarnTextureFormat(texture->pixelFormat()),
-                                 .surface = texture->plexa()};
+                                 .surface = texture->plexa(),
+                                 .memory = VLQuarnTextureGetMemory(texture)};
   const ISize size{texture->width(), texture->height()};
   const auto leaf = make<VL::TextureImage>(source, o.digest, size, o.properties, o.modes);
   return withOriginal(finishedLeaf(leaf, size, givenSpace(options.get()), o), texture, options.get());

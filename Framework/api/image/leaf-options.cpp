@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "Basework/DeepCopy.h"
 #include "Basework/Null.h"
 #include "Velorin/image/orientation.h"
 #include "core/hash.h"
@@ -51,12 +52,8 @@ static Ref<BWDictionary> deepCopy(const BWDictionary* from, bool withOrientation
   auto to = make<BWDictionary>();
   for (auto& [key, value] : *from) {
     if (!withOrientation && key == kOrientation) continue;
-    Ref<BWObject> copied;
-    if (auto* nested = bwCast<BWDictionary>(value.get()))
-      copied = deepCopy(nested, withOrientation);
-    else
-      copied = value->copy();
-    to->set(key, copied ? copied : value);
+    auto* nested = bwCast<BWDictionary>(value.get());
+    to->set(key, nested ? Ref<BWObject>(deepCopy(nested, withOrientation)) : bwDeepCopy(value));
   }
   return to;
 }

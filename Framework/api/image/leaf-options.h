@@ -36,6 +36,7 @@ struct LeafOptions {
   int orientation = 0;
   float headroom = 0;
   uint64_t digest = 0;
+  VL::PixelMemory memory;  // from which a provider copies
 };
 // With clear edges or without.
 VL::AlphaMode alphaMode(VL::AlphaMode, bool clearEdges);

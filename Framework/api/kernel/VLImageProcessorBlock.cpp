@@ -40,9 +40,9 @@ Ref<VLImage> VLImage::imageWithExtent(const LXRect& extent, std::string_view des
   p.allowsPartialOutputRegion = option(kVLImageProcessorAllowPartialOutputRegion, true);
   p.allowsCompressed = option(kVLImageProcessorAllowCompressedInputsAndOutputs, false);
   p.canOutputLossyCompressed = option(kVLImageProcessorCanOutputLossyCompressed, false);
-  p.regions = [roi = std::move(roiCallback)](int32_t input, const LXRect& r) {
+  p.regions = VL::processorRegions({image_}, [roi = std::move(roiCallback)](int32_t input, const LXRect& r) {
     return std::vector{roi ? roi(input, r) : r};
-  };
+  });
   p.callback = VL::processorCallback(
       p, [block = std::move(processor)](const auto& inputs, const auto& output) { block(inputs[0], output); });
   return imageWithInternalRepresentation(make<VL::ProcessorImage>(std::vector{image_}, extent, std::move(p)));

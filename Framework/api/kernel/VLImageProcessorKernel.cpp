@@ -1,5 +1,6 @@
 #include "Velorin/VLImageProcessorKernel.h"
 
+#include "Basework/DeepCopy.h"
 #include "Quarn/KernelBank.h"
 #include "Velorin/kernel/processor-arguments.h"
 #include "Velorin/kernel/processor-call.h"
@@ -31,11 +32,11 @@ Ref<VLImage> VLImageProcessorKernel::applyWithExtent(const LXRect& extent, const
   constexpr const char* kMethod = "+[VLImageProcessorKernel applyWithExtent:inputs:arguments:error:]";
   if (LXRectIsEmpty(extent)) return VLImage::emptyImage();
   const auto refuse = [&](int code, const std::string& why) -> Ref<VLImage> {
-    BWError::set(error, kDomain, code, BWDictionary::of({{"VLNonLocalizedDescriptionKey", why}}));
+    BWError::set(error, kDomain, code, {{"VLNonLocalizedDescriptionKey", why}, {kBWLocalizedDescriptionKey, why}});
     return nullptr;
   };
   // What the caller changes later is not looked at.
-  const auto arguments = as<BWDictionary>(given->copy());
+  const auto arguments = as<BWDictionary>(bwDeepCopy(given));
 
   VL::Processor p;
   p.outputFormat = VL::format_modernize(outputFormat(arguments), kMethod);
@@ -60,7 +61,8 @@ Ref<VLImage> VLImageProcessorKernel::applyWithExtent(const LXRect& extent, const
                                 "BWNull, VLVector, VLColor, VLImage, LXImageRef or LXColorSpaceRef for Velorin to "
                                 "cache optimally (%{public}@).",
                                 kMethod, isa().name);
-  p.regions = [this, arguments](int32_t input, const LXRect& r) { return roiTileArrayForInput(input, arguments, r); };
+  p.regions = VL::processorRegions(
+      images, [this, arguments](int32_t input, const LXRect& r) { return roiTileArrayForInput(input, arguments, r); });
   p.alphaOne = p.outputFormat == VL::kVLFormatR8 || p.outputFormat == VL::kVLFormatRh ||
                p.outputFormat == VL::kVLFormatRf || outputIsOpaque();
   p.allowsCompressed = allowCompressedInputsAndOutputs();
@@ -68,6 +70,7 @@ Ref<VLImage> VLImageProcessorKernel::applyWithExtent(const LXRect& extent, const
   p.canReduceOutputChannels = canReduceOutputChannels();
   p.allowsPartialOutputRegion = allowPartialOutputRegion();
   p.synchronizeInputs = synchronizeInputs();
+  p.hasEffects = _hasEffects();
   p.readsSources = _readsSources();
   p.suppliesEdges = _suppliesEdges();
   if (p.suppliesEdges) p.bankKernel = [this, arguments] { return _bankKernel(arguments); };

@@ -198,7 +198,7 @@ static PixelFormat validOutputFormat(PixelFormat f) {
   vl_logger_api().log(BWLog::Info,
                       "kVLKernelOutputFormat value (%{public}s) is not supported.Use one of these formats instead: %@",
                       name_for_format(f), names);
-  return kVLFormatNil;
+  return VL::kVLFormatNil;
 }
 
 PixelFormat outputFormatOf(const Kernel& kernel, const BWDictionary* options) {

@@ -1,7 +1,5 @@
 #include "Velorin/kernel/processor-call.h"
 
-#include <cstring>
-
 #include "core/timer.h"
 #include "device/surface-cache.h"
 #include "format/platform-format.h"
@@ -46,21 +44,6 @@ IRect placeIn(const IRect& region, const IRect& part) {
   return {part.x - region.x, top(region) - top(part), part.width, part.height};
 }
 
-void copyRows(const Ref<Plexa>& from, const IRect& source, const Ref<Plexa>& to, const IRect& place) {
-  SurfaceApplyPlaneReadOnlyBlock(from, [&](uint8_t* in, size_t plane, uint64_t width, uint64_t height, uint64_t inRow) {
-    const PlexaPlane& p = PlexaGetPlane(to, plane);
-    const uint64_t xStep = (width < PlexaGetWidth(from) ? 2 : 1) * p.elementWidth;
-    const uint64_t yStep = height < PlexaGetHeight(from) ? 2 : 1;
-    const auto offset = [&](const IRect& r, uint64_t rowBytes) {
-      return static_cast<uint64_t>(r.y) / yStep * rowBytes + static_cast<uint64_t>(r.x) / xStep * p.bytesPerElement;
-    };
-    auto* out = static_cast<uint8_t*>(PlexaGetBaseAddressOfPlane(to, plane)) + offset(place, p.bytesPerRow);
-    for (uint64_t y = 0; y < (source.height + yStep - 1) / yStep; ++y)
-      std::memcpy(out + y * p.bytesPerRow, in + offset(source, inRow) + y * inRow,
-                  (source.width + xStep - 1) / xStep * p.bytesPerElement);
-  });
-}
-
 // A tile of what was rendered of an input, in a surface of its own; what lies outside is black.
 Ref<Plexa> cutOut(Context& context, const Ref<Plexa>& from, const IRect& rendered, const IRect& tile, bool isComplete) {
   const IRect common = IRectFromLXRect(LXRectIntersection(LXRectFromIRect(rendered), LXRectFromIRect(tile)));
@@ -69,7 +52,7 @@ Ref<Plexa> cutOut(Context& context, const Ref<Plexa>& from, const IRect& rendere
   const IRect source = placeIn(rendered, common), place = placeIn(tile, common);
   const auto* gpu = object_cast<QuarnContext>(&context);
   if (isComplete || !gpu || !gpu->has_client_command_buffer()) {
-    copyRows(from, source, to, place);
+    CopySurfacePart(from, source, to, place);
     return to;
   }
   // Nobody can wait for pixels that a client's command buffer is going to make.
@@ -117,6 +100,19 @@ void post_process(const VLImageProcessorKernel::Inputs& inputs, VLImageProcessor
 }
 
 }  // namespace
+
+Processor::Regions processorRegions(const std::vector<Ref<Image>>& inputs, Processor::Regions asked) {
+  std::vector<LXRect> extents;
+  for (const auto& input : inputs) extents.push_back(input->extent_unclamped());
+  return [extents = std::move(extents), asked = std::move(asked)](int32_t input, const LXRect& output) {
+    std::vector<LXRect> regions = asked(input, output);
+    if (LXRectIsInfinite(output)) return regions;
+    const LXRect& all = extents[static_cast<size_t>(input)];
+    for (LXRect& r : regions)
+      if (LXRectIsInfinite(r)) r = LXRectIsInfinite(all) ? output : all;
+    return regions;
+  };
+}
 
 Processor::Callback processorCallback(const Processor& p, ProcessorWork work) {
   return [name = p.name, regions = p.regions, synchronized = p.synchronizeInputs,

@@ -2,10 +2,13 @@
 #pragma once
 #include "Velorin/VLImageProcessorKernel.h"
 #include "graph/nodes/processors/processor-node.h"
+#include "image/image.h"
 
 namespace VL {
 
 using ProcessorWork = std::function<void(const VLImageProcessorKernel::Inputs&, const Ref<VLImageProcessorOutput>&)>;
+// The regions of these images that the code asks for. An infinite one stands for the whole image.
+Processor::Regions processorRegions(const std::vector<Ref<Image>>& inputs, Processor::Regions asked);
 // The callback for a processor whose name and regions are set. It hands the work its inputs, each cut to the tile that
 // was asked for, and keeps them until the device is done with what the work has encoded.
 Processor::Callback processorCallback(const Processor&, ProcessorWork);

@@ -49,7 +49,9 @@ Ref<VLRAWFilter> VLRAWFilter::filterWithImageURL(const Ref<BWURL>& url, const Re
   Ref<BWError> error;
   const auto source = LXImageSourceCreateWithURL(url, nullptr, &error);
   if (error) complain("No image can be read from %@: %s", url, error->localizedDescription());
-  return _filterWithImageSource(source);
+  auto filter = _filterWithImageSource(source);
+  filter->url_ = url;
+  return filter;
 }
 
 Ref<VLRAWFilter> VLRAWFilter::filterWithImageData(const Ref<BWData>& data, std::string_view hint) {
@@ -57,7 +59,10 @@ Ref<VLRAWFilter> VLRAWFilter::filterWithImageData(const Ref<BWData>& data, std::
   Ref<BWError> error;
   const auto source = LXImageSourceCreateWithData(data, options, &error);
   if (error) complain("No image can be read from the data: %s", error->localizedDescription());
-  return _filterWithImageSource(source, options);
+  auto filter = _filterWithImageSource(source, options);
+  filter->data_ = data;
+  filter->hint_ = hint;
+  return filter;
 }
 
 Ref<VLRAWFilter> VLRAWFilter::filterWithDQPixelBuffer(const Ref<DQPixelBuffer>& buffer,
@@ -88,6 +93,9 @@ Ref<BWObject> VLRAWFilter::copy() const {
   if (!other) return nullptr;
   other->filterImplementation_ = as<VLFilter>(filterImplementation_->copy());
   other->source_ = source_;
+  other->url_ = url_;
+  other->data_ = data_;
+  other->hint_ = hint_;
   return other;
 }
 

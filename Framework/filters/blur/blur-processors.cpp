@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "Quarn/Bank/GaussianSteps.h"
-#include "core/settings.h"
 #include "filters/bank-processor.h"
+#include "filters/processor-rows.h"
 
 namespace {
 
@@ -72,7 +72,7 @@ class VLConvolutionProcessor final : public RowProcessor {
     float weights[7 * 7];
     if (w * h != given->count() || w * h > std::size(weights)) return nullptr;
     for (size_t row = 0; row < h; ++row)  // in the order of the textures' rows
-      std::copy_n(given->_values() + (VL_FLIP_IMAGE_PROCESSOR() ? row : h - 1 - row) * w, w, weights + row * w);
+      std::copy_n(given->_values() + (topRowFirst() ? row : h - 1 - row) * w, w, weights + row * w);
     const auto convolution = QKBImageConvolution::withDevice(device, w, h, weights);
     if (convolution) convolution->setBias(arguments["bias"]->floatValue());
     return convolution;

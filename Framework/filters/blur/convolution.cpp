@@ -123,7 +123,11 @@ class Convolution : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || !inputWeights) return nullptr;
     if (inputWeights->count() != N) return wrongCount();
-    return isIdentity() ? Ref<VLImage>(inputImage) : convolved(inputImage->imageBySamplingLinear());
+    if (isIdentity()) return inputImage;
+    if (!keepsAlpha()) return convolved(inputImage->imageBySamplingLinear());
+    // Sums that lack what lies beyond an edge would draw a frame where alpha stays.
+    return convolved(inputImage->imageByClampingToExtent()->imageBySamplingLinear())
+        ->imageByCroppingToRect(inputImage->extent());
   }
 
  protected:

@@ -12,8 +12,11 @@ class VLMedianFilter final : public VLFilter {
   Ref<VLImage> output() override {
     const LXRect extent = inputImage->extent();
     if (LXRectIsEmpty(extent)) return VLImage::emptyImage();
-    return withBankForm(kernelImage(VL::_median3x3, extent, grownBy(1), {inputImage->imageBySamplingLinear()}),
-                        [&] { return bankMedian(inputImage); });
+    // Most of a corner's neighbours lie beyond it, and a clear corner would stay.
+    const auto endless = inputImage->imageByClampingToExtent();
+    return withBankForm(kernelImage(VL::_median3x3, LXRectInfinite, grownBy(1), {endless->imageBySamplingLinear()}),
+                        [&] { return bankMedian(endless); })
+        ->imageByCroppingToRect(extent);
   }
 };
 

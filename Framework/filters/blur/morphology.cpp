@@ -1,6 +1,7 @@
 // Erosion and dilation: each channel becomes the least or the greatest of its values in a disc or a rectangle. And the
 // filters that are made of the two.
 #include <cmath>
+#include <ranges>
 
 #include "filters/blur/blur-processors.h"
 #include "filters/blur/morphology.vlkl.h"
@@ -9,59 +10,73 @@
 
 namespace {
 
-constexpr int kLeastCascade = 5;  // smaller radii are searched pixel by pixel
+constexpr int kWidestSearch = 4;  // smaller radii are searched pixel by pixel
 
-// Larger discs are nine copies of one that is a third as wide, and so rather octagons. The distances of the copies.
-std::vector<int> cascadeSteps(int radius) {
-  std::vector<int> steps;
-  for (int covered = 1, diameter = 2 * radius + 1; covered < diameter; covered *= 3)
-    steps.push_back(std::min(covered, (diameter - covered) / 2));
-  return steps;
-}
+// Larger discs are copies of one that is a third as wide: one in the middle, and so many on a circle around it that
+// they leave no gap, and the rim is round to a pixel.
+struct Ring {
+  Ring(int radius, int disc) : radius(radius) {
+    const bool dense = radius * (1.0 + static_cast<double>(radius) / disc) > 20;
+    const int count = dense ? 4 : 2;
+    for (int i = 0; i < count; ++i) {
+      const double y = std::round(radius * std::sin((i + 0.5) / count * M_PI / 4));
+      places.push_back({std::round(std::sqrt(radius * radius - y * y)), y});
+    }
+  }
+  int radius;
+  std::vector<LXPoint> places;  // those of an eighth of the circle, which the others mirror
+};
+struct Disc {
+  explicit Disc(int radius) : core(radius) {
+    while (core > kWidestSearch) {
+      const int copy = (7 * core + 19) / 20;  // less would leave gaps
+      rings.emplace_back(std::exchange(core, copy) - copy, copy);
+    }
+  }
+  int core;
+  std::vector<Ring> rings;  // the widest first
+};
 
-// Along each axis, to the nearest pixel.
-double diagonal(int step) { return std::round(step * M_SQRT1_2); }
-
-Ref<VLImage> discByKernels(Ref<VLImage> image, int radius, bool minimum) {
-  const auto pass = [&](const VL::GeneralKernel& kernel, int reach, const Any& argument) {
-    return kernelImage(kernel, LXRectInset(image->extent(), -reach, -reach), grownBy(reach), {image, argument});
+Ref<VLImage> discByKernels(Ref<VLImage> image, const Disc& disc, bool minimum) {
+  const auto pass = [&](const VL::GeneralKernel& kernel, int reach, Arguments arguments) {
+    arguments.insert(arguments.begin(), image);
+    image = kernelImage(kernel, LXRectInset(image->extent(), -reach, -reach), grownBy(reach), arguments);
   };
-  if (radius < kLeastCascade) return pass(minimum ? VL::_minDisk : VL::_maxDisk, radius, radius);
-  for (const int step : cascadeSteps(radius))
-    image = pass(minimum ? VL::_min3x3 : VL::_max3x3, step, vec(step, diagonal(step), -diagonal(step), 0));
+  pass(minimum ? VL::_minDisk : VL::_maxDisk, disc.core, {disc.core});
+  for (const auto& [radius, p] : disc.rings | std::views::reverse) {
+    const auto two = [&](size_t i) { return vec(p[i].x, p[i].y, p[i + 1].x, p[i + 1].y); };
+    if (p.size() == 2)
+      pass(minimum ? VL::_minRing16 : VL::_maxRing16, radius, {two(0)});
+    else
+      pass(minimum ? VL::_minRing32 : VL::_maxRing32, radius, {two(0), two(2)});
+  }
   return image;
 }
 
-Stencils discStencils(int radius, bool minimum) {
+Stencils discStencils(const Disc& disc, bool minimum) {
   Stencils stencils(minimum ? QKBImageStencils::Minimum : QKBImageStencils::Maximum);
-  if (radius < kLeastCascade) {
+  for (const Ring& ring : disc.rings) {
     stencils.beginStage();
-    for (int y = -radius; y <= radius; ++y)
-      for (int x = -radius; x <= radius; ++x)
-        if (x * x + y * y <= radius * radius) stencils.read(x, y);
-    return stencils;
+    stencils.read(0, 0);
+    for (auto [x, y] : ring.places)
+      for (int i = 0; i < 4; ++i, x = std::exchange(y, -x)) stencils.read(x, y), stencils.read(y, x);
   }
-  auto steps = cascadeSteps(radius);
-  std::ranges::sort(steps, std::greater());
-  for (const int step : steps) {
-    stencils.beginStage();
-    for (int y = -1; y <= 1; ++y)
-      for (int x = -1; x <= 1; ++x) {
-        const double distance = x && y ? diagonal(step) : step;
-        stencils.read(x * distance, y * distance);
-      }
-  }
+  stencils.beginStage();
+  for (int y = -disc.core; y <= disc.core; ++y)
+    for (int x = -disc.core; x <= disc.core; ++x)
+      if (x * x + y * y <= disc.core * disc.core) stencils.read(x, y);
   return stencils;
 }
 
 // Erodes for a positive radius and dilates for a negative one. Only whole pixels count.
 Ref<VLImage> overDisc(const Ref<VLImage>& image, double radius) {
-  constexpr int kMostRadius = 4096;  // memory grows with its square, however small the picture
+  constexpr int kMostRadius = 2048;  // memory grows with its square, however small the picture
   if (!image || LXRectIsEmpty(image->extent())) return nullptr;
   const int r = std::clamp(truncated(radius), -kMostRadius, kMostRadius);
   if (r == 0) return image;
-  const auto result = discByKernels(image, std::abs(r), r > 0);
-  return withBankForm(result, [&] { return discStencils(std::abs(r), r > 0).appliedTo(image, result->extent()); });
+  const Disc disc(std::abs(r));
+  const auto result = discByKernels(image, disc, r > 0);
+  return withBankForm(result, [&] { return discStencils(disc, r > 0).appliedTo(image, result->extent()); });
 }
 
 class VLMorphology : public VLFilter {
@@ -71,6 +86,22 @@ class VLMorphology : public VLFilter {
  protected:
   Ref<VLImage> eroded(double radius) const { return overDisc(inputImage, radius); }
   Ref<VLImage> dilated(double radius) const { return overDisc(inputImage, -radius); }
+
+  // What compares the two looks at the picture alone: its rim is no edge, and no disc finds more than all of it.
+  struct Extremes {
+    Ref<VLImage> least, most;
+  };
+  double upToAll(double radius) const {
+    const LXRect e = inputImage->extent();
+    const double all = std::ceil(1.05 * std::hypot(e.width, e.height));  // large discs are not quite round
+    return std::clamp(radius, -all, all);
+  }
+  Extremes extremes(double radius) const {
+    if (!inputImage || LXRectIsEmpty(inputImage->extent())) return {};
+    const auto endless = inputImage->imageByClampingToExtent();
+    const double r = upToAll(radius);
+    return {overDisc(endless, r), overDisc(endless, -r)};
+  }
 };
 
 class VLCheapMorphology final : public VLMorphology {
@@ -104,10 +135,9 @@ class VLMorphologyGradient final : public VLMorphology {
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 5, .min = 0, .sliderMin = 0, .sliderMax = 50, .identity = 0);
 
   Ref<VLImage> output() override {
-    const float r = std::max(inputRadius->floatValue(), 0.f);
-    const auto most = dilated(r);
+    const auto [least, most] = extremes(std::max(inputRadius->floatValue(), 0.f));
     if (!most) return nullptr;
-    return kernelImage(VL::_gradient, most->extent(), {most, eroded(r)})->imageByCroppingToRect(inputImage->extent());
+    return kernelImage(VL::_gradient, LXRectInfinite, {most, least})->imageByCroppingToRect(inputImage->extent());
   }
 };
 
@@ -117,11 +147,10 @@ class VLMorphologyLaplacian final : public VLMorphology {
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 5, .min = 0, .sliderMin = 0, .sliderMax = 50, .identity = 0);
 
   Ref<VLImage> output() override {
-    const float r = inputRadius->floatValue();
-    const auto most = dilated(r);
+    const auto [least, most] = extremes(inputRadius->floatValue());
     if (!most) return nullptr;
     // Beyond the picture the kernel would leave light without alpha.
-    return kernelImage(VL::_laplacian, most->extent(), {inputImage, most, eroded(r)})
+    return kernelImage(VL::_laplacian, LXRectInfinite, {inputImage, most, least})
         ->imageByCroppingToRect(inputImage->extent());
   }
 };
@@ -138,9 +167,10 @@ class VLPseudoMedian final : public VLMorphology {
     constexpr float kMostRadius = 512;  // each copy reaches twice as far
     const float r = std::min(inputRadius->floatValue(), kMostRadius), share = inputWeights->floatValue();
     if (!(r > 0)) return inputImage;
-    const auto opened = overDisc(eroded(r - 1), -r), closed = overDisc(dilated(r - 1), r);
-    if (share == 0 || share == 1) return share == 0 ? opened : closed;
-    return kernelImage(VL::_average, LXRectUnion(opened->extent(), closed->extent()), {opened, closed, share})
+    const auto [least, most] = extremes(r - 1);
+    const double second = upToAll(r);
+    const auto opened = overDisc(least, -second), closed = overDisc(most, second);
+    return kernelImage(VL::_average, LXRectInfinite, {opened, closed, share})
         ->imageByCroppingToRect(inputImage->extent());
   }
 };

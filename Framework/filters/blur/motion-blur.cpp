@@ -3,11 +3,11 @@
 
 #include "core/geometry.h"
 #include "core/host.h"
-#include "core/settings.h"
 #include "filters/bank-processor.h"
 #include "filters/blur/motion-blur.vlkl.h"
 #include "filters/blur/reach.h"
 #include "filters/blur/stencils.h"
+#include "filters/processor-rows.h"
 
 namespace {
 
@@ -92,7 +92,7 @@ Ref<VLImage> alongRays(const VL::GeneralKernel& kernel, const Ref<VLImage>& imag
       [=](int, const LXRect& r) { return readFor(r, center, factor); }, others);
 }
 
-// The bank's form of _zoom, for factors up to 1.
+// The bank's form of _zoom.
 class VLZoomProcessor final : public NeighborhoodProcessor {
   VL_PROCESSOR(VLZoomProcessor)
 
@@ -111,7 +111,7 @@ class VLZoomProcessor final : public NeighborhoodProcessor {
       const double t = n / 99.0 - 0.5;
       parts.push_back(std::lerp((*call.arguments)["factor"]->doubleValue(), 1, (t + t * t * t) * 0.8 + 0.5));
     }
-    return QKBImageRadialMean::withDevice(call.device, center.x, VL_FLIP_IMAGE_PROCESSOR() ? -center.y : center.y,
+    return QKBImageRadialMean::withDevice(call.device, center.x, topRowFirst() ? -center.y : center.y,
                                           std::move(parts));
   }
 };
@@ -148,7 +148,7 @@ class VLZoomBlur final : public VLFilter {
     if (!VL::host().current) return inPasses(center);
     const double k = std::pow(0.98, within(inputAmount->floatValue(), -1000, 1000));
     const auto image = alongRays(VL::_zoom, inputImage, center, k, {k});
-    if (k > 1 || !std::isfinite(center.x + center.y)) return image;
+    if (!std::isfinite(center.x + center.y)) return image;
     return withBankForm(image, [&] {
       return VLZoomProcessor::shared().applyWithExtent(image->extent(), {inputImage},
                                                        {{"center", vec(center.x, center.y)}, {"factor", k}});

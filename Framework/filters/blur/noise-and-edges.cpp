@@ -53,19 +53,19 @@ class VLProSharpenEdges final : public VLFilter {
     const float medium = noticeable(f * fine), coarse = noticeable(f * f * fine);
     if (!inputImage || fine == 0) return inputImage;
 
-    const LXRect extent = inputImage->extent();
-    const auto edges = kernelImage(VL::_findEdges, extent, grownBy(1),
-                                   {kernelImage(VL::_edgesPrep, extent, {inputImage}),
+    const auto endless = inputImage->imageByClampingToExtent();
+    const auto edges = kernelImage(VL::_findEdges, LXRectInfinite, grownBy(1),
+                                   {kernelImage(VL::_edgesPrep, LXRectInfinite, {endless}),
                                     std::pow(10, within(inputEdgeScale->floatValue(), 0, 5.5))});
-    Ref<VLImage> blurs = kernelImage(VL::_convertRGBtoY, extent, {inputImage});
+    Ref<VLImage> blurs = kernelImage(VL::_convertRGBtoY, LXRectInfinite, {endless});
     const auto blur = [&](const VL::GeneralKernel& kernel, double reach) {
-      blurs = kernelImage(kernel, LXRectInset(blurs->extent(), -reach, -reach), grownBy(reach), {blurs});
+      blurs = kernelImage(kernel, LXRectInfinite, grownBy(reach), {blurs});
     };
     blur(VL::_blur1, 1);
     if (medium > 0) blur(VL::_blur2, 2);
     if (coarse > 0) blur(VL::_blur4, 4);
-    return kernelImage(VL::_sharpenCombineEdges, blurs->extent(),
-                       {inputImage, blurs, vec(fine, medium, coarse), edges});
+    return kernelImage(VL::_sharpenCombineEdges, LXRectInfinite, {endless, blurs, vec(fine, medium, coarse), edges})
+        ->imageByCroppingToRect(inputImage->extent());
   }
 };
 

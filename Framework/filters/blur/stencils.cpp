@@ -3,8 +3,8 @@
 #include <cmath>
 #include <cstring>
 
-#include "core/settings.h"
 #include "filters/bank-processor.h"
+#include "filters/processor-rows.h"
 
 using Tap = QKBImageStencils::Tap;
 
@@ -22,7 +22,7 @@ class VLStencilProcessor final : public RowProcessor {
     const auto data = as<BWData>(arguments["taps"]);
     std::vector<Tap> taps(data->length() / sizeof(Tap));
     std::memcpy(taps.data(), data->bytes(), data->length());
-    if (VL_FLIP_IMAGE_PROCESSOR())
+    if (topRowFirst())
       for (Tap& tap : taps) tap.dy = -tap.dy;
     const auto join = static_cast<QKBImageStencils::Join>(arguments["join"]->intValue());
     return QKBImageStencils::withDevice(device, join, std::move(taps));

@@ -192,17 +192,31 @@ class VLColorCurves final : public VLFilter {
     return inputCurvesDomain->X() < inputCurvesDomain->Y() ||
            refused("VLColorCurves inputCurvesDomain X must be less than Y.");
   }
+  // As pixels. A picture has room for so many of them in a row; longer curves are read at fewer steps.
+  std::vector<uint16_t> entries() const {
+    constexpr size_t kMost = 32768;
+    const size_t given = inputCurvesData->length() / (3 * sizeof(float)), count = std::min(given, kMost);
+    const auto value = [&](size_t entry, size_t curve) {
+      float f;
+      std::memcpy(&f, inputCurvesData->bytes() + (3 * entry + curve) * sizeof f, sizeof f);
+      return f;
+    };
+    std::vector<uint16_t> halves;
+    for (size_t i = 0; i < count; ++i) {
+      const size_t place = i * (given - 1), entry = place / (count - 1), rest = place % (count - 1);
+      for (size_t k = 0; k < 3; ++k)
+        halves.push_back(PixwayHalfFromFloat(
+            rest ? std::lerp(value(entry, k), value(entry + 1, k), static_cast<float>(rest) / (count - 1))
+                 : value(entry, k)));
+      halves.push_back(kPixwayHalfOne);
+    }
+    return halves;
+  }
   Ref<VLImage> output() override {
     Ref<LXColorSpace> space;
     if (!inputImage || !checkInputs() || !readSpace("VLColorCurves", inputColorSpace.object(), space)) return nullptr;
-    const size_t count = inputCurvesData->length() / (3 * sizeof(float));
-    std::vector<uint16_t> halves;
-    for (size_t i = 0; i < count * 3; ++i) {
-      float f;
-      std::memcpy(&f, inputCurvesData->bytes() + i * sizeof f, sizeof f);
-      halves.push_back(PixwayHalfFromFloat(f));
-      if (i % 3 == 2) halves.push_back(kPixwayHalfOne);
-    }
+    const auto halves = entries();
+    const size_t count = halves.size() / 4;
     const auto table = tableImage("VLColorCurves", BWData::withBytes(halves.data(), halves.size() * sizeof(uint16_t)),
                                   count, 1, kVLFormatRGBAh);
     const double n = double(count), unit = unitOf(n);

@@ -97,14 +97,15 @@ class VLPalettize final : public VLFilter {
       return perceptual ? image->imageByApplyingFilter("VLLinearToSRGBToneCurve") : image;
     };
     const double count = std::floor(p.width);
-    // The alpha of a palette of clusters is the share of each, and no part of its colour.
+    // The alpha of a palette of clusters is the share of each, and no part of its colour. A clear entry is none.
     const LXRect row{0, 0, count, 1};
-    const auto palette = atOrigin(inputPaletteImage)->imageBySettingAlphaOneInExtent(row);
-    const Ref<VLImage> result =
-        kernelImage(VL::_palettize, LXRectInfinite, wholeSecond(row),
-                    {encoded(inputImage)->imageByUnpremultiplyingAlpha(), encoded(palette), count})
-            ->imageByCroppingToRect(inputImage->extent())
-            ->imageByPremultiplyingAlpha();
+    const auto entries = atOrigin(inputPaletteImage);
+    const auto palette =
+        kernelImage(VL::_paletteOf, row, {encoded(entries->imageBySettingAlphaOneInExtent(row)), entries});
+    const Ref<VLImage> result = kernelImage(VL::_palettize, LXRectInfinite, wholeSecond(row),
+                                            {encoded(inputImage)->imageByUnpremultiplyingAlpha(), palette, count})
+                                    ->imageByCroppingToRect(inputImage->extent())
+                                    ->imageByPremultiplyingAlpha();
     return perceptual ? result->imageByApplyingFilter("VLSRGBToneCurveToLinear") : result;
   }
 };

@@ -40,7 +40,18 @@ Ref<VLImage> paperOf(const Ref<VLImage>& page, double strength) {
                            {"inputSigmaRange", 0.05}});
 }
 
-// The part of the page that is light or colourful, everywhere. It is small for light writing on a dark ground.
+// Above 0 for light writing on a dark ground, and below it for print on paper, everywhere. It goes by how the writing
+// differs from what is around it, for no lamp, shadow or reflection makes print lighter than its paper.
+Ref<VLImage> lightWriting(const Ref<VLImage>& page) {
+  constexpr double kAround = 0.02;  // of the page's width
+  const LXRect all = page->extent();
+  const auto seen = page->_imageByApplyingSRGBCurve(true)->imageByClampingToExtent();
+  return meanOver(kernelImage(VL::_DEwriting, LXRectInfinite,
+                              {seen, seen->imageByApplyingGaussianBlurWithSigma(kAround * all.width)}),
+                  all);
+}
+
+// The part of the page that is light or colourful, everywhere.
 Ref<VLImage> lightShare(const Ref<VLImage>& page) {
   const LXRect all = page->extent();
   const auto range =
@@ -73,7 +84,8 @@ Ref<VLImage> enhancedDocument(const Ref<VLImage>& page, float amount) {
   if (!hasFiniteArea(page) || !(amount >= 0.0001)) return page;
   const LXRect all = page->extent();
   const double side = std::min({all.width, all.height, 512.0});
-  const auto paper = paperOf(fitted(page, {0, 0, side, side}), 0.8 * amount);
+  const auto small = fitted(page, {0, 0, side, side});
+  const auto paper = paperOf(small, 0.8 * amount);
   const auto washed = kernelImage(VL::_DEWash, all, {page, fitted(paper, all)});
 
   // Paper that is white already needs no wash, and a dark page would not bear one.
@@ -81,8 +93,10 @@ Ref<VLImage> enhancedDocument(const Ref<VLImage>& page, float amount) {
       "VLDesaturateShadows", {{"inputThreshold", 0.1}, {"inputSoftness", 1}, {"inputIntensity", 0.55}});
   const auto dimness = meanOver(kernelImage(VL::_DE_compinv, LXRectInfinite, {paper}), paper->extent());
   const auto ifLight = conditionallyFilteredMaxThreshold(washed, controlled(plain, 1, 0, 1.03), dimness, 0.2);
-  const auto chosen =
-      conditionallyFilteredMaxThreshold(ifLight, controlled(plain, 0.7, 0, 1.5), lightShare(page), 0.18);
+  const auto unlessDark =
+      conditionallyFilteredMaxThreshold(ifLight, controlled(plain, 0.7, 0, 1.5), lightShare(page), 0.25);
+  constexpr double kSpots = 0.00002;  // reflections are no writing
+  const auto chosen = conditionallyFilteredMaxThreshold(unlessDark, ifLight, lightWriting(small), kSpots);
 
   const auto neutral =
       chosen->imageByApplyingFilter("VLDesaturateShadows", {{"inputThreshold", 0.1}, {"inputIntensity", 0.55}});

@@ -1,6 +1,7 @@
 // The guided filter, as a way to enlarge a mask: around each small pixel the mask's value p is fitted as a · I + b of
 // the guide's colour I. Those coefficients change slowly, so it is they that are enlarged, and then applied to the
 // guide at its full size.
+#include "filters/blur/box-blur.h"
 #include "filters/geometry/guided-filter.vlkl.h"
 #include "filters/geometry/scaling-pass.h"
 
@@ -10,20 +11,16 @@ namespace {
 Ref<VLImage> everywhere(const VL::ColorKernel& kernel, const Arguments& arguments) {
   return kernelImage(kernel, LXRectInfinite, arguments);
 }
-// VLBoxBlur would store its steps in the working format, which may hold nothing but colours.
-Ref<VLImage> boxMean(const Ref<VLImage>& image, int radius = 1) {
-  if (radius == 0) return image;
-  if (radius == 1) return kernelImage(VL::_boxFilter3, LXRectInfinite, grownBy(1), {image});
-  const auto rows = kernelImage(VL::_boxFilterAlong, LXRectInfinite, grownBy(radius, 0), {image, vec(1, 0), radius});
-  return kernelImage(VL::_boxFilterAlong, LXRectInfinite, grownBy(0, radius), {rows, vec(0, 1), radius});
+Ref<VLImage> meanAround(const Ref<VLImage>& image) {
+  return kernelImage(VL::_boxFilter3, LXRectInfinite, grownBy(1), {image});
 }
 
 // (a, b) for an image of (I, p).
 Ref<VLImage> computeAB(const Ref<VLImage>& combined, double epsilon) {
-  const auto mean = boxMean(combined);
+  const auto mean = meanAround(combined);
   // Of three pairs of channels at once; `product` multiplies those pairs.
   const auto covariances = [&](const auto& product) {
-    return everywhere(VL::_subtractImages, {boxMean(product(combined)), product(mean)});
+    return everywhere(VL::_subtractImages, {meanAround(product(combined)), product(mean)});
   };
   const auto colorTimes = [](const VL::ColorKernel& swizzle) {
     return [&](const Ref<VLImage>& c) { return everywhere(VL::_multiplyImages, {everywhere(swizzle, {c}), c}); };
@@ -54,7 +51,12 @@ class VLGuidedFilter final : public VLFilter {
     const auto combined = everywhere(VL::_combineRGB_and_A, {laidOver(inputGuideImage, small), inputImage});
     const auto ab = computeAB(combined->imageByClampingToRect(small), within(inputEpsilon->doubleValue(), 1e-9, 1e9));
     const int radius = truncated(within(inputRadius->doubleValue() + 0.25, 0, std::max(small.width, small.height)));
-    const auto smooth = boxMean(ab->imageByClampingToRect(small), radius)->imageByCroppingToRect(small);
+    // The working format may hold nothing but colours. And it is the coefficients that are to be enlarged, not what
+    // they are made of.
+    const auto smooth =
+        boxMean(ab->imageByClampingToRect(small), 2 * radius + 1, {{kVLKernelOutputFormat, kVLFormatRGBAf}})
+            ->imageByInsertingIntermediate()
+            ->imageByCroppingToRect(small);
     return everywhere(VL::_finalResult, {laidOver(smooth, full), inputGuideImage})->imageByCroppingToRect(full);
   }
 };

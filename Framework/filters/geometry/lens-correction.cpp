@@ -44,15 +44,23 @@ struct Lens {
   }
 };
 
-// The calibration counts in pixels of a picture of its own size. One of the same proportions is that picture, scaled.
-// Of others, which are parts of it, only a centre that lies beyond them tells that they are smaller.
-LXPoint centerFor(const Ref<RQCameraCalibrationData>& calibration, LXSize size) {
+// The calibration counts in pixels of a picture of its own size. One of the same proportions is that picture, scaled
+// and moved. Of others, which are parts of it, only a centre that lies beyond them tells that they are smaller.
+struct Center {
+  LXPoint place;
+  double farthest;  // of the picture's corners
+};
+Center centerFor(const Ref<RQCameraCalibrationData>& calibration, const LXRect& picture) {
   const LXPoint center = RQCameraCalibrationDataIntrinsicLensDistortionCenter(calibration);
+  const LXSize size{picture.width, picture.height};
+  const auto in = [](LXPoint p, const LXRect& r) { return Center{p, farthestFrom(p, cornersOf(r))}; };
+  const LXRect part{0, 0, size.width, size.height};
   const LXSize own = RQCameraCalibrationDataIntrinsicMatrixReferenceDimensions(calibration);
-  if (!(own.width > 0 && own.height > 0)) return center;
+  if (!(own.width > 0 && own.height > 0)) return in(center, part);
   const double k = std::max(size.width, size.height) / std::max(own.width, own.height);
   const bool alike = std::fabs(own.width * k - size.width) <= 1 && std::fabs(own.height * k - size.height) <= 1;
-  return alike || center.x > size.width || center.y > size.height ? center * k : center;
+  if (alike) return in(center * k + LXPoint{picture.x, picture.y}, picture);
+  return in(center.x > size.width || center.y > size.height ? center * k : center, part);
 }
 
 class VLCameraCalibrationLensCorrection final : public VLFilter {
@@ -81,8 +89,8 @@ class VLCameraCalibrationLensCorrection final : public VLFilter {
     const size_t count = table->length() / sizeof(float);
     if (count < 2) return inputImage;
 
-    const LXPoint center = centerFor(calibration, {e.width, e.height});
-    const Lens lens{table, count, center, farthestFrom(center, cornersOf({0, 0, e.width, e.height}))};
+    const auto [center, reach] = centerFor(calibration, e);
+    const Lens lens{table, count, center, reach};
     const auto entries = tableImage("VLCameraCalibrationLensCorrection", table, count, 1, kVLFormatLf);
     const Region region = [lens](int input, const LXRect& r) {
       return input == 0 ? lens.regionOf(r) : LXRect{0, 0, double(lens.count), 1};

@@ -1,4 +1,6 @@
 // Scales without averaging: a pixel is the largest of those it stands for, so thin bright lines survive a reduction.
+#include <cmath>
+
 #include "filters/geometry/maximum-scale.vlkl.h"
 #include "filters/geometry/scaling-pass.h"
 
@@ -25,8 +27,9 @@ class VLMaximumScaleTransform final : public VLFilter {
   bool isIdentity() override { return inputScale->doubleValue() == 1 && inputAspectRatio->doubleValue() == 1; }
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
-    double sy = within(inputScale->doubleValue(), 0, kLargestScale);
-    double sx = within(sy * inputAspectRatio->doubleValue(), 0, kLargestScale);
+    const auto factor = [](double v) { return std::isnan(v) ? 1 : within(v, 0, kLargestScale); };
+    double sy = factor(inputScale->doubleValue());
+    double sx = factor(inputScale->doubleValue() * inputAspectRatio->doubleValue());
     if (sx < 0.000001 || sy < 0.000001) return VLImage::emptyImage();
 
     Ref<VLImage> image = inputImage;

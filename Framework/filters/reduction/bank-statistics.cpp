@@ -1,7 +1,7 @@
 #include "filters/reduction/bank-statistics.h"
 
-#include "core/settings.h"
 #include "filters/bank-processor.h"
+#include "filters/processor-rows.h"
 
 namespace {
 
@@ -38,9 +38,9 @@ class StatisticsProcessor : public PartwiseProcessor {
   };
 VL_STATISTIC(VLAreaAverageProcessor, QKBImageStatisticsMean)
 VL_STATISTIC(VLColumnAverageProcessor, QKBImageStatisticsColumnMeans)
-VL_STATISTIC(VLRowAverageProcessor, QKBImageStatisticsRowMeans, VL_FLIP_IMAGE_PROCESSOR())
+VL_STATISTIC(VLRowAverageProcessor, QKBImageStatisticsRowMeans, topRowFirst())
 VL_STATISTIC(VLAreaMinMaxProcessor, QKBImageStatisticsMinAndMax)
-VL_STATISTIC(VLAreaMomentsProcessor, QKBImageStatisticsMoments, VL_FLIP_IMAGE_PROCESSOR())
+VL_STATISTIC(VLAreaMomentsProcessor, QKBImageStatisticsMoments, topRowFirst())
 
 }  // namespace
 

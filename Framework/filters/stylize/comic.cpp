@@ -22,13 +22,14 @@ class VLLineOverlay final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    const auto smooth = withLessNoise(inputImage, inputNRNoiseLevel->floatValue(), inputNRSharpness->floatValue())
-                            ->imageByCroppingToRect(inputImage->extent());
-    const LXRect extent = LXRectInset(inputImage->extent(), -1, -1);
-    const auto edges = kernelImage(VL::_sobelEdges, extent, grownBy(1), {smooth, inputEdgeIntensity->floatValue()});
+    // The picture's own border gets no line.
+    const auto smooth = withLessNoise(inputImage->imageByClampingToExtent(), inputNRNoiseLevel->floatValue(),
+                                      inputNRSharpness->floatValue());
+    const auto edges =
+        kernelImage(VL::_sobelEdges, LXRectInfinite, grownBy(1), {smooth, inputEdgeIntensity->floatValue()});
     return kernelImage(VL::_colorControls, LXRectInfinite,
                        {edges, inputThreshold->floatValue(), inputContrast->floatValue()})
-        ->imageByCroppingToRect(extent);
+        ->imageByCroppingToRect(inputImage->extent());
   }
 };
 

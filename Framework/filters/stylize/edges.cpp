@@ -13,7 +13,8 @@ class VLEdges final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    return kernelImage(VL::_edges, LXRectInfinite, grownBy(1), {inputImage, inputIntensity->floatValue()})
+    return kernelImage(VL::_edges, LXRectInfinite, grownBy(1),
+                       {inputImage->imageByClampingToExtent(), inputIntensity->floatValue()})
         ->imageByCroppingToRect(inputImage->extent());
   }
 };
@@ -30,8 +31,9 @@ class VLEdgeWork final : public VLFilter {
     const double radius = std::max(0.f, inputRadius->floatValue());
     const VLImage::Vector3 weights{0.299f, 0.587f, 0.114f};
     const auto luma = inputImage->_imageByApplyingColorMatrixRed(weights, weights, weights, {});
+    const auto endless = luma->imageByClampingToExtent();
     const auto cut =
-        kernelImage(VL::_edgeWork, LXRectInfinite, {luma, luma->imageByApplyingGaussianBlurWithSigma(radius)})
+        kernelImage(VL::_edgeWork, LXRectInfinite, {endless, endless->imageByApplyingGaussianBlurWithSigma(radius)})
             ->imageByCroppingToRect(luma->extent());
     // Blurred and made hard again, its outlines become round.
     const auto soft = cut->imageByApplyingGaussianBlurWithSigma(radius);

@@ -18,6 +18,7 @@ class VLFileSaverProcessor final : public VLImageProcessorKernel {
   VL_PROCESSOR(VLFileSaverProcessor)
   bool allowPartialOutputRegion() const override { return false; }
   bool canReduceOutputChannels() const override { return true; }
+  bool _hasEffects() const override { return true; }
 
   bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,
                          const Ref<VLImageProcessorOutput>& output, Ref<BWError>*) const override {

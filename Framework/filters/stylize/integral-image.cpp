@@ -1,8 +1,8 @@
 // The sums of all pixels to the left of and below each pixel, itself included.
 #include "core/log.h"
-#include "core/settings.h"
 #include "filters/bank-processor.h"
 #include "filters/processor-pixels.h"
+#include "filters/processor-rows.h"
 
 namespace {
 
@@ -79,12 +79,10 @@ class VLIntegralImage final : public VLFilter {
     const LXRect all = inputImage->extent();
     if (LXRectIsEmpty(all) || LXRectIsInfinite(all)) return nullptr;
     return withBankForm(VLIntegralImageProcessorCPU::shared().applyWithExtent(all, {inputImage}), [&] {
-      const auto turned = [&](const Ref<VLImage>& image) {
-        return VL_FLIP_IMAGE_PROCESSOR() ? image->imageByApplyingTransform({1, 0, 0, -1, 0, 2 * all.y + all.height})
-                                         : image;
-      };
-      return turned(VLIntegralImageProcessorGPU::shared().applyWithExtent(
-          all, {turned(inputImage)}, {{"region", VLVector::vectorWithLXRect(all)}}));
+      return withBottomRowFirst(
+          VLIntegralImageProcessorGPU::shared().applyWithExtent(all, {withBottomRowFirst(inputImage, all)},
+                                                                {{"region", VLVector::vectorWithLXRect(all)}}),
+          all);
     });
   }
 };

@@ -25,6 +25,13 @@ void SummedAreas::fill(const PixelsInMemory& pixels) {
     }
 }
 
+// An infinity would drown all pixels whose sums have it, and what is no number make all of them so.
+static VL_INLINE auto bounded(auto v) {
+  const decltype(v) most = decltype(v){} + 65504, none{};  // of a half float
+  const auto low = v < most ? v : most;
+  return v == v ? low > -most ? low : -most : none;
+}
+
 void SummedAreas::fillInside(const PixelsInMemory& pixels, size_t index) {
   const size_t left = index % across_ * kSide, bottom = index / across_ * kSide;
   auto& inside = blocks_[index].inside;
@@ -33,6 +40,6 @@ void SummedAreas::fillInside(const PixelsInMemory& pixels, size_t index) {
     pixels.read(left, bottom + y, std::min<size_t>(kSide, width_ - left), row);
     Floats along{};
     for (size_t x = 0; x < kSide; ++x)
-      inside[y + 1][x + 1] = inside[y][x + 1] + (along += std::bit_cast<Floats>(row[x]));
+      inside[y + 1][x + 1] = inside[y][x + 1] + (along += bounded(std::bit_cast<Floats>(row[x])));
   }
 }

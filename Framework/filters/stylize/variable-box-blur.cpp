@@ -9,7 +9,7 @@
 namespace {
 
 // Of a picture and the radii of its pixels.
-class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
+class VLVariableBoxBlurProcessor : public VLImageProcessorKernel {
   VL_PROCESSOR(VLVariableBoxBlurProcessor)
   VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>&) const override { return input ? kVLFormatRf : 0; }
   // Nothing tells how large the radii are before they are rendered.
@@ -75,7 +75,7 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
     });
   }
 
-  // Around the picture all is clear. Alpha is the part of the box that lies within it, whatever its own alpha is.
+  // Only the part of a box that lies within the picture counts. Around that all is clear.
   static void blurRun(const SummedAreas& table, LXSize size, LXPoint pixel, std::span<const float> radii, vec4* to) {
     for (const double radius : radii) {
       if (pixel.x < 0 || pixel.y < 0 || pixel.x >= size.width || pixel.y >= size.height) {
@@ -83,13 +83,19 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
       } else {
         const double left = std::max(0.0, pixel.x - radius), right = std::min(size.width, pixel.x + 1 + radius);
         const double bottom = std::max(0.0, pixel.y - radius), top = std::min(size.height, pixel.y + 1 + radius);
-        vec4 sum = table.sum(table.column(left), table.row(bottom), table.column(right), table.row(top));
-        sum.w = static_cast<float>((right - left) * (top - bottom));
-        *to = sum / static_cast<float>((2 * radius + 1) * (2 * radius + 1));
+        *to = table.sum(table.column(left), table.row(bottom), table.column(right), table.row(top)) /
+              static_cast<float>((right - left) * (top - bottom));
       }
       ++to, ++pixel.x;
     }
   }
+};
+
+// Makes its result at once. A render that has no room for a large picture would cut it into tiles, and render all that
+// lies below for each of them.
+class VLWholeBoxBlurProcessor final : public VLVariableBoxBlurProcessor {
+  VL_PROCESSOR(VLWholeBoxBlurProcessor)
+  bool allowPartialOutputRegion() const override { return false; }
 };
 
 class VLVariableBoxBlur final : public VLFilter {
@@ -106,8 +112,11 @@ class VLVariableBoxBlur final : public VLFilter {
     if (!(scale >= 0.5f) || LXRectIsEmpty(all) || LXRectIsInfinite(all)) return inputImage;
     const auto radii =
         kernelImage(VL::_variableBoxRadius, LXRectInfinite, {inputRadiusImage->imageByClampingToExtent(), scale});
-    return VLVariableBoxBlurProcessor::shared().applyWithExtent(all, {inputImage, radii},
-                                                                {{"extent", VLVector::vectorWithLXRect(all)}});
+    constexpr double kLarge = 16e6;
+    const auto& processor = all.width * all.height > kLarge
+                                ? static_cast<const VLImageProcessorKernel&>(VLWholeBoxBlurProcessor::shared())
+                                : VLVariableBoxBlurProcessor::shared();
+    return processor.applyWithExtent(all, {inputImage, radii}, {{"extent", VLVector::vectorWithLXRect(all)}});
   }
 };
 

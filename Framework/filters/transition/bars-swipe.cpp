@@ -7,41 +7,26 @@
 
 namespace {
 
-// The area and the bars' angle, turned by whole quarters so that the first bar lies at the origin.
-struct Quadrant {
-  float width, height, sine, cosine;
-};
-
-// The progress at which the last bar has left. A bar needs the root of its way over `offset`, and has gone when it has
-// crossed either the width or the height that lies before it. Roots of negative ways are passed over.
-double maximum_time(const Quadrant& q, float barWidth, float offset) {
-  constexpr double kNearlyNothing = 0.00001;
-  const auto timeFor = [&](double across, double up) {
-    return std::fmin(std::sqrt(across / (offset * q.sine)), std::sqrt(up / (offset * q.cosine)));
-  };
-  const int bars = truncated(std::ceil((q.height * q.sine + q.width * q.cosine) / barWidth));
-  double time = 0;
-  if (q.sine < kNearlyNothing) {
-    time = std::sqrt(q.height / offset) + bars - 1;
-  } else if (q.cosine < kNearlyNothing) {
-    time = std::sqrt(q.width / offset) + bars - 1;
-  } else if (bars == 1) {
-    time = timeFor(q.width, q.height);
-  } else {
-    bool pastCorner = false;
-    for (int bar = 1; bar < bars; ++bar) {
-      // The upper end of the edge before this bar, which lies on the left side or else on the top.
-      const double edge = bar * barWidth;
-      const double along = std::fmax(-edge * q.cosine / q.sine, (edge * q.sine - q.height) / q.cosine);
-      const double x = edge * q.cosine + along * q.sine, y = edge * q.sine - along * q.cosine;
-      if (!pastCorner && x > kNearlyNothing) {
-        pastCorner = true;
-        time = std::fmax(time, bar - 1 + timeFor(q.width, q.height));
-      }
-      time = std::fmax(time, bar + timeFor(q.width - x, y));
+// The progress at which the last bar has left the rectangle. `across` counts the bars; each starts when the progress
+// reaches its number, and needs the root of its way over `offset`. That way is the rectangle's longest line within the
+// bar: all the same between two of its corners, and behind the second one shorter from bar to bar.
+double progressAtEnd(const LXRect& r, LXPoint across, double offset) {
+  constexpr double kGrazed = 0.001;  // no bar for what rounding leaves
+  const double width = 1 / length(across), c = std::fabs(across.x) * width, s = std::fabs(across.y) * width;
+  const double bars = projectionOf(r, across).length(), last = std::max(std::ceil(bars - kGrazed) - 1, 0.0);
+  const double longest = std::fmin(r.width / s, r.height / c);
+  const double corner = bars - longest * s * c / width;
+  const auto leaves = [&](double bar, double way) { return bar + std::sqrt((way + 1) / offset); };  // and no edge stays
+  const double full = std::min(std::floor(corner), last);
+  double end = leaves(full, longest);
+  if (full < last) {
+    const double perBar = width / (s * c), latest = bars - perBar / offset / 4;
+    for (const double bar : {std::floor(latest), std::ceil(latest)}) {
+      const double shorter = std::clamp(bar, full + 1, last);
+      end = std::max(end, leaves(shorter, (bars - shorter) * perBar));
     }
   }
-  return time + kNearlyNothing;
+  return end;
 }
 
 class VLBarsSwipeTransition final : public VLFilter {
@@ -59,25 +44,20 @@ class VLBarsSwipeTransition final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return inputTargetImage;
-    constexpr double kLargest = 16384;
-    const LXRect both = LXRectUnion(inputImage->extent(), inputTargetImage->extent());
-    const auto width = static_cast<float>(std::min(both.width, kLargest));
-    const auto height = static_cast<float>(std::min(both.height, kLargest));
-    const float angle = inputAngle->floatValue(), sine = std::sin(angle), cosine = std::cos(angle);
-    const float barWidth = std::fmax(inputWidth->floatValue(), 2.0f), offset = inputBarOffset->floatValue();
+    const LXRect from = inputImage->extent(), to = inputTargetImage ? inputTargetImage->extent() : LXRectNull;
+    // Colours without end have no edge to leave by.
+    const LXRect area = LXRectIsInfinite(to) ? from : LXRectIsInfinite(from) ? to : LXRectUnion(from, to);
+    const double time = within(inputTime->floatValue(), 0, 1);
+    if (LXRectIsEmpty(area) || LXRectIsInfinite(area)) return time < 1 ? inputImage : inputTargetImage;
+    const auto source = boundedBy(inputImage, area);
 
     // The bars are counted from the corner that lies farthest against the direction.
-    const float s = std::fabs(sine), c = std::fabs(cosine);
-    const int quarters = truncated(static_cast<float>(angle / (kPi / 2)));
-    const LXPoint across{(quarters == 1 || quarters == 2 ? -c : c) / barWidth,
-                         (quarters == 2 || quarters == 3 ? -s : s) / barWidth};
-    const double first = projectionOf({0, 0, width, height}, across).lowest;
-    const Quadrant quadrant = quarters == 1 || quarters == 3 ? Quadrant{height, width, c, s}
-                              : quarters == 2                ? Quadrant{width, height, s, c}
-                                                             : Quadrant{width, height, sine, cosine};
-    const double end = maximum_time(quadrant, barWidth, offset);
-    const double progress = std::isfinite(end) ? within(inputTime->floatValue(), 0, 1) * end : 0;
-    const LXPoint slide{-sine * offset, cosine * offset};
+    const float angle = std::isfinite(inputAngle->floatValue()) ? inputAngle->floatValue() : 0;
+    const double offset = within(inputBarOffset->floatValue(), 0.001, 1e6);
+    const LXPoint ahead = direction(angle), slide{-ahead.y * offset, ahead.x * offset};
+    const LXPoint across = ahead * (1 / within(inputWidth->floatValue(), 2, 1e6));
+    const double first = projectionOf(area, across).lowest;
+    const double progress = time * progressAtEnd(area, across, offset);
 
     // No bar of a rectangle has moved farther than its first.
     const auto region = [=](int, const LXRect& r) {
@@ -86,10 +66,10 @@ class VLBarsSwipeTransition final : public VLFilter {
       const double way = std::pow(std::max(progress - bar, 0.0), 2);
       return LXRectUnion(r, LXRectOffset(r, way * slide.x, way * slide.y));
     };
-    return kernelImage(VL::_barsSwipe, LXRectInfinite, region, inputImage,
+    return kernelImage(VL::_barsSwipe, LXRectInfinite, region, source,
                        {vec(across.x, across.y, -first), vec(slide), progress})
         ->imageByCompositingOverImage(inputTargetImage)
-        ->imageByCroppingToRect(inputImage->extent());
+        ->imageByCroppingToRect(source->extent());
   }
 };
 

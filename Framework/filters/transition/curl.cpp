@@ -19,6 +19,7 @@ Curl::Curl(const LXRect& page, double angle, double time, double radius) : radiu
   const double r = std::max(radius_, 0.01), s = std::sin(angle), c = std::cos(angle);
   const Span span = projectionOf(page, {c, s});
   const double line = span.lowest + std::fmax(time, 0) * (span.length() + radius_);
+  remaining_ = within((span.highest + radius_ - line) / r, 0, 1);
   const double middle = LXRectGetMidX(page) * s - LXRectGetMidY(page) * c;
   toCurl_ = {-c / r, -s, -s / r, c, line / r, middle};
   fromCurl_ = {-c * r, -s * r, -s, c, line * c + middle * s, line * s - middle * c};

@@ -8,7 +8,8 @@ class Curl {
   Curl(const LXRect& page, double angle, double time, double radius);
 
   double radius() const { return radius_; }
-  Arguments arguments() const;  // of the kernels, from `cyl` to `radius`
+  double remaining() const { return remaining_; }  // the part of the roll that hasn't left the page
+  Arguments arguments() const;                     // of the kernels, from `cyl` to `radius`
 
   // Around all that is seen of a picture with this extent.
   LXRect extentOf(const LXRect& flat) const;
@@ -22,7 +23,7 @@ class Curl {
   template <class F>
   void forEachCrossing(const LXRect&, double u, F f) const;
 
-  double radius_;
+  double radius_, remaining_;
   double turningBack_;  // the u at which the upper layer's places along a horizontal or vertical line turn around
   LXAffineTransform toCurl_, fromCurl_;
 };

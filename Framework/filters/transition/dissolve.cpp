@@ -46,13 +46,17 @@ class VLDisintegrateWithMaskTransition final : public VLFilter {
     if (time >= 1) return inputTargetImage;
 
     constexpr double kBrightening = 0.25;
-    const auto maskMoved = [&](double dx, double dy) {
-      return inputMaskImage->imageByApplyingTransform(LXAffineTransformMakeTranslation(dx, dy));
+    const auto moved = [](const Ref<VLImage>& image, double dx, double dy) {
+      return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(dx, dy));
+    };
+    // The mask's slope is that of the mask alone, without its border.
+    const auto neighbour = [&](double dx, double dy) {
+      return moved(inputMaskImage->imageByClampingToExtent(), dx, dy)->imageByCroppingToRect(inputMaskImage->extent());
     };
     return kernelImage(
         VL::_disintegrateWithMask, LXRectUnion(inputImage->extent(), inputTargetImage->extent()),
-        {inputImage, inputTargetImage, inputMaskImage, maskMoved(1, 0), maskMoved(0, 1),
-         maskMoved(inputShadowOffset->X(), inputShadowOffset->Y()),
+        {inputImage, inputTargetImage, inputMaskImage, neighbour(1, 0), neighbour(0, 1),
+         moved(inputMaskImage, inputShadowOffset->X(), inputShadowOffset->Y()),
          vec(kBrightening, reciprocal(inputShadowRadius->floatValue()), inputShadowDensity->floatValue(), time)});
   }
 };

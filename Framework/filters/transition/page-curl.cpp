@@ -91,8 +91,9 @@ class VLPageCurlWithShadowTransition final : public VLFilter {
     const Arguments sheen{printed ? vec(0, 0, 0, 0) : vec(kBright, kBright, kBright, 0.8), vec(kDark, kDark, kDark, 1)};
 
     constexpr double kRadiusOfFullShadow = 16, kLargestShadow = 0.3045;  // the latter in radii
-    const double amount =
-        within(inputShadowAmount->doubleValue(), 0, 1) * std::min(curl.radius() / kRadiusOfFullShadow, 1.0);
+    // A shadow reaches beyond the roll, and must not outlast it.
+    const double amount = within(inputShadowAmount->doubleValue(), 0, 1) *
+                          std::min(curl.radius() / kRadiusOfFullShadow, 1.0) * curl.remaining();
     const double size = within(inputShadowSize->doubleValue(), 0.01, 1) * kLargestShadow;
     const LXRect caster = orFlat(inputShadowExtent->LXRectValue());
     const Arguments shadow{vec(caster.x, caster.y, LXRectGetMaxX(caster), LXRectGetMaxY(caster)), size, amount};

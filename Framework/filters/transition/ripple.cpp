@@ -32,10 +32,15 @@ class VLRippleTransition final : public VLFilter {
     const auto region = [=](int index, const LXRect& r) {
       return index == 2 ? LXRect{0, 0, ball.width, ball.height} : LXRectInset(r, -std::fabs(scale), -std::fabs(scale));
     };
-    const LXRect extent = LXRectUnion(LXRectUnion(inputImage->extent(), inputTargetImage->extent()), crossed);
+    const LXRect from = inputImage->extent(), to = inputTargetImage->extent();
+    // Between two pictures that cover each other nothing shines through at their border, where the wave pulls pixels
+    // in.
+    const bool covers = LXRectEqualToRect(from, to);
+    const auto read = [&](const Ref<VLImage>& image) { return covers ? image->imageByClampingToExtent() : image; };
+    const LXRect extent = covers ? from : LXRectUnion(LXRectUnion(from, to), crossed);
     // The wave also pushes pixels over the border.
     return kernelImage(VL::_rippleTransition, LXRectInfinite, region,
-                       {inputImage, inputTargetImage,
+                       {read(inputImage), read(inputTargetImage),
                         shading->imageByApplyingTransform(LXAffineTransformMakeTranslation(-ball.x, -ball.y)),
                         inputCenter, vec(inputTime->floatValue() * way - width, reciprocal(width / 9), 1.0 / 3, scale),
                         vec(ball.width, ball.height)})

@@ -1,5 +1,6 @@
 // One row for each plain setting: its kind, its name (of the environment variable, of the key in the defaults and of
-// the function that answers it), its built-in default, and what it does.
+// the function that answers it), its built-in default, and what it does. Some stand here for those who set them;
+// nothing depends on them.
 #pragma once
 
 // clang-format off
@@ -37,17 +38,17 @@
   X(Bool, VL_ENABLE_CRUFT_OVERRIDE, true, "allow the overrides of the kernel compatibility rewrites") \
   X(EnvInt, VL_ENABLE_FILTER_INTERPOSING, 0, "allow other filters to be put before, behind or in place of a class's") \
   X(Bool, VL_ENABLE_FUNCTION_STITCHING, true, "GPU function stitching") \
-  X(Bool, VL_ENABLE_HALF_KERNELS, true, "half-float variants of precompiled and stitchable GPU kernels") \
+  X(Bool, VL_ENABLE_HALF_KERNELS, true, "no effect (half-float variants of precompiled and stitchable GPU kernels)") \
   X(Bool, VL_ENABLE_KERNEL_CACHE, true, "cache of compiled programs") \
   X(EnvInt, VL_ENABLE_NEW_PORTRAIT, 1, "portraits of versions 2 and 3 are blurred with rings of samples") \
   X(Bool, VL_ENABLE_QKB, true, "use of the GPU image-kernel bank by filters") \
   X(Bool, VL_ENABLE_QUARN_BLIT, true, "GPU blits when surface nodes supply regions") \
-  X(Bool, VL_ENABLE_QUARN_CAPTURE, false, "GPU frame capture around context lock and unlock") \
+  X(Bool, VL_ENABLE_QUARN_CAPTURE, false, "no effect (GPU frame capture around context lock and unlock)") \
   X(Bool, VL_ENABLE_QUARN_CONVERT, false, "GPU conversion of buffers to textures") \
   X(Int, VL_ENABLE_QUARN_DAG, 1, "build GPU programs as stitched function graphs") \
   X(Bool, VL_ENABLE_QUARN_DEBUG, false, "GPU debugging aids") \
   X(EnvInt, VL_ENABLE_QUARN_GPU, 1, "allow the GPU interface at all") \
-  X(Int, VL_ENABLE_QUARN_IMAGEBLOCKS, 0, "GPU image blocks for suitable formats") \
+  X(Int, VL_ENABLE_QUARN_IMAGEBLOCKS, 0, "no effect (GPU image blocks for suitable formats)") \
   X(Bool, VL_ENABLE_QUARN_LABEL, true, "descriptive labels on GPU objects") \
   X(Bool, VL_ENABLE_SUBDIVIDE_ROI, true, "split program regions of interest to stay within the memory budget") \
   X(Bool, VL_ENABLE_WRITE_420, true, "render directly into two-plane 4:2:0 destinations") \
@@ -63,7 +64,7 @@
   X(EnvText, VL_HARVEST_BIN_ARCHIVE_FOLDER_NAME, nullptr, "folder name of harvested binary archives") \
   X(Int, VL_HARVEST_BIN_ARCHIVE_PROGRAM_TYPE, 0, "which program type is harvested") \
   X(Text, VL_HARVEST_PROCESS_NAME_LIST, nullptr, "processes in which harvesting is done") \
-  X(Bool, VL_HARVEST_SPECIALIZED_QRN_FUNCTIONS, true, "harvest specialised GPU functions") \
+  X(Bool, VL_HARVEST_SPECIALIZED_QRN_FUNCTIONS, true, "no effect (harvest specialised GPU functions)") \
   X(Int, VL_INPUT_CACHE_SIZE, 4, "input cache kept by the OpenGL context after a render") \
   X(Int, VL_INPUT_SRGB_TEXTURES, 2, "sRGB-texture decoding of source images") \
   X(ULong, VL_INTERMEDIATE_CACHE_SIZE, 256, "intermediate cache kept by the GPU and OpenGL contexts after a render") \
@@ -80,8 +81,8 @@
   X(Bool, VL_LOG_QUARN_FUNCTION_HASH, false, "log the hash of each GPU function") \
   X(Int, VL_LOG_SURFACE_CACHE, 0, "logging level of the surface cache") \
   X(Bool, VL_LOG_TEXTURE_CACHE, false, "log lookups of source textures") \
-  X(Bool, VL_LOSSLESS_COMPRESSED_INTERMEDIATES, false, "GPU intermediates with lossless compression") \
-  X(Bool, VL_LOSSY_COMPRESSED_INTERMEDIATES, false, "GPU intermediates with lossy compression") \
+  X(Bool, VL_LOSSLESS_COMPRESSED_INTERMEDIATES, false, "no effect (GPU intermediates with lossless compression)") \
+  X(Bool, VL_LOSSY_COMPRESSED_INTERMEDIATES, false, "no effect (GPU intermediates with lossy compression)") \
   X(Int, VL_MAX_CL_COMPLEXITY, 45, "largest code complexity of one OpenCL program") \
   X(Int, VL_MAX_CPU_RENDER_SIZE, 512, "largest size rendered on the CPU when a render task starts") \
   X(Int, VL_MAX_PROGRAM_DEPTH, 128, "largest depth of one program in program graphs") \

@@ -6,6 +6,7 @@
 #include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
 #include "core/log.h"
+#include "core/timer.h"
 #include "device/surface-cache.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
@@ -15,6 +16,7 @@
 #include "gpu/quarn-program.h"
 #include "gpu/quarn-texture-manager.h"
 #include "graph/nodes/sources/texture-node.h"
+#include "graph/programs/program-node.h"
 #include "kernel-library/quarn-kernel.h"
 #include "kernel-library/shader-builder.h"
 #include "render/sampler-binding.h"
@@ -150,6 +152,8 @@ uint8_t QuarnContext::kernel_links(const Kernel& kernel) const {
 Ref<MainProgram> QuarnContext::createMainProgram(const ProgramRequest& request, ObjectArray& arguments) {
   if (VL_ENABLE_QUARN_DAG())
     if (Ref<MainProgram> program = create_quarn_dag(request, *this, arguments)) return program;
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), request.program.index(),
+                                   "create_main_program_quill", 0);
   GeneratedProgram generated = generate_program(*this, request, arguments);
   if (generated.source.empty()) return nullptr;
   return make<QuarnMainProgram>(*this, request.name, std::move(generated.source), std::move(generated.arguments));

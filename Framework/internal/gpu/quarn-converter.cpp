@@ -4,6 +4,7 @@
 
 #include "core/log.h"
 #include "core/settings.h"
+#include "core/signpost.h"
 #include "gpu/kernel-set.h"
 #include "gpu/quarn-context.h"
 
@@ -44,6 +45,8 @@ bool VL::QuarnContext::convert_on_device(const void* pixels, uint64_t rowBytes, 
   if (!source) return false;
   vl_logger_performance().log(BWLog::Info, "VL_CONVERSION: (Quarn) %{public}s_texture", name_for_conversion(c));
   std::memcpy(source->contents(), pixels, length);
+  if (velorin_interval_begin_semaphore)
+    VLQuarnCommandBufferMarkInterval(current_, signpostID(index(), 0), "convert_quarn", name_for_conversion(c));
   converter->encodeToCommandBuffer(current_, source, rowBytes, texture);
   return true;
 }

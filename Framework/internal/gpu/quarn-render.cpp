@@ -117,6 +117,7 @@ void QuarnContext::begin_pass(const parentROI& self, bool own) {
   current_ = clientBuffer_ && !own
                  ? clientBuffer_
                  : VLQuarnCommandBufferCreate(label_, clientBuffer_ ? clientBuffer_->commandQueue() : queue_);
+  if (current_ != clientBuffer_) current_->cancelWhen(abortTest());
   const ProcessorNode* processor = ProcessorNode::from(static_cast<ProgramNode*>(self.node)->root());
   if (processor && !processor->processor().readsSources) hand_over();  // it may wait for its inputs
 }
@@ -193,7 +194,11 @@ void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> resu
                 work->program->make_function_name(), 1000 * seconds);
         else if (VL_PRINT_TIME() & kPrintGPU && isRoot)
           x_log("VL_PRINT_TIME [GPU] command buffer (%p) = %.1f ms\n", &buffer, 1000 * seconds);
-        if (!isClients) work::hadMemoryFor([&] { work->task->incrementTimeForNode(*work->program, seconds); });
+        if (!isClients)
+          work::hadMemoryFor([&] {
+            work->task->incrementTimeForNode(*work->program, seconds);
+            if (VL_ENABLE_QUARN_DEBUG()) work->task->incrementCyclesForNode(*work->program, buffer.GPUCycles());
+          });
         work->task->completionTime = now();
         work->completed();
         work = nullptr;
@@ -243,7 +248,13 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
   std::vector<uint8_t> buffer((program.argument_buffer_size() + 15) & ~uint64_t{15});
   ArgumentWriter(buffer).write(0, rect, 4);
   std::string reason = bind_arguments(task, node, program, tile, to, threads, buffer, sources);
-  if (reason.empty()) encode(task, program, pipeline, to, threads, grid, buffer);
+  if (reason.empty()) {
+    const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), node.index(), "compute_quad", 0);
+    if (velorin_interval_begin_semaphore)
+      VLQuarnCommandBufferMarkInterval(current_, signpostID(index(), node.index()), "gpu_compute",
+                                       bwFormat("cb:%p [%u, %u]", current_.get(), threads.width, threads.height));
+    encode(task, program, pipeline, to, threads, grid, buffer);
+  }
   bound_.clear();
   return reason;
 }
@@ -251,6 +262,7 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
 std::string QuarnContext::bind_arguments(TileTask& task, const ProgramNode& node, const QuarnProgram& program,
                                          const LXRect& tile, const Output& to, ISize threads,
                                          std::vector<uint8_t>& buffer, std::vector<SurfaceUse>& sources) {
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), node.index(), "bind_arguments", 11);
   const ObjectArray& objects = node.arguments();
   if (static_cast<int32_t>(objects.size()) != program.num_arguments()) return "the arguments don't fit the program";
   Affine vertex = node.from_pixels_of(to.place);

@@ -4,10 +4,12 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 
 #include "Basework/Error.h"
 #include "Plexa/Plexa.h"
 #include "core/log.h"
+#include "core/signpost.h"
 
 using namespace VL;
 
@@ -192,6 +194,14 @@ void VLQuarnCommandBufferAddCompletionHandler(const Ref<QRNCommandBuffer>& buffe
   });
 }
 
+void VLQuarnCommandBufferMarkInterval(const Ref<QRNCommandBuffer>& buffer, uint64_t id, const char* name,
+                                      const std::string& message) {
+  const auto interval = std::make_shared<std::optional<VL::Signpost>>();
+  buffer->addScheduledHandler(
+      [=](QRNCommandBuffer&) { interval->emplace(vl_signpost_log_render(), id, name, "%s", message); });
+  buffer->addCompletedHandler([=](QRNCommandBuffer&) { interval->reset(); });
+}
+
 void VLQuarnCommandBufferWaitUntilCompleted(const Ref<QRNCommandBuffer>& buffer) {
   if (buffer->status() >= QRNCommandBufferStatusCommitted) return buffer->waitUntilCompleted();
   vl_logger_render().log(BWLog::Default,
@@ -246,6 +256,12 @@ void VLQuarnTextureGetBytes(const Ref<QRNTexture>& t, void* bytes, uint64_t rowB
 }
 void VLQuarnTextureSetBytes(const Ref<QRNTexture>& t, const void* bytes, uint64_t rowBytes) {
   t->replaceRegion(whole(t), bytes, rowBytes);
+}
+
+PixelMemory VLQuarnTextureGetMemory(const Ref<QRNTexture>& t) {
+  const QRNTexture::Memory m = t->memory();
+  return {m.first, m.bytesPerRow * t->height(), m.bytesPerRow,
+          QRNPixelFormatGetInfoForDevice(nullptr, t->pixelFormat()).bytesPerPixel};
 }
 
 // Coordinates count pixels.

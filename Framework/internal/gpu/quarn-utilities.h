@@ -5,6 +5,7 @@
 #include "core/geometry.h"
 #include "core/modes.h"
 #include "format/pixel-format.h"
+#include "surface/pixel-memory.h"
 
 // Formats. The flag asks for, or tells of, textures that decode sRGB when they are read and encode it when written. 0
 // is no format of the device, or none of the library.
@@ -33,6 +34,9 @@ void VLQuarnCommandQueueSetPriority(const Ref<QRNCommandQueue>&, int priority); 
 Ref<QRNCommandBuffer> VLQuarnCommandBufferCreate(const char* label, const Ref<QRNCommandQueue>&);
 // Logs what went wrong before it calls the block.
 void VLQuarnCommandBufferAddCompletionHandler(const Ref<QRNCommandBuffer>&, QRNCommandBuffer::Handler);
+// For tracers: an interval from when the device gets the buffer until it is done.
+void VLQuarnCommandBufferMarkInterval(const Ref<QRNCommandBuffer>&, uint64_t id, const char* name,
+                                      const std::string& message);
 void VLQuarnCommandBufferWaitUntilCompleted(const Ref<QRNCommandBuffer>&);  // logs when it was never committed
 double VLQuarnCommandBufferGetGPUTime(const QRNCommandBuffer&);             // seconds; -1 while it isn't done
 void VLQuarnCommandBufferCopyTexture(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& to,
@@ -48,6 +52,7 @@ Ref<QRNTexture> VLQuarnTextureCreateFromPlexa(const char* label, const Ref<QRNDe
                                               uint64_t plane, uint32_t format, uint32_t usage);
 void VLQuarnTextureGetBytes(const Ref<QRNTexture>&, void* bytes, uint64_t rowBytes);  // all of it
 void VLQuarnTextureSetBytes(const Ref<QRNTexture>&, const void* bytes, uint64_t rowBytes);
+VL::PixelMemory VLQuarnTextureGetMemory(const Ref<QRNTexture>&);
 Ref<QRNSamplerState> VLQuarnSamplerCreate(const char* label, const Ref<QRNDevice>&, VL::SampleMode, VL::EdgeMode);
 using QRNBinaryArchives = std::vector<Ref<QRNBinaryArchive>>;
 Ref<QRNComputePipelineState> CreateComputePipelineState(const Ref<QRNDevice>&, const Ref<QRNFunction>&,

@@ -23,10 +23,11 @@ Ref<RenderTask> RenderToTexture::render_to_texture(const Ref<Image>& image, Quar
   // It would take nothing, and the task would never end.
   if (commandBuffer_->status() != QRNCommandBufferStatusNotEnqueued)
     return RenderTask::failed("The destination's command buffer was committed already.");
-  if (!set_destination(context, {static_cast<double>(width()), static_cast<double>(height())}))
-    return RenderTask::failed("Failed to set texture destination.");
+  const LXSize size{static_cast<double>(width()), static_cast<double>(height())};
+  if (!set_destination(context, size)) return RenderTask::failed("Failed to set texture destination.");
   context.set_command_buffer(commandBuffer_);
-  return image_render("render_to_texture", Ref<Context>(&context), image, this);
+  return image_render("render_to_texture", Ref<Context>(&context), image, this, memory(),
+                      [&] { return set_destination(context, size); });
 }
 
 RenderToQRNTexture::RenderToQRNTexture(Ref<QRNTexture> t, Ref<QRNCommandBuffer> commands, PixelFormat f)

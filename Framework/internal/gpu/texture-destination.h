@@ -3,6 +3,7 @@
 #pragma once
 #include "Quarn/Command.h"
 #include "core/geometry.h"
+#include "gpu/quarn-utilities.h"
 #include "render/render-destination.h"
 
 namespace VL {
@@ -19,6 +20,7 @@ class RenderToTexture : public RenderDestination {
   RenderToTexture(Ref<QRNCommandBuffer>, ISize, PixelFormat);
   Ref<RenderTask> render_to_texture(const Ref<Image>&, QuarnContext&, uint32_t textureFormat) const;
   virtual bool set_destination(QuarnContext&, LXSize) const = 0;
+  virtual PixelMemory memory() const { return {}; }
   const Ref<QRNCommandBuffer> commandBuffer_;
 
  private:
@@ -37,6 +39,7 @@ class RenderToQRNTexture final : public RenderToTexture, InstanceCounted<Type::R
 
  private:
   bool set_destination(QuarnContext&, LXSize) const override;
+  PixelMemory memory() const override { return VLQuarnTextureGetMemory(texture_); }
   const Ref<QRNTexture> texture_;
 };
 

@@ -37,12 +37,12 @@ uint32_t Node::GetNodeUseCount(const UseCountMap* uses, const Node* node) {
   return found == uses->end() ? 0 : found->second.count;
 }
 
-uint64_t hash_dag_node_id(const Node* node, uint64_t warpDigest, std::string_view path) {
+uint64_t hash_dag_node_id(const Node* node, uint64_t warpDigest, NodePathView path) {
   if (!node) return 0;
   XXHashHelper hash;
   hash.add(node->index());
   hash.add(warpDigest);
-  if (node->rois_count() >= 2) hash.addstr(path);
+  if (node->rois_count() >= 2) hash.add(path.data(), path.size() * sizeof path[0]);
   return hash.digest();
 }
 

@@ -186,9 +186,13 @@ class NodeWithChildren : public Node {
   std::vector<Ref<Node>> children_;
 };
 
+// The way from one node down to another: the index of a child for each step.
+using NodePath = std::u32string;
+using NodePathView = std::u32string_view;
+
 // Identity of a node inside a program, where one node can be reached through several warps; and of an input, which can
 // be bound in several ways.
-uint64_t hash_dag_node_id(const Node*, uint64_t warpDigest, std::string_view path);
+uint64_t hash_dag_node_id(const Node*, uint64_t warpDigest, NodePathView);
 uint64_t hash_image_node_id(const Node*, uint32_t index);
 
 }  // namespace VL

@@ -175,11 +175,14 @@ ObjectArray KernelImage::node_arguments(Context& context, const ImageToNodeMap& 
   return result;
 }
 
-Ref<Node> KernelImage::with_format_channels(Ref<Node> node) const {
+Ref<Node> KernelImage::with_format_channels(Ref<Node> node, const RegionMap& regions) const {
   const int32_t channels = format_component_count(format_);
   if (channels != 1 && channels != 2) return node;
-  return SwizzleNode::append_to_tree(std::move(node), channels == 1 ? kSwizzle_r001 : kSwizzle_rg01, true,
+  node = SwizzleNode::append_to_tree(std::move(node), channels == 1 ? kSwizzle_r001 : kSwizzle_rg01, true,
                                      SwizzleUse::OutputFormat);
+  // It is opaque now beyond its extent too.
+  const LXRect shown = LXRectIntegral(extent_);
+  return LXRectContainsRect(shown, union_roi(regions)) ? node : CropNode::append_to_tree(std::move(node), shown, false);
 }
 
 ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
@@ -207,7 +210,7 @@ Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNod
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
   Ref<Node> node = ColorKernelNode::append_to_tree(*kernel_, node_arguments(context, nodes, regions), extent_, roi_,
                                                    render_graph_allow_reorder(), {alphaOne_, format_});
-  node = with_format_channels(std::move(node));
+  node = with_format_channels(std::move(node), regions);
   const char forced = VL_FORCE_INSERT_NOOPS();
   const bool endsPass = forced ? forced == 'Y' : useCount >= 2;
   return endsPass ? NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse) : node;
@@ -240,7 +243,7 @@ Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToN
   auto node = make<GeneralKernelNode>(*kernel_, node_arguments(context, nodes, regions), roiRects_, extent_, roi_,
                                       alphaOne_, format_);
   node->groups = groups_;
-  return with_format_channels(std::move(node));
+  return with_format_channels(std::move(node), regions);
 }
 
 bool GeneralKernelImage::restore_resources(Node& node) const {

@@ -41,7 +41,7 @@ class KernelImage : public Image {
   // The arguments of the node: for images their nodes, for colours their values in the working space.
   ObjectArray node_arguments(Context&, const ImageToNodeMap&, const RegionMap&) const;
   // A kernel with one or two channels leaves the others as its format has them.
-  Ref<Node> with_format_channels(Ref<Node>) const;
+  Ref<Node> with_format_channels(Ref<Node>, const RegionMap&) const;
 
   const Ref<const Kernel> kernel_;
   const ObjectArray arguments_;

@@ -123,13 +123,13 @@ Ref<Node> ProcessorImage::render_graph_core(Context& context, const ImageToNodeM
     inputs.push_back(std::move(input));
   }
   Ref<Node> node = ProcessorNode::append_to_tree(std::move(inputs), std::move(p), extent_, context.workingFormat);
-  // A client's code fills whatever it is asked for, and a whole extent is stored without a margin. Planes of numbers
-  // have no clear pixel to end in.
-  const bool picture =
-      (!processor_.readsSources || !processor_.allowsPartialOutputRegion) && format_has_alpha(node->output_format());
+  // A client's code fills whatever it is asked for, and a whole extent is stored without a margin. Without alpha there
+  // is no clear pixel to end in.
+  const bool endsByItself =
+      processor_.readsSources && processor_.allowsPartialOutputRegion && format_has_alpha(node->output_format());
   node = append_output_format(std::move(node), processor_.outputFormat, context);
   const LXRect shown = LXRectIntegral(extent_);
-  if (!picture || LXRectContainsRect(shown, union_roi(regions))) return node;
+  if (endsByItself || LXRectContainsRect(shown, union_roi(regions))) return node;
   return CropNode::append_to_tree(std::move(node), shown, false);
 }
 

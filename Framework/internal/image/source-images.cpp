@@ -118,14 +118,16 @@ Ref<Node> ProviderImage::render_graph_core(Context& context, const ImageToNodeMa
   return read_with(context, regions, ProviderNode::FormatConversion(format_),
                    [&](PixelFormat requested, SourceModes modes) -> Ref<Node> {
                      modes.cache &= !sharesFrames_;
-                     return make<ProviderNode>(index(), contentDigest_, name_, provider_, fillQueue_, size_, grid_,
-                                               format_, requested, modes, sharesFrames_);
+                     const auto node = make<ProviderNode>(index(), contentDigest_, name_, provider_, fillQueue_, size_,
+                                                          grid_, format_, requested, modes, sharesFrames_);
+                     node->set_memory(memory);
+                     return node;
                    });
 }
 
 bool ProviderImage::restore_resources(Node& node) const {
   auto* own = object_cast<ProviderNode>(&node);
-  if (own) own->set_provider(index(), contentDigest_, provider_, fillQueue_);
+  if (own) own->set_provider(index(), contentDigest_, provider_, fillQueue_), own->set_memory(memory);
   return own;
 }
 

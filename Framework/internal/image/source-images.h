@@ -42,6 +42,8 @@ class ProviderImage final : public RasterImage, InstanceCounted<Type::ProviderIm
   ProviderImage(ImageLeafContentDigest, std::string name, ProviderBlock, ISize, TileGrid, PixelFormat, float headroom,
                 int32_t yccMatrix, Ref<BWDictionary> properties, const SourceModes&, bool sharesFrames);
 
+  PixelMemory memory;  // from which the provider copies, if it is known
+
   Type type() const override { return kType; }
   void add_delivery_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;

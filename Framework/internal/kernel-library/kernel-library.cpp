@@ -26,7 +26,9 @@ Ref<VLKernelLibrary> refuse(Ref<BWError>* error, const Ref<BWError>& cause) {
 }
 
 Ref<QRNLibrary> compile(const Ref<QRNDevice>& device, const std::string& source, Ref<BWError>* error) {
-  return device->newLibraryWithSource(VL::with_runtime_header(source, "kernel"), {VL::kKernelSourceSwitches}, error);
+  const quarn::Header header = VL::runtime_header();
+  return device->newLibraryWithSource(VL::behind_runtime_header(source, "kernel"), {"-w", header.text, header.file},
+                                      error);
 }
 
 uint64_t digestOf(std::string_view bytes) {

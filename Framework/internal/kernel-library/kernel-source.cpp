@@ -6,6 +6,8 @@ namespace VL {
 namespace {
 
 constexpr std::string_view kRuntime =
+    "#define __VLKERNEL_QUARN_VERSION__ 300\n#define _BUILDING_VELORIN_LIB_ 1\n"
+    "#define __BUILDING_RUNTIME_COMPILE_HEADER__ 1\n"
 #include "kernel-library/quarn-runtime.qrn.inc"
     ;
 
@@ -30,11 +32,13 @@ size_t lengthOfOwnInclude(const std::string_view text) {
 
 }  // namespace
 
-std::string with_runtime_header(std::string_view text, std::string_view name) {
+quarn::Header runtime_header() { return {kRuntime, "quarn-kernels.pch"}; }
+
+std::string behind_runtime_header(std::string_view text, std::string_view name) {
   std::string own(text);
   for (size_t at = text.find('#'); at != text.npos; at = text.find('#', at + 1))
     std::fill_n(own.data() + at, lengthOfOwnInclude(text.substr(at)), ' ');
-  return std::string(kRuntime) + "\n#line 1 \"" + std::string(name) + "\"\n" + own;
+  return "#line 1 \"" + std::string(name) + "\"\n" + own;
 }
 
 }  // namespace VL

@@ -3,13 +3,14 @@
 #include <string>
 #include <string_view>
 
+#include "Quarn/Code.h"
+
 namespace VL {
 
-inline constexpr const char* kKernelSourceSwitches =
-    "-w -D__VLKERNEL_QUARN_VERSION__=300 -D_BUILDING_VELORIN_LIB_ -D__BUILDING_RUNTIME_COMPILE_HEADER__";
+// The runtime header, which has all that the library's own headers would give a text.
+quarn::Header runtime_header();
 
-// The text behind the runtime header, which has all that the library's own headers would give it. Messages count its
-// lines, under the name.
-std::string with_runtime_header(std::string_view text, std::string_view name);
+// The text without its lines for those headers. Messages count its lines, under the name.
+std::string behind_runtime_header(std::string_view text, std::string_view name);
 
 }  // namespace VL

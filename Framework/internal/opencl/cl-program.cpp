@@ -4,6 +4,7 @@
 #include "core/log.h"
 #include "core/timer.h"
 #include "device/context.h"
+#include "graph/programs/program-node.h"
 #include "kernel-library/shader-builder.h"
 
 namespace VL {
@@ -62,6 +63,8 @@ bool CLModernKernel::set_argument(cl_uint index, const void* value, size_t size)
 
 Ref<CLMainProgram> CLMainProgram::create(Context& context, const wrapcl::Device& device, const ProgramRequest& request,
                                          ObjectArray& arguments) {
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), request.program.index(),
+                                   "create_main_program_quill", 0);
   ProgramRequest shortened = request;
   shortened.name = kernel_name(request.name);
   GeneratedProgram generated = generate_program(context, shortened, arguments);

@@ -3,8 +3,10 @@
 #include "Lattix/Image.h"
 #include "Work/Limits.h"
 #include "core/log.h"
+#include "core/timer.h"
 #include "format/swizzle.h"
 #include "graph/nodes/sources/texture-node.h"
+#include "graph/programs/program-node.h"
 #include "kernel-library/shader-builder.h"
 #include "opengl/gl-formats.h"
 #include "values/bitmap.h"
@@ -83,6 +85,8 @@ uint32_t GLContext::supported_compute_features() const { return kComputeWriteYCC
 // Programs.
 
 Ref<MainProgram> GLContext::createMainProgram(const ProgramRequest& request, ObjectArray& arguments) {
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), request.program.index(),
+                                   "create_main_program_quill", 0);
   GeneratedProgram generated = generate_program(*this, request, arguments);
   if (generated.source.empty()) return nullptr;
   return make<GLMainProgram>(*this, device_, request.name, std::move(generated.source), std::move(generated.arguments));

@@ -17,7 +17,7 @@ Ref<RenderTask> RenderToGLTexture::render(const Ref<Image>& image, const Ref<Con
     return RenderTask::failed("Render to GL texture requires a GL-backed VLContext.");
   if (!context->set_texture_destination(texture, {static_cast<double>(width()), static_cast<double>(height())}))
     return RenderTask::failed("Failed to set texture destination.");
-  return image_render("render_to_texture", context, image, this);
+  return image_render("render_to_texture", context, image, this, {}, [] { return true; });
 }
 
 bool check_gl_target(uint32_t target, const char* method) {

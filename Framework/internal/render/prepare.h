@@ -2,6 +2,7 @@
 #pragma once
 #include "core/geometry.h"
 #include "image/image.h"
+#include "surface/pixel-memory.h"
 
 namespace VL {
 
@@ -19,6 +20,7 @@ struct OutputRequest {
   TextureDescriptor* texture = nullptr;  // that is rendered to; may become one that encodes sRGB
   bool isAwaited = false;                // the caller needs the pixels before it goes on
   bool isPart = false;                   // its task is joined with those of others
+  PixelMemory memory;                    // that is written, if it is known
 };
 
 struct GraphWithDepth {

@@ -5,6 +5,7 @@
 #include "device/surface-cache.h"
 #include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sources/leaf-node.h"
+#include "graph/nodes/sources/source-failure.h"
 #include "render/source-surface.h"
 #include "render/tile-task.h"
 
@@ -39,6 +40,8 @@ void ProcessorNode::render(TileTask* task, Context& context, const std::vector<P
         Tileable::Stats stats;
         uses[i] = surface_of_source(context, *leaf, pixels.region, stats);
         pixels.texture = leaf->client_texture();
+        if (!uses[i] && !pixels.texture)
+          throw SourceFailure(bwFormat("there are no pixels from %s:%d", leaf->short_name(), leaf->index()));
       }
       pixels.surface = uses[i].surface();
       if (i > 0) continue;

@@ -10,6 +10,7 @@
 #include "format/platform-format.h"
 #include "image/geometric-images.h"
 #include "image/source-images.h"
+#include "render/own-sources.h"
 #include "render/render-task.h"
 #include "render/render.h"
 #include "surface/planes.h"
@@ -61,15 +62,6 @@ uint64_t RenderToSurface::height() const { return PlexaGetHeight(surface_); }
 
 namespace {
 
-bool reads(const Image& image, const Ref<Plexa>& surface) {
-  bool found = false;
-  GraphObject::traverse_unique(&image, [&](const Image* each, int32_t) {
-    const auto* source = object_cast<SurfaceImage>(each);
-    found |= source && source->surface() == surface;
-  });
-  return found;
-}
-
 bool starts_even(const LXRect& r) {
   const IRect i = IRectFromLXRect(r);
   return !(i.x & 1) && !(i.y & 1);
@@ -116,7 +108,7 @@ Ref<RenderTask> RenderToSurface::render(const Ref<Image>& image, const Ref<Conte
              context->format_is_supported_for_output(f, DestinationType::Surface);
   direct = direct && context->format_is_directly_supported_for_input(format_of_plane(f, 0));  // with its own codes
   // A pixel is read with the chroma of its neighbours, which must not have been replaced by then.
-  direct = direct && (format_is_ycc_444(f) || !reads(*image, surface_));
+  direct = direct && !reads(*image, memory_of(surface_));
   if (direct && aligned && std::max(width(), height()) <= context->max_texture_size())
     return image_render_to_surface(context, image, rect, surface_, this);
   return render_side_by_side(image, context, surface_, f, this);

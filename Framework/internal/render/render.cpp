@@ -1,6 +1,7 @@
 #include "render/render.h"
 
 #include <cmath>
+#include <cstring>
 
 #include "core/clock.h"
 #include "core/log.h"
@@ -8,32 +9,68 @@
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
 #include "render/graph-print.h"
+#include "render/own-sources.h"
 #include "render/parts.h"
 #include "render/render-destination.h"
 #include "render/render-dump.h"
 #include "render/tiling.h"
 #include "surface/planes.h"
 #include "surface/surface-image.h"
+#include "surface/surface.h"
 #include "values/bitmap.h"
 
 namespace VL {
 
 namespace {
 
-// One request from preparation to the release of what it borrowed.
+// To a surface of its own first, and from there to the destination.
+Ref<RenderTask> render_by_way(const Ref<Context>& context, const GraphWithDepth& graph, OutputRequest request,
+                              const std::function<bool()>& set_destination) {
+  const DestinationDescriptor to = context->destination_descriptor();
+  TextureDescriptor texture =
+      request.texture ? *request.texture : TextureDescriptor{to.format, to.srgb == kSRGBTexture};
+  if (!context->format_is_directly_supported_for_input(texture.format)) texture = {kVLFormatRGBAf};
+  const IRect all = IRectFromLXRect(LXRectIntersection(pixels_around(graph.node->extent()), request.rect));
+  const uint64_t width = static_cast<uint64_t>(all.x) + all.width, height = static_cast<uint64_t>(all.y) + all.height;
+  const Ref<Plexa> picture =
+      CreateSurface(width, height, context->surface_rowbytes_alignment_for_output(texture.format),
+                    PixelFormatType_from_format(texture.format), false);
+  if (!picture) return RenderTask::failed("Could not allocate memory.");
+  const bool blends = context->defaultBlendingEnabled();
+  context->setDefaultBlendingEnabled(false);
+  const LXSize size{static_cast<double>(width), static_cast<double>(height)};
+  request.memory = {};
+  Ref<RenderTask> task = context->set_surface_destination(picture.get(), size, texture)
+                             ? tile_node_graph(context, graph, request)
+                             : RenderTask::failed("%s: the context can't render to a surface", request.name);
+  context->setDefaultBlendingEnabled(blends);
+  if (!task->error().empty()) return task;
+  request.rect = LXRectFromIRect(all);
+  const GraphWithDepth copy{stored_picture(picture, texture), 1};
+  const Ref<RenderTask> last = set_destination() ? tile_node_graph(context, copy, request)
+                                                 : RenderTask::failed("%s: the destination is lost", request.name);
+  for (const Ref<TileTask>& tile : last->tiles()) task->addTileTask(tile);
+  if (!last->error().empty()) task->raise(last->error());
+  return task;
+}
+
+// One request from preparation to the release of what it borrowed. None where a bitmap can't take the picture because
+// it is read from there.
 Ref<RenderTask> run(const Ref<Context>& context, const Ref<Image>& image, OutputRequest& request,
-                    const std::function<bool()>& set_destination) {
+                    const std::function<bool()>& set_destination, bool isBitmap = false) {
   const double start = now();
   context->isAwaited = request.isAwaited;
   const GraphWithDepth graph = prepare_initial_graph(*context, image, request);
-  const Ref<RenderTask> task =
-      !graph.node                 ? RenderTask::failed("%s: the image gives no graph to render", request.name)
-      : !context->refusal.empty() ? make<RenderTask>(context->refusal)
-      : set_destination()         ? tile_node_graph(context, graph, request)
-                          : RenderTask::failed("%s: the context can't render to this destination", request.name);
+  Ref<RenderTask> task = !graph.node ? RenderTask::failed("%s: the image gives no graph to render", request.name)
+                         : !context->refusal.empty() ? make<RenderTask>(context->refusal)
+                         : set_destination()
+                             ? tile_node_graph(context, graph, request)
+                             : RenderTask::failed("%s: the context can't render to this destination", request.name);
+  if (!task && !isBitmap) task = render_by_way(context, graph, request, set_destination);
   context->unset_destination();
   if (!graph.node) return task;
   traverse_releasing_resources(graph.node.get());
+  if (!task) return nullptr;
   if ((task->error().empty() || context->abortflag()) && VL_PRINT_TIME() &&
       VL_PRINT_TIME_context(static_cast<int32_t>(context->index()), context->clientName.c_str())) {
     const char* priority = context->priority() < 0 ? "lowp " : context->priority() > 0 ? "highp " : "";
@@ -55,10 +92,12 @@ class JoinedTask {
  public:
   // False after a part that has failed, which is the result then.
   bool add(const Ref<RenderTask>& part) {
-    if (!task || !part->error().empty())
+    if (!task || !part->error().empty()) {
       task = part;
-    else
+    } else {
       for (const Ref<TileTask>& tile : part->tiles()) task->addTileTask(tile);
+      task->prepared.insert(task->prepared.end(), part->prepared.begin(), part->prepared.end());
+    }
     return part->error().empty();
   }
   Ref<RenderTask> finished() const {
@@ -123,9 +162,10 @@ void clear_around(const Bitmap& bitmap, const LXRect& rect, const LXRect& covere
 }
 
 Ref<RenderTask> image_render(const char* name, const Ref<Context>& context, const Ref<Image>& image,
-                             const RenderDestination* destination) {
-  OutputRequest request{.name = name, .rect = image->extent(), .destination = destination};
-  return run(context, image, request, [] { return true; });
+                             const RenderDestination* destination, const PixelMemory& memory,
+                             const std::function<bool()>& set_destination) {
+  OutputRequest request{.name = name, .rect = image->extent(), .destination = destination, .memory = memory};
+  return run(context, image, request, set_destination);
 }
 
 void image_render_to_display(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
@@ -159,7 +199,8 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
     TextureDescriptor texture{swizzle.format};
     const bool isAwaited = destination && destination->isAwaited;
     JoinedTask joined;
-    for (const LXRect& part : parts_of(*image, rect, swizzle)) {
+    const PixelMemory memory = memory_of(surface);
+    for (const LXRect& part : reads(*image, memory) ? LXRectArray{rect} : parts_of(*image, rect, swizzle)) {
       OutputRequest request{.name = "render_to_surface",
                             .rect = scaled(part, swizzle),
                             .destination = destination,
@@ -167,7 +208,8 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
                             .swizzle = swizzle,
                             .texture = &texture,
                             .isAwaited = isAwaited,
-                            .isPart = true};
+                            .isPart = true,
+                            .memory = memory};
       texture = {swizzle.format};
       if (!joined.add(run(context, image, request,
                           [&] { return context->set_surface_destination(surface.get(), size, texture); })))
@@ -190,6 +232,10 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
   return status == kPlexaSuccess && task ? task : RenderTask::failed("Could not access memory of destination surface.");
 }
 
+static PixelMemory memory_of(const Bitmap& b) {
+  return {static_cast<const uint8_t*>(b.pixels), b.length(), b.rowBytes, static_cast<uint64_t>(b.bytesPerPixel)};
+}
+
 static Ref<RenderTask> render_to_whole_bitmap(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
                                               const Ref<LXColorSpace>& colorSpace, const Ref<Bitmap>& bitmap,
                                               const output_swizzle_info& swizzle,
@@ -205,14 +251,32 @@ static Ref<RenderTask> render_to_whole_bitmap(const Ref<Context>& context, const
                         .transform = Affine(1, 0, 0, 1, -rect.x / static_cast<double>(swizzle.xdiv), -rect.y),
                         .texture = &texture,
                         .isAwaited = true,
-                        .isPart = true};
-  const Ref<RenderTask> task = run(context, image, request, [&] {
+                        .isPart = true,
+                        .memory = memory_of(*bitmap)};
+  const auto set_destination = [&] {
     return context->set_bitmap_destination(
         bitmap.get(), texture_size(bitmap->width, bitmap->height, {.xdiv = swizzle.xdiv}), texture, swizzle.xmul);
-  });
+  };
+  const Ref<RenderTask> task = run(context, image, request, set_destination, true);
+  if (!task) return nullptr;
   // Also after a failure: the tiles before it are still being written, and the memory is the caller's.
   context->readback_bitmap(bitmap.get(), swizzle);
   dump_output(*context, *task, [&] { return bitmap->create_LXImage(); });
+  return task;
+}
+
+// The picture is read from the bitmap's memory, and goes there when it is whole.
+static Ref<RenderTask> render_and_copy(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
+                                       const Ref<LXColorSpace>& colorSpace, const Ref<Bitmap>& bitmap,
+                                       const RenderDestination* destination) {
+  const auto made = make<Bitmap>(bitmap->width, bitmap->height, bitmap->format, true, colorSpace, bitmap->rowBytes);
+  if (!made->pixels) return RenderTask::failed("Could not allocate memory.");
+  const Ref<RenderTask> task = image_render_to_bitmap(context, image, rect, colorSpace, made, destination);
+  if (!task->error().empty()) return task;
+  const uint64_t row = format_bytes_per_row(bitmap->format, bitmap->width);
+  for (uint64_t y = 0; y < bitmap->height; ++y)
+    std::memcpy(static_cast<uint8_t*>(bitmap->pixels) + y * bitmap->rowBytes,
+                static_cast<const uint8_t*>(made->pixels) + y * made->rowBytes, row);
   return task;
 }
 
@@ -221,7 +285,8 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
                                        const RenderDestination* destination) {
   if (!context) return RenderTask::failed("Invalid context");
   const LXRect covered = LXRectIntersection(rect, image->extent());
-  clear_around(*bitmap, rect, covered);
+  const bool readsItself = reads(*image, memory_of(*bitmap));
+  if (!readsItself) clear_around(*bitmap, rect, covered);
   const output_swizzle_info swizzle = context->swizzler_for_output(bitmap->format, DestinationType::Bitmap);
   if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(bitmap->format));
   const auto side = [](uint64_t length, uint64_t most, uint64_t step) {
@@ -232,6 +297,13 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
   const uint64_t rows = side(bitmap->height, most, kStep);
   const uint64_t columns =
       side(bitmap->width, std::max<uint64_t>(most / swizzle.xmul, 1) * swizzle.xdiv, kStep * swizzle.xdiv);
+  if (readsItself) {
+    // Its first part would replace what the others read.
+    const bool isOne = bitmap->width <= columns && bitmap->height <= rows;
+    const auto task =
+        isOne ? render_to_whole_bitmap(context, image, rect, colorSpace, bitmap, swizzle, destination) : nullptr;
+    return task ? task : render_and_copy(context, image, rect, colorSpace, bitmap, destination);
+  }
 
   // Each part of the bitmap is a destination of its own: no texture is larger than those.
   JoinedTask joined;

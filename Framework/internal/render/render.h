@@ -4,6 +4,7 @@
 #include "core/object.h"
 #include "device/render-types.h"
 #include "format/pixel-format.h"
+#include "surface/pixel-memory.h"
 
 class LXColorSpace;
 class Plexa;
@@ -16,8 +17,10 @@ class Image;
 class RenderDestination;
 class RenderTask;
 
-// The whole image, into the destination that is set on the context.
-Ref<RenderTask> image_render(const char* name, const Ref<Context>&, const Ref<Image>&, const RenderDestination*);
+// The whole image, into the destination that the function sets on the context. It may be set several times. The memory
+// is the destination's, if it is known.
+Ref<RenderTask> image_render(const char* name, const Ref<Context>&, const Ref<Image>&, const RenderDestination*,
+                             const PixelMemory&, const std::function<bool()>& set_destination);
 // Into what the context draws on itself.
 void image_render_to_display(const Ref<Context>&, const Ref<Image>&, const LXRect&, PixelFormat);
 Ref<RenderTask> image_render_to_surface(const Ref<Context>&, const Ref<Image>&, const LXRect&, const Ref<Plexa>&,

@@ -1,7 +1,5 @@
 #include "render/source-surface.h"
 
-#include <cstring>
-
 #include "core/clock.h"
 #include "core/settings.h"
 #include "device/context.h"
@@ -17,17 +15,10 @@ void place_tile(const Ref<Plexa>& tile, const IRect& tileRect, const Ref<Plexa>&
   const LXRect shared = LXRectIntersection(LXRectFromIRect(tileRect), LXRectFromIRect(rect));
   if (LXRectIsEmpty(shared) || PlexaGetPixelFormat(tile) != PlexaGetPixelFormat(to)) return;
   const IRect part = IRectFromLXRect(shared);
-  const auto at = [&](uint8_t* base, uint64_t rowBytes, const IRect& origin) {
-    return base + static_cast<uint64_t>(part.y - origin.y) * rowBytes +
-           static_cast<uint64_t>(part.x - origin.x) * PlexaGetBytesPerElement(to);
+  const auto in = [&](const IRect& whole) {
+    return IRect{part.x - whole.x, part.y - whole.y, part.width, part.height};
   };
-  SurfaceApplyPlaneReadOnlyBlock(tile, [&](uint8_t* from, size_t, uint64_t, uint64_t, uint64_t fromRow) {
-    SurfaceApplyPlaneBlock(to, [&](uint8_t* base, size_t, uint64_t, uint64_t, uint64_t toRow) {
-      for (uint64_t y = 0; y < part.height; ++y)
-        std::memcpy(at(base, toRow, rect) + y * toRow, at(from, fromRow, tileRect) + y * fromRow,
-                    part.width * PlexaGetBytesPerElement(to));
-    });
-  });
+  CopySurfacePart(tile, in(tileRect), to, in(rect));
 }
 
 SurfaceUse assemble_tiles(const Context& context, const Tileable& source, const LXRect& region, std::string identity,
@@ -47,7 +38,13 @@ SurfaceUse assemble_tiles(const Context& context, const Tileable& source, const 
       const IRect tile = source.tileRect(column, row);
       if (LXRectIsEmpty(LXRectIntersection(LXRectFromIRect(tile), region))) continue;
       uint64_t pixels = 0;
-      const SurfaceUse made = source.tileSurface(column, row, context.frameNumber, pixels);
+      SurfaceUse made;
+      try {
+        made = source.tileSurface(column, row, context.frameNumber, pixels);
+      } catch (...) {
+        ForgetSurfaceContent(whole.surface());
+        throw;
+      }
       if (!made) {
         ForgetSurfaceContent(whole.surface());
         return {};

@@ -7,10 +7,12 @@
 #include "device/context.h"
 #include "device/main-program.h"
 #include "graph/nodes/processors/processor-node.h"
+#include "graph/nodes/sources/source-failure.h"
 #include "graph/programs/output-descriptor.h"
 #include "graph/tile-policy.h"
 #include "render/graph-print.h"
 #include "render/memory-load.h"
+#include "render/own-sources.h"
 #include "render/program-regions.h"
 #include "render/shared-results.h"
 #include "render/texture-manager.h"
@@ -26,6 +28,7 @@ class Tiling {
       : context_(c), graph_(g), request_(o), task_(t) {}
   void cut(const LXRect&);
   void render();
+  bool eatsSources() const { return eatsSources_; }
 
  private:
   Ref<ProgramNode> program_graph();
@@ -43,6 +46,7 @@ class Tiling {
   LXRectArray tiles_;
   Ref<ProgramNode> onlyProgram_;  // with its regions, where one tile is all
   SharedResults shared_;
+  bool eatsSources_ = false;
 };
 
 ProgramLoad Tiling::record_regions(ProgramNode& root, const LXRect& tile, int doublings) {
@@ -108,7 +112,7 @@ void Tiling::create_programs(ProgramNode& root) {
   if (context_.renderMode != Context::RenderMode::PrepareOnly) return;
   GraphObject::traverse_unique(static_cast<Node*>(&root), [&](Node* node, int32_t) {
     const auto* program = object_cast<ProgramNode>(node);
-    if (MainProgram* code = program ? program->mainProgram().program : nullptr) code->compile(program->index());
+    if (MainProgram* code = program ? program->mainProgram().program : nullptr) task_.prepared.emplace_back(code);
   });
 }
 
@@ -148,7 +152,12 @@ void Tiling::render(Ref<ProgramNode> program, const LXRect& tile) {
   }
   create_programs(*program);
   print_program_graph(context_, program.get(), request_, tile);
-  const Ref<TileTask> rendered = render_tile(context_, program, tile, shared_);
+  Ref<TileTask> rendered;
+  try {
+    rendered = render_tile(context_, program, tile, shared_);
+  } catch (const SourceFailure& failure) {
+    return task_.raise(bwFormat("Render failed because %s.", failure.what()));
+  }
   context_.after_render();
   task_.addTileTask(rendered);
   print_timed_program_graph(task_, *rendered, request_);
@@ -156,11 +165,12 @@ void Tiling::render(Ref<ProgramNode> program, const LXRect& tile) {
 }
 
 void Tiling::cut(const LXRect& tile) {
-  if (!task_.error().empty()) return;
+  if (!task_.error().empty() || eatsSources_) return;
   if (context_.abortflag()) return task_.raise("Render aborted");
   context_.currentTileRect = tile;
   std::string refusal;
   if (Ref<ProgramNode> program = program_graph_if_renderable(tile, refusal)) {
+    eatsSources_ = tiles_.empty() && eats_sources(context_, *program, request_.memory, tile != task_.rect);
     tiles_.push_back(tile);
     if (tile == task_.rect)
       onlyProgram_ = std::move(program);
@@ -208,6 +218,7 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
   const auto task = make<RenderTask>(request.name, context, graph.node, rect, request.format, request.destination);
   Tiling tiling(*context, graph, request, *task);
   tiling.cut(rect);
+  if (tiling.eatsSources()) return nullptr;
   tiling.render();
   context->texture_manager().purge_intermediates(0);
   if (!task->error().empty() && !context->abortflag()) log_missing_pixels(*task);

@@ -5,6 +5,7 @@
 
 namespace VL {
 
+// None, with nothing rendered yet, where the picture would be read from pixels that it has replaced.
 Ref<RenderTask> tile_node_graph(const Ref<Context>&, const GraphWithDepth&, const OutputRequest&);
 
 }  // namespace VL

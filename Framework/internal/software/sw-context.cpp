@@ -22,7 +22,8 @@ static ContextOptions withDeepFormat(ContextOptions o) {
 
 SWContext::SWContext(const ContextOptions& o)
     : Context(withDeepFormat(o)), textures_(std::make_unique<SWTextureManager>(*this)) {}
-SWContext::SWContext(const Context& other) : Context(other), textures_(std::make_unique<SWTextureManager>(*this)) {}
+SWContext::SWContext(const Context& other)
+    : Context(other), textures_(std::make_unique<SWTextureManager>(*this)), priority_(other.priority()) {}
 SWContext::~SWContext() { SWContext::unset_destination(); }
 
 std::string SWContext::deviceName() const { return processor_name(); }

@@ -1,5 +1,7 @@
 // Renders on the processor: each program runs over its region in bands of rows, on a few threads at once.
 #pragma once
+#include <algorithm>
+
 #include "device/context.h"
 #include "software/bitmap-sampler.h"
 
@@ -21,6 +23,9 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
   std::string deviceName() const override;  // the processor's
   BWDictionary* switch_dictionary() const override;
   void invalidate_switch_dictionary() override { switchDictionary_ = nullptr; }
+
+  void setPriority(int32_t p) override { priority_ = std::clamp(p, -1, 1); }
+  int32_t priority() const override { return priority_; }
 
   bool format_is_directly_supported_for_input(PixelFormat) const override;
   bool format_is_directly_supported_for_output(PixelFormat, DestinationType) const override;
@@ -85,6 +90,7 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
   Ref<Plexa> destinationSurface_;
   Ref<BitmapSampler> destination_;
   mutable Ref<BWDictionary> switchDictionary_;
+  int32_t priority_ = 0;
 };
 
 }  // namespace VL

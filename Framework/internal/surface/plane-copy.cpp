@@ -1,8 +1,10 @@
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "Pixway/Half.h"
 #include "Plexa/Layout.h"
+#include "Plexa/SurfaceLock.h"
 #include "surface/planes.h"
 
 namespace {
@@ -135,6 +137,22 @@ const Copies* copiesBetween(uint32_t source, uint32_t luma) {
 }
 
 }  // namespace
+
+void CopySurfacePart(const Ref<Plexa>& from, const IRect& part, const Ref<Plexa>& to, const IRect& place) {
+  SurfaceApplyPlaneBlock(to, [&](uint8_t* out, size_t plane, uint64_t width, uint64_t height, uint64_t outRow) {
+    const PlexaPlane& p = PlexaGetPlane(from, plane);
+    const uint64_t xStep = (width < PlexaGetWidth(to) ? 2 : 1) * p.elementWidth;
+    const uint64_t yStep = height < PlexaGetHeight(to) ? 2 : 1;
+    const auto offset = [&](const IRect& r, uint64_t rowBytes) {
+      return static_cast<uint64_t>(r.y) / yStep * rowBytes + static_cast<uint64_t>(r.x) / xStep * p.bytesPerElement;
+    };
+    const SurfaceLock reading(from, kPlexaLockReadOnly);
+    const auto* in = static_cast<const uint8_t*>(PlexaGetBaseAddressOfPlane(from, plane)) + offset(part, p.bytesPerRow);
+    out += offset(place, outRow);
+    for (uint64_t y = 0; y < (part.height + yStep - 1) / yStep; ++y)
+      std::memcpy(out + y * outRow, in + y * p.bytesPerRow, (part.width + xStep - 1) / xStep * p.bytesPerElement);
+  });
+}
 
 PlexaStatus CopyYCC444ToPlanes(const Ref<Plexa>& source, const Ref<Plexa>& destination, int64_t x, int64_t y) {
   const auto format = biplanar_format(PlexaGetPixelFormat(destination));

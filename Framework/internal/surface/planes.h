@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "Plexa/Plexa.h"
+#include "core/geometry.h"
 
 using SurfacePlaneBlock =
     std::function<void(uint8_t* base, size_t plane, uint64_t width, uint64_t height, uint64_t bytesPerRow)>;
@@ -12,6 +13,10 @@ PlexaStatus SurfaceApplyPlaneReadOnlyBlock(const Ref<Plexa>&, const SurfacePlane
 
 // Fills the surface, the ends of its rows included, with the black of its format.
 void ClearSurface(const Ref<Plexa>&);
+
+// Copies a rectangle of one surface to a place of the same size in another of the same format. Rows count from the top,
+// and both start at the edge of a group of pixels that are stored together.
+void CopySurfacePart(const Ref<Plexa>& from, const IRect& part, const Ref<Plexa>& to, const IRect& place);
 
 // Splits a picture that has Y', Cb, Cr and a fourth channel in each pixel into the planes of a two-plane surface, its
 // corner at (x, y). Those of its pixels that share a chroma sample are averaged. What falls outside the destination is

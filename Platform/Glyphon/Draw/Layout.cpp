@@ -1,6 +1,11 @@
 #include "Glyphon/Draw/Layout.h"
 
+#include <fontconfig/fontconfig.h>
+#include <pango/pangofc-fontmap.h>
+
 #include <algorithm>
+#include <cmath>
+#include <map>
 
 namespace glyphon {
 
@@ -28,11 +33,36 @@ static PangoContext* fonts() {
   return static_cast<PangoContext*>(context.get());
 }
 
+// By its PostScript name, such as "DejaVuSerif-Bold".
+static FontDescription installedFont(const std::string& postScriptName) {
+  using Pattern = BWOwned<FcPattern, FcPatternDestroy>;
+  using Properties = BWOwned<FcObjectSet, FcObjectSetDestroy>;
+  using Fonts = BWOwned<FcFontSet, FcFontSetDestroy>;
+  const Pattern wanted(FcPatternBuild(nullptr, FC_POSTSCRIPT_NAME, FcTypeString, postScriptName.c_str(), nullptr));
+  const Properties told(FcObjectSetBuild(FC_FAMILY, FC_WEIGHT, FC_SLANT, FC_WIDTH, nullptr));
+  const Fonts found(FcFontList(nullptr, wanted.get(), told.get()));
+  return FontDescription(found && found->nfont ? pango_fc_font_description_from_pattern(found->fonts[0], FALSE)
+                                               : nullptr);
+}
+
+// Whoever asks for a PostScript name that isn't installed still gets its style.
+static const PangoFontDescription* fontNamed(const std::string& name) {
+  static thread_local std::map<std::string, FontDescription> known;
+  FontDescription& font = known[name];
+  if (!font && name.find(' ') == name.npos) font = installedFont(name);
+  if (!font) {
+    std::string words = name;
+    std::ranges::replace(words, '-', ' ');
+    font.reset(pango_font_description_from_string(words.c_str()));
+  }
+  return font.get();
+}
+
 std::string validText(const std::string& text) {
   return BWOwned<char, g_free>(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size()))).get();
 }
 
-Layout layoutOf(std::span<const Run> runs) {
+Layout layoutOf(std::span<const Run> runs, std::vector<int>* ends) {
   Layout layout(pango_layout_new(fonts()));
   const Attributes attributes(pango_attr_list_new());
   std::string text;
@@ -44,12 +74,26 @@ Layout layoutOf(std::span<const Run> runs) {
       a->end_index = static_cast<guint>(text.size());
       pango_attr_list_insert(attributes.get(), a);
     };
-    const FontDescription font(pango_font_description_from_string(run.font.c_str()));
+    const FontDescription font(pango_font_description_copy(fontNamed(run.font)));
     pango_font_description_set_absolute_size(font.get(), run.size * PANGO_SCALE);
     add(pango_attr_font_desc_new(font.get()));
-    const auto part = [&](int i) { return static_cast<guint16>(run.color[i] * 65535 + 0.5); };
-    add(pango_attr_foreground_new(part(0), part(1), part(2)));
-    add(pango_attr_foreground_alpha_new(std::max<guint16>(part(3), 1)));  // 0 would stand for "not set"
+    const auto addColor = [&](const RGBA& color, auto* ofColor, auto* ofAlpha) {
+      const auto part = [&](size_t i) { return static_cast<guint16>(color[i] * 65535 + 0.5); };
+      add(ofColor(part(0), part(1), part(2)));
+      if (ofAlpha) add(ofAlpha(std::max<guint16>(part(3), 1)));  // 0 would stand for "not set"
+    };
+    using Alpha = PangoAttribute*(guint16);
+    const bool isHollow = run.outlineWidth > 0 && !run.outline;
+    addColor(isHollow ? RGBA{} : run.color, pango_attr_foreground_new, pango_attr_foreground_alpha_new);
+    if (run.background) addColor(*run.background, pango_attr_background_new, pango_attr_background_alpha_new);
+    if (run.underlines) {
+      add(pango_attr_underline_new(run.underlines > 1 ? PANGO_UNDERLINE_DOUBLE : PANGO_UNDERLINE_SINGLE));
+      addColor(run.color, pango_attr_underline_color_new, static_cast<Alpha*>(nullptr));
+    }
+    if (run.letterSpacing != 0)
+      add(pango_attr_letter_spacing_new(static_cast<int>(std::lround(run.letterSpacing * PANGO_SCALE))));
+    if (run.lineHeight > 0) add(pango_attr_line_height_new(run.lineHeight));
+    if (ends) ends->push_back(static_cast<int>(text.size()));
   }
   pango_layout_set_text(layout.get(), text.data(), static_cast<int>(text.size()));
   pango_layout_set_attributes(layout.get(), attributes.get());

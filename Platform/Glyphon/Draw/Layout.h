@@ -2,6 +2,8 @@
 #pragma once
 #include <pango/pangocairo.h>
 
+#include <span>
+
 #include "Basework/Owned.h"
 #include "Glyphon/DrawModule.h"
 
@@ -11,7 +13,8 @@ using Surface = BWOwned<cairo_surface_t, cairo_surface_destroy>;
 using Cairo = BWOwned<cairo_t, cairo_destroy>;
 using Layout = BWOwned<PangoLayout, g_object_unref>;
 
-Layout layoutOf(std::span<const Run>);      // for this thread only
+// For this thread only. `ends` tells where in its text each run ends.
+Layout layoutOf(std::span<const Run>, std::vector<int>* ends = nullptr);
 std::string validText(const std::string&);  // what is not UTF-8 becomes the replacement character
 inline double points(int pangoUnits) { return static_cast<double>(pangoUnits) / PANGO_SCALE; }
 

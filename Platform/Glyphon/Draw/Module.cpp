@@ -1,4 +1,5 @@
 // Measures and draws texts.
+#include <algorithm>
 #include <climits>
 
 #include "Glyphon/Draw/Layout.h"
@@ -8,14 +9,44 @@ namespace {
 
 using namespace glyphon;
 
-bool measure(std::span<const Run> runs, Measure& m) {
+using Places = BWOwned<PangoLayoutIter, pango_layout_iter_free>;
+
+Layout layoutOf(const Passage& passage, std::vector<int>* ends = nullptr) {
+  Layout layout = layoutOf(std::span(passage.runs), ends);
+  constexpr PangoAlignment kAlignments[] = {PANGO_ALIGN_LEFT, PANGO_ALIGN_CENTER, PANGO_ALIGN_RIGHT};
+  pango_layout_set_alignment(layout.get(), kAlignments[static_cast<int>(passage.alignment)]);
+  return layout;
+}
+
+bool measure(const Passage& passage, Measure& m) {
   PangoRectangle ink, all;
-  pango_layout_get_extents(layoutOf(runs).get(), &ink, &all);
-  m = {points(all.width), points(all.height), points(ink.x), points(ink.x + ink.width)};
+  pango_layout_get_extents(layoutOf(passage).get(), &ink, &all);
+  double outside = 0;
+  for (const Run& run : passage.runs) outside = std::max(outside, run.outlineWidth / 2);
+  m = {points(all.width), points(all.height), points(ink.x) - outside, points(ink.x + ink.width) + outside};
   return true;
 }
 
-bool draw(std::span<const Run> runs, double x, double y, double scale, uint8_t* pixels, size_t width, size_t height,
+void drawOutlines(cairo_t* cairo, PangoLayout* layout, const std::vector<Run>& runs, const std::vector<int>& ends) {
+  cairo_set_line_join(cairo, CAIRO_LINE_JOIN_ROUND);
+  const Places at(pango_layout_get_iter(layout));
+  do {
+    const PangoLayoutRun* glyphs = pango_layout_iter_get_run_readonly(at.get());
+    if (!glyphs) continue;  // the end of a line
+    const Run& run = runs[static_cast<size_t>(std::ranges::upper_bound(ends, glyphs->item->offset) - ends.begin())];
+    if (run.outlineWidth <= 0) continue;
+    PangoRectangle place;
+    pango_layout_iter_get_run_extents(at.get(), nullptr, &place);
+    cairo_move_to(cairo, points(place.x), points(pango_layout_iter_get_baseline(at.get())));
+    pango_cairo_glyph_string_path(cairo, glyphs->item->analysis.font, glyphs->glyphs);
+    const auto& [red, green, blue, alpha] = run.outline.value_or(run.color);
+    cairo_set_source_rgba(cairo, red, green, blue, alpha);
+    cairo_set_line_width(cairo, run.outlineWidth);
+    cairo_stroke(cairo);
+  } while (pango_layout_iter_next_run(at.get()));
+}
+
+bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pixels, size_t width, size_t height,
           size_t rowBytes) {
   if (width > kLongestBitmapSide || height > kLongestBitmapSide || rowBytes > INT_MAX) return false;
   const Surface surface(cairo_image_surface_create_for_data(pixels, CAIRO_FORMAT_ARGB32, static_cast<int>(width),
@@ -23,7 +54,10 @@ bool draw(std::span<const Run> runs, double x, double y, double scale, uint8_t* 
   const Cairo cairo(cairo_create(surface.get()));
   cairo_translate(cairo.get(), x, y);
   cairo_scale(cairo.get(), scale, scale);
-  pango_cairo_show_layout(cairo.get(), layoutOf(runs).get());
+  std::vector<int> ends;
+  const Layout layout = layoutOf(passage, &ends);
+  pango_cairo_show_layout(cairo.get(), layout.get());
+  drawOutlines(cairo.get(), layout.get(), passage.runs, ends);
   cairo_surface_flush(surface.get());
   return cairo_status(cairo.get()) == CAIRO_STATUS_SUCCESS;
 }

@@ -78,7 +78,7 @@ struct QuarnBankFunctions : QuarnBankRowFunctions<float> {
   void (*interpolate)(const float* in, const QuarnBankTaps<4>*, uint32_t count, float* out);
   void (*resample)(const float* in, const QuarnBankTaps<12>*, uint32_t count, float* out);
   // Adds to rows of sums, `stride` floats apart, what lies on the lines at `first`, first + step and so on, between
-  // pixels too. The step is at most 1. The texture has four halves or floats to a pixel; its two outermost columns on
+  // pixels too. The texture has four halves or floats to a pixel; its two outermost columns on
   // each side go on without end.
   void (*addReduced)(const qrn_texture&, const QuarnBankLine* lines, uint32_t height, double first, double step,
                      uint32_t width, float* sums, size_t stride);

@@ -1,4 +1,4 @@
-// What lies at one part of the way to each pixel is a copy of the picture, reduced towards the centre. The copies are
+// What lies at one part of the way to each pixel is a copy of the picture, scaled about the centre. The copies are
 // added up tile by tile.
 #include <cmath>
 
@@ -59,7 +59,7 @@ void addCopy(const Destination& source, const Axis& columns, const Axis& rows, f
 
 Ref<QKBImageRadialMean> QKBImageRadialMean::withDevice(const Ref<QRNDevice>& device, double centerX, double centerY,
                                                        std::vector<double> parts) {
-  const auto fits = [](double part) { return part >= 0 && part <= 1; };
+  const auto fits = [](double part) { return part >= 0 && std::isfinite(part); };
   if (!device || !std::isfinite(centerX) || !std::isfinite(centerY) || parts.empty() ||
       !std::ranges::all_of(parts, fits))
     return nullptr;

@@ -3,11 +3,15 @@
 
 #include <dlfcn.h>
 
+#include <cstring>
+#include <map>
+#include <mutex>
 #include <set>
 
 #include "Quarn/Frontend/Declarations.h"
 #include "Quarn/Frontend/Limits.h"
 #include "Quarn/Frontend/Separate.h"
+#include "Quarn/Serial.h"
 #include "clang/CodeGen/CodeGenAction.h"
 #include "clang/Frontend/CompilerInstance.h"
 #include "clang/Frontend/FrontendActions.h"
@@ -22,6 +26,7 @@
 #include "llvm/Support/MemoryBuffer.h"
 #include "llvm/Support/Path.h"
 #include "llvm/Support/VirtualFileSystem.h"
+#include "llvm/Support/xxhash.h"
 
 using namespace clang;
 
@@ -29,12 +34,30 @@ namespace quarn {
 
 namespace {
 
-constexpr const char* kHeader = "/quarn/language.h";
-constexpr const char* kPrecompiled = "/quarn/language.pch";
+constexpr const char* kHeader = "/quarn/header.h";
+constexpr const char* kPrecompiled = "/quarn/header.pch";
+
+// The macros "kernel" and "threadgroup" are names of attributes too; there they get another spelling of the same
+// length.
+std::string respell(std::string_view source) {
+  std::string text(source);
+  constexpr std::pair<std::string_view, std::string_view> kWords[] = {{"kernel", "kernl_"},
+                                                                      {"threadgroup", "threadgrp__"}};
+  for (size_t at = text.find("[["); at != std::string::npos; at = text.find("[[", at + 2)) {
+    const size_t word = text.find_first_not_of(" \t", at + 2);
+    for (auto& [from, to] : kWords)
+      if (word != std::string::npos && text.compare(word, from.size(), from) == 0 &&
+          !std::isalnum(static_cast<unsigned char>(text[word + from.size()])) && text[word + from.size()] != '_')
+        text.replace(word, to.size(), to);
+  }
+  return text;
+}
 
 using Files = llvm::IntrusiveRefCntPtr<llvm::vfs::InMemoryFileSystem>;
-Files languageFiles() {
+Files languageFiles(const Header& header) {
   auto files = llvm::makeIntrusiveRefCnt<llvm::vfs::InMemoryFileSystem>();
+  const std::string text = "#include \"language.h\"\n" + respell(header.text);
+  files->addFile(kHeader, 0, llvm::MemoryBuffer::getMemBufferCopy(text));
   for (auto* f = kLanguageFiles; f->name; f++)
     files->addFile(std::string("/quarn/") + f->name, 0, llvm::MemoryBuffer::getMemBuffer(f->text, f->name));
   // Sources may name the standard library, which is always there.
@@ -59,28 +82,47 @@ std::unique_ptr<CompilerInstance> makeInstance(const Files& files, std::vector<c
   instance->getDiagnostics().setIgnoreAllWarnings(true);
   LangOptions& language = instance->getLangOpts();
   language.SinglePrecisionConstants = true;
-  language.GNUAsm = false;  // it could run and read anything
+  language.GNUAsm = false;                  // it could run and read anything
+  language.PCHInstantiateTemplates = true;  // else each source does that for all of the header
   instance->createFileManager(files);
   return instance;
 }
 
-std::string makePrecompiled(std::string& messages) {
+// A header as Clang reads it fastest, and the constants that it declares.
+struct Precompiled {
+  std::string bytes;  // none when it can't be made
+  std::vector<ConstantUse> constants;
+};
+
+Precompiled makePrecompiled(const Header& header, std::string& messages) {
   llvm::raw_string_ostream out(messages);
-  auto files = languageFiles();
-  auto instance = makeInstance(files, {kHeader}, out);
+  auto instance = makeInstance(languageFiles(header), {kHeader}, out);
   instance->getFrontendOpts().Inputs = {
       FrontendInputFile(kHeader, InputKind(Language::CXX, InputKind::Source, false, InputKind::HeaderUnit_None, true))};
 
   // As the ordinary action, but into memory.
   struct Action : GeneratePCHAction {
     std::shared_ptr<PCHBuffer> buffer = std::make_shared<PCHBuffer>();
+    Declarations all;
+    std::vector<ConstantUse> constants;
     std::unique_ptr<ASTConsumer> CreateASTConsumer(CompilerInstance& c, StringRef) override {
-      return std::make_unique<PCHGenerator>(c.getPreprocessor(), c.getModuleCache(), "", "", buffer,
-                                            c.getFrontendOpts().ModuleFileExtensions, false, false, false, false);
+      std::vector<std::unique_ptr<ASTConsumer>> consumers;
+      consumers.push_back(makeAdjuster(all));
+      consumers.push_back(std::make_unique<PCHGenerator>(c.getPreprocessor(), c.getModuleCache(), "", "", buffer,
+                                                         c.getFrontendOpts().ModuleFileExtensions, false, false, false,
+                                                         false));
+      return std::make_unique<MultiplexConsumer>(std::move(consumers));
+    }
+    void EndSourceFileAction() override {
+      for (auto* v : all.constants) constants.push_back(describeConstant(v, all));
+      GeneratePCHAction::EndSourceFileAction();
     }
   } action;
-  if (!instance->ExecuteAction(action) || !action.buffer->IsComplete) return {};
-  return {action.buffer->Data.begin(), action.buffer->Data.end()};
+  Declarations::current = &action.all;
+  const bool done = instance->ExecuteAction(action) && action.buffer->IsComplete;
+  Declarations::current = nullptr;
+  if (!done) return {};
+  return {{action.buffer->Data.begin(), action.buffer->Data.end()}, std::move(action.constants)};
 }
 
 // This stands after the source. By then all its functions are declared, and their thunks follow.
@@ -150,22 +192,6 @@ struct Action : EmitLLVMOnlyAction {
   std::vector<ConstantUse> constants;
 };
 
-// The macros "kernel" and "threadgroup" are names of attributes too; there they get another spelling of the same
-// length.
-std::string respell(std::string_view source) {
-  std::string text(source);
-  constexpr std::pair<std::string_view, std::string_view> kWords[] = {{"kernel", "kernl_"},
-                                                                      {"threadgroup", "threadgrp__"}};
-  for (size_t at = text.find("[["); at != std::string::npos; at = text.find("[[", at + 2)) {
-    const size_t word = text.find_first_not_of(" \t", at + 2);
-    for (auto& [from, to] : kWords)
-      if (word != std::string::npos && text.compare(word, from.size(), from) == 0 &&
-          !std::isalnum(static_cast<unsigned char>(text[word + from.size()])) && text[word + from.size()] != '_')
-        text.replace(word, to.size(), to);
-  }
-  return text;
-}
-
 // Takes definitions and the switch that warnings never need, nothing else: other switches could name files.
 bool definitions(std::string_view arguments, std::vector<std::string>& out, std::string& messages) {
   while (!arguments.empty()) {
@@ -188,40 +214,86 @@ constexpr uint64_t kBuild =
 #include "compiler-build.inc"
     ;
 
-std::string precompiledLanguage(std::string& messages) {
-  const std::string language = makePrecompiled(messages);
-  return language.empty() ? language : std::string(reinterpret_cast<const char*>(&kBuild), sizeof kBuild) + language;
-}
-
 namespace {
-// The file beside this module, if it is of this build, else made anew.
-std::string findPrecompiled(std::string& messages) {
+
+struct FileHead {
+  uint64_t build, text, constants;  // the last one is a length
+};
+uint64_t digestOf(const Header& header) { return llvm::xxh3_64bits(StringRef(header.text)); }
+
+// What stands before the sources of this process.
+struct Prelude {
+  std::unique_ptr<llvm::MemoryBuffer> memory;
+  StringRef bytes;  // none when it can't be made
+  std::vector<ConstantUse> constants;
+  std::string problem;
+};
+
+// The file beside this module, if it is of this build and of this text.
+bool readPrelude(const Header& header, Prelude& to) {
   Dl_info here{};
   dladdr(&kBuild, &here);
   SmallString<128> path(here.dli_fname ? here.dli_fname : "");
   llvm::sys::path::remove_filename(path);
-  llvm::sys::path::append(path, "quarn-language.pch");
-  auto file = llvm::MemoryBuffer::getFile(path);
-  if (!file || !(*file)->getBuffer().starts_with(StringRef(reinterpret_cast<const char*>(&kBuild), sizeof kBuild)))
-    return makePrecompiled(messages);
-  return (*file)->getBuffer().drop_front(sizeof kBuild).str();
+  llvm::sys::path::append(path, header.file);
+  auto file = llvm::MemoryBuffer::getFile(path, false, false);
+  FileHead head{};
+  if (!file || (*file)->getBufferSize() < sizeof head) return false;
+  to.memory = std::move(*file);
+  to.bytes = to.memory->getBuffer();
+  std::memcpy(&head, to.bytes.data(), sizeof head);
+  to.bytes = to.bytes.drop_front(sizeof head);
+  if (head.build != kBuild || head.text != digestOf(header) || head.constants > to.bytes.size()) return false;
+  Reader constants(to.bytes.take_front(head.constants));
+  constants(to.constants);
+  to.bytes = to.bytes.drop_front(head.constants);
+  return constants.complete();
 }
+
+std::unique_ptr<const Prelude> makePrelude(const Header& header) {
+  auto made = std::make_unique<Prelude>();
+  if (readPrelude(header, *made)) return made;
+  Precompiled anew = makePrecompiled(header, made->problem);
+  made->constants = std::move(anew.constants);
+  made->memory = llvm::MemoryBuffer::getMemBufferCopy(anew.bytes);
+  made->bytes = made->memory->getBuffer();
+  return made;
+}
+
+const Prelude& preludeOf(const Header& header) {
+  static auto& lock = *new std::mutex;
+  static auto& all = *new std::map<uint64_t, std::unique_ptr<const Prelude>>;
+  std::lock_guard guard(lock);
+  auto& prelude = all[digestOf(header)];
+  if (!prelude) prelude = makePrelude(header);
+  return *prelude;
+}
+
 }  // namespace
 
-bool compileSource(std::string_view source, std::string_view arguments, LibraryCode& library, std::string& messages) {
-  [[clang::no_destroy]] static std::string problem;
-  [[clang::no_destroy]] static const std::string precompiled = findPrecompiled(problem);
-  if (precompiled.empty()) {
-    messages = problem;
+bool precompile(const Header& header, std::string& file, std::string& messages) {
+  const Precompiled made = makePrecompiled(header, messages);
+  Writer constants;
+  constants(made.constants);
+  const FileHead head{kBuild, digestOf(header), constants.bytes.size()};
+  file = std::string(reinterpret_cast<const char*>(&head), sizeof head) + constants.bytes + made.bytes;
+  return !made.bytes.empty();
+}
+
+bool compileSource(const Header& header, std::string_view source, std::string_view arguments, LibraryCode& library,
+                   std::string& messages) {
+  const Prelude& prelude = preludeOf(header);
+  if (prelude.bytes.empty()) {
+    messages = prelude.problem;
     return false;
   }
   std::vector<std::string> defined;
   if (!definitions(arguments, defined, messages)) return false;
 
   llvm::raw_string_ostream out(messages);
-  auto files = languageFiles();
+  auto files = languageFiles(header);
   files->setCurrentWorkingDirectory("/");
-  files->addFile(kPrecompiled, 0, llvm::MemoryBuffer::getMemBuffer(precompiled, "", false));
+  files->addFile(kPrecompiled, 0, llvm::MemoryBuffer::getMemBuffer(prelude.bytes, "", false));
   const std::string text = respell(source) + "\n;\n" + std::string(kThunks);
   files->addFile("/program_source", 0, llvm::MemoryBuffer::getMemBuffer(text));
   std::vector<const char*> switches;
@@ -233,6 +305,7 @@ bool compileSource(std::string_view source, std::string_view arguments, LibraryC
   llvm::LLVMContext context;
   auto instance = makeInstance(files, switches, out);
   Action action(context, all, library, text.size() - kThunks.size());
+  action.constants = prelude.constants;
   const bool done = instance->ExecuteAction(action);
   Declarations::current = nullptr;
   auto module = done ? action.takeModule() : nullptr;

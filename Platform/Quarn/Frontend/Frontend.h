@@ -7,7 +7,8 @@
 namespace quarn {
 
 // Arguments are "-DNAME", "-DNAME=value" and "-w", separated by blanks. False leaves Clang's messages.
-bool compileSource(std::string_view source, std::string_view arguments, LibraryCode&, std::string& messages);
+bool compileSource(const Header&, std::string_view source, std::string_view arguments, LibraryCode&,
+                   std::string& messages);
 
 // The texts of the language; the last has no name.
 struct LanguageFile {
@@ -16,7 +17,7 @@ struct LanguageFile {
 };
 extern const LanguageFile kLanguageFiles[];
 
-// The language's header in Clang's own form, after a mark of this build. A file of this stands beside the module.
-std::string precompiledLanguage(std::string& messages);
+// The contents of the header's file: a mark of this build and of the text, and what both declare in Clang's own form.
+bool precompile(const Header&, std::string& file, std::string& messages);
 
 }  // namespace quarn

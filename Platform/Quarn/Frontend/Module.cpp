@@ -18,18 +18,14 @@ const LanguageFile kLanguageFiles[] = {
 #include "language-files.inc"
     {nullptr, {}}};
 
-static bool compile(std::string_view source, std::string_view arguments, std::string& library, std::string& messages) {
+static bool compile(const Header& header, std::string_view source, std::string_view arguments, std::string& library,
+                    std::string& messages) {
   LibraryCode made;
-  if (!compileSource(source, arguments, made, messages)) return false;
+  if (!compileSource(header, source, arguments, made, messages)) return false;
   Writer w;
   w(made);
   library = std::move(w.bytes);
   return true;
-}
-
-static bool precompile(std::string& file, std::string& messages) {
-  file = precompiledLanguage(messages);
-  return !file.empty();
 }
 
 }  // namespace quarn

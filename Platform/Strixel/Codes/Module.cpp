@@ -5,6 +5,7 @@
 #include "Basework/Export.h"
 #include "Strixel/Codes/Guesses.h"
 #include "Strixel/Codes/Reader.h"
+#include "Strixel/Codes/Writer.h"
 
 namespace codes {
 namespace {
@@ -118,4 +119,5 @@ std::vector<QRSymbol> findQRSymbols(const Pixels& pixels) {
 }  // namespace
 }  // namespace codes
 
-extern "C" BW_EXPORT const codes::Module strixel_module = {.qrSymbols = &codes::findQRSymbols};
+extern "C" BW_EXPORT const codes::Module strixel_module = {
+    .qrSymbols = &codes::findQRSymbols, .write = &codes::writeSymbol, .drawQR = &codes::drawQRSymbol};

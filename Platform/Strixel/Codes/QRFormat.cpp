@@ -7,10 +7,10 @@
 namespace codes {
 namespace {
 
-constexpr int kVersions = 40, kMasks = 8, kFormatBits = 15;
+constexpr int kMasks = 8;
 
 // The code words that correct errors, by level and version.
-constexpr uint16_t kCorrectingWords[4][kVersions] = {
+constexpr uint16_t kCorrectingWords[4][kQRVersions] = {
     {10,  16,  26,  36,  48,  64,  72,  88,  110, 130, 150, 176, 198, 216,  240,  280,  308,  338,  364,  416,
      442, 476, 504, 560, 588, 644, 700, 728, 784, 812, 868, 924, 980, 1036, 1064, 1120, 1204, 1260, 1316, 1372},
     {7,   10,  15,  20,  26,  36,  40,  48,  60,  72,  80,  96,  104, 120, 132, 144, 168, 180, 196, 224,
@@ -31,15 +31,6 @@ constexpr int allWords(int version) {
   return modules / 8;
 }
 static_assert(allWords(1) == 26 && allWords(7) == 196 && allWords(40) == 3706);
-
-// Five bits with their BCH code, as they stand in the symbol.
-int formatWord(int level, int mask) {
-  const int data = (level << 3 | mask) << 10;
-  int remainder = data;
-  for (int bit = 14; bit >= 10; bit--)
-    if (remainder >> bit & 1) remainder ^= 0x537 << (bit - 10);
-  return (data | remainder) ^ 0x5412;
-}
 
 // The brightness of a symbol's modules, wherever the perspective puts them.
 class Grid {
@@ -64,11 +55,9 @@ class Grid {
     return pixels_.gray[pixel(y_, pixels_.height) * pixels_.rowBytes + pixel(x_, pixels_.width)];
   }
 
-  // Both copies of a bit of the format: one runs around the top left finder, the other beside the two others.
   int formatBit(int bit) const {
-    const auto pastTiming = [](int i) { return i < 6 ? i : i + 1; };
-    return bit < 8 ? at(8, pastTiming(bit)) + at(side_ - 1 - bit, 8)
-                   : at(pastTiming(14 - bit), 8) + at(8, side_ - kFormatBits + bit);
+    const auto [a, b] = placesOfFormatBit(bit, side_);
+    return at(a.column, a.row) + at(b.column, b.row);
   }
 
  private:
@@ -80,10 +69,29 @@ class Grid {
 
 }  // namespace
 
+int correctingWords(int version, int level) { return kCorrectingWords[level][version - 1]; }
+int dataWords(int version, int level) { return allWords(version) - correctingWords(version, level); }
+
 int versionHolding(size_t codeWords, int level) {
-  for (int version = 1; version <= kVersions; version++)
-    if (static_cast<size_t>(allWords(version) - kCorrectingWords[level][version - 1]) == codeWords) return version;
+  for (int version = 1; version <= kQRVersions; version++)
+    if (static_cast<size_t>(dataWords(version, level)) == codeWords) return version;
   return 0;
+}
+
+// Five bits with their BCH code.
+int formatWord(int level, int mask) {
+  const int data = (level << 3 | mask) << 10;
+  int remainder = data;
+  for (int bit = 14; bit >= 10; bit--)
+    if (remainder >> bit & 1) remainder ^= 0x537 << (bit - 10);
+  return (data | remainder) ^ 0x5412;
+}
+
+// One copy runs around the top left finder, the other beside the two others.
+std::array<Place, 2> placesOfFormatBit(int bit, int side) {
+  const auto pastTiming = [](int i) { return i < 6 ? i : i + 1; };
+  if (bit < 8) return {Place{8, pastTiming(bit)}, Place{side - 1 - bit, 8}};
+  return {Place{pastTiming(14 - bit), 8}, Place{8, side - kFormatBits + bit}};
 }
 
 // The word that agrees best with the brightness needs no threshold, which blur and shade would move.

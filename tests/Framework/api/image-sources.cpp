@@ -324,7 +324,23 @@ TEST(Archives, HoldPixels) {
   const auto image = VLImage::imageWithLXImage(picture());
   const auto archive = bwArchivedData(image->imageByApplyingTransform({1, 0, 0, 1, 7, 9}));
   ASSERT_TRUE(archive);
-  expectPicture(as<VLImage>(bwUnarchivedObject(allowed, *archive)), "archive");
+  expectPicture(as<VLImage>(bwUnarchivedObject(allowed, *archive))->imageByApplyingTransform({1, 0, 0, 1, -7, -9}),
+                "archive");
+  // What bytes of device RGB can't hold.
+  const struct {
+    VLFormat format;
+    const char* space;
+    float red;
+  } deep[] = {{kVLFormatRGBAf, kLXColorSpaceExtendedLinearSRGB, 412},
+              {kVLFormatRGBAf, kLXColorSpaceSRGB, 0.50001f},
+              {kVLFormatRGBAf, kLXColorSpaceDisplayP3, 1}};
+  for (const auto& [format, space, red] : deep) {
+    const float pixel[] = {red, 0, 0, 1};
+    const auto one = VLImage::imageWithBitmapData(BWData::withBytes(pixel, sizeof pixel), sizeof pixel, {1, 1}, format,
+                                                  {{kVLImageColorSpace, LXColorSpaceCreateWithName(space)}});
+    const float wanted = firstValue(one);
+    EXPECT_NEAR(firstValue(as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(one)))), wanted, 2e-6 * wanted);
+  }
   EXPECT_FALSE(bwArchivedData(VLImage::redImage()));
   // Sizes that the data doesn't hold.
   std::string text(archive->text());

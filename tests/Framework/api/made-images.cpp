@@ -134,11 +134,29 @@ TEST(Accumulator, BlendsWithWhatIsThere) {
   };
   const auto store = with(VLBlendKernel::componentAdd());
   for (int i = 0; i < 3; ++i) store->setImage(colored(0.25, 0, 0, 0.25, {0, 0, 12, 100}));
-  expectColor(colorAt(store->image(), 11, 22), {0.1875, 0, 0, 0.75}, 1e-6, "sum");
+  constexpr double kLight = 0.0508761;  // of a quarter in sRGB
+  expectColor(colorAt(store->image(), 11, 22), {0.75 * kLight, 0, 0, 0.75}, 1e-6, "sum");
   expectColor(colorAt(store->image(), 13, 22), {0, 0, 0, 0}, 0, "beside");
   EXPECT_EQ(log.text(), "");
   EXPECT_TRUE(with("no kernel"));
   EXPECT_TRUE(log.has("blendKernel ignored (invalid value of type 'BWString')."));
+}
+
+TEST(Accumulator, KeepsTheColorsOfAnySpace) {
+  const auto usual = VLContext::context();
+  const float stored[] = {0.8f, 0.1f, 0.3f, 1};
+  for (const VLFormat format : {kVLFormatRGBA8, kVLFormatRGBAh})
+    for (const char* space : {kLXColorSpaceSRGB, kLXColorSpaceLinearSRGB, kLXColorSpaceDisplayP3}) {
+      const auto image =
+          VLImage::imageWithBitmapData(BWData::withBytes(stored, sizeof stored), sizeof stored, {1, 1}, kVLFormatRGBAf,
+                                       {{kVLImageColorSpace, LXColorSpaceCreateWithName(space)}});
+      const auto store = VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 1, 1}, format, nullptr);
+      store->setImage(image);
+      const auto red = [&](const Ref<VLImage>& i) {
+        return *Pixels(1, 1, kVLFormatRGBAf).render(usual, i, {0, 0}).at<float>(0, 0);
+      };
+      EXPECT_NEAR(red(store->image()), red(image), 0.003) << space;
+    }
 }
 
 TEST(Accumulator, RefusesWhatItCantStore) {

@@ -92,6 +92,56 @@ TEST_P(ProcessorOutput, IsNeverBeyondTheExtent) {
   }
 }
 
+// The sum of all inputs.
+class Total final : public VLImageProcessorKernel {
+  VL_PROCESSOR(Total)
+  VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  LXRect roiForInput(int, const Ref<BWDictionary>&, const LXRect&) const override { return LXRectInfinite; }
+  bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>& output,
+                         Ref<BWError>*) const override {
+    vec4 sum{};
+    for (const auto& input : inputs) {
+      EXPECT_EQ(input->region(), (LXRect{0, 0, 2, 2}));
+      sum += *static_cast<const vec4*>(input->baseAddress());
+    }
+    *static_cast<vec4*>(output->baseAddress()) = sum;
+    return true;
+  }
+};
+
+TEST(Processor, GetsAllOfAnyNumberOfImages) {
+  std::vector<Ref<VLImage>> images;
+  float sum = 0;
+  for (int i = 0; i < 1000; i++) {
+    images.push_back(VL::picture(2, 2, [=](int, int) { return vec4{float(i), 1, 0, 1}; }));
+    sum += float(i);
+  }
+  VL::expectPicture(Total::shared().applyWithExtent({0, 0, 1, 1}, images), {0, 0, 1, 1},
+                    [=](int, int) { return vec4{sum, 1000, 0, 1000}; });
+}
+
+// Red from a list that lies in another.
+class Listed final : public VLImageProcessorKernel {
+  VL_PROCESSOR(Listed)
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  bool processWithInputs(const Inputs&, const Ref<BWDictionary>& a, const Ref<VLImageProcessorOutput>& output,
+                         Ref<BWError>*) const override {
+    const auto inner = as<BWArray>((*as<BWArray>((*a)["lists"]))[0]);
+    *static_cast<vec4*>(output->baseAddress()) = {(*inner)[0]->floatValue(), 0, 0, 1};
+    return true;
+  }
+};
+
+TEST(Processor, KeepsTheListsThatItWasGiven) {
+  const auto list = BWArray::of(5);
+  const auto red = [&] { return Listed::shared().applyWithExtent({0, 0, 1, 1}, {}, {{"lists", BWArray::of(list)}}); };
+  const auto before = red();
+  list->set(0, 7);
+  for (const auto& [image, value] : {std::pair(before, 5.0f), {red(), 7.0f}})
+    VL::expectPicture(image, {0, 0, 1, 1}, [=](int, int) { return vec4{value, 0, 0, 1}; });
+}
+
 TEST(Processor, EachOfAChainGetsItsOwnFormats) {
   const auto step = [](const Ref<VLImage>& image, VLFormat reads, VLFormat writes) {
     return image->imageWithExtent(

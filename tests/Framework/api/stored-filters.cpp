@@ -116,6 +116,51 @@ TEST(StoredFilter, ATurnedCropIsRebuiltFromItsDescription) {
   }
 }
 
+// Each way to turn a photo, and to crop it before or after that: read by this library, and from the description alone.
+TEST(StoredFilter, ACroppedPhotoCanBeTurned) {
+  const LXRect photo{0, 0, 100, 50}, small{10, 5, 40, 20};
+  const auto shown = [&](const std::vector<Ref<VLFilter>>& filters) {
+    Ref<VLImage> image = VLImage::redImage()->imageByCroppingToRect(photo);
+    for (const auto& f : filters) {
+      f->setValue(image, "inputImage");
+      image = f->outputImage();
+    }
+    return image->extent();
+  };
+  for (const LXAffineTransform& m :
+       {LXAffineTransform{0, 1, -1, 0, 50, 0}, {0, -1, 1, 0, 0, 100}, {-1, 0, 0, -1, 100, 50}, {0, 1, -1, 0, 0, 0}}) {
+    const auto turn = VLFilter::filterWithName("VLAffineTransform", {{"inputTransform", m}});
+    const LXRect turned = LXRectApplyAffineTransform(small, m);
+    const auto crop = VLFilter::filterWithName("VLCrop", {{"inputRectangle", small}});
+    const auto cropTurned = VLFilter::filterWithName("VLCrop", {{"inputRectangle", turned}});
+    for (const auto& filters : {std::vector{turn}, {crop, turn}, {turn, cropTurned}}) {
+      const LogCapture log;
+      const auto written = VLFilter::_propertyArrayFromFilters(filters, photo);
+      EXPECT_EQ(log.text(), "");
+      const LXRect wanted = shown(filters);
+      EXPECT_EQ(shown(VLFilter::_filterArrayFromProperties(written, photo)), wanted);
+      const auto description = make<BWArray>();
+      for (const auto& p : *written)
+        if (as<LXImageMetadataTag>(p)->space() == kCameraRawSpace) description->push_back(p);
+      const LXRect rebuilt = shown(VLFilter::_filterArrayFromProperties(description, photo));
+      EXPECT_NEAR(rebuilt.width, wanted.width, 1) << m.b << " " << filters.size();
+      EXPECT_NEAR(rebuilt.height, wanted.height, 1) << m.b << " " << filters.size();
+    }
+  }
+}
+
+TEST(StoredFilter, OneThatXMLCantHoldIsLeftOut) {
+  const auto ev = VLFilter::filterWithName("VLExposureAdjust", {{"inputEV", 0.5}});
+  const auto bell = VLFilter::filterWithName("Stored", {{"inputText", "a\ab"}});
+  bell->setValue(nullptr, "inputTint");
+  bell->setValue(nullptr, "inputTransform");
+  const LogCapture log;
+  const auto back = VLFilter::filterArrayFromSerializedXMP(
+      VLFilter::serializedXMPFromFilters({bell, ev}, {0, 0, 100, 50}), {0, 0, 100, 50});
+  ASSERT_EQ(back.size(), 1u);
+  EXPECT_TRUE(log.has("inputText holds a character that XML can't"));
+}
+
 TEST(StoredFilter, ACropOfNothingStaysOne) {
   const auto keepsAll = [](const Ref<VLFilter>& crop) {
     crop->setValue(VLImage::imageWithColor(VLColor::redColor()), "inputImage");
@@ -284,6 +329,17 @@ TEST(FilterGenerator, ComesBackFromAFile) {
     EXPECT_EQ(damaged("VLColorInvert", writesFiles), "Unknown filer in filter generator archive");
   EXPECT_EQ(damaged("<key>archive_version</key>", "<key>archive</key>"),
             "Invalid version of the filter generator archive");
+}
+
+TEST(FilterGenerator, WithoutItsOutputGivesNoPicture) {
+  const TestFolder folder;
+  const auto url = BWURL::fileURLWithPath(folder / "old.plist");
+  const auto generator = make<VLFilterGenerator>();
+  generator->exportKey("outputOfThen", VLFilter::filterWithName("VLColorInvert"), "outputImage");
+  ASSERT_TRUE(generator->writeToURL(url));
+  const LogCapture log;
+  EXPECT_FALSE(VLFilterGenerator::filterGeneratorWithContentsOfURL(url)->filter()->outputImage());
+  EXPECT_TRUE(log.has("\"outputImage\" of a filter graph is missing"));
 }
 
 // Writes a text where a generator has its dictionary.

@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include "Lattix/Color.h"
+#include "Velorin/VLFilter.h"
+#include "support/log-capture.h"
 #include "support/pixels.h"
 
 namespace {
@@ -45,6 +48,81 @@ TEST(Text, HasTheSizeOfItsScaleAndMargin) {
   EXPECT_FALSE(image("Velorin", -1, 0));
   EXPECT_FALSE(image("Velorin", 1e6, 0));
   EXPECT_FALSE(VLImage::imageWithAttributedString(nullptr, kVLFormatRGBA8));
+}
+
+// What a style does to the picture of a word, in black on clear.
+TEST(Text, HasTheStylesOfItsParts) {
+  const auto white = LXColorCreate(LXColorSpaceCreateWithName(kLXColorSpaceSRGB), std::array{1., 1., 1., 1.});
+  struct Drawn {
+    double width, height, ink, black;
+  };
+  const auto drawn = [](const char* words, const Ref<BWDictionary>& style) {
+    style->set(kGYFontAttributeName, GYFontCreateWithName("Sans", 40));
+    const auto i = VLImage::imageWithAttributedString(make<BWAttributedString>(words, style), kVLFormatRGBA8,
+                                                      {{kVLImageTextPadding, 2}});
+    Drawn d{i->extent().width, i->extent().height, 0, 0};
+    const Pixels p = Pixels(size_t(d.width), size_t(d.height), kVLFormatRGBAf).render(VLContext::context(), i);
+    for (size_t y = 0; y < p.height; ++y)
+      for (size_t x = 0; x < p.width; ++x) {
+        const float* c = p.at<float>(x, y);
+        d.ink += static_cast<double>(c[3]);
+        d.black += static_cast<double>(c[3] - c[0]);
+      }
+    return d;
+  };
+  const auto plain = drawn("HIH", make<BWDictionary>());
+  EXPECT_GT(drawn("HIH", {{kGYUnderlineAttributeName, 1}}).ink, plain.ink + plain.width / 2);
+  EXPECT_GT(drawn("HIH", {{kGYUnderlineAttributeName, 2}}).ink, plain.ink + 1.5 * plain.width);
+  EXPECT_NEAR(drawn("HIH", {{kGYLetterSpacingAttributeName, 10}}).width, plain.width + 30, 11);
+  EXPECT_GT(drawn("HIH", {{kGYBackgroundColorAttributeName, white}}).ink, 0.8 * plain.width * plain.height);
+  EXPECT_NEAR(drawn("HIH", {{kGYBackgroundColorAttributeName, white}}).black, plain.black, 0.1 * plain.black);
+  const auto hollow = drawn("HIH", {{kGYOutlineWidthAttributeName, 1}});
+  EXPECT_TRUE(hollow.ink > 0.1 * plain.ink && hollow.ink < 0.8 * plain.ink) << hollow.ink << " of " << plain.ink;
+  const auto framed = drawn("HIH", {{kGYOutlineWidthAttributeName, 2}, {kGYOutlineColorAttributeName, white}});
+  EXPECT_GT(framed.ink, 1.1 * plain.ink);
+  EXPECT_LT(framed.black, 0.9 * plain.black);
+  const double lines = drawn("H\nH", make<BWDictionary>()).height;
+  EXPECT_NEAR(drawn("H\nH", {{kGYLineHeightAttributeName, 2}}).height, 2 * lines, 6);
+}
+
+TEST(Text, LinesAreAligned) {
+  const auto leftOf = [](const char* alignment) {
+    const auto i = VLImage::imageWithAttributedString(
+        make<BWAttributedString>("HHHHHHHHHHHH\nI", BWDictionary::of({{kGYAlignmentAttributeName, alignment}})),
+        kVLFormatLA8);
+    const Pixels p =
+        Pixels(size_t(i->extent().width), size_t(i->extent().height), kVLFormatRGBAf).render(VLContext::context(), i);
+    for (size_t x = 0; x < p.width; ++x)
+      for (size_t y = p.height * 5 / 8; y < p.height; ++y)
+        if (p.at<float>(x, y)[3] > 0.3f) return double(x) / double(p.width);
+    return -1.;
+  };
+  EXPECT_LT(leftOf("left"), 0.2);
+  EXPECT_NEAR(leftOf("center"), 0.5, 0.1);
+  EXPECT_GT(leftOf("right"), 0.8);
+}
+
+TEST(Text, SaysWhatItCannotDo) {
+  const LogCapture log;
+  const auto string = make<BWAttributedString>(
+      "a", BWDictionary::of({{"GYShadow", 1}, {kGYUnderlineAttributeName, "yes"}, {kGYLineHeightAttributeName, 1}}));
+  EXPECT_TRUE(VLImage::imageWithAttributedString(string, kVLFormatRGBA8));
+  EXPECT_TRUE(log.has("\"GYShadow\"") && log.has("\"GYUnderline\"") && !log.has("GYLineHeight")) << log.text();
+  EXPECT_FALSE(image(std::string(5000, 'W').c_str(), 1, 0));
+  EXPECT_TRUE(log.has("the text is too large")) << log.text();
+}
+
+TEST(Text, FontsAreFoundByTheirPostScriptNames) {
+  const auto widthIn = [](const char* font) {
+    return VLFilter::filterWithName("VLTextImageGenerator",
+                                    {{"inputText", "minimum"}, {"inputFontName", font}, {"inputFontSize", 50}})
+        ->outputImage()
+        ->extent()
+        .width;
+  };
+  EXPECT_EQ(widthIn("DejaVuSerif-Bold"), widthIn("DejaVu Serif Bold"));
+  EXPECT_NE(widthIn("DejaVuSerif-Bold"), widthIn("DejaVu Serif"));
+  EXPECT_NE(widthIn("DejaVuSerif-Bold"), widthIn("DejaVu Sans Bold"));
 }
 
 TEST(Text, IsKnownAgain) {

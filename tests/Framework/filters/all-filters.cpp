@@ -153,6 +153,24 @@ TEST_P(AllFilters, GiveAPicture) {
   }
 }
 
+// What lies around a picture shows there, whether it has an alpha channel or not.
+TEST_P(AllFilters, CoverNothingBeyondTheirExtent) {
+  const auto opaque = [](const Ref<VLImage>& image) { return image->imageBySettingAlphaOneInExtent(image->extent()); };
+  const showcase::Pictures pictures = computedPictures(60, 40);
+  const auto filter =
+      showcase::filter(showcase::linesOf(GetParam())[0], {opaque(pictures.photo), opaque(pictures.other)});
+  const auto image = filter->outputImage();
+  const LXRect extent = LXRectIntegral(image->extent());
+  if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent) || extent.width > 1000 || extent.height > 1000) return;
+  const Picture seen =
+      rendered(Renderer::GPU, image->imageByCompositingOverImage(VLImage::greenImage()), LXRectInset(extent, -8, -8));
+  const auto expected = [&](int x, int y) {
+    return LXRectContainsRect(extent, {double(x), double(y), 1, 1}) ? seen.at(x, y) : vec4{0, 1, 0, 1};
+  };
+  const Differences d = differences(seen, expected, 1e-3f);
+  EXPECT_EQ(d.count, 0) << filter->description() << " " << d.first;
+}
+
 // What a context keeps of a render serves the next one only then.
 TEST_P(AllFilters, GiveEqualRecipesForEqualInputs) {
   const showcase::Pictures pictures = computedPictures(kWidth, kHeight);

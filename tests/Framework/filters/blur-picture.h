@@ -13,12 +13,18 @@ inline vec4 colorAt(int x, int y) {
   return vec4{float((x * 13 + y * 7) % 32) / 32, float(x) / 70, (x / 8 + y / 8) % 2 ? 1.0f : 0.0f, 1} * a;
 }
 
+// The same with edge pixels that go on for ever.
+inline vec4 endlessColorAt(int x, int y) {
+  return colorAt(std::clamp(x, 0, kWidth - 1), std::clamp(y, 0, kHeight - 1));
+}
+
 // The weights of all pixels at (dx, dy), counted upwards.
-inline vec4 sum(int x, int y, int reach, const std::function<double(int dx, int dy)>& weight) {
+inline vec4 sum(int x, int y, int reach, const std::function<double(int dx, int dy)>& weight,
+                const Colors& colors = colorAt) {
   double r = 0, g = 0, b = 0, a = 0;
   for (int dy = -reach; dy <= reach; dy++)
     for (int dx = -reach; dx <= reach; dx++) {
-      const vec4 c = colorAt(x + dx, y + dy);
+      const vec4 c = colors(x + dx, y + dy);
       const double w = weight(dx, dy);
       r += w * c.x, g += w * c.y, b += w * c.z, a += w * c.w;
     }

@@ -40,17 +40,20 @@ TEST(Convolutions, AddUpWeightedPixels) {
     SCOPED_TRACE(bwFormat("%s with %g first", c.name, c.weights[0]));
     const auto weights = VLVector::vectorWithValues(c.weights.data(), c.weights.size());
     const auto image = picture(kWidth, kHeight, colorAt);
-    const auto at = [&](int x, int y) {
-      return sum(x, y, 3, [&](int dx, int dy) { return square(c.weights, dx, dy); });
+    const auto at = [&](int x, int y, const Colors& colors) {
+      return sum(x, y, 3, [&](int dx, int dy) { return square(c.weights, dx, dy); }, colors);
     };
-    expectPicture(image->imageByApplyingFilter(c.name, {{"inputWeights", weights}}), kRect, at, 4e-3f);
+    expectPicture(
+        image->imageByApplyingFilter(c.name, {{"inputWeights", weights}}), kRect,
+        [&](int x, int y) { return at(x, y, colorAt); }, 4e-3f);
+    // Where the alpha stays, so does the picture's border.
     const std::string keepsAlpha = std::string("VLConvolutionRGB") + (c.name + 13);
     expectPicture(
         image->imageByApplyingFilter(keepsAlpha, {{"inputWeights", weights}, {"inputBias", 0.25}}), kRect,
         [&](int x, int y) {
-          vec4 v = at(x, y) + 0.25f;
+          vec4 v = at(x, y, endlessColorAt) + 0.25f;
           v.w = colorAt(x, y).w;
-          return v;
+          return v.w > 0 ? v : vec4{};
         },
         4e-3f);
   }
@@ -65,8 +68,9 @@ TEST(Convolutions, InRowsAndColumns) {
                 [](int x, int y) { return colorAt(x - 4, y); });
   expectPicture(image->imageByApplyingFilter("VLConvolutionRGB9Vertical", {{"inputWeights", first}}), kRect,
                 [](int x, int y) {
-                  const vec4 c = colorAt(x, y + 4);
-                  return vec4{c.x, c.y, c.z, colorAt(x, y).w};
+                  const vec4 c = endlessColorAt(x, y + 4);
+                  const float a = colorAt(x, y).w;
+                  return a > 0 ? vec4{c.x, c.y, c.z, a} : vec4{};
                 });
   const auto few = VLVector::vectorWithX(1, 2);
   EXPECT_FALSE(image->imageByApplyingFilter("VLConvolution9Vertical", {{"inputWeights", few}}));
@@ -221,8 +225,8 @@ TEST(Sharpening, OfEdgesChangesTheLumaThereAlone) {
   for (const auto [falloff, reach] : {std::pair(0.69, 7), {0.2, 3}, {0, 1}}) {
     SCOPED_TRACE(falloff);
     const auto sharpened = image->imageByApplyingFilter("VLProSharpenEdges", {{"inputFalloff", falloff}});
-    EXPECT_EQ(sharpened->extent(), LXRectInset(image->extent(), -reach, -reach));
-    expectPicture(sharpened, {8, 8, 44, 4}, [&, f = falloff, reach = reach](int x, int) {
+    EXPECT_EQ(sharpened->extent(), image->extent());
+    expectPicture(sharpened, {8, 0, 44, 20}, [&, f = falloff, reach = reach](int x, int) {
       double root = blurred(x, 0), weight = 1.13 / (1 + f + f * f);
       for (int d = 1; d <= reach; d *= 2, weight *= f) root += weight * (blurred(x, 0) - blurred(x, d));
       const double step = std::sqrt(color(x + 1).x) - std::sqrt(color(x).x);

@@ -52,7 +52,7 @@ TEST(Gradients, AreThoseOfTheStrongestChannel) {
 }
 
 TEST(Edges, AreSquaredDiagonalDifferences) {
-  const auto at = [](int x, int y) { return inside(x, y) ? noiseAt(x, y) : vec4{}; };
+  const auto at = [](int x, int y) { return noiseAt(std::clamp(x, 0, kWidth - 1), std::clamp(y, 0, kHeight - 1)); };
   const auto edges = picture(kWidth, kHeight, noiseAt)->imageByApplyingFilter("VLEdges", {{"inputIntensity", 1.5}});
   expectPicture(edges, kAround, [&](int x, int y) {
     const vec4 a = at(x, y) - at(x + 1, y - 1), b = at(x, y - 1) - at(x + 1, y), sum = (a * a + b * b) * 1.5f;

@@ -101,6 +101,24 @@ TEST(DocumentEnhancer, LeavesADarkPageDark) {
   EXPECT_GT(p.at(49, 75).x, 0.9);
 }
 
+// Under a weak light but for a small reflection, or a lamp that lights a corner.
+TEST(DocumentEnhancer, TellsPaperFromDarkPagesByTheirWriting) {
+  for (const double reach : {6.0, 45.0})
+    for (const bool negative : {false, true}) {
+      SCOPED_TRACE(bwFormat("%g %d", reach, negative));
+      const double x0 = reach > 10 ? 0 : 100, y0 = reach > 10 ? 0 : 200;
+      const auto page = picture(kWidth, kHeight, [=](int x, int y) {
+        const double lamp = std::exp(-(std::pow(x - x0, 2) + std::pow(y - y0, 2)) / (2 * reach * reach));
+        const double ground = negative ? 0.05 : 0.25, writing = negative ? 0.25 : 0.02;
+        return gray(float(std::lerp(isInk(x, y) ? writing : ground, 1, negative ? 0.3 * lamp : lamp)));
+      });
+      const Picture p = rendered(page->imageByApplyingFilter("VLDocumentEnhancer"), page->extent());
+      const float ground = p.at(100, 130).x, writing = p.at(97, 115).x;
+      EXPECT_TRUE(negative ? ground < 0.1f && ground < writing : ground > 0.9f && writing < 0.2f)
+          << ground << " " << writing;
+    }
+}
+
 TEST(PaperWash, FadesTheColorsOfTheEnhancedPage) {
   const auto page = picture(180, 150, pageAt);
   const auto stamp = [&](const char* name, const Ref<BWDictionary>& inputs) {

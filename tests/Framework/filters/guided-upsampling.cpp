@@ -57,7 +57,8 @@ TEST(GuidedUpsampling, FindsTheEdgeWithinSmallPixels) {
       meanError(mask()->imageByClampingToExtent()->imageByApplyingTransform({kAcross, 0, 0, kDown, 0, 0}));
   for (const char* name : {kNames[0], kNames[1]})
     EXPECT_LT(meanError(enlarged(name, mask(), guide(), {{"inputLumaSigma", 0.05}})), plain / 3) << name;
-  EXPECT_LT(meanError(enlarged(kNames[2], mask(), guide())), plain / 10);
+  for (const double radius : {0, 1})
+    EXPECT_LT(meanError(enlarged(kNames[2], mask(), guide(), {{"inputRadius", radius}})), plain / 10) << radius;
 }
 
 TEST(GuidedUpsampling, KeepsAFlatImageFlatUpToItsBorder) {

@@ -42,6 +42,19 @@ TEST(ImageWriter, WritesAllOfThePictureAndPassesItOn) {
   }
 }
 
+TEST(ImageWriter, WritesWithEachRender) {
+  const TestFolder folder;
+  const std::string path = folder / "dump";
+  const auto image = testPicture()->imageByApplyingFilter("VLImageWriter", {{"inputFilename", path}});
+  for (const Renderer renderer : kRenderers) {
+    const auto context = plainContext(renderer);
+    for (int frame = 0; frame < 3; frame++) {
+      renderInto(blankPicture({0, 0, 8, 8}), context, image);
+      EXPECT_TRUE(std::filesystem::remove(path + ".bqrn")) << nameOf(renderer) << " " << frame;
+    }
+  }
+}
+
 TEST(ImageWriter, WritesNowhereElse) {
   const TestFolder folder;
   const auto image = testPicture();

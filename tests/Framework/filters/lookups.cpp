@@ -53,6 +53,14 @@ TEST(Lookups, MapColors) {
   expectColor(filtered("VLColorCurves", {{"inputCurvesData", curves}}, 0.2, 0.4, 0.6), 0.2, 0.2, 0.4);
   expectColor(filtered("VLColorCurves", {{"inputCurvesDomain", VLVector::vectorWithX(0, 2)}}, 0.2, 0.4, 3), 0.1, 0.2,
               1);
+
+  // More entries than a picture has columns, as 16 bits make them.
+  std::array<float, 3 * 65536> fine;
+  for (size_t i = 0; i < fine.size(); i++) {
+    const float v = float(i / 3) / 65535;
+    fine[i] = i % 3 == 0 ? v * v : i % 3 == 1 ? 1 - v : v;
+  }
+  expectColor(filtered("VLColorCurves", {{"inputCurvesData", dataOf(fine)}}, 0.2, 0.4, 0.6), 0.04, 0.6, 0.6);
 }
 
 TEST(Lookups, MixTwoCubesByAMask) {
@@ -73,6 +81,12 @@ TEST(Lookups, TakeNoNoticeOfAPalettesAlpha) {
   for (const bool perceptual : {false, true})
     expectColor(filtered("VLPalettize", {{"inputPaletteImage", clusters}, {"inputPerceptual", perceptual}}, 1, 0, 0),
                 0.9, 0, 0);
+  // A cluster without pixels has no colour either, and is no black.
+  const auto blank = [](int count) {
+    return picture(3, 1, [=](int x, int) { return x < count ? vec4{} : vec4{0.4f, 0.2f, 0.2f, 0.5f}; });
+  };
+  expectColor(filtered("VLPalettize", {{"inputPaletteImage", blank(2)}}, 0.1, 0, 0), 0.4, 0.2, 0.2);
+  expectColor(filtered("VLPalettize", {{"inputPaletteImage", blank(3)}}, 0.1, 0.5, 0), 0.1, 0.5, 0);
 }
 
 TEST(Lookups, ShowOneChannelInFalseColors) {

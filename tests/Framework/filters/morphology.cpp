@@ -1,6 +1,4 @@
 // Erosions, dilations and what is made of them against searches through the pixels around.
-#include <set>
-
 #include "blur-picture.h"
 
 namespace VL {
@@ -37,28 +35,27 @@ TEST(Morphology, SearchesSmallDiscs) {
   }
 }
 
-TEST(Morphology, LargeDiscsAreStepsInEightDirections) {
-  const struct {
-    int radius;
-    std::vector<int> steps;
-  } cases[] = {{5, {1, 3, 1}}, {13, {1, 3, 9}}, {20, {1, 3, 9, 7}}};
-  for (const auto& c : cases) {
-    SCOPED_TRACE(c.radius);
-    std::set<std::pair<int, int>> reached{{0, 0}};
-    for (const int d : c.steps)
-      for (const auto [x, y] : std::set(reached))
-        for (int k = 0; k < 8; k++)
-          reached.emplace(x + std::lround(d * std::cos(k * M_PI / 4)), y + std::lround(d * std::sin(k * M_PI / 4)));
-    const auto spot = pointOfLight()->imageByApplyingFilter("VLMorphologyMaximum", {{"inputRadius", c.radius}});
-    EXPECT_EQ(spot->extent(), LXRectInset({0, 0, 1, 1}, -c.radius, -c.radius));
-    expectPicture(spot, {-23, -23, 47, 47},
-                  [&](int x, int y) { return vec4{1, 1, 1, 1} * float(reached.contains({x, y})); });
-
-    const auto dark = picture(1, 1, [](int, int) { return vec4{0, 0, 0, 1}; })
-                          ->imageByCompositingOverImage(VLImage::whiteImage())
-                          ->imageByApplyingFilter("VLMorphologyMinimum", {{"inputRadius", c.radius}});
-    expectPicture(dark, {-23, -23, 47, 47},
-                  [&](int x, int y) { return reached.contains({x, y}) ? vec4{0, 0, 0, 1} : vec4{1, 1, 1, 1}; });
+TEST(Morphology, LargeDiscsAreRoundAndWhole) {
+  const auto hole =
+      picture(1, 1, [](int, int) { return vec4{0, 0, 0, 1}; })->imageByCompositingOverImage(VLImage::whiteImage());
+  for (const int r : {5, 6, 13, 30, 33, 40, 50, 200}) {
+    SCOPED_TRACE(r);
+    const LXRect reached = LXRectInset({0, 0, 1, 1}, -r, -r), seen = LXRectInset(reached, -2, -2);
+    const auto spot = pointOfLight()->imageByApplyingFilter("VLMorphologyMaximum", {{"inputRadius", r}});
+    EXPECT_EQ(spot->extent(), reached);
+    const Picture light = rendered(spot, seen),
+                  dark = rendered(hole->imageByApplyingFilter("VLMorphologyMinimum", {{"inputRadius", r}}), seen);
+    int wrong = 0;
+    for (int y = -r - 2; y <= r + 2; y++)
+      for (int x = -r - 2; x <= r + 2; x++) {
+        const double beyond = std::hypot(x, y) - r;
+        const float inside = light.at(x, y).x;
+        wrong += beyond < -std::max(1.2, 0.02 * r)  ? inside != 1
+                 : beyond > std::max(0.9, 0.01 * r) ? inside != 0
+                                                    : false;
+        wrong += dark.at(x, y).x != 1 - inside;
+      }
+    EXPECT_EQ(wrong, 0);
   }
 }
 
@@ -80,10 +77,11 @@ TEST(Morphology, SearchesRectangles) {
 }
 
 TEST(Morphology, CombinesErosionAndDilation) {
+  // The picture's rim is no edge to them.
   const LXRect all{0, 0, kWidth, kHeight};
-  const Colors least = eroded(colorAt, 2), most = dilated(colorAt, 2);
+  const Colors least = eroded(endlessColorAt, 2), most = dilated(endlessColorAt, 2);
   const auto withAlpha = [](vec4 c, float a) { return vec4{c.x, c.y, c.z, a}; };
-  const Colors opened = dilated(eroded(colorAt, 1), 2), closed = eroded(dilated(colorAt, 1), 2);
+  const Colors opened = dilated(eroded(endlessColorAt, 1), 2), closed = eroded(dilated(endlessColorAt, 1), 2);
   const struct {
     const char* name;
     Ref<BWDictionary> inputs;
@@ -105,8 +103,8 @@ TEST(Morphology, CombinesErosionAndDilation) {
     EXPECT_EQ(image->extent(), all);
     expectPicture(image, all, c.expected);
   }
-  expectPicture(filtered("VLPseudoMedian", {{"inputRadius", 2}, {"inputWeights", 0}}), kRect, opened);
-  expectPicture(filtered("VLPseudoMedian", {{"inputRadius", 2}, {"inputWeights", 1}}), kRect, closed);
+  expectPicture(filtered("VLPseudoMedian", {{"inputRadius", 2}, {"inputWeights", 0}}), all, opened);
+  expectPicture(filtered("VLPseudoMedian", {{"inputRadius", 2}, {"inputWeights", 1}}), all, closed);
 }
 
 TEST(Morphology, OfNothingOrTooMuch) {
@@ -121,7 +119,7 @@ TEST(Morphology, OfNothingOrTooMuch) {
             image);
   EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyRectangleMinimum"), VLImage::emptyImage());
   EXPECT_FALSE(VLImage::emptyImage()->imageByApplyingFilter("VLMorphologyGradient"));
-  EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyMaximum", {{"inputRadius", 1e30}})->extent().x, -4096);
+  EXPECT_EQ(image->imageByApplyingFilter("VLMorphologyMaximum", {{"inputRadius", 1e30}})->extent().x, -2048);
 }
 
 }  // namespace

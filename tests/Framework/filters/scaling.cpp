@@ -190,7 +190,7 @@ TEST(Scaling, GivesTheExtent) {
       {"VLMaximumScaleTransform", 2, 1, {-2, -2, 204, 204}},
       {"VLMaximumScaleTransform", 0, 1, LXRectNull},
       {"VLMaximumScaleTransform", 1, -1, LXRectNull},
-      {"VLMaximumScaleTransform", 1, nan, LXRectNull},
+      {"VLMaximumScaleTransform", 0.5, nan, {0, 0, 100, 50}},
   };
   for (const auto& c : cases) {
     const LXRect e =

@@ -35,11 +35,12 @@ TEST(Stylize, LineOverlayInksWhereTheColoursAreSteep) {
                                                 {"inputEdgeIntensity", 0.5},
                                                 {"inputThreshold", 0.2},
                                                 {"inputContrast", 1}});
-  EXPECT_EQ(lines->extent(), LXRectInset(kPicture, -1, -1));
+  EXPECT_EQ(lines->extent(), kPicture);
   expectPicture(lines, kRect, [&](int x, int y) {
-    const vec4 gx = sum(x, y, 1, [](int dx, int dy) { return dx * (dy ? 1 : 2); }),
-               gy = sum(x, y, 1, [](int dx, int dy) { return dy * (dx ? 1 : 2); });
-    const vec4 steep = channelwise(gx, gy, hypotf) * (colorAt(x, y).w > 0 ? 0.5f : 0);
+    const vec4 gx = sum(
+                   x, y, 1, [](int dx, int dy) { return dx * (dy ? 1 : 2); }, endlessColorAt),
+               gy = sum(x, y, 1, [](int dx, int dy) { return dy * (dx ? 1 : 2); }, endlessColorAt);
+    const vec4 steep = channelwise(gx, gy, hypotf) * 0.5f;
     return vec4{0, 0, 0, inside(lines->extent(), x, y) ? unit(dot(steep, {0.2125f, 0.7154f, 0.0721f, 0}) + 0.3) : 0};
   });
 

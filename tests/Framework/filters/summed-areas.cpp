@@ -32,8 +32,7 @@ vec4 sumOf(const LXRect& box) {
 }
 vec4 blurredAt(int x, int y, double radius, const LXRect& all) {
   const LXRect box = LXRectIntersection(LXRectInset(LXRectMake(x, y, 1, 1), -radius, -radius), all);
-  const vec4 sum = sumOf(box);
-  return vec4{sum.x, sum.y, sum.z, float(box.width * box.height)} / float(std::pow(2 * radius + 1, 2));
+  return sumOf(box) / float(box.width * box.height);
 }
 
 TEST(IntegralImage, SumsFromTheLowerLeftCornerInAnyPiece) {
@@ -99,7 +98,7 @@ TEST(VariableBoxBlur, KeepsSmallBoxesAmongMillionsOfPixels) {
   const Differences d =
       differences(p, [&](int x, int y) { return x == 1951 ? p.at(x, y) : blurredAt(x, y, 1, kAll); }, 1e-3f);
   EXPECT_EQ(d.count, 0) << d.first;
-  EXPECT_NEAR(p.at(1951, 950).x, 2e6 * 0.498 / 6001 / 6001, 1e-4);
+  EXPECT_NEAR(p.at(1951, 950).x, 0.498, 1e-3);
 }
 
 }  // namespace

@@ -68,14 +68,41 @@ TEST(Transitions, GoFromTheSourceToTheTarget) {
       {"VLFlashTransition", {{"inputCenter", vec(30, 20)}}},
       {"VLAccordionFoldTransition"},
       {"VLPageCurlTransition", {{"inputAngle", 1}, {"inputRadius", 10}}},
-      {"VLPageCurlWithShadowTransition", {{"inputAngle", 1}, {"inputRadius", 10}, {"inputShadowAmount", 0}}},
+      {"VLPageCurlWithShadowTransition", {{"inputAngle", 1}, {"inputRadius", 10}}},
+      {"VLPageCurlWithShadowTransition", {{"inputAngle", 2.5}, {"inputRadius", 60}, {"inputShadowSize", 1}}},
   };
   for (const auto& [name, inputs] : cases) {
     SCOPED_TRACE(name + inputs->description());
     for (const double time : {-1e-6, 0.0}) expectPicture(transition(name, time, inputs), kFrame, sourceAt);
-    // The last bar leaves within the last pixel.
-    const LXRect seen = std::string_view(name) == "VLBarsSwipeTransition" ? LXRectInset(kFrame, 1, 1) : kFrame;
-    expectPicture(transition(name, 1, inputs), seen, targetAt);
+    expectPicture(transition(name, 1, inputs), kFrame, targetAt);
+  }
+}
+
+TEST(BarsSwipe, CrossesThePicturesWhereverTheyAre) {
+  const auto at = [](const Ref<VLImage>& image, double x, double y) {
+    return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y));
+  };
+  const auto source = picture(kWidth, kHeight, sourceAt), target = picture(kWidth, kHeight, targetAt);
+  for (const double angle : {pi, 0.7, -0.7, 2.0, 9.0, -20.0}) {
+    SCOPED_TRACE(angle);
+    const Ref<BWDictionary> turned = {{"inputAngle", angle}};
+    const auto swiped = [&](double time, const Ref<VLImage>& from, const Ref<VLImage>& to) {
+      const auto inputs = as<BWDictionary>(turned->copy());
+      inputs->set("inputImage", from), inputs->set("inputTargetImage", to);
+      return transition("VLBarsSwipeTransition", time, inputs);
+    };
+    const Picture half = rendered(swiped(0.5, source, target), kFrame);
+    expectPicture(
+        swiped(0.5, at(source, 400, 300), at(target, 400, 300)), {400, 300, kWidth, kHeight},
+        [&](int x, int y) { return half.at(x - 400, y - 300); }, 6e-3f);
+    expectPicture(swiped(1, at(source, 400, 300), at(target, 400, 300)), {400, 300, kWidth, kHeight},
+                  [&](int x, int y) { return targetAt(x - 400, y - 300); });
+    // A plain colour has no end, and takes no time of its own.
+    const auto plain = VLImage::imageWithColor(orange());
+    const Picture toPlain = rendered(swiped(0.5, source, plain->imageByCroppingToRect(kFrame)), kFrame),
+                  fromPlain = rendered(swiped(0.5, plain->imageByCroppingToRect(kFrame), target), kFrame);
+    EXPECT_EQ(differences(rendered(swiped(0.5, source, plain), kFrame), toPlain).first, "");
+    EXPECT_EQ(differences(rendered(swiped(0.5, plain, target), kFrame), fromPlain).first, "");
   }
 }
 
@@ -124,7 +151,10 @@ TEST(Transitions, ImagesWithoutEndAreCutToTheRectangle) {
 
 vec4 disintegration(double x, double y) {
   const auto mask = [&](double dx, double dy) { return between(sourceAt, x + dx, y + dy).x; };
-  const double slope = std::max(std::fabs(mask(-1, 0) - mask(0, 0)), std::fabs(mask(0, -1) - mask(0, 0))) + 0.001;
+  // The mask's border is no slope.
+  const double slope =
+      std::max(x < 1 ? 0 : std::fabs(mask(-1, 0) - mask(0, 0)), y < 1 ? 0 : std::fabs(mask(0, -1) - mask(0, 0))) +
+      0.001;
   const double shadow = 0.65 * (1 - unit((0.4 - mask(9, -2)) / slope / 8 + 0.4));
   return mixed(shaded(between(sourceAt, x, y), 1.1), shaded(between(targetAt, x, y), 0.85 * (1 - shadow)),
                unit((0.4 - mask(0, 0)) / slope + 0.4));
@@ -145,9 +175,9 @@ vec4 copier(double x, double y, double front, bool returns) {
          vec4{0.6f, 1, 0.8f, 1} * float(light);
 }
 
-// Nine of them from the right, sliding up; the last needs the root of 60 / 10 to leave.
+// Nine of them from the right, sliding up; the last needs the root of 61 / 10 to leave with its edge.
 vec4 bars(double x, double y) {
-  const double moving = std::max(0.4 * (8 + std::sqrt(6)) - std::floor((kWidth - x) / 10), 0.0);
+  const double moving = std::max(0.4 * (8 + std::sqrt(6.1)) - std::floor((kWidth - x) / 10), 0.0);
   return over(between(sourceAt, x, y - 10 * moving * moving), between(targetAt, x, y));
 }
 
@@ -166,8 +196,12 @@ vec4 ripple(double x, double y) {
   const double thirds = (away - (0.4 * (std::hypot(59.5, 39.5) + 45) - 45)) / 15;
   const double height = thirds < 1 ? eased(thirds) : thirds < 2 ? 1 - 2 * eased(thirds - 1) : eased(thirds - 2) - 1;
   const double px = height * dx / away, py = height * dy / away;
-  const vec4 c =
-      mixed(between(targetAt, x - 6 * px, y - 6 * py), between(sourceAt, x - 6 * px, y - 6 * py), eased(thirds - 1));
+  // Beyond their common border both pictures repeat it.
+  const auto endless = [](const Colors& colors) {
+    return [colors](int i, int j) { return colors(std::clamp(i, 0, kWidth - 1), std::clamp(j, 0, kHeight - 1)); };
+  };
+  const vec4 c = mixed(between(endless(targetAt), x - 6 * px, y - 6 * py),
+                       between(endless(sourceAt), x - 6 * px, y - 6 * py), eased(thirds - 1));
   return over(between(glossAt, 10.5 * (px + 1), 10.5 * (py + 1)) * c.w, c);
 }
 
@@ -257,7 +291,7 @@ TEST(Transitions, FollowTheirFormulasOnTheWay) {
        0.825,
        {{"inputWidth", 30}},
        [](double x, double y) { return copier(x, y, 90, true); }},
-      {"VLBarsSwipeTransition", 0.4, {{"inputWidth", 10.0001}}, bars},
+      {"VLBarsSwipeTransition", 0.4, {{"inputWidth", 10}}, bars},
       {"VLModTransition", 0.5, {{"inputRadius", 25}, {"inputCompression", 40}}, holes},
       {"VLRippleTransition", 0.4, {{"inputWidth", 20}, {"inputScale", -6}}, ripple},
       {"VLAccordionFoldTransition", 0.25, accordionInputs(8), [](double x, double y) { return accordion(x, y, 8); }},

@@ -138,7 +138,7 @@ TEST(KernelBank, StencilsReadAnyStageBeforeThem) {
 
 TEST(KernelBank, RadialMeansReadBetweenPixels) {
   for (const auto [cx, cy] : {std::pair{150.25, 40.0}, {-400.0, 900.0}}) {
-    const std::vector<double> parts{0, 0.3, 0.77, 1};
+    const std::vector<double> parts{0, 0.3, 0.77, 1, 1.4, 3.1};
     expectKernel("radial", QKBImageRadialMean::withDevice(device(), cx, cy, parts), 2e-4,
                  [=](const Reader& s, int x, int y, int k) {
                    double sum = 0;
@@ -151,7 +151,7 @@ TEST(KernelBank, RadialMeansReadBetweenPixels) {
                    return sum / static_cast<double>(parts.size());
                  });
   }
-  EXPECT_FALSE(QKBImageRadialMean::withDevice(device(), 0, 0, {1.5}));
+  EXPECT_FALSE(QKBImageRadialMean::withDevice(device(), 0, 0, {-0.5}));
 }
 
 TEST(KernelBank, ATextureMayBeItsOwnResult) {

@@ -134,3 +134,36 @@ TEST(ForEach, CallsEachNumberOnceOnAFewThreadsAtOnce) {
   EXPECT_LE(most, 3);
   work::forEach(0, 3, [&](size_t) { ADD_FAILURE(); });
 }
+
+// Both want all processors. The pieces of each are short, so that little of the low work is under way at any time.
+TEST(Priority, LowWorkRunsWhereHigherWorkLeavesRoomAndAlwaysEnds) {
+  const auto piece = [](std::atomic<int>& count) {
+    return [&count](size_t) {
+      for (const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(300);
+           std::chrono::steady_clock::now() < end;) {
+      }
+      count++;
+    };
+  };
+  const size_t cores = work::processorCount();
+  std::atomic<int> low = 0, usual = 0;
+  std::atomic<bool> stop = false;
+  std::thread background([&] {
+    const work::PriorityScope scope(-1);
+    while (!stop) work::forEach(64, cores, piece(low));
+  });
+  while (!low) std::this_thread::yield();
+  int before, after;
+  {
+    const work::PriorityScope scope(0);
+    before = low;
+    work::forEach(size_t{400} * cores, cores, piece(usual));
+    after = low;
+  }
+  EXPECT_EQ(usual, static_cast<int>(400 * cores));
+  EXPECT_LT(after - before, usual / 2);
+  // Work that others hold up by waiting for it goes on.
+  while (low == after) std::this_thread::yield();
+  stop = true;
+  background.join();
+}

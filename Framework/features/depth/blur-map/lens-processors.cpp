@@ -9,6 +9,7 @@
 #include "depth/device-work.h"
 #include "depth/tuning/tuning.h"
 #include "filters/processor-pixels.h"
+#include "filters/processor-rows.h"
 
 namespace {
 
@@ -116,7 +117,7 @@ bool VLLensModelKernelQuarnProcessor::processWithInputs(const Inputs& inputs, co
                             tuned("maxFGBlur"),
                             SDOFRenderingValue("maxBlur", tuning),
                             kRelativeFocalLength};
-  if (!VL_FLIP_IMAGE_PROCESSOR()) parameters.top = 1 - parameters.top - parameters.height;
+  if (!topRowFirst()) parameters.top = 1 - parameters.top - parameters.height;
   const auto width = static_cast<uint32_t>(countOf(given("width", 2016), kMostReferenceSize)),
              height = static_cast<uint32_t>(countOf(given("height", 1512), kMostReferenceSize));
 

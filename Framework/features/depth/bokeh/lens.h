@@ -5,6 +5,7 @@
 #include "core/settings.h"
 #include "depth/bokeh/bokeh.h"
 #include "filters/bank-processor.h"
+#include "filters/processor-rows.h"
 
 inline QKBLens lensOf(const Ref<BWDictionary>& tuning, double largest, const Ramp& reaching) {
   const Ramp relative = relativeWeightOf(tuning);
@@ -23,6 +24,6 @@ inline LXRect reachedBy(const QKBLens& lens, const LXRect& r) {
 // The bank's form where it has one.
 template <class F>
 Ref<VLImage> withLensForm(const Ref<VLImage>& image, const QKBLens& lens, const F& f) {
-  const bool has = lens.largest <= QKBImageScatterBlur::kMostRadius && VL_FLIP_IMAGE_PROCESSOR();
+  const bool has = lens.largest <= QKBImageScatterBlur::kMostRadius && topRowFirst();
   return has && !VL_DISABLE_PORTRAIT_QUARN() ? withBankForm(image, f) : image;
 }

@@ -1,12 +1,12 @@
 // The subject stays sharp where its measured disparity strays: within its matte, that is drawn towards the focus.
 #include <cmath>
 
-#include "core/settings.h"
 #include "depth/device-work.h"
 #include "depth/disparity/focal-plane-finder.h"
 #include "depth/disparity/focal-plane.vlkl.h"
 #include "depth/maps.h"
 #include "filters/filter-kit.h"
+#include "filters/processor-rows.h"
 
 namespace {
 
@@ -20,7 +20,7 @@ class VLFocalPlaneProcessor final : public WholeMapProcessor {
                VLImageProcessorOutput& output) const override {
     const auto number = [&](const char* key) { return arguments[key]->floatValue(); };
     const LXRect focus = as<VLVector>(arguments["inputFocusRect"])->LXRectValue();
-    const double y = VL_FLIP_IMAGE_PROCESSOR() ? focus.y : 1 - focus.y - focus.height;
+    const double y = topRowFirst() ? focus.y : 1 - focus.y - focus.height;
     XFocalPlane plane;
     plane.config = {float(focus.x), float(y), float(focus.width), float(focus.height),
                     number("inputZeroShiftPercentile")};

@@ -10,6 +10,7 @@
 #include "depth/stage-image.h"
 #include "depth/tuning/tuning.h"
 #include "filters/filter-kit.h"
+#include "filters/processor-rows.h"
 
 namespace {
 
@@ -84,7 +85,7 @@ class Refinement {
     return processor.applyWithExtent(extent, function, images,
                                      {{"config", BWData::withBytes(&config, sizeof config)},
                                       {"scaleFactors", (*scales)[0]},
-                                      {"topRowFirst", VL_FLIP_IMAGE_PROCESSOR() ? 1 : 0}},
+                                      {"topRowFirst", topRowFirst() ? 1 : 0}},
                                      {.scaleFactors = scales, .insets = insets});
   }
 

@@ -30,6 +30,11 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   static Ref<VLRAWFilter> filterWithDQPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& properties);
   static std::vector<std::string> supportedCameraModels();
 
+  // What it was made from. The others are nil, or empty.
+  const Ref<BWURL>& imageURL() const { return url_; }
+  const Ref<BWData>& imageData() const { return data_; }
+  const std::string& imageDataHint() const { return hint_; }
+
   LXSize nativeSize() const;  // before scale and orientation
   Ref<BWDictionary> properties() const;
   std::vector<std::string> supportedDecoderVersions() const;
@@ -129,6 +134,9 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
 
   Ref<VLFilter> filterImplementation_;
   Ref<BWObject> source_;  // an LXImageSource; none for a pixel buffer
+  Ref<BWURL> url_;
+  Ref<BWData> data_;
+  std::string hint_;
 };
 
 // The same by key, as the filters of VLFilter::filterWithImageURL are driven. kVLInputEVKey and kVLInputBiasKey belong

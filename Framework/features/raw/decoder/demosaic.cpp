@@ -25,7 +25,8 @@ class RAWDemosaicFilter final : public VLFilter {
     const LXRect crop = inputCropRect ? LXRectIntegral(LXRectIntersection(whole, inputCropRect->LXRectValue())) : whole;
     if (!(crop.width >= 1 && crop.height >= 1)) return nullptr;
     if (!inputRedSite)
-      return atOrigin(kernelImage(VL::_rawLevels, whole, {sensor, black(0), scale(0)})->imageByCroppingToRect(crop));
+      return atOrigin(
+          kernelImage(VL::_rawLevels, LXRectInfinite, {sensor, black(0), scale(0)})->imageByCroppingToRect(crop));
     const bool draft = inputDraftMode->boolValue() && inputScaleFactor->doubleValue() <= 0.5;
     return draft ? halved(sensor, crop) : atOrigin(demosaiced(sensor, crop));
   }

@@ -202,7 +202,7 @@ Ref<Node> with_clear_border(Node& root, std::vector<ProgramNode::Input>& inputs)
   if (mustBeRoot || root.type() == Type::CropNode || LXRectIsInfinite(root.extent())) return Ref<Node>(&root);
   const Ref<Node> crop = make<CropNode>(Ref<Node>(&root), LXRectIntegral(root.extent()));
   crop->set_digest(root.digest());
-  for (ProgramNode::Input& input : inputs) input.path.insert(0, "0");
+  for (ProgramNode::Input& input : inputs) input.path.insert(input.path.begin(), 0);
   return crop;
 }
 
@@ -213,12 +213,12 @@ Ref<Node> ProgramNode::build_program_graph(Node& root, Context& context, NodeToN
   if (!root.has_program()) return &root;
   Builder builder(root, context, map);
   std::vector<Input> inputs;
-  std::string path;
+  NodePath path;
   bool spills = false;
   traverse_preorder_stoppable(&root, [&](Node* node, Node* parent, int32_t depth, int32_t index) {
     if (parent) {
       path.resize(static_cast<size_t>(depth - 1));
-      path.push_back(static_cast<char>('0' + index));
+      path.push_back(static_cast<char32_t>(index));
     }
     const char* reason = builder.visit(*node, parent, depth, index);
     if (reason) inputs.push_back({node->program_graph(context, map, false), path, reason});

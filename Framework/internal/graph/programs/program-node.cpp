@@ -1,6 +1,7 @@
 #include "graph/programs/program-node.h"
 
 #include "device/main-program.h"
+#include "graph/nodes/affine-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sample-mode-node.h"
@@ -49,9 +50,9 @@ Affine ProgramNode::from_pixels_of(const LXRect& place) const {
 
 // How inputs are read.
 
-static int32_t index_of(char step) { return static_cast<unsigned char>(step) - '0'; }
+static int32_t index_of(char32_t step) { return static_cast<int32_t>(step); }
 
-int32_t ProgramNode::input_at(std::string_view path) const {
+int32_t ProgramNode::input_at(NodePathView path) const {
   const auto found = byPath_.find(path);
   return found == byPath_.end() ? -1 : found->second;
 }
@@ -81,7 +82,7 @@ bool ProgramNode::child_can_sample_nearest(int32_t i) const {
   for (const Input& reader : inputs_) {
     if (reader.node != in->node || is_nearest(above(reader))) continue;
     const Node* node = root_.get();
-    for (const char step : reader.path) {
+    for (const char32_t step : reader.path) {
       if (!node->keeps_pixels(index_of(step))) return false;
       node = node->child(index_of(step));
     }
@@ -89,11 +90,24 @@ bool ProgramNode::child_can_sample_nearest(int32_t i) const {
   return true;
 }
 
+std::optional<Affine> ProgramNode::way_to_pixel_of(int32_t i) const {
+  const Input* in = input(i);
+  if (!in) return {};
+  Affine way;
+  const Node* node = root_.get();
+  for (const char step : in->path) {
+    if (!node->keeps_pixels(index_of(step))) return {};
+    if (const auto* affine = object_cast<AffineNode>(node)) way = way * affine->transform().inverse();
+    node = node->child(index_of(step));
+  }
+  return way;
+}
+
 // Whether a read may mix neighbouring pixels of the input: below a transform, a warp, a clamp or a kernel's sampler.
 bool ProgramNode::reads_between_pixels(const Input& in) const {
   if (is_nearest(above(in))) return false;
   const Node* node = root_.get();
-  for (const char step : in.path) {
+  for (const char32_t step : in.path) {
     const int32_t i = index_of(step);
     const auto* general = object_cast<GeneralKernelNode>(node);
     if ((node->is_warp() && !node->keeps_pixels(i)) || (general && general->child_is_ArgumentTypeSampler(i)))
@@ -132,7 +146,7 @@ LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i,
   LXRectArray rects{rect};
   Node* node = root_.get();
   parentROI link;
-  for (const char step : in->path) {
+  for (const char32_t step : in->path) {
     if (use.record)
       for (const LXRect& r : rects) node->add_roi(0, maxSize, r, link);
     const int32_t child = index_of(step);
@@ -189,11 +203,11 @@ roiKeyVec ProgramNode::roiKeys_of_child(const LXRect& tile, int32_t i) const {
 // Walks.
 
 void ProgramNode::traverse_graph_preorder_stoppable(const std::function<bool(const TreeVisit&)>& block) const {
-  std::string path;
+  NodePath path;
   traverse_preorder_stoppable(root_.get(), [&](Node* node, Node* parent, int32_t depth, int32_t index) {
     if (depth > 0) {
       path.resize(static_cast<size_t>(depth - 1));
-      path.push_back(static_cast<char>('0' + index));
+      path.push_back(static_cast<char32_t>(index));
     }
     const int32_t in = depth > 0 ? input_at(path) : -1;
     return block({node, parent, depth, index, in}) || in >= 0;

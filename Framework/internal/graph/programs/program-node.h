@@ -2,6 +2,7 @@
 // or leaves that are read directly.
 #pragma once
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -29,7 +30,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
 
   struct Input {
     Ref<Node> node;
-    std::string path;             // child indices from the root down, '0' + index each
+    NodePath path;                // from the root
     const char* stopReason = "";  // why the program ends here
   };
   ProgramNode(Node& root, std::vector<Input>);
@@ -76,8 +77,10 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   // How input i is read.
   int32_t child_depth(int32_t i) const;            // nodes from the root to it
   bool child_can_sample_nearest(int32_t i) const;  // at the centres of its pixels only
+  // From a pixel to the one of input i that it is made of; none where it is made of others too.
+  std::optional<Affine> way_to_pixel_of(int32_t i) const;
   bool child_type_is_image(int32_t i) const override;
-  int32_t input_at(std::string_view path) const;  // the input that stands there, or -1
+  int32_t input_at(NodePathView) const;  // the input that stands there, or -1
 
   // Walks the tree, inputs included, with the input's index or -1. The block returns true to go no deeper.
   struct TreeVisit {
@@ -127,7 +130,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
 
   const Ref<Node> root_;
   std::vector<Input> inputs_;
-  std::unordered_map<std::string_view, int32_t> byPath_;
+  std::unordered_map<NodePathView, int32_t> byPath_;
   std::unordered_map<const Node*, size_t> unique_;
 
   const Queue queue_;  // on which the rest is written

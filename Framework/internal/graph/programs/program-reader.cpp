@@ -38,9 +38,9 @@ void ProgramReader::find_sampler(const KernelNode& kernel, int32_t child, Kernel
   Affine toInput;
   SampleMode sample = SampleMode::Point;
   EdgeMode edge = EdgeMode::Default;
-  std::string path = path_;
+  NodePath path = path_;
   const Node* node = kernel.child(child);
-  for (; program_.input_at(path) < 0 && node && node->child_count() > 0; node = node->child(0), path.push_back('0')) {
+  for (; program_.input_at(path) < 0 && node && node->child_count() > 0; node = node->child(0), path.push_back(0)) {
     if (const auto* affine = object_cast<AffineNode>(node)) toInput = affine->transform() * toInput;
     if (const auto* mode = object_cast<SampleModeNode>(node)) sample = mode->mode();
     if (object_cast<ClampNode>(node)) edge = EdgeMode::Clamp;

@@ -31,7 +31,7 @@ class ProgramReader {
  public:
   // The root's transform is the vertex transform, and no part of the tree.
   ProgramReader(const ProgramRequest& request, Context& context)
-      : program_(request.program), context_(context), path_(request.affine ? "0" : "") {}
+      : program_(request.program), context_(context), path_(request.affine ? 1 : 0, 0) {}
 
   // The input whose pixels are read at this place, or -1 where the tree goes on.
   int32_t input() const { return program_.input_at(path_); }
@@ -68,7 +68,7 @@ class ProgramReader {
   // Runs the block at the node's child.
   template <class Block>
   void below(int32_t child, Block&& block) {
-    path_.push_back(static_cast<char>('0' + child));
+    path_.push_back(static_cast<char32_t>(child));
     block();
     path_.pop_back();
   }
@@ -81,7 +81,7 @@ class ProgramReader {
 
   const ProgramNode& program_;
   Context& context_;
-  std::string path_;  // as the program's inputs have it
+  NodePath path_;  // as the program's inputs have it
   bool failed_ = false;
 };
 

@@ -212,6 +212,7 @@ TEST(RAWFiles, OthersTakeExposureAndScale) {
   const Developed before(raw);
   EXPECT_EQ(before.width, 128);
   EXPECT_EQ(raw->nativeSize().width, 512);
+  EXPECT_EQ(as<VLRAWFilter>(raw->copy())->imageURL()->path(), showcase::photoPath());
   raw->setExposure(-1);
   EXPECT_NEAR(Developed(raw).green(60, 30) / before.green(60, 30), 0.5, 0.01);
 }

@@ -11,6 +11,7 @@
 #include "graph/append.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/sources/lx-node.h"
+#include "graph/nodes/sources/source-failure.h"
 
 namespace VL {
 
@@ -74,7 +75,7 @@ ConvertNode::ConvertNode(Ref<Node> child, ConvertType c)
       conversion_(c),
       extentUnclamped_(child->extent_unclamped()) {}
 
-// A picture of the 2-D graphics layer that no surface can hold is converted from its own bytes.
+// A picture of the 2-D graphics layer that has its bytes at hand, or fits no surface, is converted from them.
 void ConvertNode::render(TileTask* task, Context& context, const std::vector<ProcessorInput>& inputs,
                          const Ref<Plexa>& surface, const Texture& texture, const LXRect& rect, int32_t roiTileIndex) {
   auto* picture = object_cast<LXNode>(child(0));
@@ -82,18 +83,16 @@ void ConvertNode::render(TileTask* task, Context& context, const std::vector<Pro
     return ProcessorNode::render(task, context, inputs, surface, texture, rect, roiTileIndex);
   const LXRect read = inputs[0].rect;
   Tileable::Stats stats;
-  if (const SurfaceUse use = picture->surfaceForROI(context, read, stats))
+  const bool delivers = static_cast<bool>(LXImageGetImageProvider(picture->image()));
+  if (const SurfaceUse use = delivers ? picture->surfaceForROI(context, read, stats) : SurfaceUse())
     return ProcessorNode::render(task, context, {{.surface = use.surface(), .rect = read}}, surface, texture, rect,
                                  roiTileIndex);
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "convert_processor", 0);
   const Ref<LXImage> image = picture->lxImageForROI(LXRectIntersection(read, rect));
   if (!image) return;
   const auto bitmap = make<Bitmap>();
-  if (bitmap->init(image))
-    convert_buffer(context, nullptr, 0, 0, bitmap.get(), surface, conversion_);
-  else
-    vl_logger_render().log(BWLog::Debug, "Failed to render - cannot access data from LXImage %p",
-                           static_cast<const void*>(image.get()));
+  if (!bitmap->init(image)) throw SourceFailure("an LXImage has no data");
+  convert_buffer(context, nullptr, 0, 0, bitmap.get(), surface, conversion_);
 }
 
 void ConvertNode::print_for_graph_core(FILE* f, const NodeText&) const {

@@ -112,10 +112,8 @@ LXRectArray ProcessorNode::regions_of_child(const LXRect& rect, int32_t i) const
 
 void ProcessorNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
   processor_.add_to_hash(hash);
-  if (!processor_.argumentsDigest) {
-    hash.add(frame);
-    hash.add(index());  // a frame may have two of one name
-  }
+  if (!processor_.argumentsDigest || processor_.hasEffects) hash.add(frame);
+  if (!processor_.argumentsDigest) hash.add(index());  // a frame may have two of one name
   if (processor_.readsSources) processor_.reading.add_to_hash(hash);
 }
 

@@ -40,6 +40,7 @@ struct Processor {
 
   std::string name;
   ProcessorArgumentsDigest argumentsDigest = 0;  // 0: not known, so that its results are not shared
+  bool hasEffects = false;                       // each render runs it, whatever the caches hold
   Regions regions;
   Callback callback;
 

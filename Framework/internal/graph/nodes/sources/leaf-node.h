@@ -4,6 +4,7 @@
 #include "core/vec.h"
 #include "graph/node.h"
 #include "graph/nodes/sources/tileable.h"
+#include "surface/pixel-memory.h"
 
 namespace VL {
 
@@ -47,6 +48,7 @@ class LeafNode : public Node {
   // The pixels of a region that was recorded on the node; none when no surface can be made.
   virtual SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) = 0;
   virtual Texture client_texture() const { return {}; }  // of a source that is a texture already
+  virtual PixelMemory memory() const { return {}; }      // where a client's pixels lie that others may write
 
   // Regions lie inside the source. One that takes most of it becomes all of it, so that few surfaces serve many
   // renders.

@@ -9,10 +9,11 @@
 #include "core/print.h"
 #include "core/timer.h"
 #include "device/context.h"
-#include "device/surface-cache.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
+#include "graph/nodes/sources/source-failure.h"
 #include "surface/planes.h"
+#include "values/bitmap.h"
 
 namespace VL {
 namespace {
@@ -67,6 +68,18 @@ bool fill(const Ref<LXImageProvider>& provider, PixelFormat source, PixelFormat 
   return complete && status == kPlexaSuccess;
 }
 
+// The bytes of an image that has no provider, as they are.
+bool copyBytes(const Ref<LXImage>& image, const Ref<Plexa>& surface) {
+  const auto bitmap = make<Bitmap>(image);
+  if (!bitmap->pixels || static_cast<size_t>(bitmap->bytesPerPixel) != PlexaGetBytesPerElement(surface)) return false;
+  const auto* from = static_cast<const uint8_t*>(bitmap->pixels);
+  const size_t row = bitmap->width * static_cast<size_t>(bitmap->bytesPerPixel);
+  return SurfaceApplyPlaneBlock(surface, [&](uint8_t* to, size_t, uint64_t, uint64_t, uint64_t rowBytes) {
+           for (uint64_t y = 0; y < bitmap->height; y++)
+             std::memcpy(to + y * rowBytes, from + y * bitmap->rowBytes, row);
+         }) == kPlexaSuccess;
+}
+
 SourceModes modesOf(const Ref<LXImage>& image, SourceModes modes) {
   modes.alpha = alpha_mode_from_LXImage(image);
   return modes;
@@ -119,18 +132,18 @@ SurfaceUse LXNode::surfaceOf(const IRect& rect, uint64_t& pixels) const {
   const Ref<LXImageProvider> provider = LXImageGetImageProvider(part);
   const PixelFormat source = format_from_LXImageProvider(provider);
   const uint32_t code = PixelFormatType_approx_from_format(texture_.format);
-  if (!source || !code) return {};
-  const auto make = [provider, source, requested = texture_.format](const Ref<Plexa>& surface) {
-    return fill(provider, source, requested, surface);
+  if (!code || (provider && !source)) return {};
+  const auto make = [part, provider, source, requested = texture_.format](const Ref<Plexa>& surface) {
+    return provider ? fill(provider, source, requested, surface) : copyBytes(part, surface);
   };
+  const std::string name = "the provider of an LXImage";
   SurfaceUse surface;
   if (modes_.cache) {
     const Ref<Plexa> made = CreateSurface(rect.width, rect.height, 16, code, false);
-    if (made && make(made)) surface = SurfaceUse(made);
+    if (made && run_client(name, [&] { return make(made); })) surface = SurfaceUse(made);
   } else {
-    // The block runs before the call returns.
     const SurfaceContent content{.format = code, .rect = rect, .identifier = identity(), .imageIndex = imageIndex_};
-    surface = GetSurfaceFromCacheAndFill(content, fillQueue_, [&pixels, rect, make](const Ref<Plexa>& s) {
+    surface = GetSurfaceFromClient(name, content, fillQueue_, [&](const Ref<Plexa>& s) {
       pixels = rect.width * rect.height;
       return make(s);
     });
@@ -148,6 +161,12 @@ SurfaceUse LXNode::surfaceForROI(Context& context, const LXRect& r, Stats& stats
   stats.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   stats.pixels += static_cast<uint64_t>(r.width) * static_cast<uint64_t>(r.height);
   return surface;
+}
+
+PixelMemory LXNode::memory() const {
+  const Ref<BWData>& data = image_->dataProvider()->data();
+  if (!data) return {};
+  return {data->bytes(), data->length(), image_->bytesPerRow(), image_->bitsPerPixel() / 8};
 }
 
 SurfaceUse LXNode::tileSurface(size_t column, size_t row, uint64_t, uint64_t& pixels) const {

@@ -1,5 +1,5 @@
-// Reads an image of the 2-D graphics layer. Images that deliver blocks come as surfaces, whole or tile by tile; of
-// others the backend binds the image itself.
+// Reads an image of the 2-D graphics layer. Images that deliver blocks come as surfaces, whole or tile by tile. The
+// bytes of others are bound by the backend, and come as surfaces only to processors.
 #pragma once
 #include "Lattix/Image.h"
 #include "core/queue.h"
@@ -26,6 +26,7 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
   void release_resources() override;
 
   SurfaceUse surfaceForROI(Context&, const LXRect&, Stats&) override;
+  PixelMemory memory() const override;
   uint32_t surfaceFormat() const override;
   SurfaceUse tileSurface(size_t column, size_t row, uint64_t frame, uint64_t& pixels) const override;
 

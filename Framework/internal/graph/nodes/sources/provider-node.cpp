@@ -10,8 +10,8 @@
 #include "core/print.h"
 #include "core/timer.h"
 #include "device/context.h"
-#include "device/surface-cache.h"
 #include "format/pixel-format-type.h"
+#include "graph/nodes/sources/source-failure.h"
 #include "surface/planes.h"
 
 namespace VL {
@@ -29,6 +29,10 @@ struct Filler {
   Ref<Plexa> whole;          // the only tile, where it has been made
 
   bool widens() const { return source == kVLFormatRGB16; }
+  // Of so many pixels. Where two of them share their chroma, the second one belongs to the row even if nobody sees it.
+  size_t rowOf(uint64_t width) const {
+    return format_bytes_per_row(widens() ? requested : source, format_is_ycc_422(source) ? width + width % 2 : width);
+  }
 
   void ask(uint8_t* memory, uint64_t plane, uint64_t rowBytes, const IRect& r) const {
     // Narrow pixels go to the end of the rows' place, so that each row can widen in place.
@@ -59,7 +63,7 @@ struct Filler {
     if (part == IRectNull) return;
     const size_t pixel = format_bytes_per_pixel(widens() ? requested : source);
     for (uint64_t y = 0; y < part.height; y++)
-      std::memcpy(to.at(part, pixel) + y * to.rowBytes, from.at(part, pixel) + y * from.rowBytes, part.width * pixel);
+      std::memcpy(to.at(part, pixel) + y * to.rowBytes, from.at(part, pixel) + y * from.rowBytes, rowOf(part.width));
   }
 
   // Through memory that holds one tile, since a provider is only ever asked for whole ones.
@@ -68,7 +72,7 @@ struct Filler {
     for (const IRect& tile : tiles) {
       const IRect part = intersection(tile, to.rect);
       if (part == IRectNull || !part.width || !part.height) continue;
-      const uint64_t tileRow = format_bytes_per_row(widens() ? requested : source, tile.width);
+      const uint64_t tileRow = rowOf(tile.width);
       memory.resize(std::max(memory.size(), tileRow * tile.height));
       ask(memory.data(), 0, tileRow, tile);
       copyShared({memory.data(), tileRow, tile}, to);
@@ -82,26 +86,14 @@ struct Filler {
   }
 
   bool operator()(const Ref<Plexa>& surface, const IRect& rect) const {
-    try {
-      return SurfaceApplyPlaneBlock(surface, [&](uint8_t* base, size_t plane, uint64_t, uint64_t, uint64_t rowBytes) {
-               if (tiles.empty())
-                 ask(base, plane, rowBytes, ofPlane(rect, plane));
-               else if (whole)
-                 copyPart({base, rowBytes, rect});
-               else
-                 copyTiles({base, rowBytes, rect});
-             }) == kPlexaSuccess;
-    } catch (const std::bad_alloc&) {
-      throw;  // costs the render
-    } catch (const std::exception& e) {
-      vl_logger_render().log(BWLog::Error, "An image provider failed: %{public}s", e.what());
-    } catch (...) {
-      vl_logger_render().log(BWLog::Error, "An image provider failed.");
-    }
-    // The render goes on without the pixels; the next one asks again.
-    ClearSurface(surface);
-    ForgetSurfaceContent(surface);
-    return true;
+    return SurfaceApplyPlaneBlock(surface, [&](uint8_t* base, size_t plane, uint64_t, uint64_t, uint64_t rowBytes) {
+             if (tiles.empty())
+               ask(base, plane, rowBytes, ofPlane(rect, plane));
+             else if (whole)
+               copyPart({base, rowBytes, rect});
+             else
+               copyTiles({base, rowBytes, rect});
+           }) == kPlexaSuccess;
   }
 };
 
@@ -183,8 +175,8 @@ SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& 
       whole = surfaceOf(frame, all, pixels);
     filler.whole = whole.surface();
   }
-  // The block runs before the call returns.
-  return GetSurfaceFromCacheAndFill(contentOf(frame, rect), fillQueue_, [&, filler](const Ref<Plexa>& surface) {
+  const std::string name = name_.empty() ? "the image provider" : name_;
+  return GetSurfaceFromClient(name, contentOf(frame, rect), fillQueue_, [&](const Ref<Plexa>& surface) {
     pixels = rect.width * rect.height;
     const bool filled = filler(surface, rect);
     if (whole && !GetValidSurfaceFromCache(contentOf(frame, all), 1)) ForgetSurfaceContent(surface);

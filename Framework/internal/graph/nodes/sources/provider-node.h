@@ -19,6 +19,8 @@ class ProviderNode final : public LeafNode, public Tileable, InstanceCounted<Typ
   ProviderNode(ImageIndex, ImageLeafContentDigest, std::string name, ProviderBlock, Queue fillQueue, ISize, TileGrid,
                PixelFormat source, PixelFormat requested, const SourceModes&, bool sharesFrames);
   void set_provider(ImageIndex, ImageLeafContentDigest, ProviderBlock, Queue fillQueue);
+  void set_memory(const PixelMemory& m) { memory_ = m; }
+  PixelMemory memory() const override { return memory_; }
   // The format in which surfaces hold what a provider writes: three 16-bit channels get a fourth.
   static PixelFormat FormatConversion(PixelFormat f) { return f == kVLFormatRGB16 ? kVLFormatRGBA16 : f; }
 
@@ -52,6 +54,7 @@ class ProviderNode final : public LeafNode, public Tileable, InstanceCounted<Typ
   Queue fillQueue_;
   const PixelFormat sourceFormat_;
   const bool sharesFrames_;
+  PixelMemory memory_;
 };
 
 }  // namespace VL

@@ -29,6 +29,7 @@ class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
 
   bool is_read_in_place(const Context&) const;  // so that a part of it takes no memory
   SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) override;
+  PixelMemory memory() const override { return memory_of(surface_); }
 
  protected:
   ~SurfaceNode() override = default;

@@ -11,6 +11,7 @@ struct ClientTexture {
   Ref<BWObject> object;  // none for OpenGL
   PixelFormat format = kVLFormatNil;
   Ref<Plexa> surface;  // whose memory the texture shows, if any
+  PixelMemory memory;  // none for OpenGL
 
   bool is_gl() const { return !object; }
   void print(FILE*) const;
@@ -32,6 +33,7 @@ class TextureNode final : public LeafNode, InstanceCounted<Type::TextureNode> {
   int32_t output_depth() const override { return format_is_deep(texture_.format) ? 1 : -1; }
   void release_resources() override { texture_ = {.format = texture_.format}; }
   SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) override;
+  PixelMemory memory() const override { return texture_.memory; }
 
  protected:
   bool needs_whole_source() const override { return true; }

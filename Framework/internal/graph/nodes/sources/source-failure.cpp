@@ -1,0 +1,35 @@
+#include "graph/nodes/sources/source-failure.h"
+
+#include "core/print.h"
+
+namespace VL {
+
+bool run_client(const std::string& name, const std::function<bool()>& code) {
+  try {
+    return code();
+  } catch (const std::bad_alloc&) {
+    throw;
+  } catch (const std::exception& e) {
+    throw SourceFailure(bwFormat("%s threw an exception: %s", name, e.what()));
+  } catch (...) {
+    throw SourceFailure(name + " threw an exception");
+  }
+}
+
+SurfaceUse GetSurfaceFromClient(const std::string& name, const SurfaceContent& content, const Queue& queue,
+                                const SurfaceFillBlock& block) {
+  std::string reason;
+  // The block runs before the call returns.
+  SurfaceUse surface = GetSurfaceFromCacheAndFill(content, queue, [&](const Ref<Plexa>& s) {
+    try {
+      return run_client(name, [&] { return block(s); });
+    } catch (const SourceFailure& failure) {
+      reason = failure.what();
+      return false;
+    }
+  });
+  if (!reason.empty()) throw SourceFailure(reason);
+  return surface;
+}
+
+}  // namespace VL

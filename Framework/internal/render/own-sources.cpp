@@ -1,0 +1,57 @@
+#include "render/own-sources.h"
+
+#include <cmath>
+
+#include "device/context.h"
+#include "graph/nodes/sample-mode-node.h"
+#include "graph/nodes/sources/surface-node.h"
+#include "image/source-images.h"
+#include "image/texture-image.h"
+#include "render/direct-output.h"
+
+namespace VL {
+
+// Whether each pixel takes the place of the one that it is made of.
+static bool is_in_place(const ProgramNode& program, int32_t input, const PixelMemory& read,
+                        const PixelMemory& written) {
+  const std::optional<Affine> way = program.way_to_pixel_of(input);
+  return way && way->a == 1 && way->d == 1 && way->b == 0 && way->c == 0 &&
+         read.holds(written, std::lround(way->tx), std::lround(way->ty));
+}
+
+bool eats_sources(const Context& context, ProgramNode& root, const PixelMemory& written, bool inPieces) {
+  if (!written.first) return false;
+  inPieces |= root.rois()[0].tiles > 1;
+  const ProgramNode* const writer = direct_output(context, root).program;
+  bool eats = false;
+  GraphObject::traverse_unique(static_cast<Node*>(&root), [&](Node* node, int32_t) {
+    const auto* program = object_cast<ProgramNode>(node);
+    for (int32_t i = 0; program && i < program->child_count(); ++i) {
+      const auto* leaf = dynamic_cast<const LeafNode*>(program->child(i));
+      const PixelMemory read = leaf ? leaf->memory() : PixelMemory();
+      if (!read.overlaps(written)) continue;
+      const bool writes = program == (writer ? writer : &root);
+      eats |= !(program == &root && is_in_place(root, i, read, written)) &&
+              (inPieces || (writes && !context.traits().copiesSources));
+    }
+  });
+  return eats;
+}
+
+bool reads(const Image& image, const PixelMemory& memory) {
+  bool found = false;
+  GraphObject::traverse_unique(&image, [&](const Image* each, int32_t) {
+    if (const auto* source = object_cast<SurfaceImage>(each)) found |= memory_of(source->surface()).overlaps(memory);
+    if (const auto* source = object_cast<ProviderImage>(each)) found |= source->memory.overlaps(memory);
+    if (const auto* source = object_cast<TextureImage>(each)) found |= source->texture().memory.overlaps(memory);
+  });
+  return found;
+}
+
+Ref<Node> stored_picture(const Ref<Plexa>& surface, const TextureDescriptor& texture) {
+  const auto leaf = make<SurfaceNode>(0, surface, 0, texture.format, SourceModes{});
+  leaf->texture_bindable()->srgb = texture.srgb;
+  return make<SampleModeNode>(leaf, SampleMode::Point);
+}
+
+}  // namespace VL

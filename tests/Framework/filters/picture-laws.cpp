@@ -1,0 +1,160 @@
+// Laws about whole pictures that hold for every filter but those which say otherwise.
+#include "Velorin/VLFilter.h"
+#include "Velorin/VLVector.h"
+#include "filters/filter-kit.h"
+#include "showcase/showcase.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+constexpr int kWidth = 96, kHeight = 64;
+constexpr LXRect kFrame{0, 0, kWidth, kHeight};
+
+using ImageChange = std::function<Ref<VLImage>(const Ref<VLImage>&, int index)>;
+void changeImages(VLFilter& filter, const ImageChange& change) {
+  int index = 0;
+  for (const auto& key : filter.inputKeys())
+    if (const auto image = as<VLImage>(filter.valueForKey(key))) filter.setValue(change(image, index++), key);
+}
+
+std::string typeOf(const VLFilter& filter, const std::string& key) {
+  const auto type = (*as<BWDictionary>((*filter.attributes())[key]))[kVLAttributeType];
+  return type ? type->description() : "";
+}
+// With all places that its inputs name.
+void move(VLFilter& filter, double dx, double dy) {
+  changeImages(filter, [&](const Ref<VLImage>& image, int) {
+    return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(dx, dy));
+  });
+  for (const auto& key : filter.inputKeys()) {
+    const std::string type = typeOf(filter, key);
+    const auto v = as<VLVector>(filter.valueForKey(key));
+    if (!v ||
+        (type != kVLAttributeTypePosition && type != kVLAttributeTypePosition3 && type != kVLAttributeTypeRectangle))
+      continue;
+    std::vector<double> n(v->_values(), v->_values() + v->count());
+    n[0] += dx, n[1] += dy;
+    filter.setValue(VLVector::vectorWithValues(n.data(), n.size()), key);
+  }
+}
+
+bool isOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
+  return std::ranges::count(names, name);
+}
+
+// Opaque, and each pixel unlike its neighbours.
+vec4 photoAt(int x, int y) { return testColor(x, y) / testColor(x, y).w; }
+Ref<VLImage> photo(int shift) {
+  return picture(kWidth, kHeight, [=](int x, int y) { return photoAt(x + shift, y); });
+}
+
+// Calls f(make) for each line of the showcase, where make() gives a filter with those settings.
+template <class F>
+void forEachVariant(const std::string& name, const F& f) {
+  const showcase::Pictures pictures{photo(0), photo(7)};
+  for (const auto& line : showcase::linesOf(name)) {
+    const auto make = [&] { return showcase::filter(line, pictures); };
+    SCOPED_TRACE(make()->description());
+    f(make);
+  }
+}
+
+bool alike(vec4 a, vec4 b) {
+  const auto same = [](float u, float v) { return u == v || std::fabs(u - v) <= 0.02f * std::max(1.f, std::fabs(v)); };
+  return same(a.x, b.x) && same(a.y, b.y) && same(a.z, b.z) && same(a.w, b.w);
+}
+// Of the pixels in the frame, how many are not as they should be.
+void expectAtMost(int most, const std::function<bool(int x, int y)>& isWrong) {
+  int count = 0, firstX = 0, firstY = 0;
+  for (int y = 0; y < kHeight; y++)
+    for (int x = 0; x < kWidth; x++)
+      if (isWrong(x, y) && !count++) firstX = x, firstY = y;
+  EXPECT_LE(count, most) << "the first at " << firstX << ", " << firstY;
+}
+
+class PictureLaws : public testing::TestWithParam<std::string> {};
+INSTANTIATE_TEST_SUITE_P(, PictureLaws, testing::ValuesIn(showcase::allFilters()), [](auto& p) { return p.param; });
+
+// It looks as it does where it is part of a larger one, up to its border; alpha may fade only if the result grows.
+TEST_P(PictureLaws, FlatPicturesHaveNoFrame) {
+  if (isOneOf(GetParam(), {// These go by where a picture ends.
+                           "RedEyeGradient", "SKFInnerBevelEmbossFilter", "SKFInnerGlowOrShadowFilter",
+                           "SKFOuterBevelEmbossFilter", "SKFShapeEffectBlur1", "VLBarsSwipeTransition",
+                           "VLDocumentEnhancer", "VLHeightFieldFromMask", "VLHistogramDisplayFilter", "VLIntegralImage",
+                           "VLPageCurlTransition", "VLPageCurlWithShadowTransition", "VLPaperWash", "VLVignette",
+                           // These move pixels, and show what lies beyond.
+                           "VLBumpDistortionLinear", "VLCameraCalibrationLensCorrection", "VLDisplacementDistortion",
+                           "VLPointillize",
+                           // These measure their blur in parts of the picture.
+                           "VLDepthOfField", "VLFaceMaskApply", "VLPortraitBlur"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    const auto result = [&](double margin) {
+      const auto filter = make();
+      changeImages(*filter, [&](const Ref<VLImage>&, int i) {
+        const auto color = i % 2 ? VLColor::colorWithRed(0.6, 0.3, 0.4) : VLColor::colorWithRed(0.3, 0.5, 0.7);
+        return VLImage::imageWithColor(color)->imageByCroppingToRect(LXRectInset(kFrame, -margin, -margin));
+      });
+      return filter->outputImage();
+    };
+    const auto image = result(0);
+    if (!LXRectContainsRect(image->extent(), kFrame)) return;
+    const Picture own = rendered(Renderer::GPU, image, kFrame), part = rendered(Renderer::GPU, result(40), kFrame);
+    const bool fades = !LXRectContainsRect(kFrame, image->extent());
+    const auto straight = [](vec4 c) { return c / c.w; };
+    expectAtMost(0, [&](int x, int y) {
+      const vec4 a = own.at(x, y), b = part.at(x, y);
+      return fades ? a.w > 0.05f && !alike(straight(a), straight(b)) : !alike(a, b);
+    });
+  });
+}
+
+// Where a picture lies makes no difference, as long as all that a filter is told of lies there too.
+TEST_P(PictureLaws, ResultsMoveWithTheirPictures) {
+  constexpr const char* kFamilies[] = {"blur", "color", "composite", "distortion", "halftone", "stylize", "transition"};
+  if (!std::ranges::count(kFamilies, showcase::linesOf(GetParam())[0].family) ||
+      // The noise stays where it is, and so do the cells that it moves.
+      isOneOf(GetParam(), {"VLCrystallize", "VLDither", "VLPhotoEffect3DNoir", "VLPhotoGrain", "VLPointillize"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    constexpr int kX = 400, kY = -304;
+    const auto still = make(), moved = make();
+    move(*moved, kX, kY);
+    const Picture a = rendered(Renderer::GPU, still->outputImage(), kFrame),
+                  b = rendered(Renderer::GPU, moved->outputImage(), LXRectOffset(kFrame, kX, kY));
+    expectAtMost(30, [&](int x, int y) { return !alike(b.at(x + kX, y + kY), a.at(x, y)); });
+  });
+}
+
+// What is no number, or without bounds, changes no pixel that another colour in its place would leave alone.
+TEST_P(PictureLaws, BrokenPixelsStayWithinTheReachOfAFilter) {
+  // These take a mean of all pixels, or go on from each that has changed.
+  if (isOneOf(GetParam(), {"RedEyeRecolor", "VLBlurmapSmoothing", "VLNeuralisModelFilter"})) return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    constexpr int kAtX = 40, kAtY = 30, kNear = 2;
+    const auto with = [&](float value) {
+      const auto filter = make();
+      changeImages(*filter, [&](const Ref<VLImage>& image, int i) {
+        return i ? image : picture(kWidth, kHeight, [=](int x, int y) {
+          return x == kAtX && y == kAtY ? vec4{value, value, value, 1} : photoAt(x, y);
+        });
+      });
+      return rendered(Renderer::GPU, orEmpty(filter->outputImage()), kFrame);
+    };
+    const Picture black = with(0), white = with(1), bright = with(60000);
+    const auto isReached = [&](int x0, int y0) {
+      for (int y = std::max(y0 - kNear, 0); y <= std::min(y0 + kNear, kHeight - 1); y++)
+        for (int x = std::max(x0 - kNear, 0); x <= std::min(x0 + kNear, kWidth - 1); x++)
+          if (black.at(x, y) != white.at(x, y) || black.at(x, y) != bright.at(x, y)) return true;
+      return false;
+    };
+    for (const float value : {NAN, INFINITY}) {
+      const Picture broken = with(value);
+      expectAtMost(200, [&](int x, int y) { return !alike(broken.at(x, y), black.at(x, y)) && !isReached(x, y); });
+    }
+  });
+}
+
+}  // namespace
+}  // namespace VL
