@@ -92,10 +92,12 @@ class JoinedTask {
  public:
   // False after a part that has failed, which is the result then.
   bool add(const Ref<RenderTask>& part) {
-    if (!task || !part->error().empty())
+    if (!task || !part->error().empty()) {
       task = part;
-    else
+    } else {
       for (const Ref<TileTask>& tile : part->tiles()) task->addTileTask(tile);
+      task->prepared.insert(task->prepared.end(), part->prepared.begin(), part->prepared.end());
+    }
     return part->error().empty();
   }
   Ref<RenderTask> finished() const {
@@ -196,8 +198,8 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
     if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(format));
     TextureDescriptor texture{swizzle.format};
     const bool isAwaited = destination && destination->isAwaited;
-    const PixelMemory memory = memory_of(surface);
     JoinedTask joined;
+    const PixelMemory memory = memory_of(surface);
     for (const LXRect& part : reads(*image, memory) ? LXRectArray{rect} : parts_of(*image, rect, swizzle)) {
       OutputRequest request{.name = "render_to_surface",
                             .rect = scaled(part, swizzle),
@@ -295,9 +297,13 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
   const uint64_t rows = side(bitmap->height, most, kStep);
   const uint64_t columns =
       side(bitmap->width, std::max<uint64_t>(most / swizzle.xmul, 1) * swizzle.xdiv, kStep * swizzle.xdiv);
-
-  const bool isWhole = bitmap->width <= columns && bitmap->height <= rows;
-  if (readsItself && !isWhole) return render_and_copy(context, image, rect, colorSpace, bitmap, destination);
+  if (readsItself) {
+    // Its first part would replace what the others read.
+    const bool isOne = bitmap->width <= columns && bitmap->height <= rows;
+    const auto task =
+        isOne ? render_to_whole_bitmap(context, image, rect, colorSpace, bitmap, swizzle, destination) : nullptr;
+    return task ? task : render_and_copy(context, image, rect, colorSpace, bitmap, destination);
+  }
 
   // Each part of the bitmap is a destination of its own: no texture is larger than those.
   JoinedTask joined;
@@ -306,16 +312,15 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
       const LXRect fits = LXRectIntersection(rect, {rect.x + static_cast<double>(x), rect.y + static_cast<double>(y),
                                                     static_cast<double>(columns), static_cast<double>(rows)});
       if (LXRectIsEmpty(LXRectIntersection(fits, renderRectangle(*image)))) continue;
-      for (const LXRect& place : readsItself ? LXRectArray{fits} : parts_of(*image, fits, swizzle)) {
+      for (const LXRect& place : parts_of(*image, fits, swizzle)) {
         const auto left = static_cast<uint64_t>(place.x - rect.x), top = static_cast<uint64_t>(place.y - rect.y);
         uint8_t* first =
             static_cast<uint8_t*>(bitmap->pixels) + top * bitmap->rowBytes + format_bytes_per_row(bitmap->format, left);
         const auto part =
             make<Bitmap>(first, static_cast<uint64_t>(std::ceil(place.width)),
                          static_cast<uint64_t>(std::ceil(place.height)), bitmap->rowBytes, bitmap->format, colorSpace);
-        const auto task = render_to_whole_bitmap(context, image, place, colorSpace, part, swizzle, destination);
-        if (!task) return render_and_copy(context, image, rect, colorSpace, bitmap, destination);
-        if (!joined.add(task)) return joined.finished();
+        if (!joined.add(render_to_whole_bitmap(context, image, place, colorSpace, part, swizzle, destination)))
+          return joined.finished();
       }
     }
   return joined.finished();
