@@ -312,7 +312,7 @@ TEST_P(OnBackend, RendersPicturesIntoTheirOwnMemory) {
   const auto context = newContext();
   for (const Kind kind : {Kind::Bitmap, Kind::Surface})
     own_memory::expectSameInPlace(context, kind, VL::kVLFormatBGRA8, 38, 20);
-  own_memory::expectSameInPlace(newContext({{kVLContextMemoryLimit, 3}}), Kind::Surface, VL::kVLFormatBGRA8, 900, 700,
+  own_memory::expectSameInPlace(newContext({{kVLContextMemoryLimit, 1}}), Kind::Surface, VL::kVLFormatBGRA8, 700, 500,
                                 {"inverted", "upside down", "blurred"});
 }
 

@@ -24,12 +24,13 @@ Image picture(bool opaque) {
                                       kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
 }
 
-// What programs read most: photos and graphics from files.
+// What programs read most: photos and graphics from files, and memory.
 std::vector<Image> sources() {
   const auto space = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const auto context = VLContext::context();
   return {VLImage::imageWithData(context->JPEGRepresentationOfImage(picture(true), space)),
-          VLImage::imageWithData(context->PNGRepresentationOfImage(picture(false), kVLFormatRGBA8, space))};
+          VLImage::imageWithData(context->PNGRepresentationOfImage(picture(false), kVLFormatRGBA8, space)),
+          picture(false)};
 }
 
 // Where they put the result: into files, and into memory for a screen.
@@ -40,8 +41,8 @@ void deliver(const Context& context, const Image& image) {
   context->JPEGRepresentationOfImage(shown, space);
   context->PNGRepresentationOfImage(shown, kVLFormatRGBA8, space);
   std::vector<uint8_t> bytes(kWidth * kHeight * 4);
-  for (const VLFormat format : {kVLFormatRGBA8, kVLFormatBGRA8})
-    context->render(shown, bytes.data(), kWidth * 4, {0, 0, kWidth, kHeight}, format, space);
+  for (const auto& to : {space, Ref<LXColorSpace>()})
+    context->render(shown, bytes.data(), kWidth * 4, {0, 0, kWidth, kHeight}, kVLFormatRGBA8, to);
 }
 
 // Its inputs show an effect: those that would leave the picture as it is lie half-way to the end of their sliders.
