@@ -4,7 +4,6 @@
 #include <benchmark/benchmark.h>
 
 #include <cmath>
-#include <fstream>
 
 #include "Velorin/VLContext.h"
 #include "Velorin/VLVector.h"
@@ -33,13 +32,6 @@ const showcase::Pictures& pictures() {
   return both;
 }
 
-double megabytesOf(const std::string& field) {
-  std::ifstream status("/proc/self/status");
-  for (std::string line; std::getline(status, line);)
-    if (line.starts_with(field)) return std::stod(line.substr(field.size())) / 1024;
-  return 0;
-}
-
 void measure(benchmark::State& state, const std::string& name, const Ref<VLFilter>& filter) {
   const auto context = VLContext::contextWithOptions({{kVLContextCacheIntermediates, false}});
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
@@ -52,13 +44,12 @@ void measure(benchmark::State& state, const std::string& name, const Ref<VLFilte
   };
   if (!filter->outputImage()) return state.SkipWithError("no image");
 
-  std::ofstream("/proc/self/clear_refs") << "5";  // the peak starts anew
-  const double before = megabytesOf("VmRSS:");
+  const PeakMemory memory;
   static std::map<std::string, double> first;  // the library calls this several times, to find the count of rounds
   first.emplace(name, secondsOf(once));
   for (auto _ : state) once();
   state.counters["first_ms"] = 1000 * first[name];
-  state.counters["peak_MB"] = megabytesOf("VmHWM:") - before;
+  state.counters["peak_MB"] = memory.megabytes();
 }
 
 void render(benchmark::State& state, const std::string& name) {

@@ -1,8 +1,10 @@
-// Whole renders of 4000 x 3000 pixels through the public interface: each kind of work in each way of rendering, as
-// "work/way". The counter "copies" is the time in copies of one picture's bytes on all cores, measured in the same run.
+// Whole renders of 4000 x 3000 pixels through the public interface, in a context as clients get it: each kind of work
+// in each way of rendering, as "work/way". Each render is of another picture, for which nothing is kept. The counter
+// "copies" is the time in copies of one picture's bytes on all cores, measured in the same run.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "Basework/Null.h"
@@ -138,10 +140,8 @@ Ref<LXColorSpace> spaceOf(const Way& way) {
   return way.managed ? LXColorSpaceCreateWithName(kLXColorSpaceSRGB) : nullptr;
 }
 
-// It keeps nothing from one render for the next.
 Ref<VLContext> contextFor(const Way& way) {
-  const auto options =
-      BWDictionary::of({{kVLContextCacheIntermediates, false}, {kVLContextWorkingFormat, way.workingFormat}});
+  const auto options = BWDictionary::of({{kVLContextWorkingFormat, way.workingFormat}});
   if (!way.managed) options->set(kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null()));
   if (way.backend == Backend::OpenCL) options->set(kVLContextUseSoftwareRenderer, true);
   if (way.backend == Backend::OpenGL) options->set(kVLContextUseQuarnRenderer, false);
@@ -149,7 +149,11 @@ Ref<VLContext> contextFor(const Way& way) {
 }
 
 // Ramps and a little noise.
-Image picture(const Way& way, bool opaque, size_t width = kWidth, size_t height = kHeight) {
+struct Stored {
+  Ref<BWData> data;
+  size_t width, height;
+};
+Stored pixels(const Way& way, bool opaque, size_t width = kWidth, size_t height = kHeight) {
   uint8_t* bytes = nullptr;
   const auto data = BWData::withLength(width * height * way.bytesPerPixel, &bytes);
   _Float16 halves[256];
@@ -168,14 +172,18 @@ Image picture(const Way& way, bool opaque, size_t width = kWidth, size_t height 
         bytes += way.bytesPerPixel / 4;
       }
     }
-  return VLImage::imageWithBitmapData(data, width * way.bytesPerPixel, {double(width), double(height)},
+  return {data, width, height};
+}
+// Another one each time, though the pixels are the same.
+Image picture(const Way& way, const Stored& p, bool opaque) {
+  return VLImage::imageWithBitmapData(p.data, p.width * way.bytesPerPixel, {double(p.width), double(p.height)},
                                       opaque ? way.photoFormat : way.format, spaceOf(way));
 }
-const Pictures& picturesFor(const Way& way) {
-  static auto* const all = new Pictures[std::size(kWays)];
-  Pictures& p = all[&way - kWays];
-  if (!p.photo) p = {picture(way, true), picture(way, false)};
-  return p;
+Pictures newPictures(const Way& way) {
+  static auto* const all = new std::array<Stored, 2>[std::size(kWays)];
+  auto& [photo, overlay] = all[&way - kWays];
+  if (!photo.data) photo = pixels(way, true), overlay = pixels(way, false);
+  return {picture(way, photo, true), picture(way, overlay, false)};
 }
 
 // The measurements.
@@ -209,11 +217,12 @@ void render(benchmark::State& state, const Work& work, const Way& way) {
   if (way.backend == Backend::OpenCL && !context->isOpenCLBased()) return state.SkipWithError("no OpenCL driver");
   if (way.backend == Backend::OpenGL && !context->isOpenGLBased()) return state.SkipWithError("no OpenGL driver");
   const auto space = spaceOf(way);
-  const Image image = work.recipe(picturesFor(way));
-  if (!image) return state.SkipWithError("no image");
+  if (!work.recipe(newPictures(way))) return state.SkipWithError("no image");
   const size_t row = static_cast<size_t>(work.bounds.width) * way.bytesPerPixel;
   std::vector<uint8_t> to(row * static_cast<size_t>(work.bounds.height));
-  const auto once = [&] { context->render(image, to.data(), ptrdiff_t(row), work.bounds, way.format, space); };
+  const auto once = [&] {
+    context->render(work.recipe(newPictures(way)), to.data(), ptrdiff_t(row), work.bounds, way.format, space);
+  };
   once();  // makes the programs
   double seconds = 0;
   for (auto _ : state) seconds += secondsOf(once);
@@ -229,7 +238,7 @@ void program(benchmark::State& state, bool cached) {
                                                          {"VLColorControls", "inputContrast"}};
   const Way& way = kWays[2];
   const auto context = contextFor(way);
-  const Image photo = picture(way, true, 8, 8);
+  const Image photo = picture(way, pixels(way, true, 8, 8), true);
   const auto once = [&](size_t number) {
     Image image = photo->imageByApplyingTransform({0.9, 0.1, -0.1, 0.9, 0, 0});
     for (size_t i = 0, kind = 0; i < 5; ++i, number /= 3) {

@@ -175,7 +175,7 @@ class VLContext : public BWObject {
   void reclaimResources() {}
   void invalidate() {}
   void flatten(const Ref<VLImage>&, const LXRect& fromRect, VLFormat, const Ref<LXColorSpace>&);
-  void abort();  // a render that is being started fails after its current tile; later ones are not affected
+  void abort();  // the render that is under way ends before its next pass, and fails; later ones are not affected
 
   // Programs that were compiled ahead of time, so that a process that uses them starts without compiling. A run with
   // VL_HARVEST_BIN_ARCHIVE=1 writes such a file. It holds native code: load only what you would run. Contexts that are

@@ -10,6 +10,7 @@
 
 #include "Basework/Any.h"
 #include "Basework/Format.h"
+#include "Work/Fork.h"
 
 constinit BWClass BWObject::class_{"BWObject", nullptr, nullptr, nullptr, true};
 
@@ -34,7 +35,7 @@ BWRegistrar::BWRegistrar(BWClass& c) {
 const BWClass* BWClass::first() { return registered.load(std::memory_order_acquire); }
 
 const BWClass* BWClass::named(std::string_view name) {
-  static std::mutex lock;
+  static auto& lock = *new work::LastingMutex;
   static auto& table = *new std::unordered_map<std::string_view, const BWClass*>;
   static const BWClass* seen = nullptr;
   std::lock_guard guard(lock);

@@ -7,6 +7,7 @@
 #include "Lattix/NamedSpaces.h"
 #include "Lattix/Profile.h"
 #include "Lattix/ToneCurve.h"
+#include "Work/Fork.h"
 
 BW_CLASS_IMPLEMENT(LXColorSpace, BWObject)
 
@@ -105,7 +106,36 @@ Ref<LXColorSpace> LXColorSpaceCreateIndexed(Space base, size_t last, std::span<c
   });
 }
 
-Ref<LXColorSpace> LXColorSpaceCreateWithICCData(const Ref<BWData>& profile) {
+// Frames and files come with the same few profiles, which take longer to read than many pictures to render.
+namespace {
+class RecentProfiles {
+ public:
+  Ref<LXColorSpace> find(const BWData& profile) {
+    const std::lock_guard guard(lock_);
+    const auto found = std::ranges::find_if(spaces_, [&](const Entry& e) { return e.profile->isEqual(profile); });
+    if (found == spaces_.end()) return nullptr;
+    std::rotate(spaces_.begin(), found, found + 1);
+    return spaces_.front().space;
+  }
+  void add(Ref<BWData> profile, Ref<LXColorSpace> space) {
+    constexpr size_t kMost = 32;
+    Entry oldest;
+    const std::lock_guard guard(lock_);
+    if (spaces_.size() == kMost) oldest = std::move(spaces_.back()), spaces_.pop_back();
+    spaces_.insert(spaces_.begin(), {std::move(profile), std::move(space)});
+  }
+
+ private:
+  struct Entry {
+    Ref<BWData> profile;
+    Ref<LXColorSpace> space;
+  };
+  work::LastingMutex lock_;
+  std::vector<Entry> spaces_;  // the last used first
+};
+}  // namespace
+
+static Ref<LXColorSpace> spaceOfProfile(const Ref<BWData>& profile) {
   auto d = lxDefinitionFromProfile(profile);
   if (!d) return nullptr;
   // A profile that a named space wrote becomes that space again.
@@ -115,6 +145,17 @@ Ref<LXColorSpace> LXColorSpaceCreateWithICCData(const Ref<BWData>& profile) {
     if (bwEqual(LXColorSpaceCopyICCData(space).get(), profile.get())) return space;
   }
   return make<LXColorSpace>(std::move(d));
+}
+
+Ref<LXColorSpace> LXColorSpaceCreateWithICCData(const Ref<BWData>& profile) {
+  constexpr size_t kLargestKept = 64 << 10;  // without the large tables of printers
+  static auto& recent = *new RecentProfiles;
+  if (!profile || profile->length() > kLargestKept) return spaceOfProfile(profile);
+  if (auto known = recent.find(*profile)) return known;
+  const auto own = BWData::withBytes(profile->bytes(), profile->length());  // and not the file that it is a part of
+  auto space = spaceOfProfile(own);
+  if (space) recent.add(own, space);
+  return space;
 }
 
 Ref<LXColorSpace> LXColorSpaceCreateExtendedLinearized(Space space) {

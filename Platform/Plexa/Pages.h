@@ -15,6 +15,7 @@ class PlexaPages {
   }
   ~PlexaPages();
   char* base() const { return base_; }
+  uint64_t size() const { return size_; }  // in whole pages
 
   void offer();          // from here on the kernel may take pages, which then read as zeros
   bool isWhole() const;  // whether it has taken none of those on offer so far

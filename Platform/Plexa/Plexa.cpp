@@ -25,12 +25,16 @@ static bool isPossible(const PlexaProperties& p) {
   return true;
 }
 
-Ref<Plexa> PlexaCreate(PlexaProperties p) {
+uint64_t PlexaGetCapacity(const Ref<Plexa>& s) { return s ? s->contents->pages->capacity() : 0; }
+
+Ref<Plexa> PlexaCreate(PlexaProperties p, const Ref<Plexa>& spent) {
   if (!p.allocSize) p.allocSize = p.height * p.bytesPerRow;
   if (!isPossible(p)) return nullptr;
   auto surface = make<Plexa>();
   auto& c = *surface->contents;
-  if (!p.clientAddress) c.pages = std::make_shared<PlexaPurgeablePages>(p.allocSize);
+  if (!p.clientAddress)
+    c.pages = PlexaGetCapacity(spent) >= p.allocSize ? spent->contents->pages
+                                                     : std::make_shared<PlexaPurgeablePages>(p.allocSize);
   c.base = p.clientAddress ? static_cast<char*>(p.clientAddress) : c.pages->base();
   if (!c.base) return nullptr;
   static std::atomic<uint32_t> lastID = 0;
@@ -96,8 +100,7 @@ const PlexaPlane& PlexaGetPlane(const Ref<Plexa>& s, size_t plane) {
 
 PlexaStatus PlexaSetPurgeable(const Ref<Plexa>& s, uint32_t request, PlexaPurgeable* previous) {
   if (!s) return kPlexaBadArgument;
-  const PlexaPurgeable was =
-      s->contents->pages->exchange(static_cast<PlexaPurgeable>(request & 3), request & kPlexaMayBeReusedSoon);
+  const PlexaPurgeable was = s->contents->pages->exchange(request);
   if (previous) *previous = was;
   return kPlexaSuccess;
 }

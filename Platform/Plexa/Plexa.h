@@ -33,6 +33,8 @@ enum PlexaLockOptions : uint32_t { kPlexaLockReadOnly = 1, kPlexaLockAvoidSync =
 enum PlexaPurgeable : uint32_t { kPlexaNonVolatile, kPlexaVolatile, kPlexaEmpty, kPlexaKeepCurrent };
 // With such a request: the memory is given up only when it has not been taken back for a moment.
 inline constexpr uint32_t kPlexaMayBeReusedSoon = 1 << 7;
+// With kPlexaNonVolatile: all pixels will be written, so whatever the memory holds is as good as the old ones.
+inline constexpr uint32_t kPlexaForNewPixels = 1 << 6;
 
 // Keys of values, and what some of them may be.
 inline constexpr const char* kPlexaName = "PlexaName";
@@ -57,8 +59,10 @@ class Plexa : public BWObject {
 };
 
 // Nil for sizes beyond the maximum, planes outside the memory, compressed formats, or when there is no memory. The
-// pixels of new memory are 0.
-Ref<Plexa> PlexaCreate(PlexaProperties);
+// pixels of new memory are 0. Where the memory of a `spent` surface is large enough it is taken, with what it holds:
+// nobody may use that surface any more.
+Ref<Plexa> PlexaCreate(PlexaProperties, const Ref<Plexa>& spent = nullptr);
+uint64_t PlexaGetCapacity(const Ref<Plexa>&);  // the bytes that another surface would find there; 0 for a client's
 // Runs the block once the surface and its memory are gone. What the block holds lives as long as the surface.
 void PlexaAddReleaseBlock(const Ref<Plexa>&, std::function<void()>);
 

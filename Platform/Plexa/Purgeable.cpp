@@ -12,10 +12,14 @@ static std::atomic<uint64_t> bytesResting = 0;
 PlexaPurgeablePages::PlexaPurgeablePages(uint64_t size) : size_(size), pages_(size ? PlexaPages(size) : PlexaPages()) {}
 PlexaPurgeablePages::~PlexaPurgeablePages() { endRest(); }
 
-PlexaPurgeable PlexaPurgeablePages::exchange(PlexaPurgeable wanted, bool mayRest) {
+PlexaPurgeable PlexaPurgeablePages::exchange(uint32_t request) {
+  const auto wanted = static_cast<PlexaPurgeable>(request & 3);
+  const bool mayRest = request & kPlexaMayBeReusedSoon;
   const std::lock_guard guard(lock_);
   const bool offered = state_ == kPlexaVolatile && base() && !resting_;
-  if (offered && !(wanted == kPlexaNonVolatile ? pages_.reclaim() : pages_.isWhole())) state_ = kPlexaEmpty;
+  const bool pixelsMatter = wanted != kPlexaNonVolatile || !(request & kPlexaForNewPixels);
+  if (offered && pixelsMatter && !(wanted == kPlexaNonVolatile ? pages_.reclaim() : pages_.isWhole()))
+    state_ = kPlexaEmpty;
   const PlexaPurgeable previous = state_;
   if (wanted == kPlexaKeepCurrent || wanted == state_) return previous;
   if (wanted == kPlexaVolatile && state_ == kPlexaEmpty) return previous;  // nothing is left to offer

@@ -15,7 +15,8 @@ class PlexaPurgeablePages : public std::enable_shared_from_this<PlexaPurgeablePa
   ~PlexaPurgeablePages();
   char* base() const { return pages_.base(); }
   uint64_t size() const { return size_; }
-  PlexaPurgeable exchange(PlexaPurgeable wanted, bool mayRest);
+  uint64_t capacity() const { return pages_.size(); }
+  PlexaPurgeable exchange(uint32_t request);  // as PlexaSetPurgeable; answers the previous state
 
  private:
   bool beginRest();

@@ -8,6 +8,7 @@
 #include "Plexa/DeviceWork.h"
 #include "Quarn/Dispatch.h"
 #include "Quarn/Pipeline.h"
+#include "Work/Fork.h"
 #include "Work/Pool.h"
 #include "Work/Priority.h"
 #include "Work/Queue.h"
@@ -30,6 +31,7 @@ struct QueueState {
 struct CommandList {
   // Each returns what there was no memory for, or null.
   std::vector<std::function<const char*()>> commands;
+  std::function<bool()> isCancelled = [] { return false; };
   std::vector<std::pair<Ref<Plexa>, bool>> surfaces;  // that they touch, and whether they write them
   std::atomic<uint32_t> status{QRNCommandBufferStatusNotEnqueued};
   std::mutex mutex;  // guards what follows
@@ -200,6 +202,10 @@ void QRNCommandBuffer::useSurface(const Ref<Plexa>& surface, bool writes) {
   if (queue_ && list_->open()) list_->use(surface, writes);
 }
 
+void QRNCommandBuffer::cancelWhen(std::function<bool()> test) {
+  if (queue_ && list_->open()) list_->isCancelled = std::move(test);
+}
+
 void QRNCommandBuffer::addScheduledHandler(Handler h) {
   std::lock_guard lock(list_->mutex);
   if (queue_ && list_->open()) list_->scheduled.push_back(std::move(h));
@@ -224,7 +230,7 @@ void QRNCommandBuffer::commit(bool wakesOthers) {
     });
   };
   // Queues and surfaces must agree on the order of commits, or two buffers could wait for each other.
-  static std::mutex order;
+  static auto& order = *new work::LastingMutex;
   const std::lock_guard inOrder(order);
   PlexaDeviceWork::List earlier;
   for (const auto& use : list_->surfaces) insistOn([&] { PlexaAddDeviceWork(use.first, use.second, own, earlier); });
@@ -234,22 +240,25 @@ void QRNCommandBuffer::commit(bool wakesOthers) {
     list.reach(QRNCommandBufferStatusScheduled);
     if (!list.scheduled.empty()) handle(buffer, &CommandList::scheduled);
     const char* missing = nullptr;
+    bool cancelled = false;
     own->run(earlier, [&] {
       list.start = seconds();
       const uint64_t first = timeStamp();
       for (auto& c : list.commands)
-        if ((missing = c())) break;
+        if ((cancelled = list.isCancelled()) || (missing = c())) break;
       list.cycles = timeStamp() - first;
       list.end = seconds();
     });
     list.commands.clear();  // releases what they hold
+    list.isCancelled = nullptr;
     list.surfaces.clear();
-    if (missing)
+    if (missing || cancelled)
       insistOn([&] {
         std::lock_guard lock(list.mutex);
-        BWError::set(&list.error, kQRNErrorDomain, 2, bwFormat("Command buffer: no memory for %s.", missing));
+        BWError::set(&list.error, kQRNErrorDomain, cancelled ? 3 : 2,
+                     cancelled ? "Command buffer: cancelled." : bwFormat("Command buffer: no memory for %s.", missing));
       });
-    list.reach(missing ? QRNCommandBufferStatusError : QRNCommandBufferStatusCompleted);
+    list.reach(missing || cancelled ? QRNCommandBufferStatusError : QRNCommandBufferStatusCompleted);
     if (!list.completed.empty()) handle(buffer, &CommandList::completed);
   };
   add(*queue_->state_->work, execute);

@@ -81,6 +81,9 @@ class QRNCommandBuffer : public BWObject {
   // Tells of a surface that host commands touch; the encoders know theirs.
   void useSurface(const Ref<Plexa>&, bool writes);
 
+  // Asked before each command: once it says so, the rest is left out, and the status is an error.
+  void cancelWhen(std::function<bool()>);
+
   // Handlers run in the order in which they were added, on a thread of the queue's own, and outlive its waiters.
   using Handler = std::function<void(QRNCommandBuffer&)>;
   void addScheduledHandler(Handler);

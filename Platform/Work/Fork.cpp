@@ -2,8 +2,100 @@
 
 #include <pthread.h>
 
-void work::heedForks() {
-  [[maybe_unused]] static const int registered =
-      pthread_atfork([] { settlePool(), holdEvents(), holdPool(); }, [] { releasePool(false), releaseEvents(false); },
-                     [] { releasePool(true), releaseEvents(true); });
+#include <chrono>
+#include <condition_variable>
+#include <vector>
+
+namespace work {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr auto kMostPatience = std::chrono::seconds(2);  // somebody may wait for the thread that forks
+
+struct Forks {
+  std::mutex lock;  // guards what follows, and is held over a fork
+  std::condition_variable change;
+  size_t busy = 0;  // threads in a ForkPause, but for the pool's, whose work ends before a fork anyway
+  bool pending = false;
+  std::vector<std::mutex*> lasting;
+  size_t taken = 0;  // of those, by the fork
+};
+Forks& forks() {
+  static Forks& all = *new Forks;
+  return all;
 }
+thread_local size_t depth = 0;
+bool isCounted() { return depth && !isOnPool(); }
+
+void awaitRenders() {
+  Forks& f = forks();
+  std::unique_lock guard(f.lock);
+  f.change.wait(guard, [&] { return !f.pending; });  // another fork
+  f.pending = true;
+  f.change.wait_for(guard, kMostPatience, [&] { return f.busy == (isCounted() ? 1 : 0); });
+}
+
+// All of them or none: their holders may wait for one another.
+void takeLocks() {
+  Forks& f = forks();
+  f.lock.lock();
+  const auto end = Clock::now() + kMostPatience;
+  for (f.taken = 0; f.taken < f.lasting.size();) {
+    if (f.lasting[f.taken]->try_lock()) {
+      f.taken++;
+      continue;
+    }
+    while (f.taken) f.lasting[--f.taken]->unlock();
+    if (Clock::now() > end) return;
+    f.lock.unlock();
+    timespec moment{0, 20'000};
+    nanosleep(&moment, nullptr);
+    f.lock.lock();
+  }
+}
+
+void release(bool inChild) {
+  Forks& f = forks();
+  while (f.taken) f.lasting[--f.taken]->unlock();
+  f.pending = false;
+  if (inChild) {
+    f.busy = isCounted() ? 1 : 0;
+    std::construct_at(&f.change);  // it may count waiters that are gone
+  }
+  f.lock.unlock();
+  f.change.notify_all();
+}
+
+void prepare() { awaitRenders(), settlePool(), takeLocks(), holdEvents(), holdPool(); }
+void resume(bool inChild) { releasePool(inChild), releaseEvents(inChild), release(inChild); }
+
+}  // namespace
+
+void heedForks() {
+  [[maybe_unused]] static const int registered = pthread_atfork(prepare, [] { resume(false); }, [] { resume(true); });
+}
+
+void takeAtForks(std::mutex& m) {
+  heedForks();
+  Forks& f = forks();
+  const std::lock_guard guard(f.lock);
+  f.lasting.push_back(&m);
+}
+
+ForkPause::ForkPause() {
+  if (depth++ || isOnPool()) return;
+  heedForks();
+  Forks& f = forks();
+  std::unique_lock guard(f.lock);
+  f.change.wait(guard, [&] { return !f.pending; });
+  f.busy++;
+}
+
+ForkPause::~ForkPause() {
+  if (--depth || isOnPool()) return;
+  Forks& f = forks();
+  const std::lock_guard guard(f.lock);
+  if (--f.busy <= 1 && f.pending) f.change.notify_all();
+}
+
+}  // namespace work

@@ -1,15 +1,36 @@
-// A child of fork() has none of this layer's threads, and starts its own when it needs them. For this layer.
+// A child of fork() has only the thread that called it. This layer's threads start anew there when they are needed;
+// what other threads were doing must not be missed either.
 #pragma once
+#include <atomic>
+#include <mutex>
 
 namespace work {
 
-// From here on a fork lets the pool's work end first, so that the child finds no lock held and no queue half served.
+// Around work of a host's thread that takes locks and waits for the pool, such as a render: a fork waits for its end,
+// and what has not begun waits for the fork. On one thread they nest.
+class ForkPause {
+ public:
+  ForkPause();
+  ~ForkPause();
+  ForkPause(const ForkPause&) = delete;
+  ForkPause& operator=(const ForkPause&) = delete;
+};
+
+// For the life of the process: a fork takes the lock for a moment, so that the child finds it free.
+void takeAtForks(std::mutex&);
+class LastingMutex : public std::mutex {
+ public:
+  LastingMutex() { takeAtForks(*this); }
+};
+
+// For this layer. From here on a fork lets the pool's work end first, so that the child finds no queue half served.
 void heedForks();
 
 // The steps of that, in their order.
 void settlePool();
 void holdEvents();
 void holdPool();
+bool isOnPool();  // whether this thread is one of the pool's
 void releasePool(bool inChild);
 void releaseEvents(bool inChild);
 

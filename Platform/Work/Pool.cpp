@@ -102,6 +102,8 @@ class Pool {
     return pool;
   }
 
+  static bool isOwn() { return self; }
+
   void push(Item* i) {
     countHandedOver(i->priority = currentPriority());
     std::unique_lock guard(lock_);
@@ -275,6 +277,7 @@ constinit thread_local Worker* Pool::self = nullptr;
 }  // namespace
 
 void submit(Item* i) { Pool::shared().push(i); }
+bool isOnPool() { return Pool::isOwn(); }
 
 void settlePool() { Pool::shared().settle(); }
 void holdPool() { Pool::shared().hold(); }

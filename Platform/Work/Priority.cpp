@@ -40,9 +40,13 @@ void forgetOtherThreads() {
   count(current, 1);
 }
 
+// The wait ends after a while in any case, so that the work still gets a small part of the time.
 void giveWay() {
   using namespace std::chrono;
-  constexpr microseconds kLongest(10'000), kBetweenLooks(200);
+  constexpr int kPartOfTime = 20, kFreeLooks = 6;
+  constexpr steady_clock::duration kShortest = milliseconds(5), kLongest = milliseconds(100),
+                                   kBetweenLooks = microseconds(200);
+  static thread_local steady_clock::time_point resumed;
   const int own = static_cast<int>(current == Priority::None ? Priority::Usual : current);
   // Besides this thread.
   const auto isCrowded = [own] {
@@ -53,9 +57,14 @@ void giveWay() {
   };
   if (!isCrowded()) return;
   const BlockingScope blocking;
-  const auto end = steady_clock::now() + kLongest;
-  do std::this_thread::sleep_for(kBetweenLooks);
-  while (isCrowded() && steady_clock::now() < end);
+  const auto now = steady_clock::now();
+  const auto end = now + std::clamp(kPartOfTime * (now - resumed), kShortest, kLongest);
+  // Renders leave a processor free for moments between their passes.
+  for (int freeLooks = 0; freeLooks < kFreeLooks && steady_clock::now() < end;) {
+    std::this_thread::sleep_for(kBetweenLooks);
+    freeLooks = isCrowded() ? 0 : freeLooks + 1;
+  }
+  resumed = steady_clock::now();
 }
 
 }  // namespace work

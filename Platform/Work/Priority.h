@@ -24,7 +24,7 @@ class PriorityScope {
 };
 
 // Between two pieces of work: leaves the processors to work of a higher priority where there are too few for both. Not
-// for more than some milliseconds, since that work may be waiting for this.
+// for ever, since that work may be waiting for this.
 void giveWay();
 
 }  // namespace work

@@ -82,6 +82,31 @@ TEST(Host, MayForbidMemoryThatWasWrittenToRun) {
   EXPECT_GOOD_PROCESS(render);
 }
 
+TEST(Host, MayForkWhileItsThreadsRender) {
+  const auto context = VLContext::context();
+  const auto wanted = pixelsOf(blurredSquare(), kAll, context);
+  std::atomic<bool> ends{false};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i)
+    threads.emplace_back([&] {
+      const auto own = VLContext::context();
+      while (!ends) EXPECT_TRUE(pixelsOf(blurredSquare(), kAll, own) == wanted);
+    });
+  for (int i = 0; i < 30; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(120);
+      _exit(pixelsOf(blurredSquare(), kAll, VLContext::context()) != wanted ||
+            pixelsOf(blurredSquare(), kAll, context) != wanted);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  ends = true;
+  for (auto& thread : threads) thread.join();
+}
+
 TEST(Host, MayCloseAModuleThatDeclaresAFilter) {
   void* module = dlopen(HOST_MODULE, RTLD_NOW | RTLD_LOCAL);
   ASSERT_TRUE(module) << dlerror();

@@ -1,4 +1,7 @@
 // Providers and processors that use contexts themselves. No call waits for the render that waits for it.
+#include <barrier>
+#include <thread>
+
 #include "client.h"
 
 namespace {
@@ -57,6 +60,24 @@ TEST(InsideARender, ItsContextRefusesAndOthersWork) {
       EXPECT_EQ(pixelsOf(image, kAll, context)[9], (Pixel{255, 255, 255, 255}));
       EXPECT_GT(calls, 0);
     }
+}
+
+TEST(InsideARender, ContextsThatWaitForOneAnotherRefuse) {
+  for (const auto picture : {provided, processed}) {
+    const Ref<VLContext> both[] = {VLContext::context(), VLContext::context()};
+    std::barrier begun(2);
+    std::atomic<int> refusals{0};
+    Ref<VLImage> images[2];
+    for (int i = 0; i < 2; ++i)
+      images[i] = picture([&, i] {
+        begun.arrive_and_wait();
+        refusals += static_cast<bool>(errorOfRender(*both[1 - i], provided([] {})));
+      });
+    std::thread other([&] { EXPECT_FALSE(errorOfRender(*both[1], images[1])); });
+    EXPECT_FALSE(errorOfRender(*both[0], images[0]));
+    other.join();
+    EXPECT_EQ(refusals, 1);
+  }
 }
 
 TEST(InsideARender, AProvidersOwnImageIsRefused) {

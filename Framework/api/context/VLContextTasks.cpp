@@ -157,6 +157,7 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
       throw;
     }
     c->renderMode = Render;
+    if (!c->traits().compilesBesideRenders) task->compilePrepared();
     if (!onClientQueue_) task->waitUntilScheduled();
   };
   _renderInTurn([&] {
@@ -166,6 +167,7 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
       renderOn(context_);
   });
   if (!task) return refuse(1, kInsideOwnRender);
+  task->compilePrepared();  // while others may render
   if (!task->error().empty()) return fail(method, error, kRenderDomain, 5, task->error());
   return make<VLRenderTask>(task);
 } catch (const std::bad_alloc&) {

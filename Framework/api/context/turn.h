@@ -1,5 +1,8 @@
 // One caller at a time renders with a context or changes it.
 #pragma once
+#include <optional>
+
+#include "Work/Fork.h"
 #include "Work/Priority.h"
 #include "core/held-turns.h"
 #include "core/log.h"
@@ -8,13 +11,15 @@
 inline constexpr const char* kInsideOwnRender =
     "A VLContext can't be used from inside its own providers and processors.";
 
-// Calls the function when the context's turn has come; logs, where it never would.
+// Calls the function when the context's turn has come; logs, where it never would: contexts that render for one
+// another's providers can't be used in a circle either.
 template <class F>
 void inTurn(VL::Context& context, const char* method, F&& f) {
-  if (VL::HeldTurn::isHeld(context.index()))
-    return vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", method, kInsideOwnRender);
+  std::optional<work::ForkPause> pause;  // not while others wait for this one, perhaps in a pause of theirs
+  if (!VL::HeldTurn::innermost()) pause.emplace();
+  const auto turn = VL::HeldTurn::isHeld(context.index()) ? std::unique_lock<std::mutex>() : context.takeTurn();
+  if (!turn) return vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", method, kInsideOwnRender);
   const work::PriorityScope priority(context.priority());
-  const std::lock_guard turn(context.turn);
   const VL::HeldTurn held(context.index());
   f();
 }

@@ -106,6 +106,7 @@ Processor::Regions processorRegions(const std::vector<Ref<Image>>& inputs, Proce
   for (const auto& input : inputs) extents.push_back(input->extent_unclamped());
   return [extents = std::move(extents), asked = std::move(asked)](int32_t input, const LXRect& output) {
     std::vector<LXRect> regions = asked(input, output);
+    if (LXRectIsInfinite(output)) return regions;
     const LXRect& all = extents[static_cast<size_t>(input)];
     for (LXRect& r : regions)
       if (LXRectIsInfinite(r)) r = LXRectIsInfinite(all) ? output : all;

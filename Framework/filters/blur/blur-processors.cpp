@@ -154,8 +154,8 @@ Ref<VLImage> bankBox(const Ref<VLImage>& image, int width, int height) {
                                                           {{"w", width}, {"h", height}});
 }
 
-Ref<VLImage> bankMedian(const Ref<VLImage>& image, const LXRect& extent) {
-  return VLMedianProcessor::shared().applyWithExtent(extent, {image}, {{"w", 3}});
+Ref<VLImage> bankMedian(const Ref<VLImage>& image) {
+  return VLMedianProcessor::shared().applyWithExtent(image->extent(), {image}, {{"w", 3}});
 }
 
 Ref<VLImage> bankMorphology(const Ref<VLImage>& image, int width, int height, bool minimum) {

@@ -14,8 +14,9 @@ class VLMedianFilter final : public VLFilter {
     if (LXRectIsEmpty(extent)) return VLImage::emptyImage();
     // Most of a corner's neighbours lie beyond it, and a clear corner would stay.
     const auto endless = inputImage->imageByClampingToExtent();
-    return withBankForm(kernelImage(VL::_median3x3, extent, grownBy(1), {endless->imageBySamplingLinear()}),
-                        [&] { return bankMedian(endless, extent); });
+    return withBankForm(kernelImage(VL::_median3x3, LXRectInfinite, grownBy(1), {endless->imageBySamplingLinear()}),
+                        [&] { return bankMedian(endless); })
+        ->imageByCroppingToRect(extent);
   }
 };
 

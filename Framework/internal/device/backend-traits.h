@@ -16,12 +16,13 @@ struct Stated {
 
 struct BackendTraits {
   // Programs.
-  Stated<int32_t> vertexArguments;  // that the vertex transform takes
-  Stated<bool> namesPrograms;       // the driver's tools show the name of a program's function
-  Stated<bool> limitsComplexity;    // its compiler needs too long for large programs
-  Stated<bool> linksPrecompiled;    // makes programs of kernels that were compiled for the device before
-  Stated<bool> runsNativeKernels;   // has the kernels in the processor's own code
-  Stated<bool> swizzlesSamplers;    // of a general kernel, where nothing precompiled reads them
+  Stated<int32_t> vertexArguments;     // that the vertex transform takes
+  Stated<bool> namesPrograms;          // the driver's tools show the name of a program's function
+  Stated<bool> limitsComplexity;       // its compiler needs too long for large programs
+  Stated<bool> compilesBesideRenders;  // of the same context, on any thread
+  Stated<bool> linksPrecompiled;       // makes programs of kernels that were compiled for the device before
+  Stated<bool> runsNativeKernels;      // has the kernels in the processor's own code
+  Stated<bool> swizzlesSamplers;       // of a general kernel, where nothing precompiled reads them
   // Memory.
   Stated<bool> splitsRegions;            // cuts what it renders where an intermediate would be too large
   Stated<bool> streamsWholePasses;       // one pass from memory to memory is best left in one piece
@@ -39,6 +40,7 @@ inline constexpr BackendTraits kSoftwareTraits{
     .vertexArguments = 1,
     .namesPrograms = false,
     .limitsComplexity = false,
+    .compilesBesideRenders = true,
     .linksPrecompiled = false,
     .runsNativeKernels = true,
     .swizzlesSamplers = false,
@@ -56,6 +58,7 @@ inline constexpr BackendTraits kDeviceTraits{
     .vertexArguments = 1,
     .namesPrograms = true,
     .limitsComplexity = false,
+    .compilesBesideRenders = true,
     .linksPrecompiled = true,
     .runsNativeKernels = false,
     .swizzlesSamplers = true,
@@ -73,6 +76,7 @@ inline constexpr BackendTraits kOpenCLTraits{
     .vertexArguments = 2,  // the rows of the transform, one by one
     .namesPrograms = true,
     .limitsComplexity = true,
+    .compilesBesideRenders = true,
     .linksPrecompiled = false,
     .runsNativeKernels = false,
     .swizzlesSamplers = true,
@@ -90,6 +94,7 @@ inline constexpr BackendTraits kOpenGLTraits{
     .vertexArguments = 1,
     .namesPrograms = false,
     .limitsComplexity = false,
+    .compilesBesideRenders = false,
     .linksPrecompiled = false,
     .runsNativeKernels = false,
     .swizzlesSamplers = true,

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "Lattix/ColorSpace.h"
+#include "core/held-turns.h"
 #include "core/host.h"
 #include "core/log.h"
 #include "core/settings.h"
@@ -70,11 +71,20 @@ void Context::beginFrame(const LXRect& rect) {
   ++frameNumber;
   renderRect = rect;
   tileCounter = 0;
-  setAbortflag(false);
+  ++frame_;
 }
 void Context::refuse(std::string reason) {
   vl_logger_render().log(BWLog::Error, "%{public}s", reason);
   if (refusal.empty()) refusal = std::move(reason);
+}
+std::function<bool()> Context::abortTest() const {
+  return [self = Ref<const Context>(this), frame = frame_.load()] { return self->aborted_ == frame; };
+}
+std::unique_lock<std::mutex> Context::takeTurn() {
+  std::unique_lock turn(turn_, std::try_to_lock);
+  if (turn) return turn;
+  if (const TurnWait wait(index_); wait) turn.lock();
+  return turn;
 }
 void Context::endFrame() { RegularizePriorityForContextEntries(index_); }
 
@@ -93,8 +103,8 @@ Ref<Context> Context::shadow(const std::function<Ref<Context>()>& make) {
     const std::lock_guard guard(shadowLock_);
     return shadow_ ? shadow_ : shadow_ = make();
   }();
-  if (!other) return nullptr;
-  const std::lock_guard guard(other->turn);
+  const auto turn = other ? other->takeTurn() : std::unique_lock<std::mutex>();
+  if (!turn) return nullptr;
   other->copySettings(*this);
   other->setPriority(priority());
   other->invalidate_switch_dictionary();
@@ -183,8 +193,7 @@ void Context::clear_caches() {
   caches_->renderGraphs.clear();
   PurgeCacheEntriesForContext(index_);
   if (const Ref<Context> other = shadow()) {
-    const std::lock_guard guard(other->turn);
-    other->clear_caches();
+    if (const auto turn = other->takeTurn()) other->clear_caches();
   }
 }
 

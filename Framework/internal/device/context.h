@@ -98,8 +98,10 @@ class Context : public Object {
   virtual bool lossyIntermediates() const { return false; }
   virtual void setPriority(int32_t);
   virtual int32_t priority() const { return 0; }
-  void setAbortflag(bool v) { abort_ = v; }
-  bool abortflag() const { return abort_; }
+  void setAbortflag(bool v) { aborted_ = v ? frame_.load() : 0; }
+  bool abortflag() const { return aborted_ == frame_; }
+  // For work that outlasts the call that has begun it: whether its frame is aborted, whatever has begun since.
+  std::function<bool()> abortTest() const;
   void setDefaultBlendingEnabled(bool v) { blending_ = v; }
   bool defaultBlendingEnabled() const { return blending_; }
   // What a switch image's chooser is asked with.
@@ -125,7 +127,8 @@ class Context : public Object {
   std::atomic<bool> deviceRemoved{false};  // every later render fails
   void beginFrame(const LXRect&);          // of a request for that rectangle
   void endFrame();                         // surfaces that were kept for the frame may go
-  std::mutex turn;                         // held for a frame, and to change settings
+  // Held for a frame, and to change settings. None where a wait for it would never end.
+  std::unique_lock<std::mutex> takeTurn();
 
   // For the error of a render that nobody asked to receive: a lack of memory is too grave to pass in silence.
   static void AbortIfUnhandledError(const std::string& description);
@@ -233,6 +236,7 @@ class Context : public Object {
   void replace(Ref<LXColorSpace>&, Ref<LXColorSpace> by);
 
   const uint32_t index_;
+  std::mutex turn_;
   mutable std::mutex shadowLock_;
   Ref<Context> shadow_;
   const std::unique_ptr<ContextCaches> caches_;
@@ -241,7 +245,7 @@ class Context : public Object {
   Ref<BWObject> lxContext_;
   float hlgOpticalScale_ = 0, quality_ = 0;
   bool downsampleQuality_ = true, blending_ = false;
-  std::atomic<bool> abort_{false};
+  std::atomic<uint64_t> frame_{1}, aborted_{0};
   int32_t cacheVolatility_ = 1;
   LXRect bounds_ = LXRectInfinite;
   LXAffineTransform ctm_;

@@ -29,8 +29,8 @@ std::string codeText(uint32_t code, const char* number) {
   return {text, 4};
 }
 
-SurfaceCacheEntry::SurfaceCacheEntry(const SurfaceContent& c, ISize s)
-    : surface(CreateCachedSurface(s.width, s.height, 0, c.format, false, c.properties)),
+SurfaceCacheEntry::SurfaceCacheEntry(const SurfaceContent& c, ISize s, const Ref<Plexa>& spent)
+    : surface(CreateCachedSurface(s.width, s.height, 0, c.format, false, c.properties, spent)),
       size(s),
       memorySize(SurfaceGetMemorySize(surface)),
       content(c) {}

@@ -4,6 +4,7 @@
 #include <list>
 
 #include "core/object.h"
+#include "device/lost-content.h"
 #include "device/surface-cache.h"
 
 namespace VL {
@@ -14,8 +15,8 @@ std::string codeText(uint32_t code, const char* number);
 class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCacheEntry> {
  public:
   static constexpr Type kType = Type::SurfaceCacheEntry;
-  // Without a surface when there is no memory for it.
-  SurfaceCacheEntry(const SurfaceContent&, ISize);
+  // Without a surface when there is no memory for it. That of a spent surface will do.
+  SurfaceCacheEntry(const SurfaceContent&, ISize, const Ref<Plexa>& spent = nullptr);
 
   Type type() const override { return kType; }
   void print(FILE*, int indent) const override;
@@ -31,6 +32,8 @@ class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCach
   const uint64_t memorySize;
   SurfaceContent content;  // without an identifier nobody finds it
   int64_t useCount = 0;
+  uint64_t usedAt = 0;  // on the cache's clock
+  uint64_t reach = 0;   // how long after a use it was asked for again; 0 when it never was
   int32_t volatility = 1;
   Queue fillQueue;  // where the pixels were last made
   bool fillFailed = false;
@@ -45,12 +48,20 @@ class SurfaceCache {
   static SurfaceCache& shared();
   const Queue queue;
 
+  // The bytes of all content so far. As a clock it stands still while nothing new is rendered.
+  uint64_t clock = 0;
+  LostContent lost;
+
   // The least recently used first.
   std::list<Ref<SurfaceCacheEntry>> entries;
   uint64_t totalBytes() const;
   SurfaceCacheEntry* find(const SurfaceContent&);
   SurfaceCacheEntry* find(const Ref<Plexa>&);
   void moveToEnd(const SurfaceCacheEntry*);
+
+  // How much an entry without a use is worth keeping.
+  enum class Worth { None, NeverFound, Found, Prior };
+  Worth worthOf(const SurfaceCacheEntry&) const;
 
   // An entry that holds nothing yet but has the content's name and one use; nil without the memory for it.
   SurfaceCacheEntry* provide(const SurfaceContent&, ISize, int32_t volatility,
@@ -75,6 +86,8 @@ class SurfaceCache {
 
  private:
   SurfaceCache();
+  Ref<Plexa> takeMemory(uint64_t bytes, Worth most);
+  uint64_t reachOfLost(const SurfaceContent&, uint64_t bytes);
   std::string summary() const;
 };
 

@@ -19,6 +19,15 @@ constexpr size_t kRoomCount = 256;      // up to this many, new surfaces are mad
 constexpr size_t kImageCount = 513;     // from here on, images lose content that they still have
 constexpr size_t kLargestCount = 1024;  // and from here on, whatever may go does
 
+// An intermediate stays while a few more of its size are made, and for some times longer than it has taken until it was
+// asked for again: those of a video go after a frame or two, so that the next ones find their memory in the processor's
+// caches, while a slider keeps what lies before it.
+constexpr uint64_t kFew = 3, kSmall = 64 << 10;
+uint64_t reachOf(const SurfaceCacheEntry& e) {
+  constexpr uint64_t kPatience = 4, kLeast = 4 << 20;
+  return std::max({kLeast, kFew * e.memorySize, kPatience * e.reach});
+}
+
 using ReleaseBlock = std::function<void(const Ref<Plexa>&)>;
 std::map<Queue, ReleaseBlock>& releaseBlocks() {
   static auto* const blocks = new std::map<Queue, ReleaseBlock>;
@@ -49,23 +58,45 @@ uint64_t unusedBytes(const SurfaceCache& cache) {
   return bytes;
 }
 
+// The rest is for what is never found, whose memory would come from the system each time and go back to it.
+uint64_t mostFoundBytes() { return std::min<uint64_t>(VL_SURFACE_CACHE_CAPACITY(), mostUnusedBytes()) / 4 * 3; }
+
+uint64_t foundBytes(const SurfaceCache& cache) {
+  uint64_t bytes = 0;
+  for (auto& e : cache.entries)
+    bytes += !e->useCount && cache.worthOf(*e) == SurfaceCache::Worth::Found ? e->memorySize : 0;
+  return bytes;
+}
+
+constexpr auto kWorths = {SurfaceCache::Worth::None, SurfaceCache::Worth::NeverFound, SurfaceCache::Worth::Found,
+                          SurfaceCache::Worth::Prior};
+
 void trimUnused(SurfaceCache& cache) {
-  const uint64_t most = mostUnusedBytes();
-  uint64_t bytes = unusedBytes(cache);
-  for (const bool prior : {false, true}) {
+  // Surfaces of sizes that nothing has now.
+  constexpr uint64_t kSpare = 64 << 20;
+  cache.removeUnused([&](const SurfaceCacheEntry& e) {
+    return cache.worthOf(e) == SurfaceCache::Worth::None && cache.clock - e.usedAt > std::max(kSpare, 2 * reachOf(e));
+  });
+  const auto trim = [&](SurfaceCache::Worth worth, uint64_t bytes, uint64_t most) {
     const auto goes = [&](const SurfaceCacheEntry& e) {
-      if (bytes <= most || e.isPrior() != prior) return false;
+      if (bytes <= most || cache.worthOf(e) != worth) return false;
       bytes -= e.memorySize;
       return true;
     };
     if (bytes > most) cache.removeUnused(std::ref(goes));  // there may be no memory for a copy
-  }
+  };
+  trim(SurfaceCache::Worth::Found, foundBytes(cache), mostFoundBytes());
+  for (const auto worth : kWorths) trim(worth, unusedBytes(cache), mostUnusedBytes());
 }
 
+// For one more surface: also once those in use are given back, or only until then.
+enum class Room { None, Scarce, Ample };
+
 // An entry that may take the content, of a size between the two; none when a new surface is the better choice.
-SurfaceCacheEntry* choose(SurfaceCache& cache, const SurfaceContent& content, ISize least, ISize most, bool room,
+SurfaceCacheEntry* choose(SurfaceCache& cache, const SurfaceContent& content, ISize least, ISize most, Room room,
                           bool& inUse, const std::vector<Ref<Plexa>>* preferred) {
-  SurfaceCacheEntry *inFlight = nullptr, *free = nullptr, *ofNoImage = nullptr, *ofAnImage = nullptr;
+  SurfaceCacheEntry *inFlight = nullptr, *free = nullptr, *neverFound = nullptr, *ofNoImage = nullptr,
+                    *ofAnImage = nullptr;
   ImageIndex liveImage = 0;
   inUse = false;
   for (auto& e : cache.entries) {
@@ -83,17 +114,22 @@ SurfaceCacheEntry* choose(SurfaceCache& cache, const SurfaceContent& content, IS
       continue;
     }
     if (preferred && std::find(preferred->begin(), preferred->end(), e->surface) == preferred->end()) continue;
-    if (e->isLive()) {
+    const SurfaceCache::Worth worth = cache.worthOf(*e);
+    const bool isFree = worth == SurfaceCache::Worth::None || (c.imageIndex && !e->isLive());
+    if (!isFree) {
       if (!liveImage) liveImage = c.imageIndex;
-    } else if (!free && !(liveImage && c.imageIndex && !c.identifier.empty())) {
-      free = e.get();
+    } else if (!(liveImage && c.imageIndex && !c.identifier.empty())) {
+      free = e.get();  // the last one, which the processor's caches may still hold
     }
     if (e->volatility >= kSurfaceVolatilityKept) continue;
+    if (!neverFound && worth == SurfaceCache::Worth::NeverFound) neverFound = e.get();
     SurfaceCacheEntry*& fallback = preferred || !c.imageIndex ? ofNoImage : ofAnImage;
     if (!fallback) fallback = e.get();
   }
   if (inFlight) return inFlight;
-  if (room || free) return free;
+  if (free) return free;
+  if (neverFound && room != Room::Ample) return neverFound;
+  if (room != Room::None) return nullptr;
   if (ofNoImage) return ofNoImage;
   return content.imageIndex && cache.entries.size() >= kImageCount ? ofAnImage : nullptr;
 }
@@ -101,6 +137,7 @@ SurfaceCacheEntry* choose(SurfaceCache& cache, const SurfaceContent& content, IS
 }  // namespace
 
 SurfaceCache::SurfaceCache() : queue(work::Queue::create("VL::SurfaceCacheQueue")) {
+  queue->takeAtForks();
   work::onMemoryPressure(relievePressure);
 }
 
@@ -109,11 +146,20 @@ SurfaceCache& SurfaceCache::shared() {
   return *cache;
 }
 
+SurfaceCache::Worth SurfaceCache::worthOf(const SurfaceCacheEntry& e) const {
+  if (e.content.identifier.empty()) return Worth::None;
+  if (e.isPrior()) return Worth::Prior;
+  if (!e.content.contextIndex) return Worth::Found;
+  if (clock - e.usedAt > reachOf(e)) return Worth::None;
+  return e.reach ? Worth::Found : Worth::NeverFound;
+}
+
 // Texture managers let go of what they made over the surface.
 void SurfaceCache::remove(const SurfaceCacheEntry* entry) {
   const auto at = std::find_if(entries.begin(), entries.end(), [&](auto& e) { return e.get() == entry; });
   if (at == entries.end()) return;
   const Ref<Plexa> surface = entry->surface;
+  if (!entry->content.identifier.empty()) lost.add(entry->content, entry->usedAt);
   entries.erase(at);
   if (!surface) return;
   for (auto& [queue, block] : releaseBlocks()) queue->async([block = block, surface] { block(surface); });
@@ -138,10 +184,10 @@ void SurfaceCache::evict() {
   std::vector<SurfaceCacheEntry*> candidates;
   if (bytes <= capacity && count <= kRoomCount) return;
   if (!work::hadMemoryFor([&] { candidates.reserve(count); })) return;  // until the next time
-  for (const bool prior : {false, true})
+  for (const Worth worth : kWorths)
     for (auto& e : entries) {
       if (bytes <= capacity && count <= kRoomCount) break;
-      if (e->isPrior() != prior || e->useCount > 0) continue;
+      if (e->useCount > 0 || worthOf(*e) != worth) continue;
       candidates.push_back(e.get());
       bytes -= e->memorySize;
       count--;
@@ -176,39 +222,83 @@ void SurfaceCache::moveToEnd(const SurfaceCacheEntry* entry) {
   entries.splice(entries.end(), entries, at);
 }
 
+// Content that was given up too early stays longer this time. Where all that is asked for in turn is more than the
+// cache may hold, it keeps a part of it, rather than each time what will be asked for last.
+uint64_t SurfaceCache::reachOfLost(const SurfaceContent& content, uint64_t bytes) {
+  const uint64_t usedAt = lost.take(content);
+  if (!usedAt) return 0;
+  const auto isOlder = [&](const EntryRef& e) {
+    return !e->useCount && e->usedAt < usedAt && worthOf(*e) == Worth::Found;
+  };
+  const bool stays = bytes + foundBytes(*this) <= mostFoundBytes() || std::ranges::any_of(entries, isOlder);
+  return stays ? std::max<uint64_t>(clock - usedAt, 1) : 0;
+}
+
+// Of an entry of another shape that is worth no more: the least that is enough, and not much more. The entry goes.
+Ref<Plexa> SurfaceCache::takeMemory(uint64_t bytes, Worth most) {
+  const SurfaceCacheEntry* best = nullptr;
+  uint64_t least = 2 * bytes + kSmall;
+  for (auto& e : entries) {
+    const uint64_t capacity = PlexaGetCapacity(e->surface);
+    if (e->useCount || capacity < bytes || capacity > least || e->content.imageIndex || worthOf(*e) > most) continue;
+    best = e.get();  // the last one of that size, which the processor's caches may still hold
+    least = capacity;
+  }
+  const Ref<Plexa> surface = best ? best->surface : nullptr;
+  if (best) remove(best);
+  return surface;
+}
+
 SurfaceCacheEntry* SurfaceCache::provide(const SurfaceContent& content, ISize size, int32_t volatility,
                                          const std::vector<Ref<Plexa>>* preferred) {
   statistics.missed++;
   const ISize least{content.rect.width, content.rect.height};
   const uint64_t bytes = CreateSurfaceMemorySize(size.width, size.height, 0, content.format);
-  const bool room = bytes + totalBytes() < VL_SURFACE_CACHE_CAPACITY() && entries.size() < kRoomCount &&
-                    bytes + unusedBytes(*this) <= mostUnusedBytes();
+  const uint64_t total = bytes + totalBytes();
+  const bool any = total < VL_SURFACE_CACHE_CAPACITY() && entries.size() < kRoomCount &&
+                   bytes + unusedBytes(*this) <= mostUnusedBytes();
+  const Room room = !any ? Room::None : total > mostUnusedBytes() ? Room::Scarce : Room::Ample;
+  const uint64_t reach = reachOfLost(content, bytes);
+  clock += bytes;
   bool inUse = false;
-  SurfaceCacheEntry* entry = preferred ? choose(*this, content, least, size, false, inUse, preferred) : nullptr;
+  SurfaceCacheEntry* entry = preferred ? choose(*this, content, least, size, Room::None, inUse, preferred) : nullptr;
   if (!entry) entry = choose(*this, content, least, size, room, inUse, nullptr);
   statistics.inUseMisses += inUse;
 
-  if (!entry) {
-    const EntryRef made = make<SurfaceCacheEntry>(content, size);
+  Ref<Plexa> spent;
+  if (!entry || (!entry->useCount && worthOf(*entry) > Worth::NeverFound))
+    spent = takeMemory(bytes, room == Room::Ample ? Worth::None : Worth::NeverFound);
+  if (!entry || spent) {
+    const EntryRef made = make<SurfaceCacheEntry>(content, size, spent);
     if (!made->surface) {
       logAllocationFailure(content, size);
       return nullptr;
     }
-    statistics.countAllocated++;
-    statistics.bytesAllocated += made->memorySize;
+    if (spent) {
+      SurfaceSetNonVolatileForNewPixels(made->surface);
+      statistics.recycledMisses++;
+    } else {
+      statistics.countAllocated++;
+      statistics.bytesAllocated += made->memorySize;
+    }
     made->volatility = volatility;
     made->useCount = 1;
+    made->usedAt = clock;
+    made->reach = reach;
     entries.push_back(made);
     evict();
     return made.get();
   }
   statistics.recycledMisses++;
+  if (!entry->content.identifier.empty() && !entry->useCount) lost.add(entry->content, entry->usedAt);
   entry->content = content;
   entry->volatility = volatility;
+  entry->usedAt = clock;
+  entry->reach = reach;
   entry->fillQueue = nullptr;
   entry->fillFailed = entry->idle = entry->inFlight = entry->shared = entry->promised = entry->abandoned = false;
-  if (++entry->useCount == 1) SurfaceSetVolatileEmpty(entry->surface);
-  SurfaceSetNonVolatile(entry->surface);
+  entry->useCount++;
+  SurfaceSetNonVolatileForNewPixels(entry->surface);
   moveToEnd(entry);
   return entry;
 }

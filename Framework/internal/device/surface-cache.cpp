@@ -19,6 +19,8 @@ using EntryRef = Ref<SurfaceCacheEntry>;
 
 // Another use of an entry that holds what is asked for; false when the system has taken the pixels.
 bool use(SurfaceCache& cache, SurfaceCacheEntry* entry) {
+  entry->reach = std::max({cache.clock - entry->usedAt, entry->reach / 2, uint64_t{1}});
+  entry->usedAt = cache.clock;
   entry->shared = entry->useCount++ > 0;
   entry->inFlight = entry->idle = false;
   cache.moveToEnd(entry);
@@ -46,12 +48,19 @@ uint64_t signpostOf(const SurfaceContent& c) {
   return VL_VERBOSE_SIGNPOSTS() ? signpostID(c.contextIndex, c.imageIndex) : 0;
 }
 
+SurfaceUse refusedFill() {
+  vl_logger_render().log(BWLog::Error, "An image can't be rendered from inside its own provider.");
+  return {};
+}
+
+uint64_t turnOf(const Queue& q) { return reinterpret_cast<uint64_t>(q.get()); }
+
 void fill(SurfaceCache& cache, const EntryRef& entry, const Queue& queue, SurfaceFillBlock block) {
   entry->fillQueue = queue;
   entry->fillFailed = false;
   cache.statistics.bytesFilled += entry->memorySize;
-  auto filling = [&cache, entry, block = std::move(block), waiter = HeldTurn::innermost()] {
-    const HeldTurn turns(waiter);
+  auto filling = [&cache, entry, block = std::move(block), waiter = HeldTurn::innermost(), id = turnOf(queue)] {
+    const HeldTurn turns(waiter), own(id);
     const Signpost signpost(vl_signpost_log_cache(), signpostOf(entry->content), "CacheEntryFillAsync");
     const auto start = std::chrono::steady_clock::now();
     bool filled = false;
@@ -103,10 +112,7 @@ SurfaceUse GetSurfaceFromCache(const SurfaceContent& wanted, ISize steps, int32_
 SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent& wanted, const Queue& fillQueue, SurfaceFillBlock block) {
   SurfaceContent content = checked(wanted, __func__);
   if (!content.format || !fillQueue || !block) return {};
-  if (fillQueue->isCurrent()) {
-    vl_logger_render().log(BWLog::Error, "An image can't be rendered from inside its own provider.");
-    return {};
-  }
+  if (fillQueue->isCurrent()) return refusedFill();
   content.properties = {};
   if (const uint32_t plain = equivalent_uncompressed_format(content.format); plain != content.format) {
     vl_logger_cache().log(BWLog::Default,
@@ -134,7 +140,11 @@ SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent& wanted, const Queue&
   SurfaceUse surface(entry->surface);
   // Whoever finds the entry while it is being filled waits too. Nothing else is held up.
   const Queue filling = cache.queue->sync([&] { return entry->fillQueue; });
-  if (filling) filling->sync([] {});
+  if (filling) {
+    const TurnWait wait(turnOf(filling));
+    if (!wait) return refusedFill();
+    filling->sync([] {});
+  }
   const bool failed = cache.queue->sync([&] {
     cache.log("GetSurfaceFromCacheAndFill");
     return entry->fillFailed;
@@ -178,6 +188,7 @@ void ReturnSurfaceToCache(Ref<Plexa> surface) {
     SurfaceCacheEntry* entry = cache.find(surface);
     if (!entry) return;
     assert(entry->useCount > 0);
+    entry->usedAt = cache.clock;
     if (--entry->useCount == 0) {
       const auto keptBeforeIt = [&](const EntryRef& e) {
         return e->volatility >= kSurfaceVolatilityKept && !e->useCount && e->content.contextIndex &&

@@ -117,6 +117,7 @@ void QuarnContext::begin_pass(const parentROI& self, bool own) {
   current_ = clientBuffer_ && !own
                  ? clientBuffer_
                  : VLQuarnCommandBufferCreate(label_, clientBuffer_ ? clientBuffer_->commandQueue() : queue_);
+  if (current_ != clientBuffer_) current_->cancelWhen(abortTest());
   const ProcessorNode* processor = ProcessorNode::from(static_cast<ProgramNode*>(self.node)->root());
   if (processor && !processor->processor().readsSources) hand_over();  // it may wait for its inputs
 }

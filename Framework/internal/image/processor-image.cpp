@@ -1,7 +1,5 @@
 #include "image/processor-image.h"
 
-#include <algorithm>
-
 #include "core/hash.h"
 #include "core/print.h"
 #include "core/settings.h"
@@ -124,12 +122,10 @@ Ref<Node> ProcessorImage::render_graph_core(Context& context, const ImageToNodeM
     inputs.push_back(std::move(input));
   }
   Ref<Node> node = ProcessorNode::append_to_tree(std::move(inputs), std::move(p), extent_, context.workingFormat);
-  // A client's code fills whatever it is asked for, as does one that reads more than its own extent, and a whole extent
-  // is stored without a margin. Without alpha there is no clear pixel to end in.
+  // A client's code fills whatever it is asked for, and a whole extent is stored without a margin. Without alpha there
+  // is no clear pixel to end in.
   const bool endsByItself =
-      processor_.readsSources && processor_.allowsPartialOutputRegion && format_has_alpha(node->output_format()) &&
-      std::ranges::all_of(children_,
-                          [&](const Ref<Image>& child) { return LXRectContainsRect(extent_, child->extent()); });
+      processor_.readsSources && processor_.allowsPartialOutputRegion && format_has_alpha(node->output_format());
   node = append_output_format(std::move(node), processor_.outputFormat, context);
   const LXRect shown = LXRectIntegral(extent_);
   if (endsByItself || LXRectContainsRect(shown, union_roi(regions))) return node;

@@ -1,5 +1,7 @@
 #include "render/render-task.h"
 
+#include "Work/ForEach.h"
+#include "Work/Limits.h"
 #include "core/clock.h"
 #include "core/timer.h"
 #include "render/render-destination.h"
@@ -24,6 +26,12 @@ void RenderTask::addTileTask(Ref<TileTask> tile) {
   if (error_.empty()) tiles_.push_back(std::move(tile));
 }
 
+void RenderTask::compilePrepared() {
+  const auto programs = std::exchange(prepared, {});
+  const size_t atOnce = context && context->traits().compilesBesideRenders ? work::processorCount() : 1;
+  work::forEach(programs.size(), atOnce, [&](size_t i) { programs[i]->compile(node->index()); });
+}
+
 void RenderTask::waitUntilScheduled() const {
   for (auto& tile : tiles_) tile->scheduled.wait();
 }
@@ -43,7 +51,7 @@ RenderTask::Totals RenderTask::totalsSoFar() const {
   for (auto& tile : tiles_) {
     if (tile->commandBufferError()) break;
     sum.execution += tile->executionTime();
-    sum.compile += tile->compileTime();
+    sum.compile = tile->compileTime();  // each tile tells the time of all its programs, whoever compiled them
     sum.compileWait += tile->compileWaitTime();
     sum.cycles += tile->executionCycles();
     sum.passes += tile->passes();

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "device/context.h"
+#include "device/main-program.h"
 #include "render/tile-task.h"
 
 namespace VL {
@@ -36,6 +37,11 @@ class RenderTask final : public Object {
   const void* const destinationPointer = nullptr;
   const uint64_t destWidth = 0, destHeight = 0;
 
+  // Of a request that only prepares: what is still to be compiled. Programs may be made beside other renders, where the
+  // backend says so.
+  std::vector<Ref<MainProgram>> prepared;
+  void compilePrepared();
+
   void raise(std::string error) { error_ = std::move(error); }
   const std::string& error() const { return error_; }
   void addTileTask(Ref<TileTask>);  // nothing once there is an error
@@ -46,7 +52,7 @@ class RenderTask final : public Object {
   Ref<BWError> waitUntilCompleted();  // the first error of the device
   double completionTime() const;      // seconds from the start to the end of the last tile
 
-  // Sums over the tiles, once the render is complete.
+  // Sums over the tiles, once the render is complete; `compile` is the last one's.
   struct Totals {
     double execution = 0, compile = 0, compileWait = 0;  // seconds
     uint64_t cycles = 0, passes = 0, pixelsProcessed = 0, pixelsOverdrawn = 0;

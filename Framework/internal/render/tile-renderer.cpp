@@ -7,6 +7,7 @@
 #include "device/context.h"
 #include "graph/nodes/processors/processor-node.h"
 #include "render/direct-output.h"
+#include "render/memory-load.h"
 #include "render/render-dump.h"
 
 namespace VL {
@@ -33,7 +34,7 @@ class TileRenderer {
   Intermediate make_intermediate(ProgramNode&, const roiKey&, const TextureManager::Request&);
   void issue(ProgramNode&, const parentROI& self, bool isRoot, const Intermediate&, const std::vector<PassInput>&);
   void withdraw(const roiKey&, const parentROI& link);
-  void make_room();
+  void make_room(uint64_t bytes);
   Intermediate whole_result(const TextureManager::Request&) const;
   bool is_whole_result(const Intermediate&) const;
 
@@ -95,16 +96,16 @@ bool TileRenderer::render_inputs(const std::vector<PassInput>& inputs) {
 }
 
 // Before the next intermediate: lets finished work give its memory back, then gives up what can be made again.
-void TileRenderer::make_room() {
+void TileRenderer::make_room(uint64_t bytes) {
   const bool limited = context_.intermediateMemoryTargetMB || context_.memoryLimitMB || VL_RENDER_MB_LIMIT();
   const uint64_t limit = limited ? context_.bytesLimit() : context_.max_device_memory() / 2;
   const uint64_t used = context_.memoryLimitMB ? GetSurfaceCacheNonVolatileSizeForContext(context_.index())
                                                : GetSurfaceCacheNonVolatileSize();
-  if (used + textures_.wiredBytes() <= limit) return;
+  if (used + textures_.wiredBytes() + bytes <= limit) return;
   const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "wait_for_cache", 19);
   context_.waitForCompletion();
   textures_.purge_intermediates(0);
-  const auto exceeds = [&] { return GetSurfaceCacheNonVolatileSizeForContext(context_.index()) > limit; };
+  const auto exceeds = [&] { return GetSurfaceCacheNonVolatileSizeForContext(context_.index()) + bytes > limit; };
   if (whole_ && context_.memoryLimitMB && exceeds()) whole_->clear();  // only a limit is worth making them again
   while (exceeds() && textures_.releaseDeepIntermediate()) {
   }
@@ -122,7 +123,7 @@ bool TileRenderer::is_whole_result(const Intermediate& made) const {
 
 Intermediate TileRenderer::make_intermediate(ProgramNode& program, const roiKey& key,
                                              const TextureManager::Request& request) {
-  make_room();
+  make_room(area(request.region) * static_cast<uint64_t>(format_bytes_per_pixel(request.descriptor.format)));
   const SignpostTimer timer(vl_signpost_log_render(), context_.index(), program.index(), "create_intermediate", 9);
   Intermediate made = LXRectIsInfinite(request.region) ? nullptr : textures_.create_intermediate(request);
   if (!made) {
@@ -205,6 +206,7 @@ bool TileRenderer::render(const roiKey& key, bool isRoot) {
       passes = std::max(passes, program->roiKeys_of_child(tiles[static_cast<size_t>(i)], c).size());
     for (int32_t j = 0; j < static_cast<int32_t>(passes); ++j) {
       const VerboseSignpostTimer timer(vl_signpost_log_render(), context_.index(), program->index(), "render_quad", 6);
+      if (context_.abortflag()) return task_.setTaskError("Render aborted"), false;
       const parentROI self{.node = program, .roiIndex = key.roi, .tileIndex = i, .childIndex = -1, .regionIndex = j};
       const std::vector<PassInput> inputs = inputs_of_pass(*program, self);
       for (const PassInput& input : inputs) textures_.add_to_pending(input.key);

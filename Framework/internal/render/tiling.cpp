@@ -99,7 +99,7 @@ void Tiling::create_programs(ProgramNode& root) {
   if (context_.renderMode != Context::RenderMode::PrepareOnly) return;
   GraphObject::traverse_unique(static_cast<Node*>(&root), [&](Node* node, int32_t) {
     const auto* program = object_cast<ProgramNode>(node);
-    if (MainProgram* code = program ? program->mainProgram().program : nullptr) code->compile(program->index());
+    if (MainProgram* code = program ? program->mainProgram().program : nullptr) task_.prepared.emplace_back(code);
   });
 }
 

@@ -22,12 +22,12 @@ Ref<Plexa> CreateSurface(uint64_t width, uint64_t height, uint64_t rowAlignment,
 }
 
 Ref<Plexa> CreateCachedSurface(uint64_t width, uint64_t height, uint64_t rowAlignment, uint32_t code, bool clear,
-                               plexa_properties_t properties) {
+                               plexa_properties_t properties, const Ref<Plexa>& spent) {
   code = equivalent_uncompressed_format(code);
   auto layout = PlexaLayout(width, height, rowAlignment, code);
   if (!layout) return nullptr;
   layout->protectionOptions = properties.protectionOptions;
-  auto surface = PlexaCreate(std::move(*layout));
+  auto surface = PlexaCreate(std::move(*layout), spent);
   if (!surface) return nullptr;
   setName(surface, properties.allocateFromSuperbuffer ? "VelorinPool" : "Velorin");
   if (clear) ClearSurface(surface);
@@ -89,6 +89,10 @@ bool SurfaceSetNonVolatile(const Ref<Plexa>& surface) {
   PlexaPurgeable previous;
   if (PlexaSetPurgeable(surface, kPlexaNonVolatile, &previous)) return false;
   return previous != kPlexaEmpty && !trashes();
+}
+
+void SurfaceSetNonVolatileForNewPixels(const Ref<Plexa>& surface) {
+  PlexaSetPurgeable(surface, kPlexaNonVolatile | kPlexaForNewPixels, nullptr);
 }
 
 static PlexaPurgeable stateOf(const Ref<Plexa>& surface) {

@@ -14,7 +14,7 @@ struct plexa_properties_t {
 // size and for formats that can't be allocated.
 Ref<Plexa> CreateSurface(uint64_t width, uint64_t height, uint64_t rowAlignment, uint32_t code, bool clear);
 Ref<Plexa> CreateCachedSurface(uint64_t width, uint64_t height, uint64_t rowAlignment, uint32_t code, bool clear,
-                               plexa_properties_t);
+                               plexa_properties_t, const Ref<Plexa>& spent = nullptr);  // as PlexaCreate takes it
 // A surface over memory that the caller keeps alive. Nil for formats in planes and for rows too short.
 Ref<Plexa> CreateSurfaceWrapped(uint64_t width, uint64_t height, uint32_t code, uint64_t rowBytes, void* base);
 
@@ -25,8 +25,9 @@ bool SurfaceIsRowBytesAligned(const Ref<Plexa>&, uint64_t alignment);  // the ro
 
 // While a surface is volatile its pixels may be lost. Priorities go up to 7.
 void SurfaceSetVolatile(const Ref<Plexa>&, uint32_t priority);
-void SurfaceSetVolatileEmpty(const Ref<Plexa>&);  // gives the pixels up
-bool SurfaceSetNonVolatile(const Ref<Plexa>&);    // whether the pixels are still there
-bool SurfaceIsVolatile(const Ref<Plexa>&);        // or empty
+void SurfaceSetVolatileEmpty(const Ref<Plexa>&);            // gives the pixels up
+bool SurfaceSetNonVolatile(const Ref<Plexa>&);              // whether the pixels are still there
+void SurfaceSetNonVolatileForNewPixels(const Ref<Plexa>&);  // costs nothing, where the memory is still there
+bool SurfaceIsVolatile(const Ref<Plexa>&);                  // or empty
 bool SurfaceIsVolatileEmpty(const Ref<Plexa>&);
 bool SurfaceIsVolatileNonEmpty(const Ref<Plexa>&);

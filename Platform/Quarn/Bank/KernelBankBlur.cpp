@@ -106,10 +106,10 @@ class Scratch {
     if (const std::lock_guard guard(lock); kept && kept->size() >= size) pages_ = std::move(kept);
     if (!pages_) pages_ = std::make_shared<PlexaPurgeablePages>(size);
     if (!pages_->base()) throw std::bad_alloc();
-    pages_->exchange(kPlexaNonVolatile, false);
+    pages_->exchange(kPlexaNonVolatile | kPlexaForNewPixels);
   }
   ~Scratch() {
-    pages_->exchange(kPlexaEmpty, true);
+    pages_->exchange(kPlexaEmpty | kPlexaMayBeReusedSoon);
     const std::lock_guard guard(lock);
     std::swap(kept, pages_);
   }

@@ -417,25 +417,31 @@ TEST(MemoryLimit, IsMetWithIntermediatesThatWouldLikeToBeWhole) {
     });
 }
 
-TEST(LaterWork, AnAbortedRenderEndsAfterItsTile) {
+// Also where it has but one tile, and where its passes are with the device already.
+TEST(LaterWork, AnAbortedRenderEndsBeforeItsNextPass) {
   constexpr size_t kSide = 600;
-  const VL::SettingOverride small("VL_MAX_TEXTURE_SIZE", "256");
-  const auto tiling = exactContext();
-  bool aborts = true;
-  const auto image = VL::picture(kSide, kSide, [&](int x, int y) {
-    if (aborts) tiling->abort();
-    return testColor(x, y);
-  });
-  {
-    Pixels p(kSide, kSide, kVLFormatRGBAf);
-    Ref<BWError> error;
-    EXPECT_FALSE(tiling->startTaskToRender(
-        halved(image), VLRenderDestination::withBitmapData(p.bytes.data(), kSide, kSide, p.rowBytes, p.format),
-        &error));
-    EXPECT_EQ(error->localizedDescription(), "Render aborted");
+  for (const char* largest : {"256", "1024"}) {
+    const VL::SettingOverride size("VL_MAX_TEXTURE_SIZE", largest);
+    const auto context = exactContext();
+    bool aborts = true;
+    const auto image = halved(VL::picture(kSide, kSide, [&](int x, int y) {
+                         if (aborts) context->abort();
+                         return testColor(x, y);
+                       }))->imageByInsertingIntermediate();
+    {
+      Pixels p(kSide, kSide, kVLFormatRGBAf);
+      Ref<BWError> error;
+      EXPECT_FALSE(context
+                       ->startTaskToRender(
+                           image,
+                           VLRenderDestination::withBitmapData(p.bytes.data(), kSide, kSide, p.rowBytes, p.format),
+                           &error)
+                       ->waitUntilCompleted(&error));
+      EXPECT_TRUE(error);
+    }
+    aborts = false;
+    expectRendered(context, image, kSide, kSide, half(testColor));
   }
-  aborts = false;
-  expectRendered(tiling, halved(image), kSide, kSide, half(testColor));
 }
 
 }  // namespace

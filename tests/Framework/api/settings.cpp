@@ -139,7 +139,8 @@ TEST_P(Settings, TakeOtherWaysToTheSamePicture) {
 
 TEST_P(Settings, KeepTheLibrarysProcessorsUprightWhicheverRowComesFirst) {
   const auto photo = showcase::photo();
-  for (const char* name : {"VLAreaHoughTransform", "VLPersonSegmentation", "VLSaliencyMapFilter"}) {
+  for (const char* name : {"VLAreaHoughTransform", "VLMotionBlur", "VLPersonSegmentation", "VLRowAverage",
+                           "VLSaliencyMapFilter", "VLVariableBoxBlur", "VLZoomBlur"}) {
     const auto pixels = [&] {
       const auto made = showcase::plainFilter(name, {photo, photo})->outputImage()->imageByInsertingIntermediate();
       const LXSize size{made->extent().width, made->extent().height};

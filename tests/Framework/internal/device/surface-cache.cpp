@@ -41,7 +41,10 @@ void dropUnused() { work::relieveMemoryPressure(); }
 
 class SurfaceCacheTest : public testing::Test {
  protected:
-  void SetUp() override { dropUnused(); }
+  void SetUp() override {
+    dropUnused();
+    ResetCacheStatistics();
+  }
 };
 
 }  // namespace
@@ -92,6 +95,58 @@ TEST_F(SurfaceCacheTest, WhatAContextLeavesIdleMakesWay) {
   EXPECT_TRUE(GetValidSurfaceFromCache(of(7, "again"), 1));
   EXPECT_TRUE(GetValidSurfaceFromCache(of(8, "another's"), 1));
   EXPECT_EQ(GetSurfaceFromCache(of(7, "next"), {1, 1}, 1, needsFill).surface(), idle);
+}
+
+// What renders of a context leave there, 1 MB each.
+class Intermediates {
+ public:
+  explicit Intermediates(uint32_t context) : context_(context) {}
+  // Whether it had to be made.
+  bool render(const std::string& name, uint64_t width = 512) const {
+    SurfaceContent c = content(name, {0, 0, width, 512});
+    c.contextIndex = context_;
+    bool needsFill = false;
+    EXPECT_TRUE(GetSurfaceFromCache(c, {1, 1}, 1, needsFill));
+    return needsFill;
+  }
+
+ private:
+  const uint32_t context_;
+};
+
+TEST_F(SurfaceCacheTest, NewFramesTakeTheMemoryOfThoseBefore) {
+  const Intermediates frames(9);
+  for (int i = 0; i < 40; i++) frames.render("frame " + std::to_string(i));
+  const uint64_t before = GetSurfaceCacheCountAllocated();
+  EXPECT_LT(before, 20u);
+  for (int i = 40; i < 400; i++) frames.render("frame " + std::to_string(i), 500 + static_cast<uint64_t>(i % 12));
+  EXPECT_EQ(GetSurfaceCacheCountAllocated(), before) << "of slightly other sizes too";
+  EXPECT_FALSE(frames.render("frame 399", 500 + 399 % 12));
+}
+
+TEST_F(SurfaceCacheTest, KeepsWhatIsAskedForAgain) {
+  const Intermediates slider(9);
+  const auto moves = [&](int from, int to) {
+    int made = 0;
+    for (int i = from; i < to; i++) {
+      made += slider.render("before the slider");
+      for (int k = 0; k < 30; k++) slider.render("after it " + std::to_string(100 * i + k));
+    }
+    return made;
+  };
+  EXPECT_LE(moves(0, 3), 2) << "it learns what it should have kept";
+  EXPECT_EQ(moves(3, 20), 0);
+  for (int i = 0; i < 400; i++) slider.render("another picture " + std::to_string(i));
+  EXPECT_TRUE(slider.render("before the slider")) << "nobody has asked for it for long";
+}
+
+TEST_F(SurfaceCacheTest, KeepsAPartOfWhatIsTooMuch) {
+  const SettingOverride capacity("VL_SURFACE_CACHE_CAPACITY", "20000000");
+  const Intermediates pictures(9);
+  int made = 0;
+  for (int round = 0; round < 10; round++)
+    for (int i = 0; i < 30; i++) made += pictures.render("picture " + std::to_string(i));
+  EXPECT_LT(made, 240) << "and not always the wrong one";
 }
 
 TEST_F(SurfaceCacheTest, FillsOnceForAllWhoAsk) {

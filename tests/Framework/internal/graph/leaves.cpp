@@ -5,6 +5,7 @@
 #include "format/pixel-format-type.h"
 #include "graph/nodes/sources/lx-node.h"
 #include "graph/nodes/sources/provider-node.h"
+#include "graph/nodes/sources/source-failure.h"
 #include "graph/nodes/sources/surface-node.h"
 #include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
@@ -187,9 +188,7 @@ TEST(ProviderNode, AFailingProviderLeavesNothingBehind) {
       {});
   const Ref<GraphContext> context = make<GraphContext>();
   Tileable::Stats stats;
-  LogCapture log;
-  EXPECT_EQ(pixel(node->surfaceForROI(*context, {0, 0, 100, 60}, stats), 0, 0), 0u);
-  EXPECT_TRUE(log.has("no pixels today"));
+  EXPECT_THROW(node->surfaceForROI(*context, {0, 0, 100, 60}, stats), SourceFailure);
   EXPECT_EQ(pixel(node->surfaceForROI(*context, {0, 0, 100, 60}, stats), 0, 0) & 255, 9u);
 }
 

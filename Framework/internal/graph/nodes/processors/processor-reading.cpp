@@ -86,12 +86,13 @@ class Descent {
            ends_at(leaf.extent_unclamped(), leaf.modes().edge == EdgeMode::Clamp);
   }
 
-  // One that others read too makes a picture for all of them.
+  // One that others read too makes a picture for all of them. Each question of regions goes through all that is taken
+  // in, so a long chain is rendered in several passes.
   bool takes_in(const ProcessorNode& node, const Processor& reader) {
     const Processor& p = node.processor();
     if (!reader.bankKernel || !p.bankKernel || shared_ || node.isMultiUse() || !p.argumentsDigest ||
         !reader.argumentsDigest || decodes() || reading.opaque || reading.placement != Affine() ||
-        !ends_at(node.extent(), false))
+        !ends_at(node.extent(), false) || !has_room_for_another(p))
       return false;
     if (const auto kernel = p.bankKernel(); !kernel || !kernel->canComeFirst() || !reader.bankKernel()) return false;
     reading.first = std::make_shared<Processor>(p);
@@ -99,6 +100,13 @@ class Descent {
   }
 
  private:
+  static bool has_room_for_another(const Processor& last) {
+    int taken = 1;
+    for (const Processor* p = &last; p->reading.first; p = p->reading.first.get()) ++taken;
+    constexpr int kMost = 16;
+    return taken < kMost;
+  }
+
   bool decodes() const { return reading.srgb || reading.srgbUnderAlpha; }
 
   // Takes note of what the node does; false, and nothing noted, when a reading can't tell that.
