@@ -1,7 +1,7 @@
 # Programs that are compiled ahead of time: those of the common filters, which every context looks for, and those of the
 # features whose clients load an archive by name. A build with checks in it is for no client, and does without. They are
 # made anew when kernels change, not with each source: a program that an archive lacks is compiled when it is needed.
-if(NOT VELORIN_SANITIZE)
+if(VELORIN_DEVICE AND NOT VELORIN_SANITIZE)
   add_executable(archiver tools/archiver/main.cpp)
   target_link_libraries(archiver PRIVATE velorin-inside)
   get_property(depended GLOBAL PROPERTY VELORIN_PRODUCT_FILES)
