@@ -288,7 +288,8 @@ TEST_P(RandomEdges, LookTheSameFromEveryKindOfSource) {
     const Pixels want = shown(context, usual.image, rect);
     for (int n = 0; n < 2; ++n) {
       const Recipe r = Cook(seed, false).recipe(cook.storage(), 3);
-      expectSame(shown(context, r.image, rect), want, 0, 0, 1, bwFormat("seed %d: %s", seed, r.words));
+      // Where colours are steep, what half floats round off shows as a second step.
+      expectSame(shown(context, r.image, rect), want, 0, 0, 2, bwFormat("seed %d: %s", seed, r.words));
     }
   }
 }
