@@ -15,7 +15,8 @@ if(NOT CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
 endif()
 
 add_compile_options(
-  -Wall -Wextra -Wno-unused-parameter -Wno-missing-field-initializers -Wno-mismatched-tags $<$<BOOL:${VELORIN_WERROR}>:-Werror>
+  -Wall -Wextra -Wno-unused-parameter -Wno-missing-field-initializers -Wno-mismatched-tags
+  $<$<BOOL:${VELORIN_WERROR}>:-Werror>
   -ffp-contract=off -fno-math-errno -fno-trapping-math)
 add_link_options(-fuse-ld=lld)
 add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:SHELL:-Xclang -fno-pch-timestamp>")
@@ -25,14 +26,6 @@ if(VELORIN_SANITIZE)
   # Checked loops need not vectorise.
   add_compile_options(-fsanitize=${VELORIN_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -Wno-pass-failed)
   add_link_options(-fsanitize=${VELORIN_SANITIZE})
-endif()
-
-# One cache for all checkouts: paths below the source folder count as relative.
-find_program(CCACHE ccache)
-if(CCACHE AND PROJECT_IS_TOP_LEVEL)
-  set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_PCH_EXTSUM=1
-    CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ccache
-    CACHE STRING "What starts the compiler")
 endif()
 
 # velorin_precompiled(<target> <header>...)
