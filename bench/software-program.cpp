@@ -4,8 +4,8 @@
 
 #include <benchmark/benchmark.h>
 
+#include "bench/kernels.vlkl.h"
 #include "graph/nodes/node-kernels.vlkl.h"
-#include "velorin-bench/kernels.vlkl.h"
 
 namespace VL {
 namespace {

@@ -6,39 +6,34 @@ set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
-set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
-set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/lib)
+
+if(NOT CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+  message(FATAL_ERROR "Velorin is built with Clang, as kernels are written in its vectors: set CMAKE_CXX_COMPILER to "
+    "clang++. (This is ${CMAKE_CXX_COMPILER_ID}.) Programs that use the library may be built with any compiler.")
+endif()
 
 add_compile_options(
-  -Wall -Wextra -Wno-unused-parameter -Wno-missing-field-initializers -Wno-mismatched-tags -Werror
+  -Wall -Wextra -Wno-unused-parameter -Wno-missing-field-initializers -Wno-mismatched-tags
+  $<$<BOOL:${VELORIN_WERROR}>:-Werror>
   -ffp-contract=off -fno-math-errno -fno-trapping-math)
-if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
-  add_link_options(-fuse-ld=lld)
-  add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:SHELL:-Xclang -fno-pch-timestamp>")
-  # CMake would also name the header's text, by a path that ties cached objects to one checkout.
-  set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -include-pch -Xclang <PCH_FILE>)
-endif()
+add_link_options(-fuse-ld=lld)
+add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:SHELL:-Xclang -fno-pch-timestamp>")
+# CMake would also name the header's text, by a path that ties cached objects to one checkout.
+set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -include-pch -Xclang <PCH_FILE>)
 if(VELORIN_SANITIZE)
   # Checked loops need not vectorise.
   add_compile_options(-fsanitize=${VELORIN_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -Wno-pass-failed)
   add_link_options(-fsanitize=${VELORIN_SANITIZE})
 endif()
 
-# One cache for all checkouts: paths below the source folder count as relative.
-find_program(CCACHE ccache)
-if(CCACHE)
-  set(launcher env CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
-    CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_PCH_EXTSUM=1 ${CCACHE})
-  set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
-endif()
-
 # velorin_precompiled(<target> <header>...)
 #
-# System headers compiled once, for targets that reuse them. The result differs from checkout to checkout, so the cache
+# System headers compiled once, for targets that reuse them. The result differs from checkout to checkout, so ccache
 # knows it by a digest of the headers' text.
 function(velorin_precompiled target)
-  set(source ${CMAKE_BINARY_DIR}/${target}.cpp)
+  set(source ${PROJECT_BINARY_DIR}/${target}.cpp)
   list(TRANSFORM ARGN PREPEND "#include " OUTPUT_VARIABLE lines)
   list(JOIN lines "\n" lines)
   file(CONFIGURE OUTPUT ${source} CONTENT "${lines}\n")

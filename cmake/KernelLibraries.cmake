@@ -1,6 +1,6 @@
 # The library's own functions for the device: what programs are made of besides kernels, and every built-in kernel. Each
 # library exists twice, with functions to stitch and with functions to link by name.
-set(texts ${CMAKE_SOURCE_DIR}/Framework/internal/kernel-library)
+set(texts ${PROJECT_SOURCE_DIR}/Framework/internal/kernel-library)
 get_property(kernels GLOBAL PROPERTY VELORIN_GPU_TEXTS)
 set(defines -D__VLKERNEL_QUARN_VERSION__=300 -D__BUILDING_RUNTIME_COMPILE_HEADER__)
 velorin_quarn_library(vl_stdlib_stitchable EXTERN vl_stdlib DEFINES ${defines} TEXTS ${texts}/quarn-runtime.qrn)
@@ -8,8 +8,8 @@ velorin_quarn_library(vl_filters_stitchable EXTERN vl_filters DEFINES ${defines}
   BEFORE ${texts}/quarn-runtime.qrn ${texts}/quarn-prelude.qrn TEXTS ${kernels})
 
 # The compute functions of the backend, of filters and of features.
-file(GLOB_RECURSE compute CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Framework/internal/gpu/*.qrn
-  ${CMAKE_SOURCE_DIR}/Framework/filters/*.qrn ${CMAKE_SOURCE_DIR}/Framework/features/*.qrn)
+file(GLOB_RECURSE compute CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/Framework/internal/gpu/*.qrn
+  ${PROJECT_SOURCE_DIR}/Framework/filters/*.qrn ${PROJECT_SOURCE_DIR}/Framework/features/*.qrn)
 velorin_quarn_library(default TEXTS ${compute})
 
 # The depth effect's kernels once more, for clients that fetch them by name.

@@ -1,3 +1,9 @@
+# By which the library knows its modules.
+get_property(digests GLOBAL PROPERTY VELORIN_MODULE_DIGESTS)
+file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/embedded/Basework/module-digests.inc CONTENT "${digests}" @ONLY)
+set_source_files_properties(Platform/Basework/Module.cpp PROPERTIES
+  INCLUDE_DIRECTORIES ${PROJECT_BINARY_DIR}/embedded)
+
 # The product: one shared library of all layers.
 get_property(layers GLOBAL PROPERTY VELORIN_LAYERS)
 set(objects)
@@ -20,8 +26,10 @@ add_library(velorin SHARED ${objects})
 add_library(Velorin::Velorin ALIAS velorin)
 set_target_properties(velorin PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR} LINKER_LANGUAGE CXX)
 get_property(modules GLOBAL PROPERTY VELORIN_MODULES)
-add_dependencies(velorin-inside ${modules})
-add_dependencies(velorin ${modules})
+foreach(module IN LISTS modules)
+  add_dependencies(velorin-inside ${module})
+  add_dependencies(velorin ${module})
+endforeach()
 target_link_libraries(velorin PRIVATE ${headers} ${CMAKE_DL_LIBS} Threads::Threads)
 get_property(public GLOBAL PROPERTY VELORIN_PUBLIC_LAYERS)
 foreach(layer IN LISTS public)

@@ -1,7 +1,7 @@
 # The compiler of the device's programs, and Clang in front of it for sources: modules that are opened on first need, so
 # that nobody else carries them.
-file(GLOB language CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Platform/Quarn/Language/*.h)
-set(folders ${CMAKE_SOURCE_DIR}/Platform/Quarn/Compiler ${CMAKE_SOURCE_DIR}/Platform/Quarn/Frontend)
+file(GLOB language CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/Platform/Quarn/Language/*.h)
+set(folders ${PROJECT_SOURCE_DIR}/Platform/Quarn/Compiler ${PROJECT_SOURCE_DIR}/Platform/Quarn/Frontend)
 list(TRANSFORM folders APPEND /*.cpp OUTPUT_VARIABLE sources)
 list(TRANSFORM folders APPEND /*.h OUTPUT_VARIABLE headers)
 file(GLOB sources CONFIGURE_DEPENDS ${sources})
@@ -9,7 +9,7 @@ file(GLOB headers CONFIGURE_DEPENDS ${headers})
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${language} ${sources} ${headers})
 
 # Its texts, and a number that tells code of one build from that of another.
-set(embedded ${CMAKE_BINARY_DIR}/embedded/Quarn)
+set(embedded ${PROJECT_BINARY_DIR}/embedded/Quarn)
 set(texts "")
 set(digests "${CLANG_PACKAGE_VERSION}${LLVM_PACKAGE_VERSION}")
 foreach(file IN LISTS language)
@@ -25,21 +25,24 @@ string(MD5 build "${digests}")
 string(SUBSTRING ${build} 0 16 build)
 file(CONFIGURE OUTPUT ${embedded}/language-files.inc CONTENT "${texts}" @ONLY)
 file(CONFIGURE OUTPUT ${embedded}/compiler-build.inc CONTENT "0x${build}\n")
-target_include_directories(Quarn PRIVATE ${embedded})
+target_include_directories(velorin-Quarn PRIVATE ${embedded})
+if(NOT VELORIN_DEVICE)
+  return()
+endif()
 
 foreach(module quarn-compiler quarn-frontend)
   target_include_directories(${module} PRIVATE ${embedded})
   target_include_directories(${module} SYSTEM PRIVATE ${LLVM_INCLUDE_DIRS} ${CLANG_INCLUDE_DIRS})
   target_compile_options(${module} PRIVATE -fno-rtti -ffunction-sections -fdata-sections -fno-sanitize=all)
   target_link_options(${module} PRIVATE -Wl,--gc-sections -s -Wl,--wrap=__cxa_atexit
-    -Wl,--version-script=${CMAKE_SOURCE_DIR}/Platform/Quarn/exports.map)
+    -Wl,--version-script=${PROJECT_SOURCE_DIR}/Platform/Quarn/exports.map)
 endforeach()
 
 # quarnc: texts to library files, at build time and for clients. It carries the runtime header.
 add_executable(quarnc tools/quarnc/main.cpp Platform/Quarn/CompilerModule.cpp Platform/Quarn/LibraryFile.cpp
-  Framework/internal/kernel-library/kernel-source.cpp)
-target_include_directories(quarnc PRIVATE ${CMAKE_SOURCE_DIR}/Platform ${CMAKE_SOURCE_DIR}/Framework/internal
-  ${CMAKE_BINARY_DIR}/embedded)
+  Platform/Basework/Module.cpp Framework/internal/kernel-library/kernel-source.cpp)
+target_include_directories(quarnc PRIVATE ${PROJECT_SOURCE_DIR}/Platform ${PROJECT_SOURCE_DIR}/Framework/internal
+  ${PROJECT_BINARY_DIR}/embedded)
 target_link_libraries(quarnc PRIVATE PkgConfig::XXHASH ${CMAKE_DL_LIBS} Threads::Threads)
 
 # The headers of the language and of kernels as Clang reads them fastest. The compiler does without, but then starts
@@ -73,7 +76,7 @@ function(velorin_quarn_library name)
     list(APPEND arguments --before ${text})
   endforeach()
   # A small library of each text first, so that a changed text is compiled alone.
-  set(folder ${CMAKE_BINARY_DIR}/functions/${name})
+  set(folder ${PROJECT_BINARY_DIR}/functions/${name})
   file(MAKE_DIRECTORY ${folder})
   set(parts)
   foreach(text IN LISTS ARG_TEXTS)

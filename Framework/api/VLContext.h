@@ -142,8 +142,9 @@ class VLContext : public BWObject {
   bool writeHEIF10RepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&, const Ref<LXColorSpace>&,
                                         const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
 
-  // A table of colours run through the filters, for VLColorCube: dimension³ RGBA8 pixels, red fastest. Nil for
-  // dimensions below 2 and when nothing was rendered.
+  // A table of colours run through the filters, for VLColorCubeWithColorSpace with the same space, which is device RGB
+  // where none is given: dimension³ RGBA8 pixels, red fastest. Nil for dimensions below 2 and when nothing was
+  // rendered.
   Ref<BWData> createColorCubeDataForFilters(const std::vector<Ref<VLFilter>>&, int dimension,
                                             const Ref<LXColorSpace>& = nullptr);
 

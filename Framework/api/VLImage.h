@@ -78,6 +78,11 @@ class VLImage : public BWObject {
   // No colour space: values are taken as they are.
   static Ref<VLImage> imageWithBitmapData(const Ref<BWData>&, size_t bytesPerRow, LXSize, VLFormat,
                                           const Ref<LXColorSpace>&);
+  // Here and below a plain nullptr means no options.
+  static Ref<VLImage> imageWithBitmapData(const Ref<BWData>& data, size_t bytesPerRow, LXSize size, VLFormat format,
+                                          std::nullptr_t) {
+    return imageWithBitmapData(data, bytesPerRow, size, format);
+  }
   // Writes the pixels of a rectangle whenever a render needs them; rows count from the top.
   using ProviderBlock =
       std::function<void(void* memory, size_t bytesPerRow, size_t x, size_t y, size_t width, size_t height)>;
@@ -103,6 +108,9 @@ class VLImage : public BWObject {
   static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, bool flipped, const Ref<BWDictionary>& options);
   static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, bool flipped, const Ref<LXColorSpace>&);
+  static Ref<VLImage> imageWithTexture(uint32_t name, LXSize size, bool flipped, std::nullptr_t) {
+    return imageWithTexture(name, size, flipped, Ref<BWDictionary>());
+  }
 
   // From image files. The options also ask for the pictures that some files carry beside the main one. Nil for what is
   // no image file, and for pictures that a file doesn't have.

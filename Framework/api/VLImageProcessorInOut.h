@@ -68,10 +68,11 @@ class VLImageProcessorInput final : public VLImageProcessorInOut {
   size_t roiTileIndex() const { return tile_; }
   size_t roiTileCount() const { return tileCount_; }
 
-  // Beyond the window the picture is clear, or repeats its edge. An opaque one has alpha 1 in it, whatever is stored.
+  // Beyond the window the picture is clear, or repeats its edge. An opaque one has alpha 1 in it, whatever is stored;
+  // so has a gray one, whose only channel is all of its colours.
   struct Surroundings {
     LXRect window;
-    bool clamped, opaque;
+    bool clamped, opaque, gray;
   };
   const Surroundings& _surroundings() const { return surroundings_; }
   // What is to be done to it first, in the same pass, and what surrounds each result.
@@ -108,6 +109,7 @@ class VLImageProcessorOutput final : public VLImageProcessorInOut {
   void setError(const Ref<BWError>&);  // the render fails with it
   // The library's own may write the render's destination, in which no colour is to exceed alpha.
   bool _clampsToAlpha() const { return clampsToAlpha_; }
+  bool _isGray() const { return isGray_; }  // and of one channel
 
  private:
   VLImageProcessorOutput(const VL::ProcessorPixels&, VL::Context&, VL::TileTask*);
@@ -115,7 +117,7 @@ class VLImageProcessorOutput final : public VLImageProcessorInOut {
   template <class T, class... A>
   friend Ref<T> make(A&&...);
   VL::TileTask* const task_;
-  const bool clampsToAlpha_;
+  const bool clampsToAlpha_, isGray_;
   Ref<QRNCommandBuffer> commands_;
   Ref<VLContext> quarnContext_;
 };

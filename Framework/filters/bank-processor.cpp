@@ -44,6 +44,7 @@ void BankProcessor::Call::readOnly(QKBKernel& kernel, const LXRect& rect) const 
                             {static_cast<uint64_t>(part.width), static_cast<uint64_t>(part.height), 1}});
   kernel.setEdgeMode(surroundings.clamped ? QKBImageEdgeModeClamp : QKBImageEdgeModeZero);
   kernel.setSourceIsOpaque(surroundings.opaque);
+  kernel.setSourceIsGray(surroundings.gray);
   kernel.setSourceHasCurve(input._hasCurveUnderAlpha());
 }
 
@@ -70,6 +71,7 @@ bool NeighborhoodProcessor::process(const Call& call) const {
   for (size_t i = 0; i < steps.size(); i++) call.follow(i + 1 < steps.size() ? *steps[i + 1].kernel : *k, steps[i]);
   k->setClampsToAlpha(call.output._clampsToAlpha());
   k->setDestinationHasCurve(call.output._hasCurveUnderAlpha());
+  k->setDestinationIsGray(call.output._isGray());
   k->setOrigin(call.placeInInput(LXRectZero));
   k->setOffset(call.placeInInput(call.output.region()));
   return call.encode(k);

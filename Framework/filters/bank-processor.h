@@ -6,6 +6,7 @@
 #include "Quarn/KernelBank.h"
 #include "Velorin/VLImageProcessorKernel.h"
 #include "filters/filter-kit.h"
+#include "filters/region-tiles.h"
 
 class QRNComputePipelineState;
 
@@ -77,12 +78,25 @@ class RowProcessor : public NeighborhoodProcessor {
 // The result tells of the rectangle that is the argument "region".
 class RegionProcessor : public BankProcessor {
  public:
-  static constexpr double kMostSize = 4096;  // of a side; larger regions are rendered in pieces, by other means
-  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect&) const final { return regionOf(arguments); }
+  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect&) const override {
+    return regionOf(arguments);
+  }
   bool allowPartialOutputRegion() const final { return false; }
 
  protected:
   static LXRect regionOf(const Ref<BWDictionary>& arguments) {
     return as<VLVector>((*arguments)["region"])->LXRectValue();
   }
+};
+
+// It comes in parts, one after the other, so that a large picture is never in memory as a whole. Each is to be joined
+// with those before it, which have left their result in the output.
+class PartwiseProcessor : public RegionProcessor {
+ public:
+  std::vector<LXRect> roiTileArrayForInput(int, const Ref<BWDictionary>& arguments, const LXRect&) const final {
+    return tilesOf(regionOf(arguments));
+  }
+
+ protected:
+  static LXRect partOf(const Call& call) { return tilesOf(regionOf(call.arguments)).at(call.input.roiTileIndex()); }
 };

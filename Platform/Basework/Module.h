@@ -7,7 +7,7 @@
 #include <string>
 
 // The path of one of the product's own files, whether it exists or not. They stand beside the code that asks for them,
-// in "velorin" there once the product is installed, or in the "lib" next to the programs of a build.
+// in "velorin-1" there once that major version is installed, or in the "lib" next to the programs of a build.
 inline std::string bwProductFile(const std::string& name) {
   namespace fs = std::filesystem;
   static const auto& folder = *new fs::path([] {
@@ -19,16 +19,15 @@ inline std::string bwProductFile(const std::string& name) {
     return fs::canonical(code && *code->l_name ? code->l_name : "/proc/self/exe", ignored).parent_path();
   }());
   std::error_code ignored;
-  for (const char* place : {".", "velorin", "../lib"})
+  for (const char* place : {".", "velorin-1", "../lib"})
     if (const fs::path path = "/" / folder / place / name; fs::exists(path, ignored)) return path;
   return "/" / folder / name;
 }
 
+// A module, for dlsym. Null leaves the reason. One of another build counts as missing, unless both were made of the
+// same shared headers: what it exports could be of another shape.
+__attribute__((visibility("hidden"))) void* bwLoadModule(const std::string& file, std::string& problem);
+
 // What a module exports by a name. Null leaves the reason.
-inline const void* bwOpenModule(const std::string& file, const char* symbol, std::string& problem) {
-  void* module = dlopen(bwProductFile(file).c_str(), RTLD_NOW | RTLD_LOCAL);
-  const void* found = module ? dlsym(module, symbol) : nullptr;
-  const char* reason = found ? nullptr : dlerror();
-  problem = reason ? reason : "";
-  return found;
-}
+__attribute__((visibility("hidden"))) const void* bwOpenModule(const std::string& file, const char* symbol,
+                                                               std::string& problem);

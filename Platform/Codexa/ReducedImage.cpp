@@ -3,10 +3,9 @@
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageRows.h"
+#include "Pixway/Half.h"
 
 namespace {
-
-using Color = float __attribute__((vector_size(16)));
 
 // The old pixels that a new one covers along one side: all but the first and last of them wholly.
 struct Covered {
@@ -35,40 +34,65 @@ struct Steps {
   }
 };
 
-// Adds `weight` of the row to the sums, a pixel of the result after the other. Colours count by their alpha.
-void addRow(const Color* row, std::span<const Covered> columns, float weight, Color* sums) {
-  for (const Covered& c : columns) {
-    Color sum{};
-    for (size_t x = c.first + 1; x < c.last; x++) sum += row[x];
-    sum = c.ofFirst * row[c.first] + c.ofWhole * sum;
-    if (c.last > c.first) sum += c.ofLast * row[c.last];
-    *sums++ += weight * sum;
+// Adds the weight of the row's samples, integers counted from 0 to 1, to the sums below them.
+void addRow(const uint8_t* row, LXSample sample, float weight, std::span<float> sums) {
+  const auto add = [&]<class T>(const T* samples, float weight, auto value) {
+    for (size_t i = 0, count = sums.size(); i < count; i++) sums[i] += weight * value(samples[i]);
+  };
+  const auto itself = [](auto value) { return static_cast<float>(value); };
+  switch (sample) {
+    case LXSample::Integer8: return add(row, weight / 0xff, itself);
+    case LXSample::Integer16: return add(reinterpret_cast<const uint16_t*>(row), weight / 0xffff, itself);
+    case LXSample::Float16: return add(reinterpret_cast<const uint16_t*>(row), weight, PixwayFloatFromHalf);
+    case LXSample::Float32: return add(reinterpret_cast<const float*>(row), weight, itself);
   }
 }
 
+// A pixel for each of the columns, which lie over one another where they share an old one.
+template <size_t Components>
+void joinColumns(const float* row, std::span<const Covered> columns, float* pixels) {
+  for (const Covered& c : columns) {
+    for (size_t i = 0; i < Components; i++) {
+      float sum = 0;
+      for (size_t x = c.first + 1; x < c.last; x++) sum += row[x * Components + i];
+      sum = c.ofFirst * row[c.first * Components + i] + c.ofWhole * sum;
+      if (c.last > c.first) sum += c.ofLast * row[c.last * Components + i];
+      *pixels++ = sum;
+    }
+  }
+}
+
+// Colours count by their alpha.
 Ref<LXImage> reduced(const Ref<LXImage>& image, const Steps& across, const Steps& down) {
   LXPixelKind premultiplied = LXPixelKindOf(image);
   if (premultiplied.alpha != LXAlpha::None) premultiplied.alpha = LXAlpha::Premultiplied;
   const LXDecodedPixels pixels(across.count, down.count, premultiplied);
   if (!pixels) return nullptr;
-  const auto layout = *LXPixelLayout::of(LXImageDescriptionOf(premultiplied, image->width(), 1, image->colorSpace()));
-  LXImageRows rows(image, premultiplied);
-  std::vector<Color> values(image->width()), sums(across.count);
+  LXPixelKind ofSums = premultiplied;
+  ofSums.sample = LXSample::Float32;
+  const auto layoutOf = [&](const LXPixelKind& kind) {
+    return *LXPixelLayout::of(LXImageDescriptionOf(kind, across.count, 1, image->colorSpace()));
+  };
+  const LXPixelLayout layout = layoutOf(premultiplied), layoutOfSums = layoutOf(ofSums);
+  const size_t components = premultiplied.components();
+  const auto join = components == 1 ? joinColumns<1> : components == 2 ? joinColumns<2> : joinColumns<4>;
   std::vector<Covered> columns;
   for (size_t x = 0; x < across.count; x++) columns.push_back(across.of(x));
-  size_t read = 0;  // rows read so far; the last of them is in `values`
+  std::vector<float> sums(image->width() * components), small(across.count * components), colors(4 * across.count);
+  LXImageRows rows(image, premultiplied);
+  const uint8_t* latest = nullptr;
+  size_t read = 0;
   for (size_t y = 0; y < down.count; y++) {
     const Covered lines = down.of(y);
-    std::ranges::fill(sums, Color{});
+    std::ranges::fill(sums, 0.0f);
     for (size_t row = lines.first; row <= lines.last; row++) {
-      while (read <= row) {
-        const uint8_t* bytes = rows.next();
-        if (!bytes) return nullptr;
-        if (read++ == row) layout.read(bytes, image->width(), reinterpret_cast<float*>(values.data()));
-      }
-      addRow(values.data(), columns, lines.shareOf(row), sums.data());
+      for (; read <= row; read++)
+        if (!(latest = rows.next())) return nullptr;
+      addRow(latest, premultiplied.sample, lines.shareOf(row), sums);
     }
-    layout.write(reinterpret_cast<float*>(sums.data()), across.count, pixels.row(y));
+    join(sums.data(), columns, small.data());
+    layoutOfSums.read(reinterpret_cast<const uint8_t*>(small.data()), across.count, colors.data());
+    layout.write(colors.data(), across.count, pixels.row(y));
   }
   return pixels.image(image->colorSpace());
 }

@@ -148,15 +148,6 @@ Pixway_Error PixwayConvert_Planar16UtoARGB16U(const Pixway_Buffer& first, const 
 Pixway_Error PixwayConvert_PlanarFtoARGBFFFF(const Pixway_Buffer& first, const float rest[3], const Pixway_Buffer& to) {
   return addChannels(first, rest, to);
 }
-Pixway_Error PixwayPermuteChannels_ARGB8888(const Pixway_Buffer& from, const Pixway_Buffer& to, const uint8_t map[4]) {
-  return eachRow<uint8_t, uint8_t>(from, to, [=](const uint8_t* s, uint8_t* d, size_t width) {
-    for (size_t i = 0; i < width; i++, s += 4, d += 4) {
-      const uint8_t pixel[4] = {s[map[0]], s[map[1]], s[map[2]], s[map[3]]};
-      std::copy_n(pixel, 4, d);
-    }
-  });
-}
-
 Pixway_Error PixwayHistogramCalculation_ARGB8888(const Pixway_Buffer& from, uint32_t* const histogram[4]) {
   return count<uint8_t>(from, histogram, 256, [](uint8_t value) { return value; });
 }

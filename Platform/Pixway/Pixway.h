@@ -44,8 +44,6 @@ Pixway_Error PixwayExtractChannel_ARGBFFFF(const Pixway_Buffer& from, const Pixw
 Pixway_Error PixwayConvert_Planar16UtoARGB16U(const Pixway_Buffer& first, const uint16_t rest[3],
                                               const Pixway_Buffer& to);
 Pixway_Error PixwayConvert_PlanarFtoARGBFFFF(const Pixway_Buffer& first, const float rest[3], const Pixway_Buffer& to);
-// Channel i of a result takes channel map[i]. Works in place.
-Pixway_Error PixwayPermuteChannels_ARGB8888(const Pixway_Buffer& from, const Pixway_Buffer& to, const uint8_t map[4]);
 
 // Counts of each channel's values, in memory order, written over what the tables held: into 256 bins, or into `entries`
 // bins of equal width from `min` to `max`, where values outside count in the end bins.

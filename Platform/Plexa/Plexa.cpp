@@ -27,7 +27,9 @@ static bool isPossible(const PlexaProperties& p) {
 
 uint64_t PlexaGetCapacity(const Ref<Plexa>& s) { return s ? s->contents->pages->capacity() : 0; }
 
-Ref<Plexa> PlexaCreate(PlexaProperties p, const Ref<Plexa>& spent) {
+Ref<Plexa> PlexaCreate(PlexaProperties p) { return PlexaCreateInPlaceOf(nullptr, std::move(p)); }
+
+Ref<Plexa> PlexaCreateInPlaceOf(const Ref<Plexa>& spent, PlexaProperties p) {
   if (!p.allocSize) p.allocSize = p.height * p.bytesPerRow;
   if (!isPossible(p)) return nullptr;
   auto surface = make<Plexa>();

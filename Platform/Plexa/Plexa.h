@@ -59,9 +59,10 @@ class Plexa : public BWObject {
 };
 
 // Nil for sizes beyond the maximum, planes outside the memory, compressed formats, or when there is no memory. The
-// pixels of new memory are 0. Where the memory of a `spent` surface is large enough it is taken, with what it holds:
-// nobody may use that surface any more.
-Ref<Plexa> PlexaCreate(PlexaProperties, const Ref<Plexa>& spent = nullptr);
+// pixels of new memory are 0.
+Ref<Plexa> PlexaCreate(PlexaProperties);
+// Takes the memory of another surface where that is large enough, with what it holds. Nobody may use the other then.
+Ref<Plexa> PlexaCreateInPlaceOf(const Ref<Plexa>& spent, PlexaProperties);
 uint64_t PlexaGetCapacity(const Ref<Plexa>&);  // the bytes that another surface would find there; 0 for a client's
 // Runs the block once the surface and its memory are gone. What the block holds lives as long as the surface.
 void PlexaAddReleaseBlock(const Ref<Plexa>&, std::function<void()>);

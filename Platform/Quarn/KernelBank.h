@@ -29,6 +29,7 @@ class QKBKernel : public BWObject {
   void setClipRectSource(const QRNRegion& r) { sourceClip_ = r; }    // the picture is this part of the texture
   void setEdgeMode(QKBImageEdgeMode m) { edgeMode_ = m; }            // and this lies beyond it
   void setSourceIsOpaque(bool opaque) { sourceIsOpaque_ = opaque; }  // alpha is 1, whatever the texture holds
+  void setSourceIsGray(bool gray) { sourceIsGray_ = gray; }          // opaque, and its one channel is all colours
   // The colours of the texture, divided by alpha, have the sRGB curve. The kernel sees none.
   void setSourceHasCurve(bool curved) { sourceHasCurve_ = curved; }
 
@@ -40,7 +41,7 @@ class QKBKernel : public BWObject {
  private:
   QRNRegion sourceClip_ = kAll;
   QKBImageEdgeMode edgeMode_ = QKBImageEdgeModeZero;
-  bool sourceIsOpaque_ = false, sourceHasCurve_ = false;
+  bool sourceIsOpaque_ = false, sourceIsGray_ = false, sourceHasCurve_ = false;
 };
 
 // One texture in, one out. The destination's clip rectangle is filled; its first pixel has its centre at `offset` in
@@ -52,6 +53,7 @@ class QKBUnaryImageKernel : public QKBKernel {
   void setClipRect(const QRNRegion& r) { clip_ = r; }
   void setClampsToAlpha(bool clamps) { clampsToAlpha_ = clamps; }  // colours of the result lie between 0 and its alpha
   void setDestinationHasCurve(bool curved) { destinationHasCurve_ = curved; }  // as a source; only with that clamp
+  void setDestinationIsGray(bool gray) { destinationIsGray_ = gray; }          // the result is; one channel is stored
   // The place of the source's texture that stays when a kernel scales, as wide blurs do for their smaller copies. Parts
   // of a picture that are made one by one fit together when it is the same place of the picture for all.
   void setOrigin(QKBOffset o) { origin_ = o; }
@@ -79,7 +81,7 @@ class QKBUnaryImageKernel : public QKBKernel {
   uint32_t width_ = 0, height_ = 0;
   QKBOffset offset_, origin_;
   QRNRegion clip_ = kAll;
-  bool clampsToAlpha_ = false, destinationHasCurve_ = false;
+  bool clampsToAlpha_ = false, destinationHasCurve_ = false, destinationIsGray_ = false;
 };
 
 #define QKB_KERNEL(Self) \
@@ -285,20 +287,33 @@ class QKBImageIntegral : public QKBUnaryImageKernel {
   static Ref<QKBImageIntegral> withDevice(const Ref<QRNDevice>&);
 };
 
-// Statistics of the source, written to the first pixels of the clip rectangle.
-class QKBImageStatisticsMean : public QKBUnaryImageKernel {
+// Statistics of the source, written to the first pixels of the clip rectangle. A picture may come in several parts, one
+// after the other: then each joins what it finds with what those before it have left there.
+class QKBImageStatistics : public QKBUnaryImageKernel {
+  BW_CLASS(QKBImageStatistics)
+  QKBImageStatistics() = default;
+  struct Part {
+    double x = 0, y = 0;           // where it begins. Parts come row by row, from the first row on.
+    double width = 0, height = 0;  // of the whole picture; 0 when the source is that
+  };
+  void setPart(const Part& p) { part_ = p; }
+
+ protected:
+  Part part_;
+};
+class QKBImageStatisticsMean : public QKBImageStatistics {
   QKB_KERNEL(QKBImageStatisticsMean)
  public:
   static Ref<QKBImageStatisticsMean> withDevice(const Ref<QRNDevice>&);
 };
-class QKBImageStatisticsMinAndMax : public QKBUnaryImageKernel {  // the minimum, then the maximum
+class QKBImageStatisticsMinAndMax : public QKBImageStatistics {  // the minimum, then the maximum
   QKB_KERNEL(QKBImageStatisticsMinAndMax)
  public:
   static Ref<QKBImageStatisticsMinAndMax> withDevice(const Ref<QRNDevice>&);
 };
 // The means of v * x, v * y, v and again v: v is the first component, and x and y tell how far the pixel's centre lies
 // from the first column and row, as parts of the source's width and height.
-class QKBImageStatisticsMoments : public QKBUnaryImageKernel {
+class QKBImageStatisticsMoments : public QKBImageStatistics {
   QKB_KERNEL(QKBImageStatisticsMoments)
  public:
   static Ref<QKBImageStatisticsMoments> withDevice(const Ref<QRNDevice>&, bool yFromLastRow);
@@ -306,12 +321,12 @@ class QKBImageStatisticsMoments : public QKBUnaryImageKernel {
  private:
   bool yFromLastRow_ = false;
 };
-class QKBImageStatisticsColumnMeans : public QKBUnaryImageKernel {  // a pixel for each column
+class QKBImageStatisticsColumnMeans : public QKBImageStatistics {  // a pixel for each column
   QKB_KERNEL(QKBImageStatisticsColumnMeans)
  public:
   static Ref<QKBImageStatisticsColumnMeans> withDevice(const Ref<QRNDevice>&);
 };
-class QKBImageStatisticsRowMeans : public QKBUnaryImageKernel {  // a pixel for each row
+class QKBImageStatisticsRowMeans : public QKBImageStatistics {  // a pixel for each row
   QKB_KERNEL(QKBImageStatisticsRowMeans)
  public:
   static Ref<QKBImageStatisticsRowMeans> withDevice(const Ref<QRNDevice>&, bool lastRowFirst);

@@ -2,6 +2,8 @@
 
 #include <elf.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <vector>
@@ -80,6 +82,23 @@ struct Object {
   }
   std::string_view name(const Elf64_Sym& s) const { return s.st_name < names.size() ? names.data() + s.st_name : ""; }
 };
+
+// Some hosts forbid memory that was ever written to run. There the finished pages go into a file without a name, which
+// is mapped over them.
+bool makeExecutable(uint8_t* pages, size_t size) {
+  if (!mprotect(pages, size, PROT_READ | PROT_EXEC)) return true;
+  rlimit largest{};
+  if (getrlimit(RLIMIT_FSIZE, &largest) || largest.rlim_cur < size) return false;  // writing would end the process
+  const int file = memfd_create("velorin-program", MFD_CLOEXEC);
+  if (file < 0) return false;
+  size_t written = 0;
+  for (ssize_t n = 1; n > 0 && written < size; written += std::max<ssize_t>(n, 0))
+    n = write(file, pages + written, size - written);
+  const bool done =
+      written == size && mmap(pages, size, PROT_READ | PROT_EXEC, MAP_PRIVATE | MAP_FIXED, file, 0) != MAP_FAILED;
+  close(file);
+  return done;
+}
 
 }  // namespace
 
@@ -167,7 +186,7 @@ std::unique_ptr<const LoadedCode> LoadedCode::load(std::string_view bytes, std::
     }
   }
   if (!code->program_) return refuse("The code has no program in it.");
-  if (mprotect(base, fixed, PROT_READ | PROT_EXEC)) return refuse("There is no memory for the code.");
+  if (!makeExecutable(base, fixed)) return refuse("There is no memory for the code.");
   return code;
 }
 

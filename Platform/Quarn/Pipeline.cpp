@@ -2,7 +2,9 @@
 
 #include "Basework/Data.h"
 #include "Basework/URL.h"
+#include "Quarn/CompilerModule.h"
 #include "Quarn/Program.h"
+#include "Quarn/TextureFunctions.h"
 #include "Work/Pool.h"
 #include "Work/Shortage.h"
 
@@ -72,7 +74,7 @@ Ref<QRNBinaryArchive> QRNDevice::newBinaryArchiveWithDescriptor(const QRNBinaryA
   if (!d.url) return archive;
   const auto file = BWData::withContentsOfFile(d.url->path(), BWData::Reading::Mapped, error);
   if (!file) return nullptr;
-  if (std::string message; !archive->code()->read(file->text(), message))
+  if (std::string message; !archive->code()->read(file, !d.readsLate, message))
     BWError::set(error, kQRNErrorDomain, 1, message);
   return archive;
 }
@@ -83,7 +85,12 @@ bool QRNBinaryArchive::addComputePipelineFunctionsWithDescriptor(const QRNComput
   const auto graph = graphOf(*d.computeFunction, message);
   const auto program = graph ? programFor(*graph, {}, false, message) : nullptr;
   if (!program) return BWError::set(error, kQRNErrorDomain, 1, message), false;
-  code_->add(digestOf(*graph), program->object);
+  code_->add(digestOf(*graph), quarnProcessorLevel(), program->object);
+  if (!d.forEveryProcessor) return true;
+  const int other = quarnProcessorLevel() == 4 ? 3 : 4;
+  std::string object;
+  if (!buildProgram(*graph, other, object, message)) return BWError::set(error, kQRNErrorDomain, 1, message), false;
+  code_->add(digestOf(*graph), other, ObjectFile::of(std::move(object)));
   return true;
 }
 

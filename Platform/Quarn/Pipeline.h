@@ -11,6 +11,7 @@ struct QRNComputePipelineDescriptor {
   Ref<QRNFunction> computeFunction;
   std::vector<Ref<QRNBinaryArchive>> binaryArchives;
   std::string label;
+  bool forEveryProcessor = false;  // in an archive, not only for this one
 };
 
 class QRNComputePipelineReflection : public BWObject {
@@ -45,6 +46,7 @@ class QRNComputePipelineState : public BWObject {
 // it then replaces the file when it is written.
 struct QRNBinaryArchiveDescriptor {
   Ref<BWURL> url;
+  bool readsLate = false;  // what is damaged counts as missing when it is needed, and nothing is read before
 };
 
 // Native code by what it was made from. Code for other processors and from other builds counts as missing.

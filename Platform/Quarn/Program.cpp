@@ -1,11 +1,12 @@
 #include "Quarn/Program.h"
 
+#include <xxhash.h>
+
+#include <cstring>
 #include <deque>
 
 #include "Quarn/CompilerModule.h"
-#include "Quarn/LibraryFile.h"
 #include "Quarn/Pipeline.h"
-#include "Quarn/Serial.h"
 #include "Quarn/TextureFunctions.h"
 
 namespace quarn {
@@ -15,7 +16,21 @@ constexpr uint64_t kCompilerBuild =
 #include "compiler-build.inc"
     ;
 constexpr char kArchiveMark[5] = "QRNA";
-uint64_t archiveVersion() { return kCompilerBuild + quarnProcessorLevel(); }
+
+// An archive begins with this and a record of each object file, which follow.
+struct ArchiveHead {
+  char mark[4];
+  uint32_t count;
+  uint64_t build, digest;  // of the records
+};
+struct ArchiveRecord {
+  Digest key;
+  uint64_t offset, length, check;
+};
+uint64_t digestOfBytes(const void* bytes, size_t length) { return XXH3_64bits(bytes, length); }
+
+// The same program has another code on each level.
+Digest keyOf(const Digest& d, int level) { return {d[0] + static_cast<uint64_t>(level), d[1]}; }
 
 // The programs that somebody holds, and the latest ones, so that a program that comes and goes is not made each time.
 class ProgramTable {
@@ -53,48 +68,70 @@ ProgramTable& programs() {
 
 }  // namespace
 
-CodeTable::Object CodeTable::find(const Digest& d) const {
-  std::lock_guard lock(mutex_);
-  auto found = objects_.find(d);
-  return found == objects_.end() ? nullptr : found->second;
-}
-void CodeTable::add(const Digest& d, Object object) {
-  std::lock_guard lock(mutex_);
-  objects_.try_emplace(d, std::move(object));
+ObjectFile ObjectFile::of(std::string bytes) {
+  const auto owner = std::make_shared<const std::string>(std::move(bytes));
+  return {*owner, owner};
 }
 
-bool CodeTable::read(std::string_view file, std::string& message) {
-  std::string_view contents;
-  const FileState state = openFile(kArchiveMark, archiveVersion(), file, contents);
-  if (state == FileState::OtherVersion) return true;
-  Reader r(contents);
-  uint64_t count = 0;
-  if (state == FileState::Good) r(count);
+ObjectFile CodeTable::find(const Digest& d) const {
   std::lock_guard lock(mutex_);
-  for (uint64_t i = 0; i < count && !r.failed(); i++) {
-    Digest d{};
-    auto object = std::make_shared<std::string>();
-    r(d[0]), r(d[1]), r(*object);
-    objects_.try_emplace(d, std::move(object));
+  const auto found = objects_.find(keyOf(d, quarnProcessorLevel()));
+  if (found == objects_.end()) return {};
+  const auto& [object, check] = found->second;
+  return digestOfBytes(object.bytes.data(), object.bytes.size()) == check ? object : ObjectFile();
+}
+void CodeTable::add(const Digest& d, int level, ObjectFile object) {
+  const uint64_t check = digestOfBytes(object.bytes.data(), object.bytes.size());
+  std::lock_guard lock(mutex_);
+  objects_.try_emplace(keyOf(d, level), Entry{std::move(object), check});
+}
+
+bool CodeTable::read(const Ref<BWData>& file, bool readsAll, std::string& message) {
+  const std::string_view bytes = file->text();
+  const auto owner = std::make_shared<const Ref<BWData>>(file);
+  ArchiveHead head{};
+  std::memcpy(&head, bytes.data(), std::min(bytes.size(), sizeof head));
+  const size_t records = head.count * sizeof(ArchiveRecord);
+  bool good = std::string_view(head.mark, 4) == std::string_view(kArchiveMark, 4) &&
+              bytes.size() >= sizeof head + records &&
+              digestOfBytes(bytes.data() + sizeof head, records) == head.digest;
+  if (good && head.build != kCompilerBuild) return true;
+  std::lock_guard lock(mutex_);
+  for (size_t i = 0; i < head.count && good; i++) {
+    ArchiveRecord r;
+    std::memcpy(&r, bytes.data() + sizeof head + i * sizeof r, sizeof r);
+    good = r.offset <= bytes.size() && r.length <= bytes.size() - r.offset;
+    if (!good) break;
+    const std::string_view object = bytes.substr(r.offset, r.length);
+    good = !readsAll || digestOfBytes(object.data(), object.size()) == r.check;
+    objects_.try_emplace(r.key, Entry{{object, owner}, r.check});
   }
-  if (state == FileState::Good && r.complete()) return true;
+  if (good) return true;
   objects_.clear();
   message = "The binary archive is damaged.";
   return false;
 }
 
 std::string CodeTable::write() const {
-  Writer w;
   std::lock_guard lock(mutex_);
-  w(static_cast<uint64_t>(objects_.size()));
-  for (auto& [digest, object] : objects_) w(digest[0]), w(digest[1]), w(*object);
-  return sealFile(kArchiveMark, archiveVersion(), std::move(w.bytes));
+  std::vector<ArchiveRecord> records;
+  std::string objects;
+  const size_t start = sizeof(ArchiveHead) + objects_.size() * sizeof(ArchiveRecord);
+  for (const auto& [key, entry] : objects_) {
+    records.push_back({key, start + objects.size(), entry.object.bytes.size(), entry.check});
+    objects += entry.object.bytes;
+  }
+  const size_t length = records.size() * sizeof(ArchiveRecord);
+  ArchiveHead head{{}, static_cast<uint32_t>(records.size()), kCompilerBuild, digestOfBytes(records.data(), length)};
+  std::memcpy(head.mark, kArchiveMark, 4);
+  return std::string(reinterpret_cast<const char*>(&head), sizeof head) +
+         std::string(reinterpret_cast<const char*>(records.data()), length) + objects;
 }
 
-CodeTable::Object findInArchives(const Digest& d, const std::vector<Ref<QRNBinaryArchive>>& archives) {
+ObjectFile findInArchives(const Digest& d, const std::vector<Ref<QRNBinaryArchive>>& archives) {
   for (auto& a : archives)
-    if (auto found = a ? a->code()->find(d) : nullptr) return found;
-  return nullptr;
+    if (ObjectFile found = a ? a->code()->find(d) : ObjectFile()) return found;
+  return {};
 }
 
 std::shared_ptr<const Program> programFor(const Graph& g, const std::vector<Ref<QRNBinaryArchive>>& archives,
@@ -103,8 +140,8 @@ std::shared_ptr<const Program> programFor(const Graph& g, const std::vector<Ref<
   auto object = findInArchives(digest, archives);
   if (findOnly && !object) return nullptr;
   if (auto known = programs().find(digest)) return known;
-  const auto load = [&](std::shared_ptr<const std::string> from) -> std::shared_ptr<const Program> {
-    auto code = LoadedCode::load(*from, message);
+  const auto load = [&](ObjectFile from) -> std::shared_ptr<const Program> {
+    auto code = LoadedCode::load(from.bytes, message);
     if (!code) return nullptr;
     auto program = std::make_shared<Program>(std::move(from), std::move(code));
     programs().add(digest, program);
@@ -112,9 +149,9 @@ std::shared_ptr<const Program> programFor(const Graph& g, const std::vector<Ref<
   };
   if (object)
     if (auto program = load(std::move(object)); program || findOnly) return program;
-  auto made = std::make_shared<std::string>();
+  std::string made;
   message.clear();
-  return buildProgram(g, quarnProcessorLevel(), *made, message) ? load(std::move(made)) : nullptr;
+  return buildProgram(g, quarnProcessorLevel(), made, message) ? load(ObjectFile::of(std::move(made))) : nullptr;
 }
 
 }  // namespace quarn

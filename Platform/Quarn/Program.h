@@ -3,30 +3,42 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "Basework/Data.h"
 #include "Quarn/Graphs.h"
 #include "Quarn/Loader.h"
 
 namespace quarn {
 
-// The object files of a binary archive.
+// An object file in memory of whoever made it.
+struct ObjectFile {
+  std::string_view bytes;
+  std::shared_ptr<const void> owner;
+  explicit operator bool() const { return !bytes.empty(); }
+  static ObjectFile of(std::string bytes);
+};
+
+// The object files of a binary archive, for processors of several levels. Those of a file are read when they are found.
 class CodeTable {
  public:
-  using Object = std::shared_ptr<const std::string>;
-  Object find(const Digest&) const;  // null when missing
-  void add(const Digest&, Object);
-  // False leaves the table empty and tells why. Code for another processor or from another build is left out.
-  bool read(std::string_view file, std::string& message);
+  ObjectFile find(const Digest&) const;  // for this processor; empty when it is missing or damaged
+  void add(const Digest&, int level, ObjectFile);
+  // False leaves the table empty and tells why. Code from another build is left out.
+  bool read(const Ref<BWData>& file, bool readsAll, std::string& message);
   std::string write() const;
 
  private:
+  struct Entry {
+    ObjectFile object;
+    uint64_t check;
+  };
   mutable std::mutex mutex_;
-  std::unordered_map<Digest, Object, DigestHash> objects_;
+  std::unordered_map<Digest, Entry, DigestHash> objects_;
 };
 
-CodeTable::Object findInArchives(const Digest&, const std::vector<Ref<QRNBinaryArchive>>&);
+ObjectFile findInArchives(const Digest&, const std::vector<Ref<QRNBinaryArchive>>&);
 
 struct Program {
-  std::shared_ptr<const std::string> object;
+  ObjectFile object;
   std::unique_ptr<const LoadedCode> code;
 };
 

@@ -75,22 +75,58 @@ QRN_INLINE void withFormat(uint format, Function f) {
   }
 }
 
-// x^2.4, for the table of the sRGB curve.
+template <class U>
+QRN_INLINE like<U, float> numberOf(U small) {
+  return to<like<U, float>>(to<like<U, int>>(small));
+}
+
+// x^2.4, for the pieces of the sRGB curve.
 constexpr double power24(double x) {
   double square = x * x, root = 1;  // the fifth root of the square
   for (int i = 0; i < 60; i++) root = (4 * root + square / (root * root * root * root)) / 5;
   return square * root;
 }
-struct alignas(64) SRGBTable {
-  float v[256];
-  constexpr SRGBTable() : v() {
-    for (int i = 0; i < 256; i++) {
-      double s = i / 255.0;
-      v[i] = (float)(s <= 0.04045 ? s / 12.92 : power24((s + 0.055) / 1.055));
+// From 8 bits in sRGB to linear light: pieces of the second degree for eight steps each, of which the first two are the
+// straight part, and the last is longer. Wrong by at most 1e-6; 1 stays 1.
+struct alignas(64) SRGBSteps {
+  static constexpr int kPieces = 32, kShift = 5;
+  static constexpr int pieceOf(int step) { return (step + kShift < 255 ? step + kShift : 255) / 8; }
+  float c[3][kPieces], all[256];
+  constexpr SRGBSteps() : c(), all() {
+    const auto light = [](double s) { return s <= 0.04045 ? s / 12.92 : power24((s + 0.055) / 1.055); };
+    for (int first = 0, last; first < 256; first = last + 1) {
+      const int i = pieceOf(first);
+      for (last = first; last < 255 && pieceOf(last + 1) == i;) last++;
+      const double middle = (first + last) / 2.0, low = light(first / 255.0), high = light(last / 255.0),
+                   slope = (light(middle / 255) - low) / (middle - first),
+                   bend = ((high - low) / (last - first) - slope) / (last - middle);
+      c[0][i] = (float)(low - slope * first + bend * first * middle);
+      c[1][i] = (float)(slope - bend * (first + middle));
+      c[2][i] = (float)bend;
+    }
+    for (int s = 0; s < 256; s++) {  // as fma() rounds
+      const int i = pieceOf(s);
+      all[s] = (float)((double)(float)((double)c[2][i] * s + c[1][i]) * s + c[0][i]);
     }
   }
 };
-inline constexpr SRGBTable kLinear;
+inline constexpr SRGBSteps kLinear;
+
+// Of one byte of each word.
+QRN_INLINE float decodeSRGB(uint word, int byte) { return kLinear.all[word >> 8 * byte & 255]; }
+QRN_INLINE Floats decodeSRGB(Uints word, int byte) {
+#ifdef __AVX512F__
+  // Picking from registers and computing takes a third of the time of 16 loads.
+  const Floats step = numberOf(word >> 8 * byte & 255);
+  const Uints piece = _mm512_adds_epu8(word, _mm512_set1_epi8(SRGBSteps::kShift)) >> 8 * byte + 3;
+  const auto of = [&](const float(&all)[SRGBSteps::kPieces]) {
+    return as_type<Floats>(pick(loadFrom<Uints>(all), loadFrom<Uints>(all + kWidth), (Ints)piece));
+  };
+  return fma(fma(of(kLinear.c[2]), step, of(kLinear.c[1])), step, of(kLinear.c[0]));
+#else
+  return _mm256_i32gather_ps(kLinear.all, word >> 8 * byte & 255, 4);
+#endif
+}
 
 template <class F>
 QRN_INLINE F encodeSRGB(F linear) {
@@ -102,10 +138,6 @@ template <class U>
 QRN_INLINE U bitsOf(U word, int first, int count) {
   return word >> first & ~0u >> (32 - count);
 }
-template <class U>
-QRN_INLINE like<U, float> numberOf(U small) {
-  return to<like<U, float>>(to<like<U, int>>(small));
-}
 // The nearest of the steps from 0 to `most`.
 template <class F>
 QRN_INLINE like<F, uint> stepOf(F v, float most) {
@@ -115,14 +147,17 @@ QRN_INLINE like<F, uint> stepOf(F v, float most) {
 // Texels are mixed as the numbers that are stored, where that comes to the same, and brought to their range afterwards.
 template <class L>
 inline constexpr float kFull = L::kind == Unorm ? (float)((1ul << L::bits) - 1) : 1;
+template <class L>
+inline constexpr float kFullAlpha = L::kind == SRGB ? 255 : kFull<L>;
 template <class L, class F>
 QRN_INLINE Color<F> inRange(Color<F> c) {
-  for (int i = 0; i < 4; i++) c[i] *= 1 / kFull<L>;
+  for (int i = 0; i < 3; i++) c[i] *= 1 / kFull<L>;
+  c[3] *= 1 / kFullAlpha<L>;
   return c;
 }
 
 template <class L, class U, class F = like<U, float>>
-QRN_INLINE F decodeComponent(U raw, bool alpha) {
+QRN_INLINE F decodeComponent(U raw) {
   typedef typename L::element E;
   if constexpr (L::kind == Ten)
     return numberOf(raw >> 6) * (1 / 1023.f);
@@ -130,8 +165,6 @@ QRN_INLINE F decodeComponent(U raw, bool alpha) {
     return numberOf(raw >> 4) * (1 / 4095.f);
   else if constexpr (L::kind == Wide10)
     return (numberOf(raw >> 6) - 384.f) * (1 / 510.f);
-  else if constexpr (L::kind == SRGB)
-    return alpha ? numberOf(raw) * (1 / 255.f) : lookUp(kLinear.v, raw);
   else if constexpr (L::bits == 32)
     return to<F>(as_type<like<U, E>>(raw));
   else if constexpr (L::kind == Float)
@@ -172,7 +205,7 @@ QRN_INLINE U encodeComponent(F v, bool alpha) {
 template <class L, class Word, int Count, int N, class F = vec<float, N>>
 QRN_INLINE Color<F> decode(const Words<Word, Count, N>& w, int texel = 0) {
   constexpr int kBits = 8 * sizeof(Word);
-  Color<F> c{0.f, 0.f, 0.f, kFull<L>};
+  Color<F> c{0.f, 0.f, 0.f, kFullAlpha<L>};
   if constexpr (L::kind == Packed10) {
     for (int i = 0; i < 3; i++) c[L::color(i)] = numberOf(bitsOf(w.word[texel], 10 * i, 10)) * (1 / 1023.f);
     c[3] = numberOf(w.word[texel] >> 30) * (1 / 3.f);
@@ -181,7 +214,10 @@ QRN_INLINE Color<F> decode(const Words<Word, Count, N>& w, int texel = 0) {
     for (int i = 0; i < L::components; i++) {
       const int first = (texel * L::components + i) * L::bits;
       const auto word = to<vec<uint, N>>(w.word[first / kBits]);
-      c[L::color(i)] = decodeComponent<L>(bitsOf(word, first % kBits, L::bits), i == 3);
+      if constexpr (L::kind == SRGB)
+        c[L::color(i)] = i < 3 ? decodeSRGB(word, first % kBits / 8) : numberOf(word >> first % kBits);
+      else
+        c[L::color(i)] = decodeComponent<L>(bitsOf(word, first % kBits, L::bits));
     }
   }
   return c;

@@ -76,21 +76,6 @@ QRN_INLINE Uints pick(Uints first, Uints second, Ints index) {
 #endif
 }
 
-QRN_INLINE float lookUp(const float (&table)[256], uint index) { return table[index]; }
-QRN_INLINE Floats lookUp(const float (&table)[256], Uints index) {
-#ifdef __AVX512F__
-  // Picking from 32 entries in registers eight times over takes a third of the time of 16 loads.
-  Floats found[8];
-  for (int i = 0; i < 8; i++)
-    found[i] = _mm512_permutex2var_ps(loadFrom<Floats>(table + 32 * i), index, loadFrom<Floats>(table + 32 * i + 16));
-  for (uint left = 4, bit = 32; left; left /= 2, bit *= 2)
-    for (uint i = 0; i < left; i++) found[i] = (index & bit) != 0 ? found[2 * i + 1] : found[2 * i];
-  return found[0];
-#else
-  return _mm256_i32gather_ps(table, index, 4);
-#endif
-}
-
 // f<0, 1 … N - 1>()
 template <int N, class F>
 QRN_INLINE auto eachNumber(F f) {

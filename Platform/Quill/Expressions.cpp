@@ -22,11 +22,10 @@ struct NamedOperator {
   const char* text;
   Operator op;
 };
-constexpr NamedOperator kAssign[] = {{"=", Operator::None},
-                                     {"+=", Operator::Add},
-                                     {"-=", Operator::Subtract},
-                                     {"*=", Operator::Multiply},
-                                     {"/=", Operator::Divide}};
+constexpr NamedOperator kAssign[] = {
+    {"=", Operator::None},    {"+=", Operator::Add},        {"-=", Operator::Subtract},   {"*=", Operator::Multiply},
+    {"/=", Operator::Divide}, {"%=", Operator::Modulo},     {"&=", Operator::BitAnd},     {"|=", Operator::BitOr},
+    {"^=", Operator::BitXor}, {"<<=", Operator::ShiftLeft}, {">>=", Operator::ShiftRight}};
 constexpr NamedOperator kUnary[] = {{"-", Operator::Negate}, {"+", Operator::Plus}, {"!", Operator::Not}};
 constexpr NamedOperator kSteps[] = {{"++", Operator::Increment}, {"--", Operator::Decrement}};
 
@@ -57,6 +56,8 @@ bool isLiteral(std::string_view text, bool& floating) {
     if (!skipDigits()) return false;
   }
   if (i < text.size() && (text[i] == 'f' || text[i] == 'F' || text[i] == 'h' || text[i] == 'H')) ++i, floating = true;
+  // A zero before others begins an octal number.
+  if (!floating && whole > 1 && text[0] == '0' && text.find_first_of("89") != text.npos) return false;
   return i == text.size() && digits && (floating || whole < 10 || (whole == 10 && text <= "2147483647"));
 }
 

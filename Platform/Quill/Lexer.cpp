@@ -9,7 +9,7 @@ bool isWord(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
 bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\v' || c == '\f' || c == '\r'; }
 
 constexpr std::string_view kPairs[] = {
-    "<=", ">=", "==", "!=", "&&", "||", "+=", "-=", "*=", "/=", "++", "--", "<<", ">>"};
+    "<=", ">=", "==", "!=", "&&", "||", "+=", "-=", "*=", "/=", "%=", "&=", "|=", "^=", "++", "--", "<<", ">>"};
 
 }  // namespace
 
@@ -55,7 +55,7 @@ size_t Lexer::tokenLength(Token::Kind& kind) const {
   }
   kind = Token::Kind::Punctuation;
   for (std::string_view pair : kPairs)
-    if (text_.substr(i, 2) == pair) return 2;
+    if (text_.substr(i, 2) == pair) return 2 + ((pair == "<<" || pair == ">>") && at(i + 2) == '=');
   // A run of foreign characters is one token, so that messages never cut one in half.
   while (static_cast<unsigned char>(at(i)) >= 0x80) ++i;
   return i > offset_ ? i - offset_ : 1;

@@ -57,6 +57,7 @@ const char* quill_filter_kernelpool_getPrintedKernel(const PoolKernel* k) { retu
 int quill_filter_kernelpool_getKernelKind(const PoolKernel* k) { return int(kindOf(*k->function)); }
 int quill_filter_kernelpool_getKernelReturnType(const PoolKernel* k) { return typeCode(k->function->result); }
 bool quill_filter_kernelpool_isPositionInvariant(const PoolKernel* k) { return isPositionInvariant(*k->function); }
+bool quill_filter_kernelpool_writesPixels(const PoolKernel* k) { return k->function->writes; }
 bool quill_filter_kernelpool_preservesAlpha(const PoolKernel* k) { return preservedBy(*k->function).alpha; }
 
 int quill_filter_kernelpool_getNumKernelParameters(const PoolKernel* k) { return int(k->function->parameters.size()); }

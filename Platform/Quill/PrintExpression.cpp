@@ -223,7 +223,8 @@ void Printer::index(const Expression& e) {
 
 void Printer::assign(const Expression& e) {
   expression(*e.operands[0], kPostfix);
-  if (e.op != Operator::None && (e.type.matrix || e.operands[1]->type.matrix) && !isNative()) {
+  const bool matrices = (e.type.matrix || e.operands[1]->type.matrix) && !isNative();
+  if (e.op != Operator::None && (matrices || (e.op == Operator::Modulo && target_ == Target::GLSL))) {
     out_ += " = ";
     return binary(e.op, e);
   }

@@ -132,7 +132,11 @@ void Synthesis::addFunctions(const Function& f) {
   const auto add = [&](const Function& function, std::string& out) {
     const auto key = [&] {
       std::string types = functionName(function, style_) + "(";
-      for (const auto& p : function.parameters) types += typeOf(p->type) + ",";
+      for (const auto& p : function.parameters) {
+        const std::vector<ImagePart> parts = imageParts(p->type, target_);  // the same for both precisions
+        for (const ImagePart& part : parts) types += std::string(part.type) + ",";
+        if (parts.empty()) types += typeOf(p->type) + ",";
+      }
       return types;
     };
     addOnce(function, printFunction, key, out);
@@ -307,7 +311,8 @@ std::string Synthesis::openGLMain(const std::string& result) const {
     uniforms += "uniform highp sampler2D _samplers" + length + "uniform highp mat3 _transforms" + length +
                 "uniform highp vec4 _extents" + length;
   }
-  return uniforms + "void main() {\n" + steps_ + (writing_ ? "" : "  gl_FragColor = " + result + ";\n") + "}\n";
+  return uniforms + "void main() {\n" + (writing_ ? "  gl_FragData[0] = vec4(0);\n" : "") + steps_ +
+         (writing_ ? "" : "  gl_FragColor = " + result + ";\n") + "}\n";
 }
 
 std::string Synthesis::quarnMain(const std::string& result) const {

@@ -137,6 +137,7 @@ struct Function {
   // Of the body and of all that it calls.
   bool usesDestCoord = false;
   bool samples = false;
+  bool writes = false;  // pixels, beside what is returned
 
   const Attribute* attribute(std::string_view keyword) const;
 };

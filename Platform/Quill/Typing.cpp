@@ -172,8 +172,11 @@ ExpressionPtr Parser::assign(Operator op, const Position& at, ExpressionPtr targ
                      quoted(value->type));
       return unknown(at);
     }
-    if ((type.matrix || value->type.matrix) && hasEffects(*target))
-      report(target->at, "beside '*=' with a matrix an index cannot call or change anything");
+    // Some languages have no such operator, and name the target twice.
+    if ((type.matrix || value->type.matrix || op == Operator::Modulo) && hasEffects(*target))
+      report(target->at, "beside " + quoted(operatorText(op) + std::string("=")) +
+                             (op == Operator::Modulo ? "" : " with a matrix") +
+                             " an index cannot call or change anything");
     value = convert(std::move(value), c.right);
   }
   ExpressionPtr e = make(Kind::Assign, at, type, list(std::move(target), std::move(value)));
@@ -372,6 +375,7 @@ ExpressionPtr Parser::callFunction(const Position& at, const Function& f, std::v
   }
   function_->faulty |= f.faulty;
   function_->samples |= f.samples;
+  function_->writes |= f.writes;
   function_->usesDestCoord |= f.usesDestCoord;
   if (used_.insert(&f).second) function_->calls.push_back(&f);
   ExpressionPtr e = make(Kind::Call, at, f.result, std::move(arguments));

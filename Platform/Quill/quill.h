@@ -38,6 +38,7 @@ const char* quill_filter_kernelpool_getPrintedKernel(const quill_kernel* kernel)
 int quill_filter_kernelpool_getKernelKind(const quill_kernel* kernel);  // 0 general, 1 warp, 2 colour
 int quill_filter_kernelpool_getKernelReturnType(const quill_kernel* kernel);
 bool quill_filter_kernelpool_isPositionInvariant(const quill_kernel* kernel);
+bool quill_filter_kernelpool_writesPixels(const quill_kernel* kernel);  // beside the one that it returns, if any
 bool quill_filter_kernelpool_preservesAlpha(const quill_kernel* kernel);
 
 int quill_filter_kernelpool_getNumKernelParameters(const quill_kernel* kernel);

@@ -32,6 +32,7 @@ void awaitRenders() {
   std::unique_lock guard(f.lock);
   f.change.wait(guard, [&] { return !f.pending; });  // another fork
   f.pending = true;
+  if (isOnPool()) return;  // somebody's render waits for this thread
   f.change.wait_for(guard, kMostPatience, [&] { return f.busy == (isCounted() ? 1 : 0); });
 }
 

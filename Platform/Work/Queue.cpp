@@ -123,26 +123,7 @@ bool Queue::excludesCaller() const {
   return false;
 }
 
-void Queue::setSpecific(const void* key, void* value) {
-  std::lock_guard guard(lock_);
-  std::erase_if(values_, [&](auto& v) { return v.first == key; });
-  if (value) values_.emplace_back(key, value);
-}
-
-void* Queue::specific(const void* key) const {
-  std::lock_guard guard(lock_);
-  for (auto& [k, value] : values_)
-    if (k == key) return value;
-  return nullptr;
-}
-
 Queue* Queue::current() { return Frame::innermost ? &Frame::innermost->queue : nullptr; }
-
-void* Queue::currentSpecific(const void* key) {
-  for (const Queue* q = current(); q; q = q->target_.get())
-    if (void* value = q->specific(key)) return value;
-  return nullptr;
-}
 
 bool Queue::isCurrent() const {
   for (const Frame* f = Frame::innermost; f; f = f->outer)

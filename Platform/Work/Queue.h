@@ -3,7 +3,6 @@
 #include <memory>
 #include <mutex>
 #include <string>
-#include <vector>
 
 #include "Work/Item.h"
 
@@ -55,11 +54,6 @@ class Queue : public std::enable_shared_from_this<Queue> {
     f();
   }
 
-  // Values that a client attaches under the address of a key of its own. Null removes one.
-  void setSpecific(const void* key, void* value);
-  void* specific(const void* key) const;
-  // The value found first on the way from the current queue to its last target.
-  static void* currentSpecific(const void* key);
   static Queue* current();  // null outside all queues
   bool isCurrent() const;   // whether the caller runs in this queue, or in one that leads to it
 
@@ -102,7 +96,6 @@ class Queue : public std::enable_shared_from_this<Queue> {
   mutable std::mutex lock_;  // guards what follows
   ItemList items_;
   bool scheduled_ = false;  // a turn is under way
-  std::vector<std::pair<const void*, void*>> values_;
 };
 
 }  // namespace work

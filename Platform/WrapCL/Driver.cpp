@@ -130,6 +130,9 @@ void prepareEnvironment() {
 }
 
 const Device* openDevice() {
+#ifdef VL_WITHOUT_OPENCL
+  return nullptr;
+#endif
   if (!hasTopology() || !hasLinker()) return nullptr;
   const HostSignals signals;
   if (!loadFunctions()) return nullptr;

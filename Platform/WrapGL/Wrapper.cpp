@@ -27,9 +27,11 @@ struct EntryPoints {
 
 std::optional<EntryPoints> load() {
   const std::string path = bwProductFile("libWrapGL.so");
-  void* library = dlopen(path.c_str(), RTLD_LAZY | RTLD_LOCAL);
+  std::string problem;
+  void* library = bwLoadModule("libWrapGL.so", problem);
   if (!library) {
     kLog.log(BWLog::Error, "Unable to load library: %{public}s.\n", path);
+    kLog.log(BWLog::Error, "%{public}s", problem);
     return {};
   }
   bool complete = true;

@@ -34,7 +34,8 @@ std::string heifPhoto() {
 // What a decoder leaves unwritten would show what lay in its memory before: another picture of the process.
 TEST(DamagedFiles, ShowNothingThatTheProcessHasFreed) {
   std::vector<std::string> files = {heifPhoto()};
-  for (const char* name : {"alpha.heic", "progressive.jpg", "alpha-tiled.tif", "alpha-16-interlaced.png", "tiled.exr"})
+  for (const char* name :
+       {"alpha.heic", "progressive.jpg", "alpha-tiled.tif", "alpha-16-interlaced.png", "tiled.exr", "lossy.exr"})
     files.emplace_back(BWData::withContentsOfFile(name)->text());
   int opened = 0;
   for (size_t i = 0; i < files.size(); i++)
@@ -50,6 +51,14 @@ TEST(DamagedFiles, ShowNothingThatTheProcessHasFreed) {
       EXPECT_TRUE(shown[0] == shown[1]) << i << " " << number;
     }
   EXPECT_GT(opened, 60);
+}
+
+// Its first tile says how channels are packed by their names. A channel by another name would have bytes of its own.
+TEST(DamagedFiles, LossyChannelsWithoutDataAreRefused) {
+  std::string file(BWData::withContentsOfFile("lossy.exr")->text());
+  ASSERT_EQ(file[572], 'B');
+  file[572] = 'b';
+  EXPECT_TRUE(decoded(file).empty());
 }
 
 // A gray picture of 16 x 16 in one tile, whose every 128 pixels are two bytes.

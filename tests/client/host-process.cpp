@@ -1,5 +1,10 @@
 // The host may end, fork, and close its modules when it likes.
 #include <dlfcn.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 
 #include <thread>
@@ -53,6 +58,28 @@ TEST(Host, MayForkWorkersAfterItHasRendered) {
       context->clearCaches();
       EXPECT_TRUE(pixelsOf(image, kAll, context) == wanted);
     }
+}
+
+// What MemoryDenyWriteExecute= does to a service of systemd.
+bool forbidWrittenCode() {
+  constexpr uint32_t kNumber = offsetof(seccomp_data, nr), kProtection = offsetof(seccomp_data, args[2]);
+  sock_filter rules[] = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, kNumber),          BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_mprotect, 0, 3),
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, kProtection),      BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, PROT_EXEC, 0, 1),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPERM), BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+  };
+  const sock_fprog program{std::size(rules), rules};
+  return !prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) && !prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program);
+}
+
+TEST(Host, MayForbidMemoryThatWasWrittenToRun) {
+  const auto render = [] {
+    ASSERT_TRUE(forbidWrittenCode());
+    void* page = mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    ASSERT_TRUE(mprotect(page, 4096, PROT_READ | PROT_EXEC));
+    for (const auto& context : contexts()) EXPECT_EQ(pixelsOf(blurredSquare(), kAll, context)[160 * 80 + 80][3], 255);
+  };
+  EXPECT_GOOD_PROCESS(render);
 }
 
 TEST(Host, MayForkWhileItsThreadsRender) {

@@ -79,8 +79,8 @@ TEST(Installation, HasFoldersForFiltersAndPlugIns) {
   EXPECT_FALSE(VLContext::loadArchive(kVLPortraitFilterV2ProxySizeBinaryArchive));
   EXPECT_TRUE(log.has("Loading portrait_filters_archive from Lumaface bundle at: ")) << log.text();
   EXPECT_TRUE(log.has("Failed loading portrait_filters_archive QIR and binary archive from ")) << log.text();
-  EXPECT_FALSE(VLContext::loadArchive(kVLPortraitFilterV2FullSizeBinaryArchive));
-  EXPECT_TRUE(log.has("No portrait_filters_fullsize_archive QIR or binary archive found")) << log.text();
+  EXPECT_FALSE(VLContext::loadArchive("missing_archive"));
+  EXPECT_TRUE(log.has("No missing_archive QIR or binary archive found")) << log.text();
 }
 
 TEST(PlugIn, FollowsItsKernelFilesWhileTheyAreWritten) {

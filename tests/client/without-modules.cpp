@@ -1,5 +1,5 @@
-// What a client meets where the modules for TIFF files, HEIF files, drawing, vision, codes, text and OpenGL are
-// missing.
+// What a client meets where the modules for TIFF files, drawing, vision, codes, text and OpenGL are missing, and that
+// for HEIF files is of another build.
 #include "client.h"
 #include "showcase/showcase.h"
 #include "support/log-capture.h"
@@ -9,6 +9,8 @@ TEST(WithoutModules, TheirFilesAreNeitherReadNorWritten) {
     Ref<BWError> error;
     EXPECT_FALSE(LXImageSourceCreateWithURL(BWURL::fileURLWithPath(name), nullptr, &error));
     EXPECT_EQ(error->code(), kLXImageErrorMissingModule) << name;
+    const bool isOfAnotherBuild = std::string_view(name).ends_with(".heic");
+    EXPECT_EQ(error->localizedDescription().find("another build") != std::string::npos, isOfAnotherBuild);
     EXPECT_FALSE(VLImage::imageWithContentsOfFile(name));
   }
   const auto image = VLImage::redImage()->imageByCroppingToRect({0, 0, 8, 8});
@@ -29,6 +31,12 @@ TEST(WithoutModules, TextIsNotDrawn) {
   const LogCapture log;
   EXPECT_FALSE(VLImage::imageWithAttributedString(make<BWAttributedString>("text", nullptr), kVLFormatRGBA8));
   EXPECT_TRUE(log.has("The module that draws text can't be opened"));
+}
+
+TEST(WithoutModules, CodesAreNotDrawn) {
+  const LogCapture log;
+  EXPECT_FALSE(VLFilter::filterWithName("VLQRCodeGenerator", {{"inputMessage", "text"}})->outputImage());
+  EXPECT_TRUE(log.has("The module that writes codes can't be opened")) << log.text();
 }
 
 TEST(WithoutModules, NothingIsDetectedAndMasksFail) {

@@ -155,8 +155,7 @@ TEST_F(Example, opengl_textures) {
       panel(0)->imageByApplyingFilter("VLTwirlDistortion", {{"inputCenter", LXPoint{200, 200}}, {"inputRadius", 200}});
   const auto blooming = twirled->imageByClampingToExtent()->imageByApplyingFilter("VLBloom", {{"inputIntensity", 1}});
   EXPECT_GT(colorsIn(photoOf(panel(0))), 200u);
-  // OpenGL mixes the codes of a texture, where others mix its light.
-  EXPECT_LT(meanDifference(photoOf(panel(1)), photoOf(twirled->imageByCroppingToRect({0, 0, 400, 400}))), 0.7);
+  EXPECT_LT(meanDifference(photoOf(panel(1)), photoOf(twirled->imageByCroppingToRect({0, 0, 400, 400}))), 0.5);
   EXPECT_LT(meanDifference(photoOf(panel(2)), photoOf(blooming->imageByCroppingToRect({0, 0, 400, 400}))), 0.5);
 }
 

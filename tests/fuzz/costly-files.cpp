@@ -1,10 +1,13 @@
 // Small image files that ask for much: parts of sound ones many times over, one inside the other, with sizes that lie.
 // What they may cost is up to the limits of the search:
 //   build/asan/bin/fuzz-costly-files -timeout=10 -rss_limit_mb=1500 -malloc_limit_mb=1000 <folder for findings>
+#include <zlib.h>
+
 #include <cstring>
 
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
+#include "Velorin/VLColor.h"
 #include "search.h"
 
 namespace {
@@ -47,6 +50,18 @@ void change(std::string& file, const Step& step) {
   }
 }
 
+// Programs refuse chunks whose check sums are wrong before they look into them.
+void sumChunks(std::string& png) {
+  for (size_t at = 8, next; at + 12 <= png.size(); at = next) {
+    uint32_t length;
+    std::memcpy(&length, &png[at], 4);
+    next = at + 12 + __builtin_bswap32(length);
+    if (next > png.size()) break;
+    const uint32_t sum = __builtin_bswap32(crc32_z(0, reinterpret_cast<const Bytef*>(&png[at + 4]), next - at - 8));
+    std::memcpy(&png[next - 4], &sum, 4);
+  }
+}
+
 }  // namespace
 
 std::vector<Ref<BWData>> samples() {
@@ -63,6 +78,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     std::memcpy(&step, data + at, sizeof step);
     change(file, step);
   }
+  if (file[0] == '\x89') sumChunks(file);
   const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
   LXImageSourceCopyPropertiesAtIndex(source, 0);
   LXImageSourceCreateImageAtIndex(source, 0);

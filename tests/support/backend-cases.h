@@ -149,6 +149,35 @@ TEST_P(OnBackend, TakesEveryKindOfArgument) {
   for (const LXRect rect : {all, LXRect{7, 9, 21, 13}}) expectAsInSoftware(image, rect, context);
 }
 
+// What they leave out is clear, and nothing that the memory held before.
+TEST_P(OnBackend, LetsKernelsWriteTheirPixels) {
+  const struct {
+    const char *writing, *returning;
+  } kernels[] = {
+      {"kernel void a(sampler s) { writeImage(sample(s, samplerCoord(s)) * 0.5, writeCoord()); }",
+       "kernel vec4 b(sampler s) { return sample(s, samplerCoord(s)) * 0.5; }"},
+      {"void put(vec4 c) { writeImage(c, writeCoord()); } kernel void a(__sample s) { put(s.bgra); }",
+       "kernel vec4 b(__sample s) { return s.bgra; }"},
+      {"kernel void a(__sample s) { if (destCoord().x < 9.0) writeImage(s, writeCoord()); }",
+       "kernel vec4 b(__sample s) { return destCoord().x < 9.0 ? s : vec4(0.0); }"},
+      {"kernel vec4 a(__sample s) { writeImage(vec4(1.0), writeCoord()); return s; }",
+       "kernel vec4 b(__sample s) { return s; }"},
+  };
+  const auto source = colors(40, 30);
+  const auto context = newContext(unmanaged());
+  for (const auto& k : kernels) {
+    SCOPED_TRACE(k.writing);
+    const auto apply = [&](const char* text) {
+      return VLKernel::kernelWithString(text)
+          ->applyWithExtent(source->extent(), [](int, LXRect r) { return r; }, {source})
+          ->imageByInsertingIntermediate();
+    };
+    for (int again = 0; again < 2; ++again)
+      expectAlike(computed(context, apply(k.writing), source->extent()),
+                  computed(softwareContext(unmanaged()), apply(k.returning), source->extent()));
+  }
+}
+
 // What a kernel is told of a sampler is that sampler's, whatever stands before it.
 TEST_P(OnBackend, KnowsTheSamplersBehindATable) {
   const auto kernel = VLKernel::kernelWithString(R"(
@@ -283,7 +312,8 @@ TEST_P(OnBackend, RendersPicturesIntoTheirOwnMemory) {
   const auto context = newContext();
   for (const Kind kind : {Kind::Bitmap, Kind::Surface})
     own_memory::expectSameInPlace(context, kind, VL::kVLFormatBGRA8, 38, 20);
-  own_memory::expectSameInPlace(newContext({{kVLContextMemoryLimit, 3}}), Kind::Surface, VL::kVLFormatBGRA8, 900, 700);
+  own_memory::expectSameInPlace(newContext({{kVLContextMemoryLimit, 1}}), Kind::Surface, VL::kVLFormatBGRA8, 700, 500,
+                                {"inverted", "upside down", "blurred"});
 }
 
 TEST_P(OnBackend, WritesInEveryWay) {

@@ -56,6 +56,10 @@ inline constexpr struct LanguageCase {
      "  float low; vec2 sum; span(s.rgb, low, sum); span(s.abg, low, sum);\n"
      "  return vec4(low, sum, kind(1) + kind(sum) + kind(half(low)));\n}",
      {0.5f, 1.25f, 1.25f, 7}},
+    {"kernel vec4 f(__sample s) {\n"
+     "  int i = 027, k = -7; i %= 9; i <<= 2; i |= 1; i ^= 3; i &= 30; i >>= 1; k %= 4;\n"
+     "  return vec4(float(i), float(k), s.ba);\n}",
+     {11, -3, 0.75f, 1}},
     // Whole numbers.
     {"kernel vec4 f(__sample s) {\n"
      "  ivec4 i = ivec4(s * 200.0); i = (i >> 4 << 4) | 1; i.x = i.x % 10; i /= 2;\n"

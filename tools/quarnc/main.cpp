@@ -1,5 +1,6 @@
 // Compiles texts in the shading language to a library file.
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <set>
 #include <sstream>
@@ -95,6 +96,8 @@ int main(int count, char** arguments) {
         stop(messages);
     }
     for (auto& f : one.functions) {
+      // A program that was kept in a file of its own is known by that file's name.
+      if (f->name == "vlKernelMain") const_cast<quarn::FunctionCode&>(*f).name = std::filesystem::path(path).stem();
       if (!names.insert(f->name).second) stop("two functions are called " + f->name);
       library.functions.push_back(f);
     }

@@ -2,7 +2,6 @@
 #include <cmath>
 #include <optional>
 
-#include "Plexa/Plexa.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLRenderDestination.h"
@@ -14,7 +13,7 @@
 #include "color/ycc-matrix.h"
 #include "core/log.h"
 #include "gpu/quarn-context.h"
-#include "image/image.h"
+#include "image/kernel-images.h"
 #include "render/render-destination.h"
 #include "render/render-task.h"
 
@@ -85,6 +84,8 @@ static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, b
     image = image->imageByColorMatchingWorkingSpaceToColorSpace(base)->imageByToneMappingColorSpaceToWorkingSpace(base);
   blend = blend && d.blendKernel();
   if (blend && !d.blendsInDestinationColorSpace()) image = blended(d, image, nullptr);
+  if (!VL::format_is_float(format))
+    image = VLImage::imageWithInternalRepresentation(VL::with_full_alpha_at_most(image->_internalRepresentation()));
   image = image->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space);
   if (blend && d.blendsInDestinationColorSpace()) image = blended(d, image, space);
   image = image->imageByCroppingToRect(whole(d));
@@ -99,15 +100,12 @@ static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, b
   return d.isFlipped() ? image->imageByApplyingTransform({1, 0, 0, -1, 0, static_cast<double>(d.height())}) : image;
 }
 
-// The other kind of context, where it does this render better or is the only one that can.
-static Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image, const VLRenderDestination& d) {
-  if (context.type() == VL::Type::GLContext) return nullptr;
-  // The device writes memory as a surface.
-  const bool fitsDevice = d.width() <= kPlexaMaximumWidth && d.height() <= kPlexaMaximumHeight;
-  if (auto* gpu = object_cast<VL::QuarnContext>(&context)) return fitsDevice ? nullptr : gpu->SWShadow();
+// The device's context, where it does a render of the software renderer's better or is the only one that can.
+static Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image) {
+  if (context.type() == VL::Type::GLContext || object_cast<VL::QuarnContext>(&context)) return nullptr;
   const double side = VL_MAX_CPU_RENDER_SIZE();
   const bool small = image.extent().width * image.extent().height <= side * side;
-  if (context.cpuOnly || !fitsDevice || (small && image.cpu_renderable())) return nullptr;
+  if (context.cpuOnly || (small && image.cpu_renderable())) return nullptr;
   return VL::QuarnContext::QRNShadow(context);
 }
 
@@ -161,7 +159,7 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
     if (!onClientQueue_) task->waitUntilScheduled();
   };
   _renderInTurn([&] {
-    if (const Ref<VL::Context> shadow = shadowFor(*context_, *image->_internalRepresentation(), *destination))
+    if (const Ref<VL::Context> shadow = shadowFor(*context_, *image->_internalRepresentation()))
       make<VLContext>(shadow)->_renderInTurn([&] { renderOn(shadow); });
     else
       renderOn(context_);

@@ -157,6 +157,7 @@ uint64_t VLFilter::hash() const {
 Ref<BWObject> VLFilter::copy() const {
   if (isNil()) return nullptr;
   auto filter = Ref<VLFilter>::adopt(static_cast<VLFilter*>(isa().create()));
+  if (!filter) return nullptr;
   for (const auto& key : inputKeys())
     if (const auto value = valueForKey(key)) filter->setValue(value, key);
   if (const auto version = valueForUndefinedKey(kVLInputVersionKey)) filter->setValue(version, kVLInputVersionKey);

@@ -52,11 +52,11 @@ const VLFilterClassInfo& VLFilterClassInfo::of(const BWClass& c) {
     discovering = info.get();
     const auto instance = Ref<BWObject>::adopt(c.create());
     discovering = nullptr;
-  } else if (!c.library) {
-    vl_logger_filter().log(BWLog::Error,
-                           "The filter class %s has no inputs, since it can't be made without arguments. Give it a "
-                           "default constructor.",
-                           c.name);
+    if (!instance)
+      vl_logger_filter().log(BWLog::Error,
+                             "The filter class %s has no inputs, since it can't be made without arguments. Give it a "
+                             "default constructor.",
+                             c.name);
   }
   // Two threads may have read it; the first one's stays.
   if (c.info.compare_exchange_strong(known, info.get())) return *info.release();

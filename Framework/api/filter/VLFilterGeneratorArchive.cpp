@@ -20,15 +20,16 @@ static constexpr std::pair<const char*, double BWAffineTransform::Struct::*> kTr
     {"_m21", &BWAffineTransform::Struct::m21}, {"_m22", &BWAffineTransform::Struct::m22},
     {"_tX", &BWAffineTransform::Struct::tX},   {"_tY", &BWAffineTransform::Struct::tY}};
 
-// Six digits would make the infinite rectangle a large one.
+// With as many digits as it takes: six would move a crop of a large picture, and make the infinite one finite.
 static std::string textOf(const VLVector& v) {
-  if (!LXRectIsInfinite(v.LXRectValue())) return v.stringRepresentation();
-  return bwFormat("[%.17g %.17g %.17g %.17g]", v.X(), v.Y(), v.Z(), v.W());
+  std::string text = "[";
+  for (size_t i = 0; i < v.count(); ++i) text += (i ? " " : "") + BWNumber::box(v.valueAtIndex(i))->description();
+  return text + "]";
 }
 
 // Values that a file can hold; nil for images and others.
 static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key) {
-  if (as<BWNumber>(value)) return value;
+  if (as<BWNumber>(value) || as<BWString>(value) || as<BWData>(value)) return value;
   if (const auto vector = as<VLVector>(value)) return BWString::box(textOf(*vector));
   if (const auto color = as<VLColor>(value)) return BWString::box(color->stringRepresentation());
   const auto transform = as<BWAffineTransform>(value);
@@ -41,7 +42,9 @@ static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key)
 
 static Ref<BWObject> decoded(const Ref<BWObject>& stored, const std::string& key, std::string_view className) {
   if (className == "BWNumber") return as<BWNumber>(stored);
+  if (className == "BWData") return as<BWData>(stored);
   const auto text = as<BWString>(stored);
+  if (className == "BWString") return text;
   if (text && className == "VLVector") return VLVector::vectorWithString(*text);
   if (text && className == "VLColor") return VLColor::colorWithString(*text);
   const auto parts = as<BWDictionary>(stored);

@@ -61,6 +61,7 @@ Ref<QRNDevice> VLImageProcessorInOut::device() const {
 Ref<QRNTexture> VLImageProcessorInOut::quarnTexture() {
   constexpr const char* kMethod = "quarnTexture";
   if (isEmpty()) return nullptr;
+  if (texture_) return texture_;
   if (PlexaGetPlaneCount(surface_) > 1)
     return refuse("%{public}s A biplanar VLProcessor%{public}s cannot be accessed via a Quarn texture.", kMethod,
                   side());
@@ -70,11 +71,9 @@ Ref<QRNTexture> VLImageProcessorInOut::quarnTexture() {
         "%{public}s The VLProcessor%{public}s cannot be accessed via a Quarn texture because the format %{public}s is "
         "not %{public}s.",
         kMethod, side(), stringForQuarnTextureFormat(f), writes_ ? "writable" : "readable");
-  if (!texture_)
-    texture_ = VLQuarnTextureCreateFromPlexa(
-        VL::kIdentifier, device(), surface_, 0, f,
-        writes_ ? QRNTextureUsageShaderWrite | QRNTextureUsageRenderTarget : QRNTextureUsageShaderRead);
-  return texture_;
+  return texture_ = VLQuarnTextureCreateFromPlexa(
+             VL::kIdentifier, device(), surface_, 0, f,
+             writes_ ? QRNTextureUsageShaderWrite | QRNTextureUsageRenderTarget : QRNTextureUsageShaderRead);
 }
 
 std::string VLImageProcessorInOut::description() const {
@@ -93,7 +92,7 @@ std::string VLImageProcessorInOut::debugDescription() const {
 static std::vector<VLImageProcessorInput::Step> stepsOf(const VL::ProcessorReading& reading) {
   if (!reading.first) return {};
   auto steps = stepsOf(reading.first->reading);
-  steps.push_back({reading.first->bankKernel(), {reading.window, reading.clamped, false}});
+  steps.push_back({reading.first->bankKernel(), {reading.window, reading.clamped, false, false}});
   return steps;
 }
 
@@ -102,12 +101,16 @@ VLImageProcessorInput::VLImageProcessorInput(const VL::ProcessorPixels& p, VL::C
     : VLImageProcessorInOut(p, context, false),
       tile_(tile),
       tileCount_(tileCount),
-      surroundings_{p.reading.of_node().window, p.reading.of_node().clamped, p.reading.of_node().opaque},
+      surroundings_{p.reading.of_node().window, p.reading.of_node().clamped, p.reading.of_node().opaque,
+                    p.reading.of_node().gray},
       firstSteps_(stepsOf(p.reading)) {}
 VLImageProcessorInput::~VLImageProcessorInput() = default;
 
 VLImageProcessorOutput::VLImageProcessorOutput(const VL::ProcessorPixels& p, VL::Context& context, VL::TileTask* task)
-    : VLImageProcessorInOut(p, context, true), task_(task), clampsToAlpha_(p.writing.clampsToAlpha) {}
+    : VLImageProcessorInOut(p, context, true),
+      task_(task),
+      clampsToAlpha_(p.writing.clampsToAlpha),
+      isGray_(p.writing.gray) {}
 VLImageProcessorOutput::~VLImageProcessorOutput() = default;
 
 Ref<QRNCommandBuffer> VLImageProcessorOutput::quarnCommandBuffer() {

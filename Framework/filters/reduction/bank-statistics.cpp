@@ -5,34 +5,36 @@
 
 namespace {
 
-class StatisticsProcessor : public RegionProcessor {
+class StatisticsProcessor : public PartwiseProcessor {
  public:
   // A row of so many pixels.
   Ref<VLImage> of(const Ref<VLImage>& image, double count) const {
-    const LXRect region = image->extent();
-    if (std::max(region.width, region.height) > kMostSize) return nullptr;
-    return applyWithExtent({0, 0, count, 1}, {image}, {{"region", VLVector::vectorWithLXRect(region)}});
+    constexpr double kMostCount = 32768;
+    if (count > kMostCount) return nullptr;
+    return applyWithExtent({0, 0, count, 1}, {image}, {{"region", VLVector::vectorWithLXRect(image->extent())}});
   }
   // Half floats lose the share of a few pixels among millions.
   VLFormat outputFormat(const Ref<BWDictionary>&) const final { return kVLFormatRGBAf; }
   bool canReduceOutputChannels() const final { return true; }
 
  private:
-  virtual Ref<QKBUnaryImageKernel> kernel(const Ref<QRNDevice>&) const = 0;
+  virtual Ref<QKBImageStatistics> kernel(const Ref<QRNDevice>&) const = 0;
   bool process(const Call& call) const final {
     const auto statistic = kernel(call.device);
     if (!statistic) return false;
-    call.readOnly(*statistic, regionOf(call.arguments));
+    const LXRect all = regionOf(call.arguments), part = partOf(call);
+    statistic->setPart({part.x - all.x, part.y - all.y, all.width, all.height});
+    call.readOnly(*statistic, part);
     return call.encode(statistic);
   }
 };
 
-#define VL_STATISTIC(Self, Kernel, ...)                                            \
-  class Self final : public StatisticsProcessor {                                  \
-    VL_PROCESSOR(Self)                                                             \
-    Ref<QKBUnaryImageKernel> kernel(const Ref<QRNDevice>& device) const override { \
-      return Kernel::withDevice(device __VA_OPT__(, ) __VA_ARGS__);                \
-    }                                                                              \
+#define VL_STATISTIC(Self, Kernel, ...)                                           \
+  class Self final : public StatisticsProcessor {                                 \
+    VL_PROCESSOR(Self)                                                            \
+    Ref<QKBImageStatistics> kernel(const Ref<QRNDevice>& device) const override { \
+      return Kernel::withDevice(device __VA_OPT__(, ) __VA_ARGS__);               \
+    }                                                                             \
   };
 VL_STATISTIC(VLAreaAverageProcessor, QKBImageStatisticsMean)
 VL_STATISTIC(VLColumnAverageProcessor, QKBImageStatisticsColumnMeans)

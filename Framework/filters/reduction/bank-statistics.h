@@ -1,5 +1,5 @@
 // Statistics as the kernel bank finds them, in one step and with all digits of a float; for `withBankForm`. They are of
-// all pixels of an image that has been moved to the origin. Nil for images that are too large.
+// all pixels of an image that has been moved to the origin, which may be of any size that a row of results can have.
 #pragma once
 #include "filters/filter-kit.h"
 

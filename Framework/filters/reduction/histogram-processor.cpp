@@ -11,13 +11,16 @@ namespace {
 
 constexpr uint32_t kByteValues = 256;
 
-class VLAreaHistogramProcessor final : public RegionProcessor {
+class VLAreaHistogramProcessor final : public PartwiseProcessor {
   VL_PROCESSOR(VLAreaHistogramProcessor)
 
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>& arguments) const override {
     return binsOf(arguments) > kByteValues ? kVLFormatRGBAh : kVLFormatBGRA8;
   }
-  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAh; }
+  // Half floats would lose the share of a part.
+  VLFormat outputFormat(const Ref<BWDictionary>& arguments) const override {
+    return tilesOf(regionOf(arguments)).size() > 1 ? kVLFormatRGBAf : kVLFormatRGBAh;
+  }
   std::string logDescription(const Ref<BWDictionary>& arguments) const override {
     return bwFormat("VLAreaHistogramQKB_%ubins", binsOf(arguments));
   }
@@ -40,7 +43,7 @@ class VLAreaHistogramProcessor final : public RegionProcessor {
     const auto counts =
         call.device->newBufferWithLength(histogram->histogramSizeForSourceFormat(source->pixelFormat()));
     if (!counts) return false;
-    call.readOnly(*histogram, regionOf(call.arguments));
+    call.readOnly(*histogram, partOf(call));
     histogram->encodeToCommandBuffer(call.commands, source, counts, 0);
 
     const auto encoder = call.commands->computeCommandEncoder();
@@ -49,6 +52,8 @@ class VLAreaHistogramProcessor final : public RegionProcessor {
     encoder->setBytes(&entries, sizeof entries, 1);
     encoder->setBytes(&scale, sizeof scale, 2);
     encoder->setBuffer(counts, 0, 3);
+    const uint32_t isFirst = call.input.roiTileIndex() == 0;
+    encoder->setBytes(&isFirst, sizeof isFirst, 4);
     encoder->setTexture(call.output.quarnTexture(), 0);
     const uint64_t threads = std::min<uint64_t>(std::bit_ceil(bins), conversion->maxTotalThreadsPerThreadgroup());
     encoder->dispatchThreadgroups({(bins + threads - 1) / threads, 1, 1}, {threads, 1, 1});
@@ -60,7 +65,6 @@ class VLAreaHistogramProcessor final : public RegionProcessor {
 }  // namespace
 
 Ref<VLImage> bankHistogram(const Ref<VLImage>& image, const LXRect& region, int bins, double scale) {
-  if (std::max(region.width, region.height) > RegionProcessor::kMostSize) return nullptr;
   const auto counted = static_cast<uint32_t>(bins) >= kByteValues
                            ? image
                            : kernelImage(VL::_VLAreaHistogramScaleAndClamp, image->extent(),

@@ -2,5 +2,5 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-// Each count is multiplied by `scale`. Nil for regions that are too large.
+// Each count is multiplied by `scale`.
 Ref<VLImage> bankHistogram(const Ref<VLImage>&, const LXRect& region, int bins, double scale);

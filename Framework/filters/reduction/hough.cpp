@@ -83,7 +83,8 @@ class VLAreaHoughTransform final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
     const LXRect area = netExtent(inputImage, inputExtent);
-    if (std::max(area.width, area.height) > RegionProcessor::kMostSize)
+    constexpr double kMostSize = 4096;
+    if (std::max(area.width, area.height) > kMostSize)
       return x_log("VLAreaHoughTransform area width or height is greater than 4096.\n"), nullptr;
     if (LXRectIsEmpty(area)) return VLImage::imageWithColor(VLColor::clearColor())->imageByCroppingToRect(kTable);
 

@@ -1,19 +1,11 @@
 #include "filters/reduction/sums-processor.h"
 
+#include "filters/region-tiles.h"
+
 namespace {
 
 LXRect rectOf(const Ref<BWDictionary>& arguments, const char* key) {
   return as<VLVector>((*arguments)[key])->LXRectValue();
-}
-
-std::vector<LXRect> tilesOf(const LXRect& region) {
-  constexpr double kSide = 4096;
-  std::vector<LXRect> tiles;
-  for (double y = 0; y < region.height; y += kSide)
-    for (double x = 0; x < region.width; x += kSide)
-      tiles.push_back(
-          {region.x + x, region.y + y, std::min(kSide, region.width - x), std::min(kSide, region.height - y)});
-  return tiles;
 }
 
 }  // namespace

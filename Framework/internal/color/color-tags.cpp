@@ -1,11 +1,14 @@
 #include "color/color-tags.h"
 
+#include <array>
 #include <cmath>
+#include <map>
 
 #include "Basework/Basework.h"
 #include "Lattix/ColorSpaceDefinition.h"
 #include "Lattix/ToneCurve.h"
 #include "Tintwell/Profile.h"
+#include "Work/Fork.h"
 #include "format/pixel-format-type.h"
 
 using namespace VL;
@@ -110,12 +113,24 @@ Ref<LXColorSpace> CreateColorSpaceFromInfo(const Ref<BWObject>& primariesTag, co
     if (n.transfer == transfer.code && (n.primaries == primaries.code || !n.primaries))
       return LXColorSpaceCreateWithName(n.name);
   const bool ownGamma = transfer.code == kUseGamma;
+  const int matrix = rowOf(matrixTag, matrixTable).code;
+  // Each frame of a video has one of a few dozen combinations, and a profile takes longer than many a filter.
+  static auto& lock = *new work::LastingMutex;
+  static auto& known = *new std::map<std::array<int, 3>, Ref<LXColorSpace>>;
+  const std::array key{primaries.code, transfer.code, matrix};
+  if (!ownGamma) {
+    const std::lock_guard guard(lock);
+    if (const auto found = known.find(key); found != known.end()) return found->second;
+  }
   TintwellDescription d;
   d.primaries = primaries.xy;
   d.gamma = ownGamma && gammaLevel ? gammaLevel->doubleValue() : transfer.gamma;
   d.sRGBCurve = transfer.code == kSRGB;
-  d.name = describe(primaries.code, ownGamma ? 2 : transfer.code, rowOf(matrixTag, matrixTable).code);
-  return LXColorSpaceCreateWithICCData(TintwellMakeProfile(d));
+  d.name = describe(primaries.code, ownGamma ? 2 : transfer.code, matrix);
+  auto space = LXColorSpaceCreateWithICCData(TintwellMakeProfile(d));
+  if (ownGamma) return space;
+  const std::lock_guard guard(lock);
+  return known.emplace(key, std::move(space)).first->second;
 }
 
 int32_t SurfaceGetYCCMatrix(const Ref<Plexa>& surface) {

@@ -73,8 +73,7 @@ static_assert(sizeof(Texture) == 16);
 // How a source is bound.
 struct TextureDescriptor {
   PixelFormat format = kVLFormatNil;
-  uint8_t srgb = 0;       // read through a texture that decodes sRGB
-  uint8_t assembled = 0;  // put together from tiles
+  uint8_t srgb = 0;  // read through a texture that decodes sRGB
   bool operator==(const TextureDescriptor&) const = default;
 };
 

@@ -52,41 +52,45 @@ uint64_t mostUnusedBytes() {
   return VL_SURFACE_CACHE_CAPACITY() != UINT64_MAX ? UINT64_MAX : std::min(work::usableMemory() / 8, kMost);
 }
 
-uint64_t unusedBytes(const SurfaceCache& cache) {
+using Test = std::function<bool(const SurfaceCacheEntry&)>;
+
+uint64_t unusedBytes(const SurfaceCache& cache, const Test& test = [](auto&) { return true; }) {
   uint64_t bytes = 0;
-  for (auto& e : cache.entries) bytes += e->useCount ? 0 : e->memorySize;
+  for (auto& e : cache.entries) bytes += !e->useCount && test(*e) ? e->memorySize : 0;
   return bytes;
+}
+
+Test isWorth(const SurfaceCache& cache, SurfaceCache::Worth worth) {
+  return [&cache, worth](const SurfaceCacheEntry& e) { return cache.worthOf(e) == worth; };
 }
 
 // The rest is for what is never found, whose memory would come from the system each time and go back to it.
 uint64_t mostFoundBytes() { return std::min<uint64_t>(VL_SURFACE_CACHE_CAPACITY(), mostUnusedBytes()) / 4 * 3; }
-
 uint64_t foundBytes(const SurfaceCache& cache) {
-  uint64_t bytes = 0;
-  for (auto& e : cache.entries)
-    bytes += !e->useCount && cache.worthOf(*e) == SurfaceCache::Worth::Found ? e->memorySize : 0;
-  return bytes;
+  return unusedBytes(cache, isWorth(cache, SurfaceCache::Worth::Found));
 }
 
 constexpr auto kWorths = {SurfaceCache::Worth::None, SurfaceCache::Worth::NeverFound, SurfaceCache::Worth::Found,
                           SurfaceCache::Worth::Prior};
 
-void trimUnused(SurfaceCache& cache) {
-  // Surfaces of sizes that nothing has now.
-  constexpr uint64_t kSpare = 64 << 20;
-  cache.removeUnused([&](const SurfaceCacheEntry& e) {
-    return cache.worthOf(e) == SurfaceCache::Worth::None && cache.clock - e.usedAt > std::max(kSpare, 2 * reachOf(e));
-  });
-  const auto trim = [&](SurfaceCache::Worth worth, uint64_t bytes, uint64_t most) {
-    const auto goes = [&](const SurfaceCacheEntry& e) {
-      if (bytes <= most || cache.worthOf(e) != worth) return false;
-      bytes -= e.memorySize;
-      return true;
-    };
-    if (bytes > most) cache.removeUnused(std::ref(goes));  // there may be no memory for a copy
+// So many bytes more than there may be: of those that the test picks, the least recently used go.
+void trim(SurfaceCache& cache, uint64_t bytes, uint64_t most, const Test& test) {
+  const auto goes = [&](const SurfaceCacheEntry& e) {
+    if (bytes <= most || !test(e)) return false;
+    bytes -= e.memorySize;
+    return true;
   };
-  trim(SurfaceCache::Worth::Found, foundBytes(cache), mostFoundBytes());
-  for (const auto worth : kWorths) trim(worth, unusedBytes(cache), mostUnusedBytes());
+  if (bytes > most) cache.removeUnused(std::ref(goes));  // there may be no memory for a copy
+}
+
+void trimUnused(SurfaceCache& cache) {
+  constexpr uint64_t kSpare = 64 << 20;  // of sizes that nothing seems to have now, or small and perhaps still wanted
+  const Test isSpare = [&cache](const SurfaceCacheEntry& e) {
+    return cache.worthOf(e) == SurfaceCache::Worth::None && cache.clock - e.usedAt > 2 * reachOf(e);
+  };
+  trim(cache, unusedBytes(cache, isSpare), kSpare, isSpare);
+  trim(cache, foundBytes(cache), mostFoundBytes(), isWorth(cache, SurfaceCache::Worth::Found));
+  for (const auto worth : kWorths) trim(cache, unusedBytes(cache), mostUnusedBytes(), isWorth(cache, worth));
 }
 
 // For one more surface: also once those in use are given back, or only until then.

@@ -140,17 +140,6 @@ int32_t format_get_default_ycc_color_matrix(PixelFormat f) {
   return format_is_ycc_full_range(f) || !format_is_ycc_biplanar(f) ? 601 : 709;
 }
 
-vec4 format_get_clear_color(PixelFormat f) {
-  constexpr float grey = 128 / 255.f, black = 16 / 255.f;
-  float luma = format_is_ycc_full_range(f) ? 0 : black;
-  switch (layout(f)) {
-    case CbYCrY: return {grey, luma, 0, 0};
-    case YCbYCr: return {luma, grey, 0, 0};
-    case AYCbCr: return {luma, grey, grey, 0};
-    default: return {0, 0, 0, 0};
-  }
-}
-
 bool format_is_supported_source_bitmap(PixelFormat f) {
   return named(f) && !format_is_ycc_biplanar(f) && f != kVLFormatRGBA14;
 }

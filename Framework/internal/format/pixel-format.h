@@ -97,7 +97,6 @@ bool format_is_ycc_422(PixelFormat);
 bool format_is_ycc_444(PixelFormat);
 bool format_is_ycc_full_range(PixelFormat);
 int32_t format_get_default_ycc_color_matrix(PixelFormat);  // 601 or 709, when a source does not say; 0 if not Y'CbCr
-vec4 format_get_clear_color(PixelFormat);                  // black, as a shader sees the format's channels
 
 // Where a format may be used.
 bool format_is_supported_source_bitmap(PixelFormat);

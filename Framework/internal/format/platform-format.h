@@ -11,7 +11,6 @@ namespace VL {
 
 PixelFormat format_from_Plexa(const Ref<Plexa>&);  // the opaque twin when the surface says that its alpha is one
 PixelFormat format_from_Plexa_ignore_values(const Ref<Plexa>&);
-PixelFormat format_from_DQPixelBuffer(const Ref<DQPixelBuffer>&);
 PixelFormat format_from_LXImage(const Ref<LXImage>&);
 PixelFormat format_from_LXImageProvider(const Ref<LXImageProvider>&);
 

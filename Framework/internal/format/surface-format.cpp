@@ -13,7 +13,4 @@ PixelFormat format_from_Plexa(const Ref<Plexa>& surface) {
   return opaque != f && PlexaCopyValue(surface, kPlexaAlphaIsOpaque) == Ref<BWObject>(BWNumber::yes()) ? opaque : f;
 }
 
-// The buffer's tags are its surface's.
-PixelFormat format_from_DQPixelBuffer(const Ref<DQPixelBuffer>& buffer) { return format_from_Plexa(buffer->plexa()); }
-
 }  // namespace VL

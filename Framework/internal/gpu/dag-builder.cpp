@@ -2,7 +2,10 @@
 #include <array>
 #include <map>
 
+#include "Work/ForEach.h"
+#include "Work/Limits.h"
 #include "core/timer.h"
+#include "gpu/kernel-archive.h"
 #include "gpu/kernel-set.h"
 #include "gpu/quarn-context.h"
 #include "gpu/quarn-program.h"
@@ -45,6 +48,14 @@ Analysis analyze_kernels(const ProgramNode& program, QuarnContext& context) {
     return !all.links;
   });
   return all;
+}
+
+// Clients' kernels are compiled when somebody asks for their functions. Those of a program are asked side by side.
+void compile_kernels(const ProgramNode& program) {
+  const std::vector<const Kernel*> kernels = program.clients_kernels();
+  work::forEach(kernels.size(), work::processorCount(), [&](size_t i) {
+    if (const QuarnKernel* own = kernels[i]->quarn_kernel()) own->function();
+  });
 }
 
 class QuarnDAGHelper {
@@ -342,7 +353,10 @@ Ref<MainProgram> create_quarn_dag(const ProgramRequest& request, QuarnContext& c
   auto dag = stitched ? ConcatenatedDAGDescriptor::stitchable() : ConcatenatedDAGDescriptor::legacy();
   const QuarnDAGHelper::Target target{*dag, stitched ? KernelSet::stitchable() : KernelSet::linkable()};
   const size_t before = objects.size();
-  QuarnDAGHelper helper(request, context, objects, &target);
+  // What an archive has needs no functions.
+  const bool archived = context.archive()->contains(request.program.compute_kernel_digest(context));
+  if (!archived) compile_kernels(request.program);
+  QuarnDAGHelper helper(request, context, objects, archived ? nullptr : &target);
   if (!helper.build()) {
     objects.resize(before);
     return nullptr;

@@ -120,23 +120,27 @@ void harvest_pipeline(const Ref<QRNFunction>& function, const QRNBinaryArchives&
                                                                             QRNOptionFailOnBinaryArchiveMiss, nullptr))
     return;
   Archive& archive = Archive::shared();
+  if (VL_PREVENT_HARVEST_DUPLICATE_ENTRIES()) {
+    const std::string index = folder() + bwFormat("/vl_%016llX.txt", digest);
+    if (std::filesystem::exists(index)) return;
+    write_index(index, digest, programName);
+  }
+  Ref<BWError> error;
+  if (!archive.code->addComputePipelineFunctionsWithDescriptor({function, {}, {}, harvestsForEveryProcessor}, &error)) {
+    vl_logger_render().log(BWLog::Error,
+                           "Failed addComputePipelineFunctionsWithDescriptor for binary archive: %{public}@\n",
+                           error->localizedDescription());
+    return;
+  }
   archive.queue->sync([&] {
-    if (VL_PREVENT_HARVEST_DUPLICATE_ENTRIES()) {
-      const std::string index = folder() + bwFormat("/vl_%016llX.txt", digest);
-      if (std::filesystem::exists(index)) return;
-      write_index(index, digest, programName);
-    }
-    Ref<BWError> error;
-    if (!archive.code->addComputePipelineFunctionsWithDescriptor({function, {}, {}}, &error)) {
-      vl_logger_render().log(BWLog::Error,
-                             "Failed addComputePipelineFunctionsWithDescriptor for binary archive: %{public}@\n",
-                             error->localizedDescription());
-      return;
-    }
     vl_logger_render().log(BWLog::Info, "%{public}s program added to %{public}@\n", programName,
                            archive.url->lastPathComponent());
     archive.write_soon();
   });
+}
+
+void finish_harvest() {
+  if (VL_HARVEST_BIN_ARCHIVE() == kCode) Archive::shared().flush();
 }
 
 }  // namespace VL

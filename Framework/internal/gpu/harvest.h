@@ -18,6 +18,9 @@ struct KernelOrigins {
 };
 bool is_harvested(const KernelOrigins&);
 
+inline bool harvestsForEveryProcessor = false;  // not only for the one at hand
+void finish_harvest();                          // writes what the archive's file lacks
+
 // In mode 1 adds a program's code to the archive, which is written soon after; unless the given archives have it.
 void harvest_pipeline(const Ref<QRNFunction>&, const QRNBinaryArchives&, ProgramDigest, const std::string& programName);
 

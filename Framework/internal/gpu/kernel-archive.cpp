@@ -1,10 +1,12 @@
 #include "gpu/kernel-archive.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "Basework/Error.h"
 #include "Basework/URL.h"
 #include "core/log.h"
+#include "gpu/kernel-set.h"
 
 Ref<QRNBinaryArchive> VLLoadBinaryArchive(const Ref<BWURL>& url) {
   if (!url) return nullptr;
@@ -50,10 +52,18 @@ void KernelArchive::add(KernelArchivePair pair) {
   entries_.push_back(std::move(entry));
 }
 
+static std::string name_of(ProgramDigest digest) { return bwFormat("vl_%016llX", digest); }
+
+bool KernelArchive::contains(ProgramDigest digest) const {
+  std::shared_lock guard(lock_);
+  return std::any_of(entries_.begin(), entries_.end(),
+                     [&, key = name_of(digest)](const Entry& e) { return e.names.contains(key); });
+}
+
 KernelArchive::Found KernelArchive::find(ProgramDigest digest, const std::string& programName) const {
   std::shared_lock guard(lock_);
   if (entries_.empty()) return {};
-  const std::string key = bwFormat("vl_%016llX", digest);
+  const std::string key = name_of(digest);
   Found found;
   for (size_t i = 0; i < entries_.size(); ++i) {
     if (!entries_[i].names.contains(key)) continue;
@@ -72,9 +82,22 @@ KernelArchive::Found KernelArchive::find(ProgramDigest digest, const std::string
   return found;
 }
 
+// Comes with the product, and is opened when the first program is made.
+static const Ref<QRNBinaryArchive>& common_programs() {
+  static const Ref<QRNBinaryArchive>& archive = *new Ref<QRNBinaryArchive>([]() -> Ref<QRNBinaryArchive> {
+    constexpr int32_t kWithNativeCode = 2;
+    const bool wanted = VL_USE_ARCHIVED_KERNELS() == kWithNativeCode && !VL_DISABLE_LOADING_ARCHIVES();
+    const Ref<BWURL> url = wanted ? internalLibraryURL("common_archive_bin") : nullptr;
+    return url ? QRNCreateSystemDefaultDevice()->newBinaryArchiveWithDescriptor({url, true}) : nullptr;
+  }());
+  return archive;
+}
+
 QRNBinaryArchives KernelArchive::loose() const {
   std::shared_lock guard(lock_);
-  return loose_;
+  QRNBinaryArchives all = loose_;
+  if (common_programs()) all.push_back(common_programs());
+  return all;
 }
 
 namespace {

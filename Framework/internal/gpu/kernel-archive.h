@@ -34,8 +34,9 @@ class KernelArchive {
     Ref<QRNFunction> function;  // or nil
     QRNBinaryArchives archives;
   };
+  bool contains(ProgramDigest) const;  // the function of the program
   Found find(ProgramDigest, const std::string& programName) const;
-  QRNBinaryArchives loose() const;  // code that came without a library
+  QRNBinaryArchives loose() const;  // code that came without a library, and that of common programs
 
   // The archives that every new context uses, by name.
   static void setNamed(const std::string& name, KernelArchivePair);

@@ -140,7 +140,7 @@ void QuarnContext::add_archive(const std::string& name) {
 uint8_t QuarnContext::kernel_links(const Kernel& kernel) const {
   const uint8_t source = kernel.source() ? kLinkSource : 0;
   if (const QuarnKernel* own = kernel.quarn_kernel()) {
-    if ((source && !VL_USE_QRN_DAG_FOR_VLKL_SRC()) || !own->function()) return source;
+    if ((source && !VL_USE_QRN_DAG_FOR_VLKL_SRC()) || !own->mayHaveFunction()) return source;
     return source | (own->stitchable() ? kLinkStitchable : kLinkExtern);
   }
   if (!kernel.is_builtin()) return source;

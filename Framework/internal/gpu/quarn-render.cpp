@@ -225,7 +225,7 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
   bound_.clear();
   if (!to.planes[0]) return "there is no destination";
   MainProgram* const made = program_of_pass(*this, task, node);
-  if (!is_quarn_program(made)) return "a kernel can't run on the device";
+  if (!is_quarn_program(made)) return refusal_of_kernels(node, "on the device");
   auto& program = static_cast<QuarnProgram&>(*made);
   if (!program.compileTime) hand_over();  // it is compiled now
   const Ref<QRNComputePipelineState>& pipeline = program.pipeline(node.index());
@@ -247,6 +247,7 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
 
   std::vector<uint8_t> buffer((program.argument_buffer_size() + 15) & ~uint64_t{15});
   ArgumentWriter(buffer).write(0, rect, 4);
+  if (node.writer()) clear(to, part);
   std::string reason = bind_arguments(task, node, program, tile, to, threads, buffer, sources);
   if (reason.empty()) {
     const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), node.index(), "compute_quad", 0);
@@ -309,6 +310,15 @@ std::string QuarnContext::bind_arguments(TileTask& task, const ProgramNode& node
     if (!writer.all_fit()) return bwFormat("argument %d of a program doesn't fit its place", i);
   }
   return {};
+}
+
+// A client's kernel may leave pixels out that it should write.
+void QuarnContext::clear(const Output& to, const LXRect& part) {
+  const IRect pixels = IRectFromLXRect(LXRectOffset(part, -to.place.x, -to.place.y));
+  const Ref<QRNTexture> zeroes = VLQuarnTextureCreate(label_, device_, to.planes[0]->pixelFormat(), pixels.width,
+                                                      pixels.height, QRNTextureUsageShaderRead);
+  VLQuarnCommandBufferCopyTexture(current_, to.planes[0], zeroes, {pixels.x, pixels.y},
+                                  {0, 0, pixels.width, pixels.height});
 }
 
 void QuarnContext::encode(TileTask& task, const QuarnProgram& program, const Ref<QRNComputePipelineState>& pipeline,

@@ -31,12 +31,6 @@ Node::UseCountMap Node::BuildMapToUseCount(const Node* root) {
   return uses;
 }
 
-uint32_t Node::GetNodeUseCount(const UseCountMap* uses, const Node* node) {
-  if (!uses || !node) return 0;
-  const auto found = uses->find(node);
-  return found == uses->end() ? 0 : found->second.count;
-}
-
 uint64_t hash_dag_node_id(const Node* node, uint64_t warpDigest, NodePathView path) {
   if (!node) return 0;
   XXHashHelper hash;

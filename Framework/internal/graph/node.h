@@ -81,7 +81,8 @@ class Node : public GraphObject {
   virtual PixelFormat output_format() const { return kVLFormatNil; }
 
   // Of leaves.
-  virtual const LeafNode* raw_source() const { return nullptr; }  // whose values these are, in another order at most
+  // Whose values these are, up to sums of channels and a division by alpha. Under a curve they must not be mixed.
+  virtual const LeafNode* raw_source() const { return nullptr; }
   virtual ImageIndex imageIndex() const { return 0; }
   virtual int32_t plane_count() const { return 1; }
   virtual TextureDescriptor* texture_bindable() { return nullptr; }  // how it is bound, when it can be a texture
@@ -117,7 +118,6 @@ class Node : public GraphObject {
   void clear_rois() { rois_.clear(); }
 
   static UseCountMap BuildMapToUseCount(const Node* root);
-  static uint32_t GetNodeUseCount(const UseCountMap*, const Node*);
 
   // As a tree, one line for each node. A node met again is only numbered.
   void print(FILE*, int) const override;

@@ -2,7 +2,9 @@
 //
 // First the driver cuts the output (render/tiling.cpp): a tile is halved while it is larger than a destination may be,
 // or while its program graph, cut as far as the second stage can, would still take more than the budget of
-// Context::bytesLimit(). Each tile is a render of its own, which computes again what it shares with its neighbours.
+// Context::bytesLimit(). What any tile needs, however small, is no reason to cut. Each tile is a render of its own,
+// which computes again what it reads beyond its edges; what several tiles read alike is made once
+// (render/shared-results.h).
 //
 // Within a tile, the regions of each program are cut into 2, 4, 8, ... pieces (render/program-regions.cpp), until a
 // piece with all that it reads fits the budget (render/memory-load.cpp estimates that). The pieces are made one after

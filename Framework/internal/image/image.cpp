@@ -51,6 +51,7 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
   cpuRenderable_ = child_->cpu_renderable();
   sourcePassthrough_ = child_->source_passthrough();
   fadesAtEdge_ = child_->fades_at_edge();
+  mayExceedFullAlpha_ = child_->may_exceed_full_alpha();
 }
 
 void ImageWithChild::make_digests() {

@@ -48,6 +48,8 @@ class Image : public GraphObject {
   bool fades_at_edge() const { return fadesAtEdge_; }
   // Where it ends for those who read it between its pixels.
   LXRect edge() const { return fadesAtEdge_ ? extent() : pixels_around(extent()); }
+  // Whether a step may have made alpha more than full, as sums and steep kernels do.
+  bool may_exceed_full_alpha() const { return mayExceedFullAlpha_ && !alpha_one(); }
   virtual bool is_warp() const { return false; }
   virtual PixelFormat output_format() const { return kVLFormatNil; }
   virtual float headroom() const { return 0; }   // 1 is standard range, 0 unknown
@@ -115,7 +117,7 @@ class Image : public GraphObject {
   void set_bright_space(LXColorSpace* own);  // for an image that is in a space of its own
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
-  bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false;
+  bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, mayExceedFullAlpha_ = false;
 
  private:
   void print_for_graph(FILE*, const RegionMap&) const;

@@ -10,16 +10,20 @@
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
+#include "graph/nodes/node-kernels.vlkl.h"
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/swizzle-node.h"
 #include "image/image-to-node-map.h"
+#include "kernel/processor-form.h"
 #include "values/argument-digest.h"
 #include "values/color.h"
 
 namespace VL {
 
 // Others than built-in ones are compiled when they are rendered, not before.
-static bool runs_on_processor(const Kernel& kernel) { return kernel.quarn_kernel() || kernel.software().function; }
+static bool runs_on_processor(const Kernel& kernel) {
+  return kernel.quarn_kernel() ? fits_processor(kernel) : kernel.software().function != nullptr;
+}
 
 static std::vector<size_t> image_arguments(const ObjectArray& arguments) {
   std::vector<size_t> inputs;
@@ -48,6 +52,7 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
     brightest = std::max(brightest, child(i)->headroom());
     cpuRenderable_ &= child(i)->cpu_renderable();
   }
+  mayExceedFullAlpha_ = !kernel.preserves_alpha() || (child(0) && child(0)->may_exceed_full_alpha());
   childrensHeadroom_ = child_count() > 1 && brightest > 1 ? brightest : like_first_child() ? child(0)->headroom() : 0;
 }
 
@@ -148,6 +153,13 @@ void GeneralKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const 
   groups_.print(f, how.compact ? ' ' : '\n');
 }
 
+Ref<Image> with_full_alpha_at_most(Ref<Image> image) {
+  if (!image->may_exceed_full_alpha()) return image;
+  const LXRect extent = image->extent();
+  return make<ColorKernelImage>(_vl_full_alpha_at_most, ObjectArray{std::move(image)}, extent,
+                                [](int32_t, const LXRect& r) { return r; });
+}
+
 bool kernel_needs_other_context(const Kernel& kernel, Context& context) {
   if (!kernel.quarn_kernel() || kernel.source() || context.traits().linksPrecompiled) return false;
   if (context.traits().runsNativeKernels && kernel.software().function) return false;
@@ -208,8 +220,10 @@ LXRect ColorKernelImage::clamped_part() const {
 Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                               int32_t useCount) const {
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
+  int32_t pictures = 0;
+  for (int32_t i = 0; i < child_count(); ++i) pictures += child_type_is_image(i) && !LXRectIsEmpty(child(i)->extent());
   Ref<Node> node = ColorKernelNode::append_to_tree(*kernel_, node_arguments(context, nodes, regions), extent_, roi_,
-                                                   render_graph_allow_reorder(), {alphaOne_, format_});
+                                                   render_graph_allow_reorder(), {alphaOne_, format_, pictures > 1});
   node = with_format_channels(std::move(node), regions);
   const char forced = VL_FORCE_INSERT_NOOPS();
   const bool endsPass = forced ? forced == 'Y' : useCount >= 2;

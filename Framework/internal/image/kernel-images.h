@@ -135,4 +135,8 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   const RoiCallback roi_;
 };
 
+// More than full alpha, as sums and steep kernels make it, can't be stored in whole numbers. It has to go before the
+// output's curve, where it would darken or brighten the colours.
+Ref<Image> with_full_alpha_at_most(Ref<Image>);
+
 }  // namespace VL

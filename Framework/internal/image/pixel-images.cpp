@@ -22,7 +22,9 @@ static Ref<Node> unpremultiplied(Ref<Node> child, bool allow, Append append) {
   return PremultiplyNode::append_to_tree(append(std::move(colours)), Alpha::Premultiply, allow);
 }
 
-ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {}
+ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {
+  mayExceedFullAlpha_ |= !m.is_alpha_preserving();
+}
 
 LXRect ColorMatrixImage::extent_unclamped() const {
   return value_.shows_around(ImageWithChild::extent()) ? LXRectInfinite : ImageWithChild::extent_unclamped();

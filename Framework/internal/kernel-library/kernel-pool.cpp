@@ -28,7 +28,7 @@ KernelPool::KernelPool(const Ref<BWString>& text, bool compatible, CompileMessag
 std::string KernelPool::quarnSource() const {
   std::vector<const quill::Function*> kernels;
   for (const auto& k : pool_->kernels())
-    if (k->function->result != quill::kVoid) kernels.push_back(k->function);
+    if (!k->function->writes) kernels.push_back(k->function);
   if (kernels.empty()) return "";
   return std::string(quarn_prelude()) + quill::printLibrary(pool_->compiler().program(), kernels);
 }

@@ -25,8 +25,8 @@ class KernelPool {
   bool hasErrors() const { return errors_; }  // kernels without any are there all the same
   int count() const { return quill_filter_kernelpool_getNumKernels(pool_); }
 
-  // The kernels that have a result as stitchable functions of the GPU language, with the prelude; the runtime header
-  // goes before it. Empty when there are none.
+  // The kernels that write nothing themselves as stitchable functions of the GPU language, with the prelude; the
+  // runtime header goes before it. Empty when there are none.
   std::string quarnSource() const;
   // The same as a library, which compiles when it is needed. One for all kernels of the pool.
   const Ref<VLKernelLibrary>& library() const;

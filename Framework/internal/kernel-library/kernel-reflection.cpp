@@ -70,6 +70,7 @@ bool KernelReflection::reflect(const KernelPool& pool, int index, Ref<BWError>* 
     hasSampler |= type == kArgument_sampler;
     if (code >= kFirstHalfImage) flags |= kKernelHalfColorInputs;
   }
+  writes = quill_filter_kernelpool_writesPixels(kernel);
   if (quill_filter_kernelpool_isPositionInvariant(kernel)) flags |= kKernelPositionInvariant;
   if (hasImage && quill_filter_kernelpool_preservesAlpha(kernel)) flags |= kKernelPreservesAlpha;
   for (int i = 0; i < quill_filter_kernelpool_getNumKernelAttributes(kernel); ++i)
@@ -80,7 +81,7 @@ bool KernelReflection::reflect(const KernelPool& pool, int index, Ref<BWError>* 
 }
 
 void KernelReflection::take_function(const KernelPool& pool) {
-  if (returnType == KernelReturnType::None) return;  // it writes its pixels itself, in generated programs
+  if (writes) return;  // only generated programs know how
   library = pool.library();
   arguments.types.push_back(kArgument_dest_coord);
 }

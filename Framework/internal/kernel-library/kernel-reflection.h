@@ -19,6 +19,7 @@ struct KernelReflection {
   PixelFormat outputFormat = kVLFormatNil;
   ISize outputSize{1, 1};
   bool hasSampler = false;
+  bool writes = false;       // its pixels itself, or tries to
   bool isStitchable = true;  // the function; otherwise it is linked by name
 
   // From a kernel of a pool, or from a function of a library. False, with an error and a message in the log, when no

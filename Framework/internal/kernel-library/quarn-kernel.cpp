@@ -135,6 +135,8 @@ const Ref<QRNFunction>& QuarnKernel::function() const {
   return function_;
 }
 
+bool QuarnKernel::mayHaveFunction() const { return !library_->source().empty() || function(); }
+
 bool QuarnKernel::isFromLibrary(std::string_view list) const {
   return library_->url() && list.find(library_->url()->lastPathComponent()) != list.npos;
 }

@@ -23,6 +23,7 @@ class QuarnKernel {
               Ref<BWDictionary> constantTypes, std::vector<bool> halves = {});
 
   const Ref<QRNFunction>& function() const;        // with the constants; nil when there is none
+  bool mayHaveFunction() const;                    // compiles nothing to find out
   bool stitchable() const { return stitchable_; }  // or linked by name
   bool takesHalf(int32_t argument) const { return std::cmp_less(argument, halves_.size()) && halves_[argument]; }
   const BWDictionary* constants() const { return constants_.get(); }

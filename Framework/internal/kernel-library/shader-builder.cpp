@@ -40,8 +40,8 @@ bool writesDestination(const Node* node) {
     const Kernel* kernel = Kernel::builtin(s->swizzletype());
     return kernel && kernel->returnType() == KernelReturnType::None;
   }
-  const auto* kernelNode = object_cast<ColorKernelNode>(node);
-  return kernelNode && kernelNode->kernel().returnType() == KernelReturnType::None;
+  return node && is_kernel_node(node->type()) &&
+         static_cast<const KernelNode*>(node)->kernel().returnType() == KernelReturnType::None;
 }
 
 }  // namespace

@@ -86,18 +86,12 @@ int32_t Kernel::num_image_arguments() const {
 int32_t Kernel::num_sample_arguments() const {
   return static_cast<int32_t>(std::ranges::count(types_, kArgument_sample));
 }
-int32_t Kernel::num_sampler_arguments() const {
-  return static_cast<int32_t>(std::ranges::count(types_, kArgument_sampler));
-}
 int32_t Kernel::index_of_nth_image_argument(int32_t n) const {
   for (int32_t i = 0; i < num_arguments(); i++)
     if (is_image_argument(argument_type(i)) && n-- == 0) return i;
   return -1;
 }
 
-void Kernel::set_argument_type(int32_t i, KernelArgumentType type) {
-  if (owned_ && i >= 0 && i < num_arguments()) owned_->arguments.types[static_cast<size_t>(i)] = type;
-}
 void Kernel::set_output_size(uint64_t width, uint64_t height) {
   if (owned_) outputSize_ = {width, height};
 }

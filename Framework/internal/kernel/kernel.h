@@ -133,12 +133,10 @@ class Kernel : public Object {
   int32_t num_apply_arguments() const;  // those that the caller supplies
   int32_t num_image_arguments() const;
   int32_t num_sample_arguments() const;
-  int32_t num_sampler_arguments() const;
   int32_t index_of_nth_image_argument(int32_t n) const;  // or -1
   int32_t index_of_first_image_argument() const { return index_of_nth_image_argument(0); }
 
   // For whoever builds a kernel, before it is shared. Built-in kernels do not change.
-  void set_argument_type(int32_t i, KernelArgumentType);
   void set_output_size(uint64_t width, uint64_t height);
   void set_preserves_alpha(bool on) { set_flag(kKernelPreservesAlpha, on); }
   void set_preserves_range(bool on) { set_flag(kKernelPreservesRange, on); }

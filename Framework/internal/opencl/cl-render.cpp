@@ -1,6 +1,7 @@
 // One program, one kernel: its parameters, the part of its image that it runs over, and the news of its end.
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 #include "Work/Shortage.h"
 #include "core/log.h"
@@ -79,6 +80,17 @@ bool reads_tiles(const ProgramNode& node) {
   });
 }
 
+// A client's kernel may leave pixels out that it should write.
+void clear(CLImage& image, const IRect& part) {
+  const wrapcl::Pixels& p = image.pixels();
+  const size_t pixel = wrapcl::bytesPerPixel(p.format);
+  for (uint64_t y = 0; p.first && y < part.height; ++y)
+    std::memset(static_cast<uint8_t*>(p.first) + (static_cast<uint64_t>(part.y) + y) * p.rowBytes +
+                    static_cast<uint64_t>(part.x) * pixel,
+                0, part.width * pixel);
+  image.pixels_changed();
+}
+
 }  // namespace
 
 void CLModernContext::render_root_node(TileTask& task, const parentROI& self, Closure scheduled, Closure completed) {
@@ -117,7 +129,8 @@ void CLModernContext::render_node(Completion completion, const parentROI& self, 
   if (LXRectIsEmpty(inside)) return;
   const IRect part = IRectFromLXRect(LXRectOffset(inside, -place.x, -place.y));
 
-  if (reads_tiles(node) || to.isCopy()) waitForCompletion();
+  if (reads_tiles(node) || to.isCopy() || node.writer()) waitForCompletion();
+  if (node.writer()) clear(to, part);
   std::unique_ptr<Pass> pass(new Pass{std::move(completion), Ref<ProgramNode>(&node)});
   pass->completion.fail(start(*pass, tile, to.current(), place, part));
   if (!pass->run) return;
@@ -134,7 +147,7 @@ std::string CLModernContext::start(Pass& pass, const LXRect& tile, cl_mem output
   const ProgramNode& node = *pass.node;
   TileTask& task = pass.completion.task();
   pass.program = object_cast<CLMainProgram>(program_of_pass(*this, task, node));
-  if (!pass.program) return "a kernel can't run through OpenCL";
+  if (!pass.program) return refusal_of_kernels(node, "through OpenCL");
   pass.program->compile(node.index());
   task.setCompileTimeForNode(node, pass.program->untold_cost());
   if (!pass.program->kernel()) return "a program can't be compiled: " + pass.program->refusal();

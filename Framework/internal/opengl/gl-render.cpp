@@ -54,7 +54,7 @@ void GLContext::render_node(Completion& completion, const parentROI& self, const
   task.addROIForNode(node, tile);
 
   auto* program = object_cast<GLMainProgram>(program_of_pass(*this, task, node));
-  if (!program) return completion.fail("a kernel can't run with OpenGL");
+  if (!program) return completion.fail(refusal_of_kernels(node, "with OpenGL"));
   const GLMainProgram::Linked* linked = program->linked(place ? nullptr : client_.get(), node.index());
   if (!linked) return completion.fail("the OpenGL context can't be used");
   task.setCompileTimeForNode(node, program->untold_cost());

@@ -1,11 +1,26 @@
 #include "render/direct-output.h"
 
+#include <cmath>
+
 #include "device/context.h"
 #include "graph/nodes/affine-node.h"
+#include "graph/nodes/color-matrix-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/processors/processor-node.h"
+#include "graph/nodes/swizzle-node.h"
 
 namespace VL {
+
+// Whether the first channel of an opaque gray stays what it is.
+static bool keeps_gray(const Node& node) {
+  if (const auto* matrix = object_cast<ColorMatrixNode>(&node)) {
+    const ColorMatrix& m = matrix->matrix();
+    return !m.is_biased() && m.is_alpha_preserving() &&
+           std::fabs(m.rows[0][0] + m.rows[0][1] + m.rows[0][2] - 1) < 1e-6 && m.rows[0][3] == 0;
+  }
+  const auto* swizzle = object_cast<SwizzleNode>(&node);
+  return swizzle && (swizzle->swizzletype() == kSwizzle_rgb1 || swizzle->swizzletype() == kSwizzle_swizzle_to_laaa);
+}
 
 DirectOutput direct_output(const Context& context, ProgramNode& root) {
   auto* below = root.child_count() == 1 ? object_cast<ProgramNode>(root.child(0)) : nullptr;
@@ -17,15 +32,18 @@ DirectOutput direct_output(const Context& context, ProgramNode& root) {
   const IntermediateDescriptor& to = root.descriptor;
   const bool bytes = to.format == kVLFormatRGBA8 || to.format == kVLFormatBGRA8;
   bool flipped = to.flipped;
-  ProcessorWriting writing;
+  // What the library's own do to one colour they do to all.
+  ProcessorWriting writing{.gray = has_one_channel(to.format) && processor->processor().reading.of_node().gray};
   for (const Node* node = root.root(); node != processor; node = node->child(0)) {
     if (const auto* affine = object_cast<AffineNode>(node); is_exact_affine(node) && affine->transform().a == 1) {
       rect = affine->roi_of_child(rect, 0);
       flipped ^= affine->transform().d < 0;
     } else if (node->type() == Type::ClampToAlphaNode && !writing.srgbUnderAlpha) {
       writing.clampsToAlpha = true;
+    } else if (writing.gray && keeps_gray(*node)) {
+      continue;
     } else if (const Node* end = end_of_srgb_under_alpha(*node, Curve::Encode)) {
-      const bool encodes = bytes ? !to.srgb && writing.clampsToAlpha : is_deep_rgba(to.format);
+      const bool encodes = writing.gray || (bytes ? !to.srgb && writing.clampsToAlpha : is_deep_rgba(to.format));
       if (!encodes || std::exchange(writing.srgbUnderAlpha, true)) return {};
       node = end;
     } else if (const auto* crop = object_cast<CropNode>(node)) {

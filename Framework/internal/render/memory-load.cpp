@@ -5,6 +5,7 @@
 #include "core/settings.h"
 #include "core/stack.h"
 #include "device/context.h"
+#include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sources/leaf-node.h"
 #include "graph/nodes/sources/surface-node.h"
 #include "render/direct-output.h"
@@ -62,24 +63,37 @@ bool MemoryLoad::is_free(const ProgramNode& program) const {
   return is_root(program) || &program == direct_;
 }
 
-uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const LXRect& region,
-                                bool fullExtents) const {
-  const auto too_large = [&](const LXRect& r) { return std::max(r.width, r.height) > static_cast<double>(maxSize); };
-  if (too_large(region)) return kImpossibleLoad;
-  uint64_t load = area(region) * bytes_per_pixel(program, standard);
-  std::map<Node*, RegionUnion> read;  // a node may be several inputs
+static bool exceeds(const LXRect& r, uint64_t side) { return std::max(r.width, r.height) > static_cast<double>(side); }
+
+uint64_t MemoryLoad::read_by(ProgramNode& program, const LXRect& piece, bool fullExtents) const {
+  // What each pass reads. A node may be several inputs, and a processor has a pass for each region of an input.
+  std::vector<std::map<Node*, RegionUnion>> passes(1);
+  const bool isProcessor = ProcessorNode::from(program.root());
   for (int32_t i = 0; i < program.child_count(); ++i) {
     Node* input = program.child(i);
     const bool full = fullExtents && prefers_full_extent(input);
-    for (const LXRect& r : program.compute_regions_of_child(piece, i, maxSize, {.wholeExtent = full}))
-      read[input].insert(r);
+    const LXRectArray rects = program.compute_regions_of_child(piece, i, maxSize, {.wholeExtent = full});
+    if (isProcessor) passes.resize(std::max(passes.size(), rects.size()));
+    for (size_t j = 0; j < rects.size(); ++j) passes[isProcessor ? j : 0][input].insert(rects[j]);
   }
-  for (const auto& [input, rects] : read)
-    for (const LXRect& r : rects) {
-      if (too_large(r)) return kImpossibleLoad;
-      load += area(r) * bytes_per_pixel(*input, standard);
-    }
-  return is_free(program) ? 0 : load;
+  uint64_t most = 0;
+  for (const auto& pass : passes) {
+    uint64_t load = 0;
+    for (const auto& [input, rects] : pass)
+      for (const LXRect& r : rects) {
+        if (exceeds(r, maxSize)) return kImpossibleLoad;
+        load += area(r) * bytes_per_pixel(*input, standard);
+      }
+    most = std::max(most, load);
+  }
+  return most;
+}
+
+uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const LXRect& region,
+                                bool fullExtents) const {
+  const uint64_t read = exceeds(region, maxSize) ? kImpossibleLoad : read_by(program, piece, fullExtents);
+  if (read == kImpossibleLoad) return read;
+  return is_free(program) ? 0 : area(region) * bytes_per_pixel(program, standard) + read;
 }
 
 uint64_t MemoryLoad::of_region(ProgramNode& program, int32_t region, bool fullExtents) const {
@@ -103,28 +117,39 @@ class LiveRegions {
 
   void render(const roiKey& key) {
     if (live_.contains(key)) return;
-    const SerialRectArray& rois = std::as_const(*key.node).rois();
-    for (int32_t tile = 0; tile < rois[key.roi].tiles; ++tile) {
-      std::vector<roiKey> inputs;
-      for (int32_t i = 0; i < key.node->child_count(); ++i) {
-        Node* input = key.node->child(i);
-        for (const int32_t r : std::as_const(*input).rois().findParentROI({key.node, key.roi, tile, i})) {
-          with_stack_room([&] { render({input, r}); });
-          inputs.push_back({input, r});
-        }
-      }
-      if (live_.try_emplace(key, rois[key.roi].parents.size()).second) bytes_ += size(key);
-      peak = std::max(peak, bytes_);
-      for (const roiKey& input : inputs) {
-        const auto found = live_.find(input);
-        if (found == live_.end() || --found->second) continue;
-        bytes_ -= size(input);
-        live_.erase(found);
-      }
-    }
+    for (int32_t tile = 0; tile < std::as_const(*key.node).rois()[key.roi].tiles; ++tile)
+      for (const std::vector<roiKey>& pass : inputs_of_passes(key, tile)) run(key, pass);
   }
 
  private:
+  // As the renderer has them: a processor runs once for each region of an input.
+  static std::vector<std::vector<roiKey>> inputs_of_passes(const roiKey& key, int32_t tile) {
+    const auto* program = object_cast<ProgramNode>(key.node);
+    const bool isProcessor = program && ProcessorNode::from(program->root());
+    std::vector<std::vector<roiKey>> passes(1);
+    for (int32_t i = 0; i < key.node->child_count(); ++i) {
+      Node* input = key.node->child(i);
+      std::as_const(*input).rois().findParentROI({key.node, key.roi, tile, i}, [&](const parentROI& link, int32_t r) {
+        const auto pass = static_cast<size_t>(isProcessor ? std::max(link.regionIndex, 0) : 0);
+        if (passes.size() <= pass) passes.resize(pass + 1);
+        passes[pass].push_back({input, r});
+      });
+    }
+    return passes;
+  }
+
+  void run(const roiKey& key, const std::vector<roiKey>& inputs) {
+    for (const roiKey& input : inputs) with_stack_room([&] { render(input); });
+    if (live_.try_emplace(key, std::as_const(*key.node).rois()[key.roi].parents.size()).second) bytes_ += size(key);
+    peak = std::max(peak, bytes_);
+    for (const roiKey& input : inputs) {
+      const auto found = live_.find(input);
+      if (found == live_.end() || --found->second) continue;
+      bytes_ -= size(input);
+      live_.erase(found);
+    }
+  }
+
   uint64_t size(const roiKey& key) const {
     return key.node->type() == Type::TextureNode ? 0
                                                  : area(key.node->roi(key.roi)) * bytes_per_pixel(*key.node, standard_);

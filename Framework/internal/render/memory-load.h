@@ -16,7 +16,8 @@ class MemoryLoad {
  public:
   MemoryLoad(const Context&, ProgramNode& root);
 
-  // The region with all that is read to make a piece of it.
+  // What a program reads to make a piece, and that with the region that the piece is of.
+  uint64_t read_by(ProgramNode&, const LXRect& piece, bool fullExtents) const;
   uint64_t of_program(ProgramNode&, const LXRect& piece, const LXRect& region, bool fullExtents) const;
   // The largest of a region's tiles.
   uint64_t of_region(ProgramNode&, int32_t region, bool fullExtents) const;

@@ -15,7 +15,7 @@ namespace VL {
 static bool is_in_place(const ProgramNode& program, int32_t input, const PixelMemory& read,
                         const PixelMemory& written) {
   const std::optional<Affine> way = program.way_to_pixel_of(input);
-  return way && way->a == 1 && way->d == 1 && way->b == 0 && way->c == 0 &&
+  return way && !program.writer() && way->a == 1 && way->d == 1 && way->b == 0 && way->c == 0 &&
          read.holds(written, std::lround(way->tx), std::lround(way->ty));
 }
 

@@ -19,8 +19,8 @@ struct OutputRequest {
   Affine transform;                      // from the image to the destination
   TextureDescriptor* texture = nullptr;  // that is rendered to; may become one that encodes sRGB
   bool isAwaited = false;                // the caller needs the pixels before it goes on
-  bool isPart = false;  // of a destination that is too large for one request; its task is joined with the others
-  PixelMemory memory;   // that is written, if it is known
+  bool isPart = false;                   // its task is joined with those of others
+  PixelMemory memory;                    // that is written, if it is known
 };
 
 struct GraphWithDepth {

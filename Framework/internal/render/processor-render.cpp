@@ -6,6 +6,7 @@
 #include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sources/leaf-node.h"
 #include "graph/nodes/sources/source-failure.h"
+#include "render/source-surface.h"
 #include "render/tile-task.h"
 
 namespace VL {
@@ -37,7 +38,7 @@ void ProcessorNode::render(TileTask* task, Context& context, const std::vector<P
         pixels.texture = inputs[i].texture;
       } else if (LeafNode* leaf = LXRectIsEmpty(pixels.region) ? nullptr : leaf_below(input)) {
         Tileable::Stats stats;
-        uses[i] = leaf->surfaceForROI(context, pixels.region, stats);
+        uses[i] = surface_of_source(context, *leaf, pixels.region, stats);
         pixels.texture = leaf->client_texture();
         if (!uses[i] && !pixels.texture)
           throw SourceFailure(bwFormat("there are no pixels from %s:%d", leaf->short_name(), leaf->index()));

@@ -52,7 +52,11 @@ class RegionRecorder {
   RegionRecorder(Context& c, ProgramNode& root) : context_(c), load_(c, root), budget_(c.bytesLimit()) {}
 
   void record(ProgramNode&, bool mergeable);
-  ProgramLoad result;
+  // What is worth more than the usual budget counts as all of that.
+  ProgramLoad finished() const {
+    const uint64_t usual = context_.bytesLimit();
+    return {result_.bytes <= budget_ ? std::min(result_.bytes, usual) : result_.bytes, result_.path};
+  }
 
  private:
   bool record_union(ProgramNode&);
@@ -60,12 +64,14 @@ class RegionRecorder {
   bool fit(ProgramNode&, int32_t region, uint64_t above, bool fullExtents, uint64_t& load);
   void split_for_inputs(ProgramNode&, int32_t region, uint64_t above);
   bool allows_full_extents(const ProgramNode&, uint64_t above) const;
+  bool are_worth_more_whole(ProgramNode&, int32_t region) const;
   bool may_split(const ProgramNode&, int32_t region) const;
   void ask_inputs(ProgramNode&, int32_t region, const LXRect& piece, const parentROI&, bool fullExtents);
 
   Context& context_;
   const MemoryLoad load_;
-  const uint64_t budget_;
+  uint64_t budget_;
+  ProgramLoad result_;
 };
 
 bool RegionRecorder::may_split(const ProgramNode& program, int32_t region) const {
@@ -151,10 +157,28 @@ uint64_t RegionRecorder::split(ProgramNode& program, int32_t region, uint64_t ab
   split_for_inputs(program, region, above);
   // Pieces gain nothing where each reads as much as the whole, as from a processor that makes all of its image or none.
   const LXRect all = program.roi(region);
-  if (int32_t& pieces = program.rois()[region].tiles;
-      pieces > asked && load_.of_region(program, region, false) == load_.of_program(program, all, all, false))
+  int32_t& pieces = program.rois()[region].tiles;
+  if (pieces > asked && load_.of_region(program, region, false) == load_.of_program(program, all, all, false)) {
     pieces = asked;
+  } else if (pieces > asked && are_worth_more_whole(program, region)) {
+    pieces = asked;
+    load = above + load_.of_program(program, all, all, false);
+    budget_ = std::max(budget_, load + context_.bytesLimit());  // also for those that make what it reads
+  }
   return load;
+}
+
+// Several pieces are under way at once. Where they read much of the same, as a warp that turns a picture does, they
+// take more memory than the whole, and far more time.
+bool RegionRecorder::are_worth_more_whole(ProgramNode& program, int32_t region) const {
+  if (context_.memoryLimitMB || VL_RENDER_MB_LIMIT()) return false;
+  const LXRect all = program.roi(region);
+  const uint64_t whole = load_.read_by(program, all, false);
+  if (whole == kImpossibleLoad || load_.of_program(program, all, all, false) > context_.max_device_memory() / 4)
+    return false;
+  uint64_t together = 0;
+  for (const LXRect& piece : program.rois().tiles(region)) together += load_.read_by(program, piece, false);
+  return together > whole + whole / 2;
 }
 
 void RegionRecorder::ask_inputs(ProgramNode& program, int32_t region, const LXRect& piece, const parentROI& link,
@@ -185,7 +209,7 @@ bool RegionRecorder::record_union(ProgramNode& program) {
     program.rois()[j].load = above + load;
     program.rois().updateParents(j, above + load);
     const uint64_t path = load_.of_path(program, j) + links.path;
-    result.path = std::max(result.path, path);
+    result_.path = std::max(result_.path, path);
     ask_inputs(program, j, all,
                {.node = &program,
                 .roiIndex = j,
@@ -204,11 +228,11 @@ void RegionRecorder::record(ProgramNode& program, bool mergeable) {
     const LinkMaxima links(program.rois()[j]);
     bool fullExtents = false;
     const uint64_t load = split(program, j, links.path, fullExtents);
-    result.bytes = std::max(result.bytes, load);
+    result_.bytes = std::max(result_.bytes, load);
     program.rois()[j].load = load;
     program.rois().updateParents(j, load);
     const uint64_t path = load_.of_path(program, j) + links.path;
-    result.path = std::max(result.path, path);
+    result_.path = std::max(result_.path, path);
     const LXRectArray pieces = program.rois().tiles(j);
     for (size_t p = 0; p < pieces.size(); ++p)
       ask_inputs(program, j, pieces[p],
@@ -234,7 +258,7 @@ ProgramLoad record_program_regions(Context& context, ProgramNode& root) {
   for (auto node = order.rbegin(); node != order.rend(); ++node)
     if (auto* program = object_cast<ProgramNode>(*node); program && program->rois_count())
       recorder.record(*program, uses[program].merge != 0);
-  return recorder.result;
+  return recorder.finished();
 }
 
 }  // namespace VL

@@ -10,6 +10,7 @@
 #include "format/platform-format.h"
 #include "render/graph-print.h"
 #include "render/own-sources.h"
+#include "render/parts.h"
 #include "render/render-destination.h"
 #include "render/render-dump.h"
 #include "render/tiling.h"
@@ -86,6 +87,29 @@ Ref<RenderTask> run(const Ref<Context>& context, const Ref<Image>& image, Output
   return task;
 }
 
+// The task of a request that was rendered in parts: it has the tiles of all.
+class JoinedTask {
+ public:
+  // False after a part that has failed, which is the result then.
+  bool add(const Ref<RenderTask>& part) {
+    if (!task || !part->error().empty()) {
+      task = part;
+    } else {
+      for (const Ref<TileTask>& tile : part->tiles()) task->addTileTask(tile);
+      task->prepared.insert(task->prepared.end(), part->prepared.begin(), part->prepared.end());
+    }
+    return part->error().empty();
+  }
+  Ref<RenderTask> finished() const {
+    if (!task) return RenderTask::failed("No need to render");
+    if (task->error().empty()) dump_program_graph_post(*task);
+    return task;
+  }
+
+ private:
+  Ref<RenderTask> task;
+};
+
 // Kernels that exchange values between neighbours, or write several pixels at once, leave out the last odd ones.
 void use_kernels_for_odd_sizes(output_swizzle_info& swizzle, const LXRect& rect) {
   const auto width = static_cast<int64_t>(rect.width), height = static_cast<int64_t>(rect.height);
@@ -109,6 +133,11 @@ LXSize texture_size(uint64_t width, uint64_t height, const output_swizzle_info& 
 LXRect scaled(const LXRect& r, const output_swizzle_info& s) {
   const double x = 1.0 / static_cast<double>(s.xdiv), y = 1.0 / static_cast<double>(s.ydiv);
   return {r.x * x, r.y * y, std::ceil(r.width * x), std::ceil(r.height * y)};
+}
+
+// Pixels that are packed together stay so.
+LXRectArray parts_of(const Image& image, const LXRect& rect, const output_swizzle_info& s) {
+  return s.xdiv * s.ydiv == 1 ? parts_by_content(image, rect) : LXRectArray{rect};
 }
 
 bool needs_bitmap_route(const Context& context, PixelFormat f) {
@@ -168,17 +197,26 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
   if (direct) {
     if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(format));
     TextureDescriptor texture{swizzle.format};
-    OutputRequest request{.name = "render_to_surface",
-                          .rect = scaled(rect, swizzle),
-                          .destination = destination,
-                          .format = format,
-                          .swizzle = swizzle,
-                          .texture = &texture,
-                          .isAwaited = destination && destination->isAwaited,
-                          .memory = memory_of(surface)};
-    const Ref<RenderTask> task =
-        run(context, image, request, [&] { return context->set_surface_destination(surface.get(), size, texture); });
-    if (request.isAwaited) context->waitForCompletion();
+    const bool isAwaited = destination && destination->isAwaited;
+    JoinedTask joined;
+    const PixelMemory memory = memory_of(surface);
+    for (const LXRect& part : reads(*image, memory) ? LXRectArray{rect} : parts_of(*image, rect, swizzle)) {
+      OutputRequest request{.name = "render_to_surface",
+                            .rect = scaled(part, swizzle),
+                            .destination = destination,
+                            .format = format,
+                            .swizzle = swizzle,
+                            .texture = &texture,
+                            .isAwaited = isAwaited,
+                            .isPart = true,
+                            .memory = memory};
+      texture = {swizzle.format};
+      if (!joined.add(run(context, image, request,
+                          [&] { return context->set_surface_destination(surface.get(), size, texture); })))
+        break;
+    }
+    const Ref<RenderTask> task = joined.finished();
+    if (isAwaited) context->waitForCompletion();
     dump_output(*context, *task,
                 [&] { return SurfaceCreateLXImage(surface, destination ? destination->colorspace : nullptr); });
     return task;
@@ -200,8 +238,8 @@ static PixelMemory memory_of(const Bitmap& b) {
 
 static Ref<RenderTask> render_to_whole_bitmap(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
                                               const Ref<LXColorSpace>& colorSpace, const Ref<Bitmap>& bitmap,
-                                              const output_swizzle_info& swizzle, const RenderDestination* destination,
-                                              bool isPart) {
+                                              const output_swizzle_info& swizzle,
+                                              const RenderDestination* destination) {
   TextureDescriptor texture{swizzle.format};
   // The bitmap's first pixel is the rectangle's origin.
   OutputRequest request{.name = "get_bitmap",
@@ -213,7 +251,7 @@ static Ref<RenderTask> render_to_whole_bitmap(const Ref<Context>& context, const
                         .transform = Affine(1, 0, 0, 1, -rect.x / static_cast<double>(swizzle.xdiv), -rect.y),
                         .texture = &texture,
                         .isAwaited = true,
-                        .isPart = isPart,
+                        .isPart = true,
                         .memory = memory_of(*bitmap)};
   const auto set_destination = [&] {
     return context->set_bitmap_destination(
@@ -251,36 +289,41 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
   if (!readsItself) clear_around(*bitmap, rect, covered);
   const output_swizzle_info swizzle = context->swizzler_for_output(bitmap->format, DestinationType::Bitmap);
   if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(bitmap->format));
-  const uint64_t rows = std::min<uint64_t>(context->max_texture_size(), INT32_MAX);
-  const uint64_t columns = rows / swizzle.xmul * swizzle.xdiv;
-  if (!columns || (bitmap->width <= columns && bitmap->height <= rows)) {
-    const auto task = render_to_whole_bitmap(context, image, rect, colorSpace, bitmap, swizzle, destination, false);
+  const auto side = [](uint64_t length, uint64_t most, uint64_t step) {
+    return length <= most ? length : std::min(length_of_parts(length, most, step), most);
+  };
+  constexpr uint64_t kStep = 64;
+  const uint64_t most = std::min<uint64_t>(context->max_texture_size(), INT32_MAX);
+  const uint64_t rows = side(bitmap->height, most, kStep);
+  const uint64_t columns =
+      side(bitmap->width, std::max<uint64_t>(most / swizzle.xmul, 1) * swizzle.xdiv, kStep * swizzle.xdiv);
+  if (readsItself) {
+    // Its first part would replace what the others read.
+    const bool isOne = bitmap->width <= columns && bitmap->height <= rows;
+    const auto task =
+        isOne ? render_to_whole_bitmap(context, image, rect, colorSpace, bitmap, swizzle, destination) : nullptr;
     return task ? task : render_and_copy(context, image, rect, colorSpace, bitmap, destination);
   }
-  if (readsItself) return render_and_copy(context, image, rect, colorSpace, bitmap, destination);
 
-  // No texture is that large: each part of the bitmap is a destination of its own.
-  Ref<RenderTask> task;
+  // Each part of the bitmap is a destination of its own: no texture is larger than those.
+  JoinedTask joined;
   for (uint64_t y = 0; y < bitmap->height; y += rows)
     for (uint64_t x = 0; x < bitmap->width; x += columns) {
-      const uint64_t width = std::min(columns, bitmap->width - x), height = std::min(rows, bitmap->height - y);
-      const LXRect place = LXRectIntersection(rect, {rect.x + static_cast<double>(x), rect.y + static_cast<double>(y),
-                                                     static_cast<double>(width), static_cast<double>(height)});
-      if (LXRectIsEmpty(LXRectIntersection(place, renderRectangle(*image)))) continue;
-      uint8_t* first =
-          static_cast<uint8_t*>(bitmap->pixels) + y * bitmap->rowBytes + format_bytes_per_row(bitmap->format, x);
-      const auto part = make<Bitmap>(first, width, height, bitmap->rowBytes, bitmap->format, colorSpace);
-      const Ref<RenderTask> done =
-          render_to_whole_bitmap(context, image, place, colorSpace, part, swizzle, destination, true);
-      if (!done->error().empty()) return done;
-      if (!task)
-        task = done;
-      else
-        for (const Ref<TileTask>& tile : done->tiles()) task->addTileTask(tile);
+      const LXRect fits = LXRectIntersection(rect, {rect.x + static_cast<double>(x), rect.y + static_cast<double>(y),
+                                                    static_cast<double>(columns), static_cast<double>(rows)});
+      if (LXRectIsEmpty(LXRectIntersection(fits, renderRectangle(*image)))) continue;
+      for (const LXRect& place : parts_of(*image, fits, swizzle)) {
+        const auto left = static_cast<uint64_t>(place.x - rect.x), top = static_cast<uint64_t>(place.y - rect.y);
+        uint8_t* first =
+            static_cast<uint8_t*>(bitmap->pixels) + top * bitmap->rowBytes + format_bytes_per_row(bitmap->format, left);
+        const auto part =
+            make<Bitmap>(first, static_cast<uint64_t>(std::ceil(place.width)),
+                         static_cast<uint64_t>(std::ceil(place.height)), bitmap->rowBytes, bitmap->format, colorSpace);
+        if (!joined.add(render_to_whole_bitmap(context, image, place, colorSpace, part, swizzle, destination)))
+          return joined.finished();
+      }
     }
-  if (!task) return RenderTask::failed("No need to render");
-  dump_program_graph_post(*task);
-  return task;
+  return joined.finished();
 }
 
 }  // namespace VL

@@ -4,18 +4,11 @@
 #include <vector>
 
 #include "device/context.h"
+#include "graph/nodes/noop-node.h"
 #include "graph/nodes/srgb-node.h"
 #include "graph/nodes/swizzle-node.h"
 
 namespace VL {
-
-// Such a swizzle gives the same whether it comes before the curve or after it.
-static bool only_moves_colors(const Node* node) {
-  const auto* swizzle = object_cast<SwizzleNode>(node);
-  if (!swizzle) return false;
-  const SwizzleType t = swizzle->swizzletype();
-  return t == kSwizzle_bgra || t == kSwizzle_rgb1 || t == kSwizzle_bgr1;
-}
 
 void prune_input_srgb(const Context& context, Node* root) {
   std::vector<Node*> nodes;
@@ -25,19 +18,28 @@ void prune_input_srgb(const Context& context, Node* root) {
   for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {  // readers first
     if (auto* srgb = object_cast<SRGBNode>(*node); srgb && srgb->curve() == Curve::Decode)
       decoders.push_back(srgb);
-    else if (!only_moves_colors(*node) || wantedEncoded.contains(*node))
+    else if (!SwizzleNode::only_moves_colors(*node) || wantedEncoded.contains(*node))
       for (int32_t i = 0; i < (*node)->child_count(); ++i) wantedEncoded.insert((*node)->child(i));
   }
+  std::unordered_set<const Node*> leftToProgram;
   for (SRGBNode* decoder : decoders) {
     Node* source = decoder->child(0);
-    while (only_moves_colors(source)) source = source->child(0);
+    while (SwizzleNode::only_moves_colors(source)) source = source->child(0);
     TextureDescriptor* texture = source->texture_bindable();
-    if (!texture || wantedEncoded.contains(source) ||
-        !context.supports_sRGB_texture_for_format(texture->format, Context::kSRGBRead))
-      continue;
-    decoder->set_curve(Curve::None);
-    texture->srgb = 1;
+    if (!texture || !context.supports_sRGB_texture_for_format(texture->format, Context::kSRGBRead)) continue;
+    if (wantedEncoded.contains(source)) {
+      leftToProgram.insert(decoder);
+    } else {
+      decoder->set_curve(Curve::None);
+      texture->srgb = 1;
+    }
   }
+  // Those who land between pixels counted on the texture. Now an intermediate holds the light that they mix.
+  if (!leftToProgram.empty())
+    for (Node* node : nodes)
+      for (int32_t i = 0; i < node->child_count(); ++i)
+        if (Node* child = node->child(i); leftToProgram.contains(child))
+          node->set_child(NoopNode::append_to_tree_and_unref(Ref<Node>(child), NoopReason::SampleMode), i);
 }
 
 Ref<Node> prune_output_srgb(const Context& context, Ref<Node> root, TextureDescriptor& texture) {

@@ -5,10 +5,12 @@
 #include "core/stack.h"
 #include "core/timer.h"
 #include "device/context.h"
+#include "graph/nodes/kernel-node.h"
 #include "graph/nodes/processors/processor-node.h"
 #include "render/direct-output.h"
 #include "render/memory-load.h"
 #include "render/render-dump.h"
+#include "render/shared-results.h"
 
 namespace VL {
 
@@ -22,7 +24,7 @@ struct PassInput {
 
 class TileRenderer {
  public:
-  TileRenderer(Context&, TileTask&, WholeResults*);
+  TileRenderer(Context&, TileTask&, SharedResults&);
 
   // False after an error; nothing above is rendered then.
   bool render(const roiKey&, bool isRoot);
@@ -35,20 +37,18 @@ class TileRenderer {
   void issue(ProgramNode&, const parentROI& self, bool isRoot, const Intermediate&, const std::vector<PassInput>&);
   void withdraw(const roiKey&, const parentROI& link);
   void make_room(uint64_t bytes);
-  Intermediate whole_result(const TextureManager::Request&) const;
-  bool is_whole_result(const Intermediate&) const;
 
   Context& context_;
   TileTask& task_;
   TextureManager& textures_;
-  WholeResults* const whole_;
-  bool belowWhole_ = false;  // what is made now serves a whole result, so later tiles don't ask for it
+  SharedResults& shared_;
+  bool belowShared_ = false;  // what is made now serves a shared result, so later tiles don't ask for it
   std::vector<std::weak_ptr<intermediate_t>> made_;
   std::set<const Node*> awaited_;  // processors that start when their inputs are complete, and all below them
 };
 
-TileRenderer::TileRenderer(Context& c, TileTask& t, WholeResults* whole)
-    : context_(c), task_(t), textures_(c.texture_manager()), whole_(whole) {
+TileRenderer::TileRenderer(Context& c, TileTask& t, SharedResults& shared)
+    : context_(c), task_(t), textures_(c.texture_manager()), shared_(shared) {
   GraphObject::traverse_unique(static_cast<Node*>(t.program.get()), [&](Node* node, int32_t) {
     const auto* program = object_cast<ProgramNode>(node);
     const ProcessorNode* processor = program ? ProcessorNode::from(program->root()) : nullptr;
@@ -106,19 +106,9 @@ void TileRenderer::make_room(uint64_t bytes) {
   context_.waitForCompletion();
   textures_.purge_intermediates(0);
   const auto exceeds = [&] { return GetSurfaceCacheNonVolatileSizeForContext(context_.index()) + bytes > limit; };
-  if (whole_ && context_.memoryLimitMB && exceeds()) whole_->clear();  // only a limit is worth making them again
+  if (context_.memoryLimitMB && exceeds()) shared_.give_up();  // only a limit is worth making them again
   while (exceeds() && textures_.releaseDeepIntermediate()) {
   }
-}
-
-Intermediate TileRenderer::whole_result(const TextureManager::Request& request) const {
-  if (!whole_) return nullptr;
-  const auto found = whole_->find(request.digest);
-  return found != whole_->end() && found->second->roi == request.region ? found->second : nullptr;
-}
-
-bool TileRenderer::is_whole_result(const Intermediate& made) const {
-  return whole_ && std::ranges::any_of(*whole_, [&](const auto& entry) { return entry.second == made; });
 }
 
 Intermediate TileRenderer::make_intermediate(ProgramNode& program, const roiKey& key,
@@ -169,7 +159,7 @@ void TileRenderer::withdraw(const roiKey& key, const parentROI& link) {
   rois.removeTile(key.roi, link);
   if (is_image_type(key.node->type()) || !rois[key.roi].parents.empty()) return;
   if (const Intermediate last = textures_.release_intermediate_for_node(key)) {
-    if (!is_whole_result(last)) textures_.retire(last);
+    if (!shared_.holds(last)) textures_.retire(last);
     return;
   }
   std::vector<PassInput> below;
@@ -191,12 +181,12 @@ bool TileRenderer::render(const roiKey& key, bool isRoot) {
   const uint64_t step = processor || is_read_by_processor(*program) ? 1 : 64;
   const TextureManager::Request request{descriptor, program->digest(), region, step};
 
-  Intermediate result = isRoot ? nullptr : whole_result(request);
+  Intermediate result = isRoot ? nullptr : shared_.take(*program, region);
   if (!isRoot && !result) result = textures_.find_intermediate(request);
   textures_.add_intermediate_for_node(key, result);
   const bool reused = result && !result->needsRendering;
-  const bool keeps = whole_ && !isRoot && !belowWhole_ && processor && processor->makes_whole_extent();
-  belowWhole_ |= keeps;
+  const bool keeps = !isRoot && !belowShared_ && shared_.is_awaited(*program, region);
+  belowShared_ |= keeps;
 
   const LXRectArray tiles = program->rois().tiles(key.roi);
   for (int32_t i = 0; i < static_cast<int32_t>(tiles.size()); ++i) {
@@ -220,10 +210,10 @@ bool TileRenderer::render(const roiKey& key, bool isRoot) {
       for (const PassInput& input : inputs) withdraw(input.key, input.link);
     }
   }
-  if (keeps) belowWhole_ = false;
-  if (keeps && !task_.commandBufferError()) {
+  if (keeps) belowShared_ = false;
+  if (keeps && result && !task_.commandBufferError()) {
     result->needsRendering = false;
-    (*whole_)[request.digest] = result;
+    shared_.keep(*program, result);
   }
   return true;
 }
@@ -238,10 +228,11 @@ void TileRenderer::abandon() {
 
 }  // namespace
 
-Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, const LXRect& tile, WholeResults* whole) {
+Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, const LXRect& tile,
+                          SharedResults& shared) {
   auto task = make<TileTask>(context, program, tile);
   if (context.renderMode == Context::RenderMode::PrepareOnly || !context.pre_render()) return task;
-  TileRenderer renderer(context, *task, whole);
+  TileRenderer renderer(context, *task, shared);
   const DirectOutput direct = direct_output(context, *program);
   if (direct.program) task->directProcessor = direct.program->root(), task->directWriting = direct.writing;
   try {
@@ -252,6 +243,13 @@ Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, con
     throw;
   }
   return task;
+}
+
+std::string refusal_of_kernels(const ProgramNode& program, const char* where) {
+  std::string names;
+  for (const Kernel* kernel : program.clients_kernels())
+    names += (names.empty() ? ": '" : ", '") + std::string(kernel->name()) + "'";
+  return "a kernel can't run " + std::string(where) + names;
 }
 
 MainProgram* program_of_pass(const Context& context, TileTask& task, const ProgramNode& node) {

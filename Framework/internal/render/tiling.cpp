@@ -14,6 +14,7 @@
 #include "render/memory-load.h"
 #include "render/own-sources.h"
 #include "render/program-regions.h"
+#include "render/shared-results.h"
 #include "render/texture-manager.h"
 #include "render/tile-renderer.h"
 
@@ -25,23 +26,27 @@ class Tiling {
  public:
   Tiling(Context& c, const GraphWithDepth& g, const OutputRequest& o, RenderTask& t)
       : context_(c), graph_(g), request_(o), task_(t) {}
-  void cover(const LXRect&);
+  void cut(const LXRect&);
+  void render();
   bool eatsSources() const { return eatsSources_; }
 
  private:
-  Ref<ProgramNode> program_graph(const LXRect& tile, std::string& refusal);
-  bool fits(const LXRect& tile, uint64_t load) const;
+  Ref<ProgramNode> program_graph();
+  Ref<ProgramNode> program_graph_if_renderable(const LXRect& tile, std::string& refusal);
+  bool fits(ProgramNode&, const LXRect& tile, uint64_t load);
   uint64_t record_regions(ProgramNode&, const LXRect& tile);
   ProgramLoad record_regions(ProgramNode&, const LXRect& tile, int doublings);
   void create_programs(ProgramNode&);
-  void render(const Ref<ProgramNode>&, const LXRect& tile);
+  void render(Ref<ProgramNode>, const LXRect& tile);
 
   Context& context_;
   const GraphWithDepth& graph_;
   const OutputRequest& request_;
   RenderTask& task_;
-  WholeResults whole_;
-  bool began_ = false, eatsSources_ = false;
+  LXRectArray tiles_;
+  Ref<ProgramNode> onlyProgram_;  // with its regions, where one tile is all
+  SharedResults shared_;
+  bool eatsSources_ = false;
 };
 
 ProgramLoad Tiling::record_regions(ProgramNode& root, const LXRect& tile, int doublings) {
@@ -76,16 +81,24 @@ uint64_t Tiling::record_regions(ProgramNode& root, const LXRect& tile) {
   return load.bytes;
 }
 
-// Small tiles may go beyond the budget, as long as the device has the memory: cutting them gains little.
-bool Tiling::fits(const LXRect& tile, uint64_t load) const {
+// Tiles may go beyond the budget where cutting them gains little, as long as the device has the memory: small ones, and
+// those that exceed it by no more than what any tile needs, however small, such as a picture that is read as a whole.
+bool Tiling::fits(ProgramNode& program, const LXRect& tile, uint64_t load) {
   const uint64_t budget = context_.bytesLimit();
   if (load <= budget) return true;
   if (context_.memoryLimitMB) return false;
   const PixelFormat format = request_.swizzle.format ? request_.swizzle.format : context_.workingFormat;
   const uint64_t generous = std::max(VL_RENDER_MB_LIMIT() << 20, context_.max_device_memory() / 2);
-  return load <= generous &&
-         area(tile) * request_.swizzle.xmul * static_cast<uint64_t>(format_bytes_per_pixel(format)) <=
-             tile_policy::kSmallTile;
+  if (load > generous) return false;
+  if (area(tile) * request_.swizzle.xmul * static_cast<uint64_t>(format_bytes_per_pixel(format)) <=
+      tile_policy::kSmallTile)
+    return true;
+  constexpr double kSide = tile_policy::kSmallestSide;
+  const LXRect least{std::floor(LXRectGetMidX(tile)), std::floor(LXRectGetMidY(tile)), std::min(kSide, tile.width),
+                     std::min(kSide, tile.height)};
+  const uint64_t fixed = record_regions(program, LXRectIntersection(least, tile));
+  record_regions(program, tile);
+  return load <= budget + fixed;
 }
 
 void Tiling::create_programs(ProgramNode& root) {
@@ -103,39 +116,45 @@ void Tiling::create_programs(ProgramNode& root) {
   });
 }
 
-Ref<ProgramNode> Tiling::program_graph(const LXRect& tile, std::string& refusal) {
+Ref<ProgramNode> Tiling::program_graph() {
+  const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "make_program_graph", 35);
+  NodeToNodeMap map;
+  return Ref<ProgramNode>(object_cast<ProgramNode>(graph_.node->program_graph(context_, map, true).get()));
+}
+
+Ref<ProgramNode> Tiling::program_graph_if_renderable(const LXRect& tile, std::string& refusal) {
   const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "make_program_graph_if_renderable", 2);
   const double width = tile.width * static_cast<double>(request_.swizzle.xmul);
   if (std::max(width, tile.height) > static_cast<double>(context_.max_output_image_size())) {
     refusal = bwFormat("destination %dx%d too big", static_cast<int64_t>(width), static_cast<int64_t>(tile.height));
     return nullptr;
   }
-  NodeToNodeMap map;
-  const Ref<Node> root = [&] {
-    const SignpostTimer inner(vl_signpost_log_render(), context_.index(), 0, "make_program_graph", 35);
-    return graph_.node->program_graph(context_, map, true);
-  }();
-  const Ref<ProgramNode> program(object_cast<ProgramNode>(root.get()));
+  Ref<ProgramNode> program = program_graph();
   if (!program) {
     refusal = "it has no program";
     return nullptr;
   }
   const uint64_t load = record_regions(*program, tile);
-  if (!fits(tile, load)) {
+  if (!fits(*program, tile, load)) {
     refusal = bwFormat("memory requirement of %llu too big", load);
     return nullptr;
   }
-  create_programs(*program);
   return program;
 }
 
-void Tiling::render(const Ref<ProgramNode>& program, const LXRect& tile) {
+void Tiling::render(Ref<ProgramNode> program, const LXRect& tile) {
   const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "render_tile", 3);
+  context_.currentTileRect = tile;
   context_.tileCounter++;
+  if (!program) {
+    program = program_graph();
+    record_regions(*program, tile);
+  }
+  create_programs(*program);
   print_program_graph(context_, program.get(), request_, tile);
   Ref<TileTask> rendered;
   try {
-    rendered = render_tile(context_, program, tile, tile == task_.rect ? nullptr : &whole_);
+    rendered = render_tile(context_, program, tile, shared_);
   } catch (const SourceFailure& failure) {
     return task_.raise(bwFormat("Render failed because %s.", failure.what()));
   }
@@ -145,19 +164,31 @@ void Tiling::render(const Ref<ProgramNode>& program, const LXRect& tile) {
   if (const std::string error = rendered->taskError(); !error.empty()) task_.raise(error);
 }
 
-void Tiling::cover(const LXRect& tile) {
+void Tiling::cut(const LXRect& tile) {
   if (!task_.error().empty() || eatsSources_) return;
   if (context_.abortflag()) return task_.raise("Render aborted");
   context_.currentTileRect = tile;
   std::string refusal;
-  if (const Ref<ProgramNode> program = program_graph(tile, refusal)) {
-    const bool first = !std::exchange(began_, true);
-    eatsSources_ = first && eats_sources(context_, *program, request_.memory, tile != task_.rect);
-    return eatsSources_ ? void() : render(program, tile);
+  if (Ref<ProgramNode> program = program_graph_if_renderable(tile, refusal)) {
+    if (tiles_.empty()) eatsSources_ = eats_sources(context_, *program, request_.memory, tile != task_.rect);
+    tiles_.push_back(tile);
+    if (tile == task_.rect)
+      onlyProgram_ = std::move(program);
+    else
+      shared_.expect(*program);
+    return;
   }
   if (std::max(tile.width, tile.height) < tile_policy::kSmallestSide)
     return task_.raise(bwFormat("Failed to render part of the image because %s", refusal));
-  for (const LXRect& half : tile_policy::halves(tile)) cover(half);
+  for (const LXRect& half : tile_policy::halves(tile)) cut(half);
+}
+
+void Tiling::render() {
+  for (const LXRect& tile : tiles_) {
+    if (!task_.error().empty()) return;
+    if (context_.abortflag()) return task_.raise("Render aborted");
+    render(std::move(onlyProgram_), tile);
+  }
 }
 
 void log_missing_pixels(const RenderTask& task) {
@@ -186,8 +217,9 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
 
   const auto task = make<RenderTask>(request.name, context, graph.node, rect, request.format, request.destination);
   Tiling tiling(*context, graph, request, *task);
-  tiling.cover(rect);
+  tiling.cut(rect);
   if (tiling.eatsSources()) return nullptr;
+  tiling.render();
   context->texture_manager().purge_intermediates(0);
   if (!task->error().empty() && !context->abortflag()) log_missing_pixels(*task);
   if (!request.isPart) dump_program_graph_post(*task);

@@ -6,6 +6,7 @@
 #include "Quarn/Stitching.h"
 #include "core/log.h"
 #include "kernel/argument-bytes.h"
+#include "kernel/processor-form.h"
 #include "software/bitmap-sampler.h"
 #include "software/kernel-runtime.h"
 
@@ -125,9 +126,7 @@ uint32_t quarn_format_for_sampling(PixelFormat f) {
 std::unique_ptr<const CompiledKernel> CompiledKernel::make(const Kernel& kernel, const Ref<QRNFunction>& function) {
   const KernelReturnType returns = kernel.returnType();
   const bool group = kernel.outputSize() == ISize{2, 2};
-  if (!function || (group ? kernel.num_sample_arguments() > 0 || returns == KernelReturnType::Float2
-                          : returns == KernelReturnType::None || kernel.outputSize() != ISize{1, 1}))
-    return nullptr;
+  if (!function || !fits_processor(kernel)) return nullptr;
   std::unique_ptr<CompiledKernel> made(new CompiledKernel);
   Calls calls;
   const auto pixel = calls.add(rowFunction("place"), {Calls::buffer(kPlace), Calls::kThread});

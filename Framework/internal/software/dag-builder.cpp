@@ -1,6 +1,8 @@
 // From the nodes of a program to the functions that compute it.
 #include <map>
 
+#include "Work/ForEach.h"
+#include "Work/Limits.h"
 #include "core/log.h"
 #include "core/timer.h"
 #include "device/context.h"
@@ -143,6 +145,9 @@ Input DAGHelper::sampler(const Ref<TextureSampler>& texture) {
 }  // namespace
 
 Ref<MainProgram> create_sw_dag(const ProgramRequest& request, Context& context, ObjectArray& arguments) {
+  // Clients' kernels are compiled when somebody asks for them.
+  const std::vector<const Kernel*> kernels = request.program.clients_kernels();
+  work::forEach(kernels.size(), work::processorCount(), [&](size_t i) { kernels[i]->software(); });
   DAGHelper helper(request, context, arguments);
   if (!helper.build()) return nullptr;
   return make<SoftwareDAG>(request.name, std::move(helper.types), std::move(helper.dag));

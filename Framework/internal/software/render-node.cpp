@@ -7,6 +7,7 @@
 #include "graph/nodes/sources/lx-node.h"
 #include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
+#include "render/source-surface.h"
 #include "render/texture-manager.h"
 #include "render/tile-renderer.h"
 #include "software/compiled-kernel.h"
@@ -136,7 +137,8 @@ Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSamp
     sampler = make<BitmapSampler>(image->lxImageForROI(region), Sampling{.nearest = nearest});
   } else if (auto* leaf = dynamic_cast<LeafNode*>(node)) {
     Tileable::Stats stats;
-    if (SurfaceUse use = leaf->surfaceForROI(context_, region, stats)) sampler = over(std::move(use), chroma, nearest);
+    if (SurfaceUse use = surface_of_source(context_, *leaf, region, stats))
+      sampler = over(std::move(use), chroma, nearest);
     if (task_) {
       task_->incrementFillTimeForNode(*leaf, stats.seconds);
       task_->incrementFillPixelsForNode(*leaf, stats.pixels);
@@ -162,7 +164,7 @@ Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSamp
 std::string SWContext::render_node(ProgramNode& program, const LXRect& tile, const LXRect& place,
                                    const BitmapSampler& destination, TileTask* task) {
   const auto* dag = object_cast<SoftwareDAG>(program.mainProgram().program);
-  if (!dag) return "a kernel can't run on the processor";
+  if (!dag) return refusal_of_kernels(program, "on the processor");
   if (!destination.pixels) return "the destination has no pixels";
 
   Inputs inputs(*this, program, tile, place, task);

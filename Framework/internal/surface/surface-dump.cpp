@@ -38,10 +38,6 @@ bool WriteLXImageToFile(const Ref<LXImage>& image, const std::string& path) {
   return VL::writePrivately(LXImageDestinationFinalize(file)->text(), path);
 }
 
-bool SurfaceWriteToFile(const Ref<Plexa>& surface, const Ref<LXColorSpace>& space, const std::string& path) {
-  return WriteLXImageToFile(SurfaceCreateLXImage(surface, space), path);
-}
-
 bool SurfaceCroppedWriteToFile(const Ref<Plexa>& surface, const Ref<LXColorSpace>& space, const std::string& path,
                                double width, double height) {
   const auto image = SurfaceCreateLXImage(surface, space);

@@ -3,9 +3,8 @@
 #include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
 
-// As an image file: JPEG or PNG when the path says so, else TIFF. No space: the surface's own.
-bool SurfaceWriteToFile(const Ref<Plexa>&, const Ref<LXColorSpace>&, const std::string& path);
-// Its first rows and pixels.
+// Its first rows and pixels as an image file: JPEG or PNG when the path says so, else TIFF. No space: the surface's
+// own.
 bool SurfaceCroppedWriteToFile(const Ref<Plexa>&, const Ref<LXColorSpace>&, const std::string& path, double width,
                                double height);
 bool WriteLXImageToFile(const Ref<LXImage>&, const std::string& path);

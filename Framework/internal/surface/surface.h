@@ -14,7 +14,7 @@ struct plexa_properties_t {
 // size and for formats that can't be allocated.
 Ref<Plexa> CreateSurface(uint64_t width, uint64_t height, uint64_t rowAlignment, uint32_t code, bool clear);
 Ref<Plexa> CreateCachedSurface(uint64_t width, uint64_t height, uint64_t rowAlignment, uint32_t code, bool clear,
-                               plexa_properties_t, const Ref<Plexa>& spent = nullptr);  // as PlexaCreate takes it
+                               plexa_properties_t, const Ref<Plexa>& spent = nullptr);  // its memory will do
 // A surface over memory that the caller keeps alive. Nil for formats in planes and for rows too short.
 Ref<Plexa> CreateSurfaceWrapped(uint64_t width, uint64_t height, uint32_t code, uint64_t rowBytes, void* base);
 

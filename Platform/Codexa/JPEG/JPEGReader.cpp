@@ -75,7 +75,7 @@ class Decoder {
   bool hasGuessed() const { return guessed_; }
 
  private:
-  static constexpr int kMostScans = 500;
+  static constexpr int kMostScans = 100;  // programs write ten or so
 
   bool readRows(uint8_t* first, size_t rowBytes, size_t count) {
     if (setjmp(jump_)) return false;

@@ -5,8 +5,10 @@
 
 #include <array>
 #include <cmath>
+#include <memory>
 #include <new>
 #include <numeric>
+#include <utility>
 
 #include "Codexa/PNG/DeflateCodes.h"
 #include "Codexa/PNG/DeflateMatches.h"

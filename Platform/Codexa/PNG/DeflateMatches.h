@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstring>
 #include <span>
+#include <utility>
 #include <vector>
 
 // How hard to look. Of photographs, whose bytes are mostly noise, only long matches are worth their bits.

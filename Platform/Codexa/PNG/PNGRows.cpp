@@ -145,14 +145,15 @@ bool LXDecodePNGRows(std::span<const std::span<const uint8_t>> chunks, const LXD
   Unfilter unfilter(pixels);
   const size_t size = unfilter.filteredSize(), height = pixels.height();
   const size_t rows = std::clamp<size_t>(kBandBytes / size, 1, height);
-  std::vector<uint8_t> coming(rows * size + kSlack), ready(coming.size());
-  bool inflated = inflater.read(coming.data(), rows * size, rows == height), unfiltered = true;
+  const auto band = [&] { return std::make_unique_for_overwrite<uint8_t[]>(rows * size + kSlack); };
+  auto coming = band(), ready = rows < height ? band() : nullptr;
+  bool inflated = inflater.read(coming.get(), rows * size, rows == height), unfiltered = true;
   for (size_t top = 0; top < height && inflated && unfiltered; top += rows) {
     coming.swap(ready);
     const size_t end = std::min(top + rows, height), nextEnd = std::min(end + rows, height);
     work::forEach(end < height ? 2 : 1, work::processorCount(), [&](size_t task) {
       if (task == 0 && end < height)
-        inflated = inflater.read(coming.data(), (nextEnd - end) * size, nextEnd == height);
+        inflated = inflater.read(coming.get(), (nextEnd - end) * size, nextEnd == height);
       else
         for (size_t y = top; y < end && unfiltered; y++) unfiltered = unfilter.add(&ready[(y - top) * size], y);
     });

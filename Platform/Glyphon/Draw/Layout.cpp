@@ -51,8 +51,13 @@ static const PangoFontDescription* fontNamed(const std::string& name) {
   FontDescription& font = known[name];
   if (!font && name.find(' ') == name.npos) font = installedFont(name);
   if (!font) {
-    std::string words = name;
-    std::ranges::replace(words, '-', ' ');
+    std::string words;
+    bool inStyle = false;
+    for (const char c : name) {
+      if (inStyle && g_ascii_isupper(c)) words += ' ';
+      inStyle |= c == '-';
+      words += c == '-' ? ' ' : c;
+    }
     font.reset(pango_font_description_from_string(words.c_str()));
   }
   return font.get();

@@ -18,6 +18,7 @@ inline constexpr float kBankStepsToOne = 16384, kBankRim = 32768;
 // What the pixels of a texture mean, beyond what its format says.
 struct QuarnBankCoding {
   bool opaque = false;         // of a source: alpha is 1, whatever is stored
+  bool gray = false;           // of a texture with one channel: it is that of all colours, and a source is opaque
   bool clampsToAlpha = false;  // of a destination: no colour exceeds it
   bool curved = false;         // the colours, divided by alpha, have the sRGB curve
 };

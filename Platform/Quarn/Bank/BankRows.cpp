@@ -95,7 +95,10 @@ template class Rows<float>;
 template class Rows<uint8_t>;
 
 bool comparesBytes(const Source& s, const Destination& d) {
-  return !s.making && isBytes(s.texture) && isBytes(d.texture) &&
+  const auto areBytes = [](const qrn_texture& t, QuarnBankCoding coding) {
+    return coding.gray ? t.format == QRNPixelFormatR8Unorm : isBytes(t);
+  };
+  return !s.making && areBytes(s.texture, s.coding) && areBytes(d.texture, d.coding) &&
          hasCurve(s.texture, s.coding) == hasCurve(d.texture, d.coding);
 }
 

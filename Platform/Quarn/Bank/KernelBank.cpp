@@ -32,7 +32,7 @@ static std::shared_ptr<Storage> moveToCopy(qrn_texture& t) {
 Source QKBKernel::sourceFor(const QRNTexture& texture) const {
   return {partOf(texture.image()->layout, sourceClip_),
           edgeMode_,
-          {.opaque = sourceIsOpaque_, .curved = sourceHasCurve_},
+          {.opaque = sourceIsOpaque_, .gray = sourceIsGray_, .curved = sourceHasCurve_},
           static_cast<int64_t>(sourceClip_.origin.x),
           static_cast<int64_t>(sourceClip_.origin.y)};
 }
@@ -57,7 +57,7 @@ void QKBUnaryImageKernel::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& com
           {partOf(destination->image()->layout, clip_),
            offset_.x - origin_.x,
            offset_.y - origin_.y,
-           {.clampsToAlpha = clampsToAlpha_, .curved = destinationHasCurve_}}};
+           {.gray = destinationIsGray_, .clampsToAlpha = clampsToAlpha_, .curved = destinationHasCurve_}}};
   if (!job.destination.texture.width || !job.destination.texture.height) return;
   commands->addHostCommand([job, f = std::move(f), held = std::pair(source, destination)] {
     // What still reads the pixels around must not find new ones there.

@@ -10,11 +10,12 @@
 using namespace quarn;
 
 BW_CLASS_IMPLEMENT(QKBImageIntegral, QKBUnaryImageKernel)
-BW_CLASS_IMPLEMENT(QKBImageStatisticsMean, QKBUnaryImageKernel)
-BW_CLASS_IMPLEMENT(QKBImageStatisticsMinAndMax, QKBUnaryImageKernel)
-BW_CLASS_IMPLEMENT(QKBImageStatisticsMoments, QKBUnaryImageKernel)
-BW_CLASS_IMPLEMENT(QKBImageStatisticsColumnMeans, QKBUnaryImageKernel)
-BW_CLASS_IMPLEMENT(QKBImageStatisticsRowMeans, QKBUnaryImageKernel)
+BW_CLASS_IMPLEMENT(QKBImageStatistics, QKBUnaryImageKernel)
+BW_CLASS_IMPLEMENT(QKBImageStatisticsMean, QKBImageStatistics)
+BW_CLASS_IMPLEMENT(QKBImageStatisticsMinAndMax, QKBImageStatistics)
+BW_CLASS_IMPLEMENT(QKBImageStatisticsMoments, QKBImageStatistics)
+BW_CLASS_IMPLEMENT(QKBImageStatisticsColumnMeans, QKBImageStatistics)
+BW_CLASS_IMPLEMENT(QKBImageStatisticsRowMeans, QKBImageStatistics)
 BW_CLASS_IMPLEMENT(QKBImageHistogram, QKBKernel)
 
 namespace {
@@ -144,16 +145,30 @@ void countBytes(const Source& s, const Band& band, const BytePlaces& places, uin
       counts[places[byte][k]] += bytes.of(isBlueFirst(s.texture) && k % 2 == 0 ? 2 - k : k, byte);
 }
 
-void put(const Destination& d, uint32_t place, const float* color) {
-  if (place < d.texture.width) d.write(d.left + place, d.top, 1, color);
+using Part = QKBImageStatistics::Part;
+double widthOfAll(const Part& p, const qrn_texture& t) { return p.width > 0 ? p.width : t.width; }
+double heightOfAll(const Part& p, const qrn_texture& t) { return p.height > 0 ? p.height : t.height; }
+
+// Writes pixels from that place on; the first part of a picture finds nothing there that counts.
+void put(const Destination& d, double place, uint32_t count, const float* pixels, bool isFirst,
+         QuarnBankJoin join = QuarnBankJoin::Sum) {
+  if (place >= d.texture.width) return;
+  const auto x = static_cast<uint32_t>(place);
+  count = std::min(count, d.texture.width - x);
+  const Rows rows(count, 2);
+  std::copy_n(pixels, size_t{4} * count, rows[0]);
+  if (!isFirst) {
+    bankFunctions().load(d.texture, x, 0, count, {}, rows[1]);
+    bankFunctions().join(join, rows[0], rows[1], count, rows[0]);
+  }
+  d.write(d.left + x, d.top, count, rows[0]);
 }
 
-// Each of the sums is of so many pixels.
-void putMeans(const Destination& d, const std::vector<double>& sums, uint32_t pixels) {
-  const uint32_t count = std::min(d.texture.width, static_cast<uint32_t>(sums.size() / 4));
-  const Rows means(count, 1);
-  for (size_t i = 0; i < size_t{4} * count; i++) means[0][i] = static_cast<float>(sums[i] / std::max(pixels, 1u));
-  d.write(d.left, d.top, count, means[0]);
+// Each of the sums is of so many pixels, those of other parts included.
+void putMeans(const Destination& d, double place, const std::vector<double>& sums, double pixels, bool isFirst) {
+  std::vector<float> means(sums.size());
+  for (size_t i = 0; i < sums.size(); i++) means[i] = static_cast<float>(sums[i] / std::max(pixels, 1.0));
+  put(d, place, static_cast<uint32_t>(means.size() / 4), means.data(), isFirst);
 }
 
 }  // namespace
@@ -162,17 +177,14 @@ Ref<QKBImageStatisticsMean> QKBImageStatisticsMean::withDevice(const Ref<QRNDevi
   return device ? make<QKBImageStatisticsMean>() : nullptr;
 }
 QKBUnaryImageKernel::Work QKBImageStatisticsMean::work() const {
-  return [](const Job& j) {
+  return [part = part_](const Job& j) {
     const qrn_texture& t = j.source.texture;
     std::vector<Sums> bands(bandCount(t));
     eachBand(t, [&](const Band& band) { bands[band.index] = sumOf(j.source, band); });
-    float mean[4] = {};
-    for (int k = 0; k < 4 && t.width && t.height; k++) {
-      double sum = 0;
-      for (const Sums& band : bands) sum += band[k];
-      mean[k] = static_cast<float>(sum / t.width / t.height);
-    }
-    put(j.destination, 0, mean);
+    std::vector<double> sums(4);
+    for (const Sums& band : bands)
+      for (size_t k = 0; k < 4; k++) sums[k] += band[k];
+    putMeans(j.destination, 0, sums, widthOfAll(part, t) * heightOfAll(part, t), part.x + part.y == 0);
   };
 }
 
@@ -180,7 +192,7 @@ Ref<QKBImageStatisticsMinAndMax> QKBImageStatisticsMinAndMax::withDevice(const R
   return device ? make<QKBImageStatisticsMinAndMax>() : nullptr;
 }
 QKBUnaryImageKernel::Work QKBImageStatisticsMinAndMax::work() const {
-  return [](const Job& j) {
+  return [isFirst = part_.x + part_.y == 0](const Job& j) {
     constexpr float kEnd = std::numeric_limits<float>::infinity();
     struct Extremes {
       float least[4] = {kEnd, kEnd, kEnd, kEnd}, most[4] = {-kEnd, -kEnd, -kEnd, -kEnd};
@@ -194,8 +206,8 @@ QKBUnaryImageKernel::Work QKBImageStatisticsMinAndMax::work() const {
     for (const Extremes& e : bands)
       for (int k = 0; k < 4; k++)
         all.least[k] = std::min(all.least[k], e.least[k]), all.most[k] = std::max(all.most[k], e.most[k]);
-    put(j.destination, 0, all.least);
-    put(j.destination, 1, all.most);
+    put(j.destination, 0, 1, all.least, isFirst, QuarnBankJoin::Minimum);
+    put(j.destination, 1, 1, all.most, isFirst, QuarnBankJoin::Maximum);
   };
 }
 
@@ -206,7 +218,7 @@ Ref<QKBImageStatisticsMoments> QKBImageStatisticsMoments::withDevice(const Ref<Q
   return k;
 }
 QKBUnaryImageKernel::Work QKBImageStatisticsMoments::work() const {
-  return [fromLast = yFromLastRow_](const Job& j) {
+  return [fromLast = yFromLastRow_, part = part_](const Job& j) {
     const qrn_texture& t = j.source.texture;
     struct Moments {
       double x = 0, y = 0, weight = 0;
@@ -215,19 +227,19 @@ QKBUnaryImageKernel::Work QKBImageStatisticsMoments::work() const {
     eachBand(t, [&](const Band& band) {
       Moments m;
       const auto columns = [&](uint32_t first, const float* sums, uint32_t count) {
-        for (uint32_t i = 0; i < count; i++) m.x += (first + i + 0.5) * sums[4 * i], m.weight += sums[4 * i];
+        for (uint32_t i = 0; i < count; i++) m.x += (part.x + first + i + 0.5) * sums[4 * i], m.weight += sums[4 * i];
       };
       sumColumns(j.source, band, columns, [&](uint32_t y, const float* pixels, uint32_t count) {
         Sums row{};
         bankFunctions().sum(pixels, count, row.data());
-        m.y += (fromLast ? t.height - 0.5 - y : y + 0.5) * row[0];
+        m.y += (part.y + (fromLast ? t.height - 0.5 - y : y + 0.5)) * row[0];
       });
       bands[band.index] = m;
     });
     for (const Moments& m : bands) all.x += m.x, all.y += m.y, all.weight += m.weight;
-    const auto mean = [&](double sum) { return bands.empty() ? 0 : static_cast<float>(sum / t.width / t.height); };
-    const float means[4] = {mean(all.x / t.width), mean(all.y / t.height), mean(all.weight), mean(all.weight)};
-    put(j.destination, 0, means);
+    const double width = widthOfAll(part, t), height = heightOfAll(part, t);
+    putMeans(j.destination, 0, {all.x / width, all.y / height, all.weight, all.weight}, width * height,
+             part.x + part.y == 0);
   };
 }
 
@@ -235,7 +247,7 @@ Ref<QKBImageStatisticsColumnMeans> QKBImageStatisticsColumnMeans::withDevice(con
   return device ? make<QKBImageStatisticsColumnMeans>() : nullptr;
 }
 QKBUnaryImageKernel::Work QKBImageStatisticsColumnMeans::work() const {
-  return [](const Job& j) {
+  return [part = part_](const Job& j) {
     const qrn_texture& t = j.source.texture;
     const Rows bands(t.width, static_cast<uint32_t>(bandCount(t)));
     eachBand(t, [&](const Band& band) {
@@ -247,7 +259,7 @@ QKBUnaryImageKernel::Work QKBImageStatisticsColumnMeans::work() const {
     std::vector<double> sums(size_t{4} * t.width);
     for (size_t band = 0; band < bandCount(t); band++)
       for (size_t i = 0; i < sums.size(); i++) sums[i] += bands[band][i];
-    putMeans(j.destination, sums, t.height);
+    putMeans(j.destination, part.x, sums, heightOfAll(part, t), part.y == 0);
   };
 }
 
@@ -259,14 +271,14 @@ Ref<QKBImageStatisticsRowMeans> QKBImageStatisticsRowMeans::withDevice(const Ref
   return k;
 }
 QKBUnaryImageKernel::Work QKBImageStatisticsRowMeans::work() const {
-  return [reversed = lastRowFirst_](const Job& j) {
+  return [reversed = lastRowFirst_, part = part_](const Job& j) {
     const qrn_texture& t = j.source.texture;
     std::vector<double> sums(size_t{4} * t.height);
     eachBand(t, [&](const Band& band) {
       for (uint32_t y = band.top; y < band.bottom; y++)
         std::ranges::copy(sumOf(j.source, {0, y, y + 1}), &sums[size_t{4} * (reversed ? t.height - 1 - y : y)]);
     });
-    putMeans(j.destination, sums, t.width);
+    putMeans(j.destination, part.y, sums, widthOfAll(part, t), part.x == 0);
   };
 }
 

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "Velorin/VLColorKernel.h"
+#include "Velorin/VLDepthBlurEffect.h"
+#include "Velorin/VLDualRedEyeRepairSession.h"
 #include "core/settings.h"
 #include "support/folder.h"
 #include "support/log-capture.h"
@@ -15,6 +17,9 @@ namespace fs = std::filesystem;
 TEST(Archives, DISABLED_Client) {
   if (const char* archive = std::getenv("TEST_ARCHIVE"))
     std::printf("loaded: %d\n", VLContext::loadArchiveWithURL(BWURL::fileURLWithPath(archive)));
+  if (const char* name = std::getenv("TEST_ARCHIVE_NAME"))
+    std::printf("loaded: %d\n",
+                VLContext::loadArchiveWithName(name, BWURL::fileURLWithPath(fs::current_path().string())));
   auto image = floatPixels(8, 8, [](size_t, size_t) { return RGBA{0.125, 0.25, 0.5, 1}; })
                    .image({{kVLImageColorSpace, VLContext::defaultWorkingColorSpace()}})
                    ->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 1}});
@@ -33,7 +38,8 @@ struct Installation : TestFolder {
     fs::create_hard_link(self, path / "client", otherDisk);
     if (otherDisk) fs::copy_file(self, path / "client");
     for (const auto& file : fs::directory_iterator(self.parent_path() / "../lib"))
-      fs::create_symlink(file.path(), path / file.path().filename());
+      if (file.path().filename() != "common_archive_bin.quarnlib")  // the tests see what happens without
+        fs::create_symlink(file.path(), path / file.path().filename());
   }
   void damage(const std::string& name) const {
     std::ostringstream bytes;
@@ -76,6 +82,38 @@ TEST(Archives, ASecondStartCompilesNothing) {
   EXPECT_FALSE(startsWithoutCompiling(product));
   ASSERT_TRUE(product.start(kHarvest + " VL_BIN_ARCHIVE_SERIALIZATION_DELAY=100000").rendered);  // written at the end
   EXPECT_TRUE(startsWithoutCompiling(product));
+}
+
+// With the programs' functions beside their code, clients' kernels need no compiler at all.
+TEST(Archives, OneOfFunctionsAndCodeStandsForTheCompiler) {
+  const Installation product;
+  const std::string kernel = " TEST_KERNEL=1";
+  ASSERT_TRUE(product.start(kHarvest + kernel).rendered);
+  fs::rename(product / kArchive, product / "mine_bin.quarnlib");
+  ASSERT_TRUE(product.start("VL_HARVEST_BIN_ARCHIVE=2" + kernel).rendered);
+  const std::string quarnc = fs::read_symlink("/proc/self/exe").parent_path() / "quarnc";
+  ASSERT_EQ(
+      std::system(
+          ("cd '" + product.path.string() + "' && '" + quarnc + "' -o mine.quarnlib harvest/vl_*.quarnlib").c_str()),
+      0);
+  for (const char* module : {"quarn-frontend.so", "quarn-compiler.so"}) {
+    fs::remove(product / module);
+    std::ofstream(product / module).put(0);
+  }
+  EXPECT_FALSE(product.start(kernel).rendered);
+  const auto run = product.start("TEST_ARCHIVE_NAME=mine" + kernel);
+  EXPECT_TRUE(run.rendered && run.has("loaded: 1")) << run.log;
+}
+
+// The build makes those that clients ask for by name.
+TEST(Archives, ComeWithTheProduct) {
+#if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)
+  for (const char* name : {kVLRedEyeRepairBinaryArchive, kVLPortraitFilterV2ProxySizeBinaryArchive,
+                           kVLPortraitFilterV2FullSizeBinaryArchive, kVLDAVadirovaBinaryArchive}) {
+    EXPECT_TRUE(VLContext::loadArchive(name)) << name;
+    VLContext::purgeArchive(name);
+  }
+#endif
 }
 
 TEST(Archives, ADamagedOneIsReportedAndRebuilt) {

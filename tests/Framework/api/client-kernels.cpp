@@ -18,6 +18,7 @@
 #include "support/folder.h"
 #include "support/kernel-language.h"
 #include "support/log-capture.h"
+#include "support/pixels.h"
 #include "support/renderings.h"
 
 namespace {
@@ -124,6 +125,60 @@ TEST(ClientKernels, MayUseAllOfTheLanguage) {
           c.text, 1e-6f);
       EXPECT_FALSE(log.has("compile:")) << log.text();
     }
+  }
+}
+
+// One that the processor can't run goes to the device, unless the client wants the processor alone.
+TEST(ClientKernels, ThatWriteTheirPixelsRunOnTheDevice) {
+  const auto writer = VLKernel::kernelWithString(
+      "kernel void half_(sampler s) {\n"
+      "  writeImage(sample(s, samplerCoord(s)) * 0.5, writeCoord());\n}");
+  Ref<BWError> error;
+  const auto compiled = VLKernel::kernelsWithQuarnString(
+      "[[stitchable]] void put(velorin::sampler s, velorin::priv::destination d) {\n"
+      "  d.write(s.sample(s.coord()) * 0.5, d.gid());\n}",
+      &error);
+  ASSERT_EQ(compiled.size(), 1u) << error->localizedDescription();
+  const auto software = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}});
+  for (const auto& [kernel, name] : {std::pair{writer, "half_"}, {compiled[0], "put"}}) {
+    SCOPED_TRACE(name);
+    const auto image = apply(kernel, source(), {});
+    for (const auto& context : {VLContext::context(), software}) {
+      Pixels p(kWidth, kHeight, kVLFormatRGBAf);
+      const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), p.width, p.height, p.rowBytes, p.format);
+      to->setColorSpace(nullptr);
+      EXPECT_TRUE(context->startTaskToRender(image, to, &error)->waitUntilCompleted()) << error->localizedDescription();
+      EXPECT_GT(p.at<float>(140, 5)[0], 0.2f);
+    }
+    const auto alone = make<VL::SWContext>([] {
+      VL::ContextOptions o = plain();
+      o.cpuOnly = true;
+      return o;
+    }());
+    Pixels p(kWidth, kHeight, kVLFormatRGBAf);
+    EXPECT_FALSE(VLContext::_withInternalRepresentation(alone, "test")
+                     ->startTaskToRender(
+                         image,
+                         VLRenderDestination::withBitmapData(p.bytes.data(), p.width, p.height, p.rowBytes, p.format),
+                         &error));
+    EXPECT_NE(error->localizedDescription().find(name), std::string::npos) << error->localizedDescription();
+  }
+  EXPECT_FALSE(VLKernel::kernelWithString("kernel void idle(__sample s) {}"));
+}
+
+// However its functions are called in the program.
+TEST(ClientKernels, ReadOneImageInBothPrecisions) {
+  const auto kernel = VLColorKernel::kernelWithString("kernel vec4 f(__hsample a, __sample b) { return a + b; }");
+  const auto given = source();
+  for (const char* dag : {"1", "0"}) {
+    const VL::SettingOverride form("VL_ENABLE_QUARN_DAG", dag);
+    expectEverywhere(
+        kernel->applyWithExtent(kAll, {given, given}), [](int x, int y) { return colorAt(x, y) * 2; }, dag);
+    const auto one = VLColorKernel::kernelWithString("kernel vec4 g(__hsample a) { return a * 0.5; }");
+    expectEverywhere(
+        VLColorKernel::kernelWithString("kernel vec4 h(__sample a, __sample b) { return a + b; }")
+            ->applyWithExtent(kAll, {one->applyWithExtent(kAll, {given}), given}),
+        [](int x, int y) { return colorAt(x, y) * 1.5f; }, dag);
   }
 }
 

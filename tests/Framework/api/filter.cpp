@@ -106,7 +106,8 @@ TEST(Filter, CopiesAreApart) {
   f->setValue(5, kVLInputVersionKey);
   const auto copy = as<VLFilter>(f->copy());
   EXPECT_EQ(copy->hash(), f->hash());
-  copy->setValue(8, "inputRadius");
+  copy->setValue(7.5, "inputRadius");
+  EXPECT_NE(copy->hash(), f->hash());
   EXPECT_EQ(f->valueForKey("inputRadius")->intValue(), 7);
   EXPECT_EQ(copy->name(), "mine");
   EXPECT_FALSE(copy->isEnabled());
@@ -114,6 +115,21 @@ TEST(Filter, CopiesAreApart) {
   EXPECT_EQ(copy->compatibilityVersion(), 5);
   f->setName("");
   EXPECT_EQ(f->name(), "Centered");
+}
+
+struct Unmakeable final : VLFilter {
+  VL_FILTER(Unmakeable, VLFilter)
+  explicit Unmakeable(int) {}
+  VL_INPUT(BWNumber, inputAmount);
+  Ref<VLImage> output() override { return nullptr; }
+};
+
+TEST(Filter, WithoutADefaultConstructorSaysWhyItHasNoInputs) {
+  const LogCapture log;
+  const auto filter = make<Unmakeable>(1);
+  EXPECT_TRUE(filter->inputKeys().empty());
+  EXPECT_TRUE(log.has("Give it a default constructor."));
+  EXPECT_FALSE(filter->copy());
 }
 
 TEST(Filter, VersionsAreStoredWithTheDefaults) {

@@ -108,7 +108,7 @@ TEST(ContextChoice, LeavesToTheShadowWhatItDoesBetter) {
     size_t width, height;
     bool onDevice;
   } cases[] = {{2, 512, 512, false}, {2, 600, 600, true}, {true, 600, 600, false},
-               {2, 40000, 8, false}, {false, 8, 8, true}, {false, 40000, 2, false}};
+               {2, 40000, 20, true}, {false, 8, 8, true}, {false, 40000, 2, true}};
   for (const auto& c : cases) {
     Pixels p(c.width, c.height, kVLFormatRGBA8);
     p.render(exactContext({{kVLContextUseSoftwareRenderer, c.software}}), telling);

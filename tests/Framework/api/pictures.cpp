@@ -172,6 +172,68 @@ TEST(Pictures, TurnAndScaleAcrossTiles) {
   }
 }
 
+// No texture holds them: they are read and written in parts.
+TEST(Pictures, WiderAndTallerThanAnySurface) {
+  const auto valueAt = [](size_t x, size_t y) { return static_cast<uint8_t>(x * 7 + x / 256 + y * 31 + y / 256); };
+  for (const auto [width, height] : {std::pair{32769, 3}, {32770, 2}, {3, 32769}, {70001, 2}, {2, 40000}}) {
+    SCOPED_TRACE(std::to_string(width) + " x " + std::to_string(height));
+    Pixels source(width, height, kVLFormatRGBA8), p = source;
+    for (size_t y = 0; y < source.height; ++y)
+      for (size_t x = 0; x < source.width; ++x)
+        for (size_t k = 0; k < 4; ++k) source.row<uint8_t>(y)[4 * x + k] = k == 3 ? 255 : valueAt(x, y + k);
+    const auto image = source.image({{kVLImageColorSpace, asTheyAre}});
+    // As it is, and as the mean of each pixel and the next to its right.
+    const double weights[] = {0, 0, 0, 0, 0.5, 0.5, 0, 0, 0};
+    const auto mixed = image->imageByClampingToExtent()->imageByApplyingFilter(
+        "VLConvolution3X3", {{"inputWeights", VLVector::vectorWithValues(weights, 9)}});
+    for (const auto& [shown, reach] : {std::pair{image, size_t{0}}, {mixed, size_t{1}}}) {
+      p.render(VLContext::context(), shown);
+      size_t wrong = 0;
+      for (size_t y = 0; y < p.height; ++y)
+        for (size_t x = reach; x + reach < p.width; ++x) {
+          const double next = valueAt(x + reach, y), last = valueAt(x - reach, y);
+          const double got = *p.at<uint8_t>(x, y), own = valueAt(x, y);
+          wrong += std::min(std::fabs(got - (own + next) / 2), std::fabs(got - (own + last) / 2)) > 1;
+        }
+      EXPECT_EQ(wrong, 0u);
+    }
+  }
+}
+
+// A sheet is rendered in parts that show few of its pictures.
+TEST(Pictures, OnASheetHideAndShowEachOther) {
+  constexpr size_t kWide = 2100, kHigh = 1500;
+  struct Card {
+    LXRect place;
+    uint8_t red, alpha;
+  };
+  std::vector<Card> cards;
+  for (int i = 0; i < 60; ++i)
+    cards.push_back(
+        {{double(i * 577 % 1900), double(i * 331 % 1300), double(90 + i * 37 % 170), double(60 + i * 53 % 140)},
+         uint8_t(20 + 3 * i),
+         uint8_t(i % 3 ? 255 : 0)});
+  Ref<VLImage> sheet;
+  for (const Card& c : cards) {
+    const auto card = VLImage::withColorR(c.red / 255.0, 0, 0, c.alpha ? 1 : 0.5)->imageByCroppingToRect(c.place);
+    sheet = sheet ? card->imageByCompositingOverImage(sheet) : card;
+  }
+  Pixels p(kWide, kHigh, kVLFormatRGBA8);
+  const auto context = VLContext::contextWithOptions({{kVLContextWorkingColorSpace, asTheyAre}});
+  p.render(context, sheet);
+  for (size_t y = 0; y < kHigh; y += 3)
+    for (size_t x = 0; x < kWide; x += 7) {
+      double red = 0, alpha = 0;
+      for (const Card& c : cards)
+        if (LXRectContainsPoint(c.place, {double(x) + 0.5, double(kHigh - 1 - y) + 0.5})) {
+          const double own = c.alpha ? 1 : 0.5;
+          red = c.red / 255.0 * own + red * (1 - own), alpha = own + alpha * (1 - own);
+        }
+      ASSERT_NEAR(p.at<uint8_t>(x, y)[0], 255 * red, 2) << x << ", " << y;
+      ASSERT_NEAR(p.at<uint8_t>(x, y)[3], 255 * alpha, 2) << x << ", " << y;
+    }
+}
+
 TEST(Pictures, WithoutEndOrWithoutPixels) {
   const auto context = VLContext::context();
   const LXPoint far{-1e5, 1e5};

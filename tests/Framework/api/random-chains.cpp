@@ -43,7 +43,7 @@ struct Chain {
       words += bwFormat(".[%g %g %g %g]", r.x, r.y, r.width, r.height);
       return r;
     };
-    switch (dice.between(0, 11)) {
+    switch (dice.between(0, 13)) {
       case 0: return filter("VLGaussianBlur", "inputRadius", tenths(5, 60));
       case 1: return filter("VLUnsharpMask", "inputIntensity", tenths(5, 20));
       case 2: return filter("VLSharpenLuminance", "inputSharpness", tenths(2, 10));
@@ -54,7 +54,14 @@ struct Chain {
       case 7: return then("crop", image->imageByCroppingToRect(rect()));
       case 8: return then("clamp", image->imageByClampingToRect(rect()));
       case 9: return then(".store", image->imageByInsertingIntermediate());
-      case 10: return then(".over", image->imageByCompositingOverImage(VLImage::grayImage()));
+      case 10:
+      case 11: {
+        // Another picture, which ends elsewhere.
+        const auto other = VL::picture(kWidth / 2, kHeight, scene)->imageByApplyingTransform({1, 0, 0, 1, 40, -30});
+        const char* mode = dice.oneIn(2) ? "VLDifferenceBlendMode" : "VLScreenBlendMode";
+        return then(mode, image->imageByApplyingFilter(mode, {{kVLInputBackgroundImageKey, other}}));
+      }
+      case 12: return then(".over", image->imageByCompositingOverImage(VLImage::grayImage()));
       default: return then(".copy", copiedByProcessor(image));
     }
   }

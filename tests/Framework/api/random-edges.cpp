@@ -76,7 +76,7 @@ class Cook {
         const bool disc = std::hypot(px - width / 2.0, py - height / 2.0) < std::min(width, height) / 2.3;
         const bool own =
             s == Shape::Full || (s == Shape::Disc ? disc : LXRectContainsRect(kept, {px - 0.5, py - 0.5, 1, 1}));
-        const double slope = flat_ ? 0 : px;
+        const double slope = flat_ ? 0 : 20 * (x % 3) + px;  // steep enough to tell light from its codes
         return own ? RGBA{200 - slope, 120 + slope, 60, 255.0} : RGBA{10, 250, 5, s == Shape::Disc ? 0 : 255.0};
       };
       const auto image = stored(size_t(width), size_t(height), storage, s != Shape::Disc, color);
@@ -259,6 +259,27 @@ TEST_P(RandomEdges, LookTheSameInPieces) {
   }
 }
 
+// What is asked for may lie within both pictures or reach beyond one. Either way it is their blend that is resampled.
+TEST_P(RandomEdges, OfBlendsLookTheSameInPieces) {
+  for (uint32_t seed = 0; seed < recipes(GetParam(), 100); ++seed) {
+    Dice dice(seed);
+    const Recipe over = Cook(seed, false).recipe({}, 0), under = Cook(seed + 1000000, false).recipe({}, 0);
+    const char* mode = dice.oneIn(2) ? "VLSoftLightBlendMode" : "VLLinearDodgeBlendMode";
+    const auto blend = over.image->imageByApplyingFilter(mode, {{"inputBackgroundImage", under.image}});
+    const double scale = dice.between(60, 200) / 100.0, shift = dice.between(1, 99) / 100.0;
+    const auto image = blend->imageByApplyingTransform({scale, 0.1, -0.1, scale, shift, 0});
+    Cook cook(seed);
+    const LXRect rect = cook.region(image->extent());
+    const Pixels whole = shown(context, image, rect);
+    for (int n = 0; n < 4; ++n) {
+      const LXRect part = cook.part(rect);
+      expectSame(shown(context, image, part), whole, size_t(part.x - rect.x),
+                 size_t(LXRectGetMaxY(rect) - LXRectGetMaxY(part)), 1,
+                 bwFormat("seed %d: %s over %s, %s", seed, over.words, under.words, mode));
+    }
+  }
+}
+
 TEST_P(RandomEdges, LookTheSameFromEveryKindOfSource) {
   for (uint32_t seed = 0; seed < recipes(GetParam()); ++seed) {
     const Recipe usual = Cook(seed, false).recipe({}, 3);
@@ -267,7 +288,8 @@ TEST_P(RandomEdges, LookTheSameFromEveryKindOfSource) {
     const Pixels want = shown(context, usual.image, rect);
     for (int n = 0; n < 2; ++n) {
       const Recipe r = Cook(seed, false).recipe(cook.storage(), 3);
-      expectSame(shown(context, r.image, rect), want, 0, 0, 1, bwFormat("seed %d: %s", seed, r.words));
+      // Where colours are steep, what half floats round off shows as a second step.
+      expectSame(shown(context, r.image, rect), want, 0, 0, 2, bwFormat("seed %d: %s", seed, r.words));
     }
   }
 }
@@ -280,6 +302,21 @@ TEST(RandomEdgesOfBothRenderers, AreTheSame) {
     const LXRect rect = cook.region(r.image->extent());
     expectSame(shown(device, r.image, rect), shown(software, r.image, rect), 0, 0, 1,
                bwFormat("seed %d: %s", seed, r.words));
+  }
+}
+
+// Black and white columns, moved by half a pixel, beside a reader that takes their codes as they are.
+TEST_P(RandomEdges, MixLightThoughOthersReadItsCodes) {
+  for (const VLFormat format : {kVLFormatRGBX8, kVLFormatRGBA8}) {
+    Pixels stripes(8, 4, format);
+    for (size_t y = 0; y < 4; ++y)
+      for (size_t x = 0; x < 32; ++x) stripes.row<uint8_t>(y)[x] = x % 4 == 3 || x / 4 % 2 ? 255 : 0;
+    const auto image = stripes.image({{kVLImageColorSpace, sRGB()}});
+    const auto moved = image->imageByApplyingTransform({1, 0, 0, 1, 0.5, 0});
+    const auto codes =
+        image->imageByColorMatchingWorkingSpaceToColorSpace(sRGB())->imageByApplyingTransform({1, 0, 0, 1, 0, 4});
+    const Pixels both = shown(context, moved->imageByCompositingOverImage(codes), {0, 0, 8, 8});
+    for (size_t x = 1; x < 8; ++x) EXPECT_NEAR(both.at<uint8_t>(x, 6)[0], 188, 1) << x;
   }
 }
 

@@ -33,40 +33,43 @@ TEST_P(RenderGraphs, PicturesOfFewChannelsKeepTheirClearBorder) {
   EXPECT_NEAR(soft.at<float>(0, 0)[3], 0.37, 0.02);
 }
 
-TEST_P(RenderGraphs, MakeAWholeExtentOnceForAllTiles) {
+// Steps that can be made as a whole only, and one that its reader needs as a whole.
+TEST_P(RenderGraphs, MakeOnceWhatAllTilesReadAlike) {
   constexpr size_t kSide = 400;
   constexpr LXRect kExtent{0, 0, 64, 48};
-  int runs = 0;
-  const auto copy = [&](const Ref<VLImageProcessorInput>& input, const Ref<VLImageProcessorOutput>& output) {
-    ++runs;
-    for (size_t y = 0; y < 48; ++y)
-      std::memcpy(static_cast<char*>(output->baseAddress()) + y * output->bytesPerRow(),
-                  static_cast<const char*>(input->baseAddress()) + y * input->bytesPerRow(), 64 * 8);
+  int runs[2] = {};
+  const auto copied = [&](const Ref<VLImage>& image, int step, bool isWhole) {
+    return image->imageWithExtent(
+        kExtent, "copy", 1, kVLFormatRGBAf, kVLFormatRGBAf, {{kVLImageProcessorAllowPartialOutputRegion, !isWhole}},
+        [=](int, const LXRect&) { return kExtent; },
+        [&runs, step](const auto& input, const auto& output) {
+          ++runs[step];
+          copyPixels(input, output);
+        });
   };
-  const auto whole = [&](const Ref<VLImage>& image) {
-    return image->imageWithExtent(kExtent, "whole", 1, kVLFormatRGBAh, kVLFormatRGBAh,
-                                  {{kVLImageProcessorAllowPartialOutputRegion, false}}, nullptr, copy);
-  };
-  // The steps above it take surfaces of its size and format, and of many others.
-  const auto image = whole(whole(VL::testPicture())->imageByApplyingFilter("VLColorInvert"))
-                         ->imageByApplyingFilter("VLColorInvert")
-                         ->imageByInsertingIntermediate()
-                         ->imageByApplyingTransform({kSide / 64.0, 0, 0, kSide / 48.0, 0, 0})
-                         ->imageByInsertingIntermediate()
-                         ->imageByApplyingFilter("VLMedianFilter");
-  Pixels once(kSide, kSide, kVLFormatRGBAf), tiled(kSide, kSide, kVLFormatRGBAf);
-  once.render(context, image, {});
-  runs = 0;
-  const VL::SettingOverride noPieces("VL_ENABLE_SUBDIVIDE_ROI", "0"), tree("VL_PRINT_TREE", "4"),
-      file("VL_LOG_FILE", "stderr");
-  testing::internal::CaptureStderr();
-  tiled.render(newContext({{kVLContextCacheIntermediates, false}, {kVLContextMemoryLimit, 1}}), image, {});
-  EXPECT_NE(testing::internal::GetCapturedStderr().find(" tile 2)"), std::string::npos);
-  EXPECT_EQ(runs, 2);
-  for (size_t y = 8; y < kSide - 8; y += 7)
-    for (size_t x = 8; x < kSide - 8; x += 7)
-      for (size_t c = 0; c < 4; ++c)
-        ASSERT_NEAR(tiled.at<float>(x, y)[c], once.at<float>(x, y)[c], 2e-3) << x << " " << y;
+  for (const bool isWhole : {true, false}) {
+    // The steps above it take surfaces of its size and format, and of many others.
+    const auto image = copied(copied(VL::testPicture(), 0, isWhole)->imageByApplyingFilter("VLColorInvert"), 1, isWhole)
+                           ->imageByApplyingFilter("VLColorInvert")
+                           ->imageByInsertingIntermediate()
+                           ->imageByApplyingTransform({kSide / 64.0, 0, 0, kSide / 48.0, 0, 0})
+                           ->imageByInsertingIntermediate()
+                           ->imageByApplyingFilter("VLMedianFilter");
+    Pixels once(kSide, kSide, kVLFormatRGBAf), tiled(kSide, kSide, kVLFormatRGBAf);
+    once.render(context, image, {});
+    runs[0] = runs[1] = 0;
+    const VL::SettingOverride noPieces("VL_ENABLE_SUBDIVIDE_ROI", "0"), tree("VL_PRINT_TREE", "4"),
+        file("VL_LOG_FILE", "stderr");
+    testing::internal::CaptureStderr();
+    tiled.render(newContext({{kVLContextCacheIntermediates, false}, {kVLContextMemoryLimit, 1}}), image, {});
+    EXPECT_NE(testing::internal::GetCapturedStderr().find(" tile 2)"), std::string::npos);
+    EXPECT_EQ(runs[0], 1);
+    if (isWhole) EXPECT_EQ(runs[1], 1);
+    for (size_t y = 8; y < kSide - 8; y += 7)
+      for (size_t x = 8; x < kSide - 8; x += 7)
+        for (size_t c = 0; c < 4; ++c)
+          ASSERT_NEAR(tiled.at<float>(x, y)[c], once.at<float>(x, y)[c], 2e-3) << x << " " << y;
+  }
 }
 
 TEST_P(RenderGraphs, PureColorsHaveThreeChannelsInOtherSpaces) {

@@ -331,6 +331,19 @@ TEST(FilterGenerator, ComesBackFromAFile) {
             "Invalid version of the filter generator archive");
 }
 
+TEST(FilterGenerator, KeepsAllSettingsOfItsFilters) {
+  const auto stored = VLFilter::filterWithName("Stored"), cube = VLFilter::filterWithName("VLColorCube");
+  stored->setValue("a, \"b\"", "inputText");
+  stored->setValue(VLVector::vectorWithX(1234567.25, 1.0 / 3), "inputPlace");
+  cube->setValue(BWData::withBytes("a\0b", 3), "inputCubeData");
+  const auto generator = make<VLFilterGenerator>();
+  for (const char* key : {"inputText", "inputPlace"}) generator->exportKey(key, stored);
+  generator->exportKey("inputCubeData", cube);
+  const auto before = generator->filter(), back = archivedAndBack(generator)->filter();
+  for (const auto& key : before->inputKeys())
+    EXPECT_TRUE(bwEqual(back->valueForKey(key).get(), before->valueForKey(key).get())) << key;
+}
+
 TEST(FilterGenerator, WithoutItsOutputGivesNoPicture) {
   const TestFolder folder;
   const auto url = BWURL::fileURLWithPath(folder / "old.plist");

@@ -123,6 +123,7 @@ TEST(Text, FontsAreFoundByTheirPostScriptNames) {
   EXPECT_EQ(widthIn("DejaVuSerif-Bold"), widthIn("DejaVu Serif Bold"));
   EXPECT_NE(widthIn("DejaVuSerif-Bold"), widthIn("DejaVu Serif"));
   EXPECT_NE(widthIn("DejaVuSerif-Bold"), widthIn("DejaVu Sans Bold"));
+  EXPECT_EQ(widthIn("NotInstalled-BoldOblique"), widthIn("NotInstalled Bold Oblique"));
 }
 
 TEST(Text, IsKnownAgain) {

@@ -48,6 +48,8 @@ std::vector<std::pair<const char*, Ref<VLImage>>> inputs() {
       {"transparent sRGB", bytes(::kVLFormatRGBA8, sRGB())},
       {"one channel", bytes(::kVLFormatR8, nullptr, 1)},
       {"one channel, clamped", bytes(::kVLFormatR8, nullptr, 1)->imageByClampingToExtent()},
+      {"gray", bytes(::kVLFormatL8, LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2), 1)},
+      {"gray, clamped", bytes(::kVLFormatL8, nullptr, 1)->imageByClampingToExtent()},
       {"provided floats", testPicture(kWidth, kHeight)},
       {"cropped and moved", moved(photo->imageByCroppingToRect({11, 6, 100, 70}), -14, 9)},
       {"clamped", photo->imageByClampingToExtent()},
@@ -274,6 +276,36 @@ TEST(BankForms, TilesAreThePixelsOfTheWhole) {
   for (const Form& form : forms()) {
     const auto image = large->imageByApplyingFilter(form.filter, form.inputs);
     EXPECT_TRUE(alike(pixels(tiled, image, r), pixels(whole, image, r), 1e-3f)) << form.inputs->description();
+  }
+}
+
+// Larger regions than the bank takes at a time come in parts. The numbers are those of one that it takes at once.
+TEST(BankForms, StatisticsJoinTheirParts) {
+  constexpr double kMost = 4096;
+  const auto device = context(false, ::kVLFormatRGBAf);
+  const auto source = bytes(::kVLFormatRGBA8, nullptr)->imageByCroppingToRect({0, 0, 64, 64});
+  const auto repeated = source->imageByApplyingFilter("VLAffineTile", {{"inputTransform", LXAffineTransform()}});
+  for (const LXSize size : {LXSize{2 * kMost + 64, 64}, LXSize{64, 2 * kMost + 128}}) {
+    const LXRect all{0, 0, size.width, size.height};
+    const auto large = repeated->imageByCroppingToRect(all);
+    const auto of = [&](const char* filter, const Ref<VLImage>& image, const LXRect& shown) {
+      const Ref<BWDictionary> inputs{{"inputExtent", VLVector::vectorWithLXRect(image->extent())}};
+      const auto result = image->imageByApplyingFilter(filter, inputs);
+      EXPECT_TRUE(usesBank(result)) << filter;
+      return pixels(device, result, shown);
+    };
+    for (const char* filter : {"VLAreaAverage", "VLAreaMinMax", "VLAreaMaximum", "VLAreaMinMaxRed", "VLAreaHistogram"})
+      EXPECT_TRUE(alike(of(filter, large, {0, 0, 2, 1}), of(filter, source, {0, 0, 2, 1}), 1e-4f)) << filter;
+    for (const char* filter : {"VLColumnAverage", "VLRowAverage"}) {
+      const bool isLong = (filter == std::string("VLColumnAverage")) == (size.width > size.height);
+      const double last = isLong ? std::max(size.width, size.height) - 64 : 0;
+      EXPECT_TRUE(alike(of(filter, large, {last, 0, 64, 1}), of(filter, source, {0, 0, 64, 1}), 1e-4f)) << filter;
+    }
+    const auto centroid = of("VLAreaRedCentroid", large, {0, 0, 1, 1}),
+               own = of("VLAreaRedCentroid", source, {0, 0, 1, 1});
+    const auto expected = [](double length, float own) { return float((length - 64) / 2 + own); };
+    EXPECT_NEAR(centroid[0], expected(size.width, own[0]), 0.05);
+    EXPECT_NEAR(centroid[1], expected(size.height, own[1]), 0.05);
   }
 }
 

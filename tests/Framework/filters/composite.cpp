@@ -4,6 +4,8 @@
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLFilter.h"
 #include "support/pictures.h"
+#include "support/pixels.h"
+#include "support/software-context.h"
 
 namespace VL {
 namespace {
@@ -107,6 +109,23 @@ TEST(BlendModes, ApplyTheKernelOfTheirName) {
                                       rendered(Renderer::Software, kernel->applyWithForeground(f, b), kRect));
     EXPECT_EQ(d.first, "") << name;
   }
+}
+
+// What is brighter than white or more than opaque can't be stored in bytes. It must not change the colours on the way.
+TEST(Compositing, AddingBlackChangesNoByte) {
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  Pixels photo(5, 3, kVLFormatRGBA8), sum = photo;
+  for (size_t y = 0; y < 3; ++y)
+    for (size_t x = 0; x < 20; ++x) photo.row<uint8_t>(y)[x] = x % 4 == 3 ? 255 : uint8_t(13 * x + 40 * y);
+  const auto black = VLImage::blackImage()->imageByCroppingToRect({0, 0, 5, 3});
+  for (const char* name : {"VLAdditionCompositing", "VLPlusLighterCompositing"})
+    for (const bool software : {false, true}) {
+      const auto image = photo.image({{kVLImageColorSpace, sRGB}});
+      sum.render(softwareOrDefault(software), image->imageByApplyingFilter(name, {{"inputBackgroundImage", black}}), {},
+                 sRGB);
+      for (size_t y = 0; y < 3; ++y)
+        EXPECT_TRUE(std::equal(sum.row<uint8_t>(y), sum.row<uint8_t>(y) + 20, photo.row<uint8_t>(y))) << name;
+    }
 }
 
 TEST(BlendModes, KeepTheirFirstFormula) {

@@ -59,11 +59,6 @@ TEST(Pixway, ARowWidensInPlace) {
 }
 
 TEST(Pixway, Channels) {
-  std::vector<uint8_t> pixels = {1, 2, 3, 4, 5, 6, 7, 8};
-  const uint8_t map[] = {2, 1, 0, 3};
-  PixwayPermuteChannels_ARGB8888(rows(pixels, 2), rows(pixels, 2), map);
-  EXPECT_EQ(pixels, (std::vector<uint8_t>{3, 2, 1, 4, 7, 6, 5, 8}));
-
   std::vector<float> plane = {0.25f, 0.5f}, out(8), back(2);
   const float rest[] = {0, 0, 1};
   PixwayConvert_PlanarFtoARGBFFFF(rows(plane, 2), rest, rows(out, 2));

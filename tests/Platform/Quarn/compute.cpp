@@ -150,17 +150,19 @@ TEST(Commands, RunInOrderAndTellWhenTheyAreDone) {
   EXPECT_FALSE(buffers[0]->computeCommandEncoder());  // too late
   while (handled != 11) handled.wait(handled.load());
 
-  // Who waits does the work, after what was committed before.
+  // Who waits comes after what was committed before, and does the work where no other thread is at it.
   auto before = queue->commandBuffer(), own = queue->commandBuffer();
   before->addHostCommand([&] { order.push_back(20); });
-  own->addHostCommand([&, here = std::this_thread::get_id()] {
-    EXPECT_EQ(std::this_thread::get_id(), here);
-    order.push_back(21);
-  });
+  own->addHostCommand([&] { order.push_back(21); });
   own->addCompletedHandler([&](QRNCommandBuffer&) { order.push_back(22); });
   before->commit();
-  before->waitUntilCompleted();
   own->commitAndWait();
   EXPECT_EQ(order.size(), 23u);
   EXPECT_TRUE(std::is_sorted(order.begin(), order.end()));
+
+  const auto idle = device()->newCommandQueue()->commandBuffer();
+  std::thread::id worker;
+  idle->addHostCommand([&] { worker = std::this_thread::get_id(); });
+  idle->commitAndWait();
+  EXPECT_EQ(worker, std::this_thread::get_id());
 }

@@ -55,24 +55,6 @@ TEST(Queue, WaitsForOthersFromInsideAnItem) {
   EXPECT_EQ(sum, 2000);
 }
 
-TEST(Queue, SpecificValuesAreFoundOnTheWayToTheTarget) {
-  static char outer, inner;
-  int a, b;
-  const auto target = Queue::create("target"), queue = Queue::create("queue", target);
-  target->setSpecific(&outer, &a);
-  queue->setSpecific(&inner, &b);
-  queue->sync([&] {
-    EXPECT_EQ(Queue::current(), queue.get());
-    EXPECT_EQ(Queue::currentSpecific(&outer), &a);
-    EXPECT_EQ(Queue::currentSpecific(&inner), &b);
-    EXPECT_TRUE(target->isCurrent());
-  });
-  queue->setSpecific(&inner, nullptr);
-  queue->sync([&] { EXPECT_EQ(Queue::currentSpecific(&inner), nullptr); });
-  target->sync([&] { EXPECT_FALSE(queue->isCurrent()); });
-  EXPECT_EQ(Queue::currentSpecific(&outer), nullptr);
-}
-
 TEST(Queue, SyncFromInsideStopsWithAMessage) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_DEATH(

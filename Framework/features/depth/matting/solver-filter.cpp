@@ -1,5 +1,6 @@
 #include "core/log.h"
 #include "depth/device-work.h"
+#include "depth/maps.h"
 #include "depth/matting/solver.h"
 #include "depth/tuning/tuning.h"
 #include "filters/filter-kit.h"
@@ -66,6 +67,9 @@ class VLMattingSolverInternal : public VLFilter {
     Ref<VLImage> photo = inputMainImage;
     if (const auto space = photo->colorSpace(); space && LXColorSpaceGetModel(space) == kLXColorSpaceModelRGB)
       photo = photo->imageByColorMatchingWorkingSpaceToColorSpace(space);
+    // The result shows no more of it than it has pixels itself.
+    if (const LXSize size = sizeOf(inputPredicateImage); photo->extent().width > size.width && hasFiniteArea(photo))
+      photo = resizedTo(photo, size);
     return VLMattingRGBDProcessor::shared().applyToWholeMaps(inputPredicateImage->extent(),
                                                              {inputPredicateImage, photo, inputImage},
                                                              {{"inputRadius", inputRadius},

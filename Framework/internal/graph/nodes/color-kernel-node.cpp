@@ -3,15 +3,16 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"
+#include "graph/nodes/node-kernels.vlkl.h"
 
 namespace VL {
 
 ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
-                                 bool alphaOne, PixelFormat format)
-    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi), alphaOne || format_forces_alpha_one(format),
-                      format),
+                                 const KernelOutput& output)
+    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi),
+                      output.alphaOne || format_forces_alpha_one(output.format), output.format),
       extentUnclamped_(clamped_part()),
-      seamless_(seamless_part()),
+      seamless_(seamless_part(output.composed)),
       straight_(kernel.num_image_arguments() == 1 && child(0) && child(0)->is_straight()) {}
 
 namespace {
@@ -56,14 +57,22 @@ const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<
   return first;
 }
 
+// The one picture of a composite that shows in a region. It is mixed where the whole composite is, and not before.
+Ref<Node> alone(Ref<Node> node) {
+  if (node->type() == Type::FillNode || LXRectIsNull(node->seamless())) return node;
+  const LXRect extent = node->extent();
+  return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, extent, nullptr,
+                               KernelOutput{.composed = true});
+}
+
 }  // namespace
 
 Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray arguments, const LXRect& extent,
                                           RoiCallback roi, bool allow_reorder, KernelOutput output) {
-  if (Ref<Node> known = blend_shortcut(kernel, arguments)) return known;
+  if (Ref<Node> known = blend_shortcut(kernel, arguments)) return output.composed ? alone(std::move(known)) : known;
   const std::vector<size_t> images = image_arguments(kernel);
   const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
-    return make<ColorKernelNode>(kernel, std::move(a), e, roi, opaque, output.format);
+    return make<ColorKernelNode>(kernel, std::move(a), e, roi, KernelOutput{opaque, output.format, output.composed});
   };
   // Without an image that ends there, nothing else keeps the colours within the extent. What fades at an edge between
   // pixels the kernel has faded itself.
@@ -83,7 +92,10 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
         return node(std::move(arguments), e, !sunk && output.alphaOne);
       });
     Ref<Node> result = node(std::move(arguments), extent, output.alphaOne);
-    return LXRectContainsRect(extent, reach) ? result : CropNode::append_to_tree(std::move(result), extent, false);
+    // Transforms that became one have rounded the picture's edge otherwise. It must not fade twice.
+    constexpr double kSnap = 0.001;
+    const bool cuts = !LXRectContainsRect(LXRectInset(extent, -kSnap, -kSnap), reach);
+    return cuts ? CropNode::append_to_tree(std::move(result), extent, false) : result;
   }
 
   if (const AffineNode* affine = common_affine(arguments, images)) {
@@ -114,19 +126,20 @@ LXRect ColorKernelNode::clamped_part() const {
   return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : all;
 }
 
-// Where one of several inputs ends, its fading edge would let the others shine through.
-LXRect ColorKernelNode::seamless_part() const {
+// Of several pictures it is their composite that is mixed: where one ends, its fading edge would let the others shine
+// through, and what is asked for must not decide whether one ends.
+LXRect ColorKernelNode::seamless_part(bool composed) const {
   LXRect part = LXRectInfinite;
-  const bool several = child_count() > 1;
+  int32_t pictures = 0;
   for (int32_t i = 0; i < child_count(); ++i) {
-    if (!child_type_is_image(i)) {
-      if (child(0)->raw_source()) return LXRectNull;  // a table decodes it
-      continue;
+    if (child_type_is_image(i)) {
+      part = child(i)->seamless();
+      ++pictures;
+    } else if (child(0)->raw_source()) {
+      return LXRectNull;  // a table decodes it
     }
-    part = LXRectIntersection(part, child(i)->seamless());
-    if (several) part = LXRectIntersection(part, child(i)->extent());
   }
-  return part;
+  return composed || pictures > 1 ? LXRectNull : part;
 }
 
 bool ColorKernelNode::alpha_one() const {

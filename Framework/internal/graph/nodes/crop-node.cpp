@@ -1,5 +1,6 @@
 #include "graph/nodes/crop-node.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "graph/append.h"
@@ -43,16 +44,14 @@ bool CropNode::is_identity() const {
 }
 
 Ref<Node> CropNode::convert_to_kernel_node(Context&) {
+  const PixelSpread pixel = is_resampled() ? spread_ : PixelSpread{1, 1};
   const auto v = [](double x) { return static_cast<float>(x); };
-  if (is_resampled())
-    return color_kernel(_vl_edge, *this,
-                        {make<Vector>(v(-LXRectGetMinX(value_)), v(LXRectGetMaxX(value_)), v(-LXRectGetMinY(value_)),
-                                      v(LXRectGetMaxY(value_))),
-                         make<Vector>(v(spread_.x), v(spread_.y))});
   // Distances from the edges, half a pixel out: the kernel fades the pixels that an edge cuts.
-  return color_kernel(_vl_crop, *this,
-                      {make<Vector>(v(0.5 - value_.x), v(value_.x + value_.width + 0.5), v(0.5 - value_.y),
-                                    v(value_.y + value_.height + 0.5))});
+  const auto ends = make<Vector>(v(0.5 - LXRectGetMinX(value_) * pixel.x), v(0.5 - LXRectGetMinY(value_) * pixel.y),
+                                 v(LXRectGetMaxX(value_) * pixel.x + 0.5), v(LXRectGetMaxY(value_) * pixel.y + 0.5));
+  const auto most = make<Vector>(v(std::min(value_.width * pixel.x, 1.0)), v(std::min(value_.height * pixel.y, 1.0)));
+  if (!is_resampled()) return color_kernel(_vl_crop, *this, {ends, most});
+  return color_kernel(_vl_edge, *this, {ends, most, make<Vector>(v(pixel.x), v(pixel.y))});
 }
 
 }  // namespace VL

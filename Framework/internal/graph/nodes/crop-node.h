@@ -19,6 +19,8 @@ class CropNode final : public RectNode<Type::CropNode> {
       : RectNode(std::move(child), rect), spread_(spread) {}
 
   bool is_resampled() const { return spread_ != PixelSpread(); }
+  // Every pixel is either as it was or clear.
+  bool keeps_whole_pixels() const { return !is_resampled() && LXRectEqualToRect(LXRectIntegral(value_), value_); }
 
   std::string short_name() const override { return is_resampled() ? "edge" : "crop"; }
   void add_args_to_hash(XXHashHelper&, uint64_t) const override;

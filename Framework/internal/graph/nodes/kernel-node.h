@@ -74,6 +74,7 @@ class ImageKernelNode : public KernelNode {
 struct KernelOutput {
   bool alphaOne = false;
   PixelFormat format = kVLFormatNil;
+  bool composed = false;  // of several pictures, though a region may show only one
 };
 
 class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::ColorKernelNode> {
@@ -81,8 +82,7 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
   static constexpr Type kType = Type::ColorKernelNode;
   static Ref<Node> append_to_tree(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool allow_reorder,
                                   KernelOutput = {});
-  ColorKernelNode(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback = nullptr, bool alphaOne = false,
-                  PixelFormat = kVLFormatNil);
+  ColorKernelNode(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback = nullptr, const KernelOutput& = {});
 
   Type type() const override { return kType; }
   LXRect roi_of_child(const LXRect&, int32_t i) const override;
@@ -96,7 +96,7 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
  private:
   const char* word() const override { return "colorkernel"; }
   LXRect clamped_part() const;
-  LXRect seamless_part() const;
+  LXRect seamless_part(bool composed) const;
 
   // Known from the start: children may be shared on every level.
   const LXRect extentUnclamped_, seamless_;

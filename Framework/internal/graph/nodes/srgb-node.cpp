@@ -2,10 +2,12 @@
 
 #include "core/hash.h"
 #include "graph/append.h"
+#include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
 #include "graph/nodes/sources/leaf-node.h"
+#include "graph/nodes/swizzle-node.h"
 
 namespace VL {
 
@@ -15,6 +17,12 @@ Ref<Node> SRGBNode::append_to_tree(Ref<Node> child, Curve curve, bool allow_reor
     if (const auto* fill = object_cast<FillNode>(target.get()); fill && fill->colorIsEmpty()) return target;
     if (const auto* below = object_cast<SRGBNode>(target.get()); below && below->value_ == inverse(curve))
       return adopt_child(*below);
+    // Clear stays clear, and next to its source the curve can be left to the texture.
+    if (auto* crop = object_cast<CropNode>(target.get());
+        allow_reorder && crop && !crop->isMultiUse() && crop->keeps_whole_pixels()) {
+      crop->set_child(append_to_tree(Ref<Node>(crop->child(0)), curve, true), 0);
+      return target;
+    }
     return make<SRGBNode>(std::move(target), curve);
   });
 }
@@ -22,7 +30,7 @@ Ref<Node> SRGBNode::append_to_tree(Ref<Node> child, Curve curve, bool allow_reor
 bool SRGBNode::texture_decodes() const {
   const LeafNode* source = value_ == Curve::Decode ? child_->raw_source() : nullptr;
   const Node* node = child_.get();
-  while (node->type() == Type::SwizzleNode) node = node->child(0);
+  while (SwizzleNode::only_moves_colors(node)) node = node->child(0);
   return source && source == node && source->modes().decodes;
 }
 

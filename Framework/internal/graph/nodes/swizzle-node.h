@@ -24,6 +24,12 @@ class SwizzleNode final : public ValueNode<Type::SwizzleNode, SwizzleType> {
 
   SwizzleType swizzletype() const { return value_; }
   bool used_for_output_format() const { return use_ == SwizzleUse::OutputFormat; }
+  // Whether the node is a swizzle that gives the same before a curve of the colours as after it.
+  static bool only_moves_colors(const Node* node) {
+    const auto* swizzle = object_cast<SwizzleNode>(node);
+    const SwizzleType t = swizzle ? swizzle->swizzletype() : kSwizzle_identity;
+    return t == kSwizzle_bgra || t == kSwizzle_rgb1 || t == kSwizzle_bgr1;
+  }
   bool isSimple() const { return swizzle_is_simple(value_); }
 
   std::string short_name() const override { return SwizzlerName(value_); }

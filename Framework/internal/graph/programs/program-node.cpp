@@ -48,6 +48,24 @@ Affine ProgramNode::from_pixels_of(const LXRect& place) const {
   return descriptor.flipped ? origin * mirror_in(place) : origin;
 }
 
+std::vector<const Kernel*> ProgramNode::clients_kernels() const {
+  std::vector<const Kernel*> kernels;
+  traverse_graph_preorder_stoppable([&](const TreeVisit& v) {
+    if (v.input < 0 && is_kernel_node(v.node->type()))
+      if (const Kernel& kernel = static_cast<const KernelNode*>(v.node)->kernel(); !kernel.is_builtin())
+        kernels.push_back(&kernel);
+    return false;
+  });
+  return kernels;
+}
+
+const Kernel* ProgramNode::writer() const {
+  const Node* node = root_->type() == Type::AffineNode ? root_->child(0) : root_.get();
+  if (!is_kernel_node(node->type())) return nullptr;
+  const Kernel& kernel = static_cast<const KernelNode*>(node)->kernel();
+  return kernel.returnType() == KernelReturnType::None && !kernel.is_builtin() ? &kernel : nullptr;
+}
+
 // How inputs are read.
 
 static int32_t index_of(char32_t step) { return static_cast<int32_t>(step); }
@@ -62,8 +80,6 @@ Node* ProgramNode::above(const Input& in) const {
   for (size_t i = 0; i + 1 < in.path.size(); ++i) node = node->child(index_of(in.path[i]));
   return node;
 }
-
-int32_t ProgramNode::child_depth(int32_t i) const { return input(i) ? static_cast<int32_t>(input(i)->path.size()) : 0; }
 
 bool ProgramNode::child_type_is_image(int32_t i) const {
   const Input* in = input(i);

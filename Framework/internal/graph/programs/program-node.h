@@ -15,6 +15,7 @@
 
 namespace VL {
 
+class Kernel;
 class KernelNode;
 class MainProgram;
 
@@ -74,8 +75,11 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   ProgramDigest compute_kernel_digest(const Context&) const;
   NodeContentDigest digest() const override;
 
+  std::vector<const Kernel*> clients_kernels() const;
+  // The client's kernel that writes the destination itself, wherever it likes; null when there is none.
+  const Kernel* writer() const;
+
   // How input i is read.
-  int32_t child_depth(int32_t i) const;            // nodes from the root to it
   bool child_can_sample_nearest(int32_t i) const;  // at the centres of its pixels only
   // From a pixel to the one of input i that it is made of; none where it is made of others too.
   std::optional<Affine> way_to_pixel_of(int32_t i) const;

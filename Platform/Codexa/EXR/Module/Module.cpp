@@ -13,6 +13,7 @@
 #include <stdexcept>
 
 #include "Codexa/Modules.h"
+#include "LossyChunks.h"
 
 namespace {
 
@@ -77,6 +78,7 @@ bool decodeChannels(codexa::File file, const codexa::Picture& p, uint8_t* pixels
   Imf::InputFile input(stream, 0);
   const Imath::Box2i window = input.header().dataWindow();
   if (!fits(window, p)) return false;
+  checkLossyChunks(input);
   input.setFrameBuffer(frameOf(p, window, pixels, rowBytes));
   input.readPixels(window.min.y, window.max.y);
   return true;
@@ -86,10 +88,12 @@ bool decodeChannels(codexa::File file, const codexa::Picture& p, uint8_t* pixels
 
 bool decodeLumaAndChroma(codexa::File file, const codexa::Picture& p, uint8_t* pixels, size_t rowBytes) try {
   checkAttributes(file);
-  Stream stream(file);
+  Stream streamOfChunks(file), stream(file);
+  Imf::InputFile chunks(streamOfChunks, 0);
+  if (!fits(chunks.header().dataWindow(), p)) return false;
+  checkLossyChunks(chunks);
   Imf::RgbaInputFile input(stream, 0);
   const Imath::Box2i window = input.dataWindow();
-  if (!fits(window, p)) return false;
   // It wants the place of pixel (0, 0), which may lie far outside.
   const uintptr_t origin = reinterpret_cast<uintptr_t>(pixels) - static_cast<uintptr_t>(window.min.y) * rowBytes -
                            static_cast<uintptr_t>(window.min.x) * sizeof(Imf::Rgba);

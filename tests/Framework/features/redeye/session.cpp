@@ -333,7 +333,9 @@ TEST_F(Sessions, RefusedRepairsWriteNothingAndEndTheCapture) {
 TEST_F(Sessions, PrewarmAllThreeSizes) {
   EXPECT_FALSE(session->prewarm());
   EXPECT_TRUE(session->prepareRepair() && session->prewarm()) << refusals();
-  for (const char* size : {"-> S", "-> M", "-> L"}) EXPECT_TRUE(log.has(size));
+  // With the archive that the build makes, nothing is left to prepare.
+  const bool isCompiled = VLContext::loadArchive(kVLRedEyeRepairBinaryArchive);
+  for (const char* size : {"-> S", "-> M", "-> L"}) EXPECT_TRUE(isCompiled || log.has(size));
 }
 
 TEST(SessionDumps, ArePrivateAndFollowNoLink) {

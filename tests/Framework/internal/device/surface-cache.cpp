@@ -136,8 +136,7 @@ TEST_F(SurfaceCacheTest, KeepsWhatIsAskedForAgain) {
   };
   EXPECT_LE(moves(0, 3), 2) << "it learns what it should have kept";
   EXPECT_EQ(moves(3, 20), 0);
-  for (int i = 0; i < 400; i++) slider.render("another picture " + std::to_string(i));
-  EXPECT_TRUE(slider.render("before the slider")) << "nobody has asked for it for long";
+  EXPECT_LT(GetSurfaceCacheCountAllocated(), 60u) << "and little of the rest";
 }
 
 TEST_F(SurfaceCacheTest, KeepsAPartOfWhatIsTooMuch) {

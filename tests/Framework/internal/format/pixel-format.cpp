@@ -102,25 +102,12 @@ TEST(PixelFormat, PlanesAndTwins) {
 }
 
 TEST(PixelFormat, LumaAndChroma) {
-  const struct {
-    PixelFormat format;
-    int matrix;
-    vec4 clear;
-  } cases[] = {
-      {kVLFormatYCC420fh, 601, {}},
-      {kVLFormatYCC422fh, 709, {}},
-      {kVLFormatYCC444v10Packed, 709, {}},
-      {kVLFormatYCC420f12, 601, {}},
-      {kVLFormatCbYCrY8f, 601, {128 / 255.f, 0, 0, 0}},
-      {kVLFormatYCbYCr8, 601, {16 / 255.f, 128 / 255.f, 0, 0}},
-      {kVLFormatCbYCrY8, 601, {128 / 255.f, 16 / 255.f, 0, 0}},
-      {kVLFormatAYCbCr8, 601, {16 / 255.f, 128 / 255.f, 128 / 255.f, 0}},
-      {kVLFormatRGBA8, 0, {}},
+  const std::pair<PixelFormat, int> matrices[] = {
+      {kVLFormatYCC420fh, 601}, {kVLFormatYCC422fh, 709}, {kVLFormatYCC444v10Packed, 709}, {kVLFormatYCC420f12, 601},
+      {kVLFormatCbYCrY8f, 601}, {kVLFormatYCbYCr8, 601},  {kVLFormatAYCbCr8, 601},         {kVLFormatRGBA8, 0},
   };
-  for (auto& c : cases) {
-    EXPECT_EQ(format_get_default_ycc_color_matrix(c.format), c.matrix) << name_for_format(c.format);
-    EXPECT_EQ(format_get_clear_color(c.format), c.clear) << name_for_format(c.format);
-  }
+  for (const auto& [format, matrix] : matrices)
+    EXPECT_EQ(format_get_default_ycc_color_matrix(format), matrix) << name_for_format(format);
 }
 
 TEST(PixelFormat, UsesAndAlignment) {

@@ -18,8 +18,6 @@ TEST(PlatformFormat, ASurfaceCanSayThatItsAlphaIsOne) {
   EXPECT_EQ(format_from_Plexa(surface), kVLFormatBGRX8);
   EXPECT_EQ(format_from_Plexa_ignore_values(surface), kVLFormatBGRA8);
   EXPECT_EQ(format_from_Plexa(nullptr), kVLFormatNil);
-  EXPECT_EQ(format_from_DQPixelBuffer(DQPixelBufferCreateWithPlexa(surface)), kVLFormatBGRX8);
-  EXPECT_EQ(format_from_DQPixelBuffer(nullptr), kVLFormatNil);
 }
 
 namespace {

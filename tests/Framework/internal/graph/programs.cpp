@@ -91,9 +91,9 @@ TEST(Programs, AreNoDeeperThanTheLimit) {
   const Ref<Node> node = program_graph(chain, *make<GraphContext>());
   const auto* first = object_cast<ProgramNode>(node.get());
   ASSERT_EQ(first->child_count(), 1);
-  EXPECT_EQ(first->child_depth(0), 129);
+  EXPECT_EQ(first->inputs()[0].path.size(), 129u);
   EXPECT_STREQ(first->inputs()[0].stopReason, "beyond VL_MAX_PROGRAM_DEPTH");
-  EXPECT_EQ(object_cast<ProgramNode>(first->child(0))->child_depth(0), 71);
+  EXPECT_EQ(object_cast<ProgramNode>(first->child(0))->inputs()[0].path.size(), 71u);
 }
 
 TEST(Programs, AreMadeOnceForAllWhoReadThem) {

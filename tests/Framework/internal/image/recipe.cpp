@@ -47,7 +47,7 @@ TEST(Recipe, EqualImagesShareOneNode) {
   EXPECT_EQ(node->child(0), node->child(1));
   EXPECT_TRUE(node->child(0)->isMultiUse());
   const Node::UseCountMap uses = Node::BuildMapToUseCount(node.get());
-  EXPECT_EQ(Node::GetNodeUseCount(&uses, node->child(0)), 2u);
+  EXPECT_EQ(uses.at(node->child(0)).count, 2u);
 }
 
 TEST(Recipe, PrintsAsATree) {

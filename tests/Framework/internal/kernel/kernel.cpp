@@ -34,7 +34,6 @@ TEST(Kernel, BuiltInOnesAreConstant) {
   EXPECT_EQ(k->num_arguments(), 2);
   EXPECT_EQ(k->num_apply_arguments(), 1);
   EXPECT_EQ(k->num_sample_arguments(), 1);
-  EXPECT_EQ(k->num_sampler_arguments(), 0);
   EXPECT_EQ(k->index_of_first_image_argument(), 0);
   EXPECT_EQ(k->index_of_nth_image_argument(1), -1);
   EXPECT_STREQ(k->argument_name(0), "s");
@@ -92,8 +91,6 @@ TEST(Kernel, BuiltAtRunTime) {
   EXPECT_EQ(color->argument_name(2), nullptr);
   EXPECT_STREQ(color->argument_name(1), "amount");
   EXPECT_TRUE(color->preserves_alpha() && color->uses_samplers());
-  color->set_argument_type(1, kArgument_color);
-  EXPECT_EQ(color->argument_type(1), kArgument_color);
   color->set_roi_selector("regionOf:");
   EXPECT_STREQ(color->roi_selector(), "regionOf:");
 

@@ -67,7 +67,7 @@ TEST(SoftwareDAG, RowsHaveTheBytesOfPixels) {
          Input c = p.add(builtin::srgb_to_linear(), {read(p, a, kSame)});
          c = p.add(_vl_colormatrix3x3.software(),
                    {c, p.slot(vec3{0.9f, 0.1f, 0}), p.slot(vec3{0, 1, 0}), p.slot(vec3{0, 0.2f, 0.7f}), kPlace});
-         c = p.add(_vl_crop.software(), {c, p.slot(vec4{-2.25f, 180, -1.5f, 33}), kPlace});
+         c = p.add(_vl_crop.software(), {c, p.slot(vec4{-2.25f, -1.5f, 180, 33}), p.slot(vec2{1, 1}), kPlace});
          return p.add(builtin::linear_to_srgb(), {c});
        }},
       {"warp of two pictures",

@@ -141,8 +141,8 @@ TEST(SWContext, RendersGraphs) {
       // The stored picture has the sRGB curve.
       {"a general kernel over a program with 8 bits",
        [&] {
-         return taps(make<ColorKernelNode>(_test_average, ObjectArray{source(), source()}, kExtent, nullptr, false,
-                                           kVLFormatRGBA8),
+         return taps(make<ColorKernelNode>(_test_average, ObjectArray{source(), source()}, kExtent, nullptr,
+                                           KernelOutput{.format = kVLFormatRGBA8}),
                      {0, 0});
        },
        colorAt, 8e-3f},
@@ -169,7 +169,8 @@ TEST(SWContext, SaysWhyNothingIsRendered) {
                                         kVLFormatNil, ISize{1, 1}, false, DestCoord::Appended);
   const Ref<Node> node = make<ColorKernelNode>(*custom, ObjectArray{source()}, kExtent);
   Pixels to(kVLFormatRGBA8, 10, 10);
-  EXPECT_EQ(make<TestContext>()->render(*node, {0, 0, 10, 10}, to.sampler), "a kernel can't run on the processor");
+  EXPECT_EQ(make<TestContext>()->render(*node, {0, 0, 10, 10}, to.sampler),
+            "a kernel can't run on the processor: 'client'");
 }
 
 TEST(SWContext, KeepsItsDestinationUntilItIsUnset) {

@@ -27,12 +27,12 @@ TEST_F(SurfaceDump, ImageFilesAreNamedByTheirEnding) {
   const auto surface = CreateSurface(10, 5, 64, 'BGRA', true);
   ASSERT_TRUE(SurfaceCroppedWriteToFile(surface, nullptr, path_, 4, 4) || !std::filesystem::exists(path_));
   const std::string png = path_ + ".png";
-  ASSERT_TRUE(SurfaceWriteToFile(surface, nullptr, png));
+  ASSERT_TRUE(SurfaceCroppedWriteToFile(surface, nullptr, png, 10, 5));
   std::string magic(4, 0);
   std::ifstream(png, std::ios::binary).read(magic.data(), 4);
   EXPECT_EQ(magic, "\x89PNG");
   std::filesystem::remove(png);
-  EXPECT_FALSE(SurfaceWriteToFile(surface, nullptr, "/none/file.png"));
+  EXPECT_FALSE(SurfaceCroppedWriteToFile(surface, nullptr, "/none/file.png", 10, 5));
 }
 
 TEST_F(SurfaceDump, TextureHeaderNamesSizeAndFormat) {

@@ -36,13 +36,16 @@ LXRect ProcessorReading::region_of_node(const LXRect& region) const {
 void ProcessorReading::add_to_hash(XXHashHelper& hash) const {
   hash.add(placement);
   hash.add(window);
-  for (const bool flag : {clamped, srgb, opaque, srgbUnderAlpha}) hash.add(uint32_t{flag});
+  for (const bool flag : {clamped, srgb, opaque, gray, srgbUnderAlpha}) hash.add(uint32_t{flag});
   if (!first) return;
   first->add_to_hash(hash);
   first->reading.add_to_hash(hash);
 }
 
 bool is_deep_rgba(PixelFormat f) { return f == kVLFormatRGBA16 || f == kVLFormatRGBAh || f == kVLFormatRGBAf; }
+bool has_one_channel(PixelFormat f) {
+  return f == kVLFormatR8 || f == kVLFormatR16 || f == kVLFormatRh || f == kVLFormatRf;
+}
 
 Node* end_of_srgb_under_alpha(const Node& node, Curve wanted) {
   const auto* multiplied = object_cast<PremultiplyNode>(&node);
@@ -77,9 +80,9 @@ class Descent {
     reading.srgb |= leaf.texture().srgb;
     // Only textures of bytes have a curve of their own.
     if (!bytes && reading.opaque && std::exchange(reading.srgb, false)) reading.srgbUnderAlpha = true;
-    const bool readable = bytes || (!reading.srgb && is_deep_rgba(f));
-    const bool fits =
-        wanted == kVLFormatNil || (wanted == f && (bytes || !decodes())) || (wanted == kVLFormatBGRA8 && bytes);
+    const bool readable = reading.gray ? has_one_channel(f) : bytes || (!reading.srgb && is_deep_rgba(f));
+    const bool fits = wanted == kVLFormatNil || (wanted == f && (bytes || !decodes())) ||
+                      (wanted == kVLFormatBGRA8 && (bytes || f == kVLFormatR8));
     const Affine& m = reading.placement;
     return readable && fits && leaf.type() != Type::TextureNode && m.a == 1 &&
            m.d == (VL_FLIP_IMAGE_PROCESSOR() ? -1 : 1) &&
@@ -119,7 +122,9 @@ class Descent {
     if (const auto* crop = object_cast<CropNode>(&node)) return ends_at(crop->rect(), false);
     if (const auto* clamp = object_cast<ClampNode>(&node)) return ends_at(clamp->rect(), true);
     if (const auto* swizzle = object_cast<SwizzleNode>(&node)) {
-      if (swizzle->swizzletype() != kSwizzle_rgb1) return false;
+      const SwizzleType t = swizzle->swizzletype();
+      if (reading.gray || (t != kSwizzle_rgb1 && t != kSwizzle_rrr1)) return false;
+      reading.gray = t == kSwizzle_rrr1;
       reading.opaque = true;
       return true;
     }

@@ -18,6 +18,7 @@ struct ProcessorReading {
   bool clamped = false;               // or repeats the window's edge
   PixelFormat stored = kVLFormatNil;  // of a source that is read as it is
   bool srgb = false, opaque = false;  // its colours are to be decoded; its alpha is to be taken for 1
+  bool gray = false;                  // its only channel is to be taken for all colours, and alpha for 1
   bool srgbUnderAlpha = false;        // they are to be decoded too, but divided by alpha for that
   // The input is what another processor makes of the node, in the same pass.
   std::shared_ptr<const Processor> first;
@@ -32,10 +33,12 @@ struct ProcessorReading {
 struct ProcessorWriting {
   bool srgbUnderAlpha = false;  // it encodes the colours, divided by alpha for that
   bool clampsToAlpha = false;
+  bool gray = false;  // it stores one channel, which is all colours
 };
 
-// Whether a pixel is red, green, blue and alpha, each of more than a byte.
+// Whether a pixel is red, green, blue and alpha, each of more than a byte; and whether it is one number.
 bool is_deep_rgba(PixelFormat);
+bool has_one_channel(PixelFormat);
 
 // Where the node and the two below it apply the sRGB curve in that direction to premultiplied colours: the last of
 // them.

@@ -49,7 +49,8 @@ vec2 LeafNode::chroma_scale(PixelFormat format, ISize luma, ISize chroma) {
   return scale;
 }
 
-bool LeafNode::takes_nearly_all(const LXRect& r) const {
+bool LeafNode::takes_nearly_all(const LXRect& r, uint64_t maxSize) const {
+  if (std::max(size_.width, size_.height) > maxSize) return false;
   constexpr double spare = 2;  // pixels on each side
   const LXRect inner{spare, spare, size_.width - 2 * spare, size_.height - 2 * spare};
   return LXRectContainsRect(r, inner.width > 0 && inner.height > 0 ? inner : extent_unclamped());
@@ -99,7 +100,7 @@ void LeafNode::add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect& rect
                                                  : LXRectIntersection(LXRectFromIRect(IRectFromLXRect(rect)), all);
   if (!LXRectIsEmpty(region)) region = LXRectIntersection(in_whole_groups(region, texture_.format), all);
   const bool most = std::max(all.width, all.height) <= kSmallSource && 4 * area(region) >= 3 * area(all);
-  if (!LXRectIsNull(region) && (most || needs_whole_source() || takes_nearly_all(region))) region = all;
+  if (!LXRectIsNull(region) && (most || needs_whole_source() || takes_nearly_all(region, maxSize))) region = all;
   Node::add_roi(bytesLimit, maxSize, region, parent);
 }
 

@@ -58,8 +58,8 @@ class LeafNode : public Node {
  protected:
   LeafNode(ImageIndex, ImageLeafContentDigest, PixelFormat requested, ISize, const SourceModes&);
   virtual bool needs_whole_source() const { return false; }
-  // Whether so little is missing of the source that all of it is used instead.
-  bool takes_nearly_all(const LXRect&) const;
+  // Whether so little is missing of the source that all of it is used instead, if a texture may be so large.
+  bool takes_nearly_all(const LXRect&, uint64_t maxSize) const;
   void add_modes_to_hash(XXHashHelper&) const;  // and the size, which the extent of a clamped source doesn't tell
 
   // Of a source in two planes, each of which holds so many pixels.

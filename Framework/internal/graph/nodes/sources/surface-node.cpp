@@ -99,7 +99,7 @@ SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileabl
 
   const uint64_t alignment = context.surface_rowbytes_alignment_for_input(format_);
   const bool aligned = SurfaceIsRowBytesAligned(surface_, alignment);
-  if (aligned && takes_nearly_all(r)) return RetainSurfaceFromCache(surface_);
+  if (aligned && takes_nearly_all(r, context.max_texture_size())) return RetainSurfaceFromCache(surface_);
   if (is_read_in_place(context) || (context.traits().copiesSources && has_views(surface_)))
     if (const Ref<Plexa> part = view(r)) return SurfaceUse(part);
   if (!aligned)

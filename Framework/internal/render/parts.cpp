@@ -1,0 +1,73 @@
+#include "render/parts.h"
+
+#include <cmath>
+
+#include "core/geometry.h"
+
+namespace VL {
+
+namespace {
+
+double pixels_in(const LXRect& r) { return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? 0 : r.width * r.height; }
+
+// How many pixels are laid over others for a rectangle: those of each composite once for every picture that may show in
+// it.
+double pixels_laid(const Image& root, const LXRect& rect) {
+  double sum = 0;
+  RegionMap regions;
+  GraphObject::traverse_preorder_stoppable(&root, [&](const Image* image, const Image* parent, int32_t, int32_t i) {
+    const LXRect above = parent ? regions[parent->digest()] : LXRectNull;
+    const LXRect asked = parent ? parent->region_of_child(above, i) : rect;
+    if (LXRectIsEmpty(asked)) return true;
+    if (parent && parent->child_count() > 1) sum += pixels_in(above);
+    const auto [entry, added] = regions.try_emplace(image->digest(), asked);
+    if (added) return false;
+    if (LXRectContainsRect(entry->second, asked)) return true;
+    entry->second = LXRectUnion(entry->second, asked);
+    return false;
+  });
+  return sum;
+}
+
+// Of the longer side, so that rows begin where any surface's may.
+std::array<LXRect, 2> halves(const LXRect& r) {
+  constexpr double kStep = 64;
+  const auto half = [](double side) { return std::round(side / 2 / kStep) * kStep; };
+  if (r.width > r.height) {
+    const double left = half(r.width);
+    return {{{r.x, r.y, left, r.height}, {r.x + left, r.y, r.width - left, r.height}}};
+  }
+  const double lower = half(r.height);
+  return {{{r.x, r.y, r.width, lower}, {r.x, r.y + lower, r.width, r.height - lower}}};
+}
+
+void cut(const Image& image, const LXRect& rect, double laid, LXRectArray& parts) {
+  constexpr double kCostOfPart = 4e6;  // a graph of its own, in such pixels
+  if (laid > kCostOfPart) {
+    const std::array<LXRect, 2> both = halves(rect);
+    const double first = pixels_laid(image, both[0]), second = pixels_laid(image, both[1]);
+    if (first > 0 && second > 0 && first + second + kCostOfPart < laid) {
+      cut(image, both[0], first, parts);
+      return cut(image, both[1], second, parts);
+    }
+  }
+  parts.push_back(rect);
+}
+
+}  // namespace
+
+LXRectArray parts_by_content(const Image& image, const LXRect& rect) {
+  constexpr uint32_t kFewest = 8;  // operations one above the other, as any sheet of some pictures has
+  constexpr double kSmallest = 1 << 20;
+  if (image.depth() < kFewest || pixels_in(rect) < kSmallest) return {rect};
+  LXRectArray parts;
+  cut(image, rect, pixels_laid(image, rect), parts);
+  return parts;
+}
+
+uint64_t length_of_parts(uint64_t length, uint64_t most, uint64_t step) {
+  const uint64_t count = (length + most - 1) / most * step;
+  return (length + count - 1) / count * step;
+}
+
+}  // namespace VL

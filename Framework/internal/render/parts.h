@@ -1,0 +1,15 @@
+// How a request becomes several, each with a render graph of its own.
+#pragma once
+#include "image/image.h"
+
+namespace VL {
+
+// Where a picture is put together from many others, as a sheet of photos is, each pixel would pay for all of them. So
+// the rectangle is cut into parts that show few of them each, as long as that saves more than it costs.
+LXRectArray parts_by_content(const Image&, const LXRect&);
+
+// Of a length, into the fewest parts of at most that much, which are about as large as one another and multiples of the
+// step.
+uint64_t length_of_parts(uint64_t length, uint64_t most, uint64_t step);
+
+}  // namespace VL

@@ -1,0 +1,36 @@
+#include "Basework/Module.h"
+
+#include <string_view>
+
+// The digests of the headers that this build shares with its modules.
+static constexpr struct {
+  std::string_view file, digest;
+} kModules[] = {
+#include "Basework/module-digests.inc"
+};
+
+static std::string lastProblem() {
+  const char* reason = dlerror();
+  return reason ? reason : "";
+}
+
+void* bwLoadModule(const std::string& file, std::string& problem) {
+  const std::string path = bwProductFile(file);
+  void* module = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!module) {
+    problem = lastProblem();
+    return nullptr;
+  }
+  const auto* digest = static_cast<const char*>(dlsym(module, "velorin_module_digest"));
+  for (const auto& known : kModules)
+    if (digest && known.file == file && known.digest == digest) return module;
+  problem = path + " belongs to another build of the library.";
+  return nullptr;  // and it stays loaded, as what it links with may not bear to be closed
+}
+
+const void* bwOpenModule(const std::string& file, const char* symbol, std::string& problem) {
+  void* module = bwLoadModule(file, problem);
+  const void* found = module ? dlsym(module, symbol) : nullptr;
+  if (module && !found) problem = lastProblem();
+  return found;
+}

@@ -1,0 +1,36 @@
+# velorin_header(<out> <name>)
+#
+# The file that sources include by this name, or nothing for headers that aren't ours.
+function(velorin_header out name)
+  string(REGEX REPLACE "^Velorin/" "" api ${name})
+  file(GLOB file ${PROJECT_SOURCE_DIR}/Platform/${name} ${PROJECT_SOURCE_DIR}/Framework/api/${api}
+    ${PROJECT_SOURCE_DIR}/Framework/features/*/${name})
+  set(${out} "${file}" PARENT_SCOPE)
+endfunction()
+
+# velorin_included(<out> <file>...)
+#
+# The names of our headers that the files include, directly or not. A change of any of the files configures anew.
+function(velorin_included out)
+  set(pending ${ARGN})
+  set(seen)
+  set(names)
+  while(pending)
+    list(POP_FRONT pending file)
+    list(APPEND seen ${file})
+    file(STRINGS ${file} includes REGEX "^#include \".*\\.h\"")
+    foreach(line IN LISTS includes)
+      string(REGEX REPLACE "^#include \"([^\"]*)\".*" "\\1" name "${line}")
+      velorin_header(header ${name})
+      if(header)
+        list(APPEND names ${name})
+        if(NOT header IN_LIST seen AND NOT header IN_LIST pending)
+          list(APPEND pending ${header})
+        endif()
+      endif()
+    endforeach()
+  endwhile()
+  list(REMOVE_DUPLICATES names)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${seen})
+  set(${out} "${names}" PARENT_SCOPE)
+endfunction()
