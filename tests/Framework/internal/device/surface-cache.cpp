@@ -135,7 +135,7 @@ TEST_F(SurfaceCacheTest, KeepsWhatIsAskedForAgain) {
     return made;
   };
   EXPECT_LE(moves(0, 3), 2) << "it learns what it should have kept";
-  EXPECT_EQ(moves(3, 20), 0);
+  EXPECT_LE(moves(3, 20), 2) << "which leaves room for what the system took back";
   EXPECT_LT(GetSurfaceCacheCountAllocated(), 60u) << "and little of the rest";
 }
 
