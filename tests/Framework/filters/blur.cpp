@@ -182,6 +182,21 @@ TEST(Sharpening, AddsTheDifferenceFromTheBlur) {
         4e-3f);
 }
 
+TEST(Sharpening, LeavesNothingAroundACutOut) {
+  const auto disc = picture(40, 40, [](int x, int y) {
+    const float a = std::hypot(float(x) - 20, float(y) - 20) < 9 ? 1.f : 0.f;
+    return vec4{a, a / 2, a / 4, a};
+  });
+  for (const char* name : {"VLUnsharpMask", "VLSharpenLuminance", "VLNoiseReduction"}) {
+    SCOPED_TRACE(name);
+    const auto sharp = disc->imageByApplyingFilter(name);
+    expectPicture(sharp, {5, 5, 30, 30}, [&](int x, int y) {
+      const float a = std::hypot(float(x) - 20, float(y) - 20) < 9 ? 1.f : 0.f;
+      return vec4{a, a / 2, a / 4, a};
+    });
+  }
+}
+
 TEST(Sharpening, SmoothsNoiseAndSteepensEdges) {
   // Faint noise on both sides of a step.
   const Colors noisy = [](int x, int y) {

@@ -171,8 +171,10 @@ vec4 swipe(double x, double y) {
 vec4 copier(double x, double y, double front, bool returns) {
   const double behind = unit((front - x) / 30), fromLeadingSide = returns ? 1 - behind : behind;
   const double light = 1.3 * std::min(fromLeadingSide / 0.17, (1 - fromLeadingSide) / 0.83);
-  return mixed(between(sourceAt, x, y), between(targetAt, x, y), returns ? 1 : behind) +
-         vec4{0.6f, 1, 0.8f, 1} * float(light);
+  vec4 lit = mixed(between(sourceAt, x, y), between(targetAt, x, y), returns ? 1 : behind) +
+             vec4{0.6f, 1, 0.8f, 0} * float(light);
+  lit.w += (1 - lit.w) * float(std::min(light, 1.0));
+  return lit;
 }
 
 // Nine of them from the right, sliding up; the last needs the root of 61 / 10 to leave with its edge.
