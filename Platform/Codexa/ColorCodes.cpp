@@ -26,6 +26,11 @@ constexpr struct {
     {kLXColorSpaceITUR_2100_HLG, kITU2020, kHLG},
 };
 
+// One curve has four numbers, for the standards that took it over.
+bool isITU709Curve(uint16_t transfer) {
+  return transfer == kITU709Curve || transfer == 6 || transfer == kITU2020Curve || transfer == 15;
+}
+
 }  // namespace
 
 codexa::ColorCode LXColorCodeOf(const Ref<LXColorSpace>& space) {
@@ -36,7 +41,8 @@ codexa::ColorCode LXColorCodeOf(const Ref<LXColorSpace>& space) {
 
 Ref<LXColorSpace> LXColorSpaceWithColorCode(codexa::ColorCode code) {
   const auto* found = std::find_if(std::begin(kSpaces), std::end(kSpaces), [&](auto& s) {
-    return s.primaries == code.primaries && s.transfer == code.transfer;
+    return s.primaries == code.primaries &&
+           (s.transfer == code.transfer || (isITU709Curve(s.transfer) && isITU709Curve(code.transfer)));
   });
   return found == std::end(kSpaces) ? nullptr : LXColorSpaceCreateWithName(found->name);
 }

@@ -48,9 +48,18 @@ TEST(PNGChunks, ColourNumbersGoBeforeTheProfile) {
     const auto image = LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(file), 0);
     EXPECT_EQ(LXColorSpaceGetName(image->colorSpace()), name);
   }
-  const uint8_t pq[] = {9, 16, 0, 1};
-  const auto source = sourceWith(fileIn(LXColorSpaceCreateWithName(kLXColorSpaceSRGB)), {LXPNGChunk("cICP", pq)});
-  EXPECT_EQ(LXColorSpaceGetName(LXImageSourceCreateImageAtIndex(source, 0)->colorSpace()), kLXColorSpaceITUR_2100_PQ);
+  const struct {
+    uint8_t code[4];
+    const char* name;
+  } codes[] = {{{9, 16, 0, 1}, kLXColorSpaceITUR_2100_PQ},
+               // The curve of one standard by the numbers of others.
+               {{9, 15, 0, 1}, kLXColorSpaceITUR_2020},
+               {{9, 1, 0, 1}, kLXColorSpaceITUR_2020},
+               {{1, 6, 0, 1}, kLXColorSpaceITUR_709}};
+  for (const auto& [code, name] : codes) {
+    const auto source = sourceWith(fileIn(LXColorSpaceCreateWithName(kLXColorSpaceSRGB)), {LXPNGChunk("cICP", code)});
+    EXPECT_EQ(LXColorSpaceGetName(LXImageSourceCreateImageAtIndex(source, 0)->colorSpace()), name);
+  }
 }
 
 TEST(PNGChunks, MetadataInTextsIsRead) {
