@@ -163,12 +163,6 @@ SurfaceUse LXNode::surfaceForROI(Context& context, const LXRect& r, Stats& stats
   return surface;
 }
 
-PixelMemory LXNode::memory() const {
-  const Ref<BWData>& data = image_->dataProvider()->data();
-  if (!data) return {};
-  return {data->bytes(), data->length(), image_->bytesPerRow(), image_->bitsPerPixel() / 8};
-}
-
 SurfaceUse LXNode::tileSurface(size_t column, size_t row, uint64_t, uint64_t& pixels) const {
   return surfaceOf(tileRect(column, row), pixels);
 }

@@ -26,7 +26,7 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
   void release_resources() override;
 
   SurfaceUse surfaceForROI(Context&, const LXRect&, Stats&) override;
-  PixelMemory memory() const override;
+  PixelMemory memory() const override { return memory_of(image_); }
   uint32_t surfaceFormat() const override;
   SurfaceUse tileSurface(size_t column, size_t row, uint64_t frame, uint64_t& pixels) const override;
 
