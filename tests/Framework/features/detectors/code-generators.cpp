@@ -104,6 +104,10 @@ TEST(CodeGenerators, TakeTheirSettings) {
   }
   const double width = widthOf(stacked, {{"inputMessage", text}, {"inputMinWidth", 200}, {"inputMaxWidth", 230}});
   EXPECT_TRUE(width >= 200 && width <= 230) << width;
+  const auto tall = VLFilter::filterWithName(stacked, {{"inputMessage", text}, {"inputMinHeight", 150}})->outputImage();
+  EXPECT_GE(tall->extent().height, 150);
+  EXPECT_EQ(read(tall).text(), text);
+  EXPECT_EQ(widthOf(stacked, {{"inputMessage", text}, {"inputDataColumns", 9}, {"inputMaxWidth", 150}}), 0);
   const auto bars = code128BarcodeGeneratorFilter();
   bars.setMessage("a");
   const double narrow = bars->outputImage()->extent().width;
