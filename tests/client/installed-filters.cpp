@@ -33,6 +33,8 @@ TEST(Installation, SpeaksTheUsersLanguage) {
   // What no table has, and a table that there isn't.
   EXPECT_EQ(VLFilter::localizedNameForFilterName("VLBoxBlur"), "Box Blur");
   EXPECT_EQ(VLFilter::localizedNameForCategory(kVLCategoryColorEffect), "Color Effect");
+  setenv("LANGUAGE", "en_GB:eo", true);
+  EXPECT_EQ(VLFilter::localizedNameForFilterName("VLVignette"), "Vignette");
   unsetenv("LANGUAGE");
 }
 
