@@ -13,18 +13,6 @@
 namespace VL {
 namespace {
 
-AlphaMode withClearEdges(AlphaMode m) {
-  if (m == AlphaMode::Premultiplied) return AlphaMode::PremultipliedClearEdges;
-  if (m == AlphaMode::Unpremultiplied) return AlphaMode::UnpremultipliedClearEdges;
-  return m;
-}
-
-SourceModes modesOf(const Ref<LXImage>& image, SourceModes modes, bool clearEdges) {
-  modes.alpha = alpha_mode_from_LXImage(image);
-  if (clearEdges) modes.alpha = withClearEdges(modes.alpha);
-  return modes;
-}
-
 float headroomOf(const Ref<LXImage>& image) {
   const std::optional<float> stated = LXImageGetHeadroomInfo(image);
   if (stated) return *stated;
@@ -52,10 +40,9 @@ void print_identity(FILE* f, ImageLeafContentDigest digest, const std::string& o
 }  // namespace
 
 LXImageLeaf::LXImageLeaf(Ref<LXImage> image, float headroom, ImageLeafContentDigest digest,
-                         Ref<BWDictionary> properties, const SourceModes& modes, bool clearEdges)
-    : RasterImage(digest, {image->width(), image->height()}, format_from_LXImage(image),
-                  modesOf(image, modes, clearEdges), headroom != 0 ? headroom : headroomOf(image),
-                  std::move(properties)),
+                         Ref<BWDictionary> properties, const SourceModes& modes)
+    : RasterImage(digest, {image->width(), image->height()}, format_from_LXImage(image), modes,
+                  headroom != 0 ? headroom : headroomOf(image), std::move(properties)),
       image_(std::move(image)),
       fillQueue_(work::Queue::create("VL_LXNode_SurfaceCacheQueue")) {
   sourcePassthrough_ = true;

@@ -98,6 +98,37 @@ TEST(Pictures, ShowTheirPixelsHoweverTheyAreRead) {
   EXPECT_TRUE(log.has("failed because the LXImage is nil."));
 }
 
+// In a file, in memory and with a mask, decoded at once or later.
+TEST(Pictures, AreMultipliedWithAlphaOnceAtMost) {
+  const uint8_t pixel[] = {64, 64, 64, 128};
+  const auto drawing = [&](LXBitmapInfo alpha) {
+    return LXImageCreate({.width = 1, .height = 1, .bytesPerRow = 4, .colorSpace = sRGB(), .bitmapInfo = alpha},
+                         LXDataProviderCreateWithData(BWData::withBytes(pixel, 4)));
+  };
+  const auto multiplied = drawing(kLXImageAlphaPremultipliedLast), straight = drawing(kLXImageAlphaLast);
+  const auto file = context()->PNGRepresentationOfImage(VLImage::imageWithLXImage(multiplied), kVLFormatRGBA8, sRGB());
+  const auto masked = LXImageCreateWithMaskingColors(multiplied, std::vector<double>{1, 1, 1, 1, 1, 1});
+  const struct {
+    std::function<Ref<VLImage>(const Ref<BWDictionary>&)> image;
+    int asItSays, multiplied, straight;
+  } cases[] = {{[&](const auto& o) { return VLImage::imageWithLXImage(multiplied, o); }, 64, 64, 32},
+               {[&](const auto& o) { return VLImage::imageWithLXImage(straight, o); }, 32, 64, 32},
+               {[&](const auto& o) { return VLImage::imageWithLXImage(masked, o); }, 64, 64, 64},
+               {[&](const auto& o) { return VLImage::imageWithData(file, o); }, 64, 128, 64}};
+  for (const auto& c : cases)
+    for (const bool now : {false, true}) {
+      const auto red = [&](Ref<BWDictionary> options) {
+        options->set(kVLImageCacheImmediately, now);
+        options->set(kVLImageColorSpace, BWNull::null());
+        return int(Pixels(1, 1, kVLFormatRGBA8).render(context(), c.image(options)).bytes[0]);
+      };
+      SCOPED_TRACE(bwFormat("case %d, %d", &c - cases, now));
+      EXPECT_NEAR(red(make<BWDictionary>()), c.asItSays, 1);
+      EXPECT_NEAR(red({{kVLImagePremultiplied, true}}), c.multiplied, 1);
+      EXPECT_NEAR(red({{kVLImagePremultiplied, false}}), c.straight, 1);
+    }
+}
+
 TEST(Pictures, AreRememberedAndGiveTheirRecipeBack) {
   const auto source = picture();
   EXPECT_EQ(VLImage::imageWithLXImage(source)->lxImage(), source);

@@ -80,11 +80,6 @@ bool copyBytes(const Ref<LXImage>& image, const Ref<Plexa>& surface) {
          }) == kPlexaSuccess;
 }
 
-SourceModes modesOf(const Ref<LXImage>& image, SourceModes modes) {
-  modes.alpha = alpha_mode_from_LXImage(image);
-  return modes;
-}
-
 TileGrid gridOf(const Ref<LXImage>& image) {
   if (!LXImageGetImageProvider(image)) return {};
   return Tileable::TileRectGridMakeEqualSizedTilesWithImageSize(kTileSide, kTileSide, image->width(), image->height());
@@ -94,7 +89,7 @@ TileGrid gridOf(const Ref<LXImage>& image) {
 
 LXNode::LXNode(ImageIndex index, Ref<LXImage> image, ImageLeafContentDigest digest, Queue fillQueue,
                PixelFormat requested, const SourceModes& modes)
-    : LeafNode(index, digest, requested, {image->width(), image->height()}, modesOf(image, modes)),
+    : LeafNode(index, digest, requested, {image->width(), image->height()}, modes),
       Tileable(gridOf(image), {image->width(), image->height()}),
       image_(std::move(image)),
       fillQueue_(std::move(fillQueue)),

@@ -10,7 +10,6 @@ namespace VL {
 class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXNode> {
  public:
   static constexpr Type kType = Type::LXNode;
-  // The alpha mode is the image's own, with clear edges where `modes` says so.
   LXNode(ImageIndex, Ref<LXImage>, ImageLeafContentDigest, Queue fillQueue, PixelFormat requested, const SourceModes&);
   void set_image(Ref<LXImage>, ImageLeafContentDigest, Queue fillQueue);
 
