@@ -124,7 +124,7 @@ class Reader : public LXFileReader {
     const auto profile = BWData::withBytes(p.profile.data(), p.profile.size());
     const auto forGray = p.kind.gray ? LXProfileForGray(profile) : nullptr;
     if (const auto space = LXColorSpaceCreateWithICCData(forGray ? forGray : profile)) return space;
-    return coded ? coded : LXUntaggedColorSpace(p.kind.gray);
+    return coded ? coded : LXColorSpaceByTags(tagsOf(p.exif), p.kind.gray);
   }
 
   Ref<LXImage> decode(const codexa::HEIFPicture& p, Ref<BWError>* error) const {

@@ -100,7 +100,7 @@ void widenRange(const LXDecodedPixels& pixels) {
 }
 
 // What says more goes before what says less.
-Ref<LXColorSpace> spaceOf(const Decoder& d, const LXPNGChunks& chunks, bool gray) {
+Ref<LXColorSpace> spaceOf(const Decoder& d, const LXPNGChunks& chunks, const LXTagBlock& tags, bool gray) {
   if (const auto coded = codedSpace(chunks, gray)) return coded;
   const auto& profile = chunks.profile;
   const auto space = LXColorSpaceCreateWithICCData(BWData::withBytes(profile.data(), profile.size()));
@@ -108,7 +108,7 @@ Ref<LXColorSpace> spaceOf(const Decoder& d, const LXPNGChunks& chunks, bool gray
   int intent;
   if (png_get_sRGB(d.png(), d.info(), &intent)) return LXUntaggedColorSpace(gray);
   double gamma;
-  if (!png_get_gAMA(d.png(), d.info(), &gamma) || gamma <= 0) return LXUntaggedColorSpace(gray);
+  if (!png_get_gAMA(d.png(), d.info(), &gamma) || gamma <= 0) return LXColorSpaceByTags(tags, gray);
   LXPrimaries p = kLXPrimariesOfSRGB;
   png_get_cHRM(d.png(), d.info(), &p.white.x, &p.white.y, &p.red.x, &p.red.y, &p.green.x, &p.green.y, &p.blue.x,
                &p.blue.y);
@@ -140,7 +140,7 @@ class Reader : public LXFileReader {
     info_.kind = {info_.depth == 16 ? LXSample::Integer16 : LXSample::Integer8, gray,
                   alpha ? LXAlpha::Straight : LXAlpha::None};
     info_.tags = LXReadTags(chunks_.exif);
-    info_.colorSpace = spaceOf(d, chunks_, info_.kind.gray);
+    info_.colorSpace = spaceOf(d, chunks_, info_.tags, info_.kind.gray);
     info_.xmp = chunks_.xmp;
     info_.resources = chunks_.resources;
     constexpr double kMetersPerInch = 0.0254;
