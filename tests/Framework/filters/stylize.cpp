@@ -91,8 +91,14 @@ TEST(Stylize, ComicEffectHasLinesOverPrintedSpotColours) {
 TEST(Stylize, DepthOfFieldGoesFromSharpThroughTwoBlursWithTheDistanceFromItsLine) {
   const Picture sharp = rendered(
       filtered("VLColorControls", {{"inputSaturation", 1.5}})->imageByApplyingFilter("VLUnsharpMask"), kPicture);
-  const Picture medium = rendered(filtered("VLDiscBlur", {{"inputRadius", 2}}), kPicture),
-                large = rendered(filtered("VLDiscBlur", {{"inputRadius", 6}}), kPicture);
+  // The blurs know nothing of what lies around the picture.
+  const auto blurred = [](double radius) {
+    return rendered(picture(kWidth, kHeight, colorAt)
+                        ->imageByClampingToExtent()
+                        ->imageByApplyingFilter("VLDiscBlur", {{"inputRadius", radius}}),
+                    kPicture);
+  };
+  const Picture medium = blurred(2), large = blurred(6);
   const auto tilted = [&](LXPoint second) {
     return filtered("VLDepthOfField", {{"inputRadius", 2}, {"inputPoint0", LXPoint{10, 5}}, {"inputPoint1", second}});
   };
@@ -103,8 +109,7 @@ TEST(Stylize, DepthOfFieldGoesFromSharpThroughTwoBlursWithTheDistanceFromItsLine
         if (!inside(kPicture, x, y)) return vec4{};
         const double quarters = std::fabs(0.8 * (y - 4.5) - 0.6 * (x - 9.5)) / (kHeight / 4.0);
         const float a = smooth(1 - quarters), c = smooth(quarters - 1);
-        const vec4 m = medium.at(x, y), l = large.at(x, y);
-        return sharp.at(x, y) * a + m / m.w * (1 - a - c) + l / l.w * c;
+        return sharp.at(x, y) * a + medium.at(x, y) * (1 - a - c) + large.at(x, y) * c;
       },
       1e-2f);
   expectPicture(tilted({10, 5}), kPicture, [&](int x, int y) { return sharp.at(x, y); }, 1e-2f);
