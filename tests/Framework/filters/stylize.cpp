@@ -16,12 +16,17 @@ float unit(double v) { return float(std::clamp(v, 0.0, 1.0)); }
 
 TEST(Stylize, BloomAndGloomMoveTowardsTheBrighterOrDarkerOfPictureAndBlur) {
   const Picture blur = rendered(filtered("VLGaussianBlur", {{"inputRadius", 3}}), kRect);
-  for (const auto& [name, pick] : {std::pair{"VLBloom", &fmaxf}, {"VLGloom", &fminf}})
+  // What is clear glows with the bright parts, and isn't dark.
+  const auto glowing = [&](int x, int y) { return channelwise(colorAt(x, y), blur.at(x, y), fmaxf); };
+  const auto darkened = [&](int x, int y) {
+    const vec4 c = colorAt(x, y), b = blur.at(x, y);
+    return c.w ? channelwise(c, b * (c.w / b.w), fminf) : c;
+  };
+  for (const auto& [name, extreme] : {std::pair<const char*, Colors>{"VLBloom", glowing}, {"VLGloom", darkened}})
     for (const float k : {0.5f, 2.f})
       expectPicture(
           filtered(name, {{"inputRadius", 3}, {"inputIntensity", k}}), kRect,
-          [&](int x, int y) { return colorAt(x, y) * (1 - k) + channelwise(colorAt(x, y), blur.at(x, y), pick) * k; },
-          1e-2f);
+          [&](int x, int y) { return colorAt(x, y) * (1 - k) + extreme(x, y) * k; }, 1e-2f);
 
   EXPECT_EQ(VLFilter::filterWithName("VLBloom")->valueForKey("inputIntensity")->doubleValue(), 0.5);
   HostOverride old;
