@@ -134,7 +134,7 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
           : nullptr;
   LXAffineTransform rotation;
   LXRect kept = frame;
-  if (const auto angle = levels ? levelingAngle(*smallCopy, properties(), levelOptions(*options)) : std::nullopt) {
+  if (const auto angle = levels ? levelingAngle(self(), *smallCopy, context, levelOptions(*options)) : std::nullopt) {
     rotation = rotationAboutCenter(frame, *angle);
     kept = rectWithinRotated(frame, *angle);
     filters->push_back(VLFilter::filterWithName("VLAffineTransform", {{kVLInputTransformKey, rotation}}));
