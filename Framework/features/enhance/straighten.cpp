@@ -81,8 +81,8 @@ double detectedAngle(const vision::Module& engines, const VLImageRowReader& rows
 // beside them tells.
 bool leavesUprightLinesLeaning(const Ref<VLImage>& photo, double angle, const Ref<VLContext>& context) {
   constexpr double kMostDisagreement = 2 * kDegree;
-  const auto upright = photo->autoPerspectiveFilterWithOptions({{kVLAutoPerspectiveContext, context}});
-  return upright && std::fabs(upright->valueForKey("inputRoll")->doubleValue() + angle) > kMostDisagreement;
+  const auto correction = photo->autoPerspectiveFilterWithOptions({{kVLAutoPerspectiveContext, context}});
+  return correction && std::fabs(correction->valueForKey("inputRoll")->doubleValue() + angle) > kMostDisagreement;
 }
 
 }  // namespace
@@ -110,8 +110,9 @@ std::optional<double> levelingAngle(const Ref<VLImage>& photo, const VLImageRowR
   const bool inRange = std::fabs(degrees) >= leastTilt && std::fabs(degrees) <= mostTilt;
   const bool contradicted = camera.tilt && std::fabs(camera.deviation) <= mostDeviation &&
                             std::fabs(degrees - *camera.tilt) > mostDisagreement;
-  if (angle == 0 || !inRange || contradicted || leavesUprightLinesLeaning(photo, angle, context)) return std::nullopt;
-  return angle;
+  if (angle == 0 || !inRange || contradicted) return std::nullopt;
+  const auto standing = options.liesOnItsSide ? photo->imageByApplyingOrientation(6) : photo;
+  return leavesUprightLinesLeaning(standing, angle, context) ? std::nullopt : std::optional(angle);
 }
 
 LXAffineTransform rotationAboutCenter(const LXRect& r, double angle) {

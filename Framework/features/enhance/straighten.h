@@ -12,6 +12,7 @@ struct LevelOptions {
   std::optional<float> minTiltAngle, maxTiltAngle;
   bool detectVerticalLines = false;
   std::optional<float> verticalAngleThreshold, dominantAngleDiffThreshold;
+  bool liesOnItsSide = false;  // as an upright photo is stored
 };
 
 // The angle in radians, counter-clockwise, that levels a photo, of which there is a small copy. Nothing when it should

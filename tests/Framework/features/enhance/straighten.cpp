@@ -102,7 +102,12 @@ TEST(Straighten, LeavesWhatStandsUprightBesideASignThatIsSeenAslant) {
     const int line = int((up + 1000) / 29), column = int((x + 1000) / 11);
     return std::fmod(up + 1000, 29) < 14.5 && (37 * line + 13 * column * column + 7 * column) % 5 > 1 ? 220.0 : 40.0;
   };
-  EXPECT_EQ(namesOf(leveling(tilted(sign, 0))), "");
+  const auto upright = tilted(sign, 0);
+  for (const int orientation : {1, 3, 6, 8})
+    EXPECT_EQ(namesOf(leveling(upright->imageByApplyingOrientation(orientation),
+                               {{VLDetectorImageOrientation, orientation}})),
+              "")
+        << orientation;
 }
 
 TEST(Straighten, HeedsAnAccelerometerThatCanBeTrusted) {
