@@ -67,6 +67,26 @@ TEST(RAWPictures, BuffersDevelopAsFilesDo) {
   EXPECT_FALSE(VLFilter::filterWithDQPixelBuffer(DQPixelBufferCreate(8, 8, 'BGRA'), make<BWDictionary>(), nullptr));
 }
 
+TEST(RAWPictures, BlackMayDifferInEachColumnAndRow) {
+  const auto levels = [](int count, double mean) {
+    std::vector<double> all;
+    for (int i = 0; i < count; i++) all.push_back(mean + 120 * std::sin(i / 5.0));
+    return all;
+  };
+  for (const int redSite : {0, 3, -1}) {
+    SCOPED_TRACE(redSite);
+    const Shot shot{.scene = [](double x, double) { return gray(x < 48 ? 0.01 : 4); },
+                    .redSite = redSite,
+                    .columnBlacks = levels(96, 40),
+                    .rowBlacks = levels(64, -10)};
+    for (const Developed& picture : {Developed(shot.plainFilter()), Developed(VLImage::imageWithData(shot.dng()))}) {
+      const LXRect dark{4, 4, 40, 56}, full{54, 4, 38, 56};
+      EXPECT_NEAR(picture.mean(dark, luminance), 0.01, 0.001);
+      for (const LXRect& r : {dark, full}) EXPECT_LT(picture.deviation(r, luminance), 0.001);
+    }
+  }
+}
+
 TEST(RAWPictures, APhotoKeepsItsDetail) {
   const Developed photo(showcase::photo());
   const auto raw = Shot{[&](double x, double y) { return photo.at(int(x), int(y)); }, 512, 512}.plainFilter();
