@@ -342,6 +342,18 @@ TEST(RAWPictures, ScalesAreWholeAndDraftsLeaveNoTrace) {
   EXPECT_EQ(Developed(raw).largestDifference(Developed(shot.filter())), 0);
 }
 
+TEST(RAWPictures, DraftsHaveNoColoredEdges) {
+  for (int site = 0; site < 4; site++) {
+    const auto raw =
+        Shot{.scene = [](double x, double y) { return gray(std::fmod(x + 0.02 * y, 13) < 6 ? 0.02 : 0.6); },
+             .redSite = site}
+            .plainFilter();
+    raw->setDraftModeEnabled(true);
+    raw->setScaleFactor(0.5);
+    EXPECT_LT(Developed(raw).mean({2, 2, 44, 28}, colorfulness), 0.03) << site;
+  }
+}
+
 TEST(RAWPictures, PiecesAndRenderersAgreeWithEveryStageAtWork) {
   const auto raw = Shot{.scene = chart,
                         .width = 300,
