@@ -196,11 +196,10 @@ bool LXDNGTags::areFloatingPoint() const {
   return numberOf(tags_, kSampleFormat) == kFloatingPoint;
 }
 
-std::vector<double> LXDNGTags::numbers(uint16_t tag) const {
-  constexpr size_t kMost = 16;
+std::vector<double> LXDNGTags::numbers(uint16_t tag, size_t most) const {
   std::vector<double> all;
   if (const auto found = tags_.find(tag); found != tags_.end())
-    for (size_t i = 0; i < std::min(found->second.count(), kMost); i++) all.push_back(found->second.number(i));
+    for (size_t i = 0; i < std::min(found->second.count(), most); i++) all.push_back(found->second.number(i));
   return all;
 }
 
@@ -224,6 +223,15 @@ void LXDNGTags::describe(LXDevelopment& d) const {
   for (const uint16_t list : {kLinearOpcodes, kDemosaicedOpcodes})
     for (const auto& fields : opcodes(bytes(list), kFixVignetteRadial)) readVignette(fields, d.shot, d.lens);
   d.lens.expected = !d.lens.table.empty();
+}
+
+codexa::UnevenBlack LXDNGTags::unevenBlack() const {
+  constexpr uint16_t kColumns = 50715, kRows = 50716;
+  const auto levels = [&](uint16_t tag) {
+    const auto all = numbers(tag, SIZE_MAX);
+    return std::vector<float>(all.begin(), all.end());
+  };
+  return {levels(kColumns), levels(kRows)};
 }
 
 void LXDNGTags::applyGainMaps(const LXDecodedPixels& sensor) const {

@@ -44,6 +44,7 @@ class Reader : public LXFileReader {
       : file_(file), dng_(*file, tags.main), decoder_(std::move(decoder)) {
     development_.shot = decoder_->shot();
     dng_.describe(development_);
+    decoder_->setBlack(dng_.unevenBlack());
     complete(tags, development_.shot);
     constexpr uint16_t kXMP = 700, kMakerNote = 0x927C;
     tags.exif.erase(kMakerNote);  // it is large, and points to places in this file
