@@ -176,12 +176,17 @@ void applyGainMap(Fields fields, const LXDecodedPixels& sensor) {
 
 }  // namespace
 
-bool LXTIFFMayBeRAW(std::span<const uint8_t> file) {
+bool LXTIFFIsRAW(std::span<const uint8_t> file) {
   if (file.size() > 10 && file[8] == 'C' && file[9] == 'R') return true;  // the mark of CR2
   const auto main = LXReadTags(file).main;
-  if (isGrayPicture(main)) return !sensorDirectory(file, main).empty();
-  return holdsSensorValues(main) || !main.contains(kPhotometric) || main.contains(kDNGVersion) ||
-         main.contains(kSubdirectories) || numberOf(main, kSubfileType) == 1;
+  return holdsSensorValues(main) || main.contains(kDNGVersion) || !sensorDirectory(file, main).empty();
+}
+
+bool LXTIFFMayBeRAW(std::span<const uint8_t> file) {
+  if (LXTIFFIsRAW(file)) return true;
+  const auto main = LXReadTags(file).main;
+  return !isGrayPicture(main) &&
+         (!main.contains(kPhotometric) || main.contains(kSubdirectories) || numberOf(main, kSubfileType) == 1);
 }
 
 LXDNGTags::LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main) {

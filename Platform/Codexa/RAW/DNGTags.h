@@ -19,5 +19,7 @@ class LXDNGTags {
   LXTagDirectory tags_;  // of the sensor's picture, and of the main directory
 };
 
-// Whether a TIFF file could hold a sensor's picture: most of those begin with a preview, which looks like any TIFF.
+// Whether a TIFF file says that it holds a sensor's picture; and whether it could: most of those begin with a preview,
+// which looks like any TIFF.
+bool LXTIFFIsRAW(std::span<const uint8_t> file);
 bool LXTIFFMayBeRAW(std::span<const uint8_t> file);

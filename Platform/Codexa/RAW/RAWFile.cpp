@@ -160,9 +160,9 @@ class Reader : public LXFileReader {
 
 }  // namespace
 
-std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>& file) {
+std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>& file, Ref<BWError>* noModule) {
   if (LXIsTIFF(*file) && !LXTIFFMayBeRAW(*file)) return nullptr;
-  const auto* module = LXGetRAWModule(nullptr);
+  const auto* module = LXGetRAWModule(noModule);
   auto decoder = module ? module->open(*file) : nullptr;
   if (!decoder || decoder->shot().width * decoder->shot().height / kMostPixelsInAByte > file->length()) return nullptr;
   return std::make_unique<Reader>(file, std::move(decoder), LXReadTags(*file));
