@@ -2,6 +2,7 @@
 
 #include "filters/filter-kit.h"
 #include "filters/transition/accordion-fold.vlkl.h"
+#include "filters/transition/sweep.h"
 
 namespace {
 
@@ -17,6 +18,12 @@ struct Standing {
   LXSize size;
   Ref<VLImage> image;
 };
+
+// What stands has an end: its own before it was clamped, or for a colour that of the other picture.
+Ref<VLImage> standing(const Ref<VLImage>& image, const Ref<VLImage>& other) {
+  const LXRect own = image->_extentWithoutClamp();
+  return boundedBy(image, LXRectIsInfinite(own) ? other->_extentWithoutClamp() : own);
+}
 
 // For a warp that reads rows in their order, and columns up to `widest` times as far from the middle.
 template <class RowOf>
@@ -43,12 +50,12 @@ class VLAccordionFoldTransition final : public VLFilter {
   VL_INPUT(BWNumber, inputTime);
 
   Ref<VLImage> output() override {
-    if (!inputImage || LXRectIsInfinite(inputImage->extent())) return nullptr;
-    if (!inputTargetImage || LXRectIsInfinite(inputTargetImage->extent())) return nullptr;
+    const auto from = standing(inputImage, inputTargetImage), to = standing(inputTargetImage, inputImage);
+    if (!from || !to) return nullptr;
     const double time = inputTime->doubleValue();
     if (!(time > 0)) return inputImage;
     if (time >= 1) return inputTargetImage;
-    const Standing source(inputImage), target(inputTargetImage);
+    const Standing source(from), target(to);
     return target.size.height < source.size.height ? unfolded(target, source, 1 - time)
                                                    : unfolded(source, target, time);
   }

@@ -156,5 +156,31 @@ TEST_P(PictureLaws, BrokenPixelsStayWithinTheReachOfAFilter) {
   });
 }
 
+// Wherever its two pictures lie, and however large they are.
+TEST_P(PictureLaws, TransitionsShowNothingButTheirSourceFirstAndTheirTargetLast) {
+  if (showcase::linesOf(GetParam())[0].family != "transition") return;
+  constexpr LXRect kPlaces[] = {{10, 12, 40, 30}, {-20, 20, 110, 16}, {0, 0, 60, 48}, {70, -30, 20, 25}};
+  constexpr LXRect kAround{-32, -40, 136, 100};
+  const auto photoIn = [](const LXRect& r, int shift) {
+    return photo(shift)->imageByClampingToExtent()->imageByCroppingToRect(r);
+  };
+  forEachVariant(GetParam(), [&](const auto& make) {
+    for (const LXRect& from : kPlaces)
+      for (const LXRect& to : kPlaces) {
+        const auto filter = make();
+        filter->setValue(photoIn(from, 0), kVLInputImageKey);
+        filter->setValue(photoIn(to, 7), kVLInputTargetImageKey);
+        if (std::ranges::count(filter->inputKeys(), kVLInputExtentKey))
+          filter->setValue(VLVector::vectorWithLXRect(LXRectUnion(from, to)), kVLInputExtentKey);
+        for (const double time : {0.0, 1.0}) {
+          SCOPED_TRACE(bwFormat("from %g, %g to %g, %g at %g", from.x, from.y, to.x, to.y, time));
+          filter->setValue(time, kVLInputTimeKey);
+          const auto expected = rendered(Renderer::GPU, time ? photoIn(to, 7) : photoIn(from, 0), kAround);
+          EXPECT_EQ(differences(rendered(Renderer::GPU, filter->outputImage(), kAround), expected).first, "");
+        }
+      }
+  });
+}
+
 }  // namespace
 }  // namespace VL
