@@ -424,6 +424,18 @@ TEST(ImageFiles, HugeClaimsTakeNoMemory) {
   claim(kLXImageTypeJPEG, std::string_view("\xFF\xC0\0\x0B\x08", 5), 0xFFFFFFFF, 4);
 }
 
+// A small file could ask for much memory so.
+TEST(ImageFiles, AThumbnailLargerThanItsPictureIsNone) {
+  std::string file(
+      written(kLXImageTypeHEIC, picture(kRGB8, 1600, 800), {{kLXImageDestinationEmbedThumbnail, true}})->text());
+  const size_t link = file.find("thmb") + 4, main = file.find("pitm") + 8;
+  std::swap_ranges(&file[link], &file[link + 2], &file[link + 4]);  // from one item to the other
+  std::copy_n(&file[link + 4], 2, &file[main]);
+  const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+  EXPECT_EQ(LXImageSourceCreateImageAtIndex(source, 0)->width(), 320);
+  EXPECT_FALSE(LXImageSourceCreateThumbnailAtIndex(source, 0));
+}
+
 TEST(ImageFiles, AnIndexThatNamesTheSameBytesAgainAndAgainIsCutShort) {
   constexpr size_t kEntries = 2000;
   const auto number = [](std::string& to, size_t value, int bytes) {
