@@ -119,7 +119,7 @@ void addLight(const T* row, const float* light, std::span<const Covered> columns
 }  // namespace
 
 bool LXCanReduceLight(const LXPixelKind& kind, const Ref<LXColorSpace>& space) {
-  return kind.alpha == LXAlpha::None && !kind.isFloat() && LXLightCodes(space, 1);
+  return kind.alpha == LXAlpha::None && !kind.isFloat() && LXLightCodes::exist(space);
 }
 
 Ref<LXImage> LXImageCreateWithReducedLight(const Ref<LXImage>& image, size_t step) {
@@ -128,9 +128,10 @@ Ref<LXImage> LXImageCreateWithReducedLight(const Ref<LXImage>& image, size_t ste
   const LXRect all{0, 0, static_cast<double>(image->width()), static_cast<double>(image->height())};
   const auto blocks = LXImageProviderCopyImageBlockSet(image->imageProvider(), all);
   const auto block = blocks->count() == 1 ? (*blocks)[0] : nullptr;
+  if (!LXCanReduceLight(kind, image->colorSpace())) return nullptr;
   const LXLightCodes codes(image->colorSpace(), kind.sampleBytes() == 1 ? 0xff : 0xffff);
   const LXDecodedPixels pixels(width, height, {LXSample::Integer16, kind.gray, LXAlpha::None});
-  if (!block->data() || !codes || !pixels) return nullptr;
+  if (!block->data() || !pixels) return nullptr;
   // Where the old pixels end too early, the last one counts for those that are missing.
   const auto covered = [&](size_t i, size_t end) {
     Covered c(static_cast<double>(i * step), static_cast<double>(std::min((i + 1) * step, end)));

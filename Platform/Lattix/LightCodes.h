@@ -6,9 +6,8 @@
 
 class LXLightCodes {
  public:
-  // For values from 0 to `largest`. False as a condition for a space in which a value alone stands for no light.
+  static bool exist(const Ref<LXColorSpace>&);  // not where light depends on more than one value
   LXLightCodes(const Ref<LXColorSpace>&, uint16_t largest);
-  explicit operator bool() const { return !light_.empty(); }
   const float* light() const { return light_.data(); }  // of each value; the largest has 1
   uint16_t nearest(float light) const;                  // the value from 0 to 65535
 

@@ -52,6 +52,13 @@ LXImageLeaf::LXImageLeaf(Ref<LXImage> image, float headroom, ImageLeafContentDig
   make_digests();
 }
 
+Ref<LXImage> LXImageLeaf::smaller(int32_t halvings) const {
+  const Ref<LXImageProvider>& provider = image_->imageProvider();
+  // The provider mixes light as its own space has it, and copies can be in another.
+  return provider && provider->colorSpace() == image_->colorSpace() ? LXImageProviderCopySmaller(provider, halvings)
+                                                                    : nullptr;
+}
+
 void LXImageLeaf::add_identity_to_hash(XXHashHelper& hash) const { hash.add(LXImageGetIdentifier(image_)); }
 
 void LXImageLeaf::add_args_to_hash(XXHashHelper& hash) const {

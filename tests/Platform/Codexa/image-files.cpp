@@ -424,6 +424,18 @@ TEST(ImageFiles, HugeClaimsTakeNoMemory) {
   claim(kLXImageTypeJPEG, std::string_view("\xFF\xC0\0\x0B\x08", 5), 0xFFFFFFFF, 4);
 }
 
+// A small file could ask for much memory so.
+TEST(ImageFiles, AThumbnailLargerThanItsPictureIsNone) {
+  std::string file(
+      written(kLXImageTypeHEIC, picture(kRGB8, 1600, 800), {{kLXImageDestinationEmbedThumbnail, true}})->text());
+  const size_t link = file.find("thmb") + 4, main = file.find("pitm") + 8;
+  std::swap_ranges(&file[link], &file[link + 2], &file[link + 4]);  // from one item to the other
+  std::copy_n(&file[link + 4], 2, &file[main]);
+  const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+  EXPECT_EQ(LXImageSourceCreateImageAtIndex(source, 0)->width(), 320);
+  EXPECT_FALSE(LXImageSourceCreateThumbnailAtIndex(source, 0));
+}
+
 TEST(ImageFiles, AnIndexThatNamesTheSameBytesAgainAndAgainIsCutShort) {
   constexpr size_t kEntries = 2000;
   const auto number = [](std::string& to, size_t value, int bytes) {
@@ -461,4 +473,27 @@ TEST(ImageFiles, CanBeDecodedWhenTheirPixelsAreAskedFor) {
     EXPECT_TRUE(bwEqual(later->colorSpace().get(), now->colorSpace().get()));
     EXPECT_EQ(largestDifference(later, now), 0);
   }
+}
+
+TEST(ImageFiles, ComeSmallerWithoutBeingKept) {
+  constexpr size_t kWidth = 151, kHeight = 77;
+  for (const Layout& layout : {kRGB8, kGray8, kRGB16, kGray16})
+    for (const int halvings : {1, 2}) {
+      const auto source = LXImageSourceCreateWithData(written(kLXImageTypePNG, picture(layout, kWidth, kHeight)));
+      const auto later = LXImageSourceCreateImageAtIndex(
+          source, 0, {{kLXImageSourceShouldCache, false}, {kLXImageSourceShouldCacheImmediately, false}});
+      const auto small = LXImageProviderCopySmaller(later->imageProvider(), halvings);
+      const size_t step = size_t{1} << halvings;
+      ASSERT_EQ(small->width(), (kWidth + step - 1) / step);
+      ASSERT_EQ(small->height(), (kHeight + step - 1) / step);
+      const auto values = valuesOf(small), whole = valuesOf(later);
+      for (size_t y = 0; y < small->height(); y++)
+        for (size_t x = 0; x < small->width(); x++) {
+          const size_t column = std::min(x * step + step / 2, kWidth - 1),
+                       row = std::min(y * step + step / 2, kHeight - 1);
+          for (size_t i = 0; i < 4; i++)
+            EXPECT_NEAR(values[4 * (y * small->width() + x) + i], whole[4 * (row * kWidth + column) + i], 0.03)
+                << layout.name << x << " " << y;
+        }
+    }
 }

@@ -142,8 +142,10 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   const Context context = open(file);
   const Handle handle = context ? handleOf(context.get(), p) : nullptr;
   if (!handle) return false;
-  // A picture of tiles tells its size a second time.
-  const double side = std::max(std::sqrt(codexa::mostHEIFPixels(file.size())), 1.0 + std::max(p.width, p.height));
+  // A picture of tiles tells its size a second time. What belongs to another is no larger than the master, or told.
+  constexpr double kLargestBlock = 64;
+  const double told = kLargestBlock + std::max(p.width, p.height);
+  const double side = p.master ? told : std::max(std::sqrt(codexa::mostHEIFPixels(file.size())), told);
   heif_context_set_maximum_image_size_limit(context.get(), static_cast<int>(std::min(side, 32768.0)));
   const BWOwned<heif_decoding_options, heif_decoding_options_free> options(heif_decoding_options_alloc());
   options->strict_decoding = 1;
