@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "Velorin/VLEnhancementCalculator.h"
+#include "enhance/smart/pixel-counts.h"
 
 namespace {
 
@@ -46,7 +47,10 @@ VLEnhancementHistogram VLEnhancementHistogram::histogramFromFloatData(const floa
 
 void VLEnhancementCalculator::setupHistogramsUsing(const VLImageRowReader& rows, int red, int green, int blue) {
   if (std::max({size_t(red), size_t(green), size_t(blue)}) >= kPixel) return;
-  const auto colorOf = [&](const uint8_t* pixel) { return Color{pixel[red], pixel[green], pixel[blue]}; };
+  const auto colorOf = [&, alpha = rows.alpha()](const uint8_t* pixel) {
+    const auto p = VL::Enhance::straight({pixel[red], pixel[green], pixel[blue], pixel[alpha]});
+    return Color{p.r, p.g, p.b};
+  };
   const auto isClear = [alpha = rows.alpha()](const uint8_t* pixel) { return pixel[alpha] == 0; };
 
   Counts channels{}, luminance{}, saturation{}, crossed{};

@@ -1,6 +1,9 @@
 // The light map of a picture: how bright each cell of a grid over it is.
+#include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <numeric>
+#include <optional>
 
 #include "enhance/smart/pixel-counts.h"
 #include "enhance/smart/tone-statistics.h"
@@ -34,24 +37,27 @@ std::array<Stretch, kSide> cellsAlong(size_t length) {
   return cells;
 }
 
-// Row by row from the top.
-std::vector<AreaLightStats> measureCells(const Ref<VLContext>& context, const Ref<VLImage>& image,
-                                         const LXRect& bounds) {
+// Row by row from the top. Nothing for those that are clear.
+std::vector<std::optional<AreaLightStats>> measureCells(const Ref<VLContext>& context, const Ref<VLImage>& image,
+                                                        const LXRect& bounds) {
   const auto width = size_t(bounds.width);
   const auto columns = cellsAlong(width);
-  std::vector<AreaLightStats> cells;
+  std::vector<std::optional<AreaLightStats>> cells;
   for (const Stretch& rows : cellsAlong(size_t(bounds.height))) {
     std::vector<Counts<256>> counts(kSide);
     const LXRect strip{bounds.x, bounds.y + bounds.height - double(rows.end), bounds.width, double(rows.size())};
     forEachBand(context, image, strip, [&](std::span<const BytePixel> band) {
       onAllCores(kSide, [&](size_t i) {
         for (size_t row = 0; row < band.size(); row += width)
-          for (const BytePixel p : band.subspan(row + columns[i].begin, columns[i].size()))
-            ++counts[i][std::min(256u * unsigned(p.r + p.g + p.b) / (3 * 255), 255u)];
+          for (const BytePixel premultiplied : band.subspan(row + columns[i].begin, columns[i].size()))
+            if (const BytePixel p = straight(premultiplied); p.a)
+              ++counts[i][std::min(256u * unsigned(p.r + p.g + p.b) / (3 * 255), 255u)];
       });
     });
-    for (size_t i = 0; i < kSide; ++i)
-      cells.push_back(smart_tone_stats_from_histogram(counts[i], columns[i].size() * rows.size()));
+    for (const Counts<256>& cell : counts) {
+      const uint64_t visible = std::reduce(cell.begin(), cell.end());
+      cells.push_back(visible ? std::optional(smart_tone_stats_from_histogram(cell, visible)) : std::nullopt);
+    }
   }
   return cells;
 }
@@ -81,17 +87,21 @@ void addProxy(BWDictionary& statistics, const Ref<VLContext>& context, const Ref
 
 Ref<BWDictionary> VLImage::localLightStatisticsWithProxy(bool withProxy) const {
   const auto context = VLContext::_cachedContext("VLLocalLight-stats", nullptr);
-  const auto cells = measureCells(context, self(), countedBounds(extent()));
+  auto cells = measureCells(context, self(), countedBounds(extent()));
+  if (std::ranges::none_of(cells, &std::optional<AreaLightStats>::has_value))
+    std::ranges::fill(cells, smart_tone_stats_from_histogram(Counts<256>{}, 0));
 
-  std::vector<std::array<uint8_t, 2>> pixels;
   AreaLightStats mean;
   double most = 0;
-  for (const AreaLightStats& cell : cells) {
-    pixels.push_back(encoded(cell.p50, cell.p98));
+  const auto visible = double(std::ranges::count_if(cells, &std::optional<AreaLightStats>::has_value));
+  for (const auto& cell : cells) {
+    if (!cell) continue;
     for (const auto field : {&AreaLightStats::p50, &AreaLightStats::p98, &AreaLightStats::autoValue})
-      mean.*field += cell.*field / double(cells.size());
-    most = std::max(most, cell.autoValue);
+      mean.*field += (*cell).*field / visible;
+    most = std::max(most, cell->autoValue);
   }
+  std::vector<std::array<uint8_t, 2>> pixels;
+  for (const auto& cell : cells) pixels.push_back(encoded(cell.value_or(mean).p50, cell.value_or(mean).p98));
   // A few dark cells don't speak for a bright picture.
   const double suited = most - mean.autoValue > 0.5 ? 0.45 * most : most;
 

@@ -75,6 +75,7 @@ TEST(AutoAdjust, TonesDependNeitherOnTheOriginNorOnWhatIsClear) {
   EXPECT_NEAR(
       blackPoint(part->imageByCompositingOverImage(VLImage::clearImage()->imageByCroppingToRect({0, 0, 400, 400}))),
       expected, 0.002);
+  EXPECT_NEAR(blackPoint(part->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 0.5}})), expected, 0.01);
   EXPECT_NEAR(blackPoint(part->imageByClampingToExtent()->imageByCroppingToRect({0, 0, 1601, 1203})), expected, 0.01);
 }
 

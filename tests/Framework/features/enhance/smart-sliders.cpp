@@ -79,11 +79,13 @@ TEST(SmartToneStatistics, WhatIsClearDoesNotCount) {
   const auto cutOut = picture(80, 40, [&](int x, int y) { return x < 20 && y < 20 ? color(x) : vec4{0, 0, 0, 0}; });
   const auto glass = picture(20, 20, [&](int x, int) { return color(x) * 0.5f; });
   const auto tone = whole->smartToneStatistics(), colors = whole->smartColorStatistics();
+  const double light = number(whole->localLightStatistics(), "localAutoValue");
   for (const auto& image : {cutOut, glass}) {
     for (const auto& [key, value] : *tone)
       EXPECT_NEAR(number(image->smartToneStatistics(), key.c_str()), value->doubleValue(), 0.01) << key;
     for (const auto& [key, value] : *colors)
       EXPECT_NEAR(number(image->smartColorStatistics(), key.c_str()), value->doubleValue(), 0.01) << key;
+    EXPECT_NEAR(number(image->localLightStatistics(), "localAutoValue"), light, 0.02);
   }
 }
 
