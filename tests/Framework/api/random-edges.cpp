@@ -225,7 +225,7 @@ void expectSame(const Pixels& got, const Pixels& want, size_t column, size_t row
 }
 
 // The device compiles a program for nearly each recipe.
-uint32_t recipes(bool software, uint32_t many = 400) { return seedCount(software ? many : 6); }
+auto recipes(bool software, uint32_t many = 400) { return seeds(software ? many : 6); }
 
 using RandomEdges = OnBothRenderers;
 VL_ON_BOTH_RENDERERS(RandomEdges);
@@ -234,7 +234,7 @@ TEST_P(RandomEdges, LeaveNoTraceOnAGroundOfTheirColor) {
   for (const char* setting : {"", "VL_DISABLE_MERGING", "VL_GRAPH_FORCE_CROP"}) {
     const VL::SettingOverride changed(*setting ? setting : "VL_DISABLE_MERGING", *setting ? "1" : "0");
     const auto own = newContext();
-    for (uint32_t seed = 0; seed < recipes(GetParam(), *setting ? 200 : 400); ++seed) {
+    for (const uint32_t seed : recipes(GetParam(), *setting ? 200 : 400)) {
       Cook cook(seed);
       const Recipe r = cook.recipe();
       const LXRect rect = cook.region(r.image->extent());
@@ -245,7 +245,7 @@ TEST_P(RandomEdges, LeaveNoTraceOnAGroundOfTheirColor) {
 }
 
 TEST_P(RandomEdges, LookTheSameInPieces) {
-  for (uint32_t seed = 0; seed < recipes(GetParam()); ++seed) {
+  for (const uint32_t seed : recipes(GetParam())) {
     Cook cook(seed, false);
     const Recipe r = cook.recipe();
     const LXRect rect = cook.region(r.image->extent());
@@ -261,7 +261,7 @@ TEST_P(RandomEdges, LookTheSameInPieces) {
 
 // What is asked for may lie within both pictures or reach beyond one. Either way it is their blend that is resampled.
 TEST_P(RandomEdges, OfBlendsLookTheSameInPieces) {
-  for (uint32_t seed = 0; seed < recipes(GetParam(), 100); ++seed) {
+  for (const uint32_t seed : recipes(GetParam(), 100)) {
     Dice dice(seed);
     const Recipe over = Cook(seed, false).recipe({}, 0), under = Cook(seed + 1000000, false).recipe({}, 0);
     const char* mode = dice.oneIn(2) ? "VLSoftLightBlendMode" : "VLLinearDodgeBlendMode";
@@ -281,7 +281,7 @@ TEST_P(RandomEdges, OfBlendsLookTheSameInPieces) {
 }
 
 TEST_P(RandomEdges, LookTheSameFromEveryKindOfSource) {
-  for (uint32_t seed = 0; seed < recipes(GetParam()); ++seed) {
+  for (const uint32_t seed : recipes(GetParam())) {
     const Recipe usual = Cook(seed, false).recipe({}, 3);
     Cook cook(seed + 1000000);
     const LXRect rect = cook.region(usual.image->extent());
@@ -296,7 +296,7 @@ TEST_P(RandomEdges, LookTheSameFromEveryKindOfSource) {
 
 TEST(RandomEdgesOfBothRenderers, AreTheSame) {
   const auto software = softwareOrDefault(true), device = softwareOrDefault(false);
-  for (uint32_t seed = 0; seed < seedCount(12); ++seed) {
+  for (const uint32_t seed : seeds(12)) {
     Cook cook(seed, false);
     const Recipe r = cook.recipe();
     const LXRect rect = cook.region(r.image->extent());
