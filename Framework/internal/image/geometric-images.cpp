@@ -83,29 +83,11 @@ void CropImage::print_for_graph_core(FILE* f) const {
   fprintf(f, value_);
 }
 
-// The rectangle with those sides further out that cut nothing off: what fades at the picture's own edge has faded
-// there.
-static LXRect cutting(const LXRect& rect, const LXRect& picture) {
-  if (LXRectIsInfinite(picture)) return rect;
-  constexpr double kSnap = 0.001;
-  const LXRect beyond = pixels_around(picture);
-  const auto side = [](double from, double to, double start, double end, double below, double above) {
-    from = from <= start + kSnap ? std::min(from, below) : from;
-    to = to >= end - kSnap ? std::max(to, above) : to;
-    return std::pair(from, to - from);
-  };
-  const auto [x, width] = side(LXRectGetMinX(rect), LXRectGetMaxX(rect), LXRectGetMinX(picture), LXRectGetMaxX(picture),
-                               LXRectGetMinX(beyond), LXRectGetMaxX(beyond));
-  const auto [y, height] = side(LXRectGetMinY(rect), LXRectGetMaxY(rect), LXRectGetMinY(picture),
-                                LXRectGetMaxY(picture), LXRectGetMinY(beyond), LXRectGetMaxY(beyond));
-  return {x, y, width, height};
-}
-
 Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& regions, int32_t useCount) const {
   const LXRect asked = union_roi(regions);
   if (LXRectIsEmpty(asked)) return make<FillNode>();
   if (LXRectContainsRect(extent(), asked) && !VL_GRAPH_FORCE_CROP()) return child;  // cuts nothing that is asked for
-  return CropNode::append_to_tree(std::move(child), cutting(value_, ImageWithChild::extent()), useCount < 2);
+  return CropNode::append_to_tree(std::move(child), CropNode::cutting(value_, ImageWithChild::extent()), useCount < 2);
 }
 
 ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {

@@ -93,9 +93,8 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
       });
     Ref<Node> result = node(std::move(arguments), extent, output.alphaOne);
     // Transforms that became one have rounded the picture's edge otherwise. It must not fade twice.
-    constexpr double kSnap = 0.001;
-    const bool cuts = !LXRectContainsRect(LXRectInset(extent, -kSnap, -kSnap), reach);
-    return cuts ? CropNode::append_to_tree(std::move(result), extent, false) : result;
+    const LXRect kept = CropNode::cutting(extent, reach);
+    return LXRectContainsRect(kept, reach) ? result : CropNode::append_to_tree(std::move(result), kept, false);
   }
 
   if (const AffineNode* affine = common_affine(arguments, images)) {
