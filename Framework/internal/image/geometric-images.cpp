@@ -21,6 +21,13 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
   make_digests();
 }
 
+// With the neighbours of those pixels that it mixes.
+LXRect AffineImage::roi_of_child(const LXRect& r, int32_t) const {
+  const LXRect from = transform_.inverse().applyToRect(r);
+  constexpr double kHalfPixel = 0.499;
+  return transform_.isOrientationWithIntegralTranslation() ? from : LXRectInset(from, -kHalfPixel, -kHalfPixel);
+}
+
 LXRect AffineImage::extent_unclamped() const {
   return transform_.isAxisAligned() ? AffineNode::transformed_unclamped(transform_, ImageWithChild::extent(),
                                                                         ImageWithChild::extent_unclamped())
