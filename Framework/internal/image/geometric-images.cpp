@@ -93,7 +93,10 @@ void CropImage::print_for_graph_core(FILE* f) const {
 Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& regions, int32_t useCount) const {
   const LXRect asked = union_roi(regions);
   if (LXRectIsEmpty(asked)) return make<FillNode>();
-  if (LXRectContainsRect(extent(), asked) && !VL_GRAPH_FORCE_CROP()) return child;  // cuts nothing that is asked for
+  // One that cuts nothing that is asked for isn't needed. An edge between pixels also says where the picture may be
+  // computed between them, which the region must not decide.
+  const bool keepsPixels = LXRectIntegral(value_) == value_;
+  if (keepsPixels && LXRectContainsRect(extent(), asked) && !VL_GRAPH_FORCE_CROP()) return child;
   return CropNode::append_to_tree(std::move(child), CropNode::cutting(value_, ImageWithChild::extent()), useCount < 2);
 }
 
