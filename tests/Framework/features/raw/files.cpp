@@ -64,7 +64,7 @@ TEST(RAWFiles, DamagedOnesGiveNothing) {
     EXPECT_FALSE(VLImage::imageWithData(cut, {{kVLImageExpandToHDR, true}})) << length;
   }
   const auto context = softwareContext();
-  for (uint32_t seed = 0; seed < seedCount(60); seed++) {
+  for (const uint32_t seed : seeds(60)) {
     Dice dice(seed);
     std::vector<uint8_t> bytes(file->bytes(), file->bytes() + file->length());
     for (int i = 0; i < 3; i++) bytes[size_t(dice.between(8, 700))] = uint8_t(dice.between(0, 255));
