@@ -126,7 +126,8 @@ LXRect ColorKernelNode::clamped_part() const {
 }
 
 // Of several pictures it is their composite that is mixed: where one ends, its fading edge would let the others shine
-// through, and what is asked for must not decide whether one ends.
+// through, and what is asked for must not decide whether one ends. What a kernel draws on a picture by the place, such as
+// a screen of dots, belongs to the picture's pixels too. Other kernels give nearly the same between pixels, in one pass.
 LXRect ColorKernelNode::seamless_part(bool composed) const {
   LXRect part = LXRectInfinite;
   int32_t pictures = 0;
@@ -138,7 +139,7 @@ LXRect ColorKernelNode::seamless_part(bool composed) const {
       return LXRectNull;  // a table decodes it
     }
   }
-  return composed || pictures > 1 ? LXRectNull : part;
+  return composed || pictures > 1 || (pictures && !kernel_->position_invariant()) ? LXRectNull : part;
 }
 
 bool ColorKernelNode::alpha_one() const {
