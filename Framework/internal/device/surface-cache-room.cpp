@@ -85,8 +85,10 @@ void trim(SurfaceCache& cache, uint64_t bytes, uint64_t most, const Test& test) 
 
 void trimUnused(SurfaceCache& cache) {
   constexpr uint64_t kSpare = 64 << 20;  // of sizes that nothing seems to have now, or small and perhaps still wanted
+  // The pieces of a large picture come back all at once, and are wanted again one by one.
+  static constexpr uint64_t kRound = 512 << 20;
   const Test isSpare = [&cache](const SurfaceCacheEntry& e) {
-    return cache.worthOf(e) == SurfaceCache::Worth::None && cache.clock - e.usedAt > 2 * reachOf(e);
+    return cache.worthOf(e) == SurfaceCache::Worth::None && cache.clock - e.usedAt > std::max(kRound, 2 * reachOf(e));
   };
   trim(cache, unusedBytes(cache, isSpare), kSpare, isSpare);
   trim(cache, foundBytes(cache), mostFoundBytes(), isWorth(cache, SurfaceCache::Worth::Found));

@@ -244,6 +244,25 @@ TEST(SurfaceCacheMemory, UnusedSurfacesStayASmallPartOfIt) {
   dropUnused();
 }
 
+// The pieces of a large picture come back all at once, when the device has caught up.
+TEST(SurfaceCacheMemory, ServesTheNextPiecesOfALargeRender) {
+  dropUnused();
+  uint64_t first = 0;
+  for (int round = 0; round < 4; round++) {
+    std::vector<SurfaceUse> pieces;
+    for (int i = 0; i < 24; i++) {
+      SurfaceContent c = content("piece " + std::to_string(24 * round + i), {0, 0, 2048, 2048});
+      c.contextIndex = 9;
+      bool needsFill = false;
+      pieces.push_back(GetSurfaceFromCache(c, {1, 1}, 1, needsFill));
+      GetSurfaceFromCache(content("small"), {1, 1}, 1, needsFill);
+    }
+    if (!round) first = GetSurfaceCacheCountAllocated();
+  }
+  EXPECT_LE(GetSurfaceCacheCountAllocated(), first + 4);
+  dropUnused();
+}
+
 TEST(SurfaceCacheMemory, StaysWithinTheLimitOfAContext) {
   dropUnused();
   constexpr uint64_t kLimit = 5 << 20;  // of 9 for all of them
