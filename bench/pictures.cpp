@@ -223,7 +223,7 @@ void render(benchmark::State& state, const Work& work, const Way& way) {
   const auto once = [&] {
     context->render(work.recipe(newPictures(way)), to.data(), ptrdiff_t(row), work.bounds, way.format, space);
   };
-  once();  // makes the programs
+  for (int i = 0; i < 8; ++i) once();  // makes the programs, and the surfaces that later renders use again
   double seconds = 0;
   for (auto _ : state) seconds += secondsOf(once);
   state.counters["copies"] = benchmark::Counter(seconds / secondsOfCopy(way), benchmark::Counter::kAvgIterations);

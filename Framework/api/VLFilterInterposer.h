@@ -11,7 +11,7 @@ class VLFilterInterposer {
   using Settings = Ref<BWDictionary>;
   static Settings filterNameAppend(std::string_view className, std::string_view appended,
                                    const Ref<BWDictionary>& arguments = nullptr);
-  // Runs on one of the filter's images, which then holds the result.
+  // Runs on one of the filter's images, whose place the result takes for that output.
   static Settings filterNamePrepend(std::string_view className, std::string_view prepended, std::string_view imageName,
                                     const Ref<BWDictionary>& arguments = nullptr);
   // Gets the filter's inputs, what it made as "inputOutputImage", and the filter itself as "originalObject". Other keys

@@ -319,6 +319,8 @@ class VLImage : public BWObject {
   // For the library.
   static Ref<VLImage> imageWithInternalRepresentation(Ref<VL::Image>);  // nil for none
   VL::Image* _internalRepresentation() const { return image_.get(); }
+  // Of a clamped image, the rectangle whose edge goes on for ever. Still infinite for a colour, which has no place.
+  LXRect _extentWithoutClamp() const;
   static Ref<VLImage> _withPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options, const Ref<BWObject>& owner);
   Ref<VLImage> _imageByClampingAlpha() const;
   Ref<VLImage> _imageByApplyingGamma(double) const;

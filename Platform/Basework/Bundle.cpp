@@ -18,21 +18,22 @@ static Ref<BWDictionary> dictionaryAt(const std::string& path) {
   return data ? as<BWDictionary>(bwPropertyListFromData(*data)) : nullptr;
 }
 
-// The user's languages, the first choice first: "de_AT" is followed by "de".
+// The user's languages, the first choice first: "de_AT" is followed by "de". English is the last, since there is
+// always a text in it.
 static std::vector<std::string> languages() {
   std::vector<std::string> out;
   const char* setting = nullptr;
   for (const char* name : {"LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"})
     if (!setting || !*setting) setting = std::getenv(name);
   std::string_view rest = setting ? setting : "";
-  while (!rest.empty()) {
+  while (!rest.empty() && (out.empty() || out.back() != "en")) {
     const std::string_view one = rest.substr(0, rest.find(':'));
     rest.remove_prefix(std::min(one.size() + 1, rest.size()));
     const std::string_view locale = one.substr(0, one.find_first_of(".@"));
     out.emplace_back(locale);
     if (const size_t country = locale.find('_'); country != locale.npos) out.emplace_back(locale.substr(0, country));
   }
-  out.emplace_back("en");
+  if (out.empty() || out.back() != "en") out.emplace_back("en");
   return out;
 }
 

@@ -1,10 +1,12 @@
 #include "Codexa/FileInfo.h"
 
 #include "Basework/Log.h"
+#include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageProperties.h"
 #include "Codexa/JPEG/LongXMP.h"
 #include "Codexa/Metadata.h"
 #include "Codexa/Metadata/ExifProperties.h"
+#include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/Regions.h"
 
@@ -31,6 +33,11 @@ static Ref<LXImageMetadata> metadataOf(const LXFileInfo& info) {
   if (!metadata) BWLog("codexa", "xmp").log(BWLog::Default, "The XMP is damaged, or too large, and is left out.");
   const auto more = metadata && !info.moreXMP.empty() ? LXImageMetadataCreateFromXMPData(info.moreXMP) : nullptr;
   return more ? LXMetadataWithContinuation(metadata, more) : metadata;
+}
+
+Ref<LXColorSpace> LXColorSpaceByTags(const LXTagBlock& tags, bool gray) {
+  return !gray && LXTagsTellAdobeRGB(tags) ? LXColorSpaceCreateWithName(kLXColorSpaceAdobeRGB1998)
+                                           : LXUntaggedColorSpace(gray);
 }
 
 Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {

@@ -20,5 +20,7 @@ struct LXFileInfo {
   std::vector<uint8_t> resources;  // as PhotoResources.h has them
 };
 
+// What a file means that says nothing but in its camera's tags.
+Ref<LXColorSpace> LXColorSpaceByTags(const LXTagBlock&, bool gray);
 Ref<BWDictionary> LXPropertiesOf(const LXFileInfo&);
 std::optional<LXPictureForm> LXFormOf(const LXFileInfo&);  // nothing for inks and the like, which are converted

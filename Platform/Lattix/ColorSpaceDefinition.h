@@ -4,6 +4,7 @@
 #include <string>
 #include <variant>
 
+#include "Lattix/CodedSpaces.h"
 #include "Lattix/ColorConversion.h"
 #include "Lattix/Matrix3.h"
 
@@ -16,6 +17,7 @@ struct LXColorSpace::Definition {
   std::string_view name;    // a constant's text
   std::string description;  // of the ICC profile
   bool extended = false;
+  LXColorCode code;
 
   // Gray and RGB spaces: each channel's way to linear light, and linear RGB's way to XYZ with a D50 white.
   std::array<Ref<LXColorTRC>, 3> decode;  // all nil when it has none

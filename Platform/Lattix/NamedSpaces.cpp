@@ -35,32 +35,32 @@ std::span<const LXNamedSpace> lxNamedSpaces() {
   // to be in it, and show as the same values in colour would.
   // clang-format off
   static constexpr LXNamedSpace spaces[] = {
-    {kLXColorSpaceSRGB,                    "sRGB IEC61966-2.1",       RGB,  &k709,     srgb,        Curve, false},
-    {kLXColorSpaceExtendedSRGB,            "Extended sRGB",           RGB,  &k709,     srgb,        Curve, true},
-    {kLXColorSpaceLinearSRGB,              "Linear sRGB",             RGB,  &k709,     linear,      Curve, false},
-    {kLXColorSpaceExtendedLinearSRGB,      "Extended linear sRGB",    RGB,  &k709,     linear,      Curve, true},
-    {kLXColorSpaceDisplayP3,               "Display P3",              RGB,  &kP3,      srgb,        Curve, false},
-    {kLXColorSpaceExtendedDisplayP3,       "Extended Display P3",     RGB,  &kP3,      srgb,        Curve, true},
-    {kLXColorSpaceLinearDisplayP3,         "Linear Display P3",       RGB,  &kP3,      linear,      Curve, false},
-    {kLXColorSpaceExtendedLinearDisplayP3, "Extended linear P3",      RGB,  &kP3,      linear,      Curve, true},
-    {kLXColorSpaceDisplayP3_PQ,            "Display P3 PQ",           RGB,  &kP3,      linear,      PQ,    false},
-    {kLXColorSpaceDisplayP3_HLG,           "Display P3 HLG",          RGB,  &kP3,      linear,      HLG,   false},
-    {kLXColorSpaceITUR_709,                "Rec. ITU-R BT.709",       RGB,  &k709,     video,       Curve, false},
-    {kLXColorSpaceITUR_709_PQ,             "Rec. ITU-R BT.709 PQ",    RGB,  &k709,     linear,      PQ,    false},
-    {kLXColorSpaceITUR_709_HLG,            "Rec. ITU-R BT.709 HLG",   RGB,  &k709,     linear,      HLG,   false},
-    {kLXColorSpaceITUR_2020,               "Rec. ITU-R BT.2020",      RGB,  &k2020,    video,       Curve, false},
-    {kLXColorSpaceExtendedITUR_2020,       "Extended BT.2020",        RGB,  &k2020,    video,       Curve, true},
-    {kLXColorSpaceLinearITUR_2020,         "Linear BT.2020",          RGB,  &k2020,    linear,      Curve, false},
-    {kLXColorSpaceExtendedLinearITUR_2020, "Extended linear BT.2020", RGB,  &k2020,    linear,      Curve, true},
-    {kLXColorSpaceITUR_2100_PQ,            "Rec. ITU-R BT.2100 PQ",   RGB,  &k2020,    linear,      PQ,    false},
-    {kLXColorSpaceITUR_2100_HLG,           "Rec. ITU-R BT.2100 HLG",  RGB,  &k2020,    linear,      HLG,   false},
-    {kLXColorSpaceAdobeRGB1998,            "Adobe RGB (1998)",        RGB,  &kAdobe,   adobe,       Curve, false},
-    {kLXColorSpaceGenericRGB,              "Generic RGB",             RGB,  &kGeneric, power<1800>, Curve, false},
-    {kLXColorSpaceGenericRGBLinear,        "Generic linear RGB",      RGB,  &kGeneric, linear,      Curve, false},
-    {kLXColorSpaceGenericGray,             "Generic gray",            Gray, &k709,     power<1800>, Curve, false},
-    {kLXColorSpaceGenericGrayGamma2_2,     "Generic gray gamma 2.2",  Gray, &k709,     srgb,        Curve, false},
-    {kLXColorSpaceLinearGray,              "Linear gray",             Gray, &k709,     linear,      Curve, false},
-    {kLXColorSpaceExtendedLinearGray,      "Extended linear gray",    Gray, &k709,     linear,      Curve, true},
+    {kLXColorSpaceSRGB,                    "sRGB IEC61966-2.1",       RGB,  &k709,     srgb,        Curve, false, {1, 13}},
+    {kLXColorSpaceExtendedSRGB,            "Extended sRGB",           RGB,  &k709,     srgb,        Curve, true,  {}},
+    {kLXColorSpaceLinearSRGB,              "Linear sRGB",             RGB,  &k709,     linear,      Curve, false, {1, 8}},
+    {kLXColorSpaceExtendedLinearSRGB,      "Extended linear sRGB",    RGB,  &k709,     linear,      Curve, true,  {}},
+    {kLXColorSpaceDisplayP3,               "Display P3",              RGB,  &kP3,      srgb,        Curve, false, {12, 13}},
+    {kLXColorSpaceExtendedDisplayP3,       "Extended Display P3",     RGB,  &kP3,      srgb,        Curve, true,  {}},
+    {kLXColorSpaceLinearDisplayP3,         "Linear Display P3",       RGB,  &kP3,      linear,      Curve, false, {12, 8}},
+    {kLXColorSpaceExtendedLinearDisplayP3, "Extended linear P3",      RGB,  &kP3,      linear,      Curve, true,  {}},
+    {kLXColorSpaceDisplayP3_PQ,            "Display P3 PQ",           RGB,  &kP3,      linear,      PQ,    false, {12, 16}},
+    {kLXColorSpaceDisplayP3_HLG,           "Display P3 HLG",          RGB,  &kP3,      linear,      HLG,   false, {12, 18}},
+    {kLXColorSpaceITUR_709,                "Rec. ITU-R BT.709",       RGB,  &k709,     video,       Curve, false, {1, 1}},
+    {kLXColorSpaceITUR_709_PQ,             "Rec. ITU-R BT.709 PQ",    RGB,  &k709,     linear,      PQ,    false, {1, 16}},
+    {kLXColorSpaceITUR_709_HLG,            "Rec. ITU-R BT.709 HLG",   RGB,  &k709,     linear,      HLG,   false, {1, 18}},
+    {kLXColorSpaceITUR_2020,               "Rec. ITU-R BT.2020",      RGB,  &k2020,    video,       Curve, false, {9, 14}},
+    {kLXColorSpaceExtendedITUR_2020,       "Extended BT.2020",        RGB,  &k2020,    video,       Curve, true,  {}},
+    {kLXColorSpaceLinearITUR_2020,         "Linear BT.2020",          RGB,  &k2020,    linear,      Curve, false, {9, 8}},
+    {kLXColorSpaceExtendedLinearITUR_2020, "Extended linear BT.2020", RGB,  &k2020,    linear,      Curve, true,  {}},
+    {kLXColorSpaceITUR_2100_PQ,            "Rec. ITU-R BT.2100 PQ",   RGB,  &k2020,    linear,      PQ,    false, {9, 16}},
+    {kLXColorSpaceITUR_2100_HLG,           "Rec. ITU-R BT.2100 HLG",  RGB,  &k2020,    linear,      HLG,   false, {9, 18}},
+    {kLXColorSpaceAdobeRGB1998,            "Adobe RGB (1998)",        RGB,  &kAdobe,   adobe,       Curve, false, {}},
+    {kLXColorSpaceGenericRGB,              "Generic RGB",             RGB,  &kGeneric, power<1800>, Curve, false, {}},
+    {kLXColorSpaceGenericRGBLinear,        "Generic linear RGB",      RGB,  &kGeneric, linear,      Curve, false, {}},
+    {kLXColorSpaceGenericGray,             "Generic gray",            Gray, &k709,     power<1800>, Curve, false, {}},
+    {kLXColorSpaceGenericGrayGamma2_2,     "Generic gray gamma 2.2",  Gray, &k709,     srgb,        Curve, false, {}},
+    {kLXColorSpaceLinearGray,              "Linear gray",             Gray, &k709,     linear,      Curve, false, {}},
+    {kLXColorSpaceExtendedLinearGray,      "Extended linear gray",    Gray, &k709,     linear,      Curve, true,  {}},
   };
   // clang-format on
   return spaces;
@@ -81,6 +81,7 @@ std::unique_ptr<LXColorSpaceDefinition> lxDefineNamedSpace(const LXNamedSpace& s
   d->decode.fill(space.curve());
   d->transfer = space.transfer;
   d->extended = space.extended;
+  d->code = space.code;
   lxSetPrimaries(*d, *space.primaries);
   return d;
 }

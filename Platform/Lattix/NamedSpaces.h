@@ -12,6 +12,7 @@ struct LXNamedSpace {
   const Ref<LXColorTRC>& (*curve)();
   LXTransfer transfer;
   bool extended;
+  LXColorCode code;
 };
 std::span<const LXNamedSpace> lxNamedSpaces();
 std::unique_ptr<LXColorSpaceDefinition> lxDefineNamedSpace(const LXNamedSpace&);

@@ -96,35 +96,25 @@ std::string readDescription(const Profile& p) {
   return utf8;
 }
 
-// Code points of ITU-T H.273, by which a profile names primaries and transfer function of a picture signal.
-struct VideoSignal {
-  const char* name;
-  cmsUInt8Number primaries, transfer;
-};
-constexpr VideoSignal kSignals[] = {
-    {kLXColorSpaceITUR_709_PQ, 1, 16},    {kLXColorSpaceITUR_709_HLG, 1, 18}, {kLXColorSpaceDisplayP3_PQ, 12, 16},
-    {kLXColorSpaceDisplayP3_HLG, 12, 18}, {kLXColorSpaceITUR_2100_PQ, 9, 16}, {kLXColorSpaceITUR_2100_HLG, 9, 18},
-};
-
 const LXNamedSpace* namedSpace(std::string_view name) {
   for (auto& space : lxNamedSpaces())
     if (name == space.name) return &space;
   return nullptr;
 }
 
+// A profile can name the primaries and the transfer function of a picture signal.
 bool readSignal(const Profile& p, LXColorSpaceDefinition& d) {
   const auto* signal = lxReadTag<cmsVideoSignalType>(p, cmsSigcicpTag);
   if (!signal) return false;
-  for (auto& s : kSignals) {
-    if (s.primaries != signal->ColourPrimaries || s.transfer != signal->TransferCharacteristics) continue;
-    auto named = lxDefineNamedSpace(*namedSpace(s.name));
-    d.transfer = named->transfer;
-    d.decode = named->decode;
-    d.toXYZ = named->toXYZ;
-    d.luminance = named->luminance;
-    return true;
-  }
-  return false;
+  const auto coded = LXColorSpaceCreateWithCode({signal->ColourPrimaries, signal->TransferCharacteristics});
+  if (!LXColorSpaceIsHDR(coded)) return false;
+  const LXColorSpaceDefinition& told = coded->definition();
+  d.transfer = told.transfer;
+  d.code = told.code;
+  d.decode = told.decode;
+  d.toXYZ = told.toXYZ;
+  d.luminance = told.luminance;
+  return true;
 }
 
 }  // namespace
@@ -201,11 +191,9 @@ static bool writeColors(const Profile& p, const LXColorSpaceDefinition& d) {
                                  : !cmsWriteTag(p.get(), curves[i], curve.get()))
       return false;
   }
-  for (auto& s : kSignals) {
-    const cmsVideoSignalType signal{s.primaries, s.transfer, 0, 1};
-    if (d.name == s.name && !cmsWriteTag(p.get(), cmsSigcicpTag, &signal)) return false;
-  }
-  return true;
+  const cmsVideoSignalType signal{static_cast<cmsUInt8Number>(d.code.primaries),
+                                  static_cast<cmsUInt8Number>(d.code.transfer), 0, 1};
+  return d.transfer == LXTransfer::Curve || cmsWriteTag(p.get(), cmsSigcicpTag, &signal);
 }
 
 Ref<BWData> lxProfileFromDefinition(const LXColorSpaceDefinition& d) {

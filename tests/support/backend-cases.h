@@ -178,6 +178,31 @@ TEST_P(OnBackend, LetsKernelsWriteTheirPixels) {
   }
 }
 
+// Of the four pixels whose centres are around the point, wherever it lies between them.
+TEST_P(OnBackend, GathersThePixelsAroundAPoint) {
+  const auto value = [](int x, int y) { return float(x + 16 * y) / 256; };  // y counts from the bottom
+  const auto source = floatPixels(16, 16, [&](size_t x, size_t y) {
+                        return RGBA{value(int(x), 15 - int(y)), 0, 0, 1};
+                      }).image({{kVLImageColorSpace, BWNull::null()}});
+  const auto kernel = VLKernel::kernelWithString(
+      "kernel vec4 around(sampler s, vec2 by) { return gatherX(s, samplerTransform(s, destCoord() + by)); }");
+  const auto context = newContext(unmanaged(kVLFormatRGBAf));
+  constexpr LXRect kInside{2, 2, 12, 12};
+  for (const LXPoint by : {LXPoint{0.5, 0.5}, {0.2, 0.3}, {-0.3, 0.4}, {0.45, -0.1}, {-0.9, -0.7}}) {
+    SCOPED_TRACE(bwFormat("%g %g", by.x, by.y));
+    const auto region = [](int, LXRect r) { return LXRectInset(r, -2, -2); };
+    const Pixels got = computed(context, kernel->applyWithExtent(kInside, region, {source, by}), kInside);
+    expectAlike(got,
+                floatPixels(12, 12,
+                            [&](size_t column, size_t row) {
+                              const int x = 2 + int(column) + int(std::floor(by.x)),
+                                        y = 13 - int(row) + int(std::floor(by.y));
+                              return RGBA{value(x, y), value(x + 1, y), value(x + 1, y + 1), value(x, y + 1)};
+                            }),
+                0, 1e-3);
+  }
+}
+
 // What a kernel is told of a sampler is that sampler's, whatever stands before it.
 TEST_P(OnBackend, KnowsTheSamplersBehindATable) {
   const auto kernel = VLKernel::kernelWithString(R"(

@@ -125,6 +125,8 @@ class Memory {
                                                pixels_.format);
   }
 
+  Ref<Plexa> surface() const { return buffer_->plexa(); }
+
   std::vector<Plane> planes;
 
  private:

@@ -44,30 +44,53 @@ inline const struct {
      }},
 };
 
-inline Ref<VLImage> imageOver(const Memory& m, Kind kind, VL::PixelFormat format, size_t width) {
+// The memory itself as a picture, not a copy of it. Of a bitmap it may be the part that begins at some byte.
+struct Part {
+  size_t width, height, first = 0;
+};
+inline Ref<VLImage> imageOver(const Memory& m, Kind kind, VL::PixelFormat format, const Part& part) {
   if (kind != Kind::Bitmap || m.planes.empty()) return m.image();
   const formats::Plane& p = m.planes[0];
-  return VLImage::imageWithBitmapData(BWData::withBytesNoCopy(p.base, p.rowBytes * p.height), p.rowBytes,
-                                      {double(width), double(p.height)}, format);
+  return VLImage::imageWithBitmapData(BWData::withBytesNoCopy(p.base + part.first, p.rowBytes * p.height - part.first),
+                                      p.rowBytes, {double(part.width), double(part.height)}, format);
 }
+// As a picture of the 2-D graphics layer that locks the memory while it is read.
+inline Ref<VLImage> drawingOver(const Memory& m, Kind kind, VL::PixelFormat format, const Part& part) {
+  if (m.planes.empty()) return nullptr;
+  if (kind != Kind::Bitmap) return VLImage::imageWithLXImage(LXImageCreateFromPlexa(m.surface()));
+  const formats::Plane& p = m.planes[0];
+  const auto pixels = make<VL::Bitmap>(p.base, part.width, part.height, p.rowBytes, format, nullptr);
+  const auto like = pixels->create_LXImage();
+  if (!like) return nullptr;
+  const uint8_t* first = p.base + part.first;
+  return VLImage::imageWithLXImage(LXImageCreate(
+      like->details(),
+      LXDataProviderCreateDirect(p.rowBytes * p.height - part.first, {.getBytePointer = [first] { return first; }})));
+}
+inline constexpr std::pair<const char*, Ref<VLImage> (*)(const Memory&, Kind, VL::PixelFormat, const Part&)>
+    kSources[] = {{"itself", imageOver}, {"a drawing", drawingOver}};
 
 using Names = std::vector<std::string_view>;
 
 // Of all recipes, unless some are named.
 inline bool expectSameInPlace(const Ref<VLContext>& context, Kind kind, VL::PixelFormat format, size_t width,
-                              size_t height, const Names& names = {}) {
-  for (const auto& recipe : kRecipes) {
-    if (!names.empty() && std::find(names.begin(), names.end(), recipe.name) == names.end()) continue;
-    SCOPED_TRACE(bwFormat("%d x %d, %s", width, height, recipe.name));
-    Memory own(kind, format, width, height), source(kind, format, width, height), other(kind, format, width, height);
-    const auto image = imageOver(own, kind, format, width), apart = imageOver(source, kind, format, width);
-    if (!image || !own.destination()) return false;
-    EXPECT_EQ(formats::render(context, recipe.of(apart), other.destination()), "");
-    EXPECT_EQ(formats::render(context, recipe.of(image), own.destination()), "");
-    // A picture in planes is stored in another way when it is read from them.
-    formats::Samples{format}.expectSame(own.planes, other.planes, VL::format_is_ycc(format) ? 1 : 0);
-  }
-  return true;
+                              size_t height, const Names& names = {}, std::optional<Part> part = {}) {
+  int count = 0;
+  for (const auto& [sourceName, over] : kSources)
+    for (const auto& recipe : kRecipes) {
+      if (!names.empty() && std::find(names.begin(), names.end(), recipe.name) == names.end()) continue;
+      SCOPED_TRACE(bwFormat("%d x %d as %s, %s", width, height, sourceName, recipe.name));
+      Memory own(kind, format, width, height), source(kind, format, width, height), other(kind, format, width, height);
+      const Part shown = part.value_or(Part{width, height});
+      const auto image = over(own, kind, format, shown), apart = over(source, kind, format, shown);
+      if (!image || !own.destination()) continue;
+      EXPECT_EQ(formats::render(context, recipe.of(apart), other.destination()), "");
+      EXPECT_EQ(formats::render(context, recipe.of(image), own.destination()), "");
+      // A picture in planes is stored in another way when it is read from them.
+      formats::Samples{format}.expectSame(own.planes, other.planes, VL::format_is_ycc(format) ? 1 : 0);
+      ++count;
+    }
+  return count > 0;
 }
 
 }  // namespace own_memory

@@ -88,7 +88,8 @@ Ref<LXImage> imageOf(const Cut& cut, const RequestedPicture& p) {
   if (!canStandFor(format, cut, p.format)) return nullptr;
   // A texture that decodes sRGB has taken a step of the graph over.
   if (const auto* node = object_cast<LXNode>(cut.source);
-      node && !node->texture().srgb && LXRectContainsRect(node->extent_unclamped(), cut.rect))
+      node && !node->texture().srgb && LXRectContainsRect(node->extent_unclamped(), cut.rect) &&
+      node->is_straight() == (alpha_mode_from_LXImage(node->image()) == AlphaMode::Unpremultiplied))
     return LXImageCreateWithImageInRect(node->image(), cut.rect);
   if (const auto* node = object_cast<SurfaceNode>(cut.source);
       node && !node->texture().srgb && node->extent_unclamped() == cut.rect)

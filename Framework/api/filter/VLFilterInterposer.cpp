@@ -56,7 +56,17 @@ Ref<VLImage> outputAmid(const VLFilter& f, VLFilter& inserted) {
   return inserted.outputImage();
 }
 
-void prepend(VLFilter& f, const Inserted& i) {
+// The filter's images, which filters before it change for one output.
+struct OwnImages {
+  explicit OwnImages(VLFilter& f) : filter(f) {}
+  ~OwnImages() {
+    for (const auto& [input, image] : images) filter.setValue(image, input);
+  }
+  VLFilter& filter;
+  std::map<std::string, Ref<BWObject>> images;
+};
+
+void prepend(VLFilter& f, const Inserted& i, OwnImages& own) {
   if (!has(f, i.imageName))
     return vl_logger_filter().log(BWLog::Error, "No input on filter %@ named %@", f.isa().name, i.imageName);
   const auto filter = made(i);
@@ -64,6 +74,7 @@ void prepend(VLFilter& f, const Inserted& i) {
   copyInputs(f, *filter);
   if (!has(f, kVLInputImageKey) && has(*filter, kVLInputImageKey))
     filter->setValue(f.valueForKey(i.imageName), kVLInputImageKey);
+  own.images.emplace(i.imageName, f.valueForKey(i.imageName));
   f.setValue(outputAmid(f, *filter), i.imageName);
 }
 
@@ -136,7 +147,8 @@ Ref<VLImage> VLFilterInterposer::outputOf(VLFilter& f) {
     const auto image = has(f, kVLInputImageKey) ? as<VLImage>(f.valueForKey(kVLInputImageKey)) : nullptr;
     return image ? image : VLImage::emptyImage();
   }
-  for (const auto& i : changes.before) prepend(f, i);
+  OwnImages own(f);
+  for (const auto& i : changes.before) prepend(f, i, own);
   Ref<VLImage> image = f.output();
   if (changes.instead) image = replaced(f, image, changes.instead->filter, changes.instead->settings);
   for (const auto& i : changes.after) image = append(f, image, i);

@@ -50,11 +50,17 @@ VL_SHARED_IMAGE(magentaImage, imageWithColor(VLColor::magentaColor()))
 VL_SHARED_IMAGE(yellowImage, imageWithColor(VLColor::yellowColor()))
 VL_SHARED_IMAGE(clearImage, imageWithColor(VLColor::clearColor()))
 
-LXRect VLImage::extent() const {
-  if (!image_) return {};
-  // An edge within a thousandth of a whole number adds no row or column.
+// An edge within a thousandth of a whole number adds no row or column.
+static LXRect wholePixels(const LXRect& r) {
   constexpr double kOverhang = 0.001f;
-  return LXRectIntegral(LXRectInset(image_->extent(), kOverhang, kOverhang));
+  return LXRectIntegral(LXRectInset(r, kOverhang, kOverhang));
+}
+LXRect VLImage::extent() const { return image_ ? wholePixels(image_->extent()) : LXRect{}; }
+LXRect VLImage::_extentWithoutClamp() const {
+  if (!image_) return {};
+  const LXRect r = wholePixels(image_->extent_unclamped());
+  const bool isColor = r.width <= 1 && r.height <= 1 && LXRectIsInfinite(image_->extent());
+  return isColor ? LXRectInfinite : r;
 }
 
 Ref<VLFilterShape> VLImage::definition() const { return VLFilterShape::shapeWithRect(extent()); }

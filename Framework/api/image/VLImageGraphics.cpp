@@ -128,10 +128,20 @@ static Ref<Plexa> surfaceOf(const Ref<LXImage>& image, BWDictionary& options) {
   return surface;
 }
 
+// As the picture says, unless the options know better.
+static VL::AlphaMode alphaOf(const Ref<LXImage>& image, const BWDictionary* options) {
+  using enum VL::AlphaMode;
+  const VL::AlphaMode own = VL::alpha_mode_from_LXImage(image);
+  if (own != Premultiplied && own != Unpremultiplied) return own;
+  const bool multiplied =
+      optionBool(options, {kVLImagePremultiplied, kVLImagePremultiplied_Pell}, own == Premultiplied);
+  return multiplied ? Premultiplied : Unpremultiplied;
+}
+
 static Ref<VLImage> imageOverSurface(const Ref<Plexa>& surface, const Ref<LXImage>& image,
                                      const Ref<BWDictionary>& options) {
   if (!(*options)[kVLImageColorSpace]) options->set(kVLImageColorSpace, image->colorSpace());
-  const VL::AlphaMode alpha = VL::alpha_mode_from_LXImage(image);
+  const VL::AlphaMode alpha = alphaOf(image, options.get());
   if (alpha == VL::AlphaMode::Opaque) options->set(kVLImageAlphaOne, true);
   if (alpha == VL::AlphaMode::Unpremultiplied) options->set(kVLImagePremultiplied, false);
   if (!getContentDigestFromOptions(options.get()))
@@ -141,8 +151,9 @@ static Ref<VLImage> imageOverSurface(const Ref<Plexa>& surface, const Ref<LXImag
 }
 
 static Ref<VLImage> imageDecodedLater(const Ref<LXImage>& image, const BWDictionary* options) {
-  const LeafOptions o(options, "initWithLXImage:");
-  return finishedLeaf(make<VL::LXImageLeaf>(image, o.headroom, o.digest, o.properties, o.modes, o.clearEdges),
+  LeafOptions o(options, "initWithLXImage:");
+  o.modes.alpha = alphaMode(alphaOf(image, options), o.clearEdges);
+  return finishedLeaf(make<VL::LXImageLeaf>(image, o.headroom, o.digest, o.properties, o.modes),
                       {image->width(), image->height()}, matchingSpace(options, [&] { return image->colorSpace(); }),
                       o);
 }
@@ -157,7 +168,11 @@ Ref<VLImage> VLImage::imageWithLXImage(const Ref<LXImage>& image, const Ref<BWDi
   }
   if (!image->width() || !image->height()) return nullptr;
   if (const char* reason = obstacle(*image, VL::format_from_LXImage(image))) {
-    if (const auto drawn = redrawn(image, reason)) return imageWithLXImage(drawn, options);
+    if (const auto drawn = redrawn(image, reason)) {
+      const auto others = options ? editableOptions(options) : nullptr;
+      for (const char* key : {kVLImagePremultiplied, kVLImagePremultiplied_Pell}) others->set(key, nullptr);
+      return imageWithLXImage(drawn, others);
+    }
     return refuse(
         "%{public}s failed because the LXImage format is not supported and we failed to create a LXBitmapContext.",
         kMethod);

@@ -135,6 +135,16 @@ class VLPDF417BarcodeGenerator final : public CodeGenerator {
     return std::abs(std::log(width / height / (ratio > 0 ? ratio : 3)));
   }
 
+  // With more rows than the message needs, where the least height asks for them.
+  Modules highEnough(Message wanted) const {
+    const Modules code = STXBWriteSymbol(wanted);
+    const double height = std::min(inputMinHeight->doubleValue(), 1e6) - 2 * kMargins.along;
+    const int rows = static_cast<int>(std::ceil(height / kRowHeight));
+    if (!code.problem.empty() || rows <= code.height) return code;
+    wanted.rows = rows;
+    return STXBWriteSymbol(wanted);
+  }
+
   Ref<VLImage> output() override {
     auto wanted = message(inputCompactStyle->boolValue() ? Message::CompactPDF417 : Message::PDF417);
     if (!wanted) return nullptr;
@@ -145,10 +155,11 @@ class VLPDF417BarcodeGenerator final : public CodeGenerator {
     Modules code = STXBWriteSymbol(*wanted);
     const bool isShaped =
         inputMinWidth || inputMaxWidth || inputMinHeight || inputMaxHeight || inputPreferredAspectRatio;
-    if (isShaped && !wanted->size && code.problem.empty()) {
+    if (isShaped && code.problem.empty()) {
       std::optional<double> least;
-      for (wanted->size = 1; wanted->size <= kMostColumns; wanted->size++) {
-        Modules other = STXBWriteSymbol(*wanted);
+      const int given = wanted->size, last = given ? given : kMostColumns;
+      for (wanted->size = given ? given : 1; wanted->size <= last; wanted->size++) {
+        Modules other = highEnough(*wanted);
         const auto misfit = misfitOf(other);
         if (misfit && (!least || *misfit < *least)) code = std::move(other), least = misfit;
       }

@@ -52,7 +52,7 @@ class VLBoxBlur final : public VLFilter {
             "Blurs by taking the mean of a square around each pixel.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 10, .min = 1, .sliderMin = 1, .sliderMax = 100,
-           .about = "The side of the square, in pixels.");
+           .about = "The side of the square, in pixels; an even one counts as the odd one below.");
 
   Ref<VLImage> output() override {
     if (LXRectIsEmpty(inputImage->extent())) return VLImage::emptyImage();

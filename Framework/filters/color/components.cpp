@@ -73,6 +73,7 @@ class VLColorThresholdOtsu final : public VLFilter {
         "VLAreaHistogram", {{kVLInputExtentKey, VLVector::vectorWithLXRect(region)}, {"inputCount", kBins}});
   }
   Ref<VLImage> output() override {
+    if (const auto made = madeBeforeClamp(*this)) return made;
     const LXRect extent = inputImage->extent();
     if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return VLImage::emptyImage();
     const Region allBins = [](int, const LXRect&) { return LXRect{0, 0, kBins, 1}; };

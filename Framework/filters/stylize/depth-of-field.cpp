@@ -27,9 +27,9 @@ class VLDepthOfField final : public VLFilter {
                                                           {kVLInputIntensityKey, inputUnsharpMaskIntensity}});
   }
   Ref<VLImage> outOfFocus(float radius) const {
-    const auto blurred = inputImage->imageByApplyingFilter("VLDiscBlur", {{kVLInputRadiusKey, radius}})
-                             ->imageByCroppingToRect(inputImage->extent());
-    return kernelImage(VL::_alphaNormalize, inputImage->extent(), {blurred});
+    return inputImage->imageByClampingToExtent()
+        ->imageByApplyingFilter("VLDiscBlur", {{kVLInputRadiusKey, radius}})
+        ->imageByCroppingToRect(inputImage->extent());
   }
 
   Ref<VLImage> output() override {
@@ -37,7 +37,9 @@ class VLDepthOfField final : public VLFilter {
     if (!inputImage || !(radius > 0)) return inputImage;
     const auto sharp = inFocus();
     const LXPoint onLine = pointOf(inputPoint0), along = pointOf(inputPoint1) - onLine;
-    const double quarter = inputImage->extent().height / 4;
+    const LXRect own = inputImage->_extentWithoutClamp();
+    // Where a picture has no height, the line tells how large it is.
+    const double quarter = (LXRectIsInfinite(own) ? length(along) : own.height) / 4;
     if (!(length(along) > 0 && quarter > 0)) return sharp;
     const LXPoint across = LXPoint{-along.y, along.x} * (1 / length(along) / quarter);
     return kernelImage(VL::_tiltShift, sharp->extent(),

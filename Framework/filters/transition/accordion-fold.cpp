@@ -2,6 +2,7 @@
 
 #include "filters/filter-kit.h"
 #include "filters/transition/accordion-fold.vlkl.h"
+#include "filters/transition/sweep.h"
 
 namespace {
 
@@ -43,12 +44,14 @@ class VLAccordionFoldTransition final : public VLFilter {
   VL_INPUT(BWNumber, inputTime);
 
   Ref<VLImage> output() override {
-    if (!inputImage || LXRectIsInfinite(inputImage->extent())) return nullptr;
-    if (!inputTargetImage || LXRectIsInfinite(inputTargetImage->extent())) return nullptr;
+    // What stands has an end. A colour takes that of the other picture.
+    const auto from = boundedBy(inputImage, withoutClamp(inputTargetImage)->extent()),
+               to = boundedBy(inputTargetImage, withoutClamp(inputImage)->extent());
+    if (!from || !to) return nullptr;
     const double time = inputTime->doubleValue();
     if (!(time > 0)) return inputImage;
     if (time >= 1) return inputTargetImage;
-    const Standing source(inputImage), target(inputTargetImage);
+    const Standing source(from), target(to);
     return target.size.height < source.size.height ? unfolded(target, source, 1 - time)
                                                    : unfolded(source, target, time);
   }

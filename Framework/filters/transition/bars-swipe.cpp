@@ -44,7 +44,8 @@ class VLBarsSwipeTransition final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return inputTargetImage;
-    const LXRect from = inputImage->extent(), to = inputTargetImage ? inputTargetImage->extent() : LXRectNull;
+    const LXRect from = withoutClamp(inputImage)->extent(),
+                 to = inputTargetImage ? withoutClamp(inputTargetImage)->extent() : LXRectNull;
     // Colours without end have no edge to leave by.
     const LXRect area = LXRectIsInfinite(to) ? from : LXRectIsInfinite(from) ? to : LXRectUnion(from, to);
     const double time = within(inputTime->floatValue(), 0, 1);
@@ -68,8 +69,8 @@ class VLBarsSwipeTransition final : public VLFilter {
     };
     return kernelImage(VL::_barsSwipe, LXRectInfinite, region, source,
                        {vec(across.x, across.y, -first), vec(slide), progress})
-        ->imageByCompositingOverImage(inputTargetImage)
-        ->imageByCroppingToRect(source->extent());
+        ->imageByCompositingOverImage(uncovered(inputTargetImage, source->extent(), time))
+        ->imageByCroppingToRect(area);
   }
 };
 

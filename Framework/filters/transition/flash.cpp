@@ -37,10 +37,12 @@ class VLFlashTransition final : public VLFilter {
     const LXPoint center = inputCenter->LXPointValue();
     const LXRect filled = inputExtent->LXRectValue();
     const double growth = farthestFrom(center, cornersOf(filled)) / kFirstRadius;
-    const double radius = within(kFirstRadius * std::pow(growth, time * reciprocal(threshold)), 0, kLargestRadius);
+    const bool begun = time > 0;
+    const double radius =
+        begun ? within(kFirstRadius * std::pow(growth, time * reciprocal(threshold)), 0, kLargestRadius) : 0;
     const double reach = inputMaxStriationRadius->floatValue() * radius;
 
-    const Striations rays(inputStriationStrength->floatValue(), inputStriationContrast->floatValue());
+    const Striations rays(begun ? inputStriationStrength->floatValue() : 0, inputStriationContrast->floatValue());
     const auto noise =
         kernelImage(VL::_flashGeom, LXRectInfinite, always(kNoiseRead), VLImage::noiseImage(), {vec(center)});
     const LXRect both = LXRectUnion(inputImage->extent(), inputTargetImage->extent());

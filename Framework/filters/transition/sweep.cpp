@@ -1,6 +1,7 @@
 #include "filters/transition/sweep.h"
 
 #include "filters/geometry/warp-geometry.h"
+#include "filters/transition/sweep.vlkl.h"
 
 Span projectionOf(const LXRect& r, LXPoint direction) {
   Span span{INFINITY, -INFINITY};
@@ -12,6 +13,13 @@ Span projectionOf(const LXRect& r, LXPoint direction) {
 }
 
 Ref<VLImage> boundedBy(const Ref<VLImage>& image, const LXRect& r) {
-  if (!LXRectIsInfinite(image->extent())) return image;
-  return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? nullptr : image->imageByCroppingToRect(r);
+  const auto own = withoutClamp(image);
+  if (!LXRectIsInfinite(own->extent())) return own;
+  return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? nullptr : own->imageByCroppingToRect(r);
+}
+
+Ref<VLImage> uncovered(const Ref<VLImage>& target, const LXRect& source, double time) {
+  if (!target || time >= 1 || LXRectContainsRect(source, target->extent())) return target;
+  const auto covering = VLImage::whiteImage()->imageByCroppingToRect(source);
+  return kernelImage(VL::_uncovered, target->extent(), {target, covering, within(time, 0, 1)});
 }

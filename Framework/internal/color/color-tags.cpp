@@ -5,6 +5,7 @@
 #include <map>
 
 #include "Basework/Basework.h"
+#include "Lattix/CodedSpaces.h"
 #include "Lattix/ColorSpaceDefinition.h"
 #include "Lattix/ToneCurve.h"
 #include "Tintwell/Profile.h"
@@ -20,18 +21,17 @@ struct Primaries {
   const char* text;
   int code;
   bool describes;  // taken to describe a space
-  LXPrimaries xy;
+
+  const LXPrimaries& xy() const {
+    constexpr int kNotTold = 2, kUsual = 22;
+    return *LXPrimariesWithCode(code == kNotTold ? kUsual : code);
+  }
 };
-constexpr LXChromaticity kD65{0.3127, 0.329};
 constexpr Primaries primariesTable[] = {
-    {kDQImageBufferColorPrimaries_ITU_R_709_2, 1, true, {{0.64, 0.33}, {0.30, 0.60}, {0.15, 0.06}, kD65}},
-    {kDQImageBufferColorPrimaries_P3_D65, 12, true, {{0.68, 0.32}, {0.265, 0.69}, {0.15, 0.06}, kD65}},
-    {kDQImageBufferColorPrimaries_ITU_R_2020, 9, true, {{0.708, 0.292}, {0.17, 0.797}, {0.131, 0.046}, kD65}},
-    {kDQImageBufferColorPrimaries_DCI_P3, 11, true, {{0.68, 0.32}, {0.265, 0.69}, {0.15, 0.06}, {0.314, 0.351}}},
-    {kDQImageBufferColorPrimaries_EBU_3213, 5, false, {{0.64, 0.33}, {0.29, 0.60}, {0.15, 0.06}, kD65}},
-    {kDQImageBufferColorPrimaries_SMPTE_C, 6, false, {{0.63, 0.34}, {0.31, 0.595}, {0.155, 0.07}, kD65}},
-    {kDQImageBufferColorPrimaries_P22, 22, false, {{0.63, 0.34}, {0.295, 0.605}, {0.155, 0.077}, kD65}},
-    {nullptr, 2, false, {{0.63, 0.34}, {0.295, 0.605}, {0.155, 0.077}, kD65}},
+    {kDQImageBufferColorPrimaries_ITU_R_709_2, 1, true}, {kDQImageBufferColorPrimaries_P3_D65, 12, true},
+    {kDQImageBufferColorPrimaries_ITU_R_2020, 9, true},  {kDQImageBufferColorPrimaries_DCI_P3, 11, true},
+    {kDQImageBufferColorPrimaries_EBU_3213, 5, false},   {kDQImageBufferColorPrimaries_SMPTE_C, 6, false},
+    {kDQImageBufferColorPrimaries_P22, 22, false},       {nullptr, 2, false},
 };
 
 enum : int { kUseGamma = 0, kPQ = 16, kHLG = 18, kSRGB = 19, kLinear = 20 };
@@ -123,7 +123,7 @@ Ref<LXColorSpace> CreateColorSpaceFromInfo(const Ref<BWObject>& primariesTag, co
     if (const auto found = known.find(key); found != known.end()) return found->second;
   }
   TintwellDescription d;
-  d.primaries = primaries.xy;
+  d.primaries = primaries.xy();
   d.gamma = ownGamma && gammaLevel ? gammaLevel->doubleValue() : transfer.gamma;
   d.sRGBCurve = transfer.code == kSRGB;
   d.name = describe(primaries.code, ownGamma ? 2 : transfer.code, matrix);
@@ -178,7 +178,7 @@ Ref<BWDictionary> CreateColorAttributesForColorSpace(const Ref<LXColorSpace>& sp
   for (auto& row : primariesTable) {
     if (!row.describes) continue;
     LXColorSpaceDefinition reference;
-    lxSetPrimaries(reference, row.xy);
+    lxSetPrimaries(reference, row.xy());
     double apart = 0;
     for (size_t i = 0; i < 9; i++) apart = std::max(apart, std::fabs(reference.toXYZ[i] - d.toXYZ[i]));
     if (apart > 2e-4) continue;  // profiles round

@@ -34,6 +34,7 @@
   X(Int, VL_DISABLE_REDEYE_SEARCH, 0, "turn off the search step of red-eye repair") \
   X(EnvInt, VL_DISABLE_SEGMENTATION_FUSION, 0, "blur maps of version 2 are not corrected with the person matte") \
   X(Int, VL_DISABLE_WORKAROUND, 0, "turn off a workaround in the OpenGL backend's sRGB-texture check") \
+  X(EnvInt, VL_DONT_ZERO_FILL_VEC3, 0, "no effect (the compiler sets vectors of three to zero before their use)") \
   X(EnvInt, VL_ENABLE_CL_CPU, 1, "allow the OpenCL CPU device") \
   X(Bool, VL_ENABLE_CRUFT_OVERRIDE, true, "allow the overrides of the kernel compatibility rewrites") \
   X(EnvInt, VL_ENABLE_FILTER_INTERPOSING, 0, "allow other filters to be put before, behind or in place of a class's") \
@@ -103,6 +104,7 @@
   X(EnvInt, VL_SAFE_DIVIDE, 0, "half-precision reciprocals of OpenCL programs keep away from zero") \
   X(EnvInt, VL_SAVE_IMAGES, 0, "write the stages of the depth effect to files") \
   X(EnvInt, VL_SDOF_LUT, 0, "the ring renderer reads its samples' places from tables") \
+  X(EnvInt, VL_SHADER_REPLACEMENT, 1, "no effect (OpenCL programs convert sRGB by functions of the runtime)") \
   X(EnvInt, VL_SHOULD_INLINE, 0, "leave it to the driver which functions of generated programs are inlined") \
   X(EnvInt, VL_SHOW_RENDER_STATS, 0, "print what an OpenCL context has made and rendered after each tile") \
   X(Bool, VL_SKIP_PREWARMING_SDOF_RENDERING, false, "skip prewarming of the depth-blur effect") \

@@ -29,8 +29,10 @@ void QuarnProgram::compile(NodeIndex node) {
     const double start = now();
     auto [function, archives] = archive_->find(digest, name());
     fromArchive_ = static_cast<bool>(function);
+    // What is harvested lacks the code that the product has already.
+    const QRNBinaryArchives loose = archive_->loose();
+    archives.insert(archives.end(), loose.begin(), loose.end());
     if (!function) {
-      archives = archive_->loose();
       function = make_function(archives);
       harvest_pipeline(function, archives, harvest_digest(), name());
     }

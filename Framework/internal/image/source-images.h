@@ -8,16 +8,16 @@
 
 namespace VL {
 
-// `modes.alpha` asks for clear edges at most; what the alpha is the image says itself.
 class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
  public:
   static constexpr Type kType = Type::LXImage;
   // A headroom of 0 is the image's own.
-  LXImageLeaf(Ref<LXImage>, float headroom, ImageLeafContentDigest, Ref<BWDictionary> properties, const SourceModes&,
-              bool clearEdges = false);
+  LXImageLeaf(Ref<LXImage>, float headroom, ImageLeafContentDigest, Ref<BWDictionary> properties, const SourceModes&);
 
   const Ref<LXImage>& image() const { return image_; }
   bool tileable() const { return static_cast<bool>(image_->imageProvider()); }
+  // The picture with its sides halved so often, in mean light; nil when it doesn't come so.
+  Ref<LXImage> smaller(int32_t halvings) const { return LXImageProviderCopySmaller(image_->imageProvider(), halvings); }
 
   Type type() const override { return kType; }
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque || modes_.alpha == AlphaMode::Ignored; }

@@ -76,6 +76,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override;
   bool set_texture_destination(const Texture&, LXSize) override;
   using Context::set_texture_destination;
+  void set_texture_holds_light() { destination_.holdsLight = true; }
   bool set_user_destination() override;
   PixelFormat user_destination_format() const override;
   bool is_user_destination_srgb() const;  // also while it isn't set
@@ -100,6 +101,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
     std::variant<std::monostate, MemoryRows, Ref<Plexa>, Texture, GLDrawable> where;
     LXSize size;
     DestinationDescriptor descriptor;
+    bool holdsLight = false;  // as far as the client's texture decodes sRGB when it is read
   };
   // A program that is ready to be drawn, and where.
   struct Pass {

@@ -5,6 +5,7 @@
 #include "core/log.h"
 #include "device/context.h"
 #include "image/image.h"
+#include "opengl/gl-context.h"
 #include "render/render-task.h"
 #include "render/render.h"
 
@@ -17,6 +18,8 @@ Ref<RenderTask> RenderToGLTexture::render(const Ref<Image>& image, const Ref<Con
     return RenderTask::failed("Render to GL texture requires a GL-backed VLContext.");
   if (!context->set_texture_destination(texture, {static_cast<double>(width()), static_cast<double>(height())}))
     return RenderTask::failed("Failed to set texture destination.");
+  // Values without a colour space are those that the texture gives back.
+  if (!colorspace) static_cast<GLContext&>(*context).set_texture_holds_light();
   return image_render("render_to_texture", context, image, this, {}, [] { return true; });
 }
 

@@ -180,7 +180,8 @@ bool GLContext::draw_into_planes(const Pass& pass, const Ref<Plexa>& surface) {
 }
 
 bool GLContext::draw_into(const Pass& pass, const Texture& texture) {
-  const bool drawn = draw(pass.quad, {&texture, 1}, pass.pixels, pass.toProgram, {.blends = defaultBlendingEnabled()});
+  const bool drawn = draw(pass.quad, {&texture, 1}, pass.pixels, pass.toProgram,
+                          {.encodes = destination_.holdsLight, .blends = defaultBlendingEnabled()});
   waitForCompletion();
   return drawn;
 }

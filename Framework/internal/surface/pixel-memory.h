@@ -2,6 +2,8 @@
 #pragma once
 #include "Plexa/Plexa.h"
 
+class LXImage;
+
 namespace VL {
 
 struct PixelMemory {
@@ -20,5 +22,7 @@ inline PixelMemory memory_of(const Ref<Plexa>& s) {
   return {static_cast<const uint8_t*>(PlexaGetBaseAddress(s)), PlexaGetAllocSize(s), PlexaGetBytesPerRow(s),
           PlexaGetBytesPerElement(s)};
 }
+// Nothing for an image whose bytes are made when they are asked for: those go to memory of their own.
+PixelMemory memory_of(const Ref<LXImage>&);
 
 }  // namespace VL

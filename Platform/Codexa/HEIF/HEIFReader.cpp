@@ -2,7 +2,6 @@
 #include <string_view>
 
 #include "Codexa/AuxiliaryPicture.h"
-#include "Codexa/ColorCodes.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
@@ -10,6 +9,7 @@
 #include "Codexa/HEIF/HEIFBoxes.h"
 #include "Codexa/Metadata/GainMapNumbers.h"
 #include "Codexa/ModuleAccess.h"
+#include "Lattix/CodedSpaces.h"
 
 namespace {
 
@@ -89,8 +89,16 @@ class Reader : public LXFileReader {
   bool isGainMap(const codexa::HEIFPicture& p) const { return gainMapItem_ && p.item == gainMapItem_; }
 
   void describe(codexa::HEIFPicture& p) const {
-    // Other programs store depth with colours that mean nothing.
+    // Other programs store depth with colours that mean nothing. Gray spaces have no high dynamic range.
     p.kind.gray = isDepth(p) || LXDescribeHEIFItem(*file_, p.item).gray;
+    if (p.kind.gray && !isBeside(p)) p.kind.gray = !LXColorSpaceIsHDR(codedSpace(p, kLXColorSpaceModelRGB));
+  }
+
+  bool isBeside(const codexa::HEIFPicture& p) const { return p.master || isGainMap(p); }
+
+  Ref<LXColorSpace> codedSpace(const codexa::HEIFPicture& p, LXColorSpaceModel model) const {
+    const codexa::ColorCode code = LXDescribeHEIFItem(*file_, p.item).color;
+    return LXColorSpaceCreateWithCode({code.primaries, code.transfer}, model);
   }
 
   static bool isDepth(const codexa::HEIFPicture& p) {
@@ -108,12 +116,15 @@ class Reader : public LXFileReader {
   }
 
   Ref<LXColorSpace> spaceOf(const codexa::HEIFPicture& p) const {
-    const auto coded = p.kind.gray ? nullptr : LXColorSpaceWithColorCode(LXDescribeHEIFItem(*file_, p.item).color);
+    // The numbers of a map or a mask are no colours.
+    const auto coded = !p.kind.gray  ? codedSpace(p, kLXColorSpaceModelRGB)
+                       : isBeside(p) ? nullptr
+                                     : codedSpace(p, kLXColorSpaceModelMonochrome);
     if (LXColorSpaceIsHDR(coded)) return coded;
     const auto profile = BWData::withBytes(p.profile.data(), p.profile.size());
     const auto forGray = p.kind.gray ? LXProfileForGray(profile) : nullptr;
     if (const auto space = LXColorSpaceCreateWithICCData(forGray ? forGray : profile)) return space;
-    return coded ? coded : LXUntaggedColorSpace(p.kind.gray);
+    return coded ? coded : LXColorSpaceByTags(tagsOf(p.exif), p.kind.gray);
   }
 
   Ref<LXImage> decode(const codexa::HEIFPicture& p, Ref<BWError>* error) const {

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "Codexa/AuxiliaryPicture.h"
-#include "Codexa/ColorCodes.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/HEIF/DepthRange.h"
 #include "Codexa/HEIF/GrayProfile.h"
@@ -13,6 +12,7 @@
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/Metadata/PressProperties.h"
 #include "Codexa/ModuleAccess.h"
+#include "Lattix/CodedSpaces.h"
 
 namespace {
 
@@ -71,7 +71,8 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
   if (const LXTagBlock tags = LXTagsForFile(picture); !tags.isEmpty()) exif = LXWriteTags(tags);
   const auto xmp = LXXMPForFile(picture, pressProperties(picture));
   const int64_t orientation = (*picture.properties)[kLXImagePropertyOrientation]->integerValue();
-  const codexa::ColorCode color = LXColorCodeOf(picture.colorSpace);
+  const LXColorCode code = LXColorSpaceGetCode(picture.colorSpace);
+  const codexa::ColorCode color{code.primaries, code.transfer};
   // The curves of HDR spaces have no exact profile.
   auto profile =
       LXColorSpaceIsHDR(picture.colorSpace) ? nullptr : LXColorSpaceCopyEquivalentICCData(picture.colorSpace);

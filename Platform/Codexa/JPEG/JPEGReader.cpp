@@ -167,7 +167,7 @@ class Reader : public LXFileReader {
   bool open() {
     if (!LXReadJPEGSegments(*file_, s_)) return false;
     s_.info.colorSpace = LXColorSpaceCreateWithICCData(BWData::withBytes(s_.profile.data(), s_.profile.size()));
-    if (!s_.info.colorSpace) s_.info.colorSpace = LXUntaggedColorSpace(s_.info.kind.gray);
+    if (!s_.info.colorSpace) s_.info.colorSpace = LXColorSpaceByTags(s_.info.tags, s_.info.kind.gray);
     return true;
   }
 

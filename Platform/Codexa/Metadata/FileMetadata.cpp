@@ -20,6 +20,24 @@ static bool hasItsFirstSize(const LXWrittenPicture& p) {
   return record && record->width == p.width && record->height == p.height;
 }
 
+static constexpr uint16_t kColorSpace = 0xA001;
+
+// Of the rules for a camera's files, those of which may be in Adobe RGB.
+static bool followsAdobeRGBRule(const LXTagBlock& block) {
+  constexpr uint16_t kRule = 1;
+  constexpr std::string_view kName = "R03";
+  const auto rule = block.interoperability.find(kRule);
+  return rule != block.interoperability.end() && rule->second.bytes.size() >= kName.size() &&
+         std::ranges::equal(kName, std::span(rule->second.bytes).first(kName.size()));
+}
+
+bool LXTagsTellAdobeRGB(const LXTagBlock& block) {
+  constexpr double kAdobeRGB = 2, kOther = 65535;
+  const auto space = block.exif.find(kColorSpace);
+  const double told = space == block.exif.end() ? 0 : space->second.number();
+  return told == kAdobeRGB || (told == kOther && followsAdobeRGBRule(block));
+}
+
 LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
   constexpr uint16_t kPlacesOnEarth[] = {0x830E, 0x8482, 0x85D8};  // of pixels
@@ -28,8 +46,9 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   if (block.exif.empty()) return block;
   block.exif[0xA002] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.width));
   block.exif[0xA003] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.height));
-  block.exif[0xA001] =
-      LXTagWithNumber(LXTagType::Short, LXColorSpaceGetName(p.colorSpace) == kLXColorSpaceSRGB ? 1 : 65535);
+  const std::string_view space = LXColorSpaceGetName(p.colorSpace);
+  block.exif[kColorSpace] = LXTagWithNumber(LXTagType::Short, space == kLXColorSpaceSRGB ? 1 : 65535);
+  if (space != kLXColorSpaceAdobeRGB1998 && followsAdobeRGBRule(block)) block.interoperability.clear();
   return block;
 }
 

@@ -11,6 +11,9 @@ struct LXWrittenPicture {
 };
 LXWrittenPicture LXPictureOf(const LXImageDestination&);
 
+// Cameras that take pictures in Adobe RGB say so in these tags only.
+bool LXTagsTellAdobeRGB(const LXTagBlock&);
+
 // The picture's camera tags with what holds for the file that is written; empty when there is nothing to tell.
 LXTagBlock LXTagsForFile(const LXWrittenPicture&);
 // The picture's XMP, behind the file's own properties; nil when there is none, or it can't be written.

@@ -5,13 +5,13 @@
 #include <cstring>
 #include <optional>
 
-#include "Codexa/ColorCodes.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/PNG/PNGChunks.h"
 #include "Codexa/PNG/PNGRows.h"
 #include "Codexa/Primaries.h"
+#include "Lattix/CodedSpaces.h"
 
 namespace {
 
@@ -47,15 +47,19 @@ class Decoder {
     return true;
   }
 
+  bool isGray() const { return !(png_get_color_type(png_, info_) & PNG_COLOR_MASK_COLOR); }
+
   // Whether the rows are stored in order, with the samples that the pixels have.
-  bool isPlain() const {
+  bool isPlain(const LXPixelKind& kind) const {
     return png_get_bit_depth(png_, info_) >= 8 && png_get_color_type(png_, info_) != PNG_COLOR_TYPE_PALETTE &&
-           !png_get_valid(png_, info_, PNG_INFO_tRNS) && png_get_interlace_type(png_, info_) == PNG_INTERLACE_NONE;
+           isGray() == kind.gray && !png_get_valid(png_, info_, PNG_INFO_tRNS) &&
+           png_get_interlace_type(png_, info_) == PNG_INTERLACE_NONE;
   }
 
   bool readPixels(const LXPixelKind& kind, uint8_t** rows) {
     if (setjmp(png_jmpbuf(png_))) return false;
     png_set_expand(png_);
+    if (!kind.gray && isGray()) png_set_gray_to_rgb(png_);
     if (kind.sampleBytes() == 2) png_set_swap(png_);
     if (!kind.gray && kind.alpha == LXAlpha::None) png_set_filler(png_, 0xffff, PNG_FILLER_AFTER);
     png_set_interlace_handling(png_);
@@ -70,21 +74,41 @@ class Decoder {
   png_infop info_;
 };
 
-// By numbers for whole-range RGB; nil for other ones, and those that have no name.
-Ref<LXColorSpace> spaceOfCode(std::span<const uint8_t> code, bool gray) {
-  return code.empty() || gray || code[2] != 0 || code[3] != 1 ? nullptr : LXColorSpaceWithColorCode({code[0], code[1]});
+// By numbers; nil for colours other than RGB, and for those that are not known.
+Ref<LXColorSpace> codedSpace(const LXPNGChunks& chunks, bool gray) {
+  const auto& code = chunks.color;
+  if (code.empty() || code[2] != 0) return nullptr;
+  return LXColorSpaceCreateWithCode({code[0], code[1]}, gray ? kLXColorSpaceModelMonochrome : kLXColorSpaceModelRGB);
+}
+
+// Colours that were stored as video has them, with room below black and above white. Alpha never is.
+void widenRange(const LXDecodedPixels& pixels) {
+  const size_t components = pixels.kind().components(), colors = pixels.kind().gray ? 1 : 3;
+  const auto widen = [&]<class T>(T* row) {
+    constexpr int kUnit = 1 << 8 * (sizeof(T) - 1), kMost = std::numeric_limits<T>::max();
+    for (T* pixel = row; pixel != row + pixels.width() * components; pixel += components)
+      for (size_t c = 0; c < colors; c++) {
+        const int64_t value = std::clamp(pixel[c] - 16 * kUnit, 0, 219 * kUnit);
+        pixel[c] = static_cast<T>((value * kMost + 219 * kUnit / 2) / (219 * kUnit));
+      }
+  };
+  for (size_t y = 0; y < pixels.height(); y++)
+    if (pixels.kind().sampleBytes() == 1)
+      widen(pixels.row(y));
+    else
+      widen(reinterpret_cast<uint16_t*>(pixels.row(y)));
 }
 
 // What says more goes before what says less.
-Ref<LXColorSpace> spaceOf(const Decoder& d, const LXPNGChunks& chunks, bool gray) {
-  if (const auto coded = spaceOfCode(chunks.color, gray)) return coded;
+Ref<LXColorSpace> spaceOf(const Decoder& d, const LXPNGChunks& chunks, const LXTagBlock& tags, bool gray) {
+  if (const auto coded = codedSpace(chunks, gray)) return coded;
   const auto& profile = chunks.profile;
   const auto space = LXColorSpaceCreateWithICCData(BWData::withBytes(profile.data(), profile.size()));
   if (LXColorSpaceGetModel(space) == (gray ? kLXColorSpaceModelMonochrome : kLXColorSpaceModelRGB)) return space;
   int intent;
   if (png_get_sRGB(d.png(), d.info(), &intent)) return LXUntaggedColorSpace(gray);
   double gamma;
-  if (!png_get_gAMA(d.png(), d.info(), &gamma) || gamma <= 0) return LXUntaggedColorSpace(gray);
+  if (!png_get_gAMA(d.png(), d.info(), &gamma) || gamma <= 0) return LXColorSpaceByTags(tags, gray);
   LXPrimaries p = kLXPrimariesOfSRGB;
   png_get_cHRM(d.png(), d.info(), &p.white.x, &p.white.y, &p.red.x, &p.red.y, &p.green.x, &p.green.y, &p.blue.x,
                &p.blue.y);
@@ -109,12 +133,14 @@ class Reader : public LXFileReader {
     info_.width = png_get_image_width(d.png(), d.info());
     info_.height = png_get_image_height(d.png(), d.info());
     info_.depth = png_get_bit_depth(d.png(), d.info());
-    const int color = png_get_color_type(d.png(), d.info());
-    const bool alpha = color & PNG_COLOR_MASK_ALPHA || png_get_valid(d.png(), d.info(), PNG_INFO_tRNS);
-    info_.kind = {info_.depth == 16 ? LXSample::Integer16 : LXSample::Integer8, !(color & PNG_COLOR_MASK_COLOR),
+    const bool alpha =
+        png_get_color_type(d.png(), d.info()) & PNG_COLOR_MASK_ALPHA || png_get_valid(d.png(), d.info(), PNG_INFO_tRNS);
+    // Gray spaces have no high dynamic range.
+    const bool gray = d.isGray() && !LXColorSpaceIsHDR(codedSpace(chunks_, false));
+    info_.kind = {info_.depth == 16 ? LXSample::Integer16 : LXSample::Integer8, gray,
                   alpha ? LXAlpha::Straight : LXAlpha::None};
-    info_.colorSpace = spaceOf(d, chunks_, info_.kind.gray);
     info_.tags = LXReadTags(chunks_.exif);
+    info_.colorSpace = spaceOf(d, chunks_, info_.tags, info_.kind.gray);
     info_.xmp = chunks_.xmp;
     info_.resources = chunks_.resources;
     constexpr double kMetersPerInch = 0.0254;
@@ -135,11 +161,13 @@ class Reader : public LXFileReader {
       return LXImageFail(error, kLXImageErrorDamaged, "The PNG file is too short for its size.");
     const LXDecodedPixels pixels(info_.width, info_.height, info_.kind);
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
-    if (d.isPlain() && LXDecodePNGRows(chunks_.pixels, pixels)) return pixels.image(info_.colorSpace);
-    std::vector<uint8_t*> rows(info_.height);
-    for (size_t y = 0; y < rows.size(); y++) rows[y] = pixels.row(y);
-    if (!d.readPixels(info_.kind, rows.data()))
-      return LXImageFail(error, kLXImageErrorDamaged, "The PNG file is damaged.");
+    if (!d.isPlain(info_.kind) || !LXDecodePNGRows(chunks_.pixels, pixels)) {
+      std::vector<uint8_t*> rows(info_.height);
+      for (size_t y = 0; y < rows.size(); y++) rows[y] = pixels.row(y);
+      if (!d.readPixels(info_.kind, rows.data()))
+        return LXImageFail(error, kLXImageErrorDamaged, "The PNG file is damaged.");
+    }
+    if (codedSpace(chunks_, info_.kind.gray) && !chunks_.color[3]) widenRange(pixels);
     return pixels.image(info_.colorSpace);
   }
 

@@ -1,12 +1,12 @@
 #include <algorithm>
 
-#include "Codexa/ColorCodes.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/PNG/Deflate.h"
 #include "Codexa/PNG/PNGChunks.h"
 #include "Codexa/PNG/PNGStrips.h"
 #include "Codexa/Strips.h"
+#include "Lattix/CodedSpaces.h"
 
 namespace {
 
@@ -24,9 +24,9 @@ Bytes header(const LXImage& image, const LXPixelKind& kind) {
 
 void addColors(std::vector<Bytes>& chunks, const Ref<LXColorSpace>& space) {
   if (LXColorSpaceIsHDR(space)) {
-    const codexa::ColorCode code = LXColorCodeOf(space);
+    const LXColorCode code = LXColorSpaceGetCode(space);
     const uint8_t content[] = {static_cast<uint8_t>(code.primaries), static_cast<uint8_t>(code.transfer), 0, 1};
-    if (code != codexa::ColorCode()) chunks.push_back(LXPNGChunk("cICP", content));
+    chunks.push_back(LXPNGChunk("cICP", content));
   }
   constexpr uint8_t kRelativeIntent = 1;
   if (LXColorSpaceGetName(space) == kLXColorSpaceSRGB) {

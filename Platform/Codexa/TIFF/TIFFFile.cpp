@@ -90,7 +90,7 @@ class Reader : public LXFileReader {
     if (!info.colorSpace && picture.isLinear)
       info.colorSpace = LXColorSpaceCreateWithName(info.kind.gray ? kLXColorSpaceExtendedLinearGray
                                                                   : kLXColorSpaceExtendedLinearSRGB);
-    if (!info.colorSpace) info.colorSpace = LXUntaggedColorSpace(info.kind.gray);
+    if (!info.colorSpace) info.colorSpace = LXColorSpaceByTags(info.tags, info.kind.gray);
     return true;
   }
 

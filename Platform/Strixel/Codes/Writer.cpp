@@ -2,24 +2,43 @@
 
 #include <zint.h>
 
+#include <algorithm>
 #include <climits>
 #include <memory>
 
+#include "Strixel/Codes/Code128.h"
+
 namespace codes {
 
+// Aztec codes have a mark in place of that character. At the start, or behind a letter or two digits there, it says how
+// the message is built, and readers leave it out.
+static bool beginsWithSeparator(std::string_view bytes) {
+  const size_t place = bytes.find('\x1d');
+  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+  const auto isLetter = [](char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; };
+  return place == 0 || (place == 1 && isLetter(bytes[0])) || (place == 2 && isDigit(bytes[0]) && isDigit(bytes[1]));
+}
+
 Modules writeSymbol(const Message& message) {
-  constexpr int kSymbologies[] = {BARCODE_QRCODE, BARCODE_AZTEC, BARCODE_PDF417, BARCODE_PDF417COMP, BARCODE_CODE128};
+  if (message.kind == Message::Code128) return writeCode128(message);
+  constexpr int kSymbologies[] = {BARCODE_QRCODE, BARCODE_AZTEC, BARCODE_PDF417, BARCODE_PDF417COMP};
   const std::unique_ptr<zint_symbol, void (*)(zint_symbol*)> symbol(ZBarcode_Create(), ZBarcode_Delete);
   if (!symbol) throw std::bad_alloc();
   const bool isStacked = message.kind == Message::PDF417 || message.kind == Message::CompactPDF417;
   symbol->symbology = kSymbologies[message.kind];
   symbol->input_mode = message.isText ? UNICODE_MODE : DATA_MODE;
+  // By itself it would use other encodings, of which most codes don't say which, so that readers guess.
+  constexpr int kUTF8 = 26;
+  const auto isASCII = [](char c) { return static_cast<unsigned char>(c) < 0x80; };
+  if (message.isText && !std::ranges::all_of(message.bytes, isASCII)) symbol->eci = kUTF8;
   symbol->option_1 = message.correction - isStacked;
   symbol->option_2 = message.size;
   symbol->option_3 = message.rows;
   symbol->show_hrt = 0;
   // A length of 0 would have it look for the end of the text.
   if (message.bytes.empty() || message.bytes.size() > INT_MAX) return {.problem = "The message is empty or too long."};
+  if (message.kind == Message::Aztec && beginsWithSeparator(message.bytes))
+    return {.problem = "An Aztec code can't begin with a group separator."};
   const int result = ZBarcode_Encode(symbol.get(), reinterpret_cast<const unsigned char*>(message.bytes.data()),
                                      static_cast<int>(message.bytes.size()));
   if (result >= ZINT_ERROR) return {.problem = symbol->errtxt};

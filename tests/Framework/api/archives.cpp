@@ -50,6 +50,13 @@ struct Installation : TestFolder {
     write(name, text);
   }
 
+  void joinHarvestedLibraries(const std::string& name) const {
+    const std::string quarnc = fs::read_symlink("/proc/self/exe").parent_path() / "quarnc";
+    ASSERT_EQ(
+        std::system(("cd '" + path.string() + "' && '" + quarnc + "' -o " + name + " harvest/vl_*.quarnlib").c_str()),
+        0);
+  }
+
   struct Run {
     bool rendered;
     std::string log;
@@ -91,11 +98,7 @@ TEST(Archives, OneOfFunctionsAndCodeStandsForTheCompiler) {
   ASSERT_TRUE(product.start(kHarvest + kernel).rendered);
   fs::rename(product / kArchive, product / "mine_bin.quarnlib");
   ASSERT_TRUE(product.start("VL_HARVEST_BIN_ARCHIVE=2" + kernel).rendered);
-  const std::string quarnc = fs::read_symlink("/proc/self/exe").parent_path() / "quarnc";
-  ASSERT_EQ(
-      std::system(
-          ("cd '" + product.path.string() + "' && '" + quarnc + "' -o mine.quarnlib harvest/vl_*.quarnlib").c_str()),
-      0);
+  product.joinHarvestedLibraries("mine.quarnlib");
   for (const char* module : {"quarn-frontend.so", "quarn-compiler.so"}) {
     fs::remove(product / module);
     std::ofstream(product / module).put(0);
@@ -103,6 +106,21 @@ TEST(Archives, OneOfFunctionsAndCodeStandsForTheCompiler) {
   EXPECT_FALSE(product.start(kernel).rendered);
   const auto run = product.start("TEST_ARCHIVE_NAME=mine" + kernel);
   EXPECT_TRUE(run.rendered && run.has("loaded: 1")) << run.log;
+}
+
+// What is harvested is only what the product's own archives lack.
+TEST(Archives, LendTheirCodeToOthersFunctions) {
+  const Installation product;
+  const std::string kernel = " TEST_KERNEL=1";
+  ASSERT_TRUE(product.start(kHarvest).rendered);
+  fs::rename(product / kArchive, product / "mine_bin.quarnlib");
+  ASSERT_TRUE(product.start(kHarvest + kernel).rendered);
+  ASSERT_TRUE(product.start("VL_HARVEST_BIN_ARCHIVE=2" + kernel).rendered);
+  product.joinHarvestedLibraries("mine.quarnlib");
+  const std::string load = "TEST_ARCHIVE_NAME=mine VL_LOG_BIN_ARCHIVE_MISS=3" + kernel;
+  EXPECT_TRUE(product.start(load).has("to find PSO"));
+  const auto run = product.start(load + kLoad);
+  EXPECT_TRUE(run.rendered && !run.has("to find PSO")) << run.log;
 }
 
 // The build makes those that clients ask for by name.

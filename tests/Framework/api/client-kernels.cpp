@@ -229,6 +229,11 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
        "[[stitchable]] vec4 f(__sample s, destination d) { return vec4(vec2(s.rg), vec3(1.0).x * s.b, s.a); }",
        {},
        itself},
+      {"kernel vec4 f(sampler s) {\n"
+       "  return vec4(gatherX(s, samplerTransform(s, destCoord() + vec2(0.2, 0.3))).x, 0.0, 0.0, 1.0);\n}",
+       nullptr,
+       {},
+       red},
       // Four pixels at once.
       {nullptr,
        "[[stitchable]] void f(velorin::sampler s, velorin::group::destination d) {\n"

@@ -42,11 +42,15 @@ TEST(Interposer, AReplacementReadsWhatItLacksFromTheOriginal) {
 TEST(Interposer, PutsFiltersAroundAClass) {
   EXPECT_FALSE(VLFilterInterposer::filterNameAppend("Halved", "VLExposureAdjust"));
   const VL::SettingOverride on("VL_ENABLE_FILTER_INTERPOSING", "1");
-  const auto expectFactor = [](float factor) {
-    VL::expectPicture(VL::testPicture()->imageByApplyingFilter("Halved"), {0, 0, 64, 48}, [=](int x, int y) {
-      const vec4 c = VL::testColor(x, y);
-      return vec4{c.x * factor, c.y * factor, c.z * factor, c.w};
-    });
+  const auto halved = VLFilter::filterWithName("Halved", {{"inputImage", VL::testPicture()}});
+  const auto expectFactor = [&](float factor) {
+    for (const char* output : {"the first", "the next"}) {
+      SCOPED_TRACE(output);
+      VL::expectPicture(halved->outputImage(), {0, 0, 64, 48}, [=](int x, int y) {
+        const vec4 c = VL::testColor(x, y);
+        return vec4{c.x * factor, c.y * factor, c.z * factor, c.w};
+      });
+    }
   };
   EXPECT_FALSE(VLFilterInterposer::filterNameAppend("NoSuchFilter", "VLExposureAdjust"));
   expectFactor(0.5f);

@@ -27,6 +27,14 @@ TEST_P(OwnMemory, TakesPicturesInPieces) {
     expectSameInPlace(limited, kind, VL::kVLFormatBGRA8, 700, 500, {"inverted", "upside down", "blurred"});
 }
 
+// A picture may begin anywhere in the memory, in the row that another one ends.
+TEST_P(OwnMemory, TakesPicturesOfItsParts) {
+  constexpr size_t kPixel = 4;
+  const size_t row = Pixels(60, 1, kVLFormatBGRA8, 16).rowBytes;
+  for (const size_t first : {row, 3 * row + 5 * kPixel, 7 * kPixel})
+    expectSameInPlace(context, Kind::Bitmap, VL::kVLFormatBGRA8, 60, 40, {}, Part{50, 30, first});
+}
+
 // Longer than any texture, and without a surface of its size.
 TEST_P(OwnMemory, TakesLongStrips) {
   expectSameInPlace(context, Kind::Bitmap, VL::kVLFormatBGRA8, 34000, 6, {"mirrored", "moved"});

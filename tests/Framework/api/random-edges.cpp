@@ -320,4 +320,27 @@ TEST_P(RandomEdges, MixLightThoughOthersReadItsCodes) {
   }
 }
 
+// Pixel art: what is sampled without interpolation shows no colour that the picture doesn't have.
+TEST_P(RandomEdges, NoneAppearInPicturesThatAreSampledNearest) {
+  Pixels board(12, 8, kVLFormatRGBA8);
+  for (size_t y = 0; y < 8; ++y)
+    for (size_t x = 0; x < 48; ++x) board.row<uint8_t>(y)[x] = x % 4 == 3 || (x / 4 + y) % 2 ? 255 : 0;
+  const auto stored = board.image({{kVLImageColorSpace, sRGB()}});
+  const auto brighter = [](const Ref<VLImage>& i) {
+    return i->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 0.001}});
+  };
+  for (const auto& source : {stored, stored->imageByInsertingIntermediate(), brighter(stored)})
+    for (const LXAffineTransform& t :
+         {LXAffineTransform{3, 0, 0, 3, 0, 0}, {1.7, 0, 0, 0.6, 0, 0}, {2, 1, -1, 2, 0, 0}})
+      for (const auto& nearest : {source->imageBySamplingNearest(), brighter(source->imageBySamplingNearest())}) {
+        const Pixels p = shown(context, nearest->imageByApplyingTransform(t), {0, 0, 30, 30});
+        int mixed = 0;
+        for (size_t i = 0; i < 30 * 30; ++i) {
+          const uint8_t* c = p.at<uint8_t>(i % 30, i / 30);
+          mixed += c[3] == 255 && c[0] > 1 && c[0] < 254;
+        }
+        EXPECT_EQ(mixed, 0) << t.a << " " << t.b;
+      }
+}
+
 }  // namespace

@@ -56,7 +56,7 @@ TEST(Edges, AreSquaredDiagonalDifferences) {
   const auto edges = picture(kWidth, kHeight, noiseAt)->imageByApplyingFilter("VLEdges", {{"inputIntensity", 1.5}});
   expectPicture(edges, kAround, [&](int x, int y) {
     const vec4 a = at(x, y) - at(x + 1, y - 1), b = at(x, y - 1) - at(x + 1, y), sum = (a * a + b * b) * 1.5f;
-    return inside(x, y) ? vec4{sum.x, sum.y, sum.z, at(x, y).w} : vec4{};
+    return inside(x, y) ? vec4{sum.x, sum.y, sum.z, 1} * at(x, y).w : vec4{};
   });
 }
 

@@ -16,12 +16,17 @@ float unit(double v) { return float(std::clamp(v, 0.0, 1.0)); }
 
 TEST(Stylize, BloomAndGloomMoveTowardsTheBrighterOrDarkerOfPictureAndBlur) {
   const Picture blur = rendered(filtered("VLGaussianBlur", {{"inputRadius", 3}}), kRect);
-  for (const auto& [name, pick] : {std::pair{"VLBloom", &fmaxf}, {"VLGloom", &fminf}})
+  // What is clear glows with the bright parts, and isn't dark.
+  const auto glowing = [&](int x, int y) { return channelwise(colorAt(x, y), blur.at(x, y), fmaxf); };
+  const auto darkened = [&](int x, int y) {
+    const vec4 c = colorAt(x, y), b = blur.at(x, y);
+    return c.w ? channelwise(c, b * (c.w / b.w), fminf) : c;
+  };
+  for (const auto& [name, extreme] : {std::pair<const char*, Colors>{"VLBloom", glowing}, {"VLGloom", darkened}})
     for (const float k : {0.5f, 2.f})
       expectPicture(
           filtered(name, {{"inputRadius", 3}, {"inputIntensity", k}}), kRect,
-          [&](int x, int y) { return colorAt(x, y) * (1 - k) + channelwise(colorAt(x, y), blur.at(x, y), pick) * k; },
-          1e-2f);
+          [&](int x, int y) { return colorAt(x, y) * (1 - k) + extreme(x, y) * k; }, 1e-2f);
 
   EXPECT_EQ(VLFilter::filterWithName("VLBloom")->valueForKey("inputIntensity")->doubleValue(), 0.5);
   HostOverride old;
@@ -91,8 +96,14 @@ TEST(Stylize, ComicEffectHasLinesOverPrintedSpotColours) {
 TEST(Stylize, DepthOfFieldGoesFromSharpThroughTwoBlursWithTheDistanceFromItsLine) {
   const Picture sharp = rendered(
       filtered("VLColorControls", {{"inputSaturation", 1.5}})->imageByApplyingFilter("VLUnsharpMask"), kPicture);
-  const Picture medium = rendered(filtered("VLDiscBlur", {{"inputRadius", 2}}), kPicture),
-                large = rendered(filtered("VLDiscBlur", {{"inputRadius", 6}}), kPicture);
+  // The blurs know nothing of what lies around the picture.
+  const auto blurred = [](double radius) {
+    return rendered(picture(kWidth, kHeight, colorAt)
+                        ->imageByClampingToExtent()
+                        ->imageByApplyingFilter("VLDiscBlur", {{"inputRadius", radius}}),
+                    kPicture);
+  };
+  const Picture medium = blurred(2), large = blurred(6);
   const auto tilted = [&](LXPoint second) {
     return filtered("VLDepthOfField", {{"inputRadius", 2}, {"inputPoint0", LXPoint{10, 5}}, {"inputPoint1", second}});
   };
@@ -103,8 +114,7 @@ TEST(Stylize, DepthOfFieldGoesFromSharpThroughTwoBlursWithTheDistanceFromItsLine
         if (!inside(kPicture, x, y)) return vec4{};
         const double quarters = std::fabs(0.8 * (y - 4.5) - 0.6 * (x - 9.5)) / (kHeight / 4.0);
         const float a = smooth(1 - quarters), c = smooth(quarters - 1);
-        const vec4 m = medium.at(x, y), l = large.at(x, y);
-        return sharp.at(x, y) * a + m / m.w * (1 - a - c) + l / l.w * c;
+        return sharp.at(x, y) * a + medium.at(x, y) * (1 - a - c) + large.at(x, y) * c;
       },
       1e-2f);
   expectPicture(tilted({10, 5}), kPicture, [&](int x, int y) { return sharp.at(x, y); }, 1e-2f);

@@ -8,8 +8,9 @@
 
 namespace {
 
-Ref<BWData> fileIn(const Ref<LXColorSpace>& space) {
-  const LXDecodedPixels pixels(2, 2, {LXSample::Integer16});
+Ref<BWData> fileIn(const Ref<LXColorSpace>& space, std::array<uint16_t, 2> first = {}, bool gray = false) {
+  const LXDecodedPixels pixels(2, 2, {LXSample::Integer16, gray, gray ? LXAlpha::None : LXAlpha::Straight});
+  std::ranges::copy(first, reinterpret_cast<uint16_t*>(pixels.row(0)));
   const auto destination = LXImageDestinationCreate(kLXImageTypePNG);
   LXImageDestinationAddImage(destination, pixels.image(space), nullptr);
   return LXImageDestinationFinalize(destination);
@@ -55,11 +56,30 @@ TEST(PNGChunks, ColourNumbersGoBeforeTheProfile) {
                // The curve of one standard by the numbers of others.
                {{9, 15, 0, 1}, kLXColorSpaceITUR_2020},
                {{9, 1, 0, 1}, kLXColorSpaceITUR_2020},
-               {{1, 6, 0, 1}, kLXColorSpaceITUR_709}};
+               {{1, 6, 0, 1}, kLXColorSpaceITUR_709},
+               {{12, 2, 0, 1}, kLXColorSpaceDisplayP3},
+               // Of Y'CbCr, which no PNG file holds.
+               {{9, 16, 9, 1}, kLXColorSpaceSRGB}};
   for (const auto& [code, name] : codes) {
     const auto source = sourceWith(fileIn(LXColorSpaceCreateWithName(kLXColorSpaceSRGB)), {LXPNGChunk("cICP", code)});
     EXPECT_EQ(LXColorSpaceGetName(LXImageSourceCreateImageAtIndex(source, 0)->colorSpace()), name);
   }
+}
+
+TEST(PNGChunks, GrayAndVideoRangeAreReadByTheirColourNumbers) {
+  constexpr std::array<uint16_t, 2> kBlackAndWhite = {16 << 8, 235 << 8};
+  for (const bool gray : {true, false})
+    for (const uint8_t wholeRange : {0, 1}) {
+      const auto space = LXColorSpaceCreateWithName(gray ? kLXColorSpaceGenericGrayGamma2_2 : kLXColorSpaceSRGB);
+      const uint8_t code[] = {9, 16, 0, wholeRange};
+      const auto source = sourceWith(fileIn(space, kBlackAndWhite, gray), {LXPNGChunk("cICP", code)});
+      const auto image = LXImageSourceCreateImageAtIndex(source, 0);
+      EXPECT_EQ(LXColorSpaceGetName(image->colorSpace()), kLXColorSpaceITUR_2100_PQ);
+      const auto pixels = LXDataProviderCopyData(image->dataProvider());
+      const auto* first = reinterpret_cast<const uint16_t*>(pixels->bytes());
+      EXPECT_EQ(first[0], wholeRange ? kBlackAndWhite[0] : 0) << gray;
+      EXPECT_EQ(first[gray ? 4 : 1], wholeRange ? kBlackAndWhite[1] : 65535) << gray;
+    }
 }
 
 TEST(PNGChunks, MetadataInTextsIsRead) {

@@ -18,10 +18,10 @@ constexpr const char* kTypes[] = {kLXImageTypeJPEG, kLXImageTypePNG, kLXImageTyp
 constexpr uint16_t kTitle = 0x9C9B, kFocalPlane = 0xA20E, kUnknown = 0xA999, kExposure = 0x829A;
 constexpr size_t kNotePlace = 700;
 
-Ref<LXImage> picture(size_t side = 16) {
+Ref<LXImage> picture(size_t side = 16, const char* space = kLXColorSpaceSRGB) {
   const LXDecodedPixels pixels(side, side, {});
   for (size_t y = 0; y < side; y++) std::fill_n(pixels.row(y), pixels.rowBytes(), uint8_t{200});
-  return pixels.image(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  return pixels.image(LXColorSpaceCreateWithName(space));
 }
 
 Ref<BWDictionary> savedAgain(const char* type, const Ref<BWDictionary>& properties, const Ref<LXImage>& image) {
@@ -91,6 +91,25 @@ TEST(SavingAgain, KeepsTagsWithoutANameAndTheMakersNoteAtItsPlace) {
       EXPECT_EQ(after.interoperability, before.interoperability);
       EXPECT_EQ(after.notePlace, kNotePlace);
       EXPECT_EQ(after.bigEndian, bigEndian);
+    }
+}
+
+// Cameras write no profile for it.
+TEST(SavingAgain, AdobeRGBIsToldByTagsAlone) {
+  for (const auto& [space, rule] : {std::pair{kLXColorSpaceAdobeRGB1998, "R03"}, {kLXColorSpaceGenericRGB, ""}})
+    for (const char* type : {kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC}) {
+      SCOPED_TRACE(bwFormat("%s %s", space, type));
+      const auto properties = propertiesOfPhoto(false);
+      as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->tags.interoperability[1].bytes = {'R', '0', '3', 0};
+      const auto destination = LXImageDestinationCreate(type);
+      LXImageDestinationAddImage(destination, picture(16, space), properties);
+      std::string file(LXImageDestinationFinalize(destination)->text());
+      file[file.find("acsp")] = 'X';  // in the profile's header
+      const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+      EXPECT_EQ(LXColorSpaceGetName(LXImageSourceCreateImageAtIndex(source, 0)->colorSpace()),
+                *rule ? kLXColorSpaceAdobeRGB1998 : kLXColorSpaceSRGB);
+      const auto tags = recordOf(LXImageSourceCopyPropertiesAtIndex(source, 0)).tags.interoperability;
+      EXPECT_EQ(!tags.empty(), *rule != 0);
     }
 }
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Basework/Basework.h"
+#include "Lattix/CodedSpaces.h"
 #include "Lattix/Color.h"
 #include "named-spaces.h"
 
@@ -98,4 +99,27 @@ TEST(ColorSpace, RefusesBrokenProfiles) {
       EXPECT_TRUE(std::isfinite(out[0] + out[1] + out[2]));
     }
   }
+}
+
+TEST(ColorSpace, NumbersNameEveryCurveWithAnyPrimaries) {
+  const struct {
+    LXColorCode code;
+    double light;  // of one half
+  } cases[] = {{{1, 13}, 0.21404}, {{12, 1}, 0.25959}, {{5, 6}, 0.25959},   {{4, 4}, 0.21764},
+               {{6, 5}, 0.14359},  {{7, 7}, 0.26503},  {{11, 17}, 0.17995}, {{9, 2}, 0.21404}};
+  const auto light = LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
+  for (const auto& [code, expected] : cases)
+    for (const auto model : {kLXColorSpaceModelRGB, kLXColorSpaceModelMonochrome}) {
+      SCOPED_TRACE(code.primaries * 100 + code.transfer);
+      const auto space = LXColorSpaceCreateWithCode(code, model);
+      const double half[] = {0.5, model == kLXColorSpaceModelRGB ? 0.5 : 1, 0.5, 1};
+      double out[4];
+      ASSERT_TRUE(LXColorTransformConvertColorComponents(light, space, half, out));
+      for (int i = 0; i < 3; i++) EXPECT_NEAR(out[i], expected, 2e-4);
+    }
+  const auto cinema = LXColorSpaceCreateWithCode({11, 16});
+  const auto again = LXColorSpaceCreateWithICCData(LXColorSpaceCopyICCData(cinema));
+  EXPECT_TRUE(LXColorSpaceIsPQBased(again));
+  EXPECT_EQ(LXColorSpaceGetCode(again), (LXColorCode{11, 16}));
+  for (const LXColorCode code : {LXColorCode{}, {3, 1}, {1, 3}}) EXPECT_FALSE(LXColorSpaceCreateWithCode(code));
 }

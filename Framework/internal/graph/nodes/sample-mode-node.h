@@ -22,6 +22,8 @@ class SampleModeNode final : public ValueNode<Type::SampleModeNode, SampleMode> 
   bool is_warp() const override { return value_ == SampleMode::Nearest; }
   bool keeps_pixels(int32_t) const override { return true; }
   bool alpha_one() const override { return false; }
+  // Read between two pixels, it gives one of them.
+  LXRect seamless() const override { return value_ == SampleMode::Nearest ? LXRectInfinite : child_->seamless(); }
   // A kernel that asks for all digits of a float keeps them, however it is read.
   PixelFormat output_format() const override {
     return child_->output_format() == kVLFormatRGBAf ? kVLFormatRGBAf : kVLFormatNil;

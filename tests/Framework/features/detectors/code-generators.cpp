@@ -32,15 +32,22 @@ Ref<VLQRCodeDescriptor> descriptorIn(const Ref<VLImage>& code) {
 }
 
 TEST(CodeGenerators, DrawWhatOthersRead) {
-  const std::string bytes("\0\x80\xff\n", 4);
+  const std::string datas[] = {{"\0\x80\xff\n", 4},
+                               "\xe9\xe8\xe7\xe0\xf9 \xe9t\xe9",
+                               "1234\xb5"
+                               "5678\x1d\x7f"
+                               "9012x345"};
+  // What would be Japanese in Latin-1, or the other way round, is among them.
+  const std::vector<const char*> texts{"Velorin", "0123456789", "Grüße, 世界 🙂", "Â¶ Ö£Wv¥Ý{êG", "の+させ",
+                                       "ﾒｫ",      "α  β"};
   const struct {
     const char* filter;
     ZXing::BarcodeFormat format;
     std::vector<const char*> texts;
   } cases[] = {
-      {"VLQRCodeGenerator", ZXing::BarcodeFormat::QRCode, {"Velorin", "0123456789", "Grüße, 世界 🙂"}},
-      {"VLAztecCodeGenerator", ZXing::BarcodeFormat::Aztec, {"Velorin", "0123456789", "Grüße, 世界 🙂"}},
-      {"VLPDF417BarcodeGenerator", ZXing::BarcodeFormat::PDF417, {"Velorin", "0123456789", "Grüße, 世界 🙂"}},
+      {"VLQRCodeGenerator", ZXing::BarcodeFormat::QRCode, texts},
+      {"VLAztecCodeGenerator", ZXing::BarcodeFormat::Aztec, texts},
+      {"VLPDF417BarcodeGenerator", ZXing::BarcodeFormat::PDF417, texts},
       {"VLCode128BarcodeGenerator", ZXing::BarcodeFormat::Code128, {"Velorin", "0123456789"}},
   };
   for (const auto& c : cases) {
@@ -51,9 +58,11 @@ TEST(CodeGenerators, DrawWhatOthersRead) {
       EXPECT_EQ(result.format(), c.format) << c.filter << text;
       EXPECT_EQ(result.text(), text) << c.filter;
     }
-    const auto data = BWData::withBytes(bytes.data(), bytes.size());
-    const auto result = read(VLFilter::filterWithName(c.filter, {{"inputMessage", data}})->outputImage());
-    EXPECT_EQ(std::string(result.bytes().begin(), result.bytes().end()), bytes) << c.filter;
+    for (const std::string& bytes : datas) {
+      const auto data = BWData::withBytes(bytes.data(), bytes.size());
+      const auto result = read(VLFilter::filterWithName(c.filter, {{"inputMessage", data}})->outputImage());
+      EXPECT_EQ(std::string(result.bytes().begin(), result.bytes().end()), bytes) << c.filter;
+    }
   }
 }
 
@@ -95,6 +104,10 @@ TEST(CodeGenerators, TakeTheirSettings) {
   }
   const double width = widthOf(stacked, {{"inputMessage", text}, {"inputMinWidth", 200}, {"inputMaxWidth", 230}});
   EXPECT_TRUE(width >= 200 && width <= 230) << width;
+  const auto tall = VLFilter::filterWithName(stacked, {{"inputMessage", text}, {"inputMinHeight", 150}})->outputImage();
+  EXPECT_GE(tall->extent().height, 150);
+  EXPECT_EQ(read(tall).text(), text);
+  EXPECT_EQ(widthOf(stacked, {{"inputMessage", text}, {"inputDataColumns", 9}, {"inputMaxWidth", 150}}), 0);
   const auto bars = code128BarcodeGeneratorFilter();
   bars.setMessage("a");
   const double narrow = bars->outputImage()->extent().width;
@@ -111,6 +124,11 @@ TEST(CodeGenerators, SayWhatDoesNotFit) {
   } cases[] = {
       {"VLQRCodeGenerator", {{"inputMessage", std::string(3000, 'x')}}, "too long"},
       {"VLCode128BarcodeGenerator", {{"inputMessage", "世界"}}, "8859-1"},
+      {"VLAztecCodeGenerator",
+       {{"inputMessage",
+         "12\x1d"
+         "34"}},
+       "group separator"},
       {"VLPDF417BarcodeGenerator", {{"inputMessage", "a"}, {"inputMaxWidth", 10}}, "has such a size"},
       {"VLAztecCodeGenerator", {{"inputMessage", std::string(300, 'x')}, {"inputCompactStyle", true}}, "compact code"},
       {"VLQRCodeGenerator", {{"inputMessage", "a"}, {"inputCorrectionLevel", "LM"}}, "must be L, M, Q or H"},

@@ -91,7 +91,8 @@ TEST(SourceImages, AreEqualWhenTheirContentIsSaidToBe) {
 }
 
 TEST(SourceImages, KnowTheirAlphaHeadroomAndSpace) {
-  const Ref<LXImageLeaf> straight = make<LXImageLeaf>(lxImage(8, 3), 0.f, 0, nullptr, SourceModes(), true);
+  const Ref<LXImageLeaf> straight =
+      make<LXImageLeaf>(lxImage(8, 3), 0.f, 0, nullptr, SourceModes{.alpha = AlphaMode::UnpremultipliedClearEdges});
   EXPECT_EQ(straight->headroom(), 1);
   EXPECT_EQ(straight->colorspace(), LXColorSpaceCreateWithName(kLXColorSpaceSRGB).get());
   EXPECT_NE(printed([&](FILE* f) { straight->print_for_graph_core(f); }).find("RGBA8 4x2 alpha_unpremul-clear-edges"),

@@ -63,6 +63,25 @@ TEST_F(Textures, AreReadAsTheOptionsSay) {
   }
 }
 
+// What a texture decodes when it is read is encoded for it, unless the client asks for a colour space.
+TEST_F(Textures, GiveBackWhatTheyAreGiven) {
+  const auto context = newContext(nullptr);
+  const auto gray = VL::picture(kWidth, kHeight, plain({0.214f, 0.214f, 0.214f, 1}));
+  const struct {
+    GLint format;
+    Ref<LXColorSpace> space;
+    float stored;
+  } cases[] = {{GL_SRGB8_ALPHA8, nullptr, 0.5f},
+               {GL_RGBA16F, nullptr, 0.214f},
+               {GL_SRGB8_ALPHA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB), 0.5f}};
+  for (const auto& c : cases) {
+    const GLuint name = newTexture(GL_TEXTURE_2D, plain(kClear), c.format);
+    context->render(gray, name, kAll, c.space);
+    drawInto(GL_TEXTURE_2D, name);
+    expectFramebuffer(plain({c.stored, c.stored, c.stored, 1}));
+  }
+}
+
 TEST_F(Textures, HaveWholeSizesAndKnownTargets) {
   EXPECT_EQ(VLImage::imageWithTexture(1, {100.4, 50})->extent(), (LXRect{0, 0, 101, 50}));
   EXPECT_EQ(VLImage::imageWithTexture(1, {100.0000005, 50})->extent(), (LXRect{0, 0, 100, 50}));

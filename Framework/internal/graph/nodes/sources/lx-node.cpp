@@ -80,11 +80,6 @@ bool copyBytes(const Ref<LXImage>& image, const Ref<Plexa>& surface) {
          }) == kPlexaSuccess;
 }
 
-SourceModes modesOf(const Ref<LXImage>& image, SourceModes modes) {
-  modes.alpha = alpha_mode_from_LXImage(image);
-  return modes;
-}
-
 TileGrid gridOf(const Ref<LXImage>& image) {
   if (!LXImageGetImageProvider(image)) return {};
   return Tileable::TileRectGridMakeEqualSizedTilesWithImageSize(kTileSide, kTileSide, image->width(), image->height());
@@ -94,12 +89,18 @@ TileGrid gridOf(const Ref<LXImage>& image) {
 
 LXNode::LXNode(ImageIndex index, Ref<LXImage> image, ImageLeafContentDigest digest, Queue fillQueue,
                PixelFormat requested, const SourceModes& modes)
-    : LeafNode(index, digest, requested, {image->width(), image->height()}, modesOf(image, modes)),
+    : LeafNode(index, digest, requested, {image->width(), image->height()}, modes),
       Tileable(gridOf(image), {image->width(), image->height()}),
       image_(std::move(image)),
       fillQueue_(std::move(fillQueue)),
       sourceFormat_(format_from_LXImage(image_)) {
   updateCacheIdentity(cacheID(image_));
+}
+
+LXNode* LXNode::below(Node& node) {
+  Node* n = &node;
+  while (n && !n->is_warp() && n->type() != Type::NoopNode && n->child_count() > 0) n = n->child(0);
+  return object_cast<LXNode>(n);
 }
 
 void LXNode::set_image(Ref<LXImage> image, ImageLeafContentDigest digest, Queue fillQueue) {
@@ -161,12 +162,6 @@ SurfaceUse LXNode::surfaceForROI(Context& context, const LXRect& r, Stats& stats
   stats.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   stats.pixels += static_cast<uint64_t>(r.width) * static_cast<uint64_t>(r.height);
   return surface;
-}
-
-PixelMemory LXNode::memory() const {
-  const Ref<BWData>& data = image_->dataProvider()->data();
-  if (!data) return {};
-  return {data->bytes(), data->length(), image_->bytesPerRow(), image_->bitsPerPixel() / 8};
 }
 
 SurfaceUse LXNode::tileSurface(size_t column, size_t row, uint64_t, uint64_t& pixels) const {

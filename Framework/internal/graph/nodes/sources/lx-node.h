@@ -10,11 +10,14 @@ namespace VL {
 class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXNode> {
  public:
   static constexpr Type kType = Type::LXNode;
-  // The alpha mode is the image's own, with clear edges where `modes` says so.
   LXNode(ImageIndex, Ref<LXImage>, ImageLeafContentDigest, Queue fillQueue, PixelFormat requested, const SourceModes&);
   void set_image(Ref<LXImage>, ImageLeafContentDigest, Queue fillQueue);
 
   const Ref<LXImage>& image() const { return image_; }
+  static LXNode* below(Node&);  // the one of whose pixels the node's are made one by one; null when there is none
+  // How often the sides of the picture were halved that this image is a smaller form of.
+  int32_t halvings() const { return halvings_; }
+  void set_halvings(int32_t n) { halvings_ = n; }
   Ref<LXImage> lxImageForROI(const LXRect&) const;
 
   Type type() const override { return kType; }
@@ -26,7 +29,7 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
   void release_resources() override;
 
   SurfaceUse surfaceForROI(Context&, const LXRect&, Stats&) override;
-  PixelMemory memory() const override;
+  PixelMemory memory() const override { return memory_of(image_); }
   uint32_t surfaceFormat() const override;
   SurfaceUse tileSurface(size_t column, size_t row, uint64_t frame, uint64_t& pixels) const override;
 
@@ -37,6 +40,7 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
   Ref<LXImage> image_;
   Queue fillQueue_;
   const PixelFormat sourceFormat_;
+  int32_t halvings_ = 0;
 };
 
 }  // namespace VL
