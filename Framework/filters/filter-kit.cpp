@@ -37,6 +37,18 @@ bool hasFiniteArea(const Ref<VLImage>& image) {
   return !LXRectIsEmpty(image->extent()) && !LXRectIsInfinite(image->extent());
 }
 
+Ref<VLImage> withoutClamp(const Ref<VLImage>& image) {
+  return LXRectIsInfinite(image->extent()) ? image->imageByCroppingToRect(image->_extentWithoutClamp()) : image;
+}
+
+Ref<VLImage> madeBeforeClamp(const VLFilter& filter) {
+  const auto image = as<VLImage>(filter.valueForKey(kVLInputImageKey)), before = withoutClamp(image);
+  if (LXRectIsInfinite(before->extent()) || !LXRectIsInfinite(image->extent())) return nullptr;
+  const auto bounded = as<VLFilter>(filter.copy());
+  bounded->setValue(before, kVLInputImageKey);
+  return bounded->outputImage()->imageByClampingToRect(before->extent());
+}
+
 Ref<VLImage> atOrigin(const Ref<VLImage>& image) {
   const LXRect e = image->extent();
   if (!hasFiniteArea(image) || (e.x == 0 && e.y == 0)) return image;

@@ -34,6 +34,11 @@ inline Region scaledBy(double s) { return scaledBy(s, s); }
 
 // Whether there is an image, and it has pixels and an end.
 bool hasFiniteArea(const Ref<VLImage>&);
+// A clamped image as it was before; any other stays, a colour too.
+Ref<VLImage> withoutClamp(const Ref<VLImage>&);
+// For filters that measure their "inputImage": of a clamped one what they make of it as it was before, clamped again.
+// Nil for any other.
+Ref<VLImage> madeBeforeClamp(const VLFilter&);
 // The image moved so that its extent begins at the origin; one without a corner stays.
 Ref<VLImage> atOrigin(const Ref<VLImage>&);
 // The image, whose area must be finite, scaled and moved to fill the rectangle. Its edges stay as opaque as they are.

@@ -1,5 +1,9 @@
 #include "Basework/Module.h"
 
+#include <elf.h>
+
+#include <algorithm>
+#include <fstream>
 #include <string_view>
 
 // The digests of the headers that this build shares with its modules.
@@ -14,8 +18,22 @@ static std::string lastProblem() {
   return reason ? reason : "";
 }
 
+// The system maps a file that ends too early without a word, and ends the process once it reads beyond. What else can
+// be wrong with a file it says itself.
+static bool isCutOff(const std::string& path) {
+  std::ifstream file(path, std::ios::binary | std::ios::ate);
+  const auto length = static_cast<uint64_t>(std::max<std::streamoff>(file.tellg(), 0));
+  Elf64_Ehdr header;
+  if (!file.seekg(0).read(reinterpret_cast<char*>(&header), sizeof header)) return false;
+  return header.e_shoff > length || length - header.e_shoff < uint64_t{header.e_shnum} * header.e_shentsize;
+}
+
 void* bwLoadModule(const std::string& file, std::string& problem) {
   const std::string path = bwProductFile(file);
+  if (isCutOff(path)) {
+    problem = path + " is damaged.";
+    return nullptr;
+  }
   void* module = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!module) {
     problem = lastProblem();

@@ -1,6 +1,7 @@
 #include "Codexa/PicturesOnDemand.h"
 
 #include <algorithm>
+#include <array>
 #include <deque>
 #include <mutex>
 
@@ -53,7 +54,12 @@ LatestPixels& latest() {
   return pixels;
 }
 
-class Picture {
+// False where a file describes itself wrongly.
+bool isOf(const LXPictureForm& form, const Ref<LXImage>& image) {
+  return image->width() == form.width && image->height() == form.height && LXPixelKindOf(image) == form.kind;
+}
+
+class Picture : public std::enable_shared_from_this<Picture> {
  public:
   Picture(const LXPictureForm& form, std::function<Ref<LXImage>()> decode) : form_(form), decode_(std::move(decode)) {}
   ~Picture() { latest().forget(this); }
@@ -65,17 +71,38 @@ class Picture {
     const std::lock_guard guard(lock_);
     auto image = latest().of(this);
     if (!image && (image = decode_())) {
-      if (image->width() != form_.width || image->height() != form_.height || LXPixelKindOf(image) != form_.kind)
-        return nullptr;  // the file describes itself wrongly
+      if (!isOf(form_, image)) return nullptr;
       latest().add(this, image);
     }
     return image->imageProvider();
   }
 
+  // Decodes, and keeps nothing but the small picture, and that no longer than others.
+  Ref<LXImage> smaller(int halvings) {
+    if (halvings < 1 || static_cast<size_t>(halvings) > smaller_.size()) return nullptr;
+    const size_t step = size_t{1} << halvings;
+    const auto side = [&](size_t whole) { return (whole + step - 1) / step; };
+    const LXPictureForm form{
+        side(form_.width), side(form_.height), {LXSample::Integer16, form_.kind.gray, LXAlpha::None}, form_.space};
+    if (std::min(form.width, form.height) < kSmallest || !LXCanReduceLight(form_.kind, form_.space)) return nullptr;
+    const std::lock_guard guard(lock_);
+    auto& made = smaller_[static_cast<size_t>(halvings) - 1];
+    if (!made)
+      made = LXPictureOnDemand(form, [step, of = form_, own = weak_from_this(), decode = decode_]() -> Ref<LXImage> {
+        const auto whole = own.lock();
+        auto image = whole ? latest().of(whole.get()) : nullptr;
+        if (!image) image = decode();
+        return image && isOf(of, image) ? LXImageCreateWithReducedLight(image, step) : nullptr;
+      });
+    return made;
+  }
+
  private:
+  static constexpr size_t kSmallest = 16;  // of the sides of a smaller picture
   const LXPictureForm form_;
   const std::function<Ref<LXImage>()> decode_;
   std::mutex lock_;
+  std::array<Ref<LXImage>, 5> smaller_;  // by their halvings
 };
 
 Ref<LXImage> imageOf(const LXPictureForm& form, const std::shared_ptr<Picture>& picture) {
@@ -86,6 +113,7 @@ Ref<LXImage> imageOf(const LXPictureForm& form, const std::shared_ptr<Picture>& 
   callbacks.copyPlexa = [picture](LXImageProvider&, const Ref<BWDictionary>& options) {
     return LXImageProviderCopyPlexa(picture->pixels(), options);
   };
+  callbacks.copySmaller = [picture](LXImageProvider&, int halvings) { return picture->smaller(halvings); };
   return LXImageWithPixels(form.width, form.height, form.kind, form.space, std::move(callbacks));
 }
 

@@ -3,7 +3,10 @@
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageRows.h"
+#include "Lattix/LightCodes.h"
 #include "Pixway/Half.h"
+#include "Work/ForEach.h"
+#include "Work/Limits.h"
 
 namespace {
 
@@ -97,7 +100,68 @@ Ref<LXImage> reduced(const Ref<LXImage>& image, const Steps& across, const Steps
   return pixels.image(image->colorSpace());
 }
 
+// The light of the old pixels in a row, by the columns that cover them, is added to one row of new pixels.
+template <size_t Components, class T>
+void addLight(const T* row, const float* light, std::span<const Covered> columns, float weight, float* sums) {
+  constexpr size_t kColors = Components == 1 ? 1 : 3;
+  for (const Covered& c : columns) {
+    const auto lightOf = [&](size_t x, size_t i) { return light[row[x * Components + i]]; };
+    float whole[kColors] = {};
+    for (size_t x = c.first + 1; x < c.last; x++)
+      for (size_t i = 0; i < kColors; i++) whole[i] += lightOf(x, i);
+    for (size_t i = 0; i < kColors; i++) {
+      const float ends = c.ofFirst * lightOf(c.first, i) + (c.last > c.first ? c.ofLast * lightOf(c.last, i) : 0);
+      *sums++ += weight * (ends + c.ofWhole * whole[i]);
+    }
+  }
+}
+
 }  // namespace
+
+bool LXCanReduceLight(const LXPixelKind& kind, const Ref<LXColorSpace>& space) {
+  return kind.alpha == LXAlpha::None && !kind.isFloat() && LXLightCodes(space, 1);
+}
+
+Ref<LXImage> LXImageCreateWithReducedLight(const Ref<LXImage>& image, size_t step) {
+  const LXPixelKind kind = LXPixelKindOf(image);
+  const size_t width = (image->width() + step - 1) / step, height = (image->height() + step - 1) / step;
+  const LXRect all{0, 0, static_cast<double>(image->width()), static_cast<double>(image->height())};
+  const auto blocks = LXImageProviderCopyImageBlockSet(image->imageProvider(), all);
+  const auto block = blocks->count() == 1 ? (*blocks)[0] : nullptr;
+  const LXLightCodes codes(image->colorSpace(), kind.sampleBytes() == 1 ? 0xff : 0xffff);
+  const LXDecodedPixels pixels(width, height, {LXSample::Integer16, kind.gray, LXAlpha::None});
+  if (!block->data() || !codes || !pixels) return nullptr;
+  // Where the old pixels end too early, the last one counts for those that are missing.
+  const auto covered = [&](size_t i, size_t end) {
+    Covered c(static_cast<double>(i * step), static_cast<double>(std::min((i + 1) * step, end)));
+    c.ofFirst = c.ofWhole = 1 / static_cast<float>(step);
+    c.ofLast = static_cast<float>(step - (c.last - c.first)) * c.ofWhole;
+    if (c.first == c.last) c.ofFirst = 1;
+    return c;
+  };
+  std::vector<Covered> columns;
+  for (size_t x = 0; x < width; x++) columns.push_back(covered(x, image->width()));
+  const auto add = [&](const uint8_t* row, float weight, float* sums) {
+    const auto* wide = reinterpret_cast<const uint16_t*>(row);
+    if (kind.sampleBytes() == 1)
+      return (kind.gray ? addLight<1, uint8_t> : addLight<4, uint8_t>)(row, codes.light(), columns, weight, sums);
+    return (kind.gray ? addLight<1, uint16_t> : addLight<4, uint16_t>)(wide, codes.light(), columns, weight, sums);
+  };
+  work::forEach(height, work::processorCount(), [&](size_t y) {
+    const Covered lines = covered(y, image->height());
+    std::vector<float> sums(width * (kind.gray ? 1 : 3));
+    for (size_t row = lines.first; row <= lines.last; row++)
+      add(block->data() + row * block->bytesPerRow(), lines.shareOf(row), sums.data());
+    auto* to = reinterpret_cast<uint16_t*>(pixels.row(y));
+    for (const float* sum = sums.data(); sum != sums.data() + sums.size();) {
+      *to++ = codes.nearest(*sum++);
+      if (kind.gray) continue;
+      for (int i = 0; i < 2; i++) *to++ = codes.nearest(*sum++);
+      *to++ = 0xffff;
+    }
+  });
+  return pixels.image(image->colorSpace());
+}
 
 Ref<LXImage> LXImageCreateReduced(const Ref<LXImage>& image, size_t width, size_t height) {
   const auto steps = [](size_t whole, size_t count) {

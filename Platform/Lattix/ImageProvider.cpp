@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
 
 BW_CLASS_IMPLEMENT(LXImageBlock, BWObject)
@@ -76,6 +77,10 @@ Ref<LXImageBlock> LXImageBlockSetGetImageBlock(const Ref<LXImageBlockSet>& set, 
 
 Ref<Plexa> LXImageProviderCopyPlexa(const Ref<LXImageProvider>& p, const Ref<BWDictionary>& options) {
   return p && p->callbacks().copyPlexa ? p->callbacks().copyPlexa(*p, options) : nullptr;
+}
+
+Ref<LXImage> LXImageProviderCopySmaller(const Ref<LXImageProvider>& p, int halvings) {
+  return p && p->callbacks().copySmaller ? p->callbacks().copySmaller(*p, halvings) : nullptr;
 }
 
 namespace {

@@ -8,8 +8,9 @@
 #include "Lattix/Geometry.h"
 #include "Lattix/Properties.h"
 
-class Plexa;
+class LXImage;
 class LXImageProvider;
+class Plexa;
 
 // The pixels of one rectangle. Rows count from the top. The memory lives as long as the block.
 class LXImageBlock : public BWObject {
@@ -72,6 +73,7 @@ struct LXImageProviderCallbacks {
   std::function<Ref<LXImageBlockSet>(LXImageProvider&, const LXRect&, const Ref<BWDictionary>& options)>
       copyImageBlockSet;
   std::function<Ref<Plexa>(LXImageProvider&, const Ref<BWDictionary>& options)> copyPlexa;  // may be empty
+  std::function<Ref<LXImage>(LXImageProvider&, int halvings)> copySmaller;                  // may be empty
 };
 
 class LXImageProvider : public BWObject {
@@ -114,3 +116,6 @@ Ref<LXImageBlockSet> LXImageProviderCopyImageBlockSetWithOptions(const Ref<LXIma
 Ref<LXImageBlock> LXImageBlockSetGetImageBlock(const Ref<LXImageBlockSet>&, size_t index);
 // The whole image as a surface, which the caller may keep; nil when the provider makes none.
 Ref<Plexa> LXImageProviderCopyPlexa(const Ref<LXImageProvider>&, const Ref<BWDictionary>& options);
+// The image with its sides halved so often, counted from the upper left corner: each pixel has the mean light of those
+// it covers. Nil when the provider would have to keep all pixels for it, or can't mix them.
+Ref<LXImage> LXImageProviderCopySmaller(const Ref<LXImageProvider>&, int halvings);

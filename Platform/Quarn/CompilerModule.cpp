@@ -3,6 +3,7 @@
 #include <pthread.h>
 #include <sys/mman.h>
 
+#include <atomic>
 #include <new>
 
 #include "Basework/Module.h"
@@ -19,6 +20,9 @@ void requireAddresses(size_t bytes) {
   munmap(probe, bytes);
 }
 
+template <class Module>
+std::atomic<bool> isBroken = false;  // it couldn't be opened
+
 // The compiler or its frontend.
 template <class Module>
 const Module* open(std::string& messages) {
@@ -28,8 +32,10 @@ const Module* open(std::string& messages) {
     requireAddresses(kModuleBytes);
     return static_cast<const Module*>(bwOpenModule(Module::kFile, Module::kSymbol, problem));
   }();
-  if (!found) messages = "The compiler for the device's programs can't be opened: " + problem;
-  return found;
+  if (found) return found;
+  isBroken<Module> = true;
+  messages = "The compiler for the device's programs can't be opened: " + problem;
+  return nullptr;
 }
 
 // Clang calls itself for every part of a source, so it needs more room than an ordinary thread has.
@@ -53,7 +59,7 @@ void onDeepStack(F f) {
 
 bool hasCompiler() {
   std::error_code ignored;
-  return std::filesystem::exists(bwProductFile(Compiler::kFile), ignored);
+  return !isBroken<Compiler> && std::filesystem::exists(bwProductFile(Compiler::kFile), ignored);
 }
 
 void openCompiler() {

@@ -6,7 +6,7 @@
 
 namespace quarn {
 
-bool hasCompiler();   // whether it is installed
+bool hasCompiler();   // whether it is installed; no longer once it couldn't be opened
 void openCompiler();  // what the first program would wait for; throws as above
 // False leaves the reason: the compiler's messages, or why there is no compiler.
 bool compileSource(const Header&, std::string_view source, std::string_view arguments, LibraryCode&,

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <span>
 
+#include "Basework/Log.h"
 #include "Basework/Module.h"
 #include "Dequel/LockedLuma.h"
 #include "Scribbet/Languages.h"
@@ -20,7 +21,10 @@ constexpr size_t kLongestFigment = 5;  // letters that are seen in petals, butto
 const reader::Module* readerModule() {
   static const auto* const found = [] {
     std::string problem;
-    return static_cast<const reader::Module*>(bwOpenModule("scribbet-reader.so", reader::kModuleSymbol, problem));
+    const auto* module =
+        static_cast<const reader::Module*>(bwOpenModule("scribbet-reader.so", reader::kModuleSymbol, problem));
+    if (!module) BWLog("org.velorin", "text").log(BWLog::Error, "The module that reads can't be opened: %s", problem);
+    return module;
   }();
   return found;
 }

@@ -5,6 +5,7 @@
 
 #include "Basework/Array.h"
 #include "Basework/Data.h"
+#include "Basework/Log.h"
 #include "Basework/Module.h"
 #include "Dequel/LockedLuma.h"
 #include "Strixel/CodesModule.h"
@@ -22,8 +23,13 @@ static std::string& moduleProblem() {
 }
 
 static const codes::Module* module() {
-  static const auto* const found =
-      static_cast<const codes::Module*>(bwOpenModule("strixel-codes.so", codes::kModuleSymbol, moduleProblem()));
+  static const auto* const found = [] {
+    const auto* module =
+        static_cast<const codes::Module*>(bwOpenModule("strixel-codes.so", codes::kModuleSymbol, moduleProblem()));
+    if (!module) moduleProblem() = "The module for codes can't be opened: " + moduleProblem();
+    if (!module) BWLog("org.velorin", "codes").log(BWLog::Error, "%s", moduleProblem());
+    return module;
+  }();
   return found;
 }
 
@@ -80,7 +86,7 @@ Ref<BWDictionary> STXBCreateSymbolDescriptorFromBasicDescriptorWithDefaultPayloa
 
 static codes::Modules drawn(auto&& draw) try {
   if (module()) return draw(*module());
-  return {.problem = "The module that writes codes can't be opened: " + moduleProblem()};
+  return {.problem = moduleProblem()};
 } catch (const std::exception&) {
   return {.problem = "There is not enough memory."};
 }

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <thread>
 
+#include "Basework/Bundle.h"
 #include "client.h"
 #include "support/folder.h"
 #include "support/log-capture.h"
@@ -33,8 +34,10 @@ TEST(Installation, SpeaksTheUsersLanguage) {
   // What no table has, and a table that there isn't.
   EXPECT_EQ(VLFilter::localizedNameForFilterName("VLBoxBlur"), "Box Blur");
   EXPECT_EQ(VLFilter::localizedNameForCategory(kVLCategoryColorEffect), "Color Effect");
+  // The filters' texts are read once; English before another language needs no table.
   setenv("LANGUAGE", "en_GB:eo", true);
-  EXPECT_EQ(VLFilter::localizedNameForFilterName("VLVignette"), "Vignette");
+  EXPECT_EQ(BWBundle::bundleWithPath(folder.native())->localizedString("VLVignette", "Vignette", "Filters"),
+            "Vignette");
   unsetenv("LANGUAGE");
 }
 

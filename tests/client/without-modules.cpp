@@ -1,5 +1,5 @@
-// What a client meets where the modules for TIFF files, drawing, vision, codes, text and OpenGL are missing, and that
-// for HEIF files is of another build.
+// What a client meets where the modules for TIFF files, drawing, vision, codes, text and OpenGL are missing or damaged,
+// and that for HEIF files is of another build. The compiler is there, or damaged like the others.
 #include "client.h"
 #include "showcase/showcase.h"
 #include "support/log-capture.h"
@@ -27,6 +27,32 @@ TEST(WithoutModules, TheirFilesAreNeitherReadNorWritten) {
   EXPECT_FALSE(image->TIFFRepresentation());
 }
 
+TEST(WithoutModules, CamerasFilesAreNotTakenForTheirPreviews) {
+  constexpr std::string_view withDNGVersion("II*\0\x8\0\0\0\x1\0\x12\xC6\x1\0\x4\0\0\0\x1\x4\0\0\0\0\0\0", 26);
+  for (const auto& [bytes, code] :
+       {std::pair{withDNGVersion, kLXImageErrorMissingModule}, {"some words", kLXImageErrorUnknownType}}) {
+    Ref<BWError> error;
+    EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes(bytes.data(), bytes.size()), nullptr, &error));
+    EXPECT_EQ(error->code(), code);
+    EXPECT_NE(error->localizedDescription().find("The module for RAW files"), std::string::npos);
+  }
+}
+
+TEST(WithoutModules, PicturesOfAnySizeAreRendered) {
+  const auto twirled = VLFilter::filterWithName("VLCheckerboardGenerator")
+                           ->outputImage()
+                           ->imageByApplyingFilter("VLTwirlDistortion", {{"inputRadius", 400}})
+                           ->imageByApplyingFilter("VLHueAdjust", {{"inputAngle", 1}});
+  for (const double side : {40, 700}) {
+    const auto one = pixelsOf(twirled, {0, 0, side, side}),
+               other = pixelsOf(twirled, {0, 0, side, side}, contexts()[1]);
+    int most = 0;
+    for (size_t i = 0; i < one.size(); i++) most = std::max(most, distance(one[i], other[i]));
+    EXPECT_LE(most, 3) << side;
+    EXPECT_GT(distance(one[0], {}), 0) << side;
+  }
+}
+
 TEST(WithoutModules, TextIsNotDrawn) {
   const LogCapture log;
   EXPECT_FALSE(VLImage::imageWithAttributedString(make<BWAttributedString>("text", nullptr), kVLFormatRGBA8));
@@ -36,14 +62,16 @@ TEST(WithoutModules, TextIsNotDrawn) {
 TEST(WithoutModules, CodesAreNotDrawn) {
   const LogCapture log;
   EXPECT_FALSE(VLFilter::filterWithName("VLQRCodeGenerator", {{"inputMessage", "text"}})->outputImage());
-  EXPECT_TRUE(log.has("The module that writes codes can't be opened")) << log.text();
+  EXPECT_TRUE(log.has("The module for codes can't be opened")) << log.text();
 }
 
 TEST(WithoutModules, NothingIsDetectedAndMasksFail) {
+  const LogCapture log;
   for (const char* type : {VLDetectorTypeFace, VLDetectorTypeRectangle, VLDetectorTypeQRCode}) {
     const auto features = VLDetector::detectorOfType(type)->featuresInImage(showcase::photo());
     EXPECT_TRUE(features && !features->count()) << type;
   }
+  EXPECT_TRUE(log.has("The vision module can't be opened"));
   std::vector<float> values(64 * 64);
   Ref<BWError> error;
   const auto task = contexts()[0]->startTaskToRender(

@@ -1,4 +1,5 @@
 // Renders as tasks: what becomes of an image on its way into a destination, and the turn in which it is rendered.
+#include <atomic>
 #include <cmath>
 #include <optional>
 
@@ -100,9 +101,14 @@ static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, b
   return d.isFlipped() ? image->imageByApplyingTransform({1, 0, 0, -1, 0, static_cast<double>(d.height())}) : image;
 }
 
-// The device's context, where it does a render of the software renderer's better or is the only one that can.
+// Whether the device's compiler, though installed, couldn't be opened when a program first needed it.
+static std::atomic<bool> lostCompiler = false;
+
+// The device's context, where it does a render of the software renderer's better or is the only one that can; or that
+// of the software renderer, where the device has lost its compiler.
 static Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image) {
-  if (context.type() == VL::Type::GLContext || object_cast<VL::QuarnContext>(&context)) return nullptr;
+  if (auto* gpu = object_cast<VL::QuarnContext>(&context)) return lostCompiler ? gpu->SWShadow() : nullptr;
+  if (context.type() == VL::Type::GLContext || lostCompiler) return nullptr;
   const double side = VL_MAX_CPU_RENDER_SIZE();
   const bool small = image.extent().width * image.extent().height <= side * side;
   if (context.cpuOnly || (small && image.cpu_renderable())) return nullptr;
@@ -158,14 +164,22 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
     if (!c->traits().compilesBesideRenders) task->compilePrepared();
     if (!onClientQueue_) task->waitUntilScheduled();
   };
-  _renderInTurn([&] {
-    if (const Ref<VL::Context> shadow = shadowFor(*context_, *image->_internalRepresentation()))
-      make<VLContext>(shadow)->_renderInTurn([&] { renderOn(shadow); });
-    else
-      renderOn(context_);
-  });
+  const auto render = [&] {
+    _renderInTurn([&] {
+      if (const Ref<VL::Context> shadow = shadowFor(*context_, *image->_internalRepresentation()))
+        make<VLContext>(shadow)->_renderInTurn([&] { renderOn(shadow); });
+      else
+        renderOn(context_);
+    });
+    if (task) task->compilePrepared();  // while others may render
+    return task && task->error().empty();
+  };
+  const bool known = lostCompiler;
+  if (!render() && !known && !QRNCreateSystemDefaultDevice()->canCompile()) {
+    lostCompiler = true;
+    render();
+  }
   if (!task) return refuse(1, kInsideOwnRender);
-  task->compilePrepared();  // while others may render
   if (!task->error().empty()) return fail(method, error, kRenderDomain, 5, task->error());
   return make<VLRenderTask>(task);
 } catch (const std::bad_alloc&) {

@@ -1,5 +1,8 @@
 #include "detectors/text-detector.h"
 
+#include <algorithm>
+
+#include "Lattix/Points.h"
 #include "Scribbet/TextDetector.h"
 #include "detectors/working-image.h"
 
@@ -33,12 +36,17 @@ scribbet::Options searchFor(const BWDictionary& options, float minFeatureSize, d
   return search;
 }
 
-Ref<VLTextFeature> featureOf(const scribbet::Feature& found, const LXAffineTransform& toImage) {
+// Print that an edge of the picture cuts off is read as if it went on beyond.
+Ref<VLTextFeature> featureOf(const scribbet::Feature& found, const LXAffineTransform& toImage, const LXRect& extent) {
   Ref<BWArray> words = found.subFeatures.empty() ? nullptr : make<BWArray>();
-  for (const scribbet::Feature& word : found.subFeatures) words->push_back(featureOf(word, toImage));
-  const auto corner = [&](size_t i) { return LXPointApplyAffineTransform(found.corners[i], toImage); };
-  return VLTextFeature::withBounds(LXRectApplyAffineTransform(found.boundingBox, toImage), corner(0), corner(3),
-                                   corner(1), corner(2), words, found.text);
+  for (const scribbet::Feature& word : found.subFeatures) words->push_back(featureOf(word, toImage, extent));
+  std::array<LXPoint, 4> corners;
+  for (size_t i = 0; i < corners.size(); i++) {
+    const LXPoint p = LXPointApplyAffineTransform(found.corners[i], toImage);
+    corners[i] = {std::clamp(p.x, extent.x, LXRectGetMaxX(extent)), std::clamp(p.y, extent.y, LXRectGetMaxY(extent))};
+  }
+  return VLTextFeature::withBounds(LXRectAroundPoints(corners), corners[0], corners[3], corners[1], corners[2], words,
+                                   found.text);
 }
 
 }  // namespace
@@ -69,6 +77,6 @@ Ref<BWArray> VLTextDetector::featuresInImage(const Ref<VLImage>& image, const Re
                                                       searchFor(*options, minFeatureSize_, height), &error);
   if (error) x_log("Text detection failed with error: %@\n", error);
   const auto toImage = LXAffineTransformConcat({width, 0, 0, -height, 0, height}, inverseCTM);
-  for (const scribbet::Feature& line : lines) features->push_back(featureOf(line, toImage));
+  for (const scribbet::Feature& line : lines) features->push_back(featureOf(line, toImage, image->extent()));
   return features;
 }

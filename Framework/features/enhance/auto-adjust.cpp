@@ -35,10 +35,12 @@ LevelOptions levelOptions(const BWDictionary& options) {
     const float degrees = options[key] ? options[key]->floatValue() : -1;
     return degrees != -1 ? std::optional(degrees) : std::nullopt;
   };
-  return {angle(kVLImageAutoAdjustLevel_MinAngle), angle(kVLImageAutoAdjustLevel_MaxAngle),
+  return {angle(kVLImageAutoAdjustLevel_MinAngle),
+          angle(kVLImageAutoAdjustLevel_MaxAngle),
           isOn(options, kVLImageAutoAdjustLevel_UseVerticalDetector, false),
           angle(kVLImageAutoAdjustLevel_VerticalAngleThreshold),
-          angle(kVLImageAutoAdjustLevel_DominantAngleDiffThreshold)};
+          angle(kVLImageAutoAdjustLevel_DominantAngleDiffThreshold),
+          options[VLDetectorImageOrientation]->intValue() >= 5};
 }
 
 // Some cameras lift the shadows of their high-dynamic-range photos themselves.
@@ -134,7 +136,7 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
           : nullptr;
   LXAffineTransform rotation;
   LXRect kept = frame;
-  if (const auto angle = levels ? levelingAngle(*smallCopy, properties(), levelOptions(*options)) : std::nullopt) {
+  if (const auto angle = levels ? levelingAngle(self(), *smallCopy, context, levelOptions(*options)) : std::nullopt) {
     rotation = rotationAboutCenter(frame, *angle);
     kept = rectWithinRotated(frame, *angle);
     filters->push_back(VLFilter::filterWithName("VLAffineTransform", {{kVLInputTransformKey, rotation}}));

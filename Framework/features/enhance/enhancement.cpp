@@ -18,6 +18,16 @@ double levelBelow(const VLEnhancementHistogram& histogram, double part) {
 // How much of the unused levels at one end the curve cuts off: the less of them, the more they are.
 double cutOf(double unused) { return unused * std::clamp(1 - 0.8 * unused, 0.6, 1.0); }
 
+// Products, pages and screens stand on a ground that is white already. It tells nothing of the light that they need,
+// and beside it all the rest would count as too light. 1 from 70 % of the picture on.
+double whiteGroundOf(const VLEnhancementHistogram& histogram) {
+  constexpr ptrdiff_t kWhite = 242;
+  const auto& bins = histogram.values;
+  const double part =
+      std::accumulate(bins.begin() + kWhite, bins.end(), 0.0) / std::accumulate(bins.begin(), bins.end(), 0.0);
+  return part > 0.3 ? std::fmin((part - 0.3) / 0.4, 1) : 0;
+}
+
 // A quartile, drawn towards the middle between its neighbours on the curve.
 double quarterPoint(double quartile, double low, double high) {
   const double span = high - low;
@@ -63,16 +73,16 @@ void VLEnhancementCalculation::setCurvePercent(double percent) { curvePercent_ =
 LXPoint VLEnhancementCalculation::curvePointAtIndex(size_t index) const {
   if (!rgbSumHist_) return {};
   const auto level = [&](double part) { return levelBelow(*rgbSumHist_, part); };
-  const double black = cutOf(level(0.001)), white = 1 - cutOf(1 - level(0.999)) / 2, median = level(0.5);
+  const double share = 1 - whiteGroundOf(*rgbSumHist_), bend = share * curvePercent_;
+  const double black = share * cutOf(level(0.001)), white = 1 - cutOf(1 - level(0.999)) / 2, median = level(0.5);
   const double dark = quarterPoint(level(0.25), black, median), light = quarterPoint(level(0.75), median, white);
 
   const auto stretched = [&](double x) { return (x - black) / (white - black); };
   const double middle = stretched(median);
-  const LXPoint points[] = {
-      {black, 0},
-      {dark, std::lerp(stretched(dark), std::fmin(stretched(dark), middle / 2), curvePercent_)},
-      {median, middle},
-      {light, std::lerp(stretched(light), std::fmax(stretched(light), (middle + 1) / 2), curvePercent_)},
-      {white, 1}};
+  const LXPoint points[] = {{black, 0},
+                            {dark, std::lerp(stretched(dark), std::fmin(stretched(dark), middle / 2), bend)},
+                            {median, middle},
+                            {light, std::lerp(stretched(light), std::fmax(stretched(light), (middle + 1) / 2), bend)},
+                            {white, 1}};
   return points[index % std::size(points)];
 }

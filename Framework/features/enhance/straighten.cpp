@@ -77,11 +77,19 @@ double detectedAngle(const vision::Module& engines, const VLImageRowReader& rows
   return std::remainder(lines[0].angle, kPi / 2);
 }
 
+// The lines of a sign or a house front that is seen aslant slope however the camera was held. What stands upright
+// beside them tells.
+bool leavesUprightLinesLeaning(const Ref<VLImage>& photo, double angle, const Ref<VLContext>& context) {
+  constexpr double kMostDisagreement = 2 * kDegree;
+  const auto correction = photo->autoPerspectiveFilterWithOptions({{kVLAutoPerspectiveContext, context}});
+  return correction && std::fabs(correction->valueForKey("inputRoll")->doubleValue() + angle) > kMostDisagreement;
+}
+
 }  // namespace
 
-std::optional<double> levelingAngle(const VLImageRowReader& smallCopy, const Ref<BWDictionary>& properties,
-                                    const LevelOptions& options) {
-  const Attitude camera = attitudeOf(properties);
+std::optional<double> levelingAngle(const Ref<VLImage>& photo, const VLImageRowReader& smallCopy,
+                                    const Ref<VLContext>& context, const LevelOptions& options) {
+  const Attitude camera = attitudeOf(photo->properties());
   const auto preference = [](const char* key, float usual) {
     return getHXPreferenceFloat(key, kPhotoPreferences, usual);
   };
@@ -102,7 +110,9 @@ std::optional<double> levelingAngle(const VLImageRowReader& smallCopy, const Ref
   const bool inRange = std::fabs(degrees) >= leastTilt && std::fabs(degrees) <= mostTilt;
   const bool contradicted = camera.tilt && std::fabs(camera.deviation) <= mostDeviation &&
                             std::fabs(degrees - *camera.tilt) > mostDisagreement;
-  return angle != 0 && inRange && !contradicted ? std::optional(angle) : std::nullopt;
+  if (angle == 0 || !inRange || contradicted) return std::nullopt;
+  const auto standing = options.liesOnItsSide ? photo->imageByApplyingOrientation(6) : photo;
+  return leavesUprightLinesLeaning(standing, angle, context) ? std::nullopt : std::optional(angle);
 }
 
 LXAffineTransform rotationAboutCenter(const LXRect& r, double angle) {

@@ -2,6 +2,7 @@
 #pragma once
 #include <optional>
 
+#include "Velorin/VLContext.h"
 #include "Velorin/VLImageRowReader.h"
 
 namespace VL::Enhance {
@@ -11,11 +12,12 @@ struct LevelOptions {
   std::optional<float> minTiltAngle, maxTiltAngle;
   bool detectVerticalLines = false;
   std::optional<float> verticalAngleThreshold, dominantAngleDiffThreshold;
+  bool liesOnItsSide = false;  // as an upright photo is stored
 };
 
-// The angle in radians, counter-clockwise, that levels a photo of these properties, from a small copy of it. Nothing
-// when it should stay as it is, and without the vision module.
-std::optional<double> levelingAngle(const VLImageRowReader& smallCopy, const Ref<BWDictionary>& properties,
+// The angle in radians, counter-clockwise, that levels a photo, of which there is a small copy. Nothing when it should
+// stay as it is, and without the vision module.
+std::optional<double> levelingAngle(const Ref<VLImage>&, const VLImageRowReader& smallCopy, const Ref<VLContext>&,
                                     const LevelOptions&);
 
 LXAffineTransform rotationAboutCenter(const LXRect&, double angle);

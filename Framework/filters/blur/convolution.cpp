@@ -126,8 +126,8 @@ class Convolution : public VLFilter {
     if (isIdentity()) return inputImage;
     if (!keepsAlpha()) return convolved(inputImage->imageBySamplingLinear());
     // Sums that lack what lies beyond an edge would draw a frame where alpha stays.
-    return convolved(inputImage->imageByClampingToExtent()->imageBySamplingLinear())
-        ->imageByCroppingToRect(inputImage->extent());
+    const auto sums = convolved(inputImage->imageByClampingToExtent()->imageBySamplingLinear());
+    return kernelImage(VL::_clearWithoutColor, LXRectInfinite, {sums})->imageByCroppingToRect(inputImage->extent());
   }
 
  protected:

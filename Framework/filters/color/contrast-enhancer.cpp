@@ -21,6 +21,7 @@ class VLContrastEnhancer final : public VLFilter {
            .about = "Whether it stretches sRGB values rather than linear ones.");
 
   Ref<VLImage> output() override {
+    if (const auto made = madeBeforeClamp(*this)) return made;
     const float intensity = inputIntensity->floatValue();
     if (!hasFiniteArea(inputImage) || !(intensity > 0)) return inputImage;
     const auto stretched =

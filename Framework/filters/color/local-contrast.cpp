@@ -34,6 +34,7 @@ class VLLocalContrast final : public VLFilter {
   static constexpr double kLargestCopy = 4096;
 
   Ref<VLImage> output() override {
+    if (const auto made = madeBeforeClamp(*this)) return made;
     const LXRect e = inputImage->extent();
     if (LXRectIsEmpty(e) || LXRectIsInfinite(e)) return inputImage;
     // In whole pixels, or the last row and column of the copy would be partly clear.

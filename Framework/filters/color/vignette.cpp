@@ -18,6 +18,7 @@ class VLVignette final : public VLFilter {
 
   bool isIdentity() override { return std::fabs(inputIntensity->doubleValue()) < 0.01; }
   Ref<VLImage> output() override {
+    if (const auto made = madeBeforeClamp(*this)) return made;
     const LXRect e = inputImage->extent();
     if (!inputImage || isIdentity() || LXRectIsInfinite(e)) return inputImage;
     const double radius = within(inputRadius->doubleValue(), 0, 2);

@@ -36,7 +36,8 @@ class VLGlassDistortion final : public VLFilter {
 
   Ref<VLImage> output() override {
     const double scale = inputScale->floatValue();
-    const LXRect e = inputTexture->extent();
+    const auto texture = withoutClamp(inputTexture);
+    const LXRect e = texture->extent();
     if (!inputImage || !(scale >= 0.001) || LXRectIsInfinite(e) || e.width < 2 || e.height < 2) return inputImage;
     // A tile runs from the middle of the first pixel to that of the last. On the pane it is a square of that width.
     const LXPoint first{e.x + 0.5, e.y + 0.5}, tile{e.width - 1, e.height - 1}, center = pointOf(inputCenter);
@@ -47,9 +48,9 @@ class VLGlassDistortion final : public VLFilter {
       const Stretch y = readOfTile(r.y * texel.x + here.y, r.height * texel.x + texel.y, 0, 1);
       return LXRect{first.x + x.start * tile.x, first.y + y.start * tile.y, x.length * tile.x, y.length * tile.y};
     };
-    return kernelImage(VL::_glassDistort, LXRectInfinite, region,
-                       {inputImage, inputTexture, vec(texel.x, texel.x), vec(here), vec(here + texel), vec(tile),
-                        vec(first), scale})
+    return kernelImage(
+               VL::_glassDistort, LXRectInfinite, region,
+               {inputImage, texture, vec(texel.x, texel.x), vec(here), vec(here + texel), vec(tile), vec(first), scale})
         ->imageByCroppingToRect(inputImage->extent());
   }
 };

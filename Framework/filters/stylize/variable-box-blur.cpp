@@ -106,6 +106,7 @@ class VLVariableBoxBlur final : public VLFilter {
   VL_INPUT(BWNumber, inputScale, .def = 1, .min = 1, .identity = 1, .about = "The radius where that picture is white.");
 
   Ref<VLImage> output() override {
+    if (const auto made = madeBeforeClamp(*this)) return made;
     if (!inputImage || !inputRadiusImage) return nullptr;
     const LXRect all = inputImage->extent();
     const float scale = inputScale->floatValue();

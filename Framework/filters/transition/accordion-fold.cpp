@@ -19,12 +19,6 @@ struct Standing {
   Ref<VLImage> image;
 };
 
-// What stands has an end: its own before it was clamped, or for a colour that of the other picture.
-Ref<VLImage> standing(const Ref<VLImage>& image, const Ref<VLImage>& other) {
-  const LXRect own = image->_extentWithoutClamp();
-  return boundedBy(image, LXRectIsInfinite(own) ? other->_extentWithoutClamp() : own);
-}
-
 // For a warp that reads rows in their order, and columns up to `widest` times as far from the middle.
 template <class RowOf>
 Region foldedRegion(double widest, RowOf rowOf) {
@@ -50,7 +44,9 @@ class VLAccordionFoldTransition final : public VLFilter {
   VL_INPUT(BWNumber, inputTime);
 
   Ref<VLImage> output() override {
-    const auto from = standing(inputImage, inputTargetImage), to = standing(inputTargetImage, inputImage);
+    // What stands has an end. A colour takes that of the other picture.
+    const auto from = boundedBy(inputImage, withoutClamp(inputTargetImage)->extent()),
+               to = boundedBy(inputTargetImage, withoutClamp(inputImage)->extent());
     if (!from || !to) return nullptr;
     const double time = inputTime->doubleValue();
     if (!(time > 0)) return inputImage;

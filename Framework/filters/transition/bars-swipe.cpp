@@ -44,8 +44,8 @@ class VLBarsSwipeTransition final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return inputTargetImage;
-    const LXRect from = inputImage->_extentWithoutClamp(),
-                 to = inputTargetImage ? inputTargetImage->_extentWithoutClamp() : LXRectNull;
+    const LXRect from = withoutClamp(inputImage)->extent(),
+                 to = inputTargetImage ? withoutClamp(inputTargetImage)->extent() : LXRectNull;
     // Colours without end have no edge to leave by.
     const LXRect area = LXRectIsInfinite(to) ? from : LXRectIsInfinite(from) ? to : LXRectUnion(from, to);
     const double time = within(inputTime->floatValue(), 0, 1);

@@ -13,9 +13,9 @@ Span projectionOf(const LXRect& r, LXPoint direction) {
 }
 
 Ref<VLImage> boundedBy(const Ref<VLImage>& image, const LXRect& r) {
-  if (!LXRectIsInfinite(image->extent())) return image;
-  const LXRect end = LXRectIsEmpty(r) || LXRectIsInfinite(r) ? image->_extentWithoutClamp() : r;
-  return LXRectIsInfinite(end) ? nullptr : image->imageByCroppingToRect(end);
+  const auto own = withoutClamp(image);
+  if (!LXRectIsInfinite(own->extent())) return own;
+  return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? nullptr : own->imageByCroppingToRect(r);
 }
 
 Ref<VLImage> uncovered(const Ref<VLImage>& target, const LXRect& source, double time) {

@@ -9,8 +9,8 @@ struct Span {
 // What the dot product with the direction comes to in the rectangle.
 Span projectionOf(const LXRect&, LXPoint direction);
 
-// The image, cropped if it has no end: to the rectangle, or without one to its own before it was clamped. Nil when that
-// leaves nothing.
+// The image as it was before it was clamped, and cropped to the rectangle if it has no end then. Nil when that leaves
+// nothing.
 Ref<VLImage> boundedBy(const Ref<VLImage>&, const LXRect&);
 
 // The target as it lies under a source with this extent. Around that there is nothing to take away from it, and it

@@ -11,6 +11,9 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/noop-node.h"
+#include "graph/nodes/sources/lx-node.h"
+#include "image/smaller-sources.h"
+#include "image/source-images.h"
 
 namespace VL {
 
@@ -60,13 +63,28 @@ static bool is_transform(const Image& image) {
   return i->type() == Type::AffineImage;
 }
 
+bool AffineImage::is_high_quality(const Context& context) const {
+  return quality_ == Quality::High || (quality_ == Quality::Context && context.downsampleQuality());
+}
+
+// Where the whole source would have been, if the node is that of a smaller one; null if it isn't.
+static Ref<Node> placed(const Ref<Node>& node, const Image& image) {
+  const LXImageLeaf* source = source_of_colors(image);
+  const LXNode* small = source ? LXNode::below(*node) : nullptr;
+  if (!small || !small->halvings()) return nullptr;
+  const Affine back(1 << small->halvings(), 0, 0, 1 << small->halvings(), 0, 0);
+  return make<AffineNode>(node, back, back.inverse().applyToRect(source->extent()));
+}
+
 Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const RegionMap& regions, int32_t) const {
   if (child->type() == Type::FillNode) return child;
+  const Ref<Node> source = placed(child, *child_);
+  if (source) child = source;
   if (quality_ == Quality::Pixels) return AffineNode::append_to_tree(std::move(child), transform_);
-  const bool high = quality_ == Quality::High || (quality_ == Quality::Context && context.downsampleQuality());
+  const bool merges = source || is_transform(*child_);
   return AffineNode::resample(std::move(child), transform_,
-                              {.edge = child_->edge(), .asked = union_roi(regions), .merges = is_transform(*child_)},
-                              high);
+                              {.edge = child_->edge(), .asked = union_roi(regions), .merges = merges},
+                              is_high_quality(context));
 }
 
 CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {

@@ -15,6 +15,7 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
     return make<AffineImage>(std::move(image), m, q);
   }
   Quality quality() const { return quality_; }
+  bool is_high_quality(const Context&) const;
   const Affine& transform() const { return transform_; }
 
   Type type() const override { return kType; }

@@ -2,6 +2,7 @@
 #pragma once
 #include "graph/node.h"
 #include "image/image.h"
+#include "image/smaller-sources.h"
 
 namespace VL {
 
@@ -16,7 +17,9 @@ class ImageToNodeMap {
   }
   bool contains(ImageDigest d) const { return byDigest_.contains(d); }
   Ref<Node> findAndRef(ImageDigest d) const { return find(byDigest_, d); }
-  Ref<Node> node_of(const Image&) const;  // an empty fill when there is none
+  Ref<Node> node_of(const Image&) const;    // an empty fill when there is none
+  int32_t halvings_of(const Image&) const;  // see image/smaller-sources.h
+  void set_halvings(HalvingsMap halvings) { halvings_ = std::move(halvings); }
   Ref<Node> findForRenderGraph(ImageDigestForRenderGraphCache d) const { return find(byRenderGraphDigest_, d); }
 
  private:
@@ -26,6 +29,7 @@ class ImageToNodeMap {
     return found == map.end() ? nullptr : found->second;
   }
   Map byDigest_, byRenderGraphDigest_;
+  HalvingsMap halvings_;
 };
 
 }  // namespace VL

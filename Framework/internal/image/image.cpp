@@ -21,6 +21,7 @@ Image::~Image() = default;
 void Image::stand_on(const Image& child) {
   depth_ = std::max(depth_, child.depth_ + 1);
   if (!brightSpace_) brightSpace_ = child.brightSpace_;
+  hasReducibleSource_ |= child.hasReducibleSource_;
 }
 
 void Image::set_bright_space(LXColorSpace* own) { brightSpace_ = ColorSpace_is_HDR(own) ? own : nullptr; }

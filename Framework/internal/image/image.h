@@ -37,7 +37,8 @@ class Image : public GraphObject {
   ImageIndex index() const { return index_; }
   uint32_t depth() const { return depth_; }  // 0 for a source
   bool cpu_renderable() const { return cpuRenderable_; }
-  bool source_passthrough() const { return sourcePassthrough_; }  // may come down to its source as it is
+  bool has_reducible_source() const { return hasReducibleSource_; }  // which comes smaller, where that will do
+  bool source_passthrough() const { return sourcePassthrough_; }     // may come down to its source as it is
 
   // Where it has pixels. An edge clamped to infinity counts in `extent` only.
   virtual LXRect extent() const = 0;
@@ -117,7 +118,8 @@ class Image : public GraphObject {
   void set_bright_space(LXColorSpace* own);  // for an image that is in a space of its own
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
-  bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, mayExceedFullAlpha_ = false;
+  bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, mayExceedFullAlpha_ = false,
+       hasReducibleSource_ = false;
 
  private:
   void print_for_graph(FILE*, const RegionMap&) const;

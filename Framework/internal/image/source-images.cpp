@@ -9,6 +9,7 @@
 #include "format/platform-format.h"
 #include "graph/nodes/sources/lx-node.h"
 #include "graph/nodes/sources/surface-node.h"
+#include "image/image-to-node-map.h"
 
 namespace VL {
 namespace {
@@ -46,6 +47,7 @@ LXImageLeaf::LXImageLeaf(Ref<LXImage> image, float headroom, ImageLeafContentDig
       image_(std::move(image)),
       fillQueue_(work::Queue::create("VL_LXNode_SurfaceCacheQueue")) {
   sourcePassthrough_ = true;
+  hasReducibleSource_ = modes_.edge == EdgeMode::Black && !modes_.nearest && smaller(1);
   set_bright_space(colorspace());
   make_digests();
 }
@@ -56,10 +58,19 @@ void LXImageLeaf::add_args_to_hash(XXHashHelper& hash) const {
   RasterImage::add_args_to_hash(hash);
   hash.add(image_->bitmapInfo());
   hash.add(uint32_t{tileable()});
+  hash.add(uint32_t{has_reducible_source()});
 }
 
-Ref<Node> LXImageLeaf::render_graph_core(Context& context, const ImageToNodeMap&, const RegionMap& regions,
-                                         int32_t) const {
+Ref<Node> LXImageLeaf::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
+                                         int32_t useCount) const {
+  if (const int32_t halvings = nodes.halvings_of(*this)) {
+    const auto leaf = make<LXImageLeaf>(smaller(halvings), headroom_, contentDigest_, nullptr, modes_);
+    // The edges may be read, whatever is asked for.
+    const RegionMap all{{leaf->digest(), LXRectInset(leaf->extent(), -1, -1)}};
+    const Ref<Node> node = leaf->render_graph_core(context, {}, all, useCount);
+    if (auto* source = LXNode::below(*node)) source->set_halvings(halvings);
+    return node;
+  }
   const PixelFormat f = tileable() ? ProviderNode::FormatConversion(format_) : format_;
   return read_with(context, regions, f, [&](PixelFormat requested, const SourceModes& modes) -> Ref<Node> {
     return make<LXNode>(index(), image_, contentDigest_, fillQueue_, requested, modes);
@@ -68,8 +79,10 @@ Ref<Node> LXImageLeaf::render_graph_core(Context& context, const ImageToNodeMap&
 
 bool LXImageLeaf::restore_resources(Node& node) const {
   auto* own = object_cast<LXNode>(&node);
-  if (own && own->image() != image_) own->set_image(image_, contentDigest_, fillQueue_);
-  return own;
+  if (!own) return false;
+  const Ref<LXImage> image = own->halvings() ? smaller(own->halvings()) : image_;
+  if (own->image() != image) own->set_image(image, contentDigest_, fillQueue_);
+  return true;
 }
 
 void LXImageLeaf::print_for_graph_core(FILE* f) const {

@@ -16,6 +16,8 @@ class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
 
   const Ref<LXImage>& image() const { return image_; }
   bool tileable() const { return static_cast<bool>(image_->imageProvider()); }
+  // The picture with its sides halved so often, in mean light; nil when it doesn't come so.
+  Ref<LXImage> smaller(int32_t halvings) const { return LXImageProviderCopySmaller(image_->imageProvider(), halvings); }
 
   Type type() const override { return kType; }
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque || modes_.alpha == AlphaMode::Ignored; }

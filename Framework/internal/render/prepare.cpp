@@ -84,6 +84,7 @@ void build_nodes(Context& context, const Image* image, const OutputRequest& requ
   const RegionMap regions = Image::BuildMapToUnionRoi(image, request.transform.inverse().applyToRect(request.rect));
   print_initial_graph(context, image, regions, request);
   const UseCountMap uses = Image::BuildMapToUseCount(image, context);
+  nodes.set_halvings(BuildMapToHalvings(image, context));
   GraphObject::traverse_stoppable(
       image,
       [&](const Image* i, const Image*, int32_t, int32_t) {

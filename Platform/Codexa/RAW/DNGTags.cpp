@@ -176,12 +176,17 @@ void applyGainMap(Fields fields, const LXDecodedPixels& sensor) {
 
 }  // namespace
 
-bool LXTIFFMayBeRAW(std::span<const uint8_t> file) {
+bool LXTIFFIsRAW(std::span<const uint8_t> file) {
   if (file.size() > 10 && file[8] == 'C' && file[9] == 'R') return true;  // the mark of CR2
   const auto main = LXReadTags(file).main;
-  if (isGrayPicture(main)) return !sensorDirectory(file, main).empty();
-  return holdsSensorValues(main) || !main.contains(kPhotometric) || main.contains(kDNGVersion) ||
-         main.contains(kSubdirectories) || numberOf(main, kSubfileType) == 1;
+  return holdsSensorValues(main) || main.contains(kDNGVersion) || !sensorDirectory(file, main).empty();
+}
+
+bool LXTIFFMayBeRAW(std::span<const uint8_t> file) {
+  if (LXTIFFIsRAW(file)) return true;
+  const auto main = LXReadTags(file).main;
+  return !isGrayPicture(main) &&
+         (!main.contains(kPhotometric) || main.contains(kSubdirectories) || numberOf(main, kSubfileType) == 1);
 }
 
 LXDNGTags::LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main) {
@@ -196,11 +201,10 @@ bool LXDNGTags::areFloatingPoint() const {
   return numberOf(tags_, kSampleFormat) == kFloatingPoint;
 }
 
-std::vector<double> LXDNGTags::numbers(uint16_t tag) const {
-  constexpr size_t kMost = 16;
+std::vector<double> LXDNGTags::numbers(uint16_t tag, size_t most) const {
   std::vector<double> all;
   if (const auto found = tags_.find(tag); found != tags_.end())
-    for (size_t i = 0; i < std::min(found->second.count(), kMost); i++) all.push_back(found->second.number(i));
+    for (size_t i = 0; i < std::min(found->second.count(), most); i++) all.push_back(found->second.number(i));
   return all;
 }
 
@@ -224,6 +228,15 @@ void LXDNGTags::describe(LXDevelopment& d) const {
   for (const uint16_t list : {kLinearOpcodes, kDemosaicedOpcodes})
     for (const auto& fields : opcodes(bytes(list), kFixVignetteRadial)) readVignette(fields, d.shot, d.lens);
   d.lens.expected = !d.lens.table.empty();
+}
+
+codexa::UnevenBlack LXDNGTags::unevenBlack() const {
+  constexpr uint16_t kColumns = 50715, kRows = 50716;
+  const auto levels = [&](uint16_t tag) {
+    const auto all = numbers(tag, SIZE_MAX);
+    return std::vector<float>(all.begin(), all.end());
+  };
+  return {levels(kColumns), levels(kRows)};
 }
 
 void LXDNGTags::applyGainMaps(const LXDecodedPixels& sensor) const {

@@ -10,13 +10,16 @@ class LXDNGTags {
   LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main);
   void describe(LXDevelopment&) const;
   void applyGainMaps(const LXDecodedPixels& sensor) const;
+  codexa::UnevenBlack unevenBlack() const;
   bool areFloatingPoint() const;  // the sensor's values
 
  private:
-  std::vector<double> numbers(uint16_t tag) const;
+  std::vector<double> numbers(uint16_t tag, size_t most = 16) const;
   std::span<const uint8_t> bytes(uint16_t tag) const;
   LXTagDirectory tags_;  // of the sensor's picture, and of the main directory
 };
 
-// Whether a TIFF file could hold a sensor's picture: most of those begin with a preview, which looks like any TIFF.
+// Whether a TIFF file says that it holds a sensor's picture; and whether it could: most of those begin with a preview,
+// which looks like any TIFF.
+bool LXTIFFIsRAW(std::span<const uint8_t> file);
 bool LXTIFFMayBeRAW(std::span<const uint8_t> file);

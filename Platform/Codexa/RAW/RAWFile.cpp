@@ -44,6 +44,7 @@ class Reader : public LXFileReader {
       : file_(file), dng_(*file, tags.main), decoder_(std::move(decoder)) {
     development_.shot = decoder_->shot();
     dng_.describe(development_);
+    decoder_->setBlack(dng_.unevenBlack());
     complete(tags, development_.shot);
     constexpr uint16_t kXMP = 700, kMakerNote = 0x927C;
     tags.exif.erase(kMakerNote);  // it is large, and points to places in this file
@@ -159,9 +160,9 @@ class Reader : public LXFileReader {
 
 }  // namespace
 
-std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>& file) {
+std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>& file, Ref<BWError>* noModule) {
   if (LXIsTIFF(*file) && !LXTIFFMayBeRAW(*file)) return nullptr;
-  const auto* module = LXGetRAWModule(nullptr);
+  const auto* module = LXGetRAWModule(noModule);
   auto decoder = module ? module->open(*file) : nullptr;
   if (!decoder || decoder->shot().width * decoder->shot().height / kMostPixelsInAByte > file->length()) return nullptr;
   return std::make_unique<Reader>(file, std::move(decoder), LXReadTags(*file));

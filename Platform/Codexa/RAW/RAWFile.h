@@ -2,5 +2,6 @@
 #pragma once
 #include "Codexa/FileFormat.h"
 
-// Null for what is no RAW file. Many have no signature and others that of TIFF, so only trying tells.
-std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>&);
+// Null for what is no RAW file. Many have no signature and others that of TIFF, so only trying tells, and nothing does
+// without the module: then there is an error.
+std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>&, Ref<BWError>* noModule);

@@ -38,11 +38,17 @@ inline constexpr size_t kRadialSteps = 128;
 // Rows of red, green and blue bytes, valid during the call.
 using TakePicture = std::function<void(const uint8_t* pixels, size_t width, size_t height)>;
 
+// By how much black differs in each column and row of the sensor's picture from what the levels say.
+struct UnevenBlack {
+  std::vector<float> columns, rows;  // empty for none
+};
+
 // One file, parsed once and unpacked once. For one thread at a time.
 class RAWDecoder {
  public:
   virtual ~RAWDecoder() = default;
   virtual const RAWShot& shot() const = 0;
+  virtual void setBlack(UnevenBlack) = 0;  // before any of the following
   // One value for each pixel of a mosaic, else four. False for damaged files.
   virtual bool readSensor(uint8_t* pixels, size_t rowBytes) = 0;
   virtual bool finish(bool halfSize, const TakePicture&) = 0;  // in sRGB, uncropped and unturned

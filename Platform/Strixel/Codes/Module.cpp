@@ -27,6 +27,7 @@ struct Window {
   Pixels pixels;
   Point origin;  // in the whole picture, as is the scale
   float scale;
+  float right = 1;  // -1 where the part is mirrored
 };
 
 Window windowAround(const Guess& guess, const View& view) {
@@ -54,9 +55,12 @@ class Search {
     std::vector<Guess> guesses = guessSymbols(views_, kDark);
     std::ranges::move(guessSymbols(views_, kLight), std::back_inserter(guesses));
     std::ranges::sort(guesses, {}, &Guess::doubt);
-    for (const Guess& guess : guesses)
-      if (pixelsInVain_ < kMostPixelsInVain && std::ranges::none_of(guess.finders, [&](Point p) { return isRead(p); }))
-        read(guess);
+    // ZXing takes the format of some symbols for another one when they are seen in a mirror or from behind.
+    for (const auto way : {&Search::read, &Search::readMirrored})
+      for (const Guess& guess : guesses)
+        if (pixelsInVain_ < kMostPixelsInVain &&
+            std::ranges::none_of(guess.finders, [&](Point p) { return isRead(p); }))
+          (this->*way)(guess);
     if (found_.empty()) readLarge();
     return std::move(found_);
   }
@@ -68,7 +72,7 @@ class Search {
 
   // Noise goes at half the size, and what is too small or too finely drawn for ZXing can be read at double.
   void read(const Guess& guess) {
-    constexpr float kGoodModule = 6, kSmallModule = 3;
+    constexpr float kSmallModule = 3;
     const size_t best = views_.showing(guess.module, kGoodModule);
     const Window window = windowAround(guess, views_[best]);
     const bool isSmall = guess.module < kSmallModule * window.scale;
@@ -79,6 +83,13 @@ class Search {
       add(windowAround(guess, views_[best - 1]), guess.ink, readSymbols);
     else
       add({doubled(window.pixels), window.origin, window.scale / 2}, guess.ink, readSymbols);
+  }
+
+  void readMirrored(const Guess& guess) {
+    const Window window = windowAround(guess, views_[views_.showing(guess.module, kGoodModule)]);
+    const Picture pixels = mirrored(window.pixels);
+    const float end = window.origin.x + static_cast<float>(pixels.width) * window.scale;
+    add({pixels, {end, window.origin.y}, window.scale, -1}, guess.ink, readSymbols);
   }
 
   // The data of a large symbol may look like more finders than can be compared.
@@ -96,7 +107,7 @@ class Search {
     for (QRSymbol& symbol : ink == kDark ? reader(window.pixels) : reader(inverted(window.pixels))) {
       Point middle{0, 0};
       for (Point& p : symbol.corners) {
-        p = {p.x * window.scale + window.origin.x, p.y * window.scale + window.origin.y};
+        p = {p.x * window.right * window.scale + window.origin.x, p.y * window.scale + window.origin.y};
         middle = {middle.x + p.x / 4, middle.y + p.y / 4};
       }
       if (!isRead(middle)) found_.push_back(std::move(symbol));
@@ -106,6 +117,7 @@ class Search {
     return false;
   }
 
+  static constexpr float kGoodModule = 6;
   const Views views_;
   std::vector<QRSymbol> found_;
   size_t pixelsInVain_ = 0;

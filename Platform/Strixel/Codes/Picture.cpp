@@ -11,6 +11,12 @@ Picture inverted(const Pixels& from) {
   return result;
 }
 
+Picture mirrored(const Pixels& from) {
+  Picture result(from.width, from.height);
+  for (int y = 0; y < from.height; y++) std::reverse_copy(rowOf(from, y), rowOf(from, y) + from.width, result.row(y));
+  return result;
+}
+
 Picture halved(const Pixels& from) {
   Picture result(from.width / 2, from.height / 2);
   for (int y = 0; y < result.height; y++) {

@@ -24,7 +24,8 @@ inline Pixels partOf(const Pixels& p, int x, int y, int width, int height) {
 }
 
 Picture inverted(const Pixels&);
-Picture halved(const Pixels&);  // without the last column or row of an odd number
+Picture mirrored(const Pixels&);  // left to right
+Picture halved(const Pixels&);    // without the last column or row of an odd number
 Picture doubled(const Pixels&);
 
 }  // namespace codes

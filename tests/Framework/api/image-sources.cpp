@@ -129,6 +129,63 @@ TEST(Pictures, AreMultipliedWithAlphaOnceAtMost) {
     }
 }
 
+// A file whose pixels aren't kept is read as small as a render needs it, and nobody sees a difference.
+TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
+  constexpr size_t kWide = 1003, kHigh = 1544;
+  uint8_t* b;
+  const auto data = BWData::withLength(kWide * kHigh * 4, &b);
+  for (size_t i = 0; i < kWide * kHigh; i++) {
+    const size_t x = i % kWide, y = i / kWide;
+    const bool line = x / 3 % 5 == 0 || y % 7 < 2;  // whose mean light differs from its mean value
+    const uint8_t c[] = {static_cast<uint8_t>(line ? 0 : 255 - x / 5), static_cast<uint8_t>(line ? y / 7 : 250), 40, 0};
+    std::copy_n(c, 4, b + 4 * i);
+  }
+  const auto image = LXImageCreate({.width = kWide,
+                                    .height = kHigh,
+                                    .bytesPerRow = kWide * 4,
+                                    .colorSpace = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3),
+                                    .bitmapInfo = kLXImageAlphaNoneSkipLast},
+                                   LXDataProviderCreateWithData(data));
+  const auto destination = LXImageDestinationCreate(kLXImageTypePNG);
+  LXImageDestinationAddImage(destination, image, nullptr);
+  const auto file = LXImageDestinationFinalize(destination);
+
+  const struct {
+    const char* what;
+    LXAffineTransform transform;
+    bool reads;  // fewer pixels
+  } cases[] = {{"small", {0.06, 0, 0, 0.06, 3.25, 0.5}, true},
+               {"narrow", {0.05, 0, 0, 0.2, 0, 0}, true},
+               {"turned", {0.07, 0.04, -0.04, 0.07, 70, 0}, true},
+               {"large", {0.6, 0, 0, 0.6, 0, 0}, false}};
+  for (const auto& c : cases)
+    for (const bool flipped : {true, false}) {
+      SCOPED_TRACE(bwFormat("%s %d", c.what, flipped));
+      const auto shown = [&](bool now) {
+        const auto photo = VLImage::imageWithData(file, {{kVLImageCacheImmediately, now}, {kVLImageFlipped, flipped}});
+        const auto small = photo->imageByApplyingTransform(c.transform);
+        const uint64_t before = LXImageSourceGetBytesInUse();
+        const Pixels p = Pixels(120, 120, kVLFormatRGBA8).render(context(), small, {}, sRGB());
+        if (!now) EXPECT_EQ(LXImageSourceGetBytesInUse() - before < kWide * kHigh, c.reads);
+        return p;
+      };
+      const Pixels now = shown(true), later = shown(false);
+      // Beyond an edge its own pixels go on, which are larger here.
+      const auto isInside = [&](size_t x, size_t y) {
+        for (size_t i = 0; i < 25; i++)
+          if (now.at<uint8_t>(x + i % 5 - 2, y + i / 5 - 2)[3] < 255) return false;
+        return true;
+      };
+      int worst = 0, compared = 0;
+      for (size_t y = 2; y < 118; y++)
+        for (size_t x = 2; x < 118; x++)
+          for (size_t i = 0; i < 3 && isInside(x, y); i++, compared++)
+            worst = std::max(worst, std::abs(now.at<uint8_t>(x, y)[i] - later.at<uint8_t>(x, y)[i]));
+      EXPECT_LE(worst, 2);
+      EXPECT_GT(compared, 3000);
+    }
+}
+
 TEST(Pictures, AreRememberedAndGiveTheirRecipeBack) {
   const auto source = picture();
   EXPECT_EQ(VLImage::imageWithLXImage(source)->lxImage(), source);

@@ -220,7 +220,7 @@ TEST(Distortions, ThatChangeNothingGiveTheirImage) {
       {"VLDisplacementDistortion", nullptr},
       {"VLGlassDistortion", nullptr},
       {"VLGlassDistortion", {{"inputTexture", image}, {"inputScale", -5}}},
-      {"VLGlassDistortion", {{"inputTexture", image->imageByClampingToExtent()}}},
+      {"VLGlassDistortion", {{"inputTexture", VLImage::redImage()}}},
       {"VLGlassDistortion", {{"inputTexture", testPicture(1, 9)}}},
   };
   for (const auto& [name, inputs] : cases)

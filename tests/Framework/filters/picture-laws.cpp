@@ -156,6 +156,65 @@ TEST_P(PictureLaws, BrokenPixelsStayWithinTheReachOfAFilter) {
   });
 }
 
+bool changesColors(const std::string& name) {
+  constexpr const char* kFamilies[] = {"blur", "color", "distortion", "stylize"};
+  return std::ranges::count(kFamilies, showcase::linesOf(name)[0].family);
+}
+
+// With edge pixels that go on for ever, a picture has the same middle, and none of it becomes clear.
+TEST_P(PictureLaws, ClampedPicturesKeepTheirMiddleAndStayOpaque) {
+  if (!changesColors(GetParam()) ||
+      isOneOf(GetParam(),
+              {// These refuse pictures without an end.
+               "VLCheapBilateral", "VLCircularWrap", "VLDroste", "VLIntegralImage",
+               // These reach farther than to the middle.
+               "VLBokehBlur", "VLBumpDistortion", "VLMotionBlur",
+               // These make something clear.
+               "VLEdgeWork", "VLHeightFieldFromMask", "VLHoleDistortion", "VLLineOverlay", "VLMaskToAlpha", "VLOpacity",
+               "VLPremultiply", "VLShadedMaterial", "VLSpotLight", "VLTorusLensDistortion", "VLUnpremultiply"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    const auto bounded = make(), clamped = make();
+    changeImages(*clamped, [](const Ref<VLImage>& image, int) { return image->imageByClampingToExtent(); });
+    const Picture a = rendered(Renderer::GPU, bounded->outputImage(), kFrame),
+                  b = rendered(Renderer::GPU, clamped->outputImage(), kFrame);
+    const LXRect middle = LXRectInset(kFrame, 40, 25);
+    expectAtMost(0, [&](int x, int y) {
+      return b.at(x, y).w < 0.995f ||
+             (LXRectContainsPoint(middle, {x + 0.5, y + 0.5}) && !alike(a.at(x, y), b.at(x, y)));
+    });
+  });
+}
+
+// A filter draws nothing far from a cut-out, and what is clear has no colour that would show over another picture.
+TEST_P(PictureLaws, ClearPartsStayClear) {
+  if (!changesColors(GetParam()) ||
+      isOneOf(GetParam(),
+              {// These draw on a ground of their own.
+               "VLCannyEdgeDetector", "VLComicEffect", "VLGaborGradients", "VLIntegralImage", "VLSingleChannelColorMap",
+               "VLSobelGradients", "VLSpotColor",
+               // These draw pixels out, or repeat the picture.
+               "VLCircleSplashDistortion", "VLDroste", "VLLightTunnel", "VLMorphologyMaximum", "VLMotionBlur",
+               // These give numbers that are no colours, or sums without bounds.
+               "VLConvertLabToRGB", "VLConvertRGBtoLab", "VLConvolution3X3", "VLConvolution5X5",
+               "VLConvolution9Horizontal", "VLConvolution9Vertical"}))
+    return;
+  const auto cutOut = [](const Ref<VLImage>& image, int) {
+    return image->imageByCroppingToRect({kWidth / 2 - 6, kHeight / 2 - 6, 12, 12})
+        ->imageByCompositingOverImage(VLImage::clearImage()->imageByCroppingToRect(kFrame));
+  };
+  forEachVariant(GetParam(), [&](const auto& make) {
+    const auto filter = make();
+    changeImages(*filter, cutOut);
+    const Picture p = rendered(Renderer::GPU, filter->outputImage(), kFrame);
+    expectAtMost(0, [&](int x, int y) {
+      const vec4 c = p.at(x, y);
+      const bool far = std::abs(x - kWidth / 2) > 44 && std::abs(y - kHeight / 2) > 28;
+      return (far && c.w > 0.001f) || (c.w <= 0 && std::max({c.x, c.y, c.z}) > 0.001f);
+    });
+  });
+}
+
 // Wherever its two pictures lie, and however large they are.
 TEST_P(PictureLaws, TransitionsShowNothingButTheirSourceFirstAndTheirTargetLast) {
   if (showcase::linesOf(GetParam())[0].family != "transition") return;

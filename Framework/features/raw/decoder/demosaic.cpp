@@ -45,11 +45,11 @@ class RAWDemosaicFilter final : public VLFilter {
   Ref<VLImage> halved(const Ref<VLImage>& sensor, const LXRect& crop) const {
     const LXRect extent{0, 0, std::ceil(crop.width / 2), std::ceil(crop.height / 2)};
     const auto region = [=](int, LXRect r) {
-      return LXRectInset(LXRectOffset(scaledBy(2)(0, r), crop.x, crop.y), -2, -2);
+      return LXRectInset(LXRectOffset(scaledBy(2)(0, r), crop.x, crop.y), -3, -3);
     };
     return kernelImage(VL::_rawDraft, LXRectInfinite, region,
                        {sensor, vec(crop.x, crop.y), lastPixel(sensor), red(), blacks(),
-                        vec(scale(0), scale(1), scale(2), scale(3))})
+                        vec(scale(0), scale(1), scale(2), scale(3)), neutralOf(inputCameraNeutral)})
         ->imageByCroppingToRect(extent);
   }
 

@@ -59,12 +59,12 @@ MeanColor colorOf(const Bitmap& eye) {
 
 double offRed(double hue) { return std::abs(hue - 0.333); }
 
-// Whether it may be light that the cornea reflects. Where that is warm, and skin as red as a faint pupil, it is no
-// redder than the skin.
-bool mayReflect(const SpotColor& c, double rednessAround) {
+// Whether it may be light that the cornea reflects. In any light that has at least as much green beside its red as skin
+// has, and a pupil clearly less.
+bool mayReflect(const HullColor& spot, const SpotColor& c, const MeanColor& around) {
   const double usual = c.luminance < 100 ? 0 : c.luminance < 120 ? 0.23 : 0.35;
   if (c.redness < 0.25 || c.saturation < usual) return true;
-  return c.luminance >= 120 && c.saturation < kRichSaturation && c.redness < rednessAround + 0.05;
+  return spot.color.green * around.red > 0.92 * around.green * spot.color.red;
 }
 
 // Whether hue and lightness are those that pupils of this saturation have.
@@ -99,7 +99,7 @@ bool isMoreSclera(const EyeFacts& a, const EyeFacts& b) {
          std::abs(a.xPosition) > std::abs(b.xPosition);
 }
 
-std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& images, double rednessAround,
+std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& images, const MeanColor& around,
                                      LXPoint eyePoint, const RepairSettings& settings) {
   const double iod = double(settings.IOD) * settings.scale;
   const std::optional<Points> outline = closedOutline(thread, images.gradient);
@@ -121,7 +121,7 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
   const EyeFacts facts{float(offset.x), float(color.hue), float(color.saturation), float(color.luminance)};
   const double diameter = majorDiameter(hull) / iod;
   if (!hasPupilSize(diameter, facts) || color.isDull()) return std::nullopt;
-  if (diameter < kLeastWhiteDiameter && mayReflect(color, rednessAround)) return std::nullopt;
+  if (diameter < kLeastWhiteDiameter && mayReflect(*found, color, around)) return std::nullopt;
   if (!isWithin(windows, kRegular) && !hasPupilColor(color)) return std::nullopt;
   return Candidate{{std::move(hull), facts}, found->recognition, windows[0].avg + windows[1].avg + windows[2].avg};
 }
@@ -130,11 +130,10 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
 
 std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const SearchImages& images, LXPoint eyePoint,
                                       const RepairSettings& settings) {
-  const double rednessAround = SpotColor(colorOf(images.colors)).redness;
+  const MeanColor around = colorOf(images.colors);
   BestFew<Candidate, 20, WinsTwoOfThree> hopper;
   for (const Thread& thread : threads)
-    if (const auto candidate = candidateOf(thread, images, rednessAround, eyePoint, settings))
-      hopper.insert(*candidate);
+    if (const auto candidate = candidateOf(thread, images, around, eyePoint, settings)) hopper.insert(*candidate);
   if (hopper.empty()) return std::nullopt;
 
   // Among few, a bright piece of the white gives way to something redder and nearer to the middle.

@@ -12,7 +12,7 @@
 #include "graph/nodes/node-kernels.vlkl.h"
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/sample-mode-node.h"
-#include "graph/nodes/sources/leaf-node.h"
+#include "graph/nodes/sources/lx-node.h"
 
 namespace VL {
 
@@ -27,10 +27,16 @@ Ref<Node> AffineNode::append_to_tree(Ref<Node> child, const Affine& m, bool forc
 }
 
 // How often a direction can be halved exactly before a reduction by 0.87 or less is left.
-static int32_t halvings(double scale) {
+static int32_t halvings_of(double scale) {
   constexpr double kMost = 30;  // no picture is larger
   const double n = std::floor(-0.2 - std::log2(scale));
   return n > 0 ? static_cast<int32_t>(std::min(n, kMost)) : 0;
+}
+
+static bool is_singular(const Affine& m) { return !(std::fabs(m.a * m.d - m.b * m.c) >= 1e-10); }
+
+int32_t AffineNode::halvings(const Affine& m) {
+  return is_singular(m) ? 0 : std::min(halvings_of(std::hypot(m.a, m.b)), halvings_of(std::hypot(m.c, m.d)));
 }
 
 static bool reduces(const Affine& m) { return std::hypot(m.a, m.b) < 1 || std::hypot(m.c, m.d) < 1; }
@@ -61,7 +67,9 @@ struct Origin {
 }  // namespace
 
 Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
-  const LXRect inner = pixels_within(edge);
+  // A source that was read smaller has whole pixels up to its edge, wherever that is.
+  const LXNode* source = LXNode::below(*node);
+  const LXRect inner = source && source->halvings() ? pixels_around(edge) : pixels_within(edge);
   if (!LXRectContainsRect(node->seamless(), inner))
     node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode);
   return LXRectIsInfinite(edge) ? node : ClampNode::append_to_tree(std::move(node), inner);
@@ -98,10 +106,9 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
     return make<AffineNode>(std::move(origin.node), rest, origin.edge);
   const bool isSharp = is_read_nearest(origin.node.get());
   child = within_edge(std::move(origin.node), origin.edge);
-  const bool singular = !(std::fabs(rest.a * rest.d - rest.b * rest.c) >= 1e-10);
   LXRect end = origin.edge;
-  if (highQuality && reduces(rest) && !singular) {
-    int32_t x = halvings(std::hypot(rest.a, rest.b)), y = halvings(std::hypot(rest.c, rest.d));
+  if (highQuality && reduces(rest) && !is_singular(rest)) {
+    int32_t x = halvings_of(std::hypot(rest.a, rest.b)), y = halvings_of(std::hypot(rest.c, rest.d));
     while (x > 0 || y > 0) {
       const int32_t both = std::min(x, y);
       const bool halveX = both > 0 || x > 0, halveY = both > 0 || x <= 0;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "Black.h"
 #include "Lenses.h"
 #include "Shot.h"
 
@@ -38,6 +39,8 @@ class Decoder final : public codexa::RAWDecoder {
 
   const codexa::RAWShot& shot() const override { return shot_; }
   codexa::RadialTable lens() const override { return lensCorrection(shot_, lens_); }
+
+  void setBlack(codexa::UnevenBlack black) override { black_ = std::move(black); }
 
   bool readSensor(uint8_t* pixels, size_t rowBytes) override {
     return unpack() && (shot_.red ? readMosaic(pixels, rowBytes) : readDemosaiced(pixels, rowBytes));
@@ -80,7 +83,10 @@ class Decoder final : public codexa::RAWDecoder {
   }
 
   bool unpack() {
-    if (!unpacked_) unpacked_ = raw_.readPixels();
+    if (!unpacked_) {
+      unpacked_ = raw_.readPixels();
+      if (*unpacked_) evenBlack(raw_.imgdata.rawdata, black_);
+    }
     return *unpacked_;
   }
 
@@ -163,6 +169,7 @@ class Decoder final : public codexa::RAWDecoder {
   Parser raw_;
   codexa::RAWShot shot_;
   LensHints lens_;
+  codexa::UnevenBlack black_;
   std::optional<bool> unpacked_;
 };
 

@@ -136,6 +136,15 @@ TEST(Codes, CornersAreTheSymbolsOwnAndCountFromTheExtent) {
   }
 }
 
+TEST(Codes, EveryMaskIsReadInAMirror) {
+  for (int mask = 0; mask < 8; mask++)
+    for (const char level : {'L', 'M', 'Q', 'H'}) {
+      const Code code{.message = "mirrored", .level = level, .mask = mask};
+      SCOPED_TRACE(bwFormat("mask %d, level %c", mask, level));
+      expectOnly(code, codesIn(code.enlarged()->imageByApplyingOrientation(2)));
+    }
+}
+
 TEST(Codes, AreReadInPerspectiveInvertedAndOnAClearGround) {
   const Code code{.message = "hard to see", .mask = 5};
   const auto plain = code.image()->imageByApplyingTransform(code.placeAt({}, 6));

@@ -113,6 +113,17 @@ TEST(Text, LargeSlantedAndLightPrintIsRead) {
   EXPECT_EQ(textOf(linesIn(light.image->imageByApplyingFilter("VLColorInvert"))), "Light on dark");
 }
 
+TEST(Text, WhatAnEdgeCutsOffEndsThere) {
+  const Page page = Page().write("jumps over dogs", 100, 30).write("while it rains again", 50, 30);
+  for (const double above : {-3, -1, 1}) {
+    const LXRect extent{0, page.words[3].box.y + above, 480, 120};
+    const auto lines = linesIn(page.image->imageByCroppingToRect(extent));
+    ASSERT_EQ(lines.size(), 2u) << above;
+    EXPECT_TRUE(LXRectContainsRect(extent, lines[1]->bounds())) << lines[1]->debugDescription();
+    EXPECT_TRUE(LXRectContainsPoint(LXRectInset(extent, -0.01, -0.01), lines[1]->bottomRight()));
+  }
+}
+
 TEST(Text, OptionsActOnOneSearchOnly) {
   const auto image = Page().write("Big café", 120, 40).write("small print", 40).image;
   const auto detector = VLDetector::detectorOfType(VLDetectorTypeText, nullptr, {{VLDetectorMinFeatureSize, 0.12}});

@@ -46,6 +46,21 @@ TEST(AutoAdjust, BringsSpoiledExposuresBackAndSparesAGoodOne) {
   }
 }
 
+TEST(AutoAdjust, KeepsTheColorsOfWhatStandsOnWhite) {
+  constexpr int kSide = 200;
+  for (const std::array<int, 3> color : {std::array{180, 30, 40}, {240, 240, 238}, {250, 220, 90}, {70, 90, 110}}) {
+    Photo product{kSide, kSide, std::vector<uint8_t>(kSide * kSide * 4, 255)};
+    for (int y = 50; y < 150; y++)
+      for (int x = 50; x < 150; x++) std::ranges::copy(color, &product.bytes[size_t(y * kSide + x) * 4]);
+    const auto image = product.image();
+    const Photo after = photoOf(adjusted(image, tonesFor(image)));
+    for (size_t i = 0; i < 3; i++) {
+      EXPECT_EQ(after.bytes[i], 255);
+      EXPECT_NEAR(after.bytes[size_t(kSide / 2 * kSide + kSide / 2) * 4 + i], color[i], 20) << color[0] << " " << i;
+    }
+  }
+}
+
 TEST(AutoAdjust, TonesDependNeitherOnTheOriginNorOnWhatIsClear) {
   // Light all over, so that any dark pixel at an edge would move the black point.
   const auto pale =

@@ -57,6 +57,22 @@ TEST(SmartToneStatistics, OnlyWhatIsBrighterThanWhiteCountsSo) {
   EXPECT_EQ(number(flat(grey(-0.2f))->smartToneStatistics(), "whitePoint"), 1 / 255.0);
 }
 
+TEST(SmartToneStatistics, ProductsAndPrintOnWhiteAreLeftAsTheyAre) {
+  const auto onWhite = [](float part, vec4 color) {
+    return picture(100, 10, [=](int x, int) { return float(x) < 100 * part ? color : grey(1); });
+  };
+  for (const auto& image :
+       {onWhite(0.3f, {0.46f, 0.01f, 0.02f, 1}), onWhite(0.3f, grey(0.05f)), onWhite(0.06f, grey(0.001f))}) {
+    const auto s = image->smartToneStatistics();
+    EXPECT_NEAR(number(s, "autoValue"), 0, 0.07);
+    EXPECT_EQ(number(s, "blackPoint"), 0);
+  }
+  // Someone before a bright sky.
+  const double backlit = number(onWhite(0.3f, grey(0.01f))->smartToneStatistics(), "autoValue");
+  EXPECT_GT(backlit, 0.4);
+  EXPECT_LE(backlit, 1);
+}
+
 TEST(SmartToneStatistics, WhatIsClearDoesNotCount) {
   const auto color = [](int x) { return vec4{0.3f + x * 0.02f, 0.4f, 0.5f, 1}; };
   const auto whole = picture(20, 20, [&](int x, int) { return color(x); });

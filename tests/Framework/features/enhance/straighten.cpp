@@ -94,6 +94,22 @@ TEST(Straighten, LeavesPhotosWhoseLinesConverge) {
   EXPECT_EQ(namesOf(leveling(tilted(planks, 0))), "");
 }
 
+TEST(Straighten, LeavesWhatStandsUprightBesideASignThatIsSeenAslant) {
+  // Words before a row of trunks.
+  const Scene sign = [](double x, double y) {
+    const double up = y + x * std::tan(7 * kDegree);
+    if (up > -30 || std::fabs(x) > 200) return std::fmod(x + 1000, 71) < 30 ? 60.0 : 140.0;
+    const int line = int((up + 1000) / 29), column = int((x + 1000) / 11);
+    return std::fmod(up + 1000, 29) < 14.5 && (37 * line + 13 * column * column + 7 * column) % 5 > 1 ? 220.0 : 40.0;
+  };
+  const auto upright = tilted(sign, 0);
+  for (const int orientation : {1, 3, 6, 8})
+    EXPECT_EQ(namesOf(leveling(upright->imageByApplyingOrientation(orientation),
+                               {{VLDetectorImageOrientation, orientation}})),
+              "")
+        << orientation;
+}
+
 TEST(Straighten, HeedsAnAccelerometerThatCanBeTrusted) {
   const auto image = tilted(sea, 4);
   const struct {

@@ -67,6 +67,26 @@ TEST(RAWPictures, BuffersDevelopAsFilesDo) {
   EXPECT_FALSE(VLFilter::filterWithDQPixelBuffer(DQPixelBufferCreate(8, 8, 'BGRA'), make<BWDictionary>(), nullptr));
 }
 
+TEST(RAWPictures, BlackMayDifferInEachColumnAndRow) {
+  const auto levels = [](int count, double mean) {
+    std::vector<double> all;
+    for (int i = 0; i < count; i++) all.push_back(mean + 120 * std::sin(i / 5.0));
+    return all;
+  };
+  for (const int redSite : {0, 3, -1}) {
+    SCOPED_TRACE(redSite);
+    const Shot shot{.scene = [](double x, double) { return gray(x < 48 ? 0.01 : 4); },
+                    .redSite = redSite,
+                    .columnBlacks = levels(96, 40),
+                    .rowBlacks = levels(64, -10)};
+    for (const Developed& picture : {Developed(shot.plainFilter()), Developed(VLImage::imageWithData(shot.dng()))}) {
+      const LXRect dark{4, 4, 40, 56}, full{54, 4, 38, 56};
+      EXPECT_NEAR(picture.mean(dark, luminance), 0.01, 0.001);
+      for (const LXRect& r : {dark, full}) EXPECT_LT(picture.deviation(r, luminance), 0.001);
+    }
+  }
+}
+
 TEST(RAWPictures, APhotoKeepsItsDetail) {
   const Developed photo(showcase::photo());
   const auto raw = Shot{[&](double x, double y) { return photo.at(int(x), int(y)); }, 512, 512}.plainFilter();
@@ -320,6 +340,18 @@ TEST(RAWPictures, ScalesAreWholeAndDraftsLeaveNoTrace) {
   EXPECT_TRUE(LXRectIsEmpty(raw->outputImage()->extent()));
   raw->setScaleFactor(2);
   EXPECT_EQ(Developed(raw).largestDifference(Developed(shot.filter())), 0);
+}
+
+TEST(RAWPictures, DraftsHaveNoColoredEdges) {
+  for (int site = 0; site < 4; site++) {
+    const auto raw =
+        Shot{.scene = [](double x, double y) { return gray(std::fmod(x + 0.02 * y, 13) < 6 ? 0.02 : 0.6); },
+             .redSite = site}
+            .plainFilter();
+    raw->setDraftModeEnabled(true);
+    raw->setScaleFactor(0.5);
+    EXPECT_LT(Developed(raw).mean({2, 2, 44, 28}, colorfulness), 0.03) << site;
+  }
 }
 
 TEST(RAWPictures, PiecesAndRenderersAgreeWithEveryStageAtWork) {

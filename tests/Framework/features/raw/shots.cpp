@@ -72,19 +72,21 @@ std::vector<uint16_t> Shot::sensor() const {
   const double full = std::ranges::max(LXMatrix3Apply(toCamera, gray(1)));
   Dice dice(1);
   std::vector<uint16_t> values;
-  const auto add = [&](double v) {
+  const auto add = [&](double v, double black) {
     double chance = 0;
     for (int i = 0; i < 3; i++) chance += dice.between(-1000, 1000) / 1000.0;
     v = std::pow(std::sqrt(std::max(v / full, 0.0)) + noise * chance, 2);
-    values.push_back(uint16_t(std::lround(kBlack + (kWhite - kBlack) * std::min(v, 1.0))));
+    values.push_back(uint16_t(std::lround(black + (kWhite - black) * std::min(v, 1.0))));
   };
   for (int y = 0; y < height + 2 * margin; y++)
     for (int x = 0; x < width + 2 * margin; x++) {
+      const auto of = [](const std::vector<double>& all, int i) { return all.empty() ? 0 : all.at(size_t(i)); };
+      const double black = kBlack + of(columnBlacks, x) + of(rowBlacks, y);
       const auto seen = LXMatrix3Apply(toCamera, scene(x - margin + 0.5, y - margin + 0.5));
       if (redSite >= 0)
-        add(seen[size_t(std::popcount(unsigned((2 * (y & 1) + (x & 1)) ^ redSite)))]);
+        add(seen[size_t(std::popcount(unsigned((2 * (y & 1) + (x & 1)) ^ redSite)))], black);
       else
-        std::ranges::for_each(seen, add);
+        for (const double v : seen) add(v, black);
     }
   return values;
 }
@@ -119,6 +121,8 @@ Ref<BWData> Shot::dng() const {
     tags[33422].type = Byte;
     for (int i = 0; i < 4; i++) tags[33422].numbers.push_back(std::popcount(unsigned(i ^ redSite)));
   }
+  if (!columnBlacks.empty()) tags[50715] = {SignedRational, columnBlacks};
+  if (!rowBlacks.empty()) tags[50716] = {SignedRational, rowBlacks};
   if (!linearOpcodes.empty()) tags[51009] = tagOf(Undefined, linearOpcodes);
   if (!demosaicedOpcodes.empty()) tags[51022] = tagOf(Undefined, demosaicedOpcodes);
 

@@ -35,6 +35,7 @@ struct Shot {
   bool knowsLight = true;  // otherwise the camera is set to daylight
   double noise = 0;        // in the square root of the sensor's values
   std::vector<uint8_t> linearOpcodes, demosaicedOpcodes;
+  std::vector<double> columnBlacks, rowBlacks;  // what each adds to the sensor's values; none, or one for each
 
   static constexpr int kBlack = 512, kWhite = 16383;
   static constexpr LXMatrix3 kXYZToCamera{0.6722, -0.0635, -0.0963, -0.4287, 1.2460, 0.2028, -0.0908, 0.2162, 0.5668};

@@ -105,6 +105,25 @@ TEST(HullEngine, LeavesCatchLightsAndIrisesAsTheyAre) {
     }
 }
 
+// A gain for each channel. Reflections take on the colour of the light, and so does the skin.
+TEST(HullEngine, TellsCatchLightsFromPupilsInAnyLight) {
+  const RGB lights[] = {{1.1f, 0.8f, 0.75f}, {1.2f, 0.8f, 0.55f}, {0.8f, 0.55f, 0.45f}, {1.1f, 0.65f, 0.65f}};
+  const auto litBy = [](Photo photo, const RGB& light) {
+    for (size_t i = 0; i < photo.bytes.size(); i++)
+      if (i % 4 < 3) photo.bytes[i] = clampToByte(roundToInt(float(photo.bytes[i]) * light[i % 4]));
+    return photo;
+  };
+  for (const RGB& light : lights)
+    for (const double iod : {70, 120, 250}) {
+      SCOPED_TRACE(testing::Message() << light[1] << " " << iod);
+      DrawnFace healthy = drawFace(iod);
+      paintRedEyes(healthy.photo, healthy.record, {0.05, {190, 170, 160}});
+      EXPECT_EQ(repairsOf(litBy(healthy.photo, light), {healthy.record})->count(), 0u);
+      const RedEyedFace red(iod);
+      EXPECT_EQ(repairsOf(litBy(red.photo, light), {red.record})->count(), 2u);
+    }
+}
+
 TEST(HullEngine, TurnsRepairsBackToEveryOrientation) {
   const RedEyedFace face(70);  // small, so that a pixel's shift would show
   const auto turned = [](const Photo& photo, int orientation) {

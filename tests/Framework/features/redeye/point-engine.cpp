@@ -68,6 +68,12 @@ TEST(PointEngine, LeavesHealthyEyesAndRedSpotsBesideThem) {
     paintRedEyes(brown.photo, brown.record, {0.12, {115, 70, 46}});
     EXPECT_EQ(search(brown.photo, {brown.record}).count(), 0u);
 
+    // An iris is as red as a pupil in the light of a lamp, but has a dark one in its middle.
+    DrawnFace amber = face;
+    paintRedEyes(amber.photo, amber.record, {0.19, {150, 50, 30}});
+    paintRedEyes(amber.photo, amber.record, {0.06, {15, 15, 15}});
+    EXPECT_EQ(search(amber.photo, {amber.record}).count(), 0u);
+
     // On the lid, where nothing but the distance speaks against a pupil.
     RedEyedFace lid(iod);
     for (EyeLandmarks* eye : {&lid.record.leftEye, &lid.record.rightEye}) eye->center.y += 0.2 * iod;

@@ -1,0 +1,79 @@
+#include "image/smaller-sources.h"
+
+#include <algorithm>
+
+#include "color/color-conversion.h"
+#include "core/settings.h"
+#include "device/context.h"
+#include "graph/nodes/affine-node.h"
+#include "image/color-match-image.h"
+#include "image/geometric-images.h"
+#include "image/image-to-node-map.h"
+#include "image/source-images.h"
+
+namespace VL {
+
+static const Image* below_tags(const Image* image) {
+  while (image && (image->type() == Type::SetPropsImage || image->type() == Type::TagColorSpaceImage))
+    image = image->child(0);
+  return image;
+}
+
+const LXImageLeaf* source_of_colors(const Image& image) {
+  const auto* match = object_cast<ColorMatchImage>(below_tags(&image));
+  const auto* leaf = match ? object_cast<LXImageLeaf>(below_tags(match->child(0))) : nullptr;
+  const bool isLight = leaf && match->toWorkingSpace() && !match->toneMap && match->source.get() == leaf->colorspace();
+  return isLight ? leaf : nullptr;
+}
+
+// Mean light is what a render makes of neighbours, too, as long as its working space is linear.
+static bool mixes_light(const Context& context) {
+  double gamma = 0;
+  CMatrix matrix;
+  return get_colorspace_gamma_and_matrix(context.workingColorSpace().get(), gamma, matrix) && gamma == kCurveLinear;
+}
+
+// What one reader sees: transforms that become one, over a source's colours.
+static void add_reader(const Image* image, const Context& context, HalvingsMap& halvings) {
+  image = below_tags(image);
+  if (!image) return;
+  const auto* last = object_cast<AffineImage>(image);
+  Affine placement;
+  bool picks = false;
+  for (const auto* affine = last; affine; affine = object_cast<AffineImage>(image)) {
+    placement = affine->transform() * placement;
+    picks |= affine->quality() == AffineImage::Quality::Pixels;
+    image = below_tags(affine->child(0));
+  }
+  const bool reduces = last && !picks && last->is_high_quality(context) && source_of_colors(*image);
+  while (image->type() == Type::ColorMatchImage) image = below_tags(image->child(0));
+  const auto* leaf = object_cast<LXImageLeaf>(image);
+  if (!leaf || !leaf->has_reducible_source()) return;
+  int32_t n = reduces ? AffineNode::halvings(placement) : 0;
+  while (n > 0 && !leaf->smaller(n)) n--;
+  const auto [entry, added] = halvings.try_emplace(leaf->digest(), n);
+  if (!added) entry->second = std::min(entry->second, n);
+}
+
+HalvingsMap BuildMapToHalvings(const Image* root, const Context& context) {
+  HalvingsMap halvings;
+  if (!root->has_reducible_source() || !mixes_light(context) || VL_DISABLE_MERGING()) return halvings;
+  add_reader(root, context, halvings);
+  GraphObject::traverse_unique(root, [&](const Image* image, int32_t) {
+    // Transforms belong to those who read them, and so do the colours below them.
+    if (below_tags(image) != image || image->type() == Type::AffineImage) return;
+    for (int32_t i = 0; i < image->child_count(); i++) {
+      const Image* child = below_tags(image->child(i));
+      if (child && (image->type() != Type::ColorMatchImage || child->type() == Type::AffineImage))
+        add_reader(child, context, halvings);
+    }
+  });
+  return halvings;
+}
+
+int32_t ImageToNodeMap::halvings_of(const Image& image) const {
+  const auto found = halvings_.find(image.digest());
+  return found == halvings_.end() ? 0 : found->second;
+}
+
+}  // namespace VL

@@ -1,0 +1,22 @@
+// Pictures from files that a render draws much smaller. Those are read as small as they are needed, so that a sheet of
+// photos doesn't hold all their pixels at once.
+#pragma once
+#include <map>
+
+#include "device/render-types.h"
+
+namespace VL {
+
+class Context;
+class Image;
+class LXImageLeaf;
+
+// By the source's digest: how often its sides can be halved before anything is read, because whoever reads it would
+// halve them as often.
+using HalvingsMap = std::map<ImageDigest, int32_t>;
+HalvingsMap BuildMapToHalvings(const Image* root, const Context&);
+
+// The source whose colours the image has, pixel by pixel; null when it does more.
+const LXImageLeaf* source_of_colors(const Image&);
+
+}  // namespace VL
