@@ -19,7 +19,7 @@ class KeptList {
   auto end() const { return list_->end(); }
   auto count() const { return list_->count(); }
   decltype(auto) operator[](const auto& key) const { return (*list_)[key]; }
-  operator const typename List::element&() const { return *list_; }
+  operator const typename List::element &() const { return *list_; }
 
  private:
   List list_;

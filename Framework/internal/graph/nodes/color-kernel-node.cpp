@@ -126,8 +126,9 @@ LXRect ColorKernelNode::clamped_part() const {
 }
 
 // Of several pictures it is their composite that is mixed: where one ends, its fading edge would let the others shine
-// through, and what is asked for must not decide whether one ends. What a kernel draws on a picture by the place, such as
-// a screen of dots, belongs to the picture's pixels too. Other kernels give nearly the same between pixels, in one pass.
+// through, and what is asked for must not decide whether one ends. What a kernel draws on a picture by the place, such
+// as a screen of dots, belongs to the picture's pixels too. Other kernels give nearly the same between pixels, in one
+// pass.
 LXRect ColorKernelNode::seamless_part(bool composed) const {
   LXRect part = LXRectInfinite;
   int32_t pictures = 0;
