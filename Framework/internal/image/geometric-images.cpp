@@ -18,7 +18,7 @@
 namespace VL {
 
 AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
-    : ImageWithChild(std::move(child)), transform_(m), quality_(quality) {
+    : ImageWithChild(std::move(child)), transform_(m), extent_(m.applyToRect(child_->edge())), quality_(quality) {
   sourcePassthrough_ &= m.isOrientationWithIntegralTranslation();
   fadesAtEdge_ |= !m.isOrientationWithIntegralTranslation();
   make_digests();
@@ -32,9 +32,10 @@ LXRect AffineImage::roi_of_child(const LXRect& r, int32_t) const {
 }
 
 LXRect AffineImage::extent_unclamped() const {
-  return transform_.isAxisAligned() ? AffineNode::transformed_unclamped(transform_, ImageWithChild::extent(),
-                                                                        ImageWithChild::extent_unclamped())
-                                    : extent();
+  return LXRectIsInfinite(extent_) && transform_.isAxisAligned()
+             ? AffineNode::transformed_unclamped(transform_, ImageWithChild::extent(),
+                                                 ImageWithChild::extent_unclamped())
+             : extent_;
 }
 
 bool AffineImage::alpha_one() const {

@@ -381,6 +381,24 @@ TEST(RandomEdgesOfBothRenderers, AreTheSame) {
   }
 }
 
+// A drawn shape whose corners lie between pixels fills them, and what comes next must know how far that reaches.
+TEST_P(RandomEdges, OfEnlargedShapesEndWithTheirExtent) {
+  const auto shape = VLFilter::filterWithName("VLRoundedRectangleGenerator");
+  shape->setValue(VLVector::vectorWithLXRect({10.4, 8.6, 9.3, 7.8}), "inputExtent");
+  shape->setValue(2, "inputRadius");
+  const auto sky = VLImage::blueImage();
+  for (const LXAffineTransform& t : {LXAffineTransform{3, 0, 0, 3, 0, 0}, {0, 3, -3, 0, 70, 0}, {2, 1, -1, 2, 30, 0}}) {
+    const auto large = shape->outputImage()->imageByApplyingTransform(t)->imageByApplyingFilter(
+        "VLBlendWithMask", {{"inputMaskImage", VLImage::grayImage()}});
+    const Pixels merged = shown(context, large->imageByCompositingOverImage(sky), {0, 0, 80, 80});
+    const auto stored = large->imageByInsertingIntermediate()->imageByCompositingOverImage(sky);
+    expectSame(shown(context, stored, {0, 0, 80, 80}), merged, 0, 0, 1, bwFormat("%g %g", t.a, t.b));
+    for (size_t x = 0; x < 80; ++x)
+      expectSame(shown(context, large->imageByCompositingOverImage(sky), {double(x), 0, 1, 80}), merged, x, 0, 1,
+                 bwFormat("%g %g, column %d", t.a, t.b, x));
+  }
+}
+
 // Black and white columns, moved by half a pixel, beside a reader that takes their codes as they are.
 TEST_P(RandomEdges, MixLightThoughOthersReadItsCodes) {
   for (const VLFormat format : {kVLFormatRGBX8, kVLFormatRGBA8}) {
