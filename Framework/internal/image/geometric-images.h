@@ -19,13 +19,8 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   const Affine& transform() const { return transform_; }
 
   Type type() const override { return kType; }
-<<<<<<< HEAD
   LXRect roi_of_child(const LXRect&, int32_t) const override;
-  LXRect extent() const override { return transform_.applyToRect(ImageWithChild::extent()); }
-=======
-  LXRect roi_of_child(const LXRect& r, int32_t) const override { return transform_.inverse().applyToRect(r); }
   LXRect extent() const override { return extent_; }
->>>>>>> attack-34
   LXRect extent_unclamped() const override;
   bool alpha_one() const override;
   bool is_warp() const override { return true; }
