@@ -43,6 +43,10 @@ TEST(EnhancementHistograms, CountAllButTheLastColumnAndWhatIsClear) {
   EXPECT_EQ(c.histogramFromRows(*rows, 3)->values, histogramOf({{0, 0.2}, {255, 0.8}}).values);
   EXPECT_EQ(c.downSampleHistogram(histogramOf({{84, 1}, {85, 2}, {255, 4}}), 3), (std::vector<double>{1, 2, 4}));
 
+  // A blue sky, and mist with a touch of blue.
+  const VLEnhancementCalculator sky = measured(rowOf({90, 100, 125, 255, 190, 197, 200, 255, 0, 0, 0, 255}));
+  EXPECT_EQ(sky.satHist()->values, histogramOf({{160, 0.5}, {21, 0.5}}).values);
+
   const VLEnhancementCalculator column = measured(rowOf({9, 9, 9, 255}));
   EXPECT_FALSE(column.vibrance() || column.shadow() || column.curveCount());
   // A picture without alpha has no clear pixels.
