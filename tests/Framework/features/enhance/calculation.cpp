@@ -137,6 +137,25 @@ TEST(FaceColor, IsThatOfTheMiddlesOfFacesThatLookLikeSkin) {
   EXPECT_FALSE(gray.faceBalanceStrength());
 }
 
+TEST(FaceColor, IsNotTakenFromStageLight) {
+  struct {
+    const char* light;
+    std::vector<uint8_t> skin;
+    bool counts;
+  } const cases[] = {{"candles", {228, 145, 70}, true},  {"tubes", {190, 175, 125}, true},
+                     {"shade", {150, 140, 145}, true},   {"a blue cast", {110, 130, 180}, true},
+                     {"magenta", {215, 60, 165}, false}, {"red", {215, 55, 40}, false},
+                     {"green", {60, 190, 80}, false}};
+  for (const auto& [light, skin, counts] : cases) {
+    VLEnhancementCalculator c;
+    const auto place = BWDictionary::of({{"bounds", LXRect{0, 0, 100, 100}}});
+    c.analyzeFeatures(
+        BWArray::of(place), VLContext::_singletonContext(),
+        rowImage({skin[0], skin[1], skin[2], 255})->imageByClampingToExtent()->imageByCroppingToRect({0, 0, 100, 100}));
+    EXPECT_EQ(bool(c.faceBalanceStrength()), counts) << light;
+  }
+}
+
 TEST(FaceBalance, ShiftsChromaAndIsKeptInMetadata) {
   const auto filter = VLFilter::filterWithName("VLFaceBalance", {{kVLInputImageKey, testPicture()}});
   EXPECT_TRUE(filter->isIdentity());
