@@ -52,7 +52,7 @@ double autoValue(const SmartToneStats& s) {
 void heedWhiteGround(SmartToneStats& s) {
   const auto shade = [](double level) { return std::clamp((0.9 - level) / 0.2, 0.0, 1.0); };
   const bool darkens = s.autoValue < 0;
-  s.autoValue *= shade(darkens ? s.p50 : s.p10);
+  s.autoValue *= shade(darkens ? s.p50 : s.p25);
   s.autoValue = darkens ? std::clamp(s.autoValue, -1.0, -kLeastAuto) : std::clamp(s.autoValue, kLeastAuto, 1.0);
   s.blackPoint *= shade(s.p50);
 }

@@ -61,8 +61,8 @@ TEST(SmartToneStatistics, ProductsAndPrintOnWhiteAreLeftAsTheyAre) {
   const auto onWhite = [](float part, vec4 color) {
     return picture(100, 10, [=](int x, int) { return float(x) < 100 * part ? color : grey(1); });
   };
-  for (const auto& image :
-       {onWhite(0.3f, {0.46f, 0.01f, 0.02f, 1}), onWhite(0.3f, grey(0.05f)), onWhite(0.06f, grey(0.001f))}) {
+  for (const auto& image : {onWhite(0.3f, {0.46f, 0.01f, 0.02f, 1}), onWhite(0.3f, grey(0.05f)),
+                            onWhite(0.06f, grey(0.001f)), onWhite(0.2f, grey(0.01f))}) {
     const auto s = image->smartToneStatistics();
     EXPECT_NEAR(number(s, "autoValue"), 0, 0.07);
     EXPECT_EQ(number(s, "blackPoint"), 0);
