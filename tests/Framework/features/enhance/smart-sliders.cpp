@@ -260,6 +260,17 @@ TEST(LocalLightStatistics, NoCellIsEmptyWhileThereArePixels) {
   }
 }
 
+TEST(LocalLightStatistics, ChangeLittleWhenThePictureDoes) {
+  double last = 0;
+  for (int dark = 0; dark <= 310; dark += 10) {
+    const auto image = picture(310, 124, [=](int x, int y) { return grey(x < dark ? 0.02f : y % 4 ? 1.f : 0.f); });
+    const double light = number(image->localLightStatistics(), "localAutoValue");
+    EXPECT_NEAR(light, last, 0.15) << dark;
+    last = light;
+  }
+  EXPECT_GT(last, 0.3);
+}
+
 TEST(LocalLightStatistics, LiftTheDarkHalfAndLeaveTheBrightOne) {
   for (const bool darkAbove : {true, false}) {
     SCOPED_TRACE(darkAbove);
