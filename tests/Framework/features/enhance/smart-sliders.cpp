@@ -73,6 +73,15 @@ TEST(SmartToneStatistics, ProductsAndPrintOnWhiteAreLeftAsTheyAre) {
   EXPECT_LE(backlit, 1);
 }
 
+TEST(SmartToneStatistics, HazeTurnsTheSliderGradually) {
+  const auto suited = [](int level) {
+    return number(flat(grey(float(level) / 255))->smartToneStatistics(), "autoValue");
+  };
+  EXPECT_GT(suited(8), 0.3);
+  EXPECT_LT(suited(20), -0.25);
+  for (int level = 8; level < 20; level++) EXPECT_NEAR(suited(level), suited(level + 1), 0.2) << level;
+}
+
 TEST(SmartToneStatistics, WhatIsClearDoesNotCount) {
   const auto color = [](int x) { return vec4{0.3f + x * 0.02f, 0.4f, 0.5f, 1}; };
   const auto whole = picture(20, 20, [&](int x, int) { return color(x); });
