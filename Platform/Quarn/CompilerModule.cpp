@@ -30,7 +30,9 @@ const Module* open(std::string& messages) {
   static auto& problem = *new std::string;
   static const auto* const found = [] {  // after an exception, the next caller tries again
     requireAddresses(kModuleBytes);
-    return static_cast<const Module*>(bwOpenModule(Module::kFile, Module::kSymbol, problem));
+    const void* module = bwOpenModule(Module::kFile, Module::kSymbol, problem);
+    if (!module) requireAddresses(kModuleBytes);  // others may have taken them meanwhile
+    return static_cast<const Module*>(module);
   }();
   if (found) return found;
   isBroken<Module> = true;
