@@ -9,6 +9,7 @@ std::vector<Ref<BWData>> samples() {
   Shot shot{.scene = [](double, double) { return gray(0.2); }, .width = kSide, .height = kSide};
   std::vector<Ref<BWData>> files{shot.dng()};
   shot.demosaicedOpcodes = opcode(1, {1}, {1, -0.06, 0, 0, 0.01, 0.01, 0.5, 0.5});
+  shot.storedOpcodes = opcode(5, {0, 1, 1, 4, 5, 6, 7, 8, 9}, {});
   shot.linearOpcodes = opcode(3, {}, {0.5, 0, 0, 0, 0, 0.5, 0.5});
   files.push_back(shot.dng());
   shot.linearOpcodes = opcode(9, {0, 0, kSide, kSide, 0, 1, 1, 1, 1, 2}, {1, 1, 0, 0}, {1}, {1, 2});
@@ -24,6 +25,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       .width = kSide, .height = kSide, .crop = {.width = kSide, .height = kSide}, .red = codexa::Site{}};
   tags.describe(development);
   development.described(make<BWDictionary>(), nullptr);
-  tags.applyGainMaps(LXDecodedPixels(kSide, kSide, {LXSample::Integer16, true}));
+  tags.unevenBlack(development.shot);
+  tags.badPixels();
+  tags.applyGainMaps(LXDecodedPixels(kSide, kSide, {LXSample::Integer16, true}), development.shot);
   return 0;
 }

@@ -4,14 +4,33 @@
 #include <bit>
 #include <cmath>
 
+#include "Basework/Log.h"
 #include "Work/ForEach.h"
 
 namespace {
 
 constexpr uint16_t kSubfileType = 254, kPhotometric = 262, kSubdirectories = 330, kDNGVersion = 50706;
-constexpr uint16_t kCropOrigin = 50719, kCropSize = 50720, kLinearOpcodes = 51009, kDemosaicedOpcodes = 51022;
+constexpr uint16_t kActiveArea = 50829;
+constexpr uint16_t kCropOrigin = 50719, kCropSize = 50720, kStoredOpcodes = 51008, kLinearOpcodes = 51009,
+                   kDemosaicedOpcodes = 51022;
 constexpr size_t kMostDirectories = 16, kMostOpcodes = 32;
-enum OpcodeID : uint32_t { kWarpRectilinear = 1, kFixVignetteRadial = 3, kGainMap = 9 };
+enum OpcodeID : uint32_t {
+  kWarpRectilinear = 1,
+  kFixVignetteRadial = 3,
+  kFixBadPixelsConstant = 4,
+  kFixBadPixelsList = 5,
+  kGainMap = 9
+};
+constexpr const char* kOpcodeNames[] = {
+    "an unknown correction", "WarpRectilinear", "WarpFisheye", "FixVignetteRadial", "FixBadPixelsConstant",
+    "FixBadPixelsList",      "TrimBounds",      "MapTable",    "MapPolynomial",     "GainMap",
+    "DeltaPerRow",           "DeltaPerColumn",  "ScalePerRow", "ScalePerColumn",    "WarpRectilinear2"};
+constexpr struct {
+  uint16_t list;
+  OpcodeID id;
+} kApplied[] = {{kStoredOpcodes, kFixBadPixelsConstant}, {kStoredOpcodes, kFixBadPixelsList},
+                {kLinearOpcodes, kFixVignetteRadial},    {kLinearOpcodes, kGainMap},
+                {kDemosaicedOpcodes, kWarpRectilinear},  {kDemosaicedOpcodes, kFixVignetteRadial}};
 
 double numberOf(const LXTagDirectory& tags, uint16_t tag) {
   const auto found = tags.find(tag);
@@ -64,16 +83,28 @@ struct Fields {
   }
 };
 
-// The parameters of each opcode of that kind.
-std::vector<Fields> opcodes(std::span<const uint8_t> list, OpcodeID wanted) {
-  std::vector<Fields> found;
+struct Opcode {
+  uint32_t id;
+  bool isOptional;
+  Fields parameters;
+};
+std::vector<Opcode> opcodes(std::span<const uint8_t> list) {
+  std::vector<Opcode> found;
   Fields fields{list};
   for (size_t left = std::min<size_t>(fields.whole(), kMostOpcodes); left > 0; left--) {
     const uint32_t id = fields.whole();
-    fields.take(8);  // version and flags
+    fields.take(4);  // version
+    const bool isOptional = fields.whole() & 1;
     const auto parameters = fields.take(fields.whole());
-    if (fields.sound && id == wanted) found.push_back({parameters});
+    if (fields.sound) found.push_back({id, isOptional, {parameters}});
   }
+  return found;
+}
+// The parameters of each opcode of that kind.
+std::vector<Fields> opcodes(std::span<const uint8_t> list, OpcodeID wanted) {
+  std::vector<Fields> found;
+  for (const auto& opcode : opcodes(list))
+    if (opcode.id == wanted) found.push_back(opcode.parameters);
   return found;
 }
 
@@ -122,6 +153,12 @@ struct Axis {
   size_t begin = 0, end = 0, pitch = 0, points = 0;
   double spacing = 0, origin = 0;
 
+  void countFrom(size_t pixel) {
+    while (begin < pixel) begin += pitch;
+    begin -= pixel;
+    end -= std::min(end, pixel);
+  }
+
   struct Between {
     size_t before, after;
     float share;
@@ -134,7 +171,7 @@ struct Axis {
   }
 };
 
-void applyGainMap(Fields fields, const LXDecodedPixels& sensor) {
+void applyGainMap(Fields fields, const LXDecodedPixels& sensor, codexa::Site moved) {
   Axis down, across;
   size_t firstPlane, planes;
   for (size_t* field : {&down.begin, &across.begin, &down.end, &across.end, &firstPlane, &planes, &down.pitch,
@@ -145,6 +182,8 @@ void applyGainMap(Fields fields, const LXDecodedPixels& sensor) {
   if (!down.pitch || !across.pitch || !down.points || !across.points || !mapPlanes ||
       fields.rest.size() / 4 / down.points / across.points < mapPlanes)
     return;
+  down.countFrom(static_cast<size_t>(moved.row));
+  across.countFrom(static_cast<size_t>(moved.column));
   std::vector<float> gains(down.points * across.points * mapPlanes);
   for (float& gain : gains) gain = fields.single();
   const size_t bottom = std::min(down.end, sensor.height()), right = std::min(across.end, sensor.width());
@@ -213,6 +252,14 @@ std::span<const uint8_t> LXDNGTags::bytes(uint16_t tag) const {
   return found == tags_.end() ? std::span<const uint8_t>() : found->second.bytes;
 }
 
+// Everything in the file counts from the corner of the active area, but LibRaw lets mosaics begin at even pixels.
+codexa::Site LXDNGTags::moved(const codexa::RAWShot& shot) const {
+  const auto area = numbers(kActiveArea);
+  if (area.size() != 4) return {};
+  const auto behind = [](int corner, double told) { return corner - told == 1 ? 1 : 0; };
+  return {behind(shot.corner.column, area[1]), behind(shot.corner.row, area[0])};
+}
+
 void LXDNGTags::describe(LXDevelopment& d) const {
   d.readColors([&](uint16_t tag, const char*) { return numbers(tag); });
 
@@ -220,7 +267,16 @@ void LXDNGTags::describe(LXDevelopment& d) const {
   origin.resize(2);
   size.resize(2);
   const auto pixels = [](double v) { return static_cast<size_t>(v > 0 ? std::min(v + 0.5, 1e9) : 0); };
-  const codexa::Area crop{pixels(origin[0]), pixels(origin[1]), pixels(size[0]), pixels(size[1])};
+  codexa::Area crop{pixels(origin[0]), pixels(origin[1]), pixels(size[0]), pixels(size[1])};
+  const auto move = [](size_t& begin, size_t& length, int by) {
+    if (by && begin)
+      begin--;
+    else if (by && length)
+      length--;
+  };
+  const auto by = moved(d.shot);
+  move(crop.left, crop.width, by.column);
+  move(crop.top, crop.height, by.row);
   if (crop.width && crop.height && crop.left + crop.width <= d.shot.width && crop.top + crop.height <= d.shot.height)
     d.shot.crop = crop;
 
@@ -228,17 +284,45 @@ void LXDNGTags::describe(LXDevelopment& d) const {
   for (const uint16_t list : {kLinearOpcodes, kDemosaicedOpcodes})
     for (const auto& fields : opcodes(bytes(list), kFixVignetteRadial)) readVignette(fields, d.shot, d.lens);
   d.lens.expected = !d.lens.table.empty();
+  tellOfSkippedOpcodes();
 }
 
-codexa::UnevenBlack LXDNGTags::unevenBlack() const {
+void LXDNGTags::tellOfSkippedOpcodes() const {
+  for (const uint16_t list : {kStoredOpcodes, kLinearOpcodes, kDemosaicedOpcodes})
+    for (const auto& opcode : opcodes(bytes(list)))
+      if (std::ranges::none_of(kApplied, [&](const auto& a) { return a.list == list && a.id == opcode.id; }))
+        BWLog("codexa", "raw")
+            .log(opcode.isOptional ? BWLog::Info : BWLog::Default, "The RAW file asks for %s, which isn't applied.",
+                 kOpcodeNames[opcode.id < std::size(kOpcodeNames) ? opcode.id : 0]);
+}
+
+codexa::BadPixels LXDNGTags::badPixels() const {
+  codexa::BadPixels bad;
+  for (auto fields : opcodes(bytes(kStoredOpcodes), kFixBadPixelsConstant)) {
+    const uint32_t value = fields.whole();
+    if (fields.sound) bad.value = value;
+  }
+  for (auto fields : opcodes(bytes(kStoredOpcodes), kFixBadPixelsList)) {
+    fields.whole();  // the mosaic's phase
+    const size_t points = fields.whole(), areas = fields.whole();
+    for (size_t i = 0; fields.sound && i < points + areas; i++) {
+      const size_t top = fields.whole(), left = fields.whole();
+      const size_t bottom = i < points ? top + 1 : fields.whole(), right = i < points ? left + 1 : fields.whole();
+      if (fields.sound && top < bottom && left < right) bad.areas.push_back({left, top, right - left, bottom - top});
+    }
+  }
+  return bad;
+}
+
+codexa::UnevenBlack LXDNGTags::unevenBlack(const codexa::RAWShot& shot) const {
   constexpr uint16_t kColumns = 50715, kRows = 50716;
   const auto levels = [&](uint16_t tag) {
     const auto all = numbers(tag, SIZE_MAX);
     return std::vector<float>(all.begin(), all.end());
   };
-  return {levels(kColumns), levels(kRows)};
+  return {levels(kColumns), levels(kRows), moved(shot)};
 }
 
-void LXDNGTags::applyGainMaps(const LXDecodedPixels& sensor) const {
-  for (const auto& fields : opcodes(bytes(kLinearOpcodes), kGainMap)) applyGainMap(fields, sensor);
+void LXDNGTags::applyGainMaps(const LXDecodedPixels& sensor, const codexa::RAWShot& shot) const {
+  for (const auto& fields : opcodes(bytes(kLinearOpcodes), kGainMap)) applyGainMap(fields, sensor, moved(shot));
 }

@@ -9,13 +9,16 @@ class LXDNGTags {
   // Other files have none of these tags, and change nothing.
   LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main);
   void describe(LXDevelopment&) const;
-  void applyGainMaps(const LXDecodedPixels& sensor) const;
-  codexa::UnevenBlack unevenBlack() const;
+  void applyGainMaps(const LXDecodedPixels& sensor, const codexa::RAWShot&) const;
+  codexa::UnevenBlack unevenBlack(const codexa::RAWShot&) const;
+  codexa::BadPixels badPixels() const;
   bool areFloatingPoint() const;  // the sensor's values
 
  private:
   std::vector<double> numbers(uint16_t tag, size_t most = 16) const;
   std::span<const uint8_t> bytes(uint16_t tag) const;
+  void tellOfSkippedOpcodes() const;
+  codexa::Site moved(const codexa::RAWShot&) const;
   LXTagDirectory tags_;  // of the sensor's picture, and of the main directory
 };
 

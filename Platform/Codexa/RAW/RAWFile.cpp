@@ -44,7 +44,8 @@ class Reader : public LXFileReader {
       : file_(file), dng_(*file, tags.main), decoder_(std::move(decoder)) {
     development_.shot = decoder_->shot();
     dng_.describe(development_);
-    decoder_->setBlack(dng_.unevenBlack());
+    decoder_->setBlack(dng_.unevenBlack(development_.shot));
+    decoder_->setBadPixels(dng_.badPixels());
     complete(tags, development_.shot);
     constexpr uint16_t kXMP = 700, kMakerNote = 0x927C;
     tags.exif.erase(kMakerNote);  // it is large, and points to places in this file
@@ -84,7 +85,7 @@ class Reader : public LXFileReader {
     if (!decoder_->readSensor(pixels.row(0), pixels.rowBytes())) return damaged(error);
     tellOfGuesses();
     pixels.fillUnused();
-    dng_.applyGainMaps(pixels);
+    dng_.applyGainMaps(pixels, shot);
     return sensor_ = pixels.image(nullptr);
   }
 

@@ -20,6 +20,7 @@ struct Site {
 
 struct RAWShot {
   size_t width = 0, height = 0;  // of the sensor's picture
+  Site corner;                   // where that begins in what the file holds
   Area crop;                     // what is to be seen of it
   std::optional<Site> red;       // in each 2 × 2 of a Bayer mosaic; other sensors come with all colours in each pixel
   int orientation = 1;
@@ -41,6 +42,13 @@ using TakePicture = std::function<void(const uint8_t* pixels, size_t width, size
 // By how much black differs in each column and row of the sensor's picture from what the levels say.
 struct UnevenBlack {
   std::vector<float> columns, rows;  // empty for none
+  Site moved;                        // how far the picture begins behind the place from which its levels count
+};
+
+// Pixels that don't work, in all that the file holds: these, and those with this value.
+struct BadPixels {
+  std::vector<Area> areas;
+  std::optional<uint32_t> value;
 };
 
 // One file, parsed once and unpacked once. For one thread at a time.
@@ -48,7 +56,8 @@ class RAWDecoder {
  public:
   virtual ~RAWDecoder() = default;
   virtual const RAWShot& shot() const = 0;
-  virtual void setBlack(UnevenBlack) = 0;  // before any of the following
+  virtual void setBlack(UnevenBlack) = 0;  // this and the next before any of the following
+  virtual void setBadPixels(BadPixels) = 0;
   // One value for each pixel of a mosaic, else four. False for damaged files.
   virtual bool readSensor(uint8_t* pixels, size_t rowBytes) = 0;
   virtual bool finish(bool halfSize, const TakePicture&) = 0;  // in sRGB, uncropped and unturned

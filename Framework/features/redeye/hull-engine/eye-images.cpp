@@ -85,9 +85,9 @@ OrFailure<RepairImages> FaceImage::repairImages(const BitmapRect& r, const Repai
   if (!map) return Failure::IllegalGradientChannel;
   const Canvas canvas{*context_, r.width(), r.height()};
   RepairImages images{
-      canvas.plane(eroded(dilated(map, 1.5f), 1.5f)),
+      canvas.colors(eye), canvas.plane(eroded(dilated(map, 1.5f), 1.5f)),
       canvas.plane(eye->imageByApplyingFilter("RedEyeGlintFinder", {{"inputThresholds", vec(0.36, 0.36, 0.36, 0)}}))};
-  if (!images.recognition || !images.glint) return Failure::NoFaceBitmap;
+  if (!images.colors || !images.recognition || !images.glint) return Failure::NoFaceBitmap;
   return images;
 }
 

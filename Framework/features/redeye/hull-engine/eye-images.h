@@ -17,8 +17,9 @@ struct SearchImages {
   Bitmap gradient;     // of that, as RedEyeGradient gives it: four floats a pixel, with y upward
 };
 
-// At full size, a byte a pixel.
+// At full size, the maps with a byte a pixel.
 struct RepairImages {
+  Bitmap colors;       // as above
   Bitmap recognition;  // with small gaps closed
   Bitmap glint;
 };

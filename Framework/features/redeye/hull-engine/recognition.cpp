@@ -29,7 +29,7 @@ struct HullColor {
   double recognition = 0;  // the mean of that map
 };
 
-std::optional<HullColor> colorUnder(const ConvexHull& hull, const SearchImages& images) {
+std::optional<HullColor> colorUnder(const ConvexHull& hull, const auto& images) {
   const BitmapRect box = intersectBitmapRects(pixelsAround(hull), images.colors.bounds());
   Bitmap coverage = initBitmap(box.width(), box.height());
   fillPolygon(movedBy(hull, originOf(box) * -1), coverage);
@@ -141,6 +141,12 @@ std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const 
     for (size_t i = 1; i < hopper.size(); i++)
       if (isMoreSclera(hopper[0].pupil.facts, hopper[i].pupil.facts)) return hopper[i].pupil;
   return hopper[0].pupil;
+}
+
+bool showsPupil(const RepairImages& images, const ConvexHull& hull, const EyeFacts& pupil) {
+  constexpr double kStandsOut = 60;  // pupils have over 130, and skin below 20
+  const auto found = colorUnder(hull, images);
+  return found && (found->recognition > kStandsOut || std::abs(SpotColor(found->color).hue - pupil.hue) < 0.03);
 }
 
 Failure vetoOf(const EyeFacts& facts) {

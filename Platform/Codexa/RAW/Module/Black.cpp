@@ -1,41 +1,96 @@
 #include "Black.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 namespace {
 
+constexpr unsigned kFewestFilters = 1000;  // smaller numbers name mosaics that aren't 2 × 2
+
 // For each of so many columns or rows. Those of which nothing is told are as the mean.
-std::vector<float> withoutMean(std::vector<float> levels, size_t count) {
+std::vector<float> withoutMean(std::vector<float> levels, size_t count, int moved) {
   const float mean = std::reduce(levels.begin(), levels.end()) / static_cast<float>(std::max<size_t>(levels.size(), 1));
+  levels.erase(levels.begin(), levels.begin() + std::min<ptrdiff_t>(moved, std::ssize(levels)));
   levels.resize(count, mean);
   for (float& level : levels) level -= mean;
   return levels;
 }
 
+size_t samplesOf(const libraw_rawdata_t& data) { return data.raw_image ? 1 : data.color3_image ? 3 : 4; }
+uint16_t* valuesOf(const libraw_rawdata_t& data) {
+  return data.raw_image      ? data.raw_image
+         : data.color3_image ? data.color3_image[0]
+         : data.color4_image ? data.color4_image[0]
+                             : nullptr;
+}
+
 }  // namespace
+
+void shareBlack(libraw_rawdata_t& data) {
+  auto& color = data.color;
+  auto* const values = valuesOf(data);
+  const size_t samples = samplesOf(data), colors = std::min<size_t>(samples, static_cast<size_t>(data.iparams.colors));
+  if (!values || data.raw_image || !colors) return;
+  const auto [least, most] = std::ranges::minmax(std::span(color.cblack, colors));
+  const unsigned shared = color.black + most;
+  if (least < most && shared < color.maximum) {
+    // Over all 16 bits, so that nothing is lost. What lies below black stays there.
+    constexpr float kWhite = 65535;
+    const auto white = static_cast<float>(color.maximum);
+    const float black = std::ceil(kWhite * static_cast<float>(shared) / white);
+    float gains[4];
+    for (size_t c = 0; c < colors; c++)
+      gains[c] = (kWhite - black) / (white - static_cast<float>(color.black + color.cblack[c]));
+    for (size_t y = 0; y < data.sizes.raw_height; y++) {
+      auto* row = values + y * (data.sizes.raw_pitch / 2);
+      for (size_t x = 0; x < data.sizes.raw_width; x++, row += samples)
+        for (size_t c = 0; c < colors; c++)
+          row[c] = static_cast<uint16_t>(std::clamp(kWhite - (white - row[c]) * gains[c] + 0.5f, 0.0f, kWhite));
+    }
+    color.maximum = static_cast<unsigned>(kWhite);
+    color.black = static_cast<unsigned>(black);
+  } else {
+    color.black = shared;
+  }
+  std::fill_n(color.cblack, 4, 0);
+}
 
 void evenBlack(libraw_rawdata_t& data, const codexa::UnevenBlack& uneven) {
   if (uneven.columns.empty() && uneven.rows.empty()) return;
   const auto& sizes = data.sizes;
-  const size_t samples = data.raw_image ? 1 : data.color3_image ? 3 : 4;
-  auto* const values = data.raw_image      ? data.raw_image
-                       : data.color3_image ? data.color3_image[0]
-                       : data.color4_image ? data.color4_image[0]
-                                           : nullptr;
+  const size_t samples = samplesOf(data);
+  auto* const values = valuesOf(data);
   if (!values || sizes.left_margin + sizes.width > sizes.raw_width ||
       sizes.top_margin + sizes.height > sizes.raw_height)
     return;
 
-  const auto columns = withoutMean(uneven.columns, sizes.width), rows = withoutMean(uneven.rows, sizes.height);
-  const auto white = static_cast<float>(data.color.maximum);
-  const float range = std::max(white - static_cast<float>(data.color.black + data.color.cblack[0]), 1.0f);
+  const auto columns = withoutMean(uneven.columns, sizes.width, uneven.moved.column),
+             rows = withoutMean(uneven.rows, sizes.height, uneven.moved.row);
+  const auto white = static_cast<float>(data.color.maximum);  // which stays where it is
+  float ranges[4];
+  for (size_t c = 0; c < 4; c++)
+    ranges[c] = std::max(white - static_cast<float>(data.color.black + data.color.cblack[c]), 1.0f);
+  const unsigned filters = data.raw_image && data.iparams.filters > kFewestFilters ? data.iparams.filters : 0;
   for (size_t y = 0; y < rows.size(); y++) {
     auto* row = values + (y + sizes.top_margin) * (sizes.raw_pitch / 2) + sizes.left_margin * samples;
     for (size_t x = 0; x < columns.size(); x++) {
-      const float gain = range / std::max(range - columns[x] - rows[y], 1.0f);  // white stays where it is
-      for (size_t i = 0; i < samples; i++, row++)
+      const size_t color = filters >> 2 * (2 * (y & 1) + (x & 1)) & 3;
+      for (size_t i = 0; i < samples; i++, row++) {
+        const float range = ranges[color + i], gain = range / std::max(range - columns[x] - rows[y], 1.0f);
         *row = static_cast<uint16_t>(std::clamp(white - (white - *row) * gain + 0.5f, 0.0f, 65535.0f));
+      }
     }
   }
+}
+
+void moveBlackPattern(libraw_colordata_t& color, codexa::Site by) {
+  const size_t rows = color.cblack[4], columns = color.cblack[5];
+  if (!rows || !columns || rows > LIBRAW_CBLACK_SIZE || columns > LIBRAW_CBLACK_SIZE ||
+      rows * columns > LIBRAW_CBLACK_SIZE - 6)
+    return;
+  const std::vector<unsigned> levels(color.cblack + 6, color.cblack + 6 + rows * columns);
+  for (size_t i = 0; i < levels.size(); i++)
+    color.cblack[6 + i] = levels[(i / columns + static_cast<size_t>(by.row)) % rows * columns +
+                                 (i % columns + static_cast<size_t>(by.column)) % columns];
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "BadPixels.h"
 #include "Black.h"
 #include "Lenses.h"
 #include "Shot.h"
@@ -41,6 +42,7 @@ class Decoder final : public codexa::RAWDecoder {
   codexa::RadialTable lens() const override { return lensCorrection(shot_, lens_); }
 
   void setBlack(codexa::UnevenBlack black) override { black_ = std::move(black); }
+  void setBadPixels(codexa::BadPixels bad) override { bad_ = std::move(bad); }
 
   bool readSensor(uint8_t* pixels, size_t rowBytes) override {
     return unpack() && (shot_.red ? readMosaic(pixels, rowBytes) : readDemosaiced(pixels, rowBytes));
@@ -84,8 +86,13 @@ class Decoder final : public codexa::RAWDecoder {
 
   bool unpack() {
     if (!unpacked_) {
+      moveBlackPattern(raw_.imgdata.color, black_.moved);
       unpacked_ = raw_.readPixels();
-      if (*unpacked_) evenBlack(raw_.imgdata.rawdata, black_);
+      if (*unpacked_) {
+        fillBadPixels(raw_.imgdata.rawdata, bad_);
+        evenBlack(raw_.imgdata.rawdata, black_);
+        shareBlack(raw_.imgdata.rawdata);
+      }
     }
     return *unpacked_;
   }
@@ -140,11 +147,9 @@ class Decoder final : public codexa::RAWDecoder {
   }
 
   Processed process(bool linear, bool halfSize) {
-    // LibRaw only takes from white the black that four channels share, even where there are three.
     auto& unpacked = raw_.imgdata.rawdata;
     // LibRaw spreads scanners' values over 16 bits, and tells the white that they had before.
     if (raw_.is_coolscan_nef()) unpacked.color.maximum = 65535;
-    if (!unpacked.iparams.filters && unpacked.iparams.colors == 3) unpacked.color.cblack[3] = unpacked.color.cblack[1];
     auto& settings = raw_.imgdata.params;
     settings.use_camera_wb = !shot_.hasOwnColors || shot_.neutral[0] > 0;  // otherwise daylight
     settings.half_size = halfSize;
@@ -170,6 +175,7 @@ class Decoder final : public codexa::RAWDecoder {
   codexa::RAWShot shot_;
   LensHints lens_;
   codexa::UnevenBlack black_;
+  codexa::BadPixels bad_;
   std::optional<bool> unpacked_;
 };
 

@@ -59,6 +59,7 @@ codexa::RAWShot shotOf(Parser& raw, codexa::File file) {
   codexa::RAWShot shot;
   shot.width = data.sizes.width;
   shot.height = data.sizes.height;
+  shot.corner = {data.sizes.left_margin, data.sizes.top_margin};
   shot.crop = cropOf(data.sizes);
   if (raw.isResampled()) {
     const auto measured = std::make_unique<Parser>();  // measuring spoils a parser

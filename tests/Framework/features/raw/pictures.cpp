@@ -1,6 +1,7 @@
 // Known scenes come out as they went in, and each setting does what its name says.
 #include "shots.h"
 #include "showcase/showcase.h"
+#include "support/log-capture.h"
 
 namespace {
 
@@ -85,6 +86,50 @@ TEST(RAWPictures, BlackMayDifferInEachColumnAndRow) {
       for (const LXRect& r : {dark, full}) EXPECT_LT(picture.deviation(r, luminance), 0.001);
     }
   }
+}
+
+TEST(RAWPictures, BlackMayDifferByColorAndTheSensorMayBeginAnywhere) {
+  for (const int redSite : {-1, 0, 1, 2, 3}) {
+    Shot shot{.scene = chart, .redSite = redSite, .margin = 4, .siteBlacks = {0, 500, 1500, 900}};
+    if (redSite < 0) shot.siteBlacks.pop_back();
+    for (int x = 0; x < 104; x++) shot.columnBlacks.push_back(x * x % 7 * 30);
+    const Developed expected(shot.plainFilter());
+    for (int covered = 0; covered < 4; covered++) {
+      SCOPED_TRACE(testing::Message() << redSite << ' ' << covered);
+      shot.covered = covered;
+      const Developed picture(shot.plainFilter());
+      expectChart(picture);
+      EXPECT_LT(picture.largestDifference(expected), 0.002);
+    }
+  }
+}
+
+TEST(RAWPictures, PixelsThatDontWorkAreFilled) {
+  constexpr int kCovered = 2;
+  Shot shot{.scene = [](double x, double y) { return gray(0.1 + x / 960 + y / 640); }, .covered = kCovered};
+  const Developed sound(shot.plainFilter());
+  shot.scene = [scene = shot.scene](double x, double y) {
+    return int(x) % 11 == 5 && int(y) % 7 == 3 ? gray(4) : scene(x, y);
+  };
+  std::vector<uint32_t> list{0, 0, 1, 3 + kCovered, 5 + kCovered, 4 + kCovered, 6 + kCovered};  // one as an area
+  for (uint32_t y = 3; y < 64; y += 7)
+    for (uint32_t x = 5; x < 96; x += 11)
+      if (y > 3 || x > 5) {
+        list.insert(list.begin() + 3, {y + kCovered, x + kCovered});
+        list[1]++;
+      }
+  EXPECT_GT(sound.largestDifference(Developed(shot.plainFilter())), 0.5);
+  for (const auto& opcodes : {opcode(4, {Shot::kWhite, 0}, {}), opcode(5, list, {})}) {
+    shot.storedOpcodes = opcodes;
+    EXPECT_LT(sound.largestDifference(Developed(shot.plainFilter())), 0.01);
+  }
+}
+
+TEST(RAWPictures, CorrectionsThatArentAppliedAreNamed) {
+  const LogCapture log;
+  const Shot shot{.scene = chart, .linearOpcodes = opcode(8, {0, 0, 64, 96, 0, 1, 1, 1, 1}, {0, 1})};
+  expectChart(Developed(shot.plainFilter()));
+  EXPECT_TRUE(log.has("MapPolynomial"));
 }
 
 TEST(RAWPictures, APhotoKeepsItsDetail) {

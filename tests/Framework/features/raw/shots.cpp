@@ -78,24 +78,30 @@ std::vector<uint16_t> Shot::sensor() const {
     v = std::pow(std::sqrt(std::max(v / full, 0.0)) + noise * chance, 2);
     values.push_back(uint16_t(std::lround(black + (kWhite - black) * std::min(v, 1.0))));
   };
-  for (int y = 0; y < height + 2 * margin; y++)
-    for (int x = 0; x < width + 2 * margin; x++) {
+  const int samples = redSite < 0 ? 3 : 1;
+  for (int y = -covered; y < height + 2 * margin; y++)
+    for (int x = -covered; x < width + 2 * margin; x++) {
+      if (x < 0 || y < 0) {
+        values.insert(values.end(), size_t(samples), kBlack);
+        continue;
+      }
       const auto of = [](const std::vector<double>& all, int i) { return all.empty() ? 0 : all.at(size_t(i)); };
       const double black = kBlack + of(columnBlacks, x) + of(rowBlacks, y);
+      const int site = 2 * (y & 1) + (x & 1);
       const auto seen = LXMatrix3Apply(toCamera, scene(x - margin + 0.5, y - margin + 0.5));
       if (redSite >= 0)
-        add(seen[size_t(std::popcount(unsigned((2 * (y & 1) + (x & 1)) ^ redSite)))], black);
+        add(seen[size_t(std::popcount(unsigned(site ^ redSite)))], black + of(siteBlacks, site));
       else
-        for (const double v : seen) add(v, black);
+        for (int c = 0; c < 3; c++) add(seen[size_t(c)], black + of(siteBlacks, c));
     }
   return values;
 }
 
 Ref<BWData> Shot::dng() const {
   const auto values = sensor();
-  const double samples = redSite < 0 ? 3 : 1, rows = height + 2 * margin;
+  const double samples = redSite < 0 ? 3 : 1, rows = height + 2.0 * margin + covered;
   Tags tags = {{254, {Long, {0}}},
-               {256, {Long, {width + 2.0 * margin}}},
+               {256, {Long, {width + 2.0 * margin + covered}}},
                {257, {Long, {rows}}},
                {258, {Short, std::vector<double>(size_t(samples), 16)}},
                {259, {Short, {1}}},
@@ -121,8 +127,15 @@ Ref<BWData> Shot::dng() const {
     tags[33422].type = Byte;
     for (int i = 0; i < 4; i++) tags[33422].numbers.push_back(std::popcount(unsigned(i ^ redSite)));
   }
+  if (covered) tags[50829] = {Long, {double(covered), double(covered), rows, width + 2.0 * margin + covered}};
+  if (!siteBlacks.empty()) {
+    if (redSite >= 0) tags[50713] = {Short, {2, 2}};
+    tags[50714] = tagOf(Short, siteBlacks);
+    for (double& level : tags[50714].numbers) level += kBlack;
+  }
   if (!columnBlacks.empty()) tags[50715] = {SignedRational, columnBlacks};
   if (!rowBlacks.empty()) tags[50716] = {SignedRational, rowBlacks};
+  if (!storedOpcodes.empty()) tags[51008] = tagOf(Undefined, storedOpcodes);
   if (!linearOpcodes.empty()) tags[51009] = tagOf(Undefined, linearOpcodes);
   if (!demosaicedOpcodes.empty()) tags[51022] = tagOf(Undefined, demosaicedOpcodes);
 

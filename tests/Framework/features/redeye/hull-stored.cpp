@@ -103,6 +103,27 @@ TEST_F(HullStored, RepairsNothingOutsideTheLids) {
   EXPECT_EQ(replay(photo, repairDictionary(repair)), Failure::NoRepair);
 }
 
+TEST_F(HullStored, LeavesACropWithTheSameProportionsAlone) {
+  for (const RGB color : {RGB{200, 30, 40}, RGB{130, 35, 40}, RGB{250, 90, 80}}) {
+    const RedEyedFace large(160, {0.09, color});
+    const auto repairs = repairsOf(large.photo, {large.record});
+    ASSERT_EQ(repairs->count(), 2u);
+    const double width = large.photo.width, height = large.photo.height;
+    for (const double share : {0.5, 0.7, 0.85})
+      for (const double place : {0.0, 0.5, 1.0}) {
+        SCOPED_TRACE(testing::Message() << color[0] << " " << share << " " << place);
+        const LXRect r{std::floor((1 - share) * place * width), std::floor((1 - share) * place * height),
+                       std::floor(share * width), std::floor(share * height)};
+        const Photo crop =
+            rendered(large.photo.image()->imageByApplyingTransform(LXAffineTransformMakeTranslation(-r.x, -r.y)),
+                     {0, 0, r.width, r.height});
+        Photo after = crop;
+        for (const auto& repair : *repairs) replay(after, repair);
+        EXPECT_EQ(after.bytes, crop.bytes);
+      }
+  }
+}
+
 TEST_F(HullStored, SurvivesAnyValueOfEveryNumber) {
   const LXRect whole{0, 0, double(face.photo.width), double(face.photo.height)};
   const Photo before = rendered(face.photo.image(), whole, ::kVLFormatBGRA8, displayP3());
