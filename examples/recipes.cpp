@@ -10,11 +10,8 @@
 #include <vector>
 
 static Ref<VLImage> thumbnail(const std::string& path, int side) {
-  auto file = LXImageSourceCreateWithURL(BWURL::fileURLWithPath(path));
-  auto small = LXImageSourceCreateThumbnailAtIndex(file, 0, {{kLXImageSourceThumbnailMaxPixelSize, side}});
-  auto properties = LXImageSourceCopyPropertiesAtIndex(file, 0);
-  int orientation = int((*properties)[kLXImagePropertyOrientation]->integerValue());
-  return VLImage::imageWithLXImage(small)->imageByApplyingOrientation(orientation);
+  return VLImage::imageWithContentsOfFile(
+      path, {{kLXImageSourceThumbnailMaxPixelSize, side}, {kVLImageApplyOrientationProperty, true}});
 }
 
 static Ref<VLImage> captioned(const Ref<VLImage>& photo, const std::string& words) {

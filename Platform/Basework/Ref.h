@@ -8,6 +8,23 @@
 
 [[noreturn]] void bwNilCalled(const char* function);
 
+// What `*` makes of a list whose reference nobody else holds: the list, kept for as long as a loop over it runs.
+//
+//   for (auto& face : *detector->featuresInImage(photo)) ...
+template <class List>
+class KeptList {
+ public:
+  explicit KeptList(List list) : list_(std::move(list)) {}
+  auto begin() const { return list_->begin(); }
+  auto end() const { return list_->end(); }
+  auto count() const { return list_->count(); }
+  decltype(auto) operator[](const auto& key) const { return (*list_)[key]; }
+  operator const typename List::element &() const { return *list_; }
+
+ private:
+  List list_;
+};
+
 template <class T>
 class Ref {
  public:
@@ -64,7 +81,13 @@ class Ref {
     }
     bwNilCalled(__PRETTY_FUNCTION__);
   }
-  T& operator*() const { return *operator->(); }
+  T& operator*() const& { return *operator->(); }
+  decltype(auto) operator*() && {
+    if constexpr (requires(const T& list) { list.begin() != list.end(); })
+      return KeptList<Ref>(std::move(*this));
+    else
+      return *operator->();
+  }
   explicit operator bool() const { return p_; }
   friend bool operator==(const Ref& a, const Ref& b) { return a.p_ == b.p_; }
   friend bool operator==(const Ref& a, std::nullptr_t) { return !a.p_; }

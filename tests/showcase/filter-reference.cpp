@@ -84,7 +84,7 @@ constexpr const char* kUnlisted[] = {
 // What people look for, in their words. Filters' names become links.
 constexpr const char* kWishes[][2] = {
     {"resize, or make a thumbnail", "VLLanczosScaleTransform; [recipe](recipes.md#a-thumbnail)"},
-    {"crop", "VLCrop"},
+    {"crop, or fill a frame of other proportions", "VLCrop, VLStretchCrop"},
     {"turn, move or mirror", "VLAffineTransform; `imageByApplyingOrientation` for quarter turns and mirror images"},
     {"level a tilted horizon", "VLStraightenFilter"},
     {"straighten a photographed page or house", "VLPerspectiveCorrection, VLKeystoneCorrectionCombined"},
@@ -121,6 +121,7 @@ constexpr const char* kWishes[][2] = {
     {"cast a drop shadow", "SKFOuterGlowOrShadowFilter, below the picture"},
     {"show a part through a mask", "VLBlendWithMask; [recipe](recipes.md#a-mask)"},
     {"cut out people", "VLPersonSegmentation makes the mask"},
+    {"find faces or pages, read codes and texts", "[detectors](features.md#detectors)"},
     {"remove red eyes", "[`autoRedEyeFilterWithFeatures`](features.md#red-eyes)"},
     {"draw a gradient or a QR code", "VLLinearGradient, VLRadialGradient, VLQRCodeGenerator"},
     {"fade to another picture", "VLDissolveTransition, VLSwipeTransition"},

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <cstdlib>
 #include <random>
+#include <ranges>
+#include <string_view>
 
 class Dice {
  public:
@@ -16,8 +18,13 @@ class Dice {
   std::mt19937 engine_;
 };
 
-// How many seeds a test tries. For a longer search, VELORIN_TEST_SEEDS says how many.
-inline uint32_t seedCount(uint32_t usual) {
+// The seeds that a test tries. For a longer search, VELORIN_TEST_SEEDS says how many, or from which on to before which:
+// 300-400.
+inline auto seeds(uint32_t usual) {
   const char* asked = std::getenv("VELORIN_TEST_SEEDS");
-  return asked ? static_cast<uint32_t>(std::atoi(asked)) : usual;
+  const std::string_view text = asked ? asked : "";
+  const size_t dash = text.find('-');
+  const auto number = [&](size_t from) { return static_cast<uint32_t>(std::atoi(asked + from)); };
+  return dash != text.npos ? std::views::iota(number(0), number(dash + 1))
+                           : std::views::iota(uint32_t{0}, asked ? number(0) : usual);
 }

@@ -156,8 +156,20 @@ bool write(const char* name, const Ref<BWURL>& url, Ref<BWError>* error,
   return false;
 }
 
+bool isGray(const Ref<LXColorSpace>& space) { return LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome; }
+
 VL::PixelFormat opaqueFormatFor(const Ref<LXColorSpace>& space) {
-  return LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome ? VL::kVLFormatL8 : VL::kVLFormatRGBX8;
+  return isGray(space) ? VL::kVLFormatL8 : VL::kVLFormatRGBX8;
+}
+
+// The one that was asked for. Without one, that which keeps what the space and the image have: gray or colours, alpha,
+// and more than 8 bits where the file that the image came from has them.
+VL::PixelFormat formatFor(VLFormat asked, const char* caller, const VLImage& image, const Ref<LXColorSpace>& space) {
+  if (asked != kVLFormatNil) return VL::format_modernize(asked, caller);
+  const bool deep = (*image.properties())[kLXImagePropertyDepth]->intValue() > 8;
+  if (image.isOpaque() && !deep) return opaqueFormatFor(space);
+  if (isGray(space)) return !deep ? VL::kVLFormatLA8 : image.isOpaque() ? VL::kVLFormatL16 : VL::kVLFormatLA16;
+  return !deep ? VL::kVLFormatRGBA8 : image.isOpaque() ? VL::kVLFormatRGBX16 : VL::kVLFormatRGBA16;
 }
 
 }  // namespace
@@ -166,7 +178,7 @@ VL::PixelFormat opaqueFormatFor(const Ref<LXColorSpace>& space) {
   Ref<BWData> VLContext::kind##RepresentationOfImage(const Ref<VLImage>& image, VLFormat format,                   \
                                                      const Ref<LXColorSpace>& space, const Ref<BWDictionary>& o,   \
                                                      Ref<BWError>* error) {                                        \
-    return file(*this, k##kind, image, VL::format_modernize(format, #kind), space, o, error);                      \
+    return file(*this, k##kind, image, formatFor(format, #kind, *image, space), space, o, error);                  \
   }                                                                                                                \
   bool VLContext::write##kind##RepresentationOfImage(const Ref<VLImage>& image, const Ref<BWURL>& url, VLFormat f, \
                                                      const Ref<LXColorSpace>& space, const Ref<BWDictionary>& o,   \

@@ -168,7 +168,9 @@ static Ref<VLImage> imageOf(const Ref<LXImageSource>& source, size_t index, cons
   for (const auto& which : kAuxiliaries)
     if (optionBool(options.get(), {which.option}, false)) return auxiliaryImage(which, source, index, options);
   const auto own = decodingOptions(source, index, options);
-  const auto picture = LXImageSourceCreateImageAtIndex(source, index, own, error);
+  const bool small = (*own)[kLXImageSourceThumbnailMaxPixelSize]->doubleValue() >= 1;
+  const auto picture =
+      (small ? LXImageSourceCreateThumbnailAtIndex : LXImageSourceCreateImageAtIndex)(source, index, own, error);
   const auto image = picture ? VLImage::imageWithLXImage(picture, own) : nullptr;
   if (!image || !optionFlag(options.get(), kVLImageExpandToHDR)) return image;
   return expanded(image, AuxiliaryPicture(source, index, options).gainMap());

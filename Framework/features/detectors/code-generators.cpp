@@ -138,10 +138,10 @@ class VLPDF417BarcodeGenerator final : public CodeGenerator {
   // With more rows than the message needs, where the least height asks for them.
   Modules highEnough(Message wanted) const {
     const Modules code = STXBWriteSymbol(wanted);
-    const double height = std::min(inputMinHeight->doubleValue(), 1e6) - 2 * kMargins.along;
-    const int rows = static_cast<int>(std::ceil(height / kRowHeight));
-    if (!code.problem.empty() || rows <= code.height) return code;
-    wanted.rows = rows;
+    constexpr int kMostRows = 90;
+    const double rows = std::ceil((inputMinHeight->doubleValue() - 2 * kMargins.along) / kRowHeight);
+    if (!code.problem.empty() || !(rows > code.height && rows <= kMostRows)) return code;
+    wanted.rows = static_cast<int>(rows);
     return STXBWriteSymbol(wanted);
   }
 

@@ -1,4 +1,6 @@
 // The decoder's stages with the development's inputs written into them.
+#include <cmath>
+
 #include "color/temperature.h"
 #include "raw/VLRAWFilterImpl.h"
 
@@ -34,6 +36,20 @@ void extendToneCurve(VLFilter& curve, double amount) {
   curve.setValue((y4 - (y3 + (1 - 0.8) * s3)) / (1 - 0.7), "inputTRCs4");
 }
 
+// A positive baseline exposure takes much of the light beyond 1. The curve then only reaches white where the sensor is
+// full, and leaves room for what lies below.
+void lengthenShoulder(VLFilter& curve, double baseline) {
+  const double room = 0.08 * within(baseline, 0, 3);  // with more, or other factors, the curve would fall
+  if (room == 0) return;
+  const auto change = [&](const char* key, double factor, double offset) {
+    curve.setValue(curve.valueForKey(key)->doubleValue() * factor + offset, key);
+  };
+  change("inputTRCy3", 1, -0.6 * room);
+  change("inputTRCs3", 1 - 1.6 * room, 0);
+  change("inputTRCy4", 1, -room);
+  change("inputTRCs4", 0, room / (std::exp2(baseline) - 1));
+}
+
 }  // namespace
 
 double VLRAWFilterImpl::extendedRangeAmount() const { return within(inputEnableEDRMode->floatValue(), 0, 2); }
@@ -51,8 +67,11 @@ void VLRAWFilterImpl::writeInputs(VLFilter& stage) {
     stage.setValue(int{!inputDisableHighlightRecovery->boolValue()}, "inputShouldRecoverHighlights");
   } else if (name == "RAWProfileGainTableMap") {
     stage.setValue(inputLocalToneMapAmount->doubleValue() * (1 - 0.2 * extended), "inputStrength");
-  } else if (name == "RAWAdjustColorTRC" && extended > 0) {
-    extendToneCurve(stage, extended);
+  } else if (name == "RAWAdjustColorTRC") {
+    if (extended > 0)
+      extendToneCurve(stage, extended);
+    else
+      lengthenShoulder(stage, inputBaselineExposure->doubleValue());
   } else if (name == "RAWHueMagnet") {
     for (const char* key : kHueMagnetKeys)
       stage.setValue(inputBoost->doubleValue() * valueForKey(key)->doubleValue(), key);

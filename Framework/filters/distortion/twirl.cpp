@@ -9,7 +9,7 @@ struct Whirl {
   double radius, angle;
   // The share of the angle by which a ring turns; t is 1 at the centre and 0 at the rim.
   double (*share)(double t, double distance);
-  // Smaller circles are read whole, which costs less than finding the part.
+  // Smaller circles are read whole, which costs less than finding the part, unless that is a tile of many.
   double tracedFromRadius;
   double bulge;  // the most that a turned edge strays from the line between two of its pixels
 
@@ -37,8 +37,8 @@ struct Whirl {
       constexpr double kLongestTraced = 8192;
       if (!LXRectIntersectsRect(r, square()) || LXRectContainsRect(r, square())) return r;
       const LXRect whole = LXRectIntegral(r);
-      const bool trace = radius >= tracedFromRadius && bulge < radius && whole.width <= kLongestTraced &&
-                         whole.height <= kLongestTraced;
+      const bool pays = radius >= tracedFromRadius || 4 * whole.width * whole.height < radius * radius;
+      const bool trace = pays && bulge < radius && whole.width <= kLongestTraced && whole.height <= kLongestTraced;
       return trace ? traced(whole) : LXRectUnion(r, square());
     };
   }

@@ -80,8 +80,9 @@ class VLLanczosScaleTransform final : public VLFilter {
     const double sy = finite(inputScale->doubleValue()), sx = finite(sy * inputAspectRatio->doubleValue());
     if (sx < 1e-6f || sy < 1e-6f) return inputImage->imageByApplyingTransform({sx, 0, 0, sy, 0, 0});
     const LXRect extent = VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001);
-    return withBankForm(scaledByKernels(inputImage, sx, sy), [&] { return reducedByBank(inputImage, sx, sy); })
-        ->imageByCroppingToRect(extent);
+    const Ref<VLImage> image = scaledByKernels(inputImage, sx, sy);
+    if (std::max(sx, sy) > 1) return withinPicture(image)->imageByCroppingToRect(extent);
+    return withBankForm(image, [&] { return reducedByBank(inputImage, sx, sy); })->imageByCroppingToRect(extent);
   }
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/geometry.h"
+#include "filters/geometry/scaling-pass.vlkl.h"
 
 Ref<VLImage> scaled(const Ref<VLImage>& image, const VL::GeneralKernel& kernel, const ScalingPass& pass,
                     const Arguments& parameters) {
@@ -20,4 +21,8 @@ Ref<VLImage> scaled(const Ref<VLImage>& image, const VL::GeneralKernel& kernel, 
   Arguments arguments{image->imageBySamplingLinear()};
   arguments.insert(arguments.end(), parameters.begin(), parameters.end());
   return kernelImage(kernel, extent, region, arguments);
+}
+
+Ref<VLImage> withinPicture(const Ref<VLImage>& image) {
+  return kernelImage(VL::_withinPicture, image->extent(), {image});
 }

@@ -14,3 +14,6 @@ struct ScalingPass {
 };
 // A kernel of (sampler, parameters…) that reads the image at its own place divided by the factors, between pixels too.
 Ref<VLImage> scaled(const Ref<VLImage>&, const VL::GeneralKernel&, const ScalingPass&, const Arguments& parameters);
+// What such passes made of a picture, with an edge that lies between clear and the picture's colour. Whoever lays it on
+// another would else see a line there.
+Ref<VLImage> withinPicture(const Ref<VLImage>&);

@@ -58,23 +58,28 @@ bool Affine::isAxisAligned() const {
   return (none(b) && none(c)) || (none(a) && none(d));
 }
 
-// Further out a rectangle's size doesn't count in ones, and its near edge would be lost.
-static float counted(double edge) { return static_cast<float>(std::clamp(edge, -0x1p51, 0x1p51)); }
+// Without the noise of doubles: as a float, and where a float no longer tells a thousandth of a pixel, in such steps.
+// Beyond 2^51 a rectangle's size doesn't count in ones, and its near edge would be lost.
+static double counted(double edge) {
+  constexpr double kFine = 1024, kStep = 0x1p-14;
+  if (std::fabs(edge) < kFine) return static_cast<float>(edge);
+  return std::round(std::clamp(edge, -0x1p51, 0x1p51) / kStep) * kStep;
+}
 
 LXRect Affine::applyToRect(const LXRect& r) const {
   if (LXRectIsNull(r) || LXRectIsInfinite(r) || isIdentity()) return r;
-  float x0 = 0, x1 = 0, y0 = 0, y1 = 0;
+  double x0 = 0, x1 = 0, y0 = 0, y1 = 0;
   const LXPoint corners[] = {{r.x, r.y}, {r.x + r.width, r.y + r.height}, {r.x + r.width, r.y}, {r.x, r.y + r.height}};
   for (const LXPoint& corner : corners) {
     const LXPoint p = LXPointApplyAffineTransform(corner, *this);
-    const float x = counted(p.x), y = counted(p.y);
+    const double x = counted(p.x), y = counted(p.y);
     const bool first = &corner == corners;
     if (first || x < x0) x0 = x;
     if (first || x > x1) x1 = x;
     if (first || y < y0) y0 = y;
     if (first || y > y1) y1 = y;
   }
-  return {x0, y0, double{x1} - x0, double{y1} - y0};
+  return {x0, y0, x1 - x0, y1 - y0};
 }
 
 // Sides without a whole pixel have the one in which their middle lies.

@@ -54,7 +54,7 @@ struct Affine {
   // Quarter turns, mirrors and whole steps: every pixel of the result is one of the source.
   bool isOrientationWithIntegralTranslation() const;
   bool isAxisAligned() const;               // rectangles stay rectangles
-  LXRect applyToRect(const LXRect&) const;  // the box around it, in single precision
+  LXRect applyToRect(const LXRect&) const;  // the box around it, without the noise of doubles
 };
 bool is_near_integral(const LXRect&, double epsilon);  // origin and size are whole numbers, nearly
 inline Affine operator*(const Affine& first, const Affine& second) { return LXAffineTransformConcat(first, second); }

@@ -85,12 +85,29 @@ void trim(SurfaceCache& cache, uint64_t bytes, uint64_t most, const Test& test) 
 
 void trimUnused(SurfaceCache& cache) {
   constexpr uint64_t kSpare = 64 << 20;  // of sizes that nothing seems to have now, or small and perhaps still wanted
+  // The pieces of a large picture come back all at once, and are wanted again one by one.
+  static constexpr uint64_t kRound = 512 << 20;
   const Test isSpare = [&cache](const SurfaceCacheEntry& e) {
-    return cache.worthOf(e) == SurfaceCache::Worth::None && cache.clock - e.usedAt > 2 * reachOf(e);
+    return cache.worthOf(e) == SurfaceCache::Worth::None && cache.clock - e.usedAt > std::max(kRound, 2 * reachOf(e));
   };
   trim(cache, unusedBytes(cache, isSpare), kSpare, isSpare);
   trim(cache, foundBytes(cache), mostFoundBytes(), isWorth(cache, SurfaceCache::Worth::Found));
   for (const auto worth : kWorths) trim(cache, unusedBytes(cache), mostUnusedBytes(), isWorth(cache, worth));
+}
+
+uint64_t bytesOfContext(const SurfaceCache& cache, uint32_t index) {
+  uint64_t bytes = 0;
+  for (auto& e : cache.entries) bytes += e->content.contextIndex == index ? e->memorySize : 0;
+  return bytes;
+}
+
+// What a client's limit leaves no room for goes at once: the system would take it back too late.
+void trimContext(SurfaceCache& cache, const SurfaceContent& content) {
+  if (!content.contextLimit) return;
+  for (const auto worth : kWorths)
+    trim(cache, bytesOfContext(cache, content.contextIndex), content.contextLimit, [&](const SurfaceCacheEntry& e) {
+      return e.content.contextIndex == content.contextIndex && cache.worthOf(e) == worth;
+    });
 }
 
 // For one more surface: also once those in use are given back, or only until then.
@@ -259,8 +276,10 @@ SurfaceCacheEntry* SurfaceCache::provide(const SurfaceContent& content, ISize si
   const ISize least{content.rect.width, content.rect.height};
   const uint64_t bytes = CreateSurfaceMemorySize(size.width, size.height, 0, content.format);
   const uint64_t total = bytes + totalBytes();
-  const bool any = total < VL_SURFACE_CACHE_CAPACITY() && entries.size() < kRoomCount &&
-                   bytes + unusedBytes(*this) <= mostUnusedBytes();
+  const bool any =
+      total < VL_SURFACE_CACHE_CAPACITY() && entries.size() < kRoomCount &&
+      bytes + unusedBytes(*this) <= mostUnusedBytes() &&
+      (!content.contextLimit || bytes + bytesOfContext(*this, content.contextIndex) <= content.contextLimit);
   const Room room = !any ? Room::None : total > mostUnusedBytes() ? Room::Scarce : Room::Ample;
   const uint64_t reach = reachOfLost(content, bytes);
   clock += bytes;
@@ -290,6 +309,7 @@ SurfaceCacheEntry* SurfaceCache::provide(const SurfaceContent& content, ISize si
     made->usedAt = clock;
     made->reach = reach;
     entries.push_back(made);
+    trimContext(*this, content);
     evict();
     return made.get();
   }

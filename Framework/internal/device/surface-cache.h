@@ -40,6 +40,7 @@ struct SurfaceContent {
   IRect rect;
   std::string identifier;
   uint32_t contextIndex = 0;
+  uint64_t contextLimit = 0;  // bytes that all surfaces of the context may take, the unused ones too; 0 is none
   ImageIndex imageIndex = 0;
   plexa_properties_t properties;
 };

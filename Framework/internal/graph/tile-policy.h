@@ -22,9 +22,9 @@ inline constexpr double kSmallestSide = 16;      // of tiles and of pieces: smal
 inline constexpr uint64_t kSmallTile = 4 << 20;  // bytes; cutting such a tile gains little, so it may exceed the budget
 inline constexpr uint64_t kSmallBudget = 256 << 20;  // below it, halves that keep less than the whole are looked for
 
-// Of the longer side, on a multiple of 4: left and right, or lower and upper.
-inline std::array<LXRect, 2> halves(const LXRect& r) {
-  const auto half = [](double side) { return std::floor(0.5 * static_cast<float>(side) * 0.25) * 4; };
+// Of the longer side, on a multiple of the step: left and right, or lower and upper.
+inline std::array<LXRect, 2> halves(const LXRect& r, double step = 4) {
+  const auto half = [step](double side) { return std::floor(0.5 * static_cast<float>(side) / step) * step; };
   if (static_cast<float>(r.width) > static_cast<float>(r.height)) {
     const double left = half(r.width);
     return {{{r.x, r.y, left, r.height}, {r.x + left, r.y, r.width - left, r.height}}};

@@ -24,6 +24,13 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
   make_digests();
 }
 
+// With the neighbours of those pixels that it mixes.
+LXRect AffineImage::roi_of_child(const LXRect& r, int32_t) const {
+  const LXRect from = transform_.inverse().applyToRect(r);
+  constexpr double kHalfPixel = 0.499;
+  return transform_.isOrientationWithIntegralTranslation() ? from : LXRectInset(from, -kHalfPixel, -kHalfPixel);
+}
+
 LXRect AffineImage::extent_unclamped() const {
   return LXRectIsInfinite(extent_) && transform_.isAxisAligned()
              ? AffineNode::transformed_unclamped(transform_, ImageWithChild::extent(),
@@ -102,29 +109,14 @@ void CropImage::print_for_graph_core(FILE* f) const {
   fprintf(f, value_);
 }
 
-// The rectangle with those sides further out that cut nothing off: what fades at the picture's own edge has faded
-// there.
-static LXRect cutting(const LXRect& rect, const LXRect& picture) {
-  if (LXRectIsInfinite(picture)) return rect;
-  constexpr double kSnap = 0.001;
-  const LXRect beyond = pixels_around(picture);
-  const auto side = [](double from, double to, double start, double end, double below, double above) {
-    from = from <= start + kSnap ? std::min(from, below) : from;
-    to = to >= end - kSnap ? std::max(to, above) : to;
-    return std::pair(from, to - from);
-  };
-  const auto [x, width] = side(LXRectGetMinX(rect), LXRectGetMaxX(rect), LXRectGetMinX(picture), LXRectGetMaxX(picture),
-                               LXRectGetMinX(beyond), LXRectGetMaxX(beyond));
-  const auto [y, height] = side(LXRectGetMinY(rect), LXRectGetMaxY(rect), LXRectGetMinY(picture),
-                                LXRectGetMaxY(picture), LXRectGetMinY(beyond), LXRectGetMaxY(beyond));
-  return {x, y, width, height};
-}
-
 Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& regions, int32_t useCount) const {
   const LXRect asked = union_roi(regions);
   if (LXRectIsEmpty(asked)) return make<FillNode>();
-  if (LXRectContainsRect(extent(), asked) && !VL_GRAPH_FORCE_CROP()) return child;  // cuts nothing that is asked for
-  return CropNode::append_to_tree(std::move(child), cutting(value_, ImageWithChild::extent()), useCount < 2);
+  // One that cuts nothing that is asked for isn't needed. An edge between pixels also says where the picture may be
+  // computed between them, which the region must not decide.
+  const bool keepsPixels = LXRectIntegral(value_) == value_;
+  if (keepsPixels && LXRectContainsRect(extent(), asked) && !VL_GRAPH_FORCE_CROP()) return child;
+  return CropNode::append_to_tree(std::move(child), CropNode::cutting(value_, ImageWithChild::extent()), useCount < 2);
 }
 
 ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {

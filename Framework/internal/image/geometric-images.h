@@ -19,7 +19,7 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   const Affine& transform() const { return transform_; }
 
   Type type() const override { return kType; }
-  LXRect roi_of_child(const LXRect& r, int32_t) const override { return transform_.inverse().applyToRect(r); }
+  LXRect roi_of_child(const LXRect&, int32_t) const override;
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override;
   bool alpha_one() const override;

@@ -112,7 +112,7 @@ namespace {
 
 class LiveRegions {
  public:
-  explicit LiveRegions(uint64_t standard) : standard_(standard) {}
+  LiveRegions(const Context& context, uint64_t standard) : context_(context), standard_(standard) {}
   uint64_t peak = 0;
 
   void render(const roiKey& key) {
@@ -150,10 +150,13 @@ class LiveRegions {
     }
   }
 
+  // The client's own memory is there anyway.
   uint64_t size(const roiKey& key) const {
-    return key.node->type() == Type::TextureNode ? 0
-                                                 : area(key.node->roi(key.roi)) * bytes_per_pixel(*key.node, standard_);
+    const auto* surface = object_cast<SurfaceNode>(key.node);
+    if (key.node->type() == Type::TextureNode || (surface && surface->is_read_in_place(context_))) return 0;
+    return area(key.node->roi(key.roi)) * bytes_per_pixel(*key.node, standard_);
   }
+  const Context& context_;
   const uint64_t standard_;
   uint64_t bytes_ = 0;
   std::map<roiKey, size_t> live_;  // with the readers to come
@@ -162,7 +165,7 @@ class LiveRegions {
 }  // namespace
 
 uint64_t MemoryLoad::peak(ProgramNode& root) const {
-  LiveRegions live(standard);
+  LiveRegions live(context_, standard);
   live.render({&root, 0});
   return live.peak;
 }

@@ -1,8 +1,7 @@
 #include "render/parts.h"
 
-#include <cmath>
-
 #include "core/geometry.h"
+#include "graph/tile-policy.h"
 
 namespace VL {
 
@@ -29,22 +28,11 @@ double pixels_laid(const Image& root, const LXRect& rect) {
   return sum;
 }
 
-// Of the longer side, so that rows begin where any surface's may.
-std::array<LXRect, 2> halves(const LXRect& r) {
-  constexpr double kStep = 64;
-  const auto half = [](double side) { return std::round(side / 2 / kStep) * kStep; };
-  if (r.width > r.height) {
-    const double left = half(r.width);
-    return {{{r.x, r.y, left, r.height}, {r.x + left, r.y, r.width - left, r.height}}};
-  }
-  const double lower = half(r.height);
-  return {{{r.x, r.y, r.width, lower}, {r.x, r.y + lower, r.width, r.height - lower}}};
-}
-
 void cut(const Image& image, const LXRect& rect, double laid, LXRectArray& parts) {
   constexpr double kCostOfPart = 4e6;  // a graph of its own, in such pixels
+  constexpr double kStep = 64;         // so that rows begin where any surface's may
   if (laid > kCostOfPart) {
-    const std::array<LXRect, 2> both = halves(rect);
+    const std::array<LXRect, 2> both = tile_policy::halves(rect, kStep);
     const double first = pixels_laid(image, both[0]), second = pixels_laid(image, both[1]);
     if (first > 0 && second > 0 && first + second + kCostOfPart < laid) {
       cut(image, both[0], first, parts);

@@ -30,6 +30,7 @@ SurfaceUse assemble_tiles(const Context& context, const Tileable& source, const 
                                           .rect = rect,
                                           .identifier = std::move(identity),
                                           .contextIndex = context.index(),
+                                          .contextLimit = context.memoryLimitMB << 20,
                                           .properties = {.allocateFromSuperbuffer = context.surfacePoolId}},
                                          {1, 1}, kSurfaceVolatilityInFlight, needsFill);
   if (!whole || !needsFill) return whole;

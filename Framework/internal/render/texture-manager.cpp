@@ -21,6 +21,7 @@ SurfaceContent TextureManager::content_of(const Request& request, const Context&
           .identifier = bwFormat("%llX(%04X)%s%s%s", request.digest, d.format, d.srgb ? " srgb" : "",
                                  d.flipped ? " flipped" : "", request.step == 1 ? " exact" : ""),
           .contextIndex = context.index(),
+          .contextLimit = context.memoryLimitMB << 20,
           .properties = {.allocateFromSuperbuffer = context.surfacePoolId}};
 }
 

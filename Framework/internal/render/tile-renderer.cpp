@@ -99,9 +99,14 @@ bool TileRenderer::render_inputs(const std::vector<PassInput>& inputs) {
 void TileRenderer::make_room(uint64_t bytes) {
   const bool limited = context_.intermediateMemoryTargetMB || context_.memoryLimitMB || VL_RENDER_MB_LIMIT();
   const uint64_t limit = limited ? context_.bytesLimit() : context_.max_device_memory() / 2;
-  const uint64_t used = context_.memoryLimitMB ? GetSurfaceCacheNonVolatileSizeForContext(context_.index())
-                                               : GetSurfaceCacheNonVolatileSize();
-  if (used + textures_.wiredBytes() + bytes <= limit) return;
+  const uint64_t own = GetSurfaceCacheNonVolatileSizeForContext(context_.index());
+  const uint64_t used = context_.memoryLimitMB ? own : GetSurfaceCacheNonVolatileSize();
+  if (used + textures_.wiredBytes() + bytes <= limit) {
+    // While the device is behind, nothing that it still reads can make room for what comes next.
+    constexpr uint64_t kBudgetsAhead = 2;
+    if (own + bytes > kBudgetsAhead * context_.bytesLimit()) context_.waitForCompletion();
+    return;
+  }
   const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "wait_for_cache", 19);
   context_.waitForCompletion();
   textures_.purge_intermediates(0);

@@ -253,6 +253,25 @@ TEST_P(FileOutput, ReadsBackAsItWasWritten) {
   }
 }
 
+TEST_P(FileOutput, WithoutAFormatKeepsWhatAPhotoHas) {
+  const auto gray = LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2);
+  for (const auto& space : {sRGB, gray})
+    for (const int bits : {8, 16})
+      for (const bool opaque : {true, false}) {
+        const auto photo = VLImage::withColorR(0.5, 0.5, 0.5, opaque ? 1 : 0.5)
+                               ->imageByCroppingToRect({0, 0, 8, 8})
+                               ->imageBySettingProperties(Ref<BWDictionary>{{kLXImagePropertyDepth, bits}});
+        for (const auto& file : {context->PNGRepresentationOfImage(photo, kVLFormatNil, space),
+                                 context->TIFFRepresentationOfImage(photo, kVLFormatNil, space)}) {
+          const auto properties = LXImageSourceCopyPropertiesAtIndex(LXImageSourceCreateWithData(file), 0);
+          EXPECT_EQ((*properties)[kLXImagePropertyDepth]->intValue(), bits);
+          EXPECT_EQ((*properties)[kLXImagePropertyHasAlpha]->boolValue(), !opaque);
+          EXPECT_EQ((*properties)[kLXImagePropertyColorModel]->description(), space == gray ? "Gray" : "RGB");
+        }
+        EXPECT_TRUE(context->HEIFRepresentationOfImage(photo, kVLFormatNil, space));
+      }
+}
+
 // Flames and glows: light that covers little of what is behind it, or nothing.
 TEST_P(FileOutput, KeepsLightWithoutAlpha) {
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);

@@ -244,6 +244,10 @@ TEST(ImageFiles, BecomeImages) {
   EXPECT_EQ(VLImage::imageWithData(png, {{kVLImageApplyOrientationProperty, true}})->extent(),
             (LXRect{0, 0, kHeight, kWidth}));
   EXPECT_EQ(VLImage::imageWithData(png, {{kLXImageSourceSubsampleFactor, 4}})->extent(), (LXRect{0, 0, 3, 2}));
+  const Ref<BWDictionary> small = {{kLXImageSourceThumbnailMaxPixelSize, 6}, {kVLImageApplyOrientationProperty, true}};
+  const auto whole = VLImage::imageWithData(png)->extent();
+  EXPECT_EQ(VLImage::imageWithContentsOfFile(path, small)->extent(),
+            (LXRect{0, 0, std::round(6 * whole.height / whole.width), 6}));
 
   const auto jpeg = VLImage::imageWithData(file(kLXImageTypeJPEG));
   ASSERT_TRUE(jpeg);

@@ -304,6 +304,17 @@ TEST(Pictures, StayWithinTheMemoryLimit) {
   EXPECT_LE(VLContextCache::peakNonVolatileSize() >> 20, kMegabytes);
 }
 
+// The memory of a picture is there anyway, also where each tile reads it as a whole.
+TEST(Pictures, OfClientsTakeNothingOfTheMemoryLimit) {
+  Pixels source(640, 480, kVLFormatRGBA8), whole = source, limited = source;
+  for (size_t i = 0; i < source.bytes.size(); ++i) source.bytes[i] = i % 4 == 3 ? 255 : static_cast<uint8_t>(i / 999);
+  const auto twisted = source.image()->imageByApplyingFilter(
+      "VLTwirlDistortion", {{"inputCenter", LXPoint{320, 240}}, {"inputRadius", 320}});
+  whole.render(VLContext::context(), twisted);
+  limited.render(VLContext::contextWithOptions({{kVLContextMemoryLimit, 1}}), twisted);
+  EXPECT_TRUE(limited.bytes == whole.bytes);
+}
+
 #if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)
 TEST(Pictures, WithoutMemoryFailAlone) {
   const auto context = VLContext::context();

@@ -83,7 +83,7 @@ VL::Picture pictureOf(const Ref<VLContext>& context, const Ref<VLImage>& image) 
 TEST(RandomChains, AreTheSameOnBothRenderersWholeAndInPieces) {
   const Ref<VLContext> gpu = contextOf(false, 0), software = contextOf(true, 0);
   const Ref<VLContext> smallGPU = contextOf(false, 1), smallSoftware = contextOf(true, 1);
-  for (uint32_t seed = 0; seed < seedCount(12); ++seed) {
+  for (const uint32_t seed : seeds(12)) {
     Dice dice(seed);
     Chain chain;
     for (int n = dice.between(2, 4); n > 0; --n) chain.add(dice);

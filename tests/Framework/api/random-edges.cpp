@@ -2,6 +2,8 @@
 // model tells what they look like, but laws hold for all of them.
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "Velorin/Velorin.h"
 #include "core/settings.h"
 #include "support/dice.h"
@@ -16,21 +18,29 @@ struct Recipe {
   Ref<VLImage> image;
   Ref<VLImage> ground;  // the image's colour everywhere
   std::string words;
+  LXRect place;  // where the image is more than repeated pixels
 };
 
 // How a source is stored. Its pixels are the same in each.
 struct Storage {
   VLFormat format = kVLFormatRGBA8;
-  bool straight = false, saysOpaque = false, provided = false;
+  bool straight = false, saysOpaque = false, provided = false, kept = false;  // kept: as an intermediate
 };
 
 class Cook {
  public:
   explicit Cook(uint32_t seed, bool flat = true) : dice_(seed), flat_(flat) {}
 
+  // One that holds all channels.
   Storage storage() {
     static constexpr VLFormat kFormats[] = {kVLFormatRGBA8, kVLFormatBGRA8, kVLFormatRGBA16, kVLFormatRGBAf};
-    return {kFormats[dice_.between(0, 3)], dice_.oneIn(2), dice_.oneIn(2), dice_.oneIn(4)};
+    return {kFormats[dice_.between(0, 3)], dice_.oneIn(2), dice_.oneIn(2), dice_.oneIn(4), dice_.oneIn(4)};
+  }
+  Storage anyStorage() {
+    static constexpr VLFormat kFewer[] = {kVLFormatL8, kVLFormatLA8, kVLFormatR8, kVLFormatRG8, kVLFormatLh};
+    Storage all = storage();
+    if (dice_.oneIn(4)) all.format = kFewer[dice_.between(0, 4)];
+    return all;
   }
 
   Recipe recipe(const Storage& storage, int steps) {
@@ -38,20 +48,28 @@ class Cook {
     for (; steps > 0; --steps) {
       Recipe next = r;
       step(next);
-      if (next.image && !LXRectIsEmpty(next.image->extent())) r = std::move(next);
+      if (!next.image || LXRectIsEmpty(next.image->extent())) continue;
+      if (!LXRectIsInfinite(next.image->extent())) next.place = next.image->extent();
+      // Further out a float no longer tells a hundredth of a pixel.
+      if (std::max(std::fabs(next.place.x), std::fabs(next.place.y)) > 40000) continue;
+      r = std::move(next);
     }
     return r;
   }
   Recipe recipe() {
-    const Storage chosen = storage();
+    const Storage chosen = anyStorage();
     return recipe(chosen, dice_.between(1, 5));
   }
 
-  LXRect region(const LXRect& extent) {
-    const LXRect seen = LXRectIntersection(LXRectIntegral(extent), {-60, -60, 260, 260});
-    if (LXRectIsEmpty(seen)) return {0, 0, 40, 40};
-    return {std::floor(seen.x) - dice_.between(0, 4), std::floor(seen.y) - dice_.between(0, 4),
-            std::min(seen.width + 8, 120.0), std::min(seen.height + 8, 120.0)};
+  // The picture with what lies around it, or as much of a large one at either end.
+  LXRect region(const LXRect& place) {
+    const auto side = [&](double from, double size) {
+      const double shown = std::min(size + 8, 120.0), around = dice_.between(0, 4);
+      return std::pair(dice_.oneIn(2) ? from - around : from + size + around - shown, shown);
+    };
+    const auto [x, width] = side(place.x, place.width);
+    const auto [y, height] = side(place.y, place.height);
+    return {x, y, width, height};
   }
   LXRect part(const LXRect& whole) {
     const int width = dice_.oneIn(3) ? 1 : dice_.between(1, int(whole.width));
@@ -65,46 +83,94 @@ class Cook {
 
   double number(int least, int most) { return dice_.between(least * 100, most * 100) / 100.0; }
 
-  // What lies beyond a crop, and under clear pixels that keep their colours, must not show.
+  int side() { return dice_.oneIn(6) ? 1 : dice_.between(2, 40); }
+
   Recipe source(const Storage& storage) {
-    const int width = dice_.between(3, 40), height = dice_.between(3, 40);
-    const auto shape = Shape(dice_.between(0, 2));
-    const LXRect kept{1, 1, double(width - 2), double(height - 2)};
+    Recipe r = dice_.oneIn(6) ? generated() : picture(storage);
+    r.place = r.image->extent();
+    return r;
+  }
+
+  // What lies beyond a crop, and under clear pixels that keep their colours, must not show.
+  Recipe picture(const Storage& storage) {
+    const bool hasAlpha = VL::format_has_alpha(static_cast<VL::PixelFormat>(storage.format));
+    const int width = side(), height = side();
+    const auto shape = Shape(dice_.between(0, 2) & (hasAlpha ? 3 : 2));
+    const int rim = shape == Shape::Cut;  // which the crop takes away
     const auto make = [&](Shape s) {
       const auto color = [&](size_t x, size_t y) {
-        const double px = double(x) + 0.5, py = double(y) + 0.5;
-        const bool disc = std::hypot(px - width / 2.0, py - height / 2.0) < std::min(width, height) / 2.3;
-        const bool own =
-            s == Shape::Full || (s == Shape::Disc ? disc : LXRectContainsRect(kept, {px - 0.5, py - 0.5, 1, 1}));
+        const double px = double(x) + 0.5 - rim, py = double(y) + 0.5 - rim;
+        const bool disc =
+            std::hypot(px - width / 2.0, py - height / 2.0) < std::max(std::min(width, height) / 2.3, 0.6);
+        const bool own = s == Shape::Full || (s == Shape::Disc ? disc : px > 0 && px < width && py > 0 && py < height);
         const double slope = flat_ ? 0 : 20 * (x % 3) + px;  // steep enough to tell light from its codes
         return own ? RGBA{200 - slope, 120 + slope, 60, 255.0} : RGBA{10, 250, 5, s == Shape::Disc ? 0 : 255.0};
       };
-      const auto image = stored(size_t(width), size_t(height), storage, s != Shape::Disc, color);
-      return s == Shape::Cut ? image->imageByCroppingToRect(kept) : image;
+      return stored(size_t(width + 2 * rim), size_t(height + 2 * rim), storage, s != Shape::Disc, color);
     };
     static constexpr const char* kShapes[] = {"full", "disc", "cut"};
-    return {
-        make(shape), make(Shape::Full)->imageByClampingToExtent(),
-        bwFormat("%s(%d %d %s%s%s%s)", kShapes[int(shape)], width, height,
-                 VL::name_for_format(static_cast<VL::PixelFormat>(storage.format)), storage.straight ? " straight" : "",
-                 storage.saysOpaque ? " opaque" : "", storage.provided ? " provided" : "")};
+    Ref<VLImage> image = make(shape);
+    if (storage.kept) image = image->imageByInsertingIntermediate();
+    return {shape == Shape::Cut ? image->imageByCroppingToRect({1, 1, double(width), double(height)}) : image,
+            make(Shape::Full)->imageByClampingToExtent(),
+            bwFormat("%s(%d %d %s%s%s%s%s)", kShapes[int(shape)], width, height,
+                     VL::name_for_format(static_cast<VL::PixelFormat>(storage.format)),
+                     storage.straight ? " straight" : "", storage.saysOpaque ? " opaque" : "",
+                     storage.provided ? " provided" : "", storage.kept ? " kept" : "")};
+  }
+
+  // A piece of what has pixels everywhere, between whole ones too.
+  Recipe generated() {
+    const auto color = VLColor::colorWithRed(0.8, 0.5, 0.2),
+               other = flat_ ? color : VLColor::colorWithRed(0.3, 0.6, 0.1);
+    const LXRect piece{number(-3, 3), number(-3, 3), number(1, 40), number(1, 40)};
+    static constexpr const char* kNames[] = {"VLCheckerboardGenerator", "VLLinearGradient",
+                                             "VLRoundedRectangleGenerator"};
+    const char* name = kNames[dice_.between(0, 2)];
+    const Ref<BWDictionary> inputs = {{"inputColor0", color}, {"inputColor1", other}};
+    if (name == kNames[0]) {
+      inputs->set("inputWidth", number(3, 20));
+      inputs->set("inputSharpness", 0.5);
+    } else if (name == kNames[1]) {
+      inputs->set("inputPoint1", VLVector::vectorWithX(number(5, 40), number(0, 40)));
+    } else {
+      return {VLFilter::filterWithName(name, {{"inputExtent", VLVector::vectorWithLXRect(piece)},
+                                              {"inputRadius", number(0, 9)},
+                                              {"inputColor", color}})
+                  ->outputImage(),
+              VLImage::imageWithColor(color),
+              bwFormat("%s(%g %g %g %g)", name, piece.x, piece.y, piece.width, piece.height)};
+    }
+    const auto all = VLFilter::filterWithName(name, inputs)->outputImage();
+    return {all->imageByCroppingToRect(piece), all,
+            bwFormat("%s(%g %g %g %g)", name, piece.x, piece.y, piece.width, piece.height)};
   }
 
   static Ref<VLImage> stored(size_t width, size_t height, const Storage& how, bool opaque,
                              const std::function<RGBA(size_t, size_t)>& color) {
+    static const std::map<VLFormat, std::vector<size_t>> kChannels = {{kVLFormatBGRA8, {2, 1, 0, 3}},
+                                                                      {kVLFormatL8, {0}},
+                                                                      {kVLFormatLA8, {0, 3}},
+                                                                      {kVLFormatR8, {0}},
+                                                                      {kVLFormatLh, {0}},
+                                                                      {kVLFormatRG8, {0, 1}}};
+    const auto known = kChannels.find(how.format);
+    const std::vector<size_t> channels = known == kChannels.end() ? std::vector<size_t>{0, 1, 2, 3} : known->second;
     Pixels p(width, height, how.format);
     for (size_t y = 0; y < height; ++y)
       for (size_t x = 0; x < width; ++x) {
         const RGBA c = color(x, height - 1 - y);
-        for (size_t i = 0; i < 4; ++i) {
-          const size_t from = how.format == kVLFormatBGRA8 && i < 3 ? 2 - i : i;
-          const double v = (c[3] > 0 || how.straight ? c[from] : 0) / 255, at = 4 * x + i;
+        for (size_t i = 0; i < channels.size(); ++i) {
+          const double v = (c[3] > 0 || how.straight ? c[channels[i]] : 0) / 255;
+          const size_t at = channels.size() * x + i;
           if (how.format == kVLFormatRGBAf)
-            p.row<float>(y)[size_t(at)] = float(v);
+            p.row<float>(y)[at] = float(v);
+          else if (how.format == kVLFormatLh)
+            p.row<_Float16>(y)[at] = _Float16(v);
           else if (how.format == kVLFormatRGBA16)
-            p.row<uint16_t>(y)[size_t(at)] = uint16_t(std::lround(v * 65535));
+            p.row<uint16_t>(y)[at] = uint16_t(std::lround(v * 65535));
           else
-            p.row<uint8_t>(y)[size_t(at)] = uint8_t(std::lround(v * 255));
+            p.row<uint8_t>(y)[at] = uint8_t(std::lround(v * 255));
         }
       }
     const Ref<BWDictionary> options = {{kVLImageAlphaOne, opaque && how.saysOpaque},
@@ -126,7 +192,7 @@ class Cook {
   void step(Recipe& r) {
     const LXRect e = r.image->extent();
     const bool endless = LXRectIsInfinite(e);
-    switch (dice_.between(0, 13)) {
+    switch (dice_.between(0, 15)) {
       case 0: return transform(r, LXAffineTransformMakeRotation(number(-3, 3)));
       case 1: {
         const double s = dice_.oneIn(2) ? number(1, 8) : 1 / number(1, 6);
@@ -135,17 +201,9 @@ class Cook {
       case 2: return transform(r, {1, 0, 0, 1, number(-3, 3), number(-3, 3)});
       case 3: return transform(r, {number(0, 2) + 0.1, number(-1, 1), number(-1, 1), number(0, 2) + 0.1, 0, 0});
       case 4:
-      case 5: {
-        const LXRect from = endless ? LXRect{0, 0, 30, 30} : e;
-        const auto side = [&] { return dice_.oneIn(3) ? -number(0, 3) : dice_.oneIn(3) ? 0 : number(0, 2); };
-        const double left = side(), right = side(), low = side(), high = side();
-        LXRect to{from.x + left, from.y + low, from.width - left - right, from.height - low - high};
-        if (dice_.oneIn(2)) to = LXRectIntegral(to);
-        if (to.width <= 0 || to.height <= 0) return;
-        r.image = r.image->imageByCroppingToRect(to);
-        r.words += bwFormat(".crop(%g %g %g %g)", to.x, to.y, to.width, to.height);
+      case 5:
+        for (int n = dice_.oneIn(3) ? 3 : 1; n > 0 && r.image; --n) crop(r);
         return;
-      }
       case 6:
         if (endless) return;
         r.image = r.image->imageByClampingToExtent();
@@ -175,6 +233,13 @@ class Cook {
         r.words += bwFormat(".stitch(%g)", at);
         return;
       }
+      case 13: {  // mirrored, or turned by a quarter
+        static constexpr std::array<int, 4> kWays[] = {{-1, 0, 0, 1}, {1, 0, 0, -1}, {0, 1, -1, 0}, {0, 1, 1, 0}};
+        const auto [a, b, c, d] = kWays[dice_.between(0, 3)];
+        return transform(r, {double(a), double(b), double(c), double(d), number(-3, 3), number(-3, 3)});
+      }
+      case 14:
+        return transform(r, {1, 0, 0, 1, 1000 * number(-30, 30) + number(0, 1), dice_.between(-30, 30) * 1000.0});
       default: {
         if (endless) return;
         const auto center = VLVector::vectorWithX(e.x + e.width / 2, e.y + e.height / 2);
@@ -185,8 +250,19 @@ class Cook {
     }
   }
 
+  void crop(Recipe& r) {
+    const LXRect e = r.image->extent(), from = LXRectIsInfinite(e) ? r.place : e;
+    const auto side = [&] { return dice_.oneIn(3) ? -number(0, 3) : dice_.oneIn(3) ? 0 : number(0, 2); };
+    const double left = side(), right = side(), low = side(), high = side();
+    LXRect to{from.x + left, from.y + low, from.width - left - right, from.height - low - high};
+    if (dice_.oneIn(2)) to = LXRectIntegral(to);
+    if (to.width <= 0 || to.height <= 0) return;
+    r.image = r.image->imageByCroppingToRect(to);
+    r.words += bwFormat(".crop(%g %g %g %g)", to.x, to.y, to.width, to.height);
+  }
   static void transform(Recipe& r, const LXAffineTransform& m) {
     r.image = r.image->imageByApplyingTransform(m);
+    r.place = LXRectIntegral(LXRectApplyAffineTransform(r.place, m));
     r.words += bwFormat(".transform(%g %g %g %g %g %g)", m.a, m.b, m.c, m.d, m.tx, m.ty);
   }
   static void both(Recipe& r, const char* filter, const char* key, double value) {
@@ -225,7 +301,7 @@ void expectSame(const Pixels& got, const Pixels& want, size_t column, size_t row
 }
 
 // The device compiles a program for nearly each recipe.
-uint32_t recipes(bool software, uint32_t many = 400) { return seedCount(software ? many : 6); }
+auto recipes(bool software, uint32_t many = 400) { return seeds(software ? many : 6); }
 
 using RandomEdges = OnBothRenderers;
 VL_ON_BOTH_RENDERERS(RandomEdges);
@@ -234,10 +310,10 @@ TEST_P(RandomEdges, LeaveNoTraceOnAGroundOfTheirColor) {
   for (const char* setting : {"", "VL_DISABLE_MERGING", "VL_GRAPH_FORCE_CROP"}) {
     const VL::SettingOverride changed(*setting ? setting : "VL_DISABLE_MERGING", *setting ? "1" : "0");
     const auto own = newContext();
-    for (uint32_t seed = 0; seed < recipes(GetParam(), *setting ? 200 : 400); ++seed) {
+    for (const uint32_t seed : recipes(GetParam(), *setting ? 200 : 400)) {
       Cook cook(seed);
       const Recipe r = cook.recipe();
-      const LXRect rect = cook.region(r.image->extent());
+      const LXRect rect = cook.region(r.place);
       expectSame(shown(own, r.image->imageByCompositingOverImage(r.ground), rect), shown(own, r.ground, rect), 0, 0, 1,
                  bwFormat("seed %d: %s %s", seed, r.words, setting));
     }
@@ -245,10 +321,10 @@ TEST_P(RandomEdges, LeaveNoTraceOnAGroundOfTheirColor) {
 }
 
 TEST_P(RandomEdges, LookTheSameInPieces) {
-  for (uint32_t seed = 0; seed < recipes(GetParam()); ++seed) {
+  for (const uint32_t seed : recipes(GetParam())) {
     Cook cook(seed, false);
     const Recipe r = cook.recipe();
-    const LXRect rect = cook.region(r.image->extent());
+    const LXRect rect = cook.region(r.place);
     const Pixels whole = shown(context, r.image, rect);
     for (int n = 0; n < 4; ++n) {
       const LXRect part = cook.part(rect);
@@ -261,7 +337,7 @@ TEST_P(RandomEdges, LookTheSameInPieces) {
 
 // What is asked for may lie within both pictures or reach beyond one. Either way it is their blend that is resampled.
 TEST_P(RandomEdges, OfBlendsLookTheSameInPieces) {
-  for (uint32_t seed = 0; seed < recipes(GetParam(), 100); ++seed) {
+  for (const uint32_t seed : recipes(GetParam(), 100)) {
     Dice dice(seed);
     const Recipe over = Cook(seed, false).recipe({}, 0), under = Cook(seed + 1000000, false).recipe({}, 0);
     const char* mode = dice.oneIn(2) ? "VLSoftLightBlendMode" : "VLLinearDodgeBlendMode";
@@ -281,10 +357,10 @@ TEST_P(RandomEdges, OfBlendsLookTheSameInPieces) {
 }
 
 TEST_P(RandomEdges, LookTheSameFromEveryKindOfSource) {
-  for (uint32_t seed = 0; seed < recipes(GetParam()); ++seed) {
+  for (const uint32_t seed : recipes(GetParam())) {
     const Recipe usual = Cook(seed, false).recipe({}, 3);
     Cook cook(seed + 1000000);
-    const LXRect rect = cook.region(usual.image->extent());
+    const LXRect rect = cook.region(usual.place);
     const Pixels want = shown(context, usual.image, rect);
     for (int n = 0; n < 2; ++n) {
       const Recipe r = Cook(seed, false).recipe(cook.storage(), 3);
@@ -296,10 +372,10 @@ TEST_P(RandomEdges, LookTheSameFromEveryKindOfSource) {
 
 TEST(RandomEdgesOfBothRenderers, AreTheSame) {
   const auto software = softwareOrDefault(true), device = softwareOrDefault(false);
-  for (uint32_t seed = 0; seed < seedCount(12); ++seed) {
+  for (const uint32_t seed : seeds(12)) {
     Cook cook(seed, false);
     const Recipe r = cook.recipe();
-    const LXRect rect = cook.region(r.image->extent());
+    const LXRect rect = cook.region(r.place);
     expectSame(shown(device, r.image, rect), shown(software, r.image, rect), 0, 0, 1,
                bwFormat("seed %d: %s", seed, r.words));
   }

@@ -204,7 +204,7 @@ TEST_P(RandomRecipes, GiveThePixelsOfAPlainLoop) {
   const auto plain =
       newContext({{kVLContextWorkingColorSpace, BWNull::null()}, {kVLContextWorkingFormat, kVLFormatRGBAf}});
   // The device compiles a program for nearly each.
-  for (uint32_t seed = 0; seed < seedCount(GetParam() ? 1500 : 25); ++seed) {
+  for (const uint32_t seed : seeds(GetParam() ? 1500 : 25)) {
     Cook cook(seed);
     const Recipe recipe = cook.recipe();
     for (const LXRect& rect : {LXRect{-24, -24, 64, 64}, cook.rect()}) {

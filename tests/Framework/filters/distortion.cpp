@@ -177,8 +177,7 @@ TEST(Distortions, FollowTheSlopeOfARelief) {
                   const int x = int(std::floor(p.real())) + 30, y = int(std::floor(p.imag()));
                   return p + scale * Place(height(x + 1, y) - height(x, y), height(x, y - 1) - height(x, y));
                 },
-                withinExtent,
-                2});
+                withinExtent});
 
   // The texture lies anywhere, and repeats after its width less one.
   const auto texture = relief(33, 33, 500, -200);
@@ -190,7 +189,7 @@ TEST(Distortions, FollowTheSlopeOfARelief) {
                 };
                 return p + 17.0 * Place(at(p + 1.0) - at(p), at(p + Place(0, 1)) - at(p));
               },
-              withinExtent, 2});
+              withinExtent});
   EXPECT_EQ(
       places()->imageByApplyingFilter("VLGlassDistortion", glass)->regionOfInterestForImage(texture, {36, 40, 5, 20}),
       (LXRect{505, -200, 6, 33}));

@@ -20,6 +20,17 @@ TEST(Geometry, TheEdgeOfAnEnlargedPictureIsNotDrawnOut) {
   EXPECT_NEAR(rendered(blurred, {-10, 100, 4, 4}).at(-9, 100).w, 2.0 / 21, 0.05);  // two columns of the box have pixels
 }
 
+TEST(Geometry, AnEnlargedPictureHasItsOwnColorAtItsEdge) {
+  const auto gray = [](int x, int y) {
+    return x < 0 || y < 0 || x > 19 || y > 19 ? vec4{} : vec4{0.2f, 0.2f, 0.2f, 1};
+  };
+  for (const char* name : {"VLBicubicScaleTransform", "VLLanczosScaleTransform"}) {
+    const auto large = picture(20, 20, gray)->imageByApplyingFilter(name, {{"inputScale", 2}});
+    const Picture p = rendered(large->imageByCompositingOverImage(VLImage::whiteImage()), {0, 0, 40, 40});
+    for (int x = 2; x < 38; ++x) EXPECT_NEAR(p.at(x, 20).x, 0.2, 0.01) << name << " " << x;
+  }
+}
+
 TEST(Geometry, ACroppedColorWithoutBlueIsClearAround) {
   for (const auto& color : {VLImage::redImage(), VLImage::greenImage()}) {
     const auto blurred =

@@ -140,14 +140,14 @@ TEST(PerspectiveFilters, CornersWithoutAreaGiveTheEmptyImage) {
     }
 }
 
-TEST(PerspectiveFilters, ShareOnePassWithColorFilters) {
-  const auto toned = [](const Ref<VLImage>& image) { return image->imageByApplyingFilter("VLSepiaTone"); };
+TEST(PerspectiveFilters, ShareOnePassWithColorFiltersOnTop) {
   const auto context = VLContext::context();
   for (const char* name :
        {"VLPerspectiveTransform", "VLPerspectiveCorrection", "VLPerspectiveTile", "VLKeystoneCorrectionCombined"}) {
     uint32_t pixels[64 * 64];
     const auto destination = VLRenderDestination::withBitmapData(pixels, 64, 64, 64 * 4, ::kVLFormatRGBA8);
-    const auto image = toned(toned(testPicture(160, 120))->imageByApplyingFilter(name, corners(onFloor)));
+    const auto image =
+        testPicture(160, 120)->imageByApplyingFilter(name, corners(onFloor))->imageByApplyingFilter("VLSepiaTone");
     EXPECT_EQ(context->startTaskToRender(image, destination)->waitUntilCompleted()->passCount(), 1) << name;
   }
 }

@@ -74,9 +74,14 @@ TEST(Scaling, IsAWeightedMean) {
   for (const auto& c : cases) {
     SCOPED_TRACE(std::string(c.name) + " by " + std::to_string(c.sx) + ", " + std::to_string(c.sy));
     const int w = int(kWidth * c.sx), h = int(kHeight * c.sy);
+    // Lanczos leaves reductions as they come.
+    const bool within = std::string_view(c.name) == "VLBicubicScaleTransform" || std::max(c.sx, c.sy) > 1;
     expectPicture(
         source()->imageByApplyingFilter(c.name, c.inputs), {0, 0, double(w), double(h)},
-        [&](int x, int y) { return weightedMean(weights(x, c.sx, c.window), weights(y, c.sy, c.window), colorAt); },
+        [&](int x, int y) {
+          const vec4 mean = weightedMean(weights(x, c.sx, c.window), weights(y, c.sy, c.window), colorAt);
+          return within && mean.w > 1 ? mean * (1 / mean.w) : mean;
+        },
         c.tolerance);
   }
 }

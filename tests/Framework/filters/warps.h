@@ -31,7 +31,6 @@ struct Warp {
   std::function<Place(Place)> source;
   // Of the colour, for filters that darken, clear or crop.
   std::function<vec4(Place)> share = [](Place) { return vec4{1, 1, 1, 1}; };
-  uint64_t passes = 1;  // with a colour filter before it and one after
 };
 inline vec4 withinExtent(Place p) {
   return vec4{1, 1, 1, 1} * float(LXRectContainsPoint(kExtent, {p.real(), p.imag()}));
@@ -62,11 +61,8 @@ inline void expectRegionsToHold(const Warp& warp, const Ref<VLImage>& input, con
   EXPECT_EQ(missed, 0) << "pixels read outside their piece's region";
 }
 
-inline uint64_t passesBetweenColorFilters(const Warp& warp) {
-  const auto image = places()
-                         ->imageByApplyingFilter("VLVignette", {{"inputIntensity", 1}})
-                         ->imageByApplyingFilter(warp.name, warp.inputs)
-                         ->imageByApplyingFilter("VLSepiaTone");
+inline uint64_t passesBelowColorFilter(const Warp& warp) {
+  const auto image = places()->imageByApplyingFilter(warp.name, warp.inputs)->imageByApplyingFilter("VLSepiaTone");
   const Picture p = blankPicture(kShown);
   const auto task = image_render_to_bitmap(plainContext(Renderer::GPU), image->_internalRepresentation(), kShown,
                                            nullptr, p.bitmap, nullptr);
@@ -92,7 +88,7 @@ inline void expectWarp(const Warp& warp) {
     EXPECT_LE(d.count, 5) << nameOf(renderer) << " " << d.first;
   }
   expectRegionsToHold(warp, input, output);
-  EXPECT_EQ(passesBetweenColorFilters(warp), warp.passes);
+  EXPECT_EQ(passesBelowColorFilter(warp), 1u);
 }
 
 }  // namespace VL::warps

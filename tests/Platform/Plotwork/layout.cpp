@@ -72,7 +72,7 @@ int crossings(const Laid& laid) {
 }
 
 TEST(Layout, KeepsBoxesApartAndLeadsEdgesUpwardsBetweenThem) {
-  for (uint32_t seed = 0; seed < seedCount(100); ++seed) {
+  for (const uint32_t seed : seeds(100)) {
     SCOPED_TRACE(seed);
     Dice dice(seed);
     Graph graph;
@@ -98,7 +98,7 @@ TEST(Layout, KeepsBoxesApartAndLeadsEdgesUpwardsBetweenThem) {
 }
 
 TEST(Layout, DrawsTreesWithoutCrossings) {
-  for (uint32_t seed = 0; seed < seedCount(100); ++seed) {
+  for (const uint32_t seed : seeds(100)) {
     Dice dice(seed);
     Graph graph;
     fill(graph, dice, 0);

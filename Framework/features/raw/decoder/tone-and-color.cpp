@@ -36,12 +36,12 @@ class RAWAdjustColorTRC final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputBoostAmount, .def = 1.0, .sliderMin = 0, .sliderMax = 1);
   VL_INPUT(BWNumber, inputBoostShadowAmount, .def = 1.0, .sliderMin = 0, .sliderMax = 2);
-  VL_INPUT(BWNumber, inputTRCy1, .def = 0.22);
-  VL_INPUT(BWNumber, inputTRCy2, .def = 0.45);
-  VL_INPUT(BWNumber, inputTRCy3, .def = 0.8);
+  VL_INPUT(BWNumber, inputTRCy1, .def = 0.24);
+  VL_INPUT(BWNumber, inputTRCy2, .def = 0.48);
+  VL_INPUT(BWNumber, inputTRCy3, .def = 0.82);
   VL_INPUT(BWNumber, inputTRCy4, .def = 1.0);
-  VL_INPUT(BWNumber, inputTRCs0, .def = 1.5);
-  VL_INPUT(BWNumber, inputTRCs1, .def = 2.5);
+  VL_INPUT(BWNumber, inputTRCs0, .def = 0.5);
+  VL_INPUT(BWNumber, inputTRCs1, .def = 3.0);
   VL_INPUT(BWNumber, inputTRCs2, .def = 2.0);
   VL_INPUT(BWNumber, inputTRCs3, .def = 0.65);
   VL_INPUT(BWNumber, inputTRCs4, .def = 0.25);

@@ -13,10 +13,7 @@ class ClampNode final : public RectNode<Type::ClampNode> {
   ClampNode(Ref<Node> child, const LXRect& rect) : RectNode(std::move(child), rect) {}
 
   std::string short_name() const override { return "clampRect"; }
-  // A processor may ask for nothing but pixels beside the rectangle.
-  LXRect roi_of_child(const LXRect& r, int32_t) const override {
-    return LXRectUnion(r, adjust_roi_for_clamp_rect(r, value_));
-  }
+  LXRect roi_of_child(const LXRect& r, int32_t) const override { return adjust_roi_for_clamp_rect(r, value_); }
   LXRect extent() const override { return LXRectInfinite; }
   LXRect extent_unclamped() const override { return value_; }
   LXRect seamless() const override {

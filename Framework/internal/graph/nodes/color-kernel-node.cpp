@@ -12,7 +12,6 @@ ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, co
     : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi),
                       output.alphaOne || format_forces_alpha_one(output.format), output.format),
       extentUnclamped_(clamped_part()),
-      seamless_(seamless_part(output.composed)),
       straight_(kernel.num_image_arguments() == 1 && child(0) && child(0)->is_straight()) {}
 
 namespace {
@@ -61,8 +60,7 @@ const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<
 Ref<Node> alone(Ref<Node> node) {
   if (node->type() == Type::FillNode || LXRectIsNull(node->seamless())) return node;
   const LXRect extent = node->extent();
-  return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, extent, nullptr,
-                               KernelOutput{.composed = true});
+  return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, extent);
 }
 
 }  // namespace
@@ -72,7 +70,7 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
   if (Ref<Node> known = blend_shortcut(kernel, arguments)) return output.composed ? alone(std::move(known)) : known;
   const std::vector<size_t> images = image_arguments(kernel);
   const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
-    return make<ColorKernelNode>(kernel, std::move(a), e, roi, KernelOutput{opaque, output.format, output.composed});
+    return make<ColorKernelNode>(kernel, std::move(a), e, roi, KernelOutput{opaque, output.format});
   };
   // Without an image that ends there, nothing else keeps the colours within the extent. What fades at an edge between
   // pixels the kernel has faded itself.
@@ -93,9 +91,8 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
       });
     Ref<Node> result = node(std::move(arguments), extent, output.alphaOne);
     // Transforms that became one have rounded the picture's edge otherwise. It must not fade twice.
-    constexpr double kSnap = 0.001;
-    const bool cuts = !LXRectContainsRect(LXRectInset(extent, -kSnap, -kSnap), reach);
-    return cuts ? CropNode::append_to_tree(std::move(result), extent, false) : result;
+    const LXRect kept = CropNode::cutting(extent, reach);
+    return LXRectContainsRect(kept, reach) ? result : CropNode::append_to_tree(std::move(result), kept, false);
   }
 
   if (const AffineNode* affine = common_affine(arguments, images)) {
@@ -126,20 +123,12 @@ LXRect ColorKernelNode::clamped_part() const {
   return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : all;
 }
 
-// Of several pictures it is their composite that is mixed: where one ends, its fading edge would let the others shine
-// through, and what is asked for must not decide whether one ends.
-LXRect ColorKernelNode::seamless_part(bool composed) const {
-  LXRect part = LXRectInfinite;
-  int32_t pictures = 0;
-  for (int32_t i = 0; i < child_count(); ++i) {
-    if (child_type_is_image(i)) {
-      part = child(i)->seamless();
-      ++pictures;
-    } else if (child(0)->raw_source()) {
-      return LXRectNull;  // a table decodes it
-    }
-  }
-  return composed || pictures > 1 ? LXRectNull : part;
+// Few kernels are linear: what they make of a mean of pixels isn't the mean of what they make of each. Those without a
+// picture draw as finely as they are asked.
+LXRect ColorKernelNode::seamless() const {
+  for (int32_t i = 0; i < child_count(); ++i)
+    if (child_type_is_image(i)) return LXRectNull;
+  return LXRectInfinite;
 }
 
 bool ColorKernelNode::alpha_one() const {

@@ -27,6 +27,22 @@ Ref<Node> CropNode::append_to_tree(Ref<Node> child, const LXRect& rect, bool all
   return make<CropNode>(std::move(child), rect);
 }
 
+LXRect CropNode::cutting(const LXRect& rect, const LXRect& picture) {
+  if (LXRectIsInfinite(picture)) return rect;
+  constexpr double kSnap = 0.001;
+  const LXRect beyond = pixels_around(picture);
+  const auto side = [](double from, double to, double start, double end, double below, double above) {
+    from = from <= start + kSnap ? std::min(from, below) : from;
+    to = to >= end - kSnap ? std::max(to, above) : to;
+    return std::pair(from, to - from);
+  };
+  const auto [x, width] = side(LXRectGetMinX(rect), LXRectGetMaxX(rect), LXRectGetMinX(picture), LXRectGetMaxX(picture),
+                               LXRectGetMinX(beyond), LXRectGetMaxX(beyond));
+  const auto [y, height] = side(LXRectGetMinY(rect), LXRectGetMaxY(rect), LXRectGetMinY(picture),
+                                LXRectGetMaxY(picture), LXRectGetMinY(beyond), LXRectGetMaxY(beyond));
+  return {x, y, width, height};
+}
+
 void CropNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
   RectNode::add_args_to_hash(hash, frame);
   hash.add(spread_);

@@ -14,6 +14,9 @@ struct PixelSpread {
 class CropNode final : public RectNode<Type::CropNode> {
  public:
   static Ref<Node> append_to_tree(Ref<Node> child, const LXRect&, bool allow_reorder);
+  // The rectangle with those sides further out that cut nothing off the picture: what fades at the picture's own edge
+  // has faded there.
+  static LXRect cutting(const LXRect&, const LXRect& picture);
 
   CropNode(Ref<Node> child, const LXRect& rect, PixelSpread spread = {})
       : RectNode(std::move(child), rect), spread_(spread) {}

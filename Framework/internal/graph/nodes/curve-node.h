@@ -19,7 +19,7 @@ class CurveNode final : public ValueNode<Type::CurveNode, TransferCurve> {
   CurveNode(Ref<Node> child, const TransferCurve& c) : ValueNode(std::move(child), c) {}
 
   const TransferCurve& curve() const { return value_; }
-  LXRect seamless() const override { return child_->raw_source() ? LXRectNull : child_->seamless(); }
+  LXRect seamless() const override { return is_identity() ? child_->seamless() : LXRectNull; }  // light is mixed
   bool clear_is_colorless() const override { return value_.keeps_zero() && child_->clear_is_colorless(); }
 
   std::string short_name() const override { return "curve"; }

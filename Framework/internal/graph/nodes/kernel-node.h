@@ -88,7 +88,7 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
   LXRect roi_of_child(const LXRect&, int32_t i) const override;
   LXRect extent_unclamped() const override { return extentUnclamped_; }
   bool keeps_pixels(int32_t child) const override { return child_type_is_image(child); }
-  LXRect seamless() const override { return seamless_; }
+  LXRect seamless() const override;
   bool is_straight() const override { return straight_; }
   bool alpha_one() const override;
   bool output_is_luma() const override;
@@ -96,10 +96,9 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
  private:
   const char* word() const override { return "colorkernel"; }
   LXRect clamped_part() const;
-  LXRect seamless_part(bool composed) const;
 
   // Known from the start: children may be shared on every level.
-  const LXRect extentUnclamped_, seamless_;
+  const LXRect extentUnclamped_;
   const bool straight_;
 };
 

@@ -35,9 +35,7 @@ bool SRGBNode::texture_decodes() const {
 }
 
 // Light is mixed, not its codes.
-LXRect SRGBNode::seamless() const {
-  return child_->raw_source() && !is_identity() && !texture_decodes() ? LXRectNull : child_->seamless();
-}
+LXRect SRGBNode::seamless() const { return is_identity() || texture_decodes() ? child_->seamless() : LXRectNull; }
 
 const char* SRGBNode::name_for_curve(Curve curve) {
   switch (curve) {

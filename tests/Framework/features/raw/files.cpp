@@ -57,6 +57,7 @@ TEST(RAWFiles, DamagedOnesGiveNothing) {
   Shot shot = kGray;
   shot.linearOpcodes = opcode(9, {0, 0, 64, 96, 0, 1, 1, 1, 1, 2}, {1, 1, 0, 0}, {1}, {1, 2});
   shot.demosaicedOpcodes = opcode(1, {1}, {1, 0.2, 0, 0, 0, 0, 0.5, 0.5});
+  shot.rowBlacks.assign(64, 3);
   const auto file = shot.dng();
   for (const size_t length : {size_t{6}, size_t{200}, size_t{4096}, file->length() - 500}) {
     const auto cut = file->subdata(0, length);
@@ -64,7 +65,7 @@ TEST(RAWFiles, DamagedOnesGiveNothing) {
     EXPECT_FALSE(VLImage::imageWithData(cut, {{kVLImageExpandToHDR, true}})) << length;
   }
   const auto context = softwareContext();
-  for (uint32_t seed = 0; seed < seedCount(60); seed++) {
+  for (const uint32_t seed : seeds(60)) {
     Dice dice(seed);
     std::vector<uint8_t> bytes(file->bytes(), file->bytes() + file->length());
     for (int i = 0; i < 3; i++) bytes[size_t(dice.between(8, 700))] = uint8_t(dice.between(0, 255));

@@ -144,7 +144,7 @@ TEST(RAWPictures, EachSettingDoesWhatItsNameSays) {
       {flat(gray(0.2)), {}, {kVLInputEVKey, 1}, green, 1.99, 2.01},
       {flat(gray(0.2)), {}, {kVLInputBaselineExposureKey, -1}, green, 0.49, 0.51},
       {flat(gray(0.04)), {}, {kVLInputBiasKey, 20}, green, 0.49, 0.51},
-      {flat(gray(0.2)), {}, boost[0], green, 2.24, 2.26},
+      {flat(gray(0.2)), {}, boost[0], green, 2.39, 2.41},
       {flat(gray(0.04)), boost, {kVLInputBoostShadowAmountKey, 2}, green, 1.2, 1.7},
       {flat(gray(0.2)), {}, {kVLInputNeutralTemperatureKey, 9000}, warmth, 1.2, 2},
       {flat(gray(0.2)), {}, {kVLInputNeutralTintKey, 60}, [&](auto& d) { return green(d) / channel(2)(d); }, 0.5, 0.9},
@@ -340,6 +340,19 @@ TEST(RAWPictures, ScalesAreWholeAndDraftsLeaveNoTrace) {
   EXPECT_TRUE(LXRectIsEmpty(raw->outputImage()->extent()));
   raw->setScaleFactor(2);
   EXPECT_EQ(Developed(raw).largestDifference(Developed(shot.filter())), 0);
+}
+
+// From left to right the light doubles with every tenth pixel, and the sensor is full at 90.
+TEST(RAWPictures, ShadowsAreDeepAndBrightenedSkiesKeepTheirClouds) {
+  const auto lightAt = [](double x) { return std::exp2(x / 10 - 9); };
+  const auto raw = Shot{[&](double x, double) { return gray(lightAt(x)); }}.filter();
+  EXPECT_LT(Developed(raw).green(15, 30), 0.7 * lightAt(15.5));
+  for (const float baseline : {0.0f, 1.0f, 2.65f}) {
+    raw->setBaselineExposure(baseline);
+    const Developed picture(raw);
+    for (int x = 5; x < 84; x += 4)
+      EXPECT_GT(encoded(picture.green(x + 4, 30)) - encoded(picture.green(x, 30)), 0.002) << baseline << " " << x;
+  }
 }
 
 TEST(RAWPictures, DraftsHaveNoColoredEdges) {

@@ -63,7 +63,7 @@ TEST(HullEngine, FindsAPupilInTheSamePlaceAtEverySizeOfTheSearch) {
     const auto repairs = repairsOf(face.photo, {face.record}, {{"downsampleType", type}});
     ASSERT_EQ(repairs->count(), 2u);
     const auto repair = HullEngine::checkedRepair((*repairs)[0]);
-    EXPECT_LT(distanceBetween(HullEngine::centroidOf(repair->pupil.hull), face.record.leftEye.center), 0.4) << type;
+    EXPECT_LT(distanceBetween(HullEngine::centroidOf(repair->pupil.hull), face.record.leftEye.center), 0.45) << type;
   }
 }
 

@@ -100,11 +100,12 @@ TEST_F(SurfaceCacheTest, WhatAContextLeavesIdleMakesWay) {
 // What renders of a context leave there, 1 MB each.
 class Intermediates {
  public:
-  explicit Intermediates(uint32_t context) : context_(context) {}
+  explicit Intermediates(uint32_t context, uint64_t limit = 0) : context_(context), limit_(limit) {}
   // Whether it had to be made.
   bool render(const std::string& name, uint64_t width = 512) const {
     SurfaceContent c = content(name, {0, 0, width, 512});
     c.contextIndex = context_;
+    c.contextLimit = limit_;
     bool needsFill = false;
     EXPECT_TRUE(GetSurfaceFromCache(c, {1, 1}, 1, needsFill));
     return needsFill;
@@ -112,6 +113,7 @@ class Intermediates {
 
  private:
   const uint32_t context_;
+  const uint64_t limit_;
 };
 
 TEST_F(SurfaceCacheTest, NewFramesTakeTheMemoryOfThoseBefore) {
@@ -240,6 +242,33 @@ TEST(SurfaceCacheMemory, UnusedSurfacesStayASmallPartOfIt) {
   EXPECT_TRUE(frame(47));
   EXPECT_EQ(GetSurfaceCacheCountAllocated(), allocated) << "the newest stay";
   dropUnused();
+}
+
+// The pieces of a large picture come back all at once, when the device has caught up.
+TEST(SurfaceCacheMemory, ServesTheNextPiecesOfALargeRender) {
+  dropUnused();
+  uint64_t first = 0;
+  for (int round = 0; round < 4; round++) {
+    std::vector<SurfaceUse> pieces;
+    for (int i = 0; i < 24; i++) {
+      SurfaceContent c = content("piece " + std::to_string(24 * round + i), {0, 0, 2048, 2048});
+      c.contextIndex = 9;
+      bool needsFill = false;
+      pieces.push_back(GetSurfaceFromCache(c, {1, 1}, 1, needsFill));
+      GetSurfaceFromCache(content("small"), {1, 1}, 1, needsFill);
+    }
+    if (!round) first = GetSurfaceCacheCountAllocated();
+  }
+  EXPECT_LE(GetSurfaceCacheCountAllocated(), first + 4);
+  dropUnused();
+}
+
+TEST(SurfaceCacheMemory, StaysWithinTheLimitOfAContext) {
+  dropUnused();
+  constexpr uint64_t kLimit = 5 << 20;  // of 9 for all of them
+  const Intermediates limited(9, kLimit);
+  for (uint64_t i = 0; i < 30; i++) limited.render("frame " + std::to_string(i % 6), 256 + 200 * (i % 6));
+  EXPECT_LE(cachedBytes(), kLimit);
 }
 
 TEST(SurfaceCacheMemory, IsGivenUpForWhatIsRefusedOtherwise) {
