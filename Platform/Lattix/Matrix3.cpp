@@ -1,5 +1,6 @@
 #include "Lattix/Matrix3.h"
 
+#include <algorithm>
 #include <cmath>
 
 LXMatrix3 LXMatrix3Multiply(const LXMatrix3& a, const LXMatrix3& b) {
@@ -55,7 +56,11 @@ void LXMatrix3Whiten(LXMatrix3& m) {
 
 LXMatrix3 LXAdaptationToD50(const LXTriple& white) {
   constexpr LXMatrix3 cone{0.8951, 0.2664, -0.1614, -0.7502, 1.7135, 0.0367, 0.0389, -0.0685, 1.0296};
-  const LXTriple from = LXMatrix3Apply(cone, white), to = LXMatrix3Apply(cone, LXWhiteD50);
+  // Of its luminance, as by candlelight. With none, or less than that, colours would turn inside out.
+  constexpr double kLeastResponse = 0.1;
+  LXTriple from = LXMatrix3Apply(cone, white);
+  const LXTriple to = LXMatrix3Apply(cone, LXWhiteD50);
+  for (double& response : from) response = std::max(response, kLeastResponse * white[1]);
   LXMatrix3 scaled = cone, back{};
   for (int i = 0; i < 9; i++) scaled[i] *= to[i / 3] / from[i / 3];
   LXMatrix3Invert(cone, back);

@@ -24,10 +24,12 @@ struct Color {
   size_t r, g, b;
 
   size_t luminance() const { return (2 * r + 7 * g + b + 5) / 10; }
-  // Blues count as more vivid than they are, so that skies don't overflow.
+  // Blues count as more vivid than they are, so that skies don't overflow; but mist with a touch of blue is nearly
+  // grey.
   size_t saturation() const {
     const auto [least, most] = std::minmax({r, g, b});
-    return (most == b && most != least ? std::min<size_t>(2 * b, 255) : most) - least;
+    const size_t chroma = most - least;
+    return most != b || !chroma ? chroma : chroma + std::min(b, 255 - b) * std::min(4 * chroma, b) / b;
   }
 };
 

@@ -42,7 +42,8 @@ class VLVignetteEffect final : public VLFilter {
   VL_INPUT(BWNumber, inputFalloff, .type = Scalar, .def = 0.5, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
            .about = "How soft the circle's edge is.");
 
-  bool isIdentity() override { return std::fabs(inputIntensity->doubleValue()) < 0.01; }
+  // To brighten, even a hundredth does much.
+  bool isIdentity() override { return inputIntensity->doubleValue() == 0; }
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     const double intensity = within(inputIntensity->doubleValue(), -1, 1);

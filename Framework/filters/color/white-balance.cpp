@@ -45,7 +45,9 @@ class VLTemperatureAndTint final : public VLFilter {
             "Changes the white balance of an image from one light to another.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputNeutral, .type = Offset, .def = {6500, 0}, .identity = {6500, 0},
-           .about = "The white that the image has: kelvin and tint, a chromaticity, or red, green and blue.");
+           .about =
+               "The white that the image has: kelvin and tint, a chromaticity, or the red, green and blue that "
+               "something gray has on the screen.");
   VL_INPUT(VLVector, inputTargetNeutral, .type = Offset, .def = {6500, 0}, .identity = {6500, 0},
            .about = "What that white is to become: kelvin and tint, or a chromaticity.");
 

@@ -11,26 +11,6 @@ namespace {
 Ref<VLImage> everywhere(const VL::ColorKernel& kernel, const Arguments& arguments) {
   return kernelImage(kernel, LXRectInfinite, arguments);
 }
-Ref<VLImage> meanAround(const Ref<VLImage>& image) {
-  return kernelImage(VL::_boxFilter3, LXRectInfinite, grownBy(1), {image});
-}
-
-// (a, b) for an image of (I, p).
-Ref<VLImage> computeAB(const Ref<VLImage>& combined, double epsilon) {
-  const auto mean = meanAround(combined);
-  // Of three pairs of channels at once; `product` multiplies those pairs.
-  const auto covariances = [&](const auto& product) {
-    return everywhere(VL::_subtractImages, {meanAround(product(combined)), product(mean)});
-  };
-  const auto colorTimes = [](const VL::ColorKernel& swizzle) {
-    return [&](const Ref<VLImage>& c) { return everywhere(VL::_multiplyImages, {everywhere(swizzle, {c}), c}); };
-  };
-  const auto withoutRed = [](const Ref<VLImage>& c) {
-    return everywhere(VL::_multiplyImages, {everywhere(VL::_swizzleYYZ1, {c}), everywhere(VL::_swizzleYZZ1, {c})});
-  };
-  return everywhere(VL::_computeAB, {covariances(colorTimes(VL::_swizzleXXX1)), covariances(withoutRed),
-                                     covariances(colorTimes(VL::_swizzleWWW1)), mean, epsilon});
-}
 
 class VLGuidedFilter final : public VLFilter {
   VL_FILTER(VLGuidedFilter, VLFilter, "12", "10.14", {GeometryAdjustment, Video, StillImage, BuiltIn},
@@ -49,7 +29,9 @@ class VLGuidedFilter final : public VLFilter {
     if (LXRectEqualToRect(small, full)) return inputImage;
 
     const auto combined = everywhere(VL::_combineRGB_and_A, {laidOver(inputGuideImage, small), inputImage});
-    const auto ab = computeAB(combined->imageByClampingToRect(small), within(inputEpsilon->doubleValue(), 1e-9, 1e9));
+    const auto ab =
+        kernelImage(VL::_computeAB, LXRectInfinite, grownBy(1),
+                    {combined->imageByClampingToRect(small), within(inputEpsilon->doubleValue(), 1e-9, 1e9)});
     const int radius = truncated(within(inputRadius->doubleValue() + 0.25, 0, std::max(small.width, small.height)));
     // The working format may hold nothing but colours. And it is the coefficients that are to be enlarged, not what
     // they are made of.

@@ -8,8 +8,8 @@ class VLEdges final : public VLFilter {
   VL_FILTER(VLEdges, VLFilter, "9", "10.4", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn},
             "Shows the edges of a picture in their colours, on black.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0, .sliderMax = 10,
-           .identity = 0);
+  VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0, .sliderMax = 10, .identity = 0,
+           .about = "How bright the edges are; at 0 all is black.");
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;

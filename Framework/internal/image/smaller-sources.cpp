@@ -37,10 +37,11 @@ static bool mixes_light(const Context& context) {
 static void add_reader(const Image* image, const Context& context, HalvingsMap& halvings) {
   image = below_tags(image);
   if (!image) return;
-  const auto* last = object_cast<AffineImage>(image);
   Affine placement;
+  const AffineImage* last = nullptr;  // of those that mix pixels: it says how
   bool picks = false;
-  for (const auto* affine = last; affine; affine = object_cast<AffineImage>(image)) {
+  for (const auto* affine = object_cast<AffineImage>(image); affine; affine = object_cast<AffineImage>(image)) {
+    if (!last && !affine->transform().isOrientationWithIntegralTranslation()) last = affine;
     placement = affine->transform() * placement;
     picks |= affine->quality() == AffineImage::Quality::Pixels;
     image = below_tags(affine->child(0));

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "Sightline/Vision/Engines.h"
+#include "Sightline/Vision/MemoryBudget.h"
 #include "Sightline/Vision/Network.h"
 
 namespace vision {
@@ -99,6 +100,11 @@ class ClientModel final : public Model {
 
     std::vector<cv::Mat> zeros;
     for (const ModelFeature& input : inputs) zeros.emplace_back(fedShape(input.shape), CV_32F, cv::Scalar(0));
+    // Enough for 64 channels of a picture that becomes four times as wide and high, some times over.
+    constexpr size_t kMostOfInputs = 2048;
+    size_t bytes = kLeastBudget;
+    for (const cv::Mat& input : zeros) bytes += kMostOfInputs * input.total() * input.elemSize();
+    const MemoryBudget budget(bytes);
     const std::vector<cv::Mat> trial = network_->run(zeros);
     for (size_t i = 0; i < outputs.size(); i++) outputs[i].shape = shapeOf(trial.at(i), outputs[i].shape);
   }

@@ -8,6 +8,7 @@
 #include <stdexcept>
 
 #include "Basework/Module.h"
+#include "Sightline/Vision/MemoryBudget.h"
 
 namespace vision {
 
@@ -92,6 +93,8 @@ cv::dnn::Net Network::takeInstance(const Shapes& shapes) const {
     }
     idle_.erase(idle_.begin());  // the new one takes the place of the one that has waited longest
   }
+  // Reading computes all that doesn't depend on the inputs, and copies weights a few times.
+  const MemoryBudget budget(kLeastBudget + 16 * model_.size());
   return cv::dnn::readNetFromONNX(model_.data(), model_.size());
 }
 

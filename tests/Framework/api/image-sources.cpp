@@ -154,16 +154,20 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
     const char* what;
     LXAffineTransform transform;
     bool reads;  // fewer pixels
+    bool rough = false;
   } cases[] = {{"small", {0.06, 0, 0, 0.06, 3.25, 0.5}, true},
                {"narrow", {0.05, 0, 0, 0.2, 0, 0}, true},
                {"turned", {0.07, 0.04, -0.04, 0.07, 70, 0}, true},
-               {"large", {0.6, 0, 0, 0.6, 0, 0}, false}};
+               {"large", {0.6, 0, 0, 0.6, 0, 0}, false},
+               {"small without care", {0.06, 0, 0, 0.06, 0, 0}, false, true}};
   for (const auto& c : cases)
     for (const bool flipped : {true, false}) {
       SCOPED_TRACE(bwFormat("%s %d", c.what, flipped));
       const auto shown = [&](bool now) {
         const auto photo = VLImage::imageWithData(file, {{kVLImageCacheImmediately, now}, {kVLImageFlipped, flipped}});
-        const auto small = photo->imageByApplyingTransform(c.transform);
+        // How pixels are mixed is for the one to say who mixes them.
+        const auto small = photo->imageByApplyingTransform(c.transform, !c.rough)
+                               ->imageByApplyingTransform(LXAffineTransformMakeTranslation(2, 1));
         const uint64_t before = LXImageSourceGetBytesInUse();
         const Pixels p = Pixels(120, 120, kVLFormatRGBA8).render(context(), small, {}, sRGB());
         if (!now) EXPECT_EQ(LXImageSourceGetBytesInUse() - before < kWide * kHigh, c.reads);

@@ -87,6 +87,25 @@ TEST(KMeans, TiesEmptyClustersAndTheCurve) {
   expectRow(kMeans(stripes(), {{"inputMeans", row(kStripes)}, {"inputPasses", 3}, {"inputPerceptual", true}}), curved);
 }
 
+// The first pass gives most of these pairs to one seed.
+TEST(KMeans, TellsTwoColorsApart) {
+  constexpr vec4 kPairs[][2] = {{{1, 0, 0, 1}, {0, 0, 1, 1}},
+                                {{0.875, 0.75, 0.125, 1}, {0.0625, 0.125, 0.25, 1}},
+                                {{0, 0, 0, 1}, {1, 1, 1, 1}},
+                                {{0.5, 0.25, 0.5, 1}, {0.5, 0.5, 0.5, 1}}};
+  for (const auto& pair : kPairs) {
+    const auto image = picture(40, 10, [&](int x, int) { return pair[x >= 10]; });
+    for (const Renderer renderer : kRenderers) {
+      const Picture p = rendered(renderer, kMeans(image, {{"inputCount", 2}}), {0, 0, 2, 1});
+      const int first = p.at(0, 0).w > 0.5f;
+      for (int k = 0; k < 2; k++) {
+        const vec4 found = p.at(k ^ first, 0), c = pair[k], d = found - vec4{c.x, c.y, c.z, k ? 0.75f : 0.25f};
+        EXPECT_LT(dot(d, d), 1e-6) << &pair - kPairs << " " << k << " " << nameOf(renderer);
+      }
+    }
+  }
+}
+
 TEST(KMeans, LeavesOutWhatIsNoColor) {
   const auto image = picture(20, 5, [](int x, int y) {
     constexpr float kOdd[] = {INFINITY, -INFINITY, NAN};

@@ -116,6 +116,22 @@ TEST(TemperatureAndTint, AdaptsAsBradfordDoes) {
               image);
 }
 
+// There is no such light, but the slider goes there.
+TEST(TemperatureAndTint, GoesOnSteadilyWhereNoLightIs) {
+  float last = 0;
+  for (int tint = -150; tint <= 150; tint += 10) {
+    const auto gray = flat({0.5f, 0.5f, 0.5f, 1});
+    const vec4 c = rendered(gray->imageByApplyingFilter("VLTemperatureAndTint",
+                                                        {{"inputNeutral", VLVector::vectorWithX(2850, tint)}}),
+                            {0, 0, 1, 1})
+                       .at(0, 0);
+    EXPECT_GT(c.z, c.x) << tint;
+    EXPECT_GT(c.z, last * 0.8f) << tint;
+    EXPECT_LT(c.z, 8) << tint;
+    last = c.z;
+  }
+}
+
 TEST(TemperatureAndTint, StoresTheLightOfAColor) {
   const auto stored = [](const Ref<VLVector>& neutral) {
     return as<VLVector>(

@@ -223,6 +223,9 @@ TEST(ColorFilters, MoveColorsTheRightWay) {
   const auto glow = rendered(white->imageByApplyingFilter("VLVignetteEffect", ring), {0, 0, 80, 60});
   EXPECT_NEAR(glow.at(3, 3).x, 1, 1e-2);
   EXPECT_NEAR(glow.at(40, 5).x, 3, 1e-2);
+  ring->set("inputIntensity", -0.005);
+  const auto faint = rendered(white->imageByApplyingFilter("VLVignetteEffect", ring), {0, 0, 80, 60});
+  EXPECT_NEAR(faint.at(40, 5).x, 1.08, 1e-2);
 
   const vec4 sepia = pixelOf(flat(0.5, 0.5, 0.5)->imageByApplyingFilter("VLSepiaTone"));
   EXPECT_GT(sepia.x, sepia.y);

@@ -119,6 +119,18 @@ TEST(DocumentEnhancer, TellsPaperFromDarkPagesByTheirWriting) {
     }
 }
 
+TEST(DocumentEnhancer, WashesMoreWithEachStepOfItsAmount) {
+  const auto page = picture(kWidth, kHeight, pageAt);
+  float last = pageAt(100, 137).x;
+  for (int tenths = 2; tenths <= 8; tenths += 2) {
+    const auto image = page->imageByApplyingFilter("VLDocumentEnhancer", {{"inputAmount", tenths / 10.0}});
+    const float paper = rendered(image, {100, 137, 1, 1}).at(100, 137).x;
+    EXPECT_GT(paper, last + 0.02f) << tenths;
+    EXPECT_LT(paper, last + 0.3f) << tenths;
+    last = paper;
+  }
+}
+
 TEST(PaperWash, FadesTheColorsOfTheEnhancedPage) {
   const auto page = picture(180, 150, pageAt);
   const auto stamp = [&](const char* name, const Ref<BWDictionary>& inputs) {

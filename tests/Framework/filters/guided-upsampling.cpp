@@ -128,6 +128,21 @@ TEST(GuidedFilter, RecoversALinearFunctionOfTheGuide) {
         6e-3f);
 }
 
+// What is gray, or nearly flat, has variances that are tiny beside the colours.
+TEST(GuidedFilter, StaysWithinReasonAtTheLeastEpsilon) {
+  const auto image = small([](int x, int y) { return vec4{float((x * 5 + y * 3) % 8) / 8, 0, 0, 1}; });
+  const Colors guides[] = {[](int, int) { return vec4{0.9f, 0.7f, 0.3f, 1}; },
+                           [](int x, int) { return vec4{1, 1, 1, 0} * (0.1f + float(x) / 120) + vec4{0, 0, 0, 1}; }};
+  for (const auto& colors : guides) {
+    SCOPED_TRACE(&colors - guides);
+    const Picture p =
+        rendered(enlarged("VLGuidedFilter", image, picture(kWidth, kHeight, colors), {{"inputEpsilon", 1e-9}}),
+                 {0, 0, kWidth, kHeight});
+    for (int y = 0; y < kHeight; y++)
+      for (int x = 0; x < kWidth; x++) ASSERT_NEAR(p.at(x, y).x, 0.5, 1) << x << ", " << y;
+  }
+}
+
 // The coefficients are no colours: some are negative, some far above 1.
 TEST(GuidedFilter, WorksInContextsOfEightBits) {
   for (const bool software : {false, true})

@@ -50,8 +50,8 @@ TEST(Halftones, ScreensCompareLuminanceWithTheirPattern) {
     const auto image = screened(c.name, testPicture());
     EXPECT_EQ(image->extent(), kRect);
     expectPicture(image, kRect, [&](int x, int y) {
-      const vec4 s = testColor(x, y);
-      const float v = cover(0.2125 * s.x + 0.7154 * s.y + 0.0721 * s.z, c.threshold(x, y));
+      const vec4 s = testColor(x, y), color = s / s.w;
+      const float v = cover(0.2125 * color.x + 0.7154 * color.y + 0.0721 * color.z, c.threshold(x, y));
       return vec4{v, v, v, 1} * s.w;
     });
     EXPECT_FALSE(screened(c.name, nullptr));
@@ -62,7 +62,9 @@ TEST(Halftones, FourInksPrintOverEachOther) {
   const auto image = screened("VLCMYKHalftone", testPicture(), {{"inputGCR", 0.9}, {"inputUCR", 0.3}});
   EXPECT_EQ(image->extent(), kRect);
   const auto expected = [](int x, int y) {
-    const vec4 s = x < 64 ? testColor(x, y) : vec4{};
+    if (x >= 64) return vec4{};
+    const float alpha = testColor(x, y).w;
+    const vec4 s = testColor(x, y) / alpha;
     const double black = std::pow(0.9 * (1 - std::max({s.x, s.y, s.z})), 2);
     const auto left = [&](double ink, double degrees) {
       return 1 - cover(ink, dots(place(x, y, kAngle + degrees * pi / 180)));
@@ -70,7 +72,7 @@ TEST(Halftones, FourInksPrintOverEachOther) {
     const auto light = [&](double tone, double degrees) {
       return left(1 - tone - 0.3 * black, degrees) * left(black, 45);
     };
-    return vec4{light(s.x, 75), light(s.y, 15), light(s.z, 0), 1} * s.w;
+    return vec4{light(s.x, 75), light(s.y, 15), light(s.z, 0), 1} * alpha;
   };
   expectPicture(image, {0, 0, 70, 48}, expected, 4e-3f);
 }

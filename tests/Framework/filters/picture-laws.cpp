@@ -215,6 +215,32 @@ TEST_P(PictureLaws, ClearPartsStayClear) {
   });
 }
 
+// The colours of a picture don't depend on how opaque it is.
+TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
+  constexpr const char* kFamilies[] = {"color", "halftone", "stylize"};
+  if (!std::ranges::count(kFamilies, showcase::linesOf(GetParam())[0].family) ||
+      isOneOf(GetParam(),
+              {// These mix two pictures, or compare them.
+               "VLBlendWithAlphaMask", "VLBlendWithBlueMask", "VLBlendWithMask", "VLBlendWithRedMask", "VLLabDeltaE",
+               "VLMix",
+               // These draw on a ground of their own, or give numbers that are no colours.
+               "VLCannyEdgeDetector", "VLComicEffect", "VLConvertLabToRGB", "VLConvertRGBtoLab", "VLEdgeWork",
+               "VLGaborGradients", "VLHeightFieldFromMask", "VLLineOverlay", "VLShadedMaterial",
+               "VLSingleChannelColorMap", "VLSobelGradients", "VLSpotColor",
+               // These are about alpha.
+               "VLPremultiply", "VLUnpremultiply",
+               // These go by how bright the picture is with its alpha.
+               "VLDocumentEnhancer", "VLEdges", "VLLocalContrast", "VLLocalLightFilter", "VLPaperWash"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    const auto opaque = make(), half = make();
+    half->setValue(picture(kWidth, kHeight, [](int x, int y) { return photoAt(x, y) * 0.5f; }), kVLInputImageKey);
+    const Picture a = rendered(Renderer::GPU, opaque->outputImage(), kFrame),
+                  b = rendered(Renderer::GPU, half->outputImage(), kFrame);
+    expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y) * 0.5f); });
+  });
+}
+
 // Wherever its two pictures lie, and however large they are.
 TEST_P(PictureLaws, TransitionsShowNothingButTheirSourceFirstAndTheirTargetLast) {
   if (showcase::linesOf(GetParam())[0].family != "transition") return;

@@ -221,7 +221,15 @@ TEST(Models, PredictionsTakeArraysOfTheInputsShapeOnly) {
 
 TEST(Models, BadFilesAreErrors) {
   const auto around = [](const std::string& nodes) { return model(input("x", kGray) + nodes + output("y", kGray)); };
+  const auto filling = [&](int64_t count) {
+    return around(sizes("count", {count}) + node("ConstantOfShape", {"count"}, "zeros") +
+                  node("ReduceMax", {"zeros"}, "most") + node("Add", {"x", "most"}, "y"));
+  };
   const std::pair<std::string, const char*> cases[] = {
+      {filling(400'000'000), "more memory"},
+      {filling(100'000'000'000), ""},
+      {around(sizes("margins", {0, 0, 0, 0, 0, 0, 20'000, 20'000}) + node("Pad", {"x", "margins"}, "y")),
+       "more memory"},
       {"", "no ONNX model"},
       {unchanged(kColors).substr(0, 30), "no ONNX model"},
       {around(node("Frobnicate", {"x"}, "y")), "Frobnicate"},

@@ -34,6 +34,11 @@ inline std::string weights(const std::string& name, const Shape& shape, const st
   for (const int size : shape) tensor += field(1, size);
   return field(5, tensor + field(9, std::string(reinterpret_cast<const char*>(values.data()), 4 * values.size())));
 }
+// Whole numbers, as nodes take sizes.
+inline std::string sizes(const std::string& name, const std::vector<int64_t>& values) {
+  const std::string bytes(reinterpret_cast<const char*>(values.data()), 8 * values.size());
+  return field(5, field(1, values.size()) + field(2, 7) + field(8, name) + field(9, bytes));
+}
 inline std::string numbers(const std::string& name, const std::vector<int>& values) {
   std::string attribute = field(1, name) + field(20, 7);
   for (const int value : values) attribute += field(8, value);

@@ -43,6 +43,10 @@ TEST(EnhancementHistograms, CountAllButTheLastColumnAndWhatIsClear) {
   EXPECT_EQ(c.histogramFromRows(*rows, 3)->values, histogramOf({{0, 0.2}, {255, 0.8}}).values);
   EXPECT_EQ(c.downSampleHistogram(histogramOf({{84, 1}, {85, 2}, {255, 4}}), 3), (std::vector<double>{1, 2, 4}));
 
+  // A blue sky, and mist with a touch of blue.
+  const VLEnhancementCalculator sky = measured(rowOf({90, 100, 125, 255, 190, 197, 200, 255, 0, 0, 0, 255}));
+  EXPECT_EQ(sky.satHist()->values, histogramOf({{160, 0.5}, {21, 0.5}}).values);
+
   const VLEnhancementCalculator column = measured(rowOf({9, 9, 9, 255}));
   EXPECT_FALSE(column.vibrance() || column.shadow() || column.curveCount());
   // A picture without alpha has no clear pixels.
@@ -131,6 +135,25 @@ TEST(FaceColor, IsThatOfTheMiddlesOfFacesThatLookLikeSkin) {
   VLEnhancementCalculator gray;
   gray.setupFaceColor({rowOf({121, 120, 120, 255, 0, 0, 0, 255})}, 0, 1, 2);
   EXPECT_FALSE(gray.faceBalanceStrength());
+}
+
+TEST(FaceColor, IsNotTakenFromStageLight) {
+  struct {
+    const char* light;
+    std::vector<uint8_t> skin;
+    bool counts;
+  } const cases[] = {{"candles", {228, 145, 70}, true},  {"tubes", {190, 175, 125}, true},
+                     {"shade", {150, 140, 145}, true},   {"a blue cast", {110, 130, 180}, true},
+                     {"magenta", {215, 60, 165}, false}, {"red", {215, 55, 40}, false},
+                     {"green", {60, 190, 80}, false}};
+  for (const auto& [light, skin, counts] : cases) {
+    VLEnhancementCalculator c;
+    const auto place = BWDictionary::of({{"bounds", LXRect{0, 0, 100, 100}}});
+    c.analyzeFeatures(
+        BWArray::of(place), VLContext::_singletonContext(),
+        rowImage({skin[0], skin[1], skin[2], 255})->imageByClampingToExtent()->imageByCroppingToRect({0, 0, 100, 100}));
+    EXPECT_EQ(bool(c.faceBalanceStrength()), counts) << light;
+  }
 }
 
 TEST(FaceBalance, ShiftsChromaAndIsKeptInMetadata) {

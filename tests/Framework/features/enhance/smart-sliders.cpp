@@ -61,8 +61,8 @@ TEST(SmartToneStatistics, ProductsAndPrintOnWhiteAreLeftAsTheyAre) {
   const auto onWhite = [](float part, vec4 color) {
     return picture(100, 10, [=](int x, int) { return float(x) < 100 * part ? color : grey(1); });
   };
-  for (const auto& image :
-       {onWhite(0.3f, {0.46f, 0.01f, 0.02f, 1}), onWhite(0.3f, grey(0.05f)), onWhite(0.06f, grey(0.001f))}) {
+  for (const auto& image : {onWhite(0.3f, {0.46f, 0.01f, 0.02f, 1}), onWhite(0.3f, grey(0.05f)),
+                            onWhite(0.06f, grey(0.001f)), onWhite(0.2f, grey(0.01f))}) {
     const auto s = image->smartToneStatistics();
     EXPECT_NEAR(number(s, "autoValue"), 0, 0.07);
     EXPECT_EQ(number(s, "blackPoint"), 0);
@@ -71,6 +71,15 @@ TEST(SmartToneStatistics, ProductsAndPrintOnWhiteAreLeftAsTheyAre) {
   const double backlit = number(onWhite(0.3f, grey(0.01f))->smartToneStatistics(), "autoValue");
   EXPECT_GT(backlit, 0.4);
   EXPECT_LE(backlit, 1);
+}
+
+TEST(SmartToneStatistics, HazeTurnsTheSliderGradually) {
+  const auto suited = [](int level) {
+    return number(flat(grey(float(level) / 255))->smartToneStatistics(), "autoValue");
+  };
+  EXPECT_GT(suited(8), 0.3);
+  EXPECT_LT(suited(20), -0.25);
+  for (int level = 8; level < 20; level++) EXPECT_NEAR(suited(level), suited(level + 1), 0.2) << level;
 }
 
 TEST(SmartToneStatistics, WhatIsClearDoesNotCount) {
@@ -260,6 +269,17 @@ TEST(LocalLightStatistics, NoCellIsEmptyWhileThereArePixels) {
     EXPECT_EQ(bytesOf(s, "lightMap"), everywhere(10, 0));
     EXPECT_NEAR(number(s, "localAutoValue"), 0.3672, 1e-9);
   }
+}
+
+TEST(LocalLightStatistics, ChangeLittleWhenThePictureDoes) {
+  double last = 0;
+  for (int dark = 0; dark <= 310; dark += 10) {
+    const auto image = picture(310, 124, [=](int x, int y) { return grey(x < dark ? 0.02f : y % 4 ? 1.f : 0.f); });
+    const double light = number(image->localLightStatistics(), "localAutoValue");
+    EXPECT_NEAR(light, last, 0.15) << dark;
+    last = light;
+  }
+  EXPECT_GT(last, 0.3);
 }
 
 TEST(LocalLightStatistics, LiftTheDarkHalfAndLeaveTheBrightOne) {
