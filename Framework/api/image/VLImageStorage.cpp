@@ -9,7 +9,8 @@
 #include "format/pixel-format.h"
 #include "image/image.h"
 
-static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXImageOriginY";
+static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXImageOriginY",
+                            *kHeadroom = "VLLXImageContentHeadroom";
 
 // Archives have no colour space: what is in them is device RGB. Whole numbers hold a source that has those very
 // colours; others lie between them and beyond their range.
@@ -33,8 +34,11 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   const LXRect all = extent();
   if (LXRectIsInfinite(all)) return coder.fail("Velorin doesn't support archiving infinite images.");
   if (LXRectIsEmpty(all)) return;
-  const auto picture = VLContext::_singletonContext()->createLXImage(self(), all, archivedFormat(*image_),
-                                                                     LXColorSpaceCreateDeviceRGB(), false);
+  // The same colours, but what is brighter than white would be tone-mapped for device RGB.
+  const VL::PixelFormat format = archivedFormat(*image_);
+  const auto space = VL::format_is_float(format) ? LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)
+                                                 : LXColorSpaceCreateDeviceRGB();
+  const auto picture = VLContext::_singletonContext()->createLXImage(self(), all, format, space, false);
   const auto data = LXDataProviderCopyData(LXImageGetDataProvider(picture));
   if (!data) return coder.fail("An image that is to be archived can't be rendered.");
   coder.encodeObject(data, "VLLXImageData");
@@ -45,6 +49,7 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
                  {"VLLXImageBPC", picture->bitsPerComponent()}, {"VLLXImageBPP", picture->bitsPerPixel()},
                  {"VLLXImageBPR", picture->bytesPerRow()},      {"VLLXImageAlphaInfo", picture->bitmapInfo()}};
   for (const auto& n : numbers) coder.encodeInteger(static_cast<int64_t>(n.value), n.key);
+  if (const float headroom = contentHeadroom(); headroom >= 1) coder.encodeDouble(headroom, kHeadroom);
   // Archives without them are of pictures whose corner is at the origin.
   if (all.x != 0) coder.encodeDouble(all.x, kOriginX);
   if (all.y != 0) coder.encodeDouble(all.y, kOriginY);
@@ -67,8 +72,10 @@ bool VLImage::initWithCoder(BWCoder& coder) {
   // The picture checks the numbers against the data.
   const auto picture = LXImageCreate(d, LXDataProviderCreateWithData(coder.decode<BWData>("VLLXImageData")));
   const double x = coder.decodeDouble(kOriginX), y = coder.decodeDouble(kOriginY);
-  const auto image = picture ? imageWithLXImage(picture) : nullptr;
-  if (!image || !std::isfinite(x) || !std::isfinite(y)) return false;
+  const double headroom = coder.decodeDouble(kHeadroom);
+  const auto options = headroom ? BWDictionary::of({{kVLImageContentHeadroom, headroom}}) : nullptr;
+  const auto image = picture ? imageWithLXImage(picture, options) : nullptr;
+  if (!image || !std::isfinite(x) || !std::isfinite(y) || !std::isfinite(headroom)) return false;
   image_ = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))->image_;
   static std::once_flag told;
   if (coder.containsValueForKey("VLUserInfo"))

@@ -429,13 +429,17 @@ TEST(Archives, HoldPixels) {
     float red;
   } deep[] = {{kVLFormatRGBAf, kLXColorSpaceExtendedLinearSRGB, 412},
               {kVLFormatRGBAf, kLXColorSpaceSRGB, 0.50001f},
-              {kVLFormatRGBAf, kLXColorSpaceDisplayP3, 1}};
+              {kVLFormatRGBAf, kLXColorSpaceDisplayP3, 1},
+              {kVLFormatRGBAf, kLXColorSpaceITUR_2100_PQ, 0.9f},
+              {kVLFormatRGBAf, kLXColorSpaceITUR_2100_HLG, 0.9f}};
   for (const auto& [format, space, red] : deep) {
     const float pixel[] = {red, 0, 0, 1};
     const auto one = VLImage::imageWithBitmapData(BWData::withBytes(pixel, sizeof pixel), sizeof pixel, {1, 1}, format,
                                                   {{kVLImageColorSpace, LXColorSpaceCreateWithName(space)}});
     const float wanted = firstValue(one);
-    EXPECT_NEAR(firstValue(as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(one)))), wanted, 2e-6 * wanted);
+    const auto back = as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(one)));
+    EXPECT_NEAR(firstValue(back), wanted, 2e-6 * wanted) << space;
+    EXPECT_EQ(back->contentHeadroom(), one->contentHeadroom()) << space;
   }
   EXPECT_FALSE(bwArchivedData(VLImage::redImage()));
   // Sizes that the data doesn't hold.

@@ -437,4 +437,25 @@ TEST_P(RandomEdges, NoneAppearInPicturesThatAreSampledNearest) {
       }
 }
 
+// Steps on such a picture stay in their order when others read it too, and are stored when others read them.
+TEST_P(RandomEdges, OfWhatIsSampledNearestDontDependOnOtherReaders) {
+  const auto code = VLFilter::filterWithName("VLQRCodeGenerator");
+  code->setValue("others", "inputMessage");
+  const auto picture = code->outputImage();
+  const auto filtered = [&](const char* name) { return picture->imageByApplyingFilter(name); };
+  for (const auto& source : {picture, filtered("VLColorInvert"), filtered("VLPhotoEffectNoir"),
+                             filtered("VLColorInvert")->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -1}})})
+    for (const LXAffineTransform& t :
+         {LXAffineTransform{2.3, 0.2, -0.2, 2.3, 10.37, 5.21}, {3.4, 0, 0, 3.4, 0.33, 0}}) {
+      const auto large = source->imageByApplyingTransform(t);
+      const Pixels alone = shown(context, large, {0, 0, 100, 100});
+      for (const auto& other : {picture, source}) {
+        const auto both = large->imageByCompositingOverImage(other->imageByApplyingTransform({1, 0, 0, 1, 150, 80}));
+        const std::string what = bwFormat("%g %g", t.a, t.b);
+        expectSame(alone, shown(context, both, {0, 0, 100, 100}), 0, 0, 1, what + " beside the view");
+        expectSame(alone, shown(context, both, {0, 0, 200, 120}), 0, 20, 1, what);
+      }
+    }
+}
+
 }  // namespace

@@ -75,12 +75,29 @@ Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   return LXRectIsInfinite(edge) ? node : ClampNode::append_to_tree(std::move(node), inner);
 }
 
-// What is sampled without interpolation ends as sharply as its pixels do.
+// Steps on single pixels go below a sample mode, but only where nobody else reads what is there. Where they stay above
+// it, this answers the picture that they are of.
+static const Node* source_of_pixels(const Node& node) {
+  if (node.type() == Type::NoopNode) return nullptr;
+  int32_t i = 0;
+  if (const auto* color = object_cast<ColorKernelNode>(&node)) {
+    const Kernel& kernel = color->kernel();
+    if (!kernel.position_invariant() || kernel.num_image_arguments() != 1) return nullptr;
+    i = kernel.index_of_nth_image_argument(0);
+  } else if (node.child_count() != 1) {
+    return nullptr;
+  }
+  const Node* child = node.child(i);
+  if (node.type() == Type::CropNode || node.type() == Type::ClampNode || is_exact_affine(&node)) return child;
+  return child && node.keeps_pixels(i) && LXRectEqualToRect(node.extent(), child->extent()) ? child : nullptr;
+}
+
 static bool is_read_nearest(const Node* node) {
-  while (node->type() == Type::CropNode || node->type() == Type::ClampNode) node = node->child(0);
-  if (const auto* how = object_cast<SampleModeNode>(node)) return how->mode() == SampleMode::Nearest;
-  const auto* leaf = dynamic_cast<const LeafNode*>(node);
-  return leaf && leaf->modes().nearest;
+  for (; node; node = source_of_pixels(*node)) {
+    if (const auto* how = object_cast<SampleModeNode>(node)) return how->mode() == SampleMode::Nearest;
+    if (const auto* leaf = dynamic_cast<const LeafNode*>(node)) return leaf->modes().nearest;
+  }
+  return false;
 }
 
 static PixelSpread spread_of(const Affine& m) {
@@ -112,7 +129,11 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   const auto keeps = [](double size) { return std::fabs(size - 1) < 0.01; };
   if (shows && keeps(spread.x) && keeps(spread.y) && origin.node->ends_in_clear())
     return make<AffineNode>(std::move(origin.node), rest, origin.edge);
+  // What is sampled without interpolation ends as sharply as its pixels do, also where it is stored for several
+  // readers.
   const bool isSharp = is_read_nearest(origin.node.get());
+  if (isSharp && !is_image_type(origin.node->type()))
+    origin.node = SampleModeNode::append_to_tree(std::move(origin.node), SampleMode::Nearest);
   child = within_edge(std::move(origin.node), origin.edge);
   LXRect end = origin.edge;
   if (highQuality && reduces(rest) && !is_singular(rest)) {

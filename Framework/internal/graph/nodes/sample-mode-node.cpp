@@ -15,7 +15,10 @@ Ref<Node> SampleModeNode::append_to_tree(Ref<Node> child, SampleMode mode) {
     const Affine m = object_cast<AffineNode>(child.get())->transform();
     return make<AffineNode>(append_to_tree(adopt_child(*child), mode), m);
   }
-  if (const auto* below = object_cast<SampleModeNode>(child.get()); below && below->value_ == mode) return child;
+  // One that others read too may be stored, and doesn't tell then how to read what is stored.
+  if (const auto* below = object_cast<SampleModeNode>(child.get());
+      below && below->value_ == mode && !below->isMultiUse())
+    return child;
   return make<SampleModeNode>(std::move(child), mode);
 }
 
