@@ -445,8 +445,7 @@ TEST_P(RandomEdges, OfWhatIsSampledNearestDontDependOnOtherReaders) {
   const auto filtered = [&](const char* name) { return picture->imageByApplyingFilter(name); };
   for (const auto& source : {picture, filtered("VLColorInvert"), filtered("VLPhotoEffectNoir"),
                              filtered("VLColorInvert")->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -1}})})
-    for (const LXAffineTransform& t :
-         {LXAffineTransform{2.3, 0.2, -0.2, 2.3, 10.37, 5.21}, {3.4, 0, 0, 3.4, 0.33, 0}}) {
+    for (const LXAffineTransform& t : {LXAffineTransform{2.3, 0.2, -0.2, 2.3, 10.3, 5.2}, {2, 0, 0, 2, 0.5, 0.5}}) {
       const auto large = source->imageByApplyingTransform(t);
       const Pixels alone = shown(context, large, {0, 0, 100, 100});
       for (const auto& other : {picture, source}) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "core/print.h"
 #include "graph/append.h"
@@ -92,12 +93,17 @@ static const Node* source_of_pixels(const Node& node) {
   return child && node.keeps_pixels(i) && LXRectEqualToRect(node.extent(), child->extent()) ? child : nullptr;
 }
 
-static bool is_read_nearest(const Node* node) {
+// How the pixels lie of a picture that is sampled without interpolation.
+static std::optional<Affine> placement_of_nearest(const Node* node) {
+  Affine placement;
   for (; node; node = source_of_pixels(*node)) {
-    if (const auto* how = object_cast<SampleModeNode>(node)) return how->mode() == SampleMode::Nearest;
-    if (const auto* leaf = dynamic_cast<const LeafNode*>(node)) return leaf->modes().nearest;
+    const auto* how = object_cast<SampleModeNode>(node);
+    const auto* leaf = dynamic_cast<const LeafNode*>(node);
+    if (how ? how->mode() == SampleMode::Nearest : leaf && leaf->modes().nearest) return placement;
+    if (how || leaf) return {};
+    if (const auto* affine = object_cast<AffineNode>(node)) placement = affine->transform() * placement;
   }
-  return false;
+  return {};
 }
 
 static PixelSpread spread_of(const Affine& m) {
@@ -131,9 +137,18 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
     return make<AffineNode>(std::move(origin.node), rest, origin.edge);
   // What is sampled without interpolation ends as sharply as its pixels do, also where it is stored for several
   // readers.
-  const bool isSharp = is_read_nearest(origin.node.get());
-  if (isSharp && !is_image_type(origin.node->type()))
-    origin.node = SampleModeNode::append_to_tree(std::move(origin.node), SampleMode::Nearest);
+  const auto sharp = placement_of_nearest(origin.node.get());
+  if (sharp && !is_image_type(origin.node->type())) {
+    // Halfway between two pixels the same one is taken, whichever way up the picture is stored.
+    if (!sharp->isIdentity()) {
+      const Affine back = sharp->inverse();
+      origin.node = make<SampleModeNode>(make<AffineNode>(std::move(origin.node), back), SampleMode::Nearest);
+      origin.edge = back.applyToRect(origin.edge);
+      rest = *sharp * rest;
+    } else {
+      origin.node = SampleModeNode::append_to_tree(std::move(origin.node), SampleMode::Nearest);
+    }
+  }
   child = within_edge(std::move(origin.node), origin.edge);
   LXRect end = origin.edge;
   if (highQuality && reduces(rest) && !is_singular(rest)) {
@@ -154,8 +169,7 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
     }
   }
   constexpr PixelSpread kSharp{1e6, 1e6};
-  if (shows && !LXRectIsInfinite(end))
-    child = make<CropNode>(std::move(child), end, isSharp ? kSharp : spread_of(rest));
+  if (shows && !LXRectIsInfinite(end)) child = make<CropNode>(std::move(child), end, sharp ? kSharp : spread_of(rest));
   return make<AffineNode>(std::move(child), rest, end);
 }
 
