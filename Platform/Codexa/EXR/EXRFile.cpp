@@ -150,7 +150,7 @@ class Reader : public LXFileReader {
     top_ = window.min.y;
     info_.width = static_cast<size_t>(int64_t{window.max.x} - window.min.x + 1);
     info_.height = static_cast<size_t>(int64_t{window.max.y} - window.min.y + 1);
-    bool color = false, gray = false, alpha = false, deep = false, subsampled = false, chroma = false;
+    bool color = false, gray = false, alpha = false, deep = false, mixed = false, subsampled = false, chroma = false;
     for (int i = 0; i < channels->num_channels; i++) {
       const std::string_view name = channels->entries[i].name.str;
       color |= name == "R" || name == "G" || name == "B";  // those that lack are black
@@ -158,7 +158,9 @@ class Reader : public LXFileReader {
       alpha |= name == "A";
       chroma |= name == "RY" || name == "BY";
       subsampled |= channels->entries[i].x_sampling != 1 || channels->entries[i].y_sampling != 1;
-      deep |= channels->entries[i].pixel_type != EXR_PIXEL_HALF;
+      deep |= channels->entries[i].pixel_type != EXR_PIXEL_HALF &&
+              (placeOf(name, false) >= 0 || placeOf(name, true) >= 0);  // a half picture may have depths beside it
+      mixed |= channels->entries[i].pixel_type != channels->entries[0].pixel_type;
     }
     tiled_ = storage == EXR_STORAGE_TILED;
     if (storage == EXR_STORAGE_DEEP_TILED || (!color && !gray))
@@ -170,8 +172,9 @@ class Reader : public LXFileReader {
       ofModule_ = &codexa::EXRModule::decodeDeep;
     else if (gray && chroma && !color)
       ofModule_ = &codexa::EXRModule::decodeLumaAndChroma, color = true, deep = false;
-    else if (subsampled || compression >= EXR_COMPRESSION_DWAA)
-      ofModule_ = &codexa::EXRModule::decodeChannels;
+    else if (subsampled || mixed || compression >= EXR_COMPRESSION_DWAA ||
+             (deep && (compression == EXR_COMPRESSION_B44 || compression == EXR_COMPRESSION_B44A)))
+      ofModule_ = &codexa::EXRModule::decodeChannels;  // the plain library's own way mixes such channels up
     if (ofModule_ && tiled_ && hasHugeTiles(f))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size."), false;
     info_.depth = deep ? 32 : 16;
