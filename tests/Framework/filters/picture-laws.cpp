@@ -110,6 +110,24 @@ TEST_P(PictureLaws, FlatPicturesHaveNoFrame) {
   });
 }
 
+// More would take light from what the result is laid on, and less would add some.
+TEST_P(PictureLaws, AlphaIsFromClearToOpaque) {
+  if (isOneOf(GetParam(), {// Their results are numbers.
+                           "RedEyeGradient", "VLAreaHistogram", "VLAreaLogarithmicHistogram", "VLIntegralImage",
+                           "VLLabDeltaE", "VLLensModelCalculator",
+                           // These sharpen edges, those of the picture too.
+                           "VLConvolution3X3", "VLConvolution5X5", "VLConvolution9Horizontal", "VLConvolution9Vertical",
+                           "VLLanczosScaleTransform"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    const Picture result = rendered(Renderer::GPU, orEmpty(make()->outputImage()), kFrame);
+    expectAtMost(0, [&](int x, int y) {
+      const float alpha = result.at(x, y).w;
+      return !(alpha >= -0.001f && alpha <= 1.001f);
+    });
+  });
+}
+
 // Where a picture lies makes no difference, as long as all that a filter is told of lies there too.
 TEST_P(PictureLaws, ResultsMoveWithTheirPictures) {
   constexpr const char* kFamilies[] = {"blur", "color", "composite", "distortion", "halftone", "stylize", "transition"};
