@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "Velorin/VLEnhancementCalculation.h"
+#include "enhance/skin-light.h"
 #include "filters/color/skin-colors.h"
 
 namespace {
@@ -39,7 +40,7 @@ double quarterPoint(double quartile, double low, double high) {
 void VLEnhancementCalculation::setFaceColorFromChroma(VLChroma color) { faceColor_ = color; }
 
 std::optional<double> VLEnhancementCalculation::faceBalanceStrength() const {
-  return faceColor_ ? std::optional(1.0) : std::nullopt;
+  return faceColor_ && !toned_ ? std::optional(VL::Enhance::shareOfNaturalLight(*faceColor_)) : std::nullopt;
 }
 
 std::optional<double> VLEnhancementCalculation::faceBalanceWarmth() const {
@@ -59,13 +60,14 @@ double VLEnhancementCalculation::bestWarmth(VLChroma chroma, double* percentChan
 // faces would only grow.
 std::optional<double> VLEnhancementCalculation::vibrance() const {
   if (!satHist_) return std::nullopt;
+  if (toned_) return 0;
   size_t level = 255;
   for (double above = 0; level > 1; level--)
     if ((above += satHist_->values[level]) >= 0.02) break;
   const double room = double(256 - level) / 255;
   double cast = 0;
   if (faceColor_) bestWarmth(*faceColor_, &cast);
-  return 3.2 * std::fmax(1 - cast, 0) * std::pow(room, 3) * std::pow(1 - room, 1.6);
+  return 3.2 * std::fmax(1 - cast * faceBalanceStrength().value_or(0), 0) * std::pow(room, 3) * std::pow(1 - room, 1.6);
 }
 
 void VLEnhancementCalculation::setCurvePercent(double percent) { curvePercent_ = std::fmax(std::fmin(percent, 1), 0); }

@@ -109,6 +109,17 @@ TEST(AutoAdjust, MovesFacesWithACastTowardsTheColorOfSkin) {
   }
 }
 
+TEST(AutoAdjust, KeepsTheInkOfTonedPrints) {
+  const auto filtersFor = [](const Ref<VLImage>& print) { return namesOf(print->autoAdjustmentFilters()); };
+  const auto photo = showcase::photo();
+  EXPECT_TRUE(filtersFor(photo).starts_with("VLFaceBalance VLVibrance")) << filtersFor(photo);
+  const auto cyanotype = photo->imageByApplyingFilter(
+      "VLFalseColor",
+      {{"inputColor0", VLColor::colorWithRed(0.08, 0.2, 0.37)}, {"inputColor1", VLColor::whiteColor()}});
+  for (const auto& print : {cyanotype, photo->imageByApplyingFilter("VLSepiaTone")})
+    EXPECT_TRUE(filtersFor(print).starts_with("VLToneCurve")) << filtersFor(print);
+}
+
 Ref<BWDictionary> cameraProperties(const char* exifKey, int value, const char* model = "One") {
   return {{kLXImagePropertyExifDictionary, BWDictionary::of({{exifKey, value}})},
           {kLXImagePropertyTIFFDictionary, BWDictionary::of({{kLXImagePropertyTIFFModel, model}})}};
