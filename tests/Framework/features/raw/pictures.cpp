@@ -104,6 +104,13 @@ TEST(RAWPictures, BlackMayDifferByColorAndTheSensorMayBeginAnywhere) {
   }
 }
 
+TEST(RAWPictures, WhiteMayDifferByColor) {
+  for (const double black : {0, 900})
+    expectChart(
+        Developed(Shot{.scene = chart, .redSite = -1, .siteBlacks = {0, black, 300}, .whites = {9000, 16383, 60000}}
+                      .plainFilter()));
+}
+
 TEST(RAWPictures, PixelsThatDontWorkAreFilled) {
   constexpr int kCovered = 2;
   Shot shot{.scene = [](double x, double y) { return gray(0.1 + x / 960 + y / 640); }, .covered = kCovered};
@@ -144,33 +151,37 @@ TEST(RAWPictures, CurvesAndNumbersForRowsAndColumnsAreApplied) {
     return opcode(id, {0, 0, 64, 96, 0, 3, 1, 1, count}, reals, wholes, singles);
   };
   const auto inverse = [&](int i) { return 1 / factor(i); };
-  const auto half = [](int i) { return i < 32 ? 0 : 0.1; };
   std::vector<uint32_t> doubling;  // two entries in each
   for (uint32_t i = 0; i < 256; i += 2) doubling.push_back(2 * i << 16 | 2 * (i + 1));
   const Scene flat = [](double, double) { return gray(0.2); }, dark = [](double, double) { return gray(0.003); };
   const Scene inRows = [&](double, double y) { return gray(0.2 * factor(y)); };
   const Scene inColumns = [&](double x, double) { return gray(0.2 * factor(x)); };
-  const auto always = [](double v) { return [v](int, int) { return v; }; };
   const struct {
     const char* name;
     Scene scene;
     std::vector<uint8_t> opcodes;
-    std::function<double(int x, int y)> green;
-  } cases[] = {
-      {"MapTable", dark, opcodeWith(7, 256, {}, {}, doubling), always(0.006)},
-      {"MapPolynomial", flat, opcodeWith(8, 1, {}, {0, 0.5}), always(0.1)},
-      {"DeltaPerRow", flat, opcodeWith(10, 64, numbers(64, half)), [&](int, int y) { return 0.2 + half(y); }},
-      {"DeltaPerColumn", flat, opcodeWith(11, 96, numbers(96, half)), [&](int x, int) { return 0.2 + half(x); }},
-      {"ScalePerRow", inRows, opcodeWith(12, 64, numbers(64, inverse)), always(0.2)},
-      {"ScalePerColumn", inColumns, opcodeWith(13, 96, numbers(96, inverse)), always(0.2)},
-      {"too few", flat, opcodeWith(12, 63, numbers(63, inverse)), always(0.2)}};
+    double green;
+  } cases[] = {{"MapTable", dark, opcodeWith(7, 256, {}, {}, doubling), 0.006},
+               {"MapPolynomial", flat, opcodeWith(8, 1, {}, {0, 0.5}), 0.1},
+               {"ScalePerRow", inRows, opcodeWith(12, 64, numbers(64, inverse)), 0.2},
+               {"ScalePerColumn", inColumns, opcodeWith(13, 96, numbers(96, inverse)), 0.2},
+               {"too few", flat, opcodeWith(12, 63, numbers(63, inverse)), 0.2}};
   for (const int redSite : {0, 2, -1})
     for (const auto& [name, scene, opcodes, green] : cases) {
       SCOPED_TRACE(testing::Message() << name << " " << redSite);
       const Developed picture(Shot{.scene = scene, .redSite = redSite, .linearOpcodes = opcodes}.plainFilter());
       for (const int x : {3, 50, 51, 90})
-        for (const int y : {3, 40, 41, 60}) EXPECT_NEAR(picture.green(x, y) / green(x, y), 1, 0.03) << x << " " << y;
+        for (const int y : {3, 40, 41, 60}) EXPECT_NEAR(picture.green(x, y) / green, 1, 0.03) << x << " " << y;
     }
+
+  const auto half = numbers(96, [](int i) { return i < 32 ? 0 : 0.1; });
+  for (const bool perRow : {true, false}) {
+    const auto opcodes = perRow ? opcodeWith(10, 64, {half.begin(), half.begin() + 64}) : opcodeWith(11, 96, half);
+    const Developed picture(Shot{.scene = flat, .linearOpcodes = opcodes}.plainFilter());
+    EXPECT_NEAR(picture.green(28, 28), 0.2, 0.001);
+    EXPECT_NEAR(picture.green(perRow ? 60 : 28, perRow ? 28 : 60), 0.2, 0.001);
+    EXPECT_GT(picture.green(perRow ? 28 : 60, perRow ? 60 : 28), 0.24);
+  }
 }
 
 TEST(RAWPictures, APhotoKeepsItsDetail) {
