@@ -9,7 +9,7 @@ class LXDNGTags {
   // Other files have none of these tags, and change nothing.
   LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main);
   void describe(LXDevelopment&) const;
-  void applyGainMaps(const LXDecodedPixels& sensor, const codexa::RAWShot&) const;
+  void correctValues(const LXDecodedPixels& sensor, const codexa::RAWShot&) const;
   codexa::UnevenBlack unevenBlack(const codexa::RAWShot&) const;
   codexa::BadPixels badPixels() const;
   bool areFloatingPoint() const;  // the sensor's values

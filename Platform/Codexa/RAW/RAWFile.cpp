@@ -85,7 +85,7 @@ class Reader : public LXFileReader {
     if (!decoder_->readSensor(pixels.row(0), pixels.rowBytes())) return damaged(error);
     tellOfGuesses();
     pixels.fillUnused();
-    dng_.applyGainMaps(pixels, shot);
+    dng_.correctValues(pixels, shot);
     return sensor_ = pixels.image(nullptr);
   }
 

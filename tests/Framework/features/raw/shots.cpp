@@ -72,11 +72,11 @@ std::vector<uint16_t> Shot::sensor() const {
   const double full = std::ranges::max(LXMatrix3Apply(toCamera, gray(1)));
   Dice dice(1);
   std::vector<uint16_t> values;
-  const auto add = [&](double v, double black) {
+  const auto add = [&](double v, double black, double white = kWhite) {
     double chance = 0;
     for (int i = 0; i < 3; i++) chance += dice.between(-1000, 1000) / 1000.0;
     v = std::pow(std::sqrt(std::max(v / full, 0.0)) + noise * chance, 2);
-    values.push_back(uint16_t(std::lround(black + (kWhite - black) * std::min(v, 1.0))));
+    values.push_back(uint16_t(std::lround(black + (white - black) * std::min(v, 1.0))));
   };
   const int samples = redSite < 0 ? 3 : 1;
   for (int y = -covered; y < height + 2 * margin; y++)
@@ -92,7 +92,8 @@ std::vector<uint16_t> Shot::sensor() const {
       if (redSite >= 0)
         add(seen[size_t(std::popcount(unsigned(site ^ redSite)))], black + of(siteBlacks, site));
       else
-        for (int c = 0; c < 3; c++) add(seen[size_t(c)], black + of(siteBlacks, c));
+        for (int c = 0; c < 3; c++)
+          add(seen[size_t(c)], black + of(siteBlacks, c), whites.empty() ? kWhite : whites.at(size_t(c)));
     }
   return values;
 }
@@ -133,6 +134,7 @@ Ref<BWData> Shot::dng() const {
     tags[50714] = tagOf(Short, siteBlacks);
     for (double& level : tags[50714].numbers) level += kBlack;
   }
+  if (!whites.empty()) tags[50717] = tagOf(Short, whites);
   if (!columnBlacks.empty()) tags[50715] = {SignedRational, columnBlacks};
   if (!rowBlacks.empty()) tags[50716] = {SignedRational, rowBlacks};
   if (!storedOpcodes.empty()) tags[51008] = tagOf(Undefined, storedOpcodes);
