@@ -21,12 +21,9 @@ ProgramDigest ProgramNode::compute_kernel_digest(const Context& context) const {
   XXHashHelper hash;
   std::unordered_map<uint64_t, uint64_t> numbers;
   std::vector<uint64_t> warps{0};  // above the nodes of each level
-  NodePath path;
   traverse_graph_preorder_stoppable([&](const TreeVisit& v) {
     const auto level = static_cast<size_t>(v.depth);
-    path.resize(level);
-    if (level) path.back() = static_cast<char32_t>(v.index);
-    const uint64_t id = hash_dag_node_id(v.input < 0 ? v.node : child(v.input), warps[level], path);
+    const uint64_t id = hash_dag_node_id(v.input < 0 ? v.node : child(v.input), warps[level], v.path);
     const auto [number, isNew] = numbers.try_emplace(id, numbers.size() + 1);
     hash.add(number->second);
     if (!isNew) return true;

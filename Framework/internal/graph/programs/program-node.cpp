@@ -23,8 +23,6 @@ ProgramNode::ProgramNode(Node& root, std::vector<Input> inputs)
 
 ProgramNode::~ProgramNode() { release_program_and_arguments(); }
 
-void ProgramNode::number_inputs() {}
-
 void ProgramNode::set_child(Ref<Node> node, int32_t i) {
   if (input(i)) inputs_[static_cast<size_t>(i)].node = std::move(node);
 }
@@ -217,7 +215,7 @@ void ProgramNode::traverse_graph_preorder_stoppable(const std::function<bool(con
       path.push_back(static_cast<char32_t>(index));
     }
     const int32_t in = depth > 0 ? input_at(path) : -1;
-    return block({node, parent, depth, index, in}) || in >= 0;
+    return block({node, parent, depth, index, in, path}) || in >= 0;
   });
 }
 
