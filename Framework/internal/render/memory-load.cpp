@@ -52,15 +52,16 @@ MemoryLoad::MemoryLoad(const Context& c, ProgramNode& root)
       context_(c),
       direct_(direct_output(c, root).program) {}
 
-// One pass from memory that is there to memory that is there. Cutting it would save nothing, and halves of rows stream
-// at little more than half the speed. A client's own limit holds for them too.
-bool MemoryLoad::is_free(const ProgramNode& program) const {
+// What cutting would not save: the destination, pictures that are read where they stand, and what a processor makes of
+// them in the destination itself. A client's own limit holds for them too.
+bool MemoryLoad::is_there(const Node& node) const {
   if (!context_.traits().streamsWholePasses || context_.memoryLimitMB || VL_RENDER_MB_LIMIT()) return false;
-  if (direct_ && is_root(program)) return is_free(*direct_);
-  for (int32_t i = 0; i < program.child_count(); ++i)
-    if (const auto* in = object_cast<SurfaceNode>(program.child(i)); !in || !in->is_read_in_place(context_))
-      return false;
-  return is_root(program) || &program == direct_;
+  if (const auto* surface = object_cast<SurfaceNode>(&node)) return surface->is_read_in_place(context_);
+  const auto* program = object_cast<ProgramNode>(&node);
+  if (!program || program != direct_) return program && is_root(*program);
+  for (int32_t i = 0; i < program->child_count(); ++i)
+    if (!is_there(*program->child(i))) return false;
+  return true;
 }
 
 static bool exceeds(const LXRect& r, uint64_t side) { return std::max(r.width, r.height) > static_cast<double>(side); }
@@ -82,7 +83,7 @@ uint64_t MemoryLoad::read_by(ProgramNode& program, const LXRect& piece, bool ful
     for (const auto& [input, rects] : pass)
       for (const LXRect& r : rects) {
         if (exceeds(r, maxSize)) return kImpossibleLoad;
-        load += area(r) * bytes_per_pixel(*input, standard);
+        if (!is_there(*input)) load += area(r) * bytes_per_pixel(*input, standard);
       }
     most = std::max(most, load);
   }
@@ -93,7 +94,7 @@ uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const
                                 bool fullExtents) const {
   const uint64_t read = exceeds(region, maxSize) ? kImpossibleLoad : read_by(program, piece, fullExtents);
   if (read == kImpossibleLoad) return read;
-  return is_free(program) ? 0 : area(region) * bytes_per_pixel(program, standard) + read;
+  return is_there(program) ? read : area(region) * bytes_per_pixel(program, standard) + read;
 }
 
 uint64_t MemoryLoad::of_region(ProgramNode& program, int32_t region, bool fullExtents) const {

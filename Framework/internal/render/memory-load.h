@@ -30,7 +30,7 @@ class MemoryLoad {
   const uint64_t maxSize;   // of a texture's side
 
  private:
-  bool is_free(const ProgramNode&) const;
+  bool is_there(const Node&) const;
 
   const Context& context_;
   const ProgramNode* const direct_;  // the processor that would take the place of the root
