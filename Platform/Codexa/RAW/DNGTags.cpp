@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Basework/Log.h"
+#include "Codexa/RAW/Tiles.h"
 #include "Codexa/RAW/ValueOpcodes.h"
 
 namespace {
@@ -109,8 +110,12 @@ bool LXTIFFMayBeRAW(std::span<const uint8_t> file) {
 
 LXDNGTags::LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main) {
   if (!main.contains(kDNGVersion)) return;
-  if (!holdsSensorValues(main)) tags_ = sensorDirectory(file, main);
+  tags_ = sensor_ = holdsSensorValues(main) ? main : sensorDirectory(file, main);
   tags_.insert(main.begin(), main.end());
+}
+
+std::optional<std::vector<uint8_t>> LXDNGTags::rowsOfTiles(std::span<const uint8_t> file) const {
+  return LXRowsOfTiles(file, sensor_);
 }
 
 bool LXDNGTags::areFloatingPoint() const {

@@ -104,6 +104,18 @@ TEST(RAWPictures, BlackMayDifferByColorAndTheSensorMayBeginAnywhere) {
   }
 }
 
+TEST(RAWPictures, ValuesMayBeInTiles) {
+  for (const int redSite : {0, -1})
+    for (const int side : {32, 48, 128}) {
+      SCOPED_TRACE(side);
+      const Shot shot{.scene = chart, .redSite = redSite, .tileSide = side};
+      expectChart(Developed(shot.plainFilter()));
+      const auto file = shot.dng();
+      const auto cut = BWData::withBytes(file->bytes(), file->length() - size_t(side * side));
+      if (side == 32) EXPECT_TRUE(LXRectIsEmpty(VLRAWFilter::filterWithImageData(cut)->outputImage()->extent()));
+    }
+}
+
 TEST(RAWPictures, WhiteMayDifferByColor) {
   for (const double black : {0, 900})
     expectChart(

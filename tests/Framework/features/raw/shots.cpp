@@ -142,7 +142,25 @@ Ref<BWData> Shot::dng() const {
   if (!demosaicedOpcodes.empty()) tags[51022] = tagOf(Undefined, demosaicedOpcodes);
 
   std::vector<uint8_t> pixels;
-  for (const uint16_t v : values) append(pixels, v, 2);
+  if (tileSide) {
+    const size_t columns = size_t(width + 2 * margin + covered), side = size_t(tileSide);
+    std::vector<double> places;
+    for (size_t top = 0; top < size_t(rows); top += side)
+      for (size_t left = 0; left < columns; left += side) {
+        places.push_back(double(kPixels + pixels.size()));
+        for (size_t i = 0; i < side * side; i++) {
+          const size_t x = left + i % side, y = top + i / side;
+          for (size_t s = 0; s < size_t(samples); s++)
+            append(pixels, x < columns && y < size_t(rows) ? values[(y * columns + x) * size_t(samples) + s] : 0, 2);
+        }
+      }
+    for (const uint16_t tag : {273, 278, 279}) tags.erase(tag);
+    tags[322] = tags[323] = {Long, {double(tileSide)}};
+    tags[324] = {Long, places};
+    tags[325] = {Long, std::vector<double>(places.size(), 2 * samples * tileSide * tileSide)};
+  } else {
+    for (const uint16_t v : values) append(pixels, v, 2);
+  }
   return tiffFile(tags, {{34855, {Short, {double(sensitivity)}}}}, pixels);
 }
 
