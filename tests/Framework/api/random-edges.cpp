@@ -265,7 +265,7 @@ class Cook {
       case 18: {  // with itself through a mask that is larger or smaller
         if (endless) return;
         const double s = number(0, 3) + 0.2, x = number(-5, 5);
-        const auto moved = r.image->imageByApplyingTransform({1, 0, 0, 1, x, 0.5});
+        const auto moved = r.image->imageByApplyingTransform({1, 0, 0, 1, x, 0.4});
         const auto mask = r.image->imageByApplyingTransform({s, 0, 0, s, e.x * (1 - s), e.y * (1 - s)});
         r.image = r.image->imageByApplyingFilter("VLBlendWithAlphaMask",
                                                  {{"inputBackgroundImage", moved}, {"inputMaskImage", mask}});
