@@ -51,7 +51,10 @@ void cut(const Image& image, const LXRect& rect, double laid, LXRectArray& parts
 
 LXRectArray parts_by_content(const Image& image, const LXRect& rect) {
   constexpr uint32_t kFewest = 8;  // operations one above the other, as any sheet of some pictures has
-  if (image.depth() < kFewest || pixels_in(rect) * image.depth() < 2 * kCostOfPart) return {rect};
+  // Parts that show other numbers of pictures need programs of their own, which a small sheet must be worth.
+  constexpr double kLarge = 1 << 20, kMuchWork = 1e8;
+  const double pixels = pixels_in(rect);
+  if (image.depth() < kFewest || (pixels < kLarge && pixels * image.depth() < kMuchWork)) return {rect};
   LXRectArray parts;
   cut(image, rect, pixels_laid(image, rect), parts);
   return parts;
