@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "Work/Fork.h"
+#include "Work/Limits.h"
 #include "Work/Pool.h"
 #include "Work/Shortage.h"
 #include "Work/Thread.h"
@@ -126,7 +127,8 @@ class Events {
     nextLook_ = Clock::now();
     wake();
   }
-  static bool memoryIsShort() {
+  // Whether less than this part of it is free, or could be at once.
+  static bool memoryIsShort(unsigned part) {
     FILE* info = std::fopen("/proc/meminfo", "re");
     if (!info) return false;
     char line[128];
@@ -136,7 +138,7 @@ class Events {
       std::sscanf(line, "MemAvailable: %llu", &available);
     }
     std::fclose(info);
-    return available < total / 20;
+    return available < total / part;
   }
 
   // Starts what is due and returns the milliseconds until more is, -1 for never.
@@ -149,7 +151,7 @@ class Events {
     if (nextLook_ <= now) {
       nextLook_ = now + std::chrono::seconds(2);
       guard.unlock();
-      if (memoryIsShort()) reportPressure();
+      if (memoryIsShort(20)) reportPressure();
       guard.lock();
     }
     next = std::min(next, nextLook_);
@@ -180,9 +182,15 @@ class Events {
         eventfd_read(wake_, &ignored);
       else if (events[i].data.fd == files_)
         readFileEvents();
-      else
+      else if (standsStillForMemory())
         reportPressure();
     }
+  }
+  // Tasks also stand still while the kernel moves pages to join free ones, or reads files again that others have pushed
+  // out, on machines with plenty of memory. Whether it is short for who may use less than all, the kernel doesn't say.
+  static bool standsStillForMemory() {
+    const auto machine = static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+    return usableMemory() < machine || memoryIsShort(8);
   }
 
   struct Watch {

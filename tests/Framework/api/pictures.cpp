@@ -175,7 +175,7 @@ TEST(Pictures, TurnAndScaleAcrossTiles) {
 // No texture holds them: they are read and written in parts.
 TEST(Pictures, WiderAndTallerThanAnySurface) {
   const auto valueAt = [](size_t x, size_t y) { return static_cast<uint8_t>(x * 7 + x / 256 + y * 31 + y / 256); };
-  for (const auto [width, height] : {std::pair{32769, 3}, {32770, 2}, {3, 32769}, {70001, 2}, {2, 40000}}) {
+  for (const auto [width, height] : {std::pair{32769, 3}, {32770, 2}, {3, 32769}, {65536, 2}, {70001, 2}, {2, 40000}}) {
     SCOPED_TRACE(std::to_string(width) + " x " + std::to_string(height));
     Pixels source(width, height, kVLFormatRGBA8), p = source;
     for (size_t y = 0; y < source.height; ++y)

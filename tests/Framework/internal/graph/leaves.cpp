@@ -156,11 +156,12 @@ TEST(ProviderNode, AsksForWholeTiles) {
   EXPECT_EQ(asked.size(), 2u) << "another frame may show other pixels";
 
   asked.clear();
-  const Ref<ProviderNode> copied = providerNode(provider(&asked), {});
-  const uint8_t pixels[4] = {};
-  copied->set_memory({pixels, sizeof pixels, 400, 4});
-  EXPECT_EQ(pixel(copied->surfaceForROI(*context, {30, 10, 20, 20}, stats), 19, 19), pixelAt(49, 29));
-  EXPECT_EQ(asked, (std::vector<IRect>{{30, 10, 20, 20}})) << "what lies in memory is copied as far as it is wanted";
+  std::vector<uint32_t> memory(100 * 60);
+  for (uint64_t i = 0; i < memory.size(); i++) memory[i] = pixelAt(i % 100, i / 100);
+  const Ref<ProviderNode> inMemory = providerNode(provider(&asked), {});
+  inMemory->set_memory({reinterpret_cast<const uint8_t*>(memory.data()), 4 * memory.size(), 400, 4});
+  EXPECT_EQ(pixel(inMemory->surfaceForROI(*context, {30, 10, 20, 20}, stats), 19, 19), pixelAt(49, 29));
+  EXPECT_TRUE(asked.empty()) << "what lies in memory is read there";
 }
 
 TEST(ProviderNode, ThreeDeepChannelsBecomeFour) {

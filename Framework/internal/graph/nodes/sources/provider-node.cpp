@@ -12,6 +12,7 @@
 #include "device/context.h"
 #include "format/pixel-format-type.h"
 #include "graph/nodes/sources/source-failure.h"
+#include "graph/nodes/sources/surface-node.h"
 #include "surface/planes.h"
 
 namespace VL {
@@ -185,11 +186,23 @@ SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& 
   });
 }
 
+Ref<Plexa> ProviderNode::view(const Context& context, const IRect& r) const {
+  if (!memory_.first || texture_.format != sourceFormat_) return nullptr;
+  const uint8_t* first =
+      memory_.first + static_cast<uint64_t>(r.y) * memory_.rowBytes + static_cast<uint64_t>(r.x) * memory_.pixelBytes;
+  const auto part =
+      CreateSurfaceWrapped(r.width, r.height, surfaceFormat(), memory_.rowBytes, const_cast<uint8_t*>(first));
+  if (!part || !reads_in_place(context, part, sourceFormat_)) return nullptr;
+  PlexaAddReleaseBlock(part, [owner = provider_] {});
+  return part;
+}
+
 SurfaceUse ProviderNode::surfaceForROI(Context& context, const LXRect& r, Stats& stats) {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "surface_for_roi_from_prov", 0,
                                    "[%g %g %g %g]", r.x, r.y, r.width, r.height);
   const auto start = std::chrono::steady_clock::now();
   const IRect rect = IRectFromLXRect(r);
+  if (Ref<Plexa> part = view(context, rect)) return SurfaceUse(std::move(part));
   uint64_t pixels = 0;
   SurfaceUse surface = surfaceOf(context.frameNumber, rect, pixels);
   stats.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();

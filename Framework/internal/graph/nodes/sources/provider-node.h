@@ -48,6 +48,7 @@ class ProviderNode final : public LeafNode, public Tileable, InstanceCounted<Typ
   bool needs_whole_source() const override { return plane_count() == 2; }
   SurfaceContent contentOf(uint64_t frame, const IRect&) const;
   SurfaceUse surfaceOf(uint64_t frame, const IRect&, uint64_t& pixels) const;
+  Ref<Plexa> view(const Context&, const IRect&) const;  // of the client's memory, where it can be read as it is
 
   const std::string name_;
   ProviderBlock provider_;

@@ -69,11 +69,10 @@ static bool has_views(const Ref<Plexa>& s) {
 }
 
 // The processor reads rows of any alignment, and the device shares its memory.
-bool SurfaceNode::is_read_in_place(const Context& context) const {
-  if (!has_views(surface_)) return false;
-  return context.is_cpu() ||
-         (context.traits().readsAlignedRowsInPlace && VL_ENABLE_QUARN_BLIT() &&
-          SurfaceIsRowBytesAligned(surface_, context.surface_rowbytes_alignment_for_input(format_)));
+bool reads_in_place(const Context& context, const Ref<Plexa>& surface, PixelFormat format) {
+  if (!has_views(surface)) return false;
+  return context.is_cpu() || (context.traits().readsAlignedRowsInPlace && VL_ENABLE_QUARN_BLIT() &&
+                              SurfaceIsRowBytesAligned(surface, context.surface_rowbytes_alignment_for_input(format)));
 }
 
 Ref<Plexa> SurfaceNode::view(const LXRect& r) const {

@@ -5,6 +5,9 @@
 
 namespace VL {
 
+// So that a part of the surface takes no memory.
+bool reads_in_place(const Context&, const Ref<Plexa>&, PixelFormat);
+
 class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
  public:
   static constexpr Type kType = Type::SurfaceNode;
@@ -27,7 +30,7 @@ class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
   void release_resources() override { surface_ = nullptr; }
   vec2 chroma_scale_fix() const override;
 
-  bool is_read_in_place(const Context&) const;  // so that a part of it takes no memory
+  bool is_read_in_place(const Context& c) const { return reads_in_place(c, surface_, format_); }
   SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) override;
   PixelMemory memory() const override { return memory_of(surface_); }
 
