@@ -43,6 +43,7 @@ std::vector<File> files() {
                            {"turned-6.png", 4},
                            {"turned-7.tif", 4},
                            {"turned-5.heic", 12},
+                           {"turned-then-cropped.heic", 12},
                            {"inks.jpg", 6},
                            {"inks.tif", 1},
                            {"alpha-inks.tif", 2},
