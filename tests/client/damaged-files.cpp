@@ -34,8 +34,8 @@ std::string heifPhoto() {
 // What a decoder leaves unwritten would show what lay in its memory before: another picture of the process.
 TEST(DamagedFiles, ShowNothingThatTheProcessHasFreed) {
   std::vector<std::string> files = {heifPhoto()};
-  for (const char* name :
-       {"alpha.heic", "progressive.jpg", "alpha-tiled.tif", "alpha-16-interlaced.png", "tiled.exr", "lossy.exr"})
+  for (const char* name : {"alpha.heic", "progressive.jpg", "alpha-tiled.tif", "alpha-16-interlaced.png", "tiled.exr",
+                           "lossy.exr", "luma-chroma.exr", "with-depth.exr", "deep.exr"})
     files.emplace_back(BWData::withContentsOfFile(name)->text());
   int opened = 0;
   for (size_t i = 0; i < files.size(); i++)
@@ -59,6 +59,41 @@ TEST(DamagedFiles, LossyChannelsWithoutDataAreRefused) {
   ASSERT_EQ(file[572], 'B');
   file[572] = 'b';
   EXPECT_TRUE(decoded(file).empty());
+}
+
+// Rows of a picture of 4000 x 2 that hold next to nothing, as they are or in runs of equal bytes. A channel with more
+// bits beside the colours takes another way.
+std::string exrWithShortRows(bool runs, bool withDepth) {
+  constexpr uint32_t kWidth = 4000, kHeight = 2;
+  using namespace std::string_literals;
+  const auto number = [](auto v) { return std::string(reinterpret_cast<const char*>(&v), sizeof v); };
+  std::string file = "\x76\x2f\x31\x01\2\0\0\0"s, channels, rows, places;
+  const auto attribute = [&](const std::string& name, const std::string& type, const std::string& value) {
+    file += name + '\0' + type + '\0' + number(static_cast<uint32_t>(value.size())) + value;
+  };
+  const std::string names = withDepth ? "BGRZ" : "BGR", window = number(0) + number(0) + number(kWidth - 1) + number(1);
+  for (const char c : names) channels += c + "\0"s + number(c == 'Z' ? 2 : 1) + number(0) + number(1) + number(1);
+  attribute("channels", "chlist", channels + '\0');
+  attribute("compression", "compression", std::string(1, runs));
+  attribute("dataWindow", "box2i", window);
+  attribute("displayWindow", "box2i", window);
+  attribute("lineOrder", "lineOrder", "\0"s);
+  attribute("pixelAspectRatio", "float", number(1.0f));
+  attribute("screenWindowCenter", "v2f", number(0.0f) + number(0.0f));
+  attribute("screenWindowWidth", "float", number(1.0f));
+  file += '\0';
+  const std::string row = runs ? "\x14\x84"s : "\0\x3c\0\x3c"s;
+  for (uint32_t y = 0; y < kHeight; y++) {
+    places += number(uint64_t{file.size() + 8 * kHeight + rows.size()});
+    rows += number(y) + number(static_cast<uint32_t>(row.size())) + row;
+  }
+  return file + places + rows + std::string(60000, '\0');
+}
+
+TEST(DamagedFiles, RowsThatEndTooEarlyAreRefused) {
+  for (const bool runs : {false, true})
+    for (const bool withDepth : {false, true})
+      EXPECT_TRUE(decoded(exrWithShortRows(runs, withDepth)).empty()) << runs << withDepth;
 }
 
 // A gray picture of 16 x 16 in one tile, whose every 128 pixels are two bytes.

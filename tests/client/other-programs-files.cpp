@@ -43,6 +43,7 @@ std::vector<File> files() {
                            {"turned-6.png", 4},
                            {"turned-7.tif", 4},
                            {"turned-5.heic", 12},
+                           {"turned-then-cropped.heic", 12},
                            {"inks.jpg", 6},
                            {"inks.tif", 1},
                            {"alpha-inks.tif", 2},
@@ -173,8 +174,12 @@ TEST(OtherProgramsFiles, MayHaveAlphaWithoutSayingSo) {
 TEST(OtherProgramsFiles, MayHaveLab) {
   using namespace std::string_view_literals;
   // L* 50, a* 40, b* -30 under D50; 8 bits have 50.2.
+  constexpr float kLab[] = {50.2f, 40, -30};
+  constexpr int kSigned = 2, kFloat = 3;
   for (const std::string& file :
-       {tiffOf(8, 3, 8, "\x80\x28\xE2"sv), tiffOf(8, 3, 16, "\0\x80\0\x28\0\xE2"sv), tiffOf(9, 3, 8, "\x80\xA8\x62"sv)})
+       {tiffOf(8, 3, 8, "\x80\x28\xE2"sv), tiffOf(8, 3, 16, "\0\x80\0\x28\0\xE2"sv), tiffOf(9, 3, 8, "\x80\xA8\x62"sv),
+        tiffOf(8, 3, 16, "\0\x80\0\x28\0\xE2"sv, {}, kSigned),
+        tiffOf(8, 3, 32, {reinterpret_cast<const char*>(kLab), sizeof kLab}, {}, kFloat)})
     EXPECT_LE(distance(pixelAt(imageOf(file), 0, 0), {165, 91, 171, 255}), 1)
         << testing::PrintToString(pixelAt(imageOf(file), 0, 0));
 }

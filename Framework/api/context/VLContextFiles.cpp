@@ -163,9 +163,14 @@ VL::PixelFormat opaqueFormatFor(const Ref<LXColorSpace>& space) {
 }
 
 // The one that was asked for. Without one, that which keeps what the space and the image have: gray or colours, alpha,
-// and more than 8 bits where the file that the image came from has them.
-VL::PixelFormat formatFor(VLFormat asked, const char* caller, const VLImage& image, const Ref<LXColorSpace>& space) {
+// and more than 8 bits, or floats, where the file that the image came from has them and the new one can.
+VL::PixelFormat formatFor(VLFormat asked, const char* caller, const FileKind& kind, const VLImage& image,
+                          const Ref<LXColorSpace>& space) {
   if (asked != kVLFormatNil) return VL::format_modernize(asked, caller);
+  if (&kind == &kTIFF && (*image.properties())[kLXImagePropertyIsFloat]->boolValue())
+    return isGray(space)      ? image.isOpaque() ? VL::kVLFormatLf : VL::kVLFormatLAf
+           : image.isOpaque() ? VL::kVLFormatRGBXf
+                              : VL::kVLFormatRGBAf;
   const bool deep = (*image.properties())[kLXImagePropertyDepth]->intValue() > 8;
   if (image.isOpaque() && !deep) return opaqueFormatFor(space);
   if (isGray(space)) return !deep ? VL::kVLFormatLA8 : image.isOpaque() ? VL::kVLFormatL16 : VL::kVLFormatLA16;
@@ -178,7 +183,7 @@ VL::PixelFormat formatFor(VLFormat asked, const char* caller, const VLImage& ima
   Ref<BWData> VLContext::kind##RepresentationOfImage(const Ref<VLImage>& image, VLFormat format,                   \
                                                      const Ref<LXColorSpace>& space, const Ref<BWDictionary>& o,   \
                                                      Ref<BWError>* error) {                                        \
-    return file(*this, k##kind, image, formatFor(format, #kind, *image, space), space, o, error);                  \
+    return file(*this, k##kind, image, formatFor(format, #kind, k##kind, *image, space), space, o, error);         \
   }                                                                                                                \
   bool VLContext::write##kind##RepresentationOfImage(const Ref<VLImage>& image, const Ref<BWURL>& url, VLFormat f, \
                                                      const Ref<LXColorSpace>& space, const Ref<BWDictionary>& o,   \

@@ -109,8 +109,14 @@ void placeChannels(Pipeline& p, const LXPixelKind& kind, uint8_t* pixels, size_t
   }
 }
 
-// A file is made of bands of rows or of tiles; of these only the largest level is read.
-bool decode(const File& f, const LXFileInfo& info, int top, bool tiled, const LXDecodedPixels& pixels) {
+// Whether a chunk that isn't compressed has the bytes of its pixels. The library would read on behind a shorter one.
+bool isWhole(const exr_chunk_info_t& c) {
+  return c.compression != EXR_COMPRESSION_NONE || c.packed_size == c.unpacked_size;
+}
+
+// A file is made of bands of rows or of tiles; of these only the largest level is read. Without a place for the pixels,
+// the chunks are only unpacked, which tells whether they hold all that they should.
+bool decode(const File& f, const LXFileInfo& info, int top, bool tiled, const LXDecodedPixels* pixels) {
   int32_t across = static_cast<int32_t>(info.width), down = 0;
   if ((tiled ? exr_get_tile_sizes(f, 0, 0, 0, &across, &down) : exr_get_scanlines_per_chunk(f, 0, &down)) !=
           EXR_ERR_SUCCESS ||
@@ -121,12 +127,14 @@ bool decode(const File& f, const LXFileInfo& info, int top, bool tiled, const LX
     exr_chunk_info_t chunk;
     if ((tiled ? exr_read_tile_chunk_info(f, 0, static_cast<int>(x / across), static_cast<int>(y / down), 0, 0, &chunk)
                : exr_read_scanline_chunk_info(f, 0, top + static_cast<int>(y), &chunk)) != EXR_ERR_SUCCESS ||
-        x + static_cast<uint32_t>(chunk.width) > info.width || y + static_cast<uint32_t>(chunk.height) > info.height ||
+        !isWhole(chunk) || x + static_cast<uint32_t>(chunk.width) > info.width ||
+        y + static_cast<uint32_t>(chunk.height) > info.height ||
         (x || y ? exr_decoding_update(f, 0, &chunk, &p) : exr_decoding_initialize(f, 0, &chunk, &p)) != EXR_ERR_SUCCESS)
       return false;
-    placeChannels(p, info.kind, pixels.row(y) + x * info.kind.bytes(), pixels.rowBytes());
-    return exr_decoding_choose_default_routines(f, 0, &p) == EXR_ERR_SUCCESS &&
-           exr_decoding_run(f, 0, &p) == EXR_ERR_SUCCESS;
+    if (pixels) placeChannels(p, info.kind, pixels->row(y) + x * info.kind.bytes(), pixels->rowBytes());
+    if (exr_decoding_choose_default_routines(f, 0, &p) != EXR_ERR_SUCCESS) return false;
+    if (!pixels) p.unpack_and_convert_fn = nullptr;
+    return exr_decoding_run(f, 0, &p) == EXR_ERR_SUCCESS;
   };
   bool good = true;
   for (size_t y = 0; good && y < info.height; y += down)
@@ -175,6 +183,8 @@ class Reader : public LXFileReader {
     else if (subsampled || mixed || compression >= EXR_COMPRESSION_B44)  // B44A and DWA too
       // The plain library mixes such channels up, and unpacks blocks that were stored as they are.
       ofModule_ = &codexa::EXRModule::decodeChannels;
+    // The module's library fills a short chunk up with what its memory held before. Of the others it asks all bytes.
+    unpackedFirst_ = ofModule_ && compression <= EXR_COMPRESSION_ZIP;
     if (ofModule_ && tiled_ && hasHugeTiles(f))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size."), false;
     info_.depth = deep ? 32 : 16;
@@ -200,9 +210,13 @@ class Reader : public LXFileReader {
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     const codexa::EXRModule* module = ofModule_ ? LXGetEXRModule(error) : nullptr;
     if (ofModule_ && !module) return nullptr;
-    if (module ? !(module->*ofModule_)(*file_, {info_.width, info_.height, 16, info_.kind}, pixels.row(0),
-                                       pixels.rowBytes())
-               : !f.openToRead(*file_) || !decode(f, info_, top_, tiled_, pixels))
+    const auto read = [&](const LXDecodedPixels* to) {
+      return f.openToRead(*file_) && decode(f, info_, top_, tiled_, to);
+    };
+    if (module ? (unpackedFirst_ && !read(nullptr)) ||
+                     !(module->*ofModule_)(*file_, {info_.width, info_.height, 16, info_.kind}, pixels.row(0),
+                                           pixels.rowBytes())
+               : !read(&pixels))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged.");
     pixels.fillUnused();
     return pixels.image(info_.colorSpace);
@@ -239,7 +253,7 @@ class Reader : public LXFileReader {
   Ref<BWData> file_;
   LXFileInfo info_;
   int top_ = 0;
-  bool tiled_ = false;
+  bool tiled_ = false, unpackedFirst_ = false;
   decltype(&codexa::EXRModule::decodeChannels) ofModule_ = nullptr;  // none for the files that are read here
 };
 

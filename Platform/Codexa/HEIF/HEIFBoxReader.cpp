@@ -53,20 +53,41 @@ std::vector<Box> propertiesOf(Bytes meta) {
   return all;
 }
 
-// Calls f with the number, from 1, of each property of the item, in their order.
+// Calls f with each item, the count of its properties, and a function that gives the number, from 1, of each of them.
 template <class F>
-void forEachProperty(Bytes meta, uint32_t item, F f) {
+void forEachItem(Bytes meta, F f) {
   const Bytes table = find(find(meta, "iprp"), "ipma");
   const size_t itemSize = number(table, 0, 1) ? 4 : 2, indexSize = number(table, 3, 1) & 1 ? 2 : 1;
   size_t at = 8;
   for (uint32_t entries = number(table, 4, 4); entries > 0 && at + itemSize < table.size(); entries--) {
-    const bool found = number(table, at, itemSize) == item;
-    const size_t count = table[at + itemSize];
-    at += itemSize + 1;
-    for (size_t i = 0; found && i < count; i++)
-      f(number(table, at + i * indexSize, indexSize) & (indexSize == 2 ? 0x7fff : 0x7f));
-    at += count * indexSize;
+    const uint32_t item = number(table, at, itemSize);
+    const size_t count = table[at + itemSize], first = at + itemSize + 1;
+    f(item, count,
+      [&](size_t i) { return number(table, first + i * indexSize, indexSize) & (indexSize == 2 ? 0x7fff : 0x7f); });
+    at = first + count * indexSize;
   }
+}
+
+template <class F>
+void forEachProperty(Bytes meta, uint32_t item, F f) {
+  forEachItem(meta, [&](uint32_t found, size_t count, auto property) {
+    for (size_t i = 0; found == item && i < count; i++) f(property(i));
+  });
+}
+
+// Whether a picture is turned before it is cropped, so that its turn can't be left to the client.
+bool cropsWhatIsTurned(Bytes meta, const std::vector<Box>& properties) {
+  bool crops = false;
+  forEachItem(meta, [&](uint32_t, size_t count, auto property) {
+    bool turned = false;
+    for (size_t i = 0; i < count; i++) {
+      const uint32_t index = property(i);
+      const std::string_view type = index > 0 && index <= properties.size() ? properties[index - 1].type : "";
+      turned |= type == "irot" || type == "imir";
+      crops |= turned && type == "clap";
+    }
+  });
+  return crops;
 }
 
 // The first of the tiles that the item is made of; the item itself when there are none.
@@ -120,7 +141,7 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
     result.beyondMainProfile |= property.type == "hvcC" && profile != kMain && profile != kMainStill;
   });
   constexpr int orientations[2][4] = {{1, 6, 3, 8}, {2, 5, 4, 7}};
-  if (told) result.orientation = orientations[mirrored][turns & 3];
+  if (told) result.orientation = cropsWhatIsTurned(meta, properties) ? 1 : orientations[mirrored][turns & 3];
   return result;
 }
 
@@ -175,7 +196,9 @@ LXHEIFGainMap LXFindHEIFGainMap(Bytes file) {
 
 bool LXRemoveHEIFOrientations(std::vector<uint8_t>& file) {
   bool changed = false;
-  for (const auto& [type, content] : propertiesOf(metaOf(file))) {
+  const auto properties = propertiesOf(metaOf(file));
+  if (cropsWhatIsTurned(metaOf(file), properties)) return false;
+  for (const auto& [type, content] : properties) {
     uint8_t* at = file.data() + (content.data() - file.data());
     if (type == "irot" && !content.empty() && *at & 3) {
       *at = 0;

@@ -25,7 +25,7 @@ struct LXHEIFGainMap {
   std::vector<uint8_t> numbers;
 };
 LXHEIFGainMap LXFindHEIFGainMap(std::span<const uint8_t> file);
-// Makes every picture appear as it is stored. False when there was nothing to do.
+// Makes every picture appear as it is stored. False when there was nothing to do, and when a turned one is cropped.
 bool LXRemoveHEIFOrientations(std::vector<uint8_t>& file);
 
 struct LXHEIFMain {

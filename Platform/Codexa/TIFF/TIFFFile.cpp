@@ -167,8 +167,10 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
   if (kind.sampleBytes() > 1 && std::exchange(tags.bigEndian, false)) tags.notePlace = SIZE_MAX;
   tags.main.merge(LXReadTags(files.front()).main);
   tags.main[kHeight] = longs({d.image->height()});
-  if (const auto profile = LXColorSpaceCopyEquivalentICCData(d.image->colorSpace()))
-    tags.main[kProfile] = {LXTagType::Undefined, {profile->bytes(), profile->bytes() + profile->length()}};
+  auto profile = LXColorSpaceCopyEquivalentICCData(d.image->colorSpace());
+  // Readers, this one too, take floats without a profile for linear light.
+  if (!profile && kind.isFloat()) profile = LXColorSpaceCopyICCData(LXColorSpaceByTags({}, kind.gray));
+  if (profile) tags.main[kProfile] = {LXTagType::Undefined, {profile->bytes(), profile->bytes() + profile->length()}};
   if (const auto xmp = LXXMPForFile(LXPictureOf(d)))
     tags.main[kXMP] = {LXTagType::Byte, {xmp->bytes(), xmp->bytes() + xmp->length()}};
   if (const auto resources = LXResourcesForFile(LXPictureOf(d)); !resources.empty()) {

@@ -272,6 +272,23 @@ TEST_P(FileOutput, WithoutAFormatKeepsWhatAPhotoHas) {
       }
 }
 
+// Heights, disparities and light beyond white; in spaces of the device as in those with a profile.
+TEST_P(FileOutput, TIFFKeepsFloats) {
+  const auto photo = VLImage::withColorR(1.5, 0.5, -0.25, 1)
+                         ->imageByCroppingToRect({0, 0, 8, 8})
+                         ->imageBySettingProperties(Ref<BWDictionary>{{kLXImagePropertyIsFloat, true}});
+  for (const auto& space :
+       {LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB), LXColorSpaceCreateDeviceRGB()}) {
+    const auto again = VLImage::imageWithData(context->TIFFRepresentationOfImage(photo, kVLFormatNil, space));
+    float pixel[4] = {};
+    context->render(again, pixel, sizeof pixel, {0, 0, 1, 1}, kVLFormatRGBAf,
+                    LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB));
+    EXPECT_NEAR(pixel[0], 1.5, 0.002);
+    EXPECT_NEAR(pixel[1], 0.5, 0.002);
+    EXPECT_NEAR(pixel[2], -0.25, 0.002);
+  }
+}
+
 // Flames and glows: light that covers little of what is behind it, or nothing.
 TEST_P(FileOutput, KeepsLightWithoutAlpha) {
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);

@@ -1,6 +1,7 @@
 #include "Decoder.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "Measurements.h"
@@ -70,8 +71,9 @@ void widen(const Run& run, const Layout& l, const Target& to) {
     const size_t step = apart ? 1 : to.kind.components();
     for (size_t i = 0; i < run.length; i++) {
       const uint32_t value = sampleAt(run.bytes, i * run.stride + s - run.first, l.bits);
-      out[i * step] = lab && !apart ? labSample(value, l.bits, s > 0, l.photometric == PHOTOMETRIC_CIELAB)
-                                    : in16Bits(value, l.bits);
+      out[i * step] = l.isFloat()     ? labSample(std::bit_cast<float>(value), s > 0)  // no others come here
+                      : lab && !apart ? labSample(value, l.bits, s > 0, l.photometric == PHOTOMETRIC_CIELAB)
+                                      : in16Bits(value, l.bits);
     }
   }
 }

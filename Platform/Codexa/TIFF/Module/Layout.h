@@ -30,7 +30,9 @@ struct Layout {
     TIFFGetField(t, TIFFTAG_PHOTOMETRIC, &photometric);
     TIFFGetFieldDefaulted(t, TIFFTAG_EXTRASAMPLES, &extras, &extraKinds);
     TIFFGetField(t, TIFFTAG_INKSET, &inks);
-    if (format == SAMPLEFORMAT_VOID) format = SAMPLEFORMAT_UINT;
+    // Some files say of Lab that its numbers have a sign; those of a* and b* always do, those of L* never.
+    if (format == SAMPLEFORMAT_VOID || (format == SAMPLEFORMAT_INT && photometric == PHOTOMETRIC_CIELAB))
+      format = SAMPLEFORMAT_UINT;
   }
   bool isGray() const { return photometric == PHOTOMETRIC_MINISBLACK || photometric == PHOTOMETRIC_MINISWHITE; }
   bool isPalette() const { return photometric == PHOTOMETRIC_PALETTE; }
@@ -39,8 +41,11 @@ struct Layout {
     if (photometric == PHOTOMETRIC_SEPARATED && inks == INKSET_CMYK && samples - extras == 4)
       return LXStoredColors::Inks;
     const bool lab = photometric == PHOTOMETRIC_CIELAB || photometric == PHOTOMETRIC_ICCLAB;
-    return lab && samples >= 3 && (bits == 8 || bits == 16) ? LXStoredColors::Lab : LXStoredColors::GrayOrRGB;
+    const bool whole = !isFloat() && samples >= 3 && (bits == 8 || bits == 16),
+               floats = isFloat() && samples == 3 && bits == 32;
+    return lab && (whole || floats) ? LXStoredColors::Lab : LXStoredColors::GrayOrRGB;
   }
+  bool isFloat() const { return format == SAMPLEFORMAT_IEEEFP; }
   bool isForeign() const { return colors() != LXStoredColors::GrayOrRGB; }
   uint16_t colorSamples() const { return isGray() || isPalette() ? 1 : colors() == LXStoredColors::Inks ? 4 : 3; }
 
@@ -60,6 +65,7 @@ struct Layout {
       if (integers && isGray() && bits > 16 && bits <= 32) return Way::MadeFloat;
     }
     if (integers && bits >= 1 && bits <= 32 && (isGray() || isRGB() || isForeign())) return Way::Widened;
+    if (isFloat() && colors() == LXStoredColors::Lab) return Way::Widened;
     return Way::ByLibrary;
   }
   LXPixelKind kind() const {
@@ -67,7 +73,7 @@ struct Layout {
     if (w == Way::ByLibrary) return {LXSample::Integer8, false, extras > 0 ? LXAlpha::Premultiplied : LXAlpha::None};
     LXPixelKind kind{LXSample::Integer16, isGray()};
     if (w == Way::LookedUp || (w == Way::Copied && bits == 8)) kind.sample = LXSample::Integer8;
-    if (w == Way::MadeFloat || format == SAMPLEFORMAT_IEEEFP)
+    if (w == Way::MadeFloat || (w == Way::Copied && isFloat()))
       kind.sample = w == Way::Copied && bits == 16 ? LXSample::Float16 : LXSample::Float32;
     if (isRGB() && samples == 4 && (extras == 0 || extraKinds[0] == EXTRASAMPLE_UNSPECIFIED))
       kind.alpha = LXAlpha::Straight;  // as all programs take it

@@ -33,3 +33,9 @@ inline uint16_t labSample(uint32_t value, unsigned bits, bool isAOrB, bool isSig
   if (bits == 8 || (isSigned && !isAOrB)) return in16Bits(value, bits);
   return static_cast<uint16_t>(std::min(value * 257 / 256, 0xffffu));
 }
+
+// Floats have the numbers themselves.
+inline uint16_t labSample(float value, bool isAOrB) {
+  const float code = isAOrB ? (value + 128) * 257 : value * 655.35f;
+  return code > 0 ? static_cast<uint16_t>(std::min(code + 0.5f, 65535.0f)) : 0;
+}
