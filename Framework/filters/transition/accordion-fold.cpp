@@ -6,16 +6,18 @@
 
 namespace {
 
-// A picture, moved so that the middle of its bottom edge is the origin.
+// A picture, moved so that the middle of its bottom edge is the origin. It moves by whole pixels, and so stays sharp
+// where its width is odd.
 struct Standing {
   explicit Standing(const Ref<VLImage>& given) {
     const LXRect e = LXRectIsEmpty(given->extent()) ? LXRectZero : given->extent();
-    foot = {LXRectGetMidX(e), e.y};
-    size = {e.width, e.height};
+    const double half = std::floor(e.width / 2);
+    foot = {e.x + half, e.y};
+    place = {-half, 0, e.width, e.height};
     image = given->imageByApplyingTransform(LXAffineTransformMakeTranslation(-foot.x, -foot.y));
   }
   LXPoint foot;
-  LXSize size;
+  LXRect place;
   Ref<VLImage> image;
 };
 
@@ -52,23 +54,22 @@ class VLAccordionFoldTransition final : public VLFilter {
     if (!(time > 0)) return inputImage;
     if (time >= 1) return inputTargetImage;
     const Standing source(from), target(to);
-    return target.size.height < source.size.height ? unfolded(target, source, 1 - time)
-                                                   : unfolded(source, target, time);
+    return target.place.height < source.place.height ? unfolded(target, source, 1 - time)
+                                                     : unfolded(source, target, time);
   }
 
   Ref<VLImage> unfolded(const Standing& low, const Standing& tall, double open) const {
     const double folds = within(std::round(inputNumberOfFolds->doubleValue()), 1, 50);
     // The band repeats the low picture's row at its bottom, and on the very edge half of that would be missing.
     const double bottom = std::fmax(inputBottomHeight->doubleValue(), 0.5);
-    const double more = tall.size.height - low.size.height, gap = open * more, hidden = more - gap;
-    const double narrowing = hidden / (folds * (low.size.width + tall.size.width)), squeeze = reciprocal(open);
+    const double more = tall.place.height - low.place.height, gap = open * more, hidden = more - gap;
+    const double narrowing = hidden / (folds * (low.place.width + tall.place.width)), squeeze = reciprocal(open);
     const auto foldParms = vec(2 * folds, narrowing, within(inputFoldShadowAmount->doubleValue(), 0, 1) * (1 - open));
     const auto dims = vec(bottom, gap, squeeze, hidden);
 
     const auto lowRow = [=](double y) { return std::min(y, std::max(y - gap, bottom)); };
     const auto tallRow = [=](double y) { return std::max(y, std::min((y - bottom) * squeeze + bottom, y + hidden)); };
-    const double width = std::max(low.size.width, tall.size.width);
-    const LXRect extent{-width / 2, 0, width, low.size.height + gap};
+    const LXRect both = LXRectUnion(low.place, tall.place), extent{both.x, 0, both.width, low.place.height + gap};
     const auto lowFolded =
         kernelImage(VL::_accordianWarpS, extent, foldedRegion(1 + narrowing, lowRow), low.image, {foldParms, dims});
     const auto tallFolded =

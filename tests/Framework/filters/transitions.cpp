@@ -78,6 +78,29 @@ TEST(Transitions, GoFromTheSourceToTheTarget) {
   }
 }
 
+// So that no frame of a film jumps: fine details, colours beyond white and outside the gamut, and an odd width.
+TEST(Transitions, BeginAndEndWithoutAJump) {
+  constexpr int width = kWidth - 1;
+  const auto speckled = [](int seed) -> Colors {
+    return [=](int x, int y) {
+      const float c = (x * 7 + y * 5 + seed) % 4 / 2.0f;
+      return vec4{c - 0.25f, c, 1.25f - c, 1};
+    };
+  };
+  const Colors from = speckled(0), to = speckled(2);
+  for (const std::string_view name :
+       {"VLDissolveTransition", "VLDisintegrateWithMaskTransition", "VLSwipeTransition", "VLCopyMachineTransition",
+        "VLBarsSwipeTransition", "VLModTransition", "VLRippleTransition", "VLFlashTransition",
+        "VLAccordionFoldTransition", "VLPageCurlTransition", "VLPageCurlWithShadowTransition"}) {
+    SCOPED_TRACE(name);
+    const Ref<BWDictionary> inputs = {{"inputImage", picture(width, kHeight, from)},
+                                      {"inputTargetImage", picture(width, kHeight, to)}};
+    if (name == "VLFlashTransition") inputs->set("inputCenter", vec(-50, -50));  // where its first spark is
+    expectPicture(transition(name.data(), 1e-6, inputs), {0, 0, width, kHeight}, from);
+    expectPicture(transition(name.data(), 1 - 1e-6, inputs), {0, 0, width, kHeight}, to);
+  }
+}
+
 TEST(BarsSwipe, CrossesThePicturesWhereverTheyAre) {
   const auto at = [](const Ref<VLImage>& image, double x, double y) {
     return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y));
