@@ -87,6 +87,28 @@ TEST(AutoAdjust, TonesDependNeitherOnTheOriginNorOnWhatIsClear) {
   EXPECT_NEAR(blackPoint(part->imageByClampingToExtent()->imageByCroppingToRect({0, 0, 1601, 1203})), expected, 0.01);
 }
 
+TEST(AutoAdjust, TonesAreThoseOfTheUprightPhotoHoweverItIsStored) {
+  // A shore, whose tones change from top to bottom.
+  Photo shore{300, 200, std::vector<uint8_t>(300 * 200 * 4, 255)};
+  for (int y = 0; y < 200; y++)
+    for (int x = 0; x < 300; x++)
+      std::fill_n(shore.pixel(x, y), 3, uint8_t(y < 90 ? 200 - y / 3 : 20 + x % 40 + y / 5));
+  const auto upright = shore.image();
+  const auto shadows = [](const Ref<VLImage>& image, const Ref<BWDictionary>& more) {
+    const auto options = only({{kVLImageAutoAdjustEnhance, true}});
+    options->addEntriesFrom(*more);
+    return filterNamed(image->autoAdjustmentFiltersWithOptions(options), "VLHighlightShadowAdjust")
+        ->valueForKey("inputShadowAmount")
+        ->doubleValue();
+  };
+  const double expected = shadows(upright, nullptr);
+  EXPECT_GT(std::fabs(shadows(upright->imageByApplyingOrientation(6), nullptr) - expected), 0.05);
+  for (const auto& [orientation, back] : {std::pair{3, 3}, {6, 8}, {8, 6}, {5, 5}}) {
+    const auto stored = upright->imageByApplyingOrientation(back);
+    EXPECT_NEAR(shadows(stored, {{VLDetectorImageOrientation, orientation}}), expected, 0.002) << orientation;
+  }
+}
+
 TEST(AutoAdjust, ReducesToTheLongestSide) {
   for (const auto& [before, after] : {std::pair<LXSize, LXSize>{{4000, 3000}, {400, 300}},
                                       {{1001, 2999}, {134, 400}},
