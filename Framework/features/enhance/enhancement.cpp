@@ -76,7 +76,7 @@ double VLEnhancementCalculation::bestWarmth(VLChroma chroma, double* percentChan
 
 // Most for a picture whose most vivid fiftieth is about a third saturated: grey ones are meant to be so. A cast on the
 // faces would only grow. So would the touch of cream on a white wall and of blue on a gray sky, with the contrast: a
-// colour that is everywhere loses beforehand what the curve adds.
+// pale colour that is everywhere loses beforehand what the curve adds.
 std::optional<double> VLEnhancementCalculation::vibrance() const {
   if (!satHist_) return std::nullopt;
   size_t level = 255;
@@ -92,7 +92,8 @@ std::optional<double> VLEnhancementCalculation::vibrance() const {
   constexpr double kGrayThatFollows = 0.8;  // how much VLVibrance moves what is nearly gray
   const LXPoint rise = curvePointAtIndex(3) - curvePointAtIndex(1);
   const double less = rise.y > rise.x ? std::fmax((rise.x / rise.y - 1) / kGrayThatFollows, -1) : 0;
-  return std::lerp(more, less, evenness_);
+  const double paleness = std::clamp((room - 0.5) / 0.25, 0.0, 1.0);
+  return std::lerp(more, less, evenness_ * paleness);
 }
 
 void VLEnhancementCalculation::setCurvePercent(double percent) { curvePercent_ = std::fmax(std::fmin(percent, 1), 0); }

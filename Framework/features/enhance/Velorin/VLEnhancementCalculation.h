@@ -37,7 +37,7 @@ class BW_EXPORT VLEnhancementCalculation {
   const Histogram& satHist() const { return satHist_; }
   // Of one ink, as cyanotypes and sepia prints. It keeps its colours.
   void setToned(bool toned) { toned_ = toned; }
-  // How much its colour is the same all over, from 0 to 1, as on a wall. The tone curve then adds nothing to it.
+  // How much its colour is the same all over, from 0 to 1, as on a wall. A pale one then stays as pale.
   void setEvenness(double evenness) { evenness_ = evenness; }
 
   // VLFaceBalance.
