@@ -130,13 +130,12 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
   const auto filters = make<BWArray>();
   if (repairsEyes) addUnlessIdle(*filters, _autoRedEyeFilterWithFeatures(faces, imageProperties, context, options));
 
-  const Ref<VLImageRowReader> smallCopy =
-      enhances || levels
-          ? VLImageRowReader::forImage(atOrigin(self())->_scaleImageToMaxDimension(kAnalysisSide), context)
-          : nullptr;
+  const auto smallCopy = atOrigin(self())->_scaleImageToMaxDimension(kAnalysisSide);
+  const auto rowsOf = [&](const Ref<VLImage>& image) { return VLImageRowReader::forImage(image, context); };
   LXAffineTransform rotation;
   LXRect kept = frame;
-  if (const auto angle = levels ? levelingAngle(self(), *smallCopy, context, levelOptions(*options)) : std::nullopt) {
+  if (const auto angle =
+          levels ? levelingAngle(self(), *rowsOf(smallCopy), context, levelOptions(*options)) : std::nullopt) {
     rotation = rotationAboutCenter(frame, *angle);
     kept = rectWithinRotated(frame, *angle);
     filters->push_back(VLFilter::filterWithName("VLAffineTransform", {{kVLInputTransformKey, rotation}}));
@@ -152,7 +151,9 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
     VLEnhancementCalculator analysis;
     analysis.shadowsEnabled = !hasLiftedShadows(*imageProperties);
     analysis.setupFaceColorFromImage(self(), context, faces);
-    analysis.setupHistogramsUsing(*smallCopy, smallCopy->red(), smallCopy->green(), smallCopy->blue());
+    // Light falls from above: a photo that is stored on its side is judged as it will stand.
+    const auto rows = rowsOf(smallCopy->imageByApplyingOrientation((*options)[VLDetectorImageOrientation]->intValue()));
+    analysis.setupHistogramsUsing(*rows, rows->red(), rows->green(), rows->blue());
     addEnhancements(*filters, analysis);
   }
   if (DUMP_AUTO_ENHANCE_ARRAY()) x_log("filters = %s\n", filters->description());

@@ -75,17 +75,25 @@ double VLEnhancementCalculation::bestWarmth(VLChroma chroma, double* percentChan
 }
 
 // Most for a picture whose most vivid fiftieth is about a third saturated: grey ones are meant to be so. A cast on the
-// faces would only grow.
+// faces would only grow. So would the touch of cream on a white wall and of blue on a gray sky, with the contrast: a
+// pale colour that is everywhere loses beforehand what the curve adds.
 std::optional<double> VLEnhancementCalculation::vibrance() const {
   if (!satHist_) return std::nullopt;
-  if (toned_) return 0;
   size_t level = 255;
   for (double above = 0; level > 1; level--)
     if ((above += satHist_->values[level]) >= 0.02) break;
   const double room = double(256 - level) / 255;
   double cast = 0;
   if (faceColor_) bestWarmth(*faceColor_, &cast);
-  return 3.2 * std::fmax(1 - cast * faceBalanceStrength().value_or(0), 0) * std::pow(room, 3) * std::pow(1 - room, 1.6);
+  const double more = toned_ ? 0
+                             : 3.2 * std::fmax(1 - cast * faceBalanceStrength().value_or(0), 0) * std::pow(room, 3) *
+                                   std::pow(1 - room, 1.6);
+
+  constexpr double kGrayThatFollows = 0.8;  // how much VLVibrance moves what is nearly gray
+  const LXPoint rise = curvePointAtIndex(3) - curvePointAtIndex(1);
+  const double less = rise.y > rise.x ? std::fmax((rise.x / rise.y - 1) / kGrayThatFollows, -1) : 0;
+  const double paleness = std::clamp((room - 0.5) / 0.25, 0.0, 1.0);
+  return std::lerp(more, less, evenness_ * paleness);
 }
 
 void VLEnhancementCalculation::setCurvePercent(double percent) { curvePercent_ = std::fmax(std::fmin(percent, 1), 0); }

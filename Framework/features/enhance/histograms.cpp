@@ -1,5 +1,6 @@
 // The histograms from which a photo's enhancement is worked out.
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <numeric>
 
@@ -33,35 +34,58 @@ struct Color {
   }
 };
 
-// Whether the colours of a picture follow from its brightness: by how far they stray from the mean of their level.
+// How far the colours of a picture stray from the mean of their level of brightness.
 class ToneSpread {
  public:
-  void add(const Color& color) {
+  void add(const Color& color, const Color& next) {
+    const Chroma chroma(color), step = chroma - Chroma(next);
     Level& level = levels_[color.luminance()];
-    const double red = double(color.r) - double(color.g), blue = double(color.b) - double(color.g);
     level.count++;
-    level.red += red;
-    level.blue += blue;
-    squares_ += red * red + blue * blue;
+    level.sum = level.sum + chroma;
+    squares_ += chroma.squared();
+    steps_ += step.squared();
   }
+  // Whether they follow from the brightness.
   bool isToned() const {
-    double count = 0, ofMeans = 0;
-    for (const Level& level : levels_) {
-      if (!level.count) continue;
-      count += level.count;
-      ofMeans += (level.red * level.red + level.blue * level.blue) / level.count;
-    }
+    double count = 0;
+    for (const Level& level : levels_) count += level.count;
     // Compression leaves a few levels of noise, and the more the stronger the colour.
     constexpr double kNoise = 3, kNoiseOfColor = 0.12;
-    return squares_ - ofMeans < count * kNoise * kNoise + squares_ * kNoiseOfColor * kNoiseOfColor;
+    return strayed() < count * kNoise * kNoise + squares_ * kNoiseOfColor * kNoiseOfColor;
+  }
+  // 1 for a wall, 0 where colours differ. Noise, which changes from pixel to pixel, doesn't count.
+  double evenness() const {
+    constexpr double kEven = 0.1, kVaried = 0.3;
+    if (squares_ == 0) return 0;
+    const double part = std::sqrt(std::max(strayed() - steps_ / 2, 0.0) / squares_);
+    return std::clamp((kVaried - part) / (kVaried - kEven), 0.0, 1.0);
   }
 
  private:
-  struct Level {
-    double count = 0, red = 0, blue = 0;
+  struct Chroma {
+    double red = 0, blue = 0;
+
+    Chroma() = default;
+    Chroma(double r, double b) : red(r), blue(b) {}
+    explicit Chroma(const Color& c) : red(double(c.r) - double(c.g)), blue(double(c.b) - double(c.g)) {}
+    Chroma operator+(const Chroma& o) const { return {red + o.red, blue + o.blue}; }
+    Chroma operator-(const Chroma& o) const { return {red - o.red, blue - o.blue}; }
+    double squared() const { return red * red + blue * blue; }
   };
+  struct Level {
+    double count = 0;
+    Chroma sum;
+  };
+
+  double strayed() const {
+    double ofMeans = 0;
+    for (const Level& level : levels_)
+      if (level.count) ofMeans += level.sum.squared() / level.count;
+    return squares_ - ofMeans;
+  }
+
   std::array<Level, 256> levels_{};
-  double squares_ = 0;
+  double squares_ = 0, steps_ = 0;
 };
 
 }  // namespace
@@ -96,10 +120,11 @@ void VLEnhancementCalculator::setupHistogramsUsing(const VLImageRowReader& rows,
       for (const size_t level : {color.r, color.g, color.b}) channels[level]++;
       luminance[color.luminance()]++;
       saturation[color.saturation()]++;
-      tones.add(color);
+      const Color next = isClear(pixel + kPixel) ? color : colorOf(pixel + kPixel);
+      tones.add(color, next);
       // Only the ends of the levels between two neighbours are marked; the running sum below fills them in.
-      const auto [low, high] = std::minmax({color.luminance(), colorOf(pixel + kPixel).luminance()});
-      if (low == high || isClear(pixel + kPixel)) continue;
+      const auto [low, high] = std::minmax({color.luminance(), next.luminance()});
+      if (low == high) continue;
       crossed[low + 1]++;
       crossed[high]--;
     }
@@ -111,6 +136,7 @@ void VLEnhancementCalculator::setupHistogramsUsing(const VLImageRowReader& rows,
   setBorderHistogram(normalized(crossed).value_or(VLEnhancementHistogram{}));
   setSaturationHistogram(normalized(saturation));
   setToned(tones.isToned());
+  setEvenness(tones.evenness());
 }
 
 Histogram VLEnhancementCalculator::histogramFromRows(const VLImageRowReader& rows, unsigned componentOffset) {

@@ -37,6 +37,8 @@ class BW_EXPORT VLEnhancementCalculation {
   const Histogram& satHist() const { return satHist_; }
   // Of one ink, as cyanotypes and sepia prints. It keeps its colours.
   void setToned(bool toned) { toned_ = toned; }
+  // How much its colour is the same all over, from 0 to 1, as on a wall. A pale one then stays as pale.
+  void setEvenness(double evenness) { evenness_ = evenness; }
 
   // VLFaceBalance.
   void setFaceColorFromChroma(VLChroma);
@@ -75,5 +77,6 @@ class BW_EXPORT VLEnhancementCalculation {
   std::optional<VLChroma> faceColor_;
   Histogram lumHist_, rgbSumHist_, satHist_, borderHist_;
   bool toned_ = false;
+  double evenness_ = 0;
   double exposureValue_ = 0, maxShadow_ = 1, minShadow_ = -1, exposureValueAtZeroShadow_ = 0, curvePercent_ = 1;
 };

@@ -1,4 +1,6 @@
 // The list of filters for a photo, judged by what it makes of the photo.
+#include <random>
+
 #include "Codexa/ImageProperties.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLEnhancementCalculator.h"
@@ -87,6 +89,52 @@ TEST(AutoAdjust, TonesDependNeitherOnTheOriginNorOnWhatIsClear) {
   EXPECT_NEAR(blackPoint(part->imageByClampingToExtent()->imageByCroppingToRect({0, 0, 1601, 1203})), expected, 0.01);
 }
 
+TEST(AutoAdjust, TonesAreThoseOfTheUprightPhotoHoweverItIsStored) {
+  // A shore, whose tones change from top to bottom.
+  Photo shore{300, 200, std::vector<uint8_t>(300 * 200 * 4, 255)};
+  for (int y = 0; y < 200; y++)
+    for (int x = 0; x < 300; x++)
+      std::fill_n(shore.pixel(x, y), 3, uint8_t(y < 90 ? 200 - y / 3 : 20 + x % 40 + y / 5));
+  const auto upright = shore.image();
+  const auto shadows = [](const Ref<VLImage>& image, const Ref<BWDictionary>& more) {
+    const auto options = only({{kVLImageAutoAdjustEnhance, true}});
+    options->addEntriesFrom(*more);
+    return filterNamed(image->autoAdjustmentFiltersWithOptions(options), "VLHighlightShadowAdjust")
+        ->valueForKey("inputShadowAmount")
+        ->doubleValue();
+  };
+  const double expected = shadows(upright, nullptr);
+  EXPECT_GT(std::fabs(shadows(upright->imageByApplyingOrientation(6), nullptr) - expected), 0.05);
+  for (const auto& [orientation, back] : {std::pair{3, 3}, {6, 8}, {8, 6}, {5, 5}}) {
+    const auto stored = upright->imageByApplyingOrientation(back);
+    EXPECT_NEAR(shadows(stored, {{VLDetectorImageOrientation, orientation}}), expected, 0.002) << orientation;
+  }
+}
+
+TEST(AutoAdjust, LeavesWhiteWallsWhiteAndGraySkiesGray) {
+  constexpr int kSide = 300;
+  for (const std::array<int, 3> color : {std::array{214, 212, 207}, {180, 186, 194}, {226, 226, 226}}) {
+    std::mt19937 random(1);
+    Photo wall{kSide, kSide, std::vector<uint8_t>(kSide * kSide * 4, 255)};
+    for (int y = 0; y < kSide; y++)
+      for (int x = 0; x < kSide; x++)
+        for (size_t i = 0; i < 3; i++)
+          wall.pixel(x, y)[i] = uint8_t(color[i] + 10 - (x + y) / 30 + int(random() % 3) - 1);
+    const auto colorOf = [](const Photo& photo) {
+      double red = 0, blue = 0;
+      for (size_t i = 0; i < photo.bytes.size(); i += 4) {
+        red += photo.bytes[i] - photo.bytes[i + 1];
+        blue += photo.bytes[i + 2] - photo.bytes[i + 1];
+      }
+      return LXPoint{red / kSide / kSide, blue / kSide / kSide};
+    };
+    const auto image = wall.image();
+    const LXPoint before = colorOf(wall), after = colorOf(photoOf(adjusted(image, tonesFor(image))));
+    EXPECT_NEAR(after.x, before.x, 3) << color[0];
+    EXPECT_NEAR(after.y, before.y, 3) << color[0];
+  }
+}
+
 TEST(AutoAdjust, ReducesToTheLongestSide) {
   for (const auto& [before, after] : {std::pair<LXSize, LXSize>{{4000, 3000}, {400, 300}},
                                       {{1001, 2999}, {134, 400}},
@@ -118,14 +166,17 @@ TEST(AutoAdjust, MovesFacesWithACastTowardsTheColorOfSkin) {
 }
 
 TEST(AutoAdjust, KeepsTheInkOfTonedPrints) {
-  const auto filtersFor = [](const Ref<VLImage>& print) { return namesOf(print->autoAdjustmentFilters()); };
   const auto photo = showcase::photo();
-  EXPECT_TRUE(filtersFor(photo).starts_with("VLFaceBalance VLVibrance")) << filtersFor(photo);
+  EXPECT_TRUE(namesOf(photo->autoAdjustmentFilters()).starts_with("VLFaceBalance VLVibrance"));
   const auto cyanotype = photo->imageByApplyingFilter(
       "VLFalseColor",
       {{"inputColor0", VLColor::colorWithRed(0.08, 0.2, 0.37)}, {"inputColor1", VLColor::whiteColor()}});
-  for (const auto& print : {cyanotype, photo->imageByApplyingFilter("VLSepiaTone")})
-    EXPECT_TRUE(filtersFor(print).starts_with("VLToneCurve")) << filtersFor(print);
+  for (const auto& print : {cyanotype, photo->imageByApplyingFilter("VLSepiaTone")}) {
+    const auto filters = print->autoAdjustmentFilters();
+    EXPECT_FALSE(filterNamed(filters, "VLFaceBalance"));
+    const auto vibrance = filterNamed(filters, "VLVibrance");
+    EXPECT_LE(vibrance ? vibrance->valueForKey("inputAmount")->doubleValue() : 0, 0) << "no more than the curve adds";
+  }
 }
 
 Ref<BWDictionary> cameraProperties(const char* exifKey, int value, const char* model = "One") {
