@@ -311,6 +311,36 @@ TEST(RAWPictures, FullChannelsAreRebuiltAndNeverPink) {
   }
 }
 
+// Such as a window by day in a room that lamps light. From left to right the light doubles with every eighth pixel.
+TEST(RAWPictures, LightsOfAnotherColorThanTheBalanceFadeToWhiteWithoutASeam) {
+  constexpr int kBand = 8;
+  const Color lights[] = {{1, 1, 1}, {0.5, 0.5, 1}, {0.75, 0.5, 1}, {1, 0.5, 1}, {1, 0.5, 0.75}, {1, 0.75, 0.5}};
+  const Shot shot{.scene =
+                      [&](double x, double y) {
+                        const auto& light = lights[std::clamp(int(y / kBand), 0, 5)];
+                        const double gain = std::exp2(x / 8 - 6);
+                        return Color{light[0] * gain, light[1] * gain, light[2] * gain};
+                      },
+                  .height = 6 * kBand};
+  for (const int kelvins : {2500, 3000, 12000}) {
+    const auto raw = shot.plainFilter();
+    raw->setBoostAmount(1);
+    raw->setExposure(2);
+    raw->setNeutralTemperature(float(kelvins));
+    const Developed picture(raw);
+    for (int band = 0; band < 6; band++) {
+      double least = 1, seam = 0;
+      for (int x = 4; x < 92; x++) {
+        const auto c = picture.at(x, band * kBand + 4);
+        const double colored = encoded(std::ranges::max(c)) - encoded(std::ranges::min(c));
+        if (std::ranges::max(c) > 0.9) least = std::min(least, colored);
+        seam = std::max(seam, colored - least);
+      }
+      EXPECT_LT(seam, 0.15) << kelvins << " K, light " << band;
+    }
+  }
+}
+
 // From left to right the light doubles with every eighth pixel. Bands of nine wavelengths.
 TEST(RAWPictures, BlueLightsNeverGetDarkerAsTheyRise) {
   constexpr int kBand = 8;
