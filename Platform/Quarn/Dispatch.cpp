@@ -99,7 +99,7 @@ class Run {
     // write_mean().
     const size_t rows = size_t{1} * grid[1] * grid[2];
     const size_t least = std::max<size_t>(1, 8192 / grid[0]),
-                 band = (std::min<size_t>(std::max(rows / (threads * 32), least), 64) + 1) & ~size_t{1};
+                 band = (std::min<size_t>(std::max(rows / (threads * 16), least), 64) + 1) & ~size_t{1};
     work::forEach((rows + band - 1) / band, threads, [&](size_t i) {
       for (size_t r = i * band; r < std::min(rows, (i + 1) * band); r++)
         row(static_cast<uint32_t>(r % grid[1]), static_cast<uint32_t>(r / grid[1]));
