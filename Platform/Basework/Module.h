@@ -21,7 +21,8 @@ inline std::string bwProductFile(const std::string& name) {
   std::error_code ignored;
   for (const char* place : {".", "velorin-1", "../lib"})
     if (const fs::path path = "/" / folder / place / name; fs::exists(path, ignored)) return path;
-  return "/" / folder / name;
+  const fs::path modules = "/" / folder / "velorin-1";
+  return (fs::exists(modules, ignored) ? modules : "/" / folder) / name;
 }
 
 // A module, for dlsym. Null leaves the reason. One of another build counts as missing, unless both were made of the

@@ -100,9 +100,15 @@ class Run {
     const size_t rows = size_t{1} * grid[1] * grid[2];
     const size_t least = std::max<size_t>(1, 8192 / grid[0]),
                  band = (std::min<size_t>(std::max(rows / (threads * 16), least), 64) + 1) & ~size_t{1};
+    // A program that reads across rows, as a twirl does, reads in the next row the texels beside those of this one.
+    // Each band is done in blocks so narrow that the processor's caches still hold them.
+    constexpr uint32_t kBlock = 512;
     work::forEach((rows + band - 1) / band, threads, [&](size_t i) {
-      for (size_t r = i * band; r < std::min(rows, (i + 1) * band); r++)
-        row(static_cast<uint32_t>(r % grid[1]), static_cast<uint32_t>(r / grid[1]));
+      for (uint32_t first = 0, end; first < grid[0]; first = end) {
+        end = program.ordered || grid[0] - first < 2 * kBlock ? grid[0] : first + kBlock;
+        for (size_t r = i * band; r < std::min(rows, (i + 1) * band); r++)
+          row(static_cast<uint32_t>(r % grid[1]), static_cast<uint32_t>(r / grid[1]), first, end);
+      }
     });
     return true;
   }
@@ -110,13 +116,15 @@ class Run {
  private:
   // Compiled programs have no marks of their type before them, which the sanitizer would look for.
 #define QRN_CALLS_PROGRAMS __attribute__((no_sanitize("function")))
-  QRN_CALLS_PROGRAMS void row(uint32_t y, uint32_t z) const {
-    const uint32_t width = shared.threads_per_grid[0], *size = shared.threads_per_group;
-    qrn_position p{{0, y, z}, {0, y, z}, {}};
-    if (!program.grouped) return program.run(&shared, &p, width);
-    for (int i = 1; i < 3; i++) p.in_group[i] = p.in_grid[i] % size[i], p.group[i] = p.in_grid[i] / size[i];
-    for (; p.in_grid[0] < width; p.in_grid[0] += size[0], p.group[0]++)
-      program.run(&shared, &p, std::min(size[0], width - p.in_grid[0]));
+  QRN_CALLS_PROGRAMS void row(uint32_t y, uint32_t z, uint32_t first, uint32_t end) const {
+    const uint32_t* size = shared.threads_per_group;
+    qrn_position p{{first, y, z}, {first, y, z}, {}};
+    if (!program.grouped) return program.run(&shared, &p, end - first);
+    for (int i = 0; i < 3; i++) p.in_group[i] = p.in_grid[i] % size[i], p.group[i] = p.in_grid[i] / size[i];
+    for (uint32_t count; p.in_grid[0] < end; p.in_grid[0] += count, p.in_group[0] = 0, p.group[0]++) {
+      count = std::min(size[0] - p.in_group[0], end - p.in_grid[0]);
+      program.run(&shared, &p, count);
+    }
   }
 
   // The threads of a group run one after the other, from barrier to barrier.

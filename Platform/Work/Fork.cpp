@@ -10,7 +10,8 @@ namespace work {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-constexpr auto kMostPatience = std::chrono::seconds(2);  // somebody may wait for the thread that forks
+// Somebody may wait for the thread that forks. Then the pool stands still before long.
+constexpr auto kMostPatience = std::chrono::seconds(2), kLongestRender = std::chrono::seconds(60);
 
 struct Forks {
   std::mutex lock;  // guards what follows, and is held over a fork
@@ -33,7 +34,12 @@ void awaitRenders() {
   f.change.wait(guard, [&] { return !f.pending; });  // another fork
   f.pending = true;
   if (isOnPool()) return;  // somebody's render waits for this thread
-  f.change.wait_for(guard, kMostPatience, [&] { return f.busy == (isCounted() ? 1 : 0); });
+  const auto end = Clock::now() + kLongestRender;
+  uint64_t before;
+  do {
+    before = poolProgress();
+    if (f.change.wait_for(guard, kMostPatience, [&] { return f.busy == (isCounted() ? 1 : 0); })) return;
+  } while (poolProgress() != before && Clock::now() < end);
 }
 
 // All of them or none: their holders may wait for one another.

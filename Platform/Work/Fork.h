@@ -30,7 +30,8 @@ void heedForks();
 void settlePool();
 void holdEvents();
 void holdPool();
-bool isOnPool();  // whether this thread is one of the pool's
+bool isOnPool();          // whether this thread is one of the pool's
+uint64_t poolProgress();  // another number when the pool has begun any work since
 void releasePool(bool inChild);
 void releaseEvents(bool inChild);
 

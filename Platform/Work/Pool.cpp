@@ -137,6 +137,10 @@ class Pool {
     }
     forks_++;
   }
+  uint64_t progress() {
+    const std::lock_guard guard(lock_);
+    return progress_;
+  }
   void hold() { lock_.lock(); }
   void release(bool inChild) {
     std::unique_lock guard(lock_, std::adopt_lock);
@@ -280,6 +284,7 @@ void submit(Item* i) { Pool::shared().push(i); }
 bool isOnPool() { return Pool::isOwn(); }
 
 void settlePool() { Pool::shared().settle(); }
+uint64_t poolProgress() { return Pool::shared().progress(); }
 void holdPool() { Pool::shared().hold(); }
 void releasePool(bool inChild) { Pool::shared().release(inChild); }
 

@@ -48,7 +48,9 @@ std::vector<File> files() {
                            {"alpha-inks.tif", 2},
                            {"twelve-bits.tif", 1},
                            {"gray-32-bits.tif", 1},
-                           {"lossy.exr", 6}};
+                           {"lossy.exr", 6},
+                           {"upwards-lossy.exr", 6},
+                           {"blocks.exr", 6}};
   for (int orientation = 1; orientation <= 8; orientation++) all.push_back({bwFormat("turned-%d.jpg", orientation), 4});
   return all;
 }

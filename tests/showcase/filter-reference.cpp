@@ -148,6 +148,11 @@ constexpr const char* kStepsTitle = "Steps";
 // What a chapter says before its filters.
 const std::map<std::string, const char*> kNotes = {
     {kUnlistedTitle, "They are in no category, so that only their names find them."},
+    {VLFilter::localizedNameForCategory(kVLCategoryColorAdjustment),
+     R"(Numbers mean linear light, here as in most other chapters: the middle gray of a file, 0.5 or byte 128, is 0.21. So
+VLColorThreshold at 0.5 parts a picture at byte 188, and VLColorInvert makes that gray not gray again but byte 229. To work
+on the values that files store, apply VLLinearToSRGBToneCurve first and VLSRGBToneCurveToLinear last.
+)"},
     {VLFilter::localizedNameForCategory(kVLCategoryReduction),
      R"(Give them "inputExtent", such as `photo->extent()`: the default is no more than an example. They answer small pictures,
 with values of the working space. Histograms too count linear light; apply VLLinearToSRGBToneCurve first to get those that

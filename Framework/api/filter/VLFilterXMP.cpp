@@ -16,6 +16,8 @@
 static constexpr MetadataName kFilters{kAdjustmentSpace, kAdjustmentPrefix, "Filters"};
 // A photo is turned before it is cropped, unless this says otherwise.
 static constexpr MetadataName kCropFirst{kAdjustmentSpace, kAdjustmentPrefix, "CropFirst"};
+// The names of the filters, where they aren't applied in the order in which they are read.
+static constexpr MetadataName kOrder{kAdjustmentSpace, kAdjustmentPrefix, "Order"};
 static MetadataName crop(std::string_view name) { return {kCameraRawSpace, kCameraRawPrefix, name}; }
 
 // A photo is described by its crop and turn, in fractions of the picture that they were applied to, the top one first.
@@ -197,6 +199,31 @@ static bool appendOnce(BWArray& properties, const BWArray& more) {
   return true;
 }
 
+// Those with properties of their own come first, as photos have long been edited.
+static constexpr std::string_view kReadFirst[] = {
+    "VLRedEyeCorrections",     "VLFaceBalance",     "VLVibrance", "VLToneCurve",
+    "VLHighlightShadowAdjust", "VLAffineTransform", "VLCrop"};
+
+static void appendOrder(BWArray& properties, const std::vector<std::string>& names, bool cropFirst) {
+  const auto place = [&](std::string_view name) {
+    const auto at = 2 * (std::ranges::find(kReadFirst, name) - kReadFirst);
+    return cropFirst && name == "VLCrop" ? at - 3 : at;  // before the turn
+  };
+  if (std::ranges::is_sorted(names, {}, place)) return;
+  auto order = make<BWArray>();
+  for (const auto& name : names) order->push_back(BWString::box(name));
+  properties.push_back(metadataPropertyWithArray(kOrder, order));
+}
+
+static void putInOrder(std::vector<Ref<VLFilter>>& filters, const BWArray& names) {
+  auto next = filters.begin();
+  for (const auto& name : names) {
+    const auto found =
+        std::find_if(next, filters.end(), [&](const auto& f) { return f->name() == name->description(); });
+    if (found != filters.end()) std::rotate(next++, found, found + 1);
+  }
+}
+
 Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>>& filters, const LXRect& extent) {
   auto properties = make<BWArray>(), lines = make<BWArray>();
   std::vector<const VLFilter*> affine, cropper;
@@ -208,29 +235,34 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
     }
     if (f->name() == "VLCrop" && f->_outputProperties()) cropper.push_back(f.get());
   }
+  std::vector<std::string> stored;
   for (const auto& f : withCropsJoined(filters)) {
-    if (const auto own = f->_outputProperties(); !appendOnce(*properties, *own))
+    const auto own = f->_outputProperties();
+    const bool fits = appendOnce(*properties, *own);
+    if (!fits)
       vl_logger_api().log(BWLog::Error, "A photo can hold one %{public}s only; a further one is left out.", f->name());
-    if (const auto line = f->_serializedXMPString()) lines->push_back(line);
+    const auto line = f->_serializedXMPString();
+    if (line) lines->push_back(line);
+    if (line || (own && fits)) stored.push_back(f->name());
   }
   if (cropFirst) properties->push_back(metadataPropertyWithBool(kCropFirst, true));
   if (affine.size() <= 1 && cropper.size() <= 1 && affine.size() + cropper.size() > 0)
     appendOnce(*properties, *cropProperties(affine.empty() ? nullptr : affine[0],
                                             cropper.empty() ? nullptr : cropper[0], cropFirst, extent));
   if (lines->count()) properties->push_back(metadataPropertyWithArray(kFilters, lines));
+  appendOrder(*properties, stored, cropFirst);
   return properties;
 }
 
 std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArray>& properties, const LXRect& extent) {
   std::vector<Ref<VLFilter>> filters;
   bool cropped = false;
-  for (const char* name : {"VLRedEyeCorrections", "VLFaceBalance", "VLVibrance", "VLToneCurve",
-                           "VLHighlightShadowAdjust", "VLAffineTransform", "VLCrop"}) {
+  for (const std::string_view name : kReadFirst) {
     const BWClass* c = BWClass::named(name);
     if (!c || !c->isSubclassOf(class_) || !c->create) continue;
     auto filter = Ref<VLFilter>::adopt(static_cast<VLFilter*>(c->create()));
     if (!filter->_initFromProperties(properties)) continue;
-    cropped |= std::string_view(name) == "VLAffineTransform" || std::string_view(name) == "VLCrop";
+    cropped |= name == "VLAffineTransform" || name == "VLCrop";
     filters.push_back(std::move(filter));
   }
   const auto cropFirst = metadataPropertyArrayGetBool(properties, kCropFirst.space, kCropFirst.name);
@@ -241,6 +273,7 @@ std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArra
   const auto lines = metadataPropertyArrayGetArrayOfStrings(properties, kFilters.space, kFilters.name);
   for (const auto& line : *lines)
     if (auto filter = filterWithString(line->description())) filters.push_back(std::move(filter));
+  putInOrder(filters, *metadataPropertyArrayGetArrayOfStrings(properties, kOrder.space, kOrder.name));
   return filters;
 }
 

@@ -23,16 +23,18 @@ Ref<VLSampler> VLSampler::samplerWithImage(const Ref<VLImage>& given, const Ref<
     const auto text = as<BWString>(option(key));
     return text && text->str() == word;
   };
-  if (const double blur = option(kVLSamplerBlur)->doubleValue(); blur > 0) {
-    if (option(kVLSamplerBlurFormat)) ignore("kVLSamplerBlurFormat because it is not supported.");
-    image = image->imageByApplyingGaussianBlurWithSigma(blur);
-  }
+  // Before the blur, whose outermost pixels are clear.
   if (!LXRectIsInfinite(image->extent())) {
     if (is(kVLSamplerWrapMode, kVLSamplerWrapClamp)) image = image->imageByClampingToExtent();
     if (is(kVLSamplerWrapMode, kVLSamplerWrapPeriodic)) ignore("kVLSamplerWrapPeriodic because it is not supported.");
   }
+  if (const double blur = option(kVLSamplerBlur)->doubleValue(); blur > 0) {
+    if (option(kVLSamplerBlurFormat)) ignore("kVLSamplerBlurFormat because it is not supported.");
+    image = image->imageByApplyingGaussianBlurWithSigma(blur);
+  }
   if (is(kVLSamplerFilterMode, kVLSamplerFilterNearest)) image = image->imageBySamplingNearest();
   if (is(kVLSamplerFilterMode, kVLSamplerFilterLinear)) image = image->imageBySamplingLinear();
+  if (is(kVLSamplerFilterMode, kVLSamplerFilterPoint)) ignore("kVLSamplerFilterPoint because it is not supported.");
   if (const auto matrix = option(kVLSamplerAffineMatrix)) {
     BWAffineTransform::Struct m;
     if (BWAffineTransform::fromObject(matrix.get(), m))

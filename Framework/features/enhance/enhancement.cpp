@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "Velorin/VLEnhancementCalculation.h"
+#include "enhance/skin-light.h"
 #include "filters/color/skin-colors.h"
 
 namespace {
@@ -17,6 +18,24 @@ double levelBelow(const VLEnhancementHistogram& histogram, double part) {
 
 // How much of the unused levels at one end the curve cuts off: the less of them, the more they are.
 double cutOf(double unused) { return unused * std::clamp(1 - 0.8 * unused, 0.6, 1.0); }
+
+// The levels that the curve makes black and white.
+struct Ends {
+  double black, white;
+};
+
+// Cutting alone would leave very flat and dark pictures nearly so, and go on each time they are enhanced. So no more
+// than some of the result stays unused, as far as the contrast may grow: not where the brightness hardly varies, since
+// that is rather a wall or the sky, whose noise and cast would show.
+Ends endsOf(double darkest, double lightest, double rangeOfLuminance) {
+  constexpr double kUnusedDark = 0.1, kUnusedLight = 0.22, kUnused = kUnusedDark + kUnusedLight;
+  constexpr double kWall = 0.08, kPicture = 0.2, kMostGain = 4;
+  const double range = lightest - darkest;
+  const double gain = std::lerp(1, kMostGain, std::clamp((rangeOfLuminance - kWall) / (kPicture - kWall), 0.0, 1.0));
+  const double span = std::fmax(range / (1 - kUnused), 1 / gain);
+  const double black = darkest - (span - range) * kUnusedDark / kUnused;
+  return {std::fmax(cutOf(darkest), black), std::fmin(1 - cutOf(1 - lightest) / 2, black + span)};
+}
 
 // Products, pages and screens stand on a ground that is white already. It tells nothing of the light that they need,
 // and beside it all the rest would count as too light. 1 from 70 % of the picture on.
@@ -39,7 +58,7 @@ double quarterPoint(double quartile, double low, double high) {
 void VLEnhancementCalculation::setFaceColorFromChroma(VLChroma color) { faceColor_ = color; }
 
 std::optional<double> VLEnhancementCalculation::faceBalanceStrength() const {
-  return faceColor_ ? std::optional(1.0) : std::nullopt;
+  return faceColor_ && !toned_ ? std::optional(VL::Enhance::shareOfNaturalLight(*faceColor_)) : std::nullopt;
 }
 
 std::optional<double> VLEnhancementCalculation::faceBalanceWarmth() const {
@@ -59,13 +78,14 @@ double VLEnhancementCalculation::bestWarmth(VLChroma chroma, double* percentChan
 // faces would only grow.
 std::optional<double> VLEnhancementCalculation::vibrance() const {
   if (!satHist_) return std::nullopt;
+  if (toned_) return 0;
   size_t level = 255;
   for (double above = 0; level > 1; level--)
     if ((above += satHist_->values[level]) >= 0.02) break;
   const double room = double(256 - level) / 255;
   double cast = 0;
   if (faceColor_) bestWarmth(*faceColor_, &cast);
-  return 3.2 * std::fmax(1 - cast, 0) * std::pow(room, 3) * std::pow(1 - room, 1.6);
+  return 3.2 * std::fmax(1 - cast * faceBalanceStrength().value_or(0), 0) * std::pow(room, 3) * std::pow(1 - room, 1.6);
 }
 
 void VLEnhancementCalculation::setCurvePercent(double percent) { curvePercent_ = std::fmax(std::fmin(percent, 1), 0); }
@@ -74,7 +94,9 @@ LXPoint VLEnhancementCalculation::curvePointAtIndex(size_t index) const {
   if (!rgbSumHist_) return {};
   const auto level = [&](double part) { return levelBelow(*rgbSumHist_, part); };
   const double share = 1 - whiteGroundOf(*rgbSumHist_), bend = share * curvePercent_;
-  const double black = share * cutOf(level(0.001)), white = 1 - cutOf(1 - level(0.999)) / 2, median = level(0.5);
+  const auto& luminance = lumHist_ ? *lumHist_ : *rgbSumHist_;
+  const Ends ends = endsOf(level(0.001), level(0.999), levelBelow(luminance, 0.999) - levelBelow(luminance, 0.001));
+  const double black = share * ends.black, white = ends.white, median = level(0.5);
   const double dark = quarterPoint(level(0.25), black, median), light = quarterPoint(level(0.75), median, white);
 
   const auto stretched = [&](double x) { return (x - black) / (white - black); };

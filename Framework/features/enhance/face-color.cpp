@@ -4,6 +4,7 @@
 #include "Velorin/VLDetector.h"
 #include "Velorin/VLEnhancementCalculator.h"
 #include "enhance/face-place.h"
+#include "enhance/skin-light.h"
 #include "filters/filter-kit.h"
 
 using namespace VL::Enhance;
@@ -37,21 +38,15 @@ double distanceFromSkin(VLChroma color) {
   return distance;
 }
 
-// Daylight and lamps, from candles to open shade, move the colour of skin along one line, and tubes and water a little
-// to its green side. The red, magenta and green of a stage lie far off it, and are meant to be seen.
-bool isInStageLight(VLChroma color) {
-  const double towardsMagenta = color.q - (0.021 - 0.25 * color.i);
-  return towardsMagenta > 0.09 || towardsMagenta < -0.13;
-}
-
-// Faces count by their area, and less the further they are from the colour of skin.
+// Faces count by their area, and less the further they are from the colour of skin, and from how it looks in natural
+// light.
 class MeanOfFaces {
  public:
   void add(VLChroma color, double area) {
     // Scans of black-and-white photos have no more than a level of noise, which would make all of them pink.
     constexpr double kLeastChroma = 0.01;
-    if (std::hypot(color.i, color.q) < kLeastChroma || isInStageLight(color)) return;
-    const double weight = area / std::max(std::pow(distanceFromSkin(color), 3), 1.0);
+    if (std::hypot(color.i, color.q) < kLeastChroma) return;
+    const double weight = area * shareOfNaturalLight(color) / std::max(std::pow(distanceFromSkin(color), 3), 1.0);
     sum_ = {sum_.i + weight * color.i, sum_.q + weight * color.q};
     weight_ += weight;
   }

@@ -33,6 +33,37 @@ struct Color {
   }
 };
 
+// Whether the colours of a picture follow from its brightness: by how far they stray from the mean of their level.
+class ToneSpread {
+ public:
+  void add(const Color& color) {
+    Level& level = levels_[color.luminance()];
+    const double red = double(color.r) - double(color.g), blue = double(color.b) - double(color.g);
+    level.count++;
+    level.red += red;
+    level.blue += blue;
+    squares_ += red * red + blue * blue;
+  }
+  bool isToned() const {
+    double count = 0, ofMeans = 0;
+    for (const Level& level : levels_) {
+      if (!level.count) continue;
+      count += level.count;
+      ofMeans += (level.red * level.red + level.blue * level.blue) / level.count;
+    }
+    // Compression leaves a few levels of noise, and the more the stronger the colour.
+    constexpr double kNoise = 3, kNoiseOfColor = 0.12;
+    return squares_ - ofMeans < count * kNoise * kNoise + squares_ * kNoiseOfColor * kNoiseOfColor;
+  }
+
+ private:
+  struct Level {
+    double count = 0, red = 0, blue = 0;
+  };
+  std::array<Level, 256> levels_{};
+  double squares_ = 0;
+};
+
 }  // namespace
 
 VLEnhancementHistogram VLEnhancementHistogram::histogramFromData(const double* data) {
@@ -56,6 +87,7 @@ void VLEnhancementCalculator::setupHistogramsUsing(const VLImageRowReader& rows,
   const auto isClear = [alpha = rows.alpha()](const uint8_t* pixel) { return pixel[alpha] == 0; };
 
   Counts channels{}, luminance{}, saturation{}, crossed{};
+  ToneSpread tones;
   for (uint32_t y = 0; y < rows.height(); y++) {
     const uint8_t* pixel = rows.rowAtIndex(y);
     for (uint64_t x = 0; x + 1 < rows.width(); x++, pixel += kPixel) {
@@ -64,6 +96,7 @@ void VLEnhancementCalculator::setupHistogramsUsing(const VLImageRowReader& rows,
       for (const size_t level : {color.r, color.g, color.b}) channels[level]++;
       luminance[color.luminance()]++;
       saturation[color.saturation()]++;
+      tones.add(color);
       // Only the ends of the levels between two neighbours are marked; the running sum below fills them in.
       const auto [low, high] = std::minmax({color.luminance(), colorOf(pixel + kPixel).luminance()});
       if (low == high || isClear(pixel + kPixel)) continue;
@@ -77,6 +110,7 @@ void VLEnhancementCalculator::setupHistogramsUsing(const VLImageRowReader& rows,
   setLuminanceHistogram(normalized(luminance));
   setBorderHistogram(normalized(crossed).value_or(VLEnhancementHistogram{}));
   setSaturationHistogram(normalized(saturation));
+  setToned(tones.isToned());
 }
 
 Histogram VLEnhancementCalculator::histogramFromRows(const VLImageRowReader& rows, unsigned componentOffset) {

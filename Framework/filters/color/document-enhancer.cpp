@@ -80,8 +80,7 @@ Ref<VLImage> controlled(const Ref<VLImage>& image, double saturation, double bri
       {{"inputSaturation", saturation}, {"inputBrightness", brightness}, {"inputContrast", contrast}});
 }
 
-Ref<VLImage> enhancedDocument(const Ref<VLImage>& page, float amount) {
-  if (!hasFiniteArea(page) || !(amount >= 0.0001)) return page;
+Ref<VLImage> enhancedPage(const Ref<VLImage>& page, float amount) {
   const LXRect all = page->extent();
   const double side = std::min({all.width, all.height, 512.0});
   const auto small = fitted(page, {0, 0, side, side});
@@ -107,6 +106,15 @@ Ref<VLImage> enhancedDocument(const Ref<VLImage>& page, float amount) {
   return lumaSharpened(neutral, std::max(1.0, std::floor(0.004 * M_SQRT2 * side)))
       ->imageByApplyingFilter("VLContrastEnhancer", {{"inputIntensity", 0.08}})
       ->imageByCroppingToRect(all);
+}
+
+// The page is judged and divided by its colours alone. What it was made of gives it its alpha again.
+Ref<VLImage> enhancedDocument(const Ref<VLImage>& image, float amount) {
+  if (!hasFiniteArea(image) || !(amount >= 0.0001)) return image;
+  if (image->isOpaque()) return enhancedPage(image, amount);
+  const auto page = image->imageByUnpremultiplyingAlpha()->imageBySettingAlphaOneInExtent(image->extent());
+  return enhancedPage(page, amount)
+      ->imageByApplyingFilter("VLSourceInCompositing", {{kVLInputBackgroundImageKey, image}});
 }
 
 class VLDocumentEnhancer final : public VLFilter {

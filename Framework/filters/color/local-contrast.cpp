@@ -16,6 +16,7 @@ Ref<VLImage> localBrightness(const Ref<VLImage>& image, double side) {
           ->imageByClampingToExtent()
           ->imageByApplyingTransform(LXAffineTransformMakeScale(side / e.width, side / e.height))
           ->imageByApplyingGaussianBlurWithSigma(5)
+          ->imageByUnpremultiplyingAlpha()
           ->imageByCroppingToRect({0, 0, side, side});
   return image->imageByApplyingFilter(
       "VLEdgePreserveUpsampleRGFilter",
@@ -42,7 +43,7 @@ class VLLocalContrast final : public VLFilter {
     const auto brightness = localBrightness(atOrigin(inputImage), side)
                                 ->imageByApplyingTransform(LXAffineTransformMakeTranslation(e.x, e.y));
     if (!brightness) return nullptr;
-    return kernelImage(VL::_localContrast, e, {inputImage, brightness, inputStrength->floatValue()});
+    return onStraightColor(inputImage, VL::_localContrast, {brightness, inputStrength->floatValue()});
   }
 };
 

@@ -77,8 +77,8 @@ class VLLocalLightFilter final : public VLFilter {
     if (scaled != map && !LXRectIsInfinite(scaled->extent())) scaled = scaled->imageByInsertingIntermediate(true);
 
     Ref<VLImage> image = inputImage;
-    if (acts(light)) image = kernelImage(VL::_polyKernel, inputImage->extent(), {image, scaled, light});
-    if (acts(shadows)) image = kernelImage(VL::_shadowKernel, inputImage->extent(), {image, scaled, shadows});
+    if (acts(light)) image = onStraightColor(image, VL::_polyKernel, {scaled, light});
+    if (acts(shadows)) image = onStraightColor(image, VL::_shadowKernel, {scaled, shadows});
     return image;
   }
 };

@@ -33,9 +33,11 @@ class _VLCompositeFilter : public VLFilter {
 VL_COMPOSITE(VLSourceOverCompositing, sourceOver, true, "Lays the picture over the background.")
 VL_COMPOSITE(VLSourceInCompositing, sourceIn, false, "Keeps the picture where the background is opaque.")
 VL_COMPOSITE(VLSourceOutCompositing, sourceOut, false, "Keeps the picture where the background is clear.")
-VL_COMPOSITE(VLSourceAtopCompositing, sourceAtop, false,
-             "Lays the picture over the background, within the background's shape.")
-VL_COMPOSITE(VLAdditionCompositing, componentAdd, true, "Adds picture and background in all four channels.")
+VL_COMPOSITE(
+    VLSourceAtopCompositing, sourceAtop, false,
+    "Lays the picture over the background, within the background's shape. The extent covers both, and is clear "
+    "around that shape.")
+VL_COMPOSITE(VLAdditionCompositing, componentAdd, true, "Adds the colours of picture and background.")
 VL_COMPOSITE(VLMultiplyCompositing, componentMultiply, false, "Multiplies picture and background in all four channels.")
 VL_COMPOSITE(VLMinimumCompositing, componentMin, false,
              "Takes the lesser of picture and background in all four channels.")

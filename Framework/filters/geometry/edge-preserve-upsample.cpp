@@ -41,7 +41,9 @@ class VLEdgePreserveUpsampleFilter : public VLFilter {
     const auto falloff = [](double sigma) { return 0.5 / std::pow(within(sigma, 0.001, INFINITY), 2); };
     constexpr double kStep = 0.6666667, kReach = 1.34, kSoftness = 0.4;  // in pixels of the small image
 
-    const auto encoded = inputImage->imageByApplyingFilter("VLLinearToSRGBToneCurve")->imageByClampingToExtent();
+    const auto encoded = inputImage->imageByApplyingFilter("VLLinearToSRGBToneCurve")
+                             ->imageByUnpremultiplyingAlpha()
+                             ->imageByClampingToExtent();
     const auto grey = kernelImage(VL::_guideMono, LXRectInfinite, {encoded});
     return Upsampling{.enlarged = laidOver(inputSmallImage, full),
                       .grey = grey,

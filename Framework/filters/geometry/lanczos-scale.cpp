@@ -80,9 +80,10 @@ class VLLanczosScaleTransform final : public VLFilter {
     const double sy = finite(inputScale->doubleValue()), sx = finite(sy * inputAspectRatio->doubleValue());
     if (sx < 1e-6f || sy < 1e-6f) return inputImage->imageByApplyingTransform({sx, 0, 0, sy, 0, 0});
     const LXRect extent = VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001);
-    const Ref<VLImage> image = scaledByKernels(inputImage, sx, sy);
+    // The kernels look beyond the picture, whose edge stays as solid as it is.
+    const Ref<VLImage> endless = inputImage->imageByClampingToExtent(), image = scaledByKernels(endless, sx, sy);
     if (std::max(sx, sy) > 1) return withinPicture(image)->imageByCroppingToRect(extent);
-    return withBankForm(image, [&] { return reducedByBank(inputImage, sx, sy); })->imageByCroppingToRect(extent);
+    return withBankForm(image, [&] { return reducedByBank(endless, sx, sy); })->imageByCroppingToRect(extent);
   }
 };
 

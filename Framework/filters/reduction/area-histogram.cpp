@@ -12,14 +12,13 @@
 #include "core/hash.h"
 #include "core/log.h"
 #include "filters/processor-pixels.h"
-#include "filters/reduction/area-histogram.vlkl.h"
 #include "filters/reduction/histogram-processor.h"
 
 namespace {
 
 constexpr size_t kByteValues = 256;
 
-// Up to 256 bins count bytes, which were scaled to their bins; more count floats from 0 to 1.
+// Up to 256 bins count bytes, which are the numbers of their bins; more count floats from 0 to 1.
 class Counts {
  public:
   using Bin = std::array<uint32_t, 4>;
@@ -95,17 +94,12 @@ void writeRow(const Counts& counts, double scale, VLImageProcessorOutput& output
                                      {output.baseAddress(), 1, row.size(), output.bytesPerRow()});
 }
 
-Ref<VLImage> scaledToBins(const Ref<VLImage>& image, size_t bins) {
-  if (bins >= kByteValues) return image;
-  return kernelImage(VL::_VLAreaHistogramScale, image->extent(), {image, static_cast<double>(bins) / kByteValues});
-}
-
 Ref<VLImage> countedInMemory(const Ref<VLImage>& image, const LXRect& area, size_t bins, double scale) {
   VL::XXHashHelper hash;
   hash.add(IRectFromLXRect(area));
   hash.add(static_cast<int32_t>(bins));
   hash.add(scale);
-  return scaledToBins(image, bins)
+  return inBytesOfBins(image, static_cast<int>(bins))
       ->imageWithExtent(
           {0, 0, static_cast<double>(bins), 1}, bwFormat("VLAreaHistogram_%dbins", bins), hash.digest(),
           bins > kByteValues ? kVLFormatRGBAh : kVLFormatBGRA8, kVLFormatRGBAh,
@@ -168,7 +162,7 @@ Ref<BWData> VLAreaHistogram::countsAsData() const {
   const LXRect area = netExtent(inputImage, inputExtent);
   Counts counts(inputCount->intValue());
   const size_t bins = counts.bins().size();
-  if (!LXRectIsEmpty(area) && !countRendered(scaledToBins(inputImage, bins), area, counts))
+  if (!LXRectIsEmpty(area) && !countRendered(inBytesOfBins(inputImage, static_cast<int>(bins)), area, counts))
     return x_log("VLAreaHistogram failed to allocate memory.\n"), nullptr;
   return BWData::withBytes(counts.bins().data(), bins * sizeof(Counts::Bin));
 }

@@ -64,12 +64,13 @@ class VLAreaHistogramProcessor final : public PartwiseProcessor {
 
 }  // namespace
 
+Ref<VLImage> inBytesOfBins(const Ref<VLImage>& image, int bins) {
+  if (static_cast<uint32_t>(bins) >= kByteValues) return image;
+  return kernelImage(VL::_VLAreaHistogramBin, image->extent(), {image, bins});
+}
+
 Ref<VLImage> bankHistogram(const Ref<VLImage>& image, const LXRect& region, int bins, double scale) {
-  const auto counted = static_cast<uint32_t>(bins) >= kByteValues
-                           ? image
-                           : kernelImage(VL::_VLAreaHistogramScaleAndClamp, image->extent(),
-                                         {image, static_cast<double>(bins) / kByteValues, kByteValues - 1});
   return VLAreaHistogramProcessor::shared().applyWithExtent(
-      {0, 0, static_cast<double>(bins), 1}, {counted},
+      {0, 0, static_cast<double>(bins), 1}, {inBytesOfBins(image, bins)},
       {{"region", VLVector::vectorWithLXRect(region)}, {"bins", bins}, {"scale", scale}});
 }

@@ -6,19 +6,6 @@
 
 namespace {
 
-// Large masks are reduced first, in a way that loses none of their pixels.
-Ref<VLImage> ofModerateSize(const Ref<VLImage>& mask) {
-  constexpr double kMostSize = 1024;
-  const LXRect all = mask->extent();
-  const double w = std::min(all.width, kMostSize), h = std::min(all.height, kMostSize);
-  if (w == all.width && h == all.height) return mask;
-  const double scale = h / all.height;
-  return mask
-      ->imageByApplyingFilter("VLMaximumScaleTransform",
-                              {{"inputScale", scale}, {"inputAspectRatio", w / all.width / scale}})
-      ->imageByCroppingToRect({0, 0, w, h});
-}
-
 class VLAreaBoundsRed final : public VLAreaReductionFilter {
   VL_FILTER(VLAreaBoundsRed, VLAreaReductionFilter, "18", "15.0",
             {Reduction, Video, StillImage, HighDynamicRange, BuiltIn},
@@ -27,10 +14,12 @@ class VLAreaBoundsRed final : public VLAreaReductionFilter {
   Ref<VLImage> output() override {
     const Ref<VLImage> image = offsetAndCrop();
     if (!image) return VLImage::emptyImage();
-    const auto mask = ofModerateSize(kernelImage(VL::_redThreshold, image->extent(), {image}));
-    double w = mask->extent().width, h = mask->extent().height;
-    if (!(w > 0 && h > 0)) return VLImage::emptyImage();
-    auto boxes = kernelImage(VL::_maskBoundsInit, mask->extent(), {mask, vec(1 / w, 1 / h)});
+    constexpr double kBlock = 4;
+    double w = image->extent().width, h = image->extent().height;
+    const auto size = vec(1 / w, 1 / h);
+    w = std::ceil(w / kBlock), h = std::ceil(h / kBlock);
+    auto boxes = kernelImage(VL::_maskBoundsInit, {0, 0, w, h}, scaledBy(kBlock),
+                             {kernelImage(VL::_redThreshold, image->extent(), {image}), size});
     while (w > 1 || h > 1) {
       w = std::ceil(w / 2), h = std::ceil(h / 2);
       boxes = kernelImage(VL::_maskBoundsReduce, {0, 0, w, h}, scaledBy(2), {boxes});

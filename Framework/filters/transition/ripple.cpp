@@ -41,7 +41,8 @@ class VLRippleTransition final : public VLFilter {
     // The wave also pushes pixels over the border.
     return kernelImage(VL::_rippleTransition, LXRectInfinite, region,
                        {read(inputImage), read(inputTargetImage),
-                        shading->imageByApplyingTransform(LXAffineTransformMakeTranslation(-ball.x, -ball.y)),
+                        shading->imageByApplyingTransform(LXAffineTransformMakeTranslation(-ball.x, -ball.y))
+                            ->imageByClampingToExtent(),
                         inputCenter, vec(inputTime->floatValue() * way - width, reciprocal(width / 9), 1.0 / 3, scale),
                         vec(ball.width, ball.height)})
         ->imageByCroppingToRect(extent);

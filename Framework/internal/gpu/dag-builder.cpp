@@ -99,7 +99,7 @@ class QuarnDAGHelper {
   void system_argument(KernelArgumentType, const Place&, DAGArguments&);
   int64_t in_precision(ColorOutput&, bool half, size_t element);
   int64_t read(int32_t input, const Place&, bool half);
-  const ImageArguments& image(int32_t input);
+  ImageArguments image(int32_t input);
   void sampler(const Ref<TextureSampler>&, const Place&, DAGArguments&);
   void write(ColorOutput&, int64_t coordinate, bool allThreads);
 
@@ -111,7 +111,6 @@ class QuarnDAGHelper {
   const Target* const target_;
   uint64_t textures_ = 1;                   // 0 is the destination
   std::map<uint64_t, ColorOutput> colors_;  // of nodes that are computed already
-  std::map<uint64_t, ImageArguments> images_;
   bool good_ = true;
 };
 
@@ -297,12 +296,10 @@ int64_t QuarnDAGHelper::in_precision(ColorOutput& c, bool half, size_t element) 
   return wanted[element];
 }
 
-// The arguments by which an input is read, once for each of its regions.
-const QuarnDAGHelper::ImageArguments& QuarnDAGHelper::image(int32_t input) {
+// The arguments by which an input is read.
+QuarnDAGHelper::ImageArguments QuarnDAGHelper::image(int32_t input) {
   Node* node = program_.child(input);
-  const auto [entry, isNew] = images_.try_emplace(hash_image_node_id(node, static_cast<uint32_t>(input)));
-  ImageArguments& a = entry->second;
-  if (!isNew) return a;
+  ImageArguments a;
   const auto sampler = make<TextureSampler>(Ref<Node>(node), input);
   if (program_.child_can_sample_nearest(input)) sampler->sampleMode = SampleMode::Nearest;
   a.texture = texture(kArgument_sampler, sampler);
@@ -319,7 +316,7 @@ const QuarnDAGHelper::ImageArguments& QuarnDAGHelper::image(int32_t input) {
 }
 
 int64_t QuarnDAGHelper::read(int32_t input, const Place& place, bool half) {
-  const ImageArguments& a = image(input);
+  const ImageArguments a = image(input);
   DAGArguments inputs;
   append_texture(inputs, a.texture);
   inputs.push_back(output(place.coordinate));

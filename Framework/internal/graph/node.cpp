@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <set>
 
 #include "core/geometry.h"
 #include "core/hash.h"
@@ -15,12 +14,6 @@ namespace VL {
 static std::atomic<NodeIndex> lastNode{0};
 
 Node::Node() : index_(++lastNode) {}
-
-size_t Node::unique_child_count() const {
-  std::set<const Node*> children;
-  for (int32_t i = 0; i < child_count(); ++i) children.insert(child(i));
-  return children.size();
-}
 
 void Node::add_to_kernel_hash(XXHashHelper& hash) const { hash.add(static_cast<uint8_t>(type())); }
 
@@ -38,11 +31,6 @@ uint64_t hash_dag_node_id(const Node* node, uint64_t warpDigest, NodePathView pa
   hash.add(warpDigest);
   if (node->rois_count() >= 2) hash.add(path.data(), path.size() * sizeof path[0]);
   return hash.digest();
-}
-
-uint64_t hash_image_node_id(const Node* node, uint32_t index) {
-  if (!node) return 0;
-  return node->index() | (node->rois_count() >= 2 ? static_cast<uint64_t>(index) << 32 : 0);
 }
 
 namespace {

@@ -43,7 +43,6 @@ class Node : public GraphObject {
   Node* child(int32_t i) const override = 0;
   virtual void set_child(Ref<Node>, int32_t i) = 0;  // nothing when there is no child i
   virtual bool child_type_is_image(int32_t i) const = 0;
-  size_t unique_child_count() const;
   // Read by several parents. Nothing may be pushed below such a node, since the others would see it.
   virtual bool isMultiUse() const { return multiUse_; }
   virtual void setMultiUse() { multiUse_ = true; }
@@ -190,9 +189,7 @@ class NodeWithChildren : public Node {
 using NodePath = std::u32string;
 using NodePathView = std::u32string_view;
 
-// Identity of a node inside a program, where one node can be reached through several warps; and of an input, which can
-// be bound in several ways.
+// Identity of a node inside a program, where one node can be reached through several warps.
 uint64_t hash_dag_node_id(const Node*, uint64_t warpDigest, NodePathView);
-uint64_t hash_image_node_id(const Node*, uint32_t index);
 
 }  // namespace VL

@@ -74,8 +74,7 @@ Image* KernelImage::child(int32_t i) const {
 }
 
 bool KernelImage::child_type_is_image(int32_t i) const {
-  return i >= 0 && i < child_count() &&
-         kernel_->argument_type(static_cast<int32_t>(inputs_[static_cast<size_t>(i)])) != kArgument_sampler2D;
+  return i >= 0 && i < child_count() && argument_type_of(i) != kArgument_sampler2D;
 }
 
 LXRect KernelImage::roi_of_child(const LXRect& rect, int32_t i) const {
@@ -83,6 +82,16 @@ LXRect KernelImage::roi_of_child(const LXRect& rect, int32_t i) const {
   if (!c) return rect;
   if (!child_type_is_image(i)) return is_raster_TypeImage(c->type()) ? c->extent_unclamped() : LXRectInfinite;
   return roi_ ? roi_(i, rect) : rect;
+}
+
+// Where its region ends with the picture, a sampler mixes the outermost pixels with what lies beyond.
+LXRect KernelImage::region_of_child(const LXRect& rect, int32_t i) const {
+  const LXRect region = Image::region_of_child(rect, i);
+  if (LXRectIsEmpty(region) || argument_type_of(i) != kArgument_sampler) return region;
+  const LXRect all = pixels_around(child(i)->extent());
+  const double left = region.x == all.x, right = LXRectGetMaxX(region) == LXRectGetMaxX(all);
+  const double bottom = region.y == all.y, top = LXRectGetMaxY(region) == LXRectGetMaxY(all);
+  return {region.x - left, region.y - bottom, region.width + left + right, region.height + bottom + top};
 }
 
 void KernelImage::add_args_to_hash(XXHashHelper& hash) const {

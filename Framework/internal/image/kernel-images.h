@@ -19,6 +19,7 @@ class KernelImage : public Image {
   bool child_type_is_image(int32_t i) const;
 
   LXRect roi_of_child(const LXRect&, int32_t i) const override;
+  LXRect region_of_child(const LXRect&, int32_t i) const override;
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override { return extent_; }
   PixelFormat output_format() const override { return format_; }
@@ -37,6 +38,9 @@ class KernelImage : public Image {
   KernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne, PixelFormat);
   void make_digests();                                      // for the end of a constructor
   virtual const Image* source() const { return child(0); }  // whose properties the result has
+  KernelArgumentType argument_type_of(int32_t input) const {
+    return kernel_->argument_type(static_cast<int32_t>(inputs_[static_cast<size_t>(input)]));
+  }
   bool like_first_child() const { return kernel_->preserves_colorspace() && child(0); }
   // The arguments of the node: for images their nodes, for colours their values in the working space.
   ObjectArray node_arguments(Context&, const ImageToNodeMap&, const RegionMap&) const;

@@ -16,7 +16,10 @@ static auto entry(const Map& map, typename Map::key_type key, typename Map::mapp
 LXRect Image::union_roi(const RegionMap& regions) const { return entry(regions, digest_, LXRectNull); }
 
 bool Image::roi_of_child_intersects_extent(const RegionMap& regions, int32_t i) const {
-  return !LXRectIsEmpty(LXRectIntersection(roi_of_child(union_roi(regions), i), child(i)->edge()));
+  const Image& c = *child(i);
+  const LXRect read = roi_of_child(union_roi(regions), i);
+  const double beyond = c.fades_at_edge() ? 1 : 0;  // how far the corners of what was turned may show
+  return !LXRectIsEmpty(LXRectIntersection(read, LXRectInset(c.edge(), -beyond, -beyond)));
 }
 
 Ref<Node> Image::node_of_child(const ImageToNodeMap& nodes, const RegionMap& regions, int32_t i) const {

@@ -172,35 +172,20 @@ quill_node* QuillAdapter::sampler(const KernelParameter& parameter, bool half) {
 }
 
 quill_node* QuillAdapter::image(const Ref<TextureSampler>& texture, KernelArgumentType type, bool half) {
-  auto& known = type == kArgument_image_chroma ? chromaImages_ : images_;
-  const auto [found, isNew] =
-      known.try_emplace(hash_image_node_id(texture->node.get(), static_cast<uint32_t>(texture->index)));
-  if (isNew) {
-    argument(type, bwFormat(arrayNames_ ? "_samplers[%d]" : "_i%d", imageCount_), texture);
-    found->second = make_node(quill_filter_createImage, imageCount_++, half);
-  }
-  return found->second;
+  argument(type, bwFormat(arrayNames_ ? "_samplers[%d]" : "_i%d", imageCount_), texture);
+  return make_node(quill_filter_createImage, imageCount_++, half);
 }
 
 quill_node* QuillAdapter::transform(const Ref<TextureSampler>& texture) {
-  const auto [found, isNew] =
-      transforms_.try_emplace(hash_image_node_id(texture->node.get(), static_cast<uint32_t>(texture->index)));
-  if (isNew) {
-    // In the arrays a transform stands where its image does.
-    const int32_t index = arrayNames_ ? imageCount_ - 1 : uniformCount_++;
-    argument(kArgument_sampler_transform, bwFormat(arrayNames_ ? "_transforms[%d]" : "_t%d", index), texture);
-    found->second = make_node(quill_filter_createTransformMatrix, index);
-  }
-  return found->second;
+  // In the arrays a transform stands where its image does.
+  const int32_t index = arrayNames_ ? imageCount_ - 1 : uniformCount_++;
+  argument(kArgument_sampler_transform, bwFormat(arrayNames_ ? "_transforms[%d]" : "_t%d", index), texture);
+  return make_node(quill_filter_createTransformMatrix, index);
 }
 
 quill_node* QuillAdapter::chroma_scale(const LeafNode& leaf) {
-  const auto [found, isNew] = chromaScales_.try_emplace(leaf.imageIndex());
-  if (isNew) {
-    const vec2 scale = leaf.chroma_scale_fix();
-    found->second = uniform(kArgument_float2, make<Vector>(scale.x, scale.y));
-  }
-  return found->second;
+  const vec2 scale = leaf.chroma_scale_fix();
+  return uniform(kArgument_float2, make<Vector>(scale.x, scale.y));
 }
 
 quill_node* QuillAdapter::uniform(KernelArgumentType type, Ref<Object> value) {

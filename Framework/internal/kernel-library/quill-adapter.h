@@ -3,7 +3,6 @@
 #pragma once
 #include <map>
 #include <string>
-#include <unordered_map>
 
 #include "Quill/quill.h"
 #include "graph/programs/program-reader.h"
@@ -70,7 +69,6 @@ class QuillAdapter {
   quill_graph* const graph_;
 
   std::map<std::pair<uint64_t, bool>, quill_node*> converted_;  // with whether it is read in half precision
-  std::unordered_map<uint64_t, quill_node*> images_, chromaImages_, transforms_, chromaScales_;
   int32_t uniformCount_ = 0, imageCount_ = 0;
   SwizzleType swizzle_ = kSwizzle_identity;
   std::vector<int32_t> encoded_;  // inputs that samplers read and have to decode

@@ -28,13 +28,18 @@ double pixels_laid(const Image& root, const LXRect& rect) {
   return sum;
 }
 
+constexpr double kCostOfPart = 4e6;  // a graph of its own, in such pixels
+
+// To make a graph, all of a recipe is walked.
+double cost_of_part(const Image& image) { return std::max(kCostOfPart, 2000.0 * image.depth()); }
+
 void cut(const Image& image, const LXRect& rect, double laid, LXRectArray& parts) {
-  constexpr double kCostOfPart = 4e6;  // a graph of its own, in such pixels
-  constexpr double kStep = 64;         // so that rows begin where any surface's may
-  if (laid > kCostOfPart) {
+  constexpr double kStep = 64;  // so that rows begin where any surface's may
+  const double cost = cost_of_part(image);
+  if (laid > cost) {
     const std::array<LXRect, 2> both = tile_policy::halves(rect, kStep);
     const double first = pixels_laid(image, both[0]), second = pixels_laid(image, both[1]);
-    if (first > 0 && second > 0 && first + second + kCostOfPart < laid) {
+    if (first > 0 && second > 0 && first + second + cost < laid) {
       cut(image, both[0], first, parts);
       return cut(image, both[1], second, parts);
     }
@@ -46,8 +51,7 @@ void cut(const Image& image, const LXRect& rect, double laid, LXRectArray& parts
 
 LXRectArray parts_by_content(const Image& image, const LXRect& rect) {
   constexpr uint32_t kFewest = 8;  // operations one above the other, as any sheet of some pictures has
-  constexpr double kSmallest = 1 << 20;
-  if (image.depth() < kFewest || pixels_in(rect) < kSmallest) return {rect};
+  if (image.depth() < kFewest || pixels_in(rect) * image.depth() < 2 * kCostOfPart) return {rect};
   LXRectArray parts;
   cut(image, rect, pixels_laid(image, rect), parts);
   return parts;

@@ -40,7 +40,7 @@ class DAGHelper {
   Input color(Node&, const Place&);
   Input kernel(const KernelNode&, const Place&);
   Input read(int32_t input, const Place&);
-  const ImageArguments& image(int32_t input);
+  ImageArguments image(int32_t input);
   Input sampler(const Ref<TextureSampler>&);
 
   const ProgramRequest& request_;
@@ -49,7 +49,6 @@ class DAGHelper {
   ProgramReader reader_;
   ObjectArray& arguments_;
   std::map<uint64_t, Input> colors_;  // of nodes that are computed already
-  std::map<uint64_t, ImageArguments> images_;
   bool good_ = true;
 };
 
@@ -108,12 +107,10 @@ Input DAGHelper::kernel(const KernelNode& node, const Place& place) {
   return function(k.software(), std::move(inputs), k.is_builtin() ? nullptr : &k);
 }
 
-// The arguments by which an input is read, once for each of its regions.
-const DAGHelper::ImageArguments& DAGHelper::image(int32_t input) {
+// The arguments by which an input is read.
+DAGHelper::ImageArguments DAGHelper::image(int32_t input) {
   Node* node = program_.child(input);
-  const auto [entry, isNew] = images_.try_emplace(hash_image_node_id(node, static_cast<uint32_t>(input)));
-  ImageArguments& a = entry->second;
-  if (!isNew) return a;
+  ImageArguments a;
   const Ref<Object> texture = make<TextureSampler>(node, input);
   a.texture = argument(kArgument_sampler, texture, Input::kTexture);
   a.transform = argument(kArgument_sampler_transform, texture);
@@ -128,7 +125,7 @@ const DAGHelper::ImageArguments& DAGHelper::image(int32_t input) {
 }
 
 Input DAGHelper::read(int32_t input, const Place& place) {
-  const ImageArguments& a = image(input);
+  const ImageArguments a = image(input);
   const Input color = a.chroma.index ? function(builtin::read_pixel_420(),
                                                 {a.texture, a.transform, a.chroma, a.chromaScale, place.coordinate})
                                      : function(builtin::read_pixel(), {a.texture, a.transform, place.coordinate});

@@ -172,9 +172,9 @@ class Reader : public LXFileReader {
       ofModule_ = &codexa::EXRModule::decodeDeep;
     else if (gray && chroma && !color)
       ofModule_ = &codexa::EXRModule::decodeLumaAndChroma, color = true, deep = false;
-    else if (subsampled || mixed || compression >= EXR_COMPRESSION_DWAA ||
-             (deep && (compression == EXR_COMPRESSION_B44 || compression == EXR_COMPRESSION_B44A)))
-      ofModule_ = &codexa::EXRModule::decodeChannels;  // the plain library's own way mixes such channels up
+    else if (subsampled || mixed || compression >= EXR_COMPRESSION_B44)  // B44A and DWA too
+      // The plain library mixes such channels up, and unpacks blocks that were stored as they are.
+      ofModule_ = &codexa::EXRModule::decodeChannels;
     if (ofModule_ && tiled_ && hasHugeTiles(f))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size."), false;
     info_.depth = deep ? 32 : 16;

@@ -51,16 +51,6 @@ LXHEIFLink linkOf(std::string_view type, const Ref<LXImageMetadata>& metadata) {
   return link;
 }
 
-// The format has no place for them but XMP, where they may stand already.
-LXImageMetadataTag::Children pressProperties(const LXWrittenPicture& picture) {
-  auto tags = LXPropertiesOfPressRecord(LXPressRecordOf(LXResourcesForFile(picture)));
-  const auto there = tags.empty() ? tags : LXXMPPropertiesForFile(picture);
-  std::erase_if(tags, [&](const auto& tag) {
-    return std::ranges::any_of(there, [&](auto& t) { return t->space() == tag->space() && t->name() == tag->name(); });
-  });
-  return tags;
-}
-
 }  // namespace
 
 Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXImageDestination::Auxiliary> auxiliaries,
@@ -69,7 +59,9 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
   if (!module) return nullptr;
   std::vector<uint8_t> exif;
   if (const LXTagBlock tags = LXTagsForFile(picture); !tags.isEmpty()) exif = LXWriteTags(tags);
-  const auto xmp = LXXMPForFile(picture, pressProperties(picture));
+  // The format has no other place for captions and keywords.
+  const auto xmp = LXXMPForFile(picture, LXPropertiesOfPressRecord(LXPressRecordOf(LXResourcesForFile(picture)),
+                                                                   LXXMPPropertiesForFile(picture)));
   const int64_t orientation = (*picture.properties)[kLXImagePropertyOrientation]->integerValue();
   const LXColorCode code = LXColorSpaceGetCode(picture.colorSpace);
   const codexa::ColorCode color{code.primaries, code.transfer};

@@ -94,9 +94,10 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
   return tags;
 }
 
-Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, LXImageMetadataTag::Children tags) {
-  std::ranges::move(LXXMPPropertiesForFile(p), std::back_inserter(tags));
-  return tags.empty() ? nullptr : LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags)));
+Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, const LXImageMetadataTag::Children& ofTheFile) {
+  auto metadata = make<LXImageMetadata>(LXXMPPropertiesForFile(p));
+  for (auto& tag : ofTheFile) metadata = LXImageMetadataCreateWithTag(metadata, tag);
+  return metadata->tags().empty() ? nullptr : LXImageMetadataCreateXMPData(metadata);
 }
 
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {

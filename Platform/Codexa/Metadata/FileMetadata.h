@@ -16,8 +16,9 @@ bool LXTagsTellAdobeRGB(const LXTagBlock&);
 
 // The picture's camera tags with what holds for the file that is written; empty when there is nothing to tell.
 LXTagBlock LXTagsForFile(const LXWrittenPicture&);
-// The picture's XMP, behind the file's own properties; nil when there is none, or it can't be written.
-Ref<BWData> LXXMPForFile(const LXWrittenPicture&, LXImageMetadataTag::Children ofTheFile = {});
+// The picture's XMP, with the file's own properties in place of any of the same names; nil when there is none, or it
+// can't be written.
+Ref<BWData> LXXMPForFile(const LXWrittenPicture&, const LXImageMetadataTag::Children& ofTheFile = {});
 LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture&);
 // As PhotoResources.h has them; empty when there are none.
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture&);

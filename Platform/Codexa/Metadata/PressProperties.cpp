@@ -19,12 +19,15 @@ constexpr Property kOfDublinCore[] = {{5, "title", Kind::Alternatives},
                                       {80, "creator", Kind::Sequence},
                                       {116, "rights", Kind::Alternatives},
                                       {120, "description", Kind::Alternatives}};
-constexpr Property kOfPhotoshop[] = {{15, "Category"},     {20, "SupplementalCategories", Kind::Bag},
-                                     {40, "Instructions"}, {85, "AuthorsPosition"},
-                                     {90, "City"},         {95, "State"},
-                                     {101, "Country"},     {103, "TransmissionReference"},
-                                     {105, "Headline"},    {110, "Credit"},
-                                     {115, "Source"},      {122, "CaptionWriter"}};
+constexpr const char* kPhotoshopSpace = "http://ns.adobe.com/photoshop/1.0/";
+constexpr Property kOfPress[] = {{92, "Location"}, {100, "CountryCode"}};
+constexpr uint8_t kDate = 55, kTime = 60;
+constexpr Property kOfPhotoshop[] = {
+    {10, "Urgency"},       {15, "Category"},        {20, "SupplementalCategories", Kind::Bag},
+    {40, "Instructions"},  {85, "AuthorsPosition"}, {90, "City"},
+    {95, "State"},         {101, "Country"},        {103, "TransmissionReference"},
+    {105, "Headline"},     {110, "Credit"},         {115, "Source"},
+    {122, "CaptionWriter"}};
 
 // Old programs write Latin letters in one byte.
 std::string inUTF8(std::string_view text) {
@@ -53,6 +56,22 @@ std::vector<std::string> textsOf(std::span<const uint8_t> record, uint8_t wanted
   return texts;
 }
 
+// 20261227 and 130500+0100 become 2026-12-27T13:05:00+01:00. Parts that aren't known are zeros, and left out.
+std::string dateOf(std::span<const uint8_t> record) {
+  const auto dates = textsOf(record, kDate), times = textsOf(record, kTime);
+  const auto isNumber = [](std::string_view t) { return t.find_first_not_of("0123456789") == t.npos; };
+  if (dates.empty() || dates[0].size() != 8 || !isNumber(dates[0]) || dates[0].starts_with("0000")) return "";
+  std::string date = dates[0].substr(0, 4);
+  for (const size_t at : {4, 6}) {
+    if (dates[0].substr(at, 2) == "00") return date;
+    date += "-" + dates[0].substr(at, 2);
+  }
+  if (times.empty() || times[0].size() != 11 || !isNumber(times[0].substr(0, 6)) || !isNumber(times[0].substr(7)))
+    return date;
+  const std::string& t = times[0];
+  return date + "T" + t.substr(0, 2) + ":" + t.substr(2, 2) + ":" + t.substr(4, 5) + ":" + t.substr(9);
+}
+
 void add(Tag::Children& tags, std::span<const uint8_t> record, std::span<const Property> properties, const char* space,
          const char* prefix) {
   for (const Property& p : properties) {
@@ -67,11 +86,37 @@ void add(Tag::Children& tags, std::span<const uint8_t> record, std::span<const P
   }
 }
 
+// The records have room for so many bytes of a keyword.
+bool isCutFrom(const std::string& text, const std::string& whole) {
+  return text == whole || (text.size() >= 60 && whole.starts_with(text));
+}
+
+Ref<Tag> completed(const Tag& list, const Tag& others) {
+  Tag::Content all{list.space(), list.prefix(), list.name(), Kind::Bag, "", list.children(), ""};
+  if (!list.isArray())
+    all.children = {make<Tag>(Tag::Content{list.space(), list.prefix(), list.name(), Kind::Text, list.text(), {}, ""})};
+  for (auto& other : others.children())
+    if (std::ranges::none_of(all.children, [&](auto& t) { return isCutFrom(other->text(), t->text()); }))
+      all.children.push_back(other);
+  return make<Tag>(std::move(all));
+}
+
 }  // namespace
 
-Tag::Children LXPropertiesOfPressRecord(std::span<const uint8_t> record) {
-  Tag::Children tags;
-  add(tags, record, kOfDublinCore, "http://purl.org/dc/elements/1.1/", "dc");
-  add(tags, record, kOfPhotoshop, "http://ns.adobe.com/photoshop/1.0/", "photoshop");
-  return tags;
+Tag::Children LXPropertiesOfPressRecord(std::span<const uint8_t> record, const Tag::Children& there) {
+  Tag::Children all, wanted;
+  add(all, record, kOfDublinCore, "http://purl.org/dc/elements/1.1/", "dc");
+  add(all, record, kOfPhotoshop, kPhotoshopSpace, "photoshop");
+  add(all, record, kOfPress, "http://iptc.org/std/Iptc4xmpCore/1.0/xmlns/", "Iptc4xmpCore");
+  if (const std::string date = dateOf(record); !date.empty())
+    all.push_back(make<Tag>(Tag::Content{kPhotoshopSpace, "photoshop", "DateCreated", Kind::Text, date, {}, ""}));
+  for (auto& tag : all) {
+    const auto same =
+        std::ranges::find_if(there, [&](auto& t) { return t->space() == tag->space() && t->name() == tag->name(); });
+    if (same == there.end())
+      wanted.push_back(tag);
+    else if (tag->kind() == Kind::Bag)
+      wanted.push_back(completed(**same, *tag));
+  }
+  return wanted;
 }

@@ -5,4 +5,6 @@
 
 #include "Codexa/Metadata.h"
 
-LXImageMetadataTag::Children LXPropertiesOfPressRecord(std::span<const uint8_t> record);
+// Those that XMP doesn't tell already; its lists of keywords are completed.
+LXImageMetadataTag::Children LXPropertiesOfPressRecord(std::span<const uint8_t> record,
+                                                       const LXImageMetadataTag::Children& there);

@@ -1,36 +1,32 @@
 #include "Codexa/RAW/DNGTags.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 
 #include "Basework/Log.h"
-#include "Work/ForEach.h"
+#include "Codexa/RAW/Tiles.h"
+#include "Codexa/RAW/ValueOpcodes.h"
 
 namespace {
 
+using namespace codexa;
 constexpr uint16_t kSubfileType = 254, kPhotometric = 262, kSubdirectories = 330, kDNGVersion = 50706;
 constexpr uint16_t kActiveArea = 50829;
 constexpr uint16_t kCropOrigin = 50719, kCropSize = 50720, kStoredOpcodes = 51008, kLinearOpcodes = 51009,
                    kDemosaicedOpcodes = 51022;
-constexpr size_t kMostDirectories = 16, kMostOpcodes = 32;
-enum OpcodeID : uint32_t {
-  kWarpRectilinear = 1,
-  kFixVignetteRadial = 3,
-  kFixBadPixelsConstant = 4,
-  kFixBadPixelsList = 5,
-  kGainMap = 9
-};
+constexpr size_t kMostDirectories = 16;
 constexpr const char* kOpcodeNames[] = {
     "an unknown correction", "WarpRectilinear", "WarpFisheye", "FixVignetteRadial", "FixBadPixelsConstant",
     "FixBadPixelsList",      "TrimBounds",      "MapTable",    "MapPolynomial",     "GainMap",
     "DeltaPerRow",           "DeltaPerColumn",  "ScalePerRow", "ScalePerColumn",    "WarpRectilinear2"};
 constexpr struct {
   uint16_t list;
-  OpcodeID id;
-} kApplied[] = {{kStoredOpcodes, kFixBadPixelsConstant}, {kStoredOpcodes, kFixBadPixelsList},
-                {kLinearOpcodes, kFixVignetteRadial},    {kLinearOpcodes, kGainMap},
-                {kDemosaicedOpcodes, kWarpRectilinear},  {kDemosaicedOpcodes, kFixVignetteRadial}};
+  codexa::OpcodeID id;
+} kApplied[] = {{kStoredOpcodes, kFixBadPixelsConstant},
+                {kStoredOpcodes, kFixBadPixelsList},
+                {kLinearOpcodes, kFixVignetteRadial},
+                {kDemosaicedOpcodes, kWarpRectilinear},
+                {kDemosaicedOpcodes, kFixVignetteRadial}};
 
 double numberOf(const LXTagDirectory& tags, uint16_t tag) {
   const auto found = tags.find(tag);
@@ -55,57 +51,6 @@ LXTagDirectory sensorDirectory(std::span<const uint8_t> file, const LXTagDirecto
 bool isGrayPicture(const LXTagDirectory& main) {
   return main.contains(kPhotometric) && numberOf(main, kPhotometric) <= 1 && numberOf(main, kSubfileType) == 0 &&
          !main.contains(kDNGVersion);
-}
-
-// Opcodes are big-endian in every file. Past the end there are zeroes, and the reader is no longer sound.
-struct Fields {
-  std::span<const uint8_t> rest;
-  bool sound = true;
-
-  std::span<const uint8_t> take(size_t count) {
-    sound &= count <= rest.size();
-    const auto taken = rest.first(sound ? count : 0);
-    rest = rest.subspan(taken.size());
-    return taken;
-  }
-  uint64_t bits(size_t count) {
-    uint64_t v = 0;
-    for (const uint8_t byte : take(count)) v = v << 8 | byte;
-    return v;
-  }
-  uint32_t whole() { return static_cast<uint32_t>(bits(4)); }
-  float single() { return checked(std::bit_cast<float>(whole())); }
-  double real() { return checked(std::bit_cast<double>(bits(8))); }
-  template <class T>
-  T checked(T v) {
-    sound &= std::fabs(v) < 1e6;
-    return sound ? v : 0;
-  }
-};
-
-struct Opcode {
-  uint32_t id;
-  bool isOptional;
-  Fields parameters;
-};
-std::vector<Opcode> opcodes(std::span<const uint8_t> list) {
-  std::vector<Opcode> found;
-  Fields fields{list};
-  for (size_t left = std::min<size_t>(fields.whole(), kMostOpcodes); left > 0; left--) {
-    const uint32_t id = fields.whole();
-    fields.take(4);  // version
-    const bool isOptional = fields.whole() & 1;
-    const auto parameters = fields.take(fields.whole());
-    if (fields.sound) found.push_back({id, isOptional, {parameters}});
-  }
-  return found;
-}
-// The parameters of each opcode of that kind.
-std::vector<Fields> opcodes(std::span<const uint8_t> list, OpcodeID wanted) {
-  std::vector<Fields> found;
-  for (const auto& opcode : opcodes(list))
-    if (opcode.id == wanted) found.push_back(opcode.parameters);
-  return found;
 }
 
 // Radii count up to the farthest corner.
@@ -148,71 +93,6 @@ void readVignette(Fields fields, const codexa::RAWShot& shot, LXLensCorrection& 
   lens.vignette = circle;
 }
 
-// One direction of a gain map.
-struct Axis {
-  size_t begin = 0, end = 0, pitch = 0, points = 0;
-  double spacing = 0, origin = 0;
-
-  void countFrom(size_t pixel) {
-    while (begin < pixel) begin += pitch;
-    begin -= pixel;
-    end -= std::min(end, pixel);
-  }
-
-  struct Between {
-    size_t before, after;
-    float share;
-  };
-  Between at(size_t pixel, size_t size) const {
-    const double share = (static_cast<double>(pixel) + 0.5) / static_cast<double>(size);
-    const double place = spacing > 0 ? std::clamp((share - origin) / spacing, 0.0, static_cast<double>(points - 1)) : 0;
-    const auto before = static_cast<size_t>(place);
-    return {before, std::min(before + 1, points - 1), static_cast<float>(place - std::floor(place))};
-  }
-};
-
-void applyGainMap(Fields fields, const LXDecodedPixels& sensor, codexa::Site moved) {
-  Axis down, across;
-  size_t firstPlane, planes;
-  for (size_t* field : {&down.begin, &across.begin, &down.end, &across.end, &firstPlane, &planes, &down.pitch,
-                        &across.pitch, &down.points, &across.points})
-    *field = fields.whole();
-  for (double* field : {&down.spacing, &across.spacing, &down.origin, &across.origin}) *field = fields.real();
-  const size_t mapPlanes = fields.whole();
-  if (!down.pitch || !across.pitch || !down.points || !across.points || !mapPlanes ||
-      fields.rest.size() / 4 / down.points / across.points < mapPlanes)
-    return;
-  down.countFrom(static_cast<size_t>(moved.row));
-  across.countFrom(static_cast<size_t>(moved.column));
-  std::vector<float> gains(down.points * across.points * mapPlanes);
-  for (float& gain : gains) gain = fields.single();
-  const size_t bottom = std::min(down.end, sensor.height()), right = std::min(across.end, sensor.width());
-  if (!fields.sound || down.begin >= bottom) return;
-
-  std::vector<Axis::Between> columns;
-  for (size_t x = across.begin; x < right; x += across.pitch) columns.push_back(across.at(x, sensor.width()));
-  const size_t components = sensor.kind().components(),
-               endPlane = std::min({firstPlane + planes, components, size_t{3}});
-  work::forEach((bottom - down.begin + down.pitch - 1) / down.pitch, SIZE_MAX, [&](size_t index) {
-    const size_t y = down.begin + index * down.pitch;
-    const auto rows = down.at(y, sensor.height());
-    auto* values = reinterpret_cast<uint16_t*>(sensor.row(y));
-    for (size_t plane = firstPlane; plane < endPlane; plane++) {
-      const float* map = &gains[std::min(plane - firstPlane, mapPlanes - 1)];
-      const auto gainAt = [&](size_t column) {
-        return std::lerp(map[(rows.before * across.points + column) * mapPlanes],
-                         map[(rows.after * across.points + column) * mapPlanes], rows.share);
-      };
-      for (size_t i = 0; i < columns.size(); i++) {
-        uint16_t& value = values[(across.begin + i * across.pitch) * components + plane];
-        const float gain = std::lerp(gainAt(columns[i].before), gainAt(columns[i].after), columns[i].share);
-        const float lit = static_cast<float>(value - codexa::kSensorBlack) * gain + codexa::kSensorBlack;
-        value = static_cast<uint16_t>(std::clamp<float>(lit + 0.5f, 0, codexa::kSensorWhite));
-      }
-    }
-  });
-}
-
 }  // namespace
 
 bool LXTIFFIsRAW(std::span<const uint8_t> file) {
@@ -230,8 +110,12 @@ bool LXTIFFMayBeRAW(std::span<const uint8_t> file) {
 
 LXDNGTags::LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main) {
   if (!main.contains(kDNGVersion)) return;
-  if (!holdsSensorValues(main)) tags_ = sensorDirectory(file, main);
+  tags_ = sensor_ = holdsSensorValues(main) ? main : sensorDirectory(file, main);
   tags_.insert(main.begin(), main.end());
+}
+
+std::optional<std::vector<uint8_t>> LXDNGTags::rowsOfTiles(std::span<const uint8_t> file) const {
+  return LXRowsOfTiles(file, sensor_);
 }
 
 bool LXDNGTags::areFloatingPoint() const {
@@ -290,7 +174,8 @@ void LXDNGTags::describe(LXDevelopment& d) const {
 void LXDNGTags::tellOfSkippedOpcodes() const {
   for (const uint16_t list : {kStoredOpcodes, kLinearOpcodes, kDemosaicedOpcodes})
     for (const auto& opcode : opcodes(bytes(list)))
-      if (std::ranges::none_of(kApplied, [&](const auto& a) { return a.list == list && a.id == opcode.id; }))
+      if (std::ranges::none_of(kApplied, [&](const auto& a) { return a.list == list && a.id == opcode.id; }) &&
+          !(list == kLinearOpcodes && codexa::changesValues(opcode.id)))
         BWLog("codexa", "raw")
             .log(opcode.isOptional ? BWLog::Info : BWLog::Default, "The RAW file asks for %s, which isn't applied.",
                  kOpcodeNames[opcode.id < std::size(kOpcodeNames) ? opcode.id : 0]);
@@ -323,6 +208,6 @@ codexa::UnevenBlack LXDNGTags::unevenBlack(const codexa::RAWShot& shot) const {
   return {levels(kColumns), levels(kRows), moved(shot)};
 }
 
-void LXDNGTags::applyGainMaps(const LXDecodedPixels& sensor, const codexa::RAWShot& shot) const {
-  for (const auto& fields : opcodes(bytes(kLinearOpcodes), kGainMap)) applyGainMap(fields, sensor, moved(shot));
+void LXDNGTags::correctValues(const LXDecodedPixels& sensor, const codexa::RAWShot& shot) const {
+  for (const auto& opcode : opcodes(bytes(kLinearOpcodes))) codexa::correctValues(opcode, sensor, moved(shot));
 }

@@ -9,9 +9,10 @@ class LXDNGTags {
   // Other files have none of these tags, and change nothing.
   LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main);
   void describe(LXDevelopment&) const;
-  void applyGainMaps(const LXDecodedPixels& sensor, const codexa::RAWShot&) const;
+  void correctValues(const LXDecodedPixels& sensor, const codexa::RAWShot&) const;
   codexa::UnevenBlack unevenBlack(const codexa::RAWShot&) const;
   codexa::BadPixels badPixels() const;
+  std::optional<std::vector<uint8_t>> rowsOfTiles(std::span<const uint8_t> file) const;
   bool areFloatingPoint() const;  // the sensor's values
 
  private:
@@ -19,7 +20,8 @@ class LXDNGTags {
   std::span<const uint8_t> bytes(uint16_t tag) const;
   void tellOfSkippedOpcodes() const;
   codexa::Site moved(const codexa::RAWShot&) const;
-  LXTagDirectory tags_;  // of the sensor's picture, and of the main directory
+  LXTagDirectory sensor_;  // of the sensor's picture
+  LXTagDirectory tags_;    // and those of the main directory beside them
 };
 
 // Whether a TIFF file says that it holds a sensor's picture; and whether it could: most of those begin with a preview,

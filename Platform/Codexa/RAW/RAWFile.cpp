@@ -46,6 +46,7 @@ class Reader : public LXFileReader {
     dng_.describe(development_);
     decoder_->setBlack(dng_.unevenBlack(development_.shot));
     decoder_->setBadPixels(dng_.badPixels());
+    decoder_->setRows([file = file_, dng = &dng_] { return dng->rowsOfTiles(*file); });
     complete(tags, development_.shot);
     constexpr uint16_t kXMP = 700, kMakerNote = 0x927C;
     tags.exif.erase(kMakerNote);  // it is large, and points to places in this file
@@ -85,7 +86,7 @@ class Reader : public LXFileReader {
     if (!decoder_->readSensor(pixels.row(0), pixels.rowBytes())) return damaged(error);
     tellOfGuesses();
     pixels.fillUnused();
-    dng_.applyGainMaps(pixels, shot);
+    dng_.correctValues(pixels, shot);
     return sensor_ = pixels.image(nullptr);
   }
 

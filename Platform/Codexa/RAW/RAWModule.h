@@ -56,8 +56,11 @@ class RAWDecoder {
  public:
   virtual ~RAWDecoder() = default;
   virtual const RAWShot& shot() const = 0;
-  virtual void setBlack(UnevenBlack) = 0;  // this and the next before any of the following
+  virtual void setBlack(UnevenBlack) = 0;  // this and the next two before any of the following
   virtual void setBadPixels(BadPixels) = 0;
+  // What stands in for the file where the values are read; none for most, no bytes for a damaged file.
+  using Rows = std::function<std::optional<std::vector<uint8_t>>()>;
+  virtual void setRows(Rows) = 0;
   // One value for each pixel of a mosaic, else four. False for damaged files.
   virtual bool readSensor(uint8_t* pixels, size_t rowBytes) = 0;
   virtual bool finish(bool halfSize, const TakePicture&) = 0;  // in sRGB, uncropped and unturned

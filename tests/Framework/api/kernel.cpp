@@ -248,6 +248,46 @@ TEST(BlendKernel, ComputesItsFormula) {
                     [](int, int) { return vec4{0.48f, 0.48f, 0.48f, 1}; });
 }
 
+TEST(BlendKernel, MakesNothingMoreThanOpaque) {
+  using K = VLBlendKernel;
+  constexpr Ref<K> (*kAll[])() = {K::componentAdd,    K::componentMultiply,
+                                  K::componentMin,    K::componentMax,
+                                  K::clear,           K::source,
+                                  K::destination,     K::sourceOver,
+                                  K::destinationOver, K::sourceIn,
+                                  K::destinationIn,   K::sourceOut,
+                                  K::destinationOut,  K::sourceAtop,
+                                  K::destinationAtop, K::exclusiveOr,
+                                  K::plusDarker,      K::plusLighter,
+                                  K::multiply,        K::screen,
+                                  K::overlay,         K::darken,
+                                  K::lighten,         K::colorDodge,
+                                  K::colorBurn,       K::hardLight,
+                                  K::softLight,       K::difference,
+                                  K::exclusion,       K::subtract,
+                                  K::divide,          K::linearBurn,
+                                  K::linearDodge,     K::vividLight,
+                                  K::linearLight,     K::pinLight,
+                                  K::hardMix,         K::darkerColor,
+                                  K::lighterColor,    K::hue,
+                                  K::saturation,      K::color,
+                                  K::luminosity};
+  constexpr LXRect kFrame{0, 0, 5, 5};
+  const auto fore = VL::picture(5, 5, [](int x, int) { return vec4{0.9f, 0.2f, 0.6f, 1} * (float(x) / 4); });
+  const auto back = VL::picture(5, 5, [](int, int y) { return vec4{0.7f, 0.8f, 0.1f, 1} * (float(y) / 4); });
+  const auto green = VLImage::greenImage()->imageByCroppingToRect(kFrame);
+  for (const auto& make : kAll) {
+    const auto blended = make()->applyWithForeground(fore, back);
+    const VL::Picture alone = VL::rendered(blended, kFrame),
+                      laid = VL::rendered(blended->imageByCompositingOverImage(green), kFrame);
+    for (int i = 0; i < 25; i++) {
+      const float alpha = alone.at(i % 5, i / 5).w;
+      EXPECT_TRUE(alpha >= 0 && alpha <= 1.001f) << make()->name() << " " << i << ": " << alpha;
+      EXPECT_NEAR(laid.at(i % 5, i / 5).w, 1, 1e-3) << make()->name() << " " << i;
+    }
+  }
+}
+
 TEST(Sampler, TurnsOptionsIntoOperations) {
   const auto recipe = [](const Ref<BWDictionary>& options) {
     return VL::in_words(VLSampler::samplerWithImage(source(), options)->_internalRepresentation());
@@ -263,6 +303,12 @@ TEST(Sampler, TurnsOptionsIntoOperations) {
             "source");
   EXPECT_TRUE(log.has("kVLSamplerAffineMatrix value because it is not a valid object"));
   EXPECT_FALSE(VLSampler::samplerWithImage(nullptr));
+  // A blurred picture that goes on for ever has no border to fade at.
+  const auto red = VLImage::redImage()->imageByCroppingToRect({0, 0, 10, 10});
+  const auto endless =
+      VLSampler::samplerWithImage(red, {{kVLSamplerBlur, 4}, {kVLSamplerWrapMode, kVLSamplerWrapClamp}});
+  const auto image = VLImage::imageWithInternalRepresentation(endless->_internalRepresentation());
+  VL::expectPicture(image, {-40, -40, 90, 90}, [](int, int) { return vec4{1, 0, 0, 1}; });
 }
 
 TEST(FilterShape, KeepsWholeEdges) {

@@ -192,7 +192,7 @@ class Cook {
   void step(Recipe& r) {
     const LXRect e = r.image->extent();
     const bool endless = LXRectIsInfinite(e);
-    switch (dice_.between(0, 15)) {
+    switch (dice_.between(0, 21)) {
       case 0: return transform(r, LXAffineTransformMakeRotation(number(-3, 3)));
       case 1: {
         const double s = dice_.oneIn(2) ? number(1, 8) : 1 / number(1, 6);
@@ -240,6 +240,52 @@ class Cook {
       }
       case 14:
         return transform(r, {1, 0, 0, 1, 1000 * number(-30, 30) + number(0, 1), dice_.between(-30, 30) * 1000.0});
+      case 15: {  // what is repeated lies between pixels
+        if (endless || std::min(e.width, e.height) < 3) return;
+        const LXRect to{e.x + number(0, 1), e.y + number(0, 1), e.width - number(1, 2), e.height - number(1, 2)};
+        r.image = r.image->imageByClampingToRect(to);
+        r.words += bwFormat(".clamp(%g %g %g %g)", to.x, to.y, to.width, to.height);
+        return;
+      }
+      case 16: {
+        r.image = r.image->imageBySamplingNearest();
+        r.words += ".nearest";
+        return;
+      }
+      case 17: {  // the same picture once more, in another size
+        const double s = number(0, 2) + 0.2, x = number(-9, 9), y = number(-9, 9);
+        const auto other =
+            r.image->imageByApplyingTransform({s, 0, 0, s, x + r.place.x * (1 - s), y + r.place.y * (1 - s)});
+        const bool above = dice_.oneIn(2);
+        if (endless && above) return;
+        r.image = above ? r.image->imageByCompositingOverImage(other) : other->imageByCompositingOverImage(r.image);
+        r.words += bwFormat(".%s(%g %g %g)", above ? "over" : "under", s, x, y);
+        return;
+      }
+      case 18: {  // with itself through a mask that is larger or smaller
+        if (endless) return;
+        const double s = number(0, 3) + 0.2, x = number(-5, 5);
+        const auto moved = r.image->imageByApplyingTransform({1, 0, 0, 1, x, 0.4});
+        const auto mask = r.image->imageByApplyingTransform({s, 0, 0, s, e.x * (1 - s), e.y * (1 - s)});
+        r.image = r.image->imageByApplyingFilter("VLBlendWithAlphaMask",
+                                                 {{"inputBackgroundImage", moved}, {"inputMaskImage", mask}});
+        r.words += bwFormat(".mask(%g %g)", s, x);
+        return;
+      }
+      case 19:
+      case 20: {
+        if (endless) return;
+        const auto corner = [&](double x, double y) {
+          return VLVector::vectorWithX(x + e.width * number(0, 1) / 4, y + e.height * number(0, 1) / 4);
+        };
+        r.words += bwFormat(".perspective(%g %g)", e.width, e.height);
+        r.image = r.image->imageByApplyingFilter("VLPerspectiveTransform",
+                                                 {{"inputBottomLeft", corner(e.x, e.y)},
+                                                  {"inputBottomRight", corner(LXRectGetMaxX(e), e.y)},
+                                                  {"inputTopLeft", corner(e.x, LXRectGetMaxY(e))},
+                                                  {"inputTopRight", corner(LXRectGetMaxX(e), LXRectGetMaxY(e))}});
+        return;
+      }
       default: {
         if (endless) return;
         const auto center = VLVector::vectorWithX(e.x + e.width / 2, e.y + e.height / 2);

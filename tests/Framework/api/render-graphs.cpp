@@ -33,6 +33,34 @@ TEST_P(RenderGraphs, PicturesOfFewChannelsKeepTheirClearBorder) {
   EXPECT_NEAR(soft.at<float>(0, 0)[3], 0.37, 0.02);
 }
 
+// Whether the kernel is given one picture twice or two equal ones, and even if it asks for no more than the picture.
+TEST_P(RenderGraphs, SamplersFindNothingBeyondAPicture) {
+  const auto kernel = VLKernel::kernelWithString(
+      "kernel vec4 shifted(sampler a, sampler b) {\n"
+      "  return 0.5 * sample(a, samplerCoord(a)) + 0.5 * sample(b, samplerTransform(b, destCoord() + vec2(6.0, "
+      "0.0)));\n"
+      "}\n");
+  constexpr LXRect kExtent{0, 0, 10, 10};
+  for (const VLFormat format : {kVLFormatRGBA8, kVLFormatL8, kVLFormatRGBAf}) {
+    const auto white = [&] {
+      Pixels p(10, 10, format);
+      for (size_t i = 0; i < p.bytes.size() / 4; ++i) {
+        if (format == kVLFormatRGBAf)
+          reinterpret_cast<float*>(p.bytes.data())[i] = 1;
+        else
+          std::fill_n(&p.bytes[4 * i], 4, uint8_t{255});
+      }
+      return p.image({{kVLImageColorSpace, BWNull::null()}});
+    };
+    const auto a = white();
+    for (const auto& b : {a, white()}) {
+      const auto image = kernel->applyWithExtent(kExtent, [=](int, const LXRect&) { return kExtent; }, {a, b});
+      expectPixel(plain, image, {3, 5}, {1, 1, 1, 1});
+      expectPixel(plain, image, {5, 5}, {0.5, 0.5, 0.5, 0.5});
+    }
+  }
+}
+
 // Steps that can be made as a whole only, and one that its reader needs as a whole.
 TEST_P(RenderGraphs, MakeOnceWhatAllTilesReadAlike) {
   constexpr size_t kSide = 400;

@@ -183,7 +183,7 @@ TEST(StoredFilter, APhotoHasEachPropertyOnce) {
     const char* back;  // the last input of each
     bool leftOut;
   } cases[] = {
-      {{crop({10, 5, 80, 40}), vibrance(0.5)}, "0.5 [10 5 80 40] ", false},
+      {{crop({10, 5, 80, 40}), vibrance(0.5)}, "[10 5 80 40] 0.5 ", false},
       {{crop({10, 5, 80, 40}), crop({20, 0, 80, 30})}, "[20 5 70 25] ", false},
       {{vibrance(0.5), vibrance(0.25)}, "0.5 ", true},
       {{vibrance(0.5), vibrance(0.5)}, "0.5 ", true},
@@ -207,6 +207,27 @@ TEST(StoredFilter, APhotoHasEachPropertyOnce) {
       EXPECT_EQ(back, c.back);
     }
   }
+}
+
+TEST(StoredFilter, APhotosEditsKeepTheirOrder) {
+  const LXRect photo{0, 0, 100, 50};
+  constexpr LXAffineTransform kTurn{0, 1, -1, 0, 50, 0};
+  std::vector<Ref<VLFilter>> filters{VLFilter::filterWithName("VLExposureAdjust", {{"inputEV", 0.5}}),
+                                     VLFilter::filterWithName("VLVibrance", {{"inputAmount", 0.5}}),
+                                     VLFilter::filterWithName("VLCrop", {{"inputRectangle", LXRect{10, 5, 30, 40}}}),
+                                     VLFilter::filterWithName("VLAffineTransform", {{"inputTransform", kTurn}}),
+                                     VLFilter::filterWithName("VLSepiaTone", {{"inputIntensity", 0.5}})};
+  const auto names = [](const std::vector<Ref<VLFilter>>& all) {
+    std::string text;
+    for (const auto& f : all) text += f->name() + " ";
+    return text;
+  };
+  const auto less = [](const auto& a, const auto& b) { return a->name() < b->name(); };
+  std::ranges::sort(filters, less);
+  do {
+    const auto back = VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters(filters, photo), photo);
+    ASSERT_EQ(names(back), names(filters));
+  } while (std::next_permutation(filters.begin(), filters.end(), less));
 }
 
 TEST(StoredFilter, ComesBackFromAPhoto) {

@@ -327,7 +327,7 @@ TEST(Histograms, CountEachChannel) {
   const auto device = context(false, ::kVLFormatRGBAh), software = context(true, ::kVLFormatRGBAh);
   const auto exact = context(true, ::kVLFormatRGBAf);
   const auto plain = bytes(::kVLFormatRGBA8, nullptr);
-  // Values that every format on the way holds exactly, none of them on the border of a bin; some beyond 0 to 1.
+  // Values that every format on the way holds exactly, some of them beyond 0 to 1.
   const auto beyond = picture(kWidth, kHeight, [](int x, int y) {
     const float values[] = {-0.25f, 0.171875f, 0.421875f, 0.828125f, 1.5f};
     return vec4{values[x % 5], values[y % 3], values[(x + y) % 4 + 1], 1};
@@ -348,7 +348,7 @@ TEST(Histograms, CountEachChannel) {
       std::vector<float> want(4 * n);
       const auto values = pixels(exact, c.image, area);
       for (size_t i = 0; i < values.size(); i++) {
-        const double v = values[i], bin = n < 256 ? v * n * 255 / 256 : n == 256 ? v * 255 + 0.5 : v * n;
+        const double v = values[i], bin = n == 256 ? v * 255 + 0.5 : v * n;
         want[4 * std::clamp(int(std::floor(bin)), 0, n - 1) + i % 4]++;
       }
       const auto filter =

@@ -46,13 +46,14 @@ TEST(Convolutions, AddUpWeightedPixels) {
     expectPicture(
         image->imageByApplyingFilter(c.name, {{"inputWeights", weights}}), kRect,
         [&](int x, int y) { return at(x, y, colorAt); }, 4e-3f);
-    // Where the alpha stays, so does the picture's border.
+    // Where the alpha stays, so does the picture's border, and the bias is for the colour under it.
     const std::string keepsAlpha = std::string("VLConvolutionRGB") + (c.name + 13);
     expectPicture(
         image->imageByApplyingFilter(keepsAlpha, {{"inputWeights", weights}, {"inputBias", 0.25}}), kRect,
         [&](int x, int y) {
-          vec4 v = at(x, y, endlessColorAt) + 0.25f;
-          v.w = colorAt(x, y).w;
+          const float alpha = colorAt(x, y).w;
+          vec4 v = at(x, y, endlessColorAt) + 0.25f * alpha;
+          v.w = alpha;
           return v.w > 0 ? v : vec4{};
         },
         4e-3f);

@@ -26,6 +26,7 @@ TEST(Compositing, FollowsTheOperators) {
   const auto each = [](auto f) {
     return [=](vec4 s, vec4 d) { return vec4{f(s.x, d.x), f(s.y, d.y), f(s.z, d.z), f(s.w, d.w)}; };
   };
+  const auto sum = [](vec4 s, vec4 d) { return vec4{s.x + d.x, s.y + d.y, s.z + d.z, std::min(s.w + d.w, 1.f)}; };
   const struct {
     const char* name;
     std::function<vec4(vec4, vec4)> formula;
@@ -34,11 +35,11 @@ TEST(Compositing, FollowsTheOperators) {
       {"VLSourceInCompositing", [](vec4 s, vec4 d) { return s * d.w; }},
       {"VLSourceOutCompositing", [](vec4 s, vec4 d) { return s * (1 - d.w); }},
       {"VLSourceAtopCompositing", [](vec4 s, vec4 d) { return s * d.w + d * (1 - s.w); }},
-      {"VLAdditionCompositing", [](vec4 s, vec4 d) { return s + d; }},
+      {"VLAdditionCompositing", sum},
       {"VLMultiplyCompositing", [](vec4 s, vec4 d) { return s * d; }},
       {"VLMinimumCompositing", each([](float a, float b) { return std::min(a, b); })},
       {"VLMaximumCompositing", each([](float a, float b) { return std::max(a, b); })},
-      {"VLPlusLighterCompositing", [](vec4 s, vec4 d) { return s + d; }},
+      {"VLPlusLighterCompositing", sum},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -111,7 +112,7 @@ TEST(BlendModes, ApplyTheKernelOfTheirName) {
   }
 }
 
-// What is brighter than white or more than opaque can't be stored in bytes. It must not change the colours on the way.
+// What is brighter than white can't be stored in bytes. It must not change the colours on the way.
 TEST(Compositing, AddingBlackChangesNoByte) {
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   Pixels photo(5, 3, kVLFormatRGBA8), sum = photo;

@@ -26,6 +26,24 @@ TEST(Histograms, OfLargeAreasAreCountedInBands) {
   EXPECT_EQ(counts[4 * 299], 150u * 2048);
 }
 
+TEST(Histograms, HaveBinsOfEqualWidth) {
+  constexpr int kSteps = 1024;
+  const auto value = [](int x) { return (float(x) + 0.5f) / kSteps; };
+  const auto image = picture(kSteps, 1, [=](int x, int) { return vec4{value(x), value(x) - 1, value(x) + 1, 1}; });
+  for (const int bins : {1, 5, 16, 64, 255}) {
+    SCOPED_TRACE(bins);
+    std::vector<vec4> want(bins);
+    for (int x = 0; x < kSteps; x++) want[int(value(x) * float(bins))].x += 1.f / kSteps;
+    want[0].y = want[bins - 1].z = want[bins - 1].w = 1;
+    const auto filter = VLFilter::filterWithName(
+        "VLAreaHistogram", {{"inputImage", image}, {"inputExtent", vec(0, 0, kSteps, 1)}, {"inputCount", bins}});
+    expectRow(filter->outputImage(), want, 1e-4f);
+    const auto data = as<BWData>(filter->valueForKey("outputData"));
+    for (int i = 0; i < bins; i++)
+      EXPECT_EQ(reinterpret_cast<const uint32_t*>(data->bytes())[4 * i], want[i].x * kSteps) << i;
+  }
+}
+
 TEST(Histograms, WeighPixelsByAlpha) {
   const auto straight = [](int x, int y) {
     return vec4{float(x % 17) / 16, float(y % 5) / 2 - 0.5f, float((x + y) % 32) / 32, float(x * y % 3) / 2};

@@ -110,6 +110,24 @@ TEST_P(PictureLaws, FlatPicturesHaveNoFrame) {
   });
 }
 
+// More would take light from what the result is laid on, and less would add some.
+TEST_P(PictureLaws, AlphaIsFromClearToOpaque) {
+  if (isOneOf(GetParam(), {// Their results are numbers.
+                           "RedEyeGradient", "VLAreaHistogram", "VLAreaLogarithmicHistogram", "VLIntegralImage",
+                           "VLLabDeltaE", "VLLensModelCalculator",
+                           // These sharpen edges, those of the picture too.
+                           "VLConvolution3X3", "VLConvolution5X5", "VLConvolution9Horizontal", "VLConvolution9Vertical",
+                           "VLLanczosScaleTransform"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    const Picture result = rendered(Renderer::GPU, orEmpty(make()->outputImage()), kFrame);
+    expectAtMost(0, [&](int x, int y) {
+      const float alpha = result.at(x, y).w;
+      return !(alpha >= -0.001f && alpha <= 1.001f);
+    });
+  });
+}
+
 // Where a picture lies makes no difference, as long as all that a filter is told of lies there too.
 TEST_P(PictureLaws, ResultsMoveWithTheirPictures) {
   constexpr const char* kFamilies[] = {"blur", "color", "composite", "distortion", "halftone", "stylize", "transition"};
@@ -215,29 +233,42 @@ TEST_P(PictureLaws, ClearPartsStayClear) {
   });
 }
 
-// The colours of a picture don't depend on how opaque it is.
+// The colours of a picture, textured or flat, don't depend on how opaque it is.
 TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
-  constexpr const char* kFamilies[] = {"color", "halftone", "stylize"};
+  constexpr const char* kFamilies[] = {"blur", "color", "distortion", "halftone", "stylize", "tile", "transition"};
   if (!std::ranges::count(kFamilies, showcase::linesOf(GetParam())[0].family) ||
-      isOneOf(GetParam(),
-              {// These mix two pictures, or compare them.
-               "VLBlendWithAlphaMask", "VLBlendWithBlueMask", "VLBlendWithMask", "VLBlendWithRedMask", "VLLabDeltaE",
-               "VLMix",
-               // These draw on a ground of their own, or give numbers that are no colours.
-               "VLCannyEdgeDetector", "VLComicEffect", "VLConvertLabToRGB", "VLConvertRGBtoLab", "VLEdgeWork",
-               "VLGaborGradients", "VLHeightFieldFromMask", "VLLineOverlay", "VLShadedMaterial",
-               "VLSingleChannelColorMap", "VLSobelGradients", "VLSpotColor",
-               // These are about alpha.
-               "VLPremultiply", "VLUnpremultiply",
-               // These go by how bright the picture is with its alpha.
-               "VLDocumentEnhancer", "VLEdges", "VLLocalContrast", "VLLocalLightFilter", "VLPaperWash"}))
+      isOneOf(
+          GetParam(),
+          {// These give numbers that are no colours, or compare them.
+           "VLCannyEdgeDetector", "VLConvertLabToRGB", "VLConvertRGBtoLab", "VLEdgeWork", "VLGaborGradients",
+           "VLHeightFieldFromMask", "VLLabDeltaE", "VLShadedMaterial", "VLSingleChannelColorMap", "VLSobelGradients",
+           // These lay one picture over the other, or light over both.
+           "VLBarsSwipeTransition", "VLCopyMachineTransition", "VLFlashTransition", "VLPageCurlTransition",
+           "VLPageCurlWithShadowTransition", "VLRippleTransition", "VLSwipeTransition",
+           // These are about alpha.
+           "VLPremultiply", "VLUnpremultiply"}))
     return;
-  forEachVariant(GetParam(), [](const auto& make) {
-    const auto opaque = make(), half = make();
-    half->setValue(picture(kWidth, kHeight, [](int x, int y) { return photoAt(x, y) * 0.5f; }), kVLInputImageKey);
-    const Picture a = rendered(Renderer::GPU, opaque->outputImage(), kFrame),
-                  b = rendered(Renderer::GPU, half->outputImage(), kFrame);
-    expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y) * 0.5f); });
+  // These draw on a ground of their own.
+  const float expected = isOneOf(GetParam(), {"VLComicEffect", "VLLineOverlay", "VLSpotColor"}) ? 1 : 0.5f;
+  forEachVariant(GetParam(), [=](const auto& make) {
+    for (const bool flat : {false, true}) {
+      SCOPED_TRACE(flat ? "flat" : "textured");
+      const auto result = [&](float alpha) {
+        const auto filter = make();
+        int shift = 0;
+        for (const char* key : {kVLInputImageKey, kVLInputTargetImageKey, kVLInputBackgroundImageKey}) {
+          if (!std::ranges::count(filter->inputKeys(), key)) continue;
+          filter->setValue(
+              picture(kWidth, kHeight,
+                      [=](int x, int y) { return (flat ? photoAt(11 + shift, 17) : photoAt(x + shift, y)) * alpha; }),
+              key);
+          shift += 7;
+        }
+        return rendered(Renderer::GPU, filter->outputImage(), kFrame);
+      };
+      const Picture a = result(1), b = result(0.5);
+      expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y) * expected); });
+    }
   });
 }
 

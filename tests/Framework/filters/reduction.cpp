@@ -125,12 +125,13 @@ TEST(Reductions, FindTheBoundsOfTheRed) {
   const struct {
     LXRect region;
     std::vector<LXRect> red;
-    LXRect pixels;  // of the region, or of its copy at 1024 pixels to a side
+    LXRect pixels;  // of the region
   } cases[] = {
       {{0, 0, 8, 4}, {{2, 1, 1, 1}}, {2, 1, 1, 1}},
       {{10, -20, 101, 37}, {{10, -3, 2, 2}, {110, 16, 5, 5}, {0, -30, 300, 10}}, {0, 17, 101, 20}},
       {{0, 0, 1001, 3}, {{997, 2, 1, 1}}, {997, 2, 1, 1}},
-      {{0, 0, 2048, 64}, {{1501, 7, 1, 1}, {1800, 30, 4, 1}}, {750, 7, 152, 24}},
+      {{0, 0, 2048, 64}, {{1501, 7, 1, 1}, {1800, 30, 4, 1}}, {1501, 7, 303, 24}},
+      {{-3, 5, 3307, 2339}, {{714, 1203, 1, 1}, {3022, 2341, 1, 2}}, {717, 1198, 2309, 1140}},
       {{0, 0, 30, 30}, {}, LXRectNull},
   };
   for (const auto& c : cases) {
@@ -138,7 +139,7 @@ TEST(Reductions, FindTheBoundsOfTheRed) {
     auto image = patch({0.000009f, 1, 1, 1}, LXRectInset(c.region, -20, -20));
     for (const LXRect& r : c.red) image = patch({0.001f, 0, 0, 1}, r)->imageByCompositingOverImage(image);
     const LXRect r = LXRectInset(c.pixels, -0.125, -0.125);
-    const auto w = float(std::min(c.region.width, 1024.0)), h = float(c.region.height);
+    const auto w = float(c.region.width), h = float(c.region.height);
     const vec4 box =
         c.red.empty() ? vec4{} : vec4{float(r.x) / w, float(r.y) / h, float(r.width) / w, float(r.height) / h};
     expectRow(stored(reduced(image, "VLAreaBoundsRed", c.region)), {box}, 1e-6f);

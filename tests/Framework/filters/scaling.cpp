@@ -9,6 +9,7 @@ namespace {
 
 constexpr int kWidth = 60, kHeight = 40;
 vec4 colorAt(int x, int y) { return x < 0 || y < 0 || x >= kWidth || y >= kHeight ? vec4{} : testColor(x, y); }
+vec4 clampedAt(int x, int y) { return colorAt(std::clamp(x, 0, kWidth - 1), std::clamp(y, 0, kHeight - 1)); }
 Ref<VLImage> source() { return picture(kWidth, kHeight, colorAt); }
 
 using Window = std::function<double(double)>;
@@ -74,12 +75,14 @@ TEST(Scaling, IsAWeightedMean) {
   for (const auto& c : cases) {
     SCOPED_TRACE(std::string(c.name) + " by " + std::to_string(c.sx) + ", " + std::to_string(c.sy));
     const int w = int(kWidth * c.sx), h = int(kHeight * c.sy);
-    // Lanczos leaves reductions as they come.
-    const bool within = std::string_view(c.name) == "VLBicubicScaleTransform" || std::max(c.sx, c.sy) > 1;
+    // Lanczos leaves reductions as they come, and edges solid.
+    const bool fades = std::string_view(c.name) == "VLBicubicScaleTransform",
+               within = fades || std::max(c.sx, c.sy) > 1;
     expectPicture(
         source()->imageByApplyingFilter(c.name, c.inputs), {0, 0, double(w), double(h)},
         [&](int x, int y) {
-          const vec4 mean = weightedMean(weights(x, c.sx, c.window), weights(y, c.sy, c.window), colorAt);
+          const vec4 mean =
+              weightedMean(weights(x, c.sx, c.window), weights(y, c.sy, c.window), fades ? colorAt : clampedAt);
           return within && mean.w > 1 ? mean * (1 / mean.w) : mean;
         },
         c.tolerance);
@@ -119,9 +122,8 @@ TEST(Scaling, BySmallFractionsIsAWeightedMeanOfTheClampedPicture) {
       expectPicture(
           moved(source()), extent,
           [&](int x, int y) {
-            return weightedMean(
-                weights(x - extent.x + shift, c.scale, window), weights(y + shift, c.scale, window),
-                [](int i, int j) { return colorAt(std::clamp(i, 0, kWidth - 1), std::clamp(j, 0, kHeight - 1)); });
+            return weightedMean(weights(x - extent.x + shift, c.scale, window), weights(y + shift, c.scale, window),
+                                clampedAt);
           },
           4e-3f);
       const Colors flat = [](int, int) { return vec4{0.25f, 0.5f, 1, 1}; };
@@ -168,6 +170,18 @@ TEST(Scaling, KeepsSmoothPictures) {
           image->imageByClampingToExtent()->imageByApplyingFilter(name, {{"inputScale", s}}),
           {std::ceil(150 * s), std::ceil(150 * s), std::floor(400 * s), std::floor(200 * s)},
           [&](int x, int y) { return smooth((x + 0.5) / s, (y + 0.5) / s); }, 6e-3f);
+}
+
+// Not even where a pixel of the result is only partly theirs, which a file without alpha would show as a dark line.
+TEST(Scaling, ByLanczosLeavesEdgesSolid) {
+  const Colors white = [](int, int) { return vec4{1, 1, 1, 1}; };
+  const auto image = picture(kWidth, kHeight, white);
+  for (const auto [scale, aspect] : {std::pair{0.03, 1.0}, {0.333, 1}, {0.5, 1.7}, {0.77, 1}, {0.6, 2.3}, {1.31, 1}}) {
+    SCOPED_TRACE(std::to_string(scale) + ", " + std::to_string(aspect));
+    const auto small =
+        image->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", scale}, {"inputAspectRatio", aspect}});
+    expectPicture(small, small->extent(), white, 1e-3f);
+  }
 }
 
 TEST(Scaling, GivesTheExtent) {

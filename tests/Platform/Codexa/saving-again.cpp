@@ -62,7 +62,8 @@ Ref<BWDictionary> propertiesOfPhoto(bool bigEndian) {
   const auto plain = LXImageDestinationFinalize(destination);
   Bytes file{0xFF, 0xD8};
   addSegment(file, 0xE1, kLXExifSignature, LXWriteTags(cameraTags(bigEndian)));
-  const Bytes record{0x1C, 2, 25, 0, 3, 's', 'e', 'a', 0x1C, 2, 120, 0, 4, 'c', 'a', 'f', 0xE9};
+  const Bytes record{0x1C, 2,    25,   0, 3,  's', 'e', 'a', 0x1C, 2,   120, 0,   4,   'c', 'a',
+                     'f',  0xE9, 0x1C, 2, 55, 0,   8,   '2', '0',  '2', '6', '1', '2', '0', '0'};
   addSegment(file, 0xED, kLXResourcesSignature, LXResourcesWithPressRecord(record));
   file.insert(file.end(), plain->bytes() + 2, plain->bytes() + plain->length());
   return LXImageSourceCopyPropertiesAtIndex(LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size())),
@@ -138,12 +139,28 @@ TEST(SavingAgain, KeepsCaptionsAndKeywords) {
     if (type == std::string_view(kLXImageTypeHEIC)) {  // which has no place for them but XMP
       EXPECT_EQ(textAt(again, "dc:subject[0]"), "sea");
       EXPECT_EQ(textAt(again, "dc:description[0]"), "café");
+      EXPECT_EQ(textAt(again, "photoshop:DateCreated"), "2026-12");
     } else {
       const auto record = [](const auto& properties) { return LXPressRecordOf(recordOf(properties).resources); };
       EXPECT_TRUE(std::ranges::equal(record(again), record(first))) << type;
       EXPECT_FALSE(record(again).empty()) << type;
     }
   }
+}
+
+// XMP may have keywords of its own.
+TEST(SavingAgain, HEICHasTheKeywordsOfBothLists) {
+  const auto properties = propertiesOfPhoto(false);
+  const auto text = [](const char* value) {
+    return make<Tag>(Tag::Content{"http://purl.org/dc/elements/1.1/", "dc", "subject", Tag::Kind::Text, value, {}, ""});
+  };
+  properties->set(
+      kLXImagePropertyMetadata,
+      make<LXImageMetadata>(Tag::Children{make<Tag>(Tag::Content{
+          "http://purl.org/dc/elements/1.1/", "dc", "subject", Tag::Kind::Bag, "", {text("sky"), text("sun")}, ""})}));
+  const auto again = savedAgain(kLXImageTypeHEIC, properties, picture());
+  const char* expected[] = {"sky", "sun", "sea"};
+  for (int i = 0; i < 3; i++) EXPECT_EQ(textAt(again, bwFormat("dc:subject[%d]", i)), expected[i]);
 }
 
 TEST(SavingAgain, KeepsXMPThatRepeatsTagsAsLongAsTheyHold) {

@@ -79,6 +79,26 @@ kernel void neighbours(device uint* out [[buffer(0)]], uint i [[thread_position_
     ASSERT_EQ(got[i], (i % 32 == 31 ? i : i + 1) + 496000 + (63 - i % 64) * 1000000 + 3100000000u) << i;
 }
 
+TEST(Compute, ThreadsOfWideGridsKnowTheirPlaces) {
+  const auto f = pipeline(R"(
+kernel void f(device uint4* out [[buffer(0)]], uint2 p [[thread_position_in_grid]], uint2 size [[threads_per_grid]],
+              uint2 own [[thread_position_in_threadgroup]], uint2 group [[threadgroup_position_in_grid]]) {
+  out[p.y * size.x + p.x] = uint4(own, group);
+})",
+                          "f");
+  const uint32_t width = 2500, height = 5, columns = 24, rows = 2;
+  const auto out = buffer(std::vector<uint32_t>(4 * width * height, 99));
+  run([&](QRNComputeCommandEncoder& e) {
+    e.setComputePipelineState(f);
+    e.setBuffer(out, 0, 0);
+    e.dispatchThreads({width, height, 1}, {columns, rows, 1});
+  });
+  std::vector<uint32_t> want;
+  for (uint32_t y = 0; y < height; y++)
+    for (uint32_t x = 0; x < width; x++) want.insert(want.end(), {x % columns, y % rows, x / columns, y / rows});
+  EXPECT_EQ(values<uint32_t>(out), want);
+}
+
 TEST(Compute, ArraysOfTexturesIndirectSizesAndUnboundTextures) {
   auto f = pipeline(R"(
 kernel void f(texture2d_array<float, access::read> in [[texture(0)]], texture2d_array<float, access::write> out [[texture(1)]],

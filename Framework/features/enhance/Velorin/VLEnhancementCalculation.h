@@ -35,13 +35,15 @@ class BW_EXPORT VLEnhancementCalculation {
   const Histogram& rgbSumHist() const { return rgbSumHist_; }
   const Histogram& borderHist() const { return borderHist_; }
   const Histogram& satHist() const { return satHist_; }
+  // Of one ink, as cyanotypes and sepia prints. It keeps its colours.
+  void setToned(bool toned) { toned_ = toned; }
 
   // VLFaceBalance.
   void setFaceColorFromChroma(VLChroma);
   // The mean of pictures of faces; large ones count more, and so do those of the colour of skin.
   void setupFaceColor(const std::vector<Ref<VLImageRowReader>>& faces, int redIndex, int greenIndex, int blueIndex);
   VLChroma originalFaceColor() const { return faceColor_.value_or(VLChroma{}); }
-  std::optional<double> faceBalanceStrength() const;
+  std::optional<double> faceBalanceStrength() const;  // 0 for the coloured light of a stage, which is meant to be seen
   std::optional<double> faceBalanceWarmth() const;
   // Also tells how far the colour is from that of skin: 1 is as far as skin indoors is from skin outdoors.
   static double bestWarmth(VLChroma, double* percentChange = nullptr);
@@ -72,5 +74,6 @@ class BW_EXPORT VLEnhancementCalculation {
  private:
   std::optional<VLChroma> faceColor_;
   Histogram lumHist_, rgbSumHist_, satHist_, borderHist_;
+  bool toned_ = false;
   double exposureValue_ = 0, maxShadow_ = 1, minShadow_ = -1, exposureValueAtZeroShadow_ = 0, curvePercent_ = 1;
 };

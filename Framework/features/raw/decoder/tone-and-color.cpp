@@ -1,4 +1,5 @@
 // The stages that look at one pixel at a time, and become one pass.
+#include <algorithm>
 #include <cmath>
 
 #include "raw/boost-curve.h"
@@ -17,9 +18,11 @@ class RAWAdjustExposureAndBias final : public VLFilter {
 
   Ref<VLImage> output() override {
     const double stops = inputExposure->doubleValue() + inputBaselineExposure->doubleValue();
+    constexpr double kMostStops = 64;  // what is larger than a float would come out black
     const double bias = inputBias->doubleValue() / 1000;
     if (!inputImage || (stops == 0 && bias == 0)) return inputImage;
-    return kernelImage(VL::_rawExposure, inputImage->extent(), {inputImage, bias, std::exp2(stops)});
+    return kernelImage(VL::_rawExposure, inputImage->extent(),
+                       {inputImage, bias, std::exp2(std::clamp(stops, -kMostStops, kMostStops))});
   }
 };
 

@@ -6,6 +6,7 @@ namespace VL::RedEye::HullEngine {
 namespace {
 
 constexpr float kLeastDownsampledIOD = 200;
+constexpr float kMostSearchedIOD = 400;  // in larger images edges are too soft to be found
 
 LXPoint axisOf(const EyeLandmarks& eye) { return eye.contour[4] - eye.contour[0]; }
 bool isInReach(LXPoint p) { return std::abs(p.x) <= kFarthestPixel && std::abs(p.y) <= kFarthestPixel; }
@@ -54,7 +55,8 @@ OrFailure<FaceContext> faceContext(const FaceRecord& face, RepairSettings& setti
   settings.IOD = float(length(face.rightEye.center - face.leftEye.center) / std::cos(yawAngle(face)));
   if (settings.IOD < kLeastDownsampledIOD) settings.downsampleType = 0;
   if (settings.downsampleType < 0 || settings.downsampleType > 3) return Failure::IllegalDownsampleType;
-  const int32_t step = settings.downsampleType + 1;
+  const float reduction = std::min(settings.IOD / kMostSearchedIOD, 1000.0f);
+  const int32_t step = std::max(settings.downsampleType, int32_t(reduction)) + 1;
   settings.scale = 1 / float(step);
 
   const std::optional<Eye> left = eyeGeometry(face.leftEye, step), right = eyeGeometry(face.rightEye, step);

@@ -192,6 +192,7 @@ class FaceRepair {
   void clipResponses() {
     auto& [left, right] = eyes_;
     const double highlightArea = std::trunc(0.1 * n_.inputSpecArea * areaOfRect());
+    const ImageRef colors = primary_->_imageByApplyingGamma(0.5);  // bytes of linear light would be too coarse
     const ImageRef masks =
         left.cropped(RRcombineRGBA(left.mask, left.highlight, ontoLeft(right.mask), ontoLeft(right.highlight)))
             ->imageByApplyingFilter(
@@ -214,6 +215,8 @@ class FaceRepair {
                  {"inputDensityRadius", n_.inputFalloffDensity},
                  {"inputDetectionLeft", redness_},
                  {"inputDetectionRight", ontoLeft(redness_)},
+                 {"inputColorsLeft", colors},
+                 {"inputColorsRight", ontoLeft(colors)},
                  {"inputMinInterDispersion", n_.inputMinInterDispersion},
                  {"inputMaxInterDispersion", n_.inputMaxInterDispersion},
                  {"inputMinGobalLocalMeanDiff", n_.inputMinMaskDiff}});

@@ -83,7 +83,7 @@ static const Node* source_of_pixels(const Node& node) {
   int32_t i = 0;
   if (const auto* color = object_cast<ColorKernelNode>(&node)) {
     const Kernel& kernel = color->kernel();
-    if (!kernel.position_invariant() || kernel.num_image_arguments() != 1) return nullptr;
+    if (!kernel.position_invariant() || kernel.num_image_arguments() != 1 || &kernel == &_vl_pass_thru) return nullptr;
     i = kernel.index_of_nth_image_argument(0);
   } else if (node.child_count() != 1) {
     return nullptr;
@@ -93,8 +93,7 @@ static const Node* source_of_pixels(const Node& node) {
   return child && node.keeps_pixels(i) && LXRectEqualToRect(node.extent(), child->extent()) ? child : nullptr;
 }
 
-// How the pixels lie of a picture that is sampled without interpolation.
-static std::optional<Affine> placement_of_nearest(const Node* node) {
+std::optional<Affine> placement_of_nearest(const Node* node) {
   Affine placement;
   for (; node; node = source_of_pixels(*node)) {
     const auto* how = object_cast<SampleModeNode>(node);

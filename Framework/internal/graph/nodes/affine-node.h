@@ -1,5 +1,7 @@
 // Resamples its child through an affine transform. Consecutive transforms become one.
 #pragma once
+#include <optional>
+
 #include "core/geometry.h"
 #include "graph/nodes/value-node.h"
 
@@ -58,6 +60,9 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
 // The node for readers that need not meet whole pixels. Beyond the edge its outermost whole pixels go on, so that
 // nothing that lies there has an influence.
 Ref<Node> within_edge(Ref<Node>, const LXRect& edge);
+
+// How the pixels lie of a picture that is sampled without interpolation. A composite isn't, whatever it is made of.
+std::optional<Affine> placement_of_nearest(const Node*);
 
 // Whether the node moves whole pixels only.
 inline bool is_exact_affine(const Node* n) {

@@ -8,6 +8,7 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
+#include "graph/nodes/noop-node.h"
 
 namespace VL {
 
@@ -48,7 +49,11 @@ Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
       return adopt_child(*crop);
     if (LXRectContainsRect(crop->rect(), rect)) return append_to_tree(adopt_child(*crop), rect);
   }
-  return make<ClampNode>(std::move(child), rect);
+  auto node = make<ClampNode>(std::move(child), rect);
+  // One that ends between pixels repeats what lies there.
+  if (!node->keeps_pixels(0) && !LXRectContainsRect(node->child(0)->seamless(), pixels_around(rect)))
+    node->set_child(NoopNode::append_to_tree_and_unref(Ref<Node>(node->child(0)), NoopReason::SampleMode), 0);
+  return node;
 }
 
 // One axis. Reads beside the clamp touch the two pixels at its nearer edge.

@@ -58,7 +58,8 @@ const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<
 
 // The one picture of a composite that shows in a region. It is mixed where the whole composite is, and not before.
 Ref<Node> alone(Ref<Node> node) {
-  if (node->type() == Type::FillNode || LXRectIsNull(node->seamless())) return node;
+  if (node->type() == Type::FillNode || (LXRectIsNull(node->seamless()) && !placement_of_nearest(node.get())))
+    return node;
   const LXRect extent = node->extent();
   return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, extent);
 }

@@ -38,8 +38,17 @@ void CurveNode::print_for_graph_core(FILE* file, const NodeText& how) const {
   if (!value_.is_just_gamma()) fprintf(file, "%sa=%g b=%g c=%g d=%g e=%g f=%g", gap, a, b, c, d, e, f);
 }
 
+void CurveNode::add_to_kernel_hash(XXHashHelper& hash) const {
+  Node::add_to_kernel_hash(hash);
+  if (is_cube()) hash.addstr("cube");
+}
+
 Ref<Node> CurveNode::convert_to_kernel_node(Context&) {
   const auto v = [](double x) { return static_cast<float>(x); };
+  if (is_cube())
+    return color_kernel(
+        _vl_cube, *this,
+        {make<Vector>(v(value_.a), v(value_.b), v(value_.c)), make<Vector>(v(value_.d), v(value_.e), v(value_.f))});
   return color_kernel(_vl_curv, *this,
                       {make<Vector>(v(value_.g), v(value_.a), v(value_.b), v(value_.c)),
                        make<Vector>(v(value_.d), v(value_.e), v(value_.f))});

@@ -27,7 +27,11 @@ class CurveNode final : public ValueNode<Type::CurveNode, TransferCurve> {
   bool is_identity() const override { return value_.is_identity(); }
   int32_t output_depth() const override { return deep_if_child_is(); }
   int32_t code_complexity() const override { return 2; }
+  void add_to_kernel_hash(XXHashHelper&) const override;
   Ref<Node> convert_to_kernel_node(Context&) override;
+
+ private:
+  bool is_cube() const { return value_.g == 3; }  // whose kernel has no power in it
 };
 
 class GammaNode final : public ValueNode<Type::GammaNode, double> {

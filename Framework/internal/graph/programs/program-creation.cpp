@@ -14,29 +14,33 @@
 
 namespace VL {
 
-// What programs are known by. The numbers of nodes follow their order in the tree, so that equal trees of other renders
-// give the same.
+// What programs are known by: the tree, and which of its colours are computed once for several places. The numbers
+// follow the order of the tree, so that equal trees of other renders give the same. Every place that reads an input
+// binds it by itself: small pictures laid out anew find their programs, whichever of them stands where.
 ProgramDigest ProgramNode::compute_kernel_digest(const Context& context) const {
   XXHashHelper hash;
-  std::unordered_map<const Node*, uint64_t> numbers;
+  std::unordered_map<uint64_t, uint64_t> numbers;
+  std::vector<uint64_t> warps{0};  // above the nodes of each level
   traverse_graph_preorder_stoppable([&](const TreeVisit& v) {
-    hash.add(numbers.try_emplace(v.node, numbers.size() + 1).first->second);
+    const auto level = static_cast<size_t>(v.depth);
+    const uint64_t id = hash_dag_node_id(v.input < 0 ? v.node : child(v.input), warps[level], v.path);
+    const auto [number, isNew] = numbers.try_emplace(id, numbers.size() + 1);
+    hash.add(number->second);
+    if (!isNew) return true;
     if (v.input < 0) {
-      hash.add(v.node->rois_count());
       v.node->add_to_kernel_hash(hash);
-      hash.add(static_cast<uint64_t>(v.node->unique_child_count()));
+      hash.add(v.node->child_count());
+      warps.resize(level + 1);
+      const bool moves = v.node->is_warp() && v.node->type() != Type::GeneralKernelNode;
+      warps.push_back(moves ? id : warps[level]);
       return false;
     }
-    const Node* in = child(v.input);
-    const auto* program = object_cast<ProgramNode>(in);
+    const auto* program = object_cast<ProgramNode>(child(v.input));
     const bool planes = v.node->type() == Type::SurfaceNode || v.node->type() == Type::ProviderNode;
-    hash.add(static_cast<uint64_t>(unique_index(v.input)));
-    hash.add(in->rois_count());
     hash.add(static_cast<uint32_t>(program ? program->descriptor.srgb & kSRGBEncode : 0));
     hash.add(planes ? v.node->plane_count() : 1);
     return true;
   });
-  hash.add(static_cast<uint64_t>(unique_child_count()));
   hash.add(static_cast<uint32_t>(descriptor.srgb & kSRGBEncode));
   hash.add(context.program_variant(descriptor));
   return hash.digest();

@@ -174,7 +174,7 @@ void Builder::absorb(const Node& node, const Kernel* kernel, uint8_t links, int3
   if (depth == 0 && node.type() == Type::AffineNode)
     generalMayFollow_ = is_exact_affine(&node);
   else if (node.is_warp())
-    generalMayFollow_ = node.type() == Type::ClampNode;
+    generalMayFollow_ = node.type() == Type::ClampNode && node.keeps_pixels(0);
   else {
     const auto* color = object_cast<ColorKernel>(kernel);
     generalMayFollow_ = node.child_count() == 1 && !(color && color->uses_samplers());

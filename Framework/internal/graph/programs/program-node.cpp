@@ -19,20 +19,12 @@ ProgramNode::ProgramNode(Node& root, std::vector<Input> inputs)
     : root_(&root), inputs_(std::move(inputs)), queue_(program_queue()) {
   set_rois(root.rois());
   for (int32_t i = 0; i < child_count(); ++i) byPath_.try_emplace(inputs_[static_cast<size_t>(i)].path, i);
-  number_inputs();
 }
 
 ProgramNode::~ProgramNode() { release_program_and_arguments(); }
 
-void ProgramNode::number_inputs() {
-  unique_.clear();
-  for (const Input& in : inputs_) unique_.try_emplace(in.node.get(), unique_.size());
-}
-
 void ProgramNode::set_child(Ref<Node> node, int32_t i) {
-  if (!input(i)) return;
-  inputs_[static_cast<size_t>(i)].node = std::move(node);
-  number_inputs();
+  if (input(i)) inputs_[static_cast<size_t>(i)].node = std::move(node);
 }
 
 std::string ProgramNode::description() const { return bwFormat("<VL::%s %p>", name_for_type(type()), this); }
@@ -94,14 +86,11 @@ static bool is_nearest(const Node* node) {
 bool ProgramNode::child_can_sample_nearest(int32_t i) const {
   const Input* in = input(i);
   if (!in || in->path.empty()) return false;
-  // All that read one node may share its sampler, so all must agree.
-  for (const Input& reader : inputs_) {
-    if (reader.node != in->node || is_nearest(above(reader))) continue;
-    const Node* node = root_.get();
-    for (const char32_t step : reader.path) {
-      if (!node->keeps_pixels(index_of(step))) return false;
-      node = node->child(index_of(step));
-    }
+  if (is_nearest(above(*in))) return true;
+  const Node* node = root_.get();
+  for (const char32_t step : in->path) {
+    if (!node->keeps_pixels(index_of(step))) return false;
+    node = node->child(index_of(step));
   }
   return true;
 }
@@ -226,7 +215,7 @@ void ProgramNode::traverse_graph_preorder_stoppable(const std::function<bool(con
       path.push_back(static_cast<char32_t>(index));
     }
     const int32_t in = depth > 0 ? input_at(path) : -1;
-    return block({node, parent, depth, index, in}) || in >= 0;
+    return block({node, parent, depth, index, in, path}) || in >= 0;
   });
 }
 

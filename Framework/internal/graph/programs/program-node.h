@@ -42,8 +42,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
 
   Node* root() const { return root_.get(); }
   const std::vector<Input>& inputs() const { return inputs_; }
-  size_t unique_index(int32_t i) const { return unique_.at(child(i)); }  // of input i among the different ones
-  IntermediateDescriptor descriptor;                                     // how the result is stored
+  IntermediateDescriptor descriptor;  // how the result is stored
 
   // The result is stored in a place, perhaps upside down: the part of that which holds a piece, and the way from its
   // pixels to the coordinates in which the program works.
@@ -91,6 +90,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
     Node* node;
     Node* parent;
     int32_t depth, index, input;
+    NodePathView path;  // from the root
   };
   void traverse_graph_preorder_stoppable(const std::function<bool(const TreeVisit&)>&) const;
 
@@ -125,7 +125,6 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
     return i >= 0 && i < child_count() ? &inputs_[static_cast<size_t>(i)] : nullptr;
   }
   Node* above(const Input&) const;  // the node that reads it
-  void number_inputs();
   bool reads_between_pixels(const Input&) const;
   void create_program(Context&, Node& top, bool affine, const std::string& name);
   void on_queue(const Context&, std::function<void()>);
@@ -135,7 +134,6 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   const Ref<Node> root_;
   std::vector<Input> inputs_;
   std::unordered_map<NodePathView, int32_t> byPath_;
-  std::unordered_map<const Node*, size_t> unique_;
 
   const Queue queue_;  // on which the rest is written
   Ref<MainProgram> program_;

@@ -108,10 +108,29 @@ void check(const Imf::ChannelList& channels, const Imath::Box2i& part, const cha
     throw std::out_of_range("channels without data");
 }
 
+// The library itself gives them in the order in which they stand in the file, whichever is asked for. The places of the
+// largest level's come first, row by row.
+const char* tileData(codexa::File file, size_t headersEnd, int tile, int& size) {
+  constexpr size_t kCoordinates = 16;
+  const bool several = file[5] & 0x10;  // parts; then each chunk tells which is its own
+  const auto* bytes = reinterpret_cast<const char*>(file.data());
+  const auto at = [&](size_t place) {
+    if (place > file.size()) throw std::out_of_range("too short");
+    return Reader(bytes + place, file.size() - place);
+  };
+  const auto place = at(headersEnd + 8 * static_cast<size_t>(tile)).read<uint64_t>();
+  if (place > file.size()) throw std::out_of_range("too short");
+  Reader chunk = at(place + (several ? 4 : 0) + kCoordinates);
+  size = chunk.read<int32_t>();
+  if (size < 0 || static_cast<size_t>(size) > file.size() - static_cast<size_t>(chunk.place() - bytes))
+    throw std::out_of_range("too short");
+  return chunk.place();
+}
+
 }  // namespace
 
-void checkLossyChunks(Imf::InputFile& file) {
-  const Imf::Header& header = file.header();
+void checkLossyChunks(Imf::InputFile& input, codexa::File file, size_t headersEnd) {
+  const Imf::Header& header = input.header();
   const auto compression = header.compression();
   if (compression != Imf::DWAA_COMPRESSION && compression != Imf::DWAB_COMPRESSION) return;
   const Imath::Box2i all = header.dataWindow();
@@ -121,15 +140,13 @@ void checkLossyChunks(Imf::InputFile& file) {
                      : compression == Imf::DWAA_COMPRESSION ? 32
                                                             : 256;
   const char* data;
-  int size;
+  int size, tile = 0;
   for (int64_t y = all.min.y; y <= all.max.y; y += height)
     for (int64_t x = all.min.x; x <= all.max.x; x += width) {
-      int column = static_cast<int>((x - all.min.x) / width), row = static_cast<int>((y - all.min.y) / height);
-      int levelX = 0, levelY = 0;
       if (tiled)
-        file.rawTileData(column, row, levelX, levelY, data, size);
+        data = tileData(file, headersEnd, tile++, size);
       else
-        file.rawPixelData(static_cast<int>(y), data, size);
+        input.rawPixelData(static_cast<int>(y), data, size);
       const auto last = [](int64_t first, int length, int end) {
         return static_cast<int>(std::min<int64_t>(first + length - 1, end));
       };

@@ -35,8 +35,9 @@ class Stream final : public Imf::IStream {
 };
 
 // The library makes and fills the memory for an attribute before it reads it. Each has a name, a type and its length; a
-// header ends with an empty name, and one more follows the last header of a file with several.
-void checkAttributes(codexa::File file) {
+// header ends with an empty name, and one more follows the last header of a file with several. Gives the place behind
+// them.
+size_t checkAttributes(codexa::File file) {
   constexpr size_t kStart = 8, kLength = 4;
   const auto nameEnd = [&](size_t at) {
     return static_cast<size_t>(std::find(file.begin() + at, file.end(), 0) - file.begin());
@@ -44,7 +45,7 @@ void checkAttributes(codexa::File file) {
   const bool several = file.size() > kStart && file[5] & 0x10;
   for (size_t at = kStart; at < file.size();) {
     if (file[at] == 0) {
-      if (!several || ++at >= file.size() || file[at] == 0) return;
+      if (!several || ++at >= file.size() || file[at] == 0) return at + 1;
       continue;
     }
     at = nameEnd(std::min(nameEnd(at) + 1, file.size())) + 1;
@@ -73,12 +74,12 @@ Imf::FrameBuffer frameOf(const codexa::Picture& p, const Imath::Box2i& window, u
 }
 
 bool decodeChannels(codexa::File file, const codexa::Picture& p, uint8_t* pixels, size_t rowBytes) try {
-  checkAttributes(file);
+  const size_t headersEnd = checkAttributes(file);
   Stream stream(file);
   Imf::InputFile input(stream, 0);
   const Imath::Box2i window = input.header().dataWindow();
   if (!fits(window, p)) return false;
-  checkLossyChunks(input);
+  checkLossyChunks(input, file, headersEnd);
   input.setFrameBuffer(frameOf(p, window, pixels, rowBytes));
   input.readPixels(window.min.y, window.max.y);
   return true;
@@ -87,11 +88,11 @@ bool decodeChannels(codexa::File file, const codexa::Picture& p, uint8_t* pixels
 }
 
 bool decodeLumaAndChroma(codexa::File file, const codexa::Picture& p, uint8_t* pixels, size_t rowBytes) try {
-  checkAttributes(file);
+  const size_t headersEnd = checkAttributes(file);
   Stream streamOfChunks(file), stream(file);
   Imf::InputFile chunks(streamOfChunks, 0);
   if (!fits(chunks.header().dataWindow(), p)) return false;
-  checkLossyChunks(chunks);
+  checkLossyChunks(chunks, file, headersEnd);
   Imf::RgbaInputFile input(stream, 0);
   const Imath::Box2i window = input.dataWindow();
   // It wants the place of pixel (0, 0), which may lie far outside.

@@ -34,19 +34,27 @@ void shareBlack(libraw_rawdata_t& data) {
   if (!values || data.raw_image || !colors) return;
   const auto [least, most] = std::ranges::minmax(std::span(color.cblack, colors));
   const unsigned shared = color.black + most;
-  if (least < most && shared < color.maximum) {
+  // DNG files may have a white for each colour, too. Elsewhere these are zeroes.
+  unsigned whites[4];
+  for (size_t c = 0; c < colors; c++) {
+    const unsigned own = data.iparams.dng_version ? color.dng_levels.dng_whitelevel[c] : 0;
+    whites[c] = own > shared ? own : color.maximum;
+  }
+  const auto [lowest, highest] = std::ranges::minmax(std::span(whites, colors));
+  if ((least < most || lowest < highest) && shared < lowest) {
     // Over all 16 bits, so that nothing is lost. What lies below black stays there.
     constexpr float kWhite = 65535;
-    const auto white = static_cast<float>(color.maximum);
-    const float black = std::ceil(kWhite * static_cast<float>(shared) / white);
+    const float black = std::ceil(kWhite * static_cast<float>(shared) / static_cast<float>(lowest));
     float gains[4];
     for (size_t c = 0; c < colors; c++)
-      gains[c] = (kWhite - black) / (white - static_cast<float>(color.black + color.cblack[c]));
+      gains[c] = (kWhite - black) / static_cast<float>(whites[c] - color.black - color.cblack[c]);
     for (size_t y = 0; y < data.sizes.raw_height; y++) {
       auto* row = values + y * (data.sizes.raw_pitch / 2);
       for (size_t x = 0; x < data.sizes.raw_width; x++, row += samples)
-        for (size_t c = 0; c < colors; c++)
-          row[c] = static_cast<uint16_t>(std::clamp(kWhite - (white - row[c]) * gains[c] + 0.5f, 0.0f, kWhite));
+        for (size_t c = 0; c < colors; c++) {
+          const float below = static_cast<float>(whites[c]) - static_cast<float>(row[c]);
+          row[c] = static_cast<uint16_t>(std::clamp(kWhite - below * gains[c] + 0.5f, 0.0f, kWhite));
+        }
     }
     color.maximum = static_cast<unsigned>(kWhite);
     color.black = static_cast<unsigned>(black);

@@ -43,6 +43,7 @@ class Decoder final : public codexa::RAWDecoder {
 
   void setBlack(codexa::UnevenBlack black) override { black_ = std::move(black); }
   void setBadPixels(codexa::BadPixels bad) override { bad_ = std::move(bad); }
+  void setRows(Rows rows) override { rows_ = std::move(rows); }
 
   bool readSensor(uint8_t* pixels, size_t rowBytes) override {
     return unpack() && (shot_.red ? readMosaic(pixels, rowBytes) : readDemosaiced(pixels, rowBytes));
@@ -87,7 +88,8 @@ class Decoder final : public codexa::RAWDecoder {
   bool unpack() {
     if (!unpacked_) {
       moveBlackPattern(raw_.imgdata.color, black_.moved);
-      unpacked_ = raw_.readPixels();
+      const auto rows = rows_ ? rows_() : std::nullopt;
+      unpacked_ = rows ? raw_.readPixelsFrom(*rows) : raw_.readPixels();
       if (*unpacked_) {
         fillBadPixels(raw_.imgdata.rawdata, bad_);
         evenBlack(raw_.imgdata.rawdata, black_);
@@ -176,6 +178,7 @@ class Decoder final : public codexa::RAWDecoder {
   LensHints lens_;
   codexa::UnevenBlack black_;
   codexa::BadPixels bad_;
+  Rows rows_;
   std::optional<bool> unpacked_;
 };
 

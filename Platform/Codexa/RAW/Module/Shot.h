@@ -1,5 +1,6 @@
 // What LibRaw has found in a file's header.
 #pragma once
+#include <climits>
 #include <optional>
 
 #include "CleanStream.h"
@@ -9,11 +10,25 @@ class Parser : public LibRaw {
  public:
   // Without its handlers, which would print.
   Parser() : LibRaw(LIBRAW_OPIONS_NO_MEMERR_CALLBACK | LIBRAW_OPIONS_NO_DATAERR_CALLBACK) {}
-  bool open(codexa::File file) { return open_datastream(&file_.emplace(file)) == LIBRAW_SUCCESS; }
+  bool open(codexa::File file) {
+    whole_ = file;
+    return open_datastream(&file_.emplace(file)) == LIBRAW_SUCCESS;
+  }
   bool readPixels() {
     file_->clear(&imgdata.rawdata.raw_alloc);
     const bool good = unpack() == LIBRAW_SUCCESS;
     file_->clear(nullptr);
+    return good;
+  }
+  // The same from uncompressed rows, which for that time take the file's place.
+  bool readPixelsFrom(codexa::File rows) {
+    if (rows.empty()) return false;
+    auto& place = libraw_internal_data.unpacker_data;
+    place.data_offset = 0;
+    place.tile_width = place.tile_length = INT_MAX;
+    file_.emplace(rows);
+    const bool good = readPixels();
+    file_.emplace(whole_);
     return good;
   }
   // Pixels that aren't square or stand on their corners: only LibRaw's own processing makes a picture of them.
@@ -22,6 +37,7 @@ class Parser : public LibRaw {
   bool hasGuessed() const { return libraw_internal_data.unpacker_data.data_error > 0 || file_->lacksData(); }
 
  private:
+  codexa::File whole_;
   std::optional<CleanStream> file_;
 };
 

@@ -16,6 +16,11 @@ inline uint32_t sampleAt(const uint8_t* row, size_t index, unsigned bits) {
   return static_cast<uint32_t>(value >> (-end % 8) & ((uint64_t{1} << bits) - 1));
 }
 
+inline uint8_t in8Bits(uint32_t value, unsigned bits) {
+  const uint32_t largest = (1u << bits) - 1;  // of 16 bits at most
+  return static_cast<uint8_t>((value * 0xffu + largest / 2) / largest);
+}
+
 inline uint16_t in16Bits(uint32_t value, unsigned bits) {
   const uint64_t largest = (uint64_t{1} << bits) - 1;
   return static_cast<uint16_t>((value * uint64_t{0xffff} + largest / 2) / largest);

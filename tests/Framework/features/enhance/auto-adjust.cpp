@@ -29,20 +29,28 @@ Ref<BWArray> tonesFor(const Ref<VLImage>& image) {
 
 TEST(AutoAdjust, BringsSpoiledExposuresBackAndSparesAGoodOne) {
   const Photo good = photoOf(showcase::photo());
-  Photo flat = good;
-  for (size_t i = 0; i < flat.bytes.size(); i++)
-    if (i % 4 != 3) flat.bytes[i] = uint8_t(64 + flat.bytes[i] / 2);
+  const auto flattened = [&](int part, int lift) {
+    Photo flat = good;
+    for (size_t i = 0; i < flat.bytes.size(); i++)
+      if (i % 4 != 3) flat.bytes[i] = uint8_t(lift + flat.bytes[i] / part);
+    return flat.image();
+  };
   const struct {
     const char* name;
     Ref<VLImage> image;
     double leastDecibels;
   } cases[] = {{"one stop under", scaledLight(good.image(), 0.5, 0.5, 0.5), 28},
                {"two stops under", scaledLight(good.image(), 0.25, 0.25, 0.25), 18},
-               {"half the contrast", flat.image(), 20},
+               {"three stops under", scaledLight(good.image(), 0.125, 0.125, 0.125), 18},
+               {"half the contrast", flattened(2, 64), 20},
+               {"a fifth of the contrast", flattened(5, 102), 15},
+               {"a light mist", flattened(5, 190), 15},
                {"good", good.image(), 29}};
   for (const auto& [name, image, leastDecibels] : cases) {
-    const double decibels = psnr(photoOf(adjusted(image, tonesFor(image))), good);
-    EXPECT_GE(decibels, leastDecibels) << name;
+    const Photo once = photoOf(adjusted(image, tonesFor(image)));
+    EXPECT_GE(psnr(once, good), leastDecibels) << name;
+    const Photo twice = photoOf(adjusted(once.image(), tonesFor(once.image())));
+    EXPECT_GE(psnr(twice, once), psnr(once, photoOf(image))) << name << ", enhanced again";
   }
 }
 
@@ -107,6 +115,17 @@ TEST(AutoAdjust, MovesFacesWithACastTowardsTheColorOfSkin) {
         VLImage::imageWithColor(VLColor::colorWithRed(0.4, 0.4, 0.4))->imageByCroppingToRect({0, 0, 2, 2});
     EXPECT_EQ(photoOf(adjusted(gray, BWArray::of(balance))).bytes, photoOf(gray).bytes);
   }
+}
+
+TEST(AutoAdjust, KeepsTheInkOfTonedPrints) {
+  const auto filtersFor = [](const Ref<VLImage>& print) { return namesOf(print->autoAdjustmentFilters()); };
+  const auto photo = showcase::photo();
+  EXPECT_TRUE(filtersFor(photo).starts_with("VLFaceBalance VLVibrance")) << filtersFor(photo);
+  const auto cyanotype = photo->imageByApplyingFilter(
+      "VLFalseColor",
+      {{"inputColor0", VLColor::colorWithRed(0.08, 0.2, 0.37)}, {"inputColor1", VLColor::whiteColor()}});
+  for (const auto& print : {cyanotype, photo->imageByApplyingFilter("VLSepiaTone")})
+    EXPECT_TRUE(filtersFor(print).starts_with("VLToneCurve")) << filtersFor(print);
 }
 
 Ref<BWDictionary> cameraProperties(const char* exifKey, int value, const char* model = "One") {

@@ -145,7 +145,7 @@ TEST(FaceColor, IsNotTakenFromStageLight) {
   } const cases[] = {{"candles", {228, 145, 70}, true},  {"tubes", {190, 175, 125}, true},
                      {"shade", {150, 140, 145}, true},   {"a blue cast", {110, 130, 180}, true},
                      {"magenta", {215, 60, 165}, false}, {"red", {215, 55, 40}, false},
-                     {"green", {60, 190, 80}, false}};
+                     {"green", {60, 190, 80}, false},    {"blue", {60, 75, 215}, false}};
   for (const auto& [light, skin, counts] : cases) {
     VLEnhancementCalculator c;
     const auto place = BWDictionary::of({{"bounds", LXRect{0, 0, 100, 100}}});
@@ -154,6 +154,19 @@ TEST(FaceColor, IsNotTakenFromStageLight) {
         rowImage({skin[0], skin[1], skin[2], 255})->imageByClampingToExtent()->imageByCroppingToRect({0, 0, 100, 100}));
     EXPECT_EQ(bool(c.faceBalanceStrength()), counts) << light;
   }
+}
+
+TEST(FaceColor, CountsLessAndLessAsALightTurnsBlue) {
+  double before = 1;
+  for (int step = 0; step <= 120; step++) {
+    VLEnhancementCalculation c;
+    c.setFaceColorFromChroma({0.1 - step / 400.0, 0.02 + step / 3000.0});
+    const double strength = *c.faceBalanceStrength();
+    EXPECT_LE(strength, before);
+    EXPECT_GT(strength, before - 0.2) << step;
+    before = strength;
+  }
+  EXPECT_EQ(before, 0);
 }
 
 TEST(FaceBalance, ShiftsChromaAndIsKeptInMetadata) {

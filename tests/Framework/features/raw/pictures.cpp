@@ -104,6 +104,25 @@ TEST(RAWPictures, BlackMayDifferByColorAndTheSensorMayBeginAnywhere) {
   }
 }
 
+TEST(RAWPictures, ValuesMayBeInTiles) {
+  for (const int redSite : {0, -1})
+    for (const int side : {32, 48, 128}) {
+      SCOPED_TRACE(side);
+      const Shot shot{.scene = chart, .redSite = redSite, .tileSide = side};
+      expectChart(Developed(shot.plainFilter()));
+      const auto file = shot.dng();
+      const auto cut = BWData::withBytes(file->bytes(), file->length() - size_t(side * side));
+      if (side == 32) EXPECT_TRUE(LXRectIsEmpty(VLRAWFilter::filterWithImageData(cut)->outputImage()->extent()));
+    }
+}
+
+TEST(RAWPictures, WhiteMayDifferByColor) {
+  for (const double black : {0, 900})
+    expectChart(
+        Developed(Shot{.scene = chart, .redSite = -1, .siteBlacks = {0, black, 300}, .whites = {9000, 16383, 60000}}
+                      .plainFilter()));
+}
+
 TEST(RAWPictures, PixelsThatDontWorkAreFilled) {
   constexpr int kCovered = 2;
   Shot shot{.scene = [](double x, double y) { return gray(0.1 + x / 960 + y / 640); }, .covered = kCovered};
@@ -127,9 +146,54 @@ TEST(RAWPictures, PixelsThatDontWorkAreFilled) {
 
 TEST(RAWPictures, CorrectionsThatArentAppliedAreNamed) {
   const LogCapture log;
-  const Shot shot{.scene = chart, .linearOpcodes = opcode(8, {0, 0, 64, 96, 0, 1, 1, 1, 1}, {0, 1})};
+  const Shot shot{.scene = chart, .demosaicedOpcodes = opcode(8, {0, 0, 64, 96, 0, 1, 1, 1, 1}, {0, 1})};
   expectChart(Developed(shot.plainFilter()));
   EXPECT_TRUE(log.has("MapPolynomial"));
+}
+
+TEST(RAWPictures, CurvesAndNumbersForRowsAndColumnsAreApplied) {
+  const auto factor = [](double i) { return 1 + 0.4 * std::sin(int(i)); };
+  const auto numbers = [](int count, auto&& of) {
+    std::vector<float> all;
+    for (int i = 0; i < count; i++) all.push_back(float(of(i)));
+    return all;
+  };
+  const auto opcodeWith = [](uint32_t id, uint32_t count, const std::vector<float>& singles,
+                             const std::vector<double>& reals = {}, const std::vector<uint32_t>& wholes = {}) {
+    return opcode(id, {0, 0, 64, 96, 0, 3, 1, 1, count}, reals, wholes, singles);
+  };
+  const auto inverse = [&](int i) { return 1 / factor(i); };
+  std::vector<uint32_t> doubling;  // two entries in each
+  for (uint32_t i = 0; i < 256; i += 2) doubling.push_back(2 * i << 16 | 2 * (i + 1));
+  const Scene flat = [](double, double) { return gray(0.2); }, dark = [](double, double) { return gray(0.003); };
+  const Scene inRows = [&](double, double y) { return gray(0.2 * factor(y)); };
+  const Scene inColumns = [&](double x, double) { return gray(0.2 * factor(x)); };
+  const struct {
+    const char* name;
+    Scene scene;
+    std::vector<uint8_t> opcodes;
+    double green;
+  } cases[] = {{"MapTable", dark, opcodeWith(7, 256, {}, {}, doubling), 0.006},
+               {"MapPolynomial", flat, opcodeWith(8, 1, {}, {0, 0.5}), 0.1},
+               {"ScalePerRow", inRows, opcodeWith(12, 64, numbers(64, inverse)), 0.2},
+               {"ScalePerColumn", inColumns, opcodeWith(13, 96, numbers(96, inverse)), 0.2},
+               {"too few", flat, opcodeWith(12, 63, numbers(63, inverse)), 0.2}};
+  for (const int redSite : {0, 2, -1})
+    for (const auto& [name, scene, opcodes, green] : cases) {
+      SCOPED_TRACE(testing::Message() << name << " " << redSite);
+      const Developed picture(Shot{.scene = scene, .redSite = redSite, .linearOpcodes = opcodes}.plainFilter());
+      for (const int x : {3, 50, 51, 90})
+        for (const int y : {3, 40, 41, 60}) EXPECT_NEAR(picture.green(x, y) / green, 1, 0.03) << x << " " << y;
+    }
+
+  const auto half = numbers(96, [](int i) { return i < 32 ? 0 : 0.1; });
+  for (const bool perRow : {true, false}) {
+    const auto opcodes = perRow ? opcodeWith(10, 64, {half.begin(), half.begin() + 64}) : opcodeWith(11, 96, half);
+    const Developed picture(Shot{.scene = flat, .linearOpcodes = opcodes}.plainFilter());
+    EXPECT_NEAR(picture.green(28, 28), 0.2, 0.001);
+    EXPECT_NEAR(picture.green(perRow ? 60 : 28, perRow ? 28 : 60), 0.2, 0.001);
+    EXPECT_GT(picture.green(perRow ? 28 : 60, perRow ? 60 : 28), 0.24);
+  }
 }
 
 TEST(RAWPictures, APhotoKeepsItsDetail) {

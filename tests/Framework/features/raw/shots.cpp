@@ -72,11 +72,11 @@ std::vector<uint16_t> Shot::sensor() const {
   const double full = std::ranges::max(LXMatrix3Apply(toCamera, gray(1)));
   Dice dice(1);
   std::vector<uint16_t> values;
-  const auto add = [&](double v, double black) {
+  const auto add = [&](double v, double black, double white = kWhite) {
     double chance = 0;
     for (int i = 0; i < 3; i++) chance += dice.between(-1000, 1000) / 1000.0;
     v = std::pow(std::sqrt(std::max(v / full, 0.0)) + noise * chance, 2);
-    values.push_back(uint16_t(std::lround(black + (kWhite - black) * std::min(v, 1.0))));
+    values.push_back(uint16_t(std::lround(black + (white - black) * std::min(v, 1.0))));
   };
   const int samples = redSite < 0 ? 3 : 1;
   for (int y = -covered; y < height + 2 * margin; y++)
@@ -92,7 +92,8 @@ std::vector<uint16_t> Shot::sensor() const {
       if (redSite >= 0)
         add(seen[size_t(std::popcount(unsigned(site ^ redSite)))], black + of(siteBlacks, site));
       else
-        for (int c = 0; c < 3; c++) add(seen[size_t(c)], black + of(siteBlacks, c));
+        for (int c = 0; c < 3; c++)
+          add(seen[size_t(c)], black + of(siteBlacks, c), whites.empty() ? kWhite : whites.at(size_t(c)));
     }
   return values;
 }
@@ -133,6 +134,7 @@ Ref<BWData> Shot::dng() const {
     tags[50714] = tagOf(Short, siteBlacks);
     for (double& level : tags[50714].numbers) level += kBlack;
   }
+  if (!whites.empty()) tags[50717] = tagOf(Short, whites);
   if (!columnBlacks.empty()) tags[50715] = {SignedRational, columnBlacks};
   if (!rowBlacks.empty()) tags[50716] = {SignedRational, rowBlacks};
   if (!storedOpcodes.empty()) tags[51008] = tagOf(Undefined, storedOpcodes);
@@ -140,7 +142,25 @@ Ref<BWData> Shot::dng() const {
   if (!demosaicedOpcodes.empty()) tags[51022] = tagOf(Undefined, demosaicedOpcodes);
 
   std::vector<uint8_t> pixels;
-  for (const uint16_t v : values) append(pixels, v, 2);
+  if (tileSide) {
+    const size_t columns = size_t(width + 2 * margin + covered), side = size_t(tileSide);
+    std::vector<double> places;
+    for (size_t top = 0; top < size_t(rows); top += side)
+      for (size_t left = 0; left < columns; left += side) {
+        places.push_back(double(kPixels + pixels.size()));
+        for (size_t i = 0; i < side * side; i++) {
+          const size_t x = left + i % side, y = top + i / side;
+          for (size_t s = 0; s < size_t(samples); s++)
+            append(pixels, x < columns && y < size_t(rows) ? values[(y * columns + x) * size_t(samples) + s] : 0, 2);
+        }
+      }
+    for (const uint16_t tag : {273, 278, 279}) tags.erase(tag);
+    tags[322] = tags[323] = {Long, {double(tileSide)}};
+    tags[324] = {Long, places};
+    tags[325] = {Long, std::vector<double>(places.size(), 2 * samples * tileSide * tileSide)};
+  } else {
+    for (const uint16_t v : values) append(pixels, v, 2);
+  }
   return tiffFile(tags, {{34855, {Short, {double(sensitivity)}}}}, pixels);
 }
 

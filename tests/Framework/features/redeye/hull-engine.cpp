@@ -57,6 +57,30 @@ TEST(HullEngine, MendsRedPupilsOfAllSizes) {
   }
 }
 
+// Enlarged six times, of which only the eyes are kept. A small face before a large one doesn't spoil it.
+TEST(HullEngine, MendsSoftPupilsInLargeFaces) {
+  constexpr double kLarger = 6;
+  const RedEyedFace face(200);
+  const LXPoint eye = face.record.leftEye.center;
+  const LXRect eyes{0, (face.photo.height - eye.y - 40) * kLarger, face.photo.width * kLarger, 80 * kLarger};
+  const auto enlarged = [&](const Photo& photo) {
+    return rendered(photo.image()->imageByApplyingTransform(LXAffineTransformMakeScale(kLarger, kLarger)), eyes);
+  };
+  const auto placed = [&](LXPoint p) { return LXPoint{(p.x + 0.5) * kLarger - 0.5, (p.y - eye.y + 40.5) * kLarger}; };
+  FaceRecord large = face.record, small = face.record;
+  forEachLandmark(large, [&](LXPoint& p) { p = placed(p); });
+  forEachLandmark(small, [](LXPoint& p) { p = p * 0.5; });
+
+  const Photo photo = enlarged(face.photo), healthy = enlarged(drawFace(200).photo);
+  const auto repairs = repairsOf(photo, {small, large});
+  EXPECT_EQ(repairs->count(), 2u);
+  const Photo after = repaired(photo, repairs);
+  EXPECT_LE(reachOfChanges(photo, after, large), 0.12);
+  const uint8_t* pupil = pixelNearEye(after, large, 0.02, 0.02);
+  EXPECT_LT(pupil[0], 70);
+  EXPECT_EQ(repairsOf(healthy, {large})->count(), 0u);
+}
+
 TEST(HullEngine, FindsAPupilInTheSamePlaceAtEverySizeOfTheSearch) {
   const RedEyedFace face(250);
   for (const int type : {0, 1, 2}) {

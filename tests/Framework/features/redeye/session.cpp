@@ -259,12 +259,15 @@ TEST_F(Sessions, RepairTexturesAfterBuffers) {
 
 // Eyes that are given up are clear in the filter's result, and must not be written so.
 TEST_F(Sessions, LeaveAHealthyFaceAsItIs) {
-  const DrawnFace face = drawFace(250);
-  for (const bool fullRect : {true, false}) {
-    session->tuningParametersByPortType = setupWith({{"kRenderFullRect", fullRect}});
-    EXPECT_EQ(
-        reachOfChanges(face.photo, photoOf(repaired(face.photo.image(), observationsOf(250), flash())), face.record),
-        0);
+  for (const int iod : {100, 250}) {
+    const DrawnFace face = drawFace(iod);
+    for (const int tuning : {0, 5})
+      for (const bool fullRect : {true, false}) {
+        SCOPED_TRACE(testing::Message() << iod << " with tuning " << tuning);
+        session->tuningParametersByPortType = setupWith({{"kRenderFullRect", fullRect}});
+        const Photo after = photoOf(repaired(face.photo.image(), observationsOf(iod), flash(tuning)));
+        EXPECT_EQ(reachOfChanges(face.photo, after, face.record), 0);
+      }
   }
 }
 

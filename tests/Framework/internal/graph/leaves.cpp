@@ -154,6 +154,13 @@ TEST(ProviderNode, AsksForWholeTiles) {
   context->frameNumber++;
   whole->surfaceForROI(*context, {0, 0, 100, 60}, stats);
   EXPECT_EQ(asked.size(), 2u) << "another frame may show other pixels";
+
+  asked.clear();
+  const Ref<ProviderNode> copied = providerNode(provider(&asked), {});
+  const uint8_t pixels[4] = {};
+  copied->set_memory({pixels, sizeof pixels, 400, 4});
+  EXPECT_EQ(pixel(copied->surfaceForROI(*context, {30, 10, 20, 20}, stats), 19, 19), pixelAt(49, 29));
+  EXPECT_EQ(asked, (std::vector<IRect>{{30, 10, 20, 20}})) << "what lies in memory is copied as far as it is wanted";
 }
 
 TEST(ProviderNode, ThreeDeepChannelsBecomeFour) {

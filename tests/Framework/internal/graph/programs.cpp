@@ -171,6 +171,21 @@ class TestProgram final : public MainProgram {
   int compiles = 0;
 };
 
+TEST(Programs, ServePicturesThatAreLaidOutAnew) {
+  const auto context = make<GraphContext>();
+  const auto digest = [&](const In& recipe) {
+    return object_cast<ProgramNode>(program_graph(recipe, *context).get())->compute_kernel_digest(*context);
+  };
+  const In a = source("a"), b = source("b");
+  const auto row = [](const In& first, const In& second, const In& third) {
+    const auto at = [](const In& i, double x) { return affine(i, {1.5, 0, 0, 1.5, x, 0}); };
+    return mix(at(first, 1), mix(at(second, 20), at(third, 50)));
+  };
+  EXPECT_EQ(digest(row(a, a, b)), digest(row(a, b, a)));
+  EXPECT_EQ(digest(row(a, a, a)), digest(row(a, b, source("c"))));
+  EXPECT_NE(digest(mix(gamma(a, 3), a)), digest(mix(gamma(a, 3), b))) << "the first reads its picture once";
+}
+
 TEST(Programs, AreMadeAndKeptByTheContext) {
   const auto context = make<GraphContext>();
   int made = 0;

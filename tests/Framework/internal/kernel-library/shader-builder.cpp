@@ -86,7 +86,7 @@ TEST(GeneratedProgram, ReadsInputsWhereWarpsMoveThem) {
   const Built b = build(mix(tint(a), wave(a)), Type::GLContext, kSRGBEncode);
   EXPECT_EQ(b.argumentsText(),
             "vertex_transform vertexTransform, sampler _i0, sampler_transform _t0, float4 _u1, float _u2, float4 _u3, "
-            "float4 _u4, float2 _u5");
+            "sampler _i1, sampler_transform _t4, float4 _u5, float2 _u6");
   EXPECT_EQ(mainOf(b.program.source), R"(void main() {
   vec4 r3 = _read_pixel_f(_i0, p0, _t0);
   vec4 r2 = test_tint_f(r3, _u1);
@@ -94,9 +94,9 @@ TEST(GeneratedProgram, ReadsInputsWhereWarpsMoveThem) {
   vec2 p1 = test_wave_f(_u2);
   _dc = p1;
   vec2 p2 = _vl_clamp_rect_f(_u3);
-  vec4 r5 = _read_pixel_f(_i0, p2, _t0);
+  vec4 r5 = _read_pixel_f(_i1, p2, _t4);
   _dc = p1;
-  vec4 r4 = _vl_crop_f(r5, _u4, _u5);
+  vec4 r4 = _vl_crop_f(r5, _u5, _u6);
   vec4 r1 = test_mix_f(r2, r4);
   vec4 r0 = _vl_linear_to_srgb_f(r1);
   gl_FragColor = r0;

@@ -164,7 +164,8 @@ SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& 
   const IRect all{0, 0, size_.width, size_.height};
   Filler filler{provider_, sourceFormat_, texture_.format, {}, nullptr};
   SurfaceUse whole;
-  if (plane_count() == 1) {
+  const bool liesInMemory = memory().first;  // where any part is at hand
+  if (plane_count() == 1 && !liesInMemory) {
     for (size_t row = 0; !grid().empty() && row < grid()[0].size(); row++)
       for (size_t column = 0; column < grid().size(); column++) filler.tiles.push_back(tileRect(column, row));
     if (filler.tiles.size() < 2) filler.tiles = {all};

@@ -1,0 +1,80 @@
+// What the samples of a TIFF file are, and how they become pixels.
+#pragma once
+#include <tiffio.h>
+
+#include <cmath>
+
+#include "Codexa/Modules.h"
+
+enum class Way : uint8_t {
+  Copied,
+  Widened,    // to 16 bits
+  MadeFloat,  // measurements such as heights below the sea, and numbers of labels, of which 16 bits may leave nothing
+  LookedUp,   // in a table of the colours of a palette, or of a few grays
+  ByLibrary,  // libtiff itself turns the others into 8-bit RGBA
+};
+
+struct Layout {
+  uint32_t width = 0, height = 0;
+  uint16_t bits = 1, samples = 1, format = SAMPLEFORMAT_UINT, photometric = 0, planar = PLANARCONFIG_CONTIG;
+  uint16_t extras = 0, inks = INKSET_CMYK;
+  uint16_t* extraKinds = nullptr;
+
+  explicit Layout(TIFF* t) {
+    TIFFGetField(t, TIFFTAG_IMAGEWIDTH, &width);
+    TIFFGetField(t, TIFFTAG_IMAGELENGTH, &height);
+    TIFFGetFieldDefaulted(t, TIFFTAG_BITSPERSAMPLE, &bits);
+    TIFFGetFieldDefaulted(t, TIFFTAG_SAMPLESPERPIXEL, &samples);
+    TIFFGetFieldDefaulted(t, TIFFTAG_SAMPLEFORMAT, &format);
+    TIFFGetFieldDefaulted(t, TIFFTAG_PLANARCONFIG, &planar);
+    TIFFGetField(t, TIFFTAG_PHOTOMETRIC, &photometric);
+    TIFFGetFieldDefaulted(t, TIFFTAG_EXTRASAMPLES, &extras, &extraKinds);
+    TIFFGetField(t, TIFFTAG_INKSET, &inks);
+    if (format == SAMPLEFORMAT_VOID) format = SAMPLEFORMAT_UINT;
+  }
+  bool isGray() const { return photometric == PHOTOMETRIC_MINISBLACK || photometric == PHOTOMETRIC_MINISWHITE; }
+  bool isPalette() const { return photometric == PHOTOMETRIC_PALETTE; }
+  bool isRGB() const { return photometric == PHOTOMETRIC_RGB && samples >= 3; }
+  LXStoredColors colors() const {
+    if (photometric == PHOTOMETRIC_SEPARATED && inks == INKSET_CMYK && samples - extras == 4)
+      return LXStoredColors::Inks;
+    const bool lab = photometric == PHOTOMETRIC_CIELAB || photometric == PHOTOMETRIC_ICCLAB;
+    return lab && samples >= 3 && (bits == 8 || bits == 16) ? LXStoredColors::Lab : LXStoredColors::GrayOrRGB;
+  }
+  bool isForeign() const { return colors() != LXStoredColors::GrayOrRGB; }
+  uint16_t colorSamples() const { return isGray() || isPalette() ? 1 : colors() == LXStoredColors::Inks ? 4 : 3; }
+
+  // White, in most files.
+  float largestNumber() const {
+    if (format == SAMPLEFORMAT_IEEEFP) return 1;
+    return static_cast<float>(std::exp2(format == SAMPLEFORMAT_INT ? bits - 1 : bits) - 1);
+  }
+  Way way() const {
+    const bool integers = format == SAMPLEFORMAT_UINT, fewBits = bits == 1 || bits == 2 || bits == 4;
+    if (integers && ((isPalette() && (fewBits || bits == 8 || bits == 16)) || (isGray() && fewBits)))
+      return Way::LookedUp;
+    if (isGray() || isRGB()) {
+      const bool isSigned = format == SAMPLEFORMAT_INT, floats = format == SAMPLEFORMAT_IEEEFP;
+      if ((integers && (bits == 8 || bits == 16)) || (floats && (bits == 16 || bits == 32))) return Way::Copied;
+      if ((isSigned && (bits == 8 || bits == 16 || bits == 32)) || (floats && bits == 64)) return Way::MadeFloat;
+      if (integers && isGray() && bits > 16 && bits <= 32) return Way::MadeFloat;
+    }
+    if (integers && bits >= 1 && bits <= 32 && (isGray() || isRGB() || isForeign())) return Way::Widened;
+    return Way::ByLibrary;
+  }
+  LXPixelKind kind() const {
+    const Way w = way();
+    if (w == Way::ByLibrary) return {LXSample::Integer8, false, extras > 0 ? LXAlpha::Premultiplied : LXAlpha::None};
+    LXPixelKind kind{LXSample::Integer16, isGray()};
+    if (w == Way::LookedUp || (w == Way::Copied && bits == 8)) kind.sample = LXSample::Integer8;
+    if (w == Way::MadeFloat || format == SAMPLEFORMAT_IEEEFP)
+      kind.sample = w == Way::Copied && bits == 16 ? LXSample::Float16 : LXSample::Float32;
+    if (isRGB() && samples == 4 && (extras == 0 || extraKinds[0] == EXTRASAMPLE_UNSPECIFIED))
+      kind.alpha = LXAlpha::Straight;  // as all programs take it
+    if (extras > 0 && extraKinds && samples > colorSamples()) {
+      if (extraKinds[0] == EXTRASAMPLE_ASSOCALPHA) kind.alpha = LXAlpha::Premultiplied;
+      if (extraKinds[0] == EXTRASAMPLE_UNASSALPHA) kind.alpha = LXAlpha::Straight;
+    }
+    return kind;
+  }
+};

@@ -1,0 +1,56 @@
+#include "Measurements.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "Samples.h"
+
+namespace {
+
+template <class Use>
+void forEachSample(const Layout& l, const Target& to, size_t sample, Use use) {
+  for (size_t y = 0; y < l.height; y++)
+    for (size_t x = 0; x < l.width; x++) use(reinterpret_cast<float*>(to.at(x, y))[sample]);
+}
+
+float largestSample(const Layout& l, const Target& to, size_t sample) {
+  float largest = 0;
+  forEachSample(l, to, sample, [&](float v) { largest = std::max(largest, v); });
+  return largest;
+}
+
+}  // namespace
+
+void makeFloat(const Run& run, const Layout& l, const Target& to) {
+  const auto valueAt = [&](size_t index) -> float {
+    double value;
+    if (l.format == SAMPLEFORMAT_IEEEFP) std::memcpy(&value, run.bytes + index * sizeof value, sizeof value);
+    if (l.format == SAMPLEFORMAT_IEEEFP) return static_cast<float>(value);
+    const uint32_t sample = sampleAt(run.bytes, index, l.bits);
+    if (l.format == SAMPLEFORMAT_UINT) return static_cast<float>(sample);
+    const unsigned unused = 32 - l.bits;
+    return static_cast<float>(static_cast<int32_t>(sample << unused) >> unused);
+  };
+  for (size_t i = 0; i < run.length; i++)
+    for (size_t s = 0; s < run.used; s++)
+      reinterpret_cast<float*>(to.at(run.x + i, run.y))[run.first + s] = valueAt(i * run.stride + s);
+}
+
+// Labels stay as they are. What uses more than 16 bits is a photograph with white at its largest number.
+void scalePhotograph(const Layout& l, const Target& to) {
+  if (largestSample(l, to, 0) <= UINT16_MAX) return;
+  const float white = l.largestNumber();
+  const bool inverted = l.photometric == PHOTOMETRIC_MINISWHITE;
+  forEachSample(l, to, 0, [&](float& v) { v = inverted ? 1 - v / white : v / white; });
+}
+
+// However measurements are scaled, alpha goes from 0 to 1. Programs for maps take 255 for opaque in numbers of any
+// size.
+void scaleAlpha(const Layout& l, const Target& to) {
+  const size_t alpha = l.colorSamples();
+  const float largest = largestSample(l, to, alpha), usual = l.largestNumber();
+  const bool isMap = usual == 1 ? largest > 2 : usual > 255 && largest <= 255;
+  const float opaque = isMap ? 255 : usual;
+  forEachSample(l, to, alpha, [&](float& v) { v = v > 0 ? std::min(v / opaque, 1.0f) : 0; });
+}

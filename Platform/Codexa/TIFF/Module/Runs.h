@@ -1,0 +1,19 @@
+// Where the module puts pixels, and how a file gives them.
+#pragma once
+#include "Codexa/PixelKind.h"
+
+struct Target {
+  uint8_t* pixels;
+  size_t rowBytes;
+  LXPixelKind kind;
+  uint16_t* alpha;  // where it is kept apart
+  uint8_t* at(size_t x, size_t y) const { return pixels + y * rowBytes + x * kind.bytes(); }
+};
+
+// Pixels of one row, as a strip or tile has them.
+struct Run {
+  const uint8_t* bytes;
+  uint32_t x, y, length;
+  size_t stride;       // samples from pixel to pixel
+  size_t first, used;  // of a pixel's samples
+};

@@ -1,0 +1,142 @@
+// TIFF files that other programs write: numbers of every form, with and without alpha, and palettes.
+#include <gtest/gtest.h>
+
+#include "Codexa/ImageSource.h"
+#include "Codexa/Metadata/ExifBlock.h"
+#include "Lattix/PixelRow.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+using Pixel = std::array<float, 4>;
+enum Format : uint16_t { Unsigned = 1, Signed = 2, Float = 3 };
+enum Extra : uint16_t { Unspecified = 0, Premultiplied = 1, Straight = 2, NoExtra };
+enum Colors : uint16_t { Gray = 1, RGB = 2, Palette = 3 };
+
+constexpr size_t kWidth = 5, kHeight = 3;
+constexpr uint16_t kMap = 320;
+
+template <class T>
+void append(Bytes& to, T value) {
+  const auto* bytes = reinterpret_cast<const uint8_t*>(&value);
+  to.insert(to.end(), bytes, bytes + sizeof value);
+}
+LXTag shorts(const std::vector<uint16_t>& values) {
+  LXTag tag{LXTagType::Short, {}};
+  for (const uint16_t value : values) append(tag.bytes, value);
+  return tag;
+}
+
+void appendSample(Bytes& to, Format format, int bits, double value) {
+  const auto number = static_cast<int64_t>(value);
+  if (format == Float && bits == 32) return append(to, static_cast<float>(value));
+  if (format == Float) return append(to, value);
+  for (int i = 0; i < bits; i += 8) to.push_back(static_cast<uint8_t>(number >> i));
+}
+
+// One colour everywhere.
+Bytes file(Colors colors, Format format, int bits, const std::vector<double>& pixel, Extra extra, bool planar) {
+  const size_t samples = pixel.size(), planes = planar ? samples : 1;
+  std::vector<Bytes> strips(planes);
+  for (size_t i = 0; i < kWidth * kHeight; i++)
+    for (size_t s = 0; s < samples; s++) appendSample(strips[planar ? s : 0], format, bits, pixel[s]);
+  LXTagBlock tags;
+  const auto repeated = [&](size_t value) {
+    return shorts(std::vector<uint16_t>(samples, static_cast<uint16_t>(value)));
+  };
+  tags.main = {{256, shorts({kWidth})},
+               {257, shorts({kHeight})},
+               {258, repeated(bits)},
+               {259, shorts({1})},
+               {262, shorts({colors})},
+               {277, shorts({uint16_t(samples)})},
+               {278, shorts({kHeight})},
+               {339, repeated(format)},
+               {284, shorts({uint16_t(planar ? 2 : 1)})},
+               {273, {LXTagType::Long, Bytes(4 * planes)}},
+               {279, {LXTagType::Long, {}}}};
+  if (extra != NoExtra) tags.main[338] = shorts({extra});
+  if (colors == Palette) {
+    std::vector<uint16_t> map(size_t{3} << bits);
+    for (size_t i = 0; i < map.size(); i++) map[i] = static_cast<uint16_t>(i * 4099);
+    tags.main[kMap] = shorts(map);
+  }
+  for (const auto& strip : strips) append(tags.main[279].bytes, static_cast<uint32_t>(strip.size()));
+  size_t place = LXWriteTags(tags).size();
+  tags.main[273].bytes.clear();
+  for (const auto& strip : strips)
+    append(tags.main[273].bytes, static_cast<uint32_t>(std::exchange(place, place + strip.size())));
+  Bytes whole = LXWriteTags(tags);
+  for (const auto& strip : strips) whole.insert(whole.end(), strip.begin(), strip.end());
+  return whole;
+}
+
+// The last pixel; its colours aren't multiplied by alpha.
+Pixel read(const Bytes& bytes) {
+  const auto source = LXImageSourceCreateWithData(BWData::withBytes(bytes.data(), bytes.size()));
+  const auto image = LXImageSourceCreateImageAtIndex(source, 0);
+  if (!image) return {-1, -1, -1, -1};
+  const auto data = LXDataProviderCopyData(image->dataProvider());
+  const auto layout = *LXPixelLayout::of(image->details());
+  float row[4 * kWidth];
+  layout.read(data->bytes() + (kHeight - 1) * image->bytesPerRow(), kWidth, row);
+  const float* p = row + 4 * (kWidth - 1);
+  const float divisor = layout.isPremultiplied() ? p[3] : 1;
+  return {p[0] / divisor, p[1] / divisor, p[2] / divisor, p[3]};
+}
+
+}  // namespace
+
+TEST(TIFFSamples, AlphaIsAShareWhateverTheNumbersAre) {
+  const struct {
+    Format format;
+    int bits;
+    double white, unit;  // the number that is opaque, and the one that is read as 1
+  } kinds[] = {{Unsigned, 8, 255, 255},
+               {Unsigned, 16, 65535, 65535},
+               {Unsigned, 32, 4294967295, 4294967295},
+               {Signed, 8, 127, 1},
+               {Signed, 16, 32767, 1},
+               {Signed, 32, 2147483647, 1},
+               {Float, 32, 1, 1},
+               {Float, 64, 1, 1},
+               // As programs for maps write them.
+               {Signed, 16, 255, 1},
+               {Signed, 32, 255, 1},
+               {Float, 32, 255, 1}};
+  for (const auto& k : kinds)
+    for (const Colors colors : {Gray, RGB})
+      for (const Extra extra : {NoExtra, Premultiplied, Straight})
+        for (const bool planar : {false, true}) {
+          const double alpha = extra == NoExtra ? 1 : 0.6, share = extra == Premultiplied ? alpha : 1;
+          std::vector<double> pixel(colors == Gray ? 1 : 3);
+          for (size_t i = 0; i < pixel.size(); i++) pixel[i] = k.white * share * (0.5 + 0.25 * static_cast<double>(i));
+          if (extra != NoExtra) pixel.push_back(k.white * alpha);
+          const Pixel got = read(file(colors, k.format, k.bits, pixel, extra, planar));
+          const std::string name = bwFormat("format %d, %d bits, white %g, colours %d, alpha %d, planar %d", k.format,
+                                            k.bits, k.white, colors, extra, planar);
+          EXPECT_NEAR(got[3], alpha, 0.01) << name;
+          for (size_t c = 0; c < (colors == Gray ? 1 : 3); c++)
+            EXPECT_NEAR(got[c] * k.unit / k.white, 0.5 + 0.25 * static_cast<double>(c), 0.03) << name << c;
+        }
+}
+
+TEST(TIFFSamples, LabelsBesideAlphaStayAsTheyAre) {
+  const Pixel got = read(file(Gray, Unsigned, 32, {70, 4294967295}, Straight, false));
+  EXPECT_EQ(got[0], 70);
+  EXPECT_EQ(got[3], 1);
+}
+
+TEST(TIFFSamples, PalettesKeepTheirTransparency) {
+  for (const int bits : {8, 16})
+    for (const Extra extra : {NoExtra, Unspecified, Straight})
+      for (const bool planar : {false, true}) {
+        const size_t index = 7, size = size_t{1} << bits;
+        std::vector<double> pixel{index};
+        if (extra != NoExtra) pixel.push_back(0.4 * static_cast<double>(size - 1));
+        const Pixel got = read(file(Palette, Unsigned, bits, pixel, extra, planar));
+        for (int c = 0; c < 3; c++)
+          EXPECT_NEAR(got[c], static_cast<uint16_t>((index + size * c) * 4099) / 65535.0, 1 / 250.0) << bits << c;
+        EXPECT_NEAR(got[3], extra == Straight ? 0.4 : 1, 1 / 250.0) << bits << extra << planar;
+      }
+}
