@@ -114,6 +114,7 @@ void QRNComputeCommandEncoder::setBytes(const void* bytes, uint64_t length, uint
 void QRNComputeCommandEncoder::setThreadgroupMemoryLength(uint64_t length, uint64_t index) {
   if (list_) bind(state_->threadgroupMemory, index, length);
 }
+void QRNComputeCommandEncoder::setReadsAcrossRows(bool does) { state_->readsAcrossRows = does; }
 
 void QRNComputeCommandEncoder::dispatchThreadgroups(QRNSize groups, QRNSize size) {
   dispatch(groups, size, {0, 0, 0}, nullptr, 0);

@@ -32,6 +32,8 @@ class QRNComputeCommandEncoder : public BWObject {
   void setBuffer(Ref<QRNBuffer>, uint64_t offset, uint64_t index);
   void setBytes(const void* bytes, uint64_t length, uint64_t index);
   void setThreadgroupMemoryLength(uint64_t length, uint64_t index);
+  // Whether threads of one row read texels from many, as a twirl does. It changes the speed alone.
+  void setReadsAcrossRows(bool);
 
   void dispatchThreadgroups(QRNSize groups, QRNSize threadsPerGroup);
   void dispatchThreadgroups(Ref<QRNBuffer> indirect, uint64_t offset, QRNSize threadsPerGroup);  // three 32-bit counts

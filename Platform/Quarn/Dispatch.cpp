@@ -95,17 +95,18 @@ class Run {
       });
       return !failed;
     }
+    // A program that reads across rows reads in the next row the texels beside those of this one. It runs in blocks so
+    // narrow that the processor's caches still hold them. Others are fastest along whole rows.
+    constexpr uint32_t kBlock = 512;
+    const bool inBlocks = d.readsAcrossRows && !program.ordered;
     // Rows in bands: few enough to be cheap, many enough to end together. Pairs of rows stay together, for
     // write_mean().
-    const size_t rows = size_t{1} * grid[1] * grid[2];
+    const size_t rows = size_t{1} * grid[1] * grid[2], bands = threads * (inBlocks ? 8 : 16);
     const size_t least = std::max<size_t>(1, 8192 / grid[0]),
-                 band = (std::min<size_t>(std::max(rows / (threads * 32), least), 64) + 1) & ~size_t{1};
-    // A program that reads across rows, as a twirl does, reads in the next row the texels beside those of this one.
-    // Each band is done in blocks so narrow that the processor's caches still hold them.
-    constexpr uint32_t kBlock = 512;
+                 band = (std::min<size_t>(std::max(rows / bands, least), 64) + 1) & ~size_t{1};
     work::forEach((rows + band - 1) / band, threads, [&](size_t i) {
       for (uint32_t first = 0, end; first < grid[0]; first = end) {
-        end = program.ordered || grid[0] - first < 2 * kBlock ? grid[0] : first + kBlock;
+        end = !inBlocks || grid[0] - first < 2 * kBlock ? grid[0] : first + kBlock;
         for (size_t r = i * band; r < std::min(rows, (i + 1) * band); r++)
           row(static_cast<uint32_t>(r % grid[1]), static_cast<uint32_t>(r / grid[1]), first, end);
       }

@@ -28,6 +28,7 @@ namespace VL {
 
 struct ThreadGrid {
   QRNSize groups, each;
+  bool readsAcrossRows = false;
 };
 
 namespace {
@@ -84,6 +85,15 @@ ThreadGrid thread_grid(const Node& root, const QRNComputePipelineState& pipeline
   if (const auto& n = asked.threadgroupsPerGrid; Groups::all(n))
     return {{askedOr(n[0], 1), askedOr(n[1], 1), askedOr(n[2], 1)}, each};
   return {{(threads.width + width - 1) / width, (threads.height + height - 1) / height, 1}, each};
+}
+
+// Whether a row of the tile is made of texels from many rows, as a twirl's is, or that of a steep turn.
+bool reads_across_rows(ProgramNode& program, const LXRect& tile, uint64_t maxSize) {
+  const LXRect row{tile.x, std::floor(LXRectGetMidY(tile)), tile.width, 1};
+  for (int32_t i = 0; i < program.child_count(); ++i)
+    for (const LXRect& read : program.compute_regions_of_child(row, i, maxSize))
+      if (read.height > row.width / 2 && !LXRectIsInfinite(read)) return true;
+  return false;
 }
 
 void trace_dispatch(QRNCommandBuffer& buffer, ISize threads) {
@@ -221,7 +231,7 @@ void QuarnContext::hand_over() {
 
 std::string QuarnContext::render_node(TileTask& task, const parentROI& self, const Output& to,
                                       std::vector<SurfaceUse>& sources) {
-  const auto& node = static_cast<const ProgramNode&>(*self.node);
+  auto& node = static_cast<ProgramNode&>(*self.node);
   bound_.clear();
   if (!to.planes[0]) return "there is no destination";
   MainProgram* const made = program_of_pass(*this, task, node);
@@ -240,7 +250,8 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
   const ISize threads{count(part.width, program.groupWidth), count(part.height, program.groupHeight)};
   const float rect[] = {static_cast<float>(part.x - to.place.x), static_cast<float>(part.y - to.place.y),
                         static_cast<float>(part.width), static_cast<float>(part.height)};
-  const ThreadGrid grid = thread_grid(*node.root(), *pipeline, VL_LIMIT_RENDER() ? ISize{1, 1} : threads);
+  ThreadGrid grid = thread_grid(*node.root(), *pipeline, VL_LIMIT_RENDER() ? ISize{1, 1} : threads);
+  grid.readsAcrossRows = reads_across_rows(node, tile, max_texture_size());
   if (const QRNSize& n = grid.each; static_cast<double>(n.width * n.height) * static_cast<double>(n.depth) >
                                     static_cast<double>(pipeline->maxTotalThreadsPerThreadgroup()))
     return "a kernel asks for more threads in a group than the device has";
@@ -336,6 +347,7 @@ void QuarnContext::encode(TileTask& task, const QuarnProgram& program, const Ref
     encoder->setTexture(to.planes[1], program.type() == Type::QuarnDAG ? kPlaneTexture : bound_.size() + 1);
   encoder->setBytes(buffer.data(), buffer.size(), 0);
 
+  encoder->setReadsAcrossRows(grid.readsAcrossRows);
   encoder->dispatchThreadgroups(grid.groups, grid.each);
   encoder->endEncoding();
 

@@ -91,6 +91,7 @@ kernel void f(device uint4* out [[buffer(0)]], uint2 p [[thread_position_in_grid
   run([&](QRNComputeCommandEncoder& e) {
     e.setComputePipelineState(f);
     e.setBuffer(out, 0, 0);
+    e.setReadsAcrossRows(true);
     e.dispatchThreads({width, height, 1}, {columns, rows, 1});
   });
   std::vector<uint32_t> want;
