@@ -193,10 +193,13 @@ class QKBImageLanczosScale : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageLanczosScale)
  public:
   static constexpr int kReach = 6;  // in pixels of the source
-  static Ref<QKBImageLanczosScale> withDevice(const Ref<QRNDevice>&, double scaleX, double scaleY);
+  // Weights below 0 leave more than the whole picture beside its edges. If asked to, the kernel takes that back.
+  static Ref<QKBImageLanczosScale> withDevice(const Ref<QRNDevice>&, double scaleX, double scaleY,
+                                              bool staysWithinPicture = false);
 
  private:
   double scaleX_ = 1, scaleY_ = 1;
+  bool staysWithinPicture_ = false;
 };
 
 // The mean of what lies on the way from a centre to each pixel, at these parts of the way, between pixels too.

@@ -36,9 +36,9 @@ Ref<VLImage> scaledByKernels(Ref<VLImage> image, double sx, double sy) {
 class VLLanczosProcessor final : public RowProcessor {
   VL_PROCESSOR(VLLanczosProcessor)
 
-  Ref<VLImage> reduced(const Ref<VLImage>& image, double sx, double sy) const {
+  Ref<VLImage> reduced(const Ref<VLImage>& image, double sx, double sy, bool last) const {
     const LXRect extent = VL::Rectangle(image->extent()).scale(sx, sy).inset(-kLobesDown, -kLobesDown).integralize(0);
-    return applyWithExtent(extent, {image}, {{"x", sx}, {"y", sy}});
+    return applyWithExtent(extent, {image}, {{"x", sx}, {"y", sy}, {"last", last}});
   }
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
     constexpr double kReach = QKBImageLanczosScale::kReach;
@@ -50,7 +50,8 @@ class VLLanczosProcessor final : public RowProcessor {
 
  private:
   Ref<QKBUnaryImageKernel> rowKernel(const Ref<QRNDevice>& device, const BWDictionary& arguments) const override {
-    return QKBImageLanczosScale::withDevice(device, arguments["x"]->doubleValue(), arguments["y"]->doubleValue());
+    return QKBImageLanczosScale::withDevice(device, arguments["x"]->doubleValue(), arguments["y"]->doubleValue(),
+                                            arguments["last"]->boolValue());
   }
 };
 
@@ -59,8 +60,11 @@ class VLLanczosProcessor final : public RowProcessor {
 Ref<VLImage> reducedByBank(Ref<VLImage> image, double sx, double sy) {
   if (std::min(sx, sy) < 1.0 / 16 || std::max(sx, sy) > 1) return nullptr;
   const auto stepOf = [](double s) { return s < kHalf ? 0.5 : s < kWhole ? s : 1; };
-  for (; std::min(sx, sy) < kWhole; sx /= stepOf(sx), sy /= stepOf(sy))
-    image = VLLanczosProcessor::shared().reduced(image, stepOf(sx), stepOf(sy));
+  while (std::min(sx, sy) < kWhole) {
+    const double x = stepOf(sx), y = stepOf(sy);
+    sx /= x, sy /= y;
+    image = VLLanczosProcessor::shared().reduced(image, x, y, std::min(sx, sy) >= kWhole);
+  }
   return image;
 }
 
@@ -81,8 +85,8 @@ class VLLanczosScaleTransform final : public VLFilter {
     if (sx < 1e-6f || sy < 1e-6f) return inputImage->imageByApplyingTransform({sx, 0, 0, sy, 0, 0});
     const LXRect extent = VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001);
     // The kernels look beyond the picture, whose edge stays as solid as it is.
-    const Ref<VLImage> endless = inputImage->imageByClampingToExtent(), image = scaledByKernels(endless, sx, sy);
-    if (std::max(sx, sy) > 1) return withinPicture(image)->imageByCroppingToRect(extent);
+    const Ref<VLImage> endless = inputImage->imageByClampingToExtent(),
+                       image = withinPicture(scaledByKernels(endless, sx, sy));
     return withBankForm(image, [&] { return reducedByBank(endless, sx, sy); })->imageByCroppingToRect(extent);
   }
 };

@@ -7,6 +7,7 @@
 #include "core/geometry.h"
 #include "core/hash.h"
 #include "graph/nodes/clamp-node.h"
+#include "graph/nodes/crop-node.h"
 #include "graph/nodes/processors/processor-node.h"
 
 namespace VL {
@@ -148,9 +149,11 @@ LXRectArray Node::regions_of_child(const LXRect& rect, int32_t i) const {
   LXRect r = aligned(roi_of_child(rect, i), c->roiAlignment());
   const LXRect extent = c->extent();
   if (const auto* processor = ProcessorNode::from(c); processor && processor->makes_whole_extent()) r = extent;
+  if (LXRectIsNull(r)) return {LXRectNull};
   if (const LXRect clamp = c->extent_unclamped(); LXRectIsInfinite(extent) && !LXRectIsInfinite(clamp))
     return {LXRectIntegral(ClampNode::adjust_roi_for_clamp_rect(r, clamp))};
-  r = LXRectIntersection(r, LXRectInset(extent, -1, -1));
+  const auto* crop = object_cast<CropNode>(c);
+  r = LXRectIntersection(r, crop ? crop->reach() : LXRectInset(extent, -1, -1));
   if (LXRectIsEmpty(r)) return {LXRectNull};
   if (LXRectIsInfinite(r)) return {LXRectInfinite};
   return {pixels_around(r)};

@@ -1,6 +1,7 @@
 #include "image/geometric-images.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/hash.h"
 #include "core/print.h"
@@ -24,11 +25,15 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
   make_digests();
 }
 
-// With the neighbours of those pixels that it mixes.
+// With the neighbours of those pixels that it mixes. Reductions begin by halves, whose pixels are up to 0.87 of the
+// result's: one on each side is read, and all of those in which the region ends.
 LXRect AffineImage::roi_of_child(const LXRect& r, int32_t) const {
-  const LXRect from = transform_.inverse().applyToRect(r);
-  constexpr double kHalfPixel = 0.499;
-  return transform_.isOrientationWithIntegralTranslation() ? from : LXRectInset(from, -kHalfPixel, -kHalfPixel);
+  const Affine &m = transform_, back = m.inverse();
+  if (m.isOrientationWithIntegralTranslation()) return back.applyToRect(r);
+  constexpr double kHalfPixel = 0.499, kHalves = 1.31;
+  if (std::min(std::hypot(m.a, m.b), std::hypot(m.c, m.d)) < 0.999)
+    return back.applyToRect(LXRectInset(r, -kHalves, -kHalves));
+  return LXRectInset(back.applyToRect(r), -kHalfPixel, -kHalfPixel);
 }
 
 LXRect AffineImage::extent_unclamped() const {
@@ -90,9 +95,10 @@ Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const Regi
   if (source) child = source;
   if (quality_ == Quality::Pixels) return AffineNode::append_to_tree(std::move(child), transform_);
   const bool merges = source || is_transform(*child_);
-  return AffineNode::resample(std::move(child), transform_,
-                              {.edge = child_->edge(), .asked = union_roi(regions), .merges = merges},
-                              is_high_quality(context));
+  const LXRect asked = union_roi(regions);
+  child = AffineNode::resample(std::move(child), transform_, {.edge = child_->edge(), .asked = asked, .merges = merges},
+                               is_high_quality(context));
+  return without_far_corners(std::move(child), asked);
 }
 
 CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {

@@ -49,18 +49,29 @@ struct Axis {
   }
 };
 
+// An edge lies between clear and the picture's colour.
+void keepWithinPicture(float* pixels, uint32_t count) {
+  for (float* p = pixels; p < pixels + size_t{4} * count; p += 4) {
+    if (p[3] > 0 && p[3] <= 1) continue;
+    const float share = p[3] > 1 ? 1 / p[3] : 0;
+    for (int i = 0; i < 4; i++) p[i] *= share;
+  }
+}
+
 }  // namespace
 
-Ref<QKBImageLanczosScale> QKBImageLanczosScale::withDevice(const Ref<QRNDevice>& device, double scaleX, double scaleY) {
+Ref<QKBImageLanczosScale> QKBImageLanczosScale::withDevice(const Ref<QRNDevice>& device, double scaleX, double scaleY,
+                                                           bool staysWithinPicture) {
   const auto fits = [](double scale) { return scale >= 0.5 && scale <= 1; };
   if (!device || !fits(scaleX) || !fits(scaleY)) return nullptr;
   auto k = make<QKBImageLanczosScale>();
   k->scaleX_ = scaleX, k->scaleY_ = scaleY;
+  k->staysWithinPicture_ = staysWithinPicture;
   return k;
 }
 
 QKBUnaryImageKernel::Work QKBImageLanczosScale::work() const {
-  return [scaleX = scaleX_, scaleY = scaleY_](const Job& j) {
+  return [scaleX = scaleX_, scaleY = scaleY_, within = staysWithinPicture_](const Job& j) {
     const auto& f = bankFunctions();
     const Destination& d = j.destination;
     const Axis columns(d.left, d.texture.width, scaleX), rows(d.top, d.texture.height, scaleY);
@@ -73,6 +84,7 @@ QKBUnaryImageKernel::Work QKBImageLanczosScale::work() const {
       for (int64_t y = tile.y; y < tile.bottom(); y++) {
         f.joinMany(QuarnBankJoin::Sum, window.at(rows.firstOf(y)), rows[y].weights, kTaps, width, sums[0]);
         f.resample(sums[0], &columns[tile.x], tile.width, out[0]);
+        if (within && !j.source.coding.opaque) keepWithinPicture(out[0], tile.width);
         d.write(tile.x, y, tile.width, out[0]);
       }
     });

@@ -265,7 +265,7 @@ class Cook {
       case 18: {  // with itself through a mask that is larger or smaller
         if (endless) return;
         const double s = number(0, 3) + 0.2, x = number(-5, 5);
-        const auto moved = r.image->imageByApplyingTransform({1, 0, 0, 1, x, 0.4});
+        const auto moved = r.image->imageByApplyingTransform({1, 0, 0, 1, x, 0.5});
         const auto mask = r.image->imageByApplyingTransform({s, 0, 0, s, e.x * (1 - s), e.y * (1 - s)});
         r.image = r.image->imageByApplyingFilter("VLBlendWithAlphaMask",
                                                  {{"inputBackgroundImage", moved}, {"inputMaskImage", mask}});
@@ -442,6 +442,24 @@ TEST_P(RandomEdges, OfEnlargedShapesEndWithTheirExtent) {
     for (size_t x = 0; x < 80; ++x)
       expectSame(shown(context, large->imageByCompositingOverImage(sky), {double(x), 0, 1, 80}), merged, x, 0, 1,
                  bwFormat("%g %g, column %d", t.a, t.b, x));
+  }
+}
+
+// Reductions mix pixels from further away than the next one, and the corners of what is turned or skewed fade furthest.
+TEST_P(RandomEdges, LookTheSameColumnByColumn) {
+  Pixels white(16, 36, kVLFormatRGBA8);
+  std::ranges::fill(white.bytes, 255);
+  const auto stored = white.image({{kVLImageColorSpace, sRGB()}});
+  const auto stitched = stored->imageByCroppingToRect({0, 0, 5, 36})
+                            ->imageByCompositingOverImage(stored->imageByCroppingToRect({5, 0, 11, 36}));
+  const LXAffineTransform turn{0.435682, -0.9001, 0.9001, 0.435682, 0, 0};
+  for (const auto& image :
+       {stitched->imageByApplyingTransform({0.198807, 0, 0, 0.200795, -0.37, 0.57}),
+        stored->imageByApplyingTransform(turn)->imageByApplyingTransform({0.12, -0.54, 0.65, 1.77, 0, 0}),
+        stored->imageByApplyingTransform(turn)}) {
+    const Pixels whole = shown(context, image, {-10, -60, 60, 120});
+    for (size_t x = 0; x < 60; ++x)
+      expectSame(shown(context, image, {double(x) - 10, -60, 1, 120}), whole, x, 0, 1, bwFormat("column %d", x));
   }
 }
 

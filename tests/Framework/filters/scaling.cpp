@@ -75,15 +75,13 @@ TEST(Scaling, IsAWeightedMean) {
   for (const auto& c : cases) {
     SCOPED_TRACE(std::string(c.name) + " by " + std::to_string(c.sx) + ", " + std::to_string(c.sy));
     const int w = int(kWidth * c.sx), h = int(kHeight * c.sy);
-    // Lanczos leaves reductions as they come, and edges solid.
-    const bool fades = std::string_view(c.name) == "VLBicubicScaleTransform",
-               within = fades || std::max(c.sx, c.sy) > 1;
+    const bool fades = std::string_view(c.name) == "VLBicubicScaleTransform";  // Lanczos leaves edges solid
     expectPicture(
         source()->imageByApplyingFilter(c.name, c.inputs), {0, 0, double(w), double(h)},
         [&](int x, int y) {
           const vec4 mean =
               weightedMean(weights(x, c.sx, c.window), weights(y, c.sy, c.window), fades ? colorAt : clampedAt);
-          return within && mean.w > 1 ? mean * (1 / mean.w) : mean;
+          return mean.w > 1 ? mean * (1 / mean.w) : mean;
         },
         c.tolerance);
   }
@@ -181,6 +179,19 @@ TEST(Scaling, ByLanczosLeavesEdgesSolid) {
     const auto small =
         image->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", scale}, {"inputAspectRatio", aspect}});
     expectPicture(small, small->extent(), white, 1e-3f);
+  }
+}
+
+// Weights below 0 leave more than the whole of it beside its edge.
+TEST(Scaling, ByLanczosKeepsTheColorOfACutout) {
+  const auto image = picture(kWidth, kHeight, [](int x, int y) {
+    return x > 15 && x < 45 && y > 10 && y < 30 ? vec4{0.25f, 0.5f, 0.125f, 1} : vec4{};
+  });
+  for (const double scale : {0.3, 0.5, 0.8, 1.7}) {
+    const auto small = image->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", scale}});
+    expectPicture(
+        small->imageByCompositingOverImage(VLImage::withColorR(0.25, 0.5, 0.125, 1)), small->extent(),
+        [](int, int) { return vec4{0.25f, 0.5f, 0.125f, 1}; }, 2e-3f);
   }
 }
 

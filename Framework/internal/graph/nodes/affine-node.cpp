@@ -42,6 +42,17 @@ int32_t AffineNode::halvings(const Affine& m) {
 
 static bool reduces(const Affine& m) { return std::hypot(m.a, m.b) < 1 || std::hypot(m.c, m.d) < 1; }
 
+// The pixels in which a picture lies that was resampled.
+static LXRect pixels_of(const AffineNode& affine) {
+  return pixels_around(affine.transform().applyToRect(affine.edge()));
+}
+
+static bool cuts_far_corners(const Node& node) {
+  const auto* crop = object_cast<CropNode>(&node);
+  const auto* affine = crop ? object_cast<AffineNode>(crop->child(0)) : nullptr;
+  return affine && !affine->transform().isAxisAligned() && crop->rect() == pixels_of(*affine);
+}
+
 namespace {
 
 // What a picture was before earlier transforms, and how it got from there to where it is.
@@ -51,6 +62,7 @@ struct Origin {
   LXRect edge;
 
   Origin(Ref<Node> child, const LXRect& at, bool merges) : node(std::move(child)), edge(at) {
+    if (merges && cuts_far_corners(*node)) node = adopt_child(*node);
     for (;;) {
       const auto* noop = object_cast<NoopNode>(node.get());
       const auto* crop = object_cast<CropNode>(node.get());
@@ -150,7 +162,7 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   }
   child = within_edge(std::move(origin.node), origin.edge);
   LXRect end = origin.edge;
-  if (highQuality && reduces(rest) && !is_singular(rest)) {
+  if (highQuality && !sharp && reduces(rest) && !is_singular(rest)) {
     int32_t x = halvings_of(std::hypot(rest.a, rest.b)), y = halvings_of(std::hypot(rest.c, rest.d));
     double lowest = lowest_row(*child, end, rest);
     while (x > 0 || y > 0) {
@@ -170,6 +182,18 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   constexpr PixelSpread kSharp{1e6, 1e6};
   if (shows && !LXRectIsInfinite(end)) child = make<CropNode>(std::move(child), end, sharp ? kSharp : spread_of(rest));
   return make<AffineNode>(std::move(child), rest, end);
+}
+
+Ref<Node> without_far_corners(Ref<Node> node, const LXRect& asked) {
+  const auto* affine = object_cast<AffineNode>(node.get());
+  if (!affine || affine->transform().isAxisAligned() || LXRectIsInfinite(affine->edge())) return node;
+  const PixelSpread spread = spread_of(affine->transform());
+  const LXRect fading = LXRectInset(affine->edge(), -0.5 / spread.x, -0.5 / spread.y);
+  // Its middle decides whether a pixel shows.
+  const LXRect shown = pixels_around(LXRectInset(affine->transform().applyToRect(fading), 0.5, 0.5));
+  const LXRect whole = pixels_of(*affine);
+  if (LXRectContainsRect(whole, LXRectIntersection(shown, asked))) return node;
+  return make<CropNode>(std::move(node), whole);
 }
 
 void AffineNode::print_for_graph_core(FILE* f, const NodeText& how) const {

@@ -43,6 +43,17 @@ LXRect CropNode::cutting(const LXRect& rect, const LXRect& picture) {
   return {x, y, width, height};
 }
 
+// Half a pixel of the result is many of a picture that is reduced.
+LXRect CropNode::reach() const {
+  const auto width = [](double spread) { return spread > 0 ? std::max(0.5 / spread, 1.0) : 1; };
+  return LXRectInset(extent(), -width(spread_.x), -width(spread_.y));
+}
+
+LXRect CropNode::roi_of_child(const LXRect& r, int32_t) const {
+  const LXRect inside = LXRectIntersection(r, value_);
+  return LXRectIsEmpty(inside) ? LXRectIntersection(r, reach()) : inside;
+}
+
 void CropNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
   RectNode::add_args_to_hash(hash, frame);
   hash.add(spread_);

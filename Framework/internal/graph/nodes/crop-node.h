@@ -28,7 +28,9 @@ class CropNode final : public RectNode<Type::CropNode> {
   std::string short_name() const override { return is_resampled() ? "edge" : "crop"; }
   void add_args_to_hash(XXHashHelper&, uint64_t) const override;
   void add_to_kernel_hash(XXHashHelper&) const override;
-  LXRect roi_of_child(const LXRect& r, int32_t) const override { return LXRectIntersection(r, value_); }
+  LXRect roi_of_child(const LXRect&, int32_t) const override;
+  // Where something shows of it to those who read between its pixels: the outermost ones fade beyond its edge.
+  LXRect reach() const;
   LXRect extent() const override { return LXRectIntersection(child_->extent(), value_); }
   LXRect extent_unclamped() const override { return extent(); }
   LXRect seamless() const override { return LXRectIntersection(child_->seamless(), value_); }

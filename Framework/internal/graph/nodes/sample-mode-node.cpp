@@ -11,8 +11,11 @@ namespace VL {
 
 Ref<Node> SampleModeNode::append_to_tree(Ref<Node> child, SampleMode mode) {
   if (child->type() == Type::FillNode) return child;
-  if (is_exact_affine(child.get())) {
-    const Affine m = object_cast<AffineNode>(child.get())->transform();
+  // Not below one that turns or mirrors: halfway between two pixels the other one would be taken.
+  if (const auto* affine = object_cast<AffineNode>(child.get());
+      is_exact_affine(affine) &&
+      (mode != SampleMode::Nearest || (affine->transform().a == 1 && affine->transform().d == 1))) {
+    const Affine m = affine->transform();
     return make<AffineNode>(append_to_tree(adopt_child(*child), mode), m);
   }
   // One that others read too may be stored, and doesn't tell then how to read what is stored.
