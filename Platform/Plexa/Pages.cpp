@@ -30,7 +30,12 @@ PlexaPages::PlexaPages(uint64_t size) {
   if (mapped == MAP_FAILED) return;
   base_ = static_cast<char*>(mapped);
   size_ = size;
-  if (!huge) return;
+  // Pixels will be written, and all at once pages cost half of what they take one by one.
+  constexpr uint64_t kMany = 64 << 10;
+  if (!huge) {
+    if (size >= kMany) madvise(base_, size, MADV_POPULATE_WRITE);
+    return;
+  }
   const uint64_t before =
       roundedUp(reinterpret_cast<uintptr_t>(mapped), kHugePage) - reinterpret_cast<uintptr_t>(mapped);
   base_ += before;
