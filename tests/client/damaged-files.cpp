@@ -96,6 +96,16 @@ TEST(DamagedFiles, RowsThatEndTooEarlyAreRefused) {
       EXPECT_TRUE(decoded(exrWithShortRows(runs, withDepth)).empty()) << runs << withDepth;
 }
 
+// The places of the tiles follow the header, which ends with their description; a tile's length follows its
+// coordinates.
+TEST(DamagedFiles, EmptyBlocksAreRefused) {
+  std::string file(BWData::withContentsOfFile("blocks.exr")->text());
+  uint64_t place = 0;
+  std::memcpy(&place, &file[file.find("tiledesc") + 23], sizeof place);
+  std::memset(&file.at(place + 16), 0, 4);
+  EXPECT_TRUE(decoded(file).empty());
+}
+
 // A gray picture of 16 x 16 in one tile, whose every 128 pixels are two bytes.
 std::string tiffInTile(uint32_t across, uint32_t down) {
   constexpr uint32_t kStart = 134;

@@ -109,13 +109,13 @@ void placeChannels(Pipeline& p, const LXPixelKind& kind, uint8_t* pixels, size_t
   }
 }
 
-// Whether a chunk that isn't compressed has the bytes of its pixels. The library would read on behind a shorter one.
+// Libraries take an empty chunk, and one that isn't compressed, at their word, and show what lies behind it in memory.
 bool isWhole(const exr_chunk_info_t& c) {
-  return c.compression != EXR_COMPRESSION_NONE || c.packed_size == c.unpacked_size;
+  return c.compression == EXR_COMPRESSION_NONE ? c.packed_size == c.unpacked_size : c.packed_size > 0;
 }
 
 // A file is made of bands of rows or of tiles; of these only the largest level is read. Without a place for the pixels,
-// the chunks are only unpacked, which tells whether they hold all that they should.
+// this only tells whether the chunks hold what they should.
 bool decode(const File& f, const LXFileInfo& info, int top, bool tiled, const LXDecodedPixels* pixels) {
   int32_t across = static_cast<int32_t>(info.width), down = 0;
   if ((tiled ? exr_get_tile_sizes(f, 0, 0, 0, &across, &down) : exr_get_scanlines_per_chunk(f, 0, &down)) !=
@@ -128,8 +128,11 @@ bool decode(const File& f, const LXFileInfo& info, int top, bool tiled, const LX
     if ((tiled ? exr_read_tile_chunk_info(f, 0, static_cast<int>(x / across), static_cast<int>(y / down), 0, 0, &chunk)
                : exr_read_scanline_chunk_info(f, 0, top + static_cast<int>(y), &chunk)) != EXR_ERR_SUCCESS ||
         !isWhole(chunk) || x + static_cast<uint32_t>(chunk.width) > info.width ||
-        y + static_cast<uint32_t>(chunk.height) > info.height ||
-        (x || y ? exr_decoding_update(f, 0, &chunk, &p) : exr_decoding_initialize(f, 0, &chunk, &p)) != EXR_ERR_SUCCESS)
+        y + static_cast<uint32_t>(chunk.height) > info.height)
+      return false;
+    // The more complicated kinds of compression give all pixels or an error.
+    if (!pixels && chunk.compression > EXR_COMPRESSION_ZIP) return true;
+    if ((x || y ? exr_decoding_update(f, 0, &chunk, &p) : exr_decoding_initialize(f, 0, &chunk, &p)) != EXR_ERR_SUCCESS)
       return false;
     if (pixels) placeChannels(p, info.kind, pixels->row(y) + x * info.kind.bytes(), pixels->rowBytes());
     if (exr_decoding_choose_default_routines(f, 0, &p) != EXR_ERR_SUCCESS) return false;
@@ -183,8 +186,6 @@ class Reader : public LXFileReader {
     else if (subsampled || mixed || compression >= EXR_COMPRESSION_B44)  // B44A and DWA too
       // The plain library mixes such channels up, and unpacks blocks that were stored as they are.
       ofModule_ = &codexa::EXRModule::decodeChannels;
-    // The module's library fills a short chunk up with what its memory held before. Of the others it asks all bytes.
-    unpackedFirst_ = ofModule_ && compression <= EXR_COMPRESSION_ZIP;
     if (ofModule_ && tiled_ && hasHugeTiles(f))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size."), false;
     info_.depth = deep ? 32 : 16;
@@ -213,9 +214,9 @@ class Reader : public LXFileReader {
     const auto read = [&](const LXDecodedPixels* to) {
       return f.openToRead(*file_) && decode(f, info_, top_, tiled_, to);
     };
-    if (module ? (unpackedFirst_ && !read(nullptr)) ||
-                     !(module->*ofModule_)(*file_, {info_.width, info_.height, 16, info_.kind}, pixels.row(0),
-                                           pixels.rowBytes())
+    // The module's library would fill short chunks up with what its memory held before.
+    if (module ? !read(nullptr) || !(module->*ofModule_)(*file_, {info_.width, info_.height, 16, info_.kind},
+                                                         pixels.row(0), pixels.rowBytes())
                : !read(&pixels))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged.");
     pixels.fillUnused();
@@ -253,7 +254,7 @@ class Reader : public LXFileReader {
   Ref<BWData> file_;
   LXFileInfo info_;
   int top_ = 0;
-  bool tiled_ = false, unpackedFirst_ = false;
+  bool tiled_ = false;
   decltype(&codexa::EXRModule::decodeChannels) ofModule_ = nullptr;  // none for the files that are read here
 };
 
