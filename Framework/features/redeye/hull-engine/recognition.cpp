@@ -67,6 +67,24 @@ bool mayReflect(const HullColor& spot, const SpotColor& c, const MeanColor& arou
   return spot.color.green * around.red > 0.92 * around.green * spot.color.red;
 }
 
+// In light with hardly any green even the whites have the colour of pupils. Those that glow are still bright in it.
+bool isTintedByLight(const HullColor& spot, const MeanColor& around) {
+  return around.green < 0.5 * around.red && spot.color.red < 0.8 * around.red;
+}
+
+// Whether it is a bright iris, as dolls and cats have, around a healthy pupil, which may be half hidden by a
+// catch-light.
+bool hasDarkMiddle(const HullColor& spot, const ConvexHull& hull, const Bitmap& colors) {
+  const LXPoint center = centroidOf(hull);
+  const double reach = 0.2 * majorDiameter(hull);
+  const BitmapRect box = intersectBitmapRects(pixelsAround(hull), colors.bounds());
+  for (int32_t y = box.minrow; y < box.maxrow; y++)
+    for (int32_t x = box.mincol; x < box.maxcol; x++)
+      if (length(LXPoint{double(x), double(y)} - center) <= reach && colors.pixel(x, y)[2] < 0.6 * spot.color.red)
+        return true;
+  return false;
+}
+
 // Whether hue and lightness are those that pupils of this saturation have.
 bool hasPupilColor(const SpotColor& c) {
   if (c.hue == 0 || c.saturation == 1 || c.saturation < 0.28) return false;
@@ -123,6 +141,7 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
   if (!hasPupilSize(diameter, facts) || color.isDull()) return std::nullopt;
   if (diameter < kLeastWhiteDiameter && mayReflect(*found, color, around)) return std::nullopt;
   if (!isWithin(windows, kRegular) && !hasPupilColor(color)) return std::nullopt;
+  if (isTintedByLight(*found, around) || hasDarkMiddle(*found, hull, images.colors)) return std::nullopt;
   return Candidate{{std::move(hull), facts}, found->recognition, windows[0].avg + windows[1].avg + windows[2].avg};
 }
 

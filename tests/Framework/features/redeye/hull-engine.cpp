@@ -129,9 +129,21 @@ TEST(HullEngine, LeavesCatchLightsAndIrisesAsTheyAre) {
     }
 }
 
+// As dolls and cats have them.
+TEST(HullEngine, LeavesDarkPupilsInBrightIrisesAsTheyAre) {
+  for (const RGB& iris : {RGB{225, 195, 60}, RGB{235, 200, 110}, RGB{185, 85, 50}})
+    for (const double iod : {70, 120, 250}) {
+      DrawnFace face = drawFace(iod);
+      paintRedEyes(face.photo, face.record, {0.13, iris});
+      paintRedEyes(face.photo, face.record, {0.06, {14, 12, 14}});
+      EXPECT_EQ(repairsOf(face.photo, {face.record})->count(), 0u) << iris[1] << " " << iod;
+    }
+}
+
 // A gain for each channel. Reflections take on the colour of the light, and so does the skin.
 TEST(HullEngine, TellsCatchLightsFromPupilsInAnyLight) {
-  const RGB lights[] = {{1.1f, 0.8f, 0.75f}, {1.2f, 0.8f, 0.55f}, {0.8f, 0.55f, 0.45f}, {1.1f, 0.65f, 0.65f}};
+  const RGB lights[] = {
+      {1.1f, 0.8f, 0.75f}, {1.2f, 0.8f, 0.55f}, {0.8f, 0.55f, 0.45f}, {1.1f, 0.65f, 0.65f}, {1.1f, 0.3f, 0.25f}};
   const auto litBy = [](Photo photo, const RGB& light) {
     for (size_t i = 0; i < photo.bytes.size(); i++)
       if (i % 4 < 3) photo.bytes[i] = clampToByte(roundToInt(float(photo.bytes[i]) * light[i % 4]));
@@ -142,6 +154,9 @@ TEST(HullEngine, TellsCatchLightsFromPupilsInAnyLight) {
       SCOPED_TRACE(testing::Message() << light[1] << " " << iod);
       DrawnFace healthy = drawFace(iod);
       paintRedEyes(healthy.photo, healthy.record, {0.05, {190, 170, 160}});
+      EXPECT_EQ(repairsOf(litBy(healthy.photo, light), {healthy.record})->count(), 0u);
+      paintRedEyes(healthy.photo, healthy.record, {0.13, {130, 80, 50}});  // brown irises
+      paintRedEyes(healthy.photo, healthy.record, {0.05, {14, 12, 14}});
       EXPECT_EQ(repairsOf(litBy(healthy.photo, light), {healthy.record})->count(), 0u);
       const RedEyedFace red(iod);
       EXPECT_EQ(repairsOf(litBy(red.photo, light), {red.record})->count(), 2u);
