@@ -109,4 +109,7 @@ inline constexpr struct LanguageCase {
     {"kernel vec4 f(__sample s) { return vec4(dot(s.r, 2.0), normalize(-s.g), reflect(s.b, s.a), distance(s.r, s.a)); "
      "}",
      {0.5f, -1, -0.75f, 0.75f}},
+    // Nothing has no direction, but is a number.
+    {"kernel vec4 f(__sample s) { return vec4(normalize(s.rg * 0.0), normalize(s.rgb - s.rgb).b, 0.0 * s.a); }",
+     {0, 0, 0, 0}},
 };
