@@ -48,7 +48,7 @@ constexpr Builtin kBuiltins[] = {
     {"distance", "FGG", {}},
     {"dot", "FGG", {nullptr, nullptr, "_dot", nullptr, nullptr}},
     {"cross", "333", {}},
-    {"normalize", "GG", {}},
+    {"normalize", "GG", {nullptr, nullptr, "_normalize", nullptr, nullptr}},
     {"reflect", "GGG", {nullptr, "_reflect", nullptr, nullptr, nullptr}},
     {"refract", "GGGF", {nullptr, "_refract", nullptr, nullptr, nullptr}},
     {"sample", "CS2", {nullptr, "_sample", "_sample", "_sample", nullptr}},

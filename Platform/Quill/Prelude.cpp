@@ -29,6 +29,8 @@ constexpr Helper kHelpers[] = {
      "@float _dot(vec2 a, vec2 b) { return a.x * b.x + a.y * b.y; }\n"
      "@float _dot(vec3 a, vec3 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }\n"
      "@float _dot(vec4 a, vec4 b) { return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w; }\n"},
+    // Nothing stays nothing.
+    {"_normalize", nullptr, "@$T _normalize($T x) {\n  float l = length(x);\n  return x / (l == 0.0 ? 1.0 : l);\n}\n"},
     {"_divisor",
      "@int _divisor(int x) { return x + (x == 0); }\n"
      "@int2 _divisor(int2 x) { return x - (x == 0); }\n"

@@ -53,7 +53,7 @@ std::vector<ImagePart> imageParts(const Type& type, Target target) {
 }
 
 std::string allowedName(const std::string& name, Target target) {
-  return target == Target::GLSL && name.starts_with("gl_") ? "_" + name : name;
+  return target == Target::GLSL && (name == "gl" || name.starts_with("gl_")) ? "_" + name : name;
 }
 
 // What quarn-runtime.qrn and quarn-prelude.qrn have in forms of their own. All else of stdlib.vlkl is printed with the

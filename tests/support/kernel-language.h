@@ -25,6 +25,8 @@ inline constexpr struct LanguageCase {
     {"const float gl_c = 3.0; float _fract(float gl_x) { return gl_x * gl_c; } float _Bool(float x) { return x; }\n"
      "kernel vec4 gl_f(__sample _dst) { return vec4(_fract(_dst.r), fract(_dst.g), _Bool(_dst.b), 1.0); }",
      {0.75f, 0.5f, 0.75f, 1}},
+    {"float gl(float x) { float gl = x * 2.0; return gl; } kernel vec4 f(__sample s) { return vec4(gl(s.r), s.gba); }",
+     {0.5f, 0.5f, 0.75f, 1}},
     // Scopes.
     {"kernel vec4 f(__sample s) {\n"
      "  float x = 1.0; { float x = x * 0.5; s *= x; }\n"
@@ -107,4 +109,7 @@ inline constexpr struct LanguageCase {
     {"kernel vec4 f(__sample s) { return vec4(dot(s.r, 2.0), normalize(-s.g), reflect(s.b, s.a), distance(s.r, s.a)); "
      "}",
      {0.5f, -1, -0.75f, 0.75f}},
+    // Nothing has no direction, but is a number.
+    {"kernel vec4 f(__sample s) { return vec4(normalize(s.rg * 0.0), normalize(s.rgb - s.rgb).b, 0.0 * s.a); }",
+     {0, 0, 0, 0}},
 };

@@ -41,8 +41,15 @@ Ref<VLImageRowReader> VLImageRowReader::forImage(const Ref<VLImage>& image, uint
                                                  const Ref<LXColorSpace>& space, const Ref<VLContext>& context) {
   const LXRect extent = image->extent();
   if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return nullptr;
-  const double scale = std::min(1.0, longest / std::max(extent.width, extent.height));
-  return forImage(scale < 1 ? image->imageByApplyingTransform({scale, 0, 0, scale, 0, 0}) : image, context, space);
+  const double scale = std::min(1.0, std::max(longest, 1u) / std::max(extent.width, extent.height));
+  if (scale >= 1) return forImage(image, context, space);
+  // From the origin, or it would reach into one pixel more; and the last ones get the colour of the edge.
+  constexpr double kRoundingError = 1e-9;
+  const auto pixels = [&](double length) { return std::max(std::ceil(length * scale * (1 - kRoundingError)), 1.0); };
+  return forImage(image->imageByClampingToExtent()
+                      ->imageByApplyingTransform({scale, 0, 0, scale, -extent.x * scale, -extent.y * scale})
+                      ->imageByCroppingToRect({0, 0, pixels(extent.width), pixels(extent.height)}),
+                  context, space);
 }
 
 Ref<VLImageRowReader> VLImageRowReader::fromImage(const Ref<LXImage>& image) {

@@ -149,7 +149,8 @@ QRN_INLINE element<V> distance_squared(V a, V b) {
 }
 template <class V>
 QRN_INLINE V normalize(V v) {
-  return v * rsqrt(dot(v, v));
+  element<V> d = dot(v, v);
+  return v * (d == 0 ? (element<V>)1 : rsqrt(d));  // nothing stays nothing
 }
 template <class V>
 QRN_INLINE V reflect(V i, V n) {

@@ -479,6 +479,13 @@ TEST(RowReader, HoldsPlainPixels) {
   EXPECT_EQ(VLImageRowReader::forImage(image, 6, sRGB(), context())->height(), 4u);
   EXPECT_EQ(VLImageRowReader::forImage(image, 600, sRGB(), context())->height(), kHeight);
   EXPECT_FALSE(VLImageRowReader::forImage(VLImage::redImage(), 6, sRGB(), context()));
+  // No longer than asked, wherever the image lies, and full up to the edge.
+  const auto red = VLImage::redImage()->imageByCroppingToRect({-10, 5, 400, 100});
+  const auto small = VLImageRowReader::forImage(red, 50, sRGB(), context());
+  ASSERT_EQ(small->width(), 50u);
+  ASSERT_EQ(small->height(), 13u);
+  for (const uint32_t y : {0, 12})
+    for (const int x : {0, 49}) EXPECT_EQ(small->rowAtIndex(y)[4 * x + small->alpha()], 255) << x << " " << y;
   EXPECT_FALSE(VLImageRowReader::forImage(VLImage::redImage(), context())->rowAtIndex(0));
 
   const TestFolder folder;
