@@ -61,6 +61,10 @@ bool VLImage::initWithCoder(BWCoder& coder) {
   const auto number = [&](const char* key, size_t standard) {
     return coder.containsValueForKey(key) ? static_cast<size_t>(coder.decodeInteger(key)) : standard;
   };
+  if (!coder.containsValueForKey("VLLXImageData") && !coder.containsValueForKey("VLLXImageWidth")) {
+    image_ = emptyImage()->image_;  // nothing is stored of a picture without pixels
+    return true;
+  }
   LXImageDescription d;
   d.width = number("VLLXImageWidth", 0);
   d.height = number("VLLXImageHeight", 0);

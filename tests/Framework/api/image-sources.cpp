@@ -442,6 +442,10 @@ TEST(Archives, HoldPixels) {
     EXPECT_EQ(back->contentHeadroom(), one->contentHeadroom()) << space;
   }
   EXPECT_FALSE(bwArchivedData(VLImage::redImage()));
+  // One that has no pixels is still one, or a document would be lost with its empty layer.
+  const auto empty = as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(VLImage::emptyImage())));
+  ASSERT_TRUE(empty);
+  EXPECT_TRUE(LXRectIsEmpty(empty->extent()));
   // Sizes that the data doesn't hold.
   std::string text(archive->text());
   const size_t height = text.find("<integer>8<", text.find("VLLXImageHeight"));
