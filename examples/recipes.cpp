@@ -47,6 +47,23 @@ static Ref<VLImage> grayOutside(const Ref<VLImage>& photo, const std::string& pa
   return photo->imageByApplyingFilter("VLBlendWithMask", {{"inputBackgroundImage", gray}, {"inputMaskImage", mask}});
 }
 
+static Ref<VLImage> rounded(const Ref<VLImage>& photo, double radius) {
+  auto shape = VLFilter::filterWithName("VLRoundedRectangleGenerator",
+                                        {{"inputExtent", photo->extent()}, {"inputRadius", radius}});
+  auto round = photo->imageByApplyingFilter("VLSourceInCompositing", {{"inputBackgroundImage", shape->outputImage()}});
+  return round->imageByCompositingOverImage(VLImage::whiteImage()->imageByCroppingToRect(photo->extent()));
+}
+
+static Ref<VLImage> redInGray(const Ref<VLImage>& photo) {
+  static const auto onlyRed = VLColorKernel::kernelWithString(R"(
+    kernel vec4 onlyRed(__sample s) {
+      float gray = dot(s.rgb, vec3(0.2126, 0.7152, 0.0722));
+      float red = smoothstep(0.3, 0.6, (s.r - max(s.g, s.b)) / max(s.r, 0.001));
+      return vec4(mix(vec3(gray), s.rgb, red), s.a);
+    })");
+  return onlyRed->applyWithExtent(photo->extent(), {photo});
+}
+
 static Ref<VLImage> beforeAndAfter(const Ref<VLImage>& photo, const Ref<VLImage>& edited) {
   LXRect right = photo->extent();
   right.x += right.width /= 2;
@@ -80,6 +97,8 @@ int main(int count, char** words) {
   write("caption.jpg", captioned(photo, "Summer"));
   write("watermark.jpg", watermarked(photo, VLImage::imageWithContentsOfFile(words[2])));
   write("mask.jpg", grayOutside(photo, words[3]));
+  write("rounded.jpg", rounded(photo, photo->extent().width / 8));
+  write("red.jpg", redInGray(photo));
   write("compared.jpg", beforeAndAfter(photo, photo->imageByApplyingFilter("VLSepiaTone")));
   convert(context, {words[1]});
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);

@@ -240,6 +240,11 @@ TEST_F(Example, recipes) {
   expectPart("watermark.jpg", corner, VLImage::withColorR(1, 1, 1, 0.5)->imageByCompositingOverImage(upright));
   expectPart("mask.jpg", left, upright);
   expectPart("mask.jpg", right, upright->imageByApplyingFilter("VLPhotoEffectTonal"));
+  expectPart("rounded.jpg", {0, 0, 6, 6}, VLImage::whiteImage());
+  expectPart("rounded.jpg", {60, 0, 100, 512}, upright);
+  const LXRect orangeSuit{42, 392, 40, 60}, blueBadge{110, 332, 25, 25};
+  expectPart("red.jpg", orangeSuit, upright);
+  expectPart("red.jpg", blueBadge, upright->imageByApplyingFilter("VLColorControls", {{"inputSaturation", 0}}), 6);
   expectPart("compared.jpg", left, upright);
   expectPart("compared.jpg", right, upright->imageByApplyingFilter("VLSepiaTone"));
   expectPart("photo.jpg.jpg", {0, 0, 512, 256}, lying);

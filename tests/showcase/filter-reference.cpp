@@ -85,9 +85,12 @@ constexpr const char* kUnlisted[] = {
 constexpr const char* kWishes[][2] = {
     {"resize, or make a thumbnail", "VLLanczosScaleTransform; [recipe](recipes.md#a-thumbnail)"},
     {"crop, or fill a frame of other proportions", "VLCrop, VLStretchCrop"},
+    {"round the corners, or make a round avatar",
+     "VLRoundedRectangleGenerator as the background of VLSourceInCompositing; [recipe](recipes.md#round-corners)"},
     {"turn, move or mirror", "VLAffineTransform; `imageByApplyingOrientation` for quarter turns and mirror images"},
     {"level a tilted horizon", "VLStraightenFilter"},
     {"straighten a photographed page or house", "VLPerspectiveCorrection, VLKeystoneCorrectionCombined"},
+    {"hang it on a photographed wall, or show it on a screen", "VLPerspectiveTransform, over the photo"},
     {"clean up a scanned page", "VLDocumentEnhancer"},
     {"change brightness, contrast or saturation", "VLColorControls, VLExposureAdjust, VLVibrance"},
     {"lighten shadows, darken highlights", "VLHighlightShadowAdjust"},
@@ -99,6 +102,8 @@ constexpr const char* kWishes[][2] = {
     {"make it grayscale, or black and white", "VLPhotoEffectTonal, VLPhotoEffectNoir, VLSmartBlackAndWhite"},
     {"make it vintage", "VLSepiaTone, VLPhotoEffectInstant, VLPhotoEffectTransfer, VLPhotoGrain"},
     {"tint it, or print it in two colours", "VLColorMonochrome, VLFalseColor"},
+    {"keep one colour in a gray photo", "[recipe](recipes.md#a-single-colour)"},
+    {"remove a green screen", "[recipe](recipes.md#a-single-colour)"},
     {"darken the corners (vignette)", "VLVignette"},
     {"invert it, or make a negative", "VLColorInvert"},
     {"reduce the colours, or threshold", "VLColorPosterize, VLPalettize, VLColorThreshold"},
@@ -108,17 +113,19 @@ constexpr const char* kWishes[][2] = {
     {"add clarity (local contrast)", "VLLocalContrast"},
     {"denoise", "VLNoiseReduction, VLMedianFilter"},
     {"let lights glow", "VLBloom"},
-    {"pixelate, or hide a face", "VLPixellate"},
-    {"make a sketch, a comic or a painting", "VLLineOverlay, VLComicEffect, VLPointillize, VLCrystallize"},
+    {"pixelate, or hide a face", "VLPixellate; [detectors](features.md#detectors) find the face"},
+    {"make a sketch, a cartoon (comic) or a painting", "VLLineOverlay, VLComicEffect, VLPointillize, VLCrystallize"},
     {"print it in dots (halftone)", "VLCMYKHalftone, VLDotScreen"},
     {"find edges", "VLCannyEdgeDetector, VLSobelGradients"},
     {"bulge (fisheye), pinch or twirl", "VLBumpDistortion, VLPinchDistortion, VLTwirlDistortion"},
     {"repeat it as tiles or in a kaleidoscope", "VLAffineTile, VLKaleidoscope"},
     {"write a caption", "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption)"},
+    {"write around a circle", "VLCircularWrap bends a picture of the text"},
     {"lay a watermark or a logo over it", "VLSourceOverCompositing, VLOpacity; [recipe](recipes.md#a-watermark)"},
+    {"make a collage", "`imageByApplyingTransform` and `imageByCompositingOverImage`; [images](images.md)"},
     {"blend as layers do", "VLMultiplyBlendMode, VLScreenBlendMode, VLOverlayBlendMode, VLSoftLightBlendMode"},
     {"draw a border or a frame", "VLRoundedRectangleStrokeGenerator"},
-    {"cast a drop shadow", "SKFOuterGlowOrShadowFilter, below the picture"},
+    {"cast a drop shadow", "SKFOuterGlowOrShadowFilter with a colour and a size, below the picture"},
     {"show a part through a mask", "VLBlendWithMask; [recipe](recipes.md#a-mask)"},
     {"cut out people", "VLPersonSegmentation makes the mask"},
     {"find faces or pages, read codes and texts", "[detectors](features.md#detectors)"},
@@ -126,6 +133,7 @@ constexpr const char* kWishes[][2] = {
     {"draw a gradient or a QR code", "VLLinearGradient, VLRadialGradient, VLQRCodeGenerator"},
     {"fade to another picture", "VLDissolveTransition, VLSwipeTransition"},
     {"measure: mean, histogram, main colours", "VLAreaAverage, VLAreaHistogram, VLKMeans"},
+    {"draw a histogram", "VLHistogramDisplayFilter, of what VLAreaHistogram answers"},
 };
 
 constexpr const char* kIntroduction = R"(# The filters
@@ -201,6 +209,16 @@ std::string typeOf(const BWDictionary& input) {
   return telling ? name + ", " + word : name;
 }
 
+// What an input is for, except where it is only the picture that any filter works on.
+std::string purposeOf(const BWDictionary& attributes, const std::string& key) {
+  const auto purpose = [&](const BWDictionary& all) {
+    return textOf(*as<BWDictionary>(all[key]), kVLAttributeDescription);
+  };
+  static const auto plain = VLFilter::filterWithName("VLColorInvert")->attributes();
+  const std::string text = purpose(attributes);
+  return key == kVLInputImageKey && text == purpose(*plain) ? "" : text;
+}
+
 void printFilter(const std::string& name) {
   const auto filter = VLFilter::filterWithName(name);
   const auto attributes = filter->attributes();
@@ -212,7 +230,8 @@ void printFilter(const std::string& name) {
     std::printf("Outputs: %s.\n", keys.c_str());
   }
   if (filter->inputKeys().empty()) std::printf("It has no inputs.\n");
-  if (filter->inputKeys().empty() || filter->inputKeys() == Names{kVLInputImageKey}) return;
+  const bool plain = filter->inputKeys() == Names{kVLInputImageKey} && purposeOf(*attributes, kVLInputImageKey).empty();
+  if (filter->inputKeys().empty() || plain) return;
   std::printf("\n| input | is | default | range | slider | |\n|---|---|---|---|---|---|\n");
   for (const std::string& key : filter->inputKeys()) {
     const auto input = as<BWDictionary>((*attributes)[key]);
@@ -221,7 +240,7 @@ void printFilter(const std::string& name) {
                       spelled((*input)[kVLAttributeDefault]),
                       rangeOf(*input, kVLAttributeMin, kVLAttributeMax),
                       rangeOf(*input, kVLAttributeSliderMin, kVLAttributeSliderMax),
-                      key == kVLInputImageKey ? "" : textOf(*input, kVLAttributeDescription)};
+                      purposeOf(*attributes, key)};
     for (const std::string& cell : cells) std::printf("| %s%s", cell.c_str(), cell.empty() ? "" : " ");
     std::printf("|\n");
   }

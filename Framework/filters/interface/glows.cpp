@@ -34,7 +34,8 @@ class GlowOrShadow : public VLFilter {
 class SKFInnerGlowOrShadowFilter final : public GlowOrShadow {
   VL_FILTER(SKFInnerGlowOrShadowFilter, VLFilter,
             .about = "Makes the layer of a glow or a shadow inside a shape, not yet cut to the shape.")
-  VL_INPUT(VLColor, inputColor, .type = Color, .def = {0, 0, 0, 0});
+  VL_INPUT(VLColor, inputColor, .type = Color, .def = {0, 0, 0, 0},
+           .about = "The colour of the effect. The default is clear, and gives no picture.");
 
   Ref<VLImage> output() override {
     if (!shows(radius() > 0, inputColor.object())) return nullptr;
@@ -47,16 +48,18 @@ class SKFInnerGlowOrShadowFilter final : public GlowOrShadow {
 class SKFOuterGlowOrShadowFilter final : public GlowOrShadow {
   VL_FILTER(SKFOuterGlowOrShadowFilter, VLFilter, .about = "Makes the layer of a glow or a shadow behind a shape.")
   VL_INPUT(BWNumber, inputSize, .type = Scalar, .def = 5.0, .min = 0.0, .max = 50.0, .sliderMin = 0.0,
-           .sliderMax = 10.0, .about = "How far the effect reaches, in whole pixels; without it the radius counts.");
+           .sliderMax = 10.0,
+           .about = "How far the effect reaches, in whole pixels; the radius counts only where this is null.");
   VL_INPUT(BWNumber, inputSpread, .type = Scalar, .def = 0.0, .min = 0.0, .max = 100.0, .sliderMin = 0.0,
            .sliderMax = 100.0, .about = "The percentage of the size that thickens the shape; the rest softens it.");
-  VL_INPUT(VLColor, inputColor, .type = Color, .def = {0, 0, 0, 0});
+  VL_INPUT(VLColor, inputColor, .type = Color, .def = {0, 0, 0, 0},
+           .about = "The colour of the effect. The default is clear, and gives no picture.");
 
   Ref<VLImage> output() override {
-    const uint32_t size = wholePartOf(inputSize->doubleValue());
+    const uint32_t size = inputSize ? wholePartOf(inputSize->doubleValue())  //
+                                    : static_cast<uint32_t>(radius() * kSizePerRadius);
     if (!shows(radius() > 0 && size > 0, inputColor.object())) return nullptr;
-    const auto blurred = inputSize ? blurredShape(size, wholePartOf(inputSpread->doubleValue(), 100))
-                                   : blurredShape(static_cast<uint32_t>(radius() * kSizePerRadius), 0);
+    const auto blurred = blurredShape(size, inputSize ? wholePartOf(inputSpread->doubleValue(), 100) : 0);
     return kernelImage(VL::_outerGorS, LXRectUnion(inputImage->extent(), blurred->extent()),
                        {blurred, inputColor, range()});
   }

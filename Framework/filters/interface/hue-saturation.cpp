@@ -22,7 +22,8 @@ class SKFHueSaturationFilter final : public VLFilter {
   VL_INPUT(BWNumber, inputCenterAngle, .type = Angle, .def = 3.6651914291880923, .min = 0.0, .max = 2 * kHalfTurn,
            .sliderMin = 0.0, .sliderMax = 2 * kHalfTurn, .about = "The hue at which the range begins, in radians.");
   VL_INPUT(BWNumber, inputAngleWidth, .type = Angle, .def = kHalfTurn / 2, .min = 0.0, .max = kHalfTurn,
-           .sliderMin = 0.0, .sliderMax = 2 * kHalfTurn, .about = "A third of the range's width, in radians.");
+           .sliderMin = 0.0, .sliderMax = 2 * kHalfTurn,
+           .about = "A third of the range's width, in radians. The range ends at red, however wide it is.");
   VL_INPUT(VLColor, inputTintColor, .type = Color, .def = {1, 0, 0, 1},
            .about = "The new hue; a saturation and a value of a half leave those of the picture as they are.");
 

@@ -34,7 +34,9 @@ class VLKMeans final : public VLReductionFilter {
   VL_INPUT(BWNumber, inputPasses, .type = Count, .def = 5, .min = 0, .max = kMostPasses, .identity = 0,
            .about = "How often the colours move to the mean of the pixels that are nearest to them.");
   VL_INPUT(BWNumber, inputPerceptual, .type = Boolean, .def = false, .min = false, .max = true,
-           .about = "Compares colours with the sRGB curve, and answers them so: VLSRGBToneCurveToLinear leads back.");
+           .about =
+               "Compares colours with the sRGB curve, and answers them so: VLSRGBToneCurveToLinear leads back, "
+               "but only after imageBySettingAlphaOneInExtent, as alpha holds the share.");
 
   Ref<VLImage> output() override {
     const auto [seeds, count] = firstSeeds();

@@ -44,8 +44,11 @@ class Mirror {
 };
 
 class VLMirror final : public VLFilter {
-  VL_FILTER(VLMirror, VLFilter, .categories = {TileEffect, Video, StillImage, BuiltIn, TavrinPrivate},
-            .about = "Shows the image on one side of a line and its mirror image on the other.")
+  VL_FILTER(
+      VLMirror, VLFilter, .categories = {TileEffect, Video, StillImage, BuiltIn, TavrinPrivate},
+      .about =
+          "Shows the image on one side of a line and its mirror image on the other. If its centre lies behind the "
+          "line, the image is first moved until the centre is as far before it.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputPoint, .type = Position, .def = {150, 150}, .about = "A point on the line.");
   VL_INPUT(BWNumber, inputAngle, .def = kPi, .about = "How far the line leans clockwise from upright, in radians.");

@@ -12,7 +12,9 @@ class VLRippleTransition final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLImage, inputTargetImage);
   VL_INPUT(VLImage, inputShadingImage,
-           .about = "The lights on a ball, which the wave's slopes reflect. Its middle lies over all that is flat.");
+           .about =
+               "The lights on a ball, which the wave's slopes reflect. Its middle lies over all that is flat. "
+               "The transition can't do without it; a clear picture adds no light.");
   VL_INPUT(VLVector, inputCenter);
   VL_INPUT(VLVector, inputExtent, .def = {0, 0, 300, 300}, .about = "The rectangle that the wave has left at the end.");
   VL_INPUT(BWNumber, inputTime);

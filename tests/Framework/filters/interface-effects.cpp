@@ -78,6 +78,15 @@ TEST(InterfaceEffects, OuterGlowSpreadsThenSoftensThenMoves) {
   }
 }
 
+TEST(InterfaceEffects, OuterGlowWithoutASizeReachesAsFarAsItsRadiusAsks) {
+  const auto glow = [](const Any& size, double radius) {
+    return shape()->imageByApplyingFilter("SKFOuterGlowOrShadowFilter",
+                                          {{"inputSize", size}, {"inputRadius", radius}, {"inputColor", color(kRed)}});
+  };
+  expectPicture(glow(nullptr, 2), kSeen, [&](int x, int y) { return kRed * unit(gaussian(shapeAt, 5)(x, y)); }, 5e-3f);
+  EXPECT_FALSE(glow(nullptr, 0));
+}
+
 TEST(InterfaceEffects, InnerGlowColoursWhatTheBlurredShapeLeavesWithinItsExtent) {
   const auto glow = shape()->imageByApplyingFilter(
       "SKFInnerGlowOrShadowFilter",
