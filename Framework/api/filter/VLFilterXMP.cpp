@@ -289,6 +289,8 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
     if (line) lines->push_back(line);
     if (line || (own && fits)) stored.push_back(f->name());
     placed |= own->count() && (f->name() == "VLAffineTransform" || f->name() == "VLCrop");
+    if (!line && !own && !isSerializable(f->isa()) && !f->isIdentity())
+      vl_logger_api().log(BWLog::Error, "A photo can't hold a %{public}s; it is left out.", f->name());
   }
   if (cropFirst) properties->push_back(metadataPropertyWithBool(kCropFirst, true));
   if (placed && !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent)) {

@@ -284,7 +284,17 @@ TEST(StoredFilter, ComesBackFromAPhoto) {
       VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({vibrance}, photo), photo);
   ASSERT_EQ(vibrant.size(), 1u);
   EXPECT_EQ(vibrant[0]->valueForKey("inputAmount")->doubleValue(), 0.5);
+  const auto curve = VLFilter::filterWithName(
+      "VLToneCurve",
+      {{"inputPoint0", LXPoint{0.125, 0}}, {"inputPoint3", LXPoint{0.75, 0.875}}, {"inputExtrapolate", true}});
+  const auto curved = VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({curve}, photo), photo);
+  ASSERT_EQ(curved.size(), 1u);
+  for (const auto& key : curve->inputKeys())
+    EXPECT_EQ(curved[0]->valueForKey(key)->description(), curve->valueForKey(key)->description()) << key;
+
+  const LogCapture log;
   EXPECT_FALSE(VLFilter::serializedXMPFromFilters({VLFilter::filterWithName("VLColorControls")}, photo));
+  EXPECT_TRUE(log.has("can't hold a VLColorControls"));
   EXPECT_TRUE(VLFilter::filterArrayFromSerializedXMP(BWData::withBytes("<x", 2), photo).empty());
 
   const auto f = VLFilter::filterWithString("Stored,Amount=2,Place=[3 4],Text=\"a b\",Tint=nil,Nothing=1,Amount");
