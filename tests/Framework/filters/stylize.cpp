@@ -78,7 +78,7 @@ TEST(Stylize, SpotColoursAreLaidOverWhiteInTheirOrder) {
       const float cover = ink.w * unit((closeness - std::sqrt(dot(d, d))) / (1 - contrast) + 0.5);
       paper = vec4{ink.x, ink.y, ink.z, 1} * cover + paper * (1 - cover);
     }
-    return inside(kPicture, x, y) ? paper : vec4{};
+    return inside(kPicture, x, y) ? paper * colorAt(x, y).w : vec4{};
   });
 }
 
