@@ -179,7 +179,6 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
       child = NoopNode::append_to_tree_and_unref(std::move(child), NoopReason::Affine);
     }
   }
-  constexpr PixelSpread kSharp{1e6, 1e6};
   if (shows && !LXRectIsInfinite(end)) child = make<CropNode>(std::move(child), end, sharp ? kSharp : spread_of(rest));
   return make<AffineNode>(std::move(child), rest, end);
 }
