@@ -3,7 +3,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "Basework/AffineTransform.h"
 #include "Basework/XML.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLTypedFilter.h"
@@ -33,9 +32,7 @@ static bool isStraight(const LXAffineTransform& t) {
 
 static Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, bool cropFirst,
                                    const LXRect& extent) {
-  BWAffineTransform::Struct s;
-  if (affine) BWAffineTransform::fromObject(affine->valueForKey(kVLInputTransformKey).get(), s);
-  LXAffineTransform t{s.m11, s.m12, s.m21, s.m22, s.tX, s.tY};
+  LXAffineTransform t = affine ? VLTransformFromObject(affine->valueForKey(kVLInputTransformKey)) : LXAffineTransform{};
   const LXRect kept = cropper ? as<VLVector>(cropper->valueForKey("inputRectangle"))->LXRectValue() : LXRectInfinite;
   const bool describable = isStraight(t) && isNear(std::fabs(t.a * t.d - t.b * t.c), 1, 0.01);
   if ((!cropper || cropFirst) && !describable) return nullptr;
@@ -83,9 +80,7 @@ static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWAr
   double askew = 0;  // how far a crop of whole pixels may reach beyond a picture that was turned a little
   for (const auto& f : filters) {
     if (f->name() == "VLAffineTransform") {
-      BWAffineTransform::Struct s;
-      BWAffineTransform::fromObject(f->valueForKey(kVLInputTransformKey).get(), s);
-      LXAffineTransform t{s.m11, s.m12, s.m21, s.m22, s.tX, s.tY};
+      LXAffineTransform t = VLTransformFromObject(f->valueForKey(kVLInputTransformKey));
       if (!isStraight(t)) askew = 0.5;
       from = LXRectApplyAffineTransform(from, t);
       t.tx *= scale;
