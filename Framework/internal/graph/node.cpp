@@ -25,15 +25,6 @@ Node::UseCountMap Node::BuildMapToUseCount(const Node* root) {
   return uses;
 }
 
-uint64_t hash_dag_node_id(const Node* node, uint64_t warpDigest, NodePathView path) {
-  if (!node) return 0;
-  XXHashHelper hash;
-  hash.add(node->index());
-  hash.add(warpDigest);
-  if (node->rois_count() >= 2) hash.add(path.data(), path.size() * sizeof path[0]);
-  return hash.digest();
-}
-
 namespace {
 
 constexpr double kWorthMerging = 1.1;

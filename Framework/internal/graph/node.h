@@ -189,7 +189,4 @@ class NodeWithChildren : public Node {
 using NodePath = std::u32string;
 using NodePathView = std::u32string_view;
 
-// Identity of a node inside a program, where one node can be reached through several warps.
-uint64_t hash_dag_node_id(const Node*, uint64_t warpDigest, NodePathView);
-
 }  // namespace VL

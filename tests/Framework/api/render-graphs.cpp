@@ -100,6 +100,26 @@ TEST_P(RenderGraphs, MakeOnceWhatAllTilesReadAlike) {
   }
 }
 
+// One program may read a picture in two places, and for some of its results less of it in one than in the other.
+TEST_P(RenderGraphs, ReadAPictureAsFarAsEachPlaceNeeds) {
+  const auto provide = [](void* memory, size_t rowBytes, size_t left, size_t top, size_t width, size_t height) {
+    for (size_t y = 0; y < height; ++y)
+      for (size_t x = 0; x < 4 * width; ++x)
+        static_cast<uint8_t*>(memory)[y * rowBytes + x] = x % 4 == 3 ? 255 : uint8_t(20 * (left + x / 4));
+  };
+  const auto stitched = [](const Ref<VLImage>& i) {
+    return i->imageByCroppingToRect({-2, -2, 7, 31})
+        ->imageByCompositingOverImage(i->imageByCroppingToRect({5, -2, 14, 31}));
+  };
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const auto image = stitched(stitched(VLImage::withImageProvider(
+      provide, 10, 27, kVLFormatRGBA8, sRGB, {{kVLImagePremultiplied, false}, {kVLImageProviderTileSize, 16}})));
+  const auto both = image->imageByCompositingOverImage(image->imageByApplyingTransform({1.54, 0, 0, 1.54, 5.37, 6.5}));
+  Pixels p(21, 49, kVLFormatRGBA8);
+  p.render(context, both, {}, sRGB);
+  for (size_t x = 0; x < 10; ++x) EXPECT_NEAR(p.at<uint8_t>(x, 40)[0], 20 * x, 1) << x;
+}
+
 TEST_P(RenderGraphs, PureColorsHaveThreeChannelsInOtherSpaces) {
   const auto p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
   const auto red = VLImage::imageWithColor(VLColor::colorWithRed(1, 0, 0, p3));

@@ -23,7 +23,7 @@ ProgramDigest ProgramNode::compute_kernel_digest(const Context& context) const {
   std::vector<uint64_t> warps{0};  // above the nodes of each level
   traverse_graph_preorder_stoppable([&](const TreeVisit& v) {
     const auto level = static_cast<size_t>(v.depth);
-    const uint64_t id = hash_dag_node_id(v.input < 0 ? v.node : child(v.input), warps[level], v.path);
+    const uint64_t id = id_of(*v.node, warps[level], v.path);
     const auto [number, isNew] = numbers.try_emplace(id, numbers.size() + 1);
     hash.add(number->second);
     if (!isNew) return true;
@@ -104,6 +104,7 @@ void ProgramNode::create_program_and_arguments(Context& context, const std::stri
   Node& top = affine ? *affine->child(0) : *root_;
   const Affine vertex = affine ? affine->transform().inverse() : Affine();
   for (int32_t i = 0; i < context.traits().vertexArguments; ++i) arguments_.push_back(make<Vector>(vertex));
+  compare_readings();
   kernelDigest_ = compute_kernel_digest(context);
   program_ = context.findCachedMainProgram(kernelDigest_);
   createdHere_ = !program_;

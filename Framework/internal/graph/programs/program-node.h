@@ -85,6 +85,10 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   bool child_type_is_image(int32_t i) const override;
   int32_t input_at(NodePathView) const;  // the input that stands there, or -1
 
+  // What tells the colour at a place in the tree from others; the digest is that of the warps above. Equal ones are
+  // computed once.
+  uint64_t id_of(const Node&, uint64_t warps, NodePathView) const;
+
   // Walks the tree, inputs included, with the input's index or -1. The block returns true to go no deeper.
   struct TreeVisit {
     Node* node;
@@ -126,6 +130,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   }
   Node* above(const Input&) const;  // the node that reads it
   bool reads_between_pixels(const Input&) const;
+  void compare_readings();
   void create_program(Context&, Node& top, bool affine, const std::string& name);
   void on_queue(const Context&, std::function<void()>);
   void print_program(const Context&, const std::string& name) const;
@@ -134,6 +139,8 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   const Ref<Node> root_;
   std::vector<Input> inputs_;
   std::unordered_map<NodePathView, int32_t> byPath_;
+  // Of each input, where another is the same picture: which of its regions are read.
+  std::vector<uint64_t> readings_;
 
   const Queue queue_;  // on which the rest is written
   Ref<MainProgram> program_;

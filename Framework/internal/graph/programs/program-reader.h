@@ -36,10 +36,7 @@ class ProgramReader {
   // The input whose pixels are read at this place, or -1 where the tree goes on.
   int32_t input() const { return program_.input_at(path_); }
   // Of the colour at this place; the digest is that of the warps above. Equal ones are computed once.
-  uint64_t id(const Node& node, uint64_t warps) const {
-    const int32_t i = input();
-    return hash_dag_node_id(i < 0 ? &node : program_.child(i), warps, path_);
-  }
+  uint64_t id(const Node& node, uint64_t warps) const { return program_.id_of(node, warps, path_); }
   // The kernel that computes the colour at this place; none, and the program can't be written, for nodes without one.
   Ref<const KernelNode> kernel(Node&);
 
