@@ -70,7 +70,7 @@ Ref<VLImage> VLWarpKernel::applyWithExtent(const LXRect& extent, const ROICallba
   if (!argumentsOf(*kernel, arguments, false, kMethod, objects)) return nullptr;
   const auto result = warped(input, *kernel, std::move(objects), extent, roi);
   if (VL_AUTOTEST_ROI())
-    testRegion(kernel->name(), result->regionOfInterestForImage(input, extent),
+    testRegion(kernel->name(), LXRectIntersection((roi ? roi : defaultROI)(0, extent), input->extent()),
                LXRectIntersection(autogenerateROI(arguments, extent), input->extent()));
   return result;
 }

@@ -60,7 +60,7 @@ TEST(Driver, KnowsWhatAPartReadsBeyondItsEdges) {
     return largest_read(*make<CropImage>(image, r), r);
   };
   EXPECT_EQ(read(source(), part), (LXSize{90, 60}));
-  EXPECT_EQ(read(blurred(source(), 5), part), (LXSize{100, 70}));
+  EXPECT_EQ(read(blurred(source(), 5), part), (LXSize{102, 72}));  // with what a sampler may mix in
   EXPECT_EQ(read(blurred(source(), 5), all), (LXSize{kWidth, kHeight}));
 }
 
