@@ -511,18 +511,25 @@ TEST_P(RandomEdges, NoneAppearInPicturesThatAreSampledNearest) {
   const auto brighter = [](const Ref<VLImage>& i) {
     return i->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 0.001}});
   };
+  const auto duller = [](const Ref<VLImage>& i) {
+    return i->imageByApplyingFilter("VLVibrance", {{"inputAmount", -0.5}});
+  };
   for (const auto& source : {stored, stored->imageByInsertingIntermediate(), brighter(stored)})
     for (const LXAffineTransform& t :
          {LXAffineTransform{3, 0, 0, 3, 0, 0}, {1.7, 0, 0, 0.6, 0, 0}, {2, 1, -1, 2, 0, 0}})
-      for (const auto& nearest : {source->imageBySamplingNearest(), brighter(source->imageBySamplingNearest())}) {
-        const Pixels p = shown(context, nearest->imageByApplyingTransform(t), {0, 0, 30, 30});
-        int mixed = 0;
-        for (size_t i = 0; i < 30 * 30; ++i) {
-          const uint8_t* c = p.at<uint8_t>(i % 30, i / 30);
-          mixed += c[3] == 255 && c[0] > 1 && c[0] < 254;
+      for (const auto& nearest :
+           {source->imageBySamplingNearest(), brighter(source->imageBySamplingNearest()),
+            duller(source->imageBySamplingNearest()),
+            duller(source->imageBySamplingNearest())->imageByClampingToRect({1.3, 1.6, 8.5, 4.2})})
+        for (const LXRect& asked : {LXRect{0, 0, 30, 30}, {5, 3, 2, 1}}) {
+          const Pixels p = shown(context, nearest->imageByApplyingTransform(t), asked);
+          int mixed = 0;
+          for (size_t i = 0; i < p.width * p.height; ++i) {
+            const uint8_t* c = p.at<uint8_t>(i % p.width, i / p.width);
+            mixed += c[3] == 255 && c[0] > 1 && c[0] < 254;
+          }
+          EXPECT_EQ(mixed, 0) << t.a << " " << t.b << " " << asked.width;
         }
-        EXPECT_EQ(mixed, 0) << t.a << " " << t.b;
-      }
 }
 
 // Steps on such a picture stay in their order when others read it too, and are stored when others read them.

@@ -83,8 +83,7 @@ Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   // A source that was read smaller has whole pixels up to its edge, wherever that is.
   const LXNode* source = LXNode::below(*node);
   const LXRect inner = source && source->halvings() ? pixels_around(edge) : pixels_within(edge);
-  if (!LXRectContainsRect(node->seamless(), inner))
-    node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode);
+  if (!LXRectContainsRect(node->seamless(), inner)) node = readable_between_pixels(std::move(node));
   return LXRectIsInfinite(edge) ? node : ClampNode::append_to_tree(std::move(node), inner);
 }
 
@@ -100,9 +99,8 @@ static const Node* source_of_pixels(const Node& node) {
   } else if (node.child_count() != 1) {
     return nullptr;
   }
-  const Node* child = node.child(i);
-  if (node.type() == Type::CropNode || node.type() == Type::ClampNode || is_exact_affine(&node)) return child;
-  return child && node.keeps_pixels(i) && LXRectEqualToRect(node.extent(), child->extent()) ? child : nullptr;
+  const bool picks = node.type() == Type::CropNode || node.type() == Type::ClampNode || is_exact_affine(&node);
+  return picks || node.keeps_pixels(i) ? node.child(i) : nullptr;
 }
 
 std::optional<Affine> placement_of_nearest(const Node* node) {
@@ -115,6 +113,18 @@ std::optional<Affine> placement_of_nearest(const Node* node) {
     if (const auto* affine = object_cast<AffineNode>(node)) placement = affine->transform() * placement;
   }
   return {};
+}
+
+// Halfway between two pixels the same one is taken, whichever way up the picture is stored.
+static Ref<Node> nearest_where_stored(Ref<Node> node, const Affine& placement) {
+  if (placement.isIdentity()) return SampleModeNode::append_to_tree(std::move(node), SampleMode::Nearest);
+  return make<SampleModeNode>(make<AffineNode>(std::move(node), placement.inverse()), SampleMode::Nearest);
+}
+
+Ref<Node> readable_between_pixels(Ref<Node> node) {
+  const auto nearest = placement_of_nearest(node.get());
+  if (!nearest) return NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode);
+  return AffineNode::append_to_tree(nearest_where_stored(std::move(node), *nearest), *nearest);
 }
 
 static PixelSpread spread_of(const Affine& m) {
@@ -153,15 +163,9 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   // readers.
   const auto sharp = placement_of_nearest(origin.node.get());
   if (sharp && !is_image_type(origin.node->type())) {
-    // Halfway between two pixels the same one is taken, whichever way up the picture is stored.
-    if (!sharp->isIdentity()) {
-      const Affine back = sharp->inverse();
-      origin.node = make<SampleModeNode>(make<AffineNode>(std::move(origin.node), back), SampleMode::Nearest);
-      origin.edge = back.applyToRect(origin.edge);
-      rest = *sharp * rest;
-    } else {
-      origin.node = SampleModeNode::append_to_tree(std::move(origin.node), SampleMode::Nearest);
-    }
+    origin.node = nearest_where_stored(std::move(origin.node), *sharp);
+    origin.edge = sharp->inverse().applyToRect(origin.edge);
+    rest = *sharp * rest;
   }
   child = within_edge(std::move(origin.node), origin.edge);
   LXRect end = origin.edge;

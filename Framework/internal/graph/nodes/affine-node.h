@@ -65,6 +65,9 @@ Ref<Node> within_edge(Ref<Node>, const LXRect& edge);
 // more than that.
 Ref<Node> without_far_corners(Ref<Node>, const LXRect& extent, const LXRect& asked);
 
+// For readers between pixels of what can't be computed there: its pixels, which are mixed, or the nearest of them.
+Ref<Node> readable_between_pixels(Ref<Node>);
+
 // How the pixels lie of a picture that is sampled without interpolation. A composite isn't, whatever it is made of.
 std::optional<Affine> placement_of_nearest(const Node*);
 

@@ -8,7 +8,6 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
-#include "graph/nodes/noop-node.h"
 
 namespace VL {
 
@@ -52,7 +51,7 @@ Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
   auto node = make<ClampNode>(std::move(child), rect);
   // One that ends between pixels repeats what lies there.
   if (!node->keeps_pixels(0) && !LXRectContainsRect(node->child(0)->seamless(), pixels_around(rect)))
-    node->set_child(NoopNode::append_to_tree_and_unref(Ref<Node>(node->child(0)), NoopReason::SampleMode), 0);
+    node->set_child(readable_between_pixels(Ref<Node>(node->child(0))), 0);
   return node;
 }
 

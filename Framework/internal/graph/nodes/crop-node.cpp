@@ -12,6 +12,11 @@
 
 namespace VL {
 
+static bool cuts_pixels(const Node* node) {
+  const auto* crop = object_cast<CropNode>(node);
+  return crop && !crop->is_resampled() && !crop->keeps_whole_pixels();
+}
+
 Ref<Node> CropNode::append_to_tree(Ref<Node> child, const LXRect& rect, bool allow_reorder) {
   if (LXRectIsInfinite(rect)) return child;
   if (!LXRectIntersectsRect(rect, child->extent())) return make<FillNode>();
@@ -19,8 +24,9 @@ Ref<Node> CropNode::append_to_tree(Ref<Node> child, const LXRect& rect, bool all
     return make<CropNode>(adopt_child(*crop), LXRectIntersection(crop->rect(), rect));
   if (const auto* clamp = object_cast<ClampNode>(child.get()); clamp && LXRectContainsRect(clamp->rect(), rect))
     return append_to_tree(adopt_child(*clamp), rect, false);
-  // Cut the input of a transform that moves whole pixels, not its output.
-  if (allow_reorder && is_exact_affine(child.get())) {
+  // Cut the input of a transform that moves whole pixels, not its output. An edge through pixels that another has cut
+  // joins it in any case.
+  if (is_exact_affine(child.get()) && (allow_reorder || cuts_pixels(child->child(0)))) {
     const Affine m = static_cast<const AffineNode&>(*child).transform();
     return AffineNode::append_to_tree(append_to_tree(adopt_child(*child), m.inverse().applyToRect(rect), false), m);
   }
