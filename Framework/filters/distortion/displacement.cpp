@@ -20,7 +20,10 @@ class VLDisplacementDistortion final : public VLFilter {
       const double reach = index == 0 ? std::fabs(scale) : 1;
       return LXRectInset(r, -reach, -reach);
     };
-    return kernelImage(VL::_displaceFromImage, LXRectInfinite, region, {inputImage, inputDisplacementImage, scale})
+    // A smaller relief stands on a ground of height 0. One that covers the image has no step where both end.
+    const bool covers = LXRectContainsRect(inputDisplacementImage->extent(), inputImage->extent());
+    const Ref<VLImage> relief = covers ? inputDisplacementImage->imageByClampingToExtent() : inputDisplacementImage;
+    return kernelImage(VL::_displaceFromImage, LXRectInfinite, region, {inputImage, relief, scale})
         ->imageByCroppingToRect(inputImage->extent());
   }
 };
