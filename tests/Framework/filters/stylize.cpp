@@ -155,8 +155,9 @@ TEST(Stylize, ShadedMaterialLooksUpTheNormal) {
     expectPicture(
         filtered("VLShadedMaterial", {{"inputShadingImage", picture(200, 100, shades)}, {"inputScale", scale}}), kRect,
         [&](int x, int y) {
-          const double s = std::fabs(scale), nx = s * (colorAt(x - 1, y).x - colorAt(x + 1, y).x),
-                       ny = s * (colorAt(x, y - 1).x - colorAt(x, y + 1).x), k = 0.495 / std::hypot(nx, ny, 1);
+          const double s = std::fabs(scale), nx = s * (endlessColorAt(x - 1, y).x - endlessColorAt(x + 1, y).x),
+                       ny = s * (endlessColorAt(x, y - 1).x - endlessColorAt(x, y + 1).x),
+                       k = 0.495 / std::hypot(nx, ny, 1);
           return vec4{float(nx * k + 0.5), float(ny * k + 0.5), 0.25f, 1} * colorAt(x, y).w;
         });
   expectPicture(filtered("VLShadedMaterial", {{"inputShadingImage", VLImage::redImage()}}), kRect,
