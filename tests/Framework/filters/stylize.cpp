@@ -46,7 +46,7 @@ TEST(Stylize, LineOverlayInksWhereTheColoursAreSteep) {
                    x, y, 1, [](int dx, int dy) { return dx * (dy ? 1 : 2); }, endlessColorAt),
                gy = sum(x, y, 1, [](int dx, int dy) { return dy * (dx ? 1 : 2); }, endlessColorAt);
     const vec4 steep = channelwise(gx, gy, hypotf) * 0.5f;
-    return vec4{0, 0, 0, inside(lines->extent(), x, y) ? unit(dot(steep, {0.2125f, 0.7154f, 0.0721f, 0}) + 0.3) : 0};
+    return vec4{0, 0, 0, unit(dot(steep, {0.2125f, 0.7154f, 0.0721f, 0}) + 0.3) * colorAt(x, y).w};
   });
 
   // Faint stripes are steep enough for a line, unless they count as noise.
@@ -90,7 +90,11 @@ TEST(Stylize, ComicEffectHasLinesOverPrintedSpotColours) {
                     kPicture);
   expectPicture(
       filtered("VLComicEffect", nullptr), kPicture,
-      [&](int x, int y) { return lines.at(x, y) + dots.at(x, y) * (1 - lines.at(x, y).w); }, 2e-2f);
+      [&](int x, int y) {
+        const vec4 print = dots.at(x, y) * (1 - lines.at(x, y).w / colorAt(x, y).w);
+        return vec4{print.x, print.y, print.z, dots.at(x, y).w};
+      },
+      2e-2f);
 }
 
 TEST(Stylize, DepthOfFieldGoesFromSharpThroughTwoBlursWithTheDistanceFromItsLine) {
