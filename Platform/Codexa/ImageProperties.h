@@ -26,6 +26,7 @@ inline constexpr const char* kLXImagePropertyTIFFModel = "Model";
 inline constexpr const char* kLXImagePropertyExifDictionary = "{Exif}";
 inline constexpr const char* kLXImagePropertyExifFlash = "Flash";
 inline constexpr const char* kLXImagePropertyExifCustomRendered = "CustomRendered";
+// Files hold degrees, minutes and seconds, and the side as a "Ref"; writers take signed numbers of degrees, too.
 inline constexpr const char* kLXImagePropertyGPSDictionary = "{GPS}";
 inline constexpr const char* kLXImagePropertyMakerTavrinDictionary = "{MakerTavrin}";  // by the tags' numbers, as text
 

@@ -251,7 +251,7 @@ TEST_F(Example, recipes) {
   for (const char* file : {"caption.jpg", "watermark.jpg", "photo.jpg.jpg"}) {
     const auto image = VLImage::imageWithContentsOfFile(folder / file);
     const auto gps = as<BWDictionary>((*image->properties())["{GPS}"]);
-    EXPECT_EQ((*gps)["Latitude"]->doubleValue(), 48.5) << file;
+    EXPECT_TRUE(bwEqual((*gps)["Latitude"].get(), BWArray::of(48.0, 30.0, 0.0).get())) << file;
     EXPECT_EQ(LXColorSpaceGetName(image->colorSpace()), kLXColorSpaceDisplayP3) << file;
   }
 }

@@ -4,6 +4,7 @@
 
 #include "Basework/Array.h"
 #include "Codexa/ImageProperties.h"
+#include "Codexa/Metadata/PlaceOnEarth.h"
 
 namespace {
 
@@ -56,9 +57,10 @@ bool LXWriteEXRAttributes(exr_context_t file, const BWDictionary& properties) {
   for (const auto& [name, dictionary, key] : kNumbers)
     if (const auto number = as<BWNumber>(valueOf(properties, dictionary, key)))
       check(exr_attr_set_float(file, 0, name, number->floatValue()));
+  const auto sided = LXPlaceWithSides(as<BWDictionary>(properties[kGPS]));
   for (const auto& place : kPlaces)
-    if (const auto value = valueOf(properties, kGPS, place.key)) {
-      const bool negative = as<BWString>(valueOf(properties, kGPS, place.sideKey))->str() == place.negative;
+    if (const auto value = (*sided)[place.key]) {
+      const bool negative = as<BWString>((*sided)[place.sideKey])->str() == place.negative;
       check(exr_attr_set_float(file, 0, place.name, static_cast<float>((negative ? -1 : 1) * degreesOf(value))));
     }
   if (const int32_t orientation = properties[kLXImagePropertyOrientation]->intValue(); orientation > 1)

@@ -9,6 +9,7 @@
 #include "Basework/Data.h"
 #include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata/FileRecord.h"
+#include "Codexa/Metadata/PlaceOnEarth.h"
 
 namespace {
 
@@ -310,7 +311,8 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
   const LXTagBlock before = block;
   block.main = write(std::move(block.main), kMain, dictionary(kLXImagePropertyTIFFDictionary));
   block.exif = write(std::move(block.exif), kExif, exif);
-  block.gps = write(std::move(block.gps), kGPS, dictionary(kLXImagePropertyGPSDictionary));
+  const auto place = LXPlaceWithSides(dictionary(kLXImagePropertyGPSDictionary), read(block.gps, kGPS));
+  block.gps = write(std::move(block.gps), kGPS, place);
   if (!exif) block.interoperability.clear();
   // A note whose tags are told one by one is no property of its own.
   const auto note = before.exif.find(kLXMakerNoteTag);

@@ -79,9 +79,13 @@ static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, cons
   if (tag.name() == "XResolution" || tag.name() == "YResolution" || tag.name() == "ResolutionUnit")
     if (const auto record = recordOf(p); record && record->hasResolutionOf(*p.properties)) return true;
   if (tag.name().starts_with("GPS") && !before.gps.empty() && now.gps.empty()) return false;
-  const LXTag *old = LXTagOfXMPProperty(before, tag.space(), tag.name()),
-              *other = LXTagOfXMPProperty(now, tag.space(), tag.name());
-  return old && other ? *old == *other : !old && !other;
+  const auto isAsBefore = [&](const std::string& name) {
+    const LXTag *old = LXTagOfXMPProperty(before, tag.space(), name),
+                *other = LXTagOfXMPProperty(now, tag.space(), name);
+    return old && other ? *old == *other : !old && !other;
+  };
+  // XMP has no "LatitudeRef": the text of its "GPSLatitude" ends with the side.
+  return isAsBefore(tag.name()) && (!tag.name().starts_with("GPS") || isAsBefore(tag.name().substr(3) + "Ref"));
 }
 
 LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {

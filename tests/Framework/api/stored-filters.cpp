@@ -28,6 +28,7 @@ class Stored final : public VLFilter {
   VL_INPUT(LXColorSpace, inputSpace);
   VL_INPUT(BWAffineTransform, inputTransform, .def = {1, 0, 0, 1, 3, 4});
   VL_INPUT(BWString, inputText);
+  VL_INPUT(BWArray, inputList);
   Ref<VLImage> output() override { return inputImage; }
 };
 // What a photo stores of its crop and turn.
@@ -65,6 +66,17 @@ TEST(StoredFilter, ComesBackFromAnArchive) {
   EXPECT_FALSE(back->isEnabled());
   EXPECT_EQ(back->compatibilityVersion(), 3);
   EXPECT_EQ(archivedAndBack(VLFilter::filterWithName("Stored"))->name(), "Stored");
+}
+
+TEST(StoredFilter, KeepsListsOfFiltersAndGaps) {
+  const auto sepia = VLFilter::filterWithName("VLSepiaTone", {{"inputIntensity", 0.25}});
+  const auto back = archivedAndBack(VLFilter::filterWithName(
+      "Stored", {{"inputList", BWArray::of(BWNull::null(), BWDictionary::of({{"a", sepia}}))}}));
+  const auto list = as<BWArray>(back->valueForKey("inputList"));
+  ASSERT_EQ(list->count(), 2u);
+  EXPECT_TRUE((*list)[0]->isKindOf<BWNull>());
+  const auto inner = as<VLFilter>((*as<BWDictionary>((*list)[1]))["a"]);
+  EXPECT_EQ(inner->valueForKey("inputIntensity")->doubleValue(), 0.25);
 }
 
 TEST(StoredFilter, HasAFormForEachKindOfColorSpace) {
@@ -146,6 +158,46 @@ TEST(StoredFilter, ACroppedPhotoCanBeTurned) {
       EXPECT_NEAR(rebuilt.width, wanted.width, 1) << m.b << " " << filters.size();
       EXPECT_NEAR(rebuilt.height, wanted.height, 1) << m.b << " " << filters.size();
     }
+  }
+}
+
+// Edits are made on a preview, whose sides aren't quite in proportion, and kept with the photo.
+TEST(StoredFilter, APreviewsCropAndTurnFitTheWholePhoto) {
+  const LXRect preview{0, 0, 307, 205}, photo{0, 0, 3072, 2048};
+  const auto turn = [](const LXAffineTransform& m) {
+    return VLFilter::filterWithName("VLAffineTransform", {{"inputTransform", m}});
+  };
+  const auto crop = [](const LXRect& r) { return VLFilter::filterWithName("VLCrop", {{"inputRectangle", r}}); };
+  // A level photo: turned about its centre, and the largest crop within, in whole pixels.
+  constexpr double kAngle = 0.05;
+  const auto level = LXAffineTransformConcat(
+      LXAffineTransformTranslate(LXAffineTransformMakeRotation(kAngle), -153.5, -102.5), {1, 0, 0, 1, 153.5, 102.5});
+  const struct {
+    std::vector<Ref<VLFilter>> filters;
+    LXRect kept;
+    double tolerance;
+  } cases[] = {
+      {{crop(preview)}, photo, 0},
+      {{crop({0, 0, 307, 100})}, {0, 0, 3072, 999}, 0},
+      {{turn({0, 1, -1, 0, 205, 0}), crop({0, 0, 205, 307})}, {0, 0, 2048, 3072}, 3},
+      {{crop({0, 0, 307, 100}), turn({0, 1, -1, 0, 100, 0})}, {0, 0, 999, 3072}, 3},
+      {{turn(level), crop({11, 7, 285, 191})}, {110, 70, 2850, 1910}, 12},
+  };
+  for (const auto& c : cases) {
+    const LogCapture log;
+    const auto xmp = VLFilter::serializedXMPFromFilters(c.filters, preview);
+    EXPECT_EQ(log.text(), "");
+    Ref<VLImage> image = VLImage::redImage()->imageByCroppingToRect(photo);
+    const auto filters = VLFilter::filterArrayFromSerializedXMP(xmp, photo);
+    ASSERT_EQ(filters.size(), c.filters.size());
+    for (const auto& f : filters) {
+      f->setValue(image, "inputImage");
+      image = f->outputImage();
+    }
+    const LXRect got = image->extent();
+    for (const auto& [a, b] :
+         {std::pair(got.x, c.kept.x), {got.y, c.kept.y}, {got.width, c.kept.width}, {got.height, c.kept.height}})
+      EXPECT_NEAR(a, b, c.tolerance) << got.x << " " << got.y << " " << got.width << " " << got.height;
   }
 }
 
@@ -244,7 +296,17 @@ TEST(StoredFilter, ComesBackFromAPhoto) {
       VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({vibrance}, photo), photo);
   ASSERT_EQ(vibrant.size(), 1u);
   EXPECT_EQ(vibrant[0]->valueForKey("inputAmount")->doubleValue(), 0.5);
+  const auto curve = VLFilter::filterWithName(
+      "VLToneCurve",
+      {{"inputPoint0", LXPoint{0.125, 0}}, {"inputPoint3", LXPoint{0.75, 0.875}}, {"inputExtrapolate", true}});
+  const auto curved = VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({curve}, photo), photo);
+  ASSERT_EQ(curved.size(), 1u);
+  for (const auto& key : curve->inputKeys())
+    EXPECT_EQ(curved[0]->valueForKey(key)->description(), curve->valueForKey(key)->description()) << key;
+
+  const LogCapture log;
   EXPECT_FALSE(VLFilter::serializedXMPFromFilters({VLFilter::filterWithName("VLColorControls")}, photo));
+  EXPECT_TRUE(log.has("can't hold a VLColorControls"));
   EXPECT_TRUE(VLFilter::filterArrayFromSerializedXMP(BWData::withBytes("<x", 2), photo).empty());
 
   const auto f = VLFilter::filterWithString("Stored,Amount=2,Place=[3 4],Text=\"a b\",Tint=nil,Nothing=1,Amount");
@@ -495,6 +557,10 @@ TEST(PlugIn, MakesFiltersOfKernelFiles) {
     back->setValue(VL::testPicture(), "inputImage");
     VL::expectPicture(back->outputImage(), {0, 0, 64, 48}, faded);
   }
+  filter->setValue(VL::testPicture(), "inputImage");
+  for (const char* key : {"inputImage", "inputAmount"}) filter->setValue(nullptr, key);
+  EXPECT_TRUE(LXRectIsEmpty(as<VLImage>(filter->valueForKey("inputImage"))->extent()));
+  EXPECT_EQ(filter->valueForKey("inputAmount")->doubleValue(), 0.25);
   EXPECT_FALSE(VLFilter::filterWithName("TestCode"));
   const auto names = VLFilter::filterNamesInCategory(kVLCategoryStylize);
   EXPECT_EQ(std::count(names.begin(), names.end(), "TestFade"), 1);

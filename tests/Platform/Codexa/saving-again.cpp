@@ -132,6 +132,42 @@ TEST(SavingAgain, ChangesWhatWasChangedAndDropsWhatWasRemoved) {
   EXPECT_EQ(tags.exif.at(0x9286).bytes, comment);
 }
 
+// Files hold sizes and sides; callers may have signed numbers, and degrees with a fraction.
+TEST(SavingAgain, APlaceIsOnItsSideOfTheEarth) {
+  const auto list = [](double a, double b, double c) { return BWArray::of(a, b, c); };
+  const struct {
+    Ref<BWDictionary> given, back;
+  } cases[] = {
+      {{{"Latitude", -33.85}, {"Longitude", -70.5}, {"Altitude", -12}},
+       {{"LatitudeRef", "S"},
+        {"Latitude", list(33, 51, 0)},
+        {"LongitudeRef", "W"},
+        {"Longitude", list(70, 30, 0)},
+        {"AltitudeRef", 1},
+        {"Altitude", 12.0}}},
+      {{{"Latitude", list(-33, 51, 24)}, {"Longitude", BWArray::of(70, 30.5)}},
+       {{"LatitudeRef", "S"}, {"Latitude", list(33, 51, 24)}, {"LongitudeRef", "E"}, {"Longitude", list(70, 30, 30)}}},
+      {{{"Latitude", -33.85}, {"LatitudeRef", "N"}}, {{"LatitudeRef", "N"}, {"Latitude", list(33, 51, 0)}}},
+  };
+  for (const auto& c : cases) {
+    for (const char* type : kTypes) {
+      const auto back = savedAgain(type, {{kLXImagePropertyGPSDictionary, c.given}}, picture());
+      const auto place = (*back)[kLXImagePropertyGPSDictionary];
+      EXPECT_TRUE(bwEqual(place.get(), c.back.get())) << type << place->description();
+    }
+    const auto exr = savedAgain(kLXImageTypeOpenEXR, {{kLXImagePropertyGPSDictionary, c.given}}, picture());
+    EXPECT_EQ((*as<BWDictionary>((*exr)[kLXImagePropertyGPSDictionary]))["LatitudeRef"]->description(),
+              (*c.back)["LatitudeRef"]->description());
+  }
+  // The file's place was in the north.
+  const auto photo = propertiesOfPhoto(false);
+  const auto moved = as<BWDictionary>(as<BWDictionary>((*photo)[kLXImagePropertyGPSDictionary])->copy());
+  moved->set("Latitude", -1);
+  photo->set(kLXImagePropertyGPSDictionary, moved);
+  const auto again = savedAgain(kLXImageTypeJPEG, photo, picture());
+  EXPECT_EQ((*as<BWDictionary>((*again)[kLXImagePropertyGPSDictionary]))["LatitudeRef"]->description(), "S");
+}
+
 TEST(SavingAgain, KeepsCaptionsAndKeywords) {
   const auto first = propertiesOfPhoto(false);
   for (const char* type : kTypes) {
@@ -183,6 +219,8 @@ TEST(SavingAgain, KeepsXMPThatRepeatsTagsAsLongAsTheyHold) {
   EXPECT_EQ(names(picture()), "ExposureTime GPSLatitude LensFreeText Make ImageWidth ");
   as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set("ExposureTime", 2);
   EXPECT_EQ(names(picture(8)), "GPSLatitude LensFreeText Make ");
+  as<BWDictionary>((*properties)[kLXImagePropertyGPSDictionary])->set("LatitudeRef", "S");
+  EXPECT_EQ(names(picture(8)), "LensFreeText Make ");
 }
 
 TEST(SavingAgain, LongXMPIsContinuedInFurtherSegments) {
