@@ -3,6 +3,7 @@
 
 #include "Basework/AffineTransform.h"
 #include "Basework/Coder.h"
+#include "Basework/Null.h"
 #include "Basework/Value.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"
@@ -50,7 +51,7 @@ bool VLFilter::initWithCoder(BWCoder& coder) {
     BWClassSet allowed{
         &BWNumber::class_, &VLImage::class_,      &VLColor::class_, &VLVector::class_, &BWAffineTransform::class_,
         &BWArray::class_,  &BWDictionary::class_, &BWValue::class_, &BWData::class_,   &BWString::class_,
-        &BWURL::class_};
+        &BWURL::class_,    &BWNull::class_,       &VLFilter::class_};
     // The input's own, unless that would let in anything.
     const auto* input = VLFilterClassInfo::of(isa()).input(key);
     const BWClass* own = input ? BWClass::named(input->declaration->className) : nullptr;

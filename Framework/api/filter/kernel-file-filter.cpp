@@ -101,11 +101,13 @@ class VLPlugInStandardFilter final : public VLComposedFilter {
   const std::vector<std::string>& inputKeys() const override { return keys_; }
   Ref<BWDictionary> attributes() const override { return attributes_; }
   void setDefaults() override {
-    for (const auto& key : keys_) setValue((*as<BWDictionary>((*attributes_)[key]))[kVLAttributeDefault], key);
+    for (const auto& key : keys_) setValue(nullptr, key);
   }
   void setValue(Any value, std::string_view key) override {
     if (std::ranges::find(keys_, key) == keys_.end()) return setValueForUndefinedKey(std::move(value), key);
-    if (value) inputs_->set(key, std::move(value));
+    // A kernel needs all its arguments.
+    if (!value) value = (*as<BWDictionary>((*attributes_)[key]))[kVLAttributeDefault];
+    inputs_->set(key, std::move(value));
     changed(key);
   }
   Ref<BWObject> valueForKey(std::string_view key) const override {

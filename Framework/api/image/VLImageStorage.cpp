@@ -2,7 +2,9 @@
 #include <cmath>
 #include <mutex>
 
+#include "Basework/Array.h"
 #include "Basework/Coder.h"
+#include "Basework/XML.h"
 #include "Codexa/ImageDestination.h"
 #include "Velorin/VLContext.h"
 #include "core/log.h"
@@ -10,7 +12,34 @@
 #include "image/image.h"
 
 static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXImageOriginY",
-                            *kHeadroom = "VLLXImageContentHeadroom";
+                            *kHeadroom = "VLLXImageContentHeadroom", *kProperties = "VLLXImageProperties";
+
+// What of the metadata an archive can hold, and give back without making objects of a class that it names. Nil when
+// that is nothing; a list is kept whole or not at all, since the places in it have meanings.
+static Ref<BWObject> archivable(const Ref<BWObject>& value, int levels = 64) {
+  const auto isText = [](std::string_view s) {
+    std::string written;
+    return bwAppendXMLText(written, s);
+  };
+  if (const auto text = as<BWString>(value)) return isText(*text) ? value : nullptr;
+  if (as<BWNumber>(value) || as<BWData>(value)) return value;
+  if (!levels) return nullptr;
+  if (const auto list = as<BWArray>(value)) {
+    auto kept = make<BWArray>();
+    for (const auto& item : *list)
+      if (const auto one = archivable(item, levels - 1))
+        kept->push_back(one);
+      else
+        return nullptr;
+    return kept;
+  }
+  const auto entries = as<BWDictionary>(value);
+  if (!entries) return nullptr;
+  auto kept = make<BWDictionary>();
+  for (const auto& [key, item] : *entries)
+    if (isText(key)) kept->set(key, archivable(item, levels - 1));
+  return kept->count() ? kept : nullptr;
+}
 
 // Archives have no colour space: what is in them is device RGB. Whole numbers hold a source that has those very
 // colours; others lie between them and beyond their range.
@@ -53,6 +82,7 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   // Archives without them are of pictures whose corner is at the origin.
   if (all.x != 0) coder.encodeDouble(all.x, kOriginX);
   if (all.y != 0) coder.encodeDouble(all.y, kOriginY);
+  coder.encodeObject(archivable(properties()), kProperties);
   coder.encodeBool(true, "VLLXImageInterp");
   coder.encodeInteger(0, "VLLXImageRI");
 }
@@ -77,7 +107,11 @@ bool VLImage::initWithCoder(BWCoder& coder) {
   const auto picture = LXImageCreate(d, LXDataProviderCreateWithData(coder.decode<BWData>("VLLXImageData")));
   const double x = coder.decodeDouble(kOriginX), y = coder.decodeDouble(kOriginY);
   const double headroom = coder.decodeDouble(kHeadroom);
-  const auto options = headroom ? BWDictionary::of({{kVLImageContentHeadroom, headroom}}) : nullptr;
+  const auto options = make<BWDictionary>();
+  if (headroom) options->set(kVLImageContentHeadroom, headroom);
+  options->set(kVLImageProperties, coder.decodeObject({&BWDictionary::class_, &BWArray::class_, &BWString::class_,
+                                                       &BWNumber::class_, &BWData::class_},
+                                                      kProperties));
   const auto image = picture ? imageWithLXImage(picture, options) : nullptr;
   if (!image || !std::isfinite(x) || !std::isfinite(y) || !std::isfinite(headroom)) return false;
   image_ = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))->image_;

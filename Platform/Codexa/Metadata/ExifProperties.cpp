@@ -9,6 +9,7 @@
 #include "Basework/Data.h"
 #include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata/FileRecord.h"
+#include "Codexa/Metadata/NumbersInText.h"
 #include "Codexa/Metadata/PlaceOnEarth.h"
 
 namespace {
@@ -22,7 +23,8 @@ struct Named {
 constexpr auto Text = LXTagType::Text, Short = LXTagType::Short, Long = LXTagType::Long, Ratio = LXTagType::Rational,
                SignedRatio = LXTagType::SignedRational, Bytes = LXTagType::Undefined, Byte = LXTagType::Byte;
 
-constexpr uint16_t kOrientation = 0x0112, kResolutionX = 0x011A, kResolutionY = 0x011B, kResolutionUnit = 0x0128;
+constexpr uint16_t kOrientation = 0x0112, kResolutionX = 0x011A, kResolutionY = 0x011B, kResolutionUnit = 0x0128,
+                   kFileSource = 0xA300, kSceneType = 0xA301;
 
 constexpr Named kMain[] = {
     {0x010E, "ImageDescription", Text},
@@ -79,8 +81,8 @@ constexpr Named kExif[] = {
     {0xA214, "SubjectLocation", Short},
     {0xA215, "ExposureIndex", Ratio},
     {0xA217, "SensingMethod", Short},
-    {0xA300, "FileSource", Bytes},
-    {0xA301, "SceneType", Bytes},
+    {kFileSource, "FileSource", Bytes},
+    {kSceneType, "SceneType", Bytes},
     {0xA401, kLXImagePropertyExifCustomRendered, Short},
     {0xA402, "ExposureMode", Short},
     {0xA403, "WhiteBalance", Short},
@@ -199,7 +201,7 @@ bool isComment(const Named& named) {
   return named.type == Bytes && (named.tag == 0x9286 || std::string_view(named.name) == "ProcessingMethod" ||
                                  std::string_view(named.name) == "AreaInformation");
 }
-LXTag commentWith(std::string_view text) {
+LXTag commentWith(std::string_view text, bool bigEndian) {
   constexpr std::string_view kASCII("ASCII\0\0\0", 8), kUnicode("UNICODE\0", 8);
   const bool plain = std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
   LXTag tag{Bytes, {}};
@@ -209,8 +211,8 @@ LXTag commentWith(std::string_view text) {
     return tag;
   }
   const auto put = [&](uint32_t unit) {
-    tag.bytes.push_back(static_cast<uint8_t>(unit));
-    tag.bytes.push_back(static_cast<uint8_t>(unit >> 8));
+    tag.bytes.push_back(static_cast<uint8_t>(bigEndian ? unit >> 8 : unit));
+    tag.bytes.push_back(static_cast<uint8_t>(bigEndian ? unit : unit >> 8));
   };
   for (size_t i = 0; i < text.size();) {
     const auto lead = static_cast<unsigned char>(text[i++]);
@@ -222,6 +224,9 @@ LXTag commentWith(std::string_view text) {
   }
   return tag;
 }
+
+// These are called bytes, of which they have one, and mean a number.
+bool isNumberInByte(const Named& named) { return named.tag == kFileSource || named.tag == kSceneType; }
 
 // Empty when the object can't be such a tag.
 LXTag tagOf(const Ref<BWObject>& object, LXTagType type) {
@@ -235,7 +240,9 @@ LXTag tagOf(const Ref<BWObject>& object, LXTagType type) {
     for (auto& value : *array) append(tag, value->doubleValue());
   } else if (const auto text = as<BWString>(object); text && type == Bytes) {
     tag.bytes.assign(text->str().begin(), text->str().end());
-  } else if (object->isKindOf<BWNumber>() || object->isKindOf<BWString>()) {
+  } else if (text) {
+    for (const double number : LXNumbersInText(*text, type == Byte)) append(tag, number);
+  } else if (object->isKindOf<BWNumber>()) {
     append(tag, object->doubleValue());
   }
   return tag;
@@ -255,7 +262,7 @@ Ref<BWDictionary> readMaker(const LXTagDirectory& tags) {
 }
 
 // The tags as the file had them, but for those whose value is another now.
-LXTagDirectory write(LXTagDirectory tags, std::span<const Named> names, const Ref<BWDictionary>& now) {
+LXTagDirectory write(LXTagDirectory tags, std::span<const Named> names, const Ref<BWDictionary>& now, bool bigEndian) {
   const auto before = read(tags, names);
   if (!now && before) return {};
   for (auto& n : names) {
@@ -263,9 +270,12 @@ LXTagDirectory write(LXTagDirectory tags, std::span<const Named> names, const Re
     if (value && old && value->isEqual(*old)) continue;
     tags.erase(n.tag);
     if (!value) continue;
-    const auto text = isComment(n) ? as<BWString>(value) : nullptr;
-    if (LXTag made = text ? commentWith(text->str()) : tagOf(value, n.type); !made.bytes.empty())
-      tags[n.tag] = std::move(made);
+    const auto text = as<BWString>(value);
+    LXTag made = text && isComment(n)        ? commentWith(text->str(), bigEndian)
+                 : text && isNumberInByte(n) ? tagOf(value, Byte)
+                                             : tagOf(value, n.type);
+    made.type = n.type;
+    if (!made.bytes.empty()) tags[n.tag] = std::move(made);
   }
   return tags;
 }
@@ -309,10 +319,10 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
   const auto exif = dictionary(kLXImagePropertyExifDictionary),
              maker = dictionary(kLXImagePropertyMakerTavrinDictionary);
   const LXTagBlock before = block;
-  block.main = write(std::move(block.main), kMain, dictionary(kLXImagePropertyTIFFDictionary));
-  block.exif = write(std::move(block.exif), kExif, exif);
+  block.main = write(std::move(block.main), kMain, dictionary(kLXImagePropertyTIFFDictionary), block.bigEndian);
+  block.exif = write(std::move(block.exif), kExif, exif, block.bigEndian);
   const auto place = LXPlaceWithSides(dictionary(kLXImagePropertyGPSDictionary), read(block.gps, kGPS));
-  block.gps = write(std::move(block.gps), kGPS, place);
+  block.gps = write(std::move(block.gps), kGPS, place, block.bigEndian);
   if (!exif) block.interoperability.clear();
   // A note whose tags are told one by one is no property of its own.
   const auto note = before.exif.find(kLXMakerNoteTag);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Basework/Array.h"
+#include "Codexa/Metadata/NumbersInText.h"
 
 namespace {
 
@@ -18,8 +19,12 @@ std::vector<double> numbersOf(const Ref<BWObject>& value) {
   std::vector<double> numbers;
   if (const auto array = as<BWArray>(value))
     for (auto& part : *array) numbers.push_back(part->doubleValue());
-  else if (value->isKindOf<BWNumber>() || value->isKindOf<BWString>())
+  else if (value->isKindOf<BWNumber>())
     numbers.push_back(value->doubleValue());
+  if (const auto text = as<BWString>(value)) {
+    numbers = LXNumbersInText(*text);
+    if (!numbers.empty() && (text->str().ends_with('S') || text->str().ends_with('W'))) numbers[0] = -numbers[0];
+  }
   return numbers;
 }
 

@@ -442,6 +442,17 @@ TEST(Archives, HoldPixels) {
     EXPECT_EQ(back->contentHeadroom(), one->contentHeadroom()) << space;
   }
   EXPECT_FALSE(bwArchivedData(VLImage::redImage()));
+  // What is known of them, without what an archive has no place for.
+  const uint8_t note[] = {0, 255, 7};
+  const auto known = BWDictionary::of(
+      {{kLXImagePropertyOrientation, 6},
+       {kLXImagePropertyExifDictionary, BWDictionary::of({{"LensModel", "Größer & <kleiner>"}, {"FNumber", 2.8}})},
+       {"Notes", BWArray::of(BWData::withBytes(note, sizeof note), 1)}});
+  const auto all = as<BWDictionary>(known->copy());
+  all->set("Control", std::string("\1\2"));
+  all->set("Object", image);
+  const auto described = image->imageBySettingProperties(all);
+  EXPECT_TRUE(as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(described)))->properties()->isEqual(*known));
   // One that has no pixels is still one, or a document would be lost with its empty layer.
   const auto empty = as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(VLImage::emptyImage())));
   ASSERT_TRUE(empty);

@@ -28,6 +28,7 @@ class Stored final : public VLFilter {
   VL_INPUT(LXColorSpace, inputSpace);
   VL_INPUT(BWAffineTransform, inputTransform, .def = {1, 0, 0, 1, 3, 4});
   VL_INPUT(BWString, inputText);
+  VL_INPUT(BWArray, inputList);
   Ref<VLImage> output() override { return inputImage; }
 };
 // What a photo stores of its crop and turn.
@@ -65,6 +66,17 @@ TEST(StoredFilter, ComesBackFromAnArchive) {
   EXPECT_FALSE(back->isEnabled());
   EXPECT_EQ(back->compatibilityVersion(), 3);
   EXPECT_EQ(archivedAndBack(VLFilter::filterWithName("Stored"))->name(), "Stored");
+}
+
+TEST(StoredFilter, KeepsListsOfFiltersAndGaps) {
+  const auto sepia = VLFilter::filterWithName("VLSepiaTone", {{"inputIntensity", 0.25}});
+  const auto back = archivedAndBack(VLFilter::filterWithName(
+      "Stored", {{"inputList", BWArray::of(BWNull::null(), BWDictionary::of({{"a", sepia}}))}}));
+  const auto list = as<BWArray>(back->valueForKey("inputList"));
+  ASSERT_EQ(list->count(), 2u);
+  EXPECT_TRUE((*list)[0]->isKindOf<BWNull>());
+  const auto inner = as<VLFilter>((*as<BWDictionary>((*list)[1]))["a"]);
+  EXPECT_EQ(inner->valueForKey("inputIntensity")->doubleValue(), 0.25);
 }
 
 TEST(StoredFilter, HasAFormForEachKindOfColorSpace) {
@@ -545,6 +557,10 @@ TEST(PlugIn, MakesFiltersOfKernelFiles) {
     back->setValue(VL::testPicture(), "inputImage");
     VL::expectPicture(back->outputImage(), {0, 0, 64, 48}, faded);
   }
+  filter->setValue(VL::testPicture(), "inputImage");
+  for (const char* key : {"inputImage", "inputAmount"}) filter->setValue(nullptr, key);
+  EXPECT_TRUE(LXRectIsEmpty(as<VLImage>(filter->valueForKey("inputImage"))->extent()));
+  EXPECT_EQ(filter->valueForKey("inputAmount")->doubleValue(), 0.25);
   EXPECT_FALSE(VLFilter::filterWithName("TestCode"));
   const auto names = VLFilter::filterNamesInCategory(kVLCategoryStylize);
   EXPECT_EQ(std::count(names.begin(), names.end(), "TestFade"), 1);

@@ -243,14 +243,10 @@ TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
                // These lay one picture over the other, or light over both.
                "VLBarsSwipeTransition", "VLCopyMachineTransition", "VLFlashTransition", "VLPageCurlTransition",
                "VLPageCurlWithShadowTransition", "VLRippleTransition", "VLSwipeTransition",
-               // This lays lines of full ink over the picture.
-               "VLComicEffect",
                // These are about alpha.
                "VLPremultiply", "VLUnpremultiply"}))
     return;
-  // Lines are drawn in full ink.
-  const float expected = isOneOf(GetParam(), {"VLLineOverlay"}) ? 1 : 0.5f;
-  forEachVariant(GetParam(), [=](const auto& make) {
+  forEachVariant(GetParam(), [](const auto& make) {
     for (const bool flat : {false, true}) {
       SCOPED_TRACE(flat ? "flat" : "textured");
       const auto result = [&](float alpha) {
@@ -267,7 +263,7 @@ TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
         return rendered(Renderer::GPU, filter->outputImage(), kFrame);
       };
       const Picture a = result(1), b = result(0.5);
-      expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y) * expected); });
+      expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y) * 0.5f); });
     }
   });
 }

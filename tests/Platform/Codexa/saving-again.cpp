@@ -128,7 +128,7 @@ TEST(SavingAgain, ChangesWhatWasChangedAndDropsWhatWasRemoved) {
   EXPECT_TRUE(tags.exif.contains(kUnknown));
   EXPECT_FALSE(tags.exif.contains(kLXMakerNoteTag));
   EXPECT_TRUE(tags.gps.empty());
-  const Bytes comment{'U', 'N', 'I', 'C', 'O', 'D', 'E', 0, 'G', 0, 'r', 0, 0xFC, 0, 0xDF, 0, 'e', 0};
+  const Bytes comment{'U', 'N', 'I', 'C', 'O', 'D', 'E', 0, 0, 'G', 0, 'r', 0, 0xFC, 0, 0xDF, 0, 'e'};
   EXPECT_EQ(tags.exif.at(0x9286).bytes, comment);
 }
 
@@ -147,6 +147,8 @@ TEST(SavingAgain, APlaceIsOnItsSideOfTheEarth) {
         {"Altitude", 12.0}}},
       {{{"Latitude", list(-33, 51, 24)}, {"Longitude", BWArray::of(70, 30.5)}},
        {{"LatitudeRef", "S"}, {"Latitude", list(33, 51, 24)}, {"LongitudeRef", "E"}, {"Longitude", list(70, 30, 30)}}},
+      {{{"Latitude", "33,51.4S"}, {"Longitude", "70.5"}},
+       {{"LatitudeRef", "S"}, {"Latitude", list(33, 51, 24)}, {"LongitudeRef", "E"}, {"Longitude", list(70, 30, 0)}}},
       {{{"Latitude", -33.85}, {"LatitudeRef", "N"}}, {{"LatitudeRef", "N"}, {"Latitude", list(33, 51, 0)}}},
   };
   for (const auto& c : cases) {
@@ -166,6 +168,31 @@ TEST(SavingAgain, APlaceIsOnItsSideOfTheEarth) {
   photo->set(kLXImagePropertyGPSDictionary, moved);
   const auto again = savedAgain(kLXImageTypeJPEG, photo, picture());
   EXPECT_EQ((*as<BWDictionary>((*again)[kLXImagePropertyGPSDictionary]))["LatitudeRef"]->description(), "S");
+}
+
+// Callers have them from forms, other programs and the printouts of this one.
+TEST(SavingAgain, TextsBecomeWhatTheTagHolds) {
+  const struct {
+    const char *dictionary, *key, *text;
+    Any held;
+  } cases[] = {
+      {kLXImagePropertyGPSDictionary, "TimeStamp", "12:34:56.5", BWArray::of(12.0, 34.0, 56.5)},
+      {kLXImagePropertyGPSDictionary, "GPSVersion", "2.3.0.0", BWArray::of(2, 3, 0, 0)},
+      {kLXImagePropertyGPSDictionary, "DateStamp", "2024:05:06", "2024:05:06"},
+      {kLXImagePropertyExifDictionary, "ExposureTime", "1/200 s", 0.005},
+      {kLXImagePropertyExifDictionary, "BrightnessValue", "-3/2", -1.5},
+      {kLXImagePropertyExifDictionary, "FNumber", "f/2.8", 2.8},
+      {kLXImagePropertyExifDictionary, "LensSpecification", "24-70 mm f/2.8 4", BWArray::of(24.0, 70.0, 2.8, 4.0)},
+      {kLXImagePropertyExifDictionary, "SubjectArea", "(10, 20, 30)", BWArray::of(10, 20, 30)},
+      {kLXImagePropertyExifDictionary, "FileSource", "3", BWData::withBytes("\3", 1)},
+      {kLXImagePropertyExifDictionary, "ExifVersion", "0231", BWData::withBytes("0231", 4)},
+      {kLXImagePropertyExifDictionary, "FocalLength", "unknown", nullptr},
+  };
+  for (const auto& c : cases) {
+    const auto back = savedAgain(kLXImageTypeJPEG, {{c.dictionary, BWDictionary::of({{c.key, c.text}})}}, picture());
+    const auto held = (*as<BWDictionary>((*back)[c.dictionary]))[c.key];
+    EXPECT_TRUE(bwEqual(held.get(), Ref<BWObject>(c.held).get())) << c.key << held->description();
+  }
 }
 
 TEST(SavingAgain, KeepsCaptionsAndKeywords) {
