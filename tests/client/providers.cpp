@@ -1,4 +1,5 @@
 // Images whose pixels a client delivers: what it is asked for, and how often.
+#include <atomic>
 #include <cstring>
 #include <set>
 #include <stdexcept>
@@ -65,6 +66,61 @@ TEST(Providers, AreNotAskedAgainForAnotherPartOfATile) {
     EXPECT_EQ(pixelsOf(image, {150, 150, 30, 30})[0], (Pixel{1, 1, 0, 255}));
     EXPECT_EQ(provider->asked.size(), 1u);
   }
+}
+
+// As if all of the picture had been there: the same pixels are joined, whichever way it is turned.
+TEST(Providers, AreReadTileByTileWhereTheyAreDrawnSmall) {
+  constexpr size_t kWide = 1126, kHigh = 843, kTile = 200, kTiles = 6 * 5;
+  const struct {
+    VLFormat format;
+    int clear;
+    LXAffineTransform transform;
+  } cases[] = {{kVLFormatRGBA8, 255, {0.05, 0, 0, 0.05, 0.3, 0}},
+               {kVLFormatBGRA8, 100, {0.11, 0, 0, 0.07, 0, 0.6}},
+               {kVLFormatRGBA8, 100, {-0.05, 0, 0, 0.05, 57, 0}},
+               {kVLFormatRGBA8, 255, {0.03, 0.12, -0.12, 0.03, 90, 10}}};
+  for (const auto& c : cases) {
+    size_t asked = 0;
+    const auto write = [&](void* memory, size_t rowBytes, size_t x, size_t y, size_t width, size_t height) {
+      asked++;
+      for (size_t row = 0; row < height; row++)
+        for (size_t column = 0; column < width; column++) {
+          // Lines, whose mean light differs from their mean value.
+          const size_t left = x + column, top = y + row;
+          const int alpha = top / 64 % 2 ? c.clear : 255;
+          const auto value = [&](size_t v) { return static_cast<uint8_t>(static_cast<int>(v) * alpha / 255); };
+          reinterpret_cast<Pixel*>(static_cast<uint8_t*>(memory) + row * rowBytes)[column] = {
+              value(left / 3 % 5 ? 255 : 0), value(left / 9), value(top % 7 < 2 ? top / 10 : 250),
+              static_cast<uint8_t>(alpha)};
+        }
+    };
+    const auto seen = [&](const Ref<BWDictionary>& options) {
+      const auto picture = VLImage::withImageProvider(write, kWide, kHigh, c.format, sRGB(), options);
+      return pixelsOf(picture->imageByApplyingTransform(c.transform), {-10, -5, 150, 170});
+    };
+    const auto inTiles = seen({{kVLImageProviderTileSize, kTile}});
+    EXPECT_EQ(asked, kTiles);
+    const auto whole = seen(nullptr);
+    int worst = 0;
+    for (size_t i = 0; i < whole.size(); i++) worst = std::max(worst, distance(inTiles[i], whole[i]));
+    EXPECT_LE(worst, 1);
+  }
+}
+
+TEST(Providers, OfMapsThatNoCacheHoldsAreAskedOnceForAllViews) {
+  std::atomic<size_t> asked = 0;
+  const auto write = [&](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
+    asked++;
+    std::memset(memory, 255, rowBytes * height);
+  };
+  const auto map =
+      VLImage::withImageProvider(write, 9000, 8200, kVLFormatRGBA8, sRGB(), {{kVLImageProviderTileSize, 512}})
+          ->imageByApplyingTransform({0.05, 0, 0, 0.05, 0, 0});
+  pixelsOf(map, {0, 0, 450, 410});
+  EXPECT_EQ(asked, 18u * 17u);
+  EXPECT_EQ(pixelsOf(map->imageByApplyingTransform({4, 0, 0, 4, 0, 0}), {20, 30, 300, 200})[0],
+            (Pixel{255, 255, 255, 255}));
+  EXPECT_EQ(asked, 18u * 17u);
 }
 
 TEST(Providers, WithTexturesAreAskedByEachRender) {

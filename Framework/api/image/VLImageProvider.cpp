@@ -143,6 +143,7 @@ Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat
                               tileGrid(options.get(), size, format), format, o.headroom,
                               (*options)[kVLImageYCCMatrix]->intValue(), o.properties, o.modes, surfaceCache);
   leaf->memory = o.memory;
+  if (!VL_NO_CM()) leaf->set_light(space);
   return finishedLeaf(leaf, size, VL_NO_CM() ? nullptr : space, o);
 } catch (const Refused&) {
   return nullptr;

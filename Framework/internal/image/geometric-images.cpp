@@ -12,9 +12,8 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/noop-node.h"
-#include "graph/nodes/sources/lx-node.h"
+#include "image/raster-image.h"
 #include "image/smaller-sources.h"
-#include "image/source-images.h"
 
 namespace VL {
 
@@ -82,10 +81,12 @@ bool AffineImage::is_high_quality(const Context& context) const {
 
 // Where the whole source would have been, if the node is that of a smaller one; null if it isn't.
 static Ref<Node> placed(const Ref<Node>& node, const Image& image) {
-  const LXImageLeaf* source = source_of_colors(image);
-  const LXNode* small = source ? LXNode::below(*node) : nullptr;
+  const RasterImage* source = source_of_colors(image);
+  const LeafNode* small = source ? LeafNode::below(*node) : nullptr;
   if (!small || !small->halvings()) return nullptr;
-  const Affine back(1 << small->halvings(), 0, 0, 1 << small->halvings(), 0, 0);
+  const auto side = static_cast<double>(small->halvings().side());
+  const IPoint origin = small->halvings().origin(source->size());
+  const Affine back(side, 0, 0, side, origin.x, origin.y);
   return make<AffineNode>(node, back, back.inverse().applyToRect(source->extent()));
 }
 

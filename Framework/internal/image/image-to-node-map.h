@@ -17,8 +17,8 @@ class ImageToNodeMap {
   }
   bool contains(ImageDigest d) const { return byDigest_.contains(d); }
   Ref<Node> findAndRef(ImageDigest d) const { return find(byDigest_, d); }
-  Ref<Node> node_of(const Image&) const;    // an empty fill when there is none
-  int32_t halvings_of(const Image&) const;  // see image/smaller-sources.h
+  Ref<Node> node_of(const Image&) const;     // an empty fill when there is none
+  Halvings halvings_of(const Image&) const;  // see image/smaller-sources.h
   void set_halvings(HalvingsMap halvings) { halvings_ = std::move(halvings); }
   Ref<Node> findForRenderGraph(ImageDigestForRenderGraphCache d) const { return find(byRenderGraphDigest_, d); }
 

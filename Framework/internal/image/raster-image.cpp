@@ -15,6 +15,7 @@
 #include "graph/nodes/processors/convert-node.h"
 #include "graph/nodes/sample-mode-node.h"
 #include "graph/nodes/swizzle-node.h"
+#include "image/image-to-node-map.h"
 
 namespace VL {
 
@@ -137,6 +138,15 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
   }
   if (yccMatrix_) node = append_rgb(std::move(node), f, yccMatrix_, held == f ? code_scale(f, context) : 1);
   return crop ? CropNode::append_to_tree(std::move(node), extent(), true) : node;
+}
+
+Ref<Node> RasterImage::read_smaller(Context& context, const RasterImage& smaller, const Halvings& halvings,
+                                    int32_t useCount) const {
+  // The edges may be read, whatever is asked for.
+  const RegionMap all{{smaller.digest(), LXRectInset(smaller.extent(), -1, -1)}};
+  const Ref<Node> node = smaller.render_graph_core(context, {}, all, useCount);
+  if (LeafNode* source = LeafNode::below(*node)) source->set_halvings(halvings);
+  return node;
 }
 
 }  // namespace VL

@@ -18,7 +18,11 @@ class RasterImage : public Image {
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque; }
   PixelFormat output_format() const override { return format_; }
   float headroom() const final { return headroom_; }
+  ISize size() const { return size_; }
   LXColorSpace* colorspace() const override { return nullptr; }
+  // The colour space by whose light the picture can be read smaller; null when it can't.
+  virtual const LXColorSpace* light() const { return nullptr; }
+  virtual Halvings halvings(const Halvings& most) const { return {}; }  // with which it comes
   BWDictionary* properties() const final { return properties_.get(); }
 
   // What belongs to the picture besides its pixels; the image interface attaches it right after construction.
@@ -46,6 +50,8 @@ class RasterImage : public Image {
   // read the format.
   using MakeLeaf = std::function<Ref<Node>(PixelFormat requested, const SourceModes&)>;
   Ref<Node> read_with(Context&, const RegionMap&, PixelFormat, const MakeLeaf& leaf) const;
+  // The node of a picture that is a smaller form of this one.
+  Ref<Node> read_smaller(Context&, const RasterImage& smaller, const Halvings&, int32_t useCount) const;
   // Whether the leaf's edge must be cut off, and the leaf's own edge mode.
   bool must_crop(const Context&, const RegionMap&, bool transparentOutside, EdgeMode&) const;
 

@@ -9,7 +9,7 @@
 #include "image/color-match-image.h"
 #include "image/geometric-images.h"
 #include "image/image-to-node-map.h"
-#include "image/source-images.h"
+#include "image/raster-image.h"
 
 namespace VL {
 
@@ -19,10 +19,14 @@ static const Image* below_tags(const Image* image) {
   return image;
 }
 
-const LXImageLeaf* source_of_colors(const Image& image) {
+static const RasterImage* raster(const Image* image) {
+  return image && is_raster_TypeImage(image->type()) ? static_cast<const RasterImage*>(image) : nullptr;
+}
+
+const RasterImage* source_of_colors(const Image& image) {
   const auto* match = object_cast<ColorMatchImage>(below_tags(&image));
-  const auto* leaf = match ? object_cast<LXImageLeaf>(below_tags(match->child(0))) : nullptr;
-  const bool isLight = leaf && match->toWorkingSpace() && !match->toneMap && match->source.get() == leaf->colorspace();
+  const auto* leaf = match ? raster(below_tags(match->child(0))) : nullptr;
+  const bool isLight = leaf && match->toWorkingSpace() && !match->toneMap && match->source.get() == leaf->light();
   return isLight ? leaf : nullptr;
 }
 
@@ -31,6 +35,11 @@ static bool mixes_light(const Context& context) {
   double gamma = 0;
   CMatrix matrix;
   return get_colorspace_gamma_and_matrix(context.workingColorSpace().get(), gamma, matrix) && gamma == kCurveLinear;
+}
+
+// For two readers of one source.
+static Halvings common(const Halvings& a, const Halvings& b) {
+  return a.fromRight == b.fromRight && a.fromTop == b.fromTop ? std::min(a, b) : Halvings{};
 }
 
 // What one reader sees: transforms that become one, over a source's colours.
@@ -48,12 +57,11 @@ static void add_reader(const Image* image, const Context& context, HalvingsMap& 
   }
   const bool reduces = last && !picks && last->is_high_quality(context) && source_of_colors(*image);
   while (image->type() == Type::ColorMatchImage) image = below_tags(image->child(0));
-  const auto* leaf = object_cast<LXImageLeaf>(image);
+  const RasterImage* leaf = raster(image);
   if (!leaf || !leaf->has_reducible_source()) return;
-  int32_t n = reduces ? AffineNode::halvings(placement) : 0;
-  while (n > 0 && !leaf->smaller(n)) n--;
-  const auto [entry, added] = halvings.try_emplace(leaf->digest(), n);
-  if (!added) entry->second = std::min(entry->second, n);
+  const Halvings own = reduces ? leaf->halvings(AffineNode::halvings(placement)) : Halvings{};
+  const auto [entry, added] = halvings.try_emplace(leaf->digest(), own);
+  if (!added) entry->second = common(entry->second, own);
 }
 
 HalvingsMap BuildMapToHalvings(const Image* root, const Context& context) {
@@ -72,9 +80,9 @@ HalvingsMap BuildMapToHalvings(const Image* root, const Context& context) {
   return halvings;
 }
 
-int32_t ImageToNodeMap::halvings_of(const Image& image) const {
+Halvings ImageToNodeMap::halvings_of(const Image& image) const {
   const auto found = halvings_.find(image.digest());
-  return found == halvings_.end() ? 0 : found->second;
+  return found == halvings_.end() ? Halvings{} : found->second;
 }
 
 }  // namespace VL

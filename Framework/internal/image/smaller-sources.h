@@ -1,22 +1,23 @@
-// Pictures from files that a render draws much smaller. Those are read as small as they are needed, so that a sheet of
-// photos doesn't hold all their pixels at once.
+// Pictures from files and from tiles that a render draws much smaller. Those are read as small as they are needed, so
+// that a sheet of photos doesn't hold all their pixels at once.
 #pragma once
 #include <map>
 
 #include "device/render-types.h"
+#include "graph/nodes/sources/halvings.h"
 
 namespace VL {
 
 class Context;
 class Image;
-class LXImageLeaf;
+class RasterImage;
 
 // By the source's digest: how often its sides can be halved before anything is read, because whoever reads it would
 // halve them as often.
-using HalvingsMap = std::map<ImageDigest, int32_t>;
+using HalvingsMap = std::map<ImageDigest, Halvings>;
 HalvingsMap BuildMapToHalvings(const Image* root, const Context&);
 
 // The source whose colours the image has, pixel by pixel; null when it does more.
-const LXImageLeaf* source_of_colors(const Image&);
+const RasterImage* source_of_colors(const Image&);
 
 }  // namespace VL

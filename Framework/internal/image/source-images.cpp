@@ -10,6 +10,7 @@
 #include "graph/nodes/sources/lx-node.h"
 #include "graph/nodes/sources/surface-node.h"
 #include "image/image-to-node-map.h"
+#include "image/smaller-tiles.h"
 
 namespace VL {
 namespace {
@@ -59,6 +60,12 @@ Ref<LXImage> LXImageLeaf::smaller(int32_t halvings) const {
                                                                     : nullptr;
 }
 
+Halvings LXImageLeaf::halvings(const Halvings& most) const {
+  int32_t n = most.count;
+  while (n > 0 && !smaller(n)) n--;
+  return {n};
+}
+
 void LXImageLeaf::add_identity_to_hash(XXHashHelper& hash) const { hash.add(LXImageGetIdentifier(image_)); }
 
 void LXImageLeaf::add_args_to_hash(XXHashHelper& hash) const {
@@ -70,14 +77,9 @@ void LXImageLeaf::add_args_to_hash(XXHashHelper& hash) const {
 
 Ref<Node> LXImageLeaf::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                          int32_t useCount) const {
-  if (const int32_t halvings = nodes.halvings_of(*this)) {
-    const auto leaf = make<LXImageLeaf>(smaller(halvings), headroom_, contentDigest_, nullptr, modes_);
-    // The edges may be read, whatever is asked for.
-    const RegionMap all{{leaf->digest(), LXRectInset(leaf->extent(), -1, -1)}};
-    const Ref<Node> node = leaf->render_graph_core(context, {}, all, useCount);
-    if (auto* source = LXNode::below(*node)) source->set_halvings(halvings);
-    return node;
-  }
+  if (const Halvings h = nodes.halvings_of(*this))
+    return read_smaller(context, *make<LXImageLeaf>(smaller(h.count), headroom_, contentDigest_, nullptr, modes_), h,
+                        useCount);
   const PixelFormat f = tileable() ? ProviderNode::FormatConversion(format_) : format_;
   return read_with(context, regions, f, [&](PixelFormat requested, const SourceModes& modes) -> Ref<Node> {
     return make<LXNode>(index(), image_, contentDigest_, fillQueue_, requested, modes);
@@ -87,7 +89,7 @@ Ref<Node> LXImageLeaf::render_graph_core(Context& context, const ImageToNodeMap&
 bool LXImageLeaf::restore_resources(Node& node) const {
   auto* own = object_cast<LXNode>(&node);
   if (!own) return false;
-  const Ref<LXImage> image = own->halvings() ? smaller(own->halvings()) : image_;
+  const Ref<LXImage> image = own->halvings() ? smaller(own->halvings().count) : image_;
   if (own->image() != image) own->set_image(image, contentDigest_, fillQueue_);
   return true;
 }
@@ -114,14 +116,51 @@ ProviderImage::ProviderImage(ImageLeafContentDigest digest, std::string name, Pr
 
 ProviderImage::~ProviderImage() { PurgeCacheEntriesForImage(index()); }
 
+void ProviderImage::set_light(Ref<LXColorSpace> space) {
+  const bool isPlain = sharesFrames_ && !memory.first && modes_.edge == EdgeMode::Black && !modes_.nearest &&
+                       (modes_.alpha == AlphaMode::Premultiplied || modes_.alpha == AlphaMode::Opaque);
+  hasReducibleSource_ = isPlain && SmallerTiles::exist(format_, grid_, size_, space);
+  if (hasReducibleSource_) light_ = std::move(space);
+}
+
+Halvings ProviderImage::halvings(const Halvings& most) const {
+  if (!light_ || most.count < SmallerTiles::kHalvings) return {};
+  const uint64_t side = 1 << SmallerTiles::kHalvings;
+  return {SmallerTiles::kHalvings, most.fromRight && size_.width % side, most.fromTop && size_.height % side, 1};
+}
+
+// Kept, because the surfaces with its tiles are.
+Ref<ProviderImage> ProviderImage::smaller(const Halvings& halvings) const {
+  const std::lock_guard guard(lock_);
+  Ref<ProviderImage>& made = smaller_[halvings];
+  if (made) return made;
+  XXHashHelper digest;
+  digest.add(contentDigest_);
+  digest.add(halvings.count);
+  digest.add(uint32_t{halvings.fromRight});
+  digest.add(uint32_t{halvings.fromTop});
+  const auto whole = make<ProviderNode>(index(), contentDigest_, name_, provider_, fillQueue_, size_, grid_, format_,
+                                        format_, modes_, sharesFrames_);
+  const auto tiles = std::make_shared<const SmallerTiles>(whole, format_, size_, light_, halvings);
+  const auto block = [tiles](void* memory, uint64_t, uint64_t rowBytes, uint64_t x, uint64_t y, uint64_t width,
+                             uint64_t height) {
+    tiles->write(static_cast<uint8_t*>(memory), rowBytes,
+                 {static_cast<int32_t>(x), static_cast<int32_t>(y), width, height});
+  };
+  made = make<ProviderImage>(contentDigest_ ? digest.digest() : 0, name_, block, tiles->size(), tiles->grid(),
+                             SmallerTiles::kFormat, headroom_, 0, nullptr, modes_, sharesFrames_);
+  return made;
+}
+
 void ProviderImage::add_delivery_to_hash(XXHashHelper& hash) const {
   RasterImage::add_delivery_to_hash(hash);
   hash.add(uint32_t{sharesFrames_});
   for (const std::vector<IRect>& column : grid_) hash.add(column.data(), column.size() * sizeof(IRect));
 }
 
-Ref<Node> ProviderImage::render_graph_core(Context& context, const ImageToNodeMap&, const RegionMap& regions,
-                                           int32_t) const {
+Ref<Node> ProviderImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
+                                           int32_t useCount) const {
+  if (const Halvings h = nodes.halvings_of(*this)) return read_smaller(context, *smaller(h), h, useCount);
   return read_with(context, regions, ProviderNode::FormatConversion(format_),
                    [&](PixelFormat requested, SourceModes modes) -> Ref<Node> {
                      modes.cache &= !sharesFrames_;
@@ -134,8 +173,12 @@ Ref<Node> ProviderImage::render_graph_core(Context& context, const ImageToNodeMa
 
 bool ProviderImage::restore_resources(Node& node) const {
   auto* own = object_cast<ProviderNode>(&node);
-  if (own) own->set_provider(index(), contentDigest_, provider_, fillQueue_), own->set_memory(memory);
-  return own;
+  if (!own) return false;
+  const Ref<ProviderImage> small = own->halvings() ? smaller(own->halvings()) : nullptr;
+  const ProviderImage& source = small ? *small : *this;
+  own->set_provider(source.index(), source.contentDigest_, source.provider_, source.fillQueue_);
+  own->set_memory(source.memory);
+  return true;
 }
 
 void ProviderImage::print_for_graph_core(FILE* f) const {

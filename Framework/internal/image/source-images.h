@@ -1,6 +1,9 @@
 // Images over what clients hand in: pictures of the 2-D graphics layer, surfaces, and blocks that make pixels on
 // demand.
 #pragma once
+#include <map>
+#include <mutex>
+
 #include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
 #include "graph/nodes/sources/provider-node.h"
@@ -22,6 +25,8 @@ class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
   Type type() const override { return kType; }
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque || modes_.alpha == AlphaMode::Ignored; }
   LXColorSpace* colorspace() const override { return image_->colorSpace().get(); }
+  const LXColorSpace* light() const override { return smaller(1) ? colorspace() : nullptr; }
+  Halvings halvings(const Halvings& most) const override;
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
@@ -42,9 +47,12 @@ class ProviderImage final : public RasterImage, InstanceCounted<Type::ProviderIm
   ProviderImage(ImageLeafContentDigest, std::string name, ProviderBlock, ISize, TileGrid, PixelFormat, float headroom,
                 int32_t yccMatrix, Ref<BWDictionary> properties, const SourceModes&, bool sharesFrames);
 
-  PixelMemory memory;  // from which the provider copies, if it is known
+  PixelMemory memory;                 // from which the provider copies, if it is known
+  void set_light(Ref<LXColorSpace>);  // in which the pixels are: a large picture in tiles can be read smaller then
 
   Type type() const override { return kType; }
+  const LXColorSpace* light() const override { return light_.get(); }
+  Halvings halvings(const Halvings& most) const override;
   void add_delivery_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
@@ -54,12 +62,17 @@ class ProviderImage final : public RasterImage, InstanceCounted<Type::ProviderIm
   bool restore_resources(Node&) const override;
 
  private:
+  Ref<ProviderImage> smaller(const Halvings&) const;
+
   const std::string name_;
   const ProviderBlock provider_;
   const TileGrid grid_;
   const Queue fillQueue_;
   const int32_t givenMatrix_;
   const bool sharesFrames_;
+  Ref<LXColorSpace> light_;
+  mutable std::mutex lock_;
+  mutable std::map<Halvings, Ref<ProviderImage>> smaller_;
 };
 
 class SurfaceImage final : public RasterImage, InstanceCounted<Type::SurfaceImage> {

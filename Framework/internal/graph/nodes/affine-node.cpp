@@ -13,7 +13,7 @@
 #include "graph/nodes/node-kernels.vlkl.h"
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/sample-mode-node.h"
-#include "graph/nodes/sources/lx-node.h"
+#include "graph/nodes/sources/leaf-node.h"
 
 namespace VL {
 
@@ -36,8 +36,16 @@ static int32_t halvings_of(double scale) {
 
 static bool is_singular(const Affine& m) { return !(std::fabs(m.a * m.d - m.b * m.c) >= 1e-10); }
 
-int32_t AffineNode::halvings(const Affine& m) {
-  return is_singular(m) ? 0 : std::min(halvings_of(std::hypot(m.a, m.b)), halvings_of(std::hypot(m.c, m.d)));
+// Pixels are halved in pairs from the column that ends up leftmost and the row that ends up lowest, so that a picture
+// comes out the same however it lies in memory, and wherever what it was made of did.
+static bool is_flipped(double along, double across) {
+  return (std::fabs(along) < std::fabs(across) ? across : along) < 0;
+}
+
+Halvings AffineNode::halvings(const Affine& m) {
+  if (is_singular(m)) return {};
+  return {std::min(halvings_of(std::hypot(m.a, m.b)), halvings_of(std::hypot(m.c, m.d))), is_flipped(m.a, m.b),
+          is_flipped(m.d, m.c)};
 }
 
 static bool reduces(const Affine& m) { return std::hypot(m.a, m.b) < 1 || std::hypot(m.c, m.d) < 1; }
@@ -81,7 +89,7 @@ struct Origin {
 
 Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   // A source that was read smaller has whole pixels up to its edge, wherever that is.
-  const LXNode* source = LXNode::below(*node);
+  const LeafNode* source = LeafNode::below(*node);
   const LXRect inner = source && source->halvings() ? pixels_around(edge) : pixels_within(edge);
   if (!LXRectContainsRect(node->seamless(), inner)) node = readable_between_pixels(std::move(node));
   return LXRectIsInfinite(edge) ? node : ClampNode::append_to_tree(std::move(node), inner);
@@ -132,15 +140,11 @@ static PixelSpread spread_of(const Affine& m) {
   return {1 / std::hypot(back.a, back.c), 1 / std::hypot(back.b, back.d)};
 }
 
-// Where the column begins that ends up leftmost, and the row that ends up lowest. Pixels are halved in pairs from
-// there, so that a picture comes out the same however it lies in memory, and wherever what it was made of did.
+// Where the first column and row begin that are halved.
 static LXPoint first_pixel(const Node& picture, const LXRect& edge, const Affine& m) {
   const LXRect all = pixels_around(LXRectIsInfinite(edge) ? picture.extent_unclamped() : edge);
-  const auto flipped = [](double along, double across) {
-    return (std::fabs(along) < std::fabs(across) ? across : along) < 0;
-  };
-  return {flipped(m.a, m.b) ? LXRectGetMaxX(all) : LXRectGetMinX(all),
-          flipped(m.d, m.c) ? LXRectGetMaxY(all) : LXRectGetMinY(all)};
+  return {is_flipped(m.a, m.b) ? LXRectGetMaxX(all) : LXRectGetMinX(all),
+          is_flipped(m.d, m.c) ? LXRectGetMaxY(all) : LXRectGetMinY(all)};
 }
 
 Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& frame, bool highQuality) {

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "core/geometry.h"
+#include "graph/nodes/sources/halvings.h"
 #include "graph/nodes/value-node.h"
 
 namespace VL {
@@ -22,7 +23,7 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
     bool merges = false;
   };
   static Ref<Node> resample(Ref<Node> child, const Affine&, const Frame&, bool highQuality);
-  static int32_t halvings(const Affine&);  // of both sides, in that chain
+  static Halvings halvings(const Affine&);  // of both sides, in that chain
 
   // Where a transformed picture is more than its edge repeated, from the extents of the picture.
   static LXRect transformed_unclamped(const Affine&, const LXRect& extent, const LXRect& unclamped);

@@ -27,6 +27,12 @@ LeafNode::LeafNode(ImageIndex image, ImageLeafContentDigest content, PixelFormat
                    const SourceModes& modes)
     : imageIndex_(image), contentDigest_(content), texture_{requested}, size_(size), modes_(modes) {}
 
+LeafNode* LeafNode::below(Node& node) {
+  Node* n = &node;
+  while (n && !n->is_warp() && n->type() != Type::NoopNode && n->child_count() > 0) n = n->child(0);
+  return dynamic_cast<LeafNode*>(n);
+}
+
 LXRect LeafNode::extent_unclamped() const {
   return {0, 0, static_cast<double>(size_.width), static_cast<double>(size_.height)};
 }

@@ -3,6 +3,7 @@
 #include "core/modes.h"
 #include "core/vec.h"
 #include "graph/node.h"
+#include "graph/nodes/sources/halvings.h"
 #include "graph/nodes/sources/tileable.h"
 #include "surface/pixel-memory.h"
 
@@ -38,6 +39,9 @@ class LeafNode : public Node {
   bool ends_in_clear() const final { return modes_.edge == EdgeMode::Black && !is_straight(); }
   const LeafNode* raw_source() const final { return this; }
   const SourceModes& modes() const { return modes_; }
+  static LeafNode* below(Node&);  // the one of whose pixels the node's are made one by one; null when there is none
+  const Halvings& halvings() const { return halvings_; }  // of the picture that the source is a smaller form of
+  void set_halvings(const Halvings& h) { halvings_ = h; }
   virtual bool output_is_packed() const { return false; }
   ImageIndex imageIndex() const final { return imageIndex_; }
   TextureDescriptor* texture_bindable() final { return &texture_; }
@@ -70,6 +74,9 @@ class LeafNode : public Node {
   TextureDescriptor texture_;  // the format in which the surfaces hold the pixels
   ISize size_;
   SourceModes modes_;
+
+ private:
+  Halvings halvings_;
 };
 
 // The pixels of a source that are read for a rectangle, when its edge pixels stand for all beyond them.

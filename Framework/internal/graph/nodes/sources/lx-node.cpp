@@ -97,12 +97,6 @@ LXNode::LXNode(ImageIndex index, Ref<LXImage> image, ImageLeafContentDigest dige
   updateCacheIdentity(cacheID(image_));
 }
 
-LXNode* LXNode::below(Node& node) {
-  Node* n = &node;
-  while (n && !n->is_warp() && n->type() != Type::NoopNode && n->child_count() > 0) n = n->child(0);
-  return object_cast<LXNode>(n);
-}
-
 void LXNode::set_image(Ref<LXImage> image, ImageLeafContentDigest digest, Queue fillQueue) {
   image_ = std::move(image);
   contentDigest_ = digest;

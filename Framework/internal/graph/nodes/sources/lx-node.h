@@ -14,10 +14,6 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
   void set_image(Ref<LXImage>, ImageLeafContentDigest, Queue fillQueue);
 
   const Ref<LXImage>& image() const { return image_; }
-  static LXNode* below(Node&);  // the one of whose pixels the node's are made one by one; null when there is none
-  // How often the sides of the picture were halved that this image is a smaller form of.
-  int32_t halvings() const { return halvings_; }
-  void set_halvings(int32_t n) { halvings_ = n; }
   Ref<LXImage> lxImageForROI(const LXRect&) const;
 
   Type type() const override { return kType; }
@@ -40,7 +36,6 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
   Ref<LXImage> image_;
   Queue fillQueue_;
   const PixelFormat sourceFormat_;
-  int32_t halvings_ = 0;
 };
 
 }  // namespace VL

@@ -1,0 +1,134 @@
+#include "image/smaller-tiles.h"
+
+#include <algorithm>
+
+#include "Work/ForEach.h"
+#include "Work/Limits.h"
+#include "device/surface-cache.h"
+#include "surface/planes.h"
+
+namespace VL {
+namespace {
+
+// Premultiplied.
+struct Light {
+  float colors[3] = {}, alpha = 0;
+};
+
+// What a premultiplied value stands for, of a pixel that is only partly there.
+float light_of_part(const float* light, uint8_t value, uint8_t alpha) {
+  const float at = 255 * std::min(static_cast<float>(value) / static_cast<float>(alpha), 1.0f);
+  const auto i = std::min(static_cast<size_t>(at), size_t{254});
+  return (light[i] + (light[i + 1] - light[i]) * (at - static_cast<float>(i))) * static_cast<float>(alpha) / 255;
+}
+
+void add_pixel(const float* light, const uint8_t* p, bool isOpaque, Light& sum) {
+  if (isOpaque || p[3] == 255) {
+    for (size_t i = 0; i < 3; i++) sum.colors[i] += light[p[i]];
+    sum.alpha += 1;
+  } else if (p[3]) {
+    for (size_t i = 0; i < 3; i++) sum.colors[i] += light_of_part(light, p[i], p[3]);
+    sum.alpha += static_cast<float>(p[3]) / 255;
+  }
+}
+
+// Which of a tile's pixels some squares need, along one side. Past the picture its edge pixels count again.
+struct Share {
+  size_t begin = 0, end = 0;  // of the squares' pixels, those that are the tile's
+  std::vector<uint32_t> places;
+  bool is_last = false;  // later squares need nothing of the tile
+
+  Share(int64_t first, size_t count, uint64_t whole, int64_t tile, uint64_t length) {
+    const int64_t last = static_cast<int64_t>(whole) - 1, tileEnd = tile + static_cast<int64_t>(length);
+    const auto at = [&](size_t i) { return std::clamp<int64_t>(first + static_cast<int64_t>(i), 0, last); };
+    while (begin < count && at(begin) < tile) begin++;
+    for (end = begin; end < count && at(end) < tileEnd; end++) places.push_back(static_cast<uint32_t>(at(end) - tile));
+    is_last = at(count - 1) + 1 >= tileEnd;
+  }
+  uint64_t operator[](size_t i) const { return places[i - begin]; }
+};
+
+void add_row(const float* light, const uint8_t* row, bool isOpaque, const Share& across, size_t side, Light* sums) {
+  for (size_t i = across.begin; i < across.end;) {
+    Light& square = sums[i / side];
+    Light sum = square;
+    for (const size_t end = std::min(across.end, (i / side + 1) * side); i < end; i++)
+      add_pixel(light, row + 4 * across[i], isOpaque, sum);
+    square = sum;
+  }
+}
+
+}  // namespace
+
+bool SmallerTiles::exist(PixelFormat format, const TileGrid& grid, ISize size, const Ref<LXColorSpace>& space) {
+  constexpr uint64_t kSmallest = 16;
+  return (format == kVLFormatRGBA8 || format == kVLFormatBGRA8) && !grid.empty() && grid.size() * grid[0].size() > 1 &&
+         std::min(size.width, size.height) >> kHalvings >= kSmallest && LXLightCodes::exist(space);
+}
+
+SmallerTiles::SmallerTiles(Ref<ProviderNode> whole, PixelFormat format, ISize size, const Ref<LXColorSpace>& space,
+                           const Halvings& halvings)
+    : whole_(std::move(whole)),
+      isReversed_(format == kVLFormatBGRA8),
+      size_(size),
+      codes_(space, 0xff),
+      halvings_(halvings) {}
+
+// As small as the surface cache can keep all of them. The margin belongs to the first, so that those after it end where
+// the whole picture's tiles usually do.
+TileGrid SmallerTiles::grid() const {
+  constexpr uint64_t kMost = 300;
+  const ISize all = size();
+  uint64_t side = 128;
+  while ((all.width / side + 1) * (all.height / side + 1) > kMost) side *= 2;
+  const auto lengths = [&](uint64_t whole) {
+    std::vector<uint64_t> some{side + halvings_.margin};
+    for (uint64_t sum = some[0]; sum < whole; sum += side) some.push_back(side);
+    return some;
+  };
+  return Tileable::TileRectGridMakeFromWidthAndHeightArrays(lengths(all.width), lengths(all.height));
+}
+
+void SmallerTiles::write(uint8_t* memory, uint64_t rowBytes, const IRect& r) const {
+  constexpr uint64_t kMostKept = 256 << 20;  // of a picture whose tiles are worth keeping
+  const bool keeps = size_.width * size_.height * 4 <= kMostKept;
+  const bool isOpaque = whole_->alpha_one();
+  const uint64_t side = halvings_.side();
+  const IPoint origin = halvings_.origin(size_);
+  const auto first = [&](int32_t at, int32_t start) { return start + at * static_cast<int64_t>(side); };
+  std::vector<Light> sums(r.width * r.height);
+
+  for (size_t column = 0; column < whole_->grid().size(); column++) {
+    const IRect top = whole_->tileRect(column, 0);
+    const Share across(first(r.x, origin.x), r.width * side, size_.width, top.x, top.width);
+    for (size_t row = 0; !across.places.empty() && row < whole_->grid()[column].size(); row++) {
+      const IRect tile = whole_->tileRect(column, row);
+      const Share down(first(r.y, origin.y), r.height * side, size_.height, tile.y, tile.height);
+      if (down.places.empty()) continue;
+      uint64_t made = 0;
+      const SurfaceUse pixels = whole_->tileSurface(column, row, 0, made);
+      if (!pixels) throw std::bad_alloc();
+      SurfaceApplyPlaneReadOnlyBlock(pixels.surface(), [&](uint8_t* from, size_t, uint64_t, uint64_t, uint64_t bytes) {
+        for (size_t j = down.begin; j < down.end; j++)
+          add_row(codes_.light(), from + down[j] * bytes, isOpaque, across, side, &sums[j / side * r.width]);
+      });
+      if (!keeps && across.is_last && down.is_last) ForgetSurfaceContent(pixels.surface());
+    }
+  }
+
+  const auto all = static_cast<float>(side * side);
+  work::forEach(r.height, work::processorCount(), [&](size_t y) {
+    auto* to = reinterpret_cast<uint16_t*>(memory + y * rowBytes);
+    for (size_t x = 0; x < r.width; x++, to += 4) {
+      const Light& sum = sums[y * r.width + x];
+      const float alpha = sum.alpha / all;
+      for (size_t i = 0; i < 3; i++) {
+        const float value = sum.alpha > 0 ? codes_.nearest(sum.colors[i] / sum.alpha) : 0;
+        to[isReversed_ ? 2 - i : i] = static_cast<uint16_t>(value * alpha + 0.5f);
+      }
+      to[3] = static_cast<uint16_t>(65535 * alpha + 0.5f);
+    }
+  });
+}
+
+}  // namespace VL

@@ -1,0 +1,29 @@
+// A large picture that comes in tiles, read smaller: no more than a few of its tiles are there at a time, so that a
+// view of a whole map takes little more memory than it shows.
+#pragma once
+#include "Lattix/LightCodes.h"
+#include "graph/nodes/sources/provider-node.h"
+
+namespace VL {
+
+class SmallerTiles {
+ public:
+  static constexpr PixelFormat kFormat = kVLFormatRGBA16;
+  // Whoever needs it smaller still goes on from there, so that what was read once serves all views.
+  static constexpr int32_t kHalvings = 2;
+  static bool exist(PixelFormat, const TileGrid&, ISize, const Ref<LXColorSpace>&);
+  SmallerTiles(Ref<ProviderNode> whole, PixelFormat, ISize, const Ref<LXColorSpace>&, const Halvings&);
+
+  ISize size() const { return halvings_.of(size_); }
+  TileGrid grid() const;  // of its own
+  void write(uint8_t* memory, uint64_t rowBytes, const IRect&) const;
+
+ private:
+  const Ref<ProviderNode> whole_;
+  const bool isReversed_;
+  const ISize size_;
+  const LXLightCodes codes_;
+  const Halvings halvings_;
+};
+
+}  // namespace VL
