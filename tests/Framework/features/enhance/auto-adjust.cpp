@@ -324,6 +324,8 @@ TEST(AutoAdjust, CropsAroundTheFirstFaceThatIsInThePicture) {
   EXPECT_EQ(cropFor(BWArray::of(withEyes)), crop);
   EXPECT_EQ(cropFor(BWArray::of(boxed({1060, 560, 80, 80}))), image->extent()) << "too little would be left";
   EXPECT_EQ(cropFor(BWArray::of(boxed({1410, 760, 80, 80}))), image->extent()) << "in the middle already";
+  EXPECT_EQ(cropFor(BWArray::of(boxed(face), boxed({1500, 840, 60, 60}))), crop);
+  EXPECT_EQ(cropFor(BWArray::of(boxed(face), boxed({1750, 840, 60, 60}))), image->extent()) << "an arm would be cut";
 }
 
 TEST(FacePoints, TurnBackIntoTheStoredPicture) {
