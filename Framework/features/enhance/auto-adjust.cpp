@@ -64,15 +64,24 @@ void addUnlessIdle(BWArray& filters, const Ref<VLFilter>& filter) {
   if (filter && !filter->isIdentity()) filters.push_back(filter);
 }
 
+// Haze and glare make faces pale. The curve, which comes after the face balance, takes the veil away: it multiplies the
+// colours that are left, and what was added to them as well.
+double shareWithoutVeil(const VLEnhancementCalculator& analysis) {
+  const double black = analysis.curvePointAtIndex(0).x, white = analysis.curvePointAtIndex(4).x;
+  return analysis.curvesEnabled && white > black ? 1 - black / white : 1;
+}
+
 void addEnhancements(BWArray& filters, const VLEnhancementCalculator& analysis) {
   const auto add = [&](const char* name, const Ref<BWDictionary>& inputs) {
     addUnlessIdle(filters, VLFilter::filterWithName(name, inputs));
   };
-  if (const auto strength = analysis.faceBalanceStrength(); strength && analysis.faceBalanceEnabled)
-    add("VLFaceBalance", {{"inputOrigI", analysis.originalFaceColor().i},
-                          {"inputOrigQ", analysis.originalFaceColor().q},
-                          {"inputStrength", *strength},
+  if (const auto strength = analysis.faceBalanceStrength(); strength && analysis.faceBalanceEnabled) {
+    const double clear = shareWithoutVeil(analysis);
+    add("VLFaceBalance", {{"inputOrigI", analysis.originalFaceColor().i / clear},
+                          {"inputOrigQ", analysis.originalFaceColor().q / clear},
+                          {"inputStrength", *strength * clear},
                           {"inputWarmth", *analysis.faceBalanceWarmth()}});
+  }
   if (const auto amount = analysis.vibrance(); amount && analysis.vibranceEnabled)
     add("VLVibrance", {{"inputAmount", *amount}});
   if (analysis.curveCount() == 5 && analysis.curvesEnabled) {

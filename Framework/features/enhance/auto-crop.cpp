@@ -33,6 +33,17 @@ std::optional<LXRect> importantRect(const FacePlace& face, int index, const LXAf
   return LXRectContainsPoint(frame, eyes) ? std::optional(centeredOn(eyes, bounds, frame)) : std::nullopt;
 }
 
+// The head, the shoulders and folded arms.
+LXRect personAround(const LXRect& face) {
+  return {face.x - face.width, face.y - 2 * face.height, 3 * face.width, 3.5 * face.height};
+}
+
+// Whether the crop cuts away what the frame shows of a person.
+bool cuts(const LXRect& crop, const LXRect& face, const LXRect& frame) {
+  const LXRect shown = LXRectIntersection(personAround(face), frame);
+  return LXRectUnion(crop, shown) != crop;
+}
+
 }  // namespace
 
 LXRect getAutocropRect(const Ref<BWArray>& faces, const LXAffineTransform& straightening, const LXRect& extent,
@@ -49,6 +60,11 @@ LXRect getAutocropRect(const Ref<BWArray>& faces, const LXAffineTransform& strai
 
   const LXRect crop = AutoCropper().computeClippingWithinSize({straightened.width, straightened.height},
                                                               AutoCropper::clusterRects(important).front(), all);
+  const LXRect frame{0, 0, straightened.width, straightened.height};
+  if (std::ranges::any_of(important, [&](const LXRect& face) { return cuts(crop, face, frame); })) {
+    acLog("    a person would be cut - reverting back to rotated crop only\n");
+    return straightened;
+  }
   const double kept = crop.width * crop.height / (extent.width * extent.height);
   acLog("  clip overall %% = %.3f\n", 100 * kept);
   if (kept >= 0.75 && kept <= 0.99) return LXRectOffset(crop, straightened.x, straightened.y);

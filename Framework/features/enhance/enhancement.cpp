@@ -19,22 +19,9 @@ double levelBelow(const VLEnhancementHistogram& histogram, double part) {
 // How much of the unused levels at one end the curve cuts off: the less of them, the more they are.
 double cutOf(double unused) { return unused * std::clamp(1 - 0.8 * unused, 0.6, 1.0); }
 
-// The levels that the curve makes black and white.
-struct Ends {
-  double black, white;
-};
-
-// Cutting alone would leave very flat and dark pictures nearly so, and go on each time they are enhanced. So no more
-// than some of the result stays unused, as far as the contrast may grow: not where the brightness hardly varies, since
-// that is rather a wall or the sky, whose noise and cast would show.
-Ends endsOf(double darkest, double lightest, double rangeOfLuminance) {
-  constexpr double kUnusedDark = 0.1, kUnusedLight = 0.22, kUnused = kUnusedDark + kUnusedLight;
-  constexpr double kWall = 0.08, kPicture = 0.2, kMostGain = 4;
-  const double range = lightest - darkest;
-  const double gain = std::lerp(1, kMostGain, std::clamp((rangeOfLuminance - kWall) / (kPicture - kWall), 0.0, 1.0));
-  const double span = std::fmax(range / (1 - kUnused), 1 / gain);
-  const double black = darkest - (span - range) * kUnusedDark / kUnused;
-  return {std::fmax(cutOf(darkest), black), std::fmin(1 - cutOf(1 - lightest) / 2, black + span)};
+// The highest black point of a curve that doesn't take a level below another one.
+double blackThatKeeps(double level, double least, double white) {
+  return std::fmax((level - least * white) / (1 - least), 0);
 }
 
 // Products, pages and screens stand on a ground that is white already. It tells nothing of the light that they need,
@@ -98,13 +85,39 @@ std::optional<double> VLEnhancementCalculation::vibrance() const {
 
 void VLEnhancementCalculation::setCurvePercent(double percent) { curvePercent_ = std::fmax(std::fmin(percent, 1), 0); }
 
+// Cutting alone would leave very flat and dark pictures nearly so, and go on each time they are enhanced. So no more
+// than some of the result stays unused, as far as the contrast may grow: not where the brightness hardly varies, since
+// that is rather a wall or the sky, whose noise and cast would show.
+VLEnhancementCalculation::Range VLEnhancementCalculation::tonalRange() const {
+  if (!rgbSumHist_) return {};
+  constexpr double kUnusedDark = 0.1, kUnusedLight = 0.22, kUnused = kUnusedDark + kUnusedLight;
+  constexpr double kWall = 0.08, kPicture = 0.2, kMostGain = 4;
+  const auto& luminance = lumHist_ ? *lumHist_ : *rgbSumHist_;
+  const double contrast = levelBelow(luminance, 0.999) - levelBelow(luminance, 0.001);
+  const double darkest = levelBelow(*rgbSumHist_, 0.001), lightest = levelBelow(*rgbSumHist_, 0.999);
+  const double range = lightest - darkest;
+  const double gain = std::lerp(1, kMostGain, std::clamp((contrast - kWall) / (kPicture - kWall), 0.0, 1.0));
+  const double span = std::fmax(range / (1 - kUnused), 1 / gain);
+  const double black = darkest - (span - range) * kUnusedDark / kUnused;
+  return {(1 - whiteGroundOf(*rgbSumHist_)) * std::fmax(cutOf(darkest), black),
+          std::fmin(1 - cutOf(1 - lightest) / 2, black + span)};
+}
+
+// Against the light people are dark, and the glare in the lens makes them pale: black at its level would turn them into
+// silhouettes. Where no face tells, they are the dark tenth of a picture whose middle is much lighter.
+double VLEnhancementCalculation::highestBlack(double white) const {
+  constexpr double kLifted = 0.8, kDark = 0.1, kLeastStep = 2.5;  // shadow() lifts dark faces by more
+  if (faceLight_) return blackThatKeeps(*faceLight_, std::fmin(kLifted * *faceLight_, kLeastFaceLight), white);
+  const double tenth = levelBelow(*rgbSumHist_, 0.1), step = levelBelow(*rgbSumHist_, 0.5) / std::fmax(tenth, 0.01);
+  return std::lerp(1, blackThatKeeps(tenth, std::fmin(tenth, kDark), white), std::clamp(step - kLeastStep, 0.0, 1.0));
+}
+
 LXPoint VLEnhancementCalculation::curvePointAtIndex(size_t index) const {
   if (!rgbSumHist_) return {};
   const auto level = [&](double part) { return levelBelow(*rgbSumHist_, part); };
-  const double share = 1 - whiteGroundOf(*rgbSumHist_), bend = share * curvePercent_;
-  const auto& luminance = lumHist_ ? *lumHist_ : *rgbSumHist_;
-  const Ends ends = endsOf(level(0.001), level(0.999), levelBelow(luminance, 0.999) - levelBelow(luminance, 0.001));
-  const double black = share * ends.black, white = ends.white, median = level(0.5);
+  const Range range = tonalRange();
+  const double white = range.white, black = std::fmin(range.black, highestBlack(white)), median = level(0.5);
+  const double bend = (1 - whiteGroundOf(*rgbSumHist_)) * curvePercent_;
   const double dark = quarterPoint(level(0.25), black, median), light = quarterPoint(level(0.75), median, white);
 
   const auto stretched = [&](double x) { return (x - black) / (white - black); };

@@ -14,22 +14,25 @@ namespace {
 constexpr size_t kPixel = VLImageRowReader::bytesPerPixel();
 
 // Adds up the chroma of pixels whose encoded colours are raised to a power, which brings them near the fourth root of
-// light in which VLFaceBalance works.
-class ChromaSum {
+// light in which VLFaceBalance works, and their brightness as it is.
+class FaceSum {
  public:
-  explicit ChromaSum(double power) {
+  explicit FaceSum(double power) {
     for (size_t level = 0; level < raised_.size(); level++) raised_[level] = std::pow(double(level) / 255, power);
   }
   void add(uint8_t red, uint8_t green, uint8_t blue) {
     const double r = raised_[red], g = raised_[green], b = raised_[blue];
     sum_.i += 0.596 * r - 0.2755 * g - 0.321 * b;
     sum_.q += 0.212 * r - 0.523 * g + 0.311 * b;
+    light_ += (0.2 * red + 0.7 * green + 0.1 * blue) / 255;
   }
-  VLChroma over(double count) const { return {sum_.i / count, sum_.q / count}; }
+  VLChroma chromaOver(double count) const { return {sum_.i / count, sum_.q / count}; }
+  double lightOver(double count) const { return light_ / count; }
 
  private:
   std::array<double, 256> raised_;
   VLChroma sum_;
+  double light_ = 0;
 };
 
 double distanceFromSkin(VLChroma color) {
@@ -42,7 +45,9 @@ double distanceFromSkin(VLChroma color) {
 // light.
 class MeanOfFaces {
  public:
-  void add(VLChroma color, double area) {
+  void add(VLChroma color, double light, double area) {
+    light_ += area * light;
+    area_ += area;
     // Scans of black-and-white photos have no more than a level of noise, which would make all of them pink.
     constexpr double kLeastChroma = 0.01;
     if (std::hypot(color.i, color.q) < kLeastChroma) return;
@@ -52,11 +57,12 @@ class MeanOfFaces {
   }
   void giveTo(VLEnhancementCalculation& calculation) const {
     if (weight_ > 0) calculation.setFaceColorFromChroma({sum_.i / weight_, sum_.q / weight_});
+    if (area_ > 0) calculation.setFaceLight(light_ / area_);
   }
 
  private:
   VLChroma sum_;
-  double weight_ = 0;
+  double weight_ = 0, light_ = 0, area_ = 0;
 };
 
 }  // namespace
@@ -77,9 +83,10 @@ VLAutoEnhanceFace::VLAutoEnhanceFace(const LXRect& bounds, const Ref<VLImage>& i
   uint8_t pixels[kSide * kSide][kPixel] = {};
   context->render(image->imageByApplyingTransform(toSample), pixels, kSide * kPixel, {0, 0, kSide, kSide},
                   ::kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
-  ChromaSum sum(0.55);
+  FaceSum sum(0.55);
   for (const auto& pixel : pixels) sum.add(pixel[0], pixel[1], pixel[2]);
-  chroma_ = sum.over(kSide * kSide);
+  chroma_ = sum.chromaOver(kSide * kSide);
+  light_ = sum.lightOver(kSide * kSide);
 }
 
 LXRect VLAutoEnhanceFace::faceRect() const {
@@ -96,12 +103,13 @@ void VLEnhancementCalculation::setupFaceColor(const std::vector<Ref<VLImageRowRe
   if (std::max({size_t(red), size_t(green), size_t(blue)}) >= kPixel) return;
   MeanOfFaces mean;
   for (const auto& face : faces) {
-    ChromaSum sum(5.0 / 9);
+    FaceSum sum(5.0 / 9);
     for (uint32_t y = 0; y < face->height(); y++) {
       const uint8_t* pixel = face->rowAtIndex(y);
       for (uint64_t x = 0; x + 1 < face->width(); x++, pixel += kPixel) sum.add(pixel[red], pixel[green], pixel[blue]);
     }
-    if (const auto area = double(face->width() * face->height())) mean.add(sum.over(area), area);
+    if (const auto area = double(face->width() * face->height()))
+      mean.add(sum.chromaOver(area), sum.lightOver(area), area);
   }
   mean.giveTo(*this);
 }
@@ -115,7 +123,7 @@ void VLEnhancementCalculator::analyzeFeatures(const Ref<BWArray>& faces, const R
     if (!as<VLFaceFeature>(given) && !as<BWDictionary>(given)) continue;
     const VLAutoEnhanceFace face(LXRectIntersection(placeOfFace(given, extent).bounds, extent), baseImage, context);
     const VLChroma color{face.I(), face.Q()};
-    if (distanceFromSkin(color) < kNoSkin) mean.add(color, double(face.size()) * face.size());
+    if (distanceFromSkin(color) < kNoSkin) mean.add(color, face.light(), double(face.size()) * face.size());
   }
   mean.giveTo(*this);
 }

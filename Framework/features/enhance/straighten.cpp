@@ -56,19 +56,32 @@ Attitude attitudeOf(const Ref<BWDictionary>& properties) {
   return attitude;
 }
 
-// In radians.
-double detectedAngle(const vision::Module& engines, const VLImageRowReader& rows, const LevelOptions& options) {
-  std::vector<uint8_t> bgra(rows.width() * rows.height() * 4);
-  uint8_t* next = bgra.data();
-  for (uint32_t y = 0; y < rows.height(); y++)
-    for (uint64_t x = 0; x < rows.width(); x++)
-      for (const int channel : {rows.blue(), rows.green(), rows.red(), rows.alpha()})
-        *next++ = rows.rowAtIndex(y)[4 * x + channel];
-  const vision::Pixels pixels{bgra.data(), int(rows.width()), int(rows.height()), rows.width() * 4, 1};
+// Rows of BGRA bytes.
+class SmallCopy {
+ public:
+  explicit SmallCopy(const VLImageRowReader& rows) : width_(int(rows.width())), height_(int(rows.height())) {
+    bytes_.reserve(rows.width() * rows.height() * 4);
+    for (uint32_t y = 0; y < rows.height(); y++)
+      for (uint64_t x = 0; x < rows.width(); x++)
+        for (const int channel : {rows.blue(), rows.green(), rows.red(), rows.alpha()})
+          bytes_.push_back(rows.rowAtIndex(y)[4 * x + channel]);
+  }
+  vision::Pixels all() const { return columns(0, width_); }
+  vision::Pixels columns(int from, int count) const {
+    return {bytes_.data() + 4 * from, count, height_, size_t(width_) * 4, 1};
+  }
+  int width() const { return width_; }
 
-  if (!options.detectVerticalLines) return engines.horizonDetectionFFT(pixels);
-  const std::vector<vision::DetectedAngle> lines =
-      engines.horizonDetectionFFTAngles(pixels, float(options.dominantAngleDiffThreshold.value_or(10) * kDegree), 5);
+ private:
+  std::vector<uint8_t> bytes_;
+  int width_, height_;
+};
+
+// In radians.
+double detectedAngle(const vision::Module& engines, const SmallCopy& photo, const LevelOptions& options) {
+  if (!options.detectVerticalLines) return engines.horizonDetectionFFT(photo.all());
+  const std::vector<vision::DetectedAngle> lines = engines.horizonDetectionFFTAngles(
+      photo.all(), float(options.dominantAngleDiffThreshold.value_or(10) * kDegree), 5);
   const auto standsUpright = [&](const vision::DetectedAngle& line) {
     return line.strength > vision::kLeastStrength &&
            std::fabs(std::fabs(line.angle) - kPi / 2) < options.verticalAngleThreshold.value_or(2) * kDegree;
@@ -77,12 +90,25 @@ double detectedAngle(const vision::Module& engines, const VLImageRowReader& rows
   return std::remainder(lines[0].angle, kPi / 2);
 }
 
-// The lines of a sign or a house front that is seen aslant slope however the camera was held. What stands upright
-// beside them tells.
-bool leavesUprightLinesLeaning(const Ref<VLImage>& photo, double angle, const Ref<VLContext>& context) {
-  constexpr double kMostDisagreement = 2 * kDegree;
+constexpr double kMostDisagreement = 2 * kDegree;
+
+// A ship that heels has the strongest lines of its picture. A horizon goes on beside it.
+bool isSeenOnBothSides(const vision::Module& engines, const SmallCopy& photo, double angle) {
+  const int third = photo.width() / 3;
+  return std::ranges::all_of(std::array{0, photo.width() - third}, [&](int from) {
+    const auto lines = engines.horizonDetectionFFTAngles(photo.columns(from, third), float(kPi), 1);
+    return lines.empty() || std::fabs(std::remainder(lines[0].angle - angle, kPi / 2)) <= kMostDisagreement;
+  });
+}
+
+// The lines of a sign, a room or a house front that is seen aslant slope however the camera was held. What stands
+// upright beside them tells. Nothing when it contradicts.
+std::optional<double> confirmedAngle(const Ref<VLImage>& photo, const Ref<VLContext>& context,
+                                     const vision::Module& engines, const SmallCopy& small, double angle) {
   const auto correction = photo->autoPerspectiveFilterWithOptions({{kVLAutoPerspectiveContext, context}});
-  return correction && std::fabs(correction->valueForKey("inputRoll")->doubleValue() + angle) > kMostDisagreement;
+  if (!correction) return isSeenOnBothSides(engines, small, angle) ? std::optional(angle) : std::nullopt;
+  const double upright = -correction->valueForKey("inputRoll")->doubleValue();
+  return std::fabs(upright - angle) <= kMostDisagreement ? std::optional(upright) : std::nullopt;
 }
 
 }  // namespace
@@ -103,16 +129,18 @@ std::optional<double> levelingAngle(const Ref<VLImage>& photo, const VLImageRowR
 
   const vision::Module* engines = sightline::engines(nullptr);
   if (!engines || !smallCopy.width()) return std::nullopt;
-  const double angle = detectedAngle(*engines, smallCopy, options);
+  const SmallCopy small(smallCopy);
+  const double angle = detectedAngle(*engines, small, options);
   const double degrees = angle / kDegree;
   acLog("FFT detected angle = %.3f deg\n", degrees);
 
-  const bool inRange = std::fabs(degrees) >= leastTilt && std::fabs(degrees) <= mostTilt;
+  const auto isInRange = [&](double tilt) { return std::fabs(tilt) >= leastTilt && std::fabs(tilt) <= mostTilt; };
   const bool contradicted = camera.tilt && std::fabs(camera.deviation) <= mostDeviation &&
                             std::fabs(degrees - *camera.tilt) > mostDisagreement;
-  if (angle == 0 || !inRange || contradicted) return std::nullopt;
+  if (angle == 0 || !isInRange(degrees) || contradicted) return std::nullopt;
   const auto standing = options.liesOnItsSide ? photo->imageByApplyingOrientation(6) : photo;
-  return leavesUprightLinesLeaning(standing, angle, context) ? std::nullopt : std::optional(angle);
+  const std::optional<double> confirmed = confirmedAngle(standing, context, *engines, small, angle);
+  return confirmed && isInRange(*confirmed / kDegree) ? confirmed : std::nullopt;
 }
 
 LXAffineTransform rotationAboutCenter(const LXRect& r, double angle) {

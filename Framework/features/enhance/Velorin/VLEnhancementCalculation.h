@@ -39,6 +39,8 @@ class BW_EXPORT VLEnhancementCalculation {
   void setToned(bool toned) { toned_ = toned; }
   // How much its colour is the same all over, from 0 to 1, as on a wall. A pale one then stays as pale.
   void setEvenness(double evenness) { evenness_ = evenness; }
+  // How light the faces are, from 0 to 1. Dark ones, as against the light, get no darker, and more of the shadows.
+  void setFaceLight(double light) { faceLight_ = light; }
 
   // VLFaceBalance.
   void setFaceColorFromChroma(VLChroma);
@@ -74,7 +76,15 @@ class BW_EXPORT VLEnhancementCalculation {
   void printHistogramsDownsampledTo(unsigned) const;  // the analysis as a whole line
 
  private:
+  static constexpr double kLeastFaceLight = 0.3;
+  struct Range {
+    double black = 0, white = 1;
+  };
+  Range tonalRange() const;  // the levels between which the picture lies
+  double highestBlack(double white) const;
+
   std::optional<VLChroma> faceColor_;
+  std::optional<double> faceLight_;
   Histogram lumHist_, rgbSumHist_, satHist_, borderHist_;
   bool toned_ = false;
   double evenness_ = 0;

@@ -165,6 +165,64 @@ TEST(AutoAdjust, MovesFacesWithACastTowardsTheColorOfSkin) {
   }
 }
 
+// The found face of the showcase photo, in a picture made of it.
+struct FacedPhoto {
+  Ref<VLImage> image;
+  Ref<BWArray> faces = VLDetector::detectorOfType(VLDetectorTypeFace)->featuresInImage(showcase::photo());
+
+  VLAutoEnhanceFace face() const {
+    return VLAutoEnhanceFace(as<VLFaceFeature>((*faces)[0])->bounds(), image, VLContext::_singletonContext());
+  }
+  FacedPhoto enhanced() const {
+    const auto options = only({{kVLImageAutoAdjustEnhance, true}, {kVLImageAutoAdjustFeatures, faces}});
+    return {adjusted(image, image->autoAdjustmentFiltersWithOptions(options))};
+  }
+};
+
+Ref<VLImage> underVeil(const Ref<VLImage>& image, float clear, float veil) {
+  return image->_imageByApplyingColorMatrixRed({clear, 0, 0}, {0, clear, 0}, {0, 0, clear}, {veil, veil, veil});
+}
+
+TEST(AutoAdjust, LiftsPeopleWhoStandAgainstTheLight) {
+  const auto window =
+      VLImage::whiteImage()->imageByCroppingToRect(LXRectInset(showcase::photo()->extent(), -100, -100));
+  for (const float glare : {0.f, 0.012f}) {
+    const FacedPhoto person{underVeil(showcase::photo(), 0.12f, glare)->imageByCompositingOverImage(window)};
+    EXPECT_GT(person.enhanced().face().light(), 1.2 * person.face().light()) << glare;
+  }
+
+  // Seen from behind, before a wall in the sun.
+  Photo back{300, 200, std::vector<uint8_t>(300 * 200 * 4, 255)};
+  for (int y = 0; y < 200; y++)
+    for (int x = 0; x < 300; x++)
+      std::fill_n(back.pixel(x, y), 3, uint8_t(x > 110 && x < 190 && y > 50 ? 20 + y / 16 : 140 + x / 3 + y % 9));
+  const Photo after = photoOf(adjusted(back.image(), tonesFor(back.image())));
+  for (const int y : {60, 120, 180}) EXPECT_GE(after.pixel(150, y)[0], back.pixel(150, y)[0]) << y;
+}
+
+TEST(AutoAdjust, GivesFacesBehindAVeilTheColorThatTheyHaveWithoutIt) {
+  const auto clear = FacedPhoto{showcase::photo()}.enhanced().face();
+  for (const float veil : {0.1f, 0.3f, 0.5f}) {
+    const auto face = FacedPhoto{underVeil(showcase::photo(), 1 - veil, veil)}.enhanced().face();
+    EXPECT_LT(std::hypot(face.I() - clear.I(), face.Q() - clear.Q()), 0.03) << veil;
+  }
+}
+
+TEST(AutoAdjust, LeavesDarkClothesOfPeopleInGoodLightAsTheyAre) {
+  const FacedPhoto portrait{showcase::photo()};
+  const auto once = portrait.enhanced(), twice = once.enhanced();
+  EXPECT_GE(psnr(photoOf(once.image), photoOf(portrait.image)), 32);
+  EXPECT_GE(psnr(photoOf(twice.image), photoOf(once.image)), 36);
+}
+
+TEST(AutoAdjust, LeavesABlackBackdropBlack) {
+  Photo studio{300, 200, std::vector<uint8_t>(300 * 200 * 4, 255)};
+  for (int y = 0; y < 200; y++)
+    for (int x = 0; x < 300; x++)
+      std::fill_n(studio.pixel(x, y), 3, uint8_t(std::hypot(x - 150, y - 100) < 70 ? 20 + x / 2 : 7 + x % 2));
+  EXPECT_LE(photoOf(adjusted(studio.image(), tonesFor(studio.image()))).pixel(10, 10)[0], 9);
+}
+
 TEST(AutoAdjust, KeepsTheInkOfTonedPrints) {
   const auto photo = showcase::photo();
   EXPECT_TRUE(namesOf(photo->autoAdjustmentFilters()).starts_with("VLFaceBalance VLVibrance"));
@@ -266,6 +324,8 @@ TEST(AutoAdjust, CropsAroundTheFirstFaceThatIsInThePicture) {
   EXPECT_EQ(cropFor(BWArray::of(withEyes)), crop);
   EXPECT_EQ(cropFor(BWArray::of(boxed({1060, 560, 80, 80}))), image->extent()) << "too little would be left";
   EXPECT_EQ(cropFor(BWArray::of(boxed({1410, 760, 80, 80}))), image->extent()) << "in the middle already";
+  EXPECT_EQ(cropFor(BWArray::of(boxed(face), boxed({1500, 840, 60, 60}))), crop);
+  EXPECT_EQ(cropFor(BWArray::of(boxed(face), boxed({1750, 840, 60, 60}))), image->extent()) << "an arm would be cut";
 }
 
 TEST(FacePoints, TurnBackIntoTheStoredPicture) {

@@ -94,6 +94,20 @@ TEST(Straighten, LeavesPhotosWhoseLinesConverge) {
   EXPECT_EQ(namesOf(leveling(tilted(planks, 0))), "");
 }
 
+TEST(Straighten, GoesByTheHorizonBesideAShipThatHeels) {
+  const Scene regatta = [](double x, double y) {
+    const double turn = 8 * kDegree, across = x * std::cos(turn) + y * std::sin(turn),
+                 up = y * std::cos(turn) - x * std::sin(turn);
+    const bool hull = std::fabs(across) < 75 && up > -60 && up < -40,
+               sails = std::fabs(across) < 60 && up > -30 && up < 130;
+    return hull ? 240.0 : sails ? (std::fmod(up + 30, 32) < 3 || std::fabs(across) < 3 ? 60.0 : 235.0) : sea(x, y);
+  };
+  for (const double tilt : {-3, 0, 3}) {
+    const auto filters = leveling(tilted(regatta, tilt));
+    if (filters->count()) EXPECT_NEAR(degreesOf(filters), -tilt, 0.5);
+  }
+}
+
 TEST(Straighten, LeavesWhatStandsUprightBesideASignThatIsSeenAslant) {
   // Words before a row of trunks.
   const Scene sign = [](double x, double y) {
