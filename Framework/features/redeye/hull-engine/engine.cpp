@@ -76,6 +76,7 @@ void VLRedEyeRepair3::searchFace(const FaceRecord& face, RepairSettings& setting
   }
   for (const size_t side : {0, 1})
     if (!found[side] && found[1 - side]) found[side] = searchTwin(image, *found[1 - side]);
+  moveLidsToTwins(found);
   for (std::optional<HullRepair>& repair : found)
     if (repair) undoOrientation(repairs_.emplace_back(std::move(*repair)), orientation_);
 }

@@ -3,20 +3,19 @@
 namespace VL::RedEye::HullEngine {
 namespace {
 
-std::optional<Pupil> prominentPupil(const SearchImages& images, EdgeChannel channel, LXPoint eyePoint,
+std::optional<Pupil> prominentPupil(const SearchImages& images, EdgeChannel channel, const Expected& expected,
                                     const RepairSettings& settings) {
   std::vector<Thread> threads = findThreads(findEdges(images, channel, settings), settings);
   connectThreads(threads, images.colors.bounds(), settings.connectThreshold);
-  return recognizeThreads(threads, images, eyePoint, settings);
+  return recognizeThreads(threads, images, expected, settings);
 }
 
 bool isAsRed(const EyeFacts& a, const EyeFacts& b) {
   return std::abs(a.hue - b.hue) < 0.07 && a.saturation > b.saturation / 2 && a.luminance < 2 * b.luminance;
 }
 
-}  // namespace
-
-OrFailure<HullRepair> searchPupil(const FaceImage& face, HullRepair repair) {
+// Takes a repair that has all but its pupil, and completes it.
+OrFailure<HullRepair> search(const FaceImage& face, HullRepair repair, const HullRepair* twin) {
   RepairSettings& settings = repair.settings;
   const Eye& eye = repair.eye();
   if (eye.rect.empty()) return Failure::EmptyEyeRectangle;
@@ -28,10 +27,14 @@ OrFailure<HullRepair> searchPupil(const FaceImage& face, HullRepair repair) {
   const double step = 1 / double(settings.scale);
   const LXPoint first{eye.rect.mincol + (step - 1) / 2,
                       eye.rect.maxrow - images->colors.height * step + (step - 1) / 2};
-  const LXPoint eyePoint = (eye.point - first) * double(settings.scale);
+  Expected expected{(eye.point - first) * double(settings.scale)};
+  if (twin) {
+    expected.twin = &twin->pupil;
+    expected.twinDiameter = majorDiameter(twin->pupil.hull) / double(settings.IOD);
+  }
   const EdgeChannel secondTry = settings.IOD < 130 ? EdgeChannel::Yellow : EdgeChannel::Red;
-  std::optional<Pupil> pupil = prominentPupil(*images, EdgeChannel::RedOrWhite, eyePoint, settings);
-  if (!pupil) pupil = prominentPupil(*images, secondTry, eyePoint, settings);
+  std::optional<Pupil> pupil = prominentPupil(*images, EdgeChannel::RedOrWhite, expected, settings);
+  if (!pupil) pupil = prominentPupil(*images, secondTry, expected, settings);
   if (!pupil) return Failure::NoPupil;
   if (const Failure veto = vetoOf(pupil->facts); veto != Failure::None) return veto;
 
@@ -44,16 +47,34 @@ OrFailure<HullRepair> searchPupil(const FaceImage& face, HullRepair repair) {
   return repair;
 }
 
+}  // namespace
+
+OrFailure<HullRepair> searchPupil(const FaceImage& face, const HullRepair& repair) {
+  return search(face, repair, nullptr);
+}
+
 std::optional<HullRepair> searchTwin(const FaceImage& face, const HullRepair& twin) {
   HullRepair known = twin;
   known.settings.side = 1 - twin.settings.side;
-  for (const float size : {0.8f, 1.25f, 0.9f, 1.1f}) {
+  for (const float size : {1.0f, 0.8f, 1.25f, 0.9f, 1.1f}) {
     known.settings.scale = twin.settings.scale * size;
-    OrFailure<HullRepair> found = searchPupil(face, known);
+    OrFailure<HullRepair> found = search(face, known, &twin);
     if (auto* repair = std::get_if<HullRepair>(&found); repair && isAsRed(repair->pupil.facts, twin.pupil.facts))
       return std::move(*repair);
   }
   return std::nullopt;
+}
+
+void moveLidsToTwins(std::array<std::optional<HullRepair>, 2>& found) {
+  if (!found[0] || !found[1]) return;
+  const Pupil &left = found[0]->pupil, &right = found[1]->pupil;
+  if (!areTwins(left, right, majorDiameter(left.hull) / majorDiameter(right.hull))) return;
+  for (const size_t side : {0, 1}) {
+    Eye& eye = found[side]->face.eyes[side];
+    const LXPoint off = centroidOf(found[side]->pupil.hull) - eye.point;
+    eye.point = eye.point + off;
+    for (LXPoint& p : eye.polygon) p = p + off;
+  }
 }
 
 }  // namespace VL::RedEye::HullEngine

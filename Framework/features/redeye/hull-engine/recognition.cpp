@@ -10,9 +10,11 @@ namespace VL::RedEye::HullEngine {
 namespace {
 
 // As fractions of the distance between the eyes.
-constexpr double kFarthestFromEyePoint = 0.08;
+constexpr double kFarthestFromEyePoint = 0.08, kFarthestTwin = 0.2;
 constexpr double kLeastDiameter = 0.032, kMostDiameter = 0.14;
 constexpr double kLeastWhiteDiameter = 0.08;  // smaller ones are catch-lights
+
+constexpr double kRecognitionOfPupils = 130;  // at least, of clearly red ones; skin has below 20
 
 constexpr double degrees(double d) { return d * kPi / 180; }
 using Windows = std::array<WindowStats, 3>;
@@ -59,24 +61,30 @@ MeanColor colorOf(const Bitmap& eye) {
 
 double offRed(double hue) { return std::abs(hue - 0.333); }
 
+// How much green it has beside its red, compared with what is around it: 1 for the same colour, in any light.
+double greenness(const HullColor& spot, const MeanColor& around) {
+  return spot.color.green * around.red / std::max(around.green * spot.color.red, 1.0);
+}
+
 // Whether it may be light that the cornea reflects. In any light that has at least as much green beside its red as skin
 // has, and a pupil clearly less.
 bool mayReflect(const HullColor& spot, const SpotColor& c, const MeanColor& around) {
   const double usual = c.luminance < 100 ? 0 : c.luminance < 120 ? 0.23 : 0.35;
   if (c.redness < 0.25 || c.saturation < usual) return true;
-  return spot.color.green * around.red > 0.92 * around.green * spot.color.red;
+  return greenness(spot, around) > 0.92;
 }
 
-// In light with hardly any green even the whites have the colour of pupils. Those that glow are still bright in it.
+// In light with hardly any green even the whites have the colour of pupils. Those that glow are still bright in it, and
+// redder than the rest.
 bool isTintedByLight(const HullColor& spot, const MeanColor& around) {
-  return around.green < 0.5 * around.red && spot.color.red < 0.8 * around.red;
+  return around.green < 0.5 * around.red && (spot.color.red < 0.8 * around.red || greenness(spot, around) > 0.85);
 }
 
 // Whether it is a bright iris, as dolls and cats have, around a healthy pupil, which may be half hidden by a
-// catch-light.
-bool hasDarkMiddle(const HullColor& spot, const ConvexHull& hull, const Bitmap& colors) {
+// catch-light. In what is more orange than pupils that may lie anywhere.
+bool hasDarkMiddle(const HullColor& spot, const SpotColor& c, const ConvexHull& hull, const Bitmap& colors) {
   const LXPoint center = centroidOf(hull);
-  const double reach = 0.2 * majorDiameter(hull);
+  const double reach = (c.hue > 0.4 ? 0.45 : 0.2) * majorDiameter(hull);
   const BitmapRect box = intersectBitmapRects(pixelsAround(hull), colors.bounds());
   for (int32_t y = box.minrow; y < box.maxrow; y++)
     for (int32_t x = box.mincol; x < box.maxcol; x++)
@@ -92,22 +100,21 @@ bool hasPupilColor(const SpotColor& c) {
   return std::abs(c.hue - hue) <= 0.0735 && c.lightness >= std::sqrt((c.saturation - 0.2) / 6) + 0.23;
 }
 
-bool hasPupilSize(double diameter, const EyeFacts& facts) {
+bool hasPupilSize(double diameter, const EyeFacts& facts, double greenness) {
   if (diameter >= kLeastDiameter && diameter <= kMostDiameter) return true;
-  const bool clearlyRed = offRed(facts.hue) <= 0.15 && facts.saturation >= 0.45 && facts.luminance >= 75;
-  return clearlyRed && diameter <= 1.17 * kMostDiameter;
+  const bool clearlyRed = offRed(facts.hue) <= 0.15 && (facts.saturation >= 0.45 || greenness < 0.6);
+  return clearlyRed && facts.luminance >= 75 && diameter <= 1.17 * kMostDiameter;
 }
 
 struct Candidate {
   Pupil pupil;
-  double recChannel = 0;        // the mean of the recognition map
   double shapeMetricTotal = 0;  // 0 for a circle
 };
 
 struct WinsTwoOfThree {
   bool operator()(const Candidate& a, const Candidate& b) const {
-    const int wins = (a.recChannel > b.recChannel) + (a.pupil.facts.saturation > b.pupil.facts.saturation) +
-                     (a.shapeMetricTotal < b.shapeMetricTotal);
+    const int wins = (a.pupil.recognition > b.pupil.recognition) +
+                     (a.pupil.facts.saturation > b.pupil.facts.saturation) + (a.shapeMetricTotal < b.shapeMetricTotal);
     return wins >= 2;
   }
 };
@@ -118,13 +125,13 @@ bool isMoreSclera(const EyeFacts& a, const EyeFacts& b) {
 }
 
 std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& images, const MeanColor& around,
-                                     LXPoint eyePoint, const RepairSettings& settings) {
+                                     const Expected& expected, const RepairSettings& settings) {
   const double iod = double(settings.IOD) * settings.scale;
   const std::optional<Points> outline = closedOutline(thread, images.gradient);
   // One that runs anticlockwise goes around something dark.
   if (!outline || !(clockwiseArea(*outline) > 0)) return std::nullopt;
-  const LXPoint offset = (meanOf(*outline) - eyePoint) * (1 / iod);
-  if (length(offset) > kFarthestFromEyePoint) return std::nullopt;
+  const LXPoint offset = (meanOf(*outline) - expected.eyePoint) * (1 / iod);
+  if (length(offset) > (expected.twin ? kFarthestTwin : kFarthestFromEyePoint)) return std::nullopt;
 
   const Shape cleaned = cleanedShape(*outline, 1.5 * settings.scale * settings.scale);
   const std::optional<Shape> shape = cleaned.size() < 3 ? std::nullopt : improvedShape(cleaned, images);
@@ -138,21 +145,32 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
   const SpotColor color(found->color);
   const EyeFacts facts{float(offset.x), float(color.hue), float(color.saturation), float(color.luminance)};
   const double diameter = majorDiameter(hull) / iod;
-  if (!hasPupilSize(diameter, facts) || color.isDull()) return std::nullopt;
-  if (diameter < kLeastWhiteDiameter && mayReflect(*found, color, around)) return std::nullopt;
+  if (!hasPupilSize(diameter, facts, greenness(*found, around))) return std::nullopt;
+  Pupil pupil{std::move(hull), facts, found->recognition};
+  if (!expected.twin || !areTwins(pupil, *expected.twin, diameter / expected.twinDiameter)) {
+    if (length(offset) > kFarthestFromEyePoint || color.isDull()) return std::nullopt;
+    if (diameter < kLeastWhiteDiameter && mayReflect(*found, color, around)) return std::nullopt;
+  }
   if (!isWithin(windows, kRegular) && !hasPupilColor(color)) return std::nullopt;
-  if (isTintedByLight(*found, around) || hasDarkMiddle(*found, hull, images.colors)) return std::nullopt;
-  return Candidate{{std::move(hull), facts}, found->recognition, windows[0].avg + windows[1].avg + windows[2].avg};
+  if (isTintedByLight(*found, around) || hasDarkMiddle(*found, color, pupil.hull, images.colors)) return std::nullopt;
+  return Candidate{std::move(pupil), windows[0].avg + windows[1].avg + windows[2].avg};
 }
 
 }  // namespace
 
-std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const SearchImages& images, LXPoint eyePoint,
-                                      const RepairSettings& settings) {
+bool areTwins(const Pupil& a, const Pupil& b, double diameterRatio) {
+  const auto isNear = [](double ratio) { return ratio > 0.67 && ratio < 1.5; };
+  return std::min(a.recognition, b.recognition) > kRecognitionOfPupils && std::abs(a.facts.hue - b.facts.hue) < 0.03 &&
+         isNear(a.facts.saturation / b.facts.saturation) && isNear(a.facts.luminance / b.facts.luminance) &&
+         isNear(diameterRatio);
+}
+
+std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const SearchImages& images,
+                                      const Expected& expected, const RepairSettings& settings) {
   const MeanColor around = colorOf(images.colors);
   BestFew<Candidate, 20, WinsTwoOfThree> hopper;
   for (const Thread& thread : threads)
-    if (const auto candidate = candidateOf(thread, images, around, eyePoint, settings)) hopper.insert(*candidate);
+    if (const auto candidate = candidateOf(thread, images, around, expected, settings)) hopper.insert(*candidate);
   if (hopper.empty()) return std::nullopt;
 
   // Among few, a bright piece of the white gives way to something redder and nearer to the middle.
@@ -163,7 +181,7 @@ std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const 
 }
 
 bool showsPupil(const RepairImages& images, const ConvexHull& hull, const EyeFacts& pupil) {
-  constexpr double kStandsOut = 60;  // pupils have over 130, and skin below 20
+  constexpr double kStandsOut = 60;
   const auto found = colorUnder(hull, images);
   return found && (found->recognition > kStandsOut || std::abs(SpotColor(found->color).hue - pupil.hue) < 0.03);
 }
@@ -171,7 +189,7 @@ bool showsPupil(const RepairImages& images, const ConvexHull& hull, const EyeFac
 Failure vetoOf(const EyeFacts& facts) {
   const auto between = [](double v, double low, double high) { return v > low && v < high; };
   if (between(facts.hue, 0.384, 0.426) && between(facts.saturation, 0.118, 0.3) && facts.luminance > 100 &&
-      std::abs(facts.xPosition) > 0.075)
+      std::abs(facts.xPosition) > 0.06)
     return Failure::ScleraRepair;
   return between(facts.hue, 0.64, 0.75) && facts.luminance > 190 ? Failure::ShineRepair : Failure::None;
 }

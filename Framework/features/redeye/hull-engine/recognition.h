@@ -15,10 +15,21 @@ struct EyeFacts {
 struct Pupil {
   ConvexHull hull;
   EyeFacts facts;
+  double recognition = 0;  // the mean of that map
 };
 
+// What is known of a pupil before it is found.
+struct Expected {
+  LXPoint eyePoint;
+  const Pupil* twin = nullptr;  // that of the other eye; what is just like it may be farther from the point
+  double twinDiameter = 0;      // as a fraction of the distance between the eyes
+};
+
+// Whether the two stand out in the same way, as both pupils of a face do in one flash.
+bool areTwins(const Pupil&, const Pupil&, double diameterRatio);
+
 // The eye point and the hull are in pixels of the images.
-std::optional<Pupil> recognizeThreads(const std::vector<Thread>&, const SearchImages&, LXPoint eyePoint,
+std::optional<Pupil> recognizeThreads(const std::vector<Thread>&, const SearchImages&, const Expected&,
                                       const RepairSettings&);
 
 // Whether the winner has the colour of the white of the eye, or of a reflection, after all.

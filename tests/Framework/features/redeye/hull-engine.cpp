@@ -158,8 +158,33 @@ TEST(HullEngine, TellsCatchLightsFromPupilsInAnyLight) {
       paintRedEyes(healthy.photo, healthy.record, {0.13, {130, 80, 50}});  // brown irises
       paintRedEyes(healthy.photo, healthy.record, {0.05, {14, 12, 14}});
       EXPECT_EQ(repairsOf(litBy(healthy.photo, light), {healthy.record})->count(), 0u);
+      if (light[1] < 0.5f) {
+        paintRedEyes(healthy.photo, healthy.record, {0.1, {140, 110, 95}});  // whole irises that shine
+        EXPECT_EQ(repairsOf(litBy(healthy.photo, light), {healthy.record})->count(), 0u);
+      }
       const RedEyedFace red(iod);
       EXPECT_EQ(repairsOf(litBy(red.photo, light), {red.record})->count(), 2u);
+    }
+}
+
+// Glasses can shift the points of an eye.
+TEST(HullEngine, FindsTheOtherPupilWhereThePointsAreOff) {
+  for (const double iod : {70, 120, 250})
+    for (const bool isHealthy : {false, true}) {
+      SCOPED_TRACE(testing::Message() << iod << " " << isHealthy);
+      DrawnFace face = drawFace(iod);
+      FaceRecord red = face.record, found = face.record;
+      if (isHealthy) red.rightEye.contour = {};
+      paintRedEyes(face.photo, red);
+      found.rightEye.center.x -= 0.15 * iod;
+      for (LXPoint& p : found.rightEye.contour) p.x -= 0.15 * iod;
+      const auto repairs = repairsOf(face.photo, {found});
+      EXPECT_EQ(repairs->count(), isHealthy ? 1u : 2u);
+      const Photo after = repaired(face.photo, repairs);
+      EXPECT_LE(reachOfChanges(face.photo, after, face.record), 0.12);
+      const uint8_t* other = after.pixel(roundToInt(face.record.rightEye.center.x + 0.02 * iod),
+                                         roundToInt(face.record.rightEye.center.y + 0.02 * iod));
+      EXPECT_LT(other[0], 70);
     }
 }
 
