@@ -70,6 +70,13 @@ Ref<VLImage> laidOver(const Ref<VLImage>& image, const LXRect& to) {
   return image->imageByClampingToExtent()->imageByApplyingTransform(transformOnto(image->extent(), to), true);
 }
 
+Ref<VLImage> heldByTexture(const Ref<VLImage>& image) {
+  const LXRect e = image->extent();
+  if (!hasFiniteArea(image) || std::max(e.width, e.height) <= kLargestTexture) return image;
+  const LXRect held{e.x, e.y, std::min(e.width, kLargestTexture), std::min(e.height, kLargestTexture)};
+  return laidOver(image, held)->imageByCroppingToRect(held);
+}
+
 Ref<VLImage> onStraightColor(const Ref<VLImage>& image, const VL::ColorKernel& kernel, Arguments others) {
   if (!image) return nullptr;
   const auto straight = image->imageByUnpremultiplyingAlpha();

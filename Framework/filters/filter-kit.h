@@ -32,6 +32,9 @@ inline Region grownBy(double d) { return grownBy(d, d); }
 Region scaledBy(double sx, double sy);  // about the origin, in whole pixels: (2, 2) for a kernel that halves its image
 inline Region scaledBy(double s) { return scaledBy(s, s); }
 
+// The side of a picture that any texture holds, with what is read around it.
+inline constexpr double kLargestTexture = 32000;
+
 // Whether there is an image, and it has pixels and an end.
 bool hasFiniteArea(const Ref<VLImage>&);
 // A clamped image as it was before; any other stays, a colour too.
@@ -41,6 +44,8 @@ Ref<VLImage> withoutClamp(const Ref<VLImage>&);
 Ref<VLImage> madeBeforeClamp(const VLFilter&);
 // The image moved so that its extent begins at the origin; one without a corner stays.
 Ref<VLImage> atOrigin(const Ref<VLImage>&);
+// A picture of which a kernel may read any two places at once, such as a gradient: reduced where no texture holds it.
+Ref<VLImage> heldByTexture(const Ref<VLImage>&);
 // The image, whose area must be finite, scaled and moved to fill the rectangle. Its edges stay as opaque as they are.
 Ref<VLImage> fitted(const Ref<VLImage>&, const LXRect&);
 // The same with reductions that average what they leave out, and with edge pixels that go on for ever.

@@ -33,17 +33,17 @@ static Ref<LXImageSource> sourceOf(const Ref<BWData>& data, const Ref<BWDictiona
   if (!data || data->length() == 0) return LXImageFail(error, kLXImageErrorDamaged, "The image file is empty.");
   const auto formats = LXFileFormats();
   const auto format = std::ranges::find_if(formats, [&](auto& f) { return f.matches && f.matches(*data); });
-  Ref<BWError> noModule;
+  Ref<BWError> noRAW;
   if (format == formats.end() || LXIsTIFF(*data))
-    if (auto reader = LXOpenRAW(data, &noModule))
+    if (auto reader = LXOpenRAW(data, &noRAW))
       return make<LXImageSource>(kLXImageTypeCameraRAW, std::move(reader), options);
-  // Without the module, the preview in a camera's file isn't taken for its picture.
-  if (noModule && LXIsTIFF(*data) && LXTIFFIsRAW(*data))
-    return LXImageFail(error, kLXImageErrorMissingModule, noModule->localizedDescription());
+  // The preview in a camera's file that can't be read isn't taken for its picture.
+  if (noRAW && LXIsTIFF(*data) && LXTIFFIsRAW(*data))
+    return LXImageFail(error, LXImageError(noRAW->code()), noRAW->localizedDescription());
   if (format == formats.end())
-    return LXImageFail(error, kLXImageErrorUnknownType,
-                       "The data are no image file of a known kind." +
-                           (noModule ? " " + noModule->localizedDescription() : std::string()));
+    return LXImageFail(
+        error, kLXImageErrorUnknownType,
+        "The data are no image file of a known kind." + (noRAW ? " " + noRAW->localizedDescription() : std::string()));
   auto reader = format->open(data, error);
   return reader ? make<LXImageSource>(format->type, std::move(reader), options) : nullptr;
 }

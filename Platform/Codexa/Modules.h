@@ -1,6 +1,7 @@
 // What this layer and its modules say to each other: plain data and functions, so that a module links with nothing of
 // the library.
 #pragma once
+#include <array>
 #include <functional>
 #include <span>
 #include <string>
@@ -36,11 +37,16 @@ struct TIFFModule {
   bool (*encode)(const Picture&, bool compressed, const NextRow&, std::vector<uint8_t>& file);
 };
 
+// The names of the channels by their place in a pixel, which is red, green, blue and alpha, or gray and alpha. Empty
+// for those that the file lacks.
+using EXRChannels = std::array<std::string, 4>;
+
 // For the OpenEXR files that the C part of that library can't read.
 struct EXRModule {
-  bool (*decodeChannels)(File, const Picture&, uint8_t* pixels, size_t rowBytes);
-  bool (*decodeLumaAndChroma)(File, const Picture&, uint8_t* pixels, size_t rowBytes);  // into RGBA of half floats
-  bool (*decodeDeep)(File, const Picture&, uint8_t* pixels, size_t rowBytes);
+  bool (*decodeChannels)(File, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
+  // Into RGBA of half floats.
+  bool (*decodeLumaAndChroma)(File, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
+  bool (*decodeDeep)(File, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
 };
 
 // Colours by the numbers of ISO 23091-2; 2 is "not told".

@@ -138,11 +138,12 @@ class RecentProfiles {
 static Ref<LXColorSpace> spaceOfProfile(const Ref<BWData>& profile) {
   auto d = lxDefinitionFromProfile(profile);
   if (!d) return nullptr;
-  // A profile that a named space wrote becomes that space again.
+  // A profile that a named space wrote becomes that space again. Those of a signal were written in another form, too.
   for (auto& named : lxNamedSpaces()) {
     if (d->description != named.description) continue;
     auto space = LXColorSpaceCreateWithName(named.name);
-    if (bwEqual(LXColorSpaceCopyICCData(space).get(), profile.get())) return space;
+    const bool sameSignal = d->transfer != LXTransfer::Curve && d->code == space->definition().code;
+    if (sameSignal || bwEqual(LXColorSpaceCopyICCData(space).get(), profile.get())) return space;
   }
   return make<LXColorSpace>(std::move(d));
 }

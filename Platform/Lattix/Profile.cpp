@@ -1,6 +1,7 @@
 #include "Lattix/Profile.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 
@@ -102,11 +103,19 @@ const LXNamedSpace* namedSpace(std::string_view name) {
   return nullptr;
 }
 
+// The tag that names a picture signal: its type, four empty bytes, primaries, transfer function, matrix and range.
+constexpr size_t kSignalTag = 12;
+// lcms2 2.14 takes it, and wrote it into this library's earlier profiles, with four more empty bytes before the
+// numbers.
+constexpr size_t kLongSignalTag = 16;
+
 // A profile can name the primaries and the transfer function of a picture signal.
 bool readSignal(const Profile& p, LXColorSpaceDefinition& d) {
-  const auto* signal = lxReadTag<cmsVideoSignalType>(p, cmsSigcicpTag);
-  if (!signal) return false;
-  const auto coded = LXColorSpaceCreateWithCode({signal->ColourPrimaries, signal->TransferCharacteristics});
+  std::array<uint8_t, kLongSignalTag> tag{};
+  const size_t size = cmsReadRawTag(p.get(), cmsSigcicpTag, tag.data(), tag.size());
+  if (size < kSignalTag) return false;
+  const uint8_t* code = &tag[size == kLongSignalTag && !tag[8] ? 12 : 8];
+  const auto coded = LXColorSpaceCreateWithCode({code[0], code[1]});
   if (!LXColorSpaceIsHDR(coded)) return false;
   const LXColorSpaceDefinition& told = coded->definition();
   d.transfer = told.transfer;
@@ -191,9 +200,9 @@ static bool writeColors(const Profile& p, const LXColorSpaceDefinition& d) {
                                  : !cmsWriteTag(p.get(), curves[i], curve.get()))
       return false;
   }
-  const cmsVideoSignalType signal{static_cast<cmsUInt8Number>(d.code.primaries),
-                                  static_cast<cmsUInt8Number>(d.code.transfer), 0, 1};
-  return d.transfer == LXTransfer::Curve || cmsWriteTag(p.get(), cmsSigcicpTag, &signal);
+  const std::array<uint8_t, kSignalTag> signal = {
+      'c', 'i', 'c', 'p', 0, 0, 0, 0, uint8_t(d.code.primaries), uint8_t(d.code.transfer), 0, 1};
+  return d.transfer == LXTransfer::Curve || cmsWriteRawTag(p.get(), cmsSigcicpTag, signal.data(), kSignalTag);
 }
 
 Ref<BWData> lxProfileFromDefinition(const LXColorSpaceDefinition& d) {

@@ -7,6 +7,7 @@
 #include "Basework/Error.h"
 #include "Plexa/DeviceWork.h"
 #include "Quarn/Dispatch.h"
+#include "Quarn/Errors.h"
 #include "Quarn/Pipeline.h"
 #include "Work/Fork.h"
 #include "Work/Pool.h"
@@ -256,7 +257,7 @@ void QRNCommandBuffer::commit(bool wakesOthers) {
     if (missing || cancelled)
       insistOn([&] {
         std::lock_guard lock(list.mutex);
-        BWError::set(&list.error, kQRNErrorDomain, cancelled ? 3 : 2,
+        BWError::set(&list.error, kQRNErrorDomain, cancelled ? kQRNErrorCancelled : 2,
                      cancelled ? "Command buffer: cancelled." : bwFormat("Command buffer: no memory for %s.", missing));
       });
     list.reach(missing || cancelled ? QRNCommandBufferStatusError : QRNCommandBufferStatusCompleted);

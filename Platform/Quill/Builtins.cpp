@@ -70,8 +70,6 @@ bool fits(char letter, const Type& argument, int size) {
 
 }  // namespace
 
-std::span<const Builtin> builtins() { return kBuiltins; }
-
 bool isBuiltinName(std::string_view name) {
   return std::any_of(std::begin(kBuiltins), std::end(kBuiltins), [&](const Builtin& b) { return b.name == name; });
 }

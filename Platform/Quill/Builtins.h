@@ -30,8 +30,6 @@ struct Builtin {
   bool usesDestCoord() const { return name == "samplerCoord"; }
 };
 
-std::span<const Builtin> builtins();
-
 // The builtin of this name that takes such arguments, with its result and parameter types; null when there is none.
 struct Resolved {
   const Builtin* builtin = nullptr;

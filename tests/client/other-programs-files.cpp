@@ -118,6 +118,7 @@ TEST(OtherProgramsFiles, MayBeDeepOrLackColours) {
   EXPECT_LE(distance(pixelAt(VLImage::imageWithContentsOfFile("deep.exr"), 1, 1), {188, 188, 0, 255}), 1);
   EXPECT_LE(distance(pixelAt(VLImage::imageWithContentsOfFile("green.exr"), 1, 1), {0, 137, 0, 255}), 1);
   EXPECT_LE(distance(pixelAt(VLImage::imageWithContentsOfFile("with-depth.exr"), 1, 1), {137, 188, 225, 255}), 1);
+  EXPECT_LE(distance(pixelAt(VLImage::imageWithContentsOfFile("layers.exr"), 1, 1), {137, 188, 225, 255}), 1);
 }
 
 // Of one row without compression.

@@ -1,5 +1,6 @@
 #include "Velorin/VLRenderTask.h"
 
+#include "Quarn/Errors.h"
 #include "Velorin/context/turn.h"
 #include "Work/Shortage.h"
 #include "core/log.h"
@@ -34,8 +35,10 @@ Ref<VLRenderInfo> VLRenderTask::waitUntilCompleted(Ref<BWError>* error) const {
                {{"VLNonLocalizedDescriptionKey", kText},
                 {kBWLocalizedDescriptionKey, kText},
                 {kBWUnderlyingErrorKey, Ref<BWObject>(failure)}});
-  vl_logger_api().log(BWLog::Error, "%{public}s Unexpected error in the backing renderer: %{public}@.",
-                      "waitUntilCompleted", failure);
+  // What a client aborts is no fault.
+  vl_logger_api().log(failure->code() == kQRNErrorCancelled ? BWLog::Info : BWLog::Error,
+                      "%{public}s Unexpected error in the backing renderer: %{public}@.", "waitUntilCompleted",
+                      failure);
   return nullptr;
 }
 

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "Basework/AffineTransform.h"
 #include "Basework/XML.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLTypedFilter.h"
@@ -18,21 +17,24 @@ static constexpr MetadataName kFilters{kAdjustmentSpace, kAdjustmentPrefix, "Fil
 static constexpr MetadataName kCropFirst{kAdjustmentSpace, kAdjustmentPrefix, "CropFirst"};
 // The names of the filters, where they aren't applied in the order in which they are read.
 static constexpr MetadataName kOrder{kAdjustmentSpace, kAdjustmentPrefix, "Order"};
+// The size of the picture that the crop and the turn were made for.
+static constexpr MetadataName kWidth{kAdjustmentSpace, kAdjustmentPrefix, "ImageWidth"};
+static constexpr MetadataName kHeight{kAdjustmentSpace, kAdjustmentPrefix, "ImageHeight"};
 static MetadataName crop(std::string_view name) { return {kCameraRawSpace, kCameraRawPrefix, name}; }
 
 // A photo is described by its crop and turn, in fractions of the picture that they were applied to, the top one first.
 
 static bool isNear(double a, double b, double tolerance) { return std::fabs(a - b) < tolerance; }
 
+static bool isStraight(const LXAffineTransform& t) {
+  return (isNear(t.b, 0, 1e-4) && isNear(t.c, 0, 1e-4)) || (isNear(t.a, 0, 1e-4) && isNear(t.d, 0, 1e-4));
+}
+
 static Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, bool cropFirst,
                                    const LXRect& extent) {
-  BWAffineTransform::Struct s;
-  if (affine) BWAffineTransform::fromObject(affine->valueForKey(kVLInputTransformKey).get(), s);
-  LXAffineTransform t{s.m11, s.m12, s.m21, s.m22, s.tX, s.tY};
+  LXAffineTransform t = affine ? VLTransformFromObject(affine->valueForKey(kVLInputTransformKey)) : LXAffineTransform{};
   const LXRect kept = cropper ? as<VLVector>(cropper->valueForKey("inputRectangle"))->LXRectValue() : LXRectInfinite;
-  const bool straight =
-      (isNear(t.b, 0, 1e-4) && isNear(t.c, 0, 1e-4)) || (isNear(t.a, 0, 1e-4) && isNear(t.d, 0, 1e-4));
-  const bool describable = straight && isNear(std::fabs(t.a * t.d - t.b * t.c), 1, 0.01);
+  const bool describable = isStraight(t) && isNear(std::fabs(t.a * t.d - t.b * t.c), 1, 0.01);
   if ((!cropper || cropFirst) && !describable) return nullptr;
   LXRect r = cropFirst ? LXRectApplyAffineTransform(LXRectIntersection(extent, kept), t)
                        : LXRectIntersection(LXRectApplyAffineTransform(extent, t), kept);
@@ -48,7 +50,7 @@ static Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropp
   const double w = extent.width, h = extent.height;
   const LXPoint topLeft = LXPointApplyAffineTransform({0, r.height}, back);
   const LXPoint bottomRight = LXPointApplyAffineTransform({r.width, 0}, back);
-  const double off = 1e-6 * (w + h);  // what turns leave
+  const double off = 1 + 1e-6 * (w + h);  // crops have whole pixels, which lie askew in a turned picture
   const auto inside = [&](LXPoint p) { return p.x >= -off && p.x <= w + off && p.y >= -off && p.y <= h + off; };
   if (!inside(topLeft) || !inside(bottomRight))
     vl_logger_api().log(BWLog::Error,
@@ -62,6 +64,42 @@ static Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropp
                      metadataPropertyWithDouble(crop("CropRight"), fraction(bottomRight.x / w)),
                      metadataPropertyWithBool(crop("HasCrop"), true),
                      metadataPropertyWithBool(crop("AlreadyApplied"), false));
+}
+
+// Edits are stored with a preview and applied to the whole photo: crop and turn grow with it, each in the picture that
+// the one before it leaves.
+static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWArray>& properties,
+                       const LXRect& extent) {
+  const double width = metadataPropertyArrayGetDouble(properties, kWidth.space, kWidth.name).value_or(0);
+  const double height = metadataPropertyArrayGetDouble(properties, kHeight.space, kHeight.name).value_or(0);
+  const bool sized = width > 0 && height > 0 && extent.width > 0 && extent.height > 0 && !LXRectIsInfinite(extent);
+  if (!sized || (isNear(extent.width / width, 1, 1e-5) && isNear(extent.height / height, 1, 1e-5))) return;
+
+  const double scale = std::sqrt(extent.width / width * (extent.height / height));
+  LXRect from{extent.x / scale, extent.y / scale, width, height}, to = extent;
+  double askew = 0;  // how far a crop of whole pixels may reach beyond a picture that was turned a little
+  for (const auto& f : filters) {
+    if (f->name() == "VLAffineTransform") {
+      LXAffineTransform t = VLTransformFromObject(f->valueForKey(kVLInputTransformKey));
+      if (!isStraight(t)) askew = 0.5;
+      from = LXRectApplyAffineTransform(from, t);
+      t.tx *= scale;
+      t.ty *= scale;
+      to = LXRectApplyAffineTransform(to, t);
+      f->setValue(VLObjectFromTransform(t), kVLInputTransformKey);
+    } else if (f->name() == "VLCrop") {
+      const LXRect kept = LXRectIntersection(from, as<VLVector>(f->valueForKey("inputRectangle"))->LXRectValue());
+      const double x = to.width / from.width, y = to.height / from.height;
+      const double left = std::ceil(to.x + (kept.x + askew - from.x) * x - 1e-3);
+      const double bottom = std::ceil(to.y + (kept.y + askew - from.y) * y - 1e-3);
+      const double right = std::floor(to.x + (LXRectGetMaxX(kept) - askew - from.x) * x + 1e-3);
+      const double top = std::floor(to.y + (LXRectGetMaxY(kept) - askew - from.y) * y + 1e-3);
+      const bool some = !LXRectIsEmpty(kept) && right > left && top > bottom;
+      from = kept;
+      to = some ? LXRect{left, bottom, right - left, top - bottom} : LXRectZero;
+      f->setValue(VLVector::vectorWithLXRect(to), "inputRectangle");
+    }
+  }
 }
 
 static void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<Ref<VLFilter>>& filters) {
@@ -236,6 +274,7 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
     if (f->name() == "VLCrop" && f->_outputProperties()) cropper.push_back(f.get());
   }
   std::vector<std::string> stored;
+  bool placed = false;
   for (const auto& f : withCropsJoined(filters)) {
     const auto own = f->_outputProperties();
     const bool fits = appendOnce(*properties, *own);
@@ -244,8 +283,15 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
     const auto line = f->_serializedXMPString();
     if (line) lines->push_back(line);
     if (line || (own && fits)) stored.push_back(f->name());
+    placed |= own->count() && (f->name() == "VLAffineTransform" || f->name() == "VLCrop");
+    if (!line && !own && !isSerializable(f->isa()) && !f->isIdentity())
+      vl_logger_api().log(BWLog::Error, "A photo can't hold a %{public}s; it is left out.", f->name());
   }
   if (cropFirst) properties->push_back(metadataPropertyWithBool(kCropFirst, true));
+  if (placed && !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent)) {
+    properties->push_back(metadataPropertyWithDouble(kWidth, extent.width));
+    properties->push_back(metadataPropertyWithDouble(kHeight, extent.height));
+  }
   if (affine.size() <= 1 && cropper.size() <= 1 && affine.size() + cropper.size() > 0)
     appendOnce(*properties, *cropProperties(affine.empty() ? nullptr : affine[0],
                                             cropper.empty() ? nullptr : cropper[0], cropFirst, extent));
@@ -274,6 +320,7 @@ std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArra
   for (const auto& line : *lines)
     if (auto filter = filterWithString(line->description())) filters.push_back(std::move(filter));
   putInOrder(filters, *metadataPropertyArrayGetArrayOfStrings(properties, kOrder.space, kOrder.name));
+  if (cropped) fitToPhoto(filters, properties, extent);
   return filters;
 }
 

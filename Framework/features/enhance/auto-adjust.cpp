@@ -130,7 +130,9 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
   const auto filters = make<BWArray>();
   if (repairsEyes) addUnlessIdle(*filters, _autoRedEyeFilterWithFeatures(faces, imageProperties, context, options));
 
-  const auto smallCopy = atOrigin(self())->_scaleImageToMaxDimension(kAnalysisSide);
+  // Kept, as the photo is reduced only once for both that look at it.
+  const auto smallCopy =
+      atOrigin(self())->_scaleImageToMaxDimension(kAnalysisSide)->imageByInsertingIntermediate(levels && enhances);
   const auto rowsOf = [&](const Ref<VLImage>& image) { return VLImageRowReader::forImage(image, context); };
   LXAffineTransform rotation;
   LXRect kept = frame;

@@ -6,6 +6,7 @@
 
 #include "Velorin/VLEnhancementCalculator.h"
 #include "enhance/smart/pixel-counts.h"
+#include "filters/geometry/warp-geometry.h"
 
 namespace {
 
@@ -38,12 +39,12 @@ struct Color {
 class ToneSpread {
  public:
   void add(const Color& color, const Color& next) {
-    const Chroma chroma(color), step = chroma - Chroma(next);
+    const LXPoint chroma = chromaOf(color), step = chroma - chromaOf(next);
     Level& level = levels_[color.luminance()];
     level.count++;
     level.sum = level.sum + chroma;
-    squares_ += chroma.squared();
-    steps_ += step.squared();
+    squares_ += dot(chroma, chroma);
+    steps_ += dot(step, step);
   }
   // Whether they follow from the brightness.
   bool isToned() const {
@@ -62,25 +63,16 @@ class ToneSpread {
   }
 
  private:
-  struct Chroma {
-    double red = 0, blue = 0;
-
-    Chroma() = default;
-    Chroma(double r, double b) : red(r), blue(b) {}
-    explicit Chroma(const Color& c) : red(double(c.r) - double(c.g)), blue(double(c.b) - double(c.g)) {}
-    Chroma operator+(const Chroma& o) const { return {red + o.red, blue + o.blue}; }
-    Chroma operator-(const Chroma& o) const { return {red - o.red, blue - o.blue}; }
-    double squared() const { return red * red + blue * blue; }
-  };
+  static LXPoint chromaOf(const Color& c) { return {double(c.r) - double(c.g), double(c.b) - double(c.g)}; }
   struct Level {
     double count = 0;
-    Chroma sum;
+    LXPoint sum;
   };
 
   double strayed() const {
     double ofMeans = 0;
     for (const Level& level : levels_)
-      if (level.count) ofMeans += level.sum.squared() / level.count;
+      if (level.count) ofMeans += dot(level.sum, level.sum) / level.count;
     return squares_ - ofMeans;
   }
 

@@ -12,12 +12,12 @@ namespace {
 using Bins = decltype(VLEnhancementHistogram::values);
 using Analysis = std::array<double, VLEnhancementCalculation::kShadowsAnalysisCount>;
 
-// Fitted so that curve and shadows together bring spoiled copies of good photos back. All others are 0.
+// Fitted so that curve and shadows together bring spoiled copies of good photos back. All others are 0, among them
+// those of the peak: of two that are nearly as high, now one and now the other is the highest in the frames of a film.
 constexpr struct {
   size_t index;
   double weight;
-} kWeights[] = {{0, 0.09515408}, {2, 0.09515408}, {3, 0.20498338}, {4, -0.10982929}, {55, 8.226},
-                {60, -5.437},    {111, 1.248},    {181, -0.434},   {189, 0.41}};
+} kWeights[] = {{0, 0.09515408}, {2, 0.09515408}, {55, 8.226}, {60, -5.437}, {111, 1.447}, {181, -0.434}, {189, 0.423}};
 
 // Overlapping ranges of levels, whose weight rises from `start` to `top` and falls from `down` to `end`.
 constexpr struct Segment {

@@ -46,7 +46,7 @@ class VLMotionBlur final : public VLFilter {
             "Smears a picture along a direction, as a moving camera does.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 20, .min = 0, .sliderMin = 0, .sliderMax = 100,
-           .identity = 0);
+           .identity = 0, .about = "The standard deviation of the blur, in pixels.");
   VL_INPUT(BWNumber, inputAngle, .about = "The direction of the motion.");
 
   bool isIdentity() override { return !(inputRadius->floatValue() >= 0.001); }

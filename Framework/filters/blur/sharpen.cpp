@@ -10,7 +10,8 @@ class VLSharpenLuminance final : public VLFilter {
             "Sharpens fine detail, up to the edges of the picture.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputSharpness, .type = Scalar, .def = 0.4, .sliderMin = 0, .sliderMax = 2, .identity = 0);
-  VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 1.69, .sliderMin = 0, .sliderMax = 20, .identity = 0);
+  VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 1.69, .sliderMin = 0, .sliderMax = 20, .identity = 0,
+           .about = "The standard deviation of the blur, in pixels.");
 
   bool isIdentity() override {
     return std::fabs(static_cast<double>(inputSharpness->floatValue())) <= 0.001 || inputRadius->floatValue() < 0.16;

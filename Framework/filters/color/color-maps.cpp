@@ -21,7 +21,7 @@ class VLColorMap final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage || !inputGradientImage) return nullptr;
-    const auto colors = withoutClamp(inputGradientImage);
+    const auto colors = heldByTexture(withoutClamp(inputGradientImage));
     const LXRect gradient = colors->extent();
     if (LXRectIsInfinite(gradient)) {
       vl_logger_filter().log(BWLog::Error, "%s requires the inputGradientImage to be finite",

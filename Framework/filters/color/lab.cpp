@@ -4,9 +4,8 @@
 
 namespace {
 
-// Neither scale keeps a 0, so the kernels would draw around the image.
 Ref<VLImage> rescaled(const Ref<VLImage>& lab, const VL::ColorKernel& kernel) {
-  return lab ? kernelImage(kernel, LXRectInfinite, {lab})->imageByCroppingToRect(lab->extent()) : nullptr;
+  return lab ? kernelImage(kernel, lab->extent(), {lab}) : nullptr;
 }
 
 class VLConvertRGBtoLab final : public VLFilter {

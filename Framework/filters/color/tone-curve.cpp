@@ -4,6 +4,7 @@
 
 #include "filters/color/tone-curve.vlkl.h"
 #include "filters/filter-kit.h"
+#include "filters/geometry/number-properties.h"
 
 namespace {
 
@@ -54,10 +55,11 @@ class VLToneCurve final : public VLFilter {
     const auto point = [](const VLVector& v) { return LXPoint{v.X(), v.Y()}; };
     return {point(*inputPoint0), point(*inputPoint1), point(*inputPoint2), point(*inputPoint3), point(*inputPoint4)};
   }
-  bool isIdentity() override {
+  bool isStraight() const {
     const auto all = points();
     return std::ranges::all_of(all, [](const LXPoint& p) { return std::fabs(p.x - p.y) < 0.001; });
   }
+  bool isIdentity() override { return isStraight(); }
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     Arguments curve;
@@ -68,6 +70,24 @@ class VLToneCurve final : public VLFilter {
     curve.push_back(inputExtrapolate->boolValue() ? 1.0 : 0.0);
     return onStraightColor(inputImage->imageByApplyingFilter("VLLinearToSRGBToneCurve"), VL::_toneCurve, curve)
         ->imageByApplyingFilter("VLSRGBToneCurveToLinear");
+  }
+
+  static constexpr const char* kProperties[] = {"ToneCurveX0", "ToneCurveY0", "ToneCurveX1",         "ToneCurveY1",
+                                                "ToneCurveX2", "ToneCurveY2", "ToneCurveX3",         "ToneCurveY3",
+                                                "ToneCurveX4", "ToneCurveY4", "ToneCurveExtrapolate"};
+  Ref<BWArray> _outputProperties() const override {
+    if (isStraight()) return nullptr;
+    std::vector<double> values;
+    for (const LXPoint& p : points()) values.insert(values.end(), {p.x, p.y});
+    values.push_back(inputExtrapolate->boolValue());
+    return numberProperties(kProperties, values);
+  }
+  bool _initFromProperties(const Ref<BWArray>& properties) override {
+    const auto n = numbersOf(properties, kProperties);
+    if (!n) return false;
+    for (size_t i = 0; i < 5; i++) setValue(vec((*n)[2 * i], (*n)[2 * i + 1]), "inputPoint" + std::to_string(i));
+    setValue(n->back() != 0, "inputExtrapolate");
+    return true;
   }
 };
 

@@ -20,7 +20,10 @@ class VLDisplacementDistortion final : public VLFilter {
       const double reach = index == 0 ? std::fabs(scale) : 1;
       return LXRectInset(r, -reach, -reach);
     };
-    return kernelImage(VL::_displaceFromImage, LXRectInfinite, region, {inputImage, inputDisplacementImage, scale})
+    // A smaller relief stands on a ground of height 0. One that covers the image has no step where both end.
+    const bool covers = LXRectContainsRect(inputDisplacementImage->extent(), inputImage->extent());
+    const Ref<VLImage> relief = covers ? inputDisplacementImage->imageByClampingToExtent() : inputDisplacementImage;
+    return kernelImage(VL::_displaceFromImage, LXRectInfinite, region, {inputImage, relief, scale})
         ->imageByCroppingToRect(inputImage->extent());
   }
 };
@@ -30,7 +33,8 @@ class VLGlassDistortion final : public VLFilter {
             "Shows the image through a pane of patterned glass.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLImage, inputTexture, .type = Image, .about = "One tile of the pattern: its red is the glass's thickness.");
-  VL_INPUT(VLVector, inputCenter, .about = "Where a tile begins.");
+  VL_INPUT(VLVector, inputCenter,
+           .about = "Where a tile begins; of a texture that isn't square, only its left edge lies there.");
   VL_INPUT(BWNumber, inputScale, .type = Distance, .def = 200, .min = 0, .sliderMin = 0.01, .sliderMax = 500,
            .identity = 0, .about = "The shift at an edge from black to white.");
 
@@ -40,8 +44,10 @@ class VLGlassDistortion final : public VLFilter {
     const LXRect e = texture->extent();
     if (!inputImage || !(scale >= 0.001) || LXRectIsInfinite(e) || e.width < 2 || e.height < 2) return inputImage;
     // A tile runs from the middle of the first pixel to that of the last. On the pane it is a square of that width.
-    const LXPoint first{e.x + 0.5, e.y + 0.5}, tile{e.width - 1, e.height - 1}, center = pointOf(inputCenter);
-    const LXPoint here{-center.x / tile.x, -center.y / tile.y}, texel{1 / tile.x, 1 / tile.y};
+    const auto held = heldByTexture(texture);
+    const LXPoint first{e.x + 0.5, e.y + 0.5}, tile{held->extent().width - 1, held->extent().height - 1};
+    const LXPoint texel{1 / (e.width - 1), 1 / (e.height - 1)}, center = pointOf(inputCenter);
+    const LXPoint here{-center.x * texel.x, -center.y * texel.y};
     const Region region = [=](int index, const LXRect& r) {
       if (index == 0) return LXRectInset(r, -scale, -scale);
       const Stretch x = readOfTile(r.x * texel.x + here.x, r.width * texel.x + texel.x, 0, 1);
@@ -50,7 +56,7 @@ class VLGlassDistortion final : public VLFilter {
     };
     return kernelImage(
                VL::_glassDistort, LXRectInfinite, region,
-               {inputImage, texture, vec(texel.x, texel.x), vec(here), vec(here + texel), vec(tile), vec(first), scale})
+               {inputImage, held, vec(texel.x, texel.x), vec(here), vec(here + texel), vec(tile), vec(first), scale})
         ->imageByCroppingToRect(inputImage->extent());
   }
 };

@@ -61,6 +61,18 @@ Stretch readOfTile(double from, double length, double origin, double size) {
   return first == last ? Stretch{from - first * size, length} : Stretch{origin, size};
 }
 
+Stretch readOfTile(double from, double length, double origin, double size, Stretch part) {
+  const double first = std::floor((from - origin) / size), start = from - first * size, end = start + length;
+  const double partEnd = part.start + part.length;
+  if (length >= size) return part;
+  // What goes over the tile's end goes on at its beginning.
+  const double over = end - size;
+  const bool late = start<partEnd, early = over> part.start;
+  const double low = early ? part.start : std::max(start, part.start);
+  const double high = late ? std::min(end, partEnd) : std::min(over, partEnd);
+  return {low, late || early ? std::max(high - low, 0.0) : 0};
+}
+
 Region throughCorners(PointMap map) {
   return [map = std::move(map)](int, const LXRect& r) {
     if (LXRectIsNull(r) || LXRectIsInfinite(r)) return r;

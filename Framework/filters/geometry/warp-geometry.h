@@ -43,6 +43,8 @@ struct Stretch {
   double start, length;
 };
 Stretch readOfTile(double from, double length, double origin, double size);
+// The same of a part of the tile; none of it has no length.
+Stretch readOfTile(double from, double length, double origin, double size, Stretch part);
 
 // The region of a warp that moves x and y by themselves, and keeps the order of both.
 Region throughCorners(PointMap);

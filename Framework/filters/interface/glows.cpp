@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr const char* kThreefoldReach = "About three times as far as the effect reaches, in pixels.";
+
 Ref<VLImage> movedBy(const Ref<VLImage>& image, double dx, double dy) {
   return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(dx, dy));
 }
@@ -16,11 +18,8 @@ class GlowOrShadow : public VLFilter {
   VL_INPUT(VLVector, inputOffset, .type = Offset, .def = {0, 0}, .about = "How far the effect is moved.");
   VL_INPUT(BWNumber, inputRange, .type = Scalar, .def = 1.0, .min = 0.0, .max = 1.0, .sliderMin = 0.0, .sliderMax = 1.0,
            .about = "The share of the blurred shape at which the effect has its full colour.");
-  VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 5.0, .min = 0.0, .max = 50.0, .sliderMin = 0.0,
-           .sliderMax = 10.0);
 
  protected:
-  double radius() const { return within(inputRadius->doubleValue(), 0, kLargestEffectSize); }
   double range() const { return within(inputRange->doubleValue(), 0.01, 1); }
   // An effect that is neither blurred nor moved up or down hides behind the shape's edge.
   bool shows(bool blurred, const Ref<BWObject>& color) const {
@@ -34,12 +33,15 @@ class GlowOrShadow : public VLFilter {
 class SKFInnerGlowOrShadowFilter final : public GlowOrShadow {
   VL_FILTER(SKFInnerGlowOrShadowFilter, VLFilter,
             .about = "Makes the layer of a glow or a shadow inside a shape, not yet cut to the shape.")
+  VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 5.0, .min = 0.0, .max = 50.0, .sliderMin = 0.0,
+           .sliderMax = 10.0, .about = kThreefoldReach);
   VL_INPUT(VLColor, inputColor, .type = Color, .def = {0, 0, 0, 0},
            .about = "The colour of the effect. The default is clear, and gives no picture.");
 
   Ref<VLImage> output() override {
-    if (!shows(radius() > 0, inputColor.object())) return nullptr;
-    const auto blurred = blurredShape(sizeForRadius(radius()), 0);
+    const double radius = inputRadius->doubleValue();
+    if (!shows(radius > 0, inputColor.object())) return nullptr;
+    const auto blurred = blurredShape(sizeForRadius(radius), 0);
     return kernelImage(VL::_innerGorS, LXRectInfinite, {blurred, inputColor, range()})
         ->imageByCroppingToRect(blurred->extent());
   }
@@ -47,18 +49,20 @@ class SKFInnerGlowOrShadowFilter final : public GlowOrShadow {
 
 class SKFOuterGlowOrShadowFilter final : public GlowOrShadow {
   VL_FILTER(SKFOuterGlowOrShadowFilter, VLFilter, .about = "Makes the layer of a glow or a shadow behind a shape.")
+  VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 5.0, .min = 0.0, .max = 50.0, .sliderMin = 0.0,
+           .sliderMax = 10.0, .about = "The radius of the blur where the size is null. At 0 there is no effect.");
   VL_INPUT(BWNumber, inputSize, .type = Scalar, .def = 5.0, .min = 0.0, .max = 50.0, .sliderMin = 0.0,
-           .sliderMax = 10.0,
-           .about = "How far the effect reaches, in whole pixels; the radius counts only where this is null.");
+           .sliderMax = 10.0, .about = "How far the effect reaches, in whole pixels.");
   VL_INPUT(BWNumber, inputSpread, .type = Scalar, .def = 0.0, .min = 0.0, .max = 100.0, .sliderMin = 0.0,
            .sliderMax = 100.0, .about = "The percentage of the size that thickens the shape; the rest softens it.");
   VL_INPUT(VLColor, inputColor, .type = Color, .def = {0, 0, 0, 0},
            .about = "The colour of the effect. The default is clear, and gives no picture.");
 
   Ref<VLImage> output() override {
+    const double radius = within(inputRadius->doubleValue(), 0, kLargestEffectSize);
     const uint32_t size = inputSize ? wholePartOf(inputSize->doubleValue())  //
-                                    : static_cast<uint32_t>(radius() * kSizePerRadius);
-    if (!shows(radius() > 0 && size > 0, inputColor.object())) return nullptr;
+                                    : static_cast<uint32_t>(radius * kSizePerRadius);
+    if (!shows(radius > 0 && size > 0, inputColor.object())) return nullptr;
     const auto blurred = blurredShape(size, inputSize ? wholePartOf(inputSpread->doubleValue(), 100) : 0);
     return kernelImage(VL::_outerGorS, LXRectUnion(inputImage->extent(), blurred->extent()),
                        {blurred, inputColor, range()});
@@ -72,7 +76,7 @@ class SKFShapeEffectBlur1 final : public VLFilter {
   VL_INPUT(VLVector, inputOffset, .type = Offset, .def = {0, 0},
            .about = "How far the shadows are moved to the left and down.");
   VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 5.0, .min = 0.0, .max = 50.0, .sliderMin = 0.0,
-           .sliderMax = 10.0);
+           .sliderMax = 10.0, .about = kThreefoldReach);
   VL_INPUT(VLColor, inputGlowColorInner, .type = Color, .def = {0, 0, 0, 0}, .about = "The glow inside the shape.");
   VL_INPUT(VLColor, inputGlowColorOuter, .type = Color, .def = {0, 0, 0, 0}, .about = "The glow around the shape.");
   VL_INPUT(VLColor, inputShadowColorInner, .type = Color, .def = {0, 0, 0, 0}, .about = "The shadow inside the shape.");

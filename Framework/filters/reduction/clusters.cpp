@@ -26,20 +26,25 @@ class Run {
   std::array<Channels, kGroups> values;  // what is added up; the pixels' colours unless they are replaced
 
   void measure(const PixelsInMemory& tile, size_t x, size_t y) {
-    // What is no number is nearest to nothing, and so is what is infinitely bright.
+    // What is no number is nearest to nothing, and so is what is infinitely bright or has no colour.
     constexpr float kNone = std::numeric_limits<float>::quiet_NaN(), kFarthest = std::numeric_limits<float>::max();
     std::array<vec4, kPixels> pixels;
     const size_t count = std::min(kPixels, tile.width() - x);
     tile.read(x, y, count, pixels.data());
     std::fill(pixels.begin() + count, pixels.end(), vec4{kNone, kNone, kNone, kNone});
-    for (size_t g = 0; g < kGroups; ++g) values[g] = channelsOf(&pixels[g * kLanes]);
+    std::array<std::array<Lanes, 3>, kGroups> colors;
+    for (size_t g = 0; g < kGroups; ++g) {
+      values[g] = channelsOf(&pixels[g * kLanes]);
+      const Lanes alpha = values[g][3] > 0 ? values[g][3] : Lanes{} + kNone;
+      for (size_t c = 0; c < 3; ++c) colors[g][c] = values[g][c] / alpha;
+    }
 
     least_.fill(Lanes{} + kFarthest);
     for (size_t k = 0; k < palette_.size(); ++k) {
       const vec4 color = palette_[k];
       Distances& distances = distances_[k];
       for (size_t g = 0; g < kGroups; ++g) {
-        const Lanes red = values[g][0] - color.x, green = values[g][1] - color.y, blue = values[g][2] - color.z;
+        const Lanes red = colors[g][0] - color.x, green = colors[g][1] - color.y, blue = colors[g][2] - color.z;
         const Lanes d = distances[g] = red * red + green * green + blue * blue;
         least_[g] = d < least_[g] ? d : least_[g];
       }

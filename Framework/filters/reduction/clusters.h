@@ -1,6 +1,6 @@
-// Each pixel of a region belongs to the colour of a palette that is nearest to it in red, green and blue; to several
-// when they are equally near. These answer a pixel for each colour: sums over its pixels, times a factor. The palette
-// is a row of `count` pixels at the origin.
+// Each pixel of a region belongs to the colour of a palette that is nearest to its own, however opaque it is; to
+// several when they are equally near, and to none when it is clear. These answer a pixel for each colour: sums over its
+// pixels, times a factor. The palette is a row of `count` pixels at the origin.
 #pragma once
 #include "filters/filter-kit.h"
 

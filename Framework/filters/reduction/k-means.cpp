@@ -142,7 +142,7 @@ class VLPaletteCentroid final : public VLFilter {
     const auto count = static_cast<size_t>(truncated(palette.width));
     const bool perceptual = inputPerceptual->boolValue();
     const auto colors = inputPaletteImage->imageByApplyingTransform({1, 0, 0, 1, -palette.x, -palette.y});
-    const auto sums = placeSumsOfClusters(asCompared(inputImage, perceptual)->imageByUnpremultiplyingAlpha(), all,
+    const auto sums = placeSumsOfClusters(asCompared(inputImage, perceptual), all,
                                           colorsOfPalette(colors, count, perceptual), count, 1);
     if (!sums) return nullptr;
     return withoutProperties(

@@ -9,7 +9,7 @@ class Haze : public VLFilter {
  public:
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 10.0, .min = 0.0, .sliderMin = 0.0, .sliderMax = 100.0,
-           .identity = 0.0);
+           .identity = 0.0, .about = "The standard deviation of the blur, in pixels.");
   VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 0.5, .min = 0.0, .sliderMin = 0.0, .sliderMax = 1.0,
            .identity = 0.0);
 

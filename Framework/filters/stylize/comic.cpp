@@ -82,7 +82,8 @@ class VLComicEffect final : public VLFilter {
   Ref<VLImage> output() override {
     const auto dots = inputImage->imageByApplyingFilter("VLSpotColor")
                           ->imageByApplyingFilter("VLCMYKHalftone", {{"inputSharpness", 0.9}, {"inputWidth", 7.0}});
-    return inputImage->imageByApplyingFilter("VLLineOverlay")->imageByCompositingOverImage(dots);
+    return kernelImage(VL::_inked, dots->extent(),
+                       {dots, inputImage->imageByApplyingFilter("VLLineOverlay"), inputImage});
   }
 };
 

@@ -48,8 +48,8 @@ class VLBlendWithMask : public VLFilter {
     const MaskChannel mask = channel();
     if (const auto color = fillColorOf(*inputMaskImage)) {
       const double weight = (*color)[mask.index];
-      if (std::fabs(weight) < 1e-10) return inputBackgroundImage;
-      if (std::fabs(weight - 1) < 1e-10) return inputImage;
+      if (weight < 1e-10) return inputBackgroundImage;
+      if (weight > 1 - 1e-10) return inputImage;
     }
     const auto f = orEmpty(inputImage->imageByCroppingToRect(inputMaskImage->extent()));
     if (!hasPixels(inputBackgroundImage)) return kernelImage(mask.withoutBackground, f->extent(), {f, inputMaskImage});

@@ -37,15 +37,19 @@ class VLShadedMaterial final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || !inputShadingImage) return nullptr;
     // A shading image without an end, such as a colour, has no size to spread the normals over.
-    const auto shading = atOrigin(withoutClamp(inputShadingImage));
+    const auto shading = atOrigin(heldByTexture(withoutClamp(inputShadingImage)));
     const LXRect shades = LXRectIsInfinite(shading->extent()) ? LXRect{0, 0, 1, 1} : shading->extent();
     const auto sphere = shading->imageByClampingToExtent();
     const auto size = vec(shades.width, shades.height);
     const double scale = within(std::fabs(inputScale->floatValue()), 0, 1e9);
     const bool flat = scale < 0.001;
+    // What lies beyond the heights is no slope.
+    const auto heights = inputImage->imageByClampingToExtent();
     const Region region = [=](int index, LXRect r) { return index == 1 ? shades : flat ? r : LXRectInset(r, -1, -1); };
-    if (flat) return kernelImage(VL::_shadedmaterial_0, inputImage->extent(), region, {inputImage, sphere, size});
-    return kernelImage(VL::_shadedmaterial, inputImage->extent(), region, {inputImage, sphere, 1 / scale, size});
+    const auto shaded =
+        flat ? kernelImage(VL::_shadedmaterial_0, LXRectInfinite, region, {heights, sphere, size})
+             : kernelImage(VL::_shadedmaterial, LXRectInfinite, region, {heights, sphere, 1 / scale, size});
+    return shaded->imageByCroppingToRect(inputImage->extent());
   }
 };
 

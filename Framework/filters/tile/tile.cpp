@@ -15,12 +15,35 @@ class VLSimpleTile final : public VLFilter {
     const LXRect e = inputImage->extent();
     if (!inputImage || LXRectIsInfinite(e)) return inputImage;
     if (LXRectIsEmpty(e)) return VLImage::emptyImage();
-    const Region region = [e](int, const LXRect& r) {
-      const Stretch x = readOfTile(r.x, r.width, e.x, e.width), y = readOfTile(r.y, r.height, e.y, e.height);
+    return repeated(inputImage->imageByClampingToExtent(), e, e);
+  }
+
+ private:
+  // A part of the tile, and nothing between. The first and the last pixels show side by side, so that a texture must
+  // hold all between them: of a larger tile, its halves are repeated each by itself.
+  static Ref<VLImage> repeated(const Ref<VLImage>& image, const LXRect& e, const LXRect& part) {
+    if (std::max(part.width, part.height) > kLargestTexture) {
+      const double w = std::floor(part.width / 2), h = std::floor(part.height / 2);
+      const bool across = w > h;
+      const auto half = [&](const LXRect& r) { return repeated(image->imageByCroppingToRect(open(r, e)), e, r); };
+      return VLBlendKernel::componentAdd()->applyWithForeground(
+          half(across ? LXRect{part.x, part.y, w, part.height} : LXRect{part.x, part.y, part.width, h}),
+          half(across ? LXRect{part.x + w, part.y, part.width - w, part.height}
+                      : LXRect{part.x, part.y + h, part.width, part.height - h}));
+    }
+    const Region region = [=](int, const LXRect& r) {
+      const Stretch x = readOfTile(r.x, r.width, e.x, e.width, {part.x, part.width}),
+                    y = readOfTile(r.y, r.height, e.y, e.height, {part.y, part.height});
       return LXRect{x.start, y.start, x.length, y.length};
     };
-    return kernelImage(VL::_tile, LXRectInfinite, region, inputImage->imageByClampingToExtent(),
+    return kernelImage(VL::_tile, LXRectInfinite, region, image,
                        {vec(e.x, e.y), vec(e.width, e.height, 1 / e.width, 1 / e.height)});
+  }
+  // With a pixel of what repeats the tile's own edges, so that they don't fade.
+  static LXRect open(const LXRect& part, const LXRect& tile) {
+    const double left = part.x == tile.x, right = LXRectGetMaxX(part) == LXRectGetMaxX(tile);
+    const double below = part.y == tile.y, above = LXRectGetMaxY(part) == LXRectGetMaxY(tile);
+    return {part.x - left, part.y - below, part.width + left + right, part.height + below + above};
   }
 };
 

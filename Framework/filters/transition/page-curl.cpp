@@ -43,7 +43,7 @@ class VLPageCurlTransition final : public VLFilter {
 
   Ref<VLImage> output() override {
     const LXRect page = inputExtent->LXRectValue();
-    const auto front = boundedBy(inputImage, page), shading = boundedBy(inputShadingImage, page);
+    const auto front = boundedBy(inputImage, page), shading = heldByTexture(boundedBy(inputShadingImage, page));
     if (!front || (inputShadingImage && !shading)) return nullptr;
     const double time = inputTime->doubleValue();
     if (time >= 1) return orEmpty(inputTargetImage);  // by then the roll lies beside the page

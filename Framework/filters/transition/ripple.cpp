@@ -25,7 +25,7 @@ class VLRippleTransition final : public VLFilter {
 
   Ref<VLImage> output() override {
     const LXRect crossed = inputExtent->LXRectValue();
-    const auto shading = boundedBy(inputShadingImage, crossed);
+    const auto shading = heldByTexture(boundedBy(inputShadingImage, crossed));
     if (!inputImage || !inputTargetImage || !shading) return nullptr;
 
     const LXRect ball = LXRectIsEmpty(shading->extent()) ? LXRectZero : shading->extent();

@@ -8,6 +8,7 @@
 
 #include "Basework/Error.h"
 #include "Plexa/Plexa.h"
+#include "Quarn/Errors.h"
 #include "core/log.h"
 #include "core/signpost.h"
 
@@ -187,7 +188,8 @@ Ref<QRNCommandBuffer> VLQuarnCommandBufferCreate(const char* label, const Ref<QR
 void VLQuarnCommandBufferAddCompletionHandler(const Ref<QRNCommandBuffer>& buffer, QRNCommandBuffer::Handler block) {
   if (!block) return;
   buffer->addCompletedHandler([block = std::move(block)](QRNCommandBuffer& done) {
-    if (const Ref<BWError> error = done.error(); error && done.status() == QRNCommandBufferStatusError)
+    const Ref<BWError> error = done.error();
+    if (error && done.status() == QRNCommandBufferStatusError && error->code() != kQRNErrorCancelled)
       vl_logger_render().log(BWLog::Error, "Error excuting command buffer = %{public}@ (%{public}s)",
                              error->description(), done.label());
     block(done);

@@ -98,7 +98,7 @@ Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const Regi
   const LXRect asked = union_roi(regions);
   child = AffineNode::resample(std::move(child), transform_, {.edge = child_->edge(), .asked = asked, .merges = merges},
                                is_high_quality(context));
-  return without_far_corners(std::move(child), asked);
+  return without_far_corners(std::move(child), extent_, asked);
 }
 
 CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {

@@ -74,6 +74,8 @@ class Image : public GraphObject {
   void set_user_info(Ref<BWObject>);
   void set_base_obj(Ref<BWObject>);
 
+  // Whether `roi_of_child` says only where child i is read, which mixes the pixels around.
+  virtual bool reads_between_pixels(int32_t i) const { return false; }
   // The rectangle of child i that a rectangle of this image needs, in whole pixels.
   virtual LXRect region_of_child(const LXRect&, int32_t i) const;
   static RegionMap BuildMapToUnionRoi(const Image* root, const LXRect&);
@@ -117,6 +119,8 @@ class Image : public GraphObject {
   // For constructors: what is known from the start of all that lies below.
   void stand_on(const Image& child);
   void set_bright_space(LXColorSpace* own);  // for an image that is in a space of its own
+
+  LXRect mixed_of_child(const LXRect&, int32_t i) const;  // with what fades beyond its edge, before its extent cuts it
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
   uint32_t sourceCount_ = 0;

@@ -84,16 +84,6 @@ LXRect KernelImage::roi_of_child(const LXRect& rect, int32_t i) const {
   return roi_ ? roi_(i, rect) : rect;
 }
 
-// Where its region ends with the picture, a sampler mixes the outermost pixels with what lies beyond.
-LXRect KernelImage::region_of_child(const LXRect& rect, int32_t i) const {
-  const LXRect region = Image::region_of_child(rect, i);
-  if (LXRectIsEmpty(region) || argument_type_of(i) != kArgument_sampler) return region;
-  const LXRect all = pixels_around(child(i)->extent());
-  const double left = region.x == all.x, right = LXRectGetMaxX(region) == LXRectGetMaxX(all);
-  const double bottom = region.y == all.y, top = LXRectGetMaxY(region) == LXRectGetMaxY(all);
-  return {region.x - left, region.y - bottom, region.width + left + right, region.height + bottom + top};
-}
-
 void KernelImage::add_args_to_hash(XXHashHelper& hash) const {
   kernel_->add_to_digest(hash);
   hash.add(static_cast<int32_t>(arguments_.size()));

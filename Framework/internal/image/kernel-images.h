@@ -19,7 +19,7 @@ class KernelImage : public Image {
   bool child_type_is_image(int32_t i) const;
 
   LXRect roi_of_child(const LXRect&, int32_t i) const override;
-  LXRect region_of_child(const LXRect&, int32_t i) const override;
+  bool reads_between_pixels(int32_t i) const override { return argument_type_of(i) == kArgument_sampler; }
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override { return extent_; }
   PixelFormat output_format() const override { return format_; }
@@ -115,6 +115,7 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
 
   Type type() const override { return kType; }
   LXRect roi_of_child(const LXRect& r, int32_t i) const override { return roi_ && (i == 0 || i == 1) ? roi_(0, r) : r; }
+  bool reads_between_pixels(int32_t) const override { return true; }
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override { return extent_; }
   bool alpha_one() const override { return LXRectIsInfinite(ImageWithChild::extent()) && child_->alpha_one(); }

@@ -17,7 +17,7 @@ LXRect Image::union_roi(const RegionMap& regions) const { return entry(regions, 
 
 bool Image::roi_of_child_intersects_extent(const RegionMap& regions, int32_t i) const {
   const Image& c = *child(i);
-  const LXRect read = roi_of_child(union_roi(regions), i);
+  const LXRect read = mixed_of_child(union_roi(regions), i);
   const double beyond = c.fades_at_edge() ? 1 : 0;  // how far the corners of what was turned may show
   return !LXRectIsEmpty(LXRectIntersection(read, LXRectInset(c.edge(), -beyond, -beyond)));
 }

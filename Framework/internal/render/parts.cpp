@@ -60,6 +60,17 @@ LXRectArray parts_by_content(const Image& image, const LXRect& rect) {
   return parts;
 }
 
+LXSize largest_read(const Image& root, const LXRect& rect) {
+  const RegionMap regions = Image::BuildMapToUnionRoi(&root, rect);
+  LXSize most;
+  GraphObject::traverse_unique(&root, [&](const Image* image, int32_t) {
+    const LXRect read = LXRectIntersection(image->union_roi(regions), image->extent());
+    if (LXRectIsEmpty(read) || LXRectIsInfinite(read)) return;
+    most = {std::max(most.width, read.width), std::max(most.height, read.height)};
+  });
+  return most;
+}
+
 uint64_t length_of_parts(uint64_t length, uint64_t most, uint64_t step) {
   const uint64_t count = (length + most - 1) / most * step;
   return (length + count - 1) / count * step;

@@ -290,16 +290,16 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
   const output_swizzle_info swizzle = context->swizzler_for_output(bitmap->format, DestinationType::Bitmap);
   if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(bitmap->format));
   // What a part reads beyond its edges must fit a texture too, or its passes are cut once more.
-  const auto side = [](uint64_t length, double ofPicture, uint64_t most, uint64_t step) {
-    if (ofPicture > static_cast<double>(most)) most -= most / 8;
+  const auto side = [](uint64_t length, double read, uint64_t most, uint64_t step) {
+    if (read > static_cast<double>(most)) most -= most / 8;
     return length <= most ? length : std::min(length_of_parts(length, most, step), most);
   };
   constexpr uint64_t kStep = 64;
   const uint64_t most = std::min<uint64_t>(context->max_texture_size(), INT32_MAX);
-  const LXRect all = image->extent();
-  const uint64_t rows = side(bitmap->height, all.height, most, kStep);
+  const LXSize read = std::max(bitmap->width, bitmap->height) > most / 2 ? largest_read(*image, rect) : LXSize{};
+  const uint64_t rows = side(bitmap->height, read.height, most, kStep);
   const uint64_t columns =
-      side(bitmap->width, all.width, std::max<uint64_t>(most / swizzle.xmul, 1) * swizzle.xdiv, kStep * swizzle.xdiv);
+      side(bitmap->width, read.width, std::max<uint64_t>(most / swizzle.xmul, 1) * swizzle.xdiv, kStep * swizzle.xdiv);
   if (readsItself) {
     // Its first part would replace what the others read.
     const bool isOne = bitmap->width <= columns && bitmap->height <= rows;

@@ -7,6 +7,7 @@
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/EXR/EXRAttributes.h"
+#include "Codexa/EXR/EXRChannels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/ImageRows.h"
@@ -28,12 +29,6 @@ constexpr struct {
 constexpr size_t kLargestRatio = 4096;  // no compression of these files makes them smaller by more
 
 void ignore(exr_const_context_t, int, const char*) {}
-
-// Where a channel goes in a pixel; below 0 for those that have no place.
-int placeOf(std::string_view channel, bool gray) {
-  if (gray) return channel == "Y" ? 0 : channel == "A" ? 1 : -1;
-  return channel == "R" ? 0 : channel == "G" ? 1 : channel == "B" ? 2 : channel == "A" ? 3 : -1;
-}
 
 class File {
  public:
@@ -91,10 +86,11 @@ class File {
 
 // Both pipelines describe their channels alike.
 template <class Pipeline>
-void placeChannels(Pipeline& p, const LXPixelKind& kind, uint8_t* pixels, size_t rowBytes) {
+void placeChannels(Pipeline& p, const LXEXRPicture& picture, const LXPixelKind& kind, uint8_t* pixels,
+                   size_t rowBytes) {
   for (int i = 0; i < p.channel_count; i++) {
     auto& c = p.channels[i];
-    const int place = placeOf(c.channel_name, kind.gray);
+    const int place = picture.placeOf(c.channel_name);
     const bool taken =
         place >= 0 && place < static_cast<int>(kind.components()) && c.x_samples == 1 && c.y_samples == 1;
     uint8_t* at = taken ? pixels + place * kind.sampleBytes() : nullptr;
@@ -116,7 +112,8 @@ bool isWhole(const exr_chunk_info_t& c) {
 
 // A file is made of bands of rows or of tiles; of these only the largest level is read. Without a place for the pixels,
 // this only tells whether the chunks hold what they should.
-bool decode(const File& f, const LXFileInfo& info, int top, bool tiled, const LXDecodedPixels* pixels) {
+bool decode(const File& f, const LXFileInfo& info, const LXEXRPicture& picture, int top, bool tiled,
+            const LXDecodedPixels* pixels) {
   int32_t across = static_cast<int32_t>(info.width), down = 0;
   if ((tiled ? exr_get_tile_sizes(f, 0, 0, 0, &across, &down) : exr_get_scanlines_per_chunk(f, 0, &down)) !=
           EXR_ERR_SUCCESS ||
@@ -134,7 +131,7 @@ bool decode(const File& f, const LXFileInfo& info, int top, bool tiled, const LX
     if (!pixels && chunk.compression > EXR_COMPRESSION_ZIP) return true;
     if ((x || y ? exr_decoding_update(f, 0, &chunk, &p) : exr_decoding_initialize(f, 0, &chunk, &p)) != EXR_ERR_SUCCESS)
       return false;
-    if (pixels) placeChannels(p, info.kind, pixels->row(y) + x * info.kind.bytes(), pixels->rowBytes());
+    if (pixels) placeChannels(p, picture, info.kind, pixels->row(y) + x * info.kind.bytes(), pixels->rowBytes());
     if (exr_decoding_choose_default_routines(f, 0, &p) != EXR_ERR_SUCCESS) return false;
     if (!pixels) p.unpack_and_convert_fn = nullptr;
     return exr_decoding_run(f, 0, &p) == EXR_ERR_SUCCESS;
@@ -161,35 +158,38 @@ class Reader : public LXFileReader {
     top_ = window.min.y;
     info_.width = static_cast<size_t>(int64_t{window.max.x} - window.min.x + 1);
     info_.height = static_cast<size_t>(int64_t{window.max.y} - window.min.y + 1);
-    bool color = false, gray = false, alpha = false, deep = false, mixed = false, subsampled = false, chroma = false;
-    for (int i = 0; i < channels->num_channels; i++) {
-      const std::string_view name = channels->entries[i].name.str;
-      color |= name == "R" || name == "G" || name == "B";  // those that lack are black
-      gray |= name == "Y";
-      alpha |= name == "A";
-      chroma |= name == "RY" || name == "BY";
-      subsampled |= channels->entries[i].x_sampling != 1 || channels->entries[i].y_sampling != 1;
-      deep |= channels->entries[i].pixel_type != EXR_PIXEL_HALF &&
-              (placeOf(name, false) >= 0 || placeOf(name, true) >= 0);  // a half picture may have depths beside it
-      mixed |= channels->entries[i].pixel_type != channels->entries[0].pixel_type;
-    }
+    std::vector<std::string_view> names;
+    for (int i = 0; i < channels->num_channels; i++) names.push_back(channels->entries[i].name.str);
     tiled_ = storage == EXR_STORAGE_TILED;
-    if (storage == EXR_STORAGE_DEEP_TILED || (!color && !gray))
-      return LXImageFail(error, kLXImageErrorUnsupported, "Only gray and RGB pictures can be read."), false;
+    const auto chosen = LXChooseEXRChannels(names);
+    if (storage == EXR_STORAGE_DEEP_TILED || !chosen)
+      return LXImageFail(error, kLXImageErrorUnsupported, "Pictures like that of the OpenEXR file can't be read."),
+             false;
+    picture_ = *chosen;
+    bool full = false, mixed = false, subsampled = false, chroma = false;
+    for (int i = 0; i < channels->num_channels; i++) {
+      const auto& channel = channels->entries[i];
+      chroma |= names[i] == "RY" || names[i] == "BY";
+      subsampled |= channel.x_sampling != 1 || channel.y_sampling != 1;
+      // A half picture may have depths beside it.
+      full |= channel.pixel_type != EXR_PIXEL_HALF && picture_.placeOf(names[i]) >= 0;
+      mixed |= channel.pixel_type != channels->entries[0].pixel_type;
+    }
     exr_compression_t compression;
     if (exr_get_compression(f, 0, &compression) != EXR_ERR_SUCCESS)
       return LXImageFail(error, kLXImageErrorUnsupported, "This compression of OpenEXR files can't be read."), false;
     if (storage == EXR_STORAGE_DEEP_SCANLINE)
       ofModule_ = &codexa::EXRModule::decodeDeep;
-    else if (gray && chroma && !color)
-      ofModule_ = &codexa::EXRModule::decodeLumaAndChroma, color = true, deep = false;
+    else if (chroma && picture_.channels[0] == "Y")
+      ofModule_ = &codexa::EXRModule::decodeLumaAndChroma, picture_.gray = full = false;
     else if (subsampled || mixed || compression >= EXR_COMPRESSION_B44)  // B44A and DWA too
       // The plain library mixes such channels up, and unpacks blocks that were stored as they are.
       ofModule_ = &codexa::EXRModule::decodeChannels;
     if (ofModule_ && tiled_ && hasHugeTiles(f))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size."), false;
-    info_.depth = deep ? 32 : 16;
-    info_.kind = {deep ? LXSample::Float32 : LXSample::Float16, !color, alpha ? LXAlpha::Premultiplied : LXAlpha::None};
+    info_.depth = full ? 32 : 16;
+    info_.kind = {full ? LXSample::Float32 : LXSample::Float16, picture_.gray,
+                  picture_.alpha ? LXAlpha::Premultiplied : LXAlpha::None};
     info_.colorSpace = spaceOf(f);
     return true;
   }
@@ -212,11 +212,11 @@ class Reader : public LXFileReader {
     const codexa::EXRModule* module = ofModule_ ? LXGetEXRModule(error) : nullptr;
     if (ofModule_ && !module) return nullptr;
     const auto read = [&](const LXDecodedPixels* to) {
-      return f.openToRead(*file_) && decode(f, info_, top_, tiled_, to);
+      return f.openToRead(*file_) && decode(f, info_, picture_, top_, tiled_, to);
     };
     // The module's library would fill short chunks up with what its memory held before.
     if (module ? !read(nullptr) || !(module->*ofModule_)(*file_, {info_.width, info_.height, 16, info_.kind},
-                                                         pixels.row(0), pixels.rowBytes())
+                                                         picture_.channels, pixels.row(0), pixels.rowBytes())
                : !read(&pixels))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged.");
     pixels.fillUnused();
@@ -253,6 +253,7 @@ class Reader : public LXFileReader {
 
   Ref<BWData> file_;
   LXFileInfo info_;
+  LXEXRPicture picture_;
   int top_ = 0;
   bool tiled_ = false;
   decltype(&codexa::EXRModule::decodeChannels) ofModule_ = nullptr;  // none for the files that are read here
@@ -290,6 +291,7 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
   // More effort saves little of a photograph's file and takes several times as long.
   good = good && exr_set_zip_compression_level(f, part, 1) == EXR_ERR_SUCCESS;
   const bool alpha = kind.alpha != LXAlpha::None;
+  const LXEXRPicture picture = kind.gray ? LXEXRPicture{{"Y", "A"}, true} : LXEXRPicture{{"R", "G", "B", "A"}};
   for (const char* channel : kind.gray ? std::initializer_list<const char*>{"A", "Y"}
                                        : std::initializer_list<const char*>{"A", "B", "G", "R"})
     if (*channel != 'A' || alpha)
@@ -318,7 +320,7 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
            (y ? exr_encoding_update(f, part, &chunk, &p) : exr_encoding_initialize(f, part, &chunk, &p)) ==
                EXR_ERR_SUCCESS;
     if (!good) break;
-    placeChannels(p, kind, chunkRows.data(), rowBytes);
+    placeChannels(p, picture, kind, chunkRows.data(), rowBytes);
     good = (y || exr_encoding_choose_default_routines(f, part, &p) == EXR_ERR_SUCCESS) &&
            exr_encoding_run(f, part, &p) == EXR_ERR_SUCCESS;
   }

@@ -101,6 +101,11 @@ bool LXTIFFIsRAW(std::span<const uint8_t> file) {
   return holdsSensorValues(main) || main.contains(kDNGVersion) || !sensorDirectory(file, main).empty();
 }
 
+bool LXTIFFHasOnlySensorsPicture(std::span<const uint8_t> file) {
+  const auto main = LXReadTags(file).main;
+  return holdsSensorValues(main) || (numberOf(main, kSubfileType) == 1 && !sensorDirectory(file, main).empty());
+}
+
 bool LXTIFFMayBeRAW(std::span<const uint8_t> file) {
   if (LXTIFFIsRAW(file)) return true;
   const auto main = LXReadTags(file).main;

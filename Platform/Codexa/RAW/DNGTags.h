@@ -24,7 +24,8 @@ class LXDNGTags {
   LXTagDirectory tags_;    // and those of the main directory beside them
 };
 
-// Whether a TIFF file says that it holds a sensor's picture; and whether it could: most of those begin with a preview,
-// which looks like any TIFF.
+// Whether a TIFF file says that it holds a sensor's picture; whether it has no other but previews; and whether it could
+// hold one: most of those begin with a preview, which looks like any TIFF.
 bool LXTIFFIsRAW(std::span<const uint8_t> file);
+bool LXTIFFHasOnlySensorsPicture(std::span<const uint8_t> file);
 bool LXTIFFMayBeRAW(std::span<const uint8_t> file);

@@ -15,6 +15,9 @@ namespace {
 
 constexpr size_t kMostPixelsInAByte = 1024;
 
+// LibRaw would take some for whole numbers, and doesn't know others.
+constexpr const char* kNoFloatingPoint = "RAW files in floating point aren't supported.";
+
 // LibRaw takes 0 for a turn.
 bool isOrientation(double v) { return v >= 1 && v <= 8; }
 
@@ -119,9 +122,8 @@ class Reader : public LXFileReader {
     return LXImageFail(error, kLXImageErrorDamaged, "The RAW file is damaged.");
   }
 
-  // LibRaw would take them for whole numbers.
   static std::nullptr_t unsupported(Ref<BWError>* error) {
-    return LXImageFail(error, kLXImageErrorUnsupported, "RAW files in floating point aren't supported.");
+    return LXImageFail(error, kLXImageErrorUnsupported, kNoFloatingPoint);
   }
 
   void tellOfGuesses() const {
@@ -162,10 +164,16 @@ class Reader : public LXFileReader {
 
 }  // namespace
 
-std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>& file, Ref<BWError>* noModule) {
+std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>& file, Ref<BWError>* error) {
   if (LXIsTIFF(*file) && !LXTIFFMayBeRAW(*file)) return nullptr;
-  const auto* module = LXGetRAWModule(noModule);
-  auto decoder = module ? module->open(*file) : nullptr;
+  const auto* module = LXGetRAWModule(error);
+  if (!module) return nullptr;
+  auto decoder = module->open(*file);
+  if (!decoder && LXIsTIFF(*file) && LXTIFFHasOnlySensorsPicture(*file))
+    return LXImageFail(error, kLXImageErrorUnsupported,
+                       LXDNGTags(*file, LXReadTags(*file).main).areFloatingPoint()
+                           ? kNoFloatingPoint
+                           : "The RAW file is of a kind that can't be read.");
   if (!decoder || decoder->shot().width * decoder->shot().height / kMostPixelsInAByte > file->length()) return nullptr;
   return std::make_unique<Reader>(file, std::move(decoder), LXReadTags(*file));
 }

@@ -429,6 +429,7 @@ TEST(LaterWork, AnAbortedRenderEndsBeforeItsNextPass) {
                          return testColor(x, y);
                        }))->imageByInsertingIntermediate();
     {
+      const LogCapture log(BWLog::Error);
       Pixels p(kSide, kSide, kVLFormatRGBAf);
       Ref<BWError> error;
       EXPECT_FALSE(context
@@ -438,6 +439,7 @@ TEST(LaterWork, AnAbortedRenderEndsBeforeItsNextPass) {
                            &error)
                        ->waitUntilCompleted(&error));
       EXPECT_TRUE(error);
+      EXPECT_FALSE(log.has("ancelled")) << log.text();
     }
     aborts = false;
     expectRendered(context, image, kSide, kSide, half(testColor));

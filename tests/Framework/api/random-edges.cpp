@@ -453,10 +453,34 @@ TEST_P(RandomEdges, LookTheSameColumnByColumn) {
   const auto stitched = stored->imageByCroppingToRect({0, 0, 5, 36})
                             ->imageByCompositingOverImage(stored->imageByCroppingToRect({5, 0, 11, 36}));
   const LXAffineTransform turn{0.435682, -0.9001, 0.9001, 0.435682, 0, 0};
+  // Only some columns show the card, and without it the others are those of a strip that begins at an odd place.
+  const auto strip = stored->imageByApplyingTransform({1, 0, 0, 1, -15, 0});
+  const auto card = stored->imageByApplyingTransform(turn)->imageByApplyingTransform({1, 0, 0, 1, 100, 60});
+  const auto sheet = VLImage::blueImage()->imageByCroppingToRect({0, 0, 160, 120});
+  const auto layers = card->imageByCompositingOverImage(strip->imageByCompositingOverImage(sheet));
+  // Here the centres of pixels fall on the edge.
+  const LXAffineTransform skew{1.9, 0.38, -0.21, 0.78, 0, 0};
+  // Edges fade beyond what these read exactly.
+  const auto back = [](int, const LXRect& r) { return LXRect{r.x / 9, r.y / 9, r.width / 9, r.height / 9}; };
+  const auto warp = as<VLWarpKernel>(VLKernel::kernelWithString("kernel vec2 larger() { return destCoord() / 9.0; }"));
+  const auto sampler = VLKernel::kernelWithString(
+      "kernel vec4 large(sampler s) { return sample(s, samplerTransform(s, destCoord() / 9.0)); }");
+  const LXRect large{-9, -9, 162, 342};
+  // One transform of two, whose corners only some columns show.
+  const auto twice = stored->imageByApplyingTransform({0.92, -0.66, -0.33, 0.84, 0, 0})
+                         ->imageByApplyingTransform({1.8, -0.31, 0.32, 0.46, 0, 0});
+  const auto tilted =
+      VLFilter::filterWithName("VLPerspectiveTransform", {{"inputImage", twice},
+                                                          {"inputTopLeft", VLVector::vectorWithX(3, 9)},
+                                                          {"inputTopRight", VLVector::vectorWithX(46, 12)},
+                                                          {"inputBottomLeft", VLVector::vectorWithX(1, -19)},
+                                                          {"inputBottomRight", VLVector::vectorWithX(41, -21)}});
   for (const auto& image :
-       {stitched->imageByApplyingTransform({0.198807, 0, 0, 0.200795, -0.37, 0.57}),
+       {warp->applyWithExtent(large, back, stored, {}), sampler->applyWithExtent(large, back, {stored}),
+        tilted->outputImage(), stitched->imageByApplyingTransform({0.198807, 0, 0, 0.200795, -0.37, 0.57}),
         stored->imageByApplyingTransform(turn)->imageByApplyingTransform({0.12, -0.54, 0.65, 1.77, 0, 0}),
-        stored->imageByApplyingTransform(turn)}) {
+        stored->imageByApplyingTransform(turn), stitched->imageBySamplingNearest()->imageByApplyingTransform(skew),
+        layers->imageByCroppingToRect({0, 0, 160, 120})->imageByApplyingTransform({0.1, 0, 0, 0.1, 0, 0}, true)}) {
     const Pixels whole = shown(context, image, {-10, -60, 60, 120});
     for (size_t x = 0; x < 60; ++x)
       expectSame(shown(context, image, {double(x) - 10, -60, 1, 120}), whole, x, 0, 1, bwFormat("column %d", x));

@@ -62,7 +62,9 @@ TEST(KMeans, PassesEqualAPlainLoop) {
       for (int y = 3; y < 3 + region.height; y++)
         for (int x = 0; x < region.width - 10; x++) {
           const vec4 c = colorAt(x, y);
-          const auto distance = [&](const vec4& m) { return std::hypot(c.x - m.x, c.y - m.y, c.z - m.z); };
+          const auto distance = [&](const vec4& m) {
+            return std::hypot(c.x / c.w - m.x, c.y / c.w - m.y, c.z / c.w - m.z);
+          };
           double* sum = sums[std::ranges::min_element(means, {}, distance) - means.begin()];
           sum[0] += c.x, sum[1] += c.y, sum[2] += c.z, sum[3] += c.w;
         }
@@ -159,6 +161,13 @@ TEST(PaletteCentroid, IsTheMiddleOfEachColor) {
                                           {{"inputPaletteImage", palette}, {"inputPerceptual", perceptual}})
                   ->imageByInsertingIntermediate(),
               want);
+  // Clear parts are no black.
+  const auto cutOut = picture(20, 10, [](int x, int) {
+    return vec4{0.5f, 0.5f, 0.5f, 0.5f} * float(x < 5) + vec4{0, 0, 0, float(x >= 5 && x < 10)};
+  });
+  expectRow(
+      cutOut->imageByApplyingFilter("VLPaletteCentroid", {{"inputPaletteImage", row({{0, 0, 0, 1}, {1, 1, 1, 1}})}}),
+      {{7.5, 5, 0, 1}, {2.5, 5, 0, 1}});
   const LogCapture log;
   EXPECT_EQ(stripes()->imageByApplyingFilter("VLPaletteCentroid", {{"inputPaletteImage", testPicture(4, 2)}}),
             VLImage::emptyImage());

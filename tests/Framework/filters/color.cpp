@@ -71,8 +71,8 @@ TEST(ColorFilters, ComputeTheirFormulas) {
                      c.w};
        }},
       {"VLColorAbsoluteDifference",
-       {{"inputImage2", VLImage::imageWithColor(VLColor::colorWithRed(0.25, 0.25, 0.25))}},
-       [](vec4 c) { return vec4{std::fabs(c.x - 0.25f), std::fabs(c.y - 0.25f), std::fabs(c.z - 0.25f), c.w}; }},
+       {{"inputImage2", VLImage::imageWithColor(VLColor::colorWithRed(0.25, 0.25, 0.25, 0.5))}},
+       [](vec4 c) { return vec4{std::fabs(c.x - 0.25f), std::fabs(c.y - 0.25f), std::fabs(c.z - 0.25f), c.w / 2}; }},
       {"VLMinimumComponent", nullptr,
        [](vec4 c) {
          const float least = std::min({c.x, c.y, c.z});

@@ -129,6 +129,20 @@ TEST(Compositing, AddingBlackChangesNoByte) {
     }
 }
 
+TEST(BlendModes, GraysBrighterThanWhiteAreWhite) {
+  const auto gray = [](float v) { return picture(2, 2, [=](int, int) { return vec4{v, v, v, 1}; }); };
+  const auto expectAll = [&](const char* name, float s, float b, float expected) {
+    SCOPED_TRACE(name);
+    expectPicture(gray(s)->imageByApplyingFilter(name, {{"inputBackgroundImage", gray(b)}}), {0, 0, 2, 2},
+                  [=](int, int) { return vec4{expected, expected, expected, 1}; });
+  };
+  for (const auto& [light, expected] : {std::pair{1.001f, 1.f}, {2, 1}, {-0.5f, 0}}) {
+    for (const char* name : {"VLHueBlendMode", "VLSaturationBlendMode", "VLColorBlendMode"})
+      expectAll(name, 0.5f, light, expected);
+    expectAll("VLLuminosityBlendMode", light, 0.5f, expected);
+  }
+}
+
 TEST(BlendModes, KeepTheirFirstFormula) {
   const auto one = [](vec4 c) { return picture(2, 2, [=](int, int) { return c; }); };
   const auto blended = [&](const char* name, vec4 s, vec4 b, int version) {

@@ -179,6 +179,22 @@ TEST(Distortions, FollowTheSlopeOfARelief) {
                 },
                 withinExtent});
 
+  const auto level = [](LXRect e) {
+    return picture(int(e.width), int(e.height), [](int, int) { return vec4{1, 1, 1, 1}; })
+        ->imageByApplyingTransform(LXAffineTransformMakeTranslation(e.x, e.y));
+  };
+  // There is no step where the relief ends with the picture, but a smaller one stands on the ground.
+  for (const LXRect& e : {kExtent, LXRect{20, 30, 30, 40}})
+    expectWarp({"VLDisplacementDistortion",
+                {{"inputDisplacementImage", level(e)}, {"inputScale", 17}},
+                [=](Place p) {
+                  const auto at = [&](Place q) {
+                    return double(LXRectEqualToRect(e, kExtent) || LXRectContainsPoint(e, {q.real(), q.imag()}));
+                  };
+                  return p + 17.0 * Place(at(p + 1.0) - at(p), at(p - Place(0, 1)) - at(p));
+                },
+                withinExtent});
+
   // The texture lies anywhere, and repeats after its width less one.
   const auto texture = relief(33, 33, 500, -200);
   const Ref<BWDictionary> glass{{"inputTexture", texture}, {"inputCenter", vector(kCenter)}, {"inputScale", 17}};

@@ -63,6 +63,36 @@ TEST(Lookups, MapColors) {
   expectColor(filtered("VLColorCurves", {{"inputCurvesData", dataOf(fine)}}, 0.2, 0.4, 0.6), 0.04, 0.6, 0.6);
 }
 
+// Gradients and shadings longer than any texture look like short ones.
+TEST(Lookups, ReadPicturesOfAnyLength) {
+  const auto image = picture(40, 30, [](int x, int y) { return vec4{float(x) / 40, float(y) / 30, 0.5f, 1}; });
+  const auto ramp = [](int width, int height) {
+    return picture(width, height, [=](int x, int y) {
+      return vec4{(float(x) + 0.5f) / float(width), (float(y) + 0.5f) / float(height), 0.2f, 1};
+    });
+  };
+  const LXRect frame{0, 0, 40, 30};
+  const Ref<BWDictionary> half{{"inputTargetImage", image}, {"inputExtent", VLVector::vectorWithLXRect(frame)},
+                               {"inputTime", 0.5},          {"inputRadius", 8},
+                               {"inputWidth", 5},           {"inputCenter", LXPoint{20, 15}}};
+  for (const auto& [filter, key, inputs] : {std::tuple{"VLColorMap", "inputGradientImage", Ref<BWDictionary>()},
+                                            {"VLShadedMaterial", "inputShadingImage", Ref<BWDictionary>()},
+                                            {"VLPageCurlTransition", "inputShadingImage", half},
+                                            {"VLRippleTransition", "inputShadingImage", half}}) {
+    SCOPED_TRACE(filter);
+    const auto with = [&](const Ref<VLImage>& read) {
+      const auto f = VLFilter::filterWithName(filter);
+      f->setValue(image, "inputImage");
+      for (const auto& input : f->inputKeys())
+        if (const auto value = inputs ? (*inputs)[input] : nullptr) f->setValue(value, input);
+      f->setValue(read, key);
+      return f->outputImage();
+    };
+    const Picture brief = rendered(with(ramp(1000, 3)), frame);
+    expectPicture(with(ramp(40000, 3)), frame, [&](int x, int y) { return brief.at(x, y); }, 3e-3f);
+  }
+}
+
 TEST(Lookups, MixTwoCubesByAMask) {
   const auto mask = VLImage::withColorR(1, 0.25, 1, 1);
   const char* mixed = "VLColorCubesMixedWithMask";

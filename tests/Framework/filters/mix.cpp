@@ -41,7 +41,9 @@ TEST(Mix, WeighsBothPicturesByTheAmount) {
 
 TEST(Mix, MaskedBlendsReadTheirOwnChannel) {
   const char* const names[] = {"VLBlendWithRedMask", "VLBlendWithMask", "VLBlendWithBlueMask", "VLBlendWithAlphaMask"};
-  const auto f = front(), b = back(), mask = picture(24, 20, kMask);
+  // As sharpened masks do, this one goes beyond what can be shown.
+  const auto f = front(), b = back(),
+             mask = picture(24, 20, [](int x, int y) { return kMask(x, y) * 1.5f - vec4{0.25f, 0.25f, 0.25f, 0.25f}; });
   for (int channel = 0; channel < 4; ++channel) {
     SCOPED_TRACE(names[channel]);
     const auto blended = [&](const Ref<VLImage>& background, const Ref<VLImage>& m) {
@@ -49,7 +51,7 @@ TEST(Mix, MaskedBlendsReadTheirOwnChannel) {
     };
     const auto weight = [&](int x, int y) {
       const vec4 m = kMask(x, y);
-      return std::array{m.x, m.y, m.z, m.w}[size_t(channel)];
+      return std::clamp(std::array{m.x, m.y, m.z, m.w}[size_t(channel)] * 1.5f - 0.25f, 0.f, 1.f);
     };
     expectPicture(blended(b, mask), kSeen,
                   [&](int x, int y) { return kFront(x, y) * weight(x, y) + kBack(x, y) * (1 - weight(x, y)); });

@@ -207,15 +207,14 @@ TEST_P(PictureLaws, ClampedPicturesKeepTheirMiddleAndStayOpaque) {
 // A filter draws nothing far from a cut-out, and what is clear has no colour that would show over another picture.
 TEST_P(PictureLaws, ClearPartsStayClear) {
   if (!changesColors(GetParam()) ||
-      isOneOf(GetParam(),
-              {// These draw on a ground of their own.
-               "VLCannyEdgeDetector", "VLComicEffect", "VLGaborGradients", "VLIntegralImage", "VLSingleChannelColorMap",
-               "VLSobelGradients", "VLSpotColor",
-               // These draw pixels out, or repeat the picture.
-               "VLCircleSplashDistortion", "VLDroste", "VLLightTunnel", "VLMorphologyMaximum", "VLMotionBlur",
-               // These give numbers that are no colours, or sums without bounds.
-               "VLConvertLabToRGB", "VLConvertRGBtoLab", "VLConvolution3X3", "VLConvolution5X5",
-               "VLConvolution9Horizontal", "VLConvolution9Vertical"}))
+      isOneOf(
+          GetParam(),
+          {// These draw on a ground of their own.
+           "VLCannyEdgeDetector", "VLGaborGradients", "VLIntegralImage", "VLSingleChannelColorMap", "VLSobelGradients",
+           // These draw pixels out, or repeat the picture.
+           "VLCircleSplashDistortion", "VLDroste", "VLLightTunnel", "VLMorphologyMaximum", "VLMotionBlur",
+           // These give numbers that are no colours, or sums without bounds.
+           "VLConvolution3X3", "VLConvolution5X5", "VLConvolution9Horizontal", "VLConvolution9Vertical"}))
     return;
   const auto cutOut = [](const Ref<VLImage>& image, int) {
     return image->imageByCroppingToRect({kWidth / 2 - 6, kHeight / 2 - 6, 12, 12})
@@ -237,20 +236,17 @@ TEST_P(PictureLaws, ClearPartsStayClear) {
 TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
   constexpr const char* kFamilies[] = {"blur", "color", "distortion", "halftone", "stylize", "tile", "transition"};
   if (!std::ranges::count(kFamilies, showcase::linesOf(GetParam())[0].family) ||
-      isOneOf(
-          GetParam(),
-          {// These give numbers that are no colours, or compare them.
-           "VLCannyEdgeDetector", "VLConvertLabToRGB", "VLConvertRGBtoLab", "VLEdgeWork", "VLGaborGradients",
-           "VLHeightFieldFromMask", "VLLabDeltaE", "VLShadedMaterial", "VLSingleChannelColorMap", "VLSobelGradients",
-           // These lay one picture over the other, or light over both.
-           "VLBarsSwipeTransition", "VLCopyMachineTransition", "VLFlashTransition", "VLPageCurlTransition",
-           "VLPageCurlWithShadowTransition", "VLRippleTransition", "VLSwipeTransition",
-           // These are about alpha.
-           "VLPremultiply", "VLUnpremultiply"}))
+      isOneOf(GetParam(),
+              {// These give numbers that are no colours, or compare them.
+               "VLCannyEdgeDetector", "VLEdgeWork", "VLGaborGradients", "VLHeightFieldFromMask", "VLLabDeltaE",
+               "VLShadedMaterial", "VLSingleChannelColorMap", "VLSobelGradients",
+               // These lay one picture over the other, or light over both.
+               "VLBarsSwipeTransition", "VLCopyMachineTransition", "VLFlashTransition", "VLPageCurlTransition",
+               "VLPageCurlWithShadowTransition", "VLRippleTransition", "VLSwipeTransition",
+               // These are about alpha.
+               "VLPremultiply", "VLUnpremultiply"}))
     return;
-  // These draw on a ground of their own.
-  const float expected = isOneOf(GetParam(), {"VLComicEffect", "VLLineOverlay", "VLSpotColor"}) ? 1 : 0.5f;
-  forEachVariant(GetParam(), [=](const auto& make) {
+  forEachVariant(GetParam(), [](const auto& make) {
     for (const bool flat : {false, true}) {
       SCOPED_TRACE(flat ? "flat" : "textured");
       const auto result = [&](float alpha) {
@@ -267,7 +263,7 @@ TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
         return rendered(Renderer::GPU, filter->outputImage(), kFrame);
       };
       const Picture a = result(1), b = result(0.5);
-      expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y) * expected); });
+      expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y) * 0.5f); });
     }
   });
 }

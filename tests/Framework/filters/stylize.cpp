@@ -46,7 +46,7 @@ TEST(Stylize, LineOverlayInksWhereTheColoursAreSteep) {
                    x, y, 1, [](int dx, int dy) { return dx * (dy ? 1 : 2); }, endlessColorAt),
                gy = sum(x, y, 1, [](int dx, int dy) { return dy * (dx ? 1 : 2); }, endlessColorAt);
     const vec4 steep = channelwise(gx, gy, hypotf) * 0.5f;
-    return vec4{0, 0, 0, inside(lines->extent(), x, y) ? unit(dot(steep, {0.2125f, 0.7154f, 0.0721f, 0}) + 0.3) : 0};
+    return vec4{0, 0, 0, unit(dot(steep, {0.2125f, 0.7154f, 0.0721f, 0}) + 0.3) * colorAt(x, y).w};
   });
 
   // Faint stripes are steep enough for a line, unless they count as noise.
@@ -78,7 +78,7 @@ TEST(Stylize, SpotColoursAreLaidOverWhiteInTheirOrder) {
       const float cover = ink.w * unit((closeness - std::sqrt(dot(d, d))) / (1 - contrast) + 0.5);
       paper = vec4{ink.x, ink.y, ink.z, 1} * cover + paper * (1 - cover);
     }
-    return inside(kPicture, x, y) ? paper : vec4{};
+    return inside(kPicture, x, y) ? paper * colorAt(x, y).w : vec4{};
   });
 }
 
@@ -90,7 +90,11 @@ TEST(Stylize, ComicEffectHasLinesOverPrintedSpotColours) {
                     kPicture);
   expectPicture(
       filtered("VLComicEffect", nullptr), kPicture,
-      [&](int x, int y) { return lines.at(x, y) + dots.at(x, y) * (1 - lines.at(x, y).w); }, 2e-2f);
+      [&](int x, int y) {
+        const vec4 print = dots.at(x, y) * (1 - lines.at(x, y).w / colorAt(x, y).w);
+        return vec4{print.x, print.y, print.z, dots.at(x, y).w};
+      },
+      2e-2f);
 }
 
 TEST(Stylize, DepthOfFieldGoesFromSharpThroughTwoBlursWithTheDistanceFromItsLine) {
@@ -155,8 +159,9 @@ TEST(Stylize, ShadedMaterialLooksUpTheNormal) {
     expectPicture(
         filtered("VLShadedMaterial", {{"inputShadingImage", picture(200, 100, shades)}, {"inputScale", scale}}), kRect,
         [&](int x, int y) {
-          const double s = std::fabs(scale), nx = s * (colorAt(x - 1, y).x - colorAt(x + 1, y).x),
-                       ny = s * (colorAt(x, y - 1).x - colorAt(x, y + 1).x), k = 0.495 / std::hypot(nx, ny, 1);
+          const double s = std::fabs(scale), nx = s * (endlessColorAt(x - 1, y).x - endlessColorAt(x + 1, y).x),
+                       ny = s * (endlessColorAt(x, y - 1).x - endlessColorAt(x, y + 1).x),
+                       k = 0.495 / std::hypot(nx, ny, 1);
           return vec4{float(nx * k + 0.5), float(ny * k + 0.5), 0.25f, 1} * colorAt(x, y).w;
         });
   expectPicture(filtered("VLShadedMaterial", {{"inputShadingImage", VLImage::redImage()}}), kRect,

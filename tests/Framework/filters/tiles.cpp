@@ -137,6 +137,21 @@ TEST(Tiles, Kaleidoscope) {
   EXPECT_TRUE(LXRectIsEmpty(extent({150, 150})));
 }
 
+// A picture longer than any texture is a tile like others, also where its ends meet.
+TEST(Tiles, OfAnyLength) {
+  constexpr int kLength = 40000;
+  const auto level = [](int i) { return vec4{float((i % kLength + kLength) % kLength) / kLength, 0.5f, 0.25f, 1}; };
+  for (const bool across : {true, false}) {
+    const auto tile =
+        picture(across ? kLength : 3, across ? 3 : kLength, [&](int x, int y) { return level(across ? x : y); });
+    for (const int from : {-8, kLength / 2 - 8, kLength - 8})
+      expectPicture(
+          tile->imageByApplyingFilter("VLAffineTile", {{"inputTransform", LXAffineTransform{1, 0, 0, 1, 0, 0}}}),
+          across ? LXRect{double(from), 0, 16, 5} : LXRect{0, double(from), 5, 16},
+          [&](int x, int y) { return level(across ? x : y); }, 1e-3f);
+  }
+}
+
 TEST(Tiles, OpTile) {
   const auto inputs = lattice(11.3);
   inputs->set("inputScale", 1.7);

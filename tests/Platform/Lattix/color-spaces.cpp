@@ -121,5 +121,17 @@ TEST(ColorSpace, NumbersNameEveryCurveWithAnyPrimaries) {
   const auto again = LXColorSpaceCreateWithICCData(LXColorSpaceCopyICCData(cinema));
   EXPECT_TRUE(LXColorSpaceIsPQBased(again));
   EXPECT_EQ(LXColorSpaceGetCode(again), (LXColorCode{11, 16}));
+
+  // The tag is as the standard has it, and as earlier profiles have it it is read too.
+  const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
+  const auto profile = LXColorSpaceCopyICCData(pq);
+  std::string bytes(reinterpret_cast<const char*>(profile->bytes()), profile->length());
+  const size_t entry = bytes.find("cicp"), tag = bytes.find("cicp", entry + 4);
+  EXPECT_EQ(bytes.substr(entry + 8, 4), std::string("\0\0\0\f", 4));
+  EXPECT_EQ(bytes.substr(tag + 4, 8), std::string("\0\0\0\0\t\x10\0\1", 8));
+  bytes.insert(tag + 4, 4, '\0');
+  bytes[entry + 11] = 16;
+  bytes[3] += 4;
+  EXPECT_EQ(LXColorSpaceCreateWithICCData(BWData::withBytes(bytes.data(), bytes.size())), pq);
   for (const LXColorCode code : {LXColorCode{}, {3, 1}, {1, 3}}) EXPECT_FALSE(LXColorSpaceCreateWithCode(code));
 }

@@ -50,7 +50,7 @@ static LXRect pixels_of(const AffineNode& affine) {
 static bool cuts_far_corners(const Node& node) {
   const auto* crop = object_cast<CropNode>(&node);
   const auto* affine = crop ? object_cast<AffineNode>(crop->child(0)) : nullptr;
-  return affine && !affine->transform().isAxisAligned() && crop->rect() == pixels_of(*affine);
+  return affine && !affine->transform().isAxisAligned() && LXRectContainsRect(crop->rect(), pixels_of(*affine));
 }
 
 namespace {
@@ -122,12 +122,15 @@ static PixelSpread spread_of(const Affine& m) {
   return {1 / std::hypot(back.a, back.c), 1 / std::hypot(back.b, back.d)};
 }
 
-// Where the row begins that ends up lowest. Rows are halved in pairs from there, so that a picture comes out the same
-// whether it lies upside down in memory or not.
-static double lowest_row(const Node& picture, const LXRect& edge, const Affine& m) {
+// Where the column begins that ends up leftmost, and the row that ends up lowest. Pixels are halved in pairs from
+// there, so that a picture comes out the same however it lies in memory, and wherever what it was made of did.
+static LXPoint first_pixel(const Node& picture, const LXRect& edge, const Affine& m) {
   const LXRect all = pixels_around(LXRectIsInfinite(edge) ? picture.extent_unclamped() : edge);
-  const bool flipped = (std::fabs(m.d) < std::fabs(m.c) ? m.c : m.d) < 0;
-  return flipped ? LXRectGetMaxY(all) : LXRectGetMinY(all);
+  const auto flipped = [](double along, double across) {
+    return (std::fabs(along) < std::fabs(across) ? across : along) < 0;
+  };
+  return {flipped(m.a, m.b) ? LXRectGetMaxX(all) : LXRectGetMinX(all),
+          flipped(m.d, m.c) ? LXRectGetMaxY(all) : LXRectGetMinY(all)};
 }
 
 Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& frame, bool highQuality) {
@@ -164,34 +167,35 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   LXRect end = origin.edge;
   if (highQuality && !sharp && reduces(rest) && !is_singular(rest)) {
     int32_t x = halvings_of(std::hypot(rest.a, rest.b)), y = halvings_of(std::hypot(rest.c, rest.d));
-    double lowest = lowest_row(*child, end, rest);
+    LXPoint first = first_pixel(*child, end, rest);
     while (x > 0 || y > 0) {
       const int32_t both = std::min(x, y);
       const bool halveX = both > 0 || x > 0, halveY = both > 0 || x <= 0;
-      const double odd = halveY ? std::fabs(std::fmod(lowest, 2)) : 0;
-      const Affine half{halveX ? 0.5 : 1, 0, 0, halveY ? 0.5 : 1, 0, odd / 2};
+      const double oddX = halveX ? std::fabs(std::fmod(first.x, 2)) : 0;
+      const double oddY = halveY ? std::fabs(std::fmod(first.y, 2)) : 0;
+      const Affine half{halveX ? 0.5 : 1, 0, 0, halveY ? 0.5 : 1, oddX / 2, oddY / 2};
       child = make<AffineNode>(std::move(child), half, end);
       end = half.applyToRect(end);
       rest = half.inverse() * rest;
       x -= halveX;
       y -= halveY;
-      if (halveY) lowest = (lowest + odd) / 2;
+      if (halveX) first.x = (first.x + oddX) / 2;
+      if (halveY) first.y = (first.y + oddY) / 2;
       child = NoopNode::append_to_tree_and_unref(std::move(child), NoopReason::Affine);
     }
   }
-  constexpr PixelSpread kSharp{1e6, 1e6};
   if (shows && !LXRectIsInfinite(end)) child = make<CropNode>(std::move(child), end, sharp ? kSharp : spread_of(rest));
   return make<AffineNode>(std::move(child), rest, end);
 }
 
-Ref<Node> without_far_corners(Ref<Node> node, const LXRect& asked) {
+Ref<Node> without_far_corners(Ref<Node> node, const LXRect& extent, const LXRect& asked) {
   const auto* affine = object_cast<AffineNode>(node.get());
   if (!affine || affine->transform().isAxisAligned() || LXRectIsInfinite(affine->edge())) return node;
   const PixelSpread spread = spread_of(affine->transform());
   const LXRect fading = LXRectInset(affine->edge(), -0.5 / spread.x, -0.5 / spread.y);
   // Its middle decides whether a pixel shows.
   const LXRect shown = pixels_around(LXRectInset(affine->transform().applyToRect(fading), 0.5, 0.5));
-  const LXRect whole = pixels_of(*affine);
+  const LXRect whole = pixels_around(extent);
   if (LXRectContainsRect(whole, LXRectIntersection(shown, asked))) return node;
   return make<CropNode>(std::move(node), whole);
 }

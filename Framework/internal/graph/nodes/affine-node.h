@@ -63,7 +63,7 @@ Ref<Node> within_edge(Ref<Node>, const LXRect& edge);
 
 // The corners of what was turned fade a little further out than the picture reaches, which nobody may see who asks for
 // more than that.
-Ref<Node> without_far_corners(Ref<Node>, const LXRect& asked);
+Ref<Node> without_far_corners(Ref<Node>, const LXRect& extent, const LXRect& asked);
 
 // How the pixels lie of a picture that is sampled without interpolation. A composite isn't, whatever it is made of.
 std::optional<Affine> placement_of_nearest(const Node*);

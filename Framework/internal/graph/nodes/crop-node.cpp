@@ -73,9 +73,12 @@ bool CropNode::is_identity() const {
 Ref<Node> CropNode::convert_to_kernel_node(Context&) {
   const PixelSpread pixel = is_resampled() ? spread_ : PixelSpread{1, 1};
   const auto v = [](double x) { return static_cast<float>(x); };
+  // Pixels that are sampled without interpolation begin a little early, as _vl_nearest says.
+  const double early = spread_ == kSharp ? 0.0005 : 0;
+  const LXRect edge = LXRectOffset(value_, -early, -early);
   // Distances from the edges, half a pixel out: the kernel fades the pixels that an edge cuts.
-  const auto ends = make<Vector>(v(0.5 - LXRectGetMinX(value_) * pixel.x), v(0.5 - LXRectGetMinY(value_) * pixel.y),
-                                 v(LXRectGetMaxX(value_) * pixel.x + 0.5), v(LXRectGetMaxY(value_) * pixel.y + 0.5));
+  const auto ends = make<Vector>(v(0.5 - LXRectGetMinX(edge) * pixel.x), v(0.5 - LXRectGetMinY(edge) * pixel.y),
+                                 v(LXRectGetMaxX(edge) * pixel.x + 0.5), v(LXRectGetMaxY(edge) * pixel.y + 0.5));
   const auto most = make<Vector>(v(std::min(value_.width * pixel.x, 1.0)), v(std::min(value_.height * pixel.y, 1.0)));
   if (!is_resampled()) return color_kernel(_vl_crop, *this, {ends, most});
   return color_kernel(_vl_edge, *this, {ends, most, make<Vector>(v(pixel.x), v(pixel.y))});

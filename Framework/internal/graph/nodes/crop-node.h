@@ -10,6 +10,8 @@ struct PixelSpread {
   double x = 0, y = 0;
   bool operator==(const PixelSpread&) const = default;
 };
+// Of what is sampled without interpolation: a pixel shows or it doesn't.
+inline constexpr PixelSpread kSharp{1e6, 1e6};
 
 class CropNode final : public RectNode<Type::CropNode> {
  public:

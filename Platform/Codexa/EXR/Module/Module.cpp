@@ -64,30 +64,34 @@ bool fits(const Imath::Box2i& window, const codexa::Picture& p) {
 }
 
 // A slice for each component of the pixels.
-Imf::FrameBuffer frameOf(const codexa::Picture& p, const Imath::Box2i& window, uint8_t* pixels, size_t rowBytes) {
+Imf::FrameBuffer frameOf(const codexa::Picture& p, const codexa::EXRChannels& channels, const Imath::Box2i& window,
+                         uint8_t* pixels, size_t rowBytes) {
   Imf::FrameBuffer frame;
   const auto type = p.kind.sample == LXSample::Float32 ? Imf::FLOAT : Imf::HALF;
   for (size_t c = 0; c < p.kind.components(); c++)
-    frame.insert(std::string(1, (p.kind.gray ? "YA" : "RGBA")[c]),
-                 Imf::Slice::Make(type, pixels + c * p.kind.sampleBytes(), window, p.kind.bytes(), rowBytes));
+    if (!channels[c].empty())
+      frame.insert(channels[c],
+                   Imf::Slice::Make(type, pixels + c * p.kind.sampleBytes(), window, p.kind.bytes(), rowBytes));
   return frame;
 }
 
-bool decodeChannels(codexa::File file, const codexa::Picture& p, uint8_t* pixels, size_t rowBytes) try {
+bool decodeChannels(codexa::File file, const codexa::Picture& p, const codexa::EXRChannels& channels, uint8_t* pixels,
+                    size_t rowBytes) try {
   const size_t headersEnd = checkAttributes(file);
   Stream stream(file);
   Imf::InputFile input(stream, 0);
   const Imath::Box2i window = input.header().dataWindow();
   if (!fits(window, p)) return false;
   checkLossyChunks(input, file, headersEnd);
-  input.setFrameBuffer(frameOf(p, window, pixels, rowBytes));
+  input.setFrameBuffer(frameOf(p, channels, window, pixels, rowBytes));
   input.readPixels(window.min.y, window.max.y);
   return true;
 } catch (const std::exception&) {
   return false;
 }
 
-bool decodeLumaAndChroma(codexa::File file, const codexa::Picture& p, uint8_t* pixels, size_t rowBytes) try {
+bool decodeLumaAndChroma(codexa::File file, const codexa::Picture& p, const codexa::EXRChannels&, uint8_t* pixels,
+                         size_t rowBytes) try {
   const size_t headersEnd = checkAttributes(file);
   Stream streamOfChunks(file), stream(file);
   Imf::InputFile chunks(streamOfChunks, 0);
@@ -106,7 +110,8 @@ bool decodeLumaAndChroma(codexa::File file, const codexa::Picture& p, uint8_t* p
 }
 
 // The samples of each pixel, laid over one another from the back.
-bool decodeDeep(codexa::File file, const codexa::Picture& p, uint8_t* pixels, size_t rowBytes) try {
+bool decodeDeep(codexa::File file, const codexa::Picture& p, const codexa::EXRChannels& channels, uint8_t* pixels,
+                size_t rowBytes) try {
   constexpr int64_t kMostSamples = 1 << 22;  // of a row
   Imf::CompositeDeepScanLine::setMaximumSampleCount(kMostSamples);
   Stream stream(file);
@@ -116,7 +121,7 @@ bool decodeDeep(codexa::File file, const codexa::Picture& p, uint8_t* pixels, si
   flat.addSource(&part);
   const Imath::Box2i window = flat.dataWindow();
   if (!fits(window, p)) return false;
-  flat.setFrameBuffer(frameOf(p, window, pixels, rowBytes));
+  flat.setFrameBuffer(frameOf(p, channels, window, pixels, rowBytes));
   for (int y = window.min.y; y <= window.max.y; y++) flat.readPixels(y, y);
   return true;
 } catch (const std::exception&) {

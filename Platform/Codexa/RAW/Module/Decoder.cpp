@@ -22,6 +22,15 @@ uint16_t sensorValue(float light) {
       std::clamp<float>(kSensorBlack + 0.5f + light * (kSensorWhite - kSensorBlack), 0, 65535));
 }
 
+// LibRaw's usual way takes every mosaic for Bayer's, and leaves pixels of others unwritten, as damaged files have them.
+// For six by six colours it has one of its own, which refuses pictures that are smaller than its tiles.
+bool suitsUsualWay(const libraw_rawdata_t& raw) {
+  constexpr unsigned kFewestFilters = 1000, kLeastSide = 512;
+  const unsigned filters = raw.iparams.filters;
+  if (filters == LIBRAW_XTRANS) return std::min(raw.sizes.width, raw.sizes.height) >= kLeastSide;
+  return filters < kFewestFilters || isBayer(filters);
+}
+
 class Decoder final : public codexa::RAWDecoder {
  public:
   bool open(codexa::File file) {
@@ -155,10 +164,8 @@ class Decoder final : public codexa::RAWDecoder {
     auto& settings = raw_.imgdata.params;
     settings.use_camera_wb = !shot_.hasOwnColors || shot_.neutral[0] > 0;  // otherwise daylight
     settings.half_size = halfSize;
-    // The usual way takes every mosaic for Bayer's. Of others, as damaged files have them, it leaves pixels unwritten.
-    constexpr int kUsual = -1, kAnyMosaic = 1, kFewestFilters = 1000;
-    const unsigned filters = unpacked.iparams.filters;
-    settings.user_qual = filters < kFewestFilters || isBayer(filters) ? kUsual : kAnyMosaic;
+    constexpr int kUsual = -1, kAnyMosaic = 1;
+    settings.user_qual = suitsUsualWay(unpacked) ? kUsual : kAnyMosaic;
     settings.output_bps = linear ? 16 : 8;
     settings.output_color = !linear || !shot_.hasOwnColors;
     settings.no_auto_bright = linear;

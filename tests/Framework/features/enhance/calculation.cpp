@@ -90,8 +90,7 @@ TEST(EnhancementCalculation, ShadowsFollowTheAnalysisWithinTheirLimits) {
       {55, 0.25},         {60, 0.5},       {63, 0.4},       {91, 0.25},       {111, 1},
       {126, 1. / 256},    {174, 0.1},      {189, 1},        {204, 21. / 256}, {251, std::pow(129. / 256, 2)}};
   for (const auto& [index, value] : expected) EXPECT_NEAR(analysis[index], value, 1e-9) << index;
-  const double raw =
-      2 * 0.09515408 + 0.20498338 * 236 / 256 - 0.10982929 * 20 / 256 + 8.226 / 4 - 5.437 / 2 + 1.248 - 0.434 + 0.41;
+  const double raw = 2 * 0.09515408 + 8.226 / 4 - 5.437 / 2 + 1.447 - 0.434 + 0.423;
   EXPECT_NEAR(*c.shadow(), 0.6 * std::tanh(raw), 1e-9);
 
   testing::internal::CaptureStdout();
@@ -108,6 +107,17 @@ TEST(EnhancementCalculation, ShadowsFollowTheAnalysisWithinTheirLimits) {
   EXPECT_EQ(c.rawShadow(), 2);
   c.setExposureValue(6);
   EXPECT_EQ(c.rawShadow(), 0.5);
+}
+
+TEST(EnhancementCalculation, ShadowsDontJumpWhenAnotherPeakBecomesTheHighest) {
+  VLEnhancementCalculation c;
+  c.setLuminanceHistogram(even());
+  double raw[2];
+  for (const int i : {0, 1}) {
+    c.setBorderHistogram(histogramOf({{21, 0.4 + 0.001 * i}, {60, 0.2}, {115, 0.4 - 0.001 * i + 0.0005}}));
+    raw[i] = *c.rawShadow();
+  }
+  EXPECT_NEAR(raw[0], raw[1], 0.01);
 }
 
 TEST(FaceColor, IsThatOfTheMiddlesOfFacesThatLookLikeSkin) {

@@ -102,7 +102,8 @@ Tags pictureTags(double subfile, double photometric, double samples, double bits
 Tag text(const std::string& s) { return {Text, std::vector<double>(s.c_str(), s.c_str() + s.size() + 1)}; }
 
 enum Photometric { Gray = 1, Colors = 2, Mosaic = 32803 };
-const Tag kPlaceBeside{Long, {kBeside}}, kVersion{Byte, {1, 4, 0, 0}}, kFloatingPoint{Short, {3}};
+constexpr double kFloatingPoint = 3;
+const Tag kPlaceBeside{Long, {kBeside}}, kVersion{Byte, {1, 4, 0, 0}};
 
 TEST(RAWFiles, OthersThatResembleThemAreNone) {
   // A gray picture with a smaller one beside it, as archives have them, and a camera's name.
@@ -144,19 +145,29 @@ TEST(RAWFiles, AnOrientationOfZeroIsNone) {
 }
 
 TEST(RAWFiles, SayWhatCannotBeRead) {
-  const auto floating = tiffFile(pictureTags(0, Mosaic, 1, 16, kPixels,
-                                             {{271, text("Example")},
-                                              {339, kFloatingPoint},
-                                              {33421, {Short, {2, 2}}},
-                                              {33422, {Byte, {0, 1, 1, 2}}},
-                                              {50706, kVersion}}),
-                                 {}, std::vector<uint8_t>(2 * 64 * 48, 0x30));
+  const auto mosaic = [](double bits, double format) {
+    return pictureTags(0, Mosaic, 1, bits, kPixels,
+                       {{271, text("Example")},
+                        {339, {Short, {format}}},
+                        {33421, {Short, {2, 2}}},
+                        {33422, {Byte, {0, 1, 1, 2}}},
+                        {50706, kVersion}});
+  };
+  const auto withPreview = [&](const Tags& beside) {
+    return tiffFile(pictureTags(1, Colors, 3, 8, kPixels, {{330, kPlaceBeside}, {50706, kVersion}}), beside,
+                    std::vector<uint8_t>(4 * 64 * 48, 0x30));
+  };
   const auto whole = kGray.dng();
-  for (const auto& [file, reason] :
-       {std::pair(floating, "floating point"), std::pair(whole->subdata(0, whole->length() - 500), "damaged")}) {
+  const std::pair<Ref<BWData>, const char*> rows[] = {
+      {tiffFile(mosaic(16, kFloatingPoint), {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "floating point"},
+      {withPreview(mosaic(32, kFloatingPoint)), "floating point"},
+      {withPreview(mosaic(32, 1)), "of a kind that can't be read"},
+      {whole->subdata(0, whole->length() - 500), "damaged"}};
+  for (const auto& [file, reason] : rows) {
     const LogCapture log;
-    EXPECT_TRUE(LXRectIsEmpty(VLRAWFilter::filterWithImageData(file)->outputImage()->extent()));
+    EXPECT_FALSE(VLImage::imageWithData(file));
     EXPECT_TRUE(log.has(reason)) << log.text();
+    EXPECT_TRUE(LXRectIsEmpty(VLRAWFilter::filterWithImageData(file)->outputImage()->extent()));
   }
   const LogCapture log;
   VLFilter::filterWithName("VLRAWFilterImpl")->outputImage();

@@ -42,6 +42,18 @@ TEST(RAWPictures, ColorsAreTrueForEverySensorAndOrientation) {
   }
 }
 
+TEST(RAWPictures, MosaicsOfSixBySixMayBeOfAnySize) {
+  for (const int height : {64, 600}) {
+    SCOPED_TRACE(height);
+    const Shot shot{.scene = chart, .width = height * 3 / 2, .height = height, .sixBySix = true};
+    expectChart(Developed(shot.plainFilter()));
+    const Developed finished(VLImage::imageWithData(shot.dng()));
+    const Developed half(VLImage::imageWithData(shot.dng(), {{kLXImageSourceSubsampleFactor, 2}}));
+    EXPECT_EQ(half.width, height * 3 / 4);
+    EXPECT_LT(deltaE(half.at(4, 4), finished.at(8, 8)), 1);
+  }
+}
+
 TEST(RAWPictures, BuffersDevelopAsFilesDo) {
   constexpr uint32_t kFormats[] = {'rgg4', 'grb4', 'gbr4', 'bgg4'};
   for (int site = 0; site < 4; site++) {

@@ -64,6 +64,11 @@ LXTriple Shot::neutral() const {
   return {n[0] / n[1], 1, n[2] / n[1]};
 }
 
+int Shot::colorOfSite(int x, int y) const {
+  constexpr const char* kSix[] = {"110112", "112110", "201021", "112110", "110112", "021201"};
+  return sixBySix ? kSix[y % 6][x % 6] - '0' : std::popcount(unsigned((2 * (y & 1) + (x & 1)) ^ redSite));
+}
+
 std::vector<uint16_t> Shot::sensor() const {
   LXMatrix3 toLight;
   LXMatrix3Invert(LXAdaptationToD50(LXChromaticityToXYZ(light)), toLight);
@@ -90,7 +95,7 @@ std::vector<uint16_t> Shot::sensor() const {
       const int site = 2 * (y & 1) + (x & 1);
       const auto seen = LXMatrix3Apply(toCamera, scene(x - margin + 0.5, y - margin + 0.5));
       if (redSite >= 0)
-        add(seen[size_t(std::popcount(unsigned(site ^ redSite)))], black + of(siteBlacks, site));
+        add(seen[size_t(colorOfSite(x, y))], black + of(siteBlacks, site));
       else
         for (int c = 0; c < 3; c++)
           add(seen[size_t(c)], black + of(siteBlacks, c), whites.empty() ? kWhite : whites.at(size_t(c)));
@@ -124,9 +129,10 @@ Ref<BWData> Shot::dng() const {
                {50728, tagOf(Rational, neutral())},
                {50778, {Short, {21}}}};
   if (redSite >= 0) {
-    tags[33421] = {Short, {2, 2}};
+    const int side = sixBySix ? 6 : 2;
+    tags[33421] = {Short, {double(side), double(side)}};
     tags[33422].type = Byte;
-    for (int i = 0; i < 4; i++) tags[33422].numbers.push_back(std::popcount(unsigned(i ^ redSite)));
+    for (int i = 0; i < side * side; i++) tags[33422].numbers.push_back(colorOfSite(i % side, i / side));
   }
   if (covered) tags[50829] = {Long, {double(covered), double(covered), rows, width + 2.0 * margin + covered}};
   if (!siteBlacks.empty()) {

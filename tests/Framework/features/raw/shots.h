@@ -29,7 +29,8 @@ Ref<BWData> tiffFile(const Tags& main, const Tags& beside, const std::vector<uin
 struct Shot {
   Scene scene;
   int width = 96, height = 64;
-  int redSite = 0;  // in the first 2 × 2, row by row; below 0 each pixel has all colours
+  int redSite = 0;        // in the first 2 × 2, row by row; below 0 each pixel has all colours
+  bool sixBySix = false;  // a mosaic that repeats after six pixels
   int orientation = 1, margin = 0, sensitivity = 100;
   LXChromaticity light{0.3127, 0.3290};
   bool knowsLight = true;  // otherwise the camera is set to daylight
@@ -44,6 +45,7 @@ struct Shot {
   static constexpr int kBlack = 512, kWhite = 16383;
   static constexpr LXMatrix3 kXYZToCamera{0.6722, -0.0635, -0.0963, -0.4287, 1.2460, 0.2028, -0.0908, 0.2162, 0.5668};
   LXTriple neutral() const;
+  int colorOfSite(int x, int y) const;
   std::vector<uint16_t> sensor() const;
   Ref<BWData> dng() const;
   Ref<VLRAWFilter> filter() const { return VLRAWFilter::filterWithImageData(dng()); }

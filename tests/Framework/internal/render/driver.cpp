@@ -9,6 +9,7 @@
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
 #include "image/pixel-images.h"
+#include "render/parts.h"
 #include "render/render-destination.h"
 #include "render/render.h"
 #include "software/sw-context.h"
@@ -50,6 +51,17 @@ Ref<Context> context(uint64_t memoryMB = 0) {
   o.colorManaged = false;
   o.memoryLimitMB = memoryMB;
   return make<SWContext>(o);
+}
+
+// What a texture must hold for a part, which is no wider than the picture that it is cut from.
+TEST(Driver, KnowsWhatAPartReadsBeyondItsEdges) {
+  const LXRect all{0, 0, kWidth, kHeight}, part{100, 50, 90, 60};
+  const auto read = [](const Ref<Image>& image, const LXRect& r) {
+    return largest_read(*make<CropImage>(image, r), r);
+  };
+  EXPECT_EQ(read(source(), part), (LXSize{90, 60}));
+  EXPECT_EQ(read(blurred(source(), 5), part), (LXSize{100, 70}));
+  EXPECT_EQ(read(blurred(source(), 5), all), (LXSize{kWidth, kHeight}));
 }
 
 TEST(Driver, RendersAnyRectangle) {
