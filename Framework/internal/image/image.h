@@ -35,7 +35,8 @@ class Image : public GraphObject {
   ImageDigest digest() const { return digest_; }
   ImageDigest recipe_digest() const { return recipeDigest_; }
   ImageIndex index() const { return index_; }
-  uint32_t depth() const { return depth_; }  // 0 for a source
+  uint32_t depth() const { return depth_; }               // 0 for a source
+  uint32_t source_count() const { return sourceCount_; }  // each counts as often as it is read
   bool cpu_renderable() const { return cpuRenderable_; }
   bool has_reducible_source() const { return hasReducibleSource_; }  // which comes smaller, where that will do
   bool source_passthrough() const { return sourcePassthrough_; }     // may come down to its source as it is
@@ -122,6 +123,7 @@ class Image : public GraphObject {
   LXRect mixed_of_child(const LXRect&, int32_t i) const;  // with what fades beyond its edge, before its extent cuts it
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
+  uint32_t sourceCount_ = 0;
   bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, mayExceedFullAlpha_ = false,
        hasReducibleSource_ = false;
 

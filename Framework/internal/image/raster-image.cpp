@@ -28,6 +28,7 @@ RasterImage::RasterImage(ImageLeafContentDigest digest, ISize size, PixelFormat 
       headroom_(headroom),
       properties_(std::move(properties)) {
   cpuRenderable_ = true;
+  sourceCount_ = 1;
 }
 RasterImage::~RasterImage() = default;
 

@@ -103,11 +103,14 @@ VL_INLINE float atan(float x) {
   const float r = t + t * z * series;
   return withSignOf(steep ? kHalfPi - r : r, x);
 }
+// All ways round: the signs of nothing count, and endless sides are of one length.
 VL_INLINE float atan(float y, float x) {
-  const float a = atan(y / x);
-  const float behind = y < 0.0f ? a - kPi : a + kPi;
-  const float upright = y > 0.0f ? kHalfPi : y < 0.0f ? -kHalfPi : 0.0f;
-  return x > 0.0f ? a : x < 0.0f ? behind : upright;
+  const float across = magnitude(x), up = magnitude(y);
+  const bool steep = up > across;
+  const float low = steep ? across : up, high = steep ? up : across;
+  const float a = atan(high == 0.0f ? 0.0f : low == high ? 1.0f : low / high), rising = steep ? kHalfPi - a : a;
+  const float r = withSignOf(withSignOf(1.0f, x) < 0.0f ? kPi - rising : rising, y);
+  return x == x && y == y ? r : x + y;
 }
 VL_INLINE float asin(float x) { return atan(x / sqrt((1.0f - x) * (1.0f + x))); }
 VL_INLINE float acos(float x) { return 2.0f * atan(sqrt(1.0f - x), sqrt(1.0f + x)); }
@@ -202,7 +205,8 @@ VL_INLINE float distance(V a, V b) {
 }
 template <class V>
 VL_INLINE V normalize(V a) {
-  return a / length(a);
+  const float l = length(a);
+  return a / (l == 0.0f ? 1.0f : l);  // nothing stays nothing
 }
 VL_INLINE vec3 cross(vec3 a, vec3 b) { return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x}; }
 template <class V>

@@ -1,11 +1,13 @@
 // Every built-in kernel, and bodies of every shape, alone and in rows: both forms give the same bits.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 #include <memory>
 #include <random>
 
 #include "kernel/kernel.h"
+#include "software/kernel-math.h"
 #include "software/pixel-sampler.h"
 #include "software/processor.h"
 #include "software/software-dag.h"
@@ -116,6 +118,17 @@ TEST(KernelForms, RowsHaveTheBitsOfPixels) {
   }
   use_wide_rows() = processor_is_wide();
   EXPECT_GE(kernels, 96);
+}
+
+TEST(KernelForms, AnglesAndDirectionsOfNothing) {
+  constexpr float kInfinity = std::numeric_limits<float>::infinity();
+  for (const float y : {0.0f, -0.0f, 1.0f, -1.0f, kInfinity, -kInfinity})
+    for (const float x : {0.0f, -0.0f, 1.0f, -1.0f, kInfinity, -kInfinity}) {
+      const float angle = vlk::atan(y, x);
+      EXPECT_NEAR(angle, std::atan2(y, x), 1e-6) << y << " " << x;
+      EXPECT_EQ(std::signbit(angle), std::signbit(y)) << y << " " << x;
+    }
+  EXPECT_EQ(vlk::normalize(vec3{}), vec3{});
 }
 
 TEST(KernelForms, AttributesReachTheKernelObject) {

@@ -1,0 +1,51 @@
+#include "render/many-pictures.h"
+
+#include <gtest/gtest.h>
+
+#include "graph/programs/program-node.h"
+#include "image/kernel-images.h"
+#include "image/pixel-images.h"
+#include "support/graphs.h"
+#include "test-render/kernels.vlkl.h"
+
+namespace VL {
+namespace {
+
+constexpr LXRect kAll{0, 0, 16, 16};
+
+// Many pictures over one another, edited by turns that never repeat.
+Ref<Image> sheet(int pictures, bool alike, double side = 16) {
+  Ref<Image> all = make<TestSource>("ground", kAll);
+  for (int i = 0; i < pictures; i++) {
+    Ref<Image> picture = make<TestSource>("picture" + std::to_string(i), LXRect{0, 0, side, side});
+    if (alike || i * i % 7 > 2) picture = make<GammaImage>(picture, 2.0);
+    if (alike || i * i % 11 > 4) picture = make<SRGBImage>(picture, Curve::Decode);
+    all = make<ColorKernelImage>(_test_mean, ObjectArray{picture, all}, kAll, nullptr);
+  }
+  return all;
+}
+
+size_t kinds_of_programs(const Ref<Image>& recipe, bool apart) {
+  const auto context = make<GraphContext>();
+  context->textureUnits = 9;
+  const Ref<Node> graph = render_graph(recipe, kAll, *context);
+  if (apart) edit_pictures_apart(graph.get());
+  NodeToNodeMap map;
+  const Ref<Node> root = graph->program_graph(*context, map, true);
+  std::set<std::string> names;
+  GraphObject::traverse_unique(root.get(), [&](Node* node, int32_t) {
+    if (const auto* program = object_cast<ProgramNode>(node)) names.insert(program->make_function_name());
+  });
+  return names.size();
+}
+
+TEST(ManyPictures, ShareProgramsWhateverTheirEdits) {
+  EXPECT_GT(kinds_of_programs(sheet(160, false), false), 15u);
+  EXPECT_LE(kinds_of_programs(sheet(160, false), true), 5u);  // three edits, eight pictures, those left over
+  // Nothing is stored where that spares no program, or costs more than one.
+  for (const Ref<Image>& recipe : {sheet(160, true), sheet(160, false, 1000)})
+    EXPECT_EQ(kinds_of_programs(recipe, true), kinds_of_programs(recipe, false));
+}
+
+}  // namespace
+}  // namespace VL
