@@ -132,6 +132,36 @@ TEST(SavingAgain, ChangesWhatWasChangedAndDropsWhatWasRemoved) {
   EXPECT_EQ(tags.exif.at(0x9286).bytes, comment);
 }
 
+// A crop must not carry along what it cut off, nor the names of faces that are elsewhere now.
+TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
+  const auto properties = propertiesOfPhoto(false);
+  auto& tags = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->tags;
+  constexpr uint16_t kSubjectArea = 0x9214;
+  tags.exif[kSubjectArea] = {LXTagType::Short, {4, 0, 5, 0}};
+  const auto exif = as<BWDictionary>(as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->copy());
+  exif->set("SubjectArea", BWArray::of(4, 5));
+  properties->set(kLXImagePropertyExifDictionary, exif);
+  const auto tag = [](const char* space, const char* prefix, const char* name) {
+    return make<Tag>(Tag::Content{space, prefix, name, Tag::Kind::Text, "old"});
+  };
+  const auto metadata = make<LXImageMetadata>(
+      Tag::Children{tag("http://ns.adobe.com/xap/1.0/", "xmp", "Thumbnails"),
+                    tag("http://ns.google.com/photos/1.0/image/", "GImage", "Data"),
+                    tag("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs", "Regions")});
+  properties->set(kLXImagePropertyMetadata, metadata);
+  for (const auto& [width, height, marks, area] :
+       {std::tuple{16, 16, "old", true}, {8, 8, "old", false}, {16, 12, "", false}}) {
+    SCOPED_TRACE(height);
+    const LXDecodedPixels pixels(width, height, {});
+    const auto again =
+        savedAgain(kLXImageTypePNG, properties, pixels.image(LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
+    EXPECT_EQ(textAt(again, "xmp:Thumbnails"), "");
+    EXPECT_EQ(textAt(again, "GImage:Data"), "");
+    EXPECT_EQ(textAt(again, "mwg-rs:Regions"), marks);
+    EXPECT_EQ(recordOf(again).tags.exif.contains(kSubjectArea), area);
+  }
+}
+
 // Files hold sizes and sides; callers may have signed numbers, and degrees with a fraction.
 TEST(SavingAgain, APlaceIsOnItsSideOfTheEarth) {
   const auto list = [](double a, double b, double c) { return BWArray::of(a, b, c); };
