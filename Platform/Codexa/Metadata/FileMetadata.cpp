@@ -7,6 +7,7 @@
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/GainMapXMP.h"
 #include "Codexa/Metadata/PhotoResources.h"
+#include "Codexa/Metadata/Regions.h"
 
 LXWrittenPicture LXPictureOf(const LXImageDestination& d) {
   return {d.properties, d.image->width(), d.image->height(), d.image->colorSpace()};
@@ -116,13 +117,29 @@ static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, cons
   return isAsBefore(tag.name()) && (!tag.name().starts_with("GPS") || isAsBefore(tag.name().substr(3) + "Ref"));
 }
 
+// The orientation that the picture had in its file, if it was turned to be upright without it.
+static int orientationUndone(const LXWrittenPicture& p, const LXTagBlock& before, const LXTagBlock& now) {
+  constexpr uint16_t kOrientation = 0x0112;
+  const auto of = [&](const LXTagBlock& block) {
+    const auto found = block.main.find(kOrientation);
+    return found == block.main.end() ? 1 : static_cast<int>(found->second.number());
+  };
+  const int old = of(before);
+  if (old < 2 || old > 8 || of(now) != 1) return 1;
+  const auto record = recordOf(p);
+  const bool liesAsBefore = (p.width > p.height) == (record->width > record->height);
+  return old < 5 || !liesAsBefore || p.width == p.height ? old : 1;
+}
+
 LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
   const auto metadata = as<LXImageMetadata>((*p.properties)[kLXImagePropertyMetadata]);
   const auto record = metadata ? recordOf(p) : nullptr;
   const LXTagBlock before = record ? record->tags : LXTagBlock(), now = metadata ? LXTagsForFile(p) : LXTagBlock();
+  const int turn = record ? orientationUndone(p, before, now) : 1;
   LXImageMetadataTag::Children tags;
   for (auto& tag : metadata->tags())
-    if (holds(*tag, p, before, now)) tags.push_back(tag);
+    if (holds(*tag, p, before, now))
+      tags.push_back(turn > 1 && tag->name() == "Regions" ? LXRegionsMadeUpright(tag, turn) : tag);
   return tags;
 }
 
