@@ -121,6 +121,19 @@ TEST(OtherProgramsFiles, MayBeDeepOrLackColours) {
   EXPECT_LE(distance(pixelAt(VLImage::imageWithContentsOfFile("layers.exr"), 1, 1), {137, 188, 225, 255}), 1);
 }
 
+// The picture is eight times as bright as what it is compared with.
+TEST(OtherProgramsFiles, LightOfLogarithmicTIFFsGoesBeyondWhite) {
+  const auto light = VLImage::imageWithContentsOfFile("light.tif");
+  const auto darker = light->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -3}});
+  EXPECT_LE(distance(pixelAt(darker, 1, 1), {137, 188, 225, 255}), 1);
+}
+
+TEST(OtherProgramsFiles, GrayMayHaveABlackAboveZero) {
+  const auto ramp = VLImage::imageWithContentsOfFile("limited-gray.avif");
+  EXPECT_EQ(distance(pixelAt(ramp, 0, 60), {0, 0, 0, 255}), 0);
+  EXPECT_EQ(distance(pixelAt(ramp, 159, 60), {255, 255, 255, 255}), 0);
+}
+
 // Of one row without compression.
 std::string tiffOf(uint16_t photometric, uint16_t samples, uint16_t bits, std::string_view row,
                    std::string_view profile = {}, uint32_t format = 1) {

@@ -1,5 +1,8 @@
+#include <algorithm>
 #include <cstring>
+#include <set>
 #include <string_view>
+#include <utility>
 
 #include "Codexa/HEIF/HEIFBoxes.h"
 
@@ -90,15 +93,17 @@ bool cropsWhatIsTurned(Bytes meta, const std::vector<Box>& properties) {
   return crops;
 }
 
-// The first of the tiles that the item is made of; the item itself when there are none.
-uint32_t tileOf(Bytes meta, uint32_t item) {
+// The tiles or layers that the item is made of.
+std::vector<uint32_t> tilesOf(Bytes meta, uint32_t item) {
   Bytes references = find(meta, "iref");
   const size_t size = number(references, 0, 1) ? 4 : 2;
-  if (references.size() < 4) return item;
-  references = references.subspan(4);
-  for (Box box; take(references, box);)
-    if (box.type == "dimg" && number(box.content, 0, size) == item) return number(box.content, size + 2, size);
-  return item;
+  std::vector<uint32_t> tiles;
+  references = references.subspan(std::min<size_t>(references.size(), 4));
+  for (Box box; take(references, box) && tiles.empty();)
+    for (size_t i = 0; box.type == "dimg" && number(box.content, 0, size) == item && i < number(box.content, size, 2);
+         i++)
+      tiles.push_back(number(box.content, size + 2 + i * size, size));
+  return tiles;
 }
 
 bool isGray(const Box& property) {
@@ -130,9 +135,11 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
     } else if (type == "colr" && number(content, 0, 4) == 0x6e636c78) {  // "nclx"
       const auto code = [&](size_t at) { return static_cast<uint16_t>(number(content, at, 2)); };
       result.color = {code(4), code(6), code(8)};
+      result.fullRange = number(content, 10, 1) >> 7;
     }
   });
-  forEachProperty(meta, tileOf(meta, item), [&](uint32_t index) {
+  const auto tiles = tilesOf(meta, item);
+  forEachProperty(meta, tiles.empty() ? item : tiles[0], [&](uint32_t index) {
     if (index == 0 || index > properties.size()) return;
     const Box& property = properties[index - 1];
     result.gray |= isGray(property);
@@ -145,31 +152,79 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
   return result;
 }
 
-// The bytes of an item in one piece, as those of descriptions are.
-static Bytes contentOf(Bytes file, Bytes meta, uint32_t item) {
+// Calls f with each piece of each item: the item, how many pieces it has, whether they lie in "idat", the place and the
+// length.
+template <class F>
+static void forEachPiece(Bytes meta, F f) {
   const Bytes places = find(meta, "iloc");
   const uint32_t version = number(places, 0, 1), sizes = number(places, 4, 2);
   const size_t idSize = version == 2 ? 4 : 2, offsetSize = sizes >> 12 & 15, lengthSize = sizes >> 8 & 15,
                baseSize = sizes >> 4 & 15, indexSize = version ? sizes & 15 : 0;
+  const auto longNumber = [&](size_t at, size_t size) {
+    return size < 8 ? number(places, at, size) : uint64_t{number(places, at, 4)} << 32 | number(places, at + 4, 4);
+  };
   size_t at = 6 + idSize;
   for (uint32_t entries = number(places, 6, idSize); entries > 0 && at < places.size(); entries--) {
-    const bool found = number(places, at, idSize) == item;
+    const uint32_t item = number(places, at, idSize);
     at += idSize;
-    const uint32_t method = version ? number(places, at, 2) & 15 : 0;
+    const bool inside = version && number(places, at, 2) & 15;
     at += (version ? 2 : 0) + 2;
-    const size_t base = number(places, at, std::min<size_t>(baseSize, 4));
+    const uint64_t base = longNumber(at, baseSize);
     at += baseSize;
-    const uint32_t parts = number(places, at, 2);
+    const uint32_t pieces = number(places, at, 2);
     at += 2;
-    if (found && parts == 1 && method < 2 && baseSize <= 4 && offsetSize <= 4 && lengthSize <= 4) {
-      const Bytes in = method ? find(meta, "idat") : file;
-      const size_t from = base + number(places, at + indexSize, offsetSize),
-                   length = number(places, at + indexSize + offsetSize, lengthSize);
-      return from <= in.size() && length <= in.size() - from ? in.subspan(from, length) : Bytes();
+    for (uint32_t i = 0; i < pieces && at < places.size(); i++) {
+      f(item, pieces, inside, base + longNumber(at + indexSize, offsetSize),
+        longNumber(at + indexSize + offsetSize, lengthSize));
+      at += indexSize + offsetSize + lengthSize;
     }
-    at += parts * (indexSize + offsetSize + lengthSize);
   }
-  return {};
+}
+
+// The bytes of an item in one piece, as those of descriptions are.
+static Bytes contentOf(Bytes file, Bytes meta, uint32_t item) {
+  Bytes content;
+  forEachPiece(meta, [&](uint32_t found, uint32_t pieces, bool inside, uint64_t from, uint64_t length) {
+    const Bytes in = inside ? find(meta, "idat") : file;
+    if (found == item && pieces == 1 && from <= in.size() && length <= in.size() - from)
+      content = in.subspan(from, length);
+  });
+  return content;
+}
+
+bool LXHEIFItemsFitTheFile(Bytes file) {
+  constexpr uint64_t kAlways = 16 << 20, kMostTimes = 8;
+  uint64_t all = 0;
+  forEachPiece(metaOf(file), [&](uint32_t, uint32_t, bool, uint64_t, uint64_t length) {
+    all += std::min<uint64_t>(length, file.size());
+  });
+  return all <= std::max(kAlways, kMostTimes * file.size());
+}
+
+LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {
+  const Bytes meta = metaOf(file), grid = contentOf(file, meta, item);
+  const std::vector<uint32_t> tiles = tilesOf(meta, item);
+  const size_t rows = number(grid, 2, 1) + 1, columns = number(grid, 3, 1) + 1, size = number(grid, 1, 1) & 1 ? 4 : 2;
+  LXHEIFTiles result;
+  if (tiles.empty() || grid.size() != 4 + 2 * size || tiles.size() != rows * columns) return result;
+  const std::set<uint32_t> distinct(tiles.begin(), tiles.end());
+  result.repeated = tiles.size() - distinct.size();
+  const auto properties = propertiesOf(meta);
+  const auto sizeOf = [&](uint32_t tile) {
+    std::pair<uint32_t, uint32_t> found;
+    forEachProperty(meta, tile, [&](uint32_t index) {
+      if (index > 0 && index <= properties.size() && properties[index - 1].type == "ispe")
+        found = {number(properties[index - 1].content, 4, 4), number(properties[index - 1].content, 8, 4)};
+    });
+    return found;
+  };
+  const auto [width, height] = sizeOf(tiles[0]);
+  const auto fits = [](uint64_t tile, size_t count, uint64_t whole) {
+    return tile * (count - 1) < whole && whole <= tile * count;
+  };
+  result.areApart = fits(width, columns, number(grid, 4, size)) && fits(height, rows, number(grid, 4 + size, size)) &&
+                    std::ranges::all_of(distinct, [&](uint32_t t) { return sizeOf(t) == std::pair(width, height); });
+  return result;
 }
 
 // A picture derived from two others, the main one and the map.

@@ -14,10 +14,20 @@ struct LXHEIFItem {
   int orientation = 0;  // as in camera tags; 0 when no box tells it
   bool gray = false;
   bool beyondMainProfile = false;  // more than 8 bits, no colours, or colours for each pixel
+  bool fullRange = true;           // black is 0
   codexa::ColorCode color;
 };
 // 0 stands for the main picture. Damage gives what holds for most.
 LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);
+
+// How the tiles lie that a picture may be made of.
+struct LXHEIFTiles {
+  bool areApart = true;  // none lies over another, by the sizes that the file tells
+  size_t repeated = 0;   // that stand there a second time
+};
+LXHEIFTiles LXDescribeHEIFTiles(std::span<const uint8_t> file, uint32_t item);
+// False when the items have many times more bytes than the file, which then are the same again and again.
+bool LXHEIFItemsFitTheFile(std::span<const uint8_t> file);
 
 // Which item is the gain map of the main picture by ISO 21496-1, and its numbers; item 0 when the file has none.
 struct LXHEIFGainMap {

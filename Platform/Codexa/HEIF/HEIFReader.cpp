@@ -35,7 +35,7 @@ class Reader : public LXFileReader {
     const LXHEIFGainMap gainMap = LXFindHEIFGainMap(*file_);
     gainMap_ = LXReadGainMapNumbers(gainMap.numbers);
     gainMapItem_ = gainMap_ ? gainMap.item : 0;
-    if (!module_.describe(*file_, gainMapItem_, pictures_)) return false;
+    if (!LXHEIFItemsFitTheFile(*file_) || !module_.describe(*file_, gainMapItem_, pictures_)) return false;
     for (auto& picture : pictures_) {
       orientations_.push_back(static_cast<uint8_t>(LXDescribeHEIFItem(*original, picture.item).orientation));
       describe(picture);
@@ -89,8 +89,11 @@ class Reader : public LXFileReader {
   bool isGainMap(const codexa::HEIFPicture& p) const { return gainMapItem_ && p.item == gainMapItem_; }
 
   void describe(codexa::HEIFPicture& p) const {
+    const LXHEIFItem item = LXDescribeHEIFItem(*file_, p.item);
+    p.limitedGray = item.gray && !item.fullRange;
+    p.oneByOne = !LXDescribeHEIFTiles(*file_, p.item).areApart;
     // Other programs store depth with colours that mean nothing. Gray spaces have no high dynamic range.
-    p.kind.gray = isDepth(p) || LXDescribeHEIFItem(*file_, p.item).gray;
+    p.kind.gray = isDepth(p) || item.gray;
     if (p.kind.gray && !isBeside(p)) p.kind.gray = !LXColorSpaceIsHDR(codedSpace(p, kLXColorSpaceModelRGB));
   }
 
@@ -130,6 +133,10 @@ class Reader : public LXFileReader {
   Ref<LXImage> decode(const codexa::HEIFPicture& p, Ref<BWError>* error) const {
     if (p.width * p.height > codexa::mostHEIFPixels(file_->length()))
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is too short for its size.");
+    // Each is decoded again.
+    constexpr size_t kMostRepeatedTiles = 1000;
+    if (LXDescribeHEIFTiles(*file_, p.item).repeated > kMostRepeatedTiles)
+      return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file repeats too many tiles.");
     // libheif holds the picture twice while it decodes.
     if (!LXMayTakeMemory(3 * p.width * p.height * p.kind.bytes()))
       return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");

@@ -7,6 +7,7 @@
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/GainMapXMP.h"
 #include "Codexa/Metadata/PhotoResources.h"
+#include "Codexa/Metadata/Regions.h"
 
 LXWrittenPicture LXPictureOf(const LXImageDestination& d) {
   return {d.properties, d.image->width(), d.image->height(), d.image->colorSpace()};
@@ -43,6 +44,12 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   constexpr uint16_t kPlacesOnEarth[] = {0x830E, 0x8482, 0x85D8};  // of pixels
   if (!hasItsFirstSize(p))
     for (const uint16_t tag : kPlacesOnEarth) block.main.erase(tag);
+  // In pixels.
+  constexpr uint16_t kSubject[] = {0x9214, 0xA214};
+  if (const auto record = recordOf(p); record && !hasItsFirstSize(p))
+    for (const uint16_t tag : kSubject)
+      if (const auto old = record->tags.exif.find(tag); old != record->tags.exif.end())
+        std::erase_if(block.exif, [&](const auto& now) { return now == *old; });
   if (block.exif.empty()) return block;
   block.exif[0xA002] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.width));
   block.exif[0xA003] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.height));
@@ -52,11 +59,33 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   return block;
 }
 
+// What stood behind the picture, and forms of it from before it was changed, which may show what was cut off since.
+static bool isOfTheOldFile(const LXImageMetadataTag& tag) {
+  constexpr std::string_view kSpaces[] = {kLXGainMapSpace, kLXContainerSpace, "http://ns.google.com/photos/1.0/image/"};
+  constexpr std::string_view kBasic = "http://ns.adobe.com/xap/1.0/",
+                             kCamera = "http://ns.google.com/photos/1.0/camera/";
+  return std::ranges::count(kSpaces, tag.space()) || (tag.space() == kBasic && tag.name() == "Thumbnails") ||
+         (tag.space() == kCamera && (tag.name().starts_with("MotionPhoto") || tag.name().starts_with("MicroVideo")));
+}
+
+// Names of faces and the like, at places between 0 and 1, and depths.
+static bool liesOverThePicture(const LXImageMetadataTag& tag) {
+  constexpr std::string_view kNames[] = {"Regions", "RegionInfo", "ImageRegion"};
+  return std::ranges::count(kNames, tag.name()) || tag.space() == "http://ns.google.com/photos/1.0/depthmap/";
+}
+static bool isCropped(const LXWrittenPicture& p) {
+  const auto record = recordOf(p);
+  if (!record || !record->width || !record->height) return false;
+  const auto [low, high] = std::minmax(p.width, p.height);
+  const auto [oldLow, oldHigh] = std::minmax(record->width, record->height);
+  const double expected = static_cast<double>(high) * static_cast<double>(oldLow) / static_cast<double>(oldHigh);
+  return std::fabs(static_cast<double>(low) - expected) > 1;
+}
+
 // XMP may repeat camera tags. A copy holds as long as nobody has changed the tag, also where there never was one.
 static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, const LXTagBlock& before,
                   const LXTagBlock& now) {
-  constexpr std::string_view kOfTheOldFile[] = {kLXGainMapSpace, kLXContainerSpace};  // what stood behind the picture
-  if (std::ranges::count(kOfTheOldFile, tag.space())) return false;
+  if (isOfTheOldFile(tag) || (liesOverThePicture(tag) && isCropped(p))) return false;
   if (tag.space() != kLXTIFFSpace && tag.space() != kLXExifSpace) return true;
   constexpr std::string_view kForm[] = {"BitsPerSample",
                                         "Compression",
@@ -88,13 +117,29 @@ static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, cons
   return isAsBefore(tag.name()) && (!tag.name().starts_with("GPS") || isAsBefore(tag.name().substr(3) + "Ref"));
 }
 
+// The orientation that the picture had in its file, if it was turned to be upright without it.
+static int orientationUndone(const LXWrittenPicture& p, const LXTagBlock& before, const LXTagBlock& now) {
+  constexpr uint16_t kOrientation = 0x0112;
+  const auto of = [&](const LXTagBlock& block) {
+    const auto found = block.main.find(kOrientation);
+    return found == block.main.end() ? 1 : static_cast<int>(found->second.number());
+  };
+  const int old = of(before);
+  if (old < 2 || old > 8 || of(now) != 1) return 1;
+  const auto record = recordOf(p);
+  const bool liesAsBefore = (p.width > p.height) == (record->width > record->height);
+  return old < 5 || !liesAsBefore || p.width == p.height ? old : 1;
+}
+
 LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
   const auto metadata = as<LXImageMetadata>((*p.properties)[kLXImagePropertyMetadata]);
   const auto record = metadata ? recordOf(p) : nullptr;
   const LXTagBlock before = record ? record->tags : LXTagBlock(), now = metadata ? LXTagsForFile(p) : LXTagBlock();
+  const int turn = record ? orientationUndone(p, before, now) : 1;
   LXImageMetadataTag::Children tags;
   for (auto& tag : metadata->tags())
-    if (holds(*tag, p, before, now)) tags.push_back(tag);
+    if (holds(*tag, p, before, now))
+      tags.push_back(turn > 1 && tag->name() == "Regions" ? LXRegionsMadeUpright(tag, turn) : tag);
   return tags;
 }
 

@@ -4,3 +4,6 @@
 
 // The "Regions" of ImageProperties.h; nil when there is none with a whole area.
 Ref<BWDictionary> LXRegionsOfMetadata(const Ref<LXImageMetadata>&);
+
+// "mwg-rs:Regions" of a picture that lay as the orientation says, and is upright now.
+Ref<LXImageMetadataTag> LXRegionsMadeUpright(const Ref<LXImageMetadataTag>&, int orientation);

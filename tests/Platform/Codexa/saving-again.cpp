@@ -132,6 +132,67 @@ TEST(SavingAgain, ChangesWhatWasChangedAndDropsWhatWasRemoved) {
   EXPECT_EQ(tags.exif.at(0x9286).bytes, comment);
 }
 
+// A crop must not carry along what it cut off, nor the names of faces that are elsewhere now.
+TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
+  const auto properties = propertiesOfPhoto(false);
+  auto& tags = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->tags;
+  constexpr uint16_t kSubjectArea = 0x9214;
+  tags.exif[kSubjectArea] = {LXTagType::Short, {4, 0, 5, 0}};
+  const auto exif = as<BWDictionary>(as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->copy());
+  exif->set("SubjectArea", BWArray::of(4, 5));
+  properties->set(kLXImagePropertyExifDictionary, exif);
+  const auto tag = [](const char* space, const char* prefix, const char* name) {
+    return make<Tag>(Tag::Content{space, prefix, name, Tag::Kind::Text, "old"});
+  };
+  const auto metadata = make<LXImageMetadata>(
+      Tag::Children{tag("http://ns.adobe.com/xap/1.0/", "xmp", "Thumbnails"),
+                    tag("http://ns.google.com/photos/1.0/image/", "GImage", "Data"),
+                    tag("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs", "Regions")});
+  properties->set(kLXImagePropertyMetadata, metadata);
+  for (const auto& [width, height, marks, area] :
+       {std::tuple{16, 16, "old", true}, {8, 8, "old", false}, {16, 12, "", false}}) {
+    SCOPED_TRACE(height);
+    const LXDecodedPixels pixels(width, height, {});
+    const auto again =
+        savedAgain(kLXImageTypePNG, properties, pixels.image(LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
+    EXPECT_EQ(textAt(again, "xmp:Thumbnails"), "");
+    EXPECT_EQ(textAt(again, "GImage:Data"), "");
+    EXPECT_EQ(textAt(again, "mwg-rs:Regions"), marks);
+    EXPECT_EQ(recordOf(again).tags.exif.contains(kSubjectArea), area);
+  }
+}
+
+TEST(SavingAgain, FacesAreWhereTheyWereWhenAPictureWasMadeUpright) {
+  const struct {
+    int orientation;
+    const char *x, *y, *width;
+  } cases[] = {{2, "0.75", "0.1", "0.2"},  {3, "0.75", "0.9", "0.2"},  {4, "0.25", "0.9", "0.2"},
+               {5, "0.1", "0.25", "0.05"}, {6, "0.9", "0.25", "0.05"}, {7, "0.9", "0.75", "0.05"},
+               {8, "0.1", "0.75", "0.05"}};
+  const auto tag = [](const char* name, Tag::Kind kind, const char* text, Tag::Children children = {}) {
+    return make<Tag>(Tag::Content{"http://r/", "r", name, kind, text, std::move(children)});
+  };
+  const auto field = [&](const char* name, const char* text) { return tag(name, Tag::Kind::Text, text); };
+  const auto regions = tag("Regions", Tag::Kind::Structure, "",
+                           {tag("Area", Tag::Kind::Structure, "",
+                                {field("x", "0.25"), field("y", "0.1"), field("w", "0.2"), field("h", "0.05")})});
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.orientation);
+    const auto properties = propertiesOfPhoto(false);
+    auto& record = *as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+    record.tags.main[0x0112] = {LXTagType::Short, {static_cast<uint8_t>(c.orientation), 0}};
+    record.width = 16, record.height = 12;
+    properties->set(kLXImagePropertyMetadata, make<LXImageMetadata>(Tag::Children{regions}));
+    const bool swapped = c.orientation >= 5;
+    const LXDecodedPixels pixels(swapped ? 12 : 16, swapped ? 16 : 12, {});
+    const auto again =
+        savedAgain(kLXImageTypePNG, properties, pixels.image(LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
+    EXPECT_EQ(textAt(again, "r:Regions.Area.x"), c.x);
+    EXPECT_EQ(textAt(again, "r:Regions.Area.y"), c.y);
+    EXPECT_EQ(textAt(again, "r:Regions.Area.w"), c.width);
+  }
+}
+
 // Files hold sizes and sides; callers may have signed numbers, and degrees with a fraction.
 TEST(SavingAgain, APlaceIsOnItsSideOfTheEarth) {
   const auto list = [](double a, double b, double c) { return BWArray::of(a, b, c); };

@@ -105,6 +105,22 @@ void copyRow(const uint8_t* from, int width, int bits, size_t taken, uint8_t* to
     }
 }
 
+// libheif does it for colours alone. The samples have 8 or 16 bits.
+void stretchGray(uint8_t* row, int width, int bits, const LXPixelKind& kind) {
+  const bool wide = kind.sampleBytes() > 1;
+  const double largest = wide ? 65535 : 255, step = largest * std::exp2(bits - 8) / (std::exp2(bits) - 1);
+  const double black = 16 * step, white = 235 * step;
+  const auto stretch = [&]<class T>(T* samples) {
+    const size_t components = kind.components(), colors = kind.gray ? 1 : 3;
+    for (size_t x = 0; x < static_cast<size_t>(width); x++)
+      for (size_t i = 0; i < colors; i++) {
+        T& v = samples[x * components + i];
+        v = static_cast<T>(std::lround(std::clamp((v - black) / (white - black), 0.0, 1.0) * largest));
+      }
+  };
+  wide ? stretch(reinterpret_cast<uint16_t*>(row)) : stretch(row);
+}
+
 }  // namespace
 
 std::vector<heif_item_id> standingAlone(heif_context* context) {
@@ -147,6 +163,7 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   const double told = kLargestBlock + std::max(p.width, p.height);
   const double side = p.master ? told : std::max(std::sqrt(codexa::mostHEIFPixels(file.size())), told);
   heif_context_set_maximum_image_size_limit(context.get(), static_cast<int>(std::min(side, 32768.0)));
+  if (p.oneByOne) heif_context_set_max_decoding_threads(context.get(), 0);
   const BWOwned<heif_decoding_options, heif_decoding_options_free> options(heif_decoding_options_alloc());
   options->strict_decoding = 1;
   // Gray is asked for as RGB too: pictures made of tiles are to be had in no other way.
@@ -166,7 +183,9 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   size_t rowBytes = 0;
   uint8_t* pixels = make(width, height, rowBytes);
   if (!pixels) return false;
-  for (int y = 0; y < height; y++)
+  for (int y = 0; y < height; y++) {
     copyRow(plane + ptrdiff_t{y} * stride, width, bits, p.kind.components(), pixels + y * rowBytes);
+    if (p.limitedGray) stretchGray(pixels + y * rowBytes, width, bits, p.kind);
+  }
   return true;
 }

@@ -96,6 +96,19 @@ void invert(const Layout& l, const Target& to) {
     }
 }
 
+void makeRGB(const Layout& l, const Target& to) {
+  constexpr float kFromXYZ[3][3] = {{3.2404542f, -1.5371385f, -0.4985314f},
+                                    {-0.9692660f, 1.8760108f, 0.0415560f},
+                                    {0.0556434f, -0.2040259f, 1.0572252f}};
+  for (uint32_t y = 0; y < l.height; y++)
+    for (uint32_t x = 0; x < l.width; x++) {
+      auto* color = reinterpret_cast<float*>(to.at(x, y));
+      const float xyz[] = {color[0], color[1], color[2]};
+      for (int i = 0; i < 3; i++)
+        color[i] = kFromXYZ[i][0] * xyz[0] + kFromXYZ[i][1] * xyz[1] + kFromXYZ[i][2] * xyz[2];
+    }
+}
+
 bool decodeByLibrary(TIFF* t, const Layout& l, const Target& to) {
   // In the order in which the rows are stored.
   uint16_t orientation = ORIENTATION_TOPLEFT;
@@ -156,6 +169,7 @@ bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint
     }
   };
   if (!forEachRun(t.get(), l, take)) return false;
+  if (l.isLog && !l.isGray()) makeRGB(l, target);
   if (way == Way::MadeFloat && l.format == SAMPLEFORMAT_UINT) scalePhotograph(l, target);
   if (picture.kind.sample == LXSample::Float32 && picture.kind.alpha != LXAlpha::None) scaleAlpha(l, target);
   if (l.colors() == LXStoredColors::Inks && l.kind().alpha == LXAlpha::Premultiplied) unpremultiplyInks(l, target);

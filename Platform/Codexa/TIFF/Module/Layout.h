@@ -19,24 +19,32 @@ struct Layout {
   uint16_t bits = 1, samples = 1, format = SAMPLEFORMAT_UINT, photometric = 0, planar = PLANARCONFIG_CONTIG;
   uint16_t extras = 0, inks = INKSET_CMYK;
   uint16_t* extraKinds = nullptr;
+  bool isLog = false;  // light without limits, as Y or X, Y and Z
 
   explicit Layout(TIFF* t) {
+    TIFFGetField(t, TIFFTAG_PHOTOMETRIC, &photometric);
+    uint16_t compression = 0;
+    TIFFGetField(t, TIFFTAG_COMPRESSION, &compression);
+    isLog = (photometric == PHOTOMETRIC_LOGL || photometric == PHOTOMETRIC_LOGLUV) &&
+            (compression == COMPRESSION_SGILOG || compression == COMPRESSION_SGILOG24) &&
+            TIFFSetField(t, TIFFTAG_SGILOGDATAFMT, SGILOGDATAFMT_FLOAT);  // which changes the other fields
     TIFFGetField(t, TIFFTAG_IMAGEWIDTH, &width);
     TIFFGetField(t, TIFFTAG_IMAGELENGTH, &height);
     TIFFGetFieldDefaulted(t, TIFFTAG_BITSPERSAMPLE, &bits);
     TIFFGetFieldDefaulted(t, TIFFTAG_SAMPLESPERPIXEL, &samples);
     TIFFGetFieldDefaulted(t, TIFFTAG_SAMPLEFORMAT, &format);
     TIFFGetFieldDefaulted(t, TIFFTAG_PLANARCONFIG, &planar);
-    TIFFGetField(t, TIFFTAG_PHOTOMETRIC, &photometric);
     TIFFGetFieldDefaulted(t, TIFFTAG_EXTRASAMPLES, &extras, &extraKinds);
     TIFFGetField(t, TIFFTAG_INKSET, &inks);
     // Some files say of Lab that its numbers have a sign; those of a* and b* always do, those of L* never.
     if (format == SAMPLEFORMAT_VOID || (format == SAMPLEFORMAT_INT && photometric == PHOTOMETRIC_CIELAB))
       format = SAMPLEFORMAT_UINT;
   }
-  bool isGray() const { return photometric == PHOTOMETRIC_MINISBLACK || photometric == PHOTOMETRIC_MINISWHITE; }
+  bool isGray() const {
+    return photometric == PHOTOMETRIC_MINISBLACK || photometric == PHOTOMETRIC_MINISWHITE || (isLog && samples == 1);
+  }
   bool isPalette() const { return photometric == PHOTOMETRIC_PALETTE; }
-  bool isRGB() const { return photometric == PHOTOMETRIC_RGB && samples >= 3; }
+  bool isRGB() const { return (photometric == PHOTOMETRIC_RGB || isLog) && samples >= 3; }
   LXStoredColors colors() const {
     if (photometric == PHOTOMETRIC_SEPARATED && inks == INKSET_CMYK && samples - extras == 4)
       return LXStoredColors::Inks;
