@@ -109,7 +109,11 @@ TEST_F(Example, enhance) {
   EXPECT_LT(differenceTo("out.jpg", photo), 0.6 * before);
   run("dark.png out.jpg --keep-tones --light --tone --color=0.1");
   EXPECT_LT(differenceTo("out.jpg", photo), 0.8 * before);
-  const std::string printed = run("photo.png out.jpg --crop --perspective");
+  // With room around the astronaut.
+  write("wide.png", photo->imageByClampingToExtent()
+                        ->imageByApplyingTransform(LXAffineTransformMakeTranslation(45, 87))
+                        ->imageByCroppingToRect({0, 0, 900, 800}));
+  const std::string printed = run("wide.png out.jpg --crop --perspective");
   EXPECT_TRUE(printed.find("VLCrop") != printed.npos && printed.find("Pitch") != printed.npos) << printed;
 }
 
