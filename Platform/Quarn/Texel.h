@@ -12,7 +12,7 @@ struct Color {
   QRN_INLINE const F& operator[](int i) const { return c[i]; }
 };
 
-enum Kind { Unorm, SRGB, Float, Uint, Ten, Twelve, Packed10, Wide10, YCC, ThreeInWord };
+enum Kind { Unorm, SRGB, Float, Uint, Ten, Twelve, Packed10, Wide10, YCC, ThreeInWord, SRGBUnderAlpha };
 enum Order { RGBA, BGRA, Alpha, LumaFirst, ChromaFirst };
 
 template <class E, int N, Kind K, Order O>
@@ -72,6 +72,8 @@ QRN_INLINE void withFormat(uint format, Function f) {
     case 579: return f(Layout<ushort, 2, Twelve, RGBA>());
     case 588: return f(Layout<ushort, 1, ThreeInWord, RGBA>());
     case 589: return f(Layout<ushort, 2, ThreeInWord, RGBA>());
+    case 601: return f(Layout<uchar, 4, SRGBUnderAlpha, RGBA>());
+    case 602: return f(Layout<uchar, 4, SRGBUnderAlpha, BGRA>());
   }
 }
 
@@ -128,6 +130,41 @@ QRN_INLINE Floats decodeSRGB(Uints word, int byte) {
 #endif
 }
 
+// The same between the steps, as colours come to lie that are divided by alpha.
+QRN_INLINE float ofPiece(const float (&all)[SRGBSteps::kPieces], int piece) { return all[piece]; }
+QRN_INLINE Floats ofPiece(const float (&all)[SRGBSteps::kPieces], Ints piece) {
+#ifdef __AVX512F__
+  return as_type<Floats>(pick(loadFrom<Uints>(all), loadFrom<Uints>(all + kWidth), piece));
+#else
+  return _mm256_i32gather_ps(all, piece, 4);
+#endif
+}
+template <class F>
+QRN_INLINE F decodeSRGB(F step) {
+  constexpr float kSteps = 8;  // of a piece
+  const auto piece = min(to<like<F, int>>(fma(step, 1 / kSteps, SRGBSteps::kShift / kSteps)), SRGBSteps::kPieces - 1);
+  return fma(fma(ofPiece(kLinear.c[2], piece), step, ofPiece(kLinear.c[1], piece)), step, ofPiece(kLinear.c[0], piece));
+}
+template <class F>
+static __attribute__((noinline)) F decodeBeyondSRGB(F step) {
+  return ordinary_exp2(ordinary_log2(fma(step, 1 / (255 * 1.055f), 0.055f / 1.055f)) * 2.4f);
+}
+// Of colours that were multiplied by alpha after the curve: light, multiplied by alpha. Nearly all texels of pictures
+// are opaque or clear.
+template <class U, class F = like<U, float>>
+QRN_INLINE Color<F> decodeUnderAlpha(U word) {
+  const F alpha = numberOf(word >> 24);
+  if (__builtin_expect(!anyOf((word != 0) & (word < 0xff000000u)), true))
+    return {decodeSRGB(word, 0), decodeSRGB(word, 1), decodeSRGB(word, 2), alpha};
+  const F whole = 255 / max(alpha, (F)1.f), part = alpha * (1 / 255.f);
+  F step[3], light[3];
+  for (int i = 0; i < 3; i++) step[i] = numberOf(word >> 8 * i & 255) * whole, light[i] = decodeSRGB(step[i]);
+  // Brighter than white, as light that is added to a picture.
+  if (__builtin_expect(anyOf(max(max(step[0], step[1]), step[2]) > 255.5f), false))
+    for (int i = 0; i < 3; i++) light[i] = step[i] > 255.5f ? decodeBeyondSRGB(step[i]) : light[i];
+  return {light[0] * part, light[1] * part, light[2] * part, alpha};
+}
+
 template <class F>
 QRN_INLINE F encodeSRGB(F linear) {
   const F s = saturate(linear);
@@ -148,7 +185,7 @@ QRN_INLINE like<F, uint> stepOf(F v, float most) {
 template <class L>
 inline constexpr float kFull = L::kind == Unorm ? (float)((1ul << L::bits) - 1) : 1;
 template <class L>
-inline constexpr float kFullAlpha = L::kind == SRGB ? 255 : kFull<L>;
+inline constexpr float kFullAlpha = L::kind == SRGB || L::kind == SRGBUnderAlpha ? 255 : kFull<L>;
 template <class L, class F>
 QRN_INLINE Color<F> inRange(Color<F> c) {
   for (int i = 0; i < 3; i++) c[i] *= 1 / kFull<L>;
@@ -209,6 +246,9 @@ QRN_INLINE Color<F> decode(const Words<Word, Count, N>& w, int texel = 0) {
   if constexpr (L::kind == Packed10) {
     for (int i = 0; i < 3; i++) c[L::color(i)] = numberOf(bitsOf(w.word[texel], 10 * i, 10)) * (1 / 1023.f);
     c[3] = numberOf(w.word[texel] >> 30) * (1 / 3.f);
+  } else if constexpr (L::kind == SRGBUnderAlpha) {
+    const Color<F> stored = decodeUnderAlpha(w.word[texel]);
+    for (int i = 0; i < 4; i++) c[L::color(i)] = stored[i];
   } else {
 #pragma unroll
     for (int i = 0; i < L::components; i++) {

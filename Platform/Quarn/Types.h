@@ -54,7 +54,9 @@ struct QRNRegion {
   X(578, RG10Unorm, 4, 7) \
   X(579, RG12Unorm, 4, 7) \
   X(588, R10Packed, 0, 5)          /* three values in four bytes; only over surfaces, and not copied */ \
-  X(589, RG10Packed, 0, 5)
+  X(589, RG10Packed, 0, 5) \
+  X(601, RGBA8Unorm_sRGBUnderAlpha, 4, 5)  /* multiplied by alpha after the curve; read as light multiplied by it */ \
+  X(602, BGRA8Unorm_sRGBUnderAlpha, 4, 5)
 // clang-format on
 
 enum QRNPixelFormat : uint32_t {

@@ -147,7 +147,7 @@ class Context : public Object {
   bool format_is_supported_for_output(PixelFormat f, DestinationType t) const {
     return swizzler_for_output(f, t).format != kVLFormatNil;
   }
-  enum SRGBUsage : uint8_t { kSRGBRead = 1, kSRGBWrite = 2, kSRGBReadWrite = 3 };
+  enum SRGBUsage : uint8_t { kSRGBRead = 1, kSRGBWrite = 2, kSRGBReadWrite = 3, kSRGBReadUnderAlpha = 4 };
   virtual bool supports_sRGB_texture_for_format(PixelFormat, uint8_t usage) const { return false; }
   virtual bool supports_edge_mode(EdgeMode) const = 0;
   virtual bool supports_sample_mode(SampleMode, PixelFormat) const = 0;

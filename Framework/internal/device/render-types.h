@@ -73,7 +73,8 @@ static_assert(sizeof(Texture) == 16);
 // How a source is bound.
 struct TextureDescriptor {
   PixelFormat format = kVLFormatNil;
-  uint8_t srgb = 0;  // read through a texture that decodes sRGB
+  uint8_t srgb = 0;                          // 1: read through a texture that decodes sRGB;
+  static constexpr uint8_t kUnderAlpha = 2;  // so, but colours are divided by alpha for that
   bool operator==(const TextureDescriptor&) const = default;
 };
 

@@ -119,6 +119,8 @@ bool QuarnContext::format_is_directly_supported_for_output(PixelFormat f, Destin
 }
 
 bool QuarnContext::supports_sRGB_texture_for_format(PixelFormat f, uint8_t usage) const {
+  if (usage == kSRGBReadUnderAlpha)
+    return formatIsReadable(device_, VLQuarnFormatForSource({f, TextureDescriptor::kUnderAlpha}));
   const uint32_t plain = VLQuarnFormatForFormat(f, false), srgb = VLQuarnFormatForFormat(f, true);
   if (srgb == plain || usage < kSRGBRead || usage > kSRGBReadWrite) return false;
   return usage & kSRGBWrite ? formatIsWritable(device_, srgb) : formatIsReadable(device_, srgb);
@@ -181,8 +183,8 @@ bool QuarnContext::bind_surface(Plexa* surface, const TextureDescriptor& d, bool
   if (!surface) return false;
   const auto n = static_cast<uint64_t>(plane);
   const bool two = PlexaGetPlaneCount(Ref<Plexa>(surface)) == 2;
-  const uint32_t format = two ? VLQuarnFormatForFormat(supported_plane_format(d.format, n), false)
-                              : VLQuarnFormatForFormat(d.format, d.srgb);
+  const uint32_t format =
+      two ? VLQuarnFormatForFormat(supported_plane_format(d.format, n), false) : VLQuarnFormatForSource(d);
   const Ref<QRNTexture> texture =
       VLQuarnTextureCreateFromPlexa(label_, device_, Ref<Plexa>(surface), n, format, QRNTextureUsageShaderRead);
   return bind_texture(texture_of(texture), sample, edge, argument);
@@ -193,8 +195,8 @@ bool QuarnContext::bind_lximage(LXImage* image, const TextureDescriptor& d, Samp
                                 int32_t argument) {
   const Ref<Bitmap> bitmap = image ? pixels_for_texture(*this, Ref<LXImage>(image), d.format) : nullptr;
   if (!bitmap) return false;
-  const Ref<QRNTexture> texture = VLQuarnTextureCreate(label_, device_, VLQuarnFormatForFormat(d.format, d.srgb),
-                                                       bitmap->width, bitmap->height, QRNTextureUsageShaderRead);
+  const Ref<QRNTexture> texture = VLQuarnTextureCreate(label_, device_, VLQuarnFormatForSource(d), bitmap->width,
+                                                       bitmap->height, QRNTextureUsageShaderRead);
   if (texture) VLQuarnTextureSetBytes(texture, bitmap->pixels, bitmap->rowBytes);
   return bind_texture(texture_of(texture), sample, edge, argument);
 }

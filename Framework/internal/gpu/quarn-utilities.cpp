@@ -88,6 +88,13 @@ uint32_t VLQuarnFormatForFormat(PixelFormat f, bool srgb) {
   return 0;
 }
 
+uint32_t VLQuarnFormatForSource(const TextureDescriptor& d) {
+  if (d.srgb != TextureDescriptor::kUnderAlpha) return VLQuarnFormatForFormat(d.format, d.srgb);
+  return d.format == kVLFormatRGBA8   ? QRNPixelFormatRGBA8Unorm_sRGBUnderAlpha
+         : d.format == kVLFormatBGRA8 ? QRNPixelFormatBGRA8Unorm_sRGBUnderAlpha
+                                      : QRNPixelFormatInvalid;
+}
+
 PixelFormat VLFormatFromVLQuarnTextureFormat(uint32_t format, bool* srgb) {
   if (srgb) *srgb = false;
   for (const FormatRow& row : kFormats) {

@@ -124,6 +124,8 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
   bool crop = must_crop(context, regions, fadesToClear, modes.edge);
   modes.nearest |= unpacks_words(swizzle.kind) || !context.supports_sample_mode(SampleMode::Linear, swizzle.format);
   modes.decodes = VL_INPUT_SRGB_TEXTURES() == 2 && context.supports_sRGB_texture_for_format(held, Context::kSRGBRead);
+  modes.decodesUnderAlpha = modes.decodes && modes_.alpha == AlphaMode::Premultiplied &&
+                            context.supports_sRGB_texture_for_format(held, Context::kSRGBReadUnderAlpha);
   Ref<Node> node = leaf(held, modes);
   node = ConvertNode::append_to_tree(std::move(node), swizzle.conversion);
   node = SwizzleNode::append_to_tree(std::move(node), swizzle.kind, true);

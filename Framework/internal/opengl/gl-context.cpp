@@ -74,9 +74,9 @@ bool GLContext::format_is_directly_supported_for_output(PixelFormat f, Destinati
 }
 
 // A texture can't be read in two ways, so they serve intermediates too or nobody.
-bool GLContext::supports_sRGB_texture_for_format(PixelFormat f, uint8_t) const {
+bool GLContext::supports_sRGB_texture_for_format(PixelFormat f, uint8_t usage) const {
   constexpr int32_t kSRGBWorkaround = 19818492;
-  return VL_DISABLE_WORKAROUND() == kSRGBWorkaround && VL_INTERMEDIATE_SRGB_TEXTURES() &&
+  return usage <= kSRGBReadWrite && VL_DISABLE_WORKAROUND() == kSRGBWorkaround && VL_INTERMEDIATE_SRGB_TEXTURES() &&
          gl_format_info_for_format({f, 1}) != gl_format_info_for_format({f, 0});
 }
 

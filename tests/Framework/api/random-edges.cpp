@@ -502,6 +502,27 @@ TEST_P(RandomEdges, MixLightThoughOthersReadItsCodes) {
   }
 }
 
+// A transform mixes what a curve made of whole pixels, whether or not that was stored in between.
+TEST_P(RandomEdges, MixPixelsThatFiltersHaveFinished) {
+  const struct {
+    const char *filter, *key;
+  } curves[] = {{"VLGammaAdjust", "inputPower"}, {"VLSRGBToneCurveToLinear", nullptr}, {"VLColorPosterize", nullptr}};
+  for (const VLFormat format : {kVLFormatRGBX8, kVLFormatRGBA8}) {
+    Pixels stripes(12, 8, format);
+    for (size_t y = 0; y < 8; ++y)
+      for (size_t x = 0; x < 48; ++x) stripes.row<uint8_t>(y)[x] = x % 4 == 3 || x / 4 % 2 ? 255 : 60;
+    const auto image = stripes.image({{kVLImageColorSpace, sRGB()}});
+    for (const auto& c : curves) {
+      const auto finished =
+          c.key ? image->imageByApplyingFilter(c.filter, {{c.key, 3}}) : image->imageByApplyingFilter(c.filter);
+      const auto turned = [&](const Ref<VLImage>& i) {
+        return shown(context, i->imageByApplyingTransform({0.8, 0.6, -0.6, 0.8, 5, 0}), {0, 0, 14, 14});
+      };
+      expectSame(turned(finished->imageByInsertingIntermediate()), turned(finished), 0, 0, 1, c.filter);
+    }
+  }
+}
+
 // Pixel art: what is sampled without interpolation shows no colour that the picture doesn't have.
 TEST_P(RandomEdges, NoneAppearInPicturesThatAreSampledNearest) {
   Pixels board(12, 8, kVLFormatRGBA8);

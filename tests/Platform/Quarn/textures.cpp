@@ -101,10 +101,10 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
                                            {0.7f, 0, 0.6f, 0.3f},
                                            {1, 0, 1e-8f, 1},
                                            {0, 0.7f, 0, 0.7f}};
-  for (auto format :
-       {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatR8Unorm,
-        QRNPixelFormatRG8Unorm, QRNPixelFormatRGBA8Unorm_sRGB, QRNPixelFormatRGB10A2Unorm, QRNPixelFormatRGBA32Float,
-        QRNPixelFormatRGBA16Unorm, QRNPixelFormatR16Float, QRNPixelFormatRG16Float}) {
+  for (auto format : {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float,
+                      QRNPixelFormatR8Unorm, QRNPixelFormatRG8Unorm, QRNPixelFormatRGBA8Unorm_sRGB,
+                      QRNPixelFormatRGB10A2Unorm, QRNPixelFormatRGBA32Float, QRNPixelFormatRGBA16Unorm,
+                      QRNPixelFormatR16Float, QRNPixelFormatRG16Float, QRNPixelFormatBGRA8Unorm_sRGBUnderAlpha}) {
     auto t = texture(format, 164, 40);
     const uint32_t bytes = QRNPixelFormatGetInfoForDevice(nullptr, format).bytesPerPixel;
     std::vector<uint8_t> noise(164 * 40 * bytes);
@@ -130,6 +130,30 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
         }
         EXPECT_EQ(results[0], results[1]) << "format " << format << ", sampler " << kind << ", matrix " << m[0];
       }
+  }
+}
+
+TEST(Textures, SRGBUnderAlphaIsReadAsLightUnderAlpha) {
+  const auto t = texture(QRNPixelFormatRGBA8Unorm_sRGBUnderAlpha, 256, 256);  // alpha grows downwards
+  std::vector<uint8_t> stored;
+  for (int a = 0; a < 256; a++)
+    for (int c = 0; c < 256; c++)
+      for (const int v : {std::min(c, a), a / 2, a, a}) stored.push_back(static_cast<uint8_t>(v));
+  fill(t, stored);
+  const auto out = buffer(std::vector<float>(stored.size()));
+  run([&](QRNComputeCommandEncoder& e) {
+    e.setComputePipelineState(pipeline(R"(
+kernel void f(texture2d<float> t, device float4* out, uint2 p [[thread_position_in_grid]]) { out[p.x + 256 * p.y] = t.read(p); })",
+                                       "f"));
+    e.setTexture(t, 0);
+    e.setBuffer(out, 0, 0);
+    e.dispatchThreads({256, 256, 1}, {16, 1, 1});
+  });
+  const auto got = values<float>(out);
+  for (size_t i = 0; i < got.size(); i++) {
+    const double alpha = stored[i | 3] / 255.0, s = alpha > 0 ? stored[i] / 255.0 / alpha : 0,
+                 light = s <= 0.04045 ? s / 12.92 : std::pow((s + 0.055) / 1.055, 2.4);
+    ASSERT_NEAR(got[i], i % 4 == 3 ? alpha : light * alpha, 1e-5) << "value " << i;
   }
 }
 

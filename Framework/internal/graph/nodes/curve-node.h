@@ -42,6 +42,7 @@ class GammaNode final : public ValueNode<Type::GammaNode, double> {
   std::string short_name() const override;
   void print_for_graph_core(FILE*, const NodeText&) const override;
   bool is_identity() const override;
+  LXRect seamless() const override { return is_identity() ? child_->seamless() : LXRectNull; }
   int32_t output_depth() const override { return deep_if_child_is(); }
   Ref<Node> convert_to_kernel_node(Context&) override;
   void add_to_kernel_hash(XXHashHelper&) const override;

@@ -5,6 +5,8 @@
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
+#include "graph/nodes/sources/leaf-node.h"
+#include "graph/nodes/srgb-node.h"
 
 namespace VL {
 
@@ -23,6 +25,12 @@ Ref<Node> PremultiplyNode::append_to_tree(Ref<Node> child, Alpha alpha, bool all
         return make<ClampToZeroToOneNode>(adopt_child(*adopt_child(*target)));
     return make<PremultiplyNode>(std::move(target), alpha);
   });
+}
+
+// Colours are multiplied with their own alpha before they are mixed.
+LXRect PremultiplyNode::seamless() const {
+  if (const LeafNode* source = SRGBNode::source_decoded_under_alpha(*this)) return source->seamless();
+  return multiplies() && child_->is_straight() ? LXRectNull : child_->seamless();
 }
 
 void PremultiplyNode::add_to_kernel_hash(XXHashHelper& hash) const {

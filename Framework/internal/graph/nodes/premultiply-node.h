@@ -13,8 +13,7 @@ class PremultiplyNode final : public ValueNode<Type::PremultiplyNode, Alpha> {
   Alpha alpha() const { return value_; }
 
   std::string short_name() const override { return value_ == Alpha::Premultiply ? "premul" : "unpremul"; }
-  // Colours are multiplied with their own alpha before they are mixed.
-  LXRect seamless() const override { return multiplies() && child_->is_straight() ? LXRectNull : child_->seamless(); }
+  LXRect seamless() const override;
   const LeafNode* raw_source() const override { return multiplies() ? nullptr : child_->raw_source(); }
   bool clear_is_colorless() const override { return multiplies() || child_->clear_is_colorless(); }
   bool is_straight() const override { return false; }

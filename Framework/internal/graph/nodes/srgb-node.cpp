@@ -6,6 +6,7 @@
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
+#include "graph/nodes/processors/processor-reading.h"
 #include "graph/nodes/sources/leaf-node.h"
 #include "graph/nodes/swizzle-node.h"
 
@@ -25,6 +26,17 @@ Ref<Node> SRGBNode::append_to_tree(Ref<Node> child, Curve curve, bool allow_reor
     }
     return make<SRGBNode>(std::move(target), curve);
   });
+}
+
+LeafNode* SRGBNode::source_decoded_under_alpha(const Node& node) {
+  const Node* last = end_of_srgb_under_alpha(node, Curve::Decode);
+  auto* source = last ? dynamic_cast<LeafNode*>(last->child(0)) : nullptr;
+  return source && source->modes().decodesUnderAlpha ? source : nullptr;
+}
+
+bool SRGBNode::is_as_child() const {
+  const TextureDescriptor* texture = child_->texture_bindable();
+  return is_identity() && !(texture && texture->srgb == TextureDescriptor::kUnderAlpha);
 }
 
 bool SRGBNode::texture_decodes() const {

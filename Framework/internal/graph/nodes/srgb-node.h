@@ -8,6 +8,9 @@ namespace VL {
 class SRGBNode final : public ValueNode<Type::SRGBNode, Curve> {
  public:
   static Ref<Node> append_to_tree(Ref<Node> child, Curve, bool allow_reorder);
+  // The source whose texture can do what the node and the two below it do: decode colours that were multiplied by
+  // alpha, before it mixes neighbours. Mostly there is none.
+  static LeafNode* source_decoded_under_alpha(const Node&);
   SRGBNode(Ref<Node> child, Curve c) : ValueNode(std::move(child), c) {}
 
   Curve curve() const { return value_; }
@@ -17,7 +20,9 @@ class SRGBNode final : public ValueNode<Type::SRGBNode, Curve> {
   bool is_identity() const override { return value_ == Curve::None; }
   LXRect seamless() const override;
   bool ends_in_clear() const override { return texture_decodes() && child_->ends_in_clear(); }
-  int32_t output_depth() const override { return is_identity() ? child_->output_depth() : deep_if_child_is(); }
+  // Whether its child can stand for it. Light under alpha doesn't fit 8 bits, and no processor decodes it by a texture.
+  bool is_as_child() const;
+  int32_t output_depth() const override { return is_as_child() ? child_->output_depth() : deep_if_child_is(); }
   int32_t code_complexity() const override { return 2; }
   Ref<Node> convert_to_kernel_node(Context&) override;
   void add_to_kernel_hash(XXHashHelper&) const override;

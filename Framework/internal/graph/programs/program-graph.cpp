@@ -10,6 +10,7 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/noop-node.h"
+#include "graph/nodes/srgb-node.h"
 #include "graph/nodes/swizzle-node.h"
 #include "graph/programs/output-descriptor.h"
 #include "graph/programs/program-node.h"
@@ -209,7 +210,8 @@ Ref<Node> with_clear_border(Node& root, std::vector<ProgramNode::Input>& inputs)
 }  // namespace
 
 Ref<Node> ProgramNode::build_program_graph(Node& root, Context& context, NodeToNodeMap& map, bool output) {
-  if (root.type() == Type::SRGBNode && root.is_identity()) return root.child(0)->program_graph(context, map, output);
+  if (const auto* srgb = object_cast<SRGBNode>(&root); srgb && srgb->is_as_child())
+    return root.child(0)->program_graph(context, map, output);
   if (!root.has_program()) return &root;
   Builder builder(root, context, map);
   std::vector<Input> inputs;

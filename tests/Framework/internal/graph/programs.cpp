@@ -195,7 +195,7 @@ TEST(Programs, AreMadeAndKeptByTheContext) {
     EXPECT_EQ(r.attributes & 1, 0u);
     return make<TestProgram>(r.name, static_cast<int32_t>(a.size()));
   };
-  const auto recipe = [](double g) { return affine(gamma(source(), g), {2, 0, 0, 2, 0, 0}); };
+  const auto recipe = [](double g) { return affine(gamma(source(), g), {1, 0, 0, -1, 0, 4}); };
   for (const char* mode : {"0", "1", "2"}) {
     const SettingOverride setting("VL_ASYNC_KERNEL_COMPILE", mode);
     context->clearMainProgramCache();

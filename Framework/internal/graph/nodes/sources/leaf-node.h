@@ -13,9 +13,10 @@ namespace VL {
 struct SourceModes {
   AlphaMode alpha = AlphaMode::Premultiplied;
   EdgeMode edge = EdgeMode::Black;
-  bool nearest = false;  // sampled without interpolation
-  bool cache = false;    // as the client's hint says: every surface is made anew, outside the surface cache
-  bool decodes = false;  // its texture can decode sRGB before it mixes neighbours
+  bool nearest = false;            // sampled without interpolation
+  bool cache = false;              // as the client's hint says: every surface is made anew, outside the surface cache
+  bool decodes = false;            // its texture can decode sRGB before it mixes neighbours
+  bool decodesUnderAlpha = false;  // also where the colours were multiplied by alpha
 
   bool is_straight() const {
     return alpha == AlphaMode::Unpremultiplied || alpha == AlphaMode::UnpremultipliedClearEdges;
