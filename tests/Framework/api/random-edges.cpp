@@ -50,8 +50,9 @@ class Cook {
       step(next);
       if (!next.image || LXRectIsEmpty(next.image->extent())) continue;
       if (!LXRectIsInfinite(next.image->extent())) next.place = next.image->extent();
-      // Further out a float no longer tells a hundredth of a pixel.
-      if (std::max(std::fabs(next.place.x), std::fabs(next.place.y)) > 40000) continue;
+      // Further out a float no longer tells a thousandth of a pixel, which shows where it is reduced or sampled
+      // nearest.
+      if (std::max(std::fabs(next.place.x), std::fabs(next.place.y)) > 16000) continue;
       r = std::move(next);
     }
     return r;
@@ -239,7 +240,7 @@ class Cook {
         return transform(r, {double(a), double(b), double(c), double(d), number(-3, 3), number(-3, 3)});
       }
       case 14:
-        return transform(r, {1, 0, 0, 1, 1000 * number(-30, 30) + number(0, 1), dice_.between(-30, 30) * 1000.0});
+        return transform(r, {1, 0, 0, 1, 1000 * number(-15, 15) + number(0, 1), dice_.between(-15, 15) * 1000.0});
       case 15: {  // what is repeated lies between pixels
         if (endless || std::min(e.width, e.height) < 3) return;
         const LXRect to{e.x + number(0, 1), e.y + number(0, 1), e.width - number(1, 2), e.height - number(1, 2)};
