@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "core/hash.h"
+#include "graph/nodes/affine-node.h"
 #include "graph/nodes/noop-node.h"
 
 namespace VL {
@@ -65,9 +66,11 @@ void edit_pictures_apart(Node* root) {
     const bool isOneOfMany = parent && sources <= kMostSources && 2 * sources <= below[parent].sources;
     if (!isOneOfMany) return !seen.insert(node).second;
     if (!sources || !is_small(node->extent())) return true;
-    // Wherever it is moved to, its edits stay.
-    while (node->type() == Type::AffineNode && is_small(node->child(0)->extent()))
+    // Wherever it is moved to, its edits stay. What lands between its pixels is left to one program.
+    while (node->type() == Type::AffineNode) {
+      if (!is_exact_affine(node)) return true;
       parent = std::exchange(node, node->child(i = 0));
+    }
     alike = std::max(alike, ++codes[below[node].code]);
     pictures++;
     if (is_made_by_program(*node)) places.push_back({parent, node, i});
