@@ -488,6 +488,26 @@ TEST_P(RandomEdges, LookTheSameColumnByColumn) {
   }
 }
 
+// Clients that make only what a piece needs of a picture get the same piece.
+TEST_P(RandomEdges, NeedNoMoreThanTheRegionOfInterest) {
+  Pixels white(100, 80, kVLFormatRGBA8);
+  std::ranges::fill(white.bytes, 255);
+  const auto stored = white.image({{kVLImageColorSpace, sRGB()}});
+  const auto larger = [](const Ref<VLImage>& i) {
+    return i->imageByApplyingFilter("VLPerspectiveTransformWithExtent",
+                                    {{"inputExtent", VLVector::vectorWithX(0, 0, 100, 80)},
+                                     {"inputBottomLeft", VLVector::vectorWithX(0, 0)},
+                                     {"inputBottomRight", VLVector::vectorWithX(400, 0)},
+                                     {"inputTopLeft", VLVector::vectorWithX(0, 320)},
+                                     {"inputTopRight", VLVector::vectorWithX(400, 320)}});
+  };
+  constexpr LXRect kPiece{200, 160, 8, 8};
+  const LXRect needed = larger(stored)->regionOfInterestForImage(stored, kPiece);
+  EXPECT_LT(needed.width, 5);
+  expectSame(shown(context, larger(stored->imageByCroppingToRect(needed)), kPiece),
+             shown(context, larger(stored), kPiece), 0, 0, 1, "cropped");
+}
+
 // Black and white columns, moved by half a pixel, beside a reader that takes their codes as they are.
 TEST_P(RandomEdges, MixLightThoughOthersReadItsCodes) {
   for (const VLFormat format : {kVLFormatRGBX8, kVLFormatRGBA8}) {

@@ -206,9 +206,10 @@ TEST(Distortions, FollowTheSlopeOfARelief) {
                 return p + 17.0 * Place(at(p + 1.0) - at(p), at(p + Place(0, 1)) - at(p));
               },
               withinExtent});
+  // With the pixels around, since a sampler may mix them in.
   EXPECT_EQ(
       places()->imageByApplyingFilter("VLGlassDistortion", glass)->regionOfInterestForImage(texture, {36, 40, 5, 20}),
-      (LXRect{505, -200, 6, 33}));
+      (LXRect{504, -200, 8, 33}));
 }
 
 TEST(Distortions, ThatChangeNothingGiveTheirImage) {

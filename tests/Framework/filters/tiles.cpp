@@ -189,7 +189,8 @@ TEST(Tiles, WrapMirror) {
       {"VLWrapMirror", nullptr, [&](Place p) { return Place(fold(p.real(), -20, 100), fold(p.imag(), 10, 100)); }});
   const auto image = testPicture(100, 50), wrapped = image->imageByApplyingFilter("VLWrapMirror");
   EXPECT_EQ(wrapped->extent(), (LXRect{-100, -50, 300, 150}));
-  EXPECT_EQ(wrapped->regionOfInterestForImage(image, {90, 40, 30, 30}), (LXRect{80, 30, 20, 20}));
+  // With the pixels around, since a warp may mix them in.
+  EXPECT_EQ(wrapped->regionOfInterestForImage(image, {90, 40, 30, 30}), (LXRect{79, 29, 21, 21}));
 }
 
 }  // namespace
