@@ -19,6 +19,8 @@ inline constexpr const char* kLXImagePropertyMetadata = "{XMP}";  // an LXImageM
 // What else the file told, for files written later. Each part goes with the dictionary below that it belongs to: who
 // removes "{GPS}" removes the place altogether.
 inline constexpr const char* kLXImagePropertyFileRecord = "{File}";
+// For a destination: true when a part of what the properties tell about was cut off.
+inline constexpr const char* kLXImagePropertyIsCropped = "IsCropped";
 
 inline constexpr const char* kLXImagePropertyTIFFDictionary = "{TIFF}";
 inline constexpr const char* kLXImagePropertyTIFFCompression = "Compression";

@@ -9,6 +9,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const LXHEIFLink link{2, 1, "urn:x"};
   if (!LXCompleteHEIFFile(file, {1, 5, 8, 8, {}}, {&link, 1}) && file != original) std::abort();
   LXDescribeHEIFItem(file, 0);
+  LXDescribeHEIFTiles(file, 1);
   LXRemoveHEIFOrientations(file);
   if (LXDescribeHEIFItem(file, 1).orientation > 1) std::abort();
   return 0;

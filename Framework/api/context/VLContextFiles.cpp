@@ -13,6 +13,7 @@
 #include "core/complaints.h"
 #include "device/context.h"
 #include "format/pixel-format.h"
+#include "image/image.h"
 #include "surface/planes.h"
 
 namespace {
@@ -81,10 +82,31 @@ struct Missing {
   }
 };
 
-Ref<BWDictionary> fileProperties(const FileKind& kind, const VLImage& image, VL::PixelFormat f,
-                                 const BWDictionary& options) {
+// Whether a part is missing of the photo that the properties come from. Their places would be elsewhere now.
+bool isCropped(const VLImage& image) {
+  const auto recordOf = [](const BWDictionary* d) { return (*d)[kLXImagePropertyFileRecord]; };
+  const VL::Image* at = image._internalRepresentation();
+  const auto record = recordOf(at->properties());
+  if (!record) return false;
+  LXRect part = at->extent();
+  for (; at->child(0); at = at->child(0)) part = at->region_of_child(LXRectIntersection(part, at->extent()), 0);
+  if (recordOf(at->properties()) != record) return false;
+  constexpr double kNearlyAll = 0.99;
+  const LXRect whole = at->extent();
+  part = LXRectIntersection(part, whole);
+  return part.width < kNearlyAll * whole.width || part.height < kNearlyAll * whole.height;
+}
+
+Ref<BWDictionary> propertiesOf(const VLImage& image) {
   auto properties = make<BWDictionary>();
   properties->addEntriesFrom(*image.properties());
+  if (isCropped(image)) properties->set(kLXImagePropertyIsCropped, true);
+  return properties;
+}
+
+Ref<BWDictionary> fileProperties(const FileKind& kind, const VLImage& image, VL::PixelFormat f,
+                                 const BWDictionary& options) {
+  const auto properties = propertiesOf(image);
   for (const char* key :
        {kLXImagePropertyDepth, kLXImagePropertyHasAlpha, kLXImagePropertyColorModel, kLXImagePropertyProfileName})
     properties->set(key, nullptr);
@@ -296,7 +318,7 @@ Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, co
     vl_logger_api().log(BWLog::Error,
                         "%{public}s failed to add alpha channel to the image to the PhotoCompressionSession.",
                         "HEIF10RepresentationOfImage");
-  ZRPhotoCompressionSessionAddMetadataFromImageProperties(session, image->properties());
+  ZRPhotoCompressionSessionAddMetadataFromImageProperties(session, propertiesOf(*image));
   const auto data = ZRPhotoCompressionSessionCloseContainerAndCopyBackingData(session, &reason);
   return data ? data : giveUp(NotClosed, "failed to close the PhotoCompressionSession.", reason);
 }

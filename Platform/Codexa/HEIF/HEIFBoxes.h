@@ -20,10 +20,11 @@ struct LXHEIFItem {
 // 0 stands for the main picture. Damage gives what holds for most.
 LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);
 
-// How the tiles lie that a picture may be made of.
+// What a picture is made of, which may be tiles.
 struct LXHEIFTiles {
-  bool areApart = true;  // none lies over another, by the sizes that the file tells
-  size_t repeated = 0;   // that stand there a second time
+  double pixels = 0;     // are decoded for it and for what belongs to it, by the headers of their data
+  bool areApart = true;  // no tile lies over another
+  size_t repeated = 0;   // tiles that stand there a second time
 };
 LXHEIFTiles LXDescribeHEIFTiles(std::span<const uint8_t> file, uint32_t item);
 // False when the items have many times more bytes than the file, which then are the same again and again.

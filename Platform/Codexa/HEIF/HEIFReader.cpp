@@ -91,7 +91,6 @@ class Reader : public LXFileReader {
   void describe(codexa::HEIFPicture& p) const {
     const LXHEIFItem item = LXDescribeHEIFItem(*file_, p.item);
     p.limitedGray = item.gray && !item.fullRange;
-    p.oneByOne = !LXDescribeHEIFTiles(*file_, p.item).areApart;
     // Other programs store depth with colours that mean nothing. Gray spaces have no high dynamic range.
     p.kind.gray = isDepth(p) || item.gray;
     if (p.kind.gray && !isBeside(p)) p.kind.gray = !LXColorSpaceIsHDR(codedSpace(p, kLXColorSpaceModelRGB));
@@ -130,13 +129,19 @@ class Reader : public LXFileReader {
     return coded ? coded : LXColorSpaceByTags(tagsOf(p.exif), p.kind.gray);
   }
 
-  Ref<LXImage> decode(const codexa::HEIFPicture& p, Ref<BWError>* error) const {
+  Ref<LXImage> decode(codexa::HEIFPicture p, Ref<BWError>* error) const {
     if (p.width * p.height > codexa::mostHEIFPixels(file_->length()))
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is too short for its size.");
+    const LXHEIFTiles tiles = LXDescribeHEIFTiles(*file_, p.item);
+    // Room for tiles that reach over the edge, for what belongs to the picture, and for a small one in a large block.
+    constexpr double kAlways = 4 << 20, kMostTimes = 8;
+    if (tiles.pixels > kAlways + kMostTimes * static_cast<double>(p.width * p.height))
+      return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file holds larger pictures than it says.");
     // Each is decoded again.
     constexpr size_t kMostRepeatedTiles = 1000;
-    if (LXDescribeHEIFTiles(*file_, p.item).repeated > kMostRepeatedTiles)
+    if (tiles.repeated > kMostRepeatedTiles)
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file repeats too many tiles.");
+    p.oneByOne = !tiles.areApart;
     // libheif holds the picture twice while it decodes.
     if (!LXMayTakeMemory(3 * p.width * p.height * p.kind.bytes()))
       return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");

@@ -7,7 +7,16 @@
 
 namespace {
 
-enum Marker : uint8_t { SOI = 0xD8, EOI = 0xD9, SOS = 0xDA, APP0 = 0xE0, APP1 = 0xE1, APP2 = 0xE2, APP13 = 0xED };
+enum Marker : uint8_t {
+  SOI = 0xD8,
+  EOI = 0xD9,
+  SOS = 0xDA,
+  APP0 = 0xE0,
+  APP1 = 0xE1,
+  APP2 = 0xE2,
+  APP13 = 0xED,
+  COM = 0xFE
+};
 
 uint32_t big(std::span<const uint8_t> s, size_t at, size_t size) {
   uint32_t v = 0;
@@ -99,6 +108,8 @@ bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
     if (marker == APP1 && take(s, kLXXMPContinuationSignature)) continuations.add(s);
     if (marker == APP13 && take(s, kLXResourcesSignature))
       out.info.resources.insert(out.info.resources.end(), s.begin(), s.end());
+    if (marker == COM && !s.empty())
+      out.info.comments.insert(out.info.comments.end(), s.data() - 2, s.data() + s.size());
     if (marker == APP2 && take(s, kLXProfileSignature) && s.size() > 2) profile[s[0]] = s.subspan(2);
     if (marker == APP2 && take(s, kLXPictureIndexSignature)) readIndex(s, file, out);
   }

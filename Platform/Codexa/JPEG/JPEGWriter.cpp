@@ -19,6 +19,7 @@ extern "C" {
 #include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/JPEG/LongXMP.h"
 #include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/GainMapXMP.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/Strips.h"
@@ -270,6 +271,14 @@ void addResources(std::vector<Segment>& segments, std::span<const uint8_t> resou
     segments.push_back(segment(13, kLXResourcesSignature, resources.first(std::min(kMost, resources.size()))));
 }
 
+void addComments(std::vector<Segment>& segments, std::span<const uint8_t> comments) {
+  while (!comments.empty()) {
+    const size_t length = size_t{comments[0]} << 8 | comments[1];
+    segments.push_back({JPEG_COM, {comments.begin() + 2, comments.begin() + static_cast<ptrdiff_t>(length)}});
+    comments = comments.subspan(length);
+  }
+}
+
 }  // namespace
 
 Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
@@ -297,6 +306,8 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   }
   addXMP(segments, LXPictureOf(d), std::move(announcement));
   addResources(segments, LXResourcesForFile(LXPictureOf(d)));
+  if (const auto record = as<LXFileRecord>((*d.properties)[kLXImagePropertyFileRecord]))
+    addComments(segments, record->comments);
   if (!others.empty()) segments.push_back(pictureIndex(1 + others.size()));
 
   Pieces pieces = encode(d.image, settingsOf(d), segments, true, error);

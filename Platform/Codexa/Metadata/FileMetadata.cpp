@@ -74,6 +74,7 @@ static bool liesOverThePicture(const LXImageMetadataTag& tag) {
   return std::ranges::count(kNames, tag.name()) || tag.space() == "http://ns.google.com/photos/1.0/depthmap/";
 }
 static bool isCropped(const LXWrittenPicture& p) {
+  if ((*p.properties)[kLXImagePropertyIsCropped]->boolValue()) return true;
   const auto record = recordOf(p);
   if (!record || !record->width || !record->height) return false;
   const auto [low, high] = std::minmax(p.width, p.height);
@@ -136,9 +137,12 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
   const auto record = metadata ? recordOf(p) : nullptr;
   const LXTagBlock before = record ? record->tags : LXTagBlock(), now = metadata ? LXTagsForFile(p) : LXTagBlock();
   const int turn = record ? orientationUndone(p, before, now) : 1;
+  const bool wasTurned = record && turn == 1 &&
+                         ((p.width > p.height && record->width < record->height) ||
+                          (p.width < p.height && record->width > record->height));  // to whichever side
   LXImageMetadataTag::Children tags;
   for (auto& tag : metadata->tags())
-    if (holds(*tag, p, before, now))
+    if (holds(*tag, p, before, now) && !(wasTurned && liesOverThePicture(*tag)))
       tags.push_back(turn > 1 && tag->name() == "Regions" ? LXRegionsMadeUpright(tag, turn) : tag);
   return tags;
 }

@@ -8,6 +8,7 @@ class LXFileRecord : public BWObject {
   BW_CLASS(LXFileRecord)
   LXTagBlock tags;                 // without those that describe how the file held its pixels
   std::vector<uint8_t> resources;  // as PhotoResources.h has them
+  std::vector<uint8_t> comments;   // as in LXFileInfo
   size_t width = 0, height = 0;
   double dotsPerInchX = 0, dotsPerInchY = 0;
   bool hasResolutionOf(const BWDictionary& properties) const;

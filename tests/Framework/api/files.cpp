@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "Basework/Null.h"
+#include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
+#include "Codexa/Metadata.h"
 #include "Lattix/BitmapContext.h"
 #include "Plexa/Plexa.h"
 #include "Velorin/VLBitmapContext.h"
@@ -273,6 +275,33 @@ TEST_P(FileOutput, WithoutAFormatKeepsWhatAPhotoHas) {
 }
 
 // Heights, disparities and light beyond white; in spaces of the device as in those with a profile.
+// Names of faces would stand on others.
+TEST_P(FileOutput, CropsLeaveThePlacesOfThePhotoOut) {
+  using Tag = LXImageMetadataTag;
+  const auto name = make<Tag>(Tag::Content{"http://r/", "r", "Regions", Tag::Kind::Text, "Ann"});
+  const auto photo = LXImageDestinationCreate(kLXImageTypeJPEG);
+  const auto metadata = make<LXImageMetadata>(Tag::Children{name});
+  LXImageDestinationAddImage(photo, context->createLXImage(positions(80, 60), {0, 0, 80, 60}),
+                             {{kLXImagePropertyMetadata, Ref<BWObject>(metadata)}});
+  const auto image = VLImage::imageWithData(LXImageDestinationFinalize(photo));
+  const auto half = image->imageByApplyingTransform(LXAffineTransformMakeScale(0.5, 0.5));
+  const auto part = image->imageByCroppingToRect({20, 20, 40, 30});
+  const struct {
+    Ref<VLImage> image;
+    const char* name;
+  } cases[] = {{image, "Ann"},
+               {half, "Ann"},
+               {half->imageByApplyingFilter("VLColorInvert"), "Ann"},
+               {part, ""},
+               {part->imageByApplyingTransform(LXAffineTransformMakeScale(2, 2)), ""},
+               {image->imageByApplyingOrientation(6), ""}};
+  for (const auto& c : cases) {
+    const auto file = LXImageSourceCreateWithData(context->JPEGRepresentationOfImage(c.image, sRGB));
+    const auto told = (*LXImageSourceCopyPropertiesAtIndex(file, 0))[kLXImagePropertyMetadata];
+    EXPECT_EQ(LXImageMetadataCopyTagWithPath(as<LXImageMetadata>(told), "r:Regions")->text(), c.name) << &c - cases;
+  }
+}
+
 TEST_P(FileOutput, TIFFKeepsFloats) {
   const auto photo = VLImage::withColorR(1.5, 0.5, -0.25, 1)
                          ->imageByCroppingToRect({0, 0, 8, 8})

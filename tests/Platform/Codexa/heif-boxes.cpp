@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "Codexa/HEIF/CodedSize.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
 
 namespace {
@@ -19,11 +20,14 @@ struct Size {
 };
 
 // Two by two tiles, items 1 to 4, make up item 9.
-std::vector<uint8_t> fileOf(Size whole, Size most, Size last, const std::vector<uint32_t>& tiles) {
+// All are coded as the last argument says.
+std::vector<uint8_t> fileOf(Size whole, Size most, Size last, const std::vector<uint32_t>& tiles,
+                            const std::string& decoder = box("free", "")) {
   std::string links = number(9, 2) + number(static_cast<uint32_t>(tiles.size()), 2), sizes, owners;
   for (const uint32_t tile : tiles) links += number(tile, 2);
   for (const Size s : {most, last}) sizes += box("ispe", kVersion0 + number(s.width, 4) + number(s.height, 4));
-  for (uint32_t item = 1; item <= 4; item++) owners += number(item, 2) + '\1' + (item == 4 ? '\2' : '\1');
+  sizes += decoder;
+  for (uint32_t item = 1; item <= 4; item++) owners += number(item, 2) + '\2' + (item == 4 ? '\2' : '\1') + '\3';
   const std::string grid = number(0x0101, 4) + number(whole.width, 2) + number(whole.height, 2);
   const std::string place = number(9, 2) + number(1, 2) + number(0, 2) + number(1, 2) + number(0, 4) + number(8, 4);
   const std::string file =
@@ -33,7 +37,59 @@ std::vector<uint8_t> fileOf(Size whole, Size most, Size last, const std::vector<
   return {file.begin(), file.end()};
 }
 
+std::vector<uint8_t> fromHex(std::string_view text) {
+  std::vector<uint8_t> bytes;
+  for (size_t i = 0; i < text.size(); i += 2)
+    bytes.push_back(static_cast<uint8_t>(std::stoi(std::string(text.substr(i, 2)), nullptr, 16)));
+  return bytes;
+}
+
+// What x265 and libaom write.
+constexpr std::string_view kHEVCOf100x75 = "42010103700000030090000003000003001ea03481477796ea4929ae6e04040c08",
+                           kAV1Of100x75 = "0a093819b1ca6102020690";
+
 }  // namespace
+
+TEST(HEIFBoxes, CodedSizesAreThoseOfTheDecoders) {
+  const struct {
+    std::string_view unit;
+    LXCodedSize size;
+  } cases[] = {{kHEVCOf100x75, {104, 80, 100, 76}},
+               {"4201010408000003009e3800000300001e90069028e5972dd492535cdc0808181000", {104, 80, 100, 76}},
+               {"4201010408000003009d3800000300001eb020810596eaae9ae6e04040c08000", {64, 64, 64, 64}},
+               {"4201010370000003009000000300000300b4a001f42002ee596ea4929ae6e040", {4000, 3000, 4000, 3000}},
+               {kAV1Of100x75, {100, 75, 100, 75}},
+               {"12000a08381129161020206932fe", {21, 18, 21, 18}}};
+  for (const auto& c : cases) {
+    const auto bytes = fromHex(c.unit);
+    const auto size = c.unit.starts_with("42") ? LXCodedSizeOfHEVCUnit(bytes) : LXCodedSizeOfAV1(bytes);
+    EXPECT_EQ(size.width, c.size.width) << c.unit;
+    EXPECT_EQ(size.height, c.size.height) << c.unit;
+    EXPECT_EQ(size.shownWidth, c.size.shownWidth) << c.unit;
+    EXPECT_EQ(size.shownHeight, c.size.shownHeight) << c.unit;
+  }
+}
+
+// A file may tell any size for its tiles; decoders go by their headers.
+TEST(HEIFBoxes, TilesAreAsLargeAsTheyAreCoded) {
+  const auto text = [](std::string_view hex) {
+    const auto bytes = fromHex(hex);
+    return std::string(bytes.begin(), bytes.end());
+  };
+  const std::string unit = text(kHEVCOf100x75);
+  const std::string decoders[] = {
+      box("hvcC", std::string(22, 0) + '\1' + '\x21' + number(1, 2) + number(unit.size(), 2) + unit),
+      box("av1C", number(0, 4) + text(kAV1Of100x75))};
+  for (const auto& decoder : decoders) {
+    const auto describe = [&](Size whole, Size tile) {
+      return LXDescribeHEIFTiles(fileOf(whole, tile, tile, {1, 1, 2, 4}, decoder), 9);
+    };
+    const bool isHEVC = &decoder == decoders;
+    EXPECT_EQ(describe({200, 152}, {100, 76}).pixels, 4 * (isHEVC ? 104 * 80 : 100 * 75));
+    EXPECT_TRUE(describe({200, 152}, {100, 76}).areApart);
+    EXPECT_FALSE(describe({128, 128}, {64, 64}).areApart);
+  }
+}
 
 TEST(HEIFBoxes, TellWhetherTilesLieOverOneAnother) {
   const struct {

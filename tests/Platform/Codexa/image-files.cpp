@@ -436,6 +436,18 @@ TEST(ImageFiles, AThumbnailLargerThanItsPictureIsNone) {
   EXPECT_FALSE(LXImageSourceCreateThumbnailAtIndex(source, 0));
 }
 
+TEST(ImageFiles, PicturesMuchLargerThanTheyAreSaidToBeAreNotDecoded) {
+  std::string file(written(kLXImageTypeHEIC, picture(kGray8, 2400, 2000))->text());
+  constexpr std::string_view kSmall{"\0\0\0\x40", 4};
+  const auto decoded = [&] {
+    return LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size())), 0);
+  };
+  EXPECT_TRUE(decoded());
+  for (size_t at = 0; (at = file.find("ispe", at)) != std::string::npos; at++)
+    for (const size_t side : {8, 12}) file.replace(at + side, 4, kSmall);
+  EXPECT_FALSE(decoded());
+}
+
 TEST(ImageFiles, AnIndexThatNamesTheSameBytesAgainAndAgainIsCutShort) {
   constexpr size_t kEntries = 2000;
   const auto number = [](std::string& to, size_t value, int bytes) {

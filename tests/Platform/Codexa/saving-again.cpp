@@ -193,6 +193,13 @@ TEST(SavingAgain, FacesAreWhereTheyWereWhenAPictureWasMadeUpright) {
   }
 }
 
+TEST(SavingAgain, KeepsTheCommentsOfJPEGFiles) {
+  const auto properties = propertiesOfPhoto(false);
+  const Bytes comments{0, 4, 'h', 'i', 0, 3, '!'};
+  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->comments = comments;
+  EXPECT_EQ(recordOf(savedAgain(kLXImageTypeJPEG, properties, picture())).comments, comments);
+}
+
 // Files hold sizes and sides; callers may have signed numbers, and degrees with a fraction.
 TEST(SavingAgain, APlaceIsOnItsSideOfTheEarth) {
   const auto list = [](double a, double b, double c) { return BWArray::of(a, b, c); };

@@ -1,0 +1,148 @@
+#include "Codexa/HEIF/CodedSize.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+using Bytes = std::span<const uint8_t>;
+
+// Behind the end there are zeroes.
+class Bits {
+ public:
+  explicit Bits(Bytes bytes) : bytes_(bytes) {}
+
+  uint32_t take(int count) {
+    uint32_t v = 0;
+    for (; count > 0; count--, at_++)
+      v = v << 1 | (at_ / 8 < bytes_.size() ? bytes_[at_ / 8] >> (7 - at_ % 8) & 1U : 0U);
+    return v;
+  }
+  void skip(size_t count) { at_ += count; }
+  // As many zeroes before the number as it has bits after its first.
+  uint32_t takeCounted() {
+    int zeroes = 0;
+    while (zeroes < 32 && take(1) == 0) zeroes++;
+    return zeroes == 32 ? UINT32_MAX : (1U << zeroes) - 1 + take(zeroes);
+  }
+
+ private:
+  Bytes bytes_;
+  size_t at_ = 0;
+};
+
+// The beginning of a unit as it was before a 3 was put behind every two zeroes.
+std::vector<uint8_t> withoutEscapes(Bytes unit) {
+  constexpr size_t kEnough = 256;  // for all that stands before the size
+  std::vector<uint8_t> plain;
+  int zeroes = 0;
+  for (const uint8_t byte : unit.first(std::min(unit.size(), kEnough))) {
+    const bool escape = zeroes >= 2 && byte == 3;
+    if (!escape) plain.push_back(byte);
+    zeroes = byte ? 0 : zeroes + 1;
+  }
+  return plain;
+}
+
+LXCodedSize sizeInSequenceHeader(Bytes content) {
+  Bits bits(content);
+  bits.skip(3 + 1);  // profile, still picture
+  if (bits.take(1)) {
+    bits.skip(5);  // level
+  } else {
+    int delayBits = 0;
+    if (bits.take(1)) {  // timing
+      bits.skip(32 + 32);
+      if (bits.take(1)) bits.takeCounted();
+      if (bits.take(1)) {  // decoder model
+        delayBits = static_cast<int>(bits.take(5)) + 1;
+        bits.skip(32 + 5 + 5);
+      }
+    }
+    const bool hasDelays = bits.take(1);
+    for (uint32_t points = bits.take(5) + 1; points > 0; points--) {
+      bits.skip(12);
+      constexpr uint32_t kLastWithoutTier = 7;
+      if (bits.take(5) > kLastWithoutTier) bits.skip(1);
+      if (delayBits && bits.take(1)) bits.skip(2 * delayBits + 1);
+      if (hasDelays && bits.take(1)) bits.skip(4);
+    }
+  }
+  const int widthBits = static_cast<int>(bits.take(4)) + 1, heightBits = static_cast<int>(bits.take(4)) + 1;
+  const uint32_t width = bits.take(widthBits) + 1, height = bits.take(heightBits) + 1;
+  return {width, height, width, height};
+}
+
+}  // namespace
+
+void LXCodedSize::growTo(const LXCodedSize& other) {
+  width = std::max(width, other.width), height = std::max(height, other.height);
+  shownWidth = std::max(shownWidth, other.shownWidth), shownHeight = std::max(shownHeight, other.shownHeight);
+}
+
+LXCodedSize LXCodedSizeOfHEVCUnit(Bytes unit) {
+  constexpr uint8_t kSequenceParameters = 33;
+  const bool isLayer = unit.size() > 1 && (unit[0] & 1 || unit[1] >> 3);  // which decoders for one layer pass over
+  if (unit.size() < 2 || (unit[0] >> 1 & 63) != kSequenceParameters || isLayer) return {};
+  const auto plain = withoutEscapes(unit);
+  Bits bits(plain);
+  bits.skip(16 + 4);
+  const uint32_t layers = bits.take(3);  // beside the first
+  bits.skip(1 + 88 + 8);                 // profile, level
+  const uint32_t present = layers ? bits.take(16) : 0;
+  for (uint32_t i = 0; i < layers; i++) {
+    if (present >> (15 - 2 * i) & 1) bits.skip(88);
+    if (present >> (14 - 2 * i) & 1) bits.skip(8);
+  }
+  bits.takeCounted();  // number of the set
+  const uint32_t chroma = bits.takeCounted();
+  if (chroma == 3) bits.skip(1);
+  LXCodedSize size;
+  size.width = size.shownWidth = bits.takeCounted();
+  size.height = size.shownHeight = bits.takeCounted();
+  if (bits.take(1)) {
+    const uint64_t across = chroma == 1 || chroma == 2 ? 2 : 1, down = chroma == 1 ? 2 : 1;
+    const auto without = [&](uint32_t whole, uint64_t unitSize) {
+      const uint64_t before = bits.takeCounted(), cut = (before + bits.takeCounted()) * unitSize;
+      return static_cast<uint32_t>(whole - std::min<uint64_t>(whole, cut));
+    };
+    size.shownWidth = without(size.width, across);
+    size.shownHeight = without(size.height, down);
+  }
+  return size;
+}
+
+LXCodedSize LXCodedSizeOfHEVC(Bytes units) {
+  LXCodedSize largest;
+  while (units.size() >= 4) {
+    const size_t length = size_t{units[0]} << 24 | units[1] << 16 | units[2] << 8 | units[3];
+    units = units.subspan(4);
+    if (length > units.size()) break;
+    largest.growTo(LXCodedSizeOfHEVCUnit(units.first(length)));
+    units = units.subspan(length);
+  }
+  return largest;
+}
+
+LXCodedSize LXCodedSizeOfAV1(Bytes units) {
+  constexpr uint8_t kSequenceHeader = 1;
+  LXCodedSize largest;
+  while (!units.empty()) {
+    const uint8_t header = units[0];
+    units = units.subspan(std::min<size_t>(units.size(), header & 4 ? 2 : 1));
+    uint64_t length = units.size();
+    if (header & 2) {
+      length = 0;
+      for (int shift = 0; shift < 56 && !units.empty(); shift += 7) {
+        const uint8_t byte = units[0];
+        units = units.subspan(1);
+        length |= uint64_t{byte & 127U} << shift;
+        if (byte < 128) break;
+      }
+    }
+    if (length > units.size()) break;
+    if ((header >> 3 & 15) == kSequenceHeader) largest.growTo(sizeInSequenceHeader(units.first(length)));
+    units = units.subspan(length);
+  }
+  return largest;
+}

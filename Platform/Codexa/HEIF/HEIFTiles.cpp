@@ -1,0 +1,172 @@
+#include <cmath>
+#include <map>
+#include <set>
+#include <utility>
+
+#include "Codexa/HEIF/CodedSize.h"
+#include "Codexa/HEIF/HEIFBoxViews.h"
+#include "Codexa/HEIF/HEIFBoxes.h"
+
+using namespace heif::views;
+
+namespace {
+
+struct Part {
+  uint32_t width = 0, height = 0;  // as its box tells them
+  std::vector<const Box*> decoders;
+  std::vector<Bytes> pieces;
+  LXCodedSize coded;
+};
+
+// A picture, what it is made of, what belongs to it, and so on.
+class Parts {
+ public:
+  Parts(Bytes file, Bytes meta, uint32_t item) : properties_(propertiesOf(meta)) {
+    readLinks(meta);
+    reach(item);
+    forEachItem(meta, [&](uint32_t found, size_t count, auto property) {
+      const auto part = parts_.find(found);
+      for (size_t i = 0; part != parts_.end() && i < count; i++)
+        if (const uint32_t index = property(i); index > 0 && index <= properties_.size())
+          read(properties_[index - 1], part->second);
+    });
+    const Bytes inside = find(meta, "idat");
+    forEachPiece(meta, [&](uint32_t found, uint32_t, bool isInside, uint64_t from, uint64_t length) {
+      const Bytes in = isInside ? inside : file;
+      const auto part = parts_.find(found);
+      if (part != parts_.end() && !part->second.decoders.empty() && from <= in.size() && length <= in.size() - from)
+        part->second.pieces.push_back(in.subspan(from, length));
+    });
+    for (auto& [number, part] : parts_) measure(part);
+  }
+
+  Part operator[](uint32_t item) const {
+    const auto found = parts_.find(item);
+    return found == parts_.end() ? Part() : found->second;
+  }
+
+  // Those of what belongs to it, too. What holds itself has no end.
+  double pixelsOf(uint32_t item, int depth = 0) {
+    constexpr int kDeepest = 32;
+    constexpr uint32_t kSmallest = 64;  // as costly as this
+    const auto [place, isNew] = pixels_.try_emplace(item, HUGE_VAL);
+    if (!isNew || depth > kDeepest || parts_.size() > kMost) return place->second;
+    const Part& part = parts_.at(item);
+    double sum = part.decoders.empty()
+                     ? 0
+                     : double{1} * std::max(part.coded.width, kSmallest) * std::max(part.coded.height, kSmallest);
+    for (auto link = firstOf(item); link != links_.end() && link->first == item; ++link)
+      sum += pixelsOf(link->second, depth + 1);
+    return pixels_[item] = sum;
+  }
+
+ private:
+  static constexpr size_t kMost = 1 << 16;
+  using Links = std::vector<std::pair<uint32_t, uint32_t>>;
+
+  Links::const_iterator firstOf(uint32_t item) const {
+    return std::ranges::lower_bound(links_, std::pair(item, uint32_t{0}));
+  }
+
+  void readLinks(Bytes meta) {
+    Bytes references = find(meta, "iref");
+    const size_t size = number(references, 0, 1) ? 4 : 2;
+    references = references.subspan(std::min<size_t>(references.size(), 4));
+    for (Box box; take(references, box);) {
+      const bool made = box.type == "dimg";
+      if (!made && box.type != "auxl") continue;
+      const uint32_t from = number(box.content, 0, size);
+      const size_t count = std::min<size_t>(number(box.content, size, 2), box.content.size() / size);
+      for (size_t i = 0; i < count; i++) {
+        const uint32_t to = number(box.content, size + 2 + i * size, size);
+        links_.push_back(made ? std::pair(from, to) : std::pair(to, from));
+      }
+    }
+    std::ranges::sort(links_);
+  }
+
+  void reach(uint32_t item) {
+    std::vector<uint32_t> next = {item};
+    while (!next.empty() && parts_.size() <= kMost) {
+      const uint32_t found = next.back();
+      next.pop_back();
+      if (parts_.try_emplace(found).second)
+        for (auto link = firstOf(found); link != links_.end() && link->first == found; ++link)
+          next.push_back(link->second);
+    }
+  }
+
+  static void read(const Box& property, Part& part) {
+    if (property.type == "ispe") {
+      part.width = number(property.content, 4, 4);
+      part.height = number(property.content, 8, 4);
+    } else if (property.type == "hvcC" || property.type == "av1C") {
+      part.decoders.push_back(&property);
+    }
+  }
+
+  static void measure(Part& part) {
+    std::vector<uint8_t> joined;
+    if (part.pieces.size() > 1)
+      for (const Bytes piece : part.pieces) joined.insert(joined.end(), piece.begin(), piece.end());
+    const Bytes data = part.pieces.size() == 1 ? part.pieces[0] : Bytes(joined);
+    for (const Box* decoder : part.decoders) {
+      const Bytes content = decoder->content;
+      if (decoder->type == "av1C") {
+        part.coded.growTo(LXCodedSizeOfAV1(content.subspan(std::min<size_t>(content.size(), 4))));
+        part.coded.growTo(LXCodedSizeOfAV1(data));
+        continue;
+      }
+      part.coded.growTo(LXCodedSizeOfHEVC(data));
+      size_t at = 23;
+      for (uint32_t arrays = number(content, 22, 1); arrays > 0; arrays--) {
+        uint32_t units = number(content, at + 1, 2);
+        for (at += 3; units > 0 && at < content.size(); units--) {
+          const size_t length = number(content, at, 2);
+          at += 2;
+          if (at + length <= content.size()) part.coded.growTo(LXCodedSizeOfHEVCUnit(content.subspan(at, length)));
+          at += length;
+        }
+      }
+    }
+  }
+
+  std::vector<Box> properties_;
+  Links links_;
+  std::map<uint32_t, Part> parts_;
+  std::map<uint32_t, double> pixels_;
+};
+
+}  // namespace
+
+bool LXHEIFItemsFitTheFile(Bytes file) {
+  constexpr uint64_t kAlways = 16 << 20, kMostTimes = 8;
+  uint64_t all = 0;
+  forEachPiece(metaOf(file), [&](uint32_t, uint32_t, bool, uint64_t, uint64_t length) {
+    all += std::min<uint64_t>(length, file.size());
+  });
+  return all <= std::max(kAlways, kMostTimes * file.size());
+}
+
+LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {
+  const Bytes meta = metaOf(file), grid = contentOf(file, meta, item);
+  const std::vector<uint32_t> tiles = tilesOf(meta, item);
+  const size_t rows = number(grid, 2, 1) + 1, columns = number(grid, 3, 1) + 1, size = number(grid, 1, 1) & 1 ? 4 : 2;
+  LXHEIFTiles result;
+  Parts parts(file, meta, item);
+  result.pixels = parts.pixelsOf(item);
+  if (tiles.empty() || grid.size() != 4 + 2 * size || tiles.size() != rows * columns) return result;
+  const std::set<uint32_t> distinct(tiles.begin(), tiles.end());
+  result.repeated = tiles.size() - distinct.size();
+  const uint32_t width = parts[tiles[0]].width, height = parts[tiles[0]].height;
+  const auto fits = [](uint64_t tile, size_t count, uint64_t whole) {
+    return tile * (count - 1) < whole && whole <= tile * count;
+  };
+  result.areApart = fits(width, columns, number(grid, 4, size)) && fits(height, rows, number(grid, 4 + size, size)) &&
+                    std::ranges::all_of(distinct, [&](uint32_t t) {
+                      const Part tile = parts[t];
+                      return tile.width == width && tile.height == height && tile.coded.shownWidth <= width &&
+                             tile.coded.shownHeight <= height;
+                    });
+  return result;
+}
