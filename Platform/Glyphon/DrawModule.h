@@ -35,7 +35,7 @@ struct Passage {
 // Of the text as a whole, its top left corner at the origin. Ink can reach out of the size.
 struct Measure {
   double width = 0, height = 0;
-  double inkLeft = 0, inkRight = 0;
+  double inkLeft = 0, inkRight = 0, inkTop = 0, inkBottom = 0;
 };
 
 struct DrawModule {

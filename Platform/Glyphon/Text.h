@@ -45,9 +45,11 @@ class GYFrame : public BWObject {
   GYFrame(glyphon::Passage passage, const char* colorSpaceName, const glyphon::Measure& m)
       : passage_(std::move(passage)), colorSpaceName_(colorSpaceName), measure_(m) {}
   LXSize size() const { return {measure_.width, measure_.height}; }
-  // How far the glyphs reach, which can be outside of the size.
+  // How far the glyphs reach, which can be outside of the size. Counted from its top left corner, downwards.
   double left() const { return measure_.inkLeft; }
   double right() const { return measure_.inkRight; }
+  double top() const { return measure_.inkTop; }
+  double bottom() const { return measure_.inkBottom; }
   const glyphon::Passage& passage() const { return passage_; }
   const char* colorSpaceName() const { return colorSpaceName_; }  // of its colours
   std::string description() const override;                       // the text and all that decides how it looks

@@ -46,11 +46,13 @@ Ref<VLImage> VLImage::imageWithAttributedString(const Ref<BWAttributedString>& s
   if (!frame) return refuse("%{public}s %{public}@", kMethod, error->localizedDescription());
   for (const std::string& name : ignored)
     complain("%{public}s the attribute \"%{public}s\" is unknown or has a value of the wrong kind.", kMethod, name);
-  // Glyphs may begin left of the text, and end right of it.
-  const double shift = frame->left() < 0 ? std::ceil(-0.001 - frame->left()) : 0;
+  // Glyphs may reach out of the text on each side. It moves by whole points.
+  const auto [lineWidth, lineHeight] = frame->size();
+  const auto moved = [](double outside) { return outside > 0 ? std::ceil(outside - 0.001) : 0; };
+  const double right = moved(-frame->left()), up = moved(frame->bottom() - lineHeight);
   const auto pixels = [&](double points) { return std::ceil(std::ceil(points * scale - 0.001) + 2 * margin); };
-  const double width = pixels(std::max(frame->size().width, frame->right()) + shift);
-  const double height = pixels(frame->size().height);
+  const double width = pixels(std::max(lineWidth, frame->right()) + right);
+  const double height = pixels(lineHeight - std::min(frame->top(), 0.0) + up);
   constexpr double kLargest = 32767;
   if (!(scale > 0 && width >= 1 && height >= 1)) return nullptr;
   if (!(width <= kLargest && height <= kLargest))
@@ -62,7 +64,7 @@ Ref<VLImage> VLImage::imageWithAttributedString(const Ref<BWAttributedString>& s
       [=](void* memory, size_t rowBytes, size_t, size_t, size_t w, size_t h) {
         std::memset(memory, 0, rowBytes * h);
         GYFrameDraw(frame, LXBitmapContextCreate(memory, bitmapOf(format, space, w, h, rowBytes)),
-                    {margin + shift * scale, margin}, scale);
+                    {margin + right * scale, margin + up * scale}, scale);
       },
       static_cast<size_t>(width), static_cast<size_t>(height), format, space,
       {{kVLImageProviderContentDigest, digestOf(frame, format, scale, margin, given)}});

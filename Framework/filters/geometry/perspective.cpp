@@ -66,13 +66,15 @@ class VLPerspectiveTile final : public VLFilter {
 };
 
 // A guess at the size of the rectangle that looks like the quadrilateral: where two opposite edges differ in length,
-// the way between them leads into the distance and is longer than it seems, though at most twice as long.
+// the way between them leads into the distance and is longer than it seems, though at most twice as long. Its sides are
+// whole, so that no pixel at its edges is half clear.
 LXSize uprightSize(const Quadrilateral& q) {
   const double left = length(q.topLeft - q.bottomLeft), right = length(q.topRight - q.bottomRight);
   const double bottom = length(q.bottomRight - q.bottomLeft), top = length(q.topRight - q.topLeft);
   const double wider = std::max(left / right, right / left), taller = std::max(bottom / top, top / bottom);
   const double limit = std::min(1.0, 2 / std::max(wider, taller));
-  return {std::max(bottom, top) * wider * limit, std::max(left, right) * taller * limit};
+  const auto whole = [](double side) { return std::max(std::ceil(side - 0.0001), 1.0); };
+  return {whole(std::max(bottom, top) * wider * limit), whole(std::max(left, right) * taller * limit)};
 }
 
 class VLPerspectiveCorrection final : public VLFilter {

@@ -8,6 +8,13 @@ namespace {
 constexpr double kLargestCell = 1 << 20;
 double cellSizeOf(const Ref<BWNumber>& size) { return within(size->floatValue(), 0, kLargestCell); }
 
+// Its least and its largest corner, as the kernels take it. They read the clamped picture.
+Ref<VLVector> frameOf(const Ref<VLImage>& image) {
+  constexpr double kFar = 1e30;
+  const LXRect e = image->extent();
+  return LXRectIsInfinite(e) ? vec(-kFar, -kFar, kFar, kFar) : vec(e.x, e.y, LXRectGetMaxX(e), LXRectGetMaxY(e));
+}
+
 // The whole squares that a rectangle touches, of a grid with a corner at the given point.
 LXRect squaresUnder(const LXRect& r, LXPoint corner, double side) {
   if (LXRectIsInfinite(r)) return r;
@@ -31,7 +38,8 @@ class VLPixellate final : public VLFilter {
     // The pixels around the middle of a square smaller than they reach out of it.
     const double margin = side < 1 ? 0.5 : 0;
     const Region region = [=](int, LXRect r) { return LXRectInset(squaresUnder(r, corner, side), -margin, -margin); };
-    return kernelImage(VL::_pixellate, LXRectInfinite, region, inputImage, {vec(corner), vec(1 / side, side)})
+    return kernelImage(VL::_pixellate, LXRectInfinite, region,
+                       {inputImage->imageByClampingToExtent(), frameOf(inputImage), vec(corner), vec(1 / side, side)})
         ->imageByCroppingToRect(LXRectInset(inputImage->extent(), -overhang, -overhang));
   }
 };
@@ -48,8 +56,8 @@ class VLHexagonalPixellate final : public VLFilter {
     const double spacing = cellSizeOf(inputScale), rows = spacing * std::numbers::sqrt3 / 2;
     if (!inputImage || spacing == 0) return inputImage;
     return kernelImage(VL::_hexagonalPixellate, LXRectInfinite, grownBy(spacing + 1),
-                       {inputImage, vec(pointOf(inputCenter)), vec(1 / spacing, 1 / rows), vec(spacing, rows),
-                        std::numbers::inv_sqrt3})
+                       {inputImage->imageByClampingToExtent(), frameOf(inputImage), vec(pointOf(inputCenter)),
+                        vec(1 / spacing, 1 / rows), vec(spacing, rows), std::numbers::inv_sqrt3})
         ->imageByCroppingToRect(LXRectIntegral(LXRectInset(inputImage->extent(), -spacing, -spacing)));
   }
 };
@@ -74,7 +82,7 @@ class JitteredGrid : public VLFilter {
     return {wrapped(inputCenter->X()), wrapped(inputCenter->Y())};
   }
 
-  // Applies a kernel of the picture, the noise and further arguments.
+  // Applies a kernel of the picture, the noise, the picture's frame and further arguments.
   Ref<VLImage> drawnBy(const VL::GeneralKernel& kernel, Arguments arguments) const {
     const double size = cellSize();
     const Region region = [size](int index, LXRect r) -> LXRect {
@@ -83,7 +91,8 @@ class JitteredGrid : public VLFilter {
       const double reach = kLargestJitter * size + 1;
       return LXRectInset(squaresUnder(r, {size / 2, size / 2}, size), -reach, -reach);
     };
-    arguments.insert(arguments.begin(), {inputImage, VLImage::noiseImageNearest()});
+    arguments.insert(arguments.begin(),
+                     {inputImage->imageByClampingToExtent(), VLImage::noiseImageNearest(), frameOf(inputImage)});
     return kernelImage(kernel, LXRectInfinite, region, arguments)
         ->imageByCroppingToRect(LXRectInset(inputImage->extent(), -1.5 * size, -1.5 * size));
   }

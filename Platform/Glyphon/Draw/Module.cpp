@@ -23,7 +23,10 @@ bool measure(const Passage& passage, Measure& m) {
   pango_layout_get_extents(layoutOf(passage).get(), &ink, &all);
   double outside = 0;
   for (const Run& run : passage.runs) outside = std::max(outside, run.outlineWidth / 2);
-  m = {points(all.width), points(all.height), points(ink.x) - outside, points(ink.x + ink.width) + outside};
+  m = {points(all.width), points(all.height)};
+  if (ink.width <= 0 || ink.height <= 0) return true;
+  m.inkLeft = points(ink.x) - outside, m.inkRight = points(ink.x + ink.width) + outside;
+  m.inkTop = points(ink.y) - outside, m.inkBottom = points(ink.y + ink.height) + outside;
   return true;
 }
 

@@ -50,6 +50,36 @@ TEST(Text, HasTheSizeOfItsScaleAndMargin) {
   EXPECT_FALSE(VLImage::imageWithAttributedString(nullptr, kVLFormatRGBA8));
 }
 
+// A margin shows no more of it. A text whose letters stay within its lines is as high as they are.
+TEST(Text, IsNeverCutOff) {
+  const auto drawn = [](const char* words, double lineHeight, double outline, double margin) {
+    const auto style = BWDictionary::of({{kGYFontAttributeName, GYFontCreateWithName("DejaVu Sans", 40)},
+                                         {kGYLineHeightAttributeName, lineHeight},
+                                         {kGYOutlineWidthAttributeName, outline}});
+    return VLImage::imageWithAttributedString(make<BWAttributedString>(words, style), kVLFormatRGBA8,
+                                              {{kVLImageTextPadding, margin}});
+  };
+  const auto inkOf = [](const Ref<VLImage>& i) {
+    const Pixels p =
+        Pixels(size_t(i->extent().width), size_t(i->extent().height), kVLFormatRGBAf).render(VLContext::context(), i);
+    double ink = 0;
+    for (size_t y = 0; y < p.height; ++y)
+      for (size_t x = 0; x < p.width; ++x) ink += static_cast<double>(p.at<float>(x, y)[3]);
+    return ink;
+  };
+  const struct {
+    const char* words;
+    double lineHeight, outline;
+    bool grows;
+  } cases[] = {{"Velorin", 1, 0, false}, {"Velorin", 1, 1, false},    {" ", 1, 60, false},
+               {"\u1ec4", 1, 0, true},   {"\u00c9ggj", 0.6, 0, true}, {"\u00c9ggj", 1, 16, true}};
+  for (const auto& [words, lineHeight, outline, grows] : cases) {
+    const auto bare = drawn(words, lineHeight, outline, 0);
+    EXPECT_NEAR(inkOf(bare), inkOf(drawn(words, lineHeight, outline, 40)), 0.5) << words;
+    EXPECT_EQ(bare->extent().height > drawn("x", lineHeight, 0, 0)->extent().height, grows) << words;
+  }
+}
+
 // What a style does to the picture of a word, in black on clear.
 TEST(Text, HasTheStylesOfItsParts) {
   const auto white = LXColorCreate(LXColorSpaceCreateWithName(kLXColorSpaceSRGB), std::array{1., 1., 1., 1.});

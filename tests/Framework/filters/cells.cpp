@@ -23,10 +23,20 @@ void expectCells(const char* name, const Ref<BWDictionary>& inputs, double overh
   for (int i = 0; i < 14; ++i) expectPicture(computed, {3.0 * i, 30.0 + i, 3, 2}, expected, 5e-3f);
 }
 
+// Cells with their seed in the picture hang over its edge; the others have the colour of the edge beside them, within
+// it.
+vec4 ofSeed(Place seed, Place p) {
+  const auto isIn = [](Place q) {
+    return q.real() >= kExtent.x && q.imag() >= kExtent.y && q.real() <= LXRectGetMaxX(kExtent) &&
+           q.imag() <= LXRectGetMaxY(kExtent);
+  };
+  return isIn(seed) || isIn(p) ? placeColor(clamped(seed)) : vec4{};
+}
+
 vec4 ofNearestSeeds(Place p, std::vector<Place> seeds) {
   std::ranges::sort(seeds, {}, [&](Place s) { return std::abs(s - p); });
   const auto share = float(std::min(0.5 + (std::abs(seeds[1] - p) - std::abs(seeds[0] - p)) / 2, 1.0));
-  return colorAt(seeds[0]) * share + colorAt(seeds[1]) * (1 - share);
+  return ofSeed(seeds[0], p) * share + ofSeed(seeds[1], p) * (1 - share);
 }
 
 TEST(Cells, SquaresShowTheirMiddle) {
@@ -34,7 +44,7 @@ TEST(Cells, SquaresShowTheirMiddle) {
     expectCells("VLPixellate", {{"inputScale", side}, {"inputCenter", vector(corner)}}, std::floor(side / 2),
                 [&](Place p) {
                   const Place cell = (p - corner) / side;
-                  return colorAt(Place{std::floor(cell.real()) + 0.5, std::floor(cell.imag()) + 0.5} * side + corner);
+                  return ofSeed(Place{std::floor(cell.real()) + 0.5, std::floor(cell.imag()) + 0.5} * side + corner, p);
                 });
 }
 
@@ -87,10 +97,10 @@ TEST(Cells, CrystalsShowTheNearestSeed) {
 TEST(Cells, DotsLieOnAWhiteGround) {
   const Grid grid{10, 150, 150};
   expectCells("VLPointillize", {{"inputRadius", 9}}, 15, [&](Place p) {
-    vec4 ground = vec4{1, 1, 1, 1} * colorAt(p).w;
+    vec4 ground = vec4{1, 1, 1, 1} * ofSeed(p, p).w;
     for (const auto& [seed, shade] : grid.cellsAround(p)) {
       const auto t = float(std::clamp((1 - std::abs(p - seed) / 7.1) * 3, 0.0, 1.0));
-      const vec4 paint = colorAt(seed) + vec4{1, 1, 1, 0} * (0.1f * shade * colorAt(seed).w);
+      const vec4 color = ofSeed(seed, p), paint = color + vec4{1, 1, 1, 0} * (0.1f * shade * color.w);
       ground += (paint - ground) * (t * t * (3 - 2 * t));
     }
     return ground;

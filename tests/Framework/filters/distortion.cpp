@@ -164,10 +164,10 @@ TEST(Distortions, Lenses) {
 }
 
 TEST(Distortions, FollowTheSlopeOfARelief) {
-  // Steps of the whole height, which move a pixel by the whole scale.
+  // Steps of the whole height, which move a pixel by the whole scale. Colours beyond black and white go no farther.
   const auto height = [](int x, int y) { return double((x + 100) / 7 % 2) * ((y + 100) / 5 % 2); };
   const auto relief = [&](int width, int rows, int x0, int y0) {
-    return picture(width, rows, [=](int x, int y) { return vec4{float(height(x, y)), 0.3f, 0, 1}; })
+    return picture(width, rows, [=](int x, int y) { return vec4{float(height(x, y) * 5 - 1), 0.3f, 0, 1}; })
         ->imageByApplyingTransform(LXAffineTransformMakeTranslation(x0, y0));
   };
   for (const double scale : {17, -17})

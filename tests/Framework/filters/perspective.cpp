@@ -130,6 +130,19 @@ TEST(PerspectiveFilters, ACorrectionGuessesItsSize) {
             LXRectOffset(kExtent, -10, -20));
 }
 
+// Wherever the corners lie within an opaque picture, at its own ones too.
+TEST(PerspectiveFilters, ACorrectionOfAnOpaquePictureIsOpaque) {
+  const LXRect whole{0, 0, 160, 120};
+  const auto picture = VLImage::redImage()->imageByCroppingToRect(whole);
+  for (const double inset : {0.0, 7.3, 20.0}) {
+    const auto page = picture->imageByApplyingFilter("VLPerspectiveCorrection", corners([&](double u, double v) {
+                                                       return within(LXRectInset(whole, inset, inset), {u, v}) +
+                                                              LXPoint{inset * u * v, -inset * 0.4 * u};
+                                                     }));
+    expectPicture(page, page->extent(), [](int, int) { return vec4{1, 0, 0, 1}; });
+  }
+}
+
 TEST(PerspectiveFilters, CornersWithoutAreaGiveTheEmptyImage) {
   // The first has three in a line.
   for (const LXPoint p : {LXPoint{-7, 20}, onFloor(1, 1), {NAN, 0}, {0, INFINITY}})

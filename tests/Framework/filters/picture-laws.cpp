@@ -85,7 +85,6 @@ TEST_P(PictureLaws, FlatPicturesHaveNoFrame) {
                            "VLPageCurlTransition", "VLPageCurlWithShadowTransition", "VLPaperWash", "VLVignette",
                            // These move pixels, and show what lies beyond.
                            "VLBumpDistortionLinear", "VLCameraCalibrationLensCorrection", "VLDisplacementDistortion",
-                           "VLPointillize",
                            // These measure their blur in parts of the picture.
                            "VLDepthOfField", "VLFaceMaskApply", "VLPortraitBlur"}))
     return;
