@@ -84,7 +84,7 @@ struct Missing {
 
 // Whether a part is missing of the photo that the properties come from. Their places would be elsewhere now.
 bool isCropped(const VLImage& image) {
-  const auto recordOf = [](const BWDictionary* d) { return (*d)[kLXImagePropertyFileRecord]; };
+  const auto recordOf = [](const Ref<BWDictionary>& d) { return (*d)[kLXImagePropertyFileRecord]; };
   const VL::Image* at = image._internalRepresentation();
   const auto record = recordOf(at->properties());
   if (!record) return false;
