@@ -3,11 +3,13 @@
 #include "Basework/AffineTransform.h"
 #include "Basework/Coder.h"
 #include "Basework/PropertyList.h"
+#include "Velorin/VLArchiving.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterGenerator.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/filter/composed-filter.h"
 #include "Velorin/filter/filter-registry.h"
+#include "Velorin/filter/stored-color-space.h"
 #include "core/log.h"
 
 static constexpr int kVersion = 1;
@@ -27,13 +29,22 @@ static std::string textOf(const VLVector& v) {
   return text + "]";
 }
 
-// Values that a file can hold; nil for images and others.
+// Values as a file holds them: plain ones as people would write them, others as an archive. Nil for images.
 static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key) {
+  if (!value || as<VLImage>(value)) return nullptr;
   if (as<BWNumber>(value) || as<BWString>(value) || as<BWData>(value)) return value;
   if (const auto vector = as<VLVector>(value)) return BWString::box(textOf(*vector));
   if (const auto color = as<VLColor>(value)) return BWString::box(color->stringRepresentation());
+  if (const auto space = as<LXColorSpace>(value)) return storedColorSpace(space);
   const auto transform = as<BWAffineTransform>(value);
-  if (!transform) return nullptr;
+  if (!transform) {
+    Ref<BWError> error;
+    const auto archive = bwArchivedData(value, &error);
+    if (!archive)
+      vl_logger_filter().log(BWLog::Error, "The generator is saved without %{public}s. %s", key,
+                             error->localizedDescription());
+    return archive;
+  }
   auto parts = make<BWDictionary>();
   for (const auto& [suffix, member] : kTransform)
     parts->set(key + suffix, static_cast<float>(transform->transformStruct().*member));
@@ -47,6 +58,8 @@ static Ref<BWObject> decoded(const Ref<BWObject>& stored, const std::string& key
   if (className == "BWString") return text;
   if (text && className == "VLVector") return VLVector::vectorWithString(*text);
   if (text && className == "VLColor") return VLColor::colorWithString(*text);
+  if (className == "LXColorSpace") return restoredColorSpace(stored);
+  if (const auto archive = as<BWData>(stored)) return unarchiveObjectOfClassAllowCommon(BWDictionary::class_, archive);
   const auto parts = as<BWDictionary>(stored);
   if (!parts || className != "BWAffineTransform") return nullptr;
   BWAffineTransform::Struct m;

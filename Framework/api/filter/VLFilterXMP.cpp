@@ -140,6 +140,33 @@ static bool isSerializable(const BWClass& c) {
   return std::ranges::find(categories, kVLCategoryXMPSerializable) != categories.end();
 }
 
+// Texts stand between double quotes. Those that would be cut there stand between single ones, with these for what cuts.
+static constexpr std::pair<char, std::string_view> kEscapes[] = {{'%', "%25"}, {',', "%2C"}, {'=', "%3D"}};
+
+static std::string quoted(std::string_view text) {
+  if (!text.empty() && text.find_first_of(",=") == text.npos) return "\"" + std::string(text) + "\"";
+  std::string escaped = "'";
+  for (const char c : text) {
+    const auto found = std::ranges::find(kEscapes, c, &std::pair<char, std::string_view>::first);
+    if (found == std::end(kEscapes))
+      escaped += c;
+    else
+      escaped += found->second;
+  }
+  return escaped + "'";
+}
+
+static std::string withoutEscapes(std::string_view text) {
+  std::string plain;
+  while (!text.empty()) {
+    const auto found = std::ranges::find_if(kEscapes, [&](const auto& e) { return text.starts_with(e.second); });
+    const bool escaped = found != std::end(kEscapes);
+    plain += escaped ? found->first : text.front();
+    text.remove_prefix(escaped ? found->second.size() : 1);
+  }
+  return plain;
+}
+
 Ref<BWString> VLFilter::_serializedXMPString() const {
   if (isNil() || !isSerializable(isa())) return nullptr;
   std::string text = isa().name;
@@ -157,8 +184,8 @@ Ref<BWString> VLFilter::_serializedXMPString() const {
           BWLog::Error, "VLFilter %{public}@ cannot be serialized because %{public}@ holds a character that XML can't.",
           name(), key);
       return nullptr;
-    } else if (string && !string->str().empty() && string->str().find(',') == std::string::npos) {
-      text += "\"" + string->str() + "\"";
+    } else if (string) {
+      text += quoted(string->str());
     } else {
       vl_logger_api().log(BWLog::Error,
                           "VLFilter %{public}@ cannot be serialized because %{public}@ value is a %{public}@. Only "
@@ -194,6 +221,8 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
       filter->setValue(VLVector::vectorWithString(value), key);
     else if (value.size() > 2 && value.front() == '"')
       filter->setValue(value.substr(1, value.size() - 2), key);
+    else if (value.size() > 1 && value.front() == '\'')
+      filter->setValue(withoutEscapes(value.substr(1, value.size() - 2)), key);
     else
       filter->setValue(bwDoubleFromText(value), key);
   }

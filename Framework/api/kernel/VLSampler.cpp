@@ -32,13 +32,16 @@ Ref<VLSampler> VLSampler::samplerWithImage(const Ref<VLImage>& given, const Ref<
     if (option(kVLSamplerBlurFormat)) ignore("kVLSamplerBlurFormat because it is not supported.");
     image = image->imageByApplyingGaussianBlurWithSigma(blur);
   }
-  if (is(kVLSamplerFilterMode, kVLSamplerFilterNearest)) image = image->imageBySamplingNearest();
-  if (is(kVLSamplerFilterMode, kVLSamplerFilterLinear)) image = image->imageBySamplingLinear();
+  const auto sampled = [&](const Ref<VLImage>& i) {
+    if (is(kVLSamplerFilterMode, kVLSamplerFilterNearest)) return i->imageBySamplingNearest();
+    return is(kVLSamplerFilterMode, kVLSamplerFilterLinear) ? i->imageBySamplingLinear() : i;
+  };
+  image = sampled(image);
   if (is(kVLSamplerFilterMode, kVLSamplerFilterPoint)) ignore("kVLSamplerFilterPoint because it is not supported.");
   if (const auto matrix = option(kVLSamplerAffineMatrix)) {
     BWAffineTransform::Struct m;
     if (BWAffineTransform::fromObject(matrix.get(), m))
-      image = image->imageByApplyingTransform({m.m11, m.m12, m.m21, m.m22, m.tX, m.tY});
+      image = sampled(image->imageByApplyingTransform({m.m11, m.m12, m.m21, m.m22, m.tX, m.tY}));
     else
       ignore("kVLSamplerAffineMatrix value because it is not a valid object '%{public}@'.", matrix);
   }

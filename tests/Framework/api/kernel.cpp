@@ -295,7 +295,7 @@ TEST(Sampler, TurnsOptionsIntoOperations) {
   EXPECT_EQ(recipe({{kVLSamplerWrapMode, kVLSamplerWrapClamp},
                     {kVLSamplerFilterMode, kVLSamplerFilterNearest},
                     {kVLSamplerAffineMatrix, BWArray::of(2, 0, 0, 2, 0, 0)}}),
-            "affine [2 0 0 2 0 0](samplemode nearest(clampRect [0 0 10 10](source)))");
+            "samplemode nearest(affine [2 0 0 2 0 0](samplemode nearest(clampRect [0 0 10 10](source))))");
   const LogCapture log;
   EXPECT_EQ(recipe({{kVLSamplerAffineMatrix, BWArray::of(2, 0, 0, 2, 0)},
                     {kVLSamplerWrapMode, kVLSamplerWrapPeriodic},

@@ -314,6 +314,13 @@ TEST(StoredFilter, ComesBackFromAPhoto) {
   EXPECT_EQ(f->valueForKey("inputPlace")->description(), "[3 4]");
   EXPECT_EQ(f->valueForKey("inputText")->description(), "a b");
   EXPECT_FALSE(f->valueForKey("inputTint"));
+  f->setValue(nullptr, "inputTransform");
+  for (const char* text : {"", "Hello, world", "a=b, 100%2C", "'", "50% \"grey\""}) {
+    f->setValue(text, "inputText");
+    const auto back = VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({f}, photo), photo);
+    ASSERT_EQ(back.size(), 1u) << text;
+    EXPECT_EQ(as<BWString>(back[0]->valueForKey("inputText"))->str(), text);
+  }
   // A photo's text makes only filters that are meant for photos.
   EXPECT_FALSE(VLFilter::filterWithString("VLColorControls,Contrast=2"));
   EXPECT_FALSE(VLFilter::filterWithString("NoSuchFilter"));
@@ -418,9 +425,11 @@ TEST(FilterGenerator, KeepsAllSettingsOfItsFilters) {
   const auto stored = VLFilter::filterWithName("Stored"), cube = VLFilter::filterWithName("VLColorCube");
   stored->setValue("a, \"b\"", "inputText");
   stored->setValue(VLVector::vectorWithX(1234567.25, 1.0 / 3), "inputPlace");
+  stored->setValue(BWArray::of(1, "two", BWArray::of(3)), "inputList");
+  stored->setValue(LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3), "inputSpace");
   cube->setValue(BWData::withBytes("a\0b", 3), "inputCubeData");
   const auto generator = make<VLFilterGenerator>();
-  for (const char* key : {"inputText", "inputPlace"}) generator->exportKey(key, stored);
+  for (const char* key : {"inputText", "inputPlace", "inputList", "inputSpace"}) generator->exportKey(key, stored);
   generator->exportKey("inputCubeData", cube);
   const auto before = generator->filter(), back = archivedAndBack(generator)->filter();
   for (const auto& key : before->inputKeys())
