@@ -3,9 +3,13 @@
 //   recipes photo.jpg logo.png mask.png
 #include <Velorin/Velorin.h>
 
+#include <algorithm>
+#include <array>
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -58,10 +62,56 @@ static Ref<VLImage> redInGray(const Ref<VLImage>& photo) {
   static const auto onlyRed = VLColorKernel::kernelWithString(R"(
     kernel vec4 onlyRed(__sample s) {
       float gray = dot(s.rgb, vec3(0.2126, 0.7152, 0.0722));
-      float red = smoothstep(0.3, 0.6, (s.r - max(s.g, s.b)) / max(s.r, 0.001));
+      float red = smoothstep(0.75, 0.9, (s.r - max(s.g, s.b)) / max(s.r, 0.001));
       return vec4(mix(vec3(gray), s.rgb, red), s.a);
     })");
   return onlyRed->applyWithExtent(photo->extent(), {photo});
+}
+
+static Ref<VLImage> withoutScreen(const Ref<VLImage>& photo, const Ref<VLColor>& green) {
+  static const auto key = VLColorKernel::kernelWithString(R"(
+    kernel vec4 key(__sample s, __color screen) {
+      float part = (s.g - max(s.r, s.b)) / (screen.g - max(screen.r, screen.b));
+      float green = clamp(part, 0.0, 1.0), alpha = max(s.a - green, 0.0);
+      return vec4(clamp(s.rgb - green * screen.rgb, 0.0, alpha), alpha);
+    })");
+  return key->applyWithExtent(photo->extent(), {photo, green});
+}
+
+// The one pixel that a filter such as VLAreaAverage makes of a rectangle, in linear light.
+static std::array<float, 4> measured(const Ref<VLContext>& context, const Ref<VLImage>& photo, const char* filter,
+                                     const LXRect& rect) {
+  auto pixel = photo->imageByApplyingFilter(filter, {{"inputExtent", rect}});
+  std::array<float, 4> color;
+  context->render(pixel, color.data(), sizeof color, pixel->extent(), kVLFormatRGBAf, Ref<LXColorSpace>());
+  return color;
+}
+
+static Ref<VLImage> balanced(const Ref<VLContext>& context, const Ref<VLImage>& photo, const LXRect& card) {
+  auto [r, g, b, a] = measured(context, photo, "VLAreaAverage", card);
+  auto gray = VLVector::vectorWithValues({std::sqrt(r), std::sqrt(g), std::sqrt(b)});
+  return photo->imageByApplyingFilter("VLTemperatureAndTint", {{"inputNeutral", gray}});
+}
+
+static Ref<VLImage> compressed(const Ref<VLContext>& context, const Ref<VLImage>& bright) {
+  auto [r, g, b, a] = measured(context, bright, "VLAreaMaximum", bright->extent());
+  return bright->imageByApplyingFilter("VLToneMapHeadroom", {{"inputSourceHeadroom", std::max({r, g, b})}});
+}
+
+// Of a plane of luma and one of chroma in HD's colours, each row so many bytes behind the one above it.
+static Ref<DQPixelBuffer> frameOver(void* memory, size_t width, size_t height, size_t bytesPerRow) {
+  auto layout = PlexaLayout(width, height, bytesPerRow, '420v');
+  layout->clientAddress = memory;
+  auto frame = DQPixelBufferCreateWithPlexa(PlexaCreate(*layout));
+  frame->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_709_2);
+  return frame;
+}
+
+static Ref<VLImage> nextPicture(const Ref<DQPixelBuffer>& frame, const std::function<void()>& capture) {
+  PlexaLock(frame->plexa(), 0);
+  capture();
+  PlexaUnlock(frame->plexa(), 0);
+  return VLImage::imageWithDQPixelBuffer(frame);
 }
 
 static Ref<VLImage> beforeAndAfter(const Ref<VLImage>& photo, const Ref<VLImage>& edited) {
@@ -99,6 +149,23 @@ int main(int count, char** words) {
   write("mask.jpg", grayOutside(photo, words[3]));
   write("rounded.jpg", rounded(photo, photo->extent().width / 8));
   write("red.jpg", redInGray(photo));
+  const auto green = VLColor::colorWithRed(0.2, 0.7, 0.3);
+  const auto screen = VLImage::imageWithColor(green)->imageByCroppingToRect(photo->extent());
+  LXRect wall = photo->extent();
+  wall.height += 20;
+  write("keyed.jpg", withoutScreen(beforeAndAfter(photo, screen), green)
+                         ->imageByCompositingOverImage(VLImage::whiteImage()->imageByCroppingToRect(wall)));
+  const LXRect card{0, 0, 20, 20};
+  const auto warm =
+      VLImage::grayImage()->imageByCroppingToRect(card)->imageByCompositingOverImage(photo)->imageByApplyingFilter(
+          "VLWhitePointAdjust", {{"inputColor", VLColor::colorWithRed(1, 0.9, 0.7)}});
+  write("balanced.jpg", balanced(context, warm, card));
+  write("compressed.jpg", compressed(context, photo->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2}})));
+  std::vector<uint8_t> camera(768 * 480 * 3 / 2);
+  write("frame.jpg", nextPicture(frameOver(camera.data(), 640, 480, 768), [&] {
+          std::fill_n(camera.begin(), 768 * 480, 63);
+          for (size_t i = 768 * 480; i < camera.size(); i += 2) camera[i] = 102, camera[i + 1] = 240;
+        }));
   write("compared.jpg", beforeAndAfter(photo, photo->imageByApplyingFilter("VLSepiaTone")));
   convert(context, {words[1]});
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);

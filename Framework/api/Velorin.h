@@ -20,6 +20,7 @@
 #include "Mediary/DepthData.h"
 #include "Mediary/Mattes.h"
 #include "Neuralis/Model.h"
+#include "Plexa/PixelLayout.h"
 #include "Plexa/Plexa.h"
 #include "Quarn/Quarn.h"
 #include "Sightline/Sightline.h"

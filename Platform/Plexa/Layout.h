@@ -3,7 +3,7 @@
 #pragma once
 #include <optional>
 
-#include "Plexa/Plexa.h"
+#include "Plexa/PixelLayout.h"
 
 // The layout whose compressed form the code names; the code itself when it isn't compressed; 0 when there is none.
 uint32_t equivalent_uncompressed_format(uint32_t code);
@@ -23,7 +23,3 @@ uint32_t format_for_plane(uint32_t code, size_t plane);
 uint32_t bytes_per_element(uint32_t code);
 uint32_t pixels_per_element(uint32_t code);
 uint64_t min_bytes_per_row(uint32_t code, uint64_t width);
-
-// What PlexaCreate needs for pixels of a format, with rows of a multiple of the alignment, 32 for 0. Nothing for an
-// empty size and for formats that can't be allocated.
-std::optional<PlexaProperties> PlexaLayout(uint64_t width, uint64_t height, uint64_t rowAlignment, uint32_t code);

@@ -1,5 +1,6 @@
 #include "Plexa/Plexa.h"
 
+#include "Basework/Log.h"
 #include "Plexa/Contents.h"
 
 BW_CLASS_IMPLEMENT(Plexa, BWObject)
@@ -11,18 +12,24 @@ Plexa::~Plexa() {
   for (auto& block : contents->releaseBlocks) block();
 }
 
-static bool isPossible(const PlexaProperties& p) {
-  if (!p.width || !p.height || !p.pixelFormat || !p.bytesPerRow || p.protectionOptions) return false;
+// Why there can't be such a surface; null when there can.
+static const char* faultOf(const PlexaProperties& p) {
+  if (!p.width || !p.height || !p.pixelFormat) return "it has no width, height or pixelFormat";
+  if (!p.bytesPerRow) return "it has no bytesPerRow, which it needs beside its planes too";
+  if (p.protectionOptions) return "no protection is supported";
   if (p.width > kPlexaMaximumWidth || p.height > kPlexaMaximumHeight || p.bytesPerRow > kPlexaMaximumBytesPerRow)
-    return false;
-  if (std::string_view("&-/|").find(static_cast<char>(p.pixelFormat >> 24)) != std::string_view::npos) return false;
-  if (p.planes.empty()) return p.allocSize > (p.height - 1) * p.bytesPerRow;
+    return "it is too large";
+  if (std::string_view("&-/|").find(static_cast<char>(p.pixelFormat >> 24)) != std::string_view::npos)
+    return "its format is compressed";
+  if (p.planes.empty() && p.allocSize <= (p.height - 1) * p.bytesPerRow) return "its rows don't fit into allocSize";
   for (const PlexaPlane& plane : p.planes) {
-    if (plane.offset > p.allocSize || plane.size > p.allocSize - plane.offset) return false;
-    if (plane.width > p.width || plane.height > p.height || plane.bytesPerRow > kPlexaMaximumBytesPerRow) return false;
-    if (plane.height && plane.size <= (plane.height - 1) * plane.bytesPerRow) return false;
+    if (plane.offset > p.allocSize || plane.size > p.allocSize - plane.offset) return "a plane lies beyond allocSize";
+    if (plane.width > p.width || plane.height > p.height || plane.bytesPerRow > kPlexaMaximumBytesPerRow)
+      return "a plane is larger than the whole";
+    if (plane.height && plane.size <= (plane.height - 1) * plane.bytesPerRow)
+      return "a plane's rows don't fit into its size";
   }
-  return true;
+  return nullptr;
 }
 
 uint64_t PlexaGetCapacity(const Ref<Plexa>& s) { return s ? s->contents->pages->capacity() : 0; }
@@ -31,7 +38,10 @@ Ref<Plexa> PlexaCreate(PlexaProperties p) { return PlexaCreateInPlaceOf(nullptr,
 
 Ref<Plexa> PlexaCreateInPlaceOf(const Ref<Plexa>& spent, PlexaProperties p) {
   if (!p.allocSize) p.allocSize = p.height * p.bytesPerRow;
-  if (!isPossible(p)) return nullptr;
+  if (const char* fault = faultOf(p)) {
+    BWLog("plexa", "surface").log(BWLog::Default, "There can't be such a surface: %s.", fault);
+    return nullptr;
+  }
   auto surface = make<Plexa>();
   auto& c = *surface->contents;
   if (!p.clientAddress)

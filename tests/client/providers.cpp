@@ -187,7 +187,7 @@ TEST(Providers, HaveOptionsOfTheirOwn) {
   const Ref<BWDictionary> properties = {{kLXImagePropertyOrientation, 6}};
   const auto unturned = with({{kVLImageProperties, properties}, {kVLImageApplyOrientationProperty, true}});
   EXPECT_EQ(unturned->extent(), (LXRect{0, 0, 30, 20}));
-  EXPECT_EQ(unturned->properties(), properties);
+  EXPECT_TRUE(unturned->properties()->isEqual(*properties));
   EXPECT_TRUE(LXRectIsInfinite(with({{kVLImageClampToEdge, 1}, {kVLImageEdgeRepeat, 1}})->extent()));
   EXPECT_EQ(log.text(), "");
   EXPECT_TRUE(with({{kVLImageEdgeRepeat, 1}}));

@@ -24,6 +24,10 @@ size_t colorsIn(const Photo& photo) {
   return std::set(pixels, pixels + photo.bytes.size() / 4).size();
 }
 
+double colorsAtTheirMost(const Photo& photo) {
+  return double(std::ranges::count(photo.bytes, 255)) - double(photo.bytes.size() / 4);  // alpha always is
+}
+
 // The test of the example "red-eye" is Example.red_eye.
 class Example : public testing::Test {
  protected:
@@ -246,9 +250,16 @@ TEST_F(Example, recipes) {
   expectPart("mask.jpg", right, upright->imageByApplyingFilter("VLPhotoEffectTonal"));
   expectPart("rounded.jpg", {0, 0, 6, 6}, VLImage::whiteImage());
   expectPart("rounded.jpg", {60, 0, 100, 512}, upright);
-  const LXRect orangeSuit{42, 392, 40, 60}, blueBadge{110, 332, 25, 25};
-  expectPart("red.jpg", orangeSuit, upright);
+  const LXRect redStripe{236, 490, 16, 16}, blueBadge{110, 332, 25, 25};
+  expectPart("red.jpg", redStripe, upright);
   expectPart("red.jpg", blueBadge, upright->imageByApplyingFilter("VLColorControls", {{"inputSaturation", 0}}), 6);
+  expectPart("keyed.jpg", left, upright);
+  for (const LXRect& part : {right, LXRect{0, 516, 256, 12}}) expectPart("keyed.jpg", part, VLImage::whiteImage());
+  expectPart("frame.jpg", {0, 0, 640, 480}, VLImage::redImage());
+  const Photo card = partOf("balanced.jpg", {2, 2, 16, 16});
+  for (size_t i = 0; i < card.bytes.size(); i += 4) EXPECT_NEAR(card.bytes[i], card.bytes[i + 2], 8);
+  const auto cut = photoOf(upright->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2}}));
+  EXPECT_LT(colorsAtTheirMost(written("compressed.jpg")), 0.5 * colorsAtTheirMost(cut));
   expectPart("compared.jpg", left, upright);
   expectPart("compared.jpg", right, upright->imageByApplyingFilter("VLSepiaTone"));
   expectPart("photo.jpg.jpg", {0, 0, 512, 256}, lying);

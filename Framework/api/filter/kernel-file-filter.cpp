@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "Basework/DeepCopy.h"
 #include "Basework/UserDefaults.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLKernel.h"
@@ -99,7 +100,7 @@ class VLPlugInStandardFilter final : public VLComposedFilter {
   }
 
   const std::vector<std::string>& inputKeys() const override { return keys_; }
-  Ref<BWDictionary> attributes() const override { return attributes_; }
+  Ref<BWDictionary> attributes() const override { return as<BWDictionary>(bwDeepCopy(attributes_)); }
   void setDefaults() override {
     for (const auto& key : keys_) setValue(nullptr, key);
   }

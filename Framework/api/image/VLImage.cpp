@@ -2,6 +2,7 @@
 
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterShape.h"
+#include "Velorin/image/leaf-options.h"
 #include "core/log.h"
 #include "core/print.h"
 #include "core/settings.h"
@@ -65,7 +66,7 @@ LXRect VLImage::_extentWithoutClamp() const {
 
 Ref<VLFilterShape> VLImage::definition() const { return VLFilterShape::shapeWithRect(extent()); }
 
-Ref<BWDictionary> VLImage::properties() const { return image_ ? image_->properties() : nullptr; }
+Ref<BWDictionary> VLImage::properties() const { return image_ ? dictionaryDeepCopy(image_->properties()) : nullptr; }
 Ref<LXColorSpace> VLImage::colorSpace() const { return image_ ? image_->colorspace() : nullptr; }
 Ref<LXColorSpace> VLImage::baseColorSpace() const { return image_ ? image_->baseColorspace() : nullptr; }
 float VLImage::contentHeadroom() const { return image_ ? image_->headroom() : 0; }

@@ -1,6 +1,7 @@
 // What inputs start with, and what changing them makes useless.
 #include <cmath>
 
+#include "Basework/DeepCopy.h"
 #include "core/log.h"
 #include "raw/VLRAWFilterImpl.h"
 
@@ -141,7 +142,7 @@ Ref<BWObject> VLRAWFilterImpl::valueForKey(std::string_view key) const {
 Ref<BWObject> VLRAWFilterImpl::derivedValue(std::string_view key) {
   if (key == kVLInputImageKey) return inputImage();
   if (key == kVLInputNeutralLocationKey) return make<VLVector>();
-  if (key == kVLPropertiesKey) return baseImageProperties_;
+  if (key == kVLPropertiesKey) return bwDeepCopy(baseImageProperties_);
   if (key == kVLSupportedDecoderVersionsKey) return supportedDecoderVersions();
   if (key == kVLActiveKeys) return activeKeys();
   if (isWhitePointKey(key)) completeWhitePoint();

@@ -47,7 +47,9 @@ class VLToneMapHeadroom final : public VLFilter {
             "Compresses the highlights of an image of high dynamic range into a smaller headroom.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputSourceHeadroom, .type = Scalar, .min = 1, .max = 32, .sliderMin = 1, .sliderMax = 8,
-           .about = "How many times brighter than white the image gets; without it, what the image says of itself.");
+           .about =
+               "How many times brighter than white the image gets; without it, what the image says of itself. Where "
+               "that says nothing either, as in OpenEXR files, what is too bright is cut, not compressed.");
   VL_INPUT(BWNumber, inputTargetHeadroom, .type = Scalar, .def = 1, .min = 1, .max = 32, .sliderMin = 1, .sliderMax = 8,
            .about = "How many times brighter than white the result may get.");
 

@@ -44,10 +44,11 @@ class VLTemperatureAndTint final : public VLFilter {
             {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn},
             "Changes the white balance of an image from one light to another.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLVector, inputNeutral, .type = Offset, .def = {6500, 0}, .identity = {6500, 0},
-           .about =
-               "The white that the image has: kelvin and tint, a chromaticity, or the red, green and blue that "
-               "something gray has on the screen.");
+  VL_INPUT(
+      VLVector, inputNeutral, .type = Offset, .def = {6500, 0}, .identity = {6500, 0},
+      .about =
+          "The white that the image has: kelvin and tint, a chromaticity, or the square roots of the red, green and "
+          "blue that something gray has in linear light.");
   VL_INPUT(VLVector, inputTargetNeutral, .type = Offset, .def = {6500, 0}, .identity = {6500, 0},
            .about = "What that white is to become: kelvin and tint, or a chromaticity.");
 

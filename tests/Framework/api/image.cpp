@@ -184,6 +184,16 @@ TEST(Image, IsStillInItsSpaceWhenOnlyPixelsWereMoved) {
   EXPECT_TRUE(converts(photo->imageByApplyingTransform({0.5, 0, 0, 0.5, 0, 0})));
 }
 
+TEST(Image, WhatItToldIsTheClients) {
+  const auto place = BWDictionary::of({{"{GPS}", BWDictionary::of({{"Latitude", 48.5}})}});
+  const Image photo = VLImage::whiteImage()->imageBySettingProperties(place);
+  const auto told = photo->properties();
+  as<BWDictionary>((*told)["{GPS}"])->set("Latitude", nullptr);
+  told->set("{GPS}", nullptr);
+  EXPECT_EQ(told->count(), 0u);
+  EXPECT_TRUE(photo->properties()->isEqual(*place));
+}
+
 TEST(Image, OptionsSayHowASourceIsRead) {
   const auto data = pixels(400 * 10);
   const auto with = [&](Ref<BWDictionary> options) {

@@ -6,6 +6,7 @@
 
 #include "Basework/Basework.h"
 #include "Plexa/Plexa.h"
+#include "support/log-capture.h"
 
 static PlexaProperties plain(uint64_t width, uint64_t height) {
   return {.width = width, .height = height, .pixelFormat = 'RGhA', .bytesPerRow = width * 8, .bytesPerElement = 8};
@@ -20,6 +21,8 @@ TEST(Plexa, RefusesWhatCannotBe) {
       {"no width", [](P& p) { p.width = 0; }},
       {"no height", [](P& p) { p.height = 0; }},
       {"no format", [](P& p) { p.pixelFormat = 0; }},
+      {"no rows beside planes",
+       [](P& p) { p.bytesPerRow = 0, p.planes = {{.width = 8, .height = 8, .bytesPerRow = 64, .size = 512}}; }},
       {"too wide", [](P& p) { p.width = kPlexaMaximumWidth + 1; }},
       {"too high", [](P& p) { p.height = UINT64_MAX; }},
       {"rows too long", [](P& p) { p.bytesPerRow = kPlexaMaximumBytesPerRow + 8; }},
@@ -33,9 +36,11 @@ TEST(Plexa, RefusesWhatCannotBe) {
   };
   EXPECT_TRUE(PlexaCreate(plain(8, 8)));
   for (auto& c : cases) {
+    const LogCapture log;
     PlexaProperties p = plain(8, 8);
     c.change(p);
     EXPECT_FALSE(PlexaCreate(p)) << c.what;
+    EXPECT_TRUE(log.has("There can't be such a surface: ")) << c.what;
   }
 }
 
