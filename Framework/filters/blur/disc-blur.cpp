@@ -6,6 +6,7 @@
 #include "filters/blur/disc-recipe.h"
 #include "filters/blur/reach.h"
 #include "filters/blur/stencils.h"
+#include "filters/geometry/scaling-pass.h"
 
 namespace {
 
@@ -67,8 +68,7 @@ Ref<VLImage> applyRecipe(const DiscRecipe& recipe, Ref<VLImage> image) {
   for (int i = 0; i < recipe.halvings; ++i) image = halved(image);
   const auto blurred = byKernels(recipe, image);
   image = withBankForm(blurred, [&] { return stencilsOf(recipe).appliedTo(image, blurred->extent()); });
-  if (recipe.halvings == 0) return image;
-  return image->imageByApplyingFilter("VLSoftCubicUpsample", {{kVLInputScaleKey, 1 << recipe.halvings}});
+  return splineEnlarged(image, 1 << recipe.halvings, 1 << recipe.halvings);
 }
 
 // It plans once, for as many pictures as it is given.

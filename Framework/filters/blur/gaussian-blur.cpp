@@ -8,6 +8,7 @@
 #include "filters/blur/blur-processors.h"
 #include "filters/blur/gaussian-blur.vlkl.h"
 #include "filters/blur/gaussian-pass.h"
+#include "filters/geometry/scaling-pass.h"
 
 namespace {
 
@@ -46,8 +47,7 @@ Ref<VLImage> blurredByKernels(const Ref<VLImage>& source, double sigmaX, double 
     }
   for (int i = 0; i < x.passes; ++i) image = gaussianPass(image, x, true);
   for (int i = 0; i < y.passes; ++i) image = gaussianPass(image, y, false);
-  if (x.factor > 1 || y.factor > 1)
-    image = image->imageByApplyingFilter("VLSoftCubicUpsample", {{kVLInputScaleKey, vec(x.factor, y.factor)}});
+  image = splineEnlarged(image, x.factor, y.factor);
   if (!VL::host().current) return image;
   return image->imageByCroppingToRect(
       VL::Rectangle(source->extent()).inset(-3 * sigmaX, -3 * sigmaY).integralize(0.0001));

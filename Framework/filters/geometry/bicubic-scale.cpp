@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 
+#include "core/geometry.h"
 #include "filters/geometry/bicubic-scale.vlkl.h"
 #include "filters/geometry/cubic-upsample.vlkl.h"
 #include "filters/geometry/scaling-pass.h"
@@ -66,19 +67,26 @@ class VLBicubicScaleTransform final : public VLFilter {
     float sx = scaleX(), sy = scaleY();
     if (sx < 0.00001 || sy == 0) return VLImage::emptyImage();
 
+    const LXRect extent = VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001);
+    // The kernels look beyond the picture, whose edge stays as solid as it is.
+    return scaledBy(sx, sy, inputImage->imageByClampingToExtent())->imageByCroppingToRect(extent);
+  }
+
+ private:
+  Ref<VLImage> scaledBy(float sx, float sy, Ref<VLImage> image) const {
     const Cubic cubic(b(), c());
     const Ref<VLVector> near = Cubic::vector(cubic.near), far = Cubic::vector(cubic.far), halving = cubic.halving();
     const auto across = [](float s) { return ScalingPass::horizontal(s, kReach); };
     const auto down = [](float s) { return ScalingPass::vertical(s, kReach); };
 
-    Ref<VLImage> image = inputImage;
+    const bool shrinks = std::min(sx, sy) < 1;
     for (; sx <= 0.5f && sy <= 0.5f; sx *= 2, sy *= 2)
       image = scaled(image, VL::_cubicDownsample2, {0.5, 0.5, kReach, kReach}, {halving});
     for (; sx <= 0.5f; sx *= 2) image = scaled(image, VL::_cubicDownsample2h, across(0.5), {halving});
     for (; sy <= 0.5f; sy *= 2) image = scaled(image, VL::_cubicDownsample2v, down(0.5), {halving});
     if (sx < 1) image = scaled(image, VL::_cubicDownsampleH, across(sx), {vec(1 / sx, 1, sx, 1), near, far});
     if (sy < 1) image = scaled(image, VL::_cubicDownsampleV, down(sy), {vec(1, 1 / sy, 1, sy), near, far});
-    if (sx <= 1 && sy <= 1 && image != inputImage) return withinPicture(image);
+    if (sx <= 1 && sy <= 1 && shrinks) return withinPicture(image);
 
     const ScalingPass up{std::max(sx, 1.0f), std::max(sy, 1.0f), kReach, kReach};
     const Ref<VLVector> step = vec(1 / up.sx, 1 / up.sy);

@@ -14,6 +14,8 @@ struct ScalingPass {
 };
 // A kernel of (sampler, parameters…) that reads the image at its own place divided by the factors, between pixels too.
 Ref<VLImage> scaled(const Ref<VLImage>&, const VL::GeneralKernel&, const ScalingPass&, const Arguments& parameters);
+// With the cubic spline, by factors from 1 on. It fades out beyond the picture, as the blurs do that end with it.
+Ref<VLImage> splineEnlarged(const Ref<VLImage>&, double sx, double sy);
 // What such passes made of a picture, with an edge that lies between clear and the picture's colour. Whoever lays it on
 // another would else see a line there.
 Ref<VLImage> withinPicture(const Ref<VLImage>&);

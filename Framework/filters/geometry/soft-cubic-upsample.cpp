@@ -1,7 +1,16 @@
 #include <algorithm>
 
+#include "core/geometry.h"
 #include "filters/geometry/cubic-upsample.vlkl.h"
 #include "filters/geometry/scaling-pass.h"
+
+Ref<VLImage> splineEnlarged(const Ref<VLImage>& image, double sx, double sy) {
+  constexpr double kReach = 2;  // of the spline
+  if (sx == 1 && sy == 1) return image;
+  if (sx == 1) return scaled(image, VL::_cubicUpsample10v, ScalingPass::vertical(sy, kReach), {1 / sy});
+  if (sy == 1) return scaled(image, VL::_cubicUpsample10h, ScalingPass::horizontal(sx, kReach), {1 / sx});
+  return scaled(image, VL::_cubicUpsample10, {sx, sy, kReach, kReach}, {vec(1 / sx, 1 / sy)});
+}
 
 namespace {
 
@@ -25,10 +34,8 @@ class VLSoftCubicUpsample final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     const auto [sx, sy] = scale();
-    constexpr double kReach = 2;  // of the spline
-    if (sx == 1) return scaled(inputImage, VL::_cubicUpsample10v, ScalingPass::vertical(sy, kReach), {1 / sy});
-    if (sy == 1) return scaled(inputImage, VL::_cubicUpsample10h, ScalingPass::horizontal(sx, kReach), {1 / sx});
-    return scaled(inputImage, VL::_cubicUpsample10, {sx, sy, kReach, kReach}, {vec(1 / sx, 1 / sy)});
+    return splineEnlarged(inputImage->imageByClampingToExtent(), sx, sy)
+        ->imageByCroppingToRect(VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001));
   }
 };
 

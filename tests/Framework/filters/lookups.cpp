@@ -41,8 +41,11 @@ TEST(Lookups, MapColors) {
   std::array<uint8_t, 32> bytes;
   for (size_t i = 0; i < bytes.size(); i++) bytes[i] = static_cast<uint8_t>(kSwap[i] * 255);
   expectColor(filtered("VLColorCube", {{"inputCubeData", dataOf(bytes)}}, 0.2, 0.4, 0.6), 0.6, 0.4, 0.2);
-  expectColor(filtered("VLColorCube", {{"inputCubeData", dataOf(kSwap)}, {"inputExtrapolate", true}}, 1.5, 0.3, 0.3),
-              0.3, 0.3, 1.5);
+  for (const auto& [r, g, b] : {std::array{1.5, 0.3, 0.3}, {3, 0.5, 0.2}, {-0.5, 0.9, 2}, {0.2, 0.7, 1}}) {
+    expectColor(filtered("VLColorCube", {{"inputExtrapolate", true}}, r, g, b), r, g, b);
+    expectColor(filtered("VLColorCube", {{"inputCubeData", dataOf(kSwap)}, {"inputExtrapolate", true}}, r, g, b), b, g,
+                r);
+  }
   expectColor(
       filtered("VLColorCubeWithColorSpace",
                {{"inputCubeData", dataOf(kSwap)}, {"inputColorSpace", LXColorSpaceCreateWithName(kLXColorSpaceSRGB)}},

@@ -75,12 +75,10 @@ TEST(Scaling, IsAWeightedMean) {
   for (const auto& c : cases) {
     SCOPED_TRACE(std::string(c.name) + " by " + std::to_string(c.sx) + ", " + std::to_string(c.sy));
     const int w = int(kWidth * c.sx), h = int(kHeight * c.sy);
-    const bool fades = std::string_view(c.name) == "VLBicubicScaleTransform";  // Lanczos leaves edges solid
     expectPicture(
         source()->imageByApplyingFilter(c.name, c.inputs), {0, 0, double(w), double(h)},
         [&](int x, int y) {
-          const vec4 mean =
-              weightedMean(weights(x, c.sx, c.window), weights(y, c.sy, c.window), fades ? colorAt : clampedAt);
+          const vec4 mean = weightedMean(weights(x, c.sx, c.window), weights(y, c.sy, c.window), clampedAt);
           return mean.w > 1 ? mean * (1 / mean.w) : mean;
         },
         c.tolerance);
@@ -171,15 +169,19 @@ TEST(Scaling, KeepsSmoothPictures) {
 }
 
 // Not even where a pixel of the result is only partly theirs, which a file without alpha would show as a dark line.
-TEST(Scaling, ByLanczosLeavesEdgesSolid) {
+TEST(Scaling, LeavesEdgesSolid) {
   const Colors white = [](int, int) { return vec4{1, 1, 1, 1}; };
   const auto image = picture(kWidth, kHeight, white);
   for (const auto [scale, aspect] : {std::pair{0.03, 1.0}, {0.333, 1}, {0.5, 1.7}, {0.77, 1}, {0.6, 2.3}, {1.31, 1}}) {
     SCOPED_TRACE(std::to_string(scale) + ", " + std::to_string(aspect));
-    const auto small =
-        image->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", scale}, {"inputAspectRatio", aspect}});
-    expectPicture(small, small->extent(), white, 1e-3f);
+    for (const char* name : {"VLLanczosScaleTransform", "VLBicubicScaleTransform"}) {
+      const auto result = image->imageByApplyingFilter(name, {{"inputScale", scale}, {"inputAspectRatio", aspect}});
+      expectPicture(result, result->extent(), white, 1e-3f);
+    }
   }
+  const auto soft = image->imageByApplyingFilter("VLSoftCubicUpsample", {{"inputScale", 2.3}});
+  EXPECT_EQ(soft->extent(), (LXRect{0, 0, 138, 92}));
+  expectPicture(soft, soft->extent(), white, 1e-3f);
 }
 
 // Weights below 0 leave more than the whole of it beside its edge.
@@ -206,11 +208,11 @@ TEST(Scaling, GivesTheExtent) {
       {"VLLanczosScaleTransform", 0.3, 1, {0, 0, 30, 30}},
       {"VLLanczosScaleTransform", 1000, 1, {0, 0, 100000, 100000}},
       {"VLLanczosScaleTransform", -1, 1, {-100, -100, 100, 100}},
-      {"VLBicubicScaleTransform", 0.25, 1, {-3, -3, 31, 31}},
-      {"VLBicubicScaleTransform", 0.3, 1, {-4, -4, 38, 38}},
-      {"VLBicubicScaleTransform", 0.1, 1, {-6, -6, 21, 21}},
-      {"VLBicubicScaleTransform", 0.5, 2, {0, -2, 100, 54}},
-      {"VLBicubicScaleTransform", 0.5, 4, {-4, -4, 208, 58}},
+      {"VLBicubicScaleTransform", 0.25, 1, {0, 0, 25, 25}},
+      {"VLBicubicScaleTransform", 0.3, 1, {0, 0, 30, 30}},
+      {"VLBicubicScaleTransform", 0.1, 1, {0, 0, 10, 10}},
+      {"VLBicubicScaleTransform", 0.5, 2, {0, 0, 100, 50}},
+      {"VLBicubicScaleTransform", 0.5, 4, {0, 0, 200, 50}},
       {"VLBicubicScaleTransform", 0, 1, LXRectNull},
       {"VLBicubicScaleTransform", -1, 1, LXRectNull},
       {"VLBicubicScaleTransform", nan, 1, LXRectNull},
