@@ -71,8 +71,8 @@ void moveLidsToTwins(std::array<std::optional<HullRepair>, 2>& found) {
   if (!areTwins(left, right, majorDiameter(left.hull) / majorDiameter(right.hull))) return;
   for (const size_t side : {0, 1}) {
     Eye& eye = found[side]->face.eyes[side];
-    const LXPoint off = centroidOf(found[side]->pupil.hull) - eye.point;
-    eye.point = eye.point + off;
+    eye.point = centroidOf(found[side]->pupil.hull);
+    const LXPoint off = eye.point - meanOf(eye.polygon);
     for (LXPoint& p : eye.polygon) p = p + off;
   }
 }

@@ -11,7 +11,8 @@ OrFailure<HullRepair> searchPupil(const FaceImage&, const HullRepair&);
 // be on copies of other sizes, in which other edges hang together.
 std::optional<HullRepair> searchTwin(const FaceImage&, const HullRepair& twin);
 
-// Lashes and glasses mislead the face's points. Two pupils that are just alike tell better where the lids are.
+// Lashes, glasses and the picture's edge mislead the face's points. Two pupils that are just alike tell better where
+// the lids are.
 void moveLidsToTwins(std::array<std::optional<HullRepair>, 2>& found);
 
 }  // namespace VL::RedEye::HullEngine

@@ -14,7 +14,9 @@ constexpr double kFarthestFromEyePoint = 0.08, kFarthestTwin = 0.2;
 constexpr double kLeastDiameter = 0.032, kMostDiameter = 0.14;
 constexpr double kLeastWhiteDiameter = 0.08;  // smaller ones are catch-lights
 
-constexpr double kRecognitionOfPupils = 130;  // at least, of clearly red ones; skin has below 20
+// At least, of clearly red ones. Wide ones hardly have more, as they stand out less from what is around each pixel.
+// Skin has below 20.
+constexpr double kRecognitionOfPupils = 70;
 
 constexpr double degrees(double d) { return d * kPi / 180; }
 using Windows = std::array<WindowStats, 3>;

@@ -167,17 +167,21 @@ TEST(HullEngine, TellsCatchLightsFromPupilsInAnyLight) {
     }
 }
 
-// Glasses can shift the points of an eye.
+// Glasses can shift the points of an eye, and the picture's edge those of its lids.
 TEST(HullEngine, FindsTheOtherPupilWhereThePointsAreOff) {
-  for (const double iod : {70, 120, 250})
+  const struct {
+    double iod, pupil = 0.09, apart = 0;  // the lids' points from the eye's
+  } cases[] = {{70}, {120}, {250}, {120, 0.13}, {120, 0.09, 0.08}};
+  for (const auto& [iod, pupil, apart] : cases)
     for (const bool isHealthy : {false, true}) {
-      SCOPED_TRACE(testing::Message() << iod << " " << isHealthy);
+      SCOPED_TRACE(testing::Message() << iod << " " << pupil << " " << apart << " " << isHealthy);
       DrawnFace face = drawFace(iod);
       FaceRecord red = face.record, found = face.record;
       if (isHealthy) red.rightEye.contour = {};
-      paintRedEyes(face.photo, red);
-      found.rightEye.center.x -= 0.15 * iod;
-      for (LXPoint& p : found.rightEye.contour) p.x -= 0.15 * iod;
+      paintRedEyes(face.photo, red, {pupil});
+      EyeLandmarks& shifted = found.rightEye;
+      shifted.center.x -= 0.15 * iod;
+      for (LXPoint& p : shifted.contour) p = p + LXPoint{apart - 0.15, apart} * iod;
       const auto repairs = repairsOf(face.photo, {found});
       EXPECT_EQ(repairs->count(), isHealthy ? 1u : 2u);
       const Photo after = repaired(face.photo, repairs);
