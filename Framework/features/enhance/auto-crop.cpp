@@ -33,15 +33,18 @@ std::optional<LXRect> importantRect(const FacePlace& face, int index, const LXAf
   return LXRectContainsPoint(frame, eyes) ? std::optional(centeredOn(eyes, bounds, frame)) : std::nullopt;
 }
 
-// The head, the shoulders and folded arms.
+// A standing adult with hands on the hips, by the size of the face from the brows to the chin.
 LXRect personAround(const LXRect& face) {
-  return {face.x - face.width, face.y - 2 * face.height, 3 * face.width, 3.5 * face.height};
+  constexpr double kElbow = 3, kCrown = 1.5, kFeet = 10.5;
+  return {LXRectGetMidX(face) - kElbow * face.width, face.y - kFeet * face.height, 2 * kElbow * face.width,
+          (kFeet + 1 + kCrown) * face.height};
 }
 
-// Whether the crop cuts away what the frame shows of a person.
+// Whether the crop cuts away what the frame shows of a person. Where the frame does so already, two fingers' breadth
+// more make no difference.
 bool cuts(const LXRect& crop, const LXRect& face, const LXRect& frame) {
-  const LXRect shown = LXRectIntersection(personAround(face), frame);
-  return LXRectUnion(crop, shown) != crop;
+  const double sliver = 0.2 * face.height;
+  return !LXRectContainsRect(LXRectInset(crop, -sliver, -sliver), LXRectIntersection(personAround(face), frame));
 }
 
 }  // namespace
@@ -49,19 +52,23 @@ bool cuts(const LXRect& crop, const LXRect& face, const LXRect& frame) {
 LXRect getAutocropRect(const Ref<BWArray>& faces, const LXAffineTransform& straightening, const LXRect& extent,
                        const LXRect& straightened) {
   acLog("Crop: Based on %d features\n", int(faces->count()));
-  std::vector<LXRect> important;
+  const auto inFrame = [&](const LXRect& r) { return LXRectOffset(r, -straightened.x, -straightened.y); };
+  std::vector<LXRect> important, bounds;
   LXRect all = LXRectNull;
-  for (int index = 0; const Ref<BWObject>& face : *faces)
-    if (const auto rect = importantRect(placeOfFace(face, extent), index++, straightening, straightened)) {
-      important.push_back(LXRectOffset(*rect, -straightened.x, -straightened.y));
+  for (int index = 0; const Ref<BWObject>& face : *faces) {
+    const FacePlace place = placeOfFace(face, extent);
+    if (const auto rect = importantRect(place, index++, straightening, straightened)) {
+      important.push_back(inFrame(*rect));
+      bounds.push_back(inFrame(LXRectApplyAffineTransform(place.bounds, straightening)));
       all = LXRectUnion(all, important.back());
     }
+  }
   if (important.empty()) return straightened;
 
   const LXRect crop = AutoCropper().computeClippingWithinSize({straightened.width, straightened.height},
                                                               AutoCropper::clusterRects(important).front(), all);
   const LXRect frame{0, 0, straightened.width, straightened.height};
-  if (std::ranges::any_of(important, [&](const LXRect& face) { return cuts(crop, face, frame); })) {
+  if (std::ranges::any_of(bounds, [&](const LXRect& face) { return cuts(crop, face, frame); })) {
     acLog("    a person would be cut - reverting back to rotated crop only\n");
     return straightened;
   }

@@ -326,6 +326,10 @@ TEST(AutoAdjust, CropsAroundTheFirstFaceThatIsInThePicture) {
   EXPECT_EQ(cropFor(BWArray::of(boxed({1410, 760, 80, 80}))), image->extent()) << "in the middle already";
   EXPECT_EQ(cropFor(BWArray::of(boxed(face), boxed({1500, 840, 60, 60}))), crop);
   EXPECT_EQ(cropFor(BWArray::of(boxed(face), boxed({1750, 840, 60, 60}))), image->extent()) << "an arm would be cut";
+  for (double d = 0; d < 10; d += 0.7)
+    EXPECT_NE(cropFor(BWArray::of(boxed({1265 + d, 895 + d / 3, 30, 30}))), image->extent())
+        << "ground is cut, at " << d;
+  EXPECT_EQ(cropFor(BWArray::of(boxed({1262, 892, 36, 36}))), image->extent()) << "feet would be cut";
 }
 
 TEST(FacePoints, TurnBackIntoTheStoredPicture) {
