@@ -103,7 +103,7 @@ Ref<Node> optimized(Context& context, Ref<Node> root, const Image& image, const 
   if (VL_INPUT_SRGB_TEXTURES() == 2 && sourcesDecode) prune_input_srgb(context, root.get());
   if (request.texture && VL_OUTPUT_SRGB_TEXTURES())
     root = prune_output_srgb(context, std::move(root), *request.texture);
-  constexpr uint32_t kManySources = 256;
+  constexpr uint32_t kManySources = 8;
   if (image.source_count() > kManySources) edit_pictures_apart(root.get());
 
   // What is never computed by a program needs one above it that copies its pixels.

@@ -167,13 +167,12 @@ SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& 
   SurfaceUse whole;
   const bool liesInMemory = memory().first;  // where any part is at hand
   if (plane_count() == 1 && !liesInMemory) {
-    for (size_t row = 0; !grid().empty() && row < grid()[0].size(); row++)
-      for (size_t column = 0; column < grid().size(); column++) filler.tiles.push_back(tileRect(column, row));
-    if (filler.tiles.size() < 2) filler.tiles = {all};
+    const bool isOneTile = grid().empty() || grid().size() * grid()[0].size() < 2;
+    filler.tiles = isOneTile ? std::vector{all} : tilesIn(rect);
     // A request for exactly one tile needs no copy.
-    if (std::find(filler.tiles.begin(), filler.tiles.end(), rect) != filler.tiles.end()) filler.tiles.clear();
+    if (std::ranges::find(filler.tiles, rect) != filler.tiles.end()) filler.tiles.clear();
     // What had to make all of the picture for one part is kept for the others.
-    if (filler.tiles.size() == 1 && std::max(all.width, all.height) <= kPlexaMaximumWidth)
+    if (isOneTile && !filler.tiles.empty() && std::max(all.width, all.height) <= kPlexaMaximumWidth)
       whole = surfaceOf(frame, all, pixels);
     filler.whole = whole.surface();
   }

@@ -78,4 +78,22 @@ IRect Tileable::tileRect(size_t column, size_t row) const {
           static_cast<uint64_t>(bottom - y)};
 }
 
+std::vector<IRect> Tileable::tilesIn(const IRect& r) const {
+  const auto meet = [](int64_t a, uint64_t lengthOfA, int64_t b, uint64_t lengthOfB) {
+    return a < b + static_cast<int64_t>(lengthOfB) && b < a + static_cast<int64_t>(lengthOfA);
+  };
+  std::vector<size_t> columns;
+  for (size_t column = 0; column < grid_.size(); column++) {
+    const IRect tile = tileRect(column, 0);
+    if (meet(tile.x, tile.width, r.x, r.width)) columns.push_back(column);
+  }
+  std::vector<IRect> tiles;
+  for (size_t row = 0; !columns.empty() && row < grid_[0].size(); row++) {
+    const IRect tile = tileRect(columns[0], row);
+    if (!meet(tile.y, tile.height, r.y, r.height)) continue;
+    for (const size_t column : columns) tiles.push_back(tileRect(column, row));
+  }
+  return tiles;
+}
+
 }  // namespace VL

@@ -33,6 +33,7 @@ class Tileable {
 
   const TileGrid& grid() const { return grid_; }
   IRect tileRect(size_t column, size_t row) const;  // inside the image; null, and logged, when there is no such tile
+  std::vector<IRect> tilesIn(const IRect&) const;   // those that have a part in it, row by row
   virtual uint32_t surfaceFormat() const = 0;       // the code of the surfaces that hold tiles; 0 when none can
   // Counts the pixels that had to be made.
   virtual SurfaceUse tileSurface(size_t column, size_t row, uint64_t frame, uint64_t& pixels) const = 0;
