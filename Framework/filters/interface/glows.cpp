@@ -23,7 +23,7 @@ class GlowOrShadow : public VLFilter {
   double range() const { return within(inputRange->doubleValue(), 0.01, 1); }
   // An effect that is neither blurred nor moved up or down hides behind the shape's edge.
   bool shows(bool blurred, const Ref<BWObject>& color) const {
-    return (blurred || std::fabs(inputOffset->Y()) >= 0.5) && alphaOf(color) > 0;
+    return inputImage && (blurred || std::fabs(inputOffset->Y()) >= 0.5) && alphaOf(color) > 0;
   }
   Ref<VLImage> blurredShape(uint32_t size, uint32_t spread) const {
     return movedBy(_SKFMappedBlurImageWithSize(inputImage, size, spread), inputOffset->X(), inputOffset->Y());
@@ -36,12 +36,11 @@ class SKFInnerGlowOrShadowFilter final : public GlowOrShadow {
   VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 5.0, .min = 0.0, .max = 50.0, .sliderMin = 0.0,
            .sliderMax = 10.0, .about = kThreefoldReach);
   VL_INPUT(VLColor, inputColor, .type = Color, .def = {0, 0, 0, 0},
-           .about = "The colour of the effect. The default is clear, and shows nothing.");
+           .about = "The colour of the effect. The default is clear, and gives no picture.");
 
   Ref<VLImage> output() override {
     const double radius = inputRadius->doubleValue();
-    if (!inputImage) return nullptr;
-    if (!shows(radius > 0, inputColor.object())) return VLImage::emptyImage();
+    if (!shows(radius > 0, inputColor.object())) return nullptr;
     const auto blurred = blurredShape(sizeForRadius(radius), 0);
     return kernelImage(VL::_innerGorS, LXRectInfinite, {blurred, inputColor, range()})
         ->imageByCroppingToRect(blurred->extent());
@@ -57,14 +56,13 @@ class SKFOuterGlowOrShadowFilter final : public GlowOrShadow {
   VL_INPUT(BWNumber, inputSpread, .type = Scalar, .def = 0.0, .min = 0.0, .max = 100.0, .sliderMin = 0.0,
            .sliderMax = 100.0, .about = "The percentage of the size that thickens the shape; the rest softens it.");
   VL_INPUT(VLColor, inputColor, .type = Color, .def = {0, 0, 0, 0},
-           .about = "The colour of the effect. The default is clear, and shows nothing.");
+           .about = "The colour of the effect. The default is clear, and gives no picture.");
 
   Ref<VLImage> output() override {
     const double radius = within(inputRadius->doubleValue(), 0, kLargestEffectSize);
     const uint32_t size = inputSize ? wholePartOf(inputSize->doubleValue())  //
                                     : static_cast<uint32_t>(radius * kSizePerRadius);
-    if (!inputImage) return nullptr;
-    if (!shows(radius > 0 && size > 0, inputColor.object())) return VLImage::emptyImage();
+    if (!shows(radius > 0 && size > 0, inputColor.object())) return nullptr;
     const auto blurred = blurredShape(size, inputSize ? wholePartOf(inputSpread->doubleValue(), 100) : 0);
     return kernelImage(VL::_outerGorS, LXRectUnion(inputImage->extent(), blurred->extent()),
                        {blurred, inputColor, range()});

@@ -84,7 +84,7 @@ TEST(InterfaceEffects, OuterGlowWithoutASizeReachesAsFarAsItsRadiusAsks) {
                                           {{"inputSize", size}, {"inputRadius", radius}, {"inputColor", color(kRed)}});
   };
   expectPicture(glow(nullptr, 2), kSeen, [&](int x, int y) { return kRed * unit(gaussian(shapeAt, 5)(x, y)); }, 5e-3f);
-  EXPECT_EQ(glow(nullptr, 0), VLImage::emptyImage());
+  EXPECT_FALSE(glow(nullptr, 0));
 }
 
 TEST(InterfaceEffects, InnerGlowColoursWhatTheBlurredShapeLeavesWithinItsExtent) {
@@ -98,15 +98,13 @@ TEST(InterfaceEffects, InnerGlowColoursWhatTheBlurredShapeLeavesWithinItsExtent)
   });
 }
 
-// Which can be laid below a shape like any other.
-TEST(InterfaceEffects, GlowsThatWouldNotShowGiveTheEmptyImage) {
+TEST(InterfaceEffects, GlowsThatWouldNotShowGiveNoImage) {
   for (const char* name : {"SKFInnerGlowOrShadowFilter", "SKFOuterGlowOrShadowFilter"}) {
-    EXPECT_EQ(shape()->imageByApplyingFilter(name), VLImage::emptyImage());
+    EXPECT_FALSE(shape()->imageByApplyingFilter(name));
     for (const LXPoint offset : {LXPoint{4, 0.4}, {0, -4}})
-      EXPECT_EQ(shape()->imageByApplyingFilter(
-                    name, {{"inputRadius", 0}, {"inputOffset", offset}, {"inputColor", color(kRed)}}) ==
-                    VLImage::emptyImage(),
-                offset.y != -4);
+      EXPECT_EQ(bool(shape()->imageByApplyingFilter(
+                    name, {{"inputRadius", 0}, {"inputOffset", offset}, {"inputColor", color(kRed)}})),
+                offset.y == -4);
   }
 }
 
