@@ -163,19 +163,20 @@ TEST(OtherProgramsFiles, KeepTheNumbersOfMeasurementsAndLabels) {
   const auto check = [](auto numbers, uint32_t format) {
     const std::string_view row(reinterpret_cast<const char*>(numbers.data()), sizeof numbers);
     const std::string file = tiffOf(1, 1, 8 * sizeof numbers[0], row, {}, format);
-    const auto image =
-        VLImage::imageWithData(BWData::withBytes(file.data(), file.size()), {{kVLImageColorSpace, BWNull::null()}});
-    std::vector<float> pixels(4 * numbers.size());
-    const auto context = VLContext::contextWithOptions({{kVLContextWorkingFormat, kVLFormatRGBAf}});
-    context->render(image, pixels.data(), static_cast<ptrdiff_t>(4 * pixels.size()), image->extent(), kVLFormatRGBAf,
-                    nullptr);
-    for (size_t i = 0; i < numbers.size(); i++)
-      EXPECT_EQ(pixels[4 * i], static_cast<float>(numbers[i])) << format << " " << sizeof numbers[0];
+    for (const auto& options : {BWDictionary::of({{kVLImageColorSpace, BWNull::null()}}), make<BWDictionary>()}) {
+      const auto image = VLImage::imageWithData(BWData::withBytes(file.data(), file.size()), options);
+      std::vector<float> pixels(4 * numbers.size());
+      const auto context = VLContext::contextWithOptions({{kVLContextWorkingFormat, kVLFormatRGBAf}});
+      context->render(image, pixels.data(), static_cast<ptrdiff_t>(4 * pixels.size()), image->extent(), kVLFormatRGBAf,
+                      nullptr);
+      for (size_t i = 0; i < numbers.size(); i++)
+        EXPECT_EQ(pixels[4 * i], static_cast<float>(numbers[i])) << format << " " << sizeof numbers[0];
+    }
   };
   check(std::array<int8_t, 4>{-1, 0, 127, -128}, kSigned);
   check(std::array<int16_t, 4>{-1, 0, 1234, -32768}, kSigned);
   check(std::array<int32_t, 4>{-1, 0, 70'000, -70'000}, kSigned);
-  check(std::array<uint32_t, 4>{0, 1, 2, 65'535}, 1);
+  check(std::array<uint32_t, 4>{0, 1, 2, 70'000}, 1);
   check(std::array<double, 4>{-1, 0, 0.5, 4000}, kFloat);
 }
 

@@ -23,11 +23,11 @@ struct Named {
 constexpr auto Text = LXTagType::Text, Short = LXTagType::Short, Long = LXTagType::Long, Ratio = LXTagType::Rational,
                SignedRatio = LXTagType::SignedRational, Bytes = LXTagType::Undefined, Byte = LXTagType::Byte;
 
-constexpr uint16_t kOrientation = 0x0112, kResolutionX = 0x011A, kResolutionY = 0x011B, kResolutionUnit = 0x0128,
-                   kFileSource = 0xA300, kSceneType = 0xA301;
+constexpr uint16_t kDescription = 0x010E, kOrientation = 0x0112, kResolutionX = 0x011A, kResolutionY = 0x011B,
+                   kResolutionUnit = 0x0128, kFileSource = 0xA300, kSceneType = 0xA301;
 
 constexpr Named kMain[] = {
-    {0x010E, "ImageDescription", Text},
+    {kDescription, "ImageDescription", Text},
     {0x010F, "Make", Text},
     {0x0110, kLXImagePropertyTIFFModel, Text},
     {kOrientation, kLXImagePropertyOrientation, Short},
@@ -312,6 +312,12 @@ void LXAddTagProperties(const LXTagBlock& block, BWDictionary& properties) {
   as<BWDictionary>(properties[kLXImagePropertyExifDictionary])->set("MakerNote", nullptr);
 }
 
+// Programs for measurements say there how the pages and samples of the file lie, and trust it more than its tags.
+static bool describesItsFile(const LXTag& description) {
+  const std::string_view text(reinterpret_cast<const char*>(description.bytes.data()), description.bytes.size());
+  return text.starts_with("{\"shape\"") || text.starts_with("ImageJ=") || text.find("<OME ") != text.npos;
+}
+
 LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
   const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
   LXTagBlock block = record ? record->tags : LXTagBlock();
@@ -320,6 +326,8 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
              maker = dictionary(kLXImagePropertyMakerTavrinDictionary);
   const LXTagBlock before = block;
   block.main = write(std::move(block.main), kMain, dictionary(kLXImagePropertyTIFFDictionary), block.bigEndian);
+  if (const auto found = block.main.find(kDescription); found != block.main.end() && describesItsFile(found->second))
+    block.main.erase(found);
   block.exif = write(std::move(block.exif), kExif, exif, block.bigEndian);
   const auto place = LXPlaceWithSides(dictionary(kLXImagePropertyGPSDictionary), read(block.gps, kGPS));
   block.gps = write(std::move(block.gps), kGPS, place, block.bigEndian);

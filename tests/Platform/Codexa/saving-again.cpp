@@ -263,6 +263,19 @@ TEST(SavingAgain, TextsBecomeWhatTheTagHolds) {
   }
 }
 
+TEST(SavingAgain, WhatAFileSaysOfItsOwnPagesStaysBehind) {
+  const auto again = [](const char* description) {
+    const auto tiff = BWDictionary::of({{"ImageDescription", description}});
+    const auto back =
+        savedAgain(kLXImageTypeTIFF, BWDictionary::of({{kLXImagePropertyTIFFDictionary, tiff}}), picture());
+    return (*as<BWDictionary>((*back)[kLXImagePropertyTIFFDictionary]))["ImageDescription"]->description();
+  };
+  EXPECT_EQ(again("A shape in the fog"), "A shape in the fog");
+  for (const char* layout :
+       {"{\"shape\": [40, 120]}", "ImageJ=1.54f\nimages=3", "<?xml version=\"1.0\"?><OME xmlns=\"\">"})
+    EXPECT_EQ(again(layout), "");
+}
+
 TEST(SavingAgain, KeepsCaptionsAndKeywords) {
   const auto first = propertiesOfPhoto(false);
   for (const char* type : kTypes) {

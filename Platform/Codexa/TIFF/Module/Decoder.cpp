@@ -109,6 +109,23 @@ void makeRGB(const Layout& l, const Target& to) {
     }
 }
 
+// A small picture can have huge tiles, or thousands of samples for each pixel. As many as honest files may need are
+// taken for a part of it.
+bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, codexa::File file) {
+  constexpr size_t kUsualPart = 64 << 20;
+  const size_t whole = picture.width * picture.height * picture.kind.bytes(), part = Division(t, l).bytes;
+  return part / codexa::kLargestTIFFRatio <= file.size() && part <= std::max({kUsualPart, 4 * whole, 4 * file.size()});
+}
+
+float largestGray(TIFF* t, const Layout& l) {
+  uint32_t largest = 0;
+  forEachRun(t, l, [&](const Run& run) {
+    for (size_t i = 0; run.first == 0 && i < run.length; i++)
+      largest = std::max(largest, sampleAt(run.bytes, i * run.stride, l.bits));
+  });
+  return static_cast<float>(largest);
+}
+
 bool decodeByLibrary(TIFF* t, const Layout& l, const Target& to) {
   // In the order in which the rows are stored.
   uint16_t orientation = ORIENTATION_TOPLEFT;
@@ -135,7 +152,9 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
   const TIFFFile t = openStream(stream);
   if (!t || !TIFFSetDirectory(t.get(), static_cast<tdir_t>(page))) return false;
   const Layout l(t.get());
-  picture = {l.width, l.height, l.bits, l.kind(), l.colors(), l.kind().isFloat() && l.format != SAMPLEFORMAT_UINT};
+  picture = {l.width, l.height, l.bits, l.kind(), l.colors(), l.kind().isFloat()};
+  if (picture.isLinear && l.format == SAMPLEFORMAT_UINT)
+    picture.isLinear = isWorthReading(t.get(), l, picture, file) && !isPhotograph(largestGray(t.get(), l), l);
   if (l.isForeign() && picture.kind.alpha != LXAlpha::None) picture.kind.alpha = LXAlpha::Straight;
   char why[1024];
   // libtiff would make colours of other inks without regard to what they are.
@@ -149,12 +168,7 @@ bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint
   const TIFFFile t = openStream(stream);
   if (!t || !TIFFSetDirectory(t.get(), static_cast<tdir_t>(page))) return false;
   const Layout l(t.get());
-  // A small picture can have huge tiles, or thousands of samples for each pixel. As many as honest files may need are
-  // taken for a part of it.
-  constexpr size_t kUsualPart = 64 << 20;
-  const size_t whole = picture.width * picture.height * picture.kind.bytes(), part = Division(t.get(), l).bytes;
-  if (part / codexa::kLargestTIFFRatio > file.size() || part > std::max({kUsualPart, 4 * whole, 4 * file.size()}))
-    return false;
+  if (!isWorthReading(t.get(), l, picture, file)) return false;
   const Target target{pixels, rowBytes, picture.kind, alpha};
   const Way way = l.way();
   if (way == Way::ByLibrary) return decodeByLibrary(t.get(), l, target);

@@ -37,9 +37,10 @@ void makeFloat(const Run& run, const Layout& l, const Target& to) {
       reinterpret_cast<float*>(to.at(run.x + i, run.y))[run.first + s] = valueAt(i * run.stride + s);
 }
 
-// Labels stay as they are. What uses more than 16 bits is a photograph with white at its largest number.
+bool isPhotograph(float largest, const Layout& l) { return largest > l.largestNumber() / 256; }
+
 void scalePhotograph(const Layout& l, const Target& to) {
-  if (largestSample(l, to, 0) <= UINT16_MAX) return;
+  if (!isPhotograph(largestSample(l, to, 0), l)) return;
   const float white = l.largestNumber();
   const bool inverted = l.photometric == PHOTOMETRIC_MINISWHITE;
   forEachSample(l, to, 0, [&](float& v) { v = inverted ? 1 - v / white : v / white; });
