@@ -98,6 +98,20 @@ TEST(Pictures, ShowTheirPixelsHoweverTheyAreRead) {
   EXPECT_TRUE(log.has("failed because the LXImage is nil."));
 }
 
+// Those without alpha repeat their edge by themselves, and what is left of their last pixels must still show only once.
+TEST(Pictures, FadeOnceWhereTheyAreReadSmaller) {
+  Pixels white(517, 389, kVLFormatRGBX8);
+  std::ranges::fill(white.bytes, 255);
+  const auto file = context()->PNGRepresentationOfImage(white.image(), kVLFormatRGBX8, sRGB());
+  const auto photo = VLImage::imageWithData(file, {{kVLImageCacheImmediately, false}});
+  for (const double shift : {0.0, 0.5}) {
+    const auto small = photo->imageByApplyingTransform({0.25, 0, 0, 0.25, shift, shift}, true);
+    const Pixels p = Pixels(130, 98, kVLFormatRGBAf).render(context(), small);
+    EXPECT_NEAR(p.at<float>(0, 50)[3], 1 - shift, 0.002);
+    EXPECT_NEAR(p.at<float>(50, 0)[3], 0.25 + shift, 0.002);
+  }
+}
+
 // In a file, in memory and with a mask, decoded at once or later.
 TEST(Pictures, AreMultipliedWithAlphaOnceAtMost) {
   const uint8_t pixel[] = {64, 64, 64, 128};

@@ -90,7 +90,7 @@ struct Origin {
 Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   // A source that was read smaller has whole pixels up to its edge, wherever that is.
   const LeafNode* source = LeafNode::below(*node);
-  const LXRect inner = source && source->halvings() ? source->extent() : pixels_within(edge);
+  const LXRect inner = source && source->halvings() ? source->extent_unclamped() : pixels_within(edge);
   if (!LXRectContainsRect(node->seamless(), inner)) node = readable_between_pixels(std::move(node));
   return LXRectIsInfinite(edge) ? node : ClampNode::append_to_tree(std::move(node), inner);
 }
