@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "filters/blur/bilateral.vlkl.h"
-#include "filters/filter-kit.h"
+#include "filters/blur/own-edge.h"
 
 namespace {
 
@@ -36,9 +36,8 @@ class VLCheapBilateral final : public VLFilter {
     // Above and below both pictures all rows are alike, so they need not be computed.
     const auto across = pass(straight(inputImage), guide ? VL::_CBHorzGuided : VL::_CBHorz, grownBy(k, 0))
                             ->imageByClampingToRect(guide ? LXRectUnion(extent, inputSource->extent()) : extent);
-    return pass(across, guide ? VL::_CBVertGuided : VL::_CBVert, grownBy(0, k))
-        ->imageByPremultiplyingAlpha()
-        ->imageByCroppingToRect(extent);
+    return endingLike(
+        inputImage, pass(across, guide ? VL::_CBVertGuided : VL::_CBVert, grownBy(0, k))->imageByPremultiplyingAlpha());
   }
 };
 

@@ -1,6 +1,7 @@
 // Each channel becomes the median of its 3 × 3 neighbours: specks go, edges stay.
 #include "filters/blur/blur-processors.h"
 #include "filters/blur/median.vlkl.h"
+#include "filters/blur/own-edge.h"
 
 namespace {
 
@@ -10,13 +11,12 @@ class VLMedianFilter final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {
-    const LXRect extent = inputImage->extent();
-    if (LXRectIsEmpty(extent)) return VLImage::emptyImage();
+    if (LXRectIsEmpty(inputImage->extent())) return VLImage::emptyImage();
     // Most of a corner's neighbours lie beyond it, and a clear corner would stay.
     const auto endless = inputImage->imageByClampingToExtent();
-    return withBankForm(kernelImage(VL::_median3x3, LXRectInfinite, grownBy(1), {endless->imageBySamplingLinear()}),
-                        [&] { return bankMedian(endless); })
-        ->imageByCroppingToRect(extent);
+    return endingLike(inputImage, withBankForm(kernelImage(VL::_median3x3, LXRectInfinite, grownBy(1),
+                                                           {endless->imageBySamplingLinear()}),
+                                               [&] { return bankMedian(endless); }));
   }
 };
 

@@ -5,6 +5,7 @@
 
 #include "filters/blur/blur-processors.h"
 #include "filters/blur/morphology.vlkl.h"
+#include "filters/blur/own-edge.h"
 #include "filters/blur/reach.h"
 #include "filters/blur/stencils.h"
 
@@ -170,8 +171,7 @@ class VLPseudoMedian final : public VLMorphology {
     const auto [least, most] = extremes(r - 1);
     const double second = upToAll(r);
     const auto opened = overDisc(least, -second), closed = overDisc(most, second);
-    return kernelImage(VL::_average, LXRectInfinite, {opened, closed, share})
-        ->imageByCroppingToRect(inputImage->extent());
+    return endingLike(inputImage, kernelImage(VL::_average, LXRectInfinite, {opened, closed, share}));
   }
 };
 

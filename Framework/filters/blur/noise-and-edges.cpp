@@ -3,7 +3,7 @@
 
 #include "filters/blur/noise-and-edges.vlkl.h"
 #include "filters/blur/noise-reduction.h"
-#include "filters/filter-kit.h"
+#include "filters/blur/own-edge.h"
 
 Ref<VLImage> withLessNoise(const Ref<VLImage>& image, double level, double sharpness) {
   // From all smooth to all sharp, the mean difference of the three colours grows by this.
@@ -29,9 +29,8 @@ class VLNoiseReduction final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    return withLessNoise(inputImage->imageByClampingToExtent(), inputNoiseLevel->floatValue(),
-                         inputSharpness->floatValue())
-        ->imageByCroppingToRect(inputImage->extent());
+    return endingLike(inputImage, withLessNoise(inputImage->imageByClampingToExtent(), inputNoiseLevel->floatValue(),
+                                                inputSharpness->floatValue()));
   }
 };
 
@@ -58,14 +57,15 @@ class VLProSharpenEdges final : public VLFilter {
                                    {kernelImage(VL::_edgesPrep, LXRectInfinite, {endless}),
                                     std::pow(10, within(inputEdgeScale->floatValue(), 0, 5.5))});
     Ref<VLImage> blurs = kernelImage(VL::_convertRGBtoY, LXRectInfinite, {endless});
-    const auto blur = [&](const VL::GeneralKernel& kernel, double reach) {
-      blurs = kernelImage(kernel, LXRectInfinite, grownBy(reach), {blurs});
+    const bool opaque = endless->isOpaque();
+    const auto blur = [&](const VL::GeneralKernel& all, const VL::GeneralKernel& shown, double reach) {
+      blurs = kernelImage(opaque ? all : shown, LXRectInfinite, grownBy(reach), {blurs});
     };
-    blur(VL::_blur1, 1);
-    if (medium > 0) blur(VL::_blur2, 2);
-    if (coarse > 0) blur(VL::_blur4, 4);
-    return kernelImage(VL::_sharpenCombineEdges, LXRectInfinite, {endless, blurs, vec(fine, medium, coarse), edges})
-        ->imageByCroppingToRect(inputImage->extent());
+    blur(VL::_blur1, VL::_blurShown1, 1);
+    if (medium > 0) blur(VL::_blur2, VL::_blurShown2, 2);
+    if (coarse > 0) blur(VL::_blur4, VL::_blurShown4, 4);
+    return kernelImage(VL::_sharpenCombineEdges, inputImage->extent(),
+                       {inputImage, blurs, vec(fine, medium, coarse), edges});
   }
 };
 

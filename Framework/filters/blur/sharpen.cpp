@@ -18,10 +18,9 @@ class VLSharpenLuminance final : public VLFilter {
   }
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
-    const auto clamped = inputImage->imageByClampingToExtent();
-    const auto blurred = clamped->imageByApplyingGaussianBlurWithSigma(inputRadius->floatValue());
-    return kernelImage(VL::_sharpenLuminance, clamped->extent(), {clamped, blurred, inputSharpness})
-        ->imageByCroppingToRect(inputImage->extent());
+    const auto blurred =
+        inputImage->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(inputRadius->floatValue());
+    return kernelImage(VL::_sharpenLuminance, inputImage->extent(), {inputImage, blurred, inputSharpness});
   }
 };
 

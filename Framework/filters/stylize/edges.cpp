@@ -1,5 +1,5 @@
 // Pictures drawn from the edges of another.
-#include "filters/filter-kit.h"
+#include "filters/blur/own-edge.h"
 #include "filters/stylize/edges.vlkl.h"
 
 namespace {
@@ -13,9 +13,8 @@ class VLEdges final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    return kernelImage(VL::_edges, LXRectInfinite, grownBy(1),
-                       {inputImage->imageByClampingToExtent(), inputIntensity->floatValue()})
-        ->imageByCroppingToRect(inputImage->extent());
+    return endingLike(inputImage, kernelImage(VL::_edges, LXRectInfinite, grownBy(1),
+                                              {inputImage->imageByClampingToExtent(), inputIntensity->floatValue()}));
   }
 };
 

@@ -17,11 +17,30 @@
 
 namespace VL {
 
+static const AffineImage* as_transform(const Image& image) {
+  const Image* i = &image;
+  while (i->type() == Type::SetPropsImage || i->type() == Type::TagColorSpaceImage) i = i->child(0);
+  return object_cast<AffineImage>(i);
+}
+
 AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
-    : ImageWithChild(std::move(child)), transform_(m), extent_(m.applyToRect(child_->edge())), quality_(quality) {
+    : ImageWithChild(std::move(child)),
+      transform_(m),
+      resamples_(!m.isOrientationWithIntegralTranslation() ||
+                 (as_transform(*child_) && as_transform(*child_)->resamples_)),
+      extent_(m.applyToRect(edge_of_child())),
+      quality_(quality) {
   sourcePassthrough_ &= m.isOrientationWithIntegralTranslation();
   fadesAtEdge_ |= !m.isOrientationWithIntegralTranslation();
+  slantsAtEdge_ |= !m.isAxisAligned();
   make_digests();
+}
+
+// Nobody reads the pixels of a transform that becomes one with this, or that are only moved.
+LXRect AffineImage::edge_of_child() const {
+  const AffineImage* below = as_transform(*child_);
+  const bool mixes = !transform_.isOrientationWithIntegralTranslation() && !(below && below->resamples_);
+  return mixes || !child_->fades_at_edge() ? child_->edge() : child_->extent();
 }
 
 // With the neighbours of those pixels that it mixes. Reductions begin by halves, whose pixels are up to 0.87 of the
@@ -69,12 +88,6 @@ void AffineImage::print_for_graphviz(FILE* f, const NodeText& how) const {
     fprintf(f, "\n%g  %g  %g\n%g  %g  %g", m.a, m.b, m.tx, m.c, m.d, m.ty);
 }
 
-static bool is_transform(const Image& image) {
-  const Image* i = &image;
-  while (i->type() == Type::SetPropsImage || i->type() == Type::TagColorSpaceImage) i = i->child(0);
-  return i->type() == Type::AffineImage;
-}
-
 bool AffineImage::is_high_quality(const Context& context) const {
   return quality_ == Quality::High || (quality_ == Quality::Context && context.downsampleQuality());
 }
@@ -95,15 +108,16 @@ Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const Regi
   const Ref<Node> source = placed(child, *child_);
   if (source) child = source;
   if (quality_ == Quality::Pixels) return AffineNode::append_to_tree(std::move(child), transform_);
-  const bool merges = source || is_transform(*child_);
+  const bool merges = source || as_transform(*child_);
   const LXRect asked = union_roi(regions);
-  child = AffineNode::resample(std::move(child), transform_, {.edge = child_->edge(), .asked = asked, .merges = merges},
-                               is_high_quality(context));
+  child = AffineNode::resample(std::move(child), transform_,
+                               {.edge = edge_of_child(), .asked = asked, .merges = merges}, is_high_quality(context));
   return without_far_corners(std::move(child), extent_, asked);
 }
 
 CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
   fadesAtEdge_ |= LXRectIntegral(rect) != rect;
+  slantsAtEdge_ &= !lies_within(rect, ImageWithChild::extent());
 }
 
 bool CropImage::alpha_one() const {
@@ -127,7 +141,7 @@ Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& reg
 }
 
 ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
-  fadesAtEdge_ = false;
+  fadesAtEdge_ = slantsAtEdge_ = false;
 }
 
 void ClampImage::print_for_graph_core(FILE* f) const {

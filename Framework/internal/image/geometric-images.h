@@ -35,8 +35,11 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 
  private:
+  LXRect edge_of_child() const;
+
   const Affine transform_;
-  const LXRect extent_;  // of all that the child shows, which may be more than its own extent
+  const bool resamples_;  // itself, or a transform below that it becomes one with
+  const LXRect extent_;   // of all that the child shows, which may be more than its own extent
   const Quality quality_;
 };
 

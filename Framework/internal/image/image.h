@@ -25,6 +25,11 @@ using RegionMap = std::map<ImageDigest, LXRect>;
 using UseCountMap = std::map<ImageDigest, int32_t>;
 using RenderGraphDigestMap = std::map<ImageIndex, ImageDigestForRenderGraphCache>;
 
+// Whether the first rectangle ends before the other does, on every side.
+inline bool lies_within(const LXRect& r, const LXRect& other) {
+  return LXRectContainsRect(LXRectInset(other, 0.001, 0.001), r);
+}
+
 class Image : public GraphObject {
  public:
   static constexpr TypeRole kRole = TypeRole::Image;
@@ -48,8 +53,10 @@ class Image : public GraphObject {
   // Where its extent ends between pixels, whether those pixels show only as much as lies inside. Kernels and sources
   // fill them.
   bool fades_at_edge() const { return fadesAtEdge_; }
+  // Whether they show less where the edge slants, which no rectangle tells.
+  bool slants_at_edge() const { return slantsAtEdge_; }
   // Where it ends for those who read it between its pixels.
-  LXRect edge() const { return fadesAtEdge_ ? extent() : pixels_around(extent()); }
+  LXRect edge() const { return fadesAtEdge_ && !slantsAtEdge_ ? extent() : pixels_around(extent()); }
   // Whether a step may have made alpha more than full, as sums and steep kernels do.
   bool may_exceed_full_alpha() const { return mayExceedFullAlpha_ && !alpha_one(); }
   virtual bool is_warp() const { return false; }
@@ -124,8 +131,8 @@ class Image : public GraphObject {
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
   uint32_t sourceCount_ = 0;
-  bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, mayExceedFullAlpha_ = false,
-       hasReducibleSource_ = false;
+  bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, slantsAtEdge_ = false,
+       mayExceedFullAlpha_ = false, hasReducibleSource_ = false;
 
  private:
   void print_for_graph(FILE*, const RegionMap&) const;

@@ -201,7 +201,11 @@ ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, 
     : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne, format),
       headroom_(headroom),
       extentUnclamped_(clamped_part()) {
-  for (int32_t i = 0; i < child_count(); ++i) fadesAtEdge_ |= child_type_is_image(i) && child(i)->fades_at_edge();
+  for (int32_t i = 0; i < child_count(); ++i) {
+    if (!child_type_is_image(i)) continue;
+    fadesAtEdge_ |= child(i)->fades_at_edge();
+    slantsAtEdge_ |= child(i)->slants_at_edge() && !lies_within(child(i)->extent(), extent_);
+  }
   make_digests();
 }
 
@@ -273,7 +277,7 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
       extent_(extent),
       roi_(std::move(roi)) {
   cpuRenderable_ &= runs_on_processor(kernel);
-  sourcePassthrough_ = fadesAtEdge_ = false;
+  sourcePassthrough_ = fadesAtEdge_ = slantsAtEdge_ = false;
   make_digests();
 }
 

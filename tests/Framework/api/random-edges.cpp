@@ -544,6 +544,55 @@ TEST_P(RandomEdges, MixPixelsThatFiltersHaveFinished) {
   }
 }
 
+Ref<VLImage> card(size_t width, size_t height) {
+  Pixels white(width, height, kVLFormatRGBA8);
+  std::ranges::fill(white.bytes, 255);
+  return white.image({{kVLImageColorSpace, sRGB()}});
+}
+
+// A small turn, whose slant lies in the outermost row and column, then a step on its pixels, then a large scale.
+TEST_P(RandomEdges, KeepTheirSlantWhateverFollows) {
+  const auto turned = card(60, 40)->imageByApplyingTransform(LXAffineTransformMakeRotation(0.023));
+  const auto brighter = turned->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 0.001}});
+  for (const auto& image : {turned, brighter, brighter->imageByApplyingTransform({1, 0, 0, 1, 0, 0}),
+                            turned->imageByApplyingFilter("VLGammaAdjust", {{"inputPower", 1.1}}),
+                            turned->imageByInsertingIntermediate()}) {
+    Pixels p(504, 352, kVLFormatRGBAf);
+    std::ranges::fill(p.bytes, 0);
+    p.render(context, image->imageByApplyingTransform({8, 0, 0, 8, 0, 0}), {-16, -8}, sRGB());
+    double area = 0, above = 0;
+    for (size_t y = 0; y < p.height; ++y)
+      for (size_t x = 0; x < p.width; ++x) {
+        const double alpha = p.at<float>(x, y)[3];
+        area += alpha;
+        above += alpha * (343.5 - double(y));
+      }
+    EXPECT_NEAR(area / 64, 2400, 16);
+    EXPECT_NEAR(above / area, 165.5, 0.3);
+  }
+}
+
+// Filters that let edge pixels go on for ever end as their picture does, and don't take what is clear for black.
+TEST_P(RandomEdges, OfFilteredPicturesShowAsMuchAsBefore) {
+  const auto white = card(20, 16);
+  const auto moved = white->imageByApplyingTransform({1, 0, 0, 1, 0.4, 0.3});
+  const auto turned = white->imageByApplyingTransform(LXAffineTransformMakeRotation(0.4));
+  for (const char* name : {"VLSharpenLuminance", "VLNoiseReduction", "VLMedianFilter", "VLCheapBilateral",
+                           "VLPseudoMedian", "VLEdges", "VLProSharpenEdges", "VLUnsharpMask"}) {
+    const Pixels p = shown(context, moved->imageByApplyingFilter(name), {0, 0, 21, 17});
+    EXPECT_NEAR(p.at<uint8_t>(0, 8)[3], 0.6 * 255, 1) << name;
+    EXPECT_NEAR(p.at<uint8_t>(20, 8)[3], 0.4 * 255, 1) << name;
+    EXPECT_NEAR(p.at<uint8_t>(10, 0)[3], 0.3 * 255, 1) << name;
+    EXPECT_NEAR(p.at<uint8_t>(10, 16)[3], 0.7 * 255, 1) << name;
+    if (std::string_view(name) == "VLEdges") continue;
+    const Pixels q = shown(context, turned->imageByApplyingFilter(name), {-8, -1, 30, 26});
+    for (size_t i = 0; i < q.width * q.height; ++i) {
+      const uint8_t* c = q.at<uint8_t>(i % q.width, i / q.width);
+      ASSERT_NEAR(c[0], c[3], 2) << name << " " << i;
+    }
+  }
+}
+
 // Pixel art: what is sampled without interpolation shows no colour that the picture doesn't have.
 TEST_P(RandomEdges, NoneAppearInPicturesThatAreSampledNearest) {
   Pixels board(12, 8, kVLFormatRGBA8);

@@ -1,0 +1,10 @@
+#include "filters/blur/own-edge.h"
+
+#include "filters/blur/own-edge.vlkl.h"
+
+Ref<VLImage> endingLike(const Ref<VLImage>& picture, const Ref<VLImage>& endless) {
+  const LXRect extent = picture->extent();
+  const auto inside = endless->imageByCroppingToRect(extent);
+  if (picture->isOpaque() || LXRectIsInfinite(extent)) return inside;
+  return kernelImage(VL::_endLike, extent, {inside, picture, picture->imageByClampingToExtent()});
+}
