@@ -54,12 +54,15 @@ TEST(Gradients, AreThoseOfTheStrongestChannel) {
 TEST(Edges, AreSquaredDiagonalDifferences) {
   const auto at = [](int x, int y) { return noiseAt(std::clamp(x, 0, kWidth - 1), std::clamp(y, 0, kHeight - 1)); };
   const auto edges = picture(kWidth, kHeight, noiseAt)->imageByApplyingFilter("VLEdges", {{"inputIntensity", 1.5}});
-  expectPicture(edges, kAround, [&](int x, int y) {
-    const float most = std::max({at(x, y).w, at(x + 1, y - 1).w, at(x, y - 1).w, at(x + 1, y).w});
-    const vec4 a = (at(x, y) - at(x + 1, y - 1)) / most, b = (at(x, y - 1) - at(x + 1, y)) / most;
-    const vec4 sum = (a * a + b * b) * 1.5f;
-    return inside(x, y) ? vec4{sum.x, sum.y, sum.z, 1} * at(x, y).w : vec4{};
-  });
+  expectPicture(
+      edges, kAround,
+      [&](int x, int y) {
+        const float most = std::max({at(x, y).w, at(x + 1, y - 1).w, at(x, y - 1).w, at(x + 1, y).w});
+        const vec4 a = (at(x, y) - at(x + 1, y - 1)) / most, b = (at(x, y - 1) - at(x + 1, y)) / most;
+        const vec4 sum = (a * a + b * b) * 1.5f;
+        return inside(x, y) ? vec4{sum.x, sum.y, sum.z, 1} * at(x, y).w : vec4{};
+      },
+      8.f / 2048);  // a rounding of half floats, of the largest differences
 }
 
 TEST(EdgeWork, IsWhiteOnTheBrightSideOfAnEdge) {
