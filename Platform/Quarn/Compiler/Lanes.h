@@ -1,7 +1,6 @@
 #pragma once
+#include "Quarn/Compiler/Divergence.h"
 #include "Quarn/Compiler/Program.h"
-#include "llvm/Analysis/LoopInfo.h"
-#include "llvm/Analysis/UniformityAnalysis.h"
 
 namespace quarn {
 
@@ -12,14 +11,14 @@ class Lanes {
  public:
   using Parts = llvm::SmallVector<llvm::Value*, 4>;  // one for each element of a value that is a vector itself
 
-  Lanes(Emitter& e, llvm::IRBuilder<>& b, const llvm::UniformityInfo& u, const llvm::LoopInfo& l, unsigned count)
-      : emit(e), b(b), uniformity(u), loops(l), count(count) {}
+  Lanes(Emitter& e, llvm::IRBuilder<>& b, const Divergence& d, const llvm::LoopInfo& l, unsigned count)
+      : emit(e), b(b), divergence(d), loops(l), count(count) {}
   static bool canHold(const llvm::Type* t) { return t->isVoidTy() || t->isSingleValueType(); }
 
   // Anything but a choice between values by the way that led to it, or the end of a block.
   void add(llvm::Instruction&, llvm::Value* mask);
 
-  bool isUniform(const llvm::Value* v) const { return !uniformity.isDivergent(v); }
+  bool isUniform(const llvm::Value* v) const { return !divergence.contains(v); }
   llvm::SmallVector<llvm::Type*, 4> typesOf(const llvm::Value*) const;  // of its parts
   Parts& partsOf(const llvm::Value* v) { return values[v]; }
   llvm::Value* asItIs(llvm::Value*);                      // one value or lanes
@@ -60,7 +59,7 @@ class Lanes {
 
   Emitter& emit;
   llvm::IRBuilder<>& b;
-  const llvm::UniformityInfo& uniformity;
+  const Divergence& divergence;
   const llvm::LoopInfo& loops;
   const unsigned count;
   llvm::BasicBlock* const start = b.GetInsertBlock();  // of these threads' work

@@ -8,11 +8,6 @@ namespace quarn {
 class Passes {
  public:
   explicit Passes(llvm::TargetMachine* target = nullptr) : builder(target) { registerAll(); }
-  // For a target that is none of LLVM's.
-  explicit Passes(const llvm::TargetIRAnalysis& target) {
-    functions.registerPass([&] { return target; });
-    registerAll();
-  }
   template <class A>
   typename A::Result& get(llvm::Function& f) {
     return functions.getResult<A>(f);

@@ -4,11 +4,7 @@
 #include "Quarn/Compiler/Passes.h"
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/CFG.h"
-#include "llvm/Analysis/LoopInfo.h"
-#include "llvm/Analysis/PostDominators.h"
-#include "llvm/Analysis/TargetTransformInfoImpl.h"
 #include "llvm/Analysis/ValueTracking.h"
-#include "llvm/IR/Dominators.h"
 #include "llvm/Transforms/InstCombine/InstCombine.h"
 #include "llvm/Transforms/Scalar/EarlyCSE.h"
 #include "llvm/Transforms/Scalar/Scalarizer.h"
@@ -37,18 +33,6 @@ void simplify(Function& f) {
   Passes().run(p, f);
 }
 
-// LLVM finds out for graphics processors what is the same for all threads that come to it together, and which branches
-// may part them. It asks the target where differences begin: at the function's last argument, at variables in memory,
-// and at whatever writes.
-struct Threads : TargetTransformInfoImplCRTPBase<Threads> {
-  explicit Threads(const Function& f) : TargetTransformInfoImplCRTPBase(f.getDataLayout()) {}
-  bool hasBranchDivergence(const Function* = nullptr) const { return true; }
-  bool isSourceOfDivergence(const Value* v) const {
-    if (const auto* a = dyn_cast<Argument>(v)) return a->getArgNo() + 1 == a->getParent()->arg_size();
-    return isa<AllocaInst>(v) || cast<Instruction>(v)->mayWriteToMemory();
-  }
-};
-
 // What blocks hand to one another lies in variables, of which a later pass makes registers.
 class Widener {
  public:
@@ -58,11 +42,11 @@ class Widener {
         thread(f),
         maskType(cast<FixedVectorType>(mask->getType())),
         order(&f),
-        before(analyses.get<DominatorTreeAnalysis>(f)),
-        after(analyses.get<PostDominatorTreeAnalysis>(f)),
-        loops(analyses.get<LoopAnalysis>(f)),
-        uniformity(analyses.get<UniformityInfoAnalysis>(f)),
-        lanes(e, b, uniformity, loops, maskType->getNumElements()) {
+        before(f),
+        after(f),
+        loops(before),
+        divergence(f, before, after, loops),
+        lanes(e, b, divergence, loops, maskType->getNumElements()) {
     for (BasicBlock* block : order) {
       waiting[block] = variable(block->isEntryBlock() ? mask : Constant::getNullValue(maskType));
       for (PHINode& phi : block->phis())
@@ -193,7 +177,7 @@ class Widener {
     const Loop* loop = loops.getLoopFor(&from);
     return loop && loop->getExitingBlock() == &from && loop->getExitBlock() == &to && to.getSinglePredecessor() &&
            loop->getParentLoop() == loops.getLoopFor(&to) && before.dominates(&from, loop->getLoopLatch()) &&
-           !uniformity.hasDivergentTerminator(from);
+           !divergence.contains(from.getTerminator());
   }
 
   Emitter& emit;
@@ -201,11 +185,10 @@ class Widener {
   Function& thread;
   FixedVectorType* const maskType;
   ReversePostOrderTraversal<Function*> order;
-  Passes analyses{TargetIRAnalysis([](const Function& f) { return TargetTransformInfo(Threads(f)); })};
-  const DominatorTree& before;
-  const PostDominatorTree& after;
-  const LoopInfo& loops;
-  UniformityInfo& uniformity;
+  DominatorTree before;
+  const PostDominatorTree after;
+  const LoopInfo loops;
+  const Divergence divergence;
   Lanes lanes;
   DenseMap<const BasicBlock*, AllocaInst*> waiting;  // the threads that have come to a block
   DenseMap<const BasicBlock*, Value*> masks;

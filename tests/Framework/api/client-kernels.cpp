@@ -128,6 +128,47 @@ TEST(ClientKernels, MayUseAllOfTheLanguage) {
   }
 }
 
+// Threads side by side that take other branches, or leave a loop sooner than others.
+TEST(ClientKernels, KeepEachPixelsOwnValueBesideLoops) {
+  const std::string begin =
+      "float late(float p, float x) {\n"
+      "  for (int i = 16; i < 20; i++) { if (p < float(i)) return x; x = sin(x); }\n"
+      "  return x;\n}\n"
+      "kernel vec4 f(float a, float x) {\n"
+      "  float p = destCoord().x, r = a;\n";
+  const std::string end = "  return vec4(r, 0.0, x, 1.0);\n}";
+  const struct {
+    const char* text;
+    std::function<float(int)> red;
+  } cases[] = {
+      {"  if (p > 15.0) { for (int i = 0; i < 4; i++) { if (p < 17.0) continue; x = sin(x + 1.0); } r = a + 1.0; }\n"
+       "  else { for (int i = 0; i < 5; i++) if (p > 13.0) break; }\n",
+       [](int x) { return x < 15 ? 0 : 1; }},
+      {"  if (p > 15.0) { x = late(p, x); r = a + 1.0; }\n"
+       "  else { for (int i = 0; i < 5; i++) if (p > 13.0) break; }\n",
+       [](int x) { return x < 15 ? 0 : 1; }},
+      {"  for (int k = 0; k < 3; k++) {\n"
+       "    if (p > float(15 + k)) { for (int i = 0; i < 4; i++) { if (p < 17.0) continue; x = sin(x); } r += 1.0; }\n"
+       "    else { for (int i = 0; i < 5; i++) if (p > 13.0) break; }\n  }\n",
+       [](int x) { return std::clamp(x - 14, 0, 3); }},
+      // The inner loop says when the outer one ends.
+      {"  for (int k = 0; k < 9; k++) {\n"
+       "    int i = 0; r = a + float(k);\n"
+       "    while (i < 3 && p > float(10 + 3 * k + i)) i++;\n"
+       "    if (i < 3) break;\n  }\n",
+       [](int x) { return std::min((x - 9) / 3, 8); }},
+  };
+  for (const auto& c : cases) {
+    const auto image =
+        VLKernel::kernelWithString(begin + c.text + end)->applyWithExtent(LXRectInfinite, nullptr, {0.0, 0.3});
+    for (const auto& context : renderers()) {
+      const auto got = VL::renderImage(context, image->_internalRepresentation(), kInside);
+      for (int x = 0; x < 30; x++)
+        EXPECT_EQ(got.at(x, 0).x, c.red(x + 10)) << c.text << " at " << x + 10 << " by the " << context->name();
+    }
+  }
+}
+
 // One that the processor can't run goes to the device, unless the client wants the processor alone.
 TEST(ClientKernels, ThatWriteTheirPixelsRunOnTheDevice) {
   const auto writer = VLKernel::kernelWithString(

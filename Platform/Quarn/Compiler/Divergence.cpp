@@ -1,0 +1,55 @@
+#include "Quarn/Compiler/Divergence.h"
+
+#include "llvm/Analysis/IteratedDominanceFrontier.h"
+#include "llvm/IR/InstIterator.h"
+
+using namespace llvm;
+
+namespace quarn {
+
+// Differences begin at the function's last argument, at variables in memory, and at whatever writes.
+Divergence::Divergence(Function& thread, DominatorTree& before, const PostDominatorTree& after, const LoopInfo& loops)
+    : before(before), after(after), loops(loops) {
+  if (!thread.arg_empty()) add(std::prev(thread.arg_end()));
+  for (Instruction& i : instructions(thread))
+    if (isa<AllocaInst>(i) || i.mayWriteToMemory()) add(&i);
+  while (!fresh.empty()) {
+    Value* v = fresh.pop_back_val();
+    if (auto* branch = dyn_cast<BranchInst>(v)) addChoicesAfter(*branch->getParent());
+    for (User* user : v->users()) add(user);
+  }
+}
+
+// Threads that a branch has parted come to one another again by different ways, or in different rounds of a loop.
+void Divergence::addChoicesAfter(BasicBlock& fork) {
+  const auto* end = after.getNode(&fork)->getIDom();
+  const BasicBlock* reunion = end ? end->getBlock() : nullptr;  // none if they return apart
+  const SmallPtrSet<BasicBlock*, 2> ways(succ_begin(&fork), succ_end(&fork));
+  SmallPtrSet<BasicBlock*, 16> passed;
+  SmallVector<BasicBlock*, 16> next(ways.begin(), ways.end());
+  while (!next.empty()) {
+    BasicBlock* block = next.pop_back_val();
+    if (passed.insert(block).second && block != reunion) append_range(next, successors(block));
+  }
+
+  ForwardIDFCalculator frontier(before);
+  frontier.setDefiningBlocks(ways);
+  frontier.setLiveInBlocks(passed);
+  SmallVector<BasicBlock*, 8> joins;
+  frontier.calculate(joins);
+  for (BasicBlock* join : joins)
+    if (!loops.isLoopHeader(join))  // to which all come by the same way in each round
+      for (PHINode& phi : join->phis())
+        if (!phi.hasConstantValue()) add(&phi);
+
+  for (const Loop* loop = loops.getLoopFor(&fork); loop; loop = loop->getParentLoop()) {
+    if (!passed.contains(loop->getHeader())) continue;
+    SmallVector<BasicBlock*, 4> exits;
+    loop->getUniqueExitBlocks(exits);
+    for (BasicBlock* exit : exits)
+      for (PHINode& phi : exit->phis())
+        if (!all_of(phi.incoming_values(), [&](Value* v) { return loop->isLoopInvariant(v); })) add(&phi);
+  }
+}
+
+}  // namespace quarn
