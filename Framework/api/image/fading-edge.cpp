@@ -1,0 +1,5 @@
+#include "Velorin/image/fading-edge.h"
+
+#include "image/image.h"
+
+bool fadesAtEdge(const Ref<VLImage>& image) { return image && image->_internalRepresentation()->fades_at_edge(); }

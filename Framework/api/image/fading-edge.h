@@ -1,0 +1,5 @@
+#pragma once
+#include "Velorin/VLImage.h"
+
+// Whether pixels at the edge may be only partly the picture's, as those are of one that was moved by half a pixel.
+bool fadesAtEdge(const Ref<VLImage>&);
