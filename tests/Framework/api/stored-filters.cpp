@@ -66,6 +66,8 @@ TEST(StoredFilter, ComesBackFromAnArchive) {
   EXPECT_FALSE(back->isEnabled());
   EXPECT_EQ(back->compatibilityVersion(), 3);
   EXPECT_EQ(archivedAndBack(VLFilter::filterWithName("Stored"))->name(), "Stored");
+  for (const char* unlisted : {"VLLocalContrast", "VLConvolution", "VLPhotoEffect3DNoir"})
+    EXPECT_TRUE(archivedAndBack(VLFilter::filterWithName(unlisted))) << unlisted;
 }
 
 TEST(StoredFilter, KeepsListsOfFiltersAndGaps) {
