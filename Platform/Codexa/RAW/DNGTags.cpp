@@ -123,10 +123,31 @@ std::optional<std::vector<uint8_t>> LXDNGTags::rowsOfTiles(std::span<const uint8
   return LXRowsOfTiles(file, sensor_);
 }
 
-bool LXDNGTags::areFloatingPoint() const {
-  constexpr uint16_t kSampleFormat = 339;
+bool LXDNGTags::isLossy() const {
+  constexpr uint16_t kCompression = 259;
+  constexpr double kLossyJPEG = 34892;
+  return numberOf(sensor_, kCompression) == kLossyJPEG;
+}
+
+const char* LXDNGTags::whyUnsupported() const {
+  constexpr uint16_t kSampleFormat = 339, kLinearization = 50712;
   constexpr double kFloatingPoint = 3;
-  return numberOf(tags_, kSampleFormat) == kFloatingPoint;
+  if (numberOf(tags_, kSampleFormat) == kFloatingPoint) return "RAW files in floating point aren't supported.";
+  if (!isLossy() || (!tags_.contains(kLinearOpcodes) && !tags_.contains(kLinearization))) return nullptr;
+  // LibRaw makes such values linear by the polynomials of the three colours. If it has a list without them, it takes
+  // whatever is in its memory.
+  constexpr uint32_t kAllColors = 0b111, kHighestDegree = 8;
+  uint32_t colors = 0;
+  bool sound = true;
+  for (auto fields : opcodes(bytes(kLinearOpcodes), kMapPolynomial)) {
+    fields.take(16);  // the area
+    const uint32_t plane = fields.whole();
+    fields.take(12);  // planes and steps
+    sound &= plane < 3 && fields.whole() <= kHighestDegree && fields.sound;
+    colors |= sound ? 1U << plane : 0;
+  }
+  return sound && colors == kAllColors ? nullptr
+                                       : "Lossy RAW files without a polynomial for each colour aren't supported.";
 }
 
 std::vector<double> LXDNGTags::numbers(uint16_t tag, size_t most) const {
@@ -214,5 +235,7 @@ codexa::UnevenBlack LXDNGTags::unevenBlack(const codexa::RAWShot& shot) const {
 }
 
 void LXDNGTags::correctValues(const LXDecodedPixels& sensor, const codexa::RAWShot& shot) const {
-  for (const auto& opcode : opcodes(bytes(kLinearOpcodes))) codexa::correctValues(opcode, sensor, moved(shot));
+  const bool isLinear = isLossy();  // by the polynomials, as it was decoded
+  for (const auto& opcode : opcodes(bytes(kLinearOpcodes)))
+    if (!isLinear || opcode.id != kMapPolynomial) codexa::correctValues(opcode, sensor, moved(shot));
 }

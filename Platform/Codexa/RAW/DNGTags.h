@@ -13,9 +13,10 @@ class LXDNGTags {
   codexa::UnevenBlack unevenBlack(const codexa::RAWShot&) const;
   codexa::BadPixels badPixels() const;
   std::optional<std::vector<uint8_t>> rowsOfTiles(std::span<const uint8_t> file) const;
-  bool areFloatingPoint() const;  // the sensor's values
+  const char* whyUnsupported() const;  // null for a file that can be read
 
  private:
+  bool isLossy() const;
   std::vector<double> numbers(uint16_t tag, size_t most = 16) const;
   std::span<const uint8_t> bytes(uint16_t tag) const;
   void tellOfSkippedOpcodes() const;

@@ -15,9 +15,6 @@ namespace {
 
 constexpr size_t kMostPixelsInAByte = 1024;
 
-// LibRaw would take some for whole numbers, and doesn't know others.
-constexpr const char* kNoFloatingPoint = "RAW files in floating point aren't supported.";
-
 // LibRaw takes 0 for a turn.
 bool isOrientation(double v) { return v >= 1 && v <= 8; }
 
@@ -82,7 +79,7 @@ class Reader : public LXFileReader {
   Ref<LXImage> sensorImage(Ref<BWError>* error) const override {
     const std::lock_guard guard(lock_);
     if (sensor_) return sensor_;
-    if (dng_.areFloatingPoint()) return unsupported(error);
+    if (const char* why = dng_.whyUnsupported()) return LXImageFail(error, kLXImageErrorUnsupported, why);
     const auto& shot = development_.shot;
     const LXDecodedPixels pixels(shot.width, shot.height, {LXSample::Integer16, shot.red.has_value()});
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
@@ -95,7 +92,7 @@ class Reader : public LXFileReader {
 
   Ref<LXImage> image(size_t, size_t factor, Ref<BWError>* error) const override {
     const std::lock_guard guard(lock_);
-    if (dng_.areFloatingPoint()) return unsupported(error);
+    if (const char* why = dng_.whyUnsupported()) return LXImageFail(error, kLXImageErrorUnsupported, why);
     Ref<LXImage> image;
     const bool finished = decoder_->finish(factor > 1, [&](const uint8_t* pixels, size_t width, size_t height) {
       image = cropped(pixels, width, height);
@@ -120,10 +117,6 @@ class Reader : public LXFileReader {
  private:
   static std::nullptr_t damaged(Ref<BWError>* error) {
     return LXImageFail(error, kLXImageErrorDamaged, "The RAW file is damaged.");
-  }
-
-  static std::nullptr_t unsupported(Ref<BWError>* error) {
-    return LXImageFail(error, kLXImageErrorUnsupported, kNoFloatingPoint);
   }
 
   void tellOfGuesses() const {
@@ -169,11 +162,10 @@ std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>& file, Ref<BWError>* e
   const auto* module = LXGetRAWModule(error);
   if (!module) return nullptr;
   auto decoder = module->open(*file);
-  if (!decoder && LXIsTIFF(*file) && LXTIFFHasOnlySensorsPicture(*file))
-    return LXImageFail(error, kLXImageErrorUnsupported,
-                       LXDNGTags(*file, LXReadTags(*file).main).areFloatingPoint()
-                           ? kNoFloatingPoint
-                           : "The RAW file is of a kind that can't be read.");
+  if (!decoder && LXIsTIFF(*file) && LXTIFFHasOnlySensorsPicture(*file)) {
+    const char* why = LXDNGTags(*file, LXReadTags(*file).main).whyUnsupported();
+    return LXImageFail(error, kLXImageErrorUnsupported, why ? why : "The RAW file is of a kind that can't be read.");
+  }
   if (!decoder || decoder->shot().width * decoder->shot().height / kMostPixelsInAByte > file->length()) return nullptr;
   return std::make_unique<Reader>(file, std::move(decoder), LXReadTags(*file));
 }

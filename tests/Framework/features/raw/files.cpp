@@ -157,11 +157,15 @@ TEST(RAWFiles, SayWhatCannotBeRead) {
     return tiffFile(pictureTags(1, Colors, 3, 8, kPixels, {{330, kPlaceBeside}, {50706, kVersion}}), beside,
                     std::vector<uint8_t>(4 * 64 * 48, 0x30));
   };
+  const auto lossy = pictureTags(
+      0, 34892, 3, 8, kPixels,
+      {{259, {Short, {34892}}}, {271, text("Example")}, {50706, kVersion}, {51009, {Undefined, {0, 0, 0, 0}}}});
   const auto whole = kGray.dng();
   const std::pair<Ref<BWData>, const char*> rows[] = {
       {tiffFile(mosaic(16, kFloatingPoint), {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "floating point"},
       {withPreview(mosaic(32, kFloatingPoint)), "floating point"},
       {withPreview(mosaic(32, 1)), "of a kind that can't be read"},
+      {tiffFile(lossy, {}, std::vector<uint8_t>(4 * 64 * 48, 0x30)), "without a polynomial for each colour"},
       {whole->subdata(0, whole->length() - 500), "damaged"}};
   for (const auto& [file, reason] : rows) {
     const LogCapture log;
