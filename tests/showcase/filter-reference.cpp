@@ -121,6 +121,8 @@ constexpr const char* kWishes[][2] = {
     {"let lights glow", "VLBloom"},
     {"pixelate (mosaic), or hide a face", "VLPixellate; [detectors](features.md#detectors) find the face"},
     {"make a sketch, a cartoon (comic) or a painting", "VLLineOverlay, VLComicEffect, VLPointillize, VLCrystallize"},
+    {"compare two pictures",
+     "VLLabDeltaE, VLDifferenceBlendMode; `imageBySettingAlphaOneInExtent` makes the result opaque"},
     {"draw a heat map", "VLColorMap, VLThermal"},
     {"print it in dots (halftone)", "VLCMYKHalftone, VLDotScreen"},
     {"find edges", "VLCannyEdgeDetector, VLSobelGradients"},

@@ -61,6 +61,7 @@ class VLLumaMap : public VLFilter {
     }                                                                                                                 \
   };
 VL_LUMA_MAP(VLXRay, kXRay, "Shows a picture as a pale negative, like a radiograph.")
-VL_LUMA_MAP(VLThermal, kThermal, "Shows brightness in the colours of a heat camera.")
+VL_LUMA_MAP(VLThermal, kThermal,
+            "Shows brightness as colours, from red for black through yellow and green to blue for white.")
 
 }  // namespace
