@@ -149,7 +149,8 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
     if (!holds(*tag, p, before, now)) continue;
     if (wasTurned && liesOverThePicture(*tag)) continue;
     if (tellsOfRegions(*tag) && !liesTheSame) tag = LXRegionsInShares(tag, record->width, record->height);
-    if (turn > 1 && tellsOfRegions(*tag)) tag = LXRegionsMadeUpright(tag, turn);
+    if (turn > 1 && tellsOfRegions(*tag))
+      tag = LXRegionsMadeUpright(tag, turn, static_cast<double>(record->width) / static_cast<double>(record->height));
     if (turn == 1 || tellsOfRegions(*tag) || !liesOverThePicture(*tag)) tags.push_back(tag);
   }
   return tags;
@@ -164,6 +165,11 @@ Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, const LXImageMetadataTag::Ch
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
   return record ? LXResourcesForFile(record->resources, hasItsFirstSize(p)) : std::vector<uint8_t>();
+}
+
+LXFileTexts LXTextsForFile(const LXWrittenPicture& p) {
+  const auto record = recordOf(p);
+  return record ? record->texts : LXFileTexts();
 }
 
 int LXQualityForFile(const LXWrittenPicture& p, int fallback) {

@@ -37,15 +37,17 @@ double numberAt(const Tag& tag, std::string_view name) {
   return found == tag.children().end() ? 0 : BWString::box((*found)->text())->doubleValue();
 }
 
-Ref<Tag> withFieldsTurned(const Tag& tag, const Fields& names, int orientation) {
+Ref<Tag> withFieldsTurned(const Tag& tag, const Fields& names, int orientation, double aspect = 1) {
   const double width = numberAt(tag, names.width), height = numberAt(tag, names.height);
   const Area place = madeUpright(
       {numberAt(tag, names.x), numberAt(tag, names.y), names.ofCorner ? width : 0, names.ofCorner ? height : 0},
       orientation);
-  const std::pair<std::string_view, double> numbers[] = {{names.x, place.x},
-                                                         {names.y, place.y},
-                                                         {names.width, orientation >= 5 ? height : width},
-                                                         {names.height, orientation >= 5 ? width : height}};
+  const std::pair<std::string_view, double> numbers[] = {
+      {names.x, place.x},
+      {names.y, place.y},
+      {names.width, orientation >= 5 ? height : width},
+      {names.height, orientation >= 5 ? width : height},
+      {"rbRx", numberAt(tag, "rbRx") * (orientation >= 5 ? aspect : 1)}};
   Tag::Children fields;
   for (const auto& f : tag.children()) {
     const auto* changed = std::ranges::find(numbers, f->name(), &std::pair<std::string_view, double>::first);
@@ -98,15 +100,15 @@ Ref<BWDictionary> LXRegionsOfMetadata(const Ref<LXImageMetadata>& metadata) {
   return list->count() ? BWDictionary::of({{kLXImagePropertyExifAuxROIRegionList, list}}) : nullptr;
 }
 
-Ref<LXImageMetadataTag> LXRegionsMadeUpright(const Ref<LXImageMetadataTag>& tag, int orientation) {
+Ref<LXImageMetadataTag> LXRegionsMadeUpright(const Ref<LXImageMetadataTag>& tag, int orientation, double aspect) {
   if (tag->name() == "Area" || tag->name() == "AppliedToDimensions")
     return withFieldsTurned(*tag, kOfCameras, orientation);
   if (tag->name() == "Rectangle") return withContent(*tag, rectangleTurned(tag->text(), orientation), {});
   Tag::Children children;
-  for (const auto& child : tag->children()) children.push_back(LXRegionsMadeUpright(child, orientation));
+  for (const auto& child : tag->children()) children.push_back(LXRegionsMadeUpright(child, orientation, aspect));
   const auto whole = withContent(*tag, tag->text(), std::move(children));
   const bool isPlace = std::ranges::any_of(tag->children(), [](auto& c) { return c->name() == kOfThePress.x; });
-  return isPlace ? withFieldsTurned(*whole, kOfThePress, orientation) : whole;
+  return isPlace ? withFieldsTurned(*whole, kOfThePress, orientation, aspect) : whole;
 }
 
 Ref<LXImageMetadataTag> LXRegionsInShares(const Ref<LXImageMetadataTag>& tag, size_t width, size_t height) {

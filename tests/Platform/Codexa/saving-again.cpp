@@ -210,11 +210,23 @@ TEST(SavingAgain, FacesAreWhereTheyWereWhenAPictureWasMadeUpright) {
   }
 }
 
-TEST(SavingAgain, KeepsTheCommentsOfJPEGFiles) {
+TEST(SavingAgain, KeepsTextsForPeople) {
   const auto properties = propertiesOfPhoto(false);
-  const Bytes comments{0, 4, 'h', 'i', 0, 3, '!'};
-  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->comments = comments;
-  EXPECT_EQ(recordOf(savedAgain(kLXImageTypeJPEG, properties, picture())).comments, comments);
+  const LXFileTexts all{{"Comment", "caf\xE9"}, {"Title", "Überall"}, {"steps", "20"}, {"Comment", "!"}};
+  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->texts = all;
+  const auto png = savedAgain(kLXImageTypePNG, properties, picture());
+  LXFileTexts expected = all;
+  expected[0].text = "café";
+  EXPECT_EQ(recordOf(png).texts, expected);
+  EXPECT_FALSE((*png)[kLXImagePropertyMetadata]);
+  const auto jpeg = savedAgain(kLXImageTypeJPEG, properties, picture());
+  EXPECT_EQ(recordOf(jpeg).texts, (LXFileTexts{all[0], all[3]}));
+  EXPECT_EQ(textAt(jpeg, "dc:title[0]"), "Überall");
+  for (const char* type : {kLXImageTypeTIFF, kLXImageTypeHEIC}) {
+    const auto again = savedAgain(type, properties, picture());
+    EXPECT_EQ(textAt(again, "exif:UserComment[0]"), "café") << type;
+    EXPECT_EQ(textAt(again, "dc:title[0]"), "Überall") << type;
+  }
 }
 
 // Files hold sizes and sides; callers may have signed numbers, and degrees with a fraction.
