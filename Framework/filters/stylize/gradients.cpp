@@ -1,5 +1,6 @@
 // How fast and in which direction a picture changes, and the lines along which it changes the most.
 #include "filters/bank-processor.h"
+#include "filters/blur/own-edge.h"
 #include "filters/stylize/gradients.vlkl.h"
 
 namespace {
@@ -11,7 +12,7 @@ Ref<VLImage> stencil(const VL::GeneralKernel& kernel, double reach, const Ref<VL
 
 // The border of a picture is no edge in it.
 Ref<VLImage> gradients(const VL::GeneralKernel& kernel, double reach, const Ref<VLImage>& image) {
-  return stencil(kernel, reach, image->imageByClampingToExtent())->imageByCroppingToRect(image->extent());
+  return endingLike(image, stencil(kernel, reach, image->imageByClampingToExtent()));
 }
 
 class VLSobelGradients final : public VLFilter {
@@ -79,7 +80,7 @@ class VLCannyEdgeDetector final : public VLFilter {
       return VLCannyProcessor::shared().applyWithExtent(LXRectInfinite, {smooth},
                                                         {{"low", low}, {"high", high}, {"passes", passes}});
     };
-    return withBankForm(lines, byBank)->imageByCroppingToRect(inputImage->extent());
+    return endingLike(inputImage, withBankForm(lines, byBank));
   }
 };
 

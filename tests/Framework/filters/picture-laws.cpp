@@ -109,6 +109,46 @@ TEST_P(PictureLaws, FlatPicturesHaveNoFrame) {
   });
 }
 
+// Pixels that are half the picture's show half of what a filter makes of whole ones, and are known to do so: an edge
+// that cuts them again changes nothing, and a clamp repeats whole ones.
+TEST_P(PictureLaws, HalfCoveredEdgesStayHalfCovered) {
+  constexpr const char* kFamilies[] = {"blur", "color", "halftone", "stylize"};
+  if (!std::ranges::count(kFamilies, showcase::linesOf(GetParam())[0].family) ||
+      isOneOf(GetParam(), {// These show what a second picture has there, or end like it.
+                           "VLBlendWithAlphaMask", "VLBlendWithBlueMask", "VLBlendWithMask", "VLBlendWithRedMask",
+                           "VLColorAbsoluteDifference", "VLColorCubesMixedWithMask", "VLMix",
+                           // These give numbers that are no colours.
+                           "VLHeightFieldFromMask", "VLIntegralImage", "VLLabDeltaE", "VLSingleChannelColorMap",
+                           // These are about alpha, or whole pixels.
+                           "VLPremultiply", "VLSampleNearest", "VLUnpremultiply",
+                           // These make pages, which end with whole pixels.
+                           "VLDocumentEnhancer", "VLPaperWash"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    const auto result = [&](const LXRect& shown) {
+      const auto filter = make();
+      changeImages(*filter, [&](const Ref<VLImage>& image, int i) {
+        const auto color = VLImage::imageWithColor(VLColor::colorWithRed(0.3, 0.5, 0.7));
+        return i ? image : color->imageByCroppingToRect(shown);
+      });
+      return orEmpty(filter->outputImage());
+    };
+    const LXRect within = LXRectInset(kFrame, 0.5, 0.5);
+    const auto whole = result(kFrame), half = result(within);
+    if (whole->extent() != kFrame) return;
+    const Picture all = rendered(Renderer::GPU, whole, kFrame);
+    const auto covered = [](int x, int y) { return (x % (kWidth - 1) ? 1 : 0.5f) * (y % (kHeight - 1) ? 1 : 0.5f); };
+    for (const auto& image : {half, half->imageByCroppingToRect(within)}) {
+      const Picture p = rendered(Renderer::GPU, image, kFrame);
+      expectAtMost(0, [&](int x, int y) { return !alike(p.at(x, y), all.at(x, y) * covered(x, y)); });
+    }
+    const Picture clamped = rendered(Renderer::GPU, half->imageByClampingToExtent(), kFrame);
+    expectAtMost(0, [&](int x, int y) {
+      return !alike(clamped.at(x, y), all.at(std::clamp(x, 1, kWidth - 2), std::clamp(y, 1, kHeight - 2)));
+    });
+  });
+}
+
 // More would take light from what the result is laid on, and less would add some.
 TEST_P(PictureLaws, AlphaIsFromClearToOpaque) {
   if (isOneOf(GetParam(), {// Their results are numbers.
