@@ -33,8 +33,10 @@ std::vector<uint8_t> LXEXRHeaderToKeep(std::span<const uint8_t> file) {
     const size_t size = file[sizeAt] | file[sizeAt + 1] << 8 | file[sizeAt + 2] << 16 | size_t{file[sizeAt + 3]} << 24;
     if (size > file.size() - sizeAt - 4) return {};
     const auto whole = file.subspan(at, sizeAt + 4 + size - at);
-    if (!std::ranges::count(kOfTheOldPixels, name) && !LXIsEXRProperty(name) && kept.size() + whole.size() <= kMost)
-      kept.insert(kept.end(), whole.begin(), whole.end());
+    // Some programs repeat the place on earth under such names, where it would outlive its removal.
+    const bool isKept =
+        !std::ranges::count(kOfTheOldPixels, name) && !LXIsEXRProperty(name) && !name.starts_with("GPS:");
+    if (isKept && kept.size() + whole.size() <= kMost) kept.insert(kept.end(), whole.begin(), whole.end());
     at += whole.size();
   }
 }

@@ -213,7 +213,9 @@ TEST(SavingAgain, FacesAreWhereTheyWereWhenAPictureWasMadeUpright) {
 TEST(SavingAgain, KeepsTextsForPeople) {
   const auto properties = propertiesOfPhoto(false);
   const LXFileTexts all{{"Comment", "caf\xE9"}, {"Title", "Überall"}, {"steps", "20"}, {"Comment", "!"}};
-  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->texts = all;
+  LXFileTexts given = all;
+  given.push_back({"exif:GPSLatitude", "52/1"});  // which the photo's own tags tell, or no longer do
+  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->texts = given;
   const auto png = savedAgain(kLXImageTypePNG, properties, picture());
   LXFileTexts expected = all;
   expected[0].text = "café";
