@@ -55,11 +55,13 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
     properties->set(kLXImagePropertyDPIWidth, across);
     properties->set(kLXImagePropertyDPIHeight, down);
   }
-  if (!info.tags.isEmpty() || !info.resources.empty() || !info.xmp.empty() || !info.texts.empty()) {
+  if (!info.tags.isEmpty() || !info.resources.empty() || !info.xmp.empty() || !info.texts.empty() ||
+      !info.scene.empty()) {
     const auto record = make<LXFileRecord>();
     record->tags = LXTagsWithoutForm(info.tags);
     record->resources = info.resources;
     record->texts = info.texts;
+    record->scene = info.scene;
     record->width = info.width;
     record->height = info.height;
     record->dotsPerInchX = across;

@@ -8,9 +8,11 @@
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/EXR/EXRAttributes.h"
 #include "Codexa/EXR/EXRChannels.h"
+#include "Codexa/EXR/EXRHeader.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/ImageRows.h"
+#include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/ModuleAccess.h"
 #include "Codexa/Primaries.h"
 #include "Lattix/BitmapContext.h"
@@ -191,6 +193,7 @@ class Reader : public LXFileReader {
     info_.kind = {full ? LXSample::Float32 : LXSample::Float16, picture_.gray,
                   picture_.alpha ? LXAlpha::Premultiplied : LXAlpha::None};
     info_.colorSpace = spaceOf(f);
+    info_.scene = LXEXRHeaderToKeep(*file_);
     return true;
   }
 
@@ -276,18 +279,52 @@ Ref<LXImage> linear(const Ref<LXImage>& image) {
   return context && LXContextDrawImage(context, all, image) ? LXBitmapContextCreateImage(context) : nullptr;
 }
 
+// Where the picture lies in its frame, and how that is seen.
+struct Frame {
+  exr_attr_box2i_t pixels{}, whole{};
+  exr_attr_v2f_t center{};
+  float width = 1, pixelAspect = 1;
+
+  Frame(const LXImage& image, const File& before, const LXFileRecord* record) {
+    pixels.max.x = static_cast<int32_t>(image.width()) - 1;
+    pixels.max.y = static_cast<int32_t>(image.height()) - 1;
+    whole = pixels;
+    if (!before) return;
+    exr_get_pixel_aspect_ratio(before, 0, &pixelAspect);
+    if (record->width != image.width() || record->height != image.height()) return;
+    exr_get_data_window(before, 0, &pixels);
+    exr_get_display_window(before, 0, &whole);
+    exr_get_screen_window_center(before, 0, &center);
+    exr_get_screen_window_width(before, 0, &width);
+  }
+};
+
+// But for those that are there. The library fails to copy values of types that it doesn't know, unless they are.
+void copyAttributes(const File& from, const File& to) {
+  int32_t count = 0;
+  const exr_attribute_t* a = nullptr;
+  exr_get_attribute_count(from, 0, &count);
+  for (int32_t i = 0; i < count; i++)
+    if (exr_get_attribute_by_index(from, 0, EXR_ATTR_LIST_FILE_ORDER, i, &a) == EXR_ERR_SUCCESS &&
+        a->type == EXR_ATTR_OPAQUE)
+      exr_attr_set_user(to, 0, a->name, a->type_name, a->opaque->size, a->opaque->packed_data);
+  exr_copy_unset_attributes(to, 0, from, 0);
+}
+
 bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, const BWDictionary& properties,
             bool& havePixels) {
-  const auto width = static_cast<int32_t>(image->width()), height = static_cast<int32_t>(image->height());
-  exr_attr_box2i_t window{};
-  window.max.x = width - 1;
-  window.max.y = height - 1;
-  const exr_attr_v2f_t center{};
+  const auto height = static_cast<int32_t>(image->height());
+  const auto record = as<LXFileRecord>(properties[kLXImagePropertyFileRecord]);
+  File before;
+  if (record && !record->scene.empty()) before.openToRead(record->scene);
+  if (before) exr_set_longname_support(f, LXEXRHeaderHasLongNames(record->scene));
+  const Frame frame(*image, before, record.get());
   const exr_pixel_type_t type = kind.sample == LXSample::Float32 ? EXR_PIXEL_FLOAT : EXR_PIXEL_HALF;
   int part;
-  bool good = exr_add_part(f, "", EXR_STORAGE_SCANLINE, &part) == EXR_ERR_SUCCESS &&
-              exr_initialize_required_attr(f, part, &window, &window, 1, &center, 1, EXR_LINEORDER_INCREASING_Y,
-                                           EXR_COMPRESSION_ZIP) == EXR_ERR_SUCCESS;
+  bool good =
+      exr_add_part(f, "", EXR_STORAGE_SCANLINE, &part) == EXR_ERR_SUCCESS &&
+      exr_initialize_required_attr(f, part, &frame.whole, &frame.pixels, frame.pixelAspect, &frame.center, frame.width,
+                                   EXR_LINEORDER_INCREASING_Y, EXR_COMPRESSION_ZIP) == EXR_ERR_SUCCESS;
   // More effort saves little of a photograph's file and takes several times as long.
   good = good && exr_set_zip_compression_level(f, part, 1) == EXR_ERR_SUCCESS;
   const bool alpha = kind.alpha != LXAlpha::None;
@@ -296,11 +333,13 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
                                        : std::initializer_list<const char*>{"A", "B", "G", "R"})
     if (*channel != 'A' || alpha)
       good = good && exr_add_channel(f, part, channel, type, EXR_PERCEPTUALLY_LOGARITHMIC, 1, 1) == EXR_ERR_SUCCESS;
-  int32_t lines = 0;
   good = good &&
          (kind.gray || exr_attr_set_chromaticities(f, part, "chromaticities", primariesOf(image)) == EXR_ERR_SUCCESS) &&
-         LXWriteEXRAttributes(f, properties) && exr_write_header(f) == EXR_ERR_SUCCESS &&
-         exr_get_scanlines_per_chunk(f, part, &lines) == EXR_ERR_SUCCESS;
+         LXWriteEXRAttributes(f, properties);
+  if (good && before) copyAttributes(before, f);
+  int32_t lines = 0;
+  good =
+      good && exr_write_header(f) == EXR_ERR_SUCCESS && exr_get_scanlines_per_chunk(f, part, &lines) == EXR_ERR_SUCCESS;
 
   LXImageRows rows(image, kind);
   const size_t rowBytes = image->width() * kind.bytes();
@@ -316,7 +355,7 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
       std::memcpy(&chunkRows[i * rowBytes], row, rowBytes);
     }
     exr_chunk_info_t chunk;
-    good = exr_write_scanline_chunk_info(f, part, y, &chunk) == EXR_ERR_SUCCESS &&
+    good = exr_write_scanline_chunk_info(f, part, frame.pixels.min.y + y, &chunk) == EXR_ERR_SUCCESS &&
            (y ? exr_encoding_update(f, part, &chunk, &p) : exr_encoding_initialize(f, part, &chunk, &p)) ==
                EXR_ERR_SUCCESS;
     if (!good) break;

@@ -213,7 +213,9 @@ TEST(SavingAgain, FacesAreWhereTheyWereWhenAPictureWasMadeUpright) {
 TEST(SavingAgain, KeepsTextsForPeople) {
   const auto properties = propertiesOfPhoto(false);
   const LXFileTexts all{{"Comment", "caf\xE9"}, {"Title", "Überall"}, {"steps", "20"}, {"Comment", "!"}};
-  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->texts = all;
+  LXFileTexts given = all;
+  given.push_back({"exif:GPSLatitude", "52/1"});  // which the photo's own tags tell, or no longer do
+  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->texts = given;
   const auto png = savedAgain(kLXImageTypePNG, properties, picture());
   LXFileTexts expected = all;
   expected[0].text = "café";
@@ -226,6 +228,37 @@ TEST(SavingAgain, KeepsTextsForPeople) {
     const auto again = savedAgain(type, properties, picture());
     EXPECT_EQ(textAt(again, "exif:UserComment[0]"), "café") << type;
     EXPECT_EQ(textAt(again, "dc:title[0]"), "Überall") << type;
+  }
+}
+
+TEST(SavingAgain, OpenEXRFilesKeepTheirFrameAndWhatTheyTellOfTheScene) {
+  const auto sceneOf = [](const auto& properties) {
+    const auto& bytes = recordOf(properties).scene;
+    return std::string(bytes.begin(), bytes.end());
+  };
+  const auto properties = savedAgain(kLXImageTypeOpenEXR, BWDictionary::of({}), picture());
+  std::string scene = sceneOf(properties);
+  const auto put = [&](const char* name, std::array<int32_t, 4> box) {
+    scene.replace(scene.find(name) + std::string(name).size() + sizeof "box2i" + 5, sizeof box,
+                  reinterpret_cast<const char*>(box.data()), sizeof box);
+  };
+  put("dataWindow", {-3, 5, 12, 20});
+  put("displayWindow", {0, 0, 30, 40});
+  const std::string time("timeCode\0timecode\0\10\0\0\0\1\2\3\4\5\6\7\10", 30),
+      other("a name of more than thirty-one letters\0acme::light\0\2\0\0\0\7\7", 57);
+  scene.insert(scene.size() - 1, time + other);
+  scene[5] = 4;  // for the long name
+  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->scene.assign(scene.begin(), scene.end());
+  const std::string again = sceneOf(savedAgain(kLXImageTypeOpenEXR, properties, picture()));
+  const std::string smaller = sceneOf(savedAgain(kLXImageTypeOpenEXR, properties, picture(8)));
+  for (const char* window : {"dataWindow", "displayWindow"}) {
+    const std::string attribute = scene.substr(scene.find(window), std::string(window).size() + 27);
+    EXPECT_NE(again.find(attribute), again.npos) << window;
+    EXPECT_EQ(smaller.find(attribute), smaller.npos) << window;
+  }
+  for (const std::string& attribute : {time, other}) {
+    EXPECT_NE(again.find(attribute), again.npos) << attribute;
+    EXPECT_NE(smaller.find(attribute), smaller.npos) << attribute;
   }
 }
 
