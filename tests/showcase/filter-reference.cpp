@@ -117,6 +117,9 @@ const std::map<std::string, const char*> kNotes = {
 VLColorThreshold at 0.5 parts a picture at byte 188, and VLColorInvert makes that gray not gray again but byte 229. To work
 on the values that files store, apply VLLinearToSRGBToneCurve first and VLSRGBToneCurveToLinear last.
 )"},
+    {VLFilter::localizedNameForCategory(kVLCategoryCompositeOperation),
+     R"(What a blend mode makes of two colours lies between black and white. The others keep what is brighter than white.
+)"},
     {VLFilter::localizedNameForCategory(kVLCategoryReduction),
      R"(Give them "inputExtent", such as `photo->extent()`: the default is no more than an example. They answer small pictures,
 with values of the working space. Histograms too count linear light; apply VLLinearToSRGBToneCurve first to get those that

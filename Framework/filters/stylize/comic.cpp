@@ -79,7 +79,8 @@ class VLComicEffect final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {
-    const auto dots = inputImage->imageByApplyingFilter("VLSpotColor")
+    const auto dots = kernelImage(VL::_shown, inputImage->extent(), {inputImage})
+                          ->imageByApplyingFilter("VLSpotColor")
                           ->imageByApplyingFilter("VLCMYKHalftone", {{"inputSharpness", 0.9}, {"inputWidth", 7.0}});
     return kernelImage(VL::_inked, dots->extent(),
                        {dots, inputImage->imageByApplyingFilter("VLLineOverlay"), inputImage});

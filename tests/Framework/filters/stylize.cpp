@@ -98,6 +98,14 @@ TEST(Stylize, ComicEffectHasLinesOverPrintedSpotColours) {
         return vec4{print.x, print.y, print.z, dots.at(x, y).w};
       },
       2e-2f);
+  // An orange lamp is as orange as a screen shows it.
+  const auto lamp = [](float red) {
+    return rendered(
+        picture(24, 24, [=](int, int) { return vec4{red, 0.6f, 0.4f, 1}; })->imageByApplyingFilter("VLComicEffect"),
+        {0, 0, 24, 24});
+  };
+  EXPECT_EQ(lamp(3).at(9, 9), lamp(1).at(9, 9));
+  EXPECT_EQ(lamp(3).at(12, 7), lamp(1).at(12, 7));
 }
 
 TEST(Stylize, DepthOfFieldGoesFromSharpThroughTwoBlursWithTheDistanceFromItsLine) {
