@@ -421,6 +421,35 @@ TEST(RAWPictures, NoiseReductionLeavesNoSpecks) {
   EXPECT_LT(picture.mean(inside, isSpeck), 0.0005);
 }
 
+// Blue is weak in the light of candles, so most of the noise is in it. Where pixels have all colours, nothing is
+// guessed.
+TEST(RAWPictures, NoiseTintsNoShadows) {
+  const auto developed = [](int redSite, double reduction) {
+    const Shot shot{.scene = [](double, double) { return gray(0.02); },
+                    .width = 384,
+                    .height = 256,
+                    .redSite = redSite,
+                    .sensitivity = 6400,
+                    .light = {0.5267, 0.4133},
+                    .noise = 0.03};
+    const auto raw = shot.plainFilter();
+    raw->setValue(true, kVLInputDisableGamutMapKey);
+    raw->setValue(reduction, kVLInputNoiseReductionAmountKey);
+    return Developed(raw);
+  };
+  const auto expected = developed(-1, 0);
+  for (const int redSite : {-1, 0, 2})
+    for (const double reduction : {0, 1}) {
+      const auto picture = developed(redSite, reduction);
+      for (size_t c = 0; c < 3; c++) {
+        const auto channel = [=](const Color& color) { return color[c]; };
+        const LXRect inside{8, 8, 368, 240};
+        EXPECT_NEAR(picture.mean(inside, channel) / expected.mean(inside, channel), 1, 0.05)
+            << redSite << " " << reduction << " " << c;
+      }
+    }
+}
+
 TEST(RAWPictures, LocalToneMappingIsTheSameInEverySize) {
   const auto developed = [](int size) {
     const Shot shot{.scene = [=](double x, double) { return gray(x < 250 * size ? 0.02 : 0.5 + x / size / 2000); },
@@ -522,6 +551,7 @@ TEST(RAWPictures, PiecesAndRenderersAgreeWithEveryStageAtWork) {
   const auto raw = Shot{.scene = chart,
                         .width = 300,
                         .margin = 3,
+                        .sensitivity = 1600,
                         .noise = 0.005,
                         .demosaicedOpcodes = opcode(1, {1}, {1, -0.06, 0, 0, 0.01, 0.01, 0.4, 0.5})}
                        .filter();
