@@ -387,6 +387,27 @@ TEST(RAWPictures, BlueLightsNeverGetDarkerAsTheyRise) {
   }
 }
 
+// A lamp of 460 nm on a wall in the light of bulbs, for which the picture is balanced.
+TEST(RAWPictures, BlueLampsHaveNoDarkRings) {
+  constexpr LXChromaticity kBulb{0.44807, 0.40755};
+  LXMatrix3 toSRGB, toD50;
+  LXMatrix3Invert(LXPrimariesToXYZ({{0.64, 0.33}, {0.30, 0.60}, {0.15, 0.06}, {0.3127, 0.3290}}), toSRGB);
+  LXMatrix3Invert(LXAdaptationToD50(LXChromaticityToXYZ({0.3127, 0.3290})), toD50);
+  const auto toScene =
+      LXMatrix3Multiply(toSRGB, LXMatrix3Multiply(toD50, LXAdaptationToD50(LXChromaticityToXYZ(kBulb))));
+  const Developed picture(Shot{.scene =
+                                   [&](double x, double) {
+                                     const double lamp = 5 * std::exp(-std::pow(x / 25, 2));
+                                     const auto color =
+                                         LXMatrix3Apply(toScene, {0.29 * lamp, 0.06 * lamp, 1.67 * lamp});
+                                     return Color{color[0] + 0.1, color[1] + 0.1, color[2] + 0.1};
+                                   },
+                               .light = kBulb}
+                              .filter());
+  const double wall = luminance(picture.at(92, 30));
+  for (int x = 2; x < 92; x++) EXPECT_GT(luminance(picture.at(x, 30)) / wall, 0.75) << x;
+}
+
 // A flower that is brighter from left to right, by a hundredth with each pixel.
 TEST(RAWPictures, BrightColorsFadeWithoutOutlines) {
   for (const Color& flower : {Color{1, 0.35, 0.8}, Color{1, 0.8, 0.1}, Color{0.9, 0.5, 1}}) {
