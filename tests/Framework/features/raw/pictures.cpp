@@ -135,6 +135,11 @@ TEST(RAWPictures, WhiteMayDifferByColor) {
                       .plainFilter()));
 }
 
+TEST(RAWPictures, BlackMayBeToldOnceForAllColors) {
+  for (const int redSite : {-1, 0})
+    expectChart(Developed(Shot{.scene = chart, .redSite = redSite, .siteBlacks = {3000}}.plainFilter()));
+}
+
 TEST(RAWPictures, PixelsThatDontWorkAreFilled) {
   constexpr int kCovered = 2;
   Shot shot{.scene = [](double x, double y) { return gray(0.1 + x / 960 + y / 640); }, .covered = kCovered};
@@ -222,6 +227,8 @@ TEST(RAWPictures, WhiteBalanceComesFromTheFileOrFromAClick) {
   Shot shot{.scene = [](double x, double) { return gray(x < 60 ? 0.3 : 0); }, .light = {0.44807, 0.40755}};
   EXPECT_NEAR(shot.filter()->neutralTemperature(), 2850, 50);
   EXPECT_LT(colorfulness(Developed(shot.plainFilter()).at(30, 30)), 0.003);
+  const Shot candle{.scene = shot.scene, .light = {0.5577, 0.4077}};
+  EXPECT_LT(colorfulness(Developed(candle.plainFilter()).at(30, 30)), 0.003);
 
   shot.knowsLight = false;
   const auto raw = shot.plainFilter();
@@ -442,33 +449,27 @@ TEST(RAWPictures, NoiseReductionLeavesNoSpecks) {
   EXPECT_LT(picture.mean(inside, isSpeck), 0.0005);
 }
 
-// Blue is weak in the light of candles, so most of the noise is in it. Where pixels have all colours, nothing is
-// guessed.
+// Blue is weak in the light of candles, so most of the noise is in it. There the sensor has less than its noise is.
 TEST(RAWPictures, NoiseTintsNoShadows) {
-  const auto developed = [](int redSite, double reduction) {
-    const Shot shot{.scene = [](double, double) { return gray(0.02); },
-                    .width = 384,
-                    .height = 256,
-                    .redSite = redSite,
-                    .sensitivity = 6400,
-                    .light = {0.5267, 0.4133},
-                    .noise = 0.03};
+  Shot shot{.scene = [](double, double) { return gray(0.02); },
+            .width = 1024,
+            .height = 512,
+            .sensitivity = 6400,
+            .light = {0.5267, 0.4133},
+            .darkNoise = 0.01};
+  for (const int sensor : {-1, 0, 2, 6}) {
+    shot.sixBySix = sensor == 6;
+    shot.redSite = sensor == 6 ? 0 : sensor;
     const auto raw = shot.plainFilter();
     raw->setValue(true, kVLInputDisableGamutMapKey);
-    raw->setValue(reduction, kVLInputNoiseReductionAmountKey);
-    return Developed(raw);
-  };
-  const auto expected = developed(-1, 0);
-  for (const int redSite : {-1, 0, 2})
     for (const double reduction : {0, 1}) {
-      const auto picture = developed(redSite, reduction);
-      for (size_t c = 0; c < 3; c++) {
-        const auto channel = [=](const Color& color) { return color[c]; };
-        const LXRect inside{8, 8, 368, 240};
-        EXPECT_NEAR(picture.mean(inside, channel) / expected.mean(inside, channel), 1, 0.05)
-            << redSite << " " << reduction << " " << c;
-      }
+      raw->setValue(reduction, kVLInputNoiseReductionAmountKey);
+      const Developed picture(raw);
+      for (size_t c = 0; c < 3; c++)
+        EXPECT_NEAR(picture.mean({8, 8, 1008, 496}, [=](const Color& color) { return color[c]; }) / 0.02, 1, 0.05)
+            << sensor << " " << reduction << " " << c;
     }
+  }
 }
 
 TEST(RAWPictures, LocalToneMappingIsTheSameInEverySize) {
