@@ -25,7 +25,8 @@ class VLSobelGradients final : public VLFilter {
 
 class VLGaborGradients final : public VLFilter {
   VL_FILTER(VLGaborGradients, VLFilter, "13", "10.15", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn},
-            "Measures over 5 by 5 pixels how a picture changes: to the right in red, upwards in green.")
+            "Measures over 5 by 5 pixels how a picture changes, about twice its slope: to the right in red, upwards in "
+            "green.")
   VL_INPUT(VLImage, inputImage);
   Ref<VLImage> output() override { return gradients(VL::_gabor, 2, inputImage); }
 };

@@ -41,7 +41,7 @@ TEST(Lights, TheSunFallsOffWithTheSquareAndHasBeams) {
   expectLight(sun, [](double dx, double dy) {
     const double away = std::hypot(dx, dy), beam = 0.25 + 0.5 * 1.375 * (noiseToward(dx, dy, {128, 158}, 50).x - 0.5);
     const vec4 c = (kOrange * float(100 / (away * away + 0.0001)) + all(beam)) * float(unit(1 - away / 35));
-    return {std::max(c.x, 0.f), std::max(c.y, 0.f), std::max(c.z, 0.f), float(unit(c.w))};
+    return vec4{std::max(c.x, 0.f), std::max(c.y, 0.f), std::max(c.z, 0.f), float(unit(c.w))};
   });
 }
 

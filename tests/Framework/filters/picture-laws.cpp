@@ -39,6 +39,18 @@ void move(VLFilter& filter, double dx, double dy) {
   }
 }
 
+// The filter as it is made, and with each of its sliders at the upper end.
+std::vector<Ref<VLFilter>> atTheEndsOfSliders(const std::function<Ref<VLFilter>()>& make) {
+  std::vector<Ref<VLFilter>> all{make()};
+  const auto attributes = all[0]->attributes();
+  for (const auto& key : all[0]->inputKeys())
+    if (const auto end = as<BWNumber>((*as<BWDictionary>((*attributes)[key]))[kVLAttributeSliderMax])) {
+      all.push_back(make());
+      all.back()->setValue(end, key);
+    }
+  return all;
+}
+
 bool isOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
   return std::ranges::count(names, name);
 }
@@ -159,11 +171,14 @@ TEST_P(PictureLaws, AlphaIsFromClearToOpaque) {
                            "VLLanczosScaleTransform"}))
     return;
   forEachVariant(GetParam(), [](const auto& make) {
-    const Picture result = rendered(Renderer::GPU, orEmpty(make()->outputImage()), kFrame);
-    expectAtMost(0, [&](int x, int y) {
-      const float alpha = result.at(x, y).w;
-      return !(alpha >= -0.001f && alpha <= 1.001f);
-    });
+    for (const auto& filter : atTheEndsOfSliders(make)) {
+      SCOPED_TRACE(filter->description());
+      const Picture result = rendered(Renderer::GPU, orEmpty(filter->outputImage()), kFrame);
+      expectAtMost(0, [&](int x, int y) {
+        const float alpha = result.at(x, y).w;
+        return !(alpha >= -0.001f && alpha <= 1.001f);
+      });
+    }
   });
 }
 

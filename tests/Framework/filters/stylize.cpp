@@ -181,8 +181,8 @@ TEST(Stylize, ShadedMaterialLooksUpTheNormal) {
 }
 
 TEST(Stylize, SpotLightFallsOffWithTheAngleFromItsAxis) {
-  const auto lit = [](const Ref<VLVector>& aim) {
-    return filtered("VLSpotLight", {{"inputLightPosition", VLVector::vectorWithX(20, 30, 6)},
+  const auto lit = [](const Ref<VLVector>& aim, double height = 6) {
+    return filtered("VLSpotLight", {{"inputLightPosition", VLVector::vectorWithX(20, 30, height)},
                                     {"inputLightPointsAt", aim},
                                     {"inputBrightness", 2},
                                     {"inputConcentration", 0.4},
@@ -193,7 +193,8 @@ TEST(Stylize, SpotLightFallsOffWithTheAngleFromItsAxis) {
     const double cone = std::pow(unit((-3 * dx + 2 * dy + 6 * 6) / 7 / distance), 2.5);
     return colorAt(x, y) * vec4{2, 1, 0.5f, 1} * float(cone * 6 / distance);
   });
-  expectPicture(lit(VLVector::vectorWithX(20, 30, 6)), kRect, [](int, int) { return vec4{}; });
+  for (const auto& dark : {lit(VLVector::vectorWithX(20, 30, 6)), lit(VLVector::vectorWithX(23, 28, 0), -6)})
+    expectPicture(dark, kRect, [](int, int) { return vec4{}; });
 }
 
 TEST(Stylize, SettingsWithoutEffectGiveThePictureItself) {
