@@ -43,6 +43,7 @@ class File {
   operator exr_context_t() const { return context_; }
 
   bool openToRead(std::span<const uint8_t> bytes) {
+    if (!LXEXRHeadersAreShort(bytes)) return false;
     input_ = bytes;
     exr_context_initializer_t setup = EXR_DEFAULT_CONTEXT_INITIALIZER;
     setup.user_data = this;
@@ -299,25 +300,12 @@ struct Frame {
   }
 };
 
-// But for those that are there. The library fails to copy values of types that it doesn't know, unless they are.
-void copyAttributes(const File& from, const File& to) {
-  int32_t count = 0;
-  const exr_attribute_t* a = nullptr;
-  exr_get_attribute_count(from, 0, &count);
-  for (int32_t i = 0; i < count; i++)
-    if (exr_get_attribute_by_index(from, 0, EXR_ATTR_LIST_FILE_ORDER, i, &a) == EXR_ERR_SUCCESS &&
-        a->type == EXR_ATTR_OPAQUE)
-      exr_attr_set_user(to, 0, a->name, a->type_name, a->opaque->size, a->opaque->packed_data);
-  exr_copy_unset_attributes(to, 0, from, 0);
-}
-
 bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, const BWDictionary& properties,
             bool& havePixels) {
   const auto height = static_cast<int32_t>(image->height());
   const auto record = as<LXFileRecord>(properties[kLXImagePropertyFileRecord]);
   File before;
   if (record && !record->scene.empty()) before.openToRead(record->scene);
-  if (before) exr_set_longname_support(f, LXEXRHeaderHasLongNames(record->scene));
   const Frame frame(*image, before, record.get());
   const exr_pixel_type_t type = kind.sample == LXSample::Float32 ? EXR_PIXEL_FLOAT : EXR_PIXEL_HALF;
   int part;
@@ -336,7 +324,6 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
   good = good &&
          (kind.gray || exr_attr_set_chromaticities(f, part, "chromaticities", primariesOf(image)) == EXR_ERR_SUCCESS) &&
          LXWriteEXRAttributes(f, properties);
-  if (good && before) copyAttributes(before, f);
   int32_t lines = 0;
   good =
       good && exr_write_header(f) == EXR_ERR_SUCCESS && exr_get_scanlines_per_chunk(f, part, &lines) == EXR_ERR_SUCCESS;
@@ -385,8 +372,19 @@ Ref<BWData> LXWriteEXR(const LXImageDestination& d, Ref<BWError>* error) {
   File f;
   bool havePixels = true;
   std::vector<uint8_t> bytes;
-  if (f.openToWrite() && encode(f, image, kind, *d.properties, havePixels)) bytes = f.close();
+  int32_t chunks = 0;
+  if (f.openToWrite() && encode(f, image, kind, *d.properties, havePixels) &&
+      exr_get_chunk_count(f, 0, &chunks) == EXR_ERR_SUCCESS)
+    bytes = f.close();
   if (!havePixels) return LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
   if (bytes.empty()) return LXImageFail(error, kLXImageErrorUnsupported, "The OpenEXR file could not be made.");
+  if (const auto record = as<LXFileRecord>((*d.properties)[kLXImagePropertyFileRecord])) {
+    const auto header = LXEXRHeaderWithKept(bytes, record->scene);
+    // The library ends a header at a damaged value without a word, and would look for the pixels there.
+    int32_t count = 0;
+    if (File f; f.openToRead(header) && exr_get_attribute_count(f, 0, &count) == EXR_ERR_SUCCESS &&
+                static_cast<size_t>(count) == LXCountEXRAttributes(header))
+      LXReplaceEXRHeader(bytes, header, static_cast<size_t>(chunks));
+  }
   return LXDataWithVector(std::move(bytes));
 }
