@@ -52,6 +52,11 @@ bool mayComeFromOutside(const BWClass& filter) {
          isIn(kUnlistedFilters);
 }
 
+const BWClass* archivedClassOf(std::string_view declaredClass) {
+  const BWClass* c = BWClass::named(declaredClass);
+  return c == &BWObject::class_ ? nullptr : c;
+}
+
 bool mayComeFromOutside(std::string_view name) {
   const BWClass* c = registry().find(name).constructor ? nullptr : filterClassNamed(name);
   return !c || mayComeFromOutside(*c);

@@ -4,6 +4,7 @@
 #include "filters/filter-kit.h"
 #include "showcase/showcase.h"
 #include "support/pictures.h"
+#include "support/pixels.h"
 
 namespace VL {
 namespace {
@@ -318,6 +319,35 @@ TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
       };
       const Picture a = result(1), b = result(0.5);
       expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y) * 0.5f); });
+    }
+  });
+}
+
+// The same colour has the same effect in whatever space a client states it.
+TEST_P(PictureLaws, ColorsMeanTheSameInAnySpace) {
+  const auto matched = [](const Ref<VLFilter>& filter) {
+    return Pixels(kWidth, kHeight, kVLFormatRGBAf).render(VLContext::context(), filter->outputImage());
+  };
+  const auto in = [](const Ref<VLColor>& color, const char* space) {
+    return VLColor::colorWithLXColor(
+        LXColorTransformConvertColor(LXColorTransformCreate(LXColorSpaceCreateWithName(space)), color->lxColor()));
+  };
+  forEachVariant(GetParam(), [&](const auto& make) {
+    const auto plain = make();
+    for (const auto& key : plain->inputKeys()) {
+      const auto color = as<VLColor>(plain->valueForKey(key));
+      if (!color) continue;
+      const Pixels expected = matched(plain);
+      for (const char* space : {kLXColorSpaceDisplayP3, kLXColorSpaceExtendedLinearSRGB}) {
+        SCOPED_TRACE(key + " in " + space);
+        const auto filter = make();
+        filter->setValue(in(color, space), key);
+        const Pixels result = matched(filter);
+        expectAtMost(0, [&](size_t x, size_t y) {
+          const float *a = result.at<float>(x, y), *b = expected.at<float>(x, y);
+          return !alike({a[0], a[1], a[2], a[3]}, {b[0], b[1], b[2], b[3]});
+        });
+      }
     }
   });
 }
