@@ -55,11 +55,11 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
     properties->set(kLXImagePropertyDPIWidth, across);
     properties->set(kLXImagePropertyDPIHeight, down);
   }
-  if (!info.tags.isEmpty() || !info.resources.empty() || !info.xmp.empty() || !info.comments.empty()) {
+  if (!info.tags.isEmpty() || !info.resources.empty() || !info.xmp.empty() || !info.texts.empty()) {
     const auto record = make<LXFileRecord>();
     record->tags = LXTagsWithoutForm(info.tags);
     record->resources = info.resources;
-    record->comments = info.comments;
+    record->texts = info.texts;
     record->width = info.width;
     record->height = info.height;
     record->dotsPerInchX = across;

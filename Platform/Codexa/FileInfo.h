@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "Codexa/Metadata/ExifBlock.h"
+#include "Codexa/Metadata/FileTexts.h"
 #include "Codexa/PicturesOnDemand.h"
 #include "Codexa/StoredColors.h"
 #include "Lattix/ColorSpace.h"
@@ -18,7 +19,7 @@ struct LXFileInfo {
   std::span<const uint8_t> xmp;
   std::vector<uint8_t> moreXMP;    // where it was too long for one place in the file
   std::vector<uint8_t> resources;  // as PhotoResources.h has them
-  std::vector<uint8_t> comments;   // of a JPEG file, each after its length as it stands there
+  LXFileTexts texts;
 };
 
 // What a file means that says nothing but in its camera's tags.

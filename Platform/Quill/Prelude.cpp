@@ -19,9 +19,30 @@ struct Helper {
 constexpr Helper kHelpers[] = {
     {"_radians", nullptr, nullptr, "@$T _radians($T x) { return x * $T(M_PI_F / 180.0); }\n"},
     {"_degrees", nullptr, nullptr, "@$T _degrees($T x) { return x * $T(180.0 / M_PI_F); }\n"},
-    // Three times as fast as the driver's, which minds negative bases.
-    {"_pow", "@$T _pow($T x, $T y) { return y == 0.0f ? ($T)(1.0f) : exp2(log2(x) * y); }\n",
-     "@$T _pow($T x, $T y) { return pow(x + step(abs(x) + abs(y), $T(0)), y); }\n"},  // 1 for 0 and 0
+    // Whole powers of negative numbers too. The first is three times as fast as the driver's. 0 to the power of 0 is 1.
+    {"_pow",
+     "@$T _pow($T x, $T y) {\n"
+     "  $T r = y == 0.0f ? ($T)(1.0f) : exp2(log2(fabs(x)) * y), h = y * 0.5f;\n"
+     "  return x >= 0.0f ? r : floor(h) == h ? r : floor(y) == y ? -r : ($T)(NAN);\n}\n",
+     "@$T _pow($T x, $T y) {\n"
+     "  $T negative = 1.0 - step($T(0), x), whole = step(fract(y), $T(0));\n"
+     "  $T r = pow(x * (1.0 - 2.0 * negative * whole) + step(abs(x) + abs(y), $T(0)), y);\n"
+     "  return r * (1.0 - 4.0 * negative * whole * fract(y * 0.5));\n}\n"},
+    // Nothing has no direction either, and points along the axis.
+    {"_atan2", nullptr, "@$T _atan2($T y, $T x) { return atan(y, x + step(abs(x) + abs(y), $T(0))); }\n"},
+    // The driver's are wrong by up to 0.0002, which moves the pixels of a lens.
+    {"_asin", nullptr, "@$T _asin($T x) { return atan(x, sqrt((1.0 - x) * (1.0 + x))); }\n"},
+    {"_acos", nullptr, "@$T _acos($T x) { return 2.0 * atan(sqrt(1.0 - x), sqrt(1.0 + x)); }\n"},
+    // A step where both ends are one.
+    {"_smoothstep", nullptr,
+     "@$T _smoothstep($T a, $T b, $T x) {\n"
+     "  $T d = b - a, none = step(abs(d), $T(0));\n"
+     "  $T t = mix(clamp((x - a) / (d + none), 0.0, 1.0), 1.0 - step(x, a), none);\n"
+     "  return t * t * (3.0 - 2.0 * t);\n}\n"},
+    {"_smoothstep", nullptr,
+     "@vec2 _smoothstep(float a, float b, vec2 x) { return _smoothstep(vec2(a), vec2(b), x); }\n"
+     "@vec3 _smoothstep(float a, float b, vec3 x) { return _smoothstep(vec3(a), vec3(b), x); }\n"
+     "@vec4 _smoothstep(float a, float b, vec4 x) { return _smoothstep(vec4(a), vec4(b), x); }\n"},
     // Drivers add from the other end. Near the horizon of a perspective, where the sum is small, that moves whole
     // pixels.
     {"_dot", nullptr,

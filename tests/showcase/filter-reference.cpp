@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <map>
 
+#include "Velorin/filter/unlisted-filters.h"
 #include "showcase/showcase.h"
 
 namespace {
@@ -21,64 +22,6 @@ constexpr const char* kKinds[] = {
     kVLCategoryDistortionEffect, kVLCategoryTileEffect,  kVLCategoryHalftoneEffect,
     kVLCategoryGradient,         kVLCategoryGenerator,   kVLCategoryCompositeOperation,
     kVLCategoryTransition,       kVLCategoryReduction,
-};
-
-// In no category, but wanted for themselves.
-constexpr const char* kUnlisted[] = {
-    "SKFHueSaturationFilter",
-    "SKFInnerBevelEmbossFilter",
-    "SKFInnerGlowOrShadowFilter",
-    "SKFOuterBevelEmbossFilter",
-    "SKFOuterGlowOrShadowFilter",
-    "SKFShapeEffectBlur1",
-    "VLAreaMinMaxNormalize",
-    "VLCheapBilateral",
-    "VLCircleGenerator",
-    "VLColorBalance",
-    "VLContrastEnhancer",
-    "VLConvolution",
-    "VLDesaturateShadows",
-    "VLFaceBalance",
-    "VLGaussianBlurXY",
-    "VLHardMixBlendMode",
-    "VLIntegralImage",
-    "VLLinearToTavrinLog",
-    "VLLocalContrast",
-    "VLLocalLightFilter",
-    "VLMirror",
-    "VLOpacity",
-    "VLPaperWash",
-    "VLPhotoEffect3DCommercial",
-    "VLPhotoEffect3DDramatic",
-    "VLPhotoEffect3DDramaticCool",
-    "VLPhotoEffect3DDramaticWarm",
-    "VLPhotoEffect3DNoir",
-    "VLPhotoEffect3DSilverplate",
-    "VLPhotoEffect3DVivid",
-    "VLPhotoEffect3DVividCool",
-    "VLPhotoEffect3DVividWarm",
-    "VLPhotoEffectStageMono",
-    "VLPhotoGrain",
-    "VLPlusDarkerCompositing",
-    "VLPlusLighterCompositing",
-    "VLPremultiply",
-    "VLProSharpenEdges",
-    "VLPseudoMedian",
-    "VLRectangleGenerator",
-    "VLRedEyeCorrections",
-    "VLRingBlur",
-    "VLSimpleTile",
-    "VLSingleChannelColorMap",
-    "VLSkyAndGrassAdjust",
-    "VLSmartBlackAndWhite",
-    "VLSmartColorFilter",
-    "VLSmartToneFilter",
-    "VLSoftCubicUpsample",
-    "VLStretch",
-    "VLTavrinLogToLinear",
-    "VLUnpremultiply",
-    "VLVariableBoxBlur",
-    "VLWrapMirror",
 };
 
 // What people look for, in their words. Filters' names become links.
@@ -270,7 +213,7 @@ std::vector<Chapter> chapters() {
   };
   for (const char* kind : kKinds) take(VLFilter::localizedNameForCategory(kind), VLFilter::filterNamesInCategory(kind));
   take("Other", VLFilter::filterNamesInCategories({}));
-  take(kUnlistedTitle, Names(std::begin(kUnlisted), std::end(kUnlisted)));
+  take(kUnlistedTitle, Names(std::begin(kUnlistedFilters), std::end(kUnlistedFilters)));
   take(kStepsTitle, Names(rest));
 
   // A family's sheet goes where most of its filters are. A chapter without one refers to that of most of its own.

@@ -112,4 +112,27 @@ inline constexpr struct LanguageCase {
     // Nothing has no direction, but is a number.
     {"kernel vec4 f(__sample s) { return vec4(normalize(s.rg * 0.0), normalize(s.rgb - s.rgb).b, 0.0 * s.a); }",
      {0, 0, 0, 0}},
+    {"kernel vec4 f(__sample s) { vec2 o = s.rg - s.rg; return vec4(atan(o.x, o.y), atan(o, o), atan(o.x, s.a)); }",
+     {0, 0, 0, 0}},
+    // Negative numbers have whole powers. Anything to the power of 0 is 1.
+    {"kernel vec4 f(__sample s) { return pow(-8.0 * s, vec4(2.0, 3.0, 0.0, -1.0)); }", {4, -64, 1, -0.125f}},
+    {"kernel vec4 f(__sample s) {\n"
+     "  float n = -2.0 * s.a;\n"
+     "  return vec4(pow(n, 2.0), pow(n, 3.0), pow(s.r - 0.25, 0.0), pow(s.rg - s.rg, s.ba).y);\n}",
+     {4, -8, 1, 0}},
+    // Ends that meet, or are the wrong way round.
+    {"kernel vec4 f(__sample s) {\n"
+     "  return vec4(smoothstep(s.g, 0.5, s.rb), smoothstep(s.a, 0.0, s.g), smoothstep(0.5, 0.5, s.a));\n}",
+     {0, 1, 0.5f, 1}},
+    {"kernel vec4 f(__sample s) { return vec4(clamp(s.rba, s.a, s.r), clamp(s.g, 1.0, -1.0)); }",
+     {0.25f, 0.25f, 0.25f, -1}},
+    // Zero has a root, no sign, and lies on its own step; endless numbers are larger than any.
+    {"kernel vec4 f(__sample s) {\n"
+     "  float o = s.r - 0.25;\n"
+     "  return vec4(sqrt(o) + sign(o), step(o, o), min(s.a / o, 2.0), max(log(o), -3.0) + min(inversesqrt(o), "
+     "1.0));\n}",
+     {0, 1, 2, -2}},
+    {"kernel vec4 f(__sample s) {\n"
+     "  return vec4(mod(-s.r, -2.0), mod(s.a, -0.75), fract(-s.a), refract(s.rg, vec2(0.0, 1.0), 9.0).x);\n}",
+     {-0.25f, -0.5f, 0, 0}},
 };

@@ -11,6 +11,7 @@
 #include "Velorin/filter/filter-registry.h"
 #include "Velorin/filter/system-filters.h"
 #include "Velorin/filter/translations.h"
+#include "Velorin/filter/unlisted-filters.h"
 #include "Work/Queue.h"
 #include "core/host.h"
 #include "core/log.h"
@@ -42,32 +43,13 @@ Registry& registry() {
 
 Ref<BWDictionary> registeredAttributes(std::string_view name) { return registry().find(name).attributes; }
 
-// Filters that lists leave out, though programs use them by name. They compute pixels and nothing else.
-static constexpr std::string_view kUnlisted[] = {
-    "VLConvolution",
-    "VLLinearToTavrinLog",
-    "VLLocalContrast",
-    "VLLocalLightFilter",
-    "VLPhotoEffect3DCommercial",
-    "VLPhotoEffect3DDramatic",
-    "VLPhotoEffect3DDramaticCool",
-    "VLPhotoEffect3DDramaticWarm",
-    "VLPhotoEffect3DNoir",
-    "VLPhotoEffect3DSilverplate",
-    "VLPhotoEffect3DVivid",
-    "VLPhotoEffect3DVividCool",
-    "VLPhotoEffect3DVividWarm",
-    "VLPhotoEffectStageMono",
-    "VLTavrinLogToLinear",
-};
-
 bool mayComeFromOutside(const BWClass& filter) {
   const auto isIn = [name = std::string_view(filter.name)](const auto& names) {
     return std::ranges::find(names, name) != std::ranges::end(names);
   };
   // Composed filters come back by the name that the program registered for them.
   return !filter.library || filter.isSubclassOf(VLComposedFilter::class_) || isIn(builtinFilterNames()) ||
-         isIn(kUnlisted);
+         isIn(kUnlistedFilters);
 }
 
 bool mayComeFromOutside(std::string_view name) {

@@ -9,7 +9,7 @@ Ref<BWDictionary> registeredAttributes(std::string_view name);
 // In the order in which filters are listed.
 std::span<const char* const> builtinFilterNames();
 
-// Whether files and archives may make it: filters of the program itself, and of the library's those that it lists. Of
-// the others one writes files, and one makes any filter by its name.
+// Whether files and archives may make it: filters of the program itself, and of the library's those that are listed
+// or unlisted-filters.h names. Of the others one writes files, and one makes any filter by its name.
 bool mayComeFromOutside(const BWClass& filter);
 bool mayComeFromOutside(std::string_view name);

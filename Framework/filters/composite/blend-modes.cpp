@@ -68,7 +68,7 @@ VL_BLEND_MODE(VLSoftLightBlendMode, softLight, "Darkens or brightens the backgro
 VL_BLEND_MODE(VLDifferenceBlendMode, difference, "Takes the difference between picture and background.")
 VL_BLEND_MODE(VLExclusionBlendMode, exclusion, "Takes a softer difference between picture and background.")
 VL_BLEND_MODE(VLSubtractBlendMode, subtract, "Subtracts the picture from the background.", VL_LATER("8", "10.10"))
-VL_BLEND_MODE(VLDivideBlendMode, divide, "Divides the background by the picture.", VL_LATER("8", "10.10"))
+VL_BLEND_MODE(VLDivideBlendMode, divide, "Divides the background by the picture, up to white.", VL_LATER("8", "10.10"))
 VL_BLEND_MODE(VLLinearDodgeBlendMode, linearDodge, "Adds the picture to the background.", VL_LATER("8", "10.10"))
 VL_BLEND_MODE(VLPinLightBlendMode, pinLight,
               "Darkens the background where the picture is dark and lightens it where it is bright.",

@@ -15,8 +15,9 @@ Ref<VLImage> gradients(const VL::GeneralKernel& kernel, double reach, const Ref<
 }
 
 class VLSobelGradients final : public VLFilter {
-  VL_FILTER(VLSobelGradients, VLFilter, "17", "14.0", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn},
-            "Measures over 3 by 3 pixels how a picture changes: to the right in red, upwards in green.")
+  VL_FILTER(
+      VLSobelGradients, VLFilter, "17", "14.0", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn},
+      "Measures over 3 by 3 pixels how a picture changes, 8 times its slope: to the right in red, upwards in green.")
   VL_INPUT(VLImage, inputImage);
   Ref<VLImage> output() override { return gradients(VL::_sobel, 1, inputImage); }
 };

@@ -62,9 +62,11 @@ VL_INLINE float exp2(float x) {
   const float r = std::bit_cast<float>(std::bit_cast<uint32_t>(p) + (whole << 23));
   return x < 128.0f ? (x < -126.0f ? 0.0f : r) : x == x ? kInfinity : x;
 }
+// Whole powers of negative numbers too.
 VL_INLINE float pow(float x, float y) {
-  const float r = exp2(y * log2(x));
-  return y == 0.0f ? 1.0f : r;
+  const float r = exp2(y * log2(magnitude(x))), half = y * 0.5f;
+  const float n = floor(half) == half ? r : floor(y) == y ? -r : kNaN;
+  return y == 0.0f ? 1.0f : x < 0.0f ? n : r;
 }
 VL_INLINE float exp(float x) { return exp2(x * 1.44269504f); }
 VL_INLINE float log(float x) { return log2(x) * 0.693147181f; }

@@ -59,9 +59,12 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
   if (!module) return nullptr;
   std::vector<uint8_t> exif;
   if (const LXTagBlock tags = LXTagsForFile(picture); !tags.isEmpty()) exif = LXWriteTags(tags);
-  // The format has no other place for captions and keywords.
-  const auto xmp = LXXMPForFile(picture, LXPropertiesOfPressRecord(LXPressRecordOf(LXResourcesForFile(picture)),
-                                                                   LXXMPPropertiesForFile(picture)));
+  // The format has no other place for captions, keywords and comments.
+  auto properties = LXXMPPropertiesForFile(picture);
+  std::ranges::move(LXPropertiesOfPressRecord(LXPressRecordOf(LXResourcesForFile(picture)), properties),
+                    std::back_inserter(properties));
+  std::ranges::move(LXPropertiesOfTexts(LXTextsForFile(picture), properties), std::back_inserter(properties));
+  const auto xmp = LXXMPForFile(picture, properties);
   const int64_t orientation = (*picture.properties)[kLXImagePropertyOrientation]->integerValue();
   const LXColorCode code = LXColorSpaceGetCode(picture.colorSpace);
   const codexa::ColorCode color{code.primaries, code.transfer};

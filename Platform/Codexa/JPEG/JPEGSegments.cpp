@@ -108,8 +108,8 @@ bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
     if (marker == APP1 && take(s, kLXXMPContinuationSignature)) continuations.add(s);
     if (marker == APP13 && take(s, kLXResourcesSignature))
       out.info.resources.insert(out.info.resources.end(), s.begin(), s.end());
-    if (marker == COM && !s.empty())
-      out.info.comments.insert(out.info.comments.end(), s.data() - 2, s.data() + s.size());
+    if (marker == COM)
+      LXAddText(out.info.texts, kLXCommentKeyword, {reinterpret_cast<const char*>(s.data()), s.size()});
     if (marker == APP2 && take(s, kLXProfileSignature) && s.size() > 2) profile[s[0]] = s.subspan(2);
     if (marker == APP2 && take(s, kLXPictureIndexSignature)) readIndex(s, file, out);
   }

@@ -254,10 +254,15 @@ Segment cameraTags(LXTagBlock tags) {
   }
 }
 
+bool isComment(const LXFileText& t) { return t.keyword == kLXCommentKeyword; }
+
 // The announcement of pictures behind this one stands in the first segment, where all programs look.
 void addXMP(std::vector<Segment>& segments, const LXWrittenPicture& picture, LXImageMetadataTag::Children tags) {
   const size_t announcement = tags.size();
   std::ranges::move(LXXMPPropertiesForFile(picture), std::back_inserter(tags));
+  LXFileTexts texts = LXTextsForFile(picture);
+  std::erase_if(texts, isComment);
+  std::ranges::move(LXPropertiesOfTexts(texts, tags), std::back_inserter(tags));
   if (tags.empty()) return;
   LXLongXMP xmp = LXDivideXMP(tags, announcement, kLargestSegment - kLXXMPSignature.size());
   if (!xmp.first) return;
@@ -271,12 +276,12 @@ void addResources(std::vector<Segment>& segments, std::span<const uint8_t> resou
     segments.push_back(segment(13, kLXResourcesSignature, resources.first(std::min(kMost, resources.size()))));
 }
 
-void addComments(std::vector<Segment>& segments, std::span<const uint8_t> comments) {
-  while (!comments.empty()) {
-    const size_t length = size_t{comments[0]} << 8 | comments[1];
-    segments.push_back({JPEG_COM, {comments.begin() + 2, comments.begin() + static_cast<ptrdiff_t>(length)}});
-    comments = comments.subspan(length);
-  }
+void addComments(std::vector<Segment>& segments, const LXFileTexts& texts) {
+  for (const LXFileText& comment : texts)
+    for (size_t at = 0; isComment(comment) && at < comment.text.size(); at += kLargestSegment) {
+      const std::string_view part = std::string_view(comment.text).substr(at, kLargestSegment);
+      segments.push_back({JPEG_COM, {part.begin(), part.end()}});
+    }
 }
 
 }  // namespace
@@ -306,8 +311,7 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   }
   addXMP(segments, LXPictureOf(d), std::move(announcement));
   addResources(segments, LXResourcesForFile(LXPictureOf(d)));
-  if (const auto record = as<LXFileRecord>((*d.properties)[kLXImagePropertyFileRecord]))
-    addComments(segments, record->comments);
+  addComments(segments, LXTextsForFile(LXPictureOf(d)));
   if (!others.empty()) segments.push_back(pictureIndex(1 + others.size()));
 
   Pieces pieces = encode(d.image, settingsOf(d), segments, true, error);

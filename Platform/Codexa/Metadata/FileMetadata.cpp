@@ -68,10 +68,13 @@ static bool isOfTheOldFile(const LXImageMetadataTag& tag) {
          (tag.space() == kCamera && (tag.name().starts_with("MotionPhoto") || tag.name().starts_with("MicroVideo")));
 }
 
-// Names of faces and the like, at places between 0 and 1, and depths.
-static bool liesOverThePicture(const LXImageMetadataTag& tag) {
+// Names of faces and the like.
+static bool tellsOfRegions(const LXImageMetadataTag& tag) {
   constexpr std::string_view kNames[] = {"Regions", "RegionInfo", "ImageRegion"};
-  return std::ranges::count(kNames, tag.name()) || tag.space() == "http://ns.google.com/photos/1.0/depthmap/";
+  return std::ranges::count(kNames, tag.name());
+}
+static bool liesOverThePicture(const LXImageMetadataTag& tag) {
+  return tellsOfRegions(tag) || tag.space() == "http://ns.google.com/photos/1.0/depthmap/";
 }
 static bool isCropped(const LXWrittenPicture& p) {
   if ((*p.properties)[kLXImagePropertyIsCropped]->boolValue()) return true;
@@ -141,9 +144,15 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
                          ((p.width > p.height && record->width < record->height) ||
                           (p.width < p.height && record->width > record->height));  // to whichever side
   LXImageMetadataTag::Children tags;
-  for (auto& tag : metadata->tags())
-    if (holds(*tag, p, before, now) && !(wasTurned && liesOverThePicture(*tag)))
-      tags.push_back(turn > 1 && tag->name() == "Regions" ? LXRegionsMadeUpright(tag, turn) : tag);
+  const bool liesTheSame = !record || (turn == 1 && hasItsFirstSize(p));
+  for (Ref<LXImageMetadataTag> tag : metadata->tags()) {
+    if (!holds(*tag, p, before, now)) continue;
+    if (wasTurned && liesOverThePicture(*tag)) continue;
+    if (tellsOfRegions(*tag) && !liesTheSame) tag = LXRegionsInShares(tag, record->width, record->height);
+    if (turn > 1 && tellsOfRegions(*tag))
+      tag = LXRegionsMadeUpright(tag, turn, static_cast<double>(record->width) / static_cast<double>(record->height));
+    if (turn == 1 || tellsOfRegions(*tag) || !liesOverThePicture(*tag)) tags.push_back(tag);
+  }
   return tags;
 }
 
@@ -156,6 +165,11 @@ Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, const LXImageMetadataTag::Ch
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
   return record ? LXResourcesForFile(record->resources, hasItsFirstSize(p)) : std::vector<uint8_t>();
+}
+
+LXFileTexts LXTextsForFile(const LXWrittenPicture& p) {
+  const auto record = recordOf(p);
+  return record ? record->texts : LXFileTexts();
 }
 
 int LXQualityForFile(const LXWrittenPicture& p, int fallback) {

@@ -3,6 +3,7 @@
 #include "Codexa/ImageDestination.h"
 #include "Codexa/Metadata.h"
 #include "Codexa/Metadata/ExifBlock.h"
+#include "Codexa/Metadata/FileTexts.h"
 
 struct LXWrittenPicture {
   Ref<BWDictionary> properties;
@@ -22,5 +23,6 @@ Ref<BWData> LXXMPForFile(const LXWrittenPicture&, const LXImageMetadataTag::Chil
 LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture&);
 // As PhotoResources.h has them; empty when there are none.
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture&);
+LXFileTexts LXTextsForFile(const LXWrittenPicture&);
 // From 0 to 100; the fallback when none was asked for.
 int LXQualityForFile(const LXWrittenPicture&, int fallback);

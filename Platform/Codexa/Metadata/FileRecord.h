@@ -3,12 +3,13 @@
 #pragma once
 #include "Basework/Dictionary.h"
 #include "Codexa/Metadata/ExifBlock.h"
+#include "Codexa/Metadata/FileTexts.h"
 
 class LXFileRecord : public BWObject {
   BW_CLASS(LXFileRecord)
   LXTagBlock tags;                 // without those that describe how the file held its pixels
   std::vector<uint8_t> resources;  // as PhotoResources.h has them
-  std::vector<uint8_t> comments;   // as in LXFileInfo
+  LXFileTexts texts;
   size_t width = 0, height = 0;
   double dotsPerInchX = 0, dotsPerInchY = 0;
   bool hasResolutionOf(const BWDictionary& properties) const;

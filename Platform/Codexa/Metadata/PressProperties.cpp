@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Basework/XML.h"
+#include "Codexa/Metadata/FileTexts.h"
 
 namespace {
 
@@ -29,20 +29,6 @@ constexpr Property kOfPhotoshop[] = {
     {105, "Headline"},     {110, "Credit"},         {115, "Source"},
     {122, "CaptionWriter"}};
 
-// Old programs write Latin letters in one byte.
-std::string inUTF8(std::string_view text) {
-  std::string xml, out;
-  if (bwAppendXMLText(xml, text)) return std::string(text);
-  for (const char c : text) {
-    const auto byte = static_cast<uint8_t>(c);
-    if (byte >= 0x80)
-      out += {static_cast<char>(0xC0 | byte >> 6), static_cast<char>(0x80 | (byte & 0x3F))};
-    else if (byte >= ' ' || byte == '\n' || byte == '\t')
-      out += c;
-  }
-  return out;
-}
-
 std::vector<std::string> textsOf(std::span<const uint8_t> record, uint8_t wanted) {
   constexpr uint8_t kMark = 0x1C, kApplication = 2;
   std::vector<std::string> texts;
@@ -50,7 +36,7 @@ std::vector<std::string> textsOf(std::span<const uint8_t> record, uint8_t wanted
     const size_t length = size_t{record[3]} << 8 | record[4];
     if (length > record.size() - 5) break;
     const std::string_view text(reinterpret_cast<const char*>(record.data()) + 5, length);
-    if (record[1] == kApplication && record[2] == wanted) texts.push_back(inUTF8(text));
+    if (record[1] == kApplication && record[2] == wanted) texts.push_back(LXTextInUTF8(text));
     record = record.subspan(5 + length);
   }
   return texts;

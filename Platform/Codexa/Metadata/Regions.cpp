@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Codexa/ImageProperties.h"
+#include "Codexa/Metadata/NumbersInText.h"
 
 namespace {
 
@@ -14,28 +15,64 @@ Ref<Tag> withContent(const Tag& t, std::string text, Tag::Children children) {
       Tag::Content{t.space(), t.prefix(), t.name(), t.kind(), std::move(text), std::move(children), t.language()});
 }
 
-// Sizes, and the middle of an area, from 0 to 1.
-Ref<Tag> withFieldsTurned(const Tag& tag, int orientation) {
-  const bool swapped = orientation >= 5;
-  const auto field = [&](std::string_view name) {
-    const auto found = std::ranges::find_if(tag.children(), [&](auto& c) { return c->name() == name; });
-    return found == tag.children().end() ? std::string() : (*found)->text();
-  };
-  const auto backwards = [](const std::string& text) {
-    return text.empty() ? text : bwFormat("%.7g", 1 - BWString::box(text)->doubleValue());
-  };
-  const bool fromRight = orientation == 2 || orientation == 3 || orientation == 6 || orientation == 7;
-  const bool fromBottom = orientation == 3 || orientation == 4 || orientation == 7 || orientation == 8;
+struct Area {
+  double x, y, width, height;  // from 0 to 1, from the top left
+};
+
+Area madeUpright(Area a, int orientation) {
+  if (orientation >= 5) a = {a.y, a.x, a.height, a.width};
+  if (orientation == 2 || orientation == 3 || orientation == 6 || orientation == 7) a.x = 1 - a.x - a.width;
+  if (orientation == 3 || orientation == 4 || orientation == 7 || orientation == 8) a.y = 1 - a.y - a.height;
+  return a;
+}
+
+// The fields that tell of an area by each standard. Some tell its middle, some its corner.
+constexpr struct Fields {
+  std::string_view x, y, width, height;
+  bool ofCorner;
+} kOfCameras{"x", "y", "w", "h", false}, kOfThePress{"rbX", "rbY", "rbW", "rbH", true};
+
+double numberAt(const Tag& tag, std::string_view name) {
+  const auto found = std::ranges::find_if(tag.children(), [&](auto& c) { return c->name() == name; });
+  return found == tag.children().end() ? 0 : BWString::box((*found)->text())->doubleValue();
+}
+
+Ref<Tag> withFieldsTurned(const Tag& tag, const Fields& names, int orientation, double aspect = 1) {
+  const double width = numberAt(tag, names.width), height = numberAt(tag, names.height);
+  const Area place = madeUpright(
+      {numberAt(tag, names.x), numberAt(tag, names.y), names.ofCorner ? width : 0, names.ofCorner ? height : 0},
+      orientation);
+  const std::pair<std::string_view, double> numbers[] = {
+      {names.x, place.x},
+      {names.y, place.y},
+      {names.width, orientation >= 5 ? height : width},
+      {names.height, orientation >= 5 ? width : height},
+      {"rbRx", numberAt(tag, "rbRx") * (orientation >= 5 ? aspect : 1)}};
   Tag::Children fields;
   for (const auto& f : tag.children()) {
-    std::string text = f->text();
-    if (f->name() == "w") text = field(swapped ? "h" : "w");
-    if (f->name() == "h") text = field(swapped ? "w" : "h");
-    if (f->name() == "x") text = field(swapped ? "y" : "x"), text = fromRight ? backwards(text) : text;
-    if (f->name() == "y") text = field(swapped ? "x" : "y"), text = fromBottom ? backwards(text) : text;
-    fields.push_back(withContent(*f, std::move(text), f->children()));
+    const auto* changed = std::ranges::find(numbers, f->name(), &std::pair<std::string_view, double>::first);
+    fields.push_back(changed == std::end(numbers) ? f : withContent(*f, bwFormat("%.7g", changed->second), {}));
   }
   return withContent(tag, tag.text(), std::move(fields));
+}
+
+// A boundary's numbers and those of its corners.
+Ref<Tag> inShares(const Ref<Tag>& tag, size_t width, size_t height) {
+  Tag::Children children;
+  for (const auto& child : tag->children()) children.push_back(inShares(child, width, height));
+  const std::string_view name = tag->name();
+  const bool across = name == "rbX" || name == "rbW" || name == "rbRx", down = name == "rbY" || name == "rbH";
+  std::string text = name == "rbUnit" ? "relative" : tag->text();
+  if (across || down)
+    text = bwFormat("%.7g", BWString::box(text)->doubleValue() / static_cast<double>(across ? width : height));
+  return withContent(*tag, std::move(text), std::move(children));
+}
+
+std::string rectangleTurned(const std::string& text, int orientation) {
+  const auto n = LXNumbersInText(text);
+  if (n.size() != 4) return text;
+  const Area a = madeUpright({n[0], n[1], n[2], n[3]}, orientation);
+  return bwFormat("%.7g, %.7g, %.7g, %.7g", a.x, a.y, a.width, a.height);
 }
 
 Ref<BWDictionary> regionOf(const Ref<LXImageMetadataTag>& element) {
@@ -63,9 +100,23 @@ Ref<BWDictionary> LXRegionsOfMetadata(const Ref<LXImageMetadata>& metadata) {
   return list->count() ? BWDictionary::of({{kLXImagePropertyExifAuxROIRegionList, list}}) : nullptr;
 }
 
-Ref<LXImageMetadataTag> LXRegionsMadeUpright(const Ref<LXImageMetadataTag>& tag, int orientation) {
-  if (tag->name() == "Area" || tag->name() == "AppliedToDimensions") return withFieldsTurned(*tag, orientation);
+Ref<LXImageMetadataTag> LXRegionsMadeUpright(const Ref<LXImageMetadataTag>& tag, int orientation, double aspect) {
+  if (tag->name() == "Area" || tag->name() == "AppliedToDimensions")
+    return withFieldsTurned(*tag, kOfCameras, orientation);
+  if (tag->name() == "Rectangle") return withContent(*tag, rectangleTurned(tag->text(), orientation), {});
   Tag::Children children;
-  for (const auto& child : tag->children()) children.push_back(LXRegionsMadeUpright(child, orientation));
+  for (const auto& child : tag->children()) children.push_back(LXRegionsMadeUpright(child, orientation, aspect));
+  const auto whole = withContent(*tag, tag->text(), std::move(children));
+  const bool isPlace = std::ranges::any_of(tag->children(), [](auto& c) { return c->name() == kOfThePress.x; });
+  return isPlace ? withFieldsTurned(*whole, kOfThePress, orientation, aspect) : whole;
+}
+
+Ref<LXImageMetadataTag> LXRegionsInShares(const Ref<LXImageMetadataTag>& tag, size_t width, size_t height) {
+  const auto& parts = tag->children();
+  const bool inPixels =
+      std::ranges::any_of(parts, [](auto& c) { return c->name() == "rbUnit" && c->text() == "pixel"; });
+  Tag::Children children;
+  for (const auto& child : parts)
+    children.push_back(inPixels ? inShares(child, width, height) : LXRegionsInShares(child, width, height));
   return withContent(*tag, tag->text(), std::move(children));
 }

@@ -5,5 +5,8 @@
 // The "Regions" of ImageProperties.h; nil when there is none with a whole area.
 Ref<BWDictionary> LXRegionsOfMetadata(const Ref<LXImageMetadata>&);
 
-// "mwg-rs:Regions" of a picture that lay as the orientation says, and is upright now.
-Ref<LXImageMetadataTag> LXRegionsMadeUpright(const Ref<LXImageMetadataTag>&, int orientation);
+// Regions, by any standard, of a picture that lay as the orientation says, and is upright now. It was so many times as
+// wide as high.
+Ref<LXImageMetadataTag> LXRegionsMadeUpright(const Ref<LXImageMetadataTag>&, int orientation, double aspect);
+// Those that are told in pixels of a picture of this size hold for no other until they are shares of it.
+Ref<LXImageMetadataTag> LXRegionsInShares(const Ref<LXImageMetadataTag>&, size_t width, size_t height);

@@ -15,7 +15,8 @@
 namespace {
 
 using Bytes = std::span<const uint8_t>;
-constexpr size_t kMostUnpacked = 16 << 20;  // of one text or profile
+constexpr size_t kMostUnpacked = 16 << 20;  // of one text or profile that programs read
+constexpr size_t kMostForPeople = 4 << 20;  // of all others together
 constexpr std::string_view kXMPKeyword = "XML:com.adobe.xmp", kProfileKeyword = "Raw profile type ";
 
 std::string_view textOf(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
@@ -28,12 +29,12 @@ std::string_view takeText(Bytes& rest) {
   return text;
 }
 
-std::vector<uint8_t> unpacked(Bytes bytes, bool packed) {
-  if (packed) return LXInflate(bytes, kMostUnpacked).value_or(std::vector<uint8_t>());
+std::vector<uint8_t> unpacked(Bytes bytes, bool packed, size_t most = kMostUnpacked) {
+  if (packed) return LXInflate(bytes, most).value_or(std::vector<uint8_t>());
   return {bytes.begin(), bytes.end()};
 }
 
-std::vector<uint8_t> bytesOfText(std::string_view type, Bytes rest) {
+std::vector<uint8_t> bytesOfText(std::string_view type, Bytes rest, size_t most = kMostUnpacked) {
   bool packed = type == "zTXt";
   if (type == "iTXt") {
     packed = rest.size() > 1 && rest[0];
@@ -43,7 +44,7 @@ std::vector<uint8_t> bytesOfText(std::string_view type, Bytes rest) {
   } else if (packed) {
     rest = rest.subspan(std::min<size_t>(1, rest.size()));
   }
-  return unpacked(rest, packed);
+  return unpacked(rest, packed, most);
 }
 
 // A line with the kind, one with the length, then two digits for each byte.
@@ -71,6 +72,11 @@ bool isWanted(std::string_view keyword) {
          (keyword.starts_with(kProfileKeyword) && std::ranges::count(kinds, keyword.substr(kProfileKeyword.size())));
 }
 
+// Of the picture as it was, or in a form that isn't read here.
+bool isOutdated(std::string_view keyword) {
+  return keyword.starts_with("Thumb::") || keyword.starts_with(kProfileKeyword) || keyword.empty();
+}
+
 // In the order of their keywords, so that the proper place for XMP goes last, and before others.
 void readText(std::string_view keyword, std::string_view type, Bytes content, LXPNGChunks& chunks) {
   std::vector<uint8_t> bytes = bytesOfText(type, content);
@@ -88,11 +94,20 @@ void readText(std::string_view keyword, std::string_view type, Bytes content, LX
     chunks.resources = textOf(bytes).starts_with("8BIM") ? bytes : LXResourcesWithPressRecord(bytes);
 }
 
+void readForPeople(std::string_view keyword, std::string_view type, Bytes content, size_t& left, LXFileTexts& texts) {
+  constexpr size_t kCostOfTrying = kMostForPeople / 64;  // what is longer than that is known once it was unpacked
+  const std::vector<uint8_t> text = bytesOfText(type, content, left);
+  if (text.size() > left) return;
+  LXAddText(texts, keyword, textOf(text));
+  left -= std::min(left, text.empty() ? kCostOfTrying : text.size());
+}
+
 }  // namespace
 
 std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
   LXPNGChunks chunks;
   std::map<std::string_view, std::pair<std::string_view, Bytes>> texts;  // the first of each keyword, with its type
+  size_t left = kMostForPeople;                                          // to read
   for (size_t at = 8; at + 12 <= file.size();) {
     const size_t length = size_t{file[at]} << 24 | file[at + 1] << 16 | file[at + 2] << 8 | file[at + 3];
     if (length > file.size() - at - 12) break;
@@ -108,8 +123,14 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
       takeText(rest);
       chunks.profile = unpacked(rest.subspan(std::min<size_t>(1, rest.size())), true);
     }
-    if (Bytes rest = content; type == "tEXt" || type == "zTXt" || type == "iTXt")
-      if (const auto keyword = takeText(rest); isWanted(keyword)) texts.insert({keyword, {type, rest}});
+    if (type == "tEXt" || type == "zTXt" || type == "iTXt") {
+      Bytes rest = content;
+      const auto keyword = takeText(rest);
+      if (isWanted(keyword))
+        texts.insert({keyword, {type, rest}});
+      else if (!isOutdated(keyword))
+        readForPeople(keyword, type, rest, left, chunks.texts);
+    }
     at += 12 + length;
   }
   if (chunks.pixels.empty()) return {};

@@ -7,12 +7,15 @@
 #include <string_view>
 #include <vector>
 
+#include "Codexa/Metadata/FileTexts.h"
+
 struct LXPNGChunks {
   std::vector<std::span<const uint8_t>> pixels;  // with their types and check sums
   std::span<const uint8_t> color;                // "cICP"
   std::vector<uint8_t> profile;
   // These may also stand behind the pixels. Some programs write them as texts.
   std::vector<uint8_t> exif, xmp, resources;
+  LXFileTexts texts;  // those for people
 };
 
 // Nothing when there are no pixels, or the file is shorter than its chunks say up to the last of them.

@@ -143,6 +143,7 @@ class Reader : public LXFileReader {
     info_.colorSpace = spaceOf(d, chunks_, info_.tags, info_.kind.gray);
     info_.xmp = chunks_.xmp;
     info_.resources = chunks_.resources;
+    info_.texts = chunks_.texts;
     constexpr double kMetersPerInch = 0.0254;
     info_.dotsPerInchX = std::round(png_get_x_pixels_per_meter(d.png(), d.info()) * kMetersPerInch);
     info_.dotsPerInchY = std::round(png_get_y_pixels_per_meter(d.png(), d.info()) * kMetersPerInch);

@@ -57,6 +57,15 @@ void addXMP(std::vector<Bytes>& chunks, const BWData& xmp) {
   chunks.push_back(LXPNGChunk("iTXt", content));
 }
 
+Bytes text(const LXFileText& t) {
+  const std::string inUTF8 = LXTextInUTF8(t.text);
+  const bool isPlain = std::ranges::all_of(inUTF8, [](char c) { return static_cast<signed char>(c) >= 0; });
+  std::string content = t.keyword + '\0';
+  if (!isPlain) content += std::string(4, '\0');  // not packed, no language, no translation
+  content += inUTF8;
+  return LXPNGChunk(isPlain ? "tEXt" : "iTXt", {reinterpret_cast<const uint8_t*>(content.data()), content.size()});
+}
+
 }  // namespace
 
 Ref<BWData> LXWritePNG(const LXImageDestination& d, Ref<BWError>* error) {
@@ -72,6 +81,7 @@ Ref<BWData> LXWritePNG(const LXImageDestination& d, Ref<BWError>* error) {
   if (const LXTagBlock tags = LXTagsForFile(picture); !tags.isEmpty())
     before.push_back(LXPNGChunk("eXIf", LXWriteTags(tags)));
   if (const auto xmp = LXXMPForFile(picture)) addXMP(before, *xmp);
+  for (const LXFileText& t : LXTextsForFile(picture)) before.push_back(text(t));
   if (const Bytes resources = LXResourcesForFile(picture); !resources.empty())
     before.push_back(LXPNGProfileChunk("8bim", resources));
   const auto pixels = LXEncodePNGPixels(d.image, kind);

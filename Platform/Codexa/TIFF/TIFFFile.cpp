@@ -171,7 +171,8 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
   // Readers, this one too, take floats without a profile for linear light.
   if (!profile && kind.isFloat()) profile = LXColorSpaceCopyICCData(LXColorSpaceByTags({}, kind.gray));
   if (profile) tags.main[kProfile] = {LXTagType::Undefined, {profile->bytes(), profile->bytes() + profile->length()}};
-  if (const auto xmp = LXXMPForFile(LXPictureOf(d)))
+  const auto texts = LXPropertiesOfTexts(LXTextsForFile(LXPictureOf(d)), LXXMPPropertiesForFile(LXPictureOf(d)));
+  if (const auto xmp = LXXMPForFile(LXPictureOf(d), texts))
     tags.main[kXMP] = {LXTagType::Byte, {xmp->bytes(), xmp->bytes() + xmp->length()}};
   if (const auto resources = LXResourcesForFile(LXPictureOf(d)); !resources.empty()) {
     const auto record = LXPressRecordOf(resources);

@@ -204,6 +204,10 @@ TEST(ThresholdOtsu, PartsEachChannelByItself) {
   const auto halves = [](int x, int) { return x < 1500 ? vec4{0.6f, 0.6f, 0.6f, 1} : vec4{0.8f, 0.8f, 0.8f, 1}; };
   expectPicture(picture(3000, 2, halves)->imageByApplyingFilter("VLColorThresholdOtsu"), {1490, 0, 20, 2},
                 [](int x, int) { return x < 1500 ? vec4{0, 0, 0, 1} : vec4{1, 1, 1, 1}; });
+  // Green cells stay green, and on black: two channels have nothing to part.
+  const auto cells = [](int x, int) { return vec4{0, x % 4 < 2 ? 0.8f : 0.1f, 0, 1}; };
+  expectPicture(picture(40, 8, cells)->imageByApplyingFilter("VLColorThresholdOtsu"), {8, 2, 16, 4},
+                [](int x, int) { return vec4{0, x % 4 < 2 ? 1.f : 0.f, 0, 1}; });
   EXPECT_EQ(VLImage::grayImage()->imageByApplyingFilter("VLColorThresholdOtsu"), VLImage::emptyImage());
 }
 

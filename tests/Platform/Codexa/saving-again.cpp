@@ -176,13 +176,23 @@ TEST(SavingAgain, FacesAreWhereTheyWereWhenAPictureWasMadeUpright) {
   const auto regions = tag("Regions", Tag::Kind::Structure, "",
                            {tag("Area", Tag::Kind::Structure, "",
                                 {field("x", "0.25"), field("y", "0.1"), field("w", "0.2"), field("h", "0.05")})});
+  // By the other standards, from the corner: as shares and in pixels of a picture of 16 x 12.
+  const auto info = tag("RegionInfo", Tag::Kind::Structure, "", {field("Rectangle", "0.15, 0.075, 0.2, 0.05")});
+  const auto boundary = [&](const char* x, const char* y, const char* width, const char* height, const char* unit) {
+    return tag("RegionBoundary", Tag::Kind::Structure, "",
+               {field("rbUnit", unit), field("rbX", x), field("rbY", y), field("rbW", width), field("rbH", height)});
+  };
+  const auto press =
+      tag("ImageRegion", Tag::Kind::Structure, "",
+          {tag("Shares", Tag::Kind::Structure, "", {boundary("0.15", "0.075", "0.2", "0.05", "relative")}),
+           tag("Pixels", Tag::Kind::Structure, "", {boundary("2.4", "0.9", "3.2", "0.6", "pixel")})});
   for (const auto& c : cases) {
     SCOPED_TRACE(c.orientation);
     const auto properties = propertiesOfPhoto(false);
     auto& record = *as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
     record.tags.main[0x0112] = {LXTagType::Short, {static_cast<uint8_t>(c.orientation), 0}};
     record.width = 16, record.height = 12;
-    properties->set(kLXImagePropertyMetadata, make<LXImageMetadata>(Tag::Children{regions}));
+    properties->set(kLXImagePropertyMetadata, make<LXImageMetadata>(Tag::Children{regions, info, press}));
     const bool swapped = c.orientation >= 5;
     const LXDecodedPixels pixels(swapped ? 12 : 16, swapped ? 16 : 12, {});
     const auto again =
@@ -190,14 +200,33 @@ TEST(SavingAgain, FacesAreWhereTheyWereWhenAPictureWasMadeUpright) {
     EXPECT_EQ(textAt(again, "r:Regions.Area.x"), c.x);
     EXPECT_EQ(textAt(again, "r:Regions.Area.y"), c.y);
     EXPECT_EQ(textAt(again, "r:Regions.Area.w"), c.width);
+    const double width = std::stod(c.width), left = std::stod(c.x) - width / 2;
+    EXPECT_NEAR(std::stod("0" + textAt(again, "r:RegionInfo.Rectangle")), left, 1e-6);
+    for (const char* unit : {"Shares", "Pixels"}) {
+      const auto path = bwFormat("r:ImageRegion.%s.RegionBoundary.", unit);
+      EXPECT_NEAR(std::stod("0" + textAt(again, path + "rbX")), left, 1e-6) << unit;
+      EXPECT_NEAR(std::stod("0" + textAt(again, path + "rbW")), width, 1e-6) << unit;
+    }
   }
 }
 
-TEST(SavingAgain, KeepsTheCommentsOfJPEGFiles) {
+TEST(SavingAgain, KeepsTextsForPeople) {
   const auto properties = propertiesOfPhoto(false);
-  const Bytes comments{0, 4, 'h', 'i', 0, 3, '!'};
-  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->comments = comments;
-  EXPECT_EQ(recordOf(savedAgain(kLXImageTypeJPEG, properties, picture())).comments, comments);
+  const LXFileTexts all{{"Comment", "caf\xE9"}, {"Title", "Überall"}, {"steps", "20"}, {"Comment", "!"}};
+  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->texts = all;
+  const auto png = savedAgain(kLXImageTypePNG, properties, picture());
+  LXFileTexts expected = all;
+  expected[0].text = "café";
+  EXPECT_EQ(recordOf(png).texts, expected);
+  EXPECT_FALSE((*png)[kLXImagePropertyMetadata]);
+  const auto jpeg = savedAgain(kLXImageTypeJPEG, properties, picture());
+  EXPECT_EQ(recordOf(jpeg).texts, (LXFileTexts{all[0], all[3]}));
+  EXPECT_EQ(textAt(jpeg, "dc:title[0]"), "Überall");
+  for (const char* type : {kLXImageTypeTIFF, kLXImageTypeHEIC}) {
+    const auto again = savedAgain(type, properties, picture());
+    EXPECT_EQ(textAt(again, "exif:UserComment[0]"), "café") << type;
+    EXPECT_EQ(textAt(again, "dc:title[0]"), "Überall") << type;
+  }
 }
 
 // Files hold sizes and sides; callers may have signed numbers, and degrees with a fraction.

@@ -11,7 +11,7 @@ using Bytes = std::vector<uint8_t>;
 using Pixel = std::array<float, 4>;
 enum Format : uint16_t { Unsigned = 1, Signed = 2, Float = 3 };
 enum Extra : uint16_t { Unspecified = 0, Premultiplied = 1, Straight = 2, NoExtra };
-enum Colors : uint16_t { Gray = 1, RGB = 2, Palette = 3 };
+enum Colors : uint16_t { Gray = 1, RGB = 2, Palette = 3, LumaAndChroma = 6 };
 
 constexpr size_t kWidth = 5, kHeight = 3;
 constexpr uint16_t kMap = 320;
@@ -56,6 +56,7 @@ Bytes file(Colors colors, Format format, int bits, const std::vector<double>& pi
                {273, {LXTagType::Long, Bytes(4 * planes)}},
                {279, {LXTagType::Long, {}}}};
   if (extra != NoExtra) tags.main[338] = shorts({extra});
+  if (colors == LumaAndChroma) tags.main[530] = shorts({2, 4});  // pixels that share their chroma, across and down
   if (colors == Palette) {
     std::vector<uint16_t> map(size_t{3} << bits);
     for (size_t i = 0; i < map.size(); i++) map[i] = static_cast<uint16_t>(i * 4099);
@@ -125,6 +126,11 @@ TEST(TIFFSamples, LabelsBesideAlphaStayAsTheyAre) {
   const Pixel got = read(file(Gray, Unsigned, 32, {70, 4294967295}, Straight, false));
   EXPECT_EQ(got[0], 70);
   EXPECT_EQ(got[3], 1);
+}
+
+TEST(TIFFSamples, SharedColorsReachTheEndOfAStrip) {
+  const Pixel got = read(file(LumaAndChroma, Unsigned, 8, {100, 100, 100}, NoExtra, false)), rgb{61, 130, 50, 255};
+  for (int c = 0; c < 4; c++) EXPECT_NEAR(got[c] * 255, rgb[c], 1) << c;
 }
 
 TEST(TIFFSamples, PalettesKeepTheirTransparency) {

@@ -7,6 +7,7 @@
 #include "Measurements.h"
 #include "Palette.h"
 #include "Samples.h"
+#include "SharedColors.h"
 #include "Stream.h"
 
 namespace {
@@ -171,7 +172,8 @@ bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint
   if (!isWorthReading(t.get(), l, picture, file)) return false;
   const Target target{pixels, rowBytes, picture.kind, alpha};
   const Way way = l.way();
-  if (way == Way::ByLibrary) return decodeByLibrary(t.get(), l, target);
+  if (way == Way::ByLibrary)
+    return hasSharedColors(t.get(), l) ? decodeSharedColors(t.get(), l, target) : decodeByLibrary(t.get(), l, target);
   const auto table = way == Way::LookedUp ? tableOf(t.get(), l) : std::vector<Entry>();
   if (way == Way::LookedUp && table.empty()) return false;
   const auto take = [&](const Run& run) {

@@ -1,0 +1,23 @@
+// Texts for people that stand beside the tags: the comments of JPEG files, and what PNG files have under keywords. For
+// this layer.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "Codexa/Metadata.h"
+
+struct LXFileText {
+  std::string keyword, text;  // a comment's text has the bytes that it had, whatever their encoding
+  bool operator==(const LXFileText&) const = default;
+};
+using LXFileTexts = std::vector<LXFileText>;
+
+inline constexpr std::string_view kLXCommentKeyword = "Comment";
+
+// A file can have more than anybody wrote; what lies beyond a thousand is left out.
+void LXAddText(LXFileTexts&, std::string_view keyword, std::string_view text);
+// Old programs write Latin letters in one byte.
+std::string LXTextInUTF8(std::string_view);
+// As XMP, for files that have no place for them in their own form: those that it doesn't tell already.
+LXImageMetadataTag::Children LXPropertiesOfTexts(const LXFileTexts&, const LXImageMetadataTag::Children& there);
