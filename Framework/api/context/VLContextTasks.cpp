@@ -63,16 +63,15 @@ static Ref<VLImage> dithered(const Ref<VLImage>& image, uint32_t depth) {
       ->imageByPremultiplyingAlpha();
 }
 
-// Over what the destination holds in the rectangle.
+// Over what the destination holds in the rectangle. Where the image is clear, kernels like "source in" clear that too.
 static Ref<VLImage> blended(const VLRenderDestination& d, const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
                             const LXRect& inRect) {
   Ref<VLImage> back = d.imageRepresentation();
   if (!back) return image;
-  if (d.blendKernel()->isBackIfForeIsClear()) back = back->imageByCroppingToRect(image->extent());
   if (d.isCompressed()) back = back->imageByInsertingIntermediate(false);
-  return d.blendKernel()
-      ->applyWithForeground(image, back->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space))
-      ->imageByCroppingToRect(inRect);
+  back = back->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space);
+  const LXRect changed = d.blendKernel()->isBackIfForeIsClear() ? image->extent() : whole(d);
+  return d.blendKernel()->applyWithExtent(LXRectIntersection(changed, LXRectIntegral(inRect)), {image, back});
 }
 
 // The image as the destination stores it, in the order of its rows.
