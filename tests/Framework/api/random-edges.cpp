@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <set>
 
 #include "Velorin/Velorin.h"
 #include "core/settings.h"
@@ -578,13 +579,13 @@ TEST_P(RandomEdges, OfFilteredPicturesShowAsMuchAsBefore) {
   const auto moved = white->imageByApplyingTransform({1, 0, 0, 1, 0.4, 0.3});
   const auto turned = white->imageByApplyingTransform(LXAffineTransformMakeRotation(0.4));
   for (const char* name : {"VLSharpenLuminance", "VLNoiseReduction", "VLMedianFilter", "VLCheapBilateral",
-                           "VLPseudoMedian", "VLEdges", "VLProSharpenEdges", "VLUnsharpMask"}) {
+                           "VLPseudoMedian", "VLEdges", "VLProSharpenEdges", "VLUnsharpMask", "VLFalseColor"}) {
     const Pixels p = shown(context, moved->imageByApplyingFilter(name), {0, 0, 21, 17});
     EXPECT_NEAR(p.at<uint8_t>(0, 8)[3], 0.6 * 255, 1) << name;
     EXPECT_NEAR(p.at<uint8_t>(20, 8)[3], 0.4 * 255, 1) << name;
     EXPECT_NEAR(p.at<uint8_t>(10, 0)[3], 0.3 * 255, 1) << name;
     EXPECT_NEAR(p.at<uint8_t>(10, 16)[3], 0.7 * 255, 1) << name;
-    if (std::string_view(name) == "VLEdges") continue;
+    if (std::set<std::string_view>{"VLEdges", "VLFalseColor"}.contains(name)) continue;  // no longer white
     const Pixels q = shown(context, turned->imageByApplyingFilter(name), {-8, -1, 30, 26});
     for (size_t i = 0; i < q.width * q.height; ++i) {
       const uint8_t* c = q.at<uint8_t>(i % q.width, i / q.width);
