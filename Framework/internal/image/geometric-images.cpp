@@ -108,7 +108,8 @@ Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const Regi
   const Ref<Node> source = placed(child, *child_);
   if (source) child = source;
   if (quality_ == Quality::Pixels) return AffineNode::append_to_tree(std::move(child), transform_);
-  const bool merges = source || as_transform(*child_);
+  const AffineImage* below = as_transform(*child_);
+  const bool merges = source || (below && below->resamples_);
   const LXRect asked = union_roi(regions);
   child = AffineNode::resample(std::move(child), transform_,
                                {.edge = edge_of_child(), .asked = asked, .merges = merges}, is_high_quality(context));

@@ -482,6 +482,9 @@ TEST_P(RandomEdges, LookTheSameColumnByColumn) {
         tilted->outputImage(), stitched->imageByApplyingTransform({0.198807, 0, 0, 0.200795, -0.37, 0.57}),
         stored->imageByApplyingTransform(turn)->imageByApplyingTransform({0.12, -0.54, 0.65, 1.77, 0, 0}),
         stored->imageByApplyingTransform(turn), stitched->imageBySamplingNearest()->imageByApplyingTransform(skew),
+        stored->imageByApplyingTransform(turn)
+            ->imageByApplyingTransform({1, 0, 0, -1, 0, 0})
+            ->imageByApplyingTransform({1.3, 0, 0, 1.3, 0, 0}),
         layers->imageByCroppingToRect({0, 0, 160, 120})->imageByApplyingTransform({0.1, 0, 0, 0.1, 0, 0}, true)}) {
     const Pixels whole = shown(context, image, {-10, -60, 60, 120});
     for (size_t x = 0; x < 60; ++x)

@@ -70,8 +70,8 @@ struct Origin {
   LXRect edge;
 
   Origin(Ref<Node> child, const LXRect& at, bool merges) : node(std::move(child)), edge(at) {
-    if (merges && cuts_far_corners(*node)) node = adopt_child(*node);
     for (;;) {
+      if (merges && cuts_far_corners(*node)) node = adopt_child(*node);
       const auto* noop = object_cast<NoopNode>(node.get());
       const auto* crop = object_cast<CropNode>(node.get());
       if (const auto* affine = object_cast<AffineNode>(node.get()); affine && (merges || is_exact_affine(affine))) {
