@@ -113,7 +113,7 @@ Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const Regi
   const LXRect asked = union_roi(regions);
   child = AffineNode::resample(std::move(child), transform_,
                                {.edge = edge_of_child(), .asked = asked, .merges = merges}, is_high_quality(context));
-  return without_far_corners(std::move(child), extent_, asked);
+  return without_far_corners(std::move(child), asked);
 }
 
 CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {

@@ -368,19 +368,23 @@ TEST_P(RandomEdges, LeaveNoTraceOnAGroundOfTheirColor) {
   }
 }
 
-TEST_P(RandomEdges, LookTheSameInPieces) {
-  for (const uint32_t seed : recipes(GetParam())) {
-    Cook cook(seed, false);
-    const Recipe r = cook.recipe();
-    const LXRect rect = cook.region(r.place);
-    const Pixels whole = shown(context, r.image, rect);
-    for (int n = 0; n < 4; ++n) {
-      const LXRect part = cook.part(rect);
-      expectSame(shown(context, r.image, part), whole, size_t(part.x - rect.x),
-                 size_t(LXRectGetMaxY(rect) - LXRectGetMaxY(part)), 1,
-                 bwFormat("seed %d: %s [%g %g %g %g]", seed, r.words, part.x, part.y, part.width, part.height));
-    }
+void expectSameInPieces(const Ref<VLContext>& context, uint32_t seed) {
+  Cook cook(seed, false);
+  const Recipe r = cook.recipe();
+  const LXRect rect = cook.region(r.place);
+  const Pixels whole = shown(context, r.image, rect);
+  for (int n = 0; n < 4; ++n) {
+    const LXRect part = cook.part(rect);
+    expectSame(shown(context, r.image, part), whole, size_t(part.x - rect.x),
+               size_t(LXRectGetMaxY(rect) - LXRectGetMaxY(part)), 1,
+               bwFormat("seed %d: %s [%g %g %g %g]", seed, r.words, part.x, part.y, part.width, part.height));
   }
+}
+
+TEST_P(RandomEdges, LookTheSameInPieces) {
+  for (const uint32_t seed : recipes(GetParam())) expectSameInPieces(context, seed);
+  // Corners that only long searches met: of what is turned twice, and of a layer beside a crop.
+  for (const uint32_t seed : {745695, 768032, 753052}) expectSameInPieces(context, seed);
 }
 
 // What is asked for may lie within both pictures or reach beyond one. Either way it is their blend that is resampled.

@@ -196,14 +196,14 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   return make<AffineNode>(std::move(child), rest, end);
 }
 
-Ref<Node> without_far_corners(Ref<Node> node, const LXRect& extent, const LXRect& asked) {
+Ref<Node> without_far_corners(Ref<Node> node, const LXRect& asked) {
   const auto* affine = object_cast<AffineNode>(node.get());
   if (!affine || affine->transform().isAxisAligned() || LXRectIsInfinite(affine->edge())) return node;
   const PixelSpread spread = spread_of(affine->transform());
   const LXRect fading = LXRectInset(affine->edge(), -0.5 / spread.x, -0.5 / spread.y);
   // Its middle decides whether a pixel shows.
   const LXRect shown = pixels_around(LXRectInset(affine->transform().applyToRect(fading), 0.5, 0.5));
-  const LXRect whole = pixels_around(extent);
+  const LXRect whole = pixels_of(*affine);
   if (LXRectContainsRect(whole, LXRectIntersection(shown, asked))) return node;
   return make<CropNode>(std::move(node), whole);
 }
