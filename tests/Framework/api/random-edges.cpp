@@ -651,4 +651,27 @@ TEST_P(RandomEdges, OfWhatIsSampledNearestDontDependOnOtherReaders) {
     }
 }
 
+// Many small pictures are edited apart, which stores pixels that other layers read between them.
+TEST_P(RandomEdges, OfLayersDontDependOnHowManyThereAre) {
+  Pixels board(18, 9, kVLFormatRGBA8);
+  for (size_t y = 0; y < 9; ++y)
+    for (size_t x = 0; x < 72; ++x) board.row<uint8_t>(y)[x] = (x / 4 + y) % 3 ? 255 : 0;
+  const auto art = board.image({{kVLImageColorSpace, sRGB()}})
+                       ->imageBySamplingNearest()
+                       ->imageByApplyingTransform({3, 0, 0, 3, 0, 0});
+  const auto shadow = art->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -3}})
+                          ->imageByApplyingTransform({1, 0, 0, 1, -0.45, 0.3})
+                          ->imageByApplyingGaussianBlurWithSigma(1.4);
+  auto sheet = art->imageByCompositingOverImage(shadow);
+  const Pixels alone = shown(context, sheet, {-6, -6, 66, 40});
+  for (int i = 0; i < 12; ++i) {
+    const char* edit = i % 2 ? "VLColorInvert" : i % 3 ? "VLPhotoEffectNoir" : "VLVibrance";
+    sheet = card(5, 5)
+                ->imageByApplyingFilter(edit)
+                ->imageByApplyingTransform({1, 0, 0, 1, 10.0 * i, 60})
+                ->imageByCompositingOverImage(sheet);
+  }
+  expectSame(alone, shown(context, sheet, {-6, -6, 140, 80}), 0, 40, 1, "among others");
+}
+
 }  // namespace

@@ -55,7 +55,7 @@ static LXRect pixels_of(const AffineNode& affine) {
   return pixels_around(affine.transform().applyToRect(affine.edge()));
 }
 
-static bool cuts_far_corners(const Node& node) {
+bool cuts_far_corners(const Node& node) {
   const auto* crop = object_cast<CropNode>(&node);
   const auto* affine = crop ? object_cast<AffineNode>(crop->child(0)) : nullptr;
   return affine && !affine->transform().isAxisAligned() && LXRectContainsRect(crop->rect(), pixels_of(*affine));
