@@ -671,7 +671,8 @@ TEST_P(RandomEdges, OfLayersDontDependOnHowManyThereAre) {
                 ->imageByApplyingTransform({1, 0, 0, 1, 10.0 * i, 60})
                 ->imageByCompositingOverImage(sheet);
   }
-  expectSame(alone, shown(context, sheet, {-6, -6, 140, 80}), 0, 40, 1, "among others");
+  // Another context has nothing left of the first picture.
+  expectSame(alone, shown(newContext(), sheet, {-6, -6, 140, 80}), 0, 40, 1, "among others");
 }
 
 }  // namespace
