@@ -24,13 +24,6 @@ static bool hasItsFirstSize(const LXWrittenPicture& p) {
   return record && record->width == p.width && record->height == p.height;
 }
 
-static LXOldTexts oldTextsOf(const LXWrittenPicture& p, const LXTagBlock& now) {
-  const auto record = recordOf(p);
-  return record ? LXFindOldTexts(*record, now.main, as<LXImageMetadata>((*p.properties)[kLXImagePropertyMetadata]))
-                : LXOldTexts();
-}
-static LXOldTexts oldTextsOf(const LXWrittenPicture& p) { return oldTextsOf(p, LXTagsWithProperties(p.properties)); }
-
 static bool isCropped(const LXWrittenPicture& p) {
   if ((*p.properties)[kLXImagePropertyIsCropped]->boolValue()) return true;
   const auto record = recordOf(p);
@@ -58,6 +51,13 @@ static void scaleFocalPlane(LXTagDirectory& exif, const LXWrittenPicture& p) {
       now->second = LXTagWithNumber(LXTagType::Rational, old->second.number() * scale);
   }
 }
+
+static LXOldTexts oldTextsOf(const LXWrittenPicture& p, const LXTagBlock& now) {
+  const auto record = recordOf(p);
+  return record ? LXFindOldTexts(*record, now.main, as<LXImageMetadata>((*p.properties)[kLXImagePropertyMetadata]))
+                : LXOldTexts();
+}
+static LXOldTexts oldTextsOf(const LXWrittenPicture& p) { return oldTextsOf(p, LXTagsWithProperties(p.properties)); }
 
 static constexpr uint16_t kColorSpace = 0xA001;
 
