@@ -52,12 +52,9 @@ static void scaleFocalPlane(LXTagDirectory& exif, const LXWrittenPicture& p) {
   }
 }
 
-static LXOldTexts oldTextsOf(const LXWrittenPicture& p, const LXTagBlock& now) {
-  const auto record = recordOf(p);
-  return record ? LXFindOldTexts(*record, now.main, as<LXImageMetadata>((*p.properties)[kLXImagePropertyMetadata]))
-                : LXOldTexts();
+static LXOldTexts oldTextsOf(const LXWrittenPicture& p) {
+  return LXFindOldTexts(*p.properties, LXTagsWithProperties(p.properties).main);
 }
-static LXOldTexts oldTextsOf(const LXWrittenPicture& p) { return oldTextsOf(p, LXTagsWithProperties(p.properties)); }
 
 static constexpr uint16_t kColorSpace = 0xA001;
 
@@ -79,7 +76,7 @@ bool LXTagsTellAdobeRGB(const LXTagBlock& block) {
 
 LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
-  for (const uint16_t tag : oldTextsOf(p, block).tags) block.main.erase(tag);
+  for (const uint16_t tag : LXFindOldTexts(*p.properties, block.main).tags) block.main.erase(tag);
   constexpr uint16_t kPlacesOnEarth[] = {0x830E, 0x8482, 0x85D8};  // of pixels
   if (!hasItsFirstSize(p))
     for (const uint16_t tag : kPlacesOnEarth) block.main.erase(tag);

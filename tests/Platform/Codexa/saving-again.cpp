@@ -413,6 +413,12 @@ TEST(SavingAgain, WhoChangesACaptionChangesAllOfItsCopies) {
     EXPECT_EQ(said(type, withTag(photo("CAMERA 7"), nullptr)), "|café|café|sea") << type;
     EXPECT_EQ(said(type, withXMP(photo("café"))), "|tea||sea") << type;
     EXPECT_EQ(said(type, withXMP(photo("CAMERA 7"))), "CAMERA 7|tea||sea") << type;
+    const auto without = [](const Ref<BWDictionary>& properties, const char* part) {
+      properties->set(part, nullptr);
+      return properties;
+    };
+    EXPECT_EQ(said(type, without(photo("café"), kLXImagePropertyTIFFDictionary)), "|café|café|sea") << type;
+    EXPECT_EQ(said(type, without(photo("café"), kLXImagePropertyMetadata)), "café||café|sea") << type;
   }
 }
 
