@@ -132,6 +132,13 @@ std::optional<LXMatrix3> LXCameraColors::balancedToXYZ(LXChromaticity white) con
   if (!neutral || !LXMatrix3Invert(matrixUnder(white), toXYZ)) return {};
   const auto seen = LXMatrix3Apply(toXYZ, *neutral);
   // Adapting from the white as it is, with its luminance, also makes that 1.
-  const auto m = LXMatrix3Multiply(LXAdaptationToD50(seen), LXMatrix3Multiply(toXYZ, diagonal(*neutral)));
+  auto m = LXMatrix3Multiply(LXAdaptationToD50(seen), LXMatrix3Multiply(toXYZ, diagonal(*neutral)));
+  // That holds back where light has next to no blue, but by candles, too, white is white.
+  constexpr double kMostGain = 2;
+  for (size_t i = 0; i < m.size(); i += 3) {
+    const double white = LXWhiteD50[i / 3], sum = m[i] + m[i + 1] + m[i + 2];
+    const double gain = white / std::max(sum, white / kMostGain);
+    for (size_t k = i; k < i + 3; k++) m[k] *= gain;
+  }
   return hasInverse(m) ? std::optional(m) : std::nullopt;
 }

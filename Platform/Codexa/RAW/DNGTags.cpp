@@ -130,9 +130,11 @@ bool LXDNGTags::isLossy() const {
 }
 
 const char* LXDNGTags::whyUnsupported() const {
-  constexpr uint16_t kSampleFormat = 339, kLinearization = 50712;
-  constexpr double kFloatingPoint = 3;
+  constexpr uint16_t kCompression = 259, kSampleFormat = 339, kLinearization = 50712;
+  constexpr double kFloatingPoint = 3, kDeflate = 8, kJPEGXL = 52546;
   if (numberOf(tags_, kSampleFormat) == kFloatingPoint) return "RAW files in floating point aren't supported.";
+  if (numberOf(sensor_, kCompression) == kJPEGXL) return "RAW files with JPEG XL in them aren't supported.";
+  if (numberOf(sensor_, kCompression) == kDeflate) return "RAW files in deflated whole numbers aren't supported.";
   if (!isLossy() || (!tags_.contains(kLinearOpcodes) && !tags_.contains(kLinearization))) return nullptr;
   // LibRaw makes such values linear by the polynomials of the three colours. If it has a list without them, it takes
   // whatever is in its memory.

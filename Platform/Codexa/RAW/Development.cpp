@@ -36,22 +36,26 @@ Ref<BWDictionary> defaultsOf(const LXDevelopment& d) {
           {kLXImageSourceReturnDemosaiced, false}};
 }
 
+double noiseScale(const LXDevelopment& d, const BWDictionary& settings) {
+  return settings[kLXImageSourceNoiseTransitionEnabled]->boolValue() ? std::sqrt(amplification(d.shot)) : 1;
+}
+
 // Filters count upwards from the bottom.
-Ref<BWDictionary> demosaicInputs(const LXDevelopment& d, const Ref<BWArray>& neutral) {
+Ref<BWDictionary> demosaicInputs(const LXDevelopment& d, const Ref<BWArray>& neutral, const BWDictionary& settings) {
   const auto& [left, top, width, height] = d.shot.crop;
   const Ref<BWDictionary> inputs = {{"inputCropRect", BWArray::of(left, d.shot.height - top - height, width, height)},
                                     {"inputBlackLevels", LXArrayOfNumbers(d.black)},
                                     {"inputWhiteLevel", d.white},
-                                    {"inputCameraNeutral", neutral}};
+                                    {"inputCameraNeutral", neutral},
+                                    {"inputNoiseScale", noiseScale(d, settings)}};
   if (const auto red = d.shot.red)
     inputs->set("inputRedSite", BWArray::of(red->column, (d.shot.height + 1 + red->row) % 2));
   return inputs;
 }
 
 Ref<BWDictionary> noiseInputs(const LXDevelopment& d, const Ref<BWArray>& neutral, const BWDictionary& settings) {
-  const bool tracking = settings[kLXImageSourceNoiseTransitionEnabled]->boolValue();
   return {{"inputCameraNeutral", neutral},
-          {"inputNoiseScale", tracking ? std::sqrt(amplification(d.shot)) : 1.0},
+          {"inputNoiseScale", noiseScale(d, settings)},
           {"inputGeneralAmount", settings[kLXImageSourceNoiseReductionAmount]},
           {"inputSharpenEnabled", settings[kLXImageSourceSharpenEnabled]}};
 }
@@ -76,7 +80,7 @@ Ref<BWArray> stagesOf(const LXDevelopment& d, const BWDictionary& settings) {
   const auto add = [&](const char* name, const Ref<BWDictionary>& inputs = nullptr) {
     stages->push_back(BWDictionary::of({{"class", name}, {"inputs", inputs}}));
   };
-  add("RAWDemosaicFilter", demosaicInputs(d, neutral));
+  add("RAWDemosaicFilter", demosaicInputs(d, neutral, settings));
   add("RAWReduceNoise", noiseInputs(d, neutral, settings));
   if (!d.lens.table.empty()) add("RAWRadialLensCorrection", lensInputs(d));
   add("RAWConvert", {{"inputCameraColors", d.colors.array()}, {"inputNeutral", BWArray::of(d.light.x, d.light.y)}});

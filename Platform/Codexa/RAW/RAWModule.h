@@ -8,8 +8,9 @@
 
 namespace codexa {
 
-// Whatever the camera, sensor values are handed on between these two. Noise reaches below black.
-inline constexpr int kSensorBlack = 512, kSensorWhite = 65535;
+// Whatever the camera, sensor values are handed on between these two. Noise reaches far below black, most of all in the
+// channel that a warm or cold light is weak in: cut off there, it would no longer average out.
+inline constexpr int kSensorBlack = 4096, kSensorWhite = 65535;
 
 struct Area {
   size_t left = 0, top = 0, width = 0, height = 0;

@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "raw/decoder/demosaic.vlkl.h"
+#include "raw/decoder/lost-light.h"
 #include "raw/decoder/stage.h"
 
 namespace {
@@ -15,6 +16,7 @@ class RAWDemosaicFilter final : public VLFilter {
            .about = "Of red, the green beside it, the other green, and blue.");
   VL_INPUT(BWNumber, inputWhiteLevel, .def = 65535);
   VL_INPUT(VLVector, inputCameraNeutral, .about = "The camera's colour of white as shot.");
+  VL_INPUT(BWNumber, inputNoiseScale, .def = 1.0, .about = "The noise, as a multiple of that at ISO 100.");
   VL_INPUT(BWNumber, inputDraftMode, .type = Boolean, .def = false);
   VL_INPUT(BWNumber, inputScaleFactor, .type = Scalar, .def = 1.0, .about = "Up to a half, a draft has half the size.");
 
@@ -32,6 +34,7 @@ class RAWDemosaicFilter final : public VLFilter {
   }
 
   static constexpr double kFull = 65535;
+  static constexpr double kNoise = 1.0 / 30000;  // the variance of full light at ISO 100
   double black(size_t site) const { return within(inputBlackLevels->valueAtIndex(site), 0, kFull) / kFull; }
   double scale(size_t site) const {
     return 1 / std::max(within(inputWhiteLevel->doubleValue(), 0, kFull) / kFull - black(site), 1 / kFull);
@@ -57,14 +60,20 @@ class RAWDemosaicFilter final : public VLFilter {
   Ref<VLImage> demosaiced(const Ref<VLImage>& sensor, const LXRect& crop) const {
     constexpr double kReach = 8;  // of all passes together
     const auto neutral = neutralOf(inputCameraNeutral);
+    const double noise = noiseOf(inputNoiseScale), black = rootOfBlack(noise, *neutral);
     const auto scales =
         vec(scale(0) / neutral->X(), scale(1) / neutral->Y(), scale(2) / neutral->Y(), scale(3) / neutral->Z());
-    const auto roots = pass(VL::_rawRoots, 2 * kReach, {sensor, lastPixel(sensor), red(), blacks(), scales, kPedestal});
+    const auto roots = pass(VL::_rawRoots, 2 * kReach, {sensor, lastPixel(sensor), red(), blacks(), scales, black});
     const auto differences = pass(VL::_rawDifferences, 2, {roots, red()});
     const auto variations = pass(VL::_rawVariations, 3, {differences});
     const auto green = pass(VL::_rawGreen, 2, {variations, roots, red()});
-    return kernelImage(VL::_rawColors, LXRectInfinite, grownBy(1), {green, red(), neutral, kPedestal})
-        ->imageByCroppingToRect(crop);
+    const auto colors = kernelImage(VL::_rawColors, LXRectInfinite, grownBy(1), {green, red(), neutral, black});
+    if (noise <= kLeastLosingNoise) return colors->imageByCroppingToRect(crop);
+    const auto whole = colors->imageByInsertingIntermediate(false);
+    const auto lost = kernelImage(VL::_rawLostLight, LXRectInfinite,
+                                  [](int, LXRect r) { return LXRectInset(scaledBy(2)(0, r), -1, -1); },
+                                  {whole, red(), kNoise * noise * noise});
+    return withLostLight(whole, lost)->imageByCroppingToRect(crop);
   }
 };
 

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "raw/decoder/lost-light.h"
 #include "raw/decoder/reduce-noise.vlkl.h"
 #include "raw/decoder/stage.h"
 
@@ -51,9 +52,16 @@ class RAWReduceNoise final : public VLFilter {
     if (luminance + color + moire + contrast + sharpness == 0) return inputImage;
 
     const auto neutral = neutralOf(inputCameraNeutral);
+    const double noise = noiseOf(inputNoiseScale), black = rootOfBlack(noise, *neutral);
     const LXRect all = LXRectInfinite;
-    auto image = kernelImage(VL::_rawLumaChroma, all, {inputImage->imageByClampingToExtent(), neutral, kPedestal});
-    if (luminance + color > 0) image = denoised(image, luminance, color);
+    auto image = kernelImage(VL::_rawLumaChroma, all, {inputImage->imageByClampingToExtent(), neutral, black});
+    Ref<VLImage> lost;
+    if (luminance + color > 0) {
+      image = denoised(image, luminance, color);
+      if (noise > kLeastLosingNoise)
+        lost = kernelImage(VL::_rawSmoothedAway, all, scaledBy(2),
+                           {image, inputImage->imageByClampingToExtent(), neutral, black});
+    }
     if (moire > 0) {
       const auto fine = pass(VL::_rawFineDetail, 1, {image});
       image = kernelImage(VL::_rawReduceMoire, all, {image, spread(fine, kMoireReach * scale), moire});
@@ -61,12 +69,12 @@ class RAWReduceNoise final : public VLFilter {
     if (contrast > 0)
       image = kernelImage(VL::_rawLocalContrast, all, {image, spread(image, kContrastReach * scale), contrast});
     // A radius below a pixel shows as a smaller amount.
-    return kernelImage(VL::_rawSharpen, all, grownBy(1), {image, 2.5 * sharpness * scale, neutral, kPedestal})
-        ->imageByCroppingToRect(inputImage->extent());
+    image = kernelImage(VL::_rawSharpen, all, grownBy(1), {image, 2.5 * sharpness * scale, neutral, black});
+    return (lost ? withLostLight(image, lost) : image)->imageByCroppingToRect(inputImage->extent());
   }
 
   Ref<VLImage> denoised(Ref<VLImage> image, double luminance, double color) const {
-    const double noise = within(inputNoiseScale->doubleValue(), 0.1, 100);
+    const double noise = noiseOf(inputNoiseScale);
     const double lumaEdge = kLumaEdge * std::sqrt(noise),
                  chromaEdge = kChromaEdge * std::sqrt(noise) * std::max(color, 0.25);
     const auto strictness = vec(1 / lumaEdge, 1 / chromaEdge, 1 / chromaEdge);

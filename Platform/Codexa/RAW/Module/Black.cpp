@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <span>
 
 namespace {
 
@@ -26,6 +27,11 @@ uint16_t* valuesOf(const libraw_rawdata_t& data) {
 }
 
 }  // namespace
+
+void restoreWhite(libraw_colordata_t& color) {
+  const unsigned white = color.dng_levels.dng_whitelevel[0];
+  if (color.black && color.maximum + color.black == white) color.maximum = white;
+}
 
 void shareBlack(libraw_rawdata_t& data) {
   auto& color = data.color;
@@ -101,4 +107,16 @@ void moveBlackPattern(libraw_colordata_t& color, codexa::Site by) {
   for (size_t i = 0; i < levels.size(); i++)
     color.cblack[6 + i] = levels[(i / columns + static_cast<size_t>(by.row)) % rows * columns +
                                  (i % columns + static_cast<size_t>(by.column)) % columns];
+}
+
+unsigned lowerBlack(libraw_colordata_t& color, unsigned most) {
+  const size_t patterned = std::min<size_t>(size_t{color.cblack[4]} * color.cblack[5], LIBRAW_CBLACK_SIZE - 6);
+  const std::span<unsigned> places[] = {{&color.black, 1}, {color.cblack, 4}, {color.cblack + 6, patterned}};
+  unsigned lowered = 0;
+  for (const auto& levels : places) {
+    const unsigned by = levels.empty() ? 0 : std::min(std::ranges::min(levels), most - lowered);
+    for (unsigned& level : levels) level -= by;
+    lowered += by;
+  }
+  return lowered;
 }

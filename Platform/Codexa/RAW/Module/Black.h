@@ -3,6 +3,9 @@
 
 #include "Codexa/RAW/RAWModule.h"
 
+// LibRaw has taken black from the white of DNG files that tell one black for colours that each pixel has together, and
+// would take it again.
+void restoreWhite(libraw_colordata_t&);
 // Lets colours that each pixel has together share one black: LibRaw takes the same white from all of them, less the
 // black that they have in common.
 void shareBlack(libraw_rawdata_t&);
@@ -10,3 +13,5 @@ void shareBlack(libraw_rawdata_t&);
 void evenBlack(libraw_rawdata_t&, const codexa::UnevenBlack&);
 // Lets a repeated pattern of levels begin where the picture does. Before unpacking, which sorts them by colour.
 void moveBlackPattern(libraw_colordata_t&, codexa::Site by);
+// Takes up to so much off all levels of black, and answers how much. Below its black, LibRaw cuts off noise.
+unsigned lowerBlack(libraw_colordata_t&, unsigned most);

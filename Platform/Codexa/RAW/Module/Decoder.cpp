@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <climits>
 
 #include "BadPixels.h"
 #include "Black.h"
@@ -100,6 +101,7 @@ class Decoder final : public codexa::RAWDecoder {
       const auto rows = rows_ ? rows_() : std::nullopt;
       unpacked_ = rows ? raw_.readPixelsFrom(*rows) : raw_.readPixels();
       if (*unpacked_) {
+        restoreWhite(raw_.imgdata.rawdata.color);
         fillBadPixels(raw_.imgdata.rawdata, bad_);
         evenBlack(raw_.imgdata.rawdata, black_);
         shareBlack(raw_.imgdata.rawdata);
@@ -138,12 +140,21 @@ class Decoder final : public codexa::RAWDecoder {
 
   // Demosaicing needs balanced colours, so the balance is taken out again afterwards.
   bool readDemosaiced(uint8_t* pixels, size_t rowBytes) {
+    constexpr unsigned kLeastShare = 16;
+    auto& levels = raw_.imgdata.rawdata.color;
+    const auto told = levels;
+    const unsigned black = lowerBlack(levels, UINT_MAX), range = std::max(told.maximum, black + 1) - black;
+    levels = told;
+    const bool mixesColors = raw_.imgdata.idata.colors > 3;  // by a matrix
+    const unsigned below = mixesColors ? 0 : lowerBlack(levels, range / kLeastShare);
     const auto picture = process(true, false);
+    levels = told;
+    const float lifted = static_cast<float>(below) / static_cast<float>(range);
     if (!picture) return false;
     float scale[3];
     for (size_t c = 0; c < 3; c++) {
       const float balance = raw_.imgdata.color.pre_mul[c];
-      scale[c] = 1 / (65535 * (shot_.hasOwnColors && balance > 1e-6f ? balance : 1));
+      scale[c] = (1 + lifted) / (65535 * (shot_.hasOwnColors && balance > 1e-6f ? balance : 1));
     }
     const size_t colors = picture->colors;
     for (size_t y = 0; y < shot_.height; y++) {
@@ -152,7 +163,8 @@ class Decoder final : public codexa::RAWDecoder {
       auto* to = reinterpret_cast<uint16_t*>(pixels + y * rowBytes);
       for (size_t x = 0; x < shot_.width; x++)
         for (size_t c = 0; c < 3; c++)
-          to[4 * x + c] = sensorValue(row[std::min<size_t>(x, picture->width - 1) * colors + c % colors] * scale[c]);
+          to[4 * x + c] =
+              sensorValue(row[std::min<size_t>(x, picture->width - 1) * colors + c % colors] * scale[c] - lifted);
     }
     return true;
   }

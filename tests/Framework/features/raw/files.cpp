@@ -160,8 +160,11 @@ TEST(RAWFiles, SayWhatCannotBeRead) {
   const auto lossy = pictureTags(
       0, 34892, 3, 8, kPixels,
       {{259, {Short, {34892}}}, {271, text("Example")}, {50706, kVersion}, {51009, {Undefined, {0, 0, 0, 0}}}});
+  auto deflated = mosaic(16, 1);
+  deflated[259] = {Short, {8}};
   const auto whole = kGray.dng();
   const std::pair<Ref<BWData>, const char*> rows[] = {
+      {tiffFile(deflated, {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "deflated"},
       {tiffFile(mosaic(16, kFloatingPoint), {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "floating point"},
       {withPreview(mosaic(32, kFloatingPoint)), "floating point"},
       {withPreview(mosaic(32, 1)), "of a kind that can't be read"},

@@ -135,6 +135,11 @@ TEST(RAWPictures, WhiteMayDifferByColor) {
                       .plainFilter()));
 }
 
+TEST(RAWPictures, BlackMayBeToldOnceForAllColors) {
+  for (const int redSite : {-1, 0})
+    expectChart(Developed(Shot{.scene = chart, .redSite = redSite, .siteBlacks = {3000}}.plainFilter()));
+}
+
 TEST(RAWPictures, PixelsThatDontWorkAreFilled) {
   constexpr int kCovered = 2;
   Shot shot{.scene = [](double x, double y) { return gray(0.1 + x / 960 + y / 640); }, .covered = kCovered};
@@ -222,6 +227,8 @@ TEST(RAWPictures, WhiteBalanceComesFromTheFileOrFromAClick) {
   Shot shot{.scene = [](double x, double) { return gray(x < 60 ? 0.3 : 0); }, .light = {0.44807, 0.40755}};
   EXPECT_NEAR(shot.filter()->neutralTemperature(), 2850, 50);
   EXPECT_LT(colorfulness(Developed(shot.plainFilter()).at(30, 30)), 0.003);
+  const Shot candle{.scene = shot.scene, .light = {0.5577, 0.4077}};
+  EXPECT_LT(colorfulness(Developed(candle.plainFilter()).at(30, 30)), 0.003);
 
   shot.knowsLight = false;
   const auto raw = shot.plainFilter();
@@ -387,6 +394,27 @@ TEST(RAWPictures, BlueLightsNeverGetDarkerAsTheyRise) {
   }
 }
 
+// A lamp of 460 nm on a wall in the light of bulbs, for which the picture is balanced.
+TEST(RAWPictures, BlueLampsHaveNoDarkRings) {
+  constexpr LXChromaticity kBulb{0.44807, 0.40755};
+  LXMatrix3 toSRGB, toD50;
+  LXMatrix3Invert(LXPrimariesToXYZ({{0.64, 0.33}, {0.30, 0.60}, {0.15, 0.06}, {0.3127, 0.3290}}), toSRGB);
+  LXMatrix3Invert(LXAdaptationToD50(LXChromaticityToXYZ({0.3127, 0.3290})), toD50);
+  const auto toScene =
+      LXMatrix3Multiply(toSRGB, LXMatrix3Multiply(toD50, LXAdaptationToD50(LXChromaticityToXYZ(kBulb))));
+  const Developed picture(Shot{.scene =
+                                   [&](double x, double) {
+                                     const double lamp = 5 * std::exp(-std::pow(x / 25, 2));
+                                     const auto color =
+                                         LXMatrix3Apply(toScene, {0.29 * lamp, 0.06 * lamp, 1.67 * lamp});
+                                     return Color{color[0] + 0.1, color[1] + 0.1, color[2] + 0.1};
+                                   },
+                               .light = kBulb}
+                              .filter());
+  const double wall = luminance(picture.at(92, 30));
+  for (int x = 2; x < 92; x++) EXPECT_GT(luminance(picture.at(x, 30)) / wall, 0.75) << x;
+}
+
 // A flower that is brighter from left to right, by a hundredth with each pixel.
 TEST(RAWPictures, BrightColorsFadeWithoutOutlines) {
   for (const Color& flower : {Color{1, 0.35, 0.8}, Color{1, 0.8, 0.1}, Color{0.9, 0.5, 1}}) {
@@ -419,6 +447,29 @@ TEST(RAWPictures, NoiseReductionLeavesNoSpecks) {
   EXPECT_LT(deviation, 0.005);
   const auto isSpeck = [&](const Color& c) { return std::fabs(root(c) - middle) > 5 * deviation; };
   EXPECT_LT(picture.mean(inside, isSpeck), 0.0005);
+}
+
+// Blue is weak in the light of candles, so most of the noise is in it. There the sensor has less than its noise is.
+TEST(RAWPictures, NoiseTintsNoShadows) {
+  Shot shot{.scene = [](double, double) { return gray(0.02); },
+            .width = 1024,
+            .height = 512,
+            .sensitivity = 6400,
+            .light = {0.5267, 0.4133},
+            .darkNoise = 0.01};
+  for (const int sensor : {-1, 0, 2, 6}) {
+    shot.sixBySix = sensor == 6;
+    shot.redSite = sensor == 6 ? 0 : sensor;
+    const auto raw = shot.plainFilter();
+    raw->setValue(true, kVLInputDisableGamutMapKey);
+    for (const double reduction : {0, 1}) {
+      raw->setValue(reduction, kVLInputNoiseReductionAmountKey);
+      const Developed picture(raw);
+      for (size_t c = 0; c < 3; c++)
+        EXPECT_NEAR(picture.mean({8, 8, 1008, 496}, [=](const Color& color) { return color[c]; }) / 0.02, 1, 0.05)
+            << sensor << " " << reduction << " " << c;
+    }
+  }
 }
 
 TEST(RAWPictures, LocalToneMappingIsTheSameInEverySize) {
@@ -522,6 +573,7 @@ TEST(RAWPictures, PiecesAndRenderersAgreeWithEveryStageAtWork) {
   const auto raw = Shot{.scene = chart,
                         .width = 300,
                         .margin = 3,
+                        .sensitivity = 1600,
                         .noise = 0.005,
                         .demosaicedOpcodes = opcode(1, {1}, {1, -0.06, 0, 0, 0.01, 0.01, 0.4, 0.5})}
                        .filter();

@@ -73,7 +73,11 @@ std::vector<uint16_t> Shot::sensor() const {
   LXMatrix3 toLight;
   LXMatrix3Invert(LXAdaptationToD50(LXChromaticityToXYZ(light)), toLight);
   const auto toD50 = LXMatrix3Multiply(LXAdaptationToD50(LXChromaticityToXYZ(Shot().light)), srgbToXYZ());
-  const auto toCamera = LXMatrix3Multiply(kXYZToCamera, LXMatrix3Multiply(toLight, toD50));
+  auto toCamera = LXMatrix3Multiply(kXYZToCamera, LXMatrix3Multiply(toLight, toD50));
+  // White has the light's colour, even where adaptation is held back.
+  const auto white = LXMatrix3Apply(kXYZToCamera, LXChromaticityToXYZ(light)),
+             adapted = LXMatrix3Apply(toCamera, gray(1));
+  for (size_t i = 0; i < 9; i++) toCamera[i] *= white[i / 3] / adapted[i / 3];
   const double full = std::ranges::max(LXMatrix3Apply(toCamera, gray(1)));
   Dice dice(1);
   std::vector<uint16_t> values;
@@ -81,6 +85,7 @@ std::vector<uint16_t> Shot::sensor() const {
     double chance = 0;
     for (int i = 0; i < 3; i++) chance += dice.between(-1000, 1000) / 1000.0;
     v = std::pow(std::sqrt(std::max(v / full, 0.0)) + noise * chance, 2);
+    v += darkNoise * dice.between(-1000, 1000) / 1000.0;
     values.push_back(uint16_t(std::lround(black + (white - black) * std::min(v, 1.0))));
   };
   const int samples = redSite < 0 ? 3 : 1;
@@ -90,7 +95,9 @@ std::vector<uint16_t> Shot::sensor() const {
         values.insert(values.end(), size_t(samples), kBlack);
         continue;
       }
-      const auto of = [](const std::vector<double>& all, int i) { return all.empty() ? 0 : all.at(size_t(i)); };
+      const auto of = [](const std::vector<double>& all, int i) {
+        return all.empty() ? 0 : all[std::min(size_t(i), all.size() - 1)];
+      };
       const double black = kBlack + of(columnBlacks, x) + of(rowBlacks, y);
       const int site = 2 * (y & 1) + (x & 1);
       const auto seen = LXMatrix3Apply(toCamera, scene(x - margin + 0.5, y - margin + 0.5));
@@ -136,7 +143,7 @@ Ref<BWData> Shot::dng() const {
   }
   if (covered) tags[50829] = {Long, {double(covered), double(covered), rows, width + 2.0 * margin + covered}};
   if (!siteBlacks.empty()) {
-    if (redSite >= 0) tags[50713] = {Short, {2, 2}};
+    if (siteBlacks.size() == 4) tags[50713] = {Short, {2, 2}};
     tags[50714] = tagOf(Short, siteBlacks);
     for (double& level : tags[50714].numbers) level += kBlack;
   }

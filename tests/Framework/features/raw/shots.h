@@ -35,11 +35,13 @@ struct Shot {
   LXChromaticity light{0.3127, 0.3290};
   bool knowsLight = true;  // otherwise the camera is set to daylight
   double noise = 0;        // in the square root of the sensor's values
+  double darkNoise = 0;    // as a share of white; there is as much of it below black as above
   std::vector<uint8_t> storedOpcodes, linearOpcodes, demosaicedOpcodes;
-  int covered = 0;                 // pixels before the active area, on its left and top
-  std::vector<double> siteBlacks;  // what each of the first 2 × 2 adds to black, or each colour where pixels have all
-  int tileSide = 0;                // of the tiles in which the file has its values; 0 for rows
-  std::vector<double> whites;      // of each colour, where pixels have all
+  int covered = 0;  // pixels before the active area, on its left and top
+  std::vector<double>
+      siteBlacks;    // what each of the first 2 × 2 adds to black, or each colour where pixels have all; one may do
+  int tileSide = 0;  // of the tiles in which the file has its values; 0 for rows
+  std::vector<double> whites;                   // of each colour, where pixels have all
   std::vector<double> columnBlacks, rowBlacks;  // what each adds to the sensor's values; none, or one for each
 
   static constexpr int kBlack = 512, kWhite = 16383;
