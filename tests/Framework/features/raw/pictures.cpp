@@ -472,6 +472,17 @@ TEST(RAWPictures, NoiseTintsNoShadows) {
   }
 }
 
+// From left to right the light doubles with every eighth pixel. The sensor is full at 72.
+TEST(RAWPictures, FullPixelsAreWhiteInEveryBalance) {
+  const auto raw = Shot{[](double x, double) { return gray(std::exp2(x / 8 - 9)); }}.filter();
+  for (const float kelvins : {1000.0f, 2000.0f, 3000.0f, 25000.0f})
+    for (const float tint : {-150.0f, 0.0f, 100.0f, 150.0f}) {
+      raw->setNeutralTemperature(kelvins);
+      raw->setNeutralTint(tint);
+      EXPECT_LT(colorfulness(Developed(raw).at(92, 30)), 0.1) << kelvins << " K, " << tint;
+    }
+}
+
 TEST(RAWPictures, LocalToneMappingIsTheSameInEverySize) {
   const auto developed = [](int size) {
     const Shot shot{.scene = [=](double x, double) { return gray(x < 250 * size ? 0.02 : 0.5 + x / size / 2000); },
