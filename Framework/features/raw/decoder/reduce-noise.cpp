@@ -54,13 +54,14 @@ class RAWReduceNoise final : public VLFilter {
     const auto neutral = neutralOf(inputCameraNeutral);
     const double noise = noiseOf(inputNoiseScale), black = rootOfBlack(noise, *neutral);
     const LXRect all = LXRectInfinite;
-    auto image = kernelImage(VL::_rawLumaChroma, all, {inputImage->imageByClampingToExtent(), neutral, black});
+    const auto before = inputImage->imageByClampingToExtent();
+    auto image = kernelImage(VL::_rawLumaChroma, all, {before, neutral, black});
     Ref<VLImage> lost;
     if (luminance + color > 0) {
       image = denoised(image, luminance, color);
       if (noise > kLeastLosingNoise)
-        lost = kernelImage(VL::_rawSmoothedAway, all, scaledBy(2),
-                           {image, inputImage->imageByClampingToExtent(), neutral, black});
+        lost = kernelImage(VL::_rawSmoothedAway, all, scaledBy(kLostLightSpacing),
+                           {image, before, neutral, black, darkLight(noise)});
     }
     if (moire > 0) {
       const auto fine = pass(VL::_rawFineDetail, 1, {image});
@@ -70,7 +71,7 @@ class RAWReduceNoise final : public VLFilter {
       image = kernelImage(VL::_rawLocalContrast, all, {image, spread(image, kContrastReach * scale), contrast});
     // A radius below a pixel shows as a smaller amount.
     image = kernelImage(VL::_rawSharpen, all, grownBy(1), {image, 2.5 * sharpness * scale, neutral, black});
-    return (lost ? withLostLight(image, lost) : image)->imageByCroppingToRect(inputImage->extent());
+    return (lost ? withLostLight(image, lost, noise) : image)->imageByCroppingToRect(inputImage->extent());
   }
 
   Ref<VLImage> denoised(Ref<VLImage> image, double luminance, double color) const {

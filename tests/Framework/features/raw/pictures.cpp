@@ -472,6 +472,23 @@ TEST(RAWPictures, NoiseTintsNoShadows) {
   }
 }
 
+// A window in a dark room, at an edge as lenses draw it. It is as bright as 200 times the room.
+TEST(RAWPictures, BrightEdgesHaveNeitherHazeNorBlackLinesBesideThem) {
+  Shot shot{.scene = [](double x, double) { return gray(0.005 + 1 / (1 + std::exp((100 - x) / 0.5))); },
+            .width = 192,
+            .height = 128};
+  const auto raw = shot.filter();
+  raw->setSharpnessAmount(1);
+  raw->setExposure(3);
+  const Developed sharp(raw);
+  for (int x = 90; x < 100; x++) EXPECT_GT(sharp.green(x, 60) / sharp.green(40, 60), 0.4) << x;
+
+  shot.sensitivity = 12800;
+  shot.noise = 0.03;
+  const Developed noisy(shot.filter());
+  EXPECT_LT(noisy.mean({84, 4, 8, 120}, luminance) / noisy.mean({8, 4, 40, 120}, luminance), 1.2);
+}
+
 // From left to right the light doubles with every eighth pixel. The sensor is full at 72.
 TEST(RAWPictures, FullPixelsAreWhiteInEveryBalance) {
   const auto raw = Shot{[](double x, double) { return gray(std::exp2(x / 8 - 9)); }}.filter();
