@@ -237,7 +237,8 @@ class VLContext : public BWObject {
 
  private:
   enum class Purpose { Render, Prepare, Clear };
-  Ref<VLRenderTask> start(const char* method, Purpose, Ref<VLImage>, const Ref<VLRenderDestination>&, Ref<BWError>*);
+  Ref<VLRenderTask> start(const char* method, Purpose, Ref<VLImage>, const Ref<VLRenderDestination>&, Ref<BWError>*,
+                          const LXRect& inRect = LXRectInfinite);
   enum class Deferred { No, Unspecified, Yes };
   Ref<LXImage> makeLXImage(const Ref<VLImage>&, const LXRect&, VLFormat, bool premultiplied, const Ref<LXColorSpace>&,
                            Deferred, const RenderCallback&);

@@ -151,3 +151,13 @@ Ref<VLColor> colorOf(const Ref<BWObject>& color) {
   const auto vector = as<VLVector>(color);
   return vector ? VLColor::colorWithRed(vector->X(), vector->Y(), vector->Z(), alphaOf(vector)) : as<VLColor>(color);
 }
+
+std::array<double, 4> numbersOf(const Ref<BWObject>& given) {
+  static const auto& sRGB = *new Ref<LXColorSpace>(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  static const auto& toSRGB = *new Ref<LXColorTransform>(LXColorTransformCreate(sRGB));
+  Ref<LXColor> color = colorOf(given)->lxColor();
+  if (color->colorSpace() != sRGB) color = LXColorTransformConvertColor(toSRGB, color);
+  std::array<double, 4> numbers{};
+  std::ranges::copy(color->components(), numbers.begin());
+  return numbers;
+}

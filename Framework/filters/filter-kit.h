@@ -87,3 +87,5 @@ Ref<VLVector> turnedAxes(double angle, double length = 1);
 double alphaOf(const Ref<BWObject>& color);
 inline Any orClear(const Ref<BWObject>& color) { return color ? color : VLColor::clearColor(); }
 Ref<VLColor> colorOf(const Ref<BWObject>& color);  // as kernels take it; nil when there is none
+// Red, green, blue and alpha in sRGB, whatever its space: for what goes by the numbers of a colour, as a factor does.
+std::array<double, 4> numbersOf(const Ref<BWObject>& color);

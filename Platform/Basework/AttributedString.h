@@ -3,6 +3,14 @@
 
 #include "Basework/Dictionary.h"
 
+// Lets attributes of texts be objects of a class, which then come back from archives. The layer that knows what an
+// attribute means says so once, by a static object; plain values and collections of them need no such word.
+struct BWAttributeClass {
+  explicit BWAttributeClass(const BWClass&);
+  const BWClass& type;
+  const BWAttributeClass* next;
+};
+
 // A text whose parts have attributes of their own, such as a font.
 class BWAttributedString : public BWObject {
   BW_CLASS(BWAttributedString)
@@ -21,6 +29,8 @@ class BWAttributedString : public BWObject {
   uint64_t hash() const override { return std::hash<std::string>{}(string()); }
   std::string description() const override;
   Ref<BWObject> copy() const override;
+  void encodeWithCoder(BWCoder&) const override;
+  bool initWithCoder(BWCoder&) override;
 
  private:
   std::vector<Run> runs_;

@@ -20,6 +20,7 @@ struct LXFileInfo {
   std::vector<uint8_t> moreXMP;    // where it was too long for one place in the file
   std::vector<uint8_t> resources;  // as PhotoResources.h has them
   LXFileTexts texts;
+  std::vector<uint8_t> scene;  // of an OpenEXR file, as EXRHeader.h has it
 };
 
 // What a file means that says nothing but in its camera's tags.

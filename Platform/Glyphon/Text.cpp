@@ -3,19 +3,37 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Basework/Coder.h"
 #include "Basework/Module.h"
 #include "Lattix/Color.h"
 
 BW_CLASS_IMPLEMENT(GYFont, BWObject)
 BW_CLASS_IMPLEMENT(GYFrame, BWObject)
 
+static const BWAttributeClass fonts(GYFont::class_), colors(LXColor::class_);
+
 bool GYFont::isEqual(const BWObject& other) const {
   auto* f = bwCast<GYFont>(&other);
   return f && f->name_ == name_ && f->size_ == size_;
 }
-Ref<GYFont> GYFontCreateWithName(std::string_view name, double size) {
+static bool canBeSize(double size) {
   constexpr double kLargest = 1e5;
-  return size > 0 && size <= kLargest ? make<GYFont>(std::string(name), size) : nullptr;
+  return size > 0 && size <= kLargest;
+}
+Ref<GYFont> GYFontCreateWithName(std::string_view name, double size) {
+  return canBeSize(size) ? make<GYFont>(std::string(name), size) : nullptr;
+}
+
+static constexpr const char *kName = "name", *kSize = "size";
+
+void GYFont::encodeWithCoder(BWCoder& coder) const {
+  coder.encodeObject(name_, kName);
+  coder.encodeDouble(size_, kSize);
+}
+bool GYFont::initWithCoder(BWCoder& coder) {
+  name_ = coder.decode<BWString>(kName)->str();
+  size_ = coder.decodeDouble(kSize);
+  return canBeSize(size_);
 }
 
 static const glyphon::DrawModule* module(Ref<BWError>* error) {

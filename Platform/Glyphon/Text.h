@@ -17,6 +17,8 @@ class GYFont : public BWObject {
   bool isEqual(const BWObject& other) const override;
   uint64_t hash() const override { return std::hash<std::string>{}(name_); }
   std::string description() const override { return bwFormat("%s %g", name_, size_); }
+  void encodeWithCoder(BWCoder&) const override;
+  bool initWithCoder(BWCoder&) override;
 
  private:
   std::string name_;

@@ -1,5 +1,7 @@
 #include "Lattix/Color.h"
 
+#include "Basework/Array.h"
+#include "Basework/Coder.h"
 #include "Lattix/ColorSteps.h"
 
 BW_CLASS_IMPLEMENT(LXColor, BWObject)
@@ -31,6 +33,24 @@ std::string LXColor::description() const {
   std::string text = bwFormat("<LXColor %p [%@] (", this, space_);
   for (size_t i = 0; i < components_.size(); i++) text += (i ? " " : "") + bwTextFromDouble(components_[i]);
   return text + ")>";
+}
+
+static constexpr const char *kSpace = "space", *kComponents = "components";
+
+void LXColor::encodeWithCoder(BWCoder& coder) const {
+  auto numbers = make<BWArray>();
+  for (double v : components_) numbers->push_back(v);
+  coder.encodeObject(LXColorSpaceCopyPropertyList(space_), kSpace);
+  coder.encodeObject(numbers, kComponents);
+}
+
+bool LXColor::initWithCoder(BWCoder& coder) {
+  const auto space =
+      coder.decodeObject({&BWString::class_, &BWData::class_, &BWArray::class_, &BWNumber::class_}, kSpace);
+  const auto numbers = as<BWArray>(coder.decodeObject({&BWArray::class_, &BWNumber::class_}, kComponents));
+  space_ = LXColorSpaceCreateWithPropertyList(space);
+  for (const auto& number : *numbers) components_.push_back(number->doubleValue());
+  return space_ && components_.size() == LXColorSpaceGetNumberOfComponents(space_) + 1;
 }
 
 struct LXColorTransform::Steps {

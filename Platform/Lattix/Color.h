@@ -15,6 +15,8 @@ class LXColor : public BWObject {
   bool isEqual(const BWObject& other) const override;  // equal spaces, equal components
   uint64_t hash() const override;
   std::string description() const override;
+  void encodeWithCoder(BWCoder&) const override;
+  bool initWithCoder(BWCoder&) override;
 
  private:
   Ref<LXColorSpace> space_;

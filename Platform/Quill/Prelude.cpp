@@ -8,6 +8,12 @@ namespace {
 #define SAMPLER_OPENCL "read_only image2d_t i, sampler_t s, float4 t0, float4 t1, float4 e"
 #define SAMPLER_GLSL "sampler2D i, mat3 t, vec4 e"
 #define SAMPLER_QUARN "texture2d<float> i, sampler s, float4x4 t"
+// Of x, in r; no number beyond 1.
+#define ARC_SINE                                                                                                 \
+  "  $T a = abs(x), steep = step(0.5, a), z = mix(a * a, (1.0 - a) * 0.5, steep), t = mix(a, sqrt(z), steep);\n" \
+  "  $T r = 0.0241813119 + z * 0.0421632007;\n"                                                                  \
+  "  r = t + t * z * (0.166667521 + z * (0.0749530248 + z * (0.0454700254 + z * r)));\n"                         \
+  "  r = sign(x) * mix(r, 1.57079633 - 2.0 * r, steep);\n"
 
 // `@` begins a function. A text with `$T` is repeated for every vector type, one with `$N` for the
 // sizes of matrices that are asked for by name and size.
@@ -31,8 +37,8 @@ constexpr Helper kHelpers[] = {
     // Nothing has no direction either, and points along the axis.
     {"_atan2", nullptr, "@$T _atan2($T y, $T x) { return atan(y, x + step(abs(x) + abs(y), $T(0))); }\n"},
     // The driver's are wrong by up to 0.0002, which moves the pixels of a lens.
-    {"_asin", nullptr, "@$T _asin($T x) { return atan(x, sqrt((1.0 - x) * (1.0 + x))); }\n"},
-    {"_acos", nullptr, "@$T _acos($T x) { return 2.0 * atan(sqrt(1.0 - x), sqrt(1.0 + x)); }\n"},
+    {"_asin", nullptr, "@$T _asin($T x) {\n" ARC_SINE "  return r;\n}\n"},
+    {"_acos", nullptr, "@$T _acos($T x) {\n" ARC_SINE "  return 1.57079633 - r;\n}\n"},
     // A step where both ends are one.
     {"_smoothstep", nullptr,
      "@$T _smoothstep($T a, $T b, $T x) {\n"

@@ -89,6 +89,7 @@ constexpr const char* kWishes[][2] = {
     {"draw a histogram", "VLHistogramDisplayFilter, of what VLAreaHistogram answers"},
     {"convert many files, in parallel too", "[recipe](recipes.md#a-batch-converter)"},
     {"set the size in print (dpi)", "[properties](images.md#files)"},
+    {"give it a title and keywords", "[recipe](recipes.md#a-title-and-keywords)"},
     {"show a webcam or a video", "[recipe](recipes.md#a-webcam)"},
 };
 
@@ -116,6 +117,9 @@ const std::map<std::string, const char*> kNotes = {
      R"(Numbers mean linear light, here as in most other chapters: the middle gray of a file, 0.5 or byte 128, is 0.21. So
 VLColorThreshold at 0.5 parts a picture at byte 188, and VLColorInvert makes that gray not gray again but byte 229. To work
 on the values that files store, apply VLLinearToSRGBToneCurve first and VLSRGBToneCurveToLinear last.
+)"},
+    {VLFilter::localizedNameForCategory(kVLCategoryCompositeOperation),
+     R"(What a blend mode makes of two colours lies between black and white. The others keep what is brighter than white.
 )"},
     {VLFilter::localizedNameForCategory(kVLCategoryReduction),
      R"(Give them "inputExtent", such as `photo->extent()`: the default is no more than an example. They answer small pictures,

@@ -140,6 +140,15 @@ bool canCreateDataRepresentation(const VLImage& image, const Ref<LXColorSpace>& 
   return true;
 }
 
+// A context for one file, which comes to nothing once the client's is aborted, also between two renders.
+Ref<VLContext> contextForFile(VLContext& clients) {
+  const VL::Context* const own = clients._internalContext().get();
+  if (!own || own->deviceRemoved) return Ref<VLContext>(&clients);  // it says why it can't
+  const Ref<VLContext> context = clients._createClone();
+  if (context) context->_internalContext()->abortWith(*own, true);
+  return context;
+}
+
 // Pixels are rendered while the encoder asks for them, so that a large picture is never in memory as a whole.
 Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& image, VL::PixelFormat format,
                  const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options, Ref<BWError>* error) try {
@@ -151,8 +160,9 @@ Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& i
   Ref<BWError> reason;
   Ref<BWData> data;
   {
-    const auto pixels = context.createLXImage(image, image->extent(), format, kind.premultiplied, space, true,
-                                              [&](LXRect r, const Ref<BWError>& e) { missing.note(r, e); });
+    const auto pixels =
+        contextForFile(context)->createLXImage(image, image->extent(), format, kind.premultiplied, space, true,
+                                               [&](LXRect r, const Ref<BWError>& e) { missing.note(r, e); });
     const auto destination = LXImageDestinationCreate(kind.type);
     if (!pixels || !destination) return notWritten(error, kText);
     LXImageDestinationAddImage(destination, pixels, fileProperties(kind, *image, format, *options));

@@ -63,18 +63,19 @@ static Ref<VLImage> dithered(const Ref<VLImage>& image, uint32_t depth) {
       ->imageByPremultiplyingAlpha();
 }
 
-// Over what the destination holds.
-static Ref<VLImage> blended(const VLRenderDestination& d, const Ref<VLImage>& image, const Ref<LXColorSpace>& space) {
+// Over what the destination holds in the rectangle. Where the image is clear, kernels like "source in" clear that too.
+static Ref<VLImage> blended(const VLRenderDestination& d, const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
+                            const LXRect& inRect) {
   Ref<VLImage> back = d.imageRepresentation();
   if (!back) return image;
-  if (d.blendKernel()->isBackIfForeIsClear()) back = back->imageByCroppingToRect(image->extent());
   if (d.isCompressed()) back = back->imageByInsertingIntermediate(false);
-  return d.blendKernel()->applyWithForeground(image,
-                                              back->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space));
+  back = back->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space);
+  const LXRect changed = d.blendKernel()->isBackIfForeIsClear() ? image->extent() : whole(d);
+  return d.blendKernel()->applyWithExtent(LXRectIntersection(changed, LXRectIntegral(inRect)), {image, back});
 }
 
 // The image as the destination stores it, in the order of its rows.
-static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, bool blend) {
+static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, bool blend, const LXRect& inRect) {
   const auto alpha = image->isOpaque() ? VLRenderDestination::Premultiplied : d.alphaMode();
   const auto format = static_cast<VL::PixelFormat>(d.format());
   const bool matches = !VL_NO_CM() && !VL::format_only_alpha(format);
@@ -84,11 +85,11 @@ static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, b
                                                  !LXColorSpaceUsesExtendedRange(space))
     image = image->imageByColorMatchingWorkingSpaceToColorSpace(base)->imageByToneMappingColorSpaceToWorkingSpace(base);
   blend = blend && d.blendKernel();
-  if (blend && !d.blendsInDestinationColorSpace()) image = blended(d, image, nullptr);
+  if (blend && !d.blendsInDestinationColorSpace()) image = blended(d, image, nullptr, inRect);
   if (!VL::format_is_float(format))
     image = VLImage::imageWithInternalRepresentation(VL::with_full_alpha_at_most(image->_internalRepresentation()));
   image = image->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space);
-  if (blend && d.blendsInDestinationColorSpace()) image = blended(d, image, space);
+  if (blend && d.blendsInDestinationColorSpace()) image = blended(d, image, space, inRect);
   image = image->imageByCroppingToRect(whole(d));
   if (alpha == VLRenderDestination::NoAlpha) image = image->imageBySettingAlphaOneInExtent(image->extent());
   if (d.isClamped()) image = image->_imageByClampingAlpha();
@@ -133,7 +134,8 @@ class WithoutCaching {
 }  // namespace
 
 Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLImage> image,
-                                   const Ref<VLRenderDestination>& destination, Ref<BWError>* error) try {
+                                   const Ref<VLRenderDestination>& destination, Ref<BWError>* error,
+                                   const LXRect& inRect) try {
   const auto refuse = [&](int code, const char* text) { return fail(method, error, "VLContextStartTask", code, text); };
   if (!context_) return refuse(1, "The VLContext is invalid.");
   if (context_->deviceRemoved) return refuse(4, "The VLContext is invalid due to device ejection.");
@@ -146,7 +148,7 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
   if (LXRectIsEmpty(LXRectIntersection(image->extent(), whole(*destination))))
     return refuse(4, "The image extent and destination extent do not intersect.");
 
-  image = storedIn(*destination, std::move(image), purpose != Purpose::Clear);
+  image = storedIn(*destination, std::move(image), purpose != Purpose::Clear, inRect);
   Ref<VL::RenderTask> task;
   const auto renderOn = [&](const Ref<VL::Context>& c) {
     c->beginFrame(image->extent());
@@ -186,10 +188,22 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
   return failForMemory(method, error);
 }
 
-static Ref<VLImage> moved(const Ref<VLImage>& image, const LXRect& from, LXPoint to) {
-  return image->imageByCroppingToRect(from)->imageByApplyingTransform(
-      LXAffineTransformMakeTranslation(to.x - from.x, to.y - from.y));
-}
+namespace {
+
+// The way of a rectangle to where its corner shall be. An infinite one has none, so the image's origin comes there.
+struct Placement {
+  Placement(const LXRect& from, LXPoint to) : from(from), dx(to.x), dy(to.y) {
+    if (!LXRectIsInfinite(from)) dx -= from.x, dy -= from.y;
+  }
+  Ref<VLImage> of(const Ref<VLImage>& image) const {
+    return image->imageByCroppingToRect(from)->imageByApplyingTransform(LXAffineTransformMakeTranslation(dx, dy));
+  }
+  LXRect rect() const { return LXRectOffset(from, dx, dy); }
+  const LXRect from;
+  double dx, dy;
+};
+
+}  // namespace
 
 Ref<VLRenderTask> VLContext::startTaskToRender(const Ref<VLImage>& image, const Ref<VLRenderDestination>& destination,
                                                Ref<BWError>* error) {
@@ -198,7 +212,8 @@ Ref<VLRenderTask> VLContext::startTaskToRender(const Ref<VLImage>& image, const 
 Ref<VLRenderTask> VLContext::startTaskToRender(const Ref<VLImage>& image, const LXRect& fromRect,
                                                const Ref<VLRenderDestination>& destination, LXPoint atPoint,
                                                Ref<BWError>* error) try {
-  return start("startTaskToRender", Purpose::Render, moved(image, fromRect, atPoint), destination, error);
+  const Placement place(fromRect, atPoint);
+  return start("startTaskToRender", Purpose::Render, place.of(image), destination, error, place.rect());
 } catch (const std::bad_alloc&) {
   return failForMemory("startTaskToRender", error);
 }
@@ -207,8 +222,8 @@ Ref<VLRenderTask> VLContext::startTaskToClear(const Ref<VLRenderDestination>& de
 }
 bool VLContext::prepareRender(const Ref<VLImage>& image, const LXRect& fromRect,
                               const Ref<VLRenderDestination>& destination, LXPoint atPoint, Ref<BWError>* error) try {
-  return static_cast<bool>(
-      start("prepareRender", Purpose::Prepare, moved(image, fromRect, atPoint), destination, error));
+  const Placement place(fromRect, atPoint);
+  return static_cast<bool>(start("prepareRender", Purpose::Prepare, place.of(image), destination, error, place.rect()));
 } catch (const std::bad_alloc&) {
   failForMemory("prepareRender", error);
   return false;

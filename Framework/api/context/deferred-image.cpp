@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <numeric>
+#include <utility>
 
 #include "Velorin/context/requested-picture.h"
 #include "core/log.h"
@@ -162,8 +163,12 @@ Ref<LXImage> renderedOnDemand(RequestedPicture p) {
     return nullptr;
   }
   p.format = format;
-  p.context = p.context->_createClone();  // its renders wait for nobody else's
-  if (!p.context) return nullptr;
+  if (!p.context->_internalContext()->abortsForGood()) {  // else it is for this picture alone already
+    const Ref<VLContext> asked =
+        std::exchange(p.context, p.context->_createClone());  // waits for nobody else's renders
+    if (!p.context) return nullptr;
+    p.context->_internalContext()->abortWith(*asked->_internalContext(), false);
+  }
   const auto renderer = std::make_shared<const Renderer>(p);
   const auto provider = LXImageProviderCreate(
       {static_cast<double>(p.width()), static_cast<double>(p.height())}, componentType(format), p.taggedSpace(),

@@ -52,10 +52,8 @@ bool VLFilter::initWithCoder(BWCoder& coder) {
         &BWNumber::class_, &VLImage::class_,      &VLColor::class_, &VLVector::class_, &BWAffineTransform::class_,
         &BWArray::class_,  &BWDictionary::class_, &BWValue::class_, &BWData::class_,   &BWString::class_,
         &BWURL::class_,    &BWNull::class_,       &VLFilter::class_};
-    // The input's own, unless that would let in anything.
     const auto* input = VLFilterClassInfo::of(isa()).input(key);
-    const BWClass* own = input ? BWClass::named(input->declaration->className) : nullptr;
-    if (own && own != &BWObject::class_) allowed.push_back(own);
+    if (const BWClass* own = input ? archivedClassOf(input->declaration->className) : nullptr) allowed.push_back(own);
     if (const auto value = coder.decodeObject(allowed, keyOf(kValue, key))) setValue(value, key);
   }
   if (coder.containsValueForKey("VLUserInfo")) tellOfUserInfo("-[VLFilter initWithCoder:]");

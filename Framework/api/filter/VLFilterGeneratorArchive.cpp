@@ -59,7 +59,10 @@ static Ref<BWObject> decoded(const Ref<BWObject>& stored, const std::string& key
   if (text && className == "VLVector") return VLVector::vectorWithString(*text);
   if (text && className == "VLColor") return VLColor::colorWithString(*text);
   if (className == "LXColorSpace") return restoredColorSpace(stored);
-  if (const auto archive = as<BWData>(stored)) return unarchiveObjectOfClassAllowCommon(BWDictionary::class_, archive);
+  if (const auto archive = as<BWData>(stored)) {
+    const BWClass* own = archivedClassOf(className);
+    return unarchiveObjectOfClassAllowCommon(own ? *own : BWDictionary::class_, archive);
+  }
   const auto parts = as<BWDictionary>(stored);
   if (!parts || className != "BWAffineTransform") return nullptr;
   BWAffineTransform::Struct m;

@@ -52,6 +52,11 @@ bool mayComeFromOutside(const BWClass& filter) {
          isIn(kUnlistedFilters);
 }
 
+const BWClass* archivedClassOf(std::string_view declaredClass) {
+  const BWClass* c = BWClass::named(declaredClass);
+  return c == &BWObject::class_ ? nullptr : c;
+}
+
 bool mayComeFromOutside(std::string_view name) {
   const BWClass* c = registry().find(name).constructor ? nullptr : filterClassNamed(name);
   return !c || mayComeFromOutside(*c);
@@ -173,7 +178,7 @@ std::string VLFilter::localizedNameForCategory(std::string_view category) {
 
 std::string VLFilter::localizedDescriptionForFilterName(std::string_view name) {
   const auto attributes = classAttributesForName(name);
-  if (const auto text = (*attributes)[kVLAttributeDescription]) return text->description();
+  if (const auto text = (*attributes)[kVLAttributeDescription]->description(); !text.empty()) return text;
   if (const auto bundle = systemFilterBundle(name))
     return bundle->localizedString(bwFormat("%s.description", name), "", "Filters");
   const BWClass* c = BWClass::named(name);

@@ -13,3 +13,5 @@ std::span<const char* const> builtinFilterNames();
 // or unlisted-filters.h names. Of the others one writes files, and one makes any filter by its name.
 bool mayComeFromOutside(const BWClass& filter);
 bool mayComeFromOutside(std::string_view name);
+// What archives may hold for an input that declares this class: nil where that would let in anything.
+const BWClass* archivedClassOf(std::string_view declaredClass);

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "Basework/Null.h"
 #include "Plexa/Plexa.h"
 #include "Plexa/SurfaceLock.h"
 #include "Velorin/VLBlendKernel.h"
@@ -48,9 +49,10 @@ struct VLImageAccumulator::Store {
   bool cleared = true;
   LXRect dirty = LXRectNull;  // where the two differ, counted from their bottom left corner
 
-  // Of the stored colours. Where none is asked for, floats hold what the context works with, and bytes sRGB.
+  // Of the stored colours. Where none is asked for, floats hold what the context works with, and bytes sRGB; without
+  // colour matching, both hold numbers as they are.
   Ref<LXColorSpace> storedSpace() const {
-    if (colorSpace) return colorSpace;
+    if (colorSpace || !context->workingColorSpace()) return colorSpace;
     return VL::format_is_float(format) ? context->workingColorSpace() : LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   }
 
@@ -118,11 +120,12 @@ static VL::PixelFormat storedFormat(VLFormat f) {
 }
 
 static Ref<BWDictionary> contextOptions(const Ref<BWDictionary>& given) {
-  auto own = BWDictionary::of({{kVLContextEnableBlending, false}, {kVLContextName, "VLImageAccumulator"}});
-  for (const char* key : {kVLContextCacheIntermediates, kVLContextAllowLowPower, kVLContextPriorityRequestLow,
-                          kVLContextPriorityRequestHigh, kVLContextUseQuarnRenderer, kVLContextQuality,
-                          kVLContextHighQualityDownsample, kVLContextName})
-    if (const auto value = (*given)[key]) own->set(key, value);
+  auto own = BWDictionary::of({{kVLContextName, "VLImageAccumulator"}});
+  own->addEntriesFrom(*given);
+  own->set(kVLContextEnableBlending, false);  // updates replace what is there
+  // Colours can't be stored in a space without being matched to it.
+  if ((*given)[kColorSpace] && (*given)[kVLContextWorkingColorSpace]->isKindOf<BWNull>())
+    own->set(kVLContextWorkingColorSpace, nullptr);
   return own;
 }
 

@@ -3,3 +3,7 @@
 #include "image/image.h"
 
 bool fadesAtEdge(const Ref<VLImage>& image) { return image && image->_internalRepresentation()->fades_at_edge(); }
+
+LXRect extentBetweenPixels(const Ref<VLImage>& image) {
+  return image ? image->_internalRepresentation()->extent() : LXRectNull;
+}

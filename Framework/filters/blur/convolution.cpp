@@ -7,6 +7,7 @@
 
 #include "filters/blur/blur-processors.h"
 #include "filters/blur/convolution.vlkl.h"
+#include "filters/blur/own-edge.h"
 
 namespace {
 
@@ -127,7 +128,7 @@ class Convolution : public VLFilter {
     if (!keepsAlpha()) return convolved(inputImage->imageBySamplingLinear());
     // Sums that lack what lies beyond an edge would draw a frame where alpha stays.
     const auto sums = convolved(inputImage->imageByClampingToExtent()->imageBySamplingLinear());
-    return kernelImage(VL::_clearWithoutColor, LXRectInfinite, {sums})->imageByCroppingToRect(inputImage->extent());
+    return endingLike(inputImage, kernelImage(VL::_clearWithoutColor, LXRectInfinite, {sums}));
   }
 
  protected:

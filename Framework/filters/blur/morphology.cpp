@@ -138,7 +138,7 @@ class VLMorphologyGradient final : public VLMorphology {
   Ref<VLImage> output() override {
     const auto [least, most] = extremes(std::max(inputRadius->floatValue(), 0.f));
     if (!most) return nullptr;
-    return kernelImage(VL::_gradient, LXRectInfinite, {most, least})->imageByCroppingToRect(inputImage->extent());
+    return endingLike(inputImage, kernelImage(VL::_gradient, LXRectInfinite, {most, least}));
   }
 };
 
@@ -150,9 +150,8 @@ class VLMorphologyLaplacian final : public VLMorphology {
   Ref<VLImage> output() override {
     const auto [least, most] = extremes(inputRadius->floatValue());
     if (!most) return nullptr;
-    // Beyond the picture the kernel would leave light without alpha.
-    return kernelImage(VL::_laplacian, LXRectInfinite, {inputImage, most, least})
-        ->imageByCroppingToRect(inputImage->extent());
+    const auto endless = inputImage->imageByClampingToExtent();
+    return endingLike(inputImage, kernelImage(VL::_laplacian, LXRectInfinite, {endless, most, least}));
   }
 };
 

@@ -117,8 +117,10 @@ class VLZoomProcessor final : public NeighborhoodProcessor {
 };
 
 class VLZoomBlur final : public VLFilter {
-  VL_FILTER(VLZoomBlur, VLFilter, "8.3", "10.4", {Blur, StillImage, Video, BuiltIn},
-            "Smears a picture along the rays from a point, as zooming does.")
+  VL_FILTER(
+      VLZoomBlur, VLFilter, "8.3", "10.4", {Blur, StillImage, Video, BuiltIn},
+      "Smears a picture along the rays from a point, as zooming does. Outwards that makes it many times as large; crop "
+      "it.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputCenter);
   VL_INPUT(BWNumber, inputAmount, .type = Distance, .def = 20, .sliderMin = -200, .sliderMax = 200, .identity = 0,

@@ -7,5 +7,5 @@ Ref<VLImage> endingLike(const Ref<VLImage>& picture, const Ref<VLImage>& endless
   const LXRect extent = picture->extent();
   const auto inside = endless->imageByCroppingToRect(extent);
   if (!fadesAtEdge(picture) || LXRectIsInfinite(extent)) return inside;
-  return kernelImage(VL::_endLike, extent, {inside, picture, picture->imageByClampingToExtent()});
+  return kernelImage(VL::_endLike, extentBetweenPixels(picture), {inside, picture, picture->imageByClampingToExtent()});
 }

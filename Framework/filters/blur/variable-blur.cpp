@@ -21,7 +21,7 @@ Ref<VLImage> downTwo(const Ref<VLImage>& image) {
 
 class VLMaskedVariableBlur final : public VLFilter {
   VL_FILTER(VLMaskedVariableBlur, VLFilter, "8", "10.10", {Blur, StillImage, Video, BuiltIn},
-            "Blurs each part of a picture as much as a mask says.")
+            "Blurs each part of a picture as much as a mask says. The result has a wide clear border; crop it.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLImage, inputMask,
            .about = "Its green tells the part of the radius: none where it is 0, all where it is 1.");

@@ -63,8 +63,10 @@ class VLColorCube : public VLFilter {
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputCubeDimension, .type = Count, .def = 2, .min = 2, .max = 128, .identity = 2,
            .about = "The number of entries along each side.");
-  VL_INPUT(BWData, inputCubeData,
-           .about = "RGBA entries, as bytes or floats; red varies fastest, then green, then blue.");
+  VL_INPUT(
+      BWData, inputCubeData,
+      .about =
+          "RGBA entries, as bytes or floats, which are rounded to bytes; red varies fastest, then green, then blue.");
   VL_INPUT(BWNumber, inputExtrapolate, .type = Boolean, .def = false, .min = false, .max = true,
            .about = "Whether the table goes on beyond 0 and 1.");
 
@@ -138,7 +140,8 @@ class VLColorCubesMixedWithMask final : public VLFilter {
   VL_INPUT(VLImage, inputMaskImage, .about = "Its green is the share of the second cube.");
   VL_INPUT(BWNumber, inputCubeDimension, .type = Count, .def = 2, .min = 2, .max = 128, .identity = 2,
            .about = "The number of entries along each edge of both cubes.");
-  VL_INPUT(BWData, inputCube0Data, .about = "The first cube: RGBA as bytes or floats, red varying fastest.");
+  VL_INPUT(BWData, inputCube0Data,
+           .about = "The first cube: RGBA as bytes, or as floats that are rounded to them, red varying fastest.");
   VL_INPUT(BWData, inputCube1Data, .about = "The second cube, laid out like the first.");
   VL_INPUT(LXColorSpace, inputColorSpace, .about = "The RGB space of the cubes; none for the working space.");
   VL_INPUT(BWNumber, inputExtrapolate, .type = Boolean, .def = false, .min = false, .max = true,

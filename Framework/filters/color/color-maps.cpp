@@ -105,7 +105,7 @@ class VLPalettize final : public VLFilter {
     const auto entries = atOrigin(colors);
     const auto palette =
         kernelImage(VL::_paletteOf, row, {encoded(entries->imageBySettingAlphaOneInExtent(row)), entries});
-    const Ref<VLImage> result = kernelImage(VL::_palettize, LXRectInfinite, wholeSecond(row),
+    const Ref<VLImage> result = kernelImage(VL::_palettize, inputImage->extent(), wholeSecond(row),
                                             {encoded(inputImage)->imageByUnpremultiplyingAlpha(), palette, count})
                                     ->imageByCroppingToRect(inputImage->extent())
                                     ->imageByPremultiplyingAlpha();

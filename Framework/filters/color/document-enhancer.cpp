@@ -141,7 +141,7 @@ class VLPaperWash final : public VLFilter {
     if (const auto made = madeBeforeClamp(*this)) return made;
     Ref<VLImage> page = enhancedDocument(inputImage, 1);
     if (const double s = within(inputSaturation->floatValue(), 0, 1); s < 1)
-      page = controlled(page, s, 0.1, (1 - s) * 0.35 + 1);
+      page = controlled(page, s, std::min(0.1, 1 - s), (1 - s) * 0.35 + 1);
     return inputGreyscale->boolValue() ? controlled(page, 0, 0.025, 1.1) : page;
   }
 };

@@ -37,9 +37,8 @@ class VLWhitePointAdjust final : public VLFilter {
         {{"inputColor", BWDictionary::of({{kVLAttributeDefault, VLColor::colorWithRed(1, 0.9, 0.8)}})}});
   }
   bool isIdentity() override {
-    const auto isOne = [](double v) { return std::fabs(v - 1) < 0.0001; };
-    return inputColor && isOne(inputColor->red()) && isOne(inputColor->green()) && isOne(inputColor->blue()) &&
-           isOne(inputColor->alpha());
+    return inputColor &&
+           std::ranges::all_of(numbersOf(inputColor.object()), [](double v) { return std::fabs(v - 1) < 0.0001; });
   }
   Ref<VLImage> output() override {
     if (!inputImage || !inputColor.object()) return nullptr;

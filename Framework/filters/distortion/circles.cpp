@@ -62,9 +62,23 @@ class VLCircularWrap final : public VLFilter {
     // The angles of the middles of the first column and the last.
     const double first = inputAngle->floatValue(), last = first - (e.width - 1) / radius;
     const double from = std::min(first, last), to = std::max(first, last);
+    const double lowest = e.y + 0.5 - radius, begin = e.x + 0.5 + (first - from) * radius;
+    const Region region = [=](int, const LXRect& r) {
+      constexpr double kTurn = 2 * kPi;
+      const LXRect all = LXRectInset(e, -1, -1);
+      if (LXRectIsNull(r) || LXRectIsInfinite(r)) return all;
+      const Surroundings around = surroundings(center, r);
+      const double error = 1e-6 * (kTurn + std::fabs(from));  // of the kernel's angles
+      const double turns = (around.from - error - from) / kTurn, low = (turns - std::floor(turns)) * kTurn;
+      const double high = low + around.to - around.from + 2 * error;
+      const bool isCut = high >= kTurn;  // what goes on there lies at the other end of the picture
+      const double left = begin - radius * (isCut ? kTurn : high), right = begin - radius * (isCut ? 0 : low);
+      return LXRectIntersection(
+          all, LXRectInset({left, lowest + around.nearest, right - left, around.farthest - around.nearest}, -1, -1));
+    };
     // Cropped, since the sector ends in the middles of the outermost pixels.
-    return kernelImage(VL::_circularWrap, LXRectInfinite, always(LXRectInset(e, -1, -1)), inputImage,
-                       {vec(center), e.y + 0.5 - radius, -radius, e.x + 0.5 + (first - from) * radius, from})
+    return kernelImage(VL::_circularWrap, LXRectInfinite, region, inputImage,
+                       {vec(center), lowest, -radius, begin, from})
         ->imageByCroppingToRect(boundsOfSector(center, radius, radius + e.height - 1, from, to));
   }
 };

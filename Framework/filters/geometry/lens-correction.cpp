@@ -29,9 +29,8 @@ struct Lens {
   LXRect regionOf(const LXRect& r) const {
     if (LXRectIsNull(r) || LXRectIsInfinite(r)) return r;
     const Points corners = cornersOf(r);
-    const LXPoint nearest{within(center.x, LXRectGetMinX(r), LXRectGetMaxX(r)),
-                          within(center.y, LXRectGetMinY(r), LXRectGetMaxY(r))};
-    const double from = placeInTable(length(nearest - center)), to = placeInTable(farthestFrom(center, corners));
+    const Surroundings around = surroundings(center, r);
+    const double from = placeInTable(around.nearest), to = placeInTable(around.farthest);
     double least = magnificationAt(to), most = least;
     for (double place = from; place < to; place = std::floor(place) + 1) {
       least = std::min(least, magnificationAt(place));

@@ -17,7 +17,9 @@ Ref<VLImage> scaleV(const Ref<VLImage>& image, double s) {
 
 class VLMaximumScaleTransform final : public VLFilter {
   VL_FILTER(VLMaximumScaleTransform, VLFilter, "18", "15.0", {GeometryAdjustment, Video, StillImage, BuiltIn},
-            "Scales a picture so that each pixel takes the largest values of those it is made from.")
+            "Scales a picture so that each pixel takes the largest values of those it is made from. Enlarged, it has a "
+            "border "
+            "that its outermost pixels reach into.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputScale, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0.05, .sliderMax = 1.5,
            .identity = 1);

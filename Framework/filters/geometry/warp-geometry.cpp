@@ -21,6 +21,25 @@ double farthestFrom(LXPoint center, const Points& points) {
   return farthest;
 }
 
+Surroundings surroundings(LXPoint center, const LXRect& r) {
+  const LXPoint nearest{std::clamp(center.x, LXRectGetMinX(r), LXRectGetMaxX(r)),
+                        std::clamp(center.y, LXRectGetMinY(r), LXRectGetMaxY(r))};
+  const Points corners = cornersOf(r);
+  const double near = length(nearest - center), far = farthestFrom(center, corners);
+  if (!(near > 0)) return {0, far, -kPi, kPi};
+  // Seen from outside, it takes less than half a turn.
+  const LXPoint middle = LXPoint{LXRectGetMidX(r), LXRectGetMidY(r)} - center;
+  const double toMiddle = std::atan2(middle.y, middle.x);
+  double low = 0, high = 0;
+  for (const LXPoint corner : corners) {
+    const LXPoint p = turned(corner - center, -toMiddle);
+    const double angle = std::atan2(p.y, p.x);
+    low = std::min(low, angle);
+    high = std::max(high, angle);
+  }
+  return {near, far, toMiddle + low, toMiddle + high};
+}
+
 LXRect boundsOf(const Points& points) {
   if (points.empty()) return LXRectNull;
   LXPoint low = points[0], high = low;
@@ -67,7 +86,8 @@ Stretch readOfTile(double from, double length, double origin, double size, Stret
   if (length >= size) return part;
   // What goes over the tile's end goes on at its beginning.
   const double over = end - size;
-  const bool late = start<partEnd, early = over> part.start;
+  const bool late = start < partEnd;
+  const bool early = over > part.start;
   const double low = early ? part.start : std::max(start, part.start);
   const double high = late ? std::min(end, partEnd) : std::min(over, partEnd);
   return {low, late || early ? std::max(high - low, 0.0) : 0};

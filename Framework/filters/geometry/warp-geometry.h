@@ -29,6 +29,11 @@ Points cornersOf(const LXRect&);  // in the order of its outline
 // What is left of a convex outline on the side of a line to which the normal points.
 Points clipToHalfplane(const Points& outline, LXPoint onLine, LXPoint normal);
 double farthestFrom(LXPoint, const Points&);  // 0 without points
+// Where a rectangle lies around a point: its distances, and its angles, which go all around where it holds the point.
+struct Surroundings {
+  double nearest, farthest, from, to;
+};
+Surroundings surroundings(LXPoint center, const LXRect&);
 
 LXRect boundsOf(const Points&);
 inline LXRect squareAround(LXPoint c, double radius) { return {c.x - radius, c.y - radius, 2 * radius, 2 * radius}; }

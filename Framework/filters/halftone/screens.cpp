@@ -35,18 +35,20 @@ class VLDotScreen final : public _VLScreenFilter {
 };
 
 class VLLineScreen final : public _VLScreenFilter {
-  VL_FILTER(VLLineScreen, _VLScreenFilter, .about = "Prints a picture in black and white as parallel lines.")
+  VL_FILTER(VLLineScreen, _VLScreenFilter,
+            .about = "Prints a picture in black and white as parallel lines. Soft ones show on black, too.")
   Ref<VLImage> output() override { return screened(VL::_linescreen); }
 };
 
 class VLHatchedScreen final : public _VLScreenFilter {
-  VL_FILTER(VLHatchedScreen, _VLScreenFilter, .about = "Prints a picture in black and white as lines that cross.")
+  VL_FILTER(VLHatchedScreen, _VLScreenFilter,
+            .about = "Prints a picture in black and white as lines that cross. Soft ones show on black, too.")
   Ref<VLImage> output() override { return screened(VL::_hatchedscreen); }
 };
 
 class VLCircularScreen final : public VLFilter {
   VL_FILTER(VLCircularScreen, VLFilter, "6", "10.4", {HalftoneEffect, Video, StillImage, BuiltIn},
-            "Prints a picture in black and white as rings around a point.")
+            "Prints a picture in black and white as rings around a point. Soft ones show on black, too.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputCenter);
   VL_INPUT(BWNumber, inputWidth, .type = Distance, .def = 6, .min = 1, .sliderMin = 2, .sliderMax = 50,

@@ -38,9 +38,8 @@ class SKFHueSaturationFilter final : public VLFilter {
     float hue, saturation, brightness;
   };
   Tint tintColorToHSV() const {
-    const auto color = colorOf(inputTintColor.object());
-    const auto r = static_cast<float>(color->red()), g = static_cast<float>(color->green()),
-               b = static_cast<float>(color->blue());
+    const auto color = numbersOf(inputTintColor.object());
+    const auto r = static_cast<float>(color[0]), g = static_cast<float>(color[1]), b = static_cast<float>(color[2]);
     const float value = std::max({r, g, b}), chroma = value - std::min({r, g, b});
     if (chroma == 0 || value == 0) return {0, 1, 1 - 2 * value};
     const float sixths = r == value ? (g - b) / chroma : g == value ? 2 + (b - r) / chroma : 4 + (r - g) / chroma;

@@ -65,12 +65,11 @@ class VLSpotColor final : public VLFilter {
     const auto color = [](const VLInput<VLColor>& input) { return orClear(input.object()); };
     const auto slope = [](const Ref<BWNumber>& contrast) { return 1 / (1.000001f - contrast->floatValue()); };
     return kernelImage(
-               VL::_spotColor, LXRectInfinite,
-               {inputImage, color(inputCenterColor1), color(inputReplacementColor1), color(inputCenterColor2),
-                color(inputReplacementColor2), color(inputCenterColor3), color(inputReplacementColor3),
-                vec(inputCloseness1->floatValue(), inputCloseness2->floatValue(), inputCloseness3->floatValue(), 0),
-                vec(slope(inputContrast1), slope(inputContrast2), slope(inputContrast3), 0)})
-        ->imageByCroppingToRect(inputImage->extent());
+        VL::_spotColor, inputImage->extent(),
+        {inputImage, color(inputCenterColor1), color(inputReplacementColor1), color(inputCenterColor2),
+         color(inputReplacementColor2), color(inputCenterColor3), color(inputReplacementColor3),
+         vec(inputCloseness1->floatValue(), inputCloseness2->floatValue(), inputCloseness3->floatValue(), 0),
+         vec(slope(inputContrast1), slope(inputContrast2), slope(inputContrast3), 0)});
   }
 };
 
@@ -80,7 +79,8 @@ class VLComicEffect final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {
-    const auto dots = inputImage->imageByApplyingFilter("VLSpotColor")
+    const auto dots = kernelImage(VL::_shown, inputImage->extent(), {inputImage})
+                          ->imageByApplyingFilter("VLSpotColor")
                           ->imageByApplyingFilter("VLCMYKHalftone", {{"inputSharpness", 0.9}, {"inputWidth", 7.0}});
     return kernelImage(VL::_inked, dots->extent(),
                        {dots, inputImage->imageByApplyingFilter("VLLineOverlay"), inputImage});

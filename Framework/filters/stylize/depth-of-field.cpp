@@ -1,3 +1,5 @@
+#include "Velorin/image/fading-edge.h"
+#include "filters/blur/own-edge.h"
 #include "filters/geometry/warp-geometry.h"
 #include "filters/stylize/depth-of-field.vlkl.h"
 
@@ -27,9 +29,8 @@ class VLDepthOfField final : public VLFilter {
                                                           {kVLInputIntensityKey, inputUnsharpMaskIntensity}});
   }
   Ref<VLImage> outOfFocus(float radius) const {
-    return inputImage->imageByClampingToExtent()
-        ->imageByApplyingFilter("VLDiscBlur", {{kVLInputRadiusKey, radius}})
-        ->imageByCroppingToRect(inputImage->extent());
+    return endingLike(inputImage, inputImage->imageByClampingToExtent()->imageByApplyingFilter(
+                                      "VLDiscBlur", {{kVLInputRadiusKey, radius}}));
   }
 
   Ref<VLImage> output() override {
@@ -42,7 +43,7 @@ class VLDepthOfField final : public VLFilter {
     const double quarter = (LXRectIsInfinite(own) ? length(along) : own.height) / 4;
     if (!(length(along) > 0 && quarter > 0)) return sharp;
     const LXPoint across = LXPoint{-along.y, along.x} * (1 / length(along) / quarter);
-    return kernelImage(VL::_tiltShift, sharp->extent(),
+    return kernelImage(VL::_tiltShift, extentBetweenPixels(sharp),
                        {sharp, outOfFocus(radius), outOfFocus(3 * radius), vec(onLine), vec(across)});
   }
 };

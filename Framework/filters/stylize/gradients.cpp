@@ -1,5 +1,6 @@
 // How fast and in which direction a picture changes, and the lines along which it changes the most.
 #include "filters/bank-processor.h"
+#include "filters/blur/own-edge.h"
 #include "filters/stylize/gradients.vlkl.h"
 
 namespace {
@@ -11,7 +12,7 @@ Ref<VLImage> stencil(const VL::GeneralKernel& kernel, double reach, const Ref<VL
 
 // The border of a picture is no edge in it.
 Ref<VLImage> gradients(const VL::GeneralKernel& kernel, double reach, const Ref<VLImage>& image) {
-  return stencil(kernel, reach, image->imageByClampingToExtent())->imageByCroppingToRect(image->extent());
+  return endingLike(image, stencil(kernel, reach, image->imageByClampingToExtent()));
 }
 
 class VLSobelGradients final : public VLFilter {
@@ -24,7 +25,8 @@ class VLSobelGradients final : public VLFilter {
 
 class VLGaborGradients final : public VLFilter {
   VL_FILTER(VLGaborGradients, VLFilter, "13", "10.15", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn},
-            "Measures over 5 by 5 pixels how a picture changes: to the right in red, upwards in green.")
+            "Measures over 5 by 5 pixels how a picture changes, about twice its slope: to the right in red, upwards in "
+            "green.")
   VL_INPUT(VLImage, inputImage);
   Ref<VLImage> output() override { return gradients(VL::_gabor, 2, inputImage); }
 };
@@ -79,7 +81,7 @@ class VLCannyEdgeDetector final : public VLFilter {
       return VLCannyProcessor::shared().applyWithExtent(LXRectInfinite, {smooth},
                                                         {{"low", low}, {"high", high}, {"passes", passes}});
     };
-    return withBankForm(lines, byBank)->imageByCroppingToRect(inputImage->extent());
+    return endingLike(inputImage, withBankForm(lines, byBank));
   }
 };
 

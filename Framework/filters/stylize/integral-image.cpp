@@ -71,8 +71,10 @@ class VLIntegralImageProcessorGPU final : public RegionProcessor {
 };
 
 class VLIntegralImage final : public VLFilter {
-  VL_FILTER(VLIntegralImage, VLFilter, "10", "10.12", {Stylize, Video, StillImage, BuiltIn, TavrinPrivate},
-            "Gives each pixel the sum of all pixels from the lower left corner up to it.")
+  VL_FILTER(
+      VLIntegralImage, VLFilter, "10", "10.12", {Stylize, Video, StillImage, BuiltIn, TavrinPrivate},
+      "Gives each pixel the sum of all pixels from the lower left corner up to it, in a picture of up to 32,768 pixels "
+      "on a side.")
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {

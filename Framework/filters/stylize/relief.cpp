@@ -1,6 +1,7 @@
 // A shape as a raised surface: its heights from a mask, and the light on such heights.
 #include <cmath>
 
+#include "filters/blur/own-edge.h"
 #include "filters/blur/reach.h"
 #include "filters/filter-kit.h"
 #include "filters/stylize/relief.vlkl.h"
@@ -49,7 +50,7 @@ class VLShadedMaterial final : public VLFilter {
     const auto shaded =
         flat ? kernelImage(VL::_shadedmaterial_0, LXRectInfinite, region, {heights, sphere, size})
              : kernelImage(VL::_shadedmaterial, LXRectInfinite, region, {heights, sphere, 1 / scale, size});
-    return shaded->imageByCroppingToRect(inputImage->extent());
+    return endingLike(inputImage, shaded);
   }
 };
 

@@ -24,10 +24,10 @@ class VLSpotLight final : public VLFilter {
     const VLVector &light = *inputLightPosition, &aim = *inputLightPointsAt;
     const double x = light.X() - aim.X(), y = light.Y() - aim.Y(), z = light.Z() - aim.Z();
     const double unit = reciprocal(std::hypot(x, y, z)), brightness = inputBrightness->floatValue();
-    const auto color = colorOf(inputColor.object());
+    const auto [red, green, blue, alpha] = numbersOf(inputColor.object());
     return kernelImage(VL::_spotLight, inputImage->extent(),
                        {inputImage, vec(light.X(), light.Y(), light.Z()), vec(x * unit, y * unit, z * unit),
-                        vec(color->red() * brightness, color->green() * brightness, color->blue() * brightness, 1),
+                        vec(red * brightness, green * brightness, blue * brightness, 1),
                         vec(reciprocal(inputConcentration->floatValue()), 0)});
   }
 };

@@ -2,7 +2,8 @@
 #include <cmath>
 
 #include "Velorin/VLImageProcessorKernel.h"
-#include "filters/filter-kit.h"
+#include "Velorin/image/fading-edge.h"
+#include "filters/blur/own-edge.h"
 #include "filters/stylize/summed-areas.h"
 #include "filters/stylize/variable-box-blur.vlkl.h"
 
@@ -117,7 +118,11 @@ class VLVariableBoxBlur final : public VLFilter {
     const auto& processor = all.width * all.height > kLarge
                                 ? static_cast<const VLImageProcessorKernel&>(VLWholeBoxBlurProcessor::shared())
                                 : VLVariableBoxBlurProcessor::shared();
-    return processor.applyWithExtent(all, {inputImage, radii}, {{"extent", VLVector::vectorWithLXRect(all)}});
+    // A pixel counts as a whole one.
+    const auto whole = fadesAtEdge(inputImage) ? inputImage->imageByClampingToExtent()->imageByCroppingToRect(all)
+                                               : Ref<VLImage>(inputImage);
+    return endingLike(inputImage,
+                      processor.applyWithExtent(all, {whole, radii}, {{"extent", VLVector::vectorWithLXRect(all)}}));
   }
 };
 

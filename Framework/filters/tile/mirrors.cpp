@@ -100,14 +100,22 @@ class VLKaleidoscope final : public VLFilter {
 
   // Wedges are then thinner than a pixel in any picture.
   static constexpr double kMostWedges = 1 << 20;
+  static constexpr double kMostTurnError = 1e-6;  // of the kernel, in radians
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
     const LXPoint center = pointOf(inputCenter);
     const double count = std::floor(within(inputCount->floatValue(), 1, kMostWedges));
-    const double from = inputAngle->floatValue(), to = from + kPi / count;
+    const double from = inputAngle->floatValue(), wedge = kPi / count, to = from + wedge;
     const Region region = [=](int, const LXRect& r) {
-      return LXRectInset(boundsOfSector(center, 0, farthestFrom(center, cornersOf(r)), from, to), -1, -1);
+      const Surroundings around = surroundings(center, r);
+      // In wedges, about the middle of what is asked for, which every other edge mirrors into the first wedge.
+      const double middle = std::abs(std::remainder((around.from + around.to) / 2 - from, 2 * wedge)) / wedge;
+      const double half = (around.to - around.from) / 2 / wedge + kMostTurnError * count;
+      const Stretch part = half < 0.5 ? readBetweenMirrors(middle - half, middle + half, 0, 1) : Stretch{0, 1};
+      const double first = from + part.start * wedge;
+      return LXRectInset(boundsOfSector(center, around.nearest, around.farthest, first, first + part.length * wedge),
+                         -1, -1);
     };
     return kernelImage(
         VL::_kaleida, _outputExtent(center, from, to), region, inputImage,

@@ -69,11 +69,10 @@ class VLCopyMachineTransition final : public VLFilter {
 
     const LXRect crossed = inputExtent->LXRectValue();
     const Band band(crossed, inputAngle->floatValue(), inputWidth->floatValue());
-    const auto light = colorOf(inputColor.object());  // its numbers as they are, without matching
+    const auto [red, green, blue, alpha] = numbersOf(inputColor.object());
     return kernelImage(VL::_copyMachineTransition, LXRectInfinite,
                        {inputImage, inputTargetImage, vec(-1 / (1 - peak), 1 / (1 - peak), 1 / peak),
-                        vec(-band.slope.x, -band.slope.y, band.way, band.start),
-                        vec(light->red(), light->green(), light->blue(), light->alpha()),
+                        vec(-band.slope.x, -band.slope.y, band.way, band.start), vec(red, green, blue, alpha),
                         vec(progress, inputOpacity->floatValue(), returns)})
         ->imageByCroppingToRect(LXRectUnion(LXRectUnion(inputImage->extent(), inputTargetImage->extent()), crossed));
   }

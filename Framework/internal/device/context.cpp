@@ -63,6 +63,9 @@ void Context::copySettings(const Context& o) {
   quality_ = o.quality_;
   downsampleQuality_ = o.downsampleQuality_;
   cacheVolatility_ = o.cacheVolatility_;
+  others_ = o.others_;
+  othersSeen_ = o.othersSeen_.load();
+  abortsForGood_ = o.abortsForGood_;
 }
 
 Context::~Context() { PurgeCacheEntriesForContext(index_); }
@@ -72,13 +75,21 @@ void Context::beginFrame(const LXRect& rect) {
   renderRect = rect;
   tileCounter = 0;
   ++frame_;
+  if (!abortsForGood_) othersSeen_ = othersAborts();
+}
+void Context::abortWith(const Context& other, bool forGood) {
+  others_ = other.aborts_;
+  othersSeen_ = othersAborts();
+  abortsForGood_ = forGood;
 }
 void Context::refuse(std::string reason) {
   vl_logger_render().log(BWLog::Error, "%{public}s", reason);
   if (refusal.empty()) refusal = std::move(reason);
 }
 std::function<bool()> Context::abortTest() const {
-  return [self = Ref<const Context>(this), frame = frame_.load()] { return self->aborted_ == frame; };
+  return [self = Ref<const Context>(this), frame = frame_.load(), seen = othersSeen_.load()] {
+    return self->aborted_ == frame || self->othersAborts() != seen;
+  };
 }
 std::unique_lock<std::mutex> Context::takeTurn() {
   std::unique_lock turn(turn_, std::try_to_lock);

@@ -98,8 +98,11 @@ class Context : public Object {
   virtual bool lossyIntermediates() const { return false; }
   virtual void setPriority(int32_t);
   virtual int32_t priority() const { return 0; }
-  void setAbortflag(bool v) { aborted_ = v ? frame_.load() : 0; }
-  bool abortflag() const { return aborted_ == frame_; }
+  void setAbortflag(bool v) { aborted_ = v ? frame_.load() : 0, *aborts_ += v; }
+  bool abortflag() const { return aborted_ == frame_ || othersAborts() != othersSeen_; }
+  // An abort of the other context ends this one's frame too, and with `forGood` all that follow.
+  void abortWith(const Context& other, bool forGood);
+  bool abortsForGood() const { return abortsForGood_; }
   // For work that outlasts the call that has begun it: whether its frame is aborted, whatever has begun since.
   std::function<bool()> abortTest() const;
   void setDefaultBlendingEnabled(bool v) { blending_ = v; }
@@ -233,6 +236,7 @@ class Context : public Object {
 
  private:
   void copySettings(const Context&);
+  uint64_t othersAborts() const { return others_ ? others_->load() : 0; }
   void replace(Ref<LXColorSpace>&, Ref<LXColorSpace> by);
 
   const uint32_t index_;
@@ -246,6 +250,11 @@ class Context : public Object {
   float hlgOpticalScale_ = 0, quality_ = 0;
   bool downsampleQuality_ = true, blending_ = false;
   std::atomic<uint64_t> frame_{1}, aborted_{0};
+  using Aborts = std::shared_ptr<std::atomic<uint64_t>>;
+  const Aborts aborts_ = std::make_shared<std::atomic<uint64_t>>(0);  // how often this context was aborted
+  Aborts others_;                                                     // of the one that it is aborted with
+  std::atomic<uint64_t> othersSeen_{0};
+  bool abortsForGood_ = false;
   int32_t cacheVolatility_ = 1;
   LXRect bounds_ = LXRectInfinite;
   LXAffineTransform ctm_;

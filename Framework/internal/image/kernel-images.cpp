@@ -41,19 +41,39 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
     : kernel_(&kernel),
       arguments_(std::move(arguments)),
       inputs_(image_arguments(arguments_)),
-      extent_(extent),
+      drawn_(extent),
       roi_(std::move(roi)),
       alphaOne_(alphaOne || format_forces_alpha_one(format)),
-      format_(format) {
+      format_(format),
+      extent_(extent_between_pixels()) {
   cpuRenderable_ = runs_on_processor(kernel);
   float brightest = 0;
   for (int32_t i = 0; i < child_count(); ++i) {
     stand_on(*child(i));
     brightest = std::max(brightest, child(i)->headroom());
     cpuRenderable_ &= child(i)->cpu_renderable();
+    slantsAtEdge_ |= child(i)->slants_at_edge() && !lies_within(child(i)->extent(), extent_);
   }
+  fadesAtEdge_ = !LXRectEqualToRect(extent_, drawn_);
+  slantsAtEdge_ &= fadesAtEdge_;
   mayExceedFullAlpha_ = !kernel.preserves_alpha() || (child(0) && child(0)->may_exceed_full_alpha());
   childrensHeadroom_ = child_count() > 1 && brightest > 1 ? brightest : like_first_child() ? child(0)->headroom() : 0;
+}
+
+// Pixels that are made of one each show no more than those do: where these are only partly a picture's, the result ends
+// between pixels too. Of several pictures each may end elsewhere.
+LXRect KernelImage::extent_between_pixels() const {
+  const auto fades = [&](size_t i) { return static_cast<const Image&>(*arguments_[i]).fades_at_edge(); };
+  if (alphaOne_ || LXRectIsInfinite(drawn_) || std::ranges::none_of(inputs_, fades)) return drawn_;
+  const Image* picture = nullptr;
+  for (int32_t i = 0; i < child_count() && !(picture && kernel_->preserves_alpha()); ++i) {
+    const LXRect pixel{drawn_.x, drawn_.y, 1, 1};
+    if (!child_type_is_image(i) || (roi_ && !LXRectEqualToRect(roi_(i, pixel), pixel))) continue;
+    if (picture) return drawn_;
+    picture = child(i);
+  }
+  const bool same = picture && picture->fades_at_edge() && LXRectEqualToRect(pixels_around(picture->extent()), drawn_);
+  return same ? picture->extent() : drawn_;
 }
 
 void KernelImage::make_digests() {
@@ -62,7 +82,7 @@ void KernelImage::make_digests() {
     hash.add(type());
     add_args_to_hash(hash);
     for (int32_t i = 0; i < child_count(); ++i) hash.add(recipe ? child(i)->recipe_digest() : child(i)->digest());
-    hash.add(extent_);
+    hash.add(drawn_);
     return hash.digest();
   };
   digest_ = digest(false);
@@ -154,7 +174,7 @@ void GeneralKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const 
 
 Ref<Image> with_full_alpha_at_most(Ref<Image> image) {
   if (!image->may_exceed_full_alpha()) return image;
-  const LXRect extent = image->extent();
+  const LXRect extent = pixels_around(image->extent());  // whose alpha tells already where the picture ends
   return make<ColorKernelImage>(_vl_full_alpha_at_most, ObjectArray{std::move(image)}, extent,
                                 [](int32_t, const LXRect& r) { return r; });
 }
@@ -225,7 +245,7 @@ Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNod
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
   int32_t pictures = 0;
   for (int32_t i = 0; i < child_count(); ++i) pictures += child_type_is_image(i) && !LXRectIsEmpty(child(i)->extent());
-  Ref<Node> node = ColorKernelNode::append_to_tree(*kernel_, node_arguments(context, nodes, regions), extent_, roi_,
+  Ref<Node> node = ColorKernelNode::append_to_tree(*kernel_, node_arguments(context, nodes, regions), drawn_, roi_,
                                                    render_graph_allow_reorder(), {alphaOne_, format_, pictures > 1});
   node = with_format_channels(std::move(node), regions);
   const char forced = VL_FORCE_INSERT_NOOPS();
@@ -257,7 +277,7 @@ const Image* GeneralKernelImage::source() const {
 Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                                 int32_t) const {
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
-  auto node = make<GeneralKernelNode>(*kernel_, node_arguments(context, nodes, regions), roiRects_, extent_, roi_,
+  auto node = make<GeneralKernelNode>(*kernel_, node_arguments(context, nodes, regions), roiRects_, drawn_, roi_,
                                       alphaOne_, format_);
   node->groups = groups_;
   return with_format_channels(std::move(node), regions);

@@ -50,12 +50,15 @@ class KernelImage : public Image {
   const Ref<const Kernel> kernel_;
   const ObjectArray arguments_;
   const std::vector<size_t> inputs_;  // arguments that are images
-  const LXRect extent_;
+  const LXRect drawn_;                // where the kernel runs
   const RoiCallback roi_;
   const bool alphaOne_;
   const PixelFormat format_;
+  const LXRect extent_;
 
  private:
+  LXRect extent_between_pixels() const;
+
   float childrensHeadroom_;  // a composite is as bright as the brightest of its images
 };
 

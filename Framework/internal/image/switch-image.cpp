@@ -20,6 +20,14 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
     extentUnclamped_ = LXRectUnion(extentUnclamped_, child->extent_unclamped());
     allOpaque_ &= child->alpha_one();
   }
+  // What a context has a form of its own for looks the same in both, and only the first tells of an edge between
+  // pixels.
+  if (const Image* first = child(0);
+      first && !name_.empty() && first->fades_at_edge() && LXRectEqualToRect(pixels_around(first->extent()), extent_)) {
+    extent_ = first->extent();
+    fadesAtEdge_ = true;
+    slantsAtEdge_ = first->slants_at_edge();
+  }
   add_args_to_hash(digest);
   digest_ = digest.digest();
   recipeDigest_ = recipe.digest();

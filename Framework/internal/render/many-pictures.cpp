@@ -15,8 +15,10 @@ namespace {
 
 // Of larger ones, storing the edited pixels soon takes longer than a compiler.
 constexpr double kMostPixels = 256 * 256;
-constexpr uint32_t kMostSources = 3;   // that belong to one picture, as a mask and a table of colours do
-constexpr uint32_t kFewestOthers = 3;  // each unlike the rest costs one program at most
+constexpr uint32_t kMostSources = 3;  // that belong to one picture, as a mask and a table of colours do
+// Each picture unlike the rest makes another program of every group that it comes to lie in, and the more pictures are
+// in a program, the longer it takes the compiler. Below this product of the two numbers nothing is stored.
+constexpr uint32_t kWorthwhile = 12;
 
 bool is_made_by_program(const Node& node) {
   return node.has_program() && node.type() != Type::ProcessorNode && node.type() != Type::ConvertNode;
@@ -27,8 +29,10 @@ struct Below {
   uint64_t code = 0;     // what decides the code that a program would have for it
 };
 
-std::unordered_map<const Node*, Below> all_below(Node* root) {
-  std::unordered_map<const Node*, Below> all;
+using AllBelow = std::unordered_map<const Node*, Below>;
+
+AllBelow all_below(Node* root) {
+  AllBelow all;
   GraphObject::traverse_unique(root, [&](Node* node, int32_t) {
     Below& own = all[node];
     if (!is_made_by_program(*node)) {
@@ -47,12 +51,20 @@ std::unordered_map<const Node*, Below> all_below(Node* root) {
   return all;
 }
 
+// The child that is all there is of pictures in a node; others may be the ground on which it lies. None: -1.
+int32_t only_picture(const Node& node, const AllBelow& below) {
+  if (is_exact_affine(&node)) return 0;
+  for (int32_t i = 0; node.child_count() > 1 && i < node.child_count(); ++i)
+    if (below.at(node.child(i)).sources == below.at(&node).sources) return node.keeps_pixels(i) ? i : -1;
+  return -1;
+}
+
 bool is_small(const LXRect& r) { return !LXRectIsInfinite(r) && r.width * r.height <= kMostPixels; }
 
 }  // namespace
 
 void edit_pictures_apart(Node* root) {
-  std::unordered_map<const Node*, Below> below = all_below(root);
+  AllBelow below = all_below(root);
   struct Place {
     Node *parent, *picture;
     int32_t index;
@@ -60,23 +72,28 @@ void edit_pictures_apart(Node* root) {
   std::vector<Place> places;
   std::unordered_map<uint64_t, uint32_t> codes;  // and how many pictures have each
   uint32_t pictures = 0, alike = 0;
+  uint64_t lowest = 0;  // the code of the one under all others
   std::unordered_set<const Node*> seen;
   GraphObject::traverse_preorder_stoppable(root, [&](Node* node, Node* parent, int32_t, int32_t i) {
     const uint32_t sources = below[node].sources;
     const bool isOneOfMany = parent && sources <= kMostSources && 2 * sources <= below[parent].sources;
     if (!isOneOfMany) return !seen.insert(node).second;
-    if (!sources || !is_small(node->extent())) return true;
-    // Wherever it is moved to, its edits stay. What lands between its pixels is left to one program.
-    while (node->type() == Type::AffineNode) {
-      if (!is_exact_affine(node)) return true;
-      parent = std::exchange(node, node->child(i = 0));
+    if (!sources) return true;
+    // Wherever it is moved to, its edits stay. One that is turned or scaled is stored as it lies on the sheet, so that
+    // its pixels are mixed once.
+    while (is_exact_affine(node) || !is_small(node->extent())) {
+      if ((i = only_picture(*node, below)) < 0) return true;
+      parent = std::exchange(node, node->child(i));
     }
-    alike = std::max(alike, ++codes[below[node].code]);
+    lowest = below[node].code;
+    alike = std::max(alike, ++codes[lowest]);
     pictures++;
     if (is_made_by_program(*node)) places.push_back({parent, node, i});
     return true;
   });
-  if (pictures - alike < kFewestOthers) return;
+  // A photo on which the others lie is in the same place in every group.
+  const bool isGround = !lowest && codes[0] < alike;
+  if ((pictures - alike - isGround) * pictures < kWorthwhile) return;
   std::unordered_map<const Node*, Ref<Node>> apart;
   for (const Place& place : places) {
     Ref<Node>& edited = apart[place.picture];

@@ -31,6 +31,7 @@ class TileRenderer {
   void abandon();
 
  private:
+  bool goes_on();  // the client hasn't aborted the render
   std::vector<PassInput> inputs_of_pass(ProgramNode&, const parentROI& self);
   bool render_inputs(const std::vector<PassInput>&);
   Intermediate make_intermediate(ProgramNode&, const roiKey&, const TextureManager::Request&);
@@ -176,6 +177,11 @@ void TileRenderer::withdraw(const roiKey& key, const parentROI& link) {
   for (const PassInput& input : below) with_stack_room([&] { withdraw(input.key, input.link); });
 }
 
+bool TileRenderer::goes_on() {
+  if (context_.abortflag()) task_.setTaskError("Render aborted");
+  return !context_.abortflag();
+}
+
 bool TileRenderer::render(const roiKey& key, bool isRoot) {
   auto* program = object_cast<ProgramNode>(key.node);
   if (!program) return true;
@@ -201,11 +207,11 @@ bool TileRenderer::render(const roiKey& key, bool isRoot) {
       passes = std::max(passes, program->roiKeys_of_child(tiles[static_cast<size_t>(i)], c).size());
     for (int32_t j = 0; j < static_cast<int32_t>(passes); ++j) {
       const VerboseSignpostTimer timer(vl_signpost_log_render(), context_.index(), program->index(), "render_quad", 6);
-      if (context_.abortflag()) return task_.setTaskError("Render aborted"), false;
+      if (!goes_on()) return false;
       const parentROI self{.node = program, .roiIndex = key.roi, .tileIndex = i, .childIndex = -1, .regionIndex = j};
       const std::vector<PassInput> inputs = inputs_of_pass(*program, self);
       for (const PassInput& input : inputs) textures_.add_to_pending(input.key);
-      const bool ready = reused || render_inputs(inputs);
+      const bool ready = reused || (render_inputs(inputs) && goes_on());
       if (ready && !isRoot && !result) result = make_intermediate(*program, key, request);
       if (ready && (isRoot || (result && result->needsRendering))) issue(*program, self, isRoot, result, inputs);
       for (const PassInput& input : inputs) textures_.remove_from_pending(input.key);

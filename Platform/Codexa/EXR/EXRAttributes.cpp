@@ -1,5 +1,6 @@
 #include "Codexa/EXR/EXRAttributes.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "Basework/Array.h"
@@ -66,6 +67,12 @@ bool LXWriteEXRAttributes(exr_context_t file, const BWDictionary& properties) {
   if (const int32_t orientation = properties[kLXImagePropertyOrientation]->intValue(); orientation > 1)
     check(exr_attr_set_int(file, 0, kOrientation, orientation));
   return good;
+}
+
+bool LXIsEXRProperty(std::string_view attribute) {
+  const auto isNamed = [&](auto& a) { return a.name == attribute; };
+  return attribute == kOrientation || std::ranges::any_of(kTexts, isNamed) || std::ranges::any_of(kNumbers, isNamed) ||
+         std::ranges::any_of(kPlaces, isNamed);
 }
 
 void LXAddEXRProperties(exr_const_context_t file, BWDictionary& properties) {

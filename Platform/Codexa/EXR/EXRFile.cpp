@@ -8,9 +8,11 @@
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/EXR/EXRAttributes.h"
 #include "Codexa/EXR/EXRChannels.h"
+#include "Codexa/EXR/EXRHeader.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/ImageRows.h"
+#include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/ModuleAccess.h"
 #include "Codexa/Primaries.h"
 #include "Lattix/BitmapContext.h"
@@ -41,6 +43,7 @@ class File {
   operator exr_context_t() const { return context_; }
 
   bool openToRead(std::span<const uint8_t> bytes) {
+    if (!LXEXRHeadersAreShort(bytes)) return false;
     input_ = bytes;
     exr_context_initializer_t setup = EXR_DEFAULT_CONTEXT_INITIALIZER;
     setup.user_data = this;
@@ -191,6 +194,7 @@ class Reader : public LXFileReader {
     info_.kind = {full ? LXSample::Float32 : LXSample::Float16, picture_.gray,
                   picture_.alpha ? LXAlpha::Premultiplied : LXAlpha::None};
     info_.colorSpace = spaceOf(f);
+    info_.scene = LXEXRHeaderToKeep(*file_);
     return true;
   }
 
@@ -276,18 +280,39 @@ Ref<LXImage> linear(const Ref<LXImage>& image) {
   return context && LXContextDrawImage(context, all, image) ? LXBitmapContextCreateImage(context) : nullptr;
 }
 
+// Where the picture lies in its frame, and how that is seen.
+struct Frame {
+  exr_attr_box2i_t pixels{}, whole{};
+  exr_attr_v2f_t center{};
+  float width = 1, pixelAspect = 1;
+
+  Frame(const LXImage& image, const File& before, const LXFileRecord* record) {
+    pixels.max.x = static_cast<int32_t>(image.width()) - 1;
+    pixels.max.y = static_cast<int32_t>(image.height()) - 1;
+    whole = pixels;
+    if (!before) return;
+    exr_get_pixel_aspect_ratio(before, 0, &pixelAspect);
+    if (record->width != image.width() || record->height != image.height()) return;
+    exr_get_data_window(before, 0, &pixels);
+    exr_get_display_window(before, 0, &whole);
+    exr_get_screen_window_center(before, 0, &center);
+    exr_get_screen_window_width(before, 0, &width);
+  }
+};
+
 bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, const BWDictionary& properties,
             bool& havePixels) {
-  const auto width = static_cast<int32_t>(image->width()), height = static_cast<int32_t>(image->height());
-  exr_attr_box2i_t window{};
-  window.max.x = width - 1;
-  window.max.y = height - 1;
-  const exr_attr_v2f_t center{};
+  const auto height = static_cast<int32_t>(image->height());
+  const auto record = as<LXFileRecord>(properties[kLXImagePropertyFileRecord]);
+  File before;
+  if (record && !record->scene.empty()) before.openToRead(record->scene);
+  const Frame frame(*image, before, record.get());
   const exr_pixel_type_t type = kind.sample == LXSample::Float32 ? EXR_PIXEL_FLOAT : EXR_PIXEL_HALF;
   int part;
-  bool good = exr_add_part(f, "", EXR_STORAGE_SCANLINE, &part) == EXR_ERR_SUCCESS &&
-              exr_initialize_required_attr(f, part, &window, &window, 1, &center, 1, EXR_LINEORDER_INCREASING_Y,
-                                           EXR_COMPRESSION_ZIP) == EXR_ERR_SUCCESS;
+  bool good =
+      exr_add_part(f, "", EXR_STORAGE_SCANLINE, &part) == EXR_ERR_SUCCESS &&
+      exr_initialize_required_attr(f, part, &frame.whole, &frame.pixels, frame.pixelAspect, &frame.center, frame.width,
+                                   EXR_LINEORDER_INCREASING_Y, EXR_COMPRESSION_ZIP) == EXR_ERR_SUCCESS;
   // More effort saves little of a photograph's file and takes several times as long.
   good = good && exr_set_zip_compression_level(f, part, 1) == EXR_ERR_SUCCESS;
   const bool alpha = kind.alpha != LXAlpha::None;
@@ -296,11 +321,12 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
                                        : std::initializer_list<const char*>{"A", "B", "G", "R"})
     if (*channel != 'A' || alpha)
       good = good && exr_add_channel(f, part, channel, type, EXR_PERCEPTUALLY_LOGARITHMIC, 1, 1) == EXR_ERR_SUCCESS;
-  int32_t lines = 0;
   good = good &&
          (kind.gray || exr_attr_set_chromaticities(f, part, "chromaticities", primariesOf(image)) == EXR_ERR_SUCCESS) &&
-         LXWriteEXRAttributes(f, properties) && exr_write_header(f) == EXR_ERR_SUCCESS &&
-         exr_get_scanlines_per_chunk(f, part, &lines) == EXR_ERR_SUCCESS;
+         LXWriteEXRAttributes(f, properties);
+  int32_t lines = 0;
+  good =
+      good && exr_write_header(f) == EXR_ERR_SUCCESS && exr_get_scanlines_per_chunk(f, part, &lines) == EXR_ERR_SUCCESS;
 
   LXImageRows rows(image, kind);
   const size_t rowBytes = image->width() * kind.bytes();
@@ -316,7 +342,7 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
       std::memcpy(&chunkRows[i * rowBytes], row, rowBytes);
     }
     exr_chunk_info_t chunk;
-    good = exr_write_scanline_chunk_info(f, part, y, &chunk) == EXR_ERR_SUCCESS &&
+    good = exr_write_scanline_chunk_info(f, part, frame.pixels.min.y + y, &chunk) == EXR_ERR_SUCCESS &&
            (y ? exr_encoding_update(f, part, &chunk, &p) : exr_encoding_initialize(f, part, &chunk, &p)) ==
                EXR_ERR_SUCCESS;
     if (!good) break;
@@ -346,8 +372,19 @@ Ref<BWData> LXWriteEXR(const LXImageDestination& d, Ref<BWError>* error) {
   File f;
   bool havePixels = true;
   std::vector<uint8_t> bytes;
-  if (f.openToWrite() && encode(f, image, kind, *d.properties, havePixels)) bytes = f.close();
+  int32_t chunks = 0;
+  if (f.openToWrite() && encode(f, image, kind, *d.properties, havePixels) &&
+      exr_get_chunk_count(f, 0, &chunks) == EXR_ERR_SUCCESS)
+    bytes = f.close();
   if (!havePixels) return LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
   if (bytes.empty()) return LXImageFail(error, kLXImageErrorUnsupported, "The OpenEXR file could not be made.");
+  if (const auto record = as<LXFileRecord>((*d.properties)[kLXImagePropertyFileRecord])) {
+    const auto header = LXEXRHeaderWithKept(bytes, record->scene);
+    // The library ends a header at a damaged value without a word, and would look for the pixels there.
+    int32_t count = 0;
+    if (File f; f.openToRead(header) && exr_get_attribute_count(f, 0, &count) == EXR_ERR_SUCCESS &&
+                static_cast<size_t>(count) == LXCountEXRAttributes(header))
+      LXReplaceEXRHeader(bytes, header, static_cast<size_t>(chunks));
+  }
   return LXDataWithVector(std::move(bytes));
 }

@@ -72,9 +72,10 @@ bool isWanted(std::string_view keyword) {
          (keyword.starts_with(kProfileKeyword) && std::ranges::count(kinds, keyword.substr(kProfileKeyword.size())));
 }
 
-// Of the picture as it was, or in a form that isn't read here.
-bool isOutdated(std::string_view keyword) {
-  return keyword.starts_with("Thumb::") || keyword.starts_with(kProfileKeyword) || keyword.empty();
+// Some programs repeat the tags of a photo, its place on earth too, as "exif:GPSLatitude", or tell of old files as
+// "Thumb::URI". Such copies would outlive what was changed or removed.
+bool isForPeople(std::string_view keyword) {
+  return !keyword.empty() && !keyword.starts_with(kProfileKeyword) && keyword.find(':') == keyword.npos;
 }
 
 // In the order of their keywords, so that the proper place for XMP goes last, and before others.
@@ -128,7 +129,7 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
       const auto keyword = takeText(rest);
       if (isWanted(keyword))
         texts.insert({keyword, {type, rest}});
-      else if (!isOutdated(keyword))
+      else if (isForPeople(keyword))
         readForPeople(keyword, type, rest, left, chunks.texts);
     }
     at += 12 + length;

@@ -355,6 +355,27 @@ TEST(Destination, MixesWithWhatItHolds) {
   }
 }
 
+// Kernels that make something of a clear foreground, too, leave alone what lies beside the rectangle.
+TEST(Destination, MixesOnlyWhereARectangleLands) {
+  const auto context = VLContext::context();
+  const auto red = VLImage::redImage()->imageByCroppingToRect({10, 10, 1, 1});
+  for (const bool inOwnSpace : {false, true}) {
+    Pixels p(6, 1, kVLFormatRGBA8);
+    const auto d = VLRenderDestination::withBitmapData(p.bytes.data(), 6, 1, p.rowBytes, p.format);
+    context->startTaskToRender(VLImage::blueImage(), d)->waitUntilCompleted();
+    d->setBlendKernel(VLBlendKernel::sourceIn());
+    d->setBlendsInDestinationColorSpace(inOwnSpace);
+    context->startTaskToRender(red, {9, 10, 3, 1}, d, {1, 0})->waitUntilCompleted();
+    const Bytes blue{0, 0, 255, 255}, clear(4, 0);
+    const Bytes expected[] = {blue, clear, {255, 0, 0, 255}, clear, blue, blue};
+    for (size_t x = 0; x < 6; ++x) EXPECT_EQ(pixel(p, x, 0), expected[x]) << x;
+    // All of an image, with its origin at the point.
+    context->startTaskToRender(red, LXRectInfinite, d, {-6, -10})->waitUntilCompleted();
+    EXPECT_EQ(pixel(p, 4, 0), (Bytes{255, 0, 0, 255}));
+    EXPECT_EQ(pixel(p, 5, 0), clear);
+  }
+}
+
 TEST(Destination, DithersBetweenItsSteps) {
   // Black and white in turns, in place of noise.
   VLFilter::registerFilterName("VLRandomGenerator", [](std::string_view) -> Ref<VLFilter> {

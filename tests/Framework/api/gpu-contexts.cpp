@@ -417,33 +417,49 @@ TEST(MemoryLimit, IsMetWithIntermediatesThatWouldLikeToBeWhole) {
     });
 }
 
-// Also where it has but one tile, and where its passes are with the device already.
+// Also where it has but one tile, where its passes are with the device already, and where a file is made of it, which a
+// context of its own renders.
 TEST(LaterWork, AnAbortedRenderEndsBeforeItsNextPass) {
   constexpr size_t kSide = 600;
-  for (const char* largest : {"256", "1024"}) {
-    const VL::SettingOverride size("VL_MAX_TEXTURE_SIZE", largest);
-    const auto context = exactContext();
-    bool aborts = true;
-    const auto image = halved(VL::picture(kSide, kSide, [&](int x, int y) {
-                         if (aborts) context->abort();
-                         return testColor(x, y);
-                       }))->imageByInsertingIntermediate();
-    {
-      const LogCapture log(BWLog::Error);
-      Pixels p(kSide, kSide, kVLFormatRGBAf);
-      Ref<BWError> error;
-      EXPECT_FALSE(context
-                       ->startTaskToRender(
-                           image,
-                           VLRenderDestination::withBitmapData(p.bytes.data(), kSide, kSide, p.rowBytes, p.format),
-                           &error)
-                       ->waitUntilCompleted(&error));
-      EXPECT_TRUE(error);
-      EXPECT_FALSE(log.has("ancelled")) << log.text();
+  const Ref<VLContext> contexts[] = {exactContext(), softwareContext(exactOptions(nullptr)),
+                                     exactContext({{kVLContextUseSoftwareRenderer, true}}),
+                                     exactContext({{kVLContextUseQuarnRenderer, false}})};
+  for (const char* largest : {"256", "1024"})
+    for (const auto& context : contexts) {
+      SCOPED_TRACE(context->description() + " in tiles of " + largest);
+      const VL::SettingOverride size("VL_MAX_TEXTURE_SIZE", largest);
+      bool aborts = true;
+      const auto newImage = [&] {
+        return halved(VL::picture(kSide, kSide,
+                                  [&](int x, int y) {
+                                    if (aborts) context->abort();
+                                    return testColor(x, y);
+                                  }))
+            ->imageByInsertingIntermediate();
+      };
+      const auto file = [&](Ref<BWError>* error) {
+        return context->PNGRepresentationOfImage(newImage(), kVLFormatRGBA8, VLContext::defaultRGBColorSpace(), nullptr,
+                                                 error);
+      };
+      {
+        const LogCapture log(BWLog::Error);
+        Pixels p(kSide, kSide, kVLFormatRGBAf);
+        Ref<BWError> error, fileError;
+        EXPECT_FALSE(context
+                         ->startTaskToRender(
+                             newImage(),
+                             VLRenderDestination::withBitmapData(p.bytes.data(), kSide, kSide, p.rowBytes, p.format),
+                             &error)
+                         ->waitUntilCompleted(&error));
+        EXPECT_TRUE(error);
+        EXPECT_FALSE(file(&fileError));
+        EXPECT_TRUE(fileError);
+        EXPECT_FALSE(log.has("ancelled")) << log.text();
+      }
+      aborts = false;
+      expectRendered(context, newImage(), kSide, kSide, half(testColor));
+      EXPECT_TRUE(file(nullptr));
     }
-    aborts = false;
-    expectRendered(context, image, kSide, kSide, half(testColor));
-  }
 }
 
 }  // namespace

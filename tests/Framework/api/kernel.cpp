@@ -245,7 +245,7 @@ TEST(BlendKernel, ComputesItsFormula) {
   // Colours below black have no root, and need none.
   const auto gray = [](float v) { return VL::picture(4, 4, [=](int, int) { return vec4{v, v, v, 1}; }); };
   VL::expectPicture(VLBlendKernel::softLight()->applyWithForeground(gray(-0.5f), gray(-0.3f)), {0, 0, 4, 4},
-                    [](int, int) { return vec4{0.48f, 0.48f, 0.48f, 1}; });
+                    [](int, int) { return vec4{0, 0, 0, 1}; });
 }
 
 TEST(BlendKernel, MakesNothingMoreThanOpaque) {

@@ -159,6 +159,20 @@ TEST(Accumulator, KeepsTheColorsOfAnySpace) {
     }
 }
 
+TEST(Accumulator, RendersWithTheOptionsOfContexts) {
+  const auto stored = [](VLFormat format, const Ref<BWDictionary>& options) {
+    const auto store = VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 1, 1}, format, options);
+    store->setImage(colored(0.8, 0.4, 0.2));
+    return colorAt(store->image());
+  };
+  for (const VLFormat format : {kVLFormatRGBA8, kVLFormatRGBAf}) {
+    const auto unmatched = BWDictionary::of({{kVLContextWorkingColorSpace, BWNull::null()}});
+    expectColor(stored(format, unmatched), {0.8, 0.4, 0.2, 1}, 1e-3, "numbers as they are");
+    const auto limited = BWDictionary::of({{kVLContextUseSoftwareRenderer, 2}, {kVLContextEnableBlending, true}});
+    expectColor(stored(format, limited), stored(format, nullptr), 1e-3, "in software");
+  }
+}
+
 TEST(Accumulator, RefusesWhatItCantStore) {
   const LogCapture log;
   EXPECT_EQ(VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 4, 4}, kVLFormatRGBA8)->format(), kVLFormatBGRA8);

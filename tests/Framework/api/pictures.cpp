@@ -15,6 +15,7 @@
 #include "Velorin/VLRenderTask.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
+#include "support/software-context.h"
 
 namespace {
 
@@ -313,6 +314,24 @@ TEST(Pictures, OfClientsTakeNothingOfTheMemoryLimit) {
   whole.render(VLContext::context(), twisted);
   limited.render(VLContext::contextWithOptions({{kVLContextMemoryLimit, 1}}), twisted);
   EXPECT_TRUE(limited.bytes == whole.bytes);
+}
+
+// Though each reads a picture of 8 MB from end to end.
+TEST(Pictures, BentAroundAPointAreReadInParts) {
+  Pixels source(1100, 900, kVLFormatRGBA8), whole = source, limited = source;
+  for (size_t i = 0; i < source.bytes.size(); ++i)
+    source.bytes[i] = i % 4 == 3 ? 255 : static_cast<uint8_t>(i / 4 % source.width / 5 + i / 4 / source.width / 3 * 2);
+  const LXPoint center{470.3, 380.6};
+  for (const auto& [name, inputs] : std::initializer_list<std::pair<const char*, Ref<BWDictionary>>>{
+           {"VLKaleidoscope", {{"inputCenter", center}, {"inputCount", 1}, {"inputAngle", -2}}},
+           {"VLKaleidoscope", {{"inputCenter", center}, {"inputCount", 7}, {"inputAngle", 40}}},
+           {"VLCircularWrap", {{"inputCenter", center}, {"inputRadius", 175}, {"inputAngle", 1}}},
+           {"VLCircularWrap", {{"inputCenter", center}, {"inputRadius", 60}, {"inputAngle", -9}}}}) {
+    const auto bent = source.image()->imageByApplyingFilter(name, inputs);
+    whole.render(softwareContext(), bent);
+    limited.render(softwareContext({{kVLContextMemoryLimit, 1}}), bent);
+    EXPECT_TRUE(limited.bytes == whole.bytes) << name << " " << inputs->description();
+  }
 }
 
 #if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)

@@ -3,8 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include "Basework/Coder.h"
 #include "Lattix/Color.h"
-#include "Velorin/VLFilter.h"
+#include "Velorin/VLFilterGenerator.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
 
@@ -130,6 +131,30 @@ TEST(Text, LinesAreAligned) {
   EXPECT_LT(leftOf("left"), 0.2);
   EXPECT_NEAR(leftOf("center"), 0.5, 0.1);
   EXPECT_GT(leftOf("right"), 0.8);
+}
+
+TEST(Text, ComesBackFromArchivesWithItsStyles) {
+  const auto rose = LXColorCreate(LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3), std::array{1., 0.2, 0.5, 0.75});
+  const auto styled = make<BWAttributedString>(std::vector<BWAttributedString::Run>{
+      {"Ve", {{kGYFontAttributeName, GYFontCreateWithName("Sans", 20.25)}, {kGYForegroundColorAttributeName, rose}}},
+      {"lo\n", nullptr},
+      {"rin", {{kGYUnderlineAttributeName, 2}, {kGYAlignmentAttributeName, "right"}}}});
+  const auto back = [](const auto& object) { return bwUnarchivedObject({&object->isa()}, *bwArchivedData(object)); };
+  EXPECT_TRUE(bwEqual(back(styled).get(), styled.get())) << back(styled)->description();
+  EXPECT_TRUE(bwEqual(back(rose).get(), rose.get()));
+
+  const auto filter = VLFilter::filterWithName("VLAttributedTextImageGenerator", {{"inputText", styled}});
+  const auto textOf = [](const Ref<BWObject>& f) { return as<VLFilter>(f)->valueForKey("inputText"); };
+  EXPECT_TRUE(bwEqual(textOf(back(filter)).get(), styled.get()));
+  const auto generator = make<VLFilterGenerator>();
+  generator->exportKey(kVLOutputImageKey, filter, "");
+  const auto stored = as<VLFilterGenerator>(back(generator));
+  ASSERT_TRUE(stored);
+  EXPECT_TRUE(bwEqual(textOf(stored->exportedKeys().at(0).second.at(0).object).get(), styled.get()));
+
+  Ref<BWError> error;
+  EXPECT_FALSE(bwArchivedData(make<BWAttributedString>("a", BWDictionary::of({{"picture", filter}})), &error));
+  EXPECT_NE(error->localizedDescription().find("\"picture\""), std::string::npos) << error->localizedDescription();
 }
 
 TEST(Text, SaysWhatItCannotDo) {

@@ -162,7 +162,9 @@ TEST(ColorFilters, LeaveTheImageAloneWhenTheyChangeNothing) {
     EXPECT_EQ(image->imageByApplyingFilter(name), image) << name;
   EXPECT_EQ(image->imageByApplyingFilter("VLColorControls", {{"inputSaturation", 1.00001}}), image);
   EXPECT_EQ(image->imageByApplyingFilter("VLHueAdjust", {{"inputAngle", 6.2831853}}), image);
-  EXPECT_EQ(image->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 0}}), VLImage::emptyImage());
+  for (const double fadedOut : {0.0, -0.1})
+    EXPECT_EQ(image->imageByApplyingFilter("VLOpacity", {{"inputOpacity", fadedOut}}), VLImage::emptyImage());
+  EXPECT_EQ(image->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 1.1}}), image);
 }
 
 TEST(ColorFilters, DrawNothingAroundThePicture) {

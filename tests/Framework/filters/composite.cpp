@@ -129,7 +129,7 @@ TEST(Compositing, AddingBlackChangesNoByte) {
     }
 }
 
-TEST(BlendModes, GraysBrighterThanWhiteAreWhite) {
+TEST(BlendModes, ColorsBeyondBlackAndWhiteCountAsThese) {
   const auto gray = [](float v) { return picture(2, 2, [=](int, int) { return vec4{v, v, v, 1}; }); };
   const auto expectAll = [&](const char* name, float s, float b, float expected) {
     SCOPED_TRACE(name);
@@ -140,6 +140,11 @@ TEST(BlendModes, GraysBrighterThanWhiteAreWhite) {
     for (const char* name : {"VLHueBlendMode", "VLSaturationBlendMode", "VLColorBlendMode"})
       expectAll(name, 0.5f, light, expected);
     expectAll("VLLuminosityBlendMode", light, 0.5f, expected);
+  }
+  for (const char* name : {"VLMultiplyBlendMode", "VLScreenBlendMode", "VLOverlayBlendMode", "VLHardLightBlendMode",
+                           "VLSoftLightBlendMode"}) {
+    expectAll(name, 2, 3, 1);
+    expectAll(name, -0.5f, -0.25f, 0);
   }
 }
 

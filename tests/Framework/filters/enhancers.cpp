@@ -139,6 +139,7 @@ TEST(PaperWash, FadesTheColorsOfTheEnhancedPage) {
   const vec4 full = stamp("VLDocumentEnhancer", nullptr), half = stamp("VLPaperWash", {{"inputSaturation", 0.5}}),
              none = stamp("VLPaperWash", {{"inputGreyscale", true}});
   EXPECT_EQ(stamp("VLPaperWash", nullptr).x, full.x);
+  EXPECT_NEAR(stamp("VLPaperWash", {{"inputSaturation", 0.999}}).x, full.x, 3e-3);
   EXPECT_NEAR(half.x - half.y, (full.x - full.y) * 0.5 * 1.175, 3e-3);
   EXPECT_NEAR(none.x, none.y, 1e-3);
 }

@@ -41,7 +41,7 @@ TEST(Lights, TheSunFallsOffWithTheSquareAndHasBeams) {
   expectLight(sun, [](double dx, double dy) {
     const double away = std::hypot(dx, dy), beam = 0.25 + 0.5 * 1.375 * (noiseToward(dx, dy, {128, 158}, 50).x - 0.5);
     const vec4 c = (kOrange * float(100 / (away * away + 0.0001)) + all(beam)) * float(unit(1 - away / 35));
-    return withAlpha(c, unit(c.w));
+    return vec4{std::max(c.x, 0.f), std::max(c.y, 0.f), std::max(c.z, 0.f), float(unit(c.w))};
   });
 }
 
@@ -73,6 +73,17 @@ TEST(Lights, TheStarGlowsAndHasFourArms) {
     const vec4 c = kOrange * float(9 / (away * away)) + all(cross * std::pow(unit(1 - away / 45), 2));
     return withAlpha(c, unit(c.w));
   });
+}
+
+TEST(Lights, CastNoShadows) {
+  for (const char* name : {"VLSunbeamsGenerator", "VLLenticularHaloGenerator"}) {
+    const auto light = outputOf(name, {{"inputStriationStrength", 3}, {"inputStriationContrast", 5}});
+    const Picture p = rendered(light, {50, 50, 80, 80});
+    for (int i = 0; i < 80 * 80; ++i) {
+      const vec4 c = p.at(50 + i % 80, 50 + i / 80);
+      ASSERT_GE(std::min({c.x, c.y, c.z, c.w}), 0) << name << " " << i;
+    }
+  }
 }
 
 TEST(Lights, StayBrightInABlur) {

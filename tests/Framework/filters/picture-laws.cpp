@@ -4,6 +4,7 @@
 #include "filters/filter-kit.h"
 #include "showcase/showcase.h"
 #include "support/pictures.h"
+#include "support/pixels.h"
 
 namespace VL {
 namespace {
@@ -37,6 +38,19 @@ void move(VLFilter& filter, double dx, double dy) {
     n[0] += dx, n[1] += dy;
     filter.setValue(VLVector::vectorWithValues(n.data(), n.size()), key);
   }
+}
+
+// The filter as it is made, and with each of its sliders at either end.
+std::vector<Ref<VLFilter>> atTheEndsOfSliders(const std::function<Ref<VLFilter>()>& make) {
+  std::vector<Ref<VLFilter>> all{make()};
+  const auto attributes = all[0]->attributes();
+  for (const auto& key : all[0]->inputKeys())
+    for (const char* side : {kVLAttributeSliderMin, kVLAttributeSliderMax})
+      if (const auto end = as<BWNumber>((*as<BWDictionary>((*attributes)[key]))[side])) {
+        all.push_back(make());
+        all.back()->setValue(end, key);
+      }
+  return all;
 }
 
 bool isOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
@@ -109,6 +123,46 @@ TEST_P(PictureLaws, FlatPicturesHaveNoFrame) {
   });
 }
 
+// Pixels that are half the picture's show half of what a filter makes of whole ones, and are known to do so: an edge
+// that cuts them again changes nothing, and a clamp repeats whole ones.
+TEST_P(PictureLaws, HalfCoveredEdgesStayHalfCovered) {
+  constexpr const char* kFamilies[] = {"blur", "color", "halftone", "stylize"};
+  if (!std::ranges::count(kFamilies, showcase::linesOf(GetParam())[0].family) ||
+      isOneOf(GetParam(), {// These show what a second picture has there, or end like it.
+                           "VLBlendWithAlphaMask", "VLBlendWithBlueMask", "VLBlendWithMask", "VLBlendWithRedMask",
+                           "VLColorAbsoluteDifference", "VLColorCubesMixedWithMask", "VLMix",
+                           // These give numbers that are no colours.
+                           "VLHeightFieldFromMask", "VLIntegralImage", "VLLabDeltaE", "VLSingleChannelColorMap",
+                           // These are about alpha, or whole pixels.
+                           "VLPremultiply", "VLSampleNearest", "VLUnpremultiply",
+                           // These make pages, which end with whole pixels.
+                           "VLDocumentEnhancer", "VLPaperWash"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    const auto result = [&](const LXRect& shown) {
+      const auto filter = make();
+      changeImages(*filter, [&](const Ref<VLImage>& image, int i) {
+        const auto color = VLImage::imageWithColor(VLColor::colorWithRed(0.3, 0.5, 0.7));
+        return i ? image : color->imageByCroppingToRect(shown);
+      });
+      return orEmpty(filter->outputImage());
+    };
+    const LXRect within = LXRectInset(kFrame, 0.5, 0.5);
+    const auto whole = result(kFrame), half = result(within);
+    if (whole->extent() != kFrame) return;
+    const Picture all = rendered(Renderer::GPU, whole, kFrame);
+    const auto covered = [](int x, int y) { return (x % (kWidth - 1) ? 1 : 0.5f) * (y % (kHeight - 1) ? 1 : 0.5f); };
+    for (const auto& image : {half, half->imageByCroppingToRect(within)}) {
+      const Picture p = rendered(Renderer::GPU, image, kFrame);
+      expectAtMost(0, [&](int x, int y) { return !alike(p.at(x, y), all.at(x, y) * covered(x, y)); });
+    }
+    const Picture clamped = rendered(Renderer::GPU, half->imageByClampingToExtent(), kFrame);
+    expectAtMost(0, [&](int x, int y) {
+      return !alike(clamped.at(x, y), all.at(std::clamp(x, 1, kWidth - 2), std::clamp(y, 1, kHeight - 2)));
+    });
+  });
+}
+
 // More would take light from what the result is laid on, and less would add some.
 TEST_P(PictureLaws, AlphaIsFromClearToOpaque) {
   if (isOneOf(GetParam(), {// Their results are numbers.
@@ -119,11 +173,14 @@ TEST_P(PictureLaws, AlphaIsFromClearToOpaque) {
                            "VLLanczosScaleTransform"}))
     return;
   forEachVariant(GetParam(), [](const auto& make) {
-    const Picture result = rendered(Renderer::GPU, orEmpty(make()->outputImage()), kFrame);
-    expectAtMost(0, [&](int x, int y) {
-      const float alpha = result.at(x, y).w;
-      return !(alpha >= -0.001f && alpha <= 1.001f);
-    });
+    for (const auto& filter : atTheEndsOfSliders(make)) {
+      SCOPED_TRACE(filter->description());
+      const Picture result = rendered(Renderer::GPU, orEmpty(filter->outputImage()), kFrame);
+      expectAtMost(0, [&](int x, int y) {
+        const float alpha = result.at(x, y).w;
+        return !(alpha >= -0.001f && alpha <= 1.001f);
+      });
+    }
   });
 }
 
@@ -176,6 +233,30 @@ TEST_P(PictureLaws, BrokenPixelsStayWithinTheReachOfAFilter) {
 bool changesColors(const std::string& name) {
   constexpr const char* kFamilies[] = {"blur", "color", "distortion", "stylize"};
   return std::ranges::count(kFamilies, showcase::linesOf(name)[0].family);
+}
+
+// A sun in a picture of high dynamic range follows white. To darken or colour a picture doesn't make it explode.
+TEST_P(PictureLaws, LightsStayInProportionToWhite) {
+  if (!changesColors(GetParam()) ||
+      isOneOf(GetParam(), {// These are curves, which their clients choose.
+                           "VLColorCrossPolynomial", "VLColorPolynomial", "VLConvertLabToRGB", "VLGammaAdjust",
+                           "VLSRGBToneCurveToLinear", "VLTavrinLogToLinear",
+                           // This takes a mask, whose white is the end.
+                           "VLHeightFieldFromMask"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    for (const auto& filter : atTheEndsOfSliders(make)) {
+      SCOPED_TRACE(filter->description());
+      const auto brightest = [&](float light) {
+        filter->setValue(picture(kWidth, kHeight, [=](int, int) { return vec4{light, light, light, 1}; }),
+                         kVLInputImageKey);
+        const vec4 c = rendered(Renderer::GPU, orEmpty(filter->outputImage()), kFrame).at(kWidth / 2, kHeight / 2);
+        return std::max({c.x, c.y, c.z});
+      };
+      constexpr float kSun = 8;
+      EXPECT_LE(brightest(kSun), 1.6f * kSun * std::max(brightest(1), 1.f));
+    }
+  });
 }
 
 // With edge pixels that go on for ever, a picture has the same middle, and none of it becomes clear.
@@ -263,6 +344,35 @@ TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
       };
       const Picture a = result(1), b = result(0.5);
       expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y) * 0.5f); });
+    }
+  });
+}
+
+// The same colour has the same effect in whatever space a client states it.
+TEST_P(PictureLaws, ColorsMeanTheSameInAnySpace) {
+  const auto matched = [](const Ref<VLFilter>& filter) {
+    return Pixels(kWidth, kHeight, kVLFormatRGBAf).render(VLContext::context(), filter->outputImage());
+  };
+  const auto in = [](const Ref<VLColor>& color, const char* space) {
+    return VLColor::colorWithLXColor(
+        LXColorTransformConvertColor(LXColorTransformCreate(LXColorSpaceCreateWithName(space)), color->lxColor()));
+  };
+  forEachVariant(GetParam(), [&](const auto& make) {
+    const auto plain = make();
+    for (const auto& key : plain->inputKeys()) {
+      const auto color = as<VLColor>(plain->valueForKey(key));
+      if (!color) continue;
+      const Pixels expected = matched(plain);
+      for (const char* space : {kLXColorSpaceDisplayP3, kLXColorSpaceExtendedLinearSRGB}) {
+        SCOPED_TRACE(key + " in " + space);
+        const auto filter = make();
+        filter->setValue(in(color, space), key);
+        const Pixels result = matched(filter);
+        expectAtMost(0, [&](size_t x, size_t y) {
+          const float *a = result.at<float>(x, y), *b = expected.at<float>(x, y);
+          return !alike({a[0], a[1], a[2], a[3]}, {b[0], b[1], b[2], b[3]});
+        });
+      }
     }
   });
 }

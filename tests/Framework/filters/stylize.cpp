@@ -98,6 +98,14 @@ TEST(Stylize, ComicEffectHasLinesOverPrintedSpotColours) {
         return vec4{print.x, print.y, print.z, dots.at(x, y).w};
       },
       2e-2f);
+  // An orange lamp is as orange as a screen shows it.
+  const auto lamp = [](float red) {
+    return rendered(
+        picture(24, 24, [=](int, int) { return vec4{red, 0.6f, 0.4f, 1}; })->imageByApplyingFilter("VLComicEffect"),
+        {0, 0, 24, 24});
+  };
+  EXPECT_EQ(lamp(3).at(9, 9), lamp(1).at(9, 9));
+  EXPECT_EQ(lamp(3).at(12, 7), lamp(1).at(12, 7));
 }
 
 TEST(Stylize, DepthOfFieldGoesFromSharpThroughTwoBlursWithTheDistanceFromItsLine) {
@@ -173,8 +181,8 @@ TEST(Stylize, ShadedMaterialLooksUpTheNormal) {
 }
 
 TEST(Stylize, SpotLightFallsOffWithTheAngleFromItsAxis) {
-  const auto lit = [](const Ref<VLVector>& aim) {
-    return filtered("VLSpotLight", {{"inputLightPosition", VLVector::vectorWithX(20, 30, 6)},
+  const auto lit = [](const Ref<VLVector>& aim, double height = 6) {
+    return filtered("VLSpotLight", {{"inputLightPosition", VLVector::vectorWithX(20, 30, height)},
                                     {"inputLightPointsAt", aim},
                                     {"inputBrightness", 2},
                                     {"inputConcentration", 0.4},
@@ -185,7 +193,8 @@ TEST(Stylize, SpotLightFallsOffWithTheAngleFromItsAxis) {
     const double cone = std::pow(unit((-3 * dx + 2 * dy + 6 * 6) / 7 / distance), 2.5);
     return colorAt(x, y) * vec4{2, 1, 0.5f, 1} * float(cone * 6 / distance);
   });
-  expectPicture(lit(VLVector::vectorWithX(20, 30, 6)), kRect, [](int, int) { return vec4{}; });
+  for (const auto& dark : {lit(VLVector::vectorWithX(20, 30, 6)), lit(VLVector::vectorWithX(23, 28, 0), -6)})
+    expectPicture(dark, kRect, [](int, int) { return vec4{}; });
 }
 
 TEST(Stylize, SettingsWithoutEffectGiveThePictureItself) {

@@ -65,7 +65,7 @@ void VLRedEyeRepair3::searchFace(const FaceRecord& face, RepairSettings& setting
   const FaceImage image(pixels, context->FR);
   HullRepair known{imageSize_,         *context,          settings, gatherFaceStatistics(pixels),
                    context->FR.mincol, context->FR.minrow};
-  std::array<std::optional<HullRepair>, 2> found;
+  Pupils found;
   for (const size_t side : {0, 1}) {
     known.settings.side = int32_t(side);
     OrFailure<HullRepair> repair = searchPupil(image, known);
@@ -74,8 +74,7 @@ void VLRedEyeRepair3::searchFace(const FaceRecord& face, RepairSettings& setting
     else
       found[side] = std::get<HullRepair>(std::move(repair));
   }
-  for (const size_t side : {0, 1})
-    if (!found[side] && found[1 - side]) found[side] = searchTwin(image, *found[1 - side]);
+  completePair(image, found);
   moveLidsToTwins(found);
   for (std::optional<HullRepair>& repair : found)
     if (repair) undoOrientation(repairs_.emplace_back(std::move(*repair)), orientation_);

@@ -34,7 +34,9 @@ OrFailure<HullRepair> search(const FaceImage& face, HullRepair repair, const Hul
   }
   const EdgeChannel secondTry = settings.IOD < 130 ? EdgeChannel::Yellow : EdgeChannel::Red;
   std::optional<Pupil> pupil = prominentPupil(*images, EdgeChannel::RedOrWhite, expected, settings);
-  if (!pupil) pupil = prominentPupil(*images, secondTry, expected, settings);
+  if (!pupil || pupil->isDoubtful)
+    if (auto other = prominentPupil(*images, secondTry, expected, settings); other && !(pupil && other->isDoubtful))
+      pupil = std::move(other);
   if (!pupil) return Failure::NoPupil;
   if (const Failure veto = vetoOf(pupil->facts); veto != Failure::None) return veto;
 
@@ -47,12 +49,26 @@ OrFailure<HullRepair> search(const FaceImage& face, HullRepair repair, const Hul
   return repair;
 }
 
-}  // namespace
-
-OrFailure<HullRepair> searchPupil(const FaceImage& face, const HullRepair& repair) {
-  return search(face, repair, nullptr);
+bool areTwins(const Pupil& a, const Pupil& b) {
+  return HullEngine::areTwins(a, b, majorDiameter(a.hull) / majorDiameter(b.hull));
 }
 
+// Whether the other pupil leaves no doubt about this one.
+bool isConfirmed(const Pupil& pupil, const std::optional<HullRepair>& other) {
+  if (!pupil.isDoubtful) return true;
+  if (!other) return false;
+  return areTwins(pupil, other->pupil) || (!other->pupil.isDoubtful && isAsRed(pupil.facts, other->pupil.facts));
+}
+
+void dropDoubtful(Pupils& found) {
+  const bool keep[] = {found[0] && isConfirmed(found[0]->pupil, found[1]),
+                       found[1] && isConfirmed(found[1]->pupil, found[0])};
+  for (const size_t side : {0, 1})
+    if (!keep[side]) found[side].reset();
+}
+
+// A pupil in the other eye that is as red, where the usual search has missed it: one that looks just like that, if need
+// be on copies of other sizes, in which other edges hang together.
 std::optional<HullRepair> searchTwin(const FaceImage& face, const HullRepair& twin) {
   HullRepair known = twin;
   known.settings.side = 1 - twin.settings.side;
@@ -65,10 +81,21 @@ std::optional<HullRepair> searchTwin(const FaceImage& face, const HullRepair& tw
   return std::nullopt;
 }
 
-void moveLidsToTwins(std::array<std::optional<HullRepair>, 2>& found) {
-  if (!found[0] || !found[1]) return;
-  const Pupil &left = found[0]->pupil, &right = found[1]->pupil;
-  if (!areTwins(left, right, majorDiameter(left.hull) / majorDiameter(right.hull))) return;
+}  // namespace
+
+OrFailure<HullRepair> searchPupil(const FaceImage& face, const HullRepair& repair) {
+  return search(face, repair, nullptr);
+}
+
+void completePair(const FaceImage& face, Pupils& found) {
+  if (found[0] && found[1]) dropDoubtful(found);
+  for (const size_t side : {0, 1})
+    if (!found[side] && found[1 - side]) found[side] = searchTwin(face, *found[1 - side]);
+  dropDoubtful(found);
+}
+
+void moveLidsToTwins(Pupils& found) {
+  if (!found[0] || !found[1] || !areTwins(found[0]->pupil, found[1]->pupil)) return;
   for (const size_t side : {0, 1}) {
     Eye& eye = found[side]->face.eyes[side];
     eye.point = centroidOf(found[side]->pupil.hull);

@@ -7,12 +7,14 @@ namespace VL::RedEye::HullEngine {
 // Searches the eye on the settings' side. Takes a repair that has all but its pupil, and completes it.
 OrFailure<HullRepair> searchPupil(const FaceImage&, const HullRepair&);
 
-// A pupil in the other eye that is as red, where the usual search has missed it: one that looks just like that, if need
-// be on copies of other sizes, in which other edges hang together.
-std::optional<HullRepair> searchTwin(const FaceImage&, const HullRepair& twin);
+using Pupils = std::array<std::optional<HullRepair>, 2>;  // by side
+
+// Searches an eye again, with the other one's pupil as a pattern, when only that was found. Doubtful pupils stay if the
+// other eye has one like them.
+void completePair(const FaceImage&, Pupils& found);
 
 // Lashes, glasses and the picture's edge mislead the face's points. Two pupils that are just alike tell better where
 // the lids are.
-void moveLidsToTwins(std::array<std::optional<HullRepair>, 2>& found);
+void moveLidsToTwins(Pupils& found);
 
 }  // namespace VL::RedEye::HullEngine

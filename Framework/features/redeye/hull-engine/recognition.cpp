@@ -68,18 +68,24 @@ double greenness(const HullColor& spot, const MeanColor& around) {
   return spot.color.green * around.red / std::max(around.green * spot.color.red, 1.0);
 }
 
-// Whether it may be light that the cornea reflects. In any light that has at least as much green beside its red as skin
-// has, and a pupil clearly less.
+// Light that the cornea reflects has at least as much green beside its red as skin has, whatever the light. A pupil has
+// clearly less.
+bool lacksGreen(const HullColor& spot, const SpotColor& c, const MeanColor& around) {
+  return c.redness >= 0.25 && greenness(spot, around) <= 0.92;
+}
+
 bool mayReflect(const HullColor& spot, const SpotColor& c, const MeanColor& around) {
   const double usual = c.luminance < 100 ? 0 : c.luminance < 120 ? 0.23 : 0.35;
-  if (c.redness < 0.25 || c.saturation < usual) return true;
-  return greenness(spot, around) > 0.92;
+  return c.saturation < usual || !lacksGreen(spot, c, around);
 }
+
+// Irises are darker than the skin around them.
+bool glows(const HullColor& spot, const MeanColor& around) { return spot.color.red >= 0.8 * around.red; }
 
 // In light with hardly any green even the whites have the colour of pupils. Those that glow are still bright in it, and
 // redder than the rest.
 bool isTintedByLight(const HullColor& spot, const MeanColor& around) {
-  return around.green < 0.5 * around.red && (spot.color.red < 0.8 * around.red || greenness(spot, around) > 0.85);
+  return around.green < 0.5 * around.red && (!glows(spot, around) || greenness(spot, around) > 0.85);
 }
 
 // Whether it is a bright iris, as dolls and cats have, around a healthy pupil, which may be half hidden by a
@@ -106,6 +112,14 @@ bool hasPupilSize(double diameter, const EyeFacts& facts, double greenness) {
   if (diameter >= kLeastDiameter && diameter <= kMostDiameter) return true;
   const bool clearlyRed = offRed(facts.hue) <= 0.15 && (facts.saturation >= 0.45 || greenness < 0.6);
   return clearlyRed && facts.luminance >= 75 && diameter <= 1.17 * kMostDiameter;
+}
+
+bool standOut(const Pupil& a, const Pupil& b) { return std::min(a.recognition, b.recognition) > kRecognitionOfPupils; }
+
+bool areAlike(const Pupil& a, const Pupil& b, double diameterRatio) {
+  const auto isNear = [](double ratio) { return ratio > 0.67 && ratio < 1.5; };
+  return std::abs(a.facts.hue - b.facts.hue) < 0.03 && isNear(a.facts.saturation / b.facts.saturation) &&
+         isNear(a.facts.luminance / b.facts.luminance) && isNear(diameterRatio);
 }
 
 struct Candidate {
@@ -149,11 +163,16 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
   const double diameter = majorDiameter(hull) / iod;
   if (!hasPupilSize(diameter, facts, greenness(*found, around))) return std::nullopt;
   Pupil pupil{std::move(hull), facts, found->recognition};
-  if (!expected.twin || !areTwins(pupil, *expected.twin, diameter / expected.twinDiameter)) {
-    if (length(offset) > kFarthestFromEyePoint || color.isDull()) return std::nullopt;
-    if (diameter < kLeastWhiteDiameter && mayReflect(*found, color, around)) return std::nullopt;
+  const bool isAlike = expected.twin && areAlike(pupil, *expected.twin, diameter / expected.twinDiameter);
+  if (!isAlike || !standOut(pupil, *expected.twin)) {
+    if (length(offset) > kFarthestFromEyePoint) return std::nullopt;
+    pupil.isDoubtful = color.isDull() || (diameter < kLeastWhiteDiameter && mayReflect(*found, color, around));
+    if (pupil.isDoubtful &&
+        !(found->recognition > kRecognitionOfPupils && lacksGreen(*found, color, around) && glows(*found, around)))
+      return std::nullopt;
   }
-  if (!isWithin(windows, kRegular) && !hasPupilColor(color)) return std::nullopt;
+  const bool mayBeUneven = hasPupilColor(color) || (isAlike && lacksGreen(*found, color, around));
+  if (!isWithin(windows, kRegular) && !mayBeUneven) return std::nullopt;
   if (isTintedByLight(*found, around) || hasDarkMiddle(*found, color, pupil.hull, images.colors)) return std::nullopt;
   return Candidate{std::move(pupil), windows[0].avg + windows[1].avg + windows[2].avg};
 }
@@ -161,18 +180,17 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
 }  // namespace
 
 bool areTwins(const Pupil& a, const Pupil& b, double diameterRatio) {
-  const auto isNear = [](double ratio) { return ratio > 0.67 && ratio < 1.5; };
-  return std::min(a.recognition, b.recognition) > kRecognitionOfPupils && std::abs(a.facts.hue - b.facts.hue) < 0.03 &&
-         isNear(a.facts.saturation / b.facts.saturation) && isNear(a.facts.luminance / b.facts.luminance) &&
-         isNear(diameterRatio);
+  return standOut(a, b) && areAlike(a, b, diameterRatio);
 }
 
 std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const SearchImages& images,
                                       const Expected& expected, const RepairSettings& settings) {
   const MeanColor around = colorOf(images.colors);
-  BestFew<Candidate, 20, WinsTwoOfThree> hopper;
+  BestFew<Candidate, 20, WinsTwoOfThree> certain, doubtful;
   for (const Thread& thread : threads)
-    if (const auto candidate = candidateOf(thread, images, around, expected, settings)) hopper.insert(*candidate);
+    if (const auto candidate = candidateOf(thread, images, around, expected, settings))
+      (candidate->pupil.isDoubtful ? doubtful : certain).insert(*candidate);
+  const auto& hopper = certain.empty() ? doubtful : certain;
   if (hopper.empty()) return std::nullopt;
 
   // Among few, a bright piece of the white gives way to something redder and nearer to the middle.

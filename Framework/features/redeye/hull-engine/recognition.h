@@ -15,7 +15,8 @@ struct EyeFacts {
 struct Pupil {
   ConvexHull hull;
   EyeFacts facts;
-  double recognition = 0;  // the mean of that map
+  double recognition = 0;   // the mean of that map
+  bool isDoubtful = false;  // as orange or pale as irises and reflections can be, so that it takes two to be sure
 };
 
 // What is known of a pupil before it is found.

@@ -167,6 +167,18 @@ TEST(HullEngine, TellsCatchLightsFromPupilsInAnyLight) {
     }
 }
 
+// Alone, pupils as orange as these could be irises.
+TEST(HullEngine, NeedsTwoOrangePupilsToBeSure) {
+  for (const double iod : {70, 120, 250})
+    for (const bool isAlone : {false, true}) {
+      DrawnFace face = drawFace(iod);
+      FaceRecord red = face.record;
+      if (isAlone) red.rightEye.contour = {};
+      paintRedEyes(face.photo, red, {0.09, {165, 85, 40}});
+      EXPECT_EQ(repairsOf(face.photo, {face.record})->count(), isAlone ? 0u : 2u) << iod;
+    }
+}
+
 // Glasses can shift the points of an eye, and the picture's edge those of its lids.
 TEST(HullEngine, FindsTheOtherPupilWhereThePointsAreOff) {
   const struct {

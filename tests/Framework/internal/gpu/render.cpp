@@ -74,12 +74,13 @@ TEST(QuarnContext, EveryBuiltinKernelGivesWhatTheSoftwareRendererDoes) {
         arguments.push_back(make<Vector>(v, 0.7f, 0.2f + v, 0.9f));
       }
     }
-    const RoiCallback same = [](int32_t, const LXRect& r) { return LXRectInset(r, -8, -8); };
+    // Some read around their place, some at twice its coordinates.
+    const RoiCallback around = [](int32_t, const LXRect& r) { return LXRectInset(r, -kWidth, -kWidth); };
     Ref<Image> result;
     if (const auto* color = object_cast<ColorKernel>(k))
-      result = make<ColorKernelImage>(*color, arguments, kAll, same);
+      result = make<ColorKernelImage>(*color, arguments, kAll, around);
     else if (k->type() == Type::GeneralKernel)
-      result = make<GeneralKernelImage>(*k, arguments, rois, kAll, same);
+      result = make<GeneralKernelImage>(*k, arguments, rois, kAll, around);
     else
       result = make<WarpKernelImage>(source(), *k, arguments, kAll, [](int32_t, const LXRect&) { return kAll; });
     expectSame(result, kAll, 1.f / 1024, name + ", " + form.name);

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "graph/programs/program-node.h"
+#include "image/fill-image.h"
+#include "image/geometric-images.h"
 #include "image/kernel-images.h"
 #include "image/pixel-images.h"
 #include "support/graphs.h"
@@ -25,6 +27,20 @@ Ref<Image> sheet(int pictures, bool alike, double side = 16) {
   return all;
 }
 
+// Turned ones on a plain ground, of which some are darker.
+Ref<Image> album(int pictures) {
+  ColorMatrix darker;
+  darker.rows[0][0] = 0.5;
+  Ref<Image> all = make<FillImage>(0, 0, 1, 1);
+  for (int i = 0; i < pictures; i++) {
+    Ref<Image> picture = make<TestSource>("picture" + std::to_string(i), kAll);
+    if (i * i % 83 > 40) picture = make<ColorMatrixImage>(picture, darker);
+    picture = make<AffineImage>(picture, Affine{0.96, 0.28, -0.28, 0.96, 3, 0.5});
+    all = make<ColorKernelImage>(_test_mean, ObjectArray{picture, all}, kAll, nullptr);
+  }
+  return all;
+}
+
 size_t kinds_of_programs(const Ref<Image>& recipe, bool apart) {
   const auto context = make<GraphContext>();
   context->textureUnits = 9;
@@ -42,6 +58,8 @@ size_t kinds_of_programs(const Ref<Image>& recipe, bool apart) {
 TEST(ManyPictures, ShareProgramsWhateverTheirEdits) {
   EXPECT_GT(kinds_of_programs(sheet(160, false), false), 15u);
   EXPECT_LE(kinds_of_programs(sheet(160, false), true), 5u);  // three edits, eight pictures, those left over
+  EXPECT_GT(kinds_of_programs(album(160), false), 15u);
+  EXPECT_LE(kinds_of_programs(album(160), true), 5u);
   // Nothing is stored where that spares no program, or costs more than one.
   for (const Ref<Image>& recipe : {sheet(160, true), sheet(160, false, 1000)})
     EXPECT_EQ(kinds_of_programs(recipe, true), kinds_of_programs(recipe, false));

@@ -1,0 +1,109 @@
+#include "Codexa/EXR/EXRHeader.h"
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+#include <string_view>
+
+#include "Codexa/EXR/EXRAttributes.h"
+
+namespace {
+
+constexpr size_t kStart = 8;
+constexpr uint8_t kLongNames = 4, kParts = 16;
+constexpr size_t kMostAttributes = 10'000;
+
+struct Attribute {
+  std::string_view name, type;
+  std::span<const uint8_t> value, whole;
+};
+
+// Calls f with each attribute of the header that begins there. The place of the zero byte at its end, or none.
+template <class F>
+size_t forEachAttribute(std::span<const uint8_t> file, size_t at, F f) {
+  const auto textAt = [&](size_t from) {
+    const auto rest = file.subspan(std::min(from, file.size()));
+    const auto end = std::ranges::find(rest, 0);
+    return std::string_view(reinterpret_cast<const char*>(rest.data()), end - rest.begin());
+  };
+  while (at < file.size() && file[at]) {
+    const std::string_view name = textAt(at), type = textAt(at + name.size() + 1);
+    const size_t valueAt = at + name.size() + type.size() + 2 + sizeof(uint32_t);
+    if (valueAt > file.size()) return 0;
+    uint32_t size;
+    std::memcpy(&size, &file[valueAt - sizeof size], sizeof size);
+    if (size > file.size() - valueAt) return 0;
+    f(Attribute{name, type, file.subspan(valueAt, size), file.subspan(at, valueAt + size - at)});
+    at = valueAt + size;
+  }
+  return at < file.size() ? at : 0;
+}
+
+}  // namespace
+
+bool LXEXRHeadersAreShort(std::span<const uint8_t> file) {
+  constexpr size_t kLongestChannelList = 128 << 10;
+  if (file.size() < kStart) return true;
+  size_t count = 0, longest = 0, at = kStart;
+  do {
+    at = forEachAttribute(file, at, [&](const Attribute& a) {
+      count++;
+      if (a.type == "chlist") longest = std::max(longest, a.value.size());
+    });
+  } while (at && count <= kMostAttributes && file[5] & kParts && ++at < file.size() && file[at]);
+  return count <= kMostAttributes && longest <= kLongestChannelList;
+}
+
+std::vector<uint8_t> LXEXRHeaderToKeep(std::span<const uint8_t> file) {
+  constexpr size_t kMost = 1 << 20;
+  size_t left = kMostAttributes / 2;  // so that the next file is short as well
+  constexpr std::string_view kOfTheOldPixels[] = {
+      "chromaticities", "chunkCount", "dwaCompressionLevel", "multiView", "name", "preview", "tiles", "type",
+      "version",        "view"};
+  if (file.size() < kStart) return {};
+  std::vector<uint8_t> kept(file.begin(), file.begin() + kStart);
+  kept[5] &= kLongNames;  // neither tiles nor further parts
+  const size_t end = forEachAttribute(file, kStart, [&](const Attribute& a) {
+    // Some programs repeat the place on earth under such names, where it would outlive its removal.
+    const bool isKept =
+        !std::ranges::count(kOfTheOldPixels, a.name) && !LXIsEXRProperty(a.name) && !a.name.starts_with("GPS:");
+    if (!isKept || kept.size() + a.whole.size() >= kMost || left == 0) return;
+    kept.insert(kept.end(), a.whole.begin(), a.whole.end());
+    left--;
+  });
+  kept.push_back(0);
+  return end ? kept : std::vector<uint8_t>();
+}
+
+size_t LXCountEXRAttributes(std::span<const uint8_t> file) {
+  size_t count = 0;
+  forEachAttribute(file, kStart, [&](const Attribute&) { count++; });
+  return count;
+}
+
+std::vector<uint8_t> LXEXRHeaderWithKept(std::span<const uint8_t> file, std::span<const uint8_t> kept) {
+  std::set<std::string_view> own;
+  const size_t end = forEachAttribute(file, kStart, [&](const Attribute& a) { own.insert(a.name); });
+  if (!end || kept.size() < kStart) return {};
+  std::vector<uint8_t> header(file.begin(), file.begin() + static_cast<ptrdiff_t>(end));
+  header[5] |= kept[5] & kLongNames;
+  forEachAttribute(kept, kStart, [&](const Attribute& a) {
+    if (!own.contains(a.name)) header.insert(header.end(), a.whole.begin(), a.whole.end());
+  });
+  header.push_back(0);
+  return header;
+}
+
+void LXReplaceEXRHeader(std::vector<uint8_t>& file, std::span<const uint8_t> header, size_t chunks) {
+  const size_t size = forEachAttribute(file, kStart, [](const Attribute&) {}) + 1;
+  if (size == 1 || chunks * sizeof(uint64_t) > file.size() - size) return;
+  for (size_t i = 0; i < chunks; i++) {  // whose places stand behind the header
+    uint64_t place;
+    uint8_t* at = &file[size + i * sizeof place];
+    std::memcpy(&place, at, sizeof place);
+    place += header.size() - size;
+    std::memcpy(at, &place, sizeof place);
+  }
+  file.insert(file.begin(), header.size() - size, 0);
+  std::ranges::copy(header, file.begin());
+}
