@@ -7,6 +7,6 @@ Ref<VLImage> withLostLight(const Ref<VLImage>& image, Ref<VLImage> lost, double 
   double size = kLostLightSpacing;
   for (constexpr double kWide = 32; size < kWide; size *= 2)
     lost = kernelImage(VL::_rawMeanOfFour, LXRectInfinite, scaledBy(2), {lost});
-  lost = lost->imageByInsertingIntermediate(false)->imageByApplyingTransform(LXAffineTransformMakeScale(size, size));
+  lost = lost->imageByInsertingIntermediate(true)->imageByApplyingTransform(LXAffineTransformMakeScale(size, size));
   return kernelImage(VL::_rawAddLight, LXRectInfinite, {image, lost, darkLight(noise)});
 }
