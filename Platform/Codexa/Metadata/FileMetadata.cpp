@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Basework/Log.h"
 #include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/GainMapXMP.h"
 #include "Codexa/Metadata/PhotoResources.h"
+#include "Codexa/Metadata/PressProperties.h"
 #include "Codexa/Metadata/Regions.h"
+#include "Codexa/Metadata/SharedTexts.h"
 
 LXWrittenPicture LXPictureOf(const LXImageDestination& d) {
   return {d.properties, d.image->width(), d.image->height(), d.image->colorSpace()};
@@ -20,6 +23,13 @@ static bool hasItsFirstSize(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
   return record && record->width == p.width && record->height == p.height;
 }
+
+static LXOldTexts oldTextsOf(const LXWrittenPicture& p, const LXTagBlock& now) {
+  const auto record = recordOf(p);
+  return record ? LXFindOldTexts(*record, now.main, as<LXImageMetadata>((*p.properties)[kLXImagePropertyMetadata]))
+                : LXOldTexts();
+}
+static LXOldTexts oldTextsOf(const LXWrittenPicture& p) { return oldTextsOf(p, LXTagsWithProperties(p.properties)); }
 
 static constexpr uint16_t kColorSpace = 0xA001;
 
@@ -41,6 +51,7 @@ bool LXTagsTellAdobeRGB(const LXTagBlock& block) {
 
 LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
+  for (const uint16_t tag : oldTextsOf(p, block).tags) block.main.erase(tag);
   constexpr uint16_t kPlacesOnEarth[] = {0x830E, 0x8482, 0x85D8};  // of pixels
   if (!hasItsFirstSize(p))
     for (const uint16_t tag : kPlacesOnEarth) block.main.erase(tag);
@@ -143,16 +154,23 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
   const bool wasTurned = record && turn == 1 &&
                          ((p.width > p.height && record->width < record->height) ||
                           (p.width < p.height && record->width > record->height));  // to whichever side
+  const LXOldTexts old = metadata ? oldTextsOf(p) : LXOldTexts();
   LXImageMetadataTag::Children tags;
   const bool liesTheSame = !record || (turn == 1 && hasItsFirstSize(p));
   for (Ref<LXImageMetadataTag> tag : metadata->tags()) {
-    if (!holds(*tag, p, before, now)) continue;
+    if (!holds(*tag, p, before, now) || old.has(*tag)) continue;
     if (wasTurned && liesOverThePicture(*tag)) continue;
     if (tellsOfRegions(*tag) && !liesTheSame) tag = LXRegionsInShares(tag, record->width, record->height);
     if (turn > 1 && tellsOfRegions(*tag))
       tag = LXRegionsMadeUpright(tag, turn, static_cast<double>(record->width) / static_cast<double>(record->height));
     if (turn == 1 || tellsOfRegions(*tag) || !liesOverThePicture(*tag)) tags.push_back(tag);
   }
+  std::erase_if(tags, [](const auto& tag) {  // one of them would cost the file all others
+    if (LXImageMetadataCreateXMPData(make<LXImageMetadata>(LXImageMetadataTag::Children{tag}))) return false;
+    BWLog("codexa", "xmp")
+        .log(BWLog::Error, "\"%s\" has a name or a text that can't stand in XMP, and is left out.", tag->name());
+    return true;
+  });
   return tags;
 }
 
@@ -164,12 +182,25 @@ Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, const LXImageMetadataTag::Ch
 
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
-  return record ? LXResourcesForFile(record->resources, hasItsFirstSize(p)) : std::vector<uint8_t>();
+  if (!record) return {};
+  auto resources = LXResourcesForFile(record->resources, hasItsFirstSize(p));
+  const auto press = LXPressRecordOf(resources);
+  const auto old = oldTextsOf(p).pressFields;
+  if (press.empty() || old.empty()) return resources;
+  const auto kept = LXPressRecordWithout(press, old);
+  auto changed = LXResourcesWithoutPressRecord(resources);
+  if (const auto block = LXResourcesWithPressRecord(kept); !kept.empty())
+    changed.insert(changed.end(), block.begin(), block.end());
+  return changed;
 }
 
 LXFileTexts LXTextsForFile(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
-  return record ? record->texts : LXFileTexts();
+  if (!record) return {};
+  LXFileTexts texts = record->texts;
+  const auto old = oldTextsOf(p).keywords;
+  std::erase_if(texts, [&](const LXFileText& t) { return std::ranges::count(old, t.keyword); });
+  return texts;
 }
 
 int LXQualityForFile(const LXWrittenPicture& p, int fallback) {

@@ -40,15 +40,16 @@ void move(VLFilter& filter, double dx, double dy) {
   }
 }
 
-// The filter as it is made, and with each of its sliders at the upper end.
+// The filter as it is made, and with each of its sliders at either end.
 std::vector<Ref<VLFilter>> atTheEndsOfSliders(const std::function<Ref<VLFilter>()>& make) {
   std::vector<Ref<VLFilter>> all{make()};
   const auto attributes = all[0]->attributes();
   for (const auto& key : all[0]->inputKeys())
-    if (const auto end = as<BWNumber>((*as<BWDictionary>((*attributes)[key]))[kVLAttributeSliderMax])) {
-      all.push_back(make());
-      all.back()->setValue(end, key);
-    }
+    for (const char* side : {kVLAttributeSliderMin, kVLAttributeSliderMax})
+      if (const auto end = as<BWNumber>((*as<BWDictionary>((*attributes)[key]))[side])) {
+        all.push_back(make());
+        all.back()->setValue(end, key);
+      }
   return all;
 }
 
@@ -232,6 +233,30 @@ TEST_P(PictureLaws, BrokenPixelsStayWithinTheReachOfAFilter) {
 bool changesColors(const std::string& name) {
   constexpr const char* kFamilies[] = {"blur", "color", "distortion", "stylize"};
   return std::ranges::count(kFamilies, showcase::linesOf(name)[0].family);
+}
+
+// A sun in a picture of high dynamic range follows white. To darken or colour a picture doesn't make it explode.
+TEST_P(PictureLaws, LightsStayInProportionToWhite) {
+  if (!changesColors(GetParam()) ||
+      isOneOf(GetParam(), {// These are curves, which their clients choose.
+                           "VLColorCrossPolynomial", "VLColorPolynomial", "VLConvertLabToRGB", "VLGammaAdjust",
+                           "VLSRGBToneCurveToLinear", "VLTavrinLogToLinear",
+                           // This takes a mask, whose white is the end.
+                           "VLHeightFieldFromMask"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    for (const auto& filter : atTheEndsOfSliders(make)) {
+      SCOPED_TRACE(filter->description());
+      const auto brightest = [&](float light) {
+        filter->setValue(picture(kWidth, kHeight, [=](int, int) { return vec4{light, light, light, 1}; }),
+                         kVLInputImageKey);
+        const vec4 c = rendered(Renderer::GPU, orEmpty(filter->outputImage()), kFrame).at(kWidth / 2, kHeight / 2);
+        return std::max({c.x, c.y, c.z});
+      };
+      constexpr float kSun = 8;
+      EXPECT_LE(brightest(kSun), 1.6f * kSun * std::max(brightest(1), 1.f));
+    }
+  });
 }
 
 // With edge pixels that go on for ever, a picture has the same middle, and none of it becomes clear.
