@@ -25,7 +25,7 @@ SurfaceUse assemble_tiles(const Context& context, const Tileable& source, const 
                           Tileable::Stats& stats) {
   const double start = now();
   const IRect rect = IRectFromLXRect(region);
-  if (SurfaceUse whole = source.surfaceOfNewTiles(rect, context.frameNumber, stats.pixels)) {
+  if (SurfaceUse whole = source.surfaceOfNewTiles(context, rect, stats.pixels)) {
     stats.seconds += now() - start;
     return whole;
   }

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "Pixway/Pixway.h"
+#include "Plexa/DeviceWork.h"
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
@@ -162,18 +163,36 @@ SurfaceContent ProviderNode::contentOf(uint64_t frame, const IRect& rect) const 
           .imageIndex = contentDigest_ ? 0 : imageIndex_};
 }
 
+// Of a surface that holds one rectangle, another within it.
+static SurfaceUse part_of(SurfaceUse whole, const IRect& held, const IRect& r) {
+  if (held == r) return whole;
+  const Ref<Plexa>& surface = whole.surface();
+  const PlexaPlane& p = PlexaGetPlane(surface, 0);
+  char* first = static_cast<char*>(PlexaGetBaseAddress(surface)) + static_cast<uint64_t>(r.y - held.y) * p.bytesPerRow +
+                static_cast<uint64_t>(r.x - held.x) / p.elementWidth * p.bytesPerElement;
+  Ref<Plexa> part = CreateSurfaceWrapped(r.width, r.height, PlexaGetPixelFormat(surface), p.bytesPerRow, first);
+  PlexaSetWhole(part, surface);
+  PlexaAddReleaseBlock(part, [use = std::make_shared<SurfaceUse>(std::move(whole))] {});
+  return SurfaceUse(std::move(part));
+}
+
+// The same for a context's device; none when that can only read a copy.
+static SurfaceUse in_place(const Context& context, SurfaceUse whole, const IRect& held, const IRect& r) {
+  if (!whole || held == r) return whole;
+  SurfaceUse part = part_of(std::move(whole), held, r);
+  const PixelFormat format = format_from_PixelFormatType(PlexaGetPixelFormat(part.surface()));
+  return reads_in_place(context, part.surface(), format) ? std::move(part) : SurfaceUse();
+}
+
 SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& pixels) const {
   const IRect all{0, 0, size_.width, size_.height};
   Filler filler{provider_, sourceFormat_, texture_.format, {}, {}};
-  const bool liesInMemory = memory().first;  // where any part is at hand
-  if (plane_count() == 1 && !liesInMemory) {
-    const bool isOneTile = grid().empty() || grid().size() * grid()[0].size() < 2;
-    filler.tiles = isOneTile ? std::vector{all} : tilesIn(rect);
+  if (plane_count() == 1 && !lies_in_memory()) {
+    filler.tiles = is_one_tile() ? std::vector{all} : tilesIn(rect);
     // A request for exactly one tile needs no copy.
     if (std::ranges::find(filler.tiles, rect) != filler.tiles.end()) filler.tiles.clear();
     // What had to make all of the picture for one part is kept for the others.
-    if (isOneTile && !filler.tiles.empty() && std::max(all.width, all.height) <= kPlexaMaximumWidth)
-      filler.made.push_back(surfaceOf(frame, all, pixels));
+    if (is_made_whole() && !filler.tiles.empty()) filler.made.push_back(surfaceOf(frame, all, pixels));
   }
   return GetSurfaceFromClient(clientName(), contentOf(frame, rect), fillQueue_, [&](const Ref<Plexa>& surface) {
     pixels = rect.width * rect.height;
@@ -202,7 +221,10 @@ SurfaceUse ProviderNode::surfaceForROI(Context& context, const LXRect& r, Stats&
   const IRect rect = IRectFromLXRect(r);
   if (Ref<Plexa> part = view(context, rect)) return SurfaceUse(std::move(part));
   uint64_t pixels = 0;
-  SurfaceUse surface = surfaceOf(context.frameNumber, rect, pixels);
+  SurfaceUse surface;
+  if (const IRect all{0, 0, size_.width, size_.height}; is_made_whole())
+    surface = in_place(context, surfaceOf(context.frameNumber, all, pixels), all, rect);
+  if (!surface) surface = surfaceOf(context.frameNumber, rect, pixels);
   stats.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   stats.pixels += rect.width * rect.height;
   return surface;
@@ -211,14 +233,7 @@ SurfaceUse ProviderNode::surfaceForROI(Context& context, const LXRect& r, Stats&
 SurfaceUse ProviderNode::keptTile(uint64_t frame, const IRect& tile) const {
   IRect held;
   SurfaceUse around = GetFilledSurfaceAround(contentOf(frame, tile), held);
-  if (!around || held == tile) return around;
-  const uint64_t rowBytes = PlexaGetBytesPerRow(around.surface());
-  char* first = static_cast<char*>(PlexaGetBaseAddress(around.surface())) +
-                static_cast<uint64_t>(tile.y - held.y) * rowBytes +
-                static_cast<uint64_t>(tile.x - held.x) * format_bytes_per_pixel(texture_.format);
-  Ref<Plexa> part = CreateSurfaceWrapped(tile.width, tile.height, surfaceFormat(), rowBytes, first);
-  PlexaAddReleaseBlock(part, [owner = std::make_shared<SurfaceUse>(std::move(around))] {});
-  return SurfaceUse(std::move(part));
+  return around ? part_of(std::move(around), held, tile) : SurfaceUse();
 }
 
 SurfaceUse ProviderNode::tileSurface(const IRect& tile, uint64_t frame, uint64_t& pixels) const {
@@ -226,10 +241,11 @@ SurfaceUse ProviderNode::tileSurface(const IRect& tile, uint64_t frame, uint64_t
   return kept ? std::move(kept) : surfaceOf(frame, tile, pixels);
 }
 
-SurfaceUse ProviderNode::surfaceOfNewTiles(const IRect& rect, uint64_t frame, uint64_t& pixels) const {
-  const SurfaceContent content = contentOf(frame, rect);
+SurfaceUse ProviderNode::surfaceOfNewTiles(const Context& context, const IRect& rect, uint64_t& pixels) const {
+  const uint64_t frame = context.frameNumber;
   IRect held;
-  if (SurfaceUse kept = GetFilledSurfaceAround(content, held)) return held == rect ? std::move(kept) : SurfaceUse();
+  if (SurfaceUse kept = GetFilledSurfaceAround(contentOf(frame, rect), held))
+    return in_place(context, std::move(kept), held, rect);
   const auto isInside = [&](const IRect& tile) { return intersection(tile, rect) == tile; };
   const auto isMost = [&](uint64_t some) { return 2 * some > rect.width * rect.height; };
 
@@ -249,7 +265,7 @@ SurfaceUse ProviderNode::surfaceOfNewTiles(const IRect& rect, uint64_t frame, ui
     if (!filler.made[i]) return {};
     pixels += made;
   }
-  return GetSurfaceFromClient(clientName(), content, fillQueue_, [&](const Ref<Plexa>& surface) {
+  return GetSurfaceFromClient(clientName(), contentOf(frame, rect), fillQueue_, [&](const Ref<Plexa>& surface) {
     pixels += fresh;
     return filler(surface, rect);
   });

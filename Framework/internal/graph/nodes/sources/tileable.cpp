@@ -79,7 +79,7 @@ IRect Tileable::tileRect(size_t column, size_t row) const {
           static_cast<uint64_t>(bottom - y)};
 }
 
-SurfaceUse Tileable::surfaceOfNewTiles(const IRect&, uint64_t, uint64_t&) const { return {}; }
+SurfaceUse Tileable::surfaceOfNewTiles(const Context&, const IRect&, uint64_t&) const { return {}; }
 
 std::vector<IRect> Tileable::tilesIn(const IRect& r) const {
   const auto meet = [](int64_t a, uint64_t lengthOfA, int64_t b, uint64_t lengthOfB) {

@@ -8,6 +8,7 @@
 
 namespace VL {
 
+class Context;
 class SurfaceUse;
 
 // [column][row], counted from the origin. Every column has the same rows.
@@ -39,7 +40,7 @@ class Tileable {
   virtual SurfaceUse tileSurface(const IRect&, uint64_t frame, uint64_t& pixels) const = 0;
   // A region most of whose tiles were never asked for. Its surface is kept in their place: each of them in one of its
   // own would cost several times as much. Empty where that doesn't pay.
-  virtual SurfaceUse surfaceOfNewTiles(const IRect&, uint64_t frame, uint64_t& pixels) const;
+  virtual SurfaceUse surfaceOfNewTiles(const Context&, const IRect&, uint64_t& pixels) const;
   virtual std::string cacheIdentity(uint64_t frame) const { return identity_; }
 
  protected:
