@@ -7,12 +7,17 @@
 
 namespace {
 
-// 0 up to one value, and 1 from the other on.
-double rising(double value, double from, double to) { return std::clamp((value - from) / (to - from), 0.0, 1.0); }
+// The level, from 0 to 1, below which that part of the picture lies.
+double levelBelow(const VLEnhancementHistogram& histogram, double part) {
+  const auto& bins = histogram.values;
+  double missing = part * std::accumulate(bins.begin(), bins.end(), 0.0);
+  for (size_t level = 0; level < bins.size(); missing -= bins[level++])
+    if (bins[level] >= missing && bins[level] > 0) return (double(level) + missing / bins[level]) / 256;
+  return 0;
+}
 
-// How much of the unused levels at either end the curve cuts off: the less of them, the more they are.
-double darkCutOf(double unused) { return unused * std::clamp(1 - 0.3 * unused, 0.6, 1.0); }
-double lightCutOf(double unused) { return unused * std::clamp(1 - 0.8 * unused, 0.6, 1.0) / 2; }
+// How much of the unused levels at one end the curve cuts off: the less of them, the more they are.
+double cutOf(double unused) { return unused * std::clamp(1 - 0.8 * unused, 0.6, 1.0); }
 
 // The highest black point of a curve that doesn't take a level below another one.
 double blackThatKeeps(double level, double least, double white) {
@@ -36,13 +41,6 @@ double quarterPoint(double quartile, double low, double high) {
 }
 
 }  // namespace
-
-double VLEnhancementHistogram::levelBelow(double part) const {
-  double missing = part * std::accumulate(values.begin(), values.end(), 0.0);
-  for (size_t level = 0; level < values.size(); missing -= values[level++])
-    if (values[level] >= missing && values[level] > 0) return (double(level) + missing / values[level]) / 256;
-  return 0;
-}
 
 void VLEnhancementCalculation::setFaceColorFromChroma(VLChroma color) { faceColor_ = color; }
 
@@ -74,10 +72,9 @@ std::optional<double> VLEnhancementCalculation::vibrance() const {
   const double room = double(256 - level) / 255;
   double cast = 0;
   if (faceColor_) bestWarmth(*faceColor_, &cast);
-  const double lack = std::fmax(flatness(), rising(room, 0.64, 0.7));
   const double more = toned_ ? 0
                              : 3.2 * std::fmax(1 - cast * faceBalanceStrength().value_or(0), 0) * std::pow(room, 3) *
-                                   std::pow(1 - room, 1.6) * lack;
+                                   std::pow(1 - room, 1.6);
 
   constexpr double kGrayThatFollows = 0.8;  // how much VLVibrance moves what is nearly gray
   const LXPoint rise = curvePointAtIndex(3) - curvePointAtIndex(1);
@@ -88,31 +85,22 @@ std::optional<double> VLEnhancementCalculation::vibrance() const {
 
 void VLEnhancementCalculation::setCurvePercent(double percent) { curvePercent_ = std::fmax(std::fmin(percent, 1), 0); }
 
-// Whoever enhances a photo again, or one that is good already, wants it left as it is. Good photos and enhanced ones
-// use nearly all levels. Those that don't lack contrast, colour and light; the others get only what shows by itself to
-// be missing.
-double VLEnhancementCalculation::flatness() const {
-  if (!rgbSumHist_) return 1;
-  return rising(rgbSumHist_->levelBelow(0.001) + 1 - rgbSumHist_->levelBelow(0.999), 0.09, 0.13);
-}
-
 // Cutting alone would leave very flat and dark pictures nearly so, and go on each time they are enhanced. So no more
 // than some of the result stays unused, as far as the contrast may grow: not where the brightness hardly varies, since
 // that is rather a wall or the sky, whose noise and cast would show.
 VLEnhancementCalculation::Range VLEnhancementCalculation::tonalRange() const {
   if (!rgbSumHist_) return {};
-  constexpr double kUnusedDark = 0.05, kUnusedLight = 0.14, kUnused = kUnusedDark + kUnusedLight;
+  constexpr double kUnusedDark = 0.1, kUnusedLight = 0.22, kUnused = kUnusedDark + kUnusedLight;
   constexpr double kWall = 0.08, kPicture = 0.2, kMostGain = 4;
   const auto& luminance = lumHist_ ? *lumHist_ : *rgbSumHist_;
-  const double contrast = luminance.levelBelow(0.999) - luminance.levelBelow(0.001);
-  const double darkest = rgbSumHist_->levelBelow(0.001), lightest = rgbSumHist_->levelBelow(0.999);
+  const double contrast = levelBelow(luminance, 0.999) - levelBelow(luminance, 0.001);
+  const double darkest = levelBelow(*rgbSumHist_, 0.001), lightest = levelBelow(*rgbSumHist_, 0.999);
   const double range = lightest - darkest;
   const double gain = std::lerp(1, kMostGain, std::clamp((contrast - kWall) / (kPicture - kWall), 0.0, 1.0));
   const double span = std::fmax(range / (1 - kUnused), 1 / gain);
   const double black = darkest - (span - range) * kUnusedDark / kUnused;
-  const double veil = std::fmax(flatness(), rising(darkest, 0.015, 0.035));
-  return {(1 - whiteGroundOf(*rgbSumHist_)) * std::fmax(veil * darkCutOf(darkest), black),
-          std::fmin(1 - flatness() * lightCutOf(1 - lightest), black + span)};
+  return {(1 - whiteGroundOf(*rgbSumHist_)) * std::fmax(cutOf(darkest), black),
+          std::fmin(1 - cutOf(1 - lightest) / 2, black + span)};
 }
 
 // Against the light people are dark, and the glare in the lens makes them pale: black at its level would turn them into
@@ -120,31 +108,24 @@ VLEnhancementCalculation::Range VLEnhancementCalculation::tonalRange() const {
 double VLEnhancementCalculation::highestBlack(double white) const {
   constexpr double kLifted = 0.8, kDark = 0.1, kLeastStep = 2.5;  // shadow() lifts dark faces by more
   if (faceLight_) return blackThatKeeps(*faceLight_, std::fmin(kLifted * *faceLight_, kLeastFaceLight), white);
-  const double tenth = rgbSumHist_->levelBelow(0.1), step = rgbSumHist_->levelBelow(0.5) / std::fmax(tenth, 0.01);
+  const double tenth = levelBelow(*rgbSumHist_, 0.1), step = levelBelow(*rgbSumHist_, 0.5) / std::fmax(tenth, 0.01);
   return std::lerp(1, blackThatKeeps(tenth, std::fmin(tenth, kDark), white), std::clamp(step - kLeastStep, 0.0, 1.0));
 }
 
 LXPoint VLEnhancementCalculation::curvePointAtIndex(size_t index) const {
   if (!rgbSumHist_) return {};
-  const auto level = [&](double part) { return rgbSumHist_->levelBelow(part); };
+  const auto level = [&](double part) { return levelBelow(*rgbSumHist_, part); };
   const Range range = tonalRange();
   const double white = range.white, black = std::fmin(range.black, highestBlack(white)), median = level(0.5);
+  const double bend = (1 - whiteGroundOf(*rgbSumHist_)) * curvePercent_;
   const double dark = quarterPoint(level(0.25), black, median), light = quarterPoint(level(0.75), median, white);
 
   const auto stretched = [&](double x) { return (x - black) / (white - black); };
   const double middle = stretched(median);
-  // How far the quarter of the picture beside the median crowds towards it, from 0 to 1.
-  const auto bend = [&](double crowding) {
-    constexpr double kCrowded = 0.7;
-    return (1 - whiteGroundOf(*rgbSumHist_)) * curvePercent_ *
-           std::fmax(flatness(), rising(crowding, kCrowded, kCrowded + 0.05));
-  };
-  const LXPoint points[] = {
-      {black, 0},
-      {dark, std::lerp(stretched(dark), std::fmin(stretched(dark), middle / 2), bend(stretched(level(0.25)) / middle))},
-      {median, middle},
-      {light, std::lerp(stretched(light), std::fmax(stretched(light), (middle + 1) / 2),
-                        bend((1 - stretched(level(0.75))) / (1 - middle)))},
-      {white, 1}};
+  const LXPoint points[] = {{black, 0},
+                            {dark, std::lerp(stretched(dark), std::fmin(stretched(dark), middle / 2), bend)},
+                            {median, middle},
+                            {light, std::lerp(stretched(light), std::fmax(stretched(light), (middle + 1) / 2), bend)},
+                            {white, 1}};
   return points[index % std::size(points)];
 }

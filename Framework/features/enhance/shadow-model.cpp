@@ -105,14 +105,6 @@ std::optional<double> VLEnhancementCalculation::rawShadow() const {
   return amount;
 }
 
-// The model asks a little of every photo, and a lifted one would be lifted for ever. Unless it is flat, a photo lacks
-// light only where the model asks for much and a good part of the picture is dark.
-double VLEnhancementCalculation::darkness(double asked) const {
-  constexpr double kLittle = 0.44, kMuch = 0.54, kDark = 0.33, kLight = 0.39;
-  const double quarter = lumHist_->levelBelow(0.25);
-  return within((asked - kLittle) / (kMuch - kLittle), 0, 1) * within((kLight - quarter) / (kLight - kDark), 0, 1);
-}
-
 // What stands on a black ground, as in a studio or at night, is meant to be seen so. A face that the curve leaves in
 // the dark gets all that there is. Beside a face in good light, what is dark are clothes and hair.
 std::optional<double> VLEnhancementCalculation::shadow() const {
@@ -123,7 +115,7 @@ std::optional<double> VLEnhancementCalculation::shadow() const {
   const auto dark = lumHist_->values.begin() + ptrdiff_t(std::ceil(kBlack * white * 255));
   const double ground = std::accumulate(lumHist_->values.begin(), dark, 0.0);
   const double scene = within((kGround - ground) / (kGround - kScene), 0, 1);
-  double amount = *raw * std::max(flatness(), darkness(*raw));
+  double amount = *raw;
   if (faceLight_) {
     const double face = (*faceLight_ - black) / (white - black);
     amount *= within((kLitFace - face) / (kLitFace - kLeastFaceLight), 0, 1);

@@ -16,8 +16,6 @@ struct VLChroma {
 struct VLEnhancementHistogram {
   std::array<double, 256> values{};
 
-  BW_EXPORT double levelBelow(double part) const;  // from 0 to 1: below it lies that part of the picture
-
   BW_EXPORT static VLEnhancementHistogram histogramFromData(const double*);
   BW_EXPORT static VLEnhancementHistogram histogramFromFloatData(const float*);
   static VLEnhancementHistogram histogramFromDoubleData(const double* data) { return histogramFromData(data); }
@@ -83,8 +81,6 @@ class BW_EXPORT VLEnhancementCalculation {
     double black = 0, white = 1;
   };
   Range tonalRange() const;  // the levels between which the picture lies
-  double flatness() const;   // how much of them it leaves unused: 0 for next to none, 1 from an eighth on
-  double darkness(double asked) const;
   double highestBlack(double white) const;
 
   std::optional<VLChroma> faceColor_;

@@ -59,13 +59,13 @@ TEST(EnhancementCalculation, CurveStretchesTheLevelsAndBendsByItsPercent) {
   VLEnhancementCalculation c;
   c.setRGBSumHistogram(histogramOf({{64, 0.5}, {191, 0.5}}));
   const LXPoint expected[] = {
-      {0.231257, 0}, {0.245659, 0.018714}, {0.253906, 0.037428}, {0.593871, 0.599211}, {0.836409, 1}};
+      {0.200005, 0}, {0.235, 0.038501}, {0.253906, 0.077002}, {0.616814, 0.595447}, {0.899998, 1}};
   for (size_t i = 0; i < 10; i++) {
     EXPECT_NEAR(c.curvePointAtIndex(i).x, expected[i % 5].x, 2e-4) << i;
     EXPECT_NEAR(c.curvePointAtIndex(i).y, expected[i % 5].y, 2e-4) << i;
   }
   c.setCurvePercent(-3);
-  EXPECT_NEAR(c.curvePointAtIndex(1).y, (c.curvePointAtIndex(1).x - 0.231257) / 0.605153, 1e-5);
+  EXPECT_NEAR(c.curvePointAtIndex(1).y, (c.curvePointAtIndex(1).x - 0.200005) / 0.699993, 1e-5);
 }
 
 TEST(EnhancementCalculation, VibranceFollowsTheVividestFiftiethAndSparesFacesWithACast) {
