@@ -38,7 +38,7 @@ class LXImageMetadata : public BWObject {
   BW_CLASS(LXImageMetadata)
   LXImageMetadata() = default;
   explicit LXImageMetadata(LXImageMetadataTag::Children tags) : tags_(std::move(tags)) {}
-  const LXImageMetadataTag::Children& tags() const { return tags_; }
+  LXImageMetadataTag::Children tags() const { return tags_; }  // a copy, for loops over what a call has just made
   std::string description() const override;
 
  private:

@@ -68,6 +68,39 @@ TEST(Providers, AreNotAskedAgainForAnotherPartOfATile) {
   }
 }
 
+// However many tiles that are, and whichever part comes first.
+TEST(Providers, AreAskedOnceForEachTile) {
+  constexpr size_t kSide = 600;
+  const auto value = [](size_t x, size_t y) { return static_cast<uint8_t>(x / 3 + 7 * (y / 3)); };
+  const LXRect all{0, 0, kSide, kSide}, most{7, 9, 580, 570}, some{30, 250, 333, 100};
+  const struct {
+    Ref<BWDictionary> options;
+    size_t tiles;
+  } cases[] = {{{{kVLImageProviderTileSize, 20}}, 900}, {nullptr, 1}};
+  for (const auto& context : contexts())
+    for (const auto& c : cases)
+      for (const auto& order : {std::array{all, most, some}, {some, all, most}, {most, some, all}}) {
+        SCOPED_TRACE(context->description() + std::to_string(c.tiles));
+        std::atomic<size_t> asked = 0;
+        const auto write = [&](void* memory, size_t rowBytes, size_t x, size_t y, size_t width, size_t height) {
+          asked++;
+          std::memset(memory, 255, rowBytes * height);  // all bytes of the rows may be written
+          for (size_t i = 0; i < width * height; i++)
+            static_cast<uint8_t*>(memory)[i / width * rowBytes + i % width * 4] = value(x + i % width, y + i / width);
+        };
+        const auto image = VLImage::withImageProvider(write, kSide, kSide, kVLFormatRGBA8, sRGB(), c.options);
+        for (const LXRect& r : order) {
+          const std::vector<Pixel> pixels = pixelsOf(image, r, context);
+          const auto width = static_cast<size_t>(r.width), top = kSide - static_cast<size_t>(r.y + r.height);
+          size_t wrong = 0;
+          for (size_t i = 0; i < pixels.size(); i++)
+            wrong += pixels[i][0] != value(static_cast<size_t>(r.x) + i % width, top + i / width);
+          EXPECT_EQ(wrong, 0u);
+        }
+        EXPECT_EQ(asked, c.tiles);
+      }
+}
+
 // As if all of the picture had been there: the same pixels are joined, whichever way it is turned.
 TEST(Providers, AreReadTileByTileWhereTheyAreDrawnSmall) {
   constexpr size_t kWide = 1126, kHigh = 843, kTile = 200, kTiles = 6 * 5;

@@ -66,10 +66,15 @@ static Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropp
                      metadataPropertyWithBool(crop("AlreadyApplied"), false));
 }
 
-// Edits are stored with a preview and applied to the whole photo: crop and turn grow with it, each in the picture that
-// the one before it leaves.
-static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWArray>& properties,
-                       const LXRect& extent) {
+static constexpr double kLargestRadius = 1000;  // the sizes come from a file
+static bool hasRadius(const VLFilter& f) {
+  return f.name() == "VLHighlightShadowAdjust" && f.valueForKey(kVLInputRadiusKey)->doubleValue() > 0;
+}
+
+// Edits are stored with a preview and applied to the whole photo: radii grow with it, and so do crop and turn, each in
+// the picture that the one before it leaves. Another program's crop fits already.
+static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWArray>& properties, const LXRect& extent,
+                       bool cropFits) {
   const double width = metadataPropertyArrayGetDouble(properties, kWidth.space, kWidth.name).value_or(0);
   const double height = metadataPropertyArrayGetDouble(properties, kHeight.space, kHeight.name).value_or(0);
   const bool sized = width > 0 && height > 0 && extent.width > 0 && extent.height > 0 && !LXRectIsInfinite(extent);
@@ -79,6 +84,10 @@ static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWAr
   LXRect from{extent.x / scale, extent.y / scale, width, height}, to = extent;
   double askew = 0;  // how far a crop of whole pixels may reach beyond a picture that was turned a little
   for (const auto& f : filters) {
+    if (hasRadius(*f))
+      f->setValue(std::min(scale * f->valueForKey(kVLInputRadiusKey)->doubleValue(), kLargestRadius),
+                  kVLInputRadiusKey);
+    if (cropFits) continue;
     if (f->name() == "VLAffineTransform") {
       LXAffineTransform t = VLTransformFromObject(f->valueForKey(kVLInputTransformKey));
       if (!isStraight(t)) askew = 0.5;
@@ -312,7 +321,7 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
     const auto line = f->_serializedXMPString();
     if (line) lines->push_back(line);
     if (line || (own && fits)) stored.push_back(f->name());
-    placed |= own->count() && (f->name() == "VLAffineTransform" || f->name() == "VLCrop");
+    placed |= own->count() && (f->name() == "VLAffineTransform" || f->name() == "VLCrop" || hasRadius(*f));
     if (!line && !own && !isSerializable(f->isa()) && !f->isIdentity())
       vl_logger_api().log(BWLog::Error, "A photo can't hold a %{public}s; it is left out.", f->name());
   }
@@ -349,7 +358,7 @@ std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArra
   for (const auto& line : *lines)
     if (auto filter = filterWithString(line->description())) filters.push_back(std::move(filter));
   putInOrder(filters, *metadataPropertyArrayGetArrayOfStrings(properties, kOrder.space, kOrder.name));
-  if (cropped) fitToPhoto(filters, properties, extent);
+  fitToPhoto(filters, properties, extent, !cropped);
   return filters;
 }
 

@@ -64,21 +64,22 @@ class VLColorThresholdOtsu final : public VLFilter {
   static constexpr int kBins = 256;
   static constexpr float kLongestSide = 1024;  // of the copy whose pixels are counted
 
+  // What is clear has no values, and black is one.
   static Ref<VLImage> histogramOf(const Ref<VLImage>& image) {
     const LXRect e = image->extent();
     const double s = std::min(kLongestSide / float(std::max(e.width, e.height)), 1.0f);
     const LXAffineTransform scale = LXAffineTransformMakeScale(s, s);
     const LXRect region = LXRectIntegral(LXRectInset(LXRectApplyAffineTransform(e, scale), 0.001, 0.001));
     return image->imageByClampingToExtent()->imageByApplyingTransform(scale)->imageByApplyingFilter(
-        "VLAreaHistogram", {{kVLInputExtentKey, VLVector::vectorWithLXRect(region)}, {"inputCount", kBins}});
+        image->isOpaque() ? "VLAreaHistogram" : "VLAreaAlphaWeightedHistogram",
+        {{kVLInputExtentKey, VLVector::vectorWithLXRect(region)}, {"inputCount", kBins}});
   }
   Ref<VLImage> output() override {
     if (const auto made = madeBeforeClamp(*this)) return made;
     const LXRect extent = inputImage->extent();
     if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return VLImage::emptyImage();
     const Region allBins = [](int, const LXRect&) { return LXRect{0, 0, kBins, 1}; };
-    const auto thresholds =
-        kernelImage(VL::_otsu, {0, 0, 1, 1}, allBins, {histogramOf(inputImage->imageByUnpremultiplyingAlpha()), kBins});
+    const auto thresholds = kernelImage(VL::_otsu, {0, 0, 1, 1}, allBins, {histogramOf(inputImage), kBins});
     return onStraightColor(inputImage, VL::_otsuThresh, {thresholds->imageByClampingToExtent()});
   }
 };

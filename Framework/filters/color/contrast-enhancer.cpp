@@ -42,10 +42,10 @@ class VLContrastEnhancer final : public VLFilter {
     const auto scale = local ? static_cast<float>(within(inputScale->floatValue(), 0, 1)) : 0.7f;
 
     const LXRect small{0, 0, width, height};
-    const auto ofPixels =
-        kernelImage(VL::_CEcomp_minmax, small, {fitted(inputImage, small)->imageByUnpremultiplyingAlpha()});
-    const auto ofBlocks = halvings(curved(ofPixels, "VLLinearToSRGBToneCurve"),
-                                   truncated(std::round(std::log2(std::max(width, height)) * scale)), VL::_DEminmax4);
+    const auto ofPixels = kernelImage(VL::_CEcomp_minmax, small, {fitted(inputImage, small)});
+    const auto reduced = halvings(curved(ofPixels, "VLLinearToSRGBToneCurve"),
+                                  truncated(std::round(std::log2(std::max(width, height)) * scale)), VL::_DEminmax4);
+    const auto ofBlocks = kernelImage(VL::_CEseen, LXRectInfinite, {reduced})->imageByCroppingToRect(reduced->extent());
     return local ? resample(ofBlocks, extent) : meanOver(ofBlocks, ofBlocks->extent());
   }
 };

@@ -23,6 +23,13 @@ Ref<VLImage> normalizedBlur(const Ref<VLImage>& image, double sigma) {
   return kernelImage(VL::_DEnormalizeAlpha, blurred->extent(), {blurred})->imageByCroppingToRect(image->extent());
 }
 
+// The image over what lies around it: what is clear gets colours from as near as there are any.
+Ref<VLImage> spread(const Ref<VLImage>& image) {
+  Ref<VLImage> all = VLImage::whiteImage();
+  for (const double sigma : {200, 135, 45, 15}) all = normalizedBlur(image, sigma)->imageByCompositingOverImage(all);
+  return all->imageByCroppingToRect(image->extent());
+}
+
 // The blank paper, from a square copy of the page at the origin.
 Ref<VLImage> paperOf(const Ref<VLImage>& page, double strength) {
   const LXRect all = page->extent();
@@ -31,34 +38,39 @@ Ref<VLImage> paperOf(const Ref<VLImage>& page, double strength) {
   const auto usual = meanOver(brightest, brightest->extent())->imageByInsertingIntermediate();
   const auto bare =
       kernelImage(VL::_DEcreateForegroundMask, all, {page, resample(brightest, all), usual, paperLimits(strength)});
-  // Holes are filled from as near as there is paper.
-  Ref<VLImage> paper = VLImage::whiteImage();
-  for (const double sigma : {200, 135, 45, 15}) paper = normalizedBlur(bare, sigma)->imageByCompositingOverImage(paper);
-  return paper->imageByCroppingToRect(all)->imageByApplyingFilter(
-      "VLCheapBilateral", {{"inputSource", page},
-                           {"inputSigmaSpace", std::max(1.0, 0.04 * M_SQRT2 * all.width)},
-                           {"inputSigmaRange", 0.05}});
+  return spread(bare)->imageByApplyingFilter("VLCheapBilateral",
+                                             {{"inputSource", page},
+                                              {"inputSigmaSpace", std::max(1.0, 0.04 * M_SQRT2 * all.width)},
+                                              {"inputSigmaRange", 0.05}});
+}
+
+// The mean of what was measured on a page, everywhere. Where the image that the page was made of is clear, there was
+// nothing to measure; without an image, all counts.
+Ref<VLImage> meanOfPage(const Ref<VLImage>& measured, const LXRect& all, const Ref<VLImage>& image) {
+  if (!image) return meanOver(measured, all);
+  const auto seen = kernelImage(VL::_DEseen, all, {measured, fitted(image, all)});
+  return kernelImage(VL::_DEofSeen, LXRectInfinite, {meanOver(seen, all)});
 }
 
 // Above 0 for light writing on a dark ground, and below it for print on paper, everywhere. It goes by how the writing
 // differs from what is around it, for no lamp, shadow or reflection makes print lighter than its paper.
-Ref<VLImage> lightWriting(const Ref<VLImage>& page) {
+Ref<VLImage> lightWriting(const Ref<VLImage>& page, const Ref<VLImage>& image) {
   constexpr double kAround = 0.02;  // of the page's width
   const LXRect all = page->extent();
   const auto seen = page->_imageByApplyingSRGBCurve(true)->imageByClampingToExtent();
-  return meanOver(kernelImage(VL::_DEwriting, LXRectInfinite,
-                              {seen, seen->imageByApplyingGaussianBlurWithSigma(kAround * all.width)}),
-                  all);
+  return meanOfPage(kernelImage(VL::_DEwriting, LXRectInfinite,
+                                {seen, seen->imageByApplyingGaussianBlurWithSigma(kAround * all.width)}),
+                    all, image);
 }
 
 // The part of the page that is light or colourful, everywhere.
-Ref<VLImage> lightShare(const Ref<VLImage>& page) {
+Ref<VLImage> lightShare(const Ref<VLImage>& page, const Ref<VLImage>& image) {
   const LXRect all = page->extent();
   const auto range =
       kernelImage(VL::_CElumaToR, all, {page})
           ->imageByApplyingFilter("VLAreaMinMaxRed", {{kVLInputExtentKey, VLVector::vectorWithLXRect(all)}})
           ->imageByClampingToExtent();
-  return meanOver(kernelImage(VL::_DEcomputeInversionMask, LXRectInfinite, {page, range, 3.0, 0.005}), all);
+  return meanOfPage(kernelImage(VL::_DEcomputeInversionMask, LXRectInfinite, {page, range, 3.0, 0.005}), all, image);
 }
 
 // The first image if the measure exceeds the threshold, else the second. It is known only when the image is rendered.
@@ -80,10 +92,15 @@ Ref<VLImage> controlled(const Ref<VLImage>& image, double saturation, double bri
       {{"inputSaturation", saturation}, {"inputBrightness", brightness}, {"inputContrast", contrast}});
 }
 
-Ref<VLImage> enhancedPage(const Ref<VLImage>& page, float amount) {
+LXRect smallCopyOf(const Ref<VLImage>& page) {
+  const double side = std::min({page->extent().width, page->extent().height, 512.0});
+  return {0, 0, side, side};
+}
+
+// `image` is what an opaque page was made of, if that isn't opaque itself.
+Ref<VLImage> enhancedPage(const Ref<VLImage>& page, float amount, const Ref<VLImage>& image = nullptr) {
   const LXRect all = page->extent();
-  const double side = std::min({all.width, all.height, 512.0});
-  const auto small = fitted(page, {0, 0, side, side});
+  const auto small = fitted(page, smallCopyOf(page));
   // With less than this, hardly anything would count as paper. Less of the wash shows instead.
   constexpr float kLeastForPaper = 0.8f;
   const auto paper = paperOf(small, 0.8 * std::max(amount, kLeastForPaper));
@@ -92,28 +109,31 @@ Ref<VLImage> enhancedPage(const Ref<VLImage>& page, float amount) {
   // Paper that is white already needs no wash, and a dark page would not bear one.
   const auto plain = page->imageByApplyingFilter(
       "VLDesaturateShadows", {{"inputThreshold", 0.1}, {"inputSoftness", 1}, {"inputIntensity", 0.55}});
-  const auto dimness = meanOver(kernelImage(VL::_DE_compinv, LXRectInfinite, {paper}), paper->extent());
+  const auto dimness = meanOfPage(kernelImage(VL::_DE_compinv, LXRectInfinite, {paper}), paper->extent(), image);
   const auto ifLight =
       kernelImage(VL::_DEblendByDimness, all,
                   {washed, controlled(plain, 1, 0, 1.03), dimness, 0.2, std::min(amount / kLeastForPaper, 1.0f)});
   const auto unlessDark =
-      conditionallyFilteredMaxThreshold(ifLight, controlled(plain, 0.7, 0, 1.5), lightShare(page), 0.25);
+      conditionallyFilteredMaxThreshold(ifLight, controlled(plain, 0.7, 0, 1.5), lightShare(page, image), 0.25);
   constexpr double kSpots = 0.00002;  // reflections are no writing
-  const auto chosen = conditionallyFilteredMaxThreshold(unlessDark, ifLight, lightWriting(small), kSpots);
+  const auto chosen = conditionallyFilteredMaxThreshold(unlessDark, ifLight, lightWriting(small, image), kSpots);
 
   const auto neutral =
       chosen->imageByApplyingFilter("VLDesaturateShadows", {{"inputThreshold", 0.1}, {"inputIntensity", 0.55}});
-  return lumaSharpened(neutral, std::max(1.0, std::floor(0.004 * M_SQRT2 * side)))
+  return lumaSharpened(neutral, std::max(1.0, std::floor(0.004 * M_SQRT2 * small->extent().width)))
       ->imageByApplyingFilter("VLContrastEnhancer", {{"inputIntensity", 0.08}})
       ->imageByCroppingToRect(all);
 }
 
-// The page is judged and divided by its colours alone. What it was made of gives it its alpha again.
+// The page is judged and divided by its colours alone, which go on where there are none. What it was made of gives it
+// its alpha again.
 Ref<VLImage> enhancedDocument(const Ref<VLImage>& image, float amount) {
   if (!hasFiniteArea(image) || !(amount >= 0.0001)) return image;
   if (image->isOpaque()) return enhancedPage(image, amount);
-  const auto page = image->imageByUnpremultiplyingAlpha()->imageBySettingAlphaOneInExtent(image->extent());
-  return enhancedPage(page, amount)
+  const LXRect all = image->extent();
+  const auto around = fitted(spread(fitted(image, smallCopyOf(image))), all);
+  const auto page = kernelImage(VL::_DEfilled, LXRectInfinite, {image, around})->imageByCroppingToRect(all);
+  return enhancedPage(page, amount, image)
       ->imageByApplyingFilter("VLSourceInCompositing", {{kVLInputBackgroundImageKey, image}});
 }
 

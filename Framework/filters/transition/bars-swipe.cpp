@@ -69,7 +69,7 @@ class VLBarsSwipeTransition final : public VLFilter {
     };
     return kernelImage(VL::_barsSwipe, LXRectInfinite, region, source,
                        {vec(across.x, across.y, -first), vec(slide), progress})
-        ->imageByCompositingOverImage(uncovered(inputTargetImage, source->extent(), time))
+        ->imageByCompositingOverImage(uncovered(inputTargetImage, source, time))
         ->imageByCroppingToRect(area);
   }
 };

@@ -56,7 +56,7 @@ class VLPageCurlTransition final : public VLFilter {
                      pageCurlROI(curl, flat, ball),
                      shaded ? joined({{front, back, shading}, curl.arguments(), {VLVector::vectorWithLXRect(ball)}})
                             : joined({{front, back}, curl.arguments()}),
-                     uncovered(inputTargetImage, flat, time));
+                     uncovered(inputTargetImage, front, time));
   }
 };
 
@@ -106,7 +106,7 @@ class VLPageCurlWithShadowTransition final : public VLFilter {
     return rolledOff(shadowed ? VL::_pageCurlWithShadowTransition : VL::_pageCurlNoShadowTransition,
                      LXRectInset(curl.extentOf(flat), -margin, -margin), pageCurlROI(curl, flat),
                      joined({sides, curl.arguments(), shadowed ? shadow : Arguments{}, sheen}),
-                     uncovered(inputTargetImage, flat, time));
+                     uncovered(inputTargetImage, front, time));
   }
 };
 

@@ -18,8 +18,9 @@ Ref<VLImage> boundedBy(const Ref<VLImage>& image, const LXRect& r) {
   return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? nullptr : own->imageByCroppingToRect(r);
 }
 
-Ref<VLImage> uncovered(const Ref<VLImage>& target, const LXRect& source, double time) {
-  if (!target || time >= 1 || LXRectContainsRect(source, target->extent())) return target;
-  const auto covering = VLImage::whiteImage()->imageByCroppingToRect(source);
+Ref<VLImage> uncovered(const Ref<VLImage>& target, const Ref<VLImage>& source, double time) {
+  const bool whole = source->isOpaque();
+  if (!target || time >= 1 || (whole && LXRectContainsRect(source->extent(), target->extent()))) return target;
+  const auto covering = whole ? VLImage::whiteImage()->imageByCroppingToRect(source->extent()) : source;
   return kernelImage(VL::_uncovered, target->extent(), {target, covering, within(time, 0, 1)});
 }

@@ -4,6 +4,7 @@
 
 #include "device/context.h"
 #include "graph/nodes/sample-mode-node.h"
+#include "graph/nodes/sources/lx-node.h"
 #include "graph/nodes/sources/surface-node.h"
 #include "image/source-images.h"
 #include "image/texture-image.h"
@@ -31,7 +32,9 @@ bool eats_sources(const Context& context, ProgramNode& root, const PixelMemory& 
       const PixelMemory read = leaf ? leaf->memory() : PixelMemory();
       if (!read.overlaps(written)) continue;
       const bool writes = program == (writer ? writer : &root);
-      eats |= !(program == &root && is_in_place(root, i, read, written)) &&
+      // Whose pixels are copied for each piece are copied while the one before it is still being written.
+      const bool isCopiedForEach = inPieces && object_cast<LXNode>(leaf);
+      eats |= !(program == &root && !isCopiedForEach && is_in_place(root, i, read, written)) &&
               (inPieces || (writes && !context.traits().copiesSources));
     }
   });

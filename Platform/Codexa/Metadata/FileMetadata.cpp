@@ -24,12 +24,37 @@ static bool hasItsFirstSize(const LXWrittenPicture& p) {
   return record && record->width == p.width && record->height == p.height;
 }
 
-static LXOldTexts oldTextsOf(const LXWrittenPicture& p, const LXTagBlock& now) {
+static bool isCropped(const LXWrittenPicture& p) {
+  if ((*p.properties)[kLXImagePropertyIsCropped]->boolValue()) return true;
   const auto record = recordOf(p);
-  return record ? LXFindOldTexts(*record, now.main, as<LXImageMetadata>((*p.properties)[kLXImagePropertyMetadata]))
-                : LXOldTexts();
+  if (!record || !record->width || !record->height) return false;
+  const auto [low, high] = std::minmax(p.width, p.height);
+  const auto [oldLow, oldHigh] = std::minmax(record->width, record->height);
+  const double expected = static_cast<double>(high) * static_cast<double>(oldLow) / static_cast<double>(oldHigh);
+  return std::fabs(static_cast<double>(low) - expected) > 1;
 }
-static LXOldTexts oldTextsOf(const LXWrittenPicture& p) { return oldTextsOf(p, LXTagsWithProperties(p.properties)); }
+
+// Catalogues work out the size of the sensor, and so the angle of view, from the picture's size and its pixels on a
+// stretch of the sensor. A part of a photo would tell of a smaller sensor.
+static void scaleFocalPlane(LXTagDirectory& exif, const LXWrittenPicture& p) {
+  const auto record = recordOf(p);
+  if (!record || hasItsFirstSize(p) || !record->width || !record->height) return;
+  const double scale =
+      static_cast<double>(std::max(p.width, p.height)) / static_cast<double>(std::max(record->width, record->height));
+  constexpr uint16_t kResolutions[] = {0xA20E, 0xA20F};
+  for (const uint16_t tag : kResolutions) {
+    const auto old = record->tags.exif.find(tag), now = exif.find(tag);
+    if (old == record->tags.exif.end() || now == exif.end() || now->second != old->second) continue;
+    if (isCropped(p))
+      exif.erase(now);
+    else if (scale != 1)
+      now->second = LXTagWithNumber(LXTagType::Rational, old->second.number() * scale);
+  }
+}
+
+static LXOldTexts oldTextsOf(const LXWrittenPicture& p) {
+  return LXFindOldTexts(*p.properties, LXTagsWithProperties(p.properties).main);
+}
 
 static constexpr uint16_t kColorSpace = 0xA001;
 
@@ -51,7 +76,7 @@ bool LXTagsTellAdobeRGB(const LXTagBlock& block) {
 
 LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
-  for (const uint16_t tag : oldTextsOf(p, block).tags) block.main.erase(tag);
+  for (const uint16_t tag : LXFindOldTexts(*p.properties, block.main).tags) block.main.erase(tag);
   constexpr uint16_t kPlacesOnEarth[] = {0x830E, 0x8482, 0x85D8};  // of pixels
   if (!hasItsFirstSize(p))
     for (const uint16_t tag : kPlacesOnEarth) block.main.erase(tag);
@@ -61,6 +86,7 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
     for (const uint16_t tag : kSubject)
       if (const auto old = record->tags.exif.find(tag); old != record->tags.exif.end())
         std::erase_if(block.exif, [&](const auto& now) { return now == *old; });
+  scaleFocalPlane(block.exif, p);
   if (block.exif.empty()) return block;
   block.exif[0xA002] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.width));
   block.exif[0xA003] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.height));
@@ -85,16 +111,9 @@ static bool tellsOfRegions(const LXImageMetadataTag& tag) {
   return std::ranges::count(kNames, tag.name());
 }
 static bool liesOverThePicture(const LXImageMetadataTag& tag) {
-  return tellsOfRegions(tag) || tag.space() == "http://ns.google.com/photos/1.0/depthmap/";
-}
-static bool isCropped(const LXWrittenPicture& p) {
-  if ((*p.properties)[kLXImagePropertyIsCropped]->boolValue()) return true;
-  const auto record = recordOf(p);
-  if (!record || !record->width || !record->height) return false;
-  const auto [low, high] = std::minmax(p.width, p.height);
-  const auto [oldLow, oldHigh] = std::minmax(record->width, record->height);
-  const double expected = static_cast<double>(high) * static_cast<double>(oldLow) / static_cast<double>(oldHigh);
-  return std::fabs(static_cast<double>(low) - expected) > 1;
+  constexpr std::string_view kSpaces[] = {"http://ns.google.com/photos/1.0/depthmap/",
+                                          "http://ns.google.com/photos/1.0/panorama/"};
+  return tellsOfRegions(tag) || std::ranges::count(kSpaces, tag.space());
 }
 
 // XMP may repeat camera tags. A copy holds as long as nobody has changed the tag, also where there never was one.

@@ -23,7 +23,8 @@ std::string LXImageMetadata::description() const {
 
 Ref<LXImageMetadataTag> LXImageMetadataCopyTagWithPath(const Ref<LXImageMetadata>& metadata, std::string_view path) {
   Ref<LXImageMetadataTag> found;
-  const auto* among = &metadata->tags();
+  const auto all = metadata->tags();
+  const auto* among = &all;
   while (!path.empty()) {
     const size_t end = std::min(path.find_first_of(".["), path.size());
     const std::string_view whole = path.substr(0, end);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/Metadata/PressProperties.h"
 
@@ -13,7 +14,7 @@ constexpr struct {
   uint8_t pressField;
   std::string_view keyword;
 } kShared[] = {{"title", 0, 0x9C9B, 5, "Title"},
-               {"description", 0x010E, 0x9C9C, 120, "Description"},
+               {"description", 0x010E, 0, 120, "Description"},
                {"creator", 0x013B, 0x9C9D, 80, "Author"},
                {"rights", 0x8298, 0, 116, "Copyright"},
                {"subject", 0, 0x9C9E, 25, ""}};
@@ -43,19 +44,27 @@ bool LXOldTexts::has(const LXImageMetadataTag& tag) const {
   return tag.space() == kDublinCore && std::ranges::count(properties, tag.name());
 }
 
-LXOldTexts LXFindOldTexts(const LXFileRecord& before, const LXTagDirectory& now, const Ref<LXImageMetadata>& xmpNow) {
+LXOldTexts LXFindOldTexts(const BWDictionary& properties, const LXTagDirectory& tags) {
   LXOldTexts old;
+  const auto record = as<LXFileRecord>(properties[kLXImagePropertyFileRecord]);
+  if (!record) return old;
+  const LXFileRecord& before = *record;
+  const auto xmp = as<LXImageMetadata>(properties[kLXImagePropertyMetadata]);
+  const bool hasTags = bool(properties[kLXImagePropertyTIFFDictionary]);
   const auto press = LXPressRecordOf(before.resources);
   for (const auto& s : kShared) {
     const std::string tag = textOf(before.tags.main, s.tag), property = textOf(before.xmp, s.property);
-    const bool tagChanged = tag != textOf(now, s.tag), propertyChanged = property != textOf(xmpNow, s.property);
+    const bool tagChanged = hasTags && tag != textOf(tags, s.tag);
+    const bool propertyChanged = xmp && property != textOf(xmp, s.property);
     if (!tagChanged && !propertyChanged) continue;
     // Cameras put their own name where people expect a caption: only what was the same is a copy.
     if (tag == property && !tagChanged) old.tags.push_back(s.tag);
     if (tag == property && !propertyChanged) old.properties.push_back(s.property);
     // The other places can't be seen among the properties.
     const auto isCopy = [&](const std::string& text) { return propertyChanged || LXIsCutFrom(text, tag); };
-    if (s.windowsTag) old.tags.push_back(s.windowsTag);
+    std::string inWindows = textOf(before.tags.main, s.windowsTag);
+    std::erase(inWindows, '\0');  // two bytes a letter
+    if (isCopy(inWindows)) old.tags.push_back(s.windowsTag);
     if (isCopy(LXPressTextOf(press, s.pressField))) old.pressFields.push_back(s.pressField);
     for (const auto& t : before.texts)
       if (t.keyword == s.keyword && isCopy(LXTextInUTF8(t.text))) old.keywords.push_back(s.keyword);

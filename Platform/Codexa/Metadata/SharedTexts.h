@@ -11,4 +11,5 @@ struct LXOldTexts {
   std::vector<std::string_view> keywords;  // of texts
   bool has(const LXImageMetadataTag&) const;
 };
-LXOldTexts LXFindOldTexts(const LXFileRecord& before, const LXTagDirectory& now, const Ref<LXImageMetadata>& xmpNow);
+// The tags are those of the properties. Who removes a whole dictionary of them, or the XMP, says nothing of the rest.
+LXOldTexts LXFindOldTexts(const BWDictionary& properties, const LXTagDirectory&);

@@ -73,6 +73,25 @@ vec4 pageAt(int x, int y) {
   return {c.x * light, c.y * light, c.z * light, 1};
 }
 
+// As a layer, or turned, a picture lies in a rectangle that is mostly clear, which is no black.
+TEST(Enhancers, JudgeACutOutByTheColorsThatItHas) {
+  const LXRect all{0, 0, kWidth, kHeight};
+  const auto haze = [](int x, int) { return gray(0.5f + stripe(x / 10) / 4); };
+  const auto blank = [](int, int y) { return pageAt(0, y / 40 * 40); };  // above the lines
+  for (const auto& [name, image] : {std::pair("VLContrastEnhancer", picture(kWidth, kHeight, haze)),
+                                    {"VLColorThresholdOtsu", picture(kWidth, kHeight, haze)},
+                                    {"VLDocumentEnhancer", picture(kWidth, kHeight, blank)}}) {
+    const auto frame = VLImage::clearImage()->imageByCroppingToRect(LXRectInset(all, -kWidth, -kHeight));
+    const auto cutOut = image->imageByCompositingOverImage(frame);
+    const Picture alone = rendered(Renderer::GPU, image->imageByApplyingFilter(name), all),
+                  within = rendered(Renderer::GPU, cutOut->imageByApplyingFilter(name), all);
+    double difference = 0;
+    for (int y = 0; y < kHeight; y++)
+      for (int x = 0; x < kWidth; x++) difference += std::fabs(alone.at(x, y).y - within.at(x, y).y);
+    EXPECT_LT(difference / (kWidth * kHeight), 0.06) << name;
+  }
+}
+
 TEST(DocumentEnhancer, MakesPaperWhiteUpToItsEdgesAndKeepsWhatIsOnIt) {
   const auto page = moved(picture(kWidth, kHeight, pageAt), -70, 2000);
   const auto image = page->imageByApplyingFilter("VLDocumentEnhancer");

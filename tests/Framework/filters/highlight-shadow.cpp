@@ -73,6 +73,13 @@ TEST(HighlightShadow, ComesBackFromMetadataAsItWas) {
     for (auto& f : {filter, read[0]}) f->setValue(image, "inputImage");
     EXPECT_EQ(read[0]->outputImage()->digest(), filter->outputImage()->digest()) << version;
   }
+  // Its radius fits the photo, when it was stored with a preview.
+  const auto blurred = adjustment(0.5, 0.75);
+  blurred->setValue(3, "inputRadius");
+  const auto large =
+      VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({blurred}, kPhoto), {0, 0, 400, 300});
+  ASSERT_EQ(large.size(), 1u);
+  EXPECT_EQ(large[0]->valueForKey("inputRadius")->doubleValue(), 30);
   // Photos have long been stored without a version, which is the first.
   const auto now = adjustment(0.5, 0.75)->_outputProperties(), old = BWArray::of((*now)[0], (*now)[1], (*now)[2]);
   const auto read = VLFilter::_filterArrayFromProperties(old, kPhoto);

@@ -377,7 +377,7 @@ TEST_P(PictureLaws, ColorsMeanTheSameInAnySpace) {
   });
 }
 
-// Wherever its two pictures lie, and however large they are.
+// Wherever its two pictures lie, and however large they are, in frames that are clear around them too.
 TEST_P(PictureLaws, TransitionsShowNothingButTheirSourceFirstAndTheirTargetLast) {
   if (showcase::linesOf(GetParam())[0].family != "transition") return;
   constexpr LXRect kPlaces[] = {{10, 12, 40, 30}, {-20, 20, 110, 16}, {0, 0, 60, 48}, {70, -30, 20, 25}};
@@ -385,14 +385,17 @@ TEST_P(PictureLaws, TransitionsShowNothingButTheirSourceFirstAndTheirTargetLast)
   const auto photoIn = [](const LXRect& r, int shift) {
     return photo(shift)->imageByClampingToExtent()->imageByCroppingToRect(r);
   };
+  const auto frame = VLImage::clearImage()->imageByCroppingToRect(kAround);
   forEachVariant(GetParam(), [&](const auto& make) {
     for (const LXRect& from : kPlaces)
       for (const LXRect& to : kPlaces) {
         const auto filter = make();
-        filter->setValue(photoIn(from, 0), kVLInputImageKey);
+        const bool framed = (&from - &to) % 2 != 0;
+        const auto source = framed ? photoIn(from, 0)->imageByCompositingOverImage(frame) : photoIn(from, 0);
+        filter->setValue(source, kVLInputImageKey);
         filter->setValue(photoIn(to, 7), kVLInputTargetImageKey);
         if (std::ranges::count(filter->inputKeys(), kVLInputExtentKey))
-          filter->setValue(VLVector::vectorWithLXRect(LXRectUnion(from, to)), kVLInputExtentKey);
+          filter->setValue(VLVector::vectorWithLXRect(LXRectUnion(source->extent(), to)), kVLInputExtentKey);
         for (const double time : {0.0, 1.0}) {
           SCOPED_TRACE(bwFormat("from %g, %g to %g, %g at %g", from.x, from.y, to.x, to.y, time));
           filter->setValue(time, kVLInputTimeKey);

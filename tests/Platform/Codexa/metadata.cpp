@@ -89,4 +89,5 @@ TEST(Metadata, ListsNeedNoNamesForTheirElements) {
   const auto xmp = LXImageMetadataCreateXMPData(make<LXImageMetadata>(Tag::Children{words}));
   ASSERT_TRUE(xmp);
   EXPECT_EQ(LXImageMetadataCopyTagWithPath(LXImageMetadataCreateFromXMPData(*xmp), "a:words[1]")->text(), "two");
+  for (auto& tag : LXImageMetadataCreateFromXMPData(*xmp)->tags()) EXPECT_EQ(tag->name(), "words");
 }

@@ -156,10 +156,12 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
   const auto metadata = make<LXImageMetadata>(
       Tag::Children{tag("http://ns.adobe.com/xap/1.0/", "xmp", "Thumbnails"),
                     tag("http://ns.google.com/photos/1.0/image/", "GImage", "Data"),
+                    tag("http://ns.google.com/photos/1.0/panorama/", "GPano", "ProjectionType"),
                     tag("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs", "Regions")});
   properties->set(kLXImagePropertyMetadata, metadata);
-  for (const auto& [width, height, marks, area] :
-       {std::tuple{16, 16, "old", true}, {8, 8, "old", false}, {16, 12, "", false}}) {
+  const double focalPlane = tags.exif.at(kFocalPlane).number();  // pixels on a stretch of the sensor
+  for (const auto& [width, height, marks, area, scale] :
+       {std::tuple{16, 16, "old", true, 1.0}, {8, 8, "old", false, 0.5}, {16, 12, "", false, 0.0}}) {
     SCOPED_TRACE(height);
     const LXDecodedPixels pixels(width, height, {});
     const auto again =
@@ -167,7 +169,10 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
     EXPECT_EQ(textAt(again, "xmp:Thumbnails"), "");
     EXPECT_EQ(textAt(again, "GImage:Data"), "");
     EXPECT_EQ(textAt(again, "mwg-rs:Regions"), marks);
+    EXPECT_EQ(textAt(again, "GPano:ProjectionType"), marks);
     EXPECT_EQ(recordOf(again).tags.exif.contains(kSubjectArea), area);
+    EXPECT_EQ(recordOf(again).tags.exif.contains(kFocalPlane), scale > 0);
+    if (scale > 0) EXPECT_NEAR(recordOf(again).tags.exif.at(kFocalPlane).number(), focalPlane * scale, 1e-6);
   }
 }
 
@@ -408,6 +413,12 @@ TEST(SavingAgain, WhoChangesACaptionChangesAllOfItsCopies) {
     EXPECT_EQ(said(type, withTag(photo("CAMERA 7"), nullptr)), "|café|café|sea") << type;
     EXPECT_EQ(said(type, withXMP(photo("café"))), "|tea||sea") << type;
     EXPECT_EQ(said(type, withXMP(photo("CAMERA 7"))), "CAMERA 7|tea||sea") << type;
+    const auto without = [](const Ref<BWDictionary>& properties, const char* part) {
+      properties->set(part, nullptr);
+      return properties;
+    };
+    EXPECT_EQ(said(type, without(photo("café"), kLXImagePropertyTIFFDictionary)), "|café|café|sea") << type;
+    EXPECT_EQ(said(type, without(photo("café"), kLXImagePropertyMetadata)), "café||café|sea") << type;
   }
 }
 

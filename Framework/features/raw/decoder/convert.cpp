@@ -15,6 +15,14 @@ static LXMatrix3 xyzToDisplayP3() {
   return inverse;
 }
 
+// Temperature and tint together reach what no light is, where white would have no blue at all, and full pixels be
+// yellow.
+static LXChromaticity withSomeBlue(LXChromaticity white) {
+  constexpr double kLeastBlue = 0.02;
+  const double shrunk = std::min((1 - kLeastBlue) / (white.x + white.y), 1.0);
+  return {white.x * shrunk, white.y * shrunk};
+}
+
 std::optional<LXChromaticity> RAWConvert::inputNeutralXY() const {
   const auto n = LXNumbersOf(inputNeutral.object());
   if (n.size() == 2) return LXChromaticity{n[0], n[1]};
@@ -24,7 +32,7 @@ std::optional<LXChromaticity> RAWConvert::inputNeutralXY() const {
 Ref<VLImage> RAWConvert::output() {
   if (!inputImage) return nullptr;
   const auto colors = colorsOf(inputCameraColors);
-  auto white = inputNeutralXY().value_or(kLXDaylight);
+  auto white = withSomeBlue(inputNeutralXY().value_or(kLXDaylight));
   if (!colors.balancedToXYZ(white)) white = kLXDaylight;
   const auto toXYZ = colors.balancedToXYZ(white);
   if (!toXYZ) return nullptr;

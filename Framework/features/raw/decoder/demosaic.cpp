@@ -70,10 +70,9 @@ class RAWDemosaicFilter final : public VLFilter {
     const auto colors = kernelImage(VL::_rawColors, LXRectInfinite, grownBy(1), {green, red(), neutral, black});
     if (noise <= kLeastLosingNoise) return colors->imageByCroppingToRect(crop);
     const auto whole = colors->imageByInsertingIntermediate(false);
-    const auto lost = kernelImage(VL::_rawLostLight, LXRectInfinite,
-                                  [](int, LXRect r) { return LXRectInset(scaledBy(2)(0, r), -1, -1); },
-                                  {whole, red(), kNoise * noise * noise});
-    return withLostLight(whole, lost)->imageByCroppingToRect(crop);
+    const auto lost = kernelImage(VL::_rawLostLight, LXRectInfinite, scaledBy(kLostLightSpacing),
+                                  {whole, red(), kNoise * noise * noise, darkLight(noise)});
+    return withLostLight(whole, lost, noise)->imageByCroppingToRect(crop);
   }
 };
 

@@ -3,10 +3,10 @@
 #include "raw/decoder/lost-light.vlkl.h"
 #include "raw/decoder/stage.h"
 
-Ref<VLImage> withLostLight(const Ref<VLImage>& image, Ref<VLImage> lost) {
-  double size = 2;
+Ref<VLImage> withLostLight(const Ref<VLImage>& image, Ref<VLImage> lost, double noise) {
+  double size = kLostLightSpacing;
   for (constexpr double kWide = 32; size < kWide; size *= 2)
     lost = kernelImage(VL::_rawMeanOfFour, LXRectInfinite, scaledBy(2), {lost});
-  lost = lost->imageByInsertingIntermediate(false)->imageByApplyingTransform(LXAffineTransformMakeScale(size, size));
-  return kernelImage(VL::_rawAddLight, LXRectInfinite, {image, lost});
+  lost = lost->imageByInsertingIntermediate(true)->imageByApplyingTransform(LXAffineTransformMakeScale(size, size));
+  return kernelImage(VL::_rawAddLight, LXRectInfinite, {image, lost, darkLight(noise)});
 }

@@ -36,32 +36,35 @@ class RAWReduceNoise final : public VLFilter {
   VL_INPUT(BWNumber, inputSharpenAmount, .def = 0.0);
   VL_INPUT(BWNumber, inputSharpenEnabled, .type = Boolean, .def = true);
 
-  // What follows is cheap and changes often, so this is the picture to keep.
+  // What follows is cheap and changes often, so this is the picture to keep. The light that it has lost is measured in
+  // it as it is kept: between the stages, each would be made once for that and once for the picture.
   Ref<VLImage> output() override {
-    return hasEdges(inputImage) ? filtered()->imageByInsertingIntermediate(true) : Ref<VLImage>(inputImage);
+    if (!hasEdges(inputImage)) return inputImage;
+    const auto kept = filtered()->imageByInsertingIntermediate(true);
+    const double noise = noiseOf(inputNoiseScale);
+    if (noise <= kLeastLosingNoise || luminance() + color() == 0) return kept;
+    const auto lost =
+        kernelImage(VL::_rawSmoothedAway, LXRectInfinite, scaledBy(kLostLightSpacing),
+                    {kept->imageByClampingToExtent(), inputImage->imageByClampingToExtent(), darkLight(noise)});
+    return withLostLight(kept, lost, noise)->imageByCroppingToRect(inputImage->extent());
   }
 
   static double amount(const VLInput<BWNumber>& input) { return within(input->doubleValue(), 0, 1); }
 
+  double luminance() const { return std::min(amount(inputLNRAmount) + amount(inputGeneralAmount), 1.0); }
+  double color() const { return std::min(amount(inputCNRAmount) + amount(inputGeneralAmount), 1.0); }
+
   Ref<VLImage> filtered() const {
-    const double general = amount(inputGeneralAmount), scale = amount(inputScaleFactor);
-    const double luminance = std::min(amount(inputLNRAmount) + general, 1.0);
-    const double color = std::min(amount(inputCNRAmount) + general, 1.0);
+    const double scale = amount(inputScaleFactor);
     const double moire = amount(inputMoireAmount), contrast = amount(inputContrastAmount);
     const double sharpness = inputSharpenEnabled->boolValue() ? amount(inputSharpenAmount) : 0;
-    if (luminance + color + moire + contrast + sharpness == 0) return inputImage;
+    if (luminance() + color() + moire + contrast + sharpness == 0) return inputImage;
 
     const auto neutral = neutralOf(inputCameraNeutral);
     const double noise = noiseOf(inputNoiseScale), black = rootOfBlack(noise, *neutral);
     const LXRect all = LXRectInfinite;
     auto image = kernelImage(VL::_rawLumaChroma, all, {inputImage->imageByClampingToExtent(), neutral, black});
-    Ref<VLImage> lost;
-    if (luminance + color > 0) {
-      image = denoised(image, luminance, color);
-      if (noise > kLeastLosingNoise)
-        lost = kernelImage(VL::_rawSmoothedAway, all, scaledBy(2),
-                           {image, inputImage->imageByClampingToExtent(), neutral, black});
-    }
+    if (luminance() + color() > 0) image = denoised(image);
     if (moire > 0) {
       const auto fine = pass(VL::_rawFineDetail, 1, {image});
       image = kernelImage(VL::_rawReduceMoire, all, {image, spread(fine, kMoireReach * scale), moire});
@@ -69,12 +72,12 @@ class RAWReduceNoise final : public VLFilter {
     if (contrast > 0)
       image = kernelImage(VL::_rawLocalContrast, all, {image, spread(image, kContrastReach * scale), contrast});
     // A radius below a pixel shows as a smaller amount.
-    image = kernelImage(VL::_rawSharpen, all, grownBy(1), {image, 2.5 * sharpness * scale, neutral, black});
-    return (lost ? withLostLight(image, lost) : image)->imageByCroppingToRect(inputImage->extent());
+    return kernelImage(VL::_rawSharpen, all, grownBy(1), {image, 2.5 * sharpness * scale, neutral, black})
+        ->imageByCroppingToRect(inputImage->extent());
   }
 
-  Ref<VLImage> denoised(Ref<VLImage> image, double luminance, double color) const {
-    const double noise = noiseOf(inputNoiseScale);
+  Ref<VLImage> denoised(Ref<VLImage> image) const {
+    const double noise = noiseOf(inputNoiseScale), luminance = this->luminance(), color = this->color();
     const double lumaEdge = kLumaEdge * std::sqrt(noise),
                  chromaEdge = kChromaEdge * std::sqrt(noise) * std::max(color, 0.25);
     const auto strictness = vec(1 / lumaEdge, 1 / chromaEdge, 1 / chromaEdge);

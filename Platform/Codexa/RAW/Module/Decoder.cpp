@@ -174,7 +174,9 @@ class Decoder final : public codexa::RAWDecoder {
     // LibRaw spreads scanners' values over 16 bits, and tells the white that they had before.
     if (raw_.is_coolscan_nef()) unpacked.color.maximum = 65535;
     auto& settings = raw_.imgdata.params;
-    settings.use_camera_wb = !shot_.hasOwnColors || shot_.neutral[0] > 0;  // otherwise daylight
+    const bool isGray = raw_.imgdata.idata.colors == 1;  // a balance of colours would only lighten it
+    settings.use_camera_wb = !isGray && (!shot_.hasOwnColors || shot_.neutral[0] > 0);  // otherwise daylight
+    std::fill_n(settings.user_mul, std::size(settings.user_mul), isGray ? 1.0F : 0.0F);
     settings.half_size = halfSize;
     constexpr int kUsual = -1, kAnyMosaic = 1;
     settings.user_qual = suitsUsualWay(unpacked) ? kUsual : kAnyMosaic;

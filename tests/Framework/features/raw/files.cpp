@@ -138,6 +138,27 @@ TEST(RAWFiles, ScannersPicturesAndPlainPreviewsAreTrue) {
   EXPECT_NEAR(encoded(preview.green(9, 4)), 36 / 255.0, 0.01);
 }
 
+// Cameras that were made to see gray keep what the file told of their colours.
+TEST(RAWFiles, GrayPicturesHaveNoBalance) {
+  const auto numbers = [](Type type, std::initializer_list<double> shares) {
+    Tag tag{type, {}};
+    for (const double share : shares) tag.numbers.insert(tag.numbers.end(), {share * 10000, 10000});
+    return tag;
+  };
+  const auto& m = Shot::kXYZToCamera;
+  const auto file =
+      tiffFile(pictureTags(0, 34892, 1, 16, kPixels,
+                           {{271, text("Example")},
+                            {50706, kVersion},
+                            {50714, {Long, {0x1010}}},
+                            {50721, numbers(SignedRational, {m[0], m[1], m[2], m[3], m[4], m[5], m[6], m[7], m[8]})},
+                            {50728, numbers(Rational, {0.5, 1, 0.7})}}),
+               {}, std::vector<uint8_t>(2 * 64 * 48, 0x40));
+  const auto raw = VLRAWFilter::filterWithImageData(file);
+  makePlain(*raw);
+  for (const double channel : Developed(raw).at(30, 20)) EXPECT_NEAR(channel, 0.2, 0.002);
+}
+
 TEST(RAWFiles, AnOrientationOfZeroIsNone) {
   const auto raw = Shot{.scene = kGray.scene, .orientation = 0}.filter();
   EXPECT_EQ(raw->orientation(), 1);

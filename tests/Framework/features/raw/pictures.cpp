@@ -472,6 +472,34 @@ TEST(RAWPictures, NoiseTintsNoShadows) {
   }
 }
 
+// A window in a dark room, at an edge as lenses draw it. It is as bright as 200 times the room.
+TEST(RAWPictures, BrightEdgesHaveNeitherHazeNorBlackLinesBesideThem) {
+  Shot shot{.scene = [](double x, double) { return gray(0.005 + 1 / (1 + std::exp((100 - x) / 0.5))); },
+            .width = 192,
+            .height = 128};
+  const auto raw = shot.filter();
+  raw->setSharpnessAmount(1);
+  raw->setExposure(3);
+  const Developed sharp(raw);
+  for (int x = 90; x < 100; x++) EXPECT_GT(sharp.green(x, 60) / sharp.green(40, 60), 0.4) << x;
+
+  shot.sensitivity = 12800;
+  shot.noise = 0.03;
+  const Developed noisy(shot.filter());
+  EXPECT_LT(noisy.mean({84, 4, 8, 120}, luminance) / noisy.mean({8, 4, 40, 120}, luminance), 1.2);
+}
+
+// From left to right the light doubles with every eighth pixel. The sensor is full at 72.
+TEST(RAWPictures, FullPixelsAreWhiteInEveryBalance) {
+  const auto raw = Shot{[](double x, double) { return gray(std::exp2(x / 8 - 9)); }}.filter();
+  for (const float kelvins : {1000.0f, 2000.0f, 3000.0f, 25000.0f})
+    for (const float tint : {-150.0f, 0.0f, 100.0f, 150.0f}) {
+      raw->setNeutralTemperature(kelvins);
+      raw->setNeutralTint(tint);
+      EXPECT_LT(colorfulness(Developed(raw).at(92, 30)), 0.1) << kelvins << " K, " << tint;
+    }
+}
+
 TEST(RAWPictures, LocalToneMappingIsTheSameInEverySize) {
   const auto developed = [](int size) {
     const Shot shot{.scene = [=](double x, double) { return gray(x < 250 * size ? 0.02 : 0.5 + x / size / 2000); },
