@@ -91,7 +91,9 @@ Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   // A source that was read smaller has whole pixels up to its edge, wherever that is.
   const LeafNode* source = LeafNode::below(*node);
   const LXRect inner = source && source->halvings() ? source->extent_unclamped() : pixels_within(edge);
-  if (!LXRectContainsRect(node->seamless(), inner)) node = readable_between_pixels(std::move(node));
+  // Where it has no pixels there is nothing to mix.
+  if (!LXRectContainsRect(node->seamless(), LXRectIntersection(inner, pixels_around(node->extent()))))
+    node = readable_between_pixels(std::move(node));
   return LXRectIsInfinite(edge) ? node : ClampNode::append_to_tree(std::move(node), inner);
 }
 
