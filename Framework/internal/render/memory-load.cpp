@@ -6,7 +6,7 @@
 #include "core/stack.h"
 #include "device/context.h"
 #include "graph/nodes/processors/processor-node.h"
-#include "graph/nodes/sources/leaf-node.h"
+#include "graph/nodes/sources/provider-node.h"
 #include "graph/nodes/sources/surface-node.h"
 #include "render/direct-output.h"
 #include "surface/surface.h"
@@ -57,6 +57,7 @@ MemoryLoad::MemoryLoad(const Context& c, ProgramNode& root)
 bool MemoryLoad::is_there(const Node& node) const {
   if (!context_.traits().streamsWholePasses || context_.memoryLimitMB || VL_RENDER_MB_LIMIT()) return false;
   if (const auto* surface = object_cast<SurfaceNode>(&node)) return surface->is_read_in_place(context_);
+  if (const auto* provider = object_cast<ProviderNode>(&node)) return provider->is_whole(context_);
   const auto* program = object_cast<ProgramNode>(&node);
   if (!program || program != direct_) return program && is_root(*program);
   for (int32_t i = 0; i < program->child_count(); ++i)

@@ -35,6 +35,8 @@ class ProviderNode final : public LeafNode, public Tileable, InstanceCounted<Typ
   bool output_is_packed() const override { return format_is_packed(sourceFormat_); }
   int32_t output_depth() const override { return format_is_deep(sourceFormat_) ? 1 : -1; }
   ISize roiAlignment() const override;
+  // Whether all of its pixels are there for any part of them.
+  bool is_whole(const Context& c) const { return is_made_whole() || view(c, {0, 0, 1, 1}); }
   void release_resources() override;
   vec2 chroma_scale_fix() const override;
 
