@@ -384,7 +384,7 @@ void expectSameInPieces(const Ref<VLContext>& context, uint32_t seed) {
 TEST_P(RandomEdges, LookTheSameInPieces) {
   for (const uint32_t seed : recipes(GetParam())) expectSameInPieces(context, seed);
   // Corners that only long searches met: of what is turned twice, and of a layer beside a crop.
-  for (const uint32_t seed : {745695, 768032, 753052}) expectSameInPieces(context, seed);
+  for (const uint32_t seed : {736318, 745695, 753052}) expectSameInPieces(context, seed);
 }
 
 // What is asked for may lie within both pictures or reach beyond one. Either way it is their blend that is resampled.
@@ -673,6 +673,27 @@ TEST_P(RandomEdges, OfLayersDontDependOnHowManyThereAre) {
   }
   // Another context has nothing left of the first picture.
   expectSame(alone, shown(newContext(), sheet, {-6, -6, 140, 80}), 0, 40, 1, "among others");
+}
+
+// Far corners, which only some columns show, don't decide whether the pixels are mixed once or twice.
+TEST_P(RandomEdges, OfCropsOfWhatIsTurnedTwiceLookTheSameInPieces) {
+  Pixels board(70, 50, kVLFormatRGBA8);
+  for (size_t y = 0; y < 50; ++y)
+    for (size_t x = 0; x < 280; ++x) board.row<uint8_t>(y)[x] = x % 4 == 3 || (x / 8 + y / 2) % 2 ? 255 : 60;
+  const auto turned = board.image({{kVLImageColorSpace, sRGB()}})
+                          ->imageByApplyingTransform(LXAffineTransformMakeRotation(0.172))
+                          ->imageByApplyingTransform(LXAffineTransformMakeRotation(-1.825));
+  for (const auto& way : {turned, turned->imageByApplyingOrientation(8)})
+    for (const double scale : {0.6, 1.2}) {
+      const LXRect e = way->extent();
+      const auto image = way->imageByCroppingToRect({e.x + 2.5, e.y + 14.5, e.width - 6, e.height - 20})
+                             ->imageByApplyingTransform({scale, 0, 0, scale, 0, 0});
+      const LXRect all = image->extent();
+      const Pixels whole = shown(context, image, all);
+      for (size_t x = 0; x < whole.width; x += 4)
+        expectSame(shown(context, image, {all.x + double(x), all.y + 10, 1, all.height - 20}), whole, x, 10, 1,
+                   bwFormat("%g, column %d", scale, x));
+    }
 }
 
 }  // namespace

@@ -87,7 +87,17 @@ struct Origin {
 
 }  // namespace
 
+// For readers between pixels, which find no more of the corners than the edge lets them.
+static Ref<Node> with_far_corners(Ref<Node> node) {
+  if (cuts_far_corners(*node)) return adopt_child(*node);
+  const auto* crop = object_cast<CropNode>(node.get());
+  if (!crop || crop->is_resampled() || !cuts_far_corners(*crop->child(0))) return node;
+  const LXRect rect = crop->rect();
+  return make<CropNode>(adopt_child(*adopt_child(*crop)), rect);
+}
+
 Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
+  node = with_far_corners(std::move(node));
   // A source that was read smaller has whole pixels up to its edge, wherever that is.
   const LeafNode* source = LeafNode::below(*node);
   const LXRect inner = source && source->halvings() ? source->extent_unclamped() : pixels_within(edge);

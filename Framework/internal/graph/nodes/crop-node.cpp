@@ -20,7 +20,7 @@ static bool cuts_pixels(const Node* node) {
 Ref<Node> CropNode::append_to_tree(Ref<Node> child, const LXRect& rect, bool allow_reorder) {
   if (LXRectIsInfinite(rect)) return child;
   if (!LXRectIntersectsRect(rect, child->extent())) return make<FillNode>();
-  if (const auto* crop = object_cast<CropNode>(child.get()); crop && !crop->is_resampled())
+  if (const auto* crop = object_cast<CropNode>(child.get()); crop && !crop->is_resampled() && !cuts_far_corners(*crop))
     return make<CropNode>(adopt_child(*crop), LXRectIntersection(crop->rect(), rect));
   if (const auto* clamp = object_cast<ClampNode>(child.get()); clamp && LXRectContainsRect(clamp->rect(), rect))
     return append_to_tree(adopt_child(*clamp), rect, false);
