@@ -36,6 +36,16 @@ static Ref<VLImage> watermarked(const Ref<VLImage>& photo, const Ref<VLImage>& l
       ->imageBySettingProperties(photo->properties());
 }
 
+static Ref<VLImage> described(const Ref<VLImage>& photo, const std::string& title, const std::string& keyword) {
+  auto properties = photo->properties();
+  auto metadata = as<LXImageMetadata>((*properties)[kLXImagePropertyMetadata]);
+  auto texts = LXImageMetadataCreateWithValues("http://purl.org/dc/elements/1.1/", "dc",
+                                               {{"title", title}, {"subject[0]", keyword}});
+  for (auto& tag : texts->tags()) metadata = LXImageMetadataCreateWithTag(metadata, tag);
+  properties->set(kLXImagePropertyMetadata, metadata);
+  return photo->imageBySettingProperties(properties);
+}
+
 static void convert(const Ref<VLContext>& context, const std::vector<std::string>& paths) {
   for (const std::string& path : paths) {
     auto photo = VLImage::imageWithContentsOfFile(path);
@@ -146,6 +156,7 @@ int main(int count, char** words) {
   write("thumbnail.jpg", thumbnail(words[1], 320));
   write("caption.jpg", captioned(photo, "Summer"));
   write("watermark.jpg", watermarked(photo, VLImage::imageWithContentsOfFile(words[2])));
+  write("described.jpg", described(photo, "Summer", "flowers"));
   write("mask.jpg", grayOutside(photo, words[3]));
   write("rounded.jpg", rounded(photo, photo->extent().width / 8));
   write("red.jpg", redInGray(photo));

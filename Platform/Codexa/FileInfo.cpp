@@ -51,6 +51,7 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
     properties->set(kLXImagePropertyProfileName, name);
   LXAddTagProperties(info.tags, *properties);
   const auto [across, down] = dotsPerInch(info);
+  const auto xmp = metadataOf(info);
   if (across > 0) {
     properties->set(kLXImagePropertyDPIWidth, across);
     properties->set(kLXImagePropertyDPIHeight, down);
@@ -61,6 +62,7 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
     record->tags = LXTagsWithoutForm(info.tags);
     record->resources = info.resources;
     record->texts = info.texts;
+    record->xmp = xmp;
     record->scene = info.scene;
     record->width = info.width;
     record->height = info.height;
@@ -68,7 +70,7 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
     record->dotsPerInchY = down;
     properties->set(kLXImagePropertyFileRecord, record);
   }
-  if (const auto xmp = metadataOf(info)) {
+  if (xmp) {
     properties->set(kLXImagePropertyMetadata, xmp);
     if (const auto regions = LXRegionsOfMetadata(xmp))
       properties->set(kLXImagePropertyExifAuxDictionary, BWDictionary::of({{"Regions", regions}}));

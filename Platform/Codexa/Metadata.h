@@ -11,11 +11,11 @@ class LXImageMetadataTag : public BWObject {
   enum class Kind { Text, Sequence, Bag, Alternatives, Structure };
   using Children = std::vector<Ref<LXImageMetadataTag>>;
   struct Content {
-    std::string space, prefix, name;  // the namespace by its address and by its short name
+    std::string space{}, prefix{}, name{};  // the namespace by its address and by its short name; elements need neither
     Kind kind = Kind::Text;
-    std::string text;
-    Children children;     // elements or fields
-    std::string language;  // of the text, as "en-GB"; none when it isn't told
+    std::string text{};
+    Children children{};     // elements or fields
+    std::string language{};  // of the text, as "en-GB"; none when it isn't told
   };
   LXImageMetadataTag() = default;
   explicit LXImageMetadataTag(Content c) : content_(std::move(c)) {}

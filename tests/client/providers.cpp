@@ -68,6 +68,32 @@ TEST(Providers, AreNotAskedAgainForAnotherPartOfATile) {
   }
 }
 
+// However many tiles that are, and whichever part comes first.
+TEST(Providers, AreAskedOnceForEachTile) {
+  constexpr size_t kSide = 600, kTile = 20, kTiles = 900;
+  const LXRect all{0, 0, kSide, kSide}, most{7, 9, 580, 570}, some{30, 250, 333, 100};
+  for (const auto& order : {std::array{all, most, some}, {some, all, most}, {most, some, all}}) {
+    std::atomic<size_t> asked = 0;
+    const auto write = [&](void* memory, size_t rowBytes, size_t x, size_t y, size_t, size_t height) {
+      asked++;
+      std::memset(memory, static_cast<int>(x / kTile + 7 * (y / kTile)), rowBytes * height);  // all bytes of its rows
+    };
+    const auto image = VLImage::withImageProvider(write, kSide, kSide, kVLFormatRGBA8, sRGB(),
+                                                  {{kVLImageProviderTileSize, kTile}, {kVLImageAlphaOne, true}});
+    for (const LXRect& r : order) {
+      const std::vector<Pixel> pixels = pixelsOf(image, r);
+      size_t wrong = 0;
+      for (size_t i = 0; i < pixels.size(); i++) {
+        const size_t x = static_cast<size_t>(r.x) + i % static_cast<size_t>(r.width);
+        const size_t y = kSide - static_cast<size_t>(r.y + r.height) + i / static_cast<size_t>(r.width);
+        wrong += pixels[i][0] != static_cast<uint8_t>(x / kTile + 7 * (y / kTile));
+      }
+      EXPECT_EQ(wrong, 0u);
+    }
+    EXPECT_EQ(asked, kTiles);
+  }
+}
+
 // As if all of the picture had been there: the same pixels are joined, whichever way it is turned.
 TEST(Providers, AreReadTileByTileWhereTheyAreDrawnSmall) {
   constexpr size_t kWide = 1126, kHigh = 843, kTile = 200, kTiles = 6 * 5;

@@ -244,6 +244,10 @@ TEST_F(Example, recipes) {
              upright->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.625}}), 4);
   expectPart("caption.jpg", {0, 100, 256, 412}, upright);
   EXPECT_GT(meanDifference(partOf("caption.jpg", {20, 20, 100, 30}), partOf("watermark.jpg", {20, 20, 100, 30})), 10);
+  const auto described = VLImage::imageWithContentsOfFile(folder / "described.jpg")->properties();
+  const auto texts = as<LXImageMetadata>((*described)[kLXImagePropertyMetadata]);
+  EXPECT_EQ(LXImageMetadataCopyTagWithPath(texts, "dc:title")->text(), "Summer");
+  EXPECT_EQ(LXImageMetadataCopyTagWithPath(texts, "dc:subject[0]")->text(), "flowers");
   expectPart("watermark.jpg", left, upright);
   expectPart("watermark.jpg", corner, VLImage::withColorR(1, 1, 1, 0.5)->imageByCompositingOverImage(upright));
   expectPart("mask.jpg", left, upright);

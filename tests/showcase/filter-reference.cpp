@@ -89,6 +89,7 @@ constexpr const char* kWishes[][2] = {
     {"draw a histogram", "VLHistogramDisplayFilter, of what VLAreaHistogram answers"},
     {"convert many files, in parallel too", "[recipe](recipes.md#a-batch-converter)"},
     {"set the size in print (dpi)", "[properties](images.md#files)"},
+    {"give it a title and keywords", "[recipe](recipes.md#a-title-and-keywords)"},
     {"show a webcam or a video", "[recipe](recipes.md#a-webcam)"},
 };
 

@@ -178,7 +178,7 @@ std::string VLFilter::localizedNameForCategory(std::string_view category) {
 
 std::string VLFilter::localizedDescriptionForFilterName(std::string_view name) {
   const auto attributes = classAttributesForName(name);
-  if (const auto text = (*attributes)[kVLAttributeDescription]) return text->description();
+  if (const auto text = (*attributes)[kVLAttributeDescription]->description(); !text.empty()) return text;
   if (const auto bundle = systemFilterBundle(name))
     return bundle->localizedString(bwFormat("%s.description", name), "", "Filters");
   const BWClass* c = BWClass::named(name);

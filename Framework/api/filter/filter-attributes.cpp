@@ -275,5 +275,6 @@ Ref<BWDictionary> classAttributesForClass(const BWClass* c) {
 }
 
 Ref<BWDictionary> classAttributesForName(std::string_view name) {
-  return classAttributesForClass(filterClassNamed(name));
+  const BWClass* c = filterClassNamed(name);
+  return c ? classAttributesForClass(c) : registeredAttributes(name);
 }

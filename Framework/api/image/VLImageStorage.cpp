@@ -7,12 +7,15 @@
 #include "Basework/XML.h"
 #include "Codexa/ImageDestination.h"
 #include "Velorin/VLContext.h"
+#include "Velorin/filter/stored-color-space.h"
+#include "color/color-space.h"
 #include "core/log.h"
 #include "format/pixel-format.h"
 #include "image/image.h"
 
 static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXImageOriginY",
-                            *kHeadroom = "VLLXImageContentHeadroom", *kProperties = "VLLXImageProperties";
+                            *kHeadroom = "VLLXImageContentHeadroom", *kProperties = "VLLXImageProperties",
+                            *kColorSpace = "VLLXImageOwnColorSpace";
 
 // What of the metadata an archive can hold, and give back without making objects of a class that it names. Nil when
 // that is nothing; a list is kept whole or not at all, since the places in it have meanings.
@@ -41,13 +44,16 @@ static Ref<BWObject> archivable(const Ref<BWObject>& value, int levels = 64) {
   return kept->count() ? kept : nullptr;
 }
 
-// Archives have no colour space: what is in them is device RGB. Whole numbers hold a source that has those very
-// colours; others lie between them and beyond their range.
+static bool isUsual(const Ref<LXColorSpace>& space) {
+  return LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateDeviceRGB()) ||
+         LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+}
+
+// An archive's pixels are device RGB, whatever space the image says that it is in. Whole numbers hold a source that has
+// those very colours; others lie between them and beyond their range.
 static VL::PixelFormat archivedFormat(const VL::Image& image) {
   const Ref<LXColorSpace> space(image.baseColorspace());
-  bool fits = image.source_passthrough() &&
-              (LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateDeviceRGB()) ||
-               LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
+  bool fits = image.source_passthrough() && isUsual(space);
   int32_t bits = 0;
   VL::GraphObject::traverse_unique(&image, [&](const VL::Image* i, int32_t) {
     if (i->child_count()) return;
@@ -83,6 +89,9 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   if (all.x != 0) coder.encodeDouble(all.x, kOriginX);
   if (all.y != 0) coder.encodeDouble(all.y, kOriginY);
   coder.encodeObject(archivable(properties()), kProperties);
+  const auto own = colorSpace();
+  if (VL::ColorSpace_is_RGB_and_supports_output(own.get()) && !LXColorSpaceIsHDR(own) && !isUsual(own))
+    coder.encodeObject(storedColorSpace(own), kColorSpace);
   coder.encodeBool(true, "VLLXImageInterp");
   coder.encodeInteger(0, "VLLXImageRI");
 }
@@ -109,10 +118,14 @@ bool VLImage::initWithCoder(BWCoder& coder) {
   const double headroom = coder.decodeDouble(kHeadroom);
   const auto options = make<BWDictionary>();
   if (headroom) options->set(kVLImageContentHeadroom, headroom);
-  options->set(kVLImageProperties, coder.decodeObject({&BWDictionary::class_, &BWArray::class_, &BWString::class_,
-                                                       &BWNumber::class_, &BWData::class_},
-                                                      kProperties));
-  const auto image = picture ? imageWithLXImage(picture, options) : nullptr;
+  const BWClassSet plain{&BWDictionary::class_, &BWArray::class_, &BWString::class_, &BWNumber::class_,
+                         &BWData::class_};
+  options->set(kVLImageProperties, coder.decodeObject(plain, kProperties));
+  auto image = picture ? imageWithLXImage(picture, options) : nullptr;
+  // Files that are written of it keep its profile.
+  if (const auto own = restoredColorSpace(coder.decodeObject(plain, kColorSpace));
+      VL::ColorSpace_is_RGB_and_supports_output(own.get()))
+    image = image->imageByTaggingWithColorSpace(own);
   if (!image || !std::isfinite(x) || !std::isfinite(y) || !std::isfinite(headroom)) return false;
   image_ = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))->image_;
   static std::once_flag told;

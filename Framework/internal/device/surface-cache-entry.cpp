@@ -35,10 +35,10 @@ SurfaceCacheEntry::SurfaceCacheEntry(const SurfaceContent& c, ISize s, const Ref
       memorySize(SurfaceGetMemorySize(surface)),
       content(c) {}
 
-bool SurfaceCacheEntry::holds(const SurfaceContent& c) const {
+bool SurfaceCacheEntry::holdsPartOf(const SurfaceContent& c) const {
   return surface && !promised && !content.identifier.empty() && content.contextIndex == c.contextIndex &&
-         content.imageIndex == c.imageIndex && content.rect == c.rect && content.format == c.format &&
-         content.properties == c.properties && content.identifier == c.identifier;
+         content.imageIndex == c.imageIndex && content.format == c.format && content.properties == c.properties &&
+         content.identifier == c.identifier;
 }
 
 void SurfaceCacheEntry::empty() {

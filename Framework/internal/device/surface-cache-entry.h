@@ -22,7 +22,8 @@ class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCach
   void print(FILE*, int indent) const override;
   std::string line() const;
 
-  bool holds(const SurfaceContent&) const;
+  bool holds(const SurfaceContent& c) const { return content.rect == c.rect && holdsPartOf(c); }
+  bool holdsPartOf(const SurfaceContent&) const;  // whatever the rectangle
   bool isLive() const { return !content.identifier.empty() && !SurfaceIsVolatileEmpty(surface); }
   bool isPrior() const { return useCount > 0 || (volatility >= kSurfaceVolatilityKept && isLive()); }
   void empty();  // gives the pixels up
@@ -56,6 +57,7 @@ class SurfaceCache {
   std::list<Ref<SurfaceCacheEntry>> entries;
   uint64_t totalBytes() const;
   SurfaceCacheEntry* find(const SurfaceContent&);
+  SurfaceCacheEntry* findAround(const SurfaceContent&);  // holds all of its rectangle
   SurfaceCacheEntry* find(const Ref<Plexa>&);
   void moveToEnd(const SurfaceCacheEntry*);
 

@@ -232,6 +232,12 @@ SurfaceCacheEntry* SurfaceCache::find(const SurfaceContent& content) {
     if (e->holds(content)) return e.get();
   return nullptr;
 }
+SurfaceCacheEntry* SurfaceCache::findAround(const SurfaceContent& content) {
+  const LXRect wanted = LXRectFromIRect(content.rect);
+  for (auto& e : entries)
+    if (LXRectContainsRect(LXRectFromIRect(e->content.rect), wanted) && e->holdsPartOf(content)) return e.get();
+  return nullptr;
+}
 SurfaceCacheEntry* SurfaceCache::find(const Ref<Plexa>& surface) {
   for (auto& e : entries)
     if (surface && e->surface == surface) return e.get();

@@ -75,6 +75,23 @@ void fill(SurfaceCache& cache, const EntryRef& entry, const Queue& queue, Surfac
   work::insistOn([&] { queue->async(std::move(filling)); });
 }
 
+// The entry's surface, of which a use was taken. Whoever finds it while it is being filled waits too. Nothing else is
+// held up.
+SurfaceUse filledSurface(SurfaceCache& cache, const EntryRef& entry, const char* reason) {
+  SurfaceUse surface(entry->surface);
+  const Queue filling = cache.queue->sync([&] { return entry->fillQueue; });
+  if (filling) {
+    const TurnWait wait(turnOf(filling));
+    if (!wait) return refusedFill();
+    filling->sync([] {});
+  }
+  const bool failed = cache.queue->sync([&] {
+    cache.log(reason);
+    return entry->fillFailed;
+  });
+  return failed ? SurfaceUse() : std::move(surface);
+}
+
 }  // namespace
 
 SurfaceUse::~SurfaceUse() {
@@ -136,20 +153,27 @@ SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent& wanted, const Queue&
     cache.updateVolatility();
     return found;
   });
-  if (!entry) return {};
-  SurfaceUse surface(entry->surface);
-  // Whoever finds the entry while it is being filled waits too. Nothing else is held up.
-  const Queue filling = cache.queue->sync([&] { return entry->fillQueue; });
-  if (filling) {
-    const TurnWait wait(turnOf(filling));
-    if (!wait) return refusedFill();
-    filling->sync([] {});
-  }
-  const bool failed = cache.queue->sync([&] {
-    cache.log("GetSurfaceFromCacheAndFill");
-    return entry->fillFailed;
+  return entry ? filledSurface(cache, entry, "GetSurfaceFromCacheAndFill") : SurfaceUse();
+}
+
+SurfaceUse GetFilledSurfaceAround(const SurfaceContent& wanted, IRect& held) {
+  const SurfaceContent content = checked(wanted, __func__);
+  if (!content.format) return {};
+  SurfaceCache& cache = SurfaceCache::shared();
+  const EntryRef entry = cache.queue->sync([&]() -> EntryRef {
+    SurfaceCacheEntry* found = cache.findAround(content);
+    if (!found) return nullptr;
+    if (!found->useCount && !SurfaceSetNonVolatile(found->surface)) {
+      found->empty();
+      return nullptr;
+    }
+    cache.statistics.requests++;
+    use(cache, found);
+    held = found->content.rect;
+    cache.updateVolatility();
+    return found;
   });
-  return failed ? SurfaceUse() : std::move(surface);
+  return entry ? filledSurface(cache, entry, __func__) : SurfaceUse();
 }
 
 SurfaceUse GetValidSurfaceFromCache(const SurfaceContent& wanted, int32_t volatility) {

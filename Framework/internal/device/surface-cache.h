@@ -63,6 +63,8 @@ using SurfaceFillBlock = std::function<bool(const Ref<Plexa>&)>;
 SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent&, const Queue& fillQueue, SurfaceFillBlock);
 // Only a surface that holds the content.
 SurfaceUse GetValidSurfaceFromCache(const SurfaceContent&, int32_t volatility);
+// One that was filled with the content or with more around it, and which rectangle that is. Waits for its pixels.
+SurfaceUse GetFilledSurfaceAround(const SurfaceContent&, IRect& held);
 SurfaceUse RetainSurfaceFromCache(const Ref<Plexa>&);  // another use
 void ReturnSurfaceToCache(Ref<Plexa>);                 // what SurfaceUse does
 

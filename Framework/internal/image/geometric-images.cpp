@@ -103,16 +103,28 @@ static Ref<Node> placed(const Ref<Node>& node, const Image& image) {
   return make<AffineNode>(node, back, back.inverse().applyToRect(source->extent()));
 }
 
+// A smaller source was mixed already. Whatever has moved it since, this transform is one with its own.
+bool AffineImage::mixes_again(Node* node) const {
+  const Image* image = child_.get();
+  while (const AffineImage* below = as_transform(*image)) {
+    if (below->resamples_) return true;
+    image = below->child(0);
+  }
+  while (object_cast<AffineNode>(node)) node = node->child(0);
+  const LeafNode* small = source_of_colors(*image) ? LeafNode::below(*node) : nullptr;
+  return small && small->halvings();
+}
+
 Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const RegionMap& regions, int32_t) const {
   if (child->type() == Type::FillNode) return child;
   const Ref<Node> source = placed(child, *child_);
   if (source) child = source;
   if (quality_ == Quality::Pixels) return AffineNode::append_to_tree(std::move(child), transform_);
-  const bool merges = source || as_transform(*child_);
+  const bool merges = source || mixes_again(child.get());
   const LXRect asked = union_roi(regions);
   child = AffineNode::resample(std::move(child), transform_,
                                {.edge = edge_of_child(), .asked = asked, .merges = merges}, is_high_quality(context));
-  return without_far_corners(std::move(child), extent_, asked);
+  return without_far_corners(std::move(child), asked);
 }
 
 CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {

@@ -36,6 +36,7 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
 
  private:
   LXRect edge_of_child() const;
+  bool mixes_again(Node* child) const;
 
   const Affine transform_;
   const bool resamples_;  // itself, or a transform below that it becomes one with

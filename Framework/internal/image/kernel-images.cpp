@@ -174,7 +174,7 @@ void GeneralKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const 
 
 Ref<Image> with_full_alpha_at_most(Ref<Image> image) {
   if (!image->may_exceed_full_alpha()) return image;
-  const LXRect extent = image->extent();
+  const LXRect extent = pixels_around(image->extent());  // whose alpha tells already where the picture ends
   return make<ColorKernelImage>(_vl_full_alpha_at_most, ObjectArray{std::move(image)}, extent,
                                 [](int32_t, const LXRect& r) { return r; });
 }

@@ -89,6 +89,17 @@ TileGrid SmallerTiles::grid() const {
   return Tileable::TileRectGridMakeFromWidthAndHeightArrays(lengths(all.width), lengths(all.height));
 }
 
+// The pixels that squares read, of which those past the picture read its edge.
+IRect SmallerTiles::part(int64_t x, int64_t y, uint64_t width, uint64_t height) const {
+  const auto inside = [](int64_t at, uint64_t whole) {
+    return std::clamp<int64_t>(at, 0, static_cast<int64_t>(whole) - 1);
+  };
+  const int64_t left = inside(x, size_.width), right = inside(x + static_cast<int64_t>(width) - 1, size_.width);
+  const int64_t top = inside(y, size_.height), bottom = inside(y + static_cast<int64_t>(height) - 1, size_.height);
+  return {static_cast<int32_t>(left), static_cast<int32_t>(top), static_cast<uint64_t>(right - left + 1),
+          static_cast<uint64_t>(bottom - top + 1)};
+}
+
 void SmallerTiles::write(uint8_t* memory, uint64_t rowBytes, const IRect& r) const {
   constexpr uint64_t kMostKept = 256 << 20;  // of a picture whose tiles are worth keeping
   const bool keeps = size_.width * size_.height * 4 <= kMostKept;
@@ -98,22 +109,18 @@ void SmallerTiles::write(uint8_t* memory, uint64_t rowBytes, const IRect& r) con
   const auto first = [&](int32_t at, int32_t start) { return start + at * static_cast<int64_t>(side); };
   std::vector<Light> sums(r.width * r.height);
 
-  for (size_t column = 0; column < whole_->grid().size(); column++) {
-    const IRect top = whole_->tileRect(column, 0);
-    const Share across(first(r.x, origin.x), r.width * side, size_.width, top.x, top.width);
-    for (size_t row = 0; !across.places.empty() && row < whole_->grid()[column].size(); row++) {
-      const IRect tile = whole_->tileRect(column, row);
-      const Share down(first(r.y, origin.y), r.height * side, size_.height, tile.y, tile.height);
-      if (down.places.empty()) continue;
-      uint64_t made = 0;
-      const SurfaceUse pixels = whole_->tileSurface(column, row, 0, made);
-      if (!pixels) throw std::bad_alloc();
-      SurfaceApplyPlaneReadOnlyBlock(pixels.surface(), [&](uint8_t* from, size_t, uint64_t, uint64_t, uint64_t bytes) {
-        for (size_t j = down.begin; j < down.end; j++)
-          add_row(codes_.light(), from + down[j] * bytes, isOpaque, across, side, &sums[j / side * r.width]);
-      });
-      if (!keeps && across.is_last && down.is_last) ForgetSurfaceContent(pixels.surface());
-    }
+  const auto left = first(r.x, origin.x), top = first(r.y, origin.y);
+  for (const IRect& tile : whole_->tilesIn(part(left, top, r.width * side, r.height * side))) {
+    const Share across(left, r.width * side, size_.width, tile.x, tile.width);
+    const Share down(top, r.height * side, size_.height, tile.y, tile.height);
+    uint64_t made = 0;
+    const SurfaceUse pixels = whole_->tileSurface(tile, 0, made);
+    if (!pixels) throw std::bad_alloc();
+    SurfaceApplyPlaneReadOnlyBlock(pixels.surface(), [&](uint8_t* from, size_t, uint64_t, uint64_t, uint64_t bytes) {
+      for (size_t j = down.begin; j < down.end; j++)
+        add_row(codes_.light(), from + down[j] * bytes, isOpaque, across, side, &sums[j / side * r.width]);
+    });
+    if (!keeps && across.is_last && down.is_last) ForgetSurfaceContent(pixels.surface());
   }
 
   const auto all = static_cast<float>(side * side);

@@ -19,6 +19,8 @@ class SmallerTiles {
   void write(uint8_t* memory, uint64_t rowBytes, const IRect&) const;
 
  private:
+  IRect part(int64_t x, int64_t y, uint64_t width, uint64_t height) const;
+
   const Ref<ProviderNode> whole_;
   const bool isReversed_;
   const ISize size_;

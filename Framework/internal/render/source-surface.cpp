@@ -25,6 +25,10 @@ SurfaceUse assemble_tiles(const Context& context, const Tileable& source, const 
                           Tileable::Stats& stats) {
   const double start = now();
   const IRect rect = IRectFromLXRect(region);
+  if (SurfaceUse whole = source.surfaceOfNewTiles(rect, context.frameNumber, stats.pixels)) {
+    stats.seconds += now() - start;
+    return whole;
+  }
   bool needsFill = false;
   SurfaceUse whole = GetSurfaceFromCache({.format = source.surfaceFormat(),
                                           .rect = rect,
@@ -34,25 +38,22 @@ SurfaceUse assemble_tiles(const Context& context, const Tileable& source, const 
                                           .properties = {.allocateFromSuperbuffer = context.surfacePoolId}},
                                          {1, 1}, kSurfaceVolatilityInFlight, needsFill);
   if (!whole || !needsFill) return whole;
-  for (size_t column = 0; column < source.grid().size(); ++column)
-    for (size_t row = 0; row < source.grid()[column].size(); ++row) {
-      const IRect tile = source.tileRect(column, row);
-      if (LXRectIsEmpty(LXRectIntersection(LXRectFromIRect(tile), region))) continue;
-      uint64_t pixels = 0;
-      SurfaceUse made;
-      try {
-        made = source.tileSurface(column, row, context.frameNumber, pixels);
-      } catch (...) {
-        ForgetSurfaceContent(whole.surface());
-        throw;
-      }
-      if (!made) {
-        ForgetSurfaceContent(whole.surface());
-        return {};
-      }
-      place_tile(made.surface(), tile, whole.surface(), rect);
-      stats.pixels += pixels;
+  for (const IRect& tile : source.tilesIn(rect)) {
+    uint64_t pixels = 0;
+    SurfaceUse made;
+    try {
+      made = source.tileSurface(tile, context.frameNumber, pixels);
+    } catch (...) {
+      ForgetSurfaceContent(whole.surface());
+      throw;
     }
+    if (!made) {
+      ForgetSurfaceContent(whole.surface());
+      return {};
+    }
+    place_tile(made.surface(), tile, whole.surface(), rect);
+    stats.pixels += pixels;
+  }
   stats.seconds += now() - start;
   return whole;
 }

@@ -18,6 +18,7 @@ extern "C" {
 #include "Codexa/JPEG/JPEGScan.h"
 #include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/JPEG/LongXMP.h"
+#include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/GainMapXMP.h"
@@ -292,7 +293,11 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   Bytes small;
   if ((*d.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) small = thumbnail(d.image);
   tags.thumbnail = small;
-  if (!tags.isEmpty() || !small.empty()) segments.push_back(cameraTags(tags));
+  if (!tags.isEmpty() || !small.empty()) {
+    constexpr uint16_t kChromaPlace = 0x0213;
+    tags.main[kChromaPlace] = LXTagWithNumber(LXTagType::Short, 1);  // between its pixels; a tag that must be there
+    segments.push_back(cameraTags(tags));
+  }
 
   std::vector<Bytes> others;
   LXImageMetadataTag::Children announcement;

@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Basework/Log.h"
 #include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/GainMapXMP.h"
 #include "Codexa/Metadata/PhotoResources.h"
+#include "Codexa/Metadata/PressProperties.h"
 #include "Codexa/Metadata/Regions.h"
+#include "Codexa/Metadata/SharedTexts.h"
 
 LXWrittenPicture LXPictureOf(const LXImageDestination& d) {
   return {d.properties, d.image->width(), d.image->height(), d.image->colorSpace()};
@@ -19,6 +22,38 @@ static Ref<LXFileRecord> recordOf(const LXWrittenPicture& p) {
 static bool hasItsFirstSize(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
   return record && record->width == p.width && record->height == p.height;
+}
+
+static bool isCropped(const LXWrittenPicture& p) {
+  if ((*p.properties)[kLXImagePropertyIsCropped]->boolValue()) return true;
+  const auto record = recordOf(p);
+  if (!record || !record->width || !record->height) return false;
+  const auto [low, high] = std::minmax(p.width, p.height);
+  const auto [oldLow, oldHigh] = std::minmax(record->width, record->height);
+  const double expected = static_cast<double>(high) * static_cast<double>(oldLow) / static_cast<double>(oldHigh);
+  return std::fabs(static_cast<double>(low) - expected) > 1;
+}
+
+// Catalogues work out the size of the sensor, and so the angle of view, from the picture's size and its pixels on a
+// stretch of the sensor. A part of a photo would tell of a smaller sensor.
+static void scaleFocalPlane(LXTagDirectory& exif, const LXWrittenPicture& p) {
+  const auto record = recordOf(p);
+  if (!record || hasItsFirstSize(p) || !record->width || !record->height) return;
+  const double scale =
+      static_cast<double>(std::max(p.width, p.height)) / static_cast<double>(std::max(record->width, record->height));
+  constexpr uint16_t kResolutions[] = {0xA20E, 0xA20F};
+  for (const uint16_t tag : kResolutions) {
+    const auto old = record->tags.exif.find(tag), now = exif.find(tag);
+    if (old == record->tags.exif.end() || now == exif.end() || now->second != old->second) continue;
+    if (isCropped(p))
+      exif.erase(now);
+    else if (scale != 1)
+      now->second = LXTagWithNumber(LXTagType::Rational, old->second.number() * scale);
+  }
+}
+
+static LXOldTexts oldTextsOf(const LXWrittenPicture& p) {
+  return LXFindOldTexts(*p.properties, LXTagsWithProperties(p.properties).main);
 }
 
 static constexpr uint16_t kColorSpace = 0xA001;
@@ -41,6 +76,7 @@ bool LXTagsTellAdobeRGB(const LXTagBlock& block) {
 
 LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
+  for (const uint16_t tag : LXFindOldTexts(*p.properties, block.main).tags) block.main.erase(tag);
   constexpr uint16_t kPlacesOnEarth[] = {0x830E, 0x8482, 0x85D8};  // of pixels
   if (!hasItsFirstSize(p))
     for (const uint16_t tag : kPlacesOnEarth) block.main.erase(tag);
@@ -50,6 +86,7 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
     for (const uint16_t tag : kSubject)
       if (const auto old = record->tags.exif.find(tag); old != record->tags.exif.end())
         std::erase_if(block.exif, [&](const auto& now) { return now == *old; });
+  scaleFocalPlane(block.exif, p);
   if (block.exif.empty()) return block;
   block.exif[0xA002] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.width));
   block.exif[0xA003] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.height));
@@ -74,16 +111,9 @@ static bool tellsOfRegions(const LXImageMetadataTag& tag) {
   return std::ranges::count(kNames, tag.name());
 }
 static bool liesOverThePicture(const LXImageMetadataTag& tag) {
-  return tellsOfRegions(tag) || tag.space() == "http://ns.google.com/photos/1.0/depthmap/";
-}
-static bool isCropped(const LXWrittenPicture& p) {
-  if ((*p.properties)[kLXImagePropertyIsCropped]->boolValue()) return true;
-  const auto record = recordOf(p);
-  if (!record || !record->width || !record->height) return false;
-  const auto [low, high] = std::minmax(p.width, p.height);
-  const auto [oldLow, oldHigh] = std::minmax(record->width, record->height);
-  const double expected = static_cast<double>(high) * static_cast<double>(oldLow) / static_cast<double>(oldHigh);
-  return std::fabs(static_cast<double>(low) - expected) > 1;
+  constexpr std::string_view kSpaces[] = {"http://ns.google.com/photos/1.0/depthmap/",
+                                          "http://ns.google.com/photos/1.0/panorama/"};
+  return tellsOfRegions(tag) || std::ranges::count(kSpaces, tag.space());
 }
 
 // XMP may repeat camera tags. A copy holds as long as nobody has changed the tag, also where there never was one.
@@ -143,16 +173,23 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
   const bool wasTurned = record && turn == 1 &&
                          ((p.width > p.height && record->width < record->height) ||
                           (p.width < p.height && record->width > record->height));  // to whichever side
+  const LXOldTexts old = metadata ? oldTextsOf(p) : LXOldTexts();
   LXImageMetadataTag::Children tags;
   const bool liesTheSame = !record || (turn == 1 && hasItsFirstSize(p));
   for (Ref<LXImageMetadataTag> tag : metadata->tags()) {
-    if (!holds(*tag, p, before, now)) continue;
+    if (!holds(*tag, p, before, now) || old.has(*tag)) continue;
     if (wasTurned && liesOverThePicture(*tag)) continue;
     if (tellsOfRegions(*tag) && !liesTheSame) tag = LXRegionsInShares(tag, record->width, record->height);
     if (turn > 1 && tellsOfRegions(*tag))
       tag = LXRegionsMadeUpright(tag, turn, static_cast<double>(record->width) / static_cast<double>(record->height));
     if (turn == 1 || tellsOfRegions(*tag) || !liesOverThePicture(*tag)) tags.push_back(tag);
   }
+  std::erase_if(tags, [](const auto& tag) {  // one of them would cost the file all others
+    if (LXImageMetadataCreateXMPData(make<LXImageMetadata>(LXImageMetadataTag::Children{tag}))) return false;
+    BWLog("codexa", "xmp")
+        .log(BWLog::Error, "\"%s\" has a name or a text that can't stand in XMP, and is left out.", tag->name());
+    return true;
+  });
   return tags;
 }
 
@@ -164,12 +201,25 @@ Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, const LXImageMetadataTag::Ch
 
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
-  return record ? LXResourcesForFile(record->resources, hasItsFirstSize(p)) : std::vector<uint8_t>();
+  if (!record) return {};
+  auto resources = LXResourcesForFile(record->resources, hasItsFirstSize(p));
+  const auto press = LXPressRecordOf(resources);
+  const auto old = oldTextsOf(p).pressFields;
+  if (press.empty() || old.empty()) return resources;
+  const auto kept = LXPressRecordWithout(press, old);
+  auto changed = LXResourcesWithoutPressRecord(resources);
+  if (const auto block = LXResourcesWithPressRecord(kept); !kept.empty())
+    changed.insert(changed.end(), block.begin(), block.end());
+  return changed;
 }
 
 LXFileTexts LXTextsForFile(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
-  return record ? record->texts : LXFileTexts();
+  if (!record) return {};
+  LXFileTexts texts = record->texts;
+  const auto old = oldTextsOf(p).keywords;
+  std::erase_if(texts, [&](const LXFileText& t) { return std::ranges::count(old, t.keyword); });
+  return texts;
 }
 
 int LXQualityForFile(const LXWrittenPicture& p, int fallback) {

@@ -10,6 +10,7 @@ class LXFileRecord : public BWObject {
   LXTagBlock tags;                 // without those that describe how the file held its pixels
   std::vector<uint8_t> resources;  // as PhotoResources.h has them
   LXFileTexts texts;
+  Ref<LXImageMetadata> xmp;
   std::vector<uint8_t> scene;  // as in LXFileInfo
   size_t width = 0, height = 0;
   double dotsPerInchX = 0, dotsPerInchY = 0;

@@ -29,16 +29,24 @@ constexpr Property kOfPhotoshop[] = {
     {105, "Headline"},     {110, "Credit"},         {115, "Source"},
     {122, "CaptionWriter"}};
 
-std::vector<std::string> textsOf(std::span<const uint8_t> record, uint8_t wanted) {
+// Calls f with the number of each field, its text and the whole of it.
+template <class F>
+void forEachField(std::span<const uint8_t> record, F f) {
   constexpr uint8_t kMark = 0x1C, kApplication = 2;
-  std::vector<std::string> texts;
   while (record.size() >= 5 && record[0] == kMark) {
     const size_t length = size_t{record[3]} << 8 | record[4];
     if (length > record.size() - 5) break;
     const std::string_view text(reinterpret_cast<const char*>(record.data()) + 5, length);
-    if (record[1] == kApplication && record[2] == wanted) texts.push_back(LXTextInUTF8(text));
+    f(record[1] == kApplication ? record[2] : 0, text, record.first(5 + length));
     record = record.subspan(5 + length);
   }
+}
+
+std::vector<std::string> textsOf(std::span<const uint8_t> record, uint8_t wanted) {
+  std::vector<std::string> texts;
+  forEachField(record, [&](uint8_t field, std::string_view text, auto) {
+    if (field == wanted) texts.push_back(LXTextInUTF8(text));
+  });
   return texts;
 }
 
@@ -72,17 +80,12 @@ void add(Tag::Children& tags, std::span<const uint8_t> record, std::span<const P
   }
 }
 
-// The records have room for so many bytes of a keyword.
-bool isCutFrom(const std::string& text, const std::string& whole) {
-  return text == whole || (text.size() >= 60 && whole.starts_with(text));
-}
-
 Ref<Tag> completed(const Tag& list, const Tag& others) {
   Tag::Content all{list.space(), list.prefix(), list.name(), Kind::Bag, "", list.children(), ""};
   if (!list.isArray())
     all.children = {make<Tag>(Tag::Content{list.space(), list.prefix(), list.name(), Kind::Text, list.text(), {}, ""})};
   for (auto& other : others.children())
-    if (std::ranges::none_of(all.children, [&](auto& t) { return isCutFrom(other->text(), t->text()); }))
+    if (std::ranges::none_of(all.children, [&](auto& t) { return LXIsCutFrom(other->text(), t->text()); }))
       all.children.push_back(other);
   return make<Tag>(std::move(all));
 }
@@ -105,4 +108,27 @@ Tag::Children LXPropertiesOfPressRecord(std::span<const uint8_t> record, const T
       wanted.push_back(completed(**same, *tag));
   }
   return wanted;
+}
+
+std::string LXPressTextOf(std::span<const uint8_t> record, uint8_t field) {
+  return LXJoinedTexts(textsOf(record, field));
+}
+
+std::vector<uint8_t> LXPressRecordWithout(std::span<const uint8_t> record, std::span<const uint8_t> fields) {
+  std::vector<uint8_t> kept;
+  forEachField(record, [&](uint8_t field, auto, std::span<const uint8_t> whole) {
+    if (!std::ranges::count(fields, field)) kept.insert(kept.end(), whole.begin(), whole.end());
+  });
+  return kept;
+}
+
+std::string LXJoinedTexts(std::span<const std::string> texts) {
+  std::string all;
+  for (const std::string& text : texts) all += (all.empty() ? "" : "; ") + text;
+  return all;
+}
+
+bool LXIsCutFrom(std::string_view text, std::string_view whole) {
+  constexpr size_t kShortestField = 32;
+  return text == whole || (text.size() >= kShortestField - 1 && whole.starts_with(text));
 }

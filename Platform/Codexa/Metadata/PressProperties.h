@@ -2,9 +2,18 @@
 // own form. For this layer.
 #pragma once
 #include <span>
+#include <string>
+#include <vector>
 
 #include "Codexa/Metadata.h"
 
 // Those that XMP doesn't tell already; its lists of keywords are completed.
 LXImageMetadataTag::Children LXPropertiesOfPressRecord(std::span<const uint8_t> record,
                                                        const LXImageMetadataTag::Children& there);
+
+// Of a field that stands there several times, such as keywords, all, as LXJoinedTexts joins them.
+std::string LXPressTextOf(std::span<const uint8_t> record, uint8_t field);
+std::vector<uint8_t> LXPressRecordWithout(std::span<const uint8_t> record, std::span<const uint8_t> fields);
+std::string LXJoinedTexts(std::span<const std::string>);  // as camera tags hold several authors
+// The records have room for so many bytes of a text.
+bool LXIsCutFrom(std::string_view text, std::string_view whole);

@@ -48,16 +48,16 @@ class Writer {
  private:
   void append(std::string_view text) { good_ &= bwAppendXMLText(out_, text); }
 
-  // Gives each namespace a prefix of its own: the tag's, unless another has it.
-  void gatherSpaces(const LXImageMetadataTag& tag) {
-    good_ &= isXMLName(tag.name()) && !tag.space().empty();
-    if (!prefixes_.contains(tag.space())) {
+  // Gives each namespace a prefix of its own: the tag's, unless another has it. The elements of arrays need no name.
+  void gatherSpaces(const LXImageMetadataTag& tag, bool isElement = false) {
+    good_ &= isElement || (isXMLName(tag.name()) && !tag.space().empty());
+    if (!isElement && !prefixes_.contains(tag.space())) {
       const std::string wanted = isXMLName(tag.prefix()) ? tag.prefix() : "ns";
       std::string prefix = wanted;
       while (!taken_.insert(prefix).second) prefix = bwFormat("%s_%zu", wanted, ++numbered_);
       prefixes_[tag.space()] = prefix;
     }
-    for (auto& child : tag.children()) gatherSpaces(*child);
+    for (auto& child : tag.children()) gatherSpaces(*child, tag.isArray());
   }
 
   void writeAttributes(const LXImageMetadataTag::Children& tags) {

@@ -274,7 +274,6 @@ TEST_P(FileOutput, WithoutAFormatKeepsWhatAPhotoHas) {
       }
 }
 
-// Heights, disparities and light beyond white; in spaces of the device as in those with a profile.
 // Names of faces would stand on others.
 TEST_P(FileOutput, CropsLeaveThePlacesOfThePhotoOut) {
   using Tag = LXImageMetadataTag;
@@ -302,6 +301,7 @@ TEST_P(FileOutput, CropsLeaveThePlacesOfThePhotoOut) {
   }
 }
 
+// Heights, disparities and light beyond white; in spaces of the device as in those with a profile.
 TEST_P(FileOutput, TIFFKeepsFloats) {
   const auto photo = VLImage::withColorR(1.5, 0.5, -0.25, 1)
                          ->imageByCroppingToRect({0, 0, 8, 8})
@@ -316,6 +316,19 @@ TEST_P(FileOutput, TIFFKeepsFloats) {
     EXPECT_NEAR(pixel[1], 0.5, 0.002);
     EXPECT_NEAR(pixel[2], -0.25, 0.002);
   }
+}
+
+// Whoever reads them as whole numbers again loses one to the smallest rounding.
+TEST_P(FileOutput, TIFFKeepsLabels) {
+  const auto space = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearGray);
+  constexpr size_t kSide = 64;
+  std::vector<float> labels(kSide * kSide), again(labels.size());
+  for (size_t i = 0; i < labels.size(); ++i) labels[i] = 17.0F * static_cast<float>(i);
+  const auto image = VLImage::imageWithBitmapData(BWData::withBytes(labels.data(), 4 * labels.size()), 4 * kSide,
+                                                  {kSide, kSide}, kVLFormatLf, space);
+  const auto file = VLImage::imageWithData(context->TIFFRepresentationOfImage(image, kVLFormatLf, space));
+  context->render(file, again.data(), 4 * kSide, file->extent(), kVLFormatLf, space);
+  EXPECT_EQ(again, labels);
 }
 
 // Flames and glows: light that covers little of what is behind it, or nothing.

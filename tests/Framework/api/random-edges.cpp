@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <set>
 
 #include "Velorin/Velorin.h"
 #include "core/settings.h"
@@ -367,19 +368,23 @@ TEST_P(RandomEdges, LeaveNoTraceOnAGroundOfTheirColor) {
   }
 }
 
-TEST_P(RandomEdges, LookTheSameInPieces) {
-  for (const uint32_t seed : recipes(GetParam())) {
-    Cook cook(seed, false);
-    const Recipe r = cook.recipe();
-    const LXRect rect = cook.region(r.place);
-    const Pixels whole = shown(context, r.image, rect);
-    for (int n = 0; n < 4; ++n) {
-      const LXRect part = cook.part(rect);
-      expectSame(shown(context, r.image, part), whole, size_t(part.x - rect.x),
-                 size_t(LXRectGetMaxY(rect) - LXRectGetMaxY(part)), 1,
-                 bwFormat("seed %d: %s [%g %g %g %g]", seed, r.words, part.x, part.y, part.width, part.height));
-    }
+void expectSameInPieces(const Ref<VLContext>& context, uint32_t seed) {
+  Cook cook(seed, false);
+  const Recipe r = cook.recipe();
+  const LXRect rect = cook.region(r.place);
+  const Pixels whole = shown(context, r.image, rect);
+  for (int n = 0; n < 4; ++n) {
+    const LXRect part = cook.part(rect);
+    expectSame(shown(context, r.image, part), whole, size_t(part.x - rect.x),
+               size_t(LXRectGetMaxY(rect) - LXRectGetMaxY(part)), 1,
+               bwFormat("seed %d: %s [%g %g %g %g]", seed, r.words, part.x, part.y, part.width, part.height));
   }
+}
+
+TEST_P(RandomEdges, LookTheSameInPieces) {
+  for (const uint32_t seed : recipes(GetParam())) expectSameInPieces(context, seed);
+  // Corners that only long searches met: of what is turned twice, and of a layer beside a crop.
+  for (const uint32_t seed : {745695, 768032, 753052}) expectSameInPieces(context, seed);
 }
 
 // What is asked for may lie within both pictures or reach beyond one. Either way it is their blend that is resampled.
@@ -481,6 +486,9 @@ TEST_P(RandomEdges, LookTheSameColumnByColumn) {
         tilted->outputImage(), stitched->imageByApplyingTransform({0.198807, 0, 0, 0.200795, -0.37, 0.57}),
         stored->imageByApplyingTransform(turn)->imageByApplyingTransform({0.12, -0.54, 0.65, 1.77, 0, 0}),
         stored->imageByApplyingTransform(turn), stitched->imageBySamplingNearest()->imageByApplyingTransform(skew),
+        stored->imageByApplyingTransform(turn)
+            ->imageByApplyingTransform({1, 0, 0, -1, 0, 0})
+            ->imageByApplyingTransform({1.3, 0, 0, 1.3, 0, 0}),
         layers->imageByCroppingToRect({0, 0, 160, 120})->imageByApplyingTransform({0.1, 0, 0, 0.1, 0, 0}, true)}) {
     const Pixels whole = shown(context, image, {-10, -60, 60, 120});
     for (size_t x = 0; x < 60; ++x)
@@ -578,13 +586,13 @@ TEST_P(RandomEdges, OfFilteredPicturesShowAsMuchAsBefore) {
   const auto moved = white->imageByApplyingTransform({1, 0, 0, 1, 0.4, 0.3});
   const auto turned = white->imageByApplyingTransform(LXAffineTransformMakeRotation(0.4));
   for (const char* name : {"VLSharpenLuminance", "VLNoiseReduction", "VLMedianFilter", "VLCheapBilateral",
-                           "VLPseudoMedian", "VLEdges", "VLProSharpenEdges", "VLUnsharpMask"}) {
+                           "VLPseudoMedian", "VLEdges", "VLProSharpenEdges", "VLUnsharpMask", "VLFalseColor"}) {
     const Pixels p = shown(context, moved->imageByApplyingFilter(name), {0, 0, 21, 17});
     EXPECT_NEAR(p.at<uint8_t>(0, 8)[3], 0.6 * 255, 1) << name;
     EXPECT_NEAR(p.at<uint8_t>(20, 8)[3], 0.4 * 255, 1) << name;
     EXPECT_NEAR(p.at<uint8_t>(10, 0)[3], 0.3 * 255, 1) << name;
     EXPECT_NEAR(p.at<uint8_t>(10, 16)[3], 0.7 * 255, 1) << name;
-    if (std::string_view(name) == "VLEdges") continue;
+    if (std::set<std::string_view>{"VLEdges", "VLFalseColor"}.contains(name)) continue;  // no longer white
     const Pixels q = shown(context, turned->imageByApplyingFilter(name), {-8, -1, 30, 26});
     for (size_t i = 0; i < q.width * q.height; ++i) {
       const uint8_t* c = q.at<uint8_t>(i % q.width, i / q.width);
@@ -641,6 +649,30 @@ TEST_P(RandomEdges, OfWhatIsSampledNearestDontDependOnOtherReaders) {
         expectSame(alone, shown(context, both, {0, 0, 200, 120}), 0, 20, 1, what);
       }
     }
+}
+
+// Many small pictures are edited apart, which stores pixels that other layers read between them.
+TEST_P(RandomEdges, OfLayersDontDependOnHowManyThereAre) {
+  Pixels board(18, 9, kVLFormatRGBA8);
+  for (size_t y = 0; y < 9; ++y)
+    for (size_t x = 0; x < 72; ++x) board.row<uint8_t>(y)[x] = (x / 4 + y) % 3 ? 255 : 0;
+  const auto art = board.image({{kVLImageColorSpace, sRGB()}})
+                       ->imageBySamplingNearest()
+                       ->imageByApplyingTransform({3, 0, 0, 3, 0, 0});
+  const auto shadow = art->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -3}})
+                          ->imageByApplyingTransform({1, 0, 0, 1, -0.45, 0.3})
+                          ->imageByApplyingGaussianBlurWithSigma(1.4);
+  auto sheet = art->imageByCompositingOverImage(shadow);
+  const Pixels alone = shown(context, sheet, {-6, -6, 66, 40});
+  for (int i = 0; i < 12; ++i) {
+    const char* edit = i % 2 ? "VLColorInvert" : i % 3 ? "VLPhotoEffectNoir" : "VLVibrance";
+    sheet = card(5, 5)
+                ->imageByApplyingFilter(edit)
+                ->imageByApplyingTransform({1, 0, 0, 1, 10.0 * i, 60})
+                ->imageByCompositingOverImage(sheet);
+  }
+  // Another context has nothing left of the first picture.
+  expectSame(alone, shown(newContext(), sheet, {-6, -6, 140, 80}), 0, 40, 1, "among others");
 }
 
 }  // namespace

@@ -388,6 +388,11 @@ TEST(FilterGenerator, MakesAFilterOfOthers) {
 
   generator->registerFilterName("Negative");
   expectNegative(VLFilter::filterWithName("Negative"), 0.5f);
+  EXPECT_EQ(VLFilter::localizedNameForFilterName("Negative"), "Negative");
+  generator->setClassAttributes({{kVLAttributeFilterDisplayName, "Like a film"}, {kVLAttributeDescription, "Dark."}});
+  generator->registerFilterName("Negative");
+  EXPECT_EQ(VLFilter::localizedNameForFilterName("Negative"), "Like a film");
+  EXPECT_EQ(VLFilter::localizedDescriptionForFilterName("Negative"), "Dark.");
   VLFilter::unregisterFilterName("Negative");
 
   generator->removeConnection(generator->connections()[0]);
@@ -522,6 +527,7 @@ void writePlugIn(const TestFolder& folder, const std::string& bundle, const char
       <key>VLFilterClass</key><string>%s</string>
       <key>VLKernelFile</key><string>k</string>
       <key>VLFilterAttributes</key><dict>
+        <key>VLAttributeFilterDisplayName</key><string>Home-made</string>
         <key>VLAttributeFilterCategories</key><array><string>VLCategoryStylize</string></array>
         <key>VLInputs</key><array>
           <dict><key>VLAttributeName</key><string>inputImage</string><key>VLAttributeClass</key><string>VLImage</string></dict>
@@ -575,6 +581,8 @@ TEST(PlugIn, MakesFiltersOfKernelFiles) {
   EXPECT_FALSE(VLFilter::filterWithName("TestCode"));
   const auto names = VLFilter::filterNamesInCategory(kVLCategoryStylize);
   EXPECT_EQ(std::count(names.begin(), names.end(), "TestFade"), 1);
+  EXPECT_EQ(VLFilter::localizedNameForFilterName("TestFade"), "Home-made");
+  EXPECT_EQ(VLFilter::localizedDescriptionForFilterName("TestFade"), "TestFade");  // it has none
   VLFilter::unregisterFilterName("TestFade");
 
   const LogCapture log;

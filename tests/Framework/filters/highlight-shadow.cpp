@@ -60,10 +60,22 @@ TEST(HighlightShadow, ClampsItsAmountsAndItsVersion) {
   EXPECT_EQ(adjustment(0, 1)->compatibilityVersion(), 2);
 }
 
-TEST(HighlightShadow, ComesBackFromMetadataAsTheFirstVersion) {
+TEST(HighlightShadow, ComesBackFromMetadataAsItWas) {
   constexpr LXRect kPhoto{0, 0, 40, 30};
-  const auto read = VLFilter::filterArrayFromSerializedXMP(
-      VLFilter::serializedXMPFromFilters({adjustment(0.5, 0.75)}, kPhoto), kPhoto);
+  const auto image = testPicture();
+  for (const int version : {0, 1, 2}) {
+    const auto filter = adjustment(0.5, 0.75);
+    filter->setValue(version, kVLInputVersionKey);
+    filter->setValue(3, "inputRadius");
+    const auto read =
+        VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({filter}, kPhoto), kPhoto);
+    ASSERT_EQ(read.size(), 1u);
+    for (auto& f : {filter, read[0]}) f->setValue(image, "inputImage");
+    EXPECT_EQ(read[0]->outputImage()->digest(), filter->outputImage()->digest()) << version;
+  }
+  // Photos have long been stored without a version, which is the first.
+  const auto now = adjustment(0.5, 0.75)->_outputProperties(), old = BWArray::of((*now)[0], (*now)[1], (*now)[2]);
+  const auto read = VLFilter::_filterArrayFromProperties(old, kPhoto);
   ASSERT_EQ(read.size(), 1u);
   EXPECT_EQ(read[0]->valueForKey("inputShadowAmount")->doubleValue(), 0.5);
   EXPECT_EQ(read[0]->valueForKey("inputHighlightAmount")->doubleValue(), 0.75);

@@ -76,3 +76,17 @@ TEST(Metadata, KeepsNamespacesApartThatShareAPrefix) {
   const auto wrong = make<LXImageMetadata>(Tag::Children{make<Tag>(Tag::Content{"http://a/", "p", "a b"})});
   EXPECT_FALSE(LXImageMetadataCreateXMPData(wrong));
 }
+
+// As clients write them: the elements of a list have no names of their own.
+TEST(Metadata, ListsNeedNoNamesForTheirElements) {
+  using Tag = LXImageMetadataTag;
+  const auto words = make<Tag>(
+      Tag::Content{.space = "http://a/",
+                   .prefix = "a",
+                   .name = "words",
+                   .kind = Tag::Kind::Bag,
+                   .children = {make<Tag>(Tag::Content{.text = "one"}), make<Tag>(Tag::Content{.text = "two"})}});
+  const auto xmp = LXImageMetadataCreateXMPData(make<LXImageMetadata>(Tag::Children{words}));
+  ASSERT_TRUE(xmp);
+  EXPECT_EQ(LXImageMetadataCopyTagWithPath(LXImageMetadataCreateFromXMPData(*xmp), "a:words[1]")->text(), "two");
+}

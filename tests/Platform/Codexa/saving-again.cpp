@@ -9,6 +9,7 @@
 #include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/PhotoResources.h"
+#include "Codexa/Metadata/PressProperties.h"
 
 namespace {
 
@@ -75,6 +76,14 @@ const LXFileRecord& recordOf(const Ref<BWDictionary>& properties) {
 }
 std::string textAt(const Ref<BWDictionary>& properties, std::string_view path) {
   return LXImageMetadataCopyTagWithPath(as<LXImageMetadata>((*properties)[kLXImagePropertyMetadata]), path)->text();
+}
+
+// As if the photo's file had held it.
+constexpr const char* kDublinCore = "http://purl.org/dc/elements/1.1/";
+void setXMP(const Ref<BWDictionary>& properties, const std::vector<std::pair<std::string, std::string>>& values) {
+  const auto metadata = LXImageMetadataCreateWithValues(kDublinCore, "dc", values);
+  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->xmp = metadata;
+  properties->set(kLXImagePropertyMetadata, metadata);
 }
 
 }  // namespace
@@ -147,10 +156,12 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
   const auto metadata = make<LXImageMetadata>(
       Tag::Children{tag("http://ns.adobe.com/xap/1.0/", "xmp", "Thumbnails"),
                     tag("http://ns.google.com/photos/1.0/image/", "GImage", "Data"),
+                    tag("http://ns.google.com/photos/1.0/panorama/", "GPano", "ProjectionType"),
                     tag("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs", "Regions")});
   properties->set(kLXImagePropertyMetadata, metadata);
-  for (const auto& [width, height, marks, area] :
-       {std::tuple{16, 16, "old", true}, {8, 8, "old", false}, {16, 12, "", false}}) {
+  const double focalPlane = tags.exif.at(kFocalPlane).number();  // pixels on a stretch of the sensor
+  for (const auto& [width, height, marks, area, scale] :
+       {std::tuple{16, 16, "old", true, 1.0}, {8, 8, "old", false, 0.5}, {16, 12, "", false, 0.0}}) {
     SCOPED_TRACE(height);
     const LXDecodedPixels pixels(width, height, {});
     const auto again =
@@ -158,7 +169,10 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
     EXPECT_EQ(textAt(again, "xmp:Thumbnails"), "");
     EXPECT_EQ(textAt(again, "GImage:Data"), "");
     EXPECT_EQ(textAt(again, "mwg-rs:Regions"), marks);
+    EXPECT_EQ(textAt(again, "GPano:ProjectionType"), marks);
     EXPECT_EQ(recordOf(again).tags.exif.contains(kSubjectArea), area);
+    EXPECT_EQ(recordOf(again).tags.exif.contains(kFocalPlane), scale > 0);
+    if (scale > 0) EXPECT_NEAR(recordOf(again).tags.exif.at(kFocalPlane).number(), focalPlane * scale, 1e-6);
   }
 }
 
@@ -357,16 +371,62 @@ TEST(SavingAgain, KeepsCaptionsAndKeywords) {
 // XMP may have keywords of its own.
 TEST(SavingAgain, HEICHasTheKeywordsOfBothLists) {
   const auto properties = propertiesOfPhoto(false);
-  const auto text = [](const char* value) {
-    return make<Tag>(Tag::Content{"http://purl.org/dc/elements/1.1/", "dc", "subject", Tag::Kind::Text, value, {}, ""});
-  };
-  properties->set(
-      kLXImagePropertyMetadata,
-      make<LXImageMetadata>(Tag::Children{make<Tag>(Tag::Content{
-          "http://purl.org/dc/elements/1.1/", "dc", "subject", Tag::Kind::Bag, "", {text("sky"), text("sun")}, ""})}));
+  setXMP(properties, {{"subject[0]", "sky"}, {"subject[1]", "sun"}});
   const auto again = savedAgain(kLXImageTypeHEIC, properties, picture());
   const char* expected[] = {"sky", "sun", "sea"};
   for (int i = 0; i < 3; i++) EXPECT_EQ(textAt(again, bwFormat("dc:subject[%d]", i)), expected[i]);
+}
+
+TEST(SavingAgain, WhoChangesACaptionChangesAllOfItsCopies) {
+  static constexpr uint16_t kDescription = 0x010E;
+  static constexpr uint8_t kPressDescription = 120, kPressKeywords = 25;
+  const auto said = [](const char* type, const Ref<BWDictionary>& properties) {
+    const auto again = savedAgain(type, properties, picture());
+    const auto& tags = recordOf(again).tags.main;
+    const auto tag = tags.find(kDescription);
+    const auto press = LXPressRecordOf(recordOf(again).resources);
+    return std::string(tag == tags.end() ? "" : reinterpret_cast<const char*>(tag->second.bytes.data())) + "|" +
+           textAt(again, "dc:description") + textAt(again, "dc:description[0]") + "|" +
+           LXPressTextOf(press, kPressDescription) + "|" + LXPressTextOf(press, kPressKeywords);
+  };
+  for (const char* type : {kLXImageTypeJPEG, kLXImageTypePNG, kLXImageTypeTIFF}) {
+    const auto photo = [](const char* inTags) {
+      const auto properties = propertiesOfPhoto(false);
+      const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+      const std::string_view text(inTags);
+      record->tags.main[kDescription] = {LXTagType::Text, {text.begin(), text.end() + 1}};
+      as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary])->set("ImageDescription", inTags);
+      setXMP(properties, {{"description", "café"}});
+      return properties;
+    };
+    const auto withTag = [](const Ref<BWDictionary>& properties, const char* text) {
+      as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary])->set("ImageDescription", text);
+      return properties;
+    };
+    const auto withXMP = [](const Ref<BWDictionary>& properties) {
+      properties->set(kLXImagePropertyMetadata,
+                      LXImageMetadataCreateWithValues(kDublinCore, "dc", {{"description", "tea"}}));
+      return properties;
+    };
+    EXPECT_EQ(said(type, photo("café")), "café|café|café|sea") << type;
+    EXPECT_EQ(said(type, withTag(photo("café"), "tea")), "tea|||sea") << type;
+    EXPECT_EQ(said(type, withTag(photo("CAMERA 7"), nullptr)), "|café|café|sea") << type;
+    EXPECT_EQ(said(type, withXMP(photo("café"))), "|tea||sea") << type;
+    EXPECT_EQ(said(type, withXMP(photo("CAMERA 7"))), "CAMERA 7|tea||sea") << type;
+    const auto without = [](const Ref<BWDictionary>& properties, const char* part) {
+      properties->set(part, nullptr);
+      return properties;
+    };
+    EXPECT_EQ(said(type, without(photo("café"), kLXImagePropertyTIFFDictionary)), "|café|café|sea") << type;
+    EXPECT_EQ(said(type, without(photo("café"), kLXImagePropertyMetadata)), "café||café|sea") << type;
+  }
+}
+
+TEST(SavingAgain, APropertyThatCannotStandInXMPCostsNoOther) {
+  const Ref<BWDictionary> properties = {
+      {kLXImagePropertyMetadata, LXImageMetadataCreateWithValues(
+                                     kDublinCore, "dc", {{"title", "a\x01"}, {"two words", "b"}, {"rights", "mine"}})}};
+  for (const char* type : kTypes) EXPECT_EQ(textAt(savedAgain(type, properties, picture()), "dc:rights"), "mine");
 }
 
 TEST(SavingAgain, KeepsXMPThatRepeatsTagsAsLongAsTheyHold) {

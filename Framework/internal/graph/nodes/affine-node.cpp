@@ -55,7 +55,7 @@ static LXRect pixels_of(const AffineNode& affine) {
   return pixels_around(affine.transform().applyToRect(affine.edge()));
 }
 
-static bool cuts_far_corners(const Node& node) {
+bool cuts_far_corners(const Node& node) {
   const auto* crop = object_cast<CropNode>(&node);
   const auto* affine = crop ? object_cast<AffineNode>(crop->child(0)) : nullptr;
   return affine && !affine->transform().isAxisAligned() && LXRectContainsRect(crop->rect(), pixels_of(*affine));
@@ -70,8 +70,8 @@ struct Origin {
   LXRect edge;
 
   Origin(Ref<Node> child, const LXRect& at, bool merges) : node(std::move(child)), edge(at) {
-    if (merges && cuts_far_corners(*node)) node = adopt_child(*node);
     for (;;) {
+      if (merges && cuts_far_corners(*node)) node = adopt_child(*node);
       const auto* noop = object_cast<NoopNode>(node.get());
       const auto* crop = object_cast<CropNode>(node.get());
       if (const auto* affine = object_cast<AffineNode>(node.get()); affine && (merges || is_exact_affine(affine))) {
@@ -196,14 +196,14 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   return make<AffineNode>(std::move(child), rest, end);
 }
 
-Ref<Node> without_far_corners(Ref<Node> node, const LXRect& extent, const LXRect& asked) {
+Ref<Node> without_far_corners(Ref<Node> node, const LXRect& asked) {
   const auto* affine = object_cast<AffineNode>(node.get());
   if (!affine || affine->transform().isAxisAligned() || LXRectIsInfinite(affine->edge())) return node;
   const PixelSpread spread = spread_of(affine->transform());
   const LXRect fading = LXRectInset(affine->edge(), -0.5 / spread.x, -0.5 / spread.y);
   // Its middle decides whether a pixel shows.
   const LXRect shown = pixels_around(LXRectInset(affine->transform().applyToRect(fading), 0.5, 0.5));
-  const LXRect whole = pixels_around(extent);
+  const LXRect whole = pixels_of(*affine);
   if (LXRectContainsRect(whole, LXRectIntersection(shown, asked))) return node;
   return make<CropNode>(std::move(node), whole);
 }

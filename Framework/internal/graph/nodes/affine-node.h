@@ -64,7 +64,8 @@ Ref<Node> within_edge(Ref<Node>, const LXRect& edge);
 
 // The corners of what was turned fade a little further out than the picture reaches, which nobody may see who asks for
 // more than that.
-Ref<Node> without_far_corners(Ref<Node>, const LXRect& extent, const LXRect& asked);
+Ref<Node> without_far_corners(Ref<Node>, const LXRect& asked);
+bool cuts_far_corners(const Node&);  // and nothing else
 
 // For readers between pixels of what can't be computed there: its pixels, which are mixed, or the nearest of them.
 Ref<Node> readable_between_pixels(Ref<Node>);

@@ -60,7 +60,7 @@ const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<
 Ref<Node> alone(Ref<Node> node) {
   if (node->type() == Type::FillNode || (LXRectIsNull(node->seamless()) && !placement_of_nearest(node.get())))
     return node;
-  const LXRect extent = node->extent();
+  const LXRect extent = pixels_around(node->extent());
   return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, extent);
 }
 

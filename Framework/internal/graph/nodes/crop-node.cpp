@@ -49,6 +49,11 @@ LXRect CropNode::cutting(const LXRect& rect, const LXRect& picture) {
   return {x, y, width, height};
 }
 
+// Far corners are cut only where they are asked for, which must not decide whether a picture is mixed once or twice.
+LXRect CropNode::seamless() const {
+  return cuts_far_corners(*this) ? child_->seamless() : LXRectIntersection(child_->seamless(), value_);
+}
+
 // Half a pixel of the result is many of a picture that is reduced.
 LXRect CropNode::reach() const {
   const auto width = [](double spread) { return spread > 0 ? std::max(0.5 / spread, 1.0) : 1; };

@@ -35,7 +35,7 @@ class CropNode final : public RectNode<Type::CropNode> {
   LXRect reach() const;
   LXRect extent() const override { return LXRectIntersection(child_->extent(), value_); }
   LXRect extent_unclamped() const override { return extent(); }
-  LXRect seamless() const override { return LXRectIntersection(child_->seamless(), value_); }
+  LXRect seamless() const override;
   bool clear_is_colorless() const override { return true; }
   bool is_identity() const override;  // once the regions are known
   bool is_rgb_invariant(int32_t channels) const override { return channels & 2; }

@@ -10,6 +10,7 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/noop-node.h"
+#include "graph/nodes/sample-mode-node.h"
 #include "graph/nodes/srgb-node.h"
 #include "graph/nodes/swizzle-node.h"
 #include "graph/programs/output-descriptor.h"
@@ -49,6 +50,7 @@ class Builder {
     if (general_ && parent == general_) belowSampler_ = general_->child_is_ArgumentTypeSampler(index);
     const Kernel* kernel = kernel_of(node);
     const uint8_t links = kernel ? links_ & context_.kernel_links(*kernel) : links_;
+    step_down(parent, depth, index);
     if (parent)
       if (const char* reason = stop(node, kernel, links, depth)) {
         inputs_ -= planes;
@@ -61,6 +63,7 @@ class Builder {
  private:
   const char* stop(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) const;
   const char* stop_below_sampler(const Node&) const;
+  void step_down(const Node* parent, int32_t depth, int32_t index);
   void absorb(const Node&, const Kernel*, uint8_t links, int32_t depth);
   bool conflicts(const Kernel*) const;
 
@@ -71,6 +74,7 @@ class Builder {
   int64_t inputs_ = 0;  // textures that the program would read if nothing more was taken in
   int64_t complexity_ = 0;
   const GeneralKernelNode* general_ = nullptr;
+  std::vector<bool> between_;     // whether each node down to this one is read between its pixels
   bool belowSampler_ = false;     // below a sampler argument of the general kernel
   bool generalMayFollow_ = true;  // what was taken in asks for whole pixels only
   uint8_t links_ = Context::kLinkAny;
@@ -123,7 +127,8 @@ const char* Builder::stop(const Node& node, const Kernel* kernel, uint8_t links,
   // Cheap steps over a leaf are better done twice than stored.
   const bool overLeaf =
       (t == Type::SwizzleNode || t == Type::ColorMatrixNode) && node.child(0) && is_image_type(node.child(0)->type());
-  if (!overLeaf && map_.findAndRef(&node)) return "child is a previously seen program";
+  // So is what others have stored, of which only whole pixels are left.
+  if (!overLeaf && !between_.back() && map_.findAndRef(&node)) return "child is a previously seen program";
   constexpr int32_t kDepthForFewChannels = 1024;
   const int32_t deepest = node.output_is_r() || node.output_is_rg()
                               ? std::max(VL_MAX_PROGRAM_DEPTH(), kDepthForFewChannels)
@@ -161,6 +166,13 @@ const char* Builder::stop_below_sampler(const Node& node) const {
     }
     default: return "this program contains a GeneralKernel";
   }
+}
+
+void Builder::step_down(const Node* parent, int32_t depth, int32_t index) {
+  between_.resize(static_cast<size_t>(depth));
+  const auto* how = object_cast<SampleModeNode>(parent);
+  const bool picks = how && how->mode() == SampleMode::Nearest;
+  between_.push_back(parent && !picks && (between_.back() || (parent->is_warp() && !parent->keeps_pixels(index))));
 }
 
 void Builder::absorb(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) {

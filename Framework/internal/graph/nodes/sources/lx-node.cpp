@@ -158,9 +158,7 @@ SurfaceUse LXNode::surfaceForROI(Context& context, const LXRect& r, Stats& stats
   return surface;
 }
 
-SurfaceUse LXNode::tileSurface(size_t column, size_t row, uint64_t, uint64_t& pixels) const {
-  return surfaceOf(tileRect(column, row), pixels);
-}
+SurfaceUse LXNode::tileSurface(const IRect& tile, uint64_t, uint64_t& pixels) const { return surfaceOf(tile, pixels); }
 
 void LXNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
   if (contentDigest_)

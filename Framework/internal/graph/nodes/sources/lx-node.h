@@ -27,7 +27,7 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
   SurfaceUse surfaceForROI(Context&, const LXRect&, Stats&) override;
   PixelMemory memory() const override { return memory_of(image_); }
   uint32_t surfaceFormat() const override;
-  SurfaceUse tileSurface(size_t column, size_t row, uint64_t frame, uint64_t& pixels) const override;
+  SurfaceUse tileSurface(const IRect&, uint64_t frame, uint64_t& pixels) const override;
 
  private:
   ~LXNode() override = default;

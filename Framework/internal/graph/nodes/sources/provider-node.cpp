@@ -26,8 +26,8 @@ IRect intersection(const IRect& a, const IRect& b) {
 struct Filler {
   ProviderBlock provider;
   PixelFormat source, requested;
-  std::vector<IRect> tiles;  // what the provider can be asked for; none: the very pixels that are wanted
-  Ref<Plexa> whole;          // the only tile, where it has been made
+  std::vector<IRect> tiles;      // what the provider can be asked for; none: the very pixels that are wanted
+  std::vector<SurfaceUse> made;  // of those tiles, where they are there already
 
   bool widens() const { return source == kVLFormatRGB16; }
   // Of so many pixels. Where two of them share their chroma, the second one belongs to the row even if nobody sees it.
@@ -67,12 +67,21 @@ struct Filler {
       std::memcpy(to.at(part, pixel) + y * to.rowBytes, from.at(part, pixel) + y * from.rowBytes, rowOf(part.width));
   }
 
-  // Through memory that holds one tile, since a provider is only ever asked for whole ones.
+  // Through memory that holds one tile, since a provider is only ever asked for whole ones, and may write all bytes of
+  // its rows.
   void copyTiles(const Rows& to) const {
     std::vector<uint8_t> memory;
-    for (const IRect& tile : tiles) {
+    for (size_t i = 0; i < tiles.size(); i++) {
+      const IRect& tile = tiles[i];
       const IRect part = intersection(tile, to.rect);
       if (part == IRectNull || !part.width || !part.height) continue;
+      if (i < made.size() && made[i]) {
+        SurfaceApplyPlaneReadOnlyBlock(made[i].surface(),
+                                       [&](uint8_t* base, size_t, uint64_t, uint64_t, uint64_t rowBytes) {
+                                         copyShared({base, rowBytes, tile}, to);
+                                       });
+        continue;
+      }
       const uint64_t tileRow = rowOf(tile.width);
       memory.resize(std::max(memory.size(), tileRow * tile.height));
       ask(memory.data(), 0, tileRow, tile);
@@ -80,18 +89,10 @@ struct Filler {
     }
   }
 
-  void copyPart(const Rows& to) const {
-    SurfaceApplyPlaneReadOnlyBlock(whole, [&](uint8_t* base, size_t, uint64_t, uint64_t, uint64_t rowBytes) {
-      copyShared({base, rowBytes, tiles[0]}, to);
-    });
-  }
-
   bool operator()(const Ref<Plexa>& surface, const IRect& rect) const {
     return SurfaceApplyPlaneBlock(surface, [&](uint8_t* base, size_t plane, uint64_t, uint64_t, uint64_t rowBytes) {
              if (tiles.empty())
                ask(base, plane, rowBytes, ofPlane(rect, plane));
-             else if (whole)
-               copyPart({base, rowBytes, rect});
              else
                copyTiles({base, rowBytes, rect});
            }) == kPlexaSuccess;
@@ -163,8 +164,7 @@ SurfaceContent ProviderNode::contentOf(uint64_t frame, const IRect& rect) const 
 
 SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& pixels) const {
   const IRect all{0, 0, size_.width, size_.height};
-  Filler filler{provider_, sourceFormat_, texture_.format, {}, nullptr};
-  SurfaceUse whole;
+  Filler filler{provider_, sourceFormat_, texture_.format, {}, {}};
   const bool liesInMemory = memory().first;  // where any part is at hand
   if (plane_count() == 1 && !liesInMemory) {
     const bool isOneTile = grid().empty() || grid().size() * grid()[0].size() < 2;
@@ -173,14 +173,13 @@ SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& 
     if (std::ranges::find(filler.tiles, rect) != filler.tiles.end()) filler.tiles.clear();
     // What had to make all of the picture for one part is kept for the others.
     if (isOneTile && !filler.tiles.empty() && std::max(all.width, all.height) <= kPlexaMaximumWidth)
-      whole = surfaceOf(frame, all, pixels);
-    filler.whole = whole.surface();
+      filler.made.push_back(surfaceOf(frame, all, pixels));
   }
-  const std::string name = name_.empty() ? "the image provider" : name_;
-  return GetSurfaceFromClient(name, contentOf(frame, rect), fillQueue_, [&](const Ref<Plexa>& surface) {
+  return GetSurfaceFromClient(clientName(), contentOf(frame, rect), fillQueue_, [&](const Ref<Plexa>& surface) {
     pixels = rect.width * rect.height;
     const bool filled = filler(surface, rect);
-    if (whole && !GetValidSurfaceFromCache(contentOf(frame, all), 1)) ForgetSurfaceContent(surface);
+    if (!filler.made.empty() && filler.made[0] && !GetValidSurfaceFromCache(contentOf(frame, all), 1))
+      ForgetSurfaceContent(surface);
     return filled;
   });
 }
@@ -209,8 +208,51 @@ SurfaceUse ProviderNode::surfaceForROI(Context& context, const LXRect& r, Stats&
   return surface;
 }
 
-SurfaceUse ProviderNode::tileSurface(size_t column, size_t row, uint64_t frame, uint64_t& pixels) const {
-  return surfaceOf(frame, tileRect(column, row), pixels);
+SurfaceUse ProviderNode::keptTile(uint64_t frame, const IRect& tile) const {
+  IRect held;
+  SurfaceUse around = GetFilledSurfaceAround(contentOf(frame, tile), held);
+  if (!around || held == tile) return around;
+  const uint64_t rowBytes = PlexaGetBytesPerRow(around.surface());
+  char* first = static_cast<char*>(PlexaGetBaseAddress(around.surface())) +
+                static_cast<uint64_t>(tile.y - held.y) * rowBytes +
+                static_cast<uint64_t>(tile.x - held.x) * format_bytes_per_pixel(texture_.format);
+  Ref<Plexa> part = CreateSurfaceWrapped(tile.width, tile.height, surfaceFormat(), rowBytes, first);
+  PlexaAddReleaseBlock(part, [owner = std::make_shared<SurfaceUse>(std::move(around))] {});
+  return SurfaceUse(std::move(part));
+}
+
+SurfaceUse ProviderNode::tileSurface(const IRect& tile, uint64_t frame, uint64_t& pixels) const {
+  SurfaceUse kept = keptTile(frame, tile);
+  return kept ? std::move(kept) : surfaceOf(frame, tile, pixels);
+}
+
+SurfaceUse ProviderNode::surfaceOfNewTiles(const IRect& rect, uint64_t frame, uint64_t& pixels) const {
+  const SurfaceContent content = contentOf(frame, rect);
+  IRect held;
+  if (SurfaceUse kept = GetFilledSurfaceAround(content, held)) return held == rect ? std::move(kept) : SurfaceUse();
+  const auto isInside = [&](const IRect& tile) { return intersection(tile, rect) == tile; };
+  const auto isMost = [&](uint64_t some) { return 2 * some > rect.width * rect.height; };
+
+  Filler filler{provider_, sourceFormat_, texture_.format, tilesIn(rect), {}};
+  uint64_t inside = 0, fresh = 0;
+  for (const IRect& tile : filler.tiles) inside += isInside(tile) ? tile.width * tile.height : 0;
+  if (!isMost(inside)) return {};
+  for (const IRect& tile : filler.tiles) {
+    filler.made.push_back(keptTile(frame, tile));
+    if (!filler.made.back() && isInside(tile)) fresh += tile.width * tile.height;
+  }
+  if (!isMost(fresh)) return {};
+  for (size_t i = 0; i < filler.tiles.size(); i++) {
+    if (filler.made[i] || isInside(filler.tiles[i])) continue;
+    uint64_t made = 0;
+    filler.made[i] = surfaceOf(frame, filler.tiles[i], made);
+    if (!filler.made[i]) return {};
+    pixels += made;
+  }
+  return GetSurfaceFromClient(clientName(), content, fillQueue_, [&](const Ref<Plexa>& surface) {
+    pixels += fresh;
+    return filler(surface, rect);
+  });
 }
 
 void ProviderNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {

@@ -40,15 +40,18 @@ class ProviderNode final : public LeafNode, public Tileable, InstanceCounted<Typ
 
   SurfaceUse surfaceForROI(Context&, const LXRect&, Stats&) override;
   uint32_t surfaceFormat() const override;
-  SurfaceUse tileSurface(size_t column, size_t row, uint64_t frame, uint64_t& pixels) const override;
+  SurfaceUse tileSurface(const IRect&, uint64_t frame, uint64_t& pixels) const override;
+  SurfaceUse surfaceOfNewTiles(const IRect&, uint64_t frame, uint64_t& pixels) const override;
   std::string cacheIdentity(uint64_t frame) const override;
 
  private:
   ~ProviderNode() override = default;
   bool needs_whole_source() const override { return plane_count() == 2; }
   SurfaceContent contentOf(uint64_t frame, const IRect&) const;
+  std::string clientName() const { return name_.empty() ? "the image provider" : name_; }
   SurfaceUse surfaceOf(uint64_t frame, const IRect&, uint64_t& pixels) const;
-  Ref<Plexa> view(const Context&, const IRect&) const;  // of the client's memory, where it can be read as it is
+  SurfaceUse keptTile(uint64_t frame, const IRect&) const;  // also as a part of a larger surface
+  Ref<Plexa> view(const Context&, const IRect&) const;      // of the client's memory, where it can be read as it is
 
   const std::string name_;
   ProviderBlock provider_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/log.h"
+#include "device/surface-cache.h"
 
 namespace VL {
 namespace {
@@ -77,6 +78,8 @@ IRect Tileable::tileRect(size_t column, size_t row) const {
   return {static_cast<int32_t>(x), static_cast<int32_t>(y), static_cast<uint64_t>(right - x),
           static_cast<uint64_t>(bottom - y)};
 }
+
+SurfaceUse Tileable::surfaceOfNewTiles(const IRect&, uint64_t, uint64_t&) const { return {}; }
 
 std::vector<IRect> Tileable::tilesIn(const IRect& r) const {
   const auto meet = [](int64_t a, uint64_t lengthOfA, int64_t b, uint64_t lengthOfB) {

@@ -36,7 +36,10 @@ class Tileable {
   std::vector<IRect> tilesIn(const IRect&) const;   // those that have a part in it, row by row
   virtual uint32_t surfaceFormat() const = 0;       // the code of the surfaces that hold tiles; 0 when none can
   // Counts the pixels that had to be made.
-  virtual SurfaceUse tileSurface(size_t column, size_t row, uint64_t frame, uint64_t& pixels) const = 0;
+  virtual SurfaceUse tileSurface(const IRect&, uint64_t frame, uint64_t& pixels) const = 0;
+  // A region most of whose tiles were never asked for. Its surface is kept in their place: each of them in one of its
+  // own would cost several times as much. Empty where that doesn't pay.
+  virtual SurfaceUse surfaceOfNewTiles(const IRect&, uint64_t frame, uint64_t& pixels) const;
   virtual std::string cacheIdentity(uint64_t frame) const { return identity_; }
 
  protected:
