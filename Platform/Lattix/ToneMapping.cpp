@@ -66,13 +66,15 @@ Ref<LXColorNxMTransform> lxLuminanceGain(const LXTriple& w, double white, double
   return make<LXColorNxMTransform>(kLXColorNxMLuminanceGain, 0, std::move(data));
 }
 
+// Negative components are no light.
+static LXTriple lightOf(const LXTriple& v) { return {std::max(v[0], 0.0), std::max(v[1], 0.0), std::max(v[2], 0.0)}; }
+
 static double weighted(const float* w, const LXTriple& v) {
   return w[0] * v[0] + w[1] * v[1] + w[2] * v[2] + w[3] * std::max({v[0], v[1], v[2]});
 }
 
 static double luminancePower(const float* p, const LXTriple& rgb) {
-  const double y = weighted(p + 2, rgb);
-  return std::copysign(p[1] * std::pow(std::max(std::fabs(y), 1e-4), p[0]), y);
+  return p[1] * std::pow(std::max(weighted(p + 2, lightOf(rgb)), 1e-4), p[0]);
 }
 
 static double pqToneMapping(const float* p, const LXTriple& rgb) {
@@ -91,10 +93,9 @@ static double luminanceGain(const std::byte* data, const LXTriple& rgb) {
   uint64_t count;
   std::memcpy(p, data, sizeof p);
   std::memcpy(&count, data + 28, sizeof count);
-  const double y = weighted(p + 2, rgb);
   const LXColorTRCFunction table{.type = kLXColorTRCSampled,
                                  .samples = {reinterpret_cast<const float*>(data + 36), count}};
-  return std::copysign(lxEvaluateCurve(table, std::fabs(y)) * p[6], y);
+  return lxEvaluateCurve(table, weighted(p + 2, rgb)) * p[6];
 }
 
 // By the corners of the cell around a colour, or by those of the tetrahedron that holds both it and the cell's grays.
@@ -132,6 +133,7 @@ static void readGrid(const LXColorNxMTransformFunction& t, LXTriple& rgb) {
 void lxEvaluateTransform(const LXColorNxMTransformFunction& t, LXTriple& rgb) {
   const float* p = static_cast<const float*>(t.data);
   double scale = 1;
+  if (t.format == kLXColorNxMPQToneMapping || t.format == kLXColorNxMLuminanceGain) rgb = lightOf(rgb);
   switch (t.format) {
     case kLXColorNxMGrid:
     case kLXColorNxMTetrahedra: return readGrid(t, rgb);

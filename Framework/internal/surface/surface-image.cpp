@@ -55,12 +55,15 @@ vec4 readHalfPair(const Picture& p, uint64_t x, uint64_t y) {
 vec4 readAlpha(const Picture& p, uint64_t x, uint64_t y) { return {0, 0, 0, readChannels<uint8_t, 1, 255>(p, x, y).x}; }
 
 // Pairs of pixels in four bytes; luma comes at `Luma` and two bytes on. The row of an odd width may end before the last
-// Cr.
+// Cr, which is then that of the pair before.
 template <int Luma>
 vec4 readPairs(const Picture& p, uint64_t x, uint64_t y) {
   const auto byte = [&](uint64_t i) { return p.at<uint8_t>(0, y, i) / 255.0; };
   const uint64_t cb = x / 2 * 4 + 1 - Luma, cr = cb + 2;
-  return p.fromYCC(byte(2 * x + Luma), byte(cb), cr < 2 * p.width ? byte(cr) : cr > 4 ? byte(cr - 4) : 128 / 255.0);
+  return p.fromYCC(byte(2 * x + Luma), byte(cb),
+                   cr < p.planes[0].bytesPerRow ? byte(cr)
+                   : cr > 4                     ? byte(cr - 4)
+                                                : 128 / 255.0);
 }
 vec4 readAYCC(const Picture& p, uint64_t x, uint64_t y) {
   const auto byte = [&](int i) { return p.at<uint8_t>(0, y, x * 4 + i) / 255.0; };

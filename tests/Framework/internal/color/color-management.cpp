@@ -76,7 +76,7 @@ TEST(ColorManagement, Tables) {
   expectNear(cpu::_cmlut({0.5, 1 / 3.0f, 7, 0.5}, &lut, {3, 0.5}), {0.3f, 1, 6, 0.5});
   expectNear(cpu::_cm1x3lut({0.5, 9, 9, 1}, &lut, {3, 0.5}), {0.3f, 1, 3.5f, 1});
   expectNear(cpu::_flexLumaScaling({0.5, 0.5, 0.5, 1}, {}, {0, 0, 0, 1}, 2, &lut, {3, 0.5}), {0.3f, 0.3f, 0.3f, 1});
-  expectNear(cpu::_flexLumaScaling({-0.5, 0, 0, 1}, {}, {1, 0, 0, 0}, 2, &lut, {3, 0.5}), {0.3f, 0, 0, 1});
+  expectNear(cpu::_flexLumaScaling({-0.9f, 0.5, 0, 1}, {}, {1, 1, 0, 0}, 2, &lut, {3, 0.5}), {0, 0.3f, 0, 1});
 
   float cube[4][2][4];  // two points on each side: the colour itself
   for (int b = 0; b < 2; b++)

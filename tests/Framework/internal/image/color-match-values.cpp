@@ -125,5 +125,20 @@ TEST(ColorMatchValues, BrightLightIsCompressed) {
   EXPECT_NEAR(last, 2, 0.02);
 }
 
+// In a frame it shares its chroma with the pixels beside it, and so has colours that there aren't.
+TEST(ColorMatchValues, BlackBesideABrightColorStaysBlack) {
+  for (const char* name : {kLXColorSpaceITUR_2100_HLG, kLXColorSpaceITUR_2100_PQ}) {
+    const auto space = named(name);
+    for (const bool compressed : {false, true}) {
+      const auto match = [&](auto i) {
+        return compressed ? ColorMatchImage::fromSpaceToHeadroom(i, space, 2)
+                          : ColorMatchImage::fromSpace(i, space, true);
+      };
+      const auto shown = converted(match, {0.03, 0.03, -0.47});
+      for (size_t c = 0; c < 3; c++) EXPECT_NEAR(shown[c], 0, 0.002) << name;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace VL

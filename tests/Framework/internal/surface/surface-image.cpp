@@ -11,8 +11,9 @@
 
 namespace {
 
-Ref<Plexa> surfaceOf(uint64_t width, uint32_t code, std::vector<uint8_t> first, std::vector<uint8_t> second = {}) {
-  const auto s = CreateSurface(width, 1, 1, code, false);
+Ref<Plexa> surfaceOf(uint64_t width, uint32_t code, std::vector<uint8_t> first, std::vector<uint8_t> second = {},
+                     uint64_t rowAlignment = 1) {
+  const auto s = CreateSurface(width, 1, rowAlignment, code, false);
   std::memcpy(PlexaGetBaseAddress(s), first.data(), first.size());
   if (!second.empty()) std::memcpy(PlexaGetBaseAddressOfPlane(s, 1), second.data(), second.size());
   return s;
@@ -40,6 +41,7 @@ TEST(SurfaceImage, ConvertsToRGB) {
       {surfaceOf(2, '444f', {76, 150}, {85, 255, 44, 21}), {254, 0, 0, 255, 0, 255, 1, 255}},  // red and green
       {surfaceOf(2, 'x422', {0, 16, 0xC0, 0xEA}, {0, 0x80, 0, 0x80}), {0, 0, 0, 255, 254, 254, 254, 255}},
       {surfaceOf(3, '2vuy', {128, 16, 128, 235, 128, 16}), {0, 0, 0, 255, 255, 255, 255, 255, 0, 0, 0, 255}},
+      {surfaceOf(1, 'yuvs', {81, 90, 0, 240}, {}, 4), {254, 0, 0, 255}},  // red, by a Cr beyond the last pixel
       {surfaceOf(2, 'yuvf', {0, 128, 255, 128}), {0, 0, 0, 255, 255, 255, 255, 255}},
       {surfaceOf(1, 'y408', {51, 235, 128, 128}), {255, 255, 255, 51}},
       {surfaceOf(1, '2C08', {3, 4}), {3, 4, 0, 255}},
