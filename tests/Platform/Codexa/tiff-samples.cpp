@@ -128,6 +128,11 @@ TEST(TIFFSamples, LabelsBesideAlphaStayAsTheyAre) {
   EXPECT_EQ(got[3], 1);
 }
 
+TEST(TIFFSamples, CountsOfThreeKindsStayAsTheyAre) {
+  for (const bool planar : {false, true})
+    EXPECT_EQ(read(file(RGB, Unsigned, 32, {7, 70000, 2}, NoExtra, planar)), (Pixel{7, 70000, 2, 1}));
+}
+
 TEST(TIFFSamples, SharedColorsReachTheEndOfAStrip) {
   const Pixel got = read(file(LumaAndChroma, Unsigned, 8, {100, 100, 100}, NoExtra, false)), rgb{61, 130, 50, 255};
   for (int c = 0; c < 4; c++) EXPECT_NEAR(got[c] * 255, rgb[c], 1) << c;

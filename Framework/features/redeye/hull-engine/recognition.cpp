@@ -114,6 +114,12 @@ bool hasPupilSize(double diameter, const EyeFacts& facts, double greenness) {
   return clearlyRed && facts.luminance >= 75 && diameter <= 1.17 * kMostDiameter;
 }
 
+// A brown iris beside a healthy pupil can look like a red one in the dark. It lies off the eye's middle, and the more
+// that does, which is told in diameters, the less green it may have.
+bool mayBeIris(const Pupil& pupil, double greenness, double offset) {
+  return pupil.recognition < kRecognitionOfPupils && greenness + offset / 2 > 0.95;
+}
+
 bool standOut(const Pupil& a, const Pupil& b) { return std::min(a.recognition, b.recognition) > kRecognitionOfPupils; }
 
 bool areAlike(const Pupil& a, const Pupil& b, double diameterRatio) {
@@ -165,15 +171,20 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
   Pupil pupil{std::move(hull), facts, found->recognition};
   const bool isAlike = expected.twin && areAlike(pupil, *expected.twin, diameter / expected.twinDiameter);
   if (!isAlike || !standOut(pupil, *expected.twin)) {
+    if (isTintedByLight(*found, around)) return std::nullopt;
     if (length(offset) > kFarthestFromEyePoint) return std::nullopt;
-    pupil.isDoubtful = color.isDull() || (diameter < kLeastWhiteDiameter && mayReflect(*found, color, around));
+    // Blur widens catch-lights, and then they are hardly brighter than skin.
+    const bool mayBeBlurred = color.luminance < 1.2 * SpotColor(around).luminance;
+    const double leastWhite = kLeastWhiteDiameter + (mayBeBlurred ? 1 / iod : 0);
+    pupil.isDoubtful = color.isDull() || (diameter < leastWhite && mayReflect(*found, color, around));
     if (pupil.isDoubtful &&
         !(found->recognition > kRecognitionOfPupils && lacksGreen(*found, color, around) && glows(*found, around)))
       return std::nullopt;
+    pupil.isDoubtful |= mayBeIris(pupil, greenness(*found, around), length(offset) / diameter);
   }
   const bool mayBeUneven = hasPupilColor(color) || (isAlike && lacksGreen(*found, color, around));
   if (!isWithin(windows, kRegular) && !mayBeUneven) return std::nullopt;
-  if (isTintedByLight(*found, around) || hasDarkMiddle(*found, color, pupil.hull, images.colors)) return std::nullopt;
+  if (hasDarkMiddle(*found, color, pupil.hull, images.colors)) return std::nullopt;
   return Candidate{std::move(pupil), windows[0].avg + windows[1].avg + windows[2].avg};
 }
 

@@ -51,7 +51,7 @@ OrFailure<Masks> masksOf(const Bitmap& face, const HullRepair& repair) {
   return masks;
 }
 
-// Around all that the masks have, in their own pixels. Empty too when most of that lies outside the lids.
+// Around all that the masks have, in their own pixels. Empty too when most of the change lies outside the lids.
 BitmapRect changedPixels(const Masks& masks, const Eye& eye) {
   Bitmap open = initBitmap(masks.rect.width(), masks.rect.height());
   fillPolygon(movedBy(eye.polygon, originOf(masks.rect) * -1), open);
@@ -59,9 +59,10 @@ BitmapRect changedPixels(const Masks& masks, const Eye& eye) {
   int64_t moreInside = 0;
   for (int32_t y = 0; y < open.height; y++)
     for (int32_t x = 0; x < open.width; x++) {
-      if (!masks.pupil.at(x, y) && !masks.glint.at(x, y)) continue;
+      const int64_t change = std::max(masks.pupil.at(x, y), masks.glint.at(x, y));
+      if (change == 0) continue;
       changed = unionBitmapRects(changed, makeBitmapRect(x, y, x + 1, y + 1));
-      moreInside += open.at(x, y) ? 1 : -1;
+      moreInside += open.at(x, y) ? change : -change;
     }
   return moreInside < 0 ? BitmapRect{} : changed;
 }

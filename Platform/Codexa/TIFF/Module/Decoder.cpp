@@ -118,11 +118,12 @@ bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, co
   return part / codexa::kLargestTIFFRatio <= file.size() && part <= std::max({kUsualPart, 4 * whole, 4 * file.size()});
 }
 
-float largestGray(TIFF* t, const Layout& l) {
+float largestColor(TIFF* t, const Layout& l) {
   uint32_t largest = 0;
   forEachRun(t, l, [&](const Run& run) {
-    for (size_t i = 0; run.first == 0 && i < run.length; i++)
-      largest = std::max(largest, sampleAt(run.bytes, i * run.stride, l.bits));
+    for (size_t i = 0; i < run.length; i++)
+      for (size_t s = 0; s < run.used && run.first + s < l.colorSamples(); s++)
+        largest = std::max(largest, sampleAt(run.bytes, i * run.stride + s, l.bits));
   });
   return static_cast<float>(largest);
 }
@@ -155,7 +156,7 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
   const Layout l(t.get());
   picture = {l.width, l.height, l.bits, l.kind(), l.colors(), l.kind().isFloat()};
   if (picture.isLinear && l.format == SAMPLEFORMAT_UINT)
-    picture.isLinear = isWorthReading(t.get(), l, picture, file) && !isPhotograph(largestGray(t.get(), l), l);
+    picture.isLinear = isWorthReading(t.get(), l, picture, file) && !isPhotograph(largestColor(t.get(), l), l);
   if (l.isForeign() && picture.kind.alpha != LXAlpha::None) picture.kind.alpha = LXAlpha::Straight;
   char why[1024];
   // libtiff would make colours of other inks without regard to what they are.

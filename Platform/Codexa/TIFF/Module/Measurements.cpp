@@ -40,10 +40,13 @@ void makeFloat(const Run& run, const Layout& l, const Target& to) {
 bool isPhotograph(float largest, const Layout& l) { return largest > l.largestNumber() / 256; }
 
 void scalePhotograph(const Layout& l, const Target& to) {
-  if (!isPhotograph(largestSample(l, to, 0), l)) return;
+  float largest = 0;
+  for (size_t color = 0; color < l.colorSamples(); color++) largest = std::max(largest, largestSample(l, to, color));
+  if (!isPhotograph(largest, l)) return;
   const float white = l.largestNumber();
   const bool inverted = l.photometric == PHOTOMETRIC_MINISWHITE;
-  forEachSample(l, to, 0, [&](float& v) { v = inverted ? 1 - v / white : v / white; });
+  for (size_t color = 0; color < l.colorSamples(); color++)
+    forEachSample(l, to, color, [&](float& v) { v = inverted ? 1 - v / white : v / white; });
 }
 
 // However measurements are scaled, alpha goes from 0 to 1. Programs for maps take 255 for opaque in numbers of any

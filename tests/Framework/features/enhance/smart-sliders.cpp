@@ -201,6 +201,22 @@ TEST(SmartSliders, DoToAPhotoWhatTheySay) {
   }
 }
 
+TEST(SmartSliders, LeaveSomethingToSeeAtTheirDarkEnd) {
+  const auto photo = showcase::photo();
+  const auto tones = photo->smartToneStatistics();
+  const LXRect all = photo->extent();
+  double before = meanOf(photo, all, brightness);
+  const double least = before / 2;
+  for (const double v : {-0.25, -0.5, -0.75, -1.}) {
+    const double now =
+        meanOf(photo->imageByApplyingFilter("VLSmartToneFilter", VLImage::smartToneAdjustmentsForValue(v, tones)), all,
+               brightness);
+    EXPECT_LT(now, before - 0.005) << v;
+    before = now;
+  }
+  EXPECT_GT(before, least);
+}
+
 TEST(SmartColorStatistics, TellWhereChannelsStrayFromTheirMean) {
   const auto none = flat(grey(0.4f))->smartColorStatistics();
   EXPECT_EQ(number(none, "satPercentile98"), 0);

@@ -153,7 +153,8 @@ TEST(HullEngine, TellsCatchLightsFromPupilsInAnyLight) {
     for (const double iod : {70, 120, 250}) {
       SCOPED_TRACE(testing::Message() << light[1] << " " << iod);
       DrawnFace healthy = drawFace(iod);
-      paintRedEyes(healthy.photo, healthy.record, {0.05, {190, 170, 160}});
+      const double catchLight = iod == 70 ? 0.09 : 0.05;  // blur makes it as wide as a pupil
+      paintRedEyes(healthy.photo, healthy.record, {catchLight, {190, 170, 160}});
       EXPECT_EQ(repairsOf(litBy(healthy.photo, light), {healthy.record})->count(), 0u);
       paintRedEyes(healthy.photo, healthy.record, {0.13, {130, 80, 50}});  // brown irises
       paintRedEyes(healthy.photo, healthy.record, {0.05, {14, 12, 14}});
@@ -165,6 +166,17 @@ TEST(HullEngine, TellsCatchLightsFromPupilsInAnyLight) {
       const RedEyedFace red(iod);
       EXPECT_EQ(repairsOf(litBy(red.photo, light), {red.record})->count(), 2u);
     }
+}
+
+// Brown ones are seldom of one colour.
+TEST(HullEngine, LeavesASpotOfAnIrisBesideItsPupilAsItIs) {
+  DrawnFace face = drawFace(250);
+  FaceRecord beside = face.record;
+  for (EyeLandmarks* eye : {&beside.leftEye, &beside.rightEye}) eye->center.x += 0.055 * 250;
+  paintRedEyes(face.photo, face.record, {0.2, {81, 38, 30}});
+  paintRedEyes(face.photo, beside, {0.06, {95, 45, 35}});
+  paintRedEyes(face.photo, face.record, {0.05, {14, 12, 14}});
+  EXPECT_EQ(repairsOf(face.photo, {face.record})->count(), 0u);
 }
 
 // Alone, pupils as orange as these could be irises.
