@@ -148,15 +148,14 @@ Ref<LXImage> LXImageSourceCreateImageAtIndex(const Ref<LXImageSource>& s, size_t
 
 static Ref<LXImage> thumbnailOf(const Ref<LXImageSource>& s, size_t index, const Ref<BWDictionary>& options,
                                 Ref<BWError>* error) {
-  const auto own = s->reader().thumbnail(index);
   const double largest = (*options)[kLXImageSourceThumbnailMaxPixelSize]->doubleValue();
-  if (!(largest >= 1)) return own;
+  if (!(largest >= 1)) return s->reader().thumbnail(index);
+  // The file's own may show what an editor has since painted over.
   const auto properties = s->reader().properties(index);
   const double width = (*properties)[kLXImagePropertyPixelWidth]->doubleValue();
   const double height = (*properties)[kLXImagePropertyPixelHeight]->doubleValue();
   const double scale = std::min(1.0, largest / std::max(width, height));
   const auto side = [&](double whole) { return static_cast<size_t>(std::max(1.0, std::round(whole * scale))); };
-  if (own && own->width() == side(width) && own->height() == side(height)) return own;
   size_t factor = 1;
   while (factor < 8 && 2.0 * static_cast<double>(factor) * scale <= 1) factor *= 2;
   return reduced(s->reader(), index, factor, side(width), side(height), error);
