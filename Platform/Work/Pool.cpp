@@ -1,5 +1,6 @@
 #include "Work/Pool.h"
 
+#include <execinfo.h>
 #include <fcntl.h>
 #include <pthread.h>
 #include <unistd.h>
@@ -160,6 +161,10 @@ class Pool {
     workers_.reserve(kMostWorkers);
     parked_.reserve(kMostWorkers);
     heedForks();
+    // The C library opens its unwinder when an exception first passes std::call_once, and ends the process if there is
+    // no memory for that by then. This opens it.
+    void* frame = nullptr;
+    backtrace(&frame, 1);
   }
 
   void forgetThreads() {

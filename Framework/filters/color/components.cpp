@@ -79,7 +79,10 @@ class VLColorThresholdOtsu final : public VLFilter {
     const LXRect extent = inputImage->extent();
     if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return VLImage::emptyImage();
     const Region allBins = [](int, const LXRect&) { return LXRect{0, 0, kBins, 1}; };
-    const auto thresholds = kernelImage(VL::_otsu, {0, 0, 1, 1}, allBins, {histogramOf(inputImage), kBins});
+    // Values are counted in the nearest bin, or in the one below them where alpha weighs them.
+    const auto begin =
+        inputImage->isOpaque() ? vec(1.0 / (kBins - 1), -0.5 / (kBins - 1)) : vec(1.0 / kBins, -0.01 / kBins);
+    const auto thresholds = kernelImage(VL::_otsu, {0, 0, 1, 1}, allBins, {histogramOf(inputImage), kBins, begin});
     return onStraightColor(inputImage, VL::_otsuThresh, {thresholds->imageByClampingToExtent()});
   }
 };

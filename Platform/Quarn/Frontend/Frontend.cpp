@@ -74,9 +74,10 @@ std::unique_ptr<CompilerInstance> makeInstance(const Files& files, std::vector<c
   options->ErrorLimit = 20;
   instance->createDiagnostics(new TextDiagnosticPrinter(messages, options));
   instance->setVerboseOutputStream(std::make_unique<llvm::raw_null_ostream>());
-  for (auto* a : {"-triple", "x86_64-unknown-linux-gnu", "-std=c++20", "-O2", "-disable-llvm-passes",
-                  "-discard-value-names", "-ffp-contract=off", "-fno-rtti", "-fno-strict-return", "-relaxed-aliasing",
-                  "-mrelocation-model", "pic", "-pic-level", "2", "-isystem", "/quarn/include", "-x", "c++"})
+  for (auto* a :
+       {"-triple", "x86_64-unknown-linux-gnu", "-std=c++20", "-O2", "-disable-llvm-passes", "-discard-value-names",
+        "-ffp-contract=off", "-fno-rtti", "-fno-strict-return", "-fwrapv", "-relaxed-aliasing", "-mrelocation-model",
+        "pic", "-pic-level", "2", "-isystem", "/quarn/include", "-x", "c++"})
     arguments.push_back(a);
   CompilerInvocation::CreateFromArgs(instance->getInvocation(), arguments, instance->getDiagnostics());
   instance->getDiagnostics().setIgnoreAllWarnings(true);

@@ -169,6 +169,19 @@ TEST(ClientKernels, KeepEachPixelsOwnValueBesideLoops) {
   }
 }
 
+// As hashes and random numbers need it.
+TEST(ClientKernels, WholeNumbersWrapAround) {
+  const auto kernel = VLKernel::kernelWithString(
+      "kernel vec4 f() { int h = (int(destCoord().x) + 3) * 48271; h = h * h; return vec4(h < 0 ? 1.0 : 0.0); }");
+  expectEverywhere(
+      kernel->applyWithExtent(LXRectInfinite, nullptr, {}),
+      [](int x, int) {
+        const uint32_t h = static_cast<uint32_t>(x + 3) * 48271;
+        return vec4{1, 1, 1, 1} * (static_cast<int32_t>(h * h) < 0 ? 1.f : 0.f);
+      },
+      "hash");
+}
+
 // One that the processor can't run goes to the device, unless the client wants the processor alone.
 TEST(ClientKernels, ThatWriteTheirPixelsRunOnTheDevice) {
   const auto writer = VLKernel::kernelWithString(

@@ -208,6 +208,14 @@ TEST(ThresholdOtsu, PartsEachChannelByItself) {
   const auto cells = [](int x, int) { return vec4{0, x % 4 < 2 ? 0.8f : 0.1f, 0, 1}; };
   expectPicture(picture(40, 8, cells)->imageByApplyingFilter("VLColorThresholdOtsu"), {8, 2, 16, 4},
                 [](int x, int) { return vec4{0, x % 4 < 2 ? 1.f : 0.f, 0, 1}; });
+  // Ink on paper, of whichever tone, and whether or not the page may have clear parts.
+  for (const float paper : {0.81f, 0.87f, 0.94f, 0.99f}) {
+    const auto page =
+        picture(40, 8, [=](int x, int) { return x < 30 ? vec4{paper, paper, paper, 1} : vec4{0, 0, 0, 1}; });
+    for (const auto& image : {page, page->imageBySettingAlphaOneInExtent(page->extent())})
+      expectPicture(image->imageByApplyingFilter("VLColorThresholdOtsu"), {0, 0, 30, 8},
+                    [](int, int) { return vec4{1, 1, 1, 1}; });
+  }
   EXPECT_EQ(VLImage::grayImage()->imageByApplyingFilter("VLColorThresholdOtsu"), VLImage::emptyImage());
 }
 

@@ -80,6 +80,15 @@ TEST(Shapes, CoverWhatLiesInsideTheirOutlines) {
   }
 }
 
+// Where both edges of a bar are near, each takes some of its light away.
+TEST(Shapes, ThinBarsAreBlurredLikeAnyPicture) {
+  const auto bar = outputOf(
+      "VLBlurredRectangleGenerator",
+      {{"inputExtent", VLVector::box({-60, 0, 120, 4})}, {"inputSigma", 6}, {"inputColor", VLColor::whiteColor()}});
+  const float cover = std::erf(2 / 6.0 / std::sqrt(2));
+  expectPicture(bar, {-5, 1, 10, 2}, [=](int, int) { return vec4{cover, cover, cover, cover}; }, 0.02f);
+}
+
 TEST(Shapes, RectanglesWithoutEdgesAreNothingOrEverything) {
   const VLImage* empty = VLImage::emptyImage().get();
   for (const char* name :
