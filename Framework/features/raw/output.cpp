@@ -22,16 +22,18 @@ Ref<VLImage> VLRAWFilterImpl::scaled(const Ref<VLImage>& image) const {
       ->imageByCroppingToRect(to);
 }
 
-Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image) const {
+Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image, const LXRect& picture) const {
   const int64_t orientation = inputImageOrientation->integerValue();
   if (inputIgnoreOrientation->boolValue() || orientation < 2 || orientation > 8) return image;
-  return image->imageByApplyingOrientation(static_cast<int>(orientation));
+  const auto own = VLImage::blackImage()->imageByCroppingToRect(picture);
+  return image->imageByApplyingTransform(own->imageTransformForOrientation(static_cast<int>(orientation)));
 }
 
-// The decoder has no stages that move pixels as a whole, but the client's filter may be one.
+// The decoder corrects the lens, and the client's filter may move the picture as a whole.
 Ref<VLImage> VLRAWFilterImpl::throughGeometricFilters(Ref<VLImage> image) {
   for (const auto& filter : Filters(filters()))
-    if (isStage(filter, "VLAffineTransform") || isStage(filter, "VLLanczosScaleTransform"))
+    if (isStage(filter, "RAWRadialLensCorrection") || isStage(filter, "VLAffineTransform") ||
+        isStage(filter, "VLLanczosScaleTransform"))
       image = through(*filter, image);
   return image;
 }
@@ -78,12 +80,13 @@ Ref<VLImage> VLRAWFilterImpl::output() {
   if (matteOption_) return VLImage::imageWithLXImageSource(imageSource_, 0, {{matteOption_, true}});
   auto image = scaled(inputImage());
   if (LXRectIsEmpty(image->extent())) return image;
+  const LXRect picture = throughGeometricFilters(image)->extent();  // a blur, say, makes it wider
   for (const auto& filter : Filters(filters())) {  // a copy: observers of the client's filter may change inputs
     if (isStage(filter, "RAWProfileGainTableMap")) filter->setValue(smallImageBefore(*filter), "inputSmallImage");
     image = through(*filter, image);
     if (isStage(filter, "RAWReduceNoise") && inputReturnDemosaiced->boolValue()) return image;
   }
-  image = oriented(image);
+  image = oriented(image, picture);
   const char* space = inputDecoderVersion->intValue() < 7 ? kLXColorSpaceAdobeRGB1998 : kLXColorSpaceDisplayP3;
   return image->imageByTaggingWithColorSpace(LXColorSpaceCreateWithName(space))
       ->imageBySettingProperties(outputProperties(image->extent()));

@@ -240,6 +240,34 @@ TEST(RAWPictures, WhiteBalanceComesFromTheFileOrFromAClick) {
   EXPECT_LT(colorfulness(Developed(raw).at(30, 30)), 0.003);
 }
 
+// Where the lens is corrected, the card lies 11 pixels further left than on the sensor.
+TEST(RAWPictures, AClickMeansWhatIsSeenThere) {
+  const auto card = [](double x, double) { return std::fabs(x - 23) < 6 ? gray(0.3) : Color{0.4, 0.2, 0.05}; };
+  const auto raw = Shot{.scene = card,
+                        .width = 240,
+                        .height = 180,
+                        .light = {0.44807, 0.40755},
+                        .knowsLight = false,
+                        .demosaicedOpcodes = opcode(1, {1}, {1, -0.2, 0, 0, 0, 0, 0.5, 0.5})}
+                       .plainFilter();
+  raw->setNeutralLocation({12, 90});
+  EXPECT_NEAR(raw->neutralTemperature(), 2850, 50);
+}
+
+TEST(RAWPictures, WidenedPicturesTurnLikeOthers) {
+  const auto raw = Shot{.scene = [](double x, double) { return gray(x / 100); }}.plainFilter();
+  for (int orientation = 1; orientation <= 8; orientation++) {
+    raw->setOrientation(orientation);
+    raw->setLinearSpaceFilter(nullptr);
+    const LXRect plain = raw->outputImage()->extent();
+    raw->setLinearSpaceFilter(VLFilter::filterWithName("VLGaussianBlur", {{kVLInputRadiusKey, 2}}));
+    const LXRect wide = raw->outputImage()->extent();
+    EXPECT_GT(wide.width, plain.width);
+    EXPECT_EQ(LXRectGetMidX(wide), LXRectGetMidX(plain)) << orientation;
+    EXPECT_EQ(LXRectGetMidY(wide), LXRectGetMidY(plain)) << orientation;
+  }
+}
+
 using Settings = std::vector<BWDictionary::Entry>;
 struct Effect {
   Shot shot;
