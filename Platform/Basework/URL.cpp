@@ -20,12 +20,13 @@ static std::string escaped(std::string_view path) {
   return out;
 }
 
+// But for the end of a text: no path goes on behind it.
 static std::string unescaped(std::string_view text) {
   std::string out;
   for (size_t i = 0; i < text.size(); i++) {
     uint8_t byte = 0;
     if (text[i] == '%' && i + 2 < text.size() &&
-        std::from_chars(&text[i + 1], &text[i + 1] + 2, byte, 16).ptr == &text[i + 1] + 2) {
+        std::from_chars(&text[i + 1], &text[i + 1] + 2, byte, 16).ptr == &text[i + 1] + 2 && byte) {
       out += static_cast<char>(byte);
       i += 2;
     } else {
@@ -45,7 +46,7 @@ static std::pair<size_t, size_t> pathRange(std::string_view text) {
 }
 
 Ref<BWURL> BWURL::fileURLWithPath(std::string_view path) {
-  if (path.empty()) return nullptr;
+  if (path.empty() || path.find('\0') != path.npos) return nullptr;
   std::error_code ignored;
   auto absolute = std::filesystem::absolute(std::filesystem::path(path), ignored);
   auto u = make<BWURL>();

@@ -5,8 +5,8 @@
 class BWURL : public BWObject {
   BW_CLASS(BWURL)
   BWURL() = default;
-  static Ref<BWURL> fileURLWithPath(std::string_view path);
-  static Ref<BWURL> URLWithString(std::string_view text);  // nil without a scheme
+  static Ref<BWURL> fileURLWithPath(std::string_view path);  // nil where no file can have it
+  static Ref<BWURL> URLWithString(std::string_view text);    // nil without a scheme
 
   const std::string& absoluteString() const { return text_; }
   bool isFileURL() const { return text_.starts_with("file:"); }

@@ -85,6 +85,9 @@ TEST(URL, TakesPathsAndTextsApart) {
   EXPECT_EQ(web->scheme() + " " + web->lastPathComponent(), "https b.png");
   EXPECT_EQ(BWURL::URLWithString("data:%4")->path(), "%4");
   EXPECT_FALSE(BWURL::URLWithString("/only/a:path"));
+  // The system would take what stands before the zero for the name of a file.
+  EXPECT_FALSE(BWURL::fileURLWithPath(std::string_view("/a\0b.jpg", 8)));
+  EXPECT_EQ(BWURL::URLWithString("file:///a%00b.jpg")->path(), "/a%00b.jpg");
 }
 
 TEST(Log, FormatsForItsSink) {
