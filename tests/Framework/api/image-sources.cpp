@@ -267,6 +267,22 @@ TEST(Bitmaps, AreTheSamePictureWhicheverRowComesFirst) {
           }
 }
 
+TEST(Bitmaps, AreReadWithoutMixingTheirPixelsWhenTheyAskForIt) {
+  const auto kernel = VLKernel::kernelWithString(
+      "kernel vec4 beside(sampler s) { return sample(s, samplerTransform(s, destCoord() + vec2(0.3, -0.4))); }");
+  for (const VLFormat format : kFormatsOfBytes)
+    for (const Any& space : {Any(sRGB()), Any(BWNull::null())}) {
+      const auto image = patterned(format, true, {{kVLImageNearestSampling, true}, {kVLImageColorSpace, space}});
+      const auto drawn = [](const Ref<VLImage>& i) {
+        return Pixels(24, 16, kVLFormatRGBA8).render(context(), i).bytes;
+      };
+      const auto region = [](int, const LXRect& r) { return LXRectInset(r, -1, -1); };
+      for (const auto& read : {kernel->applyWithExtent(image->extent(), region, {image}),
+                               image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-0.3, 0.4))})
+        expectSame(drawn(read), drawn(image), format, space);
+    }
+}
+
 TEST(PixelBuffers, SayHowTheirAlphaIsMeant) {
   const auto buffer = DQPixelBufferCreate(4, 4, 'BGRA');
   const auto image = VLImage::imageWithDQPixelBuffer(buffer);
