@@ -2,6 +2,8 @@
 #include <cmath>
 
 #include "raw/VLRAWFilterImpl.h"
+#include "raw/decoder/stage.h"
+#include "raw/full-pixels.vlkl.h"
 
 LXSize VLRAWFilterImpl::nativeSize() const {
   if (bufferImage_) return {static_cast<double>(bufferImage_->width()), static_cast<double>(bufferImage_->height())};
@@ -10,16 +12,21 @@ LXSize VLRAWFilterImpl::nativeSize() const {
 }
 
 // To whole pixels that are all covered, from whichever size the decoder gave.
-Ref<VLImage> VLRAWFilterImpl::scaled(const Ref<VLImage>& image) const {
+Ref<VLImage> VLRAWFilterImpl::scaled(const Ref<VLImage>& image) {
   const double scale = inputScaleFactor->doubleValue();
   const LXRect from = image->extent();
   if (!(scale > 0) || LXRectIsEmpty(from)) return VLImage::emptyImage();
   const auto side = [&](double native) { return std::max(1.0, std::round(native * scale)); };
   const LXRect to{0, 0, side(nativeSize().width), side(nativeSize().height)};
   if (LXRectEqualToRect(from, to)) return image;
-  return image->imageByClampingToExtent()
-      ->imageByApplyingTransform(LXAffineTransformMakeScale(to.width / from.width, to.height / from.height), true)
-      ->imageByCroppingToRect(to);
+  const auto resized = [&](const Ref<VLImage>& all) {
+    return all->imageByClampingToExtent()
+        ->imageByApplyingTransform(LXAffineTransformMakeScale(to.width / from.width, to.height / from.height), true)
+        ->imageByCroppingToRect(to);
+  };
+  if (!isRawSource_) return resized(image);
+  const auto neutral = neutralOf(as<VLVector>(decoderValue("RAWReduceNoise", "inputCameraNeutral")));
+  return kernelImage(VL::_rawCutOff, to, {resized(kernelImage(VL::_rawFillUp, from, {image, neutral}))});
 }
 
 Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image, const LXRect& picture) const {

@@ -358,6 +358,26 @@ TEST(RAWPictures, FullChannelsAreRebuiltAndNeverPink) {
   }
 }
 
+// Twigs before a sky that is 1 or 2 stops over. The sensor's colours are full at different levels, which means nothing.
+TEST(RAWPictures, DarkThingsBeforeFullPixelsStayGray) {
+  for (const LXChromaticity light : {Shot().light, {0.44807, 0.40755}})
+    for (const auto& [stops, slope] : {std::pair{1, 0.0}, {1, 0.5}, {2, 0.0}}) {
+      const auto twigs = [&](double x, double y) {
+        const double fromMiddle = std::fabs(std::remainder(x + slope * y, 12));
+        return gray(std::exp2(stops) * (0.02 + 0.98 / (1 + std::exp((2 - fromMiddle) / 0.25))));
+      };
+      const auto raw = Shot{.scene = twigs, .redSite = stops, .light = light}.plainFilter();
+      raw->setExposure(float(-stops));
+      for (const float scale : {1.0f, 0.5f}) {
+        raw->setScaleFactor(scale);
+        const Developed picture(raw);
+        const LXRect inside{4, 4, picture.width - 8.0, picture.height - 8.0};
+        const auto color = [](const Color& c) { return encoded(std::ranges::max(c)) - encoded(std::ranges::min(c)); };
+        EXPECT_LT(picture.mean(inside, color), 0.025) << stops << " stops, slope " << slope << ", scale " << scale;
+      }
+    }
+}
+
 // Such as a window by day in a room that lamps light. From left to right the light doubles with every eighth pixel.
 TEST(RAWPictures, LightsOfAnotherColorThanTheBalanceFadeToWhiteWithoutASeam) {
   constexpr int kBand = 8;
