@@ -29,13 +29,6 @@ Ref<VLImage> VLRAWFilterImpl::scaled(const Ref<VLImage>& image) {
   return kernelImage(VL::_rawCutOff, to, {resized(kernelImage(VL::_rawFillUp, from, {image, neutral}))});
 }
 
-Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image, const LXRect& picture) const {
-  const int64_t orientation = inputImageOrientation->integerValue();
-  if (inputIgnoreOrientation->boolValue() || orientation < 2 || orientation > 8) return image;
-  const auto own = VLImage::blackImage()->imageByCroppingToRect(picture);
-  return image->imageByApplyingTransform(own->imageTransformForOrientation(static_cast<int>(orientation)));
-}
-
 // The decoder corrects the lens, and the client's filter may move the picture as a whole.
 Ref<VLImage> VLRAWFilterImpl::throughGeometricFilters(Ref<VLImage> image) {
   for (const auto& filter : Filters(filters()))
@@ -43,6 +36,17 @@ Ref<VLImage> VLRAWFilterImpl::throughGeometricFilters(Ref<VLImage> image) {
         isStage(filter, "VLLanczosScaleTransform"))
       image = through(*filter, image);
   return image;
+}
+
+// With its colours as they are, and as the sensor stood.
+Ref<VLImage> VLRAWFilterImpl::straightImage() { return throughGeometricFilters(scaled(inputImage())); }
+
+// Whatever has made the image wider, as a blur does, turns with the picture.
+Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image) {
+  const int64_t orientation = inputImageOrientation->integerValue();
+  if (inputIgnoreOrientation->boolValue() || orientation < 2 || orientation > 8) return image;
+  const auto picture = VLImage::blackImage()->imageByCroppingToRect(straightImage()->extent());
+  return image->imageByApplyingTransform(picture->imageTransformForOrientation(static_cast<int>(orientation)));
 }
 
 // Small pictures have neither noise nor detail to care for.
@@ -87,13 +91,12 @@ Ref<VLImage> VLRAWFilterImpl::output() {
   if (matteOption_) return VLImage::imageWithLXImageSource(imageSource_, 0, {{matteOption_, true}});
   auto image = scaled(inputImage());
   if (LXRectIsEmpty(image->extent())) return image;
-  const LXRect picture = throughGeometricFilters(image)->extent();  // a blur, say, makes it wider
   for (const auto& filter : Filters(filters())) {  // a copy: observers of the client's filter may change inputs
     if (isStage(filter, "RAWProfileGainTableMap")) filter->setValue(smallImageBefore(*filter), "inputSmallImage");
     image = through(*filter, image);
     if (isStage(filter, "RAWReduceNoise") && inputReturnDemosaiced->boolValue()) return image;
   }
-  image = oriented(image, picture);
+  image = oriented(image);
   const char* space = inputDecoderVersion->intValue() < 7 ? kLXColorSpaceAdobeRGB1998 : kLXColorSpaceDisplayP3;
   return image->imageByTaggingWithColorSpace(LXColorSpaceCreateWithName(space))
       ->imageBySettingProperties(outputProperties(image->extent()));
