@@ -6,7 +6,7 @@ velorin_layer(Platform/Basework PUBLIC USES Work LINKS PkgConfig::EXPAT PkgConfi
 velorin_layer(Platform/Lattix   PUBLIC USES Basework Work Plexa Pixway LINKS PkgConfig::LCMS2)
 velorin_layer(Platform/Plexa    PUBLIC USES Basework Work)
 velorin_layer(Platform/Pixway)
-velorin_layer(Platform/WrapCL   USES Basework Pixway)
+velorin_layer(Platform/WrapCL   USES Basework Work Pixway)
 if(NOT VELORIN_OPENCL)
   set_source_files_properties(Platform/WrapCL/Driver.cpp PROPERTIES COMPILE_DEFINITIONS VL_WITHOUT_OPENCL)
 endif()
