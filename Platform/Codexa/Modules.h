@@ -64,7 +64,7 @@ struct DepthRange {
 struct HEIFPicture : Picture {
   uint32_t item = 0, master = 0;  // a picture beside another has a master
   uint32_t thumbnail = 0;         // the item that is a small form of this one
-  bool oneByOne = false;          // its tiles lie over one another, so that their order counts
+  bool oneByOne = false;          // its tiles are decoded in their order, with the help of one thread
   bool limitedGray = false;       // it has no colours, and a black above 0
   std::vector<uint8_t> profile, exif, xmp;
   std::vector<HEIFPicture> auxiliaries;  // other than alpha
@@ -92,6 +92,9 @@ inline size_t mostHEIFPixels(size_t length) { return (32 << 20) + length * 16384
 // Memory for the pixels, and the distance of its rows; null when there is none.
 using MakePixels = std::function<uint8_t*(size_t width, size_t height, size_t& rowBytes)>;
 
+// Calls a function that starts up to so many threads; false, without the call, when they can't be had.
+using LendThreads = std::function<bool(size_t count, const std::function<void()>&)>;
+
 struct HEIFModule {
   // The pictures that stand for themselves, the main one first. `besideMain`, unless 0, is an item that goes to the
   // main one's auxiliaries although the file doesn't call it so.
@@ -99,7 +102,8 @@ struct HEIFModule {
   // The kind of the pixels is the picture's; their number can be another, where a file describes itself wrongly.
   bool (*decode)(File, const HEIFPicture&, const MakePixels&);
   // The first is the main picture. `items` are their numbers in the file.
-  bool (*encode)(std::span<const HEIFInput>, std::vector<uint8_t>& file, std::vector<uint32_t>& items);
+  bool (*encode)(std::span<const HEIFInput>, const LendThreads&, std::vector<uint8_t>& file,
+                 std::vector<uint32_t>& items);
 };
 
 inline constexpr const char* kModuleSymbol = "codexa_module";
