@@ -201,6 +201,28 @@ TEST_P(PictureLaws, ResultsMoveWithTheirPictures) {
   });
 }
 
+// No side of a thing is sharper, brighter or wider than the other.
+TEST_P(PictureLaws, PicturesOnTheirHeadsLookTheSame) {
+  constexpr const char* kFamilies[] = {"blur", "color"};
+  if (!std::ranges::count(kFamilies, showcase::linesOf(GetParam())[0].family) ||
+      isOneOf(GetParam(), {// These are told a direction, by a second picture too.
+                           "VLColorMap", "VLConvolution5X5", "VLConvolutionRGB5X5", "VLConvolutionRGB9Horizontal",
+                           "VLConvolutionRGB9Vertical",
+                           // The noise stays where it is.
+                           "VLDither", "VLPhotoEffect3DNoir", "VLPhotoGrain",
+                           // This goes by parts, of which the first begins in a corner.
+                           "VLContrastEnhancer"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    constexpr LXAffineTransform kHalfTurn{-1, 0, 0, -1, kWidth, kHeight};
+    const auto upright = make(), turned = make();
+    changeImages(*turned, [&](const Ref<VLImage>& image, int) { return image->imageByApplyingTransform(kHalfTurn); });
+    const Picture a = rendered(Renderer::GPU, upright->outputImage(), kFrame),
+                  b = rendered(Renderer::GPU, turned->outputImage()->imageByApplyingTransform(kHalfTurn), kFrame);
+    expectAtMost(0, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y)); });
+  });
+}
+
 // What is no number, or without bounds, changes no pixel that another colour in its place would leave alone.
 TEST_P(PictureLaws, BrokenPixelsStayWithinTheReachOfAFilter) {
   // These take a mean of all pixels, or go on from each that has changed.
@@ -264,7 +286,7 @@ TEST_P(PictureLaws, ClampedPicturesKeepTheirMiddleAndStayOpaque) {
   if (!changesColors(GetParam()) ||
       isOneOf(GetParam(),
               {// These refuse pictures without an end.
-               "VLCheapBilateral", "VLCircularWrap", "VLDroste", "VLIntegralImage",
+               "VLCircularWrap", "VLDroste", "VLIntegralImage",
                // These reach farther than to the middle.
                "VLBokehBlur", "VLBumpDistortion", "VLMotionBlur",
                // These make something clear.
