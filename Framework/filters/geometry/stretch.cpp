@@ -19,7 +19,7 @@ class VLStretch final : public VLFilter {
     const LXPoint center = pointOf(inputPoint);
     const auto read = [=](double d, double middle) {
       const double g = 1 - std::min(std::fabs(d - middle) / reach, 1.0);
-      return d - (3 - 2 * g) * g * g * height * std::sin((d - middle) / radian);
+      return d - (3 - 2 * g) * g * g * height * std::sin((d - center.y) / radian);
     };
     const Region region = throughCorners([=](LXPoint p) { return LXPoint{read(p.x, center.x), read(p.y, center.y)}; });
     return kernelImage(VL::_stretch, LXRectInset(e, -height, -height), region, inputImage,

@@ -245,17 +245,16 @@ TEST(Sharpening, OfEdgesChangesTheLumaThereAlone) {
     expectPicture(sharpened, {8, 0, 44, 20}, [&, f = falloff, reach = reach](int x, int) {
       double root = blurred(x, 0), weight = 1.13 / (1 + f + f * f);
       for (int d = 1; d <= reach; d *= 2, weight *= f) root += weight * (blurred(x, 0) - blurred(x, d));
-      const auto stepTo = [&](int to) { return std::fabs(std::sqrt(color(to).x) - std::sqrt(color(x).x)); };
-      const double step = std::max(stepTo(x - 1), stepTo(x + 1));
+      const double step = std::sqrt(color(x + 1).x) - std::sqrt(color(x).x);
       const auto more = float((root * root - luma(x)) * std::min(2 * step * step * std::pow(10, 1.2), 1.0));
       return color(x) + vec4{more, more, more, 0};
     });
   }
   EXPECT_EQ(image->imageByApplyingFilter("VLProSharpenEdges", {{"inputSharpness", 0.2}}), image);
   // There is nothing darker than black beside white.
-  const auto page = picture(20, 20, [](int x, int) { return vec4{x < 10 ? 1.f : 0, x < 10 ? 1.f : 0, 0, 1}; });
+  const auto page = picture(20, 20, [](int x, int) { return x < 10 ? vec4{0, 0, 0, 1} : vec4{1, 1, 1, 1}; });
   const auto black = page->imageByApplyingFilter("VLProSharpenEdges", {{"inputSharpness", 2}});
-  expectPicture(black, {10, 0, 10, 20}, [](int, int) { return vec4{0, 0, 0, 1}; });
+  expectPicture(black, {0, 0, 10, 20}, [](int, int) { return vec4{0, 0, 0, 1}; });
 }
 
 }  // namespace

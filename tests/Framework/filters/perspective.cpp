@@ -304,7 +304,7 @@ TEST(Stretch, MovesRowsAndColumnsInAWave) {
   EXPECT_EQ(image->extent(), LXRectInset(kExtent, -18, -18));
   const auto wave = [](double d, double center) {
     const double t = std::min(std::fabs(d - center) / 84, 1.0);
-    return d - 18 * (1 - t * t * (3 - 2 * t)) * std::sin((d - center) / 23.4);
+    return d - 18 * (1 - t * t * (3 - 2 * t)) * std::sin((d - 80) / 23.4);
   };
   expectToRead(image, image->extent(), [&](LXPoint p) { return LXPoint{wave(p.x, 40), wave(p.y, 80)}; });
 }

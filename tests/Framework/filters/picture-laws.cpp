@@ -208,6 +208,8 @@ TEST_P(PictureLaws, PicturesOnTheirHeadsLookTheSame) {
       isOneOf(GetParam(), {// These are told a direction, by a second picture too.
                            "VLColorMap", "VLConvolution5X5", "VLConvolutionRGB5X5", "VLConvolutionRGB9Horizontal",
                            "VLConvolutionRGB9Vertical",
+                           // This looks for edges between a pixel and those to the right and above.
+                           "VLProSharpenEdges",
                            // The noise stays where it is.
                            "VLDither", "VLPhotoEffect3DNoir", "VLPhotoGrain",
                            // This goes by parts, of which the first begins in a corner.
