@@ -283,6 +283,38 @@ TEST_P(PictureLaws, LightsStayInProportionToWhite) {
   });
 }
 
+// Sharpened pictures have pixels darker than black and brighter than white, of any hue. They look black and white, and
+// no filter turns one into the other.
+TEST_P(PictureLaws, DarkerThanBlackIsBlackAndBrighterThanWhiteWhite) {
+  if ((!changesColors(GetParam()) && showcase::linesOf(GetParam())[0].family != "interface") ||
+      isOneOf(GetParam(),
+              {// These turn light into shadow, or show changes.
+               "VLCannyEdgeDetector", "VLColorAbsoluteDifference", "VLColorInvert", "VLEdges", "VLEdgeWork",
+               "VLGaborGradients", "VLMorphologyGradient", "VLMorphologyLaplacian", "VLSobelGradients",
+               // These mix channels or pixels with weights below 0, or are curves that their clients choose.
+               "VLColorControls", "VLColorPolynomial", "VLConvertLabToRGB", "VLConvolution3X3", "VLConvolution5X5",
+               "VLConvolution9Horizontal", "VLConvolutionRGB3X3", "VLConvolutionRGB5X5", "VLConvolutionRGB7X7",
+               "VLConvolutionRGB9Horizontal", "VLDepthOfField", "VLHueAdjust", "VLNoiseReduction", "VLSharpenLuminance",
+               "VLUnsharpMask"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    for (const auto& filter : atTheEndsOfSliders(make)) {
+      SCOPED_TRACE(filter->description());
+      const auto result = [&](vec4 light, vec4 dark) {
+        filter->setValue(picture(kWidth, kHeight, [=](int x, int) { return x < kWidth / 2 ? light : dark; }),
+                         kVLInputImageKey);
+        return rendered(Renderer::GPU, orEmpty(filter->outputImage()), kFrame);
+      };
+      constexpr vec4 kWhite{1, 1, 1, 1}, kBlack{0, 0, 0, 1};
+      const auto isBrighter = [](vec4 a, vec4 b) { return a.x > b.x + 0.1f || a.y > b.y + 0.1f || a.z > b.z + 0.1f; };
+      const Picture plain = result(kWhite, kBlack), darker = result(kWhite, {-0.3f, -0.02f, -0.2f, 1}),
+                    lighter = result({3, 3, 3, 1}, kBlack);
+      expectAtMost(0, [&](int x, int y) { return isBrighter(darker.at(x, y), plain.at(x, y)); });
+      expectAtMost(0, [&](int x, int y) { return isBrighter(plain.at(x, y), lighter.at(x, y)); });
+    }
+  });
+}
+
 // With edge pixels that go on for ever, a picture has the same middle, and none of it becomes clear.
 TEST_P(PictureLaws, ClampedPicturesKeepTheirMiddleAndStayOpaque) {
   if (!changesColors(GetParam()) ||
