@@ -380,26 +380,29 @@ TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
                "VLBarsSwipeTransition", "VLCopyMachineTransition", "VLFlashTransition", "VLPageCurlTransition",
                "VLPageCurlWithShadowTransition", "VLRippleTransition", "VLSwipeTransition",
                // These are about alpha.
-               "VLPremultiply", "VLUnpremultiply"}))
+               "VLMaskToAlpha", "VLPremultiply", "VLUnpremultiply"}))
     return;
   forEachVariant(GetParam(), [](const auto& make) {
-    for (const bool flat : {false, true}) {
-      SCOPED_TRACE(flat ? "flat" : "textured");
+    // A sun shows through a veil, too.
+    for (const auto [flat, light, opacity] : {std::tuple(false, 1.f, 0.5f), {true, 1.f, 0.5f}, {true, 16.f, 0.1f}}) {
+      SCOPED_TRACE(bwFormat("%s, %g times as bright", flat ? "flat" : "textured", light));
       const auto result = [&](float alpha) {
         const auto filter = make();
         int shift = 0;
         for (const char* key : {kVLInputImageKey, kVLInputTargetImageKey, kVLInputBackgroundImageKey}) {
           if (!std::ranges::count(filter->inputKeys(), key)) continue;
-          filter->setValue(
-              picture(kWidth, kHeight,
-                      [=](int x, int y) { return (flat ? photoAt(11 + shift, 17) : photoAt(x + shift, y)) * alpha; }),
-              key);
+          filter->setValue(picture(kWidth, kHeight,
+                                   [=](int x, int y) {
+                                     return vec4{light, light, light, 1} *
+                                            (flat ? photoAt(11 + shift, 17) : photoAt(x + shift, y)) * alpha;
+                                   }),
+                           key);
           shift += 7;
         }
         return rendered(Renderer::GPU, filter->outputImage(), kFrame);
       };
-      const Picture a = result(1), b = result(0.5);
-      expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y) * 0.5f); });
+      const Picture a = result(1), b = result(opacity);
+      expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y) / opacity, a.at(x, y)); });
     }
   });
 }
