@@ -1,6 +1,7 @@
 // What this layer and its modules say to each other: plain data and functions, so that a module links with nothing of
 // the library.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <span>
@@ -25,7 +26,18 @@ struct Picture {
 // Gives the next row from the top; null when it can't be had.
 using NextRow = std::function<const uint8_t*()>;
 
-inline constexpr size_t kLargestTIFFRatio = 4096;  // no compression that files use makes them smaller by more
+// Whether a file can be long enough for so many stored bytes, which take so many in memory. Most compressions make them
+// at best 4096 times fewer. Others need next to nothing for a blank picture, which is believed up to A0 with 600 dots
+// per inch.
+inline bool mayHold(File file, double stored, double inMemory, bool shrinksBlanks) {
+  constexpr double kLargestRatio = 4096, kLargestBlank = 600 << 20;
+  return stored <= kLargestRatio * static_cast<double>(file.size()) || (shrinksBlanks && inMemory <= kLargestBlank);
+}
+// Whether a TIFF file's compression is of that kind: fax, JBIG, LERC, LZMA, ZSTD, WebP.
+inline bool shrinksBlanks(int compression) {
+  constexpr int kKinds[] = {2, 3, 4, 32771, 34661, 34887, 34925, 50000, 50001};
+  return std::ranges::count(kKinds, compression) > 0;
+}
 
 struct TIFFModule {
   size_t (*countPages)(File);

@@ -30,7 +30,6 @@ constexpr struct {
     {kLXColorSpaceExtendedLinearDisplayP3, {0.68f, 0.32f, 0.265f, 0.69f, 0.15f, 0.06f, 0.3127f, 0.3290f}},
     {kLXColorSpaceExtendedLinearITUR_2020, {0.708f, 0.292f, 0.17f, 0.797f, 0.131f, 0.046f, 0.3127f, 0.3290f}},
 };
-constexpr size_t kLargestRatio = 4096;  // no compression of these files makes them smaller by more
 
 void ignore(exr_const_context_t, int, const char*) {}
 
@@ -201,6 +200,7 @@ class Reader : public LXFileReader {
     else if (subsampled || mixed || compression >= EXR_COMPRESSION_B44)  // B44A and DWA too
       // The plain library mixes such channels up, and unpacks blocks that were stored as they are.
       ofModule_ = &codexa::EXRModule::decodeChannels;
+    shrinksBlanks_ = compression == EXR_COMPRESSION_DWAA || compression == EXR_COMPRESSION_DWAB;
     if (ofModule_ && tiled_ && hasHugeTiles(f))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size."), false;
     info_.depth = full ? 32 : 16;
@@ -221,8 +221,9 @@ class Reader : public LXFileReader {
 
   Ref<LXImage> image(size_t, size_t, Ref<BWError>* error) const override {
     File f;
-    if (info_.width > SIZE_MAX / 16 / info_.height ||
-        info_.width * info_.height * info_.kind.sampleBytes() / kLargestRatio > file_->length())
+    const double count = static_cast<double>(info_.width) * static_cast<double>(info_.height);
+    if (!codexa::mayHold(*file_, count * static_cast<double>(info_.kind.sampleBytes()),
+                         count * static_cast<double>(info_.kind.bytes()), shrinksBlanks_))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size.");
     const LXDecodedPixels pixels(info_.width, info_.height, info_.kind);
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
@@ -247,9 +248,10 @@ class Reader : public LXFileReader {
  private:
   // The module takes the memory for whole tiles, however small the picture is.
   bool hasHugeTiles(const File& f) const {
+    constexpr size_t kMostPixelsPerByte = 4096;
     uint32_t across = 0, down = 0;
     exr_get_tile_descriptor(f, 0, &across, &down, nullptr, nullptr);
-    return size_t{across} * down / kLargestRatio > file_->length();
+    return size_t{across} * down / kMostPixelsPerByte > file_->length();
   }
 
   Ref<LXColorSpace> spaceOf(const File& f) const {
@@ -276,7 +278,7 @@ class Reader : public LXFileReader {
   LXFileInfo info_;
   LXEXRPicture picture_;
   int top_ = 0;
-  bool tiled_ = false;
+  bool tiled_ = false, shrinksBlanks_ = false;
   decltype(&codexa::EXRModule::decodeChannels) ofModule_ = nullptr;  // none for the files that are read here
 };
 

@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr uint16_t kHeight = 257, kStripPlaces = 273, kStripSizes = 279, kPalette = 320, kProfile = 34675, kXMP = 700,
-                   kResources = 34377, kPressRecord = 33723;
+constexpr uint16_t kHeight = 257, kCompression = 259, kStripPlaces = 273, kStripSizes = 279, kPalette = 320,
+                   kProfile = 34675, kXMP = 700, kResources = 34377, kPressRecord = 33723;
 constexpr int kLZW = 5;
 constexpr size_t kLargestFile = UINT32_MAX / 2;  // places are numbers of 32 bits, which some readers give a sign
 
@@ -46,7 +46,11 @@ class Reader : public LXFileReader {
     // libtiff would go on without them, in wrong colours.
     if (std::ranges::any_of(info.tags.lost, [](uint16_t tag) { return tag == kPalette || tag == kProfile; }))
       return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file ends too early.");
-    if (picture.width * picture.height / 8 / codexa::kLargestTIFFRatio * picture.bits > file_->length())
+    const auto found = info.tags.main.find(kCompression);
+    const int compression = found == info.tags.main.end() ? 1 : static_cast<int>(found->second.number());
+    const double count = static_cast<double>(picture.width) * static_cast<double>(picture.height);
+    if (!codexa::mayHold(*file_, count * picture.bits / 8, count * static_cast<double>(picture.kind.bytes()),
+                         codexa::shrinksBlanks(compression)))
       return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is too short for its size.");
     const LXDecodedPixels pixels(picture.width, picture.height, picture.kind);
     const auto noMemory = [&] {

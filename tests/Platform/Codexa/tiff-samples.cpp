@@ -141,6 +141,23 @@ TEST(TIFFSamples, EachPageOfAStackHasItsOwnPixelsAndTags) {
     }
 }
 
+// A scan of an empty page, in the compression of fax machines: a bit for each row that is like the one above.
+TEST(TIFFSamples, BlankPagesAreReadThoughTheirFilesAreTiny) {
+  constexpr uint16_t kSide = 10000;
+  LXTagBlock tags;
+  tags.main = {{256, shorts({kSide})}, {257, shorts({kSide})}, {258, shorts({1})},
+               {259, shorts({4})},     {262, shorts({0})},     {273, {LXTagType::Long, Bytes(4)}},
+               {277, shorts({1})},     {278, shorts({kSide})}, {279, shorts({kSide / 8})}};
+  const auto place = static_cast<uint16_t>(LXWriteTags(tags).size());
+  tags.main[273] = {LXTagType::Long, {static_cast<uint8_t>(place), static_cast<uint8_t>(place >> 8), 0, 0}};
+  Bytes file = LXWriteTags(tags);
+  file.resize(file.size() + kSide / 8, 0xff);
+  const auto image =
+      LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size())), 0);
+  ASSERT_TRUE(image);
+  EXPECT_EQ(LXDataProviderCopyData(image->dataProvider())->bytes()[image->bytesPerRow() * (kSide - 1)], 255);
+}
+
 TEST(TIFFSamples, AlphaIsAShareWhateverTheNumbersAre) {
   const struct {
     Format format;

@@ -115,7 +115,11 @@ void makeRGB(const Layout& l, const Target& to) {
 bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, codexa::File file) {
   constexpr size_t kUsualPart = 64 << 20;
   const size_t whole = picture.width * picture.height * picture.kind.bytes(), part = Division(t, l).bytes;
-  return part / codexa::kLargestTIFFRatio <= file.size() && part <= std::max({kUsualPart, 4 * whole, 4 * file.size()});
+  uint16_t compression = COMPRESSION_NONE;
+  TIFFGetFieldDefaulted(t, TIFFTAG_COMPRESSION, &compression);
+  const auto stored = static_cast<double>(part);
+  return codexa::mayHold(file, stored, stored, codexa::shrinksBlanks(compression)) &&
+         part <= std::max({kUsualPart, 4 * whole, 4 * file.size()});
 }
 
 float largestColor(TIFF* t, const Layout& l) {
