@@ -282,6 +282,11 @@ TEST(StoredFilter, APhotosEditsKeepTheirOrder) {
     const auto back = VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters(filters, photo), photo);
     ASSERT_EQ(names(back), names(filters));
   } while (std::next_permutation(filters.begin(), filters.end(), less));
+
+  // What a client calls them changes nothing.
+  const auto xmp = VLFilter::serializedXMPFromFilters(filters, photo);
+  for (const auto& f : filters) f->setName("Edit");
+  EXPECT_TRUE(xmp->isEqual(*VLFilter::serializedXMPFromFilters(filters, photo)));
 }
 
 TEST(StoredFilter, ComesBackFromAPhoto) {
