@@ -479,7 +479,7 @@ TEST(RAWPictures, BlueLampsHaveNoDarkRings) {
 
 // A flower that is brighter from left to right, by a hundredth with each pixel.
 TEST(RAWPictures, BrightColorsFadeWithoutOutlines) {
-  for (const Color& flower : {Color{1, 0.35, 0.8}, Color{1, 0.8, 0.1}, Color{0.9, 0.5, 1}}) {
+  for (const Color& flower : {Color{1, 0.35, 0.8}, Color{1, 0.8, 0.1}, Color{0.9, 0.5, 1}, Color{1, 0.6, 0.4}}) {
     const auto raw = Shot{.scene =
                               [&](double x, double) {
                                 const double light = 0.5 * std::pow(1.01, x);
@@ -491,7 +491,8 @@ TEST(RAWPictures, BrightColorsFadeWithoutOutlines) {
     const Developed picture(raw);
     double steepest = 0;
     for (int x = 4; x < 250; x++)
-      steepest = std::max(steepest, std::fabs(picture.green(x + 1, 30) - picture.green(x, 30)) / picture.green(x, 30));
+      for (size_t c = 0; c < 3; c++)
+        steepest = std::max(steepest, std::fabs(picture.at(x + 1, 30)[c] / picture.at(x, 30)[c] - 1));
     EXPECT_LT(steepest, 0.08) << flower[1];
   }
 }
