@@ -28,9 +28,9 @@ using NextRow = std::function<const uint8_t*()>;
 inline constexpr size_t kLargestTIFFRatio = 4096;  // no compression that files use makes them smaller by more
 
 struct TIFFModule {
-  // False for pages that are damaged or of no known kind.
-  bool (*describe)(File, size_t page, Picture&);
   size_t (*countPages)(File);
+  // Pages are told by the places of their tags. False for those that are damaged or of no known kind.
+  bool (*describe)(File, size_t page, Picture&);
   // Inks and L*a*b* have their alpha apart, a value for each pixel.
   bool (*decode)(File, size_t page, const Picture&, uint8_t* pixels, size_t rowBytes, uint16_t* alpha);
   // A file with nothing but the pixels, as one strip, in components of 8 or 16 bits or floats of 32.

@@ -116,9 +116,10 @@ class VLRAWFilterImpl final : public VLFilter {
 
   // output.cpp
   LXSize nativeSize() const;
-  Ref<VLImage> scaled(const Ref<VLImage>&) const;
-  Ref<VLImage> oriented(const Ref<VLImage>&, const LXRect& picture) const;
+  Ref<VLImage> scaled(const Ref<VLImage>&);
   Ref<VLImage> throughGeometricFilters(Ref<VLImage>);
+  Ref<VLImage> straightImage();
+  Ref<VLImage> oriented(const Ref<VLImage>&);
   Ref<VLImage> smallImageBefore(const VLFilter& stage);
   Ref<BWDictionary> outputProperties(const LXRect& extent) const;
 

@@ -2,6 +2,8 @@
 #include <cmath>
 
 #include "raw/VLRAWFilterImpl.h"
+#include "raw/decoder/stage.h"
+#include "raw/full-pixels.vlkl.h"
 
 LXSize VLRAWFilterImpl::nativeSize() const {
   if (bufferImage_) return {static_cast<double>(bufferImage_->width()), static_cast<double>(bufferImage_->height())};
@@ -10,23 +12,21 @@ LXSize VLRAWFilterImpl::nativeSize() const {
 }
 
 // To whole pixels that are all covered, from whichever size the decoder gave.
-Ref<VLImage> VLRAWFilterImpl::scaled(const Ref<VLImage>& image) const {
+Ref<VLImage> VLRAWFilterImpl::scaled(const Ref<VLImage>& image) {
   const double scale = inputScaleFactor->doubleValue();
   const LXRect from = image->extent();
   if (!(scale > 0) || LXRectIsEmpty(from)) return VLImage::emptyImage();
   const auto side = [&](double native) { return std::max(1.0, std::round(native * scale)); };
   const LXRect to{0, 0, side(nativeSize().width), side(nativeSize().height)};
   if (LXRectEqualToRect(from, to)) return image;
-  return image->imageByClampingToExtent()
-      ->imageByApplyingTransform(LXAffineTransformMakeScale(to.width / from.width, to.height / from.height), true)
-      ->imageByCroppingToRect(to);
-}
-
-Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image, const LXRect& picture) const {
-  const int64_t orientation = inputImageOrientation->integerValue();
-  if (inputIgnoreOrientation->boolValue() || orientation < 2 || orientation > 8) return image;
-  const auto own = VLImage::blackImage()->imageByCroppingToRect(picture);
-  return image->imageByApplyingTransform(own->imageTransformForOrientation(static_cast<int>(orientation)));
+  const auto resized = [&](const Ref<VLImage>& all) {
+    return all->imageByClampingToExtent()
+        ->imageByApplyingTransform(LXAffineTransformMakeScale(to.width / from.width, to.height / from.height), true)
+        ->imageByCroppingToRect(to);
+  };
+  if (!isRawSource_) return resized(image);
+  const auto neutral = neutralOf(as<VLVector>(decoderValue("RAWReduceNoise", "inputCameraNeutral")));
+  return kernelImage(VL::_rawCutOff, to, {resized(kernelImage(VL::_rawFillUp, from, {image, neutral}))});
 }
 
 // The decoder corrects the lens, and the client's filter may move the picture as a whole.
@@ -36,6 +36,17 @@ Ref<VLImage> VLRAWFilterImpl::throughGeometricFilters(Ref<VLImage> image) {
         isStage(filter, "VLLanczosScaleTransform"))
       image = through(*filter, image);
   return image;
+}
+
+// With its colours as they are, and as the sensor stood.
+Ref<VLImage> VLRAWFilterImpl::straightImage() { return throughGeometricFilters(scaled(inputImage())); }
+
+// Whatever has made the image wider, as a blur does, turns with the picture.
+Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image) {
+  const int64_t orientation = inputImageOrientation->integerValue();
+  if (inputIgnoreOrientation->boolValue() || orientation < 2 || orientation > 8) return image;
+  const auto picture = VLImage::blackImage()->imageByCroppingToRect(straightImage()->extent());
+  return image->imageByApplyingTransform(picture->imageTransformForOrientation(static_cast<int>(orientation)));
 }
 
 // Small pictures have neither noise nor detail to care for.
@@ -80,13 +91,12 @@ Ref<VLImage> VLRAWFilterImpl::output() {
   if (matteOption_) return VLImage::imageWithLXImageSource(imageSource_, 0, {{matteOption_, true}});
   auto image = scaled(inputImage());
   if (LXRectIsEmpty(image->extent())) return image;
-  const LXRect picture = throughGeometricFilters(image)->extent();  // a blur, say, makes it wider
   for (const auto& filter : Filters(filters())) {  // a copy: observers of the client's filter may change inputs
     if (isStage(filter, "RAWProfileGainTableMap")) filter->setValue(smallImageBefore(*filter), "inputSmallImage");
     image = through(*filter, image);
     if (isStage(filter, "RAWReduceNoise") && inputReturnDemosaiced->boolValue()) return image;
   }
-  image = oriented(image, picture);
+  image = oriented(image);
   const char* space = inputDecoderVersion->intValue() < 7 ? kLXColorSpaceAdobeRGB1998 : kLXColorSpaceDisplayP3;
   return image->imageByTaggingWithColorSpace(LXColorSpaceCreateWithName(space))
       ->imageBySettingProperties(outputProperties(image->extent()));

@@ -73,8 +73,7 @@ void VLRAWFilterImpl::setWhitePoint(LXChromaticity white) {
 }
 
 void VLRAWFilterImpl::setTempTintAtPoint(LXPoint point) {
-  const auto straight = throughGeometricFilters(scaled(inputImage()));
-  const auto image = oriented(straight, straight->extent());
+  const auto image = oriented(straightImage());
   const LXRect extent = image->extent();
   const double x = std::round(point.x), y = std::round(point.y);
   if (!(x >= kSpotSide && x <= extent.width - kSpotSide && y >= kSpotSide && y <= extent.height - kSpotSide)) return;

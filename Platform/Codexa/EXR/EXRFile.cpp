@@ -1,9 +1,11 @@
 #include <OpenEXR/openexr.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <string_view>
+#include <utility>
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/EXR/EXRAttributes.h"
@@ -146,6 +148,17 @@ bool decode(const File& f, const LXFileInfo& info, const LXEXRPicture& picture, 
   return good;
 }
 
+// Light that was too bright for a half stands in files as infinity, of which matrices and blurs make no number.
+template <class Bits>
+void makeFinite(const LXDecodedPixels& pixels, Bits infinity, Bits most) {
+  constexpr Bits kSign = Bits(1) << (8 * sizeof(Bits) - 1), kValue = kSign - 1;
+  const size_t samples = pixels.width() * pixels.kind().components();
+  for (size_t y = 0; y < pixels.height(); y++) {
+    auto* row = reinterpret_cast<Bits*>(pixels.row(y));
+    for (size_t i = 0; i < samples; i++) row[i] = (row[i] & kValue) == infinity ? (row[i] & kSign) | most : row[i];
+  }
+}
+
 class Reader : public LXFileReader {
  public:
   explicit Reader(const Ref<BWData>& file) : file_(file) {}
@@ -224,6 +237,10 @@ class Reader : public LXFileReader {
                : !read(&pixels))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged.");
     pixels.fillUnused();
+    if (picture_.light && info_.kind.sample == LXSample::Float16)
+      makeFinite<uint16_t>(pixels, 0x7c00, 0x7bff);
+    else if (picture_.light)
+      makeFinite<uint32_t>(pixels, 0x7f800000, std::bit_cast<uint32_t>(65504.f));
     return pixels.image(info_.colorSpace);
   }
 
@@ -300,6 +317,15 @@ struct Frame {
   }
 };
 
+// Readers take a chunk of as many bytes as its pixels have for the pixels themselves. The library stores those for
+// chunks that compression makes larger, but not for those that keep their size.
+exr_result_t compress(exr_encode_pipeline_t* p) {
+  const auto result = (*static_cast<decltype(p->compress_fn)*>(p->encoding_user_data))(p);
+  if (result == EXR_ERR_SUCCESS && p->compressed_bytes == p->packed_bytes)
+    std::memcpy(p->compressed_buffer, p->packed_buffer, p->packed_bytes);
+  return result;
+}
+
 bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, const BWDictionary& properties,
             bool& havePixels) {
   const auto height = static_cast<int32_t>(image->height());
@@ -332,6 +358,7 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
   const size_t rowBytes = image->width() * kind.bytes();
   std::vector<uint8_t> chunkRows(rowBytes * lines);
   exr_encode_pipeline_t p = EXR_ENCODE_PIPELINE_INITIALIZER;
+  decltype(p.compress_fn) ofLibrary = nullptr;
   for (int32_t y = 0; good && y < height; y += lines) {
     for (int32_t i = 0; i < std::min(lines, height - y); i++) {
       const uint8_t* row = rows.next();
@@ -347,8 +374,12 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
                EXR_ERR_SUCCESS;
     if (!good) break;
     placeChannels(p, picture, kind, chunkRows.data(), rowBytes);
-    good = (y || exr_encoding_choose_default_routines(f, part, &p) == EXR_ERR_SUCCESS) &&
-           exr_encoding_run(f, part, &p) == EXR_ERR_SUCCESS;
+    if (!y) {
+      good = exr_encoding_choose_default_routines(f, part, &p) == EXR_ERR_SUCCESS;
+      ofLibrary = std::exchange(p.compress_fn, compress);
+      p.encoding_user_data = &ofLibrary;
+    }
+    good = good && exr_encoding_run(f, part, &p) == EXR_ERR_SUCCESS;
   }
   exr_encoding_destroy(f, &p);
   return good;

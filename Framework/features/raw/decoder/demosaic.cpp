@@ -63,11 +63,12 @@ class RAWDemosaicFilter final : public VLFilter {
     const double noise = noiseOf(inputNoiseScale), black = rootOfBlack(noise, *neutral);
     const auto scales =
         vec(scale(0) / neutral->X(), scale(1) / neutral->Y(), scale(2) / neutral->Y(), scale(3) / neutral->Z());
+    const double full = std::sqrt(1 / std::max({neutral->X(), neutral->Y(), neutral->Z()}) + black * black);
     const auto roots = pass(VL::_rawRoots, 2 * kReach, {sensor, lastPixel(sensor), red(), blacks(), scales, black});
-    const auto differences = pass(VL::_rawDifferences, 2, {roots, red()});
+    const auto differences = pass(VL::_rawDifferences, 2, {roots, red(), full});
     const auto variations = pass(VL::_rawVariations, 3, {differences});
-    const auto green = pass(VL::_rawGreen, 2, {variations, roots, red()});
-    const auto colors = kernelImage(VL::_rawColors, LXRectInfinite, grownBy(1), {green, red(), neutral, black});
+    const auto green = pass(VL::_rawGreen, 2, {variations, roots, red(), full});
+    const auto colors = kernelImage(VL::_rawColors, LXRectInfinite, grownBy(1), {green, red(), neutral, black, full});
     if (noise <= kLeastLosingNoise) return colors->imageByCroppingToRect(crop);
     const auto whole = colors->imageByInsertingIntermediate(false);
     const auto lost = kernelImage(VL::_rawLostLight, LXRectInfinite, scaledBy(kLostLightSpacing),

@@ -3,6 +3,7 @@
 
 #include "BadPixels.h"
 #include "Basework/WithoutOpenMP.h"
+#include "BeyondWhite.h"
 #include "Black.h"
 #include "Lenses.h"
 #include "Shot.h"
@@ -150,6 +151,10 @@ class Decoder final : public codexa::RAWDecoder {
   bool readDemosaiced(uint8_t* pixels, size_t rowBytes) {
     constexpr unsigned kLeastShare = 16;
     auto& levels = raw_.imgdata.rawdata.color;
+    std::array<double, 3> neutral = shot_.neutral;
+    if (!(neutral[0] > 0))  // as it is balanced then, too
+      for (size_t c = 0; c < 3; c++) neutral[c] = 1 / levels.pre_mul[c];
+    const BeyondWhite beyond(raw_.imgdata.rawdata, neutral);
     const auto told = levels;
     const unsigned black = lowerBlack(levels, UINT_MAX), range = std::max(told.maximum, black + 1) - black;
     levels = told;
@@ -169,10 +174,13 @@ class Decoder final : public codexa::RAWDecoder {
       const auto* row = reinterpret_cast<const uint16_t*>(bytesOf(*picture)) +
                         std::min<size_t>(y, picture->height - 1) * picture->width * colors;
       auto* to = reinterpret_cast<uint16_t*>(pixels + y * rowBytes);
-      for (size_t x = 0; x < shot_.width; x++)
+      for (size_t x = 0; x < shot_.width; x++) {
+        std::array<float, 3> light;
         for (size_t c = 0; c < 3; c++)
-          to[4 * x + c] =
-              sensorValue(row[std::min<size_t>(x, picture->width - 1) * colors + c % colors] * scale[c] - lifted);
+          light[c] = row[std::min<size_t>(x, picture->width - 1) * colors + c % colors] * scale[c] - lifted;
+        beyond.addTo(light, x, y);
+        for (size_t c = 0; c < 3; c++) to[4 * x + c] = sensorValue(light[c]);
+      }
     }
     return true;
   }

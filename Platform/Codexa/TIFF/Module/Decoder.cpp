@@ -150,9 +150,9 @@ size_t countPages(codexa::File file) {
 }
 
 bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
-  Stream stream{file};
+  Stream stream{.input = file, .page = page};
   const TIFFFile t = openStream(stream);
-  if (!t || !TIFFSetDirectory(t.get(), static_cast<tdir_t>(page))) return false;
+  if (!t) return false;
   const Layout l(t.get());
   picture = {l.width, l.height, l.bits, l.kind(), l.colors(), l.kind().isFloat()};
   if (picture.isLinear && l.format == SAMPLEFORMAT_UINT)
@@ -166,9 +166,9 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
 
 bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint8_t* pixels, size_t rowBytes,
             uint16_t* alpha) {
-  Stream stream{file};
+  Stream stream{.input = file, .page = page};
   const TIFFFile t = openStream(stream);
-  if (!t || !TIFFSetDirectory(t.get(), static_cast<tdir_t>(page))) return false;
+  if (!t) return false;
   const Layout l(t.get());
   if (!isWorthReading(t.get(), l, picture, file)) return false;
   const Target target{pixels, rowBytes, picture.kind, alpha};

@@ -358,6 +358,40 @@ TEST(RAWPictures, FullChannelsAreRebuiltAndNeverPink) {
   }
 }
 
+// Twigs before a sky that is 1 or 2 stops over. The sensor's colours are full at different levels, which means nothing.
+TEST(RAWPictures, DarkThingsBeforeFullPixelsStayGray) {
+  constexpr LXChromaticity kSun{0.3127, 0.3290}, kBulb{0.44807, 0.40755};
+  const struct {
+    LXChromaticity light;
+    int stops;
+    double slope, most = 0.025;
+    bool sixBySix = false;
+  } cases[] = {{kSun, 1, 0},
+               {kSun, 1, 0.5},
+               {kSun, 2, 0},
+               {kBulb, 1, 0},
+               {kBulb, 1, 0.5},
+               {kBulb, 2, 0},
+               {kSun, 2, 0.5, 0.06, true}};
+  for (const auto& [light, stops, slope, most, sixBySix] : cases) {
+    const auto twigs = [stops = stops, slope = slope](double x, double y) {
+      const double fromMiddle = std::fabs(std::remainder(x + slope * y, 12));
+      return gray(std::exp2(stops) * (0.02 + 0.98 / (1 + std::exp((2 - fromMiddle) / 0.25))));
+    };
+    Shot shot{.scene = twigs, .redSite = stops, .sixBySix = sixBySix, .light = light};
+    if (sixBySix) shot.width = shot.height = 512;
+    const auto raw = shot.plainFilter();
+    raw->setExposure(float(-stops));
+    for (const float scale : {1.0f, 0.5f}) {
+      raw->setScaleFactor(scale);
+      const Developed picture(raw);
+      const LXRect inside{4, 4, picture.width - 8.0, picture.height - 8.0};
+      const auto color = [](const Color& c) { return encoded(std::ranges::max(c)) - encoded(std::ranges::min(c)); };
+      EXPECT_LT(picture.mean(inside, color), most) << stops << " stops, slope " << slope << ", scale " << scale;
+    }
+  }
+}
+
 // Such as a window by day in a room that lamps light. From left to right the light doubles with every eighth pixel.
 TEST(RAWPictures, LightsOfAnotherColorThanTheBalanceFadeToWhiteWithoutASeam) {
   constexpr int kBand = 8;
