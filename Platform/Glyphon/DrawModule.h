@@ -49,6 +49,6 @@ struct DrawModule {
 inline constexpr const char* kModuleSymbol = "glyphon_module";
 
 // Pango looks up fonts on threads of their own, and ends the process when it is refused one. Few live at once.
-inline constexpr size_t kPangosThreads = 5;
+inline constexpr size_t kPangosThreads = 4;
 
 }  // namespace glyphon

@@ -443,6 +443,17 @@ TEST(ImageFiles, HugeClaimsTakeNoMemory) {
   claim(kLXImageTypeJPEG, std::string_view("\xFF\xC0\0\x0B\x08", 5), 0xFFFFFFFF, 4);
 }
 
+// Also where the decoder has made it smaller, and rounded its sides up.
+TEST(ImageFiles, AThumbnailShowsAllOfThePictureInItsPlace) {
+  for (const auto& [width, height] : {std::pair{83, 41}, {41, 83}, {161, 121}}) {
+    const auto small = [&](const char* type) {
+      const auto source = LXImageSourceCreateWithData(written(type, picture(kRGB8, width, height)));
+      return LXImageSourceCreateThumbnailAtIndex(source, 0, {{kLXImageSourceThumbnailMaxPixelSize, 10}});
+    };
+    EXPECT_LE(largestDifference(small(kLXImageTypeJPEG), small(kLXImageTypePNG)), 4.0 / 255) << width;
+  }
+}
+
 // A small file could ask for much memory so.
 TEST(ImageFiles, AThumbnailLargerThanItsPictureIsNone) {
   std::string file(
