@@ -27,8 +27,8 @@ static Ref<VLImage> rippled(const Ref<VLImage>& photo, double height) {
 static Ref<VLImage> embossed(const Ref<VLImage>& photo) {
   static const auto emboss = VLKernel::kernelWithString(R"(
     kernel vec4 emboss(sampler image) {
-      vec4 above = sample(image, samplerTransform(image, destCoord() + vec2(-1.0, 1.0)));
-      vec4 below = sample(image, samplerTransform(image, destCoord() + vec2(1.0, -1.0)));
+      vec4 above = sample(image, destCoord() + vec2(-1.0, 1.0));
+      vec4 below = sample(image, destCoord() + vec2(1.0, -1.0));
       return vec4(0.2 + above.rgb - below.rgb, 1.0);
     })");
   const auto region = [](int, LXRect rect) { return LXRectInset(rect, -1, -1); };

@@ -85,7 +85,7 @@ class VLFilter : public BWObject {
 
   Ref<VLImage> outputImage();
 
-  std::string name() const;  // that of the class unless another was set
+  std::string name() const;  // by which filterWithName makes such a filter, unless another was set
   void setName(std::string_view);
   bool isEnabled() const;  // for those who chain filters; it changes nothing in the output
   void setEnabled(bool);

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cerrno>
 #include <filesystem>
+#include <utility>
 
 #include "Basework/Data.h"
 
@@ -31,6 +32,22 @@ int writeInto(const std::string& path, std::string_view bytes) {
   const int file = open(path.c_str(), O_WRONLY | O_TRUNC | O_NOCTTY | O_CLOEXEC);
   if (file < 0) return errno;
   const int failure = writeAll(file, bytes), closing = resultOf(close(file));
+  return failure ? failure : closing;
+}
+
+// In place of what the file holds, which it keeps when there is no room for more.
+int overwrite(const fs::path& path, const struct stat& old, std::string_view bytes) {
+  const int file = open(path.c_str(), O_WRONLY | O_CLOEXEC);
+  if (file < 0) return errno;
+  int failure = std::cmp_greater(bytes.size(), old.st_size)
+                    ? posix_fallocate(file, old.st_size, static_cast<off_t>(bytes.size()) - old.st_size)
+                    : 0;
+  if (failure)
+    resultOf(ftruncate(file, old.st_size));
+  else
+    failure = writeAll(file, bytes);
+  if (!failure) failure = resultOf(ftruncate(file, static_cast<off_t>(bytes.size())));
+  const int closing = resultOf(close(file));
   return failure ? failure : closing;
 }
 
@@ -80,8 +97,11 @@ int save(const std::string& path, std::string_view bytes) {
   // An open file that is reached through /proc may have no name.
   const fs::path target = behindLinks(path);
   std::error_code ignored;
-  return S_ISREG(old.st_mode) && fs::equivalent(path, target, ignored) ? replace(target, &old, bytes)
-                                                                       : writeInto(path, bytes);
+  if (!S_ISREG(old.st_mode) || !fs::equivalent(path, target, ignored)) return writeInto(path, bytes);
+  const int failure = replace(target, &old, bytes);
+  // One may write into a file whose folder takes no others, or which a container has mounted by itself.
+  const bool mayBeWritten = failure == EACCES || failure == EPERM || failure == EROFS || failure == EBUSY;
+  return mayBeWritten && overwrite(target, old, bytes) == 0 ? 0 : failure;
 }
 
 }  // namespace

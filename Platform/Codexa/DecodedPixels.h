@@ -37,8 +37,9 @@ class LXDecodedPixels {
 
 // sRGB, or gray with a similar curve: what files mean that say nothing.
 Ref<LXColorSpace> LXUntaggedColorSpace(bool gray);
-// As large as asked for, each pixel the mean of those it covers. The image is plain and not smaller.
-Ref<LXImage> LXImageCreateReduced(const Ref<LXImage>&, size_t width, size_t height);
+// As large as asked for, each pixel the mean of those it covers. The image is plain and not smaller; only so much of it
+// counts, from its upper left corner.
+Ref<LXImage> LXImageCreateReduced(const Ref<LXImage>&, LXSize part, size_t width, size_t height);
 // Each pixel the mean of `step` by `step`, counted from the lower left corner; those at the other edges cover what is
 // left there. Only so much of the image counts, from its upper left corner.
 Ref<LXImage> LXImageCreateSubsampled(const Ref<LXImage>&, double step, double width, double height);

@@ -82,33 +82,56 @@ Ref<BWDictionary> LXImageSourceCopyPropertiesAtIndex(const Ref<LXImageSource>& s
   });
 }
 
+namespace {
+
+// A picture as its decoder makes it smaller. That covers only a part of the last row and column where the sides are no
+// multiples.
+struct Decoded {
+  Decoded(const LXFileReader& reader, size_t index, size_t factor, LXSize whole, Ref<BWError>* error)
+      : image(reader.image(index, factor, error)) {
+    if (!image) return;
+    const auto sideOf = [](double a, double b) { return static_cast<size_t>(std::max(a, b)); };
+    const size_t side = std::max(image->width(), image->height());
+    while (done < factor && side < sideOf(whole.width, whole.height) / done) done *= 2;
+    const auto covered = [&](double of, size_t count) {
+      return std::min(of / static_cast<double>(done), static_cast<double>(count));
+    };
+    size = {covered(whole.width, image->width()), covered(whole.height, image->height())};
+  }
+  const Ref<LXImage> image;
+  size_t done = 1;  // the factor by which it is smaller
+  LXSize size{};
+};
+
+LXSize sizeOf(const LXFileReader& reader, size_t index) {
+  const auto properties = reader.properties(index);
+  return {(*properties)[kLXImagePropertyPixelWidth]->doubleValue(),
+          (*properties)[kLXImagePropertyPixelHeight]->doubleValue()};
+}
+
+Ref<LXImage> orNoMemory(Ref<LXImage> image, Ref<BWError>* error) {
+  return image ? image : LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+}
+
 // The image, decoded at about the size that is wanted and reduced to it.
-static Ref<LXImage> reduced(const LXFileReader& reader, size_t index, size_t factor, size_t width, size_t height,
-                            Ref<BWError>* error) {
-  const auto image = reader.image(index, factor, error);
+Ref<LXImage> reduced(const Decoded& decoded, size_t width, size_t height, Ref<BWError>* error) {
+  const auto& image = decoded.image;
   if (!image || (image->width() <= width && image->height() <= height)) return image;
-  const auto small = LXImageCreateReduced(image, width, height);
-  if (!small) LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
-  return small;
+  return orNoMemory(LXImageCreateReduced(image, decoded.size, width, height), error);
 }
 
 // As if the whole picture had been made so much smaller where it lies, with its lower left corner at the origin.
 // Decoders begin at the top: what they make has its place only when no row is left over.
-static Ref<LXImage> subsampled(const LXFileReader& reader, size_t index, size_t factor, Ref<BWError>* error) {
-  const auto properties = reader.properties(index);
-  const auto width = static_cast<size_t>((*properties)[kLXImagePropertyPixelWidth]->integerValue()),
-             height = static_cast<size_t>((*properties)[kLXImagePropertyPixelHeight]->integerValue());
-  const auto image = reader.image(index, height % factor ? factor / 2 : factor, error);
-  if (!image) return nullptr;
-  size_t done = 1;  // the factor by which it is smaller already
-  while (done < factor && std::max(image->width(), image->height()) < std::max(width, height) / done) done *= 2;
-  if (done == factor) return image;
-  const auto part = [&](size_t whole) { return static_cast<double>(whole) / static_cast<double>(done); };
-  const auto small = LXImageCreateSubsampled(image, part(factor), std::min(part(width), 1.0 * image->width()),
-                                             std::min(part(height), 1.0 * image->height()));
-  if (!small) LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
-  return small;
+Ref<LXImage> subsampled(const LXFileReader& reader, size_t index, size_t factor, Ref<BWError>* error) {
+  const LXSize whole = sizeOf(reader, index);
+  const bool isLeftOver = static_cast<size_t>(whole.height) % factor;
+  const Decoded decoded(reader, index, isLeftOver ? factor / 2 : factor, whole, error);
+  if (!decoded.image || decoded.done == factor) return decoded.image;
+  const double step = static_cast<double>(factor) / static_cast<double>(decoded.done);
+  return orNoMemory(LXImageCreateSubsampled(decoded.image, step, decoded.size.width, decoded.size.height), error);
 }
+
+}  // namespace
 
 static int64_t subsampleFactor(const Ref<LXImageSource>& s, const Ref<BWDictionary>& options) {
   const auto asked = (*options)[kLXImageSourceSubsampleFactor];
@@ -151,14 +174,12 @@ static Ref<LXImage> thumbnailOf(const Ref<LXImageSource>& s, size_t index, const
   const double largest = (*options)[kLXImageSourceThumbnailMaxPixelSize]->doubleValue();
   if (!(largest >= 1)) return s->reader().thumbnail(index);
   // The file's own may show what an editor has since painted over.
-  const auto properties = s->reader().properties(index);
-  const double width = (*properties)[kLXImagePropertyPixelWidth]->doubleValue();
-  const double height = (*properties)[kLXImagePropertyPixelHeight]->doubleValue();
-  const double scale = std::min(1.0, largest / std::max(width, height));
+  const LXSize whole = sizeOf(s->reader(), index);
+  const double scale = std::min(1.0, largest / std::max(whole.width, whole.height));
   const auto side = [&](double whole) { return static_cast<size_t>(std::max(1.0, std::round(whole * scale))); };
   size_t factor = 1;
   while (factor < 8 && 2.0 * static_cast<double>(factor) * scale <= 1) factor *= 2;
-  return reduced(s->reader(), index, factor, side(width), side(height), error);
+  return reduced({s->reader(), index, factor, whole, error}, side(whole.width), side(whole.height), error);
 }
 
 Ref<LXImage> LXImageSourceCreateThumbnailAtIndex(const Ref<LXImageSource>& s, size_t index,

@@ -1,6 +1,7 @@
 // What this layer and its modules say to each other: plain data and functions, so that a module links with nothing of
 // the library.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <span>
@@ -25,12 +26,23 @@ struct Picture {
 // Gives the next row from the top; null when it can't be had.
 using NextRow = std::function<const uint8_t*()>;
 
-inline constexpr size_t kLargestTIFFRatio = 4096;  // no compression that files use makes them smaller by more
+// Whether a file can be long enough for so many stored bytes, which take so many in memory. Most compressions make them
+// at best 4096 times fewer. Others need next to nothing for a blank picture, which is believed up to A0 with 600 dots
+// per inch.
+inline bool mayHold(File file, double stored, double inMemory, bool shrinksBlanks) {
+  constexpr double kLargestRatio = 4096, kLargestBlank = 600 << 20;
+  return stored <= kLargestRatio * static_cast<double>(file.size()) || (shrinksBlanks && inMemory <= kLargestBlank);
+}
+// Whether a TIFF file's compression is of that kind: fax, JBIG, LERC, LZMA, ZSTD, WebP.
+inline bool shrinksBlanks(int compression) {
+  constexpr int kKinds[] = {2, 3, 4, 32771, 34661, 34887, 34925, 50000, 50001};
+  return std::ranges::count(kKinds, compression) > 0;
+}
 
 struct TIFFModule {
-  // False for pages that are damaged or of no known kind.
-  bool (*describe)(File, size_t page, Picture&);
   size_t (*countPages)(File);
+  // Pages are told by the places of their tags. False for those that are damaged or of no known kind.
+  bool (*describe)(File, size_t page, Picture&);
   // Inks and L*a*b* have their alpha apart, a value for each pixel.
   bool (*decode)(File, size_t page, const Picture&, uint8_t* pixels, size_t rowBytes, uint16_t* alpha);
   // A file with nothing but the pixels, as one strip, in components of 8 or 16 bits or floats of 32.
@@ -64,7 +76,7 @@ struct DepthRange {
 struct HEIFPicture : Picture {
   uint32_t item = 0, master = 0;  // a picture beside another has a master
   uint32_t thumbnail = 0;         // the item that is a small form of this one
-  bool oneByOne = false;          // its tiles lie over one another, so that their order counts
+  bool oneByOne = false;          // its tiles are decoded in their order, with the help of one thread
   bool limitedGray = false;       // it has no colours, and a black above 0
   std::vector<uint8_t> profile, exif, xmp;
   std::vector<HEIFPicture> auxiliaries;  // other than alpha
@@ -92,6 +104,9 @@ inline size_t mostHEIFPixels(size_t length) { return (32 << 20) + length * 16384
 // Memory for the pixels, and the distance of its rows; null when there is none.
 using MakePixels = std::function<uint8_t*(size_t width, size_t height, size_t& rowBytes)>;
 
+// Calls a function that starts up to so many threads; false, without the call, when they can't be had.
+using LendThreads = std::function<bool(size_t count, const std::function<void()>&)>;
+
 struct HEIFModule {
   // The pictures that stand for themselves, the main one first. `besideMain`, unless 0, is an item that goes to the
   // main one's auxiliaries although the file doesn't call it so.
@@ -99,7 +114,8 @@ struct HEIFModule {
   // The kind of the pixels is the picture's; their number can be another, where a file describes itself wrongly.
   bool (*decode)(File, const HEIFPicture&, const MakePixels&);
   // The first is the main picture. `items` are their numbers in the file.
-  bool (*encode)(std::span<const HEIFInput>, std::vector<uint8_t>& file, std::vector<uint32_t>& items);
+  bool (*encode)(std::span<const HEIFInput>, const LendThreads&, std::vector<uint8_t>& file,
+                 std::vector<uint32_t>& items);
 };
 
 inline constexpr const char* kModuleSymbol = "codexa_module";

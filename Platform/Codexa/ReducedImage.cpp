@@ -164,11 +164,9 @@ Ref<LXImage> LXImageCreateWithReducedLight(const Ref<LXImage>& image, size_t ste
   return pixels.image(image->colorSpace());
 }
 
-Ref<LXImage> LXImageCreateReduced(const Ref<LXImage>& image, size_t width, size_t height) {
-  const auto steps = [](size_t whole, size_t count) {
-    return Steps{count, static_cast<double>(whole) / static_cast<double>(count), static_cast<double>(whole)};
-  };
-  return reduced(image, steps(image->width(), width), steps(image->height(), height));
+Ref<LXImage> LXImageCreateReduced(const Ref<LXImage>& image, LXSize part, size_t width, size_t height) {
+  const auto steps = [](double whole, size_t count) { return Steps{count, whole / static_cast<double>(count), whole}; };
+  return reduced(image, steps(part.width, width), steps(part.height, height));
 }
 
 Ref<LXImage> LXImageCreateSubsampled(const Ref<LXImage>& image, double step, double width, double height) {

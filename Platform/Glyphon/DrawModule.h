@@ -48,4 +48,7 @@ struct DrawModule {
 
 inline constexpr const char* kModuleSymbol = "glyphon_module";
 
+// Pango looks up fonts on threads of their own, and ends the process when it is refused one. Few live at once.
+inline constexpr size_t kPangosThreads = 4;
+
 }  // namespace glyphon

@@ -6,6 +6,7 @@
 
 #include "Basework/Module.h"
 #include "Lattix/BitmapContext.h"
+#include "Work/LentThreads.h"
 
 using glyphon::Segment;
 
@@ -28,7 +29,17 @@ static LXImageDescription bitmapOf(size_t width, size_t height) {
 
 bool GYPagesCanBeDrawn() { return module() != nullptr; }
 
-LXSize GYParagraphGetSize(const glyphon::Paragraph& p) { return module() ? module()->measure(p) : LXSize{}; }
+// False when the module is missing or fails, or text can't have its threads.
+static bool call(auto&& f) {
+  bool good = false;
+  return module() && work::lendThreads(glyphon::kPangosThreads, [&] { good = f(*module()); }) && good;
+}
+
+LXSize GYParagraphGetSize(const glyphon::Paragraph& p) {
+  LXSize size{};
+  call([&](const auto& module) { return size = module.measure(p), true; });
+  return size;
+}
 
 glyphon::Path GYPathWithPolygon(std::span<const LXPoint> corners) {
   glyphon::Path path;
@@ -87,12 +98,14 @@ Ref<LXImage> GYPageCreateImage(const glyphon::Page& page, double scale) {
   const auto data = BWData::withLength(bitmap.bytesPerRow * bitmap.height, &pixels);
   if (!data) return nullptr;
   std::memset(pixels, 0xFF, data->length());
-  if (!module()->draw(page, scale, pixels, bitmap.width, bitmap.height)) return nullptr;
+  if (!call([&](const auto& module) { return module.draw(page, scale, pixels, bitmap.width, bitmap.height); }))
+    return nullptr;
   return LXImageCreate(bitmap, LXDataProviderCreateWithData(data));
 }
 
 Ref<BWData> GYDocumentCreatePDFData(const glyphon::Document& document) {
   std::string bytes;
-  if (!module() || document.pages.empty() || !module()->writePDF(document, bytes)) return nullptr;
+  if (document.pages.empty() || !call([&](const auto& module) { return module.writePDF(document, bytes); }))
+    return nullptr;
   return BWData::withBytes(bytes.data(), bytes.size());
 }

@@ -6,6 +6,7 @@
 #include "Basework/Coder.h"
 #include "Basework/Module.h"
 #include "Lattix/Color.h"
+#include "Work/LentThreads.h"
 
 BW_CLASS_IMPLEMENT(GYFont, BWObject)
 BW_CLASS_IMPLEMENT(GYFrame, BWObject)
@@ -146,7 +147,12 @@ Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* er
   for (const auto& run : text->runs()) addRun(passage, run, ignored);
   const char* colorSpaceName = fitColors(passage.runs);
   glyphon::Measure measure;
-  if (draws->measure(passage, measure)) return make<GYFrame>(std::move(passage), colorSpaceName, measure);
+  bool isMeasured = false;
+  if (!work::lendThreads(glyphon::kPangosThreads, [&] { isMeasured = draws->measure(passage, measure); })) {
+    BWError::set(error, kGYErrorDomain, kGYErrorNoLayout, "Text needs threads, and the system gives no more.");
+    return nullptr;
+  }
+  if (isMeasured) return make<GYFrame>(std::move(passage), colorSpaceName, measure);
   BWError::set(error, kGYErrorDomain, kGYErrorNoLayout, "The text can't be laid out.");
   return nullptr;
 }
@@ -158,7 +164,9 @@ bool GYFrameDraw(const Ref<GYFrame>& frame, const Ref<LXContext>& context, LXPoi
   uint8_t* pixels = nullptr;
   const auto data = BWData::withLength(rowBytes * height, &pixels);
   const double top = static_cast<double>(height) - at.y - frame->size().height * scale;
-  if (!data || !draws->draw(frame->passage(), at.x, top, scale, pixels, width, height, rowBytes)) return false;
+  bool isDrawn = false;
+  const auto draw = [&] { isDrawn = draws->draw(frame->passage(), at.x, top, scale, pixels, width, height, rowBytes); };
+  if (!data || !work::lendThreads(glyphon::kPangosThreads, draw) || !isDrawn) return false;
   const auto drawn = LXImageCreate({.width = width,
                                     .height = height,
                                     .bytesPerRow = rowBytes,

@@ -21,7 +21,7 @@ double lxLightFromLightness(double lightness) {
 static constexpr double kA = 0.17883277, kB = 0.28466892, kC = 0.55991073;
 static double hlgFromLight(double y) { return y < 1 / 12.0 ? std::sqrt(3 * y) : kA * std::log(12 * y - kB) + kC; }
 static double lightFromHLG(double signal) {
-  const double x = std::min(signal, 1.1);  // frames have room for 1.09
+  const double x = std::min(signal, 1.0);  // as no screen is brighter
   return x < 0.5 ? x * x / 3 : (std::exp((x - kC) / kA) + kB) / 12;
 }
 

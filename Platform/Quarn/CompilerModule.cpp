@@ -1,6 +1,5 @@
 #include "Quarn/CompilerModule.h"
 
-#include <pthread.h>
 #include <sys/mman.h>
 
 #include <atomic>
@@ -8,7 +7,7 @@
 
 #include "Basework/Module.h"
 #include "Quarn/Serial.h"
-#include "Work/Shortage.h"
+#include "Work/Stack.h"
 
 namespace quarn {
 namespace {
@@ -45,16 +44,7 @@ template <class F>
 void onDeepStack(F f) {
   constexpr size_t kStackBytes = 64 << 20, kHeapBytes = 64 << 20;
   requireAddresses(kStackBytes + kHeapBytes);
-  pthread_attr_t attributes;
-  pthread_attr_init(&attributes);
-  pthread_attr_setstacksize(&attributes, kStackBytes);
-  pthread_t thread;
-  const int failure = pthread_create(
-      &thread, &attributes, [](void* f) { return work::hadMemoryFor(*static_cast<F*>(f)) ? f : nullptr; }, &f);
-  pthread_attr_destroy(&attributes);
-  void* finished = nullptr;
-  if (!failure) pthread_join(thread, &finished);
-  if (!finished) throw std::bad_alloc();
+  work::callOnStack(kStackBytes, f);
 }
 
 }  // namespace

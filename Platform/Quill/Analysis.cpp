@@ -13,14 +13,12 @@ namespace {
 
 using Kind = Expression::Kind;
 
-// Where a number comes from: nothing known, something between 0 and 1, a coordinate of the destination, or a part of an
-// image input: components 0 to 3 of its colour at the output position, 4 and 5 of the place where that is sampled.
+// Where a number comes from: nothing known, something between 0 and 1, a coordinate of the destination, or a component
+// of an image input's colour there.
 using Origin = uint16_t;
 enum : Origin { kNothing, kWithinOne, kDestX, kDestY, kFirstPart };
-constexpr int kPartsOfInput = 6;
-Origin partOf(size_t parameter, int part) { return Origin(kFirstPart + parameter * kPartsOfInput + part); }
-bool isColor(Origin o) { return o >= kFirstPart && (o - kFirstPart) % kPartsOfInput < 4; }
-bool isWithinOne(Origin o) { return o == kWithinOne || isColor(o); }
+Origin partOf(size_t parameter, int component) { return Origin(kFirstPart + parameter * 4 + component); }
+bool isWithinOne(Origin o) { return o == kWithinOne || o >= kFirstPart; }
 bool isWithinOne(const Expression& literal) {
   const std::string& s = literal.text;
   float value = -1;
@@ -174,24 +172,19 @@ Value Tracer::callBuiltin(const Expression& e) {
   std::vector<Value> a;
   for (const auto& o : e.operands) {
     Value v = evaluate(*o);
-    if (o->type.isScalar()) v = Value::all(v.lanes[0]);
+    if (o->type.isScalar() && !o->type.isImage()) v = Value::all(v.lanes[0]);
     a.push_back(v);
   }
   const std::string_view name = e.builtin->name;
-  const auto part = [&](int first) {
-    const Origin image = a[0].lanes[0];
-    return Value{
-        {Origin(image + first), Origin(image + first + 1), Origin(image + first + 2), Origin(image + first + 3)}};
-  };
   Value out;
   // Colours lie between 0 and 1, so that 0 at least changes none.
   const bool atLeastZero = name == "max" && isZero(*e.operands[1]);
   if (!atLeastZero && (name == "min" || name == "max")) return a[0].merged(a[1]);
   if (name == "fract" || name == "step" || name == "smoothstep") return Value::all(kWithinOne);
   if (e.builtin->signature[1] == 'S' && a[0].lanes[0] < kFirstPart) return out;
-  if (name == "samplerCoord") return part(4);
-  if (name == "samplerTransform" && a[1].lanes[0] == kDestX && a[1].lanes[1] == kDestY) return part(4);
-  if (name == "sample" && a[1].lanes[0] == part(4).lanes[0] && a[1].lanes[1] == part(4).lanes[1]) return part(0);
+  if (name == "samplerCoord") return {{kDestX, kDestY}};
+  if (name == "samplerTransform") return a[1];
+  if (name == "sample" && a[1].lanes[0] == kDestX && a[1].lanes[1] == kDestY) return a[0];
   if (name == "sample" || name == "texture2D") return Value::all(kWithinOne);
   for (int i = 0; i < 4; ++i) {
     const Origin x = a[0].lanes[i];

@@ -20,6 +20,7 @@ class Compiler {
   void addStandardLibrary() { add(standardLibrary(), true); }
   // Texts from here on see only the standard library of what was added before.
   void startUnit();
+  void warn(const Position& at, std::string text) { diagnostics_.push_back({Severity::Warning, at, std::move(text)}); }
 
   const Program& program() const { return program_; }
   const Diagnostics& diagnostics() const { return diagnostics_; }

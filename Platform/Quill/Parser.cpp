@@ -244,9 +244,6 @@ void Parser::functionDefinition(std::unique_ptr<Function> function) {
   if (library_ && f.result == kVoid) f.writes = true;  // the ways to write have no other use
   if (f.kernel && errors_ == before && f.result == kVoid && !f.writes)
     report(f.at, "the kernel " + quoted(f.name) + " returns nothing and writes nothing");
-  if (f.kernel && f.result != kVoid && f.writes)
-    report(f.at, "what the kernel " + quoted(f.name) + " writes is lost, since it returns its pixel",
-           Severity::Warning);
   f.faulty |= errors_ != before;
   if (f.faulty)
     f.body.reset();

@@ -14,9 +14,14 @@ void Pool::add(std::string_view text, bool library) {
   size_t next = functions.size();
   compiler_.add(text, library);
   if (library) return;
-  for (; next < functions.size(); ++next)
-    if (const Function* f = functions[next].get(); f->kernel && !f->faulty)
-      kernels_.push_back(std::make_unique<PoolKernel>(PoolKernel{f, printKernel(compiler_.program(), *f)}));
+  for (; next < functions.size(); ++next) {
+    const Function* f = functions[next].get();
+    if (!f->kernel || f->faulty) continue;
+    kernels_.push_back(std::make_unique<PoolKernel>(PoolKernel{f, printKernel(compiler_.program(), *f)}));
+    // Clients' kernels do either.
+    if (f->writes && f->result != kVoid)
+      compiler_.warn(f->at, "what the kernel " + quoted(f->name) + " writes is lost, since it returns its pixel");
+  }
 }
 
 namespace {

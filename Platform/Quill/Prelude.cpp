@@ -107,15 +107,18 @@ constexpr Helper kHelpers[] = {
     {"_texture2D",
      "@float4 _texture2D(read_only image2d_t i, sampler_t s, float2 p) { return read_imagef(i, s, p); }\n", nullptr,
      "@float4 _texture2D(texture2d<float> i, sampler s, float2 p) { return i.sample(s, p); }\n"},
-    {"_sample", "@float4 _sample(" SAMPLER_OPENCL ", float2 p) { return _sampled(read_imagef(i, s, p)); }\n",
-     "@vec4 _sample(" SAMPLER_GLSL ", vec2 p) { return _sampled(texture2D(i, p)); }\n",
-     "@float4 _sample(" SAMPLER_QUARN ", float2 p) { return _sampled(i.sample(s, p)); }\n"},
-    {"_samplerTransform",
-     "@float2 _samplerTransform(" SAMPLER_OPENCL ", float2 p) {\n"
-     "  return (float2)(dot((float3)(p, 1.0f), t0.xyz), dot((float3)(p, 1.0f), t1.xyz));\n}\n",
-     "@vec2 _samplerTransform(" SAMPLER_GLSL ", vec2 p) { return (vec3(p, 1.0) * t).xy; }\n",
-     "@float2 _samplerTransform(" SAMPLER_QUARN ", float2 p) {\n"
-     "  return float2(dot(float3(p, 1.0), t[0].xyz), dot(float3(p, 1.0), t[1].xyz));\n}\n"},
+    // Samplers are read in the coordinates of the picture that is being made: where its pixels lie in memory differs by
+    // backend and by tile.
+    {"_sample",
+     "@float4 _sample(" SAMPLER_OPENCL ", float2 p) {\n"
+     "  return _sampled(read_imagef(i, s, (float2)(dot((float3)(p, 1.0f), t0.xyz), dot((float3)(p, 1.0f), "
+     "t1.xyz))));\n}\n",
+     "@vec4 _sample(" SAMPLER_GLSL ", vec2 p) { return _sampled(texture2D(i, (vec3(p, 1.0) * t).xy)); }\n",
+     "@float4 _sample(" SAMPLER_QUARN ", float2 p) {\n"
+     "  return _sampled(i.sample(s, float2(dot(float3(p, 1.0), t[0].xyz), dot(float3(p, 1.0), t[1].xyz))));\n}\n"},
+    {"_samplerTransform", "@float2 _samplerTransform(" SAMPLER_OPENCL ", float2 p) { return p; }\n",
+     "@vec2 _samplerTransform(" SAMPLER_GLSL ", vec2 p) { return p; }\n",
+     "@float2 _samplerTransform(" SAMPLER_QUARN ", float2 p) { return p; }\n"},
     {"_samplerExtent", "@float4 _samplerExtent(" SAMPLER_OPENCL ") { return e; }\n",
      "@vec4 _samplerExtent(" SAMPLER_GLSL ") { return e; }\n",
      "@float4 _samplerExtent(" SAMPLER_QUARN ") { return t[3]; }\n"},

@@ -47,8 +47,41 @@ int Printer::precedence(const Expression& e) const {
   }
 }
 
+// Whole numbers wrap around. OpenCL promises that of unsigned ones only, so it computes with these.
+bool Printer::wraps(const Expression& e) const {
+  static constexpr Operator kOperators[] = {Operator::Add,    Operator::Subtract,  Operator::Multiply,
+                                            Operator::Negate, Operator::Increment, Operator::Decrement};
+  return target_ == Target::OpenCL && e.type.base == Base::Int &&
+         std::find(std::begin(kOperators), std::end(kOperators), e.op) != std::end(kOperators);
+}
+
+void Printer::operand(const Expression& e, int outer, bool wrapping) {
+  if (!wrapping) return expression(e, outer);
+  out_ += "as_u" + typeText(e.type, target_) + "(";
+  expression(e);
+  out_ += ")";
+}
+
+// What an operation changes: a variable, an element of an array, or components of these.
+void Printer::target(const Expression& e, bool wrapping) {
+  if (wrapping) {
+    unsigned_ = &e;
+    while (unsigned_->kind == Kind::Swizzle || (unsigned_->kind == Kind::Index && !unsigned_->operands[0]->type.length))
+      unsigned_ = unsigned_->operands[0].get();
+  }
+  expression(e, kPostfix);
+}
+
 void Printer::expression(const Expression& e, int outer) {
-  const bool parentheses = precedence(e) < outer;
+  if (unsigned_ == &e) {
+    unsigned_ = nullptr;
+    out_ += "(*(u" + typeText({e.type.base, e.type.size}, target_) + " *)&";
+    expression(e, kUnary);
+    out_ += ")";
+    return;
+  }
+  const bool wrapping = wraps(e), parentheses = !wrapping && precedence(e) < outer;
+  if (wrapping) out_ += "as_" + typeText(e.type, target_) + "(";
   if (parentheses) out_ += "(";
   switch (e.kind) {
     case Kind::Number: number(e); break;
@@ -69,7 +102,7 @@ void Printer::expression(const Expression& e, int outer) {
       }
       out_ += operatorText(e.op);
       const size_t start = out_.size();
-      expression(*e.operands[0], kUnary);
+      operand(*e.operands[0], kUnary, wrapping);
       // "- -x" is not "--x".
       if (out_[start] == out_[start - 1]) out_.insert(start, " ");
       break;
@@ -94,7 +127,7 @@ void Printer::expression(const Expression& e, int outer) {
       expression(*e.operands[2], kSelect);
       break;
   }
-  if (parentheses) out_ += ")";
+  if (wrapping || parentheses) out_ += ")";
 }
 
 void Printer::number(const Expression& e) {
@@ -222,25 +255,26 @@ void Printer::index(const Expression& e) {
 }
 
 void Printer::assign(const Expression& e) {
-  expression(*e.operands[0], kPostfix);
+  const bool wrapping = wraps(e);
+  target(*e.operands[0], wrapping);
   const bool matrices = (e.type.matrix || e.operands[1]->type.matrix) && !isNative();
   if (e.op != Operator::None && (matrices || (e.op == Operator::Modulo && target_ == Target::GLSL))) {
     out_ += " = ";
     return binary(e.op, e);
   }
   out_ += " " + std::string(operatorText(e.op)) + "= ";
-  rightOperand(e.op, *e.operands[1], kAssign);
+  rightOperand(e.op, *e.operands[1], kAssign, wrapping);
 }
 
 // Whole numbers are divided by 1 in place of 0, and shifted by the lowest five bits of a number. Compilers take it that
 // there is nothing else, and would leave out what follows.
-void Printer::rightOperand(Operator op, const Expression& e, int outer) {
+void Printer::rightOperand(Operator op, const Expression& e, int outer, bool wrapping) {
   const bool shifts = op == Operator::ShiftLeft || op == Operator::ShiftRight;
   const bool divides = (op == Operator::Divide || op == Operator::Modulo) && e.type.base == Base::Int;
   const unsigned long number = e.kind == Kind::Number ? std::strtoul(e.text.c_str(), nullptr, 0) : 0;
   if (target_ == Target::Kernel || !(shifts || divides) || (number && (divides || number < 32)) ||
       (divides && inConstant_ && target_ == Target::GLSL))
-    return expression(e, outer);
+    return operand(e, outer, wrapping);
   if (divides) helper("_divisor");
   out_ += "(";
   expression(e, shifts ? precedenceOf(Operator::BitAnd) : kAssign);
@@ -252,7 +286,7 @@ void Printer::step(const Expression& e) {
   const bool after = e.kind == Kind::Postfix, up = e.op == Operator::Increment;
   const bool spelled = e.type.isVector() && !isNative();
   out_ += spelled ? "((" : after ? "" : operatorText(e.op);
-  expression(*e.operands[0], kPostfix);
+  target(*e.operands[0], wraps(e));
   if (spelled)
     out_ += std::string(up ? " += 1)" : " -= 1)") + (!after ? ")" : up ? " - 1)" : " + 1)");
   else if (after)
@@ -286,9 +320,10 @@ void Printer::binary(Operator op, const Expression& e) {
   const bool reduce = left.isVector() && e.type == kBool && !isNative();
   if (reduce) out_ += op == Operator::Equal ? "all(" : "any(";
   const int p = precedenceOf(op);
-  expression(*e.operands[0], p);
+  const bool wrapping = wraps(e);
+  operand(*e.operands[0], p, wrapping);
   out_ += std::string(" ") + operatorText(op) + " ";
-  rightOperand(op, *e.operands[1], p + 1);
+  rightOperand(op, *e.operands[1], p + 1, wrapping);
   if (reduce) out_ += ")";
 }
 

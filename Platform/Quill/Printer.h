@@ -47,6 +47,9 @@ class Printer {
 
   // PrintExpression.cpp
   void expression(const Expression& e, int outer = 0);
+  bool wraps(const Expression& e) const;
+  void operand(const Expression& e, int outer, bool wrapping);
+  void target(const Expression& e, bool wrapping);
   void number(const Expression& e);
   void call(const Expression& e);
   bool isConversion(const Expression& e) const;
@@ -58,7 +61,7 @@ class Printer {
   void index(const Expression& e);
   void binary(Operator op, const Expression& e);
   void assign(const Expression& e);
-  void rightOperand(Operator op, const Expression& e, int outer);
+  void rightOperand(Operator op, const Expression& e, int outer, bool wrapping = false);
   void step(const Expression& e);
   int precedence(const Expression& e) const;
   bool isNative() const { return target_ == Target::Kernel || target_ == Target::GLSL; }  // has all our operators
@@ -75,7 +78,8 @@ class Printer {
   const Target target_;
   const Dialect& dialect_;
   std::string out_;
-  bool inConstant_ = false;  // of the program scope, which can't call functions everywhere
+  bool inConstant_ = false;               // of the program scope, which can't call functions everywhere
+  const Expression* unsigned_ = nullptr;  // a variable or an element that is next written as if it were unsigned
 };
 
 }  // namespace quill

@@ -42,7 +42,7 @@ constexpr Writing kOpenGLWriting = {"",
                                      {"writeImagePlane", "(c, p) gl_FragData[1] = c"},
                                      {"_vl_writeImagePlaneMean", "(c, p, rows) gl_FragData[1] = c"},
                                      {"writePixel", "(r, g, b, a, p) gl_FragData[0] = vec4(r, g, b, a) / 255.0"},
-                                     {"writeCoord", "() p0"}}};
+                                     {"writeCoord", "() floor(gl_FragCoord.xy)"}}};
 constexpr Writing kQuarnWriting = {
     "texture2d<float, access::write> _outputTexture, texture2d<float, access::write> _outputTexturePlane, uint2 _wc",
     "_outputTexture, _outputTexturePlane, _wc",

@@ -3,6 +3,8 @@
 #include "Basework/Log.h"
 #include "Basework/Module.h"
 #include "Sightline/Request.h"
+#include "Work/ForEach.h"
+#include "Work/Limits.h"
 
 const vision::Module* sightline::engines(Ref<BWError>* error) {
   static auto& problem = *new std::string;
@@ -10,6 +12,10 @@ const vision::Module* sightline::engines(Ref<BWError>* error) {
     const auto* module =
         static_cast<const vision::Module*>(bwOpenModule("sightline-vision.so", vision::kModuleSymbol, problem));
     if (!module) problem = "The vision module can't be opened: " + problem;
+    const auto forEach = [](size_t count, void (*call)(const void* f, size_t i), const void* f) {
+      work::forEach(count, count, call, f);
+    };
+    if (module) module->setLoops(work::processorCount(), forEach);
     if (!module) BWLog("org.velorin", "vision").log(BWLog::Error, "%s", problem);
     return module;
   }();

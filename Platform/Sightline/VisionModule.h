@@ -100,9 +100,13 @@ class Model {
   std::vector<std::pair<std::string, std::string>> metadata;
 };
 
+// Calls call(f, 0) … call(f, count - 1) on several threads, and returns when all are done.
+using ForEach = void (*)(size_t count, void (*call)(const void* f, size_t i), const void* f);
+
 // Any thread may call these. They throw a std::exception when a model can't be loaded or memory runs out.
 struct Module {
-  std::vector<Face> (*faces)(const Pixels&, const FaceSearch&);                     // the largest first
+  void (*setLoops)(size_t threads, ForEach);                     // before all others: what their loops run on
+  std::vector<Face> (*faces)(const Pixels&, const FaceSearch&);  // the largest first
   std::vector<Quadrilateral> (*rectangles)(const Pixels&, const RectangleSearch&);  // the best first
   void (*personMask)(const Pixels&, bool followsEdges, const Plane<uint8_t>&);      // of the upright picture's size
   void (*saliency)(const Pixels&, const Plane<float>&);                             // stretched over it

@@ -27,6 +27,10 @@ void takeFrom(const std::string& group, GroupLimits& limits) {
   for (const auto& [quota, period] : {numbersIn(group + "/cpu.max"), older})
     if (quota > 0 && period > 0)
       limits.processors = std::min(limits.processors, static_cast<size_t>((quota - 1) / period + 1));
+  if (const int64_t threads = numbersIn(group + "/pids.max").first; threads > 0) {
+    limits.threads = std::min(limits.threads, static_cast<size_t>(threads));
+    limits.countThreads.push_back(group);
+  }
 }
 
 const GroupLimits& ownGroups() {
@@ -48,11 +52,22 @@ GroupLimits GroupLimits::read(const std::string& list, const std::string& root) 
   std::ifstream lines(list);
   for (std::string number, controllers, path;
        std::getline(lines, number, ':') && std::getline(lines, controllers, ':') && std::getline(lines, path);) {
-    if (!controllers.empty() && controllers != "memory" && controllers.find("cpu") == controllers.npos) continue;
+    if (!controllers.empty() && controllers != "memory" && controllers != "pids" &&
+        controllers.find("cpu") == controllers.npos)
+      continue;
     for (size_t end = path.size(); end != path.npos; end = end ? path.rfind('/', end - 1) : path.npos)
       takeFrom(root + "/" + controllers + path.substr(0, end), limits);
   }
   return limits;
+}
+
+size_t GroupLimits::threadsLeft() const {
+  size_t left = SIZE_MAX;
+  for (auto& group : countThreads) {
+    const int64_t most = numbersIn(group + "/pids.max").first, now = numbersIn(group + "/pids.current").first;
+    if (most > 0) left = std::min(left, static_cast<size_t>(std::max<int64_t>(most - now, 0)));
+  }
+  return left;
 }
 
 size_t processorCount() {
@@ -67,6 +82,26 @@ uint64_t usableMemory() {
   rlimit addresses{RLIM_INFINITY, RLIM_INFINITY};
   getrlimit(RLIMIT_AS, &addresses);
   return std::min<uint64_t>(lasting, addresses.rlim_cur);
+}
+
+static size_t userLimit() {
+  rlimit threads{RLIM_INFINITY, RLIM_INFINITY};
+  getrlimit(RLIMIT_NPROC, &threads);
+  return threads.rlim_cur;
+}
+
+size_t threadLimit() { return std::min(userLimit(), ownGroups().threads); }
+
+size_t threadsLeft() {
+  size_t left = ownGroups().threadsLeft();
+  if (const size_t ofUser = userLimit(); ofUser < left) {
+    double load;
+    char slash;
+    size_t running, all = SIZE_MAX;  // threads of all users
+    std::ifstream("/proc/loadavg") >> load >> load >> load >> running >> slash >> all;
+    left = ofUser - std::min(ofUser, all);
+  }
+  return left;
 }
 
 }  // namespace work

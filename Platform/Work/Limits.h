@@ -3,18 +3,24 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace work {
 
 size_t processorCount();  // the least of the affinity mask and the control groups' quota, when first asked
 uint64_t usableMemory();  // bytes: the least of the machine's memory, the control groups' limit and the address space
+size_t threadLimit();     // the least of `ulimit -u` and the control groups', which others' threads count for as well
+// How many of those are left for certain. There may be more: nobody tells how many threads a user has.
+size_t threadsLeft();
 
 // The strictest of a process's control groups, of either version, and of those above them.
 struct GroupLimits {
   uint64_t memory = UINT64_MAX;
-  size_t processors = SIZE_MAX;
+  size_t processors = SIZE_MAX, threads = SIZE_MAX;
+  std::vector<std::string> countThreads;  // the folders of those that limit them
   // From the file that lists the groups, and the folder in which they are mounted.
   static GroupLimits read(const std::string& list = "/proc/self/cgroup", const std::string& root = "/sys/fs/cgroup");
+  size_t threadsLeft() const;
 };
 
 }  // namespace work

@@ -153,13 +153,12 @@ class Pool {
   }
 
  private:
-  static constexpr size_t kMostWorkers = 512;
   static thread_local Worker* self;
 
   // A thread that has started can always be listed.
   Pool() {
-    workers_.reserve(kMostWorkers);
-    parked_.reserve(kMostWorkers);
+    workers_.reserve(mostWorkers_);
+    parked_.reserve(mostWorkers_);
     heedForks();
     // The C library opens its unwinder when an exception first passes std::call_once, and ends the process if there is
     // no memory for that by then. This opens it.
@@ -197,7 +196,7 @@ class Pool {
       running_++;
       guard.unlock();
       w->sleep.wake();
-    } else if (running_ < processors_ && total_ < kMostWorkers && startThread("work-pool", [this] { serve(); })) {
+    } else if (running_ < processors_ && total_ < mostWorkers_ && startThread("work-pool", [this] { serve(); })) {
       running_++;
       total_++;
     } else if (!watching_) {
@@ -259,7 +258,7 @@ class Pool {
           w->stalled = true;
           running_--;
         }
-      while (running_ < processors_ && total_ < kMostWorkers) {
+      while (running_ < processors_ && total_ < mostWorkers_) {
         const size_t before = running_;
         engage(guard);
         if (!guard.owns_lock()) guard.lock();
@@ -269,6 +268,8 @@ class Pool {
   }
 
   const size_t processors_ = std::max<size_t>(2, processorCount());
+  // Where threads are few, the host and libraries that can't do without need some as well.
+  const size_t mostWorkers_ = std::clamp<size_t>(threadLimit() / 3, 1, 512);
   std::mutex lock_;  // guards all of this
   Waiting items_;
   uint64_t progress_ = 0;  // items begun

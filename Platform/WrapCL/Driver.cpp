@@ -8,9 +8,11 @@
 #include <csignal>
 #include <cstdlib>
 #include <sstream>
+#include <thread>
 #include <vector>
 
 #include "Basework/Log.h"
+#include "Work/LentThreads.h"
 
 namespace wrapcl {
 namespace {
@@ -137,7 +139,9 @@ const Device* openDevice() {
   const HostSignals signals;
   if (!loadFunctions()) return nullptr;
   prepareEnvironment();
-  Device d{.id = findProcessor()};
+  Device d;
+  // One for each processor, which the driver keeps; it ends the process when it is refused any.
+  work::lendThreads(std::thread::hardware_concurrency() + 1, [&] { d.id = findProcessor(); });
   if (!d.id) return nullptr;
   cl_int error = CL_SUCCESS;
   d.context = cl.CreateContext(nullptr, 1, &d.id, cl_error, nullptr, &error);

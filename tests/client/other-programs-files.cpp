@@ -98,6 +98,13 @@ TEST(OtherProgramsFiles, MayHaveLumaAndChroma) {
   EXPECT_LE(distance(pixelAt(image, 9, kHeight - 1 - 7), expected("", 9, 7)), 3);
 }
 
+// As frames before a film begins.
+TEST(OtherProgramsFiles, MayBeBlankAndTiny) {
+  const auto black = VLImage::imageWithContentsOfFile("blank.exr");
+  EXPECT_EQ(black->extent(), (LXRect{0, 0, 8192, 256}));
+  EXPECT_EQ(distance(pixelAt(black, 8000, 200), {0, 0, 0, 255}), 0);
+}
+
 TEST(OtherProgramsFiles, MayHaveXYZForPrimaries) {
   const float xyz[] = {0.4124f * 0.5f, 0.2126f * 0.5f, 0.0193f * 0.5f, 1};  // of half a red light
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);

@@ -58,6 +58,20 @@ TEST(Providers, AreAskedOnlyForTheTilesThatARenderNeeds) {
     }
 }
 
+// More than any memory could list.
+TEST(Providers, MayHaveBillionsOfTiles) {
+  constexpr size_t kSide = 1 << 24;
+  for (const auto& context : contexts()) {
+    const auto provider = make<Provider>();
+    const auto world = VLImage::imageWithImageProvider(provider, kSide, kSide, kVLFormatRGBA8, sRGB(),
+                                                       {{kVLImageProviderTileSize, 256}});
+    const LXRect part{kSide - 300, 520, 20, 20};
+    const Pixel want{static_cast<uint8_t>((kSide - 300) / 100), static_cast<uint8_t>((kSide - 540) / 100), 0, 255};
+    EXPECT_EQ(pixelsOf(world, part, context)[0], want);
+    EXPECT_EQ(provider->asked, (std::multiset<Tile>{{kSide - 512, kSide - 768, 256, 256}}));
+  }
+}
+
 TEST(Providers, AreNotAskedAgainForAnotherPartOfATile) {
   for (const Ref<BWDictionary>& options : {BWDictionary::of({{kVLImageProviderTileSize, 100}}), Ref<BWDictionary>()}) {
     const auto provider = make<Provider>();

@@ -178,6 +178,29 @@ TEST_P(OnBackend, LetsKernelsWriteTheirPixels) {
   }
 }
 
+// However the picture came to be, and wherever its pixels lie in memory.
+TEST_P(OnBackend, ReadsSamplersInThePicturesCoordinates) {
+  const auto beside = VLKernel::kernelWithString(R"(
+    kernel vec4 beside(sampler s) {
+      return sample(s, samplerCoord(s) + vec2(1.0, 2.0)) + vec4((samplerCoord(s) - samplerOrigin(s)) / 100.0, 0.0, 0.0);
+    })");
+  const auto model = VLColorKernel::kernelWithString(
+      "kernel vec4 model(__sample s, vec2 origin) { return s + vec4((destCoord() - origin) / 100.0, 0.0, 0.0); }");
+  const auto source = colors(40, 30);
+  const auto context = newContext(unmanaged());
+  for (const auto& image : {source, source->imageByInsertingIntermediate(), source->imageByApplyingOrientation(4),
+                            source->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 1}})
+                                ->imageByApplyingTransform(LXAffineTransformMakeTranslation(3, -5))}) {
+    const LXRect all = image->extent();
+    const auto region = [](int, LXRect r) { return LXRectInset(r, -2, -2); };
+    expectAlike(computed(context, beside->applyWithExtent(all, region, {image}), all),
+                computed(softwareContext(unmanaged()),
+                         model->applyWithExtent(all, {image->imageByApplyingTransform({1, 0, 0, 1, -1, -2}),
+                                                      VLVector::vectorWithX(all.x, all.y)}),
+                         all));
+  }
+}
+
 // Of the four pixels whose centres are around the point, wherever it lies between them.
 TEST_P(OnBackend, GathersThePixelsAroundAPoint) {
   const auto value = [](int x, int y) { return float(x + 16 * y) / 256; };  // y counts from the bottom

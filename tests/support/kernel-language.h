@@ -75,6 +75,12 @@ inline constexpr struct LanguageCase {
      "  int none = int(s.r), n = 7; n /= none; ivec2 i = ivec2(5, n) / ivec2(0, 2);\n"
      "  return vec4(1 % 0 == 2 ? s.rg : vec2(i), float(7 / (none * 2)), float(n % none + (1 << 33)));\n}",
      {5, 3, 7, 2}},
+    // They wrap around, however they are changed.
+    {"kernel vec4 f(__sample s) {\n"
+     "  int m = int(s.a) * 2147483647, i = 0, a[2]; ivec2 v = ivec2(m);\n"
+     "  a[i++] = m; a[0] += 2; v.x++; v.y *= 3;\n"
+     "  return vec4(float(m + 1 > m), float(-v.x == v.x), float(a[0] >> 16), float(v.y >> 16));\n}",
+     {0, 1, -32768, 32767}},
     // Vectors made of such vectors, beside operators.
     {"kernel vec4 f(__sample s) { vec4 t = vec4(s + 1.0) * 2.0; return t - vec4(s.r > 0.5 ? t : s) * vec4(-s).wxyz; }",
      {2.75f, 3.125f, 3.875f, 4.75f}},

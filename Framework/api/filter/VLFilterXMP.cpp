@@ -66,9 +66,12 @@ static Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropp
                      metadataPropertyWithBool(crop("AlreadyApplied"), false));
 }
 
+// Of that class, whatever its client calls it; or one that a client has made to stand for it.
+static bool is(const VLFilter& f, std::string_view name) { return f.isa().name == name || f.name() == name; }
+
 static constexpr double kLargestRadius = 1000;  // the sizes come from a file
 static bool hasRadius(const VLFilter& f) {
-  return f.name() == "VLHighlightShadowAdjust" && f.valueForKey(kVLInputRadiusKey)->doubleValue() > 0;
+  return is(f, "VLHighlightShadowAdjust") && f.valueForKey(kVLInputRadiusKey)->doubleValue() > 0;
 }
 
 // Edits are stored with a preview and applied to the whole photo: radii grow with it, and so do crop and turn, each in
@@ -88,7 +91,7 @@ static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWAr
       f->setValue(std::min(scale * f->valueForKey(kVLInputRadiusKey)->doubleValue(), kLargestRadius),
                   kVLInputRadiusKey);
     if (cropFits) continue;
-    if (f->name() == "VLAffineTransform") {
+    if (is(*f, "VLAffineTransform")) {
       LXAffineTransform t = VLTransformFromObject(f->valueForKey(kVLInputTransformKey));
       if (!isStraight(t)) askew = 0.5;
       from = LXRectApplyAffineTransform(from, t);
@@ -96,7 +99,7 @@ static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWAr
       t.ty *= scale;
       to = LXRectApplyAffineTransform(to, t);
       f->setValue(VLObjectFromTransform(t), kVLInputTransformKey);
-    } else if (f->name() == "VLCrop") {
+    } else if (is(*f, "VLCrop")) {
       const LXRect kept = LXRectIntersection(from, as<VLVector>(f->valueForKey("inputRectangle"))->LXRectValue());
       const double x = to.width / from.width, y = to.height / from.height;
       const double left = std::ceil(to.x + (kept.x + askew - from.x) * x - 1e-3);
@@ -244,7 +247,7 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
 static std::vector<Ref<VLFilter>> withCropsJoined(const std::vector<Ref<VLFilter>>& filters) {
   constexpr const char* kKey = "inputRectangle";
   const auto kept = [](const Ref<VLFilter>& f) {
-    return f->name() == "VLCrop" ? as<VLVector>(f->valueForKey(kKey)) : nullptr;
+    return is(*f, "VLCrop") ? as<VLVector>(f->valueForKey(kKey)) : nullptr;
   };
   std::vector<Ref<VLFilter>> joined;
   for (const auto& f : filters) {
@@ -294,8 +297,7 @@ static void appendOrder(BWArray& properties, const std::vector<std::string>& nam
 static void putInOrder(std::vector<Ref<VLFilter>>& filters, const BWArray& names) {
   auto next = filters.begin();
   for (const auto& name : names) {
-    const auto found =
-        std::find_if(next, filters.end(), [&](const auto& f) { return f->name() == name->description(); });
+    const auto found = std::find_if(next, filters.end(), [&](const auto& f) { return is(*f, name->description()); });
     if (found != filters.end()) std::rotate(next++, found, found + 1);
   }
 }
@@ -305,11 +307,11 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
   std::vector<const VLFilter*> affine, cropper;
   bool cropFirst = false;
   for (const auto& f : filters) {
-    if (f->name() == "VLAffineTransform" && f->_outputProperties()) {
+    if (is(*f, "VLAffineTransform") && f->_outputProperties()) {
       cropFirst |= affine.empty() && !cropper.empty();
       affine.push_back(f.get());
     }
-    if (f->name() == "VLCrop" && f->_outputProperties()) cropper.push_back(f.get());
+    if (is(*f, "VLCrop") && f->_outputProperties()) cropper.push_back(f.get());
   }
   std::vector<std::string> stored;
   bool placed = false;
@@ -320,8 +322,8 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
       vl_logger_api().log(BWLog::Error, "A photo can hold one %{public}s only; a further one is left out.", f->name());
     const auto line = f->_serializedXMPString();
     if (line) lines->push_back(line);
-    if (line || (own && fits)) stored.push_back(f->name());
-    placed |= own->count() && (f->name() == "VLAffineTransform" || f->name() == "VLCrop" || hasRadius(*f));
+    if (line || (own && fits)) stored.push_back(f->isa().name);
+    placed |= own->count() && (is(*f, "VLAffineTransform") || is(*f, "VLCrop") || hasRadius(*f));
     if (!line && !own && !isSerializable(f->isa()) && !f->isIdentity())
       vl_logger_api().log(BWLog::Error, "A photo can't hold a %{public}s; it is left out.", f->name());
   }

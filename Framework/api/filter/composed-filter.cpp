@@ -1,8 +1,20 @@
 #include "Velorin/filter/composed-filter.h"
 
 #include "Basework/Coder.h"
+#include "Velorin/VLConstants.h"
 
 static constexpr const char* kRegisteredName = "VLRegisteredName";
+
+void VLComposedFilter::setRegisteredName(std::string_view name) {
+  registeredName_ = name;
+  setName(name);
+}
+
+Ref<BWDictionary> VLComposedFilter::withRegisteredName(Ref<BWDictionary> attributes) const {
+  if (!registeredName_.empty() && !(*attributes)[kVLAttributeFilterName])
+    attributes->set(kVLAttributeFilterName, registeredName_);
+  return attributes;
+}
 
 Ref<BWObject> VLComposedFilter::copy() const {
   auto filter = Ref<VLComposedFilter>::adopt(static_cast<VLComposedFilter*>(isa().create()));
@@ -24,6 +36,6 @@ bool VLComposedFilter::initWithCoder(BWCoder& coder) {
   const auto made = as<VLComposedFilter>(filterWithName(coder.decode<BWString>(kRegisteredName)->str()));
   if (!made || &made->isa() != &isa() || made->registeredName_.empty()) return false;
   become(*made);
-  registeredName_ = made->registeredName_;
+  setRegisteredName(made->registeredName_);
   return VLFilter::initWithCoder(coder);
 }

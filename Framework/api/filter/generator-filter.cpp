@@ -34,7 +34,7 @@ Ref<BWDictionary> VLFilterGeneratorVLFilter::attributes() const {
     const auto filter = entries.empty() ? nullptr : as<VLFilter>(entries[0].object);
     if (filter && !(*all)[name]) all->set(name, (*filter->attributes())[entries[0].key]);
   }
-  return all;
+  return withRegisteredName(std::move(all));
 }
 
 void VLFilterGeneratorVLFilter::setValue(Any value, std::string_view key) {

@@ -100,7 +100,9 @@ class VLPlugInStandardFilter final : public VLComposedFilter {
   }
 
   const std::vector<std::string>& inputKeys() const override { return keys_; }
-  Ref<BWDictionary> attributes() const override { return as<BWDictionary>(bwDeepCopy(attributes_)); }
+  Ref<BWDictionary> attributes() const override {
+    return withRegisteredName(as<BWDictionary>(bwDeepCopy(attributes_)));
+  }
   void setDefaults() override {
     for (const auto& key : keys_) setValue(nullptr, key);
   }

@@ -58,9 +58,14 @@ Ref<VLImage> VLImage::imageYCC444(const Ref<VLImage>& image, int matrix, bool fu
   return imageYCC444(image, matrix, fullRange, 8, space);
 }
 
+// The kernels know linear sRGB, which is the working space of most contexts.
 Ref<VLImage> VLImage::imageByConvertingWorkingSpaceToLab() const {
-  return image_ ? applied(VL::_RGBtoLAB, extent(), {image_})->imageByTaggingWithColorSpace(nullptr) : nullptr;
+  const auto linear =
+      imageByColorMatchingWorkingSpaceToColorSpace(LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
+  return image_ ? applied(VL::_RGBtoLAB, extent(), {linear->image_})->imageByTaggingWithColorSpace(nullptr) : nullptr;
 }
 Ref<VLImage> VLImage::imageByConvertingLabToWorkingSpace() const {
-  return image_ ? applied(VL::_LABtoRGB, extent(), {image_}) : nullptr;
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  return image_ ? applied(VL::_LABtoRGB, extent(), {image_})->imageByColorMatchingColorSpaceToWorkingSpace(linear)
+                : nullptr;
 }

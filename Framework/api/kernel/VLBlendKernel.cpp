@@ -77,7 +77,11 @@ Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const 
   if (noFore && isBackIfForeIsClear()) return back;
   if (noBack && isForeIfBackIsClear()) return fore;
   if ((noFore && isClearIfForeIsClear()) || (noBack && isClearIfBackIsClear())) return VLImage::emptyImage();
-  return applyWithExtent(extentOf(blendOf(*this)->extentType(), foreExtent, backExtent), Arguments{fore, back});
+  const LXRect extent = extentOf(blendOf(*this)->extentType(), foreExtent, backExtent);
+  // Nobody has promised that a client's kernel is clear elsewhere.
+  if (!blendOf(*this)->is_builtin() && !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent))
+    return applyWithExtent(LXRectInfinite, Arguments{fore, back})->imageByCroppingToRect(LXRectIntegral(extent));
+  return applyWithExtent(extent, Arguments{fore, back});
 }
 
 Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const Ref<VLImage>& back,

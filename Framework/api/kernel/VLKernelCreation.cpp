@@ -92,11 +92,18 @@ Ref<VLWarpKernel> VLWarpKernel::kernelWithString(std::string_view text, const Re
 
 Ref<VLBlendKernel> VLBlendKernel::kernelWithString(std::string_view text, ExtentType extentType) {
   const auto kernel = as<VLBlendKernel>(firstKernel(text, VL::KernelKind::Blend, class_.name));
+  if (!kernel) return nullptr;
   const auto parameters = kernel->parameters();
   const auto isImage = [](const Ref<BWObject>& p) {
     return (*as<BWDictionary>(p))[kVLAttributeClass]->description() == "VLSampler";
   };
-  if (parameters->count() != 2 || !isImage((*parameters)[0]) || !isImage((*parameters)[1])) return nullptr;
+  if (parameters->count() != 2 || !isImage((*parameters)[0]) || !isImage((*parameters)[1])) {
+    vl_logger_compile().log(BWLog::Error,
+                            "[%s kernelWithString:] failed because '%{public}s', the first kernel in the string, takes "
+                            "something other than two images.",
+                            class_.name, kernel->name());
+    return nullptr;
+  }
   static_cast<VL::ColorKernel*>(kernel->_internalRepresentation())
       ->set_extentType(static_cast<VL::ColorKernel::BlendKernelExtentType>(extentType));
   return kernel;

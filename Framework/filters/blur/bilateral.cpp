@@ -17,6 +17,7 @@ class VLCheapBilateral final : public VLFilter {
            .about = "The difference in colour at which a neighbour counts for about a third.");
 
   Ref<VLImage> output() override {
+    if (const auto made = madeBeforeClamp(*this)) return made;
     constexpr int kMostReach = 1024;
     const LXRect extent = inputImage->extent();
     if (!inputImage || LXRectIsInfinite(extent) || LXRectIsNull(extent)) return nullptr;

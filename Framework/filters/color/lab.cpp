@@ -48,7 +48,11 @@ class VLLabDeltaE final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage && !inputImage2) return VLImage::emptyImage();
     const auto first = orEmpty(inputImage), second = orEmpty(inputImage2);
-    return kernelImage(VL::_LabDeltaE, LXRectUnion(first->extent(), second->extent()), {first, second})
+    const auto linear = [](const Ref<VLImage>& image) {
+      return image->imageByColorMatchingWorkingSpaceToColorSpace(
+          LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
+    };
+    return kernelImage(VL::_LabDeltaE, LXRectUnion(first->extent(), second->extent()), {linear(first), linear(second)})
         ->imageByTaggingWithColorSpace(nullptr);
   }
 };

@@ -80,10 +80,12 @@ class VLBicubicScaleTransform final : public VLFilter {
     const auto down = [](float s) { return ScalingPass::vertical(s, kReach); };
 
     const bool shrinks = std::min(sx, sy) < 1;
+    const float allX = sx, allY = sy;
+    const auto soFar = [&] { return clampedNearby(image, inputImage->_extentWithoutClamp(), allX / sx, allY / sy); };
     for (; sx <= 0.5f && sy <= 0.5f; sx *= 2, sy *= 2)
-      image = scaled(image, VL::_cubicDownsample2, {0.5, 0.5, kReach, kReach}, {halving});
-    for (; sx <= 0.5f; sx *= 2) image = scaled(image, VL::_cubicDownsample2h, across(0.5), {halving});
-    for (; sy <= 0.5f; sy *= 2) image = scaled(image, VL::_cubicDownsample2v, down(0.5), {halving});
+      image = scaled(soFar(), VL::_cubicDownsample2, {0.5, 0.5, kReach, kReach}, {halving});
+    for (; sx <= 0.5f; sx *= 2) image = scaled(soFar(), VL::_cubicDownsample2h, across(0.5), {halving});
+    for (; sy <= 0.5f; sy *= 2) image = scaled(soFar(), VL::_cubicDownsample2v, down(0.5), {halving});
     if (sx < 1) image = scaled(image, VL::_cubicDownsampleH, across(sx), {vec(1 / sx, 1, sx, 1), near, far});
     if (sy < 1) image = scaled(image, VL::_cubicDownsampleV, down(sy), {vec(1, 1 / sy, 1, sy), near, far});
     if (sx <= 1 && sy <= 1 && shrinks) return withinPicture(image);

@@ -20,10 +20,13 @@ Ref<VLImage> halvedDown(const Ref<VLImage>& image) {
   return scaled(image, VL::_lanczosDown2, ScalingPass::vertical(0.5, kLobesDown), {vec(1, 2, 0, 1)});
 }
 
-Ref<VLImage> scaledByKernels(Ref<VLImage> image, double sx, double sy) {
-  for (; sx < kHalf && sy < kHalf; sx *= 2, sy *= 2) image = halvedDown(halvedAcross(image));
-  for (; sx < kHalf; sx *= 2) image = halvedAcross(image);
-  for (; sy < kHalf; sy *= 2) image = halvedDown(image);
+// The image is the picture, whose edge goes on for ever.
+Ref<VLImage> scaledByKernels(Ref<VLImage> image, const LXRect& picture, double sx, double sy) {
+  const double allX = sx, allY = sy;
+  const auto soFar = [&] { return clampedNearby(image, picture, allX / sx, allY / sy); };
+  for (; sx < kHalf && sy < kHalf; sx *= 2, sy *= 2) image = halvedDown(halvedAcross(soFar()));
+  for (; sx < kHalf; sx *= 2) image = halvedAcross(soFar());
+  for (; sy < kHalf; sy *= 2) image = halvedDown(soFar());
   if (sx < kWhole)
     image = scaled(image, VL::_lanczosDownH, ScalingPass::horizontal(sx, kLobesDown), {vec(1 / sx, 1, 1, 0)});
   if (sy < kWhole)
@@ -86,7 +89,7 @@ class VLLanczosScaleTransform final : public VLFilter {
     const LXRect extent = VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001);
     // The kernels look beyond the picture, whose edge stays as solid as it is.
     const Ref<VLImage> endless = inputImage->imageByClampingToExtent(),
-                       image = withinPicture(scaledByKernels(endless, sx, sy));
+                       image = withinPicture(scaledByKernels(endless, inputImage->_extentWithoutClamp(), sx, sy));
     return withBankForm(image, [&] { return reducedByBank(endless, sx, sy); })->imageByCroppingToRect(extent);
   }
 };

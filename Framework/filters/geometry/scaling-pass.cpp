@@ -23,6 +23,12 @@ Ref<VLImage> scaled(const Ref<VLImage>& image, const VL::GeneralKernel& kernel, 
   return kernelImage(kernel, extent, region, arguments);
 }
 
+Ref<VLImage> clampedNearby(const Ref<VLImage>& image, const LXRect& picture, double sx, double sy) {
+  constexpr double kReach = 4;  // of any pass, in pixels of its result
+  if (std::min(sx, sy) > 1.0 / 16) return image;
+  return image->imageByClampingToRect(VL::Rectangle(picture).scale(sx, sy).inset(-kReach, -kReach).integralize(0));
+}
+
 Ref<VLImage> withinPicture(const Ref<VLImage>& image) {
   return kernelImage(VL::_withinPicture, image->extent(), {image});
 }

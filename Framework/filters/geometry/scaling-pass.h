@@ -14,6 +14,10 @@ struct ScalingPass {
 };
 // A kernel of (sampler, parameters…) that reads the image at its own place divided by the factors, between pixels too.
 Ref<VLImage> scaled(const Ref<VLImage>&, const VL::GeneralKernel&, const ScalingPass&, const Arguments& parameters);
+// What passes have made of a picture whose edge goes on for ever, after the picture has become so much smaller. Far
+// beyond the edge nothing changes any more, but passes that reach there would read many times the picture: so the edge
+// goes on from nearby again. Larger ones are left as they are.
+Ref<VLImage> clampedNearby(const Ref<VLImage>&, const LXRect& picture, double sx, double sy);
 // With the cubic spline, by factors from 1 on. It fades out beyond the picture, as the blurs do that end with it.
 Ref<VLImage> splineEnlarged(const Ref<VLImage>&, double sx, double sy);
 // What such passes made of a picture, with an edge that lies between clear and the picture's colour. Whoever lays it on

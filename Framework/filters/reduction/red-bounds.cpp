@@ -9,7 +9,8 @@ namespace {
 class VLAreaBoundsRed final : public VLAreaReductionFilter {
   VL_FILTER(VLAreaBoundsRed, VLAreaReductionFilter, "18", "15.0",
             {Reduction, Video, StillImage, HighDynamicRange, BuiltIn},
-            "Answers one pixel with the box around all red in a rectangle: x, y, width and height, as parts of it. "
+            "Answers one pixel with the box around all red in a rectangle: x, y, width and height, as parts of it, or "
+            "of what of it lies on the image. "
             "In pixels they are to be rounded to the nearest whole ones.")
 
   Ref<VLImage> output() override {

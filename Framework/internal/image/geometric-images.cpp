@@ -105,11 +105,10 @@ static Ref<Node> placed(const Ref<Node>& node, const Image& image) {
 
 // A smaller source was mixed already. Whatever has moved it since, this transform is one with its own.
 bool AffineImage::mixes_again(Node* node) const {
+  const AffineImage* below = as_transform(*child_);
+  if (below && below->resamples_) return true;
   const Image* image = child_.get();
-  while (const AffineImage* below = as_transform(*image)) {
-    if (below->resamples_) return true;
-    image = below->child(0);
-  }
+  while (const AffineImage* moved = as_transform(*image)) image = moved->child(0);
   while (object_cast<AffineNode>(node)) node = node->child(0);
   const LeafNode* small = source_of_colors(*image) ? LeafNode::below(*node) : nullptr;
   return small && small->halvings();

@@ -90,16 +90,18 @@ void ProcessorImage::print_for_graphviz(FILE* f, const NodeText& how) const {
 }
 
 // What is read without a program gets one, so that there is an intermediate to hand over. Results of other processors
-// are handed over as they are when the format will do. A picture that has other readers too is copied into a format
-// that has no room for all that it holds.
+// are handed over as they are when the format and the order of their rows will do. A picture that has other readers too
+// is copied into a format that has no room for all that it holds.
 static Ref<Node> input_node(Ref<Node> node, PixelFormat f, Context& context) {
   const Node* below = node.get();
   bool shared = below->isMultiUse();
   for (; below->type() == Type::NoopNode; shared |= below->isMultiUse()) below = below->child(0);
-  if (ProcessorNode::from(below) && (f == kVLFormatNil || f == below->output_format())) return node;
+  const auto* processor = ProcessorNode::from(below);
+  if (processor && processor->is_flipped() && (f == kVLFormatNil || f == below->output_format())) return node;
   const bool narrows =
       f != kVLFormatNil && f != context.workingFormat && !(format_has_alpha(f) && f == below->output_format());
-  if (ProcessorNode::from(below) || is_image_type(below->type()) || (shared && narrows))
+  const Node* decoded = below->type() == Type::SRGBNode ? below->child(0) : below;  // its texture may do that
+  if (processor || is_image_type(decoded->type()) || (shared && narrows))
     node = SampleModeNode::append_to_tree(std::move(node), SampleMode::Point);
   return append_input_format(std::move(node), f, context);
 }

@@ -128,6 +128,8 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
                             context.supports_sRGB_texture_for_format(held, Context::kSRGBReadUnderAlpha);
   Ref<Node> node = leaf(held, modes);
   node = ConvertNode::append_to_tree(std::move(node), swizzle.conversion);
+  // The source's own way to be read ends where it is converted into an intermediate.
+  if (modes_.nearest && swizzle.conversion) node = SampleModeNode::append_to_tree(std::move(node), SampleMode::Nearest);
   node = SwizzleNode::append_to_tree(std::move(node), swizzle.kind, true);
   if (modes.nearest && !modes_.nearest) {
     // An intermediate can be sampled between its pixels.

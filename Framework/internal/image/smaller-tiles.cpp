@@ -62,7 +62,7 @@ void add_row(const float* light, const uint8_t* row, bool isOpaque, const Share&
 
 bool SmallerTiles::exist(PixelFormat format, const TileGrid& grid, ISize size, const Ref<LXColorSpace>& space) {
   constexpr uint64_t kSmallest = 16;
-  return (format == kVLFormatRGBA8 || format == kVLFormatBGRA8) && !grid.empty() && grid.size() * grid[0].size() > 1 &&
+  return (format == kVLFormatRGBA8 || format == kVLFormatBGRA8) && grid.hasSeveral() &&
          std::min(size.width, size.height) >> kHalvings >= kSmallest && LXLightCodes::exist(space);
 }
 

@@ -155,7 +155,7 @@ Ref<ProviderImage> ProviderImage::smaller(const Halvings& halvings) const {
 void ProviderImage::add_delivery_to_hash(XXHashHelper& hash) const {
   RasterImage::add_delivery_to_hash(hash);
   hash.add(uint32_t{sharesFrames_});
-  for (const std::vector<IRect>& column : grid_) hash.add(column.data(), column.size() * sizeof(IRect));
+  grid_.add_to_hash(hash);
 }
 
 Ref<Node> ProviderImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
@@ -187,10 +187,10 @@ void ProviderImage::print_for_graph_core(FILE* f) const {
   if (!name_.empty()) fprintf(f, ":%s", name_);
   fprintf(f, " %s", name_for_format(format_));
   if (givenMatrix_) fprintf(f, "-%d", givenMatrix_);
-  if (!grid_.empty()) {
-    const uint64_t width = Tileable::widestTile(grid_), height = Tileable::tallestTile(grid_);
-    const char* words = Tileable::findHasVaryingTileSizes(grid_) ? " tiles of varying sizes with max" : " tile";
-    if (width == height && !Tileable::findHasVaryingTileSizes(grid_))
+  if (grid_.columns()) {
+    const uint64_t width = grid_.widestTile(), height = grid_.tallestTile();
+    const char* words = grid_.findHasVaryingTileSizes() ? " tiles of varying sizes with max" : " tile";
+    if (width == height && !grid_.findHasVaryingTileSizes())
       fprintf(f, "%s %zu", words, width);
     else
       fprintf(f, "%s %zu,%zu", words, width, height);

@@ -65,8 +65,7 @@ SurfaceUse surface_of_source(Context& context, LeafNode& leaf, const LXRect& reg
   if (leaf.type() == Type::ProviderNode) tiles = static_cast<const ProviderNode*>(&leaf);
   if (leaf.type() == Type::LXNode) tiles = static_cast<const LXNode*>(&leaf);
   const bool assemble = VL_ASSEMBLE_INPUT_TILES() && tiles && leaf.plane_count() == 1 && !leaf.modes().cache &&
-                        tiles->surfaceFormat() && !tiles->grid().empty() &&
-                        tiles->grid().size() * tiles->grid()[0].size() > 1;
+                        tiles->surfaceFormat() && tiles->grid().hasSeveral();
   if (assemble) {
     const uint64_t frame = leaf.type() == Type::ProviderNode ? context.frameNumber : 0;
     if (SurfaceUse whole = assemble_tiles(context, *tiles, region, tiles->cacheIdentity(frame), stats)) return whole;

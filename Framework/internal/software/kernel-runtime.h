@@ -11,17 +11,17 @@
 // Samplers of kernel texts. Bodies are templates over them: one form reads at once, the others are in kernel-taps.h.
 namespace vlk {
 
-VL_INLINE vec4 sample(const SamplerObj* s, vec2 p) { return s->sampler->read(p); }
+VL_INLINE vec4 sample(const SamplerObj* s, vec2 p) { return s->sampler->read(mapped(s->transform, p)); }
 VL_INLINE vec4 texture2D(const VL::PixelSampler* s, vec2 p) { return s->read(p); }
 
 VL_INLINE const SamplerObj* objectOf(const SamplerObj* s) { return s; }
 template <class Sampler>
-VL_INLINE vec2 samplerTransform(const Sampler& s, vec2 p) {
-  return mapped(objectOf(s)->transform, p);
+VL_INLINE vec2 samplerTransform(const Sampler&, vec2 p) {
+  return p;
 }
 template <class Sampler>
-VL_INLINE vec2 samplerCoord(const Sampler& s, vec2 destCoord) {
-  return samplerTransform(s, destCoord);
+VL_INLINE vec2 samplerCoord(const Sampler&, vec2 destCoord) {
+  return destCoord;
 }
 template <class Sampler>
 VL_INLINE vec4 samplerExtent(const Sampler& s) {

@@ -18,8 +18,12 @@ struct TapCollector : TapSampler<Source> {};
 template <class Source>
 struct TapPlayer : TapSampler<Source> {};
 
+VL_INLINE vec2 inPixels(const SamplerObj* s, vec2 p) { return mapped(s->transform, p); }
+VL_INLINE vec2 inPixels(const VL::PixelSampler*, vec2 p) { return p; }
+
 template <class Source>
-VL_INLINE vec4 sample(const TapCollector<Source>& s, vec2 p) {
+VL_INLINE vec4 sample(const TapCollector<Source>& s, vec2 place) {
+  const vec2 p = inPixels(s.source, place);
   VL::Tap& tap = s.taps[(*s.next)++];
   tap.x[s.pixel] = p.x, tap.y[s.pixel] = p.y;
   return {};

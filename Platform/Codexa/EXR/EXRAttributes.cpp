@@ -29,11 +29,19 @@ constexpr Attribute kNumbers[] = {
 constexpr struct {
   const char *name, *key, *sideKey, *positive, *negative;
 } kPlaces[] = {{"latitude", "Latitude", "LatitudeRef", "N", "S"}, {"longitude", "Longitude", "LongitudeRef", "E", "W"}};
+// Above the sea here; among the properties the side is 1 below it.
+constexpr const char *kAltitude = "altitude", *kHeight = "Altitude", *kHeightSide = "AltitudeRef";
 // The format has no attribute of its own for it.
 constexpr const char* kOrientation = "Orientation";
 
 Ref<BWObject> valueOf(const BWDictionary& properties, const char* dictionary, const char* key) {
   return (*as<BWDictionary>(properties[dictionary]))[key];
+}
+
+// Tags that may hold several have a list.
+Ref<BWNumber> numberIn(const Ref<BWObject>& value) {
+  const auto list = as<BWArray>(value);
+  return as<BWNumber>(list ? (*list)[0] : value);
 }
 
 void setValue(BWDictionary& properties, const char* dictionary, const char* key, const Any& value) {
@@ -56,7 +64,7 @@ bool LXWriteEXRAttributes(exr_context_t file, const BWDictionary& properties) {
     if (const auto text = as<BWString>(valueOf(properties, dictionary, key)); !text->str().empty())
       check(exr_attr_set_string(file, 0, name, text->str().c_str()));
   for (const auto& [name, dictionary, key] : kNumbers)
-    if (const auto number = as<BWNumber>(valueOf(properties, dictionary, key)))
+    if (const auto number = numberIn(valueOf(properties, dictionary, key)))
       check(exr_attr_set_float(file, 0, name, number->floatValue()));
   const auto sided = LXPlaceWithSides(as<BWDictionary>(properties[kGPS]));
   for (const auto& place : kPlaces)
@@ -64,6 +72,10 @@ bool LXWriteEXRAttributes(exr_context_t file, const BWDictionary& properties) {
       const bool negative = as<BWString>((*sided)[place.sideKey])->str() == place.negative;
       check(exr_attr_set_float(file, 0, place.name, static_cast<float>((negative ? -1 : 1) * degreesOf(value))));
     }
+  if (const auto height = numberIn((*sided)[kHeight])) {
+    const bool below = (*sided)[kHeightSide]->intValue() == 1;
+    check(exr_attr_set_float(file, 0, kAltitude, (below ? -1 : 1) * height->floatValue()));
+  }
   if (const int32_t orientation = properties[kLXImagePropertyOrientation]->intValue(); orientation > 1)
     check(exr_attr_set_int(file, 0, kOrientation, orientation));
   return good;
@@ -71,8 +83,8 @@ bool LXWriteEXRAttributes(exr_context_t file, const BWDictionary& properties) {
 
 bool LXIsEXRProperty(std::string_view attribute) {
   const auto isNamed = [&](auto& a) { return a.name == attribute; };
-  return attribute == kOrientation || std::ranges::any_of(kTexts, isNamed) || std::ranges::any_of(kNumbers, isNamed) ||
-         std::ranges::any_of(kPlaces, isNamed);
+  return attribute == kOrientation || attribute == kAltitude || std::ranges::any_of(kTexts, isNamed) ||
+         std::ranges::any_of(kNumbers, isNamed) || std::ranges::any_of(kPlaces, isNamed);
 }
 
 void LXAddEXRProperties(exr_const_context_t file, BWDictionary& properties) {
@@ -92,6 +104,10 @@ void LXAddEXRProperties(exr_const_context_t file, BWDictionary& properties) {
                BWArray::of(std::floor(degrees), std::floor(minutes), std::fmod(minutes, 1) * 60));
       setValue(properties, kGPS, place.sideKey, number < 0 ? place.negative : place.positive);
     }
+  if (exr_attr_get_float(file, 0, kAltitude, &number) == EXR_ERR_SUCCESS) {
+    setValue(properties, kGPS, kHeight, std::fabs(number));
+    setValue(properties, kGPS, kHeightSide, number < 0 ? 1 : 0);
+  }
   int32_t orientation = 0;
   if (exr_attr_get_int(file, 0, kOrientation, &orientation) == EXR_ERR_SUCCESS && orientation >= 1 && orientation <= 8)
     properties.set(kLXImagePropertyOrientation, orientation);

@@ -44,6 +44,7 @@ std::optional<LXEXRPicture> colorsOf(Names names, std::string_view layer) {
     LXEXRPicture p;
     for (size_t i = 0; i < 4; i++) p.channels[i] = found(names, layer, spelling[i]);
     p.alpha = !p.channels[3].empty();
+    p.light = true;
     if (std::any_of(p.channels.begin(), p.channels.begin() + 3, [](auto& c) { return !c.empty(); })) return p;
   }
   return {};
@@ -52,6 +53,7 @@ std::optional<LXEXRPicture> colorsOf(Names names, std::string_view layer) {
 std::optional<LXEXRPicture> grayOf(Names names, std::string_view layer) {
   LXEXRPicture p{{found(names, layer, "Y"), found(names, layer, "A")}, true};
   p.alpha = !p.channels[1].empty();
+  p.light = true;
   return p.channels[0].empty() ? std::nullopt : std::optional(p);
 }
 

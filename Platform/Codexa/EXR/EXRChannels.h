@@ -13,6 +13,7 @@
 struct LXEXRPicture {
   codexa::EXRChannels channels;
   bool gray = false, alpha = false;
+  bool light = false;                           // and not depths, or whatever else a file may hold
   int placeOf(std::string_view channel) const;  // in a pixel; below 0 for those that have none
 };
 std::optional<LXEXRPicture> LXChooseEXRChannels(std::vector<std::string_view> names);

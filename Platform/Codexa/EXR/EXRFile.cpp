@@ -1,9 +1,11 @@
 #include <OpenEXR/openexr.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <string_view>
+#include <utility>
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/EXR/EXRAttributes.h"
@@ -28,7 +30,6 @@ constexpr struct {
     {kLXColorSpaceExtendedLinearDisplayP3, {0.68f, 0.32f, 0.265f, 0.69f, 0.15f, 0.06f, 0.3127f, 0.3290f}},
     {kLXColorSpaceExtendedLinearITUR_2020, {0.708f, 0.292f, 0.17f, 0.797f, 0.131f, 0.046f, 0.3127f, 0.3290f}},
 };
-constexpr size_t kLargestRatio = 4096;  // no compression of these files makes them smaller by more
 
 void ignore(exr_const_context_t, int, const char*) {}
 
@@ -146,6 +147,17 @@ bool decode(const File& f, const LXFileInfo& info, const LXEXRPicture& picture, 
   return good;
 }
 
+// Light that was too bright for a half stands in files as infinity, of which matrices and blurs make no number.
+template <class Bits>
+void makeFinite(const LXDecodedPixels& pixels, Bits infinity, Bits most) {
+  constexpr Bits kSign = Bits(1) << (8 * sizeof(Bits) - 1), kValue = kSign - 1;
+  const size_t samples = pixels.width() * pixels.kind().components();
+  for (size_t y = 0; y < pixels.height(); y++) {
+    auto* row = reinterpret_cast<Bits*>(pixels.row(y));
+    for (size_t i = 0; i < samples; i++) row[i] = (row[i] & kValue) == infinity ? (row[i] & kSign) | most : row[i];
+  }
+}
+
 class Reader : public LXFileReader {
  public:
   explicit Reader(const Ref<BWData>& file) : file_(file) {}
@@ -188,6 +200,7 @@ class Reader : public LXFileReader {
     else if (subsampled || mixed || compression >= EXR_COMPRESSION_B44)  // B44A and DWA too
       // The plain library mixes such channels up, and unpacks blocks that were stored as they are.
       ofModule_ = &codexa::EXRModule::decodeChannels;
+    shrinksBlanks_ = compression == EXR_COMPRESSION_DWAA || compression == EXR_COMPRESSION_DWAB;
     if (ofModule_ && tiled_ && hasHugeTiles(f))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size."), false;
     info_.depth = full ? 32 : 16;
@@ -208,8 +221,9 @@ class Reader : public LXFileReader {
 
   Ref<LXImage> image(size_t, size_t, Ref<BWError>* error) const override {
     File f;
-    if (info_.width > SIZE_MAX / 16 / info_.height ||
-        info_.width * info_.height * info_.kind.sampleBytes() / kLargestRatio > file_->length())
+    const double count = static_cast<double>(info_.width) * static_cast<double>(info_.height);
+    if (!codexa::mayHold(*file_, count * static_cast<double>(info_.kind.sampleBytes()),
+                         count * static_cast<double>(info_.kind.bytes()), shrinksBlanks_))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size.");
     const LXDecodedPixels pixels(info_.width, info_.height, info_.kind);
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
@@ -224,15 +238,20 @@ class Reader : public LXFileReader {
                : !read(&pixels))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged.");
     pixels.fillUnused();
+    if (picture_.light && info_.kind.sample == LXSample::Float16)
+      makeFinite<uint16_t>(pixels, 0x7c00, 0x7bff);
+    else if (picture_.light)
+      makeFinite<uint32_t>(pixels, 0x7f800000, std::bit_cast<uint32_t>(65504.f));
     return pixels.image(info_.colorSpace);
   }
 
  private:
   // The module takes the memory for whole tiles, however small the picture is.
   bool hasHugeTiles(const File& f) const {
+    constexpr size_t kMostPixelsPerByte = 4096;
     uint32_t across = 0, down = 0;
     exr_get_tile_descriptor(f, 0, &across, &down, nullptr, nullptr);
-    return size_t{across} * down / kLargestRatio > file_->length();
+    return size_t{across} * down / kMostPixelsPerByte > file_->length();
   }
 
   Ref<LXColorSpace> spaceOf(const File& f) const {
@@ -259,7 +278,7 @@ class Reader : public LXFileReader {
   LXFileInfo info_;
   LXEXRPicture picture_;
   int top_ = 0;
-  bool tiled_ = false;
+  bool tiled_ = false, shrinksBlanks_ = false;
   decltype(&codexa::EXRModule::decodeChannels) ofModule_ = nullptr;  // none for the files that are read here
 };
 
@@ -300,6 +319,15 @@ struct Frame {
   }
 };
 
+// Readers take a chunk of as many bytes as its pixels have for the pixels themselves. The library stores those for
+// chunks that compression makes larger, but not for those that keep their size.
+exr_result_t compress(exr_encode_pipeline_t* p) {
+  const auto result = (*static_cast<decltype(p->compress_fn)*>(p->encoding_user_data))(p);
+  if (result == EXR_ERR_SUCCESS && p->compressed_bytes == p->packed_bytes)
+    std::memcpy(p->compressed_buffer, p->packed_buffer, p->packed_bytes);
+  return result;
+}
+
 bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, const BWDictionary& properties,
             bool& havePixels) {
   const auto height = static_cast<int32_t>(image->height());
@@ -332,6 +360,7 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
   const size_t rowBytes = image->width() * kind.bytes();
   std::vector<uint8_t> chunkRows(rowBytes * lines);
   exr_encode_pipeline_t p = EXR_ENCODE_PIPELINE_INITIALIZER;
+  decltype(p.compress_fn) ofLibrary = nullptr;
   for (int32_t y = 0; good && y < height; y += lines) {
     for (int32_t i = 0; i < std::min(lines, height - y); i++) {
       const uint8_t* row = rows.next();
@@ -347,8 +376,12 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
                EXR_ERR_SUCCESS;
     if (!good) break;
     placeChannels(p, picture, kind, chunkRows.data(), rowBytes);
-    good = (y || exr_encoding_choose_default_routines(f, part, &p) == EXR_ERR_SUCCESS) &&
-           exr_encoding_run(f, part, &p) == EXR_ERR_SUCCESS;
+    if (!y) {
+      good = exr_encoding_choose_default_routines(f, part, &p) == EXR_ERR_SUCCESS;
+      ofLibrary = std::exchange(p.compress_fn, compress);
+      p.encoding_user_data = &ofLibrary;
+    }
+    good = good && exr_encoding_run(f, part, &p) == EXR_ERR_SUCCESS;
   }
   exr_encoding_destroy(f, &p);
   return good;

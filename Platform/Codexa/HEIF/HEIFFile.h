@@ -3,6 +3,8 @@
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Modules.h"
 
+inline constexpr const char* kLXHEIFLacksThreads = "HEIF files need threads, and the system gives no more.";
+
 // Fills in what the picture's properties and colours say, and the auxiliary pictures. The input has the main picture's
 // pixels.
 Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture&, std::span<const LXImageDestination::Auxiliary>, codexa::HEIFInput,

@@ -7,9 +7,11 @@
 #include "Codexa/FileInfo.h"
 #include "Codexa/HEIF/GrayProfile.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
+#include "Codexa/HEIF/HEIFFile.h"
 #include "Codexa/Metadata/GainMapNumbers.h"
 #include "Codexa/ModuleAccess.h"
 #include "Lattix/CodedSpaces.h"
+#include "Work/LentThreads.h"
 
 namespace {
 
@@ -151,7 +153,15 @@ class Reader : public LXFileReader {
       rowBytes = pixels->rowBytes();
       return *pixels ? pixels->row(0) : nullptr;
     };
-    if (!module_.decode(*file_, p, make))
+    // Each of libheif's threads starts one of the decoder's, which waits for ever for one that it was refused.
+    constexpr size_t kMostThreads = 10;
+    bool isDecoded = false;
+    const auto decode = [&] { isDecoded = module_.decode(*file_, p, make); };
+    if (!work::lendThreads(kMostThreads, decode)) {
+      p.oneByOne = true;
+      if (!work::lendThreads(1, decode)) return LXImageFail(error, kLXImageErrorNoMemory, kLXHEIFLacksThreads);
+    }
+    if (!isDecoded)
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is damaged, or of a kind that can't be read.");
     return pixels->image(spaceOf(p));
   }

@@ -13,6 +13,7 @@
 #include "Codexa/Metadata/PressProperties.h"
 #include "Codexa/ModuleAccess.h"
 #include "Lattix/CodedSpaces.h"
+#include "Work/LentThreads.h"
 
 namespace {
 
@@ -98,9 +99,14 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
 
   std::vector<uint8_t> file;
   std::vector<uint32_t> items;
-  if (!module->encode(inputs, file, items))
-    return LXImageFail(error, kLXImageErrorNoPixels,
-                       "The picture's pixels can't be had, or don't fit into a HEIF file.");
+  bool hasThreads = true;
+  const auto lend = [&](size_t count, const std::function<void()>& call) {
+    return hasThreads = work::lendThreads(count, call);
+  };
+  if (!module->encode(inputs, lend, file, items))
+    return !hasThreads ? LXImageFail(error, kLXImageErrorNoMemory, kLXHEIFLacksThreads)
+                       : LXImageFail(error, kLXImageErrorNoPixels,
+                                     "The picture's pixels can't be had, or don't fit into a HEIF file.");
   for (size_t i = 0; i < links.size(); i++) {
     links[i].item = items[i + 1];
     links[i].master = items[0];

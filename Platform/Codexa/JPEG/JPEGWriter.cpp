@@ -215,7 +215,8 @@ Bytes thumbnail(const Ref<LXImage>& image) {
   const double scale = kThumbnailSide / static_cast<double>(std::max(image->width(), image->height()));
   if (scale >= 1) return {};
   const auto side = [&](size_t whole) { return std::max<size_t>(1, std::lround(static_cast<double>(whole) * scale)); };
-  const auto small = LXImageCreateReduced(image, side(image->width()), side(image->height()));
+  const LXSize whole{static_cast<double>(image->width()), static_cast<double>(image->height())};
+  const auto small = LXImageCreateReduced(image, whole, side(image->width()), side(image->height()));
   return small ? joined(encode(small, {}, {}, false, nullptr)) : Bytes();
 }
 

@@ -46,8 +46,10 @@ struct LXTagBlock {
 };
 
 bool LXBeginsWithTags(std::span<const uint8_t>);
-// Damage costs the tags that it hits, never more. Pages count the main directories of a TIFF file.
-LXTagBlock LXReadTags(std::span<const uint8_t>, size_t page = 0);
+// Where the main directories stand, at most so many. A TIFF file has one for each page.
+std::vector<size_t> LXPlacesOfTags(std::span<const uint8_t>, size_t most);
+// Damage costs the tags that it hits, never more. Those of the first directory, unless another's place is given.
+LXTagBlock LXReadTags(std::span<const uint8_t>, size_t place = 0);
 LXTagDirectory LXReadTagDirectory(std::span<const uint8_t>, size_t place);  // one that a tag points to
 // A maker's note keeps its place, or is left out where it can't and would mean something else.
 std::vector<uint8_t> LXWriteTags(const LXTagBlock&);

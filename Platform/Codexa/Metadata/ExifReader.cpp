@@ -7,7 +7,7 @@ namespace {
 
 constexpr uint16_t kExif = 0x8769, kGPS = 0x8825, kInteroperability = 0xA005, kInteroperabilityIndex = 1,
                    kThumbnail = 0x0201, kThumbnailSize = 0x0202;
-constexpr size_t kMostTags = 1000, kMostPages = 10000;
+constexpr size_t kMostTags = 1000;
 
 constexpr size_t unitSize(uint16_t type) {
   constexpr uint8_t sizes[] = {0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4};
@@ -133,12 +133,19 @@ bool LXBeginsWithTags(std::span<const uint8_t> bytes) {
   return bytes.size() >= 8 && std::ranges::any_of(marks, [&](auto& m) { return !std::memcmp(bytes.data(), m, 4); });
 }
 
-LXTagBlock LXReadTags(std::span<const uint8_t> bytes, size_t page) {
+std::vector<size_t> LXPlacesOfTags(std::span<const uint8_t> bytes, size_t most) {
+  std::vector<size_t> places;
+  if (!LXBeginsWithTags(bytes)) return places;
+  const Reader reader = readerOf(bytes);
+  for (size_t at = reader.first(); at && places.size() < most; at = reader.next(at)) places.push_back(at);
+  return places;
+}
+
+LXTagBlock LXReadTags(std::span<const uint8_t> bytes, size_t place) {
   LXTagBlock block;
   if (!LXBeginsWithTags(bytes)) return block;
   Reader reader = readerOf(bytes);
-  size_t at = reader.first();
-  for (; page > 0 && page < kMostPages && at; page--) at = reader.next(at);
+  const size_t at = place ? place : reader.first();
   block.main = reader.directory(at);
   block.lost = reader.lost;
   const auto linked = [&](uint16_t tag) { return block.main[tag].place(); };

@@ -10,6 +10,7 @@
 #include "Codexa/ModuleAccess.h"
 #include "Codexa/RAW/DNGTags.h"
 #include "Codexa/RAWDecoding.h"
+#include "Work/LentThreads.h"
 
 namespace {
 
@@ -83,6 +84,7 @@ class Reader : public LXFileReader {
     const auto& shot = development_.shot;
     const LXDecodedPixels pixels(shot.width, shot.height, {LXSample::Integer16, shot.red.has_value()});
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+    decoder_->setAlone(!work::hasPlentyOfThreads());
     if (!decoder_->readSensor(pixels.row(0), pixels.rowBytes())) return damaged(error);
     tellOfGuesses();
     pixels.fillUnused();
@@ -93,6 +95,7 @@ class Reader : public LXFileReader {
   Ref<LXImage> image(size_t, size_t factor, Ref<BWError>* error) const override {
     const std::lock_guard guard(lock_);
     if (const char* why = dng_.whyUnsupported()) return LXImageFail(error, kLXImageErrorUnsupported, why);
+    decoder_->setAlone(!work::hasPlentyOfThreads());
     Ref<LXImage> image;
     const bool finished = decoder_->finish(factor > 1, [&](const uint8_t* pixels, size_t width, size_t height) {
       image = cropped(pixels, width, height);

@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr uint16_t kHeight = 257, kStripPlaces = 273, kStripSizes = 279, kPalette = 320, kProfile = 34675, kXMP = 700,
-                   kResources = 34377, kPressRecord = 33723;
+constexpr uint16_t kHeight = 257, kCompression = 259, kStripPlaces = 273, kStripSizes = 279, kPalette = 320,
+                   kProfile = 34675, kXMP = 700, kResources = 34377, kPressRecord = 33723;
 constexpr int kLZW = 5;
 constexpr size_t kLargestFile = UINT32_MAX / 2;  // places are numbers of 32 bits, which some readers give a sign
 
@@ -21,9 +21,9 @@ constexpr size_t kLargestFile = UINT32_MAX / 2;  // places are numbers of 32 bit
 class Reader : public LXFileReader {
  public:
   Reader(const codexa::TIFFModule& module, const Ref<BWData>& file)
-      : module_(module), file_(file), count_(module.countPages(*file)) {}
+      : module_(module), file_(file), pages_(LXPlacesOfTags(*file, module.countPages(*file))) {}
 
-  size_t count() const override { return count_; }
+  size_t count() const override { return pages_.size(); }
 
   Ref<BWDictionary> properties(size_t page) const override {
     LXFileInfo info;
@@ -46,7 +46,11 @@ class Reader : public LXFileReader {
     // libtiff would go on without them, in wrong colours.
     if (std::ranges::any_of(info.tags.lost, [](uint16_t tag) { return tag == kPalette || tag == kProfile; }))
       return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file ends too early.");
-    if (picture.width * picture.height / 8 / codexa::kLargestTIFFRatio * picture.bits > file_->length())
+    const auto found = info.tags.main.find(kCompression);
+    const int compression = found == info.tags.main.end() ? 1 : static_cast<int>(found->second.number());
+    const double count = static_cast<double>(picture.width) * static_cast<double>(picture.height);
+    if (!codexa::mayHold(*file_, count * picture.bits / 8, count * static_cast<double>(picture.kind.bytes()),
+                         codexa::shrinksBlanks(compression)))
       return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is too short for its size.");
     const LXDecodedPixels pixels(picture.width, picture.height, picture.kind);
     const auto noMemory = [&] {
@@ -57,7 +61,7 @@ class Reader : public LXFileReader {
     const auto apart = pixels && alphaApart ? BWData::withLength(2 * info.width * info.height, &bytes) : nullptr;
     auto* alpha = reinterpret_cast<uint16_t*>(bytes);
     if (!pixels || (alphaApart && !apart)) return noMemory();
-    if (!module_.decode(*file_, page, picture, pixels.row(0), pixels.rowBytes(), alpha))
+    if (!module_.decode(*file_, pages_[page], picture, pixels.row(0), pixels.rowBytes(), alpha))
       return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is damaged.");
     const auto space = LXConvertStoredColors(pixels, info);
     if (!space) return noMemory();
@@ -69,13 +73,13 @@ class Reader : public LXFileReader {
 
  private:
   bool read(size_t page, codexa::Picture& picture, LXFileInfo& info) const {
-    if (!module_.describe(*file_, page, picture)) return false;
+    if (!module_.describe(*file_, pages_[page], picture)) return false;
     info.width = picture.width;
     info.height = picture.height;
     info.depth = picture.bits;
     info.kind = picture.kind;
     info.colors = picture.colors;
-    info.tags = LXReadTags(*file_, page);
+    info.tags = LXReadTags(*file_, pages_[page]);
     const auto bytes = [&](uint16_t tag) -> std::span<const uint8_t> {
       const auto found = info.tags.main.find(tag);
       return found == info.tags.main.end() ? std::span<const uint8_t>() : found->second.bytes;
@@ -96,7 +100,7 @@ class Reader : public LXFileReader {
 
   const codexa::TIFFModule& module_;
   Ref<BWData> file_;
-  size_t count_;
+  std::vector<size_t> pages_;  // the places of their tags
 };
 
 LXTag longs(const std::vector<size_t>& values) {

@@ -1,5 +1,4 @@
 // Reads lines of text with Tesseract.
-#include <dlfcn.h>
 #include <tesseract/baseapi.h>
 #include <tesseract/resultiterator.h>
 
@@ -10,33 +9,13 @@
 #include <stdexcept>
 
 #include "Basework/Export.h"
+#include "Basework/WithoutOpenMP.h"
 #include "Scribbet/ReaderModule.h"
 
 namespace reader {
 namespace {
 
 using Engine = std::unique_ptr<tesseract::TessBaseAPI>;
-
-// Tesseract spreads tiny steps over OpenMP's threads, which spin: on busy cores that is many times slower than one
-// thread. The setting belongs to the calling thread, and to whichever runtime Tesseract was built with, if any.
-class WithoutOpenMP {
- public:
-  WithoutOpenMP() : before_(get() ? get()() : 0) {
-    if (set()) set()(0);
-  }
-  ~WithoutOpenMP() {
-    if (set()) set()(before_);
-  }
-
- private:
-  template <class F>
-  static F* named(const char* name) {
-    return reinterpret_cast<F*>(dlsym(RTLD_DEFAULT, name));
-  }
-  static auto get() -> int (*)() { return named<int()>("omp_get_max_active_levels"); }
-  static auto set() -> void (*)(int) { return named<void(int)>("omp_set_max_active_levels"); }
-  const int before_;
-};
 
 // An engine serves one thread at a time and takes long to start, so those that are done wait for the next line.
 class Engines {
@@ -95,7 +74,7 @@ std::vector<Word> wordsOf(tesseract::TessBaseAPI& engine) {
 
 std::vector<Word> read(const Strip& strip, const Language& language) {
   static auto& engines = *new Engines;
-  const WithoutOpenMP alone;
+  const WithoutOpenMP alone;  // its steps are tiny, and waiting threads spin: on busy cores that is many times slower
   Engine engine = engines.take(language.data);
   engine->SetVariable("tessedit_char_whitelist", language.alphabet.c_str());
   engine->SetImage(strip.gray, strip.width, strip.height, 1, strip.width);

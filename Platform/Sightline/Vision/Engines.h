@@ -4,6 +4,7 @@
 
 namespace vision {
 
+void setLoops(size_t threads, ForEach);
 std::vector<Face> findFaces(const Pixels&, const FaceSearch&);
 std::vector<Quadrilateral> findRectangles(const Pixels&, const RectangleSearch&);
 void drawPersonMask(const Pixels&, bool followsEdges, const Plane<uint8_t>&);

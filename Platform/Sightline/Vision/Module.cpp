@@ -3,6 +3,7 @@
 #include "Sightline/Vision/Engines.h"
 
 extern "C" BW_EXPORT const vision::Module sightline_module = {
+    .setLoops = &vision::setLoops,
     .faces = &vision::findFaces,
     .rectangles = &vision::findRectangles,
     .personMask = &vision::drawPersonMask,

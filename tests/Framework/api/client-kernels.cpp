@@ -182,6 +182,24 @@ TEST(ClientKernels, WholeNumbersWrapAround) {
       "hash");
 }
 
+// Over another picture too, nothing of them lies beyond it.
+TEST(ClientKernels, ThatBlendEndWithTheirExtent) {
+  const auto white = VLImage::imageWithColor(VLColor::colorWithRed(1, 1, 1));
+  const auto one = white->imageByCroppingToRect({0, 0, 40, 25}), other = white->imageByCroppingToRect({20, 15, 60, 25});
+  const LXRect extents[] = {{0, 0, 80, 40}, {20, 15, 20, 10}, {0, 0, 40, 25}, {20, 15, 60, 25}};
+  for (uint32_t type = VLBlendKernel::Union; type <= VLBlendKernel::Background; ++type)
+    expectEverywhere(
+        VLBlendKernel::kernelWithString("kernel vec4 f(__sample a, __sample b) { return vec4(0.5, 0.5, 0.5, 1.0); }",
+                                        VLBlendKernel::ExtentType(type))
+            ->applyWithForeground(one, other)
+            ->imageByCompositingOverImage(white),
+        [&](int x, int y) {
+          const float shade = LXRectContainsPoint(extents[type], {x + 0.5, y + 0.5}) ? 0.5f : 1;
+          return vec4{shade, shade, shade, 1};
+        },
+        bwFormat("extent type %u", type));
+}
+
 // One that the processor can't run goes to the device, unless the client wants the processor alone.
 TEST(ClientKernels, ThatWriteTheirPixelsRunOnTheDevice) {
   const auto writer = VLKernel::kernelWithString(
@@ -288,6 +306,15 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
        nullptr,
        {},
        red},
+      // Samplers are read in the picture's coordinates.
+      {"kernel vec4 f(sampler s) { return sample(s, samplerCoord(s) + vec2(1.0, 2.0)); }",
+       nullptr,
+       {},
+       [](int x, int y) { return colorAt(x + 1, y + 2); }},
+      {nullptr,
+       "[[stitchable]] float4 f(velorin::sampler s) { return s.sample(s.coord() + float2(1, 2)); }",
+       {},
+       [](int x, int y) { return colorAt(x + 1, y + 2); }},
       // Four pixels at once.
       {nullptr,
        "[[stitchable]] void f(velorin::sampler s, velorin::group::destination d) {\n"

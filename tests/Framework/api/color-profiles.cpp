@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "Velorin/Velorin.h"
+#include "support/dice.h"
 #include "support/pixels.h"
 #include "support/renderers.h"
 
@@ -162,6 +163,35 @@ TEST_P(ColorProfiles, GraysStayGray) {
         tint = std::max({tint, std::fabs(c[0] - c[1]), std::fabs(c[2] - c[1])});
       }
       EXPECT_EQ(tint, 0) << name << " " << mode;
+    }
+}
+
+// Light outside of what a signal may hold is cut in one way, whether a frame alone is brought to the screen's range or
+// a composite with it. Frames have room for such signals.
+TEST_P(ColorProfiles, BrightVideoKeepsItsColorsUnderATitle) {
+  Dice dice(47);
+  const auto title = VLImage::redImage()->imageByCroppingToRect({0, 0, 1, 1});
+  for (const char* curve :
+       {kDQImageBufferTransferFunction_ITU_R_2100_HLG, kDQImageBufferTransferFunction_SMPTE_ST_2084_PQ})
+    for (const uint32_t code : {'420v', 'x420', '2vuy', 'RGhA'}) {
+      const auto frame = DQPixelBufferCreate(32, 16, code);
+      frame->setAttachment(kDQImageBufferColorPrimariesKey, kDQImageBufferColorPrimaries_ITU_R_2020);
+      frame->setAttachment(kDQImageBufferTransferFunctionKey, curve);
+      PlexaLock(frame->plexa(), 0);
+      auto* bytes = static_cast<uint8_t*>(PlexaGetBaseAddress(frame->plexa()));
+      for (size_t i = 0; i < PlexaGetAllocSize(frame->plexa()); i += 2) {
+        // Half floats from 0.75 to 1.25, and any codes.
+        const auto value = static_cast<uint16_t>(code != 'RGhA' ? dice.between(0, 0xffff)
+                                                 : i % 8 == 6   ? 0x3c00
+                                                                : dice.between(0x3a00, 0x3d00));
+        std::memcpy(bytes + i, &value, 2);
+      }
+      PlexaUnlock(frame->plexa(), 0);
+      const auto video = VLImage::imageWithDQPixelBuffer(frame);
+      Pixels alone(32, 15, kVLFormatRGBA8), titled(32, 15, kVLFormatRGBA8);
+      alone.render(context, video, {0, 1}, sRGB);
+      titled.render(context, title->imageByCompositingOverImage(video), {0, 1}, sRGB);
+      EXPECT_LE(stepsApart(alone, titled), 2) << curve << " " << code;
     }
 }
 

@@ -346,6 +346,23 @@ TEST_P(FileOutput, KeepsLightWithoutAlpha) {
   }
 }
 
+// The sun in OpenEXR files, too bright for a half.
+TEST_P(FileOutput, ShowsInfiniteLightAsWhite) {
+  const auto sky = floatPixels(32, 32, [](size_t x, size_t y) {
+    const double light = std::hypot(x - 15.5, y - 15.5) < 6 ? INFINITY : 0.3;
+    return RGBA{light, light, light, 1};
+  });
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  const auto file = context->OpenEXRRepresentationOfImage(sky.image({{kVLImageColorSpace, linear}}));
+  const auto read = VLImage::imageWithData(file);
+  for (const auto& image : {read, read->imageByApplyingTransform({0.6, 0.8, -0.8, 0.6, 19.2, -6.4}),
+                            read->imageByApplyingFilter("VLUnsharpMask")}) {
+    Pixels p(10, 1, kVLFormatRGBA8);
+    p.render(context, image, {11, 16}, sRGB);
+    for (size_t x = 0; x < 10; ++x) EXPECT_EQ(p.at<uint8_t>(x, 0)[0], 255) << x;
+  }
+}
+
 TEST_P(FileOutput, LeavesNoHalfFiles) {
   const TestFolder folder;
   const auto url = BWURL::fileURLWithPath(folder / "picture.png");

@@ -11,7 +11,9 @@
 #include "Mediary/DepthData.h"
 #include "Mediary/Mattes.h"
 #include "Mediary/PicturePixels.h"
+#include "Velorin/VLImageProcessorInOut.h"
 #include "Velorin/VLImageRowReader.h"
+#include "Velorin/VLKernel.h"
 #include "core/settings.h"
 #include "support/folder.h"
 #include "support/graphs.h"
@@ -217,6 +219,68 @@ TEST(Pictures, AreRememberedAndGiveTheirRecipeBack) {
   const auto described = VLImage::imageWithLXImage(made, {{kVLImageProperties, BWDictionary::of({{"a", 1}})}});
   EXPECT_EQ((*described->properties())["a"]->intValue(), 1);
   EXPECT_NE(VLImage::imageWithLXImage(made, {{kVLImageClampToEdge, true}}), image);
+}
+
+// The picture that the bytes of a pattern are in a format, whichever row comes first.
+Ref<VLImage> patterned(VLFormat format, bool topFirst, const Ref<BWDictionary>& options) {
+  Pixels p(24, 16, format);
+  for (size_t y = 0; y < p.height; ++y)
+    for (size_t i = 0; i < p.rowBytes; ++i)
+      p.row<uint8_t>(topFirst ? y : p.height - 1 - y)[i] =
+          format == kVLFormatRGBA8 && i % 4 == 3 ? 255 : static_cast<uint8_t>(10 * y + 7 * i);
+  options->set(kVLImageFlipped, topFirst);
+  return p.image(options);
+}
+void expectSame(const std::vector<uint8_t>& got, const std::vector<uint8_t>& want, VLFormat format, const Any& space) {
+  int most = 0;
+  for (size_t i = 0; i < want.size(); ++i) most = std::max(most, std::abs(got[i] - want[i]));
+  EXPECT_LE(most, 1) << VL::name_for_format(static_cast<VL::PixelFormat>(format)) << " " << space->description();
+}
+constexpr VLFormat kFormatsOfBytes[] = {kVLFormatRGBA8, kVLFormatRGB8, kVLFormatR8, kVLFormatRG8};
+
+// Processors, the library's and a client's, get a source as it is stored where they can.
+TEST(Bitmaps, AreTheSamePictureWhicheverRowComesFirst) {
+  const auto copied = [](const Ref<VLImage>& image) {
+    return image->imageWithExtent(
+        image->extent(), "copy", 0, 0, 0, nullptr, nullptr, [](const auto& in, const auto& out) {
+          const auto *from = static_cast<const char*>(in->baseAddress()), *end = from + 16 * in->bytesPerRow();
+          ASSERT_TRUE(from);
+          std::copy(from, end, static_cast<char*>(out->baseAddress()));
+        });
+  };
+  const auto filtered = [](const char* name) {
+    return [name](const Ref<VLImage>& image) { return image->imageByApplyingFilter(name); };
+  };
+  const std::function<Ref<VLImage>(const Ref<VLImage>&)> readers[] = {copied, filtered("VLMedianFilter"),
+                                                                      filtered("VLGaussianBlur")};
+  for (const VLFormat working : {kVLFormatRGBAh, kVLFormatRGBA8})
+    for (const VLFormat format : kFormatsOfBytes)
+      for (const bool opaque : {false, true})
+        for (const Any& space : {Any(sRGB()), Any(BWNull::null())})
+          for (const auto& reader : readers) {
+            const auto drawn = [&](bool topFirst) {
+              const auto c = VLContext::contextWithOptions({{kVLContextWorkingFormat, working}});
+              const auto image = patterned(format, topFirst, {{kVLImageAlphaOne, opaque}, {kVLImageColorSpace, space}});
+              return Pixels(24, 16, kVLFormatRGBA8).render(c, reader(image)).bytes;
+            };
+            expectSame(drawn(false), drawn(true), format, space);
+          }
+}
+
+TEST(Bitmaps, AreReadWithoutMixingTheirPixelsWhenTheyAskForIt) {
+  const auto kernel = VLKernel::kernelWithString(
+      "kernel vec4 beside(sampler s) { return sample(s, samplerTransform(s, destCoord() + vec2(0.3, -0.4))); }");
+  for (const VLFormat format : kFormatsOfBytes)
+    for (const Any& space : {Any(sRGB()), Any(BWNull::null())}) {
+      const auto image = patterned(format, true, {{kVLImageNearestSampling, true}, {kVLImageColorSpace, space}});
+      const auto drawn = [](const Ref<VLImage>& i) {
+        return Pixels(24, 16, kVLFormatRGBA8).render(context(), i).bytes;
+      };
+      const auto region = [](int, const LXRect& r) { return LXRectInset(r, -1, -1); };
+      for (const auto& read : {kernel->applyWithExtent(image->extent(), region, {image}),
+                               image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-0.3, 0.4))})
+        expectSame(drawn(read), drawn(image), format, space);
+    }
 }
 
 TEST(PixelBuffers, SayHowTheirAlphaIsMeant) {

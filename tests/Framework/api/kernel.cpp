@@ -39,6 +39,7 @@ TEST(Kernel, HasTheClassOfItsKind) {
   EXPECT_FALSE(VLKernel::kernelWithString("vec4 f() { return vec4(0.0); }"));
   EXPECT_TRUE(log.has("no valid kernels"));
   EXPECT_FALSE(VLBlendKernel::kernelWithString(kFade));
+  EXPECT_TRUE(log.has("'fade', the first kernel in the string, takes something other than two images"));
   const auto messages = make<BWArray>();
   EXPECT_TRUE(VLKernel::kernelsWithString("kernel vec4 f(__sample s) { return t; }", messages).empty());
   EXPECT_GT(messages->count(), 0u);

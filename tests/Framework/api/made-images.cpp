@@ -3,6 +3,7 @@
 
 #include "Basework/Null.h"
 #include "Velorin/VLBlendKernel.h"
+#include "Velorin/VLColor.h"
 #include "Velorin/VLImageAccumulator.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
@@ -73,6 +74,26 @@ TEST(ColorModels, GoThereAndBack) {
   expectColor(colorAt(colored(1, 1, 1)->imageByConvertingWorkingSpaceToLab()), {100, 0, 0, 1}, 0.1, "white");
   expectColor(colorAt(image->imageByConvertingWorkingSpaceToLab()->imageByConvertingLabToWorkingSpace()),
               {0.8, 0.4, 0.2, 1}, 5e-3, "Lab");
+}
+
+TEST(ColorModels, LabIsTheSameInEveryWorkingSpace) {
+  const auto flat = [](double r, double g, double b) {
+    return VLImage::imageWithColor(VLColor::colorWithRed(r, g, b))->imageByCroppingToRect({0, 0, 8, 4});
+  };
+  const auto red = flat(0.8, 0.3, 0.2), lab = red->imageByConvertingWorkingSpaceToLab();
+  const auto difference = red->imageByApplyingFilter("VLLabDeltaE", {{"inputImage2", flat(0.2, 0.3, 0.7)}});
+  for (const char* name : {kLXColorSpaceExtendedLinearSRGB, kLXColorSpaceSRGB, kLXColorSpaceExtendedLinearDisplayP3}) {
+    const auto in = VLContext::contextWithOptions({{kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(name)}});
+    const auto color = [&](const Ref<VLImage>& image, const Ref<LXColorSpace>& space = nullptr) {
+      const Pixels p = Pixels(1, 1, kVLFormatRGBAf).render(in, image, {0, 0}, space);
+      const float* c = p.at<float>(0, 0);
+      return RGBA{c[0], c[1], c[2], c[3]};
+    };
+    expectColor(color(lab), {50.55, 50.55, 42.33, 1}, 0.1, name);
+    expectColor(color(difference), {56.14, 56.14, 56.14, 56.14}, 0.2, name);
+    expectColor(color(lab->imageByConvertingLabToWorkingSpace(), LXColorSpaceCreateWithName(kLXColorSpaceSRGB)),
+                {0.8, 0.3, 0.2, 1}, 5e-3, name);
+  }
 }
 
 TEST(Choices, AreMadeByEachRender) {

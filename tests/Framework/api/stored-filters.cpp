@@ -282,6 +282,11 @@ TEST(StoredFilter, APhotosEditsKeepTheirOrder) {
     const auto back = VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters(filters, photo), photo);
     ASSERT_EQ(names(back), names(filters));
   } while (std::next_permutation(filters.begin(), filters.end(), less));
+
+  // What a client calls them changes nothing.
+  const auto xmp = VLFilter::serializedXMPFromFilters(filters, photo);
+  for (const auto& f : filters) f->setName("Edit");
+  EXPECT_TRUE(xmp->isEqual(*VLFilter::serializedXMPFromFilters(filters, photo)));
 }
 
 TEST(StoredFilter, ComesBackFromAPhoto) {
@@ -513,6 +518,7 @@ TEST(FilterGenerator, ItsFiltersAreSavedByTheirRegisteredName) {
   negative()->registerFilterName("Negative");
   const auto filter = as<VLFilter>(VLFilter::filterWithName("Negative", {{"inputAmount", -2}})->copy());
   const auto archive = bwArchivedData(filter);
+  EXPECT_EQ(filter->name(), "Negative");
   expectNegative(as<VLFilter>(bwUnarchivedObject({&VLFilter::class_}, *archive)), 0.25f);
   expectNegative(throughAGenerator(filter), 0.25f);
   VLFilter::unregisterFilterName("Negative");
@@ -573,6 +579,10 @@ TEST(PlugIn, MakesFiltersOfKernelFiles) {
     ASSERT_TRUE(back);
     back->setValue(VL::testPicture(), "inputImage");
     VL::expectPicture(back->outputImage(), {0, 0, 64, 48}, faded);
+  }
+  for (const auto& known : {filter, archivedAndBack(filter)}) {
+    EXPECT_EQ(known->name(), "TestFade");
+    EXPECT_EQ((*known->attributes())[kVLAttributeFilterName]->description(), "TestFade");
   }
   filter->setValue(VL::testPicture(), "inputImage");
   for (const char* key : {"inputImage", "inputAmount"}) filter->setValue(nullptr, key);

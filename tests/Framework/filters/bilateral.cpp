@@ -60,7 +60,8 @@ TEST(Bilateral, OfNothingOrTooMuch) {
                                   {"inputSigmaRange", 0},
                                   {"inputSigmaRange", NAN}})
     EXPECT_EQ(image->imageByApplyingFilter("VLCheapBilateral", {{key, value}}), image) << key << " " << value;
-  EXPECT_FALSE(image->imageByClampingToExtent()->imageByApplyingFilter("VLCheapBilateral"));
+  EXPECT_FALSE(VLImage::redImage()->imageByApplyingFilter("VLCheapBilateral"));
+  EXPECT_TRUE(LXRectIsInfinite(image->imageByClampingToExtent()->imageByApplyingFilter("VLCheapBilateral")->extent()));
 }
 
 }  // namespace

@@ -251,6 +251,10 @@ TEST(Sharpening, OfEdgesChangesTheLumaThereAlone) {
     });
   }
   EXPECT_EQ(image->imageByApplyingFilter("VLProSharpenEdges", {{"inputSharpness", 0.2}}), image);
+  // There is nothing darker than black beside white.
+  const auto page = picture(20, 20, [](int x, int) { return x < 10 ? vec4{0, 0, 0, 1} : vec4{1, 1, 1, 1}; });
+  const auto black = page->imageByApplyingFilter("VLProSharpenEdges", {{"inputSharpness", 2}});
+  expectPicture(black, {0, 0, 10, 20}, [](int, int) { return vec4{0, 0, 0, 1}; });
 }
 
 }  // namespace

@@ -128,6 +128,12 @@ TEST(ColorFilters, ComputeTheirFormulas) {
   }
 }
 
+TEST(ColorFilters, WhatIsBrighterThanWhiteGetsNoTint) {
+  const auto bright = VLImage::imageWithColor(VLColor::colorWithRed(3, 3, 3));
+  expectPicture(bright->imageByApplyingFilter("VLColorMonochrome"), {0, 0, 2, 2},
+                [&](int, int) { return vec4{3, 3, 3, 1}; });
+}
+
 // Colours of wider spaces have negative numbers in the working space.
 TEST(ColorFilters, CurvesAreMirroredBelowBlack) {
   const auto wide = [](int x, int y) { return vec4{1.1f - x * 0.2f, y * 0.3f - 0.5f, 0.2f - x * 0.1f, 1}; };

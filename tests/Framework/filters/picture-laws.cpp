@@ -201,6 +201,30 @@ TEST_P(PictureLaws, ResultsMoveWithTheirPictures) {
   });
 }
 
+// No side of a thing is sharper, brighter or wider than the other.
+TEST_P(PictureLaws, PicturesOnTheirHeadsLookTheSame) {
+  constexpr const char* kFamilies[] = {"blur", "color"};
+  if (!std::ranges::count(kFamilies, showcase::linesOf(GetParam())[0].family) ||
+      isOneOf(GetParam(), {// These are told a direction, by a second picture too.
+                           "VLColorMap", "VLConvolution5X5", "VLConvolutionRGB5X5", "VLConvolutionRGB9Horizontal",
+                           "VLConvolutionRGB9Vertical",
+                           // This looks for edges between a pixel and those to the right and above.
+                           "VLProSharpenEdges",
+                           // The noise stays where it is.
+                           "VLDither", "VLPhotoEffect3DNoir", "VLPhotoGrain",
+                           // This goes by parts, of which the first begins in a corner.
+                           "VLContrastEnhancer"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    constexpr LXAffineTransform kHalfTurn{-1, 0, 0, -1, kWidth, kHeight};
+    const auto upright = make(), turned = make();
+    changeImages(*turned, [&](const Ref<VLImage>& image, int) { return image->imageByApplyingTransform(kHalfTurn); });
+    const Picture a = rendered(Renderer::GPU, upright->outputImage(), kFrame),
+                  b = rendered(Renderer::GPU, turned->outputImage()->imageByApplyingTransform(kHalfTurn), kFrame);
+    expectAtMost(0, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y)); });
+  });
+}
+
 // What is no number, or without bounds, changes no pixel that another colour in its place would leave alone.
 TEST_P(PictureLaws, BrokenPixelsStayWithinTheReachOfAFilter) {
   // These take a mean of all pixels, or go on from each that has changed.
@@ -259,12 +283,44 @@ TEST_P(PictureLaws, LightsStayInProportionToWhite) {
   });
 }
 
+// Sharpened pictures have pixels darker than black and brighter than white, of any hue. They look black and white, and
+// no filter turns one into the other.
+TEST_P(PictureLaws, DarkerThanBlackIsBlackAndBrighterThanWhiteWhite) {
+  if ((!changesColors(GetParam()) && showcase::linesOf(GetParam())[0].family != "interface") ||
+      isOneOf(GetParam(),
+              {// These turn light into shadow, or show changes.
+               "VLCannyEdgeDetector", "VLColorAbsoluteDifference", "VLColorInvert", "VLEdges", "VLEdgeWork",
+               "VLGaborGradients", "VLMorphologyGradient", "VLMorphologyLaplacian", "VLSobelGradients",
+               // These mix channels or pixels with weights below 0, or are curves that their clients choose.
+               "VLColorControls", "VLColorPolynomial", "VLConvertLabToRGB", "VLConvolution3X3", "VLConvolution5X5",
+               "VLConvolution9Horizontal", "VLConvolutionRGB3X3", "VLConvolutionRGB5X5", "VLConvolutionRGB7X7",
+               "VLConvolutionRGB9Horizontal", "VLDepthOfField", "VLHueAdjust", "VLNoiseReduction", "VLSharpenLuminance",
+               "VLUnsharpMask"}))
+    return;
+  forEachVariant(GetParam(), [](const auto& make) {
+    for (const auto& filter : atTheEndsOfSliders(make)) {
+      SCOPED_TRACE(filter->description());
+      const auto result = [&](vec4 light, vec4 dark) {
+        filter->setValue(picture(kWidth, kHeight, [=](int x, int) { return x < kWidth / 2 ? light : dark; }),
+                         kVLInputImageKey);
+        return rendered(Renderer::GPU, orEmpty(filter->outputImage()), kFrame);
+      };
+      constexpr vec4 kWhite{1, 1, 1, 1}, kBlack{0, 0, 0, 1};
+      const auto isBrighter = [](vec4 a, vec4 b) { return a.x > b.x + 0.1f || a.y > b.y + 0.1f || a.z > b.z + 0.1f; };
+      const Picture plain = result(kWhite, kBlack), darker = result(kWhite, {-0.3f, -0.02f, -0.2f, 1}),
+                    lighter = result({3, 3, 3, 1}, kBlack);
+      expectAtMost(0, [&](int x, int y) { return isBrighter(darker.at(x, y), plain.at(x, y)); });
+      expectAtMost(0, [&](int x, int y) { return isBrighter(plain.at(x, y), lighter.at(x, y)); });
+    }
+  });
+}
+
 // With edge pixels that go on for ever, a picture has the same middle, and none of it becomes clear.
 TEST_P(PictureLaws, ClampedPicturesKeepTheirMiddleAndStayOpaque) {
   if (!changesColors(GetParam()) ||
       isOneOf(GetParam(),
               {// These refuse pictures without an end.
-               "VLCheapBilateral", "VLCircularWrap", "VLDroste", "VLIntegralImage",
+               "VLCircularWrap", "VLDroste", "VLIntegralImage",
                // These reach farther than to the middle.
                "VLBokehBlur", "VLBumpDistortion", "VLMotionBlur",
                // These make something clear.
@@ -324,26 +380,29 @@ TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
                "VLBarsSwipeTransition", "VLCopyMachineTransition", "VLFlashTransition", "VLPageCurlTransition",
                "VLPageCurlWithShadowTransition", "VLRippleTransition", "VLSwipeTransition",
                // These are about alpha.
-               "VLPremultiply", "VLUnpremultiply"}))
+               "VLMaskToAlpha", "VLPremultiply", "VLUnpremultiply"}))
     return;
   forEachVariant(GetParam(), [](const auto& make) {
-    for (const bool flat : {false, true}) {
-      SCOPED_TRACE(flat ? "flat" : "textured");
+    // A sun shows through a veil, too.
+    for (const auto [flat, light, opacity] : {std::tuple(false, 1.f, 0.5f), {true, 1.f, 0.5f}, {true, 16.f, 0.1f}}) {
+      SCOPED_TRACE(bwFormat("%s, %g times as bright", flat ? "flat" : "textured", light));
       const auto result = [&](float alpha) {
         const auto filter = make();
         int shift = 0;
         for (const char* key : {kVLInputImageKey, kVLInputTargetImageKey, kVLInputBackgroundImageKey}) {
           if (!std::ranges::count(filter->inputKeys(), key)) continue;
-          filter->setValue(
-              picture(kWidth, kHeight,
-                      [=](int x, int y) { return (flat ? photoAt(11 + shift, 17) : photoAt(x + shift, y)) * alpha; }),
-              key);
+          filter->setValue(picture(kWidth, kHeight,
+                                   [=](int x, int y) {
+                                     return vec4{light, light, light, 1} *
+                                            (flat ? photoAt(11 + shift, 17) : photoAt(x + shift, y)) * alpha;
+                                   }),
+                           key);
           shift += 7;
         }
         return rendered(Renderer::GPU, filter->outputImage(), kFrame);
       };
-      const Picture a = result(1), b = result(0.5);
-      expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y) * 0.5f); });
+      const Picture a = result(1), b = result(opacity);
+      expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y) / opacity, a.at(x, y)); });
     }
   });
 }

@@ -1,7 +1,10 @@
 // Scaled pictures against the sums that define them, over all pixels and in doubles.
 #include <numbers>
 
+#include "Velorin/VLContext.h"
 #include "Velorin/VLFilter.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
 #include "support/pictures.h"
 
 namespace VL {
@@ -236,6 +239,23 @@ TEST(Scaling, GivesTheExtent) {
     EXPECT_TRUE(LXRectIsInfinite(
         image->imageByClampingToExtent()->imageByApplyingFilter(name, {{"inputScale", 0.3}})->extent()));
   }
+}
+
+// Each pass reads some pixels beyond the edge, which a thousand times the size would be many pictures.
+TEST(Scaling, ComputesLittleMoreThanThePictureForOnePixel) {
+  const auto image = picture(300, 300, colorAt);
+  for (const char* name : {"VLLanczosScaleTransform", "VLBicubicScaleTransform"})
+    for (const auto& source : {image, image->imageByClampingToExtent()})
+      for (const int backend : {0, 2}) {
+        const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, backend}});
+        uint32_t color = 0;
+        const auto cost = context
+                              ->startTaskToRender(source->imageByApplyingFilter(name, {{"inputScale", 1.0 / 300}}),
+                                                  VLRenderDestination::withBitmapData(&color, 1, 1, 4, kVLFormatRGBA8))
+                              ->waitUntilCompleted();
+        EXPECT_GT(cost->pixelsProcessed(), 300);
+        EXPECT_LT(cost->pixelsProcessed(), 10 * 300 * 300) << name << backend;
+      }
 }
 
 }  // namespace

@@ -28,6 +28,24 @@ TEST(Data, GoesToAFileAndBack) {
   EXPECT_GT(BWData::withContentsOfFile("/proc/self/status")->length(), 100u) << "a file that does not tell its length";
 }
 
+// One that its user may write into, in a folder that takes no new ones.
+TEST(Data, GoesIntoAFileThatCanNotBeReplaced) {
+  namespace fs = std::filesystem;
+  const TestFolder folder;
+  const std::string path = folder.write("file", "old");
+  fs::permissions(path, fs::perms(0666));
+  fs::permissions(folder.path, fs::perms(0555));
+  const uid_t user = geteuid();
+  if (!user) ASSERT_EQ(seteuid(54321), 0);  // root may do anything
+  for (const char* text : {"longer", "new"}) {
+    EXPECT_TRUE(BWData::withBytes(text, std::strlen(text))->writeToFile(path));
+    EXPECT_EQ(BWData::withContentsOfFile(path)->text(), text);
+  }
+  EXPECT_FALSE(BWData::withBytes("x", 1)->writeToFile(folder / "another"));
+  ASSERT_EQ(seteuid(user), 0);
+  fs::permissions(folder.path, fs::perms(0755));
+}
+
 TEST(Data, LeavesAFileWhatItWas) {
   namespace fs = std::filesystem;
   const TestFolder folder;

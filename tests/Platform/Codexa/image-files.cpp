@@ -1,6 +1,7 @@
 // Pictures written and read back, for every kind of file.
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <random>
 
 #include "Codexa/ImageDestination.h"
@@ -158,6 +159,24 @@ TEST(ImageFiles, KeepPixelsColoursAndMetadata) {
     EXPECT_NEAR(in(kLXImagePropertyMakerTavrinDictionary, "48")->doubleValue(), 0.0075, 1e-9);
     const auto metadata = as<LXImageMetadata>((*properties)[kLXImagePropertyMetadata]);
     EXPECT_EQ(LXImageMetadataCopyTagWithPath(metadata, "h:Channels[0].Gamma")->text(), "2");
+  }
+}
+
+// Of some, compression makes just as many bytes as there were.
+TEST(ImageFiles, NoiseOfEverySizeComesBackFromOpenEXR) {
+  std::minstd_rand random(1);
+  for (size_t i = 0; i < 500; i++) {
+    const size_t width = 1 + i % 20, height = 1 + i / 20 % 5;
+    LXImageDescription d = picture(kRGBAHalf, width, height)->details();
+    uint8_t* bytes;
+    const auto data = BWData::withLength(d.bytesPerRow * height, &bytes);
+    for (size_t at = 0; at < data->length(); at += 2) {
+      const auto value = static_cast<uint16_t>(0x3000 + random() % 0x400);
+      std::memcpy(bytes + at, &value, 2);
+    }
+    const auto file = written(kLXImageTypeOpenEXR, LXImageCreate(d, LXDataProviderCreateWithData(data)));
+    const auto back = LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(file), 0);
+    ASSERT_TRUE(back && LXDataProviderCopyData(back->dataProvider())->isEqual(*data)) << width << " x " << height;
   }
 }
 
@@ -422,6 +441,17 @@ TEST(ImageFiles, HugeClaimsTakeNoMemory) {
   };
   claim(kLXImageTypePNG, "IHDR", 0x7FFFFFFF7FFFFFFF, 8);
   claim(kLXImageTypeJPEG, std::string_view("\xFF\xC0\0\x0B\x08", 5), 0xFFFFFFFF, 4);
+}
+
+// Also where the decoder has made it smaller, and rounded its sides up.
+TEST(ImageFiles, AThumbnailShowsAllOfThePictureInItsPlace) {
+  for (const auto& [width, height] : {std::pair{83, 41}, {41, 83}, {161, 121}}) {
+    const auto small = [&](const char* type) {
+      const auto source = LXImageSourceCreateWithData(written(type, picture(kRGB8, width, height)));
+      return LXImageSourceCreateThumbnailAtIndex(source, 0, {{kLXImageSourceThumbnailMaxPixelSize, 10}});
+    };
+    EXPECT_LE(largestDifference(small(kLXImageTypeJPEG), small(kLXImageTypePNG)), 4.0 / 255) << width;
+  }
 }
 
 // A small file could ask for much memory so.

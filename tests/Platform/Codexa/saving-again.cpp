@@ -302,8 +302,9 @@ TEST(SavingAgain, APlaceIsOnItsSideOfTheEarth) {
       EXPECT_TRUE(bwEqual(place.get(), c.back.get())) << type << place->description();
     }
     const auto exr = savedAgain(kLXImageTypeOpenEXR, {{kLXImagePropertyGPSDictionary, c.given}}, picture());
-    EXPECT_EQ((*as<BWDictionary>((*exr)[kLXImagePropertyGPSDictionary]))["LatitudeRef"]->description(),
-              (*c.back)["LatitudeRef"]->description());
+    for (const char* key : {"LatitudeRef", "Altitude", "AltitudeRef"})
+      EXPECT_EQ((*as<BWDictionary>((*exr)[kLXImagePropertyGPSDictionary]))[key]->description(),
+                (*c.back)[key]->description());
   }
   // The file's place was in the north.
   const auto photo = propertiesOfPhoto(false);

@@ -1,6 +1,8 @@
 // TIFF files that other programs write: numbers of every form, with and without alpha, and palettes.
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "Codexa/ImageSource.h"
 #include "Codexa/Metadata/ExifBlock.h"
 #include "Lattix/PixelRow.h"
@@ -86,7 +88,75 @@ Pixel read(const Bytes& bytes) {
   return {p[0] / divisor, p[1] / divisor, p[2] / divisor, p[3]};
 }
 
+// Pages of one pixel, whose value is the page's number. They are turned by turns.
+Bytes stack(size_t pages, bool bigEndian, bool big) {
+  const size_t word = big ? 8 : 4;
+  Bytes file;
+  const auto put = [&](size_t value, size_t size, size_t room = 0) {
+    for (size_t i = 0; i < size; i++) file.push_back(static_cast<uint8_t>(value >> 8 * (bigEndian ? size - 1 - i : i)));
+    file.resize(file.size() + (room > size ? room - size : 0));
+  };
+  file.assign(2, bigEndian ? 'M' : 'I');
+  put(big ? 43 : 42, 2);
+  if (big) put(8, 2, 4);
+  put(2 * word, word);
+  for (size_t page = 0; page < pages; page++) {
+    const std::pair<size_t, size_t> tags[] = {
+        {256, 1}, {257, 1}, {258, 16}, {259, 1}, {262, 1}, {273, 0}, {274, 1 + page % 8}, {277, 1}, {278, 1}, {279, 2}};
+    const size_t end = file.size() + (big ? 8 : 2) + std::size(tags) * (4 + 2 * word) + word;
+    put(std::size(tags), big ? 8 : 2);
+    for (const auto& [tag, value] : tags) {
+      put(tag, 2);
+      put(tag == 273 ? 4 : 3, 2);
+      put(1, word);
+      if (tag == 273)
+        put(end, 4, word);
+      else
+        put(value, 2, word);
+    }
+    put(page + 1 < pages ? end + 2 : 0, word);
+    put(page, 2);
+  }
+  return file;
+}
+
 }  // namespace
+
+TEST(TIFFSamples, EachPageOfAStackHasItsOwnPixelsAndTags) {
+  constexpr size_t kPages = 10100;
+  for (const bool bigEndian : {false, true})
+    for (const bool big : {false, true}) {
+      const Bytes bytes = stack(kPages, bigEndian, big);
+      const auto source = LXImageSourceCreateWithData(BWData::withBytes(bytes.data(), bytes.size()));
+      ASSERT_EQ(LXImageSourceGetCount(source), kPages);
+      for (const size_t page : {size_t{0}, size_t{1}, size_t{258}, kPages - 1}) {
+        const auto image = LXImageSourceCreateImageAtIndex(source, page);
+        ASSERT_TRUE(image) << page;
+        uint16_t value;
+        std::memcpy(&value, LXDataProviderCopyData(image->dataProvider())->bytes(), sizeof value);
+        EXPECT_EQ(value, page);
+        EXPECT_EQ((*LXImageSourceCopyPropertiesAtIndex(source, page))[kLXImagePropertyOrientation]->intValue(),
+                  static_cast<int>(1 + page % 8));
+      }
+    }
+}
+
+// A scan of an empty page, in the compression of fax machines: a bit for each row that is like the one above.
+TEST(TIFFSamples, BlankPagesAreReadThoughTheirFilesAreTiny) {
+  constexpr uint16_t kSide = 10000;
+  LXTagBlock tags;
+  tags.main = {{256, shorts({kSide})}, {257, shorts({kSide})}, {258, shorts({1})},
+               {259, shorts({4})},     {262, shorts({0})},     {273, {LXTagType::Long, Bytes(4)}},
+               {277, shorts({1})},     {278, shorts({kSide})}, {279, shorts({kSide / 8})}};
+  const auto place = static_cast<uint16_t>(LXWriteTags(tags).size());
+  tags.main[273] = {LXTagType::Long, {static_cast<uint8_t>(place), static_cast<uint8_t>(place >> 8), 0, 0}};
+  Bytes file = LXWriteTags(tags);
+  file.resize(file.size() + kSide / 8, 0xff);
+  const auto image =
+      LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size())), 0);
+  ASSERT_TRUE(image);
+  EXPECT_EQ(LXDataProviderCopyData(image->dataProvider())->bytes()[image->bytesPerRow() * (kSide - 1)], 255);
+}
 
 TEST(TIFFSamples, AlphaIsAShareWhateverTheNumbersAre) {
   const struct {

@@ -1,4 +1,5 @@
 #include <cstring>
+#include <thread>
 
 #include "Context.h"
 
@@ -80,7 +81,7 @@ Image imageOfRows(const codexa::HEIFInput& in) {
   return image;
 }
 
-bool add(heif_context* context, const codexa::HEIFInput& in, bool first) {
+bool add(heif_context* context, const codexa::HEIFInput& in, const codexa::LendThreads& lendThreads, bool first) {
   const Image image = in.luma ? imageOfPlanes(in) : imageOfRows(in);
   if (!image) return false;
   heif_encoder* made = nullptr;
@@ -101,27 +102,33 @@ bool add(heif_context* context, const codexa::HEIFInput& in, bool first) {
   heif_image_set_nclx_color_profile(image.get(), color.get());  // what is written; the option is what is converted to
   // Version 5: with alpha, cut to size by a property in place of a grid of one tile, both a profile and colour numbers.
   const heif_encoding_options options{5, 1, 0, 1, color.get(), 0, heif_orientation_normal};
-  heif_image_handle* handle = nullptr;
-  if (!isGood(heif_context_encode_image(context, image.get(), made, &options, &handle))) return false;
-  const Handle owner(handle);
+  heif_image_handle *handle = nullptr, *small = nullptr;
+  const auto encode = [&] {
+    if (!isGood(heif_context_encode_image(context, image.get(), made, &options, &handle)) || !in.thumbnailSide) return;
+    heif_context_encode_thumbnail(context, image.get(), handle, made, &options, in.thumbnailSide, &small);
+  };
+  // x265 waits for ever for a thread that it was refused. It needs two for each picture.
+  if (!lendThreads(std::thread::hardware_concurrency() + 8, encode)) {
+    heif_encoder_set_parameter_string(made, "x265:pools", "none");
+    heif_encoder_set_parameter_string(made, "x265:frame-threads", "1");
+    lendThreads(in.thumbnailSide ? 4 : 2, encode);
+  }
+  const Handle owner(handle), smallOwner(small);
+  if (!handle) return false;
   if (first) heif_context_set_primary_image(context, handle);
   if (!in.exif.empty())
     heif_context_add_exif_metadata(context, handle, in.exif.data(), static_cast<int>(in.exif.size()));
   if (!in.xmp.empty()) heif_context_add_XMP_metadata(context, handle, in.xmp.data(), static_cast<int>(in.xmp.size()));
-  if (in.thumbnailSide) {
-    heif_image_handle* small = nullptr;
-    heif_context_encode_thumbnail(context, image.get(), handle, made, &options, in.thumbnailSide, &small);
-    const Handle smallOwner(small);
-  }
   return true;
 }
 
 }  // namespace
 
-bool encode(std::span<const codexa::HEIFInput> pictures, std::vector<uint8_t>& file, std::vector<uint32_t>& items) {
+bool encode(std::span<const codexa::HEIFInput> pictures, const codexa::LendThreads& lendThreads,
+            std::vector<uint8_t>& file, std::vector<uint32_t>& items) {
   const Context context(heif_context_alloc());
   for (const codexa::HEIFInput& in : pictures)
-    if (!add(context.get(), in, &in == pictures.data())) return false;
+    if (!add(context.get(), in, lendThreads, &in == pictures.data())) return false;
   heif_writer writer{1, [](heif_context*, const void* bytes, size_t count, void* to) {
                        const auto* from = static_cast<const uint8_t*>(bytes);
                        static_cast<std::vector<uint8_t>*>(to)->assign(from, from + count);

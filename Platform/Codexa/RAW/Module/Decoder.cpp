@@ -2,6 +2,7 @@
 #include <climits>
 
 #include "BadPixels.h"
+#include "Basework/WithoutOpenMP.h"
 #include "BeyondWhite.h"
 #include "Black.h"
 #include "Lenses.h"
@@ -55,6 +56,7 @@ class Decoder final : public codexa::RAWDecoder {
   void setBlack(codexa::UnevenBlack black) override { black_ = std::move(black); }
   void setBadPixels(codexa::BadPixels bad) override { bad_ = std::move(bad); }
   void setRows(Rows rows) override { rows_ = std::move(rows); }
+  void setAlone(bool alone) override { alone_ = alone; }
 
   bool readSensor(uint8_t* pixels, size_t rowBytes) override {
     return unpack() && (shot_.red ? readMosaic(pixels, rowBytes) : readDemosaiced(pixels, rowBytes));
@@ -96,10 +98,16 @@ class Decoder final : public codexa::RAWDecoder {
     take(colored.empty() ? pixels : colored.data(), width, height);
   }
 
+  // LibRaw's loops end the process when they are refused a thread.
+  std::optional<WithoutOpenMP> threads() const {
+    return alone_ ? std::optional<WithoutOpenMP>(std::in_place) : std::nullopt;
+  }
+
   bool unpack() {
     if (!unpacked_) {
       moveBlackPattern(raw_.imgdata.color, black_.moved);
       const auto rows = rows_ ? rows_() : std::nullopt;
+      const auto threads = this->threads();
       unpacked_ = rows ? raw_.readPixelsFrom(*rows) : raw_.readPixels();
       if (*unpacked_) {
         restoreWhite(raw_.imgdata.rawdata.color);
@@ -194,6 +202,7 @@ class Decoder final : public codexa::RAWDecoder {
     settings.highlight = !settings.output_color;  // balances by darkening, so that nothing is cut off
     settings.gamm[0] = linear ? 1 : 1 / 2.4;
     settings.gamm[1] = linear ? 1 : 12.92;
+    const auto threads = this->threads();
     Processed picture(raw_.dcraw_process() == LIBRAW_SUCCESS ? raw_.dcraw_make_mem_image() : nullptr,
                       &LibRaw::dcraw_clear_mem);
     raw_.free_image();
@@ -208,6 +217,7 @@ class Decoder final : public codexa::RAWDecoder {
   codexa::UnevenBlack black_;
   codexa::BadPixels bad_;
   Rows rows_;
+  bool alone_ = false;
   std::optional<bool> unpacked_;
 };
 

@@ -115,7 +115,11 @@ void makeRGB(const Layout& l, const Target& to) {
 bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, codexa::File file) {
   constexpr size_t kUsualPart = 64 << 20;
   const size_t whole = picture.width * picture.height * picture.kind.bytes(), part = Division(t, l).bytes;
-  return part / codexa::kLargestTIFFRatio <= file.size() && part <= std::max({kUsualPart, 4 * whole, 4 * file.size()});
+  uint16_t compression = COMPRESSION_NONE;
+  TIFFGetFieldDefaulted(t, TIFFTAG_COMPRESSION, &compression);
+  const auto stored = static_cast<double>(part);
+  return codexa::mayHold(file, stored, stored, codexa::shrinksBlanks(compression)) &&
+         part <= std::max({kUsualPart, 4 * whole, 4 * file.size()});
 }
 
 float largestColor(TIFF* t, const Layout& l) {
@@ -150,9 +154,9 @@ size_t countPages(codexa::File file) {
 }
 
 bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
-  Stream stream{file};
+  Stream stream{.input = file, .page = page};
   const TIFFFile t = openStream(stream);
-  if (!t || !TIFFSetDirectory(t.get(), static_cast<tdir_t>(page))) return false;
+  if (!t) return false;
   const Layout l(t.get());
   picture = {l.width, l.height, l.bits, l.kind(), l.colors(), l.kind().isFloat()};
   if (picture.isLinear && l.format == SAMPLEFORMAT_UINT)
@@ -166,9 +170,9 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
 
 bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint8_t* pixels, size_t rowBytes,
             uint16_t* alpha) {
-  Stream stream{file};
+  Stream stream{.input = file, .page = page};
   const TIFFFile t = openStream(stream);
-  if (!t || !TIFFSetDirectory(t.get(), static_cast<tdir_t>(page))) return false;
+  if (!t) return false;
   const Layout l(t.get());
   if (!isWorthReading(t.get(), l, picture, file)) return false;
   const Target target{pixels, rowBytes, picture.kind, alpha};

@@ -44,4 +44,4 @@ bool encode(const codexa::Picture& p, bool compressed, const codexa::NextRow& ne
 }  // namespace
 
 extern "C" __attribute__((visibility("default")))
-const codexa::TIFFModule codexa_module{&describe, &countPages, &decode, &encode};
+const codexa::TIFFModule codexa_module{&countPages, &describe, &decode, &encode};

@@ -8,11 +8,21 @@ namespace {
 Stream& of(thandle_t handle) { return *static_cast<Stream*>(handle); }
 size_t sizeOf(const Stream& s) { return s.output ? s.output->size() : s.input.size(); }
 
+// libtiff would read all directories before a page's own. Where the first one stands, the header tells after as many
+// bytes as that number has.
+void beginWithPage(const Stream& s, uint8_t* to, size_t count) {
+  const size_t word = s.input[2] == '+' || s.input[3] == '+' ? 8 : 4;
+  for (size_t i = 0; i < word; i++)
+    if (word + i >= s.at && word + i < s.at + count)
+      to[word + i - s.at] = static_cast<uint8_t>(s.page >> 8 * (s.input[0] == 'M' ? word - 1 - i : i));
+}
+
 tmsize_t readBytes(thandle_t handle, void* to, tmsize_t count) {
   Stream& s = of(handle);
   const codexa::File bytes = s.output ? codexa::File(*s.output) : s.input;
   const size_t there = s.at < bytes.size() ? std::min<size_t>(count, bytes.size() - s.at) : 0;
   if (there) std::memcpy(to, bytes.data() + s.at, there);
+  if (s.page) beginWithPage(s, static_cast<uint8_t*>(to), there);
   s.at += there;
   return static_cast<tmsize_t>(there);
 }

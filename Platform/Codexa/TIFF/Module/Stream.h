@@ -8,6 +8,7 @@
 
 struct Stream {
   codexa::File input;
+  size_t page = 0;  // the place of the directory that the file is to begin with, if not with its own first one
   std::vector<uint8_t>* output = nullptr;  // in place of the input
   size_t at = 0;
 };

@@ -52,14 +52,14 @@ Ref<ProviderNode> providerNode(ProviderBlock block, TileGrid grid, PixelFormat s
 
 TEST(TileGrid, CoversTheImage) {
   const TileGrid grid = Tileable::TileRectGridMakeEqualSizedTilesWithImageSize(1024, 1024, 2500, 1000);
-  ASSERT_EQ(grid.size(), 3u);
-  ASSERT_EQ(grid[2].size(), 1u);
-  EXPECT_EQ(grid[2][0], (IRect{2048, 0, 1024, 1024}));
-  EXPECT_FALSE(Tileable::findHasVaryingTileSizes(grid));
+  ASSERT_EQ(grid.columns(), 3u);
+  ASSERT_EQ(grid.rows(), 1u);
+  EXPECT_EQ(grid.tile(2, 0), (IRect{2048, 0, 1024, 1024}));
+  EXPECT_FALSE(grid.findHasVaryingTileSizes());
 
   using Sizes = std::vector<uint64_t>;
   const auto varies = [](Sizes widths, Sizes heights) {
-    return Tileable::findHasVaryingTileSizes(Tileable::TileRectGridMakeFromWidthAndHeightArrays(widths, heights));
+    return Tileable::TileRectGridMakeFromWidthAndHeightArrays(widths, heights).findHasVaryingTileSizes();
   };
   EXPECT_TRUE(varies({512, 512, 300}, {256}));
   EXPECT_FALSE(varies({600, 512, 512}, {256}));
@@ -72,6 +72,11 @@ TEST(TileGrid, CoversTheImage) {
   LogCapture log;
   EXPECT_EQ(node->tileRect(2, 0), IRectNull);
   EXPECT_TRUE(log.has("Requested tile 2 0 but only have 2"));
+
+  const TileGrid uneven = Tileable::TileRectGridMakeFromWidthAndHeightArrays({10, 20, 30}, {50, 10});
+  EXPECT_EQ(uneven.meeting({10, 49, 20, 2}), (IRect{1, 0, 1, 2}));
+  EXPECT_EQ(uneven.meeting({9, 50, 22, 10}), (IRect{0, 1, 3, 1}));
+  EXPECT_EQ(uneven.meeting({0, 0, 60, 60}), (IRect{0, 0, 3, 2}));
 }
 
 TEST(Leaf, RecordsRegionsInsideItsSource) {

@@ -147,7 +147,7 @@ uint32_t ProviderNode::surfaceFormat() const { return PixelFormatType_from_forma
 
 ISize ProviderNode::roiAlignment() const {
   if (surfaceFormat()) return {4, 4};
-  return {std::clamp<uint64_t>(widestTile(grid()), 16, 512), std::clamp<uint64_t>(tallestTile(grid()), 16, 512)};
+  return {std::clamp<uint64_t>(grid().widestTile(), 16, 512), std::clamp<uint64_t>(grid().tallestTile(), 16, 512)};
 }
 
 vec2 ProviderNode::chroma_scale_fix() const {
@@ -290,9 +290,9 @@ void ProviderNode::print_for_graph_core(FILE* f, const NodeText& text) const {
     fprintf(f, "provider %d", imageIndex_);
   if (!name_.empty()) fprintf(f, ":%s", name_.substr(0, 63));
   fprintf(f, " %s%s %ldx%ld", texture_.srgb ? "s" : "", name_for_format(sourceFormat_), size_.width, size_.height);
-  if (!grid().empty())
-    fprintf(f, "%ctile=%s%zux%zu", separator, findHasVaryingTileSizes(grid()) ? "varying with max " : "",
-            widestTile(grid()), tallestTile(grid()));
+  if (grid().columns())
+    fprintf(f, "%ctile=%s%zux%zu", separator, grid().findHasVaryingTileSizes() ? "varying with max " : "",
+            grid().widestTile(), grid().tallestTile());
   if (const std::string words = modes_.words(); !words.empty()) fprintf(f, "%c%s", separator, words.substr(1));
 }
 

@@ -51,7 +51,7 @@ class ProviderNode final : public LeafNode, public Tileable, InstanceCounted<Typ
   bool needs_whole_source() const override { return plane_count() == 2; }
   SurfaceContent contentOf(uint64_t frame, const IRect&) const;
   bool lies_in_memory() const { return memory_.first; }  // where any part is at hand
-  bool is_one_tile() const { return grid().empty() || grid().size() * grid()[0].size() < 2; }
+  bool is_one_tile() const { return !grid().hasSeveral(); }
   // Whether a part takes all of the picture, which is then kept for the others.
   bool is_made_whole() const {
     return plane_count() == 1 && !lies_in_memory() && is_one_tile() &&

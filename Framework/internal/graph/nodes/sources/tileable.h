@@ -1,6 +1,7 @@
 // Sources that deliver their pixels tile by tile: a grid of rectangles, and the name under which the surface cache
 // keeps what they deliver.
 #pragma once
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -10,9 +11,33 @@ namespace VL {
 
 class Context;
 class SurfaceUse;
+class XXHashHelper;
 
-// [column][row], counted from the origin. Every column has the same rows.
-using TileGrid = std::vector<std::vector<IRect>>;
+// Tiles in columns and rows, counted from the origin. Only their edges are kept: a map has billions of tiles.
+class TileGrid {
+ public:
+  TileGrid() = default;  // the image is one tile
+  TileGrid(const std::vector<uint64_t>& widths, const std::vector<uint64_t>& heights);
+
+  size_t columns() const { return sides_ ? sides_->across.size() - 1 : 0; }
+  size_t rows() const { return sides_ ? sides_->down.size() - 1 : 0; }
+  bool hasSeveral() const { return columns() * rows() > 1; }
+  IRect tile(size_t column, size_t row) const;
+  IRect meeting(const IRect&) const;  // the columns and rows that have a part in it, as a rectangle of the grid
+  uint64_t widestTile() const { return sides_ ? sides_->widest : 0; }
+  uint64_t tallestTile() const { return sides_ ? sides_->tallest : 0; }
+  // Whether any tile but those of the last column and row is smaller than its follower, or the last two differ.
+  bool findHasVaryingTileSizes() const { return sides_ && sides_->vary; }
+  void add_to_hash(XXHashHelper&) const;
+
+ private:
+  struct Sides {
+    std::vector<int64_t> across, down;  // where each tile begins, and where the last one ends
+    uint64_t widest, tallest;
+    bool vary;
+  };
+  std::shared_ptr<const Sides> sides_;
+};
 
 class Tileable {
  public:
@@ -26,11 +51,9 @@ class Tileable {
   static TileGrid TileRectGridMakeEqualSizedTilesWithImageSize(uint64_t tileWidth, uint64_t tileHeight, uint64_t width,
                                                                uint64_t height);
   static TileGrid TileRectGridMakeFromWidthAndHeightArrays(const std::vector<uint64_t>& widths,
-                                                           const std::vector<uint64_t>& heights);
-  static uint64_t widestTile(const TileGrid&);
-  static uint64_t tallestTile(const TileGrid&);
-  // Whether any tile but those of the last column and row is smaller than its follower, or the last two differ.
-  static bool findHasVaryingTileSizes(const TileGrid&);
+                                                           const std::vector<uint64_t>& heights) {
+    return {widths, heights};
+  }
 
   const TileGrid& grid() const { return grid_; }
   IRect tileRect(size_t column, size_t row) const;  // inside the image; null, and logged, when there is no such tile

@@ -1,0 +1,24 @@
+// For modules on libraries that spread their loops by OpenMP.
+#pragma once
+#include <dlfcn.h>
+
+// While it lives, such loops of this thread run on it alone. The setting belongs to the calling thread, and to
+// whichever runtime the library was built with, if any.
+class WithoutOpenMP {
+ public:
+  WithoutOpenMP() : before_(get() ? get()() : 0) {
+    if (set()) set()(0);
+  }
+  ~WithoutOpenMP() {
+    if (set()) set()(before_);
+  }
+
+ private:
+  template <class F>
+  static F* named(const char* name) {
+    return reinterpret_cast<F*>(dlsym(RTLD_DEFAULT, name));
+  }
+  static auto get() -> int (*)() { return named<int()>("omp_get_max_active_levels"); }
+  static auto set() -> void (*)(int) { return named<void(int)>("omp_set_max_active_levels"); }
+  const int before_;
+};

@@ -1,0 +1,70 @@
+// At a limit of threads, calls do with fewer, or fail and say so.
+#include <linux/capability.h>
+#include <sys/resource.h>
+#include <sys/syscall.h>
+
+#include <thread>
+
+#include "Glyphon/Text.h"
+#include "Velorin/VLDetector.h"
+#include "host.h"
+
+namespace {
+
+// Of this process alone where root runs it, for whom there is no such limit; else of all that its user runs.
+void allowThreads(rlim_t count) {
+  constexpr uid_t kNobodys = 54321;
+  const rlimit limit{count, count};
+  ASSERT_EQ(setrlimit(RLIMIT_NPROC, &limit), 0);
+  if (getuid()) return;
+  ASSERT_EQ(setresuid(kNobodys, 0, 0), 0);  // files are still root's
+  __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+  __user_cap_data_struct may[2]{};
+  ASSERT_EQ(syscall(SYS_capget, &header, may), 0);
+  for (const int threads : {CAP_SYS_RESOURCE, CAP_SYS_ADMIN}) may[0].effective &= ~(1u << threads);
+  ASSERT_EQ(syscall(SYS_capset, &header, may), 0);
+}
+
+void expectFileOrReason(const Ref<VLContext>& context, const Ref<VLImage>& image) {
+  Ref<BWError> reason;
+  const auto file = context->HEIFRepresentationOfImage(image, kVLFormatRGBA8, sRGB(), nullptr, &reason);
+  EXPECT_NE(static_cast<bool>(file), static_cast<bool>(reason));
+  if (file) VLImage::imageWithData(file);
+}
+
+void useAll() {
+  const auto context = VLContext::context();
+  const auto square = VLImage::whiteImage()
+                          ->imageByCroppingToRect({60, 60, 200, 200})
+                          ->imageByCompositingOverImage(VLImage::blackImage())
+                          ->imageByCroppingToRect({0, 0, 320, 320});
+  EXPECT_EQ(pixelsOf(blurredSquare(), kAll, context)[160 * 80 + 80][3], 255);
+  EXPECT_EQ(VLDetector::detectorOfType(VLDetectorTypeRectangle, context)->featuresInImage(square)->count(), 1);
+  EXPECT_EQ(VLDetector::detectorOfType(VLDetectorTypeFace, context)->featuresInImage(square)->count(), 0);
+  expectFileOrReason(context, square);
+  Ref<BWError> reason;
+  EXPECT_NE(static_cast<bool>(GYFrameCreate(make<BWAttributedString>("Hello", nullptr), &reason)),
+            static_cast<bool>(reason));
+}
+
+TEST(Host, MayHaveFewThreads) {
+  for (const rlim_t count : {1, 5, 16}) {
+    const auto run = [count] {
+      allowThreads(count);
+      useAll();
+    };
+    EXPECT_GOOD_PROCESS(run);
+  }
+  const auto several = [] {
+    std::vector<std::thread> threads;
+    allowThreads(20);
+    try {
+      for (int i = 0; i < 4; ++i) threads.emplace_back(useAll);
+    } catch (const std::system_error&) {  // as others of this user have them
+    }
+    for (auto& thread : threads) thread.join();
+  };
+  EXPECT_GOOD_PROCESS(several);
+}
+
+}  // namespace
