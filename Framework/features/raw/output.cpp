@@ -26,7 +26,8 @@ Ref<VLImage> VLRAWFilterImpl::scaled(const Ref<VLImage>& image) {
   };
   if (!isRawSource_) return resized(image);
   const auto neutral = neutralOf(as<VLVector>(decoderValue("RAWReduceNoise", "inputCameraNeutral")));
-  return kernelImage(VL::_rawCutOff, to, {resized(kernelImage(VL::_rawFillUp, from, {image, neutral}))});
+  const auto balance = vec(1 / neutral->X(), 1 / neutral->Y(), 1 / neutral->Z());
+  return kernelImage(VL::_rawCutOff, to, {resized(kernelImage(VL::_rawFillUp, from, {image, neutral, balance}))});
 }
 
 // The decoder corrects the lens, and the client's filter may move the picture as a whole.
