@@ -15,6 +15,7 @@
 #include "core/log.h"
 #include "gpu/quarn-context.h"
 #include "image/kernel-images.h"
+#include "render/parts.h"
 #include "render/render-destination.h"
 #include "render/render-task.h"
 
@@ -110,9 +111,13 @@ static std::atomic<bool> lostCompiler = false;
 static Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image) {
   if (auto* gpu = object_cast<VL::QuarnContext>(&context)) return lostCompiler ? gpu->SWShadow() : nullptr;
   if (context.type() == VL::Type::GLContext || lostCompiler) return nullptr;
-  const double side = VL_MAX_CPU_RENDER_SIZE();
-  const bool small = image.extent().width * image.extent().height <= side * side;
-  if (context.cpuOnly || (small && image.cpu_renderable())) return nullptr;
+  if (context.cpuOnly) return nullptr;
+  // Blurs and the like need more than they show.
+  constexpr double kMargins = 2;
+  const double side = VL_MAX_CPU_RENDER_SIZE(), most = side * side;
+  const LXRect extent = image.extent();
+  const bool small = extent.width * extent.height <= most;
+  if (small && image.cpu_renderable() && VL::most_pixels_made(image, extent) <= kMargins * most) return nullptr;
   return VL::QuarnContext::QRNShadow(context);
 }
 

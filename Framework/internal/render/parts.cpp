@@ -2,6 +2,8 @@
 
 #include "core/geometry.h"
 #include "graph/tile-policy.h"
+#include "image/kernel-images.h"
+#include "image/processor-image.h"
 
 namespace VL {
 
@@ -67,6 +69,17 @@ LXSize largest_read(const Image& root, const LXRect& rect) {
     const LXRect read = LXRectIntersection(image->union_roi(regions), image->extent());
     if (LXRectIsEmpty(read) || LXRectIsInfinite(read)) return;
     most = {std::max(most.width, read.width), std::max(most.height, read.height)};
+  });
+  return most;
+}
+
+double most_pixels_made(const Image& root, const LXRect& rect) {
+  const RegionMap regions = Image::BuildMapToUnionRoi(&root, rect);
+  double most = 0;
+  GraphObject::traverse_unique(&root, [&](const Image* image, int32_t) {
+    const bool isMade =
+        dynamic_cast<const KernelImage*>(image) || image->is_warp() || object_cast<ProcessorImage>(image);
+    if (isMade) most = std::max(most, pixels_in(LXRectIntersection(image->union_roi(regions), image->extent())));
   });
   return most;
 }

@@ -11,6 +11,9 @@ LXRectArray parts_by_content(const Image&, const LXRect&);
 // The largest sides of what a rectangle reads of any picture below: of a wider one, some pixels beyond its edges.
 LXSize largest_read(const Image&, const LXRect&);
 
+// The pixels of the largest picture that a kernel or other code makes on the way to a rectangle.
+double most_pixels_made(const Image&, const LXRect&);
+
 // Of a length, into the fewest parts of at most that much, which are about as large as one another and multiples of the
 // step.
 uint64_t length_of_parts(uint64_t length, uint64_t most, uint64_t step);
