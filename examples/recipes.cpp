@@ -18,6 +18,21 @@ static Ref<VLImage> thumbnail(const std::string& path, int side) {
       path, {{kLXImageSourceThumbnailMaxPixelSize, side}, {kVLImageApplyOrientationProperty, true}});
 }
 
+static Ref<VLImage> contactSheet(const std::vector<std::string>& paths, int columns, int side) {
+  const int rows = (int(paths.size()) + columns - 1) / columns, step = side + 10;
+  auto sheet = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 10. + columns * step, 10. + rows * step});
+  for (int i = 0; i < int(paths.size()); i++) {
+    auto photo = thumbnail(paths[i], 4 * side);
+    if (!photo) continue;
+    int x = 10 + i % columns * step, y = 10 + (rows - 1 - i / columns) * step;
+    auto square = VLVector::vectorWithX(side, side);
+    sheet = photo->imageByApplyingFilter("VLStretchCrop", {{"inputSize", square}, {"inputCropAmount", 1}})
+                ->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))
+                ->imageByCompositingOverImage(sheet);
+  }
+  return sheet;
+}
+
 static Ref<VLImage> captioned(const Ref<VLImage>& photo, const std::string& words) {
   auto white = LXColorCreate(LXColorSpaceCreateWithName(kLXColorSpaceSRGB), std::vector{1.0, 1.0, 1.0, 1.0});
   Ref<BWDictionary> style = {{kGYFontAttributeName, GYFontCreateWithName("Sans Bold", photo->extent().height / 16)},
@@ -59,6 +74,15 @@ static Ref<VLImage> grayOutside(const Ref<VLImage>& photo, const std::string& pa
   auto mask = VLImage::imageWithContentsOfFile(path, {{kVLImageColorSpace, BWNull::null()}});
   auto gray = photo->imageByApplyingFilter("VLPhotoEffectTonal");
   return photo->imageByApplyingFilter("VLBlendWithMask", {{"inputBackgroundImage", gray}, {"inputMaskImage", mask}});
+}
+
+static Ref<VLImage> elsewhere(const Ref<VLImage>& photo, const Ref<VLImage>& place) {
+  auto people = photo->imageByApplyingFilter("VLPersonSegmentation");
+  auto size = photo->extent(), small = people->extent();
+  auto mask = people->imageByApplyingTransform(
+      LXAffineTransformMakeScale(size.width / small.width, size.height / small.height));
+  return photo->imageByApplyingFilter("VLBlendWithRedMask",
+                                      {{"inputBackgroundImage", place}, {"inputMaskImage", mask}});
 }
 
 static Ref<VLImage> rounded(const Ref<VLImage>& photo, double radius) {
@@ -154,10 +178,12 @@ int main(int count, char** words) {
       std::fprintf(stderr, "%s can't be written.\n", name), std::exit(1);
   };
   write("thumbnail.jpg", thumbnail(words[1], 320));
+  write("sheet.jpg", contactSheet({words[1], words[2], words[3]}, 2, 100));
   write("caption.jpg", captioned(photo, "Summer"));
   write("watermark.jpg", watermarked(photo, VLImage::imageWithContentsOfFile(words[2])));
   write("described.jpg", described(photo, "Summer", "flowers"));
   write("mask.jpg", grayOutside(photo, words[3]));
+  write("elsewhere.jpg", elsewhere(photo, VLImage::whiteImage()->imageByCroppingToRect(photo->extent())));
   write("rounded.jpg", rounded(photo, photo->extent().width / 8));
   write("red.jpg", redInGray(photo));
   const auto green = VLColor::colorWithRed(0.2, 0.7, 0.3);

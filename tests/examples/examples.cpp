@@ -242,6 +242,10 @@ TEST_F(Example, recipes) {
   };
   expectPart("thumbnail.jpg", {0, 0, 160, 320},
              upright->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.625}}), 4);
+  const auto square = upright->imageByApplyingFilter(
+      "VLStretchCrop", {{"inputSize", VLVector::vectorWithX(100, 100)}, {"inputCropAmount", 1}});
+  expectPart("sheet.jpg", {10, 120, 100, 100}, square->imageByApplyingTransform({1, 0, 0, 1, 10, 120}), 6);
+  expectPart("sheet.jpg", {62, 12, 46, 96}, VLImage::blackImage());  // the mask's right half
   expectPart("caption.jpg", {0, 100, 256, 412}, upright);
   EXPECT_GT(meanDifference(partOf("caption.jpg", {20, 20, 100, 30}), partOf("watermark.jpg", {20, 20, 100, 30})), 10);
   const auto described = VLImage::imageWithContentsOfFile(folder / "described.jpg")->properties();
@@ -273,6 +277,10 @@ TEST_F(Example, recipes) {
     EXPECT_TRUE(bwEqual((*gps)["Latitude"].get(), BWArray::of(48.0, 30.0, 0.0).get())) << file;
     EXPECT_EQ(LXColorSpaceGetName(image->colorSpace()), kLXColorSpaceDisplayP3) << file;
   }
+
+  run("photo.png logo.png mask.png");  // has somebody in it
+  expectPart("elsewhere.jpg", {200, 380, 50, 50}, photo);
+  expectPart("elsewhere.jpg", {0, 460, 50, 50}, VLImage::whiteImage());
 }
 
 TEST_F(Example, red_eye) {

@@ -39,10 +39,13 @@ constexpr const char* kWishes[][2] = {
     {"straighten a photographed page or house", "VLPerspectiveCorrection, VLKeystoneCorrectionCombined"},
     {"hang it on a photographed wall, or show it on a screen", "VLPerspectiveTransform, over the photo"},
     {"clean up a scanned page", "VLDocumentEnhancer"},
-    {"change brightness, contrast or saturation", "VLColorControls, VLExposureAdjust, VLVibrance"},
+    {"make it brighter or darker", "VLExposureAdjust"},
+    {"darken the sky (graduated filter)",
+     "VLSmoothLinearGradient from white to gray, laid over the photo with VLMultiplyBlendMode"},
+    {"change contrast or saturation", "VLColorControls, VLVibrance"},
     {"change the hue", "VLHueAdjust"},
     {"lighten shadows, darken highlights", "VLHighlightShadowAdjust"},
-    {"correct the white balance, by a gray card too",
+    {"make it warmer or cooler, correct the white balance",
      "VLTemperatureAndTint; [recipe](recipes.md#white-balance-and-high-dynamic-range)"},
     {"bend tone curves", "VLToneCurve, VLColorCurves"},
     {"apply a look-up table (LUT)", "VLColorCubeWithColorSpace"},
@@ -64,8 +67,11 @@ constexpr const char* kWishes[][2] = {
     {"dehaze", "VLContrastEnhancer"},
     {"denoise", "VLNoiseReduction, VLMedianFilter"},
     {"let lights glow", "VLBloom"},
-    {"pixelate (mosaic), or hide a face", "VLPixellate; [detectors](features.md#detectors) find the face"},
-    {"make a sketch, a cartoon (comic) or a painting", "VLLineOverlay, VLComicEffect, VLPointillize, VLCrystallize"},
+    {"add a sun or a lens flare", "VLSunbeamsGenerator, VLStarShineGenerator, VLLenticularHaloGenerator"},
+    {"pixelate (mosaic), or hide a face",
+     "VLPixellate, cropped and laid over the photo; [detectors](features.md#detectors) find the face"},
+    {"make a sketch, a cartoon (comic) or a painting",
+     "VLLineOverlay over white, VLComicEffect, VLPointillize, VLCrystallize"},
     {"emboss it (relief)",
      "VLConvolutionRGB3X3 of a gray picture, with the weights 1, 1, 0, 1, 0, -1, 0, -1, -1 and a bias of 0.2"},
     {"compare two pictures",
@@ -78,13 +84,15 @@ constexpr const char* kWishes[][2] = {
     {"write a caption", "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption)"},
     {"write around a circle", "VLCircularWrap bends a picture of the text"},
     {"lay a watermark or a logo over it", "VLSourceOverCompositing, VLOpacity; [recipe](recipes.md#a-watermark)"},
-    {"make a collage", "`imageByApplyingTransform` and `imageByCompositingOverImage`; [images](images.md)"},
+    {"make a collage or a contact sheet",
+     "`imageByApplyingTransform` and `imageByCompositingOverImage`; [recipe](recipes.md#a-contact-sheet)"},
     {"blend as layers do, or make a double exposure",
      "VLMultiplyBlendMode, VLScreenBlendMode, VLOverlayBlendMode, VLSoftLightBlendMode"},
-    {"draw a border or a frame", "VLRoundedRectangleStrokeGenerator"},
+    {"draw a border or a frame", "VLRoundedRectangleStrokeGenerator, laid over the photo"},
     {"cast a drop shadow", "SKFOuterGlowOrShadowFilter with a colour and a size, below the picture"},
     {"show a part through a mask", "VLBlendWithMask; [recipe](recipes.md#a-mask)"},
-    {"cut out people", "VLPersonSegmentation makes the mask"},
+    {"cut out people, or change or blur the background",
+     "VLPersonSegmentation, VLBlendWithRedMask; [recipe](recipes.md#a-new-background)"},
     {"find faces or pages, read codes and texts", "[detectors](features.md#detectors)"},
     {"remove red eyes", "[`autoRedEyeFilterWithFeatures`](features.md#red-eyes)"},
     {"draw a gradient or a QR code", "VLLinearGradient, VLRadialGradient, VLQRCodeGenerator"},
@@ -92,7 +100,8 @@ constexpr const char* kWishes[][2] = {
     {"measure: mean, histogram, main colours", "VLAreaAverage, VLAreaHistogram, VLKMeans"},
     {"draw a histogram", "VLHistogramDisplayFilter, of what VLAreaHistogram answers"},
     {"convert many files, in parallel too", "[recipe](recipes.md#a-batch-converter)"},
-    {"set the size in print (dpi)", "[properties](images.md#files)"},
+    {"export it for print (dpi), or in fewer bytes", "[files](images.md#files)"},
+    {"remove its place (GPS) before sharing", "[files](images.md#files)"},
     {"give it a title and keywords", "[recipe](recipes.md#a-title-and-keywords)"},
     {"show a webcam or a video", "[recipe](recipes.md#a-webcam)"},
 };
@@ -104,6 +113,9 @@ A filter is applied by its name, with those inputs that are not to keep their de
 One without a table takes only "inputImage". A `BWNumber` is given as a plain number, and a `VLVector` also as an
 `LXPoint` or `LXRect`. Distances are in pixels, and angles in radians. The range is what a filter is made for, and the
 slider's what is worth offering. [What other filters are made of](filter-steps.md) has a page of its own.
+
+What blurs, glows or moves pixels mixes in the clear around a picture, and may reach beyond it. JPEG files show that as dark edges:
+[clamp the picture before, and crop it afterwards](images.md#coordinates-and-extents).
 )";
 
 constexpr const char* kStepsIntroduction = R"(# Steps of other filters

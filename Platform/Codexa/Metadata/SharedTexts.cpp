@@ -57,8 +57,9 @@ LXOldTexts LXFindOldTexts(const BWDictionary& properties, const LXTagDirectory& 
     const bool tagChanged = hasTags && tag != textOf(tags, s.tag);
     const bool propertyChanged = xmp && property != textOf(xmp, s.property);
     if (!tagChanged && !propertyChanged) continue;
-    // Cameras put their own name where people expect a caption: only what was the same is a copy.
-    if (tag == property && !tagChanged) old.tags.push_back(s.tag);
+    // Cameras put their own name where people expect a caption: beside another text it stays. Alone it would hide the
+    // new one from programs that look there first.
+    if ((tag == property || property.empty()) && !tagChanged) old.tags.push_back(s.tag);
     if (tag == property && !propertyChanged) old.properties.push_back(s.property);
     // The other places can't be seen among the properties.
     const auto isCopy = [&](const std::string& text) { return propertyChanged || LXIsCutFrom(text, tag); };

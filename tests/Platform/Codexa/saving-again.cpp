@@ -414,6 +414,9 @@ TEST(SavingAgain, WhoChangesACaptionChangesAllOfItsCopies) {
     EXPECT_EQ(said(type, withTag(photo("CAMERA 7"), nullptr)), "|café|café|sea") << type;
     EXPECT_EQ(said(type, withXMP(photo("café"))), "|tea||sea") << type;
     EXPECT_EQ(said(type, withXMP(photo("CAMERA 7"))), "CAMERA 7|tea||sea") << type;
+    const auto withTagAlone = photo("café");
+    setXMP(withTagAlone, {});
+    EXPECT_EQ(said(type, withXMP(withTagAlone)), "|tea||sea") << type;
     const auto without = [](const Ref<BWDictionary>& properties, const char* part) {
       properties->set(part, nullptr);
       return properties;
