@@ -233,7 +233,7 @@ VL::PixelFormat formatFor(VLFormat asked, const char* caller, const FileKind& ki
     return isGray(space)      ? image.isOpaque() ? VL::kVLFormatLf : VL::kVLFormatLAf
            : image.isOpaque() ? VL::kVLFormatRGBXf
                               : VL::kVLFormatRGBAf;
-  const bool deep = samples.deep;
+  const bool deep = samples.deep || LXColorSpaceIsHDR(space);  // 8 bits of so much light show bands
   if (image.isOpaque() && !deep) return opaqueFormatFor(space);
   if (isGray(space)) return !deep ? VL::kVLFormatLA8 : image.isOpaque() ? VL::kVLFormatL16 : VL::kVLFormatLA16;
   return !deep ? VL::kVLFormatRGBA8 : image.isOpaque() ? VL::kVLFormatRGBX16 : VL::kVLFormatRGBA16;

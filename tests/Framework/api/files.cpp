@@ -293,7 +293,8 @@ TEST_P(FileOutput, WithoutAFormatKeepsWhatTheFilesBelowHave) {
                {light->imageBySettingProperties(none), sRGB, 32, true},
                {logo->imageByCompositingOverImage(scan), sRGB, 16, false},
                {logo->imageByCompositingOverImage(light), sRGB, 32, true},
-               {small, linear, 32, true}};  // which is for values that whole numbers lack
+               {small, linear, 32, true},  // which is for values that whole numbers lack
+               {small, LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ), 16, false}};
   for (const auto& c : cases) {
     const auto file = LXImageSourceCreateWithData(context->TIFFRepresentationOfImage(c.image, kVLFormatNil, c.space));
     const auto properties = LXImageSourceCopyPropertiesAtIndex(file, 0);
