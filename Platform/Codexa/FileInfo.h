@@ -7,12 +7,14 @@
 #include "Codexa/PicturesOnDemand.h"
 #include "Codexa/StoredColors.h"
 #include "Lattix/ColorSpace.h"
+#include "Lattix/Matrix3.h"
 
 struct LXFileInfo {
   size_t width = 0, height = 0;
   size_t depth = 8;  // bits of a component
   LXPixelKind kind;  // of the decoded pixels
   LXStoredColors colors = LXStoredColors::GrayOrRGB;
+  LXTriple white = LXWhiteD50;  // that of L*a*b*
   Ref<LXColorSpace> colorSpace;
   double dotsPerInchX = 0, dotsPerInchY = 0;  // 0 when not told
   LXTagBlock tags;

@@ -72,16 +72,6 @@ Taps tapsAt(size_t pixel, double start, double length, size_t count) {
   return taps;
 }
 
-// The same values, when what was taken for colours under D50 is meant under another white.
-Ref<LXColorSpace> seenUnder(const LXTriple& white, const LXColorSpaceDefinition& rgb) {
-  LXMatrix3 relative{};
-  for (int i = 0; i < 3; i++) relative[4 * i] = white[i] / LXWhiteD50[i];
-  auto d = std::make_unique<LXColorSpaceDefinition>();
-  d->decode = rgb.decode;
-  d->toXYZ = LXMatrix3Multiply(LXAdaptationToD50(white), LXMatrix3Multiply(relative, rgb.toXYZ));
-  return make<LXColorSpace>(std::move(d));
-}
-
 // Inks and L*a*b* of an image, read as four floats. Their fourth component stands where others have alpha.
 class ForeignPixels {
  public:
@@ -90,13 +80,13 @@ class ForeignPixels {
     return model == kLXColorSpaceModelCMYK || model == kLXColorSpaceModelLab;
   }
   ForeignPixels() = default;
-  ForeignPixels(const Ref<LXColorSpace>& space, size_t pixels)
-      : colors_(LXColorSpaceGetModel(space) == kLXColorSpaceModelCMYK ? LXForeignColorsFromInks(space, pixels)
-                                                                      : LXForeignColorsFromLab()) {
+  ForeignPixels(const Ref<LXColorSpace>& space, size_t pixels) {
     constexpr float kProfileLow = -128, kProfileCodes = 255;  // how profiles encode a* and b*
     const LXLabData* lab = LXColorSpaceGetLabData(space);
+    colors_ = LXColorSpaceGetModel(space) == kLXColorSpaceModelCMYK
+                  ? LXForeignColorsFromInks(space, pixels)
+                  : LXForeignColorsFromLab(lab ? lab->whitePoint : LXWhiteD50);
     if (!lab || !colors_.rgb) return;
-    colors_.rgb = seenUnder(lab->whitePoint, colors_.rgb->definition());
     for (int c = 1; c < 3; c++) {
       const auto low = static_cast<float>(lab->range[2 * c - 2]), high = static_cast<float>(lab->range[2 * c - 1]);
       scale_[c] = (high - low) / kProfileCodes;

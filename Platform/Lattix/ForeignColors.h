@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "Lattix/ColorSpace.h"
+#include "Lattix/Matrix3.h"
 
 // Converts so many pixels in place; any thread may. Each has four components of 16 bits. Before: cyan, magenta, yellow
 // and black, 0 for no ink; or L*, a* and b* as profiles encode them. After: red, green, blue, and one without a
@@ -16,4 +17,4 @@ struct LXForeignColors {
 // Without a profile each ink takes its share of sRGB's light away. For many pixels a table is made first, which is off
 // by a hundredth at most and several times as fast.
 LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>&, size_t pixels);
-LXForeignColors LXForeignColorsFromLab();  // under D50
+LXForeignColors LXForeignColorsFromLab(const LXTriple& white = LXWhiteD50);

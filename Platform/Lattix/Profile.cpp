@@ -263,9 +263,19 @@ LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>& inks, size_t pi
   return {convertPlainInks, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)};
 }
 
-LXForeignColors LXForeignColorsFromLab() {
+// The same values, when what was taken for colours under D50 is meant under another white.
+static Ref<LXColorSpace> seenUnder(const LXTriple& white, const LXColorSpaceDefinition& rgb) {
+  LXMatrix3 relative{};
+  for (int i = 0; i < 3; i++) relative[4 * i] = white[i] / LXWhiteD50[i];
+  auto d = std::make_unique<LXColorSpaceDefinition>();
+  d->decode = rgb.decode;
+  d->toXYZ = LXMatrix3Multiply(LXAdaptationToD50(white), LXMatrix3Multiply(relative, rgb.toXYZ));
+  return make<LXColorSpace>(std::move(d));
+}
+
+LXForeignColors LXForeignColorsFromLab(const LXTriple& white) {
   auto rgb = wideSpace();
   auto convert = conversion(Profile(cmsCreateLab4ProfileTHR(lxProfileContext(), nullptr)), TYPE_Lab_16 | EXTRA_SH(1),
                             rgb, cmsFLAGS_NOOPTIMIZE);
-  return {std::move(convert), std::move(rgb)};
+  return {std::move(convert), white == LXWhiteD50 ? std::move(rgb) : seenUnder(white, rgb->definition())};
 }

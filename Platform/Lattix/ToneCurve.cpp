@@ -39,7 +39,7 @@ double lxEvaluateCurve(const LXColorTRCFunction& k, double x) {
   const auto power = [&] { return std::pow(std::max(k.a * x + k.b, 0.0), k.g); };
   const double lower = k.b == 0 ? 0 : -k.b / k.a;
   switch (k.type) {
-    case kLXColorTRCPower: return k.g == 1 ? x : x < 0 ? 0 : std::pow(x, k.g);
+    case kLXColorTRCPower: return k.g == 1 || x < 0 ? x : std::pow(x, k.g);  // so that wide colours come back
     case kLXColorTRCType1: return x >= lower ? power() : 0;
     case kLXColorTRCType2: return x >= lower ? power() + k.c : k.c;
     case kLXColorTRCType3: return x >= k.d ? power() : k.c * x;

@@ -1,5 +1,6 @@
 // Images as files.
 #include <cmath>
+#include <unordered_set>
 
 #include "Codexa/ImageDestination.h"
 #include "Codexa/PhotoCompression.h"
@@ -13,6 +14,7 @@
 #include "core/complaints.h"
 #include "device/context.h"
 #include "format/pixel-format.h"
+#include "image/color-match-image.h"
 #include "image/image.h"
 #include "surface/planes.h"
 
@@ -194,16 +196,44 @@ VL::PixelFormat opaqueFormatFor(const Ref<LXColorSpace>& space) {
   return isGray(space) ? VL::kVLFormatL8 : VL::kVLFormatRGBX8;
 }
 
+// What the files have that an image is made of. A watermark's 8 bits say nothing of the scan below it, and metadata
+// that are gone nothing of the pixels. Masks and maps count for nothing: they are read without colours.
+struct Samples {
+  bool deep = false, isFloat = false;
+  explicit Samples(const VLImage& image) {
+    add(image.properties().get());
+    std::vector<const VL::Image*> open{image._internalRepresentation()};
+    std::unordered_set<const VL::Image*> met;
+    while (!open.empty()) {
+      const VL::Image* const at = open.back();
+      open.pop_back();
+      if (const auto* match = VL::object_cast<VL::ColorMatchImage>(at); match && match->toWorkingSpace())
+        add(match->child(0)->properties());
+      for (int32_t i = 0; i < at->child_count(); ++i)
+        if (at->child(i) && met.insert(at->child(i)).second) open.push_back(at->child(i));
+    }
+  }
+
+ private:
+  void add(const BWDictionary* properties) {
+    if (!properties) return;
+    deep |= (*properties)[kLXImagePropertyDepth]->intValue() > 8;
+    isFloat |= (*properties)[kLXImagePropertyIsFloat]->boolValue();
+  }
+};
+
 // The one that was asked for. Without one, that which keeps what the space and the image have: gray or colours, alpha,
-// and more than 8 bits, or floats, where the file that the image came from has them and the new one can.
+// and more than 8 bits, or floats, where the files that the image came from have them and the new one can. Values below
+// 0 and above 1 need floats.
 VL::PixelFormat formatFor(VLFormat asked, const char* caller, const FileKind& kind, const VLImage& image,
                           const Ref<LXColorSpace>& space) {
   if (asked != kVLFormatNil) return VL::format_modernize(asked, caller);
-  if (&kind == &kTIFF && (*image.properties())[kLXImagePropertyIsFloat]->boolValue())
+  const Samples samples(image);
+  if (&kind == &kTIFF && (samples.isFloat || LXColorSpaceUsesExtendedRange(space)))
     return isGray(space)      ? image.isOpaque() ? VL::kVLFormatLf : VL::kVLFormatLAf
            : image.isOpaque() ? VL::kVLFormatRGBXf
                               : VL::kVLFormatRGBAf;
-  const bool deep = (*image.properties())[kLXImagePropertyDepth]->intValue() > 8;
+  const bool deep = samples.deep || LXColorSpaceIsHDR(space);  // 8 bits of so much light show bands
   if (image.isOpaque() && !deep) return opaqueFormatFor(space);
   if (isGray(space)) return !deep ? VL::kVLFormatLA8 : image.isOpaque() ? VL::kVLFormatL16 : VL::kVLFormatLA16;
   return !deep ? VL::kVLFormatRGBA8 : image.isOpaque() ? VL::kVLFormatRGBX16 : VL::kVLFormatRGBA16;

@@ -12,10 +12,19 @@
 
 namespace {
 
-constexpr uint16_t kHeight = 257, kCompression = 259, kStripPlaces = 273, kStripSizes = 279, kPalette = 320,
-                   kProfile = 34675, kXMP = 700, kResources = 34377, kPressRecord = 33723;
+constexpr uint16_t kHeight = 257, kCompression = 259, kStripPlaces = 273, kStripSizes = 279, kWhitePoint = 318,
+                   kPalette = 320, kProfile = 34675, kXMP = 700, kResources = 34377, kPressRecord = 33723;
 constexpr int kLZW = 5;
 constexpr size_t kLargestFile = UINT32_MAX / 2;  // places are numbers of 32 bits, which some readers give a sign
+
+// D50, unless the tags name another that light can have, from a blue sky's to a candle's.
+LXTriple whiteOf(const LXTagBlock& tags) {
+  constexpr double kLeast = 0.2, kMost = 0.6;
+  const auto found = tags.main.find(kWhitePoint);
+  if (found == tags.main.end()) return LXWhiteD50;
+  const double x = found->second.number(0), y = found->second.number(1);
+  return std::min(x, y) > kLeast && x + y < 1 && std::max(x, y) < kMost ? LXChromaticityToXYZ({x, y}) : LXWhiteD50;
+}
 
 // The tags are read here; the module knows the pixels.
 class Reader : public LXFileReader {
@@ -91,6 +100,7 @@ class Reader : public LXFileReader {
       info.resources.insert(info.resources.end(), apart.begin(), apart.end());
     }
     info.colorSpace = LXColorSpaceCreateWithICCData(BWData::withBytes(bytes(kProfile).data(), bytes(kProfile).size()));
+    if (!info.colorSpace) info.white = whiteOf(info.tags);  // profiles count from their own
     if (!info.colorSpace && picture.isLinear)
       info.colorSpace = LXColorSpaceCreateWithName(info.kind.gray ? kLXColorSpaceExtendedLinearGray
                                                                   : kLXColorSpaceExtendedLinearSRGB);

@@ -166,6 +166,25 @@ TEST_P(ColorProfiles, GraysStayGray) {
     }
 }
 
+// A photo keeps its colours under a watermark, though the context works in a smaller space.
+TEST_P(ColorProfiles, WideColorsOutliveAnyWorkingSpace) {
+  const auto wide = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2020);
+  Pixels photo(8, 1, kVLFormatRGBA8);
+  for (size_t x = 0; x < 8; ++x)
+    for (size_t c = 0; c < 4; ++c) photo.row<uint8_t>(0)[4 * x + c] = c == 3 || x >> c & 1 ? 255 : 20;
+  const auto mark = VLImage::redImage()->imageByCroppingToRect({0, 0, 1, 1});
+  const auto marked = mark->imageByCompositingOverImage(photo.image({{kVLImageColorSpace, wide}}));
+  for (const char* name :
+       {kLXColorSpaceSRGB, kLXColorSpaceAdobeRGB1998, kLXColorSpaceGenericRGB, kLXColorSpaceITUR_709})
+    for (const VLFormat format : {kVLFormatRGBAh, kVLFormatRGBAf}) {
+      const auto working = newContext(
+          {{kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(name)}, {kVLContextWorkingFormat, format}});
+      Pixels got(8, 1, kVLFormatRGBA8);
+      got.render(working, marked, {}, wide);
+      for (size_t i = 4; i < 32; ++i) EXPECT_NEAR(got.row<uint8_t>(0)[i], photo.row<uint8_t>(0)[i], 1) << name << i;
+    }
+}
+
 // Light outside of what a signal may hold is cut in one way, whether a frame alone is brought to the screen's range or
 // a composite with it. Frames have room for such signals.
 TEST_P(ColorProfiles, BrightVideoKeepsItsColorsUnderATitle) {

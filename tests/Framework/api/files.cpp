@@ -274,6 +274,35 @@ TEST_P(FileOutput, WithoutAFormatKeepsWhatAPhotoHas) {
       }
 }
 
+// Who removes the metadata or adds a watermark means the pixels to stay as fine as they were.
+TEST_P(FileOutput, WithoutAFormatKeepsWhatTheFilesBelowHave) {
+  const auto gray = VLImage::withColorR(0.5, 0.5, 0.5, 1)->imageByCroppingToRect({0, 0, 8, 8});
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  const auto scan = VLImage::imageWithData(context->TIFFRepresentationOfImage(gray, kVLFormatRGBX16, sRGB));
+  const auto light = VLImage::imageWithData(context->TIFFRepresentationOfImage(gray, kVLFormatRGBAf, linear));
+  const auto small = VLImage::imageWithData(context->PNGRepresentationOfImage(gray, kVLFormatRGBA8, sRGB));
+  const auto logo = small->imageByCroppingToRect({0, 0, 2, 2});
+  const auto none = make<BWDictionary>();
+  const struct {
+    Ref<VLImage> image;
+    Ref<LXColorSpace> space;
+    int bits;
+    bool isFloat;
+  } cases[] = {{small, sRGB, 8, false},
+               {scan->imageBySettingProperties(none), sRGB, 16, false},
+               {light->imageBySettingProperties(none), sRGB, 32, true},
+               {logo->imageByCompositingOverImage(scan), sRGB, 16, false},
+               {logo->imageByCompositingOverImage(light), sRGB, 32, true},
+               {small, linear, 32, true},  // which is for values that whole numbers lack
+               {small, LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ), 16, false}};
+  for (const auto& c : cases) {
+    const auto file = LXImageSourceCreateWithData(context->TIFFRepresentationOfImage(c.image, kVLFormatNil, c.space));
+    const auto properties = LXImageSourceCopyPropertiesAtIndex(file, 0);
+    EXPECT_EQ((*properties)[kLXImagePropertyDepth]->intValue(), c.bits) << &c - cases;
+    EXPECT_EQ((*properties)[kLXImagePropertyIsFloat]->boolValue(), c.isFloat) << &c - cases;
+  }
+}
+
 // Names of faces would stand on others.
 TEST_P(FileOutput, CropsLeaveThePlacesOfThePhotoOut) {
   using Tag = LXImageMetadataTag;

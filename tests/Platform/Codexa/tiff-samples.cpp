@@ -5,6 +5,7 @@
 
 #include "Codexa/ImageSource.h"
 #include "Codexa/Metadata/ExifBlock.h"
+#include "Lattix/BitmapContext.h"
 #include "Lattix/PixelRow.h"
 
 namespace {
@@ -13,7 +14,7 @@ using Bytes = std::vector<uint8_t>;
 using Pixel = std::array<float, 4>;
 enum Format : uint16_t { Unsigned = 1, Signed = 2, Float = 3 };
 enum Extra : uint16_t { Unspecified = 0, Premultiplied = 1, Straight = 2, NoExtra };
-enum Colors : uint16_t { Gray = 1, RGB = 2, Palette = 3, LumaAndChroma = 6 };
+enum Colors : uint16_t { Gray = 1, RGB = 2, Palette = 3, LumaAndChroma = 6, Lab = 8 };
 
 constexpr size_t kWidth = 5, kHeight = 3;
 constexpr uint16_t kMap = 320;
@@ -37,7 +38,8 @@ void appendSample(Bytes& to, Format format, int bits, double value) {
 }
 
 // One colour everywhere.
-Bytes file(Colors colors, Format format, int bits, const std::vector<double>& pixel, Extra extra, bool planar) {
+Bytes file(Colors colors, Format format, int bits, const std::vector<double>& pixel, Extra extra, bool planar,
+           const LXTagDirectory& more = {}) {
   const size_t samples = pixel.size(), planes = planar ? samples : 1;
   std::vector<Bytes> strips(planes);
   for (size_t i = 0; i < kWidth * kHeight; i++)
@@ -57,6 +59,7 @@ Bytes file(Colors colors, Format format, int bits, const std::vector<double>& pi
                {284, shorts({uint16_t(planar ? 2 : 1)})},
                {273, {LXTagType::Long, Bytes(4 * planes)}},
                {279, {LXTagType::Long, {}}}};
+  tags.main.insert(more.begin(), more.end());
   if (extra != NoExtra) tags.main[338] = shorts({extra});
   if (colors == LumaAndChroma) tags.main[530] = shorts({2, 4});  // pixels that share their chroma, across and down
   if (colors == Palette) {
@@ -206,6 +209,32 @@ TEST(TIFFSamples, CountsOfThreeKindsStayAsTheyAre) {
 TEST(TIFFSamples, SharedColorsReachTheEndOfAStrip) {
   const Pixel got = read(file(LumaAndChroma, Unsigned, 8, {100, 100, 100}, NoExtra, false)), rgb{61, 130, 50, 255};
   for (int c = 0; c < 4; c++) EXPECT_NEAR(got[c] * 255, rgb[c], 1) << c;
+}
+
+// A blue of sRGB, counted from the white of sRGB; profiles and most files count from that of print.
+TEST(TIFFSamples, LabIsSeenUnderTheWhiteThatTheFileNames) {
+  const auto shownWith = [](const LXTagDirectory& more) {
+    const Bytes bytes = file(Lab, Unsigned, 8, {107, 26, 256 - 61}, NoExtra, false, more);
+    const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+    const auto shown =
+        LXBitmapContextCreate(nullptr, {kWidth, kHeight, 8, 32, 4 * kWidth, sRGB, kLXImageAlphaPremultipliedLast});
+    LXContextDrawImage(
+        shown, {0, 0, kWidth, kHeight},
+        LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(BWData::withBytes(bytes.data(), bytes.size())), 0));
+    return std::vector<int>(shown->data(), shown->data() + 3);
+  };
+  const auto white = [](uint32_t x, uint32_t y) {
+    LXTag tag{LXTagType::Rational, {}};
+    for (const uint32_t part : {x, 10000U, y, 10000U}) append(tag.bytes, part);
+    return LXTagDirectory{{318, tag}};
+  };
+  const std::vector<int> blue = shownWith(white(3127, 3290)), plain = shownWith({});
+  EXPECT_NEAR(blue[0], 60, 3);
+  EXPECT_NEAR(blue[1], 90, 2);
+  EXPECT_NEAR(blue[2], 200, 2);
+  EXPECT_GT(std::abs(plain[0] - blue[0]) + std::abs(plain[2] - blue[2]), 5);
+  EXPECT_EQ(shownWith(white(3457, 3585)), plain);
+  EXPECT_EQ(shownWith(white(9000, 9000)), plain);  // no light has such a white
 }
 
 TEST(TIFFSamples, PalettesKeepTheirTransparency) {

@@ -22,7 +22,7 @@ using Channels = std::array<std::span<const float>, 3>;
 std::optional<TransferCurve> parametric(const LXColorTRCFunction& k) {
   const double start = k.b == 0 ? 0 : -k.b / k.a;
   switch (k.type) {
-    case kLXColorTRCPower: return TransferCurve{k.g, 1, 0, 0, 0, 0, 0};
+    case kLXColorTRCPower: return TransferCurve{k.g, 1, 0, 1, 0, 0, 0};
     case kLXColorTRCType1: return TransferCurve{k.g, k.a, k.b, 0, start, 0, 0};
     case kLXColorTRCType2: return TransferCurve{k.g, k.a, k.b, 0, start, k.c, k.c};
     case kLXColorTRCType3: return TransferCurve{k.g, k.a, k.b, k.c, k.d, 0, 0};

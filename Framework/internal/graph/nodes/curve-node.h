@@ -9,7 +9,7 @@ struct TransferCurve {
   double g = 1, a = 1, b = 0, c = 0, d = 0, e = 0, f = 0;
   bool is_identity() const { return g == 1 && a == 1 && b == 0 && c == 1 && e == 0 && f == 0; }
   bool keeps_zero() const;
-  bool is_just_gamma() const { return a == 1 && b == 0 && c == 0 && e == 0 && f == 0; }
+  bool is_just_gamma() const { return a == 1 && b == 0 && c == 1 && d == 0 && e == 0 && f == 0; }
   bool is_inverse(const TransferCurve&) const;  // undoes the other
 };
 
