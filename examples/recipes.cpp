@@ -117,7 +117,8 @@ static std::array<float, 4> measured(const Ref<VLContext>& context, const Ref<VL
                                      const LXRect& rect) {
   auto pixel = photo->imageByApplyingFilter(filter, {{"inputExtent", rect}});
   std::array<float, 4> color;
-  context->render(pixel, color.data(), sizeof color, pixel->extent(), kVLFormatRGBAf, Ref<LXColorSpace>());
+  auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  context->render(pixel, color.data(), sizeof color, pixel->extent(), kVLFormatRGBAf, linear);
   return color;
 }
 

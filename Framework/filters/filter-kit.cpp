@@ -154,7 +154,8 @@ Ref<VLColor> colorOf(const Ref<BWObject>& color) {
 
 std::array<double, 4> numbersOf(const Ref<BWObject>& given) {
   static const auto& sRGB = *new Ref<LXColorSpace>(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
-  static const auto& toSRGB = *new Ref<LXColorTransform>(LXColorTransformCreate(sRGB));
+  static const auto& toSRGB =
+      *new Ref<LXColorTransform>(LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)));
   Ref<LXColor> color = colorOf(given)->lxColor();
   if (color->colorSpace() != sRGB) color = LXColorTransformConvertColor(toSRGB, color);
   std::array<double, 4> numbers{};

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "Lattix/ColorSteps.h"
-#include "Lattix/ForeignColors.h"
+#include "Lattix/ForeignPixels.h"
 #include "Lattix/PixelRow.h"
 #include "Work/ForEach.h"
 #include "Work/Limits.h"
@@ -72,50 +72,12 @@ Taps tapsAt(size_t pixel, double start, double length, size_t count) {
   return taps;
 }
 
-// Inks and L*a*b* of an image, read as four floats. Their fourth component stands where others have alpha.
-class ForeignPixels {
- public:
-  static bool are(const LXImageDescription& d) {
-    const LXColorSpaceModel model = LXColorSpaceGetModel(d.colorSpace);
-    return model == kLXColorSpaceModelCMYK || model == kLXColorSpaceModelLab;
-  }
-  ForeignPixels() = default;
-  ForeignPixels(const Ref<LXColorSpace>& space, size_t pixels) {
-    constexpr float kProfileLow = -128, kProfileCodes = 255;  // how profiles encode a* and b*
-    const LXLabData* lab = LXColorSpaceGetLabData(space);
-    colors_ = LXColorSpaceGetModel(space) == kLXColorSpaceModelCMYK
-                  ? LXForeignColorsFromInks(space, pixels)
-                  : LXForeignColorsFromLab(lab ? lab->whitePoint : LXWhiteD50);
-    if (!lab || !colors_.rgb) return;
-    for (int c = 1; c < 3; c++) {
-      const auto low = static_cast<float>(lab->range[2 * c - 2]), high = static_cast<float>(lab->range[2 * c - 1]);
-      scale_[c] = (high - low) / kProfileCodes;
-      offset_[c] = (low - kProfileLow) / kProfileCodes;
-    }
-  }
-
-  const Ref<LXColorSpace>& rgb() const { return colors_.rgb; }
-  explicit operator bool() const { return static_cast<bool>(colors_.convert); }
-  void makeRGB(float* pixels, size_t count) const {
-    std::vector<uint16_t> codes(count * 4);
-    for (size_t i = 0; i < codes.size(); i++)
-      codes[i] = static_cast<uint16_t>(
-          std::lround(std::clamp(pixels[i] * scale_[i % 4] + offset_[i % 4], 0.0f, 1.0f) * 65535));
-    colors_.convert(codes.data(), count);
-    for (size_t i = 0; i < codes.size(); i++) pixels[i] = i % 4 == 3 ? 1 : static_cast<float>(codes[i]) / 65535;
-  }
-
-  // As pixels of three colours and alpha lie.
-  static LXImageDescription layoutOf(LXImageDescription d) {
-    if (LXColorSpaceGetModel(d.colorSpace) == kLXColorSpaceModelCMYK) d.bitmapInfo |= kLXImageAlphaLast;
-    d.colorSpace = LXColorSpaceCreateDeviceRGB();
-    return d;
-  }
-
- private:
-  LXForeignColors colors_;
-  float scale_[4] = {1, 1, 1, 1}, offset_[4] = {};
-};
+// Inks and L*a*b*, as pixels of three colours and alpha lie.
+LXImageDescription layoutOfForeign(LXImageDescription d) {
+  if (LXColorSpaceGetModel(d.colorSpace) == kLXColorSpaceModelCMYK) d.bitmapInfo |= kLXImageAlphaLast;
+  d.colorSpace = LXColorSpaceCreateDeviceRGB();
+  return d;
+}
 
 // An image's rows in the colours of a context, premultiplied.
 class Source {
@@ -123,13 +85,13 @@ class Source {
   Source(const Ref<LXImage>& image, const LXColorSpaceDefinition& to) : image_(image), d_(image->details()) {
     indexed_ = LXColorSpaceGetModel(d_.colorSpace) == kLXColorSpaceModelIndexed;
     auto space = indexed_ ? LXColorSpaceGetBaseColorSpace(d_.colorSpace) : d_.colorSpace;
-    if (ForeignPixels::are(d_)) {
+    if (LXForeignPixels::areIn(space)) {
       if (image->alphaInfo() != kLXImageAlphaNone || !image->maskingColors().empty()) return;
-      foreign_ = ForeignPixels(space, d_.width * d_.height);
+      foreign_ = LXForeignPixels(space, d_.width * d_.height);
       if (!foreign_) return;
       space = foreign_.rgb();
     }
-    const auto layout = LXPixelLayout::of(foreign_ ? ForeignPixels::layoutOf(d_) : d_);
+    const auto layout = LXPixelLayout::of(foreign_ && !indexed_ ? layoutOfForeign(d_) : d_);
     if (!layout || LXColorSpaceGetNumberOfComponents(space) > 3) return;
     if (space && !lxMakeSteps(space->definition(), to, {}, steps_)) return;
     layout_ = *layout;
@@ -192,7 +154,7 @@ class Source {
 
   const Ref<LXImage> image_;
   const LXImageDescription& d_;
-  ForeignPixels foreign_;
+  LXForeignPixels foreign_;
   LXPixelLayout layout_;
   LXColorConversionSteps steps_;
   const uint8_t* bytes_ = nullptr;

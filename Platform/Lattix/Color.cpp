@@ -1,8 +1,12 @@
 #include "Lattix/Color.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "Basework/Array.h"
 #include "Basework/Coder.h"
 #include "Lattix/ColorSteps.h"
+#include "Lattix/ForeignPixels.h"
 
 BW_CLASS_IMPLEMENT(LXColor, BWObject)
 BW_CLASS_IMPLEMENT(LXColorTransform, BWObject)
@@ -55,7 +59,22 @@ bool LXColor::initWithCoder(BWCoder& coder) {
 
 struct LXColorTransform::Steps {
   Ref<LXColorSpace> from;
+  Ref<LXColorSpace> base;   // of indexed colours, else `from`
+  LXForeignPixels foreign;  // when the base is inks or L*a*b*
   LXColorConversionSteps steps;
+
+  // In the base, or in the RGB space that its colours are converted to first.
+  LXTriple triple(const double* in) const {
+    const size_t count = base->definition().components;
+    if (from == base) return foreign ? foreign.rgbOf(in) : LXTriple{in[0], in[count > 1], in[count > 1 ? 2 : 0]};
+    const auto table = LXColorSpaceGetColorTable(from);
+    const double last = static_cast<double>(table.size() / count - 1);
+    const auto index = static_cast<size_t>(std::lround(std::fmin(std::fmax(in[0], 0), last)));
+    float color[4]{};
+    for (size_t c = 0; c < 4; c++) color[c] = static_cast<float>(table[index * count + std::min(c, count - 1)]) / 255;
+    if (foreign) foreign.makeRGB(color, 1);
+    return {color[0], color[1], color[2]};
+  }
 };
 
 LXColorTransform::LXColorTransform(Ref<LXColorSpace> to) : to_(std::move(to)) {}
@@ -65,8 +84,11 @@ std::shared_ptr<const LXColorTransform::Steps> LXColorTransform::stepsFrom(const
   std::lock_guard guard(lock_);
   if (!last_ || last_->from != from) {
     auto made = std::make_shared<Steps>();
-    made->from = from;
-    if (!lxMakeSteps(from->definition(), to_->definition(), {}, made->steps)) return nullptr;
+    made->from = made->base = from;
+    if (const auto base = LXColorSpaceGetBaseColorSpace(from)) made->base = base;
+    if (LXForeignPixels::areIn(made->base)) made->foreign = LXForeignPixels(made->base, 1);
+    const auto& space = made->foreign ? made->foreign.rgb() : made->base;
+    if (!lxMakeSteps(space->definition(), to_->definition(), {}, made->steps)) return nullptr;
     last_ = std::move(made);
   }
   return last_;
@@ -80,8 +102,7 @@ bool LXColorTransformConvertColorComponents(const Ref<LXColorTransform>& transfo
                                             const double* in, double* out) {
   const auto steps = transform && from ? transform->stepsFrom(from) : nullptr;
   if (!steps) return false;
-  const bool gray = from->definition().isGray();
-  LXTriple v{in[0], in[gray ? 0 : 1], in[gray ? 0 : 2]};
+  LXTriple v = steps->triple(in);
   lxEvaluateSteps(steps->steps, v);
   std::copy_n(v.begin(), transform->destination()->definition().components, out);
   return true;

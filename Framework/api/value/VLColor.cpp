@@ -12,9 +12,13 @@ static const Ref<LXColorSpace>& defaultSpace() {
   return space;
 }
 
+// With components beyond 0 and 1 for what is out of its reach: wide colours, and light brighter than white.
 static Ref<LXColor> inDefaultSpace(const Ref<LXColor>& color) {
-  static const auto& transform = *new Ref<LXColorTransform>(LXColorTransformCreate(defaultSpace()));
-  return color->colorSpace() == defaultSpace() ? color : LXColorTransformConvertColor(transform, color);
+  static const auto& transform =
+      *new Ref<LXColorTransform>(LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)));
+  if (color->colorSpace() == defaultSpace()) return color;
+  const auto converted = LXColorTransformConvertColor(transform, color);
+  return converted ? LXColorCreate(defaultSpace(), converted->components()) : nullptr;
 }
 
 static Ref<LXColor> color(const Ref<LXColorSpace>& space, std::array<double, 4> components) {

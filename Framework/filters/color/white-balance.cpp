@@ -48,7 +48,7 @@ class VLTemperatureAndTint final : public VLFilter {
       VLVector, inputNeutral, .type = Offset, .def = {6500, 0}, .identity = {6500, 0},
       .about =
           "The white that the image has: kelvin and tint, a chromaticity, or the square roots of the red, green and "
-          "blue that something gray has in linear light.");
+          "blue that something gray has in linear sRGB.");
   VL_INPUT(VLVector, inputTargetNeutral, .type = Offset, .def = {6500, 0}, .identity = {6500, 0},
            .about = "What that white is to become: kelvin and tint, or a chromaticity.");
 
@@ -66,9 +66,12 @@ class VLTemperatureAndTint final : public VLFilter {
     if (!isWhite(from) || !isWhite(to)) return inputImage;
     const LXMatrix3 inXYZ = adaptation(LXChromaticityToXYZ(from), LXChromaticityToXYZ(to));
     const LXMatrix3 m = LXMatrix3Multiply(inverseOf(kRGBToXYZ), LXMatrix3Multiply(inXYZ, kRGBToXYZ));
-    return inputImage->imageByApplyingFilter("VLColorMatrix", {{"inputRVector", vec(m[0], m[1], m[2])},
-                                                               {"inputGVector", vec(m[3], m[4], m[5])},
-                                                               {"inputBVector", vec(m[6], m[7], m[8])}});
+    const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);  // of which the matrix is
+    return inColorSpace(inputImage, linear, [&](const Ref<VLImage>& image) {
+      return image->imageByApplyingFilter("VLColorMatrix", {{"inputRVector", vec(m[0], m[1], m[2])},
+                                                            {"inputGVector", vec(m[3], m[4], m[5])},
+                                                            {"inputBVector", vec(m[6], m[7], m[8])}});
+    });
   }
   // A light without luminance can't be adapted to, nor from.
   static bool isWhite(const LXChromaticity& c) { return std::isfinite(c.x) && c.y >= 1e-20; }

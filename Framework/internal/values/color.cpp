@@ -12,7 +12,18 @@ namespace VL {
 
 Color::Color(float red, float green, float blue, float alpha) : r(red), g(green), b(blue), a(alpha) {}
 
-Color::Color(const Ref<LXColor>& color) {
+// Inks, L*a*b* and indexed colours in sRGB, beyond whose 0 and 1 they may reach.
+static Ref<LXColor> asRGB(const Ref<LXColor>& color) {
+  static const auto& transform =
+      *new Ref<LXColorTransform>(LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)));
+  const LXColorSpaceModel model = LXColorSpaceGetModel(LXColorGetColorSpace(color));
+  return model == kLXColorSpaceModelRGB || model == kLXColorSpaceModelMonochrome
+             ? color
+             : LXColorTransformConvertColor(transform, color);
+}
+
+Color::Color(const Ref<LXColor>& given) {
+  const Ref<LXColor> color = asRGB(given);
   const Ref<LXColorSpace> space = LXColorGetColorSpace(color);
   const double* c = LXColorGetComponents(color);
   switch (LXColorSpaceGetModel(space)) {

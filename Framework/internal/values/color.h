@@ -12,7 +12,7 @@ class Color final : public Object, InstanceCounted<Type::Color> {
  public:
   static constexpr Type kType = Type::Color;
   Color(float red, float green, float blue, float alpha);  // sRGB
-  explicit Color(const Ref<LXColor>&);                     // gray or RGB; of any other model nothing is taken
+  explicit Color(const Ref<LXColor>&);                     // gray and RGB keep their space, others become sRGB
 
   Type type() const override { return kType; }
   std::string description() const override;

@@ -100,6 +100,9 @@ TEST(Color, AnswersInRGBWhateverItsSpace) {
   EXPECT_EQ(g->red(), g->blue());
   EXPECT_EQ(g->alpha(), 0.25);
   EXPECT_FALSE(VLColor::colorWithRed(1, 1, 1, LXColorSpaceCreateDeviceGray()));
+  const double inks[] = {0, 1, 1, 0, 0.5};
+  EXPECT_EQ(VLColor::colorWithLXColor(LXColorCreate(LXColorSpaceCreateDeviceCMYK(), inks))->stringRepresentation(),
+            "1 0 0 0.5");
 }
 
 TEST(Color, KeepsWideColorsWhenArchived) {
@@ -111,6 +114,9 @@ TEST(Color, KeepsWideColorsWhenArchived) {
   const auto again = LXColorTransformConvertColor(LXColorTransformCreate(p3), back->lxColor());
   EXPECT_NEAR(again->components()[0], 0, 1e-3);
   EXPECT_NEAR(again->components()[1], 1, 1e-3);
+  // Five times as bright as white.
+  const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
+  EXPECT_NEAR(archivedAndBack(VLColor::colorWithRed(0.752, 0.752, 0.752, pq))->red(), 2.0, 0.01);
 }
 
 TEST(Boxing, PointsRectanglesAndTransformsStandForObjects) {

@@ -3,6 +3,7 @@
 
 #include "Lattix/Matrix3.h"
 #include "Velorin/VLColor.h"
+#include "Velorin/VLContext.h"
 #include "Velorin/VLToneMapHeadroom.h"
 #include "Velorin/VLVector.h"
 #include "support/pictures.h"
@@ -114,6 +115,18 @@ TEST(TemperatureAndTint, AdaptsAsBradfordDoes) {
   for (const LXPoint p : {LXPoint{6500, 0.05}, {1000, 0}, {0.3, 1e-30}, {5000, NAN}})
     EXPECT_EQ(image->imageByApplyingFilter("VLTemperatureAndTint", {{"inputNeutral", VLVector::vectorWithX(p.x, p.y)}}),
               image);
+}
+
+TEST(TemperatureAndTint, IsTheSameInEveryWorkingSpace) {
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const auto card = VLImage::imageWithColor(VLColor::colorWithRed(0.575, 0.487, 0.366))  // gray, by a light of 4000 K
+                        ->imageByApplyingFilter("VLTemperatureAndTint", {{"inputNeutral", LXPoint{4000, 0}}});
+  for (const char* name : {kLXColorSpaceExtendedLinearSRGB, kLXColorSpaceSRGB, kLXColorSpaceExtendedLinearITUR_2020}) {
+    const auto in = VLContext::contextWithOptions({{kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(name)}});
+    std::array<float, 4> c{};
+    in->render(card, c.data(), sizeof c, {0, 0, 1, 1}, kVLFormatRGBAf, sRGB);
+    for (int i = 0; i < 3; i++) EXPECT_NEAR(c[i], 0.5, 5e-3) << name << i;
+  }
 }
 
 // There is no such light, but the slider goes there.

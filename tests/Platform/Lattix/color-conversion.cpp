@@ -290,3 +290,31 @@ TEST(Color, ConvertsWithItsAlpha) {
   EXPECT_FALSE(LXColorEqualToColor(color, rgb));
   EXPECT_FALSE(LXColorTransformCreate(LXColorSpaceCreateDeviceCMYK()));
 }
+
+TEST(Color, OfAnyModelBecomesRGB) {
+  const auto lab = [](const LXTriple& white, double range) {
+    return LXColorSpaceCreateLab({white, {}, {-range, range, -range, range}});
+  };
+  const auto sRGB = named(kLXColorSpaceSRGB), inks = LXColorSpaceCreateDeviceCMYK();
+  const uint8_t red[] = {0, 0, 0, 0, 255, 255}, inked[] = {0, 0, 0, 0, 0, 255, 255, 0};
+  const struct {
+    Ref<LXColorSpace> space;
+    std::vector<double> components;
+    Triple rgb;
+  } cases[] = {
+      {inks, {0, 1, 1, 0.2, 0.5}, {0.8, 0, 0}},
+      {lab(LXWhiteD50, 100), {50, 60, 20, 0.5}, {0.8259, 0.2405, 0.3494}},
+      {lab(LXWhiteD50, 128), {50, 60, 20, 0.5}, {0.8259, 0.2405, 0.3494}},
+      {lab({0.95047, 1, 1.08883}, 100), {100, 0, 0, 0.5}, {1, 1, 1}},
+      {LXColorSpaceCreateIndexed(sRGB, 1, red), {1, 0.5}, {0, 1, 1}},
+      {LXColorSpaceCreateIndexed(inks, 1, inked), {9, 0.5}, {1, 0, 0}},
+      {LXColorSpaceCreateIndexed(LXColorSpaceCreateDeviceGray(), 5, red), {4, 0.5}, {1, 1, 1}},
+  };
+  const auto transform = LXColorTransformCreate(sRGB);
+  for (const auto& c : cases) {
+    const auto color = LXColorTransformConvertColor(transform, LXColorCreate(c.space, c.components));
+    ASSERT_TRUE(color) << c.space->description();
+    for (size_t i = 0; i < 3; i++) EXPECT_NEAR(color->components()[i], c.rgb[i], 2e-3) << i << c.space->description();
+    EXPECT_EQ(LXColorGetAlpha(color), 0.5);
+  }
+}

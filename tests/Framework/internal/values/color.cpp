@@ -10,8 +10,8 @@
 
 using namespace VL;
 
-TEST(Color, TakesGrayAndRGB) {
-  const double gray[] = {0.25, 0.5}, rgb[] = {0.1, 0.2, 0.3, 0.4}, cmyk[] = {1, 1, 1, 1, 1};
+TEST(Color, TakesEveryModel) {
+  const double gray[] = {0.25, 0.5}, rgb[] = {0.1, 0.2, 0.3, 0.4}, cmyk[] = {0, 1, 1, 0, 0.5};
   const Ref<Color> g = make<Color>(LXColorCreate(LXColorSpaceCreateDeviceGray(), gray));
   EXPECT_EQ((vec4{g->r, g->g, g->b, g->a}), (vec4{0.25f, 0.25f, 0.25f, 0.5f}));
   const Ref<LXColorSpace> p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
@@ -20,8 +20,9 @@ TEST(Color, TakesGrayAndRGB) {
   EXPECT_EQ(c->colorSpace, p3);
   EXPECT_EQ(stream_to_string([&](FILE* f) { c->print(f, 0); })->str(), "[0.1 0.2 0.3 0.4 DisplayP3]");
   const Ref<Color> other = make<Color>(LXColorCreate(LXColorSpaceCreateDeviceCMYK(), cmyk));
-  EXPECT_TRUE(other->isEmpty());
-  EXPECT_FALSE(other->colorSpace);
+  EXPECT_NEAR(other->r, 1, 1e-4);
+  EXPECT_NEAR(other->g, 0, 1e-4);
+  EXPECT_EQ(other->a, 0.5f);
   EXPECT_TRUE(make<Color>(Ref<LXColor>())->isEmpty());
 }
 
