@@ -73,7 +73,8 @@ inline constexpr const char* kVLImageAuxiliarySemanticSegmentationSkyMatte =
 inline constexpr const char* kVLImageAuxiliaryHDRGainMap = "kVLImageAuxiliaryHDRGainMap";
 inline constexpr const char* kVLImageAuxiliaryGainMapPreference =
     "kVLImageAuxiliaryGainMapPreference";  // accepted; it chooses nothing
-// Flags: the main picture as bright as its gain map makes it; the second is accepted, and changes nothing.
+// Flags: the main picture as bright as its gain map makes it, and RAW files with all their light, which then lie
+// upright in any case; the second is accepted, and changes nothing.
 inline constexpr const char* kVLImageExpandToHDR = "kVLImageExpandToHDR";
 inline constexpr const char* kVLImageGenerateFlexGTC = "kVLImageGenerateFlexGTC";
 

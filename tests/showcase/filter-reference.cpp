@@ -34,7 +34,9 @@ constexpr const char* kWishes[][2] = {
      "VLCrop to what VLAreaBoundsRed finds in a copy that is white where the picture is, and black elsewhere"},
     {"round the corners, or make a round avatar",
      "VLRoundedRectangleGenerator as the background of VLSourceInCompositing; [recipe](recipes.md#round-corners)"},
-    {"turn, move or mirror", "VLAffineTransform; `imageByApplyingOrientation` for quarter turns and mirror images"},
+    {"turn, move or mirror",
+     "VLAffineTransform; `imageByApplyingOrientation(6)` turns it clockwise, 8 the other way, 3 upside down, 2 mirrors "
+     "it"},
     {"level a tilted horizon", "VLStraightenFilter"},
     {"straighten a photographed page or house", "VLPerspectiveCorrection, VLKeystoneCorrectionCombined"},
     {"hang it on a photographed wall, or show it on a screen", "VLPerspectiveTransform, over the photo"},
@@ -65,7 +67,9 @@ constexpr const char* kWishes[][2] = {
     {"sharpen", "VLUnsharpMask, VLSharpenLuminance"},
     {"add clarity (local contrast)", "VLLocalContrast"},
     {"dehaze", "VLContrastEnhancer"},
-    {"denoise", "VLNoiseReduction, VLMedianFilter"},
+    {"denoise",
+     "VLNoiseReduction with an `inputNoiseLevel` of 0.1, since it sharpens noise above that; VLMedianFilter for "
+     "specks"},
     {"let lights glow", "VLBloom"},
     {"add a sun or a lens flare", "VLSunbeamsGenerator, VLStarShineGenerator, VLLenticularHaloGenerator"},
     {"pixelate (mosaic), or hide a face",
@@ -115,7 +119,8 @@ One without a table takes only "inputImage". A `BWNumber` is given as a plain nu
 slider's what is worth offering. [What other filters are made of](filter-steps.md) has a page of its own.
 
 What blurs, glows or moves pixels mixes in the clear around a picture, and may reach beyond it. JPEG files show that as dark edges:
-[clamp the picture before, and crop it afterwards](images.md#coordinates-and-extents).
+[clamp the picture before, and crop it afterwards](images.md#coordinates-and-extents). Gradients, most generators and tiles have no
+end, so what is made with them must be cropped, too, before it can be written.
 )";
 
 constexpr const char* kStepsIntroduction = R"(# Steps of other filters

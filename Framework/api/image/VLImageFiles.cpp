@@ -1,4 +1,6 @@
 // Images from image files, and the pictures that some files carry beside the main one.
+#include <algorithm>
+
 #include "Basework/Null.h"
 #include "Codexa/ImageSource.h"
 #include "Codexa/RAWDecoding.h"
@@ -16,6 +18,13 @@ static Ref<VLImage> hdrRawImage(const Ref<LXImageSource>& source, const Ref<BWDi
     return nullptr;
   const auto filter = VLRAWFilter::_filterWithImageSource(source);
   filter->setExtendedDynamicRangeAmount(1);
+  const LXSize size = filter->nativeSize();
+  const double most = (*options)[kLXImageSourceThumbnailMaxPixelSize]->doubleValue();
+  const int64_t factor = (*options)[kLXImageSourceSubsampleFactor]->integerValue();
+  if (most >= 1)
+    filter->setScaleFactor(float(most / std::max({most, size.width, size.height})));
+  else if (factor == 2 || factor == 4 || factor == 8)
+    filter->setScaleFactor(1 / float(factor));
   const auto image = filter->outputImage();
   if (LXRectIsEmpty(image->extent())) return nullptr;
   return image->imageByTaggingWithColorSpace(LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ));
@@ -186,8 +195,8 @@ Ref<VLImage> VLImage::imageWithLXImageSource(const Ref<LXImageSource>& source, s
 Ref<VLImage> VLImage::imageWithContentsOfURL(const Ref<BWURL>& url, const Ref<BWDictionary>& options) {
   Ref<BWError> error;
   const auto source = LXImageSourceCreateWithURL(url, nullptr, &error);
-  if (const auto developed = hdrRawImage(source, options)) return developed;
-  const auto image = imageOf(source, 0, options, &error);
+  const auto developed = hdrRawImage(source, options);
+  const auto image = developed ? developed : imageOf(source, 0, options, &error);
   if (error && !image) return refuse("No image can be read from %@: %s", url, error->localizedDescription());
   if (image) image->image_->set_url(url);
   return image;

@@ -48,6 +48,10 @@ TEST(RAWFiles, OpenAsFinishedPicturesOrWithAllTheirLight) {
   const auto expanded = VLImage::imageWithData(file, {{kVLImageExpandToHDR, true}});
   EXPECT_EQ(LXColorSpaceGetName(expanded->colorSpace()), kLXColorSpaceITUR_2100_PQ);
   EXPECT_GT(Developed(expanded).green(30, 90), 1.5);
+  for (const auto& [option, value] :
+       {std::pair(kLXImageSourceThumbnailMaxPixelSize, 24), {kLXImageSourceSubsampleFactor, 4}})
+    EXPECT_EQ(VLImage::imageWithData(file, {{kVLImageExpandToHDR, true}, {option, value}})->extent(),
+              (LXRect{0, 0, 16, 24}));
 
   const auto tiff = VLImage::imageWithData(file)->TIFFRepresentation();
   EXPECT_EQ(LXImageSourceGetType(LXImageSourceCreateWithData(tiff)), kLXImageTypeTIFF);
