@@ -34,7 +34,6 @@ class RAWDemosaicFilter final : public VLFilter {
   }
 
   static constexpr double kFull = 65535;
-  static constexpr double kNoise = 1.0 / 30000;  // the variance of full light at ISO 100
   double black(size_t site) const { return within(inputBlackLevels->valueAtIndex(site), 0, kFull) / kFull; }
   double scale(size_t site) const {
     return 1 / std::max(within(inputWhiteLevel->doubleValue(), 0, kFull) / kFull - black(site), 1 / kFull);
@@ -72,7 +71,7 @@ class RAWDemosaicFilter final : public VLFilter {
     if (noise <= kLeastLosingNoise) return colors->imageByCroppingToRect(crop);
     const auto whole = colors->imageByInsertingIntermediate(false);
     const auto lost = kernelImage(VL::_rawLostLight, LXRectInfinite, scaledBy(kLostLightSpacing),
-                                  {whole, red(), kNoise * noise * noise, darkLight(noise)});
+                                  {whole, red(), noiseOfFullLight(noise), darkLight(noise)});
     return withLostLight(whole, lost, noise)->imageByCroppingToRect(crop);
   }
 };

@@ -43,9 +43,9 @@ class RAWReduceNoise final : public VLFilter {
     const auto kept = filtered()->imageByInsertingIntermediate(true);
     const double noise = noiseOf(inputNoiseScale);
     if (noise <= kLeastLosingNoise || luminance() + color() == 0) return kept;
-    const auto lost =
-        kernelImage(VL::_rawSmoothedAway, LXRectInfinite, scaledBy(kLostLightSpacing),
-                    {kept->imageByClampingToExtent(), inputImage->imageByClampingToExtent(), darkLight(noise)});
+    const auto lost = kernelImage(VL::_rawSmoothedAway, LXRectInfinite, scaledBy(kLostLightSpacing),
+                                  {kept->imageByClampingToExtent(), inputImage->imageByClampingToExtent(),
+                                   noiseOfFullLight(noise), darkLight(noise)});
     return withLostLight(kept, lost, noise)->imageByCroppingToRect(inputImage->extent());
   }
 

@@ -535,6 +535,17 @@ TEST(RAWPictures, NoiseTintsNoShadows) {
   }
 }
 
+TEST(RAWPictures, StarsHaveNoBlackSkyAroundThem) {
+  const auto star = [](double x, double y) {
+    return gray(0.002 + 4 * std::exp(-std::pow(std::hypot(x - 96, y - 64) / 2, 2)));
+  };
+  const Shot shot{.scene = star, .width = 192, .height = 128, .sensitivity = 3200, .noise = 0.01};
+  const auto raw = shot.filter();
+  raw->setSharpnessAmount(1);
+  const Developed picture(raw);
+  EXPECT_NEAR(picture.mean({104, 48, 16, 32}, luminance) / picture.mean({8, 8, 24, 112}, luminance), 1, 0.1);
+}
+
 // A window in a dark room, at an edge as lenses draw it. It is as bright as 200 times the room.
 TEST(RAWPictures, BrightEdgesHaveNeitherHazeNorBlackLinesBesideThem) {
   Shot shot{.scene = [](double x, double) { return gray(0.005 + 1 / (1 + std::exp((100 - x) / 0.5))); },
