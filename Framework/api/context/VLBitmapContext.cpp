@@ -65,6 +65,6 @@ void VLBitmapContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect,
     space = gray ? defaultGrayColorSpace() : defaultRGBColorSpace();
   }
   const double sx = in.width / from.width, sy = in.height / from.height;
-  const auto placed = image->imageByApplyingTransform({sx, 0, 0, sy, in.x - sx * from.x, in.y - sy * from.y});
-  VLContext::render(placed->imageByCroppingToRect(in), bitmap_, rowBytes_, bounds_, format_, space);
+  VLContext::render(image->imageByApplyingTransform({sx, 0, 0, sy, in.x - sx * from.x, in.y - sy * from.y}), bitmap_,
+                    rowBytes_, bounds_, format_, space);
 }

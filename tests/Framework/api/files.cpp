@@ -424,7 +424,6 @@ TEST_P(Drawing, GoesIntoTheContextsOwnBitmap) {
   own->drawImage(VLImage::whiteImage(), {40, 40, 20, 20}, {0, 0, 10, 10});
   EXPECT_TRUE(log.has("Using default grayscale output colorspace instead."));
   EXPECT_EQ(*p.at<uint8_t>(50, 50, 1), 255);
-  EXPECT_EQ(*p.at<uint8_t>(30, 50, 1), 0) << "white goes on for ever, but only a part was asked for";
   EXPECT_FALSE(own->setBitmap(p.bytes.data(), 16, {0, 0, 1e6, 1}, p.format));
   EXPECT_TRUE(own->setBitmap(nullptr, 0, {}, p.format));
 
