@@ -228,18 +228,20 @@ class Band {
 
 }  // namespace
 
-bool LXContextDrawImage(const Ref<LXContext>& context, const LXRect& rect, const Ref<LXImage>& image) {
+bool LXContextDrawImage(const Ref<LXContext>& context, const LXRect& rect, const Ref<LXImage>& image,
+                        const LXRect& within) {
   if (!context || !image) return false;
   const Source source(image, context->details().colorSpace->definition());
   if (!source.usable()) return false;
   const double width = static_cast<double>(context->width()), height = static_cast<double>(context->height());
   // From the top, and only pixels whose centre the image covers.
-  const LXRect r = LXRectStandardize({rect.x, height - rect.y - rect.height, rect.width, rect.height});
+  const auto fromTop = [&](const LXRect& a) { return LXRect{a.x, height - a.y - a.height, a.width, a.height}; };
+  const LXRect all = LXRectStandardize(rect), r = fromTop(all), shown = fromTop(LXRectIntersection(all, within));
   const auto edge = [](double v, double most) {
     return static_cast<size_t>(std::clamp(std::ceil(v - 0.5), 0.0, most));
   };
-  const size_t left = edge(r.x, width), right = edge(r.x + r.width, width);
-  const size_t top = edge(r.y, height), bottom = edge(r.y + r.height, height);
+  const size_t left = edge(shown.x, width), right = edge(shown.x + shown.width, width);
+  const size_t top = edge(shown.y, height), bottom = edge(shown.y + shown.height, height);
   if (left >= right || top >= bottom) return true;
   std::vector<Taps> columns;
   for (size_t x = left; x < right; x++) columns.push_back(tapsAt(x, r.x, r.width, image->width()));

@@ -23,9 +23,11 @@ class LXContext : public BWObject {
 // 0 then stand for rows without gaps. Nil for spaces that nothing can be converted into, and where the alpha is not
 // premultiplied.
 Ref<LXContext> LXBitmapContextCreate(void* pixels, const LXImageDescription&);
-// Puts the image over what is there, scaled to the rectangle and converted to the context's colours. False, with
-// nothing drawn, when the image's colours can't be converted or its pixels not be had.
-bool LXContextDrawImage(const Ref<LXContext>&, const LXRect&, const Ref<LXImage>&);
+// Puts the image over what is there, scaled to the rectangle and converted to the context's colours, as far as it lies
+// within the other rectangle. False, with nothing drawn, when the image's colours can't be converted or its pixels not
+// be had.
+bool LXContextDrawImage(const Ref<LXContext>&, const LXRect&, const Ref<LXImage>&,
+                        const LXRect& within = LXRectInfinite);
 // The bitmap as it is now.
 Ref<LXImage> LXBitmapContextCreateImage(const Ref<LXContext>&);
 

@@ -70,8 +70,12 @@ void VLContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect, const
   }
   if (!drawing) return drawIntoFramebuffer(image, in, from);
   const LXImageDescription& d = drawing->details();
-  if (const auto picture = createLXImage(image, from, formatOf(d), d.colorSpace))
-    LXContextDrawImage(drawing, in, picture);
+  const LXRect pixels = LXRectIntegral(from);
+  const double x = in.width / from.width, y = in.height / from.height;
+  const LXRect place{in.x + (pixels.x - from.x) * x, in.y + (pixels.y - from.y) * y, pixels.width * x,
+                     pixels.height * y};
+  if (const auto picture = createLXImage(image, pixels, formatOf(d), d.colorSpace))
+    LXContextDrawImage(drawing, place, picture, in);
 }
 
 void VLContext::drawImage(const Ref<VLImage>& image, LXPoint at, const LXRect& fromRect) {

@@ -60,6 +60,11 @@ LXRect withRoundedEdges(const LXRect& r) {
   return {x, y, rounded(r.x - x + r.width), rounded(r.y - y + r.height)};
 }
 
+LXRect wholePixelsWithin(const LXRect& r) {
+  const double x = std::ceil(r.x), y = std::ceil(r.y);
+  return {x, y, std::floor(r.x + r.width) - x, std::floor(r.y + r.height) - y};
+}
+
 void addUnlessIdle(BWArray& filters, const Ref<VLFilter>& filter) {
   if (filter && !filter->isIdentity()) filters.push_back(filter);
 }
@@ -144,16 +149,17 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
       atOrigin(self())->_scaleImageToMaxDimension(kAnalysisSide)->imageByInsertingIntermediate(levels && enhances);
   const auto rowsOf = [&](const Ref<VLImage>& image) { return VLImageRowReader::forImage(image, context); };
   LXAffineTransform rotation;
-  LXRect kept = frame;
+  LXRect kept = frame, covered = frame;
   if (const auto angle =
           levels ? levelingAngle(self(), *rowsOf(smallCopy), context, levelOptions(*options)) : std::nullopt) {
     rotation = rotationAboutCenter(frame, *angle);
     kept = rectWithinRotated(frame, *angle);
+    covered = wholePixelsWithin(kept);  // a pixel more would be half clear in a corner
     filters->push_back(VLFilter::filterWithName("VLAffineTransform", {{kVLInputTransformKey, rotation}}));
   }
   if (crops) kept = getAutocropRect(faces, rotation, frame, kept);
   if (kept != frame) {
-    kept = withRoundedEdges(kept);
+    kept = LXRectIntersection(withRoundedEdges(kept), covered);
     acLog("   adding crop rect: x=%.3f,y=%.3f,w=%.3f,h=%.3f\n", kept.x, kept.y, kept.width, kept.height);
     filters->push_back(VLFilter::filterWithName("VLCrop", {{"inputRectangle", kept}}));
   }

@@ -478,6 +478,33 @@ TEST_P(Drawing, GoesIntoTheContextsOwnBitmap) {
   EXPECT_TRUE(log.has("requires a VLContext created with a GL context or a LX context."));
 }
 
+TEST_P(Drawing, ShowsPartsOfPixelsWhereTheyLie) {
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  const auto ramp = floatPixels(20, 4, [](size_t x, size_t) { return RGBA{x / 20.0, 0, 0, 1}; });
+  const auto image = ramp.image({{kVLImageColorSpace, linear}});
+  for (const LXRect& from : {LXRect{5, 1, 10, 2}, {5.5, 1, 10, 2}, {5.25, 1.25, 10.5, 2.5}, {4.8, 0, 4.6, 1.4}}) {
+    const auto drawing = LXBitmapContextCreate(
+        nullptr,
+        {.width = 120,
+         .height = 4,
+         .bitsPerComponent = 32,
+         .bitsPerPixel = 128,
+         .colorSpace = linear,
+         .bitmapInfo = kLXBitmapByteOrder32Little | kLXBitmapFloatComponents | kLXImageAlphaPremultipliedLast});
+    VLContext::contextWithLXContext(drawing, {{kVLContextUseSoftwareRenderer, GetParam() ? 2 : 0}})
+        ->drawImage(image, {10, 0, 100, 4}, from);
+    const auto row = reinterpret_cast<const float*>(drawing->data());
+    EXPECT_EQ(row[9 * 4 + 3], 0);
+    EXPECT_EQ(row[110 * 4 + 3], 0);
+    for (int x = 10; x < 110; x++) {
+      const double place = from.x + (x - 9.5) * from.width / 100;
+      const double mixed = std::clamp(place, std::floor(from.x) + 0.5, std::ceil(from.x + from.width) - 0.5) - 0.5;
+      ASSERT_NEAR(row[x * 4], mixed / 20, 2e-3) << from.x << " " << x;
+      ASSERT_NEAR(row[x * 4 + 3], 1, 1e-3) << from.x << " " << x;
+    }
+  }
+}
+
 TEST_P(Drawing, KeepsTheDepthAndColorsOfTheBitmap) {
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
   constexpr LXBitmapInfo kAlpha = kLXImageAlphaPremultipliedLast, k16 = kLXBitmapByteOrder16Little,

@@ -71,8 +71,8 @@ TEST(Straighten, LevelsAndCropsToWhatIsCovered) {
       EXPECT_NEAR(LXRectGetMidX(kept), 1000 + kWidth / 2, 0.5);
       const double turn = std::fabs(tilt) * kDegree;
       EXPECT_NEAR(kept.height, kHeight / (std::cos(turn) + std::sin(turn) * kWidth / kHeight), 5) << "no more is cut";
-      const Photo inside = photoOf(level->imageByCroppingToRect(LXRectInset(kept, 1, 1)));
-      for (size_t i = 3; i < inside.bytes.size(); i += 4) ASSERT_EQ(inside.bytes[i], 255);
+      const Photo whole = photoOf(level);
+      for (size_t i = 3; i < whole.bytes.size(); i += 4) ASSERT_EQ(whole.bytes[i], 255);
     }
 }
 
