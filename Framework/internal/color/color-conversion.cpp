@@ -105,7 +105,8 @@ void match_color(float rgb[3], const LXColorSpace* from, const LXColorSpace* to)
   }
   const double in[4] = {rgb[0], rgb[1], rgb[2], 1};
   double out[4];
-  if (!LXColorTransformConvertColorComponents(LXColorTransformCreate(ref(to)), ref(from), in, out))
+  if (LXColorSpaceGetNumberOfComponents(ref(from)) > 3 ||
+      !LXColorTransformConvertColorComponents(LXColorTransformCreate(ref(to)), ref(from), in, out))
     return vl_logger_render().log(BWLog::Error, "Matching a color failed: from %{public}s to %{public}s",
                                   description_cs(from, false), description_cs(to, false));
   const bool gray = LXColorSpaceGetModel(ref(to)) == kLXColorSpaceModelMonochrome;
