@@ -17,6 +17,13 @@
 
 namespace VL {
 
+// The picture below that was converted from the working space into this one.
+static const Image* taken_into(const LXColorSpace* space, const Image* image) {
+  while (image && !object_cast<ColorMatchImage>(image)) image = image->child(0);
+  const auto* match = object_cast<ColorMatchImage>(image);
+  return match && match->fromWorkingSpace() && match->destination.get() == space ? match->child(0) : nullptr;
+}
+
 ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<LXColorSpace> to, bool tone,
                                  float headroom)
     : ImageWithChild(std::move(child)),
@@ -24,7 +31,8 @@ ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<L
       destination(std::move(to)),
       toneMap(tone && LXColorSpaceIsHDR(source)),
       targetHeadroom(headroom) {
-  set_bright_space(toneMap ? nullptr : (source ? source : destination).get());
+  if (!toneMap && LXColorSpaceUsesExtendedRange(source)) origin_ = taken_into(source.get(), child_.get());
+  set_bright_space(toneMap ? nullptr : origin_ ? origin_->baseColorspace() : (source ? source : destination).get());
   make_digests();
 }
 
@@ -49,6 +57,7 @@ float ColorMatchImage::headroom() const {
 }
 
 LXColorSpace* ColorMatchImage::colorspace() const {
+  if (origin_) return nullptr;
   // The copies are named spaces, which live for ever.
   return toneMap ? ColorSpaceCreateSDRCopy(source).get() : source ? source.get() : destination.get();
 }

@@ -21,6 +21,8 @@ class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::Color
   const Ref<LXColorSpace> source, destination;  // none stands for the working space
   const bool toneMap;
   const float targetHeadroom;  // 0 when none was asked for
+  // What was taken into a space without bounds, from which this brings it back: it is as bright as before.
+  const Image* origin() const { return origin_; }
   bool fromWorkingSpace() const { return !source; }
   bool toWorkingSpace() const { return !destination; }
 
@@ -37,6 +39,7 @@ class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::Color
  private:
   ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> source, Ref<LXColorSpace> destination, bool toneMap,
                   float headroom);
+  const Image* origin_ = nullptr;
 };
 
 // Says which space its child is in, and converts nothing.

@@ -30,8 +30,10 @@ void Image::set_bright_space(LXColorSpace* own) { brightSpace_ = ColorSpace_is_H
 LXColorSpace* Image::baseColorspace() const {
   if (brightSpace_) return brightSpace_;
   for (const Image* image = this; image; image = image->child(0)) {
+    const auto* match = object_cast<ColorMatchImage>(image);
+    while (match && match->origin()) match = object_cast<ColorMatchImage>(image = match->origin());
     // What has been tone-mapped is no longer of its source's range, nor was it ever in the space that it reports.
-    if (const auto* match = object_cast<ColorMatchImage>(image); match && match->toneMap) return nullptr;
+    if (match && match->toneMap) return nullptr;
     if (LXColorSpace* space = image->colorspace()) return space;
   }
   return nullptr;

@@ -127,6 +127,12 @@ TEST(TemperatureAndTint, IsTheSameInEveryWorkingSpace) {
     in->render(card, c.data(), sizeof c, {0, 0, 1, 1}, kVLFormatRGBAf, sRGB);
     for (int i = 0; i < 3; i++) EXPECT_NEAR(c[i], 0.5, 5e-3) << name << i;
   }
+  // Light that is too bright for a screen is still known as such.
+  const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
+  const auto film = flat({0.7f, 0.7f, 0.7f, 1})->imageByColorMatchingColorSpaceToWorkingSpace(pq);
+  const auto warm = film->imageByApplyingFilter("VLTemperatureAndTint", {{"inputNeutral", LXPoint{6000, 0}}});
+  EXPECT_EQ(warm->baseColorSpace(), pq);
+  EXPECT_FALSE(warm->colorSpace());
 }
 
 // There is no such light, but the slider goes there.
