@@ -392,6 +392,25 @@ TEST(RAWPictures, DarkThingsBeforeFullPixelsStayGray) {
   }
 }
 
+// A collar on a stage. Green has nearly no detail there, and took that of red, at every second pixel.
+TEST(RAWPictures, EdgesInColoredLightHaveNoDots) {
+  for (const auto& [lamp, limit] : {std::pair(Color{0.7, 0.02, 0.03}, 0.1), {Color{0.03, 0.03, 0.7}, 0.15}}) {
+    const auto collar = [&lamp = lamp](double x, double y) {
+      const double light = 0.05 + 0.95 / (1 + std::exp((x - 48 + 0.6 * (y - 32)) / 0.2));
+      return Color{light * lamp[0], light * lamp[1], light * lamp[2]};
+    };
+    Shot shot{.scene = collar};
+    const Developed mosaic(shot.plainFilter());
+    shot.redSite = -1;
+    const Developed full(shot.plainFilter());
+    double most = 0;
+    for (int y = 4; y < mosaic.height - 4; y++)
+      for (int x = 4; x < mosaic.width - 4; x++)
+        most = std::max(most, encoded(mosaic.green(x, y)) - encoded(full.green(x, y)));
+    EXPECT_LT(most, limit) << lamp[0];
+  }
+}
+
 // Such as a window by day in a room that lamps light. From left to right the light doubles with every eighth pixel.
 TEST(RAWPictures, LightsOfAnotherColorThanTheBalanceFadeToWhiteWithoutASeam) {
   constexpr int kBand = 8;
