@@ -66,7 +66,7 @@ constexpr const char* kWishes[][2] = {
     {"blur what lies behind a person (portrait)", "[portraits](features.md#portraits)"},
     {"sharpen", "VLUnsharpMask, VLSharpenLuminance"},
     {"add clarity (local contrast)", "VLLocalContrast"},
-    {"dehaze", "VLContrastEnhancer"},
+    {"dehaze", "VLContrastEnhancer with `inputLocal`"},
     {"denoise",
      "VLNoiseReduction with an `inputNoiseLevel` of 0.1, since it sharpens noise above that; VLMedianFilter for "
      "specks"},
