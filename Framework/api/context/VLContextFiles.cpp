@@ -1,6 +1,5 @@
 // Images as files.
 #include <cmath>
-#include <unordered_set>
 
 #include "Codexa/ImageDestination.h"
 #include "Codexa/PhotoCompression.h"
@@ -202,16 +201,10 @@ struct Samples {
   bool deep = false, isFloat = false;
   explicit Samples(const VLImage& image) {
     add(image.properties().get());
-    std::vector<const VL::Image*> open{image._internalRepresentation()};
-    std::unordered_set<const VL::Image*> met;
-    while (!open.empty()) {
-      const VL::Image* const at = open.back();
-      open.pop_back();
+    VL::GraphObject::traverse_unique(image._internalRepresentation(), [&](const VL::Image* at, int32_t) {
       if (const auto* match = VL::object_cast<VL::ColorMatchImage>(at); match && match->toWorkingSpace())
         add(match->child(0)->properties());
-      for (int32_t i = 0; i < at->child_count(); ++i)
-        if (at->child(i) && met.insert(at->child(i)).second) open.push_back(at->child(i));
-    }
+    });
   }
 
  private:

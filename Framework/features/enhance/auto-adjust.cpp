@@ -3,6 +3,7 @@
 
 #include "Velorin/VLDetector.h"
 #include "Velorin/VLEnhancementCalculator.h"
+#include "core/geometry.h"
 #include "core/log.h"
 #include "core/settings.h"
 #include "detectors/group-photos.h"
@@ -58,11 +59,6 @@ LXRect withRoundedEdges(const LXRect& r) {
   const auto rounded = [](double v) { return std::floor(v + 0.5); };
   const double x = rounded(r.x), y = rounded(r.y);
   return {x, y, rounded(r.x - x + r.width), rounded(r.y - y + r.height)};
-}
-
-LXRect wholePixelsWithin(const LXRect& r) {
-  const double x = std::ceil(r.x), y = std::ceil(r.y);
-  return {x, y, std::floor(r.x + r.width) - x, std::floor(r.y + r.height) - y};
 }
 
 void addUnlessIdle(BWArray& filters, const Ref<VLFilter>& filter) {
@@ -154,7 +150,7 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
           levels ? levelingAngle(self(), *rowsOf(smallCopy), context, levelOptions(*options)) : std::nullopt) {
     rotation = rotationAboutCenter(frame, *angle);
     kept = rectWithinRotated(frame, *angle);
-    covered = wholePixelsWithin(kept);  // a pixel more would be half clear in a corner
+    covered = VL::pixels_within(kept, 0);  // a pixel more would be half clear in a corner
     filters->push_back(VLFilter::filterWithName("VLAffineTransform", {{kVLInputTransformKey, rotation}}));
   }
   if (crops) kept = getAutocropRect(faces, rotation, frame, kept);
