@@ -35,18 +35,25 @@ Ref<LXColorSpace> displayWith(std::array<cmsToneCurve*, 3> curves) {
   return spaceOf(profile);
 }
 
-// As scanners have it: a table of what the values mean, and none back.
-Ref<LXColorSpace> scanner() {
+// sRGB by nothing but tables of L*a*b*. Scanners have one of what their values mean, and none back.
+enum class Tables { IntoLab, BothWays };
+Ref<LXColorSpace> spaceOf(Tables tables) {
   const cmsHPROFILE sRGB = cmsCreate_sRGBProfile(), lab = cmsCreateLab4Profile(nullptr);
-  const cmsHTRANSFORM t = cmsCreateTransform(sRGB, TYPE_RGB_16, lab, TYPE_Lab_16, INTENT_RELATIVE_COLORIMETRIC, 0);
-  const cmsHPROFILE link = cmsTransform2DeviceLink(t, 2.4, 0), profile = cmsCreateProfilePlaceholder(nullptr);
+  const cmsHPROFILE profile = cmsCreateProfilePlaceholder(nullptr);
   cmsSetProfileVersion(profile, 2.4);
-  cmsSetDeviceClass(profile, cmsSigInputClass);
+  cmsSetDeviceClass(profile, tables == Tables::IntoLab ? cmsSigInputClass : cmsSigDisplayClass);
   cmsSetColorSpace(profile, cmsSigRgbData);
   cmsSetPCS(profile, cmsSigLabData);
-  cmsWriteTag(profile, cmsSigAToB0Tag, cmsReadTag(link, cmsSigAToB0Tag));
-  cmsDeleteTransform(t);
-  for (const cmsHPROFILE p : {sRGB, lab, link}) cmsCloseProfile(p);
+  const auto write = [&](cmsTagSignature tag, cmsHTRANSFORM t) {
+    const cmsHPROFILE link = cmsTransform2DeviceLink(t, 2.4, 0);
+    cmsWriteTag(profile, tag, cmsReadTag(link, cmsSigAToB0Tag));
+    cmsCloseProfile(link);
+    cmsDeleteTransform(t);
+  };
+  write(cmsSigAToB0Tag, cmsCreateTransform(sRGB, TYPE_RGB_16, lab, TYPE_Lab_16, INTENT_RELATIVE_COLORIMETRIC, 0));
+  if (tables == Tables::BothWays)
+    write(cmsSigBToA0Tag, cmsCreateTransform(lab, TYPE_Lab_16, sRGB, TYPE_RGB_16, INTENT_RELATIVE_COLORIMETRIC, 0));
+  for (const cmsHPROFILE p : {sRGB, lab}) cmsCloseProfile(p);
   return spaceOf(profile);
 }
 
@@ -114,7 +121,7 @@ TEST_P(ColorProfiles, TheUsualGrayHasOneCurveForPixelsColorsAndItsProfile) {
 }
 
 TEST_P(ColorProfiles, OfScannersAreReadAndNeverWrittenInto) {
-  const auto space = scanner();
+  const auto space = spaceOf(Tables::IntoLab);
   Pixels scan(4, 4, kVLFormatRGBA8), got(4, 4, kVLFormatRGBA8);
   std::ranges::fill(scan.bytes, 128);
   const auto image = scan.image({{kVLImageColorSpace, space}, {kVLImageAlphaOne, true}});
@@ -163,6 +170,34 @@ TEST_P(ColorProfiles, GraysStayGray) {
         tint = std::max({tint, std::fabs(c[0] - c[1]), std::fabs(c[2] - c[1])});
       }
       EXPECT_EQ(tint, 0) << name << " " << mode;
+    }
+}
+
+// Soft edges have the colours of what they belong to.
+TEST_P(ColorProfiles, HalfTransparentPixelsAreConvertedAsOpaqueOnes) {
+  Dice dice(12);
+  std::array<RGBA, 32> colors;
+  const auto level = [&] { return dice.between(0, 255) / 255.0; };
+  for (RGBA& c : colors) c = {level(), level(), level(), 1};
+  const auto covered = [&](double alpha) {
+    return floatPixels(32, 1, [&](size_t x, size_t) {
+      const RGBA& c = colors[x];
+      return RGBA{c[0] * alpha, c[1] * alpha, c[2] * alpha, alpha};
+    });
+  };
+  const std::pair<const char*, Ref<LXColorSpace>> spaces[] = {
+      {"tables", spaceOf(Tables::BothWays)},
+      {"a display", displayWith({power(2.2), measured(2.2), power(1)})},
+      {"PQ", LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ)},
+      {"HLG", LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_HLG)}};
+  for (const auto& [name, space] : spaces)
+    for (const auto& [from, to] : {std::pair{space, sRGB}, {sRGB, space}}) {
+      Pixels whole(32, 1, kVLFormatRGBAf), half(32, 1, kVLFormatRGBAf);
+      whole.render(context, covered(1).image({{kVLImageColorSpace, from}}), {}, to);
+      half.render(context, covered(0.5).image({{kVLImageColorSpace, from}}), {}, to);
+      for (size_t i = 0; i < 128; ++i)
+        EXPECT_NEAR(2 * half.row<float>(0)[i], i % 4 == 3 ? 1 : whole.row<float>(0)[i], 2e-3)
+            << name << (to == sRGB ? " in " : " out ") << i;
     }
 }
 
