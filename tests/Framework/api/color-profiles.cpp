@@ -201,6 +201,18 @@ TEST_P(ColorProfiles, HalfTransparentPixelsAreConvertedAsOpaqueOnes) {
     }
 }
 
+TEST_P(ColorProfiles, BrightVideoIsCompressedInAnyWorkingSpace) {
+  const auto ramp = floatPixels(32, 1, [](size_t x, size_t) { return RGBA{x / 40.0, x / 45.0, x / 50.0, 1}; });
+  for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG}) {
+    const auto space = LXColorSpaceCreateWithName(name);
+    const auto video = ramp.image({{kVLImageColorSpace, space}});
+    Pixels usual(32, 1, kVLFormatRGBA8), own(32, 1, kVLFormatRGBA8);
+    usual.render(context, video, {}, sRGB);
+    own.render(newContext({{kVLContextWorkingColorSpace, space}}), video, {}, sRGB);
+    EXPECT_LE(stepsApart(usual, own), 1) << name;
+  }
+}
+
 // A photo keeps its colours under a watermark, though the context works in a smaller space.
 TEST_P(ColorProfiles, WideColorsOutliveAnyWorkingSpace) {
   const auto wide = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2020);
