@@ -201,6 +201,19 @@ TEST_P(ColorProfiles, HalfTransparentPixelsAreConvertedAsOpaqueOnes) {
     }
 }
 
+// As a photographer looks at a photo before it is printed.
+TEST_P(ColorProfiles, ThereAndBackByATableLosesWhatItCannotHold) {
+  const auto table = spaceOf(Tables::BothWays), wide = LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB);
+  const auto green = floatPixels(1, 1, [](size_t, size_t) { return RGBA{-0.5, 1.02, -0.3, 1}; });
+  const auto image = green.image({{kVLImageColorSpace, wide}});
+  const auto proof =
+      image->imageByColorMatchingWorkingSpaceToColorSpace(table)->imageByColorMatchingColorSpaceToWorkingSpace(table);
+  Pixels got(1, 1, kVLFormatRGBAf);
+  got.render(context, proof, {}, wide);
+  const double most[] = {0, 1, 0};
+  for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got.row<float>(0)[i], most[i], 0.05) << i;
+}
+
 TEST_P(ColorProfiles, BrightVideoIsCompressedInAnyWorkingSpace) {
   const auto ramp = floatPixels(32, 1, [](size_t x, size_t) { return RGBA{x / 40.0, x / 45.0, x / 50.0, 1}; });
   for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG}) {
