@@ -128,6 +128,7 @@ TEST_P(ColorProfiles, OfScannersAreReadAndNeverWrittenInto) {
   got.render(context, image, {}, space);
   EXPECT_EQ(*got.at<uint8_t>(0, 0), Pixels::kUntouched);
   EXPECT_FALSE(context->PNGRepresentationOfImage(image, kVLFormatRGBA8, space));
+  EXPECT_FALSE(context->createColorCubeDataForFilters({}, 2, space));
   const auto frame = DQPixelBufferCreate(4, 4, 'BGRA');
   frame->setAttachment(kDQImageBufferICCProfileKey, LXColorSpaceCopyICCData(space));
   context->render(image, frame);
