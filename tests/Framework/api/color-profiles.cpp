@@ -174,6 +174,22 @@ TEST_P(ColorProfiles, GraysStayGray) {
     }
 }
 
+TEST_P(ColorProfiles, WideColorsOfInksAndLabAreSeen) {
+  const auto wide = LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB);
+  const std::vector<uint8_t> green(16 * 3, 60);
+  const auto lab = LXColorSpaceCreateLab({{0.9642, 1, 0.8249}, {}, {-255, 0, 0, 255}});
+  const auto picture = LXImageCreate(
+      {.width = 4, .height = 4, .bitsPerComponent = 8, .bitsPerPixel = 24, .bytesPerRow = 12, .colorSpace = lab},
+      LXDataProviderCreateWithData(BWData::withBytes(green.data(), green.size())));
+  const double same[] = {100 * 60 / 255.0, -195, 60, 1};
+  const auto color = VLImage::imageWithColor(VLColor::colorWithLXColor(LXColorCreate(lab, same)));
+  Pixels pixels(1, 1, kVLFormatRGBAf), stated(1, 1, kVLFormatRGBAf);
+  pixels.render(context, VLImage::imageWithLXImage(picture), {}, wide);
+  stated.render(context, color, {}, wide);
+  EXPECT_LT(stated.row<float>(0)[0], -0.1);
+  for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(pixels.row<float>(0)[i], stated.row<float>(0)[i], 0.01) << i;
+}
+
 // Soft edges have the colours of what they belong to.
 TEST_P(ColorProfiles, HalfTransparentPixelsAreConvertedAsOpaqueOnes) {
   Dice dice(12);
