@@ -204,7 +204,7 @@ struct Matcher {
 Ref<Node> ColorMatchImage::append_node(Ref<Node> child, Context& context, const RegionMap&, int32_t) const {
   const Ref<LXColorSpace> working = context.workingColorSpace();
   const LXColorSpace *from = (source ? source : working).get(), *to = (destination ? destination : working).get();
-  if (!from || !to || from == to) return child;
+  if (!from || !to || (from == to && !toneMap)) return child;
   const Matcher match{context, index(), render_graph_allow_reorder()};
   return match.from_linear(match.to_linear(std::move(child), *from, toneMap, targetHeadroom), *to);
 }
