@@ -43,6 +43,10 @@ Color::~Color() = default;
 
 bool Color::isExtended() const { return std::min({r, g, b, a}) < 0 || std::max({r, g, b}) > a || r > 1; }
 
+bool Color::isSameInAllSpaces() const {
+  return a == 0 || (r == g && g == b && (r == 0 || (r == 1 && !ColorSpace_is_HDR(colorSpace.get()))));
+}
+
 Ref<Vector> Color::vector_in_workingspace(const LXColorSpace* workingSpace) const {
   float c[3] = {r, g, b};
   if (!VL_NO_CM()) {
