@@ -1,8 +1,37 @@
 #include "Basework/Dictionary.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 BW_CLASS_IMPLEMENT(BWDictionary, BWObject)
+
+namespace {
+
+constexpr size_t kMany = 64;  // fewer are found as fast one by one
+
+struct KeyHash : std::hash<std::string_view> {
+  using is_transparent = void;
+};
+
+}  // namespace
+
+struct BWDictionary::Places : std::unordered_map<std::string, size_t, KeyHash, std::equal_to<>> {};
+void BWDictionary::Free::operator()(Places* places) const { delete places; }
+
+size_t BWDictionary::placeOf(std::string_view key) const {
+  if (places_) {
+    const auto found = places_->find(key);
+    return found == places_->end() ? entries_.size() : found->second;
+  }
+  return static_cast<size_t>(std::ranges::find(entries_, key, [](auto& e) -> std::string_view { return e.first; }) -
+                             entries_.begin());
+}
+
+void BWDictionary::listPlaces() {
+  if (entries_.size() <= kMany) return;
+  places_.reset(new Places);
+  for (size_t i = 0; i < entries_.size(); i++) places_->emplace(entries_[i].first, i);
+}
 
 Ref<BWDictionary> BWDictionary::of(std::initializer_list<Entry> entries) {
   auto d = make<BWDictionary>();
@@ -11,20 +40,28 @@ Ref<BWDictionary> BWDictionary::of(std::initializer_list<Entry> entries) {
 }
 
 Ref<BWObject> BWDictionary::operator[](std::string_view key) const {
-  for (auto& [k, v] : entries_)
-    if (k == key) return v;
-  return nullptr;
+  const size_t place = placeOf(key);
+  return place < entries_.size() ? entries_[place].second : nullptr;
 }
 
 void BWDictionary::set(std::string_view key, Any value) {
   if (isNil()) return;
-  auto found = std::find_if(entries_.begin(), entries_.end(), [&](auto& e) { return e.first == key; });
-  if (found == entries_.end()) {
-    if (value) entries_.emplace_back(key, std::move(value));
+  const size_t place = placeOf(key);
+  if (place < entries_.size()) {
+    if (value) {
+      entries_[place].second = std::move(value);
+      return;
+    }
+    entries_.erase(entries_.begin() + static_cast<ptrdiff_t>(place));
+    if (!places_) return;
+    places_->erase(places_->find(key));
+    for (auto& [other, at] : *places_) at -= at > place;
   } else if (value) {
-    found->second = std::move(value);
-  } else {
-    entries_.erase(found);
+    entries_.emplace_back(key, std::move(value));
+    if (places_)
+      places_->emplace(key, place);
+    else
+      listPlaces();
   }
 }
 
@@ -48,5 +85,6 @@ Ref<BWObject> BWDictionary::copy() const {
   if (isNil()) return nullptr;
   auto d = make<BWDictionary>();
   d->entries_ = entries_;
+  d->listPlaces();
   return d;
 }

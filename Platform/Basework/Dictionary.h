@@ -1,5 +1,6 @@
 #pragma once
 #include <initializer_list>
+#include <memory>
 #include <vector>
 
 #include "Basework/Any.h"
@@ -27,5 +28,13 @@ class BWDictionary : public BWObject {
   Ref<BWObject> copy() const override;
 
  private:
+  struct Places;  // of the keys among the entries
+  struct Free {
+    void operator()(Places*) const;
+  };
+  size_t placeOf(std::string_view key) const;  // count() when there is none
+  void listPlaces();
+
   std::vector<std::pair<std::string, Ref<BWObject>>> entries_;
+  std::unique_ptr<Places, Free> places_;  // once there are many
 };

@@ -62,6 +62,6 @@ class VLLumaMap : public VLFilter {
   };
 VL_LUMA_MAP(VLXRay, kXRay, "Shows a picture as a pale negative, like a radiograph.")
 VL_LUMA_MAP(VLThermal, kThermal,
-            "Shows brightness as colours, from red for black through yellow and green to blue for white.")
+            "Shows brightness as colours, from purple for black through red, yellow and green to blue for white.")
 
 }  // namespace

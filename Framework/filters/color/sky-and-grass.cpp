@@ -9,12 +9,15 @@ namespace {
 class VLSkyAndGrassAdjust final : public VLFilter {
   VL_FILTER(VLSkyAndGrassAdjust, VLFilter,
             .categories = {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn, TavrinPrivate},
-            .about = "Adjusts the colours of sky and of foliage, and leaves the others.")
+            .about =
+                "Makes a sky deeper or lighter, and foliage richer. What is gray changes with the sky, and pale skin "
+                "a little.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputSkyAmount, .type = Scalar, .def = 0, .min = -1, .max = 1, .sliderMin = -1, .sliderMax = 1,
            .identity = 0, .about = "Above 0 makes the sky lighter, below 0 deeper.");
   VL_INPUT(BWNumber, inputGrassAmount, .type = Scalar, .def = 1, .min = 0, .max = 4, .sliderMin = 0, .sliderMax = 4,
-           .identity = 1, .about = "How many times as colourful foliage becomes.");
+           .identity = 1,
+           .about = "0 makes foliage gray; the more above 1, the more of a rich, yellowish green it gets.");
 
   Ref<VLImage> output() override {
     const double sky = within(inputSkyAmount->doubleValue(), -1, 1),

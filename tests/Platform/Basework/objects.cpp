@@ -57,3 +57,24 @@ TEST(Classes, AreFoundByName) {
   EXPECT_EQ(BWClass::named("Nothing"), nullptr);
   EXPECT_THROW(make<BWNumber>()->valueForKey("x"), BWException);
 }
+// However many there are, keys are found, and keep the order in which they came.
+TEST(Dictionary, HoldsManyKeys) {
+  constexpr int kCount = 1000;
+  const auto key = [](int i) { return "key " + std::to_string(i); };
+  const auto many = make<BWDictionary>();
+  for (int i = 0; i < kCount; i++) many->set(key(i), i);
+  for (int i = 0; i < kCount; i += 3) many->set(key(i), nullptr);
+  for (int i = 1; i < kCount; i += 3) many->set(key(i), -i);
+  many->set(key(0), 7);
+  for (const auto& d : {many, as<BWDictionary>(many->copy())}) {
+    ASSERT_EQ(d->count(), 667u);
+    EXPECT_EQ(d->begin()->first, key(1));
+    EXPECT_EQ((d->end() - 1)->first, key(0));
+    for (int i = 1; i < kCount; i++) EXPECT_EQ((*d)[key(i)]->intValue(), i % 3 == 1 ? -i : i % 3 ? i : 0) << i;
+    EXPECT_FALSE((*d)[key(3)]);
+    for (int i = 0; i < kCount; i++) d->set(key(i), nullptr);
+    EXPECT_EQ(d->count(), 0u);
+    d->set("one", 1);
+    EXPECT_EQ((*d)["one"]->intValue(), 1);
+  }
+}
