@@ -79,7 +79,9 @@ struct Samples {
 // those very colours; others lie between them and beyond their range.
 static VL::PixelFormat archivedFormat(const VL::Image& image) {
   const Samples samples(image);
-  const bool same = image.follows_working_space() && isUsual(Ref<LXColorSpace>(image.baseColorspace()));
+  const Ref<LXColorSpace> space(image.baseColorspace());
+  if (LXColorSpaceIsHDR(space)) return VL::kVLFormatRGBAf;  // halves of bright light lose the dark one beside it
+  const bool same = image.follows_working_space() && isUsual(space);
   return samples.formatWith(same ? samples.bits : INT32_MAX);
 }
 
