@@ -81,8 +81,10 @@ static VL::PixelFormat archivedFormat(const VL::Image& image) {
   const Samples samples(image);
   const Ref<LXColorSpace> space(image.baseColorspace());
   if (LXColorSpaceIsHDR(space)) return VL::kVLFormatRGBAf;  // halves of bright light lose the dark one beside it
-  const bool same = image.follows_working_space() && isUsual(space);
-  return samples.formatWith(same ? samples.bits : INT32_MAX);
+  // Numbers are stored apart. This is what older readers see of them.
+  if (!image.follows_working_space())
+    return samples.whole && samples.bits <= 8 ? VL::kVLFormatRGBA8 : VL::kVLFormatRGBAh;
+  return samples.formatWith(isUsual(space) ? samples.bits : INT32_MAX);
 }
 
 // Masks, maps and other numbers that are no colours. Of device RGB they would become others in each working space, and

@@ -595,7 +595,7 @@ TEST(Archives, HoldNumbersAsTheyAre) {
   std::string text(bwArchivedData(images[0])->text());
   for (size_t at; (at = text.find("VLLXImagePlain")) != text.npos;) text[at] = 'X';
   const auto seen = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *BWData::withBytes(text.data(), text.size())));
-  EXPECT_NEAR(firstValue(seen, 2), 128 / 255.0, 1e-3);
+  EXPECT_NEAR(firstValue(seen, 2), 128 / 255.0, 0.004);
 }
 
 TEST(Layers, BecomeImages) {
