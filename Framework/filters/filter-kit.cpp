@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "Lattix/ColorInSRGB.h"
 #include "Quarn/Device.h"
 #include "Quarn/KernelBank.h"
 #include "core/settings.h"
@@ -153,12 +154,7 @@ Ref<VLColor> colorOf(const Ref<BWObject>& color) {
 }
 
 std::array<double, 4> numbersOf(const Ref<BWObject>& given) {
-  static const auto& sRGB = *new Ref<LXColorSpace>(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
-  static const auto& toSRGB =
-      *new Ref<LXColorTransform>(LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)));
-  Ref<LXColor> color = colorOf(given)->lxColor();
-  if (color->colorSpace() != sRGB) color = LXColorTransformConvertColor(toSRGB, color);
   std::array<double, 4> numbers{};
-  std::ranges::copy(color->components(), numbers.begin());
+  std::ranges::copy(LXColorCreateCopyInSRGB(colorOf(given)->lxColor())->components(), numbers.begin());
   return numbers;
 }

@@ -5,7 +5,7 @@
 
 #include "Basework/Coder.h"
 #include "Basework/Module.h"
-#include "Lattix/Color.h"
+#include "Lattix/ColorInSRGB.h"
 #include "Work/LentThreads.h"
 
 BW_CLASS_IMPLEMENT(GYFont, BWObject)
@@ -52,13 +52,11 @@ namespace {
 
 using glyphon::Passage, glyphon::RGBA, glyphon::Run;
 
-// In a space without bounds.
 bool setColor(auto& to, const BWObject* value) {
   const Ref<LXColor> color(const_cast<LXColor*>(bwCast<LXColor>(value)));
   if (!color) return false;
-  static const auto toSRGB = LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB));
   RGBA parts{};
-  std::ranges::copy(LXColorTransformConvertColor(toSRGB, color)->components(), parts.begin());
+  std::ranges::copy(LXColorCreateCopyInSRGB(color)->components(), parts.begin());
   to = parts;
   return true;
 }

@@ -195,15 +195,17 @@ VL::PixelFormat opaqueFormatFor(const Ref<LXColorSpace>& space) {
   return isGray(space) ? VL::kVLFormatL8 : VL::kVLFormatRGBX8;
 }
 
-// What the files have that an image is made of. A watermark's 8 bits say nothing of the scan below it, and metadata
-// that are gone nothing of the pixels. Masks and maps count for nothing: they are read without colours.
+// What the sources have that an image is made of. A watermark's 8 bits say nothing of the scan below it, and metadata
+// that are gone nothing of the pixels. Masks and maps count for nothing below a picture: they are read without colours.
 struct Samples {
   bool deep = false, isFloat = false;
   explicit Samples(const VLImage& image) {
     add(image.properties().get());
-    VL::GraphObject::traverse_unique(image._internalRepresentation(), [&](const VL::Image* at, int32_t) {
-      if (const auto* match = VL::object_cast<VL::ColorMatchImage>(at); match && match->toWorkingSpace())
-        add(match->child(0)->properties());
+    const VL::Image* const root = image._internalRepresentation();
+    VL::GraphObject::traverse_unique(root, [&](const VL::Image* at, int32_t) {
+      const auto* match = VL::object_cast<VL::ColorMatchImage>(at);
+      if (match && match->toWorkingSpace()) add(*match->child(0));
+      if (!root->follows_working_space()) add(*at);
     });
   }
 
@@ -213,10 +215,18 @@ struct Samples {
     deep |= (*properties)[kLXImagePropertyDepth]->intValue() > 8;
     isFloat |= (*properties)[kLXImagePropertyIsFloat]->boolValue();
   }
+  // A file says how fine it is, whatever its pixels are held in.
+  void add(const VL::Image& source) {
+    const BWDictionary* const properties = source.properties();
+    add(properties);
+    if (!VL::is_raster_TypeImage(source.type()) || (properties && (*properties)[kLXImagePropertyDepth])) return;
+    deep |= VL::format_is_deep(source.output_format());
+    isFloat |= VL::format_is_float(source.output_format());
+  }
 };
 
 // The one that was asked for. Without one, that which keeps what the space and the image have: gray or colours, alpha,
-// and more than 8 bits, or floats, where the files that the image came from have them and the new one can. Values below
+// and more than 8 bits, or floats, where what the image came from has them and the new one can. Values below
 // 0 and above 1 need floats.
 VL::PixelFormat formatFor(VLFormat asked, const char* caller, const FileKind& kind, const VLImage& image,
                           const Ref<LXColorSpace>& space) {

@@ -31,6 +31,7 @@ ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<L
       destination(std::move(to)),
       toneMap(tone && LXColorSpaceIsHDR(source)),
       targetHeadroom(headroom) {
+  followsWorkingSpace_ = !child_->follows_working_space();
   if (!toneMap && LXColorSpaceUsesExtendedRange(source)) origin_ = taken_into(source.get(), child_.get());
   set_bright_space(toneMap ? nullptr : origin_ ? origin_->baseColorspace() : (source ? source : destination).get());
   make_digests();

@@ -23,6 +23,7 @@ void Image::stand_on(const Image& child) {
   sourceCount_ = std::min(sourceCount_ + child.sourceCount_, 1U << 30);
   if (!brightSpace_) brightSpace_ = child.brightSpace_;
   hasReducibleSource_ |= child.hasReducibleSource_;
+  followsWorkingSpace_ |= child.followsWorkingSpace_;
 }
 
 void Image::set_bright_space(LXColorSpace* own) { brightSpace_ = ColorSpace_is_HDR(own) ? own : nullptr; }

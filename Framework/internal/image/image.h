@@ -63,6 +63,9 @@ class Image : public GraphObject {
   virtual PixelFormat output_format() const { return kVLFormatNil; }
   virtual float headroom() const { return 0; }   // 1 is standard range, 0 unknown
   virtual LXColorSpace* colorspace() const = 0;  // null when it isn't known to be in one
+  // Whether its values are colours in the working space of whichever context renders it. Others are the same numbers
+  // everywhere: masks, maps, and colours that were taken into a space of their own.
+  bool follows_working_space() const { return followsWorkingSpace_; }
   // That of what it was made from: an HDR space if any image below is in one, else its own or that of the first one
   // below that has one.
   LXColorSpace* baseColorspace() const;
@@ -132,7 +135,7 @@ class Image : public GraphObject {
   ImageDigest digest_ = 0, recipeDigest_ = 0;
   uint32_t sourceCount_ = 0;
   bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, slantsAtEdge_ = false,
-       mayExceedFullAlpha_ = false, hasReducibleSource_ = false;
+       mayExceedFullAlpha_ = false, hasReducibleSource_ = false, followsWorkingSpace_ = false;
 
  private:
   void print_for_graph(FILE*, const RegionMap&) const;

@@ -49,6 +49,8 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
       format_(format),
       extent_(extent_between_pixels()) {
   cpuRenderable_ = runs_on_processor(kernel);
+  for (const Ref<Object>& argument : arguments_)
+    if (const auto* color = object_cast<Color>(argument.get())) followsWorkingSpace_ |= !color->isSameInAllSpaces();
   float brightest = 0;
   for (int32_t i = 0; i < child_count(); ++i) {
     stand_on(*child(i));

@@ -283,6 +283,12 @@ TEST_P(FileOutput, WithoutAFormatKeepsWhatTheFilesBelowHave) {
   const auto small = VLImage::imageWithData(context->PNGRepresentationOfImage(gray, kVLFormatRGBA8, sRGB));
   const auto logo = small->imageByCroppingToRect({0, 0, 2, 2});
   const auto none = make<BWDictionary>();
+  const auto bitmap = [](VLFormat format, size_t pixel, const Ref<LXColorSpace>& space) {
+    const std::vector<uint8_t> zeroes(pixel * 64);
+    return VLImage::imageWithBitmapData(BWData::withBytes(zeroes.data(), zeroes.size()), pixel * 8, {8, 8}, format,
+                                        space);
+  };
+  const auto mask = bitmap(kVLFormatRGBAf, 16, nullptr);
   const struct {
     Ref<VLImage> image;
     Ref<LXColorSpace> space;
@@ -293,6 +299,11 @@ TEST_P(FileOutput, WithoutAFormatKeepsWhatTheFilesBelowHave) {
                {light->imageBySettingProperties(none), sRGB, 32, true},
                {logo->imageByCompositingOverImage(scan), sRGB, 16, false},
                {logo->imageByCompositingOverImage(light), sRGB, 32, true},
+               {bitmap(kVLFormatRGBA8, 4, sRGB), sRGB, 8, false},
+               {bitmap(kVLFormatRGBA16, 8, sRGB), sRGB, 16, false},
+               {bitmap(kVLFormatRGBAh, 8, sRGB), sRGB, 32, true},
+               {mask, sRGB, 32, true},
+               {small->imageByApplyingFilter("VLBlendWithMask", {{"inputMaskImage", mask}}), sRGB, 8, false},
                {small, linear, 32, true},  // which is for values that whole numbers lack
                {small, LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ), 16, false}};
   for (const auto& c : cases) {
