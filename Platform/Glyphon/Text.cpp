@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Basework/Coder.h"
+#include "Basework/Lasting.h"
 #include "Basework/Module.h"
 #include "Lattix/ColorInSRGB.h"
 #include "Work/LentThreads.h"
@@ -38,9 +39,11 @@ bool GYFont::initWithCoder(BWCoder& coder) {
 }
 
 static const glyphon::DrawModule* module(Ref<BWError>* error) {
-  static auto& problem = *new std::string;
-  static const auto* const found =
-      static_cast<const glyphon::DrawModule*>(bwOpenModule("glyphon-draw.so", glyphon::kModuleSymbol, problem));
+  static BWLasting<const glyphon::DrawModule> lasting;
+  std::string problem;
+  const auto* found = lasting.get([&] {
+    return static_cast<const glyphon::DrawModule*>(bwOpenModule("glyphon-draw.so", glyphon::kModuleSymbol, problem));
+  });
   if (!found)
     BWError::set(error, kGYErrorDomain, kGYErrorMissingModule,
                  "The module that draws text can't be opened: " + problem);

@@ -7,6 +7,7 @@
 
 #include "Basework/Module.h"
 #include "Quarn/Serial.h"
+#include "Work/Shortage.h"
 #include "Work/Stack.h"
 
 namespace quarn {
@@ -19,18 +20,22 @@ void requireAddresses(size_t bytes) {
   munmap(probe, bytes);
 }
 
+void requireRoomForModule() {
+  requireAddresses(320 << 20);
+  work::requireDescriptor();
+}
+
 template <class Module>
 std::atomic<bool> isBroken = false;  // it couldn't be opened
 
 // The compiler or its frontend.
 template <class Module>
 const Module* open(std::string& messages) {
-  constexpr size_t kModuleBytes = 320 << 20;
   static auto& problem = *new std::string;
   static const auto* const found = [] {  // after an exception, the next caller tries again
-    requireAddresses(kModuleBytes);
+    requireRoomForModule();
     const void* module = bwOpenModule(Module::kFile, Module::kSymbol, problem);
-    if (!module) requireAddresses(kModuleBytes);  // others may have taken them meanwhile
+    if (!module) requireRoomForModule();  // others may have taken it meanwhile
     return static_cast<const Module*>(module);
   }();
   if (found) return found;
