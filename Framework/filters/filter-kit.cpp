@@ -9,6 +9,7 @@
 #include "Quarn/Device.h"
 #include "Quarn/KernelBank.h"
 #include "core/settings.h"
+#include "filters/color/known-headroom.h"
 
 Ref<VLImage> kernelImage(const VL::ColorKernel& kernel, const LXRect& extent, const Arguments& arguments,
                          const Ref<BWDictionary>& options) {
@@ -78,11 +79,17 @@ Ref<VLImage> heldByTexture(const Ref<VLImage>& image) {
   return laidOver(image, held)->imageByCroppingToRect(held);
 }
 
-Ref<VLImage> onStraightColor(const Ref<VLImage>& image, const VL::ColorKernel& kernel, Arguments others) {
+Ref<VLImage> onStraightColorUpTo(double headroom, const Ref<VLImage>& image, const VL::ColorKernel& kernel,
+                                 Arguments others) {
   if (!image) return nullptr;
   const auto straight = image->imageByUnpremultiplyingAlpha();
   others.insert(others.begin(), straight);
-  return kernelImage(kernel, straight->extent(), others)->imageByPremultiplyingAlpha();
+  return kernelImage(kernel, straight->extent(), others, {{kVLImageContentHeadroom, headroom}})
+      ->imageByPremultiplyingAlpha();
+}
+
+Ref<VLImage> onStraightColor(const Ref<VLImage>& image, const VL::ColorKernel& kernel, Arguments others) {
+  return onStraightColorUpTo(0, image, kernel, std::move(others));
 }
 
 Ref<VLImage> inColorSpace(const Ref<VLImage>& image, const Ref<LXColorSpace>& space,

@@ -54,7 +54,7 @@ static float headroom_in(float childs, const Ref<LXColorSpace>& space) {
 }
 
 float ColorMatchImage::headroom() const {
-  return toneMap ? targetHeadroom : headroom_in(child_->headroom(), source ? source : destination);
+  return toneMap ? targetHeadroom : headroom_in(brightestBelow_, source ? source : destination);
 }
 
 LXColorSpace* ColorMatchImage::colorspace() const {
@@ -216,7 +216,7 @@ TagColorSpaceImage::TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace> space
   make_digests();
 }
 
-float TagColorSpaceImage::headroom() const { return headroom_in(child_->headroom(), space_); }
+float TagColorSpaceImage::headroom() const { return headroom_in(brightestBelow_, space_); }
 void TagColorSpaceImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(space_.get()); }
 void TagColorSpaceImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
 
