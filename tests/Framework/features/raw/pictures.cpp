@@ -240,6 +240,19 @@ TEST(RAWPictures, WhiteBalanceComesFromTheFileOrFromAClick) {
   EXPECT_LT(colorfulness(Developed(raw).at(30, 30)), 0.003);
 }
 
+// A full sensor tells nothing of the light: on the bright half of a dress the white balance stays as it is, and at its
+// edge only the other half counts.
+TEST(RAWPictures, AClickOnBurntOutWhiteChangesNothing) {
+  const auto dress = [](double x, double) { return gray(x < 48 ? 0.3 : 9); };
+  const auto raw = Shot{.scene = dress, .light = {0.44807, 0.40755}, .knowsLight = false}.plainFilter();
+  const float asShot = raw->neutralTemperature(), tint = raw->neutralTint();
+  raw->setNeutralLocation({70, 30});
+  EXPECT_EQ(raw->neutralTemperature(), asShot);
+  EXPECT_EQ(raw->neutralTint(), tint);
+  raw->setNeutralLocation({47, 30});
+  EXPECT_NEAR(raw->neutralTemperature(), 2850, 150);
+}
+
 // Where the lens is corrected, the card lies 11 pixels further left than on the sensor.
 TEST(RAWPictures, AClickMeansWhatIsSeenThere) {
   const auto card = [](double x, double) { return std::fabs(x - 23) < 6 ? gray(0.3) : Color{0.4, 0.2, 0.05}; };
