@@ -46,7 +46,11 @@ TEST(RAWPictures, MosaicsOfSixBySixMayBeOfAnySize) {
   for (const int height : {64, 600}) {
     SCOPED_TRACE(height);
     const Shot shot{.scene = chart, .width = height * 3 / 2, .height = height, .sixBySix = true};
-    expectChart(Developed(shot.plainFilter()));
+    const Developed picture(shot.plainFilter());
+    expectChart(picture);
+    for (const auto& [x, y] :
+         {std::pair(0, 0), {0, height - 1}, {picture.width - 1, 0}, {picture.width - 1, height - 1}})
+      EXPECT_LT(deltaE(picture.at(x, y), picture.at(std::abs(x - 4), std::abs(y - 4))), 2) << x << ", " << y;
     const Developed finished(VLImage::imageWithData(shot.dng()));
     const Developed half(VLImage::imageWithData(shot.dng(), {{kLXImageSourceSubsampleFactor, 2}}));
     EXPECT_EQ(half.width, height * 3 / 4);
