@@ -727,14 +727,22 @@ TEST(RAWPictures, ShadowsAreDeepAndBrightenedSkiesKeepTheirClouds) {
 }
 
 TEST(RAWPictures, DraftsHaveNoColoredEdges) {
-  for (int site = 0; site < 4; site++) {
-    const auto raw =
-        Shot{.scene = [](double x, double y) { return gray(std::fmod(x + 0.02 * y, 13) < 6 ? 0.02 : 0.6); },
-             .redSite = site}
-            .plainFilter();
+  const auto colored = [](const Scene& scene, int redSite) {
+    const auto raw = Shot{.scene = scene, .redSite = redSite}.plainFilter();
     raw->setDraftModeEnabled(true);
     raw->setScaleFactor(0.5);
-    EXPECT_LT(Developed(raw).mean({2, 2, 44, 28}, colorfulness), 0.03) << site;
+    return Developed(raw).mean({2, 2, 44, 28}, colorfulness);
+  };
+  for (int site = 0; site < 4; site++) {
+    const auto stripes = [](double x, double y) { return gray(std::fmod(x + 0.02 * y, 13) < 6 ? 0.02 : 0.6); };
+    EXPECT_LT(colored(stripes, site), 0.03) << site;
+    for (int angle = 0; angle < 180; angle += 20) {  // thin lines, as letters have them
+      const double c = std::cos(angle * M_PI / 180), s = std::sin(angle * M_PI / 180);
+      const auto lines = [=](double x, double y) {
+        return gray(0.8 - 0.75 * std::exp(-std::pow((std::fmod(x * c + y * s + 110, 11) - 5.5) / 0.9, 2)));
+      };
+      EXPECT_LT(colored(lines, site), 0.085) << site << ", " << angle;
+    }
   }
 }
 
