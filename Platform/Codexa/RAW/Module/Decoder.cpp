@@ -34,6 +34,18 @@ bool suitsUsualWay(const libraw_rawdata_t& raw) {
   return filters < kFewestFilters || isBayer(filters);
 }
 
+// Around a corner of a six by six mosaic there may be green alone, and LibRaw leaves that pixel without other colours.
+// It takes those of the pixel next to it inwards.
+void fillCorners(libraw_processed_image_t& picture) {
+  const size_t pixelBytes = size_t{picture.colors} * picture.bits / 8, width = picture.width, height = picture.height;
+  if (width < 4 || height < 4) return;
+  const auto at = [&](size_t x, size_t y) { return picture.data + (y * width + x) * pixelBytes; };
+  for (const bool right : {false, true})
+    for (const bool low : {false, true})
+      std::copy_n(at(right ? width - 2 : 1, low ? height - 2 : 1), pixelBytes,
+                  at(right ? width - 1 : 0, low ? height - 1 : 0));
+}
+
 class Decoder final : public codexa::RAWDecoder {
  public:
   bool open(codexa::File file) {
@@ -224,6 +236,7 @@ class Decoder final : public codexa::RAWDecoder {
     raw_.free_image();
     if (picture && (!picture->width || !picture->height || (picture->colors != 1 && picture->colors != 3)))
       picture.reset();
+    if (picture && unpacked.iparams.filters == LIBRAW_XTRANS) fillCorners(*picture);
     return picture;
   }
 
