@@ -32,6 +32,7 @@ static bool wouldStart(size_t count, uint64_t bytes) {
     };
   };
   while (started < count && startThread("work-trial", wait())) started++;
+  if (bytes) bytes += count * kThreadHeap;  // which they would take from the rest
   void* const memory =
       bytes ? mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0) : nullptr;
   if (bytes && memory != MAP_FAILED) munmap(memory, bytes);

@@ -102,8 +102,8 @@ uint64_t addressesLeft() {
 }
 
 size_t threadsLeft() {
-  constexpr uint64_t kStack = 8 << 20, kHeap = 64 << 20;  // each has one of its own as soon as it allocates
-  size_t left = std::min<uint64_t>(ownGroups().threadsLeft(), addressesLeft() / (kStack + kHeap));
+  constexpr uint64_t kStack = 8 << 20;
+  size_t left = std::min<uint64_t>(ownGroups().threadsLeft(), addressesLeft() / (kStack + kThreadHeap));
   if (const size_t ofUser = userLimit(); ofUser < left) {
     double load;
     char slash;

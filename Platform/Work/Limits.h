@@ -13,7 +13,8 @@ size_t threadLimit();     // the least of `ulimit -u` and the control groups', w
 // How many of those are left for certain, and have addresses to themselves. There may be more: nobody tells how many
 // threads a user has.
 size_t threadsLeft();
-uint64_t addressesLeft();  // bytes; UINT64_MAX without a limit
+uint64_t addressesLeft();                          // bytes; UINT64_MAX without a limit
+inline constexpr uint64_t kThreadHeap = 64 << 20;  // the addresses of a thread's heap, which it has once it allocates
 
 // The strictest of a process's control groups, of either version, and of those above them.
 struct GroupLimits {
