@@ -26,20 +26,20 @@ void requireRoomForModule() {
 }
 
 template <class Module>
-std::atomic<bool> isBroken = false;  // it couldn't be opened
+std::atomic<bool> isBroken = false;  // it couldn't be opened the last time
 
 // The compiler or its frontend.
 template <class Module>
 const Module* open(std::string& messages) {
-  static auto& problem = *new std::string;
-  static const auto* const found = [] {  // after an exception, the next caller tries again
-    requireRoomForModule();
-    const void* module = bwOpenModule(Module::kFile, Module::kSymbol, problem);
-    if (!module) requireRoomForModule();  // others may have taken it meanwhile
-    return static_cast<const Module*>(module);
-  }();
-  if (found) return found;
-  isBroken<Module> = true;
+  static std::atomic<const Module*> opened = nullptr;  // kept only once it is there; opening it twice does no harm
+  if (const Module* module = opened) return module;
+  requireRoomForModule();
+  std::string problem;
+  const auto* module = static_cast<const Module*>(bwOpenModule(Module::kFile, Module::kSymbol, problem));
+  if (!module) requireRoomForModule();  // others may have taken it meanwhile
+  if (module) opened = module;
+  isBroken<Module> = !opened;
+  if (module) return module;
   messages = "The compiler for the device's programs can't be opened: " + problem;
   return nullptr;
 }
