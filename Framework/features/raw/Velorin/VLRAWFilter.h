@@ -99,7 +99,8 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   void setNeutralTemperature(float);
   float neutralTint() const;
   void setNeutralTint(float);
-  // Takes it from a point of the output that should be gray, 9 pixels from the edges at least. The point isn't kept.
+  // Takes it from a point of the output that should be gray, 9 pixels from the edges at least, and not burnt out. The
+  // point isn't kept.
   LXPoint neutralLocation() const;
   void setNeutralLocation(LXPoint);
 
