@@ -5,7 +5,6 @@
 //   enhance in.jpg out.jpg --keep-tones --perspective --tone --color=0.3
 #include <Velorin/Velorin.h>
 
-#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <map>
@@ -96,12 +95,12 @@ int main(int count, char** words) {
     if (!name.starts_with("--") || std::string(kUsage).find("\n  " + name + " ") == name.npos) return fail(kUsage);
     switches[name] = name == word ? std::nullopt : std::optional(std::atof(&word[name.size() + 1]));
   }
-  const auto photo = VLImage::imageWithContentsOfFile(words[1]);
+  // Upright lines are looked for in an upright picture.
+  const auto photo = VLImage::imageWithContentsOfFile(words[1], {{kVLImageApplyOrientationProperty, true}});
   if (!photo) return fail(std::string("Can't read ") + words[1]);
 
   const auto filters =
-      photo->autoAdjustmentFiltersWithOptions({{VLDetectorImageOrientation, std::max(VLOQgetOrientation(photo), 1)},
-                                               {kVLImageAutoAdjustLevel, switches.contains("--level")},
+      photo->autoAdjustmentFiltersWithOptions({{kVLImageAutoAdjustLevel, switches.contains("--level")},
                                                {kVLImageAutoAdjustCrop, switches.contains("--crop")},
                                                {kVLImageAutoAdjustEnhance, !switches.contains("--keep-tones")}});
   Ref<VLImage> image = photo;

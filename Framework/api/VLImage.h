@@ -255,10 +255,10 @@ class VLImage : public BWObject {
                                                         const Ref<BWDictionary>& imageProperties, const Ref<VLContext>&,
                                                         const Ref<BWDictionary>& options) const;
 
-  // Finds from its straight lines how the camera was turned: a VLPerspectiveRotate filter over this image that undoes
-  // it. An angle that can't be measured, or is beyond its limit, is 0. The options are the kVLAutoPerspective ones of
-  // VLImageOptions.h. Nil for a focal length that is not positive and finite, and where the confidence is below 0.5:
-  // most portraits and landscapes are best left as they are.
+  // Finds from the straight lines of this upright image how the camera was turned: a VLPerspectiveRotate filter over it
+  // that undoes it. An angle that can't be measured, or is beyond its limit, is 0. The options are the
+  // kVLAutoPerspective ones of VLImageOptions.h. Nil for a focal length that is not positive and finite, and where the
+  // confidence is below 0.5: most portraits and landscapes are best left as they are.
   BW_EXPORT Ref<VLFilter> autoPerspectiveFilterWithOptions(const Ref<BWDictionary>& options = nullptr) const;
   // The same under "filter", whatever the "confidence", which is there from 0 to 1, a "debugImage" if one was asked
   // for, and a "pitchFailureReason" and a "yawFailureReason": 0 none, 1 beyond its limit, 2 too few lines, 3 they cover

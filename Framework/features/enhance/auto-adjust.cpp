@@ -36,12 +36,10 @@ LevelOptions levelOptions(const BWDictionary& options) {
     const float degrees = options[key] ? options[key]->floatValue() : -1;
     return degrees != -1 ? std::optional(degrees) : std::nullopt;
   };
-  return {angle(kVLImageAutoAdjustLevel_MinAngle),
-          angle(kVLImageAutoAdjustLevel_MaxAngle),
+  return {angle(kVLImageAutoAdjustLevel_MinAngle), angle(kVLImageAutoAdjustLevel_MaxAngle),
           isOn(options, kVLImageAutoAdjustLevel_UseVerticalDetector, false),
           angle(kVLImageAutoAdjustLevel_VerticalAngleThreshold),
-          angle(kVLImageAutoAdjustLevel_DominantAngleDiffThreshold),
-          options[VLDetectorImageOrientation]->intValue() >= 5};
+          angle(kVLImageAutoAdjustLevel_DominantAngleDiffThreshold)};
 }
 
 // Some cameras lift the shadows of their high-dynamic-range photos themselves.
@@ -140,20 +138,30 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
   const auto filters = make<BWArray>();
   if (repairsEyes) addUnlessIdle(*filters, _autoRedEyeFilterWithFeatures(faces, imageProperties, context, options));
 
-  // Kept, as the photo is reduced only once for both that look at it.
-  const auto smallCopy =
-      atOrigin(self())->_scaleImageToMaxDimension(kAnalysisSide)->imageByInsertingIntermediate(levels && enhances);
-  const auto rowsOf = [&](const Ref<VLImage>& image) { return VLImageRowReader::forImage(image, context); };
+  // Horizons lie level, people stand on their feet and light falls from above only in the upright picture.
+  const int orientation = (*options)[VLDetectorImageOrientation]->intValue();
+  const LXAffineTransform toUpright = imageTransformForOrientation(orientation);
+  const auto reduced = atOrigin(self())->_scaleImageToMaxDimension(kAnalysisSide);
+  const auto smallCopy = levels || enhances
+                             ? VLImageRowReader::forImage(reduced->imageByApplyingOrientation(orientation), context)
+                             : nullptr;
   LXAffineTransform rotation;
   LXRect kept = frame, covered = frame;
-  if (const auto angle =
-          levels ? levelingAngle(self(), *rowsOf(smallCopy), context, levelOptions(*options)) : std::nullopt) {
-    rotation = rotationAboutCenter(frame, *angle);
-    kept = rectWithinRotated(frame, *angle);
+  if (const auto uprightAngle =
+          levels ? levelingAngle(imageByApplyingOrientation(orientation), *smallCopy, context, levelOptions(*options))
+                 : std::nullopt) {
+    const bool mirrored = toUpright.a * toUpright.d < toUpright.b * toUpright.c;
+    const double angle = mirrored ? -*uprightAngle : *uprightAngle;
+    rotation = rotationAboutCenter(frame, angle);
+    kept = rectWithinRotated(frame, angle);
     covered = VL::pixels_within(kept, 0);  // a pixel more would be half clear in a corner
     filters->push_back(VLFilter::filterWithName("VLAffineTransform", {{kVLInputTransformKey, rotation}}));
   }
-  if (crops) kept = getAutocropRect(faces, rotation, frame, kept);
+  if (crops) {
+    const LXRect upright = LXRectApplyAffineTransform(kept, toUpright);
+    const LXRect crop = getAutocropRect(faces, LXAffineTransformConcat(rotation, toUpright), frame, upright);
+    if (crop != upright) kept = LXRectApplyAffineTransform(crop, LXAffineTransformInvert(toUpright));
+  }
   if (kept != frame) {
     kept = LXRectIntersection(withRoundedEdges(kept), covered);
     acLog("   adding crop rect: x=%.3f,y=%.3f,w=%.3f,h=%.3f\n", kept.x, kept.y, kept.width, kept.height);
@@ -164,9 +172,7 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
     VLEnhancementCalculator analysis;
     analysis.shadowsEnabled = !hasLiftedShadows(*imageProperties);
     analysis.setupFaceColorFromImage(self(), context, faces);
-    // Light falls from above: a photo that is stored on its side is judged as it will stand.
-    const auto rows = rowsOf(smallCopy->imageByApplyingOrientation((*options)[VLDetectorImageOrientation]->intValue()));
-    analysis.setupHistogramsUsing(*rows, rows->red(), rows->green(), rows->blue());
+    analysis.setupHistogramsUsing(*smallCopy, smallCopy->red(), smallCopy->green(), smallCopy->blue());
     addEnhancements(*filters, analysis);
   }
   if (DUMP_AUTO_ENHANCE_ARRAY()) x_log("filters = %s\n", filters->description());

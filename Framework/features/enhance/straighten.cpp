@@ -138,8 +138,7 @@ std::optional<double> levelingAngle(const Ref<VLImage>& photo, const VLImageRowR
   const bool contradicted = camera.tilt && std::fabs(camera.deviation) <= mostDeviation &&
                             std::fabs(degrees - *camera.tilt) > mostDisagreement;
   if (angle == 0 || !isInRange(degrees) || contradicted) return std::nullopt;
-  const auto standing = options.liesOnItsSide ? photo->imageByApplyingOrientation(6) : photo;
-  const std::optional<double> confirmed = confirmedAngle(standing, context, *engines, small, angle);
+  const std::optional<double> confirmed = confirmedAngle(photo, context, *engines, small, angle);
   return confirmed && isInRange(*confirmed / kDegree) ? confirmed : std::nullopt;
 }
 

@@ -12,11 +12,10 @@ struct LevelOptions {
   std::optional<float> minTiltAngle, maxTiltAngle;
   bool detectVerticalLines = false;
   std::optional<float> verticalAngleThreshold, dominantAngleDiffThreshold;
-  bool liesOnItsSide = false;  // as an upright photo is stored
 };
 
-// The angle in radians, counter-clockwise, that levels a photo, of which there is a small copy. Nothing when it should
-// stay as it is, and without the vision module.
+// The angle in radians, counter-clockwise, that levels an upright photo, of which there is a small copy. Nothing when
+// it should stay as it is, and without the vision module.
 std::optional<double> levelingAngle(const Ref<VLImage>&, const VLImageRowReader& smallCopy, const Ref<VLContext>&,
                                     const LevelOptions&);
 

@@ -10,53 +10,76 @@ namespace {
 
 constexpr int kInputSide = 256;
 
-cv::Mat1b brightnessOf(const cv::Mat& colors) {
-  cv::Mat gray;
-  cv::cvtColor(colors, gray, cv::COLOR_RGB2GRAY);
-  return gray;
-}
+constexpr int kReach = 4;
 
 cv::Mat localMean(const cv::Mat& values) {
-  constexpr int kWindow = 9;
   cv::Mat mean;
-  cv::blur(values, mean, {kWindow, kWindow});
+  cv::blur(values, mean, {2 * kReach + 1, 2 * kReach + 1});
   return mean;
 }
 
-// The fast guided filter of He and Sun. In each small window the mask is taken as slope · brightness + offset; these
-// two are smooth, so they can be enlarged, and the brightness of the large picture brings the edges.
-struct Guidance {
-  cv::Mat1f slope, offset;
-};
+// The fast guided filter of He and Sun. In each small window the mask is taken as slopes · colour + offset; these four
+// are smooth, so they can be enlarged, and the colours of the large picture bring the edges. Brightness alone would let
+// an ear go with a wall that is as light.
+using Guidance = cv::Mat4f;
 
-Guidance guidanceOf(const cv::Mat& mask, const cv::Mat& colors) {
-  constexpr double kNoise = 6.5;  // variance of brightness that is no edge
-  const cv::Mat1f guide = brightnessOf(colors);
-  const cv::Mat meanGuide = localMean(guide), meanMask = localMean(mask);
-  const cv::Mat covariance = localMean(guide.mul(mask)) - meanGuide.mul(meanMask);
-  const cv::Mat variance = localMean(guide.mul(guide)) - meanGuide.mul(meanGuide);
-  const cv::Mat slope = covariance / (variance + kNoise);
-  return {localMean(slope), localMean(meanMask - slope.mul(meanGuide))};
+Guidance fitted(const cv::Mat1f& mask, const cv::Mat& colors) {
+  constexpr float kNoise = 20;  // variance of a colour that is no edge
+  cv::Mat3f guide;
+  colors.convertTo(guide, CV_32F);
+  cv::Mat3f weighted(guide.size()), squares(guide.size()), products(guide.size());
+  for (int y = 0; y < guide.rows; y++)
+    for (int x = 0; x < guide.cols; x++) {
+      const cv::Vec3f c = guide(y, x);
+      weighted(y, x) = c * mask(y, x);
+      squares(y, x) = c.mul(c);
+      products(y, x) = {c[0] * c[1], c[0] * c[2], c[1] * c[2]};
+    }
+  const cv::Mat3f meanGuide = localMean(guide), meanWeighted = localMean(weighted), meanSquares = localMean(squares),
+                  meanProducts = localMean(products);
+  const cv::Mat1f meanMask = localMean(mask);
+  Guidance guidance(guide.size());
+  for (int y = 0; y < guide.rows; y++)
+    for (int x = 0; x < guide.cols; x++) {
+      const cv::Vec3f m = meanGuide(y, x), variance = meanSquares(y, x) - m.mul(m),
+                      mixed = meanProducts(y, x) - cv::Vec3f(m[0] * m[1], m[0] * m[2], m[1] * m[2]);
+      const cv::Matx33f spread{variance[0] + kNoise, mixed[0], mixed[1], mixed[0],
+                               variance[1] + kNoise, mixed[2], mixed[1], mixed[2],
+                               variance[2] + kNoise};
+      const cv::Vec3f slope = spread.inv(cv::DECOMP_CHOLESKY) * (meanWeighted(y, x) - m * meanMask(y, x));
+      guidance(y, x) = {slope[0], slope[1], slope[2], meanMask(y, x) - slope.dot(m)};
+    }
+  return guidance;
 }
 
-// Rows are widened once and then mixed on the way, which spares two planes of floats of the mask's size.
-void drawAlongEdges(const Guidance& small, const cv::Mat1b& guide, cv::Mat1b& mask) {
+Guidance guidanceOf(const cv::Mat1f& mask, const cv::Mat& colors) {
+  constexpr int kBand = 32;
+  Guidance guidance(mask.size());
+  inParallel(kInputSide / kBand, [&](int band) {
+    const int first = band * kBand, above = std::min(first, kReach);
+    const cv::Range seen(first - above, std::min(first + kBand + kReach, kInputSide));
+    fitted(mask.rowRange(seen), colors.rowRange(seen))
+        .rowRange(above, above + kBand)
+        .copyTo(guidance.rowRange(first, first + kBand));
+  });
+  return localMean(guidance);
+}
+
+// Rows are widened once and then mixed on the way, which spares four planes of floats of the mask's size.
+void drawAlongEdges(const Guidance& small, const cv::Mat& colors, cv::Mat1b& mask) {
   // The filter leaves a haze on both sides of an edge, which this much of the range holds.
   constexpr float kHaze = 0.15f, kGain = 255 / (1 - 2 * kHaze);
-  const cv::Size widened(mask.cols, kInputSide);
-  const cv::Mat1f slope = resized(small.slope * kGain, widened),
-                  offset = resized((small.offset - kHaze) * kGain, widened);
+  const cv::Mat4f widened = resized((small - cv::Scalar(0, 0, 0, kHaze)) * kGain, {mask.cols, kInputSide});
   inParallel(mask.rows, [&, width = mask.cols](int y) {
     const float place = std::clamp((y + 0.5f) * kInputSide / mask.rows - 0.5f, 0.f, kInputSide - 1.f);
     const int row = std::min(static_cast<int>(place), kInputSide - 2);
     const float lower = place - row, upper = 1 - lower;
-    const float *slopes = slope[row], *nextSlopes = slope[row + 1], *offsets = offset[row],
-                *nextOffsets = offset[row + 1];
-    const uint8_t* brightness = guide[y];
+    const cv::Vec4f *above = widened[row], *below = widened[row + 1];
+    const auto* color = colors.ptr<cv::Vec3b>(y);
     uint8_t* out = mask[y];
     for (int x = 0; x < width; x++) {
-      const float value =
-          (upper * slopes[x] + lower * nextSlopes[x]) * brightness[x] + upper * offsets[x] + lower * nextOffsets[x];
+      const cv::Vec4f g = above[x] * upper + below[x] * lower;
+      const float value = g[0] * color[x][0] + g[1] * color[x][1] + g[2] * color[x][2] + g[3];
       out[x] = static_cast<uint8_t>(std::clamp(value + 0.5f, 0.f, 255.f));
     }
   });
@@ -72,7 +95,7 @@ void drawPersonMask(const Pixels& pixels, bool followsEdges, const Plane<uint8_t
 
   cv::Mat1b mask = matrixOver(plane);
   if (followsEdges)
-    drawAlongEdges(guidanceOf(probability, small), brightnessOf(colors), mask);
+    drawAlongEdges(guidanceOf(probability, small), colors, mask);
   else
     resized(probability, mask.size()).convertTo(mask, CV_8U, 255);
 }

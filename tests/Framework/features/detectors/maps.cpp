@@ -40,6 +40,26 @@ TEST_P(Maps, MaskShowsThePersonInTheSizeOfEachLevel) {
               2016);
 }
 
+// Skin and a green wall can be equally bright.
+TEST_P(Maps, MaskHoldsThePersonBeforeAWallOfAnotherColor) {
+  const auto photo = showcase::photo();
+  const LXRect extent = photo->extent();
+  const auto maskOf = [&](const Ref<VLImage>& picture) {
+    const auto mask = picture->imageByApplyingFilter("VLPersonSegmentation", {{"inputQualityLevel", 1}});
+    return mask->imageByApplyingTransform(
+        LXAffineTransformMakeScale(extent.width / mask->extent().width, extent.height / mask->extent().height));
+  };
+  const auto person = maskOf(photo);
+  const auto wall = VLImage::imageWithColor(VLColor::colorWithRed(0.1, 0.6, 0.3))->imageByCroppingToRect(extent);
+  const Values before = valuesOf(person),
+               after = valuesOf(maskOf(photo->imageByApplyingFilter(
+                   "VLBlendWithRedMask", {{"inputBackgroundImage", wall}, {"inputMaskImage", person}})));
+  int inside = 0, lost = 0;
+  for (size_t i = 0; i < before.all.size(); i++)
+    if (before.all[i] > 0.95) inside++, lost += after.all[i] < 0.7;
+  EXPECT_LT(lost, 0.008 * inside);
+}
+
 // Resampling asks for more than the extent, and a crop for less.
 TEST_P(Maps, StayInPlaceWhenTheyAreResampledOrCut) {
   for (const char* filter : {"VLPersonSegmentation", "VLSaliencyMapFilter"}) {

@@ -330,6 +330,18 @@ TEST(AutoAdjust, CropsAroundTheFirstFaceThatIsInThePicture) {
     EXPECT_NE(cropFor(BWArray::of(boxed({1265 + d, 895 + d / 3, 30, 30}))), image->extent())
         << "ground is cut, at " << d;
   EXPECT_EQ(cropFor(BWArray::of(boxed({1262, 892, 36, 36}))), image->extent()) << "feet would be cut";
+
+  // Feet are below the face in the upright picture, however it is stored.
+  for (const auto& [orientation, inverse] : {std::pair{3, 3}, {6, 8}, {8, 6}, {5, 5}})
+    for (const auto& [place, crops] : {std::pair{LXRect{1265, 895, 30, 30}, true}, {{1262, 892, 36, 36}, false}}) {
+      const auto stored = image->imageByApplyingOrientation(inverse);
+      const auto faces =
+          BWArray::of(boxed(LXRectApplyAffineTransform(place, image->imageTransformForOrientation(inverse))));
+      const auto options = only({{kVLImageAutoAdjustCrop, true},
+                                 {kVLImageAutoAdjustFeatures, faces},
+                                 {VLDetectorImageOrientation, orientation}});
+      EXPECT_EQ(namesOf(stored->autoAdjustmentFiltersWithOptions(options)), crops ? "VLCrop" : "") << orientation;
+    }
 }
 
 TEST(FacePoints, TurnBackIntoTheStoredPicture) {

@@ -108,6 +108,22 @@ TEST(Straighten, GoesByTheHorizonBesideAShipThatHeels) {
   }
 }
 
+TEST(Straighten, IsTheSameHoweverThePhotoIsStored) {
+  // Streaks of cloud slope above the horizon, which goes on to both sides of the upright picture alone.
+  const Scene evening = [](double x, double y) {
+    return sea(x, y) + (y > 60 ? 6 * std::sin((y - x * std::tan(8 * kDegree)) / 3) : 0);
+  };
+  constexpr int kInverse[] = {0, 1, 2, 3, 4, 5, 8, 7, 6};
+  for (const double tilt : {-4, 4})
+    for (int orientation = 1; orientation <= 8; orientation++) {
+      const auto stored = tilted(evening, tilt)->imageByApplyingOrientation(kInverse[orientation]);
+      const bool mirrored = orientation == 2 || orientation == 4 || orientation == 5 || orientation == 7;
+      const auto filters = leveling(stored, {{VLDetectorImageOrientation, orientation}});
+      ASSERT_EQ(namesOf(filters), "VLAffineTransform VLCrop") << orientation;
+      EXPECT_NEAR(degreesOf(filters), mirrored ? tilt : -tilt, 0.5) << orientation;
+    }
+}
+
 TEST(Straighten, LeavesWhatStandsUprightBesideASignThatIsSeenAslant) {
   // Words before a row of trunks.
   const Scene sign = [](double x, double y) {
