@@ -9,7 +9,8 @@
 #include "filters/filter-kit.h"
 #include "redeye/bitmap/complaint.h"
 #include "redeye/hull-engine/engine.h"
-#include "redeye/hull-engine/stored-repair.h"
+#include "redeye/hull-engine/pupil-search.h"
+#include "redeye/pairs/pair-judge.h"
 #include "redeye/point-engine/engine.h"
 
 using namespace VL::Enhance;
@@ -70,28 +71,84 @@ Ref<BWArray> pointRepairs(const Ref<VLContext>& context, const Ref<VLImage>& ima
   return engine.repairArray();
 }
 
-// Noise can cost the hull engine one eye of a face, which would be left with a black pupil and a red one. Takes its
-// repairs, and adds those that the point engine finds in such eyes. The picture is not turned.
-void addOtherEyes(const Ref<BWArray>& repairs, const Ref<VLContext>& context, const Ref<VLImage>& image,
-                  const Ref<BWString>& cameraModel) {
-  std::map<int32_t, std::vector<HullEngine::HullRepair>> byFace;
-  for (const Ref<BWObject>& dictionary : *repairs)
-    if (auto repair = HullEngine::checkedRepair(dictionary))
-      byFace[repair->settings.faceIndex].push_back(std::move(*repair));
+// What the engines have found, face by face. The picture is not turned, and neither are these repairs.
 
-  const auto [x, y, width, height] = image->extent();
-  for (const auto& [index, mended] : byFace) {
-    const auto& eyes = mended[0].face.eyes;
-    if (mended.size() != 1 || eyes[0].rect.empty() || eyes[1].rect.empty()) continue;
-    const LXPoint done = mended[0].eye().point, other = eyes[size_t(1 - mended[0].settings.side)].point;
-    const Ref<BWArray> found =
-        pointRepairs(context, image, {{.leftEye = {eyes[0].point}, .rightEye = {eyes[1].point}}}, cameraModel);
-    for (const Ref<BWObject>& repair : *found) {
-      const LXPoint p{width * repair->valueForKey("bitmaskX")->doubleValue(),
-                      height * (1 - repair->valueForKey("bitmaskY")->doubleValue())};
-      if (length(p - other) < length(p - done)) repairs->push_back(repair);
-    }
+struct SearchedPair : EyePair {
+  std::optional<HullEngine::HullRepair> traced;  // one of its repairs, if the hull engine has made it
+};
+
+std::vector<SearchedPair> pairsOfHulls(const Ref<BWArray>& repairs) {
+  std::map<int32_t, SearchedPair> pairs;
+  for (const Ref<BWObject>& dictionary : *repairs) {
+    auto repair = HullEngine::checkedRepair(dictionary);
+    if (!repair) continue;
+    SearchedPair& pair = pairs[repair->settings.faceIndex];
+    const auto own = size_t(repair->settings.side), other = 1 - own;
+    pair.iod = repair->settings.IOD;
+    pair.repairs[own] = dictionary;
+    // An eye follows the pupil that was found in it; the other pupil's repair has it where the face's points are.
+    if (!pair.places[own]) pair.places[own] = repair->eye().point;
+    if (!repair->face.eyes[other].rect.empty()) pair.places[other] = repair->face.eyes[other].point;
+    pair.traced = std::move(repair);
   }
+  std::vector<SearchedPair> found;
+  for (auto& [index, pair] : pairs) found.push_back(std::move(pair));
+  return found;
+}
+
+LXPoint placeOfPointRepair(const Ref<BWObject>& repair, const Ref<VLImage>& picture) {
+  const auto [x, y, width, height] = picture->extent();
+  return {width * repair->valueForKey("bitmaskX")->doubleValue(),
+          height * (1 - repair->valueForKey("bitmaskY")->doubleValue())};
+}
+
+std::vector<SearchedPair> pairsOfPoints(const Ref<BWArray>& repairs, const FaceArray& faces,
+                                        const Ref<VLImage>& picture) {
+  std::vector<SearchedPair> pairs;
+  for (const FaceRecord& face : faces) {
+    SearchedPair& pair = pairs.emplace_back();
+    if (face.leftEye.present) pair.places[0] = face.leftEye.center;
+    if (face.rightEye.present) pair.places[1] = face.rightEye.center;
+    if (pair.places[0] && pair.places[1]) pair.iod = length(*pair.places[1] - *pair.places[0]);
+  }
+  for (const Ref<BWObject>& repair : *repairs) {
+    const LXPoint place = placeOfPointRepair(repair, picture);
+    Ref<BWObject>* nearest = nullptr;
+    double least = HUGE_VAL;
+    for (SearchedPair& pair : pairs)
+      for (const size_t side : {0, 1})
+        if (const double d = pair.places[side] ? length(place - *pair.places[side]) : HUGE_VAL; d < least) {
+          least = d;
+          nearest = &pair.repairs[side];
+        }
+    if (nearest && !*nearest) *nearest = repair;
+  }
+  return pairs;
+}
+
+Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext>& context, const Ref<VLImage>& picture,
+                            const Ref<BWString>& cameraModel) {
+  const PairJudge judge(context, picture, cameraModel);
+  const auto settled = make<BWArray>();
+  for (SearchedPair& pair : pairs) {
+    const auto found = [&](size_t side, LXPoint pupil) -> Ref<BWObject> {
+      std::array<EyeLandmarks, 2> eyes;
+      for (const size_t i : {0, 1}) eyes[i] = {pair.places[i].value_or(LXPoint{}), {}, pair.places[i].has_value()};
+      eyes[side].center = pupil;
+      const Ref<BWArray> both =
+          pointRepairs(context, picture, {{.leftEye = eyes[0], .rightEye = eyes[1]}}, cameraModel);
+      for (const Ref<BWObject>& repair : *both)
+        if (length(placeOfPointRepair(repair, picture) - pupil) < pair.iod / 2) return repair;
+      return nullptr;
+    };
+    const auto traced = [&](LXPoint pupil, double radius, const MeanColor& color) -> Ref<BWObject> {
+      return pair.traced ? repairDictionary(twinAt(*pair.traced, pupil, radius, color)) : nullptr;
+    };
+    judge.settle(pair, {found, traced});
+    for (const Ref<BWObject>& repair : pair.repairs)
+      if (repair) settled->push_back(repair);
+  }
+  return settled;
 }
 
 }  // namespace
@@ -124,10 +181,11 @@ Ref<VLFilter> VLImage::_autoRedEyeFilterWithFeatures(const Ref<BWArray>& givenFa
   const Ref<BWDictionary> tiff = as<BWDictionary>((*imageProperties)[kLXImagePropertyTIFFDictionary]);
   const Ref<BWString> cameraModel = as<BWString>((*tiff)[kLXImagePropertyTIFFModel]);
   const Ref<VLImage> picture = atOrigin(searched);
-  const Ref<BWArray> repairs = byHulls ? hullRepairs(context, picture->imageByApplyingOrientation(frames.orientation),
-                                                     std::move(records), frames.orientation, options)
-                                       : pointRepairs(context, picture, records, cameraModel);
-  if (byHulls) addOtherEyes(repairs, context, picture, cameraModel);
+  std::vector<SearchedPair> pairs =
+      byHulls ? pairsOfHulls(hullRepairs(context, picture->imageByApplyingOrientation(frames.orientation), records,
+                                         frames.orientation, options))
+              : pairsOfPoints(pointRepairs(context, picture, records, cameraModel), records, picture);
+  const Ref<BWArray> repairs = settledRepairs(std::move(pairs), context, picture, cameraModel);
   if (!repairs->count()) return nullptr;
   return VLFilter::filterWithName(
       "VLRedEyeCorrections",

@@ -94,6 +94,26 @@ void completePair(const FaceImage& face, Pupils& found) {
   dropDoubtful(found);
 }
 
+HullRepair twinAt(const HullRepair& repair, LXPoint center, double radius, const MeanColor& color) {
+  constexpr int kCorners = 24;
+  HullRepair twin = repair;
+  twin.settings.side = 1 - repair.settings.side;
+  twin.pupil.hull.clear();
+  for (int i = 0; i < kCorners; i++) twin.pupil.hull.push_back(center + direction(2 * kPi * i / kCorners) * radius);
+
+  const SpotColor spot(color);
+  twin.pupil.facts = {repair.pupil.facts.xPosition, float(spot.hue), float(spot.saturation), float(spot.luminance)};
+
+  const LXPoint offset = center - centroidOf(repair.pupil.hull);
+  Eye& eye = twin.face.eyes[size_t(twin.settings.side)];
+  eye = repair.eye();
+  eye.rect = offsetBitmapRect(eye.rect, roundToInt(offset.x), roundToInt(offset.y));
+  eye.point = eye.point + offset;
+  for (LXPoint& p : eye.polygon) p = p + offset;
+  twin.face.FR = unionBitmapRects(twin.face.FR, eye.rect);
+  return twin;
+}
+
 void moveLidsToTwins(Pupils& found) {
   if (!found[0] || !found[1] || !areTwins(found[0]->pupil, found[1]->pupil)) return;
   for (const size_t side : {0, 1}) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "redeye/bitmap/spot-color.h"
 #include "redeye/hull-engine/eye-images.h"
 #include "redeye/hull-engine/stored-repair.h"
 
@@ -12,6 +13,10 @@ using Pupils = std::array<std::optional<HullRepair>, 2>;  // by side
 // Searches an eye again, with the other one's pupil as a pattern, when only that was found. Doubtful pupils stay if the
 // other eye has one like them.
 void completePair(const FaceImage&, Pupils& found);
+
+// The repair of the other eye, whose pupil was found in some other way; nothing is searched. The lids are taken to lie
+// around it as they do here.
+HullRepair twinAt(const HullRepair&, LXPoint center, double radius, const MeanColor&);
 
 // Lashes, glasses and the picture's edge mislead the face's points. Two pupils that are just alike tell better where
 // the lids are.

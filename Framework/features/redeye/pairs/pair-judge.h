@@ -1,0 +1,41 @@
+// The last word on the red eyes of a face, whichever engine has searched them. It looks at what their repairs change:
+// those that rather change healthy eyes are dropped, and no face is left with one black and one red pupil.
+#pragma once
+#include <functional>
+
+#include "Velorin/VLContext.h"
+#include "filters/geometry/warp-geometry.h"
+#include "redeye/bitmap/spot-color.h"
+
+namespace VL::RedEye {
+
+// Places are in pixels of the picture, with rows from its top.
+struct EyePair {
+  double iod = 0;  // the distance between the two; 0 when it isn't known, and then the repairs stay as they are
+  std::array<std::optional<LXPoint>, 2> places;  // of the eyes
+  std::array<Ref<BWObject>, 2> repairs;          // only of eyes that have a place
+};
+
+// How to repair another pupil of the face. Both may answer nothing.
+struct PupilRepairs {
+  std::function<Ref<BWObject>(size_t side, LXPoint)> found;                       // if there is a red one
+  std::function<Ref<BWObject>(LXPoint, double radius, const MeanColor&)> traced;  // whatever is there
+};
+
+class PairJudge {
+ public:
+  PairJudge(Ref<VLContext>, Ref<VLImage> picture, Ref<BWString> cameraModel);
+
+  void settle(EyePair&, const PupilRepairs&) const;
+
+ private:
+  struct View;
+  View viewOf(const Ref<VLImage>&, LXPoint eye, double scale) const;
+  View repaired(const View&, const Ref<BWObject>& repair) const;
+
+  Ref<VLContext> context_;
+  Ref<VLImage> picture_;
+  Ref<BWString> cameraModel_;
+};
+
+}  // namespace VL::RedEye

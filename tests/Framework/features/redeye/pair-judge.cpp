@@ -1,0 +1,67 @@
+// What becomes of the two repairs of a face, on drawn ones.
+#include "redeye/pairs/pair-judge.h"
+
+#include "hull-engine.h"
+#include "redeye/hull-engine/pupil-search.h"
+
+namespace VL::RedEye::hulls {
+namespace {
+using HullEngine::HullRepair;
+
+HullRepair leftRepairOf(const RedEyedFace& face) {
+  return *HullEngine::checkedRepair((*repairsOf(face.photo, {face.record}))[0]);
+}
+
+// The face's repairs after the judge had only this one.
+Ref<BWArray> settled(const DrawnFace& face, const HullRepair& only, bool canTrace = true) {
+  EyePair pair{distanceOfEyes(face.record), {face.record.leftEye.center, face.record.rightEye.center}};
+  pair.repairs[size_t(only.settings.side)] = repairDictionary(only);
+  const auto traced = [&](LXPoint center, double radius, const MeanColor& color) -> Ref<BWObject> {
+    return canTrace ? repairDictionary(twinAt(only, center, radius, color)) : nullptr;
+  };
+  PairJudge(VLContext::context(), face.photo.image(), nullptr)
+      .settle(pair, {[](size_t, LXPoint) { return Ref<BWObject>(); }, traced});
+  const auto repairs = make<BWArray>();
+  for (const Ref<BWObject>& repair : pair.repairs)
+    if (repair) repairs->push_back(repair);
+  return repairs;
+}
+
+TEST(PairJudge, RepairsBothRedEyesOrNeither) {
+  for (const RGB& color : {RGB{220, 40, 45}, RGB{150, 25, 25}, RGB{230, 100, 130}})
+    for (const double iod : {70, 250}) {
+      SCOPED_TRACE(testing::Message() << color[0] << " " << color[1] << " " << iod);
+      const RedEyedFace face(iod, {0.09, color});
+      const HullRepair left = leftRepairOf(face);
+      const auto both = settled(face, left);
+      EXPECT_EQ(both->count(), 2u);
+      const Photo after = repaired(face.photo, both);
+      EXPECT_LE(face.rednessLeftIn(after), 0.15);
+      EXPECT_LE(reachOfChanges(face.photo, after, face.record), 0.12);
+      EXPECT_EQ(settled(face, left, false)->count(), 0u);
+
+      DrawnFace half = drawFace(iod);
+      FaceRecord red = half.record;
+      red.rightEye.contour = {};
+      paintRedEyes(half.photo, red, {0.09, color});
+      EXPECT_EQ(settled(half, left)->count(), 1u);
+    }
+}
+
+TEST(PairJudge, DropsWhatLiesOnAnIrisOrChangesNothing) {
+  for (const RGB& iris : {RGB{95, 55, 35}, RGB{120, 55, 38}}) {
+    DrawnFace face = drawFace(120);
+    paintRedEyes(face.photo, face.record, {0.2, iris});
+    paintRedEyes(face.photo, face.record, {0.06, {14, 12, 14}});
+    const LXPoint eye = face.record.rightEye.center;
+    const HullRepair left = leftRepairOf(RedEyedFace(120));
+    const HullRepair beside =
+        twinAt(left, eye + LXPoint{0.065 * 120, 0}, 0.03 * 120, {double(iris[0]), double(iris[1]), double(iris[2])});
+    EXPECT_GT(reachOfChanges(face.photo, repaired(face.photo, BWArray::of(repairDictionary(beside))), face.record), 0);
+    EXPECT_EQ(settled(face, beside)->count(), 0u) << iris[0];
+    EXPECT_EQ(settled(drawFace(120), left)->count(), 0u);
+  }
+}
+
+}  // namespace
+}  // namespace VL::RedEye::hulls
