@@ -135,7 +135,9 @@ Ref<Node> AffineImage::render_graph_core(Context& context, const ImageToNodeMap&
                                          int32_t useCount) const {
   if (resamples_ || &picture_ == child_.get())
     return ImageWithChild::render_graph_core(context, nodes, regions, useCount);
-  return AffineNode::append_to_tree(nodes.node_of(picture_), joined_);
+  Ref<Node> node = nodes.node_of(picture_);
+  if (Ref<Node> whole = placed(node, picture_)) node = std::move(whole);
+  return AffineNode::append_to_tree(std::move(node), joined_);
 }
 
 Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const RegionMap& regions, int32_t) const {

@@ -171,18 +171,22 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
     LXAffineTransform transform;
     bool reads;  // fewer pixels
     bool rough = false;
+    LXAffineTransform before = {};  // by whole pixels
   } cases[] = {{"small", {0.06, 0, 0, 0.06, 3.25, 0.5}, true},
                {"narrow", {0.05, 0, 0, 0.2, 0, 0}, true},
                {"turned", {0.07, 0.04, -0.04, 0.07, 70, 0}, true},
                {"large", {0.6, 0, 0, 0.6, 0, 0}, false},
-               {"small without care", {0.06, 0, 0, 0.06, 0, 0}, false, true}};
+               {"small without care", {0.06, 0, 0, 0.06, 0, 0}, false, true},
+               {"moved, then small", {0.06, 0, 0, 0.06, 0, 0}, true, false, {1, 0, 0, 1, 300, 150}},
+               {"by its side, then small", {0.06, 0, 0, 0.06, 0, 0}, true, false, {0, 1, -1, 0, 1544, 0}}};
   for (const auto& c : cases)
     for (const bool flipped : {true, false}) {
       SCOPED_TRACE(bwFormat("%s %d", c.what, flipped));
       const auto shown = [&](bool now) {
         const auto photo = VLImage::imageWithData(file, {{kVLImageCacheImmediately, now}, {kVLImageFlipped, flipped}});
         // How pixels are mixed is for the one to say who mixes them.
-        const auto small = photo->imageByApplyingTransform(c.transform, !c.rough)
+        const auto small = photo->imageByApplyingTransform(c.before)
+                               ->imageByApplyingTransform(c.transform, !c.rough)
                                ->imageByApplyingTransform(LXAffineTransformMakeTranslation(2, 1));
         const uint64_t before = LXImageSourceGetBytesInUse();
         const Pixels p = Pixels(120, 120, kVLFormatRGBA8).render(context(), small, {}, sRGB());
