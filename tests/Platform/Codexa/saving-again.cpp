@@ -176,6 +176,39 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
   }
 }
 
+// Cameras put them into their notes, press programs beside the captions.
+TEST(SavingAgain, SmallFormsOfThePictureStayBehindAndAllAroundThemIsKept) {
+  const auto destination = LXImageDestinationCreate(kLXImageTypeJPEG);
+  LXImageDestinationAddImage(destination, picture(), nullptr);
+  const std::string jpeg(LXImageDestinationFinalize(destination)->text());
+  const std::string head("Nikon\0\2\xFF\xD8\xFF", 10), keyword("\x1C\2\x19\0\3sky", 8);
+  const struct {
+    char first;  // some makers change it
+    size_t missing;
+    std::string tail;
+  } cases[] = {{'\xFF', 0, "\7\xFF\xD9"}, {'\2', 0, "\7\xFF\xD9"}, {'\xFF', 3, ""}};
+  for (const auto& c : cases) {
+    const std::string small = c.first + jpeg.substr(1, jpeg.size() - c.missing - 1), note = head + small + c.tail;
+    const auto properties = propertiesOfPhoto(false);
+    as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])
+        ->set("MakerNote", BWData::withBytes(note.data(), note.size()));
+    const std::string longLength{
+        '\x80', 4, 0, 0, static_cast<char>(small.size() >> 8), static_cast<char>(small.size())};
+    const std::string press = keyword + "\x1C\2\xCA" + longLength + small + keyword;
+    as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->resources =
+        LXResourcesWithPressRecord(Bytes(press.begin(), press.end()));
+    for (const char* type : kTypes) {
+      SCOPED_TRACE(bwFormat("%s %d %zu", type, c.first, c.missing));
+      const auto again = savedAgain(type, properties, picture(8));
+      const Bytes& kept = recordOf(again).tags.exif.at(kLXMakerNoteTag).bytes;
+      EXPECT_TRUE(std::string(kept.begin(), kept.end()) == head + std::string(small.size(), '\0') + c.tail);
+      const auto captions = LXPressRecordOf(recordOf(again).resources);
+      if (type != std::string_view(kLXImageTypeHEIC))
+        EXPECT_TRUE(std::string(captions.begin(), captions.end()) == keyword + keyword);
+    }
+  }
+}
+
 TEST(SavingAgain, FacesAreWhereTheyWereWhenAPictureWasMadeUpright) {
   const struct {
     int orientation;
