@@ -57,12 +57,12 @@ LXTagBlock cameraTags(bool bigEndian) {
   return block;
 }
 
-Ref<BWDictionary> propertiesOfPhoto(bool bigEndian) {
+Ref<BWDictionary> propertiesOfPhoto(const LXTagBlock& tags) {
   const auto destination = LXImageDestinationCreate(kLXImageTypeJPEG);
   LXImageDestinationAddImage(destination, picture(), nullptr);
   const auto plain = LXImageDestinationFinalize(destination);
   Bytes file{0xFF, 0xD8};
-  addSegment(file, 0xE1, kLXExifSignature, LXWriteTags(cameraTags(bigEndian)));
+  addSegment(file, 0xE1, kLXExifSignature, LXWriteTags(tags));
   const Bytes record{0x1C, 2,    25,   0, 3,  's', 'e', 'a', 0x1C, 2,   120, 0,   4,   'c', 'a',
                      'f',  0xE9, 0x1C, 2, 55, 0,   8,   '2', '0',  '2', '6', '1', '2', '0', '0'};
   addSegment(file, 0xED, kLXResourcesSignature, LXResourcesWithPressRecord(record));
@@ -70,6 +70,8 @@ Ref<BWDictionary> propertiesOfPhoto(bool bigEndian) {
   return LXImageSourceCopyPropertiesAtIndex(LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size())),
                                             0);
 }
+
+Ref<BWDictionary> propertiesOfPhoto(bool bigEndian) { return propertiesOfPhoto(cameraTags(bigEndian)); }
 
 const LXFileRecord& recordOf(const Ref<BWDictionary>& properties) {
   return *as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
@@ -384,6 +386,25 @@ TEST(SavingAgain, WhatAFileSaysOfItsOwnPagesStaysBehind) {
   for (const char* layout :
        {"{\"shape\": [40, 120]}", "ImageJ=1.54f\nimages=3", "<?xml version=\"1.0\"?><OME xmlns=\"\">"})
     EXPECT_EQ(again(layout), "");
+}
+
+// Some say how a file's own pixels lie. Under them the new file's couldn't be read.
+TEST(SavingAgain, NoTagOfAnotherFileChangesThePixels) {
+  const auto pixelsAfter = [](const Ref<BWDictionary>& properties) {
+    const auto destination = LXImageDestinationCreate(kLXImageTypeTIFF);
+    LXImageDestinationAddImage(destination, picture(), properties);
+    const auto file = LXImageSourceCreateWithData(LXImageDestinationFinalize(destination));
+    return LXDataProviderCopyData(LXImageGetDataProvider(LXImageSourceCreateImageAtIndex(file, 0)));
+  };
+  const auto expected = pixelsAfter(nullptr);
+  constexpr uint32_t kAtOnce = 1000;
+  for (uint32_t first = 0; first <= UINT16_MAX; first += kAtOnce) {
+    LXTagBlock tags;
+    for (uint32_t tag = first; tag < std::min<uint32_t>(first + kAtOnce, UINT16_MAX + 1); tag++)
+      tags.main[static_cast<uint16_t>(tag)] = {LXTagType::Short, {5, 0}};
+    const auto pixels = pixelsAfter(propertiesOfPhoto(tags));
+    EXPECT_TRUE(pixels && pixels->isEqual(*expected)) << first;
+  }
 }
 
 TEST(SavingAgain, KeepsCaptionsAndKeywords) {
