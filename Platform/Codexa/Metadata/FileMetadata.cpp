@@ -9,6 +9,7 @@
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/GainMapXMP.h"
 #include "Codexa/Metadata/PhotoResources.h"
+#include "Codexa/Metadata/PicturesInNotes.h"
 #include "Codexa/Metadata/PressProperties.h"
 #include "Codexa/Metadata/Regions.h"
 #include "Codexa/Metadata/SharedTexts.h"
@@ -114,6 +115,8 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
     for (const uint16_t tag : kSubject)
       if (const auto old = record->tags.exif.find(tag); old != record->tags.exif.end())
         std::erase_if(block.exif, [&](const auto& now) { return now == *old; });
+  if (const auto note = block.exif.find(kLXMakerNoteTag); note != block.exif.end())
+    LXClearPicturesIn(note->second.bytes);
   scaleFocalPlane(block.exif, p);
   if (block.exif.empty()) return block;
   block.exif[0xA002] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.width));
@@ -255,9 +258,10 @@ std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {
   if (!record) return {};
   auto resources = LXResourcesForFile(record->resources, liesAsInItsFile(p));
   const auto press = LXPressRecordOf(resources);
-  const auto old = oldTextsOf(p).pressFields;
-  if (press.empty() || old.empty()) return resources;
+  auto old = oldTextsOf(p).pressFields;
+  old.insert(old.end(), std::begin(kLXPressPreviewFields), std::end(kLXPressPreviewFields));
   const auto kept = LXPressRecordWithout(press, old);
+  if (kept.size() == press.size()) return resources;
   auto changed = LXResourcesWithoutPressRecord(resources);
   if (const auto block = LXResourcesWithPressRecord(kept); !kept.empty())
     changed.insert(changed.end(), block.begin(), block.end());

@@ -33,12 +33,20 @@ constexpr Property kOfPhotoshop[] = {
 template <class F>
 void forEachField(std::span<const uint8_t> record, F f) {
   constexpr uint8_t kMark = 0x1C, kApplication = 2;
+  constexpr size_t kLong = 0x8000, kMostDigits = 4;
   while (record.size() >= 5 && record[0] == kMark) {
-    const size_t length = size_t{record[3]} << 8 | record[4];
-    if (length > record.size() - 5) break;
-    const std::string_view text(reinterpret_cast<const char*>(record.data()) + 5, length);
-    f(record[1] == kApplication ? record[2] : 0, text, record.first(5 + length));
-    record = record.subspan(5 + length);
+    size_t length = size_t{record[3]} << 8 | record[4], start = 5;
+    if (length >= kLong) {  // a length of so many bytes follows
+      const size_t digits = length - kLong;
+      if (digits > kMostDigits || digits > record.size() - start) break;
+      length = 0;
+      for (const uint8_t digit : record.subspan(start, digits)) length = length << 8 | digit;
+      start += digits;
+    }
+    if (length > record.size() - start) break;
+    const std::string_view text(reinterpret_cast<const char*>(record.data()) + start, length);
+    f(record[1] == kApplication ? record[2] : 0, text, record.first(start + length));
+    record = record.subspan(start + length);
   }
 }
 

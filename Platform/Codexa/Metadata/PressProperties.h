@@ -13,6 +13,7 @@ LXImageMetadataTag::Children LXPropertiesOfPressRecord(std::span<const uint8_t> 
 
 // Of a field that stands there several times, such as keywords, all, as LXJoinedTexts joins them.
 std::string LXPressTextOf(std::span<const uint8_t> record, uint8_t field);
+inline constexpr uint8_t kLXPressPreviewFields[] = {200, 201, 202};  // a small form of the picture, and its kind
 std::vector<uint8_t> LXPressRecordWithout(std::span<const uint8_t> record, std::span<const uint8_t> fields);
 std::string LXJoinedTexts(std::span<const std::string>);  // as camera tags hold several authors
 // The records have room for so many bytes of a text.

@@ -57,12 +57,12 @@ LXTagBlock cameraTags(bool bigEndian) {
   return block;
 }
 
-Ref<BWDictionary> propertiesOfPhoto(bool bigEndian) {
+Ref<BWDictionary> propertiesOfPhoto(const LXTagBlock& tags) {
   const auto destination = LXImageDestinationCreate(kLXImageTypeJPEG);
   LXImageDestinationAddImage(destination, picture(), nullptr);
   const auto plain = LXImageDestinationFinalize(destination);
   Bytes file{0xFF, 0xD8};
-  addSegment(file, 0xE1, kLXExifSignature, LXWriteTags(cameraTags(bigEndian)));
+  addSegment(file, 0xE1, kLXExifSignature, LXWriteTags(tags));
   const Bytes record{0x1C, 2,    25,   0, 3,  's', 'e', 'a', 0x1C, 2,   120, 0,   4,   'c', 'a',
                      'f',  0xE9, 0x1C, 2, 55, 0,   8,   '2', '0',  '2', '6', '1', '2', '0', '0'};
   addSegment(file, 0xED, kLXResourcesSignature, LXResourcesWithPressRecord(record));
@@ -70,6 +70,8 @@ Ref<BWDictionary> propertiesOfPhoto(bool bigEndian) {
   return LXImageSourceCopyPropertiesAtIndex(LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size())),
                                             0);
 }
+
+Ref<BWDictionary> propertiesOfPhoto(bool bigEndian) { return propertiesOfPhoto(cameraTags(bigEndian)); }
 
 const LXFileRecord& recordOf(const Ref<BWDictionary>& properties) {
   return *as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
@@ -174,6 +176,39 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
     EXPECT_EQ(recordOf(again).tags.exif.contains(kSubjectArea), area);
     EXPECT_EQ(recordOf(again).tags.exif.contains(kFocalPlane), scale > 0);
     if (scale > 0) EXPECT_NEAR(recordOf(again).tags.exif.at(kFocalPlane).number(), focalPlane * scale, 1e-6);
+  }
+}
+
+// Cameras put them into their notes, press programs beside the captions.
+TEST(SavingAgain, SmallFormsOfThePictureStayBehindAndAllAroundThemIsKept) {
+  const auto destination = LXImageDestinationCreate(kLXImageTypeJPEG);
+  LXImageDestinationAddImage(destination, picture(), nullptr);
+  const std::string jpeg(LXImageDestinationFinalize(destination)->text());
+  const std::string head("Nikon\0\2\xFF\xD8\xFF", 10), keyword("\x1C\2\x19\0\3sky", 8);
+  const struct {
+    char first;  // some makers change it
+    size_t missing;
+    std::string tail;
+  } cases[] = {{'\xFF', 0, "\7\xFF\xD9"}, {'\2', 0, "\7\xFF\xD9"}, {'\xFF', 3, ""}};
+  for (const auto& c : cases) {
+    const std::string small = c.first + jpeg.substr(1, jpeg.size() - c.missing - 1), note = head + small + c.tail;
+    const auto properties = propertiesOfPhoto(false);
+    as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])
+        ->set("MakerNote", BWData::withBytes(note.data(), note.size()));
+    const std::string longLength{
+        '\x80', 4, 0, 0, static_cast<char>(small.size() >> 8), static_cast<char>(small.size())};
+    const std::string press = keyword + "\x1C\2\xCA" + longLength + small + keyword;
+    as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->resources =
+        LXResourcesWithPressRecord(Bytes(press.begin(), press.end()));
+    for (const char* type : kTypes) {
+      SCOPED_TRACE(bwFormat("%s %d %zu", type, c.first, c.missing));
+      const auto again = savedAgain(type, properties, picture(8));
+      const Bytes& kept = recordOf(again).tags.exif.at(kLXMakerNoteTag).bytes;
+      EXPECT_TRUE(std::string(kept.begin(), kept.end()) == head + std::string(small.size(), '\0') + c.tail);
+      const auto captions = LXPressRecordOf(recordOf(again).resources);
+      if (type != std::string_view(kLXImageTypeHEIC))
+        EXPECT_TRUE(std::string(captions.begin(), captions.end()) == keyword + keyword);
+    }
   }
 }
 
@@ -397,6 +432,25 @@ TEST(SavingAgain, WhatAFileSaysOfItsOwnPagesStaysBehind) {
   for (const char* layout :
        {"{\"shape\": [40, 120]}", "ImageJ=1.54f\nimages=3", "<?xml version=\"1.0\"?><OME xmlns=\"\">"})
     EXPECT_EQ(again(layout), "");
+}
+
+// Some say how a file's own pixels lie. Under them the new file's couldn't be read.
+TEST(SavingAgain, NoTagOfAnotherFileChangesThePixels) {
+  const auto pixelsAfter = [](const Ref<BWDictionary>& properties) {
+    const auto destination = LXImageDestinationCreate(kLXImageTypeTIFF);
+    LXImageDestinationAddImage(destination, picture(), properties);
+    const auto file = LXImageSourceCreateWithData(LXImageDestinationFinalize(destination));
+    return LXDataProviderCopyData(LXImageGetDataProvider(LXImageSourceCreateImageAtIndex(file, 0)));
+  };
+  const auto expected = pixelsAfter(nullptr);
+  constexpr uint32_t kAtOnce = 1000;
+  for (uint32_t first = 0; first <= UINT16_MAX; first += kAtOnce) {
+    LXTagBlock tags;
+    for (uint32_t tag = first; tag < std::min<uint32_t>(first + kAtOnce, UINT16_MAX + 1); tag++)
+      tags.main[static_cast<uint16_t>(tag)] = {LXTagType::Short, {5, 0}};
+    const auto pixels = pixelsAfter(propertiesOfPhoto(tags));
+    EXPECT_TRUE(pixels && pixels->isEqual(*expected)) << first;
+  }
 }
 
 TEST(SavingAgain, KeepsCaptionsAndKeywords) {
