@@ -7,6 +7,8 @@
 #include "Basework/Lasting.h"
 #include "Basework/Module.h"
 #include "Lattix/ColorInSRGB.h"
+#include "Lattix/ColorSpaceDefinition.h"
+#include "Lattix/ToneCurve.h"
 #include "Work/LentThreads.h"
 
 BW_CLASS_IMPLEMENT(GYFont, BWObject)
@@ -122,21 +124,46 @@ void eachColor(std::vector<Run>& runs, auto&& f) {
   }
 }
 
-// Brings the colours into the smaller of two spaces that holds them all, and returns its name.
-const char* fitColors(std::vector<Run>& runs) {
-  bool reachOut = false;
-  eachColor(runs, [&](const RGBA& color) {
-    constexpr double kUnseen = 0.5 / 255;
-    reachOut |= std::ranges::any_of(color, [](double c) { return c < -kUnseen || c > 1 + kUnseen; });
-  });
-  const char* name = reachOut ? kLXColorSpaceDisplayP3 : kLXColorSpaceSRGB;
-  const auto transform = LXColorTransformCreate(LXColorSpaceCreateWithName(name));
+// The space that all colours of a text are given in, if eight bits show its shadows. In it they keep their numbers.
+Ref<LXColorSpace> ownSpace(const BWAttributedString& text) {
+  Ref<LXColorSpace> own;
+  for (const auto& run : text.runs()) {
+    if (!run.attributes) continue;
+    for (const auto& [name, value] : *run.attributes) {
+      const auto* color = bwCast<LXColor>(value.get());
+      if (color && own && !LXColorSpaceEqualToColorSpace(own, color->colorSpace())) return nullptr;
+      if (color) own = color->colorSpace();
+    }
+  }
+  if (LXColorSpaceGetModel(own) != kLXColorSpaceModelRGB || !LXColorSpaceSupportsOutput(own) || LXColorSpaceIsHDR(own))
+    return nullptr;
+  const auto& curve = own->definition().decode[0];
+  return curve && lxCurveIsLinear(*curve) ? nullptr : own;
+}
+
+// Brings the colours into the first of some spaces that holds them all, and returns it.
+Ref<LXColorSpace> fitColors(std::vector<Run>& runs, const Ref<LXColorSpace>& own) {
   const auto from = LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB);
-  eachColor(runs, [&](RGBA& color) {
-    const auto fitted = LXColorTransformConvertColor(transform, LXColorCreate(from, color));
-    std::ranges::transform(fitted->components(), color.begin(), [](double c) { return std::fmin(std::fmax(c, 0), 1); });
-  });
-  return name;
+  std::vector<Ref<LXColorSpace>> spaces;
+  if (own) spaces.push_back(own);
+  for (const char* name : {kLXColorSpaceSRGB, kLXColorSpaceDisplayP3, kLXColorSpaceITUR_2020})
+    spaces.push_back(LXColorSpaceCreateWithName(name));
+  for (const auto& space : spaces) {
+    const auto transform = LXColorTransformCreate(space);
+    std::vector<Run> fitted = runs;
+    bool reachOut = false;
+    eachColor(fitted, [&](RGBA& color) {
+      constexpr double kUnseen = 0.5 / 255;
+      std::ranges::copy(LXColorTransformConvertColor(transform, LXColorCreate(from, color))->components(),
+                        color.begin());
+      reachOut |= std::ranges::any_of(color, [](double c) { return c < -kUnseen || c > 1 + kUnseen; });
+      for (double& c : color) c = std::fmin(std::fmax(c, 0), 1);
+    });
+    if (reachOut && space != spaces.back()) continue;
+    runs = std::move(fitted);
+    return space;
+  }
+  return nullptr;
 }
 
 }  // namespace
@@ -146,14 +173,14 @@ Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* er
   if (!draws) return nullptr;
   Passage passage;
   for (const auto& run : text->runs()) addRun(passage, run, ignored);
-  const char* colorSpaceName = fitColors(passage.runs);
+  const auto colorSpace = fitColors(passage.runs, ownSpace(*text));
   glyphon::Measure measure;
   bool isMeasured = false;
   if (!work::lendThreads(glyphon::kPangosThreads, [&] { isMeasured = draws->measure(passage, measure); })) {
     BWError::set(error, kGYErrorDomain, kGYErrorNoLayout, "Text needs threads, and the system gives no more.");
     return nullptr;
   }
-  if (isMeasured) return make<GYFrame>(std::move(passage), colorSpaceName, measure);
+  if (isMeasured) return make<GYFrame>(std::move(passage), colorSpace, measure);
   BWError::set(error, kGYErrorDomain, kGYErrorNoLayout, "The text can't be laid out.");
   return nullptr;
 }
@@ -171,14 +198,14 @@ bool GYFrameDraw(const Ref<GYFrame>& frame, const Ref<LXContext>& context, LXPoi
   const auto drawn = LXImageCreate({.width = width,
                                     .height = height,
                                     .bytesPerRow = rowBytes,
-                                    .colorSpace = LXColorSpaceCreateWithName(frame->colorSpaceName()),
+                                    .colorSpace = frame->colorSpace(),
                                     .bitmapInfo = kLXBitmapByteOrder32Little | kLXImageAlphaPremultipliedFirst},
                                    LXDataProviderCreateWithData(data));
   return LXContextDrawImage(context, {0, 0, static_cast<double>(width), static_cast<double>(height)}, drawn);
 }
 
 std::string GYFrame::description() const {
-  std::string all = bwFormat("%s %d\n", colorSpaceName_, static_cast<int>(passage_.alignment));
+  std::string all = bwFormat("%d\n", static_cast<int>(passage_.alignment));
   const auto add = [&](const std::optional<RGBA>& c) {
     if (c) all += bwFormat(" [%g %g %g %g]", (*c)[0], (*c)[1], (*c)[2], (*c)[3]);
     all += ';';

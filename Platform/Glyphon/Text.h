@@ -44,8 +44,8 @@ inline constexpr const char* kGYAlignmentAttributeName = "GYAlignment";
 class GYFrame : public BWObject {
   BW_CLASS(GYFrame)
   GYFrame() = default;
-  GYFrame(glyphon::Passage passage, const char* colorSpaceName, const glyphon::Measure& m)
-      : passage_(std::move(passage)), colorSpaceName_(colorSpaceName), measure_(m) {}
+  GYFrame(glyphon::Passage passage, Ref<LXColorSpace> colorSpace, const glyphon::Measure& m)
+      : passage_(std::move(passage)), colorSpace_(std::move(colorSpace)), measure_(m) {}
   LXSize size() const { return {measure_.width, measure_.height}; }
   // How far the glyphs reach, which can be outside of the size. Counted from its top left corner, downwards.
   double left() const { return measure_.inkLeft; }
@@ -53,12 +53,13 @@ class GYFrame : public BWObject {
   double top() const { return measure_.inkTop; }
   double bottom() const { return measure_.inkBottom; }
   const glyphon::Passage& passage() const { return passage_; }
-  const char* colorSpaceName() const { return colorSpaceName_; }  // of its colours
-  std::string description() const override;                       // the text and all that decides how it looks
+  const Ref<LXColorSpace>& colorSpace() const { return colorSpace_; }  // of its colours
+  // The text and all that decides how it looks, beside that space.
+  std::string description() const override;
 
  private:
   glyphon::Passage passage_;
-  const char* colorSpaceName_ = kLXColorSpaceSRGB;
+  Ref<LXColorSpace> colorSpace_;
   glyphon::Measure measure_;
 };
 

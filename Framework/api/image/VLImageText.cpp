@@ -21,8 +21,8 @@ static LXImageDescription bitmapOf(VL::PixelFormat format, const Ref<LXColorSpac
 // Equal for texts that look the same.
 static Ref<BWData> digestOf(const Ref<GYFrame>& frame, VL::PixelFormat format, float scale, double margin,
                             const Ref<LXColorSpace>& space) {
-  const std::string text = frame->description() + bwFormat("format %d scale %.9g margin %g\n", format, scale, margin) +
-                           (space ? std::string(LXColorSpaceCopyICCData(space)->text()) : "");
+  std::string text = frame->description() + bwFormat("format %d scale %.9g margin %g\n", format, scale, margin);
+  for (const auto& s : {frame->colorSpace(), space}) text += LXColorSpaceCopyEquivalentICCData(s)->text();
   return BWData::withBytes(text.data(), text.size());
 }
 

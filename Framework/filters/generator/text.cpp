@@ -49,7 +49,8 @@ class VLAttributedTextImageGenerator final : public VLFilter {
   Ref<VLImage> output() override {
     if (inputText.object() && !inputText)
       return wrongText("-[VLAttributedTextImageGenerator outputImage]", "BWAttributedString");
-    return textImage(inputText, inputScaleFactor->floatValue(), inputPadding->floatValue(), kVLFormatRGBA8,
+    // In eight bits of this space the strong colours of sRGB would be off by several levels.
+    return textImage(inputText, inputScaleFactor->floatValue(), inputPadding->floatValue(), kVLFormatRGBA16,
                      LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3));
   }
 };

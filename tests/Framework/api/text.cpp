@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "Basework/Coder.h"
 #include "Lattix/Color.h"
 #include "Velorin/VLFilterGenerator.h"
@@ -114,6 +116,38 @@ TEST(Text, HasTheStylesOfItsParts) {
   EXPECT_LT(framed.black, 0.9 * plain.black);
   const double lines = drawn("H\nH", make<BWDictionary>()).height;
   EXPECT_NEAR(drawn("H\nH", {{kGYLineHeightAttributeName, 2}}).height, 2 * lines, 6);
+}
+
+// A brand's colours are checked by their numbers.
+TEST(Text, ColoursKeepTheirNumbers) {
+  const int colors[][3] = {{230, 0, 45}, {0, 240, 255}, {0, 170, 0}, {19, 227, 2}, {250, 251, 254}};
+  std::set<uint64_t> digests;
+  constexpr std::pair<const char*, bool> kSpaces[] = {{kLXColorSpaceSRGB, true},  // which the generator's space holds
+                                                      {kLXColorSpaceDisplayP3, true},
+                                                      {kLXColorSpaceAdobeRGB1998, false},
+                                                      {kLXColorSpaceITUR_2020, false}};
+  for (const auto& [name, generated] : kSpaces)
+    for (const auto& [r, g, b] : colors) {
+      const auto space = LXColorSpaceCreateWithName(name);
+      const auto color = LXColorCreate(space, std::array{r / 255., g / 255., b / 255., 1.});
+      const auto string = make<BWAttributedString>("HIH", BWDictionary::of({{kGYBackgroundColorAttributeName, color}}));
+      const auto expectColor = [&](const Ref<VLImage>& i) {
+        const Pixels p = Pixels(1, 1, kVLFormatRGBA8).render(VLContext::context(), i, {4, 4}, space);
+        const auto* got = p.at<uint8_t>(0, 0);
+        EXPECT_TRUE(got[0] == r && got[1] == g && got[2] == b && got[3] == 255)
+            << name << ": " << r << ' ' << g << ' ' << b << " became " << int(got[0]) << ' ' << int(got[1]) << ' '
+            << int(got[2]);
+      };
+      const auto drawn = VLImage::imageWithAttributedString(
+          string, kVLFormatRGBA8, {{kVLImageColorSpace, space}, {kVLImageTextScaleFactor, 4}});
+      expectColor(drawn);
+      digests.insert(drawn->digest());
+      if (generated)
+        expectColor(
+            VLFilter::filterWithName("VLAttributedTextImageGenerator", {{"inputText", string}, {"inputScaleFactor", 4}})
+                ->outputImage());
+    }
+  EXPECT_EQ(digests.size(), 20u);
 }
 
 TEST(Text, LinesAreAligned) {
