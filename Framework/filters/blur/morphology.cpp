@@ -116,7 +116,8 @@ class VLCheapMorphology final : public VLMorphology {
 
 class VLMorphologyMinimum final : public VLMorphology {
   VL_FILTER(VLMorphologyMinimum, VLFilter, "11", "10.13", {Blur, Video, StillImage, BuiltIn},
-            "Gives each channel its least value in a disc around the pixel, so that dark parts spread.")
+            "Gives each channel its least value in a disc around the pixel, so that dark parts spread. From a radius "
+            "of 5 on, the disc is round to about a pixel.")
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 0, .sliderMin = 0, .sliderMax = 50, .identity = 0);
 
   Ref<VLImage> output() override { return eroded(std::max(inputRadius->floatValue(), 0.f)); }
@@ -124,7 +125,8 @@ class VLMorphologyMinimum final : public VLMorphology {
 
 class VLMorphologyMaximum final : public VLMorphology {
   VL_FILTER(VLMorphologyMaximum, VLFilter, "11", "10.13", {Blur, Video, StillImage, BuiltIn},
-            "Gives each channel its greatest value in a disc around the pixel, so that light parts spread.")
+            "Gives each channel its greatest value in a disc around the pixel, so that light parts spread. From a "
+            "radius of 5 on, the disc is round to about a pixel.")
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 0, .sliderMin = 0, .sliderMax = 50, .identity = 0);
 
   Ref<VLImage> output() override { return dilated(std::max(inputRadius->floatValue(), 0.f)); }

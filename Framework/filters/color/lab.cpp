@@ -11,7 +11,7 @@ Ref<VLImage> rescaled(const Ref<VLImage>& lab, const VL::ColorKernel& kernel) {
 class VLConvertRGBtoLab final : public VLFilter {
   VL_FILTER(VLConvertRGBtoLab, VLFilter, "16", "13.0",
             {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
-            "Puts the L*, a* and b* of each colour into red, green and blue.")
+            "Puts the L*, a* and b* of each colour into red, green and blue. White is D50, as in colour profiles.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputNormalize, .type = Boolean, .def = false, .min = false, .max = true,
            .about = "Whether L* up to 100, and a* and b* from -64 to 64, are given as 0 to 1.");
@@ -25,7 +25,7 @@ class VLConvertRGBtoLab final : public VLFilter {
 class VLConvertLabToRGB final : public VLFilter {
   VL_FILTER(VLConvertLabToRGB, VLFilter, "16", "13.0",
             {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
-            "Makes colours of an image that holds L*, a* and b* in red, green and blue.")
+            "Makes colours of an image that holds L*, a* and b* in red, green and blue, for a white of D50.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputNormalize, .type = Boolean, .def = false, .min = false, .max = true,
            .about = "Whether 0 to 1 stands for L* up to 100, and for a* and b* from -64 to 64.");
